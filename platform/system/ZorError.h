@@ -1,0 +1,149 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "system/ZorBaseUnknown.h"
+#include "system/ZorList.h"
+#include "system/ZorString.h"
+
+class ZorBody;
+class ZorQelDiagnosis;
+
+// One message of a compiled table: literal pieces (code 0x80 + length) and numbered parameters (high bits: 3 text, 1 integer,
+// 2 real; low bits: number from 1).
+struct ZorMsgDsc {
+  const char* Text;
+  unsigned SegmentCount;
+  unsigned char Segments[6];
+};
+struct ZorErrDsc {
+  unsigned Id;
+  const char* Key;
+  ZorMsgDsc Short;
+  ZorMsgDsc Long;
+};
+
+// An error lives on the heap with one reference, the raiser's, which `Throw` hands to the exception.
+class ZorPlatformAPI ZorError : public ZorBaseUnknown {
+  ZorDeclareClass;
+  explicit ZorError(unsigned iId, const char* iMsgKey = nullptr, const char* iCatalog = nullptr);
+  // The id is the number that ends the key, else 0.
+  ZorError(const char* iMsgKey, const char* iCatalog);
+  ZorError(const ZorError& iOther);
+
+  ZorError* Setup(const char* iFile, int iLine);
+  [[noreturn]] virtual void Throw(const char* iFile, int iLine, void* = nullptr);
+  void Flush();  // releases it
+
+  // Parameters 1, 2, ... of the message. Either form fills any place of it, whatever kind the place asks for.
+  void SetParameters(int iCount, const char* const* iTexts);
+  void SetParameters(int iCount, const int* iNumbers);
+
+  unsigned GetId() const { return _Id; }
+  const char* GetMsgId() const;  // the message key
+  const char* GetCatalog() const { return _Catalog.c_str(); }
+  ZorString GetMessage() const;       // the long text with its parameters
+  ZorString GetShortMessage() const;  // without parameters
+  const char* GetFile() const { return _File.c_str(); }
+  int GetLine() const { return _Line; }
+  const std::string& GetParameter(int iNumber) const;  // from 1; empty when not set
+
+  virtual ZorError* CloneSelf() const;
+  virtual void GetErrorTable(unsigned* oCount, const ZorErrDsc** oTable) const;  // none by default
+
+ private:
+  const ZorErrDsc* FindEntry() const;
+
+  unsigned _Id;
+  int _Line = 0;
+  std::string _Key;
+  std::string _Catalog;
+  std::string _File;
+  std::vector<std::string> _Texts;
+  std::vector<std::string> _Numbers;
+};
+
+// What travels through the blocks: `catch (ZorXHContext& caught)` catches the ZorError family alone, `throw;` raises on unchanged.
+// An error that is neither taken nor raised again is flushed when the block ends.
+class ZorPlatformAPI ZorXHContext {
+ public:
+  explicit ZorXHContext(ZorError* iError);  // takes the reference over
+  ZorXHContext(const ZorXHContext& iOther);
+  ZorXHContext& operator=(const ZorXHContext&) = delete;
+  ~ZorXHContext();
+  ZorError* Get() const { return _Error; }
+  ZorError* Take();  // now the caller's, to keep, flush or throw
+ private:
+  ZorError* _Error;
+};
+
+#define ZorDeclareError(Class, Base)                         \
+  class ZorPlatformAPI Class : public Base {                 \
+    ZorDeclareClass;                                         \
+    using Base::Base;                                        \
+    ZorError* CloneSelf() const override;                    \
+  }
+
+ZorDeclareError(ZorQelInputError, ZorError);
+ZorDeclareError(ZorQelInternalError, ZorError);
+ZorDeclareError(ZorGeometricObjectsInputError, ZorQelInputError);
+ZorDeclareError(ZorGeoOpeInputError, ZorQelInputError);
+ZorDeclareError(ZorMathInError, ZorQelInputError);
+ZorDeclareError(ZorGeoObIntError, ZorQelInternalError);
+ZorDeclareError(ZorTopObjInternalError, ZorQelInternalError);
+ZorDeclareError(TopologicalOperatorsInternalError, ZorQelInternalError);
+ZorDeclareError(ZorToleranceError, ZorQelInternalError);
+ZorDeclareError(ZorQelNoMoreMemoryError, ZorQelInternalError);
+ZorDeclareError(ZorTopOpIntError, ZorQelInternalError);
+
+// Wrong input of an operator, with diagnoses that name the cells to blame.
+class ZorPlatformAPI ZorTopOpInError : public ZorQelInputError {
+  ZorDeclareClass;
+  using ZorQelInputError::ZorQelInputError;
+  ZorTopOpInError(const ZorTopOpInError& iOther);
+  ~ZorTopOpInError() override;
+  // Mode 0 replaces, 1 adds. The references are taken over.
+  void SetDiagnosisList(const ZorListPtr<ZorQelDiagnosis>& iDiagnoses, int iMode);
+  // Mode 0 gives a reference with each, 1 only shows them.
+  void GetDiagnosisList(ZorListPtr<ZorQelDiagnosis>& oDiagnoses, int iMode) const;
+  ZorError* CloneSelf() const override;
+
+ private:
+  ZorListPtr<ZorQelDiagnosis> _Diagnoses;
+};
+
+class ZorPlatformAPI ZorQelDiagnosis : public ZorBaseUnknown {
+  ZorDeclareClass;
+  ZorQelDiagnosis(const char* iMsgKey, const char* iCatalog);
+  void SetLocation(const ZorListPtr<ZorBody>& iFirst, const ZorListPtr<ZorBody>& iSecond, int iMode);
+  void GetLocation(ZorListPtr<ZorBody>& oFirst, ZorListPtr<ZorBody>& oSecond, int iMode) const;
+  const char* GetMsgId() const { return _Key.c_str(); }
+
+ private:
+  std::string _Key;
+  std::string _Catalog;
+  ZorListPtr<ZorBody> _First;
+  ZorListPtr<ZorBody> _Second;
+};
+
+// The error to raise instead of a held one, maybe the same object.
+ZorPlatformAPI ZorError* ZorTopOpErrorConverter(ZorError* iError);
+
+// Something impossible was met. Counts it, stays silent and RETURNS: the caller goes on with its neutral value.
+ZorPlatformAPI void ZorQelnull(const char* iFile = nullptr, int iLine = 0);
+ZorPlatformAPI unsigned ZorGetQelnullCount();  // of the calling thread
+[[noreturn]] ZorPlatformAPI void ZorRaiseQelnull(const char* iFile, int iLine);
+
+// Raises with the place of the call. Texts are the message's parameters, in order.
+template <class Error = ZorTopOpInError, class... Texts>
+[[noreturn]] void ZorRaise(const char* iFile, int iLine, unsigned iId, const char* iMsgKey, const char* iCatalog, Texts... iTexts) {
+  auto* error = new Error(iId, iMsgKey, iCatalog);
+  if constexpr (sizeof...(Texts) > 0) {
+    const char* const texts[] = {iTexts...};
+    error->SetParameters(static_cast<int>(sizeof...(Texts)), texts);
+  }
+  error->Throw(iFile, iLine);
+}
+// The service of that name does not exist yet.
+[[noreturn]] ZorPlatformAPI void ZorRaiseNotImplemented(const char* iService, const char* iFile, int iLine);
