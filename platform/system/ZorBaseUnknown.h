@@ -21,6 +21,7 @@ struct GUID {
   friend bool operator==(const GUID&, const GUID&) = default;
 };
 
+class ZorExtensions;
 class ZorMetaClass;
 
 // Root of everything that is reference-counted. `new` gives one reference, the creator's; the last Release deletes.
@@ -36,6 +37,7 @@ class ZorPlatformAPI ZorBaseUnknown {
 
   // Answers an interface of this object, or of the extensions that the dictionary knows for it, with one reference added.
   // A container keeps each of its extensions: every query answers the same one, and the extension answers the container.
+  // E_FAIL and null when there is none. What is answered points to the ZorBaseUnknown part, so classes put that base first.
   virtual HRESULT QueryInterface(const GUID& iId, void** oInterface);
 
   static ZorMetaClass* MetaObject();
@@ -43,6 +45,10 @@ class ZorPlatformAPI ZorBaseUnknown {
   virtual ZorMetaClass* GetMetaObject() const;
   virtual const char* IsA() const;
   virtual int IsAKindOf(const char* iClass) const;
+
+  // The data extensions of the container that this object is, lives in or extends; null outside any container.
+  // Containers and the objects in them override it (see ZorExtensions.h).
+  virtual ZorExtensions* GetExtensions() const;
 
   unsigned GetReferenceCount() const { return _References.load(std::memory_order_relaxed); }
 
@@ -54,7 +60,7 @@ class ZorPlatformAPI ZorBaseUnknown {
 #define ZorDeclareClass                         \
  public:                                        \
   static ZorMetaClass* MetaObject();            \
-  static GUID ClassId();                        \
+  [[maybe_unused]] static GUID ClassId();       \
   ZorMetaClass* GetMetaObject() const override; \
   const char* IsA() const override;             \
   int IsAKindOf(const char* iClass) const override
@@ -69,12 +75,11 @@ class ZorHandle {
   ZorHandle(const ZorHandle& iOther) : ZorHandle(iOther._Object) {}
   ZorHandle(ZorHandle&& ioOther) noexcept : _Object(std::exchange(ioOther._Object, nullptr)) {}
   template <class U>
-    requires(std::is_convertible_v<U*, T*>)
-  ZorHandle(const ZorHandle<U>& iOther) : ZorHandle(static_cast<T*>(static_cast<U*>(iOther))) {}
+  requires(std::is_convertible_v<U*, T*>) ZorHandle(const ZorHandle<U>& iOther)
+      : ZorHandle(static_cast<T*>(static_cast<U*>(iOther))) {}
   // Asks a stranger for T's interface; stays empty when it has none.
   template <class U>
-    requires(!std::is_convertible_v<U*, T*>)
-  ZorHandle(U* iOther) : _Object(nullptr) {
+  requires(!std::is_convertible_v<U*, T*>) ZorHandle(U* iOther) : _Object(nullptr) {
     void* found = nullptr;
     if (iOther && iOther->QueryInterface(T::ClassId(), &found) == S_OK) _Object = static_cast<T*>(found);
   }

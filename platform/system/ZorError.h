@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdlib>
+#include <exception>
 #include <string>
 #include <vector>
 
@@ -31,6 +33,7 @@ class ZorPlatformAPI ZorError : public ZorBaseUnknown {
   // The id is the number that ends the key, else 0.
   ZorError(const char* iMsgKey, const char* iCatalog);
   ZorError(const ZorError& iOther);
+  ZorError& operator=(const ZorError& iOther);
 
   ZorError* Setup(const char* iFile, int iLine);
   [[noreturn]] virtual void Throw(const char* iFile, int iLine, void* = nullptr);
@@ -64,25 +67,29 @@ class ZorPlatformAPI ZorError : public ZorBaseUnknown {
   std::vector<std::string> _Numbers;
 };
 
-// What travels through the blocks: `catch (ZorXHContext& caught)` catches the ZorError family alone, `throw;` raises on unchanged.
-// An error that is neither taken nor raised again is flushed when the block ends.
-class ZorPlatformAPI ZorXHContext {
+// What travels through the blocks: `catch (ZorXHContext& caught)` catches the ZorError family alone, `throw;` raises on
+// unchanged. An error that is neither taken nor raised again is flushed when the block ends. A block that wants to keep the error
+// writes `held = caught.Take();` and later calls `held->Throw(...)` or `held->Flush()`; after Take, `throw;` has nothing left to
+// raise.
+class ZorPlatformAPI ZorXHContext : public std::exception {
  public:
   explicit ZorXHContext(ZorError* iError);  // takes the reference over
   ZorXHContext(const ZorXHContext& iOther);
   ZorXHContext& operator=(const ZorXHContext&) = delete;
-  ~ZorXHContext();
+  ~ZorXHContext() override;
+  const char* what() const noexcept override;  // class, message and place of the error
   ZorError* Get() const { return _Error; }
   ZorError* Take();  // now the caller's, to keep, flush or throw
  private:
   ZorError* _Error;
+  mutable std::string _Text;
 };
 
-#define ZorDeclareError(Class, Base)                         \
-  class ZorPlatformAPI Class : public Base {                 \
-    ZorDeclareClass;                                         \
-    using Base::Base;                                        \
-    ZorError* CloneSelf() const override;                    \
+#define ZorDeclareError(Class, Base)         \
+  class ZorPlatformAPI Class : public Base { \
+    ZorDeclareClass;                         \
+    using Base::Base;                        \
+    ZorError* CloneSelf() const override;    \
   }
 
 ZorDeclareError(ZorQelInputError, ZorError);
@@ -127,7 +134,8 @@ class ZorPlatformAPI ZorQelDiagnosis : public ZorBaseUnknown {
   ZorListPtr<ZorBody> _Second;
 };
 
-// The error to raise instead of a held one, maybe the same object.
+// The error to raise instead of a held one, maybe the same object: errors of the geometry become errors of the topological
+// operators with the same number, key, parameters and place. Takes the held reference over.
 ZorPlatformAPI ZorError* ZorTopOpErrorConverter(ZorError* iError);
 
 // Something impossible was met. Counts it, stays silent and RETURNS: the caller goes on with its neutral value.
@@ -137,13 +145,15 @@ ZorPlatformAPI unsigned ZorGetQelnullCount();  // of the calling thread
 
 // Raises with the place of the call. Texts are the message's parameters, in order.
 template <class Error = ZorTopOpInError, class... Texts>
-[[noreturn]] void ZorRaise(const char* iFile, int iLine, unsigned iId, const char* iMsgKey, const char* iCatalog, Texts... iTexts) {
+[[noreturn]] void ZorRaise(const char* iFile, int iLine, unsigned iId, const char* iMsgKey, const char* iCatalog,
+                           Texts... iTexts) {
   auto* error = new Error(iId, iMsgKey, iCatalog);
   if constexpr (sizeof...(Texts) > 0) {
     const char* const texts[] = {iTexts...};
     error->SetParameters(static_cast<int>(sizeof...(Texts)), texts);
   }
   error->Throw(iFile, iLine);
+  std::abort();  // the compiler doesn't see that a virtual call never returns
 }
 // The service of that name does not exist yet.
 [[noreturn]] ZorPlatformAPI void ZorRaiseNotImplemented(const char* iService, const char* iFile, int iLine);

@@ -7,6 +7,7 @@
 
 #include "system/ZorExport.h"
 
+// A broken assertion. Raises std::logic_error, which the blocks that catch the ZorError family let pass.
 [[noreturn]] ZorPlatformAPI void ZorFatalError(const char* iText, const char* iFile, int iLine);
 
 // A list whose positions run from 1 to its size.
@@ -15,8 +16,8 @@ class ZorListVal {
  public:
   ZorListVal() = default;
   template <class U>
-    requires(std::is_convertible_v<U, T> && !std::is_same_v<U, T>)
-  ZorListVal(const ZorListVal<U>& iOther) : _Entries(iOther.begin(), iOther.end()) {}
+  requires(std::is_convertible_v<U, T> && !std::is_same_v<U, T>) ZorListVal(const ZorListVal<U>& iOther)
+      : _Entries(iOther.begin(), iOther.end()) {}
 
   int Size() const { return static_cast<int>(_Entries.size()); }
   T& operator[](int iPos) { return _Entries[Index(iPos)]; }
@@ -85,12 +86,13 @@ class ZorListPtr : public ZorListVal<T*> {
   }
   // Faces where cells or geometry are wanted.
   template <class U>
-    requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>)
-  ZorListPtr(const ZorListPtr<U>& iOther) {
+  requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>) ZorListPtr(const ZorListPtr<U>& iOther) {
     this->_Entries.assign(iOther.begin(), iOther.end());
   }
   // Null beyond the ends, for loaders that read lists of unknown length.
-  T* GetOrNull(int iPos) const { return iPos < 1 || iPos > this->Size() ? nullptr : this->_Entries[static_cast<std::size_t>(iPos) - 1]; }
+  T* GetOrNull(int iPos) const {
+    return iPos < 1 || iPos > this->Size() ? nullptr : this->_Entries[static_cast<std::size_t>(iPos) - 1];
+  }
   void RemoveNulls() { std::erase(this->_Entries, nullptr); }
 };
 
