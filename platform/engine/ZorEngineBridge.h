@@ -1,0 +1,18 @@
+#pragma once
+
+#include <TopoDS_Shape.hxx>
+
+#include "topology/ZorBody.h"
+#include "topology/ZorTopData.h"
+
+// For programs that hold shapes of Open CASCADE Technology and want to work on them, or hand results back.
+// This is the only public header that names the engine.
+
+// A new body with the shape's solids, shells, faces, wires and vertices, as many domains as there are loose ones. Closed faces
+// and edges are cut, so that no face has a seam and every edge of a face two vertices. The shape itself is neither changed nor
+// meshed. Raises an input error for a shape that is null, empty or broken.
+ZorPlatformAPI ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iShape);
+
+// The shape that stands for the body: a solid, shell, face, wire, edge or vertex, or a compound of them. Unchanged cells keep the
+// shape they came with. Treat it as read-only: it is shared with the body.
+ZorPlatformAPI TopoDS_Shape ZorGetShapeOfBody(const ZorBody* iBody);

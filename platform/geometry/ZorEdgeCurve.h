@@ -1,0 +1,64 @@
+#pragma once
+
+#include "geometry/ZorPCurve.h"
+
+// One curve of a bundle: the part of it that is used, and its sense against the edge curve.
+struct ZorEdgeCurveMember {
+  ZorCurve* Curve = nullptr;
+  ZorCrvLimits Limits;
+  short Orientation = 1;
+};
+
+// What edges lie on: curves that run together within a tolerance, one in space and one on each neighbouring surface, each with
+// its own parametrisation and sense. The edge curve's own parameters are those of the reference curve.
+// Members that the platform makes share the reference's parameters, so that conversions are identities; callers don't assume it.
+class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
+  ZorDeclareClass;
+  ~ZorEdgeCurve() override;
+  ZorCurve* GetReferenceCurve() const;  // the 3D one on engine edges; may be an edge curve again: callers walk down
+  ZorListVal<ZorEdgeCurveMember> GetMembers() const;
+  short GetOrientation(const ZorCurve* iCurve) const;  // of a member, through nested ones; 0 when not there
+  ZorPCurve* GetPCurve(const ZorSurface* iSurface = nullptr, short iSide = 0) const;  // no surface: the first of all; null when none
+  // Between any two of its curves and itself.
+  ZorCrvParam Convert(const ZorCrvParam& iParam, const ZorCurve* iTo) const;
+  double GetTolerance() const { return _Tolerance; }
+
+  // A further curve that runs with the others: a new neighbour of the edges that lie here.
+  void AddMember(const ZorEdgeCurveMember& iMember);
+
+  int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const override;
+  ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const override;
+  int GetTypeCode() const override;
+
+ protected:
+  friend class ZorGeoFactory;
+  ZorEdgeCurve(ZorGeoFactory* iFactory, const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance);
+  ZorMathBox ComputeBoundingBox() const override;
+
+ private:
+  struct Member {
+    ZorUse<ZorCurve> Curve;
+    ZorMathInterval Limits;
+    short Orientation;
+    bool SharesParameters;  // with the reference
+  };
+  const Member* FindMember(const ZorCurve* iCurve) const;
+  std::vector<Member> _Members;  // the first is the reference
+  double _Tolerance;
+};
+
+// Walks the curves of an edge curve in order.
+class ZorPlatformAPI ZorEdgeCurveIterator {
+ public:
+  explicit ZorEdgeCurveIterator(const ZorEdgeCurve* iEdgeCurve);
+  void SetLeafScan(int iLeaves);  // 1 goes through nested edge curves
+  void Set(const ZorEdgeCurve* iEdgeCurve);  // starts again
+  ZorCurve* Next(short* oOrientation = nullptr);  // null at the end
+
+ private:
+  const ZorEdgeCurve* _EdgeCurve;
+  bool _Leaves = false;
+  std::vector<std::pair<ZorCurve*, short>> _Found;
+  std::size_t _Position = 0;
+  bool _IsReady = false;
+};

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "geometry/ZorEdgeCurve.h"
+#include "geometry/ZorLaw.h"
+#include "geometry/ZorPoint.h"
+#include "geometry/ZorTolerance.h"
+#include "math/ZorMathSetOfPointsND.h"
+
+class ZorBody;
+
+// The container in which all objects of a model are made. Several live at once, each with its own resolution; two threads may
+// work in two of them, and several may read one.
+class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
+  ZorDeclareClass;
+
+  double GetResolution(int iKind = 0) const;              // kind 0 length (mm), 1 angle (radians)
+  double GetModelSize() const { return _ModelSize; }      // coordinates lie in [-s, s]
+  ZorGeoFactory* GetWorkFactory() { return this; }        // where operators create
+  std::uint64_t GetIdentity() const { return _Identity; } // tells factories apart, also between processes
+
+  // Mode 0 removes the object alone, mode 1 also what only it used. What something else still uses stays alive for it.
+  // Null, a stranger or an object that is already gone does no harm.
+  void Remove(ZorIQelObject* iObject, int iMode);
+  ZorIQelObject* FindObject(long iTag, int iType = 0) const;  // or null
+  int GetNumberOfObjects() const { return static_cast<int>(_Objects.size()); }
+
+  ZorBody* CreateBody();
+
+  ZorPoint* CreatePoint(const ZorMathPoint& iPoint);
+  ZorPoint* CreatePoint(ZorCurve* iCurve, const ZorCrvParam& iParam);  // on an edge curve: a ZorPointOnEdgeCurve
+  ZorPoint* CreatePoint(ZorSurface* iSurface, const ZorSurParam& iParam);
+  ZorPoint* CreateMacroPoint(const ZorListPtr<ZorPoint>& iPoints);
+
+  ZorLine* CreateLine(const ZorMathLine& iLine);                         // unbounded: limits beyond the model
+  ZorLine* CreateLine(const ZorPoint* iFrom, const ZorPoint* iTo);       // limits from one to the other; parameters are lengths
+  ZorCircle* CreateCircle(const ZorMathPlane& iPlane, double iRadius);   // centre at the plane's origin, a full turn
+  // Interpolates the points at the given parameters (null: chord lengths from 0); keeps end tangents of a set that has them.
+  ZorCurve* CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams);
+  // From p1 to p2, parameters are lengths in the parameter plane. The ends may lie outside the surface's limits.
+  ZorPCurve* CreatePLine(ZorSurface* iSurface, const ZorSurParam& iFrom, const ZorSurParam& iTo);
+  ZorEdgeCurve* CreateEdgeCurve(const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance);
+  ZorPlane* CreatePlane(const ZorMathPlane& iPlane);
+  ZorLaw* CreateLaw(const ZorListVal<ZorMathPoint2D>& iPairs);
+
+  // Geometry around an object of the engine, of the kind that fits it (a line gives a ZorLine, a plane a ZorPlane ...).
+  // Limits are in the engine's parameters.
+  ZorCurve* CreateEngineCurve(const ZorEngineRef& iCurve, const ZorMathInterval& iLimits);
+  ZorPCurve* CreateEnginePCurve(const ZorEngineRef& iPCurve, ZorSurface* iSurface, const ZorMathInterval& iLimits);
+  ZorSurface* CreateEngineSurface(const ZorEngineRef& iSurface);
+
+ private:
+  friend class ZorIQelObject;
+  friend ZorPlatformAPI ZorGeoFactory* ZorCreateQelContainer(double iResolution);
+  friend ZorPlatformAPI void ZorCloseQelContainer(ZorGeoFactory* iFactory);
+  friend ZorPlatformAPI const ZorTolerance& ZorGetTolerance(const ZorGeoFactory* iFactory);
+  friend class ZorModelReader;  // gives recorded objects their recorded tags
+  explicit ZorGeoFactory(double iResolution);
+  ~ZorGeoFactory() override;
+
+  std::unordered_map<std::uint32_t, ZorIQelObject*> _ObjectsByTag;
+  std::unordered_set<const ZorIQelObject*> _Objects;
+  std::uint32_t _LastTag = 0;
+  std::uint64_t _Identity;
+  double _ModelSize;
+  ZorTolerance _Tolerance;
+  bool _TakesUsedAlong = false;  // while an object removed with mode 1 dies
+};
+
+struct ZorPlatformAPI ZorRemover {
+  void operator()(ZorIQelObject* iObject) const;  // mode 1, in the object's own factory
+};
+// Something an operator makes on its way and doesn't hand out. Never holds an input.
+template <class T>
+using ZorTemporary = std::unique_ptr<T, ZorRemover>;
+
+ZorPlatformAPI ZorGeoFactory* ZorCreateQelContainer(double iResolution = 0.001);
+// Frees all in it, also extensions that hold the factory.
+ZorPlatformAPI void ZorCloseQelContainer(ZorGeoFactory* iFactory);
+
+// The same factory seen by operators that build edge curves directly.
+class ZorPlatformAPI ZorGeoFactoryProtected {
+ public:
+  static ZorGeoFactoryProtected* GetFactoryProtectedInterface(ZorGeoFactory* iFactory);  // null without factory
+  // An edge curve around one curve within the limits (null: its own).
+  ZorEdgeCurve* CreateSimCurve(ZorCurve* iCurve, const ZorCrvLimits* iLimits = nullptr, short iOrientation = 1);
+};

@@ -1,0 +1,119 @@
+#pragma once
+
+#include "geometry/ZorCurve.h"
+#include "math/ZorMathAxis.h"
+#include "math/ZorMathPlane.h"
+
+struct ZorSurParam {
+  double U = 0, V = 0;
+  friend bool operator==(const ZorSurParam&, const ZorSurParam&) = default;
+};
+
+// A box of parameters, ends included. Empty by default.
+class ZorPlatformAPI ZorSurLimits {
+ public:
+  ZorSurLimits() = default;
+  ZorSurLimits(const ZorSurParam& iFirst, const ZorSurParam& iSecond, int iVerificationMode = 1);  // mode 1 puts them in order
+  int IsEmpty() const { return !_IsSet; }
+  const ZorSurParam& GetLow() const { return _Low; }
+  const ZorSurParam& GetHigh() const { return _High; }
+  void GetExtremities(double& oLowU, double& oHighU, double& oLowV, double& oHighV) const;
+  ZorSurParam GetParam(double iRatioU, double iRatioV) const;
+  void AddInside(const ZorSurParam& iParam);
+  void SetToUnion(const ZorSurLimits& iOther);
+  int SetToIntersection(const ZorSurLimits& iOther);  // 0 when nothing is left
+  int IsContaining(const ZorSurParam& iParam, double iTolerance = 0) const;
+  int IsContaining(const ZorSurLimits& iOther, double iTolerance = 0) const;
+  int IsIntersecting(const ZorSurLimits& iOther, double iTolerance = 0) const;
+
+ private:
+  ZorSurParam _Low, _High;
+  bool _IsSet = false;
+};
+
+// What to evaluate: the sum of these.
+struct ZorSurEvalCommand {
+  static constexpr int Point = 1, First = 2, Normal = 4, Second = 8;
+};
+struct ZorSurEvalLocal {
+  ZorMathPoint Point;
+  ZorMathVector U, V, UU, UV, VV;
+  ZorMathDirection Normal;  // U x V made unit
+};
+
+// A surface. On planes, cylinders, cones, spheres and tori parameters are lengths (angle times the radius of the reference
+// circle); elsewhere they are those of the engine's surface. `_ScaleU`, `_ScaleV` = own parameter / engine's parameter.
+class ZorPlatformAPI ZorSurface : public ZorGeometry {
+  ZorDeclareClass;
+  ZorSurLimits GetLimits() const;     // its own, finite
+  ZorSurLimits GetMaxLimits() const;
+  void SetLimits(const ZorSurLimits& iLimits);
+  int GetParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const;  // none 0, found 1 or 2, several 3
+  int Eval(const ZorSurParam& iParam, int iCommand, ZorSurEvalLocal& oLocal) const;  // 0 when a normal was asked and there is none
+  ZorMathPoint EvalPoint(const ZorSurParam& iParam) const;
+  int GetNormal(const ZorSurParam& iParam, ZorMathDirection& oNormal) const;  // 0 when there is none; limits at poles are found
+  int IsClosedU() const;
+  int IsClosedV() const;
+  virtual ZorSurface* GetBaseSurface() const;  // under an offset or draft surface, else itself
+  int GetTypeCode() const override { return ZorType::Surface; }
+  int IsInfinite() const override;
+
+  const ZorEngineRef& GetEngineSurface() const { return _Engine; }
+  double GetScaleU() const { return _ScaleU; }
+  double GetScaleV() const { return _ScaleV; }
+
+ protected:
+  friend class ZorGeoFactory;
+  ZorSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits);
+  ZorMathBox ComputeBoundingBox() const override;
+
+  ZorEngineRef _Engine;
+  ZorSurLimits _Limits;
+  double _ScaleU = 1, _ScaleV = 1;
+};
+
+class ZorPlatformAPI ZorPlane : public ZorSurface {
+  ZorDeclareClass;
+  ZorMathPlane GetMathPlane() const;  // its (u, v) are the surface's parameters
+  int GetTypeCode() const override { return ZorType::Plane; }
+
+ protected:
+  friend class ZorGeoFactory;
+  using ZorSurface::ZorSurface;
+};
+
+// Cylinder, cone or sphere.
+class ZorPlatformAPI ZorQuadric : public ZorSurface {
+  ZorDeclareClass;
+  ZorMathAxis GetAxis() const;  // third direction along the axis; u turns from the first to the second
+  double GetRadius() const;     // of a cone: at v = 0
+  double GetHalfAngle() const;  // of a cone, signed: positive when it widens with v; else 0
+  int GetTypeCode() const override;
+
+ protected:
+  friend class ZorGeoFactory;
+  using ZorSurface::ZorSurface;
+};
+
+class ZorPlatformAPI ZorOffsetSurface : public ZorSurface {
+  ZorDeclareClass;
+  ZorSurface* GetBaseSurface() const override { return _Base; }
+  double GetOffset() const;  // along the base surface's normal
+  int GetTypeCode() const override { return ZorType::OffsetSurface; }
+
+ protected:
+  friend class ZorGeoFactory;
+  ZorOffsetSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits, ZorSurface* iBase);
+
+ private:
+  ZorUse<ZorSurface> _Base;
+};
+
+class ZorPlatformAPI ZorNurbsSurface : public ZorSurface {
+  ZorDeclareClass;
+  int GetTypeCode() const override { return ZorType::NurbsSurface; }
+
+ protected:
+  friend class ZorGeoFactory;
+  using ZorSurface::ZorSurface;
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "topology/ZorTopOperator.h"
+
+// Changes bodies in place, and combines solids and skins.
+class ZorPlatformAPI ZorTopologicalOperator : public ZorQelVirtual {
+ public:
+  ZorTopologicalOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody = nullptr);
+
+  // -1 inside, 0 on the border (then edge and parameter), 1 outside.
+  short CalculatePosition(const ZorFace* iFace, const ZorSurParam& iParam, const double* iTolerance = nullptr);
+  short CalculatePosition(const ZorFace* iFace, const ZorSurParam& iParam, ZorEdge*& oEdge, ZorCrvParam& oParam, const double* iTolerance = nullptr);
+
+  // The vertex becomes one of the support: it splits the edge, or is bound inside the face, in every body that holds the cell.
+  // Status 0 good, 1 outside: nothing changed.
+  void SplitVertex(ZorBody* ioSupport, ZorCell* ioCell, ZorVertex* iVertex, ZorPoint* iPoint, short& oStatus);
+  void MergeVertices(ZorVertex* iKept, ZorVertex* iGone, int iMode = 0, ZorBody* ioBody = nullptr, void* = nullptr);
+  void RemoveBody(ZorBody* iBody);
+
+  int IsIntersecting(ZorBody* iFirst, ZorBody* iSecond);  // touching counts
+  // New bodies; the journal of the top data tells what came from what. Null when nothing is left.
+  ZorBody* Union(ZorBody* iFirst, ZorBody* iSecond);
+  ZorBody* Inter(ZorBody* iFirst, ZorBody* iSecond);
+  ZorBody* Diff(ZorBody* iFirst, ZorBody* iSecond);
+
+  static void RecalculateTouched(ZorDomain* ioDomain);
+  static void ResetBoxes(ZorBody* ioBody);
+  static void CleanNewerUnused(ZorBody* iMarker);  // objects of the factory that are newer than the marker and used by nothing
+
+ private:
+  ZorGeoFactory* _Factory;
+  ZorTopData _TopData;
+  ZorBody* _Body;
+};

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "math/ZorMathPoint.h"
+#include "math/ZorMathTransformation.h"
+#include "math/ZorMathVector.h"
+#include "system/ZorExport.h"
+#include "system/ZorList.h"
+
+class ZorBody;
+class ZorExtQelReplay;
+class ZorGeoFactory;
+
+class ZorPlatformAPI ZorQelStreamImpl {
+ public:
+  ZorExtQelReplay* GetAssociatedQelReplay() const { return _Replay; }
+  void SetAssociatedQelReplay(ZorExtQelReplay* iReplay) { _Replay = iReplay; }
+
+ private:
+  ZorExtQelReplay* _Replay = nullptr;
+};
+
+// A replay record: nested blocks of typed fields, written and read in one order. Labels only name a field.
+// A read past the end of its block, or of a field of another type, leaves the caller's value. Closing a block skips what was not
+// read. Bytes may come from anywhere: every count is checked against what is left.
+class ZorPlatformAPI ZorQelStream {
+ public:
+  explicit ZorQelStream(ZorGeoFactory* iFactory = nullptr);                       // to write
+  ZorQelStream(std::span<const std::byte> iBytes, ZorGeoFactory* iFactory);       // to read; the bytes are copied
+  ZorQelStream(const ZorQelStream&) = delete;
+  ZorQelStream& operator=(const ZorQelStream&) = delete;
+  std::span<const std::byte> GetBytes() const { return _Bytes; }
+
+  void OpenWriteStreamHeader(int iKind);
+  void CloseWriteStreamHeader();
+  void OpenReadStreamHeader(int iKind);
+  void CloseReadStreamHeader();  // both pass over unread fields and blocks left open
+  int IsAtEndOfBlock() const;
+  int IsDamaged() const { return _IsDamaged; }  // a block or field did not fit what was there
+
+  void WriteShort(const char* iLabel, std::int16_t iValue);
+  void ReadShort(const char* iLabel, std::int16_t& ioValue);
+  void WriteUShort(const char* iLabel, std::uint16_t iValue);
+  void ReadUShort(const char* iLabel, std::uint16_t& ioValue);
+  void WriteLong(const char* iLabel, std::int32_t iValue);
+  void ReadLong(const char* iLabel, std::int32_t& ioValue);
+  void WriteULong(const char* iLabel, std::uint32_t iValue);
+  void ReadULong(const char* iLabel, std::uint32_t& ioValue);
+  void WriteBoolean(const char* iLabel, bool iValue);
+  void ReadBoolean(const char* iLabel, bool& ioValue);
+  void WriteFloat(const char* iLabel, float iValue);
+  void ReadFloat(const char* iLabel, float& ioValue);
+  void WriteDouble(const char* iLabel, double iValue);
+  void ReadDouble(const char* iLabel, double& ioValue);
+  void WriteVector(const char* iLabel, const ZorMathVector& iValue);
+  void ReadVector(const char* iLabel, ZorMathVector& ioValue);
+  void WritePoint(const char* iLabel, const ZorMathPoint& iValue);
+  void ReadPoint(const char* iLabel, ZorMathPoint& ioValue);
+  void WriteTransformation(const char* iLabel, const ZorMathTransformation& iValue);
+  void ReadTransformation(const char* iLabel, ZorMathTransformation& ioValue);
+  void WriteLongArray(const char* iLabel, std::span<const std::int32_t> iValues);
+  void ReadLongArray(const char* iLabel, std::vector<std::int32_t>& ioValues);
+  void WriteDoubleArray(const char* iLabel, std::span<const double> iValues);
+  void ReadDoubleArray(const char* iLabel, std::vector<double>& ioValues);
+  void WriteText(const char* iLabel, const char* iText);
+  void ReadText(const char* iLabel, ZorString& ioText);
+  void WriteBodyList(const char* iLabel, const ZorListPtr<ZorBody>& iBodies);  // by tag
+  void ReadBodyList(const char* iLabel, ZorListPtr<ZorBody>& ioBodies);        // unknown tags come back null
+
+  ZorGeoFactory* GetFactory() const { return _Factory; }  // where tags are looked up, or null
+  void SetFactory(ZorGeoFactory* iFactory) { _Factory = iFactory; }
+  ZorQelStreamImpl* GetImpl() { return &_Impl; }
+
+ private:
+  template <class T>
+  void Write(char iType, const T& iValue);
+  template <class T>
+  void Read(char iType, T& ioValue);
+
+  std::vector<std::byte> _Bytes;
+  std::vector<std::size_t> _Blocks;  // writing: where the open blocks' sizes stand; reading: where they end
+  std::size_t _Position = 0;
+  bool _IsDamaged = false;
+  ZorGeoFactory* _Factory;
+  ZorQelStreamImpl _Impl;
+};
+using ZorMathStream = ZorQelStream;

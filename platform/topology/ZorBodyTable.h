@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "topology/ZorBody.h"
+
+// The neighbours of every cell of a body, in plain arrays. Cells have an index from 0 within their dimension, in the order of
+// GetCells. Inner code walks these spans; the list queries of cells and bodies are covers of them.
+//
+//   for (const ZorBodyTable::FaceUse& use : table.FacesOf(edgeIndex)) ... table.Faces()[use.Face] ... use.Side
+class ZorPlatformAPI ZorBodyTable {
+ public:
+  struct FaceUse {  // one for each time that the edge stands in a loop
+    std::int32_t Face;
+    std::int16_t Side;  // +1 the face lies left of the edge
+    std::int16_t Loop;  // from 0 in the face
+  };
+  explicit ZorBodyTable(const ZorBody& iBody);
+
+  std::span<ZorVertex* const> Vertices() const { return _Vertices; }
+  std::span<ZorEdge* const> Edges() const { return _Edges; }
+  std::span<ZorFace* const> Faces() const { return _Faces; }
+  std::span<ZorVolume* const> Volumes() const { return _Volumes; }
+
+  int IndexOf(const ZorCell* iCell) const;  // -1 when the body does not hold it
+
+  std::span<const FaceUse> FacesOf(int iEdge) const { return Row(_FaceUses, _FaceStarts, iEdge); }
+  std::span<const std::int32_t> EdgesOf(int iVertex) const { return Row(_VertexEdges, _VertexStarts, iVertex); }  // a closed one once
+  std::span<const std::int32_t> EdgesOfFace(int iFace) const { return Row(_FaceEdges, _FaceEdgeStarts, iFace); }  // each once, loop order
+  // Domains of the body or of its volumes that hold the face, edge or vertex directly.
+  std::span<ZorShell* const> ShellsOf(int iFace) const { return Row(_FaceShells, _FaceShellStarts, iFace); }
+
+ private:
+  template <class T>
+  static std::span<const T> Row(const std::vector<T>& iEntries, const std::vector<std::int32_t>& iStarts, int iRow) {
+    const auto row = static_cast<std::size_t>(iRow);
+    return {iEntries.data() + iStarts[row], iEntries.data() + iStarts[row + 1]};
+  }
+  std::vector<ZorVertex*> _Vertices;
+  std::vector<ZorEdge*> _Edges;
+  std::vector<ZorFace*> _Faces;
+  std::vector<ZorVolume*> _Volumes;
+  std::vector<std::pair<const ZorCell*, std::int32_t>> _Index;  // sorted by address, for look-up alone
+  std::vector<FaceUse> _FaceUses;
+  std::vector<std::int32_t> _VertexEdges, _FaceEdges, _FaceStarts, _VertexStarts, _FaceEdgeStarts, _FaceShellStarts;
+  std::vector<ZorShell*> _FaceShells;
+};

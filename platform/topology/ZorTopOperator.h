@@ -1,0 +1,165 @@
+#pragma once
+
+#include "stream/ZorExtQelReplay.h"
+#include "stream/ZorQelOutput.h"
+#include "stream/ZorQelStream.h"
+#include "system/ZorError.h"
+#include "topology/ZorBody.h"
+#include "topology/ZorTopData.h"
+
+class ZorExtTopOperator;
+class ZorTopCheckJournal;
+
+// Callers pass plain numbers.
+using ZorBodyFreezeMode = int;  // frozen 1, open to edits 0
+using ZorSkillValue = int;      // 0 the creation function has run the operator, 1 the caller runs it
+
+// Base of all modeller operators. `Run` records the inputs when recording is on and `IsRecordable` answers, then calls
+// `RunOperator` and passes its code and errors on; only the outermost run records. A second run is harmless.
+// The virtual operations keep this order.
+class ZorPlatformAPI ZorQelOperator : public ZorQelVirtual {
+ public:
+  ~ZorQelOperator() override;
+  virtual int Run();
+  virtual const ZorString& GetOperatorId() const;
+  virtual int IsTopological() const;
+  virtual bool ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport);
+  virtual void Dump(ZorQelOutput& ioOutput);
+  virtual void WriteInput(ZorQelStream& ioStream);
+  virtual void DumpOutput(ZorQelStream& ioStream, ZorQelOutput& ioOutput, int iVersion);
+  virtual void DumpOutput(ZorQelOutput& ioOutput);
+  virtual int CheckOutput(ZorQelOutput& ioReport);  // 0 good, 2 bad
+  virtual void WriteOutput(ZorQelStream& ioStream);
+  virtual bool ValidateOutput(ZorQelStream& ioStream, ZorQelOutput& ioReport, int iVersion);
+  virtual ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond);  // null = no; the platform releases the answer
+  virtual int RunOperator() = 0;
+
+  void SetWarningMode(int iMode) { _WarningMode = iMode; }  // mode 701 keeps warnings
+  int GetWarningMode() const { return _WarningMode; }
+
+ private:
+  int _WarningMode = 0;
+};
+
+// Base of operators that make a body. It holds its inputs, hands out its result, and never owns either.
+class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
+ public:
+  ZorTopOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData = nullptr, ZorBodyFreezeMode iFreezeMode = 1, ZorExtTopOperator* iExtension = nullptr);
+  ZorTopOperator(ZorGeoFactory* iFactory, ZorQelJournalList* iJournal, ZorBodyFreezeMode iFreezeMode = 1, ZorExtTopOperator* iExtension = nullptr);
+  ZorTopOperator(const ZorTopOperator&) = delete;
+  ZorTopOperator& operator=(const ZorTopOperator&) = delete;
+  ~ZorTopOperator() override;
+
+  int Run() override;
+  const ZorString& GetOperatorId() const override;
+  int IsTopological() const override { return 1; }
+  void Dump(ZorQelOutput& ioOutput) override;
+  void WriteInput(ZorQelStream& ioStream) override;  // the base record
+  int CheckOutput(ZorQelOutput& ioReport) override;
+  void WriteOutput(ZorQelStream& ioStream) override;
+  int RunOperator() override;  // the extension's, when there is one
+
+  virtual ZorBody* GetResult(ZorQelJournalList* iJournal);
+  virtual ZorBody* GetResult();  // calls the first with null
+  virtual void RequireDefinitionOfInputAndOutputObjects();  // subclasses declare their inputs, then call this one
+  virtual int GivesBodyAsResult();
+  virtual bool HasConsistentResult(int& oCount, ZorError**& oErrors);
+
+  void SetResult(ZorBody* iResult);  // frozen when the freeze mode says so
+  void SetFreezeMode(ZorBodyFreezeMode iMode) { _FreezeMode = iMode; }
+  ZorBodyFreezeMode GetFreezeMode() const { return _FreezeMode; }
+  void SetJournal(ZorQelJournalList* iJournal) { _TopData.SetJournal(iJournal); }
+  ZorGeoFactory* GetFactory() const { return _Factory; }
+  ZorTopData* GetTopData() { return &_TopData; }  // a copy made at construction, never null
+  ZorQelJournalList* GetJournal() const { return _TopData.GetJournal(); }
+  ZorExtTopOperator* GetTopExtensible(int iRequest = 1);  // null when there is none
+  ZorExtTopOperator* RequireExtensible();                 // makes one when there is none
+
+  // Inputs declared with type 33 come back in the first list of a record, those with 32 in the second.
+  void AddInputBody(ZorBody* iBody, int iType);
+  void AddInputObject(ZorIQelObject* iObject, int iType);
+  void DefineInputAndOutputObjects(const ZorListPtr<ZorIQelObject>& iFirst, const ZorListPtr<ZorIQelObject>& iSecond, ZorBody* iResult, void* = nullptr);
+  // Reads the base record. The factory comes back null when the record can't be read or its objects can't be found or made.
+  static void LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& oFactory, ZorTopData& oTopData, ZorBodyFreezeMode& oFreezeMode,
+                           ZorListPtr<ZorIQelObject>& oFirst, ZorListPtr<ZorIQelObject>& oSecond, ZorBody*& oResult, void* iScaleManager = nullptr);
+
+  void AppendWarning(ZorQelDiagnosis* iDiagnosis);  // takes its own reference
+  ZorTopOpInError* GetWarning();                    // null when none; the caller flushes it
+
+ protected:
+  ZorBody* _Result = nullptr;
+
+ private:
+  ZorHandle<ZorGeoFactory> _Factory;
+  ZorTopData _TopData;
+  ZorBodyFreezeMode _FreezeMode;
+  ZorHandle<ZorExtTopOperator> _Extension;
+  ZorListPtr<ZorIQelObject> _FirstInputs, _SecondInputs;
+  std::vector<ZorHandle<ZorQelDiagnosis>> _Warnings;
+};
+
+// The implementation side of an operator made of an interface and a counted engine.
+class ZorPlatformAPI ZorExtTopOperator : public ZorBaseUnknown {
+  ZorDeclareClass;
+  ZorExtTopOperator() = default;
+  virtual const ZorString& GetOperatorId() const;
+  virtual void Dump(ZorQelOutput& ioOutput);
+  virtual void WriteInput(ZorQelStream& ioStream);
+  virtual int CheckOutput(ZorQelOutput& ioReport);
+  virtual void RequireDefinitionOfInputAndOutputObjects();
+  virtual int AllowMultiRun();
+  virtual int RunOperator();
+  ZorGeoFactory* GetFactory() const;
+  ZorTopData* GetTopData() const;
+  void SetResult(ZorBody* iResult);
+  void SetNoInputObjects() { _HasNoInputs = true; }
+  int HasNoInputObjects() const { return _HasNoInputs; }
+  void SetBehaviour(int iBehaviour) { _Behaviour = iBehaviour; }
+
+ protected:
+  friend class ZorTopOperator;
+  ZorTopOperator* _Operator = nullptr;  // that owns it
+
+ private:
+  bool _HasNoInputs = false;
+  int _Behaviour = 0;
+};
+
+// A recorded result, to compare a replay with.
+class ZorPlatformAPI ZorTopCheckJournal {
+ public:
+  explicit ZorTopCheckJournal(ZorBody* iRecorded) : _Recorded(iRecorded) {}
+  ZorBody* GetOutputBody() const { return _Recorded; }
+
+ private:
+  ZorBody* _Recorded;
+};
+class ZorPlatformAPI ZorTopCheckType {
+ public:
+  // Raises "TopOpInNull" or "TopOpInInvalidDimension" unless the body's first domain has a dimension from low to high.
+  static int IsBodyOneDimensionValid(ZorBody* iBody, int iLow, int iHigh, int);
+};
+
+// An operator with several solutions, each with its journal. GetResult answers the current one.
+class ZorPlatformAPI ZorTopMultiResult : public ZorTopOperator {
+ public:
+  using ZorTopOperator::ZorTopOperator;
+  ~ZorTopMultiResult() override;
+  using ZorTopOperator::GetResult;
+  ZorBody* GetResult(ZorQelJournalList* iJournal) override;
+  void AddResults(ZorBody** iBodies, ZorQelJournalList** iJournals, int iCount);  // takes both over
+  void ReleaseResults();
+  virtual int GetNumberOfResults();
+  virtual int GetNumCur();
+  virtual int NextResult();  // 0 at the end
+  virtual void BeginningResult();
+
+ private:
+  struct Solution {
+    ZorBody* Body;
+    ZorHandle<ZorQelJournalList> Journal;
+    bool IsTaken;
+  };
+  std::vector<Solution> _Solutions;
+  std::size_t _Current = 0;
+};
