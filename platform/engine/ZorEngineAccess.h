@@ -19,7 +19,9 @@ inline gp_Pnt ToEngine(const ZorMathPoint& iPoint) { return {iPoint.X, iPoint.Y,
 inline gp_Vec ToEngine(const ZorMathVector& iVector) { return {iVector.X, iVector.Y, iVector.Z}; }
 inline ZorMathPoint FromEngine(const gp_Pnt& iPoint) { return ZorMathPoint{iPoint.X(), iPoint.Y(), iPoint.Z()}; }
 inline ZorMathVector FromEngine(const gp_Vec& iVector) { return ZorMathVector{iVector.X(), iVector.Y(), iVector.Z()}; }
-inline ZorMathVector FromEngine(const gp_Dir& iDirection) { return ZorMathVector{iDirection.X(), iDirection.Y(), iDirection.Z()}; }
+inline ZorMathVector FromEngine(const gp_Dir& iDirection) {
+  return ZorMathVector{iDirection.X(), iDirection.Y(), iDirection.Z()};
+}
 
 Handle(Geom_Curve) EngineCurveOf(const ZorCurve* iCurve);       // in space; of an edge curve its reference, of a p-curve null
 Handle(Geom2d_Curve) EnginePCurveOf(const ZorPCurve* iPCurve);  // in the engine's parameters of the surface
@@ -46,14 +48,14 @@ struct ResultExpectation {
   bool ClosedShells = false;     // solids with closed borders
   double LowestVolume = -1e300;  // mm3, for solids
   double HighestVolume = 1e300;
-  bool AllowsEmpty = false;      // an empty result answers null instead of an error
+  bool AllowsEmpty = false;  // an empty result answers null instead of an error
 };
 
-// Turns a result of the engine into a body. A shape known from the inputs (or a twin of one, renewed by the engine without need) is
-// the same cell; everything else becomes new cells, closed faces cut. Fills the journal, when given, for faces, edges and vertices:
-// new cells come from input cells, input cells that are gone are reported; unchanged ones have no item.
-ZorBody* ImportResult(ZorGeoFactory* iFactory, const TopoDS_Shape& iResult, const std::vector<ZorBody*>& iInputs, const ShapeHistory& iHistory,
-                      const ResultExpectation& iExpectation, ZorQelJournalList* ioJournal);
+// Turns a result of the engine into a body. A shape known from the inputs (or a twin of one, renewed by the engine without need)
+// is the same cell; everything else becomes new cells, closed faces cut. Fills the journal, when given, for faces, edges and
+// vertices: new cells come from input cells, input cells that are gone are reported; unchanged ones have no item.
+ZorBody* ImportResult(ZorGeoFactory* iFactory, const TopoDS_Shape& iResult, const std::vector<ZorBody*>& iInputs,
+                      const ShapeHistory& iHistory, const ResultExpectation& iExpectation, ZorQelJournalList* ioJournal);
 
 // Cuts every closed face and edge; the same shape when there is nothing to cut. The history maps old shapes to their pieces.
 struct DividedShape {

@@ -80,7 +80,7 @@ class ZorPlatformAPI ZorCurve : public ZorGeometry {
   virtual int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const;
   virtual ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const;
   ZorMathPoint EvalPoint(double iValue) const { return Eval(CreateParam(iValue)).Point; }
-  int IsClosed() const;    // ends of its own limits meet
+  int IsClosed() const;  // ends of its own limits meet
   int IsPeriodic() const;
   int GetTypeCode() const override;
   int IsInfinite() const override;

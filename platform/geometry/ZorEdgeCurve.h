@@ -18,7 +18,8 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
   ZorCurve* GetReferenceCurve() const;  // the 3D one on engine edges; may be an edge curve again: callers walk down
   ZorListVal<ZorEdgeCurveMember> GetMembers() const;
   short GetOrientation(const ZorCurve* iCurve) const;  // of a member, through nested ones; 0 when not there
-  ZorPCurve* GetPCurve(const ZorSurface* iSurface = nullptr, short iSide = 0) const;  // no surface: the first of all; null when none
+  ZorPCurve* GetPCurve(const ZorSurface* iSurface = nullptr,
+                       short iSide = 0) const;  // no surface: the first of all; null when none
   // Between any two of its curves and itself.
   ZorCrvParam Convert(const ZorCrvParam& iParam, const ZorCurve* iTo) const;
   double GetTolerance() const { return _Tolerance; }
@@ -51,8 +52,8 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
 class ZorPlatformAPI ZorEdgeCurveIterator {
  public:
   explicit ZorEdgeCurveIterator(const ZorEdgeCurve* iEdgeCurve);
-  void SetLeafScan(int iLeaves);  // 1 goes through nested edge curves
-  void Set(const ZorEdgeCurve* iEdgeCurve);  // starts again
+  void SetLeafScan(int iLeaves);                  // 1 goes through nested edge curves
+  void Set(const ZorEdgeCurve* iEdgeCurve);       // starts again
   ZorCurve* Next(short* oOrientation = nullptr);  // null at the end
 
  private:

@@ -17,10 +17,10 @@ class ZorBody;
 class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
   ZorDeclareClass;
 
-  double GetResolution(int iKind = 0) const;              // kind 0 length (mm), 1 angle (radians)
-  double GetModelSize() const { return _ModelSize; }      // coordinates lie in [-s, s]
-  ZorGeoFactory* GetWorkFactory() { return this; }        // where operators create
-  std::uint64_t GetIdentity() const { return _Identity; } // tells factories apart, also between processes
+  double GetResolution(int iKind = 0) const;               // kind 0 length (mm), 1 angle (radians)
+  double GetModelSize() const { return _ModelSize; }       // coordinates lie in [-s, s]
+  ZorGeoFactory* GetWorkFactory() { return this; }         // where operators create
+  std::uint64_t GetIdentity() const { return _Identity; }  // tells factories apart, also between processes
 
   // Mode 0 removes the object alone, mode 1 also what only it used. What something else still uses stays alive for it.
   // Null, a stranger or an object that is already gone does no harm.
@@ -35,9 +35,9 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
   ZorPoint* CreatePoint(ZorSurface* iSurface, const ZorSurParam& iParam);
   ZorPoint* CreateMacroPoint(const ZorListPtr<ZorPoint>& iPoints);
 
-  ZorLine* CreateLine(const ZorMathLine& iLine);                         // unbounded: limits beyond the model
-  ZorLine* CreateLine(const ZorPoint* iFrom, const ZorPoint* iTo);       // limits from one to the other; parameters are lengths
-  ZorCircle* CreateCircle(const ZorMathPlane& iPlane, double iRadius);   // centre at the plane's origin, a full turn
+  ZorLine* CreateLine(const ZorMathLine& iLine);                        // unbounded: limits beyond the model
+  ZorLine* CreateLine(const ZorPoint* iFrom, const ZorPoint* iTo);      // limits from one to the other; parameters are lengths
+  ZorCircle* CreateCircle(const ZorMathPlane& iPlane, double iRadius);  // centre at the plane's origin, a full turn
   // Interpolates the points at the given parameters (null: chord lengths from 0); keeps end tangents of a set that has them.
   ZorCurve* CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams);
   // From p1 to p2, parameters are lengths in the parameter plane. The ends may lie outside the surface's limits.

@@ -69,8 +69,8 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
   struct Extras;  // attributes and attached data, rare
   std::uint32_t _Tag = 0;
   std::uint32_t _Uses = 0;
-  bool _InFactory = false;        // the factory's own reference is still there
-  bool _TakesUsedAlong = false;   // removed with what only it uses
+  bool _InFactory = false;       // the factory's own reference is still there
+  bool _TakesUsedAlong = false;  // removed with what only it uses
   ZorGeoFactory* _Factory;
   std::unique_ptr<Extras> _Extras;
 };

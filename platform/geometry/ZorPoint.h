@@ -6,9 +6,9 @@
 class ZorPlatformAPI ZorPoint : public ZorGeometry {
   ZorDeclareClass;
   const ZorMathPoint& GetMathPoint() const { return _Position; }
-  void Set(const ZorPoint* iPoint);       // takes its coordinates
+  void Set(const ZorPoint* iPoint);  // takes its coordinates
   void Set(const ZorMathPoint& iPoint);
-  virtual ZorListPtr<ZorPoint> GetPoints();  // of a macro point its points, else itself
+  virtual ZorListPtr<ZorPoint> GetPoints();                          // of a macro point its points, else itself
   virtual ZorPoint* GetPointOn(const ZorGeometry* iCurveOrSurface);  // the one of them that was made on it, or null
   int GetTypeCode() const override { return ZorType::Point; }
   int IsInfinite() const override;  // beyond the model, or the far end of unbounded geometry

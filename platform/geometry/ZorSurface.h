@@ -45,11 +45,12 @@ struct ZorSurEvalLocal {
 // circle); elsewhere they are those of the engine's surface. `_ScaleU`, `_ScaleV` = own parameter / engine's parameter.
 class ZorPlatformAPI ZorSurface : public ZorGeometry {
   ZorDeclareClass;
-  ZorSurLimits GetLimits() const;     // its own, finite
+  ZorSurLimits GetLimits() const;  // its own, finite
   ZorSurLimits GetMaxLimits() const;
   void SetLimits(const ZorSurLimits& iLimits);
   int GetParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const;  // none 0, found 1 or 2, several 3
-  int Eval(const ZorSurParam& iParam, int iCommand, ZorSurEvalLocal& oLocal) const;  // 0 when a normal was asked and there is none
+  int Eval(const ZorSurParam& iParam, int iCommand,
+           ZorSurEvalLocal& oLocal) const;  // 0 when a normal was asked and there is none
   ZorMathPoint EvalPoint(const ZorSurParam& iParam) const;
   int GetNormal(const ZorSurParam& iParam, ZorMathDirection& oNormal) const;  // 0 when there is none; limits at poles are found
   int IsClosedU() const;

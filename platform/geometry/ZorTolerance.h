@@ -7,15 +7,16 @@ class ZorGeoFactory;
 // Every tolerance of a factory, derived from its length resolution r and model size s.
 class ZorPlatformAPI ZorTolerance {
  public:
-  ZorTolerance(double iResolution, double iAngle, double iModelSize) : _Resolution(iResolution), _Angle(iAngle), _ModelSize(iModelSize) {}
+  ZorTolerance(double iResolution, double iAngle, double iModelSize)
+      : _Resolution(iResolution), _Angle(iAngle), _ModelSize(iModelSize) {}
   int IsValid() const { return _Resolution > 0; }
   // When it isn't valid every value is 0, with a null notice.
   double Length() const { return Valid(_Resolution); }  // same point, contact, equal lengths
   double SquareLength() const { return Valid(_Resolution * _Resolution); }
-  double Angle() const { return Valid(_Angle); }        // radians
-  double SquareSine() const { return Valid(1e-12); }    // for squared cross products of unit vectors
-  double Relative() const { return Valid(1e-12); }      // for numbers
-  double Parameter() const { return Valid(1e-9); }      // for parameters and weights
+  double Angle() const { return Valid(_Angle); }                    // radians
+  double SquareSine() const { return Valid(1e-12); }                // for squared cross products of unit vectors
+  double Relative() const { return Valid(1e-12); }                  // for numbers
+  double Parameter() const { return Valid(1e-9); }                  // for parameters and weights
   double LargeLength() const { return Valid(4 * _ModelSize + 1); }  // longer than any distance in the model
 
  private:

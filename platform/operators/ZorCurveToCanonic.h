@@ -23,5 +23,6 @@ class ZorPlatformAPI ZorCurveToCanonic : public ZorQelVirtual {
   ZorCurve* _Result = nullptr;
   ZorCrvLimits _ResultLimits;
 };
-ZorPlatformAPI ZorCurveToCanonic* ZorCreateCurveToCanonic(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration, ZorCurve* iCurve,
-                                                          const ZorCrvLimits& iLimits, ZorSurface* iSurface, int iSkill);
+ZorPlatformAPI ZorCurveToCanonic* ZorCreateCurveToCanonic(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
+                                                          ZorCurve* iCurve, const ZorCrvLimits& iLimits, ZorSurface* iSurface,
+                                                          int iSkill);

@@ -30,5 +30,5 @@ class ZorPlatformAPI ZorDistanceMinBodyBody : public ZorTopOperator {
   double _Distance = ZorMathInfinite;
   bool _ComputesPoints = false;
 };
-ZorPlatformAPI ZorDistanceMinBodyBody* ZorCreateDistanceMinTopo(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond,
-                                                                int iSkill);
+ZorPlatformAPI ZorDistanceMinBodyBody* ZorCreateDistanceMinTopo(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst,
+                                                                ZorBody* iSecond, int iSkill);

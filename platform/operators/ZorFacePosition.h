@@ -1,19 +1,21 @@
 #pragma once
 
-#include "topology/ZorTopData.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorTopData.h"
 
 // Where a surface parameter lies in a face. The tolerance is a length; null: the resolution.
 struct ZorFacePosition {
-  short Side = 1;            // -1 inside, 0 on the border, 1 outside
-  ZorEdge* Edge = nullptr;   // on the border: the edge there
-  ZorCrvParam Param;         // and the parameter on its edge curve
+  short Side = 1;           // -1 inside, 0 on the border, 1 outside
+  ZorEdge* Edge = nullptr;  // on the border: the edge there
+  ZorCrvParam Param;        // and the parameter on its edge curve
 };
-ZorPlatformAPI ZorFacePosition ZorFindPosition(const ZorFace* iFace, const ZorSurParam& iParam, const double* iTolerance = nullptr);
+ZorPlatformAPI ZorFacePosition ZorFindPosition(const ZorFace* iFace, const ZorSurParam& iParam,
+                                               const double* iTolerance = nullptr);
 
-// The first face of the list that carries the vertex, border included: links first, then geometry. Answers its position from 1, else 0.
-ZorPlatformAPI int ZorFindFaceOfPoint(const ZorListPtr<ZorFace>& iFaces, const ZorVertex* iVertex, ZorSurParam& oParam, ZorEdge*& oBorder,
-                                      ZorCrvParam& oBorderParam, const double* iTolerance = nullptr);
-ZorPlatformAPI void ZorSearchPointOnFaces(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorListPtr<ZorFace>& iFaces, const ZorVertex* iVertex,
-                                          ZorSurParam& oParam, int& oRank, ZorCrvParam& oBorderParam, ZorEdge*& oBorder,
-                                          const double* iTolerance = nullptr);
+// The first face of the list that carries the vertex, border included: links first, then geometry. Answers its position from 1,
+// else 0.
+ZorPlatformAPI int ZorFindFaceOfPoint(const ZorListPtr<ZorFace>& iFaces, const ZorVertex* iVertex, ZorSurParam& oParam,
+                                      ZorEdge*& oBorder, ZorCrvParam& oBorderParam, const double* iTolerance = nullptr);
+ZorPlatformAPI void ZorSearchPointOnFaces(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorListPtr<ZorFace>& iFaces,
+                                          const ZorVertex* iVertex, ZorSurParam& oParam, int& oRank, ZorCrvParam& oBorderParam,
+                                          ZorEdge*& oBorder, const double* iTolerance = nullptr);

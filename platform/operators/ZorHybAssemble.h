@@ -15,4 +15,5 @@ class ZorPlatformAPI ZorHybAssemble : public ZorTopOperator {
   ZorListPtr<ZorBody> _Bodies;
   double _Tolerance;
 };
-ZorPlatformAPI ZorHybAssemble* ZorCreateTopAssemble(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorListPtr<ZorBody>& iBodies);
+ZorPlatformAPI ZorHybAssemble* ZorCreateTopAssemble(ZorGeoFactory* iFactory, ZorTopData* iTopData,
+                                                    const ZorListPtr<ZorBody>& iBodies);

@@ -25,4 +25,5 @@ class ZorPlatformAPI ZorLayDownOperator : public ZorTopOperator {
   double _Tolerance;
   int _Diagnostic = ZorLayDownNothing;
 };
-ZorPlatformAPI ZorLayDownOperator* ZorCreateTopLayDown(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iSupport);
+ZorPlatformAPI ZorLayDownOperator* ZorCreateTopLayDown(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                       ZorBody* iSupport);

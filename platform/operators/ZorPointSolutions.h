@@ -20,8 +20,8 @@ enum class ZorPointSearch {
 
 class ZorPlatformAPI ZorPointOnCurveSearch : public ZorQelVirtual {
  public:
-  ZorPointOnCurveSearch(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorCurve* iCurve, ZorPointSearch iSearch, double iTolerance = 0,
-                        const ZorMathVector* iDirection = nullptr);
+  ZorPointOnCurveSearch(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorCurve* iCurve, ZorPointSearch iSearch,
+                        double iTolerance = 0, const ZorMathVector* iDirection = nullptr);
   void SetLimits(const ZorCrvLimits& iLimits) { _Limits = iLimits; }
   void SetStart(const ZorCrvParam& iStart) { _Start = iStart; }
   int Run();  // 0
@@ -90,23 +90,27 @@ using ZorDistanceMinPtSur = ZorPointOnSurfaceSearch;
 using ZorInclusionPtSur = ZorPointOnSurfaceSearch;
 
 // Null when the factory, point or curve is missing.
-ZorPlatformAPI ZorProjectionPtCrv* ZorCreateProjection(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration, const ZorPoint* iPoint,
-                                                       ZorCurve* iCurve, const ZorMathVector* iDirection, int iSkill);
-ZorPlatformAPI ZorProjectionPtSur* ZorCreateProjection(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration, const ZorPoint* iPoint,
-                                                       ZorSurface* iSurface, const ZorMathVector* iDirection, int iSkill);
+ZorPlatformAPI ZorProjectionPtCrv* ZorCreateProjection(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
+                                                       const ZorPoint* iPoint, ZorCurve* iCurve, const ZorMathVector* iDirection,
+                                                       int iSkill);
+ZorPlatformAPI ZorProjectionPtSur* ZorCreateProjection(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
+                                                       const ZorPoint* iPoint, ZorSurface* iSurface,
+                                                       const ZorMathVector* iDirection, int iSkill);
 ZorPlatformAPI ZorDistanceMinPtCrv* ZorCreateDistanceMin(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
                                                          const ZorPoint* iPoint, ZorCurve* iCurve, int iSkill);
 ZorPlatformAPI ZorDistanceMinPtSur* ZorCreateDistanceMin(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
                                                          const ZorPoint* iPoint, ZorSurface* iSurface, int iKind, int iSkill);
-ZorPlatformAPI ZorInclusionPtCrv* ZorCreateInclusion(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration, const ZorMathPoint& iPoint,
-                                                     ZorEdgeCurve* iEdgeCurve, ZorCurve* iCurve, double iTolerance, int iSkill);
-ZorPlatformAPI ZorInclusionPtSur* ZorCreateInclusion(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration, const ZorMathPoint& iPoint,
-                                                     ZorSurface* iSurface, double iTolerance, int iKind, int iSkill);
-inline ZorInclusionPtCrv* CreateInclusion(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorEdgeCurve* iEdgeCurve, ZorCurve* iCurve,
-                                          double iTolerance, int iSkill) {
+ZorPlatformAPI ZorInclusionPtCrv* ZorCreateInclusion(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
+                                                     const ZorMathPoint& iPoint, ZorEdgeCurve* iEdgeCurve, ZorCurve* iCurve,
+                                                     double iTolerance, int iSkill);
+ZorPlatformAPI ZorInclusionPtSur* ZorCreateInclusion(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
+                                                     const ZorMathPoint& iPoint, ZorSurface* iSurface, double iTolerance,
+                                                     int iKind, int iSkill);
+inline ZorInclusionPtCrv* CreateInclusion(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorEdgeCurve* iEdgeCurve,
+                                          ZorCurve* iCurve, double iTolerance, int iSkill) {
   return ZorCreateInclusion(iFactory, nullptr, iPoint, iEdgeCurve, iCurve, iTolerance, iSkill);
 }
-inline ZorInclusionPtSur* CreateInclusion(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorSurface* iSurface, double iTolerance,
-                                          int iKind, int iSkill) {
+inline ZorInclusionPtSur* CreateInclusion(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorSurface* iSurface,
+                                          double iTolerance, int iKind, int iSkill) {
   return ZorCreateInclusion(iFactory, nullptr, iPoint, iSurface, iTolerance, iKind, iSkill);
 }

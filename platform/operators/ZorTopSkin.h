@@ -14,7 +14,9 @@ class ZorPlatformAPI ZorTopSkin : public ZorTopOperator {
   ZorSurLimits _Limits;
 };
 // Null when the factory or the surface is missing.
-ZorPlatformAPI ZorTopSkin* ZorCreateTopSkin(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorSurface* iSurface, const ZorSurLimits* iLimits);
-inline ZorTopSkin* ZorCreateSkin(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorSurface* iSurface, const ZorSurLimits* iLimits) {
+ZorPlatformAPI ZorTopSkin* ZorCreateTopSkin(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorSurface* iSurface,
+                                            const ZorSurLimits* iLimits);
+inline ZorTopSkin* ZorCreateSkin(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorSurface* iSurface,
+                                 const ZorSurLimits* iLimits) {
   return ZorCreateTopSkin(iFactory, iTopData, iSurface, iLimits);
 }

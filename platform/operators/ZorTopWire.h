@@ -7,7 +7,8 @@
 // The journal tells edge j from curve j.
 class ZorPlatformAPI ZorTopWire : public ZorTopOperator {
  public:
-  ZorTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves, const ZorCrvLimits* iLimits, const short* iOrientations);
+  ZorTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves, const ZorCrvLimits* iLimits,
+             const short* iOrientations);
   void SetClosed(int iClosed) { _IsClosed = iClosed != 0; }  // the last end must meet the first start
   int RunOperator() override;
 
@@ -23,7 +24,7 @@ class ZorPlatformAPI ZorTopWire : public ZorTopOperator {
 // Null when the factory or a curve is missing.
 ZorPlatformAPI ZorTopWire* ZorCreateTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves,
                                             const ZorCrvLimits* iLimits, const short* iOrientations);
-inline ZorTopWire* ZorCreateWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves, const ZorCrvLimits* iLimits,
-                                 const short* iOrientations) {
+inline ZorTopWire* ZorCreateWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves,
+                                 const ZorCrvLimits* iLimits, const short* iOrientations) {
   return ZorCreateTopWire(iFactory, iTopData, iCount, iCurves, iLimits, iOrientations);
 }

@@ -9,7 +9,8 @@ class ZorPlatformAPI ZorTopologicalOperator : public ZorQelVirtual {
 
   // -1 inside, 0 on the border (then edge and parameter), 1 outside.
   short CalculatePosition(const ZorFace* iFace, const ZorSurParam& iParam, const double* iTolerance = nullptr);
-  short CalculatePosition(const ZorFace* iFace, const ZorSurParam& iParam, ZorEdge*& oEdge, ZorCrvParam& oParam, const double* iTolerance = nullptr);
+  short CalculatePosition(const ZorFace* iFace, const ZorSurParam& iParam, ZorEdge*& oEdge, ZorCrvParam& oParam,
+                          const double* iTolerance = nullptr);
 
   // The vertex becomes one of the support: it splits the edge, or is bound inside the face, in every body that holds the cell.
   // Status 0 good, 1 outside: nothing changed.

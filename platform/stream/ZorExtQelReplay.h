@@ -22,7 +22,7 @@ class ZorPlatformAPI ZorExtQelReplay : public ZorBaseUnknown {
   // The name of the library that holds the operator, in a new array that is the caller's.
   virtual int GetSharedlibOfOperator(const char* iOperatorId, char*& oLibrary);
   virtual int GetAvailableOperators(ZorListVal<ZorString>& ioIds);  // appends
-  void AddToolsToDelete(ZorQelVirtual* iTool);  // deleted after the replayed operator
+  void AddToolsToDelete(ZorQelVirtual* iTool);                      // deleted after the replayed operator
 
  private:
   ZorListPtr<ZorQelVirtual> _Tools;

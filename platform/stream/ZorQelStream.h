@@ -10,6 +10,7 @@
 #include "math/ZorMathVector.h"
 #include "system/ZorExport.h"
 #include "system/ZorList.h"
+#include "system/ZorString.h"
 
 class ZorBody;
 class ZorExtQelReplay;
@@ -29,8 +30,8 @@ class ZorPlatformAPI ZorQelStreamImpl {
 // read. Bytes may come from anywhere: every count is checked against what is left.
 class ZorPlatformAPI ZorQelStream {
  public:
-  explicit ZorQelStream(ZorGeoFactory* iFactory = nullptr);                       // to write
-  ZorQelStream(std::span<const std::byte> iBytes, ZorGeoFactory* iFactory);       // to read; the bytes are copied
+  explicit ZorQelStream(ZorGeoFactory* iFactory = nullptr);                  // to write
+  ZorQelStream(std::span<const std::byte> iBytes, ZorGeoFactory* iFactory);  // to read; the bytes are copied
   ZorQelStream(const ZorQelStream&) = delete;
   ZorQelStream& operator=(const ZorQelStream&) = delete;
   std::span<const std::byte> GetBytes() const { return _Bytes; }

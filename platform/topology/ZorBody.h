@@ -13,7 +13,8 @@ class ZorPlatformAPI ZorBody : public ZorGeometry {
   ZorDomain* GetDomain(int iPos) const;
   ZorListPtr<ZorDomain> GetDomains(int iLow, int iHigh) const;  // dimensions 2 to 3 give the shells of a solid too
   int Contains(const ZorCell* iCell) const;
-  ZorListPtr<ZorCell> GetCells(int iDimension = -1) const;  // each once, in the order of domains; -1: vertices first, volumes last
+  ZorListPtr<ZorCell> GetCells(
+      int iDimension = -1) const;  // each once, in the order of domains; -1: vertices first, volumes last
   template <class T>
   ZorListPtr<T> GetCells() const {
     ZorListPtr<T> typed;
@@ -23,7 +24,7 @@ class ZorPlatformAPI ZorBody : public ZorGeometry {
   // Of the first domain, -1 without one. Both outputs are 1 unless dimensions mix or a domain is empty.
   int GetDimension(int* oUniform = nullptr, int* oValid = nullptr) const;
 
-  ZorDomain* CreateDomain(int iDimension);  // not yet in the body
+  ZorDomain* CreateDomain(int iDimension);            // not yet in the body
   void AddDomain(ZorDomain* iDomain, int iCode = 3);  // shared with the body it comes from
   void RemoveDomain(ZorDomain* iDomain);
   // After building by hand: chains in travel order, a volume's outer shell first.

@@ -27,8 +27,12 @@ class ZorPlatformAPI ZorBodyTable {
   int IndexOf(const ZorCell* iCell) const;  // -1 when the body does not hold it
 
   std::span<const FaceUse> FacesOf(int iEdge) const { return Row(_FaceUses, _FaceStarts, iEdge); }
-  std::span<const std::int32_t> EdgesOf(int iVertex) const { return Row(_VertexEdges, _VertexStarts, iVertex); }  // a closed one once
-  std::span<const std::int32_t> EdgesOfFace(int iFace) const { return Row(_FaceEdges, _FaceEdgeStarts, iFace); }  // each once, loop order
+  std::span<const std::int32_t> EdgesOf(int iVertex) const {
+    return Row(_VertexEdges, _VertexStarts, iVertex);
+  }  // a closed one once
+  std::span<const std::int32_t> EdgesOfFace(int iFace) const {
+    return Row(_FaceEdges, _FaceEdgeStarts, iFace);
+  }  // each once, loop order
   // Domains of the body or of its volumes that hold the face, edge or vertex directly.
   std::span<ZorShell* const> ShellsOf(int iFace) const { return Row(_FaceShells, _FaceShellStarts, iFace); }
 

@@ -32,8 +32,8 @@ class ZorPlatformAPI ZorCell : public ZorGeometry {
   virtual ZorGeometry* GetGeometry() const = 0;  // edge curve, surface, point; null on a volume. The same object at every call
   // Cells under it of that dimension (-1: of the next lower one), each once, in the order of its domains.
   ZorListPtr<ZorCell> GetBoundary(int iDimension = -1) const;
-  ZorListPtr<ZorDomain> GetOwnDomains() const;                      // loops of a face, shells of a volume; the outer one first
-  ZorListPtr<ZorDomain> GetDomains(const ZorBody* iBody) const;     // those in the body that hold it directly
+  ZorListPtr<ZorDomain> GetOwnDomains() const;                   // loops of a face, shells of a volume; the outer one first
+  ZorListPtr<ZorDomain> GetDomains(const ZorBody* iBody) const;  // those in the body that hold it directly
 
   // The cells of that body that it bounds: of a vertex its edges, then its faces; of an edge its faces, one entry for each side.
   // For a cell that the body does not hold: the cells of the body on which it lies.
@@ -105,16 +105,18 @@ class ZorPlatformAPI ZorEdge : public ZorCell {
   ZorVertex* GetEndVertex() const { return _End; }
   ZorCrvParam GetStartParam() const { return _StartParam; }  // on the edge curve
   ZorCrvParam GetEndParam() const { return _EndParam; }
-  ZorCrvLimits GetLimits() const;  // between them, the lower first
+  ZorCrvLimits GetLimits() const;              // between them, the lower first
   ZorPointOnEdgeCurve* GetStartPoint() const;  // made on demand, kept; not the vertices' points
   ZorPointOnEdgeCurve* GetEndPoint() const;
-  ZorCrvParam GetParam(const ZorVertex* iVertex) const;  // on the edge curve; the end's when a closed edge has one vertex
+  ZorCrvParam GetParam(const ZorVertex* iVertex) const;       // on the edge curve; the end's when a closed edge has one vertex
   ZorMathVector GetTangent(const ZorCrvParam& iParam) const;  // unit, along the edge
   double GetLength() const;
-  short GetSide(const ZorFace* iFace) const;  // +1 the face lies left of it, seen with the face's own normal; 0 does not bound it, 2 both
+  short GetSide(
+      const ZorFace* iFace) const;  // +1 the face lies left of it, seen with the face's own normal; 0 does not bound it, 2 both
   ZorPCurve* GetPCurve(const ZorFace* iFace, short iSide = 0) const;
 
-  void SetEdgeCurve(ZorEdgeCurve* iEdgeCurve, short iOrientation);  // in place; ends keep their points, parameters are found again
+  void SetEdgeCurve(ZorEdgeCurve* iEdgeCurve,
+                    short iOrientation);  // in place; ends keep their points, parameters are found again
   void SetPCurve(const ZorFace* iFace, short iSide, ZorPCurve* iPCurve);
   // In place: the edge between these vertices at these parameters of its edge curve.
   void SetEnds(ZorVertex* iStart, const ZorCrvParam& iStartParam, ZorVertex* iEnd, const ZorCrvParam& iEndParam);
@@ -127,8 +129,8 @@ class ZorPlatformAPI ZorEdge : public ZorCell {
  protected:
   friend class ZorTopBuilder;
   // Parameters on the edge curve; start and end follow the edge's sense, so that with orientation -1 the start is the higher one.
-  ZorEdge(ZorGeoFactory* iFactory, ZorEdgeCurve* iEdgeCurve, short iOrientation, ZorVertex* iStart, const ZorCrvParam& iStartParam,
-          ZorVertex* iEnd, const ZorCrvParam& iEndParam);
+  ZorEdge(ZorGeoFactory* iFactory, ZorEdgeCurve* iEdgeCurve, short iOrientation, ZorVertex* iStart,
+          const ZorCrvParam& iStartParam, ZorVertex* iEnd, const ZorCrvParam& iEndParam);
   ZorMathBox ComputeBoundingBox() const override;
 
  private:
@@ -147,9 +149,10 @@ class ZorPlatformAPI ZorFace : public ZorCell {
   ZorGeometry* GetGeometry() const override { return _Surface; }
   ZorSurface* GetSurface(short* oOrientation = nullptr) const;
   void SetSurface(ZorSurface* iSurface, short iOrientation);  // in place
-  const ZorSurLimits* GetLimits() const;  // box of the face in its surface's parameters; kept, never null
-  ZorSurParam GetInsideParam() const;     // strictly inside
-  int GetNormal(const ZorSurParam& iParam, ZorMathDirection& oNormal) const;  // with the face's sign on its surface, not the shell's
+  const ZorSurLimits* GetLimits() const;                      // box of the face in its surface's parameters; kept, never null
+  ZorSurParam GetInsideParam() const;                         // strictly inside
+  int GetNormal(const ZorSurParam& iParam,
+                ZorMathDirection& oNormal) const;  // with the face's sign on its surface, not the shell's
   double GetArea() const;
 
  protected:

@@ -13,9 +13,9 @@ class ZorPlatformAPI ZorDomain : public ZorGeometry {
   ZorCell* GetCell(int iPos, short* oOrientation = nullptr) const;
   ZorListPtr<ZorCell> GetCells(int iDimension) const;  // borders too, each once
   template <class T>
-  ZorListPtr<T> GetCells() const;                      // GetCells<ZorEdge>()
-  short GetOrientation(const ZorCell* iCell) const;    // 0 when not there, 2 when there in both senses
-  short GetLocation() const;                           // in its cell: 1 outer, -1 inner
+  ZorListPtr<T> GetCells() const;                           // GetCells<ZorEdge>()
+  short GetOrientation(const ZorCell* iCell) const;         // 0 when not there, 2 when there in both senses
+  short GetLocation() const;                                // in its cell: 1 outer, -1 inner
   ZorCell* GetOwner(const ZorBody* iBody = nullptr) const;  // the face of a loop, the volume of a shell; null in a body alone
   std::span<ZorBody* const> GetBodies() const { return _Bodies.Get(); }
 
@@ -23,7 +23,7 @@ class ZorPlatformAPI ZorDomain : public ZorGeometry {
   void AddCell(ZorCell* iCell, short iOrientation, int iFirst = 0);
   void RemoveCell(ZorCell* iCell);
   void ReplaceCell(int iPos, std::span<const ZorCellUse> iNew);  // these stand there instead
-  void Invert();    // the sense of every cell, and their order
+  void Invert();                                                 // the sense of every cell, and their order
   void Complete();  // sorts the edges of a chain into travel order; a stable no-op on anything else
   void Touch();
 
@@ -81,7 +81,10 @@ class ZorPlatformAPI ZorLump : public ZorDomain {
 };
 
 template <class T>
-constexpr int ZorDimensionOf = std::is_same_v<T, ZorVertex> ? 0 : std::is_same_v<T, ZorEdge> ? 1 : std::is_same_v<T, ZorFace> ? 2 : 3;
+constexpr int ZorDimensionOf = std::is_same_v<T, ZorVertex> ? 0
+                               : std::is_same_v<T, ZorEdge> ? 1
+                               : std::is_same_v<T, ZorFace> ? 2
+                                                            : 3;
 
 template <class T>
 ZorListPtr<T> ZorDomain::GetCells() const {

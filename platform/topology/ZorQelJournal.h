@@ -48,8 +48,8 @@ class ZorPlatformAPI ZorQelJournalItem : public ZorQelJournal {
   void ChangeType(Type iType) { _Type = iType; }
   Objects GetFirstObjs() const;
   Objects GetLastObjs() const;
-  Objects GetOldObjects() const;      // the first ones of a change or deletion
-  Objects GetDeletedObjects() const;  // those of a deletion or merge that are gone
+  Objects GetOldObjects() const;              // the first ones of a change or deletion
+  Objects GetDeletedObjects() const;          // those of a deletion or merge that are gone
   ZorGeometry* GetConstructedObject() const;  // the only last object, or null
   ZorQelJournalInfo* GetAssociatedInfo() const { return _Info; }
   void SetAssociatedInfo(ZorQelJournalInfo* iInfo) { _Info = iInfo; }
@@ -69,7 +69,8 @@ class ZorPlatformAPI ZorQelJournalList : public ZorQelJournal {
   ~ZorQelJournalList() override;
   ZorQelJournalList* CastToJournalList() override { return this; }
 
-  void Report(Type iType, const Objects& iFirsts, const Objects& iLasts, ZorQelJournalInfo* iInfo = nullptr);  // adds its own reference to the info
+  void Report(Type iType, const Objects& iFirsts, const Objects& iLasts,
+              ZorQelJournalInfo* iInfo = nullptr);  // adds its own reference to the info
   void ReportCreation(const Objects& iFirsts, ZorGeometry* iCreated, ZorQelJournalInfo* iInfo = nullptr);
   void ReportDeletion(const Objects& iDeleted, ZorQelJournalInfo* iInfo = nullptr);
   void ReportCopy(Type iType, ZorGeometry* iFrom, ZorGeometry* iTo);
@@ -83,10 +84,10 @@ class ZorPlatformAPI ZorQelJournalList : public ZorQelJournal {
   void FindLasts(ZorGeometry* iFrom, Objects& oLasts, int iRequest = 0) const;
   void FindFirsts(ZorGeometry* iFrom, Objects& oFirsts, int iRequest = 0) const;
 
-  void InsertJournal(ZorQelJournalList* iList);  // takes the caller's reference over
+  void InsertJournal(ZorQelJournalList* iList);                  // takes the caller's reference over
   void Duplicate(ZorQelJournalList* ioTarget, int iMode) const;  // copies the items
-  void RemoveReport(ZorQelJournalItem* iItem, int iMode);  // the caller then releases the item
-  void ClearFrom(const ZorQelJournal* iFrom);  // that entry and all after it
+  void RemoveReport(ZorQelJournalItem* iItem, int iMode);        // the caller then releases the item
+  void ClearFrom(const ZorQelJournal* iFrom);                    // that entry and all after it
   void ForgetObjects(const Objects& iObjects);
   void Dump(ZorQelOutput& ioOutput, int iMode = 0) const;
   int GetNumberOfEntries() const { return static_cast<int>(_Entries.size()); }

@@ -10,8 +10,8 @@ class ZorPlatformAPI ZorTopBuilder {
   ZorVertex* CreateVertex(ZorPoint* iPoint);
   ZorVertex* CreateVertex(const ZorMathPoint& iPoint);
   // Start and end follow the edge's own sense; parameters lie on the edge curve.
-  ZorEdge* CreateEdge(ZorEdgeCurve* iEdgeCurve, short iOrientation, ZorVertex* iStart, const ZorCrvParam& iStartParam, ZorVertex* iEnd,
-                      const ZorCrvParam& iEndParam);
+  ZorEdge* CreateEdge(ZorEdgeCurve* iEdgeCurve, short iOrientation, ZorVertex* iStart, const ZorCrvParam& iStartParam,
+                      ZorVertex* iEnd, const ZorCrvParam& iEndParam);
   // Edges without a curve on the surface get one. Loops: the face lies on the left, seen with its own normal.
   ZorFace* CreateFace(ZorSurface* iSurface, short iOrientation, const ZorListPtr<ZorDomain>& iLoops);
   ZorVolume* CreateVolume(const ZorListPtr<ZorDomain>& iShells);

@@ -2,8 +2,8 @@
 
 #include "topology/ZorQelJournal.h"
 
-// The context of an operator: the configuration that fixes its behaviour, and the journal to fill. Copied freely; copies share the
-// configuration. The journal is the caller's.
+// The context of an operator: the configuration that fixes its behaviour, and the journal to fill. Copied freely; copies share
+// the configuration. The journal is the caller's.
 class ZorPlatformAPI ZorTopData {
  public:
   ZorTopData(ZorSoftwareConfiguration* iConfiguration = nullptr, ZorQelJournalList* iJournal = nullptr)

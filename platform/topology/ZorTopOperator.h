@@ -4,6 +4,7 @@
 #include "stream/ZorQelOutput.h"
 #include "stream/ZorQelStream.h"
 #include "system/ZorError.h"
+#include "system/ZorQelVirtual.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorTopData.h"
 
@@ -44,8 +45,10 @@ class ZorPlatformAPI ZorQelOperator : public ZorQelVirtual {
 // Base of operators that make a body. It holds its inputs, hands out its result, and never owns either.
 class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
  public:
-  ZorTopOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData = nullptr, ZorBodyFreezeMode iFreezeMode = 1, ZorExtTopOperator* iExtension = nullptr);
-  ZorTopOperator(ZorGeoFactory* iFactory, ZorQelJournalList* iJournal, ZorBodyFreezeMode iFreezeMode = 1, ZorExtTopOperator* iExtension = nullptr);
+  ZorTopOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData = nullptr, ZorBodyFreezeMode iFreezeMode = 1,
+                 ZorExtTopOperator* iExtension = nullptr);
+  ZorTopOperator(ZorGeoFactory* iFactory, ZorQelJournalList* iJournal, ZorBodyFreezeMode iFreezeMode = 1,
+                 ZorExtTopOperator* iExtension = nullptr);
   ZorTopOperator(const ZorTopOperator&) = delete;
   ZorTopOperator& operator=(const ZorTopOperator&) = delete;
   ~ZorTopOperator() override;
@@ -60,7 +63,7 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   int RunOperator() override;  // the extension's, when there is one
 
   virtual ZorBody* GetResult(ZorQelJournalList* iJournal);
-  virtual ZorBody* GetResult();  // calls the first with null
+  virtual ZorBody* GetResult();                             // calls the first with null
   virtual void RequireDefinitionOfInputAndOutputObjects();  // subclasses declare their inputs, then call this one
   virtual int GivesBodyAsResult();
   virtual bool HasConsistentResult(int& oCount, ZorError**& oErrors);
@@ -78,10 +81,12 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   // Inputs declared with type 33 come back in the first list of a record, those with 32 in the second.
   void AddInputBody(ZorBody* iBody, int iType);
   void AddInputObject(ZorIQelObject* iObject, int iType);
-  void DefineInputAndOutputObjects(const ZorListPtr<ZorIQelObject>& iFirst, const ZorListPtr<ZorIQelObject>& iSecond, ZorBody* iResult, void* = nullptr);
+  void DefineInputAndOutputObjects(const ZorListPtr<ZorIQelObject>& iFirst, const ZorListPtr<ZorIQelObject>& iSecond,
+                                   ZorBody* iResult, void* = nullptr);
   // Reads the base record. The factory comes back null when the record can't be read or its objects can't be found or made.
   static void LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& oFactory, ZorTopData& oTopData, ZorBodyFreezeMode& oFreezeMode,
-                           ZorListPtr<ZorIQelObject>& oFirst, ZorListPtr<ZorIQelObject>& oSecond, ZorBody*& oResult, void* iScaleManager = nullptr);
+                           ZorListPtr<ZorIQelObject>& oFirst, ZorListPtr<ZorIQelObject>& oSecond, ZorBody*& oResult,
+                           void* iScaleManager = nullptr);
 
   void AppendWarning(ZorQelDiagnosis* iDiagnosis);  // takes its own reference
   ZorTopOpInError* GetWarning();                    // null when none; the caller flushes it

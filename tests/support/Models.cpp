@@ -25,9 +25,7 @@ TopoDS_Shape ReadPart(const std::string& iName) {
   return std::filesystem::exists(path) ? ReadStepFile(path.string()) : TopoDS_Shape();
 }
 
-static void SilenceTranslator() {
-  Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_PrinterOStream));
-}
+static void SilenceTranslator() { Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_PrinterOStream)); }
 
 TopoDS_Shape ReadStepFile(const std::string& iPath) {
   SilenceTranslator();
