@@ -97,12 +97,14 @@ class ZorMathBox {
            (iHigh[1] <= _High[1] + iTolerance) & (_Low[2] - iTolerance <= iLow[2]) & (iHigh[2] <= _High[2] + iTolerance);
   }
   double SquareGap(const double (&iLow)[3], const double (&iHigh)[3]) const {
+    // Twice the positive part is x + |x|; a comparison with 0 would become a branch that trees mispredict.
     double sum = 0;
     for (int axis = 0; axis < 3; axis++) {
-      const double gap = std::max(0.0, std::max(_Low[axis] - iHigh[axis], iLow[axis] - _High[axis]));
-      sum += gap * gap;
+      const double gap = std::max(_Low[axis] - iHigh[axis], iLow[axis] - _High[axis]);
+      const double twice = gap + std::abs(gap);
+      sum += twice * twice;
     }
-    return std::min(sum, ZorMathInfinite * ZorMathInfinite);
+    return std::min(sum / 4, ZorMathInfinite * ZorMathInfinite);
   }
 
   // Empty is infinitely inside out on every axis: then the comparisons need no special case.
