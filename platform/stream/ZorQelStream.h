@@ -26,8 +26,9 @@ class ZorPlatformAPI ZorQelStreamImpl {
 };
 
 // A replay record: nested blocks of typed fields, written and read in one order. Labels only name a field.
-// A read past the end of its block, or of a field of another type, leaves the caller's value. Closing a block skips what was not
-// read. Bytes may come from anywhere: every count is checked against what is left.
+// A read past the end of its block, or of a field of another type, leaves the caller's value; integers of all widths are one type
+// as long as the value fits. Closing a block skips what was not read. Bytes may come from anywhere: every count is checked
+// against what is left.
 class ZorPlatformAPI ZorQelStream {
  public:
   explicit ZorQelStream(ZorGeoFactory* iFactory = nullptr);                  // to write
@@ -38,8 +39,10 @@ class ZorPlatformAPI ZorQelStream {
 
   void OpenWriteStreamHeader(int iKind);
   void CloseWriteStreamHeader();
+  // Passes over unread fields. When the open block holds no further one, it was left open by a reader that refused it: the block
+  // after it is opened in its place.
   void OpenReadStreamHeader(int iKind);
-  void CloseReadStreamHeader();  // both pass over unread fields and blocks left open
+  void CloseReadStreamHeader();
   int IsAtEndOfBlock() const;
   int IsDamaged() const { return _IsDamaged; }  // a block or field did not fit what was there
 
@@ -72,21 +75,40 @@ class ZorPlatformAPI ZorQelStream {
   void WriteBodyList(const char* iLabel, const ZorListPtr<ZorBody>& iBodies);  // by tag
   void ReadBodyList(const char* iLabel, ZorListPtr<ZorBody>& ioBodies);        // unknown tags come back null
 
+  // Bodies that lists have named so far, each once: a reader elsewhere needs them.
+  const ZorListPtr<ZorBody>& GetNamedBodies() const { return _NamedBodies; }
+  void Append(const ZorQelStream& iOther);  // its blocks and fields follow here
+
   ZorGeoFactory* GetFactory() const { return _Factory; }  // where tags are looked up, or null
   void SetFactory(ZorGeoFactory* iFactory) { _Factory = iFactory; }
   ZorQelStreamImpl* GetImpl() { return &_Impl; }
 
  private:
+  struct Item {  // a field or block
+    char Type = 0;
+    std::size_t Start = 0, Size = 0;  // of its contents
+  };
+  std::size_t GetEndOfBlock() const { return _Blocks.empty() ? _Bytes.size() : _Blocks.back(); }
+  bool FindItem(Item& oItem);
+  bool ReadField(char iType, Item& oItem);
+  void WriteBytes(const void* iBytes, std::size_t iSize);
   template <class T>
   void Write(char iType, const T& iValue);
   template <class T>
   void Read(char iType, T& ioValue);
+  template <class T>
+  void ReadInteger(T& ioValue);
+  template <class T>
+  void WriteArray(char iType, std::span<const T> iValues);
+  template <class T>
+  void ReadArray(char iType, std::vector<T>& ioValues);
 
   std::vector<std::byte> _Bytes;
   std::vector<std::size_t> _Blocks;  // writing: where the open blocks' sizes stand; reading: where they end
   std::size_t _Position = 0;
   bool _IsDamaged = false;
   ZorGeoFactory* _Factory;
+  ZorListPtr<ZorBody> _NamedBodies;
   ZorQelStreamImpl _Impl;
 };
 using ZorMathStream = ZorQelStream;

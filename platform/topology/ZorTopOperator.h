@@ -9,6 +9,7 @@
 #include "topology/ZorTopData.h"
 
 class ZorExtTopOperator;
+class ZorQelProgressBar;
 class ZorTopCheckJournal;
 
 // Callers pass plain numbers.
@@ -45,6 +46,7 @@ class ZorPlatformAPI ZorQelOperator : public ZorQelVirtual {
 // Base of operators that make a body. It holds its inputs, hands out its result, and never owns either.
 class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
  public:
+  // The creator's reference to the extension is taken over.
   ZorTopOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData = nullptr, ZorBodyFreezeMode iFreezeMode = 1,
                  ZorExtTopOperator* iExtension = nullptr);
   ZorTopOperator(ZorGeoFactory* iFactory, ZorQelJournalList* iJournal, ZorBodyFreezeMode iFreezeMode = 1,
@@ -53,13 +55,11 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   ZorTopOperator& operator=(const ZorTopOperator&) = delete;
   ~ZorTopOperator() override;
 
-  int Run() override;
   const ZorString& GetOperatorId() const override;
   int IsTopological() const override { return 1; }
   void Dump(ZorQelOutput& ioOutput) override;
   void WriteInput(ZorQelStream& ioStream) override;  // the base record
   int CheckOutput(ZorQelOutput& ioReport) override;
-  void WriteOutput(ZorQelStream& ioStream) override;
   int RunOperator() override;  // the extension's, when there is one
 
   virtual ZorBody* GetResult(ZorQelJournalList* iJournal);
@@ -75,10 +75,11 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   ZorGeoFactory* GetFactory() const { return _Factory; }
   ZorTopData* GetTopData() { return &_TopData; }  // a copy made at construction, never null
   ZorQelJournalList* GetJournal() const { return _TopData.GetJournal(); }
-  ZorExtTopOperator* GetTopExtensible(int iRequest = 1);  // null when there is none
-  ZorExtTopOperator* RequireExtensible();                 // makes one when there is none
+  // The extension. Request 1 makes a plain one when there is none, 0 then answers null.
+  ZorExtTopOperator* GetTopExtensible(int iRequest = 1);
+  ZorExtTopOperator* RequireExtensible() { return GetTopExtensible(1); }
 
-  // Inputs declared with type 33 come back in the first list of a record, those with 32 in the second.
+  // Inputs declared with type 33 come back in the first list of a record, those with 32 in the second. Null is passed over.
   void AddInputBody(ZorBody* iBody, int iType);
   void AddInputObject(ZorIQelObject* iObject, int iType);
   void DefineInputAndOutputObjects(const ZorListPtr<ZorIQelObject>& iFirst, const ZorListPtr<ZorIQelObject>& iSecond,
@@ -88,22 +89,32 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
                            ZorListPtr<ZorIQelObject>& oFirst, ZorListPtr<ZorIQelObject>& oSecond, ZorBody*& oResult,
                            void* iScaleManager = nullptr);
 
-  void AppendWarning(ZorQelDiagnosis* iDiagnosis);  // takes its own reference
-  ZorTopOpInError* GetWarning();                    // null when none; the caller flushes it
+  // Kept in warning mode 701 alone, until the next run. Takes its own reference.
+  void AppendWarning(ZorQelDiagnosis* iDiagnosis);
+  ZorTopOpInError* GetWarning() const;  // null when none; the caller flushes it
 
  protected:
   ZorBody* _Result = nullptr;
 
  private:
+  friend class ZorQelOperator;
+  friend class ZorExtTopOperator;
+  void DeclareInputs();
+  void WriteBaseRecord(ZorQelStream& ioStream);
+  void DumpBase(ZorQelOutput& ioOutput) const;
+
   ZorHandle<ZorGeoFactory> _Factory;
   ZorTopData _TopData;
   ZorBodyFreezeMode _FreezeMode;
   ZorHandle<ZorExtTopOperator> _Extension;
   ZorListPtr<ZorIQelObject> _FirstInputs, _SecondInputs;
   std::vector<ZorHandle<ZorQelDiagnosis>> _Warnings;
+  bool _HasRun = false;
+  int _Code = 0;  // of the last run through an extension
 };
 
-// The implementation side of an operator made of an interface and a counted engine.
+// The implementation side of an operator made of an interface and a counted engine. It outlives its operator when somebody else
+// holds it, and may then serve another one; without operator its queries answer null and its results go nowhere.
 class ZorPlatformAPI ZorExtTopOperator : public ZorBaseUnknown {
   ZorDeclareClass;
   ZorExtTopOperator() = default;
@@ -112,14 +123,28 @@ class ZorPlatformAPI ZorExtTopOperator : public ZorBaseUnknown {
   virtual void WriteInput(ZorQelStream& ioStream);
   virtual int CheckOutput(ZorQelOutput& ioReport);
   virtual void RequireDefinitionOfInputAndOutputObjects();
-  virtual int AllowMultiRun();
+  virtual int AllowMultiRun();  // 0: a second run answers like the first and computes nothing
   virtual int RunOperator();
   ZorGeoFactory* GetFactory() const;
   ZorTopData* GetTopData() const;
   void SetResult(ZorBody* iResult);
-  void SetNoInputObjects() { _HasNoInputs = true; }
+  void AddInputBody(ZorBody* iBody, int iType);
+  void AddInputObject(ZorIQelObject* iObject, int iType);
+  void SetNoInputObjects() { _HasNoInputs = true; }  // records then list none
   int HasNoInputObjects() const { return _HasNoInputs; }
+  // Stored for operators that look at them.
   void SetBehaviour(int iBehaviour) { _Behaviour = iBehaviour; }
+  int GetBehaviour() const { return _Behaviour; }
+  void SetParentProgressBar(ZorQelProgressBar* iBar, double iFrom, double iTo) {
+    _ParentBar = iBar;
+    _ParentFrom = iFrom;
+    _ParentTo = iTo;
+  }
+  ZorQelProgressBar* GetParentProgressBar(double& oFrom, double& oTo) const {
+    oFrom = _ParentFrom;
+    oTo = _ParentTo;
+    return _ParentBar;
+  }
 
  protected:
   friend class ZorTopOperator;
@@ -128,6 +153,8 @@ class ZorPlatformAPI ZorExtTopOperator : public ZorBaseUnknown {
  private:
   bool _HasNoInputs = false;
   int _Behaviour = 0;
+  ZorQelProgressBar* _ParentBar = nullptr;
+  double _ParentFrom = 0, _ParentTo = 0;
 };
 
 // A recorded result, to compare a replay with.

@@ -1,0 +1,154 @@
+#include "topology/ZorTopOperator.h"
+
+#include "system/ZorMetaClass.h"
+
+static const ZorString& GetEmptyText() {
+  static const ZorString text;
+  return text;
+}
+
+ZorQelOperator::~ZorQelOperator() = default;
+
+int ZorQelOperator::Run() {
+  if (auto* const top = dynamic_cast<ZorTopOperator*>(this)) top->_Warnings.clear();
+  return RunOperator();
+}
+
+const ZorString& ZorQelOperator::GetOperatorId() const { return GetEmptyText(); }
+int ZorQelOperator::IsTopological() const { return 0; }
+bool ZorQelOperator::ValidateTopOutput(ZorTopCheckJournal*, ZorQelOutput&) { return true; }
+void ZorQelOperator::Dump(ZorQelOutput& ioOutput) { ioOutput << "Operator : " << GetOperatorId() << "\n"; }
+void ZorQelOperator::WriteInput(ZorQelStream&) {}
+void ZorQelOperator::DumpOutput(ZorQelStream&, ZorQelOutput&, int) {}
+void ZorQelOperator::DumpOutput(ZorQelOutput&) {}
+int ZorQelOperator::CheckOutput(ZorQelOutput&) { return 0; }
+void ZorQelOperator::WriteOutput(ZorQelStream&) {}
+bool ZorQelOperator::ValidateOutput(ZorQelStream&, ZorQelOutput&, int) { return true; }
+ZorExtQelReplay* ZorQelOperator::IsRecordable(short&, short&) { return nullptr; }
+
+ZorTopOperator::ZorTopOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBodyFreezeMode iFreezeMode,
+                               ZorExtTopOperator* iExtension)
+    : _Factory(iFactory),
+      _TopData(iTopData ? *iTopData : ZorTopData()),
+      _FreezeMode(iFreezeMode),
+      _Extension(ZorHandle<ZorExtTopOperator>::Adopt(iExtension)) {
+  if (_Extension) _Extension->_Operator = this;
+}
+
+ZorTopOperator::ZorTopOperator(ZorGeoFactory* iFactory, ZorQelJournalList* iJournal, ZorBodyFreezeMode iFreezeMode,
+                               ZorExtTopOperator* iExtension)
+    : ZorTopOperator(iFactory, static_cast<ZorTopData*>(nullptr), iFreezeMode, iExtension) {
+  SetJournal(iJournal);
+}
+
+ZorTopOperator::~ZorTopOperator() {
+  if (_Extension && _Extension->_Operator == this) _Extension->_Operator = nullptr;
+}
+
+const ZorString& ZorTopOperator::GetOperatorId() const { return _Extension ? _Extension->GetOperatorId() : GetEmptyText(); }
+
+// With an extension the work is the extension's. Its own base versions lead back to the parts below that do it for both.
+void ZorTopOperator::Dump(ZorQelOutput& ioOutput) { _Extension ? _Extension->Dump(ioOutput) : DumpBase(ioOutput); }
+void ZorTopOperator::WriteInput(ZorQelStream& ioStream) {
+  _Extension ? _Extension->WriteInput(ioStream) : WriteBaseRecord(ioStream);
+}
+int ZorTopOperator::CheckOutput(ZorQelOutput& ioReport) { return _Extension ? _Extension->CheckOutput(ioReport) : 0; }
+void ZorTopOperator::RequireDefinitionOfInputAndOutputObjects() {
+  if (_Extension) _Extension->RequireDefinitionOfInputAndOutputObjects();
+}
+
+int ZorTopOperator::RunOperator() {
+  if (!_Extension) ZorRaiseNotImplemented("run of a plain operator", __FILE__, __LINE__);
+  if (!_HasRun || _Extension->AllowMultiRun()) {
+    _Code = _Extension->RunOperator();
+    _HasRun = true;
+  }
+  return _Code;
+}
+
+void ZorTopOperator::DumpBase(ZorQelOutput& ioOutput) const {
+  ioOutput << "Operator : " << GetOperatorId() << "\nFreeze mode : " << _FreezeMode << "\nInputs :";
+  for (const ZorListPtr<ZorIQelObject>& inputs : {_FirstInputs, _SecondInputs})
+    for (const ZorIQelObject* input : inputs) ioOutput << " " << input->GetPersistentTag();
+  ioOutput << "\n";
+}
+
+void ZorTopOperator::WriteBaseRecord(ZorQelStream&) { ZorRaiseNotImplemented("replay record", __FILE__, __LINE__); }
+
+ZorBody* ZorTopOperator::GetResult(ZorQelJournalList*) { return _Result; }
+ZorBody* ZorTopOperator::GetResult() { return GetResult(nullptr); }
+int ZorTopOperator::GivesBodyAsResult() { return 1; }
+bool ZorTopOperator::HasConsistentResult(int& oCount, ZorError**& oErrors) {
+  oCount = 0;
+  oErrors = nullptr;
+  return true;
+}
+
+void ZorTopOperator::SetResult(ZorBody* iResult) {
+  _Result = iResult;
+  if (_Result && _FreezeMode == 1) _Result->Freeze();
+}
+
+ZorExtTopOperator* ZorTopOperator::GetTopExtensible(int iRequest) {
+  if (!_Extension && iRequest == 1) {
+    _Extension = ZorHandle<ZorExtTopOperator>::Adopt(new ZorExtTopOperator);
+    _Extension->_Operator = this;
+  }
+  return _Extension;
+}
+
+void ZorTopOperator::AddInputBody(ZorBody* iBody, int iType) { AddInputObject(iBody, iType); }
+
+void ZorTopOperator::AddInputObject(ZorIQelObject* iObject, int iType) {
+  static constexpr int modifiedInput = 33;
+  if (iObject) (iType == modifiedInput ? _FirstInputs : _SecondInputs).Append(iObject);
+}
+
+void ZorTopOperator::DefineInputAndOutputObjects(const ZorListPtr<ZorIQelObject>& iFirst,
+                                                 const ZorListPtr<ZorIQelObject>& iSecond, ZorBody* iResult, void*) {
+  _FirstInputs = iFirst;
+  _SecondInputs = iSecond;
+  _Result = iResult;
+}
+
+void ZorTopOperator::AppendWarning(ZorQelDiagnosis* iDiagnosis) {
+  static constexpr int keepsWarnings = 701;
+  if (iDiagnosis && GetWarningMode() == keepsWarnings) _Warnings.emplace_back(iDiagnosis);
+}
+
+ZorTopOpInError* ZorTopOperator::GetWarning() const {
+  if (_Warnings.empty()) return nullptr;
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  for (const ZorHandle<ZorQelDiagnosis>& warning : _Warnings) {
+    warning->AddRef();
+    diagnoses.Append(warning);
+  }
+  auto* const warnings = new ZorTopOpInError(0, _Warnings.front()->GetMsgId(), "ZorTopologicalOperators");
+  warnings->SetDiagnosisList(diagnoses, 0);
+  return warnings;
+}
+
+ZorImplementClass(ZorExtTopOperator, 1, ZorBaseUnknown, "ZorNull")
+
+    const ZorString& ZorExtTopOperator::GetOperatorId() const {
+  return GetEmptyText();
+}
+void ZorExtTopOperator::Dump(ZorQelOutput& ioOutput) {
+  if (_Operator) _Operator->DumpBase(ioOutput);
+}
+void ZorExtTopOperator::WriteInput(ZorQelStream& ioStream) {
+  if (_Operator) _Operator->WriteBaseRecord(ioStream);
+}
+int ZorExtTopOperator::CheckOutput(ZorQelOutput&) { return 0; }
+void ZorExtTopOperator::RequireDefinitionOfInputAndOutputObjects() {}
+int ZorExtTopOperator::AllowMultiRun() { return 1; }
+int ZorExtTopOperator::RunOperator() { ZorRaiseNotImplemented("run of a plain extension", __FILE__, __LINE__); }
+ZorGeoFactory* ZorExtTopOperator::GetFactory() const { return _Operator ? _Operator->GetFactory() : nullptr; }
+ZorTopData* ZorExtTopOperator::GetTopData() const { return _Operator ? _Operator->GetTopData() : nullptr; }
+void ZorExtTopOperator::SetResult(ZorBody* iResult) {
+  if (_Operator) _Operator->SetResult(iResult);
+}
+void ZorExtTopOperator::AddInputBody(ZorBody* iBody, int iType) { AddInputObject(iBody, iType); }
+void ZorExtTopOperator::AddInputObject(ZorIQelObject* iObject, int iType) {
+  if (_Operator) _Operator->AddInputObject(iObject, iType);
+}
