@@ -11,6 +11,7 @@
 #include "math/ZorMathSetOfPointsND.h"
 
 class ZorBody;
+class ZorCldPolygon;
 
 // The container in which all objects of a model are made. Several live at once, each with its own resolution; two threads may
 // work in two of them, and several may read one.
@@ -87,4 +88,5 @@ class ZorPlatformAPI ZorGeoFactoryProtected {
   static ZorGeoFactoryProtected* GetFactoryProtectedInterface(ZorGeoFactory* iFactory);  // null without factory
   // An edge curve around one curve within the limits (null: its own).
   ZorEdgeCurve* CreateSimCurve(ZorCurve* iCurve, const ZorCrvLimits* iLimits = nullptr, short iOrientation = 1);
+  ZorCldPolygon* CreateCldPolygon(void* iGenerator);  // empty; the generator makes no difference. See mesh/ZorCldPolygon.h
 };

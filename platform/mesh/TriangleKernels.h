@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cmath>
+#include <tuple>
+
+#include "mesh/ZorPolyTriangleTests.h"
+
+// The arithmetic of the tests on triangles, inline for the trees. Include it in sources alone.
+
+// Neighbours must compute the very same numbers at their common edge: no product may be fused into a sum on one side of it.
+#ifdef __FP_FAST_FMA
+#pragma GCC optimize("fp-contract=off")
+#endif
+
+// Nearest point of the edge from corner `iEdge` to the next one. Two triangles with this edge answer the same distance to the
+// last bit, whichever way they run it.
+inline void FootOnEdge(const ZorMathPoint& iPoint, const ZorMathPoint (&iCorners)[3], int iEdge, ZorPolyTriangleFoot& oFoot) {
+  int start = iEdge, end = (iEdge + 1) % 3;
+  const auto key = [&](int corner) { return std::tie(iCorners[corner].X, iCorners[corner].Y, iCorners[corner].Z); };
+  if (key(end) < key(start)) std::swap(start, end);
+  const ZorMathVector edge = iCorners[end] - iCorners[start];
+  const double weight = ((iPoint - iCorners[start]) * edge) / edge.SquareNorm();
+  oFoot = {(iCorners[start] + weight * edge - iPoint).SquareNorm(), iEdge + 1, {0, 0, 0}};
+  oFoot.Weight[start] = 1 - weight;
+  oFoot.Weight[end] = weight;
+}
+
+inline void FootAtCorner(const ZorMathPoint& iPoint, const ZorMathPoint (&iCorners)[3], int iCorner, ZorPolyTriangleFoot& oFoot) {
+  oFoot = {(iCorners[iCorner] - iPoint).SquareNorm(), iCorner + 4, {0, 0, 0}};
+  oFoot.Weight[iCorner] = 1;
+}
+
+// False for a triangle without height.
+inline bool FootOnTriangle(const ZorMathPoint& iPoint, const ZorMathPoint (&iCorners)[3], double iLeastHeight,
+                           ZorPolyTriangleFoot& oFoot) {
+  const ZorMathVector ab = iCorners[1] - iCorners[0], ac = iCorners[2] - iCorners[0], bc = iCorners[2] - iCorners[1];
+  const double longest = std::max({ab.SquareNorm(), ac.SquareNorm(), bc.SquareNorm()});
+  const double least = std::max(iLeastHeight * iLeastHeight, 1e-24 * longest);
+  const ZorMathVector normal = ab ^ ac;
+  const double squareNormal = normal.SquareNorm();
+  if (!(squareNormal > least * longest)) return false;
+
+  // Which of the regions around the triangle holds the point: first the corners, then the edges.
+  const ZorMathVector ap = iPoint - iCorners[0];
+  const double d1 = ab * ap, d2 = ac * ap;
+  if (d1 <= 0 && d2 <= 0) return FootAtCorner(iPoint, iCorners, 0, oFoot), true;
+  const ZorMathVector bp = iPoint - iCorners[1];
+  const double d3 = ab * bp, d4 = ac * bp;
+  if (d3 >= 0 && d4 <= d3) return FootAtCorner(iPoint, iCorners, 1, oFoot), true;
+  const ZorMathVector cp = iPoint - iCorners[2];
+  const double d5 = ab * cp, d6 = ac * cp;
+  if (d6 >= 0 && d5 <= d6) return FootAtCorner(iPoint, iCorners, 2, oFoot), true;
+  // Twice the signed areas over each edge, seen along the normal, times its length.
+  const double overAB = (ab ^ ap) * normal, overBC = (bc ^ bp) * normal, overCA = (ap ^ ac) * normal;
+  if (overAB <= 0 && d1 >= 0 && d3 <= 0) return FootOnEdge(iPoint, iCorners, 0, oFoot), true;
+  if (overCA <= 0 && d2 >= 0 && d6 <= 0) return FootOnEdge(iPoint, iCorners, 2, oFoot), true;
+  if (overBC <= 0 && d4 - d3 >= 0 && d5 - d6 >= 0) return FootOnEdge(iPoint, iCorners, 1, oFoot), true;
+
+  const double height = ap * normal;
+  oFoot = {height * height / squareNormal, 0, {0, overCA / squareNormal, overAB / squareNormal}};
+  oFoot.Weight[0] = 1 - oFoot.Weight[1] - oFoot.Weight[2];
+  return true;
+}
+
+// A ray turned and sheared so that it runs from the origin along an axis. The test of a triangle is then one in the plane, with
+// edge functions that are exact opposites for the two neighbours of an edge: one of them always takes the ray.
+class RayFrame {
+ public:
+  RayFrame(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection) : _Origin{iOrigin.X, iOrigin.Y, iOrigin.Z} {
+    const double direction[3] = {iDirection.X, iDirection.Y, iDirection.Z};
+    _Along = 0;
+    for (int axis = 1; axis < 3; axis++)
+      if (std::abs(direction[axis]) > std::abs(direction[_Along])) _Along = axis;
+    _First = (_Along + 1) % 3;
+    _Second = (_Along + 2) % 3;
+    _ShearFirst = direction[_First] / direction[_Along];
+    _ShearSecond = direction[_Second] / direction[_Along];
+    _Scale = 1 / direction[_Along];
+  }
+
+  bool Cross(const ZorMathPoint (&iCorners)[3], ZorPolyRayTriangleCrossing& oCrossing) const {
+    const Seen a = See(iCorners[0]), b = See(iCorners[1]), c = See(iCorners[2]);
+    const double first = c.X * b.Y - c.Y * b.X, second = a.X * c.Y - a.Y * c.X, third = b.X * a.Y - b.Y * a.X;
+    if ((first < 0 || second < 0 || third < 0) && (first > 0 || second > 0 || third > 0)) return false;
+    const double sum = first + second + third;
+    if (sum == 0) return false;
+    oCrossing = {(first * a.Z + second * b.Z + third * c.Z) / sum * _Scale, {first / sum, second / sum, third / sum}};
+    return true;
+  }
+
+ private:
+  struct Seen {
+    double X, Y, Z;
+  };
+  Seen See(const ZorMathPoint& iPoint) const {
+    const double point[3] = {iPoint.X - _Origin[0], iPoint.Y - _Origin[1], iPoint.Z - _Origin[2]};
+    return {point[_First] - _ShearFirst * point[_Along], point[_Second] - _ShearSecond * point[_Along], point[_Along]};
+  }
+  double _Origin[3];
+  double _ShearFirst, _ShearSecond, _Scale;
+  int _First, _Second, _Along;
+};

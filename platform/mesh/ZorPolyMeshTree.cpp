@@ -1,0 +1,308 @@
+#include "mesh/ZorPolyMeshTree.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "mesh/TriangleKernels.h"
+
+// Boxes are single precision and relative to the middle of the mesh: four fit one register. They are widened by more than what
+// rounding can do to them and to a question, so they never hide a triangle; triangles themselves are tested in double precision.
+namespace {
+
+using Float4 [[gnu::vector_size(16)]] = float;
+using Int4 [[gnu::vector_size(16)]] = int;
+
+constexpr double RoundingMargin = 0x1p-20;  // of the half size of the mesh
+constexpr int LeafSize = 4;
+constexpr int Bins = 16;
+
+Float4 Load(const float (&iValues)[4]) { return *reinterpret_cast<const Float4*>(iValues); }
+Float4 Spread(float iValue) { return Float4{iValue, iValue, iValue, iValue}; }
+Float4 Least(Float4 iFirst, Float4 iSecond) { return iFirst < iSecond ? iFirst : iSecond; }
+Float4 Greatest(Float4 iFirst, Float4 iSecond) { return iFirst > iSecond ? iFirst : iSecond; }
+
+struct Bounds {
+  Float4 Low = Spread(std::numeric_limits<float>::infinity()), High = Spread(-std::numeric_limits<float>::infinity());
+  void Add(const Bounds& iOther) {
+    Low = Least(Low, iOther.Low);
+    High = Greatest(High, iOther.High);
+  }
+  float HalfArea() const {
+    const Float4 size = High - Low;
+    return size[0] * size[1] + size[1] * size[2] + size[2] * size[0];
+  }
+};
+
+}  // namespace
+
+struct ZorPolyMeshTree::Item {
+  Bounds Box;
+  Float4 Middle;  // twice the centre
+  int Triangle;
+};
+
+namespace {
+
+// Bounds and number of the items whose middles fall into one slice of an axis.
+struct Slice {
+  Bounds Box;
+  int Count = 0;
+};
+
+// Where to divide the items so that the boxes of both parts cost the least to search (area x number).
+template <class Item>
+Item* Divide(Item* iFirst, Item* iLast, bool iByCount) {
+  Bounds middles;
+  for (const Item* item = iFirst; item != iLast; item++) middles.Add({item->Middle, item->Middle});
+  const Float4 extent = middles.High - middles.Low;
+  if (iByCount || !(std::max({extent[0], extent[1], extent[2]}) > 0)) {
+    const int axis = extent[0] >= extent[1] && extent[0] >= extent[2] ? 0 : extent[1] >= extent[2] ? 1 : 2;
+    Item* const half = iFirst + (iLast - iFirst) / 2;
+    std::nth_element(iFirst, half, iLast, [axis](const Item& first, const Item& second) {
+      return first.Middle[axis] < second.Middle[axis] ||
+             (first.Middle[axis] == second.Middle[axis] && first.Triangle < second.Triangle);
+    });
+    return half;
+  }
+
+  const auto sliceOf = [&](const Item& item, int axis) {
+    return std::min(Bins - 1, static_cast<int>((item.Middle[axis] - middles.Low[axis]) * (Bins / extent[axis])));
+  };
+  float leastCost = std::numeric_limits<float>::infinity();
+  int bestAxis = 0, bestSlice = 0;
+  for (int axis = 0; axis < 3; axis++) {
+    if (!(extent[axis] > 0)) continue;
+    Slice slices[Bins];
+    for (const Item* item = iFirst; item != iLast; item++) {
+      Slice& slice = slices[sliceOf(*item, axis)];
+      slice.Box.Add(item->Box);
+      slice.Count++;
+    }
+    float costAbove[Bins];
+    Slice above;
+    for (int slice = Bins - 1; slice > 0; slice--) {
+      above.Box.Add(slices[slice].Box);
+      above.Count += slices[slice].Count;
+      costAbove[slice] = above.Count ? above.Box.HalfArea() * static_cast<float>(above.Count) : 0;
+    }
+    Slice below;
+    for (int slice = 1; slice < Bins; slice++) {
+      below.Box.Add(slices[slice - 1].Box);
+      below.Count += slices[slice - 1].Count;
+      if (!below.Count || below.Count == iLast - iFirst) continue;
+      const float cost = below.Box.HalfArea() * static_cast<float>(below.Count) + costAbove[slice];
+      if (cost < leastCost) {
+        leastCost = cost;
+        bestAxis = axis;
+        bestSlice = slice;
+      }
+    }
+  }
+  // Coordinates near the limit of the numbers leave no cost to compare.
+  if (!bestSlice) return Divide(iFirst, iLast, true);
+  return std::partition(iFirst, iLast, [&](const Item& item) { return sliceOf(item, bestAxis) < bestSlice; });
+}
+
+// Deeper than this, nodes are halved by number: searches can rely on a short stack.
+constexpr int DeepestByCost = 32;
+constexpr int StackSize = 3 * (DeepestByCost + 32) + 4;
+
+}  // namespace
+
+ZorPolyMeshTree::ZorPolyMeshTree(const ZorIPolyMesh& iMesh, const ZorMathBox* iRegion) {
+  const std::span<const ZorPolyTriangle> triangles = iMesh.GetTriangles();
+  std::vector<int> kept;
+  kept.reserve(triangles.size());
+  for (int number = 1; number <= iMesh.GetLargestTriangle(); number++) {
+    if (!iMesh.IsTriangle(number)) continue;
+    ZorMathBox box;
+    for (const int vertex : iMesh.GetTriangle(number).Vertex) box.AddInside(iMesh.GetPoint(vertex));
+    if (iRegion && !iRegion->IsIntersecting(box, 0)) continue;
+    kept.push_back(number);
+    _Box.AddInside(box);
+  }
+  if (kept.empty()) return;
+  const ZorMathVector diagonal = _Box.GetHigh() - _Box.GetLow();
+  _Centre = _Box.GetLow() + 0.5 * diagonal;
+  _Size = std::max({diagonal.X, diagonal.Y, diagonal.Z}) / 2;
+  const double margin = std::max(_Size * RoundingMargin, 1e-30);
+
+  std::vector<Item> items(kept.size());
+  for (std::size_t place = 0; place < kept.size(); place++) {
+    Item& item = items[place];
+    item.Triangle = kept[place];
+    for (const int vertex : iMesh.GetTriangle(item.Triangle).Vertex) {
+      const ZorMathVector corner = iMesh.GetPoint(vertex) - _Centre;
+      const Float4 low = {static_cast<float>(corner.X - margin), static_cast<float>(corner.Y - margin),
+                          static_cast<float>(corner.Z - margin), 0};
+      const Float4 high = {static_cast<float>(corner.X + margin), static_cast<float>(corner.Y + margin),
+                           static_cast<float>(corner.Z + margin), 0};
+      item.Box.Add({low, high});
+    }
+    item.Middle = item.Box.Low + item.Box.High;
+  }
+  _Triangles.reserve(items.size());
+  _Nodes.reserve(items.size() / 2 + 1);
+  Build(items.data(), items.data() + items.size(), 0);
+  for (Triangle& triangle : _Triangles)
+    for (int corner = 0; corner < 3; corner++)
+      triangle.Corner[corner] = iMesh.GetPoint(iMesh.GetTriangle(triangle.Number).Vertex[corner]);
+}
+
+// Makes the node of these items and all below it; answers its place.
+int ZorPolyMeshTree::Build(Item* iFirst, Item* iLast, int iDepth) {
+  Item* limits[Width + 1] = {iFirst, iLast};
+  int parts = 1;
+  while (parts < Width) {
+    int largest = 0;
+    for (int part = 1; part < parts; part++)
+      if (limits[part + 1] - limits[part] > limits[largest + 1] - limits[largest]) largest = part;
+    if (limits[largest + 1] - limits[largest] <= LeafSize) break;
+    Item* const middle = Divide(limits[largest], limits[largest + 1], iDepth > DeepestByCost);
+    std::copy_backward(limits + largest + 1, limits + parts + 1, limits + parts + 2);
+    limits[largest + 1] = middle;
+    parts++;
+  }
+
+  const auto place = _Nodes.size();
+  Node node = {};
+  _Nodes.push_back(node);
+  for (int part = 0; part < Width; part++) {
+    Bounds box;
+    node.Child[part] = -1;
+    node.Count[part] = 0;
+    if (part < parts) {
+      for (const Item* item = limits[part]; item != limits[part + 1]; item++) box.Add(item->Box);
+      const auto count = static_cast<int>(limits[part + 1] - limits[part]);
+      if (count <= LeafSize) {
+        node.Child[part] = static_cast<int>(_Triangles.size());
+        node.Count[part] = count;
+        for (const Item* item = limits[part]; item != limits[part + 1]; item++) _Triangles.push_back({{}, item->Triangle});
+      } else {
+        node.Child[part] = Build(limits[part], limits[part + 1], iDepth + 1);
+      }
+    }
+    for (int axis = 0; axis < 3; axis++) {
+      node.Low[axis][part] = box.Low[axis];
+      node.High[axis][part] = box.High[axis];
+    }
+  }
+  _Nodes[place] = node;
+  return static_cast<int>(place);
+}
+
+int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound, ZorPolyFoot& oFoot) const {
+  if (_Nodes.empty() || !(iSquareBound >= 0)) return 0;
+  const ZorMathVector point = iPoint - _Centre;
+  const Float4 place[3] = {Spread(static_cast<float>(point.X)), Spread(static_cast<float>(point.Y)),
+                           Spread(static_cast<float>(point.Z))};
+  // Rounding can make a squared distance to a box too large by less than this share.
+  const auto limitOf = [](double bound) { return static_cast<float>(std::min(bound * (1 + 1e-6) + 1e-37, 1e38)); };
+
+  struct Waiting {
+    float SquareDistance;
+    int Child, Count;
+  };
+  Waiting stack[StackSize];
+  int waiting = 0;
+  stack[waiting++] = {0, 0, 0};
+  ZorPolyFoot best;
+  best.SquareDistance = iSquareBound;
+  best.Triangle = std::numeric_limits<int>::max();
+  float limit = limitOf(iSquareBound);
+  while (waiting) {
+    const Waiting next = stack[--waiting];
+    if (next.SquareDistance > limit) continue;
+    for (int triangle = next.Child; triangle < next.Child + next.Count; triangle++) {
+      const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
+      ZorPolyTriangleFoot foot;
+      if (!FootOnTriangle(iPoint, tested.Corner, 0, foot)) continue;
+      if (foot.SquareDistance > best.SquareDistance ||
+          (foot.SquareDistance == best.SquareDistance && tested.Number > best.Triangle))
+        continue;
+      static_cast<ZorPolyTriangleFoot&>(best) = foot;
+      best.Triangle = tested.Number;
+      limit = limitOf(best.SquareDistance);
+    }
+    if (next.Count) continue;
+
+    const Node& node = _Nodes[static_cast<std::size_t>(next.Child)];
+    Float4 distances = {};
+    for (int axis = 0; axis < 3; axis++) {
+      const Float4 gap = Greatest(Greatest(Load(node.Low[axis]) - place[axis], place[axis] - Load(node.High[axis])), Float4{});
+      distances += gap * gap;
+    }
+    // The nearest goes on top of the stack.
+    const int first = waiting;
+    for (int part = 0; part < Width; part++) {
+      if (!(distances[part] <= limit)) continue;
+      int position = waiting++;
+      for (; position > first && stack[position - 1].SquareDistance < distances[part]; position--)
+        stack[position] = stack[position - 1];
+      stack[position] = {distances[part], node.Child[part], node.Count[part]};
+    }
+  }
+  if (best.Triangle == std::numeric_limits<int>::max()) return 0;
+  oFoot = best;
+  return 1;
+}
+
+void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, double iFrom, double iTo,
+                               std::vector<ZorPolyHit>& ioHits) const {
+  if (_Nodes.empty() || iDirection.SquareNorm() == 0) return;
+  // The part of the ray inside the mesh's box, so that single precision suffices from there on.
+  const double origin[3] = {iOrigin.X - _Centre.X, iOrigin.Y - _Centre.Y, iOrigin.Z - _Centre.Z};
+  const double direction[3] = {iDirection.X, iDirection.Y, iDirection.Z};
+  const double half[3] = {_Box.GetHigh().X - _Centre.X, _Box.GetHigh().Y - _Centre.Y, _Box.GetHigh().Z - _Centre.Z};
+  const double margin = _Size * RoundingMargin;
+  double from = iFrom, to = iTo;
+  for (int axis = 0; axis < 3; axis++) {
+    if (direction[axis] == 0) {
+      if (std::abs(origin[axis]) > half[axis] + margin) return;
+      continue;
+    }
+    const double low = (-half[axis] - margin - origin[axis]) / direction[axis];
+    const double high = (half[axis] + margin - origin[axis]) / direction[axis];
+    from = std::max(from, std::min(low, high));
+    to = std::min(to, std::max(low, high));
+  }
+  if (!(from <= to)) return;
+
+  const double steepest = std::max({std::abs(direction[0]), std::abs(direction[1]), std::abs(direction[2])});
+  Float4 start[3], inverse[3];
+  for (int axis = 0; axis < 3; axis++) {
+    const double slope = direction[axis] / steepest;
+    start[axis] = Spread(static_cast<float>(origin[axis] + from * direction[axis]));
+    inverse[axis] = Spread(static_cast<float>(std::abs(slope) > 1e-12 ? 1 / slope : 1e12));
+  }
+  const Float4 length = Spread(static_cast<float>((to - from) * steepest * (1 + 1e-6)));
+
+  const RayFrame frame(iOrigin, iDirection);
+  int stack[StackSize];
+  int waiting = 0;
+  stack[waiting++] = 0;
+  while (waiting) {
+    const Node& node = _Nodes[static_cast<std::size_t>(stack[--waiting])];
+    Float4 entry = {}, exit = length;
+    for (int axis = 0; axis < 3; axis++) {
+      const Float4 low = (Load(node.Low[axis]) - start[axis]) * inverse[axis];
+      const Float4 high = (Load(node.High[axis]) - start[axis]) * inverse[axis];
+      entry = Greatest(entry, Least(low, high));
+      exit = Least(exit, Greatest(low, high));
+    }
+    const Int4 isHit = entry <= exit;
+    for (int part = 0; part < Width; part++) {
+      if (!isHit[part] || node.Child[part] < 0) continue;
+      if (!node.Count[part]) {
+        stack[waiting++] = node.Child[part];
+        continue;
+      }
+      for (int triangle = node.Child[part]; triangle < node.Child[part] + node.Count[part]; triangle++) {
+        const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
+        ZorPolyRayTriangleCrossing crossing;
+        if (frame.Cross(tested.Corner, crossing) && crossing.Parameter >= iFrom && crossing.Parameter <= iTo)
+          ioHits.push_back({tested.Number, crossing.Parameter});
+      }
+    }
+  }
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "mesh/ZorIPolyMesh.h"
+#include "mesh/ZorPolyTriangleTests.h"
+
+struct ZorPolyFoot : ZorPolyTriangleFoot {
+  int Triangle = 0;
+};
+struct ZorPolyHit {
+  int Triangle = 0;
+  double Parameter = 0;
+};
+
+// The triangles of a mesh sorted for questions in space. It copies what it needs: the mesh may change or go afterwards. Asking
+// allocates nothing and may be done from any thread. A triangle without height is never the nearest one.
+class ZorPlatformAPI ZorPolyMeshTree {
+ public:
+  // With a region, only triangles whose boxes touch it.
+  explicit ZorPolyMeshTree(const ZorIPolyMesh& iMesh, const ZorMathBox* iRegion = nullptr);
+
+  int GetNumberOfTriangles() const { return static_cast<int>(_Triangles.size()); }
+  const ZorMathBox& GetBox() const { return _Box; }  // of the triangles kept
+
+  // The nearest triangle whose squared distance is not above the bound; of equals the lowest number. 0 when there is none, the
+  // foot then stays as it was.
+  int FindClosest(const ZorMathPoint& iPoint, double iSquareBound, ZorPolyFoot& oFoot) const;
+  // Appends every crossing with a parameter from iFrom to iTo, in no particular order. No ray slips through a common edge; one
+  // that runs exactly through it may hit both triangles. The direction need not be unit.
+  void FindHits(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, double iFrom, double iTo,
+                std::vector<ZorPolyHit>& ioHits) const;
+
+ private:
+  static constexpr int Width = 4;  // boxes that one step of the processor compares
+  struct alignas(64) Node {
+    float Low[3][Width], High[3][Width];
+    std::int32_t Child[Width];  // a node, or the first triangle of a leaf; -1 where there is no box
+    std::int32_t Count[Width];  // triangles of a leaf, 0 for a node
+  };
+  struct Triangle {
+    ZorMathPoint Corner[3];
+    int Number;
+  };
+  struct Item;
+  int Build(Item* iFirst, Item* iLast, int iDepth);
+
+  std::vector<Node> _Nodes;  // the first one is the root
+  std::vector<Triangle> _Triangles;
+  ZorMathBox _Box;
+  ZorMathPoint _Centre;  // boxes are relative to it
+  double _Size = 0;
+};
