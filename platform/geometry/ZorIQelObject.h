@@ -61,6 +61,7 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
 
  private:
   friend class ZorGeoFactory;
+  friend class ZorModelReader;
   template <class T>
   friend class ZorUse;
   void BeginUse();

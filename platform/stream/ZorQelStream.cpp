@@ -185,12 +185,14 @@ void ZorQelStream::WriteArray(char iType, std::span<const T> iValues) {
 }
 
 template <class T>
-void ZorQelStream::ReadArray(char iType, std::vector<T>& ioValues) {
+bool ZorQelStream::ReadArray(char iType, std::vector<T>& ioValues) {
   Item item;
-  if (!ReadField(iType, item)) return;
+  if (!ReadField(iType, item)) return false;
   ioValues.resize(item.Size / sizeof(T));
   if (item.Size > 0) std::memcpy(ioValues.data(), &_Bytes[item.Start], item.Size);
+  return true;
 }
+bool ZorQelStream::ReadTags(std::vector<std::int32_t>& oTags) { return ReadArray(longArrayType, oTags); }
 
 void ZorQelStream::WriteShort(const char*, std::int16_t iValue) { Write(shortType, iValue); }
 void ZorQelStream::ReadShort(const char*, std::int16_t& ioValue) { ReadInteger(ioValue); }

@@ -3,11 +3,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <unordered_set>
 #include <vector>
 
 #include "math/ZorMathPoint.h"
 #include "math/ZorMathTransformation.h"
 #include "math/ZorMathVector.h"
+#include "system/ZorBaseUnknown.h"
 #include "system/ZorExport.h"
 #include "system/ZorList.h"
 #include "system/ZorString.h"
@@ -77,6 +79,11 @@ class ZorPlatformAPI ZorQelStream {
 
   // Bodies that lists have named so far, each once: a reader elsewhere needs them.
   const ZorListPtr<ZorBody>& GetNamedBodies() const { return _NamedBodies; }
+  // Objects of the model that stand in the record, by tag.
+  int IsStored(std::uint32_t iTag) const { return _StoredTags.count(iTag) > 0; }
+  void SetStored(std::uint32_t iTag) { _StoredTags.insert(iTag); }
+  // What a reader makes without an owner: it lives as long as the stream. Null is passed over.
+  void KeepAlive(ZorBaseUnknown* iObject) { _Kept.emplace_back(iObject); }
   void Append(const ZorQelStream& iOther);  // its blocks and fields follow here
 
   ZorGeoFactory* GetFactory() const { return _Factory; }  // where tags are looked up, or null
@@ -101,7 +108,8 @@ class ZorPlatformAPI ZorQelStream {
   template <class T>
   void WriteArray(char iType, std::span<const T> iValues);
   template <class T>
-  void ReadArray(char iType, std::vector<T>& ioValues);
+  bool ReadArray(char iType, std::vector<T>& ioValues);
+  bool ReadTags(std::vector<std::int32_t>& oTags);
 
   std::vector<std::byte> _Bytes;
   std::vector<std::size_t> _Blocks;  // writing: where the open blocks' sizes stand; reading: where they end
@@ -109,6 +117,8 @@ class ZorPlatformAPI ZorQelStream {
   bool _IsDamaged = false;
   ZorGeoFactory* _Factory;
   ZorListPtr<ZorBody> _NamedBodies;
+  std::unordered_set<std::uint32_t> _StoredTags;
+  std::vector<ZorHandle<ZorBaseUnknown>> _Kept;
   ZorQelStreamImpl _Impl;
 };
 using ZorMathStream = ZorQelStream;

@@ -1,6 +1,8 @@
 #include "topology/ZorTopOperator.h"
 
 #include "system/ZorMetaClass.h"
+#include "topology/ZorBodyFigures.h"
+#include "topology/ZorReplayRecorder.h"
 
 static const ZorString& GetEmptyText() {
   static const ZorString text;
@@ -11,7 +13,10 @@ ZorQelOperator::~ZorQelOperator() = default;
 
 int ZorQelOperator::Run() {
   if (auto* const top = dynamic_cast<ZorTopOperator*>(this)) top->_Warnings.clear();
-  return RunOperator();
+  ZorReplayRecorder::Recording recording(*this);
+  const int code = RunOperator();
+  recording.WriteOutput();
+  return code;
 }
 
 const ZorString& ZorQelOperator::GetOperatorId() const { return GetEmptyText(); }
@@ -66,14 +71,42 @@ int ZorTopOperator::RunOperator() {
   return _Code;
 }
 
+void ZorTopOperator::DumpOutput(ZorQelOutput& ioOutput) {
+  ioOutput << "Result : ";
+  if (!_Result) {
+    ioOutput << "none\n";
+    return;
+  }
+  ioOutput << _Result->GetPersistentTag() << "\n";
+  ZorBodyFigures(*_Result).Dump(ioOutput);
+}
+
+bool ZorTopOperator::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
+  if (!iRecorded) {
+    ZorQelnull(__FILE__, __LINE__);
+    return false;
+  }
+  const ZorBody* const recorded = iRecorded->GetOutputBody();
+  if (!_Result || !recorded) {
+    const bool isSame = !_Result && !recorded;
+    if (!isSame) ioReport << (recorded ? "Result is missing\n" : "Recorded run had no result\n");
+    return isSame;
+  }
+  const ZorBodyFigures expected(*recorded), figures(*_Result);
+  if (figures.IsAlike(expected, recorded->GetFactory()->GetResolution())) return true;
+  ioReport << "Recorded result :\n";
+  expected.Dump(ioReport);
+  ioReport << "Result :\n";
+  figures.Dump(ioReport);
+  return false;
+}
+
 void ZorTopOperator::DumpBase(ZorQelOutput& ioOutput) const {
   ioOutput << "Operator : " << GetOperatorId() << "\nFreeze mode : " << _FreezeMode << "\nInputs :";
   for (const ZorListPtr<ZorIQelObject>& inputs : {_FirstInputs, _SecondInputs})
     for (const ZorIQelObject* input : inputs) ioOutput << " " << input->GetPersistentTag();
   ioOutput << "\n";
 }
-
-void ZorTopOperator::WriteBaseRecord(ZorQelStream&) { ZorRaiseNotImplemented("replay record", __FILE__, __LINE__); }
 
 ZorBody* ZorTopOperator::GetResult(ZorQelJournalList*) { return _Result; }
 ZorBody* ZorTopOperator::GetResult() { return GetResult(nullptr); }
@@ -151,4 +184,12 @@ void ZorExtTopOperator::SetResult(ZorBody* iResult) {
 void ZorExtTopOperator::AddInputBody(ZorBody* iBody, int iType) { AddInputObject(iBody, iType); }
 void ZorExtTopOperator::AddInputObject(ZorIQelObject* iObject, int iType) {
   if (_Operator) _Operator->AddInputObject(iObject, iType);
+}
+
+int ZorTopCheckType::IsBodyOneDimensionValid(ZorBody* iBody, int iLow, int iHigh, int) {
+  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+  const int dimension = iBody->GetDimension();
+  if (dimension < iLow || dimension > iHigh)
+    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorTopologicalOperators", std::to_string(iLow).c_str());
+  return 1;
 }

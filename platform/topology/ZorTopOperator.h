@@ -59,7 +59,11 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   int IsTopological() const override { return 1; }
   void Dump(ZorQelOutput& ioOutput) override;
   void WriteInput(ZorQelStream& ioStream) override;  // the base record
+  using ZorQelOperator::DumpOutput;
+  void DumpOutput(ZorQelOutput& ioOutput) override;  // the figures of the result
   int CheckOutput(ZorQelOutput& ioReport) override;
+  // Whether the result has the figures of the recorded one: cells, length, area, volume and box.
+  bool ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) override;
   int RunOperator() override;  // the extension's, when there is one
 
   virtual ZorBody* GetResult(ZorQelJournalList* iJournal);
@@ -99,6 +103,7 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
  private:
   friend class ZorQelOperator;
   friend class ZorExtTopOperator;
+  friend class ZorReplayRecorder;
   void DeclareInputs();
   void WriteBaseRecord(ZorQelStream& ioStream);
   void DumpBase(ZorQelOutput& ioOutput) const;
@@ -172,17 +177,18 @@ class ZorPlatformAPI ZorTopCheckType {
   static int IsBodyOneDimensionValid(ZorBody* iBody, int iLow, int iHigh, int);
 };
 
-// An operator with several solutions, each with its journal. GetResult answers the current one.
+// An operator with several solutions, each with its journal. A walk over them: `BeginningResult(); while (NextResult()) ...`.
+// GetResult answers the current one, the first before any walk, and copies its journal into the one given.
 class ZorPlatformAPI ZorTopMultiResult : public ZorTopOperator {
  public:
   using ZorTopOperator::ZorTopOperator;
-  ~ZorTopMultiResult() override;
+  ~ZorTopMultiResult() override;  // the bodies stay
   using ZorTopOperator::GetResult;
   ZorBody* GetResult(ZorQelJournalList* iJournal) override;
-  void AddResults(ZorBody** iBodies, ZorQelJournalList** iJournals, int iCount);  // takes both over
-  void ReleaseResults();
+  void AddResults(ZorBody** iBodies, ZorQelJournalList** iJournals, int iCount);  // takes bodies and journals over
+  void ReleaseResults();  // and removes the bodies that nobody has asked for
   virtual int GetNumberOfResults();
-  virtual int GetNumCur();
+  virtual int GetNumCur();   // the position of the current one, from 1; 0 when there is none
   virtual int NextResult();  // 0 at the end
   virtual void BeginningResult();
 
@@ -193,5 +199,5 @@ class ZorPlatformAPI ZorTopMultiResult : public ZorTopOperator {
     bool IsTaken;
   };
   std::vector<Solution> _Solutions;
-  std::size_t _Current = 0;
+  std::size_t _Walked = 0;  // solutions up to and with the current one
 };

@@ -1,0 +1,440 @@
+#include "topology/ZorModelStream.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorGeometryStream.h"
+#include "system/ZorError.h"
+#include "topology/ZorTopBuilder.h"
+
+// A model section: the tags of its objects; each object, after those that it refers to by their place (from 1, 0 for none); the
+// links of cells to their supports, by tag. Kinds are the numbers that stand in files.
+enum ObjectKind {
+  KnownObject,  // stored earlier in the same stream
+  CurveObject,
+  PCurveObject,
+  EdgeCurveObject,
+  SurfaceObject,
+  PointObject,
+  PointOnCurveObject,
+  PointOnEdgeCurveObject,
+  PointOnSurfaceObject,
+  MacroPointObject,
+  VertexObject,
+  EdgeObject,
+  FaceObject,
+  VolumeObject,
+  DomainObject,
+  BodyObject,
+  LastKind = BodyObject
+};
+
+void ZorModelWriter::PutParam(const ZorCrvParam& iParam) {
+  _Numbers.Put(iParam.GetValue());
+  _Numbers.Put(iParam.GetArc());
+}
+
+static void PutLimits(const ZorCrvLimits& iLimits, ZorNumberWriter& ioNumbers) {
+  ioNumbers.Put(iLimits.GetLow().GetValue());
+  ioNumbers.Put(iLimits.GetHigh().GetValue());
+}
+
+static void PutPoint(const ZorMathPoint& iPoint, ZorNumberWriter& ioNumbers) {
+  for (const double value : {iPoint.X, iPoint.Y, iPoint.Z}) ioNumbers.Put(value);
+}
+
+// The place of an object in the record, where it is put now if it isn't there yet.
+int ZorModelWriter::Refer(const ZorIQelObject* iObject) {
+  if (!iObject) return 0;
+  const auto known = _Places.find(iObject);
+  if (known != _Places.end()) return known->second;
+  if (_Stream->IsStored(iObject->GetPersistentTag()))
+    _Numbers.Put(KnownObject);
+  else
+    PutObject(*iObject);
+  _Objects.push_back(iObject);
+  return _Places[iObject] = static_cast<int>(_Objects.size());
+}
+
+void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
+  if (const auto* const edgeCurve = dynamic_cast<const ZorEdgeCurve*>(&iObject)) {
+    const ZorListVal<ZorEdgeCurveMember> members = edgeCurve->GetMembers();
+    std::vector<int> places;
+    for (const ZorEdgeCurveMember& member : members) places.push_back(Refer(member.Curve));
+    _Numbers.Put(EdgeCurveObject);
+    _Numbers.Put(members.Size());
+    for (int index = 1; index <= members.Size(); ++index) {
+      _Numbers.Put(places[static_cast<std::size_t>(index) - 1]);
+      _Numbers.Put(members[index].Orientation);
+      PutLimits(members[index].Limits, _Numbers);
+    }
+    _Numbers.Put(edgeCurve->GetTolerance());
+    PutLimits(edgeCurve->GetLimits(), _Numbers);
+  } else if (const auto* const pCurve = dynamic_cast<const ZorPCurve*>(&iObject)) {
+    const int surface = Refer(pCurve->GetSurface());
+    _Numbers.Put(PCurveObject);
+    _Numbers.Put(surface);
+    PutLimits(pCurve->GetLimits(), _Numbers);
+    WriteGeometry(EnginePCurveOf(pCurve), _Numbers);
+  } else if (const auto* const curve = dynamic_cast<const ZorCurve*>(&iObject)) {
+    _Numbers.Put(CurveObject);
+    PutLimits(curve->GetLimits(), _Numbers);
+    WriteGeometry(EngineCurveOf(curve), _Numbers);
+  } else if (const auto* const surface = dynamic_cast<const ZorSurface*>(&iObject)) {
+    _Numbers.Put(SurfaceObject);
+    const ZorSurLimits limits = surface->GetLimits();
+    for (const double value : {limits.GetLow().U, limits.GetLow().V, limits.GetHigh().U, limits.GetHigh().V}) _Numbers.Put(value);
+    WriteGeometry(EngineSurfaceOf(surface), _Numbers);
+  } else if (const auto* const onEdgeCurve = dynamic_cast<const ZorPointOnEdgeCurve*>(&iObject)) {
+    const int place = Refer(onEdgeCurve->GetEdgeCurve());
+    _Numbers.Put(PointOnEdgeCurveObject);
+    _Numbers.Put(place);
+    PutParam(onEdgeCurve->GetParam());
+    PutPoint(onEdgeCurve->GetMathPoint(), _Numbers);
+  } else if (const auto* const onCurve = dynamic_cast<const ZorPointOnCurve*>(&iObject)) {
+    const int place = Refer(onCurve->GetCurve());
+    _Numbers.Put(PointOnCurveObject);
+    _Numbers.Put(place);
+    PutParam(onCurve->GetParam());
+    PutPoint(onCurve->GetMathPoint(), _Numbers);
+  } else if (const auto* const onSurface = dynamic_cast<const ZorPointOnSurface*>(&iObject)) {
+    const int place = Refer(onSurface->GetSurface());
+    _Numbers.Put(PointOnSurfaceObject);
+    _Numbers.Put(place);
+    _Numbers.Put(onSurface->GetParam().U);
+    _Numbers.Put(onSurface->GetParam().V);
+    PutPoint(onSurface->GetMathPoint(), _Numbers);
+  } else if (auto* const macro = dynamic_cast<ZorMacroPoint*>(const_cast<ZorIQelObject*>(&iObject))) {
+    std::vector<int> places;
+    for (const ZorPoint* point : macro->GetPoints()) places.push_back(Refer(point));
+    _Numbers.Put(MacroPointObject);
+    _Numbers.Put(static_cast<int>(places.size()));
+    for (const int place : places) _Numbers.Put(place);
+    PutPoint(macro->GetMathPoint(), _Numbers);
+  } else if (const auto* const point = dynamic_cast<const ZorPoint*>(&iObject)) {
+    _Numbers.Put(PointObject);
+    PutPoint(point->GetMathPoint(), _Numbers);
+  } else if (const auto* const vertex = dynamic_cast<const ZorVertex*>(&iObject)) {
+    const int place = Refer(vertex->GetPoint());
+    _Numbers.Put(VertexObject);
+    _Numbers.Put(place);
+  } else if (const auto* const edge = dynamic_cast<const ZorEdge*>(&iObject)) {
+    short orientation = 1;
+    const int places[] = {Refer(edge->GetEdgeCurve(&orientation)), Refer(edge->GetStartVertex()), Refer(edge->GetEndVertex())};
+    _Numbers.Put(EdgeObject);
+    for (const int place : places) _Numbers.Put(place);
+    _Numbers.Put(orientation);
+    PutParam(edge->GetStartParam());
+    PutParam(edge->GetEndParam());
+  } else if (const auto* const cell = dynamic_cast<const ZorCell*>(&iObject)) {
+    short orientation = 1;
+    const auto* const face = dynamic_cast<const ZorFace*>(cell);
+    const int surfacePlace = face ? Refer(face->GetSurface(&orientation)) : 0;
+    std::vector<int> places;
+    for (const ZorDomain* domain : cell->GetOwnDomains()) places.push_back(Refer(domain));
+    _Numbers.Put(face ? FaceObject : VolumeObject);
+    if (face) {
+      _Numbers.Put(surfacePlace);
+      _Numbers.Put(orientation);
+    }
+    _Numbers.Put(static_cast<int>(places.size()));
+    for (const int place : places) _Numbers.Put(place);
+  } else if (const auto* const domain = dynamic_cast<const ZorDomain*>(&iObject)) {
+    std::vector<int> places;
+    for (const ZorDomain::Entry& entry : domain->GetEntries()) places.push_back(Refer(entry.Cell));
+    _Numbers.Put(DomainObject);
+    _Numbers.Put(domain->GetDimension());
+    _Numbers.Put(static_cast<int>(places.size()));
+    for (std::size_t index = 0; index < places.size(); ++index) {
+      _Numbers.Put(places[index]);
+      _Numbers.Put(domain->GetEntries()[index].Orientation);
+    }
+  } else if (const auto* const body = dynamic_cast<const ZorBody*>(&iObject)) {
+    std::vector<int> places;
+    for (int pos = 1; pos <= body->GetNumberOfDomains(); ++pos) places.push_back(Refer(body->GetDomain(pos)));
+    _Numbers.Put(BodyObject);
+    _Numbers.Put(body->IsFrozen() ? 1 : 0);
+    _Numbers.Put(static_cast<int>(places.size()));
+    for (const int place : places) _Numbers.Put(place);
+    const std::string_view name = body->GetName();
+    _Numbers.Put(static_cast<int>(name.size()));
+    for (const char letter : name) _Numbers.Put(static_cast<unsigned char>(letter));
+  } else {
+    ZorRaiseNotImplemented(iObject.IsA(), __FILE__, __LINE__);
+  }
+}
+
+// The links of cells to supports that are recorded too; others would point to nothing.
+void ZorModelWriter::PutSupports() {
+  std::vector<const ZorBody*> bodies;
+  for (const ZorIQelObject* object : _Objects)
+    if (const auto* const body = dynamic_cast<const ZorBody*>(object)) bodies.push_back(body);
+  for (const ZorIQelObject* object : _Objects) {
+    const auto* const cell = dynamic_cast<const ZorCell*>(object);
+    if (!cell) continue;
+    for (const ZorBody* body : bodies) {
+      if (body->Contains(cell)) continue;
+      for (const ZorCellUse& support : cell->GetSupports(body)) {
+        const auto geometry = _Places.find(support.Geometry);
+        _Numbers.Put(_Places.at(cell));
+        _Numbers.Put(_Places.at(support.Cell));
+        _Numbers.Put(geometry == _Places.end() ? 0 : geometry->second);
+        _Numbers.Put(support.Orientation);
+      }
+    }
+  }
+  _Numbers.Put(0);
+}
+
+void ZorModelWriter::Write(ZorQelStream& ioStream) {
+  _Stream = &ioStream;
+  // Objects stand in the order of their tags as far as what they refer to allows: so they are made in that order again, and lists
+  // that follow it come out the same. A first pass finds out which objects there are.
+  for (const ZorIQelObject* root : _Roots) Refer(root);
+  std::vector<const ZorIQelObject*> all = std::move(_Objects);
+  std::sort(all.begin(), all.end(), [](const ZorIQelObject* first, const ZorIQelObject* second) {
+    return first->GetPersistentTag() < second->GetPersistentTag();
+  });
+  _Objects.clear();
+  _Places.clear();
+  _Numbers = {};
+  for (const ZorIQelObject* object : all) Refer(object);
+  PutSupports();
+
+  ZorNumberWriter tags;
+  for (const ZorIQelObject* object : _Objects) {
+    tags.PutTag(object->GetPersistentTag());
+    ioStream.SetStored(object->GetPersistentTag());
+  }
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteLongArray("Tags", tags.Integers);
+  _Numbers.Write(ioStream);
+  ioStream.CloseWriteStreamHeader();
+}
+
+// An earlier object of the record, of the kind that is wanted there.
+template <class T>
+T* ZorModelReader::TakeObject(ZorNumberReader& ioNumbers) {
+  const int place = ioNumbers.TakeInteger(1, static_cast<int>(_Objects.size()));
+  auto* const object = dynamic_cast<T*>(_Objects[static_cast<std::size_t>(place) - 1]);
+  if (!object) ZorRefuseRecord("object of another kind expected");
+  return object;
+}
+
+static short TakeSign(ZorNumberReader& ioNumbers) {
+  const int sign = ioNumbers.TakeInteger(-1, 1);
+  if (sign == 0) ZorRefuseRecord("orientation missing");
+  return static_cast<short>(sign);
+}
+
+static ZorMathPoint TakePoint(ZorNumberReader& ioNumbers) {
+  const double x = ioNumbers.TakeReal(), y = ioNumbers.TakeReal(), z = ioNumbers.TakeReal();
+  return ZorMathPoint{x, y, z};
+}
+
+static ZorMathInterval TakeInterval(ZorNumberReader& ioNumbers) {
+  const double low = ioNumbers.TakeReal(), high = ioNumbers.TakeReal();
+  if (!(low <= high)) ZorRefuseRecord("limits out of order");
+  return {low, high};
+}
+
+static ZorCrvParam TakeParam(ZorNumberReader& ioNumbers, const ZorCurve& iCurve) {
+  const double value = ioNumbers.TakeReal();
+  return iCurve.CreateParam(value, ioNumbers.TakeInteger(1, std::numeric_limits<int>::max()));
+}
+
+ZorCurve* ZorModelReader::MakeEdgeCurve(ZorNumberReader& ioNumbers) {
+  ZorListVal<ZorEdgeCurveMember> members;
+  for (int left = ioNumbers.TakeCount(1, 2, 2); left > 0; --left) {
+    ZorEdgeCurveMember member;
+    member.Curve = TakeObject<ZorCurve>(ioNumbers);
+    member.Orientation = TakeSign(ioNumbers);
+    const ZorMathInterval limits = TakeInterval(ioNumbers);
+    member.Limits = ZorCrvLimits(member.Curve->CreateParam(limits.Low), member.Curve->CreateParam(limits.High));
+    members.Append(member);
+  }
+  const double tolerance = ioNumbers.TakeReal(0, 1e10);
+  const ZorMathInterval limits = TakeInterval(ioNumbers);
+  ZorEdgeCurve* const edgeCurve = _Factory->CreateEdgeCurve(members, tolerance);
+  edgeCurve->SetLimits(ZorCrvLimits(edgeCurve->CreateParam(limits.Low), edgeCurve->CreateParam(limits.High)));
+  return edgeCurve;
+}
+
+ZorPoint* ZorModelReader::MakePoint(int iKind, ZorNumberReader& ioNumbers) {
+  ZorPoint* point = nullptr;
+  if (iKind == PointOnCurveObject || iKind == PointOnEdgeCurveObject) {
+    auto* const curve = iKind == PointOnCurveObject ? TakeObject<ZorCurve>(ioNumbers) : TakeObject<ZorEdgeCurve>(ioNumbers);
+    point = _Factory->CreatePoint(curve, TakeParam(ioNumbers, *curve));
+  } else if (iKind == PointOnSurfaceObject) {
+    auto* const surface = TakeObject<ZorSurface>(ioNumbers);
+    const double u = ioNumbers.TakeReal(), v = ioNumbers.TakeReal();
+    point = _Factory->CreatePoint(surface, {u, v});
+  } else if (iKind == MacroPointObject) {
+    ZorListPtr<ZorPoint> points;
+    for (int left = ioNumbers.TakeCount(1, 1, 0); left > 0; --left) points.Append(TakeObject<ZorPoint>(ioNumbers));
+    point = _Factory->CreateMacroPoint(points);
+  } else {
+    return _Factory->CreatePoint(TakePoint(ioNumbers));
+  }
+  point->Set(TakePoint(ioNumbers));  // it may have been moved
+  return point;
+}
+
+// How far a vertex may lie from the ends of its edges, in length resolutions. Merged vertices leave gaps; more than this is no
+// model.
+static constexpr double widestGap = 1000;
+
+ZorEdge* ZorModelReader::MakeEdge(ZorNumberReader& ioNumbers) {
+  auto* const edgeCurve = TakeObject<ZorEdgeCurve>(ioNumbers);
+  ZorVertex* const vertices[] = {TakeObject<ZorVertex>(ioNumbers), TakeObject<ZorVertex>(ioNumbers)};
+  const short orientation = TakeSign(ioNumbers);
+  const ZorCrvParam params[] = {TakeParam(ioNumbers, *edgeCurve), TakeParam(ioNumbers, *edgeCurve)};
+  if (!((params[1].GetValue() - params[0].GetValue()) * orientation > 0)) ZorRefuseRecord("ends of an edge out of order");
+  for (const int end : {0, 1})
+    if (!(edgeCurve->Eval(params[end]).Point.DistanceTo(vertices[end]->GetMathPoint()) <= widestGap * _Factory->GetResolution()))
+      ZorRefuseRecord("vertex does not lie on its edge");
+  return ZorTopBuilder(_Factory).CreateEdge(edgeCurve, orientation, vertices[0], params[0], vertices[1], params[1]);
+}
+
+// Loops of a face, shells of a volume.
+ZorListPtr<ZorDomain> ZorModelReader::TakeOwnDomains(int iDimension, ZorNumberReader& ioNumbers) {
+  ZorListPtr<ZorDomain> domains;
+  for (int left = ioNumbers.TakeCount(1, 1, 0); left > 0; --left) {
+    auto* const domain = TakeObject<ZorDomain>(ioNumbers);
+    if (domain->GetDimension() != iDimension || domain->GetNumberOfCells() == 0 || !_Owned.insert(domain).second)
+      ZorRefuseRecord("domain can't bound that cell");
+    domains.Append(domain);
+  }
+  return domains;
+}
+
+ZorFace* ZorModelReader::MakeFace(ZorNumberReader& ioNumbers) {
+  auto* const surface = TakeObject<ZorSurface>(ioNumbers);
+  const short orientation = TakeSign(ioNumbers);
+  return ZorTopBuilder(_Factory).CreateFace(surface, orientation, TakeOwnDomains(1, ioNumbers));
+}
+
+ZorDomain* ZorModelReader::MakeDomain(ZorNumberReader& ioNumbers) {
+  const int dimension = ioNumbers.TakeInteger(0, 3);
+  std::vector<std::pair<ZorCell*, short>> cells;
+  for (int left = ioNumbers.TakeCount(0, 2, 0); left > 0; --left) {
+    auto* const cell = TakeObject<ZorCell>(ioNumbers);
+    if (cell->GetDimension() != dimension) ZorRefuseRecord("cell of another dimension in a domain");
+    cells.emplace_back(cell, TakeSign(ioNumbers));
+  }
+  ZorDomain* const domain = ZorTopBuilder(_Factory).CreateDomain(dimension);
+  for (const auto& [cell, orientation] : cells) domain->AddCell(cell, orientation);
+  return domain;
+}
+
+ZorBody* ZorModelReader::MakeBody(ZorNumberReader& ioNumbers) {
+  const bool isFrozen = ioNumbers.TakeInteger(0, 1) == 1;
+  std::vector<ZorDomain*> domains;
+  std::unordered_set<const ZorDomain*> own;
+  for (int left = ioNumbers.TakeCount(0, 1, 0); left > 0; --left) {
+    domains.push_back(TakeObject<ZorDomain>(ioNumbers));
+    if (!own.insert(domains.back()).second) ZorRefuseRecord("domain twice in a body");
+  }
+  std::string name;
+  for (int left = ioNumbers.TakeCount(0, 1, 0); left > 0; --left) name += static_cast<char>(ioNumbers.TakeInteger(1, 255));
+  ZorBody* const body = _Factory->CreateBody();
+  for (ZorDomain* domain : domains) body->AddDomain(domain);
+  body->SetName(name.c_str());
+  if (isFrozen) body->Freeze();
+  return body;
+}
+
+ZorIQelObject* ZorModelReader::Make(int iKind, ZorNumberReader& ioNumbers) {
+  switch (iKind) {
+    case CurveObject: {
+      const ZorMathInterval limits = TakeInterval(ioNumbers);
+      return _Factory->CreateEngineCurve(MakeEngineRef(ReadCurve(ioNumbers)), limits);
+    }
+    case PCurveObject: {
+      auto* const surface = TakeObject<ZorSurface>(ioNumbers);
+      const ZorMathInterval limits = TakeInterval(ioNumbers);
+      return _Factory->CreateEnginePCurve(MakeEngineRef(ReadPCurve(ioNumbers)), surface, limits);
+    }
+    case EdgeCurveObject:
+      return MakeEdgeCurve(ioNumbers);
+    case SurfaceObject: {
+      const ZorMathInterval u = TakeInterval(ioNumbers), v = TakeInterval(ioNumbers);
+      ZorSurface* const surface = _Factory->CreateEngineSurface(MakeEngineRef(ReadSurface(ioNumbers)));
+      surface->SetLimits(ZorSurLimits({u.Low, v.Low}, {u.High, v.High}));
+      return surface;
+    }
+    case VertexObject:
+      return ZorTopBuilder(_Factory).CreateVertex(TakeObject<ZorPoint>(ioNumbers));
+    case EdgeObject:
+      return MakeEdge(ioNumbers);
+    case FaceObject:
+      return MakeFace(ioNumbers);
+    case VolumeObject:
+      return ZorTopBuilder(_Factory).CreateVolume(TakeOwnDomains(2, ioNumbers));
+    case DomainObject:
+      return MakeDomain(ioNumbers);
+    case BodyObject:
+      return MakeBody(ioNumbers);
+    default:
+      return MakePoint(iKind, ioNumbers);
+  }
+}
+
+void ZorModelReader::AddSupports(ZorNumberReader& ioNumbers) {
+  while (const int place = ioNumbers.TakeInteger(0, static_cast<int>(_Objects.size()))) {
+    auto* const cell = dynamic_cast<ZorCell*>(_Objects[static_cast<std::size_t>(place) - 1]);
+    const auto* const support = TakeObject<ZorCell>(ioNumbers);
+    const int geometry = ioNumbers.TakeInteger(0, static_cast<int>(_Objects.size()));
+    if (!cell) ZorRefuseRecord("only cells lie on others");
+    cell->AddSupport(support, TakeSign(ioNumbers),
+                     geometry ? dynamic_cast<ZorGeometry*>(_Objects[static_cast<std::size_t>(geometry) - 1]) : nullptr);
+  }
+}
+
+// The recorded tags. Those that the factory doesn't have yet must leave room above them for what is made later.
+std::vector<std::uint32_t> ZorModelReader::TakeTags(ZorQelStream& ioStream) const {
+  static constexpr std::uint32_t highestTag = 0xF0000000;
+  std::vector<std::int32_t> recorded;
+  ioStream.ReadLongArray("Tags", recorded);
+  std::vector<std::uint32_t> tags(recorded.begin(), recorded.end());
+  std::vector<std::uint32_t> sorted = tags;
+  std::sort(sorted.begin(), sorted.end());
+  if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) ZorRefuseRecord("one tag for two objects");
+  if (!sorted.empty() && (sorted.front() == 0 || sorted.back() > highestTag)) ZorRefuseRecord("tag out of range");
+  return tags;
+}
+
+void ZorModelReader::Read(ZorQelStream& ioStream) {
+  ioStream.OpenReadStreamHeader(1);
+  const std::vector<std::uint32_t> tags = TakeTags(ioStream);
+  ZorNumberReader numbers(ioStream);
+  ioStream.CloseReadStreamHeader();
+
+  // What the factory makes on its way to an object gets tags of its own, so the recorded ones are given at the end.
+  for (const std::uint32_t tag : tags) _Factory->_LastTag = std::max(_Factory->_LastTag, tag);
+  std::vector<std::pair<ZorIQelObject*, std::uint32_t>> made;
+  const auto makeAll = [&] {
+    for (const std::uint32_t tag : tags) {
+      const int kind = numbers.TakeInteger(KnownObject, LastKind);
+      ZorIQelObject* const known = _Factory->FindObject(tag);
+      if ((kind == KnownObject) != (known != nullptr)) ZorRefuseRecord(known ? "tag is taken" : "object is not there");
+      _Objects.push_back(known ? known : Make(kind, numbers));
+      if (!known) made.emplace_back(_Objects.back(), tag);
+    }
+  };
+  try {
+    CallEngine("making a recorded model", makeAll);
+    for (const auto& [object, tag] : made) {
+      _Factory->_ObjectsByTag.erase(object->_Tag);
+      object->_Tag = tag;
+      _Factory->_ObjectsByTag.emplace(tag, object);
+    }
+    AddSupports(numbers);
+    if (!numbers.IsAtEnd()) ZorRefuseRecord("more numbers than objects");
+  } catch (...) {
+    for (auto object = made.rbegin(); object != made.rend(); ++object) _Factory->Remove(object->first, 1);
+    throw;
+  }
+}

@@ -1,0 +1,137 @@
+#include "topology/ZorReplayReader.h"
+
+#include <map>
+
+#include "stream/ZorLibraryLoader.h"
+#include "topology/ZorModelStream.h"
+#include "topology/ZorReplayFile.h"
+
+// A factory that closes with all that is in it.
+namespace {
+struct FactoryCloser {
+  void operator()(ZorGeoFactory* iFactory) const { ZorCloseQelContainer(iFactory); }
+};
+using OwnFactory = std::unique_ptr<ZorGeoFactory, FactoryCloser>;
+}  // namespace
+
+static OwnFactory MakeFactory(double iResolution) {
+  static constexpr double finest = 1e-9, coarsest = 1e3;
+  return OwnFactory(iResolution >= finest && iResolution <= coarsest ? ZorCreateQelContainer(iResolution) : nullptr);
+}
+
+// What one record needs, in the order in which it is made; it goes in the reverse order.
+struct ZorReplayReader::Replay {
+  Replay(std::span<const std::byte> iBytes) : Stream(iBytes, nullptr) {}
+  double Resolution = 0;
+  OwnFactory Factory;
+  ZorQelStream Stream;
+  ZorHandle<ZorExtQelReplay> StreamFactory;
+  std::unique_ptr<ZorQelOperator> Operator;
+};
+
+ZorReplayReader::ZorReplayReader(std::istream& ioStream, const char* iLibrary) : _Stream(ioStream), _Library(iLibrary) {
+  _Stream.seekg(0, std::ios::end);
+  const std::streamoff end = _Stream.tellg();
+  _Stream.seekg(0);
+  char signature[sizeof ZorReplaySignature];
+  _IsDamaged = !_Stream.read(signature, sizeof signature) || std::memcmp(signature, ZorReplaySignature, sizeof signature) != 0;
+  std::map<std::uint32_t, std::size_t> runs;
+  for (auto position = static_cast<std::uint64_t>(sizeof signature); !_IsDamaged && position < static_cast<std::uint64_t>(end);) {
+    ZorReplayChunk chunk;
+    _Stream.seekg(static_cast<std::streamoff>(position));
+    _IsDamaged = !_Stream.read(reinterpret_cast<char*>(&chunk), sizeof chunk) || chunk.Start != ZorReplayChunk::Mark;
+    position += sizeof chunk;
+    if (_IsDamaged || chunk.Size > static_cast<std::uint64_t>(end) - position) {
+      _IsDamaged = true;
+      break;
+    }
+    const Place place{position, chunk.Size, chunk.Checksum};
+    if (chunk.Kind == ZorReplayChunk::Input) {
+      runs[chunk.Number] = _Records.size();
+      _Records.push_back({place, {}});
+    } else if (const auto run = runs.find(chunk.Number); run != runs.end()) {
+      _Records[run->second].Output = place;
+    }
+    position += chunk.Size;
+  }
+}
+
+ZorReplayReader::~ZorReplayReader() = default;
+
+// The bytes of a chunk; none when they are damaged.
+std::vector<std::byte> ZorReplayReader::Load(const Place& iPlace) {
+  std::vector<std::byte> bytes(iPlace.Size);
+  _Stream.clear();
+  _Stream.seekg(static_cast<std::streamoff>(iPlace.Position));
+  _Stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+  if (!_Stream || ZorGetChecksum(bytes) != iPlace.Checksum) bytes.clear();
+  return bytes;
+}
+
+static ZorHandle<ZorExtQelReplay> MakeStreamFactory(const char* iLateType, const char* iLibrary) {
+  const GUID id = ZorICreateInstance::ClassId();
+  void* creator = ZorInstantiateInterface(iLateType, id);
+  if (!creator && ZorLoadLibrary(iLibrary)) creator = ZorInstantiateInterface(iLateType, id);
+  if (!creator) return nullptr;
+  const auto creation = ZorHandle<ZorICreateInstance>::Adopt(static_cast<ZorICreateInstance*>(creator));
+  void* made = nullptr;
+  if (creation->CreateInstance(&made) != S_OK || !made) return nullptr;
+  // Any late type may stand in the record; only a stream factory makes operators.
+  const auto object = ZorHandle<ZorBaseUnknown>::Adopt(static_cast<ZorBaseUnknown*>(made));
+  return dynamic_cast<ZorExtQelReplay*>(static_cast<ZorBaseUnknown*>(object));
+}
+
+bool ZorReplayReader::Next() {
+  _Replay.reset();
+  _OperatorId = ZorString();
+  if (_Next == _Records.size()) return false;
+  _Replay = std::make_unique<Replay>(Load(_Records[_Next++].Input));
+  Replay& replay = *_Replay;
+  ZorString streamFactory;
+  std::int16_t first = 0, second = 0;
+  replay.Stream.OpenReadStreamHeader(1);
+  replay.Stream.ReadText("OperatorId", _OperatorId);
+  replay.Stream.ReadText("StreamFactory", streamFactory);
+  replay.Stream.ReadShort("First", first);
+  replay.Stream.ReadShort("Second", second);
+  replay.Stream.ReadDouble("Resolution", replay.Resolution);
+  replay.Stream.CloseReadStreamHeader();
+  if (!ZorIsPlainName(_OperatorId.GetText())) {
+    _OperatorId = ZorString();
+    return true;
+  }
+  replay.Factory = MakeFactory(replay.Resolution);
+  replay.StreamFactory = MakeStreamFactory(streamFactory.GetText(), _Library.c_str());
+  if (!replay.Factory || !replay.StreamFactory) return true;
+  replay.Stream.SetFactory(replay.Factory.get());
+  replay.Stream.GetImpl()->SetAssociatedQelReplay(replay.StreamFactory);
+  try {
+    replay.Operator.reset(replay.StreamFactory->MakeOperator(_OperatorId, replay.Stream, first, second));
+  } catch (ZorXHContext&) {  // refused by its loader
+  }
+  return true;
+}
+
+ZorQelOperator* ZorReplayReader::GetOperator() const { return _Replay ? _Replay->Operator.get() : nullptr; }
+
+bool ZorReplayReader::CompareOutput(ZorQelOutput& ioReport) {
+  const Place& place = _Next > 0 ? _Records[_Next - 1].Output : Place();
+  if (!GetOperator() || place.Size == 0) return true;
+  const OwnFactory factory = MakeFactory(_Replay->Resolution);
+  ZorQelStream stream(Load(place), factory.get());
+  std::int32_t version = 0;
+  std::uint32_t result = 0;
+  try {
+    stream.OpenReadStreamHeader(1);
+    stream.ReadLong("iVersion", version);
+    stream.ReadULong("Result", result);
+    ZorModelReader(factory.get()).Read(stream);
+    stream.CloseReadStreamHeader();
+  } catch (ZorXHContext& refused) {
+    ioReport << "Recorded output is damaged: " << refused.what() << "\n";
+    return false;
+  }
+  ZorTopCheckJournal recorded(dynamic_cast<ZorBody*>(factory->FindObject(result)));
+  const bool isTopValid = GetOperator()->ValidateTopOutput(&recorded, ioReport);
+  return GetOperator()->ValidateOutput(stream, ioReport, version) && isTopValid;
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <iosfwd>
+#include <memory>
+
+#include "topology/ZorTopOperator.h"
+
+// Records operators while it is on, in the whole process: the inputs before the run, so that a run that never ends is on file
+// too, and after a good run what it gave. A record holds all that another process needs to run the operator again
+// (ZorReplayReader).
+class ZorPlatformAPI ZorReplayRecorder {
+ public:
+  static bool Start(const char* iFile);       // false when the file can't be written
+  static void Start(std::ostream& ioStream);  // not owned
+  static bool Stop();                         // false when not all could be written
+  static bool IsOn();
+
+  // One run. Of runs inside one another on a thread the outermost alone is recorded. Nothing that goes wrong here touches the
+  // run.
+  class ZorPlatformAPI Recording {
+   public:
+    explicit Recording(ZorQelOperator& iOperator);
+    Recording(const Recording&) = delete;
+    Recording& operator=(const Recording&) = delete;
+    ~Recording();
+    void WriteOutput();
+
+   private:
+    ZorQelOperator& _Operator;
+    std::uint32_t _Number = 0;  // of the record; 0 when there is none
+  };
+};
+
+// Callers ask that the record of a run without result stays. Records always do.
+class ZorQelReplayRecord {
+ public:
+  static void ForceKeepWritingRecord(int) {}
+};

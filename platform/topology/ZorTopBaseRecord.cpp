@@ -1,0 +1,116 @@
+#include "topology/ZorModelStream.h"
+#include "topology/ZorTopOperator.h"
+
+void ZorQelStream::WriteBodyList(const char* iLabel, const ZorListPtr<ZorBody>& iBodies) {
+  std::vector<std::int32_t> tags;
+  for (ZorBody* body : iBodies) {
+    tags.push_back(body ? static_cast<std::int32_t>(body->GetPersistentTag()) : 0);
+    if (body && !_NamedBodies.Locate(body)) _NamedBodies.Append(body);
+  }
+  WriteLongArray(iLabel, tags);
+}
+
+static ZorIQelObject* FindByTag(const ZorGeoFactory* iFactory, std::int32_t iTag) {
+  return iFactory ? iFactory->FindObject(static_cast<std::uint32_t>(iTag)) : nullptr;
+}
+
+void ZorQelStream::ReadBodyList(const char*, ZorListPtr<ZorBody>& ioBodies) {
+  std::vector<std::int32_t> tags;
+  if (!ReadTags(tags)) return;
+  ioBodies.Empty();
+  for (const std::int32_t tag : tags) ioBodies.Append(dynamic_cast<ZorBody*>(FindByTag(_Factory, tag)));
+}
+
+// The base record of an operator: one block with what LoadInOutput gives back. Objects stand there by their tags; a model section
+// behind them holds the inputs themselves, for a reader that works in another factory.
+static constexpr std::int16_t baseRecordVersion = 1;
+static constexpr std::int32_t noConfiguration = -1;
+
+static std::vector<std::int32_t> GetTags(const ZorListPtr<ZorIQelObject>& iObjects) {
+  std::vector<std::int32_t> tags;
+  for (const ZorIQelObject* object : iObjects) tags.push_back(static_cast<std::int32_t>(object->GetPersistentTag()));
+  return tags;
+}
+
+// Asks the operator for its inputs. One that declares none keeps those that its loader has defined.
+void ZorTopOperator::DeclareInputs() {
+  const ZorListPtr<ZorIQelObject> first = std::move(_FirstInputs), second = std::move(_SecondInputs);
+  _FirstInputs = _SecondInputs = {};
+  if (_Extension && _Extension->HasNoInputObjects()) return;
+  RequireDefinitionOfInputAndOutputObjects();
+  if (_FirstInputs.Size() + _SecondInputs.Size() > 0) return;
+  _FirstInputs = first;
+  _SecondInputs = second;
+}
+
+void ZorTopOperator::WriteBaseRecord(ZorQelStream& ioStream) {
+  DeclareInputs();
+  const std::uint64_t identity = _Factory ? _Factory->GetIdentity() : 0;
+  const ZorSoftwareConfiguration* const configuration = _TopData.GetSoftwareConfiguration();
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteShort("iVersion", baseRecordVersion);
+  ioStream.WriteULong("FactoryLow", static_cast<std::uint32_t>(identity));
+  ioStream.WriteULong("FactoryHigh", static_cast<std::uint32_t>(identity >> 32));
+  ioStream.WriteLong("Level", configuration ? configuration->GetLevel() : noConfiguration);
+  ioStream.WriteBoolean("HasJournal", _TopData.GetJournal() != nullptr);
+  ioStream.WriteLong("FreezeMode", _FreezeMode);
+  ioStream.WriteLongArray("FirstInputs", GetTags(_FirstInputs));
+  ioStream.WriteLongArray("SecondInputs", GetTags(_SecondInputs));
+  ioStream.WriteULong("Result", _Result ? _Result->GetPersistentTag() : 0);
+  ZorModelWriter model;
+  for (const ZorListPtr<ZorIQelObject>& inputs : {_FirstInputs, _SecondInputs})
+    for (const ZorIQelObject* input : inputs) model.Add(input);
+  model.Write(ioStream);
+  ioStream.CloseWriteStreamHeader();
+}
+
+static bool FindAll(const ZorGeoFactory* iFactory, const std::vector<std::int32_t>& iTags, ZorListPtr<ZorIQelObject>& oObjects) {
+  oObjects.Empty();
+  for (const std::int32_t tag : iTags) oObjects.Append(FindByTag(iFactory, tag));
+  return !oObjects.Locate(nullptr);
+}
+
+void ZorTopOperator::LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& oFactory, ZorTopData& oTopData,
+                                  ZorBodyFreezeMode& oFreezeMode, ZorListPtr<ZorIQelObject>& oFirst,
+                                  ZorListPtr<ZorIQelObject>& oSecond, ZorBody*& oResult, void*) {
+  oFactory = nullptr;
+  oResult = nullptr;
+  ZorGeoFactory* const factory = ioStream.GetFactory();
+  std::int16_t version = -1;
+  std::uint32_t identityLow = 0, identityHigh = 0, result = 0;
+  std::int32_t level = noConfiguration, freezeMode = 1;
+  bool hasJournal = false;
+  std::vector<std::int32_t> first, second;
+  ioStream.OpenReadStreamHeader(1);
+  ioStream.ReadShort("iVersion", version);
+  if (!factory || version != baseRecordVersion) {
+    ioStream.CloseReadStreamHeader();
+    return;
+  }
+  ioStream.ReadULong("FactoryLow", identityLow);
+  ioStream.ReadULong("FactoryHigh", identityHigh);
+  ioStream.ReadLong("Level", level);
+  ioStream.ReadBoolean("HasJournal", hasJournal);
+  ioStream.ReadLong("FreezeMode", freezeMode);
+  ioStream.ReadLongArray("FirstInputs", first);
+  ioStream.ReadLongArray("SecondInputs", second);
+  ioStream.ReadULong("Result", result);
+  const bool isSameFactory = factory->GetIdentity() == (static_cast<std::uint64_t>(identityHigh) << 32 | identityLow);
+  try {
+    if (!isSameFactory) ZorModelReader(factory).Read(ioStream);
+  } catch (ZorXHContext&) {  // refused
+    ioStream.CloseReadStreamHeader();
+    return;
+  }
+  ioStream.CloseReadStreamHeader();
+  if (!FindAll(factory, first, oFirst) || !FindAll(factory, second, oSecond)) return;
+
+  const auto configuration =
+      ZorHandle<ZorSoftwareConfiguration>::Adopt(level == noConfiguration ? nullptr : new ZorSoftwareConfiguration(level));
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(hasJournal ? new ZorQelJournalList(configuration) : nullptr);
+  ioStream.KeepAlive(journal);
+  oTopData = ZorTopData(configuration, journal);
+  oFreezeMode = freezeMode;
+  oResult = dynamic_cast<ZorBody*>(factory->FindObject(result));
+  oFactory = factory;
+}
