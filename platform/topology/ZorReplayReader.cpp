@@ -115,10 +115,9 @@ bool ZorReplayReader::Next() {
 ZorQelOperator* ZorReplayReader::GetOperator() const { return _Replay ? _Replay->Operator.get() : nullptr; }
 
 bool ZorReplayReader::CompareOutput(ZorQelOutput& ioReport) {
-  const Place& place = _Next > 0 ? _Records[_Next - 1].Output : Place();
-  if (!GetOperator() || place.Size == 0) return true;
+  if (!GetOperator() || !HasOutput()) return true;
   const OwnFactory factory = MakeFactory(_Replay->Resolution);
-  ZorQelStream stream(Load(place), factory.get());
+  ZorQelStream stream(Load(_Records[_Next - 1].Output), factory.get());
   std::int32_t version = 0;
   std::uint32_t result = 0;
   try {

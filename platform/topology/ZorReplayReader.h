@@ -26,6 +26,7 @@ class ZorPlatformAPI ZorReplayReader {
   // Of the present record. The operator lives until the next one; null when the record is refused.
   const char* GetOperatorId() const { return _OperatorId.GetText(); }
   ZorQelOperator* GetOperator() const;
+  int HasOutput() const { return _Next > 0 && _Records[_Next - 1].Output.Size > 0; }  // the recorded run came to an end
   // Compares what the operator has made with what the recorded run had. True when that run has left nothing to compare.
   bool CompareOutput(ZorQelOutput& ioReport);
 

@@ -1,0 +1,45 @@
+// Runs the operators of a replay file again and tells whether they still give what they gave when the file was recorded.
+//
+//   example-replay run.zor
+//
+// A program records with ZorReplayRecorder::Start("run.zor") before and ZorReplayRecorder::Stop() after the work to look at.
+#include <cstdlib>
+#include <fstream>
+#include <iostream>
+
+#include "topology/ZorReplayReader.h"
+
+enum class Outcome { Same, Different, Refused };
+
+static Outcome Replay(ZorReplayReader& ioReader) {
+  ZorQelOperator* const replayed = ioReader.GetOperator();
+  if (!replayed) {
+    std::cout << "can't be rebuilt\n";
+    return Outcome::Refused;
+  }
+  try {
+    const int code = replayed->Run();
+    std::cout << "code " << code << "\n";
+  } catch (const std::exception& error) {
+    std::cout << error.what() << "\n";
+    return ioReader.HasOutput() ? Outcome::Different : Outcome::Same;  // it had failed then too
+  }
+  return ioReader.CompareOutput(ZorQelOutput::GetOut()) ? Outcome::Same : Outcome::Different;
+}
+
+int main(int iCount, char** iArguments) {
+  if (iCount != 2) {
+    std::cerr << "usage: " << iArguments[0] << " FILE\n";
+    return EXIT_FAILURE;
+  }
+  std::ifstream file(iArguments[1], std::ios::binary);
+  ZorReplayReader reader(file);
+  int counts[3] = {};
+  while (reader.Next()) {
+    std::cout << reader.GetOperatorId() << " : ";
+    ++counts[static_cast<int>(Replay(reader))];
+  }
+  std::cout << counts[0] << " the same, " << counts[1] << " different, " << counts[2] << " refused\n";
+  if (reader.IsDamaged()) std::cout << "the file breaks off\n";
+  return counts[1] + counts[2] > 0 || reader.IsDamaged() ? EXIT_FAILURE : EXIT_SUCCESS;
+}

@@ -1,0 +1,149 @@
+#include <gtest/gtest.h>
+
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+
+#include "engine/ZorEngineBridge.h"
+#include "support/Models.h"
+#include "topology/ZorBodyFigures.h"
+#include "topology/ZorModelStream.h"
+
+namespace {
+struct FactoryCloser {
+  void operator()(ZorGeoFactory* iFactory) const { ZorCloseQelContainer(iFactory); }
+};
+using Factory = std::unique_ptr<ZorGeoFactory, FactoryCloser>;
+}  // namespace
+static Factory MakeFactory() { return Factory(ZorCreateQelContainer()); }
+
+static TopoDS_Shape MakeFilletedBlockWithHole() {
+  const TopoDS_Shape block = BRepPrimAPI_MakeBox(30, 20, 10).Shape();
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(15, 10, -1), gp::DZ()), 4, 12).Shape();
+  const TopoDS_Shape drilled = BRepAlgoAPI_Cut(block, hole).Shape();
+  BRepFilletAPI_MakeFillet fillet(drilled);
+  fillet.Add(2, TopoDS::Edge(TopExp_Explorer(drilled, TopAbs_EDGE).Current()));
+  return fillet.Shape();
+}
+
+static std::uint32_t TagOf(const ZorIQelObject* iObject) { return iObject ? iObject->GetPersistentTag() : 0; }
+
+template <class T>
+static const T* Counterpart(const T* iObject, const ZorGeoFactory& iFactory) {
+  return dynamic_cast<const T*>(iFactory.FindObject(iObject->GetPersistentTag()));
+}
+
+// The same numbers, not just near ones.
+static void ExpectSamePoint(const ZorMathPoint& iFirst, const ZorMathPoint& iSecond) {
+  EXPECT_EQ(iFirst.X, iSecond.X);
+  EXPECT_EQ(iFirst.Y, iSecond.Y);
+  EXPECT_EQ(iFirst.Z, iSecond.Z);
+}
+
+static void ExpectSameCurve(const ZorCurve* iCurve, const ZorCurve* iOther) {
+  ASSERT_EQ(TagOf(iCurve), TagOf(iOther));
+  EXPECT_EQ(iCurve->GetTypeCode(), iOther->GetTypeCode());
+  const double low = iCurve->GetLimits().GetLow().GetValue(), high = iCurve->GetLimits().GetHigh().GetValue();
+  EXPECT_EQ(iOther->GetLimits().GetLow().GetValue(), low);
+  EXPECT_EQ(iOther->GetLimits().GetHigh().GetValue(), high);
+  for (const double ratio : {0.0, 0.3, 1.0})
+    ExpectSamePoint(iCurve->EvalPoint(low + ratio * (high - low)), iOther->EvalPoint(low + ratio * (high - low)));
+}
+
+static void ExpectSameEdge(const ZorEdge& iEdge, const ZorEdge& iOther) {
+  short sign = 0, otherSign = 0;
+  ExpectSameCurve(iEdge.GetEdgeCurve(&sign), iOther.GetEdgeCurve(&otherSign));
+  EXPECT_EQ(sign, otherSign);
+  EXPECT_EQ(TagOf(iEdge.GetStartVertex()), TagOf(iOther.GetStartVertex()));
+  EXPECT_EQ(TagOf(iEdge.GetEndVertex()), TagOf(iOther.GetEndVertex()));
+  EXPECT_EQ(iEdge.GetStartParam(), iOther.GetStartParam());
+  EXPECT_EQ(iEdge.GetEndParam(), iOther.GetEndParam());
+  const ZorListVal<ZorEdgeCurveMember> members = iEdge.GetEdgeCurve()->GetMembers(), others = iOther.GetEdgeCurve()->GetMembers();
+  ASSERT_EQ(members.Size(), others.Size());
+  for (int index = 1; index <= members.Size(); ++index) {
+    EXPECT_EQ(members[index].Orientation, others[index].Orientation);
+    ExpectSameCurve(members[index].Curve, others[index].Curve);
+  }
+}
+
+static void ExpectSameFace(const ZorFace& iFace, const ZorFace& iOther) {
+  short sign = 0, otherSign = 0;
+  const ZorSurface* const surface = iFace.GetSurface(&sign);
+  const ZorSurface* const other = iOther.GetSurface(&otherSign);
+  EXPECT_EQ(sign, otherSign);
+  EXPECT_EQ(TagOf(surface), TagOf(other));
+  EXPECT_EQ(surface->GetTypeCode(), other->GetTypeCode());
+  for (const double ratio : {0.1, 0.7}) {
+    const ZorSurParam param = surface->GetLimits().GetParam(ratio, 1 - ratio);
+    ExpectSamePoint(surface->EvalPoint(param), other->EvalPoint(param));
+  }
+}
+
+static void ExpectSameDomains(const ZorListPtr<ZorDomain>& iDomains, const ZorListPtr<ZorDomain>& iOthers) {
+  ASSERT_EQ(iDomains.Size(), iOthers.Size());
+  for (int pos = 1; pos <= iDomains.Size(); ++pos) {
+    const std::span<const ZorDomain::Entry> entries = iDomains[pos]->GetEntries(), others = iOthers[pos]->GetEntries();
+    EXPECT_EQ(TagOf(iDomains[pos]), TagOf(iOthers[pos]));
+    ASSERT_EQ(entries.size(), others.size());
+    for (std::size_t index = 0; index < entries.size(); ++index) {
+      EXPECT_EQ(TagOf(entries[index].Cell), TagOf(others[index].Cell));
+      EXPECT_EQ(entries[index].Orientation, others[index].Orientation);
+    }
+  }
+}
+
+static void ExpectSameBody(const ZorBody& iBody, const ZorBody& iOther) {
+  ExpectSameDomains(iBody.GetDomains(0, 3), iOther.GetDomains(0, 3));
+  const ZorListPtr<ZorCell> cells = iBody.GetCells(), others = iOther.GetCells();
+  ASSERT_EQ(cells.Size(), others.Size());
+  for (int pos = 1; pos <= cells.Size(); ++pos) {
+    ASSERT_EQ(TagOf(cells[pos]), TagOf(others[pos]));
+    ASSERT_EQ(cells[pos]->GetTypeCode(), others[pos]->GetTypeCode());
+    ExpectSameDomains(cells[pos]->GetOwnDomains(), others[pos]->GetOwnDomains());
+    if (const auto* const vertex = dynamic_cast<const ZorVertex*>(cells[pos]))
+      ExpectSamePoint(vertex->GetMathPoint(), static_cast<const ZorVertex*>(others[pos])->GetMathPoint());
+    if (const auto* const edge = dynamic_cast<const ZorEdge*>(cells[pos]))
+      ExpectSameEdge(*edge, *static_cast<const ZorEdge*>(others[pos]));
+    if (const auto* const face = dynamic_cast<const ZorFace*>(cells[pos]))
+      ExpectSameFace(*face, *static_cast<const ZorFace*>(others[pos]));
+  }
+}
+
+static void ExpectRoundTrip(const TopoDS_Shape& iShape, double iVolume) {
+  const Factory factory = MakeFactory(), other = MakeFactory();
+  const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), iShape);
+  ZorQelStream writer;
+  ZorModelWriter model;
+  model.Add(body);
+  model.Write(writer);
+  ZorQelStream reader(writer.GetBytes(), other.get());
+  ZorModelReader(other.get()).Read(reader);
+  const ZorBody* const again = Counterpart(body, *other);
+  ASSERT_TRUE(again);
+  ExpectSameBody(*body, *again);
+  EXPECT_NEAR(ZorBodyFigures(*again).Volume, iVolume, 1e-5 * iVolume);
+}
+
+TEST(ModelStream, SolidsComeBackEqualToTheLastBit) {
+  const double pi = ZorPI;
+  ExpectRoundTrip(BRepPrimAPI_MakeBox(1, 2, 3).Shape(), 6);
+  ExpectRoundTrip(BRepPrimAPI_MakeCylinder(2, 5).Shape(), 20 * pi);
+  ExpectRoundTrip(BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(1, 2, 3), gp_Dir(1, 1, 1)), 3, 0, 4).Shape(), 12 * pi);
+  ExpectRoundTrip(BRepPrimAPI_MakeTorus(10, 3).Shape(), 180 * pi * pi);
+  // The fillet lies along a 10 mm edge.
+  ExpectRoundTrip(MakeFilletedBlockWithHole(), 6000 - 160 * pi - 10 * (4 - pi));
+}
+
+TEST(ModelStream, MachinedPartsComeBackEqual) {
+  for (const PartModel& part : PartModels()) {
+    const TopoDS_Shape shape = ReadPart(part.Name);
+    if (shape.IsNull()) GTEST_SKIP() << "no part models";
+    SCOPED_TRACE(part.Name);
+    ExpectRoundTrip(shape, part.Volume);
+  }
+}
