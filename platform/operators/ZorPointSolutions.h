@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -7,10 +8,14 @@
 #include "stream/ZorSoftwareConfiguration.h"
 #include "system/ZorQelVirtual.h"
 
-class ZorFace;
+class ZorCurveFeet;
+class ZorSurfaceFeet;
 
 // Where a point meets a curve or surface. Solutions run in parameter order from 1, distances are not squared, limits are optional
 // and their ends count. With skill 0 the creation function has run the operator; limits set later ask for another run.
+//
+// A foot is a place from which the distance grows on all sides, so that a circle has one for a point beside its axis. With a
+// direction the line through the point must meet the curve or surface. With a start parameter only the foot next to it is found.
 
 enum class ZorPointSearch {
   Feet,      // every local foot
@@ -22,12 +27,13 @@ class ZorPlatformAPI ZorPointOnCurveSearch : public ZorQelVirtual {
  public:
   ZorPointOnCurveSearch(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorCurve* iCurve, ZorPointSearch iSearch,
                         double iTolerance = 0, const ZorMathVector* iDirection = nullptr);
-  void SetLimits(const ZorCrvLimits& iLimits) { _Limits = iLimits; }
+  void SetPoint(const ZorMathPoint& iPoint) { _Point = iPoint; }  // the operator is reusable
+  void SetLimits(const ZorCrvLimits& iLimits);
   void SetStart(const ZorCrvParam& iStart) { _Start = iStart; }
   int Run();  // 0
   int GetNumberOfPoints() const { return static_cast<int>(_Feet.size()); }
   ZorCrvParam GetParam(int iSolution = 1) const;
-  double GetDistance(int iSolution = 1) const;
+  double GetDistance(int iSolution = 1) const;  // ZorMathInfinite when there is no such solution
   // Stretches of the curve that are all feet: its centre against a circle.
   int GetNumberOfIntervals() const { return static_cast<int>(_Intervals.size()); }
   ZorCrvLimits GetInterval(int iInterval) const;
@@ -49,6 +55,7 @@ class ZorPlatformAPI ZorPointOnCurveSearch : public ZorQelVirtual {
   std::optional<ZorCrvParam> _Start;
   std::vector<Foot> _Feet;
   std::vector<ZorCrvLimits> _Intervals;
+  std::shared_ptr<ZorCurveFeet> _Finder;  // ready for the next point until the limits change
 };
 using ZorProjectionPtCrv = ZorPointOnCurveSearch;
 using ZorDistanceMinPtCrv = ZorPointOnCurveSearch;
@@ -59,13 +66,13 @@ class ZorPlatformAPI ZorPointOnSurfaceSearch : public ZorQelVirtual {
   ZorPointOnSurfaceSearch(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorSurface* iSurface, ZorPointSearch iSearch,
                           double iTolerance = 0, const ZorMathVector* iDirection = nullptr);
   void SetPoint(const ZorMathPoint& iPoint) { _Point = iPoint; }  // the operator is reusable
-  void SetLimits(const ZorSurLimits& iLimits) { _Limits = iLimits; }
+  void SetLimits(const ZorSurLimits& iLimits);
   void SetStart(const ZorSurParam& iStart) { _Start = iStart; }
   void SetDistanceMax(double iDistance) { _DistanceMax = iDistance; }
   int Run();  // 0; of a nearest search 1 for success, 0 for none
   int GetNumberOfPoints() const { return static_cast<int>(_Feet.size()); }
   ZorSurParam GetParam(int iSolution = 1) const;
-  double GetDistance(int iSolution = 1) const;
+  double GetDistance(int iSolution = 1) const;     // ZorMathInfinite when there is no such solution
   ZorPoint* CreatePoint(int iSolution = 1) const;  // the caller's
   void Remove() { delete this; }
 
@@ -84,6 +91,7 @@ class ZorPlatformAPI ZorPointOnSurfaceSearch : public ZorQelVirtual {
   std::optional<ZorSurParam> _Start;
   double _DistanceMax = ZorMathInfinite;
   std::vector<Foot> _Feet;
+  std::shared_ptr<ZorSurfaceFeet> _Finder;  // ready for the next point until the limits change
 };
 using ZorProjectionPtSur = ZorPointOnSurfaceSearch;
 using ZorDistanceMinPtSur = ZorPointOnSurfaceSearch;

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "operators/ZorFacePosition.h"
+#include "operators/ZorFootPoints.h"
+
+// A place on a face or edge that is nearest to a point.
+struct ZorFacePlace {
+  double Distance = ZorMathInfinite;
+  ZorMathPoint Point;
+  ZorSurParam Param;
+  ZorEdge* Edge = nullptr;  // on the border: the edge there
+  ZorCrvParam EdgeParam;
+};
+
+// The searches on one face, made ready once: its surface within the face's limits, and its border in the parameter plane and in
+// space. Each thread keeps those it has used lately.
+class ZorFaceSearch {
+ public:
+  static ZorFaceSearch& Of(const ZorFace* iFace);  // good until the next call
+  explicit ZorFaceSearch(const ZorFace* iFace);
+  ~ZorFaceSearch();
+
+  ZorFacePosition FindPosition(const ZorSurParam& iParam, double iTolerance);
+  // The nearest point of the face, border included, unless it lies beyond the bound.
+  ZorFacePlace FindNearest(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
+  // Feet on the surface that lie in the face or on its border; with a direction, where the line through the point meets it.
+  std::vector<ZorFacePlace> FindFeet(const ZorMathPoint& iPoint, const ZorMathVector* iDirection = nullptr);
+  ZorFacePlace FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
+
+ private:
+  struct Data;
+  std::unique_ptr<Data> _Data;
+};
+
+// The surface parameter of the edge's point there, on a face that it bounds.
+ZorSurParam ZorEvalOnFace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorFace* iFace);

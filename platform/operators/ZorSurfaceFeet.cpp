@@ -1,0 +1,357 @@
+#include <ElSLib.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <Geom_Line.hxx>
+#include <IntCurveSurface_HInter.hxx>
+#include <IntCurveSurface_IntersectionPoint.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "engine/ZorEngineAccess.h"
+#include "math/ZorMathConstants.h"
+#include "operators/ZorFootPoints.h"
+
+namespace {
+
+constexpr double TurnOfStep = ZorPI / 9;  // a step of the grid turns the tangent by less
+constexpr int MostSteps = 18;             // between two knots
+constexpr int ManyKnots = 24;             // from here on the knots alone are close enough
+constexpr double Still = 1e-10;           // mm: a step as short as this ends a descent
+
+// One direction of the parameter plane.
+struct Range {
+  double Low = 0, High = 0;
+  bool IsClosed = false;  // the surface meets itself there
+  std::vector<double> Nodes;
+
+  // Back into the limits: round a closed direction, else to the limit.
+  double Confine(double iValue) const {
+    if (IsClosed) return iValue - (High - Low) * std::floor((iValue - Low) / (High - Low));
+    return std::clamp(iValue, Low, High);
+  }
+};
+
+struct Confined {
+  double Value;
+  double Excess;  // how far outside it lay
+};
+
+Confined ConfineLength(double iValue, const Range& iRange) {
+  const double value = std::clamp(iValue, iRange.Low, iRange.High);
+  return {value, std::abs(value - iValue)};
+}
+
+// Of an angle: itself some turns on, else the limit that is reached first.
+Confined ConfineAngle(double iValue, const Range& iRange) {
+  const double value = iValue + Zor2PI * std::ceil((iRange.Low - iValue) / Zor2PI - 1e-12);
+  if (value <= iRange.High) return {std::max(value, iRange.Low), 0};
+  const double beyondHigh = value - iRange.High, beforeLow = iRange.Low + Zor2PI - value;
+  return beyondHigh < beforeLow ? Confined{iRange.High, beyondHigh} : Confined{iRange.Low, beforeLow};
+}
+
+}  // namespace
+
+struct ZorSurfaceFeet::Data {
+  GeomAdaptor_Surface Surface;
+  GeomAbs_SurfaceType Kind = GeomAbs_OtherSurface;
+  double ScaleU = 1, ScaleV = 1;  // own parameter / engine's
+  double Resolution = 0;
+  Range U, V;
+  std::vector<gp_Pnt> Grid;  // column by column
+  double Reach = 0;          // nothing of a cell lies further than this from its corners
+  std::vector<double> Distances;
+  std::vector<ZorSurfaceMinimum> Minima;  // kept for their memory
+
+  bool IsTurned() const {
+    return Kind == GeomAbs_Cylinder || Kind == GeomAbs_Cone || Kind == GeomAbs_Sphere || Kind == GeomAbs_Torus;
+  }
+  ZorSurfaceMinimum MakeMinimum(const gp_Pnt& iPoint, double iU, double iV, bool iIsFoot) const {
+    return {{iU * ScaleU, iV * ScaleV}, Surface.Value(iU, iV).Distance(iPoint), iIsFoot};
+  }
+  ZorSurfaceMinimum SearchPlane(const gp_Pnt& iPoint) const;
+  ZorSurfaceMinimum SearchTurned(const gp_Pnt& iPoint) const;
+  void TakeGrid();
+  void SpreadNodes(Range& ioRange, bool iAlongU) const;
+  const gp_Pnt& NodeAt(std::size_t iColumn, std::size_t iRow) const { return Grid[iColumn * V.Nodes.size() + iRow]; }
+  void SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorSurfaceMinimum>& oMinima);
+  ZorSurfaceMinimum Descend(const gp_Pnt& iPoint, double iU, double iV) const;
+};
+
+ZorSurfaceFeet::ZorSurfaceFeet(const ZorSurface* iSurface, const ZorSurLimits& iLimits, double iResolution)
+    : _Data(std::make_unique<Data>()) {
+  _Data->ScaleU = iSurface->GetScaleU();
+  _Data->ScaleV = iSurface->GetScaleV();
+  _Data->Resolution = iResolution;
+  _Data->U.Low = iLimits.GetLow().U / _Data->ScaleU;
+  _Data->U.High = iLimits.GetHigh().U / _Data->ScaleU;
+  _Data->V.Low = iLimits.GetLow().V / _Data->ScaleV;
+  _Data->V.High = iLimits.GetHigh().V / _Data->ScaleV;
+  CallEngine("feet on a surface", [&] {
+    _Data->Surface.Load(EngineSurfaceOf(iSurface), _Data->U.Low, _Data->U.High, _Data->V.Low, _Data->V.High);
+    _Data->Kind = _Data->Surface.GetType();
+    if (_Data->Kind != GeomAbs_Plane && !_Data->IsTurned()) _Data->TakeGrid();
+  });
+}
+
+ZorSurfaceFeet::~ZorSurfaceFeet() = default;
+
+void ZorSurfaceFeet::FindMinima(const ZorMathPoint& iPoint, std::vector<ZorSurfaceMinimum>& oMinima) {
+  oMinima.clear();
+  if (_Data->Kind == GeomAbs_Plane)
+    oMinima.push_back(_Data->SearchPlane(ToEngine(iPoint)));
+  else if (_Data->IsTurned())
+    oMinima.push_back(_Data->SearchTurned(ToEngine(iPoint)));
+  else
+    _Data->SearchGrid(ToEngine(iPoint), false, oMinima);
+}
+
+ZorSurfaceMinimum ZorSurfaceFeet::FindNearest(const ZorMathPoint& iPoint) {
+  if (_Data->Kind == GeomAbs_Plane) return _Data->SearchPlane(ToEngine(iPoint));
+  if (_Data->IsTurned()) return _Data->SearchTurned(ToEngine(iPoint));
+  _Data->Minima.clear();
+  _Data->SearchGrid(ToEngine(iPoint), true, _Data->Minima);
+  return _Data->Minima.front();
+}
+
+ZorSurfaceMinimum ZorSurfaceFeet::FindFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart) {
+  if (_Data->Kind == GeomAbs_Plane || _Data->IsTurned()) return FindNearest(iPoint);
+  return _Data->Descend(ToEngine(iPoint), _Data->U.Confine(iStart.U / _Data->ScaleU), _Data->V.Confine(iStart.V / _Data->ScaleV));
+}
+
+void ZorSurfaceFeet::FindHits(const ZorMathPoint& iPoint, const ZorMathVector& iDirection,
+                              std::vector<ZorSurfaceMinimum>& oHits) {
+  oHits.clear();
+  CallEngine("line through a surface", [&] {
+    const Handle(GeomAdaptor_Curve) line = new GeomAdaptor_Curve(new Geom_Line(ToEngine(iPoint), ToEngine(iDirection)));
+    IntCurveSurface_HInter intersection;
+    intersection.Perform(line, new GeomAdaptor_Surface(_Data->Surface));
+    for (int i = 1; intersection.IsDone() && i <= intersection.NbPoints(); i++) {
+      const IntCurveSurface_IntersectionPoint& hit = intersection.Point(i);
+      const Confined u = _Data->IsTurned() ? ConfineAngle(hit.U(), _Data->U) : ConfineLength(hit.U(), _Data->U);
+      const Confined v = _Data->Kind == GeomAbs_Torus ? ConfineAngle(hit.V(), _Data->V) : ConfineLength(hit.V(), _Data->V);
+      // Within the limits when the nearest place within them is the same point.
+      if (_Data->Surface.Value(u.Value, v.Value).Distance(hit.Pnt()) > _Data->Resolution) continue;
+      oHits.push_back({{u.Value * _Data->ScaleU, v.Value * _Data->ScaleV}, std::abs(hit.W()), true});
+    }
+  });
+  std::sort(oHits.begin(), oHits.end(), [](const ZorSurfaceMinimum& first, const ZorSurfaceMinimum& second) {
+    return std::pair(first.Param.U, first.Param.V) < std::pair(second.Param.U, second.Param.V);
+  });
+}
+
+ZorSurfaceMinimum ZorSurfaceFeet::Data::SearchPlane(const gp_Pnt& iPoint) const {
+  double u = 0, v = 0;
+  ElSLib::Parameters(Surface.Plane(), iPoint, u, v);
+  const Confined confinedU = ConfineLength(u, U), confinedV = ConfineLength(v, V);
+  return MakeMinimum(iPoint, confinedU.Value, confinedV.Value, std::max(confinedU.Excess, confinedV.Excess) <= Resolution);
+}
+
+// On a surface turned about an axis the nearest place lies in the half plane of the point, or in the next one that the limits
+// leave; there it is a matter of a line or circle.
+ZorSurfaceMinimum ZorSurfaceFeet::Data::SearchTurned(const gp_Pnt& iPoint) const {
+  const gp_Ax3 frame = Kind == GeomAbs_Cylinder ? Surface.Cylinder().Position()
+                       : Kind == GeomAbs_Cone   ? Surface.Cone().Position()
+                       : Kind == GeomAbs_Sphere ? Surface.Sphere().Position()
+                                                : Surface.Torus().Position();
+  const gp_Vec offset(frame.Location(), iPoint);
+  const double x = offset.Dot(frame.XDirection()), y = offset.Dot(frame.YDirection()), height = offset.Dot(frame.Direction());
+  const double radius = std::hypot(x, y);
+  const double angle = radius > Still ? std::atan2(y, x) : U.Low;
+
+  const auto searchHalfPlane = [&](double iAngle) {
+    const Confined u = ConfineAngle(iAngle, U);
+    const double inPlane = radius * std::cos(u.Value - angle);
+    Confined v{};
+    double turnRadius = 0;  // where the foot is
+    double lengthOfV = 1;
+    switch (Kind) {
+      case GeomAbs_Cylinder:
+        v = ConfineLength(height, V);
+        turnRadius = Surface.Cylinder().Radius();
+        break;
+      case GeomAbs_Cone: {
+        const double slope = Surface.Cone().SemiAngle(), reference = Surface.Cone().RefRadius();
+        v = ConfineLength((inPlane - reference) * std::sin(slope) + height * std::cos(slope), V);
+        turnRadius = std::abs(reference + v.Value * std::sin(slope));
+        break;
+      }
+      case GeomAbs_Sphere:
+        lengthOfV = Surface.Sphere().Radius();
+        v = ConfineLength(std::atan2(height, inPlane), V);
+        turnRadius = lengthOfV * std::cos(v.Value);
+        break;
+      default:
+        lengthOfV = Surface.Torus().MinorRadius();
+        v = ConfineAngle(std::atan2(height, inPlane - Surface.Torus().MajorRadius()), V);
+        turnRadius = Surface.Torus().MajorRadius() + lengthOfV * std::cos(v.Value);
+    }
+    return MakeMinimum(iPoint, u.Value, v.Value, u.Excess * turnRadius <= Resolution && v.Excess * lengthOfV <= Resolution);
+  };
+  const ZorSurfaceMinimum minimum = searchHalfPlane(angle);
+  if (Kind != GeomAbs_Cone) return minimum;
+  const ZorSurfaceMinimum beyondApex = searchHalfPlane(angle + ZorPI);
+  return beyondApex.Distance < minimum.Distance ? beyondApex : minimum;
+}
+
+void ZorSurfaceFeet::Data::SpreadNodes(Range& ioRange, bool iAlongU) const {
+  const int count = iAlongU ? Surface.NbUIntervals(GeomAbs_C3) : Surface.NbVIntervals(GeomAbs_C3);
+  TColStd_Array1OfReal knots(1, count + 1);
+  iAlongU ? Surface.UIntervals(knots, GeomAbs_C3) : Surface.VIntervals(knots, GeomAbs_C3);
+  const Range& across = iAlongU ? V : U;
+  const auto tangentAt = [&](double iAlong, double iAcross) {
+    gp_Pnt point;
+    gp_Vec u, v;
+    Surface.D1(iAlongU ? iAlong : iAcross, iAlongU ? iAcross : iAlong, point, u, v);
+    return iAlongU ? u : v;
+  };
+  ioRange.Nodes.push_back(knots(1));
+  for (int i = 1; i <= count; i++) {
+    const double from = knots(i), length = knots(i + 1) - from;
+    double mostTurn = 0;
+    for (const double ratio : {0.02, 0.5, 0.98}) {
+      const double place = across.Low + ratio * (across.High - across.Low);
+      double turn = 0;
+      gp_Vec before = tangentAt(from + 0.01 * length, place);
+      for (const double next : {0.25, 0.5, 0.75, 0.99}) {
+        const gp_Vec tangent = tangentAt(from + next * length, place);
+        if (before.Magnitude() > Still && tangent.Magnitude() > Still) turn += before.Angle(tangent);
+        before = tangent;
+      }
+      mostTurn = std::max(mostTurn, turn);
+    }
+    const int least = count >= ManyKnots ? 1 : count >= ManyKnots / 4 ? 2 : 4;
+    const int steps = std::clamp(static_cast<int>(std::ceil(mostTurn / TurnOfStep)), least, MostSteps);
+    for (int k = 1; k <= steps; k++) ioRange.Nodes.push_back(from + length * k / steps);
+  }
+}
+
+void ZorSurfaceFeet::Data::TakeGrid() {
+  SpreadNodes(U, true);
+  SpreadNodes(V, false);
+  for (const double u : U.Nodes)
+    for (const double v : V.Nodes) Grid.push_back(Surface.Value(u, v));
+
+  const std::size_t columns = U.Nodes.size(), rows = V.Nodes.size();
+  U.IsClosed = V.IsClosed = true;
+  for (std::size_t row = 0; row < rows; row++) U.IsClosed &= NodeAt(0, row).Distance(NodeAt(columns - 1, row)) <= Resolution;
+  for (std::size_t column = 0; column < columns; column++)
+    V.IsClosed &= NodeAt(column, 0).Distance(NodeAt(column, rows - 1)) <= Resolution;
+  for (std::size_t column = 1; column < columns; column++)
+    for (std::size_t row = 1; row < rows; row++)
+      Reach = std::max({Reach, NodeAt(column, row).Distance(NodeAt(column - 1, row - 1)),
+                        NodeAt(column - 1, row).Distance(NodeAt(column, row - 1))});
+  Distances.resize(Grid.size());
+}
+
+// Goes down from every node that is nearer than its neighbours.
+void ZorSurfaceFeet::Data::SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorSurfaceMinimum>& oMinima) {
+  for (std::size_t i = 0; i < Grid.size(); i++) Distances[i] = Grid[i].SquareDistance(iPoint);
+  const int columns = static_cast<int>(U.Nodes.size()), rows = static_cast<int>(V.Nodes.size());
+  const auto neighbour = [](int iPlace, int iStep, int iCount, bool iIsClosed) {
+    const int place = iPlace + iStep;
+    if (place >= 0 && place < iCount) return place;
+    return iIsClosed ? (place < 0 ? iCount - 2 : 1) : iPlace;  // the last one is the first one again
+  };
+  const auto isLeast = [&](int iColumn, int iRow) {
+    const double distance = Distances[static_cast<std::size_t>(iColumn * rows + iRow)];
+    for (int i = -1; i <= 1; i++)
+      for (int k = -1; k <= 1; k++) {
+        const int column = neighbour(iColumn, i, columns, U.IsClosed), row = neighbour(iRow, k, rows, V.IsClosed);
+        if (Distances[static_cast<std::size_t>(column * rows + row)] < distance) return false;
+      }
+    return true;
+  };
+
+  std::vector<std::array<int, 2>> starts;
+  for (int column = 0; column < columns - (U.IsClosed ? 1 : 0); column++)
+    for (int row = 0; row < rows - (V.IsClosed ? 1 : 0); row++)
+      if (isLeast(column, row)) starts.push_back({column, row});
+  const auto distanceOf = [&](const std::array<int, 2>& iStart) {
+    return Distances[static_cast<std::size_t>(iStart[0] * rows + iStart[1])];
+  };
+  if (iOnlyNearest)
+    std::stable_sort(starts.begin(), starts.end(),
+                     [&](const auto& first, const auto& second) { return distanceOf(first) < distanceOf(second); });
+
+  for (const std::array<int, 2>& start : starts) {
+    if (iOnlyNearest && !oMinima.empty() && std::sqrt(distanceOf(start)) - Reach > oMinima.front().Distance) break;
+    const ZorSurfaceMinimum minimum =
+        Descend(iPoint, U.Nodes[static_cast<std::size_t>(start[0])], V.Nodes[static_cast<std::size_t>(start[1])]);
+    if (iOnlyNearest) {
+      if (oMinima.empty())
+        oMinima.push_back(minimum);
+      else if (minimum.Distance < oMinima.front().Distance)
+        oMinima.front() = minimum;
+      continue;
+    }
+    const gp_Pnt place = Surface.Value(minimum.Param.U / ScaleU, minimum.Param.V / ScaleV);
+    const bool isKnown = std::any_of(oMinima.begin(), oMinima.end(), [&](const ZorSurfaceMinimum& other) {
+      return Surface.Value(other.Param.U / ScaleU, other.Param.V / ScaleV).Distance(place) < Resolution / 10;
+    });
+    if (!isKnown) oMinima.push_back(minimum);
+  }
+  std::sort(oMinima.begin(), oMinima.end(), [](const ZorSurfaceMinimum& first, const ZorSurfaceMinimum& second) {
+    return std::pair(first.Param.U, first.Param.V) < std::pair(second.Param.U, second.Param.V);
+  });
+}
+
+// Newton's steps on the square distance, which never climb and never leave the limits. Where the distance is not convex, or the
+// surface shrinks to a point, the steps are those of the tangent plane.
+ZorSurfaceMinimum ZorSurfaceFeet::Data::Descend(const gp_Pnt& iPoint, double iU, double iV) const {
+  const double longestU = 2 * (U.High - U.Low) / static_cast<double>(U.Nodes.size()),
+               longestV = 2 * (V.High - V.Low) / static_cast<double>(V.Nodes.size());
+  double u = iU, v = iV;
+  bool isLevel = true;
+  for (int i = 0; i < 60; i++) {
+    gp_Pnt place;
+    gp_Vec alongU, alongV, bendU, bendV, twist;
+    Surface.D2(u, v, place, alongU, alongV, bendU, bendV, twist);
+    const gp_Vec offset(iPoint, place);
+    const double slopeU = offset.Dot(alongU), slopeV = offset.Dot(alongV);
+    const bool isFixedU = !U.IsClosed && ((u <= U.Low && slopeU > 0) || (u >= U.High && slopeU < 0));
+    const bool isFixedV = !V.IsClosed && ((v <= V.Low && slopeV > 0) || (v >= V.High && slopeV < 0));
+    isLevel = (!isFixedU || std::abs(slopeU) <= Resolution * alongU.Magnitude()) &&
+              (!isFixedV || std::abs(slopeV) <= Resolution * alongV.Magnitude());
+
+    const double squareU = alongU.SquareMagnitude(), squareV = alongV.SquareMagnitude(), mixed = alongU.Dot(alongV);
+    double uu = squareU + offset.Dot(bendU), vv = squareV + offset.Dot(bendV), uv = mixed + offset.Dot(twist);
+    const bool isConvex = (isFixedU || uu > 1e-6 * squareU) && (isFixedV || vv > 1e-6 * squareV) &&
+                          (isFixedU || isFixedV || uu * vv - uv * uv > 1e-9 * squareU * squareV);
+    if (!isConvex) {
+      uu = squareU * (1 + 1e-9) + 1e-30;
+      vv = squareV * (1 + 1e-9) + 1e-30;
+      uv = mixed;
+    }
+    double stepU = 0, stepV = 0;
+    if (isFixedU && isFixedV) break;
+    if (isFixedU)
+      stepV = -slopeV / vv;
+    else if (isFixedV)
+      stepU = -slopeU / uu;
+    else {
+      const double determinant = uu * vv - uv * uv;
+      stepU = (uv * slopeV - vv * slopeU) / determinant;
+      stepV = (uv * slopeU - uu * slopeV) / determinant;
+    }
+    const double tooLong = std::max({1.0, std::abs(stepU) / longestU, std::abs(stepV) / longestV});
+    stepU /= tooLong;
+    stepV /= tooLong;
+
+    const double distance = offset.SquareMagnitude();
+    double nextU = u, nextV = v;
+    for (int halving = 0; halving < 30; halving++, stepU /= 2, stepV /= 2) {
+      nextU = U.Confine(u + stepU);
+      nextV = V.Confine(v + stepV);
+      if (Surface.Value(nextU, nextV).SquareDistance(iPoint) <= distance) break;
+      nextU = u;
+      nextV = v;
+    }
+    const bool isStill = std::abs(nextU - u) * alongU.Magnitude() + std::abs(nextV - v) * alongV.Magnitude() < Still;
+    u = nextU;
+    v = nextV;
+    if (isStill) break;
+  }
+  return MakeMinimum(iPoint, u, v, isLevel);
+}
