@@ -15,6 +15,7 @@ class ZorPlatformAPI ZorCurveToCanonic : public ZorQelVirtual {
   void GetResult(ZorCurve*& oCurve, ZorCrvLimits& oLimits) const;
 
  private:
+  void RecogniseOnSurface();
   ZorGeoFactory* _Factory;
   ZorCurve* _Curve;
   ZorCrvLimits _Limits;

@@ -3,7 +3,7 @@
 #include "operators/ZorFaceSearch.h"
 
 ZorFacePosition ZorFindPosition(const ZorFace* iFace, const ZorSurParam& iParam, const double* iTolerance) {
-  return ZorFaceSearch::Of(iFace).FindPosition(iParam, iTolerance ? *iTolerance : iFace->GetFactory()->GetResolution());
+  return ZorFaceSearch::Of(iFace)->FindPosition(iParam, iTolerance ? *iTolerance : iFace->GetFactory()->GetResolution());
 }
 
 int ZorFindFaceOfPoint(const ZorListPtr<ZorFace>& iFaces, const ZorVertex* iVertex, ZorSurParam& oParam, ZorEdge*& oBorder,
@@ -24,7 +24,7 @@ int ZorFindFaceOfPoint(const ZorListPtr<ZorFace>& iFaces, const ZorVertex* iVert
     }
     const double tolerance = iTolerance ? *iTolerance : face->GetFactory()->GetResolution();
     if (!face->GetBoundingBox().IsContaining(point, tolerance)) continue;
-    const ZorFacePlace place = ZorFaceSearch::Of(face).FindNearest(point, tolerance);
+    const ZorFacePlace place = ZorFaceSearch::Of(face)->FindNearest(point, tolerance);
     if (place.Distance > tolerance) continue;
     oParam = place.Param;
     // Beside an edge by less than the tolerance is on it.

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int StepsBetweenKnots = 6;
-constexpr std::size_t MostKeptFaces = 1024;
+constexpr std::size_t MostKeptCells = 2048;
 
 // A stretch of the border in the engine's parameter plane. The curve stays within `Sag` of the straight line.
 struct Stretch {
@@ -25,8 +25,25 @@ struct Stretch {
 struct BorderEdge {
   ZorEdge* Edge;
   ZorMathBox Box;
-  std::unique_ptr<ZorCurveFeet> Feet;
+  std::shared_ptr<ZorCurveFeet> Feet;
 };
+
+// What the calling thread has made ready lately. The engine's shape of a cell is renewed whenever something about the cell has
+// changed: while it is the same one, so is the cell.
+template <class Search, class Cell, class Make>
+std::shared_ptr<Search> KeepSearch(const Cell* iCell, const Make& iMake) {
+  struct Kept {
+    Handle(TopoDS_TShape) Shape;
+    std::shared_ptr<Search> Made;
+  };
+  thread_local std::unordered_map<const Cell*, Kept> kept;
+  const Handle(TopoDS_TShape)& shape = ShapeOf(iCell).TShape();
+  if (const auto found = kept.find(iCell); found != kept.end() && found->second.Shape == shape) return found->second.Made;
+  if (kept.size() >= MostKeptCells) kept.clear();
+  const std::shared_ptr<Search> made = iMake();
+  kept[iCell] = {shape, made};
+  return made;
+}
 
 // How often the ray from the point towards high u meets the stretch, odd or even. Only where the point lies beside the curve
 // itself does the curve have to be halved; the answer is then as exact as the curve.
@@ -95,20 +112,17 @@ ZorFaceSearch::ZorFaceSearch(const ZorFace* iFace) : _Data(std::make_unique<Data
 
 ZorFaceSearch::~ZorFaceSearch() = default;
 
-// The engine's shape of a face is renewed whenever something about the face has changed: while it is the same one, so is the
-// face.
-ZorFaceSearch& ZorFaceSearch::Of(const ZorFace* iFace) {
-  struct Kept {
-    Handle(TopoDS_TShape) Shape;
-    std::unique_ptr<ZorFaceSearch> Search;
-  };
-  thread_local std::unordered_map<const ZorFace*, Kept> kept;
-  const Handle(TopoDS_TShape)& shape = ShapeOf(iFace).TShape();
-  if (const auto found = kept.find(iFace); found != kept.end() && found->second.Shape == shape) return *found->second.Search;
-  if (kept.size() >= MostKeptFaces) kept.clear();
-  Kept& entry = kept[iFace];
-  entry = {shape, std::make_unique<ZorFaceSearch>(iFace)};
-  return *entry.Search;
+std::shared_ptr<ZorFaceSearch> ZorFaceSearch::Of(const ZorFace* iFace) {
+  return KeepSearch<ZorFaceSearch>(iFace, [&] { return std::make_shared<ZorFaceSearch>(iFace); });
+}
+
+std::shared_ptr<ZorCurveFeet> ZorFeetOfEdge(const ZorEdge* iEdge) {
+  return KeepSearch<ZorCurveFeet>(iEdge, [&] {
+    const ZorCrvLimits limits = iEdge->GetLimits();
+    return std::make_shared<ZorCurveFeet>(iEdge->GetEdgeCurve(),
+                                          ZorMathInterval{limits.GetLow().GetValue(), limits.GetHigh().GetValue()},
+                                          iEdge->GetFactory()->GetResolution());
+  });
 }
 
 void ZorFaceSearch::Data::AddLoop(const ZorDomain* iLoop) {
@@ -120,11 +134,7 @@ void ZorFaceSearch::Data::AddLoop(const ZorDomain* iLoop) {
 }
 
 void ZorFaceSearch::Data::AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& ioEnd, bool iIsFirst) {
-  const ZorCrvLimits limits = iEdge->GetLimits();
-  Edges.push_back(
-      {iEdge, iEdge->GetBoundingBox(),
-       std::make_unique<ZorCurveFeet>(iEdge->GetEdgeCurve(),
-                                      ZorMathInterval{limits.GetLow().GetValue(), limits.GetHigh().GetValue()}, Resolution)});
+  Edges.push_back({iEdge, iEdge->GetBoundingBox(), ZorFeetOfEdge(iEdge)});
   const ZorPCurve* pcurve = iEdge->GetPCurve(Face, iOrientation);
   if (!pcurve) return;
   const ZorEdgeCurve* edgeCurve = iEdge->GetEdgeCurve();

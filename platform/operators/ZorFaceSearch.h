@@ -19,7 +19,7 @@ struct ZorFacePlace {
 // space. Each thread keeps those it has used lately.
 class ZorFaceSearch {
  public:
-  static ZorFaceSearch& Of(const ZorFace* iFace);  // good until the next call
+  static std::shared_ptr<ZorFaceSearch> Of(const ZorFace* iFace);
   explicit ZorFaceSearch(const ZorFace* iFace);
   ~ZorFaceSearch();
 
@@ -34,6 +34,9 @@ class ZorFaceSearch {
   struct Data;
   std::unique_ptr<Data> _Data;
 };
+
+// The search on the edge's curve between its ends, shared by all that ask in this thread.
+std::shared_ptr<ZorCurveFeet> ZorFeetOfEdge(const ZorEdge* iEdge);
 
 // The surface parameter of the edge's point there, on a face that it bounds.
 ZorSurParam ZorEvalOnFace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorFace* iFace);

@@ -6,7 +6,6 @@
 #include <IntCurveSurface_IntersectionPoint.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
@@ -31,7 +30,29 @@ struct Range {
     if (IsClosed) return iValue - (High - Low) * std::floor((iValue - Low) / (High - Low));
     return std::clamp(iValue, Low, High);
   }
+  double Gap(double iFirst, double iSecond) const {
+    const double gap = std::abs(iFirst - iSecond);
+    return IsClosed ? std::min(gap, High - Low - gap) : gap;
+  }
 };
+
+// A place of the grid, and what a point sees of it: the slopes of half the square distance.
+struct Node {
+  gp_Pnt Point;
+  gp_Vec AlongU, AlongV;
+};
+struct Seen {
+  double SlopeU, SlopeV;
+};
+
+// Whether a slope can be zero between two low and two high corners of a cell, with room for what the corners don't show.
+bool HasLevel(double iLow, double iOtherLow, double iHigh, double iOtherHigh, bool iIsLowLimit, bool iIsHighLimit) {
+  const auto [least, most] = std::minmax({iLow, iOtherLow, iHigh, iOtherHigh});
+  const double room = 0.3 * (most - least);
+  if (iIsLowLimit && std::max(iLow, iOtherLow) > 0) return true;  // climbs from the limit
+  if (iIsHighLimit && std::min(iHigh, iOtherHigh) < 0) return true;
+  return least - room <= 0 && most + room >= 0;
+}
 
 struct Confined {
   double Value;
@@ -54,14 +75,16 @@ Confined ConfineAngle(double iValue, const Range& iRange) {
 }  // namespace
 
 struct ZorSurfaceFeet::Data {
+  struct Home {
+    double HalfU, HalfV;  // to each side of the start
+  };
   GeomAdaptor_Surface Surface;
   GeomAbs_SurfaceType Kind = GeomAbs_OtherSurface;
   double ScaleU = 1, ScaleV = 1;  // own parameter / engine's
   double Resolution = 0;
   Range U, V;
-  std::vector<gp_Pnt> Grid;  // column by column
-  double Reach = 0;          // nothing of a cell lies further than this from its corners
-  std::vector<double> Distances;
+  std::vector<Node> Grid;  // column by column
+  std::vector<Seen> Views;
   std::vector<ZorSurfaceMinimum> Minima;  // kept for their memory
 
   bool IsTurned() const {
@@ -74,9 +97,11 @@ struct ZorSurfaceFeet::Data {
   ZorSurfaceMinimum SearchTurned(const gp_Pnt& iPoint) const;
   void TakeGrid();
   void SpreadNodes(Range& ioRange, bool iAlongU) const;
-  const gp_Pnt& NodeAt(std::size_t iColumn, std::size_t iRow) const { return Grid[iColumn * V.Nodes.size() + iRow]; }
+  std::size_t At(std::size_t iColumn, std::size_t iRow) const { return iColumn * V.Nodes.size() + iRow; }
+  double BoundCell(const gp_Pnt& iPoint, std::size_t iColumn, std::size_t iRow) const;
   void SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorSurfaceMinimum>& oMinima);
-  ZorSurfaceMinimum Descend(const gp_Pnt& iPoint, double iU, double iV) const;
+  // From a place down to the minimum. With a home it gives up when the way leads out of it: the minimum is another cell's.
+  ZorSurfaceMinimum Descend(const gp_Pnt& iPoint, double iU, double iV, const Home* iHome = nullptr) const;
 };
 
 ZorSurfaceFeet::ZorSurfaceFeet(const ZorSurface* iSurface, const ZorSurLimits& iLimits, double iResolution)
@@ -179,7 +204,7 @@ ZorSurfaceMinimum ZorSurfaceFeet::Data::SearchTurned(const gp_Pnt& iPoint) const
       }
       case GeomAbs_Sphere:
         lengthOfV = Surface.Sphere().Radius();
-        v = ConfineLength(std::atan2(height, inPlane), V);
+        v = ConfineAngle(std::atan2(height, inPlane), V);
         turnRadius = lengthOfV * std::cos(v.Value);
         break;
       default:
@@ -231,54 +256,60 @@ void ZorSurfaceFeet::Data::TakeGrid() {
   SpreadNodes(U, true);
   SpreadNodes(V, false);
   for (const double u : U.Nodes)
-    for (const double v : V.Nodes) Grid.push_back(Surface.Value(u, v));
-
+    for (const double v : V.Nodes) {
+      Node& node = Grid.emplace_back();
+      Surface.D1(u, v, node.Point, node.AlongU, node.AlongV);
+    }
   const std::size_t columns = U.Nodes.size(), rows = V.Nodes.size();
   U.IsClosed = V.IsClosed = true;
-  for (std::size_t row = 0; row < rows; row++) U.IsClosed &= NodeAt(0, row).Distance(NodeAt(columns - 1, row)) <= Resolution;
+  for (std::size_t row = 0; row < rows; row++)
+    U.IsClosed &= Grid[At(0, row)].Point.Distance(Grid[At(columns - 1, row)].Point) <= Resolution;
   for (std::size_t column = 0; column < columns; column++)
-    V.IsClosed &= NodeAt(column, 0).Distance(NodeAt(column, rows - 1)) <= Resolution;
-  for (std::size_t column = 1; column < columns; column++)
-    for (std::size_t row = 1; row < rows; row++)
-      Reach = std::max({Reach, NodeAt(column, row).Distance(NodeAt(column - 1, row - 1)),
-                        NodeAt(column - 1, row).Distance(NodeAt(column, row - 1))});
-  Distances.resize(Grid.size());
+    V.IsClosed &= Grid[At(column, 0)].Point.Distance(Grid[At(column, rows - 1)].Point) <= Resolution;
+  Views.resize(Grid.size());
 }
 
-// Goes down from every node that is nearer than its neighbours.
+// Nothing of the cell is nearer than this.
+double ZorSurfaceFeet::Data::BoundCell(const gp_Pnt& iPoint, std::size_t iColumn, std::size_t iRow) const {
+  const gp_Pnt &first = Grid[At(iColumn, iRow)].Point, &second = Grid[At(iColumn + 1, iRow)].Point,
+               &third = Grid[At(iColumn, iRow + 1)].Point, &fourth = Grid[At(iColumn + 1, iRow + 1)].Point;
+  const gp_Pnt centre((first.XYZ() + second.XYZ() + third.XYZ() + fourth.XYZ()) / 4);
+  const double reach = std::max(
+      {centre.SquareDistance(first), centre.SquareDistance(second), centre.SquareDistance(third), centre.SquareDistance(fourth)});
+  return centre.Distance(iPoint) - 1.2 * std::sqrt(reach);
+}
+
+// Goes down from every cell in which both slopes can be zero.
 void ZorSurfaceFeet::Data::SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorSurfaceMinimum>& oMinima) {
-  for (std::size_t i = 0; i < Grid.size(); i++) Distances[i] = Grid[i].SquareDistance(iPoint);
-  const int columns = static_cast<int>(U.Nodes.size()), rows = static_cast<int>(V.Nodes.size());
-  const auto neighbour = [](int iPlace, int iStep, int iCount, bool iIsClosed) {
-    const int place = iPlace + iStep;
-    if (place >= 0 && place < iCount) return place;
-    return iIsClosed ? (place < 0 ? iCount - 2 : 1) : iPlace;  // the last one is the first one again
+  for (std::size_t i = 0; i < Grid.size(); i++) {
+    const gp_Vec offset(iPoint, Grid[i].Point);
+    Views[i] = {offset.Dot(Grid[i].AlongU), offset.Dot(Grid[i].AlongV)};
+  }
+  struct Cell {
+    double Bound;
+    std::size_t Column, Row;
   };
-  const auto isLeast = [&](int iColumn, int iRow) {
-    const double distance = Distances[static_cast<std::size_t>(iColumn * rows + iRow)];
-    for (int i = -1; i <= 1; i++)
-      for (int k = -1; k <= 1; k++) {
-        const int column = neighbour(iColumn, i, columns, U.IsClosed), row = neighbour(iRow, k, rows, V.IsClosed);
-        if (Distances[static_cast<std::size_t>(column * rows + row)] < distance) return false;
-      }
-    return true;
-  };
-
-  std::vector<std::array<int, 2>> starts;
-  for (int column = 0; column < columns - (U.IsClosed ? 1 : 0); column++)
-    for (int row = 0; row < rows - (V.IsClosed ? 1 : 0); row++)
-      if (isLeast(column, row)) starts.push_back({column, row});
-  const auto distanceOf = [&](const std::array<int, 2>& iStart) {
-    return Distances[static_cast<std::size_t>(iStart[0] * rows + iStart[1])];
-  };
+  std::vector<Cell> cells;
+  const std::size_t columns = U.Nodes.size(), rows = V.Nodes.size();
+  for (std::size_t column = 0; column + 1 < columns; column++)
+    for (std::size_t row = 0; row + 1 < rows; row++) {
+      const Seen &first = Views[At(column, row)], &alongU = Views[At(column + 1, row)], &alongV = Views[At(column, row + 1)],
+                 &opposite = Views[At(column + 1, row + 1)];
+      if (HasLevel(first.SlopeU, alongV.SlopeU, alongU.SlopeU, opposite.SlopeU, column == 0, column + 2 == columns) &&
+          HasLevel(first.SlopeV, alongU.SlopeV, alongV.SlopeV, opposite.SlopeV, row == 0, row + 2 == rows))
+        cells.push_back({iOnlyNearest ? BoundCell(iPoint, column, row) : 0, column, row});
+    }
   if (iOnlyNearest)
-    std::stable_sort(starts.begin(), starts.end(),
-                     [&](const auto& first, const auto& second) { return distanceOf(first) < distanceOf(second); });
+    std::stable_sort(cells.begin(), cells.end(),
+                     [](const Cell& first, const Cell& second) { return first.Bound < second.Bound; });
 
-  for (const std::array<int, 2>& start : starts) {
-    if (iOnlyNearest && !oMinima.empty() && std::sqrt(distanceOf(start)) - Reach > oMinima.front().Distance) break;
-    const ZorSurfaceMinimum minimum =
-        Descend(iPoint, U.Nodes[static_cast<std::size_t>(start[0])], V.Nodes[static_cast<std::size_t>(start[1])]);
+  for (const Cell& cell : cells) {
+    if (iOnlyNearest && !oMinima.empty() && cell.Bound > oMinima.front().Distance) break;
+    const double lowU = U.Nodes[cell.Column], highU = U.Nodes[cell.Column + 1], lowV = V.Nodes[cell.Row],
+                 highV = V.Nodes[cell.Row + 1];
+    const Home home{2 * (highU - lowU), 2 * (highV - lowV)};
+    const ZorSurfaceMinimum minimum = Descend(iPoint, (lowU + highU) / 2, (lowV + highV) / 2, iOnlyNearest ? nullptr : &home);
+    if (minimum.Distance == ZorMathInfinite) continue;
     if (iOnlyNearest) {
       if (oMinima.empty())
         oMinima.push_back(minimum);
@@ -292,6 +323,8 @@ void ZorSurfaceFeet::Data::SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, s
     });
     if (!isKnown) oMinima.push_back(minimum);
   }
+  if (oMinima.empty())  // a grid too coarse for the surface: never no answer
+    oMinima.push_back(Descend(iPoint, (U.Low + U.High) / 2, (V.Low + V.High) / 2));
   std::sort(oMinima.begin(), oMinima.end(), [](const ZorSurfaceMinimum& first, const ZorSurfaceMinimum& second) {
     return std::pair(first.Param.U, first.Param.V) < std::pair(second.Param.U, second.Param.V);
   });
@@ -299,7 +332,7 @@ void ZorSurfaceFeet::Data::SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, s
 
 // Newton's steps on the square distance, which never climb and never leave the limits. Where the distance is not convex, or the
 // surface shrinks to a point, the steps are those of the tangent plane.
-ZorSurfaceMinimum ZorSurfaceFeet::Data::Descend(const gp_Pnt& iPoint, double iU, double iV) const {
+ZorSurfaceMinimum ZorSurfaceFeet::Data::Descend(const gp_Pnt& iPoint, double iU, double iV, const Home* iHome) const {
   const double longestU = 2 * (U.High - U.Low) / static_cast<double>(U.Nodes.size()),
                longestV = 2 * (V.High - V.Low) / static_cast<double>(V.Nodes.size());
   double u = iU, v = iV;
@@ -352,6 +385,7 @@ ZorSurfaceMinimum ZorSurfaceFeet::Data::Descend(const gp_Pnt& iPoint, double iU,
     u = nextU;
     v = nextV;
     if (isStill) break;
+    if (iHome && (U.Gap(u, iU) > iHome->HalfU || V.Gap(v, iV) > iHome->HalfV)) return {};
   }
   return MakeMinimum(iPoint, u, v, isLevel);
 }
