@@ -21,17 +21,17 @@ ZorCell* FindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint) {
 ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound) {
   ZorBodyPlace place;
   if (auto* vertex = dynamic_cast<ZorVertex*>(iCell)) {
-    place = {vertex->GetMathPoint().DistanceTo(iPoint), vertex->GetMathPoint(), vertex, {}, {}};
+    place = {vertex->GetMathPoint().DistanceTo(iPoint), vertex->GetMathPoint(), vertex, {}, {}, vertex};
   } else if (auto* edge = dynamic_cast<ZorEdge*>(iCell)) {
     const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(edge);
     const ZorCurveMinimum nearest = feet->FindNearest(iPoint);
     const ZorMathPoint point = feet->EvalPoint(nearest.Param);
-    place = {nearest.Distance, point, FindCellOnEdge(edge, point), edge->GetEdgeCurve()->CreateParam(nearest.Param), {}};
+    place = {nearest.Distance, point, FindCellOnEdge(edge, point), edge->GetEdgeCurve()->CreateParam(nearest.Param), {}, edge};
   } else {
     auto* face = static_cast<ZorFace*>(iCell);
     const ZorFacePlace nearest = ZorFaceSearch::Of(face)->FindNearest(iPoint, iBound);
-    place = {nearest.Distance, nearest.Point, nearest.Edge ? FindCellOnEdge(nearest.Edge, nearest.Point) : face,
-             nearest.EdgeParam, nearest.Param};
+    place = {nearest.Distance,  nearest.Point, nearest.Edge ? FindCellOnEdge(nearest.Edge, nearest.Point) : face,
+             nearest.EdgeParam, nearest.Param, face};
   }
   return place.Distance <= iBound ? place : ZorBodyPlace();
 }
@@ -71,4 +71,113 @@ ZorBodyPlace ZorFindNearestOnBody(const ZorBody* iBody, const ZorMathPoint& iPoi
     rank = candidate.Rank;
   }
   return nearest;
+}
+
+namespace {
+
+// Collects feet, and those beside a cell until it is known whether the next cell goes on smoothly.
+class FeetOnBody {
+ public:
+  FeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, const ZorMathVector* iDirection, double iMaxDistance)
+      : _Table(iBody->GetTable()),
+        _Point(iPoint),
+        _Direction(iDirection),
+        _MaxDistance(iMaxDistance),
+        _Resolution(iBody->GetFactory()->GetResolution()),
+        _Angle(iBody->GetFactory()->GetResolution(1)) {}
+
+  std::vector<ZorBodyPlace> Run() {
+    for (ZorFace* face : _Table.Faces())
+      if (face->GetBoundingBox().DistanceTo(_Point) <= _MaxDistance) SearchFace(face);
+    for (std::size_t i = 0; i < _Table.Edges().size(); i++)
+      if (_Table.FacesOf(static_cast<int>(i)).empty() && _Table.Edges()[i]->GetBoundingBox().DistanceTo(_Point) <= _MaxDistance)
+        SearchEdge(_Table.Edges()[i]);
+    for (const ZorBodyPlace& place : _Beside)
+      if (!IsKnown(place.Point, GapAt(place)) && GoesOnSmoothly(place)) _Feet.push_back(place);
+    return std::move(_Feet);
+  }
+
+ private:
+  // How far apart the feet on both sides of a smooth edge may lie.
+  double GapAt(const ZorBodyPlace& iPlace) const { return 2 * iPlace.Distance * _Angle + _Resolution; }
+  bool IsKnown(const ZorMathPoint& iPlace, double iTolerance) const {
+    return std::any_of(_Feet.begin(), _Feet.end(),
+                       [&](const ZorBodyPlace& foot) { return foot.Point.DistanceTo(iPlace) <= iTolerance; });
+  }
+  void Add(const ZorBodyPlace& iPlace) {
+    if (iPlace.Distance <= _MaxDistance && !IsKnown(iPlace.Point, _Resolution)) _Feet.push_back(iPlace);
+  }
+
+  void SearchFace(ZorFace* iFace) {
+    for (const ZorFacePlace& foot : ZorFaceSearch::Of(iFace)->FindFeet(_Point, _Direction)) {
+      const ZorBodyPlace place{foot.Distance,  foot.Point, foot.Edge ? FindCellOnEdge(foot.Edge, foot.Point) : iFace,
+                               foot.EdgeParam, foot.Param, iFace};
+      if (foot.IsBeside)
+        _Beside.push_back(place);
+      else
+        Add(place);
+    }
+  }
+
+  void SearchEdge(ZorEdge* iEdge) {
+    std::shared_ptr<ZorCurveFeet> feet;
+    if (_Direction) {
+      const ZorCrvLimits limits = iEdge->GetLimits();
+      feet = std::make_shared<ZorCurveFeet>(iEdge->GetEdgeCurve(),
+                                            ZorMathInterval{limits.GetLow().GetValue(), limits.GetHigh().GetValue()}, _Resolution,
+                                            _Direction);
+    } else {
+      feet = ZorFeetOfEdge(iEdge);
+    }
+    std::vector<ZorCurveMinimum> minima;
+    std::vector<ZorMathInterval> stretches;
+    feet->FindMinima(_Point, minima, stretches);
+    for (const ZorCurveMinimum& minimum : minima) {
+      if (_Direction && minimum.Distance > _Resolution) continue;  // the line passes by
+      const ZorMathPoint point = feet->EvalPoint(minimum.Param);
+      const ZorBodyPlace place{point.DistanceTo(_Point),
+                               point,
+                               FindCellOnEdge(iEdge, point),
+                               iEdge->GetEdgeCurve()->CreateParam(minimum.Param),
+                               {},
+                               iEdge};
+      if (minimum.IsFoot)
+        Add(place);
+      else if (!_Direction)
+        _Beside.push_back(place);
+    }
+  }
+
+  bool GoesOnSmoothly(const ZorBodyPlace& iPlace) const {
+    if (iPlace.Distance > _MaxDistance) return false;
+    const auto isAlong = [this](const ZorMathVector& iFirst, const ZorMathVector& iSecond) {
+      const double angle = iFirst.GetAngleTo(iSecond);
+      return std::min(angle, ZorPI - angle) <= _Angle;
+    };
+    // The same place, seen from another cell: both ends of the way down, from one side each.
+    return std::any_of(_Beside.begin(), _Beside.end(), [&](const ZorBodyPlace& other) {
+      if (other.Carrier == iPlace.Carrier || other.Point.DistanceTo(iPlace.Point) > GapAt(iPlace)) return false;
+      if (const auto* face = dynamic_cast<const ZorFace*>(iPlace.Carrier)) {
+        ZorMathDirection normal, otherNormal;
+        return face->GetSurface()->GetNormal(iPlace.SurfaceParam, normal) &&
+               static_cast<const ZorFace*>(other.Carrier)->GetSurface()->GetNormal(other.SurfaceParam, otherNormal) &&
+               isAlong(normal, otherNormal);
+      }
+      return isAlong(static_cast<const ZorEdge*>(iPlace.Carrier)->GetTangent(iPlace.CurveParam),
+                     static_cast<const ZorEdge*>(other.Carrier)->GetTangent(other.CurveParam));
+    });
+  }
+
+  const ZorBodyTable& _Table;
+  ZorMathPoint _Point;
+  const ZorMathVector* _Direction;
+  double _MaxDistance, _Resolution, _Angle;
+  std::vector<ZorBodyPlace> _Feet, _Beside;
+};
+
+}  // namespace
+
+std::vector<ZorBodyPlace> ZorFindFeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, const ZorMathVector* iDirection,
+                                            double iMaxDistance) {
+  return FeetOnBody(iBody, iPoint, iDirection, iMaxDistance).Run();
 }

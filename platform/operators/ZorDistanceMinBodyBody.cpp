@@ -21,7 +21,7 @@ Pair FindNearestToVertices(const ZorBody* iVertices, const ZorBody* iOther, doub
   for (ZorVertex* vertex : iVertices->GetTable().Vertices()) {
     const ZorMathPoint& point = vertex->GetMathPoint();
     const ZorBodyPlace place = ZorFindNearestOnBody(iOther, point, std::min(iBound, nearest.Distance));
-    if (place.Distance < nearest.Distance) nearest = {place.Distance, {{place.Distance, point, vertex, {}, {}}, place}};
+    if (place.Distance < nearest.Distance) nearest = {place.Distance, {{place.Distance, point, vertex, {}, {}, vertex}, place}};
   }
   return nearest;
 }

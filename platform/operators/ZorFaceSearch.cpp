@@ -224,12 +224,12 @@ ZorFacePlace ZorFaceSearch::FindNearest(const ZorMathPoint& iPoint, double iBoun
   const ZorSurfaceMinimum lowest = _Data->GetFeet().FindNearest(iPoint);
   if (lowest.Distance > iBound) return nearest;  // the surface itself is too far
   if (_Data->IsInside(lowest.Param)) {
-    nearest = {lowest.Distance, _Data->Surface->EvalPoint(lowest.Param), lowest.Param, nullptr, {}};
+    nearest = {lowest.Distance, _Data->Surface->EvalPoint(lowest.Param), lowest.Param, nullptr, {}, false};
   } else {
     _Data->GetFeet().FindMinima(iPoint, _Data->Minima);
     for (const ZorSurfaceMinimum& minimum : _Data->Minima)
       if (minimum.Distance <= iBound && minimum.Distance < nearest.Distance && _Data->IsInside(minimum.Param))
-        nearest = {minimum.Distance, _Data->Surface->EvalPoint(minimum.Param), minimum.Param, nullptr, {}};
+        nearest = {minimum.Distance, _Data->Surface->EvalPoint(minimum.Param), minimum.Param, nullptr, {}, false};
   }
   // A place on the border is told as one, also when the surface's own foot is the same point.
   const double within = std::min(iBound, nearest.Distance + _Data->Resolution * 1e-3);
@@ -246,12 +246,41 @@ std::vector<ZorFacePlace> ZorFaceSearch::FindFeet(const ZorMathPoint& iPoint, co
     _Data->GetFeet().FindMinima(iPoint, _Data->Minima);
   std::vector<ZorFacePlace> feet;
   for (const ZorSurfaceMinimum& minimum : _Data->Minima) {
-    if (!minimum.IsFoot) continue;
-    const ZorFacePosition position = FindPosition(minimum.Param, _Data->Resolution);
-    if (position.Side <= 0)
-      feet.push_back({minimum.Distance, _Data->Surface->EvalPoint(minimum.Param), minimum.Param, position.Edge, position.Param});
+    const ZorMathPoint point = _Data->Surface->EvalPoint(minimum.Param);
+    const double besideBy = iDirection ? 0 : minimum.Distance * _Data->Face->GetFactory()->GetResolution(1);
+    const ZorFacePlace border = FindNearestOnBorder(point, std::max(_Data->Resolution, besideBy));
+    const bool isOnBorder = border.Edge && border.Distance <= _Data->Resolution;
+    if (minimum.IsFoot && isOnBorder) {
+      feet.push_back({minimum.Distance, point, minimum.Param, border.Edge, border.EdgeParam, false});
+    } else if (minimum.IsFoot && _Data->IsInside(minimum.Param)) {
+      feet.push_back({minimum.Distance, point, minimum.Param, nullptr, {}, false});
+    } else if (border.Edge && besideBy > 0) {
+      const ZorFacePlace beside{border.Point.DistanceTo(iPoint),
+                                border.Point,
+                                ZorEvalOnFace(border.Edge, border.EdgeParam, _Data->Face),
+                                border.Edge,
+                                border.EdgeParam,
+                                true};
+      ZorMathDirection normal;
+      if (_Data->Surface->GetNormal(beside.Param, normal) && ((iPoint - beside.Point) ^ normal).Norm() <= 2 * besideBy)
+        feet.push_back(beside);
+    }
   }
   return feet;
+}
+
+ZorSurParam ZorFaceSearch::FindFootFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart, const ZorMathVector* iDirection) {
+  if (!iDirection) return _Data->GetFeet().FindFrom(iPoint, iStart).Param;
+  _Data->GetFeet().FindHits(iPoint, *iDirection, _Data->Minima);
+  const ZorMathPoint start = _Data->Surface->EvalPoint(iStart);
+  ZorSurParam nearest = iStart;
+  double distance = ZorMathInfinite;
+  for (const ZorSurfaceMinimum& hit : _Data->Minima)
+    if (const double gap = _Data->Surface->EvalPoint(hit.Param).DistanceTo(start); gap < distance) {
+      distance = gap;
+      nearest = hit.Param;
+    }
+  return nearest;
 }
 
 ZorSurParam ZorEvalOnFace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorFace* iFace) {

@@ -13,6 +13,7 @@ struct ZorFacePlace {
   ZorSurParam Param;
   ZorEdge* Edge = nullptr;  // on the border: the edge there
   ZorCrvParam EdgeParam;
+  bool IsBeside = false;  // just outside: the next face may bend away by so little that the foot is on neither
 };
 
 // The searches on one face, made ready once: its surface within the face's limits, and its border in the parameter plane and in
@@ -28,6 +29,8 @@ class ZorFaceSearch {
   ZorFacePlace FindNearest(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
   // Feet on the surface that lie in the face or on its border; with a direction, where the line through the point meets it.
   std::vector<ZorFacePlace> FindFeet(const ZorMathPoint& iPoint, const ZorMathVector* iDirection = nullptr);
+  // The foot next to a known one, whether in the face or not.
+  ZorSurParam FindFootFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart, const ZorMathVector* iDirection = nullptr);
   ZorFacePlace FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
 
  private:

@@ -4,6 +4,7 @@
 #include <Geom2dAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <GeomLib.hxx>
+#include <GeomProjLib.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
@@ -68,4 +69,38 @@ ZorEdgeCurve* ZorMakeEdgeCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const 
   members.Append({reference, reference->GetLimits(), 1});
   members.Append({pcurve, iLimits, static_cast<short>(isReversed ? -1 : 1)});
   return iFactory->CreateEdgeCurve(members, iFactory->GetResolution());
+}
+
+ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance) {
+  ZorSurface* surface = iFace->GetSurface();
+  if (ZorPCurve* known = ioEdgeCurve->GetPCurve(surface)) return known;
+  const double low = iLimits.GetLow().GetValue(), high = iLimits.GetHigh().GetValue();
+  Handle(Geom2d_Curve) pcurve;
+  CallEngine("curve on a surface", [&] {
+    const Handle(Geom_Surface) engineSurface = EngineSurfaceOf(surface);
+    const Handle(Geom_Curve) curve = EngineCurveOf(ioEdgeCurve);
+    double reached = surface->GetFactory()->GetResolution() / 10;
+    pcurve = GeomProjLib::Curve2d(curve, low, high, engineSurface, reached);
+    if (pcurve.IsNull()) return;
+    // On periodic surfaces it may come a whole turn away from the face.
+    const ZorSurParam middle = iFace->GetLimits()->GetParam(0.5, 0.5);
+    const gp_Pnt2d place = pcurve->Value((low + high) / 2);
+    const auto turn = [](double iGap, double iPeriod) { return iPeriod * std::round(iGap / iPeriod); };
+    gp_Vec2d shift(0, 0);
+    if (engineSurface->IsUPeriodic()) shift.SetX(turn(middle.U / surface->GetScaleU() - place.X(), engineSurface->UPeriod()));
+    if (engineSurface->IsVPeriodic()) shift.SetY(turn(middle.V / surface->GetScaleV() - place.Y(), engineSurface->VPeriod()));
+    if (shift.SquareMagnitude() > 0) pcurve = Handle(Geom2d_Curve)::DownCast(pcurve->Translated(shift));
+    for (const double ratio : {0.0, 0.13, 0.37, 0.5, 0.71, 0.89, 1.0}) {
+      const double param = low + ratio * (high - low);
+      const gp_Pnt2d param2d = pcurve->Value(param);
+      if (engineSurface->Value(param2d.X(), param2d.Y()).Distance(curve->Value(param)) > iTolerance) {
+        pcurve.Nullify();
+        return;
+      }
+    }
+  });
+  if (pcurve.IsNull()) return nullptr;
+  ZorPCurve* member = surface->GetFactory()->CreateEnginePCurve(MakeEngineRef(pcurve), surface, {low, high});
+  ioEdgeCurve->AddMember({member, member->GetLimits(), 1});
+  return member;
 }

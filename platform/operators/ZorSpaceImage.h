@@ -1,8 +1,12 @@
 #pragma once
 
-#include "geometry/ZorGeoFactory.h"
+#include "topology/ZorCell.h"
 
 // An edge curve over the curve: itself when it is one already, else a new one. A p-curve gets its image in space as the reference
 // curve: a line or circle where it is one, else an approximation far closer than the resolution. Parameters of the edge curve are
 // those of its reference: convert.
 ZorEdgeCurve* ZorMakeEdgeCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const ZorCrvLimits& iLimits);
+
+// The curve on the surface that runs with the edge curve at the same parameters. An edge curve that has none there yet gets it as
+// a further member. Null when the curve does not lie on the surface within the tolerance.
+ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance);
