@@ -1,0 +1,165 @@
+#include "ZorBasicBodyVertexFaces.h"
+
+#include "ZorBasicTopErrors.h"
+#include "ZorTopPointOperator.h"
+#include "operators/ZorDistanceMinBodyBody.h"
+#include "operators/ZorFacePosition.h"
+#include "operators/ZorPointSolutions.h"
+#include "operators/ZorTopDomains.h"
+#include "operators/ZorTopVertex.h"
+
+ZorBasicBodyVertexFaces::ZorBasicBodyVertexFaces(const ZorGeoFactory* iFactory, const ZorVertex* iVertex,
+                                                 const ZorListPtrZorFace* iFaces, const short* iOrientations)
+    : ZorBasicBodyVertexFaces(iFactory, nullptr, iVertex, iFaces, iOrientations) {}
+
+ZorBasicBodyVertexFaces::ZorBasicBodyVertexFaces(const ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorVertex* iVertex,
+                                                 const ZorListPtrZorFace* iFaces, const short* iOrientations)
+    : ZorTopOperator(const_cast<ZorGeoFactory*>(iFactory), iTopData),
+      _Vertex(iVertex),
+      _Faces(iFaces),
+      _Orientations(iOrientations),
+      _Distance(ZorMathInfinite) {
+  SetJournal(nullptr);
+  Init();
+}
+
+ZorBasicBodyVertexFaces::~ZorBasicBodyVertexFaces() = default;
+
+ZorBasicBodyVertexFaces::ResultType ZorBasicBodyVertexFaces::GetMathPoint(ZorMathPoint& oPoint, ZorSurParam& oParam) const {
+  oPoint = _Place.Point;
+  oParam = _Place.Param;
+  return _ResultType;
+}
+
+void ZorBasicBodyVertexFaces::GetFace(ZorFace*& oFace) const {
+  if (_Faces && _Place.FaceIndex >= 1 && _Place.FaceIndex <= _Faces->Size()) oFace = (*_Faces)[_Place.FaceIndex];
+}
+
+void ZorBasicBodyVertexFaces::GetOrientedNormalAtPoint(ZorMathDirection& oNormal) const {
+  if (_Place.FaceIndex == 0) return;
+  ZorFace* face = nullptr;
+  GetFace(face);
+  if (!face) ZorRaiseBasicTop<ZorBasicTopInternalError>(__FILE__, __LINE__, ZorBasicTopInternalError::Internal);
+  ZorMathDirection normal;
+  face->GetNormal(_Place.Param, normal);
+  oNormal = _Orientations && _Orientations[_Place.FaceIndex - 1] == -1 ? -normal : normal;
+}
+
+void ZorBasicBodyVertexFaces::Init() {
+  if (!GetFactory()) {
+    ZorQelnull(__FILE__, __LINE__);
+    return;
+  }
+  _Distance = ZorGetTolerance(GetFactory()).LargeLength();
+  _VertexPoint = _Vertex ? _Vertex->GetPoint() : nullptr;
+  if (!_Faces) return;
+  if (!_VertexPoint) {
+    ZorQelnull(__FILE__, __LINE__);
+    return;
+  }
+
+  ZorEdge* border = nullptr;
+  ZorCrvParam onBorder;
+  Place place;
+  ZorSearchPointOnFaces(GetFactory(), GetTopData(), *_Faces, _Vertex, place.Param, place.FaceIndex, onBorder, border);
+  if (place.FaceIndex >= 1 && place.FaceIndex <= _Faces->Size()) {
+    place.Point = _VertexPoint->GetMathPoint();
+    _Place = place;
+    _Distance = 0;
+    _ResultType = ZorIBasicBodyFactory::ResultOnFace;
+    return;
+  }
+
+  const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "Compute Distance Min");
+  if (_Orientations && level >= ZorQelVersionLevel_PointOnSurface_OptimisedComputation)
+    FindNearestOnSkin();
+  else
+    FindNearestFace();
+  if (_Place.FaceIndex) _ResultType = ZorIBasicBodyFactory::ResultNearestOnFace;
+}
+
+// Face by face. The first of equal ones stays; one whose distance can't be computed is no candidate.
+void ZorBasicBodyVertexFaces::FindNearestFace() {
+  for (int i = 1; i <= _Faces->Size(); i++) {
+    double distance = 0;
+    std::optional<Place> place = EvalDistanceMin((*_Faces)[i], distance);
+    if (!place || !(distance < _Distance)) continue;
+    place->FaceIndex = i;
+    _Place = *place;
+    _Distance = distance;
+  }
+}
+
+// One distance for all faces, which is quicker than one for each.
+void ZorBasicBodyVertexFaces::FindNearestOnSkin() {
+  ZorGeoFactory* const factory = GetFactory();
+  const ZorMathPoint& point = _VertexPoint->GetMathPoint();
+  const ZorTemporary<ZorBody> skin(factory->CreateBody());
+  ZorCreateTopCreateDomains(skin.get(), *_Faces, _Orientations, nullptr, GetTopData());
+  if (skin->GetNumberOfDomains() == 0) return;
+  const ZorTemporary<ZorBody> vertexBody(ZorCreateTopPointXYZ(factory, GetTopData(), point.X, point.Y, point.Z));
+  const std::unique_ptr<ZorDistanceMinBodyBody> nearest(
+      ZorCreateDistanceMinTopo(factory, GetTopData(), skin.get(), vertexBody.get(), 1));
+  if (!nearest) return;
+  nearest->SetPointComputationMode(1);
+  nearest->Run();
+  ZorPoint *onSkin = nullptr, *onVertex = nullptr;
+  nearest->GetPoints(onSkin, onVertex);
+  const ZorTemporary<ZorPoint> unused(onVertex);
+  if (!onSkin) return;
+
+  const ZorTemporary<ZorBody> footBody(ZorCreateVertex(factory, GetTopData(), onSkin));
+  ZorEdge* border = nullptr;
+  ZorCrvParam onBorder;
+  Place place;
+  place.Point = onSkin->GetMathPoint();
+  const auto* const foot = static_cast<ZorVertex*>(footBody->GetDomain(1)->GetCell(1));
+  ZorSearchPointOnFaces(factory, GetTopData(), *_Faces, foot, place.Param, place.FaceIndex, onBorder, border);
+  if (place.FaceIndex < 1 || place.FaceIndex > _Faces->Size()) return;
+  _Place = place;
+  _Distance = nearest->GetDistance();
+}
+
+// Nothing when the distance can't be computed.
+std::optional<ZorBasicBodyVertexFaces::Place> ZorBasicBodyVertexFaces::EvalDistanceMin(const ZorFace* iFace, double& oDistance) {
+  if (!iFace) {
+    ZorQelnull(__FILE__, __LINE__);
+    return std::nullopt;
+  }
+  ZorGeoFactory* const factory = GetFactory();
+  ZorSoftwareConfiguration* const configuration = GetTopData()->GetSoftwareConfiguration();
+  Place place;
+  ZorSurface* const surface = iFace->GetSurface();
+  const std::unique_ptr<ZorDistanceMinPtSur> toSurface(ZorCreateDistanceMin(factory, configuration, _VertexPoint, surface, 1, 0));
+  if (!toSurface || toSurface->GetNumberOfPoints() == 0) return std::nullopt;
+  place.Param = toSurface->GetParam(1);
+  if (ZorFindPosition(iFace, place.Param).Side == -1) {
+    oDistance = toSurface->GetDistance(1);
+    place.Point = surface->EvalPoint(place.Param);
+    return place;
+  }
+
+  // The foot lies beside the face: then the nearest point is on its border, which may be that of a hole.
+  bool isFound = false;
+  for (const ZorDomain* loop : iFace->GetOwnDomains())
+    for (const ZorEdge* edge : loop->GetCells<ZorEdge>()) {
+      const std::unique_ptr<ZorDistanceMinPtCrv> toEdge(
+          ZorCreateDistanceMin(factory, configuration, _VertexPoint, edge->GetEdgeCurve(), 1));
+      if (!toEdge) continue;
+      toEdge->SetLimits(edge->GetLimits());
+      toEdge->Run();
+      if (toEdge->GetNumberOfPoints() == 0 || (isFound && !(toEdge->GetDistance(1) < oDistance))) continue;
+      oDistance = toEdge->GetDistance(1);
+      place.Point = edge->GetEdgeCurve()->Eval(toEdge->GetParam(1)).Point;
+      isFound = true;
+    }
+  if (!isFound) return std::nullopt;
+  const std::unique_ptr<ZorInclusionPtSur> onSurface(
+      CreateInclusion(factory, place.Point, surface, factory->GetResolution(), 1, 1));
+  if (onSurface) {
+    onSurface->SetLimits(*iFace->GetLimits());
+    onSurface->Run();
+    if (onSurface->GetNumberOfPoints() > 0) place.Param = onSurface->GetParam(1);
+  }
+  return place;
+}

@@ -1,0 +1,5 @@
+#include "ZorIBasicBodyFactory.h"
+
+#include "system/ZorMetaClass.h"
+
+ZorImplementClass(ZorIBasicBodyFactory, 1, ZorBaseUnknown, "ZorNull")

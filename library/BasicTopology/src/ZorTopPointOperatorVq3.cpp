@@ -1,0 +1,171 @@
+#include "ZorTopPointOperatorVq3.h"
+
+#include "ZorBrindleLoad.h"
+#include "ZorRecordable.h"
+#include "topology/ZorTopBuilder.h"
+
+namespace {
+
+constexpr const char* catalog = "ZorTopologicalOperators";
+
+// The first cell of a body, which must be of that dimension.
+ZorCell* RequireCell(const ZorBody* iBody, int iDimension) {
+  const ZorDomain* const domain = iBody && iBody->GetNumberOfDomains() > 0 ? iBody->GetDomain(1) : nullptr;
+  if (!domain || domain->GetNumberOfCells() == 0 || domain->GetDimension() != iDimension)
+    ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", catalog, std::to_string(iDimension).c_str());
+  return domain->GetCell(1);
+}
+
+ZorBody* RequireBody(ZorBody* iBody) {
+  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
+  return iBody;
+}
+
+}  // namespace
+
+int ZorTopPointOperatorVq3::SetDirection(const ZorMathVector& iDirection) {
+  _Direction = iDirection;
+  _IsSetDirection = true;
+  return 0;
+}
+int ZorTopPointOperatorVq3::SetLength(double iLength) {
+  _Length = iLength;
+  _IsSetLength = true;
+  return 0;
+}
+int ZorTopPointOperatorVq3::SetLengthMode(ZocTopPointLMode iMode) {
+  _LengthMode = iMode;
+  return 0;
+}
+int ZorTopPointOperatorVq3::SetOrigin(ZorBody* iOrigin) {
+  _OriginBody = RequireBody(iOrigin);
+  return 0;
+}
+int ZorTopPointOperatorVq3::SetSupportBody(ZorBody* iSupport) {
+  _SupportBody = RequireBody(iSupport);
+  return 0;
+}
+int ZorTopPointOperatorVq3::SetUV(double iU, double iV) {
+  _Coordinates = {iU, iV, 0};
+  _IsSetUV = true;
+  return 0;
+}
+int ZorTopPointOperatorVq3::SetXYZ(double iX, double iY, double iZ) {
+  _Coordinates = {iX, iY, iZ};
+  _IsSetXYZ = true;
+  return 0;
+}
+
+int ZorTopPointOperatorVq3::Run() { return ZorTopPointOperator::Run(); }
+
+const ZorString& ZorTopPointOperatorVq3::GetOperatorId() const { return ZorOperatorId.TopPointOperator; }
+
+ZorExtQelReplay* ZorTopPointOperatorVq3::IsRecordable(short& oFirst, short& oSecond) {
+  return ZorAnswerRecordable(oFirst, oSecond);
+}
+
+void ZorTopPointOperatorVq3::WriteInput(ZorQelStream& ioStream) {
+  if (!_IsSetXYZ) ZorRaiseNotImplemented("record of a point that is not given by coordinates", __FILE__, __LINE__);
+  ZorTopPointOperator::WriteInput(ioStream);
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteShort("iVersion", 1);
+  ioStream.WriteLong("IsSetXYZ", 1);
+  ioStream.WritePoint("MathPoint", _Coordinates);
+  ioStream.CloseWriteStreamHeader();
+}
+
+void ZorTopPointOperatorVq3::Dump(ZorQelOutput& ioOutput) {
+  ZorTopPointOperator::Dump(ioOutput);
+  ioOutput << "Vertex Creation : ";
+  if (_IsSetXYZ)
+    ioOutput << "from point " << _Coordinates.X << ", " << _Coordinates.Y << ", " << _Coordinates.Z;
+  else
+    ioOutput << "replay not implemented";
+  ioOutput << "\n";
+}
+
+int ZorTopPointOperatorVq3::RunOperator() {
+  const int code = Compute(ResolveBuildMode());
+  ZorQelJournalList* const journal = GetJournal();
+  if (ZorBody* const result = GetResult(); journal && result)
+    for (ZorBody* input : {_SupportBody, _OriginBody})
+      if (input) journal->ReportCopy(ZorQelJournal::Copy, input, result);
+  return code;
+}
+
+// Tools that follow the operator read the number written here.
+ZorTopPointOperatorVq3::BuildMode ZorTopPointOperatorVq3::ResolveBuildMode() const {
+  ZorQelOutput& output = ZorQelOutput::GetOut();
+  const bool isAtLength = _SupportBody && _OriginBody && _IsSetLength;
+  if (_IsSetXYZ) {
+    output << "2\n";
+    return AtCoordinates;
+  }
+  if (isAtLength && _IsSetDirection) {
+    output << "3\n";
+    RequireCell(_SupportBody, 2);
+    RequireCell(_OriginBody, 0);
+    return OnShell;
+  }
+  if (isAtLength) {
+    output << "4\n";
+    RequireCell(_SupportBody, 1);
+    RequireCell(_OriginBody, 0);
+    return OnWire;
+  }
+  if (_SupportBody && _IsSetDirection) {
+    output << "5\n";
+    RequireCell(_SupportBody, 1);
+    return TangentOnWire;
+  }
+  if (!_SupportBody || !_IsSetUV) {
+    output << "1\n";
+    ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", catalog);
+  }
+  output << "6\n";
+  return OnSurface;
+}
+
+int ZorTopPointOperatorVq3::Compute(BuildMode iMode) {
+  SetResult(nullptr);
+  try {
+    switch (iMode) {
+      case AtCoordinates:
+        return ComputeAtCoordinates(_Coordinates);
+      case OnSurface:
+        return ComputeOnSurface();
+      case OnWire:
+        ZorRaiseNotImplemented("vertex at a length along a wire", __FILE__, __LINE__);
+      case TangentOnWire:
+        ZorRaiseNotImplemented("vertices where a wire runs along a direction", __FILE__, __LINE__);
+      case OnShell:
+        ZorRaiseNotImplemented("vertex at a length on a shell", __FILE__, __LINE__);
+      case Unresolved:
+        break;
+    }
+    ZorRaiseNotImplemented("build mode of a point", __FILE__, __LINE__);
+  } catch (const ZorXHContext&) {
+    _SupportBody = _OriginBody = nullptr;
+    throw;
+  }
+}
+
+int ZorTopPointOperatorVq3::ComputeAtCoordinates(const ZorMathPoint& iPoint) {
+  ZorGeoFactory* const factory = GetFactory() ? GetFactory()->GetWorkFactory() : nullptr;
+  if (!factory) {
+    ZorQelnull(__FILE__, __LINE__);
+    return 1;
+  }
+  ZorTopBuilder builder(factory);
+  ZorVertex* const vertex = builder.CreateVertex(iPoint);
+  SetResult(builder.CreateBody(ZorListPtrZorCell(vertex)));
+  if (GetJournal()) GetJournal()->ReportCreation({}, vertex);
+  return 0;
+}
+
+int ZorTopPointOperatorVq3::ComputeOnSurface() {
+  const ZorSurface* const surface = static_cast<ZorFace*>(RequireCell(_SupportBody, 2))->GetSurface();
+  const ZorSurParam param{_Coordinates.X, _Coordinates.Y};
+  if (!surface->GetLimits().IsContaining(param)) return 1;
+  return ComputeAtCoordinates(surface->EvalPoint(param));
+}
