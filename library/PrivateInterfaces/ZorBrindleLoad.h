@@ -3,7 +3,6 @@
 #include "ZorBrindleTested.h"
 #include "geometry/ZorQelAttribute.h"
 #include "system/ZorEnvironment.h"
-#include "system/ZorString.h"
 
 // What the library registers and reads once, while it is loaded. Everything here is only read afterwards. Static initialisers of
 // other files can't count on it yet.
@@ -62,52 +61,6 @@ struct ZorAttributeIdTable {
   ZorQelAttrId ZorWallThicknessVertexAttribute;
 };
 extern ZorBrindleTested const ZorAttributeIdTable ZorAttributeId;
-
-// What GetOperatorId answers. Records carry these texts, and "ZorLoad" before one of them names its loader.
-struct ZorOperatorIdTable {
-  ZorString TopAutoDraft = "TopAutoDraft";
-  ZorString TopFilletAssistant = "TopFilletAssistant";
-  ZorString TopMetaAutoFillet = "TopMetaAutoFillet";
-  ZorString TopSingleAutoFillet = "TopSingleAutoFillet";
-  ZorString TopAutoFillet = "TopAutoFillet";
-  ZorString TopSplineOperator = "TopSplineOperator";
-  ZorString Top3DCorner = "Top3DCorner";
-  ZorString TopConcatenateCrvOperator = "TopConcatenateCrvOperator";
-  ZorString TopConcatenateSurOperator = "TopConcatenateSurOperator";
-  ZorString TopConcatenateSurOperatorAdv = "TopConcatenateSurOperatorAdv";
-  ZorString TopCrvToNurbsCrvOperator = "TopCrvToNurbsCrvOperator";
-  ZorString TopEdgePropagation = "TopEdgePropagation";
-  ZorString TopExtractEdge = "TopExtractEdge";
-  ZorString TopExtractFace = "TopExtractFace";
-  ZorString TopGeodesicLineOperator = "TopGeodesicLineOperator";
-  ZorString TopHelixOperator = "TopHelixOperator";
-  ZorString TopLineOperator = "TopLineOperator";
-  ZorString TopPConicOperator = "TopPConicOperator";
-  ZorString TopPlaneOperator = "TopPlaneOperator";
-  ZorString TopPointOperator = "TopPointOperator";
-  ZorString TopPolarExtremumOperator = "TopPolarExtremumOperator";
-  ZorString TopSpiralOperator = "TopSpiralOperator";
-  ZorString TopSurToNurbsSurOperator = "TopSurToNurbsSurOperator";
-  ZorString ZorBorderDerivationCleaner = "ZorBorderDerivationCleaner";
-  ZorString ZorShellOperatorPlus = "ZorShellOperatorPlus";
-  ZorString ZorThickPlus = "ZorThickPlus";
-  ZorString ZorThickSurfacePlus = "ZorThickSurfacePlus";
-  ZorString HybridVariableOffset = "HybridVariableOffset";
-  ZorString HVOConstraintsComputer = "HVOConstraintsComputer";
-  ZorString HVOSplit = "HVOSplit";
-  ZorString ZorRegul = "ZorRegul";
-  ZorString DisconnectWireFromSetOfPlane = "DisconnectWireFromSetOfPlane";
-  ZorString ProjectionWireWire = "ProjectionWireWire";
-  ZorString CompensationOperator = "CompensationOperator";
-  ZorString UnFoldedAeroOperator = "UnFoldedAeroOperator";
-  ZorString DistanceBodyBody = "DistanceBodyBody";
-  ZorString ZorTopFrFShellUnfold = "ZorTopFrFShellUnfold";
-  ZorString ZorTopShellExpansion = "ZorTopShellExpansion";
-  ZorString PickOperatorRecorder = "PickOperatorRecorder";
-  ZorString ComputePointOnWire = "ComputePointOnWire";
-  ZorString TopGeodesicPtPt = "TopGeodesicPtPt";
-};
-extern ZorBrindleTested const ZorOperatorIdTable ZorOperatorId;
 
 // Keys under which the curve and surface conversions attach data to objects.
 extern const int ZorCurveConversionKey;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <initializer_list>
+#include <source_location>
+
 #include "ZorBrindleExport.h"
 #include "system/ZorError.h"
 
@@ -51,8 +54,12 @@ class ZorBrindleAPI ZorBasicTopInternalError : public ZorQelInternalError {
   static const unsigned errorTableLength;
 };
 
-// Raises one of them with the texts of its long message.
-template <class Error, class... Texts>
-[[noreturn]] void ZorRaiseBasicTop(const char* iFile, int iLine, typename Error::Ids iId, Texts... iTexts) {
-  ZorRaise<Error>(iFile, iLine, iId, nullptr, nullptr, iTexts...);
+// Raises one of them, with the texts of its long message in order.
+template <class Error>
+[[noreturn]] void ZorRaiseBasicTop(unsigned iId, std::initializer_list<const char*> iTexts,
+                                   const std::source_location& iPlace = std::source_location::current()) {
+  auto* const error = new Error(iId);
+  error->SetParameters(static_cast<int>(iTexts.size()), iTexts.begin());
+  error->Throw(iPlace.file_name(), static_cast<int>(iPlace.line()));
+  std::abort();  // the compiler doesn't see that a virtual call never returns
 }

@@ -39,7 +39,7 @@ void ZorBasicBodyVertexFaces::GetOrientedNormalAtPoint(ZorMathDirection& oNormal
   if (_Place.FaceIndex == 0) return;
   ZorFace* face = nullptr;
   GetFace(face);
-  if (!face) ZorRaiseBasicTop<ZorBasicTopInternalError>(__FILE__, __LINE__, ZorBasicTopInternalError::Internal);
+  if (!face) ZorRaiseBasicTop<ZorBasicTopInternalError>(ZorBasicTopInternalError::Internal, {});
   ZorMathDirection normal;
   face->GetNormal(_Place.Param, normal);
   oNormal = _Orientations && _Orientations[_Place.FaceIndex - 1] == -1 ? -normal : normal;

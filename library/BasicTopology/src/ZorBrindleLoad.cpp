@@ -83,8 +83,6 @@ const ZorAttributeIdTable ZorAttributeId = {
     .ZorWallThicknessVertexAttribute = Attribute("ZorWallThicknessVertexAttribute"),
 };
 
-const ZorOperatorIdTable ZorOperatorId;
-
 const int ZorCurveConversionKey = ZorGiveUniqueAttributeKey();
 const int ZorSurfaceConversionKey = ZorGiveUniqueAttributeKey();
 

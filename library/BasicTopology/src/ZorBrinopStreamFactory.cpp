@@ -3,22 +3,22 @@
 #include <cstring>
 #include <string_view>
 
-#include "ZorBrindleLoad.h"
-#include "ZorRecordable.h"
+#include "ZorOperatorIds.h"
+#include "ZorReplayTools.h"
 
 ZorImplementClass(ZorBrinopStreamFactory, 1, ZorExtQelReplay, "ZorNull");
 ZorImplementClass(ZorBrinopStreamFactoryCreate, 3, ZorBaseUnknown, "ZorBrinopStreamFactory");
 
 int ZorBrinopStreamFactory::GetAvailableOperators(ZorListVal<ZorString>& ioIds) {
-  const ZorOperatorIdTable& id = ZorOperatorId;
+  using Id = ZorOperatorIds;
   for (const ZorString& available :
-       {id.TopPointOperator, id.TopLineOperator, id.TopHelixOperator, id.TopSplineOperator, id.TopPConicOperator,
-        id.TopSpiralOperator, id.TopExtractEdge, id.TopExtractFace, id.Top3DCorner, id.ComputePointOnWire,
-        id.TopCrvToNurbsCrvOperator, id.TopSurToNurbsSurOperator, id.TopConcatenateCrvOperator, id.TopConcatenateSurOperator,
-        id.TopConcatenateSurOperatorAdv, id.TopPolarExtremumOperator, id.ZorRegul, id.HybridVariableOffset,
-        id.HVOConstraintsComputer, id.HVOSplit, id.ZorBorderDerivationCleaner, id.TopAutoFillet, id.TopSingleAutoFillet,
-        id.TopMetaAutoFillet, id.TopAutoDraft, id.TopEdgePropagation, id.TopPlaneOperator, id.TopGeodesicLineOperator,
-        id.TopGeodesicPtPt, id.ZorThickPlus, id.ZorShellOperatorPlus, id.ZorThickSurfacePlus,
+       {Id::TopPointOperator, Id::TopLineOperator, Id::TopHelixOperator, Id::TopSplineOperator, Id::TopPConicOperator,
+        Id::TopSpiralOperator, Id::TopExtractEdge, Id::TopExtractFace, Id::Top3DCorner, Id::ComputePointOnWire,
+        Id::TopCrvToNurbsCrvOperator, Id::TopSurToNurbsSurOperator, Id::TopConcatenateCrvOperator, Id::TopConcatenateSurOperator,
+        Id::TopConcatenateSurOperatorAdv, Id::TopPolarExtremumOperator, Id::ZorRegul, Id::HybridVariableOffset,
+        Id::HVOConstraintsComputer, Id::HVOSplit, Id::ZorBorderDerivationCleaner, Id::TopAutoFillet, Id::TopSingleAutoFillet,
+        Id::TopMetaAutoFillet, Id::TopAutoDraft, Id::TopEdgePropagation, Id::TopPlaneOperator, Id::TopGeodesicLineOperator,
+        Id::TopGeodesicPtPt, Id::ZorThickPlus, Id::ZorShellOperatorPlus, Id::ZorThickSurfacePlus,
         // These two live in a library of their own.
         ZorString("FuzzySurfaceOffset"), ZorString("FuzzySimplify")})
     ioIds.Append(available);
@@ -35,7 +35,7 @@ int ZorBrinopStreamFactory::GetSharedlibOfOperator(const char* iOperatorId, char
   return 0;
 }
 
-ZorExtQelReplay* ZorAnswerRecordable(short& oFirst, short& oSecond, short iSecond) {
+ZorExtQelReplay* ZorCreateStreamFactory(short& oFirst, short& oSecond, short iSecond) {
   oFirst = 1;
   oSecond = iSecond;
   return new ZorBrinopStreamFactory;

@@ -1,9 +1,9 @@
 #include "ZorTopLineOperatorVq3.h"
 
 #include "ZorBasicTopErrors.h"
-#include "ZorBrindleLoad.h"
+#include "ZorOperatorIds.h"
 #include "ZorOrientedCells.h"
-#include "ZorRecordable.h"
+#include "ZorReplayTools.h"
 #include "ZorTopBasicTools.h"
 
 namespace {
@@ -26,8 +26,7 @@ ZorMathPoint RequirePoint(const ZorBody* iBody) {
 ZorCrvParam RequireParam(const ZorLine& iLine, const ZorMathPoint& iPoint, const char* iWhat, const char* iReason) {
   ZorCrvParam param;
   if (iLine.GetParam(iPoint, param) != 1)
-    ZorRaiseBasicTop<ZorBasicTopInputError>(__FILE__, __LINE__, ZorBasicTopInputError::OperationError, "GetParam", iWhat,
-                                            iReason);
+    ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::OperationError, {"GetParam", iWhat, iReason});
   return param;
 }
 
@@ -130,10 +129,10 @@ int ZorTopLineOperatorVq3::GetEndLimit(double& oLim2) {
   return 0;
 }
 
-const ZorString& ZorTopLineOperatorVq3::GetOperatorId() const { return ZorOperatorId.TopLineOperator; }
+const ZorString& ZorTopLineOperatorVq3::GetOperatorId() const { return ZorOperatorIds::TopLineOperator; }
 
 ZorExtQelReplay* ZorTopLineOperatorVq3::IsRecordable(short& oFirst, short& oSecond) {
-  return ZorAnswerRecordable(oFirst, oSecond);
+  return ZorCreateStreamFactory(oFirst, oSecond);
 }
 
 void ZorTopLineOperatorVq3::RequireDefinitionOfInputAndOutputObjects() {
@@ -212,8 +211,8 @@ ZorMathDirection ZorTopLineOperatorVq3::ComputeDirection() {
       ZorTopBasicTools::GetWireTangentAtPoint(GetFactory(), GetTopData(), _Wire, _Point1Body, direction);
       const ZorMathDirection normal = GetShellNormal();
       if (direction.IsParallel(normal))
-        ZorRaiseBasicTop<ZorBasicTopInternalError>(__FILE__, __LINE__, ZorBasicTopInternalError::Internal,
-                                                   "ZorTopLine AngledTangentToWire : wire tangent and shell normal are parallel");
+        ZorRaiseBasicTop<ZorBasicTopInternalError>(
+            ZorBasicTopInternalError::Internal, {"ZorTopLine AngledTangentToWire : wire tangent and shell normal are parallel"});
       return ZorMathTransformation(_AngleRad, ZorMathLine(_Point1, normal)) * direction;
     }
     case NormalToShell:

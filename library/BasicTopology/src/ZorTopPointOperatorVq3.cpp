@@ -1,7 +1,7 @@
 #include "ZorTopPointOperatorVq3.h"
 
-#include "ZorBrindleLoad.h"
-#include "ZorRecordable.h"
+#include "ZorOperatorIds.h"
+#include "ZorReplayTools.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
@@ -58,10 +58,10 @@ int ZorTopPointOperatorVq3::SetXYZ(double iX, double iY, double iZ) {
 
 int ZorTopPointOperatorVq3::Run() { return ZorTopPointOperator::Run(); }
 
-const ZorString& ZorTopPointOperatorVq3::GetOperatorId() const { return ZorOperatorId.TopPointOperator; }
+const ZorString& ZorTopPointOperatorVq3::GetOperatorId() const { return ZorOperatorIds::TopPointOperator; }
 
 ZorExtQelReplay* ZorTopPointOperatorVq3::IsRecordable(short& oFirst, short& oSecond) {
-  return ZorAnswerRecordable(oFirst, oSecond);
+  return ZorCreateStreamFactory(oFirst, oSecond);
 }
 
 void ZorTopPointOperatorVq3::WriteInput(ZorQelStream& ioStream) {
