@@ -62,6 +62,7 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
  private:
   friend class ZorGeoFactory;
   friend class ZorModelReader;
+  friend ZorPlatformAPI void ZorCloseQelContainer(ZorGeoFactory* iFactory);
   template <class T>
   friend class ZorUse;
   void BeginUse();

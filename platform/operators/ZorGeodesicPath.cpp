@@ -1,0 +1,467 @@
+#include "operators/ZorGeodesicPath.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <unordered_map>
+
+#include "topology/ZorBodyTable.h"
+
+// Error of one step, as a share of its length.
+static constexpr double StepError = 1e-13;
+// Chords in which a step is tested against the border, and points in which a border edge is seen at first.
+static constexpr int ChordsOfStep = 6;
+static constexpr int PointsOfEdge = 24;
+// Borders crossed without getting any further, as when a path runs through a vertex.
+static constexpr int MostIdleCrossings = 64;
+
+namespace {
+using Node = ZorGeodesicPiece::Node;
+
+// Position and speed in the parameters of a surface, by length.
+struct State {
+  double U, V, P, Q;
+  State operator+(const State& o) const { return {U + o.U, V + o.V, P + o.P, Q + o.Q}; }
+  State operator*(double f) const { return {U * f, V * f, P * f, Q * f}; }
+};
+
+double Cross(const ZorSurParam& iA, const ZorSurParam& iB) { return iA.U * iB.V - iA.V * iB.U; }
+ZorSurParam Minus(const ZorSurParam& iA, const ZorSurParam& iB) { return {iA.U - iB.U, iA.V - iB.V}; }
+
+// The equation of a geodesic: it bends only towards the normal.
+class SurfaceMotion {
+ public:
+  explicit SurfaceMotion(const ZorSurface* iSurface) : _Surface(iSurface) {
+    const int type = iSurface->GetTypeCode();
+    IsFlat = type == ZorType::Plane || type == ZorType::Cylinder;  // parameters are lengths there
+  }
+  State Derivative(const State& iState) const {
+    if (IsFlat) return {iState.P, iState.Q, 0, 0};
+    ZorSurEvalLocal local;
+    _Surface->Eval({iState.U, iState.V}, ZorSurEvalCommand::First | ZorSurEvalCommand::Second, local);
+    const ZorMathVector bend = local.UU * (iState.P * iState.P) + local.UV * (2 * iState.P * iState.Q) + local.VV * (iState.Q * iState.Q);
+    const double e = local.U * local.U, f = local.U * local.V, g = local.V * local.V, d = e * g - f * f;
+    const double a = local.U * bend, b = local.V * bend;
+    return {iState.P, iState.Q, (f * b - g * a) / d, (f * a - e * b) / d};
+  }
+  // Unit speed: what rounding has added is taken off.
+  void Normalise(State& ioState) const {
+    ZorSurEvalLocal local;
+    _Surface->Eval({ioState.U, ioState.V}, ZorSurEvalCommand::First, local);
+    const double speed = (local.U * ioState.P + local.V * ioState.Q).Norm();
+    ioState.P /= speed;
+    ioState.Q /= speed;
+  }
+  bool IsFlat;
+
+ private:
+  const ZorSurface* _Surface;
+};
+
+// Fehlberg's pair of order 7 and 8.
+constexpr int Stages = 13;
+constexpr double A[Stages][Stages - 1] = {
+    {},
+    {2.0 / 27},
+    {1.0 / 36, 1.0 / 12},
+    {1.0 / 24, 0, 1.0 / 8},
+    {5.0 / 12, 0, -25.0 / 16, 25.0 / 16},
+    {1.0 / 20, 0, 0, 1.0 / 4, 1.0 / 5},
+    {-25.0 / 108, 0, 0, 125.0 / 108, -65.0 / 27, 125.0 / 54},
+    {31.0 / 300, 0, 0, 0, 61.0 / 225, -2.0 / 9, 13.0 / 900},
+    {2, 0, 0, -53.0 / 6, 704.0 / 45, -107.0 / 9, 67.0 / 90, 3},
+    {-91.0 / 108, 0, 0, 23.0 / 108, -976.0 / 135, 311.0 / 54, -19.0 / 60, 17.0 / 6, -1.0 / 12},
+    {2383.0 / 4100, 0, 0, -341.0 / 164, 4496.0 / 1025, -301.0 / 82, 2133.0 / 4100, 45.0 / 82, 45.0 / 164, 18.0 / 41},
+    {3.0 / 205, 0, 0, 0, 0, -6.0 / 41, -3.0 / 205, -3.0 / 41, 3.0 / 41, 6.0 / 41, 0},
+    {-1777.0 / 4100, 0, 0, -341.0 / 164, 4496.0 / 1025, -289.0 / 82, 2193.0 / 4100, 51.0 / 82, 33.0 / 164, 12.0 / 41, 0, 1}};
+constexpr double B[Stages] = {0, 0, 0, 0, 0, 34.0 / 105, 9.0 / 35, 9.0 / 35, 9.0 / 280, 9.0 / 280, 0, 41.0 / 840, 41.0 / 840};
+
+// One step; answers its error as a length of the parameters, weighted by what they are worth there.
+State Step(const SurfaceMotion& iMotion, const State& iFrom, double iLength, double& oError) {
+  std::array<State, Stages> k;
+  for (int stage = 0; stage < Stages; stage++) {
+    State at = iFrom;
+    for (int before = 0; before < stage; before++)
+      if (A[stage][before] != 0) at = at + k[static_cast<std::size_t>(before)] * (A[stage][before] * iLength);
+    k[static_cast<std::size_t>(stage)] = iMotion.Derivative(at);
+  }
+  State to = iFrom;
+  for (int stage = 0; stage < Stages; stage++) to = to + k[static_cast<std::size_t>(stage)] * (B[stage] * iLength);
+  const State difference = (k[0] + k[10] + k[11] * -1 + k[12] * -1) * (41.0 / 840 * iLength);
+  const double speed = std::hypot(iFrom.P, iFrom.Q);
+  oError = std::hypot(difference.U, difference.V) / speed + std::hypot(difference.P, difference.Q) / speed * iLength;
+  return to;
+}
+
+// The curve through two nodes that agrees with both up to the second derivative.
+ZorSurParam Interpolate(const Node& iFrom, const Node& iTo, double iShare) {
+  const double h = iTo.Length - iFrom.Length, t = iShare, t3 = t * t * t;
+  const double a = 1 + t3 * (-10 + t * (15 - 6 * t)), b = t + t3 * (-6 + t * (8 - 3 * t)), c = t * t / 2 * (1 + t * (-3 + t * (3 - t)));
+  const double d = 1 - a, e = t3 * (-4 + t * (7 - 3 * t)), f = t3 / 2 * (1 + t * (-2 + t));
+  const auto mix = [&](double p, double v, double w, double q, double x, double y) {
+    return a * p + b * h * v + c * h * h * w + d * q + e * h * x + f * h * h * y;
+  };
+  return {mix(iFrom.Param.U, iFrom.First.U, iFrom.Second.U, iTo.Param.U, iTo.First.U, iTo.Second.U),
+          mix(iFrom.Param.V, iFrom.First.V, iFrom.Second.V, iTo.Param.V, iTo.First.V, iTo.Second.V)};
+}
+
+// One stretch of a border edge, run so that the face lies on its left seen with the surface's normal.
+struct BorderChord {
+  ZorSurParam From, To;
+  ZorEdge* Edge;         // null: the line over a pole, where the border is a point in space
+  const ZorPCurve* Curve;
+  double FromValue, ToValue;
+  ZorVertex* Pole;
+};
+struct Border {
+  std::vector<BorderChord> Chords;
+};
+
+struct Exit {
+  double Length = 0;  // from the start of the step
+  const BorderChord* Chord = nullptr;
+  double Value = 0;  // on the edge's curves
+};
+}  // namespace
+
+class ZorGeodesicWalker::Implementation {
+ public:
+  explicit Implementation(const ZorBody* iBody) : _Table(iBody->GetTable()) {}
+
+  struct Heading {
+    ZorFace* Face;
+    State Start;
+  };
+  const Border& GetBorder(const ZorFace* iFace) const;
+  bool FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom, const Node& iStart, const Node& iEnd, Exit& oExit) const;
+  // The face beyond the border, entered at the same angle to it; none at a free border.
+  bool Cross(const ZorFace* iFrom, const ZorEdge* iEdge, double iValue, const ZorMathVector& iDirection, Heading& oNext) const;
+  bool CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, Heading& oNext) const;
+  static bool HeadFor(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iDirection, State& oState);
+
+ private:
+  const ZorBodyTable& _Table;
+  mutable std::unordered_map<const ZorFace*, Border> _Borders;
+};
+
+const Border& ZorGeodesicWalker::Implementation::GetBorder(const ZorFace* iFace) const {
+  const auto [found, isNew] = _Borders.try_emplace(iFace);
+  Border& border = found->second;
+  if (!isNew) return border;
+  short onSurface = 1;
+  iFace->GetSurface(&onSurface);
+  for (const ZorDomain* loop : iFace->GetOwnDomains()) {
+    const std::size_t firstOfLoop = border.Chords.size();
+    for (const ZorDomain::Entry& entry : loop->GetEntries()) {
+      auto* edge = static_cast<ZorEdge*>(entry.Cell.Get());
+      const ZorPCurve* curve = edge->GetPCurve(iFace, entry.Orientation);
+      if (!curve) continue;
+      short onCurve = 1;
+      edge->GetEdgeCurve(&onCurve);
+      double from = edge->GetStartParam().GetValue(), to = edge->GetEndParam().GetValue();
+      if (entry.Orientation * onSurface == -1) std::swap(from, to);
+      const int count = curve->IsPLine() ? 1 : PointsOfEdge;
+      ZorSurParam last = curve->EvalSurParam(curve->CreateParam(from));
+      for (int point = 1; point <= count; point++) {
+        const double value = from + (to - from) * point / count, before = from + (to - from) * (point - 1) / count;
+        const ZorSurParam next = curve->EvalSurParam(curve->CreateParam(value));
+        border.Chords.push_back({last, next, edge, curve, before, value, nullptr});
+        last = next;
+      }
+    }
+    // Where one edge doesn't begin at the parameters at which the one before it ends, a pole lies between them.
+    const std::size_t endOfLoop = border.Chords.size();
+    for (std::size_t chord = firstOfLoop; chord < endOfLoop; chord++) {
+      const BorderChord here = border.Chords[chord];
+      const BorderChord next = border.Chords[chord + 1 < endOfLoop ? chord + 1 : firstOfLoop];
+      const ZorSurParam gap = Minus(next.From, here.To);
+      if (std::hypot(gap.U, gap.V) < 1e-6 * (1 + std::hypot(here.To.U, here.To.V))) continue;
+      const bool atEnd = std::abs(here.ToValue - here.Edge->GetEndParam().GetValue()) < std::abs(here.ToValue - here.Edge->GetStartParam().GetValue());
+      border.Chords.push_back({here.To, next.From, nullptr, nullptr, 0, 0, atEnd ? here.Edge->GetEndVertex() : here.Edge->GetStartVertex()});
+    }
+  }
+  return border;
+}
+
+// Where two stretches cross, as shares of each; false when they don't, with some slack at the ends.
+static bool CrossChords(const ZorSurParam& iA, const ZorSurParam& iB, const ZorSurParam& iC, const ZorSurParam& iD, double& oFirst, double& oSecond) {
+  const ZorSurParam first = Minus(iB, iA), second = Minus(iD, iC), between = Minus(iC, iA);
+  const double turn = Cross(first, second);
+  if (turn == 0) return false;
+  oFirst = Cross(between, second) / turn;
+  oSecond = Cross(between, first) / turn;
+  constexpr double slack = 0.05;
+  return oFirst >= -slack && oFirst <= 1 + slack && oSecond >= -slack && oSecond <= 1 + slack;
+}
+
+bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom, const Node& iStart,
+                                                 const Node& iEnd, Exit& oExit) const {
+  const double whole = iEnd.Length - iStart.Length;
+  const int chords = iMotion.IsFlat ? 1 : ChordsOfStep;
+  bool isFound = false;
+  ZorSurParam last = iStart.Param;
+  for (int chord = 1; chord <= chords; chord++) {
+    const ZorSurParam next = chord == chords ? iEnd.Param : Interpolate(iStart, iEnd, static_cast<double>(chord) / chords);
+    const double lowU = std::min(last.U, next.U), highU = std::max(last.U, next.U), lowV = std::min(last.V, next.V), highV = std::max(last.V, next.V);
+    for (const BorderChord& border : iBorder.Chords) {
+      const double slackU = 0.1 * std::abs(border.To.U - border.From.U) + 0.1 * (highU - lowU) + 1e-9;
+      const double slackV = 0.1 * std::abs(border.To.V - border.From.V) + 0.1 * (highV - lowV) + 1e-9;
+      if (std::max(border.From.U, border.To.U) < lowU - slackU || std::min(border.From.U, border.To.U) > highU + slackU ||
+          std::max(border.From.V, border.To.V) < lowV - slackV || std::min(border.From.V, border.To.V) > highV + slackV)
+        continue;
+      double onPath, onBorder;
+      if (!CrossChords(last, next, border.From, border.To, onPath, onBorder)) continue;
+
+      // From the chords to the true curves: the path is walked anew up to the guess.
+      double length = (chord - 1 + onPath) / chords * whole, value = border.FromValue + onBorder * (border.ToValue - border.FromValue);
+      ZorSurParam along = Minus(border.To, border.From);
+      bool converges = false;
+      for (int iteration = 0; iteration < 12; iteration++) {
+        double error;
+        const State at = Step(iMotion, iFrom, length, error);
+        ZorSurParam onCurve;
+        if (border.Curve) {
+          onCurve = border.Curve->EvalSurParam(border.Curve->CreateParam(value));
+          along = border.Curve->EvalSurParam(border.Curve->CreateParam(value), 1);
+        } else {
+          onCurve = {border.From.U + value * along.U, border.From.V + value * along.V};
+        }
+        const ZorSurParam speed{at.P, at.Q}, gap = Minus(onCurve, {at.U, at.V});
+        const double turn = ::Cross(speed, along);
+        if (turn == 0) break;
+        const double lengthStep = ::Cross(gap, along) / turn, valueStep = ::Cross(gap, speed) / turn;
+        length += lengthStep;
+        value += valueStep;
+        if (!(std::abs(length) <= 2 * whole)) break;
+        if (std::abs(lengthStep) < 1e-13 * (1 + whole)) {
+          converges = true;
+          break;
+        }
+      }
+      const double lowValue = std::min(border.FromValue, border.ToValue), highValue = std::max(border.FromValue, border.ToValue);
+      const double valueSlack = border.Curve ? 1e-9 * (1 + highValue - lowValue) : 1;
+      if (!converges || value < lowValue - valueSlack || value > highValue + valueSlack) continue;
+      double error;
+      const State at = Step(iMotion, iFrom, length, error);
+      // Only the way out counts: the face lies on the left of its border.
+      const ZorSurParam run = border.Curve && border.ToValue < border.FromValue ? ZorSurParam{-along.U, -along.V} : along;
+      const double out = ::Cross(run, {at.P, at.Q});
+      if (out >= -1e-12 * std::hypot(run.U, run.V) * std::hypot(at.P, at.Q)) continue;
+      if (length < -1e-9 * (1 + whole) || length > whole * (1 + 1e-12)) continue;
+      if (!isFound || length < oExit.Length) oExit = {std::max(length, 0.0), &border, value};
+      isFound = true;
+    }
+    if (isFound) return true;
+    last = next;
+  }
+  return false;
+}
+
+bool ZorGeodesicWalker::Implementation::HeadFor(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iDirection, State& oState) {
+  ZorSurEvalLocal local;
+  iFace->GetSurface()->Eval(iParam, ZorSurEvalCommand::First, local);
+  const double e = local.U * local.U, f = local.U * local.V, g = local.V * local.V, d = e * g - f * f;
+  if (d <= 1e-20 * e * g) return false;
+  const double a = local.U * iDirection, b = local.V * iDirection;
+  oState = {iParam.U, iParam.V, (g * a - f * b) / d, (e * b - f * a) / d};
+  const double length = (local.U * oState.P + local.V * oState.Q).Norm();
+  if (length <= 1e-9 * iDirection.Norm()) return false;
+  oState.P /= length;
+  oState.Q /= length;
+  return true;
+}
+
+bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const ZorEdge* iEdge, double iValue, const ZorMathVector& iDirection,
+                                              Heading& oNext) const {
+  const ZorCrvParam param = iEdge->GetEdgeCurve()->CreateParam(iValue);
+  const ZorMathVector tangent = iEdge->GetTangent(param);
+  const double along = iDirection * tangent;
+  const double across = std::sqrt(std::max(0.0, 1 - along * along));
+  bool hasLeftFrom = false;  // a face may border on itself: its other side is taken
+  for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(_Table.IndexOf(iEdge))) {
+    ZorFace* face = _Table.Faces()[static_cast<std::size_t>(use.Face)];
+    if (face == iFrom && !hasLeftFrom) {
+      hasLeftFrom = true;
+      continue;
+    }
+    const ZorPCurve* curve = iEdge->GetPCurve(face, use.Side);
+    if (!curve) continue;
+    const ZorSurParam start = curve->EvalSurParam(iEdge->GetEdgeCurve()->Convert(param, curve));
+    ZorMathDirection normal;
+    if (!face->GetNormal(start, normal)) continue;
+    const ZorMathVector inwards = (normal ^ tangent) * static_cast<double>(use.Side);
+    oNext.Face = face;
+    return HeadFor(face, start, tangent * along + inwards * across, oNext.Start);
+  }
+  return false;
+}
+
+// The directions round a pole are those of the space around it: a short straight step finds the face that lies ahead.
+bool ZorGeodesicWalker::Implementation::CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, Heading& oNext) const {
+  const ZorMathPoint ahead = iPole->GetMathPoint() + iDirection * iReach;
+  for (const std::int32_t edge : _Table.EdgesOf(_Table.IndexOf(iPole)))
+    for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(edge)) {
+      ZorFace* face = _Table.Faces()[static_cast<std::size_t>(use.Face)];
+      ZorSurParam param;
+      if (!face->GetSurface()->GetParam(ahead, param) || !face->GetLimits()->IsContaining(param, 0)) continue;
+      oNext.Face = face;
+      if (HeadFor(face, param, iDirection, oNext.Start)) return true;
+    }
+  return false;
+}
+
+ZorGeodesicWalker::ZorGeodesicWalker(const ZorBody* iBody) : _Implementation(std::make_unique<Implementation>(iBody)) {}
+ZorGeodesicWalker::~ZorGeodesicWalker() = default;
+
+static Node NodeOf(const SurfaceMotion& iMotion, const State& iState, double iLength) {
+  const State change = iMotion.Derivative(iState);
+  return {iLength, {iState.U, iState.V}, {iState.P, iState.Q}, {change.P, change.Q}};
+}
+
+ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection, double iLength) const {
+  ZorGeodesicPath path;
+  Implementation::Heading heading{iFace, {}};
+  if (!Implementation::HeadFor(iFace, iStart, iDirection, heading.Start)) return path;
+  const double resolution = iFace->GetFactory()->GetResolution();
+  double left = iLength, stepLength = iLength;
+  int idle = 0;
+  while (left > 0 && idle < MostIdleCrossings) {
+    const SurfaceMotion motion(heading.Face->GetSurface());
+    const Border& border = _Implementation->GetBorder(heading.Face);
+    ZorGeodesicPiece piece;
+    piece.Face = heading.Face;
+    State at = heading.Start;
+    piece.Nodes.push_back(NodeOf(motion, at, 0));
+    Exit exit;
+    bool isLeaving = false;
+    while (left > 0 && !isLeaving) {
+      double step = motion.IsFlat ? left : std::min(stepLength, left), error = 0;
+      State next = at;
+      for (;;) {
+        next = Step(motion, at, step, error);
+        if (motion.IsFlat || error <= StepError * step || step < resolution * 1e-3) break;
+        const double shrink = std::isfinite(error) ? 0.9 * std::pow(StepError * step / error, 1.0 / 8) : 0.1;
+        step *= std::clamp(shrink, 0.1, 0.9);
+      }
+      const double done = piece.Nodes.back().Length;
+      if (!motion.IsFlat) motion.Normalise(next);
+      Node node = NodeOf(motion, next, done + step);
+      isLeaving = _Implementation->FindExit(border, motion, at, piece.Nodes.back(), node, exit);
+      if (isLeaving) {
+        next = Step(motion, at, exit.Length, error);
+        step = exit.Length;
+        node = NodeOf(motion, next, done + step);
+      } else if (!motion.IsFlat) {
+        stepLength = step * std::clamp(0.9 * std::pow(StepError * step / std::max(error, 1e-300), 1.0 / 8), 0.3, 3.0);
+      }
+      if (step > 0) piece.Nodes.push_back(node);
+      at = next;
+      left -= step;
+    }
+
+    ZorSurEvalLocal local;
+    heading.Face->GetSurface()->Eval({at.U, at.V}, ZorSurEvalCommand::First, local);
+    path.End = local.Point;
+    path.EndFace = heading.Face;
+    path.EndParam = {at.U, at.V};
+    const ZorMathVector direction = local.U * at.P + local.V * at.Q;
+    if (direction.SquareNorm() > 0.5) path.EndDirection = direction;  // at a pole the parameters have lost it
+    const bool isIdle = piece.Nodes.size() < 2 || piece.GetLength() <= 1e-9 * (1 + iLength);
+    idle = isIdle ? idle + 1 : 0;
+    if (!isIdle) {
+      if (isLeaving) piece.ExitEdge = exit.Chord->Edge;
+      path.Length += piece.GetLength();
+      path.Pieces.push_back(std::move(piece));
+    }
+    if (!isLeaving) break;
+    if (exit.Chord->Edge) {
+      if (!_Implementation->Cross(heading.Face, exit.Chord->Edge, exit.Value, path.EndDirection, heading)) {
+        path.IsAtBorder = true;
+        break;
+      }
+    } else {
+      const double reach = std::min(resolution, left);
+      path.End = exit.Chord->Pole->GetMathPoint();
+      if (!_Implementation->CrossPole(exit.Chord->Pole, path.EndDirection, reach, heading)) break;
+      path.Length += reach;
+      left -= reach;
+    }
+  }
+  return path;
+}
+
+// Samples of a stretch between two nodes in the search for the nearest place.
+static constexpr int SamplesOfStretch = 4;
+
+std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeodesicPath& iPath, const ZorMathPoint& iPoint) {
+  struct Sample {
+    const ZorGeodesicPiece* Piece;
+    std::size_t Node;
+    double Share, Length, Square;
+  };
+  const auto paramAt = [](const Sample& sample) {
+    return Interpolate(sample.Piece->Nodes[sample.Node], sample.Piece->Nodes[sample.Node + 1], sample.Share);
+  };
+  std::vector<Sample> samples;
+  double before = 0;
+  for (const ZorGeodesicPiece& piece : iPath.Pieces) {
+    for (std::size_t node = 0; node + 1 < piece.Nodes.size(); node++) {
+      const double start = piece.Nodes[node].Length, length = piece.Nodes[node + 1].Length - start;
+      // A straight stretch may wind round a cylinder several times.
+      const double bend = std::max(piece.Face->GetSurface()->GetScaleU(), 1e-300);
+      const bool isRound = piece.Face->GetSurface()->GetTypeCode() == ZorType::Cylinder;
+      const int count = isRound ? std::clamp(static_cast<int>(8 * length / bend), SamplesOfStretch, 4096) : SamplesOfStretch;
+      for (int sample = node == 0 ? 0 : 1; sample <= count; sample++) {
+        Sample added{&piece, node, static_cast<double>(sample) / count, before + start + length * sample / count, 0};
+        added.Square = (piece.Face->GetSurface()->EvalPoint(paramAt(added)) - iPoint).SquareNorm();
+        samples.push_back(added);
+      }
+    }
+    before += piece.GetLength();
+  }
+
+  std::vector<ZorGeodesicApproach> approaches;
+  for (std::size_t place = 1; place < samples.size(); place++) {
+    const bool isLast = place + 1 == samples.size();
+    if (isLast && !iPath.IsAtBorder && (iPoint - iPath.End) * iPath.EndDirection >= 0) break;  // still on its way there
+    if (samples[place].Square > samples[place - 1].Square || (!isLast && samples[place].Square >= samples[place + 1].Square)) continue;
+    // Newton on the foot, stretch by stretch: a step over a node goes on in the next one.
+    Sample at = samples[place];
+    ZorSurEvalLocal local;
+    ZorMathVector speed, toPoint;
+    for (int iteration = 0; iteration < 20; iteration++) {
+      const Node &from = at.Piece->Nodes[at.Node], &to = at.Piece->Nodes[at.Node + 1];
+      const double h = to.Length - from.Length, tiny = 1e-6;
+      const ZorSurParam param = paramAt(at);
+      const double ahead = at.Share + (at.Share < 0.5 ? tiny : -tiny);
+      const ZorSurParam next = Interpolate(from, to, ahead);
+      at.Piece->Face->GetSurface()->Eval(param, ZorSurEvalCommand::Point | ZorSurEvalCommand::First, local);
+      speed = ZorMathDirection((local.U * (next.U - param.U) + local.V * (next.V - param.V)) * (ahead - at.Share));
+      toPoint = iPoint - local.Point;
+      const double step = toPoint * speed;
+      double share = at.Share + step / h;
+      if (share < 0 && at.Node > 0) {
+        at.Node--;
+        share = 1;
+      } else if (share > 1 && at.Node + 2 < at.Piece->Nodes.size()) {
+        at.Node++;
+        share = 0;
+      }
+      share = std::clamp(share, 0.0, 1.0);
+      const bool isDone = std::abs(share - at.Share) * h < 1e-12 * (1 + iPath.Length);
+      at.Length += (share - at.Share) * h;
+      at.Share = share;
+      if (isDone) break;
+    }
+    double start = 0;
+    for (const ZorGeodesicPiece& piece : iPath.Pieces) {
+      if (&piece == at.Piece) break;
+      start += piece.GetLength();
+    }
+    const Node &from = at.Piece->Nodes[at.Node], &to = at.Piece->Nodes[at.Node + 1];
+    ZorMathDirection normal;
+    at.Piece->Face->GetNormal(paramAt(at), normal);
+    approaches.push_back({start + from.Length + at.Share * (to.Length - from.Length), toPoint.Norm(), toPoint * (normal ^ speed)});
+  }
+  return approaches;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <memory>
+
+#include "topology/ZorBody.h"
+
+// The part of a geodesic on one face, as points with their first and second derivative by length.
+struct ZorGeodesicPiece {
+  struct Node {
+    double Length;  // along the piece
+    ZorSurParam Param, First, Second;
+  };
+  ZorFace* Face = nullptr;
+  std::vector<Node> Nodes;  // at least two
+  ZorEdge* ExitEdge = nullptr;  // the border that it ends on; null at the end of the path, or at a pole
+  double GetLength() const { return Nodes.back().Length; }
+};
+
+struct ZorGeodesicPath {
+  std::vector<ZorGeodesicPiece> Pieces;
+  double Length = 0;            // shorter than asked for when a free border was met
+  bool IsAtBorder = false;      // one was
+  ZorMathPoint End;
+  ZorMathDirection EndDirection;
+  ZorFace* EndFace = nullptr;  // from where it can be walked on
+  ZorSurParam EndParam;
+};
+
+// The place on a path that is nearest to a point, and how far the point lies to its left, seen with the face's normal.
+struct ZorGeodesicApproach {
+  double Length = 0;  // along the path
+  double Distance = ZorMathInfinite;
+  double Offset = 0;
+};
+
+// Walks geodesics over the faces of a body: straight on across borders, as if both faces were laid flat. Keeps what it learns of the
+// faces, so that the next shot costs less. The body must not change meanwhile.
+class ZorPlatformAPI ZorGeodesicWalker {
+ public:
+  explicit ZorGeodesicWalker(const ZorBody* iBody);
+  ~ZorGeodesicWalker();
+  // The direction is projected on the face. No piece when it stands on the face, or leaves a free border at once.
+  ZorGeodesicPath Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection, double iLength) const;
+  // Every local approach of the path to the point, in the order of the path. Its start doesn't count, its end only at a free border.
+  static std::vector<ZorGeodesicApproach> FindApproaches(const ZorGeodesicPath& iPath, const ZorMathPoint& iPoint);
+
+ private:
+  class Implementation;
+  std::unique_ptr<Implementation> _Implementation;
+};

@@ -1,0 +1,80 @@
+#include "operators/ZorMassProperties1D.h"
+
+#include <array>
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/ZorEdgeCurve.h"
+
+namespace {
+struct Node {
+  double Place, Weight;
+};
+}  // namespace
+// Gauss and Legendre's rule with ten points, the half with positive places.
+static constexpr std::array<Node, 5> Nodes = {{{0.1488743389816312, 0.2955242247147529},
+                                               {0.4333953941292472, 0.2692667193099963},
+                                               {0.6794095682990244, 0.2190863625159820},
+                                               {0.8650633666889845, 0.1494513491505806},
+                                               {0.9739065285171717, 0.0666713443086881}}};
+static constexpr double RelativeError = 1e-13;
+static constexpr int MaxDepth = 24;  // halvings around a corner of the curve
+
+ZorMassProperties1D::ZorMassProperties1D(ZorSoftwareConfiguration*, const ZorCurve* iCurve) : _Curve(iCurve) {
+  while (const auto* edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve)) {
+    const ZorCurve* reference = edgeCurve->GetReferenceCurve();
+    if (!reference || edgeCurve->GetOrientation(reference) != 1) return;
+    iCurve = reference;
+  }
+  // The parameters of an edge curve are those of its reference.
+  if (dynamic_cast<const ZorLine*>(iCurve)) _ConstantSpeed = 1;
+  if (const auto* circle = dynamic_cast<const ZorCircle*>(iCurve)) _ConstantSpeed = circle->GetRadius();
+}
+
+double ZorMassProperties1D::Speed(double iValue) const {
+  return _Curve->Eval(_Curve->CreateParam(iValue), ZorCrvEvalCommand::EvalFirstDerivative).First.Norm();
+}
+
+template <class Function>
+static double Integrate(const Function& iFunction, double iLow, double iHigh) {
+  const double middle = (iLow + iHigh) / 2, half = (iHigh - iLow) / 2;
+  double sum = 0;
+  for (const Node& node : Nodes) sum += node.Weight * (iFunction(middle - half * node.Place) + iFunction(middle + half * node.Place));
+  return sum * half;
+}
+
+// Halves the interval until both halves agree with the whole.
+template <class Function>
+static double IntegrateAdaptively(const Function& iFunction, double iLow, double iHigh, double iWhole, double iScale, int iDepth) {
+  const double middle = (iLow + iHigh) / 2;
+  const double left = Integrate(iFunction, iLow, middle), right = Integrate(iFunction, middle, iHigh);
+  if (iDepth == 0 || std::abs(left + right - iWhole) <= RelativeError * iScale) return left + right;
+  return IntegrateAdaptively(iFunction, iLow, middle, left, iScale, iDepth - 1) + IntegrateAdaptively(iFunction, middle, iHigh, right, iScale, iDepth - 1);
+}
+
+double ZorMassProperties1D::GetLengthFromParams(const ZorCrvParam& iFrom, const ZorCrvParam& iTo) const {
+  const double from = iFrom.GetValue(), to = iTo.GetValue();
+  if (_ConstantSpeed > 0) return (to - from) * _ConstantSpeed;
+  const auto speed = [this](double value) { return Speed(value); };
+  const double whole = Integrate(speed, from, to);
+  return IntegrateAdaptively(speed, from, to, whole, std::abs(whole), MaxDepth);
+}
+
+ZorCrvParam ZorMassProperties1D::GetParamFromLength(const ZorCrvParam& iFrom, double iLength) const {
+  if (_ConstantSpeed > 0) return _Curve->CreateParam(iFrom.GetValue() + iLength / _ConstantSpeed);
+  const ZorCrvLimits limits = _Curve->GetLimits();
+  const double range = limits.GetHigh().GetValue() - limits.GetLow().GetValue();
+  // Newton on the length walked so far; each step measures only what it adds.
+  double value = iFrom.GetValue(), left = iLength;
+  double low = -ZorMathInfinite, high = ZorMathInfinite;
+  for (int iteration = 0; iteration < 60 && std::abs(left) > 1e-13 * std::abs(iLength); iteration++) {
+    (left > 0 ? low : high) = value;
+    const double speed = Speed(value);
+    double next = speed > 0 ? value + std::clamp(left / speed, -range / 2, range / 2) : value + std::copysign(range / 64, left);
+    if (next <= low || next >= high) next = (low + high) / 2;
+    if (next == value) break;
+    left -= GetLengthFromParams(_Curve->CreateParam(value), _Curve->CreateParam(next));
+    value = next;
+  }
+  return _Curve->CreateParam(value);
+}

@@ -1,0 +1,87 @@
+#include "operators/ZorSketchGeodesic.h"
+
+#include <Geom2d_BSplineCurve.hxx>
+
+#include "engine/ZorEngineAccess.h"
+#include "operators/ZorTopWire.h"
+
+// The piece as a curve of the surface's parameter plane, smooth to the second derivative, by length.
+static ZorTemporary<ZorPCurve> CreateCurve(ZorGeoFactory* iFactory, const ZorGeodesicPiece& iPiece) {
+  ZorSurface* surface = iPiece.Face->GetSurface();
+  const auto& nodes = iPiece.Nodes;
+  const auto isStraight = [](const ZorGeodesicPiece::Node& node) { return node.Second.U == 0 && node.Second.V == 0; };
+  if (nodes.size() == 2 && isStraight(nodes[0]) && isStraight(nodes[1]))
+    return ZorTemporary<ZorPCurve>(iFactory->CreatePLine(surface, nodes[0].Param, nodes[1].Param));
+
+  // Quintic arcs between the nodes, each with its six poles; where they join the knot then loses what the smooth joint doesn't need.
+  const auto count = static_cast<int>(nodes.size());
+  TColgp_Array1OfPnt2d poles(1, 5 * (count - 1) + 1);
+  TColStd_Array1OfReal knots(1, count);
+  TColStd_Array1OfInteger multiplicities(1, count);
+  for (int node = 1; node <= count; node++) {
+    const auto& here = nodes[static_cast<std::size_t>(node) - 1];
+    knots(node) = here.Length;
+    multiplicities(node) = node == 1 || node == count ? 6 : 5;
+    const auto pole = [&](double first, double second) {
+      return gp_Pnt2d((here.Param.U + first * here.First.U + second * here.Second.U) / surface->GetScaleU(),
+                      (here.Param.V + first * here.First.V + second * here.Second.V) / surface->GetScaleV());
+    };
+    const int place = 5 * (node - 1) + 1;
+    poles(place) = pole(0, 0);
+    if (node < count) {
+      const double h = nodes[static_cast<std::size_t>(node)].Length - here.Length;
+      poles(place + 1) = pole(h / 5, 0);
+      poles(place + 2) = pole(2 * h / 5, h * h / 20);
+    }
+    if (node > 1) {
+      const double h = here.Length - nodes[static_cast<std::size_t>(node) - 2].Length;
+      poles(place - 1) = pole(-h / 5, 0);
+      poles(place - 2) = pole(-2 * h / 5, h * h / 20);
+    }
+  }
+  Handle(Geom2d_BSplineCurve) curve = new Geom2d_BSplineCurve(poles, knots, multiplicities, 5);
+  for (int node = 2; node < count; node++) curve->RemoveKnot(node, 3, 1e-6);
+  return ZorTemporary<ZorPCurve>(iFactory->CreateEnginePCurve(MakeEngineRef(curve), surface, {0, iPiece.GetLength()}));
+}
+
+ZorBody* ZorCreateWireOfPath(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorGeodesicPath& iPath) {
+  // A path that only touches the corner of a face has a piece there that is too short for an edge.
+  std::vector<const ZorGeodesicPiece*> pieces;
+  for (const ZorGeodesicPiece& piece : iPath.Pieces)
+    if (piece.GetLength() > iFactory->GetResolution()) pieces.push_back(&piece);
+  if (pieces.empty()) return nullptr;
+  std::vector<ZorTemporary<ZorPCurve>> kept;
+  std::vector<ZorCurve*> curves;
+  std::vector<ZorCrvLimits> limits;
+  for (const ZorGeodesicPiece* piece : pieces) {
+    kept.push_back(CreateCurve(iFactory, *piece));
+    curves.push_back(kept.back().get());
+    limits.push_back(kept.back()->GetLimits());
+  }
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(iFactory, iTopData, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
+  wire->Run();
+  ZorBody* body = wire->GetResult();
+  const ZorDomain* domain = body->GetDomain(1);
+  for (std::size_t piece = 0; piece < pieces.size(); piece++) {
+    auto* edge = static_cast<ZorEdge*>(domain->GetCell(static_cast<int>(piece) + 1));
+    edge->AddSupport(pieces[piece]->Face);
+    if (piece == 0) edge->GetStartVertex()->AddSupport(pieces[piece]->Face);
+    edge->GetEndVertex()->AddSupport(pieces[piece]->ExitEdge ? static_cast<ZorCell*>(pieces[piece]->ExitEdge) : pieces[piece]->Face);
+  }
+  return body;
+}
+
+int ZorSketchGeodesic::RunOperator() {
+  if (!_Shell || !_Face) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+  const ZorGeodesicPath path = ZorGeodesicWalker(_Shell).Walk(_Face, _Param, _Direction, _Length);
+  SetResult(ZorCreateWireOfPath(GetFactory(), GetTopData(), path));
+  return 0;
+}
+
+ZorSketchGeodesic* CreateGeodesicPointDir(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody* iShell, void*, const ZorMathVector& iDirection,
+                                          double iLength, ZorBody*, int iSkill, int) {
+  if (!iFactory || !iShell) return nullptr;
+  auto* geodesic = new ZorSketchGeodesic(iFactory, iTopData, iShell, iDirection, iLength);
+  if (iSkill == 0) geodesic->Run();
+  return geodesic;
+}
