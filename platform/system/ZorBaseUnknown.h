@@ -56,14 +56,15 @@ class ZorPlatformAPI ZorBaseUnknown {
   std::atomic<unsigned> _References{1};
 };
 
-// Stands in the public part of every class that the component model knows by name.
-#define ZorDeclareClass                         \
- public:                                        \
-  static ZorMetaClass* MetaObject();            \
-  [[maybe_unused]] static GUID ClassId();       \
-  ZorMetaClass* GetMetaObject() const override; \
-  const char* IsA() const override;             \
-  int IsAKindOf(const char* iClass) const override
+// Stands in the public part of every class that the component model knows by name. The compiler would complain about those that a
+// class of one file alone doesn't use.
+#define ZorDeclareClass                                          \
+ public:                                                         \
+  [[maybe_unused]] static ZorMetaClass* MetaObject();            \
+  [[maybe_unused]] static GUID ClassId();                        \
+  [[maybe_unused]] ZorMetaClass* GetMetaObject() const override; \
+  [[maybe_unused]] const char* IsA() const override;             \
+  [[maybe_unused]] int IsAKindOf(const char* iClass) const override
 
 // A counted pointer. It adds a reference of its own: to adopt the creator's one, release it after the assignment.
 template <class T>
