@@ -102,10 +102,11 @@ std::optional<ZorCrvParam> ZorBasicBodyVertexEdges::VerifyInclusion(const ZorEdg
   if (_Vertex == iEdge->GetEndVertex()) return iEdge->GetEndParam();
   if (_Vertex == iEdge->GetStartVertex()) return iEdge->GetStartParam();
 
+  const double resolution = _Factory ? _Factory->GetResolution() : 0;
+  if (!iEdge->GetBoundingBox().IsContaining(_VertexPoint->GetMathPoint(), resolution)) return std::nullopt;
   ZorEdgeCurve* const curve = iEdge->GetEdgeCurve();
-  const std::unique_ptr<ZorInclusionPtCrv> inclusion(
-      ZorCreateInclusion(_Factory, GetConfiguration(), _VertexPoint->GetMathPoint(), curve, curve->GetReferenceCurve(),
-                         _Factory ? _Factory->GetResolution() : 0, 1));
+  const std::unique_ptr<ZorInclusionPtCrv> inclusion(ZorCreateInclusion(
+      _Factory, GetConfiguration(), _VertexPoint->GetMathPoint(), curve, curve->GetReferenceCurve(), resolution, 1));
   if (!inclusion) return std::nullopt;
   inclusion->SetLimits(iEdge->GetLimits());
   inclusion->Run();
@@ -116,8 +117,10 @@ std::optional<ZorCrvParam> ZorBasicBodyVertexEdges::VerifyInclusion(const ZorEdg
 void ZorBasicBodyVertexEdges::FindNearest() {
   const int level = GetQelLevel(GetConfiguration(), "cette string ne sert pas");
   const bool wantsFoot = level >= ZorQelVersionLevel_PointOnCurve_Equidistant;
-  const double margin = level >= ZorQelVersionLevel_Extrude_NewCreateSimCurve ? ZorGetTolerance(_Factory).Length() : 0;
+  const bool measuresAll = level >= ZorQelVersionLevel_Extrude_NewCreateSimCurve;
+  const double margin = measuresAll ? ZorGetTolerance(_Factory).Length() : 0;
   for (int i = 1; i <= _Edges->Size(); i++) {
+    if (measuresAll && (*_Edges)[i]->GetBoundingBox().DistanceTo(_VertexPoint->GetMathPoint()) >= _Distance) continue;
     double distance = 0;
     const std::optional<Place> place = EvalDistanceMin((*_Edges)[i], distance);
     if (!place || !(distance < _Distance)) continue;

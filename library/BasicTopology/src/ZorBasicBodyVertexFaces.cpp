@@ -81,6 +81,7 @@ void ZorBasicBodyVertexFaces::Init() {
 // Face by face. The first of equal ones stays; one whose distance can't be computed is no candidate.
 void ZorBasicBodyVertexFaces::FindNearestFace() {
   for (int i = 1; i <= _Faces->Size(); i++) {
+    if ((*_Faces)[i] && (*_Faces)[i]->GetBoundingBox().DistanceTo(_VertexPoint->GetMathPoint()) >= _Distance) continue;
     double distance = 0;
     std::optional<Place> place = EvalDistanceMin((*_Faces)[i], distance);
     if (!place || !(distance < _Distance)) continue;

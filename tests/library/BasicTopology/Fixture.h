@@ -1,0 +1,77 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "ZorTopBasicTools.h"
+#include "ZorTopLineOperator.h"
+#include "ZorTopPointOperator.h"
+#include "engine/ZorEngineBridge.h"
+#include "topology/ZorTopBuilder.h"
+
+inline void ExpectNear(const ZorMathPoint& iActual, const ZorMathPoint& iExpected, double iTolerance = 1e-9) {
+  EXPECT_LE(iActual.DistanceTo(iExpected), iTolerance) << "(" << iActual.X << ", " << iActual.Y << ", " << iActual.Z << ") not ("
+                                                       << iExpected.X << ", " << iExpected.Y << ", " << iExpected.Z << ")";
+}
+inline void ExpectNear(const ZorMathVector& iActual, const ZorMathVector& iExpected, double iTolerance = 1e-9) {
+  ExpectNear(ZorMathPoint() + iActual, ZorMathPoint() + iExpected, iTolerance);
+}
+
+// A factory of its own for each test, and a journal.
+class BasicTopology : public testing::Test {
+ protected:
+  ~BasicTopology() override { ZorCloseQelContainer(Factory); }
+
+  ZorTopData DataOfLevel(int iLevel) const {
+    return ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(iLevel)));
+  }
+
+  // The key of the error that it raises, with the parameter when there is one, or nothing.
+  template <class Action>
+  static std::string ErrorOf(const Action& iAction) {
+    try {
+      iAction();
+    } catch (ZorXHContext& caught) {
+      const std::string& parameter = caught.Get()->GetParameter(1);
+      return caught.Get()->GetMsgId() + (parameter.empty() ? "" : " " + parameter);
+    }
+    return "";
+  }
+
+  ZorBody* Point(double iX, double iY, double iZ) { return ZorCreateTopPointXYZ(Factory, &Data, iX, iY, iZ); }
+  ZorBody* Point(const ZorMathPoint& iPoint) { return Point(iPoint.X, iPoint.Y, iPoint.Z); }
+  // A new body around these cells.
+  ZorBody* BodyOf(const ZorListPtrZorCell& iCells, const std::vector<short>& iOrientations = {}) {
+    return ZorTopBuilder(Factory).CreateBody(iCells, iOrientations.empty() ? nullptr : iOrientations.data());
+  }
+  ZorBody* Polyline(const std::vector<ZorMathPoint>& iPoints) {
+    ZorListPtrZorCell edges;
+    ZorTopBuilder builder(Factory);
+    ZorVertex* from = builder.CreateVertex(iPoints[0]);
+    for (std::size_t i = 1; i < iPoints.size(); i++) {
+      ZorLine* const line = Factory->CreateLine(ZorMathLine(iPoints[i - 1], iPoints[i] - iPoints[i - 1]));
+      ZorEdgeCurve* const curve = ZorGeoFactoryProtected::GetFactoryProtectedInterface(Factory)->CreateSimCurve(line);
+      ZorVertex* const to = builder.CreateVertex(iPoints[i]);
+      edges.Append(builder.CreateEdge(curve, 1, from, curve->CreateParam(0), to,
+                                      curve->CreateParam(iPoints[i - 1].DistanceTo(iPoints[i]))));
+      from = to;
+    }
+    return BodyOf(edges);
+  }
+  // The outer shell of a solid, with its normals into the matter.
+  ZorBody* SkinOf(const TopoDS_Shape& iSolid) {
+    const ZorBody* const solid = ZorCreateBodyFromShape(Factory, iSolid);
+    ZorBody* const skin = Factory->CreateBody();
+    skin->AddDomain(solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]);
+    return skin;
+  }
+
+  ZorGeoFactory* const Factory = ZorCreateQelContainer();
+  const ZorHandle<ZorSoftwareConfiguration> Newest = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  const ZorHandle<ZorQelJournalList> Journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Newest));
+  ZorTopData Data{Newest};
+  ZorTopData Reported{Newest, Journal};
+};
