@@ -70,14 +70,19 @@ class SkinBuilder {
     return _Factory->CreateEnginePCurve(MakeEngineRef(new Geom2d_Line(origin, way)), _Surface, {iSide.Low, iSide.High});
   }
 
-  // Null where the side shrinks to a point. The twin is the same line a whole turn away.
+  Side PlaceSide(std::size_t iColumn, std::size_t iRow, bool iIsAlongU) const {
+    return iIsAlongU ? Side{_V[iRow], _U[iColumn], _U[iColumn + 1], true} : Side{_U[iColumn], _V[iRow], _V[iRow + 1], false};
+  }
+  // The last line of a closed direction is the first one again, a whole turn away.
+  bool IsFirstAgain(std::size_t iColumn, std::size_t iRow, bool iIsAlongU) const {
+    return iIsAlongU ? _IsClosedV && iRow + 1 == _V.size() : _IsClosedU && iColumn + 1 == _U.size();
+  }
+  // Null where the side shrinks to a point.
   ZorEdge* GetSide(std::size_t iColumn, std::size_t iRow, bool iIsAlongU) {
-    const bool hasTwin = iIsAlongU ? _IsClosedV && iRow + 1 == _V.size() : _IsClosedU && iColumn + 1 == _U.size();
-    if (hasTwin) (iIsAlongU ? iRow : iColumn) = 0;
+    if (IsFirstAgain(iColumn, iRow, iIsAlongU)) (iIsAlongU ? iRow : iColumn) = 0;
     ZorEdge*& edge = _Sides[iIsAlongU ? 1 : 0][iColumn][iRow];
     if (edge) return edge;
-    const Side side =
-        iIsAlongU ? Side{_V[iRow], _U[iColumn], _U[iColumn + 1], true} : Side{_U[iColumn], _V[iRow], _V[iRow + 1], false};
+    const Side side = PlaceSide(iColumn, iRow, iIsAlongU);
     if (IsPoint(side)) return nullptr;
 
     // A curve of constant u or v has the other parameter as its own: the members of the edge curve run together.
@@ -107,12 +112,16 @@ class SkinBuilder {
     for (const LoopSide& side : sides)
       if (ZorEdge* edge = GetSide(side.Column, side.Row, side.IsAlongU)) loop->AddCell(edge, side.Orientation);
     ZorFace* face = ZorTopBuilder(_Factory).CreateFace(_Surface, 1, ZorListPtr<ZorDomain>(loop));
+    for (const LoopSide& side : sides)
+      if (IsFirstAgain(side.Column, side.Row, side.IsAlongU))
+        if (ZorEdge* edge = GetSide(side.Column, side.Row, side.IsAlongU))
+          edge->SetPCurve(face, side.Orientation, CreatePCurve(PlaceSide(side.Column, side.Row, side.IsAlongU)));
     if (!ioJournal) return face;
 
     ioJournal->ReportCreation(ZorListPtr<ZorGeometry>(_Surface), face);
     for (std::size_t i = 0; i < sides.size(); i++)
       if (ZorEdge* edge = GetSide(sides[i].Column, sides[i].Row, sides[i].IsAlongU)) {
-        const ZorHandle<ZorQelJournalInfo> number(new ZorQelJournalInfo(static_cast<int>(i) + 1));
+        const auto number = ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(static_cast<int>(i) + 1));
         ioJournal->ReportCreation(ZorListPtr<ZorGeometry>(_Surface), edge, number);
       }
     return face;
