@@ -69,6 +69,36 @@ class BasicTopology : public testing::Test {
     return skin;
   }
 
+  // The edges or faces whose vertices all lie at that height.
+  template <class T>
+  static ZorListPtr<T> CellsAtHeight(const ZorBody* iBody, double iHeight) {
+    ZorListPtr<T> found;
+    for (T* cell : iBody->GetCells<T>()) {
+      bool isLevel = true;
+      for (const ZorCell* vertex : cell->GetBoundary(0))
+        isLevel = isLevel && std::abs(static_cast<const ZorVertex*>(vertex)->GetMathPoint().Z - iHeight) < 1e-6;
+      if (isLevel) found.Append(cell);
+    }
+    return found;
+  }
+
+  // The items of the journal, each with its first object on either side.
+  struct Item {
+    ZorQelJournal::Type Type;
+    const ZorGeometry *First, *Last;
+    int Info = 0;
+    friend bool operator==(const Item&, const Item&) = default;
+  };
+  std::vector<Item> Items() const {
+    std::vector<Item> items;
+    for (ZorQelJournal* entry = Journal->Next(nullptr); entry; entry = Journal->Next(entry)) {
+      const ZorQelJournalItem& item = *entry->CastToReportItem();
+      items.push_back({item.GetType(), item.GetFirstObjs().GetOrNull(1), item.GetLastObjs().GetOrNull(1),
+                       item.GetAssociatedInfo() ? item.GetAssociatedInfo()->GetNumber() : 0});
+    }
+    return items;
+  }
+
   ZorGeoFactory* const Factory = ZorCreateQelContainer();
   const ZorHandle<ZorSoftwareConfiguration> Newest = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
   const ZorHandle<ZorQelJournalList> Journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Newest));

@@ -43,10 +43,7 @@ TEST_F(Line, ModesOnACylinder) {
   const ZorMathVector outwards(std::cos(angle), std::sin(angle), 0), around(-std::sin(angle), std::cos(angle), 0), up(0, 0, 1);
   const ZorMathPoint onRim = ZorMathPoint() + outwards * 5;
   ZorBody* const point = Point(onRim);
-  ZorListPtrZorCell rim;
-  for (ZorEdge* edge : skin->GetCells<ZorEdge>())
-    if (edge->GetBoundingBox().GetHigh().Z < 1) rim.Append(edge);
-  ZorBody* const wire = BodyOf(rim);
+  ZorBody* const wire = BodyOf(CellsAtHeight<ZorEdge>(skin, 0));
 
   ExpectLine(ZorCreateTopLineFromPoints(Factory, &Data, point, Point(1, 2, 3)), onRim, {1, 2, 3});
   ExpectLine(ZorCreateTopLineFromDirection(Factory, &Data, point, {0, 0, 4}, 7), onRim, onRim + up * 7);
@@ -60,7 +57,7 @@ TEST_F(Line, ModesOnACylinder) {
   // The sides alone: at the rim the cap has another normal.
   ZorListPtrZorCell sides;
   for (ZorFace* face : skin->GetCells<ZorFace>())
-    if (face->GetBoundingBox().GetHigh().Z - face->GetBoundingBox().GetLow().Z > 1) sides.Append(face);
+    if (dynamic_cast<ZorQuadric*>(face->GetSurface())) sides.Append(face);
   std::vector<short> signs;
   for (const ZorCell* side : sides) signs.push_back(skin->GetDomain(1)->GetOrientation(side));
   ZorBody* const mantle = BodyOf(sides, signs);
@@ -166,9 +163,7 @@ TEST_F(Line, NeedsATangentAcrossTheNormal) {
   // The upright edge of a box stands on the normal of its floor.
   ZorBody* const upright = Polyline({{0, 0, 0}, {0, 0, 10}});
   const ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10., 10., 10.).Shape());
-  ZorBody* floor = nullptr;
-  for (ZorFace* face : skin->GetCells<ZorFace>())
-    if (face->GetBoundingBox().GetHigh().Z < 1) floor = BodyOf(face);
+  ZorBody* const floor = BodyOf(CellsAtHeight<ZorFace>(skin, 0));
   EXPECT_EQ(ErrorOf([&] { ZorCreateTopLineAngledTangentToWire(Factory, &Data, Point(0, 0, 0), upright, floor, 1, 1); }),
             "Internal ZorTopLine AngledTangentToWire : wire tangent and shell normal are parallel");
 }
@@ -179,26 +174,12 @@ TEST_F(Line, JournalTellsEdgeEndsAndInputs) {
   ZorVertex *start = nullptr, *end = nullptr;
   ZorListPtrZorGeometry cells;
   ZorTopBasicTools::GetWireCells(wire, cells, start, end);
-  const struct {
-    ZorQelJournal::Type Type;
-    const ZorGeometry *First, *Last;
-    int Info;
-  } expected[] = {{ZorQelJournal::Creation, nullptr, cells[1], 0},
-                  {ZorQelJournal::Creation, nullptr, start, 1},
-                  {ZorQelJournal::Creation, nullptr, end, 2},
-                  {ZorQelJournal::Copy, from, wire, 0},
-                  {ZorQelJournal::Copy, to, wire, 0}};
-  ZorQelJournal* entry = nullptr;
-  for (const auto& one : expected) {
-    entry = Journal->Next(entry);
-    ASSERT_TRUE(entry && entry->CastToReportItem());
-    const ZorQelJournalItem& item = *entry->CastToReportItem();
-    EXPECT_EQ(item.GetType(), one.Type);
-    EXPECT_EQ(item.GetFirstObjs().GetOrNull(1), one.First);
-    EXPECT_EQ(item.GetLastObjs().GetOrNull(1), one.Last);
-    EXPECT_EQ(item.GetAssociatedInfo() ? item.GetAssociatedInfo()->GetNumber() : 0, one.Info);
-  }
-  EXPECT_FALSE(Journal->Next(entry));
+  const std::vector<Item> expected = {{ZorQelJournal::Creation, nullptr, cells[1]},
+                                      {ZorQelJournal::Creation, nullptr, start, 1},
+                                      {ZorQelJournal::Creation, nullptr, end, 2},
+                                      {ZorQelJournal::Copy, from, wire},
+                                      {ZorQelJournal::Copy, to, wire}};
+  EXPECT_EQ(Items(), expected);
 }
 
 TEST_F(Line, Dump) {
