@@ -1,0 +1,121 @@
+// Places points and lines on a solid, and writes all of it into a STEP file that any viewer opens.
+//
+//   example-place_on_a_solid [PART.stp [RESULT.stp]]
+//
+// Without a part it takes a drilled block with a rounded edge.
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRep_Builder.hxx>
+#include <Message.hxx>
+#include <Message_Messenger.hxx>
+#include <STEPControl_Reader.hxx>
+#include <STEPControl_Writer.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+
+#include "ZorTopLineOperator.h"
+#include "ZorTopPointOperator.h"
+#include "engine/ZorEngineBridge.h"
+#include "topology/ZorTopBuilder.h"
+
+static TopoDS_Shape MakeDrilledBlock() {
+  const TopoDS_Shape block = BRepPrimAPI_MakeBox(80., 50., 30.).Shape();
+  BRepFilletAPI_MakeFillet rounding(block);
+  rounding.Add(8, TopoDS::Edge(TopExp_Explorer(block, TopAbs_EDGE).Current()));
+  return BRepAlgoAPI_Cut(rounding.Shape(), BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(45, 25, 0), gp::DZ()), 9, 30).Shape()).Shape();
+}
+
+static TopoDS_Shape ReadStep(const char* iFile) {
+  STEPControl_Reader reader;
+  if (reader.ReadFile(iFile) != IFSelect_RetDone) return {};
+  reader.TransferRoots();
+  return reader.OneShape();
+}
+
+static bool WriteStep(const ZorListPtrZorBody& iBodies, const char* iFile) {
+  BRep_Builder builder;
+  TopoDS_Compound all;
+  builder.MakeCompound(all);
+  for (const ZorBody* body : iBodies) builder.Add(all, ZorGetShapeOfBody(body));
+  STEPControl_Writer writer;
+  return writer.Transfer(all, STEPControl_AsIs) == IFSelect_RetDone && writer.Write(iFile) == IFSelect_RetDone;
+}
+
+// Where the only edge of a wire starts and ends.
+static void Print(const char* iWhat, const ZorBody* iLine) {
+  const ZorEdge* const edge = iLine->GetCells<ZorEdge>()[1];
+  const ZorMathPoint &from = edge->GetStartVertex()->GetMathPoint(), &to = edge->GetEndVertex()->GetMathPoint();
+  std::printf("%-28s (%8.2f %8.2f %8.2f)  to  (%8.2f %8.2f %8.2f)  %7.2f mm\n", iWhat, from.X, from.Y, from.Z, to.X, to.Y, to.Z,
+              edge->GetLength());
+}
+
+static void PlaceOnSolid(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, const char* iResultFile) {
+  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));  // the newest behaviour
+  ZorTopBuilder builder(ioFactory);
+
+  ZorBody* const solid = ZorCreateBodyFromShape(ioFactory, iPart);
+  const ZorListPtrZorEdge edges = solid->GetCells<ZorEdge>();
+  const ZorListPtrZorFace faces = solid->GetCells<ZorFace>();
+  std::printf("The part has %d faces, %d edges and %d vertices.\n", faces.Size(), edges.Size(), solid->GetCells(0).Size());
+
+  // Half way along the longest edge: a line tangent to it.
+  ZorEdge* const longest = *std::max_element(
+      edges.begin(), edges.end(), [](const ZorEdge* one, const ZorEdge* other) { return one->GetLength() < other->GetLength(); });
+  ZorCrvParam middle;
+  middle.SetParam(0.5, longest->GetLimits());
+  const ZorMathPoint onEdge = longest->GetEdgeCurve()->Eval(middle).Point;
+  ZorBody* const edgePoint = ZorCreateTopPointXYZ(ioFactory, &data, onEdge.X, onEdge.Y, onEdge.Z);
+  ZorBody* const tangent =
+      ZorCreateTopLineTangentToWire(ioFactory, &data, edgePoint, builder.CreateBody(longest), longest->GetLength() / 2);
+  Print("Tangent to the longest edge", tangent);
+
+  // Inside the largest face: a line normal to it. Normals of a solid's shell point into the matter, so negative lengths lead out.
+  ZorFace* const largest = *std::max_element(
+      faces.begin(), faces.end(), [](const ZorFace* one, const ZorFace* other) { return one->GetArea() < other->GetArea(); });
+  const short sign = solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]->GetOrientation(largest);
+  ZorBody* const face = builder.CreateBody(largest, &sign);
+  const ZorSurParam inside = largest->GetInsideParam();
+  ZorBody* const facePoint = ZorCreateTopPointUV(ioFactory, &data, nullptr, face, inside.U, inside.V);
+  const std::unique_ptr<ZorTopLineOperator> outwards(
+      ZorCreateTopLineOperatorNormalToShell(ioFactory, &data, facePoint, face, longest->GetLength() / 4));
+  outwards->SetStartLimit(-longest->GetLength() / 4);
+  outwards->SetEndLimit(0);
+  outwards->Run();
+  ZorBody* const normal = outwards->GetResult();
+  Print("Normal to the largest face", normal);
+
+  ZorBody* const between = ZorCreateTopLineFromPoints(ioFactory, &data, edgePoint, facePoint);
+  Print("Between the two points", between);
+
+  ZorListPtrZorBody all;
+  for (ZorBody* body : {solid, edgePoint, facePoint, tangent, normal, between}) all.Append(body);
+  if (WriteStep(all, iResultFile))
+    std::printf("All of it is in %s\n", iResultFile);
+  else
+    std::printf("%s can't be written.\n", iResultFile);
+}
+
+int main(int iCount, char** iArguments) {
+  Message::DefaultMessenger()->ChangePrinters().Clear();  // the STEP translator's
+  const TopoDS_Shape part = iCount > 1 ? ReadStep(iArguments[1]) : MakeDrilledBlock();
+  if (part.IsNull()) {
+    std::printf("%s can't be read.\n", iArguments[1]);
+    return EXIT_FAILURE;
+  }
+  ZorGeoFactory* const factory = ZorCreateQelContainer();
+  int status = EXIT_SUCCESS;
+  try {
+    PlaceOnSolid(factory, part, iCount > 2 ? iArguments[2] : "place_on_a_solid.stp");
+  } catch (const std::exception& error) {
+    std::printf("%s\n", error.what());
+    status = EXIT_FAILURE;
+  }
+  ZorCloseQelContainer(factory);
+  return status;
+}
