@@ -85,7 +85,7 @@ void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
   } else if (const auto* const surface = dynamic_cast<const ZorSurface*>(&iObject)) {
     _Numbers.Put(SurfaceObject);
     const ZorSurLimits limits = surface->GetLimits();
-    for (const double value : {limits.GetLow().U, limits.GetLow().V, limits.GetHigh().U, limits.GetHigh().V}) _Numbers.Put(value);
+    for (const double value : {limits.GetLow().U, limits.GetHigh().U, limits.GetLow().V, limits.GetHigh().V}) _Numbers.Put(value);
     WriteGeometry(EngineSurfaceOf(surface), _Numbers);
   } else if (const auto* const onEdgeCurve = dynamic_cast<const ZorPointOnEdgeCurve*>(&iObject)) {
     const int place = Refer(onEdgeCurve->GetEdgeCurve());
