@@ -93,9 +93,12 @@ TEST_F(VertexLocator, EndsAndInclusion) {
   ExpectNear(inside.Tangent, {0, -1, 0});
 
   // One vertex at both ends: the second one's parameter.
-  ZorEdge* const circle = Arc(2, 0, 0, 2 * std::numbers::pi);
-  ASSERT_EQ(circle->GetStartVertex(), circle->GetEndVertex());
-  EXPECT_EQ(Locate(circle->GetEndVertex(), circle, &Data).Param, circle->GetEndParam());
+  ZorEdgeCurve* const curve =
+      ZorGeoFactoryProtected::GetFactoryProtectedInterface(Factory)->CreateSimCurve(Factory->CreateCircle(ZorMathPlane(), 2));
+  ZorVertex* const seam = VertexAt({2, 0, 0});
+  ZorEdge* const circle =
+      ZorTopBuilder(Factory).CreateEdge(curve, 1, seam, curve->CreateParam(0), seam, curve->CreateParam(2 * std::numbers::pi));
+  EXPECT_EQ(Locate(seam, circle, &Data).Param, circle->GetEndParam());
 }
 
 TEST_F(VertexLocator, NearestEdge) {
