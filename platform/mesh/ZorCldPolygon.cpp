@@ -193,8 +193,8 @@ int ZorCldPolygon::GetNumberOfBorders() const {
   std::vector<int> found;
   const std::vector<std::pair<int, int>> bars = GetBorderBars();
   for (const auto& [start, end] : bars) {
-    const auto [low, high] = std::minmax(find(start), find(end));
-    leader[static_cast<std::size_t>(high)] = low;
+    const int first = find(start), second = find(end);
+    leader[static_cast<std::size_t>(std::max(first, second))] = std::min(first, second);
   }
   for (const auto& [start, end] : bars) found.push_back(find(start));
   std::sort(found.begin(), found.end());
@@ -209,4 +209,8 @@ int TesselateInCl(const ZorBody* iBody, const ZorTessSettings& iSettings, ZorCld
       ZorTessPolyMeshTessellator::Compute(iBody, iSettings, 1, ioPolygon->GetMesh(), &layer, iConfiguration, iCaller);
   ioPolygon->AttachInfos(layer);
   return diagnostic;
+}
+
+ZorCldPolygon* ZorGeoFactoryProtected::CreateCldPolygon(void*) {
+  return new ZorCldPolygon(reinterpret_cast<ZorGeoFactory*>(this));  // one object, see GetFactoryProtectedInterface
 }

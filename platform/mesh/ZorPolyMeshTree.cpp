@@ -1,6 +1,7 @@
 #include "mesh/ZorPolyMeshTree.h"
 
 #include <algorithm>
+#include <bit>
 #include <limits>
 
 #include "mesh/TriangleKernels.h"
@@ -14,7 +15,8 @@ using Int4 [[gnu::vector_size(16)]] = int;
 
 constexpr double RoundingMargin = 0x1p-20;  // of the half size of the mesh
 constexpr int LeafSize = 4;
-constexpr int Bins = 16;
+constexpr int Bins = 8;
+constexpr int FewItems = 6;
 
 Float4 Load(const float (&iValues)[4]) { return *reinterpret_cast<const Float4*>(iValues); }
 Float4 Spread(float iValue) { return Float4{iValue, iValue, iValue, iValue}; }
@@ -35,10 +37,16 @@ struct Bounds {
 
 }  // namespace
 
+// Bounds of a triangle. Their fourth place is free and holds its number, as the bits of an ordinary float: sums with tiny ones
+// are slow.
 struct ZorPolyMeshTree::Item {
   Bounds Box;
-  Float4 Middle;  // twice the centre
-  int Triangle;
+  Float4 Middle() const { return Box.Low + Box.High; }  // twice the centre
+  void SetNumber(int iNumber) { Box.Low[3] = std::bit_cast<float>(iNumber + OrdinaryBits); }
+  int GetNumber() const { return std::bit_cast<int>(Box.Low[3]) - OrdinaryBits; }
+
+ private:
+  static constexpr int OrdinaryBits = 0x40000000;
 };
 
 namespace {
@@ -47,60 +55,56 @@ namespace {
 struct Slice {
   Bounds Box;
   int Count = 0;
+  void Add(const Slice& iOther) {
+    Box.Add(iOther.Box);
+    Count += iOther.Count;
+  }
+  float Cost() const { return Count ? Box.HalfArea() * static_cast<float>(Count) : 0; }
 };
 
-// Where to divide the items so that the boxes of both parts cost the least to search (area x number).
+// Divides the items along the axis on which their middles spread most, so that the boxes of both parts cost the least to search
+// (area x number); a few of them, or all when asked so, simply by number.
 template <class Item>
 Item* Divide(Item* iFirst, Item* iLast, bool iByCount) {
   Bounds middles;
-  for (const Item* item = iFirst; item != iLast; item++) middles.Add({item->Middle, item->Middle});
+  for (const Item* item = iFirst; item != iLast; item++) middles.Add({item->Middle(), item->Middle()});
   const Float4 extent = middles.High - middles.Low;
-  if (iByCount || !(std::max({extent[0], extent[1], extent[2]}) > 0)) {
-    const int axis = extent[0] >= extent[1] && extent[0] >= extent[2] ? 0 : extent[1] >= extent[2] ? 1 : 2;
+  const int axis = extent[0] >= extent[1] && extent[0] >= extent[2] ? 0 : extent[1] >= extent[2] ? 1 : 2;
+  const auto middleOf = [axis](const Item& item) { return item.Box.Low[axis] + item.Box.High[axis]; };
+  const auto halve = [&] {
     Item* const half = iFirst + (iLast - iFirst) / 2;
-    std::nth_element(iFirst, half, iLast, [axis](const Item& first, const Item& second) {
-      return first.Middle[axis] < second.Middle[axis] ||
-             (first.Middle[axis] == second.Middle[axis] && first.Triangle < second.Triangle);
-    });
+    std::nth_element(iFirst, half, iLast,
+                     [&](const Item& first, const Item& second) { return middleOf(first) < middleOf(second); });
     return half;
-  }
-
-  const auto sliceOf = [&](const Item& item, int axis) {
-    return std::min(Bins - 1, static_cast<int>((item.Middle[axis] - middles.Low[axis]) * (Bins / extent[axis])));
   };
+  if (iByCount || iLast - iFirst <= FewItems || !(extent[axis] > 0)) return halve();
+
+  Slice slices[Bins];
+  const float low = middles.Low[axis], scale = Bins / extent[axis];
+  const auto sliceOf = [&](const Item& item) { return std::min(static_cast<int>((middleOf(item) - low) * scale), Bins - 1); };
+  for (const Item* item = iFirst; item != iLast; item++) {
+    Slice& slice = slices[sliceOf(*item)];
+    slice.Box.Add(item->Box);
+    slice.Count++;
+  }
+  float costAbove[Bins];
+  Slice above;
+  for (int slice = Bins - 1; slice > 0; slice--) {
+    above.Add(slices[slice]);
+    costAbove[slice] = above.Cost();
+  }
   float leastCost = std::numeric_limits<float>::infinity();
-  int bestAxis = 0, bestSlice = 0;
-  for (int axis = 0; axis < 3; axis++) {
-    if (!(extent[axis] > 0)) continue;
-    Slice slices[Bins];
-    for (const Item* item = iFirst; item != iLast; item++) {
-      Slice& slice = slices[sliceOf(*item, axis)];
-      slice.Box.Add(item->Box);
-      slice.Count++;
-    }
-    float costAbove[Bins];
-    Slice above;
-    for (int slice = Bins - 1; slice > 0; slice--) {
-      above.Box.Add(slices[slice].Box);
-      above.Count += slices[slice].Count;
-      costAbove[slice] = above.Count ? above.Box.HalfArea() * static_cast<float>(above.Count) : 0;
-    }
-    Slice below;
-    for (int slice = 1; slice < Bins; slice++) {
-      below.Box.Add(slices[slice - 1].Box);
-      below.Count += slices[slice - 1].Count;
-      if (!below.Count || below.Count == iLast - iFirst) continue;
-      const float cost = below.Box.HalfArea() * static_cast<float>(below.Count) + costAbove[slice];
-      if (cost < leastCost) {
-        leastCost = cost;
-        bestAxis = axis;
-        bestSlice = slice;
-      }
-    }
+  int best = 0;
+  Slice below;
+  for (int slice = 1; slice < Bins; slice++) {
+    below.Add(slices[slice - 1]);
+    if (!below.Count || below.Count == iLast - iFirst || below.Cost() + costAbove[slice] >= leastCost) continue;
+    leastCost = below.Cost() + costAbove[slice];
+    best = slice;
   }
   // Coordinates near the limit of the numbers leave no cost to compare.
-  if (!bestSlice) return Divide(iFirst, iLast, true);
-  return std::partition(iFirst, iLast, [&](const Item& item) { return sliceOf(item, bestAxis) < bestSlice; });
+  if (!best) return halve();
+  return std::partition(iFirst, iLast, [&](const Item& item) { return sliceOf(item) < best; });
 }
 
 // Deeper than this, nodes are halved by number: searches can rely on a short stack.
@@ -130,8 +134,7 @@ ZorPolyMeshTree::ZorPolyMeshTree(const ZorIPolyMesh& iMesh, const ZorMathBox* iR
   std::vector<Item> items(kept.size());
   for (std::size_t place = 0; place < kept.size(); place++) {
     Item& item = items[place];
-    item.Triangle = kept[place];
-    for (const int vertex : iMesh.GetTriangle(item.Triangle).Vertex) {
+    for (const int vertex : iMesh.GetTriangle(kept[place]).Vertex) {
       const ZorMathVector corner = iMesh.GetPoint(vertex) - _Centre;
       const Float4 low = {static_cast<float>(corner.X - margin), static_cast<float>(corner.Y - margin),
                           static_cast<float>(corner.Z - margin), 0};
@@ -139,7 +142,7 @@ ZorPolyMeshTree::ZorPolyMeshTree(const ZorIPolyMesh& iMesh, const ZorMathBox* iR
                            static_cast<float>(corner.Z + margin), 0};
       item.Box.Add({low, high});
     }
-    item.Middle = item.Box.Low + item.Box.High;
+    item.SetNumber(kept[place]);
   }
   _Triangles.reserve(items.size());
   _Nodes.reserve(items.size() / 2 + 1);
@@ -177,7 +180,7 @@ int ZorPolyMeshTree::Build(Item* iFirst, Item* iLast, int iDepth) {
       if (count <= LeafSize) {
         node.Child[part] = static_cast<int>(_Triangles.size());
         node.Count[part] = count;
-        for (const Item* item = limits[part]; item != limits[part + 1]; item++) _Triangles.push_back({{}, item->Triangle});
+        for (const Item* item = limits[part]; item != limits[part + 1]; item++) _Triangles.push_back({{}, item->GetNumber()});
       } else {
         node.Child[part] = Build(limits[part], limits[part + 1], iDepth + 1);
       }

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <array>
+#include <vector>
+
+#include "mesh/FaceMesher.h"
+
+struct SkinEdge {
+  TopoDS_Edge Shape;
+  int Ends[2];                 // vertices of the mesh at the low and the high parameter
+  std::vector<double> Params;  // of the points, ends included
+  int FirstPoint = 0;          // number of the first point between the ends
+  bool IsStraight = true;
+  bool IsChanged = true;  // since its faces were meshed
+  bool IsUnused = true;   // by the faces
+
+  int PointAt(std::size_t iPlace) const {
+    return iPlace == 0 ? Ends[0] : iPlace + 1 == Params.size() ? Ends[1] : FirstPoint + static_cast<int>(iPlace) - 1;
+  }
+};
+
+// An edge as a face runs it.
+struct FaceLine {
+  TopoDS_Edge Shape;
+  int Edge;  // of the skin; -1 at a pole
+  int Pole;  // vertex of the mesh there
+};
+
+struct SkinFace {
+  TopoDS_Face Shape;
+  std::vector<FaceLine> Lines;
+  std::vector<FaceMesher::Node> Nodes;  // of the border first
+  std::vector<std::array<int, 3>> Triangles;
+  std::vector<FaceMesher::Division> Divisions;
+};
+
+// All faces of a skin between common points along their edges. First every edge is divided for itself, then every face is meshed
+// for itself; where a face finds an edge too coarse, the edge gets more points and its faces are meshed again.
+class SkinMesher {
+ public:
+  SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iEdges, const MeshLimits& iLimits);
+  bool Run();
+
+  std::vector<SkinFace> Faces;
+  std::vector<SkinEdge> Edges;
+  std::vector<ZorMathPoint> Points = {{}};  // vertices, then those along the edges; place 0 is empty
+
+ private:
+  bool DivideEdges();
+  void PartTwins();
+  void PlacePoints(SkinEdge& ioEdge);
+  bool MeshFace(SkinFace& ioFace) const;
+  bool ApplyDivisions();
+  void SortPoints();
+
+  MeshLimits _Limits;
+  std::size_t _Vertices;  // places of them in the points
+};

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <array>
+#include <compare>
+#include <memory>
+
+#include "mesh/MeshGeometry.h"
+#include "mesh/PlaneTriangulation.h"
+
+// One edge as a face runs it, in the parameters of its surface.
+struct FaceBorderLine {
+  struct Point {
+    int Vertex;  // of the whole mesh
+    double Param[2];
+  };
+  int Edge;  // of the body, -1 where a side of the surface shrinks to a point
+  std::vector<Point> Points;
+};
+
+// The surface's parameter along one direction, stretched so that triangles may be about one unit long everywhere.
+class StretchedParameter {
+ public:
+  // Pieces wanted per parameter, each from its place to the next.
+  void Assign(std::vector<double>&& iPlaces, const std::vector<double>& iDensities);
+  double ToUnits(double iParam) const { return Map(_Params, _Units, iParam); }
+  double ToParam(double iUnits) const { return Map(_Units, _Params, iUnits); }
+  double GetLength() const { return _Units.back(); }
+
+ private:
+  static double Map(const std::vector<double>& iFrom, const std::vector<double>& iTo, double iValue);
+  std::vector<double> _Params, _Units;  // both rising
+};
+
+// The triangles of one face between given border points; points inside it are chosen here. The border is triangulated in the
+// stretched parameters, where the limits are the same in all directions, and a lattice of one unit is laid into it. Then every
+// triangle is tested on the surface itself and divided where it fails.
+class FaceMesher {
+ public:
+  struct Node {
+    int Vertex = -1;    // of the whole mesh; -1 inside the face
+    int FreeAxis = -1;  // at a pole: the parameter that means nothing there
+    double Param[2] = {0, 0};
+    double Units[2] = {0, 0};
+    ZorMathPoint Point;
+    ZorMathVector Normal;  // U x V, unit; zero where there is none
+  };
+  // A piece of a border line that has to be divided before the face can be meshed.
+  struct Division {
+    int Edge, Piece;
+    auto operator<=>(const Division&) const = default;
+  };
+
+  // `iVertices` holds the points of the whole mesh.
+  FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, const std::vector<ZorMathPoint>& iVertices);
+
+  // False when the border is no closed line. Otherwise either the triangles are there, or divisions that have to come first.
+  bool Run(const std::vector<FaceBorderLine>& iBorder);
+
+  const std::vector<Node>& GetNodes() const { return _Nodes; }
+  const std::vector<std::array<int, 3>>& GetTriangles() const { return _Triangles; }  // of nodes, counter-clockwise in (u, v)
+  const std::vector<Division>& GetDivisions() const { return _Divisions; }
+
+ private:
+  struct Piece {
+    int From, To, Edge, Number;
+  };
+  // What the limits want at some places of the surface.
+  struct Demand {
+    std::vector<double> Places[2];
+    std::vector<double> Densities[2];  // pieces per parameter in each direction; v runs fastest
+    double At(int iDirection, std::size_t iU, std::size_t iV) const { return Densities[iDirection][iU * Places[1].size() + iV]; }
+  };
+
+  void MeasureBox(const std::vector<FaceBorderLine>& iBorder);
+  void MakeScales();
+  std::vector<double> ChoosePlaces(int iDirection) const;
+  int CoarseningAt(int iDirection, double iParamAcross) const;
+
+  void MakeBorder(const std::vector<FaceBorderLine>& iBorder);
+  int AddBorderNode(const FaceBorderLine::Point& iPoint, double iReach, int iFirst);
+  void SettleOnSurface(Node& ioNode) const;
+  void InsertBorder();
+  void FixBorder();
+  void TestBorder();
+
+  void InsertLattice();
+  void Refine();
+  int AddInnerNode(const double (&iParam)[2], bool iKeepsAway);
+  bool IsNearBorder(const double (&iUnits)[2], const PlaneTriangulation::Triangle& iTriangle) const;
+  void DivideBorder(int iFrom, int iTo);
+  double Excess(int iFrom, int iTo, double& oSag) const;
+  void FindMiddle(const Node& iFrom, const Node& iTo, double (&oParam)[2]) const;
+  void SetUnits(Node& ioNode) const;
+  PlaneTriangulation::Point ToGrid(const double (&iUnits)[2]) const;
+  void CollectTriangles();
+
+  const MeshSurface& _Surface;
+  const MeshLimits& _Limits;
+  const std::vector<ZorMathPoint>& _Vertices;
+  const double _LeastCosine;
+  double _Low[2], _High[2];
+  StretchedParameter _Scales[2];
+  Demand _Demand;
+  double _GridPerUnit = 1;
+  std::unique_ptr<PlaneTriangulation> _Plane;
+  std::vector<Node> _Nodes;  // of the border first
+  std::size_t _BorderNodes = 0;
+  std::vector<int> _NodeOf;  // of each point of the triangulation
+  std::vector<Piece> _Pieces;
+  std::vector<std::array<int, 3>> _Triangles;
+  std::vector<Division> _Divisions;
+};

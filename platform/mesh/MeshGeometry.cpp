@@ -1,0 +1,103 @@
+#include "mesh/MeshGeometry.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "math/ZorMathConstants.h"
+
+namespace {
+
+// Pieces are planned a little shorter than allowed, so that rounding and higher terms seldom make one fail its test.
+constexpr double PlannedSag = 0.95;
+constexpr int MostHalvings = 24;
+
+// Pieces per unit of the parameter that the limits ask for.
+double PieceDensity(const MeshCurve& iCurve, double iParam, const MeshLimits& iLimits) {
+  const CurveDerivatives local = iCurve.Derivatives(iParam);
+  const double speed = local.First.Norm();
+  double density = speed / iLimits.Step;
+  if (speed == 0) return density;
+  const double bend = (local.First ^ local.Second).Norm() / speed;  // of the second derivative across the curve
+  density = std::max(density, std::sqrt(bend / (8 * PlannedSag * iLimits.Sag)));
+  return std::max(density, bend / speed / iLimits.Angle);
+}
+
+// Whether the piece between two points keeps the limits, tried in its middle.
+bool IsFine(const CurveDerivatives& iFrom, const CurveDerivatives& iMiddle, const CurveDerivatives& iTo,
+            const MeshLimits& iLimits) {
+  const ZorMathVector chord = iTo.Point - iFrom.Point;
+  const double length = chord.Norm();
+  if (length > iLimits.Step) return false;
+  if (std::max(length, 2 * (iMiddle.Point - iFrom.Point).Norm()) <= iLimits.LeastLength) return true;
+  const ZorMathVector offset = iMiddle.Point - iFrom.Point;
+  const double sag = length > 0 ? (offset ^ chord).Norm() / length : offset.Norm();
+  if (sag > iLimits.Sag) return false;
+  return iFrom.First.GetAngleTo(iTo.First) <= iLimits.Angle * (1 + 1e-9) || length <= 0;
+}
+
+void Refine(const MeshCurve& iCurve, double iFrom, double iTo, const CurveDerivatives& iAtFrom, const CurveDerivatives& iAtTo,
+            const MeshLimits& iLimits, int iDepth, std::vector<double>& ioParams) {
+  const double middle = (iFrom + iTo) / 2;
+  const CurveDerivatives atMiddle = iCurve.Derivatives(middle);
+  if (iDepth < MostHalvings && !IsFine(iAtFrom, atMiddle, iAtTo, iLimits)) {
+    Refine(iCurve, iFrom, middle, iAtFrom, atMiddle, iLimits, iDepth + 1, ioParams);
+    ioParams.push_back(middle);
+    Refine(iCurve, middle, iTo, atMiddle, iAtTo, iLimits, iDepth + 1, ioParams);
+  }
+}
+
+// Appends the points after the low end of a stretch without kinks.
+void DivideStretch(const MeshCurve& iCurve, double iLow, double iHigh, const std::vector<double>& iBreaks,
+                   const MeshLimits& iLimits, std::vector<double>& ioParams) {
+  // How many pieces are needed up to each of some places along the curve.
+  constexpr int Samples = 4;
+  std::vector<std::pair<double, double>> sums = {{iLow, 0}};
+  double low = iLow;
+  const auto addInterval = [&](double high) {
+    const double width = (high - low) / Samples;
+    for (int sample = 0; sample < Samples; sample++) {
+      const double density = PieceDensity(iCurve, low + (sample + 0.5) * width, iLimits);
+      sums.emplace_back(low + (sample + 1) * width, sums.back().second + density * width);
+    }
+    low = high;
+  };
+  for (const double next : iBreaks)
+    if (next > low && next < iHigh) addInterval(next);
+  addInterval(iHigh);
+
+  const double total = sums.back().second, pieces = std::max(1.0, std::ceil(total * (1 - 1e-9)));
+  // At a kink the tangent is that of the stretch, not of the one beyond.
+  const double inside = 1e-9 * (iHigh - iLow);
+  std::size_t place = 1;
+  double from = iLow;
+  CurveDerivatives atFrom = iCurve.Derivatives(iLow + inside);
+  for (double piece = 1; piece <= pieces; piece++) {
+    const double wanted = total * piece / pieces;
+    while (place + 1 < sums.size() && sums[place].second < wanted) place++;
+    const auto [lowParam, lowSum] = sums[place - 1];
+    const auto [highParam, highSum] = sums[place];
+    const double to = piece == pieces ? iHigh : lowParam + (highParam - lowParam) * (wanted - lowSum) / (highSum - lowSum);
+    const CurveDerivatives atTo = iCurve.Derivatives(piece == pieces ? iHigh - inside : to);
+    Refine(iCurve, from, to, atFrom, atTo, iLimits, 0, ioParams);
+    ioParams.push_back(to);
+    from = to;
+    atFrom = atTo;
+  }
+}
+
+}  // namespace
+
+std::vector<double> DivideCurve(const MeshCurve& iCurve, double iLow, double iHigh, const MeshLimits& iLimits) {
+  std::vector<double> params = {iLow};
+  if (iCurve.IsStraight()) {
+    const double length = (iCurve.Derivatives(iHigh).Point - iCurve.Derivatives(iLow).Point).Norm();
+    const double pieces = std::max(1.0, std::ceil(length / iLimits.Step * (1 - 1e-12)));
+    for (double piece = 1; piece <= pieces; piece++) params.push_back(iLow + (iHigh - iLow) * (piece / pieces));
+    return params;
+  }
+  std::vector<double> kinks, breaks;
+  iCurve.FindBreaks(iLow, iHigh, kinks, breaks);
+  kinks.push_back(iHigh);
+  for (const double kink : kinks) DivideStretch(iCurve, params.back(), kink, breaks, iLimits, params);
+  return params;
+}

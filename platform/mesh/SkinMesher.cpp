@@ -1,0 +1,211 @@
+#include "engine/SkinMesher.h"
+
+#include <BRep_Tool.hxx>
+#include <Geom2dAdaptor_Curve.hxx>
+#include <Geom2d_Curve.hxx>
+#include <OSD_Parallel.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <algorithm>
+#include <atomic>
+
+#include "engine/EngineSampling.h"
+
+namespace {
+
+std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
+
+// Runs the calls on several threads when that pays. Engine errors become the answer false.
+template <class Call>
+bool RunAll(std::size_t iCount, const Call& iCall) {
+  std::atomic<bool> isGood = true;
+  OSD_Parallel::For(
+      0, static_cast<int>(iCount),
+      [&](int number) {
+        try {
+          if (!iCall(At(number))) isGood = false;
+        } catch (const Standard_Failure&) {
+          isGood = false;
+        }
+      },
+      iCount < 8);
+  return isGood;
+}
+
+}  // namespace
+
+SkinMesher::SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iEdges, const MeshLimits& iLimits)
+    : _Limits(iLimits) {
+  TopTools_IndexedMapOfShape edges, vertices;
+  const auto addEdge = [&](const TopoDS_Edge& shape) {
+    const int known = edges.FindIndex(shape);
+    if (known) return known - 1;
+    SkinEdge& edge = Edges.emplace_back();
+    edge.Shape = TopoDS::Edge(shape.Oriented(TopAbs_FORWARD));
+    edge.Ends[0] = vertices.Add(TopExp::FirstVertex(edge.Shape));
+    edge.Ends[1] = vertices.Add(TopExp::LastVertex(edge.Shape));
+    return edges.Add(shape) - 1;
+  };
+  for (const TopoDS_Edge& edge : iEdges) addEdge(edge);
+  for (const TopoDS_Face& shape : iFaces) {
+    SkinFace& face = Faces.emplace_back();
+    face.Shape = TopoDS::Face(shape.Oriented(TopAbs_FORWARD));
+    for (TopExp_Explorer line(face.Shape, TopAbs_EDGE); line.More(); line.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(line.Current());
+      if (edge.Orientation() != TopAbs_FORWARD && edge.Orientation() != TopAbs_REVERSED) continue;
+      if (BRep_Tool::Degenerated(edge))
+        face.Lines.push_back({edge, -1, vertices.Add(TopExp::FirstVertex(edge))});
+      else
+        face.Lines.push_back({edge, addEdge(edge), 0});
+      if (face.Lines.back().Edge >= 0) Edges[At(face.Lines.back().Edge)].IsUnused = false;
+    }
+  }
+  for (int vertex = 1; vertex <= vertices.Extent(); vertex++)
+    Points.push_back(FromEngine(BRep_Tool::Pnt(TopoDS::Vertex(vertices(vertex)))));
+  _Vertices = Points.size();
+}
+
+bool SkinMesher::DivideEdges() {
+  const bool isGood = RunAll(Edges.size(), [this](std::size_t number) {
+    SkinEdge& edge = Edges[number];
+    if (edge.IsUnused) return true;
+    double low, high;
+    BRep_Tool::Range(edge.Shape, low, high);
+    const EngineCurve curve(edge.Shape);
+    edge.Params = DivideCurve(curve, low, high, _Limits);
+    edge.IsStraight = curve.IsStraight();
+    if (edge.Ends[0] == edge.Ends[1] && edge.Params.size() < 4)
+      edge.Params = {low, low + (high - low) / 3, high - (high - low) / 3, high};
+    return true;
+  });
+  if (!isGood) return false;
+  PartTwins();
+  for (SkinEdge& edge : Edges) PlacePoints(edge);
+  return true;
+}
+
+// Edges between the same two vertices must not become one segment.
+void SkinMesher::PartTwins() {
+  std::vector<std::pair<std::pair<int, int>, std::size_t>> single;
+  for (std::size_t number = 0; number < Edges.size(); number++)
+    if (Edges[number].Params.size() == 2) single.emplace_back(std::minmax(Edges[number].Ends[0], Edges[number].Ends[1]), number);
+  std::sort(single.begin(), single.end());
+  for (std::size_t place = 0; place < single.size(); place++) {
+    const bool isTwin = (place > 0 && single[place - 1].first == single[place].first) ||
+                        (place + 1 < single.size() && single[place + 1].first == single[place].first);
+    SkinEdge& edge = Edges[single[place].second];
+    if (isTwin && !edge.IsStraight) edge.Params.insert(edge.Params.begin() + 1, (edge.Params[0] + edge.Params[1]) / 2);
+  }
+}
+
+void SkinMesher::PlacePoints(SkinEdge& ioEdge) {
+  ioEdge.FirstPoint = static_cast<int>(Points.size());
+  ioEdge.IsChanged = true;
+  if (ioEdge.Params.size() < 3) return;
+  const EngineCurve curve(ioEdge.Shape);
+  for (std::size_t place = 1; place + 1 < ioEdge.Params.size(); place++) Points.push_back(curve.Point(ioEdge.Params[place]));
+}
+
+bool SkinMesher::MeshFace(SkinFace& ioFace) const {
+  const EngineSurface surface(ioFace.Shape);
+  std::vector<FaceBorderLine> border;
+  for (const FaceLine& line : ioFace.Lines) {
+    FaceBorderLine& points = border.emplace_back();
+    points.Edge = line.Edge;
+    if (line.Edge >= 0 && surface.IsFlat()) {
+      const SkinEdge& edge = Edges[At(line.Edge)];
+      for (std::size_t place = 0; place < edge.Params.size(); place++) {
+        FaceBorderLine::Point& point = points.Points.emplace_back();
+        point.Vertex = edge.PointAt(place);
+        surface.Project(Points[At(point.Vertex)], point.Param[0], point.Param[1]);
+      }
+      continue;
+    }
+    double low, high;
+    const Handle(Geom2d_Curve) onSurface = BRep_Tool::CurveOnSurface(line.Shape, ioFace.Shape, low, high);
+    if (onSurface.IsNull()) return false;
+    const Geom2dAdaptor_Curve curve(onSurface, low, high);
+    const auto add = [&](int vertex, double param) {
+      const gp_Pnt2d place = curve.Value(param);
+      points.Points.push_back({vertex, {place.X(), place.Y()}});
+    };
+    if (line.Edge < 0) {
+      add(line.Pole, low);
+      add(line.Pole, high);
+      continue;
+    }
+    const SkinEdge& edge = Edges[At(line.Edge)];
+    const double edgeLow = edge.Params.front(), stretch = (high - low) / (edge.Params.back() - edgeLow);
+    for (std::size_t place = 0; place < edge.Params.size(); place++)
+      add(edge.PointAt(place), low + stretch * (edge.Params[place] - edgeLow));
+  }
+  FaceMesher mesher(surface, _Limits, Points);
+  if (border.empty() || !mesher.Run(border)) return false;
+  ioFace.Nodes = mesher.GetNodes();
+  ioFace.Triangles = mesher.GetTriangles();
+  ioFace.Divisions = mesher.GetDivisions();
+  return true;
+}
+
+// Halves the pieces that faces complained about. False when one can't get any shorter.
+bool SkinMesher::ApplyDivisions() {
+  std::vector<FaceMesher::Division> all;
+  for (SkinFace& face : Faces) {
+    all.insert(all.end(), face.Divisions.begin(), face.Divisions.end());
+    face.Divisions.clear();
+  }
+  std::sort(all.begin(), all.end());
+  all.erase(std::unique(all.begin(), all.end()), all.end());
+  // From the last piece down, so that the numbers of those to come stay right.
+  for (auto division = all.rbegin(); division != all.rend(); ++division) {
+    std::vector<double>& params = Edges[At(division->Edge)].Params;
+    const double low = params[At(division->Piece)], high = params[At(division->Piece) + 1];
+    if (high - low <= 1e-7 * (params.back() - params.front())) return false;
+    params.insert(params.begin() + division->Piece + 1, (low + high) / 2);
+    if (std::next(division) == all.rend() || std::next(division)->Edge != division->Edge) PlacePoints(Edges[At(division->Edge)]);
+  }
+  return true;
+}
+
+// Puts the points back in the order of the edges, without those that divisions left behind.
+void SkinMesher::SortPoints() {
+  std::vector<int> numberOf(Points.size(), 0);
+  std::vector<ZorMathPoint> sorted(Points.begin(), Points.begin() + static_cast<std::ptrdiff_t>(_Vertices));
+  for (std::size_t vertex = 1; vertex < _Vertices; vertex++) numberOf[vertex] = static_cast<int>(vertex);
+  for (SkinEdge& edge : Edges) {
+    const auto first = static_cast<int>(sorted.size());
+    for (std::size_t place = 1; place + 1 < edge.Params.size(); place++) {
+      numberOf[At(edge.PointAt(place))] = static_cast<int>(sorted.size());
+      sorted.push_back(Points[At(edge.PointAt(place))]);
+    }
+    edge.FirstPoint = first;
+  }
+  Points = std::move(sorted);
+  for (SkinFace& face : Faces)
+    for (FaceMesher::Node& node : face.Nodes)
+      if (node.Vertex >= 0) node.Vertex = numberOf[At(node.Vertex)];
+}
+
+bool SkinMesher::Run() {
+  constexpr int MostRounds = 16;
+  if (!DivideEdges()) return false;
+  for (int round = 0; round < MostRounds; round++) {
+    std::vector<SkinFace*> waiting;
+    for (SkinFace& face : Faces)
+      if (std::any_of(face.Lines.begin(), face.Lines.end(),
+                      [this](const FaceLine& line) { return line.Edge >= 0 && Edges[At(line.Edge)].IsChanged; }))
+        waiting.push_back(&face);
+    if (!RunAll(waiting.size(), [&](std::size_t number) { return MeshFace(*waiting[number]); })) return false;
+    for (SkinEdge& edge : Edges) edge.IsChanged = false;
+    if (std::all_of(Faces.begin(), Faces.end(), [](const SkinFace& face) { return face.Divisions.empty(); })) {
+      if (round > 0) SortPoints();
+      return true;
+    }
+    if (!ApplyDivisions()) return false;
+  }
+  return false;
+}

@@ -1,0 +1,289 @@
+#include <gtest/gtest.h>
+
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
+#include <BRepGProp.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <map>
+
+#include "engine/ZorEngineBridge.h"
+#include "mesh/ZorCldPolygon.h"
+#include "mesh/ZorPolyMeshTree.h"
+#include "support/Models.h"
+#include "topology/ZorBodyTable.h"
+#include "topology/ZorTopBuilder.h"
+
+namespace {
+
+TopoDS_Shape DrilledPlate() {
+  TopoDS_Shape plate = BRepPrimAPI_MakeBox(60, 40, 5).Shape();
+  for (const double x : {10, 30, 50})
+    for (const double y : {10, 30})
+      plate = BRepAlgoAPI_Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(x, y, -1), gp::DZ()), 1 + x / 10, 9)).Shape();
+  return plate;
+}
+
+TopoDS_Shape Mirrored(const TopoDS_Shape& iShape) {
+  gp_Trsf mirror;
+  mirror.SetMirror(gp_Ax2(gp_Pnt(1, 2, 3), gp_Dir(1, 1, 0)));
+  return BRepBuilderAPI_Transform(iShape, mirror).Shape();
+}
+
+struct Solid {
+  const char* Name;
+  TopoDS_Shape Shape;
+  double Volume;
+};
+std::vector<Solid> Solids() {
+  const double holes = ZorPI * 5 * 2 * (4 + 16 + 36);
+  std::vector<Solid> solids = {
+      {"box", BRepPrimAPI_MakeBox(10, 20, 30).Shape(), 6000},
+      {"cylinder", BRepPrimAPI_MakeCylinder(10, 30).Shape(), ZorPI * 3000},
+      {"cone", BRepPrimAPI_MakeCone(10, 4, 30).Shape(), ZorPI * 10 * (100 + 40 + 16)},
+      {"pointed cone", BRepPrimAPI_MakeCone(10, 0, 30).Shape(), ZorPI * 1000},
+      {"sphere", BRepPrimAPI_MakeSphere(10).Shape(), ZorPI * 4000 / 3},
+      {"torus", BRepPrimAPI_MakeTorus(10, 3).Shape(), 2 * ZorPI * ZorPI * 90},
+      {"drilled plate", DrilledPlate(), 12000 - holes},
+  };
+  solids.push_back({"mirrored plate", Mirrored(solids.back().Shape), solids.back().Volume});
+  for (const PartModel& model : PartModels())
+    if (const TopoDS_Shape part = ReadPart(model.Name); !part.IsNull())
+      solids.push_back({model.Name.c_str(), part, model.Volume});
+  return solids;
+}
+
+struct Settings {
+  double Sag, Step, Angle;
+};
+
+class Tessellation : public testing::Test {
+ protected:
+  ~Tessellation() override { ZorCloseQelContainer(_Factory); }
+  ZorBody* BodyOf(const TopoDS_Shape& iShape) { return ZorCreateBodyFromShape(_Factory, iShape); }
+  int Mesh(const ZorBody* iBody, const Settings& iSettings) {
+    const ZorTessSettings settings(static_cast<float>(iSettings.Sag), static_cast<float>(iSettings.Step),
+                                   static_cast<float>(iSettings.Angle), 0, 2, 3, "Brindle");
+    return ZorTessPolyMeshTessellator::Compute(iBody, settings, 6, _Mesh, &_Layer);
+  }
+  ZorMathPoint Corner(int iTriangle, int iCorner) const { return _Mesh->GetPoint(_Mesh->GetTriangle(iTriangle).Vertex[iCorner]); }
+
+  ZorGeoFactory* _Factory = ZorCreateQelContainer(0.001);
+  ZorHandle<ZorIPolyMesh> _Mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  ZorTessPolyMeshVertexAttributeLayer _Layer;
+};
+
+// Six times the volume between the mesh and the origin: positive when corners run counter-clockwise seen from outside.
+double VolumeOf(const ZorIPolyMesh& iMesh) {
+  double volume = 0;
+  for (const ZorPolyTriangle& triangle : iMesh.GetTriangles()) {
+    const auto [a, b, c] = triangle.Vertex;
+    if (a)
+      volume += (iMesh.GetPoint(a) - ZorMathPoint()) *
+                ((iMesh.GetPoint(b) - ZorMathPoint()) ^ (iMesh.GetPoint(c) - ZorMathPoint())) / 6;
+  }
+  return volume;
+}
+
+// Every edge has two triangles that run it in opposite senses, and no triangle is flat as a line.
+void ExpectClosed(const ZorIPolyMesh& iMesh) {
+  std::map<std::pair<int, int>, int> uses;
+  int flat = 0, borders = 0;
+  for (const ZorPolyTriangle& triangle : iMesh.GetTriangles()) {
+    if (!triangle.Vertex[0]) continue;
+    ZorMathVector side[3];
+    for (int corner = 0; corner < 3; corner++) {
+      const int from = triangle.Vertex[corner], to = triangle.Vertex[(corner + 1) % 3];
+      uses[{from, to}]++;
+      borders += !triangle.Neighbour[corner];
+      side[corner] = iMesh.GetPoint(to) - iMesh.GetPoint(from);
+    }
+    const double longest = std::max({side[0].Norm(), side[1].Norm(), side[2].Norm()});
+    flat += (side[0] ^ side[1]).Norm() < 1e-6 * longest;
+  }
+  EXPECT_EQ(flat, 0);
+  EXPECT_EQ(borders, 0);
+  int wrong = 0;
+  for (const auto& [edge, count] : uses) wrong += count != 1 || !uses.contains({edge.second, edge.first});
+  EXPECT_EQ(wrong, 0) << "of " << uses.size() / 2 << " edges";
+}
+
+TEST_F(Tessellation, IsClosedAndKeepsItsSettings) {
+  const Settings table[] = {
+      {0.05, ZorMathInfinite, ZorPIBY4}, {1, ZorMathInfinite, 0.3}, {ZorMathInfinite, 7, ZorPIBY4}, {0.02, 5, 0.5}};
+  for (const Solid& solid : Solids()) {
+    const ZorBody* const body = BodyOf(solid.Shape);
+    for (const Settings& settings : table) {
+      SCOPED_TRACE(testing::Message() << solid.Name << ", sag " << settings.Sag << ", step " << settings.Step);
+      ASSERT_EQ(Mesh(body, settings), 0);
+      ExpectClosed(*_Mesh);
+      const ZorPolyMeshTree tree(*_Mesh);
+      double longest = 0, sag = 0, angle = 0;
+      for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++) {
+        const ZorFace* const face = _Layer.GetFace(triangle);
+        const ZorTessPolyMeshVertexUV* context[3];
+        bool isWhole = true;  // without a corner at a pole, where (u, v) mean nothing
+        for (int corner = 0; corner < 3; corner++) {
+          context[corner] = nullptr;
+          for (const auto& candidate : _Layer.Get(_Mesh->GetTriangle(triangle).Vertex[corner])->GetUVContexts())
+            if (candidate.GetFace() == face) context[corner] = &candidate;
+          ASSERT_TRUE(context[corner]);
+          ZorSurEvalLocal local;
+          face->GetSurface()->Eval(context[corner]->GetParam(), ZorSurEvalCommand::First, local);
+          isWhole &= local.U.Norm() > 1e-6 && local.V.Norm() > 1e-6;
+        }
+        const ZorMathPoint a = Corner(triangle, 0), b = Corner(triangle, 1), c = Corner(triangle, 2);
+        longest = std::max({longest, a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
+        if (!isWhole) continue;
+        for (int corner = 0; corner < 3; corner++)
+          angle = std::max(angle, context[corner]->GetSurfaceNormal().GetAngleTo(context[(corner + 1) % 3]->GetSurfaceNormal()));
+        // How far the surface over the triangle lies from the mesh.
+        for (int i = 0; i <= 4; i++)
+          for (int j = 0; j <= 4 - i; j++) {
+            const double second = i / 4.0, third = j / 4.0, first = 1 - second - third;
+            const ZorMathPoint over = face->GetSurface()->EvalPoint(
+                {first * context[0]->GetU() + second * context[1]->GetU() + third * context[2]->GetU(),
+                 first * context[0]->GetV() + second * context[1]->GetV() + third * context[2]->GetV()});
+            ZorPolyFoot foot;
+            ASSERT_TRUE(tree.FindClosest(over, ZordoubleMax, foot));
+            sag = std::max(sag, std::sqrt(foot.SquareDistance));
+          }
+      }
+      EXPECT_LE(longest, settings.Step * (1 + 1e-6));
+      EXPECT_LE(sag, settings.Sag * 1.05);
+      EXPECT_LE(angle, settings.Angle * (1 + 1e-4));
+    }
+  }
+}
+
+TEST_F(Tessellation, ApproachesTheVolume) {
+  for (const Solid& solid : Solids()) {
+    SCOPED_TRACE(solid.Name);
+    const ZorBody* const body = BodyOf(solid.Shape);
+    GProp_GProps area;
+    BRepGProp::SurfaceProperties(solid.Shape, area);
+    for (const double sag : {0.1, 0.01}) {
+      ASSERT_EQ(Mesh(body, {sag, ZorMathInfinite, ZorPIBY4}), 0);
+      EXPECT_NEAR(VolumeOf(*_Mesh), solid.Volume, sag * area.Mass() + 1e-5 * solid.Volume);
+    }
+  }
+}
+
+TEST_F(Tessellation, KnowsWhereEachVertexLies) {
+  for (const Solid& solid : Solids()) {
+    SCOPED_TRACE(solid.Name);
+    const ZorBody* const body = BodyOf(solid.Shape);
+    ASSERT_EQ(Mesh(body, {0.1, 10, ZorPIBY4}), 0);
+    const ZorBodyTable& table = body->GetTable();
+    std::map<std::pair<std::size_t, std::size_t>, int> kinds;  // numbers of faces and edges at a vertex
+    double farthest = 0;
+    for (int vertex = 1; vertex <= _Mesh->GetLargestVertex(); vertex++) {
+      const ZorTessPolyMeshVertexAttribute& attribute = *_Layer.Get(vertex);
+      kinds[{attribute.GetUVContexts().size(), attribute.GetWContexts().size()}]++;
+      for (const ZorTessPolyMeshVertexUV& context : attribute.GetUVContexts()) {
+        EXPECT_GE(table.IndexOf(context.GetFace()), 0);
+        farthest = std::max(farthest, context.EvalPoint().DistanceTo(_Mesh->GetPoint(vertex)));
+      }
+      for (const ZorTessPolyMeshVertexW& context : attribute.GetWContexts()) {
+        EXPECT_GE(table.IndexOf(context.GetEdge()), 0);
+        const ZorMathPoint onCurve = context.GetEdge()->GetEdgeCurve()->Eval(context.GetParam()).Point;
+        farthest = std::max(farthest, onCurve.DistanceTo(_Mesh->GetPoint(vertex)));
+      }
+    }
+    // The engine keeps a tolerance for every cell: within it, edges and vertices may lie off their neighbours.
+    double tolerance = 1e-6;
+    for (TopExp_Explorer cell(solid.Shape, TopAbs_EDGE); cell.More(); cell.Next())
+      tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Edge(cell.Current())));
+    for (TopExp_Explorer cell(solid.Shape, TopAbs_VERTEX); cell.More(); cell.Next())
+      tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(cell.Current())));
+    EXPECT_LT(farthest, 1.01 * tolerance);
+    EXPECT_GT((kinds[{1, 0}]), 0) << "inside a face";
+    EXPECT_GT((kinds[{2, 1}]), 0) << "on an edge";
+    EXPECT_GT(kinds.size(), 2u) << "at corners";
+  }
+}
+
+TEST_F(Tessellation, PointsTheNormalsAsTheFacesDo) {
+  const ZorBody* const body = BodyOf(DrilledPlate());
+  ASSERT_EQ(Mesh(body, {0.1, 10, ZorPIBY4}), 0);
+  for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++) {
+    const ZorMathPoint a = Corner(triangle, 0), b = Corner(triangle, 1), c = Corner(triangle, 2);
+    const ZorMathDirection outwards((b - a) ^ (c - a));
+    ZorFace* const face = _Layer.GetFace(triangle);
+    const short inShell = body->GetTable().ShellsOf(body->GetTable().IndexOf(face)).front()->GetOrientation(face);
+    for (const int vertex : _Mesh->GetTriangle(triangle).Vertex)
+      for (const ZorTessPolyMeshVertexUV& context : _Layer.Get(vertex)->GetUVContexts())
+        EXPECT_TRUE(context.GetFace() != face || context.EvalNormal() * outwards * inShell < -0.9) << "into the matter";
+  }
+}
+
+TEST_F(Tessellation, MeshesOneFaceAlone) {
+  const ZorBody* const body = BodyOf(DrilledPlate());
+  ZorTopBuilder builder(_Factory);
+  double area = 0;
+  for (ZorFace* face : body->GetTable().Faces()) {
+    const ZorBody* const alone = builder.CreateBody(ZorListPtr<ZorCell>(face));
+    ASSERT_EQ(Mesh(alone, {0.001, ZorMathInfinite, ZorPIBY4}), 0);
+    for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++) {
+      EXPECT_EQ(_Layer.GetFace(triangle), face);
+      area += ((Corner(triangle, 1) - Corner(triangle, 0)) ^ (Corner(triangle, 2) - Corner(triangle, 0))).Norm() / 2;
+    }
+  }
+  const double circles = 2 * (4 + 16 + 36) * ZorPI, rims = 2 * (2 + 4 + 6) * 2 * ZorPI;
+  EXPECT_NEAR(area, 2 * (2400 - circles) + 2 * (60 + 40) * 5 + rims * 5, 0.5);
+}
+
+TEST_F(Tessellation, GivesTheSameMeshAgain) {
+  const ZorBody* const body = BodyOf(DrilledPlate());
+  ASSERT_EQ(Mesh(body, {0.01, 2, ZorPIBY4}), 0);
+  const std::vector<ZorMathPoint> points(_Mesh->GetPoints().begin(), _Mesh->GetPoints().end());
+  ASSERT_EQ(Mesh(body, {0.01, 2, ZorPIBY4}), 0);
+  EXPECT_TRUE(std::equal(points.begin(), points.end(), _Mesh->GetPoints().begin(), _Mesh->GetPoints().end()));
+}
+
+TEST_F(Tessellation, OfNothingIsEmpty) {
+  EXPECT_EQ(Mesh(_Factory->CreateBody(), {0.1, 1, 1}), 0);
+  EXPECT_EQ(_Mesh->GetNumberOfTriangles(), 0);
+  EXPECT_NE(Mesh(nullptr, {0.1, 1, 1}), 0);
+}
+
+TEST_F(Tessellation, FillsAPolygonWithInfos) {
+  const ZorBody* const body = BodyOf(BRepPrimAPI_MakeBox(10, 20, 30).Shape());
+  auto* const polygon = ZorGeoFactoryProtected::GetFactoryProtectedInterface(_Factory)->CreateCldPolygon(nullptr);
+  ASSERT_EQ(TesselateInCl(body, ZorTessSettings(0.1f, 1e30f, 1, 0, 2, 3, "Brindle"), polygon, 1, 1, 0), 0);
+  const ZorHandle<ZorIPolyMesh> mesh(polygon);
+  ASSERT_TRUE(mesh);
+  EXPECT_EQ(mesh->GetNumberOfTriangles(), 12);
+  EXPECT_TRUE(polygon->IsManifold());
+  EXPECT_TRUE(polygon->IsOrientable());
+  EXPECT_EQ(polygon->GetNumberOfBorders(), 0);
+  for (int vertex = 1; vertex <= 8; vertex++) {
+    int faces = 0, edges = 0;
+    for (const ZorTessCldTessVertexInfo* info = polygon->GetVertexInfo(vertex); info; info = info->Next()) {
+      faces += info->GetFace() != nullptr;
+      edges += info->GetEdge() != nullptr;
+      EXPECT_FALSE(info->GetFace() && info->GetEdge());
+    }
+    EXPECT_EQ(faces, 3);
+    EXPECT_EQ(edges, 3);
+  }
+  EXPECT_TRUE(body->Contains(polygon->GetTriangleInfo(1)->GetFace()));
+
+  for (int triangle = 1; triangle <= 12; triangle++)
+    if (polygon->GetTriangleInfo(triangle)->GetFace() == polygon->GetTriangleInfo(1)->GetFace() && triangle > 1)
+      mesh->RemoveTriangle(triangle);
+  mesh->RemoveTriangle(1);
+  EXPECT_EQ(polygon->GetBorderBars().size(), 4u);
+  EXPECT_EQ(polygon->GetNumberOfBorders(), 1);
+}
+
+}  // namespace
