@@ -1,7 +1,29 @@
 #pragma once
 
+#include "topology/ZorTopOperator.h"
+
 class ZorExtQelReplay;
 
 // What IsRecordable of this library's operators answers: a new stream factory, which the platform releases. The second number
 // differs for a few operators.
 ZorExtQelReplay* ZorCreateStreamFactory(short& oFirst, short& oSecond, short iSecond = 2);
+
+// What every operator's record begins with. A loader reads it first, makes its operator from it, and hands that to Restore last.
+struct ZorLoadedBase {
+  explicit ZorLoadedBase(ZorQelStream& ioStream) {
+    ZorTopOperator::LoadInOutput(ioStream, Factory, TopData, FreezeMode, First, Second, Result);
+  }
+  ZorBody* GetInputBody(int iInput) const {
+    return iInput >= 1 && iInput <= Second.Size() ? dynamic_cast<ZorBody*>(Second[iInput]) : nullptr;
+  }
+  void Restore(ZorTopOperator* ioOperator) const {
+    ioOperator->SetFreezeMode(FreezeMode);
+    ioOperator->DefineInputAndOutputObjects(First, Second, Result);
+  }
+
+  ZorGeoFactory* Factory = nullptr;  // null when the record is none of an operator
+  ZorTopData TopData;
+  ZorBodyFreezeMode FreezeMode = 1;
+  ZorListPtrZorIQelObject First, Second;
+  ZorBody* Result = nullptr;
+};

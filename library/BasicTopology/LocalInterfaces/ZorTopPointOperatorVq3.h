@@ -30,7 +30,11 @@ class ZorTopPointOperatorVq3 : public ZorTopPointOperator {
  private:
   BuildMode ResolveBuildMode() const;
   int ComputeAtCoordinates(const ZorMathPoint& iPoint);
+  int ComputeOnWire();
+  int ComputeTangentOnWire();
   int ComputeOnSurface();
+  int ComputeOnShell();
+  int TakeResult(ZorBody* iResult);
 
   ZorBody* _SupportBody = nullptr;
   ZorBody* _OriginBody = nullptr;

@@ -1,7 +1,11 @@
 #include "ZorTopPointOperatorVq3.h"
 
+#include "ZorBasicBodyPointTangent.h"
+#include "ZorBodyFromLengthOnShell.h"
+#include "ZorBodyFromLengthOnWire.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
+#include "operators/ZorSameTangentPoints.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
@@ -135,11 +139,11 @@ int ZorTopPointOperatorVq3::Compute(BuildMode iMode) {
       case OnSurface:
         return ComputeOnSurface();
       case OnWire:
-        ZorRaiseNotImplemented("vertex at a length along a wire", __FILE__, __LINE__);
+        return ComputeOnWire();
       case TangentOnWire:
-        ZorRaiseNotImplemented("vertices where a wire runs along a direction", __FILE__, __LINE__);
+        return ComputeTangentOnWire();
       case OnShell:
-        ZorRaiseNotImplemented("vertex at a length on a shell", __FILE__, __LINE__);
+        return ComputeOnShell();
       case Unresolved:
         break;
     }
@@ -161,6 +165,43 @@ int ZorTopPointOperatorVq3::ComputeAtCoordinates(const ZorMathPoint& iPoint) {
   SetResult(builder.CreateBody(ZorListPtrZorCell(vertex)));
   if (GetJournal()) GetJournal()->ReportCreation({}, vertex);
   return 0;
+}
+
+int ZorTopPointOperatorVq3::TakeResult(ZorBody* iResult) {
+  if (!iResult) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
+  SetResult(iResult);
+  return 0;
+}
+
+int ZorTopPointOperatorVq3::ComputeOnWire() {
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const auto type =
+      _LengthMode == ZocTopPointRatio ? ZorBodyFromLengthOnWire::LengthRatio : ZorBodyFromLengthOnWire::LengthAbsolute;
+  auto* const wire = static_cast<ZorWire*>(_SupportBody->GetDomain(1));
+  auto* const origin = static_cast<ZorVertex*>(RequireCell(_OriginBody, 0));
+  return TakeResult(ZorBodyFromLengthOnWire(GetFactory(), &silent, wire, origin, _Length, type, 0).GetResult());
+}
+
+int ZorTopPointOperatorVq3::ComputeTangentOnWire() {
+  std::vector<ZorPointOfWire> found;
+  for (ZorEdge* edge : ZorOrientedCells<ZorEdge>(_SupportBody).Cells) {
+    const ZorCurve* const curve = edge->GetEdgeCurve();
+    try {
+      for (const ZorCrvParam& param : ZorFindSameTangentPoints(curve, edge->GetLimits(), _Direction))
+        found.push_back({curve->Eval(param).Point, edge});
+    } catch (ZorXHContext& caught) {
+      // An edge that runs along the direction all the way has no single point to give.
+      if (!dynamic_cast<ZorGeoOpeInputError*>(caught.Get())) throw;
+    }
+  }
+  return TakeResult(ZorCreateVerticesOnWire(GetFactory(), GetTopData(), found));
+}
+
+int ZorTopPointOperatorVq3::ComputeOnShell() {
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  return TakeResult(ZorBodyFromLengthOnShell(GetFactory(), &silent, _SupportBody, _OriginBody, _Direction, _Length,
+                                             ZorBodyFromLengthOnShell::LengthAbsolute, 0)
+                        .GetResult());
 }
 
 int ZorTopPointOperatorVq3::ComputeOnSurface() {

@@ -1,0 +1,198 @@
+#include "ZorCreateGeodesicLinePtPt.h"
+#include "ZorOperatorIds.h"
+#include "ZorReplayTools.h"
+#include "ZorShellTools.h"
+#include "ZorTopBasicTools.h"
+#include "operators/ZorSketchGeodesic.h"
+
+static constexpr char Catalog[] = "ZorTopologicalOperators";
+
+namespace {
+class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
+ public:
+  ZorTopGeodesicPtPtVq11(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iStart, ZorBody* iEnd, ZorBody* iSupport)
+      : ZorTopGeodesicPtPt(iFactory, iTopData), _StartPoint(iStart), _EndPoint(iEnd), _Support(iSupport) {}
+
+  const ZorString& GetOperatorId() const override { return ZorOperatorIds::TopGeodesicPtPt; }
+  void Dump(ZorQelOutput& ioOutput) override;
+  void WriteInput(ZorQelStream& ioStream) override;
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorCreateStreamFactory(oFirst, oSecond); }
+  int RunOperator() override;
+  using ZorTopGeodesicPtPt::GetResult;
+  ZorBody* GetResult(ZorQelJournalList* iJournal) override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+
+  int SetInit(const ZorMathVector* iDirection, double iLength, int iSense) override {
+    _Direction = *iDirection;
+    _Length = iLength;
+    _Sense = iSense;
+    _IsInitGiven = true;
+    return 0;
+  }
+  int GetInit(ZorMathVector* oDirection, double* oLength, int* oSense) override {
+    *oDirection = _Direction;
+    *oLength = _Length;
+    *oSense = _Sense;
+    return 0;
+  }
+  int SetLengths(double iLength1, double iLength2) override {
+    _Length1 = iLength1;
+    _Length2 = iLength2;
+    return 0;
+  }
+  int SetTolerance(double iTolerance) override;
+
+ private:
+  struct Place {
+    ZorMathPoint Point;
+    std::vector<ZorShellPlace> OnFaces;
+  };
+  Place Locate(ZorBody* iPoint) const;
+  std::optional<ZorGeodesicShot> Solve(const ZorGeodesicWalker& iWalker, const Place& iFrom, const Place& iTo) const;
+
+  ZorBody* _StartPoint;
+  ZorBody* _EndPoint;
+  ZorBody* _Support;
+  ZorHandle<ZorQelJournalList> _RunJournal;
+  bool _IsJournalHandedOut = false;
+  bool _IsResultHandedOut = true;
+  ZorMathVector _Direction{0, 0, 0};
+  double _Length = 0;
+  int _Sense = 0;
+  bool _IsInitGiven = false;
+  double _Length1 = 0, _Length2 = 0;
+  std::optional<double> _PointTolerance;
+};
+}  // namespace
+
+int ZorTopGeodesicPtPtVq11::SetTolerance(double iTolerance) {
+  const auto limits = ZorHandle<ZorQelInternalTol>::Adopt(ZorGetQelInternalTol(GetFactory()));
+  if (!(iTolerance >= 0 && iTolerance <= limits->GetLargest()))
+    ZorRaise(__FILE__, __LINE__, 7115, "TopOpInGeodesicPtPt_ERR_7115", Catalog);
+  _PointTolerance = iTolerance;
+  return 0;
+}
+
+ZorTopGeodesicPtPtVq11::Place ZorTopGeodesicPtPtVq11::Locate(ZorBody* iPoint) const {
+  ZorVertex* vertex = nullptr;
+  ZorTopBasicTools::GetVertexOfBody(iPoint, vertex);
+  if (!vertex) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  const double tolerance = std::max(_PointTolerance.value_or(0), GetFactory()->GetResolution());
+  Place place{vertex->GetMathPoint(), ZorFindPlacesOnShell(_Support, vertex, &tolerance)};
+  if (place.OnFaces.empty()) ZorRaise(__FILE__, __LINE__, 7042, "TopOpInPtNotLyingOnShell_ERR_7042", Catalog);
+  // The line joins what lies on the shell.
+  place.Point = place.OnFaces[0].Face->GetSurface()->EvalPoint(place.OnFaces[0].Param);
+  return place;
+}
+
+std::optional<ZorGeodesicShot> ZorTopGeodesicPtPtVq11::Solve(const ZorGeodesicWalker& iWalker, const Place& iFrom,
+                                                             const Place& iTo) const {
+  const double resolution = GetFactory()->GetResolution();
+  if (_IsInitGiven && _Direction.Norm() > 0 && _Length > 0)
+    if (const auto shot = ZorRefineGeodesicShot(iWalker, {_Direction, _Length, iFrom.OnFaces[0]}, iTo.Point, resolution))
+      return shot;
+  return ZorFindGeodesicShot(iWalker, iFrom.OnFaces, iTo.Point, resolution);
+}
+
+int ZorTopGeodesicPtPtVq11::RunOperator() {
+  if (!_IsResultHandedOut) GetFactory()->Remove(_Result, 1);
+  _Result = nullptr;
+  _IsResultHandedOut = false;
+  _RunJournal = nullptr;
+  _IsJournalHandedOut = false;
+
+  const Place start = Locate(_StartPoint), end = Locate(_EndPoint);
+  if (start.Point.DistanceTo(end.Point) <= GetFactory()->GetResolution())
+    ZorRaise(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", Catalog);
+  const ZorGeodesicWalker walker(_Support);
+  const bool isFromEnd = _Sense == 1;
+  const std::optional<ZorGeodesicShot> shot = isFromEnd ? Solve(walker, end, start) : Solve(walker, start, end);
+  if (!shot) ZorRaise(__FILE__, __LINE__, 7100, "TopOpInLineGeodesicPtPt_ERR_7100", Catalog);
+  _Direction = shot->Direction;
+  _Length = shot->Length;
+
+  // The line runs from the start point to the end point, whichever way it was found.
+  ZorGeodesicShot line = *shot;
+  if (isFromEnd) {
+    const ZorGeodesicPath there = walker.Walk(shot->Start.Face, shot->Start.Param, shot->Direction, shot->Length);
+    line = {-there.EndDirection, shot->Length, {there.EndFace, there.EndParam}};
+  }
+  const ZorGeodesicPath path = ZorExtendGeodesic(walker, line, _Length1, _Length2);
+  const double wanted = line.Length + std::max(_Length1, 0.0) + std::max(_Length2, 0.0);
+  if (path.Length < wanted - GetFactory()->GetResolution())  // the shell ends before the extension does
+    AppendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInGeodesicPtPt_ERR_7116", Catalog)));
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  SetResult(ZorCreateWireOfPath(GetFactory(), &silent, path));
+  _RunJournal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
+  ZorReportWireOnShell(_Result, _Support, _RunJournal, _Length1, _Length2);
+  return 0;
+}
+
+ZorBody* ZorTopGeodesicPtPtVq11::GetResult(ZorQelJournalList* iJournal) {
+  _IsResultHandedOut = true;
+  const auto handOut = [&](ZorQelJournalList* journal) {
+    if (!journal || !_RunJournal || _IsJournalHandedOut) return;
+    _RunJournal->AddRef();  // the receiving journal takes this reference over
+    journal->InsertJournal(_RunJournal);
+    _IsJournalHandedOut = true;
+  };
+  if (iJournal != GetJournal()) handOut(iJournal);
+  handOut(GetJournal());
+  return _Result;
+}
+
+void ZorTopGeodesicPtPtVq11::RequireDefinitionOfInputAndOutputObjects() {
+  for (ZorBody* input : {_StartPoint, _EndPoint, _Support}) AddInputBody(input, 32);
+  ZorTopGeodesicPtPt::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void ZorTopGeodesicPtPtVq11::WriteInput(ZorQelStream& ioStream) {
+  ZorTopGeodesicPtPt::WriteInput(ioStream);
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteShort("iVersion", 1);
+  ioStream.WriteDouble("Length1", _Length1);
+  ioStream.WriteDouble("Length2", _Length2);
+  ioStream.CloseWriteStreamHeader();
+}
+
+void ZorTopGeodesicPtPtVq11::Dump(ZorQelOutput& ioOutput) {
+  const auto tagOf = [](const ZorBody* body) { return body ? body->GetPersistentTag() : 0; };
+  ioOutput << "Operator ZorTopGeodesicPtPt\n";
+  ZorTopGeodesicPtPt::Dump(ioOutput);
+  ioOutput << "- Start Point : " << tagOf(_StartPoint) << "\n- End Point : " << tagOf(_EndPoint)
+           << "\n- Support : " << tagOf(_Support) << "\n- Length1 : " << _Length1 << "\n- Length2 : " << _Length2 << "\n";
+}
+
+ZorTopGeodesicPtPt* CreateGeodesicLinePtPt(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iStart, ZorBody* iEnd,
+                                           ZorBody* iSupport) {
+  ZorTopCheckType::IsBodyOneDimensionValid(iStart, 0, 0, 1);
+  ZorTopCheckType::IsBodyOneDimensionValid(iEnd, 0, 0, 1);
+  ZorTopCheckType::IsBodyOneDimensionValid(iSupport, 2, 2, 1);
+  return new ZorTopGeodesicPtPtVq11(iFactory, iTopData, iStart, iEnd, iSupport);
+}
+ZorTopGeodesicPtPt* ZorCreateGeodesicLinePtPt(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iStart, ZorBody* iEnd,
+                                              ZorBody* iSupport) {
+  return CreateGeodesicLinePtPt(iFactory, iTopData, iStart, iEnd, iSupport);
+}
+
+ZorTopGeodesicPtPt* ZorLoadTopGeodesicPtPt(ZorQelStream& ioStream) {
+  const ZorLoadedBase base(ioStream);
+  if (!base.Factory) return nullptr;
+  ZorTopData topData = base.TopData;
+  std::int16_t version = -1;
+  double length1 = 0, length2 = 0;
+  ioStream.OpenReadStreamHeader(1);
+  ioStream.ReadShort("iVersion", version);
+  ioStream.ReadDouble("Length1", length1);
+  ioStream.ReadDouble("Length2", length2);
+  ioStream.CloseReadStreamHeader();
+  if (version != 1) {
+    ZorQelnull();
+    return nullptr;
+  }
+  ZorTopGeodesicPtPt* loaded =
+      ZorCreateGeodesicLinePtPt(base.Factory, &topData, base.GetInputBody(1), base.GetInputBody(2), base.GetInputBody(3));
+  loaded->SetLengths(length1, length2);
+  base.Restore(loaded);
+  return loaded;
+}

@@ -1,0 +1,127 @@
+#include "ZorTopLineTangentPtCrvOperator.h"
+
+#include "ZorTopBasicTools.h"
+#include "ZorTopLineSolution.h"
+#include "operators/ZorTangentLines.h"
+
+static constexpr char Catalog[] = "ZorTopologicalOperators";
+
+namespace {
+class ZorTopLineTangentPtCrvOperatorVq3 final : public ZorTopLineTangentPtCrvOperator {
+ public:
+  ZorTopLineTangentPtCrvOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iPoint, ZorBody* iCurve,
+                                    ZorBody* iSupport)
+      : ZorTopLineTangentPtCrvOperator(iFactory, iTopData), _Point(iPoint), _Curve(iCurve), _Support(iSupport) {}
+  int Run() override;
+  void GetDiscriminationIndex(int& oIndex) override;
+  void ResetResults() override { ReleaseResults(); }
+  void SetPoint(ZorBody* iPoint) override;
+  void SetLineMode(int iMode) override {
+    if (iMode != _LineMode) ReleaseResults();
+    _LineMode = iMode;
+  }
+  void Reserved() override {}
+  void GetPoint(ZorBody*& oPoint) override { oPoint = _Point; }
+  void GetLineMode(int& oMode) override { oMode = _LineMode; }
+  void GetSolutionInfo(int& oTangentOrientation, int& oCurvatureOrientation, int& oIndex, int& oConflict) override {
+    GetOrientationOnWire(oTangentOrientation, oCurvatureOrientation, oConflict, 1);
+    GetDiscriminationIndex(oIndex);
+  }
+
+ private:
+  ZorBody* _Point;
+  ZorBody* _Curve;
+  ZorBody* _Support;
+  int _LineMode = 1;
+};
+}  // namespace
+
+// One domain of the dimension, with a cell in it.
+static void CheckInput(const ZorBody* iBody, int iDimension, unsigned iSizeId, const char* iSizeKey) {
+  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  if (iBody->GetNumberOfDomains() != 1 || iBody->GetDomain(1)->GetNumberOfCells() == 0)
+    ZorRaise(__FILE__, __LINE__, iSizeId, iSizeKey, Catalog);
+  const char* const dimensions[] = {"0", "1", "2"};
+  if (iBody->GetDomain(1)->GetDimension() != iDimension)
+    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", Catalog, dimensions[iDimension]);
+}
+
+void ZorTopLineTangentPtCrvOperatorVq3::SetPoint(ZorBody* iPoint) {
+  if (iPoint == _Point) return;
+  ReleaseResults();
+  _Point = nullptr;
+  CheckInput(iPoint, 0, 12, "TopOpInNonConnectedBody");
+  _Point = iPoint;
+}
+
+void ZorTopLineTangentPtCrvOperatorVq3::GetDiscriminationIndex(int& oIndex) {
+  const ZorTopTangentCurveData* data = GetCurrentData();
+  if (!data) return;
+  const bool isSignature =
+      GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "Qel_Versionning_BitangentLine_DiscriminationIndexBySignature") >=
+      ZorQelVersionLevel_BitangentLine_DiscriminationIndexBySignature;
+  oIndex = isSignature ? data->GetIndexSignature() : data->Index;
+}
+
+int ZorTopLineTangentPtCrvOperatorVq3::Run() {
+  ReleaseResults();
+  SetTangentCurveData({});
+  if (!_Point) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  ZorTopData topData = GetTopData()->GetSilentCopy();
+  const double resolution = GetFactory()->GetResolution();
+  ZorBody* laid = nullptr;
+  ZorTopBasicTools::LayDownBody(GetFactory(), &topData, _Curve, _Support, laid);
+  if (laid != _Curve) GetFactory()->Remove(laid, 1);
+
+  ZorBody* projection = nullptr;
+  double distance = ZorMathInfinite;
+  ZorTopBasicTools::ProjectPointOnBody(GetFactory(), &topData, _Point, _Support, projection, distance, nullptr);
+  GetFactory()->Remove(projection, 1);
+  if (distance > resolution) ZorRaise(__FILE__, __LINE__, 37, "TopOpInPtNotLyingOnShell", Catalog);
+  const ZorLineSupport support = ZorGetLineSupport(_Support);
+  const ZorMathPlane plane = support.Plane->GetMathPlane();
+  ZorVertex* vertex = nullptr;
+  ZorTopBasicTools::GetVertexOfBody(_Point, vertex);
+  const ZorMathPoint2D flat = plane.Project(vertex->GetMathPoint());
+  const ZorMathPoint from = plane.EvalPoint(flat.X, flat.Y);
+
+  const ZorMeasuredWire wire(_Curve->GetDomain(1));
+  std::vector<ZorTopLineSolution> solutions;
+  for (const ZorMeasuredWire::Piece& piece : wire.GetPieces())
+    for (const ZorCrvParam& param : ZorFindTangentLines(from, piece.Edge->GetEdgeCurve(), piece.Edge->GetLimits(), plane)) {
+      ZorTopLineSolution solution;
+      solution.Contacts[0].Point = from;
+      solution.Contacts[1] = ZorGetLineContact(wire, piece, param);
+      const ZorMathVector span = solution.Contacts[1].Point - from;
+      if (span.Norm() < resolution) ZorRaise(__FILE__, __LINE__, 6001, "TopOpInLineIdenticalPoints_ERR_6001", Catalog);
+      solution.Data.Length = span.Norm();
+      solution.Data.Position[0] = solution.Contacts[1].Position;
+      solution.Data.TangentSide[0] = ZorGetTangentSide(solution.Contacts[1], span);
+      solution.Data.CurvatureSide[0] = ZorGetCurvatureSide(solution.Contacts[1].Curvature, support.Normal, span);
+      if (IsWanted(solution.Data)) solutions.push_back(solution);
+    }
+  if (GetQelLevel(topData.GetSoftwareConfiguration(), "Confusion Pour Line Bitangente") >= ZorQelVersionLevel_TgtLine_Index)
+    ZorRemoveRedundantLines(solutions, {nullptr, &wire}, resolution);
+
+  ZorListPtr<ZorBody> inputs;
+  for (ZorBody* input : {_Point, _Curve, _Support}) inputs.Append(input);
+  ZorLineResults results = ZorBuildTangentLines(GetFactory(), &topData, support, _LineMode, solutions, inputs, vertex);
+  AddResults(results.Bodies.data(), results.Journals.data(), static_cast<int>(results.Bodies.size()));
+  std::vector<ZorTopTangentCurveData> data;
+  for (const ZorTopLineSolution& solution : solutions) data.push_back(solution.Data);
+  SetTangentCurveData(std::move(data));
+  return 0;
+}
+
+ZorTopLineTangentPtCrvOperator* ZorCreateTopLnTgtPtCrvOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iPoint,
+                                                               ZorBody* iCurve, ZorBody* iSupport) {
+  CheckInput(iSupport, 2, 6, "TopOpInNonManifold");
+  const auto faces = iSupport->GetCells<ZorFace>();
+  if (!dynamic_cast<ZorPlane*>(faces[1]->GetSurface())) ZorRaise(__FILE__, __LINE__, 5001, "TopOpInNotPlanar_ERR_5001", Catalog);
+  for (const ZorFace* face : faces)
+    if (face->GetSurface() != faces[1]->GetSurface())
+      ZorRaise(__FILE__, __LINE__, 5002, "TopOpInMultiSurfaces_ERR_5002", Catalog);
+  CheckInput(iCurve, 1, 23, "TopOpInInvalidBodySize");
+  CheckInput(iPoint, 0, 6, "TopOpInNonManifold");
+  return new ZorTopLineTangentPtCrvOperatorVq3(iFactory, iTopData, iPoint, iCurve, iSupport);
+}

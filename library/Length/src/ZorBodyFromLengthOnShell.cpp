@@ -1,0 +1,105 @@
+#include "ZorBodyFromLengthOnShell.h"
+
+#include <cmath>
+
+#include "ZorBasicBodyVertexFaces.h"
+#include "ZorBasicTopErrors.h"
+#include "ZorOrientedCells.h"
+#include "ZorTopBasicTools.h"
+#include "operators/ZorFacePosition.h"
+#include "operators/ZorGeodesicPath.h"
+#include "operators/ZorTopologicalOperator.h"
+#include "topology/ZorTopBuilder.h"
+
+static constexpr char Catalog[] = "ZorTopologicalOperators";
+
+ZorBodyFromLengthOnShell::ZorBodyFromLengthOnShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody* iShell,
+                                                   const ZorBody* iOrigin, const ZorMathDirection& iDirection, double iLength,
+                                                   ZorLengthType, ZorSkillValue iSkill)
+    : ZorTopOperator(iFactory, iTopData),
+      _Shell(const_cast<ZorBody*>(iShell)),
+      _Direction(iLength < 0 ? -iDirection : iDirection),
+      _Length(std::abs(iLength)) {
+  ZorBodyFromLengthOnShell::SetVertex(iOrigin);
+  if (iSkill == 0) ZorBodyFromLengthOnShell::Run();
+}
+
+static ZorTopData TopDataOf(ZorQelJournalList* iJournal) {
+  ZorTopData topData;
+  topData.SetJournal(iJournal);
+  return topData;
+}
+ZorBodyFromLengthOnShell::ZorBodyFromLengthOnShell(ZorGeoFactory* iFactory, const ZorBody* iShell, const ZorBody* iOrigin,
+                                                   const ZorMathDirection& iDirection, double iLength, ZorLengthType iType,
+                                                   ZorSkillValue iSkill, ZorQelJournalList* iJournal)
+    : ZorBodyFromLengthOnShell(iFactory, std::make_unique<ZorTopData>(TopDataOf(iJournal)).get(), iShell, iOrigin, iDirection,
+                               iLength, iType, iSkill) {}
+
+void ZorBodyFromLengthOnShell::SetShell(const ZorBody* iShell) {
+  if (!iShell) ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::NullPointer, {" --- THE SHELL --- "});
+  _Shell = const_cast<ZorBody*>(iShell);
+}
+void ZorBodyFromLengthOnShell::SetVertex(const ZorBody* iOrigin) {
+  if (!iOrigin) ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::NullPointer, {" --- THE VERTEX --- "});
+  _Origin = const_cast<ZorBody*>(iOrigin);
+}
+
+ZorBodyFromLengthOnShell::Place ZorBodyFromLengthOnShell::FindOrigin() {
+  if (_Shell->GetNumberOfDomains() == 0 || _Shell->GetDomain(1)->GetDimension() != 2)
+    ZorRaise(__FILE__, __LINE__, 5016, "TopOpInNotShell_ERR_5016", Catalog);
+  ZorVertex* vertex = nullptr;
+  ZorTopBasicTools::GetVertexOfBody(_Origin, vertex);
+  if (!vertex) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  const ZorOrientedCells<ZorFace> shell(_Shell);
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const ZorBasicBodyVertexFaces locator(GetFactory(), &silent, vertex, &shell.Cells, shell.Orientations.data());
+  Place place;
+  ZorMathPoint point;
+  locator.GetMathPoint(point, place.Param);
+  locator.GetFace(place.Face);
+  if (!place.Face) ZorRaise(__FILE__, __LINE__, 7042, "TopOpInPtNotLyingOnShell_ERR_7042", Catalog);
+  return place;
+}
+
+// On a vertex that is there already it is that one.
+ZorVertex* ZorBodyFromLengthOnShell::CreateVertexOnShell(const Place& iPlace) {
+  const ZorFacePosition position = ZorFindPosition(iPlace.Face, iPlace.Param);
+  ZorCell* on = iPlace.Face;
+  ZorTemporary<ZorPoint> point(GetFactory()->CreatePoint(iPlace.Face->GetSurface(), iPlace.Param));
+  if (position.Side == 0 && position.Edge) {
+    for (ZorVertex* end : {position.Edge->GetStartVertex(), position.Edge->GetEndVertex()})
+      if (end && end->GetMathPoint().DistanceTo(point->GetMathPoint()) <= GetFactory()->GetResolution()) return end;
+    on = position.Edge;
+    point.reset(GetFactory()->CreatePoint(position.Edge->GetEdgeCurve(), position.Param));
+  }
+  ZorVertex* const vertex = ZorTopBuilder(GetFactory()).CreateVertex(point.get());
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  short status = 0;
+  ZorTopologicalOperator(GetFactory(), &silent).SplitVertex(_Shell, on, vertex, point.get(), status);
+  return vertex;
+}
+
+int ZorBodyFromLengthOnShell::Run() { return RunOperator(); }
+
+int ZorBodyFromLengthOnShell::RunOperator() {
+  SetResult(nullptr);
+  if (!GetFactory() || !_Shell) {
+    ZorQelnull();
+    return 99;
+  }
+  const double resolution = GetFactory()->GetResolution();
+  Place place = FindOrigin();
+  if (_Length > resolution) {
+    const ZorGeodesicPath path = ZorGeodesicWalker(_Shell).Walk(place.Face, place.Param, _Direction, _Length);
+    if (path.Pieces.empty() || path.Length < _Length - resolution) return 1;
+    place = {path.EndFace, path.EndParam};
+  }
+  ZorVertex* const vertex = CreateVertexOnShell(place);
+  SetResult(ZorTopBuilder(GetFactory()).CreateBody(ZorListPtrZorCell(vertex)));
+  if (ZorQelJournalList* const journal = GetJournal()) {
+    journal->ReportCreation({}, vertex);
+    journal->ReportCopy(ZorQelJournal::Copy, _Shell, _Result);
+    journal->ReportCopy(ZorQelJournal::Copy, _Origin, _Result);
+  }
+  return 0;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "ZorBrindleExport.h"
+#include "topology/ZorTopOperator.h"
+
+// A vertex on a shell, at a length along the geodesic that leaves a point in a direction; a negative length goes the other way.
+// The vertex becomes one of the shell.
+class ZorBrindleAPI ZorBodyFromLengthOnShell : public ZorTopOperator {
+ public:
+  enum ZorLengthType { LengthAbsolute = 0 };  // lengths are always that
+  ZorBodyFromLengthOnShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody* iShell, const ZorBody* iOrigin,
+                           const ZorMathDirection& iDirection, double iLength, ZorLengthType iType, ZorSkillValue iSkill);
+  ZorBodyFromLengthOnShell(ZorGeoFactory* iFactory, const ZorBody* iShell, const ZorBody* iOrigin,
+                           const ZorMathDirection& iDirection, double iLength, ZorLengthType iType, ZorSkillValue iSkill,
+                           ZorQelJournalList* iJournal);
+
+  // 0 done, 1 the shell doesn't reach that far, 99 the factory or the shell is missing.
+  int Run() override;
+  int RunOperator() override;
+  void SetShell(const ZorBody* iShell);
+  void SetVertex(const ZorBody* iOrigin);
+
+ private:
+  struct Place {
+    ZorFace* Face = nullptr;
+    ZorSurParam Param;
+  };
+  Place FindOrigin();
+  ZorVertex* CreateVertexOnShell(const Place& iPlace);
+  ZorBody* _Shell;
+  ZorBody* _Origin = nullptr;
+  ZorMathDirection _Direction;
+  double _Length;
+};
