@@ -1,5 +1,6 @@
 #pragma once
 
+#include <Bnd_Box.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
@@ -21,6 +22,13 @@ inline ZorMathPoint FromEngine(const gp_Pnt& iPoint) { return ZorMathPoint{iPoin
 inline ZorMathVector FromEngine(const gp_Vec& iVector) { return ZorMathVector{iVector.X(), iVector.Y(), iVector.Z()}; }
 inline ZorMathVector FromEngine(const gp_Dir& iDirection) {
   return ZorMathVector{iDirection.X(), iDirection.Y(), iDirection.Z()};
+}
+inline ZorMathBox FromEngine(const Bnd_Box& iBox) {
+  ZorMathBox box;
+  if (iBox.IsVoid()) return box;
+  box.AddInside(FromEngine(iBox.CornerMin()));
+  box.AddInside(FromEngine(iBox.CornerMax()));
+  return box;
 }
 
 Handle(Geom_Curve) EngineCurveOf(const ZorCurve* iCurve);       // in space; of an edge curve its reference, of a p-curve null

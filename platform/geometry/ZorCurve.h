@@ -80,6 +80,9 @@ class ZorPlatformAPI ZorCurve : public ZorGeometry {
   virtual int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const;
   virtual ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const;
   ZorMathPoint EvalPoint(double iValue) const { return Eval(CreateParam(iValue)).Point; }
+  // The local foot of the point to which Newton steps lead from the start, kept within the part.
+  double FindFootNear(const ZorMathPoint& iPoint, double iStart, const ZorMathInterval& iPart) const;
+  virtual ZorMathBox ComputeBox(const ZorMathInterval& iPart) const;
   int IsClosed() const;  // ends of its own limits meet
   int IsPeriodic() const;
   int GetTypeCode() const override;
@@ -90,7 +93,7 @@ class ZorPlatformAPI ZorCurve : public ZorGeometry {
  protected:
   friend class ZorGeoFactory;
   ZorCurve(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineCurve, const ZorMathInterval& iLimits);
-  ZorMathBox ComputeBoundingBox() const override;
+  ZorMathBox ComputeBoundingBox() const override { return ComputeBox(_Limits); }
 
   ZorEngineRef _Engine;
   ZorMathInterval _Limits;

@@ -26,15 +26,16 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
 
   // A further curve that runs with the others: a new neighbour of the edges that lie here.
   void AddMember(const ZorEdgeCurveMember& iMember);
+  void ReplaceMember(const ZorCurve* iOld, const ZorEdgeCurveMember& iNew);  // adds it when there was none; never the reference
 
   int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const override;
   ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const override;
+  ZorMathBox ComputeBox(const ZorMathInterval& iPart) const override;
   int GetTypeCode() const override;
 
  protected:
   friend class ZorGeoFactory;
   ZorEdgeCurve(ZorGeoFactory* iFactory, const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance);
-  ZorMathBox ComputeBoundingBox() const override;
 
  private:
   struct Member {
@@ -43,7 +44,10 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
     short Orientation;
     bool SharesParameters;  // with the reference
   };
+  // The member that is the curve, or an edge curve that holds it.
   const Member* FindMember(const ZorCurve* iCurve) const;
+  double ToMember(double iValue, const Member& iMember) const;
+  double FromMember(double iValue, const Member& iMember) const;
   std::vector<Member> _Members;  // the first is the reference
   double _Tolerance;
 };

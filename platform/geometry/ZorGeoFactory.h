@@ -9,6 +9,7 @@
 #include "geometry/ZorPoint.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathSetOfPointsND.h"
+#include "system/ZorExtensions.h"
 
 class ZorBody;
 class ZorCldPolygon;
@@ -18,6 +19,7 @@ class ZorCldPolygon;
 class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
   ZorDeclareClass;
 
+  ZorExtensions* GetExtensions() const override { return &_Extensions; }
   double GetResolution(int iKind = 0) const;               // kind 0 length (mm), 1 angle (radians)
   double GetModelSize() const { return _ModelSize; }       // coordinates lie in [-s, s]
   ZorGeoFactory* GetWorkFactory() { return this; }         // where operators create
@@ -41,7 +43,7 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
   ZorCircle* CreateCircle(const ZorMathPlane& iPlane, double iRadius);  // centre at the plane's origin, a full turn
   // Interpolates the points at the given parameters (null: chord lengths from 0); keeps end tangents of a set that has them.
   ZorCurve* CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams);
-  // From p1 to p2, parameters are lengths in the parameter plane. The ends may lie outside the surface's limits.
+  // Straight in the parameter plane, at an even pace. The ends may lie outside the surface's limits.
   ZorPCurve* CreatePLine(ZorSurface* iSurface, const ZorSurParam& iFrom, const ZorSurParam& iTo);
   ZorEdgeCurve* CreateEdgeCurve(const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance);
   ZorPlane* CreatePlane(const ZorMathPlane& iPlane);
@@ -69,6 +71,7 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
   double _ModelSize;
   ZorTolerance _Tolerance;
   bool _TakesUsedAlong = false;  // while an object removed with mode 1 dies
+  mutable ZorExtensions _Extensions;
 };
 
 struct ZorPlatformAPI ZorRemover {

@@ -41,6 +41,7 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
   ~ZorIQelObject() override;
 
   unsigned Release() override;
+  ZorExtensions* GetExtensions() const override;  // the factory's
 
   ZorGeoFactory* GetFactory() const { return _Factory; }
   std::uint32_t GetPersistentTag() const { return _Tag; }  // never 0, rises with creation

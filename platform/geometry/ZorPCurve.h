@@ -11,6 +11,7 @@ class ZorPlatformAPI ZorPCurve : public ZorCurve {
   ZorSurParam EvalSurParam(const ZorCrvParam& iParam, int iDerivative = 0) const;
   int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const override;
   ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const override;
+  ZorMathBox ComputeBox(const ZorMathInterval& iPart) const override;
   int GetTypeCode() const override;
 
   // The engine's 2D curve, in the engine's parameters of the surface.
@@ -19,7 +20,6 @@ class ZorPlatformAPI ZorPCurve : public ZorCurve {
  protected:
   friend class ZorGeoFactory;
   ZorPCurve(ZorGeoFactory* iFactory, const ZorEngineRef& iEnginePCurve, ZorSurface* iSurface, const ZorMathInterval& iLimits);
-  ZorMathBox ComputeBoundingBox() const override;
 
   ZorEngineRef _EnginePCurve;
   ZorUse<ZorSurface> _Surface;

@@ -55,6 +55,7 @@ class ZorPlatformAPI ZorSurface : public ZorGeometry {
   int GetNormal(const ZorSurParam& iParam, ZorMathDirection& oNormal) const;  // 0 when there is none; limits at poles are found
   int IsClosedU() const;
   int IsClosedV() const;
+  ZorMathBox ComputeBox(const ZorSurLimits& iPart) const;
   virtual ZorSurface* GetBaseSurface() const;  // under an offset or draft surface, else itself
   int GetTypeCode() const override { return ZorType::Surface; }
   int IsInfinite() const override;
@@ -66,7 +67,7 @@ class ZorPlatformAPI ZorSurface : public ZorGeometry {
  protected:
   friend class ZorGeoFactory;
   ZorSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits);
-  ZorMathBox ComputeBoundingBox() const override;
+  ZorMathBox ComputeBoundingBox() const override { return ComputeBox(_Limits); }
 
   ZorEngineRef _Engine;
   ZorSurLimits _Limits;

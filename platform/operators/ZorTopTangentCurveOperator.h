@@ -4,7 +4,7 @@
 
 // What tells one tangent curve from another: on each input whether it runs with the wire and to which side the wire bends there, its
 // length, and where it touches each input (length along the wire).
-struct ZorTopTangentCurveData {
+struct ZorPlatformAPI ZorTopTangentCurveData {
   short TangentSide[2] = {0, 0};
   short CurvatureSide[2] = {0, 0};
   double Length = 0;

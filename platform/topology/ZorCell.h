@@ -81,10 +81,12 @@ class ZorPlatformAPI ZorVertex : public ZorCell {
   void SetPoint(ZorPoint* iPoint);
   int IsInfinite() const override;
   std::span<ZorEdge* const> GetEdges() const { return _Edges.Get(); }  // that end here, in any body; a closed one twice
+  std::span<ZorFace* const> GetFaces() const { return _Faces.Get(); }  // that have it inside, not on their border
 
  protected:
   friend class ZorTopBuilder;
   friend class ZorEdge;
+  friend class ZorFace;
   ZorVertex(ZorGeoFactory* iFactory, ZorPoint* iPoint);
   ZorMathBox ComputeBoundingBox() const override;
   void TouchHolders() override;
@@ -92,6 +94,7 @@ class ZorPlatformAPI ZorVertex : public ZorCell {
  private:
   ZorUse<ZorPoint> _Point;
   ZorBackLinks<ZorEdge> _Edges;
+  ZorBackLinks<ZorFace> _Faces;
 };
 
 class ZorPlatformAPI ZorEdge : public ZorCell {
@@ -154,6 +157,10 @@ class ZorPlatformAPI ZorFace : public ZorCell {
   int GetNormal(const ZorSurParam& iParam,
                 ZorMathDirection& oNormal) const;  // with the face's sign on its surface, not the shell's
   double GetArea() const;
+  // Vertices bound inside the face, away from its loops.
+  std::span<const ZorUse<ZorVertex>> GetInnerVertices() const { return _InnerVertices; }
+  void AddInnerVertex(ZorVertex* iVertex);
+  void RemoveInnerVertex(ZorVertex* iVertex);
 
  protected:
   friend class ZorTopBuilder;
@@ -161,10 +168,12 @@ class ZorPlatformAPI ZorFace : public ZorCell {
   ZorFace(ZorGeoFactory* iFactory, ZorSurface* iSurface, short iOrientation, const ZorListPtr<ZorDomain>& iLoops);
   ZorMathBox ComputeBoundingBox() const override;
   std::span<const ZorUse<ZorDomain>> OwnDomains() const override { return _Loops; }
+  void TouchHolders() override;
 
  private:
   ZorUse<ZorSurface> _Surface;
   std::vector<ZorUse<ZorDomain>> _Loops;
+  std::vector<ZorUse<ZorVertex>> _InnerVertices;
   mutable std::atomic<ZorSurLimits*> _Limits{nullptr};
   short _Orientation;
 };

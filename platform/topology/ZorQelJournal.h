@@ -31,7 +31,7 @@ class ZorPlatformAPI ZorQelJournal : public ZorBaseUnknown {
   using Objects = ZorListPtr<ZorGeometry>;
   virtual ZorQelJournalItem* CastToReportItem() { return nullptr; }
   virtual ZorQelJournalList* CastToJournalList() { return nullptr; }
-  void SetActiveMode(int iMode) { _IsActive = iMode != 0; }  // 0 = ignored from now on
+  void SetActiveMode(int iMode);  // 0 = ignored from now on
   int IsActive() const { return _IsActive; }
 
  private:
@@ -45,7 +45,7 @@ class ZorPlatformAPI ZorQelJournalItem : public ZorQelJournal {
   ~ZorQelJournalItem() override;
   ZorQelJournalItem* CastToReportItem() override { return this; }
   Type GetType() const { return _Type; }
-  void ChangeType(Type iType) { _Type = iType; }
+  void ChangeType(Type iType);
   Objects GetFirstObjs() const;
   Objects GetLastObjs() const;
   Objects GetOldObjects() const;              // the first ones of a change or deletion
@@ -57,6 +57,7 @@ class ZorPlatformAPI ZorQelJournalItem : public ZorQelJournal {
 
  private:
   friend class ZorQelJournalList;
+  friend class ZorTopJournalTools;
   Type _Type;
   std::vector<ZorHandle<ZorGeometry>> _Firsts, _Lasts;  // null entries are legal
   ZorHandle<ZorQelJournalInfo> _Info;
@@ -94,8 +95,13 @@ class ZorPlatformAPI ZorQelJournalList : public ZorQelJournal {
   ZorSoftwareConfiguration* GetConfiguration() const { return _Configuration; }
 
  private:
+  friend class ZorTopJournalTools;
+  struct Index;
+  std::shared_ptr<const Index> GetIndex() const;
+  void CollectItems(std::vector<ZorQelJournalItem*>& ioItems) const;
   std::vector<ZorHandle<ZorQelJournal>> _Entries;
   ZorHandle<ZorSoftwareConfiguration> _Configuration;
+  mutable std::shared_ptr<const Index> _Index;  // of the items by their objects, for queries; replaced when a journal has changed
 };
 
 // Turns the origins in a journal into cells of the declared inputs.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "operators/ZorMassProperties1D.h"
+#include "geometry/ZorMassProperties1D.h"
 
 ZorMeasuredWire::ZorMeasuredWire(const ZorOrientedCells<ZorEdge>& iEdges, bool iIsClosed) : _IsClosed(iIsClosed) {
   _Pieces.reserve(iEdges.Orientations.size());

@@ -1,7 +1,7 @@
-#include "operators/ZorMassProperties1D.h"
+#include "geometry/ZorMassProperties1D.h"
 
-#include <array>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "geometry/ZorEdgeCurve.h"
@@ -39,17 +39,20 @@ template <class Function>
 static double Integrate(const Function& iFunction, double iLow, double iHigh) {
   const double middle = (iLow + iHigh) / 2, half = (iHigh - iLow) / 2;
   double sum = 0;
-  for (const Node& node : Nodes) sum += node.Weight * (iFunction(middle - half * node.Place) + iFunction(middle + half * node.Place));
+  for (const Node& node : Nodes)
+    sum += node.Weight * (iFunction(middle - half * node.Place) + iFunction(middle + half * node.Place));
   return sum * half;
 }
 
 // Halves the interval until both halves agree with the whole.
 template <class Function>
-static double IntegrateAdaptively(const Function& iFunction, double iLow, double iHigh, double iWhole, double iScale, int iDepth) {
+static double IntegrateAdaptively(const Function& iFunction, double iLow, double iHigh, double iWhole, double iScale,
+                                  int iDepth) {
   const double middle = (iLow + iHigh) / 2;
   const double left = Integrate(iFunction, iLow, middle), right = Integrate(iFunction, middle, iHigh);
   if (iDepth == 0 || std::abs(left + right - iWhole) <= RelativeError * iScale) return left + right;
-  return IntegrateAdaptively(iFunction, iLow, middle, left, iScale, iDepth - 1) + IntegrateAdaptively(iFunction, middle, iHigh, right, iScale, iDepth - 1);
+  return IntegrateAdaptively(iFunction, iLow, middle, left, iScale, iDepth - 1) +
+         IntegrateAdaptively(iFunction, middle, iHigh, right, iScale, iDepth - 1);
 }
 
 double ZorMassProperties1D::GetLengthFromParams(const ZorCrvParam& iFrom, const ZorCrvParam& iTo) const {

@@ -9,7 +9,8 @@ class ZorPlatformAPI ZorMassProperties1D {
   ZorMassProperties1D(ZorSoftwareConfiguration* iConfiguration, const ZorCurve* iCurve);
   // Negative when the second parameter lies before the first.
   double GetLengthFromParams(const ZorCrvParam& iFrom, const ZorCrvParam& iTo) const;
-  // The parameter that lies that far after the first one, before it when negative; beyond the curve's limits the curve as it goes on.
+  // The parameter that lies that far after the first one, before it when negative; beyond the curve's limits the curve as it goes
+  // on.
   ZorCrvParam GetParamFromLength(const ZorCrvParam& iFrom, double iLength) const;
 
  private:

@@ -1,0 +1,113 @@
+#include "geometry/ZorIQelObject.h"
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+
+#include "geometry/ZorGeoFactory.h"
+#include "geometry/ZorQelAttribute.h"
+
+ZorImplementClass(ZorIQelObject, 1, ZorBaseUnknown, "QelGeom");
+ZorImplementClass(ZorGeometry, 1, ZorIQelObject, "QelGeom");
+
+struct ZorIQelObject::Extras {
+  std::vector<ZorQelAttribute*> Attributes;  // counted
+  std::map<int, void*> Data;
+};
+
+ZorIQelObject::ZorIQelObject(ZorGeoFactory* iFactory) : _InFactory(true), _Factory(iFactory) {
+  _Tag = ++iFactory->_LastTag;
+  iFactory->_ObjectsByTag.emplace(_Tag, this);
+  iFactory->_Objects.insert(this);
+}
+
+ZorIQelObject::~ZorIQelObject() {
+  if (_Extras)
+    for (ZorQelAttribute* attribute : _Extras->Attributes) attribute->Release();
+  if (!_Factory) return;
+  _Factory->_ObjectsByTag.erase(_Tag);
+  _Factory->_Objects.erase(this);
+}
+
+ZorExtensions* ZorIQelObject::GetExtensions() const { return _Factory ? _Factory->GetExtensions() : nullptr; }
+
+// While an object dies that was removed with what only it uses, the ends of its uses remove those too.
+unsigned ZorIQelObject::Release() {
+  if (GetReferenceCount() != 1 || !_Factory) return ZorBaseUnknown::Release();
+  ZorGeoFactory* const factory = _Factory;
+  const bool before = std::exchange(factory->_TakesUsedAlong, _TakesUsedAlong);
+  const unsigned left = ZorBaseUnknown::Release();
+  factory->_TakesUsedAlong = before;
+  return left;
+}
+
+void ZorIQelObject::BeginUse() {
+  _Uses++;
+  AddRef();
+}
+void ZorIQelObject::EndUse() {
+  _Uses--;
+  if (_Uses == 0 && _InFactory && _Factory && _Factory->_TakesUsedAlong) _Factory->Remove(this, 1);
+  Release();
+}
+
+// A code is eight digits long; as many of them as its last one says tell the ancestors.
+int ZorIQelObject::IsATypeOf(int iType) const {
+  const int own = GetTypeCode(), depth = iType & 0xF;
+  if (depth > (own & 0xF)) return 0;
+  const int shift = 4 * (8 - depth);
+  return own >> shift == iType >> shift;
+}
+
+void ZorIQelObject::PutAttribute(ZorQelAttribute* iAttribute) {
+  if (!iAttribute) return;
+  iAttribute->AddRef();  // before the old one goes: it may be the same
+  RemoveAttribute(iAttribute->GetQelAttrId());
+  if (!_Extras) _Extras = std::make_unique<Extras>();
+  _Extras->Attributes.push_back(iAttribute);
+  iAttribute->PutObject(this);
+}
+void ZorIQelObject::RemoveAttribute(const ZorQelAttrId& iId) {
+  if (!_Extras) return;
+  auto& attributes = _Extras->Attributes;
+  const auto found = std::ranges::find_if(attributes, [&](const auto* attribute) { return attribute->GetQelAttrId() == iId; });
+  if (found == attributes.end()) return;
+  ZorQelAttribute* const gone = *found;
+  attributes.erase(found);
+  gone->Release();
+}
+ZorQelAttribute* ZorIQelObject::GetAttribute(const ZorQelAttrId& iId) const {
+  if (_Extras)
+    for (ZorQelAttribute* attribute : _Extras->Attributes)
+      if (attribute->GetQelAttrId() == iId) return attribute;
+  return nullptr;
+}
+
+void ZorIQelObject::SetAttachedData(int iKey, void* iData) {
+  if (!_Extras) _Extras = std::make_unique<Extras>();
+  if (iData)
+    _Extras->Data[iKey] = iData;
+  else
+    _Extras->Data.erase(iKey);
+}
+void* ZorIQelObject::GetAttachedData(int iKey) const {
+  if (!_Extras) return nullptr;
+  const auto found = _Extras->Data.find(iKey);
+  return found == _Extras->Data.end() ? nullptr : found->second;
+}
+int ZorGiveUniqueAttributeKey() {
+  static std::atomic<int> last{0};
+  return ++last;
+}
+
+ZorGeometry::~ZorGeometry() { ForgetBoundingBox(); }
+
+const ZorMathBox& ZorGeometry::GetBoundingBox() const {
+  if (const ZorMathBox* const known = _Box.load(std::memory_order_acquire)) return *known;
+  auto made = std::make_unique<ZorMathBox>(ComputeBoundingBox());
+  ZorMathBox* standing = nullptr;
+  // Another reader may have been faster.
+  return _Box.compare_exchange_strong(standing, made.get()) ? *made.release() : *standing;
+}
+void ZorGeometry::ForgetBoundingBox() { delete _Box.exchange(nullptr); }
+int ZorGeometry::IsInfinite() const { return 0; }
