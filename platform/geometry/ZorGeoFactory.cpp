@@ -17,6 +17,7 @@
 #include <TColStd_HArray1OfReal.hxx>
 #include <TColgp_Array1OfVec.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
+#include <limits>
 #include <random>
 
 #include "engine/ZorEngineAccess.h"
@@ -38,37 +39,43 @@ ZorGeoFactory::ZorGeoFactory(double iResolution)
       _ModelSize(iResolution * SizeByResolution),
       _Tolerance(iResolution, AngleResolution, iResolution * SizeByResolution),
       _Extensions(this) {}
-ZorGeoFactory::~ZorGeoFactory() = default;
+ZorGeoFactory::~ZorGeoFactory() { Close(); }
 
 double ZorGeoFactory::GetResolution(int iKind) const { return iKind == 1 ? _Tolerance.Angle() : _Tolerance.Length(); }
 
 void ZorGeoFactory::Remove(ZorIQelObject* iObject, int iMode) {
-  // Looked up by address first: the object may be gone.
-  if (!iObject || !_Objects.contains(iObject) || !iObject->_InFactory) return;
-  iObject->_InFactory = false;
-  iObject->_TakesUsedAlong = iMode == 1;
-  iObject->Release();
+  if (_Objects.Contains(iObject)) iObject->LeaveFactory(iMode);
 }
 
 ZorIQelObject* ZorGeoFactory::FindObject(long iTag, int iType) const {
-  const auto found = iTag > 0 && iTag <= static_cast<long>(_LastTag) ? _ObjectsByTag.find(static_cast<std::uint32_t>(iTag))
-                                                                     : _ObjectsByTag.end();
-  return found == _ObjectsByTag.end() || (iType && !found->second->IsATypeOf(iType)) ? nullptr : found->second;
+  if (iTag <= 0 || iTag > std::numeric_limits<std::uint32_t>::max()) return nullptr;
+  ZorIQelObject* const found = _Objects.Find(static_cast<std::uint32_t>(iTag));
+  return found && (iType == 0 || found->IsATypeOf(iType)) ? found : nullptr;
+}
+
+void ZorGeoFactory::ChangeTag(ZorIQelObject* iObject, std::uint32_t iTag) {
+  _Objects.ChangeTag(iObject, std::exchange(iObject->_Tag, iTag), iTag);
+}
+
+void ZorGeoFactory::Close() {
+  _Extensions.Close();
+  // The newest first: what is built on others goes before them.
+  std::vector<std::uint32_t> tags = _Objects.GetTags();
+  for (auto tag = tags.rbegin(); tag != tags.rend(); ++tag)
+    if (ZorIQelObject* const object = _Objects.Find(*tag)) object->LeaveFactory(1);
+  // A caller still holds these, maybe in a journal. They go with their last reference.
+  for (const std::uint32_t tag : _Objects.GetTags()) {
+    ZorIQelObject* const object = _Objects.Find(tag);
+    _Objects.Leave(object, tag);
+    object->_Factory = nullptr;
+  }
 }
 
 ZorGeoFactory* ZorCreateQelContainer(double iResolution) { return new ZorGeoFactory(iResolution); }
 
 void ZorCloseQelContainer(ZorGeoFactory* iFactory) {
   if (!iFactory) return;
-  iFactory->_Extensions.Close();
-  // The newest first: what is built on others goes before them.
-  for (std::uint32_t tag = iFactory->_LastTag; tag > 0 && !iFactory->_ObjectsByTag.empty(); tag--)
-    if (const auto found = iFactory->_ObjectsByTag.find(tag); found != iFactory->_ObjectsByTag.end())
-      iFactory->Remove(found->second, 1);
-  // A caller still holds these, maybe in a journal. They go with their last reference.
-  for (const auto& [tag, object] : iFactory->_ObjectsByTag) object->_Factory = nullptr;
-  iFactory->_ObjectsByTag.clear();
-  iFactory->_Objects.clear();
+  iFactory->Close();
   iFactory->Release();
 }
 
@@ -216,12 +223,10 @@ ZorSurface* ZorGeoFactory::CreateEngineSurface(const ZorEngineRef& iSurface) {
   return new ZorSurface(this, iSurface, limits);
 }
 
-// One object under two names.
-ZorGeoFactoryProtected* ZorGeoFactoryProtected::GetFactoryProtectedInterface(ZorGeoFactory* iFactory) {
-  return reinterpret_cast<ZorGeoFactoryProtected*>(iFactory);
-}
+ZorGeoFactoryProtected* ZorGeoFactoryProtected::GetFactoryProtectedInterface(ZorGeoFactory* iFactory) { return iFactory; }
+ZorGeoFactory* ZorGeoFactoryProtected::GetFactory() { return static_cast<ZorGeoFactory*>(this); }
 ZorEdgeCurve* ZorGeoFactoryProtected::CreateSimCurve(ZorCurve* iCurve, const ZorCrvLimits* iLimits, short iOrientation) {
   ZorListVal<ZorEdgeCurveMember> members;
   members.Append({iCurve, iLimits ? *iLimits : iCurve->GetLimits(), iOrientation});
-  return reinterpret_cast<ZorGeoFactory*>(this)->CreateEdgeCurve(members, 0);
+  return GetFactory()->CreateEdgeCurve(members, 0);
 }

@@ -1,11 +1,10 @@
 #pragma once
 
 #include <memory>
-#include <unordered_map>
-#include <unordered_set>
 
 #include "geometry/ZorEdgeCurve.h"
 #include "geometry/ZorLaw.h"
+#include "geometry/ZorObjectTable.h"
 #include "geometry/ZorPoint.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathSetOfPointsND.h"
@@ -14,9 +13,23 @@
 class ZorBody;
 class ZorCldPolygon;
 
+// A factory seen by operators that build edge curves directly.
+class ZorPlatformAPI ZorGeoFactoryProtected {
+ public:
+  static ZorGeoFactoryProtected* GetFactoryProtectedInterface(ZorGeoFactory* iFactory);  // null without factory
+  ZorGeoFactory* GetFactory();
+  // An edge curve around one curve within the limits (null: its own). It runs with the curve, whatever the orientation.
+  ZorEdgeCurve* CreateSimCurve(ZorCurve* iCurve, const ZorCrvLimits* iLimits = nullptr, short iOrientation = 1);
+  ZorCldPolygon* CreateCldPolygon(void* iGenerator);  // empty; the generator makes no difference. See mesh/ZorCldPolygon.h
+
+ private:
+  friend class ZorGeoFactory;
+  ZorGeoFactoryProtected() = default;
+};
+
 // The container in which all objects of a model are made. Several live at once, each with its own resolution; two threads may
 // work in two of them, and several may read one.
-class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
+class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown, public ZorGeoFactoryProtected {
   ZorDeclareClass;
 
   ZorExtensions* GetExtensions() const override { return &_Extensions; }
@@ -26,10 +39,10 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
   std::uint64_t GetIdentity() const { return _Identity; }  // tells factories apart, also between processes
 
   // Mode 0 removes the object alone, mode 1 also what only it used. What something else still uses stays alive for it.
-  // Null, a stranger or an object that is already gone does no harm.
+  // Null, a stranger or an object that is already gone does no harm, as long as no new object has taken its address.
   void Remove(ZorIQelObject* iObject, int iMode);
   ZorIQelObject* FindObject(long iTag, int iType = 0) const;  // or null
-  int GetNumberOfObjects() const { return static_cast<int>(_Objects.size()); }
+  int GetNumberOfObjects() const { return _Objects.GetSize(); }
 
   ZorBody* CreateBody();
 
@@ -60,17 +73,18 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown {
   friend ZorPlatformAPI ZorGeoFactory* ZorCreateQelContainer(double iResolution);
   friend ZorPlatformAPI void ZorCloseQelContainer(ZorGeoFactory* iFactory);
   friend ZorPlatformAPI const ZorTolerance& ZorGetTolerance(const ZorGeoFactory* iFactory);
-  friend class ZorModelReader;  // gives recorded objects their recorded tags
+  friend class ZorModelReader;
   explicit ZorGeoFactory(double iResolution);
   ~ZorGeoFactory() override;
+  void Close();
+  // Recorded objects come back under their recorded tags, which the reader has reserved and found free.
+  void ReserveTags(std::uint32_t iHighest) { _Objects.ReserveTags(iHighest); }
+  void ChangeTag(ZorIQelObject* iObject, std::uint32_t iTag);
 
-  std::unordered_map<std::uint32_t, ZorIQelObject*> _ObjectsByTag;
-  std::unordered_set<const ZorIQelObject*> _Objects;
-  std::uint32_t _LastTag = 0;
+  ZorObjectTable _Objects;
   std::uint64_t _Identity;
   double _ModelSize;
   ZorTolerance _Tolerance;
-  bool _TakesUsedAlong = false;  // while an object removed with mode 1 dies
   mutable ZorExtensions _Extensions;
 };
 
@@ -84,12 +98,3 @@ using ZorTemporary = std::unique_ptr<T, ZorRemover>;
 ZorPlatformAPI ZorGeoFactory* ZorCreateQelContainer(double iResolution = 0.001);
 // Frees all in it, also extensions that hold the factory.
 ZorPlatformAPI void ZorCloseQelContainer(ZorGeoFactory* iFactory);
-
-// The same factory seen by operators that build edge curves directly.
-class ZorPlatformAPI ZorGeoFactoryProtected {
- public:
-  static ZorGeoFactoryProtected* GetFactoryProtectedInterface(ZorGeoFactory* iFactory);  // null without factory
-  // An edge curve around one curve within the limits (null: its own).
-  ZorEdgeCurve* CreateSimCurve(ZorCurve* iCurve, const ZorCrvLimits* iLimits = nullptr, short iOrientation = 1);
-  ZorCldPolygon* CreateCldPolygon(void* iGenerator);  // empty; the generator makes no difference. See mesh/ZorCldPolygon.h
-};

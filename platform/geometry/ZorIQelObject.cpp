@@ -15,46 +15,47 @@ struct ZorIQelObject::Extras {
   std::map<int, void*> Data;
 };
 
-ZorIQelObject::ZorIQelObject(ZorGeoFactory* iFactory) : _InFactory(true), _Factory(iFactory) {
-  _Tag = ++iFactory->_LastTag;
-  iFactory->_ObjectsByTag.emplace(_Tag, this);
-  iFactory->_Objects.insert(this);
-}
+// Whether the object that is dying on this thread takes along what only it used.
+static thread_local bool takesUsedAlong = false;
+
+ZorIQelObject::ZorIQelObject(ZorGeoFactory* iFactory)
+    : _Tag(iFactory->_Objects.Enter(this)), _InFactory(true), _Factory(iFactory) {}
 
 ZorIQelObject::~ZorIQelObject() {
   if (_Extras)
     for (ZorQelAttribute* attribute : _Extras->Attributes) attribute->Release();
-  if (!_Factory) return;
-  _Factory->_ObjectsByTag.erase(_Tag);
-  _Factory->_Objects.erase(this);
+  if (_Factory) _Factory->_Objects.Leave(this, _Tag);
 }
 
 ZorExtensions* ZorIQelObject::GetExtensions() const { return _Factory ? _Factory->GetExtensions() : nullptr; }
 
-// While an object dies that was removed with what only it uses, the ends of its uses remove those too.
 unsigned ZorIQelObject::Release() {
-  if (GetReferenceCount() != 1 || !_Factory) return ZorBaseUnknown::Release();
-  ZorGeoFactory* const factory = _Factory;
-  const bool before = std::exchange(factory->_TakesUsedAlong, _TakesUsedAlong);
+  // This may be the last reference, and the end of the uses that this object holds.
+  const bool before = std::exchange(takesUsedAlong, _TakesUsedAlong);
   const unsigned left = ZorBaseUnknown::Release();
-  factory->_TakesUsedAlong = before;
+  takesUsedAlong = before;
   return left;
 }
 
 void ZorIQelObject::BeginUse() {
-  _Uses++;
+  _Uses.fetch_add(1, std::memory_order_relaxed);
   AddRef();
 }
 void ZorIQelObject::EndUse() {
-  _Uses--;
-  if (_Uses == 0 && _InFactory && _Factory && _Factory->_TakesUsedAlong) _Factory->Remove(this, 1);
+  if (_Uses.fetch_sub(1, std::memory_order_acq_rel) == 1 && takesUsedAlong) LeaveFactory(1);
   Release();
+}
+
+// The factory lets go of it. Whoever still holds it keeps it alive, and its own things with it.
+void ZorIQelObject::LeaveFactory(int iMode) {
+  if (iMode == 1) _TakesUsedAlong = true;
+  if (std::exchange(_InFactory, false)) Release();
 }
 
 // A code is eight digits long; as many of them as its last one says tell the ancestors.
 int ZorIQelObject::IsATypeOf(int iType) const {
   const int own = GetTypeCode(), depth = iType & 0xF;
-  if (depth > (own & 0xF)) return 0;
+  if (depth < 1 || depth > (own & 0xF)) return 0;
   const int shift = 4 * (8 - depth);
   return own >> shift == iType >> shift;
 }
@@ -84,11 +85,12 @@ ZorQelAttribute* ZorIQelObject::GetAttribute(const ZorQelAttrId& iId) const {
 }
 
 void ZorIQelObject::SetAttachedData(int iKey, void* iData) {
-  if (!_Extras) _Extras = std::make_unique<Extras>();
-  if (iData)
+  if (iData) {
+    if (!_Extras) _Extras = std::make_unique<Extras>();
     _Extras->Data[iKey] = iData;
-  else
+  } else if (_Extras) {
     _Extras->Data.erase(iKey);
+  }
 }
 void* ZorIQelObject::GetAttachedData(int iKey) const {
   if (!_Extras) return nullptr;

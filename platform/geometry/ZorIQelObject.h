@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -62,18 +63,17 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
 
  private:
   friend class ZorGeoFactory;
-  friend class ZorModelReader;
-  friend ZorPlatformAPI void ZorCloseQelContainer(ZorGeoFactory* iFactory);
   template <class T>
   friend class ZorUse;
   void BeginUse();
   void EndUse();
+  void LeaveFactory(int iMode);
 
   struct Extras;  // attributes and attached data, rare
   std::uint32_t _Tag = 0;
-  std::uint32_t _Uses = 0;
-  bool _InFactory = false;       // the factory's own reference is still there
-  bool _TakesUsedAlong = false;  // removed with what only it uses
+  std::atomic<std::uint32_t> _Uses{0};  // readers of a model may make objects on demand that use this one
+  bool _InFactory = false;              // the factory's own reference is still there
+  bool _TakesUsedAlong = false;         // removed with what only it uses
   ZorGeoFactory* _Factory;
   std::unique_ptr<Extras> _Extras;
 };

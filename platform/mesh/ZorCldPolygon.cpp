@@ -212,5 +212,5 @@ int TesselateInCl(const ZorBody* iBody, const ZorTessSettings& iSettings, ZorCld
 }
 
 ZorCldPolygon* ZorGeoFactoryProtected::CreateCldPolygon(void*) {
-  return new ZorCldPolygon(reinterpret_cast<ZorGeoFactory*>(this));  // one object, see GetFactoryProtectedInterface
+  return new ZorCldPolygon(GetFactory());
 }

@@ -110,33 +110,5 @@ const TopoDS_Shape& ShapeOf(const ZorBody* x) {
 }
 TopoDS_Shape ZorGetShapeOfBody(const ZorBody* b) { return ShapeOf(b); }
 
-#include <Geom_TrimmedCurve.hxx>
-ZorEngineRef::ZorEngineRef(void* iTransient) : _Transient(iTransient) {
-  if (_Transient) static_cast<Standard_Transient*>(_Transient)->IncrementRefCounter();
-}
-ZorEngineRef::~ZorEngineRef() {
-  if (_Transient && static_cast<Standard_Transient*>(_Transient)->DecrementRefCounter() == 0) static_cast<Standard_Transient*>(_Transient)->Delete();
-}
-template <class T>
-static Handle(T) As(const ZorEngineRef& iRef) {
-  return Handle(T)::DownCast(Handle(Standard_Transient)(static_cast<Standard_Transient*>(iRef.Get())));
-}
-Handle(Geom_Curve) EngineCurveOf(const ZorCurve* iCurve) {
-  while (const auto* edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve)) iCurve = edgeCurve->GetReferenceCurve();
-  return iCurve ? As<Geom_Curve>(iCurve->GetEngineCurve()) : Handle(Geom_Curve)();
-}
-Handle(Geom2d_Curve) EnginePCurveOf(const ZorPCurve* iPCurve) { return As<Geom2d_Curve>(iPCurve->GetEnginePCurve()); }
-Handle(Geom_Surface) EngineSurfaceOf(const ZorSurface* iSurface) { return As<Geom_Surface>(iSurface->GetEngineSurface()); }
-
-void CallEngine(const char* iWhat, const std::function<void()>& iCall) {
-  try {
-    iCall();
-  } catch (const Standard_Failure& failure) {
-    const char* texts[] = {iWhat, failure.GetMessageString()};
-    auto* error = new TopologicalOperatorsInternalError(0x20018u, "TopOpIntAllGeo", "ZorTopologicalOperators");
-    error->SetParameters(2, texts);
-    error->Throw(__FILE__, __LINE__);
-  }
-}
 void ZorEngineShape::Forget() { delete static_cast<TopoDS_Shape*>(_Shape); _Shape = nullptr; }
 void* ZorEngineShape::Put(void* s) { if (!_Shape) _Shape = s; else delete static_cast<TopoDS_Shape*>(s); return _Shape; }

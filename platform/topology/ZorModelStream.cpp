@@ -413,7 +413,7 @@ void ZorModelReader::Read(ZorQelStream& ioStream) {
   ioStream.CloseReadStreamHeader();
 
   // What the factory makes on its way to an object gets tags of its own, so the recorded ones are given at the end.
-  for (const std::uint32_t tag : tags) _Factory->_LastTag = std::max(_Factory->_LastTag, tag);
+  if (!tags.empty()) _Factory->ReserveTags(*std::max_element(tags.begin(), tags.end()));
   std::vector<std::pair<ZorIQelObject*, std::uint32_t>> made;
   const auto makeAll = [&] {
     for (const std::uint32_t tag : tags) {
@@ -426,11 +426,7 @@ void ZorModelReader::Read(ZorQelStream& ioStream) {
   };
   try {
     CallEngine("making a recorded model", makeAll);
-    for (const auto& [object, tag] : made) {
-      _Factory->_ObjectsByTag.erase(object->_Tag);
-      object->_Tag = tag;
-      _Factory->_ObjectsByTag.emplace(tag, object);
-    }
+    for (const auto& [object, tag] : made) _Factory->ChangeTag(object, tag);
     AddSupports(numbers);
     if (!numbers.IsAtEnd()) ZorRefuseRecord("more numbers than objects");
   } catch (...) {
