@@ -31,9 +31,11 @@ struct FaceLine {
 struct SkinFace {
   TopoDS_Face Shape;
   std::vector<FaceLine> Lines;
+  std::vector<int> Straightened;        // edges whose curves on the surface are useless, see SkinMesher::Untangle
   std::vector<FaceMesher::Node> Nodes;  // of the border first
   std::vector<std::array<int, 3>> Triangles;
   std::vector<FaceMesher::Division> Divisions;
+  std::vector<std::array<int, 2>> Chords;
 };
 
 // All faces of a skin between common points along their edges. First every edge is divided for itself, then every face is meshed
@@ -52,7 +54,9 @@ class SkinMesher {
   void PartTwins();
   void PlacePoints(SkinEdge& ioEdge);
   bool MeshFace(SkinFace& ioFace) const;
+  void Untangle(SkinFace& ioFace);
   bool ApplyDivisions();
+  void PartChords();
   void SortPoints();
 
   MeshLimits _Limits;

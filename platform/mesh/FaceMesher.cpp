@@ -272,51 +272,67 @@ PlaneTriangulation::Point FaceMesher::ToGrid(const double (&iUnits)[2]) const {
   return {GridMargin + std::llround(iUnits[0] * _GridPerUnit), GridMargin + std::llround(iUnits[1] * _GridPerUnit)};
 }
 
-// Ends of edges that meet at a vertex become one node when they lie together. At a seam or a pole they lie far apart.
-int FaceMesher::AddBorderNode(const FaceBorderLine::Point& iPoint, double iReach, int iFirst) {
+int FaceMesher::AddBorderNode(const FaceBorderLine::Point& iPoint) {
   Node node;
   node.Vertex = iPoint.Vertex;
   std::copy_n(iPoint.Param, 2, node.Param);
   SetUnits(node);
-  for (std::size_t known = At(iFirst); known < _Nodes.size(); known++)
-    if (_Nodes[known].Vertex == iPoint.Vertex && SquareDistance(_Nodes[known].Units, node.Units) <= iReach * iReach)
-      return static_cast<int>(known);
   _Nodes.push_back(node);
   return static_cast<int>(_Nodes.size()) - 1;
 }
 
+// The node at which another line already came to this vertex. Two lines may miss each other by their tolerance; but at a seam or
+// a pole one vertex has several places far apart in the parameters, which must stay several nodes.
+int FaceMesher::FindBorderNode(const FaceBorderLine::Point& iPoint) const {
+  const ZorMathPoint& vertex = _Vertices[At(iPoint.Vertex)];
+  const auto missOf = [&](double u, double v) { return (_Surface.Point(u, v) - vertex).Norm(); };
+  int nearest = -1;
+  double least = 1e300;
+  for (std::size_t known = 0; known < _Nodes.size(); known++) {
+    const Node& node = _Nodes[known];
+    if (node.Vertex != iPoint.Vertex) continue;
+    const double square = SquareDistance(node.Param, iPoint.Param);
+    if (square >= least) continue;
+    const double u = (node.Param[0] + iPoint.Param[0]) / 2, v = (node.Param[1] + iPoint.Param[1]) / 2;
+    const double miss = missOf(node.Param[0], node.Param[1]) + missOf(iPoint.Param[0], iPoint.Param[1]);
+    if (square > 0 && missOf(u, v) > 2 * miss + LeastMiss) continue;
+    least = square;
+    nearest = static_cast<int>(known);
+  }
+  return nearest;
+}
+
 void FaceMesher::MakeBorder(const std::vector<FaceBorderLine>& iBorder) {
-  // Ends first: they are few, and only they are looked for again. An edge that the border runs twice is looked for whole.
-  std::vector<std::array<int, 2>> ends;
-  for (const FaceBorderLine& line : iBorder) {
-    std::array<int, 2> found;
-    for (const std::size_t end : {0, 1}) {
-      const FaceBorderLine::Point &point = end ? line.Points.back() : line.Points.front(),
-                                  &next = end ? line.Points[line.Points.size() - 2] : line.Points[1];
-      Node here, there;
-      std::copy_n(point.Param, 2, here.Param);
-      std::copy_n(next.Param, 2, there.Param);
-      SetUnits(here);
-      SetUnits(there);
-      found[end] = AddBorderNode(point, 0.25 * std::sqrt(SquareDistance(here.Units, there.Units)), 0);
-    }
-    ends.push_back(found);
+  // Both ends of a pole first: they are one point in space and two here.
+  std::vector<std::array<int, 2>> ends(iBorder.size());
+  for (std::size_t number = 0; number < iBorder.size(); number++) {
+    const FaceBorderLine& line = iBorder[number];
     if (line.Edge >= 0) continue;
-    const int axis = std::abs(line.Points.back().Param[0] - line.Points.front().Param[0]) >
-                             std::abs(line.Points.back().Param[1] - line.Points.front().Param[1])
-                         ? 0
-                         : 1;
-    for (const int node : found) _Nodes[At(node)].FreeAxis = axis;
+    ends[number] = {AddBorderNode(line.Points.front()), AddBorderNode(line.Points.back())};
+    const auto extent = [&](int axis) { return std::abs(line.Points.back().Param[axis] - line.Points.front().Param[axis]); };
+    for (const int node : ends[number]) _Nodes[At(node)].FreeAxis = extent(0) > extent(1) ? 0 : 1;
   }
   for (std::size_t number = 0; number < iBorder.size(); number++) {
     const FaceBorderLine& line = iBorder[number];
-    bool isAgain = false;
-    for (std::size_t earlier = 0; earlier < number; earlier++) isAgain |= line.Edge >= 0 && iBorder[earlier].Edge == line.Edge;
+    if (line.Edge < 0) continue;
+    for (const std::size_t end : {0, 1}) {
+      const FaceBorderLine::Point& point = end ? line.Points.back() : line.Points.front();
+      const int known = FindBorderNode(point);
+      ends[number][end] = known >= 0 ? known : AddBorderNode(point);
+    }
+  }
+  for (std::size_t number = 0; number < iBorder.size(); number++) {
+    const FaceBorderLine& line = iBorder[number];
+    // An edge that the border runs twice on one curve, into the face and back, has its points once.
+    const bool isAgain = line.Edge >= 0 && std::any_of(iBorder.begin(), iBorder.begin() + static_cast<std::ptrdiff_t>(number),
+                                                       [&](const FaceBorderLine& earlier) { return earlier.Edge == line.Edge; });
     int from = ends[number][0];
     for (std::size_t point = 1; point < line.Points.size(); point++) {
       int to = ends[number][1];
-      if (point + 1 < line.Points.size())
-        to = AddBorderNode(line.Points[point], isAgain ? 1e-3 : -1, isAgain ? 0 : static_cast<int>(_Nodes.size()));
+      if (point + 1 < line.Points.size()) {
+        to = isAgain ? FindBorderNode(line.Points[point]) : -1;
+        if (to < 0) to = AddBorderNode(line.Points[point]);
+      }
       _Pieces.push_back({from, to, line.Edge, static_cast<int>(point) - 1});
       from = to;
     }
@@ -373,11 +389,11 @@ void FaceMesher::InsertBorder() {
     for (std::size_t number = stride / 2; number < _Nodes.size(); number += stride) insert(number);
 }
 
-void FaceMesher::DivideBorder(int iFrom, int iTo) {
+void FaceMesher::DivideBorder(int iFrom, int iTo, bool iIsCrossing) {
   for (const Piece& piece : _Pieces)
     if (piece.Edge >= 0 && ((piece.From == iFrom && piece.To == iTo) || (piece.From == iTo && piece.To == iFrom) ||
                             (iFrom == iTo && (piece.From == iFrom || piece.To == iFrom))))
-      _Divisions.push_back({piece.Edge, piece.Number});
+      _Divisions.push_back({piece.Edge, piece.Number, iIsCrossing});
 }
 
 void FaceMesher::FixBorder() {
@@ -386,14 +402,14 @@ void FaceMesher::FixBorder() {
   for (const Piece& piece : _Pieces) {
     const int from = pointOf[At(piece.From)], to = pointOf[At(piece.To)];
     if (from == to || from < 0 || to < 0) {
-      if (piece.Edge >= 0) _Divisions.push_back({piece.Edge, piece.Number});
+      if (piece.Edge >= 0) _Divisions.push_back({piece.Edge, piece.Number, true});
       continue;
     }
     const auto [first, second] = _Plane->Fix(from, to);
     if (first < 0) continue;
     // Lines that cross are too coarse: the true ones don't.
-    if (piece.Edge >= 0) _Divisions.push_back({piece.Edge, piece.Number});
-    DivideBorder(_NodeOf[At(first)], _NodeOf[At(second)]);
+    if (piece.Edge >= 0) _Divisions.push_back({piece.Edge, piece.Number, true});
+    DivideBorder(_NodeOf[At(first)], _NodeOf[At(second)], true);
   }
 }
 
@@ -402,7 +418,7 @@ void FaceMesher::TestBorder() {
   if (_Surface.IsFlat()) return;
   for (const Piece& piece : _Pieces) {
     double sag;
-    if (piece.Edge >= 0 && Excess(piece.From, piece.To, sag) > 1) _Divisions.push_back({piece.Edge, piece.Number});
+    if (piece.Edge >= 0 && Excess(piece.From, piece.To, sag) > 1) _Divisions.push_back({piece.Edge, piece.Number, false});
   }
 }
 
@@ -524,7 +540,7 @@ void FaceMesher::Refine() {
       if (side < 0) continue;
       const int from = node[side], to = node[(side + 1) % 3];
       if (triangle.IsFixed[side]) {
-        DivideBorder(from, to);
+        DivideBorder(from, to, false);
         continue;
       }
       double middle[2];
@@ -536,16 +552,37 @@ void FaceMesher::Refine() {
   }
 }
 
+bool FaceMesher::IsAlongPole(const PlaneTriangulation::Triangle& iTriangle, int iSide) const {
+  const int vertex = _Nodes[At(_NodeOf[At(iTriangle.Vertex[iSide])])].Vertex;
+  return vertex >= 0 && vertex == _Nodes[At(_NodeOf[At(iTriangle.Vertex[(iSide + 1) % 3])])].Vertex;
+}
+
+// Triangles with two corners at one pole have no area and are left out: their neighbours on both sides meet.
 void FaceMesher::CollectTriangles() {
-  for (const PlaneTriangulation::Triangle& triangle : _Plane->GetTriangles()) {
+  const std::vector<PlaneTriangulation::Triangle>& all = _Plane->GetTriangles();
+  const auto poleSide = [&](const PlaneTriangulation::Triangle& triangle) {
+    for (int side = 0; side < 3; side++)
+      if (IsAlongPole(triangle, side)) return side;
+    return -1;
+  };
+  for (std::size_t number = 0; number < all.size(); number++) {
+    const PlaneTriangulation::Triangle& triangle = all[number];
     if (!triangle.IsInside) continue;
     std::array<int, 3> nodes;
     for (std::size_t corner = 0; corner < 3; corner++) nodes[corner] = _NodeOf[At(triangle.Vertex[corner])];
-    const auto isSame = [&](std::size_t first, std::size_t second) {
-      const int vertex = _Nodes[At(nodes[first])].Vertex;
-      return vertex >= 0 && vertex == _Nodes[At(nodes[second])].Vertex;
+    const auto addChord = [&](int side) {
+      const int from = nodes[At(side)], to = nodes[At((side + 1) % 3)];
+      if (At(from) < _BorderNodes && At(to) < _BorderNodes) _Chords.push_back({from, to});
     };
-    // Along a pole, triangles have no area; those on both sides of them meet.
-    if (!isSame(0, 1) && !isSame(1, 2) && !isSame(2, 0)) _Triangles.push_back(nodes);
+    const int omitted = poleSide(triangle);
+    if (omitted >= 0) {
+      if (!triangle.IsFixed[(omitted + 1) % 3] && !triangle.IsFixed[(omitted + 2) % 3]) addChord((omitted + 1) % 3);
+      continue;
+    }
+    _Triangles.push_back(nodes);
+    for (int side = 0; side < 3; side++) {
+      const int across = triangle.Neighbour[side];
+      if (!triangle.IsFixed[side] && At(across) > number && poleSide(all[At(across)]) < 0) addChord(side);
+    }
   }
 }

@@ -47,6 +47,7 @@ class FaceMesher {
   // A piece of a border line that has to be divided before the face can be meshed.
   struct Division {
     int Edge, Piece;
+    bool IsCrossing;  // it cuts another piece; else it is only too long
     auto operator<=>(const Division&) const = default;
   };
 
@@ -59,6 +60,8 @@ class FaceMesher {
   const std::vector<Node>& GetNodes() const { return _Nodes; }
   const std::vector<std::array<int, 3>>& GetTriangles() const { return _Triangles; }  // of nodes, counter-clockwise in (u, v)
   const std::vector<Division>& GetDivisions() const { return _Divisions; }
+  // Sides inside the face that join two points of its border, by nodes.
+  const std::vector<std::array<int, 2>>& GetChords() const { return _Chords; }
 
  private:
   struct Piece {
@@ -77,7 +80,8 @@ class FaceMesher {
   int CoarseningAt(int iDirection, double iParamAcross) const;
 
   void MakeBorder(const std::vector<FaceBorderLine>& iBorder);
-  int AddBorderNode(const FaceBorderLine::Point& iPoint, double iReach, int iFirst);
+  int AddBorderNode(const FaceBorderLine::Point& iPoint);
+  int FindBorderNode(const FaceBorderLine::Point& iPoint) const;
   void SettleOnSurface(Node& ioNode) const;
   void InsertBorder();
   void FixBorder();
@@ -87,11 +91,12 @@ class FaceMesher {
   void Refine();
   int AddInnerNode(const double (&iParam)[2], bool iKeepsAway);
   bool IsNearBorder(const double (&iUnits)[2], const PlaneTriangulation::Triangle& iTriangle) const;
-  void DivideBorder(int iFrom, int iTo);
+  void DivideBorder(int iFrom, int iTo, bool iIsCrossing);
   double Excess(int iFrom, int iTo, double& oSag) const;
   void FindMiddle(const Node& iFrom, const Node& iTo, double (&oParam)[2]) const;
   void SetUnits(Node& ioNode) const;
   PlaneTriangulation::Point ToGrid(const double (&iUnits)[2]) const;
+  bool IsAlongPole(const PlaneTriangulation::Triangle& iTriangle, int iSide) const;
   void CollectTriangles();
 
   const MeshSurface& _Surface;
@@ -108,5 +113,6 @@ class FaceMesher {
   std::vector<int> _NodeOf;  // of each point of the triangulation
   std::vector<Piece> _Pieces;
   std::vector<std::array<int, 3>> _Triangles;
+  std::vector<std::array<int, 2>> _Chords;
   std::vector<Division> _Divisions;
 };

@@ -36,6 +36,37 @@ bool RunAll(std::size_t iCount, const Call& iCall) {
   return isGood;
 }
 
+void Straighten(FaceBorderLine& ioLine) {
+  const FaceBorderLine::Point first = ioLine.Points.front(), last = ioLine.Points.back();
+  for (std::size_t place = 1; place + 1 < ioLine.Points.size(); place++)
+    for (int axis = 0; axis < 2; axis++)
+      ioLine.Points[place].Param[axis] = first.Param[axis] + (last.Param[axis] - first.Param[axis]) * static_cast<double>(place) /
+                                                                 static_cast<double>(ioLine.Points.size() - 1);
+}
+
+// Puts a new point into the middle of a side that two triangles of the face share.
+void HalveSide(SkinFace& ioFace, const std::array<int, 2>& iSide) {
+  FaceMesher::Node middle;
+  const FaceMesher::Node &from = ioFace.Nodes[At(iSide[0])], &to = ioFace.Nodes[At(iSide[1])];
+  for (int axis = 0; axis < 2; axis++)
+    middle.Param[axis] = from.FreeAxis == axis ? to.Param[axis]
+                         : to.FreeAxis == axis ? from.Param[axis]
+                                               : (from.Param[axis] + to.Param[axis]) / 2;
+  if (!EngineSurface(ioFace.Shape).PointAndNormal(middle.Param[0], middle.Param[1], middle.Point, middle.Normal)) return;
+  const auto number = static_cast<int>(ioFace.Nodes.size());
+  ioFace.Nodes.push_back(middle);
+  const std::size_t count = ioFace.Triangles.size();
+  for (std::size_t triangle = 0; triangle < count; triangle++)
+    for (std::size_t corner = 0; corner < 3; corner++) {
+      const std::array<int, 3> old = ioFace.Triangles[triangle];
+      const int start = old[corner], end = old[(corner + 1) % 3], third = old[(corner + 2) % 3];
+      if (!(start == iSide[0] && end == iSide[1]) && !(start == iSide[1] && end == iSide[0])) continue;
+      ioFace.Triangles[triangle] = {start, number, third};
+      ioFace.Triangles.push_back({number, end, third});
+      break;
+    }
+}
+
 }  // namespace
 
 SkinMesher::SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iEdges, const MeshLimits& iLimits)
@@ -142,13 +173,36 @@ bool SkinMesher::MeshFace(SkinFace& ioFace) const {
     const double edgeLow = edge.Params.front(), stretch = (high - low) / (edge.Params.back() - edgeLow);
     for (std::size_t place = 0; place < edge.Params.size(); place++)
       add(edge.PointAt(place), low + stretch * (edge.Params[place] - edgeLow));
+    if (std::find(ioFace.Straightened.begin(), ioFace.Straightened.end(), line.Edge) != ioFace.Straightened.end())
+      Straighten(points);
   }
   FaceMesher mesher(surface, _Limits, Points);
   if (border.empty() || !mesher.Run(border)) return false;
   ioFace.Nodes = mesher.GetNodes();
   ioFace.Triangles = mesher.GetTriangles();
   ioFace.Divisions = mesher.GetDivisions();
+  ioFace.Chords = mesher.GetChords();
   return true;
+}
+
+// Lines that still cross when they are fine do so truly: where surfaces touch, the engine's curves can wander by a tenth of a
+// millimetre. The least exact of them gets a straight line between its ends instead, for the triangulation alone.
+void SkinMesher::Untangle(SkinFace& ioFace) {
+  int worst = -1;
+  double tolerance = 0;
+  for (const FaceMesher::Division& division : ioFace.Divisions) {
+    if (!division.IsCrossing ||
+        std::find(ioFace.Straightened.begin(), ioFace.Straightened.end(), division.Edge) != ioFace.Straightened.end())
+      continue;
+    const SkinEdge& edge = Edges[At(division.Edge)];
+    if (BRep_Tool::Tolerance(edge.Shape) <= tolerance) continue;
+    tolerance = BRep_Tool::Tolerance(edge.Shape);
+    worst = division.Edge;
+  }
+  if (worst < 0) return;
+  ioFace.Straightened.push_back(worst);
+  ioFace.Divisions.clear();
+  Edges[At(worst)].IsChanged = true;
 }
 
 // Halves the pieces that faces complained about. False when one can't get any shorter.
@@ -159,7 +213,10 @@ bool SkinMesher::ApplyDivisions() {
     face.Divisions.clear();
   }
   std::sort(all.begin(), all.end());
-  all.erase(std::unique(all.begin(), all.end()), all.end());
+  const auto isSame = [](const FaceMesher::Division& first, const FaceMesher::Division& second) {
+    return first.Edge == second.Edge && first.Piece == second.Piece;
+  };
+  all.erase(std::unique(all.begin(), all.end(), isSame), all.end());
   // From the last piece down, so that the numbers of those to come stay right.
   for (auto division = all.rbegin(); division != all.rend(); ++division) {
     std::vector<double>& params = Edges[At(division->Edge)].Params;
@@ -169,6 +226,36 @@ bool SkinMesher::ApplyDivisions() {
     if (std::next(division) == all.rend() || std::next(division)->Edge != division->Edge) PlacePoints(Edges[At(division->Edge)]);
   }
   return true;
+}
+
+// Two faces may join the same two points of their borders by a side of their own, or one face two points that are neighbours on
+// an edge elsewhere. All but one of these sides get a point in the middle, so that no edge of the mesh has more than two
+// triangles.
+void SkinMesher::PartChords() {
+  struct Chord {
+    int Low, High, Face, Place;  // no face: a piece of an edge
+    auto operator<=>(const Chord&) const = default;
+  };
+  std::vector<Chord> chords;
+  const auto add = [&](int from, int to, int face, int place) {
+    chords.push_back({std::min(from, to), std::max(from, to), face, place});
+  };
+  for (std::size_t number = 0; number < Faces.size(); number++) {
+    const SkinFace& face = Faces[number];
+    for (std::size_t place = 0; place < face.Chords.size(); place++)
+      add(face.Nodes[At(face.Chords[place][0])].Vertex, face.Nodes[At(face.Chords[place][1])].Vertex, static_cast<int>(number),
+          static_cast<int>(place));
+  }
+  if (chords.empty()) return;
+  for (const SkinEdge& edge : Edges)
+    for (std::size_t place = 1; place < edge.Params.size(); place++) add(edge.PointAt(place - 1), edge.PointAt(place), -1, 0);
+  std::sort(chords.begin(), chords.end());
+  for (std::size_t place = 1; place < chords.size(); place++) {
+    const Chord &before = chords[place - 1], &chord = chords[place];
+    if (chord.Face < 0 || chord.Low != before.Low || chord.High != before.High) continue;
+    SkinFace& face = Faces[At(chord.Face)];
+    HalveSide(face, face.Chords[At(chord.Place)]);
+  }
 }
 
 // Puts the points back in the order of the edges, without those that divisions left behind.
@@ -202,9 +289,13 @@ bool SkinMesher::Run() {
     if (!RunAll(waiting.size(), [&](std::size_t number) { return MeshFace(*waiting[number]); })) return false;
     for (SkinEdge& edge : Edges) edge.IsChanged = false;
     if (std::all_of(Faces.begin(), Faces.end(), [](const SkinFace& face) { return face.Divisions.empty(); })) {
+      PartChords();
       if (round > 0) SortPoints();
       return true;
     }
+    constexpr int FineRounds = 5;
+    if (round >= FineRounds)
+      for (SkinFace& face : Faces) Untangle(face);
     if (!ApplyDivisions()) return false;
   }
   return false;
