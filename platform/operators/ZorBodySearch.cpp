@@ -8,15 +8,14 @@ namespace {
 
 constexpr double Tie = 1e-9;  // mm: places that are apart by less are equally near
 
-// An end of the edge that lies there within the resolution stands for the place.
-ZorCell* FindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint) {
+}  // namespace
+
+ZorCell* ZorFindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint) {
   const double resolution = iEdge->GetFactory()->GetResolution();
   for (ZorVertex* vertex : {iEdge->GetStartVertex(), iEdge->GetEndVertex()})
     if (vertex->GetMathPoint().DistanceTo(iPoint) <= resolution) return vertex;
   return iEdge;
 }
-
-}  // namespace
 
 ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound) {
   ZorBodyPlace place;
@@ -26,11 +25,11 @@ ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, do
     const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(edge);
     const ZorCurveMinimum nearest = feet->FindNearest(iPoint);
     const ZorMathPoint point = feet->EvalPoint(nearest.Param);
-    place = {nearest.Distance, point, FindCellOnEdge(edge, point), edge->GetEdgeCurve()->CreateParam(nearest.Param), {}, edge};
+    place = {nearest.Distance, point, ZorFindCellOnEdge(edge, point), edge->GetEdgeCurve()->CreateParam(nearest.Param), {}, edge};
   } else {
     auto* face = static_cast<ZorFace*>(iCell);
     const ZorFacePlace nearest = ZorFaceSearch::Of(face)->FindNearest(iPoint, iBound);
-    place = {nearest.Distance,  nearest.Point, nearest.Edge ? FindCellOnEdge(nearest.Edge, nearest.Point) : face,
+    place = {nearest.Distance,  nearest.Point, nearest.Edge ? ZorFindCellOnEdge(nearest.Edge, nearest.Point) : face,
              nearest.EdgeParam, nearest.Param, face};
   }
   return place.Distance <= iBound ? place : ZorBodyPlace();
@@ -75,6 +74,46 @@ ZorBodyPlace ZorFindNearestOnBody(const ZorBody* iBody, const ZorMathPoint& iPoi
 
 namespace {
 
+struct Foot {
+  ZorBodyPlace Place;
+  bool IsBeside;  // at an end or border beyond which the cell itself has none
+};
+
+std::vector<Foot> FindFeetOnFace(ZorFace* iFace, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+  std::vector<Foot> feet;
+  for (const ZorFacePlace& foot : ZorFaceSearch::Of(iFace)->FindFeet(iPoint, iDirection))
+    feet.push_back({{foot.Distance, foot.Point, foot.Edge ? ZorFindCellOnEdge(foot.Edge, foot.Point) : iFace, foot.EdgeParam,
+                     foot.Param, iFace},
+                    foot.IsBeside});
+  return feet;
+}
+
+std::vector<Foot> FindFeetOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+  const double resolution = iEdge->GetFactory()->GetResolution();
+  std::shared_ptr<ZorCurveFeet> search = iDirection ? nullptr : ZorFeetOfEdge(iEdge);
+  if (!search) {
+    const ZorCrvLimits limits = iEdge->GetLimits();
+    search = std::make_shared<ZorCurveFeet>(
+        iEdge->GetEdgeCurve(), ZorMathInterval{limits.GetLow().GetValue(), limits.GetHigh().GetValue()}, resolution, iDirection);
+  }
+  std::vector<ZorCurveMinimum> minima;
+  std::vector<ZorMathInterval> stretches;
+  search->FindMinima(iPoint, minima, stretches);
+  std::vector<Foot> feet;
+  for (const ZorCurveMinimum& minimum : minima) {
+    if (iDirection && (!minimum.IsFoot || minimum.Distance > resolution)) continue;  // the line passes by
+    const ZorMathPoint point = search->EvalPoint(minimum.Param);
+    const ZorCrvParam param = iEdge->GetEdgeCurve()->CreateParam(minimum.Param);
+    feet.push_back({{point.DistanceTo(iPoint), point, ZorFindCellOnEdge(iEdge, point), param, {}, iEdge}, !minimum.IsFoot});
+  }
+  return feet;
+}
+
+std::vector<Foot> FindFeet(ZorCell* iCell, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+  if (auto* face = dynamic_cast<ZorFace*>(iCell)) return FindFeetOnFace(face, iPoint, iDirection);
+  return FindFeetOnEdge(static_cast<ZorEdge*>(iCell), iPoint, iDirection);
+}
+
 // Collects feet, and those beside a cell until it is known whether the next cell goes on smoothly.
 class FeetOnBody {
  public:
@@ -88,12 +127,15 @@ class FeetOnBody {
 
   std::vector<ZorBodyPlace> Run() {
     for (ZorFace* face : _Table.Faces())
-      if (face->GetBoundingBox().DistanceTo(_Point) <= _MaxDistance) SearchFace(face);
+      if (face->GetBoundingBox().DistanceTo(_Point) <= _MaxDistance) Search(face);
     for (std::size_t i = 0; i < _Table.Edges().size(); i++)
       if (_Table.FacesOf(static_cast<int>(i)).empty() && _Table.Edges()[i]->GetBoundingBox().DistanceTo(_Point) <= _MaxDistance)
-        SearchEdge(_Table.Edges()[i]);
+        Search(_Table.Edges()[i]);
     for (const ZorBodyPlace& place : _Beside)
-      if (!IsKnown(place.Point, GapAt(place)) && GoesOnSmoothly(place)) _Feet.push_back(place);
+      if (!IsKnown(place.Point, GapAt(place)) && GoesOnSmoothly(place)) {
+        _Feet.push_back(place);
+        _Feet.back().IsOnSmoothEdge = true;
+      }
     return std::move(_Feet);
   }
 
@@ -108,43 +150,12 @@ class FeetOnBody {
     if (iPlace.Distance <= _MaxDistance && !IsKnown(iPlace.Point, _Resolution)) _Feet.push_back(iPlace);
   }
 
-  void SearchFace(ZorFace* iFace) {
-    for (const ZorFacePlace& foot : ZorFaceSearch::Of(iFace)->FindFeet(_Point, _Direction)) {
-      const ZorBodyPlace place{foot.Distance,  foot.Point, foot.Edge ? FindCellOnEdge(foot.Edge, foot.Point) : iFace,
-                               foot.EdgeParam, foot.Param, iFace};
+  void Search(ZorCell* iCell) {
+    for (const Foot& foot : FindFeet(iCell, _Point, _Direction)) {
       if (foot.IsBeside)
-        _Beside.push_back(place);
+        _Beside.push_back(foot.Place);
       else
-        Add(place);
-    }
-  }
-
-  void SearchEdge(ZorEdge* iEdge) {
-    std::shared_ptr<ZorCurveFeet> feet;
-    if (_Direction) {
-      const ZorCrvLimits limits = iEdge->GetLimits();
-      feet = std::make_shared<ZorCurveFeet>(iEdge->GetEdgeCurve(),
-                                            ZorMathInterval{limits.GetLow().GetValue(), limits.GetHigh().GetValue()}, _Resolution,
-                                            _Direction);
-    } else {
-      feet = ZorFeetOfEdge(iEdge);
-    }
-    std::vector<ZorCurveMinimum> minima;
-    std::vector<ZorMathInterval> stretches;
-    feet->FindMinima(_Point, minima, stretches);
-    for (const ZorCurveMinimum& minimum : minima) {
-      if (_Direction && minimum.Distance > _Resolution) continue;  // the line passes by
-      const ZorMathPoint point = feet->EvalPoint(minimum.Param);
-      const ZorBodyPlace place{point.DistanceTo(_Point),
-                               point,
-                               FindCellOnEdge(iEdge, point),
-                               iEdge->GetEdgeCurve()->CreateParam(minimum.Param),
-                               {},
-                               iEdge};
-      if (minimum.IsFoot)
-        Add(place);
-      else if (!_Direction)
-        _Beside.push_back(place);
+        Add(foot.Place);
     }
   }
 
@@ -180,4 +191,11 @@ class FeetOnBody {
 std::vector<ZorBodyPlace> ZorFindFeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, const ZorMathVector* iDirection,
                                             double iMaxDistance) {
   return FeetOnBody(iBody, iPoint, iDirection, iMaxDistance).Run();
+}
+
+std::vector<ZorBodyPlace> ZorFindFeetOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+  std::vector<ZorBodyPlace> places;
+  for (const Foot& foot : FindFeet(iCell, iPoint, iDirection))
+    if (!foot.IsBeside) places.push_back(foot.Place);
+  return places;
 }

@@ -8,9 +8,10 @@ struct ZorBodyPlace {
   double Distance = ZorMathInfinite;
   ZorMathPoint Point;
   ZorCell* Cell = nullptr;
-  ZorCrvParam CurveParam;      // on an edge or vertex of one: on that edge's curve
-  ZorSurParam SurfaceParam;    // on a face
-  ZorCell* Carrier = nullptr;  // the face, or edge that bounds none, whose geometry the foot was found on
+  ZorCrvParam CurveParam;       // on an edge or vertex of one: on that edge's curve
+  ZorSurParam SurfaceParam;     // on a face
+  ZorCell* Carrier = nullptr;   // the face, or edge that bounds none, whose geometry the foot was found on
+  bool IsOnSmoothEdge = false;  // a foot of neither cell there, only of the line between them
 };
 
 // The nearest point on the faces, edges and vertices of the body, also from inside a solid; none beyond the bound. Of several
@@ -23,3 +24,6 @@ ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, do
 // through the point meets.
 std::vector<ZorBodyPlace> ZorFindFeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, const ZorMathVector* iDirection,
                                             double iMaxDistance = ZorMathInfinite);
+std::vector<ZorBodyPlace> ZorFindFeetOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, const ZorMathVector* iDirection);
+// The end of the edge that lies there within the resolution, else the edge.
+ZorCell* ZorFindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint);

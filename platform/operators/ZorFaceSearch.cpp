@@ -269,18 +269,9 @@ std::vector<ZorFacePlace> ZorFaceSearch::FindFeet(const ZorMathPoint& iPoint, co
   return feet;
 }
 
-ZorSurParam ZorFaceSearch::FindFootFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart, const ZorMathVector* iDirection) {
-  if (!iDirection) return _Data->GetFeet().FindFrom(iPoint, iStart).Param;
-  _Data->GetFeet().FindHits(iPoint, *iDirection, _Data->Minima);
-  const ZorMathPoint start = _Data->Surface->EvalPoint(iStart);
-  ZorSurParam nearest = iStart;
-  double distance = ZorMathInfinite;
-  for (const ZorSurfaceMinimum& hit : _Data->Minima)
-    if (const double gap = _Data->Surface->EvalPoint(hit.Param).DistanceTo(start); gap < distance) {
-      distance = gap;
-      nearest = hit.Param;
-    }
-  return nearest;
+ZorSurfaceMinimum ZorFaceSearch::FindFootFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart,
+                                              const ZorMathVector* iDirection) {
+  return iDirection ? _Data->GetFeet().FindHitFrom(iPoint, *iDirection, iStart) : _Data->GetFeet().FindFrom(iPoint, iStart);
 }
 
 ZorSurParam ZorEvalOnFace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorFace* iFace) {

@@ -30,7 +30,8 @@ class ZorFaceSearch {
   // Feet on the surface that lie in the face or on its border; with a direction, where the line through the point meets it.
   std::vector<ZorFacePlace> FindFeet(const ZorMathPoint& iPoint, const ZorMathVector* iDirection = nullptr);
   // The foot next to a known one, whether in the face or not.
-  ZorSurParam FindFootFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart, const ZorMathVector* iDirection = nullptr);
+  ZorSurfaceMinimum FindFootFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart,
+                                 const ZorMathVector* iDirection = nullptr);
   ZorFacePlace FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
 
  private:

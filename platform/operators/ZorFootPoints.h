@@ -51,6 +51,8 @@ class ZorSurfaceFeet {
   ZorSurfaceMinimum FindFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart);
   // Where the line through the point meets the surface within the limits; distances along the line.
   void FindHits(const ZorMathPoint& iPoint, const ZorMathVector& iDirection, std::vector<ZorSurfaceMinimum>& oHits);
+  // The one next to the start; no foot when the way there ends at a limit or the line passes by.
+  ZorSurfaceMinimum FindHitFrom(const ZorMathPoint& iPoint, const ZorMathVector& iDirection, const ZorSurParam& iStart);
 
  private:
   struct Data;

@@ -1,24 +1,18 @@
 #include "operators/ZorHybProject.h"
 
-#include <Geom2dAPI_Interpolate.hxx>
-#include <Geom2d_BSplineCurve.hxx>
-#include <TColStd_HArray1OfReal.hxx>
-#include <TColgp_HArray1OfPnt2d.hxx>
 #include <algorithm>
 #include <cmath>
 
-#include "engine/ZorEngineAccess.h"
 #include "operators/ZorCurveToCanonic.h"
 #include "operators/ZorPlacement.h"
 #include "operators/ZorSpaceImage.h"
+#include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
 
-constexpr int LeastSamples = 32;
-constexpr int DeepestHalving = 20;
-constexpr int FewestFitPoints = 9;
-constexpr int MostFitPoints = 513;
+constexpr int StationCount = 24;
+constexpr int MostCellsBetweenStations = 100;
 
 struct Settings {
   ZorGeoFactory* Factory;
@@ -38,7 +32,9 @@ struct Projected {
   std::vector<Origin> Origins;
 };
 
-// Follows the feet of an edge's points over the support. Each connected run of feet is a trace.
+// Follows the feet of an edge's points over the support, from cell to cell. Each connected run of feet is a trace. All feet are
+// looked for at some stations; between them each one is followed by itself, forwards from the station where it is known, and
+// backwards from the first one that it is seen at.
 class EdgeTracer {
  public:
   struct Step {
@@ -48,84 +44,151 @@ class EdgeTracer {
   using Trace = std::vector<Step>;
 
   EdgeTracer(const ZorEdge* iEdge, const Settings& iSettings)
-      : _Settings(iSettings), _Feet(ZorFeetOfEdge(iEdge)), _Limits(iEdge->GetLimits()) {}
+      : _Settings(iSettings), _Table(iSettings.Support->GetTable()), _Feet(ZorFeetOfEdge(iEdge)), _Limits(iEdge->GetLimits()) {}
 
   std::vector<Trace> Run() {
     const double low = _Limits.GetLow().GetValue(), high = _Limits.GetHigh().GetValue();
-    Station before = Look(low);
-    for (std::size_t i = 0; i < before.Feet.size(); i++) Start(before, i);
-    for (int i = 1; i <= LeastSamples; i++) {
-      Station next = Look(i == LeastSamples ? high : low + (high - low) * i / LeastSamples);
-      Connect(before, next, 0);
-      before = std::move(next);
+    std::vector<Trace> ended, alive;
+    for (const ZorBodyPlace& foot : LookAt(low)) alive.push_back({{low, foot}});
+    double before = low;
+    for (int i = 1; i <= StationCount; i++) {
+      const double param = i == StationCount ? high : low + (high - low) * i / StationCount;
+      std::vector<ZorBodyPlace> feet = LookAt(param);
+      std::vector<Trace> next;
+      for (Trace& trace : alive) {
+        const bool arrives = Follow(trace, param);
+        (arrives ? next : ended).push_back(std::move(trace));
+        if (arrives) std::erase_if(feet, [&](const ZorBodyPlace& foot) { return IsSame(foot, next.back().back().Place); });
+      }
+      for (const ZorBodyPlace& foot : feet) {
+        Trace trace{{param, foot}};
+        Follow(trace, before);
+        std::reverse(trace.begin(), trace.end());
+        next.push_back(std::move(trace));
+      }
+      alive = std::move(next);
+      before = param;
     }
-    return std::move(_Traces);
+    ended.insert(ended.end(), alive.begin(), alive.end());
+    return ended;
   }
 
  private:
-  struct Station {
-    double Param;
-    ZorMathPoint Point;
-    std::vector<ZorBodyPlace> Feet;
-    std::vector<std::size_t> Traces;  // that of each foot
-  };
-  static constexpr std::size_t None = static_cast<std::size_t>(-1);
-
-  Station Look(double iParam) const {
-    const ZorMathPoint point = _Feet->EvalPoint(iParam);
-    return {iParam, point, ZorFindFeetOnBody(_Settings.Support, point, _Settings.Direction, _Settings.MaxDistance), {}};
+  std::vector<ZorBodyPlace> LookAt(double iParam) const {
+    std::vector<ZorBodyPlace> feet =
+        ZorFindFeetOnBody(_Settings.Support, _Feet->EvalPoint(iParam), _Settings.Direction, _Settings.MaxDistance);
+    std::erase_if(feet, [](const ZorBodyPlace& foot) { return foot.IsOnSmoothEdge; });  // traces pass over them
+    return feet;
   }
-  void Start(Station& ioStation, std::size_t iFoot) {
-    ioStation.Traces.resize(ioStation.Feet.size(), None);
-    ioStation.Traces[iFoot] = _Traces.size();
-    _Traces.push_back({{ioStation.Param, ioStation.Feet[iFoot]}});
+  bool IsSame(const ZorBodyPlace& iFirst, const ZorBodyPlace& iSecond) const {
+    return iFirst.Point.DistanceTo(iSecond.Point) <= _Settings.Resolution;
   }
 
-  static std::size_t FindNearest(const ZorBodyPlace& iFoot, const std::vector<ZorBodyPlace>& iOthers, double iBound) {
-    std::size_t nearest = None;
-    for (std::size_t i = 0; i < iOthers.size(); i++)
-      if (const double distance = iOthers[i].Point.DistanceTo(iFoot.Point); distance <= iBound) {
-        nearest = i;
-        iBound = distance;
+  // Goes on to the parameter; false when the trace ends on the way.
+  bool Follow(Trace& ioTrace, double iGoal) const {
+    for (int i = 0; i < MostCellsBetweenStations; i++) {
+      if (GoOn(ioTrace, iGoal)) return true;
+      double beyond = iGoal;
+      while (WayTo(ioTrace.back().Param, beyond) > _Settings.Resolution / 10) {
+        const double middle = (ioTrace.back().Param + beyond) / 2;
+        if (!GoOn(ioTrace, middle)) beyond = middle;
       }
-    return nearest;
+      if (!GoOn(ioTrace, beyond) && !CrossOver(ioTrace, iGoal)) return false;
+    }
+    return false;
+  }
+  double WayTo(double iFrom, double iTo) const { return _Feet->EvalPoint(iFrom).DistanceTo(_Feet->EvalPoint(iTo)); }
+
+  // On the same cell in one step, when two half steps lead to the same place; else it could be another sheet's.
+  bool GoOn(Trace& ioTrace, double iGoal) const {
+    const std::optional<ZorBodyPlace> direct = FollowOnCell(ioTrace.back(), iGoal);
+    if (!direct) return false;
+    const double middle = (ioTrace.back().Param + iGoal) / 2;
+    const std::optional<ZorBodyPlace> half = FollowOnCell(ioTrace.back(), middle);
+    if (!half) return false;
+    const std::optional<ZorBodyPlace> second = FollowOnCell({middle, *half}, iGoal);
+    if (!second || !IsSame(*second, *direct)) return false;
+    ioTrace.push_back({middle, *half});
+    ioTrace.push_back({iGoal, *direct});
+    return true;
   }
 
-  // Feet belong together when each is the other's nearest. Where one has no partner, or the way goes from cell to cell, the
-  // middle is looked at, until the place is known within the resolution.
-  void Connect(Station& ioFrom, Station& ioTo, int iDepth) {
-    const double way = ioFrom.Point.DistanceTo(ioTo.Point), bound = 10 * way + _Settings.Resolution;
-    std::vector<std::size_t> partners(ioFrom.Feet.size(), None);
-    std::size_t matched = 0;
-    bool staysOnCells = true;
-    for (std::size_t i = 0; i < ioFrom.Feet.size(); i++) {
-      const std::size_t partner = FindNearest(ioFrom.Feet[i], ioTo.Feet, bound);
-      if (partner == None || FindNearest(ioTo.Feet[partner], ioFrom.Feet, bound) != i) continue;
-      partners[i] = partner;
-      matched++;
-      staysOnCells &= ioFrom.Feet[i].Carrier == ioTo.Feet[partner].Carrier;
+  // The foot at the parameter that continues the step on the same cell.
+  std::optional<ZorBodyPlace> FollowOnCell(const Step& iFrom, double iParam) const {
+    const ZorMathPoint point = _Feet->EvalPoint(iParam);
+    const double farthest = 10 * point.DistanceTo(_Feet->EvalPoint(iFrom.Param)) + _Settings.Resolution;
+    ZorBodyPlace place;
+    if (auto* face = dynamic_cast<ZorFace*>(iFrom.Place.Carrier)) {
+      const std::shared_ptr<ZorFaceSearch> search = ZorFaceSearch::Of(face);
+      const ZorSurfaceMinimum foot = search->FindFootFrom(point, iFrom.Place.SurfaceParam, _Settings.Direction);
+      if (!foot.IsFoot) return {};
+      const ZorFacePosition position = search->FindPosition(foot.Param, _Settings.Resolution);
+      if (position.Side > 0) return {};
+      const ZorMathPoint onFace = face->GetSurface()->EvalPoint(foot.Param);
+      place = {foot.Distance,  onFace,     position.Edge ? ZorFindCellOnEdge(position.Edge, onFace) : face,
+               position.Param, foot.Param, face};
+    } else {
+      for (const ZorBodyPlace& foot : ZorFindFeetOnCell(iFrom.Place.Carrier, point, _Settings.Direction))
+        if (foot.Point.DistanceTo(iFrom.Place.Point) < place.Point.DistanceTo(iFrom.Place.Point) || !place.Cell) place = foot;
+      if (!place.Cell) return {};
     }
-    const bool isClear = staysOnCells && matched == ioFrom.Feet.size() && matched == ioTo.Feet.size();
-    if (!isClear && way > _Settings.Resolution / 10 && iDepth < DeepestHalving) {
-      Station middle = Look((ioFrom.Param + ioTo.Param) / 2);
-      Connect(ioFrom, middle, iDepth + 1);
-      Connect(middle, ioTo, iDepth + 1);
-      return;
+    if (place.Distance > _Settings.MaxDistance || place.Point.DistanceTo(iFrom.Place.Point) > farthest) return {};
+    return place;
+  }
+
+  // From the border of a cell to the next one. Above an edge that bends by less than the angular resolution there is a gap
+  // without feet: the trace goes on behind it.
+  bool CrossOver(Trace& ioTrace, double iGoal) const {
+    const Step last = ioTrace.back();
+    const double gap = 2 * last.Place.Distance * _Settings.Factory->GetResolution(1) + 2 * _Settings.Resolution;
+    const double way = WayTo(last.Param, iGoal);
+    for (double length = 2 * _Settings.Resolution; length <= std::min(gap, way); length *= 4) {
+      double param = last.Param + (iGoal - last.Param) * length / way;
+      for (ZorCell* next : FindNeighbours(last.Place)) {
+        std::optional<ZorBodyPlace> place = FollowOnCell({last.Param, PlaceOn(next, last.Place.Point)}, param);
+        if (!place || place->Point.DistanceTo(last.Place.Point) > 10 * length + gap) continue;
+        for (double before = last.Param; WayTo(before, param) > _Settings.Resolution / 10;) {  // back to the border
+          const double middle = (before + param) / 2;
+          if (const std::optional<ZorBodyPlace> nearer = FollowOnCell({param, *place}, middle)) {
+            place = nearer;
+            param = middle;
+          } else {
+            before = middle;
+          }
+        }
+        ioTrace.push_back({param, *place});
+        return true;
+      }
     }
-    ioTo.Traces.assign(ioTo.Feet.size(), None);
-    for (std::size_t i = 0; i < partners.size(); i++) {
-      if (partners[i] == None) continue;
-      ioTo.Traces[partners[i]] = ioFrom.Traces[i];
-      _Traces[ioFrom.Traces[i]].push_back({ioTo.Param, ioTo.Feet[partners[i]]});
+    return false;
+  }
+  static ZorBodyPlace PlaceOn(ZorCell* iCell, const ZorMathPoint& iPoint) {
+    ZorBodyPlace place = ZorFindNearestOnCell(iCell, iPoint);
+    place.Carrier = iCell;
+    return place;
+  }
+
+  // Other faces, or other edges of a wire, that the place lies on.
+  std::vector<ZorCell*> FindNeighbours(const ZorBodyPlace& iPlace) const {
+    std::vector<ZorCell*> neighbours;
+    const auto add = [&](ZorCell* iCell) {
+      if (iCell != iPlace.Carrier && iCell->GetBoundingBox().IsContaining(iPlace.Point, _Settings.Resolution) &&
+          ZorFindNearestOnCell(iCell, iPlace.Point, 2 * _Settings.Resolution).Cell)
+        neighbours.push_back(iCell);
+    };
+    if (dynamic_cast<ZorFace*>(iPlace.Carrier)) {
+      for (ZorFace* face : _Table.Faces()) add(face);
+    } else {
+      for (std::size_t i = 0; i < _Table.Edges().size(); i++)
+        if (_Table.FacesOf(static_cast<int>(i)).empty()) add(_Table.Edges()[i]);
     }
-    for (std::size_t i = 0; i < ioTo.Feet.size(); i++)
-      if (ioTo.Traces[i] == None) Start(ioTo, i);
+    return neighbours;
   }
 
   const Settings& _Settings;
+  const ZorBodyTable& _Table;
   std::shared_ptr<ZorCurveFeet> _Feet;
   ZorCrvLimits _Limits;
-  std::vector<Trace> _Traces;
 };
 
 // Makes edges of the traces of a wire, and wires of edges that meet.
@@ -156,37 +219,63 @@ class WireProjector {
     const auto sense = static_cast<short>(iOrientation * orientationOnCurve);
     for (std::size_t first = 0; first < iTrace.size();) {
       std::size_t last = first;
-      while (last + 1 < iTrace.size() && iTrace[last + 1].Place.Carrier == iTrace[first].Place.Carrier) last++;
-      // The step into the next cell is shorter than the resolution: both sides meet in its first point.
-      const std::size_t end = std::min(last + 1, iTrace.size() - 1);
+      while (last + 1 < iTrace.size() && iTrace[last + 1].Place.Carrier == iTrace[first].Place.Carrier &&
+             !IsPoleBetween(iTrace[last], iTrace[last + 1]))
+        last++;
       AddPiece(iEdge, sense,
-               {iTrace.begin() + static_cast<std::ptrdiff_t>(first), iTrace.begin() + static_cast<std::ptrdiff_t>(last) + 1},
-               iTrace[end].Place);
+               {iTrace.begin() + static_cast<std::ptrdiff_t>(first), iTrace.begin() + static_cast<std::ptrdiff_t>(last) + 1});
+      if (last + 1 < iTrace.size()) AddBridge(iEdge, sense, iTrace[last].Place, iTrace[last + 1].Place);
       first = last + 1;
     }
   }
 
-  void AddPiece(ZorEdge* iSource, short iSense, const EdgeTracer::Trace& iSteps, const ZorBodyPlace& iEnd) {
+  // At a pole of its surface a foot stands still while its parameters go anywhere: what comes and what leaves are two curves.
+  bool IsPoleBetween(const EdgeTracer::Step& iFrom, const EdgeTracer::Step& iTo) const {
+    const auto* face = dynamic_cast<const ZorFace*>(iFrom.Place.Carrier);
+    if (!face || iFrom.Place.Point.DistanceTo(iTo.Place.Point) > _Settings.Resolution / 10) return false;
+    const ZorSurLimits& limits = *face->GetLimits();
+    const ZorSurParam &from = iFrom.Place.SurfaceParam, &to = iTo.Place.SurfaceParam;
+    return std::abs(to.U - from.U) > 1e-3 * (limits.GetHigh().U - limits.GetLow().U) ||
+           std::abs(to.V - from.V) > 1e-3 * (limits.GetHigh().V - limits.GetLow().V);
+  }
+  // Of a step at a pole: the parameters that its neighbour leads to.
+  static void StraightenAtPole(ZorBodyPlace& ioPlace, const ZorBodyPlace& iNeighbour, double iTolerance) {
+    const ZorSurface* surface = static_cast<const ZorFace*>(ioPlace.Carrier)->GetSurface();
+    for (const ZorSurParam& param : {ZorSurParam{ioPlace.SurfaceParam.U, iNeighbour.SurfaceParam.V},
+                                     ZorSurParam{iNeighbour.SurfaceParam.U, ioPlace.SurfaceParam.V}})
+      if (surface->EvalPoint(param).DistanceTo(ioPlace.Point) <= iTolerance &&
+          iNeighbour.Point.DistanceTo(ioPlace.Point) > iTolerance) {
+        ioPlace.SurfaceParam = param;
+        return;
+      }
+  }
+
+  // Where the feet jump along an edge of the support, from one cell to the next, the edge itself is the way.
+  void AddBridge(ZorEdge* iSource, short iSense, const ZorBodyPlace& iFrom, const ZorBodyPlace& iTo) {
+    auto* face = dynamic_cast<ZorFace*>(iFrom.Carrier);
+    if (!face || iFrom.Point.DistanceTo(iTo.Point) <= _Settings.Resolution) return;
+    const ZorFacePlace middle = ZorFaceSearch::Of(face)->FindNearestOnBorder(iFrom.Point + (iTo.Point - iFrom.Point) / 2);
+    const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(middle.Edge);
+    ZorEdgeCurve* curve = middle.Edge->GetEdgeCurve();
+    AddEdge(
+        iSource, iSense, middle.Edge,
+        {curve, curve->CreateParam(feet->FindNearest(iFrom.Point).Param), curve->CreateParam(feet->FindNearest(iTo.Point).Param)},
+        iFrom, iTo, iFrom.Distance);
+  }
+
+  void AddPiece(ZorEdge* iSource, short iSense, EdgeTracer::Trace iSteps) {
     double length = 0, distance = ZorMathInfinite;
     for (std::size_t i = 1; i < iSteps.size(); i++) length += iSteps[i].Place.Point.DistanceTo(iSteps[i - 1].Place.Point);
     for (const EdgeTracer::Step& step : iSteps) distance = std::min(distance, step.Place.Distance);
     if (length <= _Settings.Resolution) return;
     ZorCell* carrier = iSteps.front().Place.Carrier;
     auto* face = dynamic_cast<ZorFace*>(carrier);
+    if (face) {
+      StraightenAtPole(iSteps.front().Place, iSteps[1].Place, _Settings.Resolution / 100);
+      StraightenAtPole(iSteps.back().Place, iSteps[iSteps.size() - 2].Place, _Settings.Resolution / 100);
+    }
     const Way way = face ? FitOnFace(iSource, face, iSteps) : FollowEdge(static_cast<ZorEdge*>(carrier), iSteps);
-    ZorVertex* start = GetVertex(iSteps.front().Place);
-    ZorVertex* end = GetVertex(iEnd);
-    ZorEdge* edge =
-        ZorTopBuilder(_Settings.Factory).CreateEdge(way.Curve, way.Start <= way.End ? 1 : -1, start, way.Start, end, way.End);
-    ZorLinkToSupport(edge, carrier, _Settings.Support, 1,
-                     face ? way.Curve->GetPCurve(face->GetSurface()) : carrier->GetGeometry());
-    _Pieces.push_back({edge, iSense, iSource, carrier, distance});
-  }
-
-  ZorVertex* GetVertex(const ZorBodyPlace& iPlace) {
-    for (ZorVertex* vertex : _Vertices)
-      if (vertex->GetMathPoint().DistanceTo(iPlace.Point) <= _Settings.Resolution) return vertex;
-    return _Vertices.emplace_back(ZorCreateVertexOn(_Settings.Factory, iPlace, _Settings.Support));
+    AddEdge(iSource, iSense, carrier, way, iSteps.front().Place, iSteps.back().Place, distance);
   }
 
   // A stretch of a curve in the sense in which the feet move.
@@ -194,6 +283,23 @@ class WireProjector {
     ZorEdgeCurve* Curve;
     ZorCrvParam Start, End;
   };
+
+  void AddEdge(ZorEdge* iSource, short iSense, ZorCell* iCarrier, const Way& iWay, const ZorBodyPlace& iStart,
+               const ZorBodyPlace& iEnd, double iDistance) {
+    ZorVertex *start = GetVertex(iStart), *end = GetVertex(iEnd);
+    ZorEdge* edge = ZorTopBuilder(_Settings.Factory)
+                        .CreateEdge(iWay.Curve, iWay.Start <= iWay.End ? 1 : -1, start, iWay.Start, end, iWay.End);
+    const auto* face = dynamic_cast<const ZorFace*>(iCarrier);
+    ZorLinkToSupport(edge, iCarrier, _Settings.Support, 1,
+                     face ? iWay.Curve->GetPCurve(face->GetSurface()) : iCarrier->GetGeometry());
+    _Pieces.push_back({edge, iSense, iSource, iCarrier, iDistance});
+  }
+
+  ZorVertex* GetVertex(const ZorBodyPlace& iPlace) {
+    for (ZorVertex* vertex : _Vertices)
+      if (vertex->GetMathPoint().DistanceTo(iPlace.Point) <= _Settings.Resolution) return vertex;
+    return _Vertices.emplace_back(ZorCreateVertexOn(_Settings.Factory, iPlace, _Settings.Support));
+  }
 
   static Way FollowEdge(ZorEdge* iEdge, const EdgeTracer::Trace& iSteps) {
     Way way{iEdge->GetEdgeCurve(), iSteps.front().Place.CurveParam, iSteps.back().Place.CurveParam};
@@ -225,48 +331,24 @@ class WireProjector {
             edgeCurve->Convert(pcurve->GetLimits().GetHigh(), edgeCurve)};
   }
 
-  // A curve of the surface through the feet, at the parameters of the source; points are added until it keeps close to the true
-  // feet between them.
+  // A curve of the surface through the feet, at the parameters of the source.
   ZorPCurve* FitPCurve(const ZorEdge* iSource, const ZorFace* iFace, const EdgeTracer::Trace& iSteps) const {
     const std::shared_ptr<ZorFaceSearch> search = ZorFaceSearch::Of(iFace);
     const std::shared_ptr<ZorCurveFeet> source = ZorFeetOfEdge(iSource);
-    ZorSurface* surface = iFace->GetSurface();
-    const double scaleU = surface->GetScaleU(), scaleV = surface->GetScaleV();
-    const double low = iSteps.front().Param, high = iSteps.back().Param;
     const auto footAt = [&](double iParam) {
-      const auto next = std::lower_bound(iSteps.begin(), iSteps.end(), iParam,
-                                         [](const EdgeTracer::Step& step, double param) { return step.Param < param; });
-      const EdgeTracer::Step& near = next == iSteps.end() ? iSteps.back() : *next;
-      if (near.Param == iParam) return near.Place.SurfaceParam;
-      return search->FindFootFrom(source->EvalPoint(iParam), near.Place.SurfaceParam, _Settings.Direction);
+      auto next = std::lower_bound(iSteps.begin(), iSteps.end(), iParam,
+                                   [](const EdgeTracer::Step& step, double param) { return step.Param < param; });
+      if (next == iSteps.end()) next = std::prev(next);
+      if (next->Param == iParam || next == iSteps.begin()) return next->Place.SurfaceParam;
+      const EdgeTracer::Step& before = *std::prev(next);
+      const double ratio = (iParam - before.Param) / (next->Param - before.Param);
+      const ZorSurParam &from = before.Place.SurfaceParam, &to = next->Place.SurfaceParam;
+      return search
+          ->FindFootFrom(source->EvalPoint(iParam), {from.U + ratio * (to.U - from.U), from.V + ratio * (to.V - from.V)},
+                         _Settings.Direction)
+          .Param;
     };
-
-    Handle(Geom2d_Curve) fitted;
-    CallEngine("projected curve", [&] {
-      for (int count = FewestFitPoints;; count = 2 * count - 1) {
-        const Handle(TColgp_HArray1OfPnt2d) points = new TColgp_HArray1OfPnt2d(1, count);
-        const Handle(TColStd_HArray1OfReal) params = new TColStd_HArray1OfReal(1, count);
-        for (int i = 1; i <= count; i++) {
-          params->SetValue(i, low + (high - low) * (i - 1) / (count - 1));
-          const ZorSurParam foot = footAt(params->Value(i));
-          points->SetValue(i, gp_Pnt2d(foot.U / scaleU, foot.V / scaleV));
-        }
-        Geom2dAPI_Interpolate interpolation(points, params, false, 1e-12);
-        interpolation.Perform();
-        if (!interpolation.IsDone())
-          ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators");
-        fitted = interpolation.Curve();
-        double worst = 0;
-        for (int i = 1; i < count; i++) {
-          const double middle = (params->Value(i) + params->Value(i + 1)) / 2;
-          const gp_Pnt2d place = fitted->Value(middle);
-          const ZorMathPoint onCurve = surface->EvalPoint({place.X() * scaleU, place.Y() * scaleV});
-          worst = std::max(worst, surface->EvalPoint(footAt(middle)).DistanceTo(onCurve));
-        }
-        if (worst <= _Settings.Resolution / 50 || count >= MostFitPoints) break;
-      }
-    });
-    return _Settings.Factory->CreateEnginePCurve(MakeEngineRef(fitted), surface, {low, high});
+    return ZorFitPCurve(iFace->GetSurface(), {iSteps.front().Param, iSteps.back().Param}, footAt);
   }
 
   std::vector<Projected> MakeDomains() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "topology/ZorCell.h"
 
 // An edge curve over the curve: itself when it is one already, else a new one. A p-curve gets its image in space as the reference
@@ -10,3 +12,7 @@ ZorEdgeCurve* ZorMakeEdgeCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const 
 // The curve on the surface that runs with the edge curve at the same parameters. An edge curve that has none there yet gets it as
 // a further member. Null when the curve does not lie on the surface within the tolerance.
 ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance);
+
+// A curve of the surface through the places that the function gives for its parameters, very close to all between them.
+ZorPCurve* ZorFitPCurve(ZorSurface* iSurface, const ZorMathInterval& iLimits,
+                        const std::function<ZorSurParam(double iParam)>& iEvaluate);

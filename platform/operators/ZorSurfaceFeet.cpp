@@ -17,6 +17,8 @@ namespace {
 constexpr double TurnOfStep = ZorPI / 9;  // a step of the grid turns the tangent by less
 constexpr int MostSteps = 18;             // between two knots
 constexpr int ManyKnots = 24;             // from here on the knots alone are close enough
+constexpr double NearPole = 0.01;         // one direction is shorter than the other by more
+constexpr double Boundless = 10;          // times the longest step
 constexpr double Still = 1e-10;           // mm: a step as short as this ends a descent
 
 // One direction of the parameter plane.
@@ -100,6 +102,7 @@ struct ZorSurfaceFeet::Data {
   std::size_t At(std::size_t iColumn, std::size_t iRow) const { return iColumn * V.Nodes.size() + iRow; }
   double BoundCell(const gp_Pnt& iPoint, std::size_t iColumn, std::size_t iRow) const;
   void SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorSurfaceMinimum>& oMinima);
+  void TurnAtPole(const gp_Pnt& iPoint, double& ioU, double& ioV) const;
   // From a place down to the minimum. With a home it gives up when the way leads out of it: the minimum is another cell's.
   ZorSurfaceMinimum Descend(const gp_Pnt& iPoint, double iU, double iV, const Home* iHome = nullptr) const;
 };
@@ -164,6 +167,32 @@ void ZorSurfaceFeet::FindHits(const ZorMathPoint& iPoint, const ZorMathVector& i
   std::sort(oHits.begin(), oHits.end(), [](const ZorSurfaceMinimum& first, const ZorSurfaceMinimum& second) {
     return std::pair(first.Param.U, first.Param.V) < std::pair(second.Param.U, second.Param.V);
   });
+}
+
+ZorSurfaceMinimum ZorSurfaceFeet::FindHitFrom(const ZorMathPoint& iPoint, const ZorMathVector& iDirection,
+                                              const ZorSurParam& iStart) {
+  const gp_Pnt point = ToEngine(iPoint);
+  const gp_Dir direction(ToEngine(iDirection));
+  double u = _Data->U.Confine(iStart.U / _Data->ScaleU), v = _Data->V.Confine(iStart.V / _Data->ScaleV);
+  gp_Vec across;
+  for (int i = 0; i < 30; i++) {  // Newton's steps in the plane across the line
+    gp_Pnt place;
+    gp_Vec alongU, alongV;
+    _Data->Surface.D1(u, v, place, alongU, alongV);
+    across = gp_Vec(point, place).Crossed(direction);
+    const gp_Vec acrossU = alongU.Crossed(direction), acrossV = alongV.Crossed(direction);
+    const double uu = acrossU.SquareMagnitude(), vv = acrossV.SquareMagnitude(), uv = acrossU.Dot(acrossV);
+    const double determinant = uu * vv - uv * uv;
+    if (determinant <= 1e-18 * uu * vv) break;
+    const double slopeU = across.Dot(acrossU), slopeV = across.Dot(acrossV);
+    const double nextU = _Data->U.Confine(u + (uv * slopeV - vv * slopeU) / determinant),
+                 nextV = _Data->V.Confine(v + (uv * slopeU - uu * slopeV) / determinant);
+    const bool isStill = std::abs(nextU - u) * alongU.Magnitude() + std::abs(nextV - v) * alongV.Magnitude() < Still;
+    u = nextU;
+    v = nextV;
+    if (isStill) break;
+  }
+  return _Data->MakeMinimum(point, u, v, across.Magnitude() <= _Data->Resolution);
 }
 
 ZorSurfaceMinimum ZorSurfaceFeet::Data::SearchPlane(const gp_Pnt& iPoint) const {
@@ -330,12 +359,36 @@ void ZorSurfaceFeet::Data::SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, s
   });
 }
 
+// Near a place where the surface shrinks to a point one parameter may be anything, and its slope tells little: take the one along
+// which the way down is steepest.
+void ZorSurfaceFeet::Data::TurnAtPole(const gp_Pnt& iPoint, double& ioU, double& ioV) const {
+  constexpr int directions = 32;
+  gp_Pnt place;
+  gp_Vec alongU, alongV;
+  Surface.D1(ioU, ioV, place, alongU, alongV);
+  const double extentU = alongU.Magnitude() * (U.High - U.Low), extentV = alongV.Magnitude() * (V.High - V.Low);
+  const bool isPoleInV = extentU < NearPole * extentV;
+  if (!isPoleInV && extentV >= NearPole * extentU) return;
+  const Range &turned = isPoleInV ? U : V, &other = isPoleInV ? V : U;
+  const double inwards = (isPoleInV ? ioV : ioU) * 2 < other.Low + other.High ? 1 : -1;
+  double steepest = 0;
+  for (int i = 0; i <= directions; i++) {
+    const double param = turned.Low + (turned.High - turned.Low) * i / directions;
+    Surface.D1(isPoleInV ? param : ioU, isPoleInV ? ioV : param, place, alongU, alongV);
+    const double slope = inwards * gp_Vec(iPoint, place).Dot(isPoleInV ? alongV : alongU);
+    if (slope >= steepest) continue;
+    steepest = slope;
+    (isPoleInV ? ioU : ioV) = param;
+  }
+}
+
 // Newton's steps on the square distance, which never climb and never leave the limits. Where the distance is not convex, or the
 // surface shrinks to a point, the steps are those of the tangent plane.
 ZorSurfaceMinimum ZorSurfaceFeet::Data::Descend(const gp_Pnt& iPoint, double iU, double iV, const Home* iHome) const {
   const double longestU = 2 * (U.High - U.Low) / static_cast<double>(U.Nodes.size()),
                longestV = 2 * (V.High - V.Low) / static_cast<double>(V.Nodes.size());
   double u = iU, v = iV;
+  TurnAtPole(iPoint, u, v);
   bool isLevel = true;
   for (int i = 0; i < 60; i++) {
     gp_Pnt place;
@@ -369,8 +422,13 @@ ZorSurfaceMinimum ZorSurfaceFeet::Data::Descend(const gp_Pnt& iPoint, double iU,
       stepV = (uv * slopeU - uu * slopeV) / determinant;
     }
     const double tooLong = std::max({1.0, std::abs(stepU) / longestU, std::abs(stepV) / longestV});
-    stepU /= tooLong;
-    stepV /= tooLong;
+    if (tooLong < Boundless) {
+      stepU /= tooLong;
+      stepV /= tooLong;
+    } else {  // near a pole one of them is boundless, and must not hold up the other
+      stepU = isFixedU ? 0 : std::clamp(-slopeU / uu, -longestU, longestU);
+      stepV = isFixedV ? 0 : std::clamp(-slopeV / vv, -longestV, longestV);
+    }
 
     const double distance = offset.SquareMagnitude();
     double nextU = u, nextV = v;
