@@ -398,8 +398,7 @@ ZorSurfaceMinimum ZorSurfaceFeet::Data::Descend(const gp_Pnt& iPoint, double iU,
     const double slopeU = offset.Dot(alongU), slopeV = offset.Dot(alongV);
     const bool isFixedU = !U.IsClosed && ((u <= U.Low && slopeU > 0) || (u >= U.High && slopeU < 0));
     const bool isFixedV = !V.IsClosed && ((v <= V.Low && slopeV > 0) || (v >= V.High && slopeV < 0));
-    isLevel = (!isFixedU || std::abs(slopeU) <= Resolution * alongU.Magnitude()) &&
-              (!isFixedV || std::abs(slopeV) <= Resolution * alongV.Magnitude());
+    isLevel = std::abs(slopeU) <= Resolution * alongU.Magnitude() && std::abs(slopeV) <= Resolution * alongV.Magnitude();
 
     const double squareU = alongU.SquareMagnitude(), squareV = alongV.SquareMagnitude(), mixed = alongU.Dot(alongV);
     double uu = squareU + offset.Dot(bendU), vv = squareV + offset.Dot(bendV), uv = mixed + offset.Dot(twist);
