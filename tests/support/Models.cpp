@@ -9,6 +9,16 @@
 #include <cstdlib>
 #include <filesystem>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+// The engine's translator never frees its tables.
+using TranslatorScope = __lsan::ScopedDisabler;
+#else
+struct TranslatorScope {
+  ~TranslatorScope() {}
+};
+#endif
+
 const std::vector<PartModel>& PartModels() {
   static const std::vector<PartModel> models = {
       {"part-1", 113, 314, 202, 1.46431e7, 807327, {-400, -225, 0}, {400, 225, 150}},
@@ -28,6 +38,7 @@ TopoDS_Shape ReadPart(const std::string& iName) {
 static void SilenceTranslator() { Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_PrinterOStream)); }
 
 TopoDS_Shape ReadStepFile(const std::string& iPath) {
+  const TranslatorScope scope;
   SilenceTranslator();
   STEPControl_Reader reader;
   if (reader.ReadFile(iPath.c_str()) != IFSelect_RetDone) return {};
@@ -36,6 +47,7 @@ TopoDS_Shape ReadStepFile(const std::string& iPath) {
 }
 
 bool WriteStepFile(const TopoDS_Shape& iShape, const std::string& iPath) {
+  const TranslatorScope scope;
   SilenceTranslator();
   STEPControl_Writer writer;
   return writer.Transfer(iShape, STEPControl_AsIs) == IFSelect_RetDone && writer.Write(iPath.c_str()) == IFSelect_RetDone;
