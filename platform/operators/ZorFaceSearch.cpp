@@ -29,19 +29,27 @@ struct BorderEdge {
 };
 
 // What the calling thread has made ready lately. The engine's shape of a cell is renewed whenever something about the cell has
-// changed: while it is the same one, so is the cell.
-template <class Search, class Cell, class Make>
-std::shared_ptr<Search> KeepSearch(const Cell* iCell, const Make& iMake) {
+// changed: while it is the same one, so is the cell. Cells are known by their factory and tag, which are never given again.
+template <class Search, class Make>
+std::shared_ptr<Search> KeepSearch(const ZorCell* iCell, const Make& iMake) {
   struct Kept {
+    std::uint64_t Factory = 0;
     Handle(TopoDS_TShape) Shape;
     std::shared_ptr<Search> Made;
   };
-  thread_local std::unordered_map<const Cell*, Kept> kept;
+  thread_local std::unordered_multimap<std::uint32_t, Kept> kept;
+  const std::uint64_t factory = iCell->GetFactory()->GetIdentity();
   const Handle(TopoDS_TShape)& shape = ShapeOf(iCell).TShape();
-  if (const auto found = kept.find(iCell); found != kept.end() && found->second.Shape == shape) return found->second.Made;
-  if (kept.size() >= MostKeptCells) kept.clear();
+  const auto [first, last] = kept.equal_range(iCell->GetPersistentTag());
+  const auto known = std::find_if(first, last, [&](const auto& entry) { return entry.second.Factory == factory; });
+  if (known != last) {
+    if (known->second.Shape == shape) return known->second.Made;
+    kept.erase(known);
+  } else if (kept.size() >= MostKeptCells) {
+    kept.clear();
+  }
   const std::shared_ptr<Search> made = iMake();
-  kept[iCell] = {shape, made};
+  kept.emplace(iCell->GetPersistentTag(), Kept{factory, shape, made});
   return made;
 }
 
