@@ -15,14 +15,14 @@ namespace {
 constexpr int LeastSteps = 6;             // between two knots
 constexpr int MostSteps = 24;             // for a whole turn between two knots
 constexpr double TurnOfStep = ZorPI / 9;  // a step turns the tangent by less
-constexpr double JustInside = 1e-10;      // of a section: far enough from a kink to see this side's tangent
+constexpr double JustInside = 1e-10;      // of a smooth run: far enough from a kink to see this side's tangent
 
 // A place on the curve, made ready: with a point P, the slope of the square distance is 2 (Point - P) . First.
 struct Sample {
   double Param;
   gp_Pnt Point;
   gp_Vec First, Second;
-  bool StartsSection;  // after a kink; the sample before it is the same place seen from the other side
+  bool FollowsKink;  // after a kink; the sample before it is the same place seen from the other side
 
   double Slope(const gp_Pnt& iPoint) const { return gp_Vec(iPoint, Point).Dot(First); }
   double Bend(const gp_Pnt& iPoint) const { return First.SquareMagnitude() + gp_Vec(iPoint, Point).Dot(Second); }
@@ -71,7 +71,7 @@ struct ZorCurveFeet::Data {
     return sample;
   }
   void TakeSamples();
-  void AddSection(double iLow, double iHigh);
+  void AddSmoothRun(double iLow, double iHigh);
   double FindRoot(const gp_Pnt& iPoint, const Sample& iBelow, const Sample& iAbove) const;
   std::optional<Sample> FindTurn(const gp_Pnt& iPoint, const Sample& iFrom, const Sample& iTo) const;
   void AddMinimum(const gp_Pnt& iPoint, double iParam, bool iIsFoot, std::vector<ZorCurveMinimum>& ioMinima) const;
@@ -164,20 +164,20 @@ void ZorCurveFeet::Data::TakeSamples() {
   const int count = Curve->NbIntervals(GeomAbs_C1);
   TColStd_Array1OfReal kinks(1, count + 1);
   Curve->Intervals(kinks, GeomAbs_C1);
-  for (int i = 1; i <= count; i++) AddSection(kinks(i), kinks(i + 1));
+  for (int i = 1; i <= count; i++) AddSmoothRun(kinks(i), kinks(i + 1));
   IsClosed = Samples.front().Point.Distance(Samples.back().Point) <= Resolution;
 }
 
 // Samples stand on every knot and between them as close as the curve turns, so that the slope changes sign once from one to the
 // next but for a few cases that `FindTurn` sees.
-void ZorCurveFeet::Data::AddSection(double iLow, double iHigh) {
+void ZorCurveFeet::Data::AddSmoothRun(double iLow, double iHigh) {
   const double nudge = (iHigh - iLow) * JustInside;
-  const Handle(Adaptor3d_Curve) section = Curve->Trim(iLow, iHigh, 0);
-  const int count = section->NbIntervals(GeomAbs_C3);
+  const Handle(Adaptor3d_Curve) run = Curve->Trim(iLow, iHigh, 0);
+  const int count = run->NbIntervals(GeomAbs_C3);
   TColStd_Array1OfReal knots(1, count + 1);
-  section->Intervals(knots, GeomAbs_C3);
+  run->Intervals(knots, GeomAbs_C3);
   Samples.push_back(Evaluate(iLow + nudge));
-  Samples.back().StartsSection = true;
+  Samples.back().FollowsKink = true;
   for (int i = 1; i <= count; i++) {
     const double from = knots(i), length = knots(i + 1) - from;
     double turn = 0;
@@ -262,7 +262,7 @@ void ZorCurveFeet::Data::SearchSamples(const gp_Pnt& iPoint, std::vector<ZorCurv
     if (i == 0) continue;
     const Sample& before = Samples[i - 1];
     const double slopeBefore = before.Slope(iPoint), slope = sample.Slope(iPoint);
-    if (sample.StartsSection) {
+    if (sample.FollowsKink) {
       if (slopeBefore <= 0 && slope >= 0) AddMinimum(iPoint, before.Param, true, oMinima);
     } else if (slopeBefore <= 0 && slope > 0) {
       AddMinimum(iPoint, FindRoot(iPoint, before, sample), true, oMinima);

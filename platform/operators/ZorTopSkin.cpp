@@ -70,19 +70,14 @@ class SkinBuilder {
     return _Factory->CreateEnginePCurve(MakeEngineRef(new Geom2d_Line(origin, way)), _Surface, {iSide.Low, iSide.High});
   }
 
-  Side PlaceSide(std::size_t iColumn, std::size_t iRow, bool iIsAlongU) const {
-    return iIsAlongU ? Side{_V[iRow], _U[iColumn], _U[iColumn + 1], true} : Side{_U[iColumn], _V[iRow], _V[iRow + 1], false};
-  }
-  // The last line of a closed direction is the first one again, a whole turn away.
-  bool IsFirstAgain(std::size_t iColumn, std::size_t iRow, bool iIsAlongU) const {
-    return iIsAlongU ? _IsClosedV && iRow + 1 == _V.size() : _IsClosedU && iColumn + 1 == _U.size();
-  }
-  // Null where the side shrinks to a point.
+  // Null where the side shrinks to a point. The last line of a closed direction is the first one again.
   ZorEdge* GetSide(std::size_t iColumn, std::size_t iRow, bool iIsAlongU) {
-    if (IsFirstAgain(iColumn, iRow, iIsAlongU)) (iIsAlongU ? iRow : iColumn) = 0;
+    if (iIsAlongU && _IsClosedV && iRow + 1 == _V.size()) iRow = 0;
+    if (!iIsAlongU && _IsClosedU && iColumn + 1 == _U.size()) iColumn = 0;
     ZorEdge*& edge = _Sides[iIsAlongU ? 1 : 0][iColumn][iRow];
     if (edge) return edge;
-    const Side side = PlaceSide(iColumn, iRow, iIsAlongU);
+    const Side side =
+        iIsAlongU ? Side{_V[iRow], _U[iColumn], _U[iColumn + 1], true} : Side{_U[iColumn], _V[iRow], _V[iRow + 1], false};
     if (IsPoint(side)) return nullptr;
 
     // A curve of constant u or v has the other parameter as its own: the members of the edge curve run together.
@@ -91,8 +86,14 @@ class SkinBuilder {
     ZorListVal<ZorEdgeCurveMember> members;
     ZorCurve* reference = _Factory->CreateEngineCurve(MakeEngineRef(curve), {side.Low, side.High});
     members.Append({reference, reference->GetLimits(), 1});
-    ZorPCurve* pcurve = CreatePCurve(side);
-    members.Append({pcurve, pcurve->GetLimits(), 1});
+    // Where a closed surface meets itself there are two lines for one edge: first that of the face on its left.
+    std::vector<Side> lines{side};
+    if (iIsAlongU && _IsClosedV && iRow == 0) lines.push_back({_V.back(), side.Low, side.High, true});
+    if (!iIsAlongU && _IsClosedU && iColumn == 0) lines.insert(lines.begin(), {_U.back(), side.Low, side.High, false});
+    for (const Side& line : lines) {
+      ZorPCurve* pcurve = CreatePCurve(line);
+      members.Append({pcurve, pcurve->GetLimits(), 1});
+    }
     ZorEdgeCurve* edgeCurve = _Factory->CreateEdgeCurve(members, _Factory->GetResolution());
     ZorVertex* end = iIsAlongU ? GetCorner(iColumn + 1, iRow) : GetCorner(iColumn, iRow + 1);
     edge = ZorTopBuilder(_Factory).CreateEdge(edgeCurve, 1, GetCorner(iColumn, iRow), edgeCurve->CreateParam(side.Low), end,
@@ -112,10 +113,6 @@ class SkinBuilder {
     for (const LoopSide& side : sides)
       if (ZorEdge* edge = GetSide(side.Column, side.Row, side.IsAlongU)) loop->AddCell(edge, side.Orientation);
     ZorFace* face = ZorTopBuilder(_Factory).CreateFace(_Surface, 1, ZorListPtr<ZorDomain>(loop));
-    for (const LoopSide& side : sides)
-      if (IsFirstAgain(side.Column, side.Row, side.IsAlongU))
-        if (ZorEdge* edge = GetSide(side.Column, side.Row, side.IsAlongU))
-          edge->SetPCurve(face, side.Orientation, CreatePCurve(PlaceSide(side.Column, side.Row, side.IsAlongU)));
     if (!ioJournal) return face;
 
     ioJournal->ReportCreation(ZorListPtr<ZorGeometry>(_Surface), face);

@@ -151,16 +151,20 @@ int ZorTopologicalOperator::IsIntersecting(ZorBody* iFirst, ZorBody* iSecond) {
   return distance.GetDistance() <= resolution || IsInside(iFirst, iSecond, resolution) || IsInside(iSecond, iFirst, resolution);
 }
 
+// Bodies are what operators hand out: they stay, with all that they use. What older objects are used for is not asked: they are
+// the caller's.
 void ZorTopologicalOperator::CleanNewerUnused(ZorBody* iMarker) {
-  if (!iMarker || !iMarker->GetFactory()) return;
-  ZorGeoFactory* const factory = iMarker->GetFactory();
-  std::uint32_t newest = 0;
-  {
-    const ZorTemporary<ZorPoint> last(factory->CreatePoint(ZorMathPoint()));
-    newest = last->GetPersistentTag();
+  if (!iMarker) return;
+  ZorGeoFactory* factory = iMarker->GetFactory();
+  const std::uint32_t newest = ZorTemporary<ZorPoint>(factory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
+  // Users are mostly newer than what they use, but not always: until nothing goes any more.
+  for (bool hasRemoved = true; hasRemoved;) {
+    hasRemoved = false;
+    for (std::uint32_t tag = newest; tag > iMarker->GetPersistentTag(); tag--) {
+      auto* object = dynamic_cast<ZorGeometry*>(factory->FindObject(tag));
+      if (!object || object->IsUsed() || dynamic_cast<ZorBody*>(object)) continue;
+      factory->Remove(object, 0);
+      hasRemoved = true;
+    }
   }
-  // Bodies are what callers hold; nothing uses them.
-  for (std::uint32_t tag = newest; tag > iMarker->GetPersistentTag(); tag--)
-    if (ZorIQelObject* const object = factory->FindObject(tag); object && !object->IsUsed() && !object->IsATypeOf(ZorType::Body))
-      factory->Remove(object, 1);
 }
