@@ -127,10 +127,9 @@ class FeetOnBody {
 
   std::vector<ZorBodyPlace> Run() {
     for (ZorFace* face : _Table.Faces())
-      if (face->GetBoundingBox().DistanceTo(_Point) <= _MaxDistance) Search(face);
+      if (IsInReach(face)) Search(face);
     for (std::size_t i = 0; i < _Table.Edges().size(); i++)
-      if (_Table.FacesOf(static_cast<int>(i)).empty() && _Table.Edges()[i]->GetBoundingBox().DistanceTo(_Point) <= _MaxDistance)
-        Search(_Table.Edges()[i]);
+      if (_Table.FacesOf(static_cast<int>(i)).empty() && IsInReach(_Table.Edges()[i])) Search(_Table.Edges()[i]);
     for (const ZorBodyPlace& place : _Beside)
       if (!IsKnown(place.Point, GapAt(place)) && GoesOnSmoothly(place)) {
         _Feet.push_back(place);
@@ -140,6 +139,14 @@ class FeetOnBody {
   }
 
  private:
+  bool IsInReach(const ZorCell* iCell) const {
+    const ZorMathBox& box = iCell->GetBoundingBox();
+    if (box.DistanceTo(_Point) > _MaxDistance) return false;
+    if (!_Direction) return true;
+    // The line passes by the ball around the box?
+    const ZorMathPoint centre = box.GetLow() + (box.GetHigh() - box.GetLow()) / 2;
+    return ZorMathLine(_Point, *_Direction).DistanceTo(centre) <= centre.DistanceTo(box.GetHigh()) + _Resolution;
+  }
   // How far apart the feet on both sides of a smooth edge may lie.
   double GapAt(const ZorBodyPlace& iPlace) const { return 2 * iPlace.Distance * _Angle + _Resolution; }
   bool IsKnown(const ZorMathPoint& iPlace, double iTolerance) const {

@@ -38,7 +38,7 @@ struct Range {
   }
 };
 
-// A place of the grid, and what a point sees of it: the slopes of half the square distance.
+// A place of the grid, and what a point sees of it: the slopes of half the square distance, or the place across a line.
 struct Node {
   gp_Pnt Point;
   gp_Vec AlongU, AlongV;
@@ -102,6 +102,9 @@ struct ZorSurfaceFeet::Data {
   std::size_t At(std::size_t iColumn, std::size_t iRow) const { return iColumn * V.Nodes.size() + iRow; }
   double BoundCell(const gp_Pnt& iPoint, std::size_t iColumn, std::size_t iRow) const;
   void SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorSurfaceMinimum>& oMinima);
+  void CutElementary(const gp_Lin& iLine, std::vector<ZorSurfaceMinimum>& oHits) const;
+  void CutGrid(const gp_Lin& iLine, std::vector<ZorSurfaceMinimum>& oHits);
+  ZorSurfaceMinimum FindHitFrom(const gp_Lin& iLine, double iU, double iV) const;
   void TurnAtPole(const gp_Pnt& iPoint, double& ioU, double& ioV) const;
   // From a place down to the minimum. With a home it gives up when the way leads out of it: the minimum is another cell's.
   ZorSurfaceMinimum Descend(const gp_Pnt& iPoint, double iU, double iV, const Home* iHome = nullptr) const;
@@ -152,47 +155,94 @@ void ZorSurfaceFeet::FindHits(const ZorMathPoint& iPoint, const ZorMathVector& i
                               std::vector<ZorSurfaceMinimum>& oHits) {
   oHits.clear();
   CallEngine("line through a surface", [&] {
-    const Handle(GeomAdaptor_Curve) line = new GeomAdaptor_Curve(new Geom_Line(ToEngine(iPoint), ToEngine(iDirection)));
-    IntCurveSurface_HInter intersection;
-    intersection.Perform(line, new GeomAdaptor_Surface(_Data->Surface));
-    for (int i = 1; intersection.IsDone() && i <= intersection.NbPoints(); i++) {
-      const IntCurveSurface_IntersectionPoint& hit = intersection.Point(i);
-      const Confined u = _Data->IsTurned() ? ConfineAngle(hit.U(), _Data->U) : ConfineLength(hit.U(), _Data->U);
-      const Confined v = _Data->Kind == GeomAbs_Torus ? ConfineAngle(hit.V(), _Data->V) : ConfineLength(hit.V(), _Data->V);
-      // Within the limits when the nearest place within them is the same point.
-      if (_Data->Surface.Value(u.Value, v.Value).Distance(hit.Pnt()) > _Data->Resolution) continue;
-      oHits.push_back({{u.Value * _Data->ScaleU, v.Value * _Data->ScaleV}, std::abs(hit.W()), true});
-    }
+    const gp_Lin line(ToEngine(iPoint), ToEngine(iDirection));
+    _Data->Grid.empty() ? _Data->CutElementary(line, oHits) : _Data->CutGrid(line, oHits);
   });
   std::sort(oHits.begin(), oHits.end(), [](const ZorSurfaceMinimum& first, const ZorSurfaceMinimum& second) {
     return std::pair(first.Param.U, first.Param.V) < std::pair(second.Param.U, second.Param.V);
   });
 }
 
+void ZorSurfaceFeet::Data::CutElementary(const gp_Lin& iLine, std::vector<ZorSurfaceMinimum>& oHits) const {
+  IntCurveSurface_HInter intersection;
+  intersection.Perform(new GeomAdaptor_Curve(new Geom_Line(iLine)), new GeomAdaptor_Surface(Surface));
+  for (int i = 1; intersection.IsDone() && i <= intersection.NbPoints(); i++) {
+    const IntCurveSurface_IntersectionPoint& hit = intersection.Point(i);
+    const Confined u = IsTurned() ? ConfineAngle(hit.U(), U) : ConfineLength(hit.U(), U);
+    const Confined v = Kind == GeomAbs_Torus ? ConfineAngle(hit.V(), V) : ConfineLength(hit.V(), V);
+    // Within the limits when the nearest place within them is the same point.
+    if (Surface.Value(u.Value, v.Value).Distance(hit.Pnt()) > Resolution) continue;
+    oHits.push_back({{u.Value * ScaleU, v.Value * ScaleV}, std::abs(hit.W()), true});
+  }
+}
+
+// Seen along the line, the surface is a map of the plane: the cells that cover the line's point hold the hits. Where the surface
+// turns its other side to the viewer, a cell may hold two.
+void ZorSurfaceFeet::Data::CutGrid(const gp_Lin& iLine, std::vector<ZorSurfaceMinimum>& oHits) {
+  const gp_Ax3 frame(iLine.Location(), iLine.Direction());
+  for (std::size_t i = 0; i < Grid.size(); i++) {
+    const gp_Vec offset(iLine.Location(), Grid[i].Point);
+    Views[i] = {offset.Dot(frame.XDirection()), offset.Dot(frame.YDirection())};
+  }
+  const auto covers = [](double iFirst, double iSecond, double iThird, double iFourth) {
+    const auto [least, most] = std::minmax({iFirst, iSecond, iThird, iFourth});
+    const double room = 0.3 * (most - least);
+    return least - room <= 0 && most + room >= 0;
+  };
+  const auto facesViewer = [&](std::size_t iNode) {
+    return Grid[iNode].AlongU.Crossed(Grid[iNode].AlongV).Dot(iLine.Direction()) > 0;
+  };
+  const auto add = [&](double iU, double iV) {
+    const ZorSurfaceMinimum hit = FindHitFrom(iLine, iU, iV);
+    const gp_Pnt place = Surface.Value(hit.Param.U / ScaleU, hit.Param.V / ScaleV);
+    if (hit.IsFoot && std::none_of(oHits.begin(), oHits.end(), [&](const ZorSurfaceMinimum& other) {
+          return Surface.Value(other.Param.U / ScaleU, other.Param.V / ScaleV).Distance(place) < Resolution / 10;
+        }))
+      oHits.push_back(hit);
+  };
+  for (std::size_t column = 0; column + 1 < U.Nodes.size(); column++)
+    for (std::size_t row = 0; row + 1 < V.Nodes.size(); row++) {
+      const std::size_t corners[] = {At(column, row), At(column + 1, row), At(column, row + 1), At(column + 1, row + 1)};
+      const auto view = [&](int iCorner) { return Views[corners[iCorner]]; };
+      if (!covers(view(0).SlopeU, view(1).SlopeU, view(2).SlopeU, view(3).SlopeU) ||
+          !covers(view(0).SlopeV, view(1).SlopeV, view(2).SlopeV, view(3).SlopeV))
+        continue;
+      add((U.Nodes[column] + U.Nodes[column + 1]) / 2, (V.Nodes[row] + V.Nodes[row + 1]) / 2);
+      const bool facing = facesViewer(corners[0]);
+      if (facing == facesViewer(corners[1]) && facing == facesViewer(corners[2]) && facing == facesViewer(corners[3])) continue;
+      for (const std::size_t u : {column, column + 1})
+        for (const std::size_t v : {row, row + 1}) add(U.Nodes[u], V.Nodes[v]);
+    }
+}
+
 ZorSurfaceMinimum ZorSurfaceFeet::FindHitFrom(const ZorMathPoint& iPoint, const ZorMathVector& iDirection,
                                               const ZorSurParam& iStart) {
-  const gp_Pnt point = ToEngine(iPoint);
-  const gp_Dir direction(ToEngine(iDirection));
-  double u = _Data->U.Confine(iStart.U / _Data->ScaleU), v = _Data->V.Confine(iStart.V / _Data->ScaleV);
+  return _Data->FindHitFrom({ToEngine(iPoint), ToEngine(iDirection)}, _Data->U.Confine(iStart.U / _Data->ScaleU),
+                            _Data->V.Confine(iStart.V / _Data->ScaleV));
+}
+
+// Newton's steps in the plane across the line.
+ZorSurfaceMinimum ZorSurfaceFeet::Data::FindHitFrom(const gp_Lin& iLine, double iU, double iV) const {
+  double u = iU, v = iV;
   gp_Vec across;
-  for (int i = 0; i < 30; i++) {  // Newton's steps in the plane across the line
+  for (int i = 0; i < 30; i++) {
     gp_Pnt place;
     gp_Vec alongU, alongV;
-    _Data->Surface.D1(u, v, place, alongU, alongV);
-    across = gp_Vec(point, place).Crossed(direction);
-    const gp_Vec acrossU = alongU.Crossed(direction), acrossV = alongV.Crossed(direction);
+    Surface.D1(u, v, place, alongU, alongV);
+    across = gp_Vec(iLine.Location(), place).Crossed(iLine.Direction());
+    const gp_Vec acrossU = alongU.Crossed(iLine.Direction()), acrossV = alongV.Crossed(iLine.Direction());
     const double uu = acrossU.SquareMagnitude(), vv = acrossV.SquareMagnitude(), uv = acrossU.Dot(acrossV);
     const double determinant = uu * vv - uv * uv;
     if (determinant <= 1e-18 * uu * vv) break;
     const double slopeU = across.Dot(acrossU), slopeV = across.Dot(acrossV);
-    const double nextU = _Data->U.Confine(u + (uv * slopeV - vv * slopeU) / determinant),
-                 nextV = _Data->V.Confine(v + (uv * slopeU - uu * slopeV) / determinant);
+    const double nextU = U.Confine(u + (uv * slopeV - vv * slopeU) / determinant),
+                 nextV = V.Confine(v + (uv * slopeU - uu * slopeV) / determinant);
     const bool isStill = std::abs(nextU - u) * alongU.Magnitude() + std::abs(nextV - v) * alongV.Magnitude() < Still;
     u = nextU;
     v = nextV;
     if (isStill) break;
   }
-  return _Data->MakeMinimum(point, u, v, across.Magnitude() <= _Data->Resolution);
+  return MakeMinimum(iLine.Location(), u, v, across.Magnitude() <= Resolution);
 }
 
 ZorSurfaceMinimum ZorSurfaceFeet::Data::SearchPlane(const gp_Pnt& iPoint) const {

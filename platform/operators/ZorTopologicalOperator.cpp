@@ -101,8 +101,10 @@ void ZorTopologicalOperator::SplitVertex(ZorBody*, ZorCell* ioCell, ZorVertex* i
   oStatus = 1;
   if (!ioCell || !iVertex) return;
   bool isDone = false;
-  if (auto* const edge = dynamic_cast<ZorEdge*>(ioCell)) isDone = SplitEdge(edge, iVertex, iPoint, _TopData.GetJournal());
-  if (auto* const face = dynamic_cast<ZorFace*>(ioCell)) isDone = BindInside(face, iVertex, iPoint);
+  if (auto* const edge = dynamic_cast<ZorEdge*>(ioCell))
+    isDone = SplitEdge(edge, iVertex, iPoint, _TopData.GetJournal());  // the edge may be gone now
+  else if (auto* const face = dynamic_cast<ZorFace*>(ioCell))
+    isDone = BindInside(face, iVertex, iPoint);
   oStatus = isDone ? 0 : 1;
 }
 
