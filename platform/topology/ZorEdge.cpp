@@ -57,7 +57,12 @@ short ZorEdge::GetSide(const ZorFace* iFace) const {
   return side;
 }
 ZorPCurve* ZorEdge::GetPCurve(const ZorFace* iFace, short iSide) const {
-  return _EdgeCurve->GetPCurve(iFace->GetSurface(), iSide);
+  ZorPCurve* const left = _EdgeCurve->GetPCurve(iFace->GetSurface(), 1);
+  ZorPCurve* const right = _EdgeCurve->GetPCurve(iFace->GetSurface(), -1);
+  if (left == right) return left;
+  // The surface meets itself along the edge: the halves of a cylinder have one curve each there.
+  const short side = iSide ? iSide : GetSide(iFace);
+  return side * _Orientation == -1 ? right : left;
 }
 
 void ZorEdge::SetEdgeCurve(ZorEdgeCurve* iEdgeCurve, short iOrientation) {
@@ -77,7 +82,17 @@ void ZorEdge::SetEdgeCurve(ZorEdgeCurve* iEdgeCurve, short iOrientation) {
 }
 
 void ZorEdge::SetPCurve(const ZorFace* iFace, short iSide, ZorPCurve* iPCurve) {
-  _EdgeCurve->ReplaceMember(GetPCurve(iFace, iSide), {iPCurve, iPCurve->GetLimits(), 1});
+  const ZorSurface* const surface = iFace->GetSurface();
+  const ZorUse<ZorPCurve> old(GetPCurve(iFace, iSide));
+  const bool isOnly = _EdgeCurve->GetPCurve(surface, 1) == _EdgeCurve->GetPCurve(surface, -1);
+  // A neighbour on the same surface keeps the curve that both had: the left one's stands first.
+  const bool isShared = old && isOnly && std::ranges::any_of(GetHolders(), [&](const ZorDomain* loop) {
+                          const auto* const face = dynamic_cast<const ZorFace*>(loop->GetOwner());
+                          return face && face != iFace && face->GetSurface() == surface;
+                        });
+  const bool isRight = (iSide ? iSide : GetSide(iFace)) * _Orientation == -1;
+  _EdgeCurve->ReplaceMember(isShared && isRight ? nullptr : old.Get(), {iPCurve, iPCurve->GetLimits(), 1});
+  if (isShared && !isRight) _EdgeCurve->AddMember({old.Get(), old->GetLimits(), 1});
   Touch();
 }
 

@@ -102,6 +102,10 @@ ZorSurParam ZorFace::GetInsideParam() const {
   double widest = 0;
   for (const double ratio : {0.5, 0.37, 0.63, 0.21, 0.79, 0.11, 0.89, 0.043, 0.957, 0.013, 0.987}) {
     const double v = limits.GetParam(0, ratio).V;
+    // A line through a corner may run along the border.
+    const double heightOfFace = limits.GetHigh().V - limits.GetLow().V;
+    if (std::ranges::any_of(outline, [&](const Piece& piece) { return std::abs(piece.From.V - v) < 1e-9 * heightOfFace; }))
+      continue;
     std::vector<double> crossings;
     for (const Piece& piece : outline)
       if ((piece.From.V <= v) != (piece.To.V <= v))

@@ -1,0 +1,226 @@
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepLib.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <ShapeBuild_ReShape.hxx>
+#include <ShapeFix_Edge.hxx>
+#include <ShapeUpgrade_ShapeDivideClosed.hxx>
+#include <ShapeUpgrade_ShapeDivideClosedEdges.hxx>
+#include <TopExp.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Wire.hxx>
+#include <memory>
+#include <optional>
+
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
+
+namespace {
+
+// A dividing line joins its neighbours without a kink; without the mark for it drafts of the pieces fail.
+constexpr double smoothAngle = 1e-4;
+
+using PieceFinder = std::function<void(const TopoDS_Shape&, TopTools_ListOfShape&)>;
+
+void KeepAsItIs(const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) { oPieces.Append(iOld); }
+
+bool IsClosedEdge(const TopoDS_Edge& iEdge) {
+  if (BRep_Tool::Degenerated(iEdge)) return false;
+  TopoDS_Vertex first, last;
+  TopExp::Vertices(iEdge, first, last);
+  return !first.IsNull() && first.IsSame(last);
+}
+
+// A seam is the one edge that a face holds twice with two curves on its surface.
+bool HasSeam(const TopoDS_Face& iFace) {
+  std::vector<const void*> met;
+  for (TopoDS_Iterator wire(iFace); wire.More(); wire.Next()) {
+    if (wire.Value().ShapeType() != TopAbs_WIRE) continue;
+    for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) met.push_back(edge.Value().TShape().get());
+  }
+  std::sort(met.begin(), met.end());
+  if (std::adjacent_find(met.begin(), met.end()) == met.end()) return false;
+  for (const TopoDS_Edge& edge : EdgesIn(iFace))
+    if (BRepTools::IsReallyClosed(edge, iFace)) return true;
+  return false;
+}
+
+struct ClosedParts {
+  std::vector<TopoDS_Face> Faces;
+  bool HasClosedEdges = false;
+  bool IsEmpty() const { return Faces.empty() && !HasClosedEdges; }
+};
+ClosedParts FindClosedParts(const TopoDS_Shape& iShape) {
+  ClosedParts closed;
+  for (const TopoDS_Face& face : FacesIn(iShape)) {
+    if (HasSeam(face)) closed.Faces.push_back(face);
+    if (closed.HasClosedEdges) continue;
+    for (const TopoDS_Edge& edge : EdgesIn(face)) closed.HasClosedEdges |= IsClosedEdge(edge);
+  }
+  return closed;
+}
+
+// Lines over the face half a period away from its seams.
+void AddDividingLines(const TopoDS_Face& iFace, TopTools_ListOfShape& ioLines) {
+  std::optional<double> seamU, seamV;
+  for (const TopoDS_Edge& edge : EdgesIn(iFace)) {
+    if (!BRepTools::IsReallyClosed(edge, iFace)) continue;
+    double first = 0, last = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, iFace, first, last);
+    const gp_Pnt2d start = curve->Value(first), end = curve->Value(last);
+    if (std::abs(start.X() - end.X()) < std::abs(start.Y() - end.Y()))
+      seamU = start.X();
+    else
+      seamV = start.Y();
+  }
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  double lowU = 0, highU = 0, lowV = 0, highV = 0, faceLowU = 0, faceHighU = 0, faceLowV = 0, faceHighV = 0;
+  surface->Bounds(lowU, highU, lowV, highV);
+  BRepTools::UVBounds(iFace, faceLowU, faceHighU, faceLowV, faceHighV);
+
+  const auto opposite = [](double iParam, double iLow, double iHigh) {
+    const double half = (iHigh - iLow) / 2;
+    return iParam + half > iHigh ? iParam - half : iParam + half;
+  };
+  const auto addLine = [&](const Handle(Geom_Curve) & iCurve, double iFrom, double iTo) {
+    if (!iCurve->IsPeriodic()) {
+      iFrom = std::max(iFrom, iCurve->FirstParameter());
+      iTo = std::min(iTo, iCurve->LastParameter());
+    }
+    ioLines.Append(BRepBuilderAPI_MakeEdge(iCurve, iFrom, iTo).Edge());
+  };
+  if (seamU) addLine(surface->UIso(opposite(*seamU, lowU, highU)), faceLowV, faceHighV);
+  if (seamV) addLine(surface->VIso(opposite(*seamV, lowV, highV)), faceLowU, faceHighU);
+}
+
+DividedShape CutAlongLines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iClosedFaces) {
+  TopTools_ListOfShape arguments, lines;
+  arguments.Append(iShape);
+  for (const TopoDS_Face& face : iClosedFaces) AddDividingLines(face, lines);
+  const auto splitter = std::make_shared<BRepAlgoAPI_Splitter>();
+  splitter->SetArguments(arguments);
+  splitter->SetTools(lines);
+  splitter->SetNonDestructive(true);
+  splitter->Build();
+  if (splitter->HasErrors()) return {};
+  return {splitter->Shape(), [splitter](const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) {
+            const TopTools_ListOfShape& images = splitter->Modified(iOld);
+            if (images.IsEmpty()) oPieces.Append(iOld);
+            for (const TopoDS_Shape& image : images) oPieces.Append(image);
+          }};
+}
+
+// Runs one of the engine's dividers. A cut shape comes back as what holds its pieces.
+template <class Divider>
+DividedShape Divide(const TopoDS_Shape& iShape) {
+  Divider divider(iShape);
+  divider.SetNbSplitPoints(1);
+  divider.Perform();
+  const Handle(ShapeBuild_ReShape) context = divider.GetContext();
+  return {divider.Result(), [context](const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) {
+            const TopoDS_Shape image = context->Apply(iOld);
+            for (const TopoDS_Shape& piece : PartsOfKind(image, iOld.ShapeType())) oPieces.Append(piece);
+          }};
+}
+
+DividedShape Chain(const DividedShape& iFirst, const DividedShape& iSecond) {
+  return {iSecond.Shape,
+          [first = iFirst.Pieces, second = iSecond.Pieces](const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) {
+            TopTools_ListOfShape between;
+            first(iOld, between);
+            for (const TopoDS_Shape& piece : between) second(piece, oPieces);
+          }};
+}
+
+// The edges that the division made: their curves run at one parameter, and smooth ones are marked.
+void CompleteNewEdges(const TopoDS_Shape& iOld, const TopoDS_Shape& ioNew) {
+  TopTools_MapOfShape known;
+  for (const TopoDS_Edge& edge : EdgesIn(iOld)) known.Add(edge);
+  TopTools_ListOfShape fresh;
+  for (const TopoDS_Edge& edge : EdgesIn(ioNew)) {
+    if (known.Contains(edge)) continue;
+    if (!BRep_Tool::SameParameter(edge) || !BRep_Tool::SameRange(edge)) ShapeFix_Edge().FixSameParameter(edge);
+    fresh.Append(edge);
+  }
+  BRepLib::EncodeRegularity(ioNew, fresh, smoothAngle);
+}
+
+bool IsDivided(const TopoDS_Shape& iOld, const DividedShape& iNew) {
+  return !iNew.Shape.IsNull() && FindClosedParts(iNew.Shape).IsEmpty() && HasFreeEdges(iNew.Shape) == HasFreeEdges(iOld) &&
+         PartsOfKind(iNew.Shape, TopAbs_SOLID).size() == PartsOfKind(iOld, TopAbs_SOLID).size();
+}
+
+// Cutting along lines keeps surfaces as they are, so that later operations work on the pieces as they would on the whole.
+DividedShape DivideByLines(const TopoDS_Shape& iShape, const ClosedParts& iClosed) {
+  DividedShape divided{iShape, KeepAsItIs};
+  if (!iClosed.Faces.empty()) divided = CutAlongLines(iShape, iClosed.Faces);
+  if (divided.Shape.IsNull()) return divided;
+  if (FindClosedParts(divided.Shape).HasClosedEdges)
+    divided = Chain(divided, Divide<ShapeUpgrade_ShapeDivideClosedEdges>(divided.Shape));
+  return divided;
+}
+
+// Trims surfaces, which some operations refuse, but manages the few solids that lines can't cut.
+DividedShape DivideByTrimming(const TopoDS_Shape& iShape) {
+  const DividedShape faces = Divide<ShapeUpgrade_ShapeDivideClosed>(iShape);
+  if (faces.Shape.IsNull()) return faces;
+  return Chain(faces, Divide<ShapeUpgrade_ShapeDivideClosedEdges>(faces.Shape));
+}
+
+DividedShape DivideSkins(const TopoDS_Shape& iShape) {
+  const ClosedParts closed = FindClosedParts(iShape);
+  if (closed.IsEmpty()) return {iShape, KeepAsItIs};
+  for (const auto& divide : {+[](const TopoDS_Shape&iWhole, const ClosedParts&iParts) { return DivideByLines(iWhole, iParts); },
+                             +[](const TopoDS_Shape&iWhole, const ClosedParts&) { return DivideByTrimming(iWhole); }}) {
+    try {
+      DividedShape divided = divide(iShape, closed);
+      if (!IsDivided(iShape, divided)) continue;
+      CompleteNewEdges(iShape, divided.Shape);
+      return divided;
+    } catch (const Standard_Failure&) {
+      // The next way may manage.
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+DividedShape DivideClosed(const TopoDS_Shape& iShape) {
+  // A loose wire may be closed with one vertex; only where it borders a face too it follows that face's edges.
+  TopoDS_Compound skins, wires;
+  BRep_Builder builder;
+  builder.MakeCompound(skins);
+  builder.MakeCompound(wires);
+  int skinCount = 0, wireCount = 0;
+  for (const TopoDS_Shape& part : PartsOf(iShape)) {
+    const bool isSkin = part.ShapeType() <= TopAbs_FACE;
+    builder.Add(isSkin ? skins : wires, part);
+    ++(isSkin ? skinCount : wireCount);
+  }
+  if (skinCount == 0) return {iShape, KeepAsItIs};
+  if (wireCount == 0) return DivideSkins(iShape);
+
+  DividedShape divided = DivideSkins(skins);
+  if (divided.Shape.IsNull() || divided.Shape.IsSame(skins)) return {divided.Shape.IsNull() ? divided.Shape : iShape, KeepAsItIs};
+  ShapeBuild_ReShape replacement;
+  for (const TopoDS_Edge& edge : EdgesIn(wires)) {
+    TopTools_ListOfShape pieces;
+    divided.Pieces(edge, pieces);
+    if (pieces.Size() < 2) continue;
+    TopoDS_Wire chain;
+    builder.MakeWire(chain);
+    for (const TopoDS_Shape& piece : pieces) builder.Add(chain, piece);
+    replacement.Replace(edge.Oriented(TopAbs_FORWARD), chain);
+  }
+  TopoDS_Compound whole;
+  builder.MakeCompound(whole);
+  builder.Add(whole, divided.Shape);
+  builder.Add(whole, replacement.Apply(wires));
+  return {whole, divided.Pieces};
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Shape.hxx>
+#include <vector>
+
+// Walks over engine shapes, for the bridge alone. The order is that of the shape, so it is the same on every run.
+
+// What lies side by side in a shape: compounds opened at every depth, everything else whole.
+std::vector<TopoDS_Shape> PartsOf(const TopoDS_Shape& iShape);
+
+// Each once, as met first.
+std::vector<TopoDS_Face> FacesIn(const TopoDS_Shape& iShape);
+std::vector<TopoDS_Edge> EdgesIn(const TopoDS_Shape& iShape);
+std::vector<TopoDS_Shape> PartsOfKind(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iKind);
+
+// Whether some edge stands in one loop only. A seam, met twice in its face, is no free edge, nor is a pole.
+bool HasFreeEdges(const TopoDS_Shape& iShape);

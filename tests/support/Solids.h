@@ -1,0 +1,37 @@
+#pragma once
+
+#include <TopoDS_Shape.hxx>
+#include <gp_Pnt.hxx>
+#include <string>
+#include <vector>
+
+#include "topology/ZorBody.h"
+
+// Small solids made with the engine, lengths in millimetres.
+TopoDS_Shape MakeBox(const gp_Pnt& iLow, const gp_Pnt& iHigh);
+TopoDS_Shape MakeCylinder(const gp_Pnt& iBase, double iRadius, double iHeight);  // along z
+TopoDS_Shape MakeSphere(const gp_Pnt& iCentre, double iRadius);
+TopoDS_Shape MakeDrilledPlate(double iLength, double iWidth, double iThickness, double iRadius, int iHoles);  // in a row along x
+TopoDS_Shape Fuse(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond);
+TopoDS_Shape Cut(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond);
+
+// Solids with closed faces of every kind, with their exact volumes (0: no closed form).
+struct SolidModel {
+  std::string Name;
+  TopoDS_Shape Shape;
+  double Volume;
+};
+std::vector<SolidModel> ClosedFaceModels();
+// One to three random booleans of boxes, cylinders, cones, spheres and tori. The same seed gives the same valid solid.
+TopoDS_Shape MakeRandomSolid(unsigned iSeed);
+
+double VolumeOf(const TopoDS_Shape& iShape);  // by the engine's adaptive integration, also right on spline faces
+double AreaOf(const TopoDS_Shape& iShape);    // errs by up to half a percent on faces with spline borders
+bool IsValid(const TopoDS_Shape& iShape);
+
+// A factory that closes with the test.
+struct FactoryCloser {
+  void operator()(ZorGeoFactory* iFactory) const { ZorCloseQelContainer(iFactory); }
+};
+using TestFactory = std::unique_ptr<ZorGeoFactory, FactoryCloser>;
+inline TestFactory MakeFactory() { return TestFactory(ZorCreateQelContainer()); }
