@@ -26,7 +26,7 @@ void ZorEdgeCurve::AddMember(const ZorEdgeCurveMember& iMember) {
   } else {
     for (const double ratio : {0.0, 0.37, 1.0}) {
       const double value = _Limits.Low + ratio * (_Limits.High - _Limits.Low);
-      member.SharesParameters &= member.Curve->EvalPoint(value).DistanceTo(EvalPoint(value)) <= _Tolerance;
+      member.SharesParameters &= member.Curve->EvalPoint(value).DistanceTo(EvalPoint(value)) <= 2 * _Tolerance;
     }
   }
   _Members.push_back(std::move(member));

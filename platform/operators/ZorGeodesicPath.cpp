@@ -1,10 +1,12 @@
 #include "operators/ZorGeodesicPath.h"
 
+#include <Geom_BSplineSurface.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <unordered_map>
 
+#include "engine/ZorEngineAccess.h"
 #include "topology/ZorBodyTable.h"
 
 // Error of one step, as a share of its length.
@@ -28,34 +30,162 @@ struct State {
 double Cross(const ZorSurParam& iA, const ZorSurParam& iB) { return iA.U * iB.V - iA.V * iB.U; }
 ZorSurParam Minus(const ZorSurParam& iA, const ZorSurParam& iB) { return {iA.U - iB.U, iA.V - iB.V}; }
 
+// A spline surface in cells between the lines where its second derivatives jump. Within a cell it goes on smoothly past these
+// lines.
+class SplineCells {
+ public:
+  // Nothing for other surfaces, and for splines without such lines.
+  static std::unique_ptr<SplineCells> Create(const ZorSurface* iSurface) {
+    const Handle(Geom_BSplineSurface) spline = Handle(Geom_BSplineSurface)::DownCast(EngineSurfaceOf(iSurface));
+    if (spline.IsNull()) return nullptr;
+    auto cells = std::make_unique<SplineCells>();
+    cells->_Sides[0].Period = spline->IsUPeriodic() ? spline->UPeriod() : 0;
+    cells->_Sides[1].Period = spline->IsVPeriodic() ? spline->VPeriod() : 0;
+    cells->_Surface = Handle(Geom_BSplineSurface)::DownCast(spline->Copy());
+    cells->_Surface->SetUNotPeriodic();
+    cells->_Surface->SetVNotPeriodic();
+    const Geom_BSplineSurface& plain = *cells->_Surface;
+    for (int knot = plain.FirstUKnotIndex(); knot <= plain.LastUKnotIndex(); knot++)
+      if (knot == plain.FirstUKnotIndex() || knot == plain.LastUKnotIndex() || plain.UDegree() - plain.UMultiplicity(knot) < 2)
+        cells->_Sides[0].Add(plain.UKnot(knot), knot);
+    for (int knot = plain.FirstVKnotIndex(); knot <= plain.LastVKnotIndex(); knot++)
+      if (knot == plain.FirstVKnotIndex() || knot == plain.LastVKnotIndex() || plain.VDegree() - plain.VMultiplicity(knot) < 2)
+        cells->_Sides[1].Add(plain.VKnot(knot), knot);
+    const auto isWhole = [](const Side& side) { return side.Breaks.size() <= 2 && side.Period == 0; };
+    return isWhole(cells->_Sides[0]) && isWhole(cells->_Sides[1]) ? nullptr : std::move(cells);
+  }
+
+  struct Cell {
+    std::size_t Place[2] = {0, 0};
+    double Shift[2] = {0, 0};  // whole periods
+    double Low[2], High[2];    // infinite where the surface ends
+  };
+  // On a line the cell that lies ahead.
+  Cell FindCell(const State& iState) const {
+    Cell cell;
+    const double values[] = {iState.U, iState.V}, speeds[] = {iState.P, iState.Q};
+    for (const int side : {0, 1}) _Sides[side].Find(values[side], speeds[side], side, cell);
+    return cell;
+  }
+  void Eval(const Cell& iCell, double iU, double iV, ZorSurEvalLocal& oLocal) const {
+    const Side &u = _Sides[0], &v = _Sides[1];
+    gp_Pnt point;
+    gp_Vec firstU, firstV, secondU, secondV, mixed;
+    _Surface->LocalD2(iU - iCell.Shift[0], iV - iCell.Shift[1], u.Knots[iCell.Place[0]], u.Knots[iCell.Place[0] + 1],
+                      v.Knots[iCell.Place[1]], v.Knots[iCell.Place[1] + 1], point, firstU, firstV, secondU, secondV, mixed);
+    oLocal.Point = FromEngine(point);
+    oLocal.U = FromEngine(firstU);
+    oLocal.V = FromEngine(firstV);
+    oLocal.UU = FromEngine(secondU);
+    oLocal.UV = FromEngine(mixed);
+    oLocal.VV = FromEngine(secondV);
+  }
+
+ private:
+  struct Side {
+    std::vector<double> Breaks;
+    std::vector<int> Knots;
+    double Period = 0;
+    void Add(double iValue, int iKnot) {
+      Breaks.push_back(iValue);
+      Knots.push_back(iKnot);
+    }
+    void Find(double iValue, double iSpeed, int iSide, Cell& oCell) const {
+      const double slack = 1e-11 * (Breaks.back() - Breaks.front());
+      // A hair ahead: a start on a line belongs to the cell that is entered.
+      const double ahead = iValue + std::copysign(slack, iSpeed);
+      const double shift = Period > 0 ? std::floor((ahead - Breaks.front()) / Period) * Period : 0;
+      const auto after = std::ranges::upper_bound(Breaks, ahead - shift);
+      const std::size_t place = std::clamp<std::ptrdiff_t>(after - Breaks.begin() - 1, 0, std::ssize(Breaks) - 2);
+      const bool isFirst = place == 0 && Period == 0, isLast = place + 2 == Breaks.size() && Period == 0;
+      oCell.Place[iSide] = place;
+      oCell.Shift[iSide] = shift;
+      oCell.Low[iSide] = isFirst ? -ZorMathInfinite : Breaks[place] + shift;
+      oCell.High[iSide] = isLast ? ZorMathInfinite : Breaks[place + 1] + shift;
+    }
+  };
+  Handle(Geom_BSplineSurface) _Surface;  // without period
+  Side _Sides[2];
+};
+
 // The equation of a geodesic: it bends only towards the normal.
 class SurfaceMotion {
  public:
-  explicit SurfaceMotion(const ZorSurface* iSurface) : _Surface(iSurface) {
+  SurfaceMotion(const ZorSurface* iSurface, const SplineCells* iCells, const State& iStart) : _Surface(iSurface), _Cells(iCells) {
     const int type = iSurface->GetTypeCode();
     IsFlat = type == ZorType::Plane || type == ZorType::Cylinder;  // parameters are lengths there
+    const ZorSurLimits limits = iSurface->GetMaxLimits();
+    _Reach = ZorSurLimits(limits.GetParam(-10, -10), limits.GetParam(10, 10));
+    if (_Cells) _Cell = _Cells->FindCell(iStart);
+  }
+  void Eval(const State& iState, ZorSurEvalLocal& oLocal) const {
+    if (_Cells)
+      _Cells->Eval(_Cell, iState.U, iState.V, oLocal);
+    else
+      _Surface->Eval({iState.U, iState.V}, ZorSurEvalCommand::First | ZorSurEvalCommand::Second, oLocal);
   }
   State Derivative(const State& iState) const {
     if (IsFlat) return {iState.P, iState.Q, 0, 0};
+    // Far beyond its limits a spline runs wild. The error of the step then is no number, and a shorter one is tried.
+    constexpr double nowhere = std::numeric_limits<double>::quiet_NaN();
+    if (!_Reach.IsContaining({iState.U, iState.V})) return {nowhere, nowhere, nowhere, nowhere};
     ZorSurEvalLocal local;
-    _Surface->Eval({iState.U, iState.V}, ZorSurEvalCommand::First | ZorSurEvalCommand::Second, local);
-    const ZorMathVector bend = local.UU * (iState.P * iState.P) + local.UV * (2 * iState.P * iState.Q) + local.VV * (iState.Q * iState.Q);
+    Eval(iState, local);
+    const ZorMathVector bend =
+        local.UU * (iState.P * iState.P) + local.UV * (2 * iState.P * iState.Q) + local.VV * (iState.Q * iState.Q);
     const double e = local.U * local.U, f = local.U * local.V, g = local.V * local.V, d = e * g - f * f;
     const double a = local.U * bend, b = local.V * bend;
     return {iState.P, iState.Q, (f * b - g * a) / d, (f * a - e * b) / d};
   }
+  ZorMathVector GetDirection(const State& iState) const {
+    ZorSurEvalLocal local;
+    Eval(iState, local);
+    return local.U * iState.P + local.V * iState.Q;
+  }
   // Unit speed: what rounding has added is taken off.
   void Normalise(State& ioState) const {
-    ZorSurEvalLocal local;
-    _Surface->Eval({ioState.U, ioState.V}, ZorSurEvalCommand::First, local);
-    const double speed = (local.U * ioState.P + local.V * ioState.Q).Norm();
+    const double speed = GetDirection(ioState).Norm();
     ioState.P /= speed;
     ioState.Q /= speed;
+  }
+  // The side on which the state lies past its cell, and the line there.
+  bool HasLeftCell(const State& iState, int& oSide, double& oLine) const {
+    if (!_Cells) return false;
+    const double values[] = {iState.U, iState.V};
+    for (oSide = 0; oSide < 2; oSide++) {
+      oLine = values[oSide] < _Cell.Low[oSide] ? _Cell.Low[oSide] : _Cell.High[oSide];
+      if (values[oSide] < _Cell.Low[oSide] || values[oSide] > _Cell.High[oSide]) return true;
+    }
+    return false;
+  }
+  // Into the cell ahead, where the same direction has other parameters.
+  void EnterNextCell(State& ioState) {
+    const ZorMathVector direction = GetDirection(ioState);
+    _Cell = _Cells->FindCell(ioState);
+    ZorSurEvalLocal local;
+    Eval(ioState, local);
+    HeadAlong(local, direction, ioState);
+  }
+  // False when the direction stands on the surface.
+  static bool HeadAlong(const ZorSurEvalLocal& iLocal, const ZorMathVector& iDirection, State& ioState) {
+    const double e = iLocal.U * iLocal.U, f = iLocal.U * iLocal.V, g = iLocal.V * iLocal.V, d = e * g - f * f;
+    if (d <= 1e-20 * e * g) return false;
+    const double a = iLocal.U * iDirection, b = iLocal.V * iDirection;
+    ioState.P = (g * a - f * b) / d;
+    ioState.Q = (e * b - f * a) / d;
+    const double length = (iLocal.U * ioState.P + iLocal.V * ioState.Q).Norm();
+    if (length <= 1e-9 * iDirection.Norm()) return false;
+    ioState.P /= length;
+    ioState.Q /= length;
+    return true;
   }
   bool IsFlat;
 
  private:
   const ZorSurface* _Surface;
+  const SplineCells* _Cells;
+  SplineCells::Cell _Cell;
+  ZorSurLimits _Reach;
 };
 
 // Fehlberg's pair of order 7 and 8.
@@ -96,7 +226,8 @@ State Step(const SurfaceMotion& iMotion, const State& iFrom, double iLength, dou
 // The curve through two nodes that agrees with both up to the second derivative.
 ZorSurParam Interpolate(const Node& iFrom, const Node& iTo, double iShare) {
   const double h = iTo.Length - iFrom.Length, t = iShare, t3 = t * t * t;
-  const double a = 1 + t3 * (-10 + t * (15 - 6 * t)), b = t + t3 * (-6 + t * (8 - 3 * t)), c = t * t / 2 * (1 + t * (-3 + t * (3 - t)));
+  const double a = 1 + t3 * (-10 + t * (15 - 6 * t)), b = t + t3 * (-6 + t * (8 - 3 * t)),
+               c = t * t / 2 * (1 + t * (-3 + t * (3 - t)));
   const double d = 1 - a, e = t3 * (-4 + t * (7 - 3 * t)), f = t3 / 2 * (1 + t * (-2 + t));
   const auto mix = [&](double p, double v, double w, double q, double x, double y) {
     return a * p + b * h * v + c * h * h * w + d * q + e * h * x + f * h * h * y;
@@ -108,7 +239,7 @@ ZorSurParam Interpolate(const Node& iFrom, const Node& iTo, double iShare) {
 // One stretch of a border edge, run so that the face lies on its left seen with the surface's normal.
 struct BorderChord {
   ZorSurParam From, To;
-  ZorEdge* Edge;         // null: the line over a pole, where the border is a point in space
+  ZorEdge* Edge;  // null: the line over a pole, where the border is a point in space
   const ZorPCurve* Curve;
   double FromValue, ToValue;
   ZorVertex* Pole;
@@ -120,7 +251,7 @@ struct Border {
 struct Exit {
   double Length = 0;  // from the start of the step
   const BorderChord* Chord = nullptr;
-  double Value = 0;  // on the edge's curves
+  double Value = 0;  // on the chord's curve
 };
 }  // namespace
 
@@ -133,15 +264,22 @@ class ZorGeodesicWalker::Implementation {
     State Start;
   };
   const Border& GetBorder(const ZorFace* iFace) const;
-  bool FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom, const Node& iStart, const Node& iEnd, Exit& oExit) const;
+  const SplineCells* GetCells(const ZorSurface* iSurface) const {
+    const auto [found, isNew] = _Cells.try_emplace(iSurface);
+    if (isNew) found->second = SplineCells::Create(iSurface);
+    return found->second.get();
+  }
+  bool FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom, const Node& iStart, const Node& iEnd,
+                Exit& oExit) const;
   // The face beyond the border, entered at the same angle to it; none at a free border.
-  bool Cross(const ZorFace* iFrom, const ZorEdge* iEdge, double iValue, const ZorMathVector& iDirection, Heading& oNext) const;
+  bool Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection, Heading& oNext) const;
   bool CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, Heading& oNext) const;
   static bool HeadFor(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iDirection, State& oState);
 
  private:
   const ZorBodyTable& _Table;
   mutable std::unordered_map<const ZorFace*, Border> _Borders;
+  mutable std::unordered_map<const ZorSurface*, std::unique_ptr<SplineCells>> _Cells;
 };
 
 const Border& ZorGeodesicWalker::Implementation::GetBorder(const ZorFace* iFace) const {
@@ -158,7 +296,8 @@ const Border& ZorGeodesicWalker::Implementation::GetBorder(const ZorFace* iFace)
       if (!curve) continue;
       short onCurve = 1;
       edge->GetEdgeCurve(&onCurve);
-      double from = edge->GetStartParam().GetValue(), to = edge->GetEndParam().GetValue();
+      double from = edge->GetEdgeCurve()->Convert(edge->GetStartParam(), curve).GetValue();
+      double to = edge->GetEdgeCurve()->Convert(edge->GetEndParam(), curve).GetValue();
       if (entry.Orientation * onSurface == -1) std::swap(from, to);
       const int count = curve->IsPLine() ? 1 : PointsOfEdge;
       ZorSurParam last = curve->EvalSurParam(curve->CreateParam(from));
@@ -176,15 +315,18 @@ const Border& ZorGeodesicWalker::Implementation::GetBorder(const ZorFace* iFace)
       const BorderChord next = border.Chords[chord + 1 < endOfLoop ? chord + 1 : firstOfLoop];
       const ZorSurParam gap = Minus(next.From, here.To);
       if (std::hypot(gap.U, gap.V) < 1e-6 * (1 + std::hypot(here.To.U, here.To.V))) continue;
-      const bool atEnd = std::abs(here.ToValue - here.Edge->GetEndParam().GetValue()) < std::abs(here.ToValue - here.Edge->GetStartParam().GetValue());
-      border.Chords.push_back({here.To, next.From, nullptr, nullptr, 0, 0, atEnd ? here.Edge->GetEndVertex() : here.Edge->GetStartVertex()});
+      const bool atEnd = std::abs(here.ToValue - here.Edge->GetEndParam().GetValue()) <
+                         std::abs(here.ToValue - here.Edge->GetStartParam().GetValue());
+      border.Chords.push_back(
+          {here.To, next.From, nullptr, nullptr, 0, 0, atEnd ? here.Edge->GetEndVertex() : here.Edge->GetStartVertex()});
     }
   }
   return border;
 }
 
 // Where two stretches cross, as shares of each; false when they don't, with some slack at the ends.
-static bool CrossChords(const ZorSurParam& iA, const ZorSurParam& iB, const ZorSurParam& iC, const ZorSurParam& iD, double& oFirst, double& oSecond) {
+static bool CrossChords(const ZorSurParam& iA, const ZorSurParam& iB, const ZorSurParam& iC, const ZorSurParam& iD,
+                        double& oFirst, double& oSecond) {
   const ZorSurParam first = Minus(iB, iA), second = Minus(iD, iC), between = Minus(iC, iA);
   const double turn = Cross(first, second);
   if (turn == 0) return false;
@@ -194,15 +336,16 @@ static bool CrossChords(const ZorSurParam& iA, const ZorSurParam& iB, const ZorS
   return oFirst >= -slack && oFirst <= 1 + slack && oSecond >= -slack && oSecond <= 1 + slack;
 }
 
-bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom, const Node& iStart,
-                                                 const Node& iEnd, Exit& oExit) const {
+bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom,
+                                                 const Node& iStart, const Node& iEnd, Exit& oExit) const {
   const double whole = iEnd.Length - iStart.Length;
   const int chords = iMotion.IsFlat ? 1 : ChordsOfStep;
   bool isFound = false;
   ZorSurParam last = iStart.Param;
   for (int chord = 1; chord <= chords; chord++) {
     const ZorSurParam next = chord == chords ? iEnd.Param : Interpolate(iStart, iEnd, static_cast<double>(chord) / chords);
-    const double lowU = std::min(last.U, next.U), highU = std::max(last.U, next.U), lowV = std::min(last.V, next.V), highV = std::max(last.V, next.V);
+    const double lowU = std::min(last.U, next.U), highU = std::max(last.U, next.U), lowV = std::min(last.V, next.V),
+                 highV = std::max(last.V, next.V);
     for (const BorderChord& border : iBorder.Chords) {
       const double slackU = 0.1 * std::abs(border.To.U - border.From.U) + 0.1 * (highU - lowU) + 1e-9;
       const double slackV = 0.1 * std::abs(border.To.V - border.From.V) + 0.1 * (highV - lowV) + 1e-9;
@@ -213,7 +356,8 @@ bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const Su
       if (!CrossChords(last, next, border.From, border.To, onPath, onBorder)) continue;
 
       // From the chords to the true curves: the path is walked anew up to the guess.
-      double length = (chord - 1 + onPath) / chords * whole, value = border.FromValue + onBorder * (border.ToValue - border.FromValue);
+      double length = (chord - 1 + onPath) / chords * whole,
+             value = border.FromValue + onBorder * (border.ToValue - border.FromValue);
       ZorSurParam along = Minus(border.To, border.From);
       bool converges = false;
       for (int iteration = 0; iteration < 12; iteration++) {
@@ -257,38 +401,41 @@ bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const Su
   return false;
 }
 
-bool ZorGeodesicWalker::Implementation::HeadFor(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iDirection, State& oState) {
+bool ZorGeodesicWalker::Implementation::HeadFor(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iDirection,
+                                                State& oState) {
   ZorSurEvalLocal local;
   iFace->GetSurface()->Eval(iParam, ZorSurEvalCommand::First, local);
-  const double e = local.U * local.U, f = local.U * local.V, g = local.V * local.V, d = e * g - f * f;
-  if (d <= 1e-20 * e * g) return false;
-  const double a = local.U * iDirection, b = local.V * iDirection;
-  oState = {iParam.U, iParam.V, (g * a - f * b) / d, (e * b - f * a) / d};
-  const double length = (local.U * oState.P + local.V * oState.Q).Norm();
-  if (length <= 1e-9 * iDirection.Norm()) return false;
-  oState.P /= length;
-  oState.Q /= length;
-  return true;
+  oState = {iParam.U, iParam.V, 0, 0};
+  return SurfaceMotion::HeadAlong(local, iDirection, oState);
 }
 
-bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const ZorEdge* iEdge, double iValue, const ZorMathVector& iDirection,
+// Neighbours leave gaps within the tolerance of their edge. Each face's own border gives the tangent there: then the way back
+// takes the same turn.
+static ZorMathVector GetBorderTangent(const ZorPCurve& iCurve, double iValue, short iSense) {
+  const ZorCrvEvalLocal local = iCurve.Eval(iCurve.CreateParam(iValue), ZorCrvEvalCommand::EvalFirstDerivative);
+  return ZorMathVector(ZorMathDirection(local.First * static_cast<double>(iSense)));
+}
+
+bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection,
                                               Heading& oNext) const {
-  const ZorCrvParam param = iEdge->GetEdgeCurve()->CreateParam(iValue);
-  const ZorMathVector tangent = iEdge->GetTangent(param);
-  const double along = iDirection * tangent;
+  const ZorEdge* const edge = iExit.Chord->Edge;
+  short onCurve = 1;
+  const ZorCrvParam param = edge->GetEdgeCurve(&onCurve)->Convert(iExit.Chord->Curve->CreateParam(iExit.Value), nullptr);
+  const double along = iDirection * GetBorderTangent(*iExit.Chord->Curve, iExit.Value, onCurve);
   const double across = std::sqrt(std::max(0.0, 1 - along * along));
   bool hasLeftFrom = false;  // a face may border on itself: its other side is taken
-  for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(_Table.IndexOf(iEdge))) {
+  for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(_Table.IndexOf(edge))) {
     ZorFace* face = _Table.Faces()[static_cast<std::size_t>(use.Face)];
     if (face == iFrom && !hasLeftFrom) {
       hasLeftFrom = true;
       continue;
     }
-    const ZorPCurve* curve = iEdge->GetPCurve(face, use.Side);
+    const ZorPCurve* curve = edge->GetPCurve(face, use.Side);
     if (!curve) continue;
-    const ZorSurParam start = curve->EvalSurParam(iEdge->GetEdgeCurve()->Convert(param, curve));
+    const ZorSurParam start = curve->EvalSurParam(edge->GetEdgeCurve()->Convert(param, curve));
     ZorMathDirection normal;
     if (!face->GetNormal(start, normal)) continue;
+    const ZorMathVector tangent = GetBorderTangent(*curve, edge->GetEdgeCurve()->Convert(param, curve).GetValue(), onCurve);
     const ZorMathVector inwards = (normal ^ tangent) * static_cast<double>(use.Side);
     oNext.Face = face;
     return HeadFor(face, start, tangent * along + inwards * across, oNext.Start);
@@ -297,7 +444,8 @@ bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const ZorEdg
 }
 
 // The directions round a pole are those of the space around it: a short straight step finds the face that lies ahead.
-bool ZorGeodesicWalker::Implementation::CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, Heading& oNext) const {
+bool ZorGeodesicWalker::Implementation::CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach,
+                                                  Heading& oNext) const {
   const ZorMathPoint ahead = iPole->GetMathPoint() + iDirection * iReach;
   for (const std::int32_t edge : _Table.EdgesOf(_Table.IndexOf(iPole)))
     for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(edge)) {
@@ -318,15 +466,43 @@ static Node NodeOf(const SurfaceMotion& iMotion, const State& iState, double iLe
   return {iLength, {iState.U, iState.V}, {iState.P, iState.Q}, {change.P, change.Q}};
 }
 
-ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection, double iLength) const {
+// How far it is to the line over which the step leaves its cell; beyond the step when it stays inside.
+// The end becomes the place there.
+static double FindLine(const SurfaceMotion& iMotion, const State& iFrom, double iStep, State& ioTo) {
+  int side = 0;
+  double line = 0, found = ZorMathInfinite;
+  State to = ioTo;
+  // A second line may lie before the one that is seen from the end.
+  while (iMotion.HasLeftCell(to, side, line)) {
+    double low = 0, high = std::min(found, iStep), error;
+    double length = high;
+    const double sign = side == 0 ? std::copysign(1, to.U - line) : std::copysign(1, to.V - line);
+    for (int iteration = 0; iteration < 60; iteration++) {
+      to = Step(iMotion, iFrom, length, error);
+      const double past = sign * ((side == 0 ? to.U : to.V) - line), speed = sign * (side == 0 ? to.P : to.Q);
+      (past > 0 ? high : low) = length;
+      const double next = speed > 0 ? length - past / speed : (low + high) / 2;
+      const double last = std::exchange(length, next > low && next < high ? next : (low + high) / 2);
+      if (std::abs(length - last) <= 1e-14 * (1 + iStep)) break;
+    }
+    found = length;
+    // On the line itself for the next question.
+    (side == 0 ? to.U : to.V) = line;
+    ioTo = to;
+  }
+  return found;
+}
+
+ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection,
+                                        double iLength) const {
   ZorGeodesicPath path;
   Implementation::Heading heading{iFace, {}};
   if (!Implementation::HeadFor(iFace, iStart, iDirection, heading.Start)) return path;
   const double resolution = iFace->GetFactory()->GetResolution();
   double left = iLength, stepLength = iLength;
-  int idle = 0;
+  int idle = 0, idleLines = 0;
   while (left > 0 && idle < MostIdleCrossings) {
-    const SurfaceMotion motion(heading.Face->GetSurface());
+    SurfaceMotion motion(heading.Face->GetSurface(), _Implementation->GetCells(heading.Face->GetSurface()), heading.Start);
     const Border& border = _Implementation->GetBorder(heading.Face);
     ZorGeodesicPiece piece;
     piece.Face = heading.Face;
@@ -346,25 +522,37 @@ ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStar
       const double done = piece.Nodes.back().Length;
       if (!motion.IsFlat) motion.Normalise(next);
       Node node = NodeOf(motion, next, done + step);
-      isLeaving = _Implementation->FindExit(border, motion, at, piece.Nodes.back(), node, exit);
-      if (isLeaving) {
+      State atLine = next;
+      const double toLine = FindLine(motion, at, step, atLine);
+      isLeaving = _Implementation->FindExit(border, motion, at, piece.Nodes.back(), node, exit) && exit.Length <= toLine;
+      const bool isAtLine = !isLeaving && toLine <= step;
+      if (isAtLine) {
+        next = atLine;
+        step = toLine;
+        // A path that runs along the line may touch it again and again.
+        idleLines = step > 1e-9 * (1 + iLength) ? 0 : idleLines + 1;
+        if (idleLines > MostIdleCrossings) return path;
+        piece.Nodes.push_back(NodeOf(motion, next, done + step));
+        motion.EnterNextCell(next);
+        node = NodeOf(motion, next, done + step);
+      } else if (isLeaving) {
         next = Step(motion, at, exit.Length, error);
         step = exit.Length;
         node = NodeOf(motion, next, done + step);
       } else if (!motion.IsFlat) {
         stepLength = step * std::clamp(0.9 * std::pow(StepError * step / std::max(error, 1e-300), 1.0 / 8), 0.3, 3.0);
       }
-      if (step > 0) piece.Nodes.push_back(node);
+      if (step > 0 || isAtLine) piece.Nodes.push_back(node);
       at = next;
       left -= step;
     }
 
     ZorSurEvalLocal local;
-    heading.Face->GetSurface()->Eval({at.U, at.V}, ZorSurEvalCommand::First, local);
+    motion.Eval(at, local);
     path.End = local.Point;
     path.EndFace = heading.Face;
     path.EndParam = {at.U, at.V};
-    const ZorMathVector direction = local.U * at.P + local.V * at.Q;
+    const ZorMathVector direction = motion.GetDirection(at);
     if (direction.SquareNorm() > 0.5) path.EndDirection = direction;  // at a pole the parameters have lost it
     const bool isIdle = piece.Nodes.size() < 2 || piece.GetLength() <= 1e-9 * (1 + iLength);
     idle = isIdle ? idle + 1 : 0;
@@ -375,7 +563,7 @@ ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStar
     }
     if (!isLeaving) break;
     if (exit.Chord->Edge) {
-      if (!_Implementation->Cross(heading.Face, exit.Chord->Edge, exit.Value, path.EndDirection, heading)) {
+      if (!_Implementation->Cross(heading.Face, exit, path.EndDirection, heading)) {
         path.IsAtBorder = true;
         break;
       }
@@ -424,7 +612,8 @@ std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeod
   for (std::size_t place = 1; place < samples.size(); place++) {
     const bool isLast = place + 1 == samples.size();
     if (isLast && !iPath.IsAtBorder && (iPoint - iPath.End) * iPath.EndDirection >= 0) break;  // still on its way there
-    if (samples[place].Square > samples[place - 1].Square || (!isLast && samples[place].Square >= samples[place + 1].Square)) continue;
+    if (samples[place].Square > samples[place - 1].Square || (!isLast && samples[place].Square >= samples[place + 1].Square))
+      continue;
     // Newton on the foot, stretch by stretch: a step over a node goes on in the next one.
     Sample at = samples[place];
     ZorSurEvalLocal local;
@@ -461,7 +650,8 @@ std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeod
     const Node &from = at.Piece->Nodes[at.Node], &to = at.Piece->Nodes[at.Node + 1];
     ZorMathDirection normal;
     at.Piece->Face->GetNormal(paramAt(at), normal);
-    approaches.push_back({start + from.Length + at.Share * (to.Length - from.Length), toPoint.Norm(), toPoint * (normal ^ speed)});
+    approaches.push_back(
+        {start + from.Length + at.Share * (to.Length - from.Length), toPoint.Norm(), toPoint * (normal ^ speed)});
   }
   return approaches;
 }

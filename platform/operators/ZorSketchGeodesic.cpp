@@ -13,34 +13,36 @@ static ZorTemporary<ZorPCurve> CreateCurve(ZorGeoFactory* iFactory, const ZorGeo
   if (nodes.size() == 2 && isStraight(nodes[0]) && isStraight(nodes[1]))
     return ZorTemporary<ZorPCurve>(iFactory->CreatePLine(surface, nodes[0].Param, nodes[1].Param));
 
-  // Quintic arcs between the nodes, each with its six poles; where they join the knot then loses what the smooth joint doesn't need.
-  const auto count = static_cast<int>(nodes.size());
-  TColgp_Array1OfPnt2d poles(1, 5 * (count - 1) + 1);
-  TColStd_Array1OfReal knots(1, count);
-  TColStd_Array1OfInteger multiplicities(1, count);
-  for (int node = 1; node <= count; node++) {
-    const auto& here = nodes[static_cast<std::size_t>(node) - 1];
-    knots(node) = here.Length;
-    multiplicities(node) = node == 1 || node == count ? 6 : 5;
-    const auto pole = [&](double first, double second) {
-      return gp_Pnt2d((here.Param.U + first * here.First.U + second * here.Second.U) / surface->GetScaleU(),
-                      (here.Param.V + first * here.First.V + second * here.Second.V) / surface->GetScaleV());
-    };
-    const int place = 5 * (node - 1) + 1;
-    poles(place) = pole(0, 0);
-    if (node < count) {
-      const double h = nodes[static_cast<std::size_t>(node)].Length - here.Length;
-      poles(place + 1) = pole(h / 5, 0);
-      poles(place + 2) = pole(2 * h / 5, h * h / 20);
-    }
-    if (node > 1) {
-      const double h = here.Length - nodes[static_cast<std::size_t>(node) - 2].Length;
-      poles(place - 1) = pole(-h / 5, 0);
-      poles(place - 2) = pole(-2 * h / 5, h * h / 20);
-    }
+  // Quintic arcs between the nodes, each with its six poles; where they join the knot then loses what a smooth joint doesn't
+  // need. Two nodes at one place stand for a line of the surface over which its derivatives jump.
+  std::vector<std::pair<const ZorGeodesicPiece::Node*, const ZorGeodesicPiece::Node*>> arcs;
+  for (std::size_t node = 0; node + 1 < nodes.size(); node++)
+    if (nodes[node + 1].Length > nodes[node].Length) arcs.emplace_back(&nodes[node], &nodes[node + 1]);
+  const auto count = static_cast<int>(arcs.size());
+  TColgp_Array1OfPnt2d poles(1, 5 * count + 1);
+  TColStd_Array1OfReal knots(1, count + 1);
+  TColStd_Array1OfInteger multiplicities(1, count + 1);
+  const auto pole = [&](const ZorGeodesicPiece::Node& node, double first, double second) {
+    return gp_Pnt2d((node.Param.U + first * node.First.U + second * node.Second.U) / surface->GetScaleU(),
+                    (node.Param.V + first * node.First.V + second * node.Second.V) / surface->GetScaleV());
+  };
+  for (int arc = 0; arc < count; arc++) {
+    const auto& [from, to] = arcs[static_cast<std::size_t>(arc)];
+    const double h = to->Length - from->Length;
+    const int place = 5 * arc + 1;
+    poles(place) = pole(*from, 0, 0);
+    poles(place + 1) = pole(*from, h / 5, 0);
+    poles(place + 2) = pole(*from, 2 * h / 5, h * h / 20);
+    poles(place + 3) = pole(*to, -2 * h / 5, h * h / 20);
+    poles(place + 4) = pole(*to, -h / 5, 0);
+    poles(place + 5) = pole(*to, 0, 0);
+    knots(arc + 1) = from->Length;
+    knots(arc + 2) = to->Length;
+    multiplicities(arc + 1) = arc == 0 ? 6 : 5;
+    multiplicities(arc + 2) = 6;
   }
   Handle(Geom2d_BSplineCurve) curve = new Geom2d_BSplineCurve(poles, knots, multiplicities, 5);
-  for (int node = 2; node < count; node++) curve->RemoveKnot(node, 3, 1e-6);
+  for (int knot = 2; knot <= count; knot++) curve->RemoveKnot(knot, 3, 1e-6);
   return ZorTemporary<ZorPCurve>(iFactory->CreateEnginePCurve(MakeEngineRef(curve), surface, {0, iPiece.GetLength()}));
 }
 
@@ -58,7 +60,8 @@ ZorBody* ZorCreateWireOfPath(ZorGeoFactory* iFactory, ZorTopData* iTopData, cons
     curves.push_back(kept.back().get());
     limits.push_back(kept.back()->GetLimits());
   }
-  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(iFactory, iTopData, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
+  const std::unique_ptr<ZorTopWire> wire(
+      ZorCreateTopWire(iFactory, iTopData, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
   wire->Run();
   ZorBody* body = wire->GetResult();
   const ZorDomain* domain = body->GetDomain(1);
@@ -66,7 +69,8 @@ ZorBody* ZorCreateWireOfPath(ZorGeoFactory* iFactory, ZorTopData* iTopData, cons
     auto* edge = static_cast<ZorEdge*>(domain->GetCell(static_cast<int>(piece) + 1));
     edge->AddSupport(pieces[piece]->Face);
     if (piece == 0) edge->GetStartVertex()->AddSupport(pieces[piece]->Face);
-    edge->GetEndVertex()->AddSupport(pieces[piece]->ExitEdge ? static_cast<ZorCell*>(pieces[piece]->ExitEdge) : pieces[piece]->Face);
+    edge->GetEndVertex()->AddSupport(pieces[piece]->ExitEdge ? static_cast<ZorCell*>(pieces[piece]->ExitEdge)
+                                                             : pieces[piece]->Face);
   }
   return body;
 }
@@ -78,8 +82,8 @@ int ZorSketchGeodesic::RunOperator() {
   return 0;
 }
 
-ZorSketchGeodesic* CreateGeodesicPointDir(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody* iShell, void*, const ZorMathVector& iDirection,
-                                          double iLength, ZorBody*, int iSkill, int) {
+ZorSketchGeodesic* CreateGeodesicPointDir(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody* iShell, void*,
+                                          const ZorMathVector& iDirection, double iLength, ZorBody*, int iSkill, int) {
   if (!iFactory || !iShell) return nullptr;
   auto* geodesic = new ZorSketchGeodesic(iFactory, iTopData, iShell, iDirection, iLength);
   if (iSkill == 0) geodesic->Run();

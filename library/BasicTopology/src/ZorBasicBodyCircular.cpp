@@ -8,7 +8,7 @@
 static double AngleOf(const ZorPCircle* iCircle, const ZorMathPoint& iPoint) {
   ZorCrvParam param;
   if (iCircle->GetParam(iPoint, param) == 0) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"Circular"});
-  return param.GetValue();
+  return param.GetValue() - iCircle->GetLimits().GetLow().GetValue() + iCircle->GetStartAngle();
 }
 
 void ZorBasicBodyCircular::SetLimits(ZorPCircle* ioCircle, const ZorMathPoint* iFirst, const ZorMathPoint* iSecond) {
@@ -21,8 +21,8 @@ void ZorBasicBodyCircular::SetLimits(ZorPCircle* ioCircle, const ZorMathPoint* i
       start = _Inputs.Values[1].value_or(0) + firstAngle;
       end = _Inputs.Values[2].value_or(Zor2PI) + firstAngle;
       if (start > end) std::swap(start, end);
-      ioCircle->Set(center, ioCircle->GetRadius(), start, end);
     }
+    ioCircle->Set(center, ioCircle->GetRadius(), start, end);
     data.StartAngle = start - firstAngle;
     data.EndAngle = end - firstAngle;
   } else {

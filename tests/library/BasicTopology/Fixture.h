@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <gp_Elips.hxx>
+
 #include <memory>
 #include <string>
 #include <vector>
@@ -60,6 +63,11 @@ class BasicTopology : public testing::Test {
       from = to;
     }
     return BodyOf(edges);
+  }
+  // Around the origin, its long axis along x: one closed edge.
+  ZorBody* Ellipse(double iLong, double iShort) {
+    const gp_Elips ellipse(gp_Ax2(gp::Origin(), gp::DZ(), gp::DX()), iLong, iShort);
+    return ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeEdge(ellipse).Shape());
   }
   // The outer shell of a solid, with its normals into the matter.
   ZorBody* SkinOf(const TopoDS_Shape& iSolid) {

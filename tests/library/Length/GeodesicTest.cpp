@@ -1,0 +1,164 @@
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeRevolution.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <Geom_Ellipse.hxx>
+#include <cmath>
+
+#include "ZorBodyFromLengthOnShell.h"
+#include "ZorCreateGeodesicLinePtPt.h"
+#include "ZorLengthFromBodyOnShell.h"
+#include "ZorTopGeodesicLineOperator.h"
+#include "library/BasicTopology/Fixture.h"
+
+class Geodesic : public BasicTopology {
+ protected:
+  static double LengthOf(const ZorBody* iWire) {
+    double length = 0;
+    if (iWire)
+      for (const ZorEdge* edge : iWire->GetCells<ZorEdge>()) length += edge->GetLength();
+    return length;
+  }
+  struct Way {
+    ZorMathPoint Start, End;
+    ZorMathVector StartDirection, EndDirection;
+  };
+  // The edges run with the wire. One that comes back to its start has no ends to ask for.
+  static Way WayOf(const ZorBody* iWire) {
+    const ZorDomain* const wire = iWire->GetDomain(1);
+    const auto* const first = static_cast<const ZorEdge*>(wire->GetCell(1));
+    const auto* const last = static_cast<const ZorEdge*>(wire->GetCell(wire->GetNumberOfCells()));
+    return {first->GetStartVertex()->GetMathPoint(), last->GetEndVertex()->GetMathPoint(),
+            first->GetTangent(first->GetStartParam()), last->GetTangent(last->GetEndParam())};
+  }
+  ZorBody* Shoot(ZorBody* iSkin, const ZorMathPoint& iFrom, const ZorMathVector& iDirection, double iLength) {
+    const std::unique_ptr<ZorTopGeodesicLineOperator> line(
+        ZorCreateTopGeodesicLineOperatorFromDirection(Factory, &Data, iSkin, Point(iFrom), iDirection, 0, iLength));
+    line->Run();
+    return line->GetResult();
+  }
+  ZorBody* Join(ZorBody* iSkin, const ZorMathPoint& iFrom, const ZorMathPoint& iTo) {
+    const std::unique_ptr<ZorTopGeodesicPtPt> line(CreateGeodesicLinePtPt(Factory, &Data, Point(iFrom), Point(iTo), iSkin));
+    line->Run();
+    return line->GetResult();
+  }
+};
+
+static ZorMathPoint OnCylinder(double iRadius, double iAngle, double iHeight) {
+  return {iRadius * std::cos(iAngle), iRadius * std::sin(iAngle), iHeight};
+}
+
+TEST_F(Geodesic, ClosedForms) {
+  const double quarter = ZorPI / 2;
+  struct Case {
+    const char* Name;
+    TopoDS_Shape Solid;
+    ZorMathPoint From, To;
+    double Length;
+  };
+  const double height = 50 * std::sqrt(3.0);  // 100 from the apex of a cone of 30 degrees
+  const Case cases[] = {
+      {"cylinder", BRepPrimAPI_MakeCylinder(10, 100).Shape(), OnCylinder(10, 0.4, 10), OnCylinder(10, 0.4 + quarter, 30),
+       25.43109},
+      // The closed face is cut at angle 0.
+      {"cylinder, across the cut", BRepPrimAPI_MakeCylinder(10, 100).Shape(), OnCylinder(10, -0.4, 10),
+       OnCylinder(10, quarter - 0.4, 30), 25.43109},
+      {"cone", BRepPrimAPI_MakeCone(0, 100, 2 * height).Shape(), OnCylinder(50, 0.3, height),
+       OnCylinder(50, 0.3 + quarter, height), 76.53669},
+      {"sphere", BRepPrimAPI_MakeSphere(50).Shape(), OnCylinder(50, 0.3, 0), OnCylinder(30, 2.3, 40),
+       50 * std::acos(0.6 * std::cos(2.0))},
+      {"box, over an edge", BRepPrimAPI_MakeBox(10, 10, 10).Shape(), {2, 3, 10}, {10, 7, 4}, std::sqrt(14.0 * 14 + 16)},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.Name);
+    ZorBody* const skin = SkinOf(test.Solid);
+    const ZorBody* const line = Join(skin, test.From, test.To);
+    ASSERT_TRUE(line);
+    EXPECT_NEAR(LengthOf(line), test.Length, 1e-4);
+    const Way way = WayOf(line);
+    ExpectNear(way.Start, test.From, 1e-3);
+    ExpectNear(way.End, test.To, 1e-3);
+    // Shot forwards from its start and back from its end it arrives at the other one.
+    const ZorBody* const there = Shoot(skin, way.Start, way.StartDirection, LengthOf(line));
+    ExpectNear(WayOf(there).End, way.End, 1e-3);
+    const ZorBody* const back = Shoot(skin, way.End, -way.EndDirection, LengthOf(line));
+    ExpectNear(WayOf(back).End, way.Start, 1e-3);
+  }
+
+  // 20 up and a quarter of the circle round: the tangent of the angle to the circle is 20 / (5 pi).
+  const ZorBody* const screw = Join(SkinOf(BRepPrimAPI_MakeCylinder(10, 100).Shape()), {10, 0, 10}, {0, 10, 30});
+  EXPECT_NEAR(std::asin(WayOf(screw).StartDirection.Z) * ZorRadianToDegree, 51.854, 1e-3);
+  const ZorMathPoint start = OnCylinder(50, 0.3, 0);
+  const ZorBody* const around = Shoot(SkinOf(BRepPrimAPI_MakeSphere(50).Shape()), start, {0.1, 0.2, 1}, 314.15927);
+  ExpectNear(WayOf(around).End, start, 1e-3);
+}
+
+// The world geodetic system, in kilometres. Figures from the direct and inverse solutions on the ellipsoid.
+TEST_F(Geodesic, OnTheEarth) {
+  const double a = 6378.137, flattening = 1 / 298.257223563, length = 5551.759400;
+  const auto place = [&](double latitude, double longitude) {
+    const double lat = latitude * ZorDegreeToRadian, lon = longitude * ZorDegreeToRadian, e2 = flattening * (2 - flattening);
+    const double n = a / std::sqrt(1 - e2 * std::sin(lat) * std::sin(lat));
+    return ZorMathPoint(n * std::cos(lat) * std::cos(lon), n * std::cos(lat) * std::sin(lon), n * (1 - e2) * std::sin(lat));
+  };
+  const auto heading = [](double latitude, double longitude, double azimuth) {
+    const double lat = latitude * ZorDegreeToRadian, lon = longitude * ZorDegreeToRadian, az = azimuth * ZorDegreeToRadian;
+    const ZorMathVector north(-std::sin(lat) * std::cos(lon), -std::sin(lat) * std::sin(lon), std::cos(lat));
+    return north * std::cos(az) + ZorMathVector(-std::sin(lon), std::cos(lon), 0) * std::sin(az);
+  };
+  const Handle(Geom_Ellipse) meridian =
+      new Geom_Ellipse(gp_Ax2(gp::Origin(), gp_Dir(0, -1, 0), gp::DX()), a, a * (1 - flattening));
+  ZorBody* const earth = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeRevolution(meridian, -ZorPI / 2, ZorPI / 2).Shape());
+  ZorBody* skin = Factory->CreateBody();
+  if (earth->GetCells<ZorVolume>().Size() > 0)
+    skin->AddDomain(earth->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]);
+  else
+    skin = earth;
+
+  const ZorMathPoint from = place(40.6, -73.8), to = place(51.6, -0.5);
+  const ZorBody* const shot = Shoot(skin, from, heading(40.6, -73.8, 51.198882845579), length);
+  ASSERT_TRUE(shot);
+  EXPECT_NEAR(WayOf(shot).End.DistanceTo(to), 0, length * 1e-8);
+  ExpectNear(WayOf(shot).EndDirection, heading(51.6, -0.5, 107.821776735514), 1e-7);
+
+  const ZorBody* const found = Join(skin, from, to);
+  ASSERT_TRUE(found);
+  EXPECT_NEAR(LengthOf(found), length, length * 1e-7);
+}
+
+TEST_F(Geodesic, PointsAtALengthBecomePartOfTheShell) {
+  ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
+  const int vertices = skin->GetCells<ZorVertex>().Size();
+  const ZorBody* const origin = Point(5, 5, 10);
+  ZorBodyFromLengthOnShell point(Factory, &Data, skin, origin, ZorMathDirection(1, 0, 0), 8,
+                                 ZorBodyFromLengthOnShell::LengthAbsolute, 0);
+  ASSERT_TRUE(point.GetResult());
+  const ZorVertex* const vertex = point.GetResult()->GetCells<ZorVertex>()[1];
+  ExpectNear(vertex->GetMathPoint(), {10, 5, 7});
+  EXPECT_TRUE(skin->Contains(vertex));
+  EXPECT_EQ(skin->GetCells<ZorVertex>().Size(), vertices + 1);
+  ExpectNear(
+      ZorCreateTopPointOnSurface(Factory, &Data, skin, {-1, 0, 0}, -8, Point(5, 5, 10))->GetCells<ZorVertex>()[1]->GetMathPoint(),
+      {10, 5, 7});
+
+  const std::unique_ptr<ZorLengthFromBodyOnShell> length(
+      CreateLengthFromBodyOnShell(Factory, Point(5, 5, 12), Point(5, 9, 13), skin, 0));
+  ZorMathPoint start;
+  ZorMathVector vector;
+  double distance = 0;
+  EXPECT_EQ(length->GetStartPoint(start), 1);
+  ExpectNear(start, {5, 5, 10});
+  length->GetVectorAndLength(vector, distance);
+  EXPECT_NEAR(distance, 5, 1e-9);
+  ASSERT_TRUE(length->GetResult());
+  ExpectNear(length->GetResult()->GetCells<ZorVertex>()[1]->GetMathPoint(), {5, 10, 10});
+}
+
+TEST_F(Geodesic, RefusesWithTheReason) {
+  ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
+  EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 5}); }), "TopOpInPtNotLyingOnShell_ERR_7042");
+  EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 10}); }), "TopOpInNotLyingOn");
+  EXPECT_EQ(ErrorOf([&] { Shoot(skin, {5, 5, 10}, {1, 0, 0}, 0); }), "TopOpInLinePtDirTooCloseLimits_ERR_6007");
+  EXPECT_EQ(ErrorOf([&] { Shoot(skin, {5, 5, 10}, {0, 0, 1}, 5); }), "TopOpInLineOnSupportDirection_ERR_6004");
+}

@@ -1,0 +1,146 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepGProp.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <GProp_GProps.hxx>
+#include <cmath>
+
+#include "ZorBodyFromLengthOnWire.h"
+#include "ZorComputePointOnWire.h"
+#include "ZorLengthFromBodyOnWire.h"
+#include "ZorStaticGlobalRatio.h"
+#include "library/BasicTopology/Fixture.h"
+
+class WireLength : public BasicTopology {
+ protected:
+  static ZorWire* WireOf(const ZorBody* iBody) { return static_cast<ZorWire*>(iBody->GetDomain(1)); }
+  static ZorVertex* FirstVertexOf(const ZorBody* iBody) {
+    short orientation = 1;
+    const auto* const edge = static_cast<const ZorEdge*>(iBody->GetDomain(1)->GetCell(1, &orientation));
+    return orientation == 1 ? edge->GetStartVertex() : edge->GetEndVertex();
+  }
+  ZorMathPoint PointAt(const ZorBody* iWire, ZorVertex* iFrom, double iLength,
+                       ZorBodyFromLengthOnWire::ZorLengthType iType = ZorBodyFromLengthOnWire::LengthAbsolute) {
+    ZorBodyFromLengthOnWire point(Factory, &Data, WireOf(iWire), iFrom, iLength, iType, 0);
+    EXPECT_TRUE(point.GetResult());
+    return point.GetVertex() ? point.GetVertex()->GetMathPoint() : ZorMathPoint();
+  }
+  // 3 along x, 4 along y, 3 back along x, the middle edge reversed in the wire.
+  ZorBody* Steps() {
+    const ZorBody* const there = Polyline({{0, 0, 0}, {3, 0, 0}});
+    const ZorBody* const side = Polyline({{3, 4, 0}, {3, 0, 0}});
+    const ZorBody* const back = Polyline({{3, 4, 0}, {0, 4, 0}});
+    ZorListPtrZorCell edges;
+    for (const ZorBody* wire : {there, side, back}) edges.Append(wire->GetDomain(1)->GetCell(1));
+    return BodyOf(edges, {1, -1, 1});
+  }
+};
+
+TEST_F(WireLength, AlongAnOpenWire) {
+  ZorBody* const wire = Steps();
+  ZorVertex* const start = FirstVertexOf(wire);
+  struct Case {
+    double Length;
+    ZorMathPoint Point;
+    double Beyond;
+  };
+  const Case cases[] = {
+      {0, {0, 0, 0}, 0},
+      {1, {1, 0, 0}, 0},
+      {3, {3, 0, 0}, 0},
+      {5, {3, 2, 0}, 0},
+      {8, {2, 4, 0}, 0},
+      {10, {0, 4, 0}, 0},
+      // On the tangents past either end.
+      {12, {-2, 4, 0}, 2},
+      {-2, {-2, 0, 0}, -2},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.Length);
+    ZorBodyFromLengthOnWire point(Factory, &Data, WireOf(wire), start, test.Length, ZorBodyFromLengthOnWire::LengthAbsolute, 1);
+    EXPECT_EQ(point.Run(), 0);
+    ASSERT_TRUE(point.GetVertex());
+    ExpectNear(point.GetVertex()->GetMathPoint(), test.Point);
+    double beyond = -1;
+    EXPECT_EQ(point.IsOnWire(beyond), test.Beyond == 0);
+    EXPECT_NEAR(beyond, test.Beyond, 1e-9);
+
+    // And back: the length from the start to that point.
+    if (test.Beyond != 0) continue;
+    ZorBody* const found = point.GetResult();
+    ZorLengthFromBodyOnWire length(Factory, &Data, BodyOf(start), found, wire, 0);
+    EXPECT_NEAR(length.GetDistance(), test.Length, 1e-9);
+    ZorLengthFromBodyOnWire reverse(Factory, &Data, found, BodyOf(start), wire, 0);
+    EXPECT_NEAR(reverse.GetDistance(), -test.Length, 1e-9);
+  }
+  // A place with a vertex is that vertex.
+  ZorBodyFromLengthOnWire end(Factory, &Data, WireOf(wire), start, 1, ZorBodyFromLengthOnWire::LengthRatio, 0);
+  ZorVertex *first = nullptr, *last = nullptr;
+  WireOf(wire)->GetExtremities(first, last);
+  EXPECT_EQ(end.GetVertex(), last);
+}
+
+TEST_F(WireLength, RoundAClosedWire) {
+  ZorBody* const ellipse = Ellipse(5, 3);
+  ZorVertex* const start = FirstVertexOf(ellipse);
+  double whole = 0;
+  for (const ZorEdge* edge : ellipse->GetCells<ZorEdge>()) whole += edge->GetLength();
+  EXPECT_NEAR(whole, 25.5269989, 1e-7);
+
+  const auto ratio = ZorBodyFromLengthOnWire::LengthRatio;
+  const ZorMathPoint quarter = PointAt(ellipse, start, 0.25, ratio);
+  EXPECT_NEAR(std::abs(quarter.Y), 3, 1e-9);
+  ExpectNear(PointAt(ellipse, start, 2.25, ratio), quarter);
+  ExpectNear(PointAt(ellipse, start, 1, ratio), start->GetMathPoint());
+  ExpectNear(PointAt(ellipse, start, -1000.75 * whole), quarter, 1e-8);
+
+  ZorBody* const origin = BodyOf(start);
+  ZorBody* const there = ZorCreateTopPointOnWire(Factory, &Data, ellipse, 0.25, origin, ZocTopPointRatio);
+  EXPECT_NEAR(ZorLengthFromBodyOnWire(Factory, &Data, origin, there, ellipse, 0).GetDistance(), whole / 4, 1e-9);
+  EXPECT_NEAR(ZorLengthFromBodyOnWire(Factory, &Data, there, origin, ellipse, 0).GetDistance(), whole * 3 / 4, 1e-9);
+}
+
+TEST_F(WireLength, RatiosAndPlaces) {
+  ZorBody* const wire = Steps();
+  const auto edges = wire->GetCells<ZorEdge>();
+  double ratio = -1;
+  EXPECT_EQ(StaticGlobalRatio::ZorGRFromMathPoint(wire, &Data, {3, 2, 0}, ratio), 0);
+  EXPECT_NEAR(ratio, 0.5, 1e-12);
+  // A quarter along the reversed edge is three quarters along its part of the way.
+  EXPECT_EQ(StaticGlobalRatio::ZorGRFromLocale(wire, edges[2], 0.25, ratio, &Data), 0);
+  EXPECT_NEAR(ratio, 0.6, 1e-12);
+  ZorEdge* edge = nullptr;
+  double local = -1;
+  EXPECT_EQ(StaticGlobalRatio::ZorLocaleFromGR(wire, 0.6, edge, local, &Data), 0);
+  EXPECT_EQ(edge, edges[2]);
+  EXPECT_NEAR(local, 0.25, 1e-12);
+  EXPECT_EQ(StaticGlobalRatio::ZorLocaleFromGR(wire, 1.5, edge, local, &Data), 1);
+  EXPECT_FALSE(edge);
+
+  const std::unique_ptr<ZorComputePointOnWire> point(ZorCreateComputePointOnWire(Factory, &Data, wire, 0.5));
+  ZorMathPoint place;
+  EXPECT_EQ(ErrorOf([&] { point->GetPoint(place); }), "TopOpIntInvalidInput");
+  EXPECT_EQ(point->Run(), 0);
+  point->GetPoint(place);
+  ExpectNear(place, {3, 2, 0});
+  point->SetPoint({3, 4, 0});
+  EXPECT_EQ(point->Run(), 0);
+  double value = 0;
+  point->GetValue(value);
+  EXPECT_NEAR(value, 0.7, 1e-12);
+  EXPECT_EQ(ErrorOf([&] { ZorCreateComputePointOnWire(Factory, &Data, wire, 1.01); }), "TopOpIntInvalidInput");
+}
+
+TEST_F(WireLength, TheNewVertexSplitsTheEdgeItLiesOn) {
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeBox(10, 10, 10).Shape());
+  const auto edges = solid->GetCells<ZorEdge>();
+  ZorBody* const wire = BodyOf(edges[1]);
+  ZorBodyFromLengthOnWire point(Factory, &Data, WireOf(wire), edges[1]->GetStartVertex(), 4,
+                                ZorBodyFromLengthOnWire::LengthAbsolute, 1);
+  point.SetLayDown(solid, 1);
+  point.Run();
+  EXPECT_EQ(solid->GetCells<ZorEdge>().Size(), 13);
+  EXPECT_TRUE(solid->Contains(point.GetVertex()));
+  EXPECT_EQ(WireOf(wire)->GetNumberOfCells(), 2);
+  EXPECT_EQ(point.GetVertex()->GetBounded(solid).Size(), 4);  // two edges, two faces
+}
