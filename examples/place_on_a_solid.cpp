@@ -16,6 +16,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <memory>
 
@@ -47,11 +48,15 @@ static bool WriteStep(const ZorListPtrZorBody& iBodies, const char* iFile) {
   return writer.Transfer(all, STEPControl_AsIs) == IFSelect_RetDone && writer.Write(iFile) == IFSelect_RetDone;
 }
 
-// Where the only edge of a wire starts and ends.
+// Where the only edge of a wire starts and ends, in hundredths.
 static void Print(const char* iWhat, const ZorBody* iLine) {
   const ZorEdge* const edge = iLine->GetCells<ZorEdge>()[1];
-  const ZorMathPoint &from = edge->GetStartVertex()->GetMathPoint(), &to = edge->GetEndVertex()->GetMathPoint();
-  std::printf("%-28s (%8.2f %8.2f %8.2f)  to  (%8.2f %8.2f %8.2f)  %7.2f mm\n", iWhat, from.X, from.Y, from.Z, to.X, to.Y, to.Z,
+  const auto round = [](const ZorMathPoint& point) {
+    const auto hundredths = [](double value) { return std::round(value * 100) / 100 + 0.0; };  // and no "-0.00"
+    return ZorMathPoint(hundredths(point.X), hundredths(point.Y), hundredths(point.Z));
+  };
+  const ZorMathPoint from = round(edge->GetStartVertex()->GetMathPoint()), to = round(edge->GetEndVertex()->GetMathPoint());
+  std::printf("%-27s (%8.2f %8.2f %8.2f)  to  (%8.2f %8.2f %8.2f)  %7.2f mm\n", iWhat, from.X, from.Y, from.Z, to.X, to.Y, to.Z,
               edge->GetLength());
 }
 
@@ -64,16 +69,19 @@ static void PlaceOnSolid(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, co
   const ZorListPtrZorFace faces = solid->GetCells<ZorFace>();
   std::printf("The part has %d faces, %d edges and %d vertices.\n", faces.Size(), edges.Size(), solid->GetCells(0).Size());
 
-  // Half way along the longest edge: a line tangent to it.
-  ZorEdge* const longest = *std::max_element(
-      edges.begin(), edges.end(), [](const ZorEdge* one, const ZorEdge* other) { return one->GetLength() < other->GetLength(); });
+  // Half way along the edge that strays most from the straight way between its ends: a line tangent to it.
+  const auto detour = [](const ZorEdge* edge) {
+    return edge->GetLength() - edge->GetStartVertex()->GetMathPoint().DistanceTo(edge->GetEndVertex()->GetMathPoint());
+  };
+  ZorEdge* const curved = *std::max_element(
+      edges.begin(), edges.end(), [&](const ZorEdge* one, const ZorEdge* other) { return detour(one) < detour(other); });
+  const double length = curved->GetLength();
   ZorCrvParam middle;
-  middle.SetParam(0.5, longest->GetLimits());
-  const ZorMathPoint onEdge = longest->GetEdgeCurve()->Eval(middle).Point;
+  middle.SetParam(0.5, curved->GetLimits());
+  const ZorMathPoint onEdge = curved->GetEdgeCurve()->Eval(middle).Point;
   ZorBody* const edgePoint = ZorCreateTopPointXYZ(ioFactory, &data, onEdge.X, onEdge.Y, onEdge.Z);
-  ZorBody* const tangent =
-      ZorCreateTopLineTangentToWire(ioFactory, &data, edgePoint, builder.CreateBody(longest), longest->GetLength() / 2);
-  Print("Tangent to the longest edge", tangent);
+  ZorBody* const tangent = ZorCreateTopLineTangentToWire(ioFactory, &data, edgePoint, builder.CreateBody(curved), length);
+  Print("Tangent to a curved edge", tangent);
 
   // Inside the largest face: a line normal to it. Normals of a solid's shell point into the matter, so negative lengths lead out.
   ZorFace* const largest = *std::max_element(
@@ -83,8 +91,8 @@ static void PlaceOnSolid(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, co
   const ZorSurParam inside = largest->GetInsideParam();
   ZorBody* const facePoint = ZorCreateTopPointUV(ioFactory, &data, nullptr, face, inside.U, inside.V);
   const std::unique_ptr<ZorTopLineOperator> outwards(
-      ZorCreateTopLineOperatorNormalToShell(ioFactory, &data, facePoint, face, longest->GetLength() / 4));
-  outwards->SetStartLimit(-longest->GetLength() / 4);
+      ZorCreateTopLineOperatorNormalToShell(ioFactory, &data, facePoint, face, length));
+  outwards->SetStartLimit(-length);
   outwards->SetEndLimit(0);
   outwards->Run();
   ZorBody* const normal = outwards->GetResult();

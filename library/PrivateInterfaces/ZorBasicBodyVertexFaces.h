@@ -34,6 +34,7 @@ class ZorBrindleTested ZorBasicBodyVertexFaces : public ZorTopOperator {
   void FindNearestFace();
   void FindNearestOnSkin();
   std::optional<Place> EvalDistanceMin(const ZorFace* iFace, double& oDistance);
+  ZorSurParam FindParam(const ZorFace& iFace, const ZorPoint& iPoint);
 
   const ZorVertex* _Vertex;
   const ZorListPtrZorFace* _Faces;

@@ -6,7 +6,19 @@
 #include "operators/ZorFacePosition.h"
 #include "operators/ZorPointSolutions.h"
 #include "operators/ZorTopDomains.h"
-#include "operators/ZorTopVertex.h"
+
+namespace {
+
+// Takes the cells out of a body before it goes: those that no other body holds would go with it.
+struct CellReturn {
+  ZorBody& Body;
+  ~CellReturn() {
+    for (int i = 1; i <= Body.GetNumberOfDomains(); i++)
+      for (ZorDomain* const domain = Body.GetDomain(i); domain->GetNumberOfCells() > 0;) domain->RemoveCell(domain->GetCell(1));
+  }
+};
+
+}  // namespace
 
 ZorBasicBodyVertexFaces::ZorBasicBodyVertexFaces(const ZorGeoFactory* iFactory, const ZorVertex* iVertex,
                                                  const ZorListPtrZorFace* iFaces, const short* iOrientations)
@@ -95,30 +107,39 @@ void ZorBasicBodyVertexFaces::FindNearestFace() {
 void ZorBasicBodyVertexFaces::FindNearestOnSkin() {
   ZorGeoFactory* const factory = GetFactory();
   const ZorMathPoint& point = _VertexPoint->GetMathPoint();
+  const ZorTemporary<ZorBody> vertexBody(ZorCreateTopPointXYZ(factory, GetTopData(), point.X, point.Y, point.Z));
   const ZorTemporary<ZorBody> skin(factory->CreateBody());
+  const CellReturn facesStay{*skin};
   ZorCreateTopCreateDomains(skin.get(), *_Faces, _Orientations, nullptr, GetTopData());
   if (skin->GetNumberOfDomains() == 0) return;
-  const ZorTemporary<ZorBody> vertexBody(ZorCreateTopPointXYZ(factory, GetTopData(), point.X, point.Y, point.Z));
   const std::unique_ptr<ZorDistanceMinBodyBody> nearest(
       ZorCreateDistanceMinTopo(factory, GetTopData(), skin.get(), vertexBody.get(), 1));
   if (!nearest) return;
   nearest->SetPointComputationMode(1);
   nearest->Run();
-  ZorPoint *onSkin = nullptr, *onVertex = nullptr;
-  nearest->GetPoints(onSkin, onVertex);
-  const ZorTemporary<ZorPoint> unused(onVertex);
-  if (!onSkin) return;
+  ZorPoint *foot = nullptr, *onVertex = nullptr;
+  nearest->GetPoints(foot, onVertex);
+  const ZorTemporary<ZorPoint> first(foot), second(onVertex);
+  ZorCell *support = nullptr, *vertex = nullptr;
+  nearest->GetSupportCells(support, vertex);
+  if (!foot || !support) return;
 
-  const ZorTemporary<ZorBody> footBody(ZorCreateVertex(factory, GetTopData(), onSkin));
-  ZorEdge* border = nullptr;
-  ZorCrvParam onBorder;
-  Place place;
-  place.Point = onSkin->GetMathPoint();
-  const auto* const foot = static_cast<ZorVertex*>(footBody->GetDomain(1)->GetCell(1));
-  ZorSearchPointOnFaces(factory, GetTopData(), *_Faces, foot, place.Param, place.FaceIndex, onBorder, border);
-  if (place.FaceIndex < 1 || place.FaceIndex > _Faces->Size()) return;
-  _Place = place;
-  _Distance = nearest->GetDistance();
+  for (int i = 1; i <= _Faces->Size(); i++) {
+    const ZorFace* const face = (*_Faces)[i];
+    if (!face || (face != support && !face->GetBoundary(support->GetDimension()).Locate(support))) continue;
+    _Place = {i, FindParam(*face, *foot), foot->GetMathPoint()};
+    _Distance = nearest->GetDistance();
+    return;
+  }
+}
+
+// Of a point that lies on the face, within the tolerance of its border.
+ZorSurParam ZorBasicBodyVertexFaces::FindParam(const ZorFace& iFace, const ZorPoint& iPoint) {
+  const std::unique_ptr<ZorDistanceMinPtSur> nearest(
+      ZorCreateDistanceMin(GetFactory(), GetTopData()->GetSoftwareConfiguration(), &iPoint, iFace.GetSurface(), 1, 1));
+  nearest->SetLimits(*iFace.GetLimits());
+  nearest->Run();
+  return nearest->GetParam(1);
 }
 
 // Nothing when the distance can't be computed.
@@ -155,12 +176,7 @@ std::optional<ZorBasicBodyVertexFaces::Place> ZorBasicBodyVertexFaces::EvalDista
       isFound = true;
     }
   if (!isFound) return std::nullopt;
-  const std::unique_ptr<ZorInclusionPtSur> onSurface(
-      CreateInclusion(factory, place.Point, surface, factory->GetResolution(), 1, 1));
-  if (onSurface) {
-    onSurface->SetLimits(*iFace->GetLimits());
-    onSurface->Run();
-    if (onSurface->GetNumberOfPoints() > 0) place.Param = onSurface->GetParam(1);
-  }
+  const ZorTemporary<ZorPoint> foot(factory->CreatePoint(place.Point));
+  place.Param = FindParam(*iFace, *foot);
   return place;
 }

@@ -27,3 +27,19 @@ TEST(Registrations, SwitchesCountInDebugModeAlone) {
   EXPECT_EXIT(std::_Exit(ReadSwitches()), testing::ExitedWithCode(1 + 4 + 8 + 16 + 32 + 64), "");
   unsetenv("ZorMathDebugMode");
 }
+
+TEST(Registrations, AttributesAreKnownByName) {
+  const struct {
+    const ZorQelAttrId& Id;
+    const char* Name;
+    bool IsStreamed;
+  } cases[] = {{ZorAttributeId.ZorFaceAutoBaseAttr, "ZorFaceAutoBaseAttr", false},
+               {ZorAttributeId.ZorVLXAutoBaseCheckData, "ZorVLXAutoBaseCheckData", true},
+               {ZorAttributeId.ZorWyb_ArrayAttribute, "ZorWyb_ArrayAttribute", true},
+               {ZorAttributeId.ZorWallThicknessVertexAttribute, "ZorWallThicknessVertexAttribute", false}};
+  for (const auto& one : cases) {
+    EXPECT_NE(one.Id.GetNumber(), 0);
+    EXPECT_EQ(ZorQelAttrId::Find(one.Name), one.Id);
+    EXPECT_EQ(one.Id.IsStreamed(), one.IsStreamed);
+  }
+}

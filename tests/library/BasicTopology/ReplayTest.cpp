@@ -199,12 +199,13 @@ TEST_F(LineAndPointReplay, DamagedRecordsNeverCrash) {
   const auto pick = [&](std::size_t count) { return std::uniform_int_distribution<std::size_t>(0, count - 1)(random); };
   int refused = 0, run = 0;
   const char* const wanted = std::getenv("BRINDLE_FUZZ");
-  for (int count = wanted ? std::atoi(wanted) : 3000; count > 0; count--) {
+  const int changes = wanted ? std::atoi(wanted) : 3000;
+  for (int count = 0; count < changes; count++) {
     const std::size_t which = pick(records.size());
     std::vector<std::byte> bytes(records[which]->GetBytes().begin(), records[which]->GetBytes().end());
     // Most changes in the operator's own fields, which stand at the end.
     const std::size_t range = pick(4) ? std::min<std::size_t>(200, bytes.size()) : bytes.size();
-    for (std::size_t change = 0; change <= pick(3); change++)
+    for (std::size_t more = 1 + pick(3); more > 0; more--)
       bytes[bytes.size() - 1 - pick(range)] = pick(2) ? std::byte(pick(256)) : std::byte(pick(2) ? 0xff : 0);
     // In the factory that holds the inputs, or in a fresh one that takes them from the record.
     ZorGeoFactory* const factory = pick(2) ? Factory : ZorCreateQelContainer();
@@ -225,6 +226,6 @@ TEST_F(LineAndPointReplay, DamagedRecordsNeverCrash) {
     }
     if (factory != Factory) ZorCloseQelContainer(factory);
   }
-  EXPECT_GT(refused, 0);
-  EXPECT_GT(run, 0);
+  EXPECT_GT(refused, changes / 20);
+  EXPECT_GT(run, changes / 20);
 }

@@ -1,11 +1,16 @@
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <TopExp_Explorer.hxx>
 #include <numbers>
 
 #include "Fixture.h"
 #include "ZorBasicBodyVertexEdges.h"
 #include "ZorBasicBodyVertexFaces.h"
+#include "ZorOrientedCells.h"
+#include "support/Models.h"
 
 namespace {
 
@@ -226,5 +231,37 @@ TEST_F(VertexLocator, BesideAFace) {
     const ZorBasicBodyVertexFaces outside(Factory, &Data, VertexAt({14, 3, 3}), &top, orientations);
     EXPECT_EQ(outside.GetMathPoint(point, param), Type::ResultNearestOnFace);
     ExpectNear(point, {10, 3, 0}, 1e-6);
+  }
+}
+
+TEST_F(VertexLocator, KeepsFacesThatNoBodyHolds) {
+  const ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10., 10., 10.).Shape());
+  const ZorListPtrZorFace face = skin->GetCells<ZorFace>()[1];
+  const std::uint32_t tag = face[1]->GetPersistentTag();
+  skin->GetDomain(1)->RemoveCell(face[1]);
+  const short sign = 1;
+  const ZorBasicBodyVertexFaces locator(Factory, &Data, VertexAt({50, 50, 50}), &face, &sign);
+  EXPECT_EQ(locator.GetFaceIndex(), 1);
+  EXPECT_EQ(Factory->FindObject(tag), face[1]);
+}
+
+// The engine measures the distance to the part as it was read.
+TEST_F(VertexLocator, NearestFaceOfAPart) {
+  const TopoDS_Shape part = ReadPart("part-1");
+  if (part.IsNull()) GTEST_SKIP() << "no such part beside the project";
+  const ZorOrientedCells<ZorFace> skin(SkinOf(part));
+  const TopoDS_Shape shell = TopExp_Explorer(part, TopAbs_SHELL).Current();
+  for (int i = 0; i < 8; i++) {
+    const ZorMathPoint place(-400 + i * 110, -225 + i * 330 % 450, i * 67 % 180);
+    const BRepExtrema_DistShapeShape expected(shell, BRepBuilderAPI_MakeVertex(gp_Pnt(place.X, place.Y, place.Z)).Vertex());
+    for (const int level : {ZorQelVersionLevel_PointOnSurface_OptimisedComputation - 1, int{ZorQelVersionLevel_Newest}}) {
+      ZorTopData data = DataOfLevel(level);
+      const ZorBasicBodyVertexFaces locator(Factory, &data, VertexAt(place), &skin.Cells, skin.Orientations.data());
+      ZorMathPoint foot;
+      ZorSurParam param;
+      ASSERT_NE(locator.GetMathPoint(foot, param), Type::ResultNone);
+      EXPECT_NEAR(foot.DistanceTo(place), expected.Value(), 1e-3);
+      ExpectNear(skin.Cells[locator.GetFaceIndex()]->GetSurface()->EvalPoint(param), foot, 1e-3);
+    }
   }
 }
