@@ -6,6 +6,7 @@
 #include "operators/ZorHybProject.h"
 #include "operators/ZorLayDownOperator.h"
 #include "operators/ZorTopSkin.h"
+#include "support/Models.h"
 
 namespace {
 
@@ -85,6 +86,46 @@ TEST_F(Placements, WireIsCutAtTheEdgesOfTheSkin) {
       ASSERT_EQ(under.Size(), 1);
       EXPECT_EQ(under[1].Cell->GetDimension(), test.Dimension);
     }
+  }
+}
+
+TEST_F(Placements, WireBesideTheSupportMovesOntoIt) {
+  ZorBody* box = MakeBox({10, 10, 10});
+  const struct {
+    const char* Name;
+    std::vector<ZorMathPoint> Points;
+    ZorMathPoint Start, End;
+  } cases[] = {{"above a face", {{1, 1, 10.01}, {8, 5, 10.01}}, {1, 1, 10}, {8, 5, 10}},
+               {"beside an edge", {{2, -0.01, 10}, {9, -0.01, 10}}, {2, 0, 10}, {9, 0, 10}}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.Name);
+    ZorBody* wire = MakePolyline(test.Points);
+    ZorBody* laid = LayDown(wire, box, ZorLayDownMoved, 0.02);
+    ASSERT_NE(laid, nullptr);
+    EXPECT_NE(laid, wire);
+    ASSERT_EQ(laid->GetCells<ZorEdge>().Size(), 1);
+    const auto* edge = CellOf<ZorEdge>(laid);
+    ExpectNear(edge->GetStartVertex()->GetMathPoint(), test.Start, 1e-6);
+    ExpectNear(edge->GetEndVertex()->GetMathPoint(), test.End, 1e-6);
+    ExpectNear(edge->GetEdgeCurve()->Eval(edge->GetStartParam()).Point, test.Start, 1e-6);
+    ExpectNear(edge->GetEdgeCurve()->Eval(edge->GetEndParam()).Point, test.End, 1e-6);
+    EXPECT_EQ(edge->GetBounded(box).Size(), 1);
+  }
+}
+
+// Every edge of a real part lies on the part along itself.
+TEST_F(Placements, EdgesOfAPartLieOnIt) {
+  const TopoDS_Shape part = ReadPart("part-11");
+  if (part.IsNull()) GTEST_SKIP() << "no shared models";
+  ZorBody* body = ZorCreateBodyFromShape(Factory, part);
+  for (ZorEdge* edge : body->GetCells<ZorEdge>()) {
+    ZorCurve* curve = edge->GetEdgeCurve()->GetReferenceCurve();
+    const ZorCrvLimits limits(curve->CreateParam(edge->GetLimits().GetLow().GetValue()),
+                              curve->CreateParam(edge->GetLimits().GetHigh().GetValue()));
+    ZorBody* wire = Run(ZorCreateTopWire(Factory, nullptr, 1, &curve, &limits, nullptr));
+    const ZorListVal<ZorCellUse> under = CellOf<ZorEdge>(LayDown(wire, body, ZorLayDownAll))->GetBounded(body);
+    ASSERT_EQ(under.Size(), 1);
+    EXPECT_EQ(under[1].Cell, edge);
   }
 }
 
@@ -187,6 +228,27 @@ TEST_F(Placements, WireProjectsOnAPlane) {
     for (const ZorEdge* edge : result->GetCells<ZorEdge>()) {
       EXPECT_EQ(edge->GetBounded(skin)[1].Cell, CellOf<ZorFace>(skin));
       EXPECT_NE(edge->GetEdgeCurve()->GetPCurve(plane), nullptr);
+    }
+  }
+}
+
+TEST_F(Placements, WireProjectsOnAWire) {
+  ZorBody* bent = MakePolyline({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}});
+  const struct {
+    const char* Name;
+    std::vector<ZorMathPoint> Points;
+    std::vector<double> Lengths;  // of the domains
+  } cases[] = {{"along one edge", {{2, -3, 0}, {8, -3, 0}}, {6}},
+               {"past its end", {{-5, -3, 0}, {8, -3, 0}}, {8}},
+               {"inside the corner", {{2, 3, 0}, {8, 3, 0}}, {6}},  // the other edge sees it in one point
+               {"beyond", {{-5, -3, 0}, {-2, -3, 0}}, {}}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.Name);
+    const ZorBody* result = Run(ZorCreateTopProject(Factory, nullptr, MakePolyline(test.Points), bent, nullptr));
+    ASSERT_EQ(result ? result->GetNumberOfDomains() : 0, static_cast<int>(test.Lengths.size()));
+    if (result) {
+      EXPECT_NEAR(LengthOf(result), test.Lengths.front(), 0.002);
+      EXPECT_EQ(CellOf<ZorEdge>(result)->GetBounded(bent)[1].Cell, CellOf<ZorEdge>(bent));
     }
   }
 }
