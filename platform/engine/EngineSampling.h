@@ -1,10 +1,9 @@
 #pragma once
 
-#include <BRepAdaptor_Curve.hxx>
+#include <Adaptor3d_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <ElSLib.hxx>
 #include <TColStd_Array1OfReal.hxx>
-#include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <algorithm>
 
@@ -77,14 +76,13 @@ class EngineSurface final : public MeshSurface {
 
 class EngineCurve final : public MeshCurve {
  public:
-  explicit EngineCurve(const TopoDS_Edge& iEdge) : _Curve(iEdge) {}
+  explicit EngineCurve(const Adaptor3d_Curve& iCurve) : _Curve(iCurve) {}  // which must outlive it
   CurveDerivatives Derivatives(double iParam) const override {
     gp_Pnt point;
     gp_Vec first, second;
     _Curve.D2(iParam, point, first, second);
     return {FromEngine(point), FromEngine(first), FromEngine(second)};
   }
-  ZorMathPoint Point(double iParam) const { return FromEngine(_Curve.Value(iParam)); }
   bool IsStraight() const override { return _Curve.GetType() == GeomAbs_Line; }
   void FindBreaks(double iLow, double iHigh, std::vector<double>& oKinks, std::vector<double>& oBreaks) const override {
     for (const auto& [continuity, breaks] : {std::pair(GeomAbs_C1, &oKinks), std::pair(GeomAbs_CN, &oBreaks)}) {
@@ -97,5 +95,5 @@ class EngineCurve final : public MeshCurve {
   }
 
  private:
-  BRepAdaptor_Curve _Curve;
+  const Adaptor3d_Curve& _Curve;
 };

@@ -1,5 +1,6 @@
 #include "engine/SkinMesher.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_Curve.hxx>
@@ -106,7 +107,8 @@ bool SkinMesher::DivideEdges() {
     if (edge.IsUnused) return true;
     double low, high;
     BRep_Tool::Range(edge.Shape, low, high);
-    const EngineCurve curve(edge.Shape);
+    const BRepAdaptor_Curve adaptor(edge.Shape);
+    const EngineCurve curve(adaptor);
     edge.Params = DivideCurve(curve, low, high, _Limits);
     edge.IsStraight = curve.IsStraight();
     if (edge.Ends[0] == edge.Ends[1] && edge.Params.size() < 4)
@@ -137,8 +139,9 @@ void SkinMesher::PlacePoints(SkinEdge& ioEdge) {
   ioEdge.FirstPoint = static_cast<int>(Points.size());
   ioEdge.IsChanged = true;
   if (ioEdge.Params.size() < 3) return;
-  const EngineCurve curve(ioEdge.Shape);
-  for (std::size_t place = 1; place + 1 < ioEdge.Params.size(); place++) Points.push_back(curve.Point(ioEdge.Params[place]));
+  const BRepAdaptor_Curve curve(ioEdge.Shape);
+  for (std::size_t place = 1; place + 1 < ioEdge.Params.size(); place++)
+    Points.push_back(FromEngine(curve.Value(ioEdge.Params[place])));
 }
 
 bool SkinMesher::MeshFace(SkinFace& ioFace) const {

@@ -211,6 +211,4 @@ int TesselateInCl(const ZorBody* iBody, const ZorTessSettings& iSettings, ZorCld
   return diagnostic;
 }
 
-ZorCldPolygon* ZorGeoFactoryProtected::CreateCldPolygon(void*) {
-  return new ZorCldPolygon(GetFactory());
-}
+ZorCldPolygon* ZorGeoFactoryProtected::CreateCldPolygon(void*) { return new ZorCldPolygon(GetFactory()); }
