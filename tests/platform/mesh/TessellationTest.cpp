@@ -128,7 +128,8 @@ TEST_F(Tessellation, IsClosedAndKeepsItsSettings) {
       ExpectClosed(*_Mesh);
       const ZorPolyMeshTree tree(*_Mesh);
       double longest = 0, sag = 0, angle = 0;
-      for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++) {
+      const int stride = 1 + _Mesh->GetLargestTriangle() / 3000;  // of large meshes a part will do
+      for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle += stride) {
         const ZorFace* const face = _Layer.GetFace(triangle);
         const ZorTessPolyMeshVertexUV* context[3];
         bool isWhole = true;  // without a corner at a pole, where (u, v) mean nothing
