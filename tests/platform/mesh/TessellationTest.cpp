@@ -128,6 +128,9 @@ TEST_F(Tessellation, IsClosedAndKeepsItsSettings) {
       ExpectClosed(*_Mesh);
       const ZorPolyMeshTree tree(*_Mesh);
       double longest = 0, sag = 0, angle = 0;
+      for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++)
+        for (int corner = 0; corner < 3; corner++)
+          longest = std::max(longest, Corner(triangle, corner).DistanceTo(Corner(triangle, (corner + 1) % 3)));
       const int stride = 1 + _Mesh->GetLargestTriangle() / 3000;  // of large meshes a part will do
       for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle += stride) {
         const ZorFace* const face = _Layer.GetFace(triangle);
@@ -142,8 +145,6 @@ TEST_F(Tessellation, IsClosedAndKeepsItsSettings) {
           face->GetSurface()->Eval(context[corner]->GetParam(), ZorSurEvalCommand::First, local);
           isWhole &= local.U.Norm() > 1e-6 && local.V.Norm() > 1e-6;
         }
-        const ZorMathPoint a = Corner(triangle, 0), b = Corner(triangle, 1), c = Corner(triangle, 2);
-        longest = std::max({longest, a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
         if (!isWhole) continue;
         for (int corner = 0; corner < 3; corner++)
           angle = std::max(angle, context[corner]->GetSurfaceNormal().GetAngleTo(context[(corner + 1) % 3]->GetSurfaceNormal()));
