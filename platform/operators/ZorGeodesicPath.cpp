@@ -377,10 +377,9 @@ bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const Su
         length += lengthStep;
         value += valueStep;
         if (!(std::abs(length) <= 2 * whole)) break;
-        if (std::abs(lengthStep) < 1e-13 * (1 + whole)) {
-          converges = true;
-          break;
-        }
+        // A path that meets the border at a narrow angle feels the rounding of both.
+        converges = std::abs(lengthStep) < 1e-10 * (1 + whole);
+        if (std::abs(lengthStep) < 1e-13 * (1 + whole)) break;
       }
       const double lowValue = std::min(border.FromValue, border.ToValue), highValue = std::max(border.FromValue, border.ToValue);
       const double valueSlack = border.Curve ? 1e-9 * (1 + highValue - lowValue) : 1;

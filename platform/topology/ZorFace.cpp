@@ -3,7 +3,7 @@
 #include <Bnd_Box2d.hxx>
 #include <GProp_GProps.hxx>
 #include <algorithm>
-#include <array>
+#include <optional>
 
 #include "engine/ZorEngineAccess.h"
 #include "topology/ZorBody.h"
@@ -81,21 +81,26 @@ ZorSurParam ZorFace::GetInsideParam() const {
   };
   std::vector<Piece> outline;
   constexpr int pieces = 48;
-  for (const ZorUse<ZorDomain>& loop : _Loops)
+  for (const ZorUse<ZorDomain>& loop : _Loops) {
+    std::optional<ZorSurParam> first, last;
     for (const ZorDomain::Entry& entry : loop->GetEntries()) {
       const auto* const edge = static_cast<const ZorEdge*>(entry.Cell.Get());
       const ZorPCurve* const pCurve = edge->GetPCurve(this, entry.Orientation);
       if (!pCurve) continue;
-      const double start = edge->GetEdgeCurve()->Convert(edge->GetStartParam(), pCurve).GetValue();
-      const double end = edge->GetEdgeCurve()->Convert(edge->GetEndParam(), pCurve).GetValue();
-      ZorSurParam last = pCurve->EvalSurParam(pCurve->CreateParam(start));
+      double from = edge->GetEdgeCurve()->Convert(edge->GetStartParam(), pCurve).GetValue();
+      double to = edge->GetEdgeCurve()->Convert(edge->GetEndParam(), pCurve).GetValue();
+      if (entry.Orientation == -1) std::swap(from, to);
       const int count = pCurve->IsPLine() ? 1 : pieces;
-      for (int piece = 1; piece <= count; piece++) {
-        const ZorSurParam next = pCurve->EvalSurParam(pCurve->CreateParam(start + (end - start) * piece / count));
-        outline.push_back({last, next});
+      for (int point = 0; point <= count; point++) {
+        const ZorSurParam next = pCurve->EvalSurParam(pCurve->CreateParam(from + (to - from) * point / count));
+        // No edge runs along a pole: there the outline goes straight to the next one.
+        if (last) outline.push_back({*last, next});
         last = next;
+        if (!first) first = next;
       }
     }
+    if (last) outline.push_back({*last, *first});
+  }
   const ZorSurLimits& limits = *GetLimits();
   const double widthOfFace = limits.GetHigh().U - limits.GetLow().U;
   ZorSurParam best = limits.GetParam(0.5, 0.5);
@@ -111,8 +116,6 @@ ZorSurParam ZorFace::GetInsideParam() const {
       if ((piece.From.V <= v) != (piece.To.V <= v))
         crossings.push_back(piece.From.U + (piece.To.U - piece.From.U) * (v - piece.From.V) / (piece.To.V - piece.From.V));
     std::ranges::sort(crossings);
-    // A pole has no edge: the outline is open there, and the face's own limits close it.
-    if (crossings.size() % 2) crossings.push_back(limits.GetHigh().U);
     for (std::size_t in = 0; in + 1 < crossings.size(); in += 2)
       if (crossings[in + 1] - crossings[in] > widest) {
         widest = crossings[in + 1] - crossings[in];

@@ -1,5 +1,3 @@
-#include <BRepBuilderAPI_MakeVertex.hxx>
-#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
 #include <GProp_GProps.hxx>
 #include <cmath>
@@ -8,6 +6,7 @@
 #include "ZorBodyFromLengthOnWire.h"
 #include "ZorMeasuredWire.h"
 #include "library/BasicTopology/Fixture.h"
+#include "operators/ZorDistanceMinBodyBody.h"
 #include "operators/ZorGeodesicPath.h"
 #include "support/Models.h"
 
@@ -22,7 +21,7 @@ class Parts : public BasicTopology {
       if (shape.IsNull()) continue;
       SCOPED_TRACE(part.Name);
       read++;
-      iAction(shape, ZorCreateBodyFromShape(Factory, shape));
+      iAction(ZorCreateBodyFromShape(Factory, shape));
     }
     if (read == 0) GTEST_SKIP() << "no parts here";
   }
@@ -31,7 +30,7 @@ class Parts : public BasicTopology {
 // From the middle of faces in many directions: the way has the length asked for, lies on the part, and leads back.
 TEST_F(Parts, GeodesicsOverAllKindsOfEdges) {
   std::mt19937 random(7);
-  ForEachPart([&](const TopoDS_Shape& shape, ZorBody* body) {
+  ForEachPart([&](ZorBody* body) {
     const ZorGeodesicWalker walker(body);
     const auto faces = body->GetCells<ZorFace>();
     const double length = 0.7 * (body->GetBoundingBox().GetHigh() - body->GetBoundingBox().GetLow()).Norm();
@@ -53,8 +52,9 @@ TEST_F(Parts, GeodesicsOverAllKindsOfEdges) {
       EXPECT_NEAR(sum, length, 1e-6);
       crossed += static_cast<int>(path.Pieces.size()) - 1;
       if (shot % 8 == 0) {
-        const TopoDS_Shape end = BRepBuilderAPI_MakeVertex(gp_Pnt(path.End.X, path.End.Y, path.End.Z)).Shape();
-        EXPECT_LE(BRepExtrema_DistShapeShape(end, shape).Value(), 1e-3);
+        ZorDistanceMinBodyBody distance(Factory, &Data, Point(path.End), body);
+        distance.Run();
+        EXPECT_LE(distance.GetDistance(), 1e-3);
       }
       const ZorGeodesicPath back = walker.Walk(path.EndFace, path.EndParam, -path.EndDirection, length);
       astray += back.End.DistanceTo(start) > 1e-3;
@@ -67,7 +67,7 @@ TEST_F(Parts, GeodesicsOverAllKindsOfEdges) {
 
 // Every loop of a part is a closed wire, with edges in both senses. The engine's own integration gives the lengths.
 TEST_F(Parts, RatiosAlongTheLoopsOfFaces) {
-  ForEachPart([&](const TopoDS_Shape&, ZorBody* body) {
+  ForEachPart([&](ZorBody* body) {
     const auto faces = body->GetCells<ZorFace>();
     for (int i = 1; i <= faces.Size(); i += std::max(1, faces.Size() / 25)) {
       auto* const wire = static_cast<ZorWire*>(faces[i]->GetOwnDomains()[1]);
