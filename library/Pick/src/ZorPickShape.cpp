@@ -1,0 +1,81 @@
+#include "ZorPickShape.h"
+
+#include <algorithm>
+
+#include "mesh/ZorCurveTessellator.h"
+#include "mesh/ZorTessPolyMeshTessellator.h"
+#include "system/ZorError.h"
+#include "topology/ZorBodyTable.h"
+#include "topology/ZorTopBuilder.h"
+
+void ZorPickShape::Refresh() {
+  if (_ChangeMark == _Body->GetChangeMark()) return;
+  _ChangeMark = _Body->GetChangeMark();
+  _Cells.clear();
+  std::vector<ZorMathBox> boxes;
+  for (const int dimension : {0, 1, 2})
+    for (ZorCell* cell : _Body->GetCells(dimension)) {
+      _Cells.push_back({cell});
+      boxes.push_back(cell->GetBoundingBox());
+    }
+  _Tree = ZorRayBoxTree(boxes);
+}
+
+const std::vector<ZorMathPoint>& ZorPickShape::GetPolyline(Cell& ioEdge) const {
+  if (ioEdge.Polyline) return *ioEdge.Polyline;
+  std::vector<ZorMathPoint>& polyline = ioEdge.Polyline.emplace();
+  const auto* const edge = static_cast<const ZorEdge*>(ioEdge.Object);
+  try {
+    ZorCurveTessellator tessellator(_Settings.GetSag(), _Settings.GetAngle());
+    tessellator.SetStep(_Settings.GetStep());
+    tessellator.AddCurve(edge->GetEdgeCurve(), edge->GetLimits());
+    tessellator.Run();
+    if (const ZorMathSetOfPointsND* const points = tessellator.GetCurve())
+      for (int i = 0; i < points->GetNumberOfPoints(); i++) {
+        const double* const point = points->GetPoint(i);
+        polyline.emplace_back(point[0], point[1], point[2]);
+      }
+  } catch (ZorXHContext&) {
+    polyline.clear();  // one edge that can't be seen doesn't hide the others
+  }
+  return polyline;
+}
+
+const ZorPickShape::Mesh& ZorPickShape::GetMesh(Cell& ioFace) const {
+  if (ioFace.Surface) return *ioFace.Surface;
+  ioFace.Surface = std::make_unique<Mesh>();
+  try {
+    const ZorTemporary<ZorBody> alone(ZorTopBuilder(_Body->GetFactory()).CreateBody(ZorListPtr<ZorCell>(ioFace.Object)));
+    const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+    if (ZorTessPolyMeshTessellator::Compute(alone.get(), _Settings, 6, mesh, nullptr, _Configuration, "Brindle") == 0) {
+      ioFace.Surface->Triangles = mesh;
+      ioFace.Surface->Tree.emplace(*mesh);
+    }
+  } catch (ZorXHContext&) {
+  }
+  return *ioFace.Surface;
+}
+
+const std::vector<ZorGeometry*>& ZorPickShape::GetOwners(Cell& ioCell) const {
+  std::vector<ZorGeometry*>& owners = ioCell.Owners;
+  if (!owners.empty()) return owners;
+  const auto add = [&](ZorGeometry* owner) {
+    if (std::ranges::find(owners, owner) == owners.end()) owners.push_back(owner);
+  };
+  std::vector<ZorCell*> cells{ioCell.Object};
+  for (std::size_t next = 0; next < cells.size(); next++) {
+    const auto climb = [&](ZorCell* above) {
+      if (above && std::ranges::find(cells, above) == cells.end()) cells.push_back(above);
+    };
+    ZorCell* const cell = cells[next];
+    if (cell->GetDimension() == 3) add(cell);
+    for (ZorDomain* domain : cell->GetDomains(_Body)) {
+      if (domain->GetDimension() == 1 || domain->GetDimension() == 2) add(domain);
+      climb(domain->GetOwner(_Body));
+    }
+    if (cell->GetDimension() == 0)
+      for (const ZorCellUse& use : cell->GetBounded(_Body)) climb(use.Cell);
+  }
+  add(_Body);
+  return owners;
+}

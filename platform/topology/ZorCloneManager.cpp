@@ -1,0 +1,148 @@
+#include "topology/ZorCloneManager.h"
+
+#include <gp_Trsf.hxx>
+
+#include "engine/ZorEngineAccess.h"
+#include "geometry/ZorPCurve.h"
+#include "system/ZorError.h"
+#include "topology/ZorTopBuilder.h"
+
+ZorCloneManager::ZorCloneManager(ZorGeoFactory* iFactory, int, ZorSoftwareConfiguration*) : _Factory(iFactory) {}
+
+void ZorCloneManager::Add(ZorIQelObject* iObject, ZorIQelObject* iImage) {
+  if (!iObject) return;
+  if (iImage)
+    _Images[iObject] = iImage;
+  else
+    _Added.push_back(iObject);
+}
+
+int ZorCloneManager::Run() {
+  for (ZorIQelObject* object : _Added) Copy(object);
+  _Added.clear();
+  return 0;
+}
+
+ZorIQelObject* ZorCloneManager::ReadImage(const ZorIQelObject* iObject) const {
+  const auto found = _Images.find(iObject);
+  return found == _Images.end() ? nullptr : found->second;
+}
+
+void ZorCloneManager::WriteReport(ZorQelJournalList* ioJournal, ZorQelJournal::Type iType, int) const {
+  if (!ioJournal) return;
+  for (const auto& [from, to] : _Cells) ioJournal->ReportCopy(iType, from, to);
+}
+
+template <class T>
+T* ZorCloneManager::Copy(T* iObject) {
+  if (!iObject) return nullptr;
+  if (ZorIQelObject* const known = ReadImage(iObject)) return static_cast<T*>(known);
+  ZorIQelObject* const made = Make(iObject);
+  _Images[iObject] = made;
+  return static_cast<T*>(made);
+}
+
+ZorIQelObject* ZorCloneManager::Make(ZorIQelObject* iObject) {
+  if (auto* const body = dynamic_cast<ZorBody*>(iObject)) return MakeBody(body);
+  if (auto* const domain = dynamic_cast<ZorDomain*>(iObject)) return MakeDomain(domain);
+  if (auto* const cell = dynamic_cast<ZorCell*>(iObject)) {
+    ZorCell* const copy = MakeCell(cell);
+    _Cells.emplace_back(cell, copy);
+    return copy;
+  }
+  if (auto* const curve = dynamic_cast<ZorCurve*>(iObject)) return MakeCurve(curve);
+  if (auto* const surface = dynamic_cast<ZorSurface*>(iObject)) return MakeSurface(surface);
+  if (auto* const point = dynamic_cast<ZorPoint*>(iObject)) return _Factory->CreatePoint(Map(point->GetMathPoint()));
+  ZorRaiseNotImplemented("copy of this kind of object", __FILE__, __LINE__);
+}
+
+ZorCurve* ZorCloneManager::MakeCurve(ZorCurve* iCurve) {
+  const ZorCrvLimits limits = iCurve->GetLimits();
+  const ZorMathInterval interval{limits.GetLow().GetValue(), limits.GetHigh().GetValue()};
+  if (const auto* const edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve)) {
+    ZorListVal<ZorEdgeCurveMember> members;
+    for (const ZorEdgeCurveMember& member : edgeCurve->GetMembers()) {
+      ZorCurve* const copy = Copy(member.Curve);
+      const ZorCrvLimits part(copy->CreateParam(member.Limits.GetLow().GetValue()),
+                              copy->CreateParam(member.Limits.GetHigh().GetValue()), 0);
+      members.Append({copy, part, member.Orientation});
+    }
+    return _Factory->CreateEdgeCurve(members, edgeCurve->GetTolerance());
+  }
+  if (const auto* const pCurve = dynamic_cast<const ZorPCurve*>(iCurve))
+    return _Factory->CreateEnginePCurve(pCurve->GetEnginePCurve(), Copy(pCurve->GetSurface()), interval);
+  return _Factory->CreateEngineCurve(MapCurve(iCurve->GetEngineCurve()), interval);
+}
+
+ZorSurface* ZorCloneManager::MakeSurface(ZorSurface* iSurface) {
+  ZorSurface* const copy = _Factory->CreateEngineSurface(MapSurface(iSurface->GetEngineSurface()));
+  copy->SetLimits(iSurface->GetLimits());
+  return copy;
+}
+
+ZorCell* ZorCloneManager::MakeCell(ZorCell* iCell) {
+  ZorTopBuilder builder(_Factory);
+  if (auto* const vertex = dynamic_cast<ZorVertex*>(iCell)) return builder.CreateVertex(Copy(vertex->GetPoint()));
+  if (auto* const edge = dynamic_cast<ZorEdge*>(iCell)) {
+    short orientation = 1;
+    ZorEdgeCurve* const edgeCurve = Copy(edge->GetEdgeCurve(&orientation));
+    return builder.CreateEdge(edgeCurve, orientation, Copy(edge->GetStartVertex()),
+                              edgeCurve->CreateParam(edge->GetStartParam().GetValue()), Copy(edge->GetEndVertex()),
+                              edgeCurve->CreateParam(edge->GetEndParam().GetValue()));
+  }
+  ZorListPtr<ZorDomain> domains;
+  for (ZorDomain* domain : iCell->GetOwnDomains()) domains.Append(Copy(domain));
+  const auto* const face = dynamic_cast<const ZorFace*>(iCell);
+  if (!face) return builder.CreateVolume(domains);
+  short orientation = 1;
+  ZorSurface* const surface = Copy(face->GetSurface(&orientation));
+  ZorFace* const copy = builder.CreateFace(surface, orientation, domains);
+  for (const ZorUse<ZorVertex>& vertex : face->GetInnerVertices()) copy->AddInnerVertex(Copy(vertex.Get()));
+  return copy;
+}
+
+ZorDomain* ZorCloneManager::MakeDomain(ZorDomain* iDomain) {
+  ZorDomain* const copy = ZorTopBuilder(_Factory).CreateDomain(iDomain->GetDimension());
+  // A mirror turns the normals of all faces round, seen from the matter.
+  const short sign = IsMirrored() && iDomain->GetDimension() == 2 ? -1 : 1;
+  for (const ZorDomain::Entry& entry : iDomain->GetEntries())
+    copy->AddCell(Copy(entry.Cell.Get()), static_cast<short>(entry.Orientation * sign));
+  return copy;
+}
+
+ZorBody* ZorCloneManager::MakeBody(ZorBody* iBody) {
+  ZorBody* const copy = _Factory->CreateBody();
+  for (int domain = 1; domain <= iBody->GetNumberOfDomains(); domain++) copy->AddDomain(Copy(iBody->GetDomain(domain)));
+  copy->SetName(iBody->GetName());
+  return copy;
+}
+
+static gp_Trsf ToEngine(const ZorMathTransformation& iTransformation) {
+  const ZorMathVector &x = iTransformation.GetColumn(0), &y = iTransformation.GetColumn(1), &z = iTransformation.GetColumn(2);
+  const auto isNothing = [](double value) { return std::abs(value) <= 1e-9; };
+  const bool isRigid = isNothing(x * y) && isNothing(y * z) && isNothing(z * x) && isNothing(x.Norm() - 1) &&
+                       isNothing(y.Norm() - 1) && isNothing(z.Norm() - 1);
+  if (!isRigid) ZorRaiseNotImplemented("copy under a map that changes lengths", __FILE__, __LINE__);
+  const ZorMathVector& shift = iTransformation.GetTranslation();
+  gp_Trsf transformation;
+  transformation.SetValues(x.X, y.X, z.X, shift.X, x.Y, y.Y, z.Y, shift.Y, x.Z, y.Z, z.Z, shift.Z);
+  return transformation;
+}
+
+ZorTransfoManager::ZorTransfoManager(const ZorMathTransformation& iTransformation, ZorGeoFactory* iFactory, int iKind,
+                                     ZorSoftwareConfiguration* iConfiguration)
+    : ZorCloneManager(iFactory, iKind, iConfiguration),
+      _Transformation(iTransformation),
+      _IsMirrored((iTransformation.GetColumn(0) ^ iTransformation.GetColumn(1)) * iTransformation.GetColumn(2) < 0) {}
+
+template <class T>
+static ZorEngineRef Transform(const ZorEngineRef& iObject, const ZorMathTransformation& iTransformation) {
+  const Handle(T) object(static_cast<T*>(static_cast<Standard_Transient*>(iObject.Get())));
+  return MakeEngineRef(object->Transformed(ToEngine(iTransformation)));
+}
+ZorEngineRef ZorTransfoManager::MapCurve(const ZorEngineRef& iCurve) const {
+  return Transform<Geom_Curve>(iCurve, _Transformation);
+}
+ZorEngineRef ZorTransfoManager::MapSurface(const ZorEngineRef& iSurface) const {
+  return Transform<Geom_Surface>(iSurface, _Transformation);
+}
