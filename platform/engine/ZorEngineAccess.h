@@ -56,7 +56,8 @@ struct ResultExpectation {
   bool ClosedShells = false;     // solids with closed borders
   double LowestVolume = -1e300;  // mm3, for solids
   double HighestVolume = 1e300;
-  bool AllowsEmpty = false;  // an empty result answers null instead of an error
+  std::vector<const ZorBody*> NotLargerThan, NotSmallerThan;  // solids; quicker than volumes, since only what differs is measured
+  bool AllowsEmpty = false;                                   // an empty result answers null instead of an error
 };
 
 // Turns a result of the engine into a body. A shape known from the inputs (or a twin of one, renewed by the engine without need)
