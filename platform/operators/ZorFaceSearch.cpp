@@ -92,6 +92,7 @@ struct ZorFaceSearch::Data {
 
   void AddLoop(const ZorDomain* iLoop);
   void AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& ioEnd, bool iIsFirst);
+  gp_Pnt2d ToEngineNearFace(const ZorSurParam& iParam) const;
   bool IsInside(const ZorSurParam& iParam) const;
   ZorSurfaceFeet& GetFeet() {
     if (!Feet) Feet = std::make_unique<ZorSurfaceFeet>(Surface, *Face->GetLimits(), Resolution);
@@ -191,10 +192,15 @@ void ZorFaceSearch::Data::AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& 
   ioEnd = Border.back().To;
 }
 
-bool ZorFaceSearch::Data::IsInside(const ZorSurParam& iParam) const {
+gp_Pnt2d ZorFaceSearch::Data::ToEngineNearFace(const ZorSurParam& iParam) const {
   gp_Pnt2d point(iParam.U / Surface->GetScaleU(), iParam.V / Surface->GetScaleV());
   if (PeriodU > 0) point.SetX(point.X() - PeriodU * std::round((point.X() - MiddleU) / PeriodU));
   if (PeriodV > 0) point.SetY(point.Y() - PeriodV * std::round((point.Y() - MiddleV) / PeriodV));
+  return point;
+}
+
+bool ZorFaceSearch::Data::IsInside(const ZorSurParam& iParam) const {
+  const gp_Pnt2d point = ToEngineNearFace(iParam);
   static const Handle(Geom2d_Curve) none;
   bool isInside = false;
   for (const Stretch& stretch : Border) {
@@ -203,6 +209,21 @@ bool ZorFaceSearch::Data::IsInside(const ZorSurParam& iParam) const {
         stretch.Curve < 0 ? IsMetOddly(point, stretch, none, {}) : IsMetOddly(point, stretch, Curves[curve], Shifts[curve]);
   }
   return isInside;
+}
+
+std::vector<double> ZorFaceSearch::FindCrossings(const ZorSurParam& iFrom, const ZorSurParam& iTo) const {
+  const gp_Pnt2d from = _Data->ToEngineNearFace(iFrom);
+  const gp_Vec2d way(from, _Data->ToEngineNearFace(iTo));
+  std::vector<double> crossings;
+  for (const Stretch& stretch : _Data->Border) {
+    const double before = way.Crossed(gp_Vec2d(from, stretch.From)), after = way.Crossed(gp_Vec2d(from, stretch.To));
+    if ((before > 0) == (after > 0)) continue;  // wholly on one side
+    const gp_Pnt2d meeting = stretch.From.Translated(gp_Vec2d(stretch.From, stretch.To) * (before / (before - after)));
+    const double ratio = gp_Vec2d(from, meeting).Dot(way) / way.SquareMagnitude();
+    if (ratio > 0 && ratio < 1) crossings.push_back(ratio);
+  }
+  std::sort(crossings.begin(), crossings.end());
+  return crossings;
 }
 
 ZorFacePlace ZorFaceSearch::FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound) {

@@ -32,9 +32,9 @@ struct Projected {
   std::vector<Origin> Origins;
 };
 
-// Follows the feet of an edge's points over the support, from cell to cell. Each connected run of feet is a trace. All feet are
-// looked for at some stations; between them each one is followed by itself, forwards from the station where it is known, and
-// backwards from the first one that it is seen at.
+// Follows the feet of an edge's points over the support, from cell to cell. Each connected run of feet is a trace. It begins
+// anywhere on its way: feet are looked for at some stations, and over each planar face wherever the edge passes over it, so that
+// no rib is too narrow to be seen. What else there is goes on from these smoothly.
 class EdgeTracer {
  public:
   struct Step {
@@ -44,42 +44,73 @@ class EdgeTracer {
   using Trace = std::vector<Step>;
 
   EdgeTracer(const ZorEdge* iEdge, const Settings& iSettings)
-      : _Settings(iSettings), _Table(iSettings.Support->GetTable()), _Feet(ZorFeetOfEdge(iEdge)), _Limits(iEdge->GetLimits()) {}
+      : _Settings(iSettings), _Table(iSettings.Support->GetTable()), _Feet(ZorFeetOfEdge(iEdge)) {
+    const double low = iEdge->GetLimits().GetLow().GetValue(), high = iEdge->GetLimits().GetHigh().GetValue();
+    for (int i = 0; i < StationCount; i++) _Stations.push_back(low + (high - low) * i / StationCount);
+    _Stations.push_back(high);
+  }
 
   std::vector<Trace> Run() {
-    const double low = _Limits.GetLow().GetValue(), high = _Limits.GetHigh().GetValue();
-    std::vector<Trace> ended, alive;
-    for (const ZorBodyPlace& foot : LookAt(low)) alive.push_back({{low, foot}});
-    double before = low;
-    for (int i = 1; i <= StationCount; i++) {
-      const double param = i == StationCount ? high : low + (high - low) * i / StationCount;
-      std::vector<ZorBodyPlace> feet = LookAt(param);
-      std::vector<Trace> next;
-      for (Trace& trace : alive) {
-        const bool arrives = Follow(trace, param);
-        (arrives ? next : ended).push_back(std::move(trace));
-        if (arrives) std::erase_if(feet, [&](const ZorBodyPlace& foot) { return IsSame(foot, next.back().back().Place); });
-      }
-      for (const ZorBodyPlace& foot : feet) {
-        Trace trace{{param, foot}};
-        Follow(trace, before);
-        std::reverse(trace.begin(), trace.end());
-        next.push_back(std::move(trace));
-      }
-      alive = std::move(next);
-      before = param;
-    }
-    ended.insert(ended.end(), alive.begin(), alive.end());
-    return ended;
+    for (const double station : _Stations)
+      for (const ZorBodyPlace& foot :
+           ZorFindFeetOnBody(_Settings.Support, _Feet->EvalPoint(station), _Settings.Direction, _Settings.MaxDistance))
+        if (!foot.IsOnSmoothEdge) Begin({station, foot});  // traces pass over those
+    for (ZorFace* face : _Table.Faces())
+      for (const double param : FindPassages(face))
+        for (const ZorBodyPlace& foot : ZorFindFeetOnCell(face, _Feet->EvalPoint(param), _Settings.Direction))
+          if (foot.Distance <= _Settings.MaxDistance) Begin({param, foot});
+    return std::move(_Traces);
   }
 
  private:
-  std::vector<ZorBodyPlace> LookAt(double iParam) const {
-    std::vector<ZorBodyPlace> feet =
-        ZorFindFeetOnBody(_Settings.Support, _Feet->EvalPoint(iParam), _Settings.Direction, _Settings.MaxDistance);
-    std::erase_if(feet, [](const ZorBodyPlace& foot) { return foot.IsOnSmoothEdge; });  // traces pass over them
-    return feet;
+  void Begin(const Step& iSeed) {
+    if (std::any_of(_Traces.begin(), _Traces.end(), [&](const Trace& trace) { return IsOn(trace, iSeed); })) return;
+    Trace trace{iSeed};
+    const auto next = std::upper_bound(_Stations.begin(), _Stations.end(), iSeed.Param);
+    for (auto station = std::make_reverse_iterator(std::lower_bound(_Stations.begin(), _Stations.end(), iSeed.Param));
+         station != _Stations.rend() && Follow(trace, *station);)
+      ++station;
+    std::reverse(trace.begin(), trace.end());
+    for (auto station = next; station != _Stations.end() && Follow(trace, *station);) ++station;
+    _Traces.push_back(std::move(trace));
   }
+  bool IsOn(const Trace& iTrace, const Step& iSeed) const {
+    if (iSeed.Param < iTrace.front().Param || iSeed.Param > iTrace.back().Param) return false;
+    const auto next = std::lower_bound(iTrace.begin(), iTrace.end(), iSeed.Param,
+                                       [](const Step& step, double param) { return step.Param < param; });
+    if (next->Param == iSeed.Param) return IsSame(next->Place, iSeed.Place);
+    const std::optional<ZorBodyPlace> place = FollowOnCell(*next, iSeed.Param);
+    return place && IsSame(*place, iSeed.Place);
+  }
+
+  // Parameters between each two places where the edge, seen along the normal or the direction, crosses the border of a plane
+  // face.
+  std::vector<double> FindPassages(const ZorFace* iFace) const {
+    const auto* plane = dynamic_cast<const ZorPlane*>(iFace->GetSurface());
+    if (!plane) return {};
+    const ZorMathPlane frame = plane->GetMathPlane();
+    const auto project = [&](const ZorMathPoint& iPoint) {
+      ZorMathPoint2D place = frame.Project(iPoint);
+      double param = 0;
+      if (_Settings.Direction) frame.Intersect(ZorMathLine(iPoint, *_Settings.Direction), param, place);
+      return ZorSurParam{place.X, place.Y};
+    };
+    const std::shared_ptr<ZorFaceSearch> search = ZorFaceSearch::Of(iFace);
+    std::vector<double> crossings;
+    double before = _Stations.front();
+    ZorSurParam placeBefore = project(_Feet->EvalPoint(before));
+    for (std::size_t i = 1; i < _Stations.size(); i++) {
+      const ZorSurParam place = project(_Feet->EvalPoint(_Stations[i]));
+      for (const double ratio : search->FindCrossings(placeBefore, place))
+        crossings.push_back(before + ratio * (_Stations[i] - before));
+      before = _Stations[i];
+      placeBefore = place;
+    }
+    std::vector<double> passages;
+    for (std::size_t i = 1; i < crossings.size(); i++) passages.push_back((crossings[i - 1] + crossings[i]) / 2);
+    return passages;
+  }
+
   bool IsSame(const ZorBodyPlace& iFirst, const ZorBodyPlace& iSecond) const {
     return iFirst.Point.DistanceTo(iSecond.Point) <= _Settings.Resolution;
   }
@@ -108,9 +139,28 @@ class EdgeTracer {
     if (!half) return false;
     const std::optional<ZorBodyPlace> second = FollowOnCell({middle, *half}, iGoal);
     if (!second || !IsSame(*second, *direct)) return false;
+    if (LeadsOverGap(ioTrace.back().Place, *half) || LeadsOverGap(*half, *direct)) return false;
     ioTrace.push_back({middle, *half});
     ioTrace.push_back({iGoal, *direct});
     return true;
+  }
+
+  // Both places lie in the face, but a hole or notch between them.
+  bool LeadsOverGap(const ZorBodyPlace& iFrom, const ZorBodyPlace& iTo) const {
+    const auto* face = dynamic_cast<const ZorFace*>(iFrom.Carrier);
+    if (!face) return false;
+    const std::shared_ptr<ZorFaceSearch> search = ZorFaceSearch::Of(face);
+    const ZorSurParam &from = iFrom.SurfaceParam, &to = iTo.SurfaceParam;
+    std::vector<double> ratios = search->FindCrossings(from, to);
+    if (ratios.empty()) return false;
+    ratios.insert(ratios.begin(), 0);
+    ratios.push_back(1);
+    for (std::size_t i = 1; i < ratios.size(); i++) {
+      const double middle = (ratios[i - 1] + ratios[i]) / 2;
+      const ZorSurParam between{from.U + middle * (to.U - from.U), from.V + middle * (to.V - from.V)};
+      if (search->FindPosition(between, _Settings.Resolution).Side > 0) return true;
+    }
+    return false;
   }
 
   // The foot at the parameter that continues the step on the same cell.
@@ -188,7 +238,8 @@ class EdgeTracer {
   const Settings& _Settings;
   const ZorBodyTable& _Table;
   std::shared_ptr<ZorCurveFeet> _Feet;
-  ZorCrvLimits _Limits;
+  std::vector<double> _Stations;
+  std::vector<Trace> _Traces;
 };
 
 // Makes edges of the traces of a wire, and wires of edges that meet.

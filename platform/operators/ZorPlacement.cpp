@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
 
-constexpr int LeastSamples = 32;
+constexpr int FirstSteps = 16;
 constexpr int DeepestHalving = 12;
 constexpr std::array<double, 5> Probes{0.5, 0.1, 0.9, 0.3, 0.7};  // where a stretch is asked which cell is under it
 
@@ -71,29 +72,40 @@ class Placement {
     return {foot.Distance, (local.Point - ioOther.EvalPoint(foot.Param)) * local.First};
   }
 
+  struct Sample {
+    double Param;
+    ZorMathPoint Point;
+    View Seen;
+  };
   void AddCrossings(const ZorEdge* iOther, std::vector<double>& ioBreaks) const {
     const std::shared_ptr<ZorCurveFeet> other = ZorFeetOfEdge(iOther);
-    const int count = LeastSamples;
-    const double step = (_High - _Low) / count;
-    ZorMathPoint before = Eval(_Low);
-    View viewBefore = Look(*other, _Low);
-    for (int i = 1; i <= count; i++) {
-      const double param = i == count ? _High : _Low + i * step;
-      const ZorMathPoint point = Eval(param);
-      const View view = Look(*other, param);
-      // In between, the distance can't fall by more than the way.
-      const double way = 1.5 * before.DistanceTo(point);
-      if (viewBefore.Slope < 0 && view.Slope > 0 && std::min(viewBefore.Distance, view.Distance) <= _Tolerance + way &&
-          std::max(viewBefore.Distance, view.Distance) > _Tolerance / 1000) {
-        double low = param - step, high = param;
-        for (int halving = 0; halving < 50 && (high - low) > 1e-14 * std::abs(high); halving++) {
-          const double middle = (low + high) / 2;
-          (Look(*other, middle).Slope < 0 ? low : high) = middle;
-        }
-        if (Look(*other, (low + high) / 2).Distance <= _Tolerance) ioBreaks.push_back((low + high) / 2);
+    const auto sampleAt = [&](double iParam) { return Sample{iParam, Eval(iParam), Look(*other, iParam)}; };
+    // Steps far shorter than the other edge are crossed by it once; they are made only where it comes near.
+    const ZorMathBox& box = iOther->GetBoundingBox();
+    const double shortStep = std::max((box.GetHigh() - box.GetLow()).Norm() / 16, _Tolerance);
+    const std::function<void(const Sample&, const Sample&)> search = [&](const Sample& iFrom, const Sample& iTo) {
+      const double way = 1.5 * iFrom.Point.DistanceTo(iTo.Point);  // the distance can't change by more
+      if (std::min(iFrom.Seen.Distance, iTo.Seen.Distance) > _Tolerance + way) return;
+      if (way > shortStep) {
+        const Sample middle = sampleAt((iFrom.Param + iTo.Param) / 2);
+        search(iFrom, middle);
+        search(middle, iTo);
+        return;
       }
-      before = point;
-      viewBefore = view;
+      const bool isAlong = std::max(iFrom.Seen.Distance, iTo.Seen.Distance) <= _Tolerance / 1000;
+      if (isAlong || iFrom.Seen.Slope > 0 || iTo.Seen.Slope <= 0) return;
+      double low = iFrom.Param, high = iTo.Param;
+      for (int halving = 0; halving < 50 && (high - low) > 1e-14 * std::abs(high); halving++) {
+        const double middle = (low + high) / 2;
+        (Look(*other, middle).Slope < 0 ? low : high) = middle;
+      }
+      if (Look(*other, (low + high) / 2).Distance <= _Tolerance) ioBreaks.push_back((low + high) / 2);
+    };
+    Sample before = sampleAt(_Low);
+    for (int i = 1; i <= FirstSteps; i++) {
+      const Sample next = sampleAt(i == FirstSteps ? _High : _Low + (_High - _Low) * i / FirstSteps);
+      search(before, next);
+      before = next;
     }
   }
 

@@ -1,3 +1,5 @@
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
@@ -110,6 +112,17 @@ TEST_F(Placements, WireBesideTheSupportMovesOntoIt) {
     ExpectNear(edge->GetEdgeCurve()->Eval(edge->GetStartParam()).Point, test.Start, 1e-6);
     ExpectNear(edge->GetEdgeCurve()->Eval(edge->GetEndParam()).Point, test.End, 1e-6);
     EXPECT_EQ(edge->GetBounded(box).Size(), 1);
+  }
+}
+
+TEST_F(Placements, LongWireIsCutAtASmallHole) {
+  const TopoDS_Shape plate = BRepPrimAPI_MakeBox(200, 50, 10).Shape();
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(33, 25, -1), gp_Dir(0, 0, 1)), 1, 12).Shape();
+  ZorBody* support = ZorCreateBodyFromShape(Factory, BRepAlgoAPI_Cut(plate, hole).Shape());
+  for (const double beside : {0.0, 0.6, -0.8}) {
+    const ZorBody* laid = LayDown(MakePolyline({{1, 25 + beside, 10}, {199, 25 + beside, 10}}), support, ZorLayDownPart);
+    EXPECT_EQ(laid->GetNumberOfDomains(), 2);
+    EXPECT_NEAR(LengthOf(laid), 198 - 2 * std::sqrt(1 - beside * beside), 0.002);
   }
 }
 
@@ -228,6 +241,35 @@ TEST_F(Placements, WireProjectsOnAPlane) {
     for (const ZorEdge* edge : result->GetCells<ZorEdge>()) {
       EXPECT_EQ(edge->GetBounded(skin)[1].Cell, CellOf<ZorFace>(skin));
       EXPECT_NE(edge->GetEdgeCurve()->GetPCurve(plane), nullptr);
+    }
+  }
+}
+
+// A plate with a hole, and a rib that is far narrower than the wire is long.
+TEST_F(Placements, WireProjectsOnNarrowFacesAndNotOverHoles) {
+  const TopoDS_Shape plate = BRepPrimAPI_MakeBox(200, 50, 10).Shape();
+  const TopoDS_Shape rib = BRepPrimAPI_MakeBox(gp_Pnt(77, 10, 10), 1, 30, 5).Shape();
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(33, 25, -1), gp_Dir(0, 0, 1)), 1, 12).Shape();
+  ZorBody* support = ZorCreateBodyFromShape(Factory, BRepAlgoAPI_Cut(BRepAlgoAPI_Fuse(plate, rib).Shape(), hole).Shape());
+  const ZorMathDirection down(ZorMathVector(0, 0, -1));
+  for (const ZorMathDirection* direction : {static_cast<const ZorMathDirection*>(nullptr), &down}) {
+    const std::unique_ptr<ZorHybProject> projection(
+        ZorCreateTopProject(Factory, nullptr, MakePolyline({{1, 25, 30}, {199, 25, 30}}), support, direction));
+    projection->Run();
+    const ZorBody* result = projection->GetResult();
+    ASSERT_NE(result, nullptr);
+    std::vector<std::pair<double, double>> found;  // distance, length
+    for (int i = 1; i <= result->GetNumberOfDomains(); i++) {
+      double length = 0;
+      for (const ZorEdge* edge : result->GetDomain(i)->GetCells<ZorEdge>()) length += edge->GetLength();
+      found.emplace_back(std::round(projection->GetDistance(i)), length);
+    }
+    std::sort(found.begin(), found.end());
+    const std::vector<std::pair<double, double>> expected{{15, 1}, {20, 31}, {20, 43}, {20, 121}, {30, 31}, {30, 165}};
+    ASSERT_EQ(found.size(), expected.size());
+    for (std::size_t i = 0; i < found.size(); i++) {
+      EXPECT_EQ(found[i].first, expected[i].first);
+      EXPECT_NEAR(found[i].second, expected[i].second, 0.002);
     }
   }
 }
