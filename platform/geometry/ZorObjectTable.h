@@ -1,12 +1,19 @@
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <bitset>
+#include <cstdint>
 #include <mutex>
+#include <unordered_map>
+#include <vector>
 
-#include "geometry/ZorObjectIndex.h"
+class ZorIQelObject;
 
-// Who lives in a factory, by address and by tag. Locked, because readers of a model may make objects on demand, such as the end
-// points of an edge.
+// Who lives in a factory, by address and by tag. Every cell and curve of a model enters it and leaves it again: objects made one
+// after the other have tags and mostly addresses in a row, so both are kept in pages, and one page serves many objects.
+//
+// Locked, because readers of a model may make objects on demand, such as the end points of an edge.
 class ZorObjectTable {
  public:
   std::uint32_t Enter(ZorIQelObject* iObject);  // answers its tag: one more than the last
@@ -21,8 +28,21 @@ class ZorObjectTable {
   void ChangeTag(ZorIQelObject* iObject, std::uint32_t iFrom, std::uint32_t iTo);
 
  private:
+  static constexpr std::uint32_t PageSize = 1024;
+  struct TagPage {
+    std::array<ZorIQelObject*, PageSize> Objects{};
+    std::uint32_t Count = 0;
+  };
+  using AddressPage = std::bitset<4096>;  // one bit for each place where the allocator can put an object
+
+  ZorIQelObject* FindUnlocked(std::uint32_t iTag) const;
+  void Put(ZorIQelObject* iObject, std::uint32_t iTag);
+  void Take(std::uint32_t iTag);
+  void DropIfEmpty(std::uint32_t iPage);
+
   mutable std::mutex _Lock;
-  ZorObjectIndex _ByAddress, _ByTag;
+  std::unordered_map<std::uint32_t, TagPage> _TagPages;
+  std::unordered_map<std::uintptr_t, AddressPage> _AddressPages;
   std::atomic<int> _Size{0};
   std::uint32_t _LastTag = 0;
 };

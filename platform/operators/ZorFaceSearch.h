@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "operators/ZorFacePosition.h"
-#include "operators/ZorFootPoints.h"
+#include "geometry/ZorFootPoints.h"
 
 // A place on a face or edge that is nearest to a point.
 struct ZorFacePlace {

@@ -1,6 +1,6 @@
 #include "operators/ZorPointSolutions.h"
 
-#include "operators/ZorFootPoints.h"
+#include "geometry/ZorFootPoints.h"
 #include "system/ZorError.h"
 
 ZorPointOnCurveSearch::ZorPointOnCurveSearch(ZorGeoFactory* iFactory, const ZorMathPoint& iPoint, ZorCurve* iCurve,

@@ -10,7 +10,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "math/ZorMathConstants.h"
-#include "operators/ZorFootPoints.h"
+#include "geometry/ZorFootPoints.h"
 
 namespace {
 
