@@ -1,14 +1,20 @@
-#include <Standard_Failure.hxx>
-
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorError.h"
+
+static const char* TextOf(const Standard_Failure& iFailure) {
+  const char* const message = iFailure.GetMessageString();
+  return message && *message ? message : iFailure.DynamicType()->Name();
+}
 
 void CallEngine(const char* iWhat, const std::function<void()>& iCall) {
   try {
     iCall();
   } catch (const Standard_Failure& failure) {
-    const char* const message = failure.GetMessageString();
     ZorRaise<TopologicalOperatorsInternalError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators", iWhat,
-                                                message && *message ? message : failure.DynamicType()->Name());
+                                                TextOf(failure));
   }
+}
+
+void RaiseGeometryFailure(const char* iWhat, const Standard_Failure& iFailure) {
+  ZorRaise<ZorGeoObIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators", iWhat, TextOf(iFailure));
 }

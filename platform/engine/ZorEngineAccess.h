@@ -4,6 +4,7 @@
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
+#include <Standard_Failure.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS_Edge.hxx>
@@ -43,6 +44,8 @@ const TopoDS_Shape& ShapeOf(const ZorBody* iBody);
 
 // Runs engine code and turns its exceptions into platform errors; ours pass through.
 void CallEngine(const char* iWhat, const std::function<void()>& iCall);
+// For evaluations, too short for a function object: called from a catch block of their own.
+[[noreturn]] void RaiseGeometryFailure(const char* iWhat, const Standard_Failure& iFailure);
 
 // What became of a shape of an input, as the engine's class tells it: images in the result, or gone.
 struct ShapeHistory {

@@ -2,14 +2,17 @@
 
 #include <BndLib_Add3dCurve.hxx>
 #include <Bnd_Box.hxx>
-#include <Extrema_ExtPC.hxx>
+#include <ElCLib.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_Line.hxx>
 #include <algorithm>
 
 #include "engine/ZorEngineAccess.h"
+#include "geometry/ZorFarEnds.h"
+#include "geometry/ZorFootPoints.h"
 
 ZorImplementClass(ZorCurve, 1, ZorGeometry, "QelGeom");
 ZorImplementClass(ZorLine, 1, ZorCurve, "QelGeom");
@@ -22,7 +25,9 @@ void ZorCrvParam::SetParam(double iRatio, const ZorCrvLimits& iLimits) {
 
 int IsEqualForCrvParam(const ZorCrvParam& iFirst, const ZorCrvParam& iSecond, const ZorCurve* iCurve, const double* iTolerance) {
   if (iFirst == iSecond) return 1;
-  const double tolerance = iTolerance ? *iTolerance : iCurve->GetFactory()->GetResolution();
+  if (!iCurve) iCurve = iFirst.GetCurve();
+  if (!iCurve) return 0;
+  const double tolerance = iTolerance ? *iTolerance : ZorGetTolerance(iCurve->GetFactory()).Length();
   return iCurve->Eval(iFirst).Point.DistanceTo(iCurve->Eval(iSecond).Point) <= tolerance;
 }
 
@@ -61,112 +66,112 @@ int ZorCrvLimits::SetToIntersection(const ZorCrvLimits& iOther) {
 ZorCurve::ZorCurve(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineCurve, const ZorMathInterval& iLimits)
     : ZorGeometry(iFactory), _Engine(iEngineCurve), _Limits(iLimits) {}
 
+static const Geom_Curve& EngineOf(const ZorEngineRef& iCurve) {
+  return *static_cast<const Geom_Curve*>(static_cast<Standard_Transient*>(iCurve.Get()));
+}
+
 ZorCrvParam ZorCurve::CreateParam(double iValue, int iArc) const {
   return ZorCrvParam(iValue, iArc, const_cast<ZorCurve*>(this));
 }
 ZorCrvLimits ZorCurve::GetLimits() const { return ZorCrvLimits(CreateParam(_Limits.Low), CreateParam(_Limits.High), 0); }
 void ZorCurve::SetLimits(const ZorCrvLimits& iLimits) {
+  if (iLimits.IsEmpty()) return;
   _Limits = {iLimits.GetLow().GetValue(), iLimits.GetHigh().GetValue()};
   ForgetBoundingBox();
 }
-ZorCrvLimits ZorCurve::GetMaxLimits() const {
-  const Handle(Geom_Curve) curve = EngineCurveOf(this);
-  if (curve.IsNull()) return GetLimits();
-  const double far = 2 * GetFactory()->GetModelSize();
-  return ZorCrvLimits(CreateParam(std::max(curve->FirstParameter(), -far)), CreateParam(std::min(curve->LastParameter(), far)),
-                      0);
+
+ZorCurve::Domain ZorCurve::GetDomain(double iFar) const {
+  const Geom_Curve& curve = EngineOf(_Engine);
+  return {FindFarEnd(curve, curve.FirstParameter(), iFar), FindFarEnd(curve, curve.LastParameter(), iFar),
+          curve.IsPeriodic() != 0};
 }
+ZorCrvLimits ZorCurve::GetMaxLimits() const {
+  const Domain domain = GetDomain(2 * ZorGetFarLength(GetFactory()));
+  const double low = domain.IsPeriodic ? _Limits.Low : std::min(domain.Low, _Limits.Low);
+  const double high = domain.IsPeriodic ? low + domain.High - domain.Low : std::max(domain.High, _Limits.High);
+  return ZorCrvLimits(CreateParam(low), CreateParam(high), 0);
+}
+int ZorCurve::IsPeriodic() const { return GetDomain(1).IsPeriodic; }
 
 int ZorCurve::GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const {
-  const double resolution = GetFactory()->GetResolution();
-  const Handle(Geom_Curve) curve = EngineCurveOf(this);
-  if (const auto line = Handle(Geom_Line)::DownCast(curve); !line.IsNull()) {
-    // A line goes on beyond its limits.
-    const double value = gp_Vec(line->Position().Location(), ToEngine(iPoint)) * gp_Vec(line->Position().Direction());
+  const double resolution = ZorGetTolerance(GetFactory()).Length();
+  if (const auto line = Handle(Geom_Line)::DownCast(EngineCurveOf(this)); !line.IsNull()) {
+    const double value = ElCLib::Parameter(line->Lin(), ToEngine(iPoint));
     if (EvalPoint(value).DistanceTo(iPoint) > resolution) return 0;
     oParam = CreateParam(value);
     return 1;
   }
-  std::vector<double> found;
-  const auto add = [&](double iValue) {
-    if (EvalPoint(iValue).DistanceTo(iPoint) > resolution) return;
-    // One place may be found twice: as a foot and as an end, or in two spans of a spline.
-    const bool isKnown = std::ranges::any_of(found, [&](double other) {
-      return EvalPoint((other + iValue) / 2).DistanceTo(iPoint) <= 2 * resolution &&
-             EvalPoint(other).DistanceTo(EvalPoint(iValue)) <= resolution &&
-             std::abs(other - iValue) < (_Limits.High - _Limits.Low) / 2;
-    });
-    if (!isKnown) found.push_back(iValue);
-  };
-  add(_Limits.Low);
-  add(_Limits.High);
-  CallEngine("parameter of a point on a curve", [&] {
-    const GeomAdaptor_Curve adaptor(curve, _Limits.Low, _Limits.High);
-    const Extrema_ExtPC feet(ToEngine(iPoint), adaptor);
-    for (int foot = 1; feet.IsDone() && foot <= feet.NbExt(); foot++) add(feet.Point(foot).Parameter());
-  });
-  std::ranges::sort(found);
-  if (!found.empty()) oParam = CreateParam(found.front());
-  return static_cast<int>(found.size());
+  if (!GetBoundingBox().IsContaining(iPoint, resolution)) return 0;
+  std::vector<ZorCurveMinimum> minima;
+  std::vector<ZorMathInterval> stretches;
+  ZorCurveFeet(this, _Limits, resolution).FindMinima(iPoint, minima, stretches);
+  // A curve shorter than the resolution is at one distance all along.
+  for (const ZorMathInterval& stretch : stretches)
+    minima.push_back({stretch.Low, EvalPoint(stretch.Low).DistanceTo(iPoint), true});
+  std::erase_if(minima, [&](const ZorCurveMinimum& minimum) { return minimum.Distance > resolution; });
+  if (!minima.empty()) oParam = CreateParam(minima.front().Param);
+  return static_cast<int>(minima.size());
 }
 
 ZorCrvEvalLocal ZorCurve::Eval(const ZorCrvParam& iParam, int iCommand) const {
-  const auto* const curve = static_cast<const Geom_Curve*>(static_cast<Standard_Transient*>(_Engine.Get()));
+  const Geom_Curve& curve = EngineOf(_Engine);
   gp_Pnt point;
   gp_Vec first, second;
-  if (iCommand & ZorCrvEvalCommand::EvalSecondDerivative)
-    curve->D2(iParam.GetValue(), point, first, second);
-  else if (iCommand & ZorCrvEvalCommand::EvalFirstDerivative)
-    curve->D1(iParam.GetValue(), point, first);
-  else
-    curve->D0(iParam.GetValue(), point);
+  try {
+    if (iCommand & ZorCrvEvalCommand::EvalSecondDerivative)
+      curve.D2(iParam.GetValue(), point, first, second);
+    else if (iCommand & ZorCrvEvalCommand::EvalFirstDerivative)
+      curve.D1(iParam.GetValue(), point, first);
+    else
+      curve.D0(iParam.GetValue(), point);
+  } catch (const Standard_Failure& failure) {
+    RaiseGeometryFailure("evaluation of a curve", failure);
+  }
   return {FromEngine(point), FromEngine(first), FromEngine(second)};
 }
 
 int ZorCurve::IsClosed() const {
-  return EvalPoint(_Limits.Low).DistanceTo(EvalPoint(_Limits.High)) <= GetFactory()->GetResolution();
-}
-int ZorCurve::IsPeriodic() const {
-  const Handle(Geom_Curve) curve = EngineCurveOf(this);
-  return !curve.IsNull() && curve->IsPeriodic();
+  return EvalPoint(_Limits.Low).DistanceTo(EvalPoint(_Limits.High)) <= ZorGetTolerance(GetFactory()).Length();
 }
 int ZorCurve::GetTypeCode() const {
-  return EngineCurveOf(this)->IsKind(STANDARD_TYPE(Geom_BSplineCurve)) ? ZorType::NurbsCurve : ZorType::Curve;
+  const Geom_Curve& curve = EngineOf(_Engine);
+  return curve.IsKind(STANDARD_TYPE(Geom_BSplineCurve)) || curve.IsKind(STANDARD_TYPE(Geom_BezierCurve)) ? ZorType::NurbsCurve
+                                                                                                         : ZorType::Curve;
 }
 int ZorCurve::IsInfinite() const {
-  const double size = GetFactory()->GetModelSize();
-  return GetTypeCode() == ZorType::Line && (_Limits.Low <= -size || _Limits.High >= size);
+  return ZorIsBeyondModel(GetFactory(), EvalPoint(_Limits.Low)) || ZorIsBeyondModel(GetFactory(), EvalPoint(_Limits.High));
 }
 
 double ZorCurve::FindFootNear(const ZorMathPoint& iPoint, double iStart, const ZorMathInterval& iPart) const {
+  constexpr double still = 1e-12;  // mm
   double foot = iStart;
-  for (int iteration = 0; iteration < 20; iteration++) {
+  for (int iteration = 0; iteration < 30; iteration++) {
     const ZorCrvEvalLocal local = Eval(CreateParam(foot), ZorCrvEvalCommand::EvalUpToSecondDerivative);
     const ZorMathVector gap = local.Point - iPoint;
     // Where the distance bends the wrong way the plain step towards the foot of the tangent still goes downhill.
     const double bend = std::max(local.First.SquareNorm() + gap * local.Second, local.First.SquareNorm() / 2);
     if (!(bend > 0)) break;
     const double next = std::clamp(foot - gap * local.First / bend, iPart.Low, iPart.High);
-    if (next == foot) break;
+    const bool isStill = std::abs(next - foot) * local.First.Norm() <= still;
     foot = next;
+    if (isStill) break;
   }
   return foot;
 }
 
 ZorMathBox ZorCurve::ComputeBox(const ZorMathInterval& iPart) const {
   Bnd_Box box;
-  BndLib_Add3dCurve::Add(GeomAdaptor_Curve(EngineCurveOf(this)), iPart.Low, iPart.High, 0, box);
+  CallEngine("box of a curve",
+             [&] { BndLib_Add3dCurve::Add(GeomAdaptor_Curve(EngineCurveOf(this)), iPart.Low, iPart.High, 0, box); });
   return FromEngine(box);
 }
 
-template <class T>
-static const T* EngineOf(const ZorEngineRef& iRef) {
-  return static_cast<const T*>(static_cast<Standard_Transient*>(iRef.Get()));
-}
 ZorMathLine ZorLine::GetMathLine() const {
-  const gp_Ax1& position = EngineOf<Geom_Line>(_Engine)->Position();
+  const gp_Ax1& position = static_cast<const Geom_Line&>(EngineOf(_Engine)).Position();
   return ZorMathLine(FromEngine(position.Location()), FromEngine(position.Direction()));
 }
-ZorMathPoint ZorCircle::GetCenter() const { return FromEngine(EngineOf<Geom_Circle>(_Engine)->Location()); }
-double ZorCircle::GetRadius() const { return EngineOf<Geom_Circle>(_Engine)->Radius(); }
-ZorMathDirection ZorCircle::GetNormal() const { return FromEngine(EngineOf<Geom_Circle>(_Engine)->Position().Direction()); }
+
+static const gp_Circ CircleOf(const ZorEngineRef& iCurve) { return static_cast<const Geom_Circle&>(EngineOf(iCurve)).Circ(); }
+ZorMathPoint ZorCircle::GetCenter() const { return FromEngine(CircleOf(_Engine).Location()); }
+double ZorCircle::GetRadius() const { return CircleOf(_Engine).Radius(); }
+ZorMathDirection ZorCircle::GetNormal() const { return FromEngine(CircleOf(_Engine).Axis().Direction()); }

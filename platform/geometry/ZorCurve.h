@@ -76,8 +76,9 @@ class ZorPlatformAPI ZorCurve : public ZorGeometry {
   ZorCrvLimits GetMaxLimits() const;  // how far it can be prolonged as it is; a turn on periodic curves
   void SetLimits(const ZorCrvLimits& iLimits);
   ZorCrvParam CreateParam(double iValue, int iArc = 1) const;
-  // Number of solutions within the resolution, the first one in oParam.
-  virtual int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const;
+  // Number of solutions within the resolution and the own limits, the first one in oParam. A line is asked all along, and the
+  // place where a closed curve meets itself counts once.
+  int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const;
   virtual ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const;
   ZorMathPoint EvalPoint(double iValue) const { return Eval(CreateParam(iValue)).Point; }
   // The local foot of the point to which Newton steps lead from the start, kept within the part.
@@ -86,7 +87,7 @@ class ZorPlatformAPI ZorCurve : public ZorGeometry {
   int IsClosed() const;  // ends of its own limits meet
   int IsPeriodic() const;
   int GetTypeCode() const override;
-  int IsInfinite() const override;
+  int IsInfinite() const override;  // an end lies beyond the model
 
   const ZorEngineRef& GetEngineCurve() const { return _Engine; }  // in space; empty on p-curves and edge curves
 
@@ -94,6 +95,14 @@ class ZorPlatformAPI ZorCurve : public ZorGeometry {
   friend class ZorGeoFactory;
   ZorCurve(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineCurve, const ZorMathInterval& iLimits);
   ZorMathBox ComputeBoundingBox() const override { return ComputeBox(_Limits); }
+
+  // Where the engine's curve is defined. An unbounded one ends at that distance from its parameter 0.
+  struct Domain {
+    double Low = 0, High = 0;
+    bool IsPeriodic = false;
+  };
+  friend class ZorEdgeCurve;
+  virtual Domain GetDomain(double iFar) const;
 
   ZorEngineRef _Engine;
   ZorMathInterval _Limits;

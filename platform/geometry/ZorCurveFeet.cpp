@@ -7,8 +7,8 @@
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
-#include "math/ZorMathConstants.h"
 #include "geometry/ZorFootPoints.h"
+#include "math/ZorMathConstants.h"
 
 namespace {
 

@@ -1,6 +1,8 @@
 #include "geometry/ZorEdgeCurve.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 #include "geometry/ZorGeoFactory.h"
 #include "system/ZorError.h"
@@ -9,28 +11,45 @@ ZorImplementClass(ZorEdgeCurve, 1, ZorCurve, "QelGeom");
 
 ZorEdgeCurve::ZorEdgeCurve(ZorGeoFactory* iFactory, const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance)
     : ZorCurve(iFactory, {}, {}), _Tolerance(std::max(iTolerance, iFactory->GetResolution())) {
-  for (const ZorEdgeCurveMember& member : iMembers) AddMember(member);
-  if (_Members.empty()) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
+  const short turn = iMembers[1].Orientation;
+  for (ZorEdgeCurveMember member : iMembers) {
+    member.Orientation = static_cast<short>(member.Orientation * turn);
+    AddMember(member);
+  }
 }
 ZorEdgeCurve::~ZorEdgeCurve() = default;
 
+// From one interval to another one by proportion, in the same or the opposite sense.
+static double MapByProportion(double iValue, const ZorMathInterval& iFrom, const ZorMathInterval& iTo, short iOrientation) {
+  const double factor = iFrom.High > iFrom.Low ? (iTo.High - iTo.Low) / (iFrom.High - iFrom.Low) : 0;
+  return iOrientation == 1 ? iTo.Low + factor * (iValue - iFrom.Low) : iTo.High - factor * (iValue - iFrom.Low);
+}
+
+ZorEdgeCurve::Relation ZorEdgeCurve::FindRelation(const Member& iMember) const {
+  // Both lie within the tolerance of the edge, maybe on either side.
+  const auto runsWith = [&](const ZorMathInterval& part, const auto& partnerOf) {
+    constexpr double ratios[] = {0, 0.29, 0.63, 1};
+    return std::ranges::all_of(ratios, [&](double ratio) {
+      const double value = part.Low + ratio * (part.High - part.Low);
+      return iMember.Curve->EvalPoint(partnerOf(value)).DistanceTo(EvalPoint(value)) <= 2 * _Tolerance;
+    });
+  };
+  // A member may run along a part alone, that of one edge.
+  const ZorMathInterval common{std::max(_Limits.Low, iMember.Limits.Low), std::min(_Limits.High, iMember.Limits.High)};
+  if (iMember.Orientation == 1 && common.Low < common.High && runsWith(common, [](double value) { return value; }))
+    return Relation::Same;
+  const auto inProportion = [&](double value) { return MapByProportion(value, _Limits, iMember.Limits, iMember.Orientation); };
+  return runsWith(_Limits, inProportion) ? Relation::Proportional : Relation::Free;
+}
+
 void ZorEdgeCurve::AddMember(const ZorEdgeCurveMember& iMember) {
   const ZorCrvLimits limits = iMember.Limits.IsEmpty() ? iMember.Curve->GetLimits() : iMember.Limits;
-  Member member{iMember.Curve, {limits.GetLow().GetValue(), limits.GetHigh().GetValue()}, iMember.Orientation, true};
-  if (_Members.empty()) {
-    // The edge curve runs as its reference does.
-    member.Orientation = 1;
+  Member member{iMember.Curve, {limits.GetLow().GetValue(), limits.GetHigh().GetValue()}, iMember.Orientation, Relation::Same};
+  if (_Members.empty())
     _Limits = member.Limits;
-  } else if (member.Orientation != 1) {
-    member.SharesParameters = false;
-  } else {
-    for (const double ratio : {0.0, 0.37, 1.0}) {
-      const double value = _Limits.Low + ratio * (_Limits.High - _Limits.Low);
-      member.SharesParameters &= member.Curve->EvalPoint(value).DistanceTo(EvalPoint(value)) <= 2 * _Tolerance;
-    }
-  }
+  else
+    member.Parameters = FindRelation(member);
   _Members.push_back(std::move(member));
-  ForgetBoundingBox();
 }
 
 void ZorEdgeCurve::ReplaceMember(const ZorCurve* iOld, const ZorEdgeCurveMember& iNew) {
@@ -81,24 +100,52 @@ ZorPCurve* ZorEdgeCurve::GetPCurve(const ZorSurface* iSurface, short iSide) cons
   return found;
 }
 
-// From the place in proportion to the limits, which is near enough for curves that run together.
+// The curves run together but not at one pace. Lengths tell the place, also where a curve closes or comes near itself; from there
+// it is a short way to the foot.
 static double FindPartner(const ZorCurve& iFrom, double iValue, const ZorMathInterval& iFromLimits, const ZorCurve& iTo,
                           const ZorMathInterval& iToLimits, short iOrientation) {
-  const double extent = iFromLimits.High - iFromLimits.Low;
-  const double ratio = extent > 0 ? (iValue - iFromLimits.Low) / extent : 0;
-  const double guess = iToLimits.Low + (iOrientation == 1 ? ratio : 1 - ratio) * (iToLimits.High - iToLimits.Low);
-  if (ratio < 0 || ratio > 1) return guess;
-  return iTo.FindFootNear(iFrom.EvalPoint(iValue), guess, iToLimits);
+  constexpr int steps = 64;
+  const auto measure = [](const ZorCurve& curve, const ZorMathInterval& limits) {
+    std::array<double, steps + 1> lengths{};
+    ZorMathPoint last = curve.EvalPoint(limits.Low);
+    for (std::size_t step = 1; step <= steps; step++) {
+      const ZorMathPoint next = curve.EvalPoint(limits.Low + (limits.High - limits.Low) * static_cast<double>(step) / steps);
+      lengths[step] = lengths[step - 1] + last.DistanceTo(next);
+      last = next;
+    }
+    for (double& length : lengths) length /= lengths.back() > 0 ? lengths.back() : 1;
+    return lengths;
+  };
+  const std::array<double, steps + 1> fromLengths = measure(iFrom, iFromLimits), toLengths = measure(iTo, iToLimits);
+
+  const double place = std::clamp(MapByProportion(iValue, iFromLimits, {0, steps}, 1), 0.0, static_cast<double>(steps));
+  const auto before = std::min(static_cast<std::size_t>(place), std::size_t{steps - 1});
+  double ratio = std::lerp(fromLengths[before], fromLengths[before + 1], place - static_cast<double>(before));
+  if (iOrientation == -1) ratio = 1 - ratio;
+  const auto after = std::clamp<std::ptrdiff_t>(std::ranges::lower_bound(toLengths, ratio) - toLengths.begin(), 1, steps);
+  const double low = toLengths[static_cast<std::size_t>(after) - 1], high = toLengths[static_cast<std::size_t>(after)];
+  const double step = static_cast<double>(after) - 1 + (high > low ? (ratio - low) / (high - low) : 0);
+  return iTo.FindFootNear(iFrom.EvalPoint(iValue), MapByProportion(step, {0, steps}, iToLimits, 1), iToLimits);
 }
 double ZorEdgeCurve::ToMember(double iValue, const Member& iMember) const {
-  return iMember.SharesParameters
-             ? iValue
-             : FindPartner(*this, iValue, _Limits, *iMember.Curve.Get(), iMember.Limits, iMember.Orientation);
+  switch (iMember.Parameters) {
+    case Relation::Same:
+      return iValue;
+    case Relation::Proportional:
+      return MapByProportion(iValue, _Limits, iMember.Limits, iMember.Orientation);
+    default:
+      return FindPartner(*this, iValue, _Limits, *iMember.Curve.Get(), iMember.Limits, iMember.Orientation);
+  }
 }
 double ZorEdgeCurve::FromMember(double iValue, const Member& iMember) const {
-  return iMember.SharesParameters
-             ? iValue
-             : FindPartner(*iMember.Curve.Get(), iValue, iMember.Limits, *this, _Limits, iMember.Orientation);
+  switch (iMember.Parameters) {
+    case Relation::Same:
+      return iValue;
+    case Relation::Proportional:
+      return MapByProportion(iValue, iMember.Limits, _Limits, iMember.Orientation);
+    default:
+      return FindPartner(*iMember.Curve.Get(), iValue, iMember.Limits, *this, _Limits, iMember.Orientation);
+  }
 }
 
 ZorCrvParam ZorEdgeCurve::Convert(const ZorCrvParam& iParam, const ZorCurve* iTo) const {
@@ -113,20 +160,20 @@ ZorCrvParam ZorEdgeCurve::Convert(const ZorCrvParam& iParam, const ZorCurve* iTo
   }
   if (!iTo || iTo == this) return CreateParam(value);
   const Member* const member = FindMember(iTo);
-  if (!member) return iTo->CreateParam(value);
+  if (!member) {
+    ZorQelnull(__FILE__, __LINE__);
+    return iTo->CreateParam(value);
+  }
   value = ToMember(value, *member);
   const ZorEdgeCurve* const nested = nestedOf(*member, iTo);
   return nested ? nested->Convert(nested->CreateParam(value), iTo) : iTo->CreateParam(value);
 }
 
-int ZorEdgeCurve::GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const {
-  const int found = GetReferenceCurve()->GetParam(iPoint, oParam);
-  if (found) oParam = CreateParam(oParam.GetValue());
-  return found;
-}
 ZorCrvEvalLocal ZorEdgeCurve::Eval(const ZorCrvParam& iParam, int iCommand) const {
   const ZorCurve* const reference = GetReferenceCurve();
-  return reference->Eval(reference->CreateParam(iParam.GetValue()), iCommand);
+  const bool isOwn = !iParam.GetCurve() || iParam.GetCurve() == this;
+  const double value = isOwn ? iParam.GetValue() : Convert(iParam, this).GetValue();
+  return reference->Eval(reference->CreateParam(value), iCommand);
 }
 ZorMathBox ZorEdgeCurve::ComputeBox(const ZorMathInterval& iPart) const { return GetReferenceCurve()->ComputeBox(iPart); }
 int ZorEdgeCurve::GetTypeCode() const { return _Members.size() == 1 ? ZorType::SimCurve : ZorType::EdgeCurve; }

@@ -10,7 +10,8 @@ struct ZorEdgeCurveMember {
 };
 
 // What edges lie on: curves that run together within a tolerance, one in space and one on each neighbouring surface, each with
-// its own parametrisation and sense. The edge curve's own parameters are those of the reference curve.
+// its own parametrisation and sense. The edge curve runs with its first curve, the reference, and has its parameters: given with
+// orientation -1, that one turns the signs of all.
 // Members that the platform makes share the reference's parameters, so that conversions are identities; callers don't assume it.
 class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
   ZorDeclareClass;
@@ -18,9 +19,9 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
   ZorCurve* GetReferenceCurve() const;  // the 3D one on engine edges; may be an edge curve again: callers walk down
   ZorListVal<ZorEdgeCurveMember> GetMembers() const;
   short GetOrientation(const ZorCurve* iCurve) const;  // of a member, through nested ones; 0 when not there
-  ZorPCurve* GetPCurve(const ZorSurface* iSurface = nullptr,
-                       short iSide = 0) const;  // no surface: the first of all; null when none
-  // Between any two of its curves and itself.
+  // No surface: the first of all; null when none. Where a surface meets itself there are two: side -1 asks for the second.
+  ZorPCurve* GetPCurve(const ZorSurface* iSurface = nullptr, short iSide = 0) const;
+  // Between any two of its curves and itself, also through nested ones.
   ZorCrvParam Convert(const ZorCrvParam& iParam, const ZorCurve* iTo) const;
   double GetTolerance() const { return _Tolerance; }
 
@@ -28,7 +29,6 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
   void AddMember(const ZorEdgeCurveMember& iMember);
   void ReplaceMember(const ZorCurve* iOld, const ZorEdgeCurveMember& iNew);  // adds it when there was none; never the reference
 
-  int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const override;
   ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const override;
   ZorMathBox ComputeBox(const ZorMathInterval& iPart) const override;
   int GetTypeCode() const override;
@@ -36,16 +36,20 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
  protected:
   friend class ZorGeoFactory;
   ZorEdgeCurve(ZorGeoFactory* iFactory, const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance);
+  Domain GetDomain(double iFar) const override { return GetReferenceCurve()->GetDomain(iFar); }
 
  private:
+  // How the parameters of a member follow from the edge curve's own.
+  enum class Relation { Same, Proportional, Free };
   struct Member {
     ZorUse<ZorCurve> Curve;
     ZorMathInterval Limits;
     short Orientation;
-    bool SharesParameters;  // with the reference
+    Relation Parameters;
   };
   // The member that is the curve, or an edge curve that holds it.
   const Member* FindMember(const ZorCurve* iCurve) const;
+  Relation FindRelation(const Member& iMember) const;
   double ToMember(double iValue, const Member& iMember) const;
   double FromMember(double iValue, const Member& iMember) const;
   std::vector<Member> _Members;  // the first is the reference

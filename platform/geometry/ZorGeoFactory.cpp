@@ -4,6 +4,7 @@
 #include <Geom2d_TrimmedCurve.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BoundedSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
@@ -21,6 +22,7 @@
 #include <random>
 
 #include "engine/ZorEngineAccess.h"
+#include "geometry/ZorFarEnds.h"
 #include "system/ZorError.h"
 
 ZorImplementClass(ZorGeoFactory, 1, ZorBaseUnknown, "ZorQelContainer");
@@ -96,6 +98,13 @@ const ZorTolerance& ZorGetDefaultTolerance() {
   static const ZorTolerance usual(0.001, AngleResolution, 0.001 * SizeByResolution);
   return usual;
 }
+double ZorGetFarLength(const ZorGeoFactory* iFactory) {
+  return iFactory ? ZorGetTolerance(iFactory).LargeLength() + 2 * iFactory->GetModelSize() : ZorMathInfinite;
+}
+bool ZorIsBeyondModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint) {
+  const double size = iFactory ? iFactory->GetModelSize() : ZorMathInfinite;
+  return std::max({std::abs(iPoint.X), std::abs(iPoint.Y), std::abs(iPoint.Z)}) >= size;
+}
 ZorQelInternalTol* ZorGetQelInternalTol(const ZorGeoFactory* iFactory) {
   return new ZorQelInternalTol(100 * (iFactory ? iFactory->GetResolution() : ZorGetDefaultTolerance().Length()));
 }
@@ -113,7 +122,7 @@ ZorPoint* ZorGeoFactory::CreateMacroPoint(const ZorListPtr<ZorPoint>& iPoints) {
 static gp_Dir DirectionOf(const ZorMathVector& iVector) { return gp_Dir(ToEngine(iVector)); }
 
 ZorLine* ZorGeoFactory::CreateLine(const ZorMathLine& iLine) {
-  const double far = 2 * _ModelSize;
+  const double far = ZorGetFarLength(this);
   return new ZorLine(this, MakeEngineRef(new Geom_Line(ToEngine(iLine.GetOrigin()), DirectionOf(iLine.GetDirection()))),
                      {-far, far});
 }
@@ -132,7 +141,7 @@ ZorCircle* ZorGeoFactory::CreateCircle(const ZorMathPlane& iPlane, double iRadiu
 ZorCurve* ZorGeoFactory::CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams) {
   const int count = iPoints ? iPoints->GetNumberOfPoints() : 0;
   if (count < 2 || iPoints->GetDimension() < 3)
-    ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
+    ZorRaise<ZorGeometricObjectsInputError>(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
   Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
   Handle(TColStd_HArray1OfReal) params = new TColStd_HArray1OfReal(1, count);
   for (int i = 0; i < count; i++) {
@@ -171,6 +180,9 @@ ZorPCurve* ZorGeoFactory::CreatePLine(ZorSurface* iSurface, const ZorSurParam& i
 }
 
 ZorEdgeCurve* ZorGeoFactory::CreateEdgeCurve(const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance) {
+  const auto isMissing = [](const ZorEdgeCurveMember& member) { return !member.Curve; };
+  if (iMembers.Size() == 0 || std::ranges::any_of(iMembers, isMissing))
+    ZorRaise<ZorGeometricObjectsInputError>(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
   return new ZorEdgeCurve(this, iMembers, iTolerance);
 }
 
@@ -179,6 +191,12 @@ ZorPlane* ZorGeoFactory::CreatePlane(const ZorMathPlane& iPlane) {
   return static_cast<ZorPlane*>(CreateEngineSurface(MakeEngineRef(new Geom_Plane(frame))));
 }
 ZorLaw* ZorGeoFactory::CreateLaw(const ZorListVal<ZorMathPoint2D>& iPairs) { return new ZorLaw(this, iPairs); }
+
+// Limits without end become finite.
+template <class EngineCurve>
+static ZorMathInterval Bound(const EngineCurve& iCurve, const ZorMathInterval& iLimits, double iFar) {
+  return {FindFarEnd(iCurve, iLimits.Low, iFar), FindFarEnd(iCurve, iLimits.High, iFar)};
+}
 
 template <class T>
 static Handle(T) As(const ZorEngineRef& iRef) {
@@ -189,33 +207,40 @@ ZorCurve* ZorGeoFactory::CreateEngineCurve(const ZorEngineRef& iCurve, const Zor
   const Handle(Geom_Curve) curve = As<Geom_Curve>(iCurve);
   if (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(curve); !trimmed.IsNull())
     return CreateEngineCurve(MakeEngineRef(trimmed->BasisCurve()), iLimits);
-  if (curve->IsKind(STANDARD_TYPE(Geom_Line))) return new ZorLine(this, iCurve, iLimits);
-  if (curve->IsKind(STANDARD_TYPE(Geom_Circle))) return new ZorCircle(this, iCurve, iLimits);
-  return new ZorCurve(this, iCurve, iLimits);
+  const ZorMathInterval limits = Bound(*curve, iLimits, ZorGetFarLength(this));
+  if (curve->IsKind(STANDARD_TYPE(Geom_Line))) return new ZorLine(this, iCurve, limits);
+  if (curve->IsKind(STANDARD_TYPE(Geom_Circle))) return new ZorCircle(this, iCurve, limits);
+  return new ZorCurve(this, iCurve, limits);
 }
 
 ZorPCurve* ZorGeoFactory::CreateEnginePCurve(const ZorEngineRef& iPCurve, ZorSurface* iSurface, const ZorMathInterval& iLimits) {
-  if (const auto trimmed = As<Geom2d_TrimmedCurve>(iPCurve); !trimmed.IsNull())
+  const Handle(Geom2d_Curve) curve = As<Geom2d_Curve>(iPCurve);
+  if (const auto trimmed = Handle(Geom2d_TrimmedCurve)::DownCast(curve); !trimmed.IsNull())
     return CreateEnginePCurve(MakeEngineRef(trimmed->BasisCurve()), iSurface, iLimits);
-  return new ZorPCurve(this, iPCurve, iSurface, iLimits);
+  return new ZorPCurve(this, iPCurve, iSurface, Bound(*curve, iLimits, ZorGetFarLength(this)));
 }
 
 ZorSurface* ZorGeoFactory::CreateEngineSurface(const ZorEngineRef& iSurface) {
   const Handle(Geom_Surface) surface = As<Geom_Surface>(iSurface);
-  if (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface); !trimmed.IsNull())
-    return CreateEngineSurface(MakeEngineRef(trimmed->BasisSurface()));
+  const double far = ZorGetFarLength(this);
   double low[2], high[2];
   surface->Bounds(low[0], high[0], low[1], high[1]);
   for (const int side : {0, 1}) {
-    low[side] = std::max(low[side], -_ModelSize);
-    high[side] = std::min(high[side], _ModelSize);
+    low[side] = std::max(low[side], -far);
+    high[side] = std::min(high[side], far);
   }
   const ZorSurLimits limits({low[0], low[1]}, {high[0], high[1]}, 0);
+  if (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface); !trimmed.IsNull()) {
+    ZorSurface* const whole = CreateEngineSurface(MakeEngineRef(trimmed->BasisSurface()));
+    const auto scaled = [&](double u, double v) { return ZorSurParam{u * whole->GetScaleU(), v * whole->GetScaleV()}; };
+    whole->SetLimits(ZorSurLimits(scaled(low[0], low[1]), scaled(high[0], high[1]), 0));
+    return whole;
+  }
   if (surface->IsKind(STANDARD_TYPE(Geom_Plane))) return new ZorPlane(this, iSurface, limits);
   if (surface->IsKind(STANDARD_TYPE(Geom_CylindricalSurface)) || surface->IsKind(STANDARD_TYPE(Geom_ConicalSurface)) ||
       surface->IsKind(STANDARD_TYPE(Geom_SphericalSurface)))
     return new ZorQuadric(this, iSurface, limits);
-  if (surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface))) return new ZorNurbsSurface(this, iSurface, limits);
+  if (surface->IsKind(STANDARD_TYPE(Geom_BoundedSurface))) return new ZorNurbsSurface(this, iSurface, limits);
   if (const auto offset = Handle(Geom_OffsetSurface)::DownCast(surface); !offset.IsNull()) {
     const ZorTemporary<ZorSurface> base(CreateEngineSurface(MakeEngineRef(offset->BasisSurface())));
     return new ZorOffsetSurface(this, iSurface, limits, base.get());

@@ -8,6 +8,7 @@
 #include <GeomAdaptor_Surface.hxx>
 
 #include "engine/ZorEngineAccess.h"
+#include "geometry/ZorFarEnds.h"
 
 ZorImplementClass(ZorPCurve, 1, ZorCurve, "QelGeom");
 
@@ -19,63 +20,62 @@ static const Geom2d_Curve* EngineOf(const ZorEngineRef& iRef) {
   return static_cast<const Geom2d_Curve*>(static_cast<Standard_Transient*>(iRef.Get()));
 }
 
+ZorCurve::Domain ZorPCurve::GetDomain(double iFar) const {
+  const Geom2d_Curve& curve = *EngineOf(_EnginePCurve);
+  return {FindFarEnd(curve, curve.FirstParameter(), iFar), FindFarEnd(curve, curve.LastParameter(), iFar),
+          curve.IsPeriodic() != 0};
+}
 int ZorPCurve::IsPLine() const { return EngineOf(_EnginePCurve)->IsKind(STANDARD_TYPE(Geom2d_Line)); }
 int ZorPCurve::GetTypeCode() const { return IsPLine() ? ZorType::PLine : ZorType::PCurve; }
 
 ZorSurParam ZorPCurve::EvalSurParam(const ZorCrvParam& iParam, int iDerivative) const {
-  const Geom2d_Curve* const curve = EngineOf(_EnginePCurve);
-  const double scaleU = _Surface->GetScaleU(), scaleV = _Surface->GetScaleV();
-  if (iDerivative == 0) {
-    gp_Pnt2d point;
-    curve->D0(iParam.GetValue(), point);
-    return {point.X() * scaleU, point.Y() * scaleV};
+  gp_XY value;
+  try {
+    value = iDerivative == 0 ? EngineOf(_EnginePCurve)->Value(iParam.GetValue()).XY()
+                             : EngineOf(_EnginePCurve)->DN(iParam.GetValue(), iDerivative).XY();
+  } catch (const Standard_Failure& failure) {
+    RaiseGeometryFailure("evaluation of a p-curve", failure);
   }
-  const gp_Vec2d derivative = curve->DN(iParam.GetValue(), iDerivative);
-  return {derivative.X() * scaleU, derivative.Y() * scaleV};
+  return {value.X() * _Surface->GetScaleU(), value.Y() * _Surface->GetScaleV()};
 }
 
+// All in the engine's parameters of the surface: the scales would cancel out.
 ZorCrvEvalLocal ZorPCurve::Eval(const ZorCrvParam& iParam, int iCommand) const {
-  const bool needsSecond = iCommand & ZorCrvEvalCommand::EvalSecondDerivative;
-  const bool needsFirst = needsSecond || iCommand & ZorCrvEvalCommand::EvalFirstDerivative;
-  ZorSurEvalLocal at;
-  _Surface->Eval(
-      EvalSurParam(iParam),
-      ZorSurEvalCommand::Point | (needsFirst ? ZorSurEvalCommand::First : 0) | (needsSecond ? ZorSurEvalCommand::Second : 0), at);
-  ZorCrvEvalLocal local;
-  local.Point = at.Point;
-  if (!needsFirst) return local;
-  const ZorSurParam first = EvalSurParam(iParam, 1);
-  local.First = at.U * first.U + at.V * first.V;
-  if (!needsSecond) return local;
-  const ZorSurParam second = EvalSurParam(iParam, 2);
-  local.Second = at.UU * (first.U * first.U) + at.UV * (2 * first.U * first.V) + at.VV * (first.V * first.V) + at.U * second.U +
-                 at.V * second.V;
-  return local;
-}
-
-// Samples, then Newton steps from the nearest ones: only the nearest place is told.
-int ZorPCurve::GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const {
-  constexpr int steps = 64;
-  const double step = (_Limits.High - _Limits.Low) / steps;
-  double nearest = _Limits.Low, distance = ZorMathInfinite;
-  for (int i = 0; i <= steps; i++) {
-    const double value = _Limits.Low + i * step;
-    const double here = EvalPoint(value).DistanceTo(iPoint);
-    if (here < distance) {
-      distance = here;
-      nearest = value;
+  const Geom2d_Curve& curve = *EngineOf(_EnginePCurve);
+  const auto& surface = *static_cast<const Geom_Surface*>(static_cast<Standard_Transient*>(_Surface->GetEngineSurface().Get()));
+  const double value = iParam.GetValue();
+  gp_Pnt2d at;
+  gp_Vec2d along, bend;
+  gp_Pnt point;
+  gp_Vec first, second;
+  try {
+    if (iCommand & ZorCrvEvalCommand::EvalSecondDerivative) {
+      gp_Vec u, v, uu, vv, uv;
+      curve.D2(value, at, along, bend);
+      surface.D2(at.X(), at.Y(), point, u, v, uu, vv, uv);
+      first = u * along.X() + v * along.Y();
+      second = uu * (along.X() * along.X()) + uv * (2 * along.X() * along.Y()) + vv * (along.Y() * along.Y()) + u * bend.X() +
+               v * bend.Y();
+    } else if (iCommand & ZorCrvEvalCommand::EvalFirstDerivative) {
+      gp_Vec u, v;
+      curve.D1(value, at, along);
+      surface.D1(at.X(), at.Y(), point, u, v);
+      first = u * along.X() + v * along.Y();
+    } else {
+      curve.D0(value, at);
+      surface.D0(at.X(), at.Y(), point);
     }
+  } catch (const Standard_Failure& failure) {
+    RaiseGeometryFailure("evaluation of a p-curve", failure);
   }
-  nearest = FindFootNear(iPoint, nearest, _Limits);
-  if (EvalPoint(nearest).DistanceTo(iPoint) > GetFactory()->GetResolution()) return 0;
-  oParam = CreateParam(nearest);
-  return 1;
+  return {FromEngine(point), FromEngine(first), FromEngine(second)};
 }
 
 ZorMathBox ZorPCurve::ComputeBox(const ZorMathInterval& iPart) const {
   const Handle(Adaptor2d_Curve2d) curve = new Geom2dAdaptor_Curve(EnginePCurveOf(this), iPart.Low, iPart.High);
   const Handle(Adaptor3d_Surface) surface = new GeomAdaptor_Surface(EngineSurfaceOf(_Surface));
   Bnd_Box box;
-  BndLib_Add3dCurve::Add(Adaptor3d_CurveOnSurface(curve, surface), iPart.Low, iPart.High, 0, box);
+  CallEngine("box of a p-curve",
+             [&] { BndLib_Add3dCurve::Add(Adaptor3d_CurveOnSurface(curve, surface), iPart.Low, iPart.High, 0, box); });
   return FromEngine(box);
 }

@@ -9,7 +9,6 @@ class ZorPlatformAPI ZorPCurve : public ZorCurve {
   virtual int IsPLine() const;
   // The surface parameter, or its derivative up to the third.
   ZorSurParam EvalSurParam(const ZorCrvParam& iParam, int iDerivative = 0) const;
-  int GetParam(const ZorMathPoint& iPoint, ZorCrvParam& oParam) const override;
   ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const override;
   ZorMathBox ComputeBox(const ZorMathInterval& iPart) const override;
   int GetTypeCode() const override;
@@ -20,6 +19,7 @@ class ZorPlatformAPI ZorPCurve : public ZorCurve {
  protected:
   friend class ZorGeoFactory;
   ZorPCurve(ZorGeoFactory* iFactory, const ZorEngineRef& iEnginePCurve, ZorSurface* iSurface, const ZorMathInterval& iLimits);
+  Domain GetDomain(double iFar) const override;
 
   ZorEngineRef _EnginePCurve;
   ZorUse<ZorSurface> _Surface;

@@ -20,10 +20,7 @@ void ZorPoint::Set(const ZorMathPoint& iPoint) {
 }
 ZorListPtr<ZorPoint> ZorPoint::GetPoints() { return this; }
 ZorPoint* ZorPoint::GetPointOn(const ZorGeometry*) { return nullptr; }
-int ZorPoint::IsInfinite() const {
-  const double size = GetFactory()->GetModelSize();
-  return std::max({std::abs(_Position.X), std::abs(_Position.Y), std::abs(_Position.Z)}) >= size;
-}
+int ZorPoint::IsInfinite() const { return ZorIsBeyondModel(GetFactory(), _Position); }
 ZorMathBox ZorPoint::ComputeBoundingBox() const {
   ZorMathBox box;
   box.AddInside(_Position);
@@ -32,6 +29,9 @@ ZorMathBox ZorPoint::ComputeBoundingBox() const {
 
 ZorPointOnCurve::ZorPointOnCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const ZorCrvParam& iParam)
     : ZorPoint(iFactory, iCurve->Eval(iParam).Point), _Curve(iCurve), _Param(iParam) {}
+int ZorPointOnCurve::IsInfinite() const {
+  return ZorPoint::IsInfinite() || (std::abs(_Param.GetValue()) >= GetFactory()->GetModelSize() && _Curve->IsInfinite());
+}
 ZorPoint* ZorPointOnCurve::GetPointOn(const ZorGeometry* iCurveOrSurface) {
   return iCurveOrSurface == _Curve.Get() ? this : nullptr;
 }
@@ -45,6 +45,9 @@ ZorPoint* ZorPointOnEdgeCurve::GetPointOn(const ZorGeometry* iCurveOrSurface) {
 
 ZorPointOnSurface::ZorPointOnSurface(ZorGeoFactory* iFactory, ZorSurface* iSurface, const ZorSurParam& iParam)
     : ZorPoint(iFactory, iSurface->EvalPoint(iParam)), _Surface(iSurface), _Param(iParam) {}
+int ZorPointOnSurface::IsInfinite() const {
+  return ZorPoint::IsInfinite() || (std::hypot(_Param.U, _Param.V) >= GetFactory()->GetModelSize() && _Surface->IsInfinite());
+}
 ZorPoint* ZorPointOnSurface::GetPointOn(const ZorGeometry* iCurveOrSurface) {
   return iCurveOrSurface == _Surface.Get() ? this : nullptr;
 }

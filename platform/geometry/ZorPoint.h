@@ -26,6 +26,7 @@ class ZorPlatformAPI ZorPointOnCurve : public ZorPoint {
   ZorCrvParam GetParam() const { return _Param; }
   ZorPoint* GetPointOn(const ZorGeometry* iCurveOrSurface) override;
   int GetTypeCode() const override { return ZorType::PointOnCurve; }
+  int IsInfinite() const override;
 
  protected:
   friend class ZorGeoFactory;
@@ -53,6 +54,7 @@ class ZorPlatformAPI ZorPointOnSurface : public ZorPoint {
   ZorSurParam GetParam() const { return _Param; }
   ZorPoint* GetPointOn(const ZorGeometry* iCurveOrSurface) override;
   int GetTypeCode() const override { return ZorType::PointOnSurface; }
+  int IsInfinite() const override;
 
  protected:
   friend class ZorGeoFactory;

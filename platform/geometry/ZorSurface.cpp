@@ -10,12 +10,11 @@
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <Geom_ToroidalSurface.hxx>
-#include <Precision.hxx>
-#include <ShapeAnalysis_Surface.hxx>
 #include <algorithm>
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
+#include "geometry/ZorFootPoints.h"
 
 ZorImplementClass(ZorSurface, 1, ZorGeometry, "QelGeom");
 ZorImplementClass(ZorPlane, 1, ZorSurface, "QelGeom");
@@ -66,36 +65,46 @@ int ZorSurLimits::IsIntersecting(const ZorSurLimits& iOther, double iTolerance) 
          _Low.V <= iOther._High.V + iTolerance && iOther._Low.V <= _High.V + iTolerance;
 }
 
-template <class T>
-static const T* EngineOf(const ZorEngineRef& iRef) {
-  return dynamic_cast<const T*>(static_cast<Standard_Transient*>(iRef.Get()));
+static const Geom_Surface& EngineOf(const ZorEngineRef& iSurface) {
+  return *static_cast<const Geom_Surface*>(static_cast<Standard_Transient*>(iSurface.Get()));
 }
 
 ZorSurface::ZorSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits)
     : ZorGeometry(iFactory), _Engine(iEngineSurface) {
-  if (const auto* const cylinder = EngineOf<Geom_CylindricalSurface>(_Engine)) _ScaleU = cylinder->Radius();
-  // A cone may start at its apex.
-  if (const auto* const cone = EngineOf<Geom_ConicalSurface>(_Engine)) _ScaleU = cone->RefRadius() > 0 ? cone->RefRadius() : 1;
-  if (const auto* const sphere = EngineOf<Geom_SphericalSurface>(_Engine)) _ScaleU = _ScaleV = sphere->Radius();
-  if (const auto* const torus = EngineOf<Geom_ToroidalSurface>(_Engine)) {
+  const Geom_Surface& surface = EngineOf(_Engine);
+  if (const auto* const cylinder = dynamic_cast<const Geom_CylindricalSurface*>(&surface)) {
+    _ScaleU = cylinder->Radius();
+  } else if (const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&surface)) {
+    if (cone->RefRadius() > 0) _ScaleU = cone->RefRadius();  // a cone may start at its apex
+  } else if (const auto* const sphere = dynamic_cast<const Geom_SphericalSurface*>(&surface)) {
+    _ScaleU = _ScaleV = sphere->Radius();
+  } else if (const auto* const torus = dynamic_cast<const Geom_ToroidalSurface*>(&surface)) {
     _ScaleU = torus->MajorRadius();
     _ScaleV = torus->MinorRadius();
   }
   const auto scaled = [&](const ZorSurParam& param) { return ZorSurParam{param.U * _ScaleU, param.V * _ScaleV}; };
   _Limits = ZorSurLimits(scaled(iLimits.GetLow()), scaled(iLimits.GetHigh()), 0);
 }
+ZorSurface::~ZorSurface() { delete _Feet.load(); }
 
 ZorSurLimits ZorSurface::GetLimits() const { return _Limits; }
 void ZorSurface::SetLimits(const ZorSurLimits& iLimits) {
+  if (iLimits.IsEmpty()) return;
   _Limits = iLimits;
   ForgetBoundingBox();
 }
 ZorSurLimits ZorSurface::GetMaxLimits() const {
-  const double far = 2 * GetFactory()->GetModelSize();
-  double low[2], high[2];
-  EngineOf<Geom_Surface>(_Engine)->Bounds(low[0], high[0], low[1], high[1]);
-  return ZorSurLimits({std::max(low[0] * _ScaleU, -far), std::max(low[1] * _ScaleV, -far)},
-                      {std::min(high[0] * _ScaleU, far), std::min(high[1] * _ScaleV, far)}, 0);
+  const Geom_Surface& surface = EngineOf(_Engine);
+  const double far = 2 * ZorGetFarLength(GetFactory());
+  const auto widen = [&](double low, double high, double scale, bool isPeriodic, double ownLow, double ownHigh) {
+    if (isPeriodic) return std::pair(ownLow, ownLow + (high - low) * scale);
+    return std::pair(std::min(ownLow, std::max(low * scale, -far)), std::max(ownHigh, std::min(high * scale, far)));
+  };
+  double lowU, highU, lowV, highV;
+  surface.Bounds(lowU, highU, lowV, highV);
+  const auto u = widen(lowU, highU, _ScaleU, surface.IsUPeriodic(), _Limits.GetLow().U, _Limits.GetHigh().U);
+  const auto v = widen(lowV, highV, _ScaleV, surface.IsVPeriodic(), _Limits.GetLow().V, _Limits.GetHigh().V);
+  return ZorSurLimits({u.first, v.first}, {u.second, v.second}, 0);
 }
 
 // The turn of a periodic parameter that lies in the limits, or next to them.
@@ -105,59 +114,93 @@ static double BringIntoLimits(double iValue, double iPeriod, double iLow, double
 }
 
 int ZorSurface::GetParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const {
-  const auto* const surface = EngineOf<Geom_Surface>(_Engine);
+  const Geom_Surface& surface = EngineOf(_Engine);
   const gp_Pnt point = ToEngine(iPoint);
   double u = 0, v = 0;
-  if (const auto* const plane = dynamic_cast<const Geom_Plane*>(surface)) {
+  if (const auto* const plane = dynamic_cast<const Geom_Plane*>(&surface)) {
     ElSLib::Parameters(plane->Pln(), point, u, v);
-  } else if (const auto* const cylinder = dynamic_cast<const Geom_CylindricalSurface*>(surface)) {
+  } else if (const auto* const cylinder = dynamic_cast<const Geom_CylindricalSurface*>(&surface)) {
     ElSLib::Parameters(cylinder->Cylinder(), point, u, v);
-  } else if (const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(surface)) {
+  } else if (const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&surface)) {
     ElSLib::Parameters(cone->Cone(), point, u, v);
-  } else if (const auto* const sphere = dynamic_cast<const Geom_SphericalSurface*>(surface)) {
+  } else if (const auto* const sphere = dynamic_cast<const Geom_SphericalSurface*>(&surface)) {
     ElSLib::Parameters(sphere->Sphere(), point, u, v);
-  } else if (const auto* const torus = dynamic_cast<const Geom_ToroidalSurface*>(surface)) {
+  } else if (const auto* const torus = dynamic_cast<const Geom_ToroidalSurface*>(&surface)) {
     ElSLib::Parameters(torus->Torus(), point, u, v);
   } else {
-    CallEngine("parameters of a point on a surface", [&] {
-      ShapeAnalysis_Surface analysis(EngineSurfaceOf(this));
-      const gp_Pnt2d found = analysis.ValueOfUV(point, GetFactory()->GetResolution() / 10);
-      u = found.X();
-      v = found.Y();
-    });
+    return FindParam(iPoint, oParam);
   }
   u *= _ScaleU;
   v *= _ScaleV;
-  if (surface->IsUPeriodic()) u = BringIntoLimits(u, surface->UPeriod() * _ScaleU, _Limits.GetLow().U, _Limits.GetHigh().U);
-  if (surface->IsVPeriodic()) v = BringIntoLimits(v, surface->VPeriod() * _ScaleV, _Limits.GetLow().V, _Limits.GetHigh().V);
-  if (EvalPoint({u, v}).DistanceTo(iPoint) > GetFactory()->GetResolution()) return 0;
+  if (surface.IsUPeriodic()) u = BringIntoLimits(u, surface.UPeriod() * _ScaleU, _Limits.GetLow().U, _Limits.GetHigh().U);
+  if (surface.IsVPeriodic()) v = BringIntoLimits(v, surface.VPeriod() * _ScaleV, _Limits.GetLow().V, _Limits.GetHigh().V);
+  if (EvalPoint({u, v}).DistanceTo(iPoint) > ZorGetTolerance(GetFactory()).Length()) return 0;
   oParam = {u, v};
   return 1;
 }
 
+int ZorSurface::FindParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const {
+  const double resolution = ZorGetTolerance(GetFactory()).Length();
+  // The search is worth keeping, but serves one thread at a time: whoever finds none makes another one.
+  std::unique_ptr<ZorSurfaceFeet> feet(_Feet.exchange(nullptr));
+  if (!feet) feet = std::make_unique<ZorSurfaceFeet>(this, GetMaxLimits(), resolution);
+  const ZorSurfaceMinimum nearest = feet->FindNearest(iPoint);
+  delete _Feet.exchange(feet.release());
+  if (nearest.Distance > resolution) return 0;
+  oParam = nearest.Param;
+  return 1;
+}
+
+// At a pole one derivative vanishes, and what it is a step further inside gives the limit.
+template <class GetTwist>
+static int FindNormal(const ZorMathVector& iU, const ZorMathVector& iV, const GetTwist& iGetTwist, double iInwardsU,
+                      double iInwardsV, ZorMathDirection& oNormal) {
+  constexpr double smallestSine = 1e-9;
+  const auto across = [&](const ZorMathVector& u, const ZorMathVector& v) {
+    const ZorMathVector normal = u ^ v;
+    if (!(normal.Norm() > smallestSine * u.Norm() * v.Norm())) return 0;
+    oNormal = normal;
+    return 1;
+  };
+  const double lengthU = iU.Norm(), lengthV = iV.Norm();
+  if (lengthU > smallestSine * lengthV && lengthV > smallestSine * lengthU) return across(iU, iV);
+  const ZorMathVector twist = iGetTwist();
+  if (lengthU < lengthV) return across(twist * iInwardsV, iV);
+  return across(iU, twist * iInwardsU);
+}
+
 int ZorSurface::Eval(const ZorSurParam& iParam, int iCommand, ZorSurEvalLocal& oLocal) const {
-  const auto* const surface = static_cast<const Geom_Surface*>(static_cast<Standard_Transient*>(_Engine.Get()));
+  const Geom_Surface& surface = EngineOf(_Engine);
   const double u = iParam.U / _ScaleU, v = iParam.V / _ScaleV;
   gp_Pnt point;
-  if (iCommand <= ZorSurEvalCommand::Point) {
-    surface->D0(u, v, point);
+  gp_Vec alongU, alongV, bendU, bendV, twist;
+  const auto takeSecond = [&](ZorSurEvalLocal& local) {
+    surface.D2(u, v, point, alongU, alongV, bendU, bendV, twist);
+    local.UU = FromEngine(bendU) / (_ScaleU * _ScaleU);
+    local.VV = FromEngine(bendV) / (_ScaleV * _ScaleV);
+    local.UV = FromEngine(twist) / (_ScaleU * _ScaleV);
+  };
+  try {
+    if (iCommand & ZorSurEvalCommand::Second)
+      takeSecond(oLocal);
+    else if (iCommand & (ZorSurEvalCommand::First | ZorSurEvalCommand::Normal))
+      surface.D1(u, v, point, alongU, alongV);
+    else
+      surface.D0(u, v, point);
     oLocal.Point = FromEngine(point);
-    return 1;
+    oLocal.U = FromEngine(alongU) / _ScaleU;
+    oLocal.V = FromEngine(alongV) / _ScaleV;
+    if (!(iCommand & ZorSurEvalCommand::Normal)) return 1;
+    const ZorSurParam middle = _Limits.GetParam(0.5, 0.5);
+    const auto getTwist = [&] {
+      ZorSurEvalLocal second;
+      takeSecond(second);
+      return second.UV;
+    };
+    return FindNormal(oLocal.U, oLocal.V, getTwist, middle.U < iParam.U ? -1 : 1, middle.V < iParam.V ? -1 : 1, oLocal.Normal);
+  } catch (const Standard_Failure& failure) {
+    RaiseGeometryFailure("evaluation of a surface", failure);
   }
-  gp_Vec firstU, firstV;
-  if (iCommand & ZorSurEvalCommand::Second) {
-    gp_Vec secondU, secondV, mixed;
-    surface->D2(u, v, point, firstU, firstV, secondU, secondV, mixed);
-    oLocal.UU = FromEngine(secondU) / (_ScaleU * _ScaleU);
-    oLocal.VV = FromEngine(secondV) / (_ScaleV * _ScaleV);
-    oLocal.UV = FromEngine(mixed) / (_ScaleU * _ScaleV);
-  } else {
-    surface->D1(u, v, point, firstU, firstV);
-  }
-  oLocal.Point = FromEngine(point);
-  oLocal.U = FromEngine(firstU) / _ScaleU;
-  oLocal.V = FromEngine(firstV) / _ScaleV;
-  return iCommand & ZorSurEvalCommand::Normal ? GetNormal(iParam, oLocal.Normal) : 1;
 }
 
 ZorMathPoint ZorSurface::EvalPoint(const ZorSurParam& iParam) const {
@@ -165,70 +208,60 @@ ZorMathPoint ZorSurface::EvalPoint(const ZorSurParam& iParam) const {
   Eval(iParam, ZorSurEvalCommand::Point, local);
   return local.Point;
 }
-
 int ZorSurface::GetNormal(const ZorSurParam& iParam, ZorMathDirection& oNormal) const {
-  constexpr double smallestSine = 1e-9;
-  const auto across = [&](const ZorMathVector& first, const ZorMathVector& second) {
-    const ZorMathVector normal = first ^ second;
-    const double size = first.Norm() * second.Norm();
-    if (!(size > 0) || normal.Norm() <= smallestSine * size) return false;
-    oNormal = normal;
-    return true;
-  };
   ZorSurEvalLocal local;
-  Eval(iParam, ZorSurEvalCommand::First, local);
-  const double lengthU = local.U.Norm(), lengthV = local.V.Norm();
-  const bool isPoleU = lengthU <= smallestSine * lengthV, isPoleV = lengthV <= smallestSine * lengthU;
-  if (!isPoleU && !isPoleV) return across(local.U, local.V);
-  if (isPoleU && isPoleV) return 0;
-  // At a pole one derivative vanishes: what it is a step further inside gives the limit.
-  Eval(iParam, ZorSurEvalCommand::First | ZorSurEvalCommand::Second, local);
-  const ZorSurParam middle = _Limits.GetParam(0.5, 0.5);
-  if (isPoleU) return across(local.UV * (middle.V < iParam.V ? -1.0 : 1.0), local.V);
-  return across(local.U, local.UV * (middle.U < iParam.U ? -1.0 : 1.0));
+  const int found = Eval(iParam, ZorSurEvalCommand::Normal, local);
+  if (found) oNormal = local.Normal;
+  return found;
 }
 
-int ZorSurface::IsClosedU() const { return EngineOf<Geom_Surface>(_Engine)->IsUClosed(); }
-int ZorSurface::IsClosedV() const { return EngineOf<Geom_Surface>(_Engine)->IsVClosed(); }
+int ZorSurface::IsClosedU() const { return EngineOf(_Engine).IsUClosed(); }
+int ZorSurface::IsClosedV() const { return EngineOf(_Engine).IsVClosed(); }
 ZorSurface* ZorSurface::GetBaseSurface() const { return const_cast<ZorSurface*>(this); }
+int ZorSurface::GetTypeCode() const {
+  return dynamic_cast<const Geom_ToroidalSurface*>(&EngineOf(_Engine)) ? ZorType::Torus : ZorType::Surface;
+}
 int ZorSurface::IsInfinite() const {
-  const double size = GetFactory()->GetModelSize();
-  const ZorSurParam &low = _Limits.GetLow(), &high = _Limits.GetHigh();
-  return std::max(high.U - low.U, high.V - low.V) >= size;
+  for (const double u : {0, 1})
+    for (const double v : {0, 1})
+      if (ZorIsBeyondModel(GetFactory(), EvalPoint(_Limits.GetParam(u, v)))) return 1;
+  return 0;
 }
 
 ZorMathBox ZorSurface::ComputeBox(const ZorSurLimits& iPart) const {
   const ZorSurParam &low = iPart.GetLow(), &high = iPart.GetHigh();
   Bnd_Box box;
-  BndLib_AddSurface::Add(GeomAdaptor_Surface(EngineSurfaceOf(this)), low.U / _ScaleU, high.U / _ScaleU, low.V / _ScaleV,
-                         high.V / _ScaleV, 0, box);
+  CallEngine("box of a surface", [&] {
+    BndLib_AddSurface::Add(GeomAdaptor_Surface(EngineSurfaceOf(this)), low.U / _ScaleU, high.U / _ScaleU, low.V / _ScaleV,
+                           high.V / _ScaleV, 0, box);
+  });
   return FromEngine(box);
 }
 
 ZorMathPlane ZorPlane::GetMathPlane() const {
-  const gp_Ax3& frame = EngineOf<Geom_Plane>(_Engine)->Position();
+  const gp_Ax3& frame = static_cast<const Geom_Plane&>(EngineOf(_Engine)).Position();
   return ZorMathPlane(FromEngine(frame.Location()), FromEngine(frame.XDirection()), FromEngine(frame.YDirection()));
 }
 
 int ZorQuadric::GetTypeCode() const {
-  if (EngineOf<Geom_CylindricalSurface>(_Engine)) return ZorType::Cylinder;
-  return EngineOf<Geom_ConicalSurface>(_Engine) ? ZorType::Cone : ZorType::Sphere;
+  if (dynamic_cast<const Geom_CylindricalSurface*>(&EngineOf(_Engine))) return ZorType::Cylinder;
+  return dynamic_cast<const Geom_ConicalSurface*>(&EngineOf(_Engine)) ? ZorType::Cone : ZorType::Sphere;
 }
 ZorMathAxis ZorQuadric::GetAxis() const {
-  const gp_Ax3& frame = EngineOf<Geom_ElementarySurface>(_Engine)->Position();
+  const gp_Ax3& frame = static_cast<const Geom_ElementarySurface&>(EngineOf(_Engine)).Position();
   return {FromEngine(frame.Location()), FromEngine(frame.XDirection()), FromEngine(frame.YDirection()),
           FromEngine(frame.Direction())};
 }
 double ZorQuadric::GetRadius() const {
-  const auto* const cone = EngineOf<Geom_ConicalSurface>(_Engine);
+  const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&EngineOf(_Engine));
   return cone ? cone->RefRadius() : _ScaleU;
 }
 double ZorQuadric::GetHalfAngle() const {
-  const auto* const cone = EngineOf<Geom_ConicalSurface>(_Engine);
+  const auto* const cone = dynamic_cast<const Geom_ConicalSurface*>(&EngineOf(_Engine));
   return cone ? cone->SemiAngle() : 0;
 }
 
 ZorOffsetSurface::ZorOffsetSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits,
                                    ZorSurface* iBase)
     : ZorSurface(iFactory, iEngineSurface, iLimits), _Base(iBase) {}
-double ZorOffsetSurface::GetOffset() const { return EngineOf<Geom_OffsetSurface>(_Engine)->Offset(); }
+double ZorOffsetSurface::GetOffset() const { return static_cast<const Geom_OffsetSurface&>(EngineOf(_Engine)).Offset(); }

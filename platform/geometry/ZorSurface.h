@@ -4,6 +4,8 @@
 #include "math/ZorMathAxis.h"
 #include "math/ZorMathPlane.h"
 
+class ZorSurfaceFeet;
+
 struct ZorSurParam {
   double U = 0, V = 0;
   friend bool operator==(const ZorSurParam&, const ZorSurParam&) = default;
@@ -45,10 +47,12 @@ struct ZorSurEvalLocal {
 // circle); elsewhere they are those of the engine's surface. `_ScaleU`, `_ScaleV` = own parameter / engine's parameter.
 class ZorPlatformAPI ZorSurface : public ZorGeometry {
   ZorDeclareClass;
+  ~ZorSurface() override;
   ZorSurLimits GetLimits() const;  // its own, finite
   ZorSurLimits GetMaxLimits() const;
   void SetLimits(const ZorSurLimits& iLimits);
-  int GetParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const;  // none 0, found 1 or 2, several 3
+  // None 0, found 1 or 2, several 3. Simple surfaces are asked beyond their own limits too, round ones within a turn from there.
+  int GetParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const;
   int Eval(const ZorSurParam& iParam, int iCommand,
            ZorSurEvalLocal& oLocal) const;  // 0 when a normal was asked and there is none
   ZorMathPoint EvalPoint(const ZorSurParam& iParam) const;
@@ -57,8 +61,8 @@ class ZorPlatformAPI ZorSurface : public ZorGeometry {
   int IsClosedV() const;
   ZorMathBox ComputeBox(const ZorSurLimits& iPart) const;
   virtual ZorSurface* GetBaseSurface() const;  // under an offset or draft surface, else itself
-  int GetTypeCode() const override { return ZorType::Surface; }
-  int IsInfinite() const override;
+  int GetTypeCode() const override;
+  int IsInfinite() const override;  // a corner lies beyond the model
 
   const ZorEngineRef& GetEngineSurface() const { return _Engine; }
   double GetScaleU() const { return _ScaleU; }
@@ -72,6 +76,10 @@ class ZorPlatformAPI ZorSurface : public ZorGeometry {
   ZorEngineRef _Engine;
   ZorSurLimits _Limits;
   double _ScaleU = 1, _ScaleV = 1;
+
+ private:
+  int FindParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const;  // where there is no closed form
+  mutable std::atomic<ZorSurfaceFeet*> _Feet{nullptr};
 };
 
 class ZorPlatformAPI ZorPlane : public ZorSurface {

@@ -9,8 +9,8 @@
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
-#include "math/ZorMathConstants.h"
 #include "geometry/ZorFootPoints.h"
+#include "math/ZorMathConstants.h"
 
 namespace {
 

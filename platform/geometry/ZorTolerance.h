@@ -1,5 +1,6 @@
 #pragma once
 
+#include "math/ZorMathPoint.h"
 #include "system/ZorBaseUnknown.h"
 
 class ZorGeoFactory;
@@ -25,6 +26,11 @@ class ZorPlatformAPI ZorTolerance {
 };
 ZorPlatformAPI const ZorTolerance& ZorGetTolerance(const ZorGeoFactory* iFactory);  // not valid without factory
 ZorPlatformAPI const ZorTolerance& ZorGetDefaultTolerance();
+
+// Unbounded lines and planes have their own limits so far from their parameter 0, wherever in the model that lies: beyond every
+// model, and farther from its centre than the large length.
+ZorPlatformAPI double ZorGetFarLength(const ZorGeoFactory* iFactory);
+ZorPlatformAPI bool ZorIsBeyondModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint);  // on its border too
 
 // The largest tolerance that callers may set on operators.
 class ZorPlatformAPI ZorQelInternalTol : public ZorBaseUnknown {

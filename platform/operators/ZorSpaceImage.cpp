@@ -18,7 +18,7 @@
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
-#include "operators/ZorFootPoints.h"
+#include "geometry/ZorFootPoints.h"
 #include "system/ZorError.h"
 
 namespace {
