@@ -84,6 +84,10 @@ ZorQelAttribute* ZorIQelObject::GetAttribute(const ZorQelAttrId& iId) const {
   return nullptr;
 }
 
+std::vector<ZorQelAttribute*> ZorIQelObject::GetAttributes() const {
+  return _Extras ? _Extras->Attributes : std::vector<ZorQelAttribute*>();
+}
+
 void ZorIQelObject::SetAttachedData(int iKey, void* iData) {
   if (iData) {
     if (!_Extras) _Extras = std::make_unique<Extras>();

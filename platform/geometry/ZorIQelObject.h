@@ -53,6 +53,7 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
   void PutAttribute(ZorQelAttribute* iAttribute);
   void RemoveAttribute(const ZorQelAttrId& iId);
   ZorQelAttribute* GetAttribute(const ZorQelAttrId& iId) const;
+  std::vector<ZorQelAttribute*> GetAttributes() const;  // in the order in which they came
   void SetAttachedData(int iKey, void* iData);  // null takes it off; not owned
   void* GetAttachedData(int iKey) const;
 

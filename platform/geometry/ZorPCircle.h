@@ -23,6 +23,7 @@ class ZorPlatformAPI ZorPCircle : public ZorPCurve {
                             const ZorSurParam& iThird);
 
  private:
+  friend class ZorModelReader;
   ZorPCircle(ZorSurface* iSurface, const ZorSurParam& iCenter, double iRadius, double iStartAngle, double iEndAngle,
              short iSense);
   ZorEngineRef MakeEngineCurve() const;

@@ -6,6 +6,8 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorGeometryStream.h"
+#include "geometry/ZorPCircle.h"
+#include "geometry/ZorQelAttribute.h"
 #include "system/ZorError.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -28,7 +30,8 @@ enum ObjectKind {
   VolumeObject,
   DomainObject,
   BodyObject,
-  LastKind = BodyObject
+  PCircleObject,
+  LastKind = PCircleObject
 };
 
 void ZorModelWriter::PutParam(const ZorCrvParam& iParam) {
@@ -43,6 +46,11 @@ static void PutLimits(const ZorCrvLimits& iLimits, ZorNumberWriter& ioNumbers) {
 
 static void PutPoint(const ZorMathPoint& iPoint, ZorNumberWriter& ioNumbers) {
   for (const double value : {iPoint.X, iPoint.Y, iPoint.Z}) ioNumbers.Put(value);
+}
+
+static void PutPlaces(const std::vector<int>& iPlaces, ZorNumberWriter& ioNumbers) {
+  ioNumbers.Put(static_cast<int>(iPlaces.size()));
+  for (const int place : iPlaces) ioNumbers.Put(place);
 }
 
 // The place of an object in the record, where it is put now if it isn't there yet.
@@ -72,6 +80,13 @@ void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
     }
     _Numbers.Put(edgeCurve->GetTolerance());
     PutLimits(edgeCurve->GetLimits(), _Numbers);
+  } else if (const auto* const circle = dynamic_cast<const ZorPCircle*>(&iObject)) {
+    const int surface = Refer(circle->GetSurface());
+    _Numbers.Put(PCircleObject);
+    _Numbers.Put(surface);
+    _Numbers.Put(circle->GetSense());
+    for (const double value : {circle->GetCenter().U, circle->GetCenter().V, circle->GetRadius()}) _Numbers.Put(value);
+    PutLimits(circle->GetLimits(), _Numbers);
   } else if (const auto* const pCurve = dynamic_cast<const ZorPCurve*>(&iObject)) {
     const int surface = Refer(pCurve->GetSurface());
     _Numbers.Put(PCurveObject);
@@ -110,8 +125,7 @@ void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
     std::vector<int> places;
     for (const ZorPoint* point : macro->GetPoints()) places.push_back(Refer(point));
     _Numbers.Put(MacroPointObject);
-    _Numbers.Put(static_cast<int>(places.size()));
-    for (const int place : places) _Numbers.Put(place);
+    PutPlaces(places, _Numbers);
     PutPoint(macro->GetMathPoint(), _Numbers);
   } else if (const auto* const point = dynamic_cast<const ZorPoint*>(&iObject)) {
     _Numbers.Put(PointObject);
@@ -132,15 +146,17 @@ void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
     short orientation = 1;
     const auto* const face = dynamic_cast<const ZorFace*>(cell);
     const int surfacePlace = face ? Refer(face->GetSurface(&orientation)) : 0;
-    std::vector<int> places;
+    std::vector<int> places, innerPlaces;
     for (const ZorDomain* domain : cell->GetOwnDomains()) places.push_back(Refer(domain));
+    if (face)
+      for (const ZorUse<ZorVertex>& inner : face->GetInnerVertices()) innerPlaces.push_back(Refer(inner));
     _Numbers.Put(face ? FaceObject : VolumeObject);
     if (face) {
       _Numbers.Put(surfacePlace);
       _Numbers.Put(orientation);
+      PutPlaces(innerPlaces, _Numbers);
     }
-    _Numbers.Put(static_cast<int>(places.size()));
-    for (const int place : places) _Numbers.Put(place);
+    PutPlaces(places, _Numbers);
   } else if (const auto* const domain = dynamic_cast<const ZorDomain*>(&iObject)) {
     std::vector<int> places;
     for (const ZorDomain::Entry& entry : domain->GetEntries()) places.push_back(Refer(entry.Cell));
@@ -156,8 +172,7 @@ void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
     for (int pos = 1; pos <= body->GetNumberOfDomains(); ++pos) places.push_back(Refer(body->GetDomain(pos)));
     _Numbers.Put(BodyObject);
     _Numbers.Put(body->IsFrozen() ? 1 : 0);
-    _Numbers.Put(static_cast<int>(places.size()));
-    for (const int place : places) _Numbers.Put(place);
+    PutPlaces(places, _Numbers);
     const std::string_view name = body->GetName();
     _Numbers.Put(static_cast<int>(name.size()));
     for (const char letter : name) _Numbers.Put(static_cast<unsigned char>(letter));
@@ -188,6 +203,20 @@ void ZorModelWriter::PutSupports() {
   _Numbers.Put(0);
 }
 
+// Attributes that are saved with the model: the place of their object, the name of their class, and a block of their own.
+void ZorModelWriter::WriteAttributes(ZorQelStream& ioStream) const {
+  for (std::size_t index = 0; index < _Objects.size(); ++index)
+    for (ZorQelAttribute* attribute : _Objects[index]->GetAttributes()) {
+      auto* const streamed = dynamic_cast<ZorQelStreamAttribute*>(attribute);
+      if (!streamed || !streamed->IsStreamable() || !streamed->GetQelAttrId().IsStreamed()) continue;
+      ioStream.WriteLong("Object", static_cast<std::int32_t>(index + 1));
+      ioStream.WriteText("Attribute", streamed->GetQelAttrId().GetName());
+      ioStream.OpenWriteStreamHeader(1);
+      streamed->Stream(ioStream);
+      ioStream.CloseWriteStreamHeader();
+    }
+}
+
 void ZorModelWriter::Write(ZorQelStream& ioStream) {
   _Stream = &ioStream;
   // Objects stand in the order of their tags as far as what they refer to allows: so they are made in that order again, and lists
@@ -211,6 +240,7 @@ void ZorModelWriter::Write(ZorQelStream& ioStream) {
   ioStream.OpenWriteStreamHeader(1);
   ioStream.WriteLongArray("Tags", tags.Integers);
   _Numbers.Write(ioStream);
+  WriteAttributes(ioStream);
   ioStream.CloseWriteStreamHeader();
 }
 
@@ -243,6 +273,16 @@ static ZorMathInterval TakeInterval(ZorNumberReader& ioNumbers) {
 static ZorCrvParam TakeParam(ZorNumberReader& ioNumbers, const ZorCurve& iCurve) {
   const double value = ioNumbers.TakeReal();
   return iCurve.CreateParam(value, ioNumbers.TakeInteger(1, std::numeric_limits<int>::max()));
+}
+
+ZorCurve* ZorModelReader::MakePCircle(ZorNumberReader& ioNumbers) {
+  auto* const surface = TakeObject<ZorSurface>(ioNumbers);
+  const short sense = TakeSign(ioNumbers);
+  const double u = ioNumbers.TakeReal(), v = ioNumbers.TakeReal(), radius = ioNumbers.TakeReal(1e-100, 1e100);
+  const ZorMathInterval limits = TakeInterval(ioNumbers);
+  auto* const circle = new ZorPCircle(surface, {u, v}, radius, limits.Low, limits.High, sense);
+  circle->SetLimits(ZorCrvLimits(circle->CreateParam(limits.Low), circle->CreateParam(limits.High)));  // not the angles
+  return circle;
 }
 
 ZorCurve* ZorModelReader::MakeEdgeCurve(ZorNumberReader& ioNumbers) {
@@ -313,7 +353,11 @@ ZorListPtr<ZorDomain> ZorModelReader::TakeOwnDomains(int iDimension, ZorNumberRe
 ZorFace* ZorModelReader::MakeFace(ZorNumberReader& ioNumbers) {
   auto* const surface = TakeObject<ZorSurface>(ioNumbers);
   const short orientation = TakeSign(ioNumbers);
-  return ZorTopBuilder(_Factory).CreateFace(surface, orientation, TakeOwnDomains(1, ioNumbers));
+  std::vector<ZorVertex*> innerVertices;
+  for (int left = ioNumbers.TakeCount(0, 1, 0); left > 0; --left) innerVertices.push_back(TakeObject<ZorVertex>(ioNumbers));
+  ZorFace* const face = ZorTopBuilder(_Factory).CreateFace(surface, orientation, TakeOwnDomains(1, ioNumbers));
+  for (ZorVertex* vertex : innerVertices) face->AddInnerVertex(vertex);
+  return face;
 }
 
 ZorDomain* ZorModelReader::MakeDomain(ZorNumberReader& ioNumbers) {
@@ -357,6 +401,8 @@ ZorIQelObject* ZorModelReader::Make(int iKind, ZorNumberReader& ioNumbers) {
       const ZorMathInterval limits = TakeInterval(ioNumbers);
       return _Factory->CreateEnginePCurve(MakeEngineRef(ReadPCurve(ioNumbers)), surface, limits);
     }
+    case PCircleObject:
+      return MakePCircle(ioNumbers);
     case EdgeCurveObject:
       return MakeEdgeCurve(ioNumbers);
     case SurfaceObject: {
@@ -406,11 +452,30 @@ std::vector<std::uint32_t> ZorModelReader::TakeTags(ZorQelStream& ioStream) cons
   return tags;
 }
 
+// An attribute whose class nobody has registered here is passed over.
+void ZorModelReader::ReadAttributes(ZorQelStream& ioStream) const {
+  while (!ioStream.IsAtEndOfBlock()) {
+    std::int32_t place = 0;
+    ZorString name;
+    ioStream.ReadLong("Object", place);
+    ioStream.ReadText("Attribute", name);
+    if (place < 1 || place > static_cast<std::int32_t>(_Objects.size())) ZorRefuseRecord("attribute without object");
+    ioStream.OpenReadStreamHeader(1);
+    ZorQelAttribute* const made = ZorQelAttrId::Find(name.GetText()).CreateAttribute();
+    const auto release = [](ZorQelAttribute* attribute) { attribute->Release(); };
+    const std::unique_ptr<ZorQelAttribute, decltype(release)> attribute(made, release);
+    if (auto* const streamed = dynamic_cast<ZorQelStreamAttribute*>(made)) {
+      streamed->UnStream(ioStream);
+      _Objects[static_cast<std::size_t>(place) - 1]->PutAttribute(streamed);
+    }
+    ioStream.CloseReadStreamHeader();
+  }
+}
+
 void ZorModelReader::Read(ZorQelStream& ioStream) {
   ioStream.OpenReadStreamHeader(1);
   const std::vector<std::uint32_t> tags = TakeTags(ioStream);
   ZorNumberReader numbers(ioStream);
-  ioStream.CloseReadStreamHeader();
 
   // What the factory makes on its way to an object gets tags of its own, so the recorded ones are given at the end.
   if (!tags.empty()) _Factory->ReserveTags(*std::max_element(tags.begin(), tags.end()));
@@ -429,8 +494,10 @@ void ZorModelReader::Read(ZorQelStream& ioStream) {
     for (const auto& [object, tag] : made) _Factory->ChangeTag(object, tag);
     AddSupports(numbers);
     if (!numbers.IsAtEnd()) ZorRefuseRecord("more numbers than objects");
+    CallEngine("reading recorded attributes", [&] { ReadAttributes(ioStream); });
   } catch (...) {
     for (auto object = made.rbegin(); object != made.rend(); ++object) _Factory->Remove(object->first, 1);
     throw;
   }
+  ioStream.CloseReadStreamHeader();
 }

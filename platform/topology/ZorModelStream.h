@@ -21,6 +21,7 @@ class ZorPlatformAPI ZorModelWriter {
   void PutObject(const ZorIQelObject& iObject);
   void PutParam(const ZorCrvParam& iParam);
   void PutSupports();
+  void WriteAttributes(ZorQelStream& ioStream) const;
 
   std::vector<const ZorIQelObject*> _Roots;
   std::vector<const ZorIQelObject*> _Objects;  // in the order in which they stand in the record
@@ -40,6 +41,7 @@ class ZorPlatformAPI ZorModelReader {
  private:
   std::vector<std::uint32_t> TakeTags(ZorQelStream& ioStream) const;
   ZorIQelObject* Make(int iKind, ZorNumberReader& ioNumbers);
+  ZorCurve* MakePCircle(ZorNumberReader& ioNumbers);
   ZorCurve* MakeEdgeCurve(ZorNumberReader& ioNumbers);
   ZorPoint* MakePoint(int iKind, ZorNumberReader& ioNumbers);
   ZorEdge* MakeEdge(ZorNumberReader& ioNumbers);
@@ -48,6 +50,7 @@ class ZorPlatformAPI ZorModelReader {
   ZorBody* MakeBody(ZorNumberReader& ioNumbers);
   ZorListPtr<ZorDomain> TakeOwnDomains(int iDimension, ZorNumberReader& ioNumbers);
   void AddSupports(ZorNumberReader& ioNumbers);
+  void ReadAttributes(ZorQelStream& ioStream) const;
   template <class T>
   T* TakeObject(ZorNumberReader& ioNumbers);
 
