@@ -46,7 +46,6 @@ class ZorPlatformAPI ZorBody : public ZorGeometry {
 
  protected:
   friend class ZorGeoFactory;
-  friend class ZorModelReader;
   explicit ZorBody(ZorGeoFactory* iFactory) : ZorGeometry(iFactory) {}
   ZorMathBox ComputeBoundingBox() const override;
 

@@ -120,7 +120,7 @@ static void ExpectRoundTrip(const TopoDS_Shape& iShape, double iVolume) {
   const ZorBody* const again = Counterpart(body, *other);
   ASSERT_TRUE(again);
   ExpectSameBody(*body, *again);
-  (void)iVolume;
+  EXPECT_NEAR(ZorBodyFigures(*again).Volume, iVolume, 1e-5 * iVolume);
 }
 
 TEST(ModelStream, SolidsComeBackEqualToTheLastBit) {
