@@ -7,8 +7,8 @@
 #include "engine/ZorEngineAccess.h"
 
 static double GetVolume(const ZorBody& iBody) {
-  GProp_GProps properties;
-  CallEngine("volume", [&] { BRepGProp::VolumeProperties(ShapeOf(&iBody), properties, Standard_True); });
+  GProp_GProps properties;  // without a precision they are off by a thousandth on trimmed splines
+  CallEngine("volume", [&] { BRepGProp::VolumeProperties(ShapeOf(&iBody), properties, 1e-7, Standard_True); });
   return properties.Mass();
 }
 

@@ -132,8 +132,9 @@ int ZorFace::GetNormal(const ZorSurParam& iParam, ZorMathDirection& oNormal) con
   return 1;
 }
 double ZorFace::GetArea() const {
+  // Without a precision the engine is off by a few parts in ten thousand on trimmed splines.
   GProp_GProps properties;
-  CallEngine("area of a face", [&] { BRepGProp::SurfaceProperties(ShapeOf(this), properties); });
+  CallEngine("area of a face", [&] { BRepGProp::SurfaceProperties(ShapeOf(this), properties, 1e-7); });
   return std::abs(properties.Mass());
 }
 

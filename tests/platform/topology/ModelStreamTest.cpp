@@ -108,7 +108,7 @@ static void ExpectSameBody(const ZorBody& iBody, const ZorBody& iOther) {
   }
 }
 
-static void ExpectRoundTrip(const TopoDS_Shape& iShape, double iVolume) {
+static void ExpectRoundTrip(const TopoDS_Shape& iShape, double iVolume, double iArea) {
   const Factory factory = MakeFactory(), other = MakeFactory();
   const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), iShape);
   ZorQelStream writer;
@@ -120,16 +120,18 @@ static void ExpectRoundTrip(const TopoDS_Shape& iShape, double iVolume) {
   const ZorBody* const again = Counterpart(body, *other);
   ASSERT_TRUE(again);
   ExpectSameBody(*body, *again);
-  EXPECT_NEAR(ZorBodyFigures(*again).Volume, iVolume, 1e-5 * iVolume);
+  const ZorBodyFigures figures(*again);
+  EXPECT_NEAR(figures.Volume, iVolume, 1e-5 * iVolume);
+  EXPECT_NEAR(figures.Area, iArea, 1e-5 * iArea);
 }
 
 TEST(ModelStream, SolidsComeBackEqualToTheLastBit) {
   const double pi = ZorPI;
-  ExpectRoundTrip(BRepPrimAPI_MakeBox(1, 2, 3).Shape(), 6);
-  ExpectRoundTrip(BRepPrimAPI_MakeCylinder(2, 5).Shape(), 20 * pi);
-  ExpectRoundTrip(BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(1, 2, 3), gp_Dir(1, 1, 1)), 3, 0, 4).Shape(), 12 * pi);
-  ExpectRoundTrip(BRepPrimAPI_MakeTorus(10, 3).Shape(), 180 * pi * pi);
-  ExpectRoundTrip(MakeDrilledBlock(), 6000 - 160 * pi);
+  ExpectRoundTrip(BRepPrimAPI_MakeBox(1, 2, 3).Shape(), 6, 22);
+  ExpectRoundTrip(BRepPrimAPI_MakeCylinder(2, 5).Shape(), 20 * pi, 28 * pi);
+  ExpectRoundTrip(BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(1, 2, 3), gp_Dir(1, 1, 1)), 3, 0, 4).Shape(), 12 * pi, 24 * pi);
+  ExpectRoundTrip(BRepPrimAPI_MakeTorus(10, 3).Shape(), 180 * pi * pi, 120 * pi * pi);
+  ExpectRoundTrip(MakeDrilledBlock(), 6000 - 160 * pi, 2200 + 48 * pi);
 }
 
 TEST(ModelStream, MachinedPartsComeBackEqual) {
@@ -137,6 +139,6 @@ TEST(ModelStream, MachinedPartsComeBackEqual) {
     const TopoDS_Shape shape = ReadPart(part.Name);
     if (shape.IsNull()) GTEST_SKIP() << "no part models";
     SCOPED_TRACE(part.Name);
-    ExpectRoundTrip(shape, part.Volume);
+    ExpectRoundTrip(shape, part.Volume, part.Area);
   }
 }
