@@ -1,0 +1,25 @@
+#pragma once
+
+#include "ZorDistanceBodyBody.h"
+#include "ZorDistanceSearch.h"
+
+// One measure between two bodies, again and again: what was learnt about a body stays until another one takes its side.
+class ZorDistanceRun {
+ public:
+  struct Options {
+    int Type = 0, Mode = 0;
+    double UpperBound = ZorMathInfinite;
+    ZorMathPoint Reference;
+  };
+  // Nothing found: the pair has no cells. Raises "TopOpIntNotImplemented" for measures and bodies that it can't take.
+  ZorDistancePair Measure(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
+                          const Options& iOptions);
+
+ private:
+  ZorDistanceModel& GetModel(int iSide, const ZorBody* iBody);
+  std::unique_ptr<ZorDistanceModel> _Models[2];
+};
+
+// A point of the factory on the site's own curve or surface.
+ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistanceSite& iSite);
+bool ZorIsInModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint);

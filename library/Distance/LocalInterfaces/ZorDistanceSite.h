@@ -1,0 +1,24 @@
+#pragma once
+
+#include "ZorDistanceTree.h"
+#include "topology/ZorBody.h"
+
+// A place on a vertex, edge or face that may move there: parameters within a box. On an edge the first parameter alone counts.
+struct ZorDistanceSite {
+  ZorCell* Cell = nullptr;
+  const ZorSurface* Surface = nullptr;  // of a face
+  const ZorCurve* Curve = nullptr;      // of an edge, the innermost reference curve: it has the edge curve's parameters
+  int Freedom = 0;                      // number of parameters that may change
+  double Param[2] = {0, 0}, Low[2] = {0, 0}, High[2] = {0, 0};
+  ZorMathPoint Point;  // in the body's own frame
+
+  static ZorDistanceSite OnVertex(ZorVertex* iVertex);
+  static ZorDistanceSite OnEdge(ZorEdge* iEdge, double iParam);
+  static ZorDistanceSite OnFace(ZorFace* iFace, const ZorSurParam& iParam);
+  ZorSurParam GetSurParam() const { return {Param[0], Param[1]}; }
+};
+
+// Moves both sites down to where their distance no longer shrinks within the boxes, and answers it. Neither moves farther than
+// the given length in one step, so that the way ends in the valley where it began.
+double ZorConvergeSites(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, const ZorDistancePlacement& iPlacement,
+                        double iLongestStep);

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "math/ZorMathBox.h"
+#include "math/ZorMathTransformation.h"
+
+// Where the second body stands, seen from the first: moved and turned, maybe mirrored. Lengths stay.
+class ZorDistancePlacement {
+ public:
+  ZorDistancePlacement() : ZorDistancePlacement(ZorMathTransformation()) {}
+  explicit ZorDistancePlacement(const ZorMathTransformation& iMap) : _Map(iMap) {
+    for (int axis = 0; axis < 3; axis++) {
+      const ZorMathVector& column = iMap.GetColumn(axis);
+      _Spans[axis] = {std::abs(column.X), std::abs(column.Y), std::abs(column.Z)};
+    }
+  }
+  ZorMathPoint operator*(const ZorMathPoint& iPoint) const { return _Map * iPoint; }
+  ZorMathVector operator*(const ZorMathVector& iVector) const { return _Map * iVector; }
+  // Half the sides of the box around a turned box.
+  ZorMathVector TurnHalf(const ZorMathVector& iHalf) const {
+    return _Spans[0] * iHalf.X + _Spans[1] * iHalf.Y + _Spans[2] * iHalf.Z;
+  }
+  const ZorMathTransformation& GetMap() const { return _Map; }
+
+ private:
+  ZorMathTransformation _Map;
+  ZorMathVector _Spans[3];
+};
+
+// Boxes in a binary tree, for questions about near pairs of two such trees.
+class ZorDistanceTree {
+ public:
+  struct Node {
+    ZorMathPoint Centre;
+    ZorMathVector Half;
+    double Size = 0;  // of the half diagonal, squared
+    int Child = -1;   // the first of two neighbours; -1 for a leaf
+    int Item = -1;    // of a leaf
+  };
+  ZorDistanceTree() = default;
+  explicit ZorDistanceTree(std::span<const ZorMathBox> iBoxes);
+  std::span<const Node> GetNodes() const { return _Nodes; }  // the first one is the root; children come after their parent
+
+ private:
+  void Build(std::size_t iNode, std::span<const ZorMathBox> iBoxes, std::span<int> ioItems);
+  std::vector<Node> _Nodes;
+};
+
+// Calls `iVisit(first item, second item)` for pairs whose boxes are nearer than the bound, nearest boxes first. The visitor may
+// lower the bound on its way. The order is the same every time.
+template <class Visit>
+void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSecond, const ZorDistancePlacement& iPlacement,
+                       const double& iSquareBound, const Visit& iVisit) {
+  struct Pair {
+    double SquareGap;
+    int First, Second;
+  };
+  const auto first = iFirst.GetNodes(), second = iSecond.GetNodes();
+  if (first.empty() || second.empty()) return;
+  // Of equally near pairs the one deepest in the trees: touching bodies are recognised without visiting all that overlaps.
+  const auto isLater = [](const Pair& one, const Pair& other) {
+    if (one.SquareGap != other.SquareGap) return one.SquareGap > other.SquareGap;
+    return std::pair(one.First, one.Second) < std::pair(other.First, other.Second);
+  };
+  std::vector<Pair> waiting;
+  waiting.reserve(128);
+  const auto add = [&](int one, int other) {
+    const ZorDistanceTree::Node &a = first[static_cast<std::size_t>(one)], &b = second[static_cast<std::size_t>(other)];
+    const ZorMathVector apart = iPlacement * b.Centre - a.Centre, reach = iPlacement.TurnHalf(b.Half) + a.Half;
+    const double x = std::max(std::abs(apart.X) - reach.X, 0.0), y = std::max(std::abs(apart.Y) - reach.Y, 0.0),
+                 z = std::max(std::abs(apart.Z) - reach.Z, 0.0);
+    const double squareGap = x * x + y * y + z * z;
+    if (squareGap >= iSquareBound) return;
+    waiting.push_back({squareGap, one, other});
+    std::push_heap(waiting.begin(), waiting.end(), isLater);
+  };
+  add(0, 0);
+  while (!waiting.empty()) {
+    std::pop_heap(waiting.begin(), waiting.end(), isLater);
+    const Pair next = waiting.back();
+    waiting.pop_back();
+    if (next.SquareGap >= iSquareBound) return;
+    const ZorDistanceTree::Node &a = first[static_cast<std::size_t>(next.First)],
+                                &b = second[static_cast<std::size_t>(next.Second)];
+    if (a.Child < 0 && b.Child < 0) {
+      iVisit(a.Item, b.Item);
+    } else if (b.Child < 0 || (a.Child >= 0 && a.Size >= b.Size)) {
+      add(a.Child, next.Second);
+      add(a.Child + 1, next.Second);
+    } else {
+      add(next.First, b.Child);
+      add(next.First, b.Child + 1);
+    }
+  }
+}

@@ -1,0 +1,131 @@
+#include "ZorDistanceSearch.h"
+#include "mesh/ZorTessPolyMeshTessellator.h"
+#include "operators/ZorFacePosition.h"
+#include "system/ZorError.h"
+#include "topology/ZorBodyTable.h"
+
+namespace {
+
+// The nearest foot of points on the faces of a skin.
+class FootSearch {
+ public:
+  explicit FootSearch(ZorDistanceModel& ioSkin) : _Skin(ioSkin), _Resolution(ioSkin.GetBody()->GetFactory()->GetResolution()) {}
+
+  ZorDistanceSite Find(const ZorMathPoint& iPoint, double& oDistance) {
+    ZorMathBox box;
+    box.AddInside(iPoint);
+    const ZorDistanceTree alone(std::span(&box, 1));
+    ZorDistanceFacet point;
+    point.Corner[0] = iPoint;
+    point.Size = 1;
+    ZorDistanceSite best;
+    oDistance = ZorMathInfinite;
+    double squareBound = ZorMathInfinite * ZorMathInfinite;
+    ZorVisitNearPairs(_Skin.GetTree(), alone, _Here, squareBound, [&](int cell, int) {
+      auto* const face = dynamic_cast<ZorFace*>(_Skin.GetCell(cell));
+      if (!face) return;
+      const ZorDistanceMesh& mesh = _Skin.GetMesh(cell);
+      double reach = std::pow(oDistance + mesh.GetDeviation(), 2);
+      int tried = 0;
+      ZorVisitNearPairs(mesh.GetTree(), alone, _Here, reach, [&](int number, int) {
+        const ZorDistanceMesh::Piece& piece = mesh.GetPiece(number);
+        const ZorFacetGap gap = ZorMeasureFacets(mesh.GetFacet(piece), point);
+        constexpr int MostTries = 6;  // the nearest pieces lead to the nearest foot
+        if (std::sqrt(gap.SquareDistance) - piece.Deviation >= oDistance || tried++ >= MostTries) return;
+        ZorDistanceSite foot = ZorDistanceSite::OnFace(face, mesh.FindParam(piece, gap.Points[0])), fixed;
+        fixed.Point = iPoint;
+        const double distance = ZorConvergeSites(foot, fixed, _Here, 2 * piece.Length);
+        if (distance >= oDistance || !IsFoot(foot, iPoint) || ZorFindPosition(face, foot.GetSurParam()).Side > 0) return;
+        best = foot;
+        oDistance = distance;
+        squareBound = distance * distance;
+        reach = std::pow(distance + mesh.GetDeviation(), 2);
+      });
+    });
+    return best;
+  }
+
+ private:
+  // Also beside a border by less than the resolution.
+  bool IsFoot(const ZorDistanceSite& iSite, const ZorMathPoint& iPoint) const {
+    ZorSurEvalLocal local;
+    iSite.Surface->Eval(iSite.GetSurParam(), ZorSurEvalCommand::Point | ZorSurEvalCommand::First, local);
+    const ZorMathVector apart = iPoint - local.Point;
+    const auto isAcross = [&](const ZorMathVector& tangent) { return std::abs(apart * tangent) <= _Resolution * tangent.Norm(); };
+    return isAcross(local.U) && isAcross(local.V);
+  }
+
+  ZorDistanceModel& _Skin;
+  const double _Resolution;
+  const ZorDistancePlacement _Here;
+};
+
+struct Sample {
+  double Distance;
+  ZorDistanceSite Foot, Site;
+};
+
+// Climbs over the face to where the distance no longer grows, with ever shorter steps.
+void Climb(FootSearch& ioFeet, const ZorDistancePlacement& iPlacement, double iStep, Sample& ioSample) {
+  auto* const face = static_cast<ZorFace*>(ioSample.Site.Cell);
+  constexpr double Finest = 1e-4;  // of the first step: the distance is then right to its square
+  for (double step = iStep; step > Finest * iStep;) {
+    ZorSurEvalLocal local;
+    ioSample.Site.Surface->Eval(ioSample.Site.GetSurParam(), ZorSurEvalCommand::Point | ZorSurEvalCommand::First, local);
+    const double scales[2] = {local.U.Norm(), local.V.Norm()};
+    bool hasGrown = false;
+    for (int direction = 0; direction < 4 && !hasGrown; direction++) {
+      const int axis = direction / 2;
+      if (!(scales[axis] > 1e-12)) continue;
+      Sample next = ioSample;
+      double& param = next.Site.Param[axis];
+      param = std::clamp(param + (direction % 2 ? -step : step) / scales[axis], next.Site.Low[axis], next.Site.High[axis]);
+      if (param == ioSample.Site.Param[axis] || ZorFindPosition(face, next.Site.GetSurParam()).Side > 0) continue;
+      next.Site.Point = next.Site.Surface->EvalPoint(next.Site.GetSurParam());
+      next.Foot = ioFeet.Find(iPlacement * next.Site.Point, next.Distance);
+      hasGrown = next.Foot.Cell && next.Distance > ioSample.Distance;
+      if (hasGrown) ioSample = next;
+    }
+    if (!hasGrown) step /= 2;
+  }
+}
+
+}  // namespace
+
+ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement) {
+  const ZorMathBox box = iSecond->GetBoundingBox();
+  const double size = box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh());
+  const double step = std::max(size / 25, iSecond->GetFactory()->GetResolution()), sag = step / 10;
+  const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  ZorTessPolyMeshVertexAttributeLayer layer;
+  const ZorTessSettings settings(static_cast<float>(sag), static_cast<float>(step), static_cast<float>(ZorPI / 16));
+  if (ZorTessPolyMeshTessellator::Compute(iSecond, settings, 6, mesh, &layer))
+    ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+
+  FootSearch feet(ioFirst);
+  std::vector<Sample> samples;
+  for (int vertex = 1; vertex <= mesh->GetLargestVertex(); vertex++) {
+    const ZorTessPolyMeshVertexAttribute* const attribute = mesh->IsVertex(vertex) ? layer.Get(vertex) : nullptr;
+    const ZorTessPolyMeshVertexUV* const context = attribute ? attribute->GetUVContext(0) : nullptr;
+    if (!context) continue;
+    Sample sample;
+    sample.Foot = feet.Find(iPlacement * mesh->GetPoint(vertex), sample.Distance);
+    if (!sample.Foot.Cell) continue;
+    sample.Site = ZorDistanceSite::OnFace(context->GetFace(), context->GetParam());
+    sample.Site.Point = mesh->GetPoint(vertex);
+    samples.push_back(sample);
+  }
+  if (samples.empty()) return {};
+  // The summit lies next to one of the highest vertices.
+  constexpr std::size_t Climbs = 6;
+  const std::size_t highest = std::min(Climbs, samples.size());
+  std::partial_sort(samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(highest), samples.end(),
+                    [](const Sample& one, const Sample& other) { return one.Distance > other.Distance; });
+  ZorDistancePair largest;
+  for (std::size_t number = 0; number < highest; number++) {
+    Sample& sample = samples[number];
+    if (sample.Distance > ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3) Climb(feet, iPlacement, step / 2, sample);
+    if (!largest.IsFound() || sample.Distance > largest.Distance) largest = {sample.Distance, {sample.Foot, sample.Site}};
+  }
+  return largest;
+}

@@ -1,0 +1,80 @@
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <TopExp_Explorer.hxx>
+#include <cmath>
+#include <gp_Ax1.hxx>
+#include <random>
+
+#include "Fixture.h"
+#include "support/Models.h"
+
+namespace {
+
+TopoDS_Shape Move(const TopoDS_Shape& iShape, const gp_Trsf& iMotion) {
+  return BRepBuilderAPI_Transform(iShape, iMotion, true).Shape();
+}
+
+class Motions {
+ public:
+  explicit Motions(unsigned iSeed) : _Random(iSeed) {}
+  double Draw(double iLow, double iHigh) { return std::uniform_real_distribution<double>(iLow, iHigh)(_Random); }
+  gp_Trsf Next(double iReach) {
+    gp_Trsf turn, shift;
+    turn.SetRotation(gp_Ax1(gp::Origin(), gp_Dir(Draw(-1, 1), Draw(-1, 1), Draw(0.1, 1))), Draw(0, 2 * M_PI));
+    shift.SetTranslation({Draw(-iReach, iReach), Draw(-iReach, iReach), Draw(-iReach, iReach)});
+    return shift * turn;
+  }
+
+ private:
+  std::mt19937 _Random;
+};
+
+// To the borders, also from inside.
+double MeasureByEngine(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
+  const BRepExtrema_DistShapeShape distance(iFirst, iSecond);
+  return distance.IsDone() && distance.NbSolution() > 0 ? distance.Value() : -1;
+}
+
+TopoDS_Shape PointShape(const ZorMathPoint& iPoint) {
+  return BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.X, iPoint.Y, iPoint.Z)).Vertex();
+}
+
+}  // namespace
+
+// The engine sometimes misses the nearest pair: a smaller answer is right when its points lie on the bodies.
+TEST_F(Distance, IsNeverAboveTheEnginesOnRandomSolids) {
+  Motions motions(5);
+  int apart = 0;
+  for (unsigned seed = 1; seed <= 40; seed++) {
+    SCOPED_TRACE(seed);
+    const TopoDS_Shape first = MakeRandomSolid(seed), second = Move(MakeRandomSolid(seed + 100), motions.Next(40));
+    const Answer answer = Measure(BodyOf(first), BodyOf(second));
+    const double engine = MeasureByEngine(first, second);
+    EXPECT_LE(answer.Distance, engine + 1e-3);
+    if (answer.Cells[0]->GetDimension() == 3 || answer.Cells[1]->GetDimension() == 3) continue;
+    apart += answer.Distance > 0.001;
+    EXPECT_NEAR(answer.Points[0].DistanceTo(answer.Points[1]), answer.Distance, 1e-5);
+    for (int side = 0; side < 2; side++) EXPECT_LE(MeasureByEngine(side ? second : first, PointShape(answer.Points[side])), 1e-3);
+    if (answer.Distance < engine - 1e-3) std::printf("seed %u: %.9g, engine %.9g\n", seed, answer.Distance, engine);
+  }
+  EXPECT_GT(apart, 10);
+}
+
+TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlaces) {
+  Motions motions(3);
+  for (const PartModel& model : PartModels()) {
+    SCOPED_TRACE(model.Name);
+    const TopoDS_Shape part = ReadPart(model.Name);
+    if (part.IsNull()) GTEST_SKIP() << model.Name << " is not there";
+    const double reach = std::abs(model.High[0] - model.Low[0]);
+    for (int placement = 0; placement < 4; placement++) {
+      const TopoDS_Shape moved = Move(part, motions.Next(reach));
+      const gp_Trsf common = motions.Next(reach);
+      ZorBody *const first = BodyOf(part), *const second = BodyOf(moved);
+      const Answer answer = Measure(first, second);
+      EXPECT_NEAR(Measure(second, first).Distance, answer.Distance, 1e-5);
+      EXPECT_NEAR(Measure(BodyOf(Move(part, common)), BodyOf(Move(moved, common))).Distance, answer.Distance, 1e-5);
+    }
+  }
+}
