@@ -35,7 +35,7 @@ struct SkinFace {
   std::vector<FaceMesher::Node> Nodes;  // of the border first
   std::vector<std::array<int, 3>> Triangles;
   std::vector<FaceMesher::Division> Divisions;
-  std::vector<std::array<int, 2>> Chords;
+  std::vector<FaceMesher::Chord> Chords;
 };
 
 // All faces of a skin between common points along their edges. First every edge is divided for itself, then every face is meshed

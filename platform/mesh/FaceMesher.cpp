@@ -355,18 +355,20 @@ void FaceMesher::SettleOnSurface(Node& ioNode) const {
       place[axis] =
           ioNode.Param[axis] + (axis == ioNode.FreeAxis ? 0 : 1e-4 * ((_Low[axis] + _High[axis]) / 2 - ioNode.Param[axis]));
     if (!_Surface.PointAndNormal(place[0], place[1], onSurface, ioNode.Normal)) ioNode.Normal = {};
+    ioNode.Miss = ioNode.Point - _Surface.Point(ioNode.Param[0], ioNode.Param[1]);
     return;
   }
   for (int step = 0; step < 3 && (ioNode.Point - onSurface).SquareNorm() > LeastMiss * LeastMiss; step++) {
     const SurfaceDerivatives local = _Surface.Derivatives(ioNode.Param[0], ioNode.Param[1]);
     const ZorMathVector miss = ioNode.Point - onSurface;
     const double uu = local.U.SquareNorm(), uv = local.U * local.V, vv = local.V.SquareNorm(), determinant = uu * vv - uv * uv;
-    if (determinant <= 1e-12 * uu * vv) return;
+    if (determinant <= 1e-12 * uu * vv) break;
     ioNode.Param[0] += (vv * (local.U * miss) - uv * (local.V * miss)) / determinant;
     ioNode.Param[1] += (uu * (local.V * miss) - uv * (local.U * miss)) / determinant;
     _Surface.PointAndNormal(ioNode.Param[0], ioNode.Param[1], onSurface, ioNode.Normal);
-    if ((ioNode.Point - onSurface).SquareNorm() > 0.25 * miss.SquareNorm()) return;  // it lies off the surface itself
+    if ((ioNode.Point - onSurface).SquareNorm() > 0.25 * miss.SquareNorm()) break;  // it lies off the surface itself
   }
+  ioNode.Miss = ioNode.Point - onSurface;
 }
 
 void FaceMesher::InsertBorder() {
@@ -487,8 +489,7 @@ void FaceMesher::FindMiddle(const Node& iFrom, const Node& iTo, double (&oParam)
 double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
   const Node &from = _Nodes[At(iFrom)], &to = _Nodes[At(iTo)];
   oSag = 0;
-  const ZorMathVector chord = to.Point - from.Point;
-  const double length = chord.Norm();
+  const double length = from.Point.DistanceTo(to.Point);
   if (length <= _Limits.LeastLength) return 0;
   double excess = length / _Limits.Step * (1 - 1e-9);
   if (_Surface.IsFlat()) return excess;
@@ -498,12 +499,20 @@ double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
   if (!touchesPole && square > 1e-3 && from.Normal * to.Normal < _LeastCosine)
     excess = std::max(excess, from.Normal.GetAngleTo(to.Normal) / _Limits.Angle);
 
+  // Between the places on the surface: what border points miss it by is no sag. At a pole that is where the other node's
+  // parameter line ends.
+  const auto onSurface = [&](const Node& node, const Node& other) {
+    if (node.FreeAxis < 0) return node.Point - node.Miss;
+    return node.FreeAxis == 0 ? _Surface.Point(other.Param[0], node.Param[1]) : _Surface.Point(node.Param[0], other.Param[1]);
+  };
+  const ZorMathPoint start = onSurface(from, to);
+  const ZorMathVector chord = onSurface(to, from) - start;
   // A surface of constant bend lies this far off; short sides need no closer look.
   oSag = chord * (to.Normal - from.Normal) / 8;
   if (touchesPole || square > 2.5 || std::abs(oSag) > 0.8 * _Limits.Sag) {
     double middle[2];
     FindMiddle(from, to, middle);
-    const ZorMathVector offset = _Surface.Point(middle[0], middle[1]) - (from.Point + 0.5 * chord);
+    const ZorMathVector offset = _Surface.Point(middle[0], middle[1]) - (start + 0.5 * chord);
     const ZorMathVector normal = touchesPole ? (from.FreeAxis >= 0 ? to.Normal : from.Normal) : from.Normal + to.Normal;
     const double size = normal.Norm();
     oSag = size > 1e-3 ? offset * normal / size : offset.Norm();
@@ -570,19 +579,20 @@ void FaceMesher::CollectTriangles() {
     if (!triangle.IsInside) continue;
     std::array<int, 3> nodes;
     for (std::size_t corner = 0; corner < 3; corner++) nodes[corner] = _NodeOf[At(triangle.Vertex[corner])];
-    const auto addChord = [&](int side) {
-      const int from = nodes[At(side)], to = nodes[At((side + 1) % 3)];
-      if (At(from) < _BorderNodes && At(to) < _BorderNodes) _Chords.push_back({from, to});
+    const auto addChord = [&](int from, int to, int twin) {
+      if ((At(from) < _BorderNodes && At(to) < _BorderNodes) || _Nodes[At(from)].FreeAxis >= 0 || _Nodes[At(to)].FreeAxis >= 0)
+        _Chords.push_back({from, to, twin});
     };
-    const int omitted = poleSide(triangle);
-    if (omitted >= 0) {
-      if (!triangle.IsFixed[(omitted + 1) % 3] && !triangle.IsFixed[(omitted + 2) % 3]) addChord((omitted + 1) % 3);
+    if (const int omitted = poleSide(triangle); omitted >= 0) {
+      if (!triangle.IsFixed[(omitted + 1) % 3] && !triangle.IsFixed[(omitted + 2) % 3])
+        addChord(nodes[At(omitted)], nodes[At((omitted + 2) % 3)], nodes[At((omitted + 1) % 3)]);
       continue;
     }
     _Triangles.push_back(nodes);
     for (int side = 0; side < 3; side++) {
       const int across = triangle.Neighbour[side];
-      if (!triangle.IsFixed[side] && At(across) > number && poleSide(all[At(across)]) < 0) addChord(side);
+      if (!triangle.IsFixed[side] && At(across) > number && poleSide(all[At(across)]) < 0)
+        addChord(nodes[At(side)], nodes[At((side + 1) % 3)], -1);
     }
   }
 }

@@ -43,12 +43,18 @@ class FaceMesher {
     double Units[2] = {0, 0};
     ZorMathPoint Point;
     ZorMathVector Normal;  // U x V, unit; zero where there is none
+    ZorMathVector Miss;    // from the surface to the point: borders lie on it within a tolerance only
   };
   // A piece of a border line that has to be divided before the face can be meshed.
   struct Division {
     int Edge, Piece;
     bool IsCrossing;  // it cuts another piece; else it is only too long
     auto operator<=>(const Division&) const = default;
+  };
+
+  struct Chord {
+    int From, To;
+    int Twin;  // the pole's other node, when this side is one with that from there; else -1
   };
 
   // `iVertices` holds the points of the whole mesh.
@@ -60,8 +66,9 @@ class FaceMesher {
   const std::vector<Node>& GetNodes() const { return _Nodes; }
   const std::vector<std::array<int, 3>>& GetTriangles() const { return _Triangles; }  // of nodes, counter-clockwise in (u, v)
   const std::vector<Division>& GetDivisions() const { return _Divisions; }
-  // Sides inside the face that join two points of its border, by nodes.
-  const std::vector<std::array<int, 2>>& GetChords() const { return _Chords; }
+  // Sides inside the face that join two points of its border, or any point to a pole, by nodes. Elsewhere the same two points may
+  // be joined again.
+  const std::vector<Chord>& GetChords() const { return _Chords; }
 
  private:
   struct Piece {
@@ -113,6 +120,6 @@ class FaceMesher {
   std::vector<int> _NodeOf;  // of each point of the triangulation
   std::vector<Piece> _Pieces;
   std::vector<std::array<int, 3>> _Triangles;
-  std::vector<std::array<int, 2>> _Chords;
+  std::vector<Chord> _Chords;
   std::vector<Division> _Divisions;
 };

@@ -46,22 +46,23 @@ void Straighten(FaceBorderLine& ioLine) {
 }
 
 // Puts a new point into the middle of a side that two triangles of the face share.
-void HalveSide(SkinFace& ioFace, const std::array<int, 2>& iSide) {
+void HalveSide(SkinFace& ioFace, const FaceMesher::Chord& iSide) {
   FaceMesher::Node middle;
-  const FaceMesher::Node &from = ioFace.Nodes[At(iSide[0])], &to = ioFace.Nodes[At(iSide[1])];
+  const FaceMesher::Node &from = ioFace.Nodes[At(iSide.From)], &to = ioFace.Nodes[At(iSide.To)];
   for (int axis = 0; axis < 2; axis++)
     middle.Param[axis] = from.FreeAxis == axis ? to.Param[axis]
                          : to.FreeAxis == axis ? from.Param[axis]
                                                : (from.Param[axis] + to.Param[axis]) / 2;
-  if (!EngineSurface(ioFace.Shape).PointAndNormal(middle.Param[0], middle.Param[1], middle.Point, middle.Normal)) return;
+  EngineSurface(ioFace.Shape).PointAndNormal(middle.Param[0], middle.Param[1], middle.Point, middle.Normal);
   const auto number = static_cast<int>(ioFace.Nodes.size());
   ioFace.Nodes.push_back(middle);
+  const auto isIt = [&](int start, int end) { return (start == iSide.From || start == iSide.Twin) && end == iSide.To; };
   const std::size_t count = ioFace.Triangles.size();
   for (std::size_t triangle = 0; triangle < count; triangle++)
     for (std::size_t corner = 0; corner < 3; corner++) {
       const std::array<int, 3> old = ioFace.Triangles[triangle];
       const int start = old[corner], end = old[(corner + 1) % 3], third = old[(corner + 2) % 3];
-      if (!(start == iSide[0] && end == iSide[1]) && !(start == iSide[1] && end == iSide[0])) continue;
+      if (!isIt(start, end) && !isIt(end, start)) continue;
       ioFace.Triangles[triangle] = {start, number, third};
       ioFace.Triangles.push_back({number, end, third});
       break;
@@ -232,8 +233,8 @@ bool SkinMesher::ApplyDivisions() {
 }
 
 // Two faces may join the same two points of their borders by a side of their own, or one face two points that are neighbours on
-// an edge elsewhere. All but one of these sides get a point in the middle, so that no edge of the mesh has more than two
-// triangles.
+// an edge elsewhere, or a point twice to the same pole. All but one of these sides get a point in the middle, so that no edge of
+// the mesh has more than two triangles.
 void SkinMesher::PartChords() {
   struct Chord {
     int Low, High, Face, Place;  // no face: a piece of an edge
@@ -243,11 +244,16 @@ void SkinMesher::PartChords() {
   const auto add = [&](int from, int to, int face, int place) {
     chords.push_back({std::min(from, to), std::max(from, to), face, place});
   };
+  auto inner = static_cast<int>(Points.size());  // points inside faces get numbers of their own for the comparison
   for (std::size_t number = 0; number < Faces.size(); number++) {
     const SkinFace& face = Faces[number];
+    const auto vertexOf = [&](int node) {
+      const int vertex = face.Nodes[At(node)].Vertex;
+      return vertex >= 0 ? vertex : inner + node;
+    };
     for (std::size_t place = 0; place < face.Chords.size(); place++)
-      add(face.Nodes[At(face.Chords[place][0])].Vertex, face.Nodes[At(face.Chords[place][1])].Vertex, static_cast<int>(number),
-          static_cast<int>(place));
+      add(vertexOf(face.Chords[place].From), vertexOf(face.Chords[place].To), static_cast<int>(number), static_cast<int>(place));
+    inner += static_cast<int>(face.Nodes.size());
   }
   if (chords.empty()) return;
   for (const SkinEdge& edge : Edges)
