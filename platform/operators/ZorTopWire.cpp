@@ -10,7 +10,6 @@ struct Span {
   ZorEdgeCurve* EdgeCurve;
   short Orientation;
   ZorCrvParam Start, End;
-  ZorMathPoint StartPoint, EndPoint;
 };
 
 Span MakeSpan(ZorGeoFactory* iFactory, ZorCurve* iCurve, const ZorCrvLimits& iLimits, short iOrientation) {
@@ -24,16 +23,16 @@ Span MakeSpan(ZorGeoFactory* iFactory, ZorCurve* iCurve, const ZorCrvLimits& iLi
   span.Start = iOrientation < 0 ? high : low;
   span.End = iOrientation < 0 ? low : high;
   span.Orientation = span.Start <= span.End ? 1 : -1;
-  span.StartPoint = span.EdgeCurve->Eval(span.Start).Point;
-  span.EndPoint = span.EdgeCurve->Eval(span.End).Point;
-
-  // Ends that meet belong to a whole turn, unless the piece is too short to be an edge.
-  const double resolution = iFactory->GetResolution();
-  const ZorCrvParam middle = span.EdgeCurve->CreateParam((span.Start.GetValue() + span.End.GetValue()) / 2, span.Start.GetArc());
-  if (span.StartPoint.DistanceTo(span.EndPoint) <= resolution &&
-      span.StartPoint.DistanceTo(span.EdgeCurve->Eval(middle).Point) <= resolution)
-    ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
   return span;
+}
+
+// Ends that meet belong to a whole turn, unless the piece is too short to be an edge.
+bool IsTooShort(const ZorCurve* iCurve, const ZorCrvLimits& iLimits, double iResolution) {
+  ZorCrvParam middle;
+  middle.SetParam(0.5, iLimits);
+  const ZorMathPoint low = iCurve->Eval(iLimits.GetLow()).Point;
+  return low.DistanceTo(iCurve->Eval(iLimits.GetHigh()).Point) <= iResolution &&
+         low.DistanceTo(iCurve->Eval(middle).Point) <= iResolution;
 }
 
 // The vertex where one edge ends and the next one starts. Its point is known on both curves.
@@ -57,15 +56,21 @@ ZorTopWire::ZorTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount
 int ZorTopWire::RunOperator() {
   ZorGeoFactory* factory = GetFactory();
   const double resolution = factory->GetResolution();
-  std::vector<Span> spans;
-  for (const Piece& piece : _Pieces) {
-    spans.push_back(MakeSpan(factory, piece.Curve, piece.Limits, piece.Orientation));
-    if (spans.size() > 1 && spans[spans.size() - 2].EndPoint.DistanceTo(spans.back().StartPoint) > resolution)
+  // All is checked before anything is made.
+  const auto endOf = [](const Piece& piece, bool isLast) {
+    return piece.Curve->Eval(isLast == (piece.Orientation > 0) ? piece.Limits.GetHigh() : piece.Limits.GetLow()).Point;
+  };
+  const bool isClosed = endOf(_Pieces.back(), true).DistanceTo(endOf(_Pieces.front(), false)) <= resolution;
+  if (_IsClosed && !isClosed) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
+  for (std::size_t i = 0; i < _Pieces.size(); i++) {
+    if (IsTooShort(_Pieces[i].Curve, _Pieces[i].Limits, resolution))
+      ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
+    if (i > 0 && endOf(_Pieces[i - 1], true).DistanceTo(endOf(_Pieces[i], false)) > resolution)
       ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
   }
-  const bool isClosed = spans.back().EndPoint.DistanceTo(spans.front().StartPoint) <= resolution;
-  if (_IsClosed && !isClosed) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
 
+  std::vector<Span> spans;
+  for (const Piece& piece : _Pieces) spans.push_back(MakeSpan(factory, piece.Curve, piece.Limits, piece.Orientation));
   ZorTopBuilder builder(factory);
   std::vector<ZorCellUse> edges;
   ZorVertex* const first = CreateVertex(factory, isClosed ? &spans.back() : nullptr, &spans.front());
