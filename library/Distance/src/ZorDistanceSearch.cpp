@@ -4,7 +4,11 @@
 #include "operators/ZorVolumePosition.h"
 #include "topology/ZorBodyTable.h"
 
-static constexpr double Tie = 1e-8;  // mm: a pair must be nearer by more than this to take another one's place
+// Unbounded lines and planes reach beyond every model.
+static bool IsUnbounded(const ZorCell* iCell) {
+  const ZorMathBox& box = iCell->GetBoundingBox();
+  return !box.IsEmpty() && box.GetLow().DistanceTo(box.GetHigh()) > 2 * iCell->GetFactory()->GetModelSize();
+}
 
 ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
     : _Body(iBody), _ChangeMark(iBody->GetChangeMark()), _Tag(iBody->GetPersistentTag()) {
@@ -21,7 +25,7 @@ ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
   for (const ZorCell* cell : _Cells) {
     boxes.push_back(cell->GetBoundingBox());
     _Box.AddInside(boxes.back());
-    if (!cell->IsInfinite()) finite.AddInside(boxes.back());
+    if (!IsUnbounded(cell)) finite.AddInside(boxes.back());
   }
   _Tree = ZorDistanceTree(boxes);
   constexpr double SharePerPiece = 1e-3;
@@ -64,6 +68,8 @@ class NearestPairSearch {
       : _Models{&ioFirst, &ioSecond}, _Placement(iPlacement) {
     _Placement.GetMap().Inverse(_Back);
     _Contact = ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3;
+    // At the far ends of unbounded cells numbers are less exact.
+    if (ioFirst.GetBody()->IsInfinite() && ioSecond.GetBody()->IsInfinite()) _Tie = 1e-5;
     SetBound(iBound);
   }
 
@@ -83,12 +89,12 @@ class NearestPairSearch {
   bool HasContact() const { return _Best.Distance <= _Contact; }
   void SetBound(double iBound) {
     _Bound = iBound;
-    const double square = std::max(iBound - Tie, 0.0);
+    const double square = std::max(iBound - _Tie, 0.0);
     _SquareBound = iBound <= _Contact ? 0 : square * square;  // in contact nothing is nearer
     SetReach();
   }
   void SetReach() {
-    const double reach = _Bound - Tie + _Deviation;
+    const double reach = _Bound - _Tie + _Deviation;
     _SquareReach = _SquareBound > 0 ? reach * reach : 0;
   }
 
@@ -103,7 +109,7 @@ class NearestPairSearch {
                         ZorVertex* const one = _Models[0]->GetVertices()[static_cast<std::size_t>(first)];
                         ZorVertex* const other = _Models[1]->GetVertices()[static_cast<std::size_t>(second)];
                         const double distance = one->GetMathPoint().DistanceTo(_Placement * other->GetMathPoint());
-                        if (distance < _Bound - Tie)
+                        if (distance < _Bound - _Tie)
                           Keep(distance, ZorDistanceSite::OnVertex(one), ZorDistanceSite::OnVertex(other));
                       });
   }
@@ -111,7 +117,7 @@ class NearestPairSearch {
   // Between unbounded cells many pairs may be equally near: begin with one next to the reference point.
   void CompareInfiniteCells(const ZorMathPoint& iReference) {
     const auto isPlace = [&](ZorCell* cell, const ZorMathPoint& point, ZorDistanceSite& site) {
-      if (!cell->IsInfinite()) return false;
+      if (!IsUnbounded(cell)) return false;
       if (auto* const edge = dynamic_cast<ZorEdge*>(cell)) {
         site = ZorDistanceSite::OnEdge(edge, 0);
         site.Param[0] = site.Curve->FindFootNear(point, 0, {site.Low[0], site.High[0]});
@@ -153,7 +159,7 @@ class NearestPairSearch {
   // borders are tried for themselves.
   void ComparePieces(const Part& iFirst, const Part& iSecond) {
     const double deviation = iFirst.Piece.Deviation + iSecond.Piece.Deviation;
-    const auto isNear = [&](const ZorFacetGap& gap) { return std::sqrt(gap.SquareDistance) - deviation < _Bound - Tie; };
+    const auto isNear = [&](const ZorFacetGap& gap) { return std::sqrt(gap.SquareDistance) - deviation < _Bound - _Tie; };
     const ZorDistanceFacet first = iFirst.Mesh.GetFacet(iFirst.Piece);
     const ZorDistanceFacet second = iSecond.Mesh.GetFacet(iSecond.Piece, &_Placement);
     const ZorFacetGap gap = ZorMeasureFacets(first, second);
@@ -201,7 +207,7 @@ class NearestPairSearch {
   }
 
   void Converge(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, double iLongestStep) {
-    if (!(ZorConvergeSites(ioFirst, ioSecond, _Placement, iLongestStep) < _Bound - Tie)) return;
+    if (!(ZorConvergeSites(ioFirst, ioSecond, _Placement, iLongestStep) < _Bound - _Tie)) return;
     if (!Settle(ioFirst) || !Settle(ioSecond)) return;
     const double distance = ioFirst.Point.DistanceTo(_Placement * ioSecond.Point);
     if (distance < _Bound) Keep(distance, ioFirst, ioSecond);
@@ -260,6 +266,7 @@ class NearestPairSearch {
   double _Bound = 0, _SquareBound = 0;
   double _Deviation = 0, _SquareReach = 0;  // of the pair of meshes that is being searched
   double _Contact = 0;
+  double _Tie = 1e-8;  // mm: a pair must be nearer by more than this to take another one's place
   std::vector<Trial> _Tried;
 };
 
