@@ -1,9 +1,6 @@
 #include "geometry/ZorCurve.h"
 
-#include <BndLib_Add3dCurve.hxx>
-#include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
-#include <GeomAdaptor_Curve.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
@@ -11,6 +8,7 @@
 #include <algorithm>
 
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorGeometryBox.h"
 #include "geometry/ZorFarEnds.h"
 #include "geometry/ZorFootPoints.h"
 
@@ -160,10 +158,9 @@ double ZorCurve::FindFootNear(const ZorMathPoint& iPoint, double iStart, const Z
 }
 
 ZorMathBox ZorCurve::ComputeBox(const ZorMathInterval& iPart) const {
-  Bnd_Box box;
-  CallEngine("box of a curve",
-             [&] { BndLib_Add3dCurve::Add(GeomAdaptor_Curve(EngineCurveOf(this)), iPart.Low, iPart.High, 0, box); });
-  return FromEngine(box);
+  ZorMathBox box;
+  CallEngine("box of a curve", [&] { box = FindBox(EngineCurveOf(this), iPart); });
+  return box;
 }
 
 ZorMathLine ZorLine::GetMathLine() const {

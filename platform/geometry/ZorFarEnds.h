@@ -10,9 +10,9 @@ double FindFarEnd(const EngineCurve& iCurve, double iEnd, double iDistance) {
   if (!Precision::IsInfinite(iEnd)) return iEnd;
   const auto start = iCurve.Value(0);
   const auto reach = [&](double param) { return iCurve.Value(std::copysign(param, iEnd)).Distance(start); };
-  if (std::abs(reach(iDistance) - iDistance) <= 1e-9 * iDistance) return std::copysign(iDistance, iEnd);  // a line
   double low = 0, high = 1;
   while (reach(high) < iDistance) high *= 2;
+  if (std::abs(reach(high) - high) <= 1e-9 * high) return std::copysign(iDistance, iEnd);  // a line
   for (int halving = 0; halving < 60; halving++) {
     const double middle = (low + high) / 2;
     (reach(middle) < iDistance ? low : high) = middle;

@@ -1,9 +1,6 @@
 #include "geometry/ZorSurface.h"
 
-#include <BndLib_AddSurface.hxx>
-#include <Bnd_Box.hxx>
 #include <ElSLib.hxx>
-#include <GeomAdaptor_Surface.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_OffsetSurface.hxx>
@@ -14,6 +11,7 @@
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorGeometryBox.h"
 #include "geometry/ZorFootPoints.h"
 
 ZorImplementClass(ZorSurface, 1, ZorGeometry, "QelGeom");
@@ -229,13 +227,11 @@ int ZorSurface::IsInfinite() const {
 }
 
 ZorMathBox ZorSurface::ComputeBox(const ZorSurLimits& iPart) const {
-  const ZorSurParam &low = iPart.GetLow(), &high = iPart.GetHigh();
-  Bnd_Box box;
-  CallEngine("box of a surface", [&] {
-    BndLib_AddSurface::Add(GeomAdaptor_Surface(EngineSurfaceOf(this)), low.U / _ScaleU, high.U / _ScaleU, low.V / _ScaleV,
-                           high.V / _ScaleV, 0, box);
-  });
-  return FromEngine(box);
+  const ZorMathInterval u{iPart.GetLow().U / _ScaleU, iPart.GetHigh().U / _ScaleU};
+  const ZorMathInterval v{iPart.GetLow().V / _ScaleV, iPart.GetHigh().V / _ScaleV};
+  ZorMathBox box;
+  CallEngine("box of a surface", [&] { box = FindBox(EngineSurfaceOf(this), u, v); });
+  return box;
 }
 
 ZorMathPlane ZorPlane::GetMathPlane() const {

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <random>
+
+#include "engine/ZorEngineAccess.h"
+#include "geometry/ZorGeoFactory.h"
+
+// A factory of its own for each test.
+class GeometryTest : public testing::Test {
+ protected:
+  ~GeometryTest() override { ZorCloseQelContainer(Factory); }
+
+  double Between(double iLow, double iHigh) { return std::uniform_real_distribution(iLow, iHigh)(_Random); }
+
+  ZorGeoFactory* const Factory = ZorCreateQelContainer();
+
+ private:
+  std::mt19937 _Random{11};
+};
+
+inline void ExpectNear(const ZorMathVector& iFound, const ZorMathVector& iExpected, double iTolerance) {
+  EXPECT_NEAR((iFound - iExpected).Norm(), 0, iTolerance)
+      << "found " << iFound.X << " " << iFound.Y << " " << iFound.Z << ", expected " << iExpected.X << " " << iExpected.Y << " "
+      << iExpected.Z;
+}
+inline void ExpectNear(const ZorMathPoint& iFound, const ZorMathPoint& iExpected, double iTolerance) {
+  ExpectNear(iFound - ZorMathPoint(), iExpected - ZorMathPoint(), iTolerance);
+}
+
+// The box holds all samples and is hardly wider than they are.
+inline void ExpectTightBox(const ZorMathBox& iBox, const ZorMathBox& iSamples, double iSlack) {
+  ZorMathBox wide = iSamples;
+  wide.Inflate(iSlack * (iSamples.GetHigh() - iSamples.GetLow()).Norm() + 1e-6);
+  EXPECT_TRUE(iBox.IsContaining(iSamples, 1e-9));
+  EXPECT_TRUE(wide.IsContaining(iBox, 0)) << "too wide by "
+                                          << std::max({wide.GetLow().X - iBox.GetLow().X, wide.GetLow().Y - iBox.GetLow().Y,
+                                                       wide.GetLow().Z - iBox.GetLow().Z, iBox.GetHigh().X - wide.GetHigh().X,
+                                                       iBox.GetHigh().Y - wide.GetHigh().Y, iBox.GetHigh().Z - wide.GetHigh().Z});
+}
