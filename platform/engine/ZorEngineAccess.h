@@ -51,7 +51,22 @@ void CallEngine(const char* iWhat, const std::function<void()>& iCall);
 struct ShapeHistory {
   std::function<void(const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages)> Modified;   // same kind of shape
   std::function<void(const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages)> Generated;  // may be of another kind
+  std::vector<ZorBody*> Tools = {};  // cells may come from theirs too, but theirs are not said to be gone
 };
+
+// The history that a class of the engine keeps by itself, as long as that object lives.
+template <class Algorithm>
+ShapeHistory HistoryOf(Algorithm& iAlgorithm) {
+  const auto append = [](const TopTools_ListOfShape& iImages, TopTools_ListOfShape& oImages) {
+    for (const TopoDS_Shape& image : iImages) oImages.Append(image);
+  };
+  return {[&iAlgorithm, append](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
+            append(iAlgorithm.Modified(iOld), oImages);
+          },
+          [&iAlgorithm, append](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
+            append(iAlgorithm.Generated(iOld), oImages);
+          }};
+}
 
 // What the caller knows a result must be; a result that isn't is a failure, whatever the engine said.
 struct ResultExpectation {

@@ -78,12 +78,12 @@ void Check(const TopoDS_Shape& iResult, const ResultExpectation& iExpectation) {
 // cells share with old ones, then from the cells around them.
 class HistoryReport {
  public:
-  HistoryReport(const std::vector<ZorBody*>& iInputs, const ZorBody* iResult, ZorShapeImport& ioImport)
+  HistoryReport(const std::vector<ZorBody*>& iInputs, const std::vector<ZorBody*>& iTools, const ZorBody* iResult,
+                ZorShapeImport& ioImport)
       : _Result(iResult), _Import(ioImport) {
-    for (const ZorBody* input : iInputs)
-      for (const int dimension : {2, 1, 0})
-        for (ZorCell* cell : input->GetCells(dimension))
-          if (_IsInput.emplace(cell, true).second) _Inputs.push_back(cell);
+    for (const ZorBody* input : iInputs) AddInput(input);
+    _ChangingInputs = _Inputs.size();
+    for (const ZorBody* tool : iTools) AddInput(tool);
   }
 
   void Collect(const ShapeHistory& iHistory, const DividedShape& iDivided) {
@@ -120,6 +120,11 @@ class HistoryReport {
   using Origins = std::vector<ZorCell*>;
   using Links = std::unordered_map<const ZorCell*, Origins>;  // asked by cell, never walked
 
+  void AddInput(const ZorBody* iBody) {
+    for (const int dimension : {2, 1, 0})
+      for (ZorCell* cell : iBody->GetCells(dimension))
+        if (_IsInput.emplace(cell, true).second) _Inputs.push_back(cell);
+  }
   static void AddOnce(ZorCell* iCell, Origins& ioOrigins) {
     if (std::ranges::find(ioOrigins, iCell) == ioOrigins.end()) ioOrigins.push_back(iCell);
   }
@@ -174,7 +179,8 @@ class HistoryReport {
 
   const ZorBody* _Result;
   ZorShapeImport& _Import;
-  std::vector<ZorCell*> _Inputs;
+  std::vector<ZorCell*> _Inputs;  // those of the tools last
+  std::size_t _ChangingInputs;
   std::unordered_map<const ZorCell*, bool> _IsInput;
   Links _Successors, _Creators;
 };
@@ -191,12 +197,13 @@ ZorBody* ImportResult(ZorGeoFactory* iFactory, const TopoDS_Shape& iResult, cons
     const DividedShape divided = DivideClosed(iResult);
     ZorShapeImport import(iFactory);
     for (const ZorBody* input : iInputs) import.AddKnownBody(input);
+    for (const ZorBody* tool : iHistory.Tools) import.AddKnownBody(tool);
     if (!isEmpty) {
       if (divided.Shape.IsNull()) RaiseWrongResult(__LINE__);
       body = import.ImportBody(divided.Shape);
     }
     if (ioJournal) {
-      HistoryReport report(iInputs, body, import);
+      HistoryReport report(iInputs, iHistory.Tools, body, import);
       report.Collect(iHistory, divided);
       report.Write(ioJournal);
     }

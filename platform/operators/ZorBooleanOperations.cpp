@@ -22,13 +22,8 @@ ZorBody* Combine(ZorGeoFactory* iFactory, const ZorTopData& iTopData, ZorBody* i
     operation.SetNonDestructive(true);
     operation.Build();
     if (operation.HasErrors()) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
-    const auto append = [](const TopTools_ListOfShape& iImages, TopTools_ListOfShape& oImages) {
-      for (const TopoDS_Shape& image : iImages) oImages.Append(image);
-    };
-    const ShapeHistory history = {
-        [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) { append(operation.Modified(iOld), oImages); },
-        [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) { append(operation.Generated(iOld), oImages); }};
-    result = ImportResult(iFactory, operation.Shape(), {iFirst, iSecond}, history, iExpectation, iTopData.GetJournal());
+    result =
+        ImportResult(iFactory, operation.Shape(), {iFirst, iSecond}, HistoryOf(operation), iExpectation, iTopData.GetJournal());
   });
   return result;
 }

@@ -11,12 +11,14 @@ using ZorHybSelectionMode = int;
 class ZorPlatformAPI ZorHybSplit : public ZorTopOperator {
  public:
   ZorHybSplit(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iCutter, ZorHybSelectionMode iMode);
+  void SetExtrapolation(int iMode) { _Extrapolates = iMode != 0; }  // 1: a short cutter is prolonged
   int RunOperator() override;
 
  private:
   ZorBody* _Body;
   ZorBody* _Cutter;
   ZorHybSelectionMode _Mode;
+  bool _Extrapolates = false;
 };
 ZorPlatformAPI ZorHybSplit* ZorCreateTopSplitShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin,
                                                    ZorBody* iCutter, ZorHybSelectionMode iMode, int iExtrapolation = 0);
