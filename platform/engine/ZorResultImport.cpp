@@ -106,9 +106,11 @@ class HistoryReport {
         for (ZorCell* cell : _Result->GetCells(dimension)) {
           const Origins replaced = Find(_Successors, cell);
           for (const ZorCell* origin : replaced) isReplaced[origin] = true;
+          // A face that two inputs have in common is merged; an edge or vertex stands for each that it replaces.
+          const bool isCommon = replaced.size() > 1 && cell->GetDimension() == 2;
           if (!replaced.empty())
-            ioJournal->Report(replaced.size() > 1 || _IsInput.contains(cell) ? ZorQelJournal::Merge : ZorQelJournal::Modification,
-                              ToObjects(replaced), ToObjects({cell}));
+            ioJournal->Report(isCommon ? ZorQelJournal::Merge : ZorQelJournal::Modification, ToObjects(replaced),
+                              ToObjects({cell}));
           else if (!_IsInput.contains(cell))
             ioJournal->ReportCreation(ToObjects(Find(_Creators, cell)), cell);
         }

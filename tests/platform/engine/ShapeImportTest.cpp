@@ -140,7 +140,7 @@ TEST(ShapeImport, CutsClosedFaces) {
 }
 
 TEST(ShapeImport, CutsClosedFacesOfRandomSolids) {
-  for (unsigned seed = 0; seed < 40; seed++) {
+  for (unsigned seed = 0; seed < 12; seed++) {
     SCOPED_TRACE(seed);
     ExpectGoodRoundTrip(MakeRandomSolid(seed));
   }

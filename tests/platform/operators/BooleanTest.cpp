@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <set>
-
+#include "JournalCheck.h"
 #include "engine/ZorEngineBridge.h"
 #include "operators/ZorTopologicalOperator.h"
 #include "support/Models.h"
@@ -9,47 +8,7 @@
 
 namespace {
 
-using Journal = ZorHandle<ZorQelJournalList>;
-Journal MakeJournal() { return Journal::Adopt(new ZorQelJournalList(nullptr)); }
-
 double VolumeOf(const ZorBody* iBody) { return iBody ? VolumeOf(ZorGetShapeOfBody(iBody)) : 0; }
-
-ZorListPtr<ZorCell> BorderCells(const ZorBody* iBody) {
-  ZorListPtr<ZorCell> cells;
-  for (const int dimension : {2, 1, 0}) cells.Append(iBody->GetCells(dimension));
-  return cells;
-}
-
-// Every face, edge and vertex of the result is an input's or comes from one; inputs that are gone are reported, the others not.
-void ExpectCompleteJournal(ZorQelJournalList* iJournal, const std::vector<ZorBody*>& iInputs, const ZorBody* iResult) {
-  std::set<const ZorGeometry*> inputs, replaced;
-  for (const ZorBody* input : iInputs)
-    for (const ZorCell* cell : BorderCells(input)) inputs.insert(cell);
-  for (const ZorQelJournal* entry = iJournal->Next(nullptr); entry; entry = iJournal->Next(entry)) {
-    const auto* const item = const_cast<ZorQelJournal*>(entry)->CastToReportItem();
-    ASSERT_TRUE(item);
-    if (item->GetType() != ZorQelJournal::Creation)
-      for (const ZorGeometry* first : item->GetFirstObjs()) replaced.insert(first);
-    for (const ZorGeometry* last : item->GetLastObjs())
-      EXPECT_FALSE(inputs.contains(last) && item->GetType() != ZorQelJournal::Merge) << "news of an unchanged cell";
-  }
-  int orphans = 0, kept = 0;
-  for (ZorCell* cell : BorderCells(iResult)) {
-    if (inputs.contains(cell)) {
-      kept++;
-      continue;
-    }
-    ZorQelJournal::Objects origins;
-    iJournal->FindFirsts(cell, origins);
-    bool isReached = false;
-    for (const ZorGeometry* origin : origins) isReached |= inputs.contains(origin);
-    orphans += !isReached;
-  }
-  EXPECT_EQ(orphans, 0);
-  EXPECT_GT(kept, 0);
-  for (const ZorBody* input : iInputs)
-    for (const ZorCell* cell : BorderCells(input)) EXPECT_NE(iResult->Contains(cell) != 0, replaced.contains(cell));
-}
 
 }  // namespace
 
@@ -68,7 +27,7 @@ TEST(Boolean, CutsOfPartsKeepCellsAndTellTheOthers) {
     ZorBody* const corner = ZorCreateBodyFromShape(factory.get(), MakeBox(inside(0.71, 0.63, -0.1), inside(1.1, 1.1, 1.1)));
     ZorBody* const notch = ZorCreateBodyFromShape(factory.get(), MakeBox(inside(0.31, -0.1, 0.41), inside(0.43, 1.1, 1.1)));
 
-    const Journal first = MakeJournal(), second = MakeJournal(), both = MakeJournal();
+    const auto first = MakeJournal(), second = MakeJournal(), both = MakeJournal();
     ZorTopData firstData(nullptr, first), secondData(nullptr, second);
     ZorBody* const once = ZorTopologicalOperator(factory.get(), &firstData).Diff(body, corner);
     ASSERT_TRUE(once);
@@ -80,7 +39,7 @@ TEST(Boolean, CutsOfPartsKeepCellsAndTellTheOthers) {
     ASSERT_TRUE(twice);
     ExpectCompleteJournal(second, {once, notch}, twice);
 
-    for (const Journal& journal : {first, second}) {
+    for (const auto& journal : {first, second}) {
       journal->AddRef();  // the outer journal takes it over
       both->InsertJournal(journal);
     }
@@ -91,22 +50,23 @@ TEST(Boolean, CutsOfPartsKeepCellsAndTellTheOthers) {
 
 // |A + B| = |A| + |B| - |AB|, and A is its common part with B and what B leaves of it.
 TEST(Boolean, VolumesAddUp) {
-  int cases = 0;
-  for (unsigned seed = 0; seed < 15; seed++) {
-    SCOPED_TRACE(seed);
+  const std::vector<SolidModel> models = ClosedFaceModels();
+  int overlaps = 0;
+  for (std::size_t i = 0; i < models.size(); i++) {
+    const SolidModel &one = models[i], &other = models[(i + 4) % models.size()];
+    SCOPED_TRACE(one.Name + ", " + other.Name);
     const TestFactory factory = MakeFactory();
-    ZorBody* const first = ZorCreateBodyFromShape(factory.get(), MakeRandomSolid(seed));
-    ZorBody* const second = ZorCreateBodyFromShape(factory.get(), MakeRandomSolid(seed + 1000));
+    ZorBody* const first = ZorCreateBodyFromShape(factory.get(), one.Shape);
+    ZorBody* const second = ZorCreateBodyFromShape(factory.get(), other.Shape);
     ZorTopologicalOperator tool(factory.get(), nullptr);
-    const double whole = VolumeOf(first) + VolumeOf(second), tolerance = 1e-4 * whole;
-    const ZorBody *const sum = tool.Union(first, second), *const common = tool.Inter(first, second),
-                         *const rest = tool.Diff(first, second);
+    const double both = VolumeOf(first) + VolumeOf(second), tolerance = 1e-4 * both;
+    const ZorBody* const common = tool.Inter(first, second);
     EXPECT_EQ(tool.IsIntersecting(first, second) != 0, common != nullptr);
-    EXPECT_NEAR(VolumeOf(sum), whole - VolumeOf(common), tolerance);
-    EXPECT_NEAR(VolumeOf(rest), VolumeOf(first) - VolumeOf(common), tolerance);
-    cases += common != nullptr;
+    EXPECT_NEAR(VolumeOf(tool.Union(first, second)), both - VolumeOf(common), tolerance);
+    EXPECT_NEAR(VolumeOf(tool.Diff(first, second)), VolumeOf(first) - VolumeOf(common), tolerance);
+    overlaps += common != nullptr;
   }
-  EXPECT_GT(cases, 7);
+  EXPECT_GT(overlaps, 8);
 }
 
 TEST(Boolean, LeavesNothingBehind) {

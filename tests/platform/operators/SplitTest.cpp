@@ -1,4 +1,5 @@
 #include "Fixture.h"
+#include "JournalCheck.h"
 #include "operators/ZorHybSplit.h"
 #include "operators/ZorTopSkin.h"
 #include "support/Models.h"
@@ -82,8 +83,10 @@ TEST_F(Split, SkinsOfPartsLoseNothing) {
     ZorBody* const cutter = MakeSquare(centre, normal, 2 * (high - low).Norm());
     double area = 0;
     for (const int mode : {1, 4}) {
-      const ZorBody* const kept = Keep(skin, cutter, mode);
+      const auto journal = MakeJournal();
+      const ZorBody* const kept = Keep(skin, cutter, mode, journal);
       ASSERT_TRUE(kept);
+      ExpectCompleteJournal(journal, {skin}, kept, cutter);
       area += AreaOf(kept);
       for (const ZorVertex* vertex : kept->GetCells<ZorVertex>())
         EXPECT_GT((vertex->GetMathPoint() - centre) * normal * (mode == 1 ? 1.0 : -1.0), -1e-3);
@@ -121,9 +124,12 @@ TEST_F(Split, KeepsAPartOfAWire) {
     if (test.IsClosed) path.push_back(corners[0]);
     ZorBody *const wire = MakePolyline(path), *const vertices = Factory->CreateBody();
     for (const double cut : test.Cuts) vertices->AddDomain(MakeVertex(pointAt(cut))->GetDomain(1));
-    const ZorBody* const kept = Run(ZorCreateTopSplitWire(Factory, nullptr, wire, vertices, test.Mode));
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    const ZorBody* const kept = Run(ZorCreateTopSplitWire(Factory, &data, wire, vertices, test.Mode));
     ASSERT_EQ(kept != nullptr, test.Length > 0);
     if (!kept) continue;
+    ExpectCompleteJournal(journal, {wire}, kept, vertices);
     double length = 0;
     for (const ZorEdge* edge : kept->GetCells<ZorEdge>()) length += edge->GetLength();
     EXPECT_NEAR(length, test.Length, 1e-6);
