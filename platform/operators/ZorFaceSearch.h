@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
-#include "operators/ZorFacePosition.h"
 #include "geometry/ZorFootPoints.h"
+#include "operators/ZorFacePosition.h"
 
 // A place on a face or edge that is nearest to a point.
 struct ZorFacePlace {

@@ -32,6 +32,7 @@ class Placement {
   std::vector<ZorPlacedPart> Run() {
     std::vector<double> breaks = FindBreaks();
     for (std::size_t i = 1; i < breaks.size(); i++) PlaceStretch(breaks[i - 1], breaks[i], 0);
+    JoinSlivers();
     return std::move(_Parts);
   }
 
@@ -113,34 +114,54 @@ class Placement {
     ZorCell* Cell = nullptr;
     double Distance = ZorMathInfinite;
     int Reached = 0;  // how many probes it carries
+    bool IsWhole() const { return Reached == static_cast<int>(Probes.size()); }
   };
+  Under Test(ZorCell* iCell, double iFrom, double iTo) const {
+    Under under{iCell, 0, 0};
+    for (const double probe : Probes) {
+      const ZorMathPoint point = Eval(iFrom + probe * (iTo - iFrom));
+      if (!iCell->GetBoundingBox().IsContaining(point, _Tolerance)) continue;
+      const ZorBodyPlace place = ZorFindNearestOnCell(iCell, point, _Tolerance);
+      if (place.Distance > _Tolerance) continue;
+      under.Distance = std::max(under.Distance, place.Distance);
+      under.Reached++;
+    }
+    return under;
+  }
   // The cell that carries all probes, an edge before a face; else the one that carries most of them.
   Under FindUnder(double iFrom, double iTo) const {
-    std::array<ZorMathPoint, Probes.size()> points;
-    for (std::size_t i = 0; i < Probes.size(); i++) points[i] = Eval(iFrom + Probes[i] * (iTo - iFrom));
     Under best;
-    const auto test = [&](ZorCell* iCell) {
-      Under under{iCell, 0, 0};
-      for (const ZorMathPoint& point : points) {
-        if (!iCell->GetBoundingBox().IsContaining(point, _Tolerance)) continue;
-        const ZorBodyPlace place = ZorFindNearestOnCell(iCell, point, _Tolerance);
-        if (place.Distance > _Tolerance) continue;
-        under.Distance = std::max(under.Distance, place.Distance);
-        under.Reached++;
-      }
-      const bool isNearer = under.Reached == best.Reached && under.Distance < best.Distance - _Tolerance / 1000;
-      if (under.Reached > best.Reached || (under.Reached > 0 && isNearer)) best = under;
+    const auto compare = [&](const Under& iOther) {
+      const bool isNearer = iOther.Reached == best.Reached && iOther.Distance < best.Distance - _Tolerance / 1000;
+      if (iOther.Reached > best.Reached || (iOther.Reached > 0 && isNearer)) best = iOther;
     };
-    for (ZorEdge* edge : _Edges) test(edge);
-    if (best.Reached == static_cast<int>(Probes.size())) return best;
+    for (ZorEdge* edge : _Edges) compare(Test(edge, iFrom, iTo));
+    if (best.IsWhole()) return best;
     best = {};
-    for (ZorFace* face : _Faces) test(face);
+    for (ZorFace* face : _Faces) compare(Test(face, iFrom, iTo));
     return best;
+  }
+
+  // Where two cells touch each other smoothly, a short part lies on both: it belongs to the longer one beside it.
+  void JoinSlivers() {
+    for (std::size_t i = 1; i < _Parts.size();) {
+      ZorPlacedPart &before = _Parts[i - 1], &after = _Parts[i];
+      const bool isAlike = before.Cell && after.Cell && before.Cell->GetDimension() == after.Cell->GetDimension();
+      const bool isFirstShort = before.To - before.From < after.To - after.From;
+      const ZorPlacedPart& small = isFirstShort ? before : after;
+      ZorCell* const cell = isFirstShort ? after.Cell : before.Cell;
+      if (isAlike && Test(cell, small.From, small.To).IsWhole()) {
+        before = {before.From, after.To, cell, std::max(before.Distance, after.Distance)};
+        _Parts.erase(_Parts.begin() + static_cast<std::ptrdiff_t>(i));
+      } else {
+        i++;
+      }
+    }
   }
 
   void PlaceStretch(double iFrom, double iTo, int iDepth) {
     const Under under = FindUnder(iFrom, iTo);
-    const bool isWhole = under.Reached == static_cast<int>(Probes.size());
+    const bool isWhole = under.IsWhole();
     if (under.Reached > 0 && !isWhole && iDepth < DeepestHalving && Eval(iFrom).DistanceTo(Eval(iTo)) > _Resolution) {
       // It leaves the support on the way.
       const double middle = (iFrom + iTo) / 2;
