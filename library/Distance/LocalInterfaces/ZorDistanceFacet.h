@@ -1,11 +1,14 @@
 #pragma once
 
+#include <span>
+
 #include "math/ZorMathPoint.h"
 
 // A triangle, a segment or a point, by its number of corners.
 struct ZorDistanceFacet {
   ZorMathPoint Corner[3];
   int Size = 0;
+  std::span<const ZorMathPoint> GetCorners() const { return {Corner, static_cast<std::size_t>(Size)}; }
 };
 
 struct ZorFacetGap {

@@ -18,6 +18,7 @@ class ZorDistanceRun {
  private:
   ZorDistanceModel& GetModel(int iSide, const ZorBody* iBody);
   std::unique_ptr<ZorDistanceModel> _Models[2];
+  ZorDistancePair _Last;  // in these models
 };
 
 // A point of the factory on the site's own curve or surface.

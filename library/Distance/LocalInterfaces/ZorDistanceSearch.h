@@ -22,7 +22,8 @@ class ZorDistanceModel {
   const ZorDistanceTree& GetTree() const { return _Tree; }
   const std::vector<ZorVertex*>& GetVertices() const { return _Vertices; }  // all but those at infinite ends
   const ZorDistanceTree& GetVertexTree() const { return _VertexTree; }
-  const ZorMathBox& GetBox() const { return _Box; }
+  const std::vector<ZorVertex*>& GetDomainVertices() const { return _DomainVertices; }  // one of each domain
+  bool HasVolumes() const { return !_Volumes.empty(); }
   // The volume that holds the point, which is not on any border; or null.
   ZorCell* FindVolumeAround(const ZorMathPoint& iPoint);
 
@@ -33,10 +34,9 @@ class ZorDistanceModel {
   double _Sag;
   std::vector<ZorCell*> _Cells;
   std::vector<std::unique_ptr<ZorDistanceMesh>> _Meshes;
-  std::vector<ZorVertex*> _Vertices;
+  std::vector<ZorVertex*> _Vertices, _DomainVertices;
   std::vector<std::unique_ptr<ZorVolumePosition>> _Volumes;
   ZorDistanceTree _Tree, _VertexTree;
-  ZorMathBox _Box;
 };
 
 struct ZorDistancePair {
@@ -46,9 +46,11 @@ struct ZorDistancePair {
 };
 
 // The nearest two points of both bodies; none when they are not nearer than the bound. 0 where they meet or one holds the other.
-// Of equally near pairs the same one every time. The reference point picks the place between infinite cells.
+// Of equally near pairs the same one every time. The reference point picks the place between infinite cells. The pair of an
+// earlier search in the same models, wherever they stood then, makes it quicker.
 ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
-                                   double iBound = ZorMathInfinite, const ZorMathPoint& iReference = {});
+                                   double iBound = ZorMathInfinite, const ZorMathPoint& iReference = {},
+                                   const ZorDistancePair& iEarlier = {});
 
 // The largest distance of a point of the second skin from its nearest foot on the first one. Points without a foot don't count.
 ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement);

@@ -49,11 +49,44 @@ class ZorDistanceTree {
   std::vector<Node> _Nodes;
 };
 
+// What a pair has to fall below to be worth a visit. The direction, a unit vector about from the first body to the second, proves
+// most pairs too far apart: along that of the nearest pair little else is as near.
+class ZorDistanceBound {
+ public:
+  void SetLength(double iLength) {
+    _Length = std::max(iLength, 0.0);
+    _Square = _Length * _Length;
+  }
+  void SetDirection(const ZorMathVector& iDirection, const ZorDistancePlacement& iPlacement) {
+    _Direction = iDirection;
+    _FirstSpan = {std::abs(iDirection.X), std::abs(iDirection.Y), std::abs(iDirection.Z)};
+    const ZorMathTransformation& map = iPlacement.GetMap();
+    _SecondSpan = {std::abs(map.GetColumn(0) * iDirection), std::abs(map.GetColumn(1) * iDirection),
+                   std::abs(map.GetColumn(2) * iDirection)};
+  }
+  double GetSquare() const { return _Square; }
+  bool IsBeyond(const ZorMathVector& iApart, const ZorMathVector& iFirstHalf, const ZorMathVector& iSecondHalf) const {
+    return iApart * _Direction - iFirstHalf * _FirstSpan - iSecondHalf * _SecondSpan >= _Length;
+  }
+
+  // The same for points of both, seen from the first body.
+  bool IsBeyond(std::span<const ZorMathPoint> iFirst, std::span<const ZorMathPoint> iSecond) const {
+    double highest = -ZordoubleMax, lowest = ZordoubleMax;
+    for (const ZorMathPoint& point : iFirst) highest = std::max(highest, (point - ZorMathPoint()) * _Direction);
+    for (const ZorMathPoint& point : iSecond) lowest = std::min(lowest, (point - ZorMathPoint()) * _Direction);
+    return lowest - highest >= _Length;
+  }
+
+ private:
+  double _Length = ZorMathInfinite, _Square = ZorMathInfinite * ZorMathInfinite;
+  ZorMathVector _Direction, _FirstSpan, _SecondSpan;  // none: nothing is proved by it
+};
+
 // Calls `iVisit(first item, second item)` for pairs whose boxes are nearer than the bound, nearest boxes first. The visitor may
 // lower the bound on its way. The order is the same every time.
 template <class Visit>
 void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSecond, const ZorDistancePlacement& iPlacement,
-                       const double& iSquareBound, const Visit& iVisit) {
+                       const ZorDistanceBound& iBound, const Visit& iVisit) {
   struct Pair {
     double SquareGap;
     int First, Second;
@@ -69,11 +102,13 @@ void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSe
   waiting.reserve(128);
   const auto add = [&](int one, int other) {
     const ZorDistanceTree::Node &a = first[static_cast<std::size_t>(one)], &b = second[static_cast<std::size_t>(other)];
-    const ZorMathVector apart = iPlacement * b.Centre - a.Centre, reach = iPlacement.TurnHalf(b.Half) + a.Half;
+    const ZorMathVector apart = iPlacement * b.Centre - a.Centre;
+    if (iBound.IsBeyond(apart, a.Half, b.Half)) return;
+    const ZorMathVector reach = iPlacement.TurnHalf(b.Half) + a.Half;
     const double x = std::max(std::abs(apart.X) - reach.X, 0.0), y = std::max(std::abs(apart.Y) - reach.Y, 0.0),
                  z = std::max(std::abs(apart.Z) - reach.Z, 0.0);
     const double squareGap = x * x + y * y + z * z;
-    if (squareGap >= iSquareBound) return;
+    if (squareGap >= iBound.GetSquare()) return;
     waiting.push_back({squareGap, one, other});
     std::push_heap(waiting.begin(), waiting.end(), isLater);
   };
@@ -82,9 +117,10 @@ void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSe
     std::pop_heap(waiting.begin(), waiting.end(), isLater);
     const Pair next = waiting.back();
     waiting.pop_back();
-    if (next.SquareGap >= iSquareBound) return;
+    if (next.SquareGap >= iBound.GetSquare()) return;
     const ZorDistanceTree::Node &a = first[static_cast<std::size_t>(next.First)],
                                 &b = second[static_cast<std::size_t>(next.Second)];
+    if (iBound.IsBeyond(iPlacement * b.Centre - a.Centre, a.Half, b.Half)) continue;  // it may have learnt more meanwhile
     if (a.Child < 0 && b.Child < 0) {
       iVisit(a.Item, b.Item);
     } else if (b.Child < 0 || (a.Child >= 0 && a.Size >= b.Size)) {

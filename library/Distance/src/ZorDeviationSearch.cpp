@@ -20,12 +20,13 @@ class FootSearch {
     point.Size = 1;
     ZorDistanceSite best;
     oDistance = ZorMathInfinite;
-    double squareBound = ZorMathInfinite * ZorMathInfinite;
-    ZorVisitNearPairs(_Skin.GetTree(), alone, _Here, squareBound, [&](int cell, int) {
+    ZorDistanceBound bound;
+    ZorVisitNearPairs(_Skin.GetTree(), alone, _Here, bound, [&](int cell, int) {
       auto* const face = dynamic_cast<ZorFace*>(_Skin.GetCell(cell));
       if (!face) return;
       const ZorDistanceMesh& mesh = _Skin.GetMesh(cell);
-      double reach = std::pow(oDistance + mesh.GetDeviation(), 2);
+      ZorDistanceBound reach;
+      reach.SetLength(oDistance + mesh.GetDeviation());
       int tried = 0;
       ZorVisitNearPairs(mesh.GetTree(), alone, _Here, reach, [&](int number, int) {
         const ZorDistanceMesh::Piece& piece = mesh.GetPiece(number);
@@ -38,8 +39,8 @@ class FootSearch {
         if (distance >= oDistance || !IsFoot(foot, iPoint) || ZorFindPosition(face, foot.GetSurParam()).Side > 0) return;
         best = foot;
         oDistance = distance;
-        squareBound = distance * distance;
-        reach = std::pow(distance + mesh.GetDeviation(), 2);
+        bound.SetLength(distance);
+        reach.SetLength(distance + mesh.GetDeviation());
       });
     });
     return best;

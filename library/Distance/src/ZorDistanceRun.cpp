@@ -26,6 +26,7 @@ ZorDistanceModel& ZorDistanceRun::GetModel(int iSide, const ZorBody* iBody) {
   std::unique_ptr<ZorDistanceModel>& model = _Models[iSide];
   if (!model || !model->IsOf(iBody)) {
     CheckBody(const_cast<ZorBody*>(iBody), 0, 3);
+    _Last = {};
     model = std::make_unique<ZorDistanceModel>(iBody);
   }
   return *model;
@@ -33,8 +34,10 @@ ZorDistanceModel& ZorDistanceRun::GetModel(int iSide, const ZorBody* iBody) {
 
 ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
                                         const Options& iOptions) {
-  if (iOptions.Type == ZorDistanceBodyBody::Minimum && iOptions.Mode == ZorDistanceBodyBody::General)
-    return ZorFindNearestPair(GetModel(0, iFirst), GetModel(1, iSecond), iPlacement, iOptions.UpperBound, iOptions.Reference);
+  if (iOptions.Type == ZorDistanceBodyBody::Minimum && iOptions.Mode == ZorDistanceBodyBody::General) {
+    ZorDistanceModel &first = GetModel(0, iFirst), &second = GetModel(1, iSecond);
+    return _Last = ZorFindNearestPair(first, second, iPlacement, iOptions.UpperBound, iOptions.Reference, _Last);
+  }
   if (iOptions.Type != ZorDistanceBodyBody::Deviation || iOptions.Mode != ZorDistanceBodyBody::Perpendicular)
     RaiseNotImplemented(__LINE__);
   for (const ZorBody* body : {iFirst, iSecond}) CheckBody(const_cast<ZorBody*>(body), 2, 2);

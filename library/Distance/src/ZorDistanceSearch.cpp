@@ -24,7 +24,6 @@ ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
   ZorMathBox finite;
   for (const ZorCell* cell : _Cells) {
     boxes.push_back(cell->GetBoundingBox());
-    _Box.AddInside(boxes.back());
     if (!IsUnbounded(cell)) finite.AddInside(boxes.back());
   }
   _Tree = ZorDistanceTree(boxes);
@@ -39,6 +38,10 @@ ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
     boxes.emplace_back().AddInside(vertex->GetMathPoint());
   }
   _VertexTree = ZorDistanceTree(boxes);
+  for (int number = 1; number <= iBody->GetNumberOfDomains(); number++) {
+    const ZorListPtrZorCell inDomain = iBody->GetDomain(number)->GetCells(0);
+    if (inDomain.Size()) _DomainVertices.push_back(static_cast<ZorVertex*>(inDomain[1]));
+  }
   for (const ZorVolume* volume : table.Volumes()) _Volumes.push_back(std::make_unique<ZorVolumePosition>(volume));
 }
 ZorDistanceModel::~ZorDistanceModel() = default;
@@ -73,11 +76,17 @@ class NearestPairSearch {
     SetBound(iBound);
   }
 
-  ZorDistancePair Run(const ZorMathPoint& iReference) {
+  ZorDistancePair Run(const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
+    const auto middle = [](const ZorDistanceTree& tree) {
+      return tree.GetNodes().empty() ? ZorMathPoint() : tree.GetNodes().front().Centre;
+    };
+    SetDirection(_Placement * middle(_Models[1]->GetTree()) - middle(_Models[0]->GetTree()));
+    const ZorDistancePair nearby = FollowPair(iEarlier);
     CompareVertices();
     CompareInfiniteCells(iReference);
-    ZorVisitNearPairs(_Models[0]->GetTree(), _Models[1]->GetTree(), _Placement, _SquareBound,
+    ZorVisitNearPairs(_Models[0]->GetTree(), _Models[1]->GetTree(), _Placement, _Bound,
                       [this](int first, int second) { CompareCells(first, second); });
+    if (!_Best.IsFound() && nearby.IsFound()) _Best = nearby;
     if (!HasContact()) {
       FindInside(0);
       FindInside(1);
@@ -88,29 +97,46 @@ class NearestPairSearch {
  private:
   bool HasContact() const { return _Best.Distance <= _Contact; }
   void SetBound(double iBound) {
-    _Bound = iBound;
-    const double square = std::max(iBound - _Tie, 0.0);
-    _SquareBound = iBound <= _Contact ? 0 : square * square;  // in contact nothing is nearer
-    SetReach();
+    _Length = iBound;
+    _Bound.SetLength(HasContact() ? 0 : iBound - _Tie);  // in contact nothing is nearer
+    _Reach.SetLength(HasContact() ? 0 : iBound - _Tie + _Deviation);
   }
-  void SetReach() {
-    const double reach = _Bound - _Tie + _Deviation;
-    _SquareReach = _SquareBound > 0 ? reach * reach : 0;
+  void SetDirection(const ZorMathVector& iApart) {
+    const ZorMathDirection direction(iApart);
+    _Bound.SetDirection(direction, _Placement);
+    _Reach.SetDirection(direction, _Placement);
   }
+  bool IsNearer(double iDistance) const { return iDistance < _Length - _Tie; }
 
   void Keep(double iDistance, const ZorDistanceSite& iFirst, const ZorDistanceSite& iSecond) {
     _Best = {iDistance, {iFirst, iSecond}};
     SetBound(iDistance);
+    if (iDistance > _Contact) SetDirection(_Placement * iSecond.Point - iFirst.Point);
+  }
+
+  // The earlier pair as it is now: where to look, and what to beat. The search decides nevertheless, so that its answer doesn't
+  // depend on what was asked before.
+  ZorDistancePair FollowPair(const ZorDistancePair& iEarlier) {
+    ZorDistancePair now = iEarlier;
+    for (const ZorDistanceSite& site : now.Sites)
+      if (!site.Cell || site.Cell->GetDimension() == 3) return {};
+    ZorConvergeSites(now.Sites[0], now.Sites[1], _Placement, ZorMathInfinite);
+    if (!Settle(now.Sites[0]) || !Settle(now.Sites[1])) return {};
+    const ZorMathVector apart = _Placement * now.Sites[1].Point - now.Sites[0].Point;
+    now.Distance = apart.Norm();
+    if (!IsNearer(now.Distance) || now.Distance <= _Contact) return {};
+    SetBound(now.Distance + 4 * _Tie);
+    SetDirection(apart);
+    return now;
   }
 
   void CompareVertices() {
-    ZorVisitNearPairs(_Models[0]->GetVertexTree(), _Models[1]->GetVertexTree(), _Placement, _SquareBound,
+    ZorVisitNearPairs(_Models[0]->GetVertexTree(), _Models[1]->GetVertexTree(), _Placement, _Bound,
                       [this](int first, int second) {
                         ZorVertex* const one = _Models[0]->GetVertices()[static_cast<std::size_t>(first)];
                         ZorVertex* const other = _Models[1]->GetVertices()[static_cast<std::size_t>(second)];
                         const double distance = one->GetMathPoint().DistanceTo(_Placement * other->GetMathPoint());
-                        if (distance < _Bound - _Tie)
-                          Keep(distance, ZorDistanceSite::OnVertex(one), ZorDistanceSite::OnVertex(other));
+                        if (IsNearer(distance)) Keep(distance, ZorDistanceSite::OnVertex(one), ZorDistanceSite::OnVertex(other));
                       });
   }
 
@@ -142,8 +168,8 @@ class NearestPairSearch {
     const ZorDistanceMesh &first = _Models[0]->GetMesh(iFirst), &second = _Models[1]->GetMesh(iSecond);
     _Tried.clear();
     _Deviation = first.GetDeviation() + second.GetDeviation();
-    SetReach();
-    ZorVisitNearPairs(first.GetTree(), second.GetTree(), _Placement, _SquareReach, [&](int one, int other) {
+    SetBound(_Length);
+    ZorVisitNearPairs(first.GetTree(), second.GetTree(), _Placement, _Reach, [&](int one, int other) {
       ComparePieces({_Models[0]->GetCell(iFirst), first, first.GetPiece(one)},
                     {_Models[1]->GetCell(iSecond), second, second.GetPiece(other)});
     });
@@ -159,11 +185,16 @@ class NearestPairSearch {
   // borders are tried for themselves.
   void ComparePieces(const Part& iFirst, const Part& iSecond) {
     const double deviation = iFirst.Piece.Deviation + iSecond.Piece.Deviation;
-    const auto isNear = [&](const ZorFacetGap& gap) { return std::sqrt(gap.SquareDistance) - deviation < _Bound - _Tie; };
+    const auto isNear = [&](const ZorFacetGap& gap) { return IsNearer(std::sqrt(gap.SquareDistance) - deviation); };
     const ZorDistanceFacet first = iFirst.Mesh.GetFacet(iFirst.Piece);
     const ZorDistanceFacet second = iSecond.Mesh.GetFacet(iSecond.Piece, &_Placement);
+    if (_Reach.IsBeyond(first.GetCorners(), second.GetCorners())) return;
     const ZorFacetGap gap = ZorMeasureFacets(first, second);
-    if (!isNear(gap)) return;
+    if (!isNear(gap)) {
+      // What keeps these two apart will do so for many of their neighbours.
+      SetDirection(gap.Points[1] - gap.Points[0]);
+      return;
+    }
     // Of two flat faces that meet or are parallel, a border is as near as the inside.
     if (!(iFirst.Mesh.IsFlat() && iSecond.Mesh.IsFlat())) Try(iFirst, -1, iSecond, -1, gap);
     const auto isPart = [](const Part& part, int side) {
@@ -207,10 +238,10 @@ class NearestPairSearch {
   }
 
   void Converge(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, double iLongestStep) {
-    if (!(ZorConvergeSites(ioFirst, ioSecond, _Placement, iLongestStep) < _Bound - _Tie)) return;
+    if (!IsNearer(ZorConvergeSites(ioFirst, ioSecond, _Placement, iLongestStep))) return;
     if (!Settle(ioFirst) || !Settle(ioSecond)) return;
     const double distance = ioFirst.Point.DistanceTo(_Placement * ioSecond.Point);
-    if (distance < _Bound) Keep(distance, ioFirst, ioSecond);
+    if (distance < _Length) Keep(distance, ioFirst, ioSecond);
   }
 
   // Puts the site on the lowest cell that is there. False outside the face.
@@ -237,12 +268,9 @@ class NearestPairSearch {
   // Borders that don't meet: each domain lies inside a volume of the other body as a whole or not at all.
   void FindInside(int iOuter) {
     ZorDistanceModel &outer = *_Models[iOuter], &inner = *_Models[1 - iOuter];
-    if (outer.GetBody()->GetTable().Volumes().empty()) return;
+    if (!outer.HasVolumes()) return;
     const ZorMathTransformation& toOuter = iOuter == 0 ? _Placement.GetMap() : _Back;
-    for (int number = 1; number <= inner.GetBody()->GetNumberOfDomains(); number++) {
-      const ZorListPtrZorCell vertices = inner.GetBody()->GetDomain(number)->GetCells(0);
-      if (vertices.Size() == 0) continue;
-      auto* const vertex = static_cast<ZorVertex*>(vertices[1]);
+    for (ZorVertex* vertex : inner.GetDomainVertices()) {
       const ZorMathPoint point = toOuter * vertex->GetMathPoint();
       ZorCell* const volume = outer.FindVolumeAround(point);
       if (!volume) continue;
@@ -263,8 +291,10 @@ class NearestPairSearch {
   const ZorDistancePlacement& _Placement;
   ZorMathTransformation _Back;
   ZorDistancePair _Best;
-  double _Bound = 0, _SquareBound = 0;
-  double _Deviation = 0, _SquareReach = 0;  // of the pair of meshes that is being searched
+  double _Length = ZorMathInfinite;  // that a pair must beat
+  ZorDistanceBound _Bound;
+  double _Deviation = 0;    // of the pair of meshes that is being searched
+  ZorDistanceBound _Reach;  // for its pieces
   double _Contact = 0;
   double _Tie = 1e-8;  // mm: a pair must be nearer by more than this to take another one's place
   std::vector<Trial> _Tried;
@@ -273,6 +303,6 @@ class NearestPairSearch {
 }  // namespace
 
 ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
-                                   double iBound, const ZorMathPoint& iReference) {
-  return NearestPairSearch(ioFirst, ioSecond, iPlacement, iBound).Run(iReference);
+                                   double iBound, const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
+  return NearestPairSearch(ioFirst, ioSecond, iPlacement, iBound).Run(iReference, iEarlier);
 }

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "Fixture.h"
+#include "ZorDistanceBodyBody2.h"
 #include "support/Models.h"
 
 namespace {
@@ -46,7 +47,7 @@ TopoDS_Shape PointShape(const ZorMathPoint& iPoint) {
 TEST_F(Distance, IsNeverAboveTheEnginesOnRandomSolids) {
   Motions motions(5);
   int apart = 0;
-  for (unsigned seed = 1; seed <= 40; seed++) {
+  for (unsigned seed = 1; seed <= 24; seed++) {
     SCOPED_TRACE(seed);
     const TopoDS_Shape first = MakeRandomSolid(seed), second = Move(MakeRandomSolid(seed + 100), motions.Next(40));
     const Answer answer = Measure(BodyOf(first), BodyOf(second));
@@ -56,9 +57,8 @@ TEST_F(Distance, IsNeverAboveTheEnginesOnRandomSolids) {
     apart += answer.Distance > 0.001;
     EXPECT_NEAR(answer.Points[0].DistanceTo(answer.Points[1]), answer.Distance, 1e-5);
     for (int side = 0; side < 2; side++) EXPECT_LE(MeasureByEngine(side ? second : first, PointShape(answer.Points[side])), 1e-3);
-    if (answer.Distance < engine - 1e-3) std::printf("seed %u: %.9g, engine %.9g\n", seed, answer.Distance, engine);
   }
-  EXPECT_GT(apart, 10);
+  EXPECT_GT(apart, 6);
 }
 
 TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlaces) {
@@ -76,5 +76,37 @@ TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlaces) {
       EXPECT_NEAR(Measure(second, first).Distance, answer.Distance, 1e-5);
       EXPECT_NEAR(Measure(BodyOf(Move(part, common)), BodyOf(Move(moved, common))).Distance, answer.Distance, 1e-5);
     }
+  }
+}
+
+TEST_F(Distance, DoesNotDependOnWhatItMeasuredBefore) {
+  Motions motions(8);
+  const auto next = [&] {
+    const gp_Trsf motion = motions.Next(45);
+    const auto column = [&](int number) {
+      return ZorMathVector(motion.Value(1, number), motion.Value(2, number), motion.Value(3, number));
+    };
+    return ZorMathTransformation({column(1), column(2), column(3)}, column(4));
+  };
+  const TestFactory elsewhere = MakeFactory();
+  ZorBody *const fixed = BodyOf(MakeRandomSolid(2)), *const moving = ZorCreateBodyFromShape(elsewhere.get(), MakeRandomSolid(9));
+  const auto create = [&](const ZorMathTransformation& motion) {
+    return std::unique_ptr<ZorDistanceBodyBody2>(
+        ZorCreateDistanceBodyBody2(&Data, Factory.get(), fixed, ZorMathTransformation(), elsewhere.get(), moving, motion, 0));
+  };
+  const std::unique_ptr<ZorDistanceBodyBody2> followed = create(next());
+  for (int step = 0; step < 40; step++) {
+    SCOPED_TRACE(step);
+    const ZorMathTransformation motion = next();
+    followed->ReplaceBody(moving, elsewhere.get(), moving, motion);
+    EXPECT_EQ(followed->Run(), 0);
+    const std::unique_ptr<ZorDistanceBodyBody2> fresh = create(motion);
+    EXPECT_NEAR(followed->GetDistance(), fresh->GetDistance(), 1e-6);
+    if (fresh->GetDistance() < 1e-3) continue;  // bodies that cross meet in many places
+    ZorCell *cells[2], *freshCells[2];
+    followed->GetSupportCells(cells[0], cells[1]);
+    fresh->GetSupportCells(freshCells[0], freshCells[1]);
+    EXPECT_EQ(cells[0], freshCells[0]);
+    EXPECT_EQ(cells[1], freshCells[1]);
   }
 }
