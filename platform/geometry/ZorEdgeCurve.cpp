@@ -55,8 +55,12 @@ void ZorEdgeCurve::AddMember(const ZorEdgeCurveMember& iMember) {
 void ZorEdgeCurve::ReplaceMember(const ZorCurve* iOld, const ZorEdgeCurveMember& iNew) {
   const auto old = std::ranges::find_if(_Members, [&](const Member& member) { return member.Curve == iOld; });
   if (old == _Members.begin()) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
-  if (old != _Members.end()) _Members.erase(old);
+  const auto place = old - _Members.begin();
+  const bool isThere = old != _Members.end();
+  if (isThere) _Members.erase(old);
   AddMember(iNew);
+  // In the old one's place: of two on one surface the first one is that of the left side.
+  if (isThere) std::rotate(_Members.begin() + place, _Members.end() - 1, _Members.end());
 }
 
 ZorCurve* ZorEdgeCurve::GetReferenceCurve() const { return _Members.front().Curve; }

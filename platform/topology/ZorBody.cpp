@@ -9,9 +9,14 @@ ZorImplementClass(ZorBody, 1, ZorGeometry, "QelGeom");
 
 ZorBody* ZorGeoFactory::CreateBody() { return new ZorBody(this); }
 
+static std::uint64_t TakeMark() {
+  static std::atomic<std::uint64_t> last{0};
+  return last.fetch_add(1, std::memory_order_relaxed) + 1;
+}
+
+ZorBody::ZorBody(ZorGeoFactory* iFactory) : ZorGeometry(iFactory), _ChangeMark(TakeMark()) {}
 ZorBody::~ZorBody() {
   for (const ZorUse<ZorDomain>& domain : _Domains) domain->_Bodies.Remove(this);
-  delete _Table.load();
 }
 
 ZorDomain* ZorBody::GetDomain(int iPos) const {
@@ -22,7 +27,8 @@ ZorListPtr<ZorDomain> ZorBody::GetDomains(int iLow, int iHigh) const {
   for (const ZorUse<ZorDomain>& domain : _Domains) {
     if (domain->GetDimension() >= iLow && domain->GetDimension() <= iHigh) domains.Append(domain.Get());
     if (domain->GetDimension() != 3 || iLow > 2 || iHigh < 2) continue;
-    for (const ZorDomain::Entry& volume : domain->GetEntries()) domains.Append(volume.Cell->GetOwnDomains());
+    for (const ZorDomain::Entry& volume : domain->GetEntries())
+      for (const ZorUse<ZorDomain>& shell : volume.Cell->OwnDomains()) domains.Append(shell.Get());
   }
   return domains;
 }
@@ -54,12 +60,13 @@ int ZorBody::GetDimension(int* oUniform, int* oValid) const {
 
 ZorDomain* ZorBody::CreateDomain(int iDimension) { return ZorTopBuilder(GetFactory()).CreateDomain(iDimension); }
 void ZorBody::AddDomain(ZorDomain* iDomain, int) {
+  if (!iDomain || std::ranges::find(_Domains, iDomain, &ZorUse<ZorDomain>::Get) != _Domains.end()) return;
   _Domains.emplace_back(iDomain);
   iDomain->_Bodies.Add(this);
   Touch();
 }
 void ZorBody::RemoveDomain(ZorDomain* iDomain) {
-  const auto found = std::ranges::find_if(_Domains, [&](const ZorUse<ZorDomain>& domain) { return domain == iDomain; });
+  const auto found = std::ranges::find(_Domains, iDomain, &ZorUse<ZorDomain>::Get);
   if (found == _Domains.end()) return;
   iDomain->_Bodies.Remove(this);
   _Domains.erase(found);
@@ -68,19 +75,17 @@ void ZorBody::RemoveDomain(ZorDomain* iDomain) {
 
 void ZorBody::Complete(int, const char*, ZorTopData*) {
   for (const ZorUse<ZorDomain>& domain : _Domains) domain->Complete();
+  for (ZorVolume* volume : GetCells<ZorVolume>()) volume->PutOuterShellFirst();
 }
 
 const ZorBodyTable& ZorBody::GetTable() const {
-  if (const ZorBodyTable* const known = _Table.load(std::memory_order_acquire)) return *known;
-  auto made = std::make_unique<ZorBodyTable>(*this);
-  ZorBodyTable* standing = nullptr;
-  return _Table.compare_exchange_strong(standing, made.get()) ? *made.release() : *standing;
+  return _Table.Get([&] { return std::make_unique<ZorBodyTable>(*this); });
 }
 void ZorBody::Touch() {
   ForgetBoundingBox();
   _Shape.Forget();
-  delete _Table.exchange(nullptr);
-  _ChangeMark++;
+  _Table.Forget();
+  _ChangeMark = TakeMark();
 }
 
 int ZorBody::IsInfinite() const {

@@ -38,7 +38,7 @@ class ZorPlatformAPI ZorBody : public ZorGeometry {
   // Everything about neighbours in one place, in plain arrays. Made on demand, dropped when the body changes; valid until then.
   const ZorBodyTable& GetTable() const;
   void Touch();
-  std::uint64_t GetChangeMark() const { return _ChangeMark; }  // another value after each change, in place or not
+  std::uint64_t GetChangeMark() const { return _ChangeMark; }  // of this state of this body: no other one has the same
 
   int GetTypeCode() const override { return ZorType::Body; }
   int IsInfinite() const override;
@@ -46,14 +46,14 @@ class ZorPlatformAPI ZorBody : public ZorGeometry {
 
  protected:
   friend class ZorGeoFactory;
-  explicit ZorBody(ZorGeoFactory* iFactory) : ZorGeometry(iFactory) {}
+  explicit ZorBody(ZorGeoFactory* iFactory);
   ZorMathBox ComputeBoundingBox() const override;
 
  private:
   std::vector<ZorUse<ZorDomain>> _Domains;
-  mutable std::atomic<ZorBodyTable*> _Table{nullptr};
+  ZorOnDemand<ZorBodyTable> _Table;
   mutable ZorEngineShape _Shape;
-  std::uint64_t _ChangeMark = 1;
+  std::uint64_t _ChangeMark;
   std::string _Name;
   bool _IsFrozen = false;
 };

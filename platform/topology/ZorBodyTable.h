@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "topology/ZorBody.h"
+#include "topology/ZorCellIndex.h"
 
 // The neighbours of every cell of a body, in plain arrays. Cells have an index from 0 within their dimension, in the order of
 // GetCells. Inner code walks these spans; the list queries of cells and bodies are covers of them.
@@ -33,21 +34,31 @@ class ZorPlatformAPI ZorBodyTable {
   std::span<const std::int32_t> EdgesOfFace(int iFace) const {
     return Row(_FaceEdges, _FaceEdgeStarts, iFace);
   }  // each once, loop order
-  // Domains of the body or of its volumes that hold the face, edge or vertex directly.
+  // The shells of the body and of its volumes in which the face stands, and its sense in each of them: 2 when it is there in
+  // both.
   std::span<ZorShell* const> ShellsOf(int iFace) const { return Row(_FaceShells, _FaceShellStarts, iFace); }
+  std::span<const std::int16_t> SensesOf(int iFace) const { return Row(_FaceSenses, _FaceShellStarts, iFace); }
 
  private:
+  class Builder;
   template <class T>
   static std::span<const T> Row(const std::vector<T>& iEntries, const std::vector<std::int32_t>& iStarts, int iRow) {
     const auto row = static_cast<std::size_t>(iRow);
     return {iEntries.data() + iStarts[row], iEntries.data() + iStarts[row + 1]};
   }
+  // The place that the cell has noted, when it is one in this table.
+  template <class T>
+  static std::int32_t ReadPlace(const ZorCell* iCell, const std::vector<T*>& iCells) {
+    const std::int32_t place = iCell->_Place.load(std::memory_order_relaxed);
+    return static_cast<std::size_t>(place) < iCells.size() && iCells[static_cast<std::size_t>(place)] == iCell ? place : -1;
+  }
   std::vector<ZorVertex*> _Vertices;
   std::vector<ZorEdge*> _Edges;
   std::vector<ZorFace*> _Faces;
   std::vector<ZorVolume*> _Volumes;
-  std::vector<std::pair<const ZorCell*, std::int32_t>> _Index;  // sorted by address, for look-up alone
+  ZorOnDemand<ZorCellIndex> _Index;  // for cells that have another table's place
   std::vector<FaceUse> _FaceUses;
   std::vector<std::int32_t> _VertexEdges, _FaceEdges, _FaceStarts, _VertexStarts, _FaceEdgeStarts, _FaceShellStarts;
   std::vector<ZorShell*> _FaceShells;
+  std::vector<std::int16_t> _FaceSenses;
 };

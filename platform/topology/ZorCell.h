@@ -5,6 +5,7 @@
 #include "geometry/ZorGeoFactory.h"
 #include "topology/ZorBackLinks.h"
 #include "topology/ZorEngineShape.h"
+#include "topology/ZorOnDemand.h"
 
 class ZorBody;
 class ZorCell;
@@ -32,8 +33,9 @@ class ZorPlatformAPI ZorCell : public ZorGeometry {
   virtual ZorGeometry* GetGeometry() const = 0;  // edge curve, surface, point; null on a volume. The same object at every call
   // Cells under it of that dimension (-1: of the next lower one), each once, in the order of its domains.
   ZorListPtr<ZorCell> GetBoundary(int iDimension = -1) const;
-  ZorListPtr<ZorDomain> GetOwnDomains() const;                   // loops of a face, shells of a volume; the outer one first
-  ZorListPtr<ZorDomain> GetDomains(const ZorBody* iBody) const;  // those in the body that hold it directly
+  ZorListPtr<ZorDomain> GetOwnDomains() const;  // loops of a face, shells of a volume; the outer one first
+  virtual std::span<const ZorUse<ZorDomain>> OwnDomains() const { return {}; }  // the same, for inner code
+  ZorListPtr<ZorDomain> GetDomains(const ZorBody* iBody) const;                 // those in the body that hold it directly
 
   // The cells of that body that it bounds: of a vertex its edges, then its faces; of an edge its faces, one entry for each side.
   // For a cell that the body does not hold: the cells of the body on which it lies.
@@ -55,20 +57,19 @@ class ZorPlatformAPI ZorCell : public ZorGeometry {
  protected:
   using ZorGeometry::ZorGeometry;
   virtual void TouchHolders();
-  // Own domains (loops, shells) of faces and volumes.
-  virtual std::span<const ZorUse<ZorDomain>> OwnDomains() const { return {}; }
 
  private:
   friend class ZorDomain;
-  friend class ZorBodyTable;
   struct Support {
     std::uint32_t Cell;
     std::uint32_t Geometry;
     short Orientation;
   };
+  friend class ZorBodyTable;
   ZorBackLinks<ZorDomain> _Holders;
   mutable ZorEngineShape _Shape;
   std::unique_ptr<std::vector<Support>> _Supports;
+  mutable std::atomic<std::int32_t> _Place{0};  // its index in the body table that was built last around it
 };
 
 class ZorPlatformAPI ZorVertex : public ZorCell {
@@ -111,7 +112,8 @@ class ZorPlatformAPI ZorEdge : public ZorCell {
   ZorCrvLimits GetLimits() const;              // between them, the lower first
   ZorPointOnEdgeCurve* GetStartPoint() const;  // made on demand, kept; not the vertices' points
   ZorPointOnEdgeCurve* GetEndPoint() const;
-  ZorCrvParam GetParam(const ZorVertex* iVertex) const;       // on the edge curve; the end's when a closed edge has one vertex
+  ZorCrvParam GetParam(
+      const ZorVertex* iVertex) const;  // on the edge curve, also of one inside; the end's when a closed edge has one vertex
   ZorMathVector GetTangent(const ZorCrvParam& iParam) const;  // unit, along the edge
   double GetLength() const;
   short GetSide(
@@ -125,6 +127,7 @@ class ZorPlatformAPI ZorEdge : public ZorCell {
   void SetEnds(ZorVertex* iStart, const ZorCrvParam& iStartParam, ZorVertex* iEnd, const ZorCrvParam& iEndParam);
 
   // Kind and convexity between two faces along the edge, or at the parameter alone. `iAngle` bounds a smooth edge (radians).
+  // Without a shell it is the one that holds both faces. 0 when a face does not have the edge or has no normal there.
   int GetSharpness(ZorTopData* iTopData, const ZorFace* iFirst, const ZorFace* iSecond, struct ZorTopSharpness& oSharpness,
                    const ZorCrvParam* iParam, const ZorShell* iShell, double iAngle) const;
   int IsInfinite() const override;
@@ -141,7 +144,11 @@ class ZorPlatformAPI ZorEdge : public ZorCell {
   ZorUse<ZorVertex> _Start, _End;
   ZorCrvParam _StartParam, _EndParam;
   short _Orientation;
-  mutable ZorUse<ZorPointOnEdgeCurve> _StartPoint, _EndPoint;
+  struct EndPoints {
+    ZorUse<ZorPointOnEdgeCurve> Start, End;
+  };
+  const EndPoints& GetEndPoints() const;
+  ZorOnDemand<EndPoints> _EndPoints;
 };
 
 class ZorPlatformAPI ZorFace : public ZorCell {
@@ -157,6 +164,7 @@ class ZorPlatformAPI ZorFace : public ZorCell {
   int GetNormal(const ZorSurParam& iParam,
                 ZorMathDirection& oNormal) const;  // with the face's sign on its surface, not the shell's
   double GetArea() const;
+  std::span<const ZorUse<ZorDomain>> OwnDomains() const override { return _Loops; }
   // Vertices bound inside the face, away from its loops.
   std::span<const ZorUse<ZorVertex>> GetInnerVertices() const { return _InnerVertices; }
   void AddInnerVertex(ZorVertex* iVertex);
@@ -167,14 +175,13 @@ class ZorPlatformAPI ZorFace : public ZorCell {
   // Loops run with the face on their left, seen with the face's own normal.
   ZorFace(ZorGeoFactory* iFactory, ZorSurface* iSurface, short iOrientation, const ZorListPtr<ZorDomain>& iLoops);
   ZorMathBox ComputeBoundingBox() const override;
-  std::span<const ZorUse<ZorDomain>> OwnDomains() const override { return _Loops; }
   void TouchHolders() override;
 
  private:
   ZorUse<ZorSurface> _Surface;
   std::vector<ZorUse<ZorDomain>> _Loops;
   std::vector<ZorUse<ZorVertex>> _InnerVertices;
-  mutable std::atomic<ZorSurLimits*> _Limits{nullptr};
+  ZorOnDemand<ZorSurLimits> _Limits;
   short _Orientation;
 };
 
@@ -184,18 +191,21 @@ class ZorPlatformAPI ZorVolume : public ZorCell {
   int GetDimension() const override { return 3; }
   int GetTypeCode() const override { return ZorType::Volume; }
   ZorGeometry* GetGeometry() const override { return nullptr; }
+  std::span<const ZorUse<ZorDomain>> OwnDomains() const override { return _Shells; }
 
  protected:
   friend class ZorTopBuilder;
   ZorVolume(ZorGeoFactory* iFactory, const ZorListPtr<ZorDomain>& iShells);  // the outer one first
+  friend class ZorBody;
+  void PutOuterShellFirst();
   ZorMathBox ComputeBoundingBox() const override;
-  std::span<const ZorUse<ZorDomain>> OwnDomains() const override { return _Shells; }
 
  private:
   std::vector<ZorUse<ZorDomain>> _Shells;
 };
 
-// Kind 1 sharp, 2 smooth. Convexity 1 where oriented normals lean towards each other (convex edge of a solid), else -1.
+// Kind 1 sharp, 2 smooth. Convexity 1 where oriented normals lean towards each other (convex edge of a solid), else -1; 0 where a
+// smooth edge leans neither way.
 struct ZorTopSharpness {
   int Kind = 0;
   short Convexity = 0;

@@ -1,10 +1,12 @@
 #include "topology/ZorDomain.h"
 
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "topology/ZorBody.h"
+#include "topology/ZorCellWalk.h"
 
 ZorImplementClass(ZorDomain, 1, ZorGeometry, "QelGeom");
 ZorImplementClass(ZorWire, 1, ZorDomain, "QelGeom");
@@ -13,39 +15,49 @@ ZorImplementClass(ZorLump, 1, ZorDomain, "QelGeom");
 
 ZorDomain::ZorDomain(ZorGeoFactory* iFactory, int iDimension) : ZorGeometry(iFactory), _Dimension(iDimension) {}
 ZorDomain::~ZorDomain() {
-  for (const Entry& entry : _Cells) entry.Cell->_Holders.Remove(this);
+  for (const Entry& entry : _Cells) Detach(entry.Cell);
 }
+
+void ZorDomain::Attach(ZorCell* iCell) { iCell->_Holders.Add(this); }
+void ZorDomain::Detach(ZorCell* iCell) { iCell->_Holders.Remove(this); }
 
 int ZorDomain::GetTypeCode() const {
   constexpr int codes[] = {ZorType::VertexDomain, ZorType::Wire, ZorType::Shell, ZorType::Lump};
   return codes[_Dimension];
 }
 
-// The ends of an edge in the sense in which the domain runs through it.
-static ZorVertex* FirstVertexOf(const ZorDomain::Entry& iEntry) {
-  const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
-  return iEntry.Orientation == 1 ? edge->GetStartVertex() : edge->GetEndVertex();
+bool ZorDomain::RunsInOrder() const {
+  for (std::size_t i = 1; i < _Cells.size(); i++)
+    if (ZorLastVertexOf(_Cells[i - 1]) != ZorFirstVertexOf(_Cells[i])) return false;
+  return true;
 }
-static ZorVertex* LastVertexOf(const ZorDomain::Entry& iEntry) {
-  const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
-  return iEntry.Orientation == 1 ? edge->GetEndVertex() : edge->GetStartVertex();
+
+// How many ends of edges meet at each vertex. Asked, never walked in an order that anybody sees.
+static std::unordered_map<const ZorVertex*, int> CountEnds(std::span<const ZorDomain::Entry> iEdges) {
+  std::unordered_map<const ZorVertex*, int> ends;
+  for (const ZorDomain::Entry& entry : iEdges) {
+    ends[ZorFirstVertexOf(entry)]++;
+    ends[ZorLastVertexOf(entry)]++;
+  }
+  return ends;
 }
 
 int ZorDomain::IsClosed() const {
   if (_Cells.empty()) return 0;
-  std::unordered_map<const ZorCell*, int> uses;
   if (_Dimension == 1) {
-    for (const Entry& entry : _Cells) {
-      uses[FirstVertexOf(entry)]++;
-      uses[LastVertexOf(entry)]++;
-    }
-    return std::ranges::all_of(uses, [](const auto& use) { return use.second % 2 == 0; });
+    if (RunsInOrder()) return ZorFirstVertexOf(_Cells.front()) == ZorLastVertexOf(_Cells.back());
+    return std::ranges::all_of(CountEnds(_Cells), [](const auto& vertex) { return vertex.second % 2 == 0; });
   }
   if (_Dimension != 2) return 0;
-  for (const Entry& face : _Cells)
-    for (const ZorDomain* loop : face.Cell->GetOwnDomains())
-      for (const Entry& edge : loop->GetEntries()) uses[edge.Cell]++;
-  return std::ranges::all_of(uses, [](const auto& use) { return use.second > 1; });
+  // Every edge stands at least twice in the loops.
+  std::vector<const ZorCell*> edges;
+  for (const Entry& face : _Cells) ZorVisitCells(face.Cell.Get(), 1, [&](const ZorCell* edge) { edges.push_back(edge); });
+  std::ranges::sort(edges);
+  for (std::size_t i = 0; i < edges.size(); i++) {
+    const bool hasTwin = (i > 0 && edges[i - 1] == edges[i]) || (i + 1 < edges.size() && edges[i + 1] == edges[i]);
+    if (!hasTwin) return 0;
+  }
+  return 1;
 }
 
 ZorCell* ZorDomain::GetCell(int iPos, short* oOrientation) const {
@@ -57,27 +69,40 @@ ZorCell* ZorDomain::GetCell(int iPos, short* oOrientation) const {
 
 ZorListPtr<ZorCell> ZorDomain::GetCells(int iDimension) const {
   ZorListPtr<ZorCell> cells;
-  std::unordered_set<const ZorCell*> seen;
-  for (const Entry& entry : _Cells) {
-    if (entry.Cell->GetDimension() == iDimension) {
-      if (seen.insert(entry.Cell).second) cells.Append(entry.Cell.Get());
-      continue;
-    }
-    for (ZorCell* cell : entry.Cell->GetBoundary(iDimension))
-      if (seen.insert(cell).second) cells.Append(cell);
-  }
+  ZorCellIndex seen;
+  for (const Entry& entry : _Cells)
+    ZorVisitCells(entry.Cell.Get(), iDimension, [&](ZorCell* cell) {
+      if (seen.Add(cell)) cells.Append(cell);
+    });
   return cells;
 }
 
+static int JoinSenses(int iKnown, int iOther) { return iKnown == 0 || iKnown == iOther ? iOther : 2; }
+
 short ZorDomain::GetOrientation(const ZorCell* iCell) const {
-  short orientation = 0;
-  for (const Entry& entry : _Cells)
-    if (entry.Cell == iCell) orientation = orientation == 0 || orientation == entry.Orientation ? entry.Orientation : short{2};
-  return orientation;
+  constexpr std::size_t many = 24;
+  int sense = 0;
+  if (_Cells.size() < many) {
+    for (const Entry& entry : _Cells)
+      if (entry.Cell == iCell) sense = JoinSenses(sense, entry.Orientation);
+    return static_cast<short>(sense);
+  }
+  // Raised by 2, which keeps them apart from an absent one.
+  const ZorCellIndex& senses = _Senses.Get([&] {
+    auto made = std::make_unique<ZorCellIndex>(_Cells.size());
+    for (const Entry& entry : _Cells) {
+      std::int32_t& known = (*made)[entry.Cell.Get()];
+      known = JoinSenses(known == ZorCellIndex::Absent ? 0 : known - 2, entry.Orientation) + 2;
+    }
+    return made;
+  });
+  const int found = senses.Find(iCell);
+  return static_cast<short>(found == ZorCellIndex::Absent ? 0 : found - 2);
 }
+
 short ZorDomain::GetLocation() const {
   if (!_Owner) return 0;
-  return _Owner->GetOwnDomains()[1] == this ? 1 : -1;
+  return _Owner->OwnDomains().front() == this ? 1 : -1;
 }
 ZorCell* ZorDomain::GetOwner(const ZorBody* iBody) const {
   return !iBody || (_Owner && iBody->Contains(_Owner)) ? _Owner : nullptr;
@@ -85,25 +110,28 @@ ZorCell* ZorDomain::GetOwner(const ZorBody* iBody) const {
 
 void ZorDomain::AddCell(ZorCell* iCell, short iOrientation, int iFirst) {
   _Cells.insert(iFirst ? _Cells.begin() : _Cells.end(), {iCell, iOrientation});
-  iCell->_Holders.Add(this);
+  Attach(iCell);
   Touch();
 }
 void ZorDomain::RemoveCell(ZorCell* iCell) {
-  const auto found = std::ranges::find_if(_Cells, [&](const Entry& entry) { return entry.Cell == iCell; });
+  const auto found = std::ranges::find(_Cells, iCell, [](const Entry& entry) { return entry.Cell.Get(); });
   if (found == _Cells.end()) return;
-  iCell->_Holders.Remove(this);
+  Detach(iCell);
   _Cells.erase(found);
   Touch();
 }
 void ZorDomain::ReplaceCell(int iPos, std::span<const ZorCellUse> iNew) {
+  if (iPos < 1 || iPos > GetNumberOfCells()) return;
   const auto place = _Cells.begin() + (iPos - 1);
   const ZorUse<ZorCell> old = place->Cell;
-  old->_Holders.Remove(this);
-  auto next = _Cells.erase(place);
+  std::vector<Entry> entries;
+  bool stays = false;  // then it keeps its back link, and its rank among the holders
   for (const ZorCellUse& use : iNew) {
-    next = std::next(_Cells.insert(next, {use.Cell, use.Orientation}));
-    use.Cell->_Holders.Add(this);
+    entries.push_back({use.Cell, use.Orientation});
+    if (use.Cell != old || std::exchange(stays, true)) Attach(use.Cell);
   }
+  if (!stays) Detach(old);
+  _Cells.insert(_Cells.erase(place), entries.begin(), entries.end());
   Touch();
 }
 
@@ -114,25 +142,22 @@ void ZorDomain::Invert() {
 }
 
 void ZorDomain::Complete() {
-  if (_Dimension != 1 || _Cells.size() < 2) return;
+  if (_Dimension != 1 || RunsInOrder()) return;
   std::unordered_map<const ZorVertex*, std::size_t> leaving;  // the edge that leaves a vertex
   std::unordered_set<const ZorVertex*> reached;
   for (std::size_t i = 0; i < _Cells.size(); i++)
-    if (!leaving.emplace(FirstVertexOf(_Cells[i]), i).second || !reached.insert(LastVertexOf(_Cells[i])).second) return;
+    if (!leaving.emplace(ZorFirstVertexOf(_Cells[i]), i).second || !reached.insert(ZorLastVertexOf(_Cells[i])).second) return;
   // An open chain begins where no edge arrives, a closed one keeps its first edge.
-  const auto start = std::ranges::find_if(_Cells, [&](const Entry& entry) { return !reached.contains(FirstVertexOf(entry)); });
+  const auto start = std::ranges::find_if(_Cells, [&](const Entry& entry) { return !reached.contains(ZorFirstVertexOf(entry)); });
+  const std::size_t first = start == _Cells.end() ? 0 : static_cast<std::size_t>(start - _Cells.begin());
   std::vector<Entry> sorted;
-  std::size_t next = start == _Cells.end() ? 0 : static_cast<std::size_t>(start - _Cells.begin());
-  while (sorted.size() < _Cells.size()) {
+  for (std::size_t next = first;;) {
     sorted.push_back(_Cells[next]);
-    const auto found = leaving.find(LastVertexOf(_Cells[next]));
-    if (found == leaving.end() || (found->second == 0 && start == _Cells.end())) break;
+    const auto found = leaving.find(ZorLastVertexOf(_Cells[next]));
+    if (found == leaving.end() || found->second == first) break;
     next = found->second;
   }
   if (sorted.size() != _Cells.size()) return;  // more than one chain
-  const bool isInOrder =
-      std::ranges::equal(sorted, _Cells, [](const Entry& a, const Entry& b) { return a.Cell.Get() == b.Cell.Get(); });
-  if (isInOrder) return;
   _Cells = std::move(sorted);
   Touch();
 }
@@ -140,6 +165,7 @@ void ZorDomain::Complete() {
 void ZorDomain::Touch() {
   ForgetBoundingBox();
   _Shape.Forget();
+  _Senses.Forget();
   if (_Owner) _Owner->Touch();
   for (ZorBody* body : GetBodies()) body->Touch();
 }
@@ -149,24 +175,40 @@ ZorMathBox ZorDomain::ComputeBoundingBox() const {
   return box;
 }
 
+static ZorMathVector TangentAlong(const ZorDomain::Entry& iEntry, const ZorCrvParam& iParam) {
+  return static_cast<const ZorEdge*>(iEntry.Cell.Get())->GetTangent(iParam) * static_cast<double>(iEntry.Orientation);
+}
+static ZorMathVector TangentAtStart(const ZorDomain::Entry& iEntry) {
+  const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
+  return TangentAlong(iEntry, iEntry.Orientation == 1 ? edge->GetStartParam() : edge->GetEndParam());
+}
+static ZorMathVector TangentAtEnd(const ZorDomain::Entry& iEntry) {
+  const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
+  return TangentAlong(iEntry, iEntry.Orientation == 1 ? edge->GetEndParam() : edge->GetStartParam());
+}
+
 void ZorWire::GetExtremities(ZorVertex*& oStart, ZorVertex*& oEnd, ZorMathVector* oStartTangent,
                              ZorMathVector* oEndTangent) const {
   oStart = oEnd = nullptr;
   const std::span<const Entry> entries = GetEntries();
   if (entries.empty() || IsClosed()) return;
-  const auto tangentAt = [](const Entry& entry, bool isFirst) {
-    const auto* const edge = static_cast<const ZorEdge*>(entry.Cell.Get());
-    const ZorCrvParam param = isFirst == (entry.Orientation == 1) ? edge->GetStartParam() : edge->GetEndParam();
-    return edge->GetTangent(param) * static_cast<double>(entry.Orientation);
-  };
-  oStart = FirstVertexOf(entries.front());
-  oEnd = LastVertexOf(entries.back());
-  if (oStartTangent) *oStartTangent = tangentAt(entries.front(), true);
-  if (oEndTangent) *oEndTangent = tangentAt(entries.back(), false);
+  const Entry *first = &entries.front(), *last = &entries.back();
+  if (!RunsInOrder()) {
+    // Edges in any order, maybe branching: the first loose end that an edge leaves, the last one that an edge comes to.
+    const auto ends = CountEnds(entries);
+    for (const Entry& entry : std::views::reverse(entries))
+      if (ends.at(ZorFirstVertexOf(entry)) % 2 == 1) first = &entry;
+    for (const Entry& entry : entries)
+      if (ends.at(ZorLastVertexOf(entry)) % 2 == 1) last = &entry;
+  }
+  oStart = ZorFirstVertexOf(*first);
+  oEnd = ZorLastVertexOf(*last);
+  if (oStartTangent) *oStartTangent = TangentAtStart(*first);
+  if (oEndTangent) *oEndTangent = TangentAtEnd(*last);
 }
 int ZorWire::GetPosition(const ZorVertex* iVertex) const {
   const std::span<const Entry> entries = GetEntries();
   for (std::size_t i = 0; i < entries.size(); i++)
-    if (FirstVertexOf(entries[i]) == iVertex) return static_cast<int>(i);
-  return !entries.empty() && LastVertexOf(entries.back()) == iVertex ? GetNumberOfCells() : -1;
+    if (ZorFirstVertexOf(entries[i]) == iVertex) return static_cast<int>(i);
+  return !entries.empty() && ZorLastVertexOf(entries.back()) == iVertex ? GetNumberOfCells() : -1;
 }

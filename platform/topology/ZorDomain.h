@@ -1,6 +1,7 @@
 #pragma once
 
 #include "topology/ZorCell.h"
+#include "topology/ZorCellIndex.h"
 
 // A set of oriented cells of one dimension, usually connected. In a body: lump, shell, wire, vertex domain; in a cell: a shell of
 // a volume or a loop of a face. A domain in a body may be shared with other bodies; the loop of a face has that one owner.
@@ -13,9 +14,9 @@ class ZorPlatformAPI ZorDomain : public ZorGeometry {
   ZorCell* GetCell(int iPos, short* oOrientation = nullptr) const;
   ZorListPtr<ZorCell> GetCells(int iDimension) const;  // borders too, each once
   template <class T>
-  ZorListPtr<T> GetCells() const;                           // GetCells<ZorEdge>()
-  short GetOrientation(const ZorCell* iCell) const;         // 0 when not there, 2 when there in both senses
-  short GetLocation() const;                                // in its cell: 1 outer, -1 inner
+  ZorListPtr<T> GetCells() const;                    // GetCells<ZorEdge>()
+  short GetOrientation(const ZorCell* iCell) const;  // 0 when not there, 2 when there in both senses; quick in large shells
+  short GetLocation() const;                         // in its cell: 1 outer, -1 inner
   ZorCell* GetOwner(const ZorBody* iBody = nullptr) const;  // the face of a loop, the volume of a shell; null in a body alone
   std::span<ZorBody* const> GetBodies() const { return _Bodies.Get(); }
 
@@ -43,10 +44,15 @@ class ZorPlatformAPI ZorDomain : public ZorGeometry {
   friend class ZorBody;
   ZorDomain(ZorGeoFactory* iFactory, int iDimension);
   ZorMathBox ComputeBoundingBox() const override;
+  bool RunsInOrder() const;  // each edge begins where the one before ends
 
  private:
+  void Attach(ZorCell* iCell);
+  void Detach(ZorCell* iCell);
+
   std::vector<Entry> _Cells;
-  ZorCell* _Owner = nullptr;  // the cell that this domain bounds; it outlives the domain's place in it
+  ZorOnDemand<ZorCellIndex> _Senses;  // of the cells of a large domain
+  ZorCell* _Owner = nullptr;          // the cell that this domain bounds; it outlives the domain's place in it
   ZorBackLinks<ZorBody> _Bodies;
   mutable ZorEngineShape _Shape;
   int _Dimension;

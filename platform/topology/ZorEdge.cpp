@@ -29,22 +29,41 @@ ZorEdgeCurve* ZorEdge::GetEdgeCurve(short* oOrientation) const {
 }
 ZorCrvLimits ZorEdge::GetLimits() const { return ZorCrvLimits(_StartParam, _EndParam, 1); }
 
-static ZorPointOnEdgeCurve* CreateEnd(ZorEdgeCurve* iCurve, const ZorCrvParam& iParam) {
-  return static_cast<ZorPointOnEdgeCurve*>(iCurve->GetFactory()->CreatePoint(iCurve, iParam));
+const ZorEdge::EndPoints& ZorEdge::GetEndPoints() const {
+  return _EndPoints.Get([&] {
+    const auto create = [&](const ZorCrvParam& param) {
+      const ZorUse<ZorPointOnEdgeCurve> point(
+          static_cast<ZorPointOnEdgeCurve*>(GetFactory()->CreatePoint(_EdgeCurve.Get(), param)));
+      GetFactory()->Remove(point, 0);  // it goes with the edge
+      return point;
+    };
+    return std::make_unique<const EndPoints>(create(_StartParam), create(_EndParam));
+  });
 }
-ZorPointOnEdgeCurve* ZorEdge::GetStartPoint() const {
-  if (!_StartPoint) _StartPoint = CreateEnd(_EdgeCurve, _StartParam);
-  return _StartPoint;
-}
-ZorPointOnEdgeCurve* ZorEdge::GetEndPoint() const {
-  if (!_EndPoint) _EndPoint = CreateEnd(_EdgeCurve, _EndParam);
-  return _EndPoint;
+ZorPointOnEdgeCurve* ZorEdge::GetStartPoint() const { return GetEndPoints().Start; }
+ZorPointOnEdgeCurve* ZorEdge::GetEndPoint() const { return GetEndPoints().End; }
+
+ZorCrvParam ZorEdge::GetParam(const ZorVertex* iVertex) const {
+  if (iVertex == _End.Get()) return _EndParam;
+  if (iVertex == _Start.Get() || !iVertex) return _StartParam;
+  // A vertex that lies on the edge.
+  if (const auto* const point = dynamic_cast<const ZorPointOnCurve*>(iVertex->GetPoint()->GetPointOn(_EdgeCurve)))
+    return _EdgeCurve->Convert(point->GetParam(), _EdgeCurve);
+  ZorCrvParam param = _StartParam;
+  _EdgeCurve->GetParam(iVertex->GetMathPoint(), param);
+  return param;
 }
 
-ZorCrvParam ZorEdge::GetParam(const ZorVertex* iVertex) const { return iVertex == _End.Get() ? _EndParam : _StartParam; }
 ZorMathVector ZorEdge::GetTangent(const ZorCrvParam& iParam) const {
-  const ZorMathVector first = _EdgeCurve->Eval(iParam, ZorCrvEvalCommand::EvalFirstDerivative).First;
-  return ZorMathVector(ZorMathDirection(first * static_cast<double>(_Orientation)));
+  ZorMathVector along = _EdgeCurve->Eval(iParam, ZorCrvEvalCommand::EvalFirstDerivative).First;
+  const ZorCrvLimits limits = GetLimits();
+  const double low = limits.GetLow().GetValue(), extent = limits.GetHigh().GetValue() - low;
+  if (along.Norm() * extent < 1e-3 * GetFactory()->GetResolution()) {
+    // A curve that starts or ends with speed zero leaves or comes along its second derivative.
+    along = _EdgeCurve->Eval(iParam, ZorCrvEvalCommand::EvalSecondDerivative).Second;
+    if (iParam.GetValue() - low > extent / 2) along = -along;
+  }
+  return ZorMathVector(ZorMathDirection(along * static_cast<double>(_Orientation)));
 }
 double ZorEdge::GetLength() const {
   return std::abs(ZorMassProperties1D(nullptr, _EdgeCurve).GetLengthFromParams(_StartParam, _EndParam));
@@ -52,47 +71,75 @@ double ZorEdge::GetLength() const {
 
 short ZorEdge::GetSide(const ZorFace* iFace) const {
   short side = 0;
-  for (const ZorDomain* loop : iFace->GetOwnDomains())
+  for (const ZorUse<ZorDomain>& loop : iFace->OwnDomains())
     if (const short here = loop->GetOrientation(this)) side = side == 0 || side == here ? here : short{2};
   return side;
 }
+
+// Where the surface meets itself along the edge, as under the halves of a cylinder, the edge curve has two curves on it: first
+// the one whose left side is used, seen with the surface's normal.
 ZorPCurve* ZorEdge::GetPCurve(const ZorFace* iFace, short iSide) const {
-  ZorPCurve* const left = _EdgeCurve->GetPCurve(iFace->GetSurface(), 1);
-  ZorPCurve* const right = _EdgeCurve->GetPCurve(iFace->GetSurface(), -1);
+  short onSurface = 1;
+  const ZorSurface* const surface = iFace->GetSurface(&onSurface);
+  ZorPCurve* const left = _EdgeCurve->GetPCurve(surface, 1);
+  ZorPCurve* const right = _EdgeCurve->GetPCurve(surface, -1);
   if (left == right) return left;
-  // The surface meets itself along the edge: the halves of a cylinder have one curve each there.
-  const short side = iSide ? iSide : GetSide(iFace);
-  return side * _Orientation == -1 ? right : left;
+  const int side = iSide ? iSide : GetSide(iFace);
+  return side * _Orientation * onSurface == -1 ? right : left;
 }
 
 void ZorEdge::SetEdgeCurve(ZorEdgeCurve* iEdgeCurve, short iOrientation) {
   const ZorCrvLimits limits = iEdgeCurve->GetLimits();
   const ZorMathInterval part{limits.GetLow().GetValue(), limits.GetHigh().GetValue()};
-  const bool isForward = iOrientation == 1;
-  const auto place = [&](const ZorVertex* vertex, bool isLow) {
-    if (!vertex) return isLow ? limits.GetLow() : limits.GetHigh();
-    return iEdgeCurve->CreateParam(iEdgeCurve->FindFootNear(vertex->GetMathPoint(), isLow ? part.Low : part.High, part));
+  const double tolerance = std::max(iEdgeCurve->GetTolerance(), GetFactory()->GetResolution());
+  const auto place = [&](const ZorVertex* vertex, const ZorCrvParam& old, bool isLow) {
+    const double end = isLow ? part.Low : part.High;
+    if (!vertex) return iEdgeCurve->CreateParam(end);
+    const auto isThere = [&](double value) {
+      return iEdgeCurve->EvalPoint(value).DistanceTo(vertex->GetMathPoint()) <= tolerance;
+    };
+    // A curve that keeps the parametrisation keeps the parameters, to the last bit.
+    if (old.GetValue() >= part.Low && old.GetValue() <= part.High && isThere(old.GetValue()))
+      return iEdgeCurve->CreateParam(old.GetValue());
+    if (isThere(end)) return iEdgeCurve->CreateParam(end);
+    ZorCrvParam found;
+    if (iEdgeCurve->GetParam(vertex->GetMathPoint(), found)) return found;
+    return iEdgeCurve->CreateParam(iEdgeCurve->FindFootNear(vertex->GetMathPoint(), end, part));
   };
-  _StartParam = place(_Start, isForward);
-  _EndParam = place(_End, !isForward);
+  _StartParam = place(_Start, _StartParam, iOrientation == 1);
+  _EndParam = place(_End, _EndParam, iOrientation != 1);
   _EdgeCurve = iEdgeCurve;
   _Orientation = iOrientation;
-  _StartPoint = _EndPoint = nullptr;
+  _EndPoints.Forget();
   Touch();
 }
 
 void ZorEdge::SetPCurve(const ZorFace* iFace, short iSide, ZorPCurve* iPCurve) {
-  const ZorSurface* const surface = iFace->GetSurface();
+  const ZorCrvLimits own = GetLimits(), limits = iPCurve->GetLimits();
+  const ZorMathPoint ends[] = {_EdgeCurve->Eval(own.GetLow()).Point, _EdgeCurve->Eval(own.GetHigh()).Point};
+  const ZorMathPoint others[] = {iPCurve->Eval(limits.GetLow()).Point, iPCurve->Eval(limits.GetHigh()).Point};
+  const bool runsAlong = ends[0].DistanceTo(others[0]) + ends[1].DistanceTo(others[1]) <=
+                         ends[0].DistanceTo(others[1]) + ends[1].DistanceTo(others[0]);
+  const ZorEdgeCurveMember member{iPCurve, limits, runsAlong ? short{1} : short{-1}};
+
+  short onSurface = 1;
+  const ZorSurface* const surface = iFace->GetSurface(&onSurface);
   const ZorUse<ZorPCurve> old(GetPCurve(iFace, iSide));
-  const bool isOnly = _EdgeCurve->GetPCurve(surface, 1) == _EdgeCurve->GetPCurve(surface, -1);
-  // A neighbour on the same surface keeps the curve that both had: the left one's stands first.
-  const bool isShared = old && isOnly && std::ranges::any_of(GetHolders(), [&](const ZorDomain* loop) {
+  // A neighbour on the same surface keeps the curve that both had. Then there are two, that of the left side first.
+  const bool isShared = old && _EdgeCurve->GetPCurve(surface, 1) == _EdgeCurve->GetPCurve(surface, -1) &&
+                        std::ranges::any_of(GetHolders(), [&](const ZorDomain* loop) {
                           const auto* const face = dynamic_cast<const ZorFace*>(loop->GetOwner());
                           return face && face != iFace && face->GetSurface() == surface;
                         });
-  const bool isRight = (iSide ? iSide : GetSide(iFace)) * _Orientation == -1;
-  _EdgeCurve->ReplaceMember(isShared && isRight ? nullptr : old.Get(), {iPCurve, iPCurve->GetLimits(), 1});
-  if (isShared && !isRight) _EdgeCurve->AddMember({old.Get(), old->GetLimits(), 1});
+  if (!isShared) {
+    _EdgeCurve->ReplaceMember(old, member);
+  } else if ((iSide ? iSide : GetSide(iFace)) * _Orientation * onSurface == -1) {
+    _EdgeCurve->AddMember(member);
+  } else {
+    const ZorEdgeCurveMember kept{old, old->GetLimits(), _EdgeCurve->GetOrientation(old)};
+    _EdgeCurve->ReplaceMember(old, member);
+    _EdgeCurve->AddMember(kept);
+  }
   Touch();
 }
 
@@ -107,47 +154,78 @@ void ZorEdge::SetEnds(ZorVertex* iStart, const ZorCrvParam& iStartParam, ZorVert
   _End = end;
   _StartParam = iStartParam;
   _EndParam = iEndParam;
-  _StartPoint = _EndPoint = nullptr;
+  _EndPoints.Forget();
   Touch();
 }
 
+namespace {
+
+// One of two faces at an edge.
+struct EdgeSide {
+  const ZorFace* Face;
+  const ZorPCurve* Curve;
+  double Side;      // the face lies left of the edge, 1, or right, -1
+  double InMatter;  // 1 when the face's own normal points into the matter
+
+  bool HasNormal(const ZorEdgeCurve& iCurve, const ZorCrvParam& iParam, ZorMathDirection& oNormal) const {
+    return Face->GetNormal(Curve->EvalSurParam(iCurve.Convert(iParam, Curve)), oNormal) != 0;
+  }
+};
+
+const ZorDomain* FindCommonShell(const ZorFace* iFirst, const ZorFace* iSecond) {
+  for (const ZorDomain* holder : iFirst->GetHolders())
+    if (std::ranges::find(iSecond->GetHolders(), holder) != iSecond->GetHolders().end()) return holder;
+  return nullptr;
+}
+
+}  // namespace
+
 int ZorEdge::GetSharpness(ZorTopData*, const ZorFace* iFirst, const ZorFace* iSecond, ZorTopSharpness& oSharpness,
                           const ZorCrvParam* iParam, const ZorShell* iShell, double iAngle) const {
-  const ZorFace* const faces[] = {iFirst, iSecond};
-  const ZorPCurve* pCurves[2];
-  double signs[2], sides[2];
-  for (const int face : {0, 1}) {
-    pCurves[face] = GetPCurve(faces[face]);
-    if (!pCurves[face]) return 0;
-    const short inShell = iShell ? iShell->GetOrientation(faces[face]) : short{1};
-    signs[face] = inShell == -1 ? -1 : 1;
-    sides[face] = GetSide(faces[face]) == -1 ? -1 : 1;
-  }
-  constexpr int samples = 8;
+  if (!iFirst || !iSecond) return 0;
+  short sides[] = {GetSide(iFirst), GetSide(iSecond)};
+  if (sides[0] == 0 || sides[1] == 0) return 0;
+  // A face on both sides of the edge shows one of them each time.
+  if (sides[0] == 2) sides[0] = sides[1] == 1 ? -1 : 1;
+  if (sides[1] == 2) sides[1] = static_cast<short>(-sides[0]);
+
+  const ZorDomain* const shell = iShell ? iShell : FindCommonShell(iFirst, iSecond);
+  short senses[] = {shell ? shell->GetOrientation(iFirst) : short{0}, shell ? shell->GetOrientation(iSecond) : short{0}};
+  if (std::abs(senses[0]) != 1) senses[0] = 1;
+  // Matter on one side of both faces makes them run against each other along the edge.
+  if (std::abs(senses[1]) != 1) senses[1] = static_cast<short>(-senses[0] * sides[0] * sides[1]);
+
+  const EdgeSide faces[] = {
+      {iFirst, GetPCurve(iFirst, sides[0]), static_cast<double>(sides[0]), static_cast<double>(senses[0])},
+      {iSecond, GetPCurve(iSecond, sides[1]), static_cast<double>(sides[1]), static_cast<double>(senses[1])}};
+  if (!faces[0].Curve || !faces[1].Curve) return 0;
+
+  // The middle tells most edges at once; a smooth one has to be so everywhere.
+  constexpr double ratios[] = {0.5, 0, 1, 0.25, 0.75, 0.125, 0.375, 0.625, 0.875};
+  const auto isPlane = [](const ZorFace* face) { return face->GetSurface()->GetTypeCode() == ZorType::Plane; };
+  const std::size_t samples = iParam || (isPlane(iFirst) && isPlane(iSecond)) ? 1 : std::size(ratios);
   double widest = -1, lean = 0;
-  for (int sample = 0; sample <= (iParam ? 0 : samples); sample++) {
-    ZorCrvParam param;
-    if (iParam)
-      param = *iParam;
-    else
-      param.SetParam(static_cast<double>(sample) / samples, GetLimits());
-    const ZorMathVector tangent = GetTangent(param);
+  for (std::size_t sample = 0; sample < samples && widest <= iAngle; sample++) {
+    ZorCrvParam param = iParam ? *iParam : ZorCrvParam();
+    if (!iParam) param.SetParam(ratios[sample], GetLimits());
     ZorMathDirection normals[2];
-    bool hasNormals = true;
-    for (const int face : {0, 1})
-      hasNormals &=
-          faces[face]->GetNormal(pCurves[face]->EvalSurParam(_EdgeCurve->Convert(param, pCurves[face])), normals[face]) != 0;
-    if (!hasNormals) continue;
-    // Into each face, square to the edge.
-    const ZorMathVector into[] = {(normals[0] ^ tangent) * sides[0], (normals[1] ^ tangent) * sides[1]};
-    const ZorMathVector oriented[] = {normals[0] * signs[0], normals[1] * signs[1]};
-    const double angle = ZorMathDirection(oriented[0]).GetAngleTo(ZorMathDirection(oriented[1]));
+    if (!faces[0].HasNormal(*_EdgeCurve, param, normals[0]) || !faces[1].HasNormal(*_EdgeCurve, param, normals[1])) continue;
+    const ZorMathVector tangent = GetTangent(param);
+    ZorMathVector oriented[2], inwards[2];  // into the matter; into the face, square to the edge
+    for (const int face : {0, 1}) {
+      oriented[face] = normals[face] * faces[face].InMatter;
+      inwards[face] = (normals[face] ^ tangent) * faces[face].Side;
+    }
+    const double angle = oriented[0].GetAngleTo(oriented[1]);
     if (angle <= widest) continue;
     widest = angle;
-    lean = oriented[1] * into[0] + oriented[0] * into[1];
+    lean = oriented[0] * inwards[1] + oriented[1] * inwards[0];
   }
   if (widest < 0) return 0;
-  oSharpness = {widest > iAngle ? 1 : 2, lean > 0 ? short{1} : short{-1}};
+  constexpr double noise = 1e-9;
+  const bool isSharp = widest > iAngle;
+  oSharpness.Kind = isSharp ? 1 : 2;
+  oSharpness.Convexity = !isSharp && std::abs(lean) < noise ? short{0} : lean > 0 ? short{1} : short{-1};
   return 1;
 }
 
