@@ -7,7 +7,7 @@
 #include "operators/ZorDistanceMinBodyBody.h"
 #include "operators/ZorFacePosition.h"
 #include "topology/ZorBodyTable.h"
-#include "topology/ZorTopBuilder.h"
+#include "topology/ZorInPlace.h"
 
 ZorTopologicalOperator::ZorTopologicalOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody)
     : _Factory(iFactory), _TopData(iTopData ? *iTopData : ZorTopData()), _Body(iBody) {}
@@ -29,58 +29,23 @@ void ZorTopologicalOperator::RemoveBody(ZorBody* iBody) {
   _Factory->Remove(iBody, 1);
 }
 
-void ZorTopologicalOperator::RecalculateTouched(ZorDomain* ioDomain) {
-  if (ioDomain) ioDomain->Touch();
-}
+void ZorTopologicalOperator::RecalculateTouched(ZorDomain* ioDomain) { TouchCells(ioDomain); }
 
 void ZorTopologicalOperator::ResetBoxes(ZorBody* ioBody) {
-  if (ioBody) ioBody->Touch();
+  if (!ioBody) return;
+  for (const ZorDomain* domain : ioBody->GetDomains(0, 3)) TouchCells(domain);
 }
 
-// In every domain that holds the cell the new ones stand in its place, in the sense in which it stood there.
-static void ReplaceInHolders(ZorCell* iOld, std::initializer_list<ZorCell*> iNew) {
-  const std::vector<ZorDomain*> holders(iOld->GetHolders().begin(), iOld->GetHolders().end());
-  for (ZorDomain* holder : holders)
-    for (int place = holder->GetNumberOfCells(); place >= 1; place--) {
-      short orientation = 1;
-      if (holder->GetCell(place, &orientation) != iOld) continue;
-      std::vector<ZorCellUse> uses;
-      for (ZorCell* cell : iNew) uses.push_back({cell, orientation, nullptr});
-      if (orientation == -1) std::ranges::reverse(uses);
-      holder->ReplaceCell(place, uses);
-    }
-}
-
-static bool SplitEdge(ZorEdge* iEdge, ZorVertex* iVertex, ZorPoint* iPoint, ZorQelJournalList* ioJournal) {
-  short onCurve = 1;
-  ZorEdgeCurve* const edgeCurve = iEdge->GetEdgeCurve(&onCurve);
-  const ZorCrvLimits limits = iEdge->GetLimits();
-  const ZorMathInterval part{limits.GetLow().GetValue(), limits.GetHigh().GetValue()};
-  ZorCrvParam param;
-  const auto* const onEdgeCurve = iPoint ? dynamic_cast<const ZorPointOnCurve*>(iPoint->GetPointOn(edgeCurve)) : nullptr;
-  if (onEdgeCurve)
-    param = edgeCurve->Convert(onEdgeCurve->GetParam(), edgeCurve);
-  else if (!edgeCurve->GetParam(iVertex->GetMathPoint(), param))
-    return false;
-  const double value = edgeCurve->FindFootNear(iVertex->GetMathPoint(), std::clamp(param.GetValue(), part.Low, part.High), part);
-  const double tolerance = std::max(edgeCurve->GetTolerance(), iEdge->GetFactory()->GetResolution());
-  const ZorMathPoint place = edgeCurve->EvalPoint(value);
-  if (place.DistanceTo(iVertex->GetMathPoint()) > tolerance || value <= part.Low || value >= part.High) return false;
-
-  param = edgeCurve->CreateParam(value);
-  ZorTopBuilder builder(iEdge->GetFactory());
-  ZorEdge* const first = builder.CreateEdge(edgeCurve, onCurve, iEdge->GetStartVertex(), iEdge->GetStartParam(), iVertex, param);
-  ZorEdge* const second = builder.CreateEdge(edgeCurve, onCurve, iVertex, param, iEdge->GetEndVertex(), iEdge->GetEndParam());
-  first->CopySupports(iEdge);
-  second->CopySupports(iEdge);
-  const ZorHandle<ZorEdge> old(iEdge);
-  ReplaceInHolders(iEdge, {first, second});
+static bool SplitAt(ZorEdge* ioEdge, ZorVertex* iVertex, ZorPoint* iPoint, ZorQelJournalList* ioJournal) {
+  const auto* const onCurve = iPoint ? dynamic_cast<const ZorPointOnCurve*>(iPoint->GetPointOn(ioEdge->GetEdgeCurve())) : nullptr;
+  const ZorCrvParam param = onCurve ? onCurve->GetParam() : ZorCrvParam();
+  const ZorSplitPieces pieces = SplitEdge(ioEdge, iVertex, onCurve ? &param : nullptr);
+  if (!pieces) return false;
   if (ioJournal) {
-    ZorQelJournal::Objects pieces(first);
-    pieces.Append(second);
-    ioJournal->Report(ZorQelJournal::Modification, ZorQelJournal::Objects(iEdge), pieces);
+    ZorQelJournal::Objects lasts(pieces.First);
+    lasts.Append(pieces.Second);
+    ioJournal->Report(ZorQelJournal::Modification, ZorQelJournal::Objects(ioEdge), lasts);
   }
-  iEdge->GetFactory()->Remove(iEdge, 0);
   return true;
 }
 
@@ -92,9 +57,7 @@ static bool BindInside(ZorFace* iFace, ZorVertex* iVertex, ZorPoint* iPoint) {
     param = onSurface->GetParam();
   else if (!surface->GetParam(iVertex->GetMathPoint(), param))
     return false;
-  if (ZorFindPosition(iFace, param).Side != -1) return false;
-  iFace->AddInnerVertex(iVertex);
-  return true;
+  return ZorFindPosition(iFace, param).Side == -1 && BindVertex(iFace, iVertex);
 }
 
 void ZorTopologicalOperator::SplitVertex(ZorBody*, ZorCell* ioCell, ZorVertex* iVertex, ZorPoint* iPoint, short& oStatus) {
@@ -102,7 +65,7 @@ void ZorTopologicalOperator::SplitVertex(ZorBody*, ZorCell* ioCell, ZorVertex* i
   if (!ioCell || !iVertex) return;
   bool isDone = false;
   if (auto* const edge = dynamic_cast<ZorEdge*>(ioCell))
-    isDone = SplitEdge(edge, iVertex, iPoint, _TopData.GetJournal());  // the edge may be gone now
+    isDone = SplitAt(edge, iVertex, iPoint, _TopData.GetJournal());
   else if (auto* const face = dynamic_cast<ZorFace*>(ioCell))
     isDone = BindInside(face, iVertex, iPoint);
   oStatus = isDone ? 0 : 1;
@@ -110,17 +73,7 @@ void ZorTopologicalOperator::SplitVertex(ZorBody*, ZorCell* ioCell, ZorVertex* i
 
 void ZorTopologicalOperator::MergeVertices(ZorVertex* iKept, ZorVertex* iGone, int, ZorBody*, void*) {
   if (!iKept || !iGone || iKept == iGone) return;
-  const ZorHandle<ZorVertex> gone(iGone);
-  const std::vector<ZorEdge*> edges(iGone->GetEdges().begin(), iGone->GetEdges().end());
-  const auto successor = [&](ZorVertex* vertex) { return vertex == iGone ? iKept : vertex; };
-  for (ZorEdge* edge : edges)
-    edge->SetEnds(successor(edge->GetStartVertex()), edge->GetStartParam(), successor(edge->GetEndVertex()), edge->GetEndParam());
-  const std::vector<ZorFace*> faces(iGone->GetFaces().begin(), iGone->GetFaces().end());
-  for (ZorFace* face : faces) {
-    face->RemoveInnerVertex(iGone);
-    face->AddInnerVertex(iKept);
-  }
-  ReplaceInHolders(iGone, {iKept});
+  ::MergeVertices(iKept, iGone);
   if (ZorQelJournalList* const journal = _TopData.GetJournal()) {
     ZorQelJournal::Objects merged(iKept);
     merged.Append(iGone);

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "topology/ZorCellIndex.h"
+#include <algorithm>
+
 #include "topology/ZorDomain.h"
 
 // Walks down the cell graph without a list on the way.
@@ -33,4 +34,11 @@ inline ZorVertex* ZorFirstVertexOf(const ZorDomain::Entry& iEntry) {
 inline ZorVertex* ZorLastVertexOf(const ZorDomain::Entry& iEntry) {
   const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
   return iEntry.Orientation == 1 ? edge->GetEndVertex() : edge->GetStartVertex();
+}
+
+// The first domain that holds both, or null.
+inline const ZorDomain* ZorFindCommonHolder(const ZorCell* iFirst, const ZorCell* iSecond) {
+  for (const ZorDomain* holder : iFirst->GetHolders())
+    if (std::ranges::find(iSecond->GetHolders(), holder) != iSecond->GetHolders().end()) return holder;
+  return nullptr;
 }

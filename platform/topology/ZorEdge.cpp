@@ -3,6 +3,7 @@
 
 #include "geometry/ZorMassProperties1D.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorCellWalk.h"
 
 ZorImplementClass(ZorEdge, 1, ZorCell, "QelGeom");
 
@@ -172,12 +173,6 @@ struct EdgeSide {
   }
 };
 
-const ZorDomain* FindCommonShell(const ZorFace* iFirst, const ZorFace* iSecond) {
-  for (const ZorDomain* holder : iFirst->GetHolders())
-    if (std::ranges::find(iSecond->GetHolders(), holder) != iSecond->GetHolders().end()) return holder;
-  return nullptr;
-}
-
 }  // namespace
 
 int ZorEdge::GetSharpness(ZorTopData*, const ZorFace* iFirst, const ZorFace* iSecond, ZorTopSharpness& oSharpness,
@@ -189,7 +184,7 @@ int ZorEdge::GetSharpness(ZorTopData*, const ZorFace* iFirst, const ZorFace* iSe
   if (sides[0] == 2) sides[0] = sides[1] == 1 ? -1 : 1;
   if (sides[1] == 2) sides[1] = static_cast<short>(-sides[0]);
 
-  const ZorDomain* const shell = iShell ? iShell : FindCommonShell(iFirst, iSecond);
+  const ZorDomain* const shell = iShell ? iShell : ZorFindCommonHolder(iFirst, iSecond);
   short senses[] = {shell ? shell->GetOrientation(iFirst) : short{0}, shell ? shell->GetOrientation(iSecond) : short{0}};
   if (std::abs(senses[0]) != 1) senses[0] = 1;
   // Matter on one side of both faces makes them run against each other along the edge.
