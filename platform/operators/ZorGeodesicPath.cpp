@@ -1,9 +1,12 @@
 #include "operators/ZorGeodesicPath.h"
 
+#include <GeomConvert_BSplineSurfaceToBezierSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <unordered_map>
 
 #include "engine/ZorEngineAccess.h"
@@ -29,6 +32,84 @@ struct State {
 
 double Cross(const ZorSurParam& iA, const ZorSurParam& iB) { return iA.U * iB.V - iA.V * iB.U; }
 ZorSurParam Minus(const ZorSurParam& iA, const ZorSurParam& iB) { return {iA.U - iB.U, iA.V - iB.V}; }
+
+// One polynomial patch of a spline, evaluated at once: most cells are one.
+class PolynomialPatch {
+ public:
+  PolynomialPatch(const Geom_BSplineSurface& iSurface, const std::array<double, 2>& iLow, const std::array<double, 2>& iHigh) {
+    for (const std::size_t side : {0, 1}) {
+      _Low[side] = iLow[side];
+      _Width[side] = iHigh[side] - iLow[side];
+    }
+    const Handle(Geom_BSplineSurface) copy = Handle(Geom_BSplineSurface)::DownCast(iSurface.Copy());
+    GeomConvert_BSplineSurfaceToBezierSurface pieces(copy, iLow[0], iHigh[0], iLow[1], iHigh[1], 1e-12);
+    const Handle(Geom_BezierSurface) patch = pieces.Patch(1, 1);
+    _DegreeU = patch->UDegree();
+    _DegreeV = patch->VDegree();
+    std::vector<Homogeneous> poles;
+    for (int u = 0; u <= _DegreeU; u++)
+      for (int v = 0; v <= _DegreeV; v++) {
+        const gp_Pnt pole = patch->Pole(u + 1, v + 1);
+        const double weight = patch->Weight(u + 1, v + 1);
+        poles.push_back({pole.X() * weight, pole.Y() * weight, pole.Z() * weight, weight});
+      }
+    // From Bernstein's polynomials to powers, first along u, then along v.
+    const auto at = [&](int u, int v) -> Homogeneous& { return poles[static_cast<std::size_t>(u * (_DegreeV + 1) + v)]; };
+    for (int v = 0; v <= _DegreeV; v++) ToPowers(_DegreeU, [&](int u) -> Homogeneous& { return at(u, v); });
+    for (int u = 0; u <= _DegreeU; u++) ToPowers(_DegreeV, [&](int v) -> Homogeneous& { return at(u, v); });
+    _Coefficients = std::move(poles);
+  }
+
+  void Eval(double iU, double iV, ZorSurEvalLocal& oLocal) const {
+    const double u = (iU - _Low[0]) / _Width[0], v = (iV - _Low[1]) / _Width[1];
+    Homogeneous value{}, first{}, second{}, valueV{}, firstV{}, secondV{};  // by u; V: derived by v
+    for (int i = _DegreeU; i >= 0; i--) {
+      Homogeneous row{}, rowV{}, rowVV{};
+      for (int j = _DegreeV; j >= 0; j--) {
+        rowVV = rowVV * v + rowV * 2;
+        rowV = rowV * v + row;
+        row = row * v + _Coefficients[static_cast<std::size_t>(i * (_DegreeV + 1) + j)];
+      }
+      second = second * u + first * 2;
+      first = first * u + value;
+      value = value * u + row;
+      firstV = firstV * u + valueV;
+      valueV = valueV * u + rowV;
+      secondV = secondV * u + rowVV;
+    }
+    const double perU = 1 / _Width[0], perV = 1 / _Width[1], w = 1 / value.W;
+    const ZorMathVector point = value.Vector() * w;
+    const ZorMathVector byU = (first.Vector() - point * first.W) * w, byV = (valueV.Vector() - point * valueV.W) * w;
+    oLocal.Point = ZorMathPoint() + point;
+    oLocal.U = byU * perU;
+    oLocal.V = byV * perV;
+    oLocal.UU = (second.Vector() - point * second.W - byU * (2 * first.W)) * (w * perU * perU);
+    oLocal.VV = (secondV.Vector() - point * secondV.W - byV * (2 * valueV.W)) * (w * perV * perV);
+    oLocal.UV = (firstV.Vector() - point * firstV.W - byU * valueV.W - byV * first.W) * (w * perU * perV);
+  }
+
+ private:
+  struct Homogeneous {
+    double X = 0, Y = 0, Z = 0, W = 0;
+    Homogeneous operator*(double f) const { return {X * f, Y * f, Z * f, W * f}; }
+    Homogeneous operator+(const Homogeneous& o) const { return {X + o.X, Y + o.Y, Z + o.Z, W + o.W}; }
+    ZorMathVector Vector() const { return {X, Y, Z}; }
+  };
+  template <class Row>
+  static void ToPowers(int iDegree, const Row& iRow) {
+    // Differences give the coefficients but for the binomial factor.
+    for (int order = 1; order <= iDegree; order++)
+      for (int i = iDegree; i >= order; i--) iRow(i) = iRow(i) + iRow(i - 1) * -1;
+    double factor = 1;
+    for (int i = 1; i <= iDegree; i++) {
+      factor = factor * (iDegree - i + 1) / i;
+      iRow(i) = iRow(i) * factor;
+    }
+  }
+  double _Low[2], _Width[2];
+  int _DegreeU, _DegreeV;
+  std::vector<Homogeneous> _Coefficients;  // of powers, v runs fastest
+};
 
 // A spline surface in cells between the lines where its second derivatives jump. Within a cell it goes on smoothly past these
 // lines.
@@ -59,15 +140,25 @@ class SplineCells {
     std::size_t Place[2] = {0, 0};
     double Shift[2] = {0, 0};  // whole periods
     double Low[2], High[2];    // infinite where the surface ends
+    const PolynomialPatch* Patch = nullptr;
   };
   // On a line the cell that lies ahead.
   Cell FindCell(const State& iState) const {
     Cell cell;
     const double values[] = {iState.U, iState.V}, speeds[] = {iState.P, iState.Q};
     for (const int side : {0, 1}) _Sides[side].Find(values[side], speeds[side], side, cell);
+    const Side &u = _Sides[0], &v = _Sides[1];
+    if (u.Knots[cell.Place[0] + 1] != u.Knots[cell.Place[0]] + 1 || v.Knots[cell.Place[1] + 1] != v.Knots[cell.Place[1]] + 1)
+      return cell;
+    std::unique_ptr<PolynomialPatch>& patch = _Patches[{cell.Place[0], cell.Place[1]}];
+    if (!patch)
+      patch = std::make_unique<PolynomialPatch>(*_Surface, std::array{u.Breaks[cell.Place[0]], v.Breaks[cell.Place[1]]},
+                                                std::array{u.Breaks[cell.Place[0] + 1], v.Breaks[cell.Place[1] + 1]});
+    cell.Patch = patch.get();
     return cell;
   }
   void Eval(const Cell& iCell, double iU, double iV, ZorSurEvalLocal& oLocal) const {
+    if (iCell.Patch) return iCell.Patch->Eval(iU - iCell.Shift[0], iV - iCell.Shift[1], oLocal);
     const Side &u = _Sides[0], &v = _Sides[1];
     gp_Pnt point;
     gp_Vec firstU, firstV, secondU, secondV, mixed;
@@ -106,6 +197,7 @@ class SplineCells {
   };
   Handle(Geom_BSplineSurface) _Surface;  // without period
   Side _Sides[2];
+  mutable std::map<std::pair<std::size_t, std::size_t>, std::unique_ptr<PolynomialPatch>> _Patches;
 };
 
 // The equation of a geodesic: it bends only towards the normal.
@@ -608,10 +700,11 @@ std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeod
   }
 
   std::vector<ZorGeodesicApproach> approaches;
+  std::size_t lastPlace = samples.size();  // whose approach came last
   for (std::size_t place = 1; place < samples.size(); place++) {
     const bool isLast = place + 1 == samples.size();
     if (isLast && !iPath.IsAtBorder && (iPoint - iPath.End) * iPath.EndDirection >= 0) break;  // still on its way there
-    if (samples[place].Square > samples[place - 1].Square || (!isLast && samples[place].Square >= samples[place + 1].Square))
+    if (samples[place].Square > samples[place - 1].Square || (!isLast && samples[place].Square > samples[place + 1].Square))
       continue;
     // Newton on the foot, stretch by stretch: a step over a node goes on in the next one.
     Sample at = samples[place];
@@ -628,15 +721,26 @@ std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeod
       toPoint = iPoint - local.Point;
       const double step = toPoint * speed;
       double share = at.Share + step / h;
+      bool isMoved = true;
       if (share < 0 && at.Node > 0) {
         at.Node--;
         share = 1;
       } else if (share > 1 && at.Node + 2 < at.Piece->Nodes.size()) {
         at.Node++;
         share = 0;
+      } else if (share < 0 && at.Piece != &iPath.Pieces.front()) {
+        at.Piece--;
+        at.Node = at.Piece->Nodes.size() - 2;
+        share = 1;
+      } else if (share > 1 && at.Piece != &iPath.Pieces.back()) {
+        at.Piece++;
+        at.Node = 0;
+        share = 0;
+      } else {
+        isMoved = false;
       }
       share = std::clamp(share, 0.0, 1.0);
-      const bool isDone = std::abs(share - at.Share) * h < 1e-12 * (1 + iPath.Length);
+      const bool isDone = !isMoved && std::abs(share - at.Share) * h < 1e-12 * (1 + iPath.Length);
       at.Length += (share - at.Share) * h;
       at.Share = share;
       if (isDone) break;
@@ -649,8 +753,15 @@ std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeod
     const Node &from = at.Piece->Nodes[at.Node], &to = at.Piece->Nodes[at.Node + 1];
     ZorMathDirection normal;
     at.Piece->Face->GetNormal(paramAt(at), normal);
-    approaches.push_back(
-        {start + from.Length + at.Share * (to.Length - from.Length), toPoint.Norm(), toPoint * (normal ^ speed)});
+    const ZorGeodesicApproach approach{start + from.Length + at.Share * (to.Length - from.Length), toPoint.Norm(),
+                                       toPoint * (normal ^ speed)};
+    // At a crease the path comes nearer on one side of it: the end of a piece and the start of the next one were both tried.
+    const bool isTwin = lastPlace + 1 == place && samples[lastPlace].Square == samples[place].Square;
+    lastPlace = place;
+    if (!isTwin)
+      approaches.push_back(approach);
+    else if (approach.Distance < approaches.back().Distance)
+      approaches.back() = approach;
   }
   return approaches;
 }

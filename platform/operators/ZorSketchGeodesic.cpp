@@ -16,8 +16,9 @@ static ZorTemporary<ZorPCurve> CreateCurve(ZorGeoFactory* iFactory, const ZorGeo
   // Quintic arcs between the nodes, each with its six poles; where they join the knot then loses what a smooth joint doesn't
   // need. Two nodes at one place stand for a line of the surface over which its derivatives jump.
   std::vector<std::pair<const ZorGeodesicPiece::Node*, const ZorGeodesicPiece::Node*>> arcs;
+  constexpr double shortest = 1e-7;  // knots must not lie closer
   for (std::size_t node = 0; node + 1 < nodes.size(); node++)
-    if (nodes[node + 1].Length > nodes[node].Length) arcs.emplace_back(&nodes[node], &nodes[node + 1]);
+    if (nodes[node + 1].Length - nodes[node].Length > shortest) arcs.emplace_back(&nodes[node], &nodes[node + 1]);
   const auto count = static_cast<int>(arcs.size());
   TColgp_Array1OfPnt2d poles(1, 5 * count + 1);
   TColStd_Array1OfReal knots(1, count + 1);
@@ -62,6 +63,11 @@ ZorBody* ZorCreateWireOfPath(ZorGeoFactory* iFactory, ZorTopData* iTopData, cons
   }
   const std::unique_ptr<ZorTopWire> wire(
       ZorCreateTopWire(iFactory, iTopData, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
+  // Neighbours may lie apart within the tolerance of their edge.
+  double gap = iFactory->GetResolution();
+  for (const ZorGeodesicPiece* piece : pieces)
+    if (piece->ExitEdge) gap = std::max(gap, piece->ExitEdge->GetEdgeCurve()->GetTolerance());
+  wire->SetTolerance(4 * gap);
   wire->Run();
   ZorBody* body = wire->GetResult();
   const ZorDomain* domain = body->GetDomain(1);

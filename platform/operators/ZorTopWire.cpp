@@ -47,7 +47,7 @@ ZorVertex* CreateVertex(ZorGeoFactory* iFactory, const Span* iBefore, const Span
 
 ZorTopWire::ZorTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves,
                        const ZorCrvLimits* iLimits, const short* iOrientations)
-    : ZorTopOperator(iFactory, iTopData) {
+    : ZorTopOperator(iFactory, iTopData), _Tolerance(iFactory->GetResolution()) {
   for (int i = 0; i < iCount; i++)
     _Pieces.push_back({iCurves[i], iLimits && !iLimits[i].IsEmpty() ? iLimits[i] : iCurves[i]->GetLimits(),
                        static_cast<short>(iOrientations && iOrientations[i] < 0 ? -1 : 1)});
@@ -60,12 +60,12 @@ int ZorTopWire::RunOperator() {
   const auto endOf = [](const Piece& piece, bool isLast) {
     return piece.Curve->Eval(isLast == (piece.Orientation > 0) ? piece.Limits.GetHigh() : piece.Limits.GetLow()).Point;
   };
-  const bool isClosed = endOf(_Pieces.back(), true).DistanceTo(endOf(_Pieces.front(), false)) <= resolution;
+  const bool isClosed = endOf(_Pieces.back(), true).DistanceTo(endOf(_Pieces.front(), false)) <= _Tolerance;
   if (_IsClosed && !isClosed) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
   for (std::size_t i = 0; i < _Pieces.size(); i++) {
     if (IsTooShort(_Pieces[i].Curve, _Pieces[i].Limits, resolution))
       ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
-    if (i > 0 && endOf(_Pieces[i - 1], true).DistanceTo(endOf(_Pieces[i], false)) > resolution)
+    if (i > 0 && endOf(_Pieces[i - 1], true).DistanceTo(endOf(_Pieces[i], false)) > _Tolerance)
       ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
   }
 

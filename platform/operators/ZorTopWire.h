@@ -10,6 +10,7 @@ class ZorPlatformAPI ZorTopWire : public ZorTopOperator {
   ZorTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves, const ZorCrvLimits* iLimits,
              const short* iOrientations);
   void SetClosed(int iClosed) { _IsClosed = iClosed != 0; }  // the last end must meet the first start
+  void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }  // of ends that are one vertex; the resolution by default
   int RunOperator() override;
 
  private:
@@ -20,6 +21,7 @@ class ZorPlatformAPI ZorTopWire : public ZorTopOperator {
   };
   std::vector<Piece> _Pieces;
   bool _IsClosed = false;
+  double _Tolerance;
 };
 // Null when the factory or a curve is missing.
 ZorPlatformAPI ZorTopWire* ZorCreateTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves,

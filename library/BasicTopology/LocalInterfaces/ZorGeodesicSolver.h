@@ -16,13 +16,17 @@ struct ZorGeodesicShot {
   ZorShellPlace Start;
 };
 
-// The shortest straight way over the shell from a place to a point: directions all round are tried, those between which the point
-// changes its side are narrowed down. None when no straight way leads there, or when it is far longer than the distance.
-std::optional<ZorGeodesicShot> ZorFindGeodesicShot(const ZorGeodesicWalker& iWalker, const std::vector<ZorShellPlace>& iStarts,
-                                                   const ZorMathPoint& iTarget, double iResolution);
-// The same from a shot that passes near the point.
+// The shortest way over the faces of the body from a place to a point, as straight legs: one, or several where it turns at
+// vertices like a taut string. Empty when none is found.
+std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, const ZorBody* iBody,
+                                             const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                             double iResolution);
+// A straight way from a shot that passes near the point.
 std::optional<ZorGeodesicShot> ZorRefineGeodesicShot(const ZorGeodesicWalker& iWalker, const ZorGeodesicShot& iNear,
                                                      const ZorMathPoint& iTarget, double iResolution);
 
-// The way on beyond both ends of a shot, as one path. It is shorter than asked for where the shell ends.
-ZorGeodesicPath ZorExtendGeodesic(const ZorGeodesicWalker& iWalker, const ZorGeodesicShot& iShot, double iBefore, double iAfter);
+std::vector<ZorGeodesicShot> ZorReverseGeodesic(const ZorGeodesicWalker& iWalker, const std::vector<ZorGeodesicShot>& iLegs);
+
+// All legs and the way on beyond both ends, as one path. It is shorter than asked for where the shell ends.
+ZorGeodesicPath ZorExtendGeodesic(const ZorGeodesicWalker& iWalker, const std::vector<ZorGeodesicShot>& iLegs, double iBefore,
+                                  double iAfter);

@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
-#include "math/ZorMathTransformation.h"
+#include "ZorShellTools.h"
+#include "ZorSkinWays.h"
 
-// Directions tried all round, and how far they are followed: this many times the distance, then twice that, and so on.
+// Of the promising directions that many are narrowed down.
+static constexpr std::size_t MostWindows = 8;
+// Directions tried all round when nothing else leads there, and how much longer than the shortest way a straight one may be.
 static constexpr int Directions = 72;
-static constexpr double FirstReach = 1.7;
-static constexpr int Doublings = 3;
-static constexpr int MostShots = 60;
+static constexpr double MostDetour = 1.5;
+static constexpr int MostShots = 40;
 
 namespace {
 // Shots from one place, told apart by their angle.
@@ -24,6 +27,22 @@ class Fan {
   ZorMathDirection GetDirection(double iAngle) const { return _Zero * std::cos(iAngle) + _Quarter * std::sin(iAngle); }
   std::vector<ZorGeodesicApproach> Shoot(double iAngle, double iLength) const {
     return ZorGeodesicWalker::FindApproaches(_Walker.Walk(_Start.Face, _Start.Param, GetDirection(iAngle), iLength), _Target);
+  }
+  // Each approach with the edges that were crossed before it, told by one number.
+  std::vector<std::pair<std::uint64_t, ZorGeodesicApproach>> ShootAndTell(double iAngle, double iLength) const {
+    const ZorGeodesicPath path = _Walker.Walk(_Start.Face, _Start.Param, GetDirection(iAngle), iLength);
+    std::vector<std::pair<std::uint64_t, ZorGeodesicApproach>> told;
+    std::uint64_t crossed = 0;
+    double before = 0;
+    auto piece = path.Pieces.begin();
+    for (const ZorGeodesicApproach& approach : ZorGeodesicWalker::FindApproaches(path, _Target)) {
+      for (; piece != path.Pieces.end() && before + piece->GetLength() < approach.Length; ++piece) {
+        before += piece->GetLength();
+        crossed = (crossed + (piece->ExitEdge ? piece->ExitEdge->GetPersistentTag() : 1)) * 0x9E3779B97F4A7C15u;
+      }
+      told.emplace_back(crossed, approach);
+    }
+    return told;
   }
   const ZorShellPlace& GetStart() const { return _Start; }
 
@@ -64,6 +83,8 @@ static std::optional<ZorGeodesicShot> Narrow(const Fan& iFan, Aim iFirst, Aim iS
     const ZorGeodesicApproach* approach = Nearest(approaches, best.Approach.Length);
     if (!approach) return std::nullopt;
     const Aim next{angle, *approach};
+    // Between directions this close a corner must lie.
+    if (shot > 8 && best.Approach.Distance > std::abs(iSecond.Angle - iFirst.Angle) * best.Approach.Length * 10) break;
     if (next.Approach.Distance < best.Approach.Distance) best = next;
     if (!isBracketed) {
       iFirst = iSecond;
@@ -82,59 +103,143 @@ static std::optional<ZorGeodesicShot> Narrow(const Fan& iFan, Aim iFirst, Aim iS
   return ZorGeodesicShot{iFan.GetDirection(best.Angle), best.Approach.Length, iFan.GetStart()};
 }
 
-static void SearchFan(const Fan& iFan, double iReach, double iResolution, std::optional<ZorGeodesicShot>& ioBest) {
-  constexpr double step = Zor2PI / Directions;
-  std::vector<std::vector<ZorGeodesicApproach>> approaches;
-  for (int direction = 0; direction < Directions; direction++) approaches.push_back(iFan.Shoot(direction * step, iReach));
+// Directions that cross the same edges see the point move smoothly from one side to the other.
+static void SearchFan(const Fan& iFan, const std::vector<double>& iAngles, double iReach, double iResolution,
+                      std::optional<ZorGeodesicShot>& ioBest) {
+  std::map<std::uint64_t, std::vector<Aim>> windows;
+  double step = 0;
+  for (std::size_t direction = 0; direction < iAngles.size(); direction++) {
+    if (direction > 0) step = std::max(step, iAngles[direction] - iAngles[direction - 1]);
+    for (const auto& [crossed, approach] : iFan.ShootAndTell(iAngles[direction], iReach))
+      windows[crossed].push_back({iAngles[direction], approach});
+  }
   struct Pair {
     Aim First, Second;
+    double Length;
   };
   std::vector<Pair> pairs;
-  for (int direction = 0; direction < Directions; direction++) {
-    const auto& next = approaches[static_cast<std::size_t>((direction + 1) % Directions)];
-    for (const ZorGeodesicApproach& first : approaches[static_cast<std::size_t>(direction)]) {
-      const ZorGeodesicApproach* second = Nearest(next, first.Length);
-      if (second && first.Offset * second->Offset <= 0 && std::abs(first.Length - second->Length) < 0.5 * iReach)
-        pairs.push_back({{direction * step, first}, {(direction + 1) * step, *second}});
+  for (const auto& [crossed, aims] : windows) {
+    bool isBracketed = false;
+    const Aim* nearest = nullptr;
+    for (std::size_t aim = 0; aim < aims.size(); aim++) {
+      const Aim& here = aims[aim];
+      if (!nearest || here.Approach.Distance < nearest->Approach.Distance) nearest = &here;
+      if (aim + 1 == aims.size()) break;
+      const Aim& next = aims[aim + 1];
+      const double gap = next.Angle - here.Angle, length = std::min(here.Approach.Length, next.Approach.Length);
+      // Directions apart pass a point that lies between them no farther than they spread.
+      const bool isBetween = here.Approach.Offset * next.Approach.Offset <= 0 &&
+                             here.Approach.Distance + next.Approach.Distance <= 4 * gap * length + iResolution;
+      if (gap > 1.5 * step || !isBetween) continue;
+      pairs.push_back({here, next, std::min(here.Approach.Length, next.Approach.Length)});
+      isBracketed = true;
     }
+    // A narrow window may hold a single direction.
+    if (!isBracketed && nearest->Approach.Distance < 1.5 * step * nearest->Approach.Length)
+      pairs.push_back({*nearest, {nearest->Angle, {}}, nearest->Approach.Length});
   }
   // Short ways first: what can't be shorter than the best one needs no shot.
-  std::ranges::stable_sort(pairs, {},
-                           [](const Pair& pair) { return std::min(pair.First.Approach.Length, pair.Second.Approach.Length); });
-  for (const Pair& pair : pairs) {
-    if (ioBest && std::min(pair.First.Approach.Length, pair.Second.Approach.Length) > 1.2 * ioBest->Length) break;
+  std::ranges::sort(pairs, {}, &Pair::Length);
+  if (pairs.size() > MostWindows) pairs.resize(MostWindows);
+  for (Pair& pair : pairs) {
+    if (ioBest && pair.Length > (1 + step) * ioBest->Length) break;
+    if (pair.First.Angle == pair.Second.Angle) {
+      constexpr double beside = 1e-4;
+      const std::vector<ZorGeodesicApproach> approaches = iFan.Shoot(pair.First.Angle + beside, 1.05 * pair.Length);
+      const ZorGeodesicApproach* const second = Nearest(approaches, pair.Length);
+      if (!second) continue;
+      pair.Second = {pair.First.Angle + beside, *second};
+    }
     const std::optional<ZorGeodesicShot> shot = Narrow(iFan, pair.First, pair.Second, iResolution);
     if (shot && (!ioBest || shot->Length < ioBest->Length)) ioBest = shot;
   }
 }
 
-std::optional<ZorGeodesicShot> ZorFindGeodesicShot(const ZorGeodesicWalker& iWalker, const std::vector<ZorShellPlace>& iStarts,
-                                                   const ZorMathPoint& iTarget, double iResolution) {
+static std::optional<Fan> MakeFan(const ZorGeodesicWalker& iWalker, const ZorShellPlace& iStart, const ZorMathVector& iTowards,
+                                  const ZorMathPoint& iTarget) {
+  ZorMathDirection normal;
+  if (!iStart.Face->GetNormal(iStart.Param, normal)) return std::nullopt;
+  ZorMathVector along = iTowards - normal * (iTowards * normal);
+  const ZorMathPoint from = iStart.Face->GetSurface()->EvalPoint(iStart.Param);
+  if (along.Norm() < 1e-6 * iTowards.Norm()) along = ZorMathPlane(from, normal).GetFirstDirection();
+  return Fan(iWalker, iStart, along, iTarget);
+}
+
+// One straight leg: towards the point itself, else as the coarse way sets out.
+static std::optional<ZorGeodesicShot> FindLeg(const ZorGeodesicWalker& iWalker, const std::vector<ZorShellPlace>& iStarts,
+                                              const ZorMathPoint& iTarget, double iResolution, const ZorSkinWays::Way* iWay) {
   std::optional<ZorGeodesicShot> best;
-  for (int doubling = 0; doubling < Doublings && !best; doubling++)
-    for (const ZorShellPlace& start : iStarts) {
-      const ZorMathPoint from = start.Face->GetSurface()->EvalPoint(start.Param);
-      ZorMathDirection normal;
-      if (!start.Face->GetNormal(start.Param, normal)) continue;
-      const ZorMathVector chord = iTarget - from;
-      ZorMathVector along = chord - normal * (chord * normal);
-      if (along.Norm() < 1e-6 * chord.Norm()) along = ZorMathPlane(from, normal).GetFirstDirection();
-      const Fan fan(iWalker, start, along, iTarget);
-      const double reach = FirstReach * std::pow(2, doubling) * chord.Norm();
-      // Most often the way that sets out towards the point is the one.
-      if (doubling == 0) {
-        const std::vector<ZorGeodesicApproach> ahead = fan.Shoot(0, reach), beside = fan.Shoot(0.001, reach);
-        if (!ahead.empty())
-          if (const ZorGeodesicApproach* second = Nearest(beside, ahead[0].Length))
-            if (const auto shot = Narrow(fan, {0, ahead[0]}, {0.001, *second}, iResolution);
-                shot && (!best || shot->Length < best->Length))
-              best = shot;
-        // No other way can be much shorter than this one.
-        if (best && best->Length < 1.05 * chord.Norm()) continue;
-      }
-      SearchFan(fan, reach, iResolution, best);
+  for (const ZorShellPlace& start : iStarts) {
+    const ZorMathPoint from = start.Face->GetSurface()->EvalPoint(start.Param);
+    const ZorMathVector chord = iTarget - from;
+    const std::optional<Fan> fan = MakeFan(iWalker, start, iWay ? iWay->Start : chord, iTarget);
+    if (!fan) continue;
+    if (!iWay) {
+      SearchFan(*fan, {-0.001, 0, 0.001}, 1.1 * chord.Norm(), iResolution, best);
+      continue;
     }
+    std::vector<double> angles;
+    for (const double angle : {-0.12, -0.06, -0.03, -0.015, -0.005, 0.0, 0.005, 0.015, 0.03, 0.06, 0.12}) angles.push_back(angle);
+    SearchFan(*fan, angles, 1.1 * iWay->Length, iResolution, best);
+    if (best && best->Length < 1.02 * iWay->Length) return best;
+  }
   return best;
+}
+
+static double LengthOf(const std::vector<ZorGeodesicShot>& iLegs) {
+  double length = 0;
+  for (const ZorGeodesicShot& leg : iLegs) length += leg.Length;
+  return length;
+}
+
+// Round corners the shortest way is a taut string: straight legs from one to the next. Empty when a leg isn't found.
+static std::vector<ZorGeodesicShot> FindTautLine(const ZorGeodesicWalker& iWalker, const ZorBody* iBody, const ZorSkinWays& iWays,
+                                                 const ZorSkinWays::Way& iWhole, const std::vector<ZorShellPlace>& iStarts,
+                                                 const ZorMathPoint& iTarget, double iResolution) {
+  std::vector<ZorGeodesicShot> legs;
+  std::vector<ZorShellPlace> starts = iStarts;
+  for (std::size_t corner = 0; corner <= iWhole.Corners.size(); corner++) {
+    const bool isLast = corner == iWhole.Corners.size();
+    const ZorMathPoint end = isLast ? iTarget : iWhole.Corners[corner]->GetMathPoint();
+    if (starts.empty()) return {};
+    const ZorSkinWays::Way way = iWays.Find(starts[0].Face->GetSurface()->EvalPoint(starts[0].Param), end);
+    const std::optional<ZorGeodesicShot> leg = FindLeg(iWalker, starts, end, iResolution, &way);
+    if (!leg) return {};
+    legs.push_back(*leg);
+    if (!isLast) starts = ZorFindPlacesOnShell(iBody, iWhole.Corners[corner]);
+  }
+  return legs;
+}
+
+std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, const ZorBody* iBody,
+                                             const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                             double iResolution) {
+  if (iStarts.empty()) return {};
+  const ZorMathPoint from = iStarts[0].Face->GetSurface()->EvalPoint(iStarts[0].Param);
+  // Most often the way that sets out towards the point is the one.
+  if (const auto leg = FindLeg(iWalker, iStarts, iTarget, iResolution, nullptr))
+    if (leg->Length < 1.05 * from.DistanceTo(iTarget)) return {*leg};
+
+  // A coarse mesh sees round corners.
+  const ZorSkinWays ways(iBody);
+  const ZorSkinWays::Way whole = ways.Find(from, iTarget);
+  if (!(whole.Length < ZorMathInfinite)) return {};
+  const std::optional<ZorGeodesicShot> straight = FindLeg(iWalker, iStarts, iTarget, iResolution, &whole);
+  if (straight && (whole.Corners.empty() || straight->Length < 1.005 * whole.Length)) return {*straight};
+
+  std::vector<ZorGeodesicShot> legs;
+  if (!whole.Corners.empty()) legs = FindTautLine(iWalker, iBody, ways, whole, iStarts, iTarget, iResolution);
+  if (straight) return straight->Length <= 1.005 * LengthOf(legs) || legs.empty() ? std::vector{*straight} : legs;
+  if (!legs.empty()) return legs;
+
+  // The shortest way runs along a rim. A straight one may still lead there elsewhere.
+  std::optional<ZorGeodesicShot> other;
+  std::vector<double> angles;
+  for (int direction = 0; direction <= Directions; direction++) angles.push_back(direction * Zor2PI / Directions);
+  for (const ZorShellPlace& start : iStarts)
+    if (const std::optional<Fan> fan = MakeFan(iWalker, start, iTarget - from, iTarget))
+      SearchFan(*fan, angles, MostDetour * whole.Length, iResolution, other);
+  return other ? std::vector{*other} : std::vector<ZorGeodesicShot>();
 }
 
 std::optional<ZorGeodesicShot> ZorRefineGeodesicShot(const ZorGeodesicWalker& iWalker, const ZorGeodesicShot& iNear,
@@ -147,10 +252,29 @@ std::optional<ZorGeodesicShot> ZorRefineGeodesicShot(const ZorGeodesicWalker& iW
   return first && second ? Narrow(fan, {0, *first}, {0.001, *second}, iResolution) : std::nullopt;
 }
 
-ZorGeodesicPath ZorExtendGeodesic(const ZorGeodesicWalker& iWalker, const ZorGeodesicShot& iShot, double iBefore, double iAfter) {
-  const double length = iShot.Length + std::max(iAfter, 0.0);
-  if (iBefore <= 0) return iWalker.Walk(iShot.Start.Face, iShot.Start.Param, iShot.Direction, length);
-  const ZorGeodesicPath back = iWalker.Walk(iShot.Start.Face, iShot.Start.Param, -iShot.Direction, iBefore);
-  if (back.Pieces.empty()) return iWalker.Walk(iShot.Start.Face, iShot.Start.Param, iShot.Direction, length);
-  return iWalker.Walk(back.EndFace, back.EndParam, -back.EndDirection, length + back.Length);
+std::vector<ZorGeodesicShot> ZorReverseGeodesic(const ZorGeodesicWalker& iWalker, const std::vector<ZorGeodesicShot>& iLegs) {
+  std::vector<ZorGeodesicShot> reversed;
+  for (auto leg = iLegs.rbegin(); leg != iLegs.rend(); ++leg) {
+    const ZorGeodesicPath there = iWalker.Walk(leg->Start.Face, leg->Start.Param, leg->Direction, leg->Length);
+    reversed.push_back({-there.EndDirection, leg->Length, {there.EndFace, there.EndParam}});
+  }
+  return reversed;
+}
+
+ZorGeodesicPath ZorExtendGeodesic(const ZorGeodesicWalker& iWalker, const std::vector<ZorGeodesicShot>& iLegs, double iBefore,
+                                  double iAfter) {
+  ZorGeodesicPath whole;
+  for (std::size_t leg = 0; leg < iLegs.size(); leg++) {
+    ZorGeodesicShot shot = iLegs[leg];
+    if (leg + 1 == iLegs.size()) shot.Length += std::max(iAfter, 0.0);
+    if (leg == 0 && iBefore > 0) {
+      const ZorGeodesicPath back = iWalker.Walk(shot.Start.Face, shot.Start.Param, -shot.Direction, iBefore);
+      if (!back.Pieces.empty()) shot = {-back.EndDirection, shot.Length + back.Length, {back.EndFace, back.EndParam}};
+    }
+    ZorGeodesicPath path = iWalker.Walk(shot.Start.Face, shot.Start.Param, shot.Direction, shot.Length);
+    path.Length += whole.Length;
+    path.Pieces.insert(path.Pieces.begin(), whole.Pieces.begin(), whole.Pieces.end());
+    whole = std::move(path);
+  }
+  return whole;
 }

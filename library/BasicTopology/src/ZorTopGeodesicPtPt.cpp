@@ -48,7 +48,7 @@ class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
     std::vector<ZorShellPlace> OnFaces;
   };
   Place Locate(ZorBody* iPoint) const;
-  std::optional<ZorGeodesicShot> Solve(const ZorGeodesicWalker& iWalker, const Place& iFrom, const Place& iTo) const;
+  std::vector<ZorGeodesicShot> Solve(const ZorGeodesicWalker& iWalker, const Place& iFrom, const Place& iTo) const;
 
   ZorBody* _StartPoint;
   ZorBody* _EndPoint;
@@ -85,13 +85,13 @@ ZorTopGeodesicPtPtVq11::Place ZorTopGeodesicPtPtVq11::Locate(ZorBody* iPoint) co
   return place;
 }
 
-std::optional<ZorGeodesicShot> ZorTopGeodesicPtPtVq11::Solve(const ZorGeodesicWalker& iWalker, const Place& iFrom,
-                                                             const Place& iTo) const {
+std::vector<ZorGeodesicShot> ZorTopGeodesicPtPtVq11::Solve(const ZorGeodesicWalker& iWalker, const Place& iFrom,
+                                                           const Place& iTo) const {
   const double resolution = GetFactory()->GetResolution();
   if (_IsInitGiven && _Direction.Norm() > 0 && _Length > 0)
     if (const auto shot = ZorRefineGeodesicShot(iWalker, {_Direction, _Length, iFrom.OnFaces[0]}, iTo.Point, resolution))
-      return shot;
-  return ZorFindGeodesicShot(iWalker, iFrom.OnFaces, iTo.Point, resolution);
+      return {*shot};
+  return ZorFindGeodesic(iWalker, _Support, iFrom.OnFaces, iTo.Point, resolution);
 }
 
 int ZorTopGeodesicPtPtVq11::RunOperator() {
@@ -106,19 +106,16 @@ int ZorTopGeodesicPtPtVq11::RunOperator() {
     ZorRaise(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", Catalog);
   const ZorGeodesicWalker walker(_Support);
   const bool isFromEnd = _Sense == 1;
-  const std::optional<ZorGeodesicShot> shot = isFromEnd ? Solve(walker, end, start) : Solve(walker, start, end);
-  if (!shot) ZorRaise(__FILE__, __LINE__, 7100, "TopOpInLineGeodesicPtPt_ERR_7100", Catalog);
-  _Direction = shot->Direction;
-  _Length = shot->Length;
+  std::vector<ZorGeodesicShot> legs = isFromEnd ? Solve(walker, end, start) : Solve(walker, start, end);
+  if (legs.empty()) ZorRaise(__FILE__, __LINE__, 7100, "TopOpInLineGeodesicPtPt_ERR_7100", Catalog);
+  _Direction = legs.front().Direction;
+  _Length = 0;
+  for (const ZorGeodesicShot& leg : legs) _Length += leg.Length;
 
   // The line runs from the start point to the end point, whichever way it was found.
-  ZorGeodesicShot line = *shot;
-  if (isFromEnd) {
-    const ZorGeodesicPath there = walker.Walk(shot->Start.Face, shot->Start.Param, shot->Direction, shot->Length);
-    line = {-there.EndDirection, shot->Length, {there.EndFace, there.EndParam}};
-  }
-  const ZorGeodesicPath path = ZorExtendGeodesic(walker, line, _Length1, _Length2);
-  const double wanted = line.Length + std::max(_Length1, 0.0) + std::max(_Length2, 0.0);
+  if (isFromEnd) legs = ZorReverseGeodesic(walker, legs);
+  const ZorGeodesicPath path = ZorExtendGeodesic(walker, legs, _Length1, _Length2);
+  const double wanted = _Length + std::max(_Length1, 0.0) + std::max(_Length2, 0.0);
   if (path.Length < wanted - GetFactory()->GetResolution())  // the shell ends before the extension does
     AppendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInGeodesicPtPt_ERR_7116", Catalog)));
   ZorTopData silent = GetTopData()->GetSilentCopy();
