@@ -7,8 +7,10 @@
 
 #include "ZorBodyFromLengthOnWire.h"
 #include "ZorComputePointOnWire.h"
+#include "ZorConcatenateEdgesForPointDir.h"
 #include "ZorLengthFromBodyOnWire.h"
 #include "ZorStaticGlobalRatio.h"
+#include "ZorTopGeodesicLineOperator.h"
 #include "library/BasicTopology/Fixture.h"
 
 class WireLength : public BasicTopology {
@@ -143,4 +145,27 @@ TEST_F(WireLength, TheNewVertexSplitsTheEdgeItLiesOn) {
   EXPECT_TRUE(solid->Contains(point.GetVertex()));
   EXPECT_EQ(WireOf(wire)->GetNumberOfCells(), 2);
   EXPECT_EQ(point.GetVertex()->GetBounded(solid).Size(), 4);  // two edges, two faces
+}
+
+TEST_F(WireLength, WiresThatMeetBecomeOneOnTheirSupport) {
+  ZorBody* const skin = SkinOf(BRepPrimAPI_MakeCylinder(10, 50).Shape());
+  // Screw lines from one point, up and down again.
+  const auto screw = [&](double sense) {
+    const std::unique_ptr<ZorTopGeodesicLineOperator> line(
+        ZorCreateTopGeodesicLineOperatorFromDirection(Factory, &Data, skin, Point(10 * std::cos(1), 10 * std::sin(1), 25),
+                                                      ZorMathVector(-std::sin(1), std::cos(1), 0.5) * sense, 0, 6));
+    line->Run();
+    return line->GetResult();
+  };
+  ZorBody* other = screw(-1);
+  const ZorBody* const joined = ZorConcatenateEdgesForPointDir(Factory, &Reported, skin, screw(1), other, 0, 0);
+  EXPECT_FALSE(other);
+  ASSERT_TRUE(joined);
+  const auto edges = joined->GetCells<ZorEdge>();
+  ASSERT_EQ(edges.Size(), 1);
+  EXPECT_NEAR(edges[1]->GetLength(), 12, 1e-4);
+
+  ZorBody* away = Polyline({{0, 0, 20}, {1, 0, 20}});
+  EXPECT_FALSE(ZorConcatenateEdgesForPointDir(Factory, &Data, skin, Polyline({{0, 0, 20}, {0, 1, 20}}), away, 0, 0));
+  EXPECT_FALSE(away);
 }

@@ -1,0 +1,113 @@
+#include "ZorConcatenateEdgesForPointDir.h"
+
+#include "operators/ZorCurveJoin.h"
+#include "operators/ZorLayDownOperator.h"
+#include "operators/ZorTopWire.h"
+#include "system/ZorError.h"
+
+static const ZorWire* OnlyWireOf(const ZorBody* iBody) {
+  return iBody && iBody->GetNumberOfDomains() == 1 ? dynamic_cast<const ZorWire*>(iBody->GetDomain(1)) : nullptr;
+}
+
+namespace {
+// A piece of the new wire, with the edges that it comes from.
+struct Piece {
+  ZorTemporary<ZorCurve> Made;
+  ZorCurve* Curve;
+  ZorCrvLimits Limits;
+  short Orientation;
+  ZorListPtrZorGeometry Origins;
+};
+Piece PieceOf(const ZorDirectedEdge& iEdge) {
+  short onCurve = 1;
+  ZorEdgeCurve* const curve = iEdge.Edge->GetEdgeCurve(&onCurve);
+  return {nullptr, curve, iEdge.Edge->GetLimits(), static_cast<short>(onCurve * iEdge.Orientation),
+          const_cast<ZorEdge*>(iEdge.Edge)};
+}
+}  // namespace
+
+static ZorBody* Concatenate(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, const ZorWire* iFirst,
+                            const ZorWire* iSecond, bool iAtEnd) {
+  std::vector<ZorDirectedEdge> way;
+  const auto add = [&](const ZorDomain::Entry& entry, int sense) {
+    way.push_back({static_cast<const ZorEdge*>(entry.Cell.Get()), static_cast<short>(entry.Orientation * sense)});
+  };
+  const std::span<const ZorDomain::Entry> edges = iFirst->GetEntries();
+  if (iAtEnd)
+    for (const ZorDomain::Entry& entry : edges) add(entry, 1);
+  else
+    for (std::size_t i = edges.size(); i-- > 0;) add(edges[i], -1);
+  const std::size_t junction = way.size();  // between the edge before it and this one
+  if (iSecond)
+    for (const ZorDomain::Entry& entry : iSecond->GetEntries()) add(entry, 1);
+
+  std::vector<Piece> pieces;
+  for (std::size_t i = 0; i < way.size(); i++) {
+    if (i == junction && i > 0)
+      if (ZorTemporary<ZorCurve> joined(ZorJoinCurves(way[i - 1], way[i])); joined) {
+        Piece& last = pieces.back();
+        last.Curve = joined.get();
+        last.Limits = joined->GetLimits();
+        last.Orientation = 1;
+        last.Origins.Append(const_cast<ZorEdge*>(way[i].Edge));
+        last.Made = std::move(joined);
+        continue;
+      }
+    pieces.push_back(PieceOf(way[i]));
+  }
+  if (pieces.empty()) return nullptr;
+
+  std::vector<ZorCurve*> curves;
+  std::vector<ZorCrvLimits> limits;
+  std::vector<short> orientations;
+  for (const Piece& piece : pieces) {
+    curves.push_back(piece.Curve);
+    limits.push_back(piece.Limits);
+    orientations.push_back(piece.Orientation);
+  }
+  ZorTopData silent = iTopData->GetSilentCopy();
+  const std::unique_ptr<ZorTopWire> wire(
+      ZorCreateTopWire(iFactory, &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), orientations.data()));
+  wire->SetTolerance(4 * iFactory->GetResolution());
+  wire->Run();
+  ZorTemporary<ZorBody> whole(wire->GetResult());
+
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData->GetSoftwareConfiguration()));
+  const auto cells = whole->GetDomain(1)->GetEntries();
+  for (std::size_t i = 0; i < pieces.size(); i++)
+    journal->Report(pieces[i].Origins.Size() > 1 ? ZorQelJournal::Merge : ZorQelJournal::Modification, pieces[i].Origins,
+                    ZorListPtrZorGeometry(cells[i].Cell.Get()));
+  ZorTopData reported(iTopData->GetSoftwareConfiguration(), journal);
+  const std::unique_ptr<ZorLayDownOperator> layDown(ZorCreateTopLayDown(iFactory, &reported, whole.get(), iSupport));
+  if (!layDown) return nullptr;
+  layDown->Run();
+  ZorBody* const laid = layDown->GetResult();
+  if (laid == whole.get()) (void)whole.release();
+  if (!laid || layDown->GetDiagnostic() == ZorLayDownNothing || layDown->GetDiagnostic() == ZorLayDownPart) {
+    iFactory->Remove(laid, 1);
+    return nullptr;
+  }
+  journal->Tass();
+  if (iTopData->GetJournal()) {
+    journal->AddRef();  // the caller's journal takes it over
+    iTopData->GetJournal()->InsertJournal(journal);
+  }
+  return laid;
+}
+
+ZorBody* ZorConcatenateEdgesForPointDir(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, ZorBody* iWire,
+                                        ZorBody*& ioOtherWire, int iAtEnd, int) {
+  if (!iFactory || !iTopData) {
+    ZorQelnull();
+    return nullptr;
+  }
+  ZorBody* result = nullptr;
+  try {
+    if (const ZorWire* const first = OnlyWireOf(iWire))
+      result = Concatenate(iFactory, iTopData, iSupport, first, OnlyWireOf(ioOtherWire), iAtEnd != 0);
+  } catch (ZorXHContext&) {
+    result = nullptr;
+  }
+  iFactory->Remove(std::exchange(ioOtherWire, nullptr), 1);
+  return result;
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "topology/ZorBody.h"
+
+// An edge as a way runs through it.
+struct ZorDirectedEdge {
+  const ZorEdge* Edge;
+  short Orientation;
+};
+
+// One new curve along both edges, which meet where the first ends: a line, a curve on the surface that both lie on, or one in
+// space. Null when the second doesn't go on smoothly. The caller removes it.
+ZorPlatformAPI ZorCurve* ZorJoinCurves(const ZorDirectedEdge& iFirst, const ZorDirectedEdge& iSecond);
