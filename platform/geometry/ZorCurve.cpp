@@ -9,7 +9,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorGeometryBox.h"
-#include "geometry/ZorFarEnds.h"
+#include "engine/ZorFarEnds.h"
 #include "geometry/ZorFootPoints.h"
 
 ZorImplementClass(ZorCurve, 1, ZorGeometry, "QelGeom");

@@ -22,7 +22,7 @@
 #include <random>
 
 #include "engine/ZorEngineAccess.h"
-#include "geometry/ZorFarEnds.h"
+#include "engine/ZorFarEnds.h"
 #include "system/ZorError.h"
 
 ZorImplementClass(ZorGeoFactory, 1, ZorBaseUnknown, "ZorQelContainer");

@@ -8,7 +8,7 @@
 #include <GeomAdaptor_Surface.hxx>
 
 #include "engine/ZorEngineAccess.h"
-#include "geometry/ZorFarEnds.h"
+#include "engine/ZorFarEnds.h"
 
 ZorImplementClass(ZorPCurve, 1, ZorCurve, "QelGeom");
 
