@@ -1,13 +1,12 @@
 #pragma once
 
-#include <Precision.hxx>
 #include <cmath>
 
 // Where a curve of the engine, in space or in a parameter plane, ends. One without end is cut at that distance from its
 // parameter 0.
 template <class EngineCurve>
 double FindFarEnd(const EngineCurve& iCurve, double iEnd, double iDistance) {
-  if (!Precision::IsInfinite(iEnd)) return iEnd;
+  if (std::abs(iEnd) < 1e100) return iEnd;  // the engine writes 2e100 for no end
   const auto start = iCurve.Value(0);
   const auto reach = [&](double param) { return iCurve.Value(std::copysign(param, iEnd)).Distance(start); };
   double low = 0, high = 1;
