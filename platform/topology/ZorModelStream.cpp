@@ -275,6 +275,70 @@ static ZorCrvParam TakeParam(ZorNumberReader& ioNumbers, const ZorCurve& iCurve)
   return iCurve.CreateParam(value, ioNumbers.TakeInteger(1, std::numeric_limits<int>::max()));
 }
 
+// How far apart may lie what should meet, in length resolutions: a vertex and the ends of its edges, the curves of an edge curve.
+// Merged vertices leave gaps; more than this is no model.
+static constexpr double widestGap = 1000;
+
+// Where the engine's geometry is defined, along one of its parameters.
+namespace {
+struct Domain {
+  double Low, High;
+  bool IsPeriodic;
+};
+}  // namespace
+
+// Operators step through limits and solve for parameters in them, which takes for ever or all memory when they have nothing to do
+// with the geometry. `iSlack` is how far they may reach beyond it, as a part of its extent.
+static void CheckLimits(const ZorMathInterval& iLimits, const Domain& iDomain, double iSlack, double iFar) {
+  static constexpr double mostTurns = 100;
+  const double low = std::max(iDomain.Low, -iFar), high = std::min(iDomain.High, iFar), extent = high - low;
+  const double slack = iDomain.IsPeriodic ? mostTurns * extent : iSlack * extent;
+  if (iLimits.Low < low - slack || iLimits.High > high + slack ||
+      (iDomain.IsPeriodic && iLimits.High - iLimits.Low > (1 + iSlack) * extent))
+    ZorRefuseRecord("limits outside the geometry");
+}
+static constexpr double limitSlack = 0.01;
+static double GetFar(const ZorGeoFactory& iFactory) { return 8 * iFactory.GetModelSize(); }
+
+ZorCurve* ZorModelReader::MakeCurve(ZorNumberReader& ioNumbers) {
+  const ZorMathInterval limits = TakeInterval(ioNumbers);
+  const Handle(Geom_Curve) curve = ReadCurve(ioNumbers);
+  CheckLimits(limits, {curve->FirstParameter(), curve->LastParameter(), curve->IsPeriodic() != 0}, limitSlack, GetFar(*_Factory));
+  return _Factory->CreateEngineCurve(MakeEngineRef(curve), limits);
+}
+
+ZorCurve* ZorModelReader::MakePCurve(ZorNumberReader& ioNumbers) {
+  auto* const surface = TakeObject<ZorSurface>(ioNumbers);
+  const ZorMathInterval limits = TakeInterval(ioNumbers);
+  const Handle(Geom2d_Curve) curve = ReadPCurve(ioNumbers);
+  const double far = GetFar(*_Factory);
+  CheckLimits(limits, {curve->FirstParameter(), curve->LastParameter(), curve->IsPeriodic() != 0}, limitSlack, far);
+  // It may leave the surface, but not for another world.
+  static constexpr double surfaceSlack = 10;
+  const Handle(Geom_Surface) engineSurface = EngineSurfaceOf(surface);
+  Domain u{0, 0, engineSurface->IsUPeriodic() != 0}, v{0, 0, engineSurface->IsVPeriodic() != 0};
+  engineSurface->Bounds(u.Low, u.High, v.Low, v.High);
+  for (const double value : {limits.Low, (limits.Low + limits.High) / 2, limits.High}) {
+    const gp_Pnt2d param = curve->Value(value);
+    CheckLimits({param.X(), param.X()}, u, surfaceSlack, far);
+    CheckLimits({param.Y(), param.Y()}, v, surfaceSlack, far);
+  }
+  return _Factory->CreateEnginePCurve(MakeEngineRef(curve), surface, limits);
+}
+
+ZorSurface* ZorModelReader::MakeSurface(ZorNumberReader& ioNumbers) {
+  const ZorMathInterval limitsU = TakeInterval(ioNumbers), limitsV = TakeInterval(ioNumbers);
+  const Handle(Geom_Surface) engineSurface = ReadSurface(ioNumbers);
+  ZorTemporary<ZorSurface> surface(_Factory->CreateEngineSurface(MakeEngineRef(engineSurface)));
+  Domain u{0, 0, engineSurface->IsUPeriodic() != 0}, v{0, 0, engineSurface->IsVPeriodic() != 0};
+  engineSurface->Bounds(u.Low, u.High, v.Low, v.High);
+  const double scaleU = surface->GetScaleU(), scaleV = surface->GetScaleV();
+  CheckLimits({limitsU.Low / scaleU, limitsU.High / scaleU}, u, limitSlack, GetFar(*_Factory));
+  CheckLimits({limitsV.Low / scaleV, limitsV.High / scaleV}, v, limitSlack, GetFar(*_Factory));
+  surface->SetLimits(ZorSurLimits({limitsU.Low, limitsV.Low}, {limitsU.High, limitsV.High}));
+  return surface.release();
+}
+
 ZorCurve* ZorModelReader::MakePCircle(ZorNumberReader& ioNumbers) {
   auto* const surface = TakeObject<ZorSurface>(ioNumbers);
   const short sense = TakeSign(ioNumbers);
@@ -295,7 +359,18 @@ ZorCurve* ZorModelReader::MakeEdgeCurve(ZorNumberReader& ioNumbers) {
     member.Limits = ZorCrvLimits(member.Curve->CreateParam(limits.Low), member.Curve->CreateParam(limits.High));
     members.Append(member);
   }
-  const double tolerance = ioNumbers.TakeReal(0, 1e10);
+  const ZorEdgeCurveMember& reference = members[1];
+  for (const ZorEdgeCurveMember& member : members) {
+    const bool isReversed = member.Orientation != reference.Orientation;
+    for (const bool atEnd : {false, true}) {
+      const ZorCrvParam& param = atEnd ? member.Limits.GetHigh() : member.Limits.GetLow();
+      const ZorCrvParam& partner = atEnd != isReversed ? reference.Limits.GetHigh() : reference.Limits.GetLow();
+      if (!(member.Curve->Eval(param).Point.DistanceTo(reference.Curve->Eval(partner).Point) <=
+            widestGap * _Factory->GetResolution()))
+        ZorRefuseRecord("curves of an edge curve lie apart");
+    }
+  }
+  const double tolerance = ioNumbers.TakeReal(0, widestGap * _Factory->GetResolution());
   const ZorMathInterval limits = TakeInterval(ioNumbers);
   ZorEdgeCurve* const edgeCurve = _Factory->CreateEdgeCurve(members, tolerance);
   edgeCurve->SetLimits(ZorCrvLimits(edgeCurve->CreateParam(limits.Low), edgeCurve->CreateParam(limits.High)));
@@ -322,16 +397,16 @@ ZorPoint* ZorModelReader::MakePoint(int iKind, ZorNumberReader& ioNumbers) {
   return point;
 }
 
-// How far a vertex may lie from the ends of its edges, in length resolutions. Merged vertices leave gaps; more than this is no
-// model.
-static constexpr double widestGap = 1000;
-
 ZorEdge* ZorModelReader::MakeEdge(ZorNumberReader& ioNumbers) {
   auto* const edgeCurve = TakeObject<ZorEdgeCurve>(ioNumbers);
   ZorVertex* const vertices[] = {TakeObject<ZorVertex>(ioNumbers), TakeObject<ZorVertex>(ioNumbers)};
   const short orientation = TakeSign(ioNumbers);
   const ZorCrvParam params[] = {TakeParam(ioNumbers, *edgeCurve), TakeParam(ioNumbers, *edgeCurve)};
   if (!((params[1].GetValue() - params[0].GetValue()) * orientation > 0)) ZorRefuseRecord("ends of an edge out of order");
+  const ZorCrvLimits limits(params[0], params[1]), whole = edgeCurve->GetMaxLimits();
+  CheckLimits({limits.GetLow().GetValue(), limits.GetHigh().GetValue()},
+              {whole.GetLow().GetValue(), whole.GetHigh().GetValue(), edgeCurve->IsPeriodic() != 0}, limitSlack,
+              GetFar(*_Factory));
   for (const int end : {0, 1})
     if (!(edgeCurve->Eval(params[end]).Point.DistanceTo(vertices[end]->GetMathPoint()) <= widestGap * _Factory->GetResolution()))
       ZorRefuseRecord("vertex does not lie on its edge");
@@ -392,25 +467,16 @@ ZorBody* ZorModelReader::MakeBody(ZorNumberReader& ioNumbers) {
 
 ZorIQelObject* ZorModelReader::Make(int iKind, ZorNumberReader& ioNumbers) {
   switch (iKind) {
-    case CurveObject: {
-      const ZorMathInterval limits = TakeInterval(ioNumbers);
-      return _Factory->CreateEngineCurve(MakeEngineRef(ReadCurve(ioNumbers)), limits);
-    }
-    case PCurveObject: {
-      auto* const surface = TakeObject<ZorSurface>(ioNumbers);
-      const ZorMathInterval limits = TakeInterval(ioNumbers);
-      return _Factory->CreateEnginePCurve(MakeEngineRef(ReadPCurve(ioNumbers)), surface, limits);
-    }
+    case CurveObject:
+      return MakeCurve(ioNumbers);
+    case PCurveObject:
+      return MakePCurve(ioNumbers);
     case PCircleObject:
       return MakePCircle(ioNumbers);
     case EdgeCurveObject:
       return MakeEdgeCurve(ioNumbers);
-    case SurfaceObject: {
-      const ZorMathInterval u = TakeInterval(ioNumbers), v = TakeInterval(ioNumbers);
-      ZorSurface* const surface = _Factory->CreateEngineSurface(MakeEngineRef(ReadSurface(ioNumbers)));
-      surface->SetLimits(ZorSurLimits({u.Low, v.Low}, {u.High, v.High}));
-      return surface;
-    }
+    case SurfaceObject:
+      return MakeSurface(ioNumbers);
     case VertexObject:
       return ZorTopBuilder(_Factory).CreateVertex(TakeObject<ZorPoint>(ioNumbers));
     case EdgeObject:

@@ -41,6 +41,9 @@ class ZorPlatformAPI ZorModelReader {
  private:
   std::vector<std::uint32_t> TakeTags(ZorQelStream& ioStream) const;
   ZorIQelObject* Make(int iKind, ZorNumberReader& ioNumbers);
+  ZorCurve* MakeCurve(ZorNumberReader& ioNumbers);
+  ZorCurve* MakePCurve(ZorNumberReader& ioNumbers);
+  ZorSurface* MakeSurface(ZorNumberReader& ioNumbers);
   ZorCurve* MakePCircle(ZorNumberReader& ioNumbers);
   ZorCurve* MakeEdgeCurve(ZorNumberReader& ioNumbers);
   ZorPoint* MakePoint(int iKind, ZorNumberReader& ioNumbers);
