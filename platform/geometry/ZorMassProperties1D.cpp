@@ -18,7 +18,8 @@ static constexpr std::array<Node, 5> Nodes = {{{0.1488743389816312, 0.2955242247
                                                {0.8650633666889845, 0.1494513491505806},
                                                {0.9739065285171717, 0.0666713443086881}}};
 static constexpr double RelativeError = 1e-13;
-static constexpr int MaxDepth = 24;  // halvings around a corner of the curve
+static constexpr int MaxDepth = 24;          // halvings around a corner of the curve
+static constexpr int MostIntervals = 20000;  // where rounding keeps the halves from agreeing, small curves far out
 
 ZorMassProperties1D::ZorMassProperties1D(ZorSoftwareConfiguration*, const ZorCurve* iCurve) : _Curve(iCurve) {
   while (const auto* edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve)) {
@@ -46,13 +47,13 @@ static double Integrate(const Function& iFunction, double iLow, double iHigh) {
 
 // Halves the interval until both halves agree with the whole.
 template <class Function>
-static double IntegrateAdaptively(const Function& iFunction, double iLow, double iHigh, double iWhole, double iScale,
-                                  int iDepth) {
+static double IntegrateAdaptively(const Function& iFunction, double iLow, double iHigh, double iWhole, double iScale, int iDepth,
+                                  int& ioIntervals) {
   const double middle = (iLow + iHigh) / 2;
   const double left = Integrate(iFunction, iLow, middle), right = Integrate(iFunction, middle, iHigh);
-  if (iDepth == 0 || std::abs(left + right - iWhole) <= RelativeError * iScale) return left + right;
-  return IntegrateAdaptively(iFunction, iLow, middle, left, iScale, iDepth - 1) +
-         IntegrateAdaptively(iFunction, middle, iHigh, right, iScale, iDepth - 1);
+  if (iDepth == 0 || --ioIntervals < 0 || std::abs(left + right - iWhole) <= RelativeError * iScale) return left + right;
+  return IntegrateAdaptively(iFunction, iLow, middle, left, iScale, iDepth - 1, ioIntervals) +
+         IntegrateAdaptively(iFunction, middle, iHigh, right, iScale, iDepth - 1, ioIntervals);
 }
 
 double ZorMassProperties1D::GetLengthFromParams(const ZorCrvParam& iFrom, const ZorCrvParam& iTo) const {
@@ -60,7 +61,8 @@ double ZorMassProperties1D::GetLengthFromParams(const ZorCrvParam& iFrom, const 
   if (_ConstantSpeed > 0) return (to - from) * _ConstantSpeed;
   const auto speed = [this](double value) { return Speed(value); };
   const double whole = Integrate(speed, from, to);
-  return IntegrateAdaptively(speed, from, to, whole, std::abs(whole), MaxDepth);
+  int intervals = MostIntervals;
+  return IntegrateAdaptively(speed, from, to, whole, std::abs(whole), MaxDepth, intervals);
 }
 
 ZorCrvParam ZorMassProperties1D::GetParamFromLength(const ZorCrvParam& iFrom, double iLength) const {
