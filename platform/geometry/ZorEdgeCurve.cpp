@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "geometry/ZorFootPoints.h"
 #include "geometry/ZorGeoFactory.h"
 #include "system/ZorError.h"
 
@@ -26,6 +27,7 @@ static double MapByProportion(double iValue, const ZorMathInterval& iFrom, const
 }
 
 ZorEdgeCurve::Relation ZorEdgeCurve::FindRelation(const Member& iMember) const {
+  const ZorMathInterval& whole = _Members.front().Limits;
   // Both lie within the tolerance of the edge, maybe on either side.
   const auto runsWith = [&](const ZorMathInterval& part, const auto& partnerOf) {
     constexpr double ratios[] = {0, 0.29, 0.63, 1};
@@ -35,11 +37,11 @@ ZorEdgeCurve::Relation ZorEdgeCurve::FindRelation(const Member& iMember) const {
     });
   };
   // A member may run along a part alone, that of one edge.
-  const ZorMathInterval common{std::max(_Limits.Low, iMember.Limits.Low), std::min(_Limits.High, iMember.Limits.High)};
+  const ZorMathInterval common{std::max(whole.Low, iMember.Limits.Low), std::min(whole.High, iMember.Limits.High)};
   if (iMember.Orientation == 1 && common.Low < common.High && runsWith(common, [](double value) { return value; }))
     return Relation::Same;
-  const auto inProportion = [&](double value) { return MapByProportion(value, _Limits, iMember.Limits, iMember.Orientation); };
-  return runsWith(_Limits, inProportion) ? Relation::Proportional : Relation::Free;
+  const auto inProportion = [&](double value) { return MapByProportion(value, whole, iMember.Limits, iMember.Orientation); };
+  return runsWith(whole, inProportion) ? Relation::Proportional : Relation::Free;
 }
 
 void ZorEdgeCurve::AddMember(const ZorEdgeCurveMember& iMember) {
@@ -105,9 +107,9 @@ ZorPCurve* ZorEdgeCurve::GetPCurve(const ZorSurface* iSurface, short iSide) cons
 }
 
 // The curves run together but not at one pace. Lengths tell the place, also where a curve closes or comes near itself; from there
-// it is a short way to the foot.
+// it is a short way to the foot. When that leads astray one of them is longer, and the nearest place must do.
 static double FindPartner(const ZorCurve& iFrom, double iValue, const ZorMathInterval& iFromLimits, const ZorCurve& iTo,
-                          const ZorMathInterval& iToLimits, short iOrientation) {
+                          const ZorMathInterval& iToLimits, short iOrientation, double iTolerance) {
   constexpr int steps = 64;
   const auto measure = [](const ZorCurve& curve, const ZorMathInterval& limits) {
     std::array<double, steps + 1> lengths{};
@@ -129,16 +131,20 @@ static double FindPartner(const ZorCurve& iFrom, double iValue, const ZorMathInt
   const auto after = std::clamp<std::ptrdiff_t>(std::ranges::lower_bound(toLengths, ratio) - toLengths.begin(), 1, steps);
   const double low = toLengths[static_cast<std::size_t>(after) - 1], high = toLengths[static_cast<std::size_t>(after)];
   const double step = static_cast<double>(after) - 1 + (high > low ? (ratio - low) / (high - low) : 0);
-  return iTo.FindFootNear(iFrom.EvalPoint(iValue), MapByProportion(step, {0, steps}, iToLimits, 1), iToLimits);
+  const ZorMathPoint point = iFrom.EvalPoint(iValue);
+  const double foot = iTo.FindFootNear(point, MapByProportion(step, {0, steps}, iToLimits, 1), iToLimits);
+  if (iTo.EvalPoint(foot).DistanceTo(point) <= iTolerance) return foot;
+  return ZorCurveFeet(&iTo, iToLimits, iTolerance).FindNearest(point).Param;
 }
 double ZorEdgeCurve::ToMember(double iValue, const Member& iMember) const {
   switch (iMember.Parameters) {
     case Relation::Same:
       return iValue;
     case Relation::Proportional:
-      return MapByProportion(iValue, _Limits, iMember.Limits, iMember.Orientation);
+      return MapByProportion(iValue, _Members.front().Limits, iMember.Limits, iMember.Orientation);
     default:
-      return FindPartner(*this, iValue, _Limits, *iMember.Curve.Get(), iMember.Limits, iMember.Orientation);
+      return FindPartner(*this, iValue, _Members.front().Limits, *iMember.Curve.Get(), iMember.Limits, iMember.Orientation,
+                         2 * _Tolerance);
   }
 }
 double ZorEdgeCurve::FromMember(double iValue, const Member& iMember) const {
@@ -146,9 +152,10 @@ double ZorEdgeCurve::FromMember(double iValue, const Member& iMember) const {
     case Relation::Same:
       return iValue;
     case Relation::Proportional:
-      return MapByProportion(iValue, iMember.Limits, _Limits, iMember.Orientation);
+      return MapByProportion(iValue, iMember.Limits, _Members.front().Limits, iMember.Orientation);
     default:
-      return FindPartner(*iMember.Curve.Get(), iValue, iMember.Limits, *this, _Limits, iMember.Orientation);
+      return FindPartner(*iMember.Curve.Get(), iValue, iMember.Limits, *this, _Members.front().Limits, iMember.Orientation,
+                         2 * _Tolerance);
   }
 }
 
@@ -180,7 +187,6 @@ ZorCrvEvalLocal ZorEdgeCurve::Eval(const ZorCrvParam& iParam, int iCommand) cons
   return reference->Eval(reference->CreateParam(value), iCommand);
 }
 ZorMathBox ZorEdgeCurve::ComputeBox(const ZorMathInterval& iPart) const { return GetReferenceCurve()->ComputeBox(iPart); }
-int ZorEdgeCurve::GetTypeCode() const { return _Members.size() == 1 ? ZorType::SimCurve : ZorType::EdgeCurve; }
 
 ZorEdgeCurveIterator::ZorEdgeCurveIterator(const ZorEdgeCurve* iEdgeCurve) : _EdgeCurve(iEdgeCurve) {}
 void ZorEdgeCurveIterator::SetLeafScan(int iLeaves) {

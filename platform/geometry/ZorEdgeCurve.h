@@ -31,7 +31,7 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
 
   ZorCrvEvalLocal Eval(const ZorCrvParam& iParam, int iCommand = ZorCrvEvalCommand::EvalPoint) const override;
   ZorMathBox ComputeBox(const ZorMathInterval& iPart) const override;
-  int GetTypeCode() const override;
+  int GetTypeCode() const override { return ZorType::SimCurve; }
 
  protected:
   friend class ZorGeoFactory;
@@ -39,7 +39,7 @@ class ZorPlatformAPI ZorEdgeCurve : public ZorCurve {
   Domain GetDomain(double iFar) const override { return GetReferenceCurve()->GetDomain(iFar); }
 
  private:
-  // How the parameters of a member follow from the edge curve's own.
+  // How the parameters of a member follow from those of the reference.
   enum class Relation { Same, Proportional, Free };
   struct Member {
     ZorUse<ZorCurve> Curve;

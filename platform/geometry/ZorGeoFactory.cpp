@@ -135,7 +135,9 @@ ZorLine* ZorGeoFactory::CreateLine(const ZorPoint* iFrom, const ZorPoint* iTo) {
 
 ZorCircle* ZorGeoFactory::CreateCircle(const ZorMathPlane& iPlane, double iRadius) {
   const gp_Ax2 frame(ToEngine(iPlane.GetOrigin()), DirectionOf(iPlane.GetNormal()), DirectionOf(iPlane.GetFirstDirection()));
-  return new ZorCircle(this, MakeEngineRef(new Geom_Circle(frame, iRadius)), {0, Zor2PI});
+  ZorEngineRef circle;
+  CallEngine("circle", [&] { circle = MakeEngineRef(new Geom_Circle(frame, iRadius)); });
+  return new ZorCircle(this, circle, {0, Zor2PI});
 }
 
 ZorCurve* ZorGeoFactory::CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams) {

@@ -201,6 +201,7 @@ TEST_F(Curves, InterpolateWithEndTangents) {
   EXPECT_THROW(Factory->CreateCurve(&corners, falling), ZorXHContext);
   corners.Reset();
   EXPECT_THROW(Factory->CreateCurve(&corners, nullptr), ZorXHContext);
+  EXPECT_THROW(Factory->CreateCircle(ZorMathPlane(), -1), ZorXHContext);
 }
 
 TEST_F(Curves, LimitsJoinAndIntersect) {

@@ -101,11 +101,13 @@ TEST_F(EdgeCurves, RunsWithItsReference) {
   ZorListVal<ZorEdgeCurveMember> members;
   members.Append({arc, {}, -1});
   members.Append({back, {}, 1});
-  const ZorEdgeCurve* const edgeCurve = Factory->CreateEdgeCurve(members, 0);
+  ZorEdgeCurve* const edgeCurve = Factory->CreateEdgeCurve(members, 0);
   EXPECT_EQ(edgeCurve->GetOrientation(arc), 1);
   EXPECT_EQ(edgeCurve->GetOrientation(back), -1);
   EXPECT_EQ(edgeCurve->GetOrientation(Make(Arc(2))), 0);
   ExpectNear(edgeCurve->EvalPoint(0.5), arc->EvalPoint(0.5), 0);
+  ExpectConversions(edgeCurve, {arc, back});
+  edgeCurve->SetLimits(ZorCrvLimits(edgeCurve->CreateParam(0.4), edgeCurve->CreateParam(0.9)));
   ExpectConversions(edgeCurve, {arc, back});
 }
 
@@ -113,18 +115,21 @@ TEST_F(EdgeCurves, RunsWithItsReference) {
 TEST_F(EdgeCurves, MembersMayBeShorter) {
   ZorCurve* const line = Factory->CreateLine(Factory->CreatePoint(ZorMathPoint()), Factory->CreatePoint(ZorMathPoint(10, 0, 0)));
   ZorEdgeCurve* const edgeCurve = ZorGeoFactoryProtected::GetFactoryProtectedInterface(Factory)->CreateSimCurve(line);
-  EXPECT_EQ(edgeCurve->GetTypeCode(), ZorType::SimCurve);
   ZorPlane* const plane = Factory->CreatePlane(ZorMathPlane());
   ZorPCurve* const part = Factory->CreatePLine(plane, {0, 0}, {10, 0});
   part->SetLimits(ZorCrvLimits(part->CreateParam(4), part->CreateParam(7)));
   edgeCurve->AddMember({part, part->GetLimits(), 1});
-  EXPECT_EQ(edgeCurve->GetTypeCode(), ZorType::EdgeCurve);
   EXPECT_DOUBLE_EQ(edgeCurve->Convert(edgeCurve->CreateParam(5), part).GetValue(), 5);
+
+  ZorPCurve* const partBack = Factory->CreatePLine(plane, {7, 0}, {4, 0});
+  edgeCurve->AddMember({partBack, partBack->GetLimits(), -1});
+  EXPECT_NEAR(edgeCurve->Convert(edgeCurve->CreateParam(5), partBack).GetValue(), 2, 1e-9);
+  EXPECT_NEAR(edgeCurve->Convert(partBack->CreateParam(1), edgeCurve).GetValue(), 6, 1e-9);
 
   ZorPCurve* const better = Factory->CreatePLine(plane, {0, 0}, {10, 0});
   edgeCurve->ReplaceMember(part, {better, better->GetLimits(), 1});
-  EXPECT_EQ(edgeCurve->GetPCurve(plane), better);
-  EXPECT_EQ(edgeCurve->GetMembers().Size(), 2);
+  EXPECT_EQ(edgeCurve->GetOrientation(part), 0);
+  EXPECT_EQ(edgeCurve->GetOrientation(better), 1);
   EXPECT_FALSE(part->IsUsed());
 }
 
