@@ -157,7 +157,7 @@ ZorString ZorError::GetMessage() const {
 
 ZorString ZorError::GetShortMessage() const {
   if (const ZorErrDsc* const entry = FindEntry()) return Render(entry->Short, [](int, int) { return noText; });
-  return _Key.empty() ? IsA() + (" " + std::to_string(_Id)) : _Key;
+  return _Key.empty() ? std::string(IsA()) + " " + std::to_string(_Id) : _Key;
 }
 
 ZorXHContext::ZorXHContext(ZorError* iError) : _Error(iError) {}
