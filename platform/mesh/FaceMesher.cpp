@@ -7,7 +7,9 @@
 
 namespace {
 
-constexpr double PlannedSag = 0.95;  // a lattice planned to the very limit would fail its tests by rounding
+// A lattice planned to the very limits would fail some of its tests, and every point put into it would break them again beside
+// it.
+constexpr double PlannedSag = 0.95, PlannedStep = 0.85;
 constexpr std::int64_t GridMargin = PlaneTriangulation::Size / 64;
 constexpr double LeastGap = 0.45;  // between the lattice and the border, in units
 constexpr int MostPasses = 60;
@@ -32,16 +34,28 @@ struct Bend {
   double U = 0, UV = 0, V = 0;
 };
 
+// Rows of the lattice lie this many units apart in v, and every second one is moved by half a unit along u: equilateral
+// triangles.
+constexpr double RowHeight = ZorSQRT3 / 2;
+
+double CountCells(int iAxis, double iUnits) {
+  return iUnits <= 1 + 1e-6 ? 1 : std::ceil(iUnits / (iAxis == 1 ? RowHeight : 1) - 1e-6);
+}
+
+// With p = bend along u x cell^2 / (8 x sag) and q the same along v, such a triangle lies (p / 4 + q)^2 / q sags off the surface;
+// a low one, with q below p / 4, only as far as its long side, p. Answers the largest p for a q.
+double LargestAlongU(double iAlongV) { return iAlongV <= 0.25 ? 1 : 4 * (std::sqrt(iAlongV) - iAlongV); }
+
 // The number of cells in both directions that keeps the sag with the fewest cells, from the least numbers on.
 void ChooseCells(const Bend& iWholeFace, double iSag, const double (&iLeast)[2], double (&oCells)[2]) {
-  // a / n^2 + b / (n m) + c / m^2 <= sag. Beyond the square root of 2 c / sag a larger m gains nothing.
   const double a = iWholeFace.U / 8 / iSag, b = iWholeFace.UV / 4 / iSag, c = iWholeFace.V / 8 / iSag;
   double best = 1e300;
-  const double last = std::max(iLeast[1], std::ceil(std::sqrt(2 * c) + b)) + 1;
+  const double last = std::max(iLeast[1], std::ceil(2 * std::sqrt(c) + b)) + 1;
   for (double v = iLeast[1]; v <= last; v = std::max(v + 1, std::floor(v * 1.02))) {
-    const double left = 1 - c / (v * v);
+    // A single row has no points inside: its triangles reach across whole cells.
+    const double alongV = c / (v * v), left = v < 2 ? 1 - alongV : LargestAlongU(alongV);
     if (left <= 0) continue;
-    const double half = b / v / 2;
+    const double half = b / v / (v < 2 ? 2 : 4);
     const double u = std::max(iLeast[0], std::ceil((half + std::sqrt(half * half + left * a)) / left - 1e-9));
     if (u * v >= best) continue;
     best = u * v;
@@ -176,7 +190,7 @@ void FaceMesher::MakeScales() {
       for (std::size_t axis = 0; axis < 2; axis++) {
         // At a pole lengths vanish and turns lose their meaning: no piece is wanted for them.
         const bool isPole = area <= 1e-6 * std::max(speed[0], speed[1]) * std::max(speed[0], speed[1]);
-        density[axis] = std::max(ZorSQRT2 * speed[axis] / _Limits.Step, isPole ? 0 : turn[axis] / _Limits.Angle);
+        density[axis] = std::max(speed[axis] / (PlannedStep * _Limits.Step), isPole ? 0 : turn[axis] / _Limits.Angle);
         mean[axis] += speed[axis] / static_cast<double>(count[0] * count[1]);
       }
       least.push_back(density);
@@ -187,16 +201,15 @@ void FaceMesher::MakeScales() {
   for (std::size_t axis = 0; axis < 2; axis++) {
     double density = 0;
     for (const std::array<double, 2>& wanted : least) density = std::max(density, wanted[axis]);
-    leastCells[axis] = std::max({1.0, _Limits.LeastLines[axis] - 1.0, std::ceil(density * extent[axis] - 1e-9)});
+    leastCells[axis] = std::max({1.0, _Limits.LeastLines[axis] - 1.0, CountCells(axis, density * extent[axis])});
   }
   const double sag = PlannedSag * _Limits.Sag;
   ChooseCells({most.U * extent[0] * extent[0], most.UV * extent[0] * extent[1], most.V * extent[1] * extent[1]}, sag, leastCells,
               cells);
-  const double size[2] = {extent[0] / cells[0], extent[1] / cells[1]};
+  const double size[2] = {extent[0] / cells[0], extent[1] / cells[1] / (cells[1] > 1 ? RowHeight : 1)};
   const double partU = most.U * size[0] * size[0] + most.UV * size[0] * size[1],
                partV = most.V * size[1] * size[1] + most.UV * size[0] * size[1];
-  const double share[2] = {std::max(partU / std::max(partU + partV, 1e-300), 1e-3),
-                           std::max(partV / std::max(partU + partV, 1e-300), 1e-3)};
+  const double share[2] = {std::max(partU / (8 * sag), 1e-3), std::max(partV / (8 * sag), 1e-3)};
 
   for (std::size_t axis = 0; axis < 2; axis++) {
     _Demand.Densities[axis].clear();
@@ -453,11 +466,14 @@ int FaceMesher::AddInnerNode(const double (&iParam)[2], bool iKeepsAway) {
 
 void FaceMesher::InsertLattice() {
   int cells[2];
-  std::vector<double> params[2];
+  std::vector<double> params[2], between;
   for (int axis = 0; axis < 2; axis++) {
     const double length = _Scales[axis].GetLength();
-    cells[axis] = static_cast<int>(std::max({1.0, std::ceil(length - 1e-6), _Limits.LeastLines[axis] - 1.0}));
+    cells[axis] = static_cast<int>(std::max(CountCells(axis, length), _Limits.LeastLines[axis] - 1.0));
     for (int line = 0; line <= cells[axis]; line++) params[axis].push_back(_Scales[axis].ToParam(length * line / cells[axis]));
+    if (axis == 0)
+      for (int line = 0; line < cells[axis]; line++)
+        between.push_back(_Scales[axis].ToParam(length * (line + 0.5) / cells[axis]));
   }
   if (cells[0] < 2 || cells[1] < 2) return;
   std::vector<int> coarsening[2];  // along u for each line of v, and the other way
@@ -473,7 +489,7 @@ void FaceMesher::InsertLattice() {
         const int v = (u / stride) % 2 ? step : (cells[1] - 1) / stride * stride + stride - step;
         if (u % (2 * stride) == 0 && v % (2 * stride) == 0) continue;
         if (u % coarsening[0][At(v)] || v % coarsening[1][At(u)]) continue;
-        AddInnerNode({params[0][At(u)], params[1][At(v)]}, true);
+        AddInnerNode({v % 2 ? between[At(u)] : params[0][At(u)], params[1][At(v)]}, true);
       }
 }
 
