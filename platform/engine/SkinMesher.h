@@ -53,7 +53,7 @@ class SkinMesher {
   bool DivideEdges();
   void PartTwins();
   void PlacePoints(SkinEdge& ioEdge);
-  bool MeshFace(SkinFace& ioFace) const;
+  bool MeshFace(SkinFace& ioFace, bool iTestsSides) const;
   void Untangle(SkinFace& ioFace);
   bool ApplyDivisions();
   void PartChords();

@@ -94,7 +94,8 @@ FaceMesher::FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, c
       _Vertices(iVertices),
       _LeastCosine(std::cos(std::min(iLimits.Angle * (1 + 1e-6), ZorPI))) {}
 
-bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder) {
+bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, bool iIsRough) {
+  _IsRough = iIsRough;
   MeasureBox(iBorder);
   if (!(_Low[0] < _High[0]) || !(_Low[1] < _High[1])) return false;
   MakeScales();
@@ -113,6 +114,8 @@ bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder) {
     to = static_cast<int>(std::find(_NodeOf.begin(), _NodeOf.end(), to) - _NodeOf.begin());
   }
   if (!_Plane->FindInside(twice)) return false;
+  if (iTestsSides) TestSides();
+  if (!_Divisions.empty()) return true;
   TestBorder();
   if (!_Divisions.empty()) return true;
   InsertLattice();
@@ -346,7 +349,7 @@ void FaceMesher::MakeBorder(const std::vector<FaceBorderLine>& iBorder) {
         to = isAgain ? FindBorderNode(line.Points[point]) : -1;
         if (to < 0) to = AddBorderNode(line.Points[point]);
       }
-      _Pieces.push_back({from, to, line.Edge, static_cast<int>(point) - 1});
+      _Pieces.push_back({from, to, line.Edge, static_cast<int>(point) - 1, line.IsReversed});
       from = to;
     }
   }
@@ -428,6 +431,18 @@ void FaceMesher::FixBorder() {
   }
 }
 
+// A crescent between two arcs turns inside out when its lines are too coarse: then the face lies on the wrong side of them.
+void FaceMesher::TestSides() {
+  std::vector<int> pointOf(_Nodes.size(), -1);
+  for (std::size_t point = 4; point < _NodeOf.size(); point++) pointOf[At(_NodeOf[point])] = static_cast<int>(point);
+  for (const Piece& piece : _Pieces) {
+    if (piece.Edge < 0) continue;
+    const int from = pointOf[At(piece.From)], to = pointOf[At(piece.To)];
+    const bool isRight = piece.IsReversed ? _Plane->IsInsideLeftOf(to, from) : _Plane->IsInsideLeftOf(from, to);
+    if (!isRight) _Divisions.push_back({piece.Edge, piece.Number, true});
+  }
+}
+
 // Along the border the curves were divided for themselves; the normals of this face may turn faster than they do.
 void FaceMesher::TestBorder() {
   if (_Surface.IsFlat()) return;
@@ -493,12 +508,13 @@ void FaceMesher::InsertLattice() {
       }
 }
 
-// The middle of the line between two nodes. From a pole it runs along the other node's parameter line.
+// The middle of the line between two nodes as the triangulation sees it. From a pole it runs along the other node's parameter
+// line.
 void FaceMesher::FindMiddle(const Node& iFrom, const Node& iTo, double (&oParam)[2]) const {
   for (int axis = 0; axis < 2; axis++)
-    oParam[axis] = iFrom.FreeAxis == axis ? iTo.Param[axis]
-                   : iTo.FreeAxis == axis ? iFrom.Param[axis]
-                                          : (iFrom.Param[axis] + iTo.Param[axis]) / 2;
+    oParam[axis] = _Scales[axis].ToParam(iFrom.FreeAxis == axis ? iTo.Units[axis]
+                                         : iTo.FreeAxis == axis ? iFrom.Units[axis]
+                                                                : (iFrom.Units[axis] + iTo.Units[axis]) / 2);
 }
 
 // By how many times a side breaks the limits; up to 1 it keeps them. The sag is signed.
@@ -508,7 +524,7 @@ double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
   const double length = from.Point.DistanceTo(to.Point);
   if (length <= _Limits.LeastLength) return 0;
   double excess = length / _Limits.Step * (1 - 1e-9);
-  if (_Surface.IsFlat()) return excess;
+  if (_Surface.IsFlat() || _IsRough) return excess;
 
   const bool touchesPole = from.FreeAxis >= 0 || to.FreeAxis >= 0;
   const double square = SquareDistance(from.Units, to.Units);

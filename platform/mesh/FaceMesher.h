@@ -13,7 +13,8 @@ struct FaceBorderLine {
     int Vertex;  // of the whole mesh
     double Param[2];
   };
-  int Edge;  // of the body, -1 where a side of the surface shrinks to a point
+  int Edge;         // of the body, -1 where a side of the surface shrinks to a point
+  bool IsReversed;  // the face lies right of the line in (u, v), not left
   std::vector<Point> Points;
 };
 
@@ -61,7 +62,9 @@ class FaceMesher {
   FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, const std::vector<ZorMathPoint>& iVertices);
 
   // False when the border is no closed line. Otherwise either the triangles are there, or divisions that have to come first.
-  bool Run(const std::vector<FaceBorderLine>& iBorder);
+  // Rough means that lines of the border were straightened: then only lengths are kept, for sags and angles there is nothing to
+  // go by.
+  bool Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, bool iIsRough);
 
   const std::vector<Node>& GetNodes() const { return _Nodes; }
   const std::vector<std::array<int, 3>>& GetTriangles() const { return _Triangles; }  // of nodes, counter-clockwise in (u, v)
@@ -73,6 +76,7 @@ class FaceMesher {
  private:
   struct Piece {
     int From, To, Edge, Number;
+    bool IsReversed;
   };
   // What the limits want at some places of the surface.
   struct Demand {
@@ -92,6 +96,7 @@ class FaceMesher {
   void SettleOnSurface(Node& ioNode) const;
   void InsertBorder();
   void FixBorder();
+  void TestSides();
   void TestBorder();
 
   void InsertLattice();
@@ -110,6 +115,7 @@ class FaceMesher {
   const MeshLimits& _Limits;
   const std::vector<ZorMathPoint>& _Vertices;
   const double _LeastCosine;
+  bool _IsRough = false;
   double _Low[2], _High[2];
   StretchedParameter _Scales[2];
   Demand _Demand;

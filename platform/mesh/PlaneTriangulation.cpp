@@ -283,6 +283,11 @@ std::pair<int, int> PlaneTriangulation::Fix(int iStart, int iEnd) {
   return {-1, -1};
 }
 
+bool PlaneTriangulation::IsInsideLeftOf(int iStart, int iEnd) const {
+  Side side;
+  return FindSide(iStart, iEnd, side) && TriangleAt(side.Triangle).IsInside;
+}
+
 bool PlaneTriangulation::FindInside(const std::vector<std::pair<int, int>>& iTwice) {
   const auto separates = [&](const Triangle& triangle, int side) {
     if (!triangle.IsFixed[side]) return false;

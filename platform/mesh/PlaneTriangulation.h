@@ -47,6 +47,8 @@ class PlaneTriangulation {
   // Tells the triangles inside the border from those outside: each fixed side has one of both, but for sides that stand in the
   // border twice and are listed here. False when the border is open.
   bool FindInside(const std::vector<std::pair<int, int>>& iTwice);
+  // Whether the triangle left of a side is inside.
+  bool IsInsideLeftOf(int iStart, int iEnd) const;
 
  private:
   struct Side {

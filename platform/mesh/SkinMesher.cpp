@@ -145,12 +145,13 @@ void SkinMesher::PlacePoints(SkinEdge& ioEdge) {
     Points.push_back(FromEngine(curve.Value(ioEdge.Params[place])));
 }
 
-bool SkinMesher::MeshFace(SkinFace& ioFace) const {
+bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
   const EngineSurface surface(ioFace.Shape);
   std::vector<FaceBorderLine> border;
   for (const FaceLine& line : ioFace.Lines) {
     FaceBorderLine& points = border.emplace_back();
     points.Edge = line.Edge;
+    points.IsReversed = line.Shape.Orientation() == TopAbs_REVERSED;
     if (line.Edge >= 0 && surface.IsFlat()) {
       const SkinEdge& edge = Edges[At(line.Edge)];
       for (std::size_t place = 0; place < edge.Params.size(); place++) {
@@ -181,7 +182,7 @@ bool SkinMesher::MeshFace(SkinFace& ioFace) const {
       Straighten(points);
   }
   FaceMesher mesher(surface, _Limits, Points);
-  if (border.empty() || !mesher.Run(border)) return false;
+  if (border.empty() || !mesher.Run(border, iTestsSides, !ioFace.Straightened.empty())) return false;
   ioFace.Nodes = mesher.GetNodes();
   ioFace.Triangles = mesher.GetTriangles();
   ioFace.Divisions = mesher.GetDivisions();
@@ -287,7 +288,7 @@ void SkinMesher::SortPoints() {
 }
 
 bool SkinMesher::Run() {
-  constexpr int MostRounds = 16;
+  constexpr int MostRounds = 16, FineRounds = 5;  // after these, lines are fine enough to show what is truly wrong
   if (!DivideEdges()) return false;
   for (int round = 0; round < MostRounds; round++) {
     std::vector<SkinFace*> waiting;
@@ -295,14 +296,13 @@ bool SkinMesher::Run() {
       if (std::any_of(face.Lines.begin(), face.Lines.end(),
                       [this](const FaceLine& line) { return line.Edge >= 0 && Edges[At(line.Edge)].IsChanged; }))
         waiting.push_back(&face);
-    if (!RunAll(waiting.size(), [&](std::size_t number) { return MeshFace(*waiting[number]); })) return false;
+    if (!RunAll(waiting.size(), [&](std::size_t number) { return MeshFace(*waiting[number], round < FineRounds); })) return false;
     for (SkinEdge& edge : Edges) edge.IsChanged = false;
     if (std::all_of(Faces.begin(), Faces.end(), [](const SkinFace& face) { return face.Divisions.empty(); })) {
       PartChords();
       if (round > 0) SortPoints();
       return true;
     }
-    constexpr int FineRounds = 5;
     if (round >= FineRounds)
       for (SkinFace& face : Faces) Untangle(face);
     if (!ApplyDivisions()) return false;
