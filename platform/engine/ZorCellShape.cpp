@@ -31,6 +31,9 @@
 
 namespace {
 
+// Radians; what the engine's readers take for smooth.
+constexpr double smoothAngle = 0.01;
+
 TopAbs_Orientation ToOrientation(int iSign) { return iSign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED; }
 
 // The curves of an edge in the parameter plane of one surface: one, or two where the surface meets itself along the edge, that of
@@ -125,6 +128,35 @@ TopoDS_Shape BuildVertex(const ZorVertex& iVertex) {
   return vertex;
 }
 
+// Edges over which two faces go on smoothly carry a mark, which fillets and drafts rely on.
+void MarkSmoothness(const ZorEdge& iEdge, const TopoDS_Edge& ioEdge) {
+  struct Side {
+    ZorSurface* Surface;
+    int Sign;  // of the edge's shape in the loop of a face on that surface, seen forward
+  };
+  std::vector<Side> sides;
+  for (const ZorDomain* loop : iEdge.GetHolders())
+    if (const auto* const face = dynamic_cast<const ZorFace*>(loop->GetOwner()))
+      sides.push_back({face->GetSurface(), loop->GetOrientation(&iEdge) * SenseOfShape(&iEdge) * SenseOfShape(face)});
+  BRep_Builder builder;
+  for (std::size_t first = 0; first < sides.size(); first++)
+    for (std::size_t second = first + 1; second < sides.size(); second++) {
+      TopoDS_Face faces[2];
+      for (const std::size_t side : {0, 1}) {
+        const Side& here = sides[side == 0 ? first : second];
+        TopoDS_Wire wire;  // tells which of two curves on one surface is meant
+        builder.MakeWire(wire);
+        builder.Add(wire, ioEdge.Oriented(ToOrientation(here.Sign)));
+        builder.MakeFace(faces[side], EngineSurfaceOf(here.Surface), Precision::Confusion());
+        builder.Add(faces[side], wire);
+      }
+      // Neighbours that look the same way run through the edge in opposite senses.
+      if (sides[first].Sign == sides[second].Sign) faces[1].Reverse();
+      const GeomAbs_Shape continuity = BRepLib::ContinuityOfFaces(ioEdge, faces[0], faces[1], smoothAngle);
+      if (continuity > GeomAbs_C0) builder.Continuity(ioEdge, faces[0], faces[1], continuity);
+    }
+}
+
 TopoDS_Shape BuildEdge(const ZorEdge& iEdge) {
   short sense = 1;
   const ZorEdgeCurve* const edgeCurve = iEdge.GetEdgeCurve(&sense);
@@ -140,7 +172,8 @@ TopoDS_Shape BuildEdge(const ZorEdge& iEdge) {
     builder.MakeEdge(edge, inSpace, Precision::Confusion());
   const ZorVertex* ends[] = {iEdge.GetStartVertex(), iEdge.GetEndVertex()};
   if (sense == -1) std::swap(ends[0], ends[1]);
-  for (const int end : {0, 1}) builder.Add(edge, ShapeOf(ends[end]).Oriented(ToOrientation(end == 0 ? 1 : -1)));
+  for (const int end : {0, 1})
+    if (ends[end]) builder.Add(edge, ShapeOf(ends[end]).Oriented(ToOrientation(end == 0 ? 1 : -1)));
   for (const SurfaceCurves& onSurface : curves.OnSurfaces) AddCurves(edge, onSurface);
   builder.Range(edge, limits.GetLow().GetValue(), limits.GetHigh().GetValue());
 
@@ -152,9 +185,11 @@ TopoDS_Shape BuildEdge(const ZorEdge& iEdge) {
   const double tolerance = std::max(MeasureGap(edge, curves), BRep_Tool::Tolerance(edge));
   builder.UpdateEdge(edge, tolerance);
   for (const ZorVertex* end : ends) {
+    if (!end) continue;
     const TopoDS_Vertex& vertex = TopoDS::Vertex(ShapeOf(end));
     if (BRep_Tool::Tolerance(vertex) < tolerance) builder.UpdateVertex(vertex, tolerance);
   }
+  MarkSmoothness(iEdge, edge);
   return edge;
 }
 
@@ -226,6 +261,11 @@ TopoDS_Shape BuildFace(const ZorFace& iFace) {
     if (sense == -1) std::ranges::reverse(edges);
     TopoDS_Wire wire;
     builder.MakeWire(wire);
+    if (edges.size() == 2 && edges[0].Edge == edges[1].Edge) {  // there and back: a line inside the face
+      builder.Add(wire, ShapeOf(edges[0].Edge).Oriented(TopAbs_INTERNAL));
+      builder.Add(face, wire);
+      continue;
+    }
     for (std::size_t i = 0; i < edges.size(); i++) {
       builder.Add(wire, ShapeOf(edges[i].Edge).Oriented(ToOrientation(edges[i].Sign)));
       const TopoDS_Shape pole = BuildPoleEdge(edges[i], edges[(i + 1) % edges.size()], engineSurface);
@@ -234,6 +274,8 @@ TopoDS_Shape BuildFace(const ZorFace& iFace) {
     wire.Closed(true);
     builder.Add(face, wire);
   }
+  for (const ZorUse<ZorVertex>& vertex : iFace.GetInnerVertices())
+    builder.Add(face, ShapeOf(vertex.Get()).Oriented(TopAbs_INTERNAL));
   return face;
 }
 

@@ -1,16 +1,27 @@
 #include "engine/ZorEngineBridge.h"
 
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepLib.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <Precision.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Solid.hxx>
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
 #include "system/ZorError.h"
 
+namespace {
+
 // Edges may have curves on surfaces alone. The given shape stays as it is.
-static TopoDS_Shape CompleteCurves(const TopoDS_Shape& iShape) {
+TopoDS_Shape CompleteCurves(const TopoDS_Shape& iShape) {
   double low = 0, high = 0;
   const std::vector<TopoDS_Edge> edges = EdgesIn(iShape);
   const bool isComplete = std::ranges::none_of(edges, [&](const TopoDS_Edge& iEdge) {
@@ -22,11 +33,67 @@ static TopoDS_Shape CompleteCurves(const TopoDS_Shape& iShape) {
   return copy;
 }
 
+// Each face stands for the flat patch over its border, which is cheap and mostly clear. Only where that leaves a doubt, as with a
+// ball, the engine is asked.
+bool IsInsideOut(const TopoDS_Shape& iSolid) {
+  double volume = 0;
+  Bnd_Box box;
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next()) {
+    gp_XYZ sum, turn;
+    int count = 0;
+    for (TopExp_Explorer edge(face.Current(), TopAbs_EDGE); edge.More(); edge.Next()) {
+      double from = 0, to = 0;
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edge.Current()), from, to);
+      if (curve.IsNull()) continue;
+      if (edge.Current().Orientation() == TopAbs_REVERSED) std::swap(from, to);
+      gp_XYZ last = curve->Value(from).XYZ();
+      for (const double ratio : {0.5, 1.0}) {
+        const gp_XYZ next = curve->Value(from + ratio * (to - from)).XYZ();
+        turn += last ^ next;
+        sum += next;
+        count++;
+        box.Add(gp_Pnt(next));
+        last = next;
+      }
+    }
+    if (count > 0) volume += sum * turn / count / 6;
+  }
+  if (box.IsVoid()) return false;
+  const gp_XYZ size = box.CornerMax().XYZ() - box.CornerMin().XYZ();
+  if (volume > 0.05 * size.X() * size.Y() * size.Z()) return false;
+  BRepClass3d_SolidClassifier classifier(iSolid);
+  classifier.PerformInfinitePoint(Precision::Confusion());
+  return classifier.State() == TopAbs_IN;
+}
+
+// Solids must be closed. One whose faces all look inwards, as hand-made ones do at times, is meant the other way round.
+TopoDS_Shape OrientSolids(const TopoDS_Shape& iShape) {
+  std::vector<TopoDS_Shape> parts = PartsOf(iShape);
+  bool hasTurned = false;
+  for (TopoDS_Shape& part : parts) {
+    if (part.ShapeType() != TopAbs_SOLID) continue;
+    if (HasFreeEdges(part)) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
+    if (!IsInsideOut(part)) continue;
+    TopoDS_Solid turned;
+    BRep_Builder().MakeSolid(turned);
+    for (TopoDS_Iterator shell(part); shell.More(); shell.Next()) BRep_Builder().Add(turned, shell.Value().Reversed());
+    part = turned;
+    hasTurned = true;
+  }
+  if (!hasTurned) return iShape;
+  TopoDS_Compound whole;
+  BRep_Builder().MakeCompound(whole);
+  for (const TopoDS_Shape& part : parts) BRep_Builder().Add(whole, part);
+  return whole;
+}
+
+}  // namespace
+
 ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iShape) {
   if (!iFactory || PartsOf(iShape).empty()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
   ZorBody* body = nullptr;
   CallEngine("import of a shape", [&] {
-    const TopoDS_Shape divided = DivideClosed(CompleteCurves(iShape)).Shape;
+    const TopoDS_Shape divided = DivideClosed(OrientSolids(CompleteCurves(iShape))).Shape;
     if (divided.IsNull()) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
     ZorShapeImport import(iFactory);
     body = import.ImportBody(divided);

@@ -264,6 +264,12 @@ ZorFace* ZorShapeImport::ImportFace(const TopoDS_Face& iFace) {
       domains.Append(Own(_Builder.CreateWire(uses)));
     }
     face = Own(_Builder.CreateFace(surface, 1, domains));
+    for (const TopoDS_Shape& inner : ChildrenOf(shape)) {
+      if (inner.ShapeType() != TopAbs_VERTEX) continue;
+      ZorVertex* const vertex = ImportVertex(TopoDS::Vertex(inner));
+      face->AddInnerVertex(vertex);
+      isExact &= ShapeOf(vertex).IsSame(inner);
+    }
     if (isExact) ::Keep(face, shape);
   }
   _Cells.Bind(iFace, face);

@@ -1,12 +1,26 @@
 #include <gtest/gtest.h>
 
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <gp_Circ.hxx>
+#include <gp_Pln.hxx>
 
 #include "engine/ZorEngineBridge.h"
 #include "support/Models.h"
@@ -31,6 +45,17 @@ int CountPoles(const TopoDS_Shape& iShape) {
   int poles = 0;
   for (int i = 1; i <= edges.Size(); i++) poles += BRep_Tool::Degenerated(TopoDS::Edge(edges(i)));
   return poles;
+}
+
+// Over which a face goes on smoothly into the next: fillets and drafts rely on the mark.
+int CountSmoothEdges(const TopoDS_Shape& iShape) {
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, faces);
+  int smooth = 0;
+  for (int i = 1; i <= faces.Size(); i++)
+    smooth += faces(i).Size() == 2 && BRep_Tool::Continuity(TopoDS::Edge(faces.FindKey(i)), TopoDS::Face(faces(i).First()),
+                                                            TopoDS::Face(faces(i).Last())) > GeomAbs_C0;
+  return smooth;
 }
 
 // Drops every engine shape, so that the next one comes from the cell graph alone.
@@ -118,6 +143,7 @@ static void ExpectGoodRoundTrip(const TopoDS_Shape& iShape) {
   const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), iShape);
   ExpectProperCells(body);
   ExpectInwardNormals(body);
+  const int smoothEdges = CountSmoothEdges(ZorGetShapeOfBody(body));
   for (const bool fromCellsAlone : {false, true}) {
     SCOPED_TRACE(fromCellsAlone ? "from cells alone" : "as it came");
     if (fromCellsAlone) ForgetShapes(body);
@@ -125,6 +151,7 @@ static void ExpectGoodRoundTrip(const TopoDS_Shape& iShape) {
     EXPECT_TRUE(IsValid(shape));
     EXPECT_NEAR(VolumeOf(shape), volume, 1e-5 * volume);
     EXPECT_NEAR(AreaOf(shape), area, 1e-2 * area);
+    EXPECT_EQ(CountSmoothEdges(shape), smoothEdges);
     EXPECT_EQ(CountCells(ZorCreateBodyFromShape(factory.get(), shape)), CountCells(body));
   }
 }
@@ -143,5 +170,87 @@ TEST(ShapeImport, CutsClosedFacesOfRandomSolids) {
   for (unsigned seed = 0; seed < 12; seed++) {
     SCOPED_TRACE(seed);
     ExpectGoodRoundTrip(MakeRandomSolid(seed));
+  }
+}
+
+// Whatever lies side by side enters in its order; what is connected makes one domain.
+TEST(ShapeImport, TakesMixedShapes) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {1, 2, 3});
+  std::vector<TopoDS_Shape> faces;
+  for (TopExp_Explorer face(box, TopAbs_FACE); face.More(); face.Next()) faces.push_back(face.Current());
+  const TopoDS_Edge circle = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(20, 0, 0), gp::DZ()), 4));
+  const gp_Trsf far = [] {
+    gp_Trsf move;
+    move.SetTranslation(gp_Vec(10, 0, 0));
+    return move;
+  }();
+  const struct {
+    const char* Name;
+    std::vector<TopoDS_Shape> Shapes;
+    std::vector<int> Dimensions;
+    Counts Cells;
+  } cases[] = {
+      {"a solid and the same one elsewhere", {box, box.Moved(far)}, {3, 3}, {2, 12, 24, 16}},
+      {"two faces side by side, one apart", {faces[0], faces[2], faces[0].Moved(far)}, {2, 2}, {0, 3, 11, 10}},
+      {"a closed edge keeps its one vertex", {circle}, {1}, {0, 0, 1, 1}},
+      {"a wire of edges in any order",
+       {BRepBuilderAPI_MakePolygon({0, 0, 0}, {1, 0, 0}, {1, 1, 0}, true).Wire()},
+       {1},
+       {0, 0, 3, 3}},
+      {"a solid, a wire and a vertex", {box, circle, BRepBuilderAPI_MakeVertex({5, 5, 5})}, {3, 1, 0}, {1, 6, 13, 10}},
+      {"the border of a disk is cut with it",
+       {BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(circle)), circle},
+       {1, 2},
+       {0, 1, 2, 2}},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.Name);
+    TopoDS_Compound all;
+    BRep_Builder().MakeCompound(all);
+    for (const TopoDS_Shape& shape : test.Shapes) BRep_Builder().Add(all, shape);
+    const TestFactory factory = MakeFactory();
+    const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), all);
+    EXPECT_EQ(CountCells(body), test.Cells);
+    std::vector<int> dimensions;
+    for (const ZorDomain* domain : body->GetDomains(0, 3))
+      if (!domain->GetOwner()) dimensions.push_back(domain->GetDimension());
+    EXPECT_EQ(dimensions, test.Dimensions);
+    Bnd_Box box3;
+    BRepBndLib::AddOptimal(all, box3, false, false);
+    EXPECT_NEAR(body->GetBoundingBox().GetHigh().X, box3.CornerMax().X(), 1e-3);
+    for (const bool fromCellsAlone : {false, true}) {
+      if (fromCellsAlone) ForgetShapes(body);
+      EXPECT_EQ(CountCells(ZorCreateBodyFromShape(factory.get(), ZorGetShapeOfBody(body))), test.Cells);
+    }
+  }
+}
+
+TEST(ShapeImport, TurnsSolidsThatAreInsideOut) {
+  for (const TopoDS_Shape& solid : {MakeBox({0, 0, 0}, {1, 2, 3}), MakeSphere({0, 0, 0}, 5)}) {
+    const TestFactory factory = MakeFactory();
+    ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid.Reversed()));
+  }
+}
+
+TEST(ShapeImport, RefusesWhatIsNoBody) {
+  TopoDS_Compound empty;
+  BRep_Builder().MakeCompound(empty);
+  TopoDS_Solid open;
+  BRep_Builder().MakeSolid(open);
+  TopoDS_Shell shell;
+  BRep_Builder().MakeShell(shell);
+  TopExp_Explorer face(MakeBox({0, 0, 0}, {1, 2, 3}), TopAbs_FACE);
+  for (face.Next(); face.More(); face.Next()) BRep_Builder().Add(shell, face.Current());
+  BRep_Builder().Add(open, shell);
+  const TopoDS_Shape endless = BRepBuilderAPI_MakeFace(gp_Pln());
+  const TestFactory factory = MakeFactory();
+  for (const TopoDS_Shape& shape : std::vector<TopoDS_Shape>{TopoDS_Shape(), empty, open, endless}) {
+    try {
+      ZorCreateBodyFromShape(factory.get(), shape);
+      ADD_FAILURE() << "taken";
+    } catch (ZorXHContext& caught) {
+      EXPECT_TRUE(caught.Get()->IsAKindOf("ZorTopOpInError"));
+    }
+    EXPECT_EQ(factory->GetNumberOfObjects(), 0);
   }
 }
