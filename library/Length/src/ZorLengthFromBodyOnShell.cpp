@@ -75,7 +75,8 @@ void ZorLengthFromBodyOnShellImpl::FindResult() {
   distance.Run();
   ZorPoint *onStart = nullptr, *onShell = nullptr;
   distance.GetPoints(onStart, onShell);
-  const ZorTemporary<ZorPoint> first(onStart), second(onShell);
+  const ZorTemporary<ZorPoint> first(onStart);
+  ZorTemporary<ZorPoint> second(onShell);
   ZorVertex* target = nullptr;
   ZorTopBasicTools::GetVertexOfBody(_Target, target);
   if (!second || !target) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
@@ -83,7 +84,8 @@ void ZorLengthFromBodyOnShellImpl::FindResult() {
   _Vector = target->GetMathPoint() - *_StartPoint;
 
   ZorTopBuilder builder(GetFactory());
-  const ZorTemporary<ZorBody> origin(builder.CreateBody(ZorListPtrZorCell(builder.CreateVertex(second.get()))));
+  // The body takes the point with it when it goes.
+  const ZorTemporary<ZorBody> origin(builder.CreateBody(ZorListPtrZorCell(builder.CreateVertex(second.release()))));
   ZorBodyFromLengthOnShell onward(GetFactory(), &silent, _Shell, origin.get(), ZorMathDirection(_Vector), _Vector.Norm(),
                                   ZorBodyFromLengthOnShell::LengthAbsolute, 0);
   _Result = onward.GetResult();
