@@ -14,7 +14,7 @@ enum class Outcome { Same, Different, Refused };
 static Outcome Replay(ZorReplayReader& ioReader) {
   ZorQelOperator* const replayed = ioReader.GetOperator();
   if (!replayed) {
-    std::cout << "can't be rebuilt\n";
+    std::cout << "refused: " << ioReader.GetRefusal() << "\n";
     return Outcome::Refused;
   }
   try {

@@ -1,11 +1,16 @@
 #include "stream/ZorNumberRecord.h"
 
+#include <cstring>
 #include <limits>
 
-#include "system/ZorError.h"
+static constexpr char refusalKey[] = "QelRecordRefused";
 
 void ZorRefuseRecord(const char* iReason) {
-  ZorRaise<ZorQelInputError>(__FILE__, __LINE__, 0, "QelRecordRefused", "ZorMathStream", iReason);
+  ZorRaise<ZorQelInputError>(__FILE__, __LINE__, 0, refusalKey, "ZorMathStream", iReason);
+}
+
+ZorString ZorGetRefusal(const ZorError& iError) {
+  return std::strcmp(iError.GetMsgId(), refusalKey) == 0 ? ZorString(iError.GetParameter(1)) : iError.GetMessage();
 }
 
 void ZorNumberWriter::Write(ZorQelStream& ioStream) const {

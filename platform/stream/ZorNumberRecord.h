@@ -5,10 +5,13 @@
 #include <vector>
 
 #include "stream/ZorQelStream.h"
+#include "system/ZorError.h"
 #include "system/ZorExport.h"
 
 // Raises the input error that a record is refused with.
 [[noreturn]] void ZorRefuseRecord(const char* iReason);
+// That reason, or what another error says.
+ZorString ZorGetRefusal(const ZorError& iError);
 
 // Integers and reals in the order in which they are put: the compact form of geometry and cells in a record.
 struct ZorNumberWriter {

@@ -47,6 +47,9 @@ class ZorPlatformAPI ZorQelStream {
   void CloseReadStreamHeader();
   int IsAtEndOfBlock() const;
   int IsDamaged() const { return _IsDamaged; }  // a block or field did not fit what was there
+  // Why a loader could make nothing of the record.
+  void SetRefusal(const char* iReason) { _Refusal = iReason; }
+  const char* GetRefusal() const { return _Refusal.GetText(); }
 
   void WriteShort(const char* iLabel, std::int16_t iValue);
   void ReadShort(const char* iLabel, std::int16_t& ioValue);
@@ -115,6 +118,7 @@ class ZorPlatformAPI ZorQelStream {
   std::vector<std::size_t> _Blocks;  // writing: where the open blocks' sizes stand; reading: where they end
   std::size_t _Position = 0;
   bool _IsDamaged = false;
+  ZorString _Refusal;
   ZorGeoFactory* _Factory;
   ZorListPtr<ZorBody> _NamedBodies;
   std::unordered_set<std::uint32_t> _StoredTags;

@@ -83,33 +83,41 @@ static ZorHandle<ZorExtQelReplay> MakeStreamFactory(const char* iLateType, const
 
 bool ZorReplayReader::Next() {
   _Replay.reset();
-  _OperatorId = ZorString();
+  _OperatorId = _Refusal = ZorString();
   if (_Next == _Records.size()) return false;
   _Replay = std::make_unique<Replay>(Load(_Records[_Next++].Input));
-  Replay& replay = *_Replay;
-  ZorString streamFactory;
-  std::int16_t first = 0, second = 0;
-  replay.Stream.OpenReadStreamHeader(1);
-  replay.Stream.ReadText("OperatorId", _OperatorId);
-  replay.Stream.ReadText("StreamFactory", streamFactory);
-  replay.Stream.ReadShort("First", first);
-  replay.Stream.ReadShort("Second", second);
-  replay.Stream.ReadDouble("Resolution", replay.Resolution);
-  replay.Stream.CloseReadStreamHeader();
-  if (!ZorIsPlainName(_OperatorId.GetText())) {
-    _OperatorId = ZorString();
-    return true;
-  }
-  replay.Factory = MakeFactory(replay.Resolution);
-  replay.StreamFactory = MakeStreamFactory(streamFactory.GetText(), _Library.c_str());
-  if (!replay.Factory || !replay.StreamFactory) return true;
-  replay.Stream.SetFactory(replay.Factory.get());
-  replay.Stream.GetImpl()->SetAssociatedQelReplay(replay.StreamFactory);
   try {
-    replay.Operator.reset(replay.StreamFactory->MakeOperator(_OperatorId, replay.Stream, first, second));
-  } catch (ZorXHContext&) {  // refused by its loader
+    MakeOperator(*_Replay);
+  } catch (ZorXHContext& refused) {
+    _Refusal = ZorGetRefusal(*refused.Get());
   }
   return true;
+}
+
+void ZorReplayReader::MakeOperator(Replay& ioReplay) {
+  ZorQelStream& stream = ioReplay.Stream;
+  ZorString streamFactory;
+  std::int16_t first = 0, second = 0;
+  if (stream.GetBytes().empty()) ZorRefuseRecord("bytes are damaged");
+  stream.OpenReadStreamHeader(1);
+  stream.ReadText("OperatorId", _OperatorId);
+  stream.ReadText("StreamFactory", streamFactory);
+  stream.ReadShort("First", first);
+  stream.ReadShort("Second", second);
+  stream.ReadDouble("Resolution", ioReplay.Resolution);
+  stream.CloseReadStreamHeader();
+  if (!ZorIsPlainName(_OperatorId.GetText())) {
+    _OperatorId = ZorString();
+    ZorRefuseRecord("no operator id");
+  }
+  ioReplay.Factory = MakeFactory(ioReplay.Resolution);
+  if (!ioReplay.Factory) ZorRefuseRecord("resolution out of range");
+  ioReplay.StreamFactory = MakeStreamFactory(streamFactory.GetText(), _Library.c_str());
+  if (!ioReplay.StreamFactory) ZorRefuseRecord("unknown stream factory");
+  stream.SetFactory(ioReplay.Factory.get());
+  stream.GetImpl()->SetAssociatedQelReplay(ioReplay.StreamFactory);
+  ioReplay.Operator.reset(ioReplay.StreamFactory->MakeOperator(_OperatorId, stream, first, second));
+  if (!ioReplay.Operator) ZorRefuseRecord(*stream.GetRefusal() ? stream.GetRefusal() : "the operator's loader gives nothing");
 }
 
 ZorQelOperator* ZorReplayReader::GetOperator() const { return _Replay ? _Replay->Operator.get() : nullptr; }

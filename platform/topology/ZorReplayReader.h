@@ -26,6 +26,7 @@ class ZorPlatformAPI ZorReplayReader {
   // Of the present record. The operator lives until the next one; null when the record is refused.
   const char* GetOperatorId() const { return _OperatorId.GetText(); }
   ZorQelOperator* GetOperator() const;
+  const char* GetRefusal() const { return _Refusal.GetText(); }                       // why it was refused
   int HasOutput() const { return _Next > 0 && _Records[_Next - 1].Output.Size > 0; }  // the recorded run came to an end
   // Compares what the operator has made with what the recorded run had. True when that run has left nothing to compare.
   bool CompareOutput(ZorQelOutput& ioReport);
@@ -40,12 +41,13 @@ class ZorPlatformAPI ZorReplayReader {
   };
   struct Replay;
   std::vector<std::byte> Load(const Place& iPlace);
+  void MakeOperator(Replay& ioReplay);
 
   std::istream& _Stream;
   std::string _Library;
   std::vector<Record> _Records;
   std::size_t _Next = 0;
   bool _IsDamaged = false;
-  ZorString _OperatorId;
+  ZorString _OperatorId, _Refusal;
   std::unique_ptr<Replay> _Replay;
 };

@@ -70,47 +70,59 @@ static bool FindAll(const ZorGeoFactory* iFactory, const std::vector<std::int32_
   return !oObjects.Locate(nullptr);
 }
 
+// The fields of the base record before its objects are looked up.
+namespace {
+struct BaseRecord {
+  explicit BaseRecord(ZorQelStream& ioStream) {
+    ioStream.ReadShort("iVersion", Version);
+    ioStream.ReadULong("FactoryLow", IdentityLow);
+    ioStream.ReadULong("FactoryHigh", IdentityHigh);
+    ioStream.ReadLong("Level", Level);
+    ioStream.ReadBoolean("HasJournal", HasJournal);
+    ioStream.ReadLong("FreezeMode", FreezeMode);
+    ioStream.ReadLongArray("FirstInputs", First);
+    ioStream.ReadLongArray("SecondInputs", Second);
+    ioStream.ReadULong("Result", Result);
+  }
+  bool IsFrom(const ZorGeoFactory& iFactory) const {
+    return iFactory.GetIdentity() == (static_cast<std::uint64_t>(IdentityHigh) << 32 | IdentityLow);
+  }
+  ZorTopData MakeTopData(ZorQelStream& ioStream) const {
+    const auto configuration =
+        ZorHandle<ZorSoftwareConfiguration>::Adopt(Level == noConfiguration ? nullptr : new ZorSoftwareConfiguration(Level));
+    const auto journal = ZorHandle<ZorQelJournalList>::Adopt(HasJournal ? new ZorQelJournalList(configuration) : nullptr);
+    ioStream.KeepAlive(journal);
+    return ZorTopData(configuration, journal);
+  }
+
+  std::int16_t Version = -1;
+  std::uint32_t IdentityLow = 0, IdentityHigh = 0, Result = 0;
+  std::int32_t Level = noConfiguration, FreezeMode = 1;
+  bool HasJournal = false;
+  std::vector<std::int32_t> First, Second;
+};
+}  // namespace
+
 void ZorTopOperator::LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& oFactory, ZorTopData& oTopData,
                                   ZorBodyFreezeMode& oFreezeMode, ZorListPtr<ZorIQelObject>& oFirst,
                                   ZorListPtr<ZorIQelObject>& oSecond, ZorBody*& oResult, void*) {
   oFactory = nullptr;
   oResult = nullptr;
   ZorGeoFactory* const factory = ioStream.GetFactory();
-  std::int16_t version = -1;
-  std::uint32_t identityLow = 0, identityHigh = 0, result = 0;
-  std::int32_t level = noConfiguration, freezeMode = 1;
-  bool hasJournal = false;
-  std::vector<std::int32_t> first, second;
   ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (!factory || version != baseRecordVersion) {
-    ioStream.CloseReadStreamHeader();
-    return;
-  }
-  ioStream.ReadULong("FactoryLow", identityLow);
-  ioStream.ReadULong("FactoryHigh", identityHigh);
-  ioStream.ReadLong("Level", level);
-  ioStream.ReadBoolean("HasJournal", hasJournal);
-  ioStream.ReadLong("FreezeMode", freezeMode);
-  ioStream.ReadLongArray("FirstInputs", first);
-  ioStream.ReadLongArray("SecondInputs", second);
-  ioStream.ReadULong("Result", result);
-  const bool isSameFactory = factory->GetIdentity() == (static_cast<std::uint64_t>(identityHigh) << 32 | identityLow);
+  const BaseRecord record(ioStream);
   try {
-    if (!isSameFactory) ZorModelReader(factory).Read(ioStream);
-  } catch (ZorXHContext&) {  // refused
-    ioStream.CloseReadStreamHeader();
-    return;
+    if (!factory) ZorRefuseRecord("no factory to read into");
+    if (record.Version != baseRecordVersion) ZorRefuseRecord("unknown version");
+    if (!record.IsFrom(*factory)) ZorModelReader(factory).Read(ioStream);
+    if (!FindAll(factory, record.First, oFirst) || !FindAll(factory, record.Second, oSecond))
+      ZorRefuseRecord("an input is not there");
+    oTopData = record.MakeTopData(ioStream);
+    oFreezeMode = record.FreezeMode;
+    oResult = dynamic_cast<ZorBody*>(factory->FindObject(record.Result));
+    oFactory = factory;
+  } catch (ZorXHContext& refused) {
+    ioStream.SetRefusal(ZorGetRefusal(*refused.Get()).GetText());
   }
   ioStream.CloseReadStreamHeader();
-  if (!FindAll(factory, first, oFirst) || !FindAll(factory, second, oSecond)) return;
-
-  const auto configuration =
-      ZorHandle<ZorSoftwareConfiguration>::Adopt(level == noConfiguration ? nullptr : new ZorSoftwareConfiguration(level));
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(hasJournal ? new ZorQelJournalList(configuration) : nullptr);
-  ioStream.KeepAlive(journal);
-  oTopData = ZorTopData(configuration, journal);
-  oFreezeMode = freezeMode;
-  oResult = dynamic_cast<ZorBody*>(factory->FindObject(result));
-  oFactory = factory;
 }

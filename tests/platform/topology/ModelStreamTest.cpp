@@ -7,17 +7,12 @@
 #include <BRepPrimAPI_MakeTorus.hxx>
 
 #include "engine/ZorEngineBridge.h"
+#include "geometry/ZorQelAttribute.h"
 #include "support/Models.h"
+#include "support/Solids.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorModelStream.h"
-
-namespace {
-struct FactoryCloser {
-  void operator()(ZorGeoFactory* iFactory) const { ZorCloseQelContainer(iFactory); }
-};
-using Factory = std::unique_ptr<ZorGeoFactory, FactoryCloser>;
-}  // namespace
-static Factory MakeFactory() { return Factory(ZorCreateQelContainer()); }
+#include "topology/ZorTopBuilder.h"
 
 static TopoDS_Shape MakeDrilledBlock() {
   const TopoDS_Shape block = BRepPrimAPI_MakeBox(30, 20, 10).Shape();
@@ -109,7 +104,7 @@ static void ExpectSameBody(const ZorBody& iBody, const ZorBody& iOther) {
 }
 
 static void ExpectRoundTrip(const TopoDS_Shape& iShape, double iVolume, double iArea) {
-  const Factory factory = MakeFactory(), other = MakeFactory();
+  const TestFactory factory = MakeFactory(), other = MakeFactory();
   const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), iShape);
   ZorQelStream writer;
   ZorModelWriter model;
@@ -141,4 +136,71 @@ TEST(ModelStream, MachinedPartsComeBackEqual) {
     SCOPED_TRACE(part.Name);
     ExpectRoundTrip(shape, part.Volume, part.Area);
   }
+}
+
+namespace {
+// A number that is saved with the model.
+class Note : public ZorQelStreamAttribute {
+ public:
+  explicit Note(int iValue = 0) : Value(iValue) {}
+  const ZorQelAttrId& GetQelAttrId() const override { return Id; }
+  ZorQelAttributeDef& GetAttributeDef() const override { return Definition; }
+  void Stream(ZorQelStream& ioStream) override { ioStream.WriteLong("Value", Value); }
+  void UnStream(ZorQelStream& ioStream) override { ioStream.ReadLong("Value", Value); }
+  std::int32_t Value;
+  static inline ZorQelAttrId Id;
+  static inline ZorQelAttributeDef Definition;
+};
+const short registered = Note::Id.SecureInit(
+    "TestNote", "NoAppDef", ZorQelStreamAttribute::_UAID, 1, []() -> ZorQelAttribute* { return new Note; }, 0, Note::Definition);
+}  // namespace
+
+// Writes the bodies and reads them into the other factory.
+static void Transfer(const ZorListPtr<ZorBody>& iBodies, ZorGeoFactory* ioOther) {
+  ZorQelStream writer;
+  ZorModelWriter model;
+  for (const ZorBody* body : iBodies) model.Add(body);
+  model.Write(writer);
+  ZorQelStream reader(writer.GetBytes(), ioOther);
+  ZorModelReader(ioOther).Read(reader);
+}
+
+TEST(ModelStream, KeepsWhatHangsOnCells) {
+  ASSERT_EQ(registered, 0);
+  const TestFactory factory = MakeFactory(), other = MakeFactory(), alone = MakeFactory();
+  ZorTopBuilder builder(factory.get());
+  ZorBody* const block = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeBox(10, 10, 10).Shape());
+  ZorFace* const face = block->GetCells<ZorFace>()[1];
+  ZorVertex* const inner = builder.CreateVertex(factory->CreatePoint(face->GetSurface(), face->GetInsideParam()));
+  face->AddInnerVertex(inner);
+  auto* const seven = new Note(7);
+  face->PutAttribute(seven);
+  seven->Release();
+  ZorVertex* const laid = builder.CreateVertex(ZorMathPoint{1, 2, 3});
+  laid->AddSupport(face, -1, face->GetSurface());
+  ZorBody* const point = builder.CreateBody(ZorListPtr<ZorCell>(laid));
+  ZorBodyPutName(point, "laid");
+
+  ZorListPtr<ZorBody> both(point);
+  both.Append(block);
+  Transfer(both, other.get());
+  const ZorBody* const newBlock = Counterpart(block, *other);
+  ASSERT_TRUE(newBlock);
+  const ZorFace* const newFace = Counterpart(face, *other);
+  ASSERT_EQ(newFace->GetInnerVertices().size(), 1u);
+  EXPECT_EQ(TagOf(newFace->GetInnerVertices()[0]), TagOf(inner));
+  const auto* const note = dynamic_cast<const Note*>(newFace->GetAttribute(Note::Id));
+  ASSERT_TRUE(note);
+  EXPECT_EQ(note->Value, 7);
+  const ZorListVal<ZorCellUse> supports = Counterpart(laid, *other)->GetSupports(newBlock);
+  ASSERT_EQ(supports.Size(), 1);
+  EXPECT_EQ(supports[1].Cell, newFace);
+  EXPECT_EQ(supports[1].Orientation, -1);
+  EXPECT_EQ(supports[1].Geometry, newFace->GetSurface());
+  EXPECT_STREQ(Counterpart(point, *other)->GetName(), "laid");
+
+  // A support that isn't recorded is no reason to record it.
+  Transfer(point, alone.get());
+  EXPECT_FALSE(Counterpart(face, *alone));
+  EXPECT_EQ(Counterpart(laid, *alone)->GetPoint()->GetMathPoint().Z, 3);
 }

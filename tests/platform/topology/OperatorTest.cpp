@@ -1,14 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "support/Solids.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopOperator.h"
 
 namespace {
-
-struct FactoryCloser {
-  void operator()(ZorGeoFactory* iFactory) const { ZorCloseQelContainer(iFactory); }
-};
-using Factory = std::unique_ptr<ZorGeoFactory, FactoryCloser>;
 
 ZorBody* MakeVertexBody(ZorGeoFactory* iFactory, double iX) {
   ZorTopBuilder builder(iFactory);
@@ -43,7 +39,7 @@ class Engine : public ZorExtTopOperator {
 }  // namespace
 
 TEST(Operator, PassesCodeResultAndErrorsOn) {
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   ZorBody* result = nullptr;
   {
     Scripted scripted(factory.get());
@@ -63,7 +59,7 @@ TEST(Operator, PassesCodeResultAndErrorsOn) {
 }
 
 TEST(Operator, FreezesItsResultUnlessAskedNotTo) {
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   for (const ZorBodyFreezeMode mode : {0, 1}) {
     Scripted scripted(factory.get());
     scripted.SetFreezeMode(mode);
@@ -73,7 +69,7 @@ TEST(Operator, FreezesItsResultUnlessAskedNotTo) {
 }
 
 TEST(Operator, KeepsWarningsOfOneRunInTheirModeAlone) {
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   Scripted scripted(factory.get());
   scripted.Warnings = {"First", "Second"};
   scripted.Run();
@@ -91,7 +87,7 @@ TEST(Operator, KeepsWarningsOfOneRunInTheirModeAlone) {
 }
 
 TEST(Operator, AnEngineMovesFromOneInterfaceToAnother) {
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   ZorTopData topData;
   auto* const first = new ZorTopOperator(factory.get(), &topData, 1, new Engine);
   ZorExtTopOperator* const engine = first->GetTopExtensible(1);
@@ -108,7 +104,7 @@ TEST(Operator, AnEngineMovesFromOneInterfaceToAnother) {
 }
 
 TEST(Operator, ChecksTheDimensionOfABody) {
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   ZorBody* const vertex = MakeVertexBody(factory.get(), 0);
   const auto keyOf = [](ZorBody* body, int low, int high) -> std::string {
     try {
@@ -129,7 +125,7 @@ TEST(MultiResult, IsWalkedAndGivesTheJournalOfEachSolution) {
     using ZorTopMultiResult::ZorTopMultiResult;
     int RunOperator() override { return 0; }
   };
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   ZorBody* bodies[] = {MakeVertexBody(factory.get(), 1), MakeVertexBody(factory.get(), 2), MakeVertexBody(factory.get(), 3)};
   ZorQelJournalList* journals[3];
   for (const int index : {0, 1, 2}) {

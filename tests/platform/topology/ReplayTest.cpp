@@ -5,17 +5,13 @@
 #include <sstream>
 
 #include "engine/ZorEngineBridge.h"
+#include "support/Solids.h"
 #include "topology/ZorReplayFile.h"
 #include "topology/ZorReplayReader.h"
 #include "topology/ZorReplayRecorder.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
-
-struct FactoryCloser {
-  void operator()(ZorGeoFactory* iFactory) const { ZorCloseQelContainer(iFactory); }
-};
-using Factory = std::unique_ptr<ZorGeoFactory, FactoryCloser>;
 
 // Makes a vertex above a point inside a face of its body. The face travels by tag alone.
 class Hover : public ZorTopOperator {
@@ -122,7 +118,7 @@ const int filled = ZorFillDictionary(
 
 // A file with `iRuns` runs on a cylinder, each one millimetre higher than the one before.
 std::string RecordRuns(int iRuns) {
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   ZorBody* const body = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeCylinder(5, 10).Shape());
   ZorTopData topData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(1801)));
   std::ostringstream file;
@@ -170,7 +166,7 @@ TEST(Replay, TellsWhenTheResultIsAnother) {
 }
 
 TEST(Replay, RecordsTheOutermostRunOnly) {
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   ZorBody* const body = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeCylinder(5, 10).Shape());
   ZorFace* const face = body->GetCells<ZorFace>()[1];
   Hover outer(factory.get(), nullptr, body, face, 1), inner(factory.get(), nullptr, body, face, 2);
@@ -185,7 +181,7 @@ TEST(Replay, RecordsTheOutermostRunOnly) {
 }
 
 TEST(Replay, ReadsInTheSameFactoryByTag) {
-  const Factory factory(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory();
   ZorBody* const body = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeCylinder(5, 10).Shape());
   ZorQelStream record(factory.get());
   Hover(factory.get(), nullptr, body, body->GetCells<ZorFace>()[1], 1).WriteInput(record);
@@ -198,7 +194,7 @@ TEST(Replay, ReadsInTheSameFactoryByTag) {
 }
 
 TEST(Replay, RefusesARecordWhoseTagsAreTaken) {
-  const Factory factory(ZorCreateQelContainer()), other(ZorCreateQelContainer());
+  const TestFactory factory = MakeFactory(), other = MakeFactory();
   ZorBody* const body = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeCylinder(5, 10).Shape());
   ZorQelStream record(factory.get());
   Hover(factory.get(), nullptr, body, body->GetCells<ZorFace>()[1], 1).WriteInput(record);
@@ -206,6 +202,23 @@ TEST(Replay, RefusesARecordWhoseTagsAreTaken) {
   ZorQelStream reader(record.GetBytes(), other.get());
   EXPECT_FALSE(ZorHandle<HoverFactory>::Adopt(new HoverFactory)->MakeOperator("Hover", reader, 1, 2));
   EXPECT_EQ(other->GetNumberOfObjects(), 1);
+  EXPECT_STREQ(reader.GetRefusal(), "tag is taken");
+}
+
+TEST(Replay, FindsDamageByTheChecksumAndTheRestOfTheFile) {
+  std::string file = RecordRuns(2);
+  file[200] = static_cast<char>(file[200] ^ 4);
+  file.pop_back();
+  std::istringstream stream(file);
+  ZorReplayReader reader(stream);
+  EXPECT_TRUE(reader.IsDamaged());  // the last output breaks off
+  ASSERT_EQ(reader.GetNumberOfRecords(), 2);
+  ASSERT_TRUE(reader.Next());
+  EXPECT_FALSE(reader.GetOperator());
+  EXPECT_STREQ(reader.GetRefusal(), "bytes are damaged");
+  ASSERT_TRUE(reader.Next());
+  EXPECT_TRUE(reader.GetOperator());
+  EXPECT_FALSE(reader.HasOutput());
 }
 
 // Changes bytes inside the chunks and puts the checksums right again.
