@@ -1,14 +1,12 @@
 #include "topology/ZorQelJournal.h"
 
 #include <algorithm>
-#include <atomic>
-#include <mutex>
-#include <unordered_map>
-#include <unordered_set>
 
 #include "stream/ZorQelOutput.h"
 #include "stream/ZorQelStream.h"
+#include "system/ZorError.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorJournalIndex.h"
 
 ZorImplementClass(ZorQelJournalInfo, 1, ZorBaseUnknown, "ZorNull");
 ZorImplementClass(ZorQelJournal, 1, ZorBaseUnknown, "ZorNull");
@@ -18,9 +16,7 @@ ZorImplementClass(ZorQelJournalList, 1, ZorQelJournal, "ZorNull");
 using Objects = ZorQelJournal::Objects;
 using Item = ZorQelJournalItem;
 
-// Rises with every change of any journal. A list can't see what happens in the lists nested in it.
-static std::atomic<std::uint64_t> lastChange{0};
-static void NoteChange() { lastChange.fetch_add(1, std::memory_order_relaxed); }
+static constexpr auto PointerOf = [](ZorQelJournal* iEntry) -> const ZorQelJournal* { return iEntry; };
 
 void ZorQelJournalInfo::Stream(ZorQelStream& ioStream) const { ioStream.WriteLong("Number", _Number); }
 void ZorQelJournalInfo::UnStream(ZorQelStream& ioStream) {
@@ -65,65 +61,18 @@ ZorGeometry* ZorQelJournalItem::GetConstructedObject() const {
   return _Lasts.size() == 1 ? static_cast<ZorGeometry*>(_Lasts[0]) : nullptr;
 }
 
-void ZorQelJournalItem::ForgetObjects(const Objects& iObjects) {
-  const auto isForgotten = [&](ZorGeometry* object) { return iObjects.Locate(object) > 0; };
-  std::erase_if(_Firsts, isForgotten);
-  std::erase_if(_Lasts, isForgotten);
-  NoteChange();
+void ZorQelJournalItem::NoteChange() {
+  if (_List) _List->NoteChange();
 }
-
-// The active items of a list and all that is nested in it, in order, and where each object stands in them.
-struct ZorQelJournalList::Index {
-  std::uint64_t Change;
-  std::vector<Item*> Items;
-  std::unordered_map<const ZorGeometry*, std::vector<std::size_t>> AsFirst, AsLast;
-
-  // What the object leads to, or comes from, through all chains: the ends of these, in the order of the journal.
-  Objects FindEnds(const ZorGeometry* iObject, bool iForward) const {
-    const auto& leaving = iForward ? AsFirst : AsLast;
-    const auto targetsOf = [&](std::size_t item) -> const auto& { return iForward ? Items[item]->_Lasts : Items[item]->_Firsts; };
-    if (!leaving.contains(iObject)) return {};
-    std::unordered_set<const ZorGeometry*> reached{iObject};
-    std::vector<const ZorGeometry*> open{iObject};
-    std::vector<std::pair<std::size_t, ZorGeometry*>> ends;
-    while (!open.empty()) {
-      const ZorGeometry* const here = open.back();
-      open.pop_back();
-      for (const std::size_t item : leaving.at(here))
-        for (ZorGeometry* target : targetsOf(item)) {
-          if (!target || !reached.insert(target).second) continue;
-          if (LeadsOn(target, leaving, iForward))
-            open.push_back(target);
-          else
-            ends.emplace_back(item, target);
-        }
-    }
-    std::ranges::stable_sort(ends, {}, &std::pair<std::size_t, ZorGeometry*>::first);
-    Objects found;
-    for (const auto& [item, object] : ends) found.Append(object);
-    // An object that was only changed in place is its own end.
-    if (found.Size() == 0 && reached.size() == 1 && !EndsInDeletion(iObject)) found.Append(const_cast<ZorGeometry*>(iObject));
-    return found;
-  }
-
- private:
-  // An item from an object to itself tells of a change in place: the chain doesn't go on by it.
-  bool LeadsOn(const ZorGeometry* iObject, const std::unordered_map<const ZorGeometry*, std::vector<std::size_t>>& iLeaving,
-               bool iForward) const {
-    const auto found = iLeaving.find(iObject);
-    if (found == iLeaving.end()) return false;
-    return std::ranges::any_of(found->second, [&](std::size_t item) {
-      const auto& targets = iForward ? Items[item]->_Lasts : Items[item]->_Firsts;
-      if (iForward && Items[item]->_Type == Deletion) return true;
-      return std::ranges::any_of(targets, [&](ZorGeometry* target) { return target && target != iObject; });
-    });
-  }
-  bool EndsInDeletion(const ZorGeometry* iObject) const {
-    const auto found = AsFirst.find(iObject);
-    return found == AsFirst.end() ||
-           std::ranges::any_of(found->second, [&](std::size_t item) { return Items[item]->_Lasts.empty(); });
-  }
-};
+void ZorQelJournalItem::ForgetObjects(const Objects& iObjects) {
+  ZorCellIndex forgotten;
+  for (const ZorGeometry* object : iObjects) forgotten.Add(object);
+  Forget(forgotten);
+}
+void ZorQelJournalItem::Forget(const ZorCellIndex& iObjects) {
+  const auto isForgotten = [&](ZorGeometry* object) { return object && iObjects.Find(object) != ZorCellIndex::Absent; };
+  if (std::erase_if(_Firsts, isForgotten) + std::erase_if(_Lasts, isForgotten) > 0) NoteChange();
+}
 
 ZorQelJournalList::ZorQelJournalList(ZorSoftwareConfiguration* iConfiguration, ZorQelJournalList* iParent)
     : _Configuration(iConfiguration) {
@@ -131,11 +80,28 @@ ZorQelJournalList::ZorQelJournalList(ZorSoftwareConfiguration* iConfiguration, Z
   AddRef();  // the parent's
   iParent->InsertJournal(this);
 }
-ZorQelJournalList::~ZorQelJournalList() = default;
+ZorQelJournalList::~ZorQelJournalList() {
+  for (ZorQelJournal* entry : _Entries) LetGo(entry);
+}
+
+void ZorQelJournalList::NoteChange() {
+  _Index.Forget();
+  for (ZorQelJournalList* list : _Lists.Get()) list->NoteChange();
+}
+
+void ZorQelJournalList::Append(ZorHandle<ZorQelJournal> iEntry) {
+  if (Item* const item = iEntry->CastToReportItem()) item->_List = this;
+  if (ZorQelJournalList* const list = iEntry->CastToJournalList()) list->_Lists.Add(this);
+  _Entries.push_back(std::move(iEntry));
+  NoteChange();
+}
+void ZorQelJournalList::LetGo(ZorQelJournal* iEntry) {
+  if (Item* const item = iEntry->CastToReportItem()) item->_List = nullptr;
+  if (ZorQelJournalList* const list = iEntry->CastToJournalList()) list->_Lists.Remove(this);
+}
 
 void ZorQelJournalList::Report(Type iType, const Objects& iFirsts, const Objects& iLasts, ZorQelJournalInfo* iInfo) {
-  _Entries.push_back(ZorHandle<ZorQelJournal>::Adopt(new Item(iType, iFirsts, iLasts, iInfo)));
-  NoteChange();
+  Append(ZorHandle<ZorQelJournal>::Adopt(new Item(iType, iFirsts, iLasts, iInfo)));
 }
 void ZorQelJournalList::ReportCreation(const Objects& iFirsts, ZorGeometry* iCreated, ZorQelJournalInfo* iInfo) {
   Report(Creation, iFirsts, Objects(iCreated), iInfo);
@@ -147,17 +113,25 @@ void ZorQelJournalList::ReportCopy(Type iType, ZorGeometry* iFrom, ZorGeometry* 
   Report(iType, Objects(iFrom), Objects(iTo));
 }
 
+bool ZorQelJournalList::Holds(const ZorQelJournalList* iList) const {
+  return std::ranges::any_of(iList->_Lists.Get(), [&](const ZorQelJournalList* list) { return list == this || Holds(list); });
+}
 void ZorQelJournalList::InsertJournal(ZorQelJournalList* iList) {
-  if (!iList || iList == this) return;
-  _Entries.push_back(ZorHandle<ZorQelJournal>::Adopt(iList));
-  NoteChange();
+  if (!iList) return;
+  if (iList == this || iList->Holds(this)) return ZorQelnull(__FILE__, __LINE__);
+  Append(ZorHandle<ZorQelJournal>::Adopt(iList));
 }
 
 ZorQelJournal* ZorQelJournalList::Next(const ZorQelJournal* iAfter) const {
-  if (_Entries.empty()) return nullptr;
-  if (!iAfter) return _Entries.front();
-  auto found = std::ranges::find_if(_Entries, [&](ZorQelJournal* entry) { return entry == iAfter; });
-  return found == _Entries.end() || ++found == _Entries.end() ? nullptr : static_cast<ZorQelJournal*>(*found);
+  const auto isThere = [&](std::size_t place) { return place < _Entries.size() && _Entries[place] == iAfter; };
+  std::size_t place = 0;
+  if (iAfter) {
+    place = _LastWalked.load(std::memory_order_relaxed);
+    if (!isThere(place)) place = static_cast<std::size_t>(std::ranges::find(_Entries, iAfter, PointerOf) - _Entries.begin());
+    place++;
+  }
+  _LastWalked.store(place, std::memory_order_relaxed);
+  return place < _Entries.size() ? static_cast<ZorQelJournal*>(_Entries[place]) : nullptr;
 }
 
 void ZorQelJournalList::CollectItems(std::vector<Item*>& ioItems) const {
@@ -167,90 +141,26 @@ void ZorQelJournalList::CollectItems(std::vector<Item*>& ioItems) const {
     if (const ZorQelJournalList* const list = entry->CastToJournalList()) list->CollectItems(ioItems);
   }
 }
-
-std::shared_ptr<const ZorQelJournalList::Index> ZorQelJournalList::GetIndex() const {
-  static std::mutex lock;
-  const std::lock_guard guard(lock);
-  const std::uint64_t change = lastChange.load(std::memory_order_relaxed);
-  if (_Index && _Index->Change == change) return _Index;
-  auto index = std::make_shared<Index>();
-  index->Change = change;
-  CollectItems(index->Items);
-  for (std::size_t item = 0; item < index->Items.size(); item++) {
-    for (ZorGeometry* object : index->Items[item]->_Firsts) index->AsFirst[object].push_back(item);
-    for (ZorGeometry* object : index->Items[item]->_Lasts) index->AsLast[object].push_back(item);
-  }
-  return _Index = std::move(index);
+const ZorJournalIndex& ZorQelJournalList::GetIndex() const {
+  return _Index.Get([&] {
+    std::vector<Item*> items;
+    CollectItems(items);
+    return std::make_unique<ZorJournalIndex>(items);
+  });
 }
+void ZorQelJournalList::FindLasts(ZorGeometry* iFrom, Objects& oLasts, int) const { oLasts = GetIndex().FindLasts(iFrom); }
+void ZorQelJournalList::FindFirsts(ZorGeometry* iFrom, Objects& oFirsts, int) const { oFirsts = GetIndex().FindFirsts(iFrom); }
 
-void ZorQelJournalList::FindLasts(ZorGeometry* iFrom, Objects& oLasts, int) const { oLasts = GetIndex()->FindEnds(iFrom, true); }
-void ZorQelJournalList::FindFirsts(ZorGeometry* iFrom, Objects& oFirsts, int) const {
-  oFirsts = GetIndex()->FindEnds(iFrom, false);
-}
-
-// Each object that stands at the end keeps the item that made it; what it came from is followed back to what was there before the
-// journal began. Objects from before that lead to nothing any more are deleted ones.
 void ZorQelJournalList::Tass() {
-  const std::shared_ptr<const Index> index = GetIndex();
-  const auto isConsumed = [&](const ZorGeometry* object) {
-    const auto found = index->AsFirst.find(object);
-    return found != index->AsFirst.end() && std::ranges::any_of(found->second, [&](std::size_t place) {
-             const Item& item = *index->Items[place];
-             const bool replaces = item._Type == Modification || item._Type == Merge || item._Type == Deletion;
-             return replaces && std::ranges::none_of(item._Lasts, [&](ZorGeometry* last) { return last == object; });
-           });
-  };
-  const auto isMadeHere = [&](const ZorGeometry* object) {
-    const auto found = index->AsLast.find(object);
-    return found != index->AsLast.end() && std::ranges::any_of(found->second, [&](std::size_t place) {
-             return std::ranges::none_of(index->Items[place]->_Firsts, [&](ZorGeometry* first) { return first == object; });
-           });
-  };
-
-  std::vector<ZorHandle<ZorQelJournal>> entries;
-  std::unordered_set<const ZorGeometry*> told;  // objects from before whose end is known
-  for (Item* item : index->Items) {
-    Objects lasts;
-    for (ZorGeometry* last : item->_Lasts)
-      if (!last || !isConsumed(last)) lasts.Append(last);
-    if (lasts.Size() == 0 && (item->_Type != Deletion || !item->_Lasts.empty())) continue;
-    Type type = item->_Type;
-    Objects firsts;
-    std::unordered_set<const ZorGeometry*> seen;
-    ZorQelJournalInfo* info = item->_Info;
-    // Depth first, so that origins keep their order.
-    const auto follow = [&](const auto& self, ZorGeometry* object) -> void {
-      if (object && !seen.insert(object).second) return;
-      if (!object || !isMadeHere(object) || !isConsumed(object)) {
-        firsts.Append(object);
-        return;
-      }
-      for (const std::size_t place : index->AsLast.at(object)) {
-        const Item& before = *index->Items[place];
-        if (before._Type == Creation && type != Deletion) type = Creation;
-        if ((before._Type == Copy || before._Type == CopyModified) && type == Modification) type = CopyModified;
-        if (!info) info = before._Info;
-        for (ZorGeometry* first : before._Firsts) self(self, first);
-      }
-    };
-    for (ZorGeometry* first : item->_Firsts) follow(follow, first);
-    if (type == Deletion) {
-      // What came and went leaves no trace; what else came from the object speaks for it.
-      Objects gone;
-      for (ZorGeometry* first : firsts)
-        if (first && !isMadeHere(first) && index->FindEnds(first, true).Size() == 0 && told.insert(first).second)
-          gone.Append(first);
-      if (gone.Size() == 0) continue;
-      firsts = gone;
-    }
-    entries.push_back(ZorHandle<ZorQelJournal>::Adopt(new Item(type, firsts, lasts, info)));
-  }
-  _Entries = std::move(entries);
+  const std::vector<Item*> packed = GetIndex().Pack();
+  for (ZorQelJournal* entry : _Entries) LetGo(entry);
+  _Entries.clear();
+  for (Item* item : packed) Append(ZorHandle<ZorQelJournal>::Adopt(item));
   NoteChange();
 }
 
 void ZorQelJournalList::Duplicate(ZorQelJournalList* ioTarget, int iMode) const {
-  if (!ioTarget || ioTarget == this) return;
+  if (!ioTarget || ioTarget == this || Holds(ioTarget)) return;
   for (ZorQelJournal* entry : _Entries) {
     if (const ZorQelJournalList* const list = entry->CastToJournalList()) {
       auto* const copy = new ZorQelJournalList(list->_Configuration);
@@ -265,47 +175,76 @@ void ZorQelJournalList::Duplicate(ZorQelJournalList* ioTarget, int iMode) const 
 }
 
 void ZorQelJournalList::RemoveReport(ZorQelJournalItem* iItem, int iMode) {
-  for (auto entry = _Entries.begin(); entry != _Entries.end(); ++entry) {
-    if (*entry == iItem) {
-      iItem->AddRef();  // the caller's
-      _Entries.erase(entry);
-      NoteChange();
-      return;
-    }
-    if (ZorQelJournalList* const list = (*entry)->CastToJournalList()) list->RemoveReport(iItem, iMode);
-  }
+  if (!iItem || !iItem->_List) return;
+  if (iItem->_List != this) return iItem->_List->RemoveReport(iItem, iMode);  // in a nested list
+  iItem->AddRef();                                                            // the caller's
+  LetGo(iItem);
+  _Entries.erase(std::ranges::find(_Entries, iItem, PointerOf));
+  NoteChange();
 }
 void ZorQelJournalList::ClearFrom(const ZorQelJournal* iFrom) {
-  _Entries.erase(std::ranges::find_if(_Entries, [&](ZorQelJournal* entry) { return entry == iFrom; }), _Entries.end());
+  const auto first = std::ranges::find(_Entries, iFrom, PointerOf);
+  std::for_each(first, _Entries.end(), [&](ZorQelJournal* entry) { LetGo(entry); });
+  _Entries.erase(first, _Entries.end());
   NoteChange();
 }
 void ZorQelJournalList::ForgetObjects(const Objects& iObjects) {
+  ZorCellIndex forgotten;
+  for (const ZorGeometry* object : iObjects) forgotten.Add(object);
+  Forget(forgotten);
+}
+void ZorQelJournalList::Forget(const ZorCellIndex& iObjects) {
   for (ZorQelJournal* entry : _Entries) {
-    if (Item* const item = entry->CastToReportItem()) item->ForgetObjects(iObjects);
-    if (ZorQelJournalList* const list = entry->CastToJournalList()) list->ForgetObjects(iObjects);
+    if (Item* const item = entry->CastToReportItem()) item->Forget(iObjects);
+    if (ZorQelJournalList* const list = entry->CastToJournalList()) list->Forget(iObjects);
   }
 }
 
+static const char* NameOf(ZorQelJournal::Type iType) {
+  switch (iType) {
+    case ZorQelJournal::Creation:
+      return "created";
+    case ZorQelJournal::Modification:
+      return "modified";
+    case ZorQelJournal::Merge:
+      return "merged";
+    case ZorQelJournal::Deletion:
+      return "deleted";
+    case ZorQelJournal::CopyModified:
+      return "copied, modified";
+    case ZorQelJournal::Copy:
+      return "copied";
+    default:
+      return "other";
+  }
+}
+static void Write(std::span<const ZorHandle<ZorGeometry>> iObjects, ZorQelOutput& ioOutput) {
+  if (iObjects.empty()) ioOutput << " nothing";
+  const char* separator = " ";
+  for (const ZorGeometry* object : iObjects) {
+    ioOutput << separator;
+    if (object)
+      ioOutput << object->IsA() + std::size("Zor") - 1 << " " << object->GetPersistentTag();
+    else
+      ioOutput << "null";
+    separator = ", ";
+  }
+}
 void ZorQelJournalList::Dump(ZorQelOutput& ioOutput, int iMode) const {
-  const auto write = [&](const auto& objects) {
-    ioOutput << "{";
-    for (ZorGeometry* object : objects) ioOutput << " " << (object ? object->GetPersistentTag() : 0);
-    ioOutput << " }";
-  };
   for (ZorQelJournal* entry : _Entries) {
     if (const ZorQelJournalList* const list = entry->CastToJournalList()) {
-      ioOutput << "(\n";
+      ioOutput << "(" << (list->IsActive() ? "" : " inactive") << "\n";
       list->Dump(ioOutput, iMode);
       ioOutput << ")\n";
     }
     const Item* const item = entry->CastToReportItem();
     if (!item) continue;
-    ioOutput << static_cast<int>(item->_Type) << " ";
-    write(item->_Firsts);
-    ioOutput << " -> ";
-    write(item->_Lasts);
-    if (item->_Info) ioOutput << " info " << item->_Info->GetNumber();
-    if (!item->IsActive()) ioOutput << " inactive";
+    ioOutput << static_cast<int>(item->_Type) << " " << NameOf(item->_Type) << ":";
+    Write(item->_Firsts, ioOutput);
+    ioOutput << " ->";
+    Write(item->_Lasts, ioOutput);
+    if (item->_Info) ioOutput << "; info " << item->_Info->GetNumber();
+    if (!item->IsActive()) ioOutput << "; inactive";
     ioOutput << "\n";
   }
 }
@@ -343,5 +282,5 @@ void ZorTopJournalTools::ReplaceOperandes() {
     }
     item->_Firsts = std::move(firsts);
   }
-  NoteChange();
+  _Journal->NoteChange();
 }

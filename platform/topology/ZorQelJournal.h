@@ -1,12 +1,16 @@
 #pragma once
 
-#include <memory>
+#include <span>
 #include <vector>
 
 #include "geometry/ZorIQelObject.h"
 #include "stream/ZorSoftwareConfiguration.h"
+#include "topology/ZorBackLinks.h"
+#include "topology/ZorOnDemand.h"
 
 class ZorBody;
+class ZorCellIndex;
+class ZorJournalIndex;
 class ZorQelJournalItem;
 class ZorQelJournalList;
 class ZorQelOutput;
@@ -34,6 +38,9 @@ class ZorPlatformAPI ZorQelJournal : public ZorBaseUnknown {
   void SetActiveMode(int iMode);  // 0 = ignored from now on
   int IsActive() const { return _IsActive; }
 
+ protected:
+  virtual void NoteChange() = 0;  // to the lists that hold it
+
  private:
   bool _IsActive = true;
 };
@@ -54,10 +61,16 @@ class ZorPlatformAPI ZorQelJournalItem : public ZorQelJournal {
   ZorQelJournalInfo* GetAssociatedInfo() const { return _Info; }
   void SetAssociatedInfo(ZorQelJournalInfo* iInfo) { _Info = iInfo; }
   void ForgetObjects(const Objects& iObjects);
+  // The same without copies, for inner code.
+  std::span<const ZorHandle<ZorGeometry>> Firsts() const { return _Firsts; }
+  std::span<const ZorHandle<ZorGeometry>> Lasts() const { return _Lasts; }
 
  private:
   friend class ZorQelJournalList;
   friend class ZorTopJournalTools;
+  void NoteChange() override;
+  void Forget(const ZorCellIndex& iObjects);
+  ZorQelJournalList* _List = nullptr;  // that holds it
   Type _Type;
   std::vector<ZorHandle<ZorGeometry>> _Firsts, _Lasts;  // null entries are legal
   ZorHandle<ZorQelJournalInfo> _Info;
@@ -76,16 +89,20 @@ class ZorPlatformAPI ZorQelJournalList : public ZorQelJournal {
   void ReportDeletion(const Objects& iDeleted, ZorQelJournalInfo* iInfo = nullptr);
   void ReportCopy(Type iType, ZorGeometry* iFrom, ZorGeometry* iTo);
 
-  // Composes a -> b, b -> c into a -> c; drops inactive items and what came and went. Nested lists are flattened.
+  // Composes a -> b, b -> c into a -> c; drops inactive items and what came and went. Nested lists are flattened. Queries about
+  // objects that were there before the journal began, or are there now, give the same answers as before.
   void Tass();
   ZorQelJournal* Next(const ZorQelJournal* iAfter) const;  // null starts, null ends; nested lists are one entry
 
   // Through whole chains and nested lists, whatever the order of insertion. Empty when the journal is silent about the object or
   // the chain ends in a deletion. Each object once, in journal order. The request is not used.
+  //
+  // A cell that others were created from is still there: a face stays an end of its chain when an edge is cut out of it. Only a
+  // creation that makes one cell from one of the same dimension counts as a copy that takes its place.
   void FindLasts(ZorGeometry* iFrom, Objects& oLasts, int iRequest = 0) const;
   void FindFirsts(ZorGeometry* iFrom, Objects& oFirsts, int iRequest = 0) const;
 
-  void InsertJournal(ZorQelJournalList* iList);                  // takes the caller's reference over
+  void InsertJournal(ZorQelJournalList* iList);                  // takes the caller's reference over; not of a list that holds it
   void Duplicate(ZorQelJournalList* ioTarget, int iMode) const;  // copies the items
   void RemoveReport(ZorQelJournalItem* iItem, int iMode);        // the caller then releases the item
   void ClearFrom(const ZorQelJournal* iFrom);                    // that entry and all after it
@@ -95,13 +112,21 @@ class ZorPlatformAPI ZorQelJournalList : public ZorQelJournal {
   ZorSoftwareConfiguration* GetConfiguration() const { return _Configuration; }
 
  private:
+  friend class ZorQelJournalItem;
   friend class ZorTopJournalTools;
-  struct Index;
-  std::shared_ptr<const Index> GetIndex() const;
+  void NoteChange() override;
+  const ZorJournalIndex& GetIndex() const;
   void CollectItems(std::vector<ZorQelJournalItem*>& ioItems) const;
+  void Append(ZorHandle<ZorQelJournal> iEntry);
+  void LetGo(ZorQelJournal* iEntry);
+  void Forget(const ZorCellIndex& iObjects);
+  bool Holds(const ZorQelJournalList* iList) const;  // at any depth
+
   std::vector<ZorHandle<ZorQelJournal>> _Entries;
+  mutable std::atomic<std::size_t> _LastWalked{0};  // where the last Next was, since the following one asks from there
+  ZorBackLinks<ZorQelJournalList> _Lists;           // that hold it
   ZorHandle<ZorSoftwareConfiguration> _Configuration;
-  mutable std::shared_ptr<const Index> _Index;  // of the items by their objects, for queries; replaced when a journal has changed
+  ZorOnDemand<ZorJournalIndex> _Index;
 };
 
 // Turns the origins in a journal into cells of the declared inputs.
