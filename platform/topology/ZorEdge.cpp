@@ -4,6 +4,7 @@
 #include "geometry/ZorMassProperties1D.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorCellWalk.h"
+#include "topology/ZorLoopCurves.h"
 
 ZorImplementClass(ZorEdge, 1, ZorCell, "QelGeom");
 
@@ -132,15 +133,10 @@ void ZorEdge::SetPCurve(const ZorFace* iFace, short iSide, ZorPCurve* iPCurve) {
                           const auto* const face = dynamic_cast<const ZorFace*>(loop->GetOwner());
                           return face && face != iFace && face->GetSurface() == surface;
                         });
-  if (!isShared) {
+  if (isShared)
+    ZorAddSideCurve(_EdgeCurve, member, old, (iSide ? iSide : GetSide(iFace)) * _Orientation * onSurface == -1);
+  else
     _EdgeCurve->ReplaceMember(old, member);
-  } else if ((iSide ? iSide : GetSide(iFace)) * _Orientation * onSurface == -1) {
-    _EdgeCurve->AddMember(member);
-  } else {
-    const ZorEdgeCurveMember kept{old, old->GetLimits(), _EdgeCurve->GetOrientation(old)};
-    _EdgeCurve->ReplaceMember(old, member);
-    _EdgeCurve->AddMember(kept);
-  }
   Touch();
 }
 

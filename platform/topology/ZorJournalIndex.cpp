@@ -182,10 +182,8 @@ class ZorJournalIndex::Packer {
       const Origin here = PassOver(open.back());
       open.pop_back();
       if (std::exchange(_Visits[static_cast<std::size_t>(here.Object)], iVisit) == iVisit) continue;
-      if (_Index.At(here.Object).WasThere) {
-        ioOrigins.push_back(here);
-        continue;
-      }
+      // An old object that was changed in place may have taken others in.
+      if (_Index.At(here.Object).WasThere) ioOrigins.push_back(here);
       const std::size_t before = open.size();
       for (const Number item : _Index._Arriving[here.Object]) {
         if (_Index._Firsts[item].empty()) _FromNothing = Join(Through(item, -1), here);
@@ -213,13 +211,26 @@ class ZorJournalIndex::Packer {
           !_Index.At(last).WasThere && _Index.At(last).HasChanged && std::ranges::find(firsts, last) != firsts.end();
       (isOwn ? own : plain).push_back(last);
     }
-    if (!plain.empty()) Write(FindOrigins(iItem), plain);
+    if (!plain.empty()) Write(iItem, FindOrigins(iItem), plain);
     for (const Number last : own)
-      if (const std::vector<Origin> origins = FindOrigins(iItem, last); !origins.empty()) Write(origins, {last});
+      if (const std::vector<Origin> origins = FindOrigins(iItem, last); !origins.empty()) Write(iItem, origins, {last});
   }
   // One item for each way in which the lasts came about.
-  void Write(std::vector<Origin> iOrigins, const std::vector<Number>& iLasts) {
+  void Write(Number iItem, std::vector<Origin> iOrigins, const std::vector<Number>& iLasts) {
     if (iOrigins.empty()) Append(_FromNothing.Kind, _FromNothing.Info, {}, iLasts);
+    // An old object that changed in place has to stand on both sides.
+    if (std::ranges::any_of(iLasts, [&](Number last) { return _Index.At(last).WasThere; }))
+      for (Origin& origin : iOrigins) origin = {origin.Object, Through(iItem, -1).Kind, Through(iItem, -1).Info};
+    // One that changed in place and is still there says so each time: else these would seem to have taken its place. (No items
+    // tell all when it was also merged into another one that changed in place: that one then seems new.)
+    std::erase_if(iOrigins, [&](const Origin& origin) {
+      const Object& object = _Index.At(origin.Object);
+      if (!object.HasChanged || !object.Stands || std::ranges::find(iLasts, origin.Object) != iLasts.end()) return false;
+      std::vector<Number> lasts{origin.Object};
+      lasts.insert(lasts.end(), iLasts.begin(), iLasts.end());
+      Append(origin.Kind, origin.Info, {origin.Object}, lasts);
+      return true;
+    });
     for (auto rest = iOrigins.begin(); rest != iOrigins.end();) {
       const Origin like = *rest;
       const auto end = std::stable_partition(rest, iOrigins.end(), [&](const Origin& origin) { return origin.IsLike(like); });
