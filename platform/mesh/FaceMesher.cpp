@@ -7,9 +7,6 @@
 
 namespace {
 
-// A lattice planned to the very limits would fail some of its tests, and every point put into it would break them again beside
-// it.
-constexpr double PlannedSag = 0.95, PlannedStep = 0.85;
 constexpr std::int64_t GridMargin = PlaneTriangulation::Size / 64;
 constexpr double LeastGap = 0.45;  // between the lattice and the border, in units
 constexpr int MostPasses = 60;
@@ -29,41 +26,6 @@ double SquareDistanceToSegment(const double (&iPoint)[2], const double (&iStart)
   return SquareDistance(iPoint, {iStart[0] + share * x, iStart[1] + share * y});
 }
 
-// How far the surface bends away from a cell of the parameters, by its second derivatives along the normal.
-struct Bend {
-  double U = 0, UV = 0, V = 0;
-};
-
-// Rows of the lattice lie this many units apart in v, and every second one is moved by half a unit along u: equilateral
-// triangles.
-constexpr double RowHeight = ZorSQRT3 / 2;
-
-double CountCells(int iAxis, double iUnits) {
-  return iUnits <= 1 + 1e-6 ? 1 : std::ceil(iUnits / (iAxis == 1 ? RowHeight : 1) - 1e-6);
-}
-
-// With p = bend along u x cell^2 / (8 x sag) and q the same along v, such a triangle lies (p / 4 + q)^2 / q sags off the surface;
-// a low one, with q below p / 4, only as far as its long side, p. Answers the largest p for a q.
-double LargestAlongU(double iAlongV) { return iAlongV <= 0.25 ? 1 : 4 * (std::sqrt(iAlongV) - iAlongV); }
-
-// The number of cells in both directions that keeps the sag with the fewest cells, from the least numbers on.
-void ChooseCells(const Bend& iWholeFace, double iSag, const double (&iLeast)[2], double (&oCells)[2]) {
-  const double a = iWholeFace.U / 8 / iSag, b = iWholeFace.UV / 4 / iSag, c = iWholeFace.V / 8 / iSag;
-  double best = 1e300;
-  const double last = std::max(iLeast[1], std::ceil(2 * std::sqrt(c) + b)) + 1;
-  for (double v = iLeast[1]; v <= last; v = std::max(v + 1, std::floor(v * 1.02))) {
-    // A single row has no points inside: its triangles reach across whole cells.
-    const double alongV = c / (v * v), left = v < 2 ? 1 - alongV : LargestAlongU(alongV);
-    if (left <= 0) continue;
-    const double half = b / v / (v < 2 ? 2 : 4);
-    const double u = std::max(iLeast[0], std::ceil((half + std::sqrt(half * half + left * a)) / left - 1e-9));
-    if (u * v >= best) continue;
-    best = u * v;
-    oCells[0] = u;
-    oCells[1] = v;
-  }
-}
-
 // The farthest that a triangle lies off a surface of constant bends, from the sags in the middles of its sides. Where all three
 // bend the same way that is inside it, up to a third farther than at the sides.
 double LargestSag(const double (&iSags)[3]) {
@@ -75,19 +37,6 @@ double LargestSag(const double (&iSags)[3]) {
 
 }  // namespace
 
-void StretchedParameter::Assign(std::vector<double>&& iPlaces, const std::vector<double>& iDensities) {
-  _Params = std::move(iPlaces);
-  _Units.assign(1, 0);
-  for (std::size_t place = 1; place < _Params.size(); place++)
-    _Units.push_back(_Units.back() + (_Params[place] - _Params[place - 1]) * iDensities[place - 1]);
-}
-
-double StretchedParameter::Map(const std::vector<double>& iFrom, const std::vector<double>& iTo, double iValue) {
-  std::size_t place = 1;
-  while (place + 1 < iFrom.size() && iFrom[place] < iValue) place++;
-  return iTo[place - 1] + (iTo[place] - iTo[place - 1]) * ((iValue - iFrom[place - 1]) / (iFrom[place] - iFrom[place - 1]));
-}
-
 FaceMesher::FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, const std::vector<ZorMathPoint>& iVertices)
     : _Surface(iSurface),
       _Limits(iLimits),
@@ -98,27 +47,20 @@ bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSide
   _IsRough = iIsRough;
   MeasureBox(iBorder);
   if (!(_Low[0] < _High[0]) || !(_Low[1] < _High[1])) return false;
-  MakeScales();
+  _Lattice.emplace(_Surface, _Limits, _Low, _High);
+  if (_Lattice->IsTooFine()) return false;
+  _GridPerUnit =
+      static_cast<double>(PlaneTriangulation::Size - 2 * GridMargin) / std::max(_Lattice->GetLength(0), _Lattice->GetLength(1));
   MakeBorder(iBorder);
   InsertBorder();
   FixBorder();
   if (!_Divisions.empty()) return true;
-  std::vector<std::pair<int, int>> ends, twice;
-  for (const Piece& piece : _Pieces) ends.push_back(std::minmax(piece.From, piece.To));
-  std::sort(ends.begin(), ends.end());
-  for (std::size_t place = 1; place < ends.size(); place++)
-    if (ends[place] == ends[place - 1]) twice.push_back(ends[place]);
-  for (auto& [from, to] : twice) {
-    // The triangulation has numbers of its own.
-    from = static_cast<int>(std::find(_NodeOf.begin(), _NodeOf.end(), from) - _NodeOf.begin());
-    to = static_cast<int>(std::find(_NodeOf.begin(), _NodeOf.end(), to) - _NodeOf.begin());
-  }
-  if (!_Plane->FindInside(twice)) return false;
+  if (!_Plane->FindInside(FindTwice())) return false;
   if (iTestsSides) TestSides();
   if (!_Divisions.empty()) return true;
   TestBorder();
   if (!_Divisions.empty()) return true;
-  InsertLattice();
+  for (const auto& [u, v] : _Lattice->ListPoints()) AddInnerNode({u, v}, true);
   Refine();
   if (!_Divisions.empty()) return true;
   CollectTriangles();
@@ -137,151 +79,8 @@ void FaceMesher::MeasureBox(const std::vector<FaceBorderLine>& iBorder) {
   }
 }
 
-std::vector<double> FaceMesher::ChoosePlaces(int iDirection) const {
-  const double low = _Low[iDirection], high = _High[iDirection];
-  std::vector<double> breaks;
-  if (!_Surface.IsFlat()) _Surface.FindBreaks(iDirection, low, high, breaks);
-  constexpr std::size_t MostIntervals = 16;
-  if (breaks.size() >= MostIntervals) {
-    breaks.clear();
-    for (std::size_t interval = 1; interval < MostIntervals; interval++)
-      breaks.push_back(low + (high - low) * static_cast<double>(interval) / MostIntervals);
-  }
-  breaks.insert(breaks.begin(), low);
-  breaks.push_back(high);
-  const int perInterval = _Surface.IsFlat() ? 1 : breaks.size() == 2 ? 4 : breaks.size() < 5 ? 3 : 2;
-  std::vector<double> places = {low};
-  for (std::size_t interval = 1; interval < breaks.size(); interval++)
-    for (int part = 1; part <= perInterval; part++)
-      places.push_back(breaks[interval - 1] + (breaks[interval] - breaks[interval - 1]) * part / perInterval);
-  places.back() = high;
-  return places;
-}
-
-// Finds how long triangles may be in both directions all over the face, and stretches the parameters by it.
-void FaceMesher::MakeScales() {
-  std::vector<double> places[2] = {ChoosePlaces(0), ChoosePlaces(1)};
-  const std::size_t count[2] = {places[0].size() - 1, places[1].size() - 1};
-  const double extent[2] = {_High[0] - _Low[0], _High[1] - _Low[1]};
-
-  std::vector<Bend> bends;
-  std::vector<std::array<double, 2>> least;  // densities for step and angle
-  Bend most;
-  double mean[2] = {0, 0};  // speed
-  for (std::size_t u = 0; u < count[0]; u++)
-    for (std::size_t v = 0; v < count[1]; v++) {
-      // In the middle of each part, but at the outer ends of the first and last one: there curvature is often greatest.
-      const auto choose = [&](int axis, std::size_t part) {
-        if (count[axis] > 1 && part == 0) return places[axis].front() + 1e-6 * extent[axis];
-        if (count[axis] > 1 && part + 1 == count[axis]) return places[axis].back() - 1e-6 * extent[axis];
-        return (places[axis][part] + places[axis][part + 1]) / 2;
-      };
-      const SurfaceDerivatives local = _Surface.Derivatives(choose(0, u), choose(1, v));
-      const double speed[2] = {local.U.Norm(), local.V.Norm()};
-      const ZorMathVector across = local.U ^ local.V;
-      const double area = across.Norm();
-      Bend bend;
-      if (!_Surface.IsFlat() && area > 1e-12 * speed[0] * speed[1] && area > 0)
-        bend = {std::abs(across * local.UU) / area, std::abs(across * local.UV) / area, std::abs(across * local.VV) / area};
-      bends.push_back(bend);
-      most.U = std::max(most.U, bend.U);
-      most.UV = std::max(most.UV, bend.UV);
-      most.V = std::max(most.V, bend.V);
-      const double turn[2] = {std::hypot(bend.U / std::max(speed[0], 1e-300), bend.UV / std::max(speed[1], 1e-300)),
-                              std::hypot(bend.V / std::max(speed[1], 1e-300), bend.UV / std::max(speed[0], 1e-300))};
-      std::array<double, 2> density;
-      for (std::size_t axis = 0; axis < 2; axis++) {
-        // At a pole lengths vanish and turns lose their meaning: no piece is wanted for them.
-        const bool isPole = area <= 1e-6 * std::max(speed[0], speed[1]) * std::max(speed[0], speed[1]);
-        density[axis] = std::max(speed[axis] / (PlannedStep * _Limits.Step), isPole ? 0 : turn[axis] / _Limits.Angle);
-        mean[axis] += speed[axis] / static_cast<double>(count[0] * count[1]);
-      }
-      least.push_back(density);
-    }
-
-  // Shares of the sag for both directions, from the lattice of equal cells that would do for the whole face.
-  double leastCells[2], cells[2] = {1, 1};
-  for (std::size_t axis = 0; axis < 2; axis++) {
-    double density = 0;
-    for (const std::array<double, 2>& wanted : least) density = std::max(density, wanted[axis]);
-    leastCells[axis] = std::max({1.0, _Limits.LeastLines[axis] - 1.0, CountCells(axis, density * extent[axis])});
-  }
-  const double sag = PlannedSag * _Limits.Sag;
-  ChooseCells({most.U * extent[0] * extent[0], most.UV * extent[0] * extent[1], most.V * extent[1] * extent[1]}, sag, leastCells,
-              cells);
-  const double size[2] = {extent[0] / cells[0], extent[1] / cells[1] / (cells[1] > 1 ? RowHeight : 1)};
-  const double partU = most.U * size[0] * size[0] + most.UV * size[0] * size[1],
-               partV = most.V * size[1] * size[1] + most.UV * size[0] * size[1];
-  const double share[2] = {std::max(partU / (8 * sag), 1e-3), std::max(partV / (8 * sag), 1e-3)};
-
-  for (std::size_t axis = 0; axis < 2; axis++) {
-    _Demand.Densities[axis].clear();
-    for (std::size_t place = 0; place < bends.size(); place++) {
-      const Bend& bend = bends[place];
-      const double along = (axis == 0 ? bend.U : bend.V) + bend.UV * size[1 - axis] / size[axis];
-      _Demand.Densities[axis].push_back(std::max(std::sqrt(along / (8 * sag * share[axis])), least[place][axis]));
-    }
-    _Demand.Places[axis].assign(places[axis].begin(), places[axis].end() - 1);
-  }
-
-  // Each part of a direction gets what its most demanding place wants.
-  std::vector<double> densities[2];
-  double units[2] = {0, 0};
-  for (int axis = 0; axis < 2; axis++) {
-    for (std::size_t part = 0; part < count[axis]; part++) {
-      double density = 0;
-      for (std::size_t other = 0; other < count[1 - axis]; other++)
-        density = std::max(density, axis == 0 ? _Demand.At(0, part, other) : _Demand.At(1, other, part));
-      densities[axis].push_back(density);
-      units[axis] += density * (places[axis][part + 1] - places[axis][part]);
-    }
-    units[axis] = std::max(units[axis], _Limits.LeastLines[axis] > 2 ? _Limits.LeastLines[axis] - 1.0 : 0.0);
-  }
-  // A direction without a limit is one unit long, or shorter when the pieces along the other one are longer than the face is
-  // wide.
-  const double length[2] = {mean[0] * extent[0], mean[1] * extent[1]};
-  double wanted[2];
-  for (int axis = 0; axis < 2; axis++) {
-    const int other = 1 - axis;
-    const double otherPiece = length[other] / std::max(units[other], 1.0);
-    wanted[axis] = units[axis] >= 1 ? units[axis] : std::max(length[axis] / std::max({length[axis], otherPiece, 1e-300}), 1e-6);
-  }
-  for (int axis = 0; axis < 2; axis++) {
-    double sum = 0;
-    for (std::size_t part = 0; part < count[axis]; part++)
-      sum += densities[axis][part] * (places[axis][part + 1] - places[axis][part]);
-    for (double& density : densities[axis]) density += std::max(wanted[axis] - sum, 0.0) / extent[axis];
-    _Scales[axis].Assign(std::move(places[axis]), densities[axis]);
-  }
-  _GridPerUnit =
-      static_cast<double>(PlaneTriangulation::Size - 2 * GridMargin) / std::max(_Scales[0].GetLength(), _Scales[1].GetLength());
-}
-
-// Lines of the lattice along a direction that one of them may stand for, where the surface needs fewer than at its most demanding
-// place: towards the poles of a sphere, say. `iParamAcross` is the other parameter. A power of two.
-int FaceMesher::CoarseningAt(int iDirection, double iParamAcross) const {
-  const std::vector<double>& across = _Demand.Places[1 - iDirection];
-  std::size_t place = across.size() - 1;
-  while (place > 0 && across[place] > iParamAcross) place--;
-  double largest = 0;
-  for (std::size_t along = 0; along < _Demand.Places[iDirection].size(); along++) {
-    const auto wantedAt = [&](std::size_t other) {
-      return iDirection == 0 ? _Demand.At(0, along, other) : _Demand.At(1, other, along);
-    };
-    double most = 0;
-    for (std::size_t other = 0; other < across.size(); other++) most = std::max(most, wantedAt(other));
-    double local = wantedAt(place);
-    if (place > 0) local = std::max(local, wantedAt(place - 1));
-    if (place + 1 < across.size()) local = std::max(local, wantedAt(place + 1));
-    if (most > 0) largest = std::max(largest, local / most);
-  }
-  int lines = 1;
-  while (lines < 64 && largest * lines * 2 <= 1) lines *= 2;
-  return lines;
-}
-
 void FaceMesher::SetUnits(Node& ioNode) const {
-  for (int axis = 0; axis < 2; axis++) ioNode.Units[axis] = _Scales[axis].ToUnits(ioNode.Param[axis]);
+  for (int axis = 0; axis < 2; axis++) ioNode.Units[axis] = _Lattice->ToUnits(axis, ioNode.Param[axis]);
 }
 
 PlaneTriangulation::Point FaceMesher::ToGrid(const double (&iUnits)[2]) const {
@@ -390,6 +189,7 @@ void FaceMesher::SettleOnSurface(Node& ioNode) const {
 void FaceMesher::InsertBorder() {
   _Plane = std::make_unique<PlaneTriangulation>(4 * _Nodes.size());
   _NodeOf.assign(4, -1);
+  _PointOf.assign(_Nodes.size(), -1);
   // Every 64th point first, then those between: neighbours on a line in a row would make needles that have to be turned again.
   std::size_t stride = 64;
   const auto insert = [&](std::size_t number) {
@@ -399,6 +199,7 @@ void FaceMesher::InsertBorder() {
       const int vertex = _Plane->Insert({place.X + attempt % 3, place.Y + attempt / 3});
       if (At(vertex) < _NodeOf.size()) continue;
       _NodeOf.push_back(static_cast<int>(number));
+      _PointOf[number] = vertex;
       return;
     }
   };
@@ -415,10 +216,8 @@ void FaceMesher::DivideBorder(int iFrom, int iTo, bool iIsCrossing) {
 }
 
 void FaceMesher::FixBorder() {
-  std::vector<int> pointOf(_Nodes.size(), -1);
-  for (std::size_t point = 4; point < _NodeOf.size(); point++) pointOf[At(_NodeOf[point])] = static_cast<int>(point);
   for (const Piece& piece : _Pieces) {
-    const int from = pointOf[At(piece.From)], to = pointOf[At(piece.To)];
+    const int from = _PointOf[At(piece.From)], to = _PointOf[At(piece.To)];
     if (from == to || from < 0 || to < 0) {
       if (piece.Edge >= 0) _Divisions.push_back({piece.Edge, piece.Number, true});
       continue;
@@ -431,13 +230,21 @@ void FaceMesher::FixBorder() {
   }
 }
 
+// Pieces that the border runs there and back, as points of the triangulation.
+std::vector<std::pair<int, int>> FaceMesher::FindTwice() const {
+  std::vector<std::pair<int, int>> ends, twice;
+  for (const Piece& piece : _Pieces) ends.push_back(std::minmax(_PointOf[At(piece.From)], _PointOf[At(piece.To)]));
+  std::sort(ends.begin(), ends.end());
+  for (std::size_t place = 1; place < ends.size(); place++)
+    if (ends[place] == ends[place - 1]) twice.push_back(ends[place]);
+  return twice;
+}
+
 // A crescent between two arcs turns inside out when its lines are too coarse: then the face lies on the wrong side of them.
 void FaceMesher::TestSides() {
-  std::vector<int> pointOf(_Nodes.size(), -1);
-  for (std::size_t point = 4; point < _NodeOf.size(); point++) pointOf[At(_NodeOf[point])] = static_cast<int>(point);
   for (const Piece& piece : _Pieces) {
     if (piece.Edge < 0) continue;
-    const int from = pointOf[At(piece.From)], to = pointOf[At(piece.To)];
+    const int from = _PointOf[At(piece.From)], to = _PointOf[At(piece.To)];
     const bool isRight = piece.IsReversed ? _Plane->IsInsideLeftOf(to, from) : _Plane->IsInsideLeftOf(from, to);
     if (!isRight) _Divisions.push_back({piece.Edge, piece.Number, true});
   }
@@ -479,42 +286,13 @@ int FaceMesher::AddInnerNode(const double (&iParam)[2], bool iKeepsAway) {
   return _NodeOf.back();
 }
 
-void FaceMesher::InsertLattice() {
-  int cells[2];
-  std::vector<double> params[2], between;
-  for (int axis = 0; axis < 2; axis++) {
-    const double length = _Scales[axis].GetLength();
-    cells[axis] = static_cast<int>(std::max(CountCells(axis, length), _Limits.LeastLines[axis] - 1.0));
-    for (int line = 0; line <= cells[axis]; line++) params[axis].push_back(_Scales[axis].ToParam(length * line / cells[axis]));
-    if (axis == 0)
-      for (int line = 0; line < cells[axis]; line++)
-        between.push_back(_Scales[axis].ToParam(length * (line + 0.5) / cells[axis]));
-  }
-  if (cells[0] < 2 || cells[1] < 2) return;
-  std::vector<int> coarsening[2];  // along u for each line of v, and the other way
-  for (int axis = 0; axis < 2; axis++)
-    for (const double param : params[1 - axis]) coarsening[axis].push_back(CoarseningAt(axis, param));
-
-  // From a coarse lattice to the fine one, so that points come into triangles of about their own size.
-  int stride = 1;
-  while (stride < std::max(cells[0], cells[1])) stride *= 2;
-  for (; stride > 0; stride /= 2)
-    for (int u = stride; u < cells[0]; u += stride)
-      for (int step = stride; step < cells[1]; step += stride) {
-        const int v = (u / stride) % 2 ? step : (cells[1] - 1) / stride * stride + stride - step;
-        if (u % (2 * stride) == 0 && v % (2 * stride) == 0) continue;
-        if (u % coarsening[0][At(v)] || v % coarsening[1][At(u)]) continue;
-        AddInnerNode({v % 2 ? between[At(u)] : params[0][At(u)], params[1][At(v)]}, true);
-      }
-}
-
 // The middle of the line between two nodes as the triangulation sees it. From a pole it runs along the other node's parameter
 // line.
 void FaceMesher::FindMiddle(const Node& iFrom, const Node& iTo, double (&oParam)[2]) const {
   for (int axis = 0; axis < 2; axis++)
-    oParam[axis] = _Scales[axis].ToParam(iFrom.FreeAxis == axis ? iTo.Units[axis]
-                                         : iTo.FreeAxis == axis ? iFrom.Units[axis]
-                                                                : (iFrom.Units[axis] + iTo.Units[axis]) / 2);
+    oParam[axis] = _Lattice->ToParam(axis, iFrom.FreeAxis == axis ? iTo.Units[axis]
+                                           : iTo.FreeAxis == axis ? iFrom.Units[axis]
+                                                                  : (iFrom.Units[axis] + iTo.Units[axis]) / 2);
 }
 
 // By how many times a side breaks the limits; up to 1 it keeps them. The sag is signed.

@@ -3,9 +3,11 @@
 #include <array>
 #include <compare>
 #include <memory>
+#include <optional>
 
 #include "mesh/MeshGeometry.h"
 #include "mesh/PlaneTriangulation.h"
+#include "mesh/SurfaceLattice.h"
 
 // One edge as a face runs it, in the parameters of its surface.
 struct FaceBorderLine {
@@ -16,20 +18,6 @@ struct FaceBorderLine {
   int Edge;         // of the body, -1 where a side of the surface shrinks to a point
   bool IsReversed;  // the face lies right of the line in (u, v), not left
   std::vector<Point> Points;
-};
-
-// The surface's parameter along one direction, stretched so that triangles may be about one unit long everywhere.
-class StretchedParameter {
- public:
-  // Pieces wanted per parameter, each from its place to the next.
-  void Assign(std::vector<double>&& iPlaces, const std::vector<double>& iDensities);
-  double ToUnits(double iParam) const { return Map(_Params, _Units, iParam); }
-  double ToParam(double iUnits) const { return Map(_Units, _Params, iUnits); }
-  double GetLength() const { return _Units.back(); }
-
- private:
-  static double Map(const std::vector<double>& iFrom, const std::vector<double>& iTo, double iValue);
-  std::vector<double> _Params, _Units;  // both rising
 };
 
 // The triangles of one face between given border points; points inside it are chosen here. The border is triangulated in the
@@ -78,17 +66,7 @@ class FaceMesher {
     int From, To, Edge, Number;
     bool IsReversed;
   };
-  // What the limits want at some places of the surface.
-  struct Demand {
-    std::vector<double> Places[2];
-    std::vector<double> Densities[2];  // pieces per parameter in each direction; v runs fastest
-    double At(int iDirection, std::size_t iU, std::size_t iV) const { return Densities[iDirection][iU * Places[1].size() + iV]; }
-  };
-
   void MeasureBox(const std::vector<FaceBorderLine>& iBorder);
-  void MakeScales();
-  std::vector<double> ChoosePlaces(int iDirection) const;
-  int CoarseningAt(int iDirection, double iParamAcross) const;
 
   void MakeBorder(const std::vector<FaceBorderLine>& iBorder);
   int AddBorderNode(const FaceBorderLine::Point& iPoint);
@@ -96,10 +74,10 @@ class FaceMesher {
   void SettleOnSurface(Node& ioNode) const;
   void InsertBorder();
   void FixBorder();
+  std::vector<std::pair<int, int>> FindTwice() const;
   void TestSides();
   void TestBorder();
 
-  void InsertLattice();
   void Refine();
   int AddInnerNode(const double (&iParam)[2], bool iKeepsAway);
   bool IsNearBorder(const double (&iUnits)[2], const PlaneTriangulation::Triangle& iTriangle) const;
@@ -117,13 +95,13 @@ class FaceMesher {
   const double _LeastCosine;
   bool _IsRough = false;
   double _Low[2], _High[2];
-  StretchedParameter _Scales[2];
-  Demand _Demand;
+  std::optional<SurfaceLattice> _Lattice;
   double _GridPerUnit = 1;
   std::unique_ptr<PlaneTriangulation> _Plane;
   std::vector<Node> _Nodes;  // of the border first
   std::size_t _BorderNodes = 0;
-  std::vector<int> _NodeOf;  // of each point of the triangulation
+  std::vector<int> _NodeOf;   // of each point of the triangulation
+  std::vector<int> _PointOf;  // of each node of the border
   std::vector<Piece> _Pieces;
   std::vector<std::array<int, 3>> _Triangles;
   std::vector<Chord> _Chords;

@@ -10,6 +10,7 @@ namespace {
 // Pieces are planned a little shorter than allowed, so that rounding and higher terms seldom make one fail its test.
 constexpr double PlannedSag = 0.95;
 constexpr int MostHalvings = 24;
+constexpr double MostPieces = 1e7;
 
 // Pieces per unit of the parameter that the limits ask for.
 double PieceDensity(const MeshCurve& iCurve, double iParam, const MeshLimits& iLimits) {
@@ -46,8 +47,8 @@ void Refine(const MeshCurve& iCurve, double iFrom, double iTo, const CurveDeriva
   }
 }
 
-// Appends the points after the low end of a stretch without kinks.
-void DivideStretch(const MeshCurve& iCurve, double iLow, double iHigh, const std::vector<double>& iBreaks,
+// Appends the points after the low end of a stretch without kinks. False when they are too many.
+bool DivideStretch(const MeshCurve& iCurve, double iLow, double iHigh, const std::vector<double>& iBreaks,
                    const MeshLimits& iLimits, std::vector<double>& ioParams) {
   // How many pieces are needed up to each of some places along the curve.
   constexpr int Samples = 4;
@@ -66,6 +67,7 @@ void DivideStretch(const MeshCurve& iCurve, double iLow, double iHigh, const std
   addInterval(iHigh);
 
   const double total = sums.back().second, pieces = std::max(1.0, std::ceil(total * (1 - 1e-9)));
+  if (!(pieces <= MostPieces)) return false;
   // At a kink the tangent is that of the stretch, not of the one beyond.
   const double inside = 1e-9 * (iHigh - iLow);
   std::size_t place = 1;
@@ -83,6 +85,7 @@ void DivideStretch(const MeshCurve& iCurve, double iLow, double iHigh, const std
     from = to;
     atFrom = atTo;
   }
+  return true;
 }
 
 }  // namespace
@@ -92,12 +95,14 @@ std::vector<double> DivideCurve(const MeshCurve& iCurve, double iLow, double iHi
   if (iCurve.IsStraight()) {
     const double length = (iCurve.Derivatives(iHigh).Point - iCurve.Derivatives(iLow).Point).Norm();
     const double pieces = std::max(1.0, std::ceil(length / iLimits.Step * (1 - 1e-12)));
+    if (!(pieces <= MostPieces)) return {};
     for (double piece = 1; piece <= pieces; piece++) params.push_back(iLow + (iHigh - iLow) * (piece / pieces));
     return params;
   }
   std::vector<double> kinks, breaks;
   iCurve.FindBreaks(iLow, iHigh, kinks, breaks);
   kinks.push_back(iHigh);
-  for (const double kink : kinks) DivideStretch(iCurve, params.back(), kink, breaks, iLimits, params);
+  for (const double kink : kinks)
+    if (!DivideStretch(iCurve, params.back(), kink, breaks, iLimits, params)) return {};
   return params;
 }

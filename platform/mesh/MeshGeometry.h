@@ -40,8 +40,10 @@ class MeshCurve {
 struct MeshLimits {
   double Sag, Step, Angle;
   double LeastLength = 0;  // nothing shorter is divided
+  double EdgeSag = 1e300;  // along the edges of the model, where that is to be less
   int LeastLines[2] = {2, 2};
 };
 
-// The points of a polyline along the curve within the limits, by their parameters from the low to the high end.
+// The points of a polyline along the curve within the limits, by their parameters from the low to the high end. Empty when they
+// would be more than any memory should be asked for.
 std::vector<double> DivideCurve(const MeshCurve& iCurve, double iLow, double iHigh, const MeshLimits& iLimits);

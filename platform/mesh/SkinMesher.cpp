@@ -103,14 +103,17 @@ SkinMesher::SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector
 }
 
 bool SkinMesher::DivideEdges() {
-  const bool isGood = RunAll(Edges.size(), [this](std::size_t number) {
+  MeshLimits limits = _Limits;
+  limits.Sag = std::min(limits.Sag, limits.EdgeSag);
+  const bool isGood = RunAll(Edges.size(), [&](std::size_t number) {
     SkinEdge& edge = Edges[number];
     if (edge.IsUnused) return true;
     double low, high;
     BRep_Tool::Range(edge.Shape, low, high);
     const BRepAdaptor_Curve adaptor(edge.Shape);
     const EngineCurve curve(adaptor);
-    edge.Params = DivideCurve(curve, low, high, _Limits);
+    edge.Params = DivideCurve(curve, low, high, limits);
+    if (edge.Params.empty()) return false;
     edge.IsStraight = curve.IsStraight();
     if (edge.Ends[0] == edge.Ends[1] && edge.Params.size() < 4)
       edge.Params = {low, low + (high - low) / 3, high - (high - low) / 3, high};

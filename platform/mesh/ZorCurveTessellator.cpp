@@ -28,7 +28,9 @@ void ZorCurveTessellator::Run() {
     if (adaptor.IsNull() || line.Limits.IsEmpty()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
     CallEngine("curve tessellation", [&] {
       const double low = line.Limits.GetLow().GetValue(), high = line.Limits.GetHigh().GetValue();
-      for (const double param : DivideCurve(EngineCurve(*adaptor), low, high, limits)) {
+      const std::vector<double> params = DivideCurve(EngineCurve(*adaptor), low, high, limits);
+      if (params.empty()) ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorTopologicalOperators");
+      for (const double param : params) {
         line.Points.AddPoint(FromEngine(adaptor->Value(param)));
         line.Params.AddPoint(&param);
       }

@@ -11,14 +11,15 @@ namespace {
 
 std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
 
-MeshLimits LimitsOf(const ZorTessSettings& iSettings) {
+MeshLimits LimitsOf(const ZorTessSettings& iSettings, double iResolution) {
   // Zero and less would ask for endless meshes.
   constexpr double LeastLength = 1e-6, LeastAngle = 1e-4;
   const auto positive = [](double value, double least) { return value > least ? value : least; };
-  return {.Sag = positive(iSettings.GetSag(), LeastLength),
+  return {.Sag = positive(iSettings.GetSag(), std::max(iResolution, LeastLength)),
           .Step = positive(iSettings.GetStep(), LeastLength),
           .Angle = positive(iSettings.GetAngle(), LeastAngle),
           .LeastLength = std::max(iSettings.GetStepMin(), LeastLength),
+          .EdgeSag = positive(iSettings.GetSag1D(), std::max(iResolution, LeastLength)),
           .LeastLines = {iSettings.GetLeastLines(0), iSettings.GetLeastLines(1)}};
 }
 
@@ -153,7 +154,7 @@ int ZorTessPolyMeshTessellator::Compute(const ZorBody* iBody, const ZorTessSetti
   for (const ZorFace* face : table.Faces()) faces.push_back(TopoDS::Face(ShapeOf(face)));
   for (const ZorEdge* edge : table.Edges()) edges.push_back(TopoDS::Edge(ShapeOf(edge)));
 
-  SkinMesher skin(faces, edges, LimitsOf(iSettings));
+  SkinMesher skin(faces, edges, LimitsOf(iSettings, iBody->GetFactory()->GetResolution()));
   if (!skin.Run()) return 1;
   MeshCollector collector(table, skin);
   collector.FillMesh(*ioMesh);

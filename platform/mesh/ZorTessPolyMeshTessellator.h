@@ -14,7 +14,8 @@ class ZorSoftwareConfiguration;
 class ZorPlatformAPI ZorTessPolyMeshTessellator {
  public:
   // Replaces what the mesh and the layer (or null) held. 0 when done; a body without faces gives an empty mesh. 1 when a face
-  // can't be meshed, the mesh is then empty. The mode, 1 or 6, makes no difference.
+  // can't be meshed, because its border is open or the settings ask for tens of millions of points on it; the mesh is then empty.
+  // The mode, 1 or 6, makes no difference.
   static int Compute(const ZorBody* iBody, const ZorTessSettings& iSettings, int iMode, ZorIPolyMesh* ioMesh,
                      ZorTessPolyMeshVertexAttributeLayer* ioLayer, ZorSoftwareConfiguration* iConfiguration = nullptr,
                      const char* iCaller = "");

@@ -6,9 +6,9 @@
 // How fine a mesh has to be. Every setting holds everywhere, also the longest edge on flat faces; ZorMathInfinite leaves one out.
 class ZorPlatformAPI ZorTessSettings {
  public:
-  // Sag: largest distance between mesh and geometry. Step: longest edge. Angle: largest turn of the normal, or of a curve's
-  // tangent, along an edge of the mesh (radians). With kind 1 the next two numbers are the least number of lines across each face
-  // in u and in v, borders included; other kinds ignore them.
+  // Sag: largest distance between mesh and geometry; below the length resolution of the model it counts as that. Step: longest
+  // edge. Angle: largest turn of the normal, or of a curve's tangent, along an edge of the mesh (radians). With kind 1 the next
+  // two numbers are the least number of lines across each face in u and in v, borders included; other kinds ignore them.
   ZorTessSettings(float iSag, float iStep, float iAngle, int iKind = 0, int iLinesU = 2, int iLinesV = 3,
                   const char* iCaller = "");
 

@@ -252,6 +252,32 @@ TEST_F(Tessellation, GivesTheSameMeshAgain) {
   EXPECT_TRUE(std::equal(points.begin(), points.end(), _Mesh->GetPoints().begin(), _Mesh->GetPoints().end()));
 }
 
+// Settings beyond sag, step and angle.
+TEST_F(Tessellation, PutsLinesAcrossFacesAndFinerPointsOnEdges) {
+  const ZorBody* const box = BodyOf(BRepPrimAPI_MakeBox(10, 20, 30).Shape());
+  ASSERT_EQ(ZorTessPolyMeshTessellator::Compute(box, ZorTessSettings(0.1f, 1e30f, 1, 1, 4, 4), 1, _Mesh, &_Layer), 0);
+  std::map<const ZorFace*, int> inside;
+  for (int vertex = 1; vertex <= _Mesh->GetLargestVertex(); vertex++)
+    if (_Layer.Get(vertex)->GetWContexts().empty()) inside[_Layer.Get(vertex)->GetUVContext(0)->GetFace()]++;
+  EXPECT_EQ(inside.size(), 6u);
+  for (const auto& [face, count] : inside) EXPECT_GE(count, 4) << "two lines each way between the borders";
+
+  const ZorBody* const cylinder = BodyOf(BRepPrimAPI_MakeCylinder(10, 30).Shape());
+  const auto countBorder = [&](const ZorTessSettings& settings) {
+    EXPECT_EQ(ZorTessPolyMeshTessellator::Compute(cylinder, settings, 1, _Mesh, &_Layer), 0);
+    return _Mesh->GetNumberOfVertices();
+  };
+  ZorTessSettings settings(0.1f, 1e30f, 1);
+  const int before = countBorder(settings);
+  settings.SetSag1D(0.001f);
+  EXPECT_NEAR(countBorder(settings), 10 * before, before) << "the number of chords rises with the root of the sag";
+}
+
+TEST_F(Tessellation, RefusesWhatNoMemoryHolds) {
+  EXPECT_EQ(Mesh(BodyOf(BRepPrimAPI_MakeBox(1000, 1000, 1000).Shape()), {0.1, 0.01, 1}), 1);
+  EXPECT_EQ(_Mesh->GetNumberOfTriangles(), 0);
+}
+
 TEST_F(Tessellation, OfNothingIsEmpty) {
   EXPECT_EQ(Mesh(_Factory->CreateBody(), {0.1, 1, 1}), 0);
   EXPECT_EQ(_Mesh->GetNumberOfTriangles(), 0);
@@ -286,6 +312,27 @@ TEST_F(Tessellation, FillsAPolygonWithInfos) {
   mesh->RemoveTriangle(1);
   EXPECT_EQ(polygon->GetBorderBars().size(), 4u);
   EXPECT_EQ(polygon->GetNumberOfBorders(), 1);
+
+  // Attributes of the callers take the places of the infos; what stands there when the polygon goes is deleted.
+  struct Counted : ZorCldAttribute {
+    explicit Counted(int& ioAlive) : Alive(ioAlive) { Alive++; }
+    ~Counted() override { Alive--; }
+    int& Alive;
+  };
+  int alive = 0;
+  delete polygon->TakeTriangleAttribute(5);
+  polygon->SetTriangleAttribute(5, new Counted(alive));
+  auto* const marker = new Counted(alive);
+  for (const int vertex : {1, 2, 3}) {
+    const ZorTessCldTessVertexInfo* info = polygon->GetVertexInfo(vertex);
+    while (info) delete std::exchange(info, info->Next());
+    polygon->SetVertexAttribute(vertex, marker);
+  }
+  const std::unique_ptr<ZorCldAttribute> taken(polygon->TakeTriangleAttribute(7));
+  EXPECT_EQ(polygon->GetTriangleAttribute(7), nullptr);
+  EXPECT_EQ(alive, 2);
+  _Factory->Remove(polygon, 1);
+  EXPECT_EQ(alive, 0);
 }
 
 }  // namespace
