@@ -5,7 +5,7 @@
 #include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
-#include <Bnd_Box.hxx>
+#include <Geom_Plane.hxx>
 #include <Precision.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -33,34 +33,49 @@ TopoDS_Shape CompleteCurves(const TopoDS_Shape& iShape) {
   return copy;
 }
 
-// Each face stands for the flat patch over its border, which is cheap and mostly clear. Only where that leaves a doubt, as with a
-// ball, the engine is asked.
-bool IsInsideOut(const TopoDS_Shape& iSolid) {
-  double volume = 0;
-  Bnd_Box box;
-  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next()) {
-    gp_XYZ sum, turn;
-    int count = 0;
-    for (TopExp_Explorer edge(face.Current(), TopAbs_EDGE); edge.More(); edge.Next()) {
-      double from = 0, to = 0;
-      const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edge.Current()), from, to);
-      if (curve.IsNull()) continue;
-      if (edge.Current().Orientation() == TopAbs_REVERSED) std::swap(from, to);
-      gp_XYZ last = curve->Value(from).XYZ();
-      for (const double ratio : {0.5, 1.0}) {
-        const gp_XYZ next = curve->Value(from + ratio * (to - from)).XYZ();
-        turn += last ^ next;
-        sum += next;
-        count++;
-        box.Add(gp_Pnt(next));
-        last = next;
-      }
+// What a face adds to six times the volume round the origin: a flat patch over its border, and a cap on it where it is curved.
+struct RoughShare {
+  double Patch = 0, Cap = 0;
+};
+RoughShare EstimateShare(const TopoDS_Face& iFace, const gp_XYZ& iOrigin) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  const bool isFlat = surface->IsKind(STANDARD_TYPE(Geom_Plane));
+  gp_XYZ sum, turn;
+  gp_XY middle;
+  int count = 0;
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edge.Current()), from, to);
+    if (curve.IsNull()) continue;
+    if (edge.Current().Orientation() == TopAbs_REVERSED) std::swap(from, to);
+    gp_XYZ last = curve->Value(from).XYZ() - iOrigin;
+    for (const double ratio : {0.5, 1.0}) {
+      const gp_XYZ next = curve->Value(from + ratio * (to - from)).XYZ() - iOrigin;
+      turn += last ^ next;
+      sum += next;
+      count++;
+      last = next;
     }
-    if (count > 0) volume += sum * turn / count / 6;
+    if (!isFlat)
+      middle += 2 * BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iFace, from, to)->Value((from + to) / 2).XY();
   }
-  if (box.IsVoid()) return false;
-  const gp_XYZ size = box.CornerMax().XYZ() - box.CornerMin().XYZ();
-  if (volume > 0.05 * size.X() * size.Y() * size.Z()) return false;
+  if (count == 0) return {};
+  RoughShare share{sum * turn / count, 0};
+  // Two thirds of the height, as under a hemisphere.
+  if (!isFlat) share.Cap = 2 * turn * (surface->Value(middle.X() / count, middle.Y() / count).XYZ() - iOrigin - sum / count);
+  return share;
+}
+
+// A rough volume is mostly clear. Only where caps could outweigh it the engine is asked, which takes ten times as long.
+bool IsInsideOut(const TopoDS_Shape& iSolid) {
+  const gp_XYZ origin = BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(iSolid, TopAbs_VERTEX).Current())).XYZ();
+  double volume = 0, doubt = 0;
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next()) {
+    const RoughShare share = EstimateShare(TopoDS::Face(face.Current()), origin);
+    volume += share.Patch + share.Cap;
+    doubt += std::abs(share.Cap) / 2;
+  }
+  if (std::abs(volume) > doubt) return volume < 0;
   BRepClass3d_SolidClassifier classifier(iSolid);
   classifier.PerformInfinitePoint(Precision::Confusion());
   return classifier.State() == TopAbs_IN;
@@ -93,10 +108,10 @@ ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iSh
   if (!iFactory || PartsOf(iShape).empty()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
   ZorBody* body = nullptr;
   CallEngine("import of a shape", [&] {
-    const TopoDS_Shape divided = DivideClosed(OrientSolids(CompleteCurves(iShape))).Shape;
+    const TopoDS_Shape divided = DivideClosed(CompleteCurves(iShape)).Shape;
     if (divided.IsNull()) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
     ZorShapeImport import(iFactory);
-    body = import.ImportBody(divided);
+    body = import.ImportBody(OrientSolids(divided));
     import.Keep();
   });
   return body;

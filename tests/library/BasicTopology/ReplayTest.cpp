@@ -1,13 +1,10 @@
-#include <unistd.h>
-
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <cstdlib>
-#include <filesystem>
 #include <random>
 
 #include "Fixture.h"
+#include "support/Replay.h"
 #include "topology/ZorReplayReader.h"
-#include "topology/ZorReplayRecorder.h"
 
 namespace {
 
@@ -163,25 +160,16 @@ TEST_F(LineAndPointReplay, PointsKeepTheirCoordinatesAlone) {
   ExpectNear(ZorMathPoint(position[0], position[1], position[2]), {1, 2, 3}, 0);
 }
 
-// The program knows the platform alone: it finds this library by its name, and the loaders through the stream factory.
 TEST_F(LineAndPointReplay, AnotherProcessGetsTheSame) {
-  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "example-replay";
-  if (!std::filesystem::exists(program)) GTEST_SKIP() << "the replay program is not built";
   const auto lines = MakeLines();
   const std::unique_ptr<ZorTopPointOperator> point(ZorCreateTopPointOperator(Factory, &Data));
   point->SetXYZ(1, 2, 3);
-  const std::string file = testing::TempDir() + "LineAndPointReplay." + std::to_string(getpid());
-  ASSERT_TRUE(ZorReplayRecorder::Start(file.c_str()));
-  for (const auto& line : lines) line->Run();
-  point->Run();
-  ASSERT_TRUE(ZorReplayRecorder::Stop());
-
-  FILE* const replay = popen((program.string() + " " + file).c_str(), "r");
-  std::string report;
-  for (char text[256]; fgets(text, sizeof text, replay);) report += text;
-  EXPECT_EQ(pclose(replay), 0);
-  std::filesystem::remove(file);
-  EXPECT_TRUE(report.ends_with("7 the same, 0 different, 0 refused\n")) << report;
+  const std::string report = ReplayElsewhere([&] {
+    for (const auto& line : lines) line->Run();
+    point->Run();
+  });
+  if (report.empty()) GTEST_SKIP() << "the replay program is not built";
+  EXPECT_EQ(report, "7 the same, 0 different, 0 refused");
 }
 
 TEST_F(LineAndPointReplay, DamagedRecordsNeverCrash) {

@@ -1,21 +1,15 @@
-#include <unistd.h>
-
 #include <BRepPrimAPI_MakeCylinder.hxx>
-#include <cstdio>
-#include <filesystem>
 
 #include "ZorComputePointOnWire.h"
 #include "ZorCreateGeodesicLinePtPt.h"
 #include "ZorTopGeodesicLineOperator.h"
 #include "ZorTopPlaneOperator.h"
 #include "library/BasicTopology/Fixture.h"
-#include "topology/ZorReplayRecorder.h"
+#include "support/Replay.h"
 
 class ConstructionReplay : public BasicTopology {};
 
 TEST_F(ConstructionReplay, AnotherProcessGetsTheSame) {
-  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "example-replay";
-  if (!std::filesystem::exists(program)) GTEST_SKIP() << "the replay program is not built";
   ZorBody* const skin = SkinOf(BRepPrimAPI_MakeCylinder(10, 50).Shape());
   ZorFace* const cap = CellsAtHeight<ZorFace>(skin, 0)[1];
   const std::unique_ptr<ZorTopGeodesicPtPt> line(
@@ -28,15 +22,10 @@ TEST_F(ConstructionReplay, AnotherProcessGetsTheSame) {
           ZorCreateTopGeodesicLineOperatorFromDirection(Factory, &Data, skin, Point(10, 0, 10), {0, 1, 1}, -3, 8)),
       std::unique_ptr<ZorTopOperator>(ZorCreateComputePointOnWire(Factory, &Data, Ellipse(5, 3), 0.3))};
 
-  const std::string file = testing::TempDir() + "ConstructionReplay." + std::to_string(getpid());
-  ASSERT_TRUE(ZorReplayRecorder::Start(file.c_str()));
-  line->Run();
-  for (const auto& one : operators) one->Run();
-  ASSERT_TRUE(ZorReplayRecorder::Stop());
-  FILE* const replay = popen((program.string() + " " + file).c_str(), "r");
-  std::string report;
-  for (char text[256]; fgets(text, sizeof text, replay);) report += text;
-  EXPECT_EQ(pclose(replay), 0);
-  std::filesystem::remove(file);
-  EXPECT_TRUE(report.ends_with("4 the same, 0 different, 0 refused\n")) << report;
+  const std::string report = ReplayElsewhere([&] {
+    line->Run();
+    for (const auto& one : operators) one->Run();
+  });
+  if (report.empty()) GTEST_SKIP() << "the replay program is not built";
+  EXPECT_EQ(report, "4 the same, 0 different, 0 refused");
 }

@@ -2,11 +2,13 @@
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <cmath>
+#include <cstdlib>
 #include <random>
 
 #include "ZorPickOperator.h"
 #include "library/BasicTopology/Fixture.h"
 #include "support/Models.h"
+#include "support/Replay.h"
 
 class Pick : public BasicTopology {
  protected:
@@ -135,6 +137,29 @@ TEST_F(Pick, ChangedBodiesAreSeenAnew) {
   EXPECT_FALSE(Cast(*pick, {0, 0, 0}, {1, 0, 0}).empty());
   body->AddDomain(Polyline({{2, 9, -3}, {2, 9, 3}})->GetDomain(1));
   EXPECT_FALSE(Cast(*pick, {0, 9, 0}, {1, 0, 0}).empty());
+}
+
+// In debug mode a pick operator can be told to keep copies of its bodies and to record itself when it goes.
+TEST_F(Pick, RecordedRaysGiveTheSameElsewhere) {
+  const ZorBody* const cube = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeBox(1, 1, 1).Shape());
+  const ZorBody* const ball = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeSphere(10).Shape());
+  const ZorMathTransformation there({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {30, 0, 0});
+  constexpr const char* switches[] = {"ZorMathDebugMode", "ZorPickOperatorRecordMode"};
+  for (const char* one : switches) setenv(one, "1", 1);
+  const std::string report = ReplayElsewhere([&] {
+    const std::unique_ptr<ZorPickOperator> pick = NewPick();
+    EXPECT_EQ(pick->AddBody(cube, &Here, &Fine, 7), S_OK);
+    EXPECT_EQ(pick->AddBodyInstance(&there, 8), S_OK);
+    EXPECT_EQ(pick->AddBody(ball, &there, &Fine, 9), S_OK);
+    pick->SetMaxDepthLevel(0);
+    pick->SetApertureRadius(0.1);
+    EXPECT_EQ(DistancesOf(Cast(*pick, {-5, 0.5, 0.5}, {1, 0, 0}), ZorType::Face).size(), 6U);
+    EXPECT_FALSE(Cast(*pick, {-5, 1.05, 0.5}, {1, 0, 0}).empty());
+    EXPECT_TRUE(Cast(*pick, {-5, 50, 0.5}, {1, 0, 0}).empty());
+  });
+  for (const char* one : switches) unsetenv(one);
+  if (report.empty()) GTEST_SKIP() << "the replay program is not built";
+  EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
 }
 
 // The engine meets the exact faces. Rays that graze a face or its border may differ, and are counted.
