@@ -1,10 +1,17 @@
 #include "topology/ZorBodyFigures.h"
 
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
 #include <GProp_GProps.hxx>
 #include <cmath>
 
 #include "engine/ZorEngineAccess.h"
+
+bool ZorIsSoundBody(const ZorBody& iBody) {
+  bool isSound = false;
+  CallEngine("check of a body", [&] { isSound = BRepCheck_Analyzer(ShapeOf(&iBody)).IsValid(); });
+  return isSound;
+}
 
 static double GetVolume(const ZorBody& iBody) {
   GProp_GProps properties;  // without a precision they are off by a thousandth on trimmed splines

@@ -3,6 +3,9 @@
 #include "stream/ZorQelOutput.h"
 #include "topology/ZorBody.h"
 
+// The geometry engine finds nothing wrong with the body: borders are closed, curves lie on their surfaces.
+ZorPlatformAPI bool ZorIsSoundBody(const ZorBody& iBody);
+
 // What tells two results apart at a glance.
 struct ZorPlatformAPI ZorBodyFigures {
   explicit ZorBodyFigures(const ZorBody& iBody);

@@ -96,7 +96,7 @@ bool ZorReplayReader::Next() {
 
 void ZorReplayReader::MakeOperator(Replay& ioReplay) {
   ZorQelStream& stream = ioReplay.Stream;
-  ZorString streamFactory;
+  ZorString streamFactory, reason;
   std::int16_t first = 0, second = 0;
   if (stream.GetBytes().empty()) ZorRefuseRecord("bytes are damaged");
   stream.OpenReadStreamHeader(1);
@@ -105,11 +105,13 @@ void ZorReplayReader::MakeOperator(Replay& ioReplay) {
   stream.ReadShort("First", first);
   stream.ReadShort("Second", second);
   stream.ReadDouble("Resolution", ioReplay.Resolution);
+  stream.ReadText("Reason", reason);
   stream.CloseReadStreamHeader();
   if (!ZorIsPlainName(_OperatorId.GetText())) {
     _OperatorId = ZorString();
     ZorRefuseRecord("no operator id");
   }
+  if (!reason.IsNull()) ZorRefuseRecord((std::string("not recorded, ") + reason.GetText()).c_str());
   ioReplay.Factory = MakeFactory(ioReplay.Resolution);
   if (!ioReplay.Factory) ZorRefuseRecord("resolution out of range");
   ioReplay.StreamFactory = MakeStreamFactory(streamFactory.GetText(), _Library.c_str());

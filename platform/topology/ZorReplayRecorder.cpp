@@ -82,25 +82,38 @@ static std::uint32_t WriteChunk(ZorReplayChunk::Content iKind, std::uint32_t iNu
   return target.IsGood ? chunk.Number : 0;
 }
 
+// The first block of a record: what makes the operator again. With a reason instead of inputs when it can't be recorded as it is,
+// so that nobody misses it without knowing why.
+static void WriteHead(ZorQelStream& ioStream, const ZorQelOperator& iOperator, const ZorExtQelReplay& iReplay, short iFirst,
+                      short iSecond, const char* iReason) {
+  const auto* const top = dynamic_cast<const ZorTopOperator*>(&iOperator);
+  const ZorGeoFactory* const factory = top ? top->GetFactory() : nullptr;
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteText("OperatorId", iOperator.GetOperatorId().GetText());
+  ioStream.WriteText("StreamFactory", iReplay.IsA());
+  ioStream.WriteShort("First", iFirst);
+  ioStream.WriteShort("Second", iSecond);
+  ioStream.WriteDouble("Resolution", factory ? factory->GetResolution() : usualResolution);
+  ioStream.WriteText("Reason", iReason);
+  ioStream.CloseWriteStreamHeader();
+}
+
 ZorReplayRecorder::Recording::Recording(ZorQelOperator& iOperator) : _Operator(iOperator) {
   if (++runningOperators > 1 || !IsOn()) return;
   try {
     short first = 0, second = 0;
     const auto replay = ZorHandle<ZorExtQelReplay>::Adopt(iOperator.IsRecordable(first, second));
     if (!replay) return;
-    const auto* const top = dynamic_cast<const ZorTopOperator*>(&iOperator);
-    const ZorGeoFactory* const factory = top ? top->GetFactory() : nullptr;
     ZorQelStream stream;
-    stream.OpenWriteStreamHeader(1);
-    stream.WriteText("OperatorId", iOperator.GetOperatorId().GetText());
-    stream.WriteText("StreamFactory", replay->IsA());
-    stream.WriteShort("First", first);
-    stream.WriteShort("Second", second);
-    stream.WriteDouble("Resolution", factory ? factory->GetResolution() : usualResolution);
-    stream.CloseWriteStreamHeader();
-    iOperator.WriteInput(stream);
-    _Number = WriteChunk(ZorReplayChunk::Input, 0, stream);
-  } catch (ZorXHContext&) {  // this operator can't be recorded as it is
+    try {
+      WriteHead(stream, iOperator, *replay, first, second, "");
+      iOperator.WriteInput(stream);
+      _Number = WriteChunk(ZorReplayChunk::Input, 0, stream);
+    } catch (ZorXHContext& refused) {
+      ZorQelStream instead;
+      WriteHead(instead, iOperator, *replay, first, second, ZorGetRefusal(*refused.Get()).GetText());
+      WriteChunk(ZorReplayChunk::Input, 0, instead);
+    }
   } catch (...) {
     ZorQelnull(__FILE__, __LINE__);
   }
@@ -114,7 +127,7 @@ void ZorReplayRecorder::Recording::WriteOutput() {
     ZorQelStream own, stream;
     _Operator.WriteOutput(own);
     const auto* const top = dynamic_cast<const ZorTopOperator*>(&_Operator);
-    const ZorBody* const result = top ? top->_Result : nullptr;
+    const ZorBody* const result = top ? top->GetLivingResult() : nullptr;
     ZorModelWriter model;
     model.Add(result);
     for (const ZorBody* body : own.GetNamedBodies()) model.Add(body);
@@ -125,7 +138,7 @@ void ZorReplayRecorder::Recording::WriteOutput() {
     stream.CloseWriteStreamHeader();
     stream.Append(own);
     WriteChunk(ZorReplayChunk::Output, _Number, stream);
-  } catch (ZorXHContext&) {
+  } catch (ZorXHContext&) {  // the record stays without output
   } catch (...) {
     ZorQelnull(__FILE__, __LINE__);
   }

@@ -30,9 +30,3 @@ class ZorPlatformAPI ZorReplayRecorder {
     std::uint32_t _Number = 0;  // of the record; 0 when there is none
   };
 };
-
-// Callers ask that the record of a run without result stays. Records always do.
-class ZorQelReplayRecord {
- public:
-  static void ForceKeepWritingRecord(int) {}
-};

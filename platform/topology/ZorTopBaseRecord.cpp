@@ -32,19 +32,24 @@ static std::vector<std::int32_t> GetTags(const ZorListPtr<ZorIQelObject>& iObjec
   return tags;
 }
 
-// Asks the operator for its inputs. One that declares none keeps those that its loader has defined.
-void ZorTopOperator::DeclareInputs() {
-  const ZorListPtr<ZorIQelObject> first = std::move(_FirstInputs), second = std::move(_SecondInputs);
-  _FirstInputs = _SecondInputs = {};
-  if (_Extension && _Extension->HasNoInputObjects()) return;
+// What the operator declares now; when that is nothing, what its loader has defined and is still there.
+ZorTopOperator::Inputs ZorTopOperator::CollectInputs() {
+  if (_Extension && _Extension->HasNoInputObjects()) return {};
+  Inputs defined = std::exchange(_Inputs, {});
   RequireDefinitionOfInputAndOutputObjects();
-  if (_FirstInputs.Size() + _SecondInputs.Size() > 0) return;
-  _FirstInputs = first;
-  _SecondInputs = second;
+  const Inputs declared = std::exchange(_Inputs, defined);
+  if (declared.First.Size() + declared.Second.Size() > 0) return declared;
+  for (ZorListPtr<ZorIQelObject>* inputs : {&defined.First, &defined.Second}) {
+    for (ZorIQelObject*& input : *inputs)
+      if (!_Factory || !_Factory->Contains(input)) input = nullptr;
+    inputs->RemoveNulls();
+  }
+  return defined;
 }
 
 void ZorTopOperator::WriteBaseRecord(ZorQelStream& ioStream) {
-  DeclareInputs();
+  const Inputs inputs = CollectInputs();
+  const ZorBody* const result = GetLivingResult();
   const std::uint64_t identity = _Factory ? _Factory->GetIdentity() : 0;
   const ZorSoftwareConfiguration* const configuration = _TopData.GetSoftwareConfiguration();
   ioStream.OpenWriteStreamHeader(1);
@@ -54,12 +59,15 @@ void ZorTopOperator::WriteBaseRecord(ZorQelStream& ioStream) {
   ioStream.WriteLong("Level", configuration ? configuration->GetLevel() : noConfiguration);
   ioStream.WriteBoolean("HasJournal", _TopData.GetJournal() != nullptr);
   ioStream.WriteLong("FreezeMode", _FreezeMode);
-  ioStream.WriteLongArray("FirstInputs", GetTags(_FirstInputs));
-  ioStream.WriteLongArray("SecondInputs", GetTags(_SecondInputs));
-  ioStream.WriteULong("Result", _Result ? _Result->GetPersistentTag() : 0);
+  ioStream.WriteLongArray("FirstInputs", GetTags(inputs.First));
+  ioStream.WriteLongArray("SecondInputs", GetTags(inputs.Second));
+  ioStream.WriteULong("Result", result ? result->GetPersistentTag() : 0);
   ZorModelWriter model;
-  for (const ZorListPtr<ZorIQelObject>& inputs : {_FirstInputs, _SecondInputs})
-    for (const ZorIQelObject* input : inputs) model.Add(input);
+  for (const ZorListPtr<ZorIQelObject>& list : {inputs.First, inputs.Second})
+    for (const ZorIQelObject* input : list) {
+      if (input->GetFactory() != _Factory) ZorRaiseNotImplemented("record of inputs of another factory", __FILE__, __LINE__);
+      model.Add(input);
+    }
   model.Write(ioStream);
   ioStream.CloseWriteStreamHeader();
 }

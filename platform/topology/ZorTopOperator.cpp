@@ -57,7 +57,9 @@ void ZorTopOperator::Dump(ZorQelOutput& ioOutput) { _Extension ? _Extension->Dum
 void ZorTopOperator::WriteInput(ZorQelStream& ioStream) {
   _Extension ? _Extension->WriteInput(ioStream) : WriteBaseRecord(ioStream);
 }
-int ZorTopOperator::CheckOutput(ZorQelOutput& ioReport) { return _Extension ? _Extension->CheckOutput(ioReport) : 0; }
+int ZorTopOperator::CheckOutput(ZorQelOutput& ioReport) {
+  return _Extension ? _Extension->CheckOutput(ioReport) : CheckResult(ioReport);
+}
 void ZorTopOperator::RequireDefinitionOfInputAndOutputObjects() {
   if (_Extension) _Extension->RequireDefinitionOfInputAndOutputObjects();
 }
@@ -72,13 +74,14 @@ int ZorTopOperator::RunOperator() {
 }
 
 void ZorTopOperator::DumpOutput(ZorQelOutput& ioOutput) {
+  const ZorBody* const result = GetLivingResult();
   ioOutput << "Result : ";
-  if (!_Result) {
+  if (!result) {
     ioOutput << "none\n";
     return;
   }
-  ioOutput << _Result->GetPersistentTag() << "\n";
-  ZorBodyFigures(*_Result).Dump(ioOutput);
+  ioOutput << result->GetPersistentTag() << "\n";
+  ZorBodyFigures(*result).Dump(ioOutput);
 }
 
 bool ZorTopOperator::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
@@ -86,13 +89,13 @@ bool ZorTopOperator::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutp
     ZorQelnull(__FILE__, __LINE__);
     return false;
   }
-  const ZorBody* const recorded = iRecorded->GetOutputBody();
-  if (!_Result || !recorded) {
-    const bool isSame = !_Result && !recorded;
+  const ZorBody *const recorded = iRecorded->GetOutputBody(), *const result = GetLivingResult();
+  if (!result || !recorded) {
+    const bool isSame = !result && !recorded;
     if (!isSame) ioReport << (recorded ? "Result is missing\n" : "Recorded run had no result\n");
     return isSame;
   }
-  const ZorBodyFigures expected(*recorded), figures(*_Result);
+  const ZorBodyFigures expected(*recorded), figures(*result);
   if (figures.IsAlike(expected, recorded->GetFactory()->GetResolution())) return true;
   ioReport << "Recorded result :\n";
   expected.Dump(ioReport);
@@ -101,10 +104,18 @@ bool ZorTopOperator::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutp
   return false;
 }
 
-void ZorTopOperator::DumpBase(ZorQelOutput& ioOutput) const {
+int ZorTopOperator::CheckResult(ZorQelOutput& ioReport) const {
+  const ZorBody* const result = GetLivingResult();
+  if (!result || ZorIsSoundBody(*result)) return 0;
+  ioReport << "Result " << result->GetPersistentTag() << " is not a sound body\n";
+  return 2;
+}
+
+void ZorTopOperator::DumpBase(ZorQelOutput& ioOutput) {
+  const Inputs inputs = CollectInputs();
   ioOutput << "Operator : " << GetOperatorId() << "\nFreeze mode : " << _FreezeMode << "\nInputs :";
-  for (const ZorListPtr<ZorIQelObject>& inputs : {_FirstInputs, _SecondInputs})
-    for (const ZorIQelObject* input : inputs) ioOutput << " " << input->GetPersistentTag();
+  for (const ZorListPtr<ZorIQelObject>& list : {inputs.First, inputs.Second})
+    for (const ZorIQelObject* input : list) ioOutput << " " << input->GetPersistentTag();
   ioOutput << "\n";
 }
 
@@ -122,6 +133,8 @@ void ZorTopOperator::SetResult(ZorBody* iResult) {
   if (_Result && _FreezeMode == 1) _Result->Freeze();
 }
 
+ZorBody* ZorTopOperator::GetLivingResult() const { return _Factory && _Factory->Contains(_Result) ? _Result : nullptr; }
+
 ZorExtTopOperator* ZorTopOperator::GetTopExtensible(int iRequest) {
   if (!_Extension && iRequest == 1) {
     _Extension = ZorHandle<ZorExtTopOperator>::Adopt(new ZorExtTopOperator);
@@ -134,13 +147,12 @@ void ZorTopOperator::AddInputBody(ZorBody* iBody, int iType) { AddInputObject(iB
 
 void ZorTopOperator::AddInputObject(ZorIQelObject* iObject, int iType) {
   static constexpr int modifiedInput = 33;
-  if (iObject) (iType == modifiedInput ? _FirstInputs : _SecondInputs).Append(iObject);
+  if (iObject) (iType == modifiedInput ? _Inputs.First : _Inputs.Second).Append(iObject);
 }
 
 void ZorTopOperator::DefineInputAndOutputObjects(const ZorListPtr<ZorIQelObject>& iFirst,
                                                  const ZorListPtr<ZorIQelObject>& iSecond, ZorBody* iResult, void*) {
-  _FirstInputs = iFirst;
-  _SecondInputs = iSecond;
+  _Inputs = {iFirst, iSecond};
   _Result = iResult;
 }
 
@@ -172,7 +184,7 @@ void ZorExtTopOperator::Dump(ZorQelOutput& ioOutput) {
 void ZorExtTopOperator::WriteInput(ZorQelStream& ioStream) {
   if (_Operator) _Operator->WriteBaseRecord(ioStream);
 }
-int ZorExtTopOperator::CheckOutput(ZorQelOutput&) { return 0; }
+int ZorExtTopOperator::CheckOutput(ZorQelOutput& ioReport) { return _Operator ? _Operator->CheckResult(ioReport) : 0; }
 void ZorExtTopOperator::RequireDefinitionOfInputAndOutputObjects() {}
 int ZorExtTopOperator::AllowMultiRun() { return 1; }
 int ZorExtTopOperator::RunOperator() { ZorRaiseNotImplemented("run of a plain extension", __FILE__, __LINE__); }

@@ -104,15 +104,20 @@ class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
   friend class ZorQelOperator;
   friend class ZorExtTopOperator;
   friend class ZorReplayRecorder;
-  void DeclareInputs();
+  struct Inputs {
+    ZorListPtr<ZorIQelObject> First, Second;
+  };
+  Inputs CollectInputs();
   void WriteBaseRecord(ZorQelStream& ioStream);
-  void DumpBase(ZorQelOutput& ioOutput) const;
+  void DumpBase(ZorQelOutput& ioOutput);
+  int CheckResult(ZorQelOutput& ioReport) const;
+  ZorBody* GetLivingResult() const;  // null when the caller has removed it
 
   ZorHandle<ZorGeoFactory> _Factory;
   ZorTopData _TopData;
   ZorBodyFreezeMode _FreezeMode;
   ZorHandle<ZorExtTopOperator> _Extension;
-  ZorListPtr<ZorIQelObject> _FirstInputs, _SecondInputs;
+  Inputs _Inputs;
   std::vector<ZorHandle<ZorQelDiagnosis>> _Warnings;
   bool _HasRun = false;
   int _Code = 0;  // of the last run through an extension

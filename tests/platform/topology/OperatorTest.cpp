@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <sstream>
+
+#include "engine/ZorEngineBridge.h"
 #include "support/Solids.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopOperator.h"
@@ -30,6 +33,7 @@ class Engine : public ZorExtTopOperator {
   static inline int alive = 0;
   Engine() { ++alive; }
   ~Engine() override { --alive; }
+  int AllowMultiRun() override { return 0; }
   int RunOperator() override {
     SetResult(MakeVertexBody(GetFactory(), 2));
     return 3;
@@ -98,9 +102,28 @@ TEST(Operator, AnEngineMovesFromOneInterfaceToAnother) {
   {
     ZorTopOperator second(factory.get(), &topData, 1, engine);
     EXPECT_EQ(second.Run(), 3);
-    EXPECT_EQ(second.GetResult()->GetCells<ZorVertex>()[1]->GetMathPoint().X, 2);
+    ZorBody* const result = second.GetResult();
+    EXPECT_EQ(result->GetCells<ZorVertex>()[1]->GetMathPoint().X, 2);
+    EXPECT_EQ(second.Run(), 3);  // this engine runs once
+    EXPECT_EQ(second.GetResult(), result);
   }
   EXPECT_EQ(Engine::alive, 0);
+}
+
+TEST(Operator, ChecksWhetherItsResultIsSound) {
+  const TestFactory factory = MakeFactory();
+  Scripted scripted(factory.get());
+  std::ostringstream text;
+  ZorQelOutput report(&text);
+  EXPECT_EQ(scripted.CheckOutput(report), 0);
+  ZorBody* const box = ZorCreateBodyFromShape(factory.get(), MakeBox({0, 0, 0}, {1, 2, 3}));
+  scripted.SetResult(box);
+  EXPECT_EQ(scripted.CheckOutput(report), 0);
+  EXPECT_EQ(text.str(), "");
+  ZorDomain* const loop = box->GetCells<ZorFace>()[1]->GetOwnDomains()[1];
+  loop->RemoveCell(loop->GetCell(1));
+  EXPECT_EQ(scripted.CheckOutput(report), 2);
+  EXPECT_NE(text.str(), "");
 }
 
 TEST(Operator, ChecksTheDimensionOfABody) {

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <random>
 #include <sstream>
 
@@ -119,7 +118,7 @@ const int filled = ZorFillDictionary(
 // A file with `iRuns` runs on a cylinder, each one millimetre higher than the one before.
 std::string RecordRuns(int iRuns) {
   const TestFactory factory = MakeFactory();
-  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeCylinder(5, 10).Shape());
+  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), MakeCylinder({0, 0, 0}, 5, 10));
   ZorTopData topData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(1801)));
   std::ostringstream file;
   ZorReplayRecorder::Start(file);
@@ -167,7 +166,7 @@ TEST(Replay, TellsWhenTheResultIsAnother) {
 
 TEST(Replay, RecordsTheOutermostRunOnly) {
   const TestFactory factory = MakeFactory();
-  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeCylinder(5, 10).Shape());
+  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), MakeCylinder({0, 0, 0}, 5, 10));
   ZorFace* const face = body->GetCells<ZorFace>()[1];
   Hover outer(factory.get(), nullptr, body, face, 1), inner(factory.get(), nullptr, body, face, 2);
   outer._Inner = &inner;
@@ -180,9 +179,36 @@ TEST(Replay, RecordsTheOutermostRunOnly) {
   EXPECT_EQ(reader.GetNumberOfRecords(), 1);
 }
 
+TEST(Replay, TellsWhyAnOperatorIsNotRecorded) {
+  const TestFactory factory = MakeFactory(), other = MakeFactory();
+  ZorBody* const stranger = ZorCreateBodyFromShape(other.get(), MakeCylinder({0, 0, 0}, 5, 10));
+  std::stringstream file;
+  ZorReplayRecorder::Start(file);
+  EXPECT_EQ(Hover(factory.get(), nullptr, stranger, stranger->GetCells<ZorFace>()[1], 1).Run(), 0);
+  ZorReplayRecorder::Stop();
+  ZorReplayReader reader(file);
+  ASSERT_TRUE(reader.Next());
+  EXPECT_FALSE(reader.GetOperator());
+  EXPECT_NE(std::string(reader.GetRefusal()).find("another factory"), std::string::npos) << reader.GetRefusal();
+}
+
+TEST(Replay, RecordsASecondRunAfterTheFirstResultIsGone) {
+  const TestFactory factory = MakeFactory();
+  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), MakeCylinder({0, 0, 0}, 5, 10));
+  Hover hover(factory.get(), nullptr, body, body->GetCells<ZorFace>()[1], 1);
+  std::stringstream file;
+  ZorReplayRecorder::Start(file);
+  hover.Run();
+  factory->Remove(hover.GetResult(), 1);
+  hover.Run();
+  ZorReplayRecorder::Stop();
+  ZorReplayReader reader(file);
+  EXPECT_TRUE(reader.Next() && reader.Next() && reader.GetOperator());
+}
+
 TEST(Replay, ReadsInTheSameFactoryByTag) {
   const TestFactory factory = MakeFactory();
-  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeCylinder(5, 10).Shape());
+  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), MakeCylinder({0, 0, 0}, 5, 10));
   ZorQelStream record(factory.get());
   Hover(factory.get(), nullptr, body, body->GetCells<ZorFace>()[1], 1).WriteInput(record);
   const int before = factory->GetNumberOfObjects();
@@ -195,7 +221,7 @@ TEST(Replay, ReadsInTheSameFactoryByTag) {
 
 TEST(Replay, RefusesARecordWhoseTagsAreTaken) {
   const TestFactory factory = MakeFactory(), other = MakeFactory();
-  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakeCylinder(5, 10).Shape());
+  ZorBody* const body = ZorCreateBodyFromShape(factory.get(), MakeCylinder({0, 0, 0}, 5, 10));
   ZorQelStream record(factory.get());
   Hover(factory.get(), nullptr, body, body->GetCells<ZorFace>()[1], 1).WriteInput(record);
   other->CreatePoint(ZorMathPoint{1, 2, 3});
