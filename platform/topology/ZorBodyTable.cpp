@@ -1,38 +1,91 @@
 #include "topology/ZorBodyTable.h"
 
-#include <array>
+#include <algorithm>
+#include <mutex>
+
+// Numbers cells as they come, each once. Every cell notes its own place. One table is built at a time, so a place that doesn't
+// lead back to the cell means that this table has not met it yet.
+template <class T>
+class ZorBodyTable::Numbering {
+ public:
+  explicit Numbering(std::vector<T*>& ioCells) : _Cells(ioCells) {}
+  std::int32_t GetSize() const { return _Size; }
+  void Expect(std::size_t iMore) {
+    const std::size_t wanted = static_cast<std::size_t>(_Size) + iMore;
+    if (wanted > _Cells.size()) _Cells.resize(std::max(wanted, 2 * _Cells.size()));
+  }
+  // Only after it was expected.
+  std::int32_t Number(T* iCell) {
+    const std::int32_t noted = iCell->_Place.load(std::memory_order_relaxed);
+    if (noted < _Size && _Cells[static_cast<std::size_t>(noted)] == iCell) return noted;
+    iCell->_Place.store(_Size, std::memory_order_relaxed);
+    _Cells[static_cast<std::size_t>(_Size)] = iCell;
+    return _Size++;
+  }
+  void Finish() { _Cells.resize(static_cast<std::size_t>(_Size)); }
+
+ private:
+  std::vector<T*>& _Cells;
+  std::int32_t _Size = 0;
+};
 
 // One walk through the domains numbers the cells and notes who stands where, in the order of faces. Sorting by counting then
 // turns these notes into the rows of edges and vertices.
 class ZorBodyTable::Builder {
  public:
-  explicit Builder(ZorBodyTable& ioTable) : _Table(ioTable) { _Table._FaceEdgeStarts.push_back(0); }
+  explicit Builder(ZorBodyTable& ioTable)
+      : _Table(ioTable),
+        _Vertices(ioTable._Vertices),
+        _Edges(ioTable._Edges),
+        _Faces(ioTable._Faces),
+        _Volumes(ioTable._Volumes) {
+    _Table._FaceEdgeStarts.push_back(0);
+  }
 
   void AddDomain(const ZorDomain* iDomain) {
     if (!_Domains.Add(iDomain)) return;
     const std::span<const ZorDomain::Entry> entries = iDomain->GetEntries();
     switch (iDomain->GetDimension()) {
       case 0:
-        for (const ZorDomain::Entry& entry : entries) Number(static_cast<ZorVertex*>(entry.Cell.Get()));
+        _Vertices.Expect(entries.size());
+        for (const ZorDomain::Entry& entry : entries) _Vertices.Number(static_cast<ZorVertex*>(entry.Cell.Get()));
         break;
       case 1:
-        for (const ZorDomain::Entry& entry : entries) Number(static_cast<ZorEdge*>(entry.Cell.Get()));
+        _Edges.Expect(entries.size());
+        for (const ZorDomain::Entry& entry : entries) _Edges.Number(static_cast<ZorEdge*>(entry.Cell.Get()));
         break;
       case 2:
-        Reserve(entries.size());
+        Expect(entries.size());
         for (const ZorDomain::Entry& entry : entries)
-          AddToShell(Number(static_cast<ZorFace*>(entry.Cell.Get())), iDomain, entry.Orientation);
+          AddToShell(AddFace(static_cast<ZorFace*>(entry.Cell.Get())), iDomain, entry.Orientation);
         break;
       default:
-        for (const ZorDomain::Entry& entry : entries) AddVolume(static_cast<ZorVolume*>(entry.Cell.Get()));
+        _Volumes.Expect(entries.size());
+        for (const ZorDomain::Entry& entry : entries) {
+          auto* const volume = static_cast<ZorVolume*>(entry.Cell.Get());
+          _Volumes.Number(volume);
+          for (const ZorUse<ZorDomain>& shell : volume->OwnDomains()) AddDomain(shell);
+        }
     }
   }
 
   void Finish() {
-    FillRows(_EdgeUses, _Table._Edges.size(), _Table._FaceUses, _Table._FaceStarts);
-    FillRows(_VertexUses, _Table._Vertices.size(), _Table._VertexEdges, _Table._VertexStarts);
-    FillRows(_Shells, _Table._Faces.size(), _Table._FaceShells, _Table._FaceShellStarts);
-    FillRows(_Senses, _Table._Faces.size(), _Table._FaceSenses, _Table._FaceShellStarts);
+    _Edges.Finish();
+    AddEnds();
+    AddInnerVertices();
+    _Vertices.Finish();
+    _Faces.Finish();
+    _Volumes.Finish();
+    FillEdgeRows();
+    _Table._VertexEdges.resize(_VertexUses.size());
+    FillRows(_VertexUses, _Table._Vertices.size(), _Table._VertexStarts,
+             [&](std::size_t place, std::int32_t edge) { _Table._VertexEdges[place] = edge; });
+    _Table._FaceShells.resize(_ShellUses.size());
+    _Table._FaceSenses.resize(_ShellUses.size());
+    FillRows(_ShellUses, _Table._Faces.size(), _Table._FaceShellStarts, [&](std::size_t place, const ShellUse& use) {
+      _Table._FaceShells[place] = use.Shell;
+      _Table._FaceSenses[place] = use.Sense;
+    });
   }
 
  private:
@@ -41,103 +94,128 @@ class ZorBodyTable::Builder {
     std::int32_t Row;
     T Entry;
   };
+  struct LoopUse {
+    std::int32_t Edge;
+    std::int16_t Side, Loop;
+  };
+  struct ShellUse {
+    ZorShell* Shell;
+    std::int16_t Sense;
+  };
 
-  // The cell's index. Everything under a new one is numbered with it.
-  std::int32_t Number(ZorVertex* iVertex) { return Insert(iVertex, _Table._Vertices).first; }
-  std::int32_t Number(ZorEdge* iEdge) {
-    const auto [index, isNew] = Insert(iEdge, _Table._Edges);
-    if (!isNew) return index;
-    _LastFaces.push_back(-1);
-    ZorVertex* const start = iEdge->GetStartVertex();
-    ZorVertex* const end = iEdge->GetEndVertex();
-    if (start) _VertexUses.push_back({Number(start), index});
-    if (end && end != start) _VertexUses.push_back({Number(end), index});
-    return index;
+  // Room for a shell: its faces have about three edges each.
+  void Expect(std::size_t iFaces) {
+    _Faces.Expect(iFaces);
+    _Edges.Expect(3 * iFaces);
+    if (_LoopUses.empty()) {
+      _LoopUses.reserve(6 * iFaces);
+      _ShellUses.reserve(iFaces);
+      _LastShells.reserve(iFaces);
+      _Table._FaceEdgeStarts.reserve(iFaces + 1);
+    }
   }
-  std::int32_t Number(ZorFace* iFace) {
-    const auto [face, isNew] = Insert(iFace, _Table._Faces);
-    if (!isNew) return face;
+  std::int32_t AddFace(ZorFace* iFace) {
+    const std::int32_t face = _Faces.Number(iFace);
+    if (face != static_cast<std::int32_t>(_LastShells.size())) return face;
     _LastShells.push_back(-1);
     std::int16_t loopNumber = 0;
     for (const ZorUse<ZorDomain>& loop : iFace->OwnDomains()) {
-      for (const ZorDomain::Entry& entry : loop->GetEntries()) {
-        const std::int32_t edge = Number(static_cast<ZorEdge*>(entry.Cell.Get()));
-        _EdgeUses.push_back({edge, {face, entry.Orientation, loopNumber}});
-        if (std::exchange(_LastFaces[static_cast<std::size_t>(edge)], face) != face) _Table._FaceEdges.push_back(edge);
-      }
+      const std::span<const ZorDomain::Entry> entries = loop->GetEntries();
+      _Edges.Expect(entries.size());
+      for (const ZorDomain::Entry& entry : entries)
+        _LoopUses.push_back({_Edges.Number(static_cast<ZorEdge*>(entry.Cell.Get())), entry.Orientation, loopNumber});
       loopNumber++;
     }
-    _Table._FaceEdgeStarts.push_back(static_cast<std::int32_t>(_Table._FaceEdges.size()));
-    for (const ZorUse<ZorVertex>& vertex : iFace->GetInnerVertices()) Number(vertex.Get());
+    _Table._FaceEdgeStarts.push_back(static_cast<std::int32_t>(_LoopUses.size()));
+    _HasInnerVertices |= !iFace->GetInnerVertices().empty();
     return face;
-  }
-  void AddVolume(ZorVolume* iVolume) {
-    if (!Insert(iVolume, _Table._Volumes).second) return;
-    for (const ZorUse<ZorDomain>& shell : iVolume->OwnDomains()) AddDomain(shell);
   }
   void AddToShell(std::int32_t iFace, const ZorDomain* iShell, short iSense) {
     std::int32_t& last = _LastShells[static_cast<std::size_t>(iFace)];
-    if (last >= 0 && _Shells[static_cast<std::size_t>(last)].Entry == iShell) {
-      std::int16_t& sense = _Senses[static_cast<std::size_t>(last)].Entry;
+    if (last >= 0 && _ShellUses[static_cast<std::size_t>(last)].Entry.Shell == iShell) {
+      std::int16_t& sense = _ShellUses[static_cast<std::size_t>(last)].Entry.Sense;
       if (sense != iSense) sense = 2;
       return;
     }
-    last = static_cast<std::int32_t>(_Shells.size());
-    _Shells.push_back({iFace, static_cast<ZorShell*>(const_cast<ZorDomain*>(iShell))});
-    _Senses.push_back({iFace, iSense});
+    last = static_cast<std::int32_t>(_ShellUses.size());
+    _ShellUses.push_back({iFace, {static_cast<ZorShell*>(const_cast<ZorDomain*>(iShell)), iSense}});
   }
 
-  // Room for a shell. Its faces have about three edges and two vertices each.
-  void Reserve(std::size_t iFaces) {
-    const auto grow = [&](auto& list, std::size_t share) {
-      const std::size_t wanted = list.size() + share * iFaces;
-      if (wanted > list.capacity()) list.reserve(std::max(wanted, 2 * list.capacity()));
-    };
-    grow(_Table._Vertices, 2);
-    grow(_Table._Edges, 3);
-    grow(_Table._Faces, 1);
-    grow(_Table._FaceEdges, 6);
-    grow(_Table._FaceEdgeStarts, 1);
-    grow(_EdgeUses, 6);
-    grow(_VertexUses, 6);
-    grow(_Shells, 1);
-    grow(_Senses, 1);
-    grow(_LastFaces, 3);
-    grow(_LastShells, 1);
+  // From loops to edges. An edge that stands twice in one face is rare: then the face's own row has it once.
+  void FillEdgeRows() {
+    std::vector<FaceUse>& uses = _Table._FaceUses;
+    std::vector<std::int32_t>&starts = _Table._FaceStarts, &own = _Table._FaceEdges, &ownStarts = _Table._FaceEdgeStarts;
+    CountRows(_LoopUses, &LoopUse::Edge, _Table._Edges.size(), starts);
+    uses.resize(_LoopUses.size());
+    own.resize(_LoopUses.size());
+    std::size_t place = 0, kept = 0;
+    for (std::int32_t face = 0; face < _Faces.GetSize(); face++) {
+      const std::size_t first = kept;
+      for (const auto end = static_cast<std::size_t>(ownStarts[static_cast<std::size_t>(face) + 1]); place < end; place++) {
+        const LoopUse& use = _LoopUses[place];
+        const auto row = static_cast<std::size_t>(use.Edge) + 1;
+        const auto next = static_cast<std::size_t>(starts[row]++);
+        uses[next] = {face, use.Side, use.Loop};
+        // The entry before may be another edge's: then this one is not in the row yet.
+        const bool maybeTwice = next > 0 && uses[next - 1].Face == face;
+        if (maybeTwice &&
+            std::find(own.begin() + static_cast<std::ptrdiff_t>(first), own.begin() + static_cast<std::ptrdiff_t>(kept),
+                      use.Edge) != own.begin() + static_cast<std::ptrdiff_t>(kept))
+          continue;
+        own[kept++] = use.Edge;
+      }
+      ownStarts[static_cast<std::size_t>(face)] = static_cast<std::int32_t>(first);
+    }
+    ownStarts.back() = static_cast<std::int32_t>(kept);
+    own.resize(kept);
+    starts.pop_back();
   }
 
+  void AddEnds() {
+    const std::vector<ZorEdge*>& edges = _Table._Edges;
+    _Vertices.Expect(2 * edges.size());
+    _VertexUses.reserve(2 * edges.size());
+    for (std::size_t edge = 0; edge < edges.size(); edge++) {
+      ZorVertex *const start = edges[edge]->GetStartVertex(), *const end = edges[edge]->GetEndVertex();
+      if (start) _VertexUses.push_back({_Vertices.Number(start), static_cast<std::int32_t>(edge)});
+      if (end && end != start) _VertexUses.push_back({_Vertices.Number(end), static_cast<std::int32_t>(edge)});
+    }
+  }
+  void AddInnerVertices() {
+    if (!_HasInnerVertices) return;
+    for (std::int32_t face = 0; face < _Faces.GetSize(); face++) {
+      const auto vertices = _Table._Faces[static_cast<std::size_t>(face)]->GetInnerVertices();
+      _Vertices.Expect(vertices.size());
+      for (const ZorUse<ZorVertex>& vertex : vertices) _Vertices.Number(vertex);
+    }
+  }
+
+  // Counted one place further on, so that filling the rows in order leaves their starts behind.
   template <class T>
-  std::pair<std::int32_t, bool> Insert(T* iCell, std::vector<T*>& ioCells) {
-    const std::int32_t known = ReadPlace(iCell, ioCells);
-    if (known >= 0) return {known, false};
-    const auto place = static_cast<std::int32_t>(ioCells.size());
-    iCell->_Place.store(place, std::memory_order_relaxed);
-    ioCells.push_back(iCell);
-    return {place, true};
-  }
-
-  // Entries of a row keep their order.
-  template <class T>
-  static void FillRows(const std::vector<Use<T>>& iUses, std::size_t iRows, std::vector<T>& oEntries,
-                       std::vector<std::int32_t>& oStarts) {
-    // Counted one place further on, so that filling the rows leaves their starts behind.
+  static void CountRows(const std::vector<T>& iUses, std::int32_t T::*iRow, std::size_t iRows,
+                        std::vector<std::int32_t>& oStarts) {
     oStarts.assign(iRows + 2, 0);
-    for (const Use<T>& use : iUses) oStarts[static_cast<std::size_t>(use.Row) + 2]++;
+    for (const T& use : iUses) oStarts[static_cast<std::size_t>(use.*iRow) + 2]++;
     for (std::size_t row = 2; row < oStarts.size(); row++) oStarts[row] += oStarts[row - 1];
-    oEntries.resize(iUses.size());
-    for (const Use<T>& use : iUses)
-      oEntries[static_cast<std::size_t>(oStarts[static_cast<std::size_t>(use.Row) + 1]++)] = use.Entry;
+  }
+  template <class T, class Put>
+  static void FillRows(const std::vector<Use<T>>& iUses, std::size_t iRows, std::vector<std::int32_t>& oStarts, const Put& iPut) {
+    CountRows(iUses, &Use<T>::Row, iRows, oStarts);
+    for (const Use<T>& use : iUses) iPut(static_cast<std::size_t>(oStarts[static_cast<std::size_t>(use.Row) + 1]++), use.Entry);
     oStarts.pop_back();
   }
 
   ZorBodyTable& _Table;
+  Numbering<ZorVertex> _Vertices;
+  Numbering<ZorEdge> _Edges;
+  Numbering<ZorFace> _Faces;
+  Numbering<ZorVolume> _Volumes;
   ZorCellIndex _Domains;
-  std::vector<Use<FaceUse>> _EdgeUses;
+  std::vector<LoopUse> _LoopUses;  // in the order of faces
   std::vector<Use<std::int32_t>> _VertexUses;
-  std::vector<Use<ZorShell*>> _Shells;
-  std::vector<Use<std::int16_t>> _Senses;
-  std::vector<std::int32_t> _LastFaces;   // by edge: the last face that was found to have it
+  std::vector<Use<ShellUse>> _ShellUses;
   std::vector<std::int32_t> _LastShells;  // by face: its last place among the shells
+  bool _HasInnerVertices = false;
 };
 
 ZorBodyTable::ZorBodyTable(const ZorBody& iBody) {
@@ -150,19 +228,12 @@ ZorBodyTable::ZorBodyTable(const ZorBody& iBody) {
 
 int ZorBodyTable::IndexOf(const ZorCell* iCell) const {
   if (!iCell) return -1;
-  const auto read = [&] {
-    switch (iCell->GetDimension()) {
-      case 0:
-        return ReadPlace(iCell, _Vertices);
-      case 1:
-        return ReadPlace(iCell, _Edges);
-      case 2:
-        return ReadPlace(iCell, _Faces);
-      default:
-        return ReadPlace(iCell, _Volumes);
-    }
+  const std::int32_t noted = iCell->_Place.load(std::memory_order_relaxed);
+  const auto stands = [&](const auto& cells) {
+    return static_cast<std::size_t>(noted) < cells.size() && cells[static_cast<std::size_t>(noted)] == iCell;
   };
-  if (const std::int32_t place = read(); place >= 0) return place;
+  if (stands(_Edges) || stands(_Faces) || stands(_Vertices) || stands(_Volumes)) return noted;
+  // It has another table's place, or is a stranger.
   const ZorCellIndex& index = _Index.Get([&] {
     auto made = std::make_unique<ZorCellIndex>(_Vertices.size() + _Edges.size() + _Faces.size() + _Volumes.size());
     const auto add = [&](const auto& cells) {

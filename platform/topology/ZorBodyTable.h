@@ -40,17 +40,13 @@ class ZorPlatformAPI ZorBodyTable {
   std::span<const std::int16_t> SensesOf(int iFace) const { return Row(_FaceSenses, _FaceShellStarts, iFace); }
 
  private:
+  template <class T>
+  class Numbering;
   class Builder;
   template <class T>
   static std::span<const T> Row(const std::vector<T>& iEntries, const std::vector<std::int32_t>& iStarts, int iRow) {
     const auto row = static_cast<std::size_t>(iRow);
     return {iEntries.data() + iStarts[row], iEntries.data() + iStarts[row + 1]};
-  }
-  // The place that the cell has noted, when it is one in this table.
-  template <class T>
-  static std::int32_t ReadPlace(const ZorCell* iCell, const std::vector<T*>& iCells) {
-    const std::int32_t place = iCell->_Place.load(std::memory_order_relaxed);
-    return static_cast<std::size_t>(place) < iCells.size() && iCells[static_cast<std::size_t>(place)] == iCell ? place : -1;
   }
   std::vector<ZorVertex*> _Vertices;
   std::vector<ZorEdge*> _Edges;

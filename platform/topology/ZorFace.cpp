@@ -1,7 +1,8 @@
 #include <BRepGProp.hxx>
-#include <BndLib_Add2dCurve.hxx>
-#include <Bnd_Box2d.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom2dAdaptor_Curve.hxx>
+#include <Precision.hxx>
+#include <TColStd_Array1OfReal.hxx>
 #include <algorithm>
 
 #include "engine/ZorEngineAccess.h"
@@ -68,20 +69,63 @@ std::vector<ZorBorderCurve> ZorGetBorderCurves(const ZorFace& iFace) {
   return border;
 }
 
+// Besides its ends a curve reaches farthest where it turns back: where its speed along an axis changes its sign.
+static void AddTurningPoints(const ZorBorderCurve& iPiece, ZorSurLimits& ioLimits) {
+  const Geom2dAdaptor_Curve curve(EnginePCurveOf(iPiece.Curve), std::min(iPiece.From, iPiece.To),
+                                  std::max(iPiece.From, iPiece.To));
+  const ZorSurface* const surface = iPiece.Curve->GetSurface();
+  struct Sample {
+    double Value;
+    gp_Pnt2d Place;
+    gp_Vec2d Speed;
+  };
+  const auto eval = [&](double value) {
+    Sample sample{value, {}, {}};
+    curve.D1(value, sample.Place, sample.Speed);
+    return sample;
+  };
+  const auto add = [&](const gp_Pnt2d& place) {
+    ioLimits.AddInside({place.X() * surface->GetScaleU(), place.Y() * surface->GetScaleV()});
+  };
+  const auto addTurn = [&](int axis, Sample low, Sample high) {
+    if ((low.Speed.Coord(axis) < 0) == (high.Speed.Coord(axis) < 0)) return;
+    constexpr int halvings = 40;
+    for (int i = 0; i < halvings && low.Value < high.Value; i++) {
+      // Near the straight line between the speeds, but never farther than the middle from either end for long.
+      const double from = low.Speed.Coord(axis), to = high.Speed.Coord(axis);
+      const double share = i % 3 == 2 || to == from ? 0.5 : std::clamp(from / (from - to), 0.001, 0.999);
+      const Sample middle = eval(low.Value + share * (high.Value - low.Value));
+      if (std::abs(middle.Speed.Coord(axis)) * (high.Value - low.Value) < Precision::PConfusion()) {
+        low = middle;
+        break;
+      }
+      ((middle.Speed.Coord(axis) < 0) == (from < 0) ? low : high) = middle;
+    }
+    add(low.Place);
+  };
+
+  constexpr int samples = 8;  // for each smooth piece
+  TColStd_Array1OfReal pieces(1, curve.NbIntervals(GeomAbs_C3) + 1);
+  curve.Intervals(pieces, GeomAbs_C3);
+  for (int piece = 1; piece < pieces.Upper(); piece++) {
+    Sample last = eval(pieces(piece));
+    add(last.Place);
+    for (int i = 1; i <= samples; i++) {
+      const Sample next = eval(pieces(piece) + (pieces(piece + 1) - pieces(piece)) * i / samples);
+      for (const int axis : {1, 2}) addTurn(axis, last, next);
+      last = next;
+    }
+    add(last.Place);
+  }
+}
+
 const ZorSurLimits* ZorFace::GetLimits() const {
   return &_Limits.Get([&] {
     auto made = std::make_unique<ZorSurLimits>();
     for (const ZorBorderCurve& piece : ZorGetBorderCurves(*this)) {
       made->AddInside(piece.EvalAt(0));
       made->AddInside(piece.EvalAt(1));
-      if (piece.Curve->IsPLine()) continue;
-      Bnd_Box2d box;
-      BndLib_Add2dCurve::AddOptimal(EnginePCurveOf(piece.Curve), std::min(piece.From, piece.To), std::max(piece.From, piece.To),
-                                    0, box);
-      double low[2], high[2];
-      box.Get(low[0], low[1], high[0], high[1]);
-      made->AddInside({low[0] * _Surface->GetScaleU(), low[1] * _Surface->GetScaleV()});
-      made->AddInside({high[0] * _Surface->GetScaleU(), high[1] * _Surface->GetScaleV()});
+      if (!piece.Curve->IsPLine()) AddTurningPoints(piece, *made);
     }
     if (made->IsEmpty()) *made = _Surface->GetLimits();
     return made;

@@ -282,5 +282,5 @@ void ZorTopJournalTools::ReplaceOperandes() {
     }
     item->_Firsts = std::move(firsts);
   }
-  _Journal->NoteChange();
+  for (Item* item : items) item->NoteChange();  // only now: the journal has been asked on the way
 }

@@ -91,6 +91,40 @@ TEST_F(Faces, PlaceInsideAThinRing) {
     EXPECT_NEAR(extent, 50, 1e-6);
 }
 
+// Against the border itself, followed in small steps.
+TEST_F(Faces, LimitsEncloseTheBorderExactly) {
+  for (const PartModel& model : PartModels()) {
+    const TopoDS_Shape part = ReadPart(model.Name);
+    if (part.IsNull()) GTEST_SKIP() << "no " << model.Name;
+    double worst = 0;
+    const ZorBody* body = ZorCreateBodyFromShape(Factory.get(), part);
+    for (const ZorFace* face : body->GetCells<ZorFace>()) {
+      ZorSurLimits walked;
+      for (const ZorEdge* edge : ZorTopTools::GetAllEdges(face)) {
+        const ZorPCurve* curve = edge->GetPCurve(face);
+        for (int step = 0; step <= 2000; step++) {
+          ZorCrvParam param;
+          param.SetParam(step / 2000.0, edge->GetLimits());
+          walked.AddInside(curve->EvalSurParam(edge->GetEdgeCurve()->Convert(param, curve)));
+        }
+      }
+      ZorSurLimits limits;
+      ZorTopTools::Get2DExactBoundingBox(face, limits);
+      EXPECT_TRUE(limits.IsContaining(walked, 1e-9));
+      // In millimetres.
+      ZorSurEvalLocal local;
+      face->GetSurface()->Eval(limits.GetParam(0.5, 0.5), ZorSurEvalCommand::First, local);
+      const ZorSurParam low = limits.GetLow(), high = limits.GetHigh(), nearLow = walked.GetLow(), nearHigh = walked.GetHigh();
+      worst = std::max({worst, std::max(nearLow.U - low.U, high.U - nearHigh.U) * local.U.Norm(),
+                        std::max(nearLow.V - low.V, high.V - nearHigh.V) * local.V.Norm()});
+    }
+    EXPECT_LT(worst, 1e-4) << model.Name;
+    const ZorMathBox& box = body->GetBoundingBox();
+    EXPECT_LE(box.GetLow().DistanceTo(ZorMathPoint(model.Low[0], model.Low[1], model.Low[2])), 0.01) << model.Name;
+    EXPECT_LE(box.GetHigh().DistanceTo(ZorMathPoint(model.High[0], model.High[1], model.High[2])), 0.01) << model.Name;
+  }
+}
+
 TEST_F(Faces, PlaceInsideEveryFaceOfSolids) {
   std::vector<std::pair<std::string, TopoDS_Shape>> shapes;
   for (const SolidModel& model : ClosedFaceModels()) shapes.emplace_back(model.Name, model.Shape);

@@ -205,6 +205,22 @@ TEST_F(Journals, ItemsKeepTheirObjects) {
   EXPECT_EQ(Factory->GetNumberOfObjects(), before);
 }
 
+TEST_F(Journals, OriginsBecomeCellsOfTheInputs) {
+  ZorTopBuilder builder(Factory.get());
+  ZorBody *wire = builder.CreateBody(static_cast<ZorCell*>(Get('A'))),
+          *support = builder.CreateBody(static_cast<ZorCell*>(Get('S')));
+  ZorBody* result = builder.CreateBody(static_cast<ZorCell*>(Get('R')));
+  const auto journal = MakeJournal();
+  // M was made from the wire on the way; L lies on the support; X is unknown.
+  Fill(journal, {{23, "A", "M"}, {21, "MLX1", "R"}});
+  static_cast<ZorCell*>(Get('L'))->AddSupport(static_cast<ZorCell*>(Get('S')));
+  ZorTopJournalTools tools(journal, result);
+  tools.AddInputBody(wire);
+  tools.AddInputBody(support);
+  tools.ReplaceOperandes();
+  EXPECT_EQ(Tell(journal), "23 A>M; 21 AS1>R");
+}
+
 // The same answers from the meaning alone: everything that can be reached, tried until nothing new comes.
 class Model {
  public:
