@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "math/ZorMathConstants.h"
 
@@ -270,20 +271,19 @@ bool FaceMesher::IsNearBorder(const double (&iUnits)[2], const PlaneTriangulatio
   return false;
 }
 
-int FaceMesher::AddInnerNode(const double (&iParam)[2], bool iKeepsAway) {
+void FaceMesher::AddInnerNode(const double (&iParam)[2], bool iKeepsAway) {
   Node node;
   std::copy_n(iParam, 2, node.Param);
   SetUnits(node);
   const PlaneTriangulation::Point place = ToGrid(node.Units);
   const PlaneTriangulation::Location location = _Plane->Locate(place, _Plane->GetLastTriangle());
   const PlaneTriangulation::Triangle& triangle = _Plane->GetTriangles()[At(location.Triangle)];
-  if (!triangle.IsInside || location.Feature >= 3 || (location.Feature >= 0 && triangle.IsFixed[location.Feature])) return -1;
-  if (iKeepsAway && IsNearBorder(node.Units, triangle)) return -1;
+  if (!triangle.IsInside || location.Feature >= 3 || (location.Feature >= 0 && triangle.IsFixed[location.Feature])) return;
+  if (iKeepsAway && IsNearBorder(node.Units, triangle)) return;
   if (!_Surface.PointAndNormal(node.Param[0], node.Param[1], node.Point, node.Normal)) node.Normal = {};
   _Plane->Insert(place, location);
   _Nodes.push_back(node);
   _NodeOf.push_back(static_cast<int>(_Nodes.size()) - 1);
-  return _NodeOf.back();
 }
 
 // The middle of the line between two nodes as the triangulation sees it. From a pole it runs along the other node's parameter
@@ -330,34 +330,35 @@ double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
   return std::max(excess, std::abs(oSag) / _Limits.Sag * (1 - 1e-9));
 }
 
+// The side to divide where a triangle breaks the limits, else -1.
+int FaceMesher::FindFailingSide(const PlaneTriangulation::Triangle& iTriangle) const {
+  double worst = 1, sags[3] = {0, 0, 0}, largest = -1;
+  int failing = -1, bentMost = -1;  // that one among the sides that may be divided here
+  for (int side = 0; side < 3; side++) {
+    if (IsAlongPole(iTriangle, side)) continue;
+    const double excess = Excess(_NodeOf[At(iTriangle.Vertex[side])], _NodeOf[At(iTriangle.Vertex[(side + 1) % 3])], sags[side]);
+    if (excess > worst) {
+      worst = excess;
+      failing = side;
+    }
+    if (!iTriangle.IsFixed[side] && std::abs(sags[side]) > largest) {
+      largest = std::abs(sags[side]);
+      bentMost = side;
+    }
+  }
+  return failing < 0 && LargestSag(sags) > _Limits.Sag ? bentMost : failing;
+}
+
+// Tests every triangle once, then those that changed, until all are good or the border has to be divided first.
 void FaceMesher::Refine() {
   std::vector<std::array<double, 2>> wanted;
   for (int pass = 0; pass < MostPasses; pass++) {
     wanted.clear();
     for (PlaneTriangulation::Triangle& triangle : _Plane->GetTriangles()) {
-      if (!triangle.IsNew) continue;
-      triangle.IsNew = false;
-      if (!triangle.IsInside) continue;
-      int node[3];
-      for (int corner = 0; corner < 3; corner++) node[corner] = _NodeOf[At(triangle.Vertex[corner])];
-      double worst = 1, sags[3] = {0, 0, 0}, largest = -1;
-      int side = -1, largestSide = -1;
-      for (int tested = 0; tested < 3; tested++) {
-        const Node &from = _Nodes[At(node[tested])], &to = _Nodes[At(node[(tested + 1) % 3])];
-        if (from.Vertex >= 0 && from.Vertex == to.Vertex) continue;  // along a pole
-        const double excess = Excess(node[tested], node[(tested + 1) % 3], sags[tested]);
-        if (excess > worst) {
-          worst = excess;
-          side = tested;
-        }
-        if (!triangle.IsFixed[tested] && std::abs(sags[tested]) > largest) {
-          largest = std::abs(sags[tested]);
-          largestSide = tested;
-        }
-      }
-      if (side < 0 && LargestSag(sags) > _Limits.Sag) side = largestSide;
+      if (!std::exchange(triangle.IsNew, false) || !triangle.IsInside) continue;
+      const int side = FindFailingSide(triangle);
       if (side < 0) continue;
-      const int from = node[side], to = node[(side + 1) % 3];
+      const int from = _NodeOf[At(triangle.Vertex[side])], to = _NodeOf[At(triangle.Vertex[(side + 1) % 3])];
       if (triangle.IsFixed[side]) {
         DivideBorder(from, to, false);
         continue;

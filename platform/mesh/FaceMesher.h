@@ -49,9 +49,9 @@ class FaceMesher {
   // `iVertices` holds the points of the whole mesh.
   FaceMesher(const MeshSurface& iSurface, const MeshLimits& iLimits, const std::vector<ZorMathPoint>& iVertices);
 
-  // False when the border is no closed line. Otherwise either the triangles are there, or divisions that have to come first.
-  // Rough means that lines of the border were straightened: then only lengths are kept, for sags and angles there is nothing to
-  // go by.
+  // False when the border is no closed line or there would be too many points. Otherwise either the triangles are there, or
+  // divisions that have to come first. Rough means that lines of the border were straightened: then only lengths are kept, for
+  // sags and angles there is nothing to go by.
   bool Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, bool iIsRough);
 
   const std::vector<Node>& GetNodes() const { return _Nodes; }
@@ -66,8 +66,8 @@ class FaceMesher {
     int From, To, Edge, Number;
     bool IsReversed;
   };
-  void MeasureBox(const std::vector<FaceBorderLine>& iBorder);
 
+  void MeasureBox(const std::vector<FaceBorderLine>& iBorder);
   void MakeBorder(const std::vector<FaceBorderLine>& iBorder);
   int AddBorderNode(const FaceBorderLine::Point& iPoint);
   int FindBorderNode(const FaceBorderLine::Point& iPoint) const;
@@ -79,7 +79,8 @@ class FaceMesher {
   void TestBorder();
 
   void Refine();
-  int AddInnerNode(const double (&iParam)[2], bool iKeepsAway);
+  int FindFailingSide(const PlaneTriangulation::Triangle& iTriangle) const;
+  void AddInnerNode(const double (&iParam)[2], bool iKeepsAway);
   bool IsNearBorder(const double (&iUnits)[2], const PlaneTriangulation::Triangle& iTriangle) const;
   void DivideBorder(int iFrom, int iTo, bool iIsCrossing);
   double Excess(int iFrom, int iTo, double& oSag) const;

@@ -14,7 +14,9 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <atomic>
 #include <map>
+#include <thread>
 
 #include "engine/ZorEngineBridge.h"
 #include "mesh/ZorCldPolygon.h"
@@ -250,6 +252,19 @@ TEST_F(Tessellation, GivesTheSameMeshAgain) {
   const std::vector<ZorMathPoint> points(_Mesh->GetPoints().begin(), _Mesh->GetPoints().end());
   ASSERT_EQ(Mesh(body, {0.01, 2, ZorPIBY4}), 0);
   EXPECT_TRUE(std::equal(points.begin(), points.end(), _Mesh->GetPoints().begin(), _Mesh->GetPoints().end()));
+
+  // Also when several threads ask for it at once.
+  std::vector<std::thread> threads;
+  std::atomic<int> same = 0;
+  for (int thread = 0; thread < 4; thread++)
+    threads.emplace_back([&] {
+      const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+      const ZorTessSettings settings(0.01f, 2, static_cast<float>(ZorPIBY4));
+      same += ZorTessPolyMeshTessellator::Compute(body, settings, 6, mesh, nullptr) == 0 &&
+              std::equal(points.begin(), points.end(), mesh->GetPoints().begin(), mesh->GetPoints().end());
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(same, 4);
 }
 
 // Settings beyond sag, step and angle.
