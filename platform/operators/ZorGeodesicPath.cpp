@@ -12,8 +12,6 @@
 #include "engine/ZorEngineAccess.h"
 #include "topology/ZorBodyTable.h"
 
-// Error of one step, as a share of its length.
-static constexpr double StepError = 1e-13;
 // Chords in which a step is tested against the border, and points in which a border edge is seen at first.
 static constexpr int ChordsOfStep = 6;
 static constexpr int PointsOfEdge = 24;
@@ -585,7 +583,7 @@ static double FindLine(const SurfaceMotion& iMotion, const State& iFrom, double 
 }
 
 ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection,
-                                        double iLength) const {
+                                        double iLength, double iError) const {
   ZorGeodesicPath path;
   Implementation::Heading heading{iFace, {}};
   if (!Implementation::HeadFor(iFace, iStart, iDirection, heading.Start)) return path;
@@ -606,8 +604,8 @@ ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStar
       State next = at;
       for (;;) {
         next = Step(motion, at, step, error);
-        if (motion.IsFlat || error <= StepError * step || step < resolution * 1e-3) break;
-        const double shrink = std::isfinite(error) ? 0.9 * std::pow(StepError * step / error, 1.0 / 8) : 0.1;
+        if (motion.IsFlat || error <= iError * step || step < resolution * 1e-3) break;
+        const double shrink = std::isfinite(error) ? 0.9 * std::pow(iError * step / error, 1.0 / 8) : 0.1;
         step *= std::clamp(shrink, 0.1, 0.9);
       }
       const double done = piece.Nodes.back().Length;
@@ -631,7 +629,7 @@ ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStar
         step = exit.Length;
         node = NodeOf(motion, next, done + step);
       } else if (!motion.IsFlat) {
-        stepLength = step * std::clamp(0.9 * std::pow(StepError * step / std::max(error, 1e-300), 1.0 / 8), 0.3, 3.0);
+        stepLength = step * std::clamp(0.9 * std::pow(iError * step / std::max(error, 1e-300), 1.0 / 8), 0.3, 3.0);
       }
       if (step > 0 || isAtLine) piece.Nodes.push_back(node);
       at = next;

@@ -39,8 +39,10 @@ class ZorPlatformAPI ZorGeodesicWalker {
  public:
   explicit ZorGeodesicWalker(const ZorBody* iBody);
   ~ZorGeodesicWalker();
-  // The direction is projected on the face. No piece when it stands on the face, or leaves a free border at once.
-  ZorGeodesicPath Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection, double iLength) const;
+  // The direction is projected on the face. No piece when it stands on the face, or leaves a free border at once. The error is what a
+  // step may be off, as a share of its length.
+  ZorGeodesicPath Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection, double iLength,
+                       double iError = 1e-13) const;
   // Every local approach of the path to the point, in the order of the path. Its start doesn't count, its end only at a free border.
   static std::vector<ZorGeodesicApproach> FindApproaches(const ZorGeodesicPath& iPath, const ZorMathPoint& iPoint);
 

@@ -63,11 +63,15 @@ ZorBody* ZorCreateWireOfPath(ZorGeoFactory* iFactory, ZorTopData* iTopData, cons
   }
   const std::unique_ptr<ZorTopWire> wire(
       ZorCreateTopWire(iFactory, iTopData, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
-  // Neighbours may lie apart within the tolerance of their edge.
-  double gap = iFactory->GetResolution();
-  for (const ZorGeodesicPiece* piece : pieces)
-    if (piece->ExitEdge) gap = std::max(gap, piece->ExitEdge->GetEdgeCurve()->GetTolerance());
-  wire->SetTolerance(4 * gap);
+  // Neighbours may lie apart, more than the tolerance of their edge tells.
+  double gap = 0;
+  const auto pointOf = [](const ZorGeodesicPiece& piece, const ZorGeodesicPiece::Node& node) {
+    return piece.Face->GetSurface()->EvalPoint(node.Param);
+  };
+  for (std::size_t piece = 1; piece < pieces.size(); piece++)
+    gap = std::max(gap, pointOf(*pieces[piece - 1], pieces[piece - 1]->Nodes.back())
+                            .DistanceTo(pointOf(*pieces[piece], pieces[piece]->Nodes.front())));
+  wire->SetTolerance(gap + iFactory->GetResolution());
   wire->Run();
   ZorBody* body = wire->GetResult();
   const ZorDomain* domain = body->GetDomain(1);

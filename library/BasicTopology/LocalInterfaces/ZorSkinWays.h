@@ -11,6 +11,8 @@
 class ZorSkinWays {
  public:
   explicit ZorSkinWays(const ZorBody* iBody);
+  // Kept for the next call of the thread, until that asks for another body or this one has changed.
+  static std::shared_ptr<const ZorSkinWays> Of(const ZorBody* iBody);
   struct Way {
     double Length = ZorMathInfinite;
     ZorMathVector Start;                         // direction

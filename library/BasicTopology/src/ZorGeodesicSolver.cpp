@@ -12,9 +12,12 @@ static constexpr std::size_t MostWindows = 8;
 // Directions tried all round when nothing else leads there, and how much longer than the shortest way a straight one may be.
 static constexpr int Directions = 72;
 static constexpr double MostDetour = 1.5;
-static constexpr int MostShots = 40;
+static constexpr int MostShots = 20;
 
 namespace {
+// What a shot may be off that only tells on which side of the point it passes, as a share of its length.
+constexpr double RoughError = 1e-8;
+
 // Shots from one place, told apart by their angle.
 class Fan {
  public:
@@ -30,7 +33,7 @@ class Fan {
   }
   // Each approach with the edges that were crossed before it, told by one number.
   std::vector<std::pair<std::uint64_t, ZorGeodesicApproach>> ShootAndTell(double iAngle, double iLength) const {
-    const ZorGeodesicPath path = _Walker.Walk(_Start.Face, _Start.Param, GetDirection(iAngle), iLength);
+    const ZorGeodesicPath path = _Walker.Walk(_Start.Face, _Start.Param, GetDirection(iAngle), iLength, RoughError);
     std::vector<std::pair<std::uint64_t, ZorGeodesicApproach>> told;
     std::uint64_t crossed = 0;
     double before = 0;
@@ -84,7 +87,7 @@ static std::optional<ZorGeodesicShot> Narrow(const Fan& iFan, Aim iFirst, Aim iS
     if (!approach) return std::nullopt;
     const Aim next{angle, *approach};
     // Between directions this close a corner must lie.
-    if (shot > 8 && best.Approach.Distance > std::abs(iSecond.Angle - iFirst.Angle) * best.Approach.Length * 10) break;
+    if (shot > 4 && best.Approach.Distance > std::abs(iSecond.Angle - iFirst.Angle) * best.Approach.Length * 10) break;
     if (next.Approach.Distance < best.Approach.Distance) best = next;
     if (!isBracketed) {
       iFirst = iSecond;
@@ -221,14 +224,14 @@ std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, c
     if (leg->Length < 1.05 * from.DistanceTo(iTarget)) return {*leg};
 
   // A coarse mesh sees round corners.
-  const ZorSkinWays ways(iBody);
-  const ZorSkinWays::Way whole = ways.Find(from, iTarget);
+  const std::shared_ptr<const ZorSkinWays> ways = ZorSkinWays::Of(iBody);
+  const ZorSkinWays::Way whole = ways->Find(from, iTarget);
   if (!(whole.Length < ZorMathInfinite)) return {};
   const std::optional<ZorGeodesicShot> straight = FindLeg(iWalker, iStarts, iTarget, iResolution, &whole);
   if (straight && (whole.Corners.empty() || straight->Length < 1.005 * whole.Length)) return {*straight};
 
   std::vector<ZorGeodesicShot> legs;
-  if (!whole.Corners.empty()) legs = FindTautLine(iWalker, iBody, ways, whole, iStarts, iTarget, iResolution);
+  if (!whole.Corners.empty()) legs = FindTautLine(iWalker, iBody, *ways, whole, iStarts, iTarget, iResolution);
   if (straight) return straight->Length <= 1.005 * LengthOf(legs) || legs.empty() ? std::vector{*straight} : legs;
   if (!legs.empty()) return legs;
 

@@ -18,6 +18,16 @@ ZorSkinWays::ZorSkinWays(const ZorBody* iBody) : _Vertices(iBody->GetCells<ZorVe
     for (int side = 0; side < 3; side++) _SidesOf[Index(triangle)][Index(side)] = FindSide(triangle, side, known);
 }
 
+std::shared_ptr<const ZorSkinWays> ZorSkinWays::Of(const ZorBody* iBody) {
+  thread_local std::shared_ptr<const ZorSkinWays> kept;
+  thread_local std::uint64_t mark = 0;
+  if (!kept || mark != iBody->GetChangeMark()) {
+    kept = std::make_shared<const ZorSkinWays>(iBody);
+    mark = iBody->GetChangeMark();
+  }
+  return kept;
+}
+
 int ZorSkinWays::FindSide(int iTriangle, int iSide, std::map<std::pair<int, int>, int>& ioKnown) {
   const ZorPolyTriangle& triangle = _Mesh.GetTriangle(iTriangle);
   const std::pair<int, int> ends = std::minmax(triangle.Vertex[iSide], triangle.Vertex[(iSide + 1) % 3]);

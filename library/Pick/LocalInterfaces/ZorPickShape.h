@@ -32,7 +32,9 @@ class ZorPickShape {
     std::vector<ZorGeometry*> Owners = {};                   // made by the first hit
   };
   std::vector<Cell>& GetCells() { return _Cells; }
+  // Both tell places in the list of cells. Edges have a tree of their own: without an aperture no ray hits them.
   const ZorRayBoxTree& GetTree() const { return _Tree; }
+  const ZorRayBoxTree& GetEdgeTree() const { return _EdgeTree; }
 
   const std::vector<ZorMathPoint>& GetPolyline(Cell& ioEdge) const;
   const Mesh& GetMesh(Cell& ioFace) const;
@@ -45,5 +47,5 @@ class ZorPickShape {
   ZorSoftwareConfiguration* _Configuration;
   std::uint64_t _ChangeMark = 0;
   std::vector<Cell> _Cells;  // vertices, edges, faces
-  ZorRayBoxTree _Tree;
+  ZorRayBoxTree _Tree, _EdgeTree;
 };

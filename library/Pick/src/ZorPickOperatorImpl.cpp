@@ -109,7 +109,9 @@ class ZorPickOperatorImpl::Ray {
     const ZorMathPoint origin = ioPlace.ToBody * _Line.GetOrigin();
     const ZorMathVector direction = ioPlace.ToBody * _Direction;
     _Boxes.clear();
-    shape.GetTree().FindHits(origin, direction, -_Radius, _Radius / ioPlace.LeastScale, _Boxes);
+    const double margin = _Radius / ioPlace.LeastScale;
+    shape.GetTree().FindHits(origin, direction, -_Radius, margin, _Boxes);
+    if (_Radius > 0) shape.GetEdgeTree().FindHits(origin, direction, -_Radius, margin, _Boxes);
     std::ranges::sort(_Boxes, {}, &ZorRayBoxTree::Hit::Entry);
     for (const ZorRayBoxTree::Hit& box : _Boxes) {
       if (IsBeyond(box.Entry)) break;
@@ -119,7 +121,7 @@ class ZorPickOperatorImpl::Ray {
           MeetVertex(ioPlace, cell);
           break;
         case 1:
-          if (_Radius > 0) MeetEdge(ioPlace, cell);
+          MeetEdge(ioPlace, cell);
           break;
         default:
           MeetFace(ioPlace, cell, origin, direction);

@@ -12,13 +12,15 @@ void ZorPickShape::Refresh() {
   if (_ChangeMark == _Body->GetChangeMark()) return;
   _ChangeMark = _Body->GetChangeMark();
   _Cells.clear();
-  std::vector<ZorMathBox> boxes;
+  std::vector<ZorMathBox> boxes, edgeBoxes;  // one for each cell, empty where the other tree has it
   for (const int dimension : {0, 1, 2})
     for (ZorCell* cell : _Body->GetCells(dimension)) {
       _Cells.push_back({cell});
-      boxes.push_back(cell->GetBoundingBox());
+      boxes.push_back(dimension == 1 ? ZorMathBox() : cell->GetBoundingBox());
+      edgeBoxes.push_back(dimension == 1 ? cell->GetBoundingBox() : ZorMathBox());
     }
   _Tree = ZorRayBoxTree(boxes);
+  _EdgeTree = ZorRayBoxTree(edgeBoxes);
 }
 
 const std::vector<ZorMathPoint>& ZorPickShape::GetPolyline(Cell& ioEdge) const {
