@@ -9,8 +9,9 @@
 
 // Of the promising directions that many are narrowed down.
 static constexpr std::size_t MostWindows = 8;
-// Directions tried all round when nothing else leads there, and how much longer than the shortest way a straight one may be.
-static constexpr int Directions = 72;
+// Directions tried all round when nothing else leads there, at last those that see through a gap of half a degree, and how much
+// longer than the shortest way a straight one may be.
+static constexpr int Directions = 72, FineDirections = 720;
 static constexpr double MostDetour = 1.5;
 static constexpr int MostShots = 20;
 
@@ -237,11 +238,14 @@ std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, c
 
   // The shortest way runs along a rim. A straight one may still lead there elsewhere.
   std::optional<ZorGeodesicShot> other;
-  std::vector<double> angles;
-  for (int direction = 0; direction <= Directions; direction++) angles.push_back(direction * Zor2PI / Directions);
-  for (const ZorShellPlace& start : iStarts)
-    if (const std::optional<Fan> fan = MakeFan(iWalker, start, iTarget - from, iTarget))
-      SearchFan(*fan, angles, MostDetour * whole.Length, iResolution, other);
+  for (const int directions : {Directions, FineDirections}) {
+    std::vector<double> angles;
+    for (int direction = 0; direction <= directions; direction++) angles.push_back(direction * Zor2PI / directions);
+    for (const ZorShellPlace& start : iStarts)
+      if (const std::optional<Fan> fan = MakeFan(iWalker, start, iTarget - from, iTarget))
+        SearchFan(*fan, angles, MostDetour * whole.Length, iResolution, other);
+    if (other) break;
+  }
   return other ? std::vector{*other} : std::vector<ZorGeodesicShot>();
 }
 

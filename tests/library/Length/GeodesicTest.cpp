@@ -119,7 +119,7 @@ TEST_F(Geodesic, OnTheEarth) {
   const ZorMathPoint from = place(40.6, -73.8), to = place(51.6, -0.5);
   const ZorBody* const shot = Shoot(skin, from, heading(40.6, -73.8, 51.198882845579), length);
   ASSERT_TRUE(shot);
-  EXPECT_NEAR(WayOf(shot).End.DistanceTo(to), 0, length * 1e-8);
+  EXPECT_NEAR(WayOf(shot).End.DistanceTo(to), 0, length * 1e-9);
   ExpectNear(WayOf(shot).EndDirection, heading(51.6, -0.5, 107.821776735514), 1e-7);
 
   const ZorBody* const found = Join(skin, from, to);
