@@ -8,8 +8,8 @@
 #include <algorithm>
 
 #include "engine/ZorEngineAccess.h"
-#include "engine/ZorGeometryBox.h"
 #include "engine/ZorFarEnds.h"
+#include "engine/ZorGeometryBox.h"
 #include "geometry/ZorFootPoints.h"
 
 ZorImplementClass(ZorCurve, 1, ZorGeometry, "QelGeom");

@@ -42,7 +42,9 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown, public ZorGeoFactory
   // Null, a stranger or an object that is already gone does no harm, as long as no new object has taken its address.
   void Remove(ZorIQelObject* iObject, int iMode);
   ZorIQelObject* FindObject(long iTag, int iType = 0) const;  // or null
-  int Contains(const ZorIQelObject* iObject) const { return _Objects.Contains(iObject); }  // also asked about objects that are gone
+  int Contains(const ZorIQelObject* iObject) const {
+    return _Objects.Contains(iObject);
+  }  // also asked about objects that are gone
   int GetNumberOfObjects() const { return _Objects.GetSize(); }
 
   ZorBody* CreateBody();

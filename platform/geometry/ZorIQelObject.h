@@ -54,7 +54,7 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
   void RemoveAttribute(const ZorQelAttrId& iId);
   ZorQelAttribute* GetAttribute(const ZorQelAttrId& iId) const;
   std::vector<ZorQelAttribute*> GetAttributes() const;  // in the order in which they came
-  void SetAttachedData(int iKey, void* iData);  // null takes it off; not owned
+  void SetAttachedData(int iKey, void* iData);          // null takes it off; not owned
   void* GetAttachedData(int iKey) const;
 
   int IsUsed() const { return _Uses > 0; }  // by a body, domain, cell or other geometry

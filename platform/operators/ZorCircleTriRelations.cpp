@@ -2,7 +2,8 @@
 
 #include <cmath>
 
-std::vector<ZorSurParam> ZorFindCircleCenters(const ZorSurParam& iFirst, const ZorSurParam& iSecond, double iRadius, double iTolerance) {
+std::vector<ZorSurParam> ZorFindCircleCenters(const ZorSurParam& iFirst, const ZorSurParam& iSecond, double iRadius,
+                                              double iTolerance) {
   const double u = iSecond.U - iFirst.U, v = iSecond.V - iFirst.V;
   const double chord = std::hypot(u, v);
   if (!(iRadius > 0) || chord < iTolerance || chord >= 2 * (iRadius + iTolerance)) return {};

@@ -5,8 +5,8 @@
 
 #include "engine/ZorEngineAccess.h"
 
-ZorCurve* ZorCreateCubicPiece(ZorGeoFactory* iFactory, const ZorMathPoint& iStart, const ZorMathVector& iStartVector, const ZorMathPoint& iEnd,
-                              const ZorMathVector& iEndVector) {
+ZorCurve* ZorCreateCubicPiece(ZorGeoFactory* iFactory, const ZorMathPoint& iStart, const ZorMathVector& iStartVector,
+                              const ZorMathPoint& iEnd, const ZorMathVector& iEndVector) {
   TColgp_Array1OfPnt poles(1, 4);
   poles(1) = ToEngine(iStart);
   poles(2) = ToEngine(iStart + iStartVector / 3);
@@ -15,8 +15,8 @@ ZorCurve* ZorCreateCubicPiece(ZorGeoFactory* iFactory, const ZorMathPoint& iStar
   return iFactory->CreateEngineCurve(MakeEngineRef(new Geom_BezierCurve(poles)), {0, 1});
 }
 
-ZorPCurve* ZorCreateCubicPiece(ZorGeoFactory* iFactory, ZorSurface* iSurface, const ZorSurParam& iStart, const ZorMathVector2D& iStartVector,
-                               const ZorSurParam& iEnd, const ZorMathVector2D& iEndVector) {
+ZorPCurve* ZorCreateCubicPiece(ZorGeoFactory* iFactory, ZorSurface* iSurface, const ZorSurParam& iStart,
+                               const ZorMathVector2D& iStartVector, const ZorSurParam& iEnd, const ZorMathVector2D& iEndVector) {
   const auto pole = [&](const ZorSurParam& param, const ZorMathVector2D& vector, double share) {
     return gp_Pnt2d((param.U + vector.X * share) / iSurface->GetScaleU(), (param.V + vector.Y * share) / iSurface->GetScaleV());
   };

@@ -30,7 +30,8 @@ ZorAffineSupport ZorFindAffineSupport(std::span<const ZorLimitedCurve> iCurves, 
   } else if (dimension == 2 && farthest <= iTolerance) {
     // Twice the area that the chain sweeps over, its ends joined; a chain that sweeps none keeps the sign of the plane found.
     ZorMathVector area;
-    for (std::size_t point = 1; point < points.size(); point++) area += (points[point - 1] - points[0]) ^ (points[point] - points[0]);
+    for (std::size_t point = 1; point < points.size(); point++)
+      area += (points[point - 1] - points[0]) ^ (points[point] - points[0]);
     const bool turnsBack = area * directions[2] < 0;
     support.Kind = 2;
     support.Plane = ZorMathPlane(origin, directions[0], turnsBack ? -directions[1] : directions[1]);

@@ -11,15 +11,15 @@ struct ZorGeodesicPiece {
     ZorSurParam Param, First, Second;
   };
   ZorFace* Face = nullptr;
-  std::vector<Node> Nodes;  // at least two
+  std::vector<Node> Nodes;      // at least two
   ZorEdge* ExitEdge = nullptr;  // the border that it ends on; null at the end of the path, or at a pole
   double GetLength() const { return Nodes.back().Length; }
 };
 
 struct ZorGeodesicPath {
   std::vector<ZorGeodesicPiece> Pieces;
-  double Length = 0;            // shorter than asked for when a free border was met
-  bool IsAtBorder = false;      // one was
+  double Length = 0;        // shorter than asked for when a free border was met
+  bool IsAtBorder = false;  // one was
   ZorMathPoint End;
   ZorMathDirection EndDirection;
   ZorFace* EndFace = nullptr;  // from where it can be walked on
@@ -33,17 +33,18 @@ struct ZorGeodesicApproach {
   double Offset = 0;
 };
 
-// Walks geodesics over the faces of a body: straight on across borders, as if both faces were laid flat. Keeps what it learns of the
-// faces, so that the next shot costs less. The body must not change meanwhile.
+// Walks geodesics over the faces of a body: straight on across borders, as if both faces were laid flat. Keeps what it learns of
+// the faces, so that the next shot costs less. The body must not change meanwhile.
 class ZorPlatformAPI ZorGeodesicWalker {
  public:
   explicit ZorGeodesicWalker(const ZorBody* iBody);
   ~ZorGeodesicWalker();
-  // The direction is projected on the face. No piece when it stands on the face, or leaves a free border at once. The error is what a
-  // step may be off, as a share of its length.
+  // The direction is projected on the face. No piece when it stands on the face, or leaves a free border at once. The error is
+  // what a step may be off, as a share of its length.
   ZorGeodesicPath Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection, double iLength,
                        double iError = 1e-13) const;
-  // Every local approach of the path to the point, in the order of the path. Its start doesn't count, its end only at a free border.
+  // Every local approach of the path to the point, in the order of the path. Its start doesn't count, its end only at a free
+  // border.
   static std::vector<ZorGeodesicApproach> FindApproaches(const ZorGeodesicPath& iPath, const ZorMathPoint& iPoint);
 
  private:

@@ -10,7 +10,8 @@
 static constexpr double ParallelSine = 1e-7;
 static constexpr int StepsPerStretch = 256;
 
-std::vector<ZorCrvParam> ZorFindSameTangentPoints(const ZorCurve* iCurve, const ZorCrvLimits& iLimits, const ZorMathDirection& iDirection) {
+std::vector<ZorCrvParam> ZorFindSameTangentPoints(const ZorCurve* iCurve, const ZorCrvLimits& iLimits,
+                                                  const ZorMathDirection& iDirection) {
   const double low = iLimits.GetLow().GetValue(), high = iLimits.GetHigh().GetValue();
   // The tangent leaves the direction towards two sides; it is parallel where it leaves it towards neither.
   const ZorMathPlane across(ZorMathPoint(), iDirection);

@@ -52,7 +52,8 @@ static bool Refine(const PlanarCurve& iFirst, const PlanarCurve& iSecond, double
     const ZorMathVector2D span = second.Point - first.Point;
     const double onFirst = first.First ^ span, onSecond = second.First ^ span;
     // Moving a contact along its own tangent leaves its condition as it is but for the turn of the tangent.
-    const double a = first.Second ^ span, b = first.First ^ second.First, c = -(second.First ^ first.First), d = second.Second ^ span;
+    const double a = first.Second ^ span, b = first.First ^ second.First, c = -(second.First ^ first.First),
+                 d = second.Second ^ span;
     const double determinant = a * d - b * c;
     if (determinant == 0) return false;
     const double firstStep = (onFirst * d - onSecond * b) / determinant, secondStep = (onSecond * a - onFirst * c) / determinant;
@@ -93,10 +94,14 @@ std::vector<ZorTangentLine> ZorFindTangentLines(const ZorCurve* iFirst, const Zo
     for (std::size_t j = 0; j < Steps; j++) {
       const Conditions &a = grid[i * (Steps + 1) + j], &b = grid[i * (Steps + 1) + j + 1], &c = grid[(i + 1) * (Steps + 1) + j],
                        &d = grid[(i + 1) * (Steps + 1) + j + 1];
-      if (!ChangesSign(a.OnFirst, b.OnFirst, c.OnFirst, d.OnFirst) || !ChangesSign(a.OnSecond, b.OnSecond, c.OnSecond, d.OnSecond)) continue;
+      if (!ChangesSign(a.OnFirst, b.OnFirst, c.OnFirst, d.OnFirst) ||
+          !ChangesSign(a.OnSecond, b.OnSecond, c.OnSecond, d.OnSecond))
+        continue;
       double u = first.At(static_cast<double>(i) + 0.5), v = second.At(static_cast<double>(j) + 0.5);
       if (!Refine(first, second, u, v)) continue;
-      if (u < first.Low - firstSlack || u > first.High + firstSlack || v < second.Low - secondSlack || v > second.High + secondSlack) continue;
+      if (u < first.Low - firstSlack || u > first.High + firstSlack || v < second.Low - secondSlack ||
+          v > second.High + secondSlack)
+        continue;
       const bool isKnown = std::ranges::any_of(found, [&](const auto& other) {
         return std::abs(other.first - u) <= 100 * firstSlack && std::abs(other.second - v) <= 100 * secondSlack;
       });
@@ -120,7 +125,9 @@ std::vector<ZorCrvParam> ZorFindTangentLines(const ZorMathPoint& iPoint, const Z
     return ZorMathDirection2D(at.First) ^ (at.Point - point);
   };
   // Zero all along a straight stretch that runs through the point: no single contact.
-  if (std::abs(condition(curve.Low)) < 1e-9 && std::abs(condition(curve.At(Steps * 0.37))) < 1e-9 && std::abs(condition(curve.High)) < 1e-9) return contacts;
+  if (std::abs(condition(curve.Low)) < 1e-9 && std::abs(condition(curve.At(Steps * 0.37))) < 1e-9 &&
+      std::abs(condition(curve.High)) < 1e-9)
+    return contacts;
   for (const double root : ZorMathFindRoots(condition, {curve.Low, curve.High}, options)) contacts.push_back(curve.ParamOf(root));
   return contacts;
 }

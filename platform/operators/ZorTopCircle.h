@@ -17,6 +17,6 @@ class ZorPlatformAPI ZorTopCircle : public ZorTopOperator {
   virtual double GetStartAngle(int& oIsSet) = 0;
   virtual void SetEndAngle(double iAngle) = 0;
   virtual double GetEndAngle(int& oIsSet) = 0;
-  virtual void GetCircle(ZorMathPoint& oCenter, double& oRadius, ZorMathDirection& oFirst, ZorMathDirection& oSecond, double& oStart,
-                         double& oEnd) = 0;
+  virtual void GetCircle(ZorMathPoint& oCenter, double& oRadius, ZorMathDirection& oFirst, ZorMathDirection& oSecond,
+                         double& oStart, double& oEnd) = 0;
 };

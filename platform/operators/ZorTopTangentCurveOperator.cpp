@@ -15,14 +15,18 @@ void ZorTopTangentCurveOperator::SetTangentOrientation(int iSide, int iInput) {
 void ZorTopTangentCurveOperator::SetCurvatureOrientation(int iSide, int iInput) {
   if (iInput >= 1 && iInput <= _Inputs) _CurvatureOrientations[iInput - 1] = iSide;
 }
-int ZorTopTangentCurveOperator::GetTangentOrientation(int iInput) const { return iInput >= 1 && iInput <= _Inputs ? _TangentOrientations[iInput - 1] : 0; }
+int ZorTopTangentCurveOperator::GetTangentOrientation(int iInput) const {
+  return iInput >= 1 && iInput <= _Inputs ? _TangentOrientations[iInput - 1] : 0;
+}
 int ZorTopTangentCurveOperator::GetCurvatureOrientation(int iInput) const {
   return iInput >= 1 && iInput <= _Inputs ? _CurvatureOrientations[iInput - 1] : 0;
 }
 
 bool ZorTopTangentCurveOperator::IsWanted(const ZorTopTangentCurveData& iData) const {
   for (int input = 0; input < _Inputs; input++)
-    if (iData.TangentSide[input] * _TangentOrientations[input] < 0 || iData.CurvatureSide[input] * _CurvatureOrientations[input] < 0) return false;
+    if (iData.TangentSide[input] * _TangentOrientations[input] < 0 ||
+        iData.CurvatureSide[input] * _CurvatureOrientations[input] < 0)
+      return false;
   return true;
 }
 
