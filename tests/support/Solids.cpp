@@ -1,5 +1,6 @@
 #include "support/Solids.h"
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
@@ -8,6 +9,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepClass_FaceClassifier.hxx>
 #include <BRepGProp.hxx>
 #include <BRepGProp_Domain.hxx>
 #include <BRepGProp_Face.hxx>
@@ -19,6 +21,7 @@
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRepTools.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomAPI_Interpolate.hxx>
@@ -146,3 +149,18 @@ double AreaOf(const TopoDS_Shape& iShape) {
   return properties.Mass();
 }
 bool IsValid(const TopoDS_Shape& iShape) { return BRepCheck_Analyzer(iShape).IsValid(); }
+
+std::optional<FacePoint> FindPointInside(const TopoDS_Face& iFace) {
+  const BRepAdaptor_Surface surface(iFace);
+  double low[2], high[2];
+  BRepTools::UVBounds(iFace, low[0], high[0], low[1], high[1]);
+  for (const double ratio : {0.5, 0.3, 0.7, 0.1, 0.9}) {
+    const gp_Pnt2d uv(low[0] + ratio * (high[0] - low[0]), low[1] + 0.45 * (high[1] - low[1]));
+    if (BRepClass_FaceClassifier(iFace, uv, 1e-6).State() != TopAbs_IN) continue;
+    gp_Pnt point;
+    gp_Vec u, v;
+    surface.D1(uv.X(), uv.Y(), point, u, v);
+    return FacePoint{point, (u ^ v).Normalized() * (iFace.Orientation() == TopAbs_REVERSED ? -1 : 1)};
+  }
+  return std::nullopt;
+}

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <TopoDS_Face.hxx>
 #include <TopoDS_Shape.hxx>
 #include <gp_Pnt.hxx>
+#include <gp_Vec.hxx>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,6 +31,13 @@ TopoDS_Shape MakeRandomSolid(unsigned iSeed);
 double VolumeOf(const TopoDS_Shape& iShape);  // by the engine's adaptive integration, also right on spline faces
 double AreaOf(const TopoDS_Shape& iShape);    // errs by up to half a percent on faces with spline borders
 bool IsValid(const TopoDS_Shape& iShape);
+
+// A point inside the face with the unit normal that leads out of the matter. None when a few tries all hit holes.
+struct FacePoint {
+  gp_Pnt Point;
+  gp_Vec Outwards;
+};
+std::optional<FacePoint> FindPointInside(const TopoDS_Face& iFace);
 
 // A factory that closes with the test.
 struct FactoryCloser {

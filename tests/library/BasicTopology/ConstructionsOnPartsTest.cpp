@@ -1,7 +1,5 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepClass_FaceClassifier.hxx>
-#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -13,6 +11,7 @@
 #include "Fixture.h"
 #include "ZorIBasicBodyFactory.h"
 #include "support/Models.h"
+#include "support/Solids.h"
 
 using F = ZorIBasicBodyFactory;
 
@@ -200,30 +199,22 @@ TEST_P(ConstructionsOnParts, OnFaces) {
   for (int i = 1; i <= faces.Size(); i += 1 + faces.Size() / 20) {
     SCOPED_TRACE("face " + std::to_string(i));
     const TopoDS_Face face = TopoDS::Face(faces(i));
-    const BRepAdaptor_Surface surface(face);
-    double low[2], high[2];
-    BRepTools::UVBounds(face, low[0], high[0], low[1], high[1]);
-    for (const double ratio : {0.5, 0.3, 0.7, 0.1, 0.9}) {
-      const gp_Pnt2d uv(low[0] + ratio * (high[0] - low[0]), low[1] + 0.45 * (high[1] - low[1]));
-      if (BRepClass_FaceClassifier(face, uv, 1e-6).State() != TopAbs_IN) continue;
-      gp_Pnt at;
-      gp_Vec u, v;
-      surface.D1(uv.X(), uv.Y(), at, u, v);
-      const ZorMathDirection normal = Of(u ^ v);
-      ZorBody *const shell = ZorCreateBodyFromShape(Factory, face), *const point = Point(Of(at));
-      EXPECT_NEAR(std::abs(SpanOf(Build(F::TypeLinear, F::SubTypeNormal, {point, shell}, {0, 0, 7})) * normal), 7, 1e-5);
-      const ZorBody* const tangent = Build(F::TypePlanar, F::SubTypeTangent, {point, shell});
-      EXPECT_NEAR(std::abs(NormalOf(tangent) * normal), 1, 1e-6);
-      EXPECT_NEAR(DistanceToPlane(tangent, Of(at)), 0, 1e-5);
-      if (surface.GetType() == GeomAbs_Plane) {
-        EXPECT_NEAR(DistanceToPlane(Build(F::TypePlanar, F::SubTypeOffset, {shell}, {12}), Of(at)), 12, 1e-6);
-        const ZorBody* const circle = Build(F::TypeCircular, F::SubTypeCenterRadius, {point, shell}, {0.5});
-        ASSERT_TRUE(circle);
-        EXPECT_NEAR(circle->GetCells<ZorEdge>()[1]->GetLength(), ZorPI, 1e-6);
-      }
-      compared++;
-      break;
+    const std::optional<FacePoint> inside = FindPointInside(face);
+    if (!inside) continue;
+    const ZorMathPoint at = Of(inside->Point);
+    const ZorMathVector normal = Of(inside->Outwards);
+    ZorBody *const shell = ZorCreateBodyFromShape(Factory, face), *const point = Point(at);
+    EXPECT_NEAR(std::abs(SpanOf(Build(F::TypeLinear, F::SubTypeNormal, {point, shell}, {0, 0, 7})) * normal), 7, 1e-5);
+    const ZorBody* const tangent = Build(F::TypePlanar, F::SubTypeTangent, {point, shell});
+    EXPECT_NEAR(std::abs(NormalOf(tangent) * normal), 1, 1e-6);
+    EXPECT_NEAR(DistanceToPlane(tangent, at), 0, 1e-5);
+    if (BRepAdaptor_Surface(face).GetType() == GeomAbs_Plane) {
+      EXPECT_NEAR(DistanceToPlane(Build(F::TypePlanar, F::SubTypeOffset, {shell}, {12}), at), 12, 1e-6);
+      const ZorBody* const circle = Build(F::TypeCircular, F::SubTypeCenterRadius, {point, shell}, {0.5});
+      ASSERT_TRUE(circle);
+      EXPECT_NEAR(circle->GetCells<ZorEdge>()[1]->GetLength(), ZorPI, 1e-6);
     }
+    compared++;
   }
   EXPECT_GT(compared, 4);
 }

@@ -1,10 +1,7 @@
 #include <BRepAdaptor_Curve.hxx>
-#include <BRepAdaptor_Surface.hxx>
-#include <BRepClass_FaceClassifier.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
-#include <BRepTools.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
@@ -14,6 +11,7 @@
 #include "Fixture.h"
 #include "operators/ZorTopDomains.h"
 #include "support/Models.h"
+#include "support/Solids.h"
 
 class Line : public BasicTopology {
  protected:
@@ -246,23 +244,13 @@ TEST_P(LineOnPart, AgreesWithTheEngine) {
   }
   int compared = 0;
   for (int i = 1; i <= faces.Size(); i += 1 + faces.Size() / samples) {
-    const TopoDS_Face face = TopoDS::Face(faces(i));
-    const BRepAdaptor_Surface surface(face);
-    double low[2], high[2];
-    BRepTools::UVBounds(face, low[0], high[0], low[1], high[1]);
-    for (const double ratio : {0.5, 0.3, 0.7, 0.1, 0.9}) {
-      const gp_Pnt2d uv(low[0] + ratio * (high[0] - low[0]), low[1] + 0.45 * (high[1] - low[1]));
-      if (BRepClass_FaceClassifier(face, uv, 1e-6).State() != TopAbs_IN) continue;
-      gp_Pnt point;
-      gp_Vec u, v;
-      surface.D1(uv.X(), uv.Y(), point, u, v);
-      const gp_Vec outwards = (u ^ v).Normalized() * (face.Orientation() == TopAbs_REVERSED ? -1 : 1);
-      const Ends line = EndsOf(ZorCreateTopLineNormalToShell(Factory, &Data, Point(point.X(), point.Y(), point.Z()), skin, 10));
-      const gp_Vec found(line.End.X - line.Start.X, line.End.Y - line.Start.Y, line.End.Z - line.Start.Z);
-      EXPECT_NEAR(found * outwards, -10, 1e-4) << "face " << i;
-      compared++;
-      break;
-    }
+    const std::optional<FacePoint> at = FindPointInside(TopoDS::Face(faces(i)));
+    if (!at) continue;
+    const Ends line =
+        EndsOf(ZorCreateTopLineNormalToShell(Factory, &Data, Point(at->Point.X(), at->Point.Y(), at->Point.Z()), skin, 10));
+    const gp_Vec found(line.End.X - line.Start.X, line.End.Y - line.Start.Y, line.End.Z - line.Start.Z);
+    EXPECT_NEAR(found * at->Outwards, -10, 1e-4) << "face " << i;
+    compared++;
   }
   EXPECT_GE(compared, std::min(faces.Size(), samples) / 2);
 }
