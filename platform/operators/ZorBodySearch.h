@@ -16,14 +16,16 @@ struct ZorBodyPlace {
 
 // The nearest point on the faces, edges and vertices of the body, also from inside a solid; none beyond the bound. Of several
 // equally near places, the one of the first cell.
-ZorBodyPlace ZorFindNearestOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
+ZorPlatformAPI ZorBodyPlace ZorFindNearestOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint,
+                                                 double iBound = ZorMathInfinite);
 ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
 
 // Every foot of the point on the faces and on the edges that bound none, in their order, each place once. Where cells continue
 // each other smoothly the line between them has feet too; a sharp edge or corner has none. With a direction: all that the line
 // through the point meets.
-std::vector<ZorBodyPlace> ZorFindFeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, const ZorMathVector* iDirection,
-                                            double iMaxDistance = ZorMathInfinite);
+ZorPlatformAPI std::vector<ZorBodyPlace> ZorFindFeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint,
+                                                           const ZorMathVector* iDirection,
+                                                           double iMaxDistance = ZorMathInfinite);
 std::vector<ZorBodyPlace> ZorFindFeetOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, const ZorMathVector* iDirection);
 // The end of the edge that lies there within the resolution, else the edge.
 ZorCell* ZorFindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint);

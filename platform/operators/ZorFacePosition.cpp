@@ -1,9 +1,39 @@
 #include "operators/ZorFacePosition.h"
 
+#include <cmath>
+#include <numeric>
+
 #include "operators/ZorFaceSearch.h"
 
 ZorFacePosition ZorFindPosition(const ZorFace* iFace, const ZorSurParam& iParam, const double* iTolerance) {
   return ZorFaceSearch::Of(iFace)->FindPosition(iParam, iTolerance ? *iTolerance : iFace->GetFactory()->GetResolution());
+}
+
+double ZorFindExit(const ZorFace* iFace, const ZorSurParam& iFrom, const ZorSurParam& iTo) {
+  const std::shared_ptr<ZorFaceSearch> search = ZorFaceSearch::Of(iFace);
+  const auto isOutside = [&](double ratio) {
+    return search->FindPosition({std::lerp(iFrom.U, iTo.U, ratio), std::lerp(iFrom.V, iTo.V, ratio)}, 0).Side > 0;
+  };
+  // The crossings are near enough to tell the stretches apart. The first one outside is then closed in on.
+  std::vector<double> crossings = search->FindCrossings(iFrom, iTo);
+  crossings.push_back(1);
+  double inside = 0, outside = 1, last = 0;
+  bool isFound = false;
+  for (const double crossing : crossings) {
+    const double middle = std::midpoint(last, crossing);
+    isFound = isOutside(middle);
+    if (isFound) outside = middle;
+    if (isFound) break;
+    inside = middle;
+    last = crossing;
+  }
+  if (!isFound && !isOutside(1)) return 1;
+  while (outside - inside > 1e-15) {
+    const double middle = std::midpoint(inside, outside);
+    if (middle <= inside || middle >= outside) break;
+    (isOutside(middle) ? outside : inside) = middle;
+  }
+  return inside;
 }
 
 int ZorFindFaceOfPoint(const ZorListPtr<ZorFace>& iFaces, const ZorVertex* iVertex, ZorSurParam& oParam, ZorEdge*& oBorder,

@@ -11,6 +11,9 @@ struct ZorFacePosition {
 };
 ZorPlatformAPI ZorFacePosition ZorFindPosition(const ZorFace* iFace, const ZorSurParam& iParam,
                                                const double* iTolerance = nullptr);
+// Which part of the straight way between two surface parameters runs inside the face before it leaves it first; 1 when it never
+// does. The way begins in the face.
+ZorPlatformAPI double ZorFindExit(const ZorFace* iFace, const ZorSurParam& iFrom, const ZorSurParam& iTo);
 
 // The first face of the list that carries the vertex, border included: links first, then geometry. Answers its position from 1,
 // else 0.

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "topology/ZorBody.h"
+
+// What carries a point of a skin: a face, and the edge where the point lies on its border. Parameters are those of the surface
+// and of the edge's p-curve there. Nothing is found where the body has no face.
+struct ZorGeometricSupport {
+  ZorCell* Cell = nullptr;  // the edge when the point was looked for as the nearest one, else the face
+  ZorFace* Face = nullptr;
+  ZorSurface* Surface = nullptr;
+  ZorSurParam SurParam;
+  ZorEdge* Edge = nullptr;
+  ZorPCurve* PCurve = nullptr;
+  ZorCrvParam CrvParam;
+  ZorMathPoint Point;
+  bool IsFound() const { return Face != nullptr; }
+
+  // The nearest foot of the point, or with a direction the nearest place where the line through it meets the body. Where there
+  // are several, the one nearest to `iNear` when it is given.
+  static ZorGeometricSupport FindGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint,
+                                                           const ZorMathVector* iDirection = nullptr,
+                                                           const ZorMathPoint* iNear = nullptr);
+  // The nearest point of the body, up to 10 m away.
+  static ZorGeometricSupport FindMinDistGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint);
+
+ private:
+  void TakeFace(ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint& iPoint);
+  void TakeEdge(ZorEdge* iEdge, const ZorCrvParam& iParam);
+};

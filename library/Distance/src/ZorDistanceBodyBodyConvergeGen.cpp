@@ -1,0 +1,325 @@
+#include "ZorDistanceBodyBodyConvergeGen.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// One place of the pair: where the step starts, where it leads, and how the point moves with each parameter that may change.
+struct Side {
+  ZorTopoEval* Eval;
+  const ZorTopoEvalParam* Start;
+  ZorTopoEvalParam* Moved;
+  int Freedom;
+  ZorMathPoint Point;
+  ZorMathVector First[2], Second[2][2];
+  double Step[2] = {0, 0};
+  double Share = 1;  // of the step that fits
+  int IsChanged = 0;
+
+  Side(ZorTopoEval* iEval, const ZorTopoEvalParam* iStart)
+      : Eval(iEval), Start(iStart), Moved(iEval->CreateParam(iStart)), Freedom(iEval->GetParamSupportDimension(iStart)) {}
+
+  bool Evaluate() {
+    if (Freedom == 2) {
+      ZorSurEvalLocal local;
+      if (!Eval->Evaluate(Start, ZorSurEvalCommand::Point | ZorSurEvalCommand::First | ZorSurEvalCommand::Second, local))
+        return false;
+      Point = local.Point;
+      First[0] = local.U;
+      First[1] = local.V;
+      Second[0][0] = local.UU;
+      Second[0][1] = Second[1][0] = local.UV;
+      Second[1][1] = local.VV;
+      return true;
+    }
+    if (Freedom == 1) {
+      ZorCrvEvalLocal local;
+      if (!Eval->MonoParEvaluate(Start, ZorCrvEvalCommand::EvalUpToSecondDerivative, local)) return false;
+      Point = local.Point;
+      First[0] = local.First;
+      Second[0][0] = local.Second;
+      return true;
+    }
+    double coords[3] = {0, 0, 0};
+    ZorCell* cell = nullptr;
+    if (!Eval->EvalPoint(Start, coords, cell) || !cell) return false;
+    Point = {coords[0], coords[1], coords[2]};
+    return true;
+  }
+
+  void Move() {
+    ZorTopoEvalClosePointDiagnostics diagnostic;
+    if (Freedom == 2) Eval->MoveParam(Moved, Step[0], Step[1], diagnostic, Share, IsChanged);
+    if (Freedom == 1) Eval->MoveMonoParam(Moved, Step[0], diagnostic, Share, IsChanged);
+  }
+  void GoBack(double iShare) {
+    Eval->SetParam(Moved, Start);
+    for (double& step : Step) step *= iShare;
+  }
+  double GetStepNorm() const { return std::hypot(Step[0], Step[1]); }
+  bool IsAtPole() const {
+    return std::any_of(First, First + Freedom, [](const ZorMathVector& tangent) { return tangent.Norm() < 1e-9; });
+  }
+};
+
+// The step to where half the squared distance of two places has no slope.
+class PairSystem {
+ public:
+  PairSystem(Side& ioFirst, Side& ioSecond) : _Sides{&ioFirst, &ioSecond}, _Matrix(ioFirst.Freedom + ioSecond.Freedom) {
+    const ZorMathVector apart = ioSecond.Point - ioFirst.Point;
+    for (int side = 0; side < 2; side++)
+      for (int number = 0; number < _Sides[side]->Freedom; number++) {
+        // The difference of the points shrinks when the first one follows it and the second one runs against it.
+        const double sense = side == 0 ? -1 : 1;
+        _Tangents[_Count] = _Sides[side]->First[number] * sense;
+        _Slopes[_Count] = _Tangents[_Count] * apart;
+        for (int other = 0; other < _Sides[side]->Freedom; other++)
+          _Matrix.SetCoef(_Count, _Count - number + other, _Sides[side]->Second[number][other] * apart * sense);
+        _Count++;
+      }
+    for (int row = 0; row < _Count; row++)
+      for (int column = 0; column < _Count; column++)
+        _Matrix.SetCoef(row, column, _Matrix.GetCoef(row, column) + _Tangents[row] * _Tangents[column]);
+  }
+
+  // A singular system is left alone unless the shortest step is asked for. Where Newton's step would climb, it is bent downhill.
+  ZorMathDiagnostic FindStep(bool iTakesShortest) {
+    double step[4];
+    std::copy_n(_Slopes, _Count, step);
+    const ZorMathDiagnostic diagnostic = iTakesShortest ? _Matrix.SolveShortest(step) : _Matrix.Solve(step);
+    if (diagnostic != ZorMathOK) return diagnostic;
+    const auto isClimbing = [&] {
+      double fall = 0;
+      for (int i = 0; i < _Count; i++) fall += step[i] * _Slopes[i];
+      return fall < 0;
+    };
+    constexpr double MostDamping = 1e6;
+    for (double damping = 0.01; isClimbing() && damping < MostDamping; damping *= 4) {
+      ZorMathNxNMatrix damped = _Matrix;
+      for (int i = 0; i < _Count; i++) damped.SetCoef(i, i, _Matrix.GetCoef(i, i) + damping * _Tangents[i].SquareNorm());
+      std::copy_n(_Slopes, _Count, step);
+      damped.SolveShortest(step);
+    }
+    for (int i = 0, side = 0; side < 2; side++)
+      for (int number = 0; number < _Sides[side]->Freedom; number++) _Sides[side]->Step[number] = -step[i++];
+    return ZorMathOK;
+  }
+
+ private:
+  Side* _Sides[2];
+  int _Count = 0;
+  ZorMathVector _Tangents[4];
+  double _Slopes[4];
+  ZorMathNxNMatrix _Matrix;
+};
+
+bool AreParallel(const Side& iFirst, const Side& iSecond) {
+  if (iFirst.Freedom == 0 || iSecond.Freedom == 0) return false;
+  const auto normalOf = [](const Side& side) { return side.First[0] ^ side.First[1]; };
+  constexpr double Angle = 1e-6;
+  if (iFirst.Freedom == iSecond.Freedom)
+    return iFirst.Freedom == 2 ? normalOf(iFirst).IsParallel(normalOf(iSecond)) : iFirst.First[0].IsParallel(iSecond.First[0]);
+  const Side &face = iFirst.Freedom == 2 ? iFirst : iSecond, &edge = iFirst.Freedom == 2 ? iSecond : iFirst;
+  return std::abs(normalOf(face).GetAngleTo(edge.First[0]) - ZorPIBY2) < Angle;
+}
+
+}  // namespace
+
+HRESULT ZorDistanceBodyBodyConvergeGen::InitNewton() {
+  if (!GetFactory() || !_Param1 || !_Param2 || !HasEvaluators() || !Measure(_Param1, _Param2, _Distance)) {
+    ZorQelnull(__FILE__, __LINE__);
+    return E_FAIL;
+  }
+  UpdateBest();
+  // From a border the way may lead back into the face.
+  _Param1->ForceOnlyFaceSupport();
+  _Param2->ForceOnlyFaceSupport();
+  return S_OK;
+}
+
+int ZorDistanceBodyBodyConvergeGen::ConvergenceCriteria(double iNewDistance, double iOldDistance, double iTolerance) {
+  ZorQelOutput& out = ZorQelOutput::GetOut();
+  if (std::abs(iNewDistance - iOldDistance) <= iTolerance || std::abs(iNewDistance) <= iTolerance) {
+    out << "---> StopIt CONVERGE OK ZorFabs(iNewDistance - iOlddistance) <= iTolConv\n";
+    return 1;
+  }
+  if (iNewDistance < iOldDistance) return 2;
+  out << "---> StopIt : Decreasing distance: New = " << iNewDistance << " > Old = " << iOldDistance << "\n";
+  return 0;
+}
+
+ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::UpdateBest() {
+  if (_BestDistance <= _Distance)
+    return _Distance - _BestDistance > ZorGetTolerance(GetFactory()).Parameter() ? ZorMathFailure : ZorMathOK;
+  if (!HasEvaluators()) return ZorMathFailure;
+  _TopoEval1->SetParam(_BestParam1, _Param1);
+  _TopoEval2->SetParam(_BestParam2, _Param2);
+  _BestDistance = _Distance;
+  return ZorMathOK;
+}
+
+ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::NewtonStep(ZorTopoEvalParam* iFirst, ZorTopoEvalParam* iSecond,
+                                                             ZorTopoEvalParam*& oFirst, ZorTopoEvalParam*& oSecond,
+                                                             double& oDistance, int& oIsChanged) {
+  if (!HasEvaluators()) return ZorMathFailure;
+  _StepDepth = 0;
+  oIsChanged = 0;
+  ZorQelOutput& out = ZorQelOutput::GetOut();
+  const int first = _TopoEval1->GetParamSupportDimension(iFirst), second = _TopoEval2->GetParamSupportDimension(iSecond);
+  ZorMathDiagnostic diagnostic = ZorMathOK;
+  if (first + second == 4) {
+    out << " >>> SUR-SUR case <<< \n";
+    diagnostic = NewtonStepSurSur(iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+  } else if (first + second == 3) {
+    out << " >>> CRV-SUR case <<< \n";
+    diagnostic = NewtonStepPCrvSur(iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+  } else if (first == 1 && second == 1) {
+    out << " >>> CRV-CRV case <<< \n";
+    diagnostic = NewtonStepPCrvPCrv(iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+  } else if (first + second == 2) {
+    out << " >>> PT-SUR case <<< \n";
+    diagnostic = NewtonStepPtSur(iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+  } else if (first + second == 1) {
+    out << " >>> PT-CRV case <<< \n";
+    diagnostic = NewtonStepPtPCrv(iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+  } else {
+    out << " >>> PT-PT case <<< \n";
+    oFirst = iFirst;
+    oSecond = iSecond;
+    if (!Measure(iFirst, iSecond, oDistance)) return ZorMathFailure;
+  }
+  const bool hasFailed = diagnostic != ZorMathOK;
+  if (!hasFailed && (oIsChanged || std::abs(oDistance - _Distance) > Settled)) return ZorMathOK;
+  if (hasFailed) {
+    oFirst = iFirst;
+    oSecond = iSecond;
+    oDistance = _Distance;
+    oIsChanged = 0;
+  }
+  return TakeNearest(oFirst, oSecond, oDistance, hasFailed) ? ZorMathOK : diagnostic;
+}
+
+// A place that has come to a border moves along it only, though its way may lead back into the face; and Newton's steps fail
+// where there is none. When no point of either body is nearer to the other place, the pair is as near as it gets.
+bool ZorDistanceBodyBodyConvergeGen::TakeNearest(ZorTopoEvalParam*& ioFirst, ZorTopoEvalParam*& ioSecond, double& ioDistance,
+                                                 bool iAlsoInFaces) {
+  const double gain = GetFactory()->GetResolution() * 1e-3;
+  const auto improve = [&](ZorTopoEval* eval, ZorTopoEvalParam*& param, ZorTopoEval* otherEval, ZorTopoEvalParam* other) {
+    if (!iAlsoInFaces && eval->GetParamSupportDimension(param) == 2) return false;
+    ZorTopoEvalParam* const free = eval->CreateParam(param);
+    free->ForceOnlyFaceSupport();
+    if (eval->GetParamSupportDimension(free) != 2) return false;  // made to stay on its edge or vertex
+    double coords[3];
+    ZorCell* cell = nullptr;
+    if (!otherEval->EvalPoint(other, coords, cell)) return false;
+    ZorTopoEvalParam* const nearest = eval->CreateParam(coords, ZorNearestOnly);
+    double distance = 0;
+    if (!nearest || !(&param == &ioFirst ? Measure(nearest, other, distance) : Measure(other, nearest, distance)) ||
+        distance > ioDistance - gain)
+      return false;
+    param = nearest;
+    ioDistance = distance;
+    return true;
+  };
+  return improve(_TopoEval1, ioFirst, _TopoEval2, ioSecond) || improve(_TopoEval2, ioSecond, _TopoEval1, ioFirst);
+}
+
+ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::NewtonStepSurSur(ZorTopoEvalParam* iFirst, ZorTopoEvalParam* iSecond,
+                                                                   ZorTopoEvalParam*& oFirst, ZorTopoEvalParam*& oSecond,
+                                                                   double& oDistance, int& oIsChanged) {
+  return Step(2, 2, iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+}
+ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::NewtonStepPCrvSur(ZorTopoEvalParam* iFirst, ZorTopoEvalParam* iSecond,
+                                                                    ZorTopoEvalParam*& oFirst, ZorTopoEvalParam*& oSecond,
+                                                                    double& oDistance, int& oIsChanged) {
+  return Step(1, 2, iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+}
+ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::NewtonStepPCrvPCrv(ZorTopoEvalParam* iFirst, ZorTopoEvalParam* iSecond,
+                                                                     ZorTopoEvalParam*& oFirst, ZorTopoEvalParam*& oSecond,
+                                                                     double& oDistance, int& oIsChanged) {
+  return Step(1, 1, iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+}
+ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::NewtonStepPtSur(ZorTopoEvalParam* iFirst, ZorTopoEvalParam* iSecond,
+                                                                  ZorTopoEvalParam*& oFirst, ZorTopoEvalParam*& oSecond,
+                                                                  double& oDistance, int& oIsChanged) {
+  return Step(0, 2, iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+}
+ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::NewtonStepPtPCrv(ZorTopoEvalParam* iFirst, ZorTopoEvalParam* iSecond,
+                                                                   ZorTopoEvalParam*& oFirst, ZorTopoEvalParam*& oSecond,
+                                                                   double& oDistance, int& oIsChanged) {
+  return Step(0, 1, iFirst, iSecond, oFirst, oSecond, oDistance, oIsChanged);
+}
+
+ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::Step(int iLowest, int iHighest, ZorTopoEvalParam* iFirst,
+                                                       ZorTopoEvalParam* iSecond, ZorTopoEvalParam*& oFirst,
+                                                       ZorTopoEvalParam*& oSecond, double& oDistance, int& oIsChanged) {
+  oIsChanged = 0;
+  if (!HasEvaluators()) return ZorMathFailure;
+  if (_StepDepth++ > 1) return ZorMathFailure;
+  Side first(_TopoEval1, iFirst), second(_TopoEval2, iSecond);
+  if (std::min(first.Freedom, second.Freedom) != iLowest || std::max(first.Freedom, second.Freedom) != iHighest) {
+    ZorQelnull(__FILE__, __LINE__);
+    return ZorMathFailure;
+  }
+  oFirst = first.Moved;
+  oSecond = second.Moved;
+  if (!first.Evaluate() || !second.Evaluate()) return ZorMathFailure;
+
+  ZorQelOutput& out = ZorQelOutput::GetOut();
+  const auto startPerturbed = [&](const char* trace) {
+    out << trace;
+    ZorTopoEvalParam *const one = _TopoEval1->CreateParam(iFirst), *const other = _TopoEval2->CreateParam(iSecond);
+    if (!_TopoEval1->PerturbParam(one) || !_TopoEval2->PerturbParam(other)) return ZorMathSingularSystem;
+    return Step(iLowest, iHighest, one, other, oFirst, oSecond, oDistance, oIsChanged);
+  };
+  PairSystem system(first, second);
+  ZorMathDiagnostic diagnostic = system.FindStep(false);
+  if (diagnostic == ZorMathSingularSystem) {
+    // Nothing is lost when one place follows the other over parallel ground.
+    if (AreParallel(first, second)) {
+      out << "---> Parallelism !!! \n";
+      Side &follower = first.Freedom > second.Freedom ? first : second, &leader = &follower == &first ? second : first;
+      const double coords[] = {leader.Point.X, leader.Point.Y, leader.Point.Z};
+      ZorTopoEvalParam* const nearest = follower.Eval->CreateParam(coords, ZorNearestOnly);
+      if (!nearest) return ZorMathFailure;
+      (&follower == &first ? oFirst : oSecond) = nearest;
+      return Measure(oFirst, oSecond, oDistance) ? ZorMathOK : ZorMathFailure;
+    }
+    if (_StepDepth == 1 && (first.IsAtPole() || second.IsAtPole()))
+      return startPerturbed("---> ZorMathSingularSystem, PerturbParam !!! \n");
+    out << "---> ZorMathSingularSystem !!! \n";
+    diagnostic = system.FindStep(true);
+  }
+  if (diagnostic != ZorMathOK) return diagnostic;
+
+  const ZorTolerance& tolerance = ZorGetTolerance(GetFactory());
+  const auto goBack = [&](double share) {
+    first.GoBack(share);
+    second.GoBack(share);
+  };
+  constexpr int MostPasses = 100;
+  constexpr double Whole = 1e-8;  // shares of a step that near to 0 or 1 are just that
+  double lastShare = -1;
+  for (int pass = 0; pass < MostPasses; pass++) {
+    first.Move();
+    second.Move();
+    if (iLowest == 1 && iHighest == 1 && std::max(first.Share, second.Share) < tolerance.Parameter() && _StepDepth == 1)
+      return startPerturbed("--->Init points exactly on vertices... PerturbParam !!! \n");
+    oIsChanged = first.IsChanged || second.IsChanged;
+    if (!Measure(oFirst, oSecond, oDistance)) return ZorMathFailure;
+    const double share = std::min(first.Share, second.Share);
+    if (!oIsChanged && share < 1) {
+      if (share > 1 - Whole || (share < Whole && lastShare == 0)) return ZorMathFailure;
+      lastShare = share < Whole ? 0 : share;
+      goBack(lastShare);
+      continue;
+    }
+    // A place that has just come to an edge or vertex stands where that one is, up to the resolution away.
+    if (oDistance - _Distance <= (oIsChanged ? tolerance.Length() : tolerance.Parameter())) return ZorMathOK;
+    if (std::hypot(first.GetStepNorm(), second.GetStepNorm()) / 2 < tolerance.Parameter()) return ZorMathFailure;
+    out << "Looping again\n";
+    goBack(0.5);
+  }
+  return ZorMathFailure;
+}
