@@ -14,7 +14,7 @@ class ZorBrindleAPI ZorTopoEvalParamQel : public ZorTopoEvalParam {
   struct EdgeSpan;
   explicit ZorTopoEvalParamQel(ZorTopoEval* iTopoEval) : ZorTopoEvalParam(iTopoEval) {}
   bool HasEdge() const { return _Edge && (_Curve || _PCurve); }
-  bool TakeEdge();                              // of the face's border, where the place lies on it
+  bool TakeEdge(double iTolerance);             // of the face's border, where the place lies on it
   void PlaceOnEdge(const ZorCrvParam& iParam);  // on the p-curve, else on the curve
 
   ZorCell* _Cell = nullptr;  // on which it was made; none for a vertex

@@ -20,10 +20,9 @@ struct ZorGeometricSupport {
   static ZorGeometricSupport FindGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint,
                                                            const ZorMathVector* iDirection = nullptr,
                                                            const ZorMathPoint* iNear = nullptr);
-  // The nearest point of the body, up to 10 m away.
+  // The nearest point of the body, up to 10 m away. Where no face carries it, only the cell is told.
   static ZorGeometricSupport FindMinDistGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint);
 
- private:
-  void TakeFace(ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint& iPoint);
-  void TakeEdge(ZorEdge* iEdge, const ZorCrvParam& iParam);
+  void TakeFace(ZorFace* iFace, const ZorSurParam& iParam);  // alone
+  void TakeEdge(ZorEdge* iEdge, const ZorCrvParam& iParam);  // of the face, at the parameter of its edge curve
 };

@@ -83,7 +83,6 @@ ZorMathDiagnostic ZorDistanceBodyBodyConverge::Converge() {
   const auto getDimensions = [&](const ZorTopoEvalParam* first, const ZorTopoEvalParam* second) {
     return std::pair(_TopoEval1->GetParamSupportDimension(first), _TopoEval2->GetParamSupportDimension(second));
   };
-  std::pair<int, int> dimensions = getDimensions(_Param1, _Param2);
   ZorTopoEvalParam *first = nullptr, *second = nullptr;
   double distance = _Distance;
   constexpr int MostSteps = 20;
@@ -91,9 +90,7 @@ ZorMathDiagnostic ZorDistanceBodyBodyConverge::Converge() {
     int isChanged = 0;
     if (NewtonStep(_Param1, _Param2, first, second, distance, isChanged) != ZorMathOK) break;
     if (isChanged) {
-      const std::pair<int, int> reached = getDimensions(first, second);
-      if (reached == dimensions) break;
-      dimensions = reached;
+      if (getDimensions(first, second) == getDimensions(_Param1, _Param2)) break;
     } else {
       criterion = ConvergenceCriteria(distance, _Distance, Settled);
       if (criterion == 0) break;

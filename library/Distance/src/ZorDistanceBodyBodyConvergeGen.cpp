@@ -3,16 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ZorPairSystem.h"
+
 namespace {
 
-// One place of the pair: where the step starts, where it leads, and how the point moves with each parameter that may change.
+// One place of the pair: where the step starts and where it leads.
 struct Side {
   ZorTopoEval* Eval;
   const ZorTopoEvalParam* Start;
   ZorTopoEvalParam* Moved;
   int Freedom;
-  ZorMathPoint Point;
-  ZorMathVector First[2], Second[2][2];
+  ZorMovingPoint Place;
   double Step[2] = {0, 0};
   double Share = 1;  // of the step that fits
   int IsChanged = 0;
@@ -25,26 +26,17 @@ struct Side {
       ZorSurEvalLocal local;
       if (!Eval->Evaluate(Start, ZorSurEvalCommand::Point | ZorSurEvalCommand::First | ZorSurEvalCommand::Second, local))
         return false;
-      Point = local.Point;
-      First[0] = local.U;
-      First[1] = local.V;
-      Second[0][0] = local.UU;
-      Second[0][1] = Second[1][0] = local.UV;
-      Second[1][1] = local.VV;
-      return true;
-    }
-    if (Freedom == 1) {
+      Place = ZorMovingPoint(local);
+    } else if (Freedom == 1) {
       ZorCrvEvalLocal local;
       if (!Eval->MonoParEvaluate(Start, ZorCrvEvalCommand::EvalUpToSecondDerivative, local)) return false;
-      Point = local.Point;
-      First[0] = local.First;
-      Second[0][0] = local.Second;
-      return true;
+      Place = ZorMovingPoint(local);
+    } else {
+      double coords[3] = {0, 0, 0};
+      ZorCell* cell = nullptr;
+      if (!Eval->EvalPoint(Start, coords, cell) || !cell) return false;
+      Place = ZorMovingPoint(ZorMathPoint(coords[0], coords[1], coords[2]));
     }
-    double coords[3] = {0, 0, 0};
-    ZorCell* cell = nullptr;
-    if (!Eval->EvalPoint(Start, coords, cell) || !cell) return false;
-    Point = {coords[0], coords[1], coords[2]};
     return true;
   }
 
@@ -59,69 +51,19 @@ struct Side {
   }
   double GetStepNorm() const { return std::hypot(Step[0], Step[1]); }
   bool IsAtPole() const {
-    return std::any_of(First, First + Freedom, [](const ZorMathVector& tangent) { return tangent.Norm() < 1e-9; });
+    return std::any_of(Place.First, Place.First + Freedom, [](const ZorMathVector& tangent) { return tangent.Norm() < 1e-9; });
   }
-};
-
-// The step to where half the squared distance of two places has no slope.
-class PairSystem {
- public:
-  PairSystem(Side& ioFirst, Side& ioSecond) : _Sides{&ioFirst, &ioSecond}, _Matrix(ioFirst.Freedom + ioSecond.Freedom) {
-    const ZorMathVector apart = ioSecond.Point - ioFirst.Point;
-    for (int side = 0; side < 2; side++)
-      for (int number = 0; number < _Sides[side]->Freedom; number++) {
-        // The difference of the points shrinks when the first one follows it and the second one runs against it.
-        const double sense = side == 0 ? -1 : 1;
-        _Tangents[_Count] = _Sides[side]->First[number] * sense;
-        _Slopes[_Count] = _Tangents[_Count] * apart;
-        for (int other = 0; other < _Sides[side]->Freedom; other++)
-          _Matrix.SetCoef(_Count, _Count - number + other, _Sides[side]->Second[number][other] * apart * sense);
-        _Count++;
-      }
-    for (int row = 0; row < _Count; row++)
-      for (int column = 0; column < _Count; column++)
-        _Matrix.SetCoef(row, column, _Matrix.GetCoef(row, column) + _Tangents[row] * _Tangents[column]);
-  }
-
-  // A singular system is left alone unless the shortest step is asked for. Where Newton's step would climb, it is bent downhill.
-  ZorMathDiagnostic FindStep(bool iTakesShortest) {
-    double step[4];
-    std::copy_n(_Slopes, _Count, step);
-    const ZorMathDiagnostic diagnostic = iTakesShortest ? _Matrix.SolveShortest(step) : _Matrix.Solve(step);
-    if (diagnostic != ZorMathOK) return diagnostic;
-    const auto isClimbing = [&] {
-      double fall = 0;
-      for (int i = 0; i < _Count; i++) fall += step[i] * _Slopes[i];
-      return fall < 0;
-    };
-    constexpr double MostDamping = 1e6;
-    for (double damping = 0.01; isClimbing() && damping < MostDamping; damping *= 4) {
-      ZorMathNxNMatrix damped = _Matrix;
-      for (int i = 0; i < _Count; i++) damped.SetCoef(i, i, _Matrix.GetCoef(i, i) + damping * _Tangents[i].SquareNorm());
-      std::copy_n(_Slopes, _Count, step);
-      damped.SolveShortest(step);
-    }
-    for (int i = 0, side = 0; side < 2; side++)
-      for (int number = 0; number < _Sides[side]->Freedom; number++) _Sides[side]->Step[number] = -step[i++];
-    return ZorMathOK;
-  }
-
- private:
-  Side* _Sides[2];
-  int _Count = 0;
-  ZorMathVector _Tangents[4];
-  double _Slopes[4];
-  ZorMathNxNMatrix _Matrix;
 };
 
 bool AreParallel(const Side& iFirst, const Side& iSecond) {
   if (iFirst.Freedom == 0 || iSecond.Freedom == 0) return false;
-  const auto normalOf = [](const Side& side) { return side.First[0] ^ side.First[1]; };
+  const auto normalOf = [](const Side& side) { return side.Place.First[0] ^ side.Place.First[1]; };
   constexpr double Angle = 1e-6;
   if (iFirst.Freedom == iSecond.Freedom)
-    return iFirst.Freedom == 2 ? normalOf(iFirst).IsParallel(normalOf(iSecond)) : iFirst.First[0].IsParallel(iSecond.First[0]);
+    return iFirst.Freedom == 2 ? normalOf(iFirst).IsParallel(normalOf(iSecond))
+                               : iFirst.Place.First[0].IsParallel(iSecond.Place.First[0]);
   const Side &face = iFirst.Freedom == 2 ? iFirst : iSecond, &edge = iFirst.Freedom == 2 ? iSecond : iFirst;
-  return std::abs(normalOf(face).GetAngleTo(edge.First[0]) - ZorPIBY2) < Angle;
+  return std::abs(normalOf(face).GetAngleTo(edge.Place.First[0]) - ZorPIBY2) < Angle;
 }
 
 }  // namespace
@@ -273,25 +215,28 @@ ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::Step(int iLowest, int iHighest
     if (!_TopoEval1->PerturbParam(one) || !_TopoEval2->PerturbParam(other)) return ZorMathSingularSystem;
     return Step(iLowest, iHighest, one, other, oFirst, oSecond, oDistance, oIsChanged);
   };
-  PairSystem system(first, second);
-  ZorMathDiagnostic diagnostic = system.FindStep(false);
+  const ZorPairSystem system(first.Place, second.Place);
+  double step[4];
+  ZorMathDiagnostic diagnostic = system.FindStepToNearest(false, step);
   if (diagnostic == ZorMathSingularSystem) {
-    // Nothing is lost when one place follows the other over parallel ground.
-    if (AreParallel(first, second)) {
+    // Over parallel ground one place follows the other.
+    Side &follower = first.Freedom > second.Freedom ? first : second, &leader = &follower == &first ? second : first;
+    const double coords[] = {leader.Place.Point.X, leader.Place.Point.Y, leader.Place.Point.Z};
+    ZorTopoEvalParam* const nearest =
+        AreParallel(first, second) ? follower.Eval->CreateParam(coords, ZorNearestOnly) : nullptr;
+    if (nearest) {
       out << "---> Parallelism !!! \n";
-      Side &follower = first.Freedom > second.Freedom ? first : second, &leader = &follower == &first ? second : first;
-      const double coords[] = {leader.Point.X, leader.Point.Y, leader.Point.Z};
-      ZorTopoEvalParam* const nearest = follower.Eval->CreateParam(coords, ZorNearestOnly);
-      if (!nearest) return ZorMathFailure;
       (&follower == &first ? oFirst : oSecond) = nearest;
       return Measure(oFirst, oSecond, oDistance) ? ZorMathOK : ZorMathFailure;
     }
     if (_StepDepth == 1 && (first.IsAtPole() || second.IsAtPole()))
       return startPerturbed("---> ZorMathSingularSystem, PerturbParam !!! \n");
     out << "---> ZorMathSingularSystem !!! \n";
-    diagnostic = system.FindStep(true);
+    diagnostic = system.FindStepToNearest(true, step);
   }
   if (diagnostic != ZorMathOK) return diagnostic;
+  std::copy_n(step, first.Freedom, first.Step);
+  std::copy_n(step + first.Freedom, second.Freedom, second.Step);
 
   const ZorTolerance& tolerance = ZorGetTolerance(GetFactory());
   const auto goBack = [&](double share) {
@@ -300,21 +245,27 @@ ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::Step(int iLowest, int iHighest
   };
   constexpr int MostPasses = 100;
   constexpr double Whole = 1e-8;  // shares of a step that near to 0 or 1 are just that
-  double lastShare = -1;
   for (int pass = 0; pass < MostPasses; pass++) {
     first.Move();
     second.Move();
     if (iLowest == 1 && iHighest == 1 && std::max(first.Share, second.Share) < tolerance.Parameter() && _StepDepth == 1)
       return startPerturbed("--->Init points exactly on vertices... PerturbParam !!! \n");
-    oIsChanged = first.IsChanged || second.IsChanged;
-    if (!Measure(oFirst, oSecond, oDistance)) return ZorMathFailure;
     const double share = std::min(first.Share, second.Share);
-    if (!oIsChanged && share < 1) {
-      if (share > 1 - Whole || (share < Whole && lastShare == 0)) return ZorMathFailure;
-      lastShare = share < Whole ? 0 : share;
-      goBack(lastShare);
+    if (share < 1 && share > Whole) {
+      goBack(share);
       continue;
     }
+    if (share < 1) {
+      // One of them can't move at all. Standing still, both take what they stand on, and that bounds the next step.
+      for (Side* side : {&first, &second}) {
+        if (side->IsChanged && side->Share < Whole) continue;
+        side->GoBack(0);
+        side->Move();
+      }
+      if (!first.IsChanged && !second.IsChanged) return ZorMathFailure;
+    }
+    oIsChanged = first.IsChanged || second.IsChanged;
+    if (!Measure(oFirst, oSecond, oDistance)) return ZorMathFailure;
     // A place that has just come to an edge or vertex stands where that one is, up to the resolution away.
     if (oDistance - _Distance <= (oIsChanged ? tolerance.Length() : tolerance.Parameter())) return ZorMathOK;
     if (std::hypot(first.GetStepNorm(), second.GetStepNorm()) / 2 < tolerance.Parameter()) return ZorMathFailure;

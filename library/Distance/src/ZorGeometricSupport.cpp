@@ -4,11 +4,11 @@
 
 #include "operators/ZorBodySearch.h"
 
-void ZorGeometricSupport::TakeFace(ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint& iPoint) {
+void ZorGeometricSupport::TakeFace(ZorFace* iFace, const ZorSurParam& iParam) {
+  *this = {};
   Cell = Face = iFace;
   Surface = iFace->GetSurface();
   SurParam = iParam;
-  Point = iPoint;
 }
 
 void ZorGeometricSupport::TakeEdge(ZorEdge* iEdge, const ZorCrvParam& iParam) {
@@ -28,7 +28,8 @@ ZorGeometricSupport ZorGeometricSupport::FindGeometricSupportFromPoint(const Zor
   const auto foot = std::ranges::min_element(feet, {}, [&](const ZorBodyPlace& place) { return place.Point.DistanceTo(near); });
   auto* const face = foot != feet.end() ? dynamic_cast<ZorFace*>(foot->Carrier) : nullptr;
   if (!face) return support;
-  support.TakeFace(face, foot->SurfaceParam, foot->Point);
+  support.TakeFace(face, foot->SurfaceParam);
+  support.Point = foot->Point;
   const ZorFacePosition position = ZorFindPosition(face, foot->SurfaceParam);
   if (position.Edge) support.TakeEdge(position.Edge, position.Param);
   return support;
@@ -39,8 +40,10 @@ ZorGeometricSupport ZorGeometricSupport::FindMinDistGeometricSupportFromPoint(co
   constexpr double Farthest = 10000;
   const ZorBodyPlace place = ZorFindNearestOnBody(iBody, iPoint, Farthest);
   auto* const face = dynamic_cast<ZorFace*>(place.Carrier);
+  support.Cell = place.Cell;
   if (!face) return support;
-  support.TakeFace(face, place.SurfaceParam, place.Point);
+  support.TakeFace(face, place.SurfaceParam);
+  support.Point = place.Point;
   if (auto* const edge = dynamic_cast<ZorEdge*>(place.Cell)) {
     support.TakeEdge(edge, place.CurveParam);
     support.Cell = edge;

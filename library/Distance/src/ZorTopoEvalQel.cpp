@@ -136,7 +136,12 @@ ZorTopoEvalParam* ZorTopoEvalQel::CreateParam(const double* iPoint, ZorTopoEvalC
   if (iMode != ZorNearestOnly) support = ZorGeometricSupport::FindGeometricSupportFromPoint(_Body, point);
   if (iMode != ZorProjectOnly && !support.IsFound())
     support = ZorGeometricSupport::FindMinDistGeometricSupportFromPoint(_Body, point);
-  if (!support.IsFound()) return nullptr;
+  if (!support.IsFound()) {
+    if (support.Cell)
+      AppendWarning(
+          ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInNewtonConvergeKO_ERR_5020", "ZorTopologicalOperators")));
+    return nullptr;
+  }
   ZorTopoEvalParamQel* const param = Add();
   param->_Cell = support.Cell;
   param->_Face = support.Face;
@@ -246,8 +251,8 @@ int ZorTopoEvalQel::Evaluate(const ZorTopoEvalParam* iParam, double* oPoint, dou
   return 1;
 }
 
-bool ZorTopoEvalParamQel::TakeEdge() {
-  const ZorFacePosition position = ZorFindPosition(_Face, _SurParam);
+bool ZorTopoEvalParamQel::TakeEdge(double iTolerance) {
+  const ZorFacePosition position = ZorFindPosition(_Face, _SurParam, &iTolerance);
   ZorPCurve* const curve = position.Edge ? position.Edge->GetPCurve(_Face) : nullptr;
   if (!curve) return false;
   _Edge = position.Edge;
@@ -271,7 +276,7 @@ void ZorTopoEvalQel::DecideBestSupportsForParam(ZorTopoEvalParam* ioParam) {
   if (!_Body || !param->_Face)
     ZorQelnull(__FILE__, __LINE__);
   else
-    param->TakeEdge();
+    param->TakeEdge(GetFactory()->GetResolution());
 }
 
 int ZorTopoEvalQel::PerturbParam(ZorTopoEvalParam* ioParam) {
@@ -328,26 +333,18 @@ int ZorTopoEvalQel::MoveParam(ZorTopoEvalParam* ioParam, double iU, double iV, Z
 
   const ZorSurParam from = param->_SurParam;
   const double inBox = FindExit(*param->_Face->GetLimits(), from, iU, iV);
-  if (inBox < ZorGetTolerance(GetFactory()).Relative()) {
-    oRatio = 0;
-    oDiagnostic = ZorMoveCutShort;
-    return 0;
-  }
   const ZorSurParam target{from.U + inBox * iU, from.V + inBox * iV};
-  if (_ChecksBorders && ZorFindPosition(param->_Face, target).Side > 0) {
-    oRatio = inBox * ZorFindExit(param->_Face, from, target);
+  const bool crossesBorder = _ChecksBorders && inBox > 0 && ZorFindPosition(param->_Face, target).Side > 0;
+  const double share = crossesBorder ? inBox * ZorFindExit(param->_Face, from, target) : inBox;
+  const double resolution = GetFactory()->GetResolution(), nothing = ZorGetTolerance(GetFactory()).Parameter();
+  if (share < 1 - nothing) {
     oDiagnostic = ZorMoveCutShort;
-    if (oRatio < ZorGetTolerance(GetFactory()).Parameter()) {  // it stands on the border already
-      oRatio = 0;
-      oIsChanged = param->TakeEdge();
-    }
-    return 1;
+    oRatio = share > nothing ? share : 0;
+    // Then it stands on the border. Edges may run beside the border of the face by what the makers of the part found good enough.
+    if (_ChecksBorders && oRatio == 0) oIsChanged = param->TakeEdge(100 * resolution);
+    return crossesBorder;
   }
   param->_SurParam = target;
-  oIsChanged = _ChecksBorders && param->TakeEdge();
-  if (inBox == 1) return 1;
-  if (!oIsChanged) param->_SurParam = from;
-  oRatio = inBox;
-  oDiagnostic = ZorMoveCutShort;
-  return 0;
+  oIsChanged = _ChecksBorders && param->TakeEdge(resolution);
+  return 1;
 }
