@@ -12,6 +12,7 @@ class ZorPlatformAPI ZorQelOutput {
   static ZorQelOutput& GetOut();
   static ZorQelOutput& GetErr();
   std::ostream* SetStream(std::ostream* iStream);  // null is silent; answers the former one
+  bool IsSilent() const { return !_Stream; }
   void SetSetprecisionFormat(int iDigits);
   template <class T>
   ZorQelOutput& operator<<(const T& iValue) {

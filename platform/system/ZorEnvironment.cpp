@@ -35,6 +35,7 @@ ZorMathDebug* ZorMathDebug::CreateChannel(const char* iName, const char*, int, c
 }
 
 int ZorDevelopmentStage() { return 0; }
+bool ZorQelDebugAvailable() { return ZorMathDebug::GetDebugOnly() != 0; }
 
 int ZorQelDeclareLibraryLoading(int iLibrary) { return iLibrary > 0; }
 

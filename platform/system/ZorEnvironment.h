@@ -21,6 +21,8 @@ class ZorPlatformAPI ZorMathDebug {
 
 // Always false in ordinary use.
 ZorPlatformAPI int ZorDevelopmentStage();
+// Whether operators tell more than usual of what they do: in debug mode alone.
+ZorPlatformAPI bool ZorQelDebugAvailable();
 // A library tells that it is loaded.
 ZorPlatformAPI int ZorQelDeclareLibraryLoading(int iLibrary);
 

@@ -8,15 +8,20 @@ class ZorDistanceRun {
  public:
   struct Options {
     int Type = 0, Mode = 0;
-    double UpperBound = ZorMathInfinite;
+    double UpperBound = ZorMathInfinite;  // older levels don't know it
     ZorMathPoint Reference;
+    bool UsesReference = true;  // older levels always do
   };
+  explicit ZorDistanceRun(const ZorTopData& iTopData) : _TopData(iTopData) {}
   // Nothing found: the pair has no cells. Raises "TopOpIntNotImplemented" for measures and bodies that it can't take.
   ZorDistancePair Measure(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
                           const Options& iOptions);
 
  private:
+  ZorDistancePair FindMinimum(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
+                              const Options& iOptions);
   ZorDistanceModel& GetModel(int iSide, const ZorBody* iBody);
+  const ZorTopData _TopData;
   std::unique_ptr<ZorDistanceModel> _Models[2];
   ZorDistancePair _Last;  // in these models
 };

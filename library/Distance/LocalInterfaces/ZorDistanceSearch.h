@@ -35,7 +35,7 @@ class ZorDistanceModel {
   std::vector<ZorCell*> _Cells;
   std::vector<std::unique_ptr<ZorDistanceMesh>> _Meshes;
   std::vector<ZorVertex*> _Vertices, _DomainVertices;
-  std::vector<std::unique_ptr<ZorVolumePosition>> _Volumes;
+  std::vector<std::unique_ptr<ZorVolumePosition>> _Volumes;  // null for one with an open shell, which has no inside
   ZorDistanceTree _Tree, _VertexTree;
 };
 

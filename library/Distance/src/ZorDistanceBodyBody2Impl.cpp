@@ -2,6 +2,7 @@
 
 #include "ZorDistanceBodyBody2.h"
 #include "ZorDistanceRun.h"
+#include "ZorDistanceTrace.h"
 #include "operators/ZorTopDomains.h"
 #include "system/ZorError.h"
 
@@ -34,9 +35,11 @@ class ZorDistanceBodyBody2Impl final : public ZorDistanceBodyBody2 {
   };
 
   ZorDistanceBodyBody2Impl(ZorTopData* iTopData, Side&& ioFirst, Side&& ioSecond, int iType, int iMode)
-      : _Silent(iTopData->GetSilentCopy()), _Sides{std::move(ioFirst), std::move(ioSecond)} {
+      : _Silent(iTopData->GetSilentCopy()), _Sides{std::move(ioFirst), std::move(ioSecond)}, _Run(_Silent) {
     _Options.Type = iType;
     _Options.Mode = iMode;
+    _Options.UsesReference =
+        GetQelLevel(iTopData->GetSoftwareConfiguration()) >= ZorQelVersionLevel_DistanceBodyBody_RefPointCorrection;
   }
 
   int Run() override;
@@ -131,6 +134,7 @@ int ZorDistanceBodyBody2Impl::Run() {
   const ZorMathTransformation relative(
       {toFirst * motion.GetColumn(0), toFirst * motion.GetColumn(1), toFirst * motion.GetColumn(2)},
       toFirst * (ZorMathPoint() + motion.GetTranslation()) - ZorMathPoint());
+  ZorTellReferencePoint(_Options.Reference);
   ZorDistanceRun::Options options = _Options;
   options.Reference = toFirst * _Options.Reference;
   const ZorDistancePair pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(relative), options);
@@ -139,6 +143,7 @@ int ZorDistanceBodyBody2Impl::Run() {
     return 1;
   }
   _Distance = pair.Distance;
+  ZorTellDistance("DistanceBodyBody2", _Distance);
   for (int side = 0; side < 2; side++) _Sides[side].Site = pair.Sites[side];
   _IsCalculated = true;
   return 0;

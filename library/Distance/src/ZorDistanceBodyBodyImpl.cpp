@@ -1,4 +1,5 @@
 #include "ZorDistanceRun.h"
+#include "ZorDistanceTrace.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "operators/ZorDistanceMinBodyBody.h"
@@ -16,11 +17,12 @@ const char* NameOf(std::initializer_list<const char*> iNames, int iNumber) {
 class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
  public:
   ZorDistanceBodyBodyImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond, int iType, int iMode)
-      : ZorDistanceBodyBody(iFactory, iTopData), _Silent(iTopData->GetSilentCopy()) {
+      : ZorDistanceBodyBody(iFactory, iTopData), _Silent(iTopData->GetSilentCopy()), _Run(_Silent) {
     _Sides[0].Body = iFirst;
     _Sides[1].Body = iSecond;
     _Options.Type = iType;
     _Options.Mode = iMode;
+    _Options.UsesReference = false;
     _Distance = _Options.UpperBound = ZorGetTolerance(iFactory).LargeLength();
   }
   ~ZorDistanceBodyBodyImpl() override {
@@ -57,17 +59,18 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
     oSecond = _Sides[1].Support;
   }
   void SetReferencePoint(const ZorMathPoint& iPoint) override {
+    ZorTellReferencePoint(iPoint);
     _Options.Reference = iPoint;
     if (GetQelLevel(_Silent.GetSoftwareConfiguration(), "ZorDistanceBodyBodyImpl::SetReferencePoint") >=
         ZorQelVersionLevel_DistanceBodyBody_RefPointCorrection)
-      _UsesReference = true;
+      _Options.UsesReference = true;
   }
   void GetReferencePoint(ZorMathPoint& oPoint) override { oPoint = _Options.Reference; }
   void ReplaceBody(ZorBody* iOld, ZorBody* iNew) override;
   void SetDistanceUpperBound(double iDistance) override { _Options.UpperBound = iDistance; }
   void RestoreReference(const ZorMathPoint& iPoint, bool iIsUsed) {
     _Options.Reference = iPoint;
-    _UsesReference = iIsUsed;
+    _Options.UsesReference = iIsUsed;
   }
 
  private:
@@ -104,7 +107,6 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
   ZorTopData _Silent;
   Side _Sides[2];
   ZorDistanceRun::Options _Options;
-  bool _UsesReference = false;
   ZorDistanceRun _Run;
   double _Distance;
   bool _IsInModel = false;
@@ -119,9 +121,7 @@ int ZorDistanceBodyBodyImpl::RunOperator() {
     ZorQelnull(__FILE__, __LINE__);
     return 1;
   }
-  ZorDistanceRun::Options options = _Options;
-  if (!_UsesReference) options.Reference = {};
-  const ZorDistancePair pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(), options);
+  const ZorDistancePair pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(), _Options);
   ResetResult();
   if (!pair.IsFound()) return 1;
   _Distance = pair.Distance;
@@ -207,7 +207,7 @@ void ZorDistanceBodyBodyImpl::WriteInput(ZorQelStream& ioStream) {
   ioStream.WriteDouble("_RefPoint.X", _Options.Reference.X);
   ioStream.WriteDouble("_RefPoint.Y", _Options.Reference.Y);
   ioStream.WriteDouble("_RefPoint.Z", _Options.Reference.Z);
-  ioStream.WriteBoolean("_UseRefPoint", _UsesReference);
+  ioStream.WriteBoolean("_UseRefPoint", _Options.UsesReference);
   const auto write = [&](const char* countLabel, const char* label, ZorListPtrZorCell cells) {
     cells.RemoveNulls();
     ioStream.WriteLong(countLabel, cells.Size());
@@ -288,7 +288,7 @@ void ZorDistanceBodyBodyImpl::Dump(ZorQelOutput& ioOutput) {
              << "\n Distance Mode : " << NameOf({"Perpendicular", "Directional", "General"}, _Options.Mode) << "\n";
   const ZorMathPoint& reference = _Options.Reference;
   ioOutput << " RefPoint : " << reference.X << " " << reference.Y << " " << reference.Z << "\n"
-           << " UseRefPoint : " << (_UsesReference ? "TRUE" : "FALSE") << "\n";
+           << " UseRefPoint : " << (_Options.UsesReference ? "TRUE" : "FALSE") << "\n";
   for (int side = 0; side < 2; side++) {
     ioOutput << " _TargetCells" << side + 1 << " : ";
     for (const ZorCell* cell : _Sides[side].TargetCells)

@@ -1,6 +1,12 @@
 #include "ZorDistanceRun.h"
 
+#include "ZorDistanceMinBodyBodyR16Driver.h"
+#include "ZorDistanceMinBodyBodyR17Driver.h"
+#include "ZorDistancePolyPointMeshDistance.h"
+#include "ZorDistanceSituation.h"
+#include "ZorDistanceTrace.h"
 #include "system/ZorError.h"
+#include "topology/ZorCloneManager.h"
 
 namespace {
 
@@ -8,16 +14,51 @@ namespace {
   ZorRaise<ZorTopOpIntError>(__FILE__, iLine, 14, "TopOpIntNotImplemented", "ZorTopologicalOperators");
 }
 
-// Bodies of one dimension, without empty domains, and solids with closed shells: only these have an inside.
-void CheckBody(ZorBody* iBody, int iLowest, int iHighest) {
-  ZorTopCheckType::IsBodyOneDimensionValid(iBody, 0, 3, 1);
-  int isUniform = 0, isValid = 0;
-  const int dimension = iBody->GetDimension(&isUniform, &isValid);
-  if (!isUniform || !isValid || dimension < iLowest || dimension > iHighest) RaiseNotImplemented(__LINE__);
-  if (dimension < 3) return;
-  for (const ZorVolume* volume : iBody->GetCells<ZorVolume>())
-    for (const ZorDomain* shell : volume->GetOwnDomains())
-      if (!shell->IsClosed()) RaiseNotImplemented(__LINE__);
+void CheckSkin(const ZorBody* iBody) {
+  int isUniform = 0, isFilled = 0;
+  if (iBody->GetDimension(&isUniform, &isFilled) != 2 || !isUniform || !isFilled) RaiseNotImplemented(__LINE__);
+}
+
+// What a search through one kind of cells after the other tells last.
+void TellKernel(const ZorDistancePair& iPair) {
+  if (!iPair.IsFound()) return;
+  constexpr const char* Names[] = {"Vertex", "Edge", "Face", "Volume"};
+  const auto [low, high] = std::minmax({iPair.Sites[0].Cell->GetDimension(), iPair.Sites[1].Cell->GetDimension()});
+  ZorQelOutput::GetOut() << Names[high] << "-" << (high == 3 ? "Body" : Names[low])
+                         << " Kernel returned Dist = " << iPair.Distance << "\n";
+}
+
+// The drivers of older levels work within one factory, where the bodies stand.
+ZorDistancePair MeasureLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst, ZorBody* iSecond,
+                                  const ZorMathPoint& iReference) {
+  if (iSituation == ZorDistanceSituation::OldOperator) return ZorDistanceMinBodyBodyR16Driver(iTopData, iFirst, iSecond).Run();
+  return ZorDistanceMinBodyBodyR17Driver(iTopData, iFirst, iSecond, iReference).Run();
+}
+
+ZorDistancePair MeasureImageLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst,
+                                       ZorBody* iSecond, const ZorMathTransformation& iToFirst, const ZorMathPoint& iReference) {
+  ZorTransfoManager images(iToFirst, iFirst->GetFactory());
+  images.Add(iSecond);
+  images.Run();
+  const ZorTemporary<ZorBody> image(static_cast<ZorBody*>(images.ReadImage(iSecond)));
+  ZorDistancePair pair = MeasureLikeBefore(iSituation, iTopData, iFirst, image.get(), iReference);
+  if (!pair.IsFound()) return pair;
+  ZorDistanceSite& site = pair.Sites[1];
+  for (ZorCell* cell : iSecond->GetCells(site.Cell->GetDimension())) {
+    if (images.ReadImage(cell) != site.Cell) continue;
+    ZorMathTransformation back;
+    iToFirst.Inverse(back);
+    const ZorMathPoint point = back * site.Point;
+    if (auto* const face = dynamic_cast<ZorFace*>(cell))
+      site = ZorDistanceSite::OnFace(face, site.GetSurParam());
+    else if (auto* const edge = dynamic_cast<ZorEdge*>(cell))
+      site = ZorDistanceSite::OnEdge(edge, site.Param[0]);
+    site.Cell = cell;
+    site.Point = point;
+    return pair;
+  }
+  ZorQelnull(__FILE__, __LINE__);
+  return {};
 }
 
 }  // namespace
@@ -25,24 +66,55 @@ void CheckBody(ZorBody* iBody, int iLowest, int iHighest) {
 ZorDistanceModel& ZorDistanceRun::GetModel(int iSide, const ZorBody* iBody) {
   std::unique_ptr<ZorDistanceModel>& model = _Models[iSide];
   if (!model || !model->IsOf(iBody)) {
-    CheckBody(const_cast<ZorBody*>(iBody), 0, 3);
     _Last = {};
     model = std::make_unique<ZorDistanceModel>(iBody);
   }
   return *model;
 }
 
+ZorDistancePair ZorDistanceRun::FindMinimum(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
+                                            const Options& iOptions) {
+  auto *const first = const_cast<ZorBody*>(iFirst), *const second = const_cast<ZorBody*>(iSecond);
+  for (ZorBody* body : {first, second}) ZorTopCheckType::IsBodyOneDimensionValid(body, 0, 3, 1);
+  const ZorDistanceSituation situation = IdentifySituation(first, second, _TopData.GetSoftwareConfiguration());
+  if (situation == ZorDistanceSituation::CellPairs) {
+    ZorDistanceModel &one = GetModel(0, first), &other = GetModel(1, second);
+    const ZorMathPoint reference = iOptions.UsesReference ? iOptions.Reference : ZorMathPoint();
+    _Last = ZorFindNearestPair(one, other, iPlacement, iOptions.UpperBound, reference, _Last);
+    TellKernel(_Last);
+    return _Last;
+  }
+  if (first->GetFactory() == second->GetFactory())
+    return MeasureLikeBefore(situation, _TopData, first, second, iOptions.Reference);
+  return MeasureImageLikeBefore(situation, _TopData, first, second, iPlacement.GetMap(), iOptions.Reference);
+}
+
 ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
                                         const Options& iOptions) {
-  if (iOptions.Type == ZorDistanceBodyBody::Minimum && iOptions.Mode == ZorDistanceBodyBody::General) {
-    ZorDistanceModel &first = GetModel(0, iFirst), &second = GetModel(1, iSecond);
-    return _Last = ZorFindNearestPair(first, second, iPlacement, iOptions.UpperBound, iOptions.Reference, _Last);
+  using Operator = ZorDistanceBodyBody;
+  ZorQelOutput& output = ZorQelOutput::GetOut();
+  output << "ZorDistancePolyPointMeshDistance Creator " << (ZorDistancePolyPointMeshDistance::GetCreator() ? "" : "NOT ")
+         << "Registered\n";
+  const ZorDistanceTimer timer;
+  ZorDistancePair pair;
+  const auto isKnown = [](int value) { return value >= 0 && value <= 2; };
+  const bool isMinimum = iOptions.Type == Operator::Minimum && iOptions.Mode == Operator::General;
+  const bool isDeviation = iOptions.Type == Operator::Deviation && iOptions.Mode == Operator::Perpendicular;
+  if (!isMinimum && !isDeviation && isKnown(iOptions.Type) && isKnown(iOptions.Mode)) RaiseNotImplemented(__LINE__);
+  try {
+    if (isMinimum) {
+      pair = FindMinimum(iFirst, iSecond, iPlacement, iOptions);
+    } else if (isDeviation) {
+      for (const ZorBody* body : {iFirst, iSecond}) CheckSkin(body);
+      if (!iSecond->IsInfinite()) pair = ZorFindDeviation(GetModel(0, iFirst), iSecond, iPlacement);
+    }
+  } catch (ZorXHContext&) {
+    output << "DistOpe: Exception occurred in DistDriver->Run()\n";
+    throw;
   }
-  if (iOptions.Type != ZorDistanceBodyBody::Deviation || iOptions.Mode != ZorDistanceBodyBody::Perpendicular)
-    RaiseNotImplemented(__LINE__);
-  for (const ZorBody* body : {iFirst, iSecond}) CheckBody(const_cast<ZorBody*>(body), 2, 2);
-  if (iSecond->IsInfinite()) return {};
-  return ZorFindDeviation(GetModel(0, iFirst), iSecond, iPlacement);
+  if (pair.IsFound()) ZorTellDistance("DistanceBodyBody", pair.Distance);
+  timer.Tell("Total DistanceBodyBody ");
+  return pair;
 }
 
 ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistanceSite& iSite) {

@@ -42,7 +42,10 @@ ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
     const ZorListPtrZorCell inDomain = iBody->GetDomain(number)->GetCells(0);
     if (inDomain.Size()) _DomainVertices.push_back(static_cast<ZorVertex*>(inDomain[1]));
   }
-  for (const ZorVolume* volume : table.Volumes()) _Volumes.push_back(std::make_unique<ZorVolumePosition>(volume));
+  for (const ZorVolume* volume : table.Volumes()) {
+    const bool isClosed = std::ranges::all_of(volume->OwnDomains(), [](const auto& shell) { return shell->IsClosed() != 0; });
+    _Volumes.push_back(isClosed ? std::make_unique<ZorVolumePosition>(volume) : nullptr);
+  }
 }
 ZorDistanceModel::~ZorDistanceModel() = default;
 
@@ -59,7 +62,8 @@ const ZorDistanceMesh& ZorDistanceModel::GetMesh(int iCell) {
 ZorCell* ZorDistanceModel::FindVolumeAround(const ZorMathPoint& iPoint) {
   const auto volumes = _Body->GetTable().Volumes();
   for (std::size_t volume = 0; volume < volumes.size(); volume++)
-    if (volumes[volume]->GetBoundingBox().IsContaining(iPoint, 0) && _Volumes[volume]->Find(iPoint) < 0) return volumes[volume];
+    if (_Volumes[volume] && volumes[volume]->GetBoundingBox().IsContaining(iPoint, 0) && _Volumes[volume]->Find(iPoint) < 0)
+      return volumes[volume];
   return nullptr;
 }
 

@@ -1,22 +1,10 @@
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
-#include <sstream>
 
 #include "Fixture.h"
+#include "support/CapturedOutput.h"
 
 namespace {
-
-// Standard output of the library as text, while it lives.
-class CapturedOutput {
- public:
-  CapturedOutput() : _Before(ZorQelOutput::GetOut().SetStream(&_Text)) {}
-  ~CapturedOutput() { ZorQelOutput::GetOut().SetStream(_Before); }
-  std::string Get() const { return _Text.str(); }
-
- private:
-  std::ostringstream _Text;
-  std::ostream* _Before;
-};
 
 class Points : public BasicTopology {
  protected:

@@ -39,6 +39,7 @@ TEST_F(Distance, MeetsClosedForms) {
     const char* Name;
     TopoDS_Shape First, Second;
     double Distance;
+    double FromBorder = -1;  // where one lies inside the other: what older levels measure
   };
   const Case cases[] = {
       {"corners of boxes", MakeBox({0, 0, 0}, {10, 10, 10}), MakeBox({13, 14, 22}, {20, 20, 30}), 13},
@@ -62,19 +63,24 @@ TEST_F(Distance, MeetsClosedForms) {
       {"boxes that touch", MakeBox({0, 0, 0}, {10, 10, 10}), MakeBox({10, 2, 2}, {20, 8, 8}), 0},
       {"spheres that cross", MakeSphere({0, 0, 0}, 5), MakeSphere({7, 1, 0}, 5), 0},
       {"spheres that touch", MakeSphere({0, 0, 0}, 5), MakeSphere({0, 6, 8}, 5), 0},
-      {"box in a sphere", MakeSphere({0, 0, 0}, 10), MakeBox({-1, -1, -1}, {1, 1, 1}), 0},
-      {"point in a box", Point(5, 5, 5), MakeBox({0, 0, 0}, {10, 10, 10}), 0},
+      {"box in a sphere", MakeSphere({0, 0, 0}, 10), MakeBox({-1, -1, -1}, {1, 1, 1}), 0, 10 - std::sqrt(3.0)},
+      {"point in a box", Point(5, 5, 5), MakeBox({0, 0, 0}, {10, 10, 10}), 0, 5},
       {"point in a hollow", Point(0, 0, 0), Cut(MakeSphere({0, 0, 0}, 10), MakeSphere({0, 0, 0}, 4)), 4},
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(each.Name);
     ZorBody *const first = BodyOf(each.First), *const second = BodyOf(each.Second);
-    const Answer answer = Measure(first, second), reverse = Measure(second, first);
-    EXPECT_NEAR(answer.Distance, each.Distance, 1e-7);
-    EXPECT_NEAR(reverse.Distance, each.Distance, 1e-7);
-    EXPECT_NEAR(answer.Points[0].DistanceTo(answer.Points[1]), each.Distance, 1e-6);
-    ASSERT_TRUE(answer.Cells[0] && answer.Cells[1]);
-    EXPECT_TRUE(first->Contains(answer.Cells[0]) && second->Contains(answer.Cells[1]));
+    for (const int level : {0, TessellationLevel, static_cast<int>(ZorQelVersionLevel_Newest)}) {
+      SCOPED_TRACE(level);
+      Data = AtLevel(level);
+      const double expected = level <= TessellationLevel && each.FromBorder >= 0 ? each.FromBorder : each.Distance;
+      const Answer answer = Measure(first, second), reverse = Measure(second, first);
+      EXPECT_NEAR(answer.Distance, expected, 1e-7);
+      EXPECT_NEAR(reverse.Distance, expected, 1e-7);
+      EXPECT_NEAR(answer.Points[0].DistanceTo(answer.Points[1]), expected, 1e-6);
+      ASSERT_TRUE(answer.Cells[0] && answer.Cells[1]);
+      EXPECT_TRUE(first->Contains(answer.Cells[0]) && second->Contains(answer.Cells[1]));
+    }
   }
 }
 

@@ -6,6 +6,7 @@
 
 #include "ZorDistanceBodyBody.h"
 #include "engine/ZorEngineBridge.h"
+#include "support/CapturedOutput.h"
 #include "support/Solids.h"
 
 // A factory of its own for each test.
@@ -42,6 +43,13 @@ class Distance : public testing::Test {
     return measure ? Read(*measure) : Answer();
   }
 
+  static ZorTopData AtLevel(int iLevel) {
+    return ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(iLevel)));
+  }
+  // The last of callers who know meshes, but not yet the exact search.
+  static constexpr int TessellationLevel = ZorQelVersionLevel_DistanceBodyBody_FaceFaceNewImpl - 1;
+
+  const CapturedOutput Output;  // every run tells of itself
   const TestFactory Factory = MakeFactory();
-  ZorTopData Data{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)};
+  ZorTopData Data = AtLevel(ZorQelVersionLevel_Newest);
 };

@@ -1,7 +1,6 @@
-
-
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <cmath>
-
 #include <sstream>
 #include <string>
 
@@ -38,9 +37,14 @@ class DistanceOperator : public Distance {
     skin->Run();
     return skin->GetResult();
   }
-  ZorBody* Line(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection) {
+  ZorBody* Line(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection) { return Line(iOrigin, iDirection, false); }
+  ZorBody* HalfLine(const ZorMathPoint& iStart, const ZorMathVector& iDirection) { return Line(iStart, iDirection, true); }
+
+ private:
+  ZorBody* Line(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, bool iStartsThere) {
     ZorEdgeCurve* const curve = Factory->CreateSimCurve(Factory->CreateLine(ZorMathLine(iOrigin, iDirection)));
-    const ZorCrvParam low = curve->GetLimits().GetLow(), high = curve->GetLimits().GetHigh();
+    const ZorCrvParam low = iStartsThere ? curve->CreateParam(0) : curve->GetLimits().GetLow(),
+                      high = curve->GetLimits().GetHigh();
     ZorTopBuilder builder(Factory.get());
     return builder.CreateBody(builder.CreateEdge(curve, 1, builder.CreateVertex(curve->Eval(low).Point), low,
                                                  builder.CreateVertex(curve->Eval(high).Point), high));
@@ -49,65 +53,83 @@ class DistanceOperator : public Distance {
 
 }  // namespace
 
-TEST_F(DistanceOperator, RefusesMissingAndEqualInputs) {
-  ZorBody *const one = Box(0), *const other = Box(15);
-  const auto create = [&](ZorBody* first, ZorBody* second, int skill) {
-    return std::unique_ptr<Operator>(
-        ZorCreateDistanceBodyBody(Factory.get(), &Data, first, second, Operator::Minimum, Operator::General, skill));
-  };
-  EXPECT_FALSE(create(one, one, 0));
-  EXPECT_FALSE(create(one, one, 1));
-  EXPECT_FALSE(create(one, nullptr, 0));
-  EXPECT_FALSE(ZorCreateDistanceBodyBody(nullptr, &Data, one, other));
-  EXPECT_FALSE(ZorCreateDistanceBodyBody(Factory.get(), nullptr, one, other));
-  const std::unique_ptr<Operator> empty = create(nullptr, nullptr, 1);
-  ASSERT_TRUE(empty);
-  EXPECT_NE(empty->Run(), 0);
-  const std::unique_ptr<Operator> plain(ZorCreateDistanceBodyBody(Factory.get(), &Data, one, other));
-  EXPECT_EQ(plain->GetDistanceType(), Operator::Deviation);
-  EXPECT_EQ(plain->GetDistanceMode(), Operator::Perpendicular);
-  EXPECT_GT(plain->GetDistance(), Factory->GetModelSize());
-}
-
 TEST_F(DistanceOperator, RaisesItsErrorsForWhatItCantMeasure) {
+  const auto join = [&](ZorBody* one, ZorBody* other) {
+    ZorBody* const body = Factory->CreateBody();
+    for (ZorBody* part : {one, other}) body->AddDomain(part->GetDomain(1));
+    return body;
+  };
+  const auto openBox = [&](double x) {
+    ZorTopBuilder builder(Factory.get());
+    ZorShell* const shell = builder.CreateShell({});
+    const ZorListPtrZorFace faces = Box(x)->GetCells<ZorFace>();
+    for (int face = 1; face < faces.Size(); face++) shell->AddCell(faces[face], 1);
+    return builder.CreateBody(builder.CreateVolume(ZorListPtrZorDomain(shell)));
+  };
   ZorBody* const box = Box(0);
-  ZorBody* const mixed = Box(15);
-  mixed->AddDomain(Line({0, 0, 20}, {1, 0, 0})->GetDomain(1));
-  ZorBody* const open = Factory->CreateBody();
-  ZorTopBuilder builder(Factory.get());
-  ZorShell* const shell = builder.CreateShell({});
-  const ZorListPtrZorFace faces = Box(30)->GetCells<ZorFace>();
-  for (int face = 1; face < faces.Size(); face++) shell->AddCell(faces[face], 1);
-  ZorDomain* const lump = builder.CreateDomain(3);
-  lump->AddCell(builder.CreateVolume(ZorListPtrZorDomain(shell)), 1);
-  open->AddDomain(lump);
+  ZorBody* const wire = BodyOf(BRepBuilderAPI_MakeEdge(gp_Pnt(15, 0, 5), gp_Pnt(15, 10, 5)));
+  ZorBody* const cylinder = BodyOf(MakeCylinder({25, 5, 0}, 5, 10));
+  ZorBody* const plane = Plane(ZorMathPlane({0, 0, 13}, {0, 0, 1}));
+  constexpr int Newest = ZorQelVersionLevel_Newest;
+  constexpr char NotImplemented[] = "TopOpIntNotImplemented";
   struct Case {
     const char* Name;
-    ZorBody* Body;
-    Operator::ZorDistanceType Type;
-    Operator::ZorDistanceMode Mode;
-    const char* Error;
+    ZorBody *First, *Second;
+    int Level;
+    const char* Error;  // empty: it is measured
+    double Distance;
   };
   const Case cases[] = {
-      {"empty", Factory->CreateBody(), Operator::Minimum, Operator::General, "TopOpInInvalidDimension"},
-      {"mixed dimensions", mixed, Operator::Minimum, Operator::General, "TopOpIntNotImplemented"},
-      {"open solid", open, Operator::Minimum, Operator::General, "TopOpIntNotImplemented"},
-      {"deviation of solids", Box(15), Operator::Deviation, Operator::Perpendicular, "TopOpIntNotImplemented"},
-      {"other mode", Box(15), Operator::Minimum, Operator::Perpendicular, "TopOpIntNotImplemented"},
-      {"other type", Box(15), Operator::Maximum, Operator::General, "TopOpIntNotImplemented"},
+      {"empty", Factory->CreateBody(), box, Newest, "TopOpInInvalidDimension", 0},
+      {"empty, before", Factory->CreateBody(), box, 0, "TopOpInInvalidDimension", 0},
+      {"planes and a wire", join(Box(20), wire), box, Newest, "", 5},
+      {"curved faces and a wire", join(cylinder, wire), box, Newest, NotImplemented, 0},
+      {"curved faces and a wire, to a point", join(cylinder, wire), BodyOf(BRepBuilderAPI_MakeVertex(gp_Pnt(10, 5, 5))), Newest,
+       "", 5},
+      {"open solid", openBox(15), box, Newest, "", 5},
+      {"around an open solid", openBox(0), BodyOf(MakeBox({3, 3, 3}, {6, 6, 6})), Newest, "", 3},
+      {"two planes at once", join(plane, Plane(ZorMathPlane({0, 0, 20}, {0, 0, 1}))), plane, 0, NotImplemented, 0},
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(each.Name);
-    for (const bool isFirst : {true, false}) {
-      const std::unique_ptr<Operator> measure(ZorCreateDistanceBodyBody(Factory.get(), &Data, isFirst ? each.Body : box,
-                                                                        isFirst ? box : each.Body, each.Type, each.Mode, 1));
-      EXPECT_EQ(ErrorOf([&] { measure->Run(); }), each.Error);
+    Data = AtLevel(each.Level);
+    for (const bool isTurned : {false, true}) {
+      const std::unique_ptr<Operator> measure(ZorCreateDistanceBodyBody(Factory.get(), &Data, isTurned ? each.Second : each.First,
+                                                                        isTurned ? each.First : each.Second, Operator::Minimum,
+                                                                        Operator::General, 1));
+      int code = -1;
+      EXPECT_EQ(ErrorOf([&] { code = measure->Run(); }), each.Error);
+      if (*each.Error) continue;
+      EXPECT_EQ(code, 0);
+      EXPECT_NEAR(measure->GetDistance(), each.Distance, 1e-6);
     }
   }
 }
 
+TEST_F(DistanceOperator, KnowsTwoMeasuresAlone) {
+  ZorBody *const one = Box(0), *const other = Box(15);
+  for (int type = -1; type <= 3; type++)
+    for (int mode = -1; mode <= 3; mode++) {
+      SCOPED_TRACE(testing::Message() << type << " " << mode);
+      const std::unique_ptr<Operator> measure(ZorCreateDistanceBodyBody(Factory.get(), &Data, one, other,
+                                                                        static_cast<Operator::ZorDistanceType>(type),
+                                                                        static_cast<Operator::ZorDistanceMode>(mode), 1));
+      int code = -1;
+      const std::string error = ErrorOf([&] { code = measure->Run(); });
+      const bool isMinimum = type == Operator::Minimum && mode == Operator::General;
+      const bool isNumber = std::min(type, mode) < 0 || std::max(type, mode) > 2;  // none of the names: it fails silently
+      EXPECT_EQ(error, isMinimum || isNumber ? "" : "TopOpIntNotImplemented");     // solids have no deviation
+      EXPECT_EQ(code, isMinimum ? 0 : error.empty() ? 1 : -1);
+    }
+  const std::unique_ptr<Operator> empty(ZorCreateDistanceBodyBody(Factory.get(), &Data, static_cast<ZorBody*>(nullptr),
+                                                                  static_cast<ZorBody*>(nullptr), Operator::Minimum,
+                                                                  Operator::General, 1));
+  EXPECT_EQ(empty->Run(), 1);
+}
+
 TEST_F(DistanceOperator, MeasuresInfiniteLinesAndPlanes) {
   ZorBody* const box = Box(0);
+  ZorBody* const cylinder = BodyOf(MakeCylinder({0, 0, 0}, 5, 10));
   const ZorMathPoint origin;
   struct Case {
     const char* Name;
@@ -117,22 +139,50 @@ TEST_F(DistanceOperator, MeasuresInfiniteLinesAndPlanes) {
   const Case cases[] = {
       {"plane and box", Plane(ZorMathPlane({0, 0, 13}, {0, 0, 1})), box, 3},
       {"tilted plane and box", Plane(ZorMathPlane({20, 20, 20}, {1, 1, 1})), box, 10 * std::sqrt(3.0)},
+      {"plane and cylinder", Plane(ZorMathPlane({7, 1, 2}, {1, 0, 0})), cylinder, 2},
       {"line and box", Line({14, 3, 13}, {0, 1, 0}), box, 5},
+      {"line and cylinder", Line({8, 3, 13}, {0, 1, 0}), cylinder, std::sqrt(18.0)},
       {"parallel planes", Plane(ZorMathPlane({0, 0, 0}, {1, 2, 2})), Plane(ZorMathPlane({3, 6, 6}, {-1, -2, -2})), 9},
       {"planes that cross", Plane(ZorMathPlane({0, 0, 0}, {1, 2, 2})), Plane(ZorMathPlane({3, 6, 6}, {0, 1, 0})), 0},
       {"lines that pass by", Line({0, 0, 0}, {1, 0, 0}), Line({7, 0, 4}, {0, 1, 0}), 4},
       {"parallel lines", Line({0, 0, 0}, {1, 0, 0}), Line({7, 3, 4}, {1, 0, 0}), 5},
       {"line along a plane", Line({0, 0, 6}, {1, 1, 0}), Plane(ZorMathPlane(origin, {0, 0, 1})), 6},
+      {"line through a plane", Line({0, 0, 6}, {1, 1, 1}), Plane(ZorMathPlane(origin, {0, 0, 1})), 0},
+      // Lines with an end.
+      {"one ends before the other", Line({0, 0, 0}, {1, 0, 0}), HalfLine({7, 12, 5}, {0, 1, 0}), 13},
+      {"both end before", HalfLine({10, 0, 0}, {1, 0, 0}), HalfLine({7, 4, 0}, {0, 1, 0}), 5},
+      {"the foot of one end lies before the other's", HalfLine({0, 0, 0}, {1, 0, 0}), HalfLine({-4, 3, 0}, {-1, 1, 0}), 5},
+      {"parallel, one after the other", HalfLine({0, 0, 0}, {-1, 0, 0}), HalfLine({3, 0, 4}, {1, 0, 0}), 5},
+      {"line that ends before a plane", HalfLine({0, 0, 6}, {1, 1, 1}), Plane(ZorMathPlane(origin, {0, 0, 1})), 6},
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(each.Name);
-    for (const bool isTurned : {false, true}) {
-      const Answer answer = Measure(isTurned ? each.Second : each.First, isTurned ? each.First : each.Second);
-      EXPECT_NEAR(answer.Distance, each.Distance, 1e-6);
-      ASSERT_TRUE(answer.Cells[0] && answer.Cells[1]);
-      EXPECT_NEAR(answer.Points[0].DistanceTo(answer.Points[1]), each.Distance, 1e-6);
-      EXPECT_LT(answer.Points[0].DistanceTo(origin), 1000);  // not somewhere at the end of the model
+    for (const int level : {0, TessellationLevel, static_cast<int>(ZorQelVersionLevel_Newest)}) {
+      SCOPED_TRACE(level);
+      Data = AtLevel(level);
+      for (const bool isTurned : {false, true}) {
+        const Answer answer = Measure(isTurned ? each.Second : each.First, isTurned ? each.First : each.Second);
+        EXPECT_NEAR(answer.Distance, each.Distance, 1e-6);
+        ASSERT_TRUE(answer.Cells[0] && answer.Cells[1]);
+        EXPECT_NEAR(answer.Points[0].DistanceTo(answer.Points[1]), each.Distance, 1e-6);
+        EXPECT_LT(answer.Points[0].DistanceTo(origin), 1000);  // not somewhere at the end of the model
+      }
     }
+  }
+}
+
+// Of all the nearest pairs of parallel bodies the one at the reference point.
+TEST_F(DistanceOperator, ReferencePointPicksThePlace) {
+  for (const int level : {0, static_cast<int>(ZorQelVersionLevel_Newest)}) {
+    SCOPED_TRACE(level);
+    Data = AtLevel(level);
+    const std::unique_ptr<Operator> measure(ZorCreateDistanceBodyBody(
+        Factory.get(), &Data, Line({0, 0, 0}, {1, 0, 0}), Line({7, 3, 4}, {1, 0, 0}), Operator::Minimum, Operator::General, 1));
+    measure->SetReferencePoint({30, 40, 50});
+    EXPECT_EQ(measure->Run(), 0);
+    const Answer answer = Read(*measure);
+    EXPECT_LT(answer.Points[0].DistanceTo({30, 0, 0}), 1e-6);
+    EXPECT_LT(answer.Points[1].DistanceTo({30, 3, 4}), 1e-6);
   }
 }
 

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "ZorDistanceMinR17MeshGrid.h"
+#include "ZorDistanceSearch.h"
+#include "topology/ZorTopData.h"
+
+// The minimum distance as older levels find it between skins and solids with curved faces, and between infinite lines and planes:
+// coarse meshes tell which faces come nearest, and these are measured as they are. It knows borders alone, also inside a solid,
+// and no upper bound. Made for one run.
+class ZorDistanceMinBodyBodyR17Driver {
+ public:
+  // The reference point picks the place between infinite bodies.
+  ZorDistanceMinBodyBodyR17Driver(const ZorTopData& iTopData, ZorBody* iFirst, ZorBody* iSecond, const ZorMathPoint& iReference);
+  ~ZorDistanceMinBodyBodyR17Driver();
+  // Raises "TopOpIntNotImplemented" for wires and points, unless both bodies are infinite, and for bodies of mixed dimension.
+  ZorDistancePair Run();
+
+ private:
+  using Grid = ZorDistanceMinR17MeshGrid;
+  using Inits = ZorDistanceMinR17InitList;
+  struct Comparisons {
+    long Voxels = 0, Elements = 0;
+  };
+
+  void CheckInputBodies() const;
+  ZorDistancePair CalculateGenMinDistanceInfiniteInfinite() const;
+  ZorDistancePair CalculateGenMinDistance();
+  void CalculateGenMinDistanceDiscretePtPt(Inits& ioInits) const;
+  void CalculateGenMinDistanceDiscreteInfinitePlanePt(Inits& ioInits) const;
+  void CalculateGenMinDistanceDiscretePtTri(Inits& ioInits) const;
+  void CalculateGenMinDistanceDiscreteTriTri(Inits& ioInits) const;
+  Comparisons Search(const Grid& iFirst, const Grid& iSecond, Inits& ioInits) const;
+  void ConvergeInits(Inits& ioInits, ZorDistancePair& ioBest);
+  void ConvergeInit(const ZorDistanceMinR17Init& iInit, ZorDistancePair& ioBest);
+  ZorDistanceModel& GetModel(int iSide, ZorFace* iFace);
+
+  struct FaceModel;
+  ZorTopData _TopData;
+  ZorDistanceBodyTessCld _Tess[2];
+  ZorMathPoint _Reference;
+  bool _IsInfinite[2];
+  double _Resolution;
+  double _Margin = 0;  // how far the distance of mesh points may be off
+  std::vector<FaceModel> _Faces[2];
+};

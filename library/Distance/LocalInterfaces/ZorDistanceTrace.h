@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdio>
+#include <optional>
+
+#include "math/ZorMathPoint.h"
+#include "stream/ZorQelOutput.h"
+#include "system/ZorEnvironment.h"
+
+// What the distance operators tell the modeller's output on every run. While nobody reads that, it costs nothing: clocks aren't
+// asked either.
+class ZorDistanceTimer {
+ public:
+  ZorDistanceTimer() {
+    if (!ZorQelOutput::GetOut().IsSilent()) _Timer.emplace();
+  }
+  void Tell(const char* iStep) const {  // names are padded to one width
+    if (!_Timer) return;
+    ZorQelOutput::GetOut() << "  CPU CPU CPU > " << iStep << " computation is iCPU : " << _Timer->GetCpu()
+                           << " s \t, Elapsed : " << _Timer->GetElapsed() << " s \n";
+  }
+
+ private:
+  std::optional<ZorTimer> _Timer;
+};
+
+// With all its digits.
+inline void ZorTellNumber(double iNumber) {
+  if (ZorQelOutput::GetOut().IsSilent()) return;
+  char text[40];
+  std::snprintf(text, sizeof text, "%.20g", iNumber);
+  ZorQelOutput::GetOut() << text;
+}
+inline void ZorTellReferencePoint(const ZorMathPoint& iPoint) {
+  ZorQelOutput& output = ZorQelOutput::GetOut();
+  output << "ZorDistanceBodyBodyImpl::SetReferencePoint() - (";
+  ZorTellNumber(iPoint.X);
+  output << " ";
+  ZorTellNumber(iPoint.Y);
+  output << " ";
+  ZorTellNumber(iPoint.Z);
+  output << ")\n";
+}
+// Of an operator, in debug mode alone.
+inline void ZorTellDistance(const char* iOperator, double iDistance) {
+  ZorQelOutput& output = ZorQelOutput::GetOut();
+  if (output.IsSilent() || !ZorQelDebugAvailable()) return;
+  output << iOperator << " returned Distance=";
+  ZorTellNumber(iDistance);
+  output << "\n";
+}

@@ -1,0 +1,139 @@
+#include "ZorDistanceInfinite.h"
+
+#include <variant>
+
+#include "ZorDistanceRun.h"
+#include "system/ZorError.h"
+
+namespace {
+
+[[noreturn]] void RaiseNotImplemented(int iLine) {
+  ZorRaise<ZorTopOpIntError>(__FILE__, iLine, 14, "TopOpIntNotImplemented", "ZorTopologicalOperators");
+}
+
+struct Plane {
+  ZorFace* Face;
+  ZorMathPlane Math;
+  ZorMathPoint Project(const ZorMathPoint& iPoint) const {
+    const ZorMathPoint2D foot = Math.Project(iPoint);
+    return Math.EvalPoint(foot.X, foot.Y);
+  }
+  ZorDistanceSite MakeSite(const ZorMathPoint& iPoint) const {
+    const ZorMathPoint2D foot = Math.Project(iPoint);
+    ZorDistanceSite site = ZorDistanceSite::OnFace(Face, {foot.X, foot.Y});
+    site.Point = iPoint;
+    return site;
+  }
+};
+
+// Endless, or with one end within the model.
+struct Line {
+  ZorEdge* Edge;
+  ZorMathLine Math;
+  double Low, High;
+  double Project(const ZorMathPoint& iPoint) const { return (iPoint - Math.GetOrigin()) * Math.GetDirection(); }
+  double ProjectWithin(const ZorMathPoint& iPoint) const { return std::clamp(Project(iPoint), Low, High); }
+  ZorDistanceSite MakeSite(double iParam) const {
+    ZorDistanceSite site = ZorDistanceSite::OnEdge(Edge, iParam);
+    site.Point = Math.EvalPoint(iParam);
+    return site;
+  }
+};
+
+using Support = std::variant<Plane, Line>;
+
+Support GetSupport(const ZorBody* iBody) {
+  int isUniform = 0, isFilled = 0;
+  const int dimension = iBody->GetDimension(&isUniform, &isFilled);
+  if (!isUniform || !isFilled || (dimension != 1 && dimension != 2)) RaiseNotImplemented(__LINE__);
+  const ZorListPtrZorCell cells = iBody->GetCells(dimension);
+  if (cells.Size() != 1) RaiseNotImplemented(__LINE__);
+  if (dimension == 2) {
+    auto* const face = static_cast<ZorFace*>(cells[1]);
+    const auto* const plane = dynamic_cast<const ZorPlane*>(face->GetSurface()->GetBaseSurface());
+    if (!plane) RaiseNotImplemented(__LINE__);
+    return Plane{face, plane->GetMathPlane()};
+  }
+  const ZorDistanceSite site = ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(cells[1]), 0);
+  const auto* const line = dynamic_cast<const ZorLine*>(site.Curve);
+  if (!line) RaiseNotImplemented(__LINE__);
+  return Line{static_cast<ZorEdge*>(cells[1]), line->GetMathLine(), site.Low[0], site.High[0]};
+}
+
+class InfiniteDistance {
+ public:
+  InfiniteDistance(const ZorGeoFactory* iFactory, const ZorMathPoint& iReference)
+      : _Factory(iFactory),
+        _Reference(iReference),
+        _Angle(iFactory->GetResolution() / (2 * std::sqrt(3.0) * iFactory->GetModelSize())) {}
+
+  ZorDistancePair FindPlanePlaneDistance(const Plane& iFirst, const Plane& iSecond) const {
+    const ZorMathVector along = iFirst.Math.GetNormal() ^ iSecond.Math.GetNormal();
+    ZorMathPoint first = iFirst.Project(_Reference), second = iSecond.Project(first);
+    if (along.Norm() >= _Angle) {
+      const ZorMathVector across = along ^ iFirst.Math.GetNormal();
+      const double offset = (iSecond.Math.GetOrigin() - iFirst.Math.GetOrigin()) * iSecond.Math.GetNormal();
+      const ZorMathLine common(iFirst.Math.GetOrigin() + across * (offset / along.SquareNorm()), along);
+      common.Project(_Reference, first);
+      second = first;
+    }
+    return Join(iFirst.MakeSite(first), iSecond.MakeSite(second));
+  }
+
+  ZorDistancePair FindLineLineDistance(const Line& iFirst, const Line& iSecond) const {
+    const ZorMathVector normal = iFirst.Math.GetDirection() ^ iSecond.Math.GetDirection();
+    double first = iFirst.Project(_Reference);
+    if (normal.Norm() >= _Angle) {
+      const ZorMathVector apart = iSecond.Math.GetOrigin() - iFirst.Math.GetOrigin();
+      first = (apart ^ iSecond.Math.GetDirection()) * normal / normal.SquareNorm();
+    }
+    double second = iSecond.Project(iFirst.Math.EvalPoint(first));
+    // Beyond an end: from there to the other line, and once more when that one has ended too.
+    double firstWithin = std::clamp(first, iFirst.Low, iFirst.High);
+    const double foot = iSecond.Project(iFirst.Math.EvalPoint(firstWithin));
+    const double secondWithin = std::clamp(foot, iSecond.Low, iSecond.High);
+    if (secondWithin != foot) firstWithin = iFirst.ProjectWithin(iSecond.Math.EvalPoint(secondWithin));
+    // Ends outside the model are none.
+    if (IsInModel(iFirst.Math.EvalPoint(firstWithin)) || IsInModel(iSecond.Math.EvalPoint(secondWithin))) {
+      first = firstWithin;
+      second = secondWithin;
+    }
+    return Join(iFirst.MakeSite(first), iSecond.MakeSite(second));
+  }
+
+  ZorDistancePair FindPlaneLineDistance(const Plane& iPlane, const Line& iLine) const {
+    const double rise = iLine.Math.GetDirection() * iPlane.Math.GetNormal();
+    double param = iLine.Project(_Reference);
+    if (std::abs(rise) >= _Angle) param = (iPlane.Math.GetOrigin() - iLine.Math.GetOrigin()) * iPlane.Math.GetNormal() / rise;
+    const double within = std::clamp(param, iLine.Low, iLine.High);
+    if (IsInModel(iLine.Math.EvalPoint(within))) param = within;
+    const ZorMathPoint point = iLine.Math.EvalPoint(param);
+    return Join(iPlane.MakeSite(iPlane.Project(point)), iLine.MakeSite(param));
+  }
+
+  // The same for std::visit.
+  ZorDistancePair operator()(const Plane& iFirst, const Plane& iSecond) const { return FindPlanePlaneDistance(iFirst, iSecond); }
+  ZorDistancePair operator()(const Line& iFirst, const Line& iSecond) const { return FindLineLineDistance(iFirst, iSecond); }
+  ZorDistancePair operator()(const Plane& iFirst, const Line& iSecond) const { return FindPlaneLineDistance(iFirst, iSecond); }
+  ZorDistancePair operator()(const Line& iFirst, const Plane& iSecond) const {
+    ZorDistancePair pair = FindPlaneLineDistance(iSecond, iFirst);
+    std::swap(pair.Sites[0], pair.Sites[1]);
+    return pair;
+  }
+
+ private:
+  static ZorDistancePair Join(const ZorDistanceSite& iFirst, const ZorDistanceSite& iSecond) {
+    return {iFirst.Point.DistanceTo(iSecond.Point), {iFirst, iSecond}};
+  }
+  bool IsInModel(const ZorMathPoint& iPoint) const { return ZorIsInModel(_Factory, iPoint); }
+
+  const ZorGeoFactory* _Factory;
+  const ZorMathPoint _Reference;
+  const double _Angle;  // one that spans the resolution across the whole model: below it all is parallel
+};
+
+}  // namespace
+
+ZorDistancePair ZorMeasureInfiniteBodies(const ZorBody* iFirst, const ZorBody* iSecond, const ZorMathPoint& iReference) {
+  return std::visit(InfiniteDistance(iFirst->GetFactory(), iReference), GetSupport(iFirst), GetSupport(iSecond));
+}
