@@ -19,6 +19,7 @@
 
 #include "ZorDistanceBodyBody2.h"
 #include "engine/ZorEngineBridge.h"
+#include "stream/ZorQelOutput.h"
 
 namespace {
 
@@ -91,6 +92,7 @@ void Compare(const std::string& iName, const TopoDS_Shape& iShape) {
 }  // namespace
 
 int main(int iCount, char** iArguments) {
+  ZorQelOutput::GetOut().SetStream(nullptr);  // distances tell of every run
   if (iCount < 2)
     for (const int rows : {2, 4, 8}) Compare("plate with " + std::to_string(rows * rows) + " holes", DrilledPlate(rows));
   for (int file = 1; file < iCount; file++) {
