@@ -1,0 +1,94 @@
+#pragma once
+
+#include "persistent/ZorAutoBaseThreadContext.h"
+#include "persistent/ZorPersistentCellFactory.h"
+#include "stream/ZorQelProgressBar.h"
+#include "topology/ZorTopOperator.h"
+
+class ZorTopOracle;
+
+// Root of the objects of a long run. The virtual operations keep this order.
+class ZorPlatformAPI ZorTopRibObject : public ZorQelVirtual {
+ public:
+  virtual void Dump(ZorQelOutput& ioOutput);
+  virtual void Display();  // for debugging; nothing by default
+  virtual int Check();     // 0 good
+  virtual const char* GetClassNameW() const;
+
+  // The operator that the run works for; it receives the warnings.
+  void SetMasterOperator(ZorTopOperator* iOperator) { _MasterOperator = iOperator; }
+  ZorTopOperator* GetMasterOperator() const { return _MasterOperator; }
+
+ private:
+  ZorTopOperator* _MasterOperator = nullptr;
+};
+
+// The progress of a run or of one of its parts. The bar that the oracle itself answers tells it each new whole percent.
+class ZorPlatformAPI ZorAutoBaseProgressBar : public ZorQelProgressBar {
+ public:
+  ZorAutoBaseProgressBar(ZorTopOracle* iOracle, int, ZorQelProgressBar* iParent);
+
+ protected:
+  bool OnProgress(double iProgress) override;
+
+ private:
+  ZorTopOracle* _Oracle;
+  int _Percent = 0;
+};
+
+// What all objects of one run share: configuration, tolerance, factories, progress, warnings and the error to raise at its end.
+// Context and cell factory belong to who made them and must outlive it. Several threads may use it.
+class ZorPlatformAPI ZorTopOracle : public ZorTopRibObject {
+ public:
+  ZorTopOracle(ZorSoftwareConfiguration* iConfiguration, const ZorTolerance& iTolerance, ZorAutoBaseThreadContext* iContext,
+               ZorPersistentCellFactory* iCellFactory);
+  ZorTopOracle(const ZorTopOracle&) = delete;
+  ZorTopOracle& operator=(const ZorTopOracle&) = delete;
+  ~ZorTopOracle() override;  // flushes an attached error that nobody has taken, drops warnings that were not sent
+  const char* GetClassNameW() const override;
+  virtual void OnProgress(int iPercent);  // of the whole run; nothing by default
+
+  ZorSoftwareConfiguration* GetSoftwareConfiguration() const { return _Configuration; }
+  const ZorTolerance& Tolerance() const { return _Tolerance; }
+  ZorAutoBaseThreadContext* RetrieveThreadContext() const { return _Context; }
+  ZorPersistentCellFactory* GetPersistentCellFactory() const { return _CellFactory; }
+  bool IsSwitchActive(int iLevel) const;  // the configuration has reached this version level
+
+  // The run's own bar, always there; it moves the caller's bar when that is set.
+  ZorAutoBaseProgressBar* ReadProgressBar() { return &_ProgressBar; }
+  void SetQelProgressBar(ZorQelProgressBar* iBar);
+  ZorQelProgressBar* GetQelProgressBar() const { return _CallerBar; }  // never null
+  void CheckForInterruption();  // raises ZorQelInterruptionError when the user stops the run
+
+  // Keeps the first error for the end of the run and flushes later ones. Takes the reference over.
+  void AttachError(ZorError* iError, int = 0);
+  bool NoErrorAttached() const;
+  ZorError* GetAttachedError() const;  // stays the oracle's
+  ZorError* TakeAttachedError();       // now the caller's; null when none
+
+  // Keeps a warning for the end of the run. Takes its own reference.
+  void SendWarning(ZorQelDiagnosis* iDiagnosis, int = 1);
+  void ReallySendWarnings();  // hands them to the master operator
+
+ private:
+  ZorHandle<ZorSoftwareConfiguration> _Configuration;
+  ZorTolerance _Tolerance;
+  ZorAutoBaseThreadContext* _Context;
+  ZorPersistentCellFactory* _CellFactory;
+  ZorHandle<ZorQelProgressBar> _CallerBar;
+  ZorAutoBaseProgressBar _ProgressBar;
+  mutable std::mutex _Lock;
+  ZorHandle<ZorError> _Error;
+  std::vector<ZorHandle<ZorQelDiagnosis>> _Warnings;
+};
+
+// Base of nearly all objects of a run.
+class ZorPlatformAPI ZorOracleObject : public ZorTopRibObject {
+ public:
+  explicit ZorOracleObject(ZorTopOracle* iOracle) : _Oracle(iOracle) {}
+  ZorTopOracle* Oracle() const { return _Oracle; }
+  [[noreturn]] void AutoFilletInternalError() const;  // a broken invariant
+
+ private:
+  ZorTopOracle* _Oracle;
+};

@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+
+#include "persistent/ZorTopOracle.h"
+#include "support/Solids.h"
+
+namespace {
+
+class Oracle : public testing::Test {
+ protected:
+  TestFactory Factory = MakeFactory();
+  ZorHandle<ZorSoftwareConfiguration> Configuration =
+      ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(1805));
+  ZorAutoBaseThreadContext Context{Factory.get()};
+  ZorPersistentCellFactory Cells{Configuration};
+  ZorTopOracle Asked{Configuration, ZorGetTolerance(Factory.get()), &Context, &Cells};
+};
+
+TEST_F(Oracle, SwitchesFollowTheConfiguration) {
+  EXPECT_TRUE(Asked.IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP5));
+  EXPECT_FALSE(Asked.IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP6));
+}
+
+TEST_F(Oracle, KeepsTheFirstError) {
+  EXPECT_TRUE(Asked.NoErrorAttached());
+  Asked.AttachError(new ZorTopOpInError(1, "First", "Catalog"));
+  Asked.AttachError(new ZorTopOpInError(2, "Second", "Catalog"), 1);
+  EXPECT_FALSE(Asked.NoErrorAttached());
+  ZorError* const error = Asked.TakeAttachedError();
+  EXPECT_STREQ(error->GetMsgId(), "First");
+  EXPECT_EQ(error->GetReferenceCount(), 1u);
+  error->Flush();
+  EXPECT_EQ(Asked.TakeAttachedError(), nullptr);
+}
+
+TEST_F(Oracle, AStopOfTheCallersBarInterruptsTheRun) {
+  const auto bar = ZorHandle<ZorQelProgressBar>::Adopt(new ZorQelProgressBar);
+  Asked.SetQelProgressBar(bar);
+  Asked.ReadProgressBar()->SetProgress(40);
+  EXPECT_DOUBLE_EQ(bar->GetProgress(), 40);
+  Asked.CheckForInterruption();
+  bar->RequestStop();
+  try {
+    Asked.CheckForInterruption();
+    FAIL() << "goes on";
+  } catch (ZorXHContext& caught) {
+    EXPECT_TRUE(caught.Get()->IsAKindOf("ZorQelInterruptionError"));
+  }
+}
+
+class Silent : public ZorTopOperator {
+ public:
+  using ZorTopOperator::ZorTopOperator;
+  int RunOperator() override { return 0; }
+};
+
+TEST_F(Oracle, WarningsReachTheMasterOperatorWhenTheyAreSent) {
+  Silent master(Factory.get());
+  master.SetWarningMode(701);
+  Asked.SetMasterOperator(&master);
+  const auto diagnosis = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("Thin", "Catalog"));
+  Asked.SendWarning(diagnosis);
+  EXPECT_EQ(master.GetWarning(), nullptr);
+  Asked.ReallySendWarnings();
+  ZorTopOpInError* const warning = master.GetWarning();
+  ASSERT_NE(warning, nullptr);
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  warning->GetDiagnosisList(diagnoses, 1);
+  EXPECT_EQ(diagnoses.Size(), 1);
+  warning->Flush();
+}
+
+}  // namespace
