@@ -12,3 +12,7 @@ ZorMathVector ComputeCurvatureFromSecondDerivative(const ZorMathVector& iSecondD
   if (bend < iResolution || across.Norm() <= rounding * iSecondDerivative.Norm()) return {};
   return curvature;
 }
+
+ZorMathVector ComputeSecondDerivativeFromCurvature(const ZorMathVector& iCurvature, const ZorMathVector& iTangent) {
+  return iCurvature * iTangent.SquareNorm() - iTangent * (iCurvature * iTangent);
+}

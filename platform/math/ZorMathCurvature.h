@@ -14,3 +14,6 @@ ZorMathVector ComputeCurvatureFromSecondDerivative(const ZorMathVector& iSecondD
                                                    const Tolerance& iTolerance) {
   return ComputeCurvatureFromSecondDerivative(iSecondDerivative, iTangent, iTolerance.Length());
 }
+
+// The other way round: of a curve that bends so and runs on at an even speed.
+ZorPlatformAPI ZorMathVector ComputeSecondDerivativeFromCurvature(const ZorMathVector& iCurvature, const ZorMathVector& iTangent);

@@ -65,6 +65,8 @@ class ZorBasicBodyFactory2Qel : public ZorIBasicBodyFactory {
   ZorBody* Build(const Call& iCall, const ZorBasicBodyInputs& iInputs, ZorTopData* iTopData, bool iIsOldForm = false);
   ZorBody* BuildFromBodies(const Call& iCall, const ZorBody* const (&iBodies)[4], ZorBasicBodyInputs& ioInputs,
                            ZorTopData* iTopData, bool iIsOldForm);
+  ZorBody* BuildStandardSpline(ZorTopData* iTopData, const ZorListPtrZorBody* iBodies, const ZorMathSetOfVectors* iVectors,
+                               const ZorBody* iSupport);
 
   ZorHandle<ZorSoftwareConfiguration> _Configuration;
   std::optional<ZorCircularData> _CircularData;

@@ -3,7 +3,7 @@
 #include "ZorBasicBodyLinear.h"
 #include "ZorBasicBodyPointTangent.h"
 #include "ZorBasicBodySplineWilsonFohler.h"
-#include "topology/ZorTopOperator.h"
+#include "ZorTopSplineOperator.h"
 
 ZorImplementClass(ZorBasicBodyFactory2Qel, 2, ZorBaseUnknown, "ZorQelContainer");
 
@@ -90,8 +90,6 @@ std::unique_ptr<ZorBasicBodyQel> ZorBasicBodyFactory2Qel::Pick(const Call& iCall
     if (kind.SubType == iCall.SubType) return kind.Create(container, iInputs);
   }
   if (!isTypeKnown) ZorRaiseBasicTop<ZorBasicTopInputError>(0x20006, {});
-  if (type == F::TypeSpline && (iCall.SubType == F::SubTypeMultiPoints || iCall.SubType == F::SubTypeStandardSpline))
-    ZorRaiseNotImplemented("standard spline of the basic body factory", __FILE__, __LINE__);
   ZorRaiseBasicTop<ZorBasicTopInputError>(0x20007, {NameOf(iCall.Type)});
 }
 
@@ -161,10 +159,40 @@ ZorBody* ZorBasicBodyFactory2Qel::CreateBasicBody(ZorTopData* iTopData, ZorIBasi
   return Build({Form::Numbers, iType, iSubType, oResultType}, inputs, iTopData);
 }
 
+// The spline operator's, which also writes the journal. Two vectors stand for its tangents at the ends.
+ZorBody* ZorBasicBodyFactory2Qel::BuildStandardSpline(ZorTopData* iTopData, const ZorListPtrZorBody* iBodies,
+                                                      const ZorMathSetOfVectors* iVectors, const ZorBody* iSupport) {
+  _ImposedNormal.reset(), _BuiltNormal.reset();
+  const ZorHandle<ZorGeoFactory> container = this;
+  if (!iBodies || !container) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"basic"});
+  const std::vector<ZorBody*> points(iBodies->begin(), iBodies->end());
+  std::vector<ZorMathVector> tangents;
+  std::vector<int> impositions;
+  if (iVectors && iVectors->size() >= 2 && !points.empty()) {
+    tangents.resize(points.size());
+    impositions.resize(points.size());
+    tangents.front() = iVectors->front();
+    tangents.back() = (*iVectors)[1];
+    const auto impose = [&](const ZorMathVector& tangent) { return tangent.Norm() < container->GetResolution() ? 0 : 2; };
+    impositions.front() = impose(tangents.front());
+    impositions.back() = impose(tangents.back());
+  }
+  const std::unique_ptr<ZorTopSplineOperator> spline(ZorCreateTopSplineOperator(
+      container, iTopData, static_cast<int>(points.size()), points.data(), tangents.empty() ? nullptr : tangents.data(), nullptr,
+      impositions.empty() ? nullptr : impositions.data()));
+  spline->SetSupport(const_cast<ZorBody*>(iSupport));
+  spline->Run();
+  ZorBody* const result = spline->GetResult();
+  if (!result) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"basic"});
+  return result;
+}
+
 ZorBody* ZorBasicBodyFactory2Qel::CreateBasicBody(ZorTopData* iTopData, ZorIBasicBodyType iType, ZorIBasicBodySubType iSubType,
                                                   const ZorListPtrZorBody* iBodies, const ZorMathSetOfVectors* iVectors,
                                                   const ZorBody* iSupport, ZorIBasicBodyGeoType iGeoType,
                                                   ZorIBasicBodyResultType* oResultType) {
+  if (iType == TypeSpline && (iSubType == SubTypeMultiPoints || iSubType == SubTypeStandardSpline))
+    return BuildStandardSpline(iTopData, iBodies, iVectors, iSupport);
   ZorBasicBodyInputs inputs;
   inputs.Vectors = iVectors;
   inputs.GeoType = iGeoType;

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "ZorTopSplineOperator.h"
+
+// The spline operator. It holds its points and never owns them; its arrays are empty where nothing is stored.
+class ZorTopSplineOperatorVq3 : public ZorTopSplineOperator {
+ public:
+  enum Imposition : int { None = 0, TangentDirection = 1, TangentVector = 2, CurvatureDirection = 4, CurvatureVector = 6 };
+
+  // Everything has been checked but the codes.
+  ZorTopSplineOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData, std::span<ZorBody* const> iPoints,
+                          const ZorMathVector* iTangents, const ZorMathVector* iCurvatures, const int* iImpositions);
+  void SetStable(bool iIsStable) { _IsStable = iIsStable; }
+
+  int SetTangents(const ZorMathVector* iTangents, const int* iImpositions) override;
+  int SetCurvatures(const ZorMathVector* iCurvatures, const int* iImpositions) override;
+  int SetSplineMode(int iMode) override;
+  int GetTangents(ZorMathVector*& oTangents, int*& oImpositions) override;
+  int HasNoCurvatures() override { return _Curvatures.empty(); }
+  int GetNbPoints() override { return static_cast<int>(_Points.size()); }
+  int GetSplineMode(int& oMode) override;
+  int GetComputedTangents(ZorMathVector*& oTangents) override;
+  int HasNoComputedCurvatures() override { return _ComputedCurvatures.empty(); }
+  void SetClosingPointIndex(int iIndex) override;
+  int GetClosingPointIndex() override { return _ClosingPoint < 1 ? -1 : _ClosingPoint + 1; }
+
+  const ZorString& GetOperatorId() const override;
+  void Dump(ZorQelOutput& ioOutput) override;
+  void WriteInput(ZorQelStream& ioStream) override;
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  int RunOperator() override;
+  bool HasConsistentResult(int& oCount, ZorError**& oErrors) override;
+
+ private:
+  void ForgetComputed();
+  void SetImpositions(const int* iImpositions, bool (*iIsAllowed)(int iCode, int iStored));
+  int GetImposition(std::size_t iPoint) const { return _Impositions.empty() ? None : _Impositions[iPoint]; }
+  ZorMathPoint GetPoint(std::size_t iPoint) const;
+  bool NeedsClosingPoint();
+  std::vector<std::size_t> OrderPoints();
+  ZorTemporary<ZorBody> BuildStandard();
+  ZorTemporary<ZorBody> BuildWilsonFowler();
+
+  std::vector<ZorBody*> _Points;
+  std::vector<ZorMathVector> _Tangents, _Curvatures;
+  std::vector<ZorMathVector> _ComputedTangents, _ComputedCurvatures;
+  std::vector<int> _Impositions;
+  int _Mode = 0;
+  bool _IsStable = false;
+  int _ClosingPoint = -1;  // where a closed spline has its vertex, from 0; below 1 nothing is chosen
+};
