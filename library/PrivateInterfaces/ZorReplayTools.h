@@ -1,6 +1,6 @@
 #pragma once
 
-#include "topology/ZorTopOperator.h"
+#include "ZorTopCurveOperator.h"
 
 class ZorExtQelReplay;
 
@@ -26,4 +26,22 @@ struct ZorLoadedBase {
   ZorBodyFreezeMode FreezeMode = 1;
   ZorListPtrZorIQelObject First, Second;
   ZorBody* Result = nullptr;
+
+ protected:
+  ZorLoadedBase() = default;
+};
+
+// The same for an operator that builds a curve.
+struct ZorLoadedCurve : ZorLoadedBase {
+  explicit ZorLoadedCurve(ZorQelStream& ioStream) {
+    ZorTopCurveOperator::LoadInOutput(ioStream, Factory, TopData, FreezeMode, Closure, First, Second, Result, Support);
+  }
+  void Restore(ZorTopCurveOperator* ioOperator) const {
+    ioOperator->SetClosure(Closure);
+    ioOperator->SetSupport(Support);
+    ZorLoadedBase::Restore(ioOperator);
+  }
+
+  int Closure = 0;
+  ZorBody* Support = nullptr;
 };

@@ -23,6 +23,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorFarEnds.h"
+#include "geometry/ZorFormulaCurve.h"
 #include "system/ZorError.h"
 
 ZorImplementClass(ZorGeoFactory, 1, ZorBaseUnknown, "ZorQelContainer");
@@ -138,6 +139,16 @@ ZorCircle* ZorGeoFactory::CreateCircle(const ZorMathPlane& iPlane, double iRadiu
   ZorEngineRef circle;
   CallEngine("circle", [&] { circle = MakeEngineRef(new Geom_Circle(frame, iRadius)); });
   return new ZorCircle(this, circle, {0, Zor2PI});
+}
+
+ZorCurve* ZorGeoFactory::CreateHelix(const ZorMathLine& iAxis, const ZorMathPoint& iPoint, double iStartAngle, double iEndAngle,
+                                     double iPitch, int iSense, double iRadiusStep) {
+  ZorMathPoint foot;
+  iAxis.Project(iPoint, foot);
+  const ZorMathDirection along = iAxis.GetDirection(), outwards = iPoint - foot;
+  const ZorMathAxis frame{foot, outwards, (along ^ outwards) * (iSense < 0 ? -1 : 1), along};
+  return ZorCreateFormulaCurve(this, ZorMakeHelixFormula(frame, foot.DistanceTo(iPoint), iRadiusStep, iPitch),
+                               {iStartAngle, iEndAngle}, _Tolerance.Length() / 100);
 }
 
 ZorCurve* ZorGeoFactory::CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams) {

@@ -57,6 +57,10 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown, public ZorGeoFactory
   ZorLine* CreateLine(const ZorMathLine& iLine);                        // unbounded: limits beyond the model
   ZorLine* CreateLine(const ZorPoint* iFrom, const ZorPoint* iTo);      // limits from one to the other; parameters are lengths
   ZorCircle* CreateCircle(const ZorMathPlane& iPlane, double iRadius);  // centre at the plane's origin, a full turn
+  // From the point on, turned about the axis (sense +1: right-handed) and moved along it. The curve's parameter is the angle,
+  // from start to end; pitch and radius step are for a whole turn.
+  ZorCurve* CreateHelix(const ZorMathLine& iAxis, const ZorMathPoint& iPoint, double iStartAngle, double iEndAngle, double iPitch,
+                        int iSense, double iRadiusStep);
   // Interpolates the points at the given parameters (null: chord lengths from 0); keeps end tangents of a set that has them.
   ZorCurve* CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams);
   // Straight in the parameter plane, at an even pace. The ends may lie outside the surface's limits.

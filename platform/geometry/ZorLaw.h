@@ -9,6 +9,7 @@ class ZorPlatformAPI ZorLaw : public ZorGeometry {
   ZorDeclareClass;
   double Eval(double iParam) const;  // the end values hold outside the limits
   ZorMathInterval GetLimits() const;
+  const std::vector<ZorMathPoint2D>& GetPairs() const { return _Pairs; }  // by rising parameter
   int GetTypeCode() const override { return ZorType::Law; }
 
  protected:

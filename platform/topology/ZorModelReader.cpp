@@ -231,6 +231,15 @@ ZorBody* ZorModelReader::MakeBody(ZorNumberReader& ioNumbers) {
   return body;
 }
 
+static ZorLaw* MakeLaw(ZorGeoFactory* iFactory, ZorNumberReader& ioNumbers) {
+  ZorListVal<ZorMathPoint2D> pairs;
+  for (int left = ioNumbers.TakeCount(0, 0, 2); left > 0; --left) {
+    const double param = ioNumbers.TakeReal();
+    pairs.Append({param, ioNumbers.TakeReal()});
+  }
+  return iFactory->CreateLaw(pairs);
+}
+
 ZorIQelObject* ZorModelReader::Make(int iKind, ZorNumberReader& ioNumbers) {
   switch (iKind) {
     case CurveObject:
@@ -243,6 +252,8 @@ ZorIQelObject* ZorModelReader::Make(int iKind, ZorNumberReader& ioNumbers) {
       return MakeEdgeCurve(ioNumbers);
     case SurfaceObject:
       return MakeSurface(ioNumbers);
+    case LawObject:
+      return MakeLaw(_Factory, ioNumbers);
     case VertexObject:
       return ZorTopBuilder(_Factory).CreateVertex(TakeObject<ZorPoint>(ioNumbers));
     case EdgeObject:

@@ -20,5 +20,6 @@ enum ObjectKind {
   DomainObject,
   BodyObject,
   PCircleObject,
-  LastKind = PCircleObject
+  LawObject,
+  LastKind = LawObject
 };

@@ -151,6 +151,11 @@ void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
     const std::string_view name = body->GetName();
     _Numbers.Put(static_cast<int>(name.size()));
     for (const char letter : name) _Numbers.Put(static_cast<unsigned char>(letter));
+  } else if (const auto* const law = dynamic_cast<const ZorLaw*>(&iObject)) {
+    _Numbers.Put(LawObject);
+    _Numbers.Put(static_cast<int>(law->GetPairs().size()));
+    for (const ZorMathPoint2D& pair : law->GetPairs())
+      for (const double value : {pair.X, pair.Y}) _Numbers.Put(value);
   } else {
     ZorRaiseNotImplemented(iObject.IsA(), __FILE__, __LINE__);
   }

@@ -1,0 +1,157 @@
+#include "ZorTopSpiralOperatorVq7.h"
+
+#include "ZorOperatorIds.h"
+#include "ZorReplayTools.h"
+#include "ZorTopBasicTools.h"
+#include "operators/ZorSpiralOperator.h"
+
+static constexpr const char* Catalog = "ZorTopologicalOperators";
+static constexpr int declaredInput = 32;
+
+[[noreturn]] static void RaiseInternal(int iLine) {
+  ZorRaise<ZorTopOpIntError>(__FILE__, iLine, 6700, "TopOpIntSpiralInternalError_ERR_6700", Catalog);
+}
+
+ZorTopSpiralOperatorVq7::ZorTopSpiralOperatorVq7(ZorGeoFactory* iFactory, ZorTopData* iTopData, double iStartRadius,
+                                                 int iOrientation)
+    : ZorTopSpiralOperator(iFactory, iTopData), _StartRadius(iStartRadius), _Orientation(iOrientation) {}
+
+void ZorTopSpiralOperatorVq7::SetSupportShell(ZorBody* iSupport) {
+  if (!ZorTopBasicTools::CheckPlanarShell(GetTopData(), iSupport, nullptr, &_SupportSurface)) RaiseInternal(__LINE__);
+  _SupportShell = iSupport;
+}
+
+void ZorTopSpiralOperatorVq7::SetOriginAndAxis(ZorBody* iOrigin, const ZorMathVector& iAngleAxis) {
+  _Origin = iOrigin;
+  _AngleAxis = iAngleAxis;
+  if (!_Origin || !_SupportShell) ZorRaise(__FILE__, __LINE__, 6704, "TopOpInSpiralNullInputBody_ERR_6704", Catalog);
+  ZorPoint* point = nullptr;
+  if (!ZorTopBasicTools::GetPointOfVertexBody(iOrigin, &point)) RaiseInternal(__LINE__);
+  const ZorMathPoint& centre = point->GetMathPoint();
+  const double resolution = GetFactory()->GetResolution();
+  double foot[2] = {};
+  if (ZorTopBasicTools::ProjectPointOnSurface(GetFactory(), GetTopData()->GetSoftwareConfiguration(), point, _SupportSurface,
+                                              nullptr, foot) != 0 ||
+      _SupportSurface->EvalPoint({foot[0], foot[1]}).DistanceTo(centre) > resolution)
+    ZorRaise(__FILE__, __LINE__, 6701, "TopOpInSpiralInvalidOriginNotInPlane_ERR_6701", Catalog);
+  ZorMathDirection normal;
+  if (ZorTopBasicTools::GetShellNormalAtPoint(GetFactory(), GetTopData(), _SupportShell, _Origin, normal) != 0)
+    RaiseInternal(__LINE__);
+  if (!(iAngleAxis.Norm() > resolution)) ZorRaise(__FILE__, __LINE__, 6702, "TopOpInSpiralTooSmallAxis_ERR_6702", Catalog);
+  const ZorMathDirection axis = iAngleAxis;
+  const double lean = axis * normal;
+  if (std::abs(lean) >= resolution) ZorRaise(__FILE__, __LINE__, 6703, "TopOpInSpiralInvalidAxisNotInPlane_ERR_6703", Catalog);
+  // A large spiral would leave the plane even with a small lean.
+  const ZorMathDirection first = axis - normal * lean;
+  _Axis = {centre, first, normal ^ first, normal};
+}
+
+int ZorTopSpiralOperatorVq7::SetEndAngleAndEndRadius(double iEndAngle, double iEndRadius) {
+  _EndAngle = iEndAngle;
+  _EndRadius = iEndRadius;
+  _BuildMode = EndAngleAndEndRadius;
+  return 0;
+}
+int ZorTopSpiralOperatorVq7::SetEndAngleAndPitch(double iEndAngle, double iPitch) {
+  _EndAngle = iEndAngle;
+  _Pitch = iPitch;
+  _BuildMode = EndAngleAndPitch;
+  return 0;
+}
+int ZorTopSpiralOperatorVq7::SetEndRadiusAndPitch(double iEndRadius, double iPitch) {
+  _EndRadius = iEndRadius;
+  _Pitch = iPitch;
+  _BuildMode = EndRadiusAndPitch;
+  return 0;
+}
+
+const ZorString& ZorTopSpiralOperatorVq7::GetOperatorId() const { return ZorOperatorIds::TopSpiralOperator; }
+
+ZorExtQelReplay* ZorTopSpiralOperatorVq7::IsRecordable(short& oFirst, short& oSecond) {
+  return ZorCreateStreamFactory(oFirst, oSecond);
+}
+
+void ZorTopSpiralOperatorVq7::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_SupportShell, declaredInput);
+  AddInputBody(_Origin, declaredInput);
+  RequireDefinitionOfIOObjectsTopCurve();
+}
+
+void ZorTopSpiralOperatorVq7::WriteInput(ZorQelStream& ioStream) {
+  WriteInputTopCurve(ioStream);
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteShort("iVersion", 1);
+  ioStream.WriteVector("SpiralAxis", _AngleAxis);
+  ioStream.WriteDouble("StartRadius", _StartRadius);
+  ioStream.WriteLong("TrigoOrientation", _Orientation);
+  ioStream.WriteShort("BuildMode", _BuildMode);
+  if (_BuildMode == EndAngleAndEndRadius || _BuildMode == EndAngleAndPitch) ioStream.WriteDouble("EndAngle", _EndAngle);
+  if (_BuildMode == EndAngleAndEndRadius || _BuildMode == EndRadiusAndPitch) ioStream.WriteDouble("EndRadius", _EndRadius);
+  if (_BuildMode == EndAngleAndPitch || _BuildMode == EndRadiusAndPitch) ioStream.WriteDouble("Pitch", _Pitch);
+  ioStream.CloseWriteStreamHeader();
+}
+
+void ZorTopSpiralOperatorVq7::Dump(ZorQelOutput& ioOutput) {
+  DumpTopCurve(ioOutput);
+  ioOutput << "Operator that create a topological spiral :\n";
+  if (_SupportShell) ioOutput << "- support shell : " << _SupportShell->GetPersistentTag() << "\n";
+  if (_Origin) ioOutput << "- origin vertex : " << _Origin->GetPersistentTag() << "\n";
+  ioOutput << "- angle axis : (" << _AngleAxis.X << ", " << _AngleAxis.Y << ", " << _AngleAxis.Z << ")\n"
+           << "- starting radius : " << _StartRadius << "\n"
+           << "- orientation : " << (_Orientation > 0 ? "counterclockwise\n" : "clockwise\n");
+  if (_BuildMode == Unlimited) ioOutput << "Limitation parameters are not set !\n";
+  if (_BuildMode == EndAngleAndEndRadius || _BuildMode == EndAngleAndPitch) ioOutput << "- end angle : " << _EndAngle << "\n";
+  if (_BuildMode == EndAngleAndEndRadius || _BuildMode == EndRadiusAndPitch) ioOutput << "- end radius : " << _EndRadius << "\n";
+  if (_BuildMode == EndAngleAndPitch || _BuildMode == EndRadiusAndPitch) ioOutput << "- pitch : " << _Pitch << "\n";
+}
+
+int ZorTopSpiralOperatorVq7::RunOperator() {
+  GetFactory()->Remove(_Result, 1);
+  SetResult(nullptr);
+  ZorBody* spiral = nullptr;
+  try {
+    spiral = BuildWire();
+  } catch (ZorXHContext& caught) {
+    ZorTopOpErrorConverter(caught.Take())->Throw(__FILE__, __LINE__);
+  }
+  if (!spiral) return 1;
+  SetResult(spiral);
+  ReportJournal(spiral);
+  return 0;
+}
+
+ZorBody* ZorTopSpiralOperatorVq7::BuildWire() {
+  const std::unique_ptr<ZorSpiralOperator> spiral(ZorCreateSpiralOperator(GetFactory(), _Axis, _StartRadius, _Orientation > 0));
+  switch (_BuildMode) {
+    case Unlimited:
+      return nullptr;
+    case EndAngleAndEndRadius:
+      spiral->SetEndAngleAndEndRadius(_EndAngle, _EndRadius);
+      break;
+    case EndAngleAndPitch:
+      spiral->SetEndAngleAndPitch(_EndAngle, _Pitch);
+      break;
+    case EndRadiusAndPitch:
+      spiral->SetEndRadiusAndPitch(_EndRadius, _Pitch);
+      break;
+  }
+  if (spiral->Run() != 0) return nullptr;
+  return ZorTopBasicTools::CreateWireFromCurve(GetFactory(), GetTopData(), spiral->GetResult(), nullptr, 1);
+}
+
+void ZorTopSpiralOperatorVq7::ReportJournal(ZorBody* iResult) {
+  ZorQelJournalList* const journal = GetJournal();
+  if (!journal) return;
+  ZorVertex *origin = nullptr, *ends[2] = {};
+  ZorListPtrZorGeometry edges;
+  ZorTopBasicTools::GetVertexOfBody(_Origin, origin);
+  ZorTopBasicTools::GetWireCells(iResult, edges, ends[0], ends[1]);
+  const ZorListPtrZorGeometry centre(origin);
+  for (ZorGeometry* edge : edges) journal->ReportCreation(centre, edge);
+  for (const int end : {0, 1})
+    if (ends[end]) {
+      const auto info = ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(end + 1));
+      journal->ReportCreation(centre, ends[end], info);
+    }
+  journal->ReportCopy(ZorQelJournal::Copy, _Origin, iResult);
+}
