@@ -9,6 +9,10 @@ ZorFacePosition ZorFindPosition(const ZorFace* iFace, const ZorSurParam& iParam,
   return ZorFaceSearch::Of(iFace)->FindPosition(iParam, iTolerance ? *iTolerance : iFace->GetFactory()->GetResolution());
 }
 
+ZorSurParam ZorTurnIntoFace(const ZorFace* iFace, const ZorSurParam& iParam) {
+  return iFace->GetLimits()->IsContaining(iParam) ? iParam : ZorFaceSearch::Of(iFace)->TurnIntoFace(iParam);
+}
+
 double ZorFindExit(const ZorFace* iFace, const ZorSurParam& iFrom, const ZorSurParam& iTo) {
   const std::shared_ptr<ZorFaceSearch> search = ZorFaceSearch::Of(iFace);
   const auto isOutside = [&](double ratio) {

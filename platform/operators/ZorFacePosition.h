@@ -11,6 +11,8 @@ struct ZorFacePosition {
 };
 ZorPlatformAPI ZorFacePosition ZorFindPosition(const ZorFace* iFace, const ZorSurParam& iParam,
                                                const double* iTolerance = nullptr);
+// On a round surface the same place has a parameter for every turn: the one that lies in the face, or next to it.
+ZorPlatformAPI ZorSurParam ZorTurnIntoFace(const ZorFace* iFace, const ZorSurParam& iParam);
 // Which part of the straight way between two surface parameters runs inside the face before it leaves it first; 1 when it never
 // does. The way begins in the face.
 ZorPlatformAPI double ZorFindExit(const ZorFace* iFace, const ZorSurParam& iFrom, const ZorSurParam& iTo);

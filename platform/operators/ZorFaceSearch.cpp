@@ -211,6 +211,11 @@ bool ZorFaceSearch::Data::IsInside(const ZorSurParam& iParam) const {
   return isInside;
 }
 
+ZorSurParam ZorFaceSearch::TurnIntoFace(const ZorSurParam& iParam) const {
+  const gp_Pnt2d near = _Data->ToEngineNearFace(iParam);
+  return {near.X() * _Data->Surface->GetScaleU(), near.Y() * _Data->Surface->GetScaleV()};
+}
+
 std::vector<double> ZorFaceSearch::FindCrossings(const ZorSurParam& iFrom, const ZorSurParam& iTo) const {
   const gp_Pnt2d from = _Data->ToEngineNearFace(iFrom);
   const gp_Vec2d way(from, _Data->ToEngineNearFace(iTo));

@@ -32,6 +32,7 @@ class ZorFaceSearch {
   // The foot next to a known one, whether in the face or not.
   ZorSurfaceMinimum FindFootFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart,
                                  const ZorMathVector* iDirection = nullptr);
+  ZorSurParam TurnIntoFace(const ZorSurParam& iParam) const;  // by whole turns
   // Where the straight way from one surface parameter to the other meets the border, as ratios in order; near enough to tell that
   // it leads over a hole or notch.
   std::vector<double> FindCrossings(const ZorSurParam& iFrom, const ZorSurParam& iTo) const;

@@ -55,6 +55,13 @@ struct Side {
   }
 };
 
+// Places made on an edge or vertex stay there.
+bool HasFace(ZorTopoEval* iEval, const ZorTopoEvalParam* iParam) {
+  ZorTopoEvalParam* const free = iEval->CreateParam(iParam);
+  free->ForceOnlyFaceSupport();
+  return iEval->GetParamSupportDimension(free) == 2;
+}
+
 bool AreParallel(const Side& iFirst, const Side& iSecond) {
   if (iFirst.Freedom == 0 || iSecond.Freedom == 0) return false;
   const auto normalOf = [](const Side& side) { return side.Place.First[0] ^ side.Place.First[1]; };
@@ -149,9 +156,7 @@ bool ZorDistanceBodyBodyConvergeGen::TakeNearest(ZorTopoEvalParam*& ioFirst, Zor
   const double gain = GetFactory()->GetResolution() * 1e-3;
   const auto improve = [&](ZorTopoEval* eval, ZorTopoEvalParam*& param, ZorTopoEval* otherEval, ZorTopoEvalParam* other) {
     if (!iAlsoInFaces && eval->GetParamSupportDimension(param) == 2) return false;
-    ZorTopoEvalParam* const free = eval->CreateParam(param);
-    free->ForceOnlyFaceSupport();
-    if (eval->GetParamSupportDimension(free) != 2) return false;  // made to stay on its edge or vertex
+    if (!HasFace(eval, param)) return false;
     double coords[3];
     ZorCell* cell = nullptr;
     if (!otherEval->EvalPoint(other, coords, cell)) return false;
@@ -222,8 +227,9 @@ ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::Step(int iLowest, int iHighest
     // Over parallel ground one place follows the other.
     Side &follower = first.Freedom > second.Freedom ? first : second, &leader = &follower == &first ? second : first;
     const double coords[] = {leader.Place.Point.X, leader.Place.Point.Y, leader.Place.Point.Z};
-    ZorTopoEvalParam* const nearest =
-        AreParallel(first, second) ? follower.Eval->CreateParam(coords, ZorNearestOnly) : nullptr;
+    ZorTopoEvalParam* const nearest = AreParallel(first, second) && HasFace(follower.Eval, follower.Start)
+                                          ? follower.Eval->CreateParam(coords, ZorNearestOnly)
+                                          : nullptr;
     if (nearest) {
       out << "---> Parallelism !!! \n";
       (&follower == &first ? oFirst : oSecond) = nearest;

@@ -8,7 +8,7 @@
 #include "topology/ZorTopTools.h"
 
 void ZorTopoEvalParamQel::ForceOnlyFaceSupport() {
-  _Vertex = nullptr;
+  if (_Face || _Edge) _Vertex = nullptr;
   if (!_Face) return;
   _Edge = nullptr;
   _Curve = _PCurve = nullptr;
@@ -90,7 +90,7 @@ ZorTopoEvalParam* ZorTopoEvalQel::CreateParam(ZorFace* iFace, const double* iUV)
   ZorTopoEvalParamQel* const param = Add();
   param->_Cell = param->_Face = iFace;
   param->_Surface = iFace->GetSurface();
-  param->_SurParam = {iUV[0], iUV[1]};
+  param->_SurParam = ZorTurnIntoFace(iFace, {iUV[0], iUV[1]});
   if (_ChecksBorders) DecideBestSupportsForParam(param);
   return param;
 }

@@ -3,6 +3,7 @@
 #include "math/ZorMathCircleArc2D.h"
 #include "math/ZorMathConstants.h"
 #include "math/ZorMathCurvature.h"
+#include "math/ZorMathNxNMatrix.h"
 #include "math/ZorMathRoots.h"
 
 namespace {
@@ -73,6 +74,44 @@ TEST(Circle, ThroughThreePoints) {
   EXPECT_FALSE(ZorMathCircleArc2D({0, 0}, {1, 1}, {3, 3}).IsValid());
   EXPECT_FALSE(ZorMathCircleArc2D({0, 0}, {1, 1}, {0, 0}).IsValid());
   EXPECT_FALSE(ZorMathCircleArc2D({0, 0}, {1, 1}, {1, 1}).IsValid());
+}
+
+ZorMathNxNMatrix MatrixOf(const std::vector<std::vector<double>>& iRows) {
+  ZorMathNxNMatrix matrix(static_cast<int>(iRows.size()));
+  for (int row = 0; row < matrix.GetSize(); row++)
+    for (int column = 0; column < matrix.GetSize(); column++)
+      matrix.SetCoef(row, column, iRows[static_cast<std::size_t>(row)][static_cast<std::size_t>(column)]);
+  return matrix;
+}
+
+// Each unknown and each equation has a unit of its own: only what depends on the others is singular.
+TEST(Systems, TellSingularOnesWhateverTheUnits) {
+  const struct {
+    const char* Name;
+    std::vector<std::vector<double>> Rows;
+    std::vector<double> Right, Solution;  // none for singular ones
+  } cases[] = {
+      {"needs another order", {{0, 2, 1}, {1, 0, 0}, {3, 0, 1}}, {7, 1, 6}, {1, 2, 3}},
+      {"tiny and huge", {{1e-14, 10}, {0.1, -1e14}}, {3e-8, -1e5}, {1e6, 2e-9}},
+      {"one equation twice", {{1, 2, 3}, {4, 5, 6}, {5, 7, 9}}, {1, 2, 3}, {}},
+      {"nothing about one unknown", {{1, 0}, {1, 0}}, {1, 1}, {}},
+  };
+  for (const auto& [name, rows, right, solution] : cases) {
+    std::vector<double> values = right;
+    const ZorMathDiagnostic diagnostic = MatrixOf(rows).Solve(values.data());
+    EXPECT_EQ(diagnostic, solution.empty() ? ZorMathSingularSystem : ZorMathOK) << name;
+    for (std::size_t row = 0; row < values.size(); row++)
+      EXPECT_NEAR(values[row] / (solution.empty() ? right : solution)[row], 1, 1e-12) << name;
+  }
+}
+
+// x + y = 2 and z = 5, told by three equations.
+TEST(Systems, HaveAShortestSolutionWhereThereAreMany) {
+  double values[] = {2, 2, 5};
+  EXPECT_EQ(MatrixOf({{1, 1, 0}, {1, 1, 0}, {0, 0, 1}}).SolveShortest(values), ZorMathOK);
+  EXPECT_NEAR(values[0], 1, 1e-9);
+  EXPECT_NEAR(values[1], 1, 1e-9);
+  EXPECT_NEAR(values[2], 5, 1e-9);
 }
 
 }  // namespace
