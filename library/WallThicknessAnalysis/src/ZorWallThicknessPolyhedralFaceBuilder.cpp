@@ -1,0 +1,58 @@
+#include "ZorWallThicknessPolyhedralFaceBuilder.h"
+
+#include "mesh/ZorTessPolyMeshVertexAttribute.h"
+#include "topology/ZorDomain.h"
+
+ZorWallThicknessPolyhedralFaceBuilder::ZorWallThicknessPolyhedralFaceBuilder(const ZorIPolyMesh& iMesh,
+                                                                             std::span<const VertexAttribute> iAttributes)
+    : _Mesh(iMesh), _Attributes(iAttributes), _Copies(iMesh.GetPoints().size(), 0), _Sources(1), _Triangles(1) {}
+
+int ZorWallThicknessPolyhedralFaceBuilder::Copy(int iVertex) {
+  int& copy = _Copies[static_cast<std::size_t>(iVertex)];
+  if (!copy) {
+    copy = static_cast<int>(_Sources.size());
+    _Sources.push_back(iVertex);
+  }
+  return copy;
+}
+
+void ZorWallThicknessPolyhedralFaceBuilder::AddTriangle(int iTriangle) {
+  if (!_Mesh.IsTriangle(iTriangle)) return;
+  const ZorPolyTriangle& source = _Mesh.GetTriangle(iTriangle);
+  ZorPolyTriangle& triangle = _Triangles.emplace_back();
+  for (int corner = 0; corner < 3; ++corner) triangle.Vertex[corner] = Copy(source.Vertex[corner]);
+}
+
+void ZorWallThicknessPolyhedralFaceBuilder::AddAllTriangles() {
+  for (int triangle = 1; triangle <= _Mesh.GetLargestTriangle(); ++triangle) AddTriangle(triangle);
+}
+
+std::unique_ptr<ZorWallThicknessPolyhedralFace> ZorWallThicknessPolyhedralFaceBuilder::Build() {
+  if (_Triangles.size() < 2) return nullptr;
+  std::vector<ZorMathPoint> points(_Sources.size());
+  for (std::size_t i = 1; i < points.size(); ++i) points[i] = _Mesh.GetPoint(_Sources[i]);
+  const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  mesh->Assign(std::move(points), std::exchange(_Triangles, std::vector<ZorPolyTriangle>(1)));
+  mesh->Complete();
+
+  auto face = std::make_unique<ZorWallThicknessPolyhedralFace>(mesh);
+  for (std::size_t i = 1; i < _Sources.size(); ++i) {
+    const auto source = static_cast<std::size_t>(_Sources[i]);
+    if (source < _Attributes.size()) face->SetVertexAttribute(static_cast<int>(i), new VertexAttribute(_Attributes[source]));
+    _Copies[source] = 0;
+  }
+  _Sources.resize(1);
+  return face;
+}
+
+ZorMathDirection ZorWallThicknessPolyhedralFaceBuilder::EvalNormal(const ZorTessPolyMeshVertexAttribute& iVertex,
+                                                                   const ZorDomain* iShell) {
+  ZorMathVector sum, last;
+  for (const ZorTessPolyMeshVertexUV& context : iVertex.GetUVContexts()) {
+    const short orientation = iShell && context.GetFace() ? iShell->GetOrientation(context.GetFace()) : short(1);
+    last = context.EvalNormal() * (orientation < 0 ? -1.0 : 1.0);
+    sum += last;
+  }
+  // Two sides of a sheet without thickness cancel out: any one of them then.
+  return sum.SquareNorm() > 1e-12 ? sum : last;
+}
