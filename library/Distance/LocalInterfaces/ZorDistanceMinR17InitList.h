@@ -1,19 +1,13 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "topology/ZorCell.h"
 
-// Near points on the meshes of two bodies: two faces that may carry the nearest points of all.
+// Two faces that may carry the nearest points of two bodies, and how near their meshes come.
 struct ZorDistanceMinR17Init {
-  struct Place {
-    ZorFace* Face = nullptr;
-    ZorMathPoint Point;
-    std::optional<ZorSurParam> Param;  // of a mesh vertex
-  };
   double Distance = ZorMathInfinite;
-  Place Places[2];
+  ZorFace* Faces[2] = {nullptr, nullptr};
 };
 
 // The nearest few of many inits, one for each two faces.

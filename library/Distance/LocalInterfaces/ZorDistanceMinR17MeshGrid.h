@@ -15,8 +15,18 @@ class ZorDistanceMinR17MeshGrid {
   const ZorDistanceTree& GetTree() const { return _Tree; }  // of the voxels that hold something
   std::span<const ZorPolyVoxelTree::Element> GetElements(int iVoxel) const { return _Voxels->GetElements(iVoxel); }
   ZorDistanceFacet GetFacet(int iElement) const;
-  // The faces that carry a point of the element.
-  std::vector<ZorDistanceMinR17Init::Place> GetPlaces(int iElement, const ZorMathPoint& iPoint) const;
+  struct Ball {
+    ZorMathPoint Centre;
+    double Radius = 0;
+  };
+  const Ball& GetBall(int iElement) const { return _Balls[static_cast<std::size_t>(iElement)]; }  // around it
+  // Calls `iVisit(face)` for each face on which the element lies.
+  template <class Visit>
+  void VisitFaces(int iElement, const Visit& iVisit) const {
+    if (_Mode == Mode::Triangles) return iVisit(_Polygon.GetTriangleInfo(iElement)->GetFace());
+    for (const ZorTessCldTessVertexInfo* info = _Polygon.GetVertexInfo(iElement); info; info = info->Next())
+      if (info->GetFace()) iVisit(info->GetFace());
+  }
 
  private:
   struct Remover {
@@ -28,4 +38,5 @@ class ZorDistanceMinR17MeshGrid {
   int _Count;
   std::unique_ptr<ZorPolyVoxelTree, Remover> _Voxels;
   ZorDistanceTree _Tree;
+  std::vector<Ball> _Balls;
 };

@@ -1,4 +1,5 @@
 #include "ZorDistanceSearch.h"
+#include "ZorDistanceTrace.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 #include "operators/ZorFacePosition.h"
 #include "system/ZorError.h"
@@ -94,6 +95,7 @@ void Climb(FootSearch& ioFeet, const ZorDistancePlacement& iPlacement, double iS
 }  // namespace
 
 ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement) {
+  const ZorDistanceTimer timer;
   const ZorMathBox box = iSecond->GetBoundingBox();
   const double size = box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh());
   const double step = std::max(size / 25, iSecond->GetFactory()->GetResolution()), sag = step / 10;
@@ -102,6 +104,7 @@ ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSeco
   const ZorTessSettings settings(static_cast<float>(sag), static_cast<float>(step), static_cast<float>(ZorPI / 16));
   if (ZorTessPolyMeshTessellator::Compute(iSecond, settings, 6, mesh, &layer))
     ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+  timer.Tell("Tessellate             ");
 
   FootSearch feet(ioFirst);
   std::vector<Sample> samples;

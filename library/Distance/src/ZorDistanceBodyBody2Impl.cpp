@@ -134,16 +134,19 @@ int ZorDistanceBodyBody2Impl::Run() {
   const ZorMathTransformation relative(
       {toFirst * motion.GetColumn(0), toFirst * motion.GetColumn(1), toFirst * motion.GetColumn(2)},
       toFirst * (ZorMathPoint() + motion.GetTranslation()) - ZorMathPoint());
+  const ZorDistanceTimer timer;
   ZorTellReferencePoint(_Options.Reference);
   ZorDistanceRun::Options options = _Options;
   options.Reference = toFirst * _Options.Reference;
   const ZorDistancePair pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(relative), options);
   if (!pair.IsFound()) {
     Report("CommonData::RunSingleFactoryDistanceOperator", "SingleFactoryDistanceOperator failed");
+    Report("RunOperator", "Failed in RunSingleFactoryDistanceOperator()");
     return 1;
   }
   _Distance = pair.Distance;
   ZorTellDistance("DistanceBodyBody2", _Distance);
+  if (ZorQelDebugAvailable()) timer.Tell("Total DistanceBodyBody2 ");
   for (int side = 0; side < 2; side++) _Sides[side].Site = pair.Sites[side];
   _IsCalculated = true;
   return 0;

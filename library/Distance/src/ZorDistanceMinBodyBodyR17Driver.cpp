@@ -182,15 +182,22 @@ ZorDistanceMinBodyBodyR17Driver::Comparisons ZorDistanceMinBodyBodyR17Driver::Se
   ZorVisitNearPairs(iFirst.GetTree(), iSecond.GetTree(), here, bound, [&](int one, int other) {
     comparisons.Voxels++;
     for (const auto first : iFirst.GetElements(one)) {
-      const ZorDistanceFacet facet = iFirst.GetFacet(static_cast<int>(first));
+      const int element = static_cast<int>(first);
+      const ZorDistanceFacet facet = iFirst.GetFacet(element);
+      const Grid::Ball& ball = iFirst.GetBall(element);
       for (const auto second : iSecond.GetElements(other)) {
         comparisons.Elements++;
-        const ZorFacetGap gap = ZorMeasureFacets(facet, iSecond.GetFacet(static_cast<int>(second)));
-        const double distance = std::sqrt(gap.SquareDistance);
+        const int otherElement = static_cast<int>(second);
+        const Grid::Ball& otherBall = iSecond.GetBall(otherElement);
+        const double reach = ioInits.GetReach() + ball.Radius + otherBall.Radius;
+        if ((otherBall.Centre - ball.Centre).SquareNorm() >= reach * reach) continue;
+        const double distance = std::sqrt(ZorMeasureFacets(facet, iSecond.GetFacet(otherElement)).SquareDistance);
         if (distance >= ioInits.GetReach()) continue;
-        for (const auto& place : iFirst.GetPlaces(static_cast<int>(first), gap.Points[0]))
-          for (const auto& otherPlace : iSecond.GetPlaces(static_cast<int>(second), gap.Points[1]))
-            ioInits.AddInitOncePerCellPair({distance, {place, otherPlace}});
+        iFirst.VisitFaces(element, [&](ZorFace* face) {
+          iSecond.VisitFaces(otherElement, [&](ZorFace* otherFace) {
+            ioInits.AddInitOncePerCellPair({distance, {face, otherFace}});
+          });
+        });
       }
     }
     bound.SetLength(ioInits.GetReach());
@@ -212,7 +219,7 @@ void ZorDistanceMinBodyBodyR17Driver::ConvergeInits(Inits& ioInits, ZorDistanceP
 }
 
 void ZorDistanceMinBodyBodyR17Driver::ConvergeInit(const ZorDistanceMinR17Init& iInit, ZorDistancePair& ioBest) {
-  ZorDistanceModel &first = GetModel(0, iInit.Places[0].Face), &second = GetModel(1, iInit.Places[1].Face);
+  ZorDistanceModel &first = GetModel(0, iInit.Faces[0]), &second = GetModel(1, iInit.Faces[1]);
   const ZorDistancePair pair = ZorFindNearestPair(first, second, ZorDistancePlacement(), ioBest.Distance, _Reference);
   if (pair.IsFound()) ioBest = pair;
 }

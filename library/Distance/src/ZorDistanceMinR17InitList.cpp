@@ -7,9 +7,7 @@ ZorDistanceMinR17InitList::ZorDistanceMinR17InitList(int iCapacity, double iMarg
 
 void ZorDistanceMinR17InitList::AddInitOncePerCellPair(const ZorDistanceMinR17Init& iInit) {
   if (iInit.Distance >= _Reach) return;
-  const auto isSamePair = [&](const ZorDistanceMinR17Init& other) {
-    return other.Places[0].Face == iInit.Places[0].Face && other.Places[1].Face == iInit.Places[1].Face;
-  };
+  const auto isSamePair = [&](const ZorDistanceMinR17Init& other) { return std::ranges::equal(other.Faces, iInit.Faces); };
   const auto isNearer = [](const ZorDistanceMinR17Init& one, const ZorDistanceMinR17Init& other) {
     return one.Distance < other.Distance;
   };

@@ -15,9 +15,14 @@ ZorDistanceMinR17MeshGrid::ZorDistanceMinR17MeshGrid(const ZorDistanceBodyTessCl
   _Voxels.reset(ZorPolyVoxelTree::CreatePolyVoxelTree(box, 4, divide(size.X), divide(size.Y), divide(size.Z), 2, 1));
 
   const int last = iMode == Mode::Points ? _Mesh.GetLargestVertex() : _Mesh.GetLargestTriangle();
+  _Balls.resize(static_cast<std::size_t>(last) + 1);
   for (int element = 1; element <= last; element++) {
     if (!(iMode == Mode::Points ? _Mesh.IsVertex(element) : _Mesh.IsTriangle(element))) continue;
     const ZorDistanceFacet facet = GetFacet(element);
+    ZorMathBox around;
+    for (const ZorMathPoint& corner : facet.GetCorners()) around.AddInside(corner);
+    const ZorMathVector half = (around.GetHigh() - around.GetLow()) / 2;
+    _Balls[static_cast<std::size_t>(element)] = {around.GetLow() + half, half.Norm()};
     if (iMode == Mode::Points)
       _Voxels->Insert(element, facet.Corner[0]);
     else
@@ -34,15 +39,4 @@ ZorDistanceFacet ZorDistanceMinR17MeshGrid::GetFacet(int iElement) const {
   if (_Mode == Mode::Points) return {{_Mesh.GetPoint(iElement), {}, {}}, 1};
   const int(&corners)[3] = _Mesh.GetTriangle(iElement).Vertex;
   return {{_Mesh.GetPoint(corners[0]), _Mesh.GetPoint(corners[1]), _Mesh.GetPoint(corners[2])}, 3};
-}
-
-std::vector<ZorDistanceMinR17Init::Place> ZorDistanceMinR17MeshGrid::GetPlaces(int iElement, const ZorMathPoint& iPoint) const {
-  std::vector<ZorDistanceMinR17Init::Place> places;
-  if (_Mode == Mode::Triangles) {
-    places.push_back({_Polygon.GetTriangleInfo(iElement)->GetFace(), iPoint, {}});
-    return places;
-  }
-  for (const ZorTessCldTessVertexInfo* info = _Polygon.GetVertexInfo(iElement); info; info = info->Next())
-    if (info->GetFace()) places.push_back({info->GetFace(), iPoint, info->GetSurParam()});
-  return places;
 }

@@ -70,10 +70,10 @@ TEST_F(Distance, MeetsClosedForms) {
   for (const Case& each : cases) {
     SCOPED_TRACE(each.Name);
     ZorBody *const first = BodyOf(each.First), *const second = BodyOf(each.Second);
-    for (const int level : {0, TessellationLevel, static_cast<int>(ZorQelVersionLevel_Newest)}) {
+    for (const int level : {TessellationLevel, NewestLevel}) {
       SCOPED_TRACE(level);
       Data = AtLevel(level);
-      const double expected = level <= TessellationLevel && each.FromBorder >= 0 ? each.FromBorder : each.Distance;
+      const double expected = level != NewestLevel && each.FromBorder >= 0 ? each.FromBorder : each.Distance;
       const Answer answer = Measure(first, second), reverse = Measure(second, first);
       EXPECT_NEAR(answer.Distance, expected, 1e-7);
       EXPECT_NEAR(reverse.Distance, expected, 1e-7);

@@ -79,6 +79,30 @@ TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlaces) {
   }
 }
 
+TEST_F(Distance, OlderLevelsFindTheSame) {
+  Motions motions(11);
+  const auto compare = [&](const TopoDS_Shape& one, const TopoDS_Shape& other) {
+    ZorBody *const first = BodyOf(one), *const second = BodyOf(other);
+    Data = AtLevel(NewestLevel);
+    const Answer newest = Measure(first, second);
+    if (newest.Cells[0]->GetDimension() == 3 || newest.Cells[1]->GetDimension() == 3) return;  // they know borders alone
+    for (const int level : {0, TessellationLevel}) {
+      Data = AtLevel(level);
+      EXPECT_NEAR(Measure(first, second).Distance, newest.Distance, 1e-3);
+    }
+  };
+  for (unsigned seed = 1; seed <= 8; seed++) {
+    SCOPED_TRACE(seed);
+    compare(MakeRandomSolid(seed), Move(MakeRandomSolid(seed + 100), motions.Next(60)));
+  }
+  for (const PartModel& model : PartModels()) {
+    SCOPED_TRACE(model.Name);
+    const TopoDS_Shape part = ReadPart(model.Name);
+    if (part.IsNull()) GTEST_SKIP() << model.Name << " is not there";
+    compare(part, Move(part, motions.Next(2 * std::abs(model.High[0] - model.Low[0]))));
+  }
+}
+
 TEST_F(Distance, DoesNotDependOnWhatItMeasuredBefore) {
   Motions motions(8);
   const auto next = [&] {

@@ -48,8 +48,9 @@ class Distance : public testing::Test {
   }
   // The last of callers who know meshes, but not yet the exact search.
   static constexpr int TessellationLevel = ZorQelVersionLevel_DistanceBodyBody_FaceFaceNewImpl - 1;
+  static constexpr int NewestLevel = ZorQelVersionLevel_Newest;
 
   const CapturedOutput Output;  // every run tells of itself
   const TestFactory Factory = MakeFactory();
-  ZorTopData Data = AtLevel(ZorQelVersionLevel_Newest);
+  ZorTopData Data = AtLevel(NewestLevel);
 };

@@ -1,6 +1,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <cmath>
+#include <regex>
 #include <sstream>
 #include <string>
 
@@ -70,7 +71,6 @@ TEST_F(DistanceOperator, RaisesItsErrorsForWhatItCantMeasure) {
   ZorBody* const wire = BodyOf(BRepBuilderAPI_MakeEdge(gp_Pnt(15, 0, 5), gp_Pnt(15, 10, 5)));
   ZorBody* const cylinder = BodyOf(MakeCylinder({25, 5, 0}, 5, 10));
   ZorBody* const plane = Plane(ZorMathPlane({0, 0, 13}, {0, 0, 1}));
-  constexpr int Newest = ZorQelVersionLevel_Newest;
   constexpr char NotImplemented[] = "TopOpIntNotImplemented";
   struct Case {
     const char* Name;
@@ -80,14 +80,14 @@ TEST_F(DistanceOperator, RaisesItsErrorsForWhatItCantMeasure) {
     double Distance;
   };
   const Case cases[] = {
-      {"empty", Factory->CreateBody(), box, Newest, "TopOpInInvalidDimension", 0},
+      {"empty", Factory->CreateBody(), box, NewestLevel, "TopOpInInvalidDimension", 0},
       {"empty, before", Factory->CreateBody(), box, 0, "TopOpInInvalidDimension", 0},
-      {"planes and a wire", join(Box(20), wire), box, Newest, "", 5},
-      {"curved faces and a wire", join(cylinder, wire), box, Newest, NotImplemented, 0},
-      {"curved faces and a wire, to a point", join(cylinder, wire), BodyOf(BRepBuilderAPI_MakeVertex(gp_Pnt(10, 5, 5))), Newest,
-       "", 5},
-      {"open solid", openBox(15), box, Newest, "", 5},
-      {"around an open solid", openBox(0), BodyOf(MakeBox({3, 3, 3}, {6, 6, 6})), Newest, "", 3},
+      {"planes and a wire", join(Box(20), wire), box, NewestLevel, "", 5},
+      {"curved faces and a wire", join(cylinder, wire), box, NewestLevel, NotImplemented, 0},
+      {"curved faces and a wire, to a point", join(cylinder, wire), BodyOf(BRepBuilderAPI_MakeVertex(gp_Pnt(10, 5, 5))),
+       NewestLevel, "", 5},
+      {"open solid", openBox(15), box, NewestLevel, "", 5},
+      {"around an open solid", openBox(0), BodyOf(MakeBox({3, 3, 3}, {6, 6, 6})), NewestLevel, "", 3},
       {"two planes at once", join(plane, Plane(ZorMathPlane({0, 0, 20}, {0, 0, 1}))), plane, 0, NotImplemented, 0},
   };
   for (const Case& each : cases) {
@@ -157,7 +157,7 @@ TEST_F(DistanceOperator, MeasuresInfiniteLinesAndPlanes) {
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(each.Name);
-    for (const int level : {0, TessellationLevel, static_cast<int>(ZorQelVersionLevel_Newest)}) {
+    for (const int level : {0, TessellationLevel, NewestLevel}) {
       SCOPED_TRACE(level);
       Data = AtLevel(level);
       for (const bool isTurned : {false, true}) {
@@ -173,7 +173,7 @@ TEST_F(DistanceOperator, MeasuresInfiniteLinesAndPlanes) {
 
 // Of all the nearest pairs of parallel bodies the one at the reference point.
 TEST_F(DistanceOperator, ReferencePointPicksThePlace) {
-  for (const int level : {0, static_cast<int>(ZorQelVersionLevel_Newest)}) {
+  for (const int level : {0, NewestLevel}) {
     SCOPED_TRACE(level);
     Data = AtLevel(level);
     const std::unique_ptr<Operator> measure(ZorCreateDistanceBodyBody(
@@ -251,6 +251,154 @@ TEST_F(DistanceOperator, RecordsRunAgainWithTheSameAnswer) {
     ZorPoint *first = nullptr, *second = nullptr;
     replayed->GetLinkPoints(first, second);  // a dump doesn't take them away
     EXPECT_TRUE(first && second);
+  }
+}
+
+// Writes a header as it is told to, with no target cells after their numbers.
+class ForeignDistance : public ZorTopOperator {
+ public:
+  ForeignDistance(ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond, short iVersion, int iCells)
+      : ZorTopOperator(iFirst->GetFactory(), iTopData), _Bodies{iFirst, iSecond}, _Version(iVersion), _Cells(iCells) {}
+  int RunOperator() override { return 0; }
+  void RequireDefinitionOfInputAndOutputObjects() override {
+    for (ZorBody* body : _Bodies) AddInputBody(body, 32);
+    ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
+  }
+  void WriteInput(ZorQelStream& ioStream) override {
+    ZorTopOperator::WriteInput(ioStream);
+    ioStream.OpenWriteStreamHeader(1);
+    ioStream.WriteShort("iVersion", _Version);
+    ioStream.WriteShort("ZorDistanceType", Operator::Minimum);
+    ioStream.WriteShort("ZorDistanceMode", Operator::General);
+    if (_Version >= 2)
+      for (const char* label : {"_RefPoint.X", "_RefPoint.Y", "_RefPoint.Z"}) ioStream.WriteDouble(label, 7);
+    if (_Version >= 4) ioStream.WriteBoolean("_UseRefPoint", true);
+    ioStream.WriteLong("NbTgtCells1", _Cells);
+    ioStream.WriteLong("NbTgtCells2", _Cells);
+    ioStream.CloseWriteStreamHeader();
+  }
+
+ private:
+  ZorBody* _Bodies[2];
+  short _Version;
+  int _Cells;
+};
+
+TEST_F(DistanceOperator, LoadsRecordsOfEarlierVersionsAndRefusesUnknownOnes) {
+  ZorBody *const one = Box(0), *const other = Box(15);
+  const struct {
+    short Version;
+    int Cells;
+    bool IsRead;
+    double Reference;
+  } cases[] = {{1, 0, true, 0},          {3, 0, true, 7},  {4, 0, true, 7},
+               {4, 2000000000, true, 7}, {0, 0, false, 0}, {5, 2000000000, false, 0}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(testing::Message() << each.Version << " " << each.Cells);
+    ZorQelStream record(Factory.get());
+    ForeignDistance(&Data, one, other, each.Version, each.Cells).WriteInput(record);
+    ZorQelStream reader(record.GetBytes(), Factory.get());
+    const std::unique_ptr<Operator> loaded(ZorLoadDistanceBodyBody(reader));
+    ASSERT_EQ(loaded != nullptr, each.IsRead);
+    if (!loaded) continue;
+    ZorMathPoint reference;
+    loaded->GetReferencePoint(reference);
+    EXPECT_EQ(reference, ZorMathPoint(each.Reference, each.Reference, each.Reference));
+    EXPECT_EQ(loaded->Run(), 0);
+    EXPECT_NEAR(loaded->GetDistance(), 5, 1e-9);
+  }
+}
+
+TEST_F(DistanceOperator, TellsOfEveryRun) {
+  // What it tells, with # for each number and without the lines about cells.
+  const auto tell = [&](int level, ZorBody* first, ZorBody* second) {
+    Data = AtLevel(level);
+    const CapturedOutput output;
+    Measure(first, second);
+    return std::regex_replace(output.Get(), std::regex("([:,=;*] )[-0-9.e+]+"), "$1#");
+  };
+  const std::string begin = "ZorDistancePolyPointMeshDistance Creator Registered\n";
+  const auto time = [](const std::string& step) {
+    return "  CPU CPU CPU > " + step + " computation is iCPU : # s \t, Elapsed : # s \n";
+  };
+  const std::string end = time("Total DistanceBodyBody ");
+  const auto enter = [](const std::string& step) {
+    return ">>>>>>>>>>> ZorDistanceMinBodyBodyR17Driver::" + step + "() <<<<<<<<<<\n";
+  };
+  ZorBody *const box = Box(0), *const cylinder = BodyOf(MakeCylinder({20, 5, 0}, 3, 10));
+  EXPECT_EQ(tell(NewestLevel, box, BodyOf(MakeBox({15, 15, 15}, {20, 20, 20}))),
+            begin + "Vertex-Vertex Kernel returned Dist = #\n" + end);
+  EXPECT_EQ(tell(0, box, Box(15)), begin + end);
+  EXPECT_EQ(tell(0, Line({0, 0, 0}, {1, 0, 0}), Line({7, 3, 4}, {1, 0, 0})),
+            begin + enter("CalculateGenMinDistanceInfiniteInfinite") + time("ExactProcessInfiniteInfinite") + end);
+  EXPECT_EQ(tell(TessellationLevel, box, cylinder),
+            begin + time("Tessellate             ") + enter("CalculateGenMinDistance") +
+                enter("CalculateGenMinDistanceDiscretePtPt") +
+                "--> PointCount 1 : #    VoxelCount 1 : #\n    NSub1 : # ; # ; #\n"
+                "--> PointCount 2 : #    VoxelCount 2 : #\n    NSub2 : # ; # ; #\n"
+                "   >nbPoints1, nbPoints2 : #, #\n   >PtPtComparisonCount : #  nbPoints1*nbPoints2 : #\n"
+                "   >VoxelVoxelComparisonCount : #  VoxelCount1*VoxelCount2 : #\n" +
+                time("DiscreteProcess        ") + enter("CalculateGenMinDistanceDiscretePtTri") +
+                time("ExactProcess           ") + end);
+}
+
+TEST_F(DistanceOperator, SwitchesOfTheDebugModeChooseTheSearches) {
+  ZorBody *const box = Box(0), *const cylinder = BodyOf(MakeCylinder({20, 5, 0}, 3, 10));
+  struct Case {
+    int Level;
+    std::vector<const char*> Switches;
+    const char* Told;
+    int Code;
+  };
+  const Case cases[] = {
+      {0, {"Dze_DISABLE_PTPT_INITS"}, "CalculateGenMinDistance()", 1},
+      {TessellationLevel, {"Dze_DISABLE_PTPT_INITS"}, "CalculateGenMinDistanceDiscretePtTri()", 0},
+      {0, {"Dze_DISABLE_PTPT_INITS", "Dze_ENABLE_EXTRA_TRITRI_INITS"}, "CalculateGenMinDistanceDiscreteTriTri()", 0},
+      {NewestLevel, {}, "DistanceBodyBody returned Distance=7", 0},
+  };
+  setenv("ZorMathDebugMode", "1", 1);
+  for (const Case& each : cases) {
+    SCOPED_TRACE(each.Told);
+    for (const char* name : each.Switches) setenv(name, "1", 1);
+    Data = AtLevel(each.Level);
+    const CapturedOutput output;
+    const std::unique_ptr<Operator> measure(
+        ZorCreateDistanceBodyBody(Factory.get(), &Data, box, cylinder, Operator::Minimum, Operator::General, 0));
+    EXPECT_EQ(measure->Run(), each.Code);
+    if (each.Code == 0) {
+      EXPECT_NEAR(measure->GetDistance(), 7, 1e-6);
+    }
+    EXPECT_NE(output.Get().find(each.Told), std::string::npos) << output.Get();
+    for (const char* name : each.Switches) unsetenv(name);
+  }
+  unsetenv("ZorMathDebugMode");
+}
+
+TEST_F(DistanceOperator, OlderLevelsMeasureAcrossFactories) {
+  const TestFactory elsewhere = MakeFactory();
+  ZorBody* const fixed = Box(0);
+  const ZorMathTransformation turn(ZorPIBY2, ZorMathLine(ZorMathPoint(), ZorMathVector(0, 0, 1)));
+  // The box then lies from x = -10 to 0. A cylinder along z and a box turn to it with their side at x = -8.
+  for (const TopoDS_Shape& shape : {MakeCylinder({0, 0, 1}, 8, 3), MakeBox({-8, -8, 1}, {8, 8, 4})}) {
+    ZorBody* const moving = ZorCreateBodyFromShape(elsewhere.get(), shape);
+    for (const int level : {0, NewestLevel}) {
+      SCOPED_TRACE(level);
+      Data = AtLevel(level);
+      const std::unique_ptr<ZorDistanceBodyBody2> measure(
+          ZorCreateDistanceBodyBody2(&Data, Factory.get(), fixed, turn, elsewhere.get(), moving, Shift(20, 5, 5), 0));
+      ASSERT_TRUE(measure);
+      EXPECT_NEAR(measure->GetDistance(), 12, 1e-7);
+      ZorMathPoint points[2];
+      measure->GetResultPoints(points[0], points[1]);
+      EXPECT_NEAR(points[0].X, 0, 1e-6);
+      EXPECT_NEAR(points[1].X, 12, 1e-6);
+      ZorPoint* links[2];
+      measure->GetLinkPoints(links[0], links[1]);
+      EXPECT_LT(links[1]->GetMathPoint().DistanceTo(points[1] - ZorMathVector(20, 5, 5)), 1e-6);
+      ZorCell* cells[2];
+      measure->GetSupportCells(cells[0], cells[1]);
+      EXPECT_TRUE(fixed->Contains(cells[0]) && moving->Contains(cells[1]));
+    }
   }
 }
 
