@@ -31,7 +31,9 @@ ZorMathDebug* ZorMathDebug::CreateChannel(const char* iName, const char*, int, c
   static std::mutex lock;
   static auto* const channels = new std::map<std::string, ZorMathDebug>;  // handles are kept until the process ends
   const std::lock_guard guard(lock);
-  return &(*channels)[iName];
+  const auto channel = channels->try_emplace(iName).first;
+  channel->second._Name = channel->first.c_str();
+  return &channel->second;
 }
 
 int ZorDevelopmentStage() { return 0; }

@@ -12,11 +12,15 @@ class ZorPlatformAPI ZorMathDebug {
   static int GetDebugOnly();
   static int _integerGetEnv(const char* iName);         // 0 when not set
   static const char* _stringGetEnv(const char* iName);  // null when not set
-  // A named channel, or null outside debug mode.
+  // A named channel, or null outside debug mode. It is active while the variable of its name is set to a number other than 0.
   static ZorMathDebug* CreateChannel(const char* iName, const char* iDescription, int, const char* iOutput, int);
+  int IsActive() const { return _Name && _integerGetEnv(_Name) != 0; }
   static int _Once;
   static int _OnceForGetEnv;
   static ZorMathDebug* _Debug;
+
+ private:
+  const char* _Name = nullptr;  // of a channel
 };
 
 // Always false in ordinary use.

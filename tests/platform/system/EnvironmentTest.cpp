@@ -16,7 +16,12 @@ TEST(Environment, SwitchesAnswerInDebugModeAlone) {
   EXPECT_EQ(ZorMathDebug::_integerGetEnv("BrindleTestSwitch"), 2);
   EXPECT_STREQ(ZorMathDebug::_stringGetEnv("BrindleTestSwitch"), "2");
   EXPECT_EQ(ZorMathDebug::_stringGetEnv("BrindleOtherSwitch"), nullptr);
-  EXPECT_NE(ZorMathDebug::CreateChannel("TestChannel", "", 0, "STDERR", 1024), nullptr);
+  const ZorMathDebug* const channel = ZorMathDebug::CreateChannel("TestChannel", "", 0, "STDERR", 1024);
+  ASSERT_NE(channel, nullptr);
+  EXPECT_FALSE(channel->IsActive());
+  setenv("TestChannel", "1", 1);
+  EXPECT_TRUE(channel->IsActive());
+  unsetenv("TestChannel");
   unsetenv("ZorMathDebugMode");
   unsetenv("BrindleTestSwitch");
 }
