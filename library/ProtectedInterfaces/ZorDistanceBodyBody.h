@@ -8,6 +8,10 @@
 // the mode Perpendicular; other combinations raise "TopOpIntNotImplemented" when they run.
 //
 // It may run again, after ReplaceBody say: what it has learnt about a body that stays is used again.
+//
+// Callers of levels before ZorQelVersionLevel_DistanceBodyBody_FaceFaceNewImpl get minimum distances as they know them: to the
+// borders, also from inside a solid, and whatever the upper bound. Bodies of mixed dimension are always measured so, and those
+// with curved faces raise "TopOpIntNotImplemented" against skins and solids.
 class ZorBrindleAPI ZorDistanceBodyBody : public ZorTopOperator {
  public:
   enum ZorDistanceType : int { Deviation = 0, Maximum = 1, Minimum = 2 };

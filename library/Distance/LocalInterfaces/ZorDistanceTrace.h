@@ -41,11 +41,10 @@ inline void ZorTellReferencePoint(const ZorMathPoint& iPoint) {
   ZorTellNumber(iPoint.Z);
   output << ")\n";
 }
-// Of an operator, in debug mode alone.
+inline bool ZorTellsMore() { return !ZorQelOutput::GetOut().IsSilent() && ZorQelDebugAvailable(); }
 inline void ZorTellDistance(const char* iOperator, double iDistance) {
-  ZorQelOutput& output = ZorQelOutput::GetOut();
-  if (output.IsSilent() || !ZorQelDebugAvailable()) return;
-  output << iOperator << " returned Distance=";
+  if (!ZorTellsMore()) return;
+  ZorQelOutput::GetOut() << iOperator << " returned Distance=";
   ZorTellNumber(iDistance);
-  output << "\n";
+  ZorQelOutput::GetOut() << "\n";
 }

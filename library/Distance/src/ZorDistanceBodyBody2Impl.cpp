@@ -146,7 +146,7 @@ int ZorDistanceBodyBody2Impl::Run() {
   }
   _Distance = pair.Distance;
   ZorTellDistance("DistanceBodyBody2", _Distance);
-  if (ZorQelDebugAvailable()) timer.Tell("Total DistanceBodyBody2 ");
+  if (ZorTellsMore()) timer.Tell("Total DistanceBodyBody2 ");
   for (int side = 0; side < 2; side++) _Sides[side].Site = pair.Sites[side];
   _IsCalculated = true;
   return 0;

@@ -219,13 +219,41 @@ TEST_F(DistanceOperator, RunsAgainWithAnotherBodyOrBound) {
   EXPECT_NEAR(second->GetDistance(), 5, 1e-9);
 }
 
+TEST_F(DistanceOperator, OlderLevelsAnswerBeyondTheBound) {
+  for (ZorBody* const other : {Box(15), BodyOf(MakeCylinder({20, 5, 0}, 5, 10))}) {
+    Data = AtLevel(0);
+    const std::unique_ptr<Operator> measure(
+        ZorCreateDistanceBodyBody(Factory.get(), &Data, Box(0), other, Operator::Minimum, Operator::General, 1));
+    measure->SetDistanceUpperBound(4);
+    EXPECT_EQ(measure->Run(), 0);
+    EXPECT_NEAR(measure->GetDistance(), 5, 1e-9);
+  }
+}
+
+TEST_F(DistanceOperator, KeepsPointsOutsideTheModel) {
+  Data = AtLevel(0);
+  const double size = Factory->GetModelSize();
+  const std::unique_ptr<Operator> measure(ZorCreateDistanceBodyBody(Factory.get(), &Data, Line({0, 0, 0}, {1, 0, 0}),
+                                                                    Line({0, -4, 0}, {size, 2, 0}), Operator::Minimum,
+                                                                    Operator::General, 0));  // they cross at x = 2 size
+  EXPECT_NEAR(measure->GetDistance(), 0, 1e-6);
+  ZorPoint *first = nullptr, *second = nullptr;
+  measure->GetLinkPoints(first, second);
+  EXPECT_FALSE(first || second);
+}
+
 TEST_F(DistanceOperator, LeavesNothingInTheFactoryButWhatItHandsOut) {
   ZorBody *const one = Box(0), *const other = Box(15);
   Measure(one->GetDomain(1), other->GetDomain(1));  // cells may keep what they make on demand
+  ZorBody* const ball = BodyOf(MakeSphere({30, 5, 5}, 4));
   const int before = Factory->GetNumberOfObjects();
-  Measure(one, other);
-  Measure(one->GetDomain(1), other->GetDomain(1));
-  EXPECT_EQ(Factory->GetNumberOfObjects(), before);
+  for (const int level : {TessellationLevel, NewestLevel}) {
+    Data = AtLevel(level);
+    Measure(one, other);
+    Measure(one, ball);
+    Measure(one->GetDomain(1), other->GetDomain(1));
+    EXPECT_EQ(Factory->GetNumberOfObjects(), before);
+  }
 }
 
 TEST_F(DistanceOperator, RecordsRunAgainWithTheSameAnswer) {
