@@ -30,8 +30,7 @@ class ZorDistanceMinBodyBodyR17Driver {
   void CalculateGenMinDistanceDiscretePtTri(Inits& ioInits) const;
   void CalculateGenMinDistanceDiscreteTriTri(Inits& ioInits) const;
   Comparisons Search(const Grid& iFirst, const Grid& iSecond, Inits& ioInits) const;
-  void ConvergeInits(Inits& ioInits, ZorDistancePair& ioBest);
-  void ConvergeInit(const ZorDistanceMinR17Init& iInit, ZorDistancePair& ioBest);
+  void ConvergeInits(const Inits& iInits, ZorDistancePair& ioBest);
   ZorDistanceModel& GetModel(int iSide, ZorFace* iFace);
 
   struct FaceModel;

@@ -14,11 +14,8 @@ void TellBeginning(const char* iStep) {
 
 void TellGrid(const ZorDistanceMinR17MeshGrid& iGrid, const char* iName) {
   ZorQelOutput::GetOut() << "--> PointCount " << iName << " : " << iGrid.GetNumberOfElements() << "    VoxelCount " << iName
-                         << " : " << iGrid.GetNumberOfVoxels() << "\n";
-}
-void TellSubdivisions(const ZorDistanceMinR17MeshGrid& iGrid, const char* iName) {
-  ZorQelOutput::GetOut() << "    NSub" << iName << " : " << iGrid.GetSubdivisions(0) << " ; " << iGrid.GetSubdivisions(1) << " ; "
-                         << iGrid.GetSubdivisions(2) << "\n";
+                         << " : " << iGrid.GetNumberOfVoxels() << "\n    NSub" << iName << " : " << iGrid.GetSubdivisions(0)
+                         << " ; " << iGrid.GetSubdivisions(1) << " ; " << iGrid.GetSubdivisions(2) << "\n";
 }
 
 // The number behind a switch of the debug mode: how many inits to refine.
@@ -116,9 +113,7 @@ void ZorDistanceMinBodyBodyR17Driver::CalculateGenMinDistanceDiscretePtPt(Inits&
   const ZorDistanceTimer timer;
   const Grid first(_Tess[0], Grid::Mode::Points), second(_Tess[1], Grid::Mode::Points);
   TellGrid(first, "1");
-  TellSubdivisions(first, "1");
   TellGrid(second, "2");
-  TellSubdivisions(second, "2");
   const Comparisons comparisons = Search(first, second, ioInits);
   const long points[2] = {first.GetNumberOfElements(), second.GetNumberOfElements()};
   const long voxels[2] = {first.GetNumberOfVoxels(), second.GetNumberOfVoxels()};
@@ -137,7 +132,6 @@ void ZorDistanceMinBodyBodyR17Driver::CalculateGenMinDistanceDiscreteInfinitePla
   const Grid first(_Tess[0], getMode(0)), second(_Tess[1], getMode(1));
   const Grid& cloud = _IsInfinite[0] ? second : first;
   TellGrid(cloud, "Cloud");
-  TellSubdivisions(cloud, "Cloud");
   const Comparisons comparisons = Search(first, second, ioInits);
   ZorQelOutput::GetOut() << "   >PtPlaneComparisonCount : " << comparisons.Elements
                          << "\n   >VoxelPlaneComparisonCount : " << comparisons.Voxels << "\n";
@@ -206,22 +200,18 @@ ZorDistanceMinBodyBodyR17Driver::Comparisons ZorDistanceMinBodyBodyR17Driver::Se
   return comparisons;
 }
 
-void ZorDistanceMinBodyBodyR17Driver::ConvergeInits(Inits& ioInits, ZorDistancePair& ioBest) {
-  for (const ZorDistanceMinR17Init& init : ioInits.GetInits()) {
-    if (ioBest.Distance <= _Resolution) return;
-    if (init.Distance > ioBest.Distance + _Margin) continue;
+// Exactly, face by face. One that fails doesn't take the others along.
+void ZorDistanceMinBodyBodyR17Driver::ConvergeInits(const Inits& iInits, ZorDistancePair& ioBest) {
+  for (const ZorDistanceMinR17Init& init : iInits.GetInits()) {
+    if (ioBest.Distance <= _Resolution || init.Distance > ioBest.Distance + _Margin) return;
     try {
-      ConvergeInit(init, ioBest);
+      ZorDistanceModel &first = GetModel(0, init.Faces[0]), &second = GetModel(1, init.Faces[1]);
+      const ZorDistancePair pair = ZorFindNearestPair(first, second, ZorDistancePlacement(), ioBest.Distance, _Reference);
+      if (pair.IsFound()) ioBest = pair;
     } catch (ZorXHContext&) {
-      ZorQelnull(__FILE__, __LINE__);  // the others may still lead somewhere
+      ZorQelnull(__FILE__, __LINE__);
     }
   }
-}
-
-void ZorDistanceMinBodyBodyR17Driver::ConvergeInit(const ZorDistanceMinR17Init& iInit, ZorDistancePair& ioBest) {
-  ZorDistanceModel &first = GetModel(0, iInit.Faces[0]), &second = GetModel(1, iInit.Faces[1]);
-  const ZorDistancePair pair = ZorFindNearestPair(first, second, ZorDistancePlacement(), ioBest.Distance, _Reference);
-  if (pair.IsFound()) ioBest = pair;
 }
 
 ZorDistanceModel& ZorDistanceMinBodyBodyR17Driver::GetModel(int iSide, ZorFace* iFace) {

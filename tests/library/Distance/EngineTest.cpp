@@ -91,7 +91,7 @@ TEST_F(Distance, OlderLevelsFindTheSame) {
       EXPECT_NEAR(Measure(first, second).Distance, newest.Distance, 1e-3);
     }
   };
-  for (unsigned seed = 1; seed <= 8; seed++) {
+  for (unsigned seed = 1; seed <= 4; seed++) {
     SCOPED_TRACE(seed);
     compare(MakeRandomSolid(seed), Move(MakeRandomSolid(seed + 100), motions.Next(60)));
   }

@@ -412,9 +412,11 @@ TEST_F(DistanceOperator, OlderLevelsMeasureAcrossFactories) {
     for (const int level : {0, NewestLevel}) {
       SCOPED_TRACE(level);
       Data = AtLevel(level);
+      const int before = Factory->GetNumberOfObjects();
       const std::unique_ptr<ZorDistanceBodyBody2> measure(
           ZorCreateDistanceBodyBody2(&Data, Factory.get(), fixed, turn, elsewhere.get(), moving, Shift(20, 5, 5), 0));
       ASSERT_TRUE(measure);
+      EXPECT_EQ(Factory->GetNumberOfObjects(), before);  // nothing of the other body is left here
       EXPECT_NEAR(measure->GetDistance(), 12, 1e-7);
       ZorMathPoint points[2];
       measure->GetResultPoints(points[0], points[1]);
