@@ -266,13 +266,14 @@ int ZorTopCornerVq2::ComputeCorner() {
     const Sweep sweep = FindSweep(corner, _BeginOfCorner == 2 ? 1 : 0, _CircleMode, _StartAngle, _EndAngle);
     const ZorTopTangentCurveData data = Describe(corner, _Radius, sweep);
     if (!IsWanted(data)) continue;
-    ZorPCircle* const circle = ZorPCircle::Create(plane, {corner.Centre.X(), corner.Centre.Y()}, _Radius,
-                                                  std::min(sweep.From, sweep.To), std::max(sweep.From, sweep.To));
-    ZorCurve* const curve = circle;
+    ZorTemporary<ZorPCircle> circle(ZorPCircle::Create(plane, {corner.Centre.X(), corner.Centre.Y()}, _Radius,
+                                                       std::min(sweep.From, sweep.To), std::max(sweep.From, sweep.To)));
+    ZorCurve* const curve = circle.get();
     const short orientation = sweep.To > sweep.From ? 1 : -1;
     ZorTopData silent = GetTopData()->GetSilentCopy();
     ZorTopWire wire(GetFactory(), &silent, 1, &curve, nullptr, &orientation);
     wire.Run();
+    circle.release();  // the wire lies on it
     ZorBody* body = wire.GetResult();
 
     auto* journal = new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration());

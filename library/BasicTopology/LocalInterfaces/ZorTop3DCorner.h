@@ -61,8 +61,9 @@ class ZorTop3DCorner : public ZorTopCornerVq2 {
   bool AnalyseInputs();
   bool FindClosestPoints();
   bool FindTouchingEnds();
-  bool ComputeAutomaticDirection();
+  std::vector<ZorMathDirection> FindDirections() const;  // the best first
   bool ProjectInputs();
+  bool FindPlanarCorners();
   bool BuildResult();
   ZorBody* LiftCorner(ZorBody* iPlanar, const ZorQelJournalList& iOrigins, ZorQelJournalList* ioJournal);
   std::optional<End> FindEnd(const Input& iInput, const ZorMathPoint& iPlanarEnd, const ZorMathVector& iPlanarTangent,

@@ -178,12 +178,14 @@ int ZorTop3DCorner::ComputeCorner() {
   GetFactory()->Remove(_Result, 1);
   SetResult(nullptr);
   if (!AnalyseInputs() || !FindClosestPoints()) return 1;
-  if (!_IsAutomatic)
-    _Direction = _InitialDirection;
-  else if (!ComputeAutomaticDirection())
-    return 1;
-  if (!ProjectInputs()) return 1;
+  for (const ZorMathDirection& direction : _IsAutomatic ? FindDirections() : std::vector{_InitialDirection}) {
+    _Direction = direction;
+    if (ProjectInputs() && FindPlanarCorners() && BuildResult()) return 0;
+  }
+  return 1;
+}
 
+bool ZorTop3DCorner::FindPlanarCorners() {
   ZorTopData silent = GetTopData()->GetSilentCopy();
   _Inner.reset(
       CreateTopCornerBiTgt(GetFactory(), &silent, _Sides[0].Projection.get(), _Sides[1].Projection.get(), _Plane.get(), _Radius));
@@ -193,7 +195,7 @@ int ZorTop3DCorner::ComputeCorner() {
   }
   _Inner->SetBeginOfCorner(_BeginOfCorner);
   _Inner->SetCircleMode(_CircleMode, 0, 360);
-  return _Inner->Run() == 0 && BuildResult() ? 0 : 1;
+  return _Inner->Run() == 0;
 }
 
 // A wire or a single point each, and one of them a wire.
@@ -272,8 +274,8 @@ bool ZorTop3DCorner::FindClosestPoints() {
 }
 
 // The plane in which the corner looks round holds the line between the places where it should touch the inputs, and the tangents
-// there as well as it can.
-bool ZorTop3DCorner::ComputeAutomaticDirection() {
+// there as well as it can. Inputs that pass each other at a distance may show no corner that way, but across both tangents.
+std::vector<ZorMathDirection> ZorTop3DCorner::FindDirections() const {
   int senses[2] = {1, 1};     // into the wire from its nearer end
   ZorMathVector tangents[2];  // in that sense
   for (const int i : {0, 1}) {
@@ -313,13 +315,14 @@ bool ZorTop3DCorner::ComputeAutomaticDirection() {
   const ZorMathDirection between = contacts[1] - contacts[0];
   for (const int i : {0, 1})
     if (!_Sides[i].Wire) tangents[i] = between;
-  ZorMathVector normal = tangents[0] ^ tangents[1];
+  const ZorMathVector across = tangents[0] ^ tangents[1];
+  const bool areParallel = across.Norm() <= SmallVector;
+  std::vector<ZorMathDirection> directions;
   if (_Sides[0].Wire && _Sides[1].Wire)
-    normal = normal.Norm() <= SmallVector ? tangents[0] ^ between : WithoutPart(normal, between);
-  // All in one line: there is no corner.
-  if (!(normal.Norm() > SmallVector)) return false;
-  _Direction = normal;
-  return true;
+    for (const ZorMathVector& normal : {areParallel ? tangents[0] ^ between : WithoutPart(across, between), across})
+      if (normal.Norm() > SmallVector) directions.emplace_back(normal);
+  if (directions.empty() && !areParallel) directions.emplace_back(across);
+  return directions;  // none when all lies in one line
 }
 
 bool ZorTop3DCorner::ProjectInputs() {
@@ -330,6 +333,7 @@ bool ZorTop3DCorner::ProjectInputs() {
   skin.Run();
   _Plane.reset(skin.GetResult());
   for (const int i : {0, 1}) {
+    _Sides[i].Origins.clear();
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(silent.GetSoftwareConfiguration()));
     ZorTopData reported(silent.GetSoftwareConfiguration(), journal);
     ZorHybProject projection(GetFactory(), &reported, _Inputs[i], _Plane.get(), nullptr, false);

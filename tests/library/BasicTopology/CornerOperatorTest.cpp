@@ -68,6 +68,14 @@ TEST_F(Corner3D, BetweenPerpendicularLines) {
   }
 }
 
+// Far above each other they only show a corner across both tangents.
+TEST_F(Corner3D, BetweenLinesFarApart) {
+  const Operator corner = Make(Polyline({{0, 0, 0}, {20, 0, 0}}), Polyline({{0, 0, 12}, {0, 20, 12}}), 3);
+  ASSERT_EQ(corner->Run(), 0);
+  ExpectNear(PlaceOn(corner->GetResult()->GetDomain(1), 0).Point, {3, 0, 0}, 1e-5);
+  ExpectNear(PlaceOn(corner->GetResult()->GetDomain(1), 1).Point, {0, 3, 12}, 1e-5);
+}
+
 // An arc in one plane and a bent wire above it: the ends lie on the inputs, with their tangents.
 TEST_F(Corner3D, BetweenCurvesThatPassEachOther) {
   ZorCircle* const circle = Factory->CreateCircle(ZorMathPlane({0, 0, 0}, ZorMathVector(1, 0, 0), ZorMathVector(0, 1, 0)), 30);

@@ -1,8 +1,13 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <cstdlib>
+#include <functional>
 #include <random>
 
 #include "Fixture.h"
+#include "ZorCreateTop3DCorner.h"
+#include "ZorTopHelixOperator.h"
+#include "ZorTopPConicOperator.h"
+#include "ZorTopSpiralOperator.h"
 #include "support/Replay.h"
 #include "topology/ZorReplayReader.h"
 
@@ -173,15 +178,37 @@ TEST_F(LineAndPointReplay, AnotherProcessGetsTheSame) {
 }
 
 TEST_F(LineAndPointReplay, DamagedRecordsNeverCrash) {
-  std::vector<std::unique_ptr<ZorQelStream>> records;
-  const std::unique_ptr<ZorTopPointOperator> point(ZorCreateTopPointOperator(Factory, &Data));
-  point->SetXYZ(1, 2, 3);
-  const auto write = [&](ZorTopOperator& operation) {
-    records.push_back(std::make_unique<ZorQelStream>(Factory));
-    operation.WriteInput(*records.back());
+  struct Record {
+    std::vector<std::byte> Bytes;
+    std::function<ZorTopOperator*(ZorQelStream&)> Load;
   };
-  for (const auto& line : MakeLines()) write(*line);
-  write(*point);
+  std::vector<Record> records;
+  const auto write = [&](ZorTopOperator* operation, const auto& load) {
+    ZorQelStream record(Factory);
+    operation->WriteInput(record);
+    records.push_back({{record.GetBytes().begin(), record.GetBytes().end()}, load});
+    delete operation;
+  };
+  for (auto& line : MakeLines()) write(line.release(), ZorLoadTopLineOperator);
+  ZorTopPointOperator* const point = ZorCreateTopPointOperator(Factory, &Data);
+  point->SetXYZ(1, 2, 3);
+  write(point, ZorLoadTopPointOperator);
+
+  ZorBody *const origin = Point(0, 0, 0), *const aside = Point(10, 0, 0), *const axis = Polyline({{0, 0, 0}, {0, 0, 10}});
+  ZorBody* const floor = BodyOf(CellsAtHeight<ZorFace>(SkinOf(BRepPrimAPI_MakeCylinder(50, 20).Shape()), 0));
+  ZorTopHelixOperator* const helix = ZorCreateTopHelixOperator(Factory, &Data, axis, 1, aside, 0, 9, 5, 1);
+  ZorListVal<ZorMathPoint2D> pairs;
+  for (const double angle : {0, 5, 9}) pairs.Append({angle, angle * angle});
+  helix->SetPitchLaw(Factory->CreateLaw(pairs));
+  write(helix, ZorLoadTopHelixOperator);
+  write(ZorCreateTopHelixOperator(Factory, &Data, axis, 1, aside, 0, 9, 5, 1), ZorLoadTopHelixOperator);
+  ZorTopSpiralOperator* const spiral = ZorCreateTopSpiralOperator(Factory, &Data, floor, origin, {1, 0, 0}, 3, 1);
+  spiral->SetEndAngleAndPitch(9, 2);
+  write(spiral, ZorLoadTopSpiralOperator);
+  ZorTopPConicOperator* const conic = ZorCreateTopPConicOperator(Factory, &Data, floor, origin, aside);
+  conic->SetTangentsAndParameter({1, 1, 0}, {1, -1, 0}, 0.4);
+  write(conic, ZorLoadTopPConicOperator);
+  write(CreateTop3DCorner(Factory, &Data, axis, Polyline({{0, 1, 0}, {10, 1, 0}}), 2), ZorLoadTop3DCorner);
 
   std::mt19937 random(1);
   const auto pick = [&](std::size_t count) { return std::uniform_int_distribution<std::size_t>(0, count - 1)(random); };
@@ -189,8 +216,8 @@ TEST_F(LineAndPointReplay, DamagedRecordsNeverCrash) {
   const char* const wanted = std::getenv("BRINDLE_FUZZ");
   const int changes = wanted ? std::atoi(wanted) : 3000;
   for (int count = 0; count < changes; count++) {
-    const std::size_t which = pick(records.size());
-    std::vector<std::byte> bytes(records[which]->GetBytes().begin(), records[which]->GetBytes().end());
+    const Record& record = records[pick(records.size())];
+    std::vector<std::byte> bytes = record.Bytes;
     // Most changes in the operator's own fields, which stand at the end.
     const std::size_t range = pick(4) ? std::min<std::size_t>(200, bytes.size()) : bytes.size();
     for (std::size_t more = 1 + pick(3); more > 0; more--)
@@ -199,11 +226,7 @@ TEST_F(LineAndPointReplay, DamagedRecordsNeverCrash) {
     ZorGeoFactory* const factory = pick(2) ? Factory : ZorCreateQelContainer();
     ZorQelStream reader(bytes, factory);
     try {
-      std::unique_ptr<ZorTopOperator> loaded;
-      if (which + 1 == records.size())
-        loaded.reset(ZorLoadTopPointOperator(reader));
-      else
-        loaded.reset(ZorLoadTopLineOperator(reader));
+      const std::unique_ptr<ZorTopOperator> loaded(record.Load(reader));
       refused += !loaded;
       if (loaded) {
         run++;
