@@ -1,3 +1,4 @@
+#include <functional>
 #include <sstream>
 
 #include "Fixture.h"
@@ -7,9 +8,9 @@
 #include "ZorTopSpiralOperator.h"
 #include "support/Solids.h"
 
-using CurveDump = BasicTopology;
+using CurveOperators = BasicTopology;
 
-TEST_F(CurveDump, TellsTheDefinition) {
+TEST_F(CurveOperators, DumpsTellTheDefinition) {
   const auto tag = [](const ZorIQelObject* object) { return std::to_string(object->GetPersistentTag()); };
   ZorBody* const floor = BodyOf(CellsAtHeight<ZorFace>(SkinOf(MakeBox(gp_Pnt(-99, -99, 0), gp_Pnt(99, 99, 9))), 0));
   ZorBody *const origin = Point(0, 0, 0), *const aside = Point(10, 0, 0), *const third = Point(5, 5, 0),
@@ -71,5 +72,55 @@ TEST_F(CurveDump, TellsTheDefinition) {
     ZorQelOutput output(&text);
     operation->Dump(output);
     EXPECT_TRUE(text.str().ends_with(expected)) << text.str() << "instead of\n" << expected;
+  }
+}
+
+// With their results gone, nothing else of theirs is left in the factory.
+TEST_F(CurveOperators, LeaveNothingBehind) {
+  ZorBody* const floor = BodyOf(CellsAtHeight<ZorFace>(SkinOf(MakeBox(gp_Pnt(-99, -99, 0), gp_Pnt(99, 99, 9))), 0));
+  ZorBody *const origin = Point(0, 0, 0), *const aside = Point(10, 0, 0), *const third = Point(5, 5, 0);
+  ZorBody *const axis = Polyline({{0, 0, 0}, {0, 0, 9}}), *const inPlane = Polyline({{0, 0, 0}, {0, 9, 0}});
+  ZorBody *const line = Polyline({{0, 0, 0}, {9, 0, 0}}), *const profile = Polyline({{10, 0, 0}, {8, 4, 0}, {8, 40, 0}});
+  ZorListVal<ZorMathPoint2D> pairs;
+  pairs.Append({0, 0});
+  pairs.Append({20, 30});
+  ZorLaw* const law = Factory->CreateLaw(pairs);
+
+  const std::function<std::unique_ptr<ZorTopOperator>()> makers[] = {
+      [&] {
+        std::unique_ptr<ZorTopSpiralOperator> spiral(ZorCreateTopSpiralOperator(Factory, &Data, floor, origin, {1, 0, 0}, 3, 1));
+        spiral->SetEndAngleAndEndRadius(7, 20);
+        return spiral;
+      },
+      [&] { return std::unique_ptr<ZorTopOperator>(ZorCreateTopHelixOperator(Factory, &Data, axis, 1, aside, 0, 400, 5, 1)); },
+      [&] {
+        std::unique_ptr<ZorTopHelixOperator> helix(ZorCreateTopHelixOperator(Factory, &Data, axis, 1, aside, 0, 9, 5, 1));
+        helix->SetPitchLaw(law);
+        return helix;
+      },
+      [&] {
+        std::unique_ptr<ZorTopHelixOperator> helix(ZorCreateTopHelixOperator(Factory, &Data, inPlane, 1, aside, 1, 9, 5, 1));
+        helix->SetProfile(profile, floor);
+        return helix;
+      },
+      [&] {
+        std::unique_ptr<ZorTopPConicOperator> conic(ZorCreateTopPConicOperator(Factory, &Data, floor, origin, aside));
+        conic->SetTangentIntersectionAndParameter(third, 0.4);
+        return conic;
+      },
+      [&] { return std::unique_ptr<ZorTopOperator>(CreateTop3DCorner(Factory, &Data, line, inPlane, 2)); },
+      [&] {
+        return std::unique_ptr<ZorTopOperator>(CreateTop3DCorner(Factory, &Data, line, Polyline({{0, 0, 1}, {0, 9, 1}}), 2));
+      },
+  };
+  for (const auto& make : makers) {
+    std::unique_ptr<ZorTopOperator> operation = make();
+    const int before = Factory->GetNumberOfObjects();
+    ASSERT_EQ(operation->Run(), 0);
+    ZorBody* const result = operation->GetResult();
+    ASSERT_TRUE(result);
+    operation.reset();
+    Factory->Remove(result, 1);
+    EXPECT_EQ(Factory->GetNumberOfObjects(), before) << "operator " << &make - makers;
   }
 }
