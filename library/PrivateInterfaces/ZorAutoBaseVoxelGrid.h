@@ -67,7 +67,7 @@ class ZorBrindleTested ZorAutoBaseVoxelGridBuilder : public ZorOracleObject {
   const ZorAutoBaseVoxelGrid& GetGrid() const { return _Grid; }
 
   // Registers the triangle in every cell that it crosses, one outside the box in the cells at the border nearest to it. 0, or
-  // E_FAIL once the content has been taken. Triangles come in rising order of their numbers.
+  // E_FAIL once the content has been taken.
   HRESULT AddTriangle(const ZorMathPoint& iFirst, const ZorMathPoint& iSecond, const ZorMathPoint& iThird, int iTriangle);
   std::unique_ptr<ZorAutoBaseVoxelGridContent> DetachContent();  // null the second time
 

@@ -14,7 +14,7 @@ ZorAutoBaseProgressBar::ZorAutoBaseProgressBar(ZorTopOracle* iOracle, int, ZorQe
 
 bool ZorAutoBaseProgressBar::OnProgress(double iProgress) {
   const int percent = static_cast<int>(iProgress);
-  if (percent > _Percent && _Oracle && _Oracle->ReadProgressBar() == this) _Oracle->OnProgress(percent);
+  if (percent != _Percent && _Oracle && _Oracle->ReadProgressBar() == this) _Oracle->OnProgress(percent);
   _Percent = percent;
   return true;
 }
@@ -25,9 +25,8 @@ ZorTopOracle::ZorTopOracle(ZorSoftwareConfiguration* iConfiguration, const ZorTo
       _Tolerance(iTolerance),
       _Context(iContext),
       _CellFactory(iCellFactory),
-      _CallerBar(ZorHandle<ZorQelProgressBar>::Adopt(new ZorQelProgressBar)),
       _ProgressBar(this, 100, nullptr) {
-  SetQelProgressBar(_CallerBar);
+  SetQelProgressBar(nullptr);
 }
 
 ZorTopOracle::~ZorTopOracle() = default;
@@ -37,10 +36,12 @@ void ZorTopOracle::OnProgress(int) {}
 
 bool ZorTopOracle::IsSwitchActive(int iLevel) const { return GetQelLevel(_Configuration) >= iLevel; }
 
-void ZorTopOracle::SetQelProgressBar(ZorQelProgressBar* iBar) {
-  if (!iBar) return;
-  _ProgressBar.SetParentProgressBar(iBar, iBar->GetProgress(), 100);
-  _CallerBar = iBar;
+void ZorTopOracle::SetQelProgressBar(ZorQelProgressBar* iBar, double iFrom, double iTo) {
+  const ZorHandle<ZorQelProgressBar> bar =
+      iBar ? ZorHandle<ZorQelProgressBar>(iBar) : ZorHandle<ZorQelProgressBar>::Adopt(new ZorQelProgressBar);
+  _ProgressBar.Restart();
+  _ProgressBar.SetParentProgressBar(bar, iFrom, iTo);
+  _CallerBar = bar;
 }
 
 void ZorTopOracle::CheckForInterruption() {

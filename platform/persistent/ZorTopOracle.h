@@ -54,9 +54,9 @@ class ZorPlatformAPI ZorTopOracle : public ZorTopRibObject {
   ZorPersistentCellFactory* GetPersistentCellFactory() const { return _CellFactory; }
   bool IsSwitchActive(int iLevel) const;  // the configuration has reached this version level
 
-  // The run's own bar, always there; it moves the caller's bar when that is set.
+  // The run's own bar, always there. Each run begins by giving it the caller's bar, which it moves between the two; null will do.
   ZorAutoBaseProgressBar* ReadProgressBar() { return &_ProgressBar; }
-  void SetQelProgressBar(ZorQelProgressBar* iBar);
+  void SetQelProgressBar(ZorQelProgressBar* iBar, double iFrom = 0, double iTo = 100);
   ZorQelProgressBar* GetQelProgressBar() const { return _CallerBar; }  // never null
   void CheckForInterruption();  // raises ZorQelInterruptionError when the user stops the run
 

@@ -32,6 +32,15 @@ void ZorQelProgressBar::Advance(double iProgress) {
   if (_Parent && _InParent.To > _InParent.From) _Parent->SetProgress(_InParent.At(progress / 100));
 }
 
+void ZorQelProgressBar::Restart() {
+  const std::lock_guard lock(_Lock);
+  _Steps.clear();
+  _Current = {0, 0};
+  _Substeps = 0;
+  _Progress = 0;
+  _Stopped = false;
+}
+
 void ZorQelProgressBar::AddStep(int iStep, double iWeight) {
   const std::lock_guard lock(_Lock);
   _Steps.push_back({iStep, std::max(iWeight, 0.0), false});

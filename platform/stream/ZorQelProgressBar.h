@@ -24,6 +24,7 @@ class ZorPlatformAPI ZorQelProgressBar : public ZorBaseUnknown {
   unsigned char SetProgress(double iDone, double iTotal = 100, int = 0);  // 0 when the user wants to stop
   double GetProgress() const { return _Progress; }
   void ForceComplete() { SetProgress(100); }
+  void Restart();  // for another run: from 0, without steps
 
   // Steps have any numbers, also negative ones, and run in any order. Weights are relative to their sum.
   void AddStep(int iStep, double iWeight);

@@ -47,6 +47,23 @@ TEST_F(Oracle, AStopOfTheCallersBarInterruptsTheRun) {
   }
 }
 
+TEST_F(Oracle, ASecondRunShowsItsProgressAnew) {
+  for (int run = 1; run <= 2; ++run) {
+    const auto bar = ZorHandle<ZorQelProgressBar>::Adopt(new ZorQelProgressBar);
+    Asked.SetQelProgressBar(bar, 10, 50);
+    Asked.ReadProgressBar()->AddStep(0, 1);
+    Asked.ReadProgressBar()->AddStep(1, 3);
+    Asked.ReadProgressBar()->StartStep(0);
+    Asked.ReadProgressBar()->StartStep(1, 2);
+    EXPECT_DOUBLE_EQ(bar->GetProgress(), 20);
+    Asked.ReadProgressBar()->ForceComplete();
+    EXPECT_DOUBLE_EQ(bar->GetProgress(), 50);
+    Asked.ReadProgressBar()->RequestStop();  // ends that run alone
+  }
+  Asked.SetQelProgressBar(nullptr);
+  Asked.CheckForInterruption();
+}
+
 class Silent : public ZorTopOperator {
  public:
   using ZorTopOperator::ZorTopOperator;
