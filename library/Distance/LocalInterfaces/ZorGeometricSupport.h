@@ -15,11 +15,11 @@ struct ZorGeometricSupport {
   ZorMathPoint Point;
   bool IsFound() const { return Face != nullptr; }
 
-  // The nearest foot of the point, or with a direction the nearest place where the line through it meets the body. Where there
-  // are several, the one nearest to `iNear` when it is given.
+  // The nearest foot of the point.
+  static ZorGeometricSupport FindGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint);
+  // Where the line through the point meets the body, nearest to `iNear`.
   static ZorGeometricSupport FindGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint,
-                                                           const ZorMathVector* iDirection = nullptr,
-                                                           const ZorMathPoint* iNear = nullptr);
+                                                           const ZorMathVector& iDirection, const ZorMathPoint& iNear);
   // The nearest point of the body, up to 10 m away. Where no face carries it, only the cell is told.
   static ZorGeometricSupport FindMinDistGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint);
 

@@ -39,9 +39,8 @@ ZorGeometricSupport Try(const Search& iSearch) {
     return {};
   }
 }
-ZorGeometricSupport Project(const ZorBody* iBody, const ZorMathPoint& iPoint, const ZorMathVector* iDirection = nullptr,
-                            const ZorMathPoint* iNear = nullptr) {
-  return Try([&] { return ZorGeometricSupport::FindGeometricSupportFromPoint(iBody, iPoint, iDirection, iNear); });
+ZorGeometricSupport FindFoot(const ZorBody* iBody, const ZorMathPoint& iPoint) {
+  return Try([&] { return ZorGeometricSupport::FindGeometricSupportFromPoint(iBody, iPoint); });
 }
 ZorGeometricSupport FindNearest(const ZorBody* iBody, const ZorMathPoint& iPoint) {
   return Try([&] { return ZorGeometricSupport::FindMinDistGeometricSupportFromPoint(iBody, iPoint); });
@@ -62,6 +61,14 @@ ZorMathDirection NormalOf(const ZorGeometricSupport& iSide) {
   ZorMathDirection normal;
   iSide.Surface->GetNormal(iSide.SurParam, normal);
   return normal;
+}
+
+// Where the normal of a place meets the other body near a point there. What it meets farther away belongs to another pair.
+ZorGeometricSupport FollowNormal(const ZorGeometricSupport& iSide, const ZorBody* iBody, const ZorMathPoint& iNear) {
+  const ZorGeometricSupport hit =
+      Try([&] { return ZorGeometricSupport::FindGeometricSupportFromPoint(iBody, iSide.Point, NormalOf(iSide), iNear); });
+  const double reach = 2 * iSide.Point.DistanceTo(iNear) + iBody->GetFactory()->GetResolution();
+  return hit.IsFound() && hit.Point.DistanceTo(iNear) <= reach ? hit : ZorGeometricSupport();
 }
 
 // Whether the second point lies along the first one's normal.
@@ -135,20 +142,11 @@ HRESULT ZorConvergePerDeviation::InitNewton() {
     ZorQelnull(__FILE__, __LINE__);
     return E_FAIL;
   }
-  const ZorMathPoint given[2] = {_BestPoint1, _BestPoint2};
-  ZorGeometricSupport first = Project(_Body1, given[0]);
-  if (!first.IsFound()) first = FindNearest(_Body1, given[0]);
-  if (!first.IsFound()) return E_FAIL;
-  const ZorMathDirection normal = NormalOf(first);
-  ZorGeometricSupport second = Project(_Body2, first.Point, &normal, &given[1]);
-  if (!second.IsFound()) {  // the normal passes by
-    second = Project(_Body2, given[1]);
-    if (!second.IsFound()) return E_FAIL;
-    first = Project(_Body1, second.Point);
-    if (!first.IsFound()) return E_FAIL;
-  }
-  _Current->Sides[0] = first;
-  _Current->Sides[1] = second;
+  ZorGeometricSupport &first = _Current->Sides[0], &second = _Current->Sides[1];
+  if (!Take(FindFoot(_Body1, _BestPoint1), first) && !Take(FindNearest(_Body1, _BestPoint1), first)) return E_FAIL;
+  if (!Take(FollowNormal(first, _Body2, _BestPoint2), second) &&  // it may pass by
+      (!Take(FindFoot(_Body2, _BestPoint2), second) || !Take(FindFoot(_Body1, second.Point), first)))
+    return E_FAIL;
   _Current->Measure();
   _BestDistance = -1;
   SetBest();
@@ -264,11 +262,10 @@ bool ZorConvergePerDeviation::Move(Pair& ioPair, int iSide, bool iIsOnEdge, doub
 // none: the pair then stands on that border.
 bool ZorConvergePerDeviation::Follow(Pair& ioPair, int iLeader) const {
   ZorGeometricSupport &first = ioPair.Sides[0], &second = ioPair.Sides[1];
-  const bool hasFoot = iLeader == 1 && Take(Project(_Body1, second.Point), first);
-  if (!hasFoot) {
+  if (iLeader == 0 || !Take(FindFoot(_Body1, second.Point), first)) {
     if (iLeader == 1 && !Take(FindNearest(_Body1, second.Point), first)) return false;
-    const ZorMathDirection normal = NormalOf(first);
-    if (!Take(Project(_Body2, first.Point, &normal, &second.Point), second)) return false;
+    if (!Take(FollowNormal(first, _Body2, second.Point), second)) return false;
+    Take(FindFoot(_Body1, second.Point), first);  // another one may be nearer
   }
   ioPair.Measure();
   return true;

@@ -19,20 +19,30 @@ void ZorGeometricSupport::TakeEdge(ZorEdge* iEdge, const ZorCrvParam& iParam) {
   CrvParam = iEdge->GetEdgeCurve()->Convert(iParam, curve);
 }
 
-ZorGeometricSupport ZorGeometricSupport::FindGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint,
-                                                                       const ZorMathVector* iDirection,
-                                                                       const ZorMathPoint* iNear) {
+static ZorGeometricSupport TakeFootNearTo(const std::vector<ZorBodyPlace>& iFeet, const ZorMathPoint& iNear) {
   ZorGeometricSupport support;
-  const std::vector<ZorBodyPlace> feet = ZorFindFeetOnBody(iBody, iPoint, iDirection);
-  const ZorMathPoint& near = iNear ? *iNear : iPoint;
-  const auto foot = std::ranges::min_element(feet, {}, [&](const ZorBodyPlace& place) { return place.Point.DistanceTo(near); });
-  auto* const face = foot != feet.end() ? dynamic_cast<ZorFace*>(foot->Carrier) : nullptr;
+  const auto foot = std::ranges::min_element(iFeet, {}, [&](const ZorBodyPlace& place) { return place.Point.DistanceTo(iNear); });
+  auto* const face = foot != iFeet.end() ? dynamic_cast<ZorFace*>(foot->Carrier) : nullptr;
   if (!face) return support;
   support.TakeFace(face, foot->SurfaceParam);
   support.Point = foot->Point;
   const ZorFacePosition position = ZorFindPosition(face, foot->SurfaceParam);
   if (position.Edge) support.TakeEdge(position.Edge, position.Param);
   return support;
+}
+
+ZorGeometricSupport ZorGeometricSupport::FindGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint) {
+  // Mostly the nearest point of all is one: only where it lies on a sharp edge or corner does every face have to be asked.
+  const double reach = ZorFindNearestOnBody(iBody, iPoint).Distance + iBody->GetFactory()->GetResolution();
+  std::vector<ZorBodyPlace> feet = ZorFindFeetOnBody(iBody, iPoint, nullptr, reach);
+  if (feet.empty()) feet = ZorFindFeetOnBody(iBody, iPoint, nullptr);
+  return TakeFootNearTo(feet, iPoint);
+}
+
+ZorGeometricSupport ZorGeometricSupport::FindGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint,
+                                                                       const ZorMathVector& iDirection,
+                                                                       const ZorMathPoint& iNear) {
+  return TakeFootNearTo(ZorFindFeetOnBody(iBody, iPoint, &iDirection), iNear);
 }
 
 ZorGeometricSupport ZorGeometricSupport::FindMinDistGeometricSupportFromPoint(const ZorBody* iBody, const ZorMathPoint& iPoint) {

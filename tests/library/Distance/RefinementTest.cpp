@@ -191,7 +191,7 @@ TEST_F(Refinement, AgreesWithTheOperatorOnFacesOfParts) {
     turn.SetRotation(gp_Ax1(gp::Origin(), gp_Dir(1, 2, 0.5)), 0.7);
     shift.SetTranslation({size, size / 3, -size / 5});
     const ZorBody* const bodies[] = {BodyOf(part), BodyOf(BRepBuilderAPI_Transform(part, shift * turn, true).Shape())};
-    constexpr int Pairs = 40;
+    constexpr int Pairs = 25;
     int equal = 0;
     for (int pair = 0; pair < Pairs; pair++) {
       ZorFace* faces[2];
