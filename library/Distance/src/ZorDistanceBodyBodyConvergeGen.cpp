@@ -62,6 +62,27 @@ bool HasFace(ZorTopoEval* iEval, const ZorTopoEvalParam* iParam) {
   return iEval->GetParamSupportDimension(free) == 2;
 }
 
+// Along the edge from there. Null for a vertex.
+ZorTopoEvalParam* SlideToNearest(ZorTopoEval* iEval, const ZorTopoEvalParam* iFrom, const ZorMathPoint& iPoint) {
+  ZorTopoEvalParam* const place = iEval->CreateParam(iFrom);
+  constexpr int MostSteps = 20;
+  for (int count = 0; count < MostSteps; count++) {
+    place->ForceOnlyFaceSupport();
+    if (iEval->GetParamSupportDimension(place) != 1) return nullptr;
+    ZorCrvEvalLocal local;
+    if (!iEval->MonoParEvaluate(place, ZorCrvEvalCommand::EvalUpToSecondDerivative, local)) return nullptr;
+    double step[4];
+    if (ZorPairSystem(ZorMovingPoint(iPoint), ZorMovingPoint(local)).FindStepToNearest(true, step) != ZorMathOK) break;
+    ZorTopoEvalClosePointDiagnostics diagnostic;
+    double share = 1;
+    int isChanged = 0;
+    iEval->MoveMonoParam(place, step[0], diagnostic, share, isChanged);
+    if (std::abs(share * step[0]) < 1e-9) break;  // it is there, or pushes against an end
+    if (share < 1) iEval->MoveMonoParam(place, share * step[0], diagnostic, share, isChanged);
+  }
+  return place;
+}
+
 bool AreParallel(const Side& iFirst, const Side& iSecond) {
   if (iFirst.Freedom == 0 || iSecond.Freedom == 0) return false;
   const auto normalOf = [](const Side& side) { return side.Place.First[0] ^ side.Place.First[1]; };
@@ -71,6 +92,32 @@ bool AreParallel(const Side& iFirst, const Side& iSecond) {
                                : iFirst.Place.First[0].IsParallel(iSecond.Place.First[0]);
   const Side &face = iFirst.Freedom == 2 ? iFirst : iSecond, &edge = iFirst.Freedom == 2 ? iSecond : iFirst;
   return std::abs(normalOf(face).GetAngleTo(edge.Place.First[0]) - ZorPIBY2) < Angle;
+}
+
+void GoBack(Side& ioFirst, Side& ioSecond, double iShare) {
+  ioFirst.GoBack(iShare);
+  ioSecond.GoBack(iShare);
+}
+
+// Moves both by their steps, shortened alike until both fit. Where one can't move at all both stand still and take what they
+// stand on, which bounds the next step. False when that is nothing new.
+bool MoveTogether(Side& ioFirst, Side& ioSecond) {
+  constexpr int MostPasses = 20;
+  constexpr double Nothing = 1e-8;  // a share of a step that is none
+  for (int pass = 0; pass < MostPasses; pass++) {
+    ioFirst.Move();
+    ioSecond.Move();
+    const double share = std::min(ioFirst.Share, ioSecond.Share);
+    if (share == 1) return true;
+    if (share < Nothing) break;
+    GoBack(ioFirst, ioSecond, share);
+  }
+  for (Side* side : {&ioFirst, &ioSecond}) {
+    if (side->IsChanged && side->Share < Nothing) continue;
+    side->GoBack(0);
+    side->Move();
+  }
+  return ioFirst.IsChanged || ioSecond.IsChanged;
 }
 
 }  // namespace
@@ -149,25 +196,26 @@ ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::NewtonStep(ZorTopoEvalParam* i
   return TakeNearest(oFirst, oSecond, oDistance, hasFailed) ? ZorMathOK : diagnostic;
 }
 
-// A place that has come to a border moves along it only, though its way may lead back into the face; and Newton's steps fail
-// where there is none. When no point of either body is nearer to the other place, the pair is as near as it gets.
+// A place that has come to a border or end moves no farther than that leads, though the way may go back from there; and Newton's
+// steps fail where there is none. When no place on either side is nearer to the other one, the pair is as near as it gets.
 bool ZorDistanceBodyBodyConvergeGen::TakeNearest(ZorTopoEvalParam*& ioFirst, ZorTopoEvalParam*& ioSecond, double& ioDistance,
                                                  bool iAlsoInFaces) {
   const double gain = GetFactory()->GetResolution() * 1e-3;
   const auto improve = [&](ZorTopoEval* eval, ZorTopoEvalParam*& param, ZorTopoEval* otherEval, ZorTopoEvalParam* other) {
     if (!iAlsoInFaces && eval->GetParamSupportDimension(param) == 2) return false;
-    if (!HasFace(eval, param)) return false;
     double coords[3];
     ZorCell* cell = nullptr;
     if (!otherEval->EvalPoint(other, coords, cell)) return false;
-    ZorTopoEvalParam* const nearest = eval->CreateParam(coords, ZorNearestOnly);
+    ZorTopoEvalParam* const former = param;
+    param = HasFace(eval, former) ? eval->CreateParam(coords, ZorNearestOnly)
+                                  : SlideToNearest(eval, former, {coords[0], coords[1], coords[2]});
     double distance = 0;
-    if (!nearest || !(&param == &ioFirst ? Measure(nearest, other, distance) : Measure(other, nearest, distance)) ||
-        distance > ioDistance - gain)
-      return false;
-    param = nearest;
-    ioDistance = distance;
-    return true;
+    const bool isNearer = param && Measure(ioFirst, ioSecond, distance) && distance < ioDistance - gain;
+    if (isNearer)
+      ioDistance = distance;
+    else
+      param = former;
+    return isNearer;
   };
   return improve(_TopoEval1, ioFirst, _TopoEval2, ioSecond) || improve(_TopoEval2, ioSecond, _TopoEval1, ioFirst);
 }
@@ -245,38 +293,14 @@ ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::Step(int iLowest, int iHighest
   std::copy_n(step + first.Freedom, second.Freedom, second.Step);
 
   const ZorTolerance& tolerance = ZorGetTolerance(GetFactory());
-  const auto goBack = [&](double share) {
-    first.GoBack(share);
-    second.GoBack(share);
-  };
-  constexpr int MostPasses = 100;
-  constexpr double Whole = 1e-8;  // shares of a step that near to 0 or 1 are just that
-  for (int pass = 0; pass < MostPasses; pass++) {
-    first.Move();
-    second.Move();
-    if (iLowest == 1 && iHighest == 1 && std::max(first.Share, second.Share) < tolerance.Parameter() && _StepDepth == 1)
-      return startPerturbed("--->Init points exactly on vertices... PerturbParam !!! \n");
-    const double share = std::min(first.Share, second.Share);
-    if (share < 1 && share > Whole) {
-      goBack(share);
-      continue;
-    }
-    if (share < 1) {
-      // One of them can't move at all. Standing still, both take what they stand on, and that bounds the next step.
-      for (Side* side : {&first, &second}) {
-        if (side->IsChanged && side->Share < Whole) continue;
-        side->GoBack(0);
-        side->Move();
-      }
-      if (!first.IsChanged && !second.IsChanged) return ZorMathFailure;
-    }
+  while (MoveTogether(first, second)) {
     oIsChanged = first.IsChanged || second.IsChanged;
     if (!Measure(oFirst, oSecond, oDistance)) return ZorMathFailure;
     // A place that has just come to an edge or vertex stands where that one is, up to the resolution away.
     if (oDistance - _Distance <= (oIsChanged ? tolerance.Length() : tolerance.Parameter())) return ZorMathOK;
     if (std::hypot(first.GetStepNorm(), second.GetStepNorm()) / 2 < tolerance.Parameter()) return ZorMathFailure;
     out << "Looping again\n";
-    goBack(0.5);
+    GoBack(first, second, 0.5);
   }
   return ZorMathFailure;
 }

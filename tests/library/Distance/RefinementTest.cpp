@@ -152,6 +152,28 @@ TEST_F(Refinement, StaysOnTheEdgeOrVertexThatItBeganOn) {
   }
 }
 
+// Straight edges have one nearest pair: an end that a step has come to must not hold the place.
+TEST_F(Refinement, FindsTheNearestPairOfStraightEdgesFromAnywhere) {
+  ZorBody *const first = BodyOf(MakeBox({0, 0, 0}, {10, 10, 10})), *const second = BodyOf(MakeBox({12, -3, 12}, {20, 4, 20}));
+  ZorTopoEvalQel firstEval = Evaluate(first), secondEval = Evaluate(second);
+  int pairs = 0;
+  for (ZorEdge* one : first->GetCells<ZorEdge>())
+    for (ZorEdge* other : second->GetCells<ZorEdge>()) {
+      const double exact = Measure<ZorCell>(one, other).Distance;
+      for (const double ratio : {0.0, 0.4, 1.0})
+        for (const double otherRatio : {0.0, 0.6, 1.0}) {
+          ZorCrvParam start, otherStart;
+          start.SetParam(ratio, one->GetLimits());
+          otherStart.SetParam(otherRatio, other->GetLimits());
+          const Answer answer = Refine(firstEval, firstEval.CreateParam(one, start.GetValue()), secondEval,
+                                       secondEval.CreateParam(other, otherStart.GetValue()));
+          EXPECT_NEAR(answer.Distance, exact, 1e-6);
+          pairs++;
+        }
+    }
+  EXPECT_EQ(pairs, 12 * 12 * 9);
+}
+
 // Two round rods, and places on them that mirror each other: their steps are opposite, so that the sum of both is nothing.
 TEST_F(Refinement, ShortensOppositeStepsUntilTheyFit) {
   const auto rod = [](double x, double side) {
