@@ -1,7 +1,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <cmath>
-#include <regex>
+#include <cstring>
 #include <sstream>
 #include <string>
 
@@ -343,7 +343,16 @@ TEST_F(DistanceOperator, TellsOfEveryRun) {
     Data = AtLevel(level);
     const CapturedOutput output;
     Measure(first, second);
-    return std::regex_replace(output.Get(), std::regex("([:,=;*] )[-0-9.e+]+"), "$1#");
+    std::string text;
+    for (const char letter : output.Get()) {
+      const bool isNumber = std::strchr("0123456789.e+-", letter) != nullptr;
+      const bool isBehindSpace = text.size() > 1 && text.back() == ' ' && std::strchr(":,=;*", text[text.size() - 2]);
+      if (isNumber && isBehindSpace)
+        text += '#';
+      else if (!isNumber || text.back() != '#')
+        text += letter;
+    }
+    return text;
   };
   const std::string begin = "ZorDistancePolyPointMeshDistance Creator Registered\n";
   const auto time = [](const std::string& step) {
