@@ -23,6 +23,8 @@ namespace {
 
 constexpr const char* Catalog = "ZorTopologicalOperators";
 constexpr double SameAngle = 1e-9;
+constexpr int MostSolutions = 16;  // that the engine finds between two curves
+constexpr int DeepestHalving = 8;
 
 // An edge in the plane, as the wire runs through it.
 struct Piece {
@@ -95,17 +97,39 @@ class CornerFinder {
       return corners;
     }
     for (const Piece& first : iFirst.Pieces) {
-      if (iSecond.Vertex)
-        Collect(Geom2dGcc_Circ2d2TanRad(Qualify(first), new Geom2d_CartesianPoint(iSecond.Point), _Radius, _Resolution), first,
-                nullptr, iSecond, corners);
-      for (const Piece& second : iSecond.Pieces)
-        Collect(Geom2dGcc_Circ2d2TanRad(Qualify(first), Qualify(second), _Radius, _Resolution), first, &second, iSecond, corners);
+      if (iSecond.Vertex) Search({&first, nullptr, first.Curve, {}}, iSecond, 0, corners);
+      for (const Piece& second : iSecond.Pieces) Search({&first, &second, first.Curve, second.Curve}, iSecond, 0, corners);
     }
     return corners;
   }
 
  private:
-  static Geom2dGcc_QualifiedCurve Qualify(const Piece& iPiece) { return Geom2dGcc::Unqualified(iPiece.Curve); }
+  // Two edges, or one when the other input is a point, and the parts of them that are searched.
+  struct Pair {
+    const Piece *First, *Second;
+    Geom2dAdaptor_Curve FirstPart, SecondPart;
+  };
+
+  // The engine stops at a number of solutions: parts that reach it are halved.
+  void Search(const Pair& iPair, const Side& iSecondSide, int iDepth, std::vector<Corner>& ioCorners) const {
+    const Geom2dGcc_QualifiedCurve first = Geom2dGcc::Unqualified(iPair.FirstPart);
+    const Geom2dGcc_Circ2d2TanRad solver =
+        iPair.Second ? Geom2dGcc_Circ2d2TanRad(first, Geom2dGcc::Unqualified(iPair.SecondPart), _Radius, _Resolution)
+                     : Geom2dGcc_Circ2d2TanRad(first, new Geom2d_CartesianPoint(iSecondSide.Point), _Radius, _Resolution);
+    if (!solver.IsDone()) return;
+    if (solver.NbSolutions() < MostSolutions || iDepth == DeepestHalving) {
+      Collect(solver, *iPair.First, iPair.Second, iSecondSide, ioCorners);
+      return;
+    }
+    const bool dividesFirst = !iPair.Second || iPair.FirstPart.GetType() > GeomAbs_Circle;
+    for (const bool isUpper : {false, true}) {
+      Pair half = iPair;
+      Geom2dAdaptor_Curve& part = dividesFirst ? half.FirstPart : half.SecondPart;
+      const double low = part.FirstParameter(), high = part.LastParameter(), middle = (low + high) / 2;
+      part.Load(part.Curve(), isUpper ? middle : low, isUpper ? high : middle);
+      Search(half, iSecondSide, iDepth + 1, ioCorners);
+    }
+  }
 
   // Raises when the point doesn't lie in the plane.
   gp_Pnt2d ToPlane(const gp_Pnt& iPoint) const {
@@ -116,7 +140,6 @@ class CornerFinder {
 
   void Collect(const Geom2dGcc_Circ2d2TanRad& iSolver, const Piece& iFirst, const Piece* iSecond, const Side& iSecondSide,
                std::vector<Corner>& ioCorners) const {
-    if (!iSolver.IsDone()) return;
     for (int i = 1; i <= iSolver.NbSolutions(); i++) {
       const gp_Pnt2d centre = iSolver.ThisSolution(i).Location();
       double onCircle = 0, onFirst = 0, onSecond = 0;
@@ -197,6 +220,30 @@ ZorTopTangentCurveData Describe(const Corner& iCorner, double iRadius, const Swe
   return data;
 }
 
+ZorBody* BuildArc(ZorPlane* iPlane, const gp_Pnt2d& iCentre, double iRadius, const Sweep& iSweep) {
+  ZorTemporary<ZorPCircle> circle(ZorPCircle::Create(iPlane, {iCentre.X(), iCentre.Y()}, iRadius,
+                                                     std::min(iSweep.From, iSweep.To), std::max(iSweep.From, iSweep.To)));
+  ZorCurve* const curve = circle.get();
+  const short orientation = iSweep.To > iSweep.From ? 1 : -1;
+  ZorTopWire wire(iPlane->GetFactory(), nullptr, 1, &curve, nullptr, &orientation);
+  wire.Run();
+  circle.release();  // the wire lies on it
+  return wire.GetResult();
+}
+
+// A new journal: the arc from the cells that it touches, and its ends.
+ZorQelJournalList* TellOrigins(const Corner& iCorner, const ZorBody& iArc, ZorSoftwareConfiguration* iConfiguration) {
+  auto* const journal = new ZorQelJournalList(iConfiguration);
+  ZorListPtr<ZorGeometry> origins;
+  for (const Contact& contact : iCorner.Contacts) origins.Append(contact.Origin);
+  journal->ReportCreation(origins, iArc.GetDomain(1)->GetCell(1));
+  ZorVertex* ends[2] = {};
+  static_cast<ZorWire*>(iArc.GetDomain(1))->GetExtremities(ends[0], ends[1]);
+  for (const int end : {0, 1})
+    if (ends[end]) journal->ReportCreation({}, ends[end], ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(end + 1)));
+  return journal;
+}
+
 void RequireInput(const ZorBody* iBody, int iLowest, int iHighest) {
   if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
   if (iBody->GetNumberOfDomains() != 1 || iBody->GetDomain(1)->GetNumberOfCells() == 0)
@@ -266,24 +313,8 @@ int ZorTopCornerVq2::ComputeCorner() {
     const Sweep sweep = FindSweep(corner, _BeginOfCorner == 2 ? 1 : 0, _CircleMode, _StartAngle, _EndAngle);
     const ZorTopTangentCurveData data = Describe(corner, _Radius, sweep);
     if (!IsWanted(data)) continue;
-    ZorTemporary<ZorPCircle> circle(ZorPCircle::Create(plane, {corner.Centre.X(), corner.Centre.Y()}, _Radius,
-                                                       std::min(sweep.From, sweep.To), std::max(sweep.From, sweep.To)));
-    ZorCurve* const curve = circle.get();
-    const short orientation = sweep.To > sweep.From ? 1 : -1;
-    ZorTopData silent = GetTopData()->GetSilentCopy();
-    ZorTopWire wire(GetFactory(), &silent, 1, &curve, nullptr, &orientation);
-    wire.Run();
-    circle.release();  // the wire lies on it
-    ZorBody* body = wire.GetResult();
-
-    auto* journal = new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration());
-    ZorListPtr<ZorGeometry> origins;
-    for (const Contact& contact : corner.Contacts) origins.Append(contact.Origin);
-    journal->ReportCreation(origins, body->GetDomain(1)->GetCell(1));
-    ZorVertex* ends[2] = {};
-    static_cast<ZorWire*>(body->GetDomain(1))->GetExtremities(ends[0], ends[1]);
-    for (const int end : {0, 1})
-      if (ends[end]) journal->ReportCreation({}, ends[end], ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(end + 1)));
+    ZorBody* body = BuildArc(plane, corner.Centre, _Radius, sweep);
+    ZorQelJournalList* journal = TellOrigins(corner, *body, GetTopData()->GetSoftwareConfiguration());
     AddResults(&body, &journal, 1);
     descriptions.push_back(data);
   }

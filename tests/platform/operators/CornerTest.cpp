@@ -139,6 +139,16 @@ TEST_F(PlanarCorner, BesideRoundInputs) {
   }
 }
 
+// A wave crosses its axis 19 times, with a corner in each quarter.
+TEST_F(PlanarCorner, ManyBetweenTwoEdges) {
+  ZorMathSetOfPointsND points(3);
+  for (int i = 5; i <= 195; i++)
+    points.AddPoint(ZorMathPoint(i * 0.1 * std::numbers::pi, 3 * std::sin(i * 0.1 * std::numbers::pi), 0));
+  const Operator corner = Make(MakeWire({Factory->CreateCurve(&points, nullptr)}), MakePolyline({{0, 0, 0}, {70, 0, 0}}), 0.3);
+  ASSERT_EQ(corner->Run(), 0);
+  EXPECT_EQ(corner->GetNumberOfResults(), 4 * 19);
+}
+
 TEST_F(PlanarCorner, BetweenAWireAndAPoint) {
   ZorBody *const wire = MakePolyline({{-20, 0, 0}, {20, 0, 0}}), *const point = MakeVertex({0, 4, 0});
   for (const bool isSwapped : {false, true}) {
