@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "ZorDistanceMinR17MeshGrid.h"
 #include "ZorDistanceSearch.h"
 #include "topology/ZorTopData.h"
@@ -41,4 +43,5 @@ class ZorDistanceMinBodyBodyR17Driver {
   double _Resolution;
   double _Margin = 0;  // how far the distance of mesh points may be off
   std::vector<FaceModel> _Faces[2];
+  std::set<std::pair<const ZorFace*, const ZorFace*>> _Measured;
 };

@@ -204,10 +204,13 @@ ZorDistanceMinBodyBodyR17Driver::Comparisons ZorDistanceMinBodyBodyR17Driver::Se
 void ZorDistanceMinBodyBodyR17Driver::ConvergeInits(const Inits& iInits, ZorDistancePair& ioBest) {
   for (const ZorDistanceMinR17Init& init : iInits.GetInits()) {
     if (ioBest.Distance <= _Resolution || init.Distance > ioBest.Distance + _Margin) return;
+    if (!_Measured.emplace(init.Faces[0], init.Faces[1]).second) continue;
     try {
+      const ZorDistanceTimer timer;
       ZorDistanceModel &first = GetModel(0, init.Faces[0]), &second = GetModel(1, init.Faces[1]);
       const ZorDistancePair pair = ZorFindNearestPair(first, second, ZorDistancePlacement(), ioBest.Distance, _Reference);
       if (pair.IsFound()) ioBest = pair;
+      timer.Tell("FineMinDistanceConvergence");
     } catch (ZorXHContext&) {
       ZorQelnull(__FILE__, __LINE__);
     }

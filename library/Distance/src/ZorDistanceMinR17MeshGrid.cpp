@@ -1,5 +1,11 @@
 #include "ZorDistanceMinR17MeshGrid.h"
 
+static ZorMathBox GetBox(const ZorDistanceFacet& iFacet) {
+  ZorMathBox box;
+  for (const ZorMathPoint& corner : iFacet.GetCorners()) box.AddInside(corner);
+  return box;
+}
+
 ZorDistanceMinR17MeshGrid::ZorDistanceMinR17MeshGrid(const ZorDistanceBodyTessCld& iTess, Mode iMode)
     : _Polygon(iTess.GetPolygon()),
       _Mesh(iTess.GetMesh()),
@@ -19,8 +25,7 @@ ZorDistanceMinR17MeshGrid::ZorDistanceMinR17MeshGrid(const ZorDistanceBodyTessCl
   for (int element = 1; element <= last; element++) {
     if (!(iMode == Mode::Points ? _Mesh.IsVertex(element) : _Mesh.IsTriangle(element))) continue;
     const ZorDistanceFacet facet = GetFacet(element);
-    ZorMathBox around;
-    for (const ZorMathPoint& corner : facet.GetCorners()) around.AddInside(corner);
+    const ZorMathBox around = GetBox(facet);
     const ZorMathVector half = (around.GetHigh() - around.GetLow()) / 2;
     _Balls[static_cast<std::size_t>(element)] = {around.GetLow() + half, half.Norm()};
     if (iMode == Mode::Points)
@@ -31,7 +36,7 @@ ZorDistanceMinR17MeshGrid::ZorDistanceMinR17MeshGrid(const ZorDistanceBodyTessCl
   std::vector<ZorMathBox> boxes(static_cast<std::size_t>(_Voxels->GetNumberOfVoxels()) + 1);
   for (std::size_t voxel = 0; voxel < boxes.size(); voxel++)
     for (const ZorPolyVoxelTree::Element element : GetElements(static_cast<int>(voxel)))
-      for (const ZorMathPoint& corner : GetFacet(static_cast<int>(element)).GetCorners()) boxes[voxel].AddInside(corner);
+      boxes[voxel].AddInside(GetBox(GetFacet(static_cast<int>(element))));
   _Tree = ZorDistanceTree(boxes);
 }
 

@@ -54,6 +54,9 @@ TEST_F(Distance, IsNeverAboveTheEnginesOnRandomSolids) {
     const double engine = MeasureByEngine(first, second);
     EXPECT_LE(answer.Distance, engine + 1e-3);
     if (answer.Cells[0]->GetDimension() == 3 || answer.Cells[1]->GetDimension() == 3) continue;
+    Data = AtLevel(0);
+    EXPECT_NEAR(Measure(BodyOf(first), BodyOf(second)).Distance, answer.Distance, 1e-3);
+    Data = AtLevel(NewestLevel);
     apart += answer.Distance > 0.001;
     EXPECT_NEAR(answer.Points[0].DistanceTo(answer.Points[1]), answer.Distance, 1e-5);
     for (int side = 0; side < 2; side++) EXPECT_LE(MeasureByEngine(side ? second : first, PointShape(answer.Points[side])), 1e-3);
@@ -61,7 +64,7 @@ TEST_F(Distance, IsNeverAboveTheEnginesOnRandomSolids) {
   EXPECT_GT(apart, 6);
 }
 
-TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlaces) {
+TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlacesAndAtOlderLevels) {
   Motions motions(3);
   for (const PartModel& model : PartModels()) {
     SCOPED_TRACE(model.Name);
@@ -75,31 +78,13 @@ TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlaces) {
       const Answer answer = Measure(first, second);
       EXPECT_NEAR(Measure(second, first).Distance, answer.Distance, 1e-5);
       EXPECT_NEAR(Measure(BodyOf(Move(part, common)), BodyOf(Move(moved, common))).Distance, answer.Distance, 1e-5);
+      if (placement > 0 || answer.Cells[0]->GetDimension() == 3 || answer.Cells[1]->GetDimension() == 3) continue;
+      for (const int level : {0, TessellationLevel}) {  // they know borders alone
+        Data = AtLevel(level);
+        EXPECT_NEAR(Measure(first, second).Distance, answer.Distance, 1e-3);
+      }
+      Data = AtLevel(NewestLevel);
     }
-  }
-}
-
-TEST_F(Distance, OlderLevelsFindTheSame) {
-  Motions motions(11);
-  const auto compare = [&](const TopoDS_Shape& one, const TopoDS_Shape& other) {
-    ZorBody *const first = BodyOf(one), *const second = BodyOf(other);
-    Data = AtLevel(NewestLevel);
-    const Answer newest = Measure(first, second);
-    if (newest.Cells[0]->GetDimension() == 3 || newest.Cells[1]->GetDimension() == 3) return;  // they know borders alone
-    for (const int level : {0, TessellationLevel}) {
-      Data = AtLevel(level);
-      EXPECT_NEAR(Measure(first, second).Distance, newest.Distance, 1e-3);
-    }
-  };
-  for (unsigned seed = 1; seed <= 4; seed++) {
-    SCOPED_TRACE(seed);
-    compare(MakeRandomSolid(seed), Move(MakeRandomSolid(seed + 100), motions.Next(60)));
-  }
-  for (const PartModel& model : PartModels()) {
-    SCOPED_TRACE(model.Name);
-    const TopoDS_Shape part = ReadPart(model.Name);
-    if (part.IsNull()) GTEST_SKIP() << model.Name << " is not there";
-    compare(part, Move(part, motions.Next(2 * std::abs(model.High[0] - model.Low[0]))));
   }
 }
 

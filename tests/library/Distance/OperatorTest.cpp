@@ -368,15 +368,17 @@ TEST_F(DistanceOperator, TellsOfEveryRun) {
   EXPECT_EQ(tell(0, box, Box(15)), begin + end);
   EXPECT_EQ(tell(0, Line({0, 0, 0}, {1, 0, 0}), Line({7, 3, 4}, {1, 0, 0})),
             begin + enter("CalculateGenMinDistanceInfiniteInfinite") + time("ExactProcessInfiniteInfinite") + end);
-  EXPECT_EQ(tell(TessellationLevel, box, cylinder),
-            begin + time("Tessellate             ") + enter("CalculateGenMinDistance") +
-                enter("CalculateGenMinDistanceDiscretePtPt") +
-                "--> PointCount 1 : #    VoxelCount 1 : #\n    NSub1 : # ; # ; #\n"
-                "--> PointCount 2 : #    VoxelCount 2 : #\n    NSub2 : # ; # ; #\n"
-                "   >nbPoints1, nbPoints2 : #, #\n   >PtPtComparisonCount : #  nbPoints1*nbPoints2 : #\n"
-                "   >VoxelVoxelComparisonCount : #  VoxelCount1*VoxelCount2 : #\n" +
-                time("DiscreteProcess        ") + enter("CalculateGenMinDistanceDiscretePtTri") +
-                time("ExactProcess           ") + end);
+  std::string told = tell(TessellationLevel, box, cylinder);
+  const std::string refine = time("FineMinDistanceConvergence");
+  for (std::size_t twice; (twice = told.find(refine + refine)) != std::string::npos;) told.erase(twice, refine.size());
+  EXPECT_EQ(told, begin + time("Tessellate             ") + enter("CalculateGenMinDistance") +
+                      enter("CalculateGenMinDistanceDiscretePtPt") +
+                      "--> PointCount 1 : #    VoxelCount 1 : #\n    NSub1 : # ; # ; #\n"
+                      "--> PointCount 2 : #    VoxelCount 2 : #\n    NSub2 : # ; # ; #\n"
+                      "   >nbPoints1, nbPoints2 : #, #\n   >PtPtComparisonCount : #  nbPoints1*nbPoints2 : #\n"
+                      "   >VoxelVoxelComparisonCount : #  VoxelCount1*VoxelCount2 : #\n" +
+                      time("DiscreteProcess        ") + refine + enter("CalculateGenMinDistanceDiscretePtTri") +
+                      time("ExactProcess           ") + end);
 }
 
 TEST_F(DistanceOperator, SwitchesOfTheDebugModeChooseTheSearches) {
