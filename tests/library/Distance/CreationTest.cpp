@@ -46,6 +46,8 @@ class DistanceCreation : public Distance {
     EXPECT_FALSE(create(Factory.get(), &Data, nullptr, other, 0));
     // Bodies may come later, as target cells.
     EXPECT_EQ(create(Factory.get(), &Data, nullptr, nullptr, 1) != nullptr, (std::is_same_v<T, ZorBody>));
+    if constexpr (std::is_same_v<T, ZorBody>)
+      ExpectError([&] { create(Factory.get(), &Data, one, Empty, 0); }, "ZorDistanceBodyBodyImpl");
   }
 
   template <class T>
@@ -73,10 +75,21 @@ class DistanceCreation : public Distance {
       EXPECT_FALSE(create(&Data, here, nullptr, there, other, 0, typed));
       EXPECT_FALSE(create(&Data, here, one, there, nullptr, 0, typed));
       EXPECT_EQ(create(&Data, here, nullptr, there, nullptr, 1, typed) != nullptr, (std::is_same_v<T, ZorBody>));
+      if constexpr (std::is_same_v<T, ZorBody>)
+        ExpectError([&] { create(&Data, here, Empty, there, other, 0, typed); }, "ZorDistanceBodyBody2Impl");
     }
   }
 
+  // What fails while it is created tells so and raises on.
+  template <class Action>
+  void ExpectError(const Action& iAction, const std::string& iClass) {
+    const CapturedOutput output;
+    EXPECT_EQ(ErrorOf(iAction), "TopOpInInvalidDimension");
+    EXPECT_NE(output.Get().find("DistOpe: Exception occurred in (1) " + iClass + "::Run()\n"), std::string::npos);
+  }
+
   const TestFactory Elsewhere = MakeFactory();
+  ZorBody* const Empty = Factory->CreateBody();
   ZorBody* const Box = BodyOf(MakeBox({0, 0, 0}, {10, 10, 10}));
   ZorBody* const Neighbour = BodyOf(MakeBox({15, 0, 0}, {20, 10, 10}));
   ZorBody* const Stranger = ZorCreateBodyFromShape(Elsewhere.get(), MakeBox({0, 0, 0}, {10, 10, 10}));

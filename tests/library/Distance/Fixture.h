@@ -43,6 +43,16 @@ class Distance : public testing::Test {
     return measure ? Read(*measure) : Answer();
   }
 
+  template <class Action>
+  static std::string ErrorOf(const Action& iAction) {
+    try {
+      iAction();
+    } catch (ZorXHContext& caught) {
+      return caught.Get()->GetMsgId();
+    }
+    return "";
+  }
+
   static ZorTopData AtLevel(int iLevel) {
     return ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(iLevel)));
   }

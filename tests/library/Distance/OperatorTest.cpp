@@ -16,16 +16,6 @@ namespace {
 
 using Operator = ZorDistanceBodyBody;
 
-template <class Action>
-std::string ErrorOf(const Action& iAction) {
-  try {
-    iAction();
-  } catch (ZorXHContext& caught) {
-    return caught.Get()->GetMsgId();
-  }
-  return "";
-}
-
 ZorMathTransformation Shift(double iX, double iY, double iZ) {
   return ZorMathTransformation({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {iX, iY, iZ});
 }
