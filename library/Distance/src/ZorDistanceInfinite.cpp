@@ -8,7 +8,7 @@
 namespace {
 
 [[noreturn]] void RaiseNotImplemented(int iLine) {
-  ZorRaise<ZorTopOpIntError>(__FILE__, iLine, 14, "TopOpIntNotImplemented", "ZorTopologicalOperators");
+  ZorRaiseNotImplemented("distance of infinite bodies that are more than one line or plane", __FILE__, iLine);
 }
 
 struct Plane {

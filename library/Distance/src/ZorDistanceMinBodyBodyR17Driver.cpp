@@ -68,7 +68,7 @@ void ZorDistanceMinBodyBodyR17Driver::CheckInputBodies() const {
   for (const ZorDistanceBodyTessCld& tess : _Tess) {
     int isUniform = 0, isFilled = 0;
     if (tess.GetBody()->GetDimension(&isUniform, &isFilled) < 2 || !isUniform || !isFilled)
-      ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 14, "TopOpIntNotImplemented", "ZorTopologicalOperators");
+      ZorRaiseNotImplemented("distance of bodies of mixed dimension with curved faces", __FILE__, __LINE__);
   }
 }
 

@@ -10,13 +10,10 @@
 
 namespace {
 
-[[noreturn]] void RaiseNotImplemented(int iLine) {
-  ZorRaise<ZorTopOpIntError>(__FILE__, iLine, 14, "TopOpIntNotImplemented", "ZorTopologicalOperators");
-}
-
 void CheckSkin(const ZorBody* iBody) {
   int isUniform = 0, isFilled = 0;
-  if (iBody->GetDimension(&isUniform, &isFilled) != 2 || !isUniform || !isFilled) RaiseNotImplemented(__LINE__);
+  if (iBody->GetDimension(&isUniform, &isFilled) != 2 || !isUniform || !isFilled)
+    ZorRaiseNotImplemented("deviation of bodies that are no skins", __FILE__, __LINE__);
 }
 
 // What a search through one kind of cells after the other tells last.
@@ -100,7 +97,8 @@ ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iS
   const auto isKnown = [](int value) { return value >= 0 && value <= 2; };
   const bool isMinimum = iOptions.Type == Operator::Minimum && iOptions.Mode == Operator::General;
   const bool isDeviation = iOptions.Type == Operator::Deviation && iOptions.Mode == Operator::Perpendicular;
-  if (!isMinimum && !isDeviation && isKnown(iOptions.Type) && isKnown(iOptions.Mode)) RaiseNotImplemented(__LINE__);
+  if (!isMinimum && !isDeviation && isKnown(iOptions.Type) && isKnown(iOptions.Mode))
+    ZorRaiseNotImplemented("distance of this type and mode", __FILE__, __LINE__);
   try {
     if (isMinimum) {
       pair = FindMinimum(iFirst, iSecond, iPlacement, iOptions);
