@@ -4,10 +4,12 @@
 #include <vector>
 
 #include "ZorDistanceMesh.h"
+#include "ZorDistanceOutline.h"
 
 class ZorVolumePosition;
 
-// A body made ready for distances. Cells are meshed when a search first comes near them and stay so for later searches.
+// A body made ready for distances. What a search needs is made when it first needs it, and stays for later ones: an outline that
+// is enough for most pairs of bodies that lie apart, then boxes around all cells, and meshes of those that it comes near.
 class ZorDistanceModel {
  public:
   explicit ZorDistanceModel(const ZorBody* iBody);
@@ -15,6 +17,9 @@ class ZorDistanceModel {
   bool IsOf(const ZorBody* iBody) const;  // and the body has not changed since
 
   const ZorBody* GetBody() const { return _Body; }
+  const ZorDistanceOutline* GetOutline();  // null for bodies that are infinite or have no vertices
+
+  void PrepareCells();  // for everything below; harmless when they are ready
   // Faces, then edges and vertices that bound nothing.
   ZorCell* GetCell(int iCell) const { return _Cells[static_cast<std::size_t>(iCell)]; }
   int GetNumberOfCells() const { return static_cast<int>(_Cells.size()); }
@@ -31,7 +36,9 @@ class ZorDistanceModel {
   const ZorBody* _Body;
   std::uint64_t _ChangeMark;
   std::uint32_t _Tag;
-  double _Sag;
+  double _Sag = 0;
+  bool _HasOutline, _HasCells = false;
+  std::unique_ptr<ZorDistanceOutline> _Outline;
   std::vector<ZorCell*> _Cells;
   std::vector<std::unique_ptr<ZorDistanceMesh>> _Meshes;
   std::vector<ZorVertex*> _Vertices, _DomainVertices;

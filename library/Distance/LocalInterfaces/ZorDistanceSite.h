@@ -22,3 +22,13 @@ struct ZorDistanceSite {
 // the given length in one step, so that the way ends in the valley where it began.
 double ZorConvergeSites(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, const ZorDistancePlacement& iPlacement,
                         double iLongestStep);
+
+// Moves the site up to where it no longer gets farther in the direction, a unit vector of its body's frame. Answers how far that
+// is from the frame's origin.
+double ZorClimbSite(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, double iLongestStep);
+
+// Puts the site on the lowest cell that is there. False outside its face.
+bool ZorSettleSite(ZorDistanceSite& ioSite);
+
+// Solves a symmetric system of up to four equations whose diagonal is about 1. False when the matrix isn't positive.
+bool ZorSolvePositive(double (&ioMatrix)[4][4], double (&ioValues)[4], int iSize);

@@ -96,6 +96,7 @@ void Climb(FootSearch& ioFeet, const ZorDistancePlacement& iPlacement, double iS
 
 ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement) {
   const ZorDistanceTimer timer;
+  ioFirst.PrepareCells();
   const ZorMathBox box = iSecond->GetBoundingBox();
   const double size = box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh());
   const double step = std::max(size / 25, iSecond->GetFactory()->GetResolution()), sag = step / 10;

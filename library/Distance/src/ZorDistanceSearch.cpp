@@ -1,6 +1,5 @@
 #include "ZorDistanceSearch.h"
 
-#include "operators/ZorFacePosition.h"
 #include "operators/ZorVolumePosition.h"
 #include "topology/ZorBodyTable.h"
 
@@ -11,8 +10,19 @@ static bool IsUnbounded(const ZorCell* iCell) {
 }
 
 ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
-    : _Body(iBody), _ChangeMark(iBody->GetChangeMark()), _Tag(iBody->GetPersistentTag()) {
-  const ZorBodyTable& table = iBody->GetTable();
+    : _Body(iBody),
+      _ChangeMark(iBody->GetChangeMark()),
+      _Tag(iBody->GetPersistentTag()),
+      _HasOutline(!iBody->IsInfinite() && !iBody->GetTable().Vertices().empty()) {}
+
+const ZorDistanceOutline* ZorDistanceModel::GetOutline() {
+  if (_HasOutline && !_Outline) _Outline = std::make_unique<ZorDistanceOutline>(_Body);
+  return _Outline.get();
+}
+
+void ZorDistanceModel::PrepareCells() {
+  if (_HasCells) return;
+  const ZorBodyTable& table = _Body->GetTable();
   _Cells.assign(table.Faces().begin(), table.Faces().end());
   for (std::size_t edge = 0; edge < table.Edges().size(); edge++)
     if (table.FacesOf(static_cast<int>(edge)).empty()) _Cells.push_back(table.Edges()[edge]);
@@ -29,7 +39,7 @@ ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
   _Tree = ZorDistanceTree(boxes);
   constexpr double SharePerPiece = 1e-3;
   _Sag = std::max(finite.IsEmpty() ? 0 : finite.GetLow().DistanceTo(finite.GetHigh()) * SharePerPiece,
-                  iBody->GetFactory()->GetResolution());
+                  _Body->GetFactory()->GetResolution());
 
   boxes.clear();
   for (ZorVertex* vertex : table.Vertices()) {
@@ -38,14 +48,15 @@ ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
     boxes.emplace_back().AddInside(vertex->GetMathPoint());
   }
   _VertexTree = ZorDistanceTree(boxes);
-  for (int number = 1; number <= iBody->GetNumberOfDomains(); number++) {
-    const ZorListPtrZorCell inDomain = iBody->GetDomain(number)->GetCells(0);
+  for (int number = 1; number <= _Body->GetNumberOfDomains(); number++) {
+    const ZorListPtrZorCell inDomain = _Body->GetDomain(number)->GetCells(0);
     if (inDomain.Size()) _DomainVertices.push_back(static_cast<ZorVertex*>(inDomain[1]));
   }
   for (const ZorVolume* volume : table.Volumes()) {
     const bool isClosed = std::ranges::all_of(volume->OwnDomains(), [](const auto& shell) { return shell->IsClosed() != 0; });
     _Volumes.push_back(isClosed ? std::make_unique<ZorVolumePosition>(volume) : nullptr);
   }
+  _HasCells = true;
 }
 ZorDistanceModel::~ZorDistanceModel() = default;
 
@@ -125,7 +136,7 @@ class NearestPairSearch {
     for (const ZorDistanceSite& site : now.Sites)
       if (!site.Cell || site.Cell->GetDimension() == 3) return {};
     ZorConvergeSites(now.Sites[0], now.Sites[1], _Placement, ZorMathInfinite);
-    if (!Settle(now.Sites[0]) || !Settle(now.Sites[1])) return {};
+    if (!ZorSettleSite(now.Sites[0]) || !ZorSettleSite(now.Sites[1])) return {};
     const ZorMathVector apart = _Placement * now.Sites[1].Point - now.Sites[0].Point;
     now.Distance = apart.Norm();
     if (!IsNearer(now.Distance) || now.Distance <= _Contact) return {};
@@ -243,30 +254,9 @@ class NearestPairSearch {
 
   void Converge(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, double iLongestStep) {
     if (!IsNearer(ZorConvergeSites(ioFirst, ioSecond, _Placement, iLongestStep))) return;
-    if (!Settle(ioFirst) || !Settle(ioSecond)) return;
+    if (!ZorSettleSite(ioFirst) || !ZorSettleSite(ioSecond)) return;
     const double distance = ioFirst.Point.DistanceTo(_Placement * ioSecond.Point);
     if (distance < _Length) Keep(distance, ioFirst, ioSecond);
-  }
-
-  // Puts the site on the lowest cell that is there. False outside the face.
-  static bool Settle(ZorDistanceSite& ioSite) {
-    constexpr double SamePlace = 1e-6;  // mm
-    if (ioSite.Surface) {
-      const ZorFacePosition position =
-          ZorFindPosition(static_cast<const ZorFace*>(ioSite.Cell), ioSite.GetSurParam(), &SamePlace);
-      if (position.Side > 0) return false;
-      if (position.Side == 0 && position.Edge) {
-        ioSite = ZorDistanceSite::OnEdge(position.Edge, position.Param.GetValue());
-        ioSite.Point = ioSite.Curve->EvalPoint(ioSite.Param[0]);
-      }
-    }
-    if (const auto* const edge = dynamic_cast<const ZorEdge*>(ioSite.Cell))
-      for (ZorVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
-        if (vertex && vertex->GetMathPoint().DistanceTo(ioSite.Point) <= SamePlace) {
-          ioSite = ZorDistanceSite::OnVertex(vertex);
-          break;
-        }
-    return true;
   }
 
   // Borders that don't meet: each domain lies inside a volume of the other body as a whole or not at all.
@@ -304,9 +294,23 @@ class NearestPairSearch {
   std::vector<Trial> _Tried;
 };
 
+ZorDistancePair FindPairAcross(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
+                               const ZorDistancePair& iEarlier) {
+  const ZorDistanceOutline *const first = ioFirst.GetOutline(), *const second = ioSecond.GetOutline();
+  if (!first || !second) return {};
+  // Where the nearest points were is about where they are.
+  const ZorMathPoint from = iEarlier.IsFound() ? iEarlier.Sites[0].Point : first->GetPoint(0);
+  const ZorMathPoint to = iEarlier.IsFound() ? iEarlier.Sites[1].Point : second->GetPoint(0);
+  return ZorFindPairAcross(*first, *second, iPlacement, iPlacement * to - from);
+}
+
 }  // namespace
 
 ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
                                    double iBound, const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
+  if (const ZorDistancePair across = FindPairAcross(ioFirst, ioSecond, iPlacement, iEarlier); across.IsFound())
+    return across.Distance < iBound ? across : ZorDistancePair();
+  ioFirst.PrepareCells();
+  ioSecond.PrepareCells();
   return NearestPairSearch(ioFirst, ioSecond, iPlacement, iBound).Run(iReference, iEarlier);
 }

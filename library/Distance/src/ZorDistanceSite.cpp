@@ -1,5 +1,7 @@
 #include "ZorDistanceSite.h"
 
+#include "operators/ZorFacePosition.h"
+
 ZorDistanceSite ZorDistanceSite::OnVertex(ZorVertex* iVertex) {
   ZorDistanceSite site;
   site.Cell = iVertex;
@@ -63,8 +65,9 @@ void Evaluate(ZorDistanceSite& ioSite, const ZorDistancePlacement* iPlacement, L
   }
 }
 
-// Solves a symmetric system of up to four equations. False when the matrix isn't positive.
-bool SolvePositive(double (&ioMatrix)[4][4], double (&ioValues)[4], int iSize) {
+}  // namespace
+
+bool ZorSolvePositive(double (&ioMatrix)[4][4], double (&ioValues)[4], int iSize) {
   for (int row = 0; row < iSize; row++) {
     for (int column = 0; column <= row; column++) {
       double sum = ioMatrix[row][column];
@@ -87,6 +90,8 @@ bool SolvePositive(double (&ioMatrix)[4][4], double (&ioValues)[4], int iSize) {
   }
   return true;
 }
+
+namespace {
 
 // The two sites as one set of variables, measured in lengths.
 class Descent {
@@ -173,7 +178,7 @@ class Descent {
         matrix[row][row] += damping;
         values[row] = -slopes[free[row]];
       }
-      if (SolvePositive(matrix, values, count) || damping > 1e12) break;
+      if (ZorSolvePositive(matrix, values, count) || damping > 1e12) break;
     }
     double longest = 0;
     for (int row = 0; row < count; row++) longest = std::max(longest, std::abs(values[row]));
@@ -205,4 +210,105 @@ class Descent {
 double ZorConvergeSites(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, const ZorDistancePlacement& iPlacement,
                         double iLongestStep) {
   return Descent(ioFirst, ioSecond, iPlacement, iLongestStep).Run();
+}
+
+namespace {
+
+// At a pole one parameter turns on the spot: faces the steepest way up.
+void TurnAtPole(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, Local& ioLocal) {
+  for (int turning = 0; turning < ioSite.Freedom; turning++) {
+    const int leading = 1 - turning;
+    if (ioSite.Freedom < 2 || ioLocal.First[turning].Norm() > 1e-9 * ioLocal.First[leading].Norm()) continue;
+    constexpr int Tries = 12;
+    double steepest = -ZordoubleMax, best = ioSite.Param[turning];
+    for (int number = 0; number <= Tries; number++) {
+      ioSite.Param[turning] = std::lerp(ioSite.Low[turning], ioSite.High[turning], static_cast<double>(number) / Tries);
+      Evaluate(ioSite, nullptr, ioLocal);
+      const double slope = ioLocal.First[leading] * iDirection * (ioSite.Param[leading] <= ioSite.Low[leading] ? 1 : -1);
+      if (slope <= steepest) continue;
+      steepest = slope;
+      best = ioSite.Param[turning];
+    }
+    ioSite.Param[turning] = best;
+    Evaluate(ioSite, nullptr, ioLocal);
+    return;
+  }
+}
+
+}  // namespace
+
+double ZorClimbSite(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, double iLongestStep) {
+  Local local;
+  Evaluate(ioSite, nullptr, local);
+  TurnAtPole(ioSite, iDirection, local);
+  const auto heightOf = [&](const ZorMathPoint& point) { return (point - ZorMathPoint()) * iDirection; };
+  double height = heightOf(ioSite.Point), longest = iLongestStep;
+  constexpr int MostSteps = 60;
+  constexpr double Settled = 1e-9;
+  for (int step = 0; step < MostSteps; step++) {
+    double scales[2], slopes[2], matrix[4][4], values[4];
+    int free[2], count = 0;
+    for (int i = 0; i < ioSite.Freedom; i++) {
+      const double speed = local.First[i].Norm();
+      if (speed < 1e-12) continue;  // at a pole
+      scales[i] = 1 / speed;
+      slopes[i] = local.First[i] * iDirection * scales[i];
+      if ((ioSite.Param[i] <= ioSite.Low[i] && slopes[i] < 0) || (ioSite.Param[i] >= ioSite.High[i] && slopes[i] > 0)) continue;
+      free[count++] = i;
+    }
+    if (count == 0) break;
+    // Lengths in units of the longest step. Where the ground isn't bowl-shaped, damping turns the step uphill.
+    for (double damping = 0;; damping = std::max(16 * damping, 1e-6)) {
+      for (int row = 0; row < count; row++) {
+        for (int column = 0; column <= row; column++)
+          matrix[row][column] =
+              local.Second[free[row]][free[column]] * iDirection * scales[free[row]] * scales[free[column]] * -iLongestStep;
+        matrix[row][row] += damping;
+        values[row] = slopes[free[row]];
+      }
+      if (ZorSolvePositive(matrix, values, count) || damping > 1e12) break;
+    }
+    double length = 0;
+    for (int row = 0; row < count; row++) length = std::max(length, std::abs(values[row]) * iLongestStep);
+    const double share = length > longest ? longest / length : 1;
+    if (length * share < Settled) break;
+    const ZorDistanceSite before = ioSite;
+    for (int row = 0; row < count; row++) {
+      const int i = free[row];
+      ioSite.Param[i] =
+          std::clamp(ioSite.Param[i] + values[row] * iLongestStep * share * scales[i], ioSite.Low[i], ioSite.High[i]);
+    }
+    const Local last = local;
+    Evaluate(ioSite, nullptr, local);
+    if (const double next = heightOf(ioSite.Point); next > height) {
+      height = next;
+      continue;
+    }
+    ioSite = before;
+    local = last;
+    longest = length * share / 4;
+    if (longest < 100 * Settled) break;
+  }
+  return height;
+}
+
+bool ZorSettleSite(ZorDistanceSite& ioSite) {
+  constexpr double SamePlace = 1e-6;  // mm
+  if (ioSite.Surface) {
+    const ZorFacePosition position = ZorFindPosition(static_cast<const ZorFace*>(ioSite.Cell), ioSite.GetSurParam(), &SamePlace);
+    if (position.Side > 0) return false;
+    if (position.Side == 0 && position.Edge) {
+      ioSite = ZorDistanceSite::OnEdge(position.Edge, position.Param.GetValue());
+      ioSite.Point = ioSite.Curve->EvalPoint(ioSite.Param[0]);
+    }
+  }
+  if (ioSite.Curve) {
+    const auto* const edge = static_cast<const ZorEdge*>(ioSite.Cell);
+    for (ZorVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
+      if (vertex && vertex->GetMathPoint().DistanceTo(ioSite.Point) <= SamePlace) {
+        ioSite = ZorDistanceSite::OnVertex(vertex);
+        break;
+      }
+  }
+  return true;
 }

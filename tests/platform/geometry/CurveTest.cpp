@@ -131,6 +131,18 @@ TEST_F(Curves, BoxesAreTight) {
   }
 }
 
+TEST_F(Curves, ReachNoFartherThanTheirOutline) {
+  for (const KnownCurve& known : MakeCurves()) {
+    SCOPED_TRACE(known.Name);
+    const double low = known.Curve->GetLimits().GetLow().GetValue(), high = known.Curve->GetLimits().GetHigh().GetValue();
+    std::vector<ZorMathPoint> samples;
+    for (int i = 0; i <= 1000; i++) samples.push_back(known.Form(low + (high - low) * i / 1000));
+    const ZorOutline outline = ZorFindOutline(known.Curve, {low, high});
+    for (const ZorOutline::Place& place : outline.Places) ExpectNear(place.Point, known.Form(place.Param.U), 1e-9);
+    ExpectReach(samples, outline, {samples.front(), samples.back()});
+  }
+}
+
 TEST_F(Curves, UnboundedOnesEndBeyondTheModel) {
   const double size = Factory->GetModelSize();
   const ZorMathPoint corner(-size, -size, size);

@@ -145,6 +145,26 @@ TEST_F(Surfaces, BoxesAreTight) {
   }
 }
 
+TEST_F(Surfaces, ReachNoFartherThanTheirOutline) {
+  for (const KnownSurface& known : MakeSurfaces()) {
+    SCOPED_TRACE(known.Name);
+    const ZorSurLimits small(known.Part.GetParam(0.3, 0.6), known.Part.GetParam(0.5, 0.7));
+    for (const ZorSurLimits& part : {known.Part, small}) {
+      const ZorOutline outline = ZorFindOutline(known.Surface, part);
+      std::vector<ZorMathPoint> samples, border;
+      for (int u = 0; u <= 50; u++)
+        for (int v = 0; v <= 50; v++) {
+          const ZorSurParam at = part.GetParam(u / 50.0, v / 50.0);
+          samples.push_back(known.Form(at.U, at.V));
+          if (u % 50 == 0 || v % 50 == 0) border.push_back(samples.back());
+        }
+      for (const ZorOutline::Place& place : outline.Places)
+        ExpectNear(place.Point, known.Form(place.Param.U, place.Param.V), 1e-9);
+      ExpectReach(samples, outline, border);
+    }
+  }
+}
+
 TEST_F(Surfaces, NormalsAtPoles) {
   struct Pole {
     std::string Name;

@@ -1,0 +1,331 @@
+#include "ZorDistanceOutline.h"
+
+#include "ZorDistanceSearch.h"
+#include "geometry/ZorOutline.h"
+#include "topology/ZorBodyTable.h"
+
+static constexpr double SameHeight = 1e-6;  // mm
+
+static double HeightOf(const ZorMathPoint& iPoint, const ZorMathVector& iDirection) {
+  return iPoint.X * iDirection.X + iPoint.Y * iDirection.Y + iPoint.Z * iDirection.Z;
+}
+
+ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
+  const ZorBodyTable& table = iBody->GetTable();
+  for (const ZorVertex* vertex : table.Vertices()) _Points.push_back(vertex->GetMathPoint());
+  _VertexCount = static_cast<int>(_Points.size());
+  _Params.resize(_Points.size());
+  _Owners.resize(_Points.size(), -1);
+  for (std::size_t edge = 0; edge < table.Edges().size(); edge++) {
+    const ZorDistanceSite site = ZorDistanceSite::OnEdge(table.Edges()[edge], 0);
+    AddElement(site.Cell, static_cast<int>(edge), ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}));
+  }
+  for (std::size_t face = 0; face < table.Faces().size(); face++) {
+    ZorFace* const cell = table.Faces()[face];
+    AddElement(cell, static_cast<int>(face), ZorFindOutline(cell->GetSurface(), *cell->GetLimits()));
+  }
+}
+
+void ZorDistanceOutline::AddElement(ZorCell* iCell, int iNumber, const ZorOutline& iOutline) {
+  if (iOutline.Places.empty()) return;
+  const int first = static_cast<int>(_Points.size());
+  ZorMathBox box;
+  for (const ZorOutline::Place& place : iOutline.Places) {
+    _Points.push_back(place.Point);
+    _Params.push_back(place.Param);
+    _Owners.push_back(static_cast<int>(_Elements.size()));
+    box.AddInside(place.Point);
+  }
+  const ZorMathPoint centre = box.GetLow() + (box.GetHigh() - box.GetLow()) / 2;
+  double radius = 0;
+  for (const ZorOutline::Place& place : iOutline.Places) radius = std::max(radius, centre.DistanceTo(place.Point));
+  _Elements.push_back(
+      {iCell, iNumber, first, static_cast<int>(_Points.size()), iOutline.RowLength, iOutline.Slack, centre, radius});
+}
+
+const ZorDistanceOutline::Element* ZorDistanceOutline::GetOwner(int iPlace) const {
+  const int owner = _Owners[static_cast<std::size_t>(iPlace)];
+  return owner < 0 ? nullptr : &_Elements[static_cast<std::size_t>(owner)];
+}
+
+int ZorDistanceOutline::FindFarthest(const ZorMathVector& iDirection) const {
+  int farthest = 0;
+  double height = -ZordoubleMax;
+  const auto search = [&](int first, int end) {
+    for (int place = first; place < end; place++) {
+      const double own = HeightOf(GetPoint(place), iDirection);
+      if (own <= height) continue;
+      height = own;
+      farthest = place;
+    }
+  };
+  search(0, _VertexCount);
+  const double size = iDirection.Norm();
+  for (const Element& element : _Elements)
+    if (HeightOf(element.Centre, iDirection) + element.Radius * size > height) search(element.First, element.End);
+  return farthest;
+}
+
+ZorDistanceSite ZorDistanceOutline::MakeSite(int iPlace) const {
+  const Element* const owner = GetOwner(iPlace);
+  if (!owner) return ZorDistanceSite::OnVertex(_Body->GetTable().Vertices()[static_cast<std::size_t>(iPlace)]);
+  const ZorSurParam param = _Params[static_cast<std::size_t>(iPlace)];
+  if (owner->Cell->GetDimension() == 1) return ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(owner->Cell), param.U);
+  return ZorDistanceSite::OnFace(static_cast<ZorFace*>(owner->Cell), param);
+}
+
+namespace {
+
+// Where a vertex or a place on an edge lies in the parameters of a face that it bounds.
+ZorSurParam FindParam(const ZorFace* iFace, const ZorEdge* iEdge, const ZorCrvParam& iParam) {
+  const ZorPCurve* const curve = iEdge->GetPCurve(iFace);
+  return curve ? curve->EvalSurParam(iEdge->GetEdgeCurve()->Convert(iParam, curve)) : iFace->GetInsideParam();
+}
+
+}  // namespace
+
+ZorDistanceSite ZorDistanceOutline::FindSite(std::span<const int> iPlaces, std::span<const double> iWeights) const {
+  if (iPlaces.size() == 1) return MakeSite(iPlaces.front());
+  const ZorBodyTable& table = _Body->GetTable();
+  const auto endsAt = [&](const ZorEdge* edge, int place) {
+    const ZorVertex* const vertex = table.Vertices()[static_cast<std::size_t>(place)];
+    return edge->GetStartVertex() == vertex || edge->GetEndVertex() == vertex;
+  };
+  const auto isOnEdge = [&](int edge, int place) {
+    const Element* const owner = GetOwner(place);
+    return owner ? owner->Cell->GetDimension() == 1 && owner->Number == edge
+                 : endsAt(table.Edges()[static_cast<std::size_t>(edge)], place);
+  };
+  // An edge of the face that holds the place; -1 when there is none.
+  const auto findBorder = [&](int face, int place) {
+    for (const int edge : table.EdgesOfFace(face))
+      if (isOnEdge(edge, place)) return edge;
+    return -1;
+  };
+  const auto isOnFace = [&](int face, int place) {
+    const Element* const owner = GetOwner(place);
+    return owner && owner->Cell->GetDimension() == 2 ? owner->Number == face : findBorder(face, place) >= 0;
+  };
+  const auto areAll = [&](const auto& isOn, int cell) {
+    return std::ranges::all_of(iPlaces, [&](int place) { return isOn(cell, place); });
+  };
+
+  const Element* const owner = GetOwner(iPlaces.front());
+  const int own[] = {owner ? owner->Number : -1};
+  const bool isInFace = owner && owner->Cell->GetDimension() == 2;
+  const std::span<const int> edges = owner ? std::span(own) : table.EdgesOf(iPlaces.front());
+  for (const int edge : isInFace ? std::span<const int>() : edges) {
+    if (!areAll(isOnEdge, edge)) continue;
+    ZorEdge* const cell = table.Edges()[static_cast<std::size_t>(edge)];
+    double param = 0;
+    for (std::size_t i = 0; i < iPlaces.size(); i++)
+      param += iWeights[i] * (GetOwner(iPlaces[i])
+                                  ? _Params[static_cast<std::size_t>(iPlaces[i])].U
+                                  : cell->GetParam(table.Vertices()[static_cast<std::size_t>(iPlaces[i])]).GetValue());
+    return ZorDistanceSite::OnEdge(cell, param);
+  }
+  const auto makeSite = [&](int face) {
+    ZorFace* const cell = table.Faces()[static_cast<std::size_t>(face)];
+    ZorSurParam param;
+    for (std::size_t i = 0; i < iPlaces.size(); i++) {
+      ZorSurParam place = _Params[static_cast<std::size_t>(iPlaces[i])];
+      if (const int border = findBorder(face, iPlaces[i]); border >= 0) {
+        const ZorEdge* const edge = table.Edges()[static_cast<std::size_t>(border)];
+        place = FindParam(cell, edge,
+                          GetOwner(iPlaces[i]) ? edge->GetEdgeCurve()->CreateParam(place.U)
+                                               : edge->GetParam(table.Vertices()[static_cast<std::size_t>(iPlaces[i])]));
+      }
+      param.U += iWeights[i] * place.U;
+      param.V += iWeights[i] * place.V;
+    }
+    return ZorDistanceSite::OnFace(cell, param);
+  };
+  if (isInFace) return areAll(isOnFace, owner->Number) ? makeSite(owner->Number) : ZorDistanceSite();
+  for (const int edge : edges)
+    for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge))
+      if (areAll(isOnFace, use.Face)) return makeSite(use.Face);
+  return {};
+}
+
+// Whether none of its neighbours in the grid is higher.
+bool ZorDistanceOutline::IsPeak(const Element& iElement, int iPlace, const ZorMathVector& iDirection) const {
+  const int place = iPlace - iElement.First, row = place / iElement.RowLength, column = place % iElement.RowLength;
+  const double height = HeightOf(GetPoint(iPlace), iDirection);
+  for (int i = -1; i <= 1; i++)
+    for (int j = -1; j <= 1; j++) {
+      const int neighbour = iElement.First + (row + i) * iElement.RowLength + column + j;
+      if (column + j < 0 || column + j >= iElement.RowLength || neighbour < iElement.First || neighbour >= iElement.End) continue;
+      const double other = HeightOf(GetPoint(neighbour), iDirection);
+      if (other > height || (other == height && neighbour < iPlace)) return false;
+    }
+  return true;
+}
+
+ZorDistanceOutline::Summit ZorDistanceOutline::FindSummit(const ZorMathVector& iDirection, const ZorDistanceSite& iSite) const {
+  constexpr double Slip = 1e-7, SamePlace = 1e-5;  // mm
+  const double height = HeightOf(iSite.Point, iDirection);
+  Summit summit{Top::Point, {}};
+  // False when there is no need to go on.
+  const auto add = [&](const ZorMathPoint& point) {
+    const double above = HeightOf(point, iDirection) - height;
+    if (above <= -SameHeight) return true;
+    if (above > Slip) {
+      summit.Kind = Top::Exceeded;
+      return false;
+    }
+    const ZorMathVector aside = point - iSite.Point;
+    const double distance = aside.Norm();
+    if (distance <= SamePlace) return true;
+    if (summit.Kind == Top::Point) summit = {Top::Line, aside / distance};
+    if (summit.Kind == Top::Line && (aside ^ summit.Line).Norm() > SamePlace) summit.Kind = Top::Wide;
+    return true;
+  };
+  for (int place = 0; place < _VertexCount; place++)
+    if (!add(GetPoint(place))) return summit;
+  for (const Element& element : _Elements) {
+    const double need = height - SameHeight - element.Slack;
+    if (HeightOf(element.Centre, iDirection) + element.Radius <= need) continue;
+    for (int place = element.First; place < element.End; place++) {
+      if (HeightOf(GetPoint(place), iDirection) <= need || !IsPeak(element, place, iDirection)) continue;
+      ZorDistanceSite site = MakeSite(place);
+      ZorClimbSite(site, iDirection, element.Radius / 2);
+      if (HeightOf(site.Point, iDirection) <= height - SameHeight || !ZorSettleSite(site)) continue;
+      if (!add(site.Point)) return summit;
+    }
+  }
+  return summit;
+}
+
+namespace {
+
+// The point nearest to the origin among the differences of all places of both bodies, between up to four of them.
+class GapSearch {
+ public:
+  struct Corner {
+    int Places[2];
+    ZorMathVector Apart;
+    double Weight;
+  };
+
+  GapSearch(const ZorDistanceOutline& iFirst, const ZorDistanceOutline& iSecond, const ZorDistancePlacement& iPlacement)
+      : _Outlines{&iFirst, &iSecond}, _Placement(iPlacement) {}
+
+  // False when there is no gap.
+  bool Run(const ZorMathVector& iApart) {
+    _Corners[_Count++] = FindCorner(iApart);
+    _Corners[0].Weight = 1;
+    constexpr int MostSteps = 64;
+    constexpr double Settled = 1e-12;
+    for (int step = 0; step < MostSteps; step++) {
+      const ZorMathVector nearest = GetNearest();
+      const double square = nearest.SquareNorm();
+      if (!(square > 1e-12)) return false;
+      const Corner next = FindCorner(nearest);
+      if (square - next.Apart * nearest <= Settled * square) return true;
+      if (_Count == 4) return false;
+      _Corners[_Count++] = next;
+      if (!Shrink()) return true;  // as near as numbers can tell
+    }
+    return true;
+  }
+  std::span<const Corner> GetCorners() const { return {_Corners, static_cast<std::size_t>(_Count)}; }
+
+ private:
+  ZorMathVector GetNearest() const {
+    ZorMathVector nearest;
+    for (const Corner& corner : GetCorners()) nearest += corner.Apart * corner.Weight;
+    return nearest;
+  }
+  Corner FindCorner(const ZorMathVector& iApart) const {
+    const ZorMathTransformation& map = _Placement.GetMap();
+    const ZorMathVector back(-(map.GetColumn(0) * iApart), -(map.GetColumn(1) * iApart), -(map.GetColumn(2) * iApart));
+    const int first = _Outlines[0]->FindFarthest(iApart), second = _Outlines[1]->FindFarthest(back);
+    return {{first, second}, _Placement * _Outlines[1]->GetPoint(second) - _Outlines[0]->GetPoint(first), 0};
+  }
+
+  // Goes to the point between the corners that is nearest to the origin and leaves out those that don't count there.
+  bool Shrink() {
+    while (true) {
+      double matrix[4][4], weights[4], scales[4];
+      ZorMathVector sides[4];
+      const int sideCount = _Count - 1;
+      for (int row = 0; row < sideCount; row++) {
+        sides[row] = _Corners[row + 1].Apart - _Corners[0].Apart;
+        scales[row] = 1 / std::max(sides[row].Norm(), 1e-300);
+        for (int column = 0; column <= row; column++)
+          matrix[row][column] = sides[row] * sides[column] * scales[row] * scales[column];
+        weights[row] = -(sides[row] * _Corners[0].Apart) * scales[row];
+      }
+      if (!ZorSolvePositive(matrix, weights, sideCount)) {
+        _Count--;
+        return false;
+      }
+      double rest = 1;
+      for (int side = sideCount; side > 0; side--) {
+        weights[side] = weights[side - 1] * scales[side - 1];
+        rest -= weights[side];
+      }
+      weights[0] = rest;
+      // As far as all weights stay positive.
+      double share = 1;
+      for (int corner = 0; corner < _Count; corner++)
+        if (weights[corner] <= 0) share = std::min(share, _Corners[corner].Weight / (_Corners[corner].Weight - weights[corner]));
+      int kept = 0;
+      for (int corner = 0; corner < _Count; corner++) {
+        _Corners[corner].Weight += share * (weights[corner] - _Corners[corner].Weight);
+        if (_Corners[corner].Weight > 1e-14) _Corners[kept++] = _Corners[corner];
+      }
+      if (kept == _Count) return true;
+      _Count = kept;
+    }
+  }
+
+  const ZorDistanceOutline* _Outlines[2];
+  const ZorDistancePlacement& _Placement;
+  Corner _Corners[4];
+  int _Count = 0;
+};
+
+}  // namespace
+
+ZorDistancePair ZorFindPairAcross(const ZorDistanceOutline& iFirst, const ZorDistanceOutline& iSecond,
+                                  const ZorDistancePlacement& iPlacement, const ZorMathVector& iApart) {
+  GapSearch gap(iFirst, iSecond, iPlacement);
+  if (!gap.Run(iApart)) return {};
+  ZorDistancePair pair;
+  const ZorDistanceOutline* const outlines[2] = {&iFirst, &iSecond};
+  for (int side = 0; side < 2; side++) {
+    int places[4];
+    double weights[4];
+    std::size_t count = 0;
+    for (const GapSearch::Corner& corner : gap.GetCorners()) {
+      const std::size_t known = static_cast<std::size_t>(std::find(places, places + count, corner.Places[side]) - places);
+      if (known == count) {
+        places[count] = corner.Places[side];
+        weights[count++] = 0;
+      }
+      weights[known] += corner.Weight;
+    }
+    pair.Sites[side] = outlines[side]->FindSite({places, count}, {weights, count});
+    if (!pair.Sites[side].Cell) return {};
+  }
+  ZorConvergeSites(pair.Sites[0], pair.Sites[1], iPlacement, ZorMathInfinite);
+  if (!ZorSettleSite(pair.Sites[0]) || !ZorSettleSite(pair.Sites[1])) return {};
+  const ZorMathVector apart = iPlacement * pair.Sites[1].Point - pair.Sites[0].Point;
+  pair.Distance = apart.Norm();
+  if (!(pair.Distance > SameHeight)) return {};
+
+  const ZorMathVector direction = apart / pair.Distance;
+  const ZorMathTransformation& map = iPlacement.GetMap();
+  using Top = ZorDistanceOutline::Top;
+  const ZorDistanceOutline::Summit first = iFirst.FindSummit(direction, pair.Sites[0]);
+  if (first.Kind == Top::Exceeded) return {};
+  const ZorDistanceOutline::Summit second = iSecond.FindSummit(
+      {-(map.GetColumn(0) * direction), -(map.GetColumn(1) * direction), -(map.GetColumn(2) * direction)}, pair.Sites[1]);
+  constexpr double LeastTurn = 1e-3;
+  const bool isOnly =
+      second.Kind != Top::Exceeded &&
+      (first.Kind == Top::Point || second.Kind == Top::Point ||
+       (first.Kind == Top::Line && second.Kind == Top::Line && (first.Line ^ (iPlacement * second.Line)).Norm() > LeastTurn));
+  return isOnly ? pair : ZorDistancePair();
+}

@@ -1,0 +1,124 @@
+#include "geometry/ZorOutline.h"
+
+#include <GeomAdaptor_Curve.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <algorithm>
+#include <cmath>
+#include <gp_Circ.hxx>
+
+#include "engine/ZorEngineAccess.h"
+
+// A smooth piece bulges over its chord by no more than an eighth of the second derivative times the square of its length. That
+// derivative is taken at the places, some of which lie next to the highest value only.
+
+namespace {
+
+constexpr int FewestPieces = 8;
+constexpr double Allowance = 1.5;
+
+// Divides what lies between the breaks evenly, all in all into enough pieces.
+std::vector<double> Divide(const TColStd_Array1OfReal& iBreaks) {
+  const int spans = iBreaks.Length() - 1, cuts = (FewestPieces + spans - 1) / spans;
+  std::vector<double> params{iBreaks.First()};
+  for (int span = 0; span < spans; span++)
+    for (int cut = 1; cut <= cuts; cut++)
+      params.push_back(
+          std::lerp(iBreaks(iBreaks.Lower() + span), iBreaks(iBreaks.Lower() + span + 1), static_cast<double>(cut) / cuts));
+  return params;
+}
+double LongestStep(const std::vector<double>& iParams) {
+  double longest = 0;
+  for (std::size_t i = 1; i < iParams.size(); i++) longest = std::max(longest, iParams[i] - iParams[i - 1]);
+  return longest;
+}
+
+bool IsStraight(const GeomAdaptor_Curve& iCurve) {
+  const GeomAbs_CurveType type = iCurve.GetType();
+  return type == GeomAbs_Line ||
+         ((type == GeomAbs_BSplineCurve || type == GeomAbs_BezierCurve) && iCurve.Degree() == 1 && iCurve.NbPoles() == 2);
+}
+
+bool IsRuled(const GeomAdaptor_Surface& iSurface) {
+  switch (iSurface.GetType()) {
+    case GeomAbs_Plane:
+    case GeomAbs_Cylinder:
+    case GeomAbs_Cone:
+    case GeomAbs_SurfaceOfExtrusion:
+      return true;
+    case GeomAbs_BSplineSurface:
+    case GeomAbs_BezierSurface:
+      return (iSurface.UDegree() == 1 && iSurface.NbUPoles() == 2) || (iSurface.VDegree() == 1 && iSurface.NbVPoles() == 2);
+    default:
+      return false;
+  }
+}
+
+ZorOutline FindOutline(const GeomAdaptor_Surface& iSurface) {
+  ZorOutline outline;
+  if (IsRuled(iSurface)) return outline;
+  TColStd_Array1OfReal breaksU(1, iSurface.NbUIntervals(GeomAbs_CN) + 1), breaksV(1, iSurface.NbVIntervals(GeomAbs_CN) + 1);
+  iSurface.UIntervals(breaksU, GeomAbs_CN);
+  iSurface.VIntervals(breaksV, GeomAbs_CN);
+  const std::vector<double> paramsU = Divide(breaksU), paramsV = Divide(breaksV);
+  double bendU = 0, bendV = 0;
+  for (const double u : paramsU)
+    for (const double v : paramsV) {
+      gp_Pnt point;
+      gp_Vec firstU, firstV, secondU, secondV, mixed;
+      iSurface.D2(u, v, point, firstU, firstV, secondU, secondV, mixed);
+      outline.Places.push_back({FromEngine(point), {u, v}});
+      bendU = std::max(bendU, secondU.Magnitude());
+      bendV = std::max(bendV, secondV.Magnitude());
+    }
+  outline.RowLength = static_cast<int>(paramsV.size());
+  const double stepU = LongestStep(paramsU), stepV = LongestStep(paramsV);
+  outline.Slack = Allowance * (stepU * stepU * bendU + stepV * stepV * bendV) / 8;
+  return outline;
+}
+
+}  // namespace
+
+ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart) {
+  ZorOutline outline;
+  TColStd_Array1OfReal breaks(1, 2);
+  breaks(1) = iPart.Low;
+  breaks(2) = iPart.High;
+  if (const Handle(Geom_Curve) engineCurve = EngineCurveOf(iCurve); !engineCurve.IsNull()) {  // not one on a surface
+    try {
+      const GeomAdaptor_Curve curve(engineCurve, iPart.Low, iPart.High);
+      if (IsStraight(curve)) return outline;
+      breaks.Resize(1, curve.NbIntervals(GeomAbs_CN) + 1, false);
+      curve.Intervals(breaks, GeomAbs_CN);
+    } catch (const Standard_Failure& failure) {
+      RaiseGeometryFailure("outline of a curve", failure);
+    }
+  }
+  const std::vector<double> params = Divide(breaks);
+  double bend = 0;
+  for (const double param : params) {
+    const ZorCrvEvalLocal local = iCurve->Eval(iCurve->CreateParam(param), ZorCrvEvalCommand::EvalUpToSecondDerivative);
+    outline.Places.push_back({local.Point, {param, 0}});
+    bend = std::max(bend, local.Second.Norm());
+  }
+  outline.RowLength = static_cast<int>(params.size());
+  const double step = LongestStep(params);
+  outline.Slack = Allowance * step * step * bend / 8;
+  return outline;
+}
+
+ZorOutline ZorFindOutline(const ZorSurface* iSurface, const ZorSurLimits& iPart) {
+  const double scaleU = iSurface->GetScaleU(), scaleV = iSurface->GetScaleV();
+  const ZorSurParam low = iPart.GetLow(), high = iPart.GetHigh();
+  try {
+    ZorOutline outline = FindOutline(
+        GeomAdaptor_Surface(EngineSurfaceOf(iSurface), low.U / scaleU, high.U / scaleU, low.V / scaleV, high.V / scaleV));
+    for (ZorOutline::Place& place : outline.Places) {
+      place.Param.U *= scaleU;
+      place.Param.V *= scaleV;
+    }
+    return outline;
+  } catch (const Standard_Failure& failure) {
+    RaiseGeometryFailure("outline of a surface", failure);
+  }
+}

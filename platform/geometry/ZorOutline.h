@@ -1,0 +1,21 @@
+#pragma once
+
+#include <vector>
+
+#include "geometry/ZorSurface.h"
+
+// How far a part of a curve or surface reaches: no point of it lies outside the convex hull of these places by more than the
+// slack.
+struct ZorOutline {
+  struct Place {
+    ZorMathPoint Point;
+    ZorSurParam Param;  // on a curve U alone
+  };
+  std::vector<Place> Places;  // row after row, neighbours along V
+  int RowLength = 0;          // a curve is one row
+  double Slack = 0;
+};
+// None along a straight part: its ends reach as far.
+ZorPlatformAPI ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart);
+// None on a part that straight lines cross from border to border: the border reaches as far, however the part is trimmed.
+ZorPlatformAPI ZorOutline ZorFindOutline(const ZorSurface* iSurface, const ZorSurLimits& iPart);
