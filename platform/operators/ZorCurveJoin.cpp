@@ -9,9 +9,6 @@
 
 #include "engine/ZorEngineAccess.h"
 
-// Radians between the tangents of curves that go on smoothly.
-static constexpr double SmoothAngle = 1e-3;
-
 static ZorCrvParam ParamOf(const ZorDirectedEdge& iEdge, bool iIsStart) {
   return iIsStart == (iEdge.Orientation == 1) ? iEdge.Edge->GetStartParam() : iEdge.Edge->GetEndParam();
 }
@@ -41,13 +38,13 @@ static ZorSurface* FindCommonSurface(const ZorEdgeCurve* iFirst, const ZorEdgeCu
   return nullptr;
 }
 
-ZorCurve* ZorJoinCurves(const ZorDirectedEdge& iFirst, const ZorDirectedEdge& iSecond) {
+ZorCurve* ZorJoinCurves(const ZorDirectedEdge& iFirst, const ZorDirectedEdge& iSecond, double iAngle) {
   ZorGeoFactory* const factory = iFirst.Edge->GetFactory();
   const ZorEdgeCurve *const first = iFirst.Edge->GetEdgeCurve(), *const second = iSecond.Edge->GetEdgeCurve();
   const double tolerance = 4 * std::max({factory->GetResolution(), first->GetTolerance(), second->GetTolerance()});
   const ZorMathPoint start = PointOf(iFirst, true), end = PointOf(iSecond, false);
   if (PointOf(iFirst, false).DistanceTo(PointOf(iSecond, true)) > tolerance ||
-      TangentOf(iFirst, false).GetAngleTo(TangentOf(iSecond, true)) > SmoothAngle)
+      TangentOf(iFirst, false).GetAngleTo(TangentOf(iSecond, true)) > iAngle)
     return nullptr;
   if (dynamic_cast<const ZorLine*>(first->GetReferenceCurve()) && dynamic_cast<const ZorLine*>(second->GetReferenceCurve())) {
     const ZorTemporary<ZorPoint> from(factory->CreatePoint(start)), to(factory->CreatePoint(end));

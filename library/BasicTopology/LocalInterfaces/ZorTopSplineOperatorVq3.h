@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "ZorSplineOnSupport.h"
 #include "ZorTopSplineOperator.h"
 
 // The spline operator. It holds its points and never owns them; its arrays are empty where nothing is stored.
@@ -39,11 +40,27 @@ class ZorTopSplineOperatorVq3 : public ZorTopSplineOperator {
   void ForgetComputed();
   void SetImpositions(const int* iImpositions, bool (*iIsAllowed)(int iCode, int iStored));
   int GetImposition(std::size_t iPoint) const { return _Impositions.empty() ? None : _Impositions[iPoint]; }
+  int GetLevel();
   ZorMathPoint GetPoint(std::size_t iPoint) const;
+  static ZorError* MakeOffSupportError(int iLevel, const ZorBody* iPoint, const ZorMathPoint& iPlace);
   bool NeedsClosingPoint();
-  std::vector<std::size_t> OrderPoints();
-  ZorTemporary<ZorBody> BuildStandard();
+
+  // A place on the curve: a point of the operator (from 0), or one between them (-1).
+  struct Node {
+    ZorMathPoint Place;
+    int Point;
+  };
+  struct Curve {
+    ZorTemporary<ZorBody> Wire;
+    ZorCurve* InSpace = nullptr;  // under the wire
+    std::vector<double> Params;   // of the nodes
+  };
+  std::vector<Node> OrderPoints();
+  void CheckAgainstSupport(const ZorBody* iSupport);
+  Curve BuildStandard(const std::vector<Node>& iNodes);
   ZorTemporary<ZorBody> BuildWilsonFowler();
+  ZorTemporary<ZorBody> BuildOnSupport(ZorBody* iSupport);
+  void Smooth(ZorProjectedSpline& ioProjected, std::vector<Node> iNodes, Curve iCurve, ZorBody* iSupport);
 
   std::vector<ZorBody*> _Points;
   std::vector<ZorMathVector> _Tangents, _Curvatures;

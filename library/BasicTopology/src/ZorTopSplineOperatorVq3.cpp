@@ -1,22 +1,14 @@
 #include "ZorTopSplineOperatorVq3.h"
 
-#include <numeric>
-
-#include "ZorIBasicBodyFactory.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "ZorTopBasicTools.h"
-#include "math/ZorMathCurvature.h"
-#include "operators/ZorQuinticInterpolation.h"
-#include "operators/ZorTopWire.h"
+#include "operators/ZorBodySearch.h"
 
 namespace {
 
-constexpr const char* catalog = "ZorTopologicalOperators";
 constexpr int declaredInput = 32;
 constexpr short recordVersion = 1;
-constexpr int periodicClosure = 2;
-constexpr const char* feature = "Spline Connection curves";
 
 template <class T>
 std::vector<T> CopyOf(const T* iArray, std::size_t iCount) {
@@ -25,12 +17,6 @@ std::vector<T> CopyOf(const T* iArray, std::size_t iCount) {
 template <class T>
 T* PointerTo(std::vector<T>& ioArray) {
   return ioArray.empty() ? nullptr : ioArray.data();
-}
-
-void AddVector(ZorMathSetOfPointsND& ioSet, const ZorMathVector& iVector) { ioSet.AddPoint(ZorMathPoint() + iVector); }
-ZorMathVector GetVector(const ZorMathSetOfPointsND& iSet, std::size_t iIndex) {
-  const double* const coordinates = iSet.GetPoint(static_cast<int>(iIndex));
-  return {coordinates[0], coordinates[1], coordinates[2]};
 }
 
 }  // namespace
@@ -158,124 +144,53 @@ void ZorTopSplineOperatorVq3::Dump(ZorQelOutput& ioOutput) {
   }
 }
 
-ZorMathPoint ZorTopSplineOperatorVq3::GetPoint(std::size_t iPoint) const {
-  ZorVertex* vertex = nullptr;
-  ZorTopBasicTools::GetVertexOfBody(_Points[iPoint], vertex);
-  if (!vertex) ZorRaise(__FILE__, __LINE__, 6751, "TopOpInSplineInvalidConfusedBodies_ERR_6751", catalog);
-  return vertex->GetMathPoint();
+// An error with the number of the point, from 0.
+static ZorError* MakePointError(unsigned iId, const char* iMsgKey, std::size_t iPoint) {
+  auto* const error = new ZorGeoObIntError(iId, iMsgKey, "ZorGeometricObjects");
+  const std::string number = std::to_string(iPoint);
+  const char* const text = number.c_str();
+  error->SetParameters(1, &text);
+  return error;
 }
 
-// A closed spline goes back to its first point, unless the last one lies there already.
-bool ZorTopSplineOperatorVq3::NeedsClosingPoint() {
-  int closure = 0;
-  GetClosure(closure);
-  return closure != 0 && _Points.front() != _Points.back() &&
-         GetPoint(0).DistanceTo(GetPoint(_Points.size() - 1)) > GetFactory()->GetResolution();
-}
+// What a point lacks to be compared is passed over.
+bool ZorTopSplineOperatorVq3::HasConsistentResult(int& oCount, ZorError**& oErrors) {
+  oCount = 0;
+  oErrors = nullptr;
+  if (!GetFactory()) return false;
+  if (!_Result) return true;
+  const double resolution = GetFactory()->GetResolution(), angularResolution = GetFactory()->GetResolution(1);
+  double extra = 0;
+  if (GetLevel() >= ZorQelVersionLevel_Projection_ZTreatment)
+    for (const ZorEdge* edge : _Result->GetCells<ZorEdge>()) extra = std::max(extra, edge->GetEdgeCurve()->GetTolerance());
 
-// The points that the curve meets. A smoothly closed one can begin anywhere, and has its vertex there.
-std::vector<std::size_t> ZorTopSplineOperatorVq3::OrderPoints() {
-  int closure = 0;
-  GetClosure(closure);
-  std::vector<std::size_t> order(_Points.size());
-  std::iota(order.begin(), order.end(), 0u);
-  if (NeedsClosingPoint()) order.push_back(0);
-  if (closure == periodicClosure && _ClosingPoint > 0) {
-    order.pop_back();
-    std::ranges::rotate(order, order.begin() + _ClosingPoint % static_cast<int>(order.size()));
-    order.push_back(order.front());
+  std::vector<ZorError*> errors;
+  for (std::size_t point = 0; point < _Points.size(); point++) {
+    ZorVertex* vertex = nullptr;
+    ZorTopBasicTools::GetVertexOfBody(_Points[point], vertex);
+    const ZorMathPoint place = vertex ? vertex->GetMathPoint() : ZorMathPoint();
+    if (!vertex || ZorFindNearestOnBody(_Result, place, 2 * resolution + extra).Distance > resolution + extra)
+      errors.push_back(MakeOffSupportError(GetLevel(), _Points[point], place));
   }
-  return order;
-}
-
-ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::BuildStandard() {
-  ZorGeoFactory* const factory = GetFactory();
-  const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), feature);
-  const std::vector<std::size_t> order = OrderPoints();
-  for (std::size_t i = 1; i < order.size() && level >= ZorQelVersionLevel_Spline_NearPoints; i++)
-    if (GetPoint(order[i]).DistanceTo(GetPoint(order[i - 1])) <= factory->GetResolution())
-      ZorRaise(__FILE__, __LINE__, 6752, "TopOpInSplineInvalidConfusedBodies_ERR_6752", catalog, std::to_string(i).c_str());
-
-  ZorMathSetOfPointsND points(3), tangents(3), seconds(3);
-  std::vector<int> kinds, keepsTangentNorm, keepsCurvatureNorm;
-  for (const std::size_t point : order) {
-    const int code = _Tangents.empty() ? None : GetImposition(point);
-    const ZorMathVector tangent = code == None ? ZorMathVector() : _Tangents[point];
-    const bool hasCurvature = code > TangentVector && !_Curvatures.empty();
-    points.AddPoint(GetPoint(point));
-    AddVector(tangents, tangent);
-    AddVector(seconds, hasCurvature ? ComputeSecondDerivativeFromCurvature(_Curvatures[point], tangent) : ZorMathVector());
-    kinds.push_back(hasCurvature   ? ZorQuinticInterpolation::TangentAndCurvature
-                    : code == None ? ZorQuinticInterpolation::Free
-                                   : ZorQuinticInterpolation::Tangent);
-    keepsTangentNorm.push_back(code >= TangentVector);
-    keepsCurvatureNorm.push_back(code == CurvatureVector);
-  }
-  const std::unique_ptr<ZorQuinticInterpolation> interpolation(
-      (_IsStable ? OldDeprecatedZorCreateCrvQuinticInterpolation : OldDeprecatedCreateCrvQuinticInterpolation)(
-          factory, &points, nullptr, &tangents, &seconds, kinds.data(), 1));
-  interpolation->SetTangentNorms(keepsTangentNorm.data());
-  interpolation->SetCurvatureNorms(keepsCurvatureNorm.data());
-  int closure = 0;
-  GetClosure(closure);
-  if (closure == periodicClosure && !interpolation->SetPeriodic()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
-  interpolation->Run();
-
-  _ComputedTangents.resize(_Points.size());
-  _ComputedCurvatures.resize(_Points.size());
-  for (std::size_t i = order.size(); i-- > 0;) {
-    const ZorMathVector tangent = GetVector(interpolation->GetTangents(), i);
-    _ComputedTangents[order[i]] = tangent;
-    _ComputedCurvatures[order[i]] = ComputeCurvatureFromSecondDerivative(GetVector(interpolation->GetSecondDerivatives(), i),
-                                                                         tangent, ZorGetTolerance(factory));
-  }
-
-  ZorTemporary<ZorCurve> curve(interpolation->CreateCurve(factory));
-  std::vector<ZorCurve*> curves{curve.get()};
-  std::vector<ZorCrvLimits> limits{curve->GetLimits()};
-  // A curve with a corner where it closes has a vertex there too.
-  if (closure != 0 && closure != periodicClosure && _ClosingPoint > 0 && _ClosingPoint + 1 < static_cast<int>(order.size())) {
-    const ZorCrvParam vertex = curve->CreateParam(interpolation->GetParameters()[static_cast<std::size_t>(_ClosingPoint)]);
-    limits = {ZorCrvLimits(vertex, limits[0].GetHigh()), ZorCrvLimits(limits[0].GetLow(), vertex)};
-    curves.push_back(curve.get());
-  }
-  ZorTopData silent = GetTopData()->GetSilentCopy();
-  const std::unique_ptr<ZorTopWire> wire(
-      ZorCreateTopWire(factory, &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
-  if (closure != 0) {
-    wire->SetClosed(1);
-    if (_ClosingPoint < 1) _ClosingPoint = static_cast<int>(order.size()) - 1;
-  }
-  wire->Run();
-  curve.release();  // the wire lies on it
-  return ZorTemporary<ZorBody>(wire->GetResult());
-}
-
-ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::BuildWilsonFowler() {
-  const ZorIBasicBodyFactory_var bodies = GetFactory();
-  ZorListPtrZorBody points;
-  for (ZorBody* point : _Points) points.Append(point);
-  ZorTopData silent = GetTopData()->GetSilentCopy();
-  return ZorTemporary<ZorBody>(bodies->CreateBasicBody(&silent, ZorIBasicBodyFactory::TypeSpline,
-                                                       ZorIBasicBodyFactory::SubTypeWilsonFohler, &points, nullptr, nullptr,
-                                                       ZorIBasicBodyFactory::GeoEuclidean, nullptr));
-}
-
-int ZorTopSplineOperatorVq3::RunOperator() {
-  if (!GetFactory()) return 99;
-  ForgetComputed();
-  ZorBody* support = nullptr;
-  GetSupport(support);
-  if (support) ZorRaiseNotImplemented("spline on a support", __FILE__, __LINE__);
-  ZorTemporary<ZorBody> wire = _Mode == 0 ? BuildStandard() : BuildWilsonFowler();
-  SetResult(wire.release());
-  if (ZorQelJournalList* const journal = GetJournal(); journal && _Result) {
-    ZorTopBasicTools::ReportBodyCreation(_Result, journal);
-    for (ZorBody* point : _Points) journal->ReportCopy(ZorQelJournal::Copy, point, _Result);
-  }
-  return 0;
-}
-
-bool ZorTopSplineOperatorVq3::HasConsistentResult(int&, ZorError**&) {
-  ZorRaiseNotImplemented("consistency of splines", __FILE__, __LINE__);
+  if (!_Impositions.empty() && !_Tangents.empty() && !_ComputedTangents.empty())
+    for (std::size_t point = 0; point < _Points.size(); point++) {
+      const ZorMathVector &wanted = _Tangents[point], &found = _ComputedTangents[point];
+      if (_Impositions[point] >= TangentDirection && !wanted.IsParallel(found) && wanted.GetAngleTo(found) > angularResolution)
+        errors.push_back(MakePointError(17, "GBIntENullTangentCurve", point));
+      if (_Impositions[point] >= TangentVector && std::abs(wanted.Norm() - found.Norm()) > resolution)
+        errors.push_back(MakePointError(16, "GBIntECurveNotC2", point));
+    }
+  if (!_Impositions.empty() && !_Curvatures.empty() && !_ComputedCurvatures.empty())
+    for (std::size_t point = 0; point < _Points.size(); point++) {
+      const ZorMathVector &wanted = _Curvatures[point], &found = _ComputedCurvatures[point];
+      if (_Impositions[point] > TangentVector && !wanted.IsParallel(found))
+        errors.push_back(MakePointError(19, "GeoObIntCurvatureTooLarge", point));
+      if (_Impositions[point] > CurvatureDirection && std::abs(wanted.Norm() - found.Norm()) > resolution)
+        errors.push_back(MakePointError(15, "GeoObIntArcOfCurveToSmall", point));
+    }
+  if (errors.empty()) return true;
+  oCount = static_cast<int>(errors.size());
+  oErrors = new ZorError*[errors.size()];
+  std::ranges::copy(errors, oErrors);
+  return false;
 }

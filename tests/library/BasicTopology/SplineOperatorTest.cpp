@@ -1,10 +1,18 @@
 #include "ZorTopSplineOperator.h"
 
-#include <sstream>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 
 #include "Fixture.h"
 #include "ZorIBasicBodyFactory.h"
+#include "ZorMeasuredWire.h"
+#include "operators/ZorBodySearch.h"
 #include "operators/ZorPointSolutions.h"
+#include "operators/ZorWireContinuity.h"
 
 class Spline : public BasicTopology {
  protected:
@@ -127,6 +135,115 @@ TEST_F(Spline, Closures) {
       if (one.Closure == 2) {
         EXPECT_LE(corner, 1e-9);
       }
+    }
+  }
+}
+
+// Splines on skins. The distance to the skin is asked at 300 places of each edge, not at the points alone.
+class SplineOnSupport : public Spline {
+ protected:
+  struct Result {
+    ZorBody* Wire;
+    double OffSupport = 0, OffPoints = 0, Corner = 0;  // mm, mm, degrees
+  };
+  Result Build(ZorTopSplineOperator& ioSpline, ZorBody* iSkin, const std::vector<ZorMathPoint>& iPlaces) {
+    ioSpline.SetSupport(iSkin);
+    EXPECT_EQ(ErrorOf([&] { ioSpline.Run(); }), "");
+    Result result{ioSpline.GetResult()};
+    EXPECT_TRUE(result.Wire);
+    if (!result.Wire) return result;
+    for (const ZorEdge* edge : result.Wire->GetCells<ZorEdge>())
+      for (int i = 0; i <= 300; i++) {
+        ZorCrvParam param;
+        param.SetParam(i / 300.0, edge->GetLimits());
+        const ZorMathPoint point = edge->GetEdgeCurve()->Eval(param).Point;
+        result.OffSupport = std::max(result.OffSupport, ZorFindNearestOnBody(iSkin, point).Distance);
+      }
+    for (const ZorMathPoint& place : iPlaces)
+      result.OffPoints = std::max(result.OffPoints, ZorFindNearestOnBody(result.Wire, place).Distance);
+    const std::unique_ptr<ZorTopWireContinuity> continuity(ZorCreateTopWireContinuity(Factory, &Data, result.Wire));
+    continuity->Run();
+    for (int i = 1; i <= continuity->GetNumberOfVertices(); i++)
+      result.Corner = std::max(result.Corner, continuity->GetDeviation(i));
+    int count = -1;
+    ZorError** errors = nullptr;
+    EXPECT_TRUE(ioSpline.HasConsistentResult(count, errors));
+    EXPECT_EQ(count, 0);
+    return result;
+  }
+  // Every edge comes from the face that it lies on, ends carry their numbers, points are copied.
+  void ExpectReported(const ZorBody* iWire, const ZorBody* iSkin, std::size_t iPoints) {
+    const std::vector<Item> items = Items();
+    for (const ZorEdge* edge : iWire->GetCells<ZorEdge>()) {
+      const auto item = std::ranges::find(items, edge, &Item::Last);
+      ASSERT_NE(item, items.end());
+      EXPECT_EQ(item->Type, ZorQelJournal::Creation);
+      EXPECT_TRUE(iSkin->Contains(static_cast<const ZorCell*>(item->First)));
+    }
+    ZorVertex *start = nullptr, *end = nullptr;
+    static_cast<const ZorWire*>(iWire->GetDomain(1))->GetExtremities(start, end);
+    if (start) {
+      EXPECT_EQ(std::ranges::find(items, start, &Item::Last)->Info, 1);
+      EXPECT_EQ(std::ranges::find(items, end, &Item::Last)->Info, 2);
+    }
+    EXPECT_EQ(std::ranges::count(items, iWire, &Item::Last), static_cast<int>(iPoints));
+    Journal->ClearFrom(Journal->Next(nullptr));
+  }
+  static TopoDS_Shape Rounded(double iRadius) {
+    const TopoDS_Shape box = BRepPrimAPI_MakeBox(20., 20., 20.).Shape();
+    BRepFilletAPI_MakeFillet rounding(box);
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(box, TopAbs_EDGE, edges);
+    for (int i = 1; i <= edges.Size(); i++) rounding.Add(iRadius, TopoDS::Edge(edges(i)));
+    return rounding.Shape();
+  }
+};
+
+TEST_F(SplineOnSupport, LiesOnItThroughItsPoints) {
+  const auto onCylinder = [](double angle, double height) {
+    return ZorMathPoint(10 * std::cos(angle), 10 * std::sin(angle), height);
+  };
+  ZorBody* const plane = BodyOf(CellsAtHeight<ZorFace>(SkinOf(BRepPrimAPI_MakeBox(20., 20., 20.).Shape()), 20));
+  ZorBody* const cylinder = SkinOf(BRepPrimAPI_MakeCylinder(10, 40).Shape());
+  ZorBody* const rounded = SkinOf(Rounded(4));
+  ZorBody* const sharp = SkinOf(BRepPrimAPI_MakeBox(20., 20., 20.).Shape());
+  const std::vector<ZorMathPoint> across = {{5, 5, 20}, {12, 8, 20}, {20, 12, 12}, {20, 15, 5}},
+                                  around = {{10, 5, 20}, {20, 8, 10}, {10, 12, 0}, {0, 15, 10}};
+  const struct {
+    const char* Name;
+    ZorBody* Skin;
+    std::vector<ZorMathPoint> Places;
+    int Closure;
+    double Corner;  // the largest, degrees
+  } cases[] = {{"plane", plane, {{2, 2, 20}, {8, 15, 20}, {15, 4, 20}, {18, 18, 20}}, 0, 0},
+               {"cylinder", cylinder, {onCylinder(0, 5), onCylinder(1, 15), onCylinder(2, 20), onCylinder(4, 30)}, 0, 0.01},
+               {"round a cylinder", cylinder, {onCylinder(0.3, 5), onCylinder(2, 15), onCylinder(4, 20)}, 2, 0.1},
+               {"over a rounded edge", rounded, across, 0, 0.1},
+               {"round a rounded box", rounded, around, 2, 0.1},
+               {"over a sharp edge", sharp, across, 0, 100},
+               {"round a box", sharp, around, 2, 100}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.Name);
+    const auto spline = Make(Points(one.Places));
+    spline->SetClosure(one.Closure);
+    const Result result = Build(*spline, one.Skin, one.Places);
+    EXPECT_EQ(result.Wire->GetNumberOfDomains(), 1);
+    EXPECT_EQ(result.Wire->GetDomain(1)->IsClosed(), one.Closure != 0);
+    EXPECT_LE(result.OffSupport, 1e-4);
+    EXPECT_LE(result.OffPoints, 1e-4);
+    EXPECT_LE(result.Corner, one.Corner);
+    ExpectReported(result.Wire, one.Skin, one.Places.size());
+
+    // The wire begins at the first point and meets the others in order.
+    const ZorMeasuredWire way(result.Wire->GetDomain(1));
+    ExpectNear(way.GetPieces().front().GetFirstVertex()->GetMathPoint(), one.Places[0], 1e-4);
+    double before = 0;
+    for (std::size_t i = 1; i < one.Places.size(); i++) {
+      const ZorBodyPlace place = ZorFindNearestOnBody(result.Wire, one.Places[i]);
+      const auto piece = std::ranges::find(way.GetPieces(), place.Carrier, &ZorMeasuredWire::Piece::Edge);
+      const double position = way.GetPosition(*piece, place.CurveParam);
+      EXPECT_GT(position, before);
+      before = position;
     }
   }
 }

@@ -1,0 +1,258 @@
+#include <sstream>
+
+#include "ZorIBasicBodyFactory.h"
+#include "ZorTopBasicTools.h"
+#include "ZorTopSplineOperatorVq3.h"
+#include "math/ZorMathCurvature.h"
+#include "operators/ZorBodySearch.h"
+#include "operators/ZorCleanCurve.h"
+#include "operators/ZorQuinticInterpolation.h"
+#include "operators/ZorTopWire.h"
+#include "operators/ZorWireContinuity.h"
+
+namespace {
+
+constexpr const char* catalog = "ZorTopologicalOperators";
+constexpr int periodicClosure = 2;
+
+void AddVector(ZorMathSetOfPointsND& ioSet, const ZorMathVector& iVector) { ioSet.AddPoint(ZorMathPoint() + iVector); }
+ZorMathVector GetVector(const ZorMathSetOfPointsND& iSet, std::size_t iIndex) {
+  const double* const coordinates = iSet.GetPoint(static_cast<int>(iIndex));
+  return {coordinates[0], coordinates[1], coordinates[2]};
+}
+
+}  // namespace
+
+int ZorTopSplineOperatorVq3::GetLevel() {
+  return GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "Spline Connection curves");
+}
+
+ZorError* ZorTopSplineOperatorVq3::MakeOffSupportError(int iLevel, const ZorBody* iPoint, const ZorMathPoint& iPlace) {
+  ZorError* const error =
+      iLevel < ZorQelVersionLevel_Spline_Error_NLS
+          ? static_cast<ZorError*>(new ZorGeometricObjectsInputError(131101, "PointNotOnSurface", "ZorGeometricObjectsErrors"))
+          : new ZorTopOpInError(7042, "TopOpInPtNotLyingOnShell_ERR_7042", catalog);
+  std::string texts[3];
+  const char* parameters[4];
+  const double coordinates[] = {iPlace.X, iPlace.Y, iPlace.Z};
+  for (std::size_t i = 0; i < 3; i++) {
+    std::ostringstream text;
+    text << coordinates[i];
+    texts[i] = text.str();
+    parameters[i] = texts[i].c_str();
+  }
+  const std::string tag = std::to_string(iPoint->GetPersistentTag());
+  parameters[3] = tag.c_str();
+  error->SetParameters(4, parameters);
+  return error;
+}
+
+ZorMathPoint ZorTopSplineOperatorVq3::GetPoint(std::size_t iPoint) const {
+  ZorVertex* vertex = nullptr;
+  ZorTopBasicTools::GetVertexOfBody(_Points[iPoint], vertex);
+  if (!vertex) ZorRaise(__FILE__, __LINE__, 6751, "TopOpInSplineInvalidConfusedBodies_ERR_6751", catalog);
+  return vertex->GetMathPoint();
+}
+
+// A closed spline goes back to its first point, unless the last one lies there already.
+bool ZorTopSplineOperatorVq3::NeedsClosingPoint() {
+  int closure = 0;
+  GetClosure(closure);
+  return closure != 0 && _Points.front() != _Points.back() &&
+         GetPoint(0).DistanceTo(GetPoint(_Points.size() - 1)) > GetFactory()->GetResolution();
+}
+
+// The places that the curve meets. A smoothly closed one can begin anywhere, and has its vertex there.
+std::vector<ZorTopSplineOperatorVq3::Node> ZorTopSplineOperatorVq3::OrderPoints() {
+  int closure = 0;
+  GetClosure(closure);
+  std::vector<Node> nodes;
+  for (int point = 0; point < GetNbPoints(); point++) nodes.push_back({GetPoint(static_cast<std::size_t>(point)), point});
+  if (NeedsClosingPoint()) nodes.push_back(nodes.front());
+  if (closure == periodicClosure && _ClosingPoint > 0) {
+    nodes.pop_back();
+    std::ranges::rotate(nodes, nodes.begin() + _ClosingPoint % static_cast<int>(nodes.size()));
+    nodes.push_back(nodes.front());
+  }
+  if (GetLevel() >= ZorQelVersionLevel_Spline_NearPoints)
+    for (std::size_t i = 1; i < nodes.size(); i++)
+      if (nodes[i].Place.DistanceTo(nodes[i - 1].Place) <= GetFactory()->GetResolution())
+        ZorRaise(__FILE__, __LINE__, 6752, "TopOpInSplineInvalidConfusedBodies_ERR_6752", catalog, std::to_string(i).c_str());
+  return nodes;
+}
+
+// Where the support is one surface, all points have to lie on it and imposed tangents in its tangent planes.
+void ZorTopSplineOperatorVq3::CheckAgainstSupport(const ZorBody* iSupport) {
+  constexpr double largestLoss = 0.001;  // of a tangent's length
+  const ZorSplineSupport support(iSupport);
+  if (!support.Surface) return;
+  for (std::size_t point = 0; point < _Points.size(); point++) {
+    const ZorMathPoint place = GetPoint(point);
+    ZorSurParam foot;
+    if (support.GetDistance(place, foot) > GetFactory()->GetResolution())
+      MakeOffSupportError(GetLevel(), _Points[point], place)->Throw(__FILE__, __LINE__);
+    ZorMathDirection normal;
+    if (GetImposition(point) == None || _Tangents.empty() || !support.Surface->GetNormal(foot, normal)) continue;
+    const ZorMathVector& tangent = _Tangents[point];
+    if (tangent.Norm() - (tangent - normal * (tangent * normal)).Norm() > largestLoss)
+      ZorRaise(__FILE__, __LINE__, 6750, "TopOpInSplineInvalidTangentNotInTangentPlane_ERR_6750", catalog);
+  }
+}
+
+ZorTopSplineOperatorVq3::Curve ZorTopSplineOperatorVq3::BuildStandard(const std::vector<Node>& iNodes) {
+  ZorGeoFactory* const factory = GetFactory();
+  ZorMathSetOfPointsND points(3), tangents(3), seconds(3);
+  std::vector<int> kinds, keepsTangentNorm, keepsCurvatureNorm;
+  for (const Node& node : iNodes) {
+    const auto point = static_cast<std::size_t>(node.Point);
+    const int code = node.Point < 0 || _Tangents.empty() ? None : GetImposition(point);
+    const ZorMathVector tangent = code == None ? ZorMathVector() : _Tangents[point];
+    const bool hasCurvature = code > TangentVector && !_Curvatures.empty();
+    points.AddPoint(node.Place);
+    AddVector(tangents, tangent);
+    AddVector(seconds, hasCurvature ? ComputeSecondDerivativeFromCurvature(_Curvatures[point], tangent) : ZorMathVector());
+    kinds.push_back(hasCurvature   ? ZorQuinticInterpolation::TangentAndCurvature
+                    : code == None ? ZorQuinticInterpolation::Free
+                                   : ZorQuinticInterpolation::Tangent);
+    keepsTangentNorm.push_back(code >= TangentVector);
+    keepsCurvatureNorm.push_back(code == CurvatureVector);
+  }
+  const std::unique_ptr<ZorQuinticInterpolation> interpolation(
+      (_IsStable ? OldDeprecatedZorCreateCrvQuinticInterpolation : OldDeprecatedCreateCrvQuinticInterpolation)(
+          factory, &points, nullptr, &tangents, &seconds, kinds.data(), 1));
+  interpolation->SetTangentNorms(keepsTangentNorm.data());
+  interpolation->SetCurvatureNorms(keepsCurvatureNorm.data());
+  int closure = 0;
+  GetClosure(closure);
+  if (closure == periodicClosure && !interpolation->SetPeriodic()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
+  interpolation->Run();
+
+  const std::vector<double>& params = interpolation->GetParameters();
+  _ComputedTangents.resize(_Points.size());
+  _ComputedCurvatures.resize(_Points.size());
+  double vertex = params.front();
+  for (std::size_t i = iNodes.size(); i-- > 0;) {
+    if (iNodes[i].Point < 0) continue;
+    const auto point = static_cast<std::size_t>(iNodes[i].Point);
+    if (iNodes[i].Point == _ClosingPoint) vertex = params[i];
+    const ZorMathVector tangent = GetVector(interpolation->GetTangents(), i);
+    _ComputedTangents[point] = tangent;
+    _ComputedCurvatures[point] = ComputeCurvatureFromSecondDerivative(GetVector(interpolation->GetSecondDerivatives(), i),
+                                                                      tangent, ZorGetTolerance(factory));
+  }
+
+  ZorTemporary<ZorCurve> curve(interpolation->CreateCurve(factory));
+  std::vector<ZorCurve*> curves{curve.get()};
+  std::vector<ZorCrvLimits> limits{curve->GetLimits()};
+  // A curve with a corner where it closes has a vertex there too.
+  if (closure != 0 && closure != periodicClosure && vertex > params.front() && vertex < params.back()) {
+    limits = {ZorCrvLimits(curve->CreateParam(vertex), limits[0].GetHigh()),
+              ZorCrvLimits(limits[0].GetLow(), curve->CreateParam(vertex))};
+    curves.push_back(curve.get());
+  }
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const std::unique_ptr<ZorTopWire> wire(
+      ZorCreateTopWire(factory, &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
+  wire->SetClosed(closure != 0);
+  wire->Run();
+  return {ZorTemporary<ZorBody>(wire->GetResult()), curve.release(), params};  // the wire keeps the curve
+}
+
+ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::BuildWilsonFowler() {
+  const ZorIBasicBodyFactory_var bodies = GetFactory();
+  ZorListPtrZorBody points;
+  for (ZorBody* point : _Points) points.Append(point);
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  return ZorTemporary<ZorBody>(bodies->CreateBasicBody(&silent, ZorIBasicBodyFactory::TypeSpline,
+                                                       ZorIBasicBodyFactory::SubTypeWilsonFohler, &points, nullptr, nullptr,
+                                                       ZorIBasicBodyFactory::GeoEuclidean, nullptr));
+}
+
+// A curve that hovers over the support loses its smoothness when it is laid down where the support bends differently. Held down
+// by more points of the support it keeps it.
+void ZorTopSplineOperatorVq3::Smooth(ZorProjectedSpline& ioProjected, std::vector<Node> iNodes, Curve iCurve, ZorBody* iSupport) {
+  constexpr int mostRounds = 8;
+  const double near = 10 * GetFactory()->GetResolution();
+  const ZorTopData silent = GetTopData()->GetSilentCopy();
+  for (int round = 0; round < mostRounds; round++) {
+    std::vector<Node> nodes{iNodes.front()};
+    for (std::size_t i = 1; i < iNodes.size(); i++) {
+      const double from = iCurve.Params[i - 1], to = iCurve.Params[i];
+      double distance = 0;
+      for (const double ratio : {0.25, 0.5, 0.75})
+        distance = std::max(
+            distance,
+            ZorFindNearestOnBody(ioProjected.Body.get(), iCurve.InSpace->EvalPoint(from + ratio * (to - from))).Distance);
+      if (distance > near)
+        nodes.push_back({ZorFindNearestOnBody(ioProjected.Body.get(), iCurve.InSpace->EvalPoint((from + to) / 2)).Point, -1});
+      nodes.push_back(iNodes[i]);
+    }
+    if (nodes.size() == iNodes.size()) return;
+    Curve curve = BuildStandard(nodes);
+    ZorProjectedSpline projected = ZorProjectSpline(silent, curve.Wire.get(), _Points, iSupport);
+    if (!projected.Missed.empty() || !projected.Body || projected.Body->GetNumberOfDomains() != 1) return;
+    ioProjected = std::move(projected);
+    iNodes = std::move(nodes);
+    iCurve = std::move(curve);
+  }
+}
+
+ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::BuildOnSupport(ZorBody* iSupport) {
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  std::vector<Node> nodes;
+  Curve curve;
+  if (_Mode == 0) {
+    CheckAgainstSupport(iSupport);
+    nodes = OrderPoints();
+    curve = BuildStandard(nodes);
+  } else {
+    curve.Wire = BuildWilsonFowler();
+  }
+  ZorProjectedSpline projected = ZorProjectSpline(silent, curve.Wire.get(), _Points, iSupport);
+  if (!projected.Body) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", catalog);
+  if (!projected.Missed.empty()) {
+    const auto diagnosis = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInPtNotLyingOnShell_ERR_7042", catalog));
+    ZorListPtrZorBody missed;
+    for (ZorBody* point : projected.Missed) missed.Append(point);
+    diagnosis->SetLocation(missed, ZorListPtrZorBody(iSupport), 0);
+    AppendWarning(diagnosis);
+    return std::move(projected.Body);
+  }
+  const std::unique_ptr<ZorTopWireContinuity> continuity(
+      ZorCreateTopWireContinuity(GetFactory(), GetTopData(), projected.Body.get()));
+  continuity->Run();
+  if (_Mode == 0 && continuity->GetLowestContinuity() < 2 && !projected.CrossesSharpEdge &&
+      projected.Body->GetNumberOfDomains() == 1)
+    Smooth(projected, std::move(nodes), std::move(curve), iSupport);
+
+  const std::unique_ptr<ZorTopCleanCrvOperator> cleaning(
+      ZorCreateTopCleanCrvOperator(GetFactory(), &silent, projected.Body.get()));
+  cleaning->SetSupport(iSupport);
+  cleaning->KeepVertices(ZorListPtr<ZorVertex>(projected.Body->GetCells<ZorVertex>()[1]));  // where a closed one begins
+  cleaning->Run();
+  if (cleaning->GetResult() != projected.Body.get()) projected.Body.reset(cleaning->GetResult());
+  return std::move(projected.Body);
+}
+
+int ZorTopSplineOperatorVq3::RunOperator() {
+  if (!GetFactory()) return 99;
+  ForgetComputed();
+  SetResult(nullptr);
+  ZorBody* support = nullptr;
+  int closure = 0;
+  GetSupport(support);
+  GetClosure(closure);
+  ZorTemporary<ZorBody> wire = support      ? BuildOnSupport(support)
+                               : _Mode == 0 ? BuildStandard(OrderPoints()).Wire
+                                            : BuildWilsonFowler();
+  if (_Mode == 0 && closure != 0 && _ClosingPoint < 1) _ClosingPoint = GetNbPoints() - (NeedsClosingPoint() ? 0 : 1);
+  SetResult(wire.release());
+  if (ZorQelJournalList* const journal = GetJournal(); journal && _Result) {
+    if (support)
+      ZorReportSplineOnSupport(_Result, support, journal);
+    else
+      ZorTopBasicTools::ReportBodyCreation(_Result, journal);
+    for (ZorBody* point : _Points) journal->ReportCopy(ZorQelJournal::Copy, point, _Result);
+  }
+  return 0;
+}
