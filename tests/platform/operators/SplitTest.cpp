@@ -1,5 +1,6 @@
 #include "Fixture.h"
 #include "JournalCheck.h"
+#include "operators/ZorHybDisconnect.h"
 #include "operators/ZorHybSplit.h"
 #include "operators/ZorTopSkin.h"
 #include "support/Models.h"
@@ -139,4 +140,36 @@ TEST_F(Split, KeepsAPartOfAWire) {
     static_cast<ZorWire*>(kept->GetDomain(1))->GetExtremities(start, end);
     EXPECT_LT(start->GetMathPoint().DistanceTo(pointAt(test.Start)), 1e-6);
   }
+}
+
+// A square of 10 mm sides, cut inside two sides (one twice) and at a corner.
+TEST_F(Split, DisconnectKeepsAllOfAWire) {
+  ZorBody* const wire = MakePolyline({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {0, 0, 0}});
+  ZorBody* const vertices = Factory->CreateBody();
+  const ZorMathPoint cuts[] = {{3, 10, 0}, {7, 10, 0}, {10, 4, 0}, {10, 0, 0}, {5, 5, 0}};
+  std::vector<const ZorVertex*> cutters;
+  for (const ZorMathPoint& cut : cuts) {
+    ZorBody* const vertex = MakeVertex(cut);
+    vertices->AddDomain(vertex->GetDomain(1));
+    cutters.push_back(CellOf<ZorVertex>(vertex));
+  }
+  const auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  const std::unique_ptr<ZorHybDisconnect> operation(ZorCreateTopDisconnectWire(Factory, &data, wire, vertices));
+  operation->Run();
+  const ZorBody* const cut = operation->GetResult();
+  ASSERT_TRUE(cut);
+  ExpectCompleteJournal(journal, {wire}, cut, vertices);
+  EXPECT_TRUE(cut->GetDomain(1)->IsClosed());
+  const double lengths[] = {10, 4, 6, 3, 4, 3, 10};
+  ASSERT_EQ(cut->GetDomain(1)->GetNumberOfCells(), 7);
+  for (int i = 1; i <= 7; i++)
+    EXPECT_NEAR(static_cast<ZorEdge*>(cut->GetDomain(1)->GetCell(i))->GetLength(), lengths[i - 1], 1e-9);
+  for (std::size_t i = 0; i < 4; i++) {
+    const auto* const image = dynamic_cast<const ZorVertex*>(operation->GetCorrespondingCell(cutters[i]));
+    ASSERT_TRUE(image && cut->Contains(image));
+    ExpectNear(image->GetMathPoint(), cuts[i], 1e-9);
+  }
+  EXPECT_FALSE(operation->GetCorrespondingCell(cutters[4]));
+  EXPECT_FALSE(Run(ZorCreateTopDisconnectWire(Factory, nullptr, wire, MakeVertex({5, 5, 0}))));
 }
