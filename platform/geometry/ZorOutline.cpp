@@ -122,3 +122,5 @@ ZorOutline ZorFindOutline(const ZorSurface* iSurface, const ZorSurLimits& iPart)
     RaiseGeometryFailure("outline of a surface", failure);
   }
 }
+
+bool ZorIsRuled(const ZorSurface* iSurface) { return IsRuled(GeomAdaptor_Surface(EngineSurfaceOf(iSurface))); }

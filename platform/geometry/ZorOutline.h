@@ -17,5 +17,7 @@ struct ZorOutline {
 };
 // None along a straight part: its ends reach as far.
 ZorPlatformAPI ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart);
-// None on a part that straight lines cross from border to border: the border reaches as far, however the part is trimmed.
+// None on a ruled surface: the border reaches as far, however the part is trimmed.
 ZorPlatformAPI ZorOutline ZorFindOutline(const ZorSurface* iSurface, const ZorSurLimits& iPart);
+// Whether straight lines run all across the surface: planes, cylinders, cones, extrusions and splines like them.
+ZorPlatformAPI bool ZorIsRuled(const ZorSurface* iSurface);

@@ -176,7 +176,7 @@ void ZorFaceSearch::Data::AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& 
     for (int k = 1; k <= steps; k++) params.push_back(knots(i) + (knots(i + 1) - knots(i)) * k / steps);
   if (from > to) std::reverse(params.begin(), params.end());
 
-  if (!iIsFirst) Border.push_back({ioEnd, evaluate(from), 0, 0, 0, -1});
+  if (!iIsFirst) Border.push_back({ioEnd, evaluate(params.front()), 0, 0, 0, -1});  // no gap, not even of rounding
   for (std::size_t i = 1; i < params.size(); i++) {
     Stretch stretch{evaluate(params[i - 1]), evaluate(params[i]), params[i - 1], params[i], 0, curveNumber};
     if (steps > 1) {

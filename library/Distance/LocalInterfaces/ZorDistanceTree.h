@@ -41,7 +41,7 @@ class ZorDistanceTree {
     int Item = -1;    // of a leaf
   };
   ZorDistanceTree() = default;
-  explicit ZorDistanceTree(std::span<const ZorMathBox> iBoxes);
+  explicit ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem = 0);  // items are numbered from there
   std::span<const Node> GetNodes() const { return _Nodes; }  // the first one is the root; children come after their parent
 
  private:

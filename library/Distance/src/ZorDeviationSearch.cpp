@@ -22,9 +22,8 @@ class FootSearch {
     ZorDistanceSite best;
     oDistance = ZorMathInfinite;
     ZorDistanceBound bound;
-    ZorVisitNearPairs(_Skin.GetTree(), alone, _Here, bound, [&](int cell, int) {
-      auto* const face = dynamic_cast<ZorFace*>(_Skin.GetCell(cell));
-      if (!face) return;
+    ZorVisitNearPairs(_Skin.GetFaceTree(), alone, _Here, bound, [&](int cell, int) {
+      auto* const face = static_cast<ZorFace*>(_Skin.GetCell(cell));
       const ZorDistanceMesh& mesh = _Skin.GetMesh(cell);
       ZorDistanceBound reach;
       reach.SetLength(oDistance + mesh.GetDeviation());

@@ -1,17 +1,12 @@
 #include "ZorDistanceMesh.h"
 
+#include "geometry/ZorOutline.h"
 #include "mesh/ZorCurveTessellator.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 #include "system/ZorError.h"
 #include "topology/ZorTopBuilder.h"
 
 static constexpr double LargestTurn = 0.35;  // radians along one side of a piece
-
-static bool IsStraight(const ZorEdge* iEdge) {
-  const ZorCurve* curve = iEdge->GetEdgeCurve();
-  while (const auto* const bundle = dynamic_cast<const ZorEdgeCurve*>(curve)) curve = bundle->GetReferenceCurve();
-  return dynamic_cast<const ZorLine*>(curve) != nullptr;
-}
 
 ZorDistanceMesh::ZorDistanceMesh(ZorCell* iCell, double iSag) {
   if (iCell->GetDimension() == 2) {
@@ -36,22 +31,31 @@ ZorDistanceMesh::ZorDistanceMesh(ZorCell* iCell, double iSag) {
 }
 
 void ZorDistanceMesh::AddEdge(ZorEdge* iEdge, double iSag) {
-  ZorCurveTessellator tessellator(iSag, LargestTurn);
-  tessellator.AddCurve(iEdge->GetEdgeCurve(), iEdge->GetLimits());
-  tessellator.Run();
-  const ZorMathSetOfPointsND* params = nullptr;
-  const ZorMathSetOfPointsND* const points = tessellator.GetCurve(1, &params);
-  const double deviation = IsStraight(iEdge) ? 0 : iSag;
-  for (int place = 0; place < points->GetNumberOfPoints(); place++) {
-    const double* const point = points->GetPoint(place);
-    _Points.emplace_back(point[0], point[1], point[2]);
-    if (place == 0) continue;
+  const ZorDistanceSite site = ZorDistanceSite::OnEdge(iEdge, 0);
+  const bool isStraight = ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}).Places.empty();
+  if (isStraight) {
+    for (const double param : {site.Low[0], site.High[0]}) {
+      _Points.push_back(site.Curve->EvalPoint(param));
+      _Params.push_back({param, 0});
+    }
+  } else {
+    ZorCurveTessellator tessellator(iSag, LargestTurn);
+    tessellator.AddCurve(iEdge->GetEdgeCurve(), iEdge->GetLimits());
+    tessellator.Run();
+    const ZorMathSetOfPointsND* params = nullptr;
+    const ZorMathSetOfPointsND* const points = tessellator.GetCurve(1, &params);
+    for (int place = 0; place < points->GetNumberOfPoints(); place++) {
+      const double* const point = points->GetPoint(place);
+      _Points.emplace_back(point[0], point[1], point[2]);
+      _Params.push_back({*params->GetPoint(place), 0});
+    }
+  }
+  for (int end = 1; end < static_cast<int>(_Points.size()); end++) {
     Piece& piece = _Pieces.emplace_back();
     piece.Size = 2;
-    piece.Corners[0] = place - 1;
-    piece.Corners[1] = place;
-    piece.Deviation = deviation;
-    piece.Borders[0] = {iEdge, {*params->GetPoint(place - 1), *params->GetPoint(place)}};
+    piece.Corners[0] = end - 1;
+    piece.Corners[1] = end;
+    piece.Deviation = isStraight ? 0 : iSag;
   }
 }
 
@@ -65,7 +69,6 @@ void ZorDistanceMesh::AddFace(ZorFace* iFace, double iSag) {
     if (ZorTessPolyMeshTessellator::Compute(alone.get(), settings, 6, mesh, &layer) || mesh->GetNumberOfTriangles() == 0)
       ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
   }
-  _IsFlat = dynamic_cast<const ZorPlane*>(iFace->GetSurface()->GetBaseSurface()) != nullptr;
   _Points.assign(mesh->GetPoints().begin(), mesh->GetPoints().end());
   _Params.resize(_Points.size());
   for (int vertex = 1; vertex <= mesh->GetLargestVertex(); vertex++)
@@ -73,36 +76,12 @@ void ZorDistanceMesh::AddFace(ZorFace* iFace, double iSag) {
       if (const ZorTessPolyMeshVertexUV* const context = attribute->GetUVContext(0))
         _Params[static_cast<std::size_t>(vertex)] = context->GetParam();
 
-  // The edge on which two neighbours on the border lie.
-  const auto findBorder = [&](int from, int to) {
-    Border found;
-    double shortest = ZordoubleMax;
-    const ZorTessPolyMeshVertexAttribute *const start = layer.Get(from), *const end = layer.Get(to);
-    if (!start || !end) return found;
-    for (const ZorTessPolyMeshVertexW& one : start->GetWContexts())
-      for (const ZorTessPolyMeshVertexW& other : end->GetWContexts()) {
-        // Two edges may share both ends: the right one runs straight from one to the other.
-        if (one.GetEdge() != other.GetEdge()) continue;
-        const ZorMathPoint middle = one.GetEdge()->GetEdgeCurve()->EvalPoint((one.GetW() + other.GetW()) / 2);
-        const double length = middle.DistanceTo(mesh->GetPoint(from)) + middle.DistanceTo(mesh->GetPoint(to));
-        if (length >= shortest) continue;
-        shortest = length;
-        found = {one.GetEdge(), {one.GetW(), other.GetW()}};
-      }
-    return found;
-  };
   for (int triangle = 1; triangle <= mesh->GetLargestTriangle(); triangle++) {
     if (!mesh->IsTriangle(triangle)) continue;
-    const ZorPolyTriangle& corners = mesh->GetTriangle(triangle);
     Piece& piece = _Pieces.emplace_back();
     piece.Size = 3;
-    piece.Deviation = _IsFlat ? 0 : iSag;
-    for (int side = 0; side < 3; side++) {
-      piece.Corners[side] = corners.Vertex[side];
-      if (corners.Neighbour[side]) continue;
-      piece.Borders[side] = findBorder(corners.Vertex[side], corners.Vertex[(side + 1) % 3]);
-      if (piece.Borders[side].Edge && !IsStraight(piece.Borders[side].Edge)) piece.Deviation = iSag;
-    }
+    piece.Deviation = iSag;  // on a plane too, along curved borders
+    std::copy_n(mesh->GetTriangle(triangle).Vertex, 3, piece.Corners);
   }
 }
 
@@ -116,17 +95,13 @@ ZorDistanceFacet ZorDistanceMesh::GetFacet(const Piece& iPiece, const ZorDistanc
   return facet;
 }
 
-ZorDistanceFacet ZorDistanceMesh::GetSide(const Piece& iPiece, int iSide, const ZorDistancePlacement* iPlacement) const {
-  Piece side;
-  side.Size = 2;
-  side.Corners[0] = iPiece.Corners[iSide];
-  side.Corners[1] = iPiece.Corners[(iSide + 1) % 3];
-  return GetFacet(side, iPlacement);
-}
-
 ZorSurParam ZorDistanceMesh::FindParam(const Piece& iPiece, const ZorMathPoint& iPoint) const {
   const auto at = [&](const auto& list, int corner) { return list[static_cast<std::size_t>(iPiece.Corners[corner])]; };
   const ZorMathPoint origin = at(_Points, 0);
+  if (iPiece.Size == 2) {
+    const double length = origin.DistanceTo(at(_Points, 1)), share = length > 0 ? origin.DistanceTo(iPoint) / length : 0;
+    return {std::lerp(at(_Params, 0).U, at(_Params, 1).U, share), 0};
+  }
   const ZorMathVector first = at(_Points, 1) - origin, second = at(_Points, 2) - origin, place = iPoint - origin;
   const ZorMathVector normal = first ^ second;
   const double area = normal.SquareNorm();

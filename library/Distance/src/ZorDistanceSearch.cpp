@@ -1,83 +1,5 @@
 #include "ZorDistanceSearch.h"
 
-#include "operators/ZorVolumePosition.h"
-#include "topology/ZorBodyTable.h"
-
-// Unbounded lines and planes reach beyond every model.
-static bool IsUnbounded(const ZorCell* iCell) {
-  const ZorMathBox& box = iCell->GetBoundingBox();
-  return !box.IsEmpty() && box.GetLow().DistanceTo(box.GetHigh()) > 2 * iCell->GetFactory()->GetModelSize();
-}
-
-ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
-    : _Body(iBody),
-      _ChangeMark(iBody->GetChangeMark()),
-      _Tag(iBody->GetPersistentTag()),
-      _HasOutline(!iBody->IsInfinite() && !iBody->GetTable().Vertices().empty()) {}
-
-const ZorDistanceOutline* ZorDistanceModel::GetOutline() {
-  if (_HasOutline && !_Outline) _Outline = std::make_unique<ZorDistanceOutline>(_Body);
-  return _Outline.get();
-}
-
-void ZorDistanceModel::PrepareCells() {
-  if (_HasCells) return;
-  const ZorBodyTable& table = _Body->GetTable();
-  _Cells.assign(table.Faces().begin(), table.Faces().end());
-  for (std::size_t edge = 0; edge < table.Edges().size(); edge++)
-    if (table.FacesOf(static_cast<int>(edge)).empty()) _Cells.push_back(table.Edges()[edge]);
-  for (std::size_t vertex = 0; vertex < table.Vertices().size(); vertex++)
-    if (table.EdgesOf(static_cast<int>(vertex)).empty()) _Cells.push_back(table.Vertices()[vertex]);
-  _Meshes.resize(_Cells.size());
-
-  std::vector<ZorMathBox> boxes;
-  ZorMathBox finite;
-  for (const ZorCell* cell : _Cells) {
-    boxes.push_back(cell->GetBoundingBox());
-    if (!IsUnbounded(cell)) finite.AddInside(boxes.back());
-  }
-  _Tree = ZorDistanceTree(boxes);
-  constexpr double SharePerPiece = 1e-3;
-  _Sag = std::max(finite.IsEmpty() ? 0 : finite.GetLow().DistanceTo(finite.GetHigh()) * SharePerPiece,
-                  _Body->GetFactory()->GetResolution());
-
-  boxes.clear();
-  for (ZorVertex* vertex : table.Vertices()) {
-    if (vertex->IsInfinite()) continue;
-    _Vertices.push_back(vertex);
-    boxes.emplace_back().AddInside(vertex->GetMathPoint());
-  }
-  _VertexTree = ZorDistanceTree(boxes);
-  for (int number = 1; number <= _Body->GetNumberOfDomains(); number++) {
-    const ZorListPtrZorCell inDomain = _Body->GetDomain(number)->GetCells(0);
-    if (inDomain.Size()) _DomainVertices.push_back(static_cast<ZorVertex*>(inDomain[1]));
-  }
-  for (const ZorVolume* volume : table.Volumes()) {
-    const bool isClosed = std::ranges::all_of(volume->OwnDomains(), [](const auto& shell) { return shell->IsClosed() != 0; });
-    _Volumes.push_back(isClosed ? std::make_unique<ZorVolumePosition>(volume) : nullptr);
-  }
-  _HasCells = true;
-}
-ZorDistanceModel::~ZorDistanceModel() = default;
-
-bool ZorDistanceModel::IsOf(const ZorBody* iBody) const {
-  return _Body == iBody && _Tag == iBody->GetPersistentTag() && _ChangeMark == iBody->GetChangeMark();
-}
-
-const ZorDistanceMesh& ZorDistanceModel::GetMesh(int iCell) {
-  std::unique_ptr<ZorDistanceMesh>& mesh = _Meshes[static_cast<std::size_t>(iCell)];
-  if (!mesh) mesh = std::make_unique<ZorDistanceMesh>(GetCell(iCell), _Sag);
-  return *mesh;
-}
-
-ZorCell* ZorDistanceModel::FindVolumeAround(const ZorMathPoint& iPoint) {
-  const auto volumes = _Body->GetTable().Volumes();
-  for (std::size_t volume = 0; volume < volumes.size(); volume++)
-    if (_Volumes[volume] && volumes[volume]->GetBoundingBox().IsContaining(iPoint, 0) && _Volumes[volume]->Find(iPoint) < 0)
-      return volumes[volume];
-  return nullptr;
-}
-
 namespace {
 
 class NearestPairSearch {
@@ -92,15 +14,20 @@ class NearestPairSearch {
   }
 
   ZorDistancePair Run(const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
-    const auto middle = [](const ZorDistanceTree& tree) {
+    const auto middle = [](const ZorDistanceModel& model) {
+      const ZorDistanceTree& tree = model.GetFaceTree().GetNodes().empty() ? model.GetLineTree() : model.GetFaceTree();
       return tree.GetNodes().empty() ? ZorMathPoint() : tree.GetNodes().front().Centre;
     };
-    SetDirection(_Placement * middle(_Models[1]->GetTree()) - middle(_Models[0]->GetTree()));
+    SetDirection(_Placement * middle(*_Models[1]) - middle(*_Models[0]));
     const ZorDistancePair nearby = FollowPair(iEarlier);
     CompareVertices();
     CompareInfiniteCells(iReference);
-    ZorVisitNearPairs(_Models[0]->GetTree(), _Models[1]->GetTree(), _Placement, _Bound,
-                      [this](int first, int second) { CompareCells(first, second); });
+    // Cells are compared for places inside both of them: their borders are cells too. Lines come first, since most bodies are
+    // nearest there, and little of the faces is left to look at then.
+    CompareCells(_Models[0]->GetLineTree(), _Models[1]->GetLineTree());
+    CompareCells(_Models[0]->GetFaceTree(), _Models[1]->GetLineTree());
+    CompareCells(_Models[0]->GetLineTree(), _Models[1]->GetFaceTree());
+    CompareCells(_Models[0]->GetFaceTree(), _Models[1]->GetFaceTree());
     if (!_Best.IsFound() && nearby.IsFound()) _Best = nearby;
     if (!HasContact()) {
       FindInside(0);
@@ -158,7 +85,6 @@ class NearestPairSearch {
   // Between unbounded cells many pairs may be equally near: begin with one next to the reference point.
   void CompareInfiniteCells(const ZorMathPoint& iReference) {
     const auto isPlace = [&](ZorCell* cell, const ZorMathPoint& point, ZorDistanceSite& site) {
-      if (!IsUnbounded(cell)) return false;
       if (auto* const edge = dynamic_cast<ZorEdge*>(cell)) {
         site = ZorDistanceSite::OnEdge(edge, 0);
         site.Param[0] = site.Curve->FindFootNear(point, 0, {site.Low[0], site.High[0]});
@@ -171,22 +97,34 @@ class NearestPairSearch {
       site = ZorDistanceSite::OnFace(face, {foot.X, foot.Y});
       return true;
     };
-    for (int first = 0; first < _Models[0]->GetNumberOfCells(); first++) {
+    for (const int first : _Models[0]->GetUnboundedCells()) {
       ZorDistanceSite one, other;
       if (!isPlace(_Models[0]->GetCell(first), iReference, one)) continue;
-      for (int second = 0; second < _Models[1]->GetNumberOfCells(); second++)
+      for (const int second : _Models[1]->GetUnboundedCells())
         if (isPlace(_Models[1]->GetCell(second), _Back * iReference, other)) Converge(one, other, ZorMathInfinite);
     }
   }
 
+  void CompareCells(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSecond) {
+    ZorVisitNearPairs(iFirst, iSecond, _Placement, _Bound, [this](int first, int second) { CompareCells(first, second); });
+  }
+
   void CompareCells(int iFirst, int iSecond) {
-    const ZorDistanceMesh &first = _Models[0]->GetMesh(iFirst), &second = _Models[1]->GetMesh(iSecond);
+    using Form = ZorDistanceModel::Form;
+    const Form first = _Models[0]->GetForm(iFirst), second = _Models[1]->GetForm(iSecond);
     _Tried.clear();
-    _Deviation = first.GetDeviation() + second.GetDeviation();
+    if (first == Form::Plane || second == Form::Plane) {
+      // Where a plane meets a surface that straight lines run across, or is nearest to it, there is a border of one of them too.
+      const Form other = first == Form::Plane ? second : first;
+      if (other == Form::Line || other == Form::Round) CompareWithPlane(first == Form::Plane ? 0 : 1, iFirst, iSecond);
+      return;
+    }
+    const ZorDistanceMesh &one = _Models[0]->GetMesh(iFirst), &other = _Models[1]->GetMesh(iSecond);
+    _Deviation = one.GetDeviation() + other.GetDeviation();
     SetBound(_Length);
-    ZorVisitNearPairs(first.GetTree(), second.GetTree(), _Placement, _Reach, [&](int one, int other) {
-      ComparePieces({_Models[0]->GetCell(iFirst), first, first.GetPiece(one)},
-                    {_Models[1]->GetCell(iSecond), second, second.GetPiece(other)});
+    ZorVisitNearPairs(one.GetTree(), other.GetTree(), _Placement, _Reach, [&](int onePiece, int otherPiece) {
+      ComparePieces({_Models[0]->GetCell(iFirst), one, one.GetPiece(onePiece)},
+                    {_Models[1]->GetCell(iSecond), other, other.GetPiece(otherPiece)});
     });
   }
 
@@ -196,64 +134,94 @@ class NearestPairSearch {
     const ZorDistanceMesh::Piece& Piece;
   };
 
-  // The nearest places lie inside both cells or on a border of one or both. A way down that leaves a face ends nowhere: the
-  // borders are tried for themselves.
   void ComparePieces(const Part& iFirst, const Part& iSecond) {
     const double deviation = iFirst.Piece.Deviation + iSecond.Piece.Deviation;
-    const auto isNear = [&](const ZorFacetGap& gap) { return IsNearer(std::sqrt(gap.SquareDistance) - deviation); };
     const ZorDistanceFacet first = iFirst.Mesh.GetFacet(iFirst.Piece);
     const ZorDistanceFacet second = iSecond.Mesh.GetFacet(iSecond.Piece, &_Placement);
     if (_Reach.IsBeyond(first.GetCorners(), second.GetCorners())) return;
     const ZorFacetGap gap = ZorMeasureFacets(first, second);
-    if (!isNear(gap)) {
+    if (!IsNearer(std::sqrt(gap.SquareDistance) - deviation)) {
       // What keeps these two apart will do so for many of their neighbours.
       SetDirection(gap.Points[1] - gap.Points[0]);
       return;
     }
-    // Of two flat faces that meet or are parallel, a border is as near as the inside.
-    if (!(iFirst.Mesh.IsFlat() && iSecond.Mesh.IsFlat())) Try(iFirst, -1, iSecond, -1, gap);
-    const auto isPart = [](const Part& part, int side) {
-      return side < 0 || (part.Piece.Size == 3 && part.Piece.Borders[side].Edge);
-    };
-    for (int one = -1; one < 3; one++) {
-      if (!isPart(iFirst, one)) continue;
-      const ZorDistanceFacet from = one < 0 ? first : iFirst.Mesh.GetSide(iFirst.Piece, one);
-      for (int other = one < 0 ? 0 : -1; other < 3; other++) {
-        if (!isPart(iSecond, other)) continue;
-        const ZorFacetGap part =
-            ZorMeasureFacets(from, other < 0 ? second : iSecond.Mesh.GetSide(iSecond.Piece, other, &_Placement));
-        if (isNear(part)) Try(iFirst, one, iSecond, other, part);
+    Try(MakeSite(iFirst, gap.Points[0]), MakeSite(iSecond, _Back * gap.Points[1]), gap.Points, iFirst.Piece.Length,
+        iSecond.Piece.Length);
+  }
+
+  // The cell on that side is a plane face. Places of the other one count that are lowest over it, or where it runs through.
+  void CompareWithPlane(int iSide, int iFirst, int iSecond) {
+    const int cells[2] = {iFirst, iSecond};
+    auto* const face = static_cast<ZorFace*>(_Models[iSide]->GetCell(cells[iSide]));
+    const ZorMathPlane plane = static_cast<const ZorPlane*>(face->GetSurface())->GetMathPlane();
+    const ZorMathTransformation& toPlane = iSide == 0 ? _Placement.GetMap() : _Back;
+    ZorCell* const cell = _Models[1 - iSide]->GetCell(cells[1 - iSide]);
+    const ZorDistanceMesh& mesh = _Models[1 - iSide]->GetMesh(cells[1 - iSide]);
+    double lowU, highU, lowV, highV;
+    face->GetLimits()->GetExtremities(lowU, highU, lowV, highV);
+    for (int number = 0; number < mesh.GetNumberOfPieces(); number++) {
+      const ZorDistanceMesh::Piece& piece = mesh.GetPiece(number);
+      const ZorDistanceFacet facet = mesh.GetFacet(piece);
+      ZorMathPoint corners[3];
+      double heights[3] = {};
+      for (int corner = 0; corner < piece.Size; corner++) {
+        corners[corner] = toPlane * facet.Corner[corner];
+        heights[corner] = (corners[corner] - plane.GetOrigin()) * plane.GetNormal();
+      }
+      const auto consider = [&](const ZorMathPoint& point, double height) {
+        if (!IsNearer(std::abs(height) - piece.Deviation)) return;
+        const ZorMathPoint2D foot = plane.Project(point);
+        // A curved piece may lead on from there.
+        const double margin = piece.Deviation > 0 ? piece.Length : 1e-6;
+        if (foot.X < lowU - margin || foot.X > highU + margin || foot.Y < lowV - margin || foot.Y > highV + margin) return;
+        const ZorMathPoint own = iSide == 0 ? _Back * point : _Placement * point;
+        ZorDistanceSite sites[2];
+        sites[iSide] = ZorDistanceSite::OnFace(face, {foot.X, foot.Y});
+        sites[1 - iSide] = MakeSite({cell, mesh, piece}, own);
+        if (piece.Deviation > 0) {
+          const ZorMathPoint& seen = iSide == 0 ? point : own;
+          Try(sites[0], sites[1], {seen, seen}, piece.Length, piece.Length);
+        } else {
+          sites[iSide].Point = plane.EvalPoint(foot.X, foot.Y);
+          sites[1 - iSide].Point = own;
+          Accept(sites[0], sites[1]);
+        }
+      };
+      int lowest = 0;
+      for (int corner = 1; corner < piece.Size; corner++)
+        if (std::abs(heights[corner]) < std::abs(heights[lowest])) lowest = corner;
+      consider(corners[lowest], heights[lowest]);
+      for (int corner = 0; corner < piece.Size; corner++) {
+        const int next = (corner + 1) % piece.Size;
+        if ((heights[corner] < 0) == (heights[next] < 0) || (piece.Size == 2 && corner == 1)) continue;
+        consider(corners[corner] + (corners[next] - corners[corner]) * (heights[corner] / (heights[corner] - heights[next])), 0);
       }
     }
   }
 
-  static ZorDistanceSite MakeSite(const Part& iPart, int iSide, const ZorMathPoint& iPoint) {
+  static ZorDistanceSite MakeSite(const Part& iPart, const ZorMathPoint& iPoint) {
     if (iPart.Piece.Size == 1) return ZorDistanceSite::OnVertex(static_cast<ZorVertex*>(iPart.Cell));
-    if (iPart.Piece.Size == 3 && iSide < 0)
-      return ZorDistanceSite::OnFace(static_cast<ZorFace*>(iPart.Cell), iPart.Mesh.FindParam(iPart.Piece, iPoint));
-    const int side = std::max(iSide, 0);
-    const ZorDistanceMesh::Border& border = iPart.Piece.Borders[side];
-    const ZorDistanceFacet line = iPart.Mesh.GetSide(iPart.Piece, side);
-    const double length = line.Corner[0].DistanceTo(line.Corner[1]);
-    const double share = length > 0 ? line.Corner[0].DistanceTo(iPoint) / length : 0;
-    return ZorDistanceSite::OnEdge(border.Edge, border.Params[0] + share * (border.Params[1] - border.Params[0]));
+    const ZorSurParam param = iPart.Mesh.FindParam(iPart.Piece, iPoint);
+    return iPart.Piece.Size == 2 ? ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(iPart.Cell), param.U)
+                                 : ZorDistanceSite::OnFace(static_cast<ZorFace*>(iPart.Cell), param);
   }
 
-  void Try(const Part& iFirst, int iFirstSide, const Part& iSecond, int iSecondSide, const ZorFacetGap& iGap) {
-    ZorDistanceSite first = MakeSite(iFirst, iFirstSide, iGap.Points[0]);
-    ZorDistanceSite second = MakeSite(iSecond, iSecondSide, _Back * iGap.Points[1]);
-    // One way down is enough for a neighbourhood of both.
-    const double reach[2] = {iFirst.Piece.Length / 2, iSecond.Piece.Length / 2};
+  // Goes down from there, unless a way has begun nearby between the same cells.
+  void Try(ZorDistanceSite iFirst, ZorDistanceSite iSecond, const ZorMathPoint (&iPoints)[2], double iFirstLength,
+           double iSecondLength) {
     for (const Trial& trial : _Tried)
-      if (trial.Cells[0] == first.Cell && trial.Cells[1] == second.Cell &&
-          trial.Points[0].DistanceTo(iGap.Points[0]) <= reach[0] && trial.Points[1].DistanceTo(iGap.Points[1]) <= reach[1])
+      if (trial.Points[0].DistanceTo(iPoints[0]) <= iFirstLength / 2 &&
+          trial.Points[1].DistanceTo(iPoints[1]) <= iSecondLength / 2)
         return;
-    _Tried.push_back({{first.Cell, second.Cell}, {iGap.Points[0], iGap.Points[1]}});
-    Converge(first, second, 2 * std::max(iFirst.Piece.Length, iSecond.Piece.Length));
+    _Tried.push_back({{iPoints[0], iPoints[1]}});
+    Converge(iFirst, iSecond, 2 * std::max(iFirstLength, iSecondLength));
   }
 
   void Converge(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, double iLongestStep) {
-    if (!IsNearer(ZorConvergeSites(ioFirst, ioSecond, _Placement, iLongestStep))) return;
+    if (IsNearer(ZorConvergeSites(ioFirst, ioSecond, _Placement, iLongestStep))) Accept(ioFirst, ioSecond);
+  }
+
+  void Accept(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond) {
     if (!ZorSettleSite(ioFirst) || !ZorSettleSite(ioSecond)) return;
     const double distance = ioFirst.Point.DistanceTo(_Placement * ioSecond.Point);
     if (distance < _Length) Keep(distance, ioFirst, ioSecond);
@@ -278,8 +246,7 @@ class NearestPairSearch {
   }
 
   struct Trial {
-    const ZorCell* Cells[2];
-    ZorMathPoint Points[2];
+    ZorMathPoint Points[2];  // seen from the first body
   };
   ZorDistanceModel* _Models[2];
   const ZorDistancePlacement& _Placement;

@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes) {
+ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem) {
   std::vector<int> items;
   for (std::size_t item = 0; item < iBoxes.size(); item++)
     if (!iBoxes[item].IsEmpty()) items.push_back(static_cast<int>(item));
@@ -10,6 +10,8 @@ ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes) {
   _Nodes.reserve(2 * items.size());
   _Nodes.emplace_back();
   Build(0, iBoxes, items);
+  for (Node& node : _Nodes)
+    if (node.Item >= 0) node.Item += iFirstItem;
 }
 
 void ZorDistanceTree::Build(std::size_t iNode, std::span<const ZorMathBox> iBoxes, std::span<int> ioItems) {

@@ -56,12 +56,16 @@ TEST_F(Positions, InAFaceWithAHole) {
 
 // The engine's own classifier and distances, on every face of a part.
 TEST_F(Positions, AgreeWithTheEngineOnParts) {
-  const TopoDS_Shape part = ReadPart("part-3");
-  if (part.IsNull()) GTEST_SKIP() << "no shared models";
+  std::vector<ZorFace*> faces;
+  for (const char* name : {"part-1", "part-3"}) {
+    const TopoDS_Shape part = ReadPart(name);
+    if (part.IsNull()) GTEST_SKIP() << "no shared models";
+    for (ZorFace* face : ZorCreateBodyFromShape(Factory, part)->GetCells<ZorFace>()) faces.push_back(face);
+  }
   std::mt19937 random(5);
   std::uniform_real_distribution<double> ratio(-0.1, 1.1);
   int outside = 0, inside = 0;
-  for (ZorFace* face : ZorCreateBodyFromShape(Factory, part)->GetCells<ZorFace>()) {
+  for (ZorFace* face : faces) {
     ZorListPtr<ZorCell> cells(face);
     ZorBody* alone = Factory->CreateBody();
     ZorDomain* shell = alone->CreateDomain(2);
@@ -70,7 +74,9 @@ TEST_F(Positions, AgreeWithTheEngineOnParts) {
     const TopoDS_Face engineFace = TopoDS::Face(TopExp_Explorer(ZorGetShapeOfBody(alone), TopAbs_FACE).Current());
     const ZorSurface* surface = face->GetSurface();
     for (int i = 0; i < 20; i++) {
-      const ZorSurParam param = face->GetLimits()->GetParam(ratio(random), ratio(random));
+      // The corners too: level with the ends of all edges that touch the limits.
+      const ZorSurParam param =
+          i < 4 ? face->GetLimits()->GetParam(i / 2, i % 2) : face->GetLimits()->GetParam(ratio(random), ratio(random));
       const gp_Pnt2d engineParam(param.U / surface->GetScaleU(), param.V / surface->GetScaleV());
       const BRepClass_FaceClassifier classifier(engineFace, engineParam, 1e-9);
       const ZorFacePosition position = ZorFindPosition(face, param);

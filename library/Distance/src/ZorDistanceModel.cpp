@@ -1,0 +1,92 @@
+#include "ZorDistanceModel.h"
+
+#include "geometry/ZorOutline.h"
+#include "operators/ZorVolumePosition.h"
+#include "topology/ZorBodyTable.h"
+
+// Unbounded lines and planes reach beyond every model.
+static bool IsUnbounded(const ZorCell* iCell) {
+  const ZorMathBox& box = iCell->GetBoundingBox();
+  return !box.IsEmpty() && box.GetLow().DistanceTo(box.GetHigh()) > 2 * iCell->GetFactory()->GetModelSize();
+}
+
+static ZorDistanceModel::Form FormOf(const ZorCell* iCell) {
+  if (iCell->GetDimension() < 2) return ZorDistanceModel::Form::Line;
+  const ZorSurface* const surface = static_cast<const ZorFace*>(iCell)->GetSurface();
+  if (dynamic_cast<const ZorPlane*>(surface)) return ZorDistanceModel::Form::Plane;
+  return ZorIsRuled(surface) ? ZorDistanceModel::Form::Ruled : ZorDistanceModel::Form::Round;
+}
+
+ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
+    : _Body(iBody),
+      _ChangeMark(iBody->GetChangeMark()),
+      _Tag(iBody->GetPersistentTag()),
+      _HasOutline(!iBody->IsInfinite() && !iBody->GetTable().Vertices().empty()) {}
+
+const ZorDistanceOutline* ZorDistanceModel::GetOutline() {
+  if (_HasOutline && !_Outline) _Outline = std::make_unique<ZorDistanceOutline>(_Body);
+  return _Outline.get();
+}
+
+void ZorDistanceModel::PrepareCells() {
+  if (_HasCells) return;
+  const ZorBodyTable& table = _Body->GetTable();
+  _Cells.assign(table.Faces().begin(), table.Faces().end());
+  _Cells.insert(_Cells.end(), table.Edges().begin(), table.Edges().end());
+  for (std::size_t vertex = 0; vertex < table.Vertices().size(); vertex++)
+    if (table.EdgesOf(static_cast<int>(vertex)).empty()) _Cells.push_back(table.Vertices()[vertex]);
+  _Meshes.resize(_Cells.size());
+
+  std::vector<ZorMathBox> boxes;
+  ZorMathBox finite;
+  for (ZorCell* cell : _Cells) {
+    if (IsUnbounded(cell))
+      _Unbounded.push_back(static_cast<int>(boxes.size()));
+    else
+      finite.AddInside(cell->GetBoundingBox());
+    boxes.push_back(cell->GetBoundingBox());
+    _Forms.push_back(FormOf(cell));
+  }
+  const std::size_t faceCount = table.Faces().size();
+  _FaceTree = ZorDistanceTree(std::span(boxes).first(faceCount));
+  _LineTree = ZorDistanceTree(std::span(boxes).subspan(faceCount), static_cast<int>(faceCount));
+  constexpr double SharePerPiece = 1e-3;
+  _Sag = std::max(finite.IsEmpty() ? 0 : finite.GetLow().DistanceTo(finite.GetHigh()) * SharePerPiece,
+                  _Body->GetFactory()->GetResolution());
+
+  boxes.clear();
+  for (ZorVertex* vertex : table.Vertices()) {
+    if (vertex->IsInfinite()) continue;
+    _Vertices.push_back(vertex);
+    boxes.emplace_back().AddInside(vertex->GetMathPoint());
+  }
+  _VertexTree = ZorDistanceTree(boxes);
+  for (int number = 1; number <= _Body->GetNumberOfDomains(); number++) {
+    const ZorListPtrZorCell inDomain = _Body->GetDomain(number)->GetCells(0);
+    if (inDomain.Size()) _DomainVertices.push_back(static_cast<ZorVertex*>(inDomain[1]));
+  }
+  for (const ZorVolume* volume : table.Volumes()) {
+    const bool isClosed = std::ranges::all_of(volume->OwnDomains(), [](const auto& shell) { return shell->IsClosed() != 0; });
+    _Volumes.push_back(isClosed ? std::make_unique<ZorVolumePosition>(volume) : nullptr);
+  }
+  _HasCells = true;
+}
+ZorDistanceModel::~ZorDistanceModel() = default;
+
+bool ZorDistanceModel::IsOf(const ZorBody* iBody) const {
+  return _Body == iBody && _Tag == iBody->GetPersistentTag() && _ChangeMark == iBody->GetChangeMark();
+}
+
+const ZorDistanceMesh& ZorDistanceModel::GetMesh(int iCell) {
+  std::unique_ptr<ZorDistanceMesh>& mesh = _Meshes[static_cast<std::size_t>(iCell)];
+  if (!mesh) mesh = std::make_unique<ZorDistanceMesh>(GetCell(iCell), _Sag);
+  return *mesh;
+}
+
+ZorCell* ZorDistanceModel::FindVolumeAround(const ZorMathPoint& iPoint) {
+  const auto volumes = _Body->GetTable().Volumes();
+  for (std::size_t volume = 0; volume < volumes.size(); volume++)
+    if (_Volumes[volume] && volumes[volume]->GetBoundingBox().IsContaining(iPoint, 0) && _Volumes[volume]->Find(iPoint) < 0)
+      return volumes[volume];
+  return nullptr;
+}
