@@ -16,13 +16,20 @@ struct ZorSplineSupport {
 };
 
 struct ZorProjectedSpline {
-  ZorTemporary<ZorBody> Body;    // null when nothing was found
-  std::vector<ZorBody*> Missed;  // points that it doesn't pass
+  ZorTemporary<ZorBody> Body;  // null when nothing was found
+  ZorListPtrZorBody Missed;    // points that it doesn't pass
   bool CrossesSharpEdge = false;
+  bool IsWhole() const { return Body && Body->GetNumberOfDomains() == 1 && Missed.Size() == 0; }
 };
 // A wire through points laid on a support: the way that passes the first point, and others for points that it doesn't reach.
 ZorProjectedSpline ZorProjectSpline(const ZorTopData& iTopData, ZorBody* iSpline, std::span<ZorBody* const> iPoints,
                                     ZorBody* iSupport);
+// What it was before: of all sheets of the projection those that pass points, as few as possible for each point. With
+// `iKeepsConnections` also those that join two of them.
+ZorProjectedSpline ZorProjectSplineInPieces(const ZorTopData& iTopData, ZorBody* iSpline, std::span<ZorBody* const> iPoints,
+                                            ZorBody* iSupport, bool iKeepsConnections);
 
-// New wires, each edge and lone end from the support's cells below. Ends carry 1 for a start and 2 for an end.
-void ZorReportSplineOnSupport(const ZorBody* iSpline, const ZorBody* iSupport, ZorQelJournalList* ioJournal);
+// New wires, each edge from the support's cells below. Lone ends carry 1 for a start and 2 for an end; they come from the support
+// too when asked or when there are several wires.
+void ZorReportSplineOnSupport(const ZorBody* iSpline, const ZorBody* iSupport, bool iTellsBelowEnds,
+                              ZorQelJournalList* ioJournal);

@@ -52,15 +52,17 @@ class ZorTopSplineOperatorVq3 : public ZorTopSplineOperator {
   };
   struct Curve {
     ZorTemporary<ZorBody> Wire;
-    ZorCurve* InSpace = nullptr;  // under the wire
-    std::vector<double> Params;   // of the nodes
+    ZorCurve* InSpace = nullptr;  // under the wire; null behind a Wilson-Fowler spline
+    std::vector<Node> Nodes;
+    std::vector<double> Params;                       // of the nodes
+    std::vector<ZorMathVector> Tangents, Curvatures;  // at the operator's points
   };
   std::vector<Node> OrderPoints();
   void CheckAgainstSupport(const ZorBody* iSupport);
   Curve BuildStandard(const std::vector<Node>& iNodes);
   ZorTemporary<ZorBody> BuildWilsonFowler();
-  ZorTemporary<ZorBody> BuildOnSupport(ZorBody* iSupport);
-  void Smooth(ZorProjectedSpline& ioProjected, std::vector<Node> iNodes, Curve iCurve, ZorBody* iSupport);
+  ZorTemporary<ZorBody> PutOnSupport(Curve& ioCurve, ZorBody* iSupport);
+  void Smooth(Curve& ioCurve, ZorProjectedSpline& ioProjected, ZorBody* iSupport);
 
   std::vector<ZorBody*> _Points;
   std::vector<ZorMathVector> _Tangents, _Curvatures;

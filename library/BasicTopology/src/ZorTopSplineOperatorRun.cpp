@@ -127,25 +127,27 @@ ZorTopSplineOperatorVq3::Curve ZorTopSplineOperatorVq3::BuildStandard(const std:
   if (closure == periodicClosure && !interpolation->SetPeriodic()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
   interpolation->Run();
 
-  const std::vector<double>& params = interpolation->GetParameters();
-  _ComputedTangents.resize(_Points.size());
-  _ComputedCurvatures.resize(_Points.size());
-  double vertex = params.front();
+  Curve built;
+  built.Nodes = iNodes;
+  built.Params = interpolation->GetParameters();
+  built.Tangents.resize(_Points.size());
+  built.Curvatures.resize(_Points.size());
+  double vertex = built.Params.front();
   for (std::size_t i = iNodes.size(); i-- > 0;) {
     if (iNodes[i].Point < 0) continue;
     const auto point = static_cast<std::size_t>(iNodes[i].Point);
-    if (iNodes[i].Point == _ClosingPoint) vertex = params[i];
+    if (iNodes[i].Point == _ClosingPoint) vertex = built.Params[i];
     const ZorMathVector tangent = GetVector(interpolation->GetTangents(), i);
-    _ComputedTangents[point] = tangent;
-    _ComputedCurvatures[point] = ComputeCurvatureFromSecondDerivative(GetVector(interpolation->GetSecondDerivatives(), i),
-                                                                      tangent, ZorGetTolerance(factory));
+    built.Tangents[point] = tangent;
+    built.Curvatures[point] = ComputeCurvatureFromSecondDerivative(GetVector(interpolation->GetSecondDerivatives(), i), tangent,
+                                                                   ZorGetTolerance(factory));
   }
 
   ZorTemporary<ZorCurve> curve(interpolation->CreateCurve(factory));
   std::vector<ZorCurve*> curves{curve.get()};
   std::vector<ZorCrvLimits> limits{curve->GetLimits()};
   // A curve with a corner where it closes has a vertex there too.
-  if (closure != 0 && closure != periodicClosure && vertex > params.front() && vertex < params.back()) {
+  if (closure != 0 && closure != periodicClosure && vertex > built.Params.front() && vertex < built.Params.back()) {
     limits = {ZorCrvLimits(curve->CreateParam(vertex), limits[0].GetHigh()),
               ZorCrvLimits(limits[0].GetLow(), curve->CreateParam(vertex))};
     curves.push_back(curve.get());
@@ -155,7 +157,9 @@ ZorTopSplineOperatorVq3::Curve ZorTopSplineOperatorVq3::BuildStandard(const std:
       ZorCreateTopWire(factory, &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
   wire->SetClosed(closure != 0);
   wire->Run();
-  return {ZorTemporary<ZorBody>(wire->GetResult()), curve.release(), params};  // the wire keeps the curve
+  built.Wire.reset(wire->GetResult());
+  built.InSpace = curve.release();  // the wire keeps it
+  return built;
 }
 
 ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::BuildWilsonFowler() {
@@ -170,61 +174,60 @@ ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::BuildWilsonFowler() {
 
 // A curve that hovers over the support loses its smoothness when it is laid down where the support bends differently. Held down
 // by more points of the support it keeps it.
-void ZorTopSplineOperatorVq3::Smooth(ZorProjectedSpline& ioProjected, std::vector<Node> iNodes, Curve iCurve, ZorBody* iSupport) {
+void ZorTopSplineOperatorVq3::Smooth(Curve& ioCurve, ZorProjectedSpline& ioProjected, ZorBody* iSupport) {
   constexpr int mostRounds = 8;
   const double near = 10 * GetFactory()->GetResolution();
   const ZorTopData silent = GetTopData()->GetSilentCopy();
   for (int round = 0; round < mostRounds; round++) {
-    std::vector<Node> nodes{iNodes.front()};
-    for (std::size_t i = 1; i < iNodes.size(); i++) {
-      const double from = iCurve.Params[i - 1], to = iCurve.Params[i];
-      double distance = 0;
-      for (const double ratio : {0.25, 0.5, 0.75})
-        distance = std::max(
-            distance,
-            ZorFindNearestOnBody(ioProjected.Body.get(), iCurve.InSpace->EvalPoint(from + ratio * (to - from))).Distance);
-      if (distance > near)
-        nodes.push_back({ZorFindNearestOnBody(ioProjected.Body.get(), iCurve.InSpace->EvalPoint((from + to) / 2)).Point, -1});
-      nodes.push_back(iNodes[i]);
+    const auto findBelow = [&](double param) {
+      return ZorFindNearestOnBody(ioProjected.Body.get(), ioCurve.InSpace->EvalPoint(param));
+    };
+    std::vector<Node> nodes{ioCurve.Nodes.front()};
+    for (std::size_t i = 1; i < ioCurve.Nodes.size(); i++) {
+      const double from = ioCurve.Params[i - 1], length = ioCurve.Params[i] - from;
+      const ZorBodyPlace middle = findBelow(from + length / 2);
+      if (std::max({findBelow(from + length / 4).Distance, middle.Distance, findBelow(from + length * 3 / 4).Distance}) > near)
+        nodes.push_back({middle.Point, -1});
+      nodes.push_back(ioCurve.Nodes[i]);
     }
-    if (nodes.size() == iNodes.size()) return;
-    Curve curve = BuildStandard(nodes);
-    ZorProjectedSpline projected = ZorProjectSpline(silent, curve.Wire.get(), _Points, iSupport);
-    if (!projected.Missed.empty() || !projected.Body || projected.Body->GetNumberOfDomains() != 1) return;
-    ioProjected = std::move(projected);
-    iNodes = std::move(nodes);
-    iCurve = std::move(curve);
+    if (nodes.size() == ioCurve.Nodes.size()) return;
+    try {
+      Curve curve = BuildStandard(nodes);
+      ZorProjectedSpline projected = ZorProjectSpline(silent, curve.Wire.get(), _Points, iSupport);
+      if (!projected.IsWhole()) return;
+      ioProjected = std::move(projected);
+      ioCurve = std::move(curve);
+    } catch (ZorXHContext&) {
+      return;  // what there is will do
+    }
   }
 }
 
-ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::BuildOnSupport(ZorBody* iSupport) {
+ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::PutOnSupport(Curve& ioCurve, ZorBody* iSupport) {
   ZorTopData silent = GetTopData()->GetSilentCopy();
-  std::vector<Node> nodes;
-  Curve curve;
-  if (_Mode == 0) {
-    CheckAgainstSupport(iSupport);
-    nodes = OrderPoints();
-    curve = BuildStandard(nodes);
-  } else {
-    curve.Wire = BuildWilsonFowler();
+  const int level = GetLevel();
+  ZorProjectedSpline projected = level < ZorQelVersionLevel_ProjectWithInit
+                                     ? ZorProjectSplineInPieces(silent, ioCurve.Wire.get(), _Points, iSupport,
+                                                                level >= ZorQelVersionLevel_Spline_KeepConnectionCurve)
+                                     : ZorProjectSpline(silent, ioCurve.Wire.get(), _Points, iSupport);
+  if (!projected.Body) {
+    for (ZorBody* point : _Points)
+      if (const ZorMathPoint& place = point->GetCells<ZorVertex>()[1]->GetMathPoint();
+          !ZorFindNearestOnBody(iSupport, place, GetFactory()->GetResolution()).Cell)
+        MakeOffSupportError(level, point, place)->Throw(__FILE__, __LINE__);
+    ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", catalog);
   }
-  ZorProjectedSpline projected = ZorProjectSpline(silent, curve.Wire.get(), _Points, iSupport);
-  if (!projected.Body) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", catalog);
-  if (!projected.Missed.empty()) {
+  if (projected.Missed.Size() > 0) {
     const auto diagnosis = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInPtNotLyingOnShell_ERR_7042", catalog));
-    ZorListPtrZorBody missed;
-    for (ZorBody* point : projected.Missed) missed.Append(point);
-    diagnosis->SetLocation(missed, ZorListPtrZorBody(iSupport), 0);
+    diagnosis->SetLocation(projected.Missed, ZorListPtrZorBody(iSupport), 0);
     AppendWarning(diagnosis);
-    return std::move(projected.Body);
   }
-  const std::unique_ptr<ZorTopWireContinuity> continuity(
-      ZorCreateTopWireContinuity(GetFactory(), GetTopData(), projected.Body.get()));
-  continuity->Run();
-  if (_Mode == 0 && continuity->GetLowestContinuity() < 2 && !projected.CrossesSharpEdge &&
-      projected.Body->GetNumberOfDomains() == 1)
-    Smooth(projected, std::move(nodes), std::move(curve), iSupport);
+  if (level < ZorQelVersionLevel_Clean_SplineOnSupport || !projected.IsWhole()) return std::move(projected.Body);
 
+  const std::unique_ptr<ZorTopWireContinuity> continuity(ZorCreateTopWireContinuity(GetFactory(), &silent, projected.Body.get()));
+  continuity->Run();
+  if (ioCurve.InSpace && continuity->GetLowestContinuity() < 2 && !projected.CrossesSharpEdge)
+    Smooth(ioCurve, projected, iSupport);
   const std::unique_ptr<ZorTopCleanCrvOperator> cleaning(
       ZorCreateTopCleanCrvOperator(GetFactory(), &silent, projected.Body.get()));
   cleaning->SetSupport(iSupport);
@@ -242,14 +245,22 @@ int ZorTopSplineOperatorVq3::RunOperator() {
   int closure = 0;
   GetSupport(support);
   GetClosure(closure);
-  ZorTemporary<ZorBody> wire = support      ? BuildOnSupport(support)
-                               : _Mode == 0 ? BuildStandard(OrderPoints()).Wire
-                                            : BuildWilsonFowler();
-  if (_Mode == 0 && closure != 0 && _ClosingPoint < 1) _ClosingPoint = GetNbPoints() - (NeedsClosingPoint() ? 0 : 1);
-  SetResult(wire.release());
-  if (ZorQelJournalList* const journal = GetJournal(); journal && _Result) {
+
+  Curve curve;
+  if (_Mode == 0) {
+    CheckAgainstSupport(support);
+    curve = BuildStandard(OrderPoints());
+    if (closure != 0 && _ClosingPoint < 1) _ClosingPoint = GetNbPoints() - (NeedsClosingPoint() ? 0 : 1);
+  } else {
+    curve.Wire = BuildWilsonFowler();
+  }
+  SetResult((support ? PutOnSupport(curve, support) : std::move(curve.Wire)).release());
+  _ComputedTangents = std::move(curve.Tangents);
+  _ComputedCurvatures = std::move(curve.Curvatures);
+
+  if (ZorQelJournalList* const journal = GetJournal()) {
     if (support)
-      ZorReportSplineOnSupport(_Result, support, journal);
+      ZorReportSplineOnSupport(_Result, support, GetLevel() < ZorQelVersionLevel_SupportSpline_JournalOK, journal);
     else
       ZorTopBasicTools::ReportBodyCreation(_Result, journal);
     for (ZorBody* point : _Points) journal->ReportCopy(ZorQelJournal::Copy, point, _Result);
