@@ -100,3 +100,54 @@ class RayFrame {
   double _ShearFirst, _ShearSecond, _Scale;
   int _First, _Second, _Along;
 };
+
+// Where the sphere through the origin with its centre in the unit direction, growing from there, first meets the triangle. The
+// spheres lie inside one another, so a contact beyond the triangle's sides means one on a side between. Only what lies before the
+// plane at the origin is ever met: false when there is nothing.
+inline bool MeetTangentSphere(const ZorMathVector& iDirection, const ZorMathVector (&iCorners)[3], double& oRadius,
+                              double (&oWeight)[3]) {
+  const double heights[3] = {iCorners[0] * iDirection, iCorners[1] * iDirection, iCorners[2] * iDirection};
+  if (heights[0] <= 0 && heights[1] <= 0 && heights[2] <= 0) return false;
+
+  const ZorMathVector normal = (iCorners[1] - iCorners[0]) ^ (iCorners[2] - iCorners[0]);
+  const double length = normal.Norm(), offset = normal * iCorners[0], side = offset < 0 ? -1 : 1;
+  const double closing = length + side * (normal * iDirection);
+  bool isOpen[3] = {true, true, true};  // sides on which the contact may lie
+  if (closing > 1e-12 * length) {
+    oRadius = side * offset / closing;
+    const ZorMathVector contact = oRadius * (iDirection + (side / length) * normal);
+    double sum = 0;
+    for (int corner = 0; corner < 3; corner++) {
+      const ZorMathVector from = iCorners[(corner + 1) % 3] - contact, to = iCorners[(corner + 2) % 3] - contact;
+      oWeight[corner] = (from ^ to) * normal;
+      isOpen[(corner + 1) % 3] = oWeight[corner] < 0;
+      sum += oWeight[corner];
+    }
+    if (!isOpen[0] && !isOpen[1] && !isOpen[2]) {
+      for (double& weight : oWeight) weight /= sum;
+      return oRadius > 0;
+    }
+  }
+
+  oRadius = ZorMathInfinite;
+  for (int edge = 0; edge < 3; edge++) {
+    if (!isOpen[edge]) continue;
+    const int next = (edge + 1) % 3;
+    const ZorMathVector along = iCorners[next] - iCorners[edge], &start = iCorners[edge];
+    const double rise = along * iDirection, height = heights[edge], square = along.SquareNorm();
+    // The height of the contact over the plane at the origin, times the length of the side; then its place on the side, written
+    // so that nothing cancels where the side runs along that plane.
+    const double top = std::sqrt((height * along - rise * start).SquareNorm() / square);
+    double place = height >= 0 ? (rise * start.SquareNorm() - 2 * height * (start * along)) / (square * (top + height))
+                               : (top - height) / rise;
+    place = place >= 1 ? 1 : place > 0 ? place : 0;
+    const ZorMathVector contact = start + place * along;
+    const double contactHeight = contact * iDirection, radius = contact.SquareNorm() / (2 * contactHeight);
+    if (!(contactHeight > 0) || !(radius < oRadius)) continue;
+    oRadius = radius;
+    oWeight[edge] = 1 - place;
+    oWeight[next] = place;
+    oWeight[(edge + 2) % 3] = 0;
+  }
+  return oRadius < ZorMathInfinite;
+}

@@ -309,3 +309,81 @@ void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector&
     }
   }
 }
+
+int ZorPolyMeshTree::FindTangentSphere(const ZorMathPoint& iPoint, const ZorMathDirection& iDirection,
+                                       const SphereLimits& iLimits, const SphereJudge& iJudge,
+                                       ZorPolySphereContact& oContact) const {
+  if (_Nodes.empty() || !(iLimits.Bound > 0)) return 0;
+  const ZorMathVector point = iPoint - _Centre;
+  const double start[3] = {point.X, point.Y, point.Z}, direction[3] = {iDirection.X, iDirection.Y, iDirection.Z};
+  const Float4 margin = Spread(static_cast<float>(iLimits.Margin));
+  Float4 place[3], slope[3], centre[3];
+  for (int axis = 0; axis < 3; axis++) {
+    place[axis] = Spread(static_cast<float>(start[axis]));
+    slope[axis] = Spread(static_cast<float>(direction[axis]));
+  }
+  // The best sphere so far, as boxes are compared with it.
+  double best = std::min(iLimits.Bound, 4 * _Size + (iPoint - _Centre).Norm());
+  float squareRadius, limit;
+  const auto shrink = [&] {
+    for (int axis = 0; axis < 3; axis++) centre[axis] = Spread(static_cast<float>(start[axis] + best * direction[axis]));
+    const double radius = best * (1 + 1e-6) + _Size * RoundingMargin;
+    squareRadius = static_cast<float>(radius * radius);
+    limit = static_cast<float>(radius);
+  };
+  shrink();
+
+  struct Waiting {
+    float Radius;  // no smaller sphere meets the box
+    int Child, Count;
+  };
+  Waiting stack[StackSize];
+  int waiting = 0;
+  stack[waiting++] = {0, 0, 0};
+  int isFound = 0;
+  while (waiting) {
+    const Waiting next = stack[--waiting];
+    if (next.Radius > limit) continue;
+    for (int triangle = next.Child; triangle < next.Child + next.Count; triangle++) {
+      const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
+      const ZorMathVector corners[3] = {tested.Corner[0] - iPoint, tested.Corner[1] - iPoint, tested.Corner[2] - iPoint};
+      ZorPolySphereContact contact;
+      if (!MeetTangentSphere(iDirection, corners, contact.Radius, contact.Weight)) continue;
+      // Where the finer shape lies nearer by the margin, the sphere is smaller by this much at most.
+      const double height =
+          (contact.Weight[0] * corners[0] + contact.Weight[1] * corners[1] + contact.Weight[2] * corners[2]) * iDirection;
+      if (contact.Radius * (height - iLimits.Margin) > best * height) continue;
+      contact.Triangle = tested.Number;
+      const double radius = iJudge(contact, best);
+      if (!(radius < best)) continue;
+      best = radius;
+      oContact = contact;
+      oContact.Radius = radius;
+      if (best <= iLimits.Enough) return 1;
+      isFound = 1;
+      shrink();
+    }
+    if (next.Count) continue;
+
+    const Node& node = _Nodes[static_cast<std::size_t>(next.Child)];
+    Float4 toPoint = {}, toCentre = {}, height = {};
+    for (int axis = 0; axis < 3; axis++) {
+      const Float4 low = Load(node.Low[axis]) - margin, high = Load(node.High[axis]) + margin;
+      const Float4 fromPoint = Greatest(Greatest(low - place[axis], place[axis] - high), Float4{});
+      const Float4 fromCentre = Greatest(Greatest(low - centre[axis], centre[axis] - high), Float4{});
+      toPoint += fromPoint * fromPoint;
+      toCentre += fromCentre * fromCentre;
+      height += Greatest((low - place[axis]) * slope[axis], (high - place[axis]) * slope[axis]);
+    }
+    // The nearest goes on top of the stack.
+    const int first = waiting;
+    for (int part = 0; part < Width; part++) {
+      if (node.Child[part] < 0 || !(toCentre[part] <= squareRadius) || !(height[part] > 0)) continue;
+      const float radius = toPoint[part] / (2 * height[part]) * (1 - 1e-5F);
+      int position = waiting++;
+      for (; position > first && stack[position - 1].Radius < radius; position--) stack[position] = stack[position - 1];
+      stack[position] = {radius, node.Child[part], node.Count[part]};
+    }
+  }
+  return isFound;
+}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "mesh/ZorIPolyMesh.h"
@@ -12,6 +13,12 @@ struct ZorPolyFoot : ZorPolyTriangleFoot {
 struct ZorPolyHit {
   int Triangle = 0;
   double Parameter = 0;
+};
+// Where a sphere that touches a plane at a point, and grows from there, meets a triangle.
+struct ZorPolySphereContact {
+  int Triangle = 0;
+  double Radius = 0;
+  double Weight[3] = {2, 2, 2};  // of the corners
 };
 
 // The triangles of a mesh sorted for questions in space. It copies what it needs: the mesh may change or go afterwards. Asking
@@ -31,6 +38,18 @@ class ZorPlatformAPI ZorPolyMeshTree {
   // that runs exactly through it may hit both triangles. The direction need not be unit.
   void FindHits(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, double iFrom, double iTo,
                 std::vector<ZorPolyHit>& ioHits) const;
+  // The smallest sphere through the point, with its centre in the unit direction from it, that meets a triangle. The judge sees
+  // the triangles that the smallest sphere so far comes nearer to than the margin, and answers the radius that counts: that of
+  // the contact, that of a finer shape it knows behind the triangle (and then moves the weights), or ZorMathInfinite to leave the
+  // triangle out. Ends early with a sphere that is small enough. 0 when there is none below the bound, the contact then stays as
+  // it was.
+  using SphereJudge = std::function<double(ZorPolySphereContact& ioContact, double iBest)>;
+  struct SphereLimits {
+    double Bound = ZorMathInfinite, Enough = 0;
+    double Margin = 0;
+  };
+  int FindTangentSphere(const ZorMathPoint& iPoint, const ZorMathDirection& iDirection, const SphereLimits& iLimits,
+                        const SphereJudge& iJudge, ZorPolySphereContact& oContact) const;
 
  private:
   static constexpr int Width = 4;  // boxes that one step of the processor compares

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "ZorWallThicknessDomain.h"
+#include "ZorWallThicknessPolyhedralBody.h"
+
+// Measures every vertex of a domain and gathers the result. With several threads it is the same to the last bit.
+class ZorWallThicknessMethod : public ZorOracleObject {
+ public:
+  using ZorOracleObject::ZorOracleObject;
+  const char* GetClassNameW() const override { return "ZorWallThicknessMethod"; }
+
+  // Raises what a worker met, and ZorQelInterruptionError when the user stops the run. Moves the run's bar through step 1.
+  std::unique_ptr<ZorWallThicknessPolyhedralBody> Run(const ZorWallThicknessGlobalAnalysisDomain& iDomain);
+
+ protected:
+  virtual const char* GetRunName() const = 0;  // for the trace
+  virtual ZorWallThicknessMeasure Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
+                                          const ZorWallThicknessCollidablePolyhedron& iWalls,
+                                          ZorWallThicknessEmptySphere& ioEmpty) const = 0;
+  // Whether the thickness there tells of a sharp edge rather than of a wall.
+  virtual bool IsCloseToSharpEdge(const ZorWallThicknessVolume&, const ZorWallThicknessPolyhedron::Vertex&,
+                                  const ZorWallThicknessMeasure&) const {
+    return false;
+  }
+
+ private:
+  class Worker;
+  void RunVolume(const ZorWallThicknessGlobalAnalysisDomain& iDomain, int iVolume, ZorQelProgressBar& ioBar,
+                 ZorWallThicknessPolyhedralBody& ioResult);
+};
+
+// The diameter of the largest sphere in the matter that touches the face at the vertex.
+class ZorWallThicknessSphereMethod : public ZorWallThicknessMethod {
+ public:
+  using ZorWallThicknessMethod::ZorWallThicknessMethod;
+  const char* GetClassNameW() const override { return "ZorWallThicknessSphereMethod"; }
+
+ private:
+  const char* GetRunName() const override { return "ZorWallThicknessSphereMaximizer"; }
+  ZorWallThicknessMeasure Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
+                                  const ZorWallThicknessCollidablePolyhedron& iWalls,
+                                  ZorWallThicknessEmptySphere& ioEmpty) const override;
+  bool IsCloseToSharpEdge(const ZorWallThicknessVolume& iVolume, const ZorWallThicknessPolyhedron::Vertex& iVertex,
+                          const ZorWallThicknessMeasure& iMeasure) const override;
+};
+
+// The way through the matter along the normal at the vertex.
+class ZorWallThicknessRayMethod : public ZorWallThicknessMethod {
+ public:
+  using ZorWallThicknessMethod::ZorWallThicknessMethod;
+  const char* GetClassNameW() const override { return "ZorWallThicknessRayMethod"; }
+
+ private:
+  const char* GetRunName() const override { return "ZorWallThicknessRayTracer"; }
+  ZorWallThicknessMeasure Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
+                                  const ZorWallThicknessCollidablePolyhedron& iWalls,
+                                  ZorWallThicknessEmptySphere& ioEmpty) const override;
+};

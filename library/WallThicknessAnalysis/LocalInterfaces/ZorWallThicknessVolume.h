@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "persistent/ZorTopOracle.h"
+#include "topology/ZorBodyTable.h"
+
+// One volume of a solid: its faces with their sides, and how they meet. It is the volume's own record, nothing hangs on the
+// cells: two volumes may share a face, and several threads may analyse one model. It stands for the body as it was.
+class ZorWallThicknessVolume : public ZorOracleObject {
+ public:
+  // How an edge joins two faces of the volume. Faces have their place in the body's table.
+  struct Link {
+    std::int32_t Faces[2] = {-1, -1};  // none: the edge is not the volume's
+    bool IsSharp = false, IsConvex = false;
+  };
+
+  // Raises ZorTopOpInError when the faces don't close the volume, or when it touches itself along an edge.
+  ZorWallThicknessVolume(ZorTopOracle* iOracle, const ZorBody* iBody, const ZorVolume* iVolume);
+  const char* GetClassNameW() const override { return "ZorWallThicknessVolume"; }
+
+  int GetNumberOfShells() const { return static_cast<int>(_Volume->OwnDomains().size()); }
+  const ZorBodyTable& GetTable() const { return _Table; }
+  short GetSide(int iFace) const { return _Sides[static_cast<std::size_t>(iFace)]; }  // 0 for a face of another volume
+  const Link& GetLink(int iEdge) const { return _Links[static_cast<std::size_t>(iEdge)]; }
+
+  // A skin is a set of faces that go over into one another without a sharp edge between. Skins have numbers from 0, in the order
+  // of their first faces.
+  int GetNumberOfSkins() const { return _NumberOfSkins; }
+  int GetSkin(int iFace) const { return _Skins[static_cast<std::size_t>(iFace)]; }
+
+  // Whether two faces meet at a convex edge, or at a corner that has one.
+  bool MeetConvexly(int iFirst, int iSecond) const;
+
+ private:
+  void TakeFaces();
+  void LinkFaces();
+  void JoinSkins();
+  void FindConvexPairs();
+  [[noreturn]] void RaiseErrorWithInfo() const;
+  std::vector<std::int32_t> FacesOf(int iEdge) const;
+
+  const ZorBody* _Body;
+  const ZorVolume* _Volume;
+  const ZorBodyTable& _Table;
+  std::vector<short> _Sides;
+  std::vector<Link> _Links;
+  std::vector<std::int32_t> _Skins;
+  std::vector<std::pair<std::int32_t, std::int32_t>> _ConvexPairs;  // sorted, the lower one first
+  int _NumberOfSkins = 0;
+};

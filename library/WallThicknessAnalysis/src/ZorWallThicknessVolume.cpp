@@ -1,0 +1,145 @@
+#include "ZorWallThicknessVolume.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "ZorAutoBaseUtilities.h"
+
+namespace {
+
+constexpr double SharpAngle = ZorPI / 360;
+
+std::size_t At(int iPlace) { return static_cast<std::size_t>(iPlace); }
+
+}  // namespace
+
+ZorWallThicknessVolume::ZorWallThicknessVolume(ZorTopOracle* iOracle, const ZorBody* iBody, const ZorVolume* iVolume)
+    : ZorOracleObject(iOracle), _Body(iBody), _Volume(iVolume), _Table(iBody->GetTable()) {
+  TakeFaces();
+  LinkFaces();
+  JoinSkins();
+  FindConvexPairs();
+}
+
+void ZorWallThicknessVolume::TakeFaces() {
+  _Sides.assign(_Table.Faces().size(), 0);
+  for (const auto& shell : _Volume->OwnDomains())
+    for (const ZorDomain::Entry& entry : shell->GetEntries()) {
+      const int face = _Table.IndexOf(entry.Cell);
+      if (face >= 0) _Sides[At(face)] = entry.Orientation < 0 ? short{-1} : short{1};
+    }
+}
+
+// Each time that the edge stands in one of their loops.
+std::vector<std::int32_t> ZorWallThicknessVolume::FacesOf(int iEdge) const {
+  std::vector<std::int32_t> faces;
+  for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(iEdge))
+    if (GetSide(use.Face)) faces.push_back(use.Face);
+  return faces;
+}
+
+void ZorWallThicknessVolume::LinkFaces() {
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration());
+  _Links.resize(_Table.Edges().size());
+  for (int number = 0; number < static_cast<int>(_Links.size()); ++number) {
+    const std::vector<std::int32_t> faces = FacesOf(number);
+    if (faces.empty()) continue;
+    if (faces.size() != 2) RaiseErrorWithInfo();
+    const ZorFace* const first = _Table.Faces()[At(faces[0])];
+    const auto holdsFirst = [first](const auto& shell) { return shell->GetOrientation(first) != 0; };
+    const auto shell = std::find_if(_Volume->OwnDomains().begin(), _Volume->OwnDomains().end(), holdsFirst);
+    ZorTopSharpness sharpness;
+    _Table.Edges()[At(number)]->GetSharpness(&topData, first, _Table.Faces()[At(faces[1])], sharpness, nullptr,
+                                             static_cast<const ZorShell*>(shell->Get()), SharpAngle);
+    const bool isSharp = sharpness.Kind == 1;
+    _Links[At(number)] = {{faces[0], faces[1]}, isSharp, isSharp && sharpness.Convexity > 0};
+  }
+}
+
+void ZorWallThicknessVolume::JoinSkins() {
+  std::vector<std::int32_t> first(_Sides.size());  // a face of the same skin with a lower number, or itself
+  std::iota(first.begin(), first.end(), 0);
+  const auto findFirst = [&](std::int32_t face) {
+    while (first[At(face)] != face) face = first[At(face)] = first[At(first[At(face)])];
+    return face;
+  };
+  for (const Link& link : _Links) {
+    if (link.Faces[0] < 0 || link.IsSharp) continue;
+    const std::int32_t one = findFirst(link.Faces[0]), other = findFirst(link.Faces[1]);
+    first[At(std::max(one, other))] = std::min(one, other);
+  }
+  _Skins.assign(_Sides.size(), -1);
+  for (int face = 0; face < static_cast<int>(_Sides.size()); ++face)
+    if (GetSide(face)) _Skins[At(face)] = findFirst(face) == face ? _NumberOfSkins++ : _Skins[At(findFirst(face))];
+}
+
+void ZorWallThicknessVolume::FindConvexPairs() {
+  // An edge between two faces tells more than a corner where both end.
+  std::vector<std::pair<std::int32_t, std::int32_t>> joined, atCorners;
+  for (const Link& link : _Links) {
+    if (link.Faces[0] < 0) continue;
+    joined.push_back(std::minmax(link.Faces[0], link.Faces[1]));
+    if (link.IsConvex) _ConvexPairs.push_back(joined.back());
+  }
+  std::sort(joined.begin(), joined.end());
+  std::vector<std::int32_t> round;
+  for (int vertex = 0; vertex < static_cast<int>(_Table.Vertices().size()); ++vertex) {
+    bool isConvex = false;
+    round.clear();
+    for (const std::int32_t edge : _Table.EdgesOf(vertex)) {
+      const Link& link = GetLink(edge);
+      if (link.Faces[0] < 0) continue;
+      round.insert(round.end(), std::begin(link.Faces), std::end(link.Faces));
+      isConvex = isConvex || link.IsConvex;
+    }
+    if (!isConvex) continue;
+    std::sort(round.begin(), round.end());
+    round.erase(std::unique(round.begin(), round.end()), round.end());
+    for (auto high = round.begin(); high != round.end(); ++high)
+      for (auto low = round.begin(); low != high; ++low)
+        if (!std::binary_search(joined.begin(), joined.end(), std::pair(*low, *high))) atCorners.emplace_back(*low, *high);
+  }
+  _ConvexPairs.insert(_ConvexPairs.end(), atCorners.begin(), atCorners.end());
+  std::sort(_ConvexPairs.begin(), _ConvexPairs.end());
+  _ConvexPairs.erase(std::unique(_ConvexPairs.begin(), _ConvexPairs.end()), _ConvexPairs.end());
+}
+
+bool ZorWallThicknessVolume::MeetConvexly(int iFirst, int iSecond) const {
+  return std::binary_search(_ConvexPairs.begin(), _ConvexPairs.end(),
+                            std::pair<std::int32_t, std::int32_t>(std::minmax(iFirst, iSecond)));
+}
+
+void ZorWallThicknessVolume::RaiseErrorWithInfo() const {
+  static constexpr const char Catalog[] = "ZorTopologicalOperators", FreeEdge[] = "TopOpInWTAVolumeContainsFreeEdge_ERR_8252",
+                              NonManifold[] = "TopOpInWTANonManifold_ERR_8251";
+  ZorAutoBaseUtilities utilities(Oracle(), Oracle()->RetrieveThreadContext());
+  ZorListPtrZorBody freeEdges, nonManifoldEdges;
+  for (int number = 0; number < static_cast<int>(_Table.Edges().size()); ++number) {
+    std::vector<std::int32_t> faces = FacesOf(number);
+    if (faces.empty() || faces.size() == 2) continue;
+    ZorEdge* const edge = _Table.Edges()[At(number)];
+    ZorQelOutput::GetOut() << "CreateErrorWithInfo: " << (faces.size() < 2 ? "free edge[" : "non-manifold edge[")
+                           << edge->GetPersistentTag() << "]\n";
+    faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
+    ZorListPtrZorCell around, alone;
+    for (const std::int32_t face : faces) around.Append(_Table.Faces()[At(face)]);
+    alone.Append(edge);
+    for (const ZorListPtrZorCell& cells : {around, alone})
+      if (ZorBody* const body = utilities.CreateBodyFromCellPack(cells))
+        (faces.size() < 2 ? freeEdges : nonManifoldEdges).Append(body);
+  }
+
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  const auto diagnose = [&](const char* key, const ZorListPtrZorBody& bodies) {
+    if (bodies.Size() == 0) return;
+    auto* const diagnosis = new ZorQelDiagnosis(key, Catalog);
+    diagnosis->SetLocation(bodies, {}, 0);
+    diagnoses.Append(diagnosis);
+  };
+  diagnose(FreeEdge, freeEdges);
+  diagnose(NonManifold, nonManifoldEdges);
+  auto* const error = new ZorTopOpInError(nonManifoldEdges.Size() > freeEdges.Size() ? NonManifold : FreeEdge, Catalog);
+  error->SetDiagnosisList(diagnoses, 0);
+  error->Throw(__FILE__, __LINE__);
+  std::abort();
+}
