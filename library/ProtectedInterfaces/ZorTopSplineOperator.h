@@ -2,7 +2,9 @@
 
 #include "ZorTopCurveOperator.h"
 
-// Builds a wire along a curve through vertex bodies, in their order. With a support (a shell) the wire lies on that.
+// Builds a wire along a curve through vertex bodies, in their order. With a support (a shell) the wire lies on that, over all
+// faces between the points; where the support ends it is in several pieces. Points that it can't reach are left out:
+// HasConsistentResult names them, and so does the warning in mode 701. When none can be reached the run raises an error.
 //
 // Each point has an imposition: 0 none; 1 the direction of its tangent; 2 the tangent with its length; 4 the same and the
 // direction of its curvature; 6 the same and the whole curvature. A tangent is the derivative by chord length, so that a unit
