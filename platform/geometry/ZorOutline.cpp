@@ -14,12 +14,13 @@
 
 namespace {
 
-constexpr int FewestPieces = 8;
+constexpr int FewestPieces = 8;    // of a curve
+constexpr int FewestPatches = 64;  // of a surface
 constexpr double Allowance = 1.5;
 
 // Divides what lies between the breaks evenly, all in all into enough pieces.
-std::vector<double> Divide(const TColStd_Array1OfReal& iBreaks) {
-  const int spans = iBreaks.Length() - 1, cuts = (FewestPieces + spans - 1) / spans;
+std::vector<double> Divide(const TColStd_Array1OfReal& iBreaks, int iFewest) {
+  const int spans = iBreaks.Length() - 1, cuts = (iFewest + spans - 1) / spans;
   std::vector<double> params{iBreaks.First()};
   for (int span = 0; span < spans; span++)
     for (int cut = 1; cut <= cuts; cut++)
@@ -60,7 +61,15 @@ ZorOutline FindOutline(const GeomAdaptor_Surface& iSurface) {
   TColStd_Array1OfReal breaksU(1, iSurface.NbUIntervals(GeomAbs_CN) + 1), breaksV(1, iSurface.NbVIntervals(GeomAbs_CN) + 1);
   iSurface.UIntervals(breaksU, GeomAbs_CN);
   iSurface.VIntervals(breaksV, GeomAbs_CN);
-  const std::vector<double> paramsU = Divide(breaksU), paramsV = Divide(breaksV);
+  // More where it bends more: both directions then add the same to the slack.
+  gp_Pnt middle;
+  gp_Vec middleU, middleV, alongU, alongV, across;
+  const double lengthU = breaksU.Last() - breaksU.First(), lengthV = breaksV.Last() - breaksV.First();
+  iSurface.D2(breaksU.First() + lengthU / 2, breaksV.First() + lengthV / 2, middle, middleU, middleV, alongU, alongV, across);
+  const double riseU = alongU.Magnitude() * lengthU * lengthU, riseV = alongV.Magnitude() * lengthV * lengthV;
+  const double share = riseU > 0 && riseV > 0 ? std::sqrt(std::sqrt(riseU / riseV)) : 1;
+  const int piecesU = std::clamp(static_cast<int>(std::lround(FewestPieces * share)), 3, FewestPatches / 3);
+  const std::vector<double> paramsU = Divide(breaksU, piecesU), paramsV = Divide(breaksV, FewestPatches / piecesU);
   double bendU = 0, bendV = 0;
   for (const double u : paramsU)
     for (const double v : paramsV) {
@@ -94,7 +103,7 @@ ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart) 
       RaiseGeometryFailure("outline of a curve", failure);
     }
   }
-  const std::vector<double> params = Divide(breaks);
+  const std::vector<double> params = Divide(breaks, FewestPieces);
   double bend = 0;
   for (const double param : params) {
     const ZorCrvEvalLocal local = iCurve->Eval(iCurve->CreateParam(param), ZorCrvEvalCommand::EvalUpToSecondDerivative);

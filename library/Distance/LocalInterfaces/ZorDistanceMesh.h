@@ -29,6 +29,7 @@ class ZorDistanceMesh {
  private:
   void AddFace(ZorFace* iFace, double iSag);
   void AddEdge(ZorEdge* iEdge, double iSag);
+  std::vector<ZorNormalCone> FindNormals(const ZorSurface& iSurface) const;
   std::vector<ZorMathPoint> _Points;
   std::vector<ZorSurParam> _Params;
   std::vector<Piece> _Pieces;

@@ -25,6 +25,7 @@ class ZorDistanceModel {
   const ZorDistanceMesh& GetMesh(int iCell);
   enum class Form { Line, Plane, Ruled, Round };
   Form GetForm(int iCell) const { return _Forms[static_cast<std::size_t>(iCell)]; }
+  const ZorDistanceOutline::Part& GetOutlinePart(int iCell);  // where there is an outline
   const ZorDistanceTree& GetFaceTree() const { return _FaceTree; }
   const ZorDistanceTree& GetLineTree() const { return _LineTree; }  // of edges, and vertices without edges
   const std::vector<int>& GetUnboundedCells() const { return _Unbounded; }
@@ -44,6 +45,7 @@ class ZorDistanceModel {
   std::unique_ptr<ZorDistanceOutline> _Outline;
   std::vector<ZorCell*> _Cells;
   std::vector<std::unique_ptr<ZorDistanceMesh>> _Meshes;
+  std::vector<std::unique_ptr<ZorDistanceOutline::Part>> _OutlineParts;
   std::vector<Form> _Forms;
   std::vector<int> _Unbounded;
   std::vector<ZorVertex*> _Vertices, _DomainVertices;

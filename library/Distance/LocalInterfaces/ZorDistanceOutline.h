@@ -10,8 +10,19 @@ class ZorDistanceOutline {
  public:
   explicit ZorDistanceOutline(const ZorBody* iBody);
 
-  // The farthest of the known places; their convex hull is nearly that of the body.
-  int FindFarthest(const ZorMathVector& iDirection) const;
+  // What of it belongs to one cell with its borders, or to all of the body.
+  struct Part {
+    std::vector<int> Vertices, Elements;
+  };
+  const Part& GetAll() const { return _All; }
+  Part FindPart(const ZorCell* iCell) const;
+
+  // The farthest of the known places, whose convex hull is nearly that of the part, and how far all of it reaches at most.
+  struct Farthest {
+    int Place = -1;
+    double Reach = -ZordoubleMax;
+  };
+  Farthest FindFarthest(const Part& iPart, const ZorMathVector& iDirection) const;
   const ZorMathPoint& GetPoint(int iPlace) const { return _Points[static_cast<std::size_t>(iPlace)]; }
 
   // The site on the lowest cell that holds all these places, about where their mean with these weights is. No cell when there is
@@ -25,7 +36,7 @@ class ZorDistanceOutline {
     ZorMathVector Line;
   };
   // The direction is a unit vector. Exceeded: something is farther.
-  Summit FindSummit(const ZorMathVector& iDirection, const ZorDistanceSite& iSite) const;
+  Summit FindSummit(const Part& iPart, const ZorMathVector& iDirection, const ZorDistanceSite& iSite) const;
 
  private:
   struct Element {
@@ -43,15 +54,26 @@ class ZorDistanceOutline {
   const Element* GetOwner(int iPlace) const;  // null for a vertex
 
   const ZorBody* _Body;
-  int _VertexCount = 0;  // these places come first
-  std::vector<ZorMathPoint> _Points;
-  std::vector<ZorSurParam> _Params;  // of places
-  std::vector<int> _Owners;          // the elements of places, -1 of vertices
-  std::vector<Element> _Elements;    // edges and faces
+  std::vector<ZorMathPoint> _Points;  // of the vertices first, in the order of the body's table
+  std::vector<ZorSurParam> _Params;   // of places
+  std::vector<int> _Owners;           // the elements of places, -1 of vertices
+  std::vector<Element> _Elements;     // curved edges, then faces
+  Part _All;
 };
 
-// The nearest two points of bodies with a plane between them, when they are the only ones; else nothing is found. `iApart` tells
-// where to begin: about from the first body to the second, seen from the first.
-struct ZorDistancePair;
-ZorDistancePair ZorFindPairAcross(const ZorDistanceOutline& iFirst, const ZorDistanceOutline& iSecond,
-                                  const ZorDistancePlacement& iPlacement, const ZorMathVector& iApart);
+// The nearest two points of parts that a plane keeps apart. `Pair` is found when that is proven; then `IsOnly` tells whether no
+// other two points are as near. Nothing is nearer than `Least` in any case, as the direction shows.
+struct ZorPairAcross {
+  ZorDistancePair Pair;
+  bool IsOnly = false;
+  double Least = 0;
+  ZorMathVector Direction;  // from the first to the second
+};
+struct ZorOutlinePart {
+  const ZorDistanceOutline& Outline;
+  const ZorDistanceOutline::Part& Part;
+};
+// `iApart` tells where to begin: about from the first to the second, seen from the first body. No more than `Least` is found out
+// when that reaches the bound.
+ZorPairAcross ZorFindPairAcross(const ZorOutlinePart& iFirst, const ZorOutlinePart& iSecond,
+                                const ZorDistancePlacement& iPlacement, const ZorMathVector& iApart, double iBound);

@@ -2,12 +2,6 @@
 
 #include "ZorDistanceModel.h"
 
-struct ZorDistancePair {
-  double Distance = ZorMathInfinite;
-  ZorDistanceSite Sites[2];  // on the lowest cells that carry the points, or in a volume
-  bool IsFound() const { return Sites[0].Cell != nullptr; }
-};
-
 // The nearest two points of both bodies; none when they are not nearer than the bound. 0 where they meet or one holds the other.
 // Of equally near pairs the same one every time. The reference point picks the place between infinite cells. The pair of an
 // earlier search in the same models, wherever they stood then, makes it quicker.

@@ -18,6 +18,12 @@ struct ZorDistanceSite {
   ZorSurParam GetSurParam() const { return {Param[0], Param[1]}; }
 };
 
+struct ZorDistancePair {
+  double Distance = ZorMathInfinite;
+  ZorDistanceSite Sites[2];  // on the lowest cells that carry the points, or in a volume
+  bool IsFound() const { return Sites[0].Cell != nullptr; }
+};
+
 // Moves both sites down to where their distance no longer shrinks within the boxes, and answers it. Neither moves farther than
 // the given length in one step, so that the way ends in the valley where it began.
 double ZorConvergeSites(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, const ZorDistancePlacement& iPlacement,

@@ -23,11 +23,28 @@ class ZorDistancePlacement {
   ZorMathVector TurnHalf(const ZorMathVector& iHalf) const {
     return _Spans[0] * iHalf.X + _Spans[1] * iHalf.Y + _Spans[2] * iHalf.Z;
   }
+  ZorMathVector TurnBack(const ZorMathVector& iVector) const {
+    return {_Map.GetColumn(0) * iVector, _Map.GetColumn(1) * iVector, _Map.GetColumn(2) * iVector};
+  }
   const ZorMathTransformation& GetMap() const { return _Map; }
 
  private:
   ZorMathTransformation _Map;
   ZorMathVector _Spans[3];
+};
+
+// All normals of a piece of surface, in either sense, lie within the angle around the axis. By default nothing is known of them.
+struct ZorNormalCone {
+  ZorMathVector Axis;
+  double Cosine = -1, Sine = 0;  // of the angle
+  ZorNormalCone() = default;
+  ZorNormalCone(const ZorMathVector& iAxis, double iAngle) : Axis(iAxis), Cosine(std::cos(iAngle)), Sine(std::sin(iAngle)) {}
+  bool IsKnown() const { return Cosine > 0; }
+  // Whether no normal lies along any direction that differs from the vector by no more than the given angle.
+  bool IsOffDirection(const ZorMathVector& iDirection, double iLength, double iCosine, double iSine) const {
+    const double least = Cosine * iCosine - Sine * iSine;
+    return IsKnown() && least > 0 && std::abs(iDirection * Axis) < iLength * least;
+  }
 };
 
 // Boxes in a binary tree, for questions about near pairs of two such trees.
@@ -39,9 +56,11 @@ class ZorDistanceTree {
     double Size = 0;  // of the half diagonal, squared
     int Child = -1;   // the first of two neighbours; -1 for a leaf
     int Item = -1;    // of a leaf
+    ZorNormalCone Normals;
   };
   ZorDistanceTree() = default;
-  explicit ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem = 0);  // items are numbered from there
+  // Items are numbered from there. The cones, when there are any, are theirs.
+  explicit ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem = 0, std::span<const ZorNormalCone> iNormals = {});
   std::span<const Node> GetNodes() const { return _Nodes; }  // the first one is the root; children come after their parent
 
  private:
@@ -83,10 +102,11 @@ class ZorDistanceBound {
 };
 
 // Calls `iVisit(first item, second item)` for pairs whose boxes are nearer than the bound, nearest boxes first. The visitor may
-// lower the bound on its way. The order is the same every time.
+// lower the bound on its way. The order is the same every time. Where surfaces don't meet, they are nearest to anything only
+// along their normals: with `iContact`, boxes farther apart than that are left out where no normal leads from one to the other.
 template <class Visit>
 void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSecond, const ZorDistancePlacement& iPlacement,
-                       const ZorDistanceBound& iBound, const Visit& iVisit) {
+                       const ZorDistanceBound& iBound, const Visit& iVisit, double iContact = ZorMathInfinite) {
   struct Pair {
     double SquareGap;
     int First, Second;
@@ -109,6 +129,13 @@ void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSe
                  z = std::max(std::abs(apart.Z) - reach.Z, 0.0);
     const double squareGap = x * x + y * y + z * z;
     if (squareGap >= iBound.GetSquare()) return;
+    if (squareGap > iContact * iContact && (a.Normals.IsKnown() || b.Normals.IsKnown())) {
+      const double square = apart.SquareNorm(), length = std::sqrt(square);
+      const double sine = (std::sqrt(a.Size) + std::sqrt(b.Size) + iContact) / length;
+      const double cosine = std::sqrt(std::max(1 - sine * sine, 0.0));
+      if (a.Normals.IsOffDirection(apart, length, cosine, sine)) return;
+      if (b.Normals.IsKnown() && b.Normals.IsOffDirection(iPlacement.TurnBack(apart), length, cosine, sine)) return;
+    }
     waiting.push_back({squareGap, one, other});
     std::push_heap(waiting.begin(), waiting.end(), isLater);
   };

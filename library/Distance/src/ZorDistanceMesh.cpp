@@ -27,7 +27,34 @@ ZorDistanceMesh::ZorDistanceMesh(ZorCell* iCell, double iSag) {
     }
     _Deviation = std::max(_Deviation, piece.Deviation);
   }
-  _Tree = ZorDistanceTree(boxes);
+  const std::vector<ZorNormalCone> normals =
+      iCell->GetDimension() == 2 ? FindNormals(*static_cast<ZorFace*>(iCell)->GetSurface()) : std::vector<ZorNormalCone>();
+  _Tree = ZorDistanceTree(boxes, 0, normals);
+}
+
+// Between the corners of a piece the surface may lean a little farther than at any of them.
+std::vector<ZorNormalCone> ZorDistanceMesh::FindNormals(const ZorSurface& iSurface) const {
+  std::vector<ZorMathDirection> atPoints(_Points.size());
+  std::vector<char> isThere(_Points.size());
+  for (std::size_t point = 0; point < _Points.size(); point++)
+    isThere[point] = iSurface.GetNormal(_Params[point], atPoints[point]) != 0;
+  std::vector<ZorNormalCone> cones(_Pieces.size());
+  for (std::size_t number = 0; number < _Pieces.size(); number++) {
+    ZorMathVector sum;
+    bool areThere = true;
+    for (const int corner : _Pieces[number].Corners) {
+      sum += atPoints[static_cast<std::size_t>(corner)];
+      areThere = areThere && isThere[static_cast<std::size_t>(corner)];
+    }
+    if (!areThere) continue;
+    const ZorMathDirection axis(sum);
+    double cosine = 1;
+    for (const int corner : _Pieces[number].Corners) cosine = std::min(cosine, axis * atPoints[static_cast<std::size_t>(corner)]);
+    constexpr double Widening = 1.5, Margin = 0.05, Widest = 1.2;
+    const double angle = Widening * std::acos(std::max(cosine, -1.0)) + Margin;
+    if (angle < Widest) cones[number] = ZorNormalCone(axis, angle);
+  }
+  return cones;
 }
 
 void ZorDistanceMesh::AddEdge(ZorEdge* iEdge, double iSag) {

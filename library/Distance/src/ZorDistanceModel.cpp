@@ -36,6 +36,7 @@ void ZorDistanceModel::PrepareCells() {
   for (std::size_t vertex = 0; vertex < table.Vertices().size(); vertex++)
     if (table.EdgesOf(static_cast<int>(vertex)).empty()) _Cells.push_back(table.Vertices()[vertex]);
   _Meshes.resize(_Cells.size());
+  _OutlineParts.resize(_Cells.size());
 
   std::vector<ZorMathBox> boxes;
   ZorMathBox finite;
@@ -81,6 +82,12 @@ const ZorDistanceMesh& ZorDistanceModel::GetMesh(int iCell) {
   std::unique_ptr<ZorDistanceMesh>& mesh = _Meshes[static_cast<std::size_t>(iCell)];
   if (!mesh) mesh = std::make_unique<ZorDistanceMesh>(GetCell(iCell), _Sag);
   return *mesh;
+}
+
+const ZorDistanceOutline::Part& ZorDistanceModel::GetOutlinePart(int iCell) {
+  std::unique_ptr<ZorDistanceOutline::Part>& part = _OutlineParts[static_cast<std::size_t>(iCell)];
+  if (!part) part = std::make_unique<ZorDistanceOutline::Part>(GetOutline()->FindPart(GetCell(iCell)));
+  return *part;
 }
 
 ZorCell* ZorDistanceModel::FindVolumeAround(const ZorMathPoint& iPoint) {

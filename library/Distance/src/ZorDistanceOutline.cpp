@@ -1,6 +1,7 @@
 #include "ZorDistanceOutline.h"
 
-#include "ZorDistanceSearch.h"
+#include <numeric>
+
 #include "geometry/ZorOutline.h"
 #include "topology/ZorBodyTable.h"
 
@@ -13,7 +14,6 @@ static double HeightOf(const ZorMathPoint& iPoint, const ZorMathVector& iDirecti
 ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
   const ZorBodyTable& table = iBody->GetTable();
   for (const ZorVertex* vertex : table.Vertices()) _Points.push_back(vertex->GetMathPoint());
-  _VertexCount = static_cast<int>(_Points.size());
   _Params.resize(_Points.size());
   _Owners.resize(_Points.size(), -1);
   for (std::size_t edge = 0; edge < table.Edges().size(); edge++) {
@@ -24,6 +24,31 @@ ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
     ZorFace* const cell = table.Faces()[face];
     AddElement(cell, static_cast<int>(face), ZorFindOutline(cell->GetSurface(), *cell->GetLimits()));
   }
+  _All.Vertices.resize(table.Vertices().size());
+  std::iota(_All.Vertices.begin(), _All.Vertices.end(), 0);
+  _All.Elements.resize(_Elements.size());
+  std::iota(_All.Elements.begin(), _All.Elements.end(), 0);
+}
+
+ZorDistanceOutline::Part ZorDistanceOutline::FindPart(const ZorCell* iCell) const {
+  const ZorBodyTable& table = _Body->GetTable();
+  const int number = table.IndexOf(iCell), own[] = {number};
+  Part part;
+  if (iCell->GetDimension() == 0) part.Vertices.push_back(number);
+  const bool isFace = iCell->GetDimension() == 2;
+  for (const int edge : iCell->GetDimension() == 0 ? std::span<const int>() : isFace ? table.EdgesOfFace(number) : std::span(own))
+    for (const ZorVertex* vertex : {table.Edges()[static_cast<std::size_t>(edge)]->GetStartVertex(),
+                                    table.Edges()[static_cast<std::size_t>(edge)]->GetEndVertex()})
+      if (const int end = table.IndexOf(vertex); std::ranges::find(part.Vertices, end) == part.Vertices.end())
+        part.Vertices.push_back(end);
+  for (std::size_t i = 0; i < _Elements.size(); i++) {
+    const Element& element = _Elements[i];
+    const bool isBorder = isFace && element.Cell->GetDimension() == 1 &&
+                          std::ranges::find(table.EdgesOfFace(number), element.Number) != table.EdgesOfFace(number).end();
+    if (element.Cell != iCell && !isBorder) continue;
+    part.Elements.push_back(static_cast<int>(i));
+  }
+  return part;
 }
 
 void ZorDistanceOutline::AddElement(ZorCell* iCell, int iNumber, const ZorOutline& iOutline) {
@@ -48,21 +73,34 @@ const ZorDistanceOutline::Element* ZorDistanceOutline::GetOwner(int iPlace) cons
   return owner < 0 ? nullptr : &_Elements[static_cast<std::size_t>(owner)];
 }
 
-int ZorDistanceOutline::FindFarthest(const ZorMathVector& iDirection) const {
-  int farthest = 0;
+ZorDistanceOutline::Farthest ZorDistanceOutline::FindFarthest(const Part& iPart, const ZorMathVector& iDirection) const {
+  Farthest farthest;
   double height = -ZordoubleMax;
-  const auto search = [&](int first, int end) {
-    for (int place = first; place < end; place++) {
-      const double own = HeightOf(GetPoint(place), iDirection);
-      if (own <= height) continue;
-      height = own;
-      farthest = place;
-    }
+  const auto consider = [&](int place) {
+    const double own = HeightOf(GetPoint(place), iDirection);
+    if (own <= height) return;
+    height = own;
+    farthest.Place = place;
   };
-  search(0, _VertexCount);
+  for (const int vertex : iPart.Vertices) consider(vertex);
+  farthest.Reach = height;
   const double size = iDirection.Norm();
-  for (const Element& element : _Elements)
-    if (HeightOf(element.Centre, iDirection) + element.Radius * size > height) search(element.First, element.End);
+  for (const int number : iPart.Elements) {
+    const Element& element = _Elements[static_cast<std::size_t>(number)];
+    if (HeightOf(element.Centre, iDirection) + (element.Radius + element.Slack) * size <= farthest.Reach) continue;
+    double own = -ZordoubleMax;
+    int top = -1;
+    for (int place = element.First; place < element.End; place++) {
+      const double next = HeightOf(GetPoint(place), iDirection);
+      if (next <= own) continue;
+      own = next;
+      top = place;
+    }
+    farthest.Reach = std::max(farthest.Reach, own + element.Slack * size);
+    if (own <= height) continue;
+    height = own;
+    farthest.Place = top;
+  }
   return farthest;
 }
 
@@ -161,7 +199,8 @@ bool ZorDistanceOutline::IsPeak(const Element& iElement, int iPlace, const ZorMa
   return true;
 }
 
-ZorDistanceOutline::Summit ZorDistanceOutline::FindSummit(const ZorMathVector& iDirection, const ZorDistanceSite& iSite) const {
+ZorDistanceOutline::Summit ZorDistanceOutline::FindSummit(const Part& iPart, const ZorMathVector& iDirection,
+                                                          const ZorDistanceSite& iSite) const {
   constexpr double Slip = 1e-7, SamePlace = 1e-5;  // mm
   const double height = HeightOf(iSite.Point, iDirection);
   Summit summit{Top::Point, {}};
@@ -180,9 +219,10 @@ ZorDistanceOutline::Summit ZorDistanceOutline::FindSummit(const ZorMathVector& i
     if (summit.Kind == Top::Line && (aside ^ summit.Line).Norm() > SamePlace) summit.Kind = Top::Wide;
     return true;
   };
-  for (int place = 0; place < _VertexCount; place++)
-    if (!add(GetPoint(place))) return summit;
-  for (const Element& element : _Elements) {
+  for (const int vertex : iPart.Vertices)
+    if (!add(GetPoint(vertex))) return summit;
+  for (const int number : iPart.Elements) {
+    const Element& element = _Elements[static_cast<std::size_t>(number)];
     const double need = height - SameHeight - element.Slack;
     if (HeightOf(element.Centre, iDirection) + element.Radius <= need) continue;
     for (int place = element.First; place < element.End; place++) {
@@ -205,13 +245,14 @@ class GapSearch {
     int Places[2];
     ZorMathVector Apart;
     double Weight;
+    double Gap;  // between planes square to the direction in which it was found, times the length of that
   };
 
-  GapSearch(const ZorDistanceOutline& iFirst, const ZorDistanceOutline& iSecond, const ZorDistancePlacement& iPlacement)
-      : _Outlines{&iFirst, &iSecond}, _Placement(iPlacement) {}
+  GapSearch(const ZorOutlinePart& iFirst, const ZorOutlinePart& iSecond, const ZorDistancePlacement& iPlacement)
+      : _Sides{&iFirst, &iSecond}, _Placement(iPlacement) {}
 
-  // False when there is no gap.
-  bool Run(const ZorMathVector& iApart) {
+  // False when there is no gap, or it is known to reach the bound.
+  bool Run(const ZorMathVector& iApart, double iBound) {
     _Corners[_Count++] = FindCorner(iApart);
     _Corners[0].Weight = 1;
     constexpr int MostSteps = 64;
@@ -221,6 +262,11 @@ class GapSearch {
       const double square = nearest.SquareNorm();
       if (!(square > 1e-12)) return false;
       const Corner next = FindCorner(nearest);
+      if (const double least = next.Gap / std::sqrt(square); least > _Least) {
+        _Least = least;
+        _Direction = nearest / std::sqrt(square);
+      }
+      if (_Least >= iBound) return false;
       if (square - next.Apart * nearest <= Settled * square) return true;
       if (_Count == 4) return false;
       _Corners[_Count++] = next;
@@ -229,6 +275,8 @@ class GapSearch {
     return true;
   }
   std::span<const Corner> GetCorners() const { return {_Corners, static_cast<std::size_t>(_Count)}; }
+  double GetLeast() const { return _Least; }  // that is known of the gap, and the direction that shows it
+  const ZorMathVector& GetDirection() const { return _Direction; }
 
  private:
   ZorMathVector GetNearest() const {
@@ -237,10 +285,14 @@ class GapSearch {
     return nearest;
   }
   Corner FindCorner(const ZorMathVector& iApart) const {
-    const ZorMathTransformation& map = _Placement.GetMap();
-    const ZorMathVector back(-(map.GetColumn(0) * iApart), -(map.GetColumn(1) * iApart), -(map.GetColumn(2) * iApart));
-    const int first = _Outlines[0]->FindFarthest(iApart), second = _Outlines[1]->FindFarthest(back);
-    return {{first, second}, _Placement * _Outlines[1]->GetPoint(second) - _Outlines[0]->GetPoint(first), 0};
+    const ZorDistanceOutline &first = _Sides[0]->Outline, &second = _Sides[1]->Outline;
+    const ZorDistanceOutline::Farthest from = first.FindFarthest(_Sides[0]->Part, iApart);
+    const ZorDistanceOutline::Farthest to = second.FindFarthest(_Sides[1]->Part, -_Placement.TurnBack(iApart));
+    const ZorMathVector shift = _Placement.GetMap().GetTranslation();
+    return {{from.Place, to.Place},
+            _Placement * second.GetPoint(to.Place) - first.GetPoint(from.Place),
+            0,
+            iApart * shift - from.Reach - to.Reach};
   }
 
   // Goes to the point between the corners that is nearest to the origin and leaves out those that don't count there.
@@ -280,20 +332,27 @@ class GapSearch {
     }
   }
 
-  const ZorDistanceOutline* _Outlines[2];
+  const ZorOutlinePart* _Sides[2];
   const ZorDistancePlacement& _Placement;
   Corner _Corners[4];
   int _Count = 0;
+  double _Least = 0;
+  ZorMathVector _Direction;
 };
 
 }  // namespace
 
-ZorDistancePair ZorFindPairAcross(const ZorDistanceOutline& iFirst, const ZorDistanceOutline& iSecond,
-                                  const ZorDistancePlacement& iPlacement, const ZorMathVector& iApart) {
+ZorPairAcross ZorFindPairAcross(const ZorOutlinePart& iFirst, const ZorOutlinePart& iSecond,
+                                const ZorDistancePlacement& iPlacement, const ZorMathVector& iApart, double iBound) {
   GapSearch gap(iFirst, iSecond, iPlacement);
-  if (!gap.Run(iApart)) return {};
+  const bool isOpen = gap.Run(iApart, iBound);
+  ZorPairAcross answer;
+  answer.Least = gap.GetLeast();
+  answer.Direction = gap.GetDirection();
+  if (!isOpen) return answer;
+
   ZorDistancePair pair;
-  const ZorDistanceOutline* const outlines[2] = {&iFirst, &iSecond};
+  const ZorDistanceOutline* const outlines[2] = {&iFirst.Outline, &iSecond.Outline};
   for (int side = 0; side < 2; side++) {
     int places[4];
     double weights[4];
@@ -307,25 +366,24 @@ ZorDistancePair ZorFindPairAcross(const ZorDistanceOutline& iFirst, const ZorDis
       weights[known] += corner.Weight;
     }
     pair.Sites[side] = outlines[side]->FindSite({places, count}, {weights, count});
-    if (!pair.Sites[side].Cell) return {};
+    if (!pair.Sites[side].Cell) return answer;
   }
   ZorConvergeSites(pair.Sites[0], pair.Sites[1], iPlacement, ZorMathInfinite);
-  if (!ZorSettleSite(pair.Sites[0]) || !ZorSettleSite(pair.Sites[1])) return {};
+  if (!ZorSettleSite(pair.Sites[0]) || !ZorSettleSite(pair.Sites[1])) return answer;
   const ZorMathVector apart = iPlacement * pair.Sites[1].Point - pair.Sites[0].Point;
   pair.Distance = apart.Norm();
-  if (!(pair.Distance > SameHeight)) return {};
+  if (!(pair.Distance > SameHeight)) return answer;
 
-  const ZorMathVector direction = apart / pair.Distance;
-  const ZorMathTransformation& map = iPlacement.GetMap();
+  // A plane square to the line between the two points touches each side there.
   using Top = ZorDistanceOutline::Top;
-  const ZorDistanceOutline::Summit first = iFirst.FindSummit(direction, pair.Sites[0]);
-  if (first.Kind == Top::Exceeded) return {};
-  const ZorDistanceOutline::Summit second = iSecond.FindSummit(
-      {-(map.GetColumn(0) * direction), -(map.GetColumn(1) * direction), -(map.GetColumn(2) * direction)}, pair.Sites[1]);
+  const ZorMathVector direction = apart / pair.Distance;
+  const ZorDistanceOutline::Summit first = iFirst.Outline.FindSummit(iFirst.Part, direction, pair.Sites[0]);
+  if (first.Kind == Top::Exceeded) return answer;
+  const ZorDistanceOutline::Summit second =
+      iSecond.Outline.FindSummit(iSecond.Part, -iPlacement.TurnBack(direction), pair.Sites[1]);
+  if (second.Kind == Top::Exceeded) return answer;
   constexpr double LeastTurn = 1e-3;
-  const bool isOnly =
-      second.Kind != Top::Exceeded &&
-      (first.Kind == Top::Point || second.Kind == Top::Point ||
-       (first.Kind == Top::Line && second.Kind == Top::Line && (first.Line ^ (iPlacement * second.Line)).Norm() > LeastTurn));
-  return isOnly ? pair : ZorDistancePair();
+  const bool isCrossing =
+      first.Kind == Top::Line && second.Kind == Top::Line && (first.Line ^ (iPlacement * second.Line)).Norm() > LeastTurn;
+  return {pair, first.Kind == Top::Point || second.Kind == Top::Point || isCrossing, pair.Distance, direction};
 }

@@ -44,9 +44,9 @@ class NearestPairSearch {
     _Reach.SetLength(HasContact() ? 0 : iBound - _Tie + _Deviation);
   }
   void SetDirection(const ZorMathVector& iApart) {
-    const ZorMathDirection direction(iApart);
-    _Bound.SetDirection(direction, _Placement);
-    _Reach.SetDirection(direction, _Placement);
+    _Direction = ZorMathDirection(iApart);
+    _Bound.SetDirection(_Direction, _Placement);
+    _Reach.SetDirection(_Direction, _Placement);
   }
   bool IsNearer(double iDistance) const { return iDistance < _Length - _Tie; }
 
@@ -116,16 +116,36 @@ class NearestPairSearch {
     if (first == Form::Plane || second == Form::Plane) {
       // Where a plane meets a surface that straight lines run across, or is nearest to it, there is a border of one of them too.
       const Form other = first == Form::Plane ? second : first;
-      if (other == Form::Line || other == Form::Round) CompareWithPlane(first == Form::Plane ? 0 : 1, iFirst, iSecond);
+      if (other == Form::Line || (other == Form::Round && !AreApart(iFirst, iSecond)))
+        CompareWithPlane(first == Form::Plane ? 0 : 1, iFirst, iSecond);
       return;
     }
+    if ((first != Form::Line || second != Form::Line) && AreApart(iFirst, iSecond)) return;
     const ZorDistanceMesh &one = _Models[0]->GetMesh(iFirst), &other = _Models[1]->GetMesh(iSecond);
     _Deviation = one.GetDeviation() + other.GetDeviation();
     SetBound(_Length);
-    ZorVisitNearPairs(one.GetTree(), other.GetTree(), _Placement, _Reach, [&](int onePiece, int otherPiece) {
+    const auto compare = [&](int onePiece, int otherPiece) {
       ComparePieces({_Models[0]->GetCell(iFirst), one, one.GetPiece(onePiece)},
                     {_Models[1]->GetCell(iSecond), other, other.GetPiece(otherPiece)});
-    });
+    };
+    ZorVisitNearPairs(one.GetTree(), other.GetTree(), _Placement, _Reach, compare, _Deviation);
+  }
+
+  // Keeps the nearest pair of two cells that a plane parts, or sees that they are too far from each other; false when it takes
+  // more than their outlines.
+  bool AreApart(int iFirst, int iSecond) {
+    const ZorDistanceOutline *const first = _Models[0]->GetOutline(), *const second = _Models[1]->GetOutline();
+    if (!first || !second) return false;
+    ZorPairAcross across =
+        ZorFindPairAcross({*first, _Models[0]->GetOutlinePart(iFirst)}, {*second, _Models[1]->GetOutlinePart(iSecond)},
+                          _Placement, _Direction, _Length - _Tie);
+    if (across.Least >= _Length - _Tie) return true;
+    if (!across.Pair.IsFound()) {
+      _Reach.SetDirection(across.Direction, _Placement);
+      return false;
+    }
+    Keep(across.Pair.Distance, across.Pair.Sites[0], across.Pair.Sites[1]);
+    return true;
   }
 
   struct Part {
@@ -142,7 +162,7 @@ class NearestPairSearch {
     const ZorFacetGap gap = ZorMeasureFacets(first, second);
     if (!IsNearer(std::sqrt(gap.SquareDistance) - deviation)) {
       // What keeps these two apart will do so for many of their neighbours.
-      SetDirection(gap.Points[1] - gap.Points[0]);
+      _Reach.SetDirection(ZorMathDirection(gap.Points[1] - gap.Points[0]), _Placement);
       return;
     }
     Try(MakeSite(iFirst, gap.Points[0]), MakeSite(iSecond, _Back * gap.Points[1]), gap.Points, iFirst.Piece.Length,
@@ -253,6 +273,7 @@ class NearestPairSearch {
   ZorMathTransformation _Back;
   ZorDistancePair _Best;
   double _Length = ZorMathInfinite;  // that a pair must beat
+  ZorMathVector _Direction;          // about from the first to the second
   ZorDistanceBound _Bound;
   double _Deviation = 0;    // of the pair of meshes that is being searched
   ZorDistanceBound _Reach;  // for its pieces
@@ -268,7 +289,9 @@ ZorDistancePair FindPairAcross(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSe
   // Where the nearest points were is about where they are.
   const ZorMathPoint from = iEarlier.IsFound() ? iEarlier.Sites[0].Point : first->GetPoint(0);
   const ZorMathPoint to = iEarlier.IsFound() ? iEarlier.Sites[1].Point : second->GetPoint(0);
-  return ZorFindPairAcross(*first, *second, iPlacement, iPlacement * to - from);
+  const ZorPairAcross across = ZorFindPairAcross({*first, first->GetAll()}, {*second, second->GetAll()}, iPlacement,
+                                                 iPlacement * to - from, ZorMathInfinite);
+  return across.IsOnly ? across.Pair : ZorDistancePair();
 }
 
 }  // namespace

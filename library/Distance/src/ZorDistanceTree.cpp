@@ -1,8 +1,20 @@
 #include "ZorDistanceTree.h"
 
-#include <numeric>
+#include "math/ZorMathConstants.h"
 
-ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem) {
+// Around both.
+static ZorNormalCone Join(const ZorNormalCone& iFirst, const ZorNormalCone& iSecond) {
+  if (!iFirst.IsKnown() || !iSecond.IsKnown()) return {};
+  const ZorMathVector second = iFirst.Axis * iSecond.Axis < 0 ? -iSecond.Axis : iSecond.Axis;
+  const ZorMathDirection axis(iFirst.Axis + second);
+  const auto reach = [&](const ZorMathVector& own, const ZorNormalCone& cone) {
+    return std::acos(std::min(own * axis, 1.0)) + std::atan2(cone.Sine, cone.Cosine);
+  };
+  const double angle = std::max(reach(iFirst.Axis, iFirst), reach(second, iSecond));
+  return angle < ZorPIBY2 ? ZorNormalCone(axis, angle) : ZorNormalCone();
+}
+
+ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem, std::span<const ZorNormalCone> iNormals) {
   std::vector<int> items;
   for (std::size_t item = 0; item < iBoxes.size(); item++)
     if (!iBoxes[item].IsEmpty()) items.push_back(static_cast<int>(item));
@@ -10,8 +22,16 @@ ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstI
   _Nodes.reserve(2 * items.size());
   _Nodes.emplace_back();
   Build(0, iBoxes, items);
-  for (Node& node : _Nodes)
-    if (node.Item >= 0) node.Item += iFirstItem;
+  for (std::size_t number = _Nodes.size(); number-- > 0;) {  // children before their parent
+    Node& node = _Nodes[number];
+    if (node.Child >= 0) {
+      const auto child = static_cast<std::size_t>(node.Child);
+      if (!iNormals.empty()) node.Normals = Join(_Nodes[child].Normals, _Nodes[child + 1].Normals);
+    } else {
+      if (!iNormals.empty()) node.Normals = iNormals[static_cast<std::size_t>(node.Item)];
+      node.Item += iFirstItem;
+    }
+  }
 }
 
 void ZorDistanceTree::Build(std::size_t iNode, std::span<const ZorMathBox> iBoxes, std::span<int> ioItems) {
