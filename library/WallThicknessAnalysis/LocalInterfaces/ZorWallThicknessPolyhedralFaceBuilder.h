@@ -4,9 +4,6 @@
 
 #include "ZorWallThicknessPolyhedralFace.h"
 
-class ZorDomain;
-class ZorTessPolyMeshVertexAttribute;
-
 // Copies triangles of a measured mesh into a face of the result, with the vertices that they use. Mesh and attributes must
 // outlive the builder.
 class ZorWallThicknessPolyhedralFaceBuilder {
@@ -15,12 +12,8 @@ class ZorWallThicknessPolyhedralFaceBuilder {
 
   // One attribute for each vertex number of the mesh, place 0 included.
   ZorWallThicknessPolyhedralFaceBuilder(const ZorIPolyMesh& iMesh, std::span<const VertexAttribute> iAttributes);
-  void AddTriangle(int iTriangle);  // by its number in the mesh
-  void AddAllTriangles();
+  void AddTriangle(int iTriangle);                          // by its number in the mesh
   std::unique_ptr<ZorWallThicknessPolyhedralFace> Build();  // null without triangles; the builder is empty afterwards
-
-  // The normal of a vertex of a tessellated shell: the mean over the faces round it, with their signs in the shell.
-  static ZorMathDirection EvalNormal(const ZorTessPolyMeshVertexAttribute& iVertex, const ZorDomain* iShell);
 
  private:
   int Copy(int iVertex);

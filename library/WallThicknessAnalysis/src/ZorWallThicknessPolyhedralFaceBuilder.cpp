@@ -1,8 +1,5 @@
 #include "ZorWallThicknessPolyhedralFaceBuilder.h"
 
-#include "mesh/ZorTessPolyMeshVertexAttribute.h"
-#include "topology/ZorDomain.h"
-
 ZorWallThicknessPolyhedralFaceBuilder::ZorWallThicknessPolyhedralFaceBuilder(const ZorIPolyMesh& iMesh,
                                                                              std::span<const VertexAttribute> iAttributes)
     : _Mesh(iMesh), _Attributes(iAttributes), _Copies(iMesh.GetPoints().size(), 0), _Sources(1), _Triangles(1) {}
@@ -23,10 +20,6 @@ void ZorWallThicknessPolyhedralFaceBuilder::AddTriangle(int iTriangle) {
   for (int corner = 0; corner < 3; ++corner) triangle.Vertex[corner] = Copy(source.Vertex[corner]);
 }
 
-void ZorWallThicknessPolyhedralFaceBuilder::AddAllTriangles() {
-  for (int triangle = 1; triangle <= _Mesh.GetLargestTriangle(); ++triangle) AddTriangle(triangle);
-}
-
 std::unique_ptr<ZorWallThicknessPolyhedralFace> ZorWallThicknessPolyhedralFaceBuilder::Build() {
   if (_Triangles.size() < 2) return nullptr;
   std::vector<ZorMathPoint> points(_Sources.size());
@@ -43,16 +36,4 @@ std::unique_ptr<ZorWallThicknessPolyhedralFace> ZorWallThicknessPolyhedralFaceBu
   }
   _Sources.resize(1);
   return face;
-}
-
-ZorMathDirection ZorWallThicknessPolyhedralFaceBuilder::EvalNormal(const ZorTessPolyMeshVertexAttribute& iVertex,
-                                                                   const ZorDomain* iShell) {
-  ZorMathVector sum, last;
-  for (const ZorTessPolyMeshVertexUV& context : iVertex.GetUVContexts()) {
-    const short orientation = iShell && context.GetFace() ? iShell->GetOrientation(context.GetFace()) : short(1);
-    last = context.EvalNormal() * (orientation < 0 ? -1.0 : 1.0);
-    sum += last;
-  }
-  // Two sides of a sheet without thickness cancel out: any one of them then.
-  return sum.SquareNorm() > 1e-12 ? sum : last;
 }
