@@ -101,9 +101,10 @@ class ZorDistanceBound {
   ZorMathVector _Direction, _FirstSpan, _SecondSpan;  // none: nothing is proved by it
 };
 
-// Calls `iVisit(first item, second item)` for pairs whose boxes are nearer than the bound, nearest boxes first. The visitor may
-// lower the bound on its way. The order is the same every time. Where surfaces don't meet, they are nearest to anything only
-// along their normals: with `iContact`, boxes farther apart than that are left out where no normal leads from one to the other.
+// Calls `iVisit(first item, second item)` for pairs whose boxes are nearer than the bound, of two neighbours the nearer one
+// first. The visitor may lower the bound on its way. The order is the same every time. Where surfaces don't meet, they are
+// nearest to anything only along their normals: with `iContact`, boxes farther apart than that are left out where no normal leads
+// from one to the other.
 template <class Visit>
 void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSecond, const ZorDistancePlacement& iPlacement,
                        const ZorDistanceBound& iBound, const Visit& iVisit, double iContact = ZorMathInfinite) {
@@ -113,13 +114,10 @@ void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSe
   };
   const auto first = iFirst.GetNodes(), second = iSecond.GetNodes();
   if (first.empty() || second.empty()) return;
-  // Of equally near pairs the one deepest in the trees: touching bodies are recognised without visiting all that overlaps.
-  const auto isLater = [](const Pair& one, const Pair& other) {
-    if (one.SquareGap != other.SquareGap) return one.SquareGap > other.SquareGap;
-    return std::pair(one.First, one.Second) < std::pair(other.First, other.Second);
-  };
-  std::vector<Pair> waiting;
-  waiting.reserve(128);
+  // Each step takes one pair away and leaves two for it, a level lower in one of the trees, which are balanced.
+  constexpr int Deepest = 128;
+  Pair waiting[Deepest];
+  int count = 0;
   const auto add = [&](int one, int other) {
     const ZorDistanceTree::Node &a = first[static_cast<std::size_t>(one)], &b = second[static_cast<std::size_t>(other)];
     const ZorMathVector apart = iPlacement * b.Centre - a.Centre;
@@ -136,26 +134,27 @@ void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSe
       if (a.Normals.IsOffDirection(apart, length, cosine, sine)) return;
       if (b.Normals.IsKnown() && b.Normals.IsOffDirection(iPlacement.TurnBack(apart), length, cosine, sine)) return;
     }
-    waiting.push_back({squareGap, one, other});
-    std::push_heap(waiting.begin(), waiting.end(), isLater);
+    waiting[count++] = {squareGap, one, other};
   };
   add(0, 0);
-  while (!waiting.empty()) {
-    std::pop_heap(waiting.begin(), waiting.end(), isLater);
-    const Pair next = waiting.back();
-    waiting.pop_back();
-    if (next.SquareGap >= iBound.GetSquare()) return;
+  while (count > 0) {
+    const Pair next = waiting[--count];
     const ZorDistanceTree::Node &a = first[static_cast<std::size_t>(next.First)],
                                 &b = second[static_cast<std::size_t>(next.Second)];
-    if (iBound.IsBeyond(iPlacement * b.Centre - a.Centre, a.Half, b.Half)) continue;  // it may have learnt more meanwhile
+    if (next.SquareGap >= iBound.GetSquare()) continue;
     if (a.Child < 0 && b.Child < 0) {
       iVisit(a.Item, b.Item);
-    } else if (b.Child < 0 || (a.Child >= 0 && a.Size >= b.Size)) {
-      add(a.Child, next.Second);
-      add(a.Child + 1, next.Second);
-    } else {
-      add(next.First, b.Child);
-      add(next.First, b.Child + 1);
+      continue;
     }
+    const int before = count;
+    if (b.Child < 0 || (a.Child >= 0 && a.Size >= b.Size)) {
+      add(a.Child + 1, next.Second);
+      add(a.Child, next.Second);
+    } else {
+      add(next.First, b.Child + 1);
+      add(next.First, b.Child);
+    }
+    if (count == before + 2 && waiting[before].SquareGap < waiting[before + 1].SquareGap)
+      std::swap(waiting[before], waiting[before + 1]);
   }
 }

@@ -245,7 +245,6 @@ class GapSearch {
     int Places[2];
     ZorMathVector Apart;
     double Weight;
-    double Gap;  // between planes square to the direction in which it was found, times the length of that
   };
 
   GapSearch(const ZorOutlinePart& iFirst, const ZorOutlinePart& iSecond, const ZorDistancePlacement& iPlacement)
@@ -253,19 +252,16 @@ class GapSearch {
 
   // False when there is no gap, or it is known to reach the bound.
   bool Run(const ZorMathVector& iApart, double iBound) {
-    _Corners[_Count++] = FindCorner(iApart);
+    _Corners[_Count++] = Look(iApart);
     _Corners[0].Weight = 1;
+    if (_Least >= iBound) return false;
     constexpr int MostSteps = 64;
     constexpr double Settled = 1e-12;
     for (int step = 0; step < MostSteps; step++) {
       const ZorMathVector nearest = GetNearest();
       const double square = nearest.SquareNorm();
       if (!(square > 1e-12)) return false;
-      const Corner next = FindCorner(nearest);
-      if (const double least = next.Gap / std::sqrt(square); least > _Least) {
-        _Least = least;
-        _Direction = nearest / std::sqrt(square);
-      }
+      const Corner next = Look(nearest);
       if (_Least >= iBound) return false;
       if (square - next.Apart * nearest <= Settled * square) return true;
       if (_Count == 4) return false;
@@ -284,15 +280,17 @@ class GapSearch {
     for (const Corner& corner : GetCorners()) nearest += corner.Apart * corner.Weight;
     return nearest;
   }
-  Corner FindCorner(const ZorMathVector& iApart) const {
+  // The corner that the planes square to the vector meet first, from both sides. What lies between them is known of the gap.
+  Corner Look(const ZorMathVector& iApart) {
     const ZorDistanceOutline &first = _Sides[0]->Outline, &second = _Sides[1]->Outline;
     const ZorDistanceOutline::Farthest from = first.FindFarthest(_Sides[0]->Part, iApart);
     const ZorDistanceOutline::Farthest to = second.FindFarthest(_Sides[1]->Part, -_Placement.TurnBack(iApart));
-    const ZorMathVector shift = _Placement.GetMap().GetTranslation();
-    return {{from.Place, to.Place},
-            _Placement * second.GetPoint(to.Place) - first.GetPoint(from.Place),
-            0,
-            iApart * shift - from.Reach - to.Reach};
+    const double length = iApart.Norm(), between = iApart * _Placement.GetMap().GetTranslation() - from.Reach - to.Reach;
+    if (between > _Least * length) {
+      _Least = between / length;
+      _Direction = iApart / length;
+    }
+    return {{from.Place, to.Place}, _Placement * second.GetPoint(to.Place) - first.GetPoint(from.Place), 0};
   }
 
   // Goes to the point between the corners that is nearest to the origin and leaves out those that don't count there.

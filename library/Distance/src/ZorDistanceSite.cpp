@@ -13,7 +13,7 @@ ZorDistanceSite ZorDistanceSite::OnEdge(ZorEdge* iEdge, double iParam) {
   ZorDistanceSite site;
   site.Cell = iEdge;
   const ZorCurve* curve = iEdge->GetEdgeCurve();
-  while (const auto* const bundle = dynamic_cast<const ZorEdgeCurve*>(curve)) curve = bundle->GetReferenceCurve();
+  while (curve->GetTypeCode() == ZorType::SimCurve) curve = static_cast<const ZorEdgeCurve*>(curve)->GetReferenceCurve();
   site.Curve = curve;
   site.Freedom = 1;
   const ZorCrvLimits limits = iEdge->GetLimits();
