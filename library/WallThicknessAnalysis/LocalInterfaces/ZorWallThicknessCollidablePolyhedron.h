@@ -16,6 +16,7 @@ struct ZorWallThicknessMeasure {
 struct ZorWallThicknessEmptySphere {
   ZorMathPoint Centre;
   double Radius = 0;
+  double Last = 0;
 };
 
 // The faces of a volume as walls that spheres and rays meet. Their triangles lie up to the sag away from the faces, which close
@@ -40,6 +41,8 @@ class ZorWallThicknessCollidablePolyhedron {
   // A side bulges by its offset times the weights of its ends. All zero: flat.
   struct Patch {
     ZorMathVector Bulge[3];
+    ZorMathDirection Inwards;
+    double BesideFrom = 2;
     int Face = -1;
     bool IsFlat = true;
   };

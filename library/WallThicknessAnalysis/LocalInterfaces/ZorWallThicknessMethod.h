@@ -24,9 +24,14 @@ class ZorWallThicknessMethod : public ZorOracleObject {
   }
 
  private:
-  class Worker;
-  void RunVolume(const ZorWallThicknessGlobalAnalysisDomain& iDomain, int iVolume, ZorQelProgressBar& ioBar,
-                 ZorWallThicknessPolyhedralBody& ioResult);
+  struct Measures {  // of each vertex
+    std::vector<ZorWallThicknessPolyhedralFace::VertexAttribute> Attributes;
+    std::vector<char> IsCloseToSharpEdge;
+  };
+  Measures MeasureVertices(const ZorWallThicknessGlobalAnalysisDomain& iDomain, int iVolume, int iThreads,
+                           ZorQelProgressBar& ioBar) const;
+  static void BuildResultFaces(const ZorWallThicknessPolyhedron& iPolyhedron, const Measures& iMeasures, int iThreads,
+                               ZorWallThicknessPolyhedralBody& ioResult);
 };
 
 // The diameter of the largest sphere in the matter that touches the face at the vertex.

@@ -42,8 +42,8 @@ inline ZorMathVector ZorGetWallNormal(const ZorWallThicknessVolume& iVolume, con
   return {};
 }
 
-// A normal far from that of a triangle there says nothing: at the tip of a cone there is none.
+// Triangles don't turn further than this from the normals at their corners, but at the tip of a cone, where there is no normal.
 inline bool ZorIsNormalUseful(const ZorMathVector& iNormal, const ZorMathVector& iOfTriangle) {
-  constexpr double LeastAgreement = 0.3;
+  constexpr double LeastAgreement = 0.64;
   return iNormal * iOfTriangle >= LeastAgreement;
 }

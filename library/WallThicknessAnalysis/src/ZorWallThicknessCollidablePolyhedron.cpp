@@ -17,10 +17,15 @@ std::size_t At(int iPlace) { return static_cast<std::size_t>(iPlace); }
 
 // How far a surface leaves the chord between two points with these normals, times four. Exact in the middle of a circle.
 ZorMathVector BulgeOf(const ZorMathVector& iChord, const ZorMathVector& iFirst, const ZorMathVector& iSecond) {
+  // Where one end tells far less than the other, as at the tip of a cone, it is right.
+  constexpr double LeastRatio = 0.3;
+  const double start = -(iChord * iFirst), end = iChord * iSecond;
+  const double smaller = std::abs(start) < std::abs(end) ? start : end, larger = start + end - smaller;
+  const double rise = smaller * larger <= 0 ? 0 : smaller / larger < LeastRatio ? 2 * smaller : start + end;
   const ZorMathVector sum = iFirst + iSecond;
   const double cosine = sum.Norm() / 2;  // of half the angle between them
   if (!(cosine > 0.1)) return {};
-  return sum * ((iChord * (iSecond - iFirst)) / (2 * cosine * (1 + cosine)));
+  return sum * (rise / (2 * cosine * (1 + cosine)));
 }
 
 // Of the edge between two surfaces that leave its chord so far: it keeps to both.
@@ -68,6 +73,7 @@ void ZorWallThicknessCollidablePolyhedron::BendPatches(const ZorWallThicknessVol
     const ZorPolyTriangle& triangle = _Mesh->GetTriangle(number);
     Patch& patch = _Patches[At(number)];
     const ZorMathDirection inwards = inwardNormalOf(triangle);
+    double leastAgreement = 1;
     for (int side = 0; side < 3; ++side) {
       const int from = triangle.Vertex[side], to = triangle.Vertex[(side + 1) % 3], neighbour = triangle.Neighbour[side];
       const ZorMathVector chord = _Mesh->GetPoint(to) - _Mesh->GetPoint(from);
@@ -80,12 +86,16 @@ void ZorWallThicknessCollidablePolyhedron::BendPatches(const ZorWallThicknessVol
         bulge =
             BulgeOfEdge(bulge, BulgeOf(chord, third, fourth), ZorMathDirection(first + second), ZorMathDirection(third + fourth));
       }
+      leastAgreement = std::min(leastAgreement, first * inwards);
       if (bulge.SquareNorm() < Negligible * Negligible) continue;
       patch.Bulge[side] = bulge;
       patch.IsFlat = false;
       // All three sides together lift the middle by a ninth of each.
       _Margin = std::max(_Margin, bulge * inwards / 3);
     }
+    patch.Inwards = inwards;
+    const double left = std::acos(1 - LeastTurn) - std::acos(std::min(leastAgreement, 1.0));
+    patch.BesideFrom = left > 0 ? std::cos(left) : 2;
   }
 }
 
@@ -157,6 +167,7 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const Zo
   const ZorMathVector& normal = iNormal;
   const auto judge = [&](ZorPolySphereContact& contact, double best) {
     if (!(contact.Radius < best) && _Patches[At(contact.Triangle)].IsFlat) return ZorMathInfinite;
+    if (normal * _Patches[At(contact.Triangle)].Inwards > _Patches[At(contact.Triangle)].BesideFrom) return ZorMathInfinite;
     const PatchPoint point = TouchPatch(iPoint, normal, contact);
     if (!(contact.Radius < best)) return ZorMathInfinite;
     // Both the way there and the wall itself have to turn.
@@ -171,9 +182,17 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const Zo
   const ZorMathVector fromCentre = iPoint - ioEmpty.Centre;
   if (ioEmpty.Radius > 0 && fromCentre.SquareNorm() < radius * radius)
     limits.Enough = (radius * radius - fromCentre.SquareNorm()) / (2 * (radius + fromCentre * normal));
+  // Places follow one another closely: a little more than the last radius will do for most.
+  const double bound = limits.Bound;
+  limits.Bound = ioEmpty.Last > 0 ? std::min(bound, 1.25 * ioEmpty.Last) : bound;
   ZorPolySphereContact contact;
-  if (!_Tree->FindTangentSphere(iPoint, iNormal, limits, std::ref(judge), contact)) return {};
-  if (contact.Radius > limits.Enough) ioEmpty = {iPoint + contact.Radius * normal, contact.Radius};
+  if (!_Tree->FindTangentSphere(iPoint, iNormal, limits, std::ref(judge), contact)) {
+    if (limits.Bound == bound) return {};
+    limits.Bound = bound;
+    if (!_Tree->FindTangentSphere(iPoint, iNormal, limits, std::ref(judge), contact)) return {};
+  }
+  if (contact.Radius > limits.Enough) ioEmpty = {iPoint + contact.Radius * normal, contact.Radius, 0};
+  ioEmpty.Last = contact.Radius;
   return {2 * contact.Radius, _Patches[At(contact.Triangle)].Face};
 }
 

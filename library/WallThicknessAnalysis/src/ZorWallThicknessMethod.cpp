@@ -14,37 +14,10 @@ int GetNumberOfThreads() {
              : 1;
 }
 
-// Hands pieces of work to several threads, in no particular order.
-class Pieces {
+// Takes pieces of the common work until there are none left.
+class ZorWallThicknessWorkerThread : public ZorQelThread {
  public:
-  Pieces(int iFirst, int iEnd, int iSize) : _Next(iFirst), _End(iEnd), _Size(iSize) {}
-  bool Take(int& oFirst, int& oEnd) {
-    oFirst = _Next.fetch_add(_Size);
-    oEnd = std::min(oFirst + _Size, _End);
-    return oFirst < _End;
-  }
-
- private:
-  std::atomic<int> _Next;
-  const int _End, _Size;
-};
-
-}  // namespace
-
-std::unique_ptr<ZorWallThicknessPolyhedralBody> ZorWallThicknessMethod::Run(const ZorWallThicknessGlobalAnalysisDomain& iDomain) {
-  ZorAutoBaseProgressBar volumes(Oracle(), 100, nullptr);
-  for (int volume = 0; volume < iDomain.GetNumberOfVolumes(); ++volume)
-    volumes.AddStep(volume, iDomain.GetVolume(volume).GetNumberOfShells());
-  Oracle()->ReadProgressBar()->StartStepWithChildBar(1, &volumes);
-  auto result = std::make_unique<ZorWallThicknessPolyhedralBody>(Oracle()->Tolerance());
-  for (int volume = 0; volume < iDomain.GetNumberOfVolumes(); ++volume) RunVolume(iDomain, volume, volumes, *result);
-  return result;
-}
-
-// Measures pieces of the vertices into their places, as long as there are any.
-class ZorWallThicknessMethod::Worker : public ZorQelThread {
- public:
-  Worker(const std::function<void()>& iWork) : _Work(iWork) {}
+  explicit ZorWallThicknessWorkerThread(const std::function<void()>& iWork) : _Work(iWork) {}
   int Run() override {
     _Work();
     return 0;
@@ -54,61 +27,92 @@ class ZorWallThicknessMethod::Worker : public ZorQelThread {
   const std::function<void()>& _Work;
 };
 
-void ZorWallThicknessMethod::RunVolume(const ZorWallThicknessGlobalAnalysisDomain& iDomain, int iVolume, ZorQelProgressBar& ioBar,
-                                       ZorWallThicknessPolyhedralBody& ioResult) {
-  using VertexAttribute = ZorWallThicknessPolyhedralFace::VertexAttribute;
-  const ZorWallThicknessVolume& volume = iDomain.GetVolume(iVolume);
-  const ZorWallThicknessPolyhedron& polyhedron = iDomain.GetPolyhedron(iVolume);
-  const ZorIPolyMesh& mesh = polyhedron.GetMesh();
-  ZorQelOutput::GetOut() << GetRunName() << "::Run(Sag = " << iDomain.GetSag() << ", MaxLength = " << iDomain.GetMaxLength()
-                         << ")\n";
-  const ZorTimer timer;
+// Runs the same function on all threads, one of them the caller's. Raises what one of them raised.
+void RunOnThreads(int iThreads, const std::function<void()>& iWork) {
+  std::vector<std::unique_ptr<ZorWallThicknessWorkerThread>> workers;
+  std::vector<ZorQelThread*> threads;
+  for (int thread = 0; thread < iThreads; ++thread) {
+    workers.push_back(std::make_unique<ZorWallThicknessWorkerThread>(iWork));
+    threads.push_back(workers.back().get());
+  }
+  ZorQelThreadManager::MultiRun(threads.data(), iThreads, iThreads);
+}
 
+}  // namespace
+
+std::unique_ptr<ZorWallThicknessPolyhedralBody> ZorWallThicknessMethod::Run(const ZorWallThicknessGlobalAnalysisDomain& iDomain) {
+  ZorAutoBaseProgressBar volumes(Oracle(), 100, nullptr);
+  for (int volume = 0; volume < iDomain.GetNumberOfVolumes(); ++volume)
+    volumes.AddStep(volume, iDomain.GetVolume(volume).GetNumberOfShells());
+  Oracle()->ReadProgressBar()->StartStepWithChildBar(1, &volumes);
+  auto result = std::make_unique<ZorWallThicknessPolyhedralBody>(Oracle()->Tolerance());
+  for (int volume = 0; volume < iDomain.GetNumberOfVolumes(); ++volume) {
+    ZorQelOutput::GetOut() << GetRunName() << "::Run(Sag = " << iDomain.GetSag() << ", MaxLength = " << iDomain.GetMaxLength()
+                           << ")\n";
+    const ZorTimer timer;
+    const int threads = GetNumberOfThreads();
+    if (threads > 1) ZorQelOutput::GetOut() << "WallThicknessSphereMaximizer: Nb Threads = " << threads << "\n{\n";
+    volumes.StartStep(volume, iDomain.GetPolyhedron(volume).GetMesh().GetLargestVertex());
+    const Measures measures = MeasureVertices(iDomain, volume, threads, volumes);
+    BuildResultFaces(iDomain.GetPolyhedron(volume), measures, threads, *result);
+    if (threads > 1) ZorQelOutput::GetOut() << "}\n";
+    ZorQelOutput::GetOut() << "Total time: " << 1000 * timer.GetCpu() << " ms\n";
+  }
+  return result;
+}
+
+ZorWallThicknessMethod::Measures ZorWallThicknessMethod::MeasureVertices(const ZorWallThicknessGlobalAnalysisDomain& iDomain,
+                                                                         int iVolume, int iThreads,
+                                                                         ZorQelProgressBar& ioBar) const {
   constexpr int PieceSize = 256;
-  const int vertexCount = mesh.GetLargestVertex() + 1;
-  std::vector<VertexAttribute> attributes(At(vertexCount));
-  std::vector<char> isClose(At(vertexCount));
-  ioBar.StartStep(iVolume, vertexCount);
-  Pieces pieces(1, vertexCount, PieceSize);
-  std::atomic<int> done{0};
-  const std::function<void()> measure = [&] {
-    for (int first, end; pieces.Take(first, end);) {
+  const ZorWallThicknessPolyhedron& polyhedron = iDomain.GetPolyhedron(iVolume);
+  const int end = polyhedron.GetMesh().GetLargestVertex() + 1;
+  Measures measures;
+  measures.Attributes.resize(At(end));
+  measures.IsCloseToSharpEdge.resize(At(end));
+  std::atomic<int> next{1}, done{0};
+  RunOnThreads(iThreads, [&] {
+    for (int first = next.fetch_add(PieceSize); first < end; first = next.fetch_add(PieceSize)) {
       Oracle()->CheckForInterruption();
       ZorWallThicknessEmptySphere empty;  // for each piece anew: threads take them as they come
-      for (int vertex = first; vertex < end; ++vertex) {
+      const int last = std::min(first + PieceSize, end) - 1;
+      for (int vertex = first; vertex <= last; ++vertex) {
         const ZorWallThicknessMeasure measured = Measure(polyhedron, vertex, iDomain.GetWalls(iVolume), empty);
-        attributes[At(vertex)] = {polyhedron.GetVertex(vertex).Normal, measured.Thickness};
-        isClose[At(vertex)] = IsCloseToSharpEdge(volume, polyhedron.GetVertex(vertex), measured);
+        measures.Attributes[At(vertex)] = {polyhedron.GetVertex(vertex).Normal, measured.Thickness};
+        measures.IsCloseToSharpEdge[At(vertex)] =
+            IsCloseToSharpEdge(iDomain.GetVolume(iVolume), polyhedron.GetVertex(vertex), measured);
       }
-      ioBar.SetSubstep(done += end - first);
+      ioBar.SetSubstep(done += last - first + 1);
     }
-  };
-  const int threadCount = GetNumberOfThreads();
-  if (threadCount > 1) ZorQelOutput::GetOut() << "WallThicknessSphereMaximizer: Nb Threads = " << threadCount << "\n{\n";
-  const std::vector<std::unique_ptr<Worker>> workers = [&] {
-    std::vector<std::unique_ptr<Worker>> made;
-    for (int thread = 0; thread < threadCount; ++thread) made.push_back(std::make_unique<Worker>(measure));
-    return made;
-  }();
-  std::vector<ZorQelThread*> threads;
-  for (const auto& worker : workers) threads.push_back(worker.get());
-  ZorQelThreadManager::MultiRun(threads.data(), threadCount, threadCount);
-  if (threadCount > 1) ZorQelOutput::GetOut() << "}\n";
+  });
+  return measures;
+}
 
-  ZorWallThicknessPolyhedralFaceBuilder ordinary(mesh, attributes), sharp(mesh, attributes);
-  for (int skin = 0; skin < polyhedron.GetNumberOfSkins(); ++skin) {
-    for (int triangle = polyhedron.GetFirstTriangle(skin); triangle < polyhedron.GetFirstTriangle(skin + 1); ++triangle) {
-      const bool isSharp =
-          std::ranges::any_of(mesh.GetTriangle(triangle).Vertex, [&](int vertex) { return isClose[At(vertex)]; });
-      (isSharp ? sharp : ordinary).AddTriangle(triangle);
+// One face for each skin, and one more for its triangles at sharp edges.
+void ZorWallThicknessMethod::BuildResultFaces(const ZorWallThicknessPolyhedron& iPolyhedron, const Measures& iMeasures,
+                                              int iThreads, ZorWallThicknessPolyhedralBody& ioResult) {
+  struct SkinFaces {
+    std::unique_ptr<ZorWallThicknessPolyhedralFace> Ordinary, Sharp;
+  };
+  std::vector<SkinFaces> skins(At(iPolyhedron.GetNumberOfSkins()));
+  std::atomic<int> next{0};
+  RunOnThreads(iThreads, [&] {
+    const ZorIPolyMesh& mesh = iPolyhedron.GetMesh();
+    ZorWallThicknessPolyhedralFaceBuilder ordinary(mesh, iMeasures.Attributes), sharp(mesh, iMeasures.Attributes);
+    for (int skin = next++; skin < iPolyhedron.GetNumberOfSkins(); skin = next++) {
+      for (int triangle = iPolyhedron.GetFirstTriangle(skin); triangle < iPolyhedron.GetFirstTriangle(skin + 1); ++triangle) {
+        const bool isSharp = std::ranges::any_of(mesh.GetTriangle(triangle).Vertex,
+                                                 [&](int vertex) { return iMeasures.IsCloseToSharpEdge[At(vertex)]; });
+        (isSharp ? sharp : ordinary).AddTriangle(triangle);
+      }
+      skins[At(skin)] = {ordinary.Build(), sharp.Build()};
     }
-    ioResult.AddFace(ordinary.Build().release());
-    if (std::unique_ptr<ZorWallThicknessPolyhedralFace> face = sharp.Build()) {
-      face->SetCloseToSharpEdge(1);
-      ioResult.AddFace(face.release());
-    }
+  });
+  for (SkinFaces& skin : skins) {
+    if (skin.Sharp) skin.Sharp->SetCloseToSharpEdge(1);
+    ioResult.AddFace(skin.Ordinary.release());
+    ioResult.AddFace(skin.Sharp.release());
   }
-  ZorQelOutput::GetOut() << "Total time: " << 1000 * timer.GetCpu() << " ms\n";
 }
 
 ZorWallThicknessMeasure ZorWallThicknessSphereMethod::Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,

@@ -22,6 +22,8 @@ ZorWallThicknessPolyhedron::ZorWallThicknessPolyhedron(const ZorWallThicknessVol
     int Vertex = 0, Skin = -1;
   };
   std::vector<Copy> copies(iMesh.GetPoints().size());  // of each vertex, for the skin that came last
+  std::vector<ZorMathVector> sums(1);                  // of the triangles' normals round each vertex
+  std::vector<int> tips;
   for (int skin = 0; skin < iVolume.GetNumberOfSkins(); ++skin) {
     _SkinStarts.push_back(static_cast<int>(triangles.size()));
     for (const ZorPolyTriangle& source : skins[At(skin)]) {
@@ -34,17 +36,27 @@ ZorWallThicknessPolyhedron::ZorWallThicknessPolyhedron(const ZorWallThicknessVol
         if (copy.Skin != skin) {
           copy = {static_cast<int>(points.size()), skin};
           points.push_back(iMesh.GetPoint(source.Vertex[corner]));
+          sums.emplace_back();
           _Vertices.push_back(Look(iVolume, *iLayer.Get(source.Vertex[corner]), skin));
         }
         triangle.Vertex[corner] = copy.Vertex;
-        Vertex& vertex = _Vertices[At(copy.Vertex)];
-        if (!ZorIsNormalUseful(vertex.Normal, inwards)) vertex.Normal = inwards;
+        sums[At(copy.Vertex)] += inwards;
+        if (!ZorIsNormalUseful(_Vertices[At(copy.Vertex)].Normal, inwards)) tips.push_back(copy.Vertex);
       }
     }
   }
   _SkinStarts.push_back(static_cast<int>(triangles.size()));
   _Mesh->Assign(std::move(points), std::move(triangles));
   _Mesh->Complete();
+
+  for (const int tip : tips) {
+    Vertex& vertex = _Vertices[At(tip)];
+    vertex.Normal = sums[At(tip)];
+    double height = 0;
+    for (const int neighbour : _Mesh->GetNeighbours(tip))
+      height += (_Mesh->GetPoint(neighbour) - _Mesh->GetPoint(tip)) * vertex.Normal;
+    if (height > 0) vertex.IsOnConvexEdge = true;  // no sphere fits into it either
+  }
 }
 
 ZorWallThicknessPolyhedron::Vertex ZorWallThicknessPolyhedron::Look(const ZorWallThicknessVolume& iVolume,
