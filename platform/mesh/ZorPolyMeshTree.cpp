@@ -349,10 +349,13 @@ int ZorPolyMeshTree::FindTangentSphere(const ZorMathPoint& iPoint, const ZorMath
       const ZorMathVector corners[3] = {tested.Corner[0] - iPoint, tested.Corner[1] - iPoint, tested.Corner[2] - iPoint};
       ZorPolySphereContact contact;
       if (!MeetTangentSphere(iDirection, corners, contact.Radius, contact.Weight)) continue;
-      // Where the finer shape lies nearer by the margin, the sphere is smaller by this much at most.
-      const double height =
-          (contact.Weight[0] * corners[0] + contact.Weight[1] * corners[1] + contact.Weight[2] * corners[2]) * iDirection;
-      if (contact.Radius * (height - iLimits.Margin) > best * height) continue;
+      if (contact.Radius > best) {
+        ZorPolyTriangleFoot foot;
+        const double reach = best + iLimits.Margin;
+        if (iLimits.Margin == 0 || !FootOnTriangle(iPoint + best * iDirection, tested.Corner, 0, foot) ||
+            foot.SquareDistance > reach * reach)
+          continue;
+      }
       contact.Triangle = tested.Number;
       const double radius = iJudge(contact, best);
       if (!(radius < best)) continue;

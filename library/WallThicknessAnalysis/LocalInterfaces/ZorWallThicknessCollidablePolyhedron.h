@@ -12,11 +12,12 @@ struct ZorWallThicknessMeasure {
   int Wall = -1;  // the face there, by its place in the body's table
 };
 
-// A sphere that no wall enters. In a solid ball every point has the same one, and each would meet all walls to find it.
-struct ZorWallThicknessEmptySphere {
-  ZorMathPoint Centre;
-  double Radius = 0;
-  double Last = 0;
+// What was found at a point close by, which makes the next search shorter: most radii change little, and in a solid ball all
+// points have the same sphere, which each would otherwise have to compare with all walls.
+struct ZorWallThicknessNeighbour {
+  double Radius = 0;         // none yet
+  ZorMathPoint EmptyCentre;  // of a sphere that no wall enters
+  double EmptyRadius = 0;
 };
 
 // The faces of a volume as walls that spheres and rays meet. Their triangles lie up to the sag away from the faces, which close
@@ -29,11 +30,10 @@ class ZorWallThicknessCollidablePolyhedron {
                                        const ZorTessPolyMeshVertexAttributeLayer& iLayer, double iSag);
 
   // The diameter of the largest sphere in the matter that touches the face at this point, with the normal into the matter there.
-  // The empty sphere is that of a point measured before, or of radius 0.
   ZorWallThicknessMeasure FitSphere(const ZorMathPoint& iPoint, const ZorMathDirection& iNormal,
-                                    ZorWallThicknessEmptySphere& ioEmpty) const;
-  // The way along the normal to where it leaves the matter. For a point on the border of its face the second vector leads into
-  // the face.
+                                    ZorWallThicknessNeighbour& ioNeighbour) const;
+  // The way along the normal to where it leaves the matter. For a point on the border of its skin the second vector leads into
+  // the skin.
   ZorWallThicknessMeasure CastRay(const ZorMathPoint& iPoint, const ZorMathDirection& iNormal,
                                   const ZorMathVector& iWayInside) const;
 
@@ -42,7 +42,7 @@ class ZorWallThicknessCollidablePolyhedron {
   struct Patch {
     ZorMathVector Bulge[3];
     ZorMathDirection Inwards;
-    double BesideFrom = 2;
+    double BesideFrom = 2;  // cosine of the angle to a normal within which the whole patch goes on beside the point
     int Face = -1;
     bool IsFlat = true;
   };
@@ -55,7 +55,11 @@ class ZorWallThicknessCollidablePolyhedron {
   void BendPatches(const ZorWallThicknessVolume& iVolume, const ZorTessPolyMeshVertexAttributeLayer& iLayer);
   PatchPoint Evaluate(int iTriangle, const ZorMathPoint& iFrom, double iU, double iV) const;
   PatchPoint EvaluateBehind(int iTriangle, const ZorMathPoint& iFrom, const ZorMathPoint& iOnTriangle) const;
+  double Approach(int iTriangle, const PatchPoint& iFrom, const ZorMathVector& iWay, double& ioU, double& ioV) const;
   PatchPoint TouchPatch(const ZorMathPoint& iPoint, const ZorMathVector& iNormal, ZorPolySphereContact& ioContact) const;
+  double MeetWall(const ZorMathPoint& iPoint, const ZorMathVector& iNormal, double iBest, ZorPolySphereContact& ioContact) const;
+  bool IsAlong(int iTriangle, const ZorMathVector& iDirection) const;
+  double HitPatch(const ZorMathPoint& iFrom, const ZorMathVector& iDirection, const ZorPolyHit& iHit) const;
   ZorWallThicknessMeasure FindExit(const ZorMathPoint& iFrom, const ZorMathDirection& iNormal) const;
 
   ZorHandle<ZorIPolyMesh> _Mesh;

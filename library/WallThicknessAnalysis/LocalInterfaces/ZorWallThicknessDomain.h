@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "ZorWallThicknessCollidablePolyhedron.h"
 
 // All volumes of a body, ready to be measured.
@@ -22,9 +20,6 @@ class ZorWallThicknessGlobalAnalysisDomain : public ZorOracleObject {
   double GetMaxLength() const { return _MaxLength; }
 
  private:
-  bool ForEachVolumeOnMesh(double iMaxLength, const std::function<void(const ZorWallThicknessVolume&, const ZorIPolyMesh&,
-                                                                       const ZorTessPolyMeshVertexAttributeLayer&)>& iCall) const;
-
   const ZorBody* _Body;
   double _Sag, _MaxLength;
   std::vector<std::unique_ptr<ZorWallThicknessVolume>> _Volumes;

@@ -16,7 +16,7 @@ class ZorWallThicknessMethod : public ZorOracleObject {
   virtual const char* GetRunName() const = 0;  // for the trace
   virtual ZorWallThicknessMeasure Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                           const ZorWallThicknessCollidablePolyhedron& iWalls,
-                                          ZorWallThicknessEmptySphere& ioEmpty) const = 0;
+                                          ZorWallThicknessNeighbour& ioNeighbour) const = 0;
   // Whether the thickness there tells of a sharp edge rather than of a wall.
   virtual bool IsCloseToSharpEdge(const ZorWallThicknessVolume&, const ZorWallThicknessPolyhedron::Vertex&,
                                   const ZorWallThicknessMeasure&) const {
@@ -44,7 +44,7 @@ class ZorWallThicknessSphereMethod : public ZorWallThicknessMethod {
   const char* GetRunName() const override { return "ZorWallThicknessSphereMaximizer"; }
   ZorWallThicknessMeasure Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                   const ZorWallThicknessCollidablePolyhedron& iWalls,
-                                  ZorWallThicknessEmptySphere& ioEmpty) const override;
+                                  ZorWallThicknessNeighbour& ioNeighbour) const override;
   bool IsCloseToSharpEdge(const ZorWallThicknessVolume& iVolume, const ZorWallThicknessPolyhedron::Vertex& iVertex,
                           const ZorWallThicknessMeasure& iMeasure) const override;
 };
@@ -59,5 +59,5 @@ class ZorWallThicknessRayMethod : public ZorWallThicknessMethod {
   const char* GetRunName() const override { return "ZorWallThicknessRayTracer"; }
   ZorWallThicknessMeasure Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                   const ZorWallThicknessCollidablePolyhedron& iWalls,
-                                  ZorWallThicknessEmptySphere& ioEmpty) const override;
+                                  ZorWallThicknessNeighbour& ioNeighbour) const override;
 };

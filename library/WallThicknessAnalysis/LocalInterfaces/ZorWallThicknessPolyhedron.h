@@ -13,6 +13,7 @@ class ZorWallThicknessPolyhedron {
   struct Vertex {
     ZorMathDirection Normal;       // into the matter
     int Face = -1;                 // the first one of the skin there
+    bool IsOnBorder = false;       // of its skin
     bool IsOnConvexEdge = false;   // sharp, beside a face of this skin
     bool IsUnderOverhang = false;  // one of the faces at that edge leans over this skin
   };
@@ -23,7 +24,8 @@ class ZorWallThicknessPolyhedron {
 
   const ZorIPolyMesh& GetMesh() const { return *_Mesh; }
   const Vertex& GetVertex(int iVertex) const { return _Vertices[static_cast<std::size_t>(iVertex)]; }
-  // Along the skin, away from the border on which the vertex lies.
+
+  // Along the skin, away from its border; zero for a vertex that isn't there.
   ZorMathVector FindWayInside(int iVertex) const;
 
   // Triangles are sorted by skins. Also asked for the number of skins: one more than the last triangle.

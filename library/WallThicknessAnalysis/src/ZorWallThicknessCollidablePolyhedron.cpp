@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <utility>
 
 #include "ZorWallThicknessNormals.h"
 
@@ -9,9 +10,9 @@ namespace {
 
 constexpr double SharpSine = 0.0087;  // of half a degree: what leans less is parallel
 
-// A wall lies on the other side of a point once it has turned by this angle from the plane there, 10 degrees. What turns less
+// A wall lies on the other side of a point once it has turned by this angle from the plane there, 20 degrees. What turns less
 // goes on beside the point: the same face, above all, where the last traces of the mesh would count for more than its bend.
-constexpr double LeastTurn = 0.0152;  // 1 - cosine
+constexpr double LeastTurn = 0.0603;  // 1 - cosine
 
 std::size_t At(int iPlace) { return static_cast<std::size_t>(iPlace); }
 
@@ -36,6 +37,10 @@ ZorMathVector BulgeOfEdge(const ZorMathVector& iFirst, const ZorMathVector& iSec
   if (squareSine < LeastSquareSine) return iFirst;
   const double first = iFirst * iFirstNormal, second = iSecond * iSecondNormal;
   return ((first - cosine * second) * iFirstNormal + (second - cosine * first) * iSecondNormal) / squareSine;
+}
+
+ZorMathDirection GetNormalTo(const ZorMathVector& iDirection) {
+  return iDirection ^ (std::abs(iDirection.X) < 0.6 ? ZorMathVector(1, 0, 0) : ZorMathVector(0, 1, 0));
 }
 
 }  // namespace
@@ -127,6 +132,32 @@ ZorWallThicknessCollidablePolyhedron::PatchPoint ZorWallThicknessCollidablePolyh
   return Evaluate(iTriangle, iFrom, ((place ^ second) * round) / square, ((first ^ place) * round) / square);
 }
 
+// Moves the weights towards the point of the patch that is nearest to the other end of the vector. Answers how far.
+double ZorWallThicknessCollidablePolyhedron::Approach(int iTriangle, const PatchPoint& iFrom, const ZorMathVector& iWay,
+                                                      double& ioU, double& ioV) const {
+  double uu = iFrom.AlongU.SquareNorm(), vv = iFrom.AlongV.SquareNorm(), uv = iFrom.AlongU * iFrom.AlongV;
+  double size = uu * vv - uv * uv;
+  if (!(size > 1e-12 * uu * vv)) return 0;
+  // Where the patch bends away, that point lies closer by than on the tangent plane.
+  const ZorMathVector(&bulge)[3] = _Patches[At(iTriangle)].Bulge;
+  const double bendU = 2 * (bulge[0] * iWay), bendV = 2 * (bulge[2] * iWay);
+  const double bendUV = (bulge[0] + bulge[2] - bulge[1]) * iWay;
+  const double bentSize = (uu + bendU) * (vv + bendV) - (uv + bendUV) * (uv + bendUV);
+  if (bendU >= 0 && bendV >= 0 && bentSize >= size) {
+    uu += bendU;
+    vv += bendV;
+    uv += bendUV;
+    size = bentSize;
+  }
+  const double alongU = iFrom.AlongU * iWay, alongV = iFrom.AlongV * iWay;
+  double u = std::max(0.0, ioU + (alongU * vv - alongV * uv) / size), v = std::max(0.0, ioV + (alongV * uu - alongU * uv) / size);
+  if (const double sum = u + v; sum > 1) {
+    u /= sum;
+    v /= sum;
+  }
+  return std::abs(std::exchange(ioU, u) - u) + std::abs(std::exchange(ioV, v) - v);
+}
+
 // From the contact with the triangle to that with the patch behind it. From any place on the patch the one nearest to the
 // sphere's centre gives a smaller sphere, until both touch.
 ZorWallThicknessCollidablePolyhedron::PatchPoint ZorWallThicknessCollidablePolyhedron::TouchPatch(
@@ -144,56 +175,78 @@ ZorWallThicknessCollidablePolyhedron::PatchPoint ZorWallThicknessCollidablePolyh
     if (!(radius < ioContact.Radius)) break;
     ioContact = {ioContact.Triangle, radius, {1 - u - v, u, v}};
     best = point;
-    const ZorMathVector toCentre = radius * iNormal - point.Place;
-    const double uu = point.AlongU.SquareNorm(), vv = point.AlongV.SquareNorm(), uv = point.AlongU * point.AlongV;
-    const double alongU = point.AlongU * toCentre, alongV = point.AlongV * toCentre, size = uu * vv - uv * uv;
-    if (!(size > 1e-12 * uu * vv)) break;
-    const double before[2] = {u, v};
-    u = std::max(0.0, u + (alongU * vv - alongV * uv) / size);
-    v = std::max(0.0, v + (alongV * uu - alongU * uv) / size);
-    if (u + v > 1) {
-      const double sum = u + v;
-      u /= sum;
-      v /= sum;
-    }
-    if (std::abs(u - before[0]) + std::abs(v - before[1]) < ShortStep) break;
+    if (Approach(ioContact.Triangle, point, radius * iNormal - point.Place, u, v) < ShortStep) break;
   }
   return best;
 }
 
+// The radius of the sphere that meets the wall behind a triangle; infinite when that can't be the smallest one.
+double ZorWallThicknessCollidablePolyhedron::MeetWall(const ZorMathPoint& iPoint, const ZorMathVector& iNormal, double iBest,
+                                                      ZorPolySphereContact& ioContact) const {
+  const Patch& patch = _Patches[At(ioContact.Triangle)];
+  if ((patch.IsFlat && !(ioContact.Radius < iBest)) || iNormal * patch.Inwards > patch.BesideFrom) return ZorMathInfinite;
+  const PatchPoint contact = TouchPatch(iPoint, iNormal, ioContact);
+  if (!(ioContact.Radius < iBest)) return ZorMathInfinite;
+  // Both the way there and the wall itself have to turn. Right at the point a wall beside it only seems to.
+  const double near = 0.1 * _Sag;
+  const bool isBeside = contact.Place.SquareNorm() < near * near || contact.Place * iNormal < LeastTurn * ioContact.Radius ||
+                        iNormal * contact.GetInwardNormal() > 1 - LeastTurn;
+  return isBeside ? ZorMathInfinite : ioContact.Radius;
+}
+
 ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const ZorMathPoint& iPoint,
                                                                         const ZorMathDirection& iNormal,
-                                                                        ZorWallThicknessEmptySphere& ioEmpty) const {
-  const ZorMathVector& normal = iNormal;
-  const auto judge = [&](ZorPolySphereContact& contact, double best) {
-    if (!(contact.Radius < best) && _Patches[At(contact.Triangle)].IsFlat) return ZorMathInfinite;
-    if (normal * _Patches[At(contact.Triangle)].Inwards > _Patches[At(contact.Triangle)].BesideFrom) return ZorMathInfinite;
-    const PatchPoint point = TouchPatch(iPoint, normal, contact);
-    if (!(contact.Radius < best)) return ZorMathInfinite;
-    // Both the way there and the wall itself have to turn.
-    const bool isBeside = point.Place * normal < LeastTurn * contact.Radius || normal * point.GetInwardNormal() > 1 - LeastTurn;
-    return isBeside ? ZorMathInfinite : contact.Radius;
-  };
-  ZorPolyMeshTree::SphereLimits limits;
-  limits.Bound = (_Tree->GetBox().GetHigh() - _Tree->GetBox().GetLow()).Norm() / 2;  // spheres inside the volume are smaller
-  limits.Margin = _Margin;
-  // The largest sphere here that lies in the empty one, but for a quarter of the sag.
-  const double radius = ioEmpty.Radius + 0.25 * _Sag;
-  const ZorMathVector fromCentre = iPoint - ioEmpty.Centre;
-  if (ioEmpty.Radius > 0 && fromCentre.SquareNorm() < radius * radius)
-    limits.Enough = (radius * radius - fromCentre.SquareNorm()) / (2 * (radius + fromCentre * normal));
-  // Places follow one another closely: a little more than the last radius will do for most.
-  const double bound = limits.Bound;
-  limits.Bound = ioEmpty.Last > 0 ? std::min(bound, 1.25 * ioEmpty.Last) : bound;
+                                                                        ZorWallThicknessNeighbour& ioNeighbour) const {
+  const auto judge = [&](ZorPolySphereContact& contact, double best) { return MeetWall(iPoint, iNormal, best, contact); };
+  const double largest = (_Tree->GetBox().GetHigh() - _Tree->GetBox().GetLow()).Norm() / 2;  // inside the volume
+  ZorPolyMeshTree::SphereLimits limits{.Bound = largest, .Enough = 0, .Margin = _Margin};
+  if (ioNeighbour.Radius > 0) {
+    limits.Bound = std::min(largest, 1.25 * ioNeighbour.Radius);
+    // The largest sphere here that lies in the empty one, but for a fiftieth of the sag.
+    const double radius = ioNeighbour.EmptyRadius + 0.02 * _Sag;
+    const ZorMathVector fromCentre = iPoint - ioNeighbour.EmptyCentre;
+    if (fromCentre.SquareNorm() < radius * radius)
+      limits.Enough = (radius * radius - fromCentre.SquareNorm()) / (2 * (radius + fromCentre * iNormal));
+  }
   ZorPolySphereContact contact;
   if (!_Tree->FindTangentSphere(iPoint, iNormal, limits, std::ref(judge), contact)) {
-    if (limits.Bound == bound) return {};
-    limits.Bound = bound;
+    limits.Bound = largest;
     if (!_Tree->FindTangentSphere(iPoint, iNormal, limits, std::ref(judge), contact)) return {};
   }
-  if (contact.Radius > limits.Enough) ioEmpty = {iPoint + contact.Radius * normal, contact.Radius, 0};
-  ioEmpty.Last = contact.Radius;
+  ioNeighbour.Radius = contact.Radius;
+  if (contact.Radius > limits.Enough) {
+    ioNeighbour.EmptyCentre = iPoint + contact.Radius * iNormal;
+    ioNeighbour.EmptyRadius = contact.Radius;
+  }
   return {2 * contact.Radius, _Patches[At(contact.Triangle)].Face};
+}
+
+// Whether the ray may run along the whole patch.
+bool ZorWallThicknessCollidablePolyhedron::IsAlong(int iTriangle, const ZorMathVector& iDirection) const {
+  constexpr double corners[3][2] = {{0, 0}, {1, 0}, {0, 1}};
+  return std::ranges::all_of(corners, [&](const double(&corner)[2]) {
+    return std::abs(Evaluate(iTriangle, {}, corner[0], corner[1]).GetInwardNormal() * iDirection) < SharpSine;
+  });
+}
+
+// From the hit of the triangle to that of the patch behind it.
+double ZorWallThicknessCollidablePolyhedron::HitPatch(const ZorMathPoint& iFrom, const ZorMathVector& iDirection,
+                                                      const ZorPolyHit& iHit) const {
+  constexpr int MostSteps = 8;
+  constexpr double LeastSlope = 1e-3, ShortStep = 1e-9;
+  double distance = iHit.Parameter;
+  if (_Patches[At(iHit.Triangle)].IsFlat) return distance;
+  for (int step = 0; step < MostSteps; ++step) {
+    const ZorMathPoint place = iFrom + distance * iDirection;
+    const PatchPoint point = EvaluateBehind(iHit.Triangle, place, place);
+    const ZorMathVector normal = point.GetInwardNormal();
+    const double slope = iDirection * normal;
+    if (std::abs(slope) < LeastSlope) break;
+    const double further = (point.Place * normal) / slope;
+    distance += further;
+    if (std::abs(further) < ShortStep) break;
+  }
+  return distance;
 }
 
 // The first wall where the ray leaves the matter. None when it meets one from outside before: then it has slipped out unnoticed,
@@ -207,25 +260,35 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FindExit(const Zor
     return std::pair(first.Parameter, first.Triangle) < std::pair(second.Parameter, second.Triangle);
   });
   for (const ZorPolyHit& hit : hits) {
-    const PatchPoint point = EvaluateBehind(hit.Triangle, iFrom, iFrom + hit.Parameter * normal);
-    const ZorMathVector inwards = point.GetInwardNormal();
-    const double slope = normal * inwards;
-    if (std::abs(slope) < SharpSine) continue;  // it runs along this wall
-    const double thickness = (point.Place * inwards) / slope;
+    const Patch& patch = _Patches[At(hit.Triangle)];
+    const double slope = normal * patch.Inwards;
+    if (std::abs(slope) < SharpSine || (!patch.IsFlat && IsAlong(hit.Triangle, normal))) continue;
+    const double thickness = HitPatch(iFrom, normal, hit);
     if (thickness < 0.1 * _Sag) continue;  // the face where it starts
     if (slope > 0) return {};
-    return {thickness, _Patches[At(hit.Triangle)].Face};
+    return {thickness, patch.Face};
   }
   return {};
 }
 
 ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::CastRay(const ZorMathPoint& iPoint, const ZorMathDirection& iNormal,
                                                                       const ZorMathVector& iWayInside) const {
-  // From a border the ray may run in a wall beside, or just outside where that wall's triangles lie inside it. A little further
-  // into the face it meets what it should.
-  constexpr double Little = 0.001;
-  ZorWallThicknessMeasure measure;
-  for (const double step : {0.0, Little, 1.5 * _Sag + Little})
-    if (measure.Thickness < 0) measure = FindExit(iPoint + step * iWayInside, iNormal);
-  return measure;
+  // Parts have many points exactly opposite an edge or a corner, or on one with a wall beside that runs along the ray. Rounding
+  // must not decide there: of some rays round the point, at least one in every right angle, the shortest counts. Where all of
+  // them run outside the mesh, because it lies inside a round edge, wider ones don't.
+  constexpr double Little = 1e-6;
+  constexpr int Rays = 5;
+  const ZorMathDirection first = GetNormalTo(iNormal), second = iNormal ^ first;
+  ZorWallThicknessMeasure best;
+  for (const double radius : {Little, 1.5 * _Sag}) {
+    for (int ray = 0; ray <= Rays; ++ray) {
+      const double angle = ray * Zor2PI / Rays;
+      const ZorMathVector way = ray == Rays ? iWayInside : std::cos(angle) * first + std::sin(angle) * second;
+      if (way.SquareNorm() == 0) continue;
+      const ZorWallThicknessMeasure measure = FindExit(iPoint + radius * way, iNormal);
+      if (measure.Thickness >= 0 && !(best.Thickness >= 0 && best.Thickness <= measure.Thickness)) best = measure;
+    }
+    if (best.Thickness >= 0) break;
+  }
+  return best;
 }

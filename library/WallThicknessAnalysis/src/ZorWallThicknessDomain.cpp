@@ -18,41 +18,29 @@ ZorWallThicknessGlobalAnalysisDomain::ZorWallThicknessGlobalAnalysisDomain(ZorTo
   }
 }
 
-// False when a face can't be meshed.
-bool ZorWallThicknessGlobalAnalysisDomain::ForEachVolumeOnMesh(
-    double iMaxLength,
-    const std::function<void(const ZorWallThicknessVolume&, const ZorIPolyMesh&, const ZorTessPolyMeshVertexAttributeLayer&)>&
-        iCall) const {
-  const ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(iMaxLength), static_cast<float>(ZorPIBY4), 0, 2, 3,
-                                 "Brindle");
-  ZorIPolyMesh mesh;
-  ZorTessPolyMeshVertexAttributeLayer layer;
-  if (ZorTessPolyMeshTessellator::Compute(_Body, settings, 6, &mesh, &layer, Oracle()->GetSoftwareConfiguration(), "Brindle") !=
-      0)
-    return false;
-  for (const auto& volume : _Volumes) {
-    Oracle()->CheckForInterruption();
-    iCall(*volume, mesh, layer);
-  }
-  return true;
-}
-
 HRESULT ZorWallThicknessGlobalAnalysisDomain::Prepare() {
   if (_Volumes.empty()) return S_FALSE;
   if (!_Walls.empty()) return S_OK;
-  std::vector<std::unique_ptr<ZorWallThicknessPolyhedron>> polyhedra;
-  std::vector<std::unique_ptr<ZorWallThicknessCollidablePolyhedron>> walls;
-  const bool isDone =
-      ForEachVolumeOnMesh(std::min(_MaxLength, ZorMathInfinite),
-                          [&](const auto& volume, const auto& mesh, const auto& layer) {
-                            polyhedra.push_back(std::make_unique<ZorWallThicknessPolyhedron>(volume, mesh, layer));
-                          }) &&
-      ForEachVolumeOnMesh(ZorMathInfinite, [&](const auto& volume, const auto& mesh, const auto& layer) {
-        walls.push_back(std::make_unique<ZorWallThicknessCollidablePolyhedron>(volume, mesh, layer, _Sag));
-      });
-  if (!isDone) return E_FAIL;
-  _Polyhedra = std::move(polyhedra);
-  _Walls = std::move(walls);
+  struct {
+    ZorIPolyMesh Mesh;
+    ZorTessPolyMeshVertexAttributeLayer Layer;
+  } places, walls;
+  const auto tessellate = [this](auto& oResult, double maxLength, double angle) {
+    const ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(std::min(maxLength, ZorMathInfinite)),
+                                   static_cast<float>(angle), 0, 2, 3, "Brindle");
+    return ZorTessPolyMeshTessellator::Compute(_Body, settings, 6, &oResult.Mesh, &oResult.Layer,
+                                               Oracle()->GetSoftwareConfiguration(), "Brindle") == 0;
+  };
+  // Walls bend between their corners, which is exact as long as small rounded edges have a few of them.
+  if (!tessellate(places, _MaxLength, ZorPIBY4) || !tessellate(walls, ZorMathInfinite, ZorPIBY4 / 2)) return E_FAIL;
+  for (const auto& volume : _Volumes) {
+    Oracle()->CheckForInterruption();
+    _Polyhedra.push_back(std::make_unique<ZorWallThicknessPolyhedron>(*volume, places.Mesh, places.Layer));
+  }
+  std::vector<std::unique_ptr<ZorWallThicknessCollidablePolyhedron>> polyhedra;
+  for (const auto& volume : _Volumes)
+    polyhedra.push_back(std::make_unique<ZorWallThicknessCollidablePolyhedron>(*volume, walls.Mesh, walls.Layer, _Sag));
+  _Walls = std::move(polyhedra);
   return S_OK;
 }
 

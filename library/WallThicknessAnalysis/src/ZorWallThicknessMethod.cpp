@@ -74,10 +74,10 @@ ZorWallThicknessMethod::Measures ZorWallThicknessMethod::MeasureVertices(const Z
   RunOnThreads(iThreads, [&] {
     for (int first = next.fetch_add(PieceSize); first < end; first = next.fetch_add(PieceSize)) {
       Oracle()->CheckForInterruption();
-      ZorWallThicknessEmptySphere empty;  // for each piece anew: threads take them as they come
+      ZorWallThicknessNeighbour neighbour;  // for each piece anew: threads take them as they come
       const int last = std::min(first + PieceSize, end) - 1;
       for (int vertex = first; vertex <= last; ++vertex) {
-        const ZorWallThicknessMeasure measured = Measure(polyhedron, vertex, iDomain.GetWalls(iVolume), empty);
+        const ZorWallThicknessMeasure measured = Measure(polyhedron, vertex, iDomain.GetWalls(iVolume), neighbour);
         measures.Attributes[At(vertex)] = {polyhedron.GetVertex(vertex).Normal, measured.Thickness};
         measures.IsCloseToSharpEdge[At(vertex)] =
             IsCloseToSharpEdge(iDomain.GetVolume(iVolume), polyhedron.GetVertex(vertex), measured);
@@ -117,10 +117,10 @@ void ZorWallThicknessMethod::BuildResultFaces(const ZorWallThicknessPolyhedron& 
 
 ZorWallThicknessMeasure ZorWallThicknessSphereMethod::Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                                               const ZorWallThicknessCollidablePolyhedron& iWalls,
-                                                              ZorWallThicknessEmptySphere& ioEmpty) const {
+                                                              ZorWallThicknessNeighbour& ioNeighbour) const {
   const ZorWallThicknessPolyhedron::Vertex& vertex = iPolyhedron.GetVertex(iVertex);
   if (vertex.IsOnConvexEdge) return {0, -1};
-  return iWalls.FitSphere(iPolyhedron.GetMesh().GetPoint(iVertex), vertex.Normal, ioEmpty);
+  return iWalls.FitSphere(iPolyhedron.GetMesh().GetPoint(iVertex), vertex.Normal, ioNeighbour);
 }
 
 bool ZorWallThicknessSphereMethod::IsCloseToSharpEdge(const ZorWallThicknessVolume& iVolume,
@@ -131,7 +131,7 @@ bool ZorWallThicknessSphereMethod::IsCloseToSharpEdge(const ZorWallThicknessVolu
 
 ZorWallThicknessMeasure ZorWallThicknessRayMethod::Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                                            const ZorWallThicknessCollidablePolyhedron& iWalls,
-                                                           ZorWallThicknessEmptySphere&) const {
+                                                           ZorWallThicknessNeighbour&) const {
   const ZorWallThicknessPolyhedron::Vertex& vertex = iPolyhedron.GetVertex(iVertex);
   if (vertex.IsUnderOverhang) return {0, -1};
   return iWalls.CastRay(iPolyhedron.GetMesh().GetPoint(iVertex), vertex.Normal, iPolyhedron.FindWayInside(iVertex));

@@ -75,7 +75,9 @@ ZorWallThicknessPolyhedron::Vertex ZorWallThicknessPolyhedron::Look(const ZorWal
     const int edge = iVolume.GetTable().IndexOf(context.GetEdge());
     if (edge < 0) continue;
     const ZorWallThicknessVolume::Link& link = iVolume.GetLink(edge);
-    if (!link.IsConvex || (iVolume.GetSkin(link.Faces[0]) != iSkin && iVolume.GetSkin(link.Faces[1]) != iSkin)) continue;
+    if (!link.IsSharp || (iVolume.GetSkin(link.Faces[0]) != iSkin && iVolume.GetSkin(link.Faces[1]) != iSkin)) continue;
+    vertex.IsOnBorder = true;
+    if (!link.IsConvex) continue;
     vertex.IsOnConvexEdge = true;
     for (const int face : link.Faces)
       if (vertex.Normal * ZorGetWallNormal(iVolume, iContexts, face) < -SharpSine) vertex.IsUnderOverhang = true;
@@ -84,8 +86,9 @@ ZorWallThicknessPolyhedron::Vertex ZorWallThicknessPolyhedron::Look(const ZorWal
 }
 
 ZorMathVector ZorWallThicknessPolyhedron::FindWayInside(int iVertex) const {
-  const ZorMathVector& normal = GetVertex(iVertex).Normal;
   ZorMathVector sum;
+  if (!GetVertex(iVertex).IsOnBorder) return sum;
+  const ZorMathVector& normal = GetVertex(iVertex).Normal;
   for (const int neighbour : _Mesh->GetNeighbours(iVertex)) {
     ZorMathVector way = _Mesh->GetPoint(neighbour) - _Mesh->GetPoint(iVertex);
     way -= (way * normal) * normal;

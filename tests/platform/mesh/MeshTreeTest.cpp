@@ -115,6 +115,45 @@ TEST(MeshTree, FindsTheClosestTriangleOfAll) {
   }
 }
 
+TEST(MeshTree, FitsTheLargestSphereBetweenTriangles) {
+  for (const auto& mesh : {TriangleSoup(300, 4), SphereMesh(20, 30, 5, {3, 0, 0})}) {
+    const ZorPolyMeshTree tree(*mesh);
+    std::mt19937 random(6);
+    int found = 0;
+    for (int trial = 0; trial < 1000; trial++) {
+      const ZorMathPoint point = RandomPoint(random, 8);
+      const ZorMathDirection direction = RandomPoint(random, 1) - ZorMathPoint();
+      const int leftOut = 1 + trial % mesh->GetLargestTriangle();
+      const ZorPolyMeshTree::SphereLimits limits{.Bound = 6, .Enough = 0, .Margin = trial % 2 ? 0.3 : 0};
+      std::vector<int> judged;
+      const auto judge = [&](ZorPolySphereContact& contact, double) {
+        judged.push_back(contact.Triangle);
+        return contact.Triangle == leftOut ? ZorMathInfinite : contact.Radius;
+      };
+      ZorPolySphereContact contact;
+      const bool isFound = tree.FindTangentSphere(point, direction, limits, judge, contact);
+      const double radius = isFound ? contact.Radius : limits.Bound;
+      const ZorMathPoint centre = point + radius * direction;
+      for (int number = 1; number <= mesh->GetLargestTriangle(); number++) {
+        const auto [a, b, c] = CornersOf(*mesh, number).Corner;
+        ZorPolyTriangleFoot foot;
+        ZorPolyPointTriangleDistance().Run(centre, a, b, c, foot);
+        const double distance = std::sqrt(foot.SquareDistance);
+        EXPECT_TRUE(number == leftOut || distance >= radius * (1 - 1e-9)) << "it enters a triangle";
+        const ZorMathPoint nearest = a + foot.Weight[1] * (b - a) + foot.Weight[2] * (c - a);
+        const bool isWithinMargin = distance < radius - 1e-9 + 0.99 * limits.Margin && (nearest - point) * direction > 1e-9;
+        EXPECT_TRUE(!isWithinMargin || std::find(judged.begin(), judged.end(), number) != judged.end());
+      }
+      if (!isFound) continue;
+      found++;
+      const auto [a, b, c] = CornersOf(*mesh, contact.Triangle).Corner;
+      const ZorMathPoint touched = a + contact.Weight[1] * (b - a) + contact.Weight[2] * (c - a);
+      EXPECT_NEAR(centre.DistanceTo(touched), radius, 1e-9 * (1 + radius));
+    }
+    EXPECT_GT(found, 500);
+  }
+}
+
 TEST(MeshTree, FindsEveryHit) {
   for (const auto& mesh : {TriangleSoup(3000, 7), SphereMesh(20, 30, 5, {3, 0, 0})}) {
     const ZorPolyMeshTree tree(*mesh);
