@@ -17,6 +17,7 @@ class ZorDistanceModel {
   bool IsOf(const ZorBody* iBody) const;  // and the body has not changed since
 
   const ZorBody* GetBody() const { return _Body; }
+  bool IsInfinite() const { return _IsInfinite; }
   const ZorDistanceOutline* GetOutline();  // null for bodies that are infinite or have no vertices
 
   void PrepareCells();  // for everything below; harmless when they are ready
@@ -41,7 +42,7 @@ class ZorDistanceModel {
   std::uint64_t _ChangeMark;
   std::uint32_t _Tag;
   double _Sag = 0;
-  bool _HasOutline, _HasCells = false;
+  bool _IsInfinite, _HasCells = false;
   std::unique_ptr<ZorDistanceOutline> _Outline;
   std::vector<ZorCell*> _Cells;
   std::vector<std::unique_ptr<ZorDistanceMesh>> _Meshes;

@@ -18,13 +18,10 @@ static ZorDistanceModel::Form FormOf(const ZorCell* iCell) {
 }
 
 ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
-    : _Body(iBody),
-      _ChangeMark(iBody->GetChangeMark()),
-      _Tag(iBody->GetPersistentTag()),
-      _HasOutline(!iBody->IsInfinite() && !iBody->GetTable().Vertices().empty()) {}
+    : _Body(iBody), _ChangeMark(iBody->GetChangeMark()), _Tag(iBody->GetPersistentTag()), _IsInfinite(iBody->IsInfinite() != 0) {}
 
 const ZorDistanceOutline* ZorDistanceModel::GetOutline() {
-  if (_HasOutline && !_Outline) _Outline = std::make_unique<ZorDistanceOutline>(_Body);
+  if (!_Outline && !_IsInfinite && !_Body->GetTable().Vertices().empty()) _Outline = std::make_unique<ZorDistanceOutline>(_Body);
   return _Outline.get();
 }
 

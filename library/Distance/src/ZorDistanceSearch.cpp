@@ -2,6 +2,73 @@
 
 namespace {
 
+// A plane face, and what is near it. Points are seen from its own body.
+class PlaneFace {
+ public:
+  explicit PlaneFace(ZorFace* iFace) : _Face(iFace), _Plane(static_cast<const ZorPlane*>(iFace->GetSurface())->GetMathPlane()) {
+    iFace->GetLimits()->GetExtremities(_U.Low, _U.High, _V.Low, _V.High);
+  }
+  double HeightOf(const ZorMathPoint& iPoint) const { return (iPoint - _Plane.GetOrigin()) * _Plane.GetNormal(); }
+  bool IsUnder(const ZorMathPoint& iPoint, double iMargin) const {
+    const ZorMathPoint2D foot = _Plane.Project(iPoint);
+    return !IsApart({foot.X - iMargin, foot.X + iMargin}, _U) && !IsApart({foot.Y - iMargin, foot.Y + iMargin}, _V);
+  }
+  ZorDistanceSite MakeSite(const ZorMathPoint& iPoint) const {
+    const ZorMathPoint2D foot = _Plane.Project(iPoint);
+    ZorDistanceSite site = ZorDistanceSite::OnFace(_Face, {foot.X, foot.Y});
+    site.Point = _Plane.EvalPoint(site.Param[0], site.Param[1]);
+    return site;
+  }
+
+  // Nothing of the mesh comes nearer to the inside of the face.
+  double FindLeastHeight(const ZorDistanceMesh& iMesh, const ZorMathTransformation& iToFace) const {
+    if (iMesh.GetTree().GetNodes().empty()) return ZorMathInfinite;
+    const ZorDistanceTree::Node& all = iMesh.GetTree().GetNodes().front();
+    const ZorMathVector middle = iToFace * all.Centre - _Plane.GetOrigin();
+    const auto rangeAlong = [&](const ZorMathVector& direction) {
+      const double reach = iMesh.GetDeviation() + std::abs(iToFace.GetColumn(0) * direction) * all.Half.X +
+                           std::abs(iToFace.GetColumn(1) * direction) * all.Half.Y +
+                           std::abs(iToFace.GetColumn(2) * direction) * all.Half.Z;
+      return ZorMathInterval{middle * direction - reach, middle * direction + reach};
+    };
+    const ZorMathInterval heights = rangeAlong(_Plane.GetNormal());
+    if (IsApart(rangeAlong(_Plane.GetFirstDirection()), _U) || IsApart(rangeAlong(_Plane.GetSecondDirection()), _V))
+      return ZorMathInfinite;
+    return std::max({heights.Low, -heights.High, 0.0});
+  }
+
+  // The lowest corner, and where the sides run through the plane.
+  ZorDistanceFacet FindLowest(const ZorDistanceFacet& iFacet, const ZorMathTransformation& iToFace) const {
+    ZorDistanceFacet lowest;
+    lowest.Size = 1;
+    double heights[3] = {}, least = ZorMathInfinite;
+    ZorMathPoint corners[3];
+    for (int corner = 0; corner < iFacet.Size; corner++) {
+      corners[corner] = iToFace * iFacet.Corner[corner];
+      heights[corner] = HeightOf(corners[corner]);
+      if (std::abs(heights[corner]) >= least) continue;
+      least = std::abs(heights[corner]);
+      lowest.Corner[0] = corners[corner];
+    }
+    for (int corner = 0; corner < (iFacet.Size == 3 ? 3 : iFacet.Size - 1); corner++) {
+      const int next = (corner + 1) % iFacet.Size;
+      if ((heights[corner] < 0) != (heights[next] < 0))
+        lowest.Corner[lowest.Size++] =
+            corners[corner] + (corners[next] - corners[corner]) * (heights[corner] / (heights[corner] - heights[next]));
+    }
+    return lowest;
+  }
+
+ private:
+  static bool IsApart(const ZorMathInterval& iRange, const ZorMathInterval& iLimits) {
+    constexpr double Rounding = 1e-6;  // mm
+    return iRange.High < iLimits.Low - Rounding || iRange.Low > iLimits.High + Rounding;
+  }
+  ZorFace* _Face;
+  ZorMathPlane _Plane;
+  ZorMathInterval _U, _V;
+};
+
 class NearestPairSearch {
  public:
   NearestPairSearch(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement, double iBound)
@@ -9,11 +76,12 @@ class NearestPairSearch {
     _Placement.GetMap().Inverse(_Back);
     _Contact = ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3;
     // At the far ends of unbounded cells numbers are less exact.
-    if (ioFirst.GetBody()->IsInfinite() && ioSecond.GetBody()->IsInfinite()) _Tie = 1e-5;
+    if (ioFirst.IsInfinite() && ioSecond.IsInfinite()) _Tie = 1e-5;
     SetBound(iBound);
   }
 
-  ZorDistancePair Run(const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
+  // One of them may hold the other, unless a plane is known to part them.
+  ZorDistancePair Run(const ZorMathPoint& iReference, const ZorDistancePair& iEarlier, bool iMayHold) {
     const auto middle = [](const ZorDistanceModel& model) {
       const ZorDistanceTree& tree = model.GetFaceTree().GetNodes().empty() ? model.GetLineTree() : model.GetFaceTree();
       return tree.GetNodes().empty() ? ZorMathPoint() : tree.GetNodes().front().Centre;
@@ -29,7 +97,7 @@ class NearestPairSearch {
     CompareCells(_Models[0]->GetLineTree(), _Models[1]->GetFaceTree());
     CompareCells(_Models[0]->GetFaceTree(), _Models[1]->GetFaceTree());
     if (!_Best.IsFound() && nearby.IsFound()) _Best = nearby;
-    if (!HasContact()) {
+    if (iMayHold && !HasContact()) {
       FindInside(0);
       FindInside(1);
     }
@@ -172,49 +240,28 @@ class NearestPairSearch {
   // The cell on that side is a plane face. Places of the other one count that are lowest over it, or where it runs through.
   void CompareWithPlane(int iSide, int iFirst, int iSecond) {
     const int cells[2] = {iFirst, iSecond};
-    auto* const face = static_cast<ZorFace*>(_Models[iSide]->GetCell(cells[iSide]));
-    const ZorMathPlane plane = static_cast<const ZorPlane*>(face->GetSurface())->GetMathPlane();
-    const ZorMathTransformation& toPlane = iSide == 0 ? _Placement.GetMap() : _Back;
+    const PlaneFace face(static_cast<ZorFace*>(_Models[iSide]->GetCell(cells[iSide])));
+    const ZorMathTransformation& toFace = iSide == 0 ? _Placement.GetMap() : _Back;
     ZorCell* const cell = _Models[1 - iSide]->GetCell(cells[1 - iSide]);
     const ZorDistanceMesh& mesh = _Models[1 - iSide]->GetMesh(cells[1 - iSide]);
-    double lowU, highU, lowV, highV;
-    face->GetLimits()->GetExtremities(lowU, highU, lowV, highV);
+    if (!IsNearer(face.FindLeastHeight(mesh, toFace))) return;
     for (int number = 0; number < mesh.GetNumberOfPieces(); number++) {
       const ZorDistanceMesh::Piece& piece = mesh.GetPiece(number);
-      const ZorDistanceFacet facet = mesh.GetFacet(piece);
-      ZorMathPoint corners[3];
-      double heights[3] = {};
-      for (int corner = 0; corner < piece.Size; corner++) {
-        corners[corner] = toPlane * facet.Corner[corner];
-        heights[corner] = (corners[corner] - plane.GetOrigin()) * plane.GetNormal();
-      }
-      const auto consider = [&](const ZorMathPoint& point, double height) {
-        if (!IsNearer(std::abs(height) - piece.Deviation)) return;
-        const ZorMathPoint2D foot = plane.Project(point);
-        // A curved piece may lead on from there.
-        const double margin = piece.Deviation > 0 ? piece.Length : 1e-6;
-        if (foot.X < lowU - margin || foot.X > highU + margin || foot.Y < lowV - margin || foot.Y > highV + margin) return;
+      // A curved piece may lead on from a point.
+      const double margin = piece.Deviation > 0 ? piece.Length : 0;
+      const ZorDistanceFacet lowest = face.FindLowest(mesh.GetFacet(piece), toFace);
+      for (const ZorMathPoint& point : lowest.GetCorners()) {
+        if (!IsNearer(std::abs(face.HeightOf(point)) - piece.Deviation) || !face.IsUnder(point, margin)) continue;
         const ZorMathPoint own = iSide == 0 ? _Back * point : _Placement * point;
         ZorDistanceSite sites[2];
-        sites[iSide] = ZorDistanceSite::OnFace(face, {foot.X, foot.Y});
+        sites[iSide] = face.MakeSite(point);
         sites[1 - iSide] = MakeSite({cell, mesh, piece}, own);
-        if (piece.Deviation > 0) {
-          const ZorMathPoint& seen = iSide == 0 ? point : own;
+        sites[1 - iSide].Point = own;
+        const ZorMathPoint& seen = iSide == 0 ? point : own;
+        if (piece.Deviation > 0)
           Try(sites[0], sites[1], {seen, seen}, piece.Length, piece.Length);
-        } else {
-          sites[iSide].Point = plane.EvalPoint(foot.X, foot.Y);
-          sites[1 - iSide].Point = own;
+        else
           Accept(sites[0], sites[1]);
-        }
-      };
-      int lowest = 0;
-      for (int corner = 1; corner < piece.Size; corner++)
-        if (std::abs(heights[corner]) < std::abs(heights[lowest])) lowest = corner;
-      consider(corners[lowest], heights[lowest]);
-      for (int corner = 0; corner < piece.Size; corner++) {
-        const int next = (corner + 1) % piece.Size;
-        if ((heights[corner] < 0) == (heights[next] < 0) || (piece.Size == 2 && corner == 1)) continue;
-        consider(corners[corner] + (corners[next] - corners[corner]) * (heights[corner] / (heights[corner] - heights[next])), 0);
       }
     }
   }
@@ -282,25 +329,25 @@ class NearestPairSearch {
   std::vector<Trial> _Tried;
 };
 
-ZorDistancePair FindPairAcross(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
-                               const ZorDistancePair& iEarlier) {
+ZorPairAcross FindPairAcross(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
+                             double iBound, const ZorDistancePair& iEarlier) {
   const ZorDistanceOutline *const first = ioFirst.GetOutline(), *const second = ioSecond.GetOutline();
   if (!first || !second) return {};
   // Where the nearest points were is about where they are.
   const ZorMathPoint from = iEarlier.IsFound() ? iEarlier.Sites[0].Point : first->GetPoint(0);
   const ZorMathPoint to = iEarlier.IsFound() ? iEarlier.Sites[1].Point : second->GetPoint(0);
-  const ZorPairAcross across = ZorFindPairAcross({*first, first->GetAll()}, {*second, second->GetAll()}, iPlacement,
-                                                 iPlacement * to - from, ZorMathInfinite);
-  return across.IsOnly ? across.Pair : ZorDistancePair();
+  return ZorFindPairAcross({*first, first->GetAll()}, {*second, second->GetAll()}, iPlacement, iPlacement * to - from, iBound);
 }
 
 }  // namespace
 
 ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
                                    double iBound, const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
-  if (const ZorDistancePair across = FindPairAcross(ioFirst, ioSecond, iPlacement, iEarlier); across.IsFound())
-    return across.Distance < iBound ? across : ZorDistancePair();
+  const ZorPairAcross across = FindPairAcross(ioFirst, ioSecond, iPlacement, iBound, iEarlier);
+  if (across.Least >= iBound) return {};
+  if (across.IsOnly) return across.Pair;
   ioFirst.PrepareCells();
   ioSecond.PrepareCells();
-  return NearestPairSearch(ioFirst, ioSecond, iPlacement, iBound).Run(iReference, iEarlier);
+  return NearestPairSearch(ioFirst, ioSecond, iPlacement, iBound)
+      .Run(iReference, across.Pair.IsFound() ? across.Pair : iEarlier, across.Least == 0);
 }
