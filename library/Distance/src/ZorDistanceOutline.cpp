@@ -22,6 +22,7 @@ ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
   }
   for (std::size_t face = 0; face < table.Faces().size(); face++) {
     ZorFace* const cell = table.Faces()[face];
+    if (ZorIsRuled(cell->GetSurface())) continue;  // before its limits are found
     AddElement(cell, static_cast<int>(face), ZorFindOutline(cell->GetSurface(), *cell->GetLimits()));
   }
   _All.Vertices.resize(table.Vertices().size());
