@@ -90,32 +90,38 @@ TEST_F(Distance, StaysTheSameWhenBothPartsMoveOrChangePlacesAndAtOlderLevels) {
 
 TEST_F(Distance, DoesNotDependOnWhatItMeasuredBefore) {
   Motions motions(8);
-  const auto next = [&] {
-    const gp_Trsf motion = motions.Next(45);
+  // Without a turn the plates stay parallel, and many pairs of places are equally near.
+  const auto next = [&](bool isTurned) {
+    gp_Trsf motion = motions.Next(45);
+    if (!isTurned) motion.SetTranslation(gp_Vec(motion.TranslationPart()));
     const auto column = [&](int number) {
       return ZorMathVector(motion.Value(1, number), motion.Value(2, number), motion.Value(3, number));
     };
     return ZorMathTransformation({column(1), column(2), column(3)}, column(4));
   };
   const TestFactory elsewhere = MakeFactory();
-  ZorBody *const fixed = BodyOf(MakeRandomSolid(2)), *const moving = ZorCreateBodyFromShape(elsewhere.get(), MakeRandomSolid(9));
-  const auto create = [&](const ZorMathTransformation& motion) {
-    return std::unique_ptr<ZorDistanceBodyBody2>(
-        ZorCreateDistanceBodyBody2(&Data, Factory.get(), fixed, ZorMathTransformation(), elsewhere.get(), moving, motion, 0));
-  };
-  const std::unique_ptr<ZorDistanceBodyBody2> followed = create(next());
-  for (int step = 0; step < 40; step++) {
-    SCOPED_TRACE(step);
-    const ZorMathTransformation motion = next();
-    followed->ReplaceBody(moving, elsewhere.get(), moving, motion);
-    EXPECT_EQ(followed->Run(), 0);
-    const std::unique_ptr<ZorDistanceBodyBody2> fresh = create(motion);
-    EXPECT_NEAR(followed->GetDistance(), fresh->GetDistance(), 1e-6);
-    if (fresh->GetDistance() < 1e-3) continue;  // bodies that cross meet in many places
-    ZorCell *cells[2], *freshCells[2];
-    followed->GetSupportCells(cells[0], cells[1]);
-    fresh->GetSupportCells(freshCells[0], freshCells[1]);
-    EXPECT_EQ(cells[0], freshCells[0]);
-    EXPECT_EQ(cells[1], freshCells[1]);
+  const TopoDS_Shape plate = MakeDrilledPlate(40, 20, 6, 5, 2);
+  const std::pair<TopoDS_Shape, TopoDS_Shape> pairs[] = {{MakeRandomSolid(2), MakeRandomSolid(9)}, {plate, plate}};
+  for (const auto& [first, second] : pairs) {
+    ZorBody *const fixed = BodyOf(first), *const moving = ZorCreateBodyFromShape(elsewhere.get(), second);
+    const auto create = [&](const ZorMathTransformation& motion) {
+      return std::unique_ptr<ZorDistanceBodyBody2>(
+          ZorCreateDistanceBodyBody2(&Data, Factory.get(), fixed, ZorMathTransformation(), elsewhere.get(), moving, motion, 0));
+    };
+    const std::unique_ptr<ZorDistanceBodyBody2> followed = create(next(true));
+    for (int step = 0; step < 40; step++) {
+      SCOPED_TRACE(step);
+      const ZorMathTransformation motion = next(step % 2 == 0);
+      followed->ReplaceBody(moving, elsewhere.get(), moving, motion);
+      EXPECT_EQ(followed->Run(), 0);
+      const std::unique_ptr<ZorDistanceBodyBody2> fresh = create(motion);
+      EXPECT_NEAR(followed->GetDistance(), fresh->GetDistance(), 1e-6);
+      if (fresh->GetDistance() < 1e-3) continue;  // bodies that cross meet in many places
+      ZorCell *cells[2], *freshCells[2];
+      followed->GetSupportCells(cells[0], cells[1]);
+      fresh->GetSupportCells(freshCells[0], freshCells[1]);
+      EXPECT_EQ(cells[0], freshCells[0]);
+      EXPECT_EQ(cells[1], freshCells[1]);
+    }
   }
 }
