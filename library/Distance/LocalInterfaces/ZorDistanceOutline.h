@@ -52,6 +52,12 @@ class ZorDistanceOutline {
   bool IsPeak(const Element& iElement, int iPlace, const ZorMathVector& iDirection) const;
   ZorDistanceSite MakeSite(int iPlace) const;
   const Element* GetOwner(int iPlace) const;  // null for a vertex
+  // Places on cells of the body's table, by their numbers there.
+  bool IsOnEdge(int iPlace, int iEdge) const;
+  int FindBorder(int iPlace, int iFace) const;  // the edge of the face that holds the place, or -1
+  bool IsOnFace(int iPlace, int iFace) const;
+  double FindParamOnEdge(int iPlace, int iEdge) const;
+  ZorSurParam FindParamOnFace(int iPlace, int iFace) const;
 
   const ZorBody* _Body;
   std::vector<ZorMathPoint> _Points;  // of the vertices first, in the order of the body's table

@@ -11,6 +11,21 @@ static double HeightOf(const ZorMathPoint& iPoint, const ZorMathVector& iDirecti
   return iPoint.X * iDirection.X + iPoint.Y * iDirection.Y + iPoint.Z * iDirection.Z;
 }
 
+// The ends of a straight edge count by themselves where the vertices don't lie on it, but only near it.
+static ZorOutline FindLooseEnds(const ZorDistanceSite& iEdge) {
+  ZorOutline ends;
+  ends.RowLength = 2;
+  bool areLoose = false;
+  const auto* const edge = static_cast<const ZorEdge*>(iEdge.Cell);
+  for (const double param : {iEdge.Low[0], iEdge.High[0]}) {
+    const ZorMathPoint point = iEdge.Curve->EvalPoint(param);
+    ends.Places.push_back({point, {param, 0}});
+    const auto isAt = [&](const ZorVertex* vertex) { return vertex && vertex->GetMathPoint().DistanceTo(point) <= SameHeight; };
+    areLoose |= !isAt(edge->GetStartVertex()) && !isAt(edge->GetEndVertex());
+  }
+  return areLoose ? ends : ZorOutline();
+}
+
 ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
   const ZorBodyTable& table = iBody->GetTable();
   for (const ZorVertex* vertex : table.Vertices()) _Points.push_back(vertex->GetMathPoint());
@@ -18,7 +33,9 @@ ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
   _Owners.resize(_Points.size(), -1);
   for (std::size_t edge = 0; edge < table.Edges().size(); edge++) {
     const ZorDistanceSite site = ZorDistanceSite::OnEdge(table.Edges()[edge], 0);
-    AddElement(site.Cell, static_cast<int>(edge), ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}));
+    ZorOutline outline = ZorFindOutline(site.Curve, {site.Low[0], site.High[0]});
+    if (outline.Places.empty()) outline = FindLooseEnds(site);
+    AddElement(site.Cell, static_cast<int>(edge), outline);
   }
   for (std::size_t face = 0; face < table.Faces().size(); face++) {
     ZorFace* const cell = table.Faces()[face];
@@ -40,7 +57,7 @@ ZorDistanceOutline::Part ZorDistanceOutline::FindPart(const ZorCell* iCell) cons
   for (const int edge : iCell->GetDimension() == 0 ? std::span<const int>() : isFace ? table.EdgesOfFace(number) : std::span(own))
     for (const ZorVertex* vertex : {table.Edges()[static_cast<std::size_t>(edge)]->GetStartVertex(),
                                     table.Edges()[static_cast<std::size_t>(edge)]->GetEndVertex()})
-      if (const int end = table.IndexOf(vertex); std::ranges::find(part.Vertices, end) == part.Vertices.end())
+      if (const int end = table.IndexOf(vertex); end >= 0 && std::ranges::find(part.Vertices, end) == part.Vertices.end())
         part.Vertices.push_back(end);
   for (std::size_t i = 0; i < _Elements.size(); i++) {
     const Element& element = _Elements[i];
@@ -113,76 +130,67 @@ ZorDistanceSite ZorDistanceOutline::MakeSite(int iPlace) const {
   return ZorDistanceSite::OnFace(static_cast<ZorFace*>(owner->Cell), param);
 }
 
-namespace {
-
-// Where a vertex or a place on an edge lies in the parameters of a face that it bounds.
-ZorSurParam FindParam(const ZorFace* iFace, const ZorEdge* iEdge, const ZorCrvParam& iParam) {
-  const ZorPCurve* const curve = iEdge->GetPCurve(iFace);
-  return curve ? curve->EvalSurParam(iEdge->GetEdgeCurve()->Convert(iParam, curve)) : iFace->GetInsideParam();
+bool ZorDistanceOutline::IsOnEdge(int iPlace, int iEdge) const {
+  if (const Element* const owner = GetOwner(iPlace)) return owner->Cell->GetDimension() == 1 && owner->Number == iEdge;
+  const ZorEdge* const edge = _Body->GetTable().Edges()[static_cast<std::size_t>(iEdge)];
+  const ZorVertex* const vertex = _Body->GetTable().Vertices()[static_cast<std::size_t>(iPlace)];
+  return edge->GetStartVertex() == vertex || edge->GetEndVertex() == vertex;
+}
+int ZorDistanceOutline::FindBorder(int iPlace, int iFace) const {
+  const std::span<const std::int32_t> edges = _Body->GetTable().EdgesOfFace(iFace);
+  const auto found = std::ranges::find_if(edges, [&](int edge) { return IsOnEdge(iPlace, edge); });
+  return found == edges.end() ? -1 : *found;
+}
+bool ZorDistanceOutline::IsOnFace(int iPlace, int iFace) const {
+  const Element* const owner = GetOwner(iPlace);
+  return owner && owner->Cell->GetDimension() == 2 ? owner->Number == iFace : FindBorder(iPlace, iFace) >= 0;
 }
 
-}  // namespace
+double ZorDistanceOutline::FindParamOnEdge(int iPlace, int iEdge) const {
+  if (GetOwner(iPlace)) return _Params[static_cast<std::size_t>(iPlace)].U;
+  const ZorBodyTable& table = _Body->GetTable();
+  return table.Edges()[static_cast<std::size_t>(iEdge)]->GetParam(table.Vertices()[static_cast<std::size_t>(iPlace)]).GetValue();
+}
+ZorSurParam ZorDistanceOutline::FindParamOnFace(int iPlace, int iFace) const {
+  const int border = FindBorder(iPlace, iFace);
+  if (border < 0) return _Params[static_cast<std::size_t>(iPlace)];
+  const ZorFace* const face = _Body->GetTable().Faces()[static_cast<std::size_t>(iFace)];
+  const ZorEdge* const edge = _Body->GetTable().Edges()[static_cast<std::size_t>(border)];
+  const ZorPCurve* const curve = edge->GetPCurve(face);
+  if (!curve) return face->GetInsideParam();
+  const ZorEdgeCurve* const edgeCurve = edge->GetEdgeCurve();
+  return curve->EvalSurParam(edgeCurve->Convert(edgeCurve->CreateParam(FindParamOnEdge(iPlace, border)), curve));
+}
 
 ZorDistanceSite ZorDistanceOutline::FindSite(std::span<const int> iPlaces, std::span<const double> iWeights) const {
-  if (iPlaces.size() == 1) return MakeSite(iPlaces.front());
+  const int first = iPlaces.front();
+  if (iPlaces.size() == 1) return MakeSite(first);
   const ZorBodyTable& table = _Body->GetTable();
-  const auto endsAt = [&](const ZorEdge* edge, int place) {
-    const ZorVertex* const vertex = table.Vertices()[static_cast<std::size_t>(place)];
-    return edge->GetStartVertex() == vertex || edge->GetEndVertex() == vertex;
-  };
-  const auto isOnEdge = [&](int edge, int place) {
-    const Element* const owner = GetOwner(place);
-    return owner ? owner->Cell->GetDimension() == 1 && owner->Number == edge
-                 : endsAt(table.Edges()[static_cast<std::size_t>(edge)], place);
-  };
-  // An edge of the face that holds the place; -1 when there is none.
-  const auto findBorder = [&](int face, int place) {
-    for (const int edge : table.EdgesOfFace(face))
-      if (isOnEdge(edge, place)) return edge;
-    return -1;
-  };
-  const auto isOnFace = [&](int face, int place) {
-    const Element* const owner = GetOwner(place);
-    return owner && owner->Cell->GetDimension() == 2 ? owner->Number == face : findBorder(face, place) >= 0;
-  };
-  const auto areAll = [&](const auto& isOn, int cell) {
-    return std::ranges::all_of(iPlaces, [&](int place) { return isOn(cell, place); });
-  };
-
-  const Element* const owner = GetOwner(iPlaces.front());
-  const int own[] = {owner ? owner->Number : -1};
-  const bool isInFace = owner && owner->Cell->GetDimension() == 2;
-  const std::span<const int> edges = owner ? std::span(own) : table.EdgesOf(iPlaces.front());
-  for (const int edge : isInFace ? std::span<const int>() : edges) {
-    if (!areAll(isOnEdge, edge)) continue;
-    ZorEdge* const cell = table.Edges()[static_cast<std::size_t>(edge)];
-    double param = 0;
-    for (std::size_t i = 0; i < iPlaces.size(); i++)
-      param += iWeights[i] * (GetOwner(iPlaces[i])
-                                  ? _Params[static_cast<std::size_t>(iPlaces[i])].U
-                                  : cell->GetParam(table.Vertices()[static_cast<std::size_t>(iPlaces[i])]).GetValue());
-    return ZorDistanceSite::OnEdge(cell, param);
-  }
-  const auto makeSite = [&](int face) {
-    ZorFace* const cell = table.Faces()[static_cast<std::size_t>(face)];
-    ZorSurParam param;
+  const auto areOnFace = [&](int face) { return std::ranges::all_of(iPlaces, [&](int place) { return IsOnFace(place, face); }); };
+  const auto makeFaceSite = [&](int face) {
+    ZorSurParam mean;
     for (std::size_t i = 0; i < iPlaces.size(); i++) {
-      ZorSurParam place = _Params[static_cast<std::size_t>(iPlaces[i])];
-      if (const int border = findBorder(face, iPlaces[i]); border >= 0) {
-        const ZorEdge* const edge = table.Edges()[static_cast<std::size_t>(border)];
-        place = FindParam(cell, edge,
-                          GetOwner(iPlaces[i]) ? edge->GetEdgeCurve()->CreateParam(place.U)
-                                               : edge->GetParam(table.Vertices()[static_cast<std::size_t>(iPlaces[i])]));
-      }
-      param.U += iWeights[i] * place.U;
-      param.V += iWeights[i] * place.V;
+      const ZorSurParam param = FindParamOnFace(iPlaces[i], face);
+      mean.U += iWeights[i] * param.U;
+      mean.V += iWeights[i] * param.V;
     }
-    return ZorDistanceSite::OnFace(cell, param);
+    return ZorDistanceSite::OnFace(table.Faces()[static_cast<std::size_t>(face)], mean);
   };
-  if (isInFace) return areAll(isOnFace, owner->Number) ? makeSite(owner->Number) : ZorDistanceSite();
+  const Element* const owner = GetOwner(first);
+  if (owner && owner->Cell->GetDimension() == 2)
+    return areOnFace(owner->Number) ? makeFaceSite(owner->Number) : ZorDistanceSite();
+
+  const int own[] = {owner ? owner->Number : -1};
+  const std::span<const int> edges = owner ? std::span(own) : table.EdgesOf(first);
+  for (const int edge : edges) {
+    if (!std::ranges::all_of(iPlaces, [&](int place) { return IsOnEdge(place, edge); })) continue;
+    double mean = 0;
+    for (std::size_t i = 0; i < iPlaces.size(); i++) mean += iWeights[i] * FindParamOnEdge(iPlaces[i], edge);
+    return ZorDistanceSite::OnEdge(table.Edges()[static_cast<std::size_t>(edge)], mean);
+  }
   for (const int edge : edges)
     for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge))
-      if (areAll(isOnFace, use.Face)) return makeSite(use.Face);
+      if (areOnFace(use.Face)) return makeFaceSite(use.Face);
   return {};
 }
 
