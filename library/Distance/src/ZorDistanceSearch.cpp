@@ -71,17 +71,19 @@ class PlaneFace {
 
 class NearestPairSearch {
  public:
-  NearestPairSearch(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement, double iBound)
-      : _Models{&ioFirst, &ioSecond}, _Placement(iPlacement) {
+  // `iAcross` is what the outlines of both have told.
+  NearestPairSearch(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement, double iBound,
+                    const ZorPairAcross& iAcross)
+      : _Models{&ioFirst, &ioSecond}, _Placement(iPlacement), _IsParted(iAcross.Least > 0) {
     _Placement.GetMap().Inverse(_Back);
     _Contact = ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3;
     // At the far ends of unbounded cells numbers are less exact.
     if (ioFirst.IsInfinite() && ioSecond.IsInfinite()) _Tie = 1e-5;
     SetBound(iBound);
+    if (_IsParted) _Bound.SetDirection(iAcross.Direction, _Placement);
   }
 
-  // One of them may hold the other, unless a plane is known to part them.
-  ZorDistancePair Run(const ZorMathPoint& iReference, const ZorDistancePair& iEarlier, bool iMayHold) {
+  ZorDistancePair Run(const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
     const auto middle = [](const ZorDistanceModel& model) {
       const ZorDistanceTree& tree = model.GetFaceTree().GetNodes().empty() ? model.GetLineTree() : model.GetFaceTree();
       return tree.GetNodes().empty() ? ZorMathPoint() : tree.GetNodes().front().Centre;
@@ -97,7 +99,7 @@ class NearestPairSearch {
     CompareCells(_Models[0]->GetLineTree(), _Models[1]->GetFaceTree());
     CompareCells(_Models[0]->GetFaceTree(), _Models[1]->GetFaceTree());
     if (!_Best.IsFound() && nearby.IsFound()) _Best = nearby;
-    if (iMayHold && !HasContact()) {
+    if (!_IsParted && !HasContact()) {
       FindInside(0);
       FindInside(1);
     }
@@ -113,7 +115,7 @@ class NearestPairSearch {
   }
   void SetDirection(const ZorMathVector& iApart) {
     _Direction = ZorMathDirection(iApart);
-    _Bound.SetDirection(_Direction, _Placement);
+    if (!_IsParted) _Bound.SetDirection(_Direction, _Placement);
     _Reach.SetDirection(_Direction, _Placement);
   }
   bool IsNearer(double iDistance) const { return iDistance < _Length - _Tie; }
@@ -317,6 +319,7 @@ class NearestPairSearch {
   };
   ZorDistanceModel* _Models[2];
   const ZorDistancePlacement& _Placement;
+  const bool _IsParted;  // by a plane: neither holds the other, and its normal tells most cells apart
   ZorMathTransformation _Back;
   ZorDistancePair _Best;
   double _Length = ZorMathInfinite;  // that a pair must beat
@@ -348,6 +351,6 @@ ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& 
   if (across.IsOnly) return across.Pair;
   ioFirst.PrepareCells();
   ioSecond.PrepareCells();
-  return NearestPairSearch(ioFirst, ioSecond, iPlacement, iBound)
-      .Run(iReference, across.Pair.IsFound() ? across.Pair : iEarlier, across.Least == 0);
+  return NearestPairSearch(ioFirst, ioSecond, iPlacement, iBound, across)
+      .Run(iReference, across.Pair.IsFound() ? across.Pair : iEarlier);
 }
