@@ -1,0 +1,106 @@
+#include "ZorTopExtractCells.h"
+
+#include "ZorReplayTools.h"
+#include "operators/ZorHybAssemble.h"
+#include "topology/ZorCloneManager.h"
+#include "topology/ZorTopBuilder.h"
+
+static constexpr std::int16_t recordVersion = 1;
+static constexpr int copiedInput = 33;
+
+ZorTopExtractCells::ZorTopExtractCells(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBodyFreezeMode iMode)
+    : ZorTopOperator(iFactory, iTopData, iMode) {}
+
+ZorTopExtractCells::~ZorTopExtractCells() {
+  if (_Draft && _Draft != _Result) GetFactory()->Remove(_Draft, 1);
+}
+
+void ZorTopExtractCells::SwitchDraft(ZorBody* iDraft) {
+  if (_Draft && _Draft != iDraft && _Draft != _Result) GetFactory()->Remove(_Draft, 1);
+  _Draft = iDraft;
+}
+
+// The curve of an edge runs on the surfaces of all its neighbours. Only the one that comes along is copied with it.
+static void CopyEdgeCurve(ZorCloneManager& ioCopies, const ZorEdge* iEdge, const ZorSurface* iSurface) {
+  ZorEdgeCurve* const edgeCurve = iEdge->GetEdgeCurve();
+  if (!edgeCurve || ioCopies.ReadImage(edgeCurve)) return;
+  ZorListVal<ZorEdgeCurveMember> members = edgeCurve->GetMembers();
+  ZorListVal<ZorEdgeCurveMember> kept;
+  for (const ZorEdgeCurveMember& member : members) {
+    const auto* const pCurve = dynamic_cast<const ZorPCurve*>(member.Curve);
+    // The first is the reference, from which all parameters are told.
+    if (kept.Size() == 0 || !pCurve || pCurve->GetSurface() == iSurface) kept.Append(member);
+  }
+  if (kept.Size() == members.Size()) return;
+  for (const ZorEdgeCurveMember& member : kept) ioCopies.Add(member.Curve);
+  ioCopies.Run();
+  for (ZorEdgeCurveMember& member : kept) {
+    auto* const copy = static_cast<ZorCurve*>(ioCopies.ReadImage(member.Curve));
+    member.Limits = ZorCrvLimits(copy->CreateParam(member.Limits.GetLow().GetValue()),
+                                 copy->CreateParam(member.Limits.GetHigh().GetValue()), 0);
+    member.Curve = copy;
+  }
+  ioCopies.Add(edgeCurve, edgeCurve->GetFactory()->CreateEdgeCurve(kept, edgeCurve->GetTolerance()));
+}
+
+ZorBody* ZorTopExtractCells::CopyCell(ZorCell* iCell) {
+  ZorCloneManager copies(GetFactory());
+  const auto* const face = dynamic_cast<const ZorFace*>(iCell);
+  for (ZorCell* edge : iCell->GetDimension() == 1 ? ZorListPtrZorCell(iCell) : iCell->GetBoundary(1))
+    CopyEdgeCurve(copies, static_cast<const ZorEdge*>(edge), face ? face->GetSurface() : nullptr);
+  copies.Add(iCell);
+  copies.Run();
+  auto* const copy = static_cast<ZorCell*>(copies.ReadImage(iCell));
+  if (GetJournal()) Report(iCell, copy);
+  return ZorTopBuilder(GetFactory()).CreateBody(copy);
+}
+
+int ZorTopExtractCells::RunOperator() {
+  if (_HasRun) return 1;
+  std::vector<ZorTemporary<ZorBody>> copies;
+  ZorListPtrZorBody bodies;
+  for (ZorCell* cell : _Cells) {
+    copies.emplace_back(CopyCell(cell));
+    bodies.Append(copies.back().get());
+  }
+  if (_IsAssembled && bodies.Size() > 1) {
+    const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(GetFactory(), GetTopData(), bodies));
+    assembly->SetFreezeMode(0);
+    assembly->Run();
+    ZorBody* const joined = assembly->GetResult();
+    if (!joined) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 15, "TopOpIntBadTopology", "ZorTopologicalOperators");
+    copies.emplace_back(joined);
+    bodies = ZorListPtrZorBody(joined);
+  }
+
+  if (!_Draft) _Draft = GetFactory()->CreateBody();
+  for (const ZorBody* body : bodies)
+    for (int i = 1; i <= body->GetNumberOfDomains(); i++) _Draft->AddDomain(body->GetDomain(i));
+  SetResult(_Draft);
+  _HasRun = true;
+  return 1;
+}
+
+ZorExtQelReplay* ZorTopExtractCells::IsRecordable(short& oFirst, short& oSecond) {
+  return ZorCreateStreamFactory(oFirst, oSecond);
+}
+
+void ZorTopExtractCells::RequireDefinitionOfInputAndOutputObjects() {
+  for (ZorCell* cell : _Cells) AddInputObject(cell, copiedInput);
+  ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void ZorTopExtractCells::WriteInput(ZorQelStream& ioStream) {
+  ZorTopOperator::WriteInput(ioStream);
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteShort("iVersion", recordVersion);
+  ioStream.WriteShort("Mode", static_cast<std::int16_t>(GetFreezeMode()));
+  ioStream.WriteLong(GetAssemblyLabel(), _IsAssembled);
+  ioStream.CloseWriteStreamHeader();
+}
+
+void ZorTopExtractCells::DumpCells(ZorQelOutput& ioOutput, const char* iKind) const {
+  ioOutput << "- list of extracted " << iKind << "s :";
+  for (const ZorCell* cell : _Cells) ioOutput << " " << cell->GetPersistentTag();
+  ioOutput << "\n- freeze mode : " << GetFreezeMode() << "\n- do " << iKind << " assembly : " << _IsAssembled << "\n";
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "ZorBrindleExport.h"
+#include "topology/ZorTopOperator.h"
+
+// What the extraction of edges and that of faces share: each cell is copied once, with its own geometry, into one new body. The
+// copies stand apart, one domain for each, unless they are to be joined. The journal tells every copy from its original.
+class ZorBrindleAPI ZorTopExtractCells : public ZorTopOperator {
+ public:
+  ~ZorTopExtractCells() override;
+  // The copies are added to this body instead of a new one. A draft that was given before and is no result is removed.
+  void SwitchDraft(ZorBody* iDraft);
+
+  int RunOperator() override;  // 1, also when it has run before
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override;
+  void WriteInput(ZorQelStream& ioStream) override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+
+ protected:
+  // Freeze mode 1 freezes the result, 0 leaves it open to edits.
+  ZorTopExtractCells(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBodyFreezeMode iMode);
+  void AddCell(ZorCell* iCell) {
+    if (!_Cells.Locate(iCell)) _Cells.Append(iCell);
+  }
+  void AssembleResult() { _IsAssembled = true; }
+  void DumpCells(ZorQelOutput& ioOutput, const char* iKind) const;
+
+ private:
+  virtual const char* GetAssemblyLabel() const = 0;  // of the flag in a record
+  virtual void Report(const ZorCell* iOriginal, ZorCell* iCopy) = 0;
+  ZorBody* CopyCell(ZorCell* iCell);
+
+  ZorListPtrZorCell _Cells;
+  ZorBody* _Draft = nullptr;
+  bool _IsAssembled = false;
+  bool _HasRun = false;
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "ZorTopExtractCells.h"
+
+// Copies edges of any bodies into a wire body.
+class ZorBrindleAPI ZorTopExtractEdge : public ZorTopExtractCells {
+ public:
+  // Raise a ZorBasicTopInputError for anything that is no edge.
+  ZorTopExtractEdge(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorListPtrZorCell* iEdges, ZorBodyFreezeMode iMode);
+  ZorTopExtractEdge(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorEdge* iEdge, ZorBodyFreezeMode iMode);
+  void DoEdgeAssembly() { AssembleResult(); }  // edges that touch make one wire
+
+  static const ZorString& GetDefaultOperatorId();
+  const ZorString& GetOperatorId() const override { return GetDefaultOperatorId(); }
+  void Dump(ZorQelOutput& ioOutput) override;
+
+ private:
+  const char* GetAssemblyLabel() const override { return "EdgeAssembly"; }
+  void Report(const ZorCell* iOriginal, ZorCell* iCopy) override;
+};
+
+extern "C" ZorBrindleAPI ZorTopExtractEdge* ZorLoadTopExtractEdge(ZorQelStream& ioStream);
