@@ -1,8 +1,6 @@
 #include "geometry/ZorCurve.h"
 
 #include <ElCLib.hxx>
-#include <Geom_BSplineCurve.hxx>
-#include <Geom_BezierCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_Line.hxx>
 #include <algorithm>
@@ -131,11 +129,7 @@ ZorCrvEvalLocal ZorCurve::Eval(const ZorCrvParam& iParam, int iCommand) const {
 int ZorCurve::IsClosed() const {
   return EvalPoint(_Limits.Low).DistanceTo(EvalPoint(_Limits.High)) <= ZorGetTolerance(GetFactory()).Length();
 }
-int ZorCurve::GetTypeCode() const {
-  const Geom_Curve& curve = EngineOf(_Engine);
-  return curve.IsKind(STANDARD_TYPE(Geom_BSplineCurve)) || curve.IsKind(STANDARD_TYPE(Geom_BezierCurve)) ? ZorType::NurbsCurve
-                                                                                                         : ZorType::Curve;
-}
+int ZorCurve::GetTypeCode() const { return ZorType::Curve; }
 int ZorCurve::IsInfinite() const {
   return ZorIsBeyondModel(GetFactory(), EvalPoint(_Limits.Low)) || ZorIsBeyondModel(GetFactory(), EvalPoint(_Limits.High));
 }

@@ -4,6 +4,7 @@
 
 #include "geometry/ZorEngineRef.h"
 #include "geometry/ZorIQelObject.h"
+#include "geometry/ZorKnotVector.h"
 #include "math/ZorMathInterval.h"
 #include "math/ZorMathLine.h"
 #include "math/ZorMathPoint.h"
@@ -124,6 +125,20 @@ class ZorPlatformAPI ZorCircle : public ZorCurve {
   double GetRadius() const;
   ZorMathDirection GetNormal() const;  // the circle turns about it, right-handed
   int GetTypeCode() const override { return ZorType::Circle; }
+
+ protected:
+  friend class ZorGeoFactory;
+  using ZorCurve::ZorCurve;
+};
+
+// A spline, rational or not. Closed ones count as clamped where they begin.
+class ZorPlatformAPI ZorNurbsCurve : public ZorCurve {
+  ZorDeclareClass;
+  int IsRational() const;
+  ZorKnotVector GetKnots() const;
+  std::vector<ZorMathPoint> GetControlPoints() const;
+  std::vector<double> GetWeights() const;  // one for each control point; empty when it isn't rational
+  int GetTypeCode() const override { return ZorType::NurbsCurve; }
 
  protected:
   friend class ZorGeoFactory;

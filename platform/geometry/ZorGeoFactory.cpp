@@ -4,6 +4,7 @@
 #include <Geom2d_TrimmedCurve.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_BoundedSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
@@ -223,6 +224,8 @@ ZorCurve* ZorGeoFactory::CreateEngineCurve(const ZorEngineRef& iCurve, const Zor
   const ZorMathInterval limits = Bound(*curve, iLimits, ZorGetFarLength(this));
   if (curve->IsKind(STANDARD_TYPE(Geom_Line))) return new ZorLine(this, iCurve, limits);
   if (curve->IsKind(STANDARD_TYPE(Geom_Circle))) return new ZorCircle(this, iCurve, limits);
+  if (curve->IsKind(STANDARD_TYPE(Geom_BSplineCurve)) || curve->IsKind(STANDARD_TYPE(Geom_BezierCurve)))
+    return new ZorNurbsCurve(this, iCurve, limits);
   return new ZorCurve(this, iCurve, limits);
 }
 

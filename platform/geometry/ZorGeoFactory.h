@@ -63,6 +63,11 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown, public ZorGeoFactory
                         int iSense, double iRadiusStep);
   // Interpolates the points at the given parameters (null: chord lengths from 0); keeps end tangents of a set that has them.
   ZorCurve* CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams);
+  // Splines from their control points. With weights, one for each point in their order, they are rational.
+  ZorNurbsCurve* CreateNurbsCurve(const ZorKnotVector& iKnots, const std::vector<ZorMathPoint>& iPoints,
+                                  const std::vector<double>& iWeights = {});
+  ZorNurbsSurface* CreateNurbsSurface(const ZorKnotVector& iKnotsU, const ZorKnotVector& iKnotsV,
+                                      const ZorMathGridOfPoints& iPoints, const std::vector<double>& iWeights = {});
   // Straight in the parameter plane, at an even pace. The ends may lie outside the surface's limits.
   ZorPCurve* CreatePLine(ZorSurface* iSurface, const ZorSurParam& iFrom, const ZorSurParam& iTo);
   ZorEdgeCurve* CreateEdgeCurve(const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance);

@@ -18,7 +18,6 @@ ZorImplementClass(ZorSurface, 1, ZorGeometry, "QelGeom");
 ZorImplementClass(ZorPlane, 1, ZorSurface, "QelGeom");
 ZorImplementClass(ZorQuadric, 1, ZorSurface, "QelGeom");
 ZorImplementClass(ZorOffsetSurface, 1, ZorSurface, "QelGeom");
-ZorImplementClass(ZorNurbsSurface, 1, ZorSurface, "QelGeom");
 
 ZorSurLimits::ZorSurLimits(const ZorSurParam& iFirst, const ZorSurParam& iSecond, int iVerificationMode)
     : _Low(iFirst), _High(iSecond), _IsSet(true) {
@@ -84,6 +83,11 @@ ZorSurface::ZorSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurfa
   _Limits = ZorSurLimits(scaled(iLimits.GetLow()), scaled(iLimits.GetHigh()), 0);
 }
 ZorSurface::~ZorSurface() { delete _Feet.load(); }
+void ZorSurface::ReplaceEngineSurface(const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits) {
+  _Engine = iEngineSurface;
+  delete _Feet.exchange(nullptr);
+  SetLimits(iLimits);
+}
 
 ZorSurLimits ZorSurface::GetLimits() const { return _Limits; }
 void ZorSurface::SetLimits(const ZorSurLimits& iLimits) {

@@ -2,6 +2,7 @@
 
 #include "geometry/ZorCurve.h"
 #include "math/ZorMathAxis.h"
+#include "math/ZorMathGridOfPoints.h"
 #include "math/ZorMathPlane.h"
 
 class ZorSurfaceFeet;
@@ -71,6 +72,7 @@ class ZorPlatformAPI ZorSurface : public ZorGeometry {
  protected:
   friend class ZorGeoFactory;
   ZorSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits);
+  void ReplaceEngineSurface(const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits);  // by one of its kind
   ZorMathBox ComputeBoundingBox() const override { return ComputeBox(_Limits); }
 
   ZorEngineRef _Engine;
@@ -119,11 +121,28 @@ class ZorPlatformAPI ZorOffsetSurface : public ZorSurface {
   ZorUse<ZorSurface> _Base;
 };
 
+// A spline surface, rational or not. Closed ones count as clamped where they begin.
 class ZorPlatformAPI ZorNurbsSurface : public ZorSurface {
   ZorDeclareClass;
+  int IsRational() const;
+  // Its own ones, which stay where they are until it is redefined.
+  const ZorKnotVector& GetKnotsU() const { return _KnotsU; }
+  const ZorKnotVector& GetKnotsV() const { return _KnotsV; }
+  ZorMathPoint GetControlPoint(int iU, int iV) const;  // from 1
+  double GetWeight(int iU, int iV) const;              // 1 when it isn't rational
+  ZorMathGridOfPoints GetControlPoints() const;
+  // Another shape in place, or an error and the old one. Weights in the order of the grid. Its limits become those of the knots;
+  // what lies on it is not told.
+  void Redefine(const ZorKnotVector& iKnotsU, const ZorKnotVector& iKnotsV, const ZorMathGridOfPoints& iPoints,
+                const std::vector<double>& iWeights = {});
   int GetTypeCode() const override { return ZorType::NurbsSurface; }
 
  protected:
   friend class ZorGeoFactory;
-  using ZorSurface::ZorSurface;
+  ZorNurbsSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits);
+
+ private:
+  void ReadForm();
+  ZorEngineRef _Clamped;  // the engine's surface, or a clamped twin of a closed one
+  ZorKnotVector _KnotsU, _KnotsV;
 };
