@@ -1,17 +1,13 @@
 // Joins points of a solid's skin by geodesics, against what one would do on a mesh: the shortest way over points laid on all
 // sides of its triangles, then pulled straight. Takes STEP files; without any, a box and a cylinder.
 
-#include <BRepPrimAPI_MakeBox.hxx>
-#include <BRepPrimAPI_MakeCylinder.hxx>
-#include <STEPControl_Reader.hxx>
 #include <algorithm>
-#include <chrono>
-#include <cstdio>
 #include <map>
 #include <memory>
 #include <queue>
 #include <random>
 
+#include "Support.h"
 #include "ZorCreateGeodesicLinePtPt.h"
 #include "ZorTopPointOperator.h"
 #include "engine/ZorEngineBridge.h"
@@ -200,10 +196,5 @@ int main(int iCount, char** iArguments) {
     Measure("box", BRepPrimAPI_MakeBox(10, 20, 30).Shape());
     Measure("cylinder", BRepPrimAPI_MakeCylinder(10, 50).Shape());
   }
-  for (int file = 1; file < iCount; file++) {
-    STEPControl_Reader reader;
-    if (reader.ReadFile(iArguments[file]) != IFSelect_RetDone) return 1;
-    reader.TransferRoots();
-    Measure(iArguments[file], reader.OneShape());
-  }
+  return MeasureFiles(iCount, iArguments, Measure);
 }

@@ -3,30 +3,13 @@
 //   benchmark-import PART.stp...
 #include <malloc.h>
 
-#include <IFSelect_ReturnStatus.hxx>
-#include <STEPControl_Reader.hxx>
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-
+#include "Support.h"
 #include "engine/ZorEngineBridge.h"
 #include "topology/ZorBody.h"
 
-template <class Work>
-static double Milliseconds(const Work& iWork) {
-  const auto start = std::chrono::steady_clock::now();
-  iWork();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
 static bool MeasurePart(const char* iFile) {
   TopoDS_Shape part;
-  const double reading = Milliseconds([&] {
-    STEPControl_Reader reader;
-    if (reader.ReadFile(iFile) != IFSelect_RetDone) return;
-    reader.TransferRoots();
-    part = reader.OneShape();
-  });
+  const double reading = TimeOf(1, [&] { part = ReadStep(iFile); });
   if (part.IsNull()) return false;
   // The first import also pays for what the process needs once; the best of five is the part's own.
   double entering = 0;
@@ -36,7 +19,7 @@ static bool MeasurePart(const char* iFile) {
     ZorGeoFactory* const factory = ZorCreateQelContainer();
     const std::size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
     ZorBody* body = nullptr;
-    const double time = Milliseconds([&] { body = ZorCreateBodyFromShape(factory, part); });
+    const double time = TimeOf(1, [&] { body = ZorCreateBodyFromShape(factory, part); });
     entering = run == 0 ? time : std::min(entering, time);
     bytes = mallinfo2().uordblks + mallinfo2().hblkhd - before;
     cells = 0;

@@ -1,47 +1,22 @@
 // Meshes solids and asks their triangles, against what one would do without this library: the engine's own mesher, and trying
 // every triangle. Takes STEP files; without any, a plate with holes.
 
-#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepMesh_IncrementalMesh.hxx>
-#include <BRepPrimAPI_MakeBox.hxx>
-#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRep_Tool.hxx>
 #include <IMeshTools_Parameters.hxx>
 #include <Poly_Triangulation.hxx>
-#include <STEPControl_Reader.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <chrono>
-#include <cstdio>
-#include <functional>
 #include <random>
 #include <string>
 
+#include "Support.h"
 #include "engine/ZorEngineBridge.h"
 #include "mesh/ZorPolyMeshTree.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 
 namespace {
-
-// The shortest of some runs, in milliseconds.
-double TimeOf(int iRuns, const std::function<void()>& iWork) {
-  double best = 1e300;
-  for (int run = 0; run < iRuns; run++) {
-    const auto start = std::chrono::steady_clock::now();
-    iWork();
-    best = std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-  }
-  return best;
-}
-
-TopoDS_Shape DrilledPlate() {
-  TopoDS_Shape plate = BRepPrimAPI_MakeBox(100, 100, 8).Shape();
-  for (int x = 10; x < 100; x += 16)
-    for (int y = 10; y < 100; y += 16)
-      plate = BRepAlgoAPI_Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(x, y, -1), gp::DZ()), 5, 10)).Shape();
-  return plate;
-}
 
 int MeshByEngine(const TopoDS_Shape& iShape, double iSag) {
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, false, false).Shape();
@@ -136,13 +111,6 @@ void Compare(const std::string& iName, const TopoDS_Shape& iShape) {
 }  // namespace
 
 int main(int iCount, char** iArguments) {
-  if (iCount < 2) Compare("plate with 36 holes", DrilledPlate());
-  for (int file = 1; file < iCount; file++) {
-    STEPControl_Reader reader;
-    if (reader.ReadFile(iArguments[file]) != IFSelect_RetDone || !reader.TransferRoots()) {
-      std::fprintf(stderr, "%s can't be read\n", iArguments[file]);
-      return 1;
-    }
-    Compare(iArguments[file], reader.OneShape());
-  }
+  if (iCount < 2) Compare("plate with 36 holes", DrilledPlate(6));
+  return MeasureFiles(iCount, iArguments, Compare);
 }

@@ -1,30 +1,17 @@
 // Casts rays at solids, against the engine's own intersection with the exact faces. Takes STEP files; without any, a plate with
 // holes.
 
-#include <BRepAlgoAPI_Cut.hxx>
-#include <BRepPrimAPI_MakeBox.hxx>
-#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
-#include <STEPControl_Reader.hxx>
-#include <chrono>
-#include <cstdio>
 #include <memory>
 #include <random>
 
+#include "Support.h"
 #include "ZorPickOperator.h"
 #include "engine/ZorEngineBridge.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 
 static double Now() {
   return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
-
-static TopoDS_Shape DrilledPlate() {
-  TopoDS_Shape plate = BRepPrimAPI_MakeBox(100, 100, 8).Shape();
-  for (int x = 10; x < 100; x += 16)
-    for (int y = 10; y < 100; y += 16)
-      plate = BRepAlgoAPI_Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(x, y, -1), gp::DZ()), 5, 10)).Shape();
-  return plate;
 }
 
 static void Measure(const char* iName, const TopoDS_Shape& iShape) {
@@ -96,11 +83,6 @@ static void Measure(const char* iName, const TopoDS_Shape& iShape) {
 }
 
 int main(int iCount, char** iArguments) {
-  if (iCount < 2) Measure("drilled plate", DrilledPlate());
-  for (int file = 1; file < iCount; file++) {
-    STEPControl_Reader reader;
-    if (reader.ReadFile(iArguments[file]) != IFSelect_RetDone) return 1;
-    reader.TransferRoots();
-    Measure(iArguments[file], reader.OneShape());
-  }
+  if (iCount < 2) Measure("drilled plate", DrilledPlate(6));
+  return MeasureFiles(iCount, iArguments, Measure);
 }

@@ -6,7 +6,7 @@
 
 #include "ZorBrindleExport.h"
 #include "mesh/ZorIPolyMesh.h"
-#include "topology/ZorOnDemand.h"
+#include "system/ZorOnDemand.h"
 
 class ZorPolyMeshTree;
 

@@ -11,7 +11,7 @@ namespace {
 constexpr int Degree = 5;
 constexpr int DeepestHalving = 24;
 constexpr std::size_t MostNodes = 100000;  // a helix of some ten thousand turns
-constexpr double JustBeside = 1e-9;  // of a span: close enough to a knot for its tangent on that side
+constexpr double JustBeside = 1e-9;        // of a span: close enough to a knot for its tangent on that side
 // Uneven, so that no turn of a periodic formula hides between them.
 constexpr double Probes[] = {0.17, 0.31, 0.5, 0.69, 0.83};
 

@@ -133,25 +133,27 @@ std::vector<double> ZorNurbsCurve::GetWeights() const {
   return {spline->Weights()->begin(), spline->Weights()->end()};
 }
 
-ZorNurbsSurface::ZorNurbsSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits)
-    : ZorSurface(iFactory, iEngineSurface, iLimits) {
-  ReadForm();
-}
-void ZorNurbsSurface::ReadForm() {
-  const Handle(Geom_BSplineSurface) spline = ClampedFormOf(this);
-  _Clamped = MakeEngineRef(spline);
-  _KnotsU = MakeKnotVector(spline->UDegree(), spline->UKnots(), spline->UMultiplicities());
-  _KnotsV = MakeKnotVector(spline->VDegree(), spline->VKnots(), spline->VMultiplicities());
+const ZorNurbsSurface::Form& ZorNurbsSurface::GetForm() const {
+  return _Form.Get([&] {
+    const Handle(Geom_BSplineSurface) spline = ClampedFormOf(this);
+    return std::make_unique<Form>(Form{MakeEngineRef(spline),
+                                       MakeKnotVector(spline->UDegree(), spline->UKnots(), spline->UMultiplicities()),
+                                       MakeKnotVector(spline->VDegree(), spline->VKnots(), spline->VMultiplicities())});
+  });
 }
 
 static const Geom_BSplineSurface& SplineOf(const ZorEngineRef& iRef) {
   return *static_cast<const Geom_BSplineSurface*>(static_cast<Standard_Transient*>(iRef.Get()));
 }
-int ZorNurbsSurface::IsRational() const { return SplineOf(_Clamped).IsURational() || SplineOf(_Clamped).IsVRational(); }
-ZorMathPoint ZorNurbsSurface::GetControlPoint(int iU, int iV) const { return FromEngine(SplineOf(_Clamped).Pole(iU, iV)); }
-double ZorNurbsSurface::GetWeight(int iU, int iV) const { return SplineOf(_Clamped).Weight(iU, iV); }
+int ZorNurbsSurface::IsRational() const {
+  return SplineOf(GetForm().Clamped).IsURational() || SplineOf(GetForm().Clamped).IsVRational();
+}
+ZorMathPoint ZorNurbsSurface::GetControlPoint(int iU, int iV) const {
+  return FromEngine(SplineOf(GetForm().Clamped).Pole(iU, iV));
+}
+double ZorNurbsSurface::GetWeight(int iU, int iV) const { return SplineOf(GetForm().Clamped).Weight(iU, iV); }
 ZorMathGridOfPoints ZorNurbsSurface::GetControlPoints() const {
-  ZorMathGridOfPoints points(_KnotsU.GetNumberOfControlPoints(), _KnotsV.GetNumberOfControlPoints());
+  ZorMathGridOfPoints points(GetKnotsU().GetNumberOfControlPoints(), GetKnotsV().GetNumberOfControlPoints());
   for (int v = 0; v < points.GetNumberV(); v++)
     for (int u = 0; u < points.GetNumberU(); u++) points.SetPoint(u, v, GetControlPoint(u + 1, v + 1));
   return points;
@@ -162,7 +164,7 @@ void ZorNurbsSurface::Redefine(const ZorKnotVector& iKnotsU, const ZorKnotVector
   ReplaceEngineSurface(MakeSpline(iKnotsU, iKnotsV, iPoints, iWeights),
                        ZorSurLimits({iKnotsU.GetKnots().front(), iKnotsV.GetKnots().front()},
                                     {iKnotsU.GetKnots().back(), iKnotsV.GetKnots().back()}, 0));
-  ReadForm();
+  _Form.Forget();
 }
 
 ZorNurbsCurve* ZorGeoFactory::CreateNurbsCurve(const ZorKnotVector& iKnots, const std::vector<ZorMathPoint>& iPoints,

@@ -4,6 +4,7 @@
 #include "math/ZorMathAxis.h"
 #include "math/ZorMathGridOfPoints.h"
 #include "math/ZorMathPlane.h"
+#include "system/ZorOnDemand.h"
 
 class ZorSurfaceFeet;
 
@@ -126,8 +127,8 @@ class ZorPlatformAPI ZorNurbsSurface : public ZorSurface {
   ZorDeclareClass;
   int IsRational() const;
   // Its own ones, which stay where they are until it is redefined.
-  const ZorKnotVector& GetKnotsU() const { return _KnotsU; }
-  const ZorKnotVector& GetKnotsV() const { return _KnotsV; }
+  const ZorKnotVector& GetKnotsU() const { return GetForm().KnotsU; }
+  const ZorKnotVector& GetKnotsV() const { return GetForm().KnotsV; }
   ZorMathPoint GetControlPoint(int iU, int iV) const;  // from 1
   double GetWeight(int iU, int iV) const;              // 1 when it isn't rational
   ZorMathGridOfPoints GetControlPoints() const;
@@ -139,10 +140,13 @@ class ZorPlatformAPI ZorNurbsSurface : public ZorSurface {
 
  protected:
   friend class ZorGeoFactory;
-  ZorNurbsSurface(ZorGeoFactory* iFactory, const ZorEngineRef& iEngineSurface, const ZorSurLimits& iLimits);
+  using ZorSurface::ZorSurface;
 
  private:
-  void ReadForm();
-  ZorEngineRef _Clamped;  // the engine's surface, or a clamped twin of a closed one
-  ZorKnotVector _KnotsU, _KnotsV;
+  struct Form {
+    ZorEngineRef Clamped;  // the engine's surface, or a clamped twin of a closed one
+    ZorKnotVector KnotsU, KnotsV;
+  };
+  const Form& GetForm() const;
+  ZorOnDemand<Form> _Form;
 };

@@ -5,7 +5,7 @@
 #include "geometry/ZorGeoFactory.h"
 #include "topology/ZorBackLinks.h"
 #include "topology/ZorEngineShape.h"
-#include "topology/ZorOnDemand.h"
+#include "system/ZorOnDemand.h"
 
 class ZorBody;
 class ZorCell;

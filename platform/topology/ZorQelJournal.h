@@ -6,7 +6,7 @@
 #include "geometry/ZorIQelObject.h"
 #include "stream/ZorSoftwareConfiguration.h"
 #include "topology/ZorBackLinks.h"
-#include "topology/ZorOnDemand.h"
+#include "system/ZorOnDemand.h"
 
 class ZorBody;
 class ZorCellIndex;

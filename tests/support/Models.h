@@ -1,6 +1,7 @@
 #pragma once
 
 #include <TopoDS_Shape.hxx>
+#include <ostream>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,7 @@ struct PartModel {
   double Volume, Area;  // mm3, mm2, to six digits
   double Low[3], High[3];
 };
+inline void PrintTo(const PartModel& iModel, std::ostream* ioStream) { *ioStream << iModel.Name; }
 const std::vector<PartModel>& PartModels();
 
 // Reads the part from the folder that BRINDLE_MODELS names, else from beside the project. Null when there is none:
