@@ -1,6 +1,8 @@
 #pragma once
 
 #include "ZorWallThicknessCollidablePolyhedron.h"
+#include "ZorWallThicknessPolyhedron.h"
+#include "mesh/ZorTessPolyMeshVertexAttribute.h"
 
 // All volumes of a body, ready to be measured.
 class ZorWallThicknessGlobalAnalysisDomain : public ZorOracleObject {
@@ -9,23 +11,31 @@ class ZorWallThicknessGlobalAnalysisDomain : public ZorOracleObject {
   ZorWallThicknessGlobalAnalysisDomain(ZorTopOracle* iOracle, const ZorBody* iBody, double iSag, double iMaxLength);
   const char* GetClassNameW() const override { return "ZorWallThicknessGlobalAnalysisDomain"; }
 
-  // Meshes the volumes, once. S_FALSE when there are none, E_FAIL when a face can't be meshed.
-  HRESULT Prepare();
+  // Meshes the volumes and their walls, each once. S_FALSE when there are none, E_FAIL when a face can't be meshed.
+  HRESULT Prepare(ZorWallThicknessWallKind iWalls);
 
   int GetNumberOfVolumes() const { return static_cast<int>(_Volumes.size()); }  // from 0
   const ZorWallThicknessVolume& GetVolume(int iVolume) const { return *_Volumes[static_cast<std::size_t>(iVolume)]; }
   const ZorWallThicknessPolyhedron& GetPolyhedron(int iVolume) const { return *_Polyhedra[static_cast<std::size_t>(iVolume)]; }
-  const ZorWallThicknessCollidablePolyhedron& GetWalls(int iVolume) const { return *_Walls[static_cast<std::size_t>(iVolume)]; }
+  const ZorWallThicknessCollidablePolyhedron& GetWalls(int iVolume, ZorWallThicknessWallKind iWalls) const {
+    return *_Walls[static_cast<std::size_t>(iWalls)][static_cast<std::size_t>(iVolume)];
+  }
   double GetSag() const { return _Sag; }
   double GetMaxLength() const { return _MaxLength; }
 
  private:
+  struct Tessellation {
+    ZorIPolyMesh Mesh;
+    ZorTessPolyMeshVertexAttributeLayer Layer;
+  };
+  std::unique_ptr<Tessellation> Tessellate(double iEdgeSag, double iMaxLength, double iAngle) const;
+
   const ZorBody* _Body;
   double _Sag, _MaxLength;
   std::vector<std::unique_ptr<ZorWallThicknessVolume>> _Volumes;
   // Of each volume, once prepared.
   std::vector<std::unique_ptr<ZorWallThicknessPolyhedron>> _Polyhedra;
-  std::vector<std::unique_ptr<ZorWallThicknessCollidablePolyhedron>> _Walls;
+  std::vector<std::unique_ptr<ZorWallThicknessCollidablePolyhedron>> _Walls[2];
 };
 
 // What runs on the same body share.

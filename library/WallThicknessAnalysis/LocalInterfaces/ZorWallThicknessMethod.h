@@ -9,8 +9,11 @@ class ZorWallThicknessMethod : public ZorOracleObject {
   using ZorOracleObject::ZorOracleObject;
   const char* GetClassNameW() const override { return "ZorWallThicknessMethod"; }
 
-  // Raises what a worker met, and ZorQelInterruptionError when the user stops the run. Moves the run's bar through step 1.
+  // The domain has to be prepared for this kind of walls. Raises what a worker met, and ZorQelInterruptionError when the user
+  // stops the run. Moves the run's bar through step 1.
   std::unique_ptr<ZorWallThicknessPolyhedralBody> Run(const ZorWallThicknessGlobalAnalysisDomain& iDomain);
+
+  virtual ZorWallThicknessWallKind GetWallKind() const = 0;
 
  protected:
   virtual const char* GetRunName() const = 0;  // for the trace
@@ -39,6 +42,7 @@ class ZorWallThicknessSphereMethod : public ZorWallThicknessMethod {
  public:
   using ZorWallThicknessMethod::ZorWallThicknessMethod;
   const char* GetClassNameW() const override { return "ZorWallThicknessSphereMethod"; }
+  ZorWallThicknessWallKind GetWallKind() const override { return ZorWallThicknessWallKind::Exact; }
 
  private:
   const char* GetRunName() const override { return "ZorWallThicknessSphereMaximizer"; }
@@ -54,6 +58,7 @@ class ZorWallThicknessRayMethod : public ZorWallThicknessMethod {
  public:
   using ZorWallThicknessMethod::ZorWallThicknessMethod;
   const char* GetClassNameW() const override { return "ZorWallThicknessRayMethod"; }
+  ZorWallThicknessWallKind GetWallKind() const override { return ZorWallThicknessWallKind::Closed; }
 
  private:
   const char* GetRunName() const override { return "ZorWallThicknessRayTracer"; }

@@ -44,6 +44,6 @@ inline ZorMathVector ZorGetWallNormal(const ZorWallThicknessVolume& iVolume, con
 
 // Triangles don't turn further than this from the normals at their corners, but at the tip of a cone, where there is no normal.
 inline bool ZorIsNormalUseful(const ZorMathVector& iNormal, const ZorMathVector& iOfTriangle) {
-  constexpr double LeastAgreement = 0.64;
+  constexpr double LeastAgreement = 0.8;
   return iNormal * iOfTriangle >= LeastAgreement;
 }

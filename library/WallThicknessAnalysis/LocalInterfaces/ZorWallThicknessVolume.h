@@ -30,14 +30,15 @@ class ZorWallThicknessVolume : public ZorOracleObject {
   int GetNumberOfSkins() const { return _NumberOfSkins; }
   int GetSkin(int iFace) const { return _Skins[static_cast<std::size_t>(iFace)]; }
 
-  // Whether two faces meet at a convex edge, or at a corner that has one.
-  bool MeetConvexly(int iFirst, int iSecond) const;
+  // How two faces meet: at an edge, else at a corner. One face goes on beside itself.
+  enum class Meeting { None, Convex, Beside };
+  Meeting GetMeeting(int iFirst, int iSecond) const;
 
  private:
   void TakeFaces();
   void LinkFaces();
   void JoinSkins();
-  void FindConvexPairs();
+  void FindMeetings();
   [[noreturn]] void RaiseErrorWithInfo() const;
   std::vector<std::int32_t> FacesOf(int iEdge) const;
 
@@ -47,6 +48,11 @@ class ZorWallThicknessVolume : public ZorOracleObject {
   std::vector<short> _Sides;
   std::vector<Link> _Links;
   std::vector<std::int32_t> _Skins;
-  std::vector<std::pair<std::int32_t, std::int32_t>> _ConvexPairs;  // sorted, the lower one first
+  struct Pair {
+    std::int32_t Low, High;
+    bool IsCorner, IsBeside;
+    auto operator<=>(const Pair&) const = default;
+  };
+  std::vector<Pair> _Pairs;  // sorted, each once
   int _NumberOfSkins = 0;
 };

@@ -37,13 +37,12 @@ HRESULT ZorTopWallThickness3DImpl::Analyse(const ZorBody& iBody, ZorTopOracle& i
   bar.AddStep(1, 0.99);
   ZorWallThicknessGlobalAnalysisDomain& domain = _Cache.GetGlobalAnalysisDomain(
       &iBody, _HasSettings ? _Sag : DefaultSag, _HasSettings ? _MaxLength : GetDefaultMaxLength(iBody));
-  if (const HRESULT code = domain.Prepare(); code != S_OK) return code;
-
   std::unique_ptr<ZorWallThicknessMethod> method;
   if (_Method == ZorTopWallThickness3D::NormalRayMethod)
     method = std::make_unique<ZorWallThicknessRayMethod>(&ioOracle);
   else
     method = std::make_unique<ZorWallThicknessSphereMethod>(&ioOracle);
+  if (const HRESULT code = domain.Prepare(method->GetWallKind()); code != S_OK) return code;
   _Result = method->Run(domain);
   bar.ForceComplete();
   return S_OK;

@@ -18,29 +18,37 @@ ZorWallThicknessGlobalAnalysisDomain::ZorWallThicknessGlobalAnalysisDomain(ZorTo
   }
 }
 
-HRESULT ZorWallThicknessGlobalAnalysisDomain::Prepare() {
+// Null when a face can't be meshed.
+std::unique_ptr<ZorWallThicknessGlobalAnalysisDomain::Tessellation> ZorWallThicknessGlobalAnalysisDomain::Tessellate(
+    double iEdgeSag, double iMaxLength, double iAngle) const {
+  ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(std::min(iMaxLength, ZorMathInfinite)),
+                           static_cast<float>(iAngle), 0, 2, 3, "Brindle");
+  settings.SetSag1D(static_cast<float>(iEdgeSag));
+  auto result = std::make_unique<Tessellation>();
+  const int diagnostic = ZorTessPolyMeshTessellator::Compute(_Body, settings, 6, &result->Mesh, &result->Layer,
+                                                             Oracle()->GetSoftwareConfiguration(), "Brindle");
+  Oracle()->CheckForInterruption();
+  return diagnostic == 0 ? std::move(result) : nullptr;
+}
+
+HRESULT ZorWallThicknessGlobalAnalysisDomain::Prepare(ZorWallThicknessWallKind iWalls) {
   if (_Volumes.empty()) return S_FALSE;
-  if (!_Walls.empty()) return S_OK;
-  struct {
-    ZorIPolyMesh Mesh;
-    ZorTessPolyMeshVertexAttributeLayer Layer;
-  } places, walls;
-  const auto tessellate = [this](auto& oResult, double maxLength, double angle) {
-    const ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(std::min(maxLength, ZorMathInfinite)),
-                                   static_cast<float>(angle), 0, 2, 3, "Brindle");
-    return ZorTessPolyMeshTessellator::Compute(_Body, settings, 6, &oResult.Mesh, &oResult.Layer,
-                                               Oracle()->GetSoftwareConfiguration(), "Brindle") == 0;
-  };
-  // Walls bend between their corners, which is exact as long as small rounded edges have a few of them.
-  if (!tessellate(places, _MaxLength, ZorPIBY4) || !tessellate(walls, ZorMathInfinite, ZorPIBY4 / 2)) return E_FAIL;
-  for (const auto& volume : _Volumes) {
-    Oracle()->CheckForInterruption();
-    _Polyhedra.push_back(std::make_unique<ZorWallThicknessPolyhedron>(*volume, places.Mesh, places.Layer));
+  if (_Polyhedra.empty()) {
+    const auto places = Tessellate(_Sag, _MaxLength, ZorPIBY4);
+    if (!places) return E_FAIL;
+    for (const auto& volume : _Volumes)
+      _Polyhedra.push_back(std::make_unique<ZorWallThicknessPolyhedron>(*volume, places->Mesh, places->Layer));
   }
-  std::vector<std::unique_ptr<ZorWallThicknessCollidablePolyhedron>> polyhedra;
-  for (const auto& volume : _Volumes)
-    polyhedra.push_back(std::make_unique<ZorWallThicknessCollidablePolyhedron>(*volume, walls.Mesh, walls.Layer, _Sag));
-  _Walls = std::move(polyhedra);
+  auto& walls = _Walls[static_cast<std::size_t>(iWalls)];
+  if (walls.empty()) {
+    // Where a face goes round a boss, its triangles reach into the boss as far as the sag of the edge. Closed walls can't be
+    // divided later where they turn out to be too coarse.
+    const auto mesh = iWalls == ZorWallThicknessWallKind::Exact ? Tessellate(0.2 * _Sag, ZorMathInfinite, ZorPIBY4 / 2)
+                                                                : Tessellate(_Sag, 2 * _MaxLength, ZorPIBY4 / 2);
+    if (!mesh) return E_FAIL;
+    for (const auto& volume : _Volumes)
+      walls.push_back(std::make_unique<ZorWallThicknessCollidablePolyhedron>(*volume, mesh->Mesh, mesh->Layer, _Sag, iWalls));
+  }
   return S_OK;
 }
 

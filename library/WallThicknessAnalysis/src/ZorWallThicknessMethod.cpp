@@ -52,7 +52,7 @@ std::unique_ptr<ZorWallThicknessPolyhedralBody> ZorWallThicknessMethod::Run(cons
     const ZorTimer timer;
     const int threads = GetNumberOfThreads();
     if (threads > 1) ZorQelOutput::GetOut() << "WallThicknessSphereMaximizer: Nb Threads = " << threads << "\n{\n";
-    volumes.StartStep(volume, iDomain.GetPolyhedron(volume).GetMesh().GetLargestVertex());
+    volumes.StartStep(volume, iDomain.GetPolyhedron(volume).GetNumberOfVertices());
     const Measures measures = MeasureVertices(iDomain, volume, threads, volumes);
     BuildResultFaces(iDomain.GetPolyhedron(volume), measures, threads, *result);
     if (threads > 1) ZorQelOutput::GetOut() << "}\n";
@@ -66,7 +66,7 @@ ZorWallThicknessMethod::Measures ZorWallThicknessMethod::MeasureVertices(const Z
                                                                          ZorQelProgressBar& ioBar) const {
   constexpr int PieceSize = 256;
   const ZorWallThicknessPolyhedron& polyhedron = iDomain.GetPolyhedron(iVolume);
-  const int end = polyhedron.GetMesh().GetLargestVertex() + 1;
+  const int end = polyhedron.GetNumberOfVertices() + 1;
   Measures measures;
   measures.Attributes.resize(At(end));
   measures.IsCloseToSharpEdge.resize(At(end));
@@ -77,7 +77,7 @@ ZorWallThicknessMethod::Measures ZorWallThicknessMethod::MeasureVertices(const Z
       ZorWallThicknessNeighbour neighbour;  // for each piece anew: threads take them as they come
       const int last = std::min(first + PieceSize, end) - 1;
       for (int vertex = first; vertex <= last; ++vertex) {
-        const ZorWallThicknessMeasure measured = Measure(polyhedron, vertex, iDomain.GetWalls(iVolume), neighbour);
+        const ZorWallThicknessMeasure measured = Measure(polyhedron, vertex, iDomain.GetWalls(iVolume, GetWallKind()), neighbour);
         measures.Attributes[At(vertex)] = {polyhedron.GetVertex(vertex).Normal, measured.Thickness};
         measures.IsCloseToSharpEdge[At(vertex)] =
             IsCloseToSharpEdge(iDomain.GetVolume(iVolume), polyhedron.GetVertex(vertex), measured);
@@ -97,11 +97,10 @@ void ZorWallThicknessMethod::BuildResultFaces(const ZorWallThicknessPolyhedron& 
   std::vector<SkinFaces> skins(At(iPolyhedron.GetNumberOfSkins()));
   std::atomic<int> next{0};
   RunOnThreads(iThreads, [&] {
-    const ZorIPolyMesh& mesh = iPolyhedron.GetMesh();
-    ZorWallThicknessPolyhedralFaceBuilder ordinary(mesh, iMeasures.Attributes), sharp(mesh, iMeasures.Attributes);
+    ZorWallThicknessPolyhedralFaceBuilder ordinary(iPolyhedron, iMeasures.Attributes), sharp(iPolyhedron, iMeasures.Attributes);
     for (int skin = next++; skin < iPolyhedron.GetNumberOfSkins(); skin = next++) {
       for (int triangle = iPolyhedron.GetFirstTriangle(skin); triangle < iPolyhedron.GetFirstTriangle(skin + 1); ++triangle) {
-        const bool isSharp = std::ranges::any_of(mesh.GetTriangle(triangle).Vertex,
+        const bool isSharp = std::ranges::any_of(iPolyhedron.GetTriangle(triangle).Vertex,
                                                  [&](int vertex) { return iMeasures.IsCloseToSharpEdge[At(vertex)]; });
         (isSharp ? sharp : ordinary).AddTriangle(triangle);
       }
@@ -120,13 +119,14 @@ ZorWallThicknessMeasure ZorWallThicknessSphereMethod::Measure(const ZorWallThick
                                                               ZorWallThicknessNeighbour& ioNeighbour) const {
   const ZorWallThicknessPolyhedron::Vertex& vertex = iPolyhedron.GetVertex(iVertex);
   if (vertex.IsOnConvexEdge) return {0, -1};
-  return iWalls.FitSphere(iPolyhedron.GetMesh().GetPoint(iVertex), vertex.Normal, ioNeighbour);
+  return iWalls.FitSphere(vertex, ioNeighbour);
 }
 
 bool ZorWallThicknessSphereMethod::IsCloseToSharpEdge(const ZorWallThicknessVolume& iVolume,
                                                       const ZorWallThicknessPolyhedron::Vertex& iVertex,
                                                       const ZorWallThicknessMeasure& iMeasure) const {
-  return iVertex.IsOnConvexEdge || (iMeasure.Wall >= 0 && iVolume.MeetConvexly(iVertex.Face, iMeasure.Wall));
+  return iVertex.IsOnConvexEdge ||
+         (iMeasure.Wall >= 0 && iVolume.GetMeeting(iVertex.Face, iMeasure.Wall) == ZorWallThicknessVolume::Meeting::Convex);
 }
 
 ZorWallThicknessMeasure ZorWallThicknessRayMethod::Measure(const ZorWallThicknessPolyhedron& iPolyhedron, int iVertex,
@@ -134,5 +134,5 @@ ZorWallThicknessMeasure ZorWallThicknessRayMethod::Measure(const ZorWallThicknes
                                                            ZorWallThicknessNeighbour&) const {
   const ZorWallThicknessPolyhedron::Vertex& vertex = iPolyhedron.GetVertex(iVertex);
   if (vertex.IsUnderOverhang) return {0, -1};
-  return iWalls.CastRay(iPolyhedron.GetMesh().GetPoint(iVertex), vertex.Normal, iPolyhedron.FindWayInside(iVertex));
+  return iWalls.CastRay(vertex);
 }

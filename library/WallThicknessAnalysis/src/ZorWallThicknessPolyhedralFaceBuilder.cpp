@@ -1,8 +1,8 @@
 #include "ZorWallThicknessPolyhedralFaceBuilder.h"
 
-ZorWallThicknessPolyhedralFaceBuilder::ZorWallThicknessPolyhedralFaceBuilder(const ZorIPolyMesh& iMesh,
+ZorWallThicknessPolyhedralFaceBuilder::ZorWallThicknessPolyhedralFaceBuilder(const ZorWallThicknessPolyhedron& iPolyhedron,
                                                                              std::span<const VertexAttribute> iAttributes)
-    : _Mesh(iMesh), _Attributes(iAttributes), _Copies(iMesh.GetPoints().size(), 0), _Sources(1), _Triangles(1) {}
+    : _Polyhedron(iPolyhedron), _Attributes(iAttributes), _Copies(iAttributes.size(), 0), _Sources(1), _Triangles(1) {}
 
 int ZorWallThicknessPolyhedralFaceBuilder::Copy(int iVertex) {
   int& copy = _Copies[static_cast<std::size_t>(iVertex)];
@@ -14,8 +14,7 @@ int ZorWallThicknessPolyhedralFaceBuilder::Copy(int iVertex) {
 }
 
 void ZorWallThicknessPolyhedralFaceBuilder::AddTriangle(int iTriangle) {
-  if (!_Mesh.IsTriangle(iTriangle)) return;
-  const ZorPolyTriangle& source = _Mesh.GetTriangle(iTriangle);
+  const ZorWallThicknessPolyhedron::Triangle& source = _Polyhedron.GetTriangle(iTriangle);
   ZorPolyTriangle& triangle = _Triangles.emplace_back();
   for (int corner = 0; corner < 3; ++corner) triangle.Vertex[corner] = Copy(source.Vertex[corner]);
 }
@@ -23,7 +22,7 @@ void ZorWallThicknessPolyhedralFaceBuilder::AddTriangle(int iTriangle) {
 std::unique_ptr<ZorWallThicknessPolyhedralFace> ZorWallThicknessPolyhedralFaceBuilder::Build() {
   if (_Triangles.size() < 2) return nullptr;
   std::vector<ZorMathPoint> points(_Sources.size());
-  for (std::size_t i = 1; i < points.size(); ++i) points[i] = _Mesh.GetPoint(_Sources[i]);
+  for (std::size_t i = 1; i < points.size(); ++i) points[i] = _Polyhedron.GetVertex(_Sources[i]).Point;
   const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
   mesh->Assign(std::move(points), std::exchange(_Triangles, std::vector<ZorPolyTriangle>(1)));
   mesh->Complete();
@@ -31,7 +30,7 @@ std::unique_ptr<ZorWallThicknessPolyhedralFace> ZorWallThicknessPolyhedralFaceBu
   auto face = std::make_unique<ZorWallThicknessPolyhedralFace>(mesh);
   for (std::size_t i = 1; i < _Sources.size(); ++i) {
     const auto source = static_cast<std::size_t>(_Sources[i]);
-    if (source < _Attributes.size()) face->SetVertexAttribute(static_cast<int>(i), new VertexAttribute(_Attributes[source]));
+    face->SetVertexAttribute(static_cast<int>(i), new VertexAttribute(_Attributes[source]));
     _Copies[source] = 0;
   }
   _Sources.resize(1);

@@ -8,91 +8,108 @@ std::size_t At(int iPlace) { return static_cast<std::size_t>(iPlace); }
 
 }  // namespace
 
-ZorWallThicknessPolyhedron::ZorWallThicknessPolyhedron(const ZorWallThicknessVolume& iVolume, const ZorIPolyMesh& iMesh,
-                                                       const ZorTessPolyMeshVertexAttributeLayer& iLayer)
-    : _Mesh(ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh)), _Vertices(1) {
-  std::vector<std::vector<ZorPolyTriangle>> skins(At(iVolume.GetNumberOfSkins()));
-  ZorForEachWallTriangle(iVolume, iMesh, iLayer, [&](const ZorPolyTriangle& triangle, int face) {
-    skins[At(iVolume.GetSkin(face))].push_back(triangle);
-  });
+class ZorWallThicknessPolyhedron::Builder {
+ public:
+  Builder(ZorWallThicknessPolyhedron& ioPolyhedron, const ZorWallThicknessVolume& iVolume, const ZorIPolyMesh& iMesh,
+          const ZorTessPolyMeshVertexAttributeLayer& iLayer)
+      : _Polyhedron(ioPolyhedron), _Volume(iVolume), _Mesh(iMesh), _Layer(iLayer), _Copies(iMesh.GetPoints().size()) {}
 
-  std::vector<ZorMathPoint> points(1);
-  std::vector<ZorPolyTriangle> triangles(1);
-  struct Copy {
+  void Run() {
+    std::vector<std::vector<ZorPolyTriangle>> skins(At(_Volume.GetNumberOfSkins()));
+    ZorForEachWallTriangle(_Volume, _Mesh, _Layer, [&](const ZorPolyTriangle& triangle, int face) {
+      skins[At(_Volume.GetSkin(face))].push_back(triangle);
+    });
+    _Polyhedron._Vertices.resize(1);
+    _Polyhedron._Vertices.reserve(_Mesh.GetPoints().size() * 5 / 4);
+    _Polyhedron._Triangles.resize(1);
+    _Polyhedron._Triangles.reserve(_Mesh.GetTriangles().size());
+    for (int skin = 0; skin < _Volume.GetNumberOfSkins(); ++skin) {
+      _Polyhedron._SkinStarts.push_back(static_cast<int>(_Polyhedron._Triangles.size()));
+      for (const ZorPolyTriangle& triangle : skins[At(skin)]) AddTriangle(triangle, skin);
+    }
+    _Polyhedron._SkinStarts.push_back(static_cast<int>(_Polyhedron._Triangles.size()));
+    for (std::size_t vertex = 1; vertex < _Around.size(); ++vertex) Finish(_Polyhedron._Vertices[vertex], _Around[vertex]);
+  }
+
+ private:
+  struct CopyOf {
     int Vertex = 0, Skin = -1;
   };
-  std::vector<Copy> copies(iMesh.GetPoints().size());  // of each vertex, for the skin that came last
-  std::vector<ZorMathVector> sums(1);                  // of the triangles' normals round each vertex
-  std::vector<int> tips;
-  for (int skin = 0; skin < iVolume.GetNumberOfSkins(); ++skin) {
-    _SkinStarts.push_back(static_cast<int>(triangles.size()));
-    for (const ZorPolyTriangle& source : skins[At(skin)]) {
-      ZorPolyTriangle& triangle = triangles.emplace_back();
-      ZorMathVector inwards = (iMesh.GetPoint(source.Vertex[2]) - iMesh.GetPoint(source.Vertex[0])) ^
-                              (iMesh.GetPoint(source.Vertex[1]) - iMesh.GetPoint(source.Vertex[0]));
-      inwards.Normalize();
-      for (int corner = 0; corner < 3; ++corner) {
-        Copy& copy = copies[At(source.Vertex[corner])];
-        if (copy.Skin != skin) {
-          copy = {static_cast<int>(points.size()), skin};
-          points.push_back(iMesh.GetPoint(source.Vertex[corner]));
-          sums.emplace_back();
-          _Vertices.push_back(Look(iVolume, *iLayer.Get(source.Vertex[corner]), skin));
-        }
-        triangle.Vertex[corner] = copy.Vertex;
-        sums[At(copy.Vertex)] += inwards;
-        if (!ZorIsNormalUseful(_Vertices[At(copy.Vertex)].Normal, inwards)) tips.push_back(copy.Vertex);
-      }
+  struct Surroundings {
+    ZorMathVector Inwards, Ways;  // sums over the triangles: their normals, the directions of their sides
+    bool HasNormal = true, IsOnBorder = false;
+  };
+
+  void AddTriangle(const ZorPolyTriangle& iSource, int iSkin) {
+    Triangle& triangle = _Polyhedron._Triangles.emplace_back();
+    for (int corner = 0; corner < 3; ++corner) triangle.Vertex[corner] = Copy(iSource.Vertex[corner], iSkin);
+    ZorMathVector sides[3];  // from each corner to the next
+    for (int corner = 0; corner < 3; ++corner)
+      sides[corner] = ZorMathDirection(_Mesh.GetPoint(iSource.Vertex[(corner + 1) % 3]) - _Mesh.GetPoint(iSource.Vertex[corner]));
+    const ZorMathDirection inwards = sides[1] ^ sides[0];
+    for (int corner = 0; corner < 3; ++corner) {
+      Surroundings& around = _Around[At(triangle.Vertex[corner])];
+      around.Inwards += inwards;
+      around.Ways += sides[corner] - sides[(corner + 2) % 3];
+      if (!ZorIsNormalUseful(_Polyhedron.GetVertex(triangle.Vertex[corner]).Normal, inwards)) around.HasNormal = false;
     }
   }
-  _SkinStarts.push_back(static_cast<int>(triangles.size()));
-  _Mesh->Assign(std::move(points), std::move(triangles));
-  _Mesh->Complete();
 
-  for (const int tip : tips) {
-    Vertex& vertex = _Vertices[At(tip)];
-    vertex.Normal = sums[At(tip)];
-    double height = 0;
-    for (const int neighbour : _Mesh->GetNeighbours(tip))
-      height += (_Mesh->GetPoint(neighbour) - _Mesh->GetPoint(tip)) * vertex.Normal;
-    if (height > 0) vertex.IsOnConvexEdge = true;  // no sphere fits into it either
+  // The vertex as this skin sees it. Skins come one after the other.
+  int Copy(int iVertex, int iSkin) {
+    CopyOf& copy = _Copies[At(iVertex)];
+    if (copy.Skin == iSkin) return copy.Vertex;
+    copy = {static_cast<int>(_Polyhedron._Vertices.size()), iSkin};
+    Vertex& vertex = _Polyhedron._Vertices.emplace_back();
+    vertex.Point = _Mesh.GetPoint(iVertex);
+    const ZorTessPolyMeshVertexAttribute& contexts = *_Layer.Get(iVertex);
+    ZorMathVector sum;
+    for (const ZorTessPolyMeshVertexUV& context : contexts.GetUVContexts()) {
+      const int face = _Volume.GetTable().IndexOf(context.GetFace());
+      if (face < 0 || _Volume.GetSkin(face) != iSkin) continue;
+      if (vertex.Face < 0) vertex.Face = face;
+      sum += context.EvalNormal() * static_cast<double>(_Volume.GetSide(face));
+    }
+    vertex.Normal = sum;
+    Surroundings& around = _Around.emplace_back();
+    for (const ZorTessPolyMeshVertexW& context : contexts.GetWContexts())
+      if (LookAtEdge(contexts, context.GetEdge(), iSkin, vertex)) around.IsOnBorder = true;
+    return copy.Vertex;
   }
-}
 
-ZorWallThicknessPolyhedron::Vertex ZorWallThicknessPolyhedron::Look(const ZorWallThicknessVolume& iVolume,
-                                                                    const ZorTessPolyMeshVertexAttribute& iContexts, int iSkin) {
-  constexpr double SharpSine = 0.0087;  // of half a degree
-  Vertex vertex;
-  ZorMathVector sum;
-  for (const ZorTessPolyMeshVertexUV& context : iContexts.GetUVContexts()) {
-    const int face = iVolume.GetTable().IndexOf(context.GetFace());
-    if (face < 0 || iVolume.GetSkin(face) != iSkin) continue;
-    if (vertex.Face < 0) vertex.Face = face;
-    sum += context.EvalNormal() * static_cast<double>(iVolume.GetSide(face));
-  }
-  vertex.Normal = sum;
-  for (const ZorTessPolyMeshVertexW& context : iContexts.GetWContexts()) {
-    const int edge = iVolume.GetTable().IndexOf(context.GetEdge());
-    if (edge < 0) continue;
-    const ZorWallThicknessVolume::Link& link = iVolume.GetLink(edge);
-    if (!link.IsSharp || (iVolume.GetSkin(link.Faces[0]) != iSkin && iVolume.GetSkin(link.Faces[1]) != iSkin)) continue;
-    vertex.IsOnBorder = true;
-    if (!link.IsConvex) continue;
-    vertex.IsOnConvexEdge = true;
+  // Answers whether the edge bounds the skin.
+  bool LookAtEdge(const ZorTessPolyMeshVertexAttribute& iContexts, const ZorEdge* iEdge, int iSkin, Vertex& ioVertex) const {
+    constexpr double SharpSine = 0.0087;  // of half a degree
+    const int edge = _Volume.GetTable().IndexOf(iEdge);
+    if (edge < 0) return false;
+    const ZorWallThicknessVolume::Link& link = _Volume.GetLink(edge);
+    if (!link.IsSharp || (_Volume.GetSkin(link.Faces[0]) != iSkin && _Volume.GetSkin(link.Faces[1]) != iSkin)) return false;
+    if (!link.IsConvex) return true;
+    ioVertex.IsOnConvexEdge = true;
     for (const int face : link.Faces)
-      if (vertex.Normal * ZorGetWallNormal(iVolume, iContexts, face) < -SharpSine) vertex.IsUnderOverhang = true;
+      if (ioVertex.Normal * ZorGetWallNormal(_Volume, iContexts, face) < -SharpSine) ioVertex.IsUnderOverhang = true;
+    return true;
   }
-  return vertex;
-}
 
-ZorMathVector ZorWallThicknessPolyhedron::FindWayInside(int iVertex) const {
-  ZorMathVector sum;
-  if (!GetVertex(iVertex).IsOnBorder) return sum;
-  const ZorMathVector& normal = GetVertex(iVertex).Normal;
-  for (const int neighbour : _Mesh->GetNeighbours(iVertex)) {
-    ZorMathVector way = _Mesh->GetPoint(neighbour) - _Mesh->GetPoint(iVertex);
-    way -= (way * normal) * normal;
-    if (way.SquareNorm() > 0) sum += way / way.Norm();
+  static void Finish(Vertex& ioVertex, const Surroundings& iAround) {
+    if (!iAround.HasNormal) {  // the tip of a cone: its axis takes the place
+      ioVertex.Normal = iAround.Inwards;
+      if (iAround.Ways * iAround.Inwards > 0) ioVertex.IsOnConvexEdge = true;  // no sphere fits into it either
+    }
+    if (!iAround.IsOnBorder) return;
+    ioVertex.WayInside = iAround.Ways - (iAround.Ways * ioVertex.Normal) * ioVertex.Normal;
+    if (ioVertex.WayInside.SquareNorm() > 0) ioVertex.WayInside.Normalize();
   }
-  return sum.SquareNorm() > 0 ? sum / sum.Norm() : sum;
+
+  ZorWallThicknessPolyhedron& _Polyhedron;
+  const ZorWallThicknessVolume& _Volume;
+  const ZorIPolyMesh& _Mesh;
+  const ZorTessPolyMeshVertexAttributeLayer& _Layer;
+  std::vector<CopyOf> _Copies;           // of each vertex, for the skin that came last
+  std::vector<Surroundings> _Around{1};  // of each copy
+};
+
+ZorWallThicknessPolyhedron::ZorWallThicknessPolyhedron(const ZorWallThicknessVolume& iVolume, const ZorIPolyMesh& iMesh,
+                                                       const ZorTessPolyMeshVertexAttributeLayer& iLayer) {
+  Builder(*this, iVolume, iMesh, iLayer).Run();
 }

@@ -18,7 +18,7 @@ ZorWallThicknessVolume::ZorWallThicknessVolume(ZorTopOracle* iOracle, const ZorB
   TakeFaces();
   LinkFaces();
   JoinSkins();
-  FindConvexPairs();
+  FindMeetings();
 }
 
 void ZorWallThicknessVolume::TakeFaces() {
@@ -73,15 +73,12 @@ void ZorWallThicknessVolume::JoinSkins() {
     if (GetSide(face)) _Skins[At(face)] = findFirst(face) == face ? _NumberOfSkins++ : _Skins[At(findFirst(face))];
 }
 
-void ZorWallThicknessVolume::FindConvexPairs() {
-  // An edge between two faces tells more than a corner where both end.
-  std::vector<std::pair<std::int32_t, std::int32_t>> joined, atCorners;
-  for (const Link& link : _Links) {
-    if (link.Faces[0] < 0) continue;
-    joined.push_back(std::minmax(link.Faces[0], link.Faces[1]));
-    if (link.IsConvex) _ConvexPairs.push_back(joined.back());
-  }
-  std::sort(joined.begin(), joined.end());
+void ZorWallThicknessVolume::FindMeetings() {
+  const auto add = [&](std::int32_t first, std::int32_t second, bool isCorner, bool isConvex) {
+    _Pairs.push_back({std::min(first, second), std::max(first, second), isCorner, !isConvex});
+  };
+  for (const Link& link : _Links)
+    if (link.Faces[0] >= 0) add(link.Faces[0], link.Faces[1], false, link.IsConvex);
   std::vector<std::int32_t> round;
   for (int vertex = 0; vertex < static_cast<int>(_Table.Vertices().size()); ++vertex) {
     bool isConvex = false;
@@ -92,21 +89,23 @@ void ZorWallThicknessVolume::FindConvexPairs() {
       round.insert(round.end(), std::begin(link.Faces), std::end(link.Faces));
       isConvex = isConvex || link.IsConvex;
     }
-    if (!isConvex) continue;
     std::sort(round.begin(), round.end());
     round.erase(std::unique(round.begin(), round.end()), round.end());
     for (auto high = round.begin(); high != round.end(); ++high)
-      for (auto low = round.begin(); low != high; ++low)
-        if (!std::binary_search(joined.begin(), joined.end(), std::pair(*low, *high))) atCorners.emplace_back(*low, *high);
+      for (auto low = round.begin(); low != high; ++low) add(*low, *high, true, isConvex);
   }
-  _ConvexPairs.insert(_ConvexPairs.end(), atCorners.begin(), atCorners.end());
-  std::sort(_ConvexPairs.begin(), _ConvexPairs.end());
-  _ConvexPairs.erase(std::unique(_ConvexPairs.begin(), _ConvexPairs.end()), _ConvexPairs.end());
+  // Of several meetings the first counts: edges come before corners, and convex ones first.
+  std::sort(_Pairs.begin(), _Pairs.end());
+  const auto isSame = [](const Pair& first, const Pair& second) { return first.Low == second.Low && first.High == second.High; };
+  _Pairs.erase(std::unique(_Pairs.begin(), _Pairs.end(), isSame), _Pairs.end());
 }
 
-bool ZorWallThicknessVolume::MeetConvexly(int iFirst, int iSecond) const {
-  return std::binary_search(_ConvexPairs.begin(), _ConvexPairs.end(),
-                            std::pair<std::int32_t, std::int32_t>(std::minmax(iFirst, iSecond)));
+ZorWallThicknessVolume::Meeting ZorWallThicknessVolume::GetMeeting(int iFirst, int iSecond) const {
+  if (iFirst == iSecond) return Meeting::Beside;
+  const Pair asked{std::min(iFirst, iSecond), std::max(iFirst, iSecond), false, false};
+  const auto found = std::lower_bound(_Pairs.begin(), _Pairs.end(), asked);
+  if (found == _Pairs.end() || found->Low != asked.Low || found->High != asked.High) return Meeting::None;
+  return found->IsBeside ? Meeting::Beside : Meeting::Convex;
 }
 
 void ZorWallThicknessVolume::RaiseErrorWithInfo() const {

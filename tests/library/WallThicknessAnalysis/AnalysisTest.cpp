@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
 #include <algorithm>
 #include <cstdlib>
 #include <gp_Ax1.hxx>
@@ -150,43 +152,66 @@ TEST_F(WallThickness, OfAPlateAlsoWithItsFacesCutInTwo) {
     const Result whole = Measure(MakeBox(Factory.get(), low, high), method, 1.7), inTwo = Measure(cut, method, 1.7);
     ExpectBox(*whole, method, low, high);
     ExpectBox(*inTwo, method, low, high);
-    EXPECT_EQ(whole->GetMaxThickness(), method == Spheres ? 3 : 30);
+    EXPECT_DOUBLE_EQ(whole->GetMaxThickness(), method == Spheres ? 3 : 30);
     const int facesOfEach = method == Spheres ? 2 : 1;
     EXPECT_LE(inTwo->GetNbFaces(), 6 * facesOfEach);
   }
 }
 
-TEST_F(WallThickness, OfRoundSolidsIsRightWithinTheSag) {
-  struct Case {
-    std::string Name;
-    TopoDS_Shape Shape;
-    double Thickness;
-    double Ends[2] = {-ZorMathInfinite, ZorMathInfinite};  // of what is compared, along z
-  };
-  const gp_Pnt origin(0, 0, 0);
-  std::vector<Case> cases{{"hollow sphere", Cut(MakeSphere(origin, 10), MakeSphere(origin, 8)), 2},
-                          {"tube", Cut(MakeCylinder(origin, 10, 40), MakeCylinder(gp_Pnt(0, 0, -1), 8, 42)), 2, {2, 38}},
-                          {"rod", MakeCylinder(origin, 1, 100), 2, {1.01, 98.99}},
-                          {"thick rod", MakeCylinder(origin, 20, 60), 40, {20.1, 39.9}}};
+TEST_F(WallThickness, OfTubesAndRodsIsRightWithinTheSag) {
+  const struct { double Outer, Inner, Length; } cases[] = {{10, 8, 40}, {1, 0, 100}, {20, 0, 60}, {50, 5, 10}};
+  for (const auto& [outer, inner, length] : cases) {
+    TopoDS_Shape shape = MakeCylinder(gp_Pnt(0, 0, 0), outer, length);
+    if (inner > 0) shape = Cut(shape, MakeCylinder(gp_Pnt(0, 0, -1), inner, length + 2));
+    for (const Method method : {Spheres, Rays})
+      for (const Sample& sample : SamplesOf(*Measure(shape, method, std::min(outer, 4.0)))) {
+        const double z = sample.Point.Z, fromAxis = std::hypot(sample.Point.X, sample.Point.Y);
+        double across = inner > 0 ? outer - inner : 2 * outer, beside = std::min(z, length - z);
+        if (std::abs(sample.Normal.Z) > 0.5) {
+          across = length;
+          beside = std::min(outer - fromAxis, inner > 0 ? fromAxis - inner : outer);
+        }
+        ASSERT_NEAR(sample.Thickness, method == Spheres ? std::min(across, 2 * beside) : across, Sag)
+            << outer << " " << inner << " " << length << " by " << method << " at " << fromAxis << " " << z;
+      }
+  }
+}
+
+TEST_F(WallThickness, OfBallsAndHollowSpheresIsRightWithinTheSag) {
   std::mt19937 random(7);
   std::uniform_real_distribution<double> any(0, 1);
-  for (int i = 0; i < 4; ++i) {
-    const double radius = std::exp(4 * any(random)), thickness = radius * (0.05 + 0.9 * any(random));
+  for (int trial = 0; trial < 6; ++trial) {
+    const double radius = trial ? std::exp(4 * any(random)) : 10, thickness = trial ? radius * (0.05 + 0.9 * any(random)) : 2;
     const gp_Pnt centre(100 * any(random), 100 * any(random), 100 * any(random));
-    cases.push_back({"ball", MakeSphere(centre, radius), 2 * radius});
-    cases.push_back({"shell", Cut(MakeSphere(centre, radius), MakeSphere(centre, radius - thickness)), thickness});
-  }
-  for (const Case& item : cases)
+    const TopoDS_Shape ball = MakeSphere(centre, radius), hollow = Cut(ball, MakeSphere(centre, radius - thickness));
     for (const Method method : {Spheres, Rays}) {
-      const Result result = Measure(item.Shape, method, std::min(item.Thickness, 6.0));
-      int compared = 0;
-      for (const Sample& sample : SamplesOf(*result)) {
-        if (sample.Point.Z < item.Ends[0] || sample.Point.Z > item.Ends[1]) continue;
-        ASSERT_NEAR(sample.Thickness, item.Thickness, Sag) << item.Name << " " << method << " " << sample.Point.Z;
-        ++compared;
-      }
-      EXPECT_GT(compared, 20) << item.Name;
+      for (const Sample& sample : SamplesOf(*Measure(ball, method, radius / 3))) ASSERT_NEAR(sample.Thickness, 2 * radius, Sag);
+      for (const Sample& sample : SamplesOf(*Measure(hollow, method, radius / 3))) ASSERT_NEAR(sample.Thickness, thickness, Sag);
     }
+  }
+}
+
+TEST_F(WallThickness, OfARingAndAConeIsRightWithinTheSag) {
+  for (const Method method : {Spheres, Rays})
+    for (const Sample& sample : SamplesOf(*Measure(BRepPrimAPI_MakeTorus(20, 3).Shape(), method, 2)))
+      ASSERT_NEAR(sample.Thickness, 6, Sag);
+
+  constexpr double radius = 10, height = 20;
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(radius, 0, height).Shape();
+  const double atRim = std::atan2(height, radius);
+  for (const Sample& sample : SamplesOf(*Measure(cone, Spheres, 2))) {
+    const double fromAxis = std::hypot(sample.Point.X, sample.Point.Y);
+    const double fromRim = sample.Normal.Z > 0.99 ? radius - fromAxis : std::hypot(radius - fromAxis, sample.Point.Z);
+    // It touches base and side, or the side all round.
+    double sphere = fromRim * std::tan(atRim / 2);
+    if (sample.Normal.Z < 0.99) sphere = std::min(sphere, fromAxis / std::sin(atRim));
+    ASSERT_NEAR(sample.Thickness, 2 * sphere, Sag) << fromAxis << " " << sample.Point.Z;
+  }
+  for (const Sample& sample : SamplesOf(*Measure(cone, Rays, 2))) {
+    if (sample.Normal.Z < 0.99) continue;
+    const double above = height * (1 - std::hypot(sample.Point.X, sample.Point.Y) / radius);
+    ASSERT_NEAR(sample.Thickness, above, 2 * Sag);
+  }
 }
 
 // Between two planes that meet at the tip, the sphere touches both; the ray goes straight up.
@@ -216,33 +241,88 @@ TEST_F(WallThickness, OfAWedgeGrowsFromItsTip) {
     }
 }
 
-// The nearest triangle by trying all of them: the radius of the sphere that touches the surface at the point and the triangle.
-// Walls that turn by less than 20 degrees go on beside the point.
-struct Contact {
-  double Radius, Turn;  // 1 - cosine of the turn
-};
-void MeetTriangle(const Sample& iSample, const ZorMathPoint (&iCorners)[3], Contact& ioBest) {
-  constexpr double LeastTurn = 0.0603;
-  const ZorPolyPointTriangleDistance distance;
-  const auto isNearer = [&](double radius, ZorPolyTriangleFoot& foot) {
-    return distance.Run(iSample.Point + radius * iSample.Normal, iCorners[0], iCorners[1], iCorners[2], foot) == S_OK &&
-           foot.SquareDistance < radius * radius * (1 - 1e-9);
+// A mesh of a solid to try every triangle of. How far it lies from the solid decides what can be said of a point: walls that have
+// hardly turned, and those right beside it, are left out.
+class AllTriangles {
+ public:
+  AllTriangles(const ZorBody* iBody, double iSag) : _Sag(iSag) {
+    ZorTessPolyMeshTessellator::Compute(iBody, ZorTessSettings(static_cast<float>(iSag), 1e30F, 0.4F), 6, &_Mesh, nullptr);
+  }
+
+  struct Fit {
+    double Thickness, Error;
   };
-  ZorPolyTriangleFoot foot;
-  if (!isNearer(ioBest.Radius, foot)) return;
-  const ZorMathDirection inwards = (iCorners[2] - iCorners[0]) ^ (iCorners[1] - iCorners[0]);
-  if (inwards * iSample.Normal > 1 - LeastTurn) return;
-  Contact contact = ioBest;
-  do {
-    const ZorMathVector place = (iCorners[0] - iSample.Point) + foot.Weight[1] * (iCorners[1] - iCorners[0]) +
-                                foot.Weight[2] * (iCorners[2] - iCorners[0]);
-    const double height = place * iSample.Normal;
-    if (place.SquareNorm() < 1e-6) return;
-    contact.Radius = place.SquareNorm() / (2 * height);
-    contact.Turn = height / contact.Radius;
-    if (contact.Turn < LeastTurn) return;
-  } while (isNearer(contact.Radius, foot));
-  ioBest = contact;
+  // The sphere that touches the surface at the point and the first triangle.
+  Fit FitSphere(const Sample& iSample, double iLeastTurn, double iNear) const {
+    Contact best{1000, 2};
+    for (const ZorPolyTriangle& triangle : _Mesh.GetTriangles())
+      if (triangle.Vertex[0])
+        Meet(iSample,
+             {_Mesh.GetPoint(triangle.Vertex[0]), _Mesh.GetPoint(triangle.Vertex[1]), _Mesh.GetPoint(triangle.Vertex[2])},
+             1 - std::cos(iLeastTurn * ZorDegreeToRadian), iNear, best);
+    return {2 * best.Radius, 2 * _Sag / best.Turn};
+  }
+
+ private:
+  struct Contact {
+    double Radius, Turn;  // 1 - cosine of the turn
+  };
+
+  static void Meet(const Sample& iSample, const ZorMathPoint (&iCorners)[3], double iLeastTurn, double iNear, Contact& ioBest) {
+    const ZorPolyPointTriangleDistance distance;
+    const auto isNearer = [&](double radius, ZorPolyTriangleFoot& foot) {
+      return distance.Run(iSample.Point + radius * iSample.Normal, iCorners[0], iCorners[1], iCorners[2], foot) == S_OK &&
+             foot.SquareDistance < radius * radius * (1 - 1e-9);
+    };
+    ZorPolyTriangleFoot foot;
+    if (!isNearer(ioBest.Radius, foot)) return;
+    const ZorMathDirection inwards = (iCorners[2] - iCorners[0]) ^ (iCorners[1] - iCorners[0]);
+    if (inwards * iSample.Normal > 1 - iLeastTurn) return;
+    Contact contact = ioBest;
+    ZorMathVector place;
+    for (int step = 0; step < 50; ++step) {
+      place = (iCorners[0] - iSample.Point) + foot.Weight[1] * (iCorners[1] - iCorners[0]) +
+              foot.Weight[2] * (iCorners[2] - iCorners[0]);
+      contact.Radius = place.SquareNorm() / (2 * (place * iSample.Normal));
+      contact.Turn = place * iSample.Normal / contact.Radius;
+      if (!isNearer(contact.Radius, foot)) break;
+    }
+    if (contact.Turn > iLeastTurn && place.SquareNorm() > iNear * iNear) ioBest = contact;
+  }
+
+  ZorIPolyMesh _Mesh;
+  double _Sag;
+};
+
+// Compares some places of a solid with what all triangles say.
+void ExpectBruteForce(const ZorBody* iBody, const ZorWallThicknessPolyhedralBody& iResult, std::size_t iPlaces) {
+  std::vector<Sample> samples = SamplesOf(iResult);
+  std::erase_if(samples, [](const Sample& sample) { return sample.Thickness == 0; });
+  std::mt19937 random(1);
+  std::shuffle(samples.begin(), samples.end(), random);
+  samples.resize(std::min(samples.size(), iPlaces));
+  const AllTriangles coarse(iBody, 0.02);
+  std::unique_ptr<AllTriangles> fine;
+  for (const Sample& sample : samples) {
+    const AllTriangles::Fit fit = coarse.FitSphere(sample, 20, 0.2);
+    if (std::abs(sample.Thickness - fit.Thickness) <= Sag + fit.Error) continue;
+    if (sample.Thickness < 2 * Sag && fit.Thickness > 1000) continue;  // a knife's edge, thinner than what is left out
+    // Thin, or a matter of some degrees: a closer look.
+    if (!fine) fine = std::make_unique<AllTriangles>(iBody, 0.001);
+    const AllTriangles::Fit least = fine->FitSphere(sample, 17, 0.01), most = fine->FitSphere(sample, 23, 0.2);
+    EXPECT_GE(sample.Thickness, least.Thickness - Sag - least.Error)
+        << sample.Point.X << " " << sample.Point.Y << " " << sample.Point.Z;
+    EXPECT_LE(sample.Thickness, most.Thickness + Sag + most.Error)
+        << sample.Point.X << " " << sample.Point.Y << " " << sample.Point.Z;
+  }
+}
+
+TEST_F(WallThickness, OfRandomSolidsIsThatOfBruteForce) {
+  for (const unsigned seed : {2u, 6u, 15u, 37u, 44u, 57u}) {
+    SCOPED_TRACE(seed);
+    ZorBody* const body = ZorCreateBodyFromShape(Factory.get(), MakeRandomSolid(seed));
+    ExpectBruteForce(body, *Measure(body, Spheres, 2), 100);
+  }
 }
 
 class WallThicknessOfParts : public WallThickness, public testing::WithParamInterface<PartModel> {
@@ -256,25 +336,7 @@ class WallThicknessOfParts : public WallThickness, public testing::WithParamInte
 
 TEST_P(WallThicknessOfParts, IsThatOfBruteForce) {
   ZorBody* const body = ZorCreateBodyFromShape(Factory.get(), Shape);
-  std::vector<Sample> samples = SamplesOf(*Measure(body, Spheres, 10));
-  std::erase_if(samples, [](const Sample& sample) { return sample.Thickness == 0; });
-  std::mt19937 random(1);
-  std::shuffle(samples.begin(), samples.end(), random);
-  constexpr double fineSag = 0.02;
-  ZorIPolyMesh walls;
-  ZorTessPolyMeshTessellator::Compute(body, ZorTessSettings(fineSag, 1e30F, 0.7854F), 6, &walls, nullptr);
-  samples.resize(std::min(samples.size(), std::size_t{1000}));
-  for (const Sample& sample : samples) {
-    Contact best{1000, 2};
-    for (const ZorPolyTriangle& triangle : walls.GetTriangles())
-      if (triangle.Vertex[0])
-        MeetTriangle(sample,
-                     {walls.GetPoint(triangle.Vertex[0]), walls.GetPoint(triangle.Vertex[1]), walls.GetPoint(triangle.Vertex[2])},
-                     best);
-    // The sag of the fine mesh counts more the less the wall has turned.
-    EXPECT_NEAR(sample.Thickness, 2 * best.Radius, Sag + 2 * fineSag / best.Turn)
-        << sample.Point.X << " " << sample.Point.Y << " " << sample.Point.Z;
-  }
+  ExpectBruteForce(body, *Measure(body, Spheres, 10), 1000);
 }
 
 TEST_P(WallThicknessOfParts, MovesWithThem) {
@@ -288,7 +350,7 @@ TEST_P(WallThicknessOfParts, MovesWithThem) {
     std::mt19937 random(1);
     std::shuffle(here.begin(), here.end(), random);
     here.resize(std::min(here.size(), std::size_t{1000}));
-    std::size_t compared = 0;
+    std::size_t compared = 0, exact = 0;
     for (const Sample& sample : here) {
       gp_Pnt point(sample.Point.X, sample.Point.Y, sample.Point.Z);
       gp_Vec normal(sample.Normal.X, sample.Normal.Y, sample.Normal.Z);
@@ -300,9 +362,12 @@ TEST_P(WallThicknessOfParts, MovesWithThem) {
       });
       if (same == there.end()) continue;  // the mesh may differ here and there
       ++compared;
-      EXPECT_NEAR(sample.Thickness, same->Thickness, 0.1 * Sag) << method;
+      exact += std::abs(sample.Thickness - same->Thickness) < 1e-6;
+      EXPECT_NEAR(sample.Thickness, same->Thickness, Sag / 4)
+          << method << " at " << point.X() << " " << point.Y() << " " << point.Z();
     }
     EXPECT_GT(compared, here.size() * 9 / 10);
+    EXPECT_GT(exact, compared * 9 / 10);  // elsewhere a ray only just touches a wall
   }
 }
 
