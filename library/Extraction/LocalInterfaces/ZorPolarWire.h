@@ -44,6 +44,7 @@ class ZorPolarWire {
   double GetOff(const Station& iStation, ZocTopPolarExtremum iKind) const;
   bool IsTied(const Station& iStation, ZocTopPolarExtremum iKind) const;
   std::vector<Run> FindRuns(const Chain& iChain, ZocTopPolarExtremum iKind) const;
+  Run FindNearest(const Run& iRun, ZocTopPolarExtremum iKind) const;
   bool RunsAlong(const Run& iRun, ZocTopPolarExtremum iKind) const;
 
   double _Resolution;

@@ -149,8 +149,8 @@ std::vector<ZorPolarWire::Run> ZorPolarWire::FindRuns(const Chain& iChain, ZocTo
   return runs;
 }
 
-// Everything that touches the circle or ray stays within the resolution for a while. What runs along it bends away from it ten
-// times less than the circle itself bends at least.
+// Everything that touches the circle or ray stays within the resolution for a while. What runs along it bends away from it at
+// least a hundred times less than the circle itself bends.
 bool ZorPolarWire::RunsAlong(const Run& iRun, ZocTopPolarExtremum iKind) const {
   double length = 0, largest = 0, low = 0, high = 0;
   for (std::size_t i = 0; i < iRun.size(); i++) {
@@ -164,7 +164,27 @@ bool ZorPolarWire::RunsAlong(const Run& iRun, ZocTopPolarExtremum iKind) const {
     length += IsRadius(iKind) ? here.Radius * std::abs(std::remainder(here.Angle - before.Angle, Zor2PI))
                               : std::abs(here.Radius - before.Radius);
   }
-  return length > _Resolution && (high - low) * 80 * largest <= length * length;
+  const double bend = length * length / (8 * largest);  // of the circle, over this length
+  return length > _Resolution && high - low <= bend / 100;
+}
+
+// The places of the run that are nearer to the extremum than those beside them.
+ZorPolarWire::Run ZorPolarWire::FindNearest(const Run& iRun, ZocTopPolarExtremum iKind) const {
+  const auto isNearer = [&](const Station* first, const Station* second) {
+    return std::abs(GetOff(*first, iKind)) < std::abs(GetOff(*second, iKind));
+  };
+  Run places;  // where two edges meet there is one
+  for (const Station* station : iRun) {
+    if (places.empty() || PointOf(*station).DistanceTo(PointOf(*places.back())) > _Resolution)
+      places.push_back(station);
+    else if (isNearer(station, places.back()))
+      places.back() = station;
+  }
+  Run nearest;
+  for (std::size_t i = 0; i < places.size(); i++)
+    if ((i == 0 || !isNearer(places[i - 1], places[i])) && (i + 1 == places.size() || !isNearer(places[i + 1], places[i])))
+      nearest.push_back(places[i]);
+  return nearest;
 }
 
 std::vector<ZorPolarContact> ZorPolarWire::FindContacts(ZocTopPolarExtremum iKind) const {
@@ -186,16 +206,12 @@ std::vector<ZorPolarContact> ZorPolarWire::FindContacts(ZocTopPolarExtremum iKin
         }
         continue;
       }
-      for (std::size_t i = 0; i < run.size(); i++) {
-        const auto isNearer = [&](std::size_t other) {
-          return std::abs(GetOff(*run[other], iKind)) < std::abs(GetOff(*run[i], iKind));
-        };
-        if ((i > 0 && isNearer(i - 1)) || (i + 1 < run.size() && isNearer(i + 1))) continue;
-        const ZorMathPoint2D point = PointOf(*run[i]);
+      for (const Station* station : FindNearest(run, iKind)) {
+        const ZorMathPoint2D point = PointOf(*station);
         const auto isThere = [&](const ZorMathPoint2D& other) { return point.DistanceTo(other) <= _Resolution; };
         if (std::any_of(points.begin(), points.end(), isThere)) continue;
         points.push_back(point);
-        append(*run[i], *run[i]);
+        append(*station, *station);
       }
     }
   }

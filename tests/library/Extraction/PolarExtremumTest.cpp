@@ -84,6 +84,9 @@ class PolarExtremum : public BasicTopology {
     return BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(iCentre, gp::DZ(), gp::DX()), iRadius), iFrom * ZorDegreeToRadian,
                                    iTo * ZorDegreeToRadian);
   }
+  static TopoDS_Edge EllipseArc(double iFrom, double iTo) {
+    return BRepBuilderAPI_MakeEdge(gp_Elips(gp_Ax2(gp::Origin(), gp::DZ(), gp::DX()), 5, 3), iFrom, iTo);
+  }
   static TopoDS_Edge Line(const gp_Pnt& iFrom, const gp_Pnt& iTo) { return BRepBuilderAPI_MakeEdge(iFrom, iTo); }
   ZorBody* Polygon(const std::vector<gp_Pnt>& iCorners) {
     std::vector<TopoDS_Edge> edges;
@@ -139,6 +142,11 @@ TEST_F(PolarExtremum, ClosedForms) {
        {2, 4, 1, 1},
        {}},
       {"ellipse round the origin", Ellipse(5, 3), {3, 5, -180, 180}, {2, 2, 1, 1}, {}},
+      {"ellipse cut beside its ends",
+       BodyFrom({EllipseArc(0.02, 3), EllipseArc(3, Zor2PI + 0.02)}),
+       {3, 5, -180, 180},
+       {2, 2, 1, 1},
+       {}},
       {"corner at the origin",
        Polygon({{0, 0, 0}, {4, 0, 0}, {4, 4, 0}}),
        {0, 4 * ZorSQRT2, 0, 45},
@@ -223,14 +231,18 @@ TEST_F(PolarExtremum, BoundsFacesOfParts) {
         for (const ZorDomain::Entry& entry : loop->GetEntries()) edges.push_back({entry.Cell.Get(), entry.Orientation});
         loops->AddDomain(ZorTopBuilder(Factory).CreateWire(edges));
       }
-      const ZorMathPoint origin = plane->EvalPoint(face->GetInsideParam());
       const ZorMathPlane own = plane->GetMathPlane();
-      const Operator polar(ZorCreateTopPolarExtremumOperator(Factory, &Data, loops, BodyOf(face), Point(origin),
-                                                             own.GetFirstDirection(), AllPolarExtrema));
-      ASSERT_EQ(polar->Run(), 0);
-      const Extremes extremes = Get(*polar);
-      ExpectBounds(loops, extremes, ZorMathPlane(origin, own.GetFirstDirection(), own.GetSecondDirection()));
-      EXPECT_DOUBLE_EQ(extremes.Values[3] - extremes.Values[2], Zor2PI);  // the border runs round every inner point
+      const ZorMathPoint inside = plane->EvalPoint(face->GetInsideParam());
+      for (const double away : {0., 600.}) {
+        const ZorMathPoint origin = inside + own.GetSecondDirection() * away;
+        const Operator polar(ZorCreateTopPolarExtremumOperator(Factory, &Data, loops, BodyOf(face), Point(origin),
+                                                               own.GetFirstDirection(), AllPolarExtrema));
+        ASSERT_EQ(polar->Run(), 0);
+        const Extremes extremes = Get(*polar);
+        ExpectBounds(loops, extremes, ZorMathPlane(origin, own.GetFirstDirection(), own.GetSecondDirection()));
+        // The border runs round every inner point.
+        EXPECT_EQ(extremes.Values[3] - extremes.Values[2] == Zor2PI, away == 0);
+      }
       measured++;
     }
     EXPECT_GT(measured, 0);
