@@ -87,6 +87,7 @@ std::vector<ZorPolarExtremumCoordPCrv::Part> ZorPolarExtremumCoordPCrv::FindPart
       places.back() = next;
   }
 
+  if (places.size() == 1) return {};
   std::vector<Part> parts(1);
   const auto append = [&](ZorPolarPlace place) {
     Part& part = parts.back();

@@ -17,7 +17,8 @@ class ZorPlatformAPI ZorPolarExtremumCoordPCrv {
 
   // From one place to the next, radius and angle only grow or only fall: the smallest and largest of both are among them. Places
   // where the curve crosses the line of angle 0 are there too.
-  // At the origin the angle jumps, and a new part begins. The angle there is the one from which, or to which, the curve runs.
+  // At the origin the angle jumps, and a new part begins. The angle there is the one from which, or to which, the curve runs. A
+  // curve that stays at the origin has no part.
   using Part = std::vector<ZorPolarPlace>;
   std::vector<Part> FindParts() const;
 

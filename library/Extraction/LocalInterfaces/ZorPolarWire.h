@@ -1,17 +1,22 @@
 #pragma once
 
-#include <optional>
-
 #include "ZorTopPolarExtremumOperator.h"
 #include "operators/ZorPolarExtremumCoordPCrv.h"
 
 // Where a wire reaches an extremum: a point of an edge, or a portion of it.
 struct ZorPolarContact {
   const ZorWire* Wire;
+  std::size_t Position;  // of the edge in the wire, from 0
   ZorEdge* Edge;
   short Sense;       // of the edge in the wire
   double Low, High;  // on the edge curve; the same at a point
   bool IsPoint() const { return Low == High; }
+
+  struct End {
+    ZorVertex* Vertex;
+    ZorEdge* Next;  // beyond it in the wire; null where the wire ends
+  };
+  End GetEnd(int iEnd) const;  // of the edge, along the wire: 0 start, 1 end
 };
 
 // The wires of a body in the polar coordinates of a plane.

@@ -5,9 +5,18 @@ static constexpr double SameDirection = 1e-6;  // radians, at the origin, where 
 
 static short SenseOf(short iOrientation) { return iOrientation == -1 ? -1 : 1; }
 
+// The vertex where the wire enters (0) or leaves (1) an edge of it.
 static ZorVertex* GetEnd(const ZorDomain::Entry& iEntry, int iEnd) {
   const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
   return (SenseOf(iEntry.Orientation) == 1) == (iEnd == 0) ? edge->GetStartVertex() : edge->GetEndVertex();
+}
+
+ZorPolarContact::End ZorPolarContact::GetEnd(int iEnd) const {
+  const std::span<const ZorDomain::Entry> entries = Wire->GetEntries();
+  const std::size_t count = entries.size(), next = (Position + (iEnd == 0 ? count - 1 : 1)) % count;
+  ZorVertex* const vertex = ::GetEnd(entries[Position], iEnd);
+  const bool goesOn = ::GetEnd(entries[next], 1 - iEnd) == vertex;
+  return {vertex, goesOn ? static_cast<ZorEdge*>(entries[next].Cell.Get()) : nullptr};
 }
 
 // There it has no angle of its own.
@@ -53,6 +62,7 @@ void ZorPolarWire::Measure(const ZorWire* iWire, const ZorSurface* iSurface, con
     }
     AppendEdge(chain, std::move(parts), i, i > 0 && GetEnd(entries[i - 1], 1) == GetEnd(entries[i], 0));
   }
+  if (chain.Stations.empty()) return;
   // The way on to the first edge closes the last sector.
   const Station &first = chain.Stations.front(), &last = chain.Stations.back();
   if (chain.IsClosed && !IsAtOrigin(last, _Resolution)) {
@@ -68,7 +78,7 @@ void ZorPolarWire::AppendEdge(Chain& ioChain, std::vector<ZorPolarExtremumCoordP
                               bool iIsLinked) {
   for (std::size_t i = 0; i < iParts.size(); i++) {
     double shift = 0;
-    if (i == 0 && iIsLinked && !IsAtOrigin(ioChain.Stations.back(), _Resolution)) {
+    if (i == 0 && iIsLinked && !ioChain.Stations.empty() && !IsAtOrigin(ioChain.Stations.back(), _Resolution)) {
       const double before = ioChain.Stations.back().Angle, here = iParts[0].front().Angle;
       shift = before + std::remainder(here - before, Zor2PI) - here;
     } else {
@@ -194,7 +204,7 @@ std::vector<ZorPolarContact> ZorPolarWire::FindContacts(ZocTopPolarExtremum iKin
     const std::span<const ZorDomain::Entry> entries = chain.Wire->GetEntries();
     const auto append = [&](const Station& from, const Station& to) {
       const ZorDomain::Entry& entry = entries[from.Edge];
-      contacts.push_back({chain.Wire, static_cast<ZorEdge*>(entry.Cell.Get()), SenseOf(entry.Orientation),
+      contacts.push_back({chain.Wire, from.Edge, static_cast<ZorEdge*>(entry.Cell.Get()), SenseOf(entry.Orientation),
                           std::min(from.Param, to.Param), std::max(from.Param, to.Param)});
     };
     for (const Run& run : FindRuns(chain, iKind)) {

@@ -192,23 +192,19 @@ void ZorTopPolarExtremumOperatorVq6::Report(const Place& iPlace, ZorQelJournalLi
 void ZorTopPolarExtremumOperatorVq6::ReportVertex(ZorVertex* iVertex, const ZorPolarContact& iContact,
                                                   ZorQelJournalList* ioJournal) const {
   ZorQelJournal::Objects origins(_OriginVertex);
-  ZorVertex* extremities[2] = {nullptr, nullptr};
-  iContact.Wire->GetExtremities(extremities[0], extremities[1]);
-  for (ZorVertex* end : {iContact.Edge->GetStartVertex(), iContact.Edge->GetEndVertex()}) {
-    if (end->GetMathPoint().DistanceTo(iVertex->GetMathPoint()) > GetFactory()->GetResolution()) continue;
-    for (const int side : {0, 1}) {
-      if (end != extremities[side]) continue;
-      ioJournal->ReportCreation(origins, iVertex);
+  origins.Append(iContact.Edge);
+  for (const int side : {0, 1}) {
+    const ZorPolarContact::End end = iContact.GetEnd(side);
+    if (end.Vertex->GetMathPoint().DistanceTo(iVertex->GetMathPoint()) > GetFactory()->GetResolution()) continue;
+    if (!end.Next) {
+      ioJournal->ReportCreation(_OriginVertex, iVertex);
       const auto info = ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(side + 1));
-      ioJournal->ReportCreation(end, iVertex, info);
+      ioJournal->ReportCreation(end.Vertex, iVertex, info);
       return;
     }
-    for (ZorEdge* edge : iContact.Wire->GetCells<ZorEdge>())
-      if (edge->GetStartVertex() == end || edge->GetEndVertex() == end) origins.Append(edge);
-    ioJournal->ReportCreation(origins, iVertex);
-    return;
+    if (end.Next != iContact.Edge) origins.Insert(side == 0 ? 2 : 3, end.Next);  // in the wire's order
+    break;
   }
-  origins.Append(iContact.Edge);
   ioJournal->ReportCreation(origins, iVertex);
 }
 

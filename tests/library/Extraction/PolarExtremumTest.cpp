@@ -152,6 +152,11 @@ TEST_F(PolarExtremum, ClosedForms) {
        {0, 4 * ZorSQRT2, 0, 45},
        {1, 1, 0, 0},
        {0, 0, 4, 4 * ZorSQRT2}},
+      {"tiny edge at the origin",
+       Polyline({{3, 3, 0}, {1e-4, 1e-4, 0}, {0, 0, 0}, {-3, 3, 0}}),
+       {0, 3 * ZorSQRT2, 45, 135},
+       {1, 2, 0, 0},
+       {0, 0, (3 - 1e-4) * ZorSQRT2, 3 * ZorSQRT2}},
       {"line through the origin",
        BodyFrom({Line({-3, -3, 0}, {2, 2, 0})}),
        {0, 3 * ZorSQRT2, -135, 45},
@@ -321,6 +326,21 @@ TEST_F(PolarExtremum, RefusesByKey) {
   double value = 0;
   EXPECT_FALSE(polar->GetMinRadius(nullptr, value));
   EXPECT_EQ(value, -1);
+}
+
+TEST_F(PolarExtremum, ComparesWithARecordedRun) {
+  const Operator near = Create(BodyFrom({Arc(5, -60, 60)})), far = Create(BodyFrom({Arc(5.01, -60, 60)}));
+  near->Run();
+  far->Run();
+  ZorQelStream written(Factory);
+  near->WriteOutput(written);
+  std::ostringstream text;
+  ZorQelOutput report(&text);
+  ZorQelStream same(written.GetBytes(), Factory), other(written.GetBytes(), Factory);
+  EXPECT_TRUE(near->ValidateOutput(same, report, 4));
+  EXPECT_EQ(text.str().find("<**"), std::string::npos) << text.str();
+  EXPECT_FALSE(far->ValidateOutput(other, report, 4));
+  EXPECT_NE(text.str().find("<** result and reference scalar are different (5 != 5.01)"), std::string::npos) << text.str();
 }
 
 TEST_F(PolarExtremum, IsTheSameInAnotherProcess) {
