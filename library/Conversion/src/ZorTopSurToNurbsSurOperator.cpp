@@ -1,0 +1,279 @@
+#include "ZorTopSurToNurbsSurOperator.h"
+
+#include "ZorOperatorIds.h"
+#include "ZorReplayTools.h"
+#include "operators/ZorSurFittingToNurbsSur.h"
+#include "topology/ZorBodyTable.h"
+#include "topology/ZorCloneManager.h"
+#include "topology/ZorTopTools.h"
+
+static constexpr std::int16_t recordVersion = 2;
+static constexpr int copiedInput = 33, input = 32;
+static constexpr char Catalog[] = "ZorTopologicalOperators";
+
+namespace {
+
+class ZorTopSurToNurbsSurOperatorVq4 final : public ZorTopSurToNurbsSurOperator {
+ public:
+  ZorTopSurToNurbsSurOperatorVq4(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, const ZorListPtrZorFace& iFaces)
+      : ZorTopSurToNurbsSurOperator(iFactory, iTopData), _Body(iBody), _Faces(iFaces), _Tolerance(iFactory->GetResolution()) {}
+  ~ZorTopSurToNurbsSurOperatorVq4() override { ForgetFittings(); }
+
+  int SetTolerance(double iTolerance) override { return Set(_Tolerance, iTolerance, iTolerance > 0); }
+  int SetMaxDegreeU(int iDegree) override { return Set(_U.MaxDegree, iDegree, iDegree >= 0); }
+  int SetMaxDegreeV(int iDegree) override { return Set(_V.MaxDegree, iDegree, iDegree >= 0); }
+  int SetMaxArcsU(int iArcs) override { return Set(_U.MaxArcs, iArcs, iArcs >= 1); }
+  int SetMaxArcsV(int iArcs) override { return Set(_V.MaxArcs, iArcs, iArcs >= 1); }
+  int SetRational(int iIsAllowed) override { return Set(_Rational, iIsAllowed != 0 ? 1 : 0, true); }
+  int SetSideContinuity(int iContinuity) override {
+    return Set(_SideContinuity, iContinuity, iContinuity >= 0 && iContinuity <= 2);
+  }
+  int StoreCheckInfo() override {
+    _StoresCheckInfo = true;
+    return 0;
+  }
+  void SetFittingOption() override {}  // the fitting keeps parameters anyway
+  int IsAlreadyConverted(int& oIsConverted) override;
+  int GetFittingStatus(int& oStatus) override;
+  ZorGeometry* GetDescendant(ZorGeometry* iObject) override;
+  bool HasConsistentResult(int& oCount, ZorError**& oErrors) override;
+
+  const ZorString& GetOperatorId() const override { return ZorOperatorIds::TopSurToNurbsSurOperator; }
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorCreateStreamFactory(oFirst, oSecond); }
+  int RunOperator() override;
+  using ZorTopOperator::GetResult;
+  ZorBody* GetResult(ZorQelJournalList* iJournal) override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void WriteInput(ZorQelStream& ioStream) override;
+  void Dump(ZorQelOutput& ioOutput) override;
+
+ private:
+  struct Bounds {
+    int MaxDegree = -1, MaxArcs = -1;
+  };
+  struct Fitted {
+    ZorSurface* Source;
+    ZorNurbsSurface* Result;  // null when it can't be fitted
+  };
+
+  // What was fitted for other options is of no use any more.
+  template <class T>
+  int Set(T& oOption, T iValue, bool iIsGood) {
+    if (!iIsGood) return 1;
+    oOption = iValue;
+    ForgetFittings();
+    return 0;
+  }
+  void ForgetFittings();
+  const std::vector<Fitted>& GetFittings();
+  ZorSurLimits FindUsedPart(const ZorSurface* iSurface) const;
+  void Report(ZorBody* iResult);
+
+  ZorBody* _Body;
+  ZorListPtrZorFace _Faces;
+  double _Tolerance;
+  Bounds _U, _V;
+  int _Rational = -1, _SideContinuity = 0;  // as records have them
+  bool _StoresCheckInfo = false;
+  int _CheckInfo = 0, _Status = -1;
+  std::vector<Fitted> _Fittings;  // one for each surface, in the order of the faces
+  std::unique_ptr<ZorCloneManager> _Copies;
+  ZorHandle<ZorQelJournalList> _Journal;  // of the last run
+};
+
+void ZorTopSurToNurbsSurOperatorVq4::ForgetFittings() {
+  for (const Fitted& fitted : _Fittings)
+    if (fitted.Result && fitted.Result != fitted.Source && !fitted.Result->IsUsed()) GetFactory()->Remove(fitted.Result, 1);
+  _Fittings.clear();
+}
+
+// All faces of the body on the surface have their copies on the spline, whether they are chosen or not.
+ZorSurLimits ZorTopSurToNurbsSurOperatorVq4::FindUsedPart(const ZorSurface* iSurface) const {
+  ZorSurLimits part;
+  for (const ZorFace* face : _Body->GetTable().Faces()) {
+    if (face->GetSurface() != iSurface) continue;
+    ZorSurLimits limits;
+    ZorTopTools::Get2DExactBoundingBox(face, limits);
+    part.SetToUnion(limits);
+  }
+  return part;
+}
+
+const std::vector<ZorTopSurToNurbsSurOperatorVq4::Fitted>& ZorTopSurToNurbsSurOperatorVq4::GetFittings() {
+  if (!_Fittings.empty()) return _Fittings;
+  _CheckInfo = 0;
+  for (const ZorFace* face : _Faces) {
+    ZorSurface* const surface = face->GetSurface();
+    if (std::ranges::any_of(_Fittings, [&](const Fitted& fitted) { return fitted.Source == surface; })) continue;
+    const std::unique_ptr<ZorSurFittingToNurbsSur> fitting(ZorCreateSurFittingToNurbsSur(
+        GetFactory(), GetTopData()->GetSoftwareConfiguration(), surface, FindUsedPart(surface), _Tolerance, _Rational != 0, 1));
+    if (_SideContinuity > 0) fitting->SetSideContinuity(_SideContinuity, _SideContinuity);
+    if (_U.MaxDegree >= 0) fitting->SetMaxDegreeU(_U.MaxDegree);
+    if (_V.MaxDegree >= 0) fitting->SetMaxDegreeV(_V.MaxDegree);
+    if (_U.MaxArcs >= 0) fitting->SetMaxArcsU(_U.MaxArcs);
+    if (_V.MaxArcs >= 0) fitting->SetMaxArcsV(_V.MaxArcs);
+    _Status = fitting->Run();
+    if (_StoresCheckInfo) _CheckInfo += fitting->GetCheckInformation(0);
+    _Fittings.push_back({surface, fitting->GetResult()});
+  }
+  return _Fittings;
+}
+
+int ZorTopSurToNurbsSurOperatorVq4::IsAlreadyConverted(int& oIsConverted) {
+  const std::vector<Fitted>& fittings = GetFittings();
+  oIsConverted = std::ranges::all_of(fittings, [](const Fitted& fitted) { return fitted.Result == fitted.Source; });
+  return 0;
+}
+
+int ZorTopSurToNurbsSurOperatorVq4::GetFittingStatus(int& oStatus) {
+  if (_Status < 0) return 1;
+  oStatus = _Status;
+  return 0;
+}
+
+int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
+  _Copies = std::make_unique<ZorCloneManager>(GetFactory());
+  for (const Fitted& fitted : GetFittings()) {
+    if (!fitted.Result) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", Catalog, " ");
+    _Copies->Add(fitted.Source, fitted.Result);
+  }
+  for (const ZorFace* face : _Body->GetTable().Faces())
+    if (!_Copies->ReadImage(face->GetSurface())) _Copies->Add(face->GetSurface(), face->GetSurface());
+  _Copies->Add(_Body);
+  _Copies->Run();
+  auto* const result = static_cast<ZorBody*>(_Copies->ReadImage(_Body));
+  if (!result) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", Catalog, " ");
+  _Journal = nullptr;
+  if (GetJournal()) Report(result);
+  SetResult(result);
+  GetResult(GetJournal());
+  return 0;
+}
+
+void ZorTopSurToNurbsSurOperatorVq4::Report(ZorBody* iResult) {
+  _Journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
+  _Copies->WriteReport(_Journal, ZorQelJournal::Creation);
+  const ZorBodyTable& table = _Body->GetTable();
+  ZorQelJournal::Objects replaced;
+  for (ZorFace* face : table.Faces()) replaced.Append(face);
+  for (std::size_t edge = 0; edge < table.Edges().size(); edge++)
+    if (table.FacesOf(static_cast<int>(edge)).size() == 1) replaced.Append(table.Edges()[edge]);
+  _Journal->ReportDeletion(replaced);
+  GetJournal()->ReportCopy(ZorQelJournal::CopyModified, _Body, iResult);
+}
+
+ZorBody* ZorTopSurToNurbsSurOperatorVq4::GetResult(ZorQelJournalList* iJournal) {
+  if (!iJournal) return _Result;
+  if (!_Journal) return nullptr;
+  _Journal->AddRef();  // the list takes one over
+  iJournal->InsertJournal(_Journal);
+  return _Result;
+}
+
+ZorGeometry* ZorTopSurToNurbsSurOperatorVq4::GetDescendant(ZorGeometry* iObject) {
+  if (!iObject) return nullptr;
+  if (iObject->IsATypeOf(ZorType::Cell)) {
+    ZorQelJournal::Objects descendants;
+    if (_Journal) _Journal->FindLasts(iObject, descendants, 1);
+    return descendants.GetOrNull(1);
+  }
+  return _Copies ? static_cast<ZorGeometry*>(_Copies->ReadImage(iObject)) : nullptr;
+}
+
+// It only tells what the fittings had to say; nobody looks at the result again.
+bool ZorTopSurToNurbsSurOperatorVq4::HasConsistentResult(int& oCount, ZorError**& oErrors) {
+  oCount = _CheckInfo;
+  oErrors = nullptr;
+  return false;
+}
+
+void ZorTopSurToNurbsSurOperatorVq4::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_Body, copiedInput);
+  for (ZorFace* face : _Faces) AddInputObject(face, input);
+  ZorTopSurToNurbsSurOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void ZorTopSurToNurbsSurOperatorVq4::WriteInput(ZorQelStream& ioStream) {
+  ZorTopSurToNurbsSurOperator::WriteInput(ioStream);
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteShort("iVersion", recordVersion);
+  ioStream.WriteDouble("Tolerance", _Tolerance);
+  ioStream.WriteLong("MaxDegreeU", _U.MaxDegree);
+  ioStream.WriteLong("MaxDegreeV", _V.MaxDegree);
+  ioStream.WriteLong("MaxArcsU", _U.MaxArcs);
+  ioStream.WriteLong("MaxArcsV", _V.MaxArcs);
+  ioStream.WriteLong("Rational", _Rational);
+  ioStream.WriteLong("SideContinuity", _SideContinuity);
+  ioStream.WriteLong("StoreCheckInfo", _StoresCheckInfo);
+  ioStream.CloseWriteStreamHeader();
+}
+
+void ZorTopSurToNurbsSurOperatorVq4::Dump(ZorQelOutput& ioOutput) {
+  ZorTopSurToNurbsSurOperator::Dump(ioOutput);
+  ioOutput << "Operator that converts the geometry of a surface to a NURBS surface\n- shell body : " << _Body->GetPersistentTag()
+           << (_Faces.Size() == 1 ? "\n- face : " : "\n- face list : ");
+  for (const ZorFace* face : _Faces) ioOutput << face->GetPersistentTag() << (_Faces.Size() == 1 ? "" : " ");
+  ioOutput << "\n- tolerance : " << _Tolerance << "\n- max degree (U, V) : " << _U.MaxDegree << ", " << _V.MaxDegree
+           << "\n- max arcs (U, V) : " << _U.MaxArcs << ", " << _V.MaxArcs << "\n- rational ability : " << _Rational
+           << "\n- side continuity : " << _SideContinuity << "\n- store check info : " << _StoresCheckInfo << "\n";
+}
+
+}  // namespace
+
+ZorTopSurToNurbsSurOperator* ZorCreateTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                               const ZorListPtrZorFace* iFaces) {
+  if (!iFactory || !iBody || !iFaces || iBody->GetNumberOfDomains() == 0) return nullptr;
+  for (int i = 1; i <= iBody->GetNumberOfDomains(); i++)
+    if (iBody->GetDomain(i)->GetDimension() != 2) return nullptr;
+  for (const ZorFace* face : *iFaces)
+    if (!face || !iBody->Contains(face)) return nullptr;
+  return new ZorTopSurToNurbsSurOperatorVq4(iFactory, iTopData, iBody, *iFaces);
+}
+
+ZorTopSurToNurbsSurOperator* ZorCreateTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                               ZorCell* iFace) {
+  if (!iFace || iFace->GetDimension() != 2) return nullptr;
+  const ZorListPtrZorFace faces(static_cast<ZorFace*>(iFace));
+  return ZorCreateTopSurToNurbsSurOperator(iFactory, iTopData, iBody, &faces);
+}
+
+ZorTopSurToNurbsSurOperator* ZorLoadTopSurToNurbsSurOperator(ZorQelStream& ioStream) {
+  const ZorLoadedBase base(ioStream);
+  if (!base.Factory) return nullptr;
+  std::int16_t version = -1;
+  double tolerance = base.Factory->GetResolution();
+  std::int32_t degreeU = -1, degreeV = -1, arcsU = -1, arcsV = -1, rational = -1, continuity = 0, storesCheckInfo = 0;
+  ioStream.OpenReadStreamHeader(1);
+  ioStream.ReadShort("iVersion", version);
+  const bool isKnown = version >= 1 && version <= recordVersion;
+  if (isKnown) {
+    ioStream.ReadDouble("Tolerance", tolerance);
+    ioStream.ReadLong("MaxDegreeU", degreeU);
+    ioStream.ReadLong("MaxDegreeV", degreeV);
+    ioStream.ReadLong("MaxArcsU", arcsU);
+    ioStream.ReadLong("MaxArcsV", arcsV);
+    ioStream.ReadLong("Rational", rational);
+    if (version >= 2) ioStream.ReadLong("SideContinuity", continuity);
+    ioStream.ReadLong("StoreCheckInfo", storesCheckInfo);
+  }
+  ioStream.CloseReadStreamHeader();
+  if (!isKnown || base.First.Size() == 0 || base.Second.Size() == 0) return nullptr;
+
+  ZorListPtrZorFace faces;
+  for (ZorIQelObject* object : base.Second) faces.Append(dynamic_cast<ZorFace*>(object));
+  ZorTopData topData = base.TopData;
+  ZorTopSurToNurbsSurOperator* const loaded =
+      ZorCreateTopSurToNurbsSurOperator(base.Factory, &topData, dynamic_cast<ZorBody*>(base.First[1]), &faces);
+  if (!loaded) return nullptr;
+  // Bounds that were never set are refused, and stay so.
+  loaded->SetTolerance(tolerance);
+  loaded->SetMaxDegreeU(degreeU);
+  loaded->SetMaxDegreeV(degreeV);
+  loaded->SetMaxArcsU(arcsU);
+  loaded->SetMaxArcsV(arcsV);
+  if (rational >= 0) loaded->SetRational(rational);
+  loaded->SetSideContinuity(continuity);
+  if (storesCheckInfo) loaded->StoreCheckInfo();
+  base.Restore(loaded);
+  return loaded;
+}
