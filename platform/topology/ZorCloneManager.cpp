@@ -1,8 +1,11 @@
 #include "topology/ZorCloneManager.h"
 
+#include <algorithm>
+#include <cmath>
 #include <gp_Trsf.hxx>
 
 #include "engine/ZorEngineAccess.h"
+#include "geometry/ZorFootPoints.h"
 #include "geometry/ZorPCurve.h"
 #include "system/ZorError.h"
 #include "topology/ZorTopBuilder.h"
@@ -11,10 +14,12 @@ ZorCloneManager::ZorCloneManager(ZorGeoFactory* iFactory, int, ZorSoftwareConfig
 
 void ZorCloneManager::Add(ZorIQelObject* iObject, ZorIQelObject* iImage) {
   if (!iObject) return;
-  if (iImage)
+  if (iImage) {
     _Images[iObject] = iImage;
-  else
+    _HasExchanges |= iImage != iObject;
+  } else {
     _Added.push_back(iObject);
+  }
 }
 
 int ZorCloneManager::Run() {
@@ -31,6 +36,29 @@ ZorIQelObject* ZorCloneManager::ReadImage(const ZorIQelObject* iObject) const {
 void ZorCloneManager::WriteReport(ZorQelJournalList* ioJournal, ZorQelJournal::Type iType, int) const {
   if (!ioJournal) return;
   for (const auto& [from, to] : _Cells) ioJournal->ReportCopy(iType, from, to);
+}
+void ZorCloneManager::WriteReport(const ZorIQelObject* iObject, ZorQelJournalList* ioJournal, ZorQelJournal::Type iType,
+                                  int) const {
+  auto* const from = const_cast<ZorGeometry*>(dynamic_cast<const ZorGeometry*>(iObject));
+  auto* const to = dynamic_cast<ZorGeometry*>(ReadImage(iObject));
+  if (ioJournal && from && to) ioJournal->ReportCopy(iType, from, to);
+}
+
+// A curve with the old parameters keeps them, to the last bit.
+ZorCrvParam ZorCloneManager::FindParam(const ZorCurve* iOld, const ZorCrvParam& iParam, const ZorCurve* iImage) const {
+  const double value = iParam.GetValue();
+  if (!_HasExchanges || iOld == iImage) return iImage->CreateParam(value);
+  const ZorMathPoint place = Map(iOld->Eval(iParam).Point);
+  const ZorCrvLimits oldLimits = iOld->GetLimits(), limits = iImage->GetLimits();
+  const ZorMathInterval part{limits.GetLow().GetValue(), limits.GetHigh().GetValue()};
+  const double resolution = _Factory->GetResolution();
+  const auto isThere = [&](double param) { return iImage->EvalPoint(param).DistanceTo(place) <= resolution; };
+  if (value >= part.Low && value <= part.High && isThere(value)) return iImage->CreateParam(value);
+  // About as far along: where a curve closes, both of its ends lie there.
+  const double low = oldLimits.GetLow().GetValue(), extent = oldLimits.GetHigh().GetValue() - low;
+  const double ratio = extent > 0 ? std::clamp((value - low) / extent, 0.0, 1.0) : 0;
+  const double near = iImage->FindFootNear(place, std::lerp(part.Low, part.High, ratio), part);
+  return iImage->CreateParam(isThere(near) ? near : ZorCurveFeet(iImage, part, resolution).FindNearest(place).Param);
 }
 
 template <class T>
@@ -63,8 +91,8 @@ ZorCurve* ZorCloneManager::MakeCurve(ZorCurve* iCurve) {
     ZorListVal<ZorEdgeCurveMember> members;
     for (const ZorEdgeCurveMember& member : edgeCurve->GetMembers()) {
       ZorCurve* const copy = Copy(member.Curve);
-      const ZorCrvLimits part(copy->CreateParam(member.Limits.GetLow().GetValue()),
-                              copy->CreateParam(member.Limits.GetHigh().GetValue()), 0);
+      const ZorCrvLimits part(FindParam(member.Curve, member.Limits.GetLow(), copy),
+                              FindParam(member.Curve, member.Limits.GetHigh(), copy), 0);
       members.Append({copy, part, member.Orientation});
     }
     return _Factory->CreateEdgeCurve(members, edgeCurve->GetTolerance());
@@ -85,10 +113,11 @@ ZorCell* ZorCloneManager::MakeCell(ZorCell* iCell) {
   if (auto* const vertex = dynamic_cast<ZorVertex*>(iCell)) return builder.CreateVertex(Copy(vertex->GetPoint()));
   if (auto* const edge = dynamic_cast<ZorEdge*>(iCell)) {
     short orientation = 1;
-    ZorEdgeCurve* const edgeCurve = Copy(edge->GetEdgeCurve(&orientation));
+    ZorEdgeCurve* const old = edge->GetEdgeCurve(&orientation);
+    ZorEdgeCurve* const edgeCurve = Copy(old);
     return builder.CreateEdge(edgeCurve, orientation, Copy(edge->GetStartVertex()),
-                              edgeCurve->CreateParam(edge->GetStartParam().GetValue()), Copy(edge->GetEndVertex()),
-                              edgeCurve->CreateParam(edge->GetEndParam().GetValue()));
+                              FindParam(old, edge->GetStartParam(), edgeCurve), Copy(edge->GetEndVertex()),
+                              FindParam(old, edge->GetEndParam(), edgeCurve));
   }
   ZorListPtr<ZorDomain> domains;
   for (ZorDomain* domain : iCell->GetOwnDomains()) domains.Append(Copy(domain));

@@ -12,13 +12,15 @@
 class ZorPlatformAPI ZorCloneManager : public ZorQelVirtual {
  public:
   ZorCloneManager(ZorGeoFactory* iFactory, int iKind = 1, ZorSoftwareConfiguration* iConfiguration = nullptr);
-  // Without an image the run makes one. With the object itself as image it stays shared; any other image takes its place.
+  // Without an image the run makes one. With the object itself as image it stays shared; any other image takes its place. A curve
+  // that does so runs the same way as the old one; edges find their ends on it again.
   void Add(ZorIQelObject* iObject, ZorIQelObject* iImage = nullptr);
   virtual int Run();  // 0
   // Also of cells, domains and geometry under what was added. Null when there is none.
   ZorIQelObject* ReadImage(const ZorIQelObject* iObject) const;
   // One item for each copied cell.
   void WriteReport(ZorQelJournalList* ioJournal, ZorQelJournal::Type iType, int iMode = 1) const;
+  void WriteReport(const ZorIQelObject* iObject, ZorQelJournalList* ioJournal, ZorQelJournal::Type iType, int iMode = 1) const;
 
  protected:
   virtual ZorMathPoint Map(const ZorMathPoint& iPoint) const { return iPoint; }
@@ -35,8 +37,10 @@ class ZorPlatformAPI ZorCloneManager : public ZorQelVirtual {
   ZorCell* MakeCell(ZorCell* iCell);
   ZorDomain* MakeDomain(ZorDomain* iDomain);
   ZorBody* MakeBody(ZorBody* iBody);
+  ZorCrvParam FindParam(const ZorCurve* iOld, const ZorCrvParam& iParam, const ZorCurve* iImage) const;
 
   ZorGeoFactory* _Factory;
+  bool _HasExchanges = false;  // images that aren't copies: parameters may differ
   std::vector<ZorIQelObject*> _Added;
   std::unordered_map<const ZorIQelObject*, ZorIQelObject*> _Images;
   std::vector<std::pair<ZorCell*, ZorCell*>> _Cells;  // copied, in order
