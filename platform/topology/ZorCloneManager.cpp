@@ -52,13 +52,19 @@ ZorCrvParam ZorCloneManager::FindParam(const ZorCurve* iOld, const ZorCrvParam& 
   const ZorCrvLimits oldLimits = iOld->GetLimits(), limits = iImage->GetLimits();
   const ZorMathInterval part{limits.GetLow().GetValue(), limits.GetHigh().GetValue()};
   const double resolution = _Factory->GetResolution();
-  const auto isThere = [&](double param) { return iImage->EvalPoint(param).DistanceTo(place) <= resolution; };
-  if (value >= part.Low && value <= part.High && isThere(value)) return iImage->CreateParam(value);
+  const auto measure = [&](double param) { return iImage->EvalPoint(param).DistanceTo(place); };
+  if (value >= part.Low && value <= part.High) {
+    const double gap = measure(value);
+    // The new curve may run beside the old one.
+    if (gap <= resolution || gap <= measure(iImage->FindFootNear(place, value, part)) + resolution)
+      return iImage->CreateParam(value);
+  }
   // About as far along: where a curve closes, both of its ends lie there.
   const double low = oldLimits.GetLow().GetValue(), extent = oldLimits.GetHigh().GetValue() - low;
   const double ratio = extent > 0 ? std::clamp((value - low) / extent, 0.0, 1.0) : 0;
   const double near = iImage->FindFootNear(place, std::lerp(part.Low, part.High, ratio), part);
-  return iImage->CreateParam(isThere(near) ? near : ZorCurveFeet(iImage, part, resolution).FindNearest(place).Param);
+  return iImage->CreateParam(measure(near) <= resolution ? near
+                                                         : ZorCurveFeet(iImage, part, resolution).FindNearest(place).Param);
 }
 
 template <class T>

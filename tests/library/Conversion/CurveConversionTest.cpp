@@ -90,7 +90,6 @@ class CurveConversion : public BasicTopology {
     ZorQelJournal::Objects copies;
     journal->FindLasts(iWires, copies);
     EXPECT_EQ(copies.GetOrNull(1), result);
-    RecordProperty("worst", std::to_string(worst));
   }
 
   ZorBody* Offset() const {
@@ -136,4 +135,190 @@ TEST_F(CurveConversion, ConvertsTheEdgesOfParts) {
     SCOPED_TRACE(part.Name);
     ExpectGoodConversion(LoopsOf(shape), 0.01, 100);
   }
+}
+
+// The given body and its curves stay as they are, also where the conversion keeps a curve.
+TEST_F(CurveConversion, LeavesTheBodyAlone) {
+  ZorBody* const wires = Helix();
+  const ZorEdge* const edge = wires->GetCells<ZorEdge>()[1];
+  ZorCurve* const curve = edge->GetEdgeCurve()->GetReferenceCurve();
+  const double end = curve->GetLimits().GetHigh().GetValue();
+  const int before = Factory->GetNumberOfObjects();
+  for (const int maxDegree : {5, 3}) {
+    const Operator conversion = Make(wires, 0.001, &Data);
+    conversion->SetMaxDegree(maxDegree);
+    int isConverted = -1, status = -1;
+    EXPECT_EQ(conversion->GetFittingStatus(status), 1);
+    EXPECT_EQ(conversion->IsAlreadyConverted(isConverted), 0);
+    EXPECT_EQ(isConverted, maxDegree == 5);
+    ASSERT_EQ(conversion->Run(), 0);
+    EXPECT_EQ(conversion->GetFittingStatus(status), 0);
+    EXPECT_EQ(status, 0);
+    ZorBody* const result = conversion->GetResult();
+    ZorEdgeCurve* const made = result->GetCells<ZorEdge>()[1]->GetEdgeCurve();
+    EXPECT_EQ(conversion->GetDescendant(edge->GetEdgeCurve()), made);
+    EXPECT_NE(made->GetReferenceCurve(), curve);
+    EXPECT_EQ(edge->GetEdgeCurve()->GetReferenceCurve(), curve);
+    EXPECT_EQ(curve->GetLimits().GetHigh().GetValue(), end);
+    EXPECT_EQ(GetUsedCurveRange(curve), nullptr);
+    Factory->Remove(result, 1);
+    EXPECT_EQ(Factory->GetNumberOfObjects(), before);
+  }
+}
+
+// A tighter tolerance after the question isn't answered with the curves of the question.
+TEST_F(CurveConversion, OptionsCountAfterAQuestion) {
+  ZorBody* const ellipse = Ellipse(20, 7);
+  const Operator conversion = Make(ellipse, 0.5, &Data);
+  int isConverted = -1;
+  conversion->IsAlreadyConverted(isConverted);
+  EXPECT_EQ(isConverted, 0);
+  conversion->SetTolerance(1e-4);
+  conversion->Run();
+  EXPECT_LE(FindWorstGap(conversion->GetResult()->GetCells<ZorEdge>()[1], ellipse->GetCells<ZorEdge>()[1], 1000), 1e-4);
+}
+
+// One edge of two: its neighbour keeps its own kind of curve and the joint.
+TEST_F(CurveConversion, ConvertsTheChosenEdgeAlone) {
+  ZorBody* const lines = Polyline({{0, 0, 0}, {5, 0, 0}, {5, 7, 1}});
+  const Operator conversion(ZorCreateTopCrvToNurbsCrvOperator(Factory, &Reported, lines, lines->GetCells(1)[2]));
+  conversion->Set3DOutputDimension(1);
+  ASSERT_EQ(conversion->Run(), 0);
+  const ZorListPtrZorEdge edges = conversion->GetResult()->GetCells<ZorEdge>();
+  EXPECT_FALSE(IsOnSpline(edges[1]));
+  EXPECT_TRUE(IsOnSpline(edges[2]));
+  EXPECT_EQ(edges[1]->GetEndVertex(), edges[2]->GetStartVertex());
+  EXPECT_EQ(conversion->GetJournalBodyType(lines), ZorQelJournal::CopyModified);
+  EXPECT_EQ(conversion->GetJournalBodyType(conversion->GetResult()), ZorQelJournal::None);
+  // The run has put its journal into the caller's; asking again doesn't add another one.
+  const int entries = Journal->GetNumberOfEntries();
+  EXPECT_EQ(conversion->GetResult(Journal), conversion->GetResult());
+  EXPECT_EQ(Journal->GetNumberOfEntries(), entries);
+}
+
+TEST_F(CurveConversion, RefusesInputs) {
+  ZorBody* const wire = Polyline({{0, 0, 0}, {5, 0, 0}, {5, 7, 1}});
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {1, 2, 3}));
+  ZorListPtrZorEdge own = wire->GetCells<ZorEdge>(), foreign = solid->GetCells<ZorEdge>();
+  struct Case {
+    const char* Name;
+    ZorGeoFactory* Container;
+    ZorBody* Body;
+    ZorListPtrZorEdge* Edges;
+    bool IsTaken;
+  };
+  const Case cases[] = {{"no factory", nullptr, wire, &own, false},   {"no body", Factory, nullptr, &own, false},
+                        {"no edges", Factory, wire, nullptr, false},  {"edges of another body", Factory, wire, &foreign, false},
+                        {"no wire", Factory, solid, &foreign, false}, {"empty body", Factory, Factory->CreateBody(), &own, false},
+                        {"all in order", Factory, wire, &own, true}};
+  for (const Case& one : cases) {
+    const Operator conversion(ZorCreateTopCrvToNurbsCrvOperator(one.Container, &Data, one.Body, one.Edges));
+    EXPECT_EQ(conversion != nullptr, one.IsTaken) << one.Name;
+  }
+  EXPECT_EQ(ZorCreateTopCrvToNurbsCrvOperator(Factory, &Data, wire, wire->GetCells(0)[1]), nullptr);
+}
+
+TEST_F(CurveConversion, TellsWhyItFails) {
+  ZorBody* const ellipse = Ellipse(20, 7);
+  struct Case {
+    const char* Name;
+    int MaxDegree, MaxArcs;
+    bool HasGap;
+    std::string Error;
+  };
+  const Case cases[] = {{"within its bounds", 5, 50, false, ""},
+                        {"degree", 2, 50, false, "TopOpIntAllGeo  "},
+                        {"arcs", 5, 2, false, "TopOpIntAllGeo  "},
+                        {"empty entry", 5, 50, true, "TopOpIntAllGeo  "}};
+  for (const Case& one : cases) {
+    ZorListPtrZorEdge edges = ellipse->GetCells<ZorEdge>();
+    if (one.HasGap) edges.Append(nullptr);
+    const int before = Factory->GetNumberOfObjects();
+    Operator conversion(ZorCreateTopCrvToNurbsCrvOperator(Factory, &Data, ellipse, &edges));
+    conversion->Set3DOutputDimension(1);
+    conversion->SetMaxDegree(one.MaxDegree);
+    conversion->SetMaxArcs(one.MaxArcs);
+    EXPECT_EQ(ErrorOf([&] { conversion->Run(); }), one.Error) << one.Name;
+    EXPECT_EQ(conversion->GetResult() == nullptr, !one.Error.empty()) << one.Name;
+    conversion = nullptr;
+    EXPECT_EQ(Factory->GetNumberOfObjects() == before, !one.Error.empty()) << one.Name;
+  }
+
+  const Operator conversion = Make(ellipse, 0.001, &Data);
+  EXPECT_EQ(conversion->SetSideContinuity(0), 1);
+  EXPECT_EQ(conversion->SetSideContinuity(3), 1);
+  conversion->Set3DOutputDimension(0);
+  EXPECT_EQ(conversion->Run(), 1);  // there is no surface
+  EXPECT_EQ(conversion->GetResult(), nullptr);
+  conversion->SetSurface(Factory->CreatePlane({}));
+  EXPECT_EQ(conversion->Run(), 0);
+}
+
+TEST_F(CurveConversion, IsTheSameInAnotherProcess) {
+  ZorBody* const wires = LoopsOf(MakeCylinder({0, 0, 0}, 10, 20));
+  const Operator all = Make(wires, 0.01, &Reported);
+  all->SetMaxDegree(4);
+  const Operator single(ZorCreateTopCrvToNurbsCrvOperator(Factory, &Reported, wires, wires->GetCells(1)[1]));
+  single->SetSurface(Factory->CreatePlane({}));
+  const std::string report = ReplayElsewhere([&] {
+    all->Run();
+    single->Run();
+  });
+  if (report.empty()) GTEST_SKIP() << "the replay program is not built";
+  EXPECT_EQ(report, "2 the same, 0 different, 0 refused");
+}
+
+// Where several edges use one curve, all of what they use is converted, and their ends stay on it.
+TEST_F(CurveConversion, MarksWhatABodyUses) {
+  ZorLine* const line = Factory->CreateLine(ZorMathLine(ZorMathPoint(), ZorMathVector(1, 0, 0)));
+  ZorEdgeCurve* const curve = ZorGeoFactoryProtected::GetFactoryProtectedInterface(Factory)->CreateSimCurve(line);
+  ZorTopBuilder builder(Factory);
+  const auto makeEdge = [&](double from, double to) {
+    return builder.CreateEdge(curve, from < to ? 1 : -1, builder.CreateVertex({from, 0, 0}), curve->CreateParam(from),
+                              builder.CreateVertex({to, 0, 0}), curve->CreateParam(to));
+  };
+  ZorBody* const body = Factory->CreateBody();
+  for (ZorEdge* edge : {makeEdge(7, 3), makeEdge(10, 12)}) body->AddDomain(BodyOf(ZorListPtrZorCell(edge))->GetDomain(1));
+  for (int i = 0; i < 2; i++) {
+    TagUsedCurveRanges(body);
+    const ZorUsedCurveRange* const range = GetUsedCurveRange(line);
+    ASSERT_TRUE(range);
+    EXPECT_EQ(range->Limits.GetLow().GetValue(), 3);
+    EXPECT_EQ(range->Limits.GetHigh().GetValue(), 12);
+  }
+  for (int i = 0; i < 2; i++) {
+    UntagUsedCurveRanges(body);
+    EXPECT_EQ(GetUsedCurveRange(line), nullptr);
+  }
+  ExpectGoodConversion(body, 0.001, 10);
+}
+
+// Whatever number of surfaces an edge curve runs on, it is found on the one that is asked for.
+TEST_F(CurveConversion, FindsTheCurveOnASurface) {
+  std::vector<ZorSurface*> planes;
+  ZorListVal<ZorEdgeCurveMember> members;
+  ZorCurve* const line = Factory->CreateLine(ZorMathLine(ZorMathPoint(), ZorMathVector(0, 0, 1)));
+  members.Append({line, ZorCrvLimits(line->CreateParam(0), line->CreateParam(8)), 1});
+  for (int i = 0; i < 15; i++) {
+    planes.push_back(Factory->CreatePlane(
+        ZorMathPlane(ZorMathPoint(), ZorMathVector(std::cos(i / 5.0), std::sin(i / 5.0), 0), ZorMathVector(0, 0, 1))));
+    ZorPCurve* const onPlane = Factory->CreatePLine(planes.back(), {0, 8}, {0, 0});
+    members.Append({onPlane, onPlane->GetLimits(), -1});
+  }
+  ZorEdgeCurve* const curve = Factory->CreateEdgeCurve(members, 0.001);
+  const ZorCrvLimits limits(curve->CreateParam(1), curve->CreateParam(3));
+  const auto fit = [&](ZorSurface* surface, ZorCurve*& oFitted) {
+    return FitCurveToNurbs(Factory, Newest, curve, &limits, 0.001, -1, -1, 0, surface, 1, &oFitted);
+  };
+  for (ZorSurface* plane : planes) {
+    ZorCurve* fitted = nullptr;
+    ASSERT_EQ(fit(plane, fitted), 0);
+    ASSERT_TRUE(dynamic_cast<ZorPCurve*>(fitted));
+    EXPECT_EQ(static_cast<ZorPCurve*>(fitted)->GetSurface(), plane);
+    ExpectNear(fitted->Eval(fitted->GetLimits().GetLow()).Point, {0, 0, 3});
+    ExpectNear(fitted->Eval(fitted->GetLimits().GetHigh()).Point, {0, 0, 1});
+  }
+  ZorCurve* none = nullptr;
+  EXPECT_EQ(ErrorOf([&] { fit(Factory->CreatePlane({}), none); }), "TopOpIntAllGeo  ");
+  EXPECT_EQ(FitCurveToNurbs(Factory, Newest, curve, &limits, 0.001, -1, -1, 0, planes[0], 1, nullptr), 1);
 }
