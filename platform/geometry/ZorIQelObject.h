@@ -58,6 +58,7 @@ class ZorPlatformAPI ZorIQelObject : public ZorBaseUnknown {
   void* GetAttachedData(int iKey) const;
 
   int IsUsed() const { return _Uses > 0; }  // by a body, domain, cell or other geometry
+  int GetNumberOfUses() const { return static_cast<int>(_Uses); }
 
  protected:
   explicit ZorIQelObject(ZorGeoFactory* iFactory);  // registers it there and gives it its tag
