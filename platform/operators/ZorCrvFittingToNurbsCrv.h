@@ -24,7 +24,6 @@ class ZorPlatformAPI ZorCrvFittingToNurbsCrv : public ZorQelVirtual {
 
   int Run();                                 // the status
   int GetStatus() const { return _Status; }  // 0 fitted; 1 not within these bounds, or not run: there is no result
-  int GetCheckInformation(int) const { return _Status; }
   // The caller's, unless it is the given curve. Null when there is none.
   ZorCurve* GetResult() const { return _Result; }
   ZorCurve* Get3DResult() const { return dynamic_cast<ZorPCurve*>(_Result) ? nullptr : _Result; }

@@ -37,12 +37,6 @@ void ZorCloneManager::WriteReport(ZorQelJournalList* ioJournal, ZorQelJournal::T
   if (!ioJournal) return;
   for (const auto& [from, to] : _Cells) ioJournal->ReportCopy(iType, from, to);
 }
-void ZorCloneManager::WriteReport(const ZorIQelObject* iObject, ZorQelJournalList* ioJournal, ZorQelJournal::Type iType,
-                                  int) const {
-  auto* const from = const_cast<ZorGeometry*>(dynamic_cast<const ZorGeometry*>(iObject));
-  auto* const to = dynamic_cast<ZorGeometry*>(ReadImage(iObject));
-  if (ioJournal && from && to) ioJournal->ReportCopy(iType, from, to);
-}
 
 // A curve with the old parameters keeps them, to the last bit.
 ZorCrvParam ZorCloneManager::FindParam(const ZorCurve* iOld, const ZorCrvParam& iParam, const ZorCurve* iImage) const {

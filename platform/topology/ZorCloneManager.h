@@ -20,7 +20,6 @@ class ZorPlatformAPI ZorCloneManager : public ZorQelVirtual {
   ZorIQelObject* ReadImage(const ZorIQelObject* iObject) const;
   // One item for each copied cell.
   void WriteReport(ZorQelJournalList* ioJournal, ZorQelJournal::Type iType, int iMode = 1) const;
-  void WriteReport(const ZorIQelObject* iObject, ZorQelJournalList* ioJournal, ZorQelJournal::Type iType, int iMode = 1) const;
 
  protected:
   virtual ZorMathPoint Map(const ZorMathPoint& iPoint) const { return iPoint; }

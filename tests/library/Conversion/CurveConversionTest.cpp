@@ -1,3 +1,5 @@
+#include <Geom2d_Circle.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <Geom_Ellipse.hxx>
 #include <Geom_OffsetCurve.hxx>
 
@@ -9,7 +11,6 @@
 #include "support/Models.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
-#include "topology/ZorBodyFigures.h"
 
 namespace {
 
@@ -252,6 +253,51 @@ TEST_F(CurveConversion, TellsWhyItFails) {
   EXPECT_EQ(conversion->GetResult(), nullptr);
   conversion->SetSurface(Factory->CreatePlane({}));
   EXPECT_EQ(conversion->Run(), 0);
+}
+
+// Without the 3D output a curve on a surface stays one, on the same surface.
+TEST_F(CurveConversion, KeepsCurvesOnTheirSurface) {
+  const Handle(Geom_Surface) cylinder = new Geom_CylindricalSurface(gp_Ax3(), 10);
+  ZorSurface* const surface = Factory->CreateEngineSurface(ZorEngineRef(cylinder.get()));
+  const Handle(Geom2d_Curve) round = new Geom2d_Circle(gp_Ax22d(gp_Pnt2d(1, 5), gp_Dir2d(1, 0)), 1.5);
+  ZorPCurve* const onSurface = Factory->CreateEnginePCurve(ZorEngineRef(round.get()), surface, {1, 5});
+  ZorEdgeCurve* const curve = ZorGeoFactoryProtected::GetFactoryProtectedInterface(Factory)->CreateSimCurve(onSurface);
+  ZorTopBuilder builder(Factory);
+  ZorEdge* const edge = builder.CreateEdge(curve, 1, builder.CreateVertex(curve->EvalPoint(1)), curve->CreateParam(1),
+                                           builder.CreateVertex(curve->EvalPoint(5)), curve->CreateParam(5));
+  ZorBody* const wire = BodyOf(ZorListPtrZorCell(edge));
+  for (const bool isInSpace : {false, true}) {
+    const Operator conversion = Make(wire, 0.001, &Data);
+    conversion->Set3DOutputDimension(isInSpace);
+    conversion->SetSurface(surface);
+    ASSERT_EQ(conversion->Run(), 0);
+    const ZorEdge* const made = conversion->GetResult()->GetCells<ZorEdge>()[1];
+    EXPECT_LE(FindWorstGap(made, edge, 1000), 0.001);
+    EXPECT_EQ(made->GetEdgeCurve()->GetPCurve(surface) != nullptr, !isInSpace);
+    EXPECT_EQ(conversion->CheckOutput(ZorQelOutput::GetOut()), 0);
+  }
+}
+
+TEST_F(CurveConversion, TellsItsOptions) {
+  ZorBody* const wire = Polyline({{0, 0, 0}, {5, 0, 0}, {5, 7, 1}});
+  const Operator conversion = Make(wire, 0.25, &Data);
+  ZorPlane* const plane = Factory->CreatePlane({});
+  conversion->SetSurface(plane);
+  conversion->SetMaxArcs(7);
+  const auto dump = [&] {
+    const CapturedOutput text;
+    conversion->Dump(ZorQelOutput::GetOut());
+    return text.Get();
+  };
+  const auto tagOf = [](const ZorIQelObject* object) { return std::to_string(object->GetPersistentTag()); };
+  const ZorListPtrZorCell edges = wire->GetCells(1);
+  const std::string expected =
+      "- wire body : " + tagOf(wire) + "\n- list of edges : " + tagOf(edges[1]) + " " + tagOf(edges[2]) +
+      " \n- tolerance : 0.25\n- max degree : -1\n- max arcs : 7\n- 3D output dimension : 1\n- surface : " + tagOf(plane) +
+      "\n- rational ability : 0\n- side continuity : 1\n";
+  EXPECT_NE(dump().find(expected), std::string::npos) << dump();
+  conversion->Set3DOutputDimension(0);
+  EXPECT_EQ(dump().find("- surface"), std::string::npos);
 }
 
 TEST_F(CurveConversion, IsTheSameInAnotherProcess) {
