@@ -7,7 +7,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "math/ZorMathRoots.h"
 
-static constexpr int StepsOfWhole = 64, StepsOfPiece = 8;  // in which extremes are looked for
+static constexpr int StepsOfWhole = 64, StepsOfPiece = 16;  // in which extremes are looked for
 
 template <class Adaptor>
 static void AppendBreaks(const Adaptor& iCurve, std::vector<double>& ioBreaks) {

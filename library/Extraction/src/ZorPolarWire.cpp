@@ -169,7 +169,7 @@ bool ZorPolarWire::RunsAlong(const Run& iRun, ZocTopPolarExtremum iKind) const {
     low = i == 0 ? off : std::min(low, off);
     high = i == 0 ? off : std::max(high, off);
     largest = std::max(largest, here.Radius);
-    if (i == 0) continue;
+    if (i == 0 || iRun[i - 1]->Sector != here.Sector) continue;  // the jump at the origin is no way
     const Station& before = *iRun[i - 1];
     length += IsRadius(iKind) ? here.Radius * std::abs(std::remainder(here.Angle - before.Angle, Zor2PI))
                               : std::abs(here.Radius - before.Radius);
