@@ -13,6 +13,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "geometry/ZorFormulaCurve.h"
+#include "operators/ZorSpaceImage.h"
 
 namespace {
 
@@ -153,15 +154,7 @@ ZorCurve* ZorCrvFittingToNurbsCrv::FitOnSurface(const ZorPCurve* iPCurve) const 
     if (!fitted) return nullptr;
     spline = std::move(*fitted);
   }
-  const std::vector<double>& knots = spline.Knots.GetKnots();
-  TColgp_Array1OfPnt2d poles(1, static_cast<int>(spline.Points.size()));
-  std::ranges::transform(spline.Points, poles.begin(), [](const ZorMathPoint& pole) { return gp_Pnt2d(pole.X, pole.Y); });
-  TColStd_Array1OfReal engineKnots(1, static_cast<int>(knots.size()));
-  TColStd_Array1OfInteger multiplicities(1, engineKnots.Length());
-  std::ranges::copy(knots, engineKnots.begin());
-  std::ranges::copy(spline.Knots.GetMultiplicities(), multiplicities.begin());
-  const Handle(Geom2d_Curve) result = new Geom2d_BSplineCurve(poles, engineKnots, multiplicities, spline.Knots.GetDegree());
-  return _Factory->CreateEnginePCurve(MakeEngineRef(result), iPCurve->GetSurface(), _Limits);
+  return ZorMakeSplineOnSurface(iPCurve->GetSurface(), spline);
 }
 
 ZorCrvFittingToNurbsCrv* ZorCreateCrvFittingToNurbsCrv(ZorGeoFactory* iFactory, ZorSoftwareConfiguration*, ZorCurve* iCurve,

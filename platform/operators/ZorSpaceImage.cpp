@@ -175,3 +175,17 @@ ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLi
   ioEdgeCurve->AddMember({member, member->GetLimits(), 1});
   return member;
 }
+
+ZorPCurve* ZorMakeSplineOnSurface(ZorSurface* iSurface, const ZorFormulaSpline& iSpline) {
+  const std::vector<double>& knots = iSpline.Knots.GetKnots();
+  TColgp_Array1OfPnt2d poles(1, static_cast<int>(iSpline.Points.size()));
+  std::ranges::transform(iSpline.Points, poles.begin(), [](const ZorMathPoint& pole) { return gp_Pnt2d(pole.X, pole.Y); });
+  TColStd_Array1OfReal engineKnots(1, static_cast<int>(knots.size()));
+  TColStd_Array1OfInteger multiplicities(1, engineKnots.Length());
+  std::ranges::copy(knots, engineKnots.begin());
+  std::ranges::copy(iSpline.Knots.GetMultiplicities(), multiplicities.begin());
+  Handle(Geom2d_Curve) curve;
+  CallEngine("spline on a surface",
+             [&] { curve = new Geom2d_BSplineCurve(poles, engineKnots, multiplicities, iSpline.Knots.GetDegree()); });
+  return iSurface->GetFactory()->CreateEnginePCurve(MakeEngineRef(curve), iSurface, {knots.front(), knots.back()});
+}

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "geometry/ZorFormulaCurve.h"
 #include "topology/ZorCell.h"
 
 // An edge curve over the curve: itself when it is one already, else a new one. A p-curve gets its image in space as the reference
@@ -16,3 +17,6 @@ ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLi
 // A curve of the surface through the places that the function gives for its parameters, very close to all between them.
 ZorPCurve* ZorFitPCurve(ZorSurface* iSurface, const ZorMathInterval& iLimits,
                         const std::function<ZorSurParam(double iParam)>& iEvaluate);
+
+// The spline as a curve of the surface: its points are places in the engine's parameters (x is u, y is v).
+ZorPCurve* ZorMakeSplineOnSurface(ZorSurface* iSurface, const ZorFormulaSpline& iSpline);

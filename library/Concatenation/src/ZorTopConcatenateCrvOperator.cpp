@@ -1,0 +1,219 @@
+#include "ZorTopConcatenateCrvOperator.h"
+
+#include "ZorOperatorIds.h"
+#include "ZorReplayTools.h"
+#include "ZorTopBasicTools.h"
+#include "operators/ZorConcatenationCurve.h"
+#include "operators/ZorTopWire.h"
+
+static constexpr std::int16_t recordVersion = 1;
+static constexpr int input = 32;
+static constexpr char Catalog[] = "ZorTopologicalOperators";
+
+ZorCell* ZorTopConcatenateCrvOperator::GetDescendant(ZorCell*) { return nullptr; }
+
+namespace {
+
+class ZorTopConcatenateCrvOperatorVq5 final : public ZorTopConcatenateCrvOperator {
+ public:
+  ZorTopConcatenateCrvOperatorVq5(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire)
+      : ZorTopConcatenateCrvOperator(iFactory, iTopData), _Wire(iWire), _Tolerance(iFactory->GetResolution()) {}
+
+  int SetTolerance(double iTolerance) override {
+    _Tolerance = iTolerance;
+    return 0;
+  }
+  int SetUnderlyingSurface(ZorSurface* iSurface) override {
+    _Surface = iSurface;
+    return iSurface ? 0 : 1;
+  }
+  double GetConcatenationOutput1(double& oLargestGap) override { return oLargestGap = _LargestGap; }
+  double GetConcatenationOutput2(double& oLargestAngle) override { return oLargestAngle = _LargestAngle; }
+  void SetConcatenationMode(int iMode) override { _Mode = iMode; }
+
+  const ZorString& GetOperatorId() const override { return ZorOperatorIds::TopConcatenateCrvOperator; }
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorCreateStreamFactory(oFirst, oSecond); }
+  int RunOperator() override;
+  ZorBody* GetResult() override { return _Result; }
+  ZorBody* GetResult(ZorQelJournalList* iJournal) override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void WriteInput(ZorQelStream& ioStream) override;
+  void Dump(ZorQelOutput& ioOutput) override;
+
+ private:
+  struct Chain {
+    std::vector<ZorCurve*> Curves;
+    std::vector<ZorCrvLimits> Limits;
+    std::vector<short> Orientations;
+  };
+  Chain ReadChain(const ZorDomain* iWire) const;
+  ZorTemporary<ZorBody> Concatenate(const ZorDomain* iWire);
+  void Report(const ZorWire* iWire, const ZorWire* iResult, const std::vector<ZorConcatenationCurve::Result>& iCurves);
+
+  ZorBody* _Wire;
+  ZorSurface* _Surface = nullptr;
+  double _Tolerance;
+  int _Mode = 0;
+  double _LargestGap = 0, _LargestAngle = 0;
+  ZorHandle<ZorQelJournalList> _Journal;  // of the last run
+};
+
+ZorTopConcatenateCrvOperatorVq5::Chain ZorTopConcatenateCrvOperatorVq5::ReadChain(const ZorDomain* iWire) const {
+  Chain chain;
+  for (int i = 1; i <= iWire->GetNumberOfCells(); i++) {
+    short inWire = 1, onCurve = 1;
+    ZorEdge* edge = static_cast<ZorEdge*>(iWire->GetCell(i, &inWire));
+    ZorCurve* curve = edge->GetEdgeCurve(&onCurve);
+    ZorCrvLimits limits = edge->GetLimits();
+    short orientation = static_cast<short>(onCurve * inWire);
+    if (!curve || (_Surface && ZorTopBasicTools::GetCurveOfWireEdge(iWire, i, _Surface, edge, curve, limits, orientation) != 0))
+      ZorRaise(__FILE__, __LINE__, 6350, "TopOpInC2ConcatenateInvalidCurve_ERR_6350", Catalog);
+    chain.Curves.push_back(curve);
+    chain.Limits.push_back(limits);
+    chain.Orientations.push_back(orientation);
+  }
+  return chain;
+}
+
+int ZorTopConcatenateCrvOperatorVq5::RunOperator() {
+  if (!_Wire || _Wire->GetNumberOfDomains() == 0) return 1;
+  for (int i = 1; i <= _Wire->GetNumberOfDomains(); i++)
+    if (_Wire->GetDomain(i)->GetDimension() != 1) ZorRaise(__FILE__, __LINE__, 5009, "TopOpInNonWireBody_ERR_5009", Catalog);
+
+  _Journal = GetJournal() ? ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()))
+                          : nullptr;
+  ZorTemporary<ZorBody> result(GetFactory()->CreateBody());
+  for (int i = 1; i <= _Wire->GetNumberOfDomains(); i++) {
+    const ZorTemporary<ZorBody> whole = Concatenate(_Wire->GetDomain(i));
+    if (!whole) return 1;
+    result->AddDomain(whole->GetDomain(1));
+  }
+  if (_Journal) _Journal->ReportCopy(ZorQelJournal::Copy, _Wire, result.get());
+  SetResult(result.release());
+  GetResult(GetJournal());
+  return 0;
+}
+
+ZorTemporary<ZorBody> ZorTopConcatenateCrvOperatorVq5::Concatenate(const ZorDomain* iWire) {
+  const Chain chain = ReadChain(iWire);
+  const std::unique_ptr<ZorConcatenationCurve> concatenation(
+      ZorCreateConcatenationCurve(GetFactory(), chain.Curves, chain.Limits, chain.Orientations));
+  if (!concatenation) return nullptr;
+  concatenation->SetTolerance(_Tolerance);
+  if (_Mode != 0) concatenation->MakeOneCurve();
+  concatenation->SetSurface(_Surface);
+  const int code = concatenation->Run();
+  _LargestGap = concatenation->GetLargestGap();
+  _LargestAngle = concatenation->GetLargestAngle();
+  if (code != 0) return nullptr;
+
+  Chain joined;
+  std::vector<ZorTemporary<ZorCurve>> made;  // the wire keeps what it needs
+  for (const ZorConcatenationCurve::Result& curve : concatenation->GetResults()) {
+    joined.Curves.push_back(curve.Curve);
+    joined.Limits.push_back(curve.Limits);
+    joined.Orientations.push_back(curve.Orientation);
+    if (curve.Sources.size() > 1) made.emplace_back(curve.Curve);
+  }
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &silent, static_cast<int>(joined.Curves.size()),
+                                                          joined.Curves.data(), joined.Limits.data(),
+                                                          joined.Orientations.data()));
+  wire->SetTolerance(4 * std::max(_Tolerance, GetFactory()->GetResolution()));
+  wire->Run();
+  ZorTemporary<ZorBody> whole(wire->GetResult());
+  if (_Journal && whole)
+    Report(static_cast<const ZorWire*>(iWire), static_cast<const ZorWire*>(whole->GetDomain(1)), concatenation->GetResults());
+  return whole;
+}
+
+void ZorTopConcatenateCrvOperatorVq5::Report(const ZorWire* iWire, const ZorWire* iResult,
+                                             const std::vector<ZorConcatenationCurve::Result>& iCurves) {
+  const std::span<const ZorDomain::Entry> edges = iWire->GetEntries(), made = iResult->GetEntries();
+  for (std::size_t i = 0; i < made.size(); i++) {
+    ZorQelJournal::Objects origins;
+    for (const int source : iCurves[i].Sources) origins.Append(edges[static_cast<std::size_t>(source)].Cell.Get());
+    _Journal->ReportCreation(origins, made[i].Cell.Get());
+  }
+  // Where the wire begins and ends, then the corners that were kept.
+  const auto report = [&](ZorVertex* from, ZorVertex* to, int number) {
+    const auto info = ZorHandle<ZorQelJournalInfo>::Adopt(number ? new ZorQelJournalInfo(number) : nullptr);
+    _Journal->ReportCreation(from, to, info);
+  };
+  const auto startOf = [](const ZorDomain::Entry& entry) {
+    const auto* const edge = static_cast<const ZorEdge*>(entry.Cell.Get());
+    return entry.Orientation == 1 ? edge->GetStartVertex() : edge->GetEndVertex();
+  };
+  ZorVertex *first = nullptr, *last = nullptr, *newFirst = nullptr, *newLast = nullptr;
+  iWire->GetExtremities(first, last);
+  iResult->GetExtremities(newFirst, newLast);
+  if (first && newFirst) report(first, newFirst, 1);
+  if (last && newLast) report(last, newLast, 2);
+  for (std::size_t i = newFirst ? 1 : 0; i < made.size(); i++)
+    report(startOf(edges[static_cast<std::size_t>(iCurves[i].Sources.front())]), startOf(made[i]), 0);
+}
+
+ZorBody* ZorTopConcatenateCrvOperatorVq5::GetResult(ZorQelJournalList* iJournal) {
+  if (!iJournal) return _Result;
+  if (!_Journal) return nullptr;
+  _Journal->AddRef();  // the list takes one over
+  iJournal->InsertJournal(_Journal);
+  return _Result;
+}
+
+void ZorTopConcatenateCrvOperatorVq5::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_Wire, input);
+  AddInputObject(_Surface, input);
+  ZorTopConcatenateCrvOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void ZorTopConcatenateCrvOperatorVq5::WriteInput(ZorQelStream& ioStream) {
+  ZorTopConcatenateCrvOperator::WriteInput(ioStream);
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteShort("iVersion", recordVersion);
+  ioStream.WriteDouble("Tolerance", _Tolerance);
+  ioStream.WriteLong("ConcatenationMode", _Mode);
+  ioStream.CloseWriteStreamHeader();
+}
+
+void ZorTopConcatenateCrvOperatorVq5::Dump(ZorQelOutput& ioOutput) {
+  ZorTopConcatenateCrvOperator::Dump(ioOutput);
+  ioOutput << "Operator that reduces the number of edges of a wire body\n- wire body : " << _Wire->GetPersistentTag() << "\n";
+  if (_Surface) ioOutput << "- underlying surface : " << _Surface->GetPersistentTag() << "\n";
+  ioOutput << "- tolerance : " << _Tolerance << "\n- one curve concatenation mode : " << _Mode << "\n";
+}
+
+}  // namespace
+
+ZorTopConcatenateCrvOperator* ZorCreateTopConcatenateCrvOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire) {
+  return iFactory && iWire ? new ZorTopConcatenateCrvOperatorVq5(iFactory, iTopData, iWire) : nullptr;
+}
+
+ZorTopConcatenateCrvOperator* ZorLoadTopConcatenateCrvOperator(ZorQelStream& ioStream) {
+  const ZorLoadedBase base(ioStream);
+  std::int16_t version = -1;
+  double tolerance = 0;
+  std::int32_t mode = 0;
+  if (base.Factory) {
+    tolerance = base.Factory->GetResolution();
+    ioStream.OpenReadStreamHeader(1);
+    ioStream.ReadShort("iVersion", version);
+    if (version == recordVersion) {
+      ioStream.ReadDouble("Tolerance", tolerance);
+      ioStream.ReadLong("ConcatenationMode", mode);
+    }
+    ioStream.CloseReadStreamHeader();
+  }
+  if (version != recordVersion) {
+    ZorQelnull();
+    return nullptr;
+  }
+  ZorTopData topData = base.TopData;
+  ZorTopConcatenateCrvOperator* const loaded = ZorCreateTopConcatenateCrvOperator(base.Factory, &topData, base.GetInputBody(1));
+  if (!loaded) return nullptr;
+  loaded->SetTolerance(tolerance);
+  loaded->SetConcatenationMode(mode);
+  if (base.Second.Size() >= 2) loaded->SetUnderlyingSurface(dynamic_cast<ZorSurface*>(base.Second[2]));
+  base.Restore(loaded);
+  return loaded;
+}

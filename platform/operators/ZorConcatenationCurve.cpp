@@ -1,0 +1,152 @@
+#include "operators/ZorConcatenationCurve.h"
+
+#include <algorithm>
+
+#include "engine/ZorEngineAccess.h"
+#include "geometry/ZorFormulaCurve.h"
+#include "operators/ZorCurveToCanonic.h"
+#include "operators/ZorSpaceImage.h"
+
+namespace {
+
+constexpr double Margin = 0.95;  // what the tests of a fit leave between their places
+
+}  // namespace
+
+// A curve of the chain in its parameters: time runs on from one to the next at an even pace.
+struct ZorConcatenationCurve::Piece {
+  const ZorCurve* Curve;
+  bool IsOnSurface;
+  double Low, High;
+  short Orientation;
+  double Begin = 0, Pace = 1;
+
+  double GetEnd() const { return Begin + (High - Low) / Pace; }
+  ZorCrvEvalLocal Eval(double iTime) const {
+    const double way = (iTime - Begin) * Pace, param = Orientation > 0 ? Low + way : High - way;
+    ZorCrvEvalLocal local;
+    if (IsOnSurface) {
+      gp_Pnt2d place;
+      gp_Vec2d first, second;
+      EnginePCurveOf(static_cast<const ZorPCurve*>(Curve))->D2(param, place, first, second);
+      local = {{place.X(), place.Y(), 0}, {first.X(), first.Y(), 0}, {second.X(), second.Y(), 0}};
+    } else {
+      local = Curve->Eval(ZorCrvParam(param, 1, const_cast<ZorCurve*>(Curve)), ZorCrvEvalCommand::EvalUpToSecondDerivative);
+    }
+    local.First *= Pace * Orientation;
+    local.Second *= Pace * Pace;
+    return local;
+  }
+};
+
+ZorConcatenationCurve::ZorConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorCurve*> iCurves,
+                                             std::vector<ZorCrvLimits> iLimits, std::vector<short> iOrientations)
+    : _Factory(iFactory),
+      _Curves(std::move(iCurves)),
+      _Limits(std::move(iLimits)),
+      _Orientations(std::move(iOrientations)),
+      _Tolerance(iFactory->GetResolution()) {}
+
+ZorConcatenationCurve::Joint ZorConcatenationCurve::MeasureJoint(std::size_t iBefore) const {
+  const auto endOf = [&](std::size_t index, bool isLast) {
+    const ZorCrvLimits& limits = _Limits[index];
+    ZorCrvEvalLocal local = _Curves[index]->Eval(isLast == (_Orientations[index] > 0) ? limits.GetHigh() : limits.GetLow(),
+                                                 ZorCrvEvalCommand::EvalUpToSecondDerivative);
+    local.First *= _Orientations[index];
+    return local;
+  };
+  const ZorCrvEvalLocal before = endOf(iBefore, true), after = endOf(iBefore + 1, false);
+  return {before.Point.DistanceTo(after.Point), before.First.GetAngleTo(after.First)};
+}
+
+int ZorConcatenationCurve::Run() {
+  _Results.clear();
+  _LargestGap = _LargestAngle = 0;
+  std::size_t from = 0;
+  for (std::size_t i = 0; i < _Curves.size(); i++) {
+    if (i + 1 < _Curves.size()) {
+      const Joint joint = MeasureJoint(i);
+      const bool doMeet = joint.Gap <= 4 * std::max(_Tolerance, _Factory->GetResolution());
+      if (!doMeet && _MakesOne) return 1;
+      if (doMeet && (_MakesOne || joint.Angle <= _Factory->GetResolution(1))) {
+        _LargestGap = std::max(_LargestGap, joint.Gap);
+        _LargestAngle = std::max(_LargestAngle, joint.Angle);
+        continue;
+      }
+    }
+    _Results.push_back(Join(from, i));
+    if (!_Results.back().Curve) {
+      for (const Result& result : _Results)
+        if (result.Sources.size() > 1) _Factory->Remove(result.Curve, 1);
+      _Results.clear();
+      return 1;
+    }
+    from = i + 1;
+  }
+  return 0;
+}
+
+ZorConcatenationCurve::Result ZorConcatenationCurve::Join(std::size_t iFrom, std::size_t iTo) const {
+  Result result{nullptr, {}, 1, {}};
+  for (std::size_t i = iFrom; i <= iTo; i++) result.Sources.push_back(static_cast<int>(i));
+  if (iFrom == iTo) {
+    result.Curve = _Curves[iFrom];
+    result.Limits = _Limits[iFrom];
+    result.Orientation = _Orientations[iFrom];
+    return result;
+  }
+
+  std::vector<Piece> pieces;
+  std::vector<double> knots;
+  for (std::size_t i = iFrom; i <= iTo; i++) {
+    Piece piece{_Curves[i], _Surface != nullptr, _Limits[i].GetLow().GetValue(), _Limits[i].GetHigh().GetValue(),
+                _Orientations[i]};
+    if (!pieces.empty()) {
+      const double before = pieces.back().Eval(pieces.back().GetEnd()).First.Norm(), after = piece.Eval(0).First.Norm();
+      if (before > 0 && after > 0) piece.Pace = before / after;
+      piece.Begin = pieces.back().GetEnd();
+    }
+    knots.push_back(piece.Begin);
+    pieces.push_back(piece);
+  }
+  knots.push_back(pieces.back().GetEnd());
+  const auto formula = [&](double time) {
+    const auto after = std::ranges::upper_bound(pieces, time, {}, &Piece::Begin);
+    return (after == pieces.begin() ? after : after - 1)->Eval(time);
+  };
+  ZorFormulaFit fit;
+  fit.Tolerance = Margin * _Tolerance;
+  if (_Surface)
+    fit.Distance = [surface = EngineSurfaceOf(_Surface)](const ZorMathPoint& exact, const ZorMathPoint& fitted) {
+      return surface->Value(exact.X, exact.Y).Distance(surface->Value(fitted.X, fitted.Y));
+    };
+  const std::optional<ZorFormulaSpline> spline = ZorFitFormula(_Factory, formula, knots, fit);
+  if (!spline) return result;
+  result.Curve = _Surface ? ZorMakeSplineOnSurface(_Surface, *spline) : Create(*spline);
+  result.Limits = result.Curve->GetLimits();
+  return result;
+}
+
+// Lines and circles stay what they are.
+ZorCurve* ZorConcatenationCurve::Create(const ZorFormulaSpline& iSpline) const {
+  ZorCurve* const curve = _Factory->CreateNurbsCurve(iSpline.Knots, iSpline.Points);
+  const std::unique_ptr<ZorCurveToCanonic> recognition(
+      ZorCreateCurveToCanonic(_Factory, nullptr, curve, curve->GetLimits(), nullptr, 1));
+  recognition->SetTolerance(std::min(_Tolerance, _Factory->GetResolution()));
+  recognition->Run();
+  ZorCurve* simple = nullptr;
+  ZorCrvLimits limits;
+  recognition->GetResult(simple, limits);
+  if (!simple || simple == curve) return curve;
+  simple->SetLimits(limits);
+  _Factory->Remove(curve, 1);
+  return simple;
+}
+
+ZorConcatenationCurve* ZorCreateConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorCurve*> iCurves,
+                                                   std::vector<ZorCrvLimits> iLimits, std::vector<short> iOrientations) {
+  if (!iFactory || iCurves.empty() || std::ranges::find(iCurves, nullptr) != iCurves.end() || iLimits.size() != iCurves.size() ||
+      iOrientations.size() != iCurves.size())
+    return nullptr;
+  return new ZorConcatenationCurve(iFactory, std::move(iCurves), std::move(iLimits), std::move(iOrientations));
+}
