@@ -43,7 +43,7 @@ HRESULT ZorWallThicknessGlobalAnalysisDomain::Prepare(ZorWallThicknessWallKind i
   if (walls.empty()) {
     // Where a face goes round a boss, its triangles reach into the boss as far as the sag of the edge. Closed walls can't be
     // divided later where they turn out to be too coarse.
-    const auto mesh = iWalls == ZorWallThicknessWallKind::Exact ? Tessellate(0.2 * _Sag, ZorMathInfinite, ZorPIBY4 / 2)
+    const auto mesh = iWalls == ZorWallThicknessWallKind::Exact ? Tessellate(0.5 * _Sag, ZorMathInfinite, ZorPIBY4 / 2)
                                                                 : Tessellate(_Sag, 2 * _MaxLength, ZorPIBY4 / 2);
     if (!mesh) return E_FAIL;
     for (const auto& volume : _Volumes)
