@@ -1,6 +1,6 @@
 #include "ZorWallThicknessPolyhedron.h"
 
-#include "ZorWallThicknessNormals.h"
+#include "ZorWallThicknessTessellation.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZorWallThicknessVolume.h"
+#include "mesh/ZorIPolyMesh.h"
 #include "mesh/ZorTessPolyMeshVertexAttribute.h"
 
 // What both meshes of a volume read out of a tessellation of its body.
