@@ -73,7 +73,7 @@ bool IsInsideOut(const TopoDS_Shape& iSolid) {
   for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next()) {
     const RoughShare share = EstimateShare(TopoDS::Face(face.Current()), origin);
     volume += share.Patch + share.Cap;
-    doubt += std::abs(share.Cap) / 2;
+    doubt += std::abs(share.Cap);
   }
   if (std::abs(volume) > doubt) return volume < 0;
   BRepClass3d_SolidClassifier classifier(iSolid);

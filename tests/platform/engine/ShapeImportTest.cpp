@@ -226,8 +226,10 @@ TEST(ShapeImport, TakesMixedShapes) {
 }
 
 TEST(ShapeImport, TurnsSolidsThatAreInsideOut) {
-  for (const TopoDS_Shape& solid : {MakeBox({0, 0, 0}, {1, 2, 3}), MakeSphere({0, 0, 0}, 5)}) {
+  // The last one is hollowed out so far that its borders alone say the opposite.
+  for (const TopoDS_Shape& solid : {MakeBox({0, 0, 0}, {1, 2, 3}), MakeSphere({0, 0, 0}, 5), MakeRandomSolid(167)}) {
     const TestFactory factory = MakeFactory();
+    ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid));
     ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid.Reversed()));
   }
 }
