@@ -15,8 +15,8 @@ ZorEdgeCurve* ZorMakeEdgeCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const 
 ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance);
 
 // A curve of the surface through the places that the function gives for its parameters, very close to all between them.
-ZorPCurve* ZorFitPCurve(ZorSurface* iSurface, const ZorMathInterval& iLimits,
-                        const std::function<ZorSurParam(double iParam)>& iEvaluate);
+ZorPlatformAPI ZorPCurve* ZorFitPCurve(ZorSurface* iSurface, const ZorMathInterval& iLimits,
+                                       const std::function<ZorSurParam(double iParam)>& iEvaluate);
 
 // The spline as a curve of the surface: its points are places in the engine's parameters (x is u, y is v).
 ZorPCurve* ZorMakeSplineOnSurface(ZorSurface* iSurface, const ZorFormulaSpline& iSpline);

@@ -1,0 +1,310 @@
+#include <algorithm>
+#include <unordered_map>
+
+#include "ZorMergedFace.h"
+#include "ZorOperatorIds.h"
+#include "ZorReplayTools.h"
+#include "ZorTopConcatenateSurOperator.h"
+#include "topology/ZorBodyTable.h"
+#include "topology/ZorCloneManager.h"
+#include "topology/ZorTopTools.h"
+
+static constexpr std::int16_t recordVersion = 1;
+static constexpr int copiedInput = 33;
+static constexpr char Catalog[] = "ZorTopologicalOperators";
+
+namespace {
+
+class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperator {
+ public:
+  ZorTopConcatenateSurOperatorVq9(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                  std::vector<ZorListPtrZorFace> iLists)
+      : ZorTopConcatenateSurOperator(iFactory, iTopData), _Body(iBody), _Lists(std::move(iLists)) {}
+  ~ZorTopConcatenateSurOperatorVq9() override { Forget(); }
+
+  void SetTolerance(double iTolerance) override { Set(_Tolerance, iTolerance); }
+  int SetDeformationTolerance(double) override { return 0; }
+  int CheckConcatenation() override { return 0; }
+  int ComputeDeformation(double& oDeformation) override {
+    Prepare();
+    oDeformation = _Deformation;
+    return 0;
+  }
+  void GetDeformation(double& oDeformation) override { oDeformation = _Deformation; }
+  void GetBoundaryGap(double&) override {}
+  void SetFaceDirection(ZorFace* iFace, int iDirection) override {
+    _Directions.push_back({iFace, iDirection != 1});
+    Forget();
+  }
+  void SetNoShapeOptimisation() override { _OptimisationMode = 0; }
+  void SetObjectiveContinuity(int iDerivatives) override { Set(_Continuity, iDerivatives); }
+  void SetKindOfContinuity(int iIsGeometric) override { _KindOfContinuity = iIsGeometric; }
+  void SetMaxAngle(const double& iAngle) override { Set(_MaxAngle, iAngle); }
+  void GetAngleThreshold(double& oAngle) override { oAngle = _Angle; }
+  void SetKeepFacesOnSharedSurfaces(int iMode) override { Set(_SharedSurfaceMode, iMode); }
+
+  const ZorString& GetOperatorId() const override { return ZorOperatorIds::TopConcatenateSurOperatorAdv; }
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorCreateStreamFactory(oFirst, oSecond); }
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void WriteInput(ZorQelStream& ioStream) override;
+  void Dump(ZorQelOutput& ioOutput) override;
+
+ private:
+  struct JoinedGroup {
+    std::vector<std::vector<ZorFace*>> Faces;
+    std::unique_ptr<ZorSurfacesGridConcatenate> Surface;
+  };
+  // What was prepared for other options is of no use any more.
+  template <class T>
+  void Set(T& oOption, T iValue) {
+    oOption = iValue;
+    Forget();
+  }
+  void Forget();
+  void Prepare();
+  std::vector<const ZorListPtrZorFace*> SelectLists() const;
+  bool IsConnected(const ZorListPtrZorFace& iList) const;
+  bool TouchesLists(int iFace, const std::unordered_map<const ZorSurface*, std::size_t>& iListOf) const;
+  void JoinGroup(const ZorFaceGroup& iGroup);
+
+  ZorBody* _Body;
+  std::vector<ZorListPtrZorFace> _Lists;
+  std::vector<ZorFaceGridStart> _Directions;
+  double _Tolerance = -1, _MaxAngle = 0;
+  int _Continuity = 1, _KindOfContinuity = 1, _OptimisationMode = 1, _SharedSurfaceMode = 0;
+  bool _IsPrepared = false;
+  int _Failures = 0;
+  double _Deformation = 0, _Angle = 0;
+  std::vector<JoinedGroup> _Groups;
+};
+
+void ZorTopConcatenateSurOperatorVq9::Forget() {
+  for (const JoinedGroup& group : _Groups)
+    if (ZorSurface* const surface = group.Surface->GetResult(); surface && !surface->IsUsed()) GetFactory()->Remove(surface, 1);
+  _Groups.clear();
+  _IsPrepared = false;
+}
+
+void ZorTopConcatenateSurOperatorVq9::Prepare() {
+  if (_IsPrepared) return;
+  Forget();
+  _Failures = 0;
+  _Deformation = _Angle = 0;
+  for (int i = 1; i <= _Body->GetNumberOfDomains(); i++)
+    if (_Body->GetDomain(i)->GetDimension() == 1) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", Catalog);
+  const double tolerance = _Tolerance >= 0 ? std::max(_Tolerance, GetFactory()->GetResolution()) : GetFactory()->GetResolution();
+  const std::vector<const ZorListPtrZorFace*> lists = SelectLists();
+  _Failures = static_cast<int>(_Lists.size() - lists.size());
+  for (const ZorListPtrZorFace* list : lists) {
+    if (list->Size() == 0) continue;
+    ZorFaceGridStart start;
+    for (const ZorFace* face : *list)
+      if (const auto found = std::ranges::find(_Directions, face, &ZorFaceGridStart::Face);
+          !start.Face && found != _Directions.end())
+        start = *found;
+    const std::optional<std::vector<ZorFaceGroup>> groups = ZorArrangeFacesInGrid(_Body, *list, tolerance, start);
+    if (!groups) {
+      _Failures++;
+      continue;
+    }
+    for (const ZorFaceGroup& group : *groups)
+      if (group.Cells.size() > 1) JoinGroup(group);
+  }
+  _IsPrepared = true;
+}
+
+void ZorTopConcatenateSurOperatorVq9::JoinGroup(const ZorFaceGroup& iGroup) {
+  auto joined = std::make_unique<ZorSurfacesGridConcatenate>(GetFactory(), iGroup.Columns, iGroup.Cells);
+  joined->SetGlobalDeformationTolerance(_Tolerance);
+  joined->SetGTolerance(_MaxAngle);
+  joined->SetObjectiveContinuity(_Continuity);
+  if (joined->RunConcatenationCheck() != 0) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", Catalog);
+  _Angle = std::max(_Angle, joined->GetAngleThresholdForG1Concatenation());
+  if (joined->Run() != 0) {
+    ZorQelOutput::GetOut() << " Error during geometric concatenation\n";
+    _Failures++;
+    return;
+  }
+  _Deformation = std::max(_Deformation, joined->GetGlobalDeformation());
+  _Groups.push_back({iGroup.Faces, std::move(joined)});
+}
+
+// Lists of faces of the body, each in one piece and alone on its surfaces.
+std::vector<const ZorListPtrZorFace*> ZorTopConcatenateSurOperatorVq9::SelectLists() const {
+  const ZorBodyTable& table = _Body->GetTable();
+  std::vector<bool> isGood(_Lists.size(), true), isListed(table.Faces().size());
+  std::unordered_map<const ZorSurface*, std::size_t> listOf;
+  for (std::size_t list = 0; list < _Lists.size(); list++)
+    for (const ZorFace* face : _Lists[list]) {
+      const int index = face ? table.IndexOf(face) : -1;
+      if (index < 0 || listOf.emplace(face->GetSurface(), list).first->second != list) {
+        isGood[list] = false;
+        break;
+      }
+      isListed[static_cast<std::size_t>(index)] = true;
+    }
+  for (std::size_t face = 0; face < table.Faces().size(); face++) {
+    const auto found = listOf.find(table.Faces()[face]->GetSurface());
+    if (isListed[face] || found == listOf.end()) continue;
+    if (_SharedSurfaceMode < 1 || TouchesLists(static_cast<int>(face), listOf)) isGood[found->second] = false;
+  }
+  std::vector<const ZorListPtrZorFace*> selected;
+  for (std::size_t list = 0; list < _Lists.size(); list++)
+    if (isGood[list] && (_Lists[list].Size() == 0 || IsConnected(_Lists[list]))) selected.push_back(&_Lists[list]);
+  return selected;
+}
+
+bool ZorTopConcatenateSurOperatorVq9::TouchesLists(int iFace,
+                                                   const std::unordered_map<const ZorSurface*, std::size_t>& iListOf) const {
+  const ZorBodyTable& table = _Body->GetTable();
+  const ZorFace* const face = table.Faces()[static_cast<std::size_t>(iFace)];
+  for (const ZorCell* vertex : face->GetBoundary(0))
+    for (const std::int32_t edge : table.EdgesOf(table.IndexOf(vertex)))
+      for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge))
+        if (use.Face != iFace && iListOf.contains(table.Faces()[static_cast<std::size_t>(use.Face)]->GetSurface())) return true;
+  return false;
+}
+
+bool ZorTopConcatenateSurOperatorVq9::IsConnected(const ZorListPtrZorFace& iList) const {
+  const ZorBodyTable& table = _Body->GetTable();
+  std::vector<char> isOpen(table.Faces().size());
+  for (const ZorFace* face : iList) isOpen[static_cast<std::size_t>(table.IndexOf(face))] = 1;
+  const auto count = std::ranges::count(isOpen, 1);
+  std::vector<int> reached{table.IndexOf(iList[1])};
+  isOpen[static_cast<std::size_t>(reached.front())] = 0;
+  for (std::size_t next = 0; next < reached.size(); next++)
+    for (const std::int32_t edge : table.EdgesOfFace(reached[next]))
+      for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge))
+        if (std::exchange(isOpen[static_cast<std::size_t>(use.Face)], 0)) reached.push_back(use.Face);
+  return static_cast<std::ptrdiff_t>(reached.size()) == count;
+}
+
+int ZorTopConcatenateSurOperatorVq9::RunOperator() {
+  Prepare();
+  if (_Groups.empty()) {
+    SetResult(_Body);
+    return _Failures;
+  }
+  ZorCloneManager copies(GetFactory());
+  for (const ZorFace* face : _Body->GetTable().Faces())
+    if (!copies.ReadImage(face->GetSurface())) copies.Add(face->GetSurface(), face->GetSurface());
+  copies.Add(_Body);
+  copies.Run();
+  ZorTemporary<ZorBody> result(static_cast<ZorBody*>(copies.ReadImage(_Body)));
+  const auto journal = GetJournal()
+                           ? ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()))
+                           : ZorHandle<ZorQelJournalList>();
+  copies.WriteReport(journal, ZorQelJournal::Modification);
+  for (const JoinedGroup& group : _Groups) {
+    std::vector<std::vector<ZorFace*>> faces = group.Faces;
+    for (std::vector<ZorFace*>& cell : faces)
+      for (ZorFace*& face : cell) face = static_cast<ZorFace*>(copies.ReadImage(face));
+    ZorMergeFaces(faces, *group.Surface, journal);
+  }
+  if (journal) {
+    journal->Tass();
+    journal->AddRef();  // the caller's list takes one over
+    GetJournal()->InsertJournal(journal);
+  }
+  SetResult(result.release());
+  return _Failures;
+}
+
+void ZorTopConcatenateSurOperatorVq9::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_Body, copiedInput);
+  for (const ZorListPtrZorFace& list : _Lists)
+    for (ZorFace* face : list) AddInputObject(face, copiedInput);
+  ZorTopConcatenateSurOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void ZorTopConcatenateSurOperatorVq9::WriteInput(ZorQelStream& ioStream) {
+  ZorTopConcatenateSurOperator::WriteInput(ioStream);
+  std::vector<std::int32_t> sizes;
+  for (const ZorListPtrZorFace& list : _Lists) sizes.push_back(list.Size());
+  ioStream.OpenWriteStreamHeader(1);
+  ioStream.WriteShort("iVersion", recordVersion);
+  ioStream.WriteLong("ObjectiveContinuity", _Continuity);
+  ioStream.WriteLong("KindOfContinuity", _KindOfContinuity);
+  ioStream.WriteLong("OptimisationMode", _OptimisationMode);
+  ioStream.WriteDouble("Tolerance", _Tolerance);
+  ioStream.WriteDouble("MaxAngle", _MaxAngle);
+  ioStream.WriteLong("NbFacesListToConcatenate", static_cast<std::int32_t>(_Lists.size()));
+  ioStream.WriteLongArray("SizeOfListToConcatenate", sizes);
+  ioStream.CloseWriteStreamHeader();
+}
+
+void ZorTopConcatenateSurOperatorVq9::Dump(ZorQelOutput& ioOutput) {
+  static constexpr char rule[] = "------------------------------------------------------\n";
+  ZorTopConcatenateSurOperator::Dump(ioOutput);
+  ioOutput << "Operator that performs the concatenation of list of list of faces\n- Body to concatenate : "
+           << _Body->GetPersistentTag() << "\n- Objective continuity    : " << _Continuity
+           << "\n- Kind of continuity      : " << _KindOfContinuity << (_KindOfContinuity != 0 ? " ( G ) \n" : " ( C ) \n")
+           << "- Optimisation mode       : " << _OptimisationMode << "\n- Deformation tolerance   : " << _Tolerance << "\n";
+  if (_MaxAngle > 0)
+    ioOutput << "- Max angle tolerance     : " << _MaxAngle * 180 / ZorPI << " ( degree ) \n";
+  else
+    ioOutput << " No max angle \n";
+  ioOutput << "- Number of list of faces : " << _Lists.size() << "\n";
+  for (std::size_t list = 0; list < _Lists.size(); list++) {
+    ioOutput << rule << "- List index : " << list + 1 << " , Size of list : " << _Lists[list].Size() << "\n" << rule;
+    for (int face = 1; face <= _Lists[list].Size(); face++)
+      ioOutput << "- Index : " << face << " , Face Tag : " << (_Lists[list][face] ? _Lists[list][face]->GetPersistentTag() : 0)
+               << "\n";
+  }
+}
+
+}  // namespace
+
+ZorTopConcatenateSurOperator* ZorCreateTopConcatenateSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                                 int iNumberOfLists, const ZorListPtrZorFace* iLists) {
+  if (!iFactory || !iTopData || !iBody || !iLists || iNumberOfLists < 1) return nullptr;
+  return new ZorTopConcatenateSurOperatorVq9(iFactory, iTopData, iBody, {iLists, iLists + iNumberOfLists});
+}
+
+ZorTopConcatenateSurOperator* ZorLoadTopConcatenateSurOperatorAdv(ZorQelStream& ioStream) {
+  const ZorLoadedBase base(ioStream);
+  std::int16_t version = -1;
+  std::int32_t continuity = 1, kind = 1, optimisation = 1, count = 0;
+  double tolerance = -1, angle = 0;
+  std::vector<std::int32_t> sizes;
+  if (base.Factory) {
+    ioStream.OpenReadStreamHeader(1);
+    ioStream.ReadShort("iVersion", version);
+    if (version == recordVersion) {
+      ioStream.ReadLong("ObjectiveContinuity", continuity);
+      ioStream.ReadLong("KindOfContinuity", kind);
+      ioStream.ReadLong("OptimisationMode", optimisation);
+      ioStream.ReadDouble("Tolerance", tolerance);
+      ioStream.ReadDouble("MaxAngle", angle);
+      ioStream.ReadLong("NbFacesListToConcatenate", count);
+      ioStream.ReadLongArray("SizeOfListToConcatenate", sizes);
+    }
+    ioStream.CloseReadStreamHeader();
+  }
+  // Each face of a list is one of the record's objects.
+  const auto isPossible = [&](std::int32_t size) { return size >= 0 && size < base.First.Size(); };
+  if (version != recordVersion || count < 1 || sizes.size() != static_cast<std::size_t>(count) ||
+      !std::ranges::all_of(sizes, isPossible)) {
+    ZorQelnull();
+    return nullptr;
+  }
+  std::vector<ZorListPtrZorFace> lists;
+  int next = 2;  // behind the body
+  for (const std::int32_t size : sizes) {
+    lists.emplace_back();
+    for (std::int32_t i = 0; i < size; i++, next++)
+      lists.back().Append(next <= base.First.Size() ? dynamic_cast<ZorFace*>(base.First[next]) : nullptr);
+  }
+  ZorTopData topData = base.TopData;
+  ZorTopConcatenateSurOperator* const loaded =
+      ZorCreateTopConcatenateSurOperator(base.Factory, &topData, dynamic_cast<ZorBody*>(base.First[1]), count, lists.data());
+  if (!loaded) return nullptr;
+  loaded->SetObjectiveContinuity(continuity);
+  loaded->SetKindOfContinuity(kind);
+  if (optimisation == 0) loaded->SetNoShapeOptimisation();
+  loaded->SetTolerance(tolerance);
+  loaded->SetMaxAngle(angle);
+  base.Restore(loaded);
+  return loaded;
+}

@@ -1,0 +1,188 @@
+#include "engine/SurfaceFit.h"
+
+#include <BSplCLib.hxx>
+#include <BSplSLib.hxx>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace {
+
+using Bounds = ZorSurFittingToNurbsSur::Bounds;
+
+// The tolerance is tested between the places where the spline meets the surface; elsewhere the deviation is hardly greater.
+constexpr double Margin = 0.9;
+constexpr int UsualDegree = 5, HighestDegree = 14;
+
+// The surface along one of its parameters. The other one takes a few values that stand for all.
+struct Direction {
+  const SurfaceFormula& Surface;
+  const SurfaceFormula::Side& Side;
+  bool IsU;
+  std::vector<double> Others;
+
+  gp_Pnt At(double iParam, double iOther) const { return IsU ? Surface.Value(iParam, iOther) : Surface.Value(iOther, iParam); }
+};
+
+struct Knots {
+  int Degree = 0;
+  std::vector<double> Values;
+  std::vector<int> Multiplicities;
+  int GetArcs() const { return static_cast<int>(Values.size()) - 1; }
+};
+
+std::vector<double> SpreadOver(const std::vector<double>& iBreaks) {
+  std::vector<double> places{iBreaks.front()};
+  constexpr std::size_t most = 12;
+  const std::size_t step = iBreaks.size() / most + 1;
+  for (std::size_t i = 0; i + 1 < iBreaks.size(); i += step) places.push_back((iBreaks[i] + iBreaks[i + 1]) / 2);
+  places.push_back(iBreaks.back());
+  return places;
+}
+
+// Tests whether one polynomial can follow the surface between two parameters: it runs through some places of it and is compared
+// between them.
+class ArcTest {
+ public:
+  ArcTest(const Direction& iDirection, int iDegree, double iTolerance) : _Direction(iDirection), _Tolerance(iTolerance) {
+    for (int i = 0; i <= iDegree; i++) _Nodes.push_back((1 - std::cos(M_PI * (i + 0.5) / (iDegree + 1))) / 2);
+    std::vector<double> places{0, 1};
+    for (std::size_t i = 1; i < _Nodes.size(); i++) places.push_back((_Nodes[i - 1] + _Nodes[i]) / 2);
+    for (const double place : places) {
+      _Tests.push_back({place, std::vector<double>(_Nodes.size(), 1)});
+      for (std::size_t i = 0; i < _Nodes.size(); i++)
+        for (std::size_t j = 0; j < _Nodes.size(); j++)
+          if (j != i) _Tests.back().Weights[i] *= (place - _Nodes[j]) / (_Nodes[i] - _Nodes[j]);
+    }
+  }
+  bool IsOneArc(double iFrom, double iTo) const {
+    const auto at = [&](double ratio, double other) { return _Direction.At(iFrom + ratio * (iTo - iFrom), other).XYZ(); };
+    std::vector<gp_XYZ> places(_Nodes.size());
+    for (const double other : _Direction.Others) {
+      std::ranges::transform(_Nodes, places.begin(), [&](double node) { return at(node, other); });
+      for (const Test& test : _Tests) {
+        gp_XYZ interpolated;
+        for (std::size_t i = 0; i < places.size(); i++) interpolated += places[i] * test.Weights[i];
+        if ((interpolated - at(test.Place, other)).Modulus() > _Tolerance) return false;
+      }
+    }
+    return true;
+  }
+
+ private:
+  struct Test {
+    double Place;
+    std::vector<double> Weights;  // of the nodes
+  };
+  const Direction& _Direction;
+  double _Tolerance;
+  std::vector<double> _Nodes;
+  std::vector<Test> _Tests;
+};
+
+Knots ChooseKnots(const Direction& iDirection, int iDegree, double iTolerance) {
+  const std::vector<double>& breaks = iDirection.Side.Breaks;
+  if (iDirection.Side.IsStraight) return {1, {breaks.front(), breaks.back()}, {2, 2}};
+  const ArcTest test(iDirection, iDegree, iTolerance);
+  Knots knots{iDegree, {breaks.front()}, {iDegree + 1}};
+  for (std::size_t i = 0; i + 1 < breaks.size(); i++) {
+    std::vector<double> ends{breaks[i + 1]};
+    double from = breaks[i];
+    while (!ends.empty()) {
+      if (ends.size() < 12 && !test.IsOneArc(from, ends.back())) {
+        ends.push_back((from + ends.back()) / 2);
+        continue;
+      }
+      from = ends.back();
+      ends.pop_back();
+      const int shared = ends.empty() ? iDirection.Side.Shared[i + 1] : iDegree - 1;
+      knots.Values.push_back(from);
+      knots.Multiplicities.push_back(std::clamp(iDegree - shared, 1, iDegree));
+    }
+  }
+  knots.Multiplicities.back() = iDegree + 1;
+  return knots;
+}
+
+struct EngineKnots {
+  explicit EngineKnots(const Knots& iKnots)
+      : Values(1, static_cast<int>(iKnots.Values.size())), Multiplicities(1, static_cast<int>(iKnots.Values.size())) {
+    std::ranges::copy(iKnots.Values, Values.begin());
+    std::ranges::copy(iKnots.Multiplicities, Multiplicities.begin());
+    Flat = new TColStd_HArray1OfReal(1, BSplCLib::KnotSequenceLength(Multiplicities, iKnots.Degree, false));
+    BSplCLib::KnotSequence(Values, Multiplicities, iKnots.Degree, false, Flat->ChangeArray1());
+    Places = new TColStd_HArray1OfReal(1, Flat->Length() - iKnots.Degree - 1);
+    BSplCLib::BuildSchoenbergPoints(iKnots.Degree, Flat->Array1(), Places->ChangeArray1());
+  }
+  TColStd_Array1OfReal Values;
+  TColStd_Array1OfInteger Multiplicities;
+  Handle(TColStd_HArray1OfReal) Flat, Places;  // where the spline meets the surface
+};
+
+// The spline through a grid of places, with its largest deviation between them.
+Handle(Geom_BSplineSurface) Interpolate(const SurfaceFormula& iSurface, const Knots& iU, const Knots& iV, double& oDeviation) {
+  const EngineKnots u(iU), v(iV);
+  TColgp_Array2OfPnt poles(1, u.Places->Length(), 1, v.Places->Length());
+  for (int i = 1; i <= u.Places->Length(); i++)
+    for (int j = 1; j <= v.Places->Length(); j++) poles(i, j) = iSurface.Value(u.Places->Value(i), v.Places->Value(j));
+  int problem = 0;
+  BSplSLib::Interpolate(iU.Degree, iV.Degree, u.Flat->Array1(), v.Flat->Array1(), u.Places->Array1(), v.Places->Array1(), poles,
+                        problem);
+  if (problem != 0) return {};
+  const Handle(Geom_BSplineSurface) spline =
+      new Geom_BSplineSurface(poles, u.Values, v.Values, u.Multiplicities, v.Multiplicities, iU.Degree, iV.Degree);
+  oDeviation = 0;
+  for (int i = 1; i < u.Places->Length(); i++)
+    for (int j = 1; j < v.Places->Length(); j++) {
+      const double atU = (u.Places->Value(i) + u.Places->Value(i + 1)) / 2,
+                   atV = (v.Places->Value(j) + v.Places->Value(j + 1)) / 2;
+      oDeviation = std::max(oDeviation, spline->Value(atU, atV).Distance(iSurface.Value(atU, atV)));
+    }
+  return spline;
+}
+
+// Few arcs of a higher degree where many of the usual one are too many.
+std::optional<Knots> ChooseKnotsWithin(const Direction& iDirection, const Bounds& iBounds, double iTolerance) {
+  const int lowest = iBounds.Continuity + 1, highest = std::min(iBounds.MaxDegree, HighestDegree);
+  if (iDirection.Side.IsStraight && highest >= 1) return ChooseKnots(iDirection, 1, iTolerance);
+  for (int degree = std::min(highest, UsualDegree); degree >= lowest && degree <= highest; degree += 3) {
+    Knots knots = ChooseKnots(iDirection, degree, iTolerance);
+    if (iBounds.MaxArcs <= 0 || knots.GetArcs() <= iBounds.MaxArcs) return knots;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+SurfaceFormula::Side SideOf(const GeomAdaptor_Surface& iSurface, bool iIsU) {
+  const auto find = [&](GeomAbs_Shape smoothness) {
+    TColStd_Array1OfReal breaks(1, (iIsU ? iSurface.NbUIntervals(smoothness) : iSurface.NbVIntervals(smoothness)) + 1);
+    iIsU ? iSurface.UIntervals(breaks, smoothness) : iSurface.VIntervals(breaks, smoothness);
+    return std::vector<double>(breaks.begin(), breaks.end());
+  };
+  SurfaceFormula::Side side{find(GeomAbs_CN), {}, false};
+  const std::vector<double> notSecond = find(GeomAbs_C2), notFirst = find(GeomAbs_C1);
+  const double same = 1e-9 * (side.Breaks.back() - side.Breaks.front());
+  const auto isIn = [&](const std::vector<double>& list, double param) {
+    return std::ranges::any_of(list, [&](double other) { return std::abs(other - param) <= same; });
+  };
+  for (const double param : side.Breaks) side.Shared.push_back(isIn(notFirst, param) ? 0 : isIn(notSecond, param) ? 1 : 2);
+  const GeomAbs_SurfaceType type = iSurface.GetType();
+  side.IsStraight = type == GeomAbs_Plane ||
+                    (!iIsU && (type == GeomAbs_Cylinder || type == GeomAbs_Cone || type == GeomAbs_SurfaceOfExtrusion));
+  return side;
+}
+
+SurfaceFit FitSurface(const SurfaceFormula& iSurface, const Bounds& iU, const Bounds& iV, double iTolerance) {
+  const Direction u{iSurface, iSurface.U, true, SpreadOver(iSurface.V.Breaks)},
+      v{iSurface, iSurface.V, false, SpreadOver(iSurface.U.Breaks)};
+  for (double share = 0.4; share > 1e-3; share /= 4) {
+    const std::optional<Knots> knotsU = ChooseKnotsWithin(u, iU, share * iTolerance);
+    const std::optional<Knots> knotsV = ChooseKnotsWithin(v, iV, share * iTolerance);
+    if (!knotsU || !knotsV) return {};
+    SurfaceFit fit;
+    fit.Spline = Interpolate(iSurface, *knotsU, *knotsV, fit.Deviation);
+    if (!fit.Spline.IsNull() && fit.Deviation <= Margin * iTolerance) return fit;
+  }
+  return {};
+}

@@ -1,0 +1,202 @@
+#include <Geom_BSplineSurface.hxx>
+
+#include <random>
+
+#include "ZorTopConcatenateSurOperator.h"
+#include "library/BasicTopology/Fixture.h"
+#include "engine/ZorEngineAccess.h"
+#include "operators/ZorHybAssemble.h"
+#include "operators/ZorTopSkin.h"
+#include "support/Models.h"
+#include "support/Replay.h"
+#include "support/Solids.h"
+#include "topology/ZorBodyTable.h"
+
+class FaceConcatenation : public BasicTopology {
+ protected:
+  using Operator = std::unique_ptr<ZorTopConcatenateSurOperator>;
+
+  // A wavy sheet with bends in both directions.
+  ZorNurbsSurface* MakeSheet() {
+    ZorMathGridOfPoints points(7, 6);
+    for (int u = 0; u < 7; u++)
+      for (int v = 0; v < 6; v++) points.SetPoint(u, v, {10.0 * u + v, 12.0 * v, 6 * std::sin(u + 0.7 * v)});
+    return Factory->CreateNurbsSurface({3, {0, 1, 2, 3, 4}, {4, 1, 1, 1, 4}}, {3, {0, 1, 2, 3}, {4, 1, 1, 4}}, points);
+  }
+  // A part of it as a surface of its own, maybe with its parameters exchanged and turned round.
+  ZorNurbsSurface* CutOut(const ZorSurface* iSheet, double iLowU, double iHighU, double iLowV, double iHighV, int iTurn) {
+    const Handle(Geom_BSplineSurface) part = Handle(Geom_BSplineSurface)::DownCast(
+        static_cast<Geom_Surface*>(static_cast<Standard_Transient*>(iSheet->GetEngineSurface().Get()))->Copy());
+    part->Segment(iLowU, iHighU, iLowV, iHighV);
+    if (iTurn & 1) part->ExchangeUV();
+    if (iTurn & 2) part->UReverse();
+    if (iTurn & 4) part->VReverse();
+    return static_cast<ZorNurbsSurface*>(Factory->CreateEngineSurface(MakeEngineRef(part)));
+  }
+  ZorBody* SkinOn(ZorSurface* iSurface) {
+    const std::unique_ptr<ZorTopSkin> skin(ZorCreateTopSkin(Factory, &Data, iSurface, nullptr));
+    skin->SetFreezeMode(0);
+    skin->Run();
+    return skin->GetResult();
+  }
+  // One skin of so many pieces of the sheet, in a random order.
+  ZorBody* CutSheet(const ZorSurface* iSheet, int iColumns, int iRows, unsigned iSeed) {
+    std::mt19937 random(iSeed);
+    std::vector<ZorBody*> pieces;
+    for (int column = 0; column < iColumns; column++)
+      for (int row = 0; row < iRows; row++)
+        pieces.push_back(SkinOn(CutOut(iSheet, 4.0 * column / iColumns, 4.0 * (column + 1) / iColumns, 3.0 * row / iRows,
+                                       3.0 * (row + 1) / iRows, static_cast<int>(random() % 8))));
+    std::shuffle(pieces.begin(), pieces.end(), random);
+    ZorListPtrZorBody bodies;
+    for (ZorBody* piece : pieces) bodies.Append(piece);
+    const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(Factory, &Data, bodies));
+    assembly->Run();
+    return assembly->GetResult();
+  }
+  // How far the sheet lies from the face, at the most.
+  double MeasureDeviation(const ZorSurface* iSheet, const ZorFace* iFace) {
+    double worst = 0;
+    for (int i = 0; i <= 20; i++)
+      for (int j = 0; j <= 20; j++) {
+        const ZorMathPoint point = iSheet->EvalPoint({4 * i / 20.0, 3 * j / 20.0});
+        ZorSurParam foot;
+        if (iFace->GetSurface()->GetParam(point, foot) == 0) return 1e300;
+        worst = std::max(worst, iFace->GetSurface()->EvalPoint(foot).DistanceTo(point));
+      }
+    return worst;
+  }
+  void ExpectKnownOrigins(const ZorBody* iResult, const ZorBody* iInput) {
+    for (ZorCell* cell : iResult->GetCells()) {
+      ZorQelJournal::Objects origins;
+      Journal->FindFirsts(cell, origins);
+      EXPECT_TRUE(origins.Size() > 0 && iInput->Contains(dynamic_cast<ZorCell*>(origins[1])));
+    }
+  }
+};
+
+TEST_F(FaceConcatenation, TwoPiecesGiveTheSheetBack) {
+  ZorNurbsSurface* const sheet = MakeSheet();
+  for (unsigned seed = 0; seed < 8; seed++) {
+    ZorBody* const skin = seed % 2 ? CutSheet(sheet, 2, 1, seed) : CutSheet(sheet, 1, 2, seed);
+    const ZorListPtrZorCell faces = skin->GetCells(2);
+    ASSERT_EQ(faces.Size(), 2);
+    const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Reported, skin, faces[2], faces[1]));
+    EXPECT_EQ(joining->CheckConcatenation(), 0) << seed;
+    joining->SetTolerance(0.002);
+    ASSERT_EQ(joining->Run(), 0) << seed;
+    ZorBody* const result = joining->GetResult();
+    ASSERT_EQ(result->GetCells(2).Size(), 1);
+    EXPECT_LE(MeasureDeviation(sheet, result->GetCells<ZorFace>()[1]), 0.002) << seed;
+    ExpectKnownOrigins(result, skin);
+  }
+}
+
+TEST_F(FaceConcatenation, GridsGiveTheSheetBack) {
+  ZorNurbsSurface* const sheet = MakeSheet();
+  const double area = SkinOn(sheet)->GetCells<ZorFace>()[1]->GetArea();
+  const std::pair<int, int> sizes[] = {{2, 2}, {3, 2}, {1, 4}, {5, 3}};
+  unsigned seed = 0;
+  for (const auto& [columns, rows] : sizes) {
+    ZorBody* const skin = CutSheet(sheet, columns, rows, ++seed);
+    const ZorListPtrZorFace faces = skin->GetCells<ZorFace>();
+    ASSERT_EQ(faces.Size(), columns * rows);
+    const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Reported, skin, 1, &faces));
+    joining->SetTolerance(0.005);
+    EXPECT_EQ(joining->Run(), 0);
+    ZorBody* const result = joining->GetResult();
+    ASSERT_EQ(result->GetCells(2).Size(), 1) << columns << " x " << rows;
+    const ZorFace* const face = result->GetCells<ZorFace>()[1];
+    EXPECT_LE(MeasureDeviation(sheet, face), 0.005);
+    EXPECT_NEAR(face->GetArea(), area, 1e-4 * area);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+    ExpectKnownOrigins(result, skin);
+    EXPECT_EQ(skin->GetCells(2).Size(), columns * rows);
+  }
+}
+
+// Smooth neighbours on parts, two by two: what can be joined keeps the shape, what can't is said.
+TEST_F(FaceConcatenation, PartsKeepTheirShape) {
+  int joined = 0;
+  for (const PartModel& part : PartModels()) {
+    const TopoDS_Shape shape = ReadPart(part.Name);
+    if (shape.IsNull()) GTEST_SKIP() << "no parts";
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, shape);
+    const ZorBodyTable& table = body->GetTable();
+    int tried = 0;
+    for (std::size_t edge = 0; edge < table.Edges().size() && tried < 20; edge++) {
+      const auto uses = table.FacesOf(static_cast<int>(edge));
+      ZorFace *const first = table.Faces()[static_cast<std::size_t>(uses[0].Face)],
+                     *const second = table.Faces()[static_cast<std::size_t>(uses[1].Face)];
+      ZorTopSharpness sharpness;
+      table.Edges()[edge]->GetSharpness(&Data, first, second, sharpness, nullptr, nullptr, ZorPI / 360);
+      if (sharpness.Kind != 2 || first->GetSurface() == second->GetSurface()) continue;
+      tried++;
+      ZorListPtrZorFace pair(first);
+      pair.Append(second);
+      const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Data, body, 1, &pair));
+      joining->SetTolerance(0.01);
+      joining->SetKeepFacesOnSharedSurfaces(1);
+      int failures = -1;
+      const std::string error = ErrorOf([&] { failures = joining->Run(); });
+      if (failures != 0) {
+        EXPECT_TRUE(error == "TopOpIntInvalidInput" || (failures == 1 && joining->GetResult() == body)) << error;
+        continue;
+      }
+      ZorBody* const result = joining->GetResult();
+      if (result == body) continue;
+      joined++;
+      EXPECT_EQ(result->GetCells(2).Size(), body->GetCells(2).Size() - 1);
+      const TopoDS_Shape after = ZorGetShapeOfBody(result);
+      EXPECT_NEAR(VolumeOf(after), part.Volume, 0.01 * (first->GetArea() + second->GetArea()) + 1e-5 * part.Volume) << part.Name;
+      Factory->Remove(result, 1);
+    }
+  }
+  EXPECT_GT(joined, 5);
+}
+
+TEST_F(FaceConcatenation, TellsWhyNot) {
+  ZorNurbsSurface* const sheet = MakeSheet();
+  ZorBody* const box = SkinOf(MakeBox({0, 0, 0}, {1, 2, 3}));
+  ZorBody* const three = CutSheet(sheet, 3, 1, 1);
+  ZorBody* const two = CutSheet(sheet, 2, 1, 1);
+  const auto check = [&](ZorBody* skin, ZorCell* first, ZorCell* second) {
+    const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Data, skin, first, second));
+    const int code = joining->CheckConcatenation();
+    EXPECT_EQ(joining->Run(), code == 0 ? 0 : 1);
+    EXPECT_EQ(joining->GetResult() != nullptr, code == 0);
+    return code;
+  };
+  EXPECT_EQ(check(two, two->GetCells(2)[1], two->GetCells(2)[2]), 0);
+  EXPECT_EQ(check(two, two->GetCells(2)[1], two->GetCells(2)[1]), 3);
+  EXPECT_EQ(check(three, three->GetCells(2)[1], three->GetCells(2)[2]), 3);
+  const ZorListPtrZorCell sides = box->GetCells(2);
+  ZorListPtrZorCell corner(sides[1]);
+  corner.Append(sides[3]);
+  EXPECT_EQ(check(BodyOf(corner), sides[1], sides[3]), 4);
+  EXPECT_FALSE(ZorCreateTopConcatenateSurOperator(Factory, &Data, two, two->GetCells(2)[1], nullptr));
+
+  // A stranger, faces apart, and a list that takes a surface of the one before.
+  const ZorListPtrZorFace all = three->GetCells<ZorFace>();
+  ZorListPtrZorFace strange(all[1]), whole = all;
+  strange.Append(two->GetCells<ZorFace>()[1]);
+  const ZorListPtrZorFace lists[] = {strange, whole, whole};
+  EXPECT_FALSE(ZorCreateTopConcatenateSurOperator(Factory, &Data, three, 0, lists));
+  const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Data, three, 3, lists));
+  EXPECT_EQ(joining->Run(), 3);
+  EXPECT_EQ(joining->GetResult(), three);
+}
+
+TEST_F(FaceConcatenation, IsTheSameInAnotherProcess) {
+  ZorNurbsSurface* const sheet = MakeSheet();
+  ZorBody *const two = CutSheet(sheet, 2, 1, 1), *const grid = CutSheet(sheet, 2, 2, 2);
+  const ZorListPtrZorFace faces = grid->GetCells<ZorFace>();
+  const Operator pair(ZorCreateTopConcatenateSurOperator(Factory, &Data, two, two->GetCells(2)[1], two->GetCells(2)[2]));
+  const Operator list(ZorCreateTopConcatenateSurOperator(Factory, &Reported, grid, 1, &faces));
+  const std::string report = ReplayElsewhere([&] {
+    pair->Run();
+    list->Run();
+  });
+  if (report.empty()) GTEST_SKIP() << "the replay program is not built";
+  EXPECT_EQ(report, "2 the same, 0 different, 0 refused");
+}
