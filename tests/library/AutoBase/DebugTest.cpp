@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
-#include <regex>
 #include <sstream>
 
 #include "ZorAUTOOPDEBUG.h"
@@ -56,20 +56,19 @@ TEST(AutomaticOperatorsDebug, ReportsTheTimeOfEachOperator) {
     ZorAUTOOPDEBUG::EndCallOperator(name);  // without a call
   }
   ZorAUTOOPDEBUG::DisplayOperatorsCumulatedCPU(output);
-  const std::string number = "(-?[0-9.]+(?:e-?[0-9]+)?)",
-                    time = ", cumulated CPU time = " + number + " ms \\(" + number + " %\\)\n";
-  std::smatch figures;
+  double total = 0, joining = 0, joiningShare = 0, offset = 0, offsetShare = 0, rest = 0;
+  int length = 0;
   const std::string report = text.str();
-  ASSERT_TRUE(std::regex_match(report, figures,
-                               std::regex("\nTOTAL TIME : " + number + " ms\nNB OF CALLS, CUMULATED CPU TIME / OPERATOR\n" +
-                                          "ZorHybAssemble : number of calls = 2" + time + "ZorThick : number of calls = 1" +
-                                          time + "CPU TIME SPENT IN GENERAL CODE : " + number + " %\n")))
-      << report;
-  const auto figure = [&](std::size_t place) { return std::stod(figures[place]); };
-  EXPECT_GE(figure(2), 4);
-  EXPECT_GE(figure(4), 2);
-  EXPECT_NEAR(figure(3), 100 * figure(2) / figure(1), 0.01);
-  EXPECT_NEAR(figure(6), 100 - figure(3) - figure(5), 0.01);
+  std::sscanf(report.c_str(),
+              "\nTOTAL TIME : %lf ms\nNB OF CALLS, CUMULATED CPU TIME / OPERATOR\n"
+              "ZorHybAssemble : number of calls = 2, cumulated CPU time = %lf ms (%lf %%)\n"
+              "ZorThick : number of calls = 1, cumulated CPU time = %lf ms (%lf %%)\nCPU TIME SPENT IN GENERAL CODE : %lf %%\n%n",
+              &total, &joining, &joiningShare, &offset, &offsetShare, &rest, &length);
+  ASSERT_EQ(length, static_cast<int>(report.size())) << report;
+  EXPECT_GE(joining, 4);
+  EXPECT_GE(offset, 2);
+  EXPECT_NEAR(joiningShare, 100 * joining / total, 0.01);
+  EXPECT_NEAR(rest, 100 - joiningShare - offsetShare, 0.01);
 }
 
 TEST(AutomaticOperatorsDebug, SilencedOutputComesBackAfterNestedCalls) {
