@@ -14,6 +14,10 @@ ZorSurfacesGridConcatenate::ZorSurfacesGridConcatenate(ZorGeoFactory* iFactory, 
   _Along = Measure(false);
 }
 
+ZorSurfacesGridConcatenate::~ZorSurfacesGridConcatenate() {
+  if (_Result && !_Result->IsUsed()) _Factory->Remove(_Result, 1);
+}
+
 ZorSurfacesGridConcatenate::Range ZorSurfacesGridConcatenate::RangeOf(const Cell& iCell, bool iAcross) {
   double lowU, highU, lowV, highV;
   iCell.Part.GetExtremities(lowU, highU, lowV, highV);

@@ -18,6 +18,7 @@ class ZorPlatformAPI ZorSurfacesGridConcatenate : public ZorQelVirtual {
   };
   // The cells stand row by row.
   ZorSurfacesGridConcatenate(ZorGeoFactory* iFactory, int iColumns, std::vector<Cell> iCells);
+  ~ZorSurfacesGridConcatenate() override;
   void SetGlobalDeformationTolerance(double iTolerance) { _Tolerance = iTolerance; }  // mm; negative: as little as it takes
   void SetGTolerance(double iAngle) {
     _LargestAngle = iAngle;
@@ -29,7 +30,7 @@ class ZorPlatformAPI ZorSurfacesGridConcatenate : public ZorQelVirtual {
   double GetAngleThresholdForG1Concatenation() const { return _Angle; }  // the largest angle that the check has met
   double GetLargestGap() const { return _Gap; }
   int Run();                                                    // 0; 1 when no spline stays within the tolerance
-  ZorNurbsSurface* GetResult() const { return _Result; }        // the caller's
+  ZorNurbsSurface* GetResult() const { return _Result; }        // removed with this object unless something lies on it
   double GetGlobalDeformation() const { return _Deformation; }  // mm, at equal places
   ZorSurParam Map(int iCell, const ZorSurParam& iPlace) const;  // from a cell's surface to the result
 
@@ -58,5 +59,5 @@ class ZorPlatformAPI ZorSurfacesGridConcatenate : public ZorQelVirtual {
   int _Continuity = 1;
   double _Angle = 0, _Gap = 0, _Deformation = 0;
   Axis _Across, _Along;
-  ZorNurbsSurface* _Result = nullptr;
+  ZorHandle<ZorNurbsSurface> _Result;
 };

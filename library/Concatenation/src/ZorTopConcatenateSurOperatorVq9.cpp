@@ -20,8 +20,6 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
   ZorTopConcatenateSurOperatorVq9(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                   std::vector<ZorListPtrZorFace> iLists)
       : ZorTopConcatenateSurOperator(iFactory, iTopData), _Body(iBody), _Lists(std::move(iLists)) {}
-  ~ZorTopConcatenateSurOperatorVq9() override { Forget(); }
-
   void SetTolerance(double iTolerance) override { Set(_Tolerance, iTolerance); }
   int SetDeformationTolerance(double) override { return 0; }
   int CheckConcatenation() override { return 0; }
@@ -61,7 +59,10 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
     oOption = iValue;
     Forget();
   }
-  void Forget();
+  void Forget() {
+    _Groups.clear();
+    _IsPrepared = false;
+  }
   void Prepare();
   std::vector<const ZorListPtrZorFace*> SelectLists() const;
   bool IsConnected(const ZorListPtrZorFace& iList) const;
@@ -78,13 +79,6 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
   double _Deformation = 0, _Angle = 0;
   std::vector<JoinedGroup> _Groups;
 };
-
-void ZorTopConcatenateSurOperatorVq9::Forget() {
-  for (const JoinedGroup& group : _Groups)
-    if (ZorSurface* const surface = group.Surface->GetResult(); surface && !surface->IsUsed()) GetFactory()->Remove(surface, 1);
-  _Groups.clear();
-  _IsPrepared = false;
-}
 
 void ZorTopConcatenateSurOperatorVq9::Prepare() {
   if (_IsPrepared) return;

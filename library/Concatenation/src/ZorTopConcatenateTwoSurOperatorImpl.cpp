@@ -28,7 +28,6 @@ class ZorTopConcatenateTwoSurOperatorImpl final : public ZorTopConcatenateSurOpe
   ZorTopConcatenateTwoSurOperatorImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin, ZorCell* iFirst,
                                       ZorCell* iSecond)
       : ZorTopConcatenateSurOperator(iFactory, iTopData), _Skin(iSkin), _Faces{iFirst, iSecond} {}
-  ~ZorTopConcatenateTwoSurOperatorImpl() override { ForgetJoined(); }
 
   void SetTolerance(double iTolerance) override { _Tolerance = iTolerance; }
   int SetDeformationTolerance(double iTolerance) override {
@@ -56,10 +55,6 @@ class ZorTopConcatenateTwoSurOperatorImpl final : public ZorTopConcatenateSurOpe
 
  private:
   int Check();
-  void ForgetJoined() {
-    if (_Joined && _Joined->GetResult() && !_Joined->GetResult()->IsUsed()) GetFactory()->Remove(_Joined->GetResult(), 1);
-    _Joined.reset();
-  }
   void Report(const ZorBody* iResult);
 
   ZorBody* _Skin;
@@ -120,7 +115,6 @@ int ZorTopConcatenateTwoSurOperatorImpl::Check() {
 int ZorTopConcatenateTwoSurOperatorImpl::ComputeDeformation(double& oDeformation) {
   oDeformation = 0;
   if (CheckConcatenation() != Joinable) return 1;
-  ForgetJoined();
   _Joined = std::make_unique<ZorSurfacesGridConcatenate>(GetFactory(), _Groups.front().Columns, _Groups.front().Cells);
   _Joined->SetObjectiveContinuity(_Continuity);
   if (const int apart = _Joined->RunConcatenationCheck()) return apart == 1 ? 2 : 5;

@@ -53,7 +53,7 @@ class ZorTopSurToNurbsSurOperatorVq4 final : public ZorTopSurToNurbsSurOperator 
   };
   struct Fitted {
     ZorSurface* Source;
-    ZorNurbsSurface* Result;  // null when it can't be fitted
+    ZorHandle<ZorNurbsSurface> Result;  // null when it can't be fitted
   };
 
   // What was fitted for other options is of no use any more.

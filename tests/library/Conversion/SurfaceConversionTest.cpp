@@ -44,6 +44,7 @@ TEST_F(SurfaceConversion, KeepsTheShapeOfSolids) {
       EXPECT_TRUE(skin->Contains(static_cast<ZorCell*>(origins[1])));
       EXPECT_EQ(conversion->GetDescendant(origins[1]), cell);
     }
+    Factory->Remove(result, 1);  // the operator may outlive it
   }
 }
 
