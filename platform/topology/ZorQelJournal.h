@@ -5,8 +5,8 @@
 
 #include "geometry/ZorIQelObject.h"
 #include "stream/ZorSoftwareConfiguration.h"
-#include "topology/ZorBackLinks.h"
 #include "system/ZorOnDemand.h"
+#include "topology/ZorBackLinks.h"
 
 class ZorBody;
 class ZorCellIndex;
@@ -102,7 +102,8 @@ class ZorPlatformAPI ZorQelJournalList : public ZorQelJournal {
   void FindLasts(ZorGeometry* iFrom, Objects& oLasts, int iRequest = 0) const;
   void FindFirsts(ZorGeometry* iFrom, Objects& oFirsts, int iRequest = 0) const;
 
-  void InsertJournal(ZorQelJournalList* iList);                  // takes the caller's reference over; not of a list that holds it
+  // Takes the caller's reference over; not of a list that holds it. One that it has already isn't there twice.
+  void InsertJournal(ZorQelJournalList* iList);
   void Duplicate(ZorQelJournalList* ioTarget, int iMode) const;  // copies the items
   void RemoveReport(ZorQelJournalItem* iItem, int iMode);        // the caller then releases the item
   void ClearFrom(const ZorQelJournal* iFrom);                    // that entry and all after it

@@ -221,9 +221,7 @@ void ZorTopCrvToNurbsCrvOperatorVq4::WriteJournal(ZorBody* iResult) {
 ZorBody* ZorTopCrvToNurbsCrvOperatorVq4::GetResult(ZorQelJournalList* iJournal) {
   if (!iJournal) return _Result;
   if (!_Journal) return nullptr;
-  for (const ZorQelJournal* entry = iJournal->Next(nullptr); entry; entry = iJournal->Next(entry))
-    if (entry == _Journal) return _Result;  // the run has put it there
-  _Journal->AddRef();
+  _Journal->AddRef();  // the list takes one over
   iJournal->InsertJournal(_Journal);
   return _Result;
 }

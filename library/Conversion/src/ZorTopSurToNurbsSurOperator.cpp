@@ -1,5 +1,6 @@
 #include "ZorTopSurToNurbsSurOperator.h"
 
+#include "ZorCurveRanges.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "operators/ZorSurFittingToNurbsSur.h"
@@ -15,8 +16,13 @@ namespace {
 
 class ZorTopSurToNurbsSurOperatorVq4 final : public ZorTopSurToNurbsSurOperator {
  public:
-  ZorTopSurToNurbsSurOperatorVq4(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, const ZorListPtrZorFace& iFaces)
-      : ZorTopSurToNurbsSurOperator(iFactory, iTopData), _Body(iBody), _Faces(iFaces), _Tolerance(iFactory->GetResolution()) {}
+  ZorTopSurToNurbsSurOperatorVq4(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, const ZorListPtrZorFace& iFaces,
+                                 bool iIsSingle)
+      : ZorTopSurToNurbsSurOperator(iFactory, iTopData),
+        _Body(iBody),
+        _Faces(iFaces),
+        _IsSingle(iIsSingle),
+        _Tolerance(iFactory->GetResolution()) {}
   ~ZorTopSurToNurbsSurOperatorVq4() override { ForgetFittings(); }
 
   int SetTolerance(double iTolerance) override { return Set(_Tolerance, iTolerance, iTolerance > 0); }
@@ -67,14 +73,16 @@ class ZorTopSurToNurbsSurOperatorVq4 final : public ZorTopSurToNurbsSurOperator 
   void ForgetFittings();
   const std::vector<Fitted>& GetFittings();
   ZorSurLimits FindUsedPart(const ZorSurface* iSurface) const;
+  void ExchangeCurves(const ZorEdgeCurve* iEdgeCurve, std::vector<ZorTemporary<ZorPCurve>>& ioMade);
   void Report(ZorBody* iResult);
 
   ZorBody* _Body;
   ZorListPtrZorFace _Faces;
+  bool _IsSingle;  // given alone, not in a list
   double _Tolerance;
   Bounds _U, _V;
   int _Rational = -1, _SideContinuity = 0;  // as records have them
-  bool _StoresCheckInfo = false;
+  bool _StoresCheckInfo = false, _HasRun = false;
   int _CheckInfo = 0, _Status = -1;
   std::vector<Fitted> _Fittings;  // one for each surface, in the order of the faces
   std::unique_ptr<ZorCloneManager> _Copies;
@@ -131,12 +139,37 @@ int ZorTopSurToNurbsSurOperatorVq4::GetFittingStatus(int& oStatus) {
   return 0;
 }
 
+// Those on the chosen faces' surfaces become splines on what takes their place. The other surfaces have no image yet.
+void ZorTopSurToNurbsSurOperatorVq4::ExchangeCurves(const ZorEdgeCurve* iEdgeCurve,
+                                                    std::vector<ZorTemporary<ZorPCurve>>& ioMade) {
+  for (const ZorEdgeCurveMember& member : iEdgeCurve->GetMembers()) {
+    if (const auto* const nested = dynamic_cast<const ZorEdgeCurve*>(member.Curve)) ExchangeCurves(nested, ioMade);
+    auto* const old = dynamic_cast<ZorPCurve*>(member.Curve);
+    if (!old || _Copies->ReadImage(old)) continue;
+    auto* const surface = static_cast<ZorSurface*>(_Copies->ReadImage(old->GetSurface()));
+    if (!surface) continue;
+    ZorCrvLimits limits = old->GetLimits();
+    limits.SetToUnion(member.Limits);
+    ZorCurve* fitted = nullptr;
+    FitCurveToNurbs(GetFactory(), GetTopData()->GetSoftwareConfiguration(), old, &limits, _Tolerance, -1, -1, 0,
+                    old->GetSurface(), _Rational != 0, &fitted);
+    if (fitted == old) continue;  // the copy of the body has one like it
+    const ZorTemporary<ZorPCurve> onOldSurface(static_cast<ZorPCurve*>(fitted));
+    ioMade.emplace_back(GetFactory()->CreateEnginePCurve(onOldSurface->GetEnginePCurve(), surface,
+                                                         {limits.GetLow().GetValue(), limits.GetHigh().GetValue()}));
+    _Copies->Add(old, ioMade.back().get());
+  }
+}
+
 int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
+  if (_HasRun) return 0;
   _Copies = std::make_unique<ZorCloneManager>(GetFactory());
   for (const Fitted& fitted : GetFittings()) {
     if (!fitted.Result) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", Catalog, " ");
     _Copies->Add(fitted.Source, fitted.Result);
   }
+  std::vector<ZorTemporary<ZorPCurve>> curves;  // the result keeps them
+  for (const ZorEdge* edge : _Body->GetTable().Edges()) ExchangeCurves(edge->GetEdgeCurve(), curves);
   for (const ZorFace* face : _Body->GetTable().Faces())
     if (!_Copies->ReadImage(face->GetSurface())) _Copies->Add(face->GetSurface(), face->GetSurface());
   _Copies->Add(_Body);
@@ -146,6 +179,7 @@ int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
   _Journal = nullptr;
   if (GetJournal()) Report(result);
   SetResult(result);
+  _HasRun = true;
   GetResult(GetJournal());
   return 0;
 }
@@ -211,30 +245,34 @@ void ZorTopSurToNurbsSurOperatorVq4::WriteInput(ZorQelStream& ioStream) {
 void ZorTopSurToNurbsSurOperatorVq4::Dump(ZorQelOutput& ioOutput) {
   ZorTopSurToNurbsSurOperator::Dump(ioOutput);
   ioOutput << "Operator that converts the geometry of a surface to a NURBS surface\n- shell body : " << _Body->GetPersistentTag()
-           << (_Faces.Size() == 1 ? "\n- face : " : "\n- face list : ");
-  for (const ZorFace* face : _Faces) ioOutput << face->GetPersistentTag() << (_Faces.Size() == 1 ? "" : " ");
-  ioOutput << "\n- tolerance : " << _Tolerance << "\n- max degree (U, V) : " << _U.MaxDegree << ", " << _V.MaxDegree
+           << "\n";
+  if (_Faces.Size() > 0) ioOutput << (_IsSingle ? "- face : " : "- face list : ");
+  for (const ZorFace* face : _Faces) ioOutput << face->GetPersistentTag() << (_IsSingle ? "" : " ");
+  if (_Faces.Size() > 0) ioOutput << "\n";
+  ioOutput << "- tolerance : " << _Tolerance << "\n- max degree (U, V) : " << _U.MaxDegree << ", " << _V.MaxDegree
            << "\n- max arcs (U, V) : " << _U.MaxArcs << ", " << _V.MaxArcs << "\n- rational ability : " << _Rational
            << "\n- side continuity : " << _SideContinuity << "\n- store check info : " << _StoresCheckInfo << "\n";
 }
 
 }  // namespace
 
-ZorTopSurToNurbsSurOperator* ZorCreateTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
-                                                               const ZorListPtrZorFace* iFaces) {
-  if (!iFactory || !iBody || !iFaces || iBody->GetNumberOfDomains() == 0) return nullptr;
+static ZorTopSurToNurbsSurOperator* Create(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                           const ZorListPtrZorFace& iFaces, bool iIsSingle) {
+  if (!iFactory || !iBody || iBody->GetNumberOfDomains() == 0) return nullptr;
   for (int i = 1; i <= iBody->GetNumberOfDomains(); i++)
     if (iBody->GetDomain(i)->GetDimension() != 2) return nullptr;
-  for (const ZorFace* face : *iFaces)
+  for (const ZorFace* face : iFaces)
     if (!face || !iBody->Contains(face)) return nullptr;
-  return new ZorTopSurToNurbsSurOperatorVq4(iFactory, iTopData, iBody, *iFaces);
+  return new ZorTopSurToNurbsSurOperatorVq4(iFactory, iTopData, iBody, iFaces, iIsSingle);
 }
-
+ZorTopSurToNurbsSurOperator* ZorCreateTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                               const ZorListPtrZorFace* iFaces) {
+  return iFaces ? Create(iFactory, iTopData, iBody, *iFaces, false) : nullptr;
+}
 ZorTopSurToNurbsSurOperator* ZorCreateTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                                                ZorCell* iFace) {
-  if (!iFace || iFace->GetDimension() != 2) return nullptr;
-  const ZorListPtrZorFace faces(static_cast<ZorFace*>(iFace));
-  return ZorCreateTopSurToNurbsSurOperator(iFactory, iTopData, iBody, &faces);
+  auto* const face = dynamic_cast<ZorFace*>(iFace);
+  return face ? Create(iFactory, iTopData, iBody, ZorListPtrZorFace(face), true) : nullptr;
 }
 
 ZorTopSurToNurbsSurOperator* ZorLoadTopSurToNurbsSurOperator(ZorQelStream& ioStream) {
@@ -263,7 +301,7 @@ ZorTopSurToNurbsSurOperator* ZorLoadTopSurToNurbsSurOperator(ZorQelStream& ioStr
   for (ZorIQelObject* object : base.Second) faces.Append(dynamic_cast<ZorFace*>(object));
   ZorTopData topData = base.TopData;
   ZorTopSurToNurbsSurOperator* const loaded =
-      ZorCreateTopSurToNurbsSurOperator(base.Factory, &topData, dynamic_cast<ZorBody*>(base.First[1]), &faces);
+      Create(base.Factory, &topData, dynamic_cast<ZorBody*>(base.First[1]), faces, faces.Size() == 1);
   if (!loaded) return nullptr;
   // Bounds that were never set are refused, and stay so.
   loaded->SetTolerance(tolerance);

@@ -1,8 +1,29 @@
+#include <Geom2d_BoundedCurve.hxx>
+
 #include "ZorTopSurToNurbsSurOperator.h"
 #include "library/BasicTopology/Fixture.h"
 #include "support/Models.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
+
+// Between the edge in space and its curves on the surfaces, which must be splines.
+static double FindWidestGap(const ZorEdge* iEdge) {
+  const ZorEdgeCurve* const edgeCurve = iEdge->GetEdgeCurve();
+  double widest = 0;
+  for (const ZorEdgeCurveMember& member : edgeCurve->GetMembers()) {
+    const auto* const onSurface = dynamic_cast<const ZorPCurve*>(member.Curve);
+    if (!onSurface) continue;
+    const auto* const curve = static_cast<const Standard_Transient*>(onSurface->GetEnginePCurve().Get());
+    EXPECT_TRUE(curve->IsKind(STANDARD_TYPE(Geom2d_BoundedCurve)));
+    for (int i = 0; i <= 10; i++) {
+      ZorCrvParam place;
+      place.SetParam(i / 10.0, iEdge->GetLimits());
+      widest =
+          std::max(widest, edgeCurve->Eval(place).Point.DistanceTo(onSurface->Eval(edgeCurve->Convert(place, onSurface)).Point));
+    }
+  }
+  return widest;
+}
 
 class SurfaceConversion : public BasicTopology {
  protected:
@@ -32,6 +53,7 @@ TEST_F(SurfaceConversion, KeepsTheShapeOfSolids) {
     ASSERT_TRUE(result);
     EXPECT_TRUE(result->GetDomain(1)->IsClosed()) << name;
     for (const ZorFace* face : result->GetCells<ZorFace>()) EXPECT_EQ(face->GetSurface()->GetTypeCode(), ZorType::NurbsSurface);
+    for (const ZorEdge* edge : result->GetCells<ZorEdge>()) EXPECT_LE(FindWidestGap(edge), 2.1 * tolerance) << name;
     const TopoDS_Shape before = ZorGetShapeOfBody(skin), after = ZorGetShapeOfBody(result);
     EXPECT_TRUE(IsValid(after)) << name;
     const double area = AreaOf(before);
@@ -44,6 +66,10 @@ TEST_F(SurfaceConversion, KeepsTheShapeOfSolids) {
       EXPECT_TRUE(skin->Contains(static_cast<ZorCell*>(origins[1])));
       EXPECT_EQ(conversion->GetDescendant(origins[1]), cell);
     }
+    const int entries = Journal->GetNumberOfEntries();
+    EXPECT_EQ(conversion->Run(), 0);  // once more: the same body, reported once
+    EXPECT_EQ(conversion->GetResult(Journal), result);
+    EXPECT_EQ(Journal->GetNumberOfEntries(), entries);
     Factory->Remove(result, 1);  // the operator may outlive it
   }
 }
