@@ -13,6 +13,21 @@ constexpr double Margin = 0.95;  // what the tests of a fit leave between their 
 
 }  // namespace
 
+// Also where the curve leaves its way for a short stretch.
+bool ZorConcatenationCurve::RunsAlong(const ZorCurve& iCurve, const std::vector<double>& iKnots, const ZorCurve& iSimple,
+                                      const ZorCrvLimits& iLimits) const {
+  constexpr int samples = 4;  // in each span
+  const ZorMathInterval part{iLimits.GetLow().GetValue(), iLimits.GetHigh().GetValue()};
+  for (std::size_t i = 1; i < iKnots.size(); i++)
+    for (int sample = 0; sample < samples; sample++) {
+      const double param = std::lerp(iKnots[i - 1], iKnots[i], static_cast<double>(sample) / samples);
+      const double guess = std::lerp(part.Low, part.High, (param - iKnots.front()) / (iKnots.back() - iKnots.front()));
+      const ZorMathPoint point = iCurve.EvalPoint(param);
+      if (iSimple.EvalPoint(iSimple.FindFootNear(point, guess, part)).DistanceTo(point) > _Factory->GetResolution()) return false;
+    }
+  return true;
+}
+
 // A curve of the chain in its parameters: time runs on from one to the next at an even pace.
 struct ZorConcatenationCurve::Piece {
   const ZorCurve* Curve;
@@ -20,6 +35,7 @@ struct ZorConcatenationCurve::Piece {
   double Low, High;
   short Orientation;
   double Begin = 0, Pace = 1;
+  ZorMathVector Shift{};  // by whole turns of a closed surface, to go on where the one before ends
 
   double GetEnd() const { return Begin + (High - Low) / Pace; }
   ZorCrvEvalLocal Eval(double iTime) const {
@@ -29,7 +45,7 @@ struct ZorConcatenationCurve::Piece {
       gp_Pnt2d place;
       gp_Vec2d first, second;
       EnginePCurveOf(static_cast<const ZorPCurve*>(Curve))->D2(param, place, first, second);
-      local = {{place.X(), place.Y(), 0}, {first.X(), first.Y(), 0}, {second.X(), second.Y(), 0}};
+      local = {ZorMathPoint(place.X(), place.Y(), 0) + Shift, {first.X(), first.Y(), 0}, {second.X(), second.Y(), 0}};
     } else {
       local = Curve->Eval(ZorCrvParam(param, 1, const_cast<ZorCurve*>(Curve)), ZorCrvEvalCommand::EvalUpToSecondDerivative);
     }
@@ -47,6 +63,11 @@ ZorConcatenationCurve::ZorConcatenationCurve(ZorGeoFactory* iFactory, std::vecto
       _Orientations(std::move(iOrientations)),
       _Tolerance(iFactory->GetResolution()) {}
 
+void ZorConcatenationCurve::SetTolerance(double iTolerance) {
+  // No spline follows a curve more closely than the numbers allow.
+  _Tolerance = std::max(_Factory->GetResolution() / 100, iTolerance);
+}
+
 ZorConcatenationCurve::Joint ZorConcatenationCurve::MeasureJoint(std::size_t iBefore) const {
   const auto endOf = [&](std::size_t index, bool isLast) {
     const ZorCrvLimits& limits = _Limits[index];
@@ -62,28 +83,38 @@ ZorConcatenationCurve::Joint ZorConcatenationCurve::MeasureJoint(std::size_t iBe
 int ZorConcatenationCurve::Run() {
   _Results.clear();
   _LargestGap = _LargestAngle = 0;
+  const double nearest = 4 * std::max(_Tolerance, _Factory->GetResolution());
+  std::vector<Joint> joints;
+  for (std::size_t i = 0; i + 1 < _Curves.size(); i++) joints.push_back(MeasureJoint(i));
+  if (_MakesOne && std::ranges::any_of(joints, [&](const Joint& joint) { return joint.Gap > nearest; })) return 1;
+
   std::size_t from = 0;
   for (std::size_t i = 0; i < _Curves.size(); i++) {
-    if (i + 1 < _Curves.size()) {
-      const Joint joint = MeasureJoint(i);
-      const bool doMeet = joint.Gap <= 4 * std::max(_Tolerance, _Factory->GetResolution());
-      if (!doMeet && _MakesOne) return 1;
-      if (doMeet && (_MakesOne || joint.Angle <= _Factory->GetResolution(1))) {
-        _LargestGap = std::max(_LargestGap, joint.Gap);
-        _LargestAngle = std::max(_LargestAngle, joint.Angle);
-        continue;
-      }
-    }
-    _Results.push_back(Join(from, i));
-    if (!_Results.back().Curve) {
-      for (const Result& result : _Results)
-        if (result.Sources.size() > 1) _Factory->Remove(result.Curve, 1);
-      _Results.clear();
-      return 1;
-    }
+    if (i < joints.size() && (_MakesOne || (joints[i].Gap <= nearest && joints[i].Angle <= _Factory->GetResolution(1)))) continue;
+    if (!AppendStretch(joints, from, i)) return 1;
     from = i + 1;
   }
+  for (const Result& result : _Results)
+    for (std::size_t i = 0; i + 1 < result.Sources.size(); i++) {
+      const Joint& joint = joints[static_cast<std::size_t>(result.Sources[i])];
+      _LargestGap = std::max(_LargestGap, joint.Gap);
+      _LargestAngle = std::max(_LargestAngle, joint.Angle);
+    }
   return 0;
+}
+
+// Where no spline can follow all of it within the tolerance, it is parted at the widest gap.
+bool ZorConcatenationCurve::AppendStretch(const std::vector<Joint>& iJoints, std::size_t iFrom, std::size_t iTo) {
+  Result result = Join(iFrom, iTo);
+  if (result.Curve) {
+    _Results.push_back(std::move(result));
+    return true;
+  }
+  if (_MakesOne) return false;
+  std::size_t widest = iFrom;
+  for (std::size_t i = iFrom; i < iTo; i++)
+    if (iJoints[i].Gap > iJoints[widest].Gap) widest = i;
+  return AppendStretch(iJoints, iFrom, widest) && AppendStretch(iJoints, widest + 1, iTo);
 }
 
 ZorConcatenationCurve::Result ZorConcatenationCurve::Join(std::size_t iFrom, std::size_t iTo) const {
@@ -105,6 +136,7 @@ ZorConcatenationCurve::Result ZorConcatenationCurve::Join(std::size_t iFrom, std
       const double before = pieces.back().Eval(pieces.back().GetEnd()).First.Norm(), after = piece.Eval(0).First.Norm();
       if (before > 0 && after > 0) piece.Pace = before / after;
       piece.Begin = pieces.back().GetEnd();
+      if (_Surface) piece.Shift = FindTurns(pieces.back().Eval(piece.Begin).Point - piece.Eval(piece.Begin).Point);
     }
     knots.push_back(piece.Begin);
     pieces.push_back(piece);
@@ -127,6 +159,13 @@ ZorConcatenationCurve::Result ZorConcatenationCurve::Join(std::size_t iFrom, std
   return result;
 }
 
+ZorMathVector ZorConcatenationCurve::FindTurns(const ZorMathVector& iJump) const {
+  const Handle(Geom_Surface) surface = EngineSurfaceOf(_Surface);
+  const auto round = [](double jump, double period) { return period * std::round(jump / period); };
+  return {surface->IsUPeriodic() ? round(iJump.X, surface->UPeriod()) : 0,
+          surface->IsVPeriodic() ? round(iJump.Y, surface->VPeriod()) : 0, 0};
+}
+
 // Lines and circles stay what they are.
 ZorCurve* ZorConcatenationCurve::Create(const ZorFormulaSpline& iSpline) const {
   ZorCurve* const curve = _Factory->CreateNurbsCurve(iSpline.Knots, iSpline.Points);
@@ -138,6 +177,10 @@ ZorCurve* ZorConcatenationCurve::Create(const ZorFormulaSpline& iSpline) const {
   ZorCrvLimits limits;
   recognition->GetResult(simple, limits);
   if (!simple || simple == curve) return curve;
+  if (!RunsAlong(*curve, iSpline.Knots.GetKnots(), *simple, limits)) {
+    _Factory->Remove(simple, 1);
+    return curve;
+  }
   simple->SetLimits(limits);
   _Factory->Remove(curve, 1);
   return simple;

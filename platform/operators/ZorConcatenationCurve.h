@@ -14,12 +14,12 @@ class ZorPlatformAPI ZorConcatenationCurve : public ZorQelVirtual {
  public:
   ZorConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorCurve*> iCurves, std::vector<ZorCrvLimits> iLimits,
                         std::vector<short> iOrientations);
-  void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }  // mm; the resolution by default
-  void MakeOneCurve() { _MakesOne = true; }                          // also round corners, which stay
+  void SetTolerance(double iTolerance);      // mm; the resolution by default
+  void MakeOneCurve() { _MakesOne = true; }  // also round corners, which stay
   // The curves lie on the surface, and so do the results.
   void SetSurface(ZorSurface* iSurface) { _Surface = iSurface; }
 
-  int Run();  // 0; 1 when the curves don't meet or no spline can follow them, and there is no result
+  int Run();  // 0; 1 when one curve is asked for and there is none within the tolerance
   // One for each stretch of the chain, in order. New curves are the caller's; one that nothing was joined to is itself.
   struct Result {
     ZorCurve* Curve;
@@ -37,7 +37,11 @@ class ZorPlatformAPI ZorConcatenationCurve : public ZorQelVirtual {
     double Gap, Angle;
   };
   Joint MeasureJoint(std::size_t iBefore) const;
+  bool AppendStretch(const std::vector<Joint>& iJoints, std::size_t iFrom, std::size_t iTo);
   Result Join(std::size_t iFrom, std::size_t iTo) const;
+  ZorMathVector FindTurns(const ZorMathVector& iJump) const;
+  bool RunsAlong(const ZorCurve& iCurve, const std::vector<double>& iKnots, const ZorCurve& iSimple,
+                 const ZorCrvLimits& iLimits) const;
   ZorCurve* Create(const ZorFormulaSpline& iSpline) const;
 
   ZorGeoFactory* _Factory;

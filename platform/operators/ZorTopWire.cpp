@@ -60,7 +60,8 @@ int ZorTopWire::RunOperator() {
   const auto endOf = [](const Piece& piece, bool isLast) {
     return piece.Curve->Eval(isLast == (piece.Orientation > 0) ? piece.Limits.GetHigh() : piece.Limits.GetLow()).Point;
   };
-  const bool isClosed = endOf(_Pieces.back(), true).DistanceTo(endOf(_Pieces.front(), false)) <= _Tolerance;
+  const bool isClosed =
+      endOf(_Pieces.back(), true).DistanceTo(endOf(_Pieces.front(), false)) <= (_IsClosed ? _Tolerance : resolution);
   if (_IsClosed && !isClosed) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
   for (std::size_t i = 0; i < _Pieces.size(); i++) {
     if (IsTooShort(_Pieces[i].Curve, _Pieces[i].Limits, resolution))

@@ -9,7 +9,8 @@ class ZorPlatformAPI ZorTopWire : public ZorTopOperator {
  public:
   ZorTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves, const ZorCrvLimits* iLimits,
              const short* iOrientations);
-  void SetClosed(int iClosed) { _IsClosed = iClosed != 0; }          // the last end must meet the first start
+  // The last end must meet the first start, within the tolerance; else it closes only where they meet within the resolution.
+  void SetClosed(int iClosed) { _IsClosed = iClosed != 0; }
   void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }  // of ends that are one vertex; the resolution by default
   int RunOperator() override;
 

@@ -119,7 +119,9 @@ ZorTemporary<ZorBody> ZorTopConcatenateCrvOperatorVq5::Concatenate(const ZorDoma
   const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &silent, static_cast<int>(joined.Curves.size()),
                                                           joined.Curves.data(), joined.Limits.data(),
                                                           joined.Orientations.data()));
-  wire->SetTolerance(4 * std::max(_Tolerance, GetFactory()->GetResolution()));
+  // The edges follow one another already, however far the vertices of a real part bridge.
+  wire->SetTolerance(ZorMathInfinite);
+  wire->SetClosed(static_cast<const ZorWire*>(iWire)->IsClosed());
   wire->Run();
   ZorTemporary<ZorBody> whole(wire->GetResult());
   if (_Journal && whole)

@@ -1,10 +1,14 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <GC_MakeArcOfCircle.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Wire.hxx>
 #include <gp_Circ.hxx>
 
 #include "ZorTopConcatenateCrvOperator.h"
+#include "ZorTopSplineOperator.h"
 #include "library/BasicTopology/Fixture.h"
+#include "operators/ZorBodySearch.h"
 #include "support/Models.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
@@ -33,22 +37,13 @@ class EdgeConcatenation : public BasicTopology {
     return length;
   }
   // How far points of one wire lie from the other, at the most.
-  double MeasureDeviation(ZorBody* iWire, ZorBody* iOther) {
+  static double MeasureDeviation(const ZorBody* iWire, ZorBody* iOther) {
     double worst = 0;
     for (const ZorEdge* edge : iWire->GetCells<ZorEdge>())
       for (int i = 0; i <= 20; i++) {
         ZorCrvParam param;
         param.SetParam(i / 20.0, edge->GetLimits());
-        double nearest = 1e300;
-        for (const ZorEdge* other : iOther->GetCells<ZorEdge>()) {
-          const ZorMathPoint point = edge->GetEdgeCurve()->Eval(param).Point;
-          const ZorMathInterval part{other->GetLimits().GetLow().GetValue(), other->GetLimits().GetHigh().GetValue()};
-          for (const double start : {part.Low, (part.Low + part.High) / 2, part.High})
-            nearest = std::min(
-                nearest,
-                other->GetEdgeCurve()->EvalPoint(other->GetEdgeCurve()->FindFootNear(point, start, part)).DistanceTo(point));
-        }
-        worst = std::max(worst, nearest);
+        worst = std::max(worst, ZorFindNearestOnBody(iOther, edge->GetEdgeCurve()->Eval(param).Point).Distance);
       }
     return worst;
   }
@@ -88,6 +83,86 @@ TEST_F(EdgeConcatenation, JoinsWhatGoesOnSmoothly) {
   EXPECT_TRUE(dynamic_cast<ZorCircle*>(turned->GetCells<ZorEdge>()[1]->GetEdgeCurve()->GetReferenceCurve()));
 
   EXPECT_EQ(Run(bent, 0.001, 1)->GetCells(1).Size(), 1);  // round the corner
+}
+
+// A straight way of a metre with a small wave in it: none of it is lost.
+TEST_F(EdgeConcatenation, KeepsSmallFeaturesOfLongWires) {
+  const double radius = 5, turn = 0.5, step = radius * std::sin(turn), rise = radius * (1 - std::cos(turn));
+  const double half = radius * std::sin(turn / 2), halfRise = radius * (1 - std::cos(turn / 2)), from = 502, to = from + 4 * step;
+  const auto line = [](double x1, double x2) { return BRepBuilderAPI_MakeEdge(gp_Pnt(x1, 0, 0), gp_Pnt(x2, 0, 0)).Edge(); };
+  const auto arc = [](const gp_Pnt& start, const gp_Pnt& middle, const gp_Pnt& end) {
+    return BRepBuilderAPI_MakeEdge(GC_MakeArcOfCircle(start, middle, end).Value()).Edge();
+  };
+  BRepBuilderAPI_MakeWire way;
+  for (const TopoDS_Edge& edge : {line(0, from), arc({from, 0, 0}, {from + half, halfRise, 0}, {from + step, rise, 0}),
+                                  arc({from + step, rise, 0}, {from + 2 * step, 2 * rise, 0}, {from + 3 * step, rise, 0}),
+                                  arc({from + 3 * step, rise, 0}, {to - half, halfRise, 0}, {to, 0, 0}), line(to, 1000)})
+    way.Add(edge);
+  ZorBody* const wire = ZorCreateBodyFromShape(Factory, way.Wire());
+  ZorBody* const joined = Run(wire);
+  EXPECT_EQ(joined->GetCells(1).Size(), 1);
+  EXPECT_NEAR(LengthOf(joined), 1000 - 4 * step + 4 * turn * radius, 1e-3);
+  EXPECT_LE(MeasureDeviation(wire, joined), 1e-3);
+}
+
+// Round a cylinder, over the line where its surface closes.
+TEST_F(EdgeConcatenation, GoesOnWhereASurfaceCloses) {
+  ZorBody* const cylinder = SkinOf(MakeCylinder(gp_Pnt(0, 0, 0), 10, 40));
+  std::vector<ZorBody*> points;
+  for (const double angle : {0.3, 2.0, 4.0, 6.5})
+    points.push_back(Point(10 * std::cos(angle), 10 * std::sin(angle), 5 + 2 * angle));
+  const std::unique_ptr<ZorTopSplineOperator> spline(ZorCreateTopSplineOperator(Factory, &Data, 4, points.data()));
+  spline->SetSupport(cylinder);
+  spline->Run();
+  ZorBody* const wire = spline->GetResult();
+  ASSERT_GT(wire->GetCells(1).Size(), 1);
+  const auto isRound = [](const ZorFace* face) { return dynamic_cast<ZorQuadric*>(face->GetSurface()) != nullptr; };
+  const ZorListPtrZorFace faces = cylinder->GetCells<ZorFace>();
+  const Operator concatenation = Create(wire);
+  concatenation->SetUnderlyingSurface((*std::ranges::find_if(faces, isRound))->GetSurface());
+  ASSERT_EQ(concatenation->Run(), 0);
+  EXPECT_EQ(concatenation->GetResult()->GetCells(1).Size(), 1);
+  EXPECT_NEAR(LengthOf(concatenation->GetResult()), LengthOf(wire), 1e-3);
+  EXPECT_LE(MeasureDeviation(concatenation->GetResult(), wire), 1e-3);
+}
+
+TEST_F(EdgeConcatenation, KeepsEveryWireOpenOrClosed) {
+  ZorBody* const wires = Factory->CreateBody();
+  // One whose ends nearly meet, one whose ends do, and one that is hardly longer than the tolerance.
+  for (const std::vector<ZorMathPoint>& places : {std::vector<ZorMathPoint>{{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 0.3, 0}},
+                                                  {{5, 0, 9}, {10, 0, 9}, {10, 10, 9}, {0, 0, 9}, {5, 0, 9}},
+                                                  {{20, 0, 0}, {20.1, 0, 0}, {20.3, 0, 0}}})
+    wires->AddDomain(Polyline(places)->GetDomain(1));
+  for (const double tolerance : {0.1, 0.001, 0.0}) {
+    SCOPED_TRACE(tolerance);
+    const ZorBody* const joined = Run(wires, tolerance);
+    ASSERT_EQ(joined->GetNumberOfDomains(), 3);
+    const int edges[] = {3, 4, 1};
+    for (int i = 1; i <= 3; i++) {
+      EXPECT_EQ(joined->GetDomain(i)->GetNumberOfCells(), edges[i - 1]);
+      EXPECT_EQ(joined->GetDomain(i)->IsClosed(), i == 2);
+    }
+    EXPECT_NEAR(LengthOf(joined), LengthOf(wires), 1e-6);
+  }
+}
+
+// Edges of real parts meet in vertices that bridge gaps.
+TEST_F(EdgeConcatenation, LeavesEdgesApartWhereNoneFollowsBoth) {
+  for (const double gap : {0.003, 0.05}) {
+    ZorTopBuilder builder(Factory);
+    ZorVertex* const vertices[] = {builder.CreateVertex({0, 0, 0}), builder.CreateVertex({5, gap / 2, 0}),
+                                   builder.CreateVertex({9, gap, 0})};
+    ZorListPtrZorCell edges;
+    for (const int i : {0, 1}) {
+      ZorLine* const line = Factory->CreateLine(ZorMathLine(ZorMathPoint(0, i * gap, 0), ZorMathVector(1, 0, 0)));
+      ZorEdgeCurve* const curve = ZorGeoFactoryProtected::GetFactoryProtectedInterface(Factory)->CreateSimCurve(line);
+      edges.Append(
+          builder.CreateEdge(curve, 1, vertices[i], curve->CreateParam(i * 5), vertices[i + 1], curve->CreateParam(5 + i * 4)));
+    }
+    const ZorBody* const joined = Run(BodyOf(edges));
+    EXPECT_EQ(joined->GetCells(1).Size(), 2);
+    EXPECT_NEAR(LengthOf(joined), 9, 1e-9);
+  }
 }
 
 TEST_F(EdgeConcatenation, KeepsTheLoopsOfParts) {
