@@ -1,5 +1,7 @@
 #include "ZorTopSurToNurbsSurOperator.h"
 
+#include <unordered_set>
+
 #include "ZorCurveRanges.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
@@ -73,7 +75,12 @@ class ZorTopSurToNurbsSurOperatorVq4 final : public ZorTopSurToNurbsSurOperator 
   void ForgetFittings();
   const std::vector<Fitted>& GetFittings();
   ZorSurLimits FindUsedPart(const ZorSurface* iSurface) const;
-  void ExchangeCurves(const ZorEdgeCurve* iEdgeCurve, std::vector<ZorTemporary<ZorPCurve>>& ioMade);
+  struct Exchange {
+    std::unordered_set<const ZorSurface*> Converted;
+    std::vector<ZorTemporary<ZorCurve>> Made;  // goes with a run that fails
+  };
+  ZorCurve* CopyCurve(ZorCurve* iCurve, const ZorCrvLimits& iUsed, Exchange& ioExchange);
+  ZorEdgeCurve* CopyEdgeCurve(ZorEdgeCurve* iEdgeCurve, Exchange& ioExchange);
   void Report(ZorBody* iResult);
 
   ZorBody* _Body;
@@ -139,43 +146,66 @@ int ZorTopSurToNurbsSurOperatorVq4::GetFittingStatus(int& oStatus) {
   return 0;
 }
 
-// Those on the chosen faces' surfaces become splines on what takes their place. The other surfaces have no image yet.
-void ZorTopSurToNurbsSurOperatorVq4::ExchangeCurves(const ZorEdgeCurve* iEdgeCurve,
-                                                    std::vector<ZorTemporary<ZorPCurve>>& ioMade) {
-  for (const ZorEdgeCurveMember& member : iEdgeCurve->GetMembers()) {
-    if (const auto* const nested = dynamic_cast<const ZorEdgeCurve*>(member.Curve)) ExchangeCurves(nested, ioMade);
-    auto* const old = dynamic_cast<ZorPCurve*>(member.Curve);
-    if (!old || _Copies->ReadImage(old)) continue;
-    auto* const surface = static_cast<ZorSurface*>(_Copies->ReadImage(old->GetSurface()));
-    if (!surface) continue;
-    ZorCrvLimits limits = old->GetLimits();
-    limits.SetToUnion(member.Limits);
-    ZorCurve* fitted = nullptr;
-    FitCurveToNurbs(GetFactory(), GetTopData()->GetSoftwareConfiguration(), old, &limits, _Tolerance, -1, -1, 0,
-                    old->GetSurface(), _Rational != 0, &fitted);
-    if (fitted == old) continue;  // the copy of the body has one like it
+// On a converted surface it is a spline.
+ZorCurve* ZorTopSurToNurbsSurOperatorVq4::CopyCurve(ZorCurve* iCurve, const ZorCrvLimits& iUsed, Exchange& ioExchange) {
+  if (ZorIQelObject* const known = _Copies->ReadImage(iCurve)) return static_cast<ZorCurve*>(known);
+  const auto* const onSurface = dynamic_cast<const ZorPCurve*>(iCurve);
+  ZorCurve* fitted = iCurve;
+  if (onSurface && ioExchange.Converted.contains(onSurface->GetSurface()) && iUsed.GetLow() < iUsed.GetHigh())
+    FitCurveToNurbs(GetFactory(), GetTopData()->GetSoftwareConfiguration(), iCurve, &iUsed, _Tolerance, -1, -1, 0,
+                    onSurface->GetSurface(), _Rational != 0, &fitted);
+  if (fitted != iCurve) {
     const ZorTemporary<ZorPCurve> onOldSurface(static_cast<ZorPCurve*>(fitted));
-    ioMade.emplace_back(GetFactory()->CreateEnginePCurve(onOldSurface->GetEnginePCurve(), surface,
-                                                         {limits.GetLow().GetValue(), limits.GetHigh().GetValue()}));
-    _Copies->Add(old, ioMade.back().get());
+    _Copies->Add(iCurve, GetFactory()->CreateEnginePCurve(onOldSurface->GetEnginePCurve(),
+                                                          static_cast<ZorSurface*>(_Copies->ReadImage(onSurface->GetSurface())),
+                                                          {iUsed.GetLow().GetValue(), iUsed.GetHigh().GetValue()}));
+  } else {
+    _Copies->Add(iCurve);
+    _Copies->Run();
   }
+  auto* const copy = static_cast<ZorCurve*>(_Copies->ReadImage(iCurve));
+  ioExchange.Made.emplace_back(copy);
+  return copy;
+}
+
+// With the same parameters, over what the body uses: farther out converted surfaces go astray.
+ZorEdgeCurve* ZorTopSurToNurbsSurOperatorVq4::CopyEdgeCurve(ZorEdgeCurve* iEdgeCurve, Exchange& ioExchange) {
+  if (ZorIQelObject* const known = _Copies->ReadImage(iEdgeCurve)) return static_cast<ZorEdgeCurve*>(known);
+  ZorListVal<ZorEdgeCurveMember> members;
+  for (const ZorEdgeCurveMember& member : iEdgeCurve->GetMembers()) {
+    auto* const nested = dynamic_cast<ZorEdgeCurve*>(member.Curve);
+    const ZorCrvLimits& used = GetUsedCurveRange(nested ? GetFittedCurve(nested) : member.Curve)->Limits;
+    ZorCurve* const copy = nested ? CopyEdgeCurve(nested, ioExchange) : CopyCurve(member.Curve, used, ioExchange);
+    const ZorCrvLimits limits(copy->CreateParam(used.GetLow().GetValue()), copy->CreateParam(used.GetHigh().GetValue()), 0);
+    members.Append({copy, limits, member.Orientation});
+  }
+  // A surface and the curve on it may both be off by the tolerance.
+  ZorEdgeCurve* const copy = GetFactory()->CreateEdgeCurve(members, iEdgeCurve->GetTolerance() + 2 * _Tolerance);
+  ioExchange.Made.emplace_back(copy);
+  _Copies->Add(iEdgeCurve, copy);
+  return copy;
 }
 
 int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
   if (_HasRun) return 0;
   _Copies = std::make_unique<ZorCloneManager>(GetFactory());
+  Exchange exchange;
   for (const Fitted& fitted : GetFittings()) {
     if (!fitted.Result) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", Catalog, " ");
     _Copies->Add(fitted.Source, fitted.Result);
+    exchange.Converted.insert(fitted.Source);
   }
-  std::vector<ZorTemporary<ZorPCurve>> curves;  // the result keeps them
-  for (const ZorEdge* edge : _Body->GetTable().Edges()) ExchangeCurves(edge->GetEdgeCurve(), curves);
   for (const ZorFace* face : _Body->GetTable().Faces())
     if (!_Copies->ReadImage(face->GetSurface())) _Copies->Add(face->GetSurface(), face->GetSurface());
+  {
+    const ZorTaggedCurves tagged(_Body);
+    for (const ZorEdge* edge : _Body->GetTable().Edges()) CopyEdgeCurve(edge->GetEdgeCurve(), exchange);
+  }
   _Copies->Add(_Body);
   _Copies->Run();
   auto* const result = static_cast<ZorBody*>(_Copies->ReadImage(_Body));
   if (!result) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", Catalog, " ");
+  for (ZorTemporary<ZorCurve>& curve : exchange.Made) curve.release();
   _Journal = nullptr;
   if (GetJournal()) Report(result);
   SetResult(result);
