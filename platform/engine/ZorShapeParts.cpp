@@ -46,6 +46,7 @@ bool HasFreeEdges(const TopoDS_Shape& iShape) {
   TopTools_DataMapOfShapeInteger uses;
   for (const TopoDS_Face& face : FacesIn(iShape))
     for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (edge.Current().Orientation() == TopAbs_INTERNAL) continue;  // a line inside a face
       if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
       if (int* const count = uses.ChangeSeek(edge.Current()))
         ++*count;

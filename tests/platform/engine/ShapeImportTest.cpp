@@ -173,6 +173,21 @@ TEST(ShapeImport, CutsClosedFacesOfRandomSolids) {
   }
 }
 
+// Booleans leave edges inside faces where borders touched.
+TEST(ShapeImport, TakesSolidsWithLinesInsideFaces) {
+  for (const unsigned seed : {179, 332}) {
+    SCOPED_TRACE(seed);
+    const TopoDS_Shape solid = MakeRandomSolid(seed);
+    const double volume = VolumeOf(solid);
+    const TestFactory factory = MakeFactory();
+    const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), solid);
+    ForgetShapes(body);
+    const TopoDS_Shape shape = ZorGetShapeOfBody(body);
+    EXPECT_TRUE(IsValid(shape));
+    EXPECT_NEAR(VolumeOf(shape), volume, 1e-5 * volume);
+  }
+}
+
 // Whatever lies side by side enters in its order; what is connected makes one domain.
 TEST(ShapeImport, TakesMixedShapes) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {1, 2, 3});
