@@ -61,7 +61,8 @@ class ZorTop3DCorner : public ZorTopCornerVq2 {
   bool AnalyseInputs();
   bool FindClosestPoints();
   bool FindTouchingEnds();
-  std::vector<ZorMathDirection> FindDirections() const;  // the best first
+  std::vector<ZorMathDirection> FindDirections() const;
+  ZorMathVector FindBend(const ZorMathVector& iTangent) const;  // the best first
   bool ProjectInputs();
   bool FindPlanarCorners();
   bool BuildResult();

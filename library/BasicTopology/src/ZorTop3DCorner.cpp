@@ -312,7 +312,8 @@ std::vector<ZorMathDirection> ZorTop3DCorner::FindDirections() const {
     contacts[i] = wire.GetPoint(place);
     tangents[i] = wire.GetTangent(place);
   }
-  const ZorMathDirection between = contacts[1] - contacts[0];
+  const ZorMathVector gap = contacts[1] - contacts[0];
+  const ZorMathDirection between = gap.Norm() > GetFactory()->GetResolution() ? gap : ZorMathVector();
   for (const int i : {0, 1})
     if (!_Sides[i].Wire) tangents[i] = between;
   const ZorMathVector across = tangents[0] ^ tangents[1];
@@ -322,7 +323,21 @@ std::vector<ZorMathDirection> ZorTop3DCorner::FindDirections() const {
     for (const ZorMathVector& normal : {areParallel ? tangents[0] ^ between : WithoutPart(across, between), across})
       if (normal.Norm() > SmallVector) directions.emplace_back(normal);
   if (directions.empty() && !areParallel) directions.emplace_back(across);
+  if (areParallel)
+    if (const ZorMathVector normal = FindBend(tangents[0]); normal.Norm() > SmallVector) directions.emplace_back(normal);
   return directions;  // none when all lies in one line
+}
+
+// Inputs that touch, or pass each other, in one direction have a plane all the same when one of them bends away from it.
+ZorMathVector ZorTop3DCorner::FindBend(const ZorMathVector& iTangent) const {
+  constexpr int samples = 16;
+  ZorMathVector normal;
+  for (const Input& side : _Sides)
+    for (int i = 0; side.Wire && i <= samples; i++) {
+      const ZorMathVector here = iTangent ^ side.Wire->GetTangent(side.Wire->FindPlace(side.Wire->GetLength() * i / samples));
+      if (here.Norm() > normal.Norm() + SmallVector) normal = here;
+    }
+  return normal;
 }
 
 bool ZorTop3DCorner::ProjectInputs() {

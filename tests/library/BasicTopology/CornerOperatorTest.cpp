@@ -99,6 +99,29 @@ TEST_F(Corner3D, BetweenCurvesThatPassEachOther) {
   }
 }
 
+// Their tangents at the nearest points tell no plane. The corners' centres lie 3 from the line and 3 from the circle: on either
+// side an arc of acos(-7 / 13).
+TEST_F(Corner3D, BetweenALineAndACircleThatTouchesIt) {
+  for (const double lift : {0., 0.5}) {
+    const ZorMathPoint centre(0, 10, lift);
+    ZorCircle* const circle = Factory->CreateCircle(ZorMathPlane(centre, ZorMathVector(1, 0, 0), ZorMathVector(0, 1, 0)), 10);
+    const Operator corner =
+        Make(Polyline({{-50, 0, 0}, {50, 0, 0}}), ZorTopBasicTools::CreateWireFromCurve(Factory, &Data, circle, nullptr, 1), 3);
+    ASSERT_EQ(corner->Run(), 0);
+    const ZorBody* const result = corner->GetResult();
+    ASSERT_EQ(result->GetNumberOfDomains(), 2);
+    for (int i = 1; i <= 2; i++) {
+      const Place start = PlaceOn(result->GetDomain(i), 0), end = PlaceOn(result->GetDomain(i), 1);
+      ExpectNear(start.Point, {start.Point.X > 0 ? std::sqrt(120) : -std::sqrt(120), 0, 0}, 1e-4);
+      EXPECT_NEAR(end.Point.DistanceTo(centre), 10, 1e-4);
+      ExpectRound(*corner, result->GetDomain(i), 3);
+    }
+    if (lift == 0) {
+      EXPECT_NEAR(LengthOf(result), 6 * std::acos(-7. / 13), 1e-6);
+    }
+  }
+}
+
 TEST_F(Corner3D, BetweenAWireAndAPoint) {
   ZorBody *const wire = Polyline({{-20, 0, 0}, {20, 0, 0}}), *const point = Point(0, 4, 3);
   for (const bool isSwapped : {false, true}) {
