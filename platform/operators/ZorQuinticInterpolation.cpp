@@ -17,6 +17,9 @@ namespace {
 constexpr int degree = 5;
 constexpr int highestDimension = 3;
 constexpr double nearestKnots = 1e-7;
+// The energy of a piece counts by this power of its length. Without it long pieces bend for almost nothing, and a narrow bend
+// between them would throw them far off.
+constexpr int lengthPower = 2;
 
 // What a piece contributes to the integral of its squared third derivative, as a quadratic form in point, first and second
 // derivative at its start and end, for a piece of length 1.
@@ -147,7 +150,7 @@ class SmoothestCurve {
  private:
   double GetWeight(std::size_t iPiece, std::size_t iRow, std::size_t iColumn) const {
     const double length = _Parameters[iPiece + 1] - _Parameters[iPiece];
-    return energy[iRow][iColumn] * std::pow(length, static_cast<int>(iRow % 3 + iColumn % 3) - degree);
+    return energy[iRow][iColumn] * std::pow(length, static_cast<int>(iRow % 3 + iColumn % 3) - degree + lengthPower);
   }
   const Row& GetValue(std::size_t iPiece, std::size_t iColumn) const {
     const std::size_t node = iPiece + iColumn / 3;
@@ -303,6 +306,12 @@ int ZorQuinticInterpolation::Run() {
       ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
   }
   const int dimension = _Points.GetDimension();
+  const auto isFinite = [&](const ZorMathSetOfPointsND& vectors, int point) {
+    return std::isfinite(NormOf(vectors.GetPoint(point), dimension));
+  };
+  for (int point = 0; point < Count(); point++)
+    if (_Kinds[static_cast<std::size_t>(point)] != Free && !(isFinite(_Tangents, point) && isFinite(_Seconds, point)))
+      ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
   std::vector<int> kinds = _Kinds;
   for (int point = 0; point < Count(); point++) {
     const auto at = static_cast<std::size_t>(point);

@@ -8,7 +8,8 @@
 #include "system/ZorQelVirtual.h"
 
 // The smoothest curve of quintic pieces through points, one piece for each interval, continuous to the second derivative. What
-// the points leave open is chosen so that the third derivative stays as small as it can; free points then join to the fourth one.
+// the points leave open is chosen so that the third derivative stays as small as it can, on long pieces above all; free points
+// between pieces of one length then join to the fourth one.
 //
 // Points are those of space or of a surface's parameter plane. Without parameters they get their chord lengths from 0, so that a
 // natural first derivative is a unit vector. Derivatives are by parameter, points count from 0.
@@ -27,7 +28,7 @@ class ZorPlatformAPI ZorQuinticInterpolation : public ZorQelVirtual {
   // fewer than three different ones.
   int SetPeriodic();
 
-  // 0. Raises "TopOpInInvalidOperator" when neighbours coincide or parameters don't rise.
+  // 0. Raises "TopOpInInvalidOperator" when neighbours coincide, parameters don't rise or an imposed vector isn't finite.
   int Run();
 
   const std::vector<double>& GetParameters() const { return _Parameters; }

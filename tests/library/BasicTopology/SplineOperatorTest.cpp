@@ -357,6 +357,14 @@ TEST_F(Spline, RefusesBadInputByName) {
     EXPECT_EQ(ErrorOf([&] { ZorCreateTopSpline(Factory, &Data, 2, points); }), one.Expected);
   }
   EXPECT_EQ(create(1, &point), "TopOpInNbPoints");
+  // What a division by nothing left in a vector.
+  const ZorMathVector sound[] = {{1, 0, 0}, {1, 0, 0}}, broken[] = {{1, 0, 0}, {std::nan(""), 0, 0}};
+  const int codes[] = {6, 6};
+  for (const bool isTangent : {true, false}) {
+    const auto spline = Make({point, next}, isTangent ? broken : sound, isTangent ? sound : broken, codes);
+    EXPECT_EQ(ErrorOf([&] { spline->Run(); }), "TopOpInInvalidOperator");
+    EXPECT_FALSE(spline->GetResult());
+  }
   EXPECT_EQ(create(2, nullptr), "TopOpInNull");
 }
 

@@ -61,13 +61,15 @@ class Interpolation : public Operators {
 }  // namespace
 
 TEST_F(Interpolation, PolynomialsComeBack) {
-  const std::vector<double> params = {-1, -0.4, 0.1, 1, 1.3, 2};
+  const std::vector<double> even = {-1, -0.5, 0, 0.5, 1, 1.5}, uneven = {-1, -0.4, 0.1, 1, 1.3, 2};
   const std::vector<int> clamped = {Kind::TangentAndCurvature, 0, 0, 0, 0, Kind::TangentAndCurvature};
   const struct {
     Known Curve;
     const int* Kinds;
-  } cases[] = {{Quintic, clamped.data()}, {Parabola, nullptr}};
+    const std::vector<double>& Params;
+  } cases[] = {{Quintic, clamped.data(), even}, {Parabola, nullptr, uneven}};
   for (const auto& one : cases) {
+    const std::vector<double>& params = one.Params;
     const auto points = Sample(one.Curve, params), tangents = Sample(one.Curve, params, 1),
                seconds = Sample(one.Curve, params, 2);
     ZorQuinticInterpolation interpolation(points, params.data(), &tangents, &seconds, one.Kinds);
@@ -123,6 +125,25 @@ TEST_F(Interpolation, ImposedDerivativesAreMet) {
     EXPECT_LE(here.Second.GetAngleTo(bend), 1e-9);
     if (curvatureNorms[i]) {
       EXPECT_NEAR(here.Second.Norm(), 0.3, 1e-12);
+    }
+  }
+}
+
+// Two long straight ways with a rounded corner between them: the curve follows them however narrow the corner is.
+TEST_F(Interpolation, NarrowBendsStayWhereTheyAre) {
+  for (const double radius : {30., 3., 0.1}) {
+    const double middle = radius * std::sqrt(0.5);
+    ZorMathSetOfPointsND points(3);
+    for (const ZorMathPoint& point :
+         {ZorMathPoint(-100, 0, 0), {0, 0, 0}, {middle, radius - middle, 0}, {radius, radius, 0}, {radius, radius + 100, 0}})
+      points.AddPoint(point);
+    ZorQuinticInterpolation interpolation(points, nullptr, nullptr, nullptr, nullptr);
+    const ZorCurve* const curve = Make(interpolation);
+    for (int i = 0; i <= 300; i++) {
+      ZorCrvParam param;
+      param.SetParam(i / 300.0, curve->GetLimits());
+      const ZorMathPoint point = curve->Eval(param).Point;
+      EXPECT_LE(std::min(std::abs(point.Y), std::abs(point.X - radius)), 10);
     }
   }
 }
