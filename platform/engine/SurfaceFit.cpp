@@ -119,6 +119,14 @@ struct EngineKnots {
   Handle(TColStd_HArray1OfReal) Flat, Places;  // where the spline meets the surface
 };
 
+// Between the places where the spline meets the surface, and on the borders, one of which may be the widest part of a cone.
+std::vector<double> FindTests(const TColStd_HArray1OfReal& iPlaces) {
+  std::vector<double> tests{iPlaces.First()};
+  for (int i = 1; i < iPlaces.Length(); i++) tests.push_back((iPlaces.Value(i) + iPlaces.Value(i + 1)) / 2);
+  tests.push_back(iPlaces.Last());
+  return tests;
+}
+
 // The spline through a grid of places, with its largest deviation between them.
 Handle(Geom_BSplineSurface) Interpolate(const SurfaceFormula& iSurface, const Knots& iU, const Knots& iV, double& oDeviation) {
   const EngineKnots u(iU), v(iV);
@@ -132,12 +140,9 @@ Handle(Geom_BSplineSurface) Interpolate(const SurfaceFormula& iSurface, const Kn
   const Handle(Geom_BSplineSurface) spline =
       new Geom_BSplineSurface(poles, u.Values, v.Values, u.Multiplicities, v.Multiplicities, iU.Degree, iV.Degree);
   oDeviation = 0;
-  for (int i = 1; i < u.Places->Length(); i++)
-    for (int j = 1; j < v.Places->Length(); j++) {
-      const double atU = (u.Places->Value(i) + u.Places->Value(i + 1)) / 2,
-                   atV = (v.Places->Value(j) + v.Places->Value(j + 1)) / 2;
-      oDeviation = std::max(oDeviation, spline->Value(atU, atV).Distance(iSurface.Value(atU, atV)));
-    }
+  const std::vector<double> testsV = FindTests(*v.Places);
+  for (const double atU : FindTests(*u.Places))
+    for (const double atV : testsV) oDeviation = std::max(oDeviation, spline->Value(atU, atV).Distance(iSurface.Value(atU, atV)));
   return spline;
 }
 

@@ -1,3 +1,5 @@
+#include <BRepPrimAPI_MakeCone.hxx>
+
 #include "Fixture.h"
 #include "operators/ZorSurFittingToNurbsSur.h"
 #include "support/Models.h"
@@ -36,6 +38,17 @@ TEST_F(SurfaceFitting, StaysWithinTheTolerance) {
         EXPECT_LE(MeasureDeviation(face, fitting->GetResult()), tolerance);
         EXPECT_FALSE(fitting->GetResult()->IsRational());
       }
+}
+
+// Also where the fit is just good enough, at the widest part.
+TEST_F(SurfaceFitting, HoldsAtTheWideEndOfACone) {
+  const ZorBody* const cone = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeCone(30, 1, 10).Shape());
+  for (const ZorFace* face : cone->GetCells<ZorFace>())
+    for (double tolerance = 1e-4; tolerance < 1; tolerance *= 1.5) {
+      const Fitting fitting = Fit(face, tolerance);
+      ASSERT_EQ(fitting->Run(), 0);
+      EXPECT_LE(MeasureDeviation(face, fitting->GetResult()), tolerance);
+    }
 }
 
 TEST_F(SurfaceFitting, KeepsToItsBounds) {
