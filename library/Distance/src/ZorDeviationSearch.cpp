@@ -66,28 +66,42 @@ struct Sample {
   ZorDistanceSite Foot, Site;
 };
 
-// Climbs over the face to where the distance no longer grows, with ever shorter steps.
+// Climbs over the face to where the distance no longer grows, with ever shorter steps. Where a border stops it, here or below,
+// the way on leads along that border: so the directions turn from one round to the next.
 void Climb(FootSearch& ioFeet, const ZorDistancePlacement& iPlacement, double iStep, Sample& ioSample) {
   auto* const face = static_cast<ZorFace*>(ioSample.Site.Cell);
-  constexpr double Finest = 1e-4;  // of the first step: the distance is then right to its square
+  constexpr double Finest = 1e-5;  // of the first step: along a border the distance is only right to this
+  constexpr int Directions = 6, Rounds = 2;
+  constexpr double Turn = 2.399963;  // the golden angle: no direction comes twice
+  double angle = 0;
+  int failures = 0;
   for (double step = iStep; step > Finest * iStep;) {
     ZorSurEvalLocal local;
     ioSample.Site.Surface->Eval(ioSample.Site.GetSurParam(), ZorSurEvalCommand::Point | ZorSurEvalCommand::First, local);
     const double scales[2] = {local.U.Norm(), local.V.Norm()};
     bool hasGrown = false;
-    for (int direction = 0; direction < 4 && !hasGrown; direction++) {
-      const int axis = direction / 2;
-      if (!(scales[axis] > 1e-12)) continue;
+    for (int direction = 0; direction < Directions && !hasGrown; direction++) {
+      const double towards = angle + direction * 2 * ZorPI / Directions, parts[2] = {std::cos(towards), std::sin(towards)};
       Sample next = ioSample;
-      double& param = next.Site.Param[axis];
-      param = std::clamp(param + (direction % 2 ? -step : step) / scales[axis], next.Site.Low[axis], next.Site.High[axis]);
-      if (param == ioSample.Site.Param[axis] || ZorFindPosition(face, next.Site.GetSurParam()).Side > 0) continue;
+      for (int axis = 0; axis < 2; axis++)
+        if (scales[axis] > 1e-12)
+          next.Site.Param[axis] =
+              std::clamp(next.Site.Param[axis] + step * parts[axis] / scales[axis], next.Site.Low[axis], next.Site.High[axis]);
+      if (ZorFindPosition(face, next.Site.GetSurParam()).Side > 0) continue;
       next.Site.Point = next.Site.Surface->EvalPoint(next.Site.GetSurParam());
       next.Foot = ioFeet.Find(iPlacement * next.Site.Point, next.Distance);
       hasGrown = next.Foot.Cell && next.Distance > ioSample.Distance;
-      if (hasGrown) ioSample = next;
+      if (hasGrown) {
+        ioSample = next;
+        angle = towards;
+      }
     }
-    if (!hasGrown) step /= 2;
+    if (hasGrown) {
+      failures = 0;
+    } else {
+      angle += Turn;
+      if (++failures % Rounds == 0) step /= 2;
+    }
   }
 }
 
@@ -120,14 +134,17 @@ ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSeco
     samples.push_back(sample);
   }
   if (samples.empty()) return {};
-  // The summit lies next to one of the highest vertices.
+  // The summit lies next to one of the highest vertices; those beside one that was tried lead to the same.
   constexpr std::size_t Climbs = 6;
-  const std::size_t highest = std::min(Climbs, samples.size());
-  std::partial_sort(samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(highest), samples.end(),
-                    [](const Sample& one, const Sample& other) { return one.Distance > other.Distance; });
+  std::stable_sort(samples.begin(), samples.end(),
+                   [](const Sample& one, const Sample& other) { return one.Distance > other.Distance; });
+  std::vector<ZorMathPoint> starts;
   ZorDistancePair largest;
-  for (std::size_t number = 0; number < highest; number++) {
-    Sample& sample = samples[number];
+  for (Sample& sample : samples) {
+    if (starts.size() == Climbs) break;
+    const ZorMathPoint start = sample.Site.Point;
+    if (std::ranges::any_of(starts, [&](const ZorMathPoint& other) { return start.DistanceTo(other) < 1.5 * step; })) continue;
+    starts.push_back(start);
     if (sample.Distance > ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3) Climb(feet, iPlacement, step / 2, sample);
     if (!largest.IsFound() || sample.Distance > largest.Distance) largest = {sample.Distance, {sample.Foot, sample.Site}};
   }

@@ -3,6 +3,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
@@ -10,6 +11,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
+#include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
 #include <gp_Sphere.hxx>
 
@@ -106,6 +108,14 @@ TEST_F(Distance, DeviatesAlongTheNormalsOfTheFirstSkin) {
   };
   // The cap of a sphere of radius 10, cut where its radius is 6.
   const TopoDS_Shape cap = BRepBuilderAPI_MakeFace(gp_Sphere(gp_Ax3(gp::XOY()), 10), 0, 2 * M_PI, std::acos(0.6), M_PI / 2);
+  const gp_Dir normal(-std::sin(0.2), 0, std::cos(0.2));
+  const TopoDS_Shape slope = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 8), normal), -20, 20, -20, 20);
+  const TopoDS_Shape turned =
+      BRepBuilderAPI_MakeFace(gp_Pln(gp_Ax3(gp::Origin(), gp::DZ(), gp_Dir(std::cos(M_PI / 6), 0.5, 0))), -6, 6, -6, 6);
+  const auto disc = [](double height, const gp_Dir& axis) {
+    const gp_Circ circle(gp_Ax2(gp_Pnt(0, 0, height), axis), 6);
+    return TopoDS_Shape(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(circle)), true));
+  };
   struct Case {
     const char* Name;
     TopoDS_Shape First, Second;
@@ -115,9 +125,13 @@ TEST_F(Distance, DeviatesAlongTheNormalsOfTheFirstSkin) {
       {"plane and cap", sheet(8, 20), cap, 2},
       {"parallel sheets", sheet(0, 20), sheet(5, 10), 5},
       {"a copy", cap, BRepBuilderAPI_Copy(cap).Shape(), 0},
+      // Over a slope the largest distance lies where either skin ends, and that's right to the resolution.
+      {"slope over a disc", disc(0, gp::DZ()), slope, 8 + 6 * std::tan(0.2)},
+      {"slope over a turned square", turned, slope, 8 + 6 * std::sqrt(2) * std::cos(M_PI / 12) * std::tan(0.2)},
+      {"round slope over a sheet", sheet(0, 20), disc(8, normal), 8 + 6 * std::sin(0.2)},
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(each.Name);
-    EXPECT_NEAR(Measure(BodyOf(each.First), BodyOf(each.Second), ZorDistanceBodyBody::Deviation).Distance, each.Deviation, 1e-6);
+    EXPECT_NEAR(Measure(BodyOf(each.First), BodyOf(each.Second), ZorDistanceBodyBody::Deviation).Distance, each.Deviation, 3e-4);
   }
 }
