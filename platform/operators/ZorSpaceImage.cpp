@@ -24,7 +24,8 @@
 namespace {
 
 constexpr int FewestFitPoints = 9;
-constexpr int MostFitPoints = 257;
+constexpr int UsualFitPoints = 257;  // more only for curves that are still visibly off: long ways on large surfaces
+constexpr int MostFitPoints = 2049;
 
 // The cubic spline through the points, without a condition at its ends. Points may repeat, where a foot stands still for a while.
 Handle(Geom2d_Curve) Interpolate(const TColStd_Array1OfReal& iParams, const TColgp_Array1OfPnt2d& iPoints) {
@@ -78,7 +79,11 @@ SpaceImage CreateImage(const Handle(Geom_Surface) & iSurface, const Handle(Geom2
   Adaptor3d_CurveOnSurface adaptor(new Geom2dAdaptor_Curve(iPCurve, iLow, iHigh), new GeomAdaptor_Surface(iSurface));
   SpaceImage image{{}, iLow, iHigh};
   double deviation = 0, average = 0;
-  GeomLib::BuildCurve3d(iTolerance, adaptor, iLow, iHigh, image.Curve, deviation, average);
+  // The engine stops at so many pieces, however far off the curve still is.
+  for (const int pieces : {30, 1000}) {
+    GeomLib::BuildCurve3d(iTolerance, adaptor, iLow, iHigh, image.Curve, deviation, average, GeomAbs_C1, 14, pieces);
+    if (deviation <= iTolerance) break;
+  }
   return image;
 }
 
@@ -106,7 +111,7 @@ ZorEdgeCurve* ZorMakeEdgeCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const 
 ZorPCurve* ZorFitPCurve(ZorSurface* iSurface, const ZorMathInterval& iLimits,
                         const std::function<ZorSurParam(double iParam)>& iEvaluate) {
   const double scaleU = iSurface->GetScaleU(), scaleV = iSurface->GetScaleV();
-  const double tolerance = iSurface->GetFactory()->GetResolution() / 50;
+  const double tolerance = iSurface->GetFactory()->GetResolution() / 50, tolerable = 10 * tolerance;
   Handle(Geom2d_Curve) fitted;
   CallEngine("curve on a surface", [&] {
     for (int count = FewestFitPoints;; count = 2 * count - 1) {
@@ -126,7 +131,7 @@ ZorPCurve* ZorFitPCurve(ZorSurface* iSurface, const ZorMathInterval& iLimits,
             worst,
             iSurface->EvalPoint(iEvaluate(middle)).DistanceTo(iSurface->EvalPoint({place.X() * scaleU, place.Y() * scaleV})));
       }
-      if (worst <= tolerance || count >= MostFitPoints) break;
+      if (worst <= tolerance || count >= (worst <= tolerable ? UsualFitPoints : MostFitPoints)) break;
     }
   });
   return iSurface->GetFactory()->CreateEnginePCurve(MakeEngineRef(fitted), iSurface, iLimits);

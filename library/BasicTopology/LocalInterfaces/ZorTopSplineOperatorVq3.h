@@ -62,6 +62,7 @@ class ZorTopSplineOperatorVq3 : public ZorTopSplineOperator {
   Curve BuildStandard(const std::vector<Node>& iNodes);
   ZorTemporary<ZorBody> BuildWilsonFowler();
   ZorTemporary<ZorBody> PutOnSupport(Curve& ioCurve, ZorBody* iSupport);
+  void Bridge(Curve& ioCurve, ZorProjectedSpline& ioProjected, ZorBody* iSupport);
   void Smooth(Curve& ioCurve, ZorProjectedSpline& ioProjected, ZorBody* iSupport);
 
   std::vector<ZorBody*> _Points;

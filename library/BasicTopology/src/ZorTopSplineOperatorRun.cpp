@@ -203,6 +203,42 @@ void ZorTopSplineOperatorVq3::Smooth(Curve& ioCurve, ZorProjectedSpline& ioProje
   }
 }
 
+// A way through a solid can lie nearest to one side of it, then to another one that doesn't meet it there. Held near the skin by
+// points between it often finds the way round.
+void ZorTopSplineOperatorVq3::Bridge(Curve& ioCurve, ZorProjectedSpline& ioProjected, ZorBody* iSupport) {
+  constexpr int mostRounds = 4;
+  const double near = 10 * GetFactory()->GetResolution();
+  const ZorTopData silent = GetTopData()->GetSilentCopy();
+  std::vector<Node> nodes = ioCurve.Nodes;
+  std::vector<double> params = ioCurve.Params;
+  const ZorCurve* inSpace = ioCurve.InSpace;
+  Curve curve;
+  for (int round = 0; round < mostRounds; round++) {
+    std::vector<Node> held{nodes.front()};
+    for (std::size_t i = 1; i < nodes.size(); i++) {
+      const ZorBodyPlace below = ZorFindNearestOnBody(iSupport, inSpace->EvalPoint((params[i - 1] + params[i]) / 2));
+      const double gap = std::min(below.Point.DistanceTo(nodes[i - 1].Place), below.Point.DistanceTo(nodes[i].Place));
+      if (below.Distance > near && gap > near) held.push_back({below.Point, -1});
+      held.push_back(nodes[i]);
+    }
+    if (held.size() == nodes.size()) return;
+    try {
+      curve = BuildStandard(held);
+      ZorProjectedSpline projected = ZorProjectSpline(silent, curve.Wire.get(), _Points, iSupport);
+      if (projected.IsWhole()) {
+        ioProjected = std::move(projected);
+        ioCurve = std::move(curve);
+        return;
+      }
+    } catch (ZorXHContext&) {
+      return;  // what there is will do
+    }
+    nodes = curve.Nodes;
+    params = curve.Params;
+    inSpace = curve.InSpace;
+  }
+}
+
 ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::PutOnSupport(Curve& ioCurve, ZorBody* iSupport) {
   ZorTopData silent = GetTopData()->GetSilentCopy();
   const int level = GetLevel();
@@ -217,10 +253,20 @@ ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::PutOnSupport(Curve& ioCurve, ZorB
         MakeOffSupportError(level, point, place)->Throw(__FILE__, __LINE__);
     ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", catalog);
   }
-  if (projected.Missed.Size() > 0) {
-    const auto diagnosis = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInPtNotLyingOnShell_ERR_7042", catalog));
-    diagnosis->SetLocation(projected.Missed, ZorListPtrZorBody(iSupport), 0);
+  // A skin without borders has no end at which the wire could stop.
+  if (level >= ZorQelVersionLevel_Clean_SplineOnSupport && ioCurve.InSpace && projected.Missed.Size() == 0 &&
+      !projected.IsWhole() && iSupport->GetNumberOfDomains() == 1 && iSupport->GetDomain(1)->IsClosed())
+    Bridge(ioCurve, projected, iSupport);
+  const auto warn = [&](const char* key, const ZorListPtrZorBody& bodies) {
+    const auto diagnosis = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(key, catalog));
+    diagnosis->SetLocation(bodies, ZorListPtrZorBody(iSupport), 0);
     AppendWarning(diagnosis);
+  };
+  if (projected.Missed.Size() > 0) warn("TopOpInPtNotLyingOnShell_ERR_7042", projected.Missed);
+  if (projected.Body->GetNumberOfDomains() > 1) {
+    ZorListPtrZorBody points;
+    for (ZorBody* point : _Points) points.Append(point);
+    warn("TopOpInNonConnectedBody", points);
   }
   if (level < ZorQelVersionLevel_Clean_SplineOnSupport || !projected.IsWhole()) return std::move(projected.Body);
 

@@ -2,6 +2,7 @@
 
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -16,6 +17,7 @@
 #include "operators/ZorWireContinuity.h"
 #include "support/Models.h"
 #include "support/Replay.h"
+#include "support/Solids.h"
 #include "topology/ZorTopTools.h"
 
 class Spline : public BasicTopology {
@@ -526,6 +528,57 @@ TEST_F(SplineOnSupport, KeepsThePartThatItReaches) {
   for (int i = 0; i < 4; i++) EXPECT_EQ(errors[0]->GetParameter(i + 1), expected[i]);
   errors[0]->Flush();
   delete[] errors;
+}
+
+// Straight through a cone its side is nearest in two places that don't meet. The skin has no border, so there is a way.
+TEST_F(SplineOnSupport, FindsAWayRoundASolid) {
+  ZorBody* const cone = SkinOf(BRepPrimAPI_MakeCone(10, 3, 20).Shape());
+  const auto onSide = [](double angle, double height) {
+    const double radius = 10 - 0.35 * height;
+    return ZorMathPoint(radius * std::cos(angle), radius * std::sin(angle), height);
+  };
+  const std::vector<ZorMathPoint> places = {onSide(2.236, 14.914), {1.6594, -2.4993, 20}};
+  const auto spline = Make(Points(places));
+  const Result result = Build(*spline, cone, places);
+  EXPECT_EQ(result.Wire->GetNumberOfDomains(), 1);
+  EXPECT_LE(result.OffSupport, 1e-4);
+  EXPECT_LE(result.OffPoints, 1e-4);
+}
+
+// A wire in pieces is told.
+TEST_F(SplineOnSupport, TellsWhereTheSupportIsMissing) {
+  const ZorBody* const box = SkinOf(MakeBox({0, 0, 0}, {20, 20, 20}));
+  ZorListPtrZorCell walls;  // the top and the bottom
+  for (const double height : {0., 20.})
+    for (ZorFace* face : CellsAtHeight<ZorFace>(box, height)) walls.Append(face);
+  const auto spline = Make(Points({{5, 5, 0}, {15, 10, 0}, {15, 12, 20}, {5, 15, 20}}));
+  spline->SetSupport(BodyOf(walls));
+  spline->SetWarningMode(701);
+  spline->Run();
+  ASSERT_TRUE(spline->GetResult());
+  EXPECT_GT(spline->GetResult()->GetNumberOfDomains(), 1);
+  ZorTopOpInError* const warning = spline->GetWarning();
+  ASSERT_TRUE(warning);
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  warning->GetDiagnosisList(diagnoses, 1);
+  ASSERT_EQ(diagnoses.Size(), 1);
+  EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInNonConnectedBody");
+  warning->Flush();
+}
+
+// Long ways on large surfaces take as many pieces as they need.
+TEST_F(SplineOnSupport, RoundALargeSphere) {
+  constexpr double radius = 5000;
+  ZorBody* const sphere = SkinOf(MakeSphere({0, 0, 0}, radius));
+  std::vector<ZorMathPoint> places;
+  for (const ZorMathVector& way :
+       {ZorMathVector(0, 5000, 0), {-1677, 4007, 2476}, {-2065, 2221, 3975}, {-1136, 945, 4777}, {11, 128, 4998}})
+    places.push_back(ZorMathPoint() + ZorMathDirection(way) * radius);
+  const auto spline = Make(Points(places));
+  spline->SetClosure(2);
+  const Result result = Build(*spline, sphere, places);
+  EXPECT_LE(result.OffSupport, 5e-4);
+  EXPECT_LE(result.OffPoints, 5e-4);
 }
 
 // What is imposed can contradict itself: a curvature along the tangent is none.
