@@ -217,6 +217,7 @@ void ZorSurfaceFeet::Data::CutGrid(const gp_Lin& iLine, std::vector<ZorSurfaceMi
 
 ZorSurfaceMinimum ZorSurfaceFeet::FindHitFrom(const ZorMathPoint& iPoint, const ZorMathVector& iDirection,
                                               const ZorSurParam& iStart) {
+  if (!(iDirection.Norm() > gp::Resolution())) return {iStart};
   return _Data->FindHitFrom({ToEngine(iPoint), ToEngine(iDirection)}, _Data->U.Confine(iStart.U / _Data->ScaleU),
                             _Data->V.Confine(iStart.V / _Data->ScaleV));
 }

@@ -1,5 +1,6 @@
 #include "topology/ZorTopOperator.h"
 
+#include "engine/ZorEngineAccess.h"
 #include "system/ZorMetaClass.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorReplayRecorder.h"
@@ -14,7 +15,8 @@ ZorQelOperator::~ZorQelOperator() = default;
 int ZorQelOperator::Run() {
   if (auto* const top = dynamic_cast<ZorTopOperator*>(this)) top->_Warnings.clear();
   ZorReplayRecorder::Recording recording(*this);
-  const int code = RunOperator();
+  int code = 0;
+  CallEngine("operator", [&] { code = RunOperator(); });  // callers know no other errors than ours
   recording.WriteOutput();
   return code;
 }

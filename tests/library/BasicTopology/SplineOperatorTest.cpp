@@ -545,6 +545,17 @@ TEST_F(SplineOnSupport, FindsAWayRoundASolid) {
   EXPECT_LE(result.OffPoints, 1e-4);
 }
 
+// From the top of a thin plate to its bottom: halfway the normals of both sides cancel each other.
+TEST_F(SplineOnSupport, BetweenSidesThatTurnTheirBacks) {
+  ZorBody* const plate = SkinOf(MakeBox({0, 0, 0}, {20, 20, 0.5}));
+  for (const double x : {10., 18., 20.}) {
+    const auto spline = Make(Points({{x, 10, 0.5}, {x, 12, 0}}));
+    spline->SetSupport(plate);
+    EXPECT_EQ(ErrorOf([&] { spline->Run(); }), "");
+    EXPECT_TRUE(spline->GetResult());
+  }
+}
+
 // A wire in pieces is told.
 TEST_F(SplineOnSupport, TellsWhereTheSupportIsMissing) {
   const ZorBody* const box = SkinOf(MakeBox({0, 0, 0}, {20, 20, 20}));
