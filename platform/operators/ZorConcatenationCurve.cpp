@@ -155,6 +155,13 @@ ZorConcatenationCurve::Result ZorConcatenationCurve::Join(std::size_t iFrom, std
   const std::optional<ZorFormulaSpline> spline = ZorFitFormula(_Factory, formula, knots, fit);
   if (!spline) return result;
   result.Curve = _Surface ? ZorMakeSplineOnSurface(_Surface, *spline) : Create(*spline);
+  if (dynamic_cast<ZorCircle*>(result.Curve)) {
+    fit.Tolerance = _Factory->GetResolution() / 1000;  // the radius is to be that of the arcs
+    if (const std::optional<ZorFormulaSpline> closer = ZorFitFormula(_Factory, formula, knots, fit)) {
+      _Factory->Remove(result.Curve, 1);
+      result.Curve = Create(*closer);
+    }
+  }
   result.Limits = result.Curve->GetLimits();
   return result;
 }

@@ -4,6 +4,7 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Wire.hxx>
 #include <gp_Circ.hxx>
+#include <sstream>
 
 #include "ZorTopConcatenateCrvOperator.h"
 #include "ZorTopSplineOperator.h"
@@ -81,6 +82,14 @@ TEST_F(EdgeConcatenation, JoinsWhatGoesOnSmoothly) {
   ASSERT_EQ(turned->GetCells(1).Size(), 1);
   EXPECT_NEAR(LengthOf(turned), 15, 1e-6);
   EXPECT_TRUE(dynamic_cast<ZorCircle*>(turned->GetCells<ZorEdge>()[1]->GetEdgeCurve()->GetReferenceCurve()));
+
+  BRepBuilderAPI_MakeWire whole;
+  for (const auto& [from, to] : {std::pair(0., 2.), {2., 4.}, {4., 2 * ZorPI}}) whole.Add(arc(0, from, to));
+  ZorBody* const circle = Run(ZorCreateBodyFromShape(Factory, whole.Wire()));
+  ASSERT_EQ(circle->GetCells(1).Size(), 1);
+  EXPECT_TRUE(circle->GetDomain(1)->IsClosed());
+  EXPECT_NEAR(LengthOf(circle), 10 * ZorPI, 1e-6);
+  EXPECT_TRUE(dynamic_cast<ZorCircle*>(circle->GetCells<ZorEdge>()[1]->GetEdgeCurve()->GetReferenceCurve()));
 
   EXPECT_EQ(Run(bent, 0.001, 1)->GetCells(1).Size(), 1);  // round the corner
 }
@@ -202,6 +211,26 @@ TEST_F(EdgeConcatenation, RefusesWhatIsNoWire) {
   const Operator offSurface = Create(Polyline({{0, 0, 0}, {1, 0, 0}}));
   offSurface->SetUnderlyingSurface(Factory->CreatePlane(ZorMathPlane({0, 0, 0}, {0, 0, 1})));
   EXPECT_EQ(ErrorOf([&] { offSurface->Run(); }), "TopOpInC2ConcatenateInvalidCurve_ERR_6350");
+}
+
+TEST_F(EdgeConcatenation, DumpAndJournalOnDemand) {
+  ZorBody* const wire = Polyline({{0, 0, 0}, {3, 0, 0}, {5, 0, 0}});
+  ZorPlane* const plane = Factory->CreatePlane(ZorMathPlane({0, 0, 0}, {0, 0, 1}));
+  const Operator concatenation(ZorCreateTopConcatenateCrvOperator(Factory, &Data, wire));
+  EXPECT_EQ(concatenation->SetUnderlyingSurface(nullptr), 1);
+  concatenation->SetTolerance(0.25);
+  concatenation->Run();
+  EXPECT_TRUE(concatenation->GetResult());
+  EXPECT_FALSE(concatenation->GetResult(Journal)) << "it ran without a journal";
+  EXPECT_EQ(concatenation->SetUnderlyingSurface(plane), 0);
+  std::ostringstream text;
+  ZorQelOutput output(&text);
+  concatenation->Dump(output);
+  const std::string all = text.str();
+  EXPECT_EQ(all.substr(all.find("Operator that")), "Operator that reduces the number of edges of a wire body\n- wire body : " +
+                                                       std::to_string(wire->GetPersistentTag()) +
+                                                       "\n- underlying surface : " + std::to_string(plane->GetPersistentTag()) +
+                                                       "\n- tolerance : 0.25\n- one curve concatenation mode : 0\n");
 }
 
 TEST_F(EdgeConcatenation, IsTheSameInAnotherProcess) {
