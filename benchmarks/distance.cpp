@@ -1,44 +1,22 @@
 // The minimum distance between a solid and a turned and moved copy of it, against the engine's own answer: on the first call, and
 // while the copy moves on. Once well apart and once close by. Measures plates with more and more holes, then STEP files.
 
-#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
-#include <BRepPrimAPI_MakeBox.hxx>
-#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <Bnd_Box.hxx>
-#include <STEPControl_Reader.hxx>
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <functional>
 #include <gp_Ax1.hxx>
 #include <gp_Trsf.hxx>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "Support.h"
 #include "ZorDistanceBodyBody2.h"
 #include "engine/ZorEngineBridge.h"
 #include "stream/ZorQelOutput.h"
 
 namespace {
-
-double TimeOf(const std::function<void()>& iWork) {  // milliseconds
-  const auto start = std::chrono::steady_clock::now();
-  iWork();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-TopoDS_Shape DrilledPlate(int iRows) {
-  TopoDS_Shape plate = BRepPrimAPI_MakeBox(16 * iRows, 16 * iRows, 8).Shape();
-  for (int x = 0; x < iRows; x++)
-    for (int y = 0; y < iRows; y++)
-      plate =
-          BRepAlgoAPI_Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(16 * x + 8, 16 * y + 8, -1), gp::DZ()), 5, 10)).Shape();
-  return plate;
-}
 
 ZorMathTransformation FromEngine(const gp_Trsf& iMotion) {
   const auto column = [&](int number) {
@@ -85,7 +63,7 @@ class Comparison {
   // Two bodies of which nothing is known yet, and their distance.
   struct Pair {
     explicit Pair(const Comparison& iComparison) : Fixed(iComparison._Shape), Moving(iComparison._Shape) {
-      Time = TimeOf([&] {
+      Time = TimeOf(1, [&] {
         Distance.reset(ZorCreateDistanceBodyBody2(&Data, Fixed.Factory, Fixed.Body, ZorMathTransformation(), Moving.Factory,
                                                   Moving.Body, FromEngine(iComparison.MotionFor(0)), 0));
       });
@@ -111,14 +89,15 @@ class Comparison {
 
     const Pair pair(*this);
     const double firstAnswer = pair.Distance->GetDistance();
-    const double moving =
-        TimeOf([&] {
-          for (int step = 1; step <= Moves; step++) {
-            pair.Distance->ReplaceBody(pair.Moving.Body, pair.Moving.Factory, pair.Moving.Body, FromEngine(MotionFor(step)));
-            pair.Distance->Run();
-          }
-        }) /
-        Moves;
+    const double moving = TimeOf(1,
+                                 [&] {
+                                   for (int step = 1; step <= Moves; step++) {
+                                     pair.Distance->ReplaceBody(pair.Moving.Body, pair.Moving.Factory, pair.Moving.Body,
+                                                                FromEngine(MotionFor(step)));
+                                     pair.Distance->Run();
+                                   }
+                                 }) /
+                          Moves;
 
     std::vector<double> engineTimes;
     double excess = -ZorMathInfinite;  // of our answers over the engine's
@@ -126,7 +105,7 @@ class Comparison {
       const TopoDS_Shape moved = BRepBuilderAPI_Transform(_Shape, MotionFor(step), true).Shape();
       double answer = 0, spent = 0;
       while (spent < 100) {
-        engineTimes.push_back(TimeOf([&] { answer = BRepExtrema_DistShapeShape(_Shape, moved).Value(); }));
+        engineTimes.push_back(TimeOf(1, [&] { answer = BRepExtrema_DistShapeShape(_Shape, moved).Value(); }));
         spent += engineTimes.back();
       }
       excess = std::max(excess, (step == 0 ? firstAnswer : pair.Distance->GetDistance()) - answer);
@@ -146,12 +125,6 @@ class Comparison {
 int main(int iCount, char** iArguments) {
   ZorQelOutput::GetOut().SetStream(nullptr);  // distances tell of every run
   for (const int rows : {2, 4, 8}) Comparison(DrilledPlate(rows)).Print("plate with " + std::to_string(rows * rows) + " holes");
-  for (int file = 1; file < iCount; file++) {
-    STEPControl_Reader reader;
-    if (reader.ReadFile(iArguments[file]) != IFSelect_RetDone || !reader.TransferRoots()) {
-      std::fprintf(stderr, "%s can't be read\n", iArguments[file]);
-      return 1;
-    }
-    Comparison(reader.OneShape()).Print(iArguments[file]);
-  }
+  return MeasureFiles(iCount, iArguments,
+                      [](const std::string& name, const TopoDS_Shape& part) { Comparison(part).Print(name); });
 }

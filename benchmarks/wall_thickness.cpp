@@ -1,43 +1,17 @@
 // Measures the wall thickness of solids: by the operator with one and with eight threads, and by trying every triangle for each
 // point. Takes STEP files; without any, plates with more and more holes.
 
-#include <BRepAlgoAPI_Cut.hxx>
-#include <BRepPrimAPI_MakeBox.hxx>
-#include <BRepPrimAPI_MakeCylinder.hxx>
-#include <STEPControl_Reader.hxx>
-#include <chrono>
-#include <cstdio>
 #include <cstdlib>
-#include <functional>
 #include <memory>
 #include <string>
 
+#include "Support.h"
 #include "ZorTopWallThickness.h"
 #include "engine/ZorEngineBridge.h"
 #include "mesh/ZorPolyTriangleTests.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 
 namespace {
-
-// The shortest of some runs, in microseconds.
-double TimeOf(int iRuns, const std::function<void()>& iWork) {
-  double best = 1e300;
-  for (int run = 0; run < iRuns; run++) {
-    const auto start = std::chrono::steady_clock::now();
-    iWork();
-    best = std::min(best, std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
-  }
-  return best;
-}
-
-TopoDS_Shape DrilledPlate(int iRows) {
-  TopoDS_Shape plate = BRepPrimAPI_MakeBox(16 * iRows, 16 * iRows, 8).Shape();
-  for (int x = 0; x < iRows; x++)
-    for (int y = 0; y < iRows; y++)
-      plate =
-          BRepAlgoAPI_Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(16 * x + 8, 16 * y + 8, -1), gp::DZ()), 5, 10)).Shape();
-  return plate;
-}
 
 // The radius of the sphere that touches the surface at the point and meets one of the triangles: the height of its centre is
 // closed in on until the nearest triangle is as far away as the point.
@@ -110,8 +84,8 @@ void Measure(const std::string& iName, const TopoDS_Shape& iShape) {
     std::printf(
         "%-24s sag %-5g %7d triangles %7.0f points   first run %7.1f ms, again %7.1f ms   8 threads %7.1f ms: %4.1f times   "
         "a point %6.2f us, by a ray %6.2f us, trying all %9.1f us: %6.0f times\n",
-        iName.c_str(), sag, walls.GetNumberOfTriangles(), points, first / 1000, one / 1000, eight / 1000, one / eight,
-        one / points, rays / points, byAll / tried, byAll / tried / (one / points));
+        iName.c_str(), sag, walls.GetNumberOfTriangles(), points, first, one, eight, one / eight, 1000 * one / points,
+        1000 * rays / points, 1000 * byAll / tried, byAll / tried / (one / points));
   }
   ZorCloseQelContainer(factory);
 }
@@ -122,10 +96,5 @@ int main(int iCount, char** iArguments) {
   ZorQelOutput::GetOut().SetStream(nullptr);
   if (iCount < 2)
     for (const int rows : {3, 6, 12}) Measure("plate, " + std::to_string(rows * rows) + " holes", DrilledPlate(rows));
-  for (int file = 1; file < iCount; file++) {
-    STEPControl_Reader reader;
-    if (reader.ReadFile(iArguments[file]) != IFSelect_RetDone) return 1;
-    reader.TransferRoots();
-    Measure(iArguments[file], reader.OneShape());
-  }
+  return MeasureFiles(iCount, iArguments, Measure);
 }
