@@ -52,6 +52,7 @@ class EdgeTracer {
 
   // The one trace through the seed, over sharp edges too, and through those of the points that the edge passes.
   Trace RunFrom(const Step& iSeed, std::span<const ZorMathPoint> iPassages) {
+    _LeavesBorders = !_Settings.Direction;
     const Trace orthogonal = Grow(iSeed);
     if (_Settings.Direction) return orthogonal;
     const std::vector<Step> passages = FindPassages(iPassages);
@@ -315,7 +316,17 @@ class EdgeTracer {
       if (!place.Cell) return {};
     }
     if (place.Distance > _Settings.MaxDistance || place.Point.DistanceTo(iFrom.Place.Point) > farthest) return {};
+    if (_LeavesBorders && !GetDirection(iParam) && IsBesideNearer(iFrom.Place, place, point)) return {};
     return place;
+  }
+
+  // The feet move along the border of a face, while the edge has come back over the face beside it.
+  bool IsBesideNearer(const ZorBodyPlace& iFrom, const ZorBodyPlace& iPlace, const ZorMathPoint& iPoint) const {
+    const auto* const border = dynamic_cast<const ZorEdge*>(iPlace.Cell);
+    if (!border || iFrom.Cell == iFrom.Carrier || iPlace.Distance <= _Settings.Resolution) return false;
+    for (ZorFace* face : ZorTopTools::GetBorderedFaces(border, _Settings.Support))
+      if (face != iPlace.Carrier && ZorFindNearestOnCell(face, iPoint, iPlace.Distance - _Settings.Resolution).Cell) return true;
+    return false;
   }
 
   // From the border of a cell to the next one. Above an edge that bends by less than the angular resolution there is a gap
@@ -409,6 +420,7 @@ class EdgeTracer {
   std::vector<double> _Stations;
   std::vector<Trace> _Traces;
   std::vector<Turn> _Turns;
+  bool _LeavesBorders = false;  // looking for one way alone
 };
 
 // Makes edges of the traces of a wire, and wires of edges that meet.

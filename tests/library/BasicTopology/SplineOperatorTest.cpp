@@ -227,6 +227,7 @@ TEST_F(SplineOnSupport, LiesOnItThroughItsPoints) {
                {"over a rounded edge", rounded, across, 0, 0.1},
                {"round a rounded box", rounded, around, 2, 0.1},
                {"over a sharp edge", sharp, across, 0, 100},
+               {"to a sharp edge and back", sharp, {{10, 0, 17}, {8.4, 0, 20}, {8.8, 0, 17}}, 0, 100},
                {"round a box", sharp, around, 2, 100}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.Name);
