@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr int StationCount = 24;
+constexpr int FewestStations = 24;
+constexpr int SpansBetweenStations = 4;  // of a spline: far less than a turn of it, which could lead to the same face again
 constexpr int MostCellsBetweenStations = 100;
 constexpr double SmoothAngle = 0.05;  // radians between normals
 
@@ -34,7 +35,13 @@ class EdgeTracer {
   EdgeTracer(const ZorEdge* iEdge, const Settings& iSettings)
       : _Settings(iSettings), _Table(iSettings.Support->GetTable()), _Feet(ZorFeetOfEdge(iEdge)) {
     const double low = iEdge->GetLimits().GetLow().GetValue(), high = iEdge->GetLimits().GetHigh().GetValue();
-    for (int i = 0; i < StationCount; i++) _Stations.push_back(low + (high - low) * i / StationCount);
+    int count = FewestStations;
+    if (const auto* const spline = dynamic_cast<const ZorNurbsCurve*>(iEdge->GetEdgeCurve()->GetReferenceCurve())) {
+      const auto isInside = [&](double knot) { return low < knot && knot < high; };
+      const ZorKnotVector knots = spline->GetKnots();
+      count = std::max(count, static_cast<int>(std::ranges::count_if(knots.GetKnots(), isInside)) / SpansBetweenStations);
+    }
+    for (int i = 0; i < count; i++) _Stations.push_back(low + (high - low) * i / count);
     _Stations.push_back(high);
   }
 

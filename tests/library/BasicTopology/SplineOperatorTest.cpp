@@ -578,6 +578,22 @@ TEST_F(SplineOnSupport, TellsWhereTheSupportIsMissing) {
   warning->Flush();
 }
 
+// Some fifty turns round a rod: none is skipped.
+TEST_F(SplineOnSupport, ManyTurnsOfAHelix) {
+  ZorBody* const rod = SkinOf(BRepPrimAPI_MakeCylinder(10, 1000).Shape());
+  constexpr int count = 1000;
+  std::vector<ZorBody*> points;
+  for (int i = 0; i < count; i++) points.push_back(Point(10 * std::cos(0.3 * i), 10 * std::sin(0.3 * i), 1 + 0.9 * i));
+  const auto spline = Make(points);
+  spline->SetSupport(rod);
+  spline->Run();
+  const ZorBody* const wire = spline->GetResult();
+  EXPECT_EQ(wire->GetNumberOfDomains(), 1);
+  double length = 0;
+  for (const ZorEdge* edge : wire->GetCells<ZorEdge>()) length += edge->GetLength();
+  EXPECT_NEAR(length, (count - 1) * std::hypot(3, 0.9), 1e-2);
+}
+
 // Long ways on large surfaces take as many pieces as they need.
 TEST_F(SplineOnSupport, RoundALargeSphere) {
   constexpr double radius = 5000;
