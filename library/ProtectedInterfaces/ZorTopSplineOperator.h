@@ -22,7 +22,7 @@ class ZorBrindleAPI ZorTopSplineOperator : public ZorTopCurveOperator {
   // for curvatures: impose tangents first. Refused codes raise "TopOpInImposition" or "TopOpInTangency".
   virtual int SetTangents(const ZorMathVector* iTangents, const int* iImpositions) = 0;
   virtual int SetCurvatures(const ZorMathVector* iCurvatures, const int* iImpositions) = 0;
-  virtual int SetSplineMode(int iMode) = 0;  // 0 the standard spline, else a Wilson-Fowler spline, which takes no impositions
+  virtual int SetSplineMode(int iMode) = 0;  // 0 the standard spline, else a Wilson-Fowler spline: no impositions, no closure
   // Null where nothing is stored; the arrays stay the operator's. 1 without tangents.
   virtual int GetTangents(ZorMathVector*& oTangents, int*& oImpositions) = 0;
   virtual int HasNoCurvatures() = 0;
