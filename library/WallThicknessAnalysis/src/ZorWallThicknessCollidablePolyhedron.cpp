@@ -115,7 +115,7 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::CastRay(const ZorW
   constexpr int Rays = 5;
   const ZorMathDirection first = GetNormalTo(iVertex.Normal), second = iVertex.Normal ^ first;
   ZorWallThicknessMeasure best;
-  for (const double radius : {Little, 1.5 * _Sag}) {
+  for (const double radius : {Little, 1.5 * _Sag + 0.01}) {
     for (int ray = 0; ray <= Rays; ++ray) {
       const double angle = ray * Zor2PI / Rays;
       const ZorMathVector way = ray == Rays ? iVertex.WayInside : std::cos(angle) * first + std::sin(angle) * second;

@@ -33,8 +33,9 @@ std::unique_ptr<ZorWallThicknessGlobalAnalysisDomain::Tessellation> ZorWallThick
 
 HRESULT ZorWallThicknessGlobalAnalysisDomain::Prepare(ZorWallThicknessWallKind iWalls) {
   if (_Volumes.empty()) return S_FALSE;
+  const double sag = std::max(_Body->GetFactory()->GetResolution(), _Sag);  // meshes aren't finer either
   if (_Polyhedra.empty()) {
-    const auto places = Tessellate(_Sag, _MaxLength, ZorPIBY4);
+    const auto places = Tessellate(sag, _MaxLength, ZorPIBY4);
     if (!places) return E_FAIL;
     for (const auto& volume : _Volumes)
       _Polyhedra.push_back(std::make_unique<ZorWallThicknessPolyhedron>(*volume, places->Mesh, places->Layer));
@@ -43,11 +44,11 @@ HRESULT ZorWallThicknessGlobalAnalysisDomain::Prepare(ZorWallThicknessWallKind i
   if (walls.empty()) {
     // Where a face goes round a boss, its triangles reach into the boss as far as the sag of the edge. Closed walls can't be
     // divided later where they turn out to be too coarse.
-    const auto mesh = iWalls == ZorWallThicknessWallKind::Exact ? Tessellate(0.5 * _Sag, ZorMathInfinite, ZorPIBY4 / 2)
-                                                                : Tessellate(_Sag, 2 * _MaxLength, ZorPIBY4 / 2);
+    const auto mesh = iWalls == ZorWallThicknessWallKind::Exact ? Tessellate(0.5 * sag, ZorMathInfinite, ZorPIBY4 / 2)
+                                                                : Tessellate(sag, 2 * _MaxLength, ZorPIBY4 / 2);
     if (!mesh) return E_FAIL;
     for (const auto& volume : _Volumes)
-      walls.push_back(std::make_unique<ZorWallThicknessCollidablePolyhedron>(*volume, mesh->Mesh, mesh->Layer, _Sag, iWalls));
+      walls.push_back(std::make_unique<ZorWallThicknessCollidablePolyhedron>(*volume, mesh->Mesh, mesh->Layer, sag, iWalls));
   }
   return S_OK;
 }

@@ -177,6 +177,21 @@ TEST_F(WallThickness, OfTubesAndRodsIsRightWithinTheSag) {
   }
 }
 
+TEST_F(WallThickness, WithNoSagIsAsExactAsTheModel) {
+  ZorBody* const body = ZorCreateBodyFromShape(Factory.get(), MakeCylinder(gp_Pnt(0, 0, 0), 1, 4));
+  for (const Method method : {Spheres, Rays}) {
+    const auto operation = Create(body, method, 1);
+    operation->SetTessellationSettings(0, 1);
+    for (const Sample& sample : SamplesOf(*Run(*operation))) {
+      const double z = sample.Point.Z, fromAxis = std::hypot(sample.Point.X, sample.Point.Y);
+      const bool isOnSide = std::abs(sample.Normal.Z) < 0.5;
+      const double across = isOnSide ? 2 : 4, beside = isOnSide ? std::min(z, 4 - z) : 1 - fromAxis;
+      ASSERT_NEAR(sample.Thickness, method == Spheres ? std::min(across, 2 * beside) : across, Factory->GetResolution())
+          << "by " << method << " at " << fromAxis << " " << z;
+    }
+  }
+}
+
 TEST_F(WallThickness, OfBallsAndHollowSpheresIsRightWithinTheSag) {
   std::mt19937 random(7);
   std::uniform_real_distribution<double> any(0, 1);
