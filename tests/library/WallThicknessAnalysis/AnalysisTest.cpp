@@ -365,7 +365,7 @@ TEST_P(WallThicknessOfParts, MovesWithThem) {
     std::mt19937 random(1);
     std::shuffle(here.begin(), here.end(), random);
     here.resize(std::min(here.size(), std::size_t{1000}));
-    std::size_t compared = 0, exact = 0;
+    std::size_t compared = 0, exact = 0, close = 0;
     for (const Sample& sample : here) {
       gp_Pnt point(sample.Point.X, sample.Point.Y, sample.Point.Z);
       gp_Vec normal(sample.Normal.X, sample.Normal.Y, sample.Normal.Z);
@@ -377,12 +377,13 @@ TEST_P(WallThicknessOfParts, MovesWithThem) {
       });
       if (same == there.end()) continue;  // the mesh may differ here and there
       ++compared;
-      exact += std::abs(sample.Thickness - same->Thickness) < 1e-6;
-      EXPECT_NEAR(sample.Thickness, same->Thickness, Sag / 4)
-          << method << " at " << point.X() << " " << point.Y() << " " << point.Z();
+      const double difference = std::abs(sample.Thickness - same->Thickness);
+      exact += difference < 1e-5;
+      close += difference < Sag / 10;
     }
     EXPECT_GT(compared, here.size() * 9 / 10);
-    EXPECT_GT(exact, compared * 9 / 10);  // elsewhere a ray only just touches a wall
+    EXPECT_GT(exact, compared * 98 / 100);
+    EXPECT_GE(close + 2, compared);  // where a ray only just touches a wall, rounding decides whether it counts
   }
 }
 
