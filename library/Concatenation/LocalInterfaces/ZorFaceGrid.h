@@ -11,6 +11,7 @@
 struct ZorIsoSide {
   bool IsConstantU;
   double Constant;  // the parameter that stays
+  double Pace;      // mm for each unit of it
   short Sense;      // of the other one from the edge's start to its end
 };
 // None when it runs across, by more than the tolerance in space.
@@ -28,8 +29,8 @@ struct ZorFaceGridStart {
   bool IsSwapped = false;         // its v runs along the rows
 };
 
-// Lays the faces out on a grid, as they meet along the sides of their surfaces, and cuts it into rectangles. None when a common
-// edge is no such side or a face can't be reached over them.
+// Lays the faces out on a grid, as they meet along the sides of their surfaces, and cuts it into rectangles, whose patches end
+// together at the outer sides. None when a common edge is no such side or a face can't be reached over them.
 ZorBrindleTested std::optional<std::vector<ZorFaceGroup>> ZorArrangeFacesInGrid(const ZorBody* iBody,
                                                                                 const ZorListPtrZorFace& iFaces,
                                                                                 double iTolerance,

@@ -5,6 +5,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "ZorGridBorder.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopTools.h"
 
@@ -27,7 +28,8 @@ std::optional<ZorIsoSide> ZorFindIsoSide(const ZorFace* iFace, const ZorEdge* iE
   const bool isConstantU = wanderU < wanderV;
   if (std::min(wanderU, wanderV) > iTolerance) return std::nullopt;
   const double way = isConstantU ? end.V - start.V : end.U - start.U;
-  return ZorIsoSide{isConstantU, isConstantU ? start.U : start.V, static_cast<short>(way < 0 ? -1 : 1)};
+  return ZorIsoSide{isConstantU, isConstantU ? start.U : start.V, (isConstantU ? local.U : local.V).Norm(),
+                    static_cast<short>(way < 0 ? -1 : 1)};
 }
 
 namespace {
@@ -74,7 +76,10 @@ class Arrangement {
 
   std::optional<std::vector<ZorFaceGroup>> Run(const ZorFaceGridStart& iStart) {
     if (!FindLinks() || !LayOut(iStart)) return std::nullopt;
-    return Cut();
+    std::vector<ZorFaceGroup> groups = Cut();
+    for (ZorFaceGroup& group : groups)
+      if (!ZorAlignGridBorder(group, _Patches.front().Laid.Surface->GetFactory()->GetResolution())) return std::nullopt;
+    return groups;
   }
 
  private:
@@ -98,15 +103,21 @@ class Arrangement {
     const std::optional<ZorIsoSide> first = ZorFindIsoSide(iFirstFace, iEdge, _Tolerance),
                                     second = ZorFindIsoSide(iSecondFace, iEdge, _Tolerance);
     if (!first || !second) return false;
-    const Link link{iFirst, iSecond, *first, *second, IsHigh(iFirst, *first), IsHigh(iSecond, *second)};
+    const std::optional<bool> isFirstHigh = IsHigh(iFirst, *first), isSecondHigh = IsHigh(iSecond, *second);
+    if (!isFirstHigh || !isSecondHigh) return false;
+    const Link link{iFirst, iSecond, *first, *second, *isFirstHigh, *isSecondHigh};
     _Links[Index(iFirst)].push_back(link);
     _Links[Index(iSecond)].push_back(link.Turned());
     return true;
   }
-  bool IsHigh(int iPatch, const ZorIsoSide& iSide) const {
+  // At which end of the patch the side lies. None when the patch goes on beyond it.
+  std::optional<bool> IsHigh(int iPatch, const ZorIsoSide& iSide) const {
     double lowU, highU, lowV, highV;
     _Patches[Index(iPatch)].Laid.Part.GetExtremities(lowU, highU, lowV, highV);
-    return 2 * iSide.Constant > (iSide.IsConstantU ? lowU + highU : lowV + highV);
+    const double toLow = std::abs(iSide.Constant - (iSide.IsConstantU ? lowU : lowV));
+    const double toHigh = std::abs(iSide.Constant - (iSide.IsConstantU ? highU : highV));
+    if (std::min(toLow, toHigh) * iSide.Pace > _Tolerance) return std::nullopt;
+    return toHigh < toLow;
   }
 
   // From patch to patch over their common sides.

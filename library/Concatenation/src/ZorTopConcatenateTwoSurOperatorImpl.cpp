@@ -106,7 +106,11 @@ int ZorTopConcatenateTwoSurOperatorImpl::Check() {
   int common = 0;
   for (std::size_t edge = 0; edge < table.Edges().size(); edge++) common += table.FacesOf(static_cast<int>(edge)).size() == 2;
   if (common != 1) return NoCommonEdge;
-  std::optional<std::vector<ZorFaceGroup>> groups = ZorArrangeFacesInGrid(_Skin, faces, tolerance);
+  // The result stands in its shell as it lies on its surface. Parameters that are exchanged turn that over.
+  short onSurface = 1;
+  faces[1]->GetSurface(&onSurface);
+  const ZorFaceGridStart start{faces[1], onSurface * _Skin->GetDomain(1)->GetOrientation(faces[1]) < 0};
+  std::optional<std::vector<ZorFaceGroup>> groups = ZorArrangeFacesInGrid(_Skin, faces, tolerance, start);
   if (!groups || groups->size() != 1) return NoCommonEdge;
   _Groups = std::move(*groups);
   return Joinable;

@@ -1,12 +1,15 @@
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_Plane.hxx>
 
 #include <random>
 
 #include "ZorTopConcatenateSurOperator.h"
-#include "library/BasicTopology/Fixture.h"
 #include "engine/ZorEngineAccess.h"
+#include "library/BasicTopology/Fixture.h"
 #include "operators/ZorHybAssemble.h"
 #include "operators/ZorTopSkin.h"
+#include "support/Bodies.h"
 #include "support/Models.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
@@ -33,8 +36,8 @@ class FaceConcatenation : public BasicTopology {
     if (iTurn & 4) part->VReverse();
     return static_cast<ZorNurbsSurface*>(Factory->CreateEngineSurface(MakeEngineRef(part)));
   }
-  ZorBody* SkinOn(ZorSurface* iSurface) {
-    const std::unique_ptr<ZorTopSkin> skin(ZorCreateTopSkin(Factory, &Data, iSurface, nullptr));
+  ZorBody* SkinOn(ZorSurface* iSurface, const ZorSurLimits* iPart = nullptr) {
+    const std::unique_ptr<ZorTopSkin> skin(ZorCreateTopSkin(Factory, &Data, iSurface, iPart));
     skin->SetFreezeMode(0);
     skin->Run();
     return skin->GetResult();
@@ -113,6 +116,92 @@ TEST_F(FaceConcatenation, GridsGiveTheSheetBack) {
     ExpectKnownOrigins(result, skin);
     EXPECT_EQ(skin->GetCells(2).Size(), columns * rows);
   }
+}
+
+// Pieces of one plane or cylinder, each on a surface of its own with its own origin.
+TEST_F(FaceConcatenation, PlanesAndCylindersStayWhatTheyAre) {
+  const double radius = 20, turn = 0.4, height = 7;
+  const std::pair<int, int> sizes[] = {{2, 1}, {1, 2}, {2, 2}, {3, 2}};
+  for (const bool isRound : {false, true})
+    for (const auto& [columns, rows] : sizes) {
+      ZorListPtrZorBody pieces;
+      for (int column = columns - 1; column >= 0; column--)
+        for (int row = 0; row < rows; row++) {
+          const gp_Ax3 axes(gp_Pnt(0, 0, height * row), gp::DZ(), gp_Dir(std::cos(turn * column), std::sin(turn * column), 0));
+          const gp_Ax3 flat(gp_Pnt(height * column, height * row, 0), gp::DZ(), gp::DY());
+          const Handle(Geom_Surface) whole = isRound ? Handle(Geom_Surface)(new Geom_CylindricalSurface(axes, radius))
+                                                     : Handle(Geom_Surface)(new Geom_Plane(flat));
+          // On the plane v runs against x.
+          const ZorSurLimits part =
+              isRound ? ZorSurLimits({0, 0}, {turn * radius, height}) : ZorSurLimits({0, -height}, {height, 0});
+          pieces.Append(SkinOn(Factory->CreateEngineSurface(MakeEngineRef(whole)), &part));
+        }
+      const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(Factory, &Data, pieces));
+      assembly->Run();
+      const ZorListPtrZorFace faces = assembly->GetResult()->GetCells<ZorFace>();
+      ASSERT_EQ(faces.Size(), columns * rows);
+      const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Reported, assembly->GetResult(), 1, &faces));
+      joining->SetTolerance(0.002);
+      ASSERT_EQ(joining->Run(), 0) << columns << " x " << rows;
+      ZorBody* const result = joining->GetResult();
+      ASSERT_EQ(result->GetCells(2).Size(), 1);
+      const ZorFace* const face = result->GetCells<ZorFace>()[1];
+      EXPECT_NEAR(face->GetArea(), columns * rows * height * (isRound ? turn * radius : height), 0.01);
+      for (int i = 0; i <= 20; i++)
+        for (int j = 0; j <= 20; j++) {
+          const ZorMathPoint point = face->GetSurface()->EvalPoint(face->GetSurface()->GetLimits().GetParam(i / 20.0, j / 20.0));
+          EXPECT_NEAR(isRound ? std::hypot(point.X, point.Y) - radius : point.Z, 0, 0.002);
+        }
+      ExpectKnownOrigins(result, assembly->GetResult());
+    }
+}
+
+// Neighbours whose other sides slant away from the common one: a square between two trapezia.
+TEST_F(FaceConcatenation, SlantedBordersStay) {
+  std::vector<ZorVertex*> corners;
+  ZorTopBuilder builder(Factory);
+  for (const auto& [x, y] : {std::pair(0, 0), {10, 0}, {10, 10}, {0, 10}, {20, -2}, {20, 13}, {-10, 3}, {-10, 6}})
+    corners.push_back(builder.CreateVertex(ZorMathPoint(x, y, 0)));
+  std::vector<ZorEdge*> edges;
+  ZorListPtrZorFace faces;
+  for (const std::vector<int>& sides : {std::vector{0, 1, 2, 3}, {2, 1, 4, 5}, {0, 3, 7, 6}}) {
+    std::vector<ZorVertex*> round;
+    for (const int corner : sides) round.push_back(corners[static_cast<std::size_t>(corner)]);
+    faces.Append(MakePolygon(Factory, round, edges));
+  }
+  ZorListPtrZorCell cells;
+  for (ZorFace* face : faces) cells.Append(face);
+  ZorBody* const skin = BodyOf(cells);
+  const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Reported, skin, 1, &faces));
+  ASSERT_EQ(joining->Run(), 0);
+  ZorBody* const result = joining->GetResult();
+  ASSERT_EQ(result->GetCells(2).Size(), 1);
+  EXPECT_NEAR(result->GetCells<ZorFace>()[1]->GetArea(), 100 + 10 * (10 + 15) / 2.0 + 10 * (10 + 3) / 2.0, 1e-3);
+  EXPECT_EQ(result->GetCells(1).Size(), 8);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+  ExpectKnownOrigins(result, skin);
+}
+
+// The joined skin has its matter where the two faces had it, whichever way they stand in their shell.
+TEST_F(FaceConcatenation, SkinsKeepTheirSide) {
+  ZorNurbsSurface* const sheet = MakeSheet();
+  for (unsigned seed = 0; seed < 6; seed++)
+    for (const short side : {1, -1}) {
+      const ZorBody* const cut = CutSheet(sheet, 2, 1, seed);
+      const ZorListPtrZorCell faces = cut->GetCells(2);
+      std::vector<short> sides;
+      for (const ZorCell* face : faces) sides.push_back(static_cast<short>(side * cut->GetDomain(1)->GetOrientation(face)));
+      ZorBody* const skin = BodyOf(faces, sides);
+      const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Data, skin, faces[1], faces[2]));
+      ASSERT_EQ(joining->Run(), 0);
+      const auto isUpwards = [](const ZorBody* body) {
+        const ZorFace* const face = body->GetCells<ZorFace>()[1];
+        ZorMathDirection normal;
+        face->GetNormal(face->GetInsideParam(), normal);
+        return body->GetDomain(1)->GetOrientation(face) * normal.Z > 0;
+      };
+      EXPECT_EQ(isUpwards(joining->GetResult()), isUpwards(skin)) << seed << ", " << side;
+    }
 }
 
 // Smooth neighbours on parts, two by two: what can be joined keeps the shape, what can't is said.
