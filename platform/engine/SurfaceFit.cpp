@@ -13,6 +13,7 @@ using Bounds = ZorSurFittingToNurbsSur::Bounds;
 // The tolerance is tested between the places where the spline meets the surface; elsewhere the deviation is hardly greater.
 constexpr double Margin = 0.9;
 constexpr int UsualDegree = 5, HighestDegree = 14;
+constexpr double ShortestArc = 1.0 / 2048;  // of the way between two breaks: what jumps there is never followed
 
 // The surface along one of its parameters. The other one takes a few values that stand for all.
 struct Direction {
@@ -89,7 +90,7 @@ Knots ChooseKnots(const Direction& iDirection, int iDegree, double iTolerance) {
     std::vector<double> ends{breaks[i + 1]};
     double from = breaks[i];
     while (!ends.empty()) {
-      if (ends.size() < 12 && !test.IsOneArc(from, ends.back())) {
+      if (ends.back() - from > ShortestArc * (breaks[i + 1] - breaks[i]) && !test.IsOneArc(from, ends.back())) {
         ends.push_back((from + ends.back()) / 2);
         continue;
       }

@@ -87,8 +87,51 @@ int ZorSurfacesGridConcatenate::RunConcatenationCheck() {
   return _Angle > (_LargestAngle > 0 ? _LargestAngle : ZorPIBY2) ? 2 : 0;
 }
 
+ZorMathPoint ZorSurfacesGridConcatenate::PointOf(int iColumn, int iRow, double iAcross, double iAlong) const {
+  const Cell& cell = At(iColumn, iRow);
+  return cell.Surface->EvalPoint(PlaceIn(cell, iAcross, iAlong));
+}
+
+// From a point on a side or corner of the cell to the middle of where it and its neighbours there have it. Steps lead to them.
+ZorMathVector ZorSurfacesGridConcatenate::MoveToNeighbours(int iColumn, int iRow, int iStepAcross, int iStepAlong, double iAcross,
+                                                           double iAlong) const {
+  const ZorMathPoint own = PointOf(iColumn, iRow, iAcross, iAlong);
+  ZorMathVector sum;
+  int count = 1;
+  for (int i = 0; i <= std::abs(iStepAcross); i++)
+    for (int j = 0; j <= std::abs(iStepAlong); j++) {
+      const int column = iColumn + i * iStepAcross, row = iRow + j * iStepAlong;
+      if (i + j == 0 || column < 0 || column >= _Columns || row < 0 || row >= _Rows) continue;
+      sum += PointOf(column, row, i ? 1 - iAcross : iAcross, j ? 1 - iAlong : iAlong) - own;
+      count++;
+    }
+  return sum / count;
+}
+
+// Closes the gaps: every cell meets its neighbours halfway, and moves less the further inside.
+ZorMathVector ZorSurfacesGridConcatenate::MoveToClose(int iColumn, int iRow, double iAcross, double iAlong) const {
+  const auto moveAt = [&](int stepAcross, int stepAlong, double across, double along) {
+    return MoveToNeighbours(iColumn, iRow, stepAcross, stepAlong, across, along);
+  };
+  ZorMathVector move;
+  for (const int side : {0, 1}) {
+    const int step = 2 * side - 1;
+    const double shareAcross = side ? iAcross : 1 - iAcross;
+    move += moveAt(step, 0, side, iAlong) * shareAcross + moveAt(0, step, iAcross, side) * (side ? iAlong : 1 - iAlong);
+    for (const int end : {0, 1}) {  // both sides have moved the corner
+      const int stepAlong = 2 * end - 1;
+      const ZorMathVector excess =
+          moveAt(step, 0, side, end) + moveAt(0, stepAlong, side, end) - moveAt(step, stepAlong, side, end);
+      move -= excess * shareAcross * (end ? iAlong : 1 - iAlong);
+    }
+  }
+  return move;
+}
+
 int ZorSurfacesGridConcatenate::Run() {
   if (_Result) return 0;
+  const double resolution = _Factory->GetResolution();
+  const bool hasGaps = _Gap > 0.01 * resolution;
   SurfaceFormula formula;
   formula.Value = [&](double across, double along) {
     const int column = _Across.Find(across), row = _Along.Find(along);
@@ -96,16 +139,17 @@ int ZorSurfacesGridConcatenate::Run() {
       const double start = axis.Starts[static_cast<std::size_t>(place)], end = axis.Starts[static_cast<std::size_t>(place) + 1];
       return (param - start) / (end - start);
     };
-    const Cell& cell = At(column, row);
-    return ToEngine(cell.Surface->EvalPoint(PlaceIn(cell, ratioIn(_Across, column, across), ratioIn(_Along, row, along))));
+    const double ratioAcross = ratioIn(_Across, column, across), ratioAlong = ratioIn(_Along, row, along);
+    const ZorMathPoint point = PointOf(column, row, ratioAcross, ratioAlong);
+    return ToEngine(hasGaps ? point + MoveToClose(column, row, ratioAcross, ratioAlong) : point);
   };
   // Where any surface isn't smooth, and where they meet.
-  const auto collect = [&](bool isAcross) {
+  const auto collect = [&](bool isAcross, int continuity) {
     const Axis& axis = isAcross ? _Across : _Along;
     SurfaceFormula::Side side;
     std::vector<std::pair<double, int>> breaks;
     side.IsStraight = axis.Starts.size() == 2;
-    for (const double start : axis.Starts) breaks.emplace_back(start, std::clamp(_Continuity, 0, 2));
+    for (const double start : axis.Starts) breaks.emplace_back(start, continuity);
     for (int i = 0; i < static_cast<int>(_Cells.size()); i++) {
       const Cell& cell = _Cells[static_cast<std::size_t>(i)];
       double lowU, highU, lowV, highV;
@@ -135,23 +179,28 @@ int ZorSurfacesGridConcatenate::Run() {
     side.Breaks.back() = axis.Starts.back();
     return side;
   };
-  CallEngine("joining of surfaces", [&] {
-    formula.U = collect(true);
-    formula.V = collect(false);
-    const ZorSurFittingToNurbsSur::Bounds bounds{std::clamp(_Continuity, 0, 2)};
-    SurfaceFit fit;
+  const ZorSurFittingToNurbsSur::Bounds bounds{std::clamp(_Continuity, 0, 2)};
+  const auto fit = [&](int continuity) {
+    formula.U = collect(true, continuity);
+    formula.V = collect(false, continuity);
     if (_Tolerance >= 0) {
-      fit = FitSurface(formula, bounds, bounds, std::max(_Tolerance, _Factory->GetResolution()));
-    } else {
-      const auto size = [&] {
-        return formula.Value(_Across.Starts.front(), _Along.Starts.front())
-            .Distance(formula.Value(_Across.Starts.back(), _Along.Starts.back()));
-      }();
-      for (double tolerance = _Factory->GetResolution(); fit.Spline.IsNull() && tolerance < 0.02 * size; tolerance *= 4)
-        fit = FitSurface(formula, bounds, bounds, tolerance);
+      const double left = std::max(_Tolerance, resolution) - _Gap / 2;
+      return left > 0 ? FitSurface(formula, bounds, bounds, left) : SurfaceFit();
     }
-    _Deformation = fit.Deviation;
-    if (!fit.Spline.IsNull()) _Result = static_cast<ZorNurbsSurface*>(_Factory->CreateEngineSurface(MakeEngineRef(fit.Spline)));
+    const double size = formula.Value(_Across.Starts.front(), _Along.Starts.front())
+                            .Distance(formula.Value(_Across.Starts.back(), _Along.Starts.back()));
+    SurfaceFit found;
+    for (double tolerance = resolution; found.Spline.IsNull() && tolerance < 0.02 * size; tolerance *= 4)
+      found = FitSurface(formula, bounds, bounds, tolerance);
+    return found;
+  };
+  CallEngine("joining of surfaces", [&] {
+    SurfaceFit found = fit(bounds.Continuity);
+    const bool isTangentEnough = _IsGeometric && bounds.Continuity == 1 && _Angle <= _Factory->GetResolution(1);
+    if (found.Spline.IsNull() && isTangentEnough) found = fit(0);
+    if (found.Spline.IsNull()) return;
+    _Deformation = found.Deviation + _Gap / 2;
+    _Result = static_cast<ZorNurbsSurface*>(_Factory->CreateEngineSurface(MakeEngineRef(found.Spline)));
   });
   return _Result ? 0 : 1;
 }

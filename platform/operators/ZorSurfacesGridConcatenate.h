@@ -24,14 +24,16 @@ class ZorPlatformAPI ZorSurfacesGridConcatenate : public ZorQelVirtual {
     _LargestAngle = iAngle;
   }  // radians, between normals at a side; 0: anything below a right one
   void SetObjectiveContinuity(int iDerivatives) { _Continuity = iDerivatives; }
+  // Geometric: where tangent cells can't share a derivative over a side, one tangent plane will do.
+  void SetKindOfContinuity(int iIsGeometric) { _IsGeometric = iIsGeometric != 0; }
 
   // 0 good; 1 neighbours lie apart; 2 their normals do.
   int RunConcatenationCheck();
   double GetAngleThresholdForG1Concatenation() const { return _Angle; }  // the largest angle that the check has met
   double GetLargestGap() const { return _Gap; }
-  int Run();                                                    // 0; 1 when no spline stays within the tolerance
+  int Run();                                                    // after the check; 1 when no spline stays within the tolerance
   ZorNurbsSurface* GetResult() const { return _Result; }        // removed with this object unless something lies on it
-  double GetGlobalDeformation() const { return _Deformation; }  // mm, at equal places
+  double GetGlobalDeformation() const { return _Deformation; }  // mm, at equal places, with half the largest gap
   ZorSurParam Map(int iCell, const ZorSurParam& iPlace) const;  // from a cell's surface to the result
 
  private:
@@ -51,12 +53,16 @@ class ZorPlatformAPI ZorSurfacesGridConcatenate : public ZorQelVirtual {
   static ZorSurParam PlaceIn(const Cell& iCell, double iAcross, double iAlong);
   static double SpeedAt(const Cell& iCell, bool iAcross, double iAcrossRatio, double iAlongRatio);
   Axis Measure(bool iAcross) const;
+  ZorMathPoint PointOf(int iColumn, int iRow, double iAcross, double iAlong) const;
+  ZorMathVector MoveToNeighbours(int iColumn, int iRow, int iStepAcross, int iStepAlong, double iAcross, double iAlong) const;
+  ZorMathVector MoveToClose(int iColumn, int iRow, double iAcross, double iAlong) const;
 
   ZorGeoFactory* _Factory;
   int _Columns, _Rows;
   std::vector<Cell> _Cells;
   double _Tolerance = -1, _LargestAngle = 0;
   int _Continuity = 1;
+  bool _IsGeometric = false;
   double _Angle = 0, _Gap = 0, _Deformation = 0;
   Axis _Across, _Along;
   ZorHandle<ZorNurbsSurface> _Result;

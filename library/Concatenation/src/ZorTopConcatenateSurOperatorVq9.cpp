@@ -36,7 +36,7 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
   }
   void SetNoShapeOptimisation() override { _OptimisationMode = 0; }
   void SetObjectiveContinuity(int iDerivatives) override { Set(_Continuity, iDerivatives); }
-  void SetKindOfContinuity(int iIsGeometric) override { _KindOfContinuity = iIsGeometric; }
+  void SetKindOfContinuity(int iIsGeometric) override { Set(_KindOfContinuity, iIsGeometric); }
   void SetMaxAngle(const double& iAngle) override { Set(_MaxAngle, iAngle); }
   void GetAngleThreshold(double& oAngle) override { oAngle = _Angle; }
   void SetKeepFacesOnSharedSurfaces(int iMode) override { Set(_SharedSurfaceMode, iMode); }
@@ -112,6 +112,7 @@ void ZorTopConcatenateSurOperatorVq9::JoinGroup(const ZorFaceGroup& iGroup) {
   auto joined = std::make_unique<ZorSurfacesGridConcatenate>(GetFactory(), iGroup.Columns, iGroup.Cells);
   joined->SetGlobalDeformationTolerance(_Tolerance);
   joined->SetGTolerance(_MaxAngle);
+  joined->SetKindOfContinuity(_KindOfContinuity);
   joined->SetObjectiveContinuity(_Continuity);
   if (joined->RunConcatenationCheck() != 0) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", Catalog);
   _Angle = std::max(_Angle, joined->GetAngleThresholdForG1Concatenation());

@@ -123,12 +123,12 @@ int ZorTopConcatenateTwoSurOperatorImpl::ComputeDeformation(double& oDeformation
   _Joined->SetObjectiveContinuity(_Continuity);
   if (const int apart = _Joined->RunConcatenationCheck()) return apart == 1 ? 2 : 5;
   if (_Joined->Run() != 0) return 4;
-  oDeformation = _Joined->GetGlobalDeformation() + _Joined->GetLargestGap() / 2;
+  oDeformation = _Joined->GetGlobalDeformation();
   return 0;
 }
 
 int ZorTopConcatenateTwoSurOperatorImpl::RunOperator() {
-  double deformation = _Joined ? _Joined->GetGlobalDeformation() + _Joined->GetLargestGap() / 2 : 0;
+  double deformation = _Joined ? _Joined->GetGlobalDeformation() : 0;
   if (!_Joined || !_Joined->GetResult())
     if (const int code = ComputeDeformation(deformation)) return code;
   _Deformation = 0;

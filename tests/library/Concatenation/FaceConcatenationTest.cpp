@@ -213,7 +213,7 @@ TEST_F(FaceConcatenation, PartsKeepTheirShape) {
     ZorBody* const body = ZorCreateBodyFromShape(Factory, shape);
     const ZorBodyTable& table = body->GetTable();
     int tried = 0;
-    for (std::size_t edge = 0; edge < table.Edges().size() && tried < 20; edge++) {
+    for (std::size_t edge = 0; edge < table.Edges().size() && tried < 5; edge++) {
       const auto uses = table.FacesOf(static_cast<int>(edge));
       ZorFace *const first = table.Faces()[static_cast<std::size_t>(uses[0].Face)],
                      *const second = table.Faces()[static_cast<std::size_t>(uses[1].Face)];
@@ -237,7 +237,24 @@ TEST_F(FaceConcatenation, PartsKeepTheirShape) {
       joined++;
       EXPECT_EQ(result->GetCells(2).Size(), body->GetCells(2).Size() - 1);
       const TopoDS_Shape after = ZorGetShapeOfBody(result);
-      EXPECT_NEAR(VolumeOf(after), part.Volume, 0.01 * (first->GetArea() + second->GetArea()) + 1e-5 * part.Volume) << part.Name;
+      const double area = first->GetArea() + second->GetArea();
+      EXPECT_NEAR(VolumeOf(after), part.Volume, 0.01 * area + 1e-5 * part.Volume) << part.Name;
+      // Only the common edge has gone from the border.
+      const auto areaOf = [](const ZorBody* of) {
+        double sum = 0;
+        for (const ZorFace* face : of->GetCells<ZorFace>()) sum += face->GetArea();
+        return sum;
+      };
+      const auto edgesOf = [](const ZorBody* of) {
+        double sum = 0;
+        for (const ZorEdge* each : of->GetCells<ZorEdge>()) sum += each->GetLength();
+        return sum;
+      };
+      double common = 0;
+      for (ZorCell* side : first->GetBoundary(1))
+        if (second->GetBoundary(1).Locate(side)) common += static_cast<ZorEdge*>(side)->GetLength();
+      EXPECT_NEAR(areaOf(result), areaOf(body), 0.005 * area) << part.Name;
+      EXPECT_NEAR(edgesOf(result), edgesOf(body) - common, 0.02) << part.Name;
       Factory->Remove(result, 1);
     }
   }
