@@ -58,14 +58,20 @@ int main() {
     ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
     const Grid grid(factory, columns, rows);
     const ZorListPtrZorFace faces = grid.Skin->GetCells<ZorFace>();
+    const auto timeOf = [&](int runs, const auto& work) {
+      return TimeOf(runs, [&] {
+        const std::unique_ptr<ZorTopConcatenateSurOperator> joining(
+            ZorCreateTopConcatenateSurOperator(factory, &data, grid.Skin, 1, &faces));
+        joining->SetTolerance(0.01);
+        work(*joining);
+      });
+    };
     double deformation = 0;
-    const double time = TimeOf(3, [&] {
-      const std::unique_ptr<ZorTopConcatenateSurOperator> joining(
-          ZorCreateTopConcatenateSurOperator(factory, &data, grid.Skin, 1, &faces));
-      joining->SetTolerance(0.01);
-      joining->ComputeDeformation(deformation);
-    });
-    std::printf("%5d patches: %8.2f ms, %.2f us for each\n", columns * rows, time, 1000 * time / (columns * rows));
+    const double laidOut = timeOf(3, [&](ZorTopConcatenateSurOperator& joining) { joining.ComputeDeformation(deformation); });
+    const double whole = timeOf(1, [](ZorTopConcatenateSurOperator& joining) { joining.Run(); });
+    const int patches = columns * rows;
+    std::printf("%5d patches: laid out and fitted %8.2f ms, %.2f us for each; with the new body %8.2f ms, %.2f us for each\n",
+                patches, laidOut, 1000 * laidOut / patches, whole, 1000 * whole / patches);
     ZorCloseQelContainer(factory);
   }
 }

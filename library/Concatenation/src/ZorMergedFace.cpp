@@ -39,12 +39,18 @@ std::vector<BorderEdge> FindBorder(const std::vector<std::vector<ZorFace*>>& iFa
                           static_cast<int>(cell), face});
     }
   std::vector<BorderEdge> border;
+  std::vector<const ZorEdge*> sorted;
+  for (const BorderEdge& use : uses) sorted.push_back(use.Edge);
+  std::ranges::sort(sorted);
+  std::vector<bool> isListed(sorted.size());
   for (const BorderEdge& use : uses) {
-    const auto count = std::ranges::count(uses, use.Edge, &BorderEdge::Edge);
-    if (count == 1)
+    const auto same = std::ranges::equal_range(sorted, use.Edge);
+    const auto place = static_cast<std::size_t>(same.begin() - sorted.begin());
+    if (same.size() == 1)
       border.push_back(use);
-    else if (!oInner.Locate(use.Edge))
+    else if (!isListed[place])
       oInner.Append(use.Edge);
+    isListed[place] = true;
   }
   return border;
 }
