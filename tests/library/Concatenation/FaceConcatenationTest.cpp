@@ -293,16 +293,95 @@ TEST_F(FaceConcatenation, TellsWhyNot) {
   EXPECT_EQ(joining->GetResult(), three);
 }
 
+TEST_F(FaceConcatenation, EveryRefusalHasItsCode) {
+  ZorNurbsSurface* const sheet = MakeSheet();
+  const ZorSurLimits low({0, 0}, {2, 3}), high({2, 0}, {4, 3});
+  const auto assemble = [&](ZorBody* first, ZorBody* second) {
+    ZorListPtrZorBody pieces(first);
+    pieces.Append(second);
+    const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(Factory, &Data, pieces));
+    assembly->Run();
+    return assembly->GetResult();
+  };
+  ZorBody* const three = CutSheet(sheet, 3, 1, 1);
+  const ZorListPtrZorCell thirds = three->GetCells(2);
+  ZorListPtrZorCell ends;  // those that the middle one parts
+  for (ZorCell* third : thirds) {
+    int neighbours = 0;
+    for (ZorCell* other : thirds)
+      for (ZorCell* edge : third->GetBoundary(1)) neighbours += other != third && other->GetBoundary(1).Locate(edge) > 0;
+    if (neighbours == 1) ends.Append(third);
+  }
+  ASSERT_EQ(ends.Size(), 2);
+  const ZorCellUse apart[] = {{ends[1], 1, nullptr}, {ends[2], 1, nullptr}};
+  ZorBody *const twoSkins = Factory->CreateBody(), *const inOneShell = Factory->CreateBody();
+  for (const ZorCellUse& end : apart) twoSkins->AddDomain(ZorTopBuilder(Factory).CreateShell({&end, 1}));
+  inOneShell->AddDomain(ZorTopBuilder(Factory).CreateShell(apart));
+  const struct {
+    int Code;
+    ZorBody* Body;
+  } cases[] = {{1, twoSkins},
+               {2, Polyline({{0, 0, 0}, {1, 0, 0}, {2, 1, 0}})},
+               {5, assemble(SkinOn(sheet, &low), SkinOn(sheet, &high))},
+               {6, assemble(SkinOn(sheet, &low), SkinOn(CutOut(sheet, 2, 4, 0, 3, 0)))},
+               {7, inOneShell}};
+  for (const auto& [code, body] : cases) {
+    const ZorListPtrZorCell cells = body->GetCells(code == 2 ? 1 : 2);
+    const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Data, body, cells[1], cells[2]));
+    EXPECT_EQ(joining->CheckConcatenation(), code);
+    EXPECT_EQ(joining->Run(), 1);
+    EXPECT_FALSE(joining->GetResult());
+  }
+  const ZorListPtrZorFace faces = three->GetCells<ZorFace>();
+  const Operator onWire(ZorCreateTopConcatenateSurOperator(Factory, &Data, cases[1].Body, 1, &faces));
+  EXPECT_EQ(ErrorOf([&] { onWire->Run(); }), "TopOpIntInvalidInput");
+}
+
+// A square in the corner of an L is no neighbour on a grid. Two squares beside them are, and are joined all the same.
+TEST_F(FaceConcatenation, OneListMayFailAlone) {
+  std::vector<ZorVertex*> corners;
+  ZorTopBuilder builder(Factory);
+  for (const auto& [x, y] :
+       {std::pair(0, 0), {20, 0}, {20, 10}, {10, 10}, {10, 20}, {0, 20}, {20, 20}, {30, 0}, {30, 10}, {40, 0}, {40, 10}})
+    corners.push_back(builder.CreateVertex(ZorMathPoint(x, y, 0)));
+  std::vector<ZorEdge*> edges;
+  ZorListPtrZorCell cells;
+  ZorListPtrZorFace lists[2];
+  int next = 0;
+  for (const std::vector<int>& sides : {std::vector{0, 1, 2, 3, 4, 5}, {3, 2, 6, 4}, {1, 7, 8, 2}, {7, 9, 10, 8}}) {
+    std::vector<ZorVertex*> round;
+    for (const int corner : sides) round.push_back(corners[static_cast<std::size_t>(corner)]);
+    ZorFace* const face = MakePolygon(Factory, round, edges);
+    cells.Append(face);
+    lists[next++ / 2].Append(face);
+  }
+  ZorBody* const skin = BodyOf(cells);
+  const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Reported, skin, 2, lists));
+  EXPECT_EQ(joining->Run(), 1);
+  EXPECT_EQ(joining->GetResult()->GetCells(2).Size(), 3);
+  ExpectKnownOrigins(joining->GetResult(), skin);
+}
+
 TEST_F(FaceConcatenation, IsTheSameInAnotherProcess) {
   ZorNurbsSurface* const sheet = MakeSheet();
   ZorBody *const two = CutSheet(sheet, 2, 1, 1), *const grid = CutSheet(sheet, 2, 2, 2);
   const ZorListPtrZorFace faces = grid->GetCells<ZorFace>();
   const Operator pair(ZorCreateTopConcatenateSurOperator(Factory, &Data, two, two->GetCells(2)[1], two->GetCells(2)[2]));
   const Operator list(ZorCreateTopConcatenateSurOperator(Factory, &Reported, grid, 1, &faces));
+  // The same grid as two strips.
+  const auto meetsFirst = [&](ZorFace* face) {
+    return std::ranges::any_of(face->GetBoundary(1), [&](ZorCell* edge) { return faces[1]->GetBoundary(1).Locate(edge) > 0; });
+  };
+  const int neighbour = meetsFirst(faces[2]) ? 2 : 3;
+  ZorListPtrZorFace strips[2];
+  for (int i = 1; i <= 4; i++) strips[i == 1 || i == neighbour ? 0 : 1].Append(faces[i]);
+  const Operator lists(ZorCreateTopConcatenateSurOperator(Factory, &Data, grid, 2, strips));
   const std::string report = ReplayElsewhere([&] {
     pair->Run();
     list->Run();
+    lists->Run();
   });
+  EXPECT_EQ(lists->GetResult()->GetCells(2).Size(), 2);
   if (report.empty()) GTEST_SKIP() << "the replay program is not built";
-  EXPECT_EQ(report, "2 the same, 0 different, 0 refused");
+  EXPECT_EQ(report, "3 the same, 0 different, 0 refused");
 }
