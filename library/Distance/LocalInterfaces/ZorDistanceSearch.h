@@ -9,5 +9,6 @@ ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& 
                                    double iBound = ZorMathInfinite, const ZorMathPoint& iReference = {},
                                    const ZorDistancePair& iEarlier = {});
 
-// The largest distance of a point of the second skin from its nearest foot on the first one. Points without a foot don't count.
-ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement);
+// The largest distance of a point of the second skin from its foot on the first one. Points that are nearest to a border or sharp
+// edge of the first skin have none and don't count.
+ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement);

@@ -1,49 +1,27 @@
 #include "ZorDistanceSearch.h"
 #include "ZorDistanceTrace.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
-#include "operators/ZorFacePosition.h"
+#include "operators/ZorBodySearch.h"
 #include "system/ZorError.h"
 #include "topology/ZorBodyTable.h"
 
 namespace {
 
-// The nearest foot of points on the faces of a skin.
+// The foot of points on a skin: the nearest place, when the way there is square to the skin. Beyond a border or sharp edge there
+// is none; a wall farther off doesn't count. Points that come one after the other are mostly near each other: that bounds the
+// search.
 class FootSearch {
  public:
-  explicit FootSearch(ZorDistanceModel& ioSkin) : _Skin(ioSkin), _Resolution(ioSkin.GetBody()->GetFactory()->GetResolution()) {}
+  explicit FootSearch(const ZorBody* iSkin) : _Skin(iSkin), _Resolution(iSkin->GetFactory()->GetResolution()) {}
 
   ZorDistanceSite Find(const ZorMathPoint& iPoint, double& oDistance) {
-    ZorMathBox box;
-    box.AddInside(iPoint);
-    const ZorDistanceTree alone(std::span(&box, 1));
-    ZorDistanceFacet point;
-    point.Corner[0] = iPoint;
-    point.Size = 1;
-    ZorDistanceSite best;
-    oDistance = ZorMathInfinite;
-    ZorDistanceBound bound;
-    ZorVisitNearPairs(_Skin.GetFaceTree(), alone, _Here, bound, [&](int cell, int) {
-      auto* const face = static_cast<ZorFace*>(_Skin.GetCell(cell));
-      const ZorDistanceMesh& mesh = _Skin.GetMesh(cell);
-      ZorDistanceBound reach;
-      reach.SetLength(oDistance + mesh.GetDeviation());
-      int tried = 0;
-      ZorVisitNearPairs(mesh.GetTree(), alone, _Here, reach, [&](int number, int) {
-        const ZorDistanceMesh::Piece& piece = mesh.GetPiece(number);
-        const ZorFacetGap gap = ZorMeasureFacets(mesh.GetFacet(piece), point);
-        constexpr int MostTries = 6;  // the nearest pieces lead to the nearest foot
-        if (std::sqrt(gap.SquareDistance) - piece.Deviation >= oDistance || tried++ >= MostTries) return;
-        ZorDistanceSite foot = ZorDistanceSite::OnFace(face, mesh.FindParam(piece, gap.Points[0])), fixed;
-        fixed.Point = iPoint;
-        const double distance = ZorConvergeSites(foot, fixed, _Here, 2 * piece.Length);
-        if (distance >= oDistance || !IsFoot(foot, iPoint) || ZorFindPosition(face, foot.GetSurParam()).Side > 0) return;
-        best = foot;
-        oDistance = distance;
-        bound.SetLength(distance);
-        reach.SetLength(distance + mesh.GetDeviation());
-      });
-    });
-    return best;
+    const ZorBodyPlace nearest = ZorFindNearestOnBody(_Skin, iPoint, _Distance + iPoint.DistanceTo(_Point) + _Resolution);
+    _Point = iPoint;
+    _Distance = oDistance = nearest.Distance;
+    if (!nearest.Cell) return {};
+    ZorDistanceSite foot = ZorDistanceSite::OnFace(static_cast<ZorFace*>(nearest.Carrier), nearest.SurfaceParam);
+    foot.Point = nearest.Point;
+    return IsFoot(foot, iPoint) ? foot : ZorDistanceSite();
   }
 
  private:
@@ -56,9 +34,10 @@ class FootSearch {
     return isAcross(local.U) && isAcross(local.V);
   }
 
-  ZorDistanceModel& _Skin;
+  const ZorBody* _Skin;
   const double _Resolution;
-  const ZorDistancePlacement _Here;
+  ZorMathPoint _Point;
+  double _Distance = ZorMathInfinite;
 };
 
 struct Sample {
@@ -107,9 +86,8 @@ void Climb(FootSearch& ioFeet, const ZorDistancePlacement& iPlacement, double iS
 
 }  // namespace
 
-ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement) {
+ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement) {
   const ZorDistanceTimer timer;
-  ioFirst.PrepareCells();
   const ZorMathBox box = iSecond->GetBoundingBox();
   const double size = box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh());
   const double step = std::max(size / 25, iSecond->GetFactory()->GetResolution()), sag = step / 10;
@@ -120,7 +98,7 @@ ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSeco
     ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
   timer.Tell("Tessellate             ");
 
-  FootSearch feet(ioFirst);
+  FootSearch feet(iFirst);
   std::vector<Sample> samples;
   for (int vertex = 1; vertex <= mesh->GetLargestVertex(); vertex++) {
     const ZorTessPolyMeshVertexAttribute* const attribute = mesh->IsVertex(vertex) ? layer.Get(vertex) : nullptr;
@@ -145,7 +123,7 @@ ZorDistancePair ZorFindDeviation(ZorDistanceModel& ioFirst, const ZorBody* iSeco
     const ZorMathPoint start = sample.Site.Point;
     if (std::ranges::any_of(starts, [&](const ZorMathPoint& other) { return start.DistanceTo(other) < 1.5 * step; })) continue;
     starts.push_back(start);
-    if (sample.Distance > ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3) Climb(feet, iPlacement, step / 2, sample);
+    if (sample.Distance > iFirst->GetFactory()->GetResolution() * 1e-3) Climb(feet, iPlacement, step / 2, sample);
     if (!largest.IsFound() || sample.Distance > largest.Distance) largest = {sample.Distance, {sample.Foot, sample.Site}};
   }
   return largest;

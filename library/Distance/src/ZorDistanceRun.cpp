@@ -104,7 +104,7 @@ ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iS
       pair = FindMinimum(iFirst, iSecond, iPlacement, iOptions);
     } else if (isDeviation) {
       for (const ZorBody* body : {iFirst, iSecond}) CheckSkin(body);
-      if (!iSecond->IsInfinite()) pair = ZorFindDeviation(GetModel(0, iFirst), iSecond, iPlacement);
+      if (!iSecond->IsInfinite()) pair = ZorFindDeviation(iFirst, iSecond, iPlacement);
     }
   } catch (ZorXHContext&) {
     output << "DistOpe: Exception occurred in DistDriver->Run()\n";

@@ -108,6 +108,7 @@ TEST_F(Distance, DeviatesAlongTheNormalsOfTheFirstSkin) {
   };
   // The cap of a sphere of radius 10, cut where its radius is 6.
   const TopoDS_Shape cap = BRepBuilderAPI_MakeFace(gp_Sphere(gp_Ax3(gp::XOY()), 10), 0, 2 * M_PI, std::acos(0.6), M_PI / 2);
+  const auto skin = [](const TopoDS_Shape& solid) { return TopExp_Explorer(solid, TopAbs_SHELL).Current(); };
   const gp_Dir normal(-std::sin(0.2), 0, std::cos(0.2));
   const TopoDS_Shape slope = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 8), normal), -20, 20, -20, 20);
   const TopoDS_Shape turned =
@@ -125,6 +126,8 @@ TEST_F(Distance, DeviatesAlongTheNormalsOfTheFirstSkin) {
       {"plane and cap", sheet(8, 20), cap, 2},
       {"parallel sheets", sheet(0, 20), sheet(5, 10), 5},
       {"a copy", cap, BRepBuilderAPI_Copy(cap).Shape(), 0},
+      // Beyond its sharp edges a wall farther off doesn't count.
+      {"a box moved a little", skin(MakeBox({0, 0, 0}, {10, 10, 10})), skin(MakeBox({0.1, 0.2, 0.05}, {10.1, 10.2, 10.05})), 0.2},
       // Over a slope the largest distance lies where either skin ends, and that's right to the resolution.
       {"slope over a disc", disc(0, gp::DZ()), slope, 8 + 6 * std::tan(0.2)},
       {"slope over a turned square", turned, slope, 8 + 6 * std::sqrt(2) * std::cos(M_PI / 12) * std::tan(0.2)},
