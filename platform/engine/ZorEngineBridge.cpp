@@ -5,6 +5,7 @@
 #include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2d_Curve.hxx>
 #include <Geom_Plane.hxx>
 #include <Precision.hxx>
 #include <TopExp_Explorer.hxx>
@@ -36,12 +37,13 @@ TopoDS_Shape CompleteCurves(const TopoDS_Shape& iShape) {
 // What a face adds to six times the volume round the origin: a flat patch over its border, and a cap on it where it is curved.
 struct RoughShare {
   double Patch = 0, Cap = 0;
+  bool IsClear = true;  // the cap tells nothing otherwise
 };
 RoughShare EstimateShare(const TopoDS_Face& iFace, const gp_XYZ& iOrigin) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
   const bool isFlat = surface->IsKind(STANDARD_TYPE(Geom_Plane));
   gp_XYZ sum, turn;
-  gp_XY middle;
+  gp_XY middle, low(RealLast(), RealLast()), high(RealFirst(), RealFirst());
   int count = 0;
   for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
     double from = 0, to = 0;
@@ -56,13 +58,24 @@ RoughShare EstimateShare(const TopoDS_Face& iFace, const gp_XYZ& iOrigin) {
       count++;
       last = next;
     }
-    if (!isFlat)
-      middle += 2 * BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iFace, from, to)->Value((from + to) / 2).XY();
+    if (isFlat) continue;
+    const Handle(Geom2d_Curve) inParameters = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), iFace, from, to);
+    middle += 2 * inParameters->Value((from + to) / 2).XY();
+    for (const double param : {from, (from + to) / 2, to}) {
+      const gp_Pnt2d place = inParameters->Value(param);
+      low = {std::min(low.X(), place.X()), std::min(low.Y(), place.Y())};
+      high = {std::max(high.X(), place.X()), std::max(high.Y(), place.Y())};
+    }
   }
   if (count == 0) return {};
-  RoughShare share{sum * turn / count, 0};
+  RoughShare share{sum * turn / count};
+  if (isFlat) return share;
   // Two thirds of the height, as under a hemisphere.
-  if (!isFlat) share.Cap = 2 * turn * (surface->Value(middle.X() / count, middle.Y() / count).XYZ() - iOrigin - sum / count);
+  share.Cap = 2 * turn * (surface->Value(middle.X() / count, middle.Y() / count).XYZ() - iOrigin - sum / count);
+  // A face that goes round further than a half circle is no cap.
+  constexpr double MostTurn = 0.55;
+  share.IsClear = !(surface->IsUPeriodic() && high.X() - low.X() > MostTurn * surface->UPeriod()) &&
+                  !(surface->IsVPeriodic() && high.Y() - low.Y() > MostTurn * surface->VPeriod());
   return share;
 }
 
@@ -70,12 +83,14 @@ RoughShare EstimateShare(const TopoDS_Face& iFace, const gp_XYZ& iOrigin) {
 bool IsInsideOut(const TopoDS_Shape& iSolid) {
   const gp_XYZ origin = BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(iSolid, TopAbs_VERTEX).Current())).XYZ();
   double volume = 0, doubt = 0;
-  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next()) {
+  bool isClear = true;
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); isClear && face.More(); face.Next()) {
     const RoughShare share = EstimateShare(TopoDS::Face(face.Current()), origin);
     volume += share.Patch + share.Cap;
     doubt += std::abs(share.Cap);
+    isClear = share.IsClear;
   }
-  if (std::abs(volume) > doubt) return volume < 0;
+  if (isClear && std::abs(volume) > doubt) return volume < 0;
   BRepClass3d_SolidClassifier classifier(iSolid);
   classifier.PerformInfinitePoint(Precision::Confusion());
   return classifier.State() == TopAbs_IN;

@@ -241,8 +241,9 @@ TEST(ShapeImport, TakesMixedShapes) {
 }
 
 TEST(ShapeImport, TurnsSolidsThatAreInsideOut) {
-  // The last one is hollowed out so far that its borders alone say the opposite.
-  for (const TopoDS_Shape& solid : {MakeBox({0, 0, 0}, {1, 2, 3}), MakeSphere({0, 0, 0}, 5), MakeRandomSolid(167)}) {
+  // The last ones are hollowed out, or go round, so far that their borders alone say the opposite.
+  for (const TopoDS_Shape& solid :
+       {MakeBox({0, 0, 0}, {1, 2, 3}), MakeSphere({0, 0, 0}, 5), MakeRandomSolid(167), MakeRandomSolid(448)}) {
     const TestFactory factory = MakeFactory();
     ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid));
     ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid.Reversed()));
