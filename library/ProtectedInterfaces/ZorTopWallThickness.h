@@ -37,6 +37,7 @@ class ZorBrindleAPI ZorTopWallThickness3D : public ZorTopWallThickness {
 
   int RunOperator() override;
   // How far the mesh may lie from the faces, and its longest edge (mm): at first 0.1, and 1.5 percent of the size of the body.
+  // A longest edge of 0 or less leaves edges as long as the sag allows.
   HRESULT SetTessellationSettings(double iSag, double iMaxLength) override;
   HRESULT UseSphereMethod();
   HRESULT UseNormalRayMethod();

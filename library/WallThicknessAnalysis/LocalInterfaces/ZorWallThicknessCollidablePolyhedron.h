@@ -43,7 +43,8 @@ class ZorWallThicknessCollidablePolyhedron {
   ZorWallThicknessPatches::Point Touch(const ZorMathPoint& iPoint, const ZorMathVector& iNormal,
                                        ZorPolySphereContact& ioContact) const;
   double MeetWall(const ZorWallThicknessPolyhedron::Vertex& iVertex, double iBest, ZorPolySphereContact& ioContact) const;
-  ZorWallThicknessMeasure FindExit(const ZorMathPoint& iFrom, const ZorMathDirection& iNormal, const ZorMathPoint& iBeside) const;
+  ZorWallThicknessMeasure FindExit(const ZorMathPoint& iFrom, const ZorMathDirection& iNormal, const ZorMathPoint& iBeside,
+                                   int iFace) const;
 
   const ZorWallThicknessVolume& _Volume;
   ZorWallThicknessPatches _Patches;

@@ -91,17 +91,21 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const Zo
 // The first wall where a ray leaves the matter, found by one beside it. None when it meets one from outside before: then it has
 // slipped out unnoticed, along a wall or through a gap between mesh and edge.
 ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FindExit(const ZorMathPoint& iFrom, const ZorMathDirection& iNormal,
-                                                                       const ZorMathPoint& iBeside) const {
+                                                                       const ZorMathPoint& iBeside, int iFace) const {
   std::vector<ZorPolyHit> hits;
-  _Tree.FindHits(iBeside, iNormal, 0, ZorMathInfinite, hits);
+  _Tree.FindHits(iBeside, iNormal, -_Sag, ZorMathInfinite, hits);  // the mesh of a wall ahead may lie behind
   std::ranges::sort(hits, [](const ZorPolyHit& first, const ZorPolyHit& second) {
     return std::pair(first.Parameter, first.Triangle) < std::pair(second.Parameter, second.Triangle);
   });
   for (const ZorPolyHit& hit : hits) {
     if (_Patches.MayRunAlong(hit.Triangle, iNormal)) continue;
     const double thickness = _Patches.Hit(iFrom, iNormal, hit);
-    if (thickness < 0.1 * _Sag) continue;  // the face where it starts
-    if (iNormal * _Patches.GetNormal(hit.Triangle) > 0) return {};
+    const bool isExit = iNormal * _Patches.GetNormal(hit.Triangle) < 0;
+    if (thickness < 0.1 * _Sag) {  // the face where it starts, or one beside it: else it is the other side of a foil
+      if (!isExit || thickness <= 0) continue;
+      if (_Volume.GetMeeting(iFace, _Patches.GetFace(hit.Triangle)) != ZorWallThicknessVolume::Meeting::None) continue;
+    }
+    if (!isExit) return {};
     return {thickness, _Patches.GetFace(hit.Triangle)};
   }
   return {};
@@ -121,7 +125,7 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::CastRay(const ZorW
       const ZorMathVector way = ray == Rays ? iVertex.WayInside : std::cos(angle) * first + std::sin(angle) * second;
       if (way.SquareNorm() == 0) continue;
       const ZorWallThicknessMeasure measure =
-          FindExit(iVertex.Point + Little * way, iVertex.Normal, iVertex.Point + radius * way);
+          FindExit(iVertex.Point + Little * way, iVertex.Normal, iVertex.Point + radius * way, iVertex.Face);
       if (measure.Thickness >= 0 && !(best.Thickness >= 0 && best.Thickness <= measure.Thickness)) best = measure;
     }
     if (best.Thickness >= 0) break;

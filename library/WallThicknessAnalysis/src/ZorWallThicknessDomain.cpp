@@ -21,8 +21,8 @@ ZorWallThicknessGlobalAnalysisDomain::ZorWallThicknessGlobalAnalysisDomain(ZorTo
 // Null when a face can't be meshed.
 std::unique_ptr<ZorWallThicknessGlobalAnalysisDomain::Tessellation> ZorWallThicknessGlobalAnalysisDomain::Tessellate(
     double iEdgeSag, double iMaxLength, double iAngle) const {
-  ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(std::min(iMaxLength, ZorMathInfinite)),
-                           static_cast<float>(iAngle), 0, 2, 3, "Brindle");
+  const double longest = iMaxLength > 0 ? std::min(iMaxLength, ZorMathInfinite) : ZorMathInfinite;
+  ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(longest), static_cast<float>(iAngle), 0, 2, 3, "Brindle");
   settings.SetSag1D(static_cast<float>(iEdgeSag));
   auto result = std::make_unique<Tessellation>();
   const int diagnostic = ZorTessPolyMeshTessellator::Compute(_Body, settings, 6, &result->Mesh, &result->Layer,

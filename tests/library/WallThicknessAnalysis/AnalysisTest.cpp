@@ -192,6 +192,16 @@ TEST_F(WallThickness, WithNoSagIsAsExactAsTheModel) {
   }
 }
 
+// The mesh of one side may then lie beyond the other one.
+TEST_F(WallThickness, OfFoilsMuchThinnerThanTheSag) {
+  const ZorMathPoint low(1, 2, 3), high(31, 22, 3.002);
+  for (const Method method : {Spheres, Rays})
+    ExpectBox(*Measure(MakeBox(Factory.get(), low, high), method, 2), method, low, high);
+  const TopoDS_Shape tube = Cut(MakeCylinder(gp_Pnt(0, 0, 0), 10, 40), MakeCylinder(gp_Pnt(0, 0, -1), 9.99, 42));
+  for (const Sample& sample : SamplesOf(*Measure(tube, Rays, 3)))
+    ASSERT_NEAR(sample.Thickness, std::abs(sample.Normal.Z) > 0.5 ? 40 : 0.01, 1e-3);
+}
+
 TEST_F(WallThickness, OfBallsAndHollowSpheresIsRightWithinTheSag) {
   std::mt19937 random(7);
   std::uniform_real_distribution<double> any(0, 1);
@@ -517,6 +527,10 @@ TEST_F(WallThickness, FollowsTheBodyBetweenRuns) {
   EXPECT_EQ(both->GetMinThickness(), 1);
   operation->SetTessellationSettings(Sag, 1);
   EXPECT_GT(Run(*operation)->GetStatistics().GetNbSamples(), 2 * both->GetStatistics().GetNbSamples());
+  for (const double noLimit : {0.0, -1.0, std::nan("")}) {
+    operation->SetTessellationSettings(Sag, noLimit);
+    EXPECT_EQ(Run(*operation)->GetStatistics().GetNbSamples(), 48u);  // the corners of each face
+  }
 }
 
 TEST_F(WallThickness, TellsWhenThereIsNothingToMeasure) {
