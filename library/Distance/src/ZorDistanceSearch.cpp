@@ -346,11 +346,13 @@ ZorPairAcross FindPairAcross(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSeco
 
 ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
                                    double iBound, const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
-  const ZorPairAcross across = FindPairAcross(ioFirst, ioSecond, iPlacement, iBound, iEarlier);
-  if (across.Least >= iBound) return {};
+  // A pair just as far counts: bodies that meet are found under a bound of 0 too.
+  const double bound = iBound + ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3;
+  const ZorPairAcross across = FindPairAcross(ioFirst, ioSecond, iPlacement, bound, iEarlier);
+  if (across.Least >= bound) return {};
   if (across.IsOnly) return across.Pair;
   ioFirst.PrepareCells();
   ioSecond.PrepareCells();
-  return NearestPairSearch(ioFirst, ioSecond, iPlacement, iBound, across)
+  return NearestPairSearch(ioFirst, ioSecond, iPlacement, bound, across)
       .Run(iReference, across.Pair.IsFound() ? across.Pair : iEarlier);
 }

@@ -209,6 +209,17 @@ TEST_F(DistanceOperator, RunsAgainWithAnotherBodyOrBound) {
   EXPECT_NEAR(second->GetDistance(), 5, 1e-9);
 }
 
+TEST_F(DistanceOperator, FindsBodiesThatMeetUnderABoundOfZero) {
+  ZorBody* const inside = BodyOf(MakeBox({4, 4, 4}, {6, 6, 6}));
+  for (ZorBody* const other : {Box(10), Box(5), inside, BodyOf(MakeSphere({10, 5, 5}, 3))}) {
+    const std::unique_ptr<Operator> measure(
+        ZorCreateDistanceBodyBody(Factory.get(), &Data, Box(0), other, Operator::Minimum, Operator::General, 1));
+    measure->SetDistanceUpperBound(0);
+    EXPECT_EQ(measure->Run(), 0);
+    EXPECT_NEAR(measure->GetDistance(), 0, 1e-6);
+  }
+}
+
 TEST_F(DistanceOperator, OlderLevelsAnswerBeyondTheBound) {
   for (ZorBody* const other : {Box(15), BodyOf(MakeCylinder({20, 5, 0}, 5, 10))}) {
     Data = AtLevel(0);
