@@ -8,4 +8,5 @@
 void ZorCompleteLoopCurves(ZorSurface* iSurface, short iOrientation, const ZorListPtr<ZorDomain>& iLoops);
 
 // Beside the curve that a neighbour on the same surface keeps (null: there is none). That of the left side stands first.
-void ZorAddSideCurve(ZorEdgeCurve* ioCurve, const ZorEdgeCurveMember& iMember, ZorPCurve* iNeighbour, bool iIsRight);
+ZorPlatformAPI void ZorAddSideCurve(ZorEdgeCurve* ioCurve, const ZorEdgeCurveMember& iMember, ZorPCurve* iNeighbour,
+                                    bool iIsRight);

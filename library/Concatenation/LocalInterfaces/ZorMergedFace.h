@@ -3,7 +3,17 @@
 #include "ZorFaceGrid.h"
 #include "topology/ZorQelJournal.h"
 
-// In place: one face on the joined surface stands where the faces of the group stood, within their common border. `iFaces` are
-// those of each cell. The journal, when there is one, tells what was merged and what has gone.
-ZorFace* ZorMergeFaces(const std::vector<std::vector<ZorFace*>>& iFaces, const ZorSurfacesGridConcatenate& iJoined,
-                       ZorQelJournalList* ioJournal);
+// A face to be merged, and the cell of the grid whose surface it lies on.
+struct ZorGridFace {
+  int Cell;
+  ZorFace* Face;
+};
+
+// Which faces of a group become one: all of them, unless the joined surface meets itself. Then those of one cell stay apart, as
+// everywhere on closed surfaces, and each part goes from cell to cell. Nothing when a part would close round the surface.
+std::vector<std::vector<ZorGridFace>> ZorPartRing(const ZorFaceGroup& iGroup, const ZorSurfacesGridConcatenate& iJoined);
+
+// In place: one face on the joined surface stands where these faces stood, within their common border. The journal, when there is
+// one, tells what was merged and what has gone.
+void ZorMergeFaces(const std::vector<ZorGridFace>& iFaces, const ZorSurfacesGridConcatenate& iJoined,
+                   ZorQelJournalList* ioJournal);

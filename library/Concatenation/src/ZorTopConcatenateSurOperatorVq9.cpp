@@ -50,7 +50,7 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
 
  private:
   struct JoinedGroup {
-    std::vector<std::vector<ZorFace*>> Faces;
+    std::vector<std::vector<ZorGridFace>> Parts;  // each becomes one face
     std::unique_ptr<ZorSurfacesGridConcatenate> Surface;
   };
   // What was prepared for other options is of no use any more.
@@ -116,13 +116,15 @@ void ZorTopConcatenateSurOperatorVq9::JoinGroup(const ZorFaceGroup& iGroup) {
   joined->SetObjectiveContinuity(_Continuity);
   if (joined->RunConcatenationCheck() != 0) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", Catalog);
   _Angle = std::max(_Angle, joined->GetAngleThresholdForG1Concatenation());
-  if (joined->Run() != 0) {
+  std::vector<std::vector<ZorGridFace>> parts;
+  if (joined->Run() == 0) parts = ZorPartRing(iGroup, *joined);
+  if (parts.empty()) {
     ZorQelOutput::GetOut() << " Error during geometric concatenation\n";
     _Failures++;
     return;
   }
   _Deformation = std::max(_Deformation, joined->GetGlobalDeformation());
-  _Groups.push_back({iGroup.Faces, std::move(joined)});
+  _Groups.push_back({std::move(parts), std::move(joined)});
 }
 
 // Lists of faces of the body, each in one piece and alone on its surfaces.
@@ -191,12 +193,11 @@ int ZorTopConcatenateSurOperatorVq9::RunOperator() {
                            ? ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()))
                            : ZorHandle<ZorQelJournalList>();
   copies.WriteReport(journal, ZorQelJournal::Modification);
-  for (const JoinedGroup& group : _Groups) {
-    std::vector<std::vector<ZorFace*>> faces = group.Faces;
-    for (std::vector<ZorFace*>& cell : faces)
-      for (ZorFace*& face : cell) face = static_cast<ZorFace*>(copies.ReadImage(face));
-    ZorMergeFaces(faces, *group.Surface, journal);
-  }
+  for (const JoinedGroup& group : _Groups)
+    for (std::vector<ZorGridFace> part : group.Parts) {
+      for (ZorGridFace& face : part) face.Face = static_cast<ZorFace*>(copies.ReadImage(face.Face));
+      ZorMergeFaces(part, *group.Surface, journal);
+    }
   if (journal) {
     journal->Tass();
     journal->AddRef();  // the caller's list takes one over

@@ -261,6 +261,29 @@ TEST_F(FaceConcatenation, PartsKeepTheirShape) {
   EXPECT_GT(joined, 5);
 }
 
+// Round a part the faces stay two, on one surface that closes.
+TEST_F(FaceConcatenation, RoundSolidsStayClosed) {
+  const TopoDS_Shape low = MakeCylinder({0, 0, 0}, 10, 10), stack = Fuse(low, MakeCylinder({0, 0, 10}, 10, 15));
+  const TopoDS_Shape solids[] = {stack, Cut(stack, MakeBox({-20, -3, 8}, {20, 3, 12})), Fuse(low, MakeSphere({0, 0, 10}, 10)),
+                                 Cut(MakeBox({-20, -20, 0}, {20, 20, 25}), stack)};
+  for (const TopoDS_Shape& solid : solids) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+    ZorListPtrZorFace round;
+    for (ZorFace* face : body->GetCells<ZorFace>())
+      if (face->GetSurface()->GetTypeCode() != ZorType::Plane) round.Append(face);
+    ASSERT_EQ(round.Size(), 4);
+    const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Reported, body, 1, &round));
+    joining->SetTolerance(0.01);
+    EXPECT_EQ(joining->Run(), 0);
+    ZorBody* const result = joining->GetResult();
+    EXPECT_EQ(result->GetCells(2).Size(), body->GetCells(2).Size() - 2);
+    const TopoDS_Shape after = ZorGetShapeOfBody(result);
+    EXPECT_TRUE(IsValid(after));
+    EXPECT_NEAR(VolumeOf(after), VolumeOf(solid), 0.01 * AreaOf(solid));
+    ExpectKnownOrigins(result, body);
+  }
+}
+
 TEST_F(FaceConcatenation, TellsWhyNot) {
   ZorNurbsSurface* const sheet = MakeSheet();
   ZorBody* const box = SkinOf(MakeBox({0, 0, 0}, {1, 2, 3}));
