@@ -364,7 +364,7 @@ ZorTopPolarExtremumOperator* ZorLoadTopPolarExtremumOperator(ZorQelStream& ioStr
     for (const int i : {0, 1}) ioStream.ReadLong(i == 0 ? "WireReportMode" : "VertexReportMode", reportModes[i]);
   }
   ioStream.CloseReadStreamHeader();
-  if (version != recordVersion) return nullptr;
+  if (version != recordVersion || kind < AllPolarExtrema || kind > MaxPolarAngle) return nullptr;
 
   // Inputs that were to be modified stand in the first list.
   int taken[2] = {0, 0};
