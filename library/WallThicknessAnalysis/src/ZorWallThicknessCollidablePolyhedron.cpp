@@ -100,12 +100,14 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FindExit(const Zor
   for (const ZorPolyHit& hit : hits) {
     if (_Patches.MayRunAlong(hit.Triangle, iNormal)) continue;
     const double thickness = _Patches.Hit(iFrom, iNormal, hit);
-    const bool isExit = iNormal * _Patches.GetNormal(hit.Triangle) < 0;
-    if (thickness < 0.1 * _Sag) {  // the face where it starts, or one beside it: else it is the other side of a foil
-      if (!isExit || thickness <= 0) continue;
-      if (_Volume.GetMeeting(iFace, _Patches.GetFace(hit.Triangle)) != ZorWallThicknessVolume::Meeting::None) continue;
+    if (iNormal * _Patches.GetNormal(hit.Triangle) > 0) {
+      if (thickness < _Sag) continue;  // the face where it starts
+      return {};
     }
-    if (!isExit) return {};
+    // So close it is a face beside that one, or the other side of a foil.
+    if (thickness < 0.1 * _Sag &&
+        (thickness <= 0 || _Volume.GetMeeting(iFace, _Patches.GetFace(hit.Triangle)) != ZorWallThicknessVolume::Meeting::None))
+      continue;
     return {thickness, _Patches.GetFace(hit.Triangle)};
   }
   return {};

@@ -350,6 +350,13 @@ TEST_F(WallThickness, OfRandomSolidsIsThatOfBruteForce) {
   }
 }
 
+// Their meshes lie on both sides of the faces where the rays start.
+TEST_F(WallThickness, OfRandomSolidsIsFoundByEveryRay) {
+  for (const unsigned seed : {1004u, 1284u})
+    for (const Sample& sample : SamplesOf(*Measure(MakeRandomSolid(seed), Rays, 2)))
+      ASSERT_GE(sample.Thickness, 0) << seed << " at " << sample.Point.X << " " << sample.Point.Y << " " << sample.Point.Z;
+}
+
 class WallThicknessOfParts : public WallThickness, public testing::WithParamInterface<PartModel> {
  protected:
   void SetUp() override {
