@@ -11,9 +11,9 @@
 #include "ZorCreateGeodesicLinePtPt.h"
 #include "ZorTopPointOperator.h"
 #include "engine/ZorEngineBridge.h"
+#include "geodesic/ZorGeodesicPath.h"
 #include "mesh/ZorPolyMeshTree.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
-#include "operators/ZorGeodesicPath.h"
 
 static double Now() {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count();

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
-#include "operators/ZorTopGeodesicPtPt.h"
+#include "geodesic/ZorTopGeodesicPtPt.h"
 
 // The shortest geodesic of a shell between two vertex bodies that lie on it.
 ZorBrindleAPI ZorTopGeodesicPtPt* CreateGeodesicLinePtPt(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iStart,

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
-#include "operators/ZorTopCorner.h"
+#include "build/ZorTopCorner.h"
 
 // The corner between two wires, or a wire and a point, that lie in no common plane. Seen along a direction it is an arc of the
 // radius, and it leaves each wire along its tangent. The direction is found from the inputs where they come closest, unless

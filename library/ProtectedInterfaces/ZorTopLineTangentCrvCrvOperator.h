@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
-#include "operators/ZorTopTangentCurveOperator.h"
+#include "build/ZorTopTangentCurveOperator.h"
 
 // Every straight line of a planar support that is tangent to two wires on it. The sides on which the lines touch are chosen with
 // the orientations of the base.

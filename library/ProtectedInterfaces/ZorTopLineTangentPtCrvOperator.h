@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
-#include "operators/ZorTopTangentCurveOperator.h"
+#include "build/ZorTopTangentCurveOperator.h"
 
 // Every straight line of a planar support that runs from a point to a contact with a wire on the support.
 class ZorBrindleAPI ZorTopLineTangentPtCrvOperator : public ZorTopTangentCurveOperator {

@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "operators/ZorSurFittingToNurbsSur.h"
+#include "curves/ZorSurFittingToNurbsSur.h"
 
 // A surface in its two parameters, smooth but for the breaks.
 struct SurfaceFormula {

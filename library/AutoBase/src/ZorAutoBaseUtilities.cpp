@@ -1,7 +1,7 @@
 #include "ZorAutoBaseUtilities.h"
 
+#include "build/ZorTopDomains.h"
 #include "geometry/ZorQelAttribute.h"
-#include "operators/ZorTopDomains.h"
 
 ZorBody* ZorAutoBaseUtilities::CreateBodyFromCellPack(const ZorListPtrZorCell& iCells, const ZorRawCollint* iOrientations,
                                                       ZorListPtr<ZorDomain>* oDomains) const {

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "operators/ZorGeodesicPath.h"
+#include "geodesic/ZorGeodesicPath.h"
 
 // A place on a shell. A point on an edge or vertex has one on each face there.
 struct ZorShellPlace {

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "ZorMeasuredWire.h"
-#include "operators/ZorTopCornerVq2.h"
+#include "build/ZorTopCornerVq2.h"
 
 // Both inputs are projected onto a plane; planar corners are found there and lifted back.
 class ZorTop3DCorner : public ZorTopCornerVq2 {

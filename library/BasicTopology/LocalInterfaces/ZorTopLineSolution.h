@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorMeasuredWire.h"
-#include "operators/ZorTopTangentCurveOperator.h"
+#include "build/ZorTopTangentCurveOperator.h"
 
 // Where a tangent line touches one of its inputs.
 struct ZorLineContact {

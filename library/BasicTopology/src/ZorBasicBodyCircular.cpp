@@ -1,8 +1,8 @@
 #include "ZorBasicBodyCircular.h"
 
+#include "build/ZorCircleTriRelations.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
-#include "operators/ZorCircleTriRelations.h"
 
 // The angle of a point that the circle was made through.
 static double AngleOf(const ZorPCircle* iCircle, const ZorMathPoint& iPoint) {

@@ -1,10 +1,10 @@
 #include "ZorBasicBodyLinear.h"
 
 #include "ZorTopBasicTools.h"
+#include "build/ZorTopWire.h"
+#include "geodesic/ZorSketchGeodesic.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
-#include "operators/ZorSketchGeodesic.h"
-#include "operators/ZorTopWire.h"
 #include "topology/ZorTopBuilder.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";

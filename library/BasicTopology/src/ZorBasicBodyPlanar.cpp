@@ -1,9 +1,9 @@
 #include "ZorBasicBodyPlanar.h"
 
+#include "curves/ZorCurveAffineSupport.h"
+#include "curves/ZorCurveToCanonic.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
-#include "operators/ZorCurveAffineSupport.h"
-#include "operators/ZorCurveToCanonic.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 

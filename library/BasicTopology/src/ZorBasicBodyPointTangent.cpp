@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "operators/ZorCurveAffineSupport.h"
-#include "operators/ZorSameTangentPoints.h"
+#include "curves/ZorCurveAffineSupport.h"
+#include "search/ZorSameTangentPoints.h"
 #include "topology/ZorTopBuilder.h"
 
 [[noreturn]] static void RaiseNoPoint() {

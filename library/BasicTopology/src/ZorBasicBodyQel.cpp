@@ -3,8 +3,8 @@
 #include "ZorBasicBodyVertexEdges.h"
 #include "ZorBasicBodyVertexFaces.h"
 #include "ZorTopBasicTools.h"
+#include "build/ZorTopSkin.h"
 #include "math/ZorMath3x3Matrix.h"
-#include "operators/ZorTopSkin.h"
 
 void ZorBasicBodyInputs::SetVertex(int iInput, const ZorVertex* iVertex) {
   if (iVertex) Vertices[iInput].emplace(const_cast<ZorVertex*>(iVertex));

@@ -1,10 +1,10 @@
 #include "ZorBasicBodySplineWilsonFohler.h"
 
 #include "ZorTopBasicTools.h"
+#include "build/ZorTopWire.h"
+#include "curves/ZorCubicPiece.h"
 #include "math/ZorMathCircleArc2D.h"
-#include "operators/ZorCubicPiece.h"
-#include "operators/ZorHybProject.h"
-#include "operators/ZorTopWire.h"
+#include "project/ZorHybProject.h"
 
 // The unit tangent at a point of the circle through three points run in order; along the chord when they lie in line.
 static ZorMathDirection TangentOfCircle(const ZorMathPoint (&iPoints)[3], int iAt) {

@@ -1,6 +1,6 @@
 #include "ZorBasicBodyVertexEdges.h"
 
-#include "operators/ZorPointSolutions.h"
+#include "search/ZorPointSolutions.h"
 
 ZorBasicBodyVertexEdges::ZorBasicBodyVertexEdges(const ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorVertex* iVertex,
                                                  const ZorListPtrZorEdge* iEdges, const short* iOrientations)

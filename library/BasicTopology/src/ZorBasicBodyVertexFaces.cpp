@@ -2,10 +2,10 @@
 
 #include "ZorBasicTopErrors.h"
 #include "ZorTopPointOperator.h"
-#include "operators/ZorDistanceMinBodyBody.h"
-#include "operators/ZorFacePosition.h"
-#include "operators/ZorPointSolutions.h"
-#include "operators/ZorTopDomains.h"
+#include "build/ZorTopDomains.h"
+#include "search/ZorDistanceMinBodyBody.h"
+#include "search/ZorFacePosition.h"
+#include "search/ZorPointSolutions.h"
 
 namespace {
 

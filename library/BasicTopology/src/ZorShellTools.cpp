@@ -1,6 +1,6 @@
 #include "ZorShellTools.h"
 
-#include "operators/ZorFacePosition.h"
+#include "search/ZorFacePosition.h"
 
 std::vector<ZorShellPlace> ZorFindPlacesOnShell(const ZorBody* iShell, const ZorVertex* iVertex, const double* iTolerance) {
   std::vector<ZorShellPlace> places;

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "operators/ZorBodySearch.h"
-#include "operators/ZorHybAssemble.h"
-#include "operators/ZorHybProject.h"
-#include "operators/ZorPointSolutions.h"
-#include "operators/ZorProjectWires.h"
+#include "cut/ZorHybAssemble.h"
+#include "project/ZorHybProject.h"
+#include "project/ZorProjectWires.h"
+#include "search/ZorBodySearch.h"
+#include "search/ZorPointSolutions.h"
 
 ZorSplineSupport::ZorSplineSupport(const ZorBody* iSupport) {
   if (!iSupport) return;

@@ -6,11 +6,11 @@
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "ZorTopBasicTools.h"
+#include "build/ZorTopSkin.h"
 #include "geometry/ZorFormulaCurve.h"
-#include "operators/ZorDistanceMinBodyBody.h"
-#include "operators/ZorHybProject.h"
-#include "operators/ZorPointSolutions.h"
-#include "operators/ZorTopSkin.h"
+#include "project/ZorHybProject.h"
+#include "search/ZorDistanceMinBodyBody.h"
+#include "search/ZorPointSolutions.h"
 
 namespace {
 

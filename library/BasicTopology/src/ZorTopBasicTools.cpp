@@ -3,11 +3,11 @@
 #include "ZorBasicBodyVertexEdges.h"
 #include "ZorBasicBodyVertexFaces.h"
 #include "ZorOrientedCells.h"
-#include "operators/ZorCurveToCanonic.h"
-#include "operators/ZorHybProject.h"
-#include "operators/ZorLayDownOperator.h"
-#include "operators/ZorPointSolutions.h"
-#include "operators/ZorTopWire.h"
+#include "build/ZorTopWire.h"
+#include "curves/ZorCurveToCanonic.h"
+#include "project/ZorHybProject.h"
+#include "project/ZorLayDownOperator.h"
+#include "search/ZorPointSolutions.h"
 
 namespace {
 

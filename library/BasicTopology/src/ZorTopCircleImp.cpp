@@ -4,7 +4,7 @@
 #include "ZorIBasicBodyFactory.h"
 #include "ZorTopBasicTools.h"
 #include "ZorTopPointOperator.h"
-#include "operators/ZorLayDownOperator.h"
+#include "project/ZorLayDownOperator.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 

@@ -8,7 +8,7 @@
 #include "ZorShellTools.h"
 #include "ZorTopBasicTools.h"
 #include "ZorTopLineOperator.h"
-#include "operators/ZorLayDownOperator.h"
+#include "project/ZorLayDownOperator.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 

@@ -3,7 +3,7 @@
 #include "ZorReplayTools.h"
 #include "ZorShellTools.h"
 #include "ZorTopBasicTools.h"
-#include "operators/ZorSketchGeodesic.h"
+#include "geodesic/ZorSketchGeodesic.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 

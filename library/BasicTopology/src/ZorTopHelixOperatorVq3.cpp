@@ -6,10 +6,10 @@
 #include "ZorOrientedCells.h"
 #include "ZorReplayTools.h"
 #include "ZorTopBasicTools.h"
-#include "operators/ZorHelixSweep.h"
-#include "operators/ZorHybSplit.h"
-#include "operators/ZorSplitHelixWire.h"
-#include "operators/ZorTopWire.h"
+#include "build/ZorSplitHelixWire.h"
+#include "build/ZorTopWire.h"
+#include "curves/ZorHelixSweep.h"
+#include "cut/ZorHybSplit.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "ZorTopBasicTools.h"
 #include "ZorTopLineSolution.h"
-#include "operators/ZorTangentLines.h"
+#include "search/ZorTangentLines.h"
 
 namespace {
 class ZorTopLineTangentCrvCrvOperatorVq3 final : public ZorTopLineTangentCrvCrvOperator {

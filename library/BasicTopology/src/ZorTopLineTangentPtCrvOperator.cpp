@@ -2,7 +2,7 @@
 
 #include "ZorTopBasicTools.h"
 #include "ZorTopLineSolution.h"
-#include "operators/ZorTangentLines.h"
+#include "search/ZorTangentLines.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 

@@ -3,7 +3,7 @@
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "ZorTopBasicTools.h"
-#include "operators/ZorPConicsComputation.h"
+#include "curves/ZorPConicsComputation.h"
 
 static constexpr const char* Catalog = "ZorTopologicalOperators";
 static constexpr int declaredInput = 32;

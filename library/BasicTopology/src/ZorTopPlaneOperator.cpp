@@ -6,9 +6,9 @@
 #include "ZorBasicTopErrors.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
+#include "build/ZorTopSkin.h"
+#include "curves/ZorCurveToCanonic.h"
 #include "math/ZorMathTransformation.h"
-#include "operators/ZorCurveToCanonic.h"
-#include "operators/ZorTopSkin.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 

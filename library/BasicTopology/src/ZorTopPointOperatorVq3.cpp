@@ -5,7 +5,7 @@
 #include "ZorBodyFromLengthOnWire.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
-#include "operators/ZorSameTangentPoints.h"
+#include "search/ZorSameTangentPoints.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "ZorTopBasicTools.h"
-#include "operators/ZorSpiralOperator.h"
+#include "curves/ZorSpiralOperator.h"
 
 static constexpr const char* Catalog = "ZorTopologicalOperators";
 static constexpr int declaredInput = 32;

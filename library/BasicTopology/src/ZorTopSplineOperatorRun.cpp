@@ -3,12 +3,12 @@
 #include "ZorIBasicBodyFactory.h"
 #include "ZorTopBasicTools.h"
 #include "ZorTopSplineOperatorVq3.h"
+#include "build/ZorTopWire.h"
+#include "curves/ZorCleanCurve.h"
+#include "curves/ZorQuinticInterpolation.h"
+#include "curves/ZorWireContinuity.h"
 #include "math/ZorMathCurvature.h"
-#include "operators/ZorBodySearch.h"
-#include "operators/ZorCleanCurve.h"
-#include "operators/ZorQuinticInterpolation.h"
-#include "operators/ZorTopWire.h"
-#include "operators/ZorWireContinuity.h"
+#include "search/ZorBodySearch.h"
 
 namespace {
 

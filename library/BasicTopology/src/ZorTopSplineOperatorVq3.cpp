@@ -3,7 +3,7 @@
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "ZorTopBasicTools.h"
-#include "operators/ZorBodySearch.h"
+#include "search/ZorBodySearch.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "ZorBrindleTested.h"
-#include "operators/ZorSurfacesGridConcatenate.h"
+#include "curves/ZorSurfacesGridConcatenate.h"
 #include "topology/ZorBody.h"
 
 // Where an edge runs along a face's surface: on a line of constant u or v.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "operators/ZorSpaceImage.h"
+#include "curves/ZorSpaceImage.h"
 #include "system/ZorError.h"
 #include "topology/ZorCellWalk.h"
 #include "topology/ZorInPlace.h"

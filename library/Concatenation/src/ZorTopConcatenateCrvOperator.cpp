@@ -3,8 +3,8 @@
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "ZorTopBasicTools.h"
-#include "operators/ZorConcatenationCurve.h"
-#include "operators/ZorTopWire.h"
+#include "build/ZorTopWire.h"
+#include "curves/ZorConcatenationCurve.h"
 
 static constexpr std::int16_t recordVersion = 1;
 static constexpr int input = 32;

@@ -4,7 +4,7 @@
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
 #include "ZorTopConcatenateSurOperator.h"
-#include "operators/ZorTopSkin.h"
+#include "build/ZorTopSkin.h"
 #include "topology/ZorBodyTable.h"
 
 static constexpr std::int16_t recordVersion = 1;

@@ -3,7 +3,7 @@
 #include <unordered_map>
 
 #include "ZorTopCrvToNurbsCrvOperator.h"
-#include "operators/ZorCrvFittingToNurbsCrv.h"
+#include "curves/ZorCrvFittingToNurbsCrv.h"
 #include "topology/ZorCloneManager.h"
 
 // The conversion of curves. It holds its inputs and never owns them.

@@ -1,7 +1,7 @@
 #include "ZorCurveRanges.h"
 
 #include "ZorBrindleLoad.h"
-#include "operators/ZorCrvFittingToNurbsCrv.h"
+#include "curves/ZorCrvFittingToNurbsCrv.h"
 #include "system/ZorError.h"
 
 static ZorUsedCurveRange* RangeOf(const ZorCurve* iCurve) {

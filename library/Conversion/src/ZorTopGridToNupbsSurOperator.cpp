@@ -1,7 +1,7 @@
 #include "ZorTopGridToNupbsSurOperator.h"
 
 #include "ZorSingleFace.h"
-#include "operators/ZorFaceOnSurface.h"
+#include "build/ZorFaceOnSurface.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "ZorCurveRanges.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
-#include "operators/ZorSurFittingToNurbsSur.h"
+#include "curves/ZorSurFittingToNurbsSur.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopTools.h"

@@ -5,7 +5,7 @@
 
 #include "ZorGeometricSupport.h"
 #include "ZorPairSystem.h"
-#include "operators/ZorFacePosition.h"
+#include "search/ZorFacePosition.h"
 
 struct ZorConvergePerDeviation::Pair {
   ZorGeometricSupport Sides[2];

@@ -1,7 +1,7 @@
 #include "ZorDistanceSearch.h"
 #include "ZorDistanceTrace.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
-#include "operators/ZorBodySearch.h"
+#include "search/ZorBodySearch.h"
 #include "system/ZorError.h"
 #include "topology/ZorBodyTable.h"
 

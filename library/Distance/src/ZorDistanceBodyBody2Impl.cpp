@@ -3,7 +3,7 @@
 #include "ZorDistanceBodyBody2.h"
 #include "ZorDistanceRun.h"
 #include "ZorDistanceTrace.h"
-#include "operators/ZorTopDomains.h"
+#include "build/ZorTopDomains.h"
 #include "system/ZorError.h"
 
 namespace {

@@ -2,8 +2,8 @@
 #include "ZorDistanceTrace.h"
 #include "ZorOperatorIds.h"
 #include "ZorReplayTools.h"
-#include "operators/ZorDistanceMinBodyBody.h"
-#include "operators/ZorTopDomains.h"
+#include "build/ZorTopDomains.h"
+#include "search/ZorDistanceMinBodyBody.h"
 #include "system/ZorEnvironment.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";

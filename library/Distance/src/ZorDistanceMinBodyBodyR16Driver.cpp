@@ -1,6 +1,6 @@
 #include "ZorDistanceMinBodyBodyR16Driver.h"
 
-#include "operators/ZorDistanceMinBodyBody.h"
+#include "search/ZorDistanceMinBodyBody.h"
 
 static ZorDistanceSite MakeSite(ZorCell* iCell, const ZorPoint* iPoint) {
   ZorDistanceSite site;

@@ -1,7 +1,7 @@
 #include "ZorDistanceModel.h"
 
 #include "geometry/ZorOutline.h"
-#include "operators/ZorVolumePosition.h"
+#include "search/ZorVolumePosition.h"
 #include "topology/ZorBodyTable.h"
 
 // Unbounded lines and planes reach beyond every model.

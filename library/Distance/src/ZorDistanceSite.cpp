@@ -1,6 +1,6 @@
 #include "ZorDistanceSite.h"
 
-#include "operators/ZorFacePosition.h"
+#include "search/ZorFacePosition.h"
 
 ZorDistanceSite ZorDistanceSite::OnVertex(ZorVertex* iVertex) {
   ZorDistanceSite site;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "operators/ZorBodySearch.h"
+#include "search/ZorBodySearch.h"
 
 void ZorGeometricSupport::TakeFace(ZorFace* iFace, const ZorSurParam& iParam) {
   *this = {};

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "ZorGeometricSupport.h"
-#include "operators/ZorFacePosition.h"
+#include "search/ZorFacePosition.h"
 #include "topology/ZorTopTools.h"
 
 void ZorTopoEvalParamQel::ForceOnlyFaceSupport() {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorTopPolarExtremumOperator.h"
-#include "operators/ZorPolarExtremumCoordPCrv.h"
+#include "search/ZorPolarExtremumCoordPCrv.h"
 
 // Where a wire reaches an extremum: a point of an edge, or a portion of it.
 struct ZorPolarContact {

@@ -1,7 +1,7 @@
 #include "ZorTopExtractCells.h"
 
 #include "ZorReplayTools.h"
-#include "operators/ZorHybAssemble.h"
+#include "cut/ZorHybAssemble.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopBuilder.h"
 

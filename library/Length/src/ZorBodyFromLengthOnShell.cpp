@@ -6,9 +6,9 @@
 #include "ZorBasicTopErrors.h"
 #include "ZorOrientedCells.h"
 #include "ZorTopBasicTools.h"
-#include "operators/ZorFacePosition.h"
-#include "operators/ZorGeodesicPath.h"
-#include "operators/ZorTopologicalOperator.h"
+#include "cut/ZorTopologicalOperator.h"
+#include "geodesic/ZorGeodesicPath.h"
+#include "search/ZorFacePosition.h"
 #include "topology/ZorTopBuilder.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";

@@ -5,7 +5,7 @@
 #include "ZorBasicBodyVertexEdges.h"
 #include "ZorBasicTopErrors.h"
 #include "ZorMeasuredWire.h"
-#include "operators/ZorTopologicalOperator.h"
+#include "cut/ZorTopologicalOperator.h"
 #include "topology/ZorTopBuilder.h"
 
 ZorBodyFromLengthOnWire::ZorBodyFromLengthOnWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorWire* iWire,

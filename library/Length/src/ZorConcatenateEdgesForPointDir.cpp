@@ -1,8 +1,8 @@
 #include "ZorConcatenateEdgesForPointDir.h"
 
-#include "operators/ZorCurveJoin.h"
-#include "operators/ZorLayDownOperator.h"
-#include "operators/ZorTopWire.h"
+#include "build/ZorTopWire.h"
+#include "curves/ZorCurveJoin.h"
+#include "project/ZorLayDownOperator.h"
 #include "system/ZorError.h"
 
 static const ZorWire* OnlyWireOf(const ZorBody* iBody) {

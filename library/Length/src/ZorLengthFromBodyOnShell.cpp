@@ -4,7 +4,7 @@
 
 #include "ZorBodyFromLengthOnShell.h"
 #include "ZorTopBasicTools.h"
-#include "operators/ZorDistanceMinBodyBody.h"
+#include "search/ZorDistanceMinBodyBody.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

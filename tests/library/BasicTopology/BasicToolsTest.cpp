@@ -4,7 +4,7 @@
 #include <Geom_Plane.hxx>
 
 #include "Fixture.h"
-#include "operators/ZorTopSkin.h"
+#include "build/ZorTopSkin.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include <sstream>
 
 #include "Fixture.h"
-#include "operators/ZorTopDomains.h"
+#include "build/ZorTopDomains.h"
 #include "support/Models.h"
 #include "support/Solids.h"
 

@@ -7,7 +7,7 @@
 #include "ZorTopLineTangentCrvCrvOperator.h"
 #include "ZorTopLineTangentPtCrvOperator.h"
 #include "ZorTopPlaneOperator.h"
-#include "operators/ZorTopSkin.h"
+#include "build/ZorTopSkin.h"
 
 class TangentLine : public BasicTopology {
  protected:

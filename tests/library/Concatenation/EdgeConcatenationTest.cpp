@@ -9,7 +9,7 @@
 #include "ZorTopConcatenateCrvOperator.h"
 #include "ZorTopSplineOperator.h"
 #include "library/BasicTopology/Fixture.h"
-#include "operators/ZorBodySearch.h"
+#include "search/ZorBodySearch.h"
 #include "support/Models.h"
 #include "support/Replay.h"
 #include "support/Solids.h"

@@ -5,10 +5,10 @@
 #include <random>
 
 #include "ZorTopConcatenateSurOperator.h"
+#include "build/ZorTopSkin.h"
+#include "cut/ZorHybAssemble.h"
 #include "engine/ZorEngineAccess.h"
 #include "library/BasicTopology/Fixture.h"
-#include "operators/ZorHybAssemble.h"
-#include "operators/ZorTopSkin.h"
 #include "support/Bodies.h"
 #include "support/Models.h"
 #include "support/Replay.h"

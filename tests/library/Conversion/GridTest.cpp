@@ -2,8 +2,8 @@
 #include "ZorTopGridToNupbsSurOperator.h"
 #include "ZorTopNupbsSurToGridOperator.h"
 #include "ZorTopSurToNurbsSurOperator.h"
+#include "build/ZorTopSkin.h"
 #include "library/BasicTopology/Fixture.h"
-#include "operators/ZorTopSkin.h"
 #include "support/Solids.h"
 
 class SurfaceGrid : public BasicTopology {

@@ -7,7 +7,7 @@
 
 #include "Fixture.h"
 #include "ZorDistanceBodyBody2.h"
-#include "operators/ZorTopSkin.h"
+#include "build/ZorTopSkin.h"
 #include "topology/ZorReplayReader.h"
 #include "topology/ZorReplayRecorder.h"
 #include "topology/ZorTopBuilder.h"

@@ -17,8 +17,8 @@
 #include "ZorConvergePerDeviation.h"
 #include "ZorDistanceBodyBodyConvergeGen.h"
 #include "ZorTopoEvalQel.h"
-#include "operators/ZorFacePosition.h"
-#include "operators/ZorTopDomains.h"
+#include "build/ZorTopDomains.h"
+#include "search/ZorFacePosition.h"
 #include "support/Bodies.h"
 #include "support/Models.h"
 

@@ -5,9 +5,9 @@
 
 #include "ZorBodyFromLengthOnWire.h"
 #include "ZorMeasuredWire.h"
+#include "geodesic/ZorGeodesicPath.h"
 #include "library/BasicTopology/Fixture.h"
-#include "operators/ZorDistanceMinBodyBody.h"
-#include "operators/ZorGeodesicPath.h"
+#include "search/ZorDistanceMinBodyBody.h"
 #include "support/Models.h"
 
 class Parts : public BasicTopology {

@@ -1,0 +1,92 @@
+#include "cut/ZorSkinJoin.h"
+
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepTools_History.hxx>
+#include <BRepTools_ReShape.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <algorithm>
+
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
+#include "system/ZorError.h"
+
+namespace {
+
+// Neighbours run through their common edge in opposite senses. Turns faces so that they follow the first one that they hang on.
+void OrientTogether(std::vector<TopoDS_Shape>& ioFaces) {
+  struct Use {
+    std::size_t Face;
+    TopAbs_Orientation Orientation;  // of the edge when the face stands forward
+  };
+  TopTools_DataMapOfShapeInteger places;
+  std::vector<std::vector<Use>> uses;
+  std::vector<std::vector<int>> edgesOf(ioFaces.size());
+  for (std::size_t face = 0; face < ioFaces.size(); face++)
+    for (TopExp_Explorer edge(ioFaces[face].Oriented(TopAbs_FORWARD), TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (!places.IsBound(edge.Current())) {
+        places.Bind(edge.Current(), static_cast<int>(uses.size()));
+        uses.emplace_back();
+      }
+      const int place = places.Find(edge.Current());
+      uses[static_cast<std::size_t>(place)].push_back({face, edge.Current().Orientation()});
+      edgesOf[face].push_back(place);
+    }
+
+  std::vector<bool> isSettled(ioFaces.size(), false);
+  for (std::size_t first = 0; first < ioFaces.size(); first++) {
+    if (isSettled[first]) continue;
+    isSettled[first] = true;
+    std::vector<std::size_t> settled = {first};
+    for (std::size_t i = 0; i < settled.size(); i++)
+      for (const int edge : edgesOf[settled[i]]) {
+        const std::vector<Use>& sides = uses[static_cast<std::size_t>(edge)];
+        if (sides.size() != 2) continue;  // where more faces meet none follows another
+        const Use &own = sides[sides[0].Face == settled[i] ? 0 : 1], &other = sides[sides[0].Face == settled[i] ? 1 : 0];
+        if (isSettled[other.Face]) continue;
+        isSettled[other.Face] = true;
+        settled.push_back(other.Face);
+        const TopAbs_Orientation orientation = ioFaces[own.Face].Orientation();
+        ioFaces[other.Face].Orientation(own.Orientation == other.Orientation ? TopAbs::Reverse(orientation) : orientation);
+      }
+  }
+}
+
+}  // namespace
+
+ZorBody* ZorJoinSkins(const ZorListPtr<ZorBody>& iBodies, double iTolerance, const ZorTopData& iTopData) {
+  ZorBody* joined = nullptr;
+  CallEngine("assembly of skins", [&] {
+    constexpr bool sews = true, analyses = true, cutsOverlaps = true, allowsThirdFaces = true;
+    BRepBuilderAPI_Sewing sewing(iTolerance, sews, analyses, cutsOverlaps, allowsThirdFaces);
+    const std::vector<ZorBody*> bodies(iBodies.begin(), iBodies.end());
+    for (const ZorBody* body : bodies) sewing.Add(ShapeOf(body));
+    sewing.Perform();
+    const Handle(BRepTools_History) kept = sewing.GetContext()->History();
+
+    // One to one, in the order of the inputs; the engine's own order and senses change with the borders.
+    std::vector<TopoDS_Shape> faces;
+    for (const ZorBody* body : bodies)
+      for (const TopoDS_Shape& part : PartsOf(ShapeOf(body)))
+        for (TopExp_Explorer face(part, TopAbs_FACE); face.More(); face.Next()) {
+          const TopTools_ListOfShape& images = kept->Modified(face.Current());
+          if (images.Size() > 1 || kept->IsRemoved(face.Current()))
+            ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+          const TopoDS_Shape image = images.IsEmpty() ? face.Current() : images.First();
+          faces.push_back(image.Oriented(face.Current().Orientation()));
+        }
+    OrientTogether(faces);
+    BRep_Builder builder;
+    TopoDS_Compound all;
+    builder.MakeCompound(all);
+    for (const TopoDS_Shape& face : faces) builder.Add(all, face);
+    ResultExpectation expectation;
+    expectation.Dimension = 2;
+    joined = ImportResult(bodies.front()->GetFactory(), all, bodies, HistoryOf(*kept), expectation, iTopData.GetJournal());
+  });
+  return joined;
+}

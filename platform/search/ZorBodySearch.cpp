@@ -1,0 +1,208 @@
+#include "search/ZorBodySearch.h"
+
+#include <algorithm>
+
+#include "topology/ZorBodyTable.h"
+
+namespace {
+
+constexpr double Tie = 1e-9;  // mm: places that are apart by less are equally near
+
+}  // namespace
+
+ZorCell* ZorFindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint) {
+  const double resolution = iEdge->GetFactory()->GetResolution();
+  for (ZorVertex* vertex : {iEdge->GetStartVertex(), iEdge->GetEndVertex()})
+    if (vertex->GetMathPoint().DistanceTo(iPoint) <= resolution) return vertex;
+  return iEdge;
+}
+
+ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound) {
+  ZorBodyPlace place;
+  if (auto* vertex = dynamic_cast<ZorVertex*>(iCell)) {
+    place = {vertex->GetMathPoint().DistanceTo(iPoint), vertex->GetMathPoint(), vertex, {}, {}, vertex};
+  } else if (auto* edge = dynamic_cast<ZorEdge*>(iCell)) {
+    const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(edge);
+    const ZorCurveMinimum nearest = feet->FindNearest(iPoint);
+    const ZorMathPoint point = feet->EvalPoint(nearest.Param);
+    place = {nearest.Distance, point, ZorFindCellOnEdge(edge, point), edge->GetEdgeCurve()->CreateParam(nearest.Param), {}, edge};
+  } else {
+    auto* face = static_cast<ZorFace*>(iCell);
+    const ZorFacePlace nearest = ZorFaceSearch::Of(face)->FindNearest(iPoint, iBound);
+    place = {nearest.Distance,  nearest.Point, nearest.Edge ? ZorFindCellOnEdge(nearest.Edge, nearest.Point) : face,
+             nearest.EdgeParam, nearest.Param, face};
+  }
+  return place.Distance <= iBound ? place : ZorBodyPlace();
+}
+
+ZorBodyPlace ZorFindNearestOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, double iBound) {
+  const ZorBodyTable& table = iBody->GetTable();
+  struct Candidate {
+    double Distance;  // to its box
+    std::size_t Rank;
+    ZorCell* Cell;
+  };
+  std::vector<Candidate> candidates;
+  std::size_t rank = 0;
+  const auto add = [&](ZorCell* iCell) {
+    const double distance = iCell->GetBoundingBox().DistanceTo(iPoint);
+    if (distance <= iBound) candidates.push_back({distance, rank, iCell});
+    rank++;
+  };
+  // Borders are searched with the cells that they bound.
+  for (ZorFace* face : table.Faces()) add(face);
+  for (std::size_t i = 0; i < table.Edges().size(); i++)
+    if (table.FacesOf(static_cast<int>(i)).empty()) add(table.Edges()[i]);
+  for (std::size_t i = 0; i < table.Vertices().size(); i++)
+    if (table.EdgesOf(static_cast<int>(i)).empty()) add(table.Vertices()[i]);
+  std::sort(candidates.begin(), candidates.end(), [](const Candidate& first, const Candidate& second) {
+    return std::pair(first.Distance, first.Rank) < std::pair(second.Distance, second.Rank);
+  });
+
+  ZorBodyPlace nearest;
+  for (const Candidate& candidate : candidates) {
+    const double bound = std::min(iBound, nearest.Distance + Tie);
+    if (candidate.Distance > bound) break;
+    const ZorBodyPlace place = ZorFindNearestOnCell(candidate.Cell, iPoint, bound);
+    const bool isTie = std::abs(place.Distance - nearest.Distance) <= Tie;
+    if (isTie ? candidate.Rank > rank : place.Distance > nearest.Distance) continue;
+    nearest = place;
+    rank = candidate.Rank;
+  }
+  return nearest;
+}
+
+namespace {
+
+struct Foot {
+  ZorBodyPlace Place;
+  bool IsBeside;  // at an end or border beyond which the cell itself has none
+};
+
+std::vector<Foot> FindFeetOnFace(ZorFace* iFace, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+  std::vector<Foot> feet;
+  for (const ZorFacePlace& foot : ZorFaceSearch::Of(iFace)->FindFeet(iPoint, iDirection))
+    feet.push_back({{foot.Distance, foot.Point, foot.Edge ? ZorFindCellOnEdge(foot.Edge, foot.Point) : iFace, foot.EdgeParam,
+                     foot.Param, iFace},
+                    foot.IsBeside});
+  return feet;
+}
+
+std::vector<Foot> FindFeetOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+  const double resolution = iEdge->GetFactory()->GetResolution();
+  std::shared_ptr<ZorCurveFeet> search = iDirection ? nullptr : ZorFeetOfEdge(iEdge);
+  if (!search) {
+    const ZorCrvLimits limits = iEdge->GetLimits();
+    search = std::make_shared<ZorCurveFeet>(
+        iEdge->GetEdgeCurve(), ZorMathInterval{limits.GetLow().GetValue(), limits.GetHigh().GetValue()}, resolution, iDirection);
+  }
+  std::vector<ZorCurveMinimum> minima;
+  std::vector<ZorMathInterval> stretches;
+  search->FindMinima(iPoint, minima, stretches);
+  std::vector<Foot> feet;
+  for (const ZorCurveMinimum& minimum : minima) {
+    if (iDirection && (!minimum.IsFoot || minimum.Distance > resolution)) continue;  // the line passes by
+    const ZorMathPoint point = search->EvalPoint(minimum.Param);
+    const ZorCrvParam param = iEdge->GetEdgeCurve()->CreateParam(minimum.Param);
+    feet.push_back({{point.DistanceTo(iPoint), point, ZorFindCellOnEdge(iEdge, point), param, {}, iEdge}, !minimum.IsFoot});
+  }
+  return feet;
+}
+
+std::vector<Foot> FindFeet(ZorCell* iCell, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+  if (auto* face = dynamic_cast<ZorFace*>(iCell)) return FindFeetOnFace(face, iPoint, iDirection);
+  return FindFeetOnEdge(static_cast<ZorEdge*>(iCell), iPoint, iDirection);
+}
+
+// Collects feet, and those beside a cell until it is known whether the next cell goes on smoothly.
+class FeetOnBody {
+ public:
+  FeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, const ZorMathVector* iDirection, double iMaxDistance)
+      : _Table(iBody->GetTable()),
+        _Point(iPoint),
+        _Direction(iDirection),
+        _MaxDistance(iMaxDistance),
+        _Resolution(iBody->GetFactory()->GetResolution()),
+        _Angle(iBody->GetFactory()->GetResolution(1)) {}
+
+  std::vector<ZorBodyPlace> Run() {
+    for (ZorFace* face : _Table.Faces())
+      if (IsInReach(face)) Search(face);
+    for (std::size_t i = 0; i < _Table.Edges().size(); i++)
+      if (_Table.FacesOf(static_cast<int>(i)).empty() && IsInReach(_Table.Edges()[i])) Search(_Table.Edges()[i]);
+    for (const ZorBodyPlace& place : _Beside)
+      if (!IsKnown(place.Point, GapAt(place)) && GoesOnSmoothly(place)) {
+        _Feet.push_back(place);
+        _Feet.back().IsOnSmoothEdge = true;
+      }
+    return std::move(_Feet);
+  }
+
+ private:
+  bool IsInReach(const ZorCell* iCell) const {
+    const ZorMathBox& box = iCell->GetBoundingBox();
+    if (box.DistanceTo(_Point) > _MaxDistance) return false;
+    if (!_Direction) return true;
+    // The line passes by the ball around the box?
+    const ZorMathPoint centre = box.GetLow() + (box.GetHigh() - box.GetLow()) / 2;
+    return ZorMathLine(_Point, *_Direction).DistanceTo(centre) <= centre.DistanceTo(box.GetHigh()) + _Resolution;
+  }
+  // How far apart the feet on both sides of a smooth edge may lie.
+  double GapAt(const ZorBodyPlace& iPlace) const { return 2 * iPlace.Distance * _Angle + _Resolution; }
+  bool IsKnown(const ZorMathPoint& iPlace, double iTolerance) const {
+    return std::any_of(_Feet.begin(), _Feet.end(),
+                       [&](const ZorBodyPlace& foot) { return foot.Point.DistanceTo(iPlace) <= iTolerance; });
+  }
+  void Add(const ZorBodyPlace& iPlace) {
+    if (iPlace.Distance <= _MaxDistance && !IsKnown(iPlace.Point, _Resolution)) _Feet.push_back(iPlace);
+  }
+
+  void Search(ZorCell* iCell) {
+    for (const Foot& foot : FindFeet(iCell, _Point, _Direction)) {
+      if (foot.IsBeside)
+        _Beside.push_back(foot.Place);
+      else
+        Add(foot.Place);
+    }
+  }
+
+  bool GoesOnSmoothly(const ZorBodyPlace& iPlace) const {
+    if (iPlace.Distance > _MaxDistance) return false;
+    const auto isAlong = [this](const ZorMathVector& iFirst, const ZorMathVector& iSecond) {
+      const double angle = iFirst.GetAngleTo(iSecond);
+      return std::min(angle, ZorPI - angle) <= _Angle;
+    };
+    // The same place, seen from another cell: both ends of the way down, from one side each.
+    return std::any_of(_Beside.begin(), _Beside.end(), [&](const ZorBodyPlace& other) {
+      if (other.Carrier == iPlace.Carrier || other.Point.DistanceTo(iPlace.Point) > GapAt(iPlace)) return false;
+      if (const auto* face = dynamic_cast<const ZorFace*>(iPlace.Carrier)) {
+        ZorMathDirection normal, otherNormal;
+        return face->GetSurface()->GetNormal(iPlace.SurfaceParam, normal) &&
+               static_cast<const ZorFace*>(other.Carrier)->GetSurface()->GetNormal(other.SurfaceParam, otherNormal) &&
+               isAlong(normal, otherNormal);
+      }
+      return isAlong(static_cast<const ZorEdge*>(iPlace.Carrier)->GetTangent(iPlace.CurveParam),
+                     static_cast<const ZorEdge*>(other.Carrier)->GetTangent(other.CurveParam));
+    });
+  }
+
+  const ZorBodyTable& _Table;
+  ZorMathPoint _Point;
+  const ZorMathVector* _Direction;
+  double _MaxDistance, _Resolution, _Angle;
+  std::vector<ZorBodyPlace> _Feet, _Beside;
+};
+
+}  // namespace
+
+std::vector<ZorBodyPlace> ZorFindFeetOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, const ZorMathVector* iDirection,
+                                            double iMaxDistance) {
+  return FeetOnBody(iBody, iPoint, iDirection, iMaxDistance).Run();
+}
+
+std::vector<ZorBodyPlace> ZorFindFeetOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+  std::vector<ZorBodyPlace> places;
+  for (const Foot& foot : FindFeet(iCell, iPoint, iDirection))
+    if (!foot.IsBeside) places.push_back(foot.Place);
+  return places;
+}
