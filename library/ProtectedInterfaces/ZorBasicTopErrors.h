@@ -60,6 +60,5 @@ template <class Error>
                                    const std::source_location& iPlace = std::source_location::current()) {
   auto* const error = new Error(iId);
   error->SetParameters(static_cast<int>(iTexts.size()), iTexts.begin());
-  error->Throw(iPlace.file_name(), static_cast<int>(iPlace.line()));
-  std::abort();  // the compiler doesn't see that a virtual call never returns
+  error->Throw(iPlace);
 }

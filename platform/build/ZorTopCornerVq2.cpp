@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr const char* Catalog = "ZorTopologicalOperators";
 constexpr double SameAngle = 1e-9;
 constexpr int MostSolutions = 16;  // that the engine finds between two curves
 constexpr int DeepestHalving = 8;
@@ -133,7 +132,7 @@ class CornerFinder {
 
   // Raises when the point doesn't lie in the plane.
   gp_Pnt2d ToPlane(const gp_Pnt& iPoint) const {
-    if (_Plane.Distance(iPoint) > _Resolution) ZorRaise(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", Catalog);
+    if (_Plane.Distance(iPoint) > _Resolution) ZorRaise(ZorErrors::TopOpInNotLyingOn);
     const gp_Vec offset(_Plane.Location(), iPoint);
     return {offset * gp_Vec(_Plane.Position().XDirection()), offset * gp_Vec(_Plane.Position().YDirection())};
   }
@@ -245,19 +244,18 @@ ZorQelJournalList* TellOrigins(const Corner& iCorner, const ZorBody& iArc, ZorSo
 }
 
 void RequireInput(const ZorBody* iBody, int iLowest, int iHighest) {
-  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  if (!iBody) ZorRaise(ZorErrors::TopOpInNull);
   if (iBody->GetNumberOfDomains() != 1 || iBody->GetDomain(1)->GetNumberOfCells() == 0)
-    ZorRaise(__FILE__, __LINE__, 23, "TopOpInInvalidBodySize", Catalog);
+    ZorRaise(ZorErrors::TopOpInInvalidBodySize);
   const int dimension = iBody->GetDomain(1)->GetDimension();
-  if (dimension < iLowest || dimension > iHighest)
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", Catalog, std::to_string(iHighest).c_str());
+  if (dimension < iLowest || dimension > iHighest) ZorRaise(ZorErrors::TopOpInInvalidDimension, std::to_string(iHighest).c_str());
 }
 
 ZorPlane* RequirePlane(const ZorBody* iShell) {
   RequireInput(iShell, 2, 2);
   ZorSurface* const surface = static_cast<ZorFace*>(iShell->GetDomain(1)->GetCell(1))->GetSurface();
   auto* const plane = dynamic_cast<ZorPlane*>(surface);
-  if (!plane) ZorRaise(__FILE__, __LINE__, 5001, "TopOpInNotPlanar_ERR_5001", Catalog);
+  if (!plane) ZorRaise(ZorErrors::TopOpInNotPlanar_ERR_5001);
   return plane;
 }
 
@@ -296,11 +294,10 @@ void ZorTopCornerVq2::GetCircleMode(ZorCircleMode& oMode, double& oStart, double
 int ZorTopCornerVq2::ComputeCorner() {
   ReleaseResults();
   SetTangentCurveData({});
-  if (_SupportTrimmingMode != 0) ZorRaiseNotImplemented("corner joined with its trimmed inputs", __FILE__, __LINE__);
+  if (_SupportTrimmingMode != 0) ZorRaiseNotImplemented("corner joined with its trimmed inputs");
   for (const ZorBody* input : _Inputs) RequireInput(input, 0, 1);
-  if (_Inputs[0]->GetDimension() + _Inputs[1]->GetDimension() == 0)
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", Catalog, "1");
-  if (!(_Radius > GetFactory()->GetResolution())) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", Catalog);
+  if (_Inputs[0]->GetDimension() + _Inputs[1]->GetDimension() == 0) ZorRaise(ZorErrors::TopOpInInvalidDimension, "1");
+  if (!(_Radius > GetFactory()->GetResolution())) ZorRaise(ZorErrors::TopOpIntInvalidInput);
   ZorPlane* const plane = RequirePlane(_Support);
 
   std::vector<Corner> corners;

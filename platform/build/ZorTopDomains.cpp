@@ -28,7 +28,7 @@ class Groups {
 
 void ZorCreateTopCreateDomains(ZorBody* ioBody, const ZorListPtr<ZorCell>& iCells, const short* iOrientations,
                                ZorListPtr<ZorDomain>* oDomains, ZorTopData*) {
-  if (!ioBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+  if (!ioBody) ZorRaise(ZorErrors::TopOpInNull);
   const std::vector<ZorCell*> cells(iCells.begin(), iCells.end());
 
   // Faces meet in a common edge, edges in a common vertex.

@@ -62,12 +62,11 @@ int ZorTopWire::RunOperator() {
   };
   const bool isClosed =
       endOf(_Pieces.back(), true).DistanceTo(endOf(_Pieces.front(), false)) <= (_IsClosed ? _Tolerance : resolution);
-  if (_IsClosed && !isClosed) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
+  if (_IsClosed && !isClosed) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
   for (std::size_t i = 0; i < _Pieces.size(); i++) {
-    if (IsTooShort(_Pieces[i].Curve, _Pieces[i].Limits, resolution))
-      ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
+    if (IsTooShort(_Pieces[i].Curve, _Pieces[i].Limits, resolution)) ZorRaise(ZorErrors::TopOpInInvalidOperator);
     if (i > 0 && endOf(_Pieces[i - 1], true).DistanceTo(endOf(_Pieces[i], false)) > _Tolerance)
-      ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
+      ZorRaise(ZorErrors::TopOpInNonConnectedBody);
   }
 
   std::vector<Span> spans;

@@ -83,7 +83,7 @@ ZorCrvEvalLocal ZorHelixSweep::Eval(double iParam) const {
 
 int ZorHelixSweep::Run() {
   _Result = nullptr;
-  const auto refuse = [] { ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators"); };
+  const auto refuse = [] { ZorRaise(ZorErrors::TopOpIntInvalidInput); };
   const auto doesNotRise = [](const ZorMathPoint2D& from, const ZorMathPoint2D& to) { return !(from.X < to.X && from.Y < to.Y); };
   if (_Law.size() < 2 || std::ranges::adjacent_find(_Law, doesNotRise) != _Law.end()) refuse();
   double height = EvalProfile(_Limits.Low).Point.Y;

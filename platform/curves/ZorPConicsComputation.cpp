@@ -33,8 +33,7 @@ void ZorPConicsComputation::Begin(const Point* iPoints, std::size_t iCount) {
   for (std::size_t i = 0; i < iCount; i++)
     for (std::size_t j = 0; j < i; j++) {
       const double distance = iPoints[i].DistanceTo(iPoints[j]);
-      if (!(distance > _Factory->GetResolution()))
-        ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
+      if (!(distance > _Factory->GetResolution())) ZorRaise(ZorErrors::TopOpIntInvalidInput);
       _Size = std::max(_Size, distance);
     }
   _Start = Normalise(iPoints[0]);

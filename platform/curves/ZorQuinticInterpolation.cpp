@@ -303,7 +303,7 @@ int ZorQuinticInterpolation::Run() {
     const auto at = static_cast<std::size_t>(point);
     if (!(_Parameters[at + 1] - _Parameters[at] > nearestKnots) ||
         !(NormOf(GetChord(_Points, point).data(), _Points.GetDimension()) > nearestKnots))
-      ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
+      ZorRaise(ZorErrors::TopOpInInvalidOperator);
   }
   const int dimension = _Points.GetDimension();
   const auto isFinite = [&](const ZorMathSetOfPointsND& vectors, int point) {
@@ -311,7 +311,7 @@ int ZorQuinticInterpolation::Run() {
   };
   for (int point = 0; point < Count(); point++)
     if (_Kinds[static_cast<std::size_t>(point)] != Free && !(isFinite(_Tangents, point) && isFinite(_Seconds, point)))
-      ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
+      ZorRaise(ZorErrors::TopOpInInvalidOperator);
   std::vector<int> kinds = _Kinds;
   for (int point = 0; point < Count(); point++) {
     const auto at = static_cast<std::size_t>(point);

@@ -44,7 +44,7 @@ Handle(Geom2d_Curve) Interpolate(const TColStd_Array1OfReal& iParams, const TCol
   TColgp_Array1OfPnt2d poles = iPoints;
   int problem = 0;
   BSplCLib::Interpolate(degree, flatKnots, iParams, contacts, poles, problem);
-  if (problem != 0) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators");
+  if (problem != 0) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
   return new Geom2d_BSplineCurve(poles, knots, multiplicities, degree);
 }
 
@@ -98,7 +98,7 @@ ZorEdgeCurve* ZorMakeEdgeCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const 
     image = CreateImage(EngineSurfaceOf(pcurve->GetSurface()), EnginePCurveOf(pcurve), iLimits.GetLow().GetValue(),
                         iLimits.GetHigh().GetValue(), iFactory->GetResolution() / 100);
   });
-  if (image.Curve.IsNull()) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators");
+  if (image.Curve.IsNull()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
   const bool isReversed = image.First > image.Last;
   const ZorMathInterval limits = isReversed ? ZorMathInterval{image.Last, image.First} : ZorMathInterval{image.First, image.Last};
   ZorCurve* reference = iFactory->CreateEngineCurve(MakeEngineRef(image.Curve), limits);

@@ -21,7 +21,7 @@ ZorBody* Combine(ZorGeoFactory* iFactory, const ZorTopData& iTopData, ZorBody* i
     operation.SetTools(tools);
     operation.SetNonDestructive(true);
     operation.Build();
-    if (operation.HasErrors()) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+    if (operation.HasErrors()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     result =
         ImportResult(iFactory, operation.Shape(), {iFirst, iSecond}, HistoryOf(operation), iExpectation, iTopData.GetJournal());
   });
@@ -30,7 +30,7 @@ ZorBody* Combine(ZorGeoFactory* iFactory, const ZorTopData& iTopData, ZorBody* i
 
 void CheckInputs(const ZorBody* iFirst, const ZorBody* iSecond) {
   for (const ZorBody* body : {iFirst, iSecond})
-    if (!body || body->GetNumberOfDomains() == 0) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+    if (!body || body->GetNumberOfDomains() == 0) ZorRaise(ZorErrors::TopOpInNull);
 }
 
 ResultExpectation ExpectDimension(int iDimension) {
@@ -44,8 +44,7 @@ ResultExpectation ExpectDimension(int iDimension) {
 
 ZorBody* ZorTopologicalOperator::Union(ZorBody* iFirst, ZorBody* iSecond) {
   CheckInputs(iFirst, iSecond);
-  if (iFirst->GetDimension() != iSecond->GetDimension())
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorTopologicalOperators");
+  if (iFirst->GetDimension() != iSecond->GetDimension()) ZorRaise(ZorErrors::TopOpInInvalidDimension);
   ResultExpectation expectation = ExpectDimension(iFirst->GetDimension());
   expectation.NotSmallerThan = {iFirst, iSecond};
   return Combine<BRepAlgoAPI_Fuse>(_Factory, _TopData, iFirst, iSecond, expectation);
@@ -61,8 +60,7 @@ ZorBody* ZorTopologicalOperator::Inter(ZorBody* iFirst, ZorBody* iSecond) {
 
 ZorBody* ZorTopologicalOperator::Diff(ZorBody* iFirst, ZorBody* iSecond) {
   CheckInputs(iFirst, iSecond);
-  if (iFirst->GetDimension() > iSecond->GetDimension())
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorTopologicalOperators");
+  if (iFirst->GetDimension() > iSecond->GetDimension()) ZorRaise(ZorErrors::TopOpInInvalidDimension);
   ResultExpectation expectation = ExpectDimension(iFirst->GetDimension());
   expectation.AllowsEmpty = true;
   expectation.NotLargerThan = {iFirst};

@@ -7,7 +7,7 @@ ZorHybAssemble::ZorHybAssemble(ZorGeoFactory* iFactory, ZorTopData* iTopData, co
     : ZorTopOperator(iFactory, iTopData), _Bodies(iBodies), _Tolerance(iFactory->GetResolution()) {}
 
 int ZorHybAssemble::RunOperator() {
-  if (_Bodies.Size() == 0) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+  if (_Bodies.Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
   ZorTopCheckType::IsBodyOneDimensionValid(_Bodies[1], 1, 2, 0);
   const int dimension = _Bodies[1]->GetDimension();
   for (ZorBody* body : _Bodies) ZorTopCheckType::IsBodyOneDimensionValid(body, dimension, dimension, 0);

@@ -8,8 +8,7 @@ ZorHybSplit::ZorHybSplit(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody*
     : ZorTopOperator(iFactory, iTopData), _Body(iBody), _Cutter(iCutter), _Mode(iMode) {}
 
 int ZorHybSplit::RunOperator() {
-  if (_Mode != 1 && _Mode != 2 && _Mode != 4)
-    ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", "ZorTopologicalOperators");
+  if (_Mode != 1 && _Mode != 2 && _Mode != 4) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   ZorTopCheckType::IsBodyOneDimensionValid(_Body, 1, 2, 0);
   ZorBody* result = nullptr;
   if (_Body->GetDimension() == 1) {
@@ -18,7 +17,7 @@ int ZorHybSplit::RunOperator() {
   } else {
     ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 1, 3, 0);
     result = ZorSplitSkin(_Body, _Cutter, _Mode == 1, *GetTopData());
-    if (!result && _Extrapolates) ZorRaiseNotImplemented("ZorHybSplit with a cutter that is prolonged", __FILE__, __LINE__);
+    if (!result && _Extrapolates) ZorRaiseNotImplemented("ZorHybSplit with a cutter that is prolonged");
   }
   if (result) SetResult(result);
   return 0;

@@ -74,8 +74,7 @@ ZorBody* ZorJoinSkins(const ZorListPtr<ZorBody>& iBodies, double iTolerance, con
       for (const TopoDS_Shape& part : PartsOf(ShapeOf(body)))
         for (TopExp_Explorer face(part, TopAbs_FACE); face.More(); face.Next()) {
           const TopTools_ListOfShape& images = kept->Modified(face.Current());
-          if (images.Size() > 1 || kept->IsRemoved(face.Current()))
-            ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+          if (images.Size() > 1 || kept->IsRemoved(face.Current())) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
           const TopoDS_Shape image = images.IsEmpty() ? face.Current() : images.First();
           faces.push_back(image.Oriented(face.Current().Orientation()));
         }

@@ -51,7 +51,7 @@ class SkinSplitter {
     _Fuse.SetArguments(arguments);
     _Fuse.SetNonDestructive(true);
     _Fuse.Build();
-    if (_Fuse.HasErrors()) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+    if (_Fuse.HasErrors()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     TopExp::MapShapes(_Fuse.Shape(), _Present);
     _Pieces = CollectPieces(iSkin);
     if (iCutter->GetDimension() == 1)

@@ -135,9 +135,8 @@ class WireSplitter {
 
 ZorBody* ZorSplitWire(ZorBody* iWire, ZorBody* iVertices, bool iKeepsLater, const ZorTopData& iTopData) {
   const ZorListPtr<ZorVertex> vertices = iVertices->GetCells<ZorVertex>();
-  if (vertices.Size() < 1 || vertices.Size() > 2)
-    ZorRaise(__FILE__, __LINE__, 23, "TopOpInInvalidBodySize", "ZorTopologicalOperators");
-  if (iWire->GetNumberOfDomains() != 1) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
+  if (vertices.Size() < 1 || vertices.Size() > 2) ZorRaise(ZorErrors::TopOpInInvalidBodySize);
+  if (iWire->GetNumberOfDomains() != 1) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
   ZorGeoFactory* const factory = iWire->GetFactory();
   WireSplitter splitter(iWire->GetDomain(1));
   for (ZorVertex* vertex : vertices) {

@@ -10,11 +10,10 @@ void CallEngine(const char* iWhat, const std::function<void()>& iCall) {
   try {
     iCall();
   } catch (const Standard_Failure& failure) {
-    ZorRaise<TopologicalOperatorsInternalError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators", iWhat,
-                                                TextOf(failure));
+    ZorRaise<TopologicalOperatorsInternalError>(ZorErrors::TopOpIntAllGeo, iWhat, TextOf(failure));
   }
 }
 
 void RaiseGeometryFailure(const char* iWhat, const Standard_Failure& iFailure) {
-  ZorRaise<ZorGeoObIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators", iWhat, TextOf(iFailure));
+  ZorRaise<ZorGeoObIntError>(ZorErrors::TopOpIntAllGeo, iWhat, TextOf(iFailure));
 }

@@ -102,7 +102,7 @@ TopoDS_Shape OrientSolids(const TopoDS_Shape& iShape) {
   bool hasTurned = false;
   for (TopoDS_Shape& part : parts) {
     if (part.ShapeType() != TopAbs_SOLID) continue;
-    if (HasFreeEdges(part)) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
+    if (HasFreeEdges(part)) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
     if (!IsInsideOut(part)) continue;
     TopoDS_Solid turned;
     BRep_Builder().MakeSolid(turned);
@@ -120,11 +120,11 @@ TopoDS_Shape OrientSolids(const TopoDS_Shape& iShape) {
 }  // namespace
 
 ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iShape) {
-  if (!iFactory || PartsOf(iShape).empty()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+  if (!iFactory || PartsOf(iShape).empty()) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* body = nullptr;
   CallEngine("import of a shape", [&] {
     const TopoDS_Shape divided = DivideClosed(CompleteCurves(iShape)).Shape;
-    if (divided.IsNull()) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
+    if (divided.IsNull()) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
     ZorShapeImport import(iFactory);
     body = import.ImportBody(OrientSolids(divided));
     import.Keep();

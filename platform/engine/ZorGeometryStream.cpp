@@ -199,7 +199,7 @@ static void PutPoles(const Spline& iCurve, ZorNumberWriter& ioNumbers) {
 
 template <class Kind>
 static void WriteCurve(const Handle(typename Kind::Curve) & iCurve, ZorNumberWriter& ioNumbers) {
-  if (iCurve.IsNull()) ZorRaiseNotImplemented("record of a curve without geometry", __FILE__, __LINE__);
+  if (iCurve.IsNull()) ZorRaiseNotImplemented("record of a curve without geometry");
   if (const auto* const line = As<typename Kind::Line>(iCurve)) {
     ioNumbers.Put(Line);
     PutRaw<typename Kind::Axis>(line->Position(), ioNumbers);
@@ -240,7 +240,7 @@ static void WriteCurve(const Handle(typename Kind::Curve) & iCurve, ZorNumberWri
     if constexpr (std::is_same_v<Kind, Space>) PutRaw(offset->Direction(), ioNumbers);
     WriteCurve<Kind>(offset->BasisCurve(), ioNumbers);
   } else {
-    ZorRaiseNotImplemented(iCurve->DynamicType()->Name(), __FILE__, __LINE__);
+    ZorRaiseNotImplemented(iCurve->DynamicType()->Name());
   }
 }
 
@@ -411,7 +411,7 @@ void WriteGeometry(const Handle(Geom2d_Curve) & iCurve, ZorNumberWriter& ioNumbe
 }
 
 void WriteGeometry(const Handle(Geom_Surface) & iSurface, ZorNumberWriter& ioNumbers) {
-  if (iSurface.IsNull()) ZorRaiseNotImplemented("record of a surface without geometry", __FILE__, __LINE__);
+  if (iSurface.IsNull()) ZorRaiseNotImplemented("record of a surface without geometry");
   const auto putElementary = [&](SurfaceKind kind, const Geom_ElementarySurface& surface, auto... sizes) {
     ioNumbers.Put(kind);
     PutRaw(surface.Position(), ioNumbers);
@@ -456,7 +456,7 @@ void WriteGeometry(const Handle(Geom_Surface) & iSurface, ZorNumberWriter& ioNum
     for (const double limit : limits) ioNumbers.Put(limit);
     WriteGeometry(trimmed->BasisSurface(), ioNumbers);
   } else {
-    ZorRaiseNotImplemented(iSurface->DynamicType()->Name(), __FILE__, __LINE__);
+    ZorRaiseNotImplemented(iSurface->DynamicType()->Name());
   }
 }
 

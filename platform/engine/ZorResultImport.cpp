@@ -15,8 +15,8 @@
 
 namespace {
 
-[[noreturn]] void RaiseWrongResult(int iLine) {
-  ZorRaise<ZorTopOpIntError>(__FILE__, iLine, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+[[noreturn]] void RaiseWrongResult(const std::source_location& iPlace = std::source_location::current()) {
+  ZorRaise<ZorTopOpIntError>({ZorErrors::TopOpIntAllTopo, iPlace});
 }
 
 // Volume of the first shape's solids less that of the second's. Faces of both have no share, so they are not measured.
@@ -59,19 +59,18 @@ void Check(const TopoDS_Shape& iResult, const ResultExpectation& iExpectation) {
     const TopAbs_ShapeEnum kind = part.ShapeType() == TopAbs_EDGE   ? TopAbs_WIRE
                                   : part.ShapeType() == TopAbs_FACE ? TopAbs_SHELL
                                                                     : part.ShapeType();
-    if (iExpectation.Dimension >= 0 && kind != kinds[iExpectation.Dimension]) RaiseWrongResult(__LINE__);
+    if (iExpectation.Dimension >= 0 && kind != kinds[iExpectation.Dimension]) RaiseWrongResult();
   }
-  if (iExpectation.ClosedShells && HasFreeEdges(iResult)) RaiseWrongResult(__LINE__);
+  if (iExpectation.ClosedShells && HasFreeEdges(iResult)) RaiseWrongResult();
   const auto isBetween = [](const VolumeDifference& iVolume, double iLow, double iHigh) {
     return iVolume.Value + iVolume.Uncertainty >= iLow && iVolume.Value - iVolume.Uncertainty <= iHigh;
   };
   if (iExpectation.LowestVolume > -1e300 || iExpectation.HighestVolume < 1e300)
-    if (!isBetween(MeasureDifference(iResult, {}), iExpectation.LowestVolume, iExpectation.HighestVolume))
-      RaiseWrongResult(__LINE__);
+    if (!isBetween(MeasureDifference(iResult, {}), iExpectation.LowestVolume, iExpectation.HighestVolume)) RaiseWrongResult();
   for (const ZorBody* larger : iExpectation.NotLargerThan)
-    if (!isBetween(MeasureDifference(iResult, ShapeOf(larger)), -1e300, 0)) RaiseWrongResult(__LINE__);
+    if (!isBetween(MeasureDifference(iResult, ShapeOf(larger)), -1e300, 0)) RaiseWrongResult();
   for (const ZorBody* smaller : iExpectation.NotSmallerThan)
-    if (!isBetween(MeasureDifference(iResult, ShapeOf(smaller)), 0, 1e300)) RaiseWrongResult(__LINE__);
+    if (!isBetween(MeasureDifference(iResult, ShapeOf(smaller)), 0, 1e300)) RaiseWrongResult();
 }
 
 // Writes down where the cells of a result come from. The engine's history has holes: they are filled from the geometry that new
@@ -194,14 +193,14 @@ ZorBody* ImportResult(ZorGeoFactory* iFactory, const TopoDS_Shape& iResult, cons
   ZorBody* body = nullptr;
   CallEngine("result of an operation", [&] {
     const bool isEmpty = PartsOf(iResult).empty();
-    if (isEmpty && !iExpectation.AllowsEmpty) RaiseWrongResult(__LINE__);
+    if (isEmpty && !iExpectation.AllowsEmpty) RaiseWrongResult();
     Check(iResult, iExpectation);
     const DividedShape divided = DivideClosed(iResult);
     ZorShapeImport import(iFactory);
     for (const ZorBody* input : iInputs) import.AddKnownBody(input);
     for (const ZorBody* tool : iHistory.Tools) import.AddKnownBody(tool);
     if (!isEmpty) {
-      if (divided.Shape.IsNull()) RaiseWrongResult(__LINE__);
+      if (divided.Shape.IsNull()) RaiseWrongResult();
       body = import.ImportBody(divided.Shape);
     }
     if (ioJournal) {

@@ -24,7 +24,9 @@ namespace {
 // A renewed shape has the tolerance of the one it stands for, up to this share.
 constexpr double toleranceSlack = 1.001;
 
-[[noreturn]] void RaiseBroken(int iLine) { ZorRaise(__FILE__, iLine, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators"); }
+[[noreturn]] void RaiseBroken(const std::source_location& iPlace = std::source_location::current()) {
+  ZorRaise({ZorErrors::TopOpInNonConnectedBody, iPlace});
+}
 
 int SignOf(const TopoDS_Shape& iShape) { return iShape.Orientation() == TopAbs_REVERSED ? -1 : 1; }
 
@@ -212,7 +214,7 @@ ZorVolume* ZorShapeImport::ImportVolume(const TopoDS_Shape& iSolid) {
     shells.push_back(ImportSides(faces));
     for (const TopoDS_Shape& face : faces) isExact &= ShapeOf(Find(face)).IsSame(face);
   }
-  if (shells.empty()) RaiseBroken(__LINE__);
+  if (shells.empty()) RaiseBroken();
   if (shells.size() > 1) {
     // The outer shell is the one round all others.
     const auto size = [](const std::vector<ZorCellUse>& iShell) {
@@ -237,7 +239,7 @@ ZorVolume* ZorShapeImport::ImportVolume(const TopoDS_Shape& iSolid) {
 std::vector<ZorCellUse> ZorShapeImport::ImportSides(const std::vector<TopoDS_Shape>& iFaces) {
   std::vector<ZorCellUse> uses;
   for (const TopoDS_Shape& shape : iFaces) {
-    if (shape.ShapeType() != TopAbs_FACE) RaiseBroken(__LINE__);
+    if (shape.ShapeType() != TopAbs_FACE) RaiseBroken();
     ZorFace* const face = ImportFace(TopoDS::Face(shape));
     // Here, and where shapes are made for cells, the engine's outward normals become normals into the matter.
     for (const int side : SidesOf(shape)) uses.push_back({face, static_cast<short>(-side * SenseOfShape(face)), nullptr});
@@ -307,19 +309,19 @@ std::vector<ZorShapeImport::Loop> ZorShapeImport::ImportLoops(const TopoDS_Face&
     if (!isChain(border)) {
       Loop ordered;
       for (BRepTools_WireExplorer edge(wire, iFace); edge.More(); edge.Next()) append(edge.Current(), ordered);
-      if (ordered.size() != border.size() || !isChain(ordered)) RaiseBroken(__LINE__);
+      if (ordered.size() != border.size() || !isChain(ordered)) RaiseBroken();
       border = ordered;
     }
     loops.push_back(border);
   }
-  if (loops.empty()) RaiseBroken(__LINE__);
+  if (loops.empty()) RaiseBroken();
   return loops;
 }
 
 ZorSurface* ZorShapeImport::ImportSurface(const TopoDS_Face& iFace) {
   TopLoc_Location place;
   const Handle(Geom_Surface) geometry = BRep_Tool::Surface(iFace, place);
-  if (geometry.IsNull()) RaiseBroken(__LINE__);
+  if (geometry.IsNull()) RaiseBroken();
   ZorSurface*& surface = _Surfaces(geometry.get(), place);
   if (!surface) surface = Own(_Factory->CreateEngineSurface(MakeEngineRef(BRep_Tool::Surface(iFace))));
   return surface;
@@ -334,7 +336,7 @@ void ZorShapeImport::AddSurfaceCurves(const Use& iUse, const TopoDS_Face& iFace,
     if (side == TopAbs_REVERSED && !isClosed) break;
     double low = 0, high = 0;
     const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(iUse.Shape.Oriented(side)), iFace, low, high);
-    if (curve.IsNull()) RaiseBroken(__LINE__);
+    if (curve.IsNull()) RaiseBroken();
     ZorPCurve* const pCurve = Own(_Factory->CreateEnginePCurve(MakeEngineRef(curve), iSurface, {low, high}));
     edgeCurve->AddMember({pCurve, pCurve->GetLimits(), 1});
   }
@@ -343,7 +345,7 @@ void ZorShapeImport::AddSurfaceCurves(const Use& iUse, const TopoDS_Face& iFace,
 ZorCurve* ZorShapeImport::ImportCurve(const TopoDS_Edge& iEdge, ZorMathInterval& oRange) {
   TopLoc_Location place;
   const Handle(Geom_Curve) geometry = BRep_Tool::Curve(iEdge, place, oRange.Low, oRange.High);
-  if (geometry.IsNull()) RaiseBroken(__LINE__);
+  if (geometry.IsNull()) RaiseBroken();
   ZorCurve*& curve = _Curves(geometry.get(), place);
   if (curve && curve->GetLimits().GetLow().GetValue() <= oRange.Low && curve->GetLimits().GetHigh().GetValue() >= oRange.High)
     return curve;
@@ -355,7 +357,7 @@ ZorEdge* ZorShapeImport::ImportEdge(const TopoDS_Edge& iEdge) {
   if (ZorCell* const known = Find(iEdge)) return static_cast<ZorEdge*>(known);
   const TopoDS_Edge shape = TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD));
   const TopoDS_Vertex first = TopExp::FirstVertex(shape), last = TopExp::LastVertex(shape);
-  if (first.IsNull() || last.IsNull()) RaiseBroken(__LINE__);
+  if (first.IsNull() || last.IsNull()) RaiseBroken();
   ZorVertex *const start = ImportVertex(first), *const end = ImportVertex(last);
   ZorEdge* edge = FindTwin(shape, start, end);
   if (!edge) {

@@ -86,7 +86,7 @@ ZorBody* ZorCreateWireOfPath(ZorGeoFactory* iFactory, ZorTopData* iTopData, cons
 }
 
 int ZorSketchGeodesic::RunOperator() {
-  if (!_Shell || !_Face) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+  if (!_Shell || !_Face) ZorRaise(ZorErrors::TopOpInNull);
   const ZorGeodesicPath path = ZorGeodesicWalker(_Shell).Walk(_Face, _Param, _Direction, _Length);
   SetResult(ZorCreateWireOfPath(GetFactory(), GetTopData(), path));
   return 0;

@@ -56,7 +56,7 @@ void ZorEdgeCurve::AddMember(const ZorEdgeCurveMember& iMember) {
 
 void ZorEdgeCurve::ReplaceMember(const ZorCurve* iOld, const ZorEdgeCurveMember& iNew) {
   const auto old = std::ranges::find_if(_Members, [&](const Member& member) { return member.Curve == iOld; });
-  if (old == _Members.begin()) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
+  if (old == _Members.begin()) ZorRaise(ZorErrors::TopOpIntInvalidInput);
   const auto place = old - _Members.begin();
   const bool isThere = old != _Members.end();
   if (isThere) _Members.erase(old);
@@ -172,7 +172,7 @@ ZorCrvParam ZorEdgeCurve::Convert(const ZorCrvParam& iParam, const ZorCurve* iTo
   if (!iTo || iTo == this) return CreateParam(value);
   const Member* const member = FindMember(iTo);
   if (!member) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return iTo->CreateParam(value);
   }
   value = ToMember(value, *member);

@@ -191,7 +191,7 @@ ZorCurve* ZorCreateFormulaCurve(ZorGeoFactory* iFactory, const ZorCurveFormula& 
   ZorFormulaFit fit;
   fit.Tolerance = iTolerance;
   const std::optional<ZorFormulaSpline> spline = ZorFitFormula(iFactory, iFormula, iKnots, fit);
-  if (!spline) ZorRaise<ZorGeoObIntError>(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
+  if (!spline) ZorRaise<ZorGeoObIntError>(ZorErrors::TopOpIntInvalidInput);
   // Not by the factory's door for splines, which bounds the number of points: a long helix has more.
   const std::vector<double>& knots = spline->Knots.GetKnots();
   TColgp_Array1OfPnt points(1, static_cast<int>(spline->Points.size()));

@@ -154,8 +154,7 @@ ZorCurve* ZorGeoFactory::CreateHelix(const ZorMathLine& iAxis, const ZorMathPoin
 
 ZorCurve* ZorGeoFactory::CreateCurve(const ZorMathSetOfPointsND* iPoints, const double* iParams) {
   const int count = iPoints ? iPoints->GetNumberOfPoints() : 0;
-  if (count < 2 || iPoints->GetDimension() < 3)
-    ZorRaise<ZorGeometricObjectsInputError>(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
+  if (count < 2 || iPoints->GetDimension() < 3) ZorRaise<ZorGeometricObjectsInputError>(ZorErrors::TopOpIntInvalidInput);
   Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
   Handle(TColStd_HArray1OfReal) params = new TColStd_HArray1OfReal(1, count);
   for (int i = 0; i < count; i++) {
@@ -196,7 +195,7 @@ ZorPCurve* ZorGeoFactory::CreatePLine(ZorSurface* iSurface, const ZorSurParam& i
 ZorEdgeCurve* ZorGeoFactory::CreateEdgeCurve(const ZorListVal<ZorEdgeCurveMember>& iMembers, double iTolerance) {
   const auto isMissing = [](const ZorEdgeCurveMember& member) { return !member.Curve; };
   if (iMembers.Size() == 0 || std::ranges::any_of(iMembers, isMissing))
-    ZorRaise<ZorGeometricObjectsInputError>(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
+    ZorRaise<ZorGeometricObjectsInputError>(ZorErrors::TopOpIntInvalidInput);
   return new ZorEdgeCurve(this, iMembers, iTolerance);
 }
 

@@ -64,9 +64,7 @@ struct EngineKnots {
   TColStd_Array1OfInteger Multiplicities;
 };
 
-[[noreturn]] void RaiseInvalidInput() {
-  ZorRaise<ZorGeometricObjectsInputError>(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators");
-}
+[[noreturn]] void RaiseInvalidInput() { ZorRaise<ZorGeometricObjectsInputError>(ZorErrors::TopOpIntInvalidInput); }
 
 bool ArePositive(const std::vector<double>& iWeights) {
   return std::ranges::all_of(iWeights, [](double weight) { return weight > 0 && weight < ZorMathInfinite; });

@@ -26,14 +26,14 @@ ZorMathSetOfPointsND::ZorMathSetOfPointsND(int iDimension, int iCapacity) : _Dim
 }
 
 std::size_t ZorMathSetOfPointsND::First(int iIndex) const {
-  if (iIndex < 0 || iIndex >= GetNumberOfPoints()) ZorFatalError("point index out of range", __FILE__, __LINE__);
+  if (iIndex < 0 || iIndex >= GetNumberOfPoints()) ZorFatalError("point index out of range");
   return static_cast<std::size_t>(iIndex) * static_cast<std::size_t>(_Dimension);
 }
 
 void ZorMathSetOfPointsND::AddPoint(const double* iPoint) { InsertPoint(GetNumberOfPoints(), iPoint); }
 
 void ZorMathSetOfPointsND::AddPoint(const ZorMathPoint& iPoint) {
-  if (_Dimension != 3) ZorFatalError("point of another dimension", __FILE__, __LINE__);
+  if (_Dimension != 3) ZorFatalError("point of another dimension");
   _Coordinates.insert(_Coordinates.end(), {iPoint.X, iPoint.Y, iPoint.Z});
 }
 

@@ -25,11 +25,11 @@ void ZorCurveTessellator::Run() {
   for (Line& line : _Lines) {
     if (line.IsDone) continue;
     const Handle(Adaptor3d_Curve) adaptor = AdaptorOf(line.Curve);
-    if (adaptor.IsNull() || line.Limits.IsEmpty()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+    if (adaptor.IsNull() || line.Limits.IsEmpty()) ZorRaise(ZorErrors::TopOpInNull);
     CallEngine("curve tessellation", [&] {
       const double low = line.Limits.GetLow().GetValue(), high = line.Limits.GetHigh().GetValue();
       const std::vector<double> params = DivideCurve(EngineCurve(*adaptor), low, high, limits);
-      if (params.empty()) ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorTopologicalOperators");
+      if (params.empty()) ZorRaise(ZorErrors::TopOpInInvalidDimension);
       for (const double param : params) {
         line.Points.AddPoint(FromEngine(adaptor->Value(param)));
         line.Params.AddPoint(&param);

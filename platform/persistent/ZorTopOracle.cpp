@@ -5,9 +5,7 @@ void ZorTopRibObject::Display() {}
 int ZorTopRibObject::Check() { return 0; }
 const char* ZorTopRibObject::GetClassNameW() const { return "ZorTopRibObject"; }
 
-void ZorOracleObject::AutoFilletInternalError() const {
-  ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 23, "TopOpIntRibbonInternalError", "ZorTopologicalOperators");
-}
+void ZorOracleObject::AutoFilletInternalError() const { ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntRibbonInternalError); }
 
 ZorAutoBaseProgressBar::ZorAutoBaseProgressBar(ZorTopOracle* iOracle, int, ZorQelProgressBar* iParent)
     : ZorQelProgressBar(iParent), _Oracle(iOracle) {}
@@ -45,8 +43,7 @@ void ZorTopOracle::SetQelProgressBar(ZorQelProgressBar* iBar, double iFrom, doub
 }
 
 void ZorTopOracle::CheckForInterruption() {
-  if (_ProgressBar.IsStopRequested())
-    ZorRaise<ZorQelInterruptionError>(__FILE__, __LINE__, 0, "TopOpInterrupted", "ZorTopologicalOperators");
+  if (_ProgressBar.IsStopRequested()) ZorRaise<ZorQelInterruptionError>(ZorErrors::TopOpInterrupted);
 }
 
 void ZorTopOracle::AttachError(ZorError* iError, int) {

@@ -189,7 +189,7 @@ class Laying {
       target = under->GetEdgeCurve();
     } else {
       ZorPCurve* pcurve = ZorFindOrAddPCurve(edgeCurve, limits, static_cast<ZorFace*>(iPart.Cell), 2 * _Tolerance);
-      if (!pcurve) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators");
+      if (!pcurve) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
       target = ZorMakeEdgeCurve(_Factory, pcurve, limits);
     }
     ZorCurveFeet feet(target, {target->GetLimits().GetLow().GetValue(), target->GetLimits().GetHigh().GetValue()}, _Resolution);

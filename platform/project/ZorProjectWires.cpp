@@ -15,7 +15,7 @@ ZorTopProjectWiresOnShell::ZorTopProjectWiresOnShell(ZorGeoFactory* iFactory, Zo
 int ZorTopProjectWiresOnShell::RunOperator() {
   ZorTopCheckType::IsBodyOneDimensionValid(_Wire, 1, 1, 1);
   ZorTopCheckType::IsBodyOneDimensionValid(_Shell, 2, 3, 1);
-  if (_Wire->GetNumberOfDomains() != 1) ZorRaise(__FILE__, __LINE__, 12, "TopOpInNonConnectedBody", "ZorTopologicalOperators");
+  if (_Wire->GetNumberOfDomains() != 1) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
   SetResult(nullptr);
   const ZorDomain* const wire = _Wire->GetDomain(1);
   const ZorProjectionSettings settings{GetFactory(), _Shell, _Direction ? &*_Direction : nullptr, _MaxDistance,

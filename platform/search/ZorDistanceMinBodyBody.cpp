@@ -87,8 +87,7 @@ Pair FindNearestPair(const ZorBody* iFirst, const ZorBody* iSecond, double iBoun
   Pair nearest;
   CallEngine("distance of bodies", [&] {
     BRepExtrema_DistShapeShape distance(first.MakeShape(), second.MakeShape(), Extrema_ExtFlag_MIN);
-    if (!distance.IsDone() || distance.NbSolution() == 0)
-      ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+    if (!distance.IsDone() || distance.NbSolution() == 0) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     if (distance.Value() > iBound) return;
     // Of equally near pairs always the same one: the first cells.
     const CellsByShape firstCells(first), secondCells(second);
@@ -100,7 +99,7 @@ Pair FindNearestPair(const ZorBody* iFirst, const ZorBody* iSecond, double iBoun
       best = ranks;
       solution = i;
     }
-    if (solution == 0) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+    if (solution == 0) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     nearest.Distance = distance.Value();
     nearest.Places[0] = ZorFindNearestOnCell(firstCells.GetCell(best.first), FromEngine(distance.PointOnShape1(solution)));
     nearest.Places[1] = ZorFindNearestOnCell(secondCells.GetCell(best.second), FromEngine(distance.PointOnShape2(solution)));

@@ -57,7 +57,7 @@ int ZorPointOnCurveSearch::Run() {
 }
 
 ZorCrvParam ZorPointOnCurveSearch::GetParam(int iSolution) const {
-  if (iSolution < 1 || iSolution > GetNumberOfPoints()) ZorFatalError("solution number out of range", __FILE__, __LINE__);
+  if (iSolution < 1 || iSolution > GetNumberOfPoints()) ZorFatalError("solution number out of range");
   return _Feet[static_cast<std::size_t>(iSolution) - 1].Param;
 }
 
@@ -67,7 +67,7 @@ double ZorPointOnCurveSearch::GetDistance(int iSolution) const {
 }
 
 ZorCrvLimits ZorPointOnCurveSearch::GetInterval(int iInterval) const {
-  if (iInterval < 1 || iInterval > GetNumberOfIntervals()) ZorFatalError("interval number out of range", __FILE__, __LINE__);
+  if (iInterval < 1 || iInterval > GetNumberOfIntervals()) ZorFatalError("interval number out of range");
   return _Intervals[static_cast<std::size_t>(iInterval) - 1];
 }
 
@@ -110,7 +110,7 @@ int ZorPointOnSurfaceSearch::Run() {
 }
 
 ZorSurParam ZorPointOnSurfaceSearch::GetParam(int iSolution) const {
-  if (iSolution < 1 || iSolution > GetNumberOfPoints()) ZorFatalError("solution number out of range", __FILE__, __LINE__);
+  if (iSolution < 1 || iSolution > GetNumberOfPoints()) ZorFatalError("solution number out of range");
   return _Feet[static_cast<std::size_t>(iSolution) - 1].Param;
 }
 

@@ -27,7 +27,7 @@ std::vector<ZorCrvParam> ZorFindSameTangentPoints(const ZorCurve* iCurve, const 
     for (int side = 0; side < 2; side++) largest[side] = std::max(largest[side], std::abs(tangent * sides[side]));
   }
   if (largest[0] <= ParallelSine && largest[1] <= ParallelSine)
-    (new ZorGeoOpeInputError(0x20005u, "GeoOpeSameTangentEverywhere", "ZorGeometricOperators"))->Throw(__FILE__, __LINE__);
+    (new ZorGeoOpeInputError(0x20005u, "GeoOpeSameTangentEverywhere", "ZorGeometricOperators"))->Throw();
 
   // The side towards which the curve turns away most has the best conditioned roots; the other one decides whether they hold.
   const ZorMathDirection& side = largest[0] >= largest[1] ? sides[0] : sides[1];

@@ -5,9 +5,7 @@
 
 static constexpr char refusalKey[] = "QelRecordRefused";
 
-void ZorRefuseRecord(const char* iReason) {
-  ZorRaise<ZorQelInputError>(__FILE__, __LINE__, 0, refusalKey, "ZorMathStream", iReason);
-}
+void ZorRefuseRecord(const char* iReason) { ZorRaise<ZorQelInputError>(ZorNamedError{0, refusalKey, "ZorMathStream"}, iReason); }
 
 ZorString ZorGetRefusal(const ZorError& iError) {
   return std::strcmp(iError.GetMsgId(), refusalKey) == 0 ? ZorString(iError.GetParameter(1)) : iError.GetMessage();

@@ -178,8 +178,7 @@ void ZorQelStream::ReadInteger(T& ioValue) {
 
 template <class T>
 void ZorQelStream::WriteArray(char iType, std::span<const T> iValues) {
-  if (iValues.size() > std::numeric_limits<std::uint32_t>::max())
-    ZorFatalError("array too long for a record", __FILE__, __LINE__);
+  if (iValues.size() > std::numeric_limits<std::uint32_t>::max()) ZorFatalError("array too long for a record");
   Write(iType, static_cast<std::uint32_t>(iValues.size()));
   WriteBytes(iValues.data(), iValues.size_bytes());
 }

@@ -102,6 +102,11 @@ ZorError* ZorError::Setup(const char* iFile, int iLine) {
 
 void ZorError::Throw(const char* iFile, int iLine, void*) { throw ZorXHContext(Setup(iFile, iLine)); }
 
+void ZorError::Throw(const std::source_location& iPlace) {
+  Throw(iPlace.file_name(), static_cast<int>(iPlace.line()));
+  std::abort();  // the compiler doesn't see that a virtual call never returns
+}
+
 void ZorError::Flush() { Release(); }
 
 void ZorError::SetParameters(int iCount, const char* const* iTexts) {
@@ -241,17 +246,15 @@ ZorError* ZorTopOpErrorConverter(ZorError* iError) {
 
 static thread_local unsigned qelnullCount = 0;
 
-void ZorQelnull(const char*, int) { ++qelnullCount; }
+void ZorQelnull(const std::source_location&) { ++qelnullCount; }
 unsigned ZorGetQelnullCount() { return qelnullCount; }
 
-void ZorRaiseQelnull(const char* iFile, int iLine) {
-  ZorRaise<ZorQelInternalError>(iFile, iLine, 0, "QelNull", "ZorTopologicalOperators");
+void ZorRaiseQelnull(const std::source_location& iPlace) { ZorRaise<ZorQelInternalError>({ZorErrors::QelNull, iPlace}); }
+
+void ZorRaiseNotImplemented(const char* iService, const std::source_location& iPlace) {
+  ZorRaise<ZorTopOpIntError>({ZorErrors::TopOpIntNotImplemented, iPlace}, iService);
 }
 
-void ZorRaiseNotImplemented(const char* iService, const char* iFile, int iLine) {
-  ZorRaise<ZorTopOpIntError>(iFile, iLine, 14, "TopOpIntNotImplemented", "ZorTopologicalOperators", iService);
-}
-
-void ZorFatalError(const char* iText, const char* iFile, int iLine) {
-  throw std::logic_error(std::string(iText ? iText : "") + " (" + (iFile ? iFile : "") + ":" + std::to_string(iLine) + ")");
+void ZorFatalError(const char* iText, const std::source_location& iPlace) {
+  throw std::logic_error(std::string(iText ? iText : "") + " (" + iPlace.file_name() + ":" + std::to_string(iPlace.line()) + ")");
 }

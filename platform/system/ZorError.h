@@ -7,6 +7,7 @@
 
 #include "system/ZorBaseUnknown.h"
 #include "system/ZorList.h"
+#include "system/ZorNamedErrors.h"
 #include "system/ZorString.h"
 
 class ZorBody;
@@ -37,6 +38,7 @@ class ZorPlatformAPI ZorError : public ZorBaseUnknown {
 
   ZorError* Setup(const char* iFile, int iLine);
   [[noreturn]] virtual void Throw(const char* iFile, int iLine, void* = nullptr);
+  [[noreturn]] void Throw(const std::source_location& iPlace = std::source_location::current());
   void Flush();  // releases it
 
   // Parameters 1, 2, ... of the message. Either form fills any place of it, whatever kind the place asks for.
@@ -139,21 +141,28 @@ class ZorPlatformAPI ZorQelDiagnosis : public ZorBaseUnknown {
 ZorPlatformAPI ZorError* ZorTopOpErrorConverter(ZorError* iError);
 
 // Something impossible was met. Counts it, stays silent and RETURNS: the caller goes on with its neutral value.
-ZorPlatformAPI void ZorQelnull(const char* iFile = nullptr, int iLine = 0);
+ZorPlatformAPI void ZorQelnull(const std::source_location& iPlace = std::source_location::current());
 ZorPlatformAPI unsigned ZorGetQelnullCount();  // of the calling thread
-[[noreturn]] ZorPlatformAPI void ZorRaiseQelnull(const char* iFile, int iLine);
+[[noreturn]] ZorPlatformAPI void ZorRaiseQelnull(const std::source_location& iPlace = std::source_location::current());
+
+// An error of the table with the place that names it. A function that raises for its callers passes their place on.
+struct ZorRaisedError {
+  constexpr ZorRaisedError(const ZorNamedError& iError, const std::source_location& iPlace = std::source_location::current())
+      : Error(iError), Place(iPlace) {}
+  ZorNamedError Error;
+  std::source_location Place;
+};
 
 // Raises with the place of the call. Texts are the message's parameters, in order.
 template <class Error = ZorTopOpInError, class... Texts>
-[[noreturn]] void ZorRaise(const char* iFile, int iLine, unsigned iId, const char* iMsgKey, const char* iCatalog,
-                           Texts... iTexts) {
-  auto* error = new Error(iId, iMsgKey, iCatalog);
+[[noreturn]] void ZorRaise(const ZorRaisedError& iRaised, Texts... iTexts) {
+  auto* error = new Error(iRaised.Error.Id, iRaised.Error.Key, iRaised.Error.Catalog);
   if constexpr (sizeof...(Texts) > 0) {
     const char* const texts[] = {iTexts...};
     error->SetParameters(static_cast<int>(sizeof...(Texts)), texts);
   }
-  error->Throw(iFile, iLine);
-  std::abort();  // the compiler doesn't see that a virtual call never returns
+  error->Throw(iRaised.Place);
 }
 // The service of that name does not exist yet.
-[[noreturn]] ZorPlatformAPI void ZorRaiseNotImplemented(const char* iService, const char* iFile, int iLine);
+[[noreturn]] ZorPlatformAPI void ZorRaiseNotImplemented(const char* iService,
+                                                        const std::source_location& iPlace = std::source_location::current());

@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <source_location>
 #include <type_traits>
 #include <vector>
 
 #include "system/ZorExport.h"
 
 // A broken assertion. Raises std::logic_error, which the blocks that catch the ZorError family let pass.
-[[noreturn]] ZorPlatformAPI void ZorFatalError(const char* iText, const char* iFile, int iLine);
+[[noreturn]] ZorPlatformAPI void ZorFatalError(const char* iText,
+                                               const std::source_location& iPlace = std::source_location::current());
 
 // A list whose positions run from 1 to its size.
 template <class T>
@@ -70,7 +72,7 @@ class ZorListVal {
 
  protected:
   std::size_t Index(int iPos) const {
-    if (iPos < 1 || iPos > Size()) ZorFatalError("list position out of range", __FILE__, __LINE__);
+    if (iPos < 1 || iPos > Size()) ZorFatalError("list position out of range");
     return static_cast<std::size_t>(iPos) - 1;
   }
   std::vector<T> _Entries;

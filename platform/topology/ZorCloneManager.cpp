@@ -81,7 +81,7 @@ ZorIQelObject* ZorCloneManager::Make(ZorIQelObject* iObject) {
   if (auto* const curve = dynamic_cast<ZorCurve*>(iObject)) return MakeCurve(curve);
   if (auto* const surface = dynamic_cast<ZorSurface*>(iObject)) return MakeSurface(surface);
   if (auto* const point = dynamic_cast<ZorPoint*>(iObject)) return _Factory->CreatePoint(Map(point->GetMathPoint()));
-  ZorRaiseNotImplemented("copy of this kind of object", __FILE__, __LINE__);
+  ZorRaiseNotImplemented("copy of this kind of object");
 }
 
 ZorCurve* ZorCloneManager::MakeCurve(ZorCurve* iCurve) {
@@ -151,7 +151,7 @@ static gp_Trsf ToEngine(const ZorMathTransformation& iTransformation) {
   const auto isNothing = [](double value) { return std::abs(value) <= 1e-9; };
   const bool isRigid = isNothing(x * y) && isNothing(y * z) && isNothing(z * x) && isNothing(x.Norm() - 1) &&
                        isNothing(y.Norm() - 1) && isNothing(z.Norm() - 1);
-  if (!isRigid) ZorRaiseNotImplemented("copy under a map that changes lengths", __FILE__, __LINE__);
+  if (!isRigid) ZorRaiseNotImplemented("copy under a map that changes lengths");
   const ZorMathVector& shift = iTransformation.GetTranslation();
   gp_Trsf transformation;
   transformation.SetValues(x.X, y.X, z.X, shift.X, x.Y, y.Y, z.Y, shift.Y, x.Z, y.Z, z.Z, shift.Z);

@@ -168,8 +168,7 @@ class LoopTracer {
     const ZorCrvLimits limits = iEdge->GetLimits();
     const ZorMathInterval part{limits.GetLow().GetValue(), limits.GetHigh().GetValue()};
     const Handle(Geom2d_Curve) curve = ComputeProjection(iEdge, part);
-    if (curve.IsNull() || !LiesOn(iEdge, curve, part))
-      ZorRaise(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", "ZorTopologicalOperators");
+    if (curve.IsNull() || !LiesOn(iEdge, curve, part)) ZorRaise(ZorErrors::TopOpInNotLyingOn);
     if (IsPeriodic()) {
       const gp_Pnt2d start = curve->Value((iSide == 1 ? iEdge->GetStartParam() : iEdge->GetEndParam()).GetValue());
       gp_Vec2d shift;

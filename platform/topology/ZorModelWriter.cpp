@@ -157,7 +157,7 @@ void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
     for (const ZorMathPoint2D& pair : law->GetPairs())
       for (const double value : {pair.X, pair.Y}) _Numbers.Put(value);
   } else {
-    ZorRaiseNotImplemented(iObject.IsA(), __FILE__, __LINE__);
+    ZorRaiseNotImplemented(iObject.IsA());
   }
 }
 

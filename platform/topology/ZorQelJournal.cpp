@@ -118,7 +118,7 @@ bool ZorQelJournalList::Holds(const ZorQelJournalList* iList) const {
 }
 void ZorQelJournalList::InsertJournal(ZorQelJournalList* iList) {
   if (!iList) return;
-  if (iList == this || iList->Holds(this)) return ZorQelnull(__FILE__, __LINE__);
+  if (iList == this || iList->Holds(this)) return ZorQelnull();
   auto inserted = ZorHandle<ZorQelJournal>::Adopt(iList);
   const std::span<ZorQelJournalList* const> holders = iList->_Lists.Get();
   if (std::ranges::find(holders, this) == holders.end()) Append(std::move(inserted));

@@ -115,7 +115,7 @@ ZorReplayRecorder::Recording::Recording(ZorQelOperator& iOperator) : _Operator(i
       WriteChunk(ZorReplayChunk::Input, 0, instead);
     }
   } catch (...) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
   }
 }
 
@@ -140,6 +140,6 @@ void ZorReplayRecorder::Recording::WriteOutput() {
     WriteChunk(ZorReplayChunk::Output, _Number, stream);
   } catch (ZorXHContext&) {  // the record stays without output
   } catch (...) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
   }
 }

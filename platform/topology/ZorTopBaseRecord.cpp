@@ -65,7 +65,7 @@ void ZorTopOperator::WriteBaseRecord(ZorQelStream& ioStream) {
   ZorModelWriter model;
   for (const ZorListPtr<ZorIQelObject>& list : {inputs.First, inputs.Second})
     for (const ZorIQelObject* input : list) {
-      if (input->GetFactory() != _Factory) ZorRaiseNotImplemented("record of inputs of another factory", __FILE__, __LINE__);
+      if (input->GetFactory() != _Factory) ZorRaiseNotImplemented("record of inputs of another factory");
       model.Add(input);
     }
   model.Write(ioStream);

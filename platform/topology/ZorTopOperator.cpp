@@ -67,7 +67,7 @@ void ZorTopOperator::RequireDefinitionOfInputAndOutputObjects() {
 }
 
 int ZorTopOperator::RunOperator() {
-  if (!_Extension) ZorRaiseNotImplemented("run of a plain operator", __FILE__, __LINE__);
+  if (!_Extension) ZorRaiseNotImplemented("run of a plain operator");
   if (!_HasRun || _Extension->AllowMultiRun()) {
     _Code = _Extension->RunOperator();
     _HasRun = true;
@@ -88,7 +88,7 @@ void ZorTopOperator::DumpOutput(ZorQelOutput& ioOutput) {
 
 bool ZorTopOperator::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
   if (!iRecorded) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return false;
   }
   const ZorBody *const recorded = iRecorded->GetOutputBody(), *const result = GetLivingResult();
@@ -189,7 +189,7 @@ void ZorExtTopOperator::WriteInput(ZorQelStream& ioStream) {
 int ZorExtTopOperator::CheckOutput(ZorQelOutput& ioReport) { return _Operator ? _Operator->CheckResult(ioReport) : 0; }
 void ZorExtTopOperator::RequireDefinitionOfInputAndOutputObjects() {}
 int ZorExtTopOperator::AllowMultiRun() { return 1; }
-int ZorExtTopOperator::RunOperator() { ZorRaiseNotImplemented("run of a plain extension", __FILE__, __LINE__); }
+int ZorExtTopOperator::RunOperator() { ZorRaiseNotImplemented("run of a plain extension"); }
 ZorGeoFactory* ZorExtTopOperator::GetFactory() const { return _Operator ? _Operator->GetFactory() : nullptr; }
 ZorTopData* ZorExtTopOperator::GetTopData() const { return _Operator ? _Operator->GetTopData() : nullptr; }
 void ZorExtTopOperator::SetResult(ZorBody* iResult) {
@@ -201,9 +201,8 @@ void ZorExtTopOperator::AddInputObject(ZorIQelObject* iObject, int iType) {
 }
 
 int ZorTopCheckType::IsBodyOneDimensionValid(ZorBody* iBody, int iLow, int iHigh, int) {
-  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+  if (!iBody) ZorRaise(ZorErrors::TopOpInNull);
   const int dimension = iBody->GetDimension();
-  if (dimension < iLow || dimension > iHigh)
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorTopologicalOperators", std::to_string(iLow).c_str());
+  if (dimension < iLow || dimension > iHigh) ZorRaise(ZorErrors::TopOpInInvalidDimension, std::to_string(iLow).c_str());
   return 1;
 }

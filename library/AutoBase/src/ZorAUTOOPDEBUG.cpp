@@ -1,4 +1,4 @@
-#include "ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 
 #include <algorithm>
 #include <optional>

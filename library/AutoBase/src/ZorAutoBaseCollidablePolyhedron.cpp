@@ -1,4 +1,4 @@
-#include "ZorAutoBaseCollidablePolyhedron.h"
+#include "AutoBase/ZorAutoBaseCollidablePolyhedron.h"
 
 ZorAutoBaseStructuringElement::~ZorAutoBaseStructuringElement() = default;
 ZorAutoDraftStructuringElement* ZorAutoBaseStructuringElement::AsDraftStructuringElement() { return nullptr; }
@@ -12,7 +12,7 @@ bool ZorAutoBaseCollidablePolyhedron::CollideWithStructuringElements(const ZorLi
   bool collides = false;
   for (int i = iElements.Size(); i >= 1 && (iAll || !collides); --i) {
     if (!iElements[i]) {
-      ZorQelnull(__FILE__, __LINE__);
+      ZorQelnull();
       return false;
     }
     collides |= Collide(iElements[i], ioCollisions, iAll);

@@ -1,4 +1,4 @@
-#include "ZorAutoBasePolyhedronInGrid.h"
+#include "AutoBase/ZorAutoBasePolyhedronInGrid.h"
 
 namespace {
 
@@ -6,7 +6,7 @@ std::unique_ptr<ZorAutoBaseVoxelGridContent> SortIntoGrid(ZorTopOracle* iOracle,
                                                           double iMargin, const double (&iSizes)[3],
                                                           const ZorRawCollint* iExcludedTriangles) {
   if (!iPolyhedron) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   ZorMathBox box = iPolyhedron->GetBox();

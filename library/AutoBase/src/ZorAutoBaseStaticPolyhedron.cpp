@@ -1,4 +1,4 @@
-#include "ZorAutoBaseStaticPolyhedron.h"
+#include "AutoBase/ZorAutoBaseStaticPolyhedron.h"
 
 std::unique_ptr<ZorAutoBaseStaticPolyhedron> ZorAutoBaseStaticPolyhedron::New(ZorTopOracle* iOracle, ZorCldPolygon* ioPolygon,
                                                                               double iInflation, bool iKeepVertexData,
@@ -44,25 +44,23 @@ std::unique_ptr<ZorAutoBaseStaticPolyhedron> ZorAutoBaseStaticPolyhedron::New(Zo
 
 const ZorMathPoint& ZorAutoBaseStaticPolyhedron::GetVertexPosition(int iVertex) const {
   if (iVertex < 1 || iVertex > GetNumberOfVertices())
-    ZorFatalError("AssertionFailed:_VerticesPosition && 0 < v && v <= _NbVertices", __FILE__, __LINE__);
+    ZorFatalError("AssertionFailed:_VerticesPosition && 0 < v && v <= _NbVertices");
   return _Positions[static_cast<std::size_t>(iVertex) - 1];
 }
 
 int ZorAutoBaseStaticPolyhedron::GetTriangle(int iTriangle, int (&oVertices)[3]) const {
   if (iTriangle < 1 || iTriangle > GetNumberOfTriangles())
-    ZorFatalError("AssertionFailed:_NoVertices && 0 < t && t <= _NbTriangles", __FILE__, __LINE__);
+    ZorFatalError("AssertionFailed:_NoVertices && 0 < t && t <= _NbTriangles");
   std::copy_n(_Triangles[static_cast<std::size_t>(iTriangle) - 1].Vertex, 3, oVertices);
   return 0;
 }
 
 ZorCldAttribute* ZorAutoBaseStaticPolyhedron::GetVertex(int iVertex) const {
-  if (iVertex < 1 || iVertex > GetNumberOfVertices())
-    ZorFatalError("AssertionFailed:0 < v && v <= _NbVertices", __FILE__, __LINE__);
+  if (iVertex < 1 || iVertex > GetNumberOfVertices()) ZorFatalError("AssertionFailed:0 < v && v <= _NbVertices");
   return _VertexData.empty() ? nullptr : _VertexData[static_cast<std::size_t>(iVertex) - 1];
 }
 
 ZorCldAttribute* ZorAutoBaseStaticPolyhedron::GetTriangleInfo(int iTriangle) const {
-  if (iTriangle < 1 || iTriangle > GetNumberOfTriangles())
-    ZorFatalError("AssertionFailed:0 < t && t <= _NbTriangles", __FILE__, __LINE__);
+  if (iTriangle < 1 || iTriangle > GetNumberOfTriangles()) ZorFatalError("AssertionFailed:0 < t && t <= _NbTriangles");
   return _TriangleAttributes.empty() ? nullptr : _TriangleAttributes[static_cast<std::size_t>(iTriangle) - 1];
 }

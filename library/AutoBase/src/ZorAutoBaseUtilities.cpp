@@ -1,4 +1,4 @@
-#include "ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 
 #include "build/ZorTopDomains.h"
 #include "geometry/ZorQelAttribute.h"
@@ -7,7 +7,7 @@ ZorBody* ZorAutoBaseUtilities::CreateBodyFromCellPack(const ZorListPtrZorCell& i
                                                       ZorListPtr<ZorDomain>* oDomains) const {
   ZorGeoFactory* const factory = _Context ? _Context->GetFactory() : nullptr;
   if (!factory || (iOrientations && iOrientations->Size() != iCells.Size())) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   std::vector<short> orientations;

@@ -1,4 +1,4 @@
-#include "ZorAutoBaseVoxelGrid.h"
+#include "AutoBase/ZorAutoBaseVoxelGrid.h"
 
 #include <algorithm>
 #include <array>
@@ -169,7 +169,7 @@ std::size_t ZorAutoBaseVoxelGridBuilder::RowOf(int iI, int iJ) const {
 HRESULT ZorAutoBaseVoxelGridBuilder::AddTriangle(const ZorMathPoint& iFirst, const ZorMathPoint& iSecond,
                                                  const ZorMathPoint& iThird, int iTriangle) {
   if (_IsDetached) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return E_FAIL;
   }
   int iMin, iMax, jMin, jMax, kMin, kMax;

@@ -2,9 +2,9 @@
 
 #include <optional>
 
+#include "TopologyTools/ZorOrientedCells.h"
 #include "ZorBasicTopErrors.h"
 #include "ZorIBasicBodyFactory.h"
-#include "ZorOrientedCells.h"
 #include "math/ZorMathSetOfPoints.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorTopData.h"

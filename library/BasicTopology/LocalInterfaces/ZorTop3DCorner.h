@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "ZorMeasuredWire.h"
+#include "TopologyTools/ZorMeasuredWire.h"
 #include "build/ZorTopCornerVq2.h"
 
 // Both inputs are projected onto a plane; planar corners are found there and lifted back.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorMeasuredWire.h"
+#include "TopologyTools/ZorMeasuredWire.h"
 #include "build/ZorTopTangentCurveOperator.h"
 
 // Where a tangent line touches one of its inputs.

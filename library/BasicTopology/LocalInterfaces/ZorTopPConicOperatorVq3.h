@@ -55,7 +55,7 @@ class ZorTopPConicOperatorVq3 : public ZorTopPConicOperator {
   void SetTangent(int iTangent, int iPoint, const ZorMathVector& iVector);
   void SetParameter(double iParameter);
   int Define(BuildMode iBuildMode);
-  [[noreturn]] void Refuse(int iLine);
+  [[noreturn]] void Refuse(const std::source_location& iPlace = std::source_location::current());
   void ForgetInputs();
   void GiveDefinition(ZorPConicsComputation& ioConic) const;
   ZorBody* BuildWire();

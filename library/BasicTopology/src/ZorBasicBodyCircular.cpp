@@ -107,10 +107,8 @@ ZorBody* ZorBasicBodyCircularCenterPoint::CreateBasicBody(ZorTopData* iTopData, 
       onSecond = FindNormal(centersFace, iTopData, second);
     }
     if (_Inputs.GeoType == ZorIBasicBodyFactory::GeoEuclidean) {
-      if (center->GetMathPoint().DistanceTo(onCenter.Point) > resolution)
-        ZorRaise(__FILE__, __LINE__, 37, "TopOpInPtNotLyingOnShell", "ZorTopologicalOperators");
-      if (second->GetMathPoint().DistanceTo(onSecond.Point) > resolution)
-        ZorRaise(__FILE__, __LINE__, 6777, "TopOpInCircleOutOfSupport_ERR_6777", "ZorTopologicalOperators");
+      if (center->GetMathPoint().DistanceTo(onCenter.Point) > resolution) ZorRaise(ZorErrors::TopOpInPtNotLyingOnShell);
+      if (second->GetMathPoint().DistanceTo(onSecond.Point) > resolution) ZorRaise(ZorErrors::TopOpInCircleOutOfSupport_ERR_6777);
       const ZorMathPlane plane(center->GetMathPoint(), onCenter.Normal);
       support.SetPlane(_Factory, plane);
       centerParam = ParamOn(plane, center->GetMathPoint());
@@ -242,8 +240,7 @@ ZorBody* ZorBasicBodyCircularPointsRadius::CreateBasicBody(ZorTopData* iTopData,
     side = onFirst.Normal;
     if (_Inputs.GeoType == ZorIBasicBodyFactory::GeoEuclidean) {
       if (points[0].DistanceTo(onFirst.Point) > resolution) ZorRaiseBasicTop<ZorBasicTopInputError>(0x20001, {});
-      if (points[1].DistanceTo(onSecond.Point) > resolution)
-        ZorRaise(__FILE__, __LINE__, 6774, "TopOpInCircleVertexNotOnSameSupport_ERR_6774", "ZorTopologicalOperators");
+      if (points[1].DistanceTo(onSecond.Point) > resolution) ZorRaise(ZorErrors::TopOpInCircleVertexNotOnSameSupport_ERR_6774);
       const ZorMathPlane plane(points[0], onFirst.Normal);
       support.SetPlane(_Factory, plane);
       for (int rank = 0; rank < 2; rank++) {
@@ -260,7 +257,7 @@ ZorBody* ZorBasicBodyCircularPointsRadius::CreateBasicBody(ZorTopData* iTopData,
   }
 
   const std::vector<ZorSurParam> centers = ZorFindCircleCenters(params[0], params[1], radius, resolution);
-  if (centers.empty()) ZorRaise(__FILE__, __LINE__, 6778, "TopOpInCircleRadiusTooShort_ERR_6778", "ZorTopologicalOperators");
+  if (centers.empty()) ZorRaise(ZorErrors::TopOpInCircleRadiusTooShort_ERR_6778);
   std::size_t chosen = 0;
   if (centers.size() == 2) {
     ZorSurEvalLocal local;

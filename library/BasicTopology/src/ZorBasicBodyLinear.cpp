@@ -1,13 +1,11 @@
 #include "ZorBasicBodyLinear.h"
 
-#include "ZorTopBasicTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "build/ZorTopWire.h"
 #include "geodesic/ZorSketchGeodesic.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
 #include "topology/ZorTopBuilder.h"
-
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 // Cosine between a support's normal and a direction from which on the direction no longer runs along the support.
 static constexpr double SteepCosine = 0.9;
@@ -21,7 +19,7 @@ ZorBasicBodyLinear::Lengths ZorBasicBodyLinear::GetLengths(double iDefault) cons
 void ZorBasicBodyLinear::CheckSingleVertex(const ZorTopData* iTopData, int iLevel) const {
   if (LevelOf(iTopData) < iLevel) return;
   for (const auto& input : _Inputs.Vertices)
-    if (input && input->Size() > 1) ZorRaise(__FILE__, __LINE__, 6006, "TopOpInLineNormalTwoPoints_ERR_6006", Catalog);
+    if (input && input->Size() > 1) ZorRaise(ZorErrors::TopOpInLineNormalTwoPoints_ERR_6006);
 }
 
 static ZorCrvParam OnlyParamOn(const ZorLine* iLine, const ZorMathPoint& iPoint, const char* iEnd, const char* iReason) {
@@ -66,7 +64,7 @@ static void CheckDirectionOnSupport(const ZorMathVector& iDirection, const ZorMa
   const double along = iDirection * iNormal;
   if (iDirection.Norm() <= iResolution || iNormal.Norm() <= iResolution ||
       (iIsSigned ? along : std::abs(along)) > SteepCosine * size)
-    ZorRaise(__FILE__, __LINE__, 6004, "TopOpInLineOnSupportDirection_ERR_6004", Catalog);
+    ZorRaise(ZorErrors::TopOpInLineOnSupportDirection_ERR_6004);
 }
 
 // The line is walked in one go from its lower end, which is reached from the point first.
@@ -141,7 +139,7 @@ ZorBody* ZorBasicBodyLinearPointToPoint::CreateBasicBody(ZorTopData* iTopData, Z
     return nullptr;
   }
   const ZorMathVector span = second->GetMathPoint() - first->GetMathPoint();
-  if (span.Norm() < _Factory->GetResolution()) ZorRaise(__FILE__, __LINE__, 38, "TopOpInTooSmallLength", Catalog);
+  if (span.Norm() < _Factory->GetResolution()) ZorRaise(ZorErrors::TopOpInTooSmallLength);
   ZorBody* body;
   if (_Inputs.Faces) {
     body = CreateOnFaces(first, second, iTopData, oResultType);
@@ -159,7 +157,7 @@ ZorBody* ZorBasicBodyLinearPointToPoint::CreateOnFaces(const ZorVertex* iFirst, 
   if (first.Point.DistanceTo(second.Point) < _Factory->GetResolution())
     ZorRaiseBasicTop<ZorBasicTopInputError>(0x20003, {" second Vertex ", "The Linear PointToPoint"});
   if (first.Face != second.Face || _Inputs.GeoType != ZorIBasicBodyFactory::GeoOnSupport)
-    ZorRaise(__FILE__, __LINE__, 5002, "TopOpInMultiSurfaces_ERR_5002", Catalog);
+    ZorRaise(ZorErrors::TopOpInMultiSurfaces_ERR_5002);
   SetResultType(oResultType, first.Result);
   const ZorMathVector2D span(second.Param.U - first.Param.U, second.Param.V - first.Param.V);
   return CreateBasicBodyLinearOnSupport(first.Param, span * static_cast<double>(_Inputs.Orientation), first.Face,
@@ -251,7 +249,7 @@ ZorBody* ZorBasicBodyLinearPointDirection::CreateBasicBody(ZorTopData* iTopData,
   }
   if (!body) {
     SetResultType(oResultType, ZorIBasicBodyFactory::ResultNone);
-    ZorRaise(__FILE__, __LINE__, 6008, "TopOpInLineGeodesicPtDir_ERR_6008", Catalog);
+    ZorRaise(ZorErrors::TopOpInLineGeodesicPtDir_ERR_6008);
   }
   return body;
 }
@@ -309,7 +307,7 @@ ZorBody* ZorBasicBodyLinearTangent::CreateBasicBody(ZorTopData* iTopData, ZorIBa
                                             support.Face, lengths, iTopData);
     } else if (_Inputs.GeoType == ZorIBasicBodyFactory::GeoGeodesic) {
       body = CreateBasicBodyLinearGeodesic(support.Point, support.Param, direction, support.Face, lengths, iTopData);
-      if (!body) ZorRaise(__FILE__, __LINE__, 6003, "TopOpInLineOnSupport_ERR_6003", Catalog);
+      if (!body) ZorRaise(ZorErrors::TopOpInLineOnSupport_ERR_6003);
     } else {
       body = CreateBasicBodyLinear(vertex->GetMathPoint(), direction, lengths, &support.Normal, iTopData);
     }
@@ -343,7 +341,7 @@ ZorBody* ZorBasicBodyLinearNormal::CreateBasicBody(ZorTopData* iTopData, ZorIBas
   if (!_Inputs.Vertices[0]) ZorRaiseBasicTop<ZorBasicTopInputError>(0x20001, {"a Vertex", "The Linear Normal"});
   if (!_Inputs.Edges[0] && !_Inputs.Faces) ZorRaiseBasicTop<ZorBasicTopInputError>(0x20001, {"an Edge", "The Linear Normal"});
   if (_Inputs.Vertices[0]->Size() != 1 && LevelOf(iTopData, "LinearNormal") >= ZorQelVersionLevel_LinearNormal_TwoPointsError)
-    ZorRaise(__FILE__, __LINE__, 6006, "TopOpInLineNormalTwoPoints_ERR_6006", Catalog);
+    ZorRaise(ZorErrors::TopOpInLineNormalTwoPoints_ERR_6006);
   const ZorVertex* vertex = FirstVertex(0);
   if (!vertex) ZorRaiseBasicTop<ZorBasicTopInputError>(0x20001, {"a Vertex", "The Linear Normal"});
   const ZorMathPoint point = vertex->GetMathPoint();

@@ -5,8 +5,6 @@
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
 
-static constexpr char Catalog[] = "ZorTopologicalOperators";
-
 ZorMathVector ZorBasicBodyPlanar::GetNormale() const {
   if (!_Built) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"basic"});
   return *_Built;
@@ -69,9 +67,9 @@ ZorBody* ZorBasicBodyPlanarMultiPoints::CreateBasicBody(ZorTopData* iTopData, Zo
   const int level = LevelOf(iTopData, "CreateBodyPlanar");
   if (level >= ZorQelVersionLevel_CreateBodyPlanar &&
       (toSecond.Norm() < tolerance.Length() || toThird.Norm() < tolerance.Length()))
-    ZorRaise(__FILE__, __LINE__, 6822, "TopOpInBasicBodyPlanar_ERR_6822", Catalog);
+    ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6822);
   if (level >= ZorQelVersionLevel_Transfo_OffsetSurface && (toSecond ^ toThird).Norm() < tolerance.SquareLength())
-    ZorRaise(__FILE__, __LINE__, 6828, "TopOpInBasicBodyPlanar_ERR_6828", Catalog);
+    ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6828);
   return ComputePlane(iTopData, ZorMathPlane(origin, Oriented(toSecond), ZorMathDirection(toThird)));
 }
 
@@ -185,8 +183,8 @@ ZorBody* ZorBasicBodyPlanarCurve::CreateBasicBody(ZorTopData* iTopData, ZorIBasi
   const ZorAffineSupport support = ZorFindAffineSupport(curves, _Factory->GetResolution());
   if (support.Kind != 2) {
     SetResultType(oResultType, ZorIBasicBodyFactory::ResultNone);
-    if (support.Kind == 1) ZorRaise(__FILE__, __LINE__, 21, "TopOpInLinearCurve", "ZorBrindle");
-    ZorRaise(__FILE__, __LINE__, 22, "TopOpIn3DCurve", "ZorBrindle");
+    if (support.Kind == 1) ZorRaise(ZorErrors::TopOpInLinearCurve.In("ZorBrindle"));
+    ZorRaise(ZorErrors::TopOpIn3DCurve.In("ZorBrindle"));
   }
   return ComputePlane(iTopData, support.Plane);
 }
@@ -246,7 +244,7 @@ ZorBody* ZorBasicBodyPlanarDirections::CreateBasicBody(ZorTopData* iTopData, Zor
   if (areParallel()) directions[1] = between;
   ZorMathPlane plane;
   if (areParallel() || !plane.SetDirections(directions[0], directions[1]))
-    ZorRaise<ZorMathInError>(__FILE__, __LINE__, 0, "MathInColinearDirections", "ZorMathematics");
+    ZorRaise<ZorMathInError>(ZorNamedError{0, "MathInColinearDirections", "ZorMathematics"});
   plane = ZorMathPlane(points[0], plane.GetFirstDirection(), plane.GetSecondDirection());
 
   // Two edges that run parallel but for rounding span their plane by what lies between them.
@@ -287,8 +285,7 @@ ZorBody* ZorBasicBodyPlanarPointDirection::CreateBasicBody(ZorTopData* iTopData,
   const bool isAtStart = LevelOf(iTopData, "CreateBodyPlanar") >= ZorQelVersionLevel_CreateBodyPlanar &&
                          toStart.Norm() < ZorGetTolerance(_Factory).Length();
   const ZorMathDirection direction(toStart);
-  if (isAtStart || direction.IsParallel(located.Tangent))
-    ZorRaise(__FILE__, __LINE__, 6823, "TopOpInBasicBodyPlanar_ERR_6823", Catalog);
+  if (isAtStart || direction.IsParallel(located.Tangent)) ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6823);
   return ComputePlane(iTopData, ZorMathPlane(origin, Oriented(direction ^ located.Tangent)));
 }
 
@@ -371,8 +368,7 @@ ZorBody* ZorBasicBodyPlanarTangent::CreateBasicBody(ZorTopData* iTopData, ZorIBa
       ZorMathLine(start, end).Project(plane->GetMathPlane().GetOrigin(), origin);
     if (std::abs(ofFace * located.Tangent) > 0.001 || std::abs((end - start) * ofFace) > _Factory->GetResolution()) {
       SetResultType(oResultType, ZorIBasicBodyFactory::ResultNone);
-      ZorRaise(__FILE__, __LINE__, 6821, "TopOpInRotationAxisNotParallel_ERR_6821", Catalog, "plane not normal to line",
-               "The PlanarTangent");
+      ZorRaise(ZorErrors::TopOpInRotationAxisNotParallel_ERR_6821, "plane not normal to line", "The PlanarTangent");
     }
     normal = ZorMathTransformation(*_Inputs.Values[0] * ZorDegreeToRadian, ZorMathLine(located.Point, located.Tangent)) * ofFace;
   } else if (edges && !faces) {
@@ -382,7 +378,7 @@ ZorBody* ZorBasicBodyPlanarTangent::CreateBasicBody(ZorTopData* iTopData, ZorIBa
   } else if (faces && !edges) {
     if (_Inputs.Vertices[0]->Size() != 1) {
       SetResultType(oResultType, ZorIBasicBodyFactory::ResultNone);
-      ZorRaise(__FILE__, __LINE__, 23, "TopOpInInvalidBodySize", Catalog, "a vertex", "PlanarTangent");
+      ZorRaise(ZorErrors::TopOpInInvalidBodySize, "a vertex", "PlanarTangent");
     }
     normal = FindNormal(*faces, iTopData, vertex, nullptr, true).Normal;
   } else if (edges && faces) {

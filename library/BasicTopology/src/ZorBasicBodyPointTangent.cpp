@@ -6,9 +6,7 @@
 #include "search/ZorSameTangentPoints.h"
 #include "topology/ZorTopBuilder.h"
 
-[[noreturn]] static void RaiseNoPoint() {
-  ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", "ZorTopologicalOperators", " ");
-}
+[[noreturn]] static void RaiseNoPoint() { ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo, " "); }
 
 ZorBody* ZorCreateVerticesOnWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, std::span<const ZorPointOfWire> iPoints) {
   if (iPoints.empty()) return nullptr;

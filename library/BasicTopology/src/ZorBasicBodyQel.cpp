@@ -1,8 +1,8 @@
 #include "ZorBasicBodyQel.h"
 
-#include "ZorBasicBodyVertexEdges.h"
-#include "ZorBasicBodyVertexFaces.h"
-#include "ZorTopBasicTools.h"
+#include "TopologyTools/ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorBasicBodyVertexFaces.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "build/ZorTopSkin.h"
 #include "math/ZorMath3x3Matrix.h"
 

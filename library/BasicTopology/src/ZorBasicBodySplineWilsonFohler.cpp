@@ -1,6 +1,6 @@
 #include "ZorBasicBodySplineWilsonFohler.h"
 
-#include "ZorTopBasicTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorCubicPiece.h"
 #include "math/ZorMathCircleArc2D.h"

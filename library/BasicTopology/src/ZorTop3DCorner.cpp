@@ -2,10 +2,10 @@
 
 #include <cmath>
 
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorCreateTop3DCorner.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
-#include "ZorTopBasicTools.h"
 #include "build/ZorTopSkin.h"
 #include "geometry/ZorFormulaCurve.h"
 #include "project/ZorHybProject.h"
@@ -128,7 +128,7 @@ int ZorTop3DCorner::SetTensions(const double (&iTensions)[2]) {
 }
 
 ZorTopCorner* ZorTop3DCorner::AskInner() const {
-  if (!_Inner) ZorQelnull(__FILE__, __LINE__);
+  if (!_Inner) ZorQelnull();
   return _Inner.get();
 }
 int ZorTop3DCorner::GetNumberOfResults() {
@@ -404,7 +404,7 @@ ZorBody* ZorTop3DCorner::LiftCorner(ZorBody* iPlanar, const ZorQelJournalList& i
   ZorMathVector tangents[2];
   if (wire) wire->GetExtremities(vertices[0], vertices[1], &tangents[0], &tangents[1]);
   if (!vertices[0] || !vertices[1]) {  // a whole circle has no ends to lift
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   ZorListPtr<ZorGeometry> planarOrigins;
@@ -418,7 +418,7 @@ ZorBody* ZorTop3DCorner::LiftCorner(ZorBody* iPlanar, const ZorQelJournalList& i
     const Input& input = _Sides[i == 0 ? startInput - 1 : 2 - startInput];
     const std::optional<End> end = FindEnd(input, vertices[i]->GetMathPoint(), tangents[i], planarOrigins);
     if (!end) {
-      ZorQelnull(__FILE__, __LINE__);
+      ZorQelnull();
       return nullptr;
     }
     ends[i] = *end;
@@ -484,7 +484,7 @@ void ZorTop3DCorner::ReportCorner(const ZorBody* iCorner, const End (&iEnds)[2],
 ZorTopCorner* CreateTop3DCorner(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond,
                                 double iRadius) {
   if (iTopData && iFirst && iSecond) return new ZorTop3DCorner(iFactory, iTopData, iFirst, iSecond, iRadius);
-  ZorQelnull(__FILE__, __LINE__);
+  ZorQelnull();
   return nullptr;
 }
 
@@ -517,7 +517,7 @@ ZorTopCorner* ZorLoadTop3DCorner(ZorQelStream& ioStream) {
   }
   ioStream.CloseReadStreamHeader();
   if (!base.Factory || version != 1 || !base.GetInputBody(1) || !base.GetInputBody(2)) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   auto corner = std::make_unique<ZorTop3DCorner>(base.Factory, &base.TopData, base.GetInputBody(1), base.GetInputBody(2), radius);

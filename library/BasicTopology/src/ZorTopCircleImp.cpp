@@ -1,12 +1,10 @@
 #include "ZorCreateTopCircleCenterRadius.h"
 
 #include <optional>
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorIBasicBodyFactory.h"
-#include "ZorTopBasicTools.h"
 #include "ZorTopPointOperator.h"
 #include "project/ZorLayDownOperator.h"
-
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 namespace {
 class ZorTopCircleImp final : public ZorTopCircle {
@@ -36,7 +34,7 @@ class ZorTopCircleImp final : public ZorTopCircle {
                  double& oEnd) override;
 
  private:
-  [[noreturn]] static void Refuse() { ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 0, "TopOpInNull", Catalog); }
+  [[noreturn]] static void Refuse() { ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpInNull); }
   static double GetAngle(const std::optional<double>& iAngle, int& oIsSet) {
     oIsSet = iAngle.has_value();
     return iAngle.value_or(0);
@@ -78,7 +76,7 @@ int ZorTopCircleImp::Run() {
   try {
     _Result = Build(&topData);
   } catch (ZorXHContext& caught) {
-    ZorTopOpErrorConverter(caught.Take())->Throw(__FILE__, __LINE__);
+    ZorTopOpErrorConverter(caught.Take())->Throw();
   }
   _Journal = journal;
   return 0;
@@ -94,7 +92,7 @@ ZorBody* ZorTopCircleImp::Build(ZorTopData* iTopData) {
   const double start = _StartAngle.value_or(0);
   double end = _EndAngle.value_or(start + Zor2PI);
   const double sweep = std::abs(end - start);
-  if (sweep > Zor2PI + resolution) ZorRaise(__FILE__, __LINE__, 6776, "TopOpInCircleTooLargeAngle_ERR_6776", Catalog);
+  if (sweep > Zor2PI + resolution) ZorRaise(ZorErrors::TopOpInCircleTooLargeAngle_ERR_6776);
   if (sweep > Zor2PI) end = end > start ? start + Zor2PI : start - Zor2PI;
 
   ZorBody* circle;
@@ -118,14 +116,13 @@ ZorBody* ZorTopCircleImp::Build(ZorTopData* iTopData) {
 
 void ZorTopCircleImp::SetReferencePoint(const ZorMathPoint& iPoint) {
   const ZorMathPoint center = CenterPoint();
-  if (center.DistanceTo(iPoint) < GetFactory()->GetResolution())
-    ZorRaise(__FILE__, __LINE__, 6775, "TopOpInSplineInvalidAngleReference_ERR_6775", Catalog);
+  if (center.DistanceTo(iPoint) < GetFactory()->GetResolution()) ZorRaise(ZorErrors::TopOpInSplineInvalidAngleReference_ERR_6775);
   // It must lie in the plane in which the circle will lie.
   ZorTopData silent = GetTopData()->GetSilentCopy();
   ZorMathDirection normal;
   ZorTopBasicTools::GetShellNormalAtPoint(GetFactory(), &silent, _Support, _Center, normal);
   if (std::abs((iPoint - center) * normal) > GetFactory()->GetResolution())
-    ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 37, "TopOpInPtNotLyingOnShell", Catalog);
+    ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpInPtNotLyingOnShell);
   _ReferencePoint = center + ZorMathDirection(iPoint - center) * _Radius;
 }
 
@@ -162,6 +159,6 @@ ZorTopCircle* ZorCreateTopCircleCenterRadius(ZorGeoFactory* iFactory, ZorTopData
     ZorQelnull();
     return nullptr;
   }
-  if (iTopData->GetJournal()) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  if (iTopData->GetJournal()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpInNull);
   return new ZorTopCircleImp(iFactory, iTopData, iCenter, iSupport, iRadius);
 }

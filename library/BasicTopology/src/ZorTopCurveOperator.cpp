@@ -58,7 +58,7 @@ void ZorTopCurveOperator::LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& o
   if (oFactory && supportTag != 0)
     support = dynamic_cast<ZorBody*>(oFactory->FindObject(static_cast<std::uint32_t>(supportTag), ZorType::Body));
   if (!oFactory || version != headerVersion || (supportTag != 0 && !support)) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     oFactory = nullptr;  // loaders stop at that
     return;
   }

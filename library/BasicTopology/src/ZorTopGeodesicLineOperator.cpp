@@ -2,15 +2,13 @@
 
 #include <cmath>
 
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorIBasicBodyFactory.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
 #include "ZorShellTools.h"
-#include "ZorTopBasicTools.h"
 #include "ZorTopLineOperator.h"
 #include "project/ZorLayDownOperator.h"
-
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 namespace {
 class ZorTopGeodesicLineOperatorVq3 final : public ZorTopGeodesicLineOperator {
@@ -44,8 +42,7 @@ class ZorTopGeodesicLineOperatorVq3 final : public ZorTopGeodesicLineOperator {
 }  // namespace
 
 int ZorTopGeodesicLineOperatorVq3::RunOperator() {
-  if (std::abs(_Length1 - _Length2) < GetFactory()->GetResolution())
-    ZorRaise(__FILE__, __LINE__, 6007, "TopOpInLinePtDirTooCloseLimits_ERR_6007", Catalog);
+  if (std::abs(_Length1 - _Length2) < GetFactory()->GetResolution()) ZorRaise(ZorErrors::TopOpInLinePtDirTooCloseLimits_ERR_6007);
   ZorTopData silent = GetTopData()->GetSilentCopy();
   if (ZorBody* result = CreateGeodesicBody(&silent)) {
     SetResult(result);
@@ -73,7 +70,7 @@ ZorBody* ZorTopGeodesicLineOperatorVq3::CreateGeodesicBody(ZorTopData* iTopData)
   ZorBody* laid = layDown->GetResult();
   if (!laid || layDown->GetDiagnostic() == ZorLayDownNothing) {
     if (laid != line.get()) GetFactory()->Remove(laid, 1);
-    ZorRaise(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", Catalog);
+    ZorRaise(ZorErrors::TopOpInNotLyingOn);
   }
   if (laid == line.get()) line.release();
   return laid;
@@ -101,10 +98,8 @@ ZorTopGeodesicLineOperator* ZorCreateTopGeodesicLineOperatorFromDirection(ZorGeo
                                                                           ZorBody* iSupport, ZorBody* iPoint,
                                                                           const ZorMathVector& iDirection, double iLength1,
                                                                           double iLength2) {
-  if (!ZorTopBasicTools::CheckBodyDimension(iPoint, 0))
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorBrindle", "0");
-  if (iDirection.Norm() < iFactory->GetResolution())
-    ZorRaise(__FILE__, __LINE__, 6005, "TopOpInLineTooSmallLength_ERR_6005", Catalog);
+  if (!ZorTopBasicTools::CheckBodyDimension(iPoint, 0)) ZorRaise(ZorErrors::TopOpInInvalidDimension.In("ZorBrindle"), "0");
+  if (iDirection.Norm() < iFactory->GetResolution()) ZorRaise(ZorErrors::TopOpInLineTooSmallLength_ERR_6005);
   return new ZorTopGeodesicLineOperatorVq3(iFactory, iTopData, iSupport, iPoint, iDirection, iLength1, iLength2);
 }
 

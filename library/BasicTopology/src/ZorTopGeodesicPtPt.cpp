@@ -1,8 +1,8 @@
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorCreateGeodesicLinePtPt.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
 #include "ZorShellTools.h"
-#include "ZorTopBasicTools.h"
 #include "geodesic/ZorSketchGeodesic.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
@@ -67,8 +67,7 @@ class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
 
 int ZorTopGeodesicPtPtVq11::SetTolerance(double iTolerance) {
   const auto limits = ZorHandle<ZorQelInternalTol>::Adopt(ZorGetQelInternalTol(GetFactory()));
-  if (!(iTolerance >= 0 && iTolerance <= limits->GetLargest()))
-    ZorRaise(__FILE__, __LINE__, 7115, "TopOpInGeodesicPtPt_ERR_7115", Catalog);
+  if (!(iTolerance >= 0 && iTolerance <= limits->GetLargest())) ZorRaise(ZorErrors::TopOpInGeodesicPtPt_ERR_7115);
   _PointTolerance = iTolerance;
   return 0;
 }
@@ -76,10 +75,10 @@ int ZorTopGeodesicPtPtVq11::SetTolerance(double iTolerance) {
 ZorTopGeodesicPtPtVq11::Place ZorTopGeodesicPtPtVq11::Locate(ZorBody* iPoint) const {
   ZorVertex* vertex = nullptr;
   ZorTopBasicTools::GetVertexOfBody(iPoint, vertex);
-  if (!vertex) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  if (!vertex) ZorRaise(ZorErrors::TopOpInNull);
   const double tolerance = std::max(_PointTolerance.value_or(0), GetFactory()->GetResolution());
   Place place{vertex->GetMathPoint(), ZorFindPlacesOnShell(_Support, vertex, &tolerance)};
-  if (place.OnFaces.empty()) ZorRaise(__FILE__, __LINE__, 7042, "TopOpInPtNotLyingOnShell_ERR_7042", Catalog);
+  if (place.OnFaces.empty()) ZorRaise(ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042);
   // The line joins what lies on the shell.
   place.Point = place.OnFaces[0].Face->GetSurface()->EvalPoint(place.OnFaces[0].Param);
   return place;
@@ -102,12 +101,11 @@ int ZorTopGeodesicPtPtVq11::RunOperator() {
   _IsJournalHandedOut = false;
 
   const Place start = Locate(_StartPoint), end = Locate(_EndPoint);
-  if (start.Point.DistanceTo(end.Point) <= GetFactory()->GetResolution())
-    ZorRaise(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", Catalog);
+  if (start.Point.DistanceTo(end.Point) <= GetFactory()->GetResolution()) ZorRaise(ZorErrors::TopOpInNotLyingOn);
   const ZorGeodesicWalker walker(_Support);
   const bool isFromEnd = _Sense == 1;
   std::vector<ZorGeodesicShot> legs = isFromEnd ? Solve(walker, end, start) : Solve(walker, start, end);
-  if (legs.empty()) ZorRaise(__FILE__, __LINE__, 7100, "TopOpInLineGeodesicPtPt_ERR_7100", Catalog);
+  if (legs.empty()) ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
   _Direction = legs.front().Direction;
   _Length = 0;
   for (const ZorGeodesicShot& leg : legs) _Length += leg.Length;

@@ -1,6 +1,6 @@
 #include "ZorTopHelixOperator.h"
 
-#include "ZorReplayTools.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopHelixOperatorVq3.h"
 
 ZorTopHelixOperator::ZorTopHelixOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData)
@@ -74,7 +74,7 @@ ZorTopHelixOperator* ZorLoadTopHelixOperator(ZorQelStream& ioStream) {
   ZorLoadedCurve base(ioStream);
   const HelixRecord record(ioStream);
   if (!base.Factory || record.Version != 1) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   int position = 1;

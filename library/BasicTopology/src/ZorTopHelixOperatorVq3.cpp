@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "ZorOperatorIds.h"
-#include "ZorOrientedCells.h"
-#include "ZorReplayTools.h"
-#include "ZorTopBasicTools.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorOrientedCells.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "build/ZorSplitHelixWire.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorHelixSweep.h"
@@ -13,14 +13,15 @@
 
 namespace {
 
-constexpr const char* Catalog = "ZorTopologicalOperators";
 constexpr int declaredInput = 32;
 constexpr double SameAngle = 1e-9;
 constexpr int PlaneSamples = 16;  // along an edge
 
 int SignOf(int iValue) { return iValue < 0 ? -1 : 1; }
 
-[[noreturn]] void RaiseTaper(int iLine) { ZorRaise(__FILE__, iLine, 6201, "TopOpInHelixInvalidTaperAngle_ERR_6201", Catalog); }
+[[noreturn]] void RaiseTaper(const std::source_location& iPlace = std::source_location::current()) {
+  ZorRaise({ZorErrors::TopOpInHelixInvalidTaperAngle_ERR_6201, iPlace});
+}
 
 }  // namespace
 
@@ -84,9 +85,8 @@ void ZorTopHelixOperatorVq3::RequireProfileThroughOrigin() const {
   const int failure = ZorTopBasicTools::ProjectPointOnBody(GetFactory(), &silent, _Origin, _Profile, foot, distance);
   GetFactory()->Remove(foot, 1);
   if (failure != 0 || !(distance <= GetFactory()->GetResolution()))
-    ZorRaise(__FILE__, __LINE__, 6206, "TopOpInHelixAxisOriginOutOfProfile_ERR_6206", Catalog);
-  if (!IsOnProfilePlane(_Profile) || !IsOnProfilePlane(_Axis))
-    ZorRaise(__FILE__, __LINE__, 6205, "TopOpInHelixAxisProfileNotCoplanar_ERR_6205", Catalog);
+    ZorRaise(ZorErrors::TopOpInHelixAxisOriginOutOfProfile_ERR_6206);
+  if (!IsOnProfilePlane(_Profile) || !IsOnProfilePlane(_Axis)) ZorRaise(ZorErrors::TopOpInHelixAxisProfileNotCoplanar_ERR_6205);
 }
 
 // An open wire, each edge of which has a curve on the plane or lies there within the resolution.
@@ -176,7 +176,7 @@ int ZorTopHelixOperatorVq3::RunOperator() {
     else
       helix = BuildByLaw();
   } catch (ZorXHContext& caught) {
-    ZorTopOpErrorConverter(caught.Take())->Throw(__FILE__, __LINE__);
+    ZorTopOpErrorConverter(caught.Take())->Throw();
   }
   if (!helix) return 1;
   SetResult(helix);
@@ -189,7 +189,7 @@ int ZorTopHelixOperatorVq3::CheckInputs() {
   try {
     if (!ZorTopBasicTools::GetLineOfWire(GetTopData()->GetSoftwareConfiguration(), _Axis, &_AxisLine)) status = 1;
   } catch (ZorXHContext&) {
-    ZorRaise(__FILE__, __LINE__, 6203, "TopOpInHelixInvalidGuide_ERR_6203", Catalog);
+    ZorRaise(ZorErrors::TopOpInHelixInvalidGuide_ERR_6203);
   }
   try {
     double origin[3];
@@ -198,16 +198,15 @@ int ZorTopHelixOperatorVq3::CheckInputs() {
     else
       status = 2;
   } catch (ZorXHContext&) {
-    ZorRaise(__FILE__, __LINE__, 6204, "TopOpInHelixInvalidOrigin_ERR_6204", Catalog);
+    ZorRaise(ZorErrors::TopOpInHelixInvalidOrigin_ERR_6204);
   }
-  if (!(_Shape.StartAngle < _Shape.EndAngle)) ZorRaise(__FILE__, __LINE__, 6202, "TopOpInHelixInvalidAngles_ERR_6202", Catalog);
+  if (!(_Shape.StartAngle < _Shape.EndAngle)) ZorRaise(ZorErrors::TopOpInHelixInvalidAngles_ERR_6202);
   if (status != 0) return status;
   if (_AxisLine.DistanceTo(_OriginPoint) < GetFactory()->GetResolution()) {
-    if (_BuildMode == ConstantPitch) ZorRaise(__FILE__, __LINE__, 6200, "TopOpInHelixInvalidOriginOnAxis_ERR_6200", Catalog);
-    if (!_Profile) ZorRaise(__FILE__, __LINE__, 6204, "TopOpInHelixInvalidOrigin_ERR_6204", Catalog);
+    if (_BuildMode == ConstantPitch) ZorRaise(ZorErrors::TopOpInHelixInvalidOriginOnAxis_ERR_6200);
+    if (!_Profile) ZorRaise(ZorErrors::TopOpInHelixInvalidOrigin_ERR_6204);
   }
-  if (!_Profile && !(_Shape.TaperAngle >= 0 && _Shape.TaperAngle < ZorPI / 2 - GetFactory()->GetResolution(1)))
-    RaiseTaper(__LINE__);
+  if (!_Profile && !(_Shape.TaperAngle >= 0 && _Shape.TaperAngle < ZorPI / 2 - GetFactory()->GetResolution(1))) RaiseTaper();
   return 0;
 }
 
@@ -217,7 +216,7 @@ ZorMathLine ZorTopHelixOperatorVq3::GetOrientedAxis() const {
 
 // A helix that narrows may end on the axis, not beyond it.
 void ZorTopHelixOperatorVq3::RequireTaper(double iEndRadius) const {
-  if (iEndRadius < -GetFactory()->GetResolution()) RaiseTaper(__LINE__);
+  if (iEndRadius < -GetFactory()->GetResolution()) RaiseTaper();
 }
 
 ZorBody* ZorTopHelixOperatorVq3::BuildConstantPitch() {
@@ -226,7 +225,7 @@ ZorBody* ZorTopHelixOperatorVq3::BuildConstantPitch() {
   for (const double angle : {_Shape.StartAngle, _Shape.EndAngle}) RequireTaper(radius + radiusStep * angle / Zor2PI);
   // Without pitch it is a circle, which must not run over itself.
   if (std::abs(_Shape.Pitch) <= resolution && _Shape.EndAngle - _Shape.StartAngle > Zor2PI + SameAngle)
-    ZorRaise(__FILE__, __LINE__, 6202, "TopOpInHelixInvalidAngles_ERR_6202", Catalog);
+    ZorRaise(ZorErrors::TopOpInHelixInvalidAngles_ERR_6202);
   std::vector<Piece> pieces;
   ZorCurve* const helix = GetFactory()->CreateHelix(GetOrientedAxis(), _OriginPoint, _Shape.StartAngle, _Shape.EndAngle,
                                                     _Shape.Pitch, _Shape.Sense, radiusStep);

@@ -149,17 +149,17 @@ ZorTopLineOperator* ZorLoadTopLineOperator(ZorQelStream& ioStream) {
   ZorTopCurveOperator::LoadInOutput(ioStream, factory, topData, freezeMode, closure, first, second, result, support);
   const LineRecord record(ioStream);
   if (!factory || record.Version != 1) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   auto line = std::make_unique<ZorTopLineOperatorVq3>(factory, &topData);
   try {
     if (!SetRecordedInputs(*line, record, second)) {
-      ZorQelnull(__FILE__, __LINE__);
+      ZorQelnull();
       return nullptr;
     }
   } catch (ZorXHContext&) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   line->SetStartLimit(record.Lim1);

@@ -1,10 +1,10 @@
 #include "ZorTopLineOperatorVq3.h"
 
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorOrientedCells.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBasicTopErrors.h"
-#include "ZorOperatorIds.h"
-#include "ZorOrientedCells.h"
-#include "ZorReplayTools.h"
-#include "ZorTopBasicTools.h"
 
 namespace {
 
@@ -13,7 +13,7 @@ constexpr int declaredInput = 32;
 
 void RequireDimension(const ZorBody* iBody, short iDimension) {
   if (!ZorTopBasicTools::CheckBodyDimension(iBody, iDimension) || iBody->GetDomain(1)->GetNumberOfCells() == 0)
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorBrindle", std::to_string(iDimension).c_str());
+    ZorRaise(ZorErrors::TopOpInInvalidDimension.In("ZorBrindle"), std::to_string(iDimension).c_str());
 }
 
 ZorMathPoint RequirePoint(const ZorBody* iBody) {
@@ -47,8 +47,7 @@ ZorTopLineOperatorVq3::ZorTopLineOperatorVq3(ZorGeoFactory* iFactory, ZorTopData
 
 // Not a number is no length either.
 void ZorTopLineOperatorVq3::RequireLength(double iLength) const {
-  if (!(iLength >= _Resolution && iLength < ZorMathInfinite))
-    ZorRaise(__FILE__, __LINE__, 6005, "TopOpInLineTooSmallLength_ERR_6005", "ZorTopologicalOperators");
+  if (!(iLength >= _Resolution && iLength < ZorMathInfinite)) ZorRaise(ZorErrors::TopOpInLineTooSmallLength_ERR_6005);
 }
 
 void ZorTopLineOperatorVq3::SetFromPoints(ZorBody* iPoint1, ZorBody* iPoint2) {
@@ -189,7 +188,7 @@ void ZorTopLineOperatorVq3::Dump(ZorQelOutput& ioOutput) {
 int ZorTopLineOperatorVq3::RunOperator() {
   if (_BuildMode == Undefined) return 1;
   if (_BuildMode != InfiniteFromDirection && !(std::abs(_Lim1 - _Lim2) >= _Resolution))
-    ZorRaise(__FILE__, __LINE__, 0, "TopOpInTooCloseLimits", "ZorBrindle");
+    ZorRaise(ZorErrors::TopOpInTooCloseLimits.In("ZorBrindle"));
 
   ZorBody* const wire = BuildWire(ComputeDirection());
   SetResult(wire);
@@ -233,15 +232,14 @@ ZorMathDirection ZorTopLineOperatorVq3::GetShellNormal() {
   ZorMathPoint foot;
   ZorTopBasicTools::GetNormalAtVertex(GetFactory(), GetTopData(), &shell.Cells, shell.Orientations.data(), vertex, normal, face,
                                       &where, &foot);
-  if (where != ZorIBasicBodyFactory::ResultOnFace)
-    ZorRaise(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", "ZorTopologicalOperators");
+  if (where != ZorIBasicBodyFactory::ResultOnFace) ZorRaise(ZorErrors::TopOpInNotLyingOn);
   return normal;
 }
 
 ZorBody* ZorTopLineOperatorVq3::BuildWire(const ZorMathDirection& iDirection) {
   ZorGeoFactory* const factory = GetFactory() ? GetFactory()->GetWorkFactory() : nullptr;
   if (!factory) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   const bool isInfinite = _BuildMode == InfiniteFromDirection;

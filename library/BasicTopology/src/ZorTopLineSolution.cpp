@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ZorTopBasicTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "math/ZorMathCurvature.h"
-
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 ZorLineContact ZorGetLineContact(const ZorMeasuredWire& iWire, const ZorMeasuredWire::Piece& iPiece, const ZorCrvParam& iParam) {
   short onCurve = 1;
@@ -50,7 +48,7 @@ ZorLineSupport ZorGetLineSupport(ZorBody* iShell) {
 }
 
 static short SideOf(double iValue) {
-  if (iValue == 0) ZorRaise(__FILE__, __LINE__, 6002, "TopOpInLineMultipleSolution_ERR_6002", Catalog);
+  if (iValue == 0) ZorRaise(ZorErrors::TopOpInLineMultipleSolution_ERR_6002);
   return iValue > 0 ? 1 : -1;
 }
 short ZorGetCurvatureSide(const ZorMathVector& iCurvature, const ZorMathDirection& iNormal, const ZorMathDirection& iLine) {

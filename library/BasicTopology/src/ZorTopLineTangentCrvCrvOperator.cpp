@@ -1,6 +1,6 @@
 #include "ZorTopLineTangentCrvCrvOperator.h"
 
-#include "ZorTopBasicTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorTopLineSolution.h"
 #include "search/ZorTangentLines.h"
 
@@ -79,8 +79,7 @@ int ZorTopLineTangentCrvCrvOperatorVq3::Run() {
         ZorTopLineSolution solution{
             {ZorGetLineContact(wires[0], first, line.First), ZorGetLineContact(wires[1], second, line.Second)}, {}};
         const ZorMathVector span = solution.Contacts[1].Point - solution.Contacts[0].Point;
-        if (span.Norm() < resolution)
-          ZorRaise(__FILE__, __LINE__, 6001, "TopOpInLineIdenticalPoints_ERR_6001", "ZorTopologicalOperators");
+        if (span.Norm() < resolution) ZorRaise(ZorErrors::TopOpInLineIdenticalPoints_ERR_6001);
         const ZorMathDirection direction(span);
         solution.Data.Length = span.Norm();
         for (int input = 0; input < 2; input++) {

@@ -1,10 +1,8 @@
 #include "ZorTopLineTangentPtCrvOperator.h"
 
-#include "ZorTopBasicTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorTopLineSolution.h"
 #include "search/ZorTangentLines.h"
-
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 namespace {
 class ZorTopLineTangentPtCrvOperatorVq3 final : public ZorTopLineTangentPtCrvOperator {
@@ -38,12 +36,11 @@ class ZorTopLineTangentPtCrvOperatorVq3 final : public ZorTopLineTangentPtCrvOpe
 
 // One domain of the dimension, with a cell in it.
 static void CheckInput(const ZorBody* iBody, int iDimension, unsigned iSizeId, const char* iSizeKey) {
-  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  if (!iBody) ZorRaise(ZorErrors::TopOpInNull);
   if (iBody->GetNumberOfDomains() != 1 || iBody->GetDomain(1)->GetNumberOfCells() == 0)
-    ZorRaise(__FILE__, __LINE__, iSizeId, iSizeKey, Catalog);
+    ZorRaise(ZorNamedError{iSizeId, iSizeKey});
   const char* const dimensions[] = {"0", "1", "2"};
-  if (iBody->GetDomain(1)->GetDimension() != iDimension)
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", Catalog, dimensions[iDimension]);
+  if (iBody->GetDomain(1)->GetDimension() != iDimension) ZorRaise(ZorErrors::TopOpInInvalidDimension, dimensions[iDimension]);
 }
 
 void ZorTopLineTangentPtCrvOperatorVq3::SetPoint(ZorBody* iPoint) {
@@ -66,7 +63,7 @@ void ZorTopLineTangentPtCrvOperatorVq3::GetDiscriminationIndex(int& oIndex) {
 int ZorTopLineTangentPtCrvOperatorVq3::Run() {
   ReleaseResults();
   SetTangentCurveData({});
-  if (!_Point) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  if (!_Point) ZorRaise(ZorErrors::TopOpInNull);
   ZorTopData topData = GetTopData()->GetSilentCopy();
   const double resolution = GetFactory()->GetResolution();
   ZorBody* laid = nullptr;
@@ -77,7 +74,7 @@ int ZorTopLineTangentPtCrvOperatorVq3::Run() {
   double distance = ZorMathInfinite;
   ZorTopBasicTools::ProjectPointOnBody(GetFactory(), &topData, _Point, _Support, projection, distance, nullptr);
   GetFactory()->Remove(projection, 1);
-  if (distance > resolution) ZorRaise(__FILE__, __LINE__, 37, "TopOpInPtNotLyingOnShell", Catalog);
+  if (distance > resolution) ZorRaise(ZorErrors::TopOpInPtNotLyingOnShell);
   const ZorLineSupport support = ZorGetLineSupport(_Support);
   const ZorMathPlane plane = support.Plane->GetMathPlane();
   ZorVertex* vertex = nullptr;
@@ -93,7 +90,7 @@ int ZorTopLineTangentPtCrvOperatorVq3::Run() {
       solution.Contacts[0].Point = from;
       solution.Contacts[1] = ZorGetLineContact(wire, piece, param);
       const ZorMathVector span = solution.Contacts[1].Point - from;
-      if (span.Norm() < resolution) ZorRaise(__FILE__, __LINE__, 6001, "TopOpInLineIdenticalPoints_ERR_6001", Catalog);
+      if (span.Norm() < resolution) ZorRaise(ZorErrors::TopOpInLineIdenticalPoints_ERR_6001);
       solution.Data.Length = span.Norm();
       solution.Data.Position[0] = solution.Contacts[1].Position;
       solution.Data.TangentSide[0] = ZorGetTangentSide(solution.Contacts[1], span);
@@ -117,10 +114,9 @@ ZorTopLineTangentPtCrvOperator* ZorCreateTopLnTgtPtCrvOperator(ZorGeoFactory* iF
                                                                ZorBody* iCurve, ZorBody* iSupport) {
   CheckInput(iSupport, 2, 6, "TopOpInNonManifold");
   const auto faces = iSupport->GetCells<ZorFace>();
-  if (!dynamic_cast<ZorPlane*>(faces[1]->GetSurface())) ZorRaise(__FILE__, __LINE__, 5001, "TopOpInNotPlanar_ERR_5001", Catalog);
+  if (!dynamic_cast<ZorPlane*>(faces[1]->GetSurface())) ZorRaise(ZorErrors::TopOpInNotPlanar_ERR_5001);
   for (const ZorFace* face : faces)
-    if (face->GetSurface() != faces[1]->GetSurface())
-      ZorRaise(__FILE__, __LINE__, 5002, "TopOpInMultiSurfaces_ERR_5002", Catalog);
+    if (face->GetSurface() != faces[1]->GetSurface()) ZorRaise(ZorErrors::TopOpInMultiSurfaces_ERR_5002);
   CheckInput(iCurve, 1, 23, "TopOpInInvalidBodySize");
   CheckInput(iPoint, 0, 6, "TopOpInNonManifold");
   return new ZorTopLineTangentPtCrvOperatorVq3(iFactory, iTopData, iPoint, iCurve, iSupport);

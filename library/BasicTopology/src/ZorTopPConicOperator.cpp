@@ -1,6 +1,6 @@
 #include "ZorTopPConicOperator.h"
 
-#include "ZorReplayTools.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopPConicOperatorVq3.h"
 
 ZorTopPConicOperator::ZorTopPConicOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData)
@@ -123,7 +123,7 @@ ZorTopPConicOperator* ZorLoadTopPConicOperator(ZorQelStream& ioStream) {
   ZorLoadedCurve base(ioStream);
   const ConicRecord record(ioStream);
   if (!base.Factory || record.Version != 1) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   std::unique_ptr<ZorTopPConicOperator> conic(

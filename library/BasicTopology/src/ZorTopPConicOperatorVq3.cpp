@@ -1,20 +1,21 @@
 #include "ZorTopPConicOperatorVq3.h"
 
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
-#include "ZorTopBasicTools.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "curves/ZorPConicsComputation.h"
 
-static constexpr const char* Catalog = "ZorTopologicalOperators";
 static constexpr int declaredInput = 32;
 
-[[noreturn]] static void RaiseInvalidInput(int iLine) { ZorRaise(__FILE__, iLine, 51, "TopOpIntInvalidInput", Catalog); }
+[[noreturn]] static void RaiseInvalidInput(const std::source_location& iPlace = std::source_location::current()) {
+  ZorRaise({ZorErrors::TopOpIntInvalidInput, iPlace});
+}
 
 ZorTopPConicOperatorVq3::ZorTopPConicOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData)
     : ZorTopPConicOperator(iFactory, iTopData), _Resolution(iFactory ? iFactory->GetResolution() : 0) {}
 
 void ZorTopPConicOperatorVq3::Initialise(ZorBody* iShell, ZorBody* iStart, ZorBody* iEnd) {
-  if (!ZorTopBasicTools::CheckPlanarShell(GetTopData(), iShell, nullptr, &_Surface)) RaiseInvalidInput(__LINE__);
+  if (!ZorTopBasicTools::CheckPlanarShell(GetTopData(), iShell, nullptr, &_Surface)) RaiseInvalidInput();
   _Shell = iShell;
   SetPoint(0, iStart);
   SetPoint(1, iEnd);
@@ -27,9 +28,9 @@ void ZorTopPConicOperatorVq3::ForgetInputs() {
   _Points = {};
   _PointCount = 0;
 }
-void ZorTopPConicOperatorVq3::Refuse(int iLine) {
+void ZorTopPConicOperatorVq3::Refuse(const std::source_location& iPlace) {
   ForgetInputs();
-  RaiseInvalidInput(iLine);
+  RaiseInvalidInput(iPlace);
 }
 
 void ZorTopPConicOperatorVq3::SetPoint(int iPoint, ZorBody* iBody) {
@@ -44,7 +45,7 @@ void ZorTopPConicOperatorVq3::SetPoint(int iPoint, ZorBody* iBody) {
   if (!_Surface || !point ||
       ZorTopBasicTools::ProjectPointOnSurface(GetFactory(), GetTopData()->GetSoftwareConfiguration(), point, _Surface, nullptr,
                                               place) != 0)
-    Refuse(__LINE__);
+    Refuse();
   _Points[static_cast<std::size_t>(iPoint)] = {iBody, {place[0], place[1]}};
   _PointCount = iPoint + 1;
 }
@@ -58,12 +59,12 @@ void ZorTopPConicOperatorVq3::SetTangent(int iTangent, int iPoint, const ZorMath
                                                _Surface->EvalPoint({point.Place.X, point.Place.Y}), ZorMathDirection(iVector),
                                                _Surface, nullptr, place, step) != 0 ||
       ZorMathVector2D(step[0], step[1]).Norm() <= GetFactory()->GetResolution())
-    Refuse(__LINE__);
+    Refuse();
   _Tangents[static_cast<std::size_t>(iTangent)] = {iVector, ZorMathDirection2D(step[0], step[1])};
 }
 
 void ZorTopPConicOperatorVq3::SetParameter(double iParameter) {
-  if (!(iParameter >= 0 && iParameter <= 1)) RaiseInvalidInput(__LINE__);
+  if (!(iParameter >= 0 && iParameter <= 1)) RaiseInvalidInput();
   _Parameter = iParameter;
 }
 
@@ -98,7 +99,7 @@ int ZorTopPConicOperatorVq3::SetTangentsAndParameter(const ZorMathVector& iStart
   SetTangent(0, 0, iStartTangent);
   SetTangent(1, 1, iEndTangent);
   const ZorMathDirection2D &start = _Tangents[0].Direction, &end = _Tangents[1].Direction;
-  if (start.IsParallel(end)) RaiseInvalidInput(__LINE__);
+  if (start.IsParallel(end)) RaiseInvalidInput();
   const double length = ((_Points[1].Place - _Points[0].Place) ^ end) / (start ^ end);
   _Points[2] = {nullptr, _Points[0].Place + start * length};
   _PointCount = 3;
@@ -127,7 +128,7 @@ int ZorTopPConicOperatorVq3::SetPassingPoints(ZorBody* iPoint1, ZorBody* iPoint2
 int ZorTopPConicOperatorVq3::SetPassingPointsAndTangent(ZorBody* iPoint1, ZorBody* iPoint2, const ZorMathVector& iTangent,
                                                         int iIndex) {
   constexpr int pointOfIndex[] = {0, 2, 3, 1};
-  if (iIndex < 1 || iIndex > 4) RaiseInvalidInput(__LINE__);
+  if (iIndex < 1 || iIndex > 4) RaiseInvalidInput();
   SetPoint(2, iPoint1);
   SetPoint(3, iPoint2);
   _TangentPoint = pointOfIndex[iIndex - 1];
@@ -228,7 +229,7 @@ int ZorTopPConicOperatorVq3::RunOperator() {
     ForgetInputs();
     throw;
   }
-  if (!conic) RaiseInvalidInput(__LINE__);
+  if (!conic) RaiseInvalidInput();
   SetResult(conic);
   ZorTopBasicTools::ReportBodyCreation(conic, GetJournal());
   if (ZorQelJournalList* const journal = GetJournal()) {
@@ -273,17 +274,17 @@ ZorBody* ZorTopPConicOperatorVq3::BuildWire() {
   try {
     GiveDefinition(computation);
   } catch (ZorXHContext&) {
-    ZorRaise(__FILE__, __LINE__, 6400, "TopOpInConicInvalidConicDefinition_ERR_6400", Catalog);
+    ZorRaise(ZorErrors::TopOpInConicInvalidConicDefinition_ERR_6400);
   }
   try {
     if (computation.Run() != 0) return nullptr;
   } catch (ZorXHContext&) {
-    ZorRaise(__FILE__, __LINE__, 6402, "TopOpInConicTopologicalConstructionFailed_ERR_6402", Catalog);
+    ZorRaise(ZorErrors::TopOpInConicTopologicalConstructionFailed_ERR_6402);
   }
   const ZorTemporary<ZorPCurve> conic(computation.GetPConic());
   try {
     return ZorTopBasicTools::CreateWireFromCurve(GetFactory(), GetTopData(), conic.get(), nullptr, 1);
   } catch (ZorXHContext&) {
-    ZorRaise(__FILE__, __LINE__, 6401, "TopOpInConicTopologicalConstructionFailed_ERR_6401", Catalog);
+    ZorRaise(ZorErrors::TopOpInConicTopologicalConstructionFailed_ERR_6401);
   }
 }

@@ -3,14 +3,12 @@
 #include <cmath>
 #include <optional>
 
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorBasicTopErrors.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
 #include "build/ZorTopSkin.h"
 #include "curves/ZorCurveToCanonic.h"
 #include "math/ZorMathTransformation.h"
-
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 namespace {
 enum BuildMode : short { ZorTopPlaneTypeByLineAngularPlane = 0, Undefined = 1 };
@@ -94,13 +92,11 @@ std::optional<ZorTopPlaneOperatorVq3::Analysis> ZorTopPlaneOperatorVq3::AnalyseI
 ZorMathPlane ZorTopPlaneOperatorVq3::ComputePlane(const Analysis& iInputs) const {
   const double slack = GetFactory()->GetResolution(1);
   const double toNormal = iInputs.LineDirection.GetAngleTo(iInputs.RefNormal);
-  if (toNormal < slack || ZorPI - toNormal < slack)
-    ZorRaise(__FILE__, __LINE__, 6827, "TopOpInBasicBodyPlanar_ERR_6827", Catalog);
+  if (toNormal < slack || ZorPI - toNormal < slack) ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6827);
   double angle = std::remainder(_AngleRad, Zor2PI);  // from -pi to pi
   const double opening = std::abs(angle);
   const double tilt = std::abs(ZorPIBY2 - toNormal) - slack;
-  if (tilt > 0 && !(tilt < opening && opening < ZorPI - tilt))
-    ZorRaise(__FILE__, __LINE__, 6825, "TopOpInBasicBodyPlanar_ERR_6825", Catalog);
+  if (tilt > 0 && !(tilt < opening && opening < ZorPI - tilt)) ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6825);
 
   const ZorMathVector across = iInputs.RefNormal - iInputs.LineDirection * (iInputs.RefNormal * iInputs.LineDirection);
   const double turn = std::acos(std::clamp(std::cos(opening) / across.Norm(), -1.0, 1.0));
@@ -138,7 +134,7 @@ void ZorTopPlaneOperatorVq3::ReportResult() {
 int ZorTopPlaneOperatorVq3::RunOperator() {
   try {
     const std::optional<Analysis> inputs = AnalyseInputs();
-    if (!inputs) ZorRaise(__FILE__, __LINE__, 6824, "TopOpInBasicBodyPlanar_ERR_6824", Catalog);
+    if (!inputs) ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6824);
     SetResult(CreatePlaneBody(ComputePlane(*inputs)));
     ReportResult();
   } catch (ZorXHContext&) {

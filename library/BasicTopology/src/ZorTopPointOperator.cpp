@@ -80,10 +80,10 @@ ZorTopPointOperator* ZorLoadTopPointOperator(ZorQelStream& ioStream) {
   }
   ioStream.CloseReadStreamHeader();
   if (!factory || version != 1) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
-  if (!isSetXYZ) ZorRaiseNotImplemented("replay of a point that is not given by coordinates", __FILE__, __LINE__);
+  if (!isSetXYZ) ZorRaiseNotImplemented("replay of a point that is not given by coordinates");
 
   auto loaded = std::make_unique<ZorTopPointOperatorVq3>(factory, &topData);
   loaded->SetXYZ(point.X, point.Y, point.Z);

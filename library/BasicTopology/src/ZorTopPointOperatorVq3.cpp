@@ -1,27 +1,25 @@
 #include "ZorTopPointOperatorVq3.h"
 
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorBasicBodyPointTangent.h"
 #include "ZorBodyFromLengthOnShell.h"
 #include "ZorBodyFromLengthOnWire.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
 #include "search/ZorSameTangentPoints.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
 
-constexpr const char* catalog = "ZorTopologicalOperators";
-
 // The first cell of a body, which must be of that dimension.
 ZorCell* RequireCell(const ZorBody* iBody, int iDimension) {
   const ZorDomain* const domain = iBody && iBody->GetNumberOfDomains() > 0 ? iBody->GetDomain(1) : nullptr;
   if (!domain || domain->GetNumberOfCells() == 0 || domain->GetDimension() != iDimension)
-    ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", catalog, std::to_string(iDimension).c_str());
+    ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpInInvalidDimension, std::to_string(iDimension).c_str());
   return domain->GetCell(1);
 }
 
 ZorBody* RequireBody(ZorBody* iBody) {
-  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
+  if (!iBody) ZorRaise(ZorErrors::TopOpInNull);
   return iBody;
 }
 
@@ -69,7 +67,7 @@ ZorExtQelReplay* ZorTopPointOperatorVq3::IsRecordable(short& oFirst, short& oSec
 }
 
 void ZorTopPointOperatorVq3::WriteInput(ZorQelStream& ioStream) {
-  if (!_IsSetXYZ) ZorRaiseNotImplemented("record of a point that is not given by coordinates", __FILE__, __LINE__);
+  if (!_IsSetXYZ) ZorRaiseNotImplemented("record of a point that is not given by coordinates");
   ZorTopPointOperator::WriteInput(ioStream);
   ioStream.OpenWriteStreamHeader(1);
   ioStream.WriteShort("iVersion", 1);
@@ -124,7 +122,7 @@ ZorTopPointOperatorVq3::BuildMode ZorTopPointOperatorVq3::ResolveBuildMode() con
   }
   if (!_SupportBody || !_IsSetUV) {
     output << "1\n";
-    ZorRaise(__FILE__, __LINE__, 5, "TopOpInInvalidOperator", catalog);
+    ZorRaise(ZorErrors::TopOpInInvalidOperator);
   }
   output << "6\n";
   return OnSurface;
@@ -147,7 +145,7 @@ int ZorTopPointOperatorVq3::Compute(BuildMode iMode) {
       case Unresolved:
         break;
     }
-    ZorRaiseNotImplemented("build mode of a point", __FILE__, __LINE__);
+    ZorRaiseNotImplemented("build mode of a point");
   } catch (const ZorXHContext&) {
     _SupportBody = _OriginBody = nullptr;
     throw;
@@ -157,7 +155,7 @@ int ZorTopPointOperatorVq3::Compute(BuildMode iMode) {
 int ZorTopPointOperatorVq3::ComputeAtCoordinates(const ZorMathPoint& iPoint) {
   ZorGeoFactory* const factory = GetFactory() ? GetFactory()->GetWorkFactory() : nullptr;
   if (!factory) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return 1;
   }
   ZorTopBuilder builder(factory);
@@ -168,7 +166,7 @@ int ZorTopPointOperatorVq3::ComputeAtCoordinates(const ZorMathPoint& iPoint) {
 }
 
 int ZorTopPointOperatorVq3::TakeResult(ZorBody* iResult) {
-  if (!iResult) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
+  if (!iResult) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpInNull);
   SetResult(iResult);
   return 0;
 }

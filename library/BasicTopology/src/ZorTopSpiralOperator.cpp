@@ -1,6 +1,6 @@
 #include "ZorTopSpiralOperator.h"
 
-#include "ZorReplayTools.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopSpiralOperatorVq7.h"
 
 ZorTopSpiralOperator::ZorTopSpiralOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData)
@@ -39,7 +39,7 @@ ZorTopSpiralOperator* ZorLoadTopSpiralOperator(ZorQelStream& ioStream) {
   }
   ioStream.CloseReadStreamHeader();
   if (!base.Factory || version != 1) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   ZorTopSpiralOperator* const spiral = ZorCreateTopSpiralOperator(base.Factory, &base.TopData, base.GetInputBody(1),

@@ -1,15 +1,14 @@
 #include "ZorTopSpiralOperatorVq7.h"
 
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
-#include "ZorTopBasicTools.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "curves/ZorSpiralOperator.h"
 
-static constexpr const char* Catalog = "ZorTopologicalOperators";
 static constexpr int declaredInput = 32;
 
-[[noreturn]] static void RaiseInternal(int iLine) {
-  ZorRaise<ZorTopOpIntError>(__FILE__, iLine, 6700, "TopOpIntSpiralInternalError_ERR_6700", Catalog);
+[[noreturn]] static void RaiseInternal(const std::source_location& iPlace = std::source_location::current()) {
+  ZorRaise<ZorTopOpIntError>({ZorErrors::TopOpIntSpiralInternalError_ERR_6700, iPlace});
 }
 
 ZorTopSpiralOperatorVq7::ZorTopSpiralOperatorVq7(ZorGeoFactory* iFactory, ZorTopData* iTopData, double iStartRadius,
@@ -17,30 +16,29 @@ ZorTopSpiralOperatorVq7::ZorTopSpiralOperatorVq7(ZorGeoFactory* iFactory, ZorTop
     : ZorTopSpiralOperator(iFactory, iTopData), _StartRadius(iStartRadius), _Orientation(iOrientation) {}
 
 void ZorTopSpiralOperatorVq7::SetSupportShell(ZorBody* iSupport) {
-  if (!ZorTopBasicTools::CheckPlanarShell(GetTopData(), iSupport, nullptr, &_SupportSurface)) RaiseInternal(__LINE__);
+  if (!ZorTopBasicTools::CheckPlanarShell(GetTopData(), iSupport, nullptr, &_SupportSurface)) RaiseInternal();
   _SupportShell = iSupport;
 }
 
 void ZorTopSpiralOperatorVq7::SetOriginAndAxis(ZorBody* iOrigin, const ZorMathVector& iAngleAxis) {
   _Origin = iOrigin;
   _AngleAxis = iAngleAxis;
-  if (!_Origin || !_SupportShell) ZorRaise(__FILE__, __LINE__, 6704, "TopOpInSpiralNullInputBody_ERR_6704", Catalog);
+  if (!_Origin || !_SupportShell) ZorRaise(ZorErrors::TopOpInSpiralNullInputBody_ERR_6704);
   ZorPoint* point = nullptr;
-  if (!ZorTopBasicTools::GetPointOfVertexBody(iOrigin, &point)) RaiseInternal(__LINE__);
+  if (!ZorTopBasicTools::GetPointOfVertexBody(iOrigin, &point)) RaiseInternal();
   const ZorMathPoint& centre = point->GetMathPoint();
   const double resolution = GetFactory()->GetResolution();
   double foot[2] = {};
   if (ZorTopBasicTools::ProjectPointOnSurface(GetFactory(), GetTopData()->GetSoftwareConfiguration(), point, _SupportSurface,
                                               nullptr, foot) != 0 ||
       _SupportSurface->EvalPoint({foot[0], foot[1]}).DistanceTo(centre) > resolution)
-    ZorRaise(__FILE__, __LINE__, 6701, "TopOpInSpiralInvalidOriginNotInPlane_ERR_6701", Catalog);
+    ZorRaise(ZorErrors::TopOpInSpiralInvalidOriginNotInPlane_ERR_6701);
   ZorMathDirection normal;
-  if (ZorTopBasicTools::GetShellNormalAtPoint(GetFactory(), GetTopData(), _SupportShell, _Origin, normal) != 0)
-    RaiseInternal(__LINE__);
-  if (!(iAngleAxis.Norm() > resolution)) ZorRaise(__FILE__, __LINE__, 6702, "TopOpInSpiralTooSmallAxis_ERR_6702", Catalog);
+  if (ZorTopBasicTools::GetShellNormalAtPoint(GetFactory(), GetTopData(), _SupportShell, _Origin, normal) != 0) RaiseInternal();
+  if (!(iAngleAxis.Norm() > resolution)) ZorRaise(ZorErrors::TopOpInSpiralTooSmallAxis_ERR_6702);
   const ZorMathDirection axis = iAngleAxis;
   const double lean = axis * normal;
-  if (std::abs(lean) >= resolution) ZorRaise(__FILE__, __LINE__, 6703, "TopOpInSpiralInvalidAxisNotInPlane_ERR_6703", Catalog);
+  if (std::abs(lean) >= resolution) ZorRaise(ZorErrors::TopOpInSpiralInvalidAxisNotInPlane_ERR_6703);
   // A large spiral would leave the plane even with a small lean.
   const ZorMathDirection first = axis - normal * lean;
   _Axis = {centre, first, normal ^ first, normal};
@@ -112,7 +110,7 @@ int ZorTopSpiralOperatorVq7::RunOperator() {
   try {
     spiral = BuildWire();
   } catch (ZorXHContext& caught) {
-    ZorTopOpErrorConverter(caught.Take())->Throw(__FILE__, __LINE__);
+    ZorTopOpErrorConverter(caught.Take())->Throw();
   }
   if (!spiral) return 1;
   SetResult(spiral);

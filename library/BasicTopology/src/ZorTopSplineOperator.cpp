@@ -8,19 +8,17 @@ ZorTopSplineOperator::ZorTopSplineOperator(ZorGeoFactory* iFactory, ZorQelJourna
     : ZorTopCurveOperator(iFactory, iJournal) {}
 ZorTopSplineOperator::~ZorTopSplineOperator() = default;
 
-static constexpr const char* catalog = "ZorTopologicalOperators";
-
 static std::unique_ptr<ZorTopSplineOperatorVq3> MakeSpline(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iNbPoints,
                                                            ZorBody* const* iPoints, const ZorMathVector* iTangents,
                                                            const ZorMathVector* iCurvatures, const int* iImpositions,
                                                            bool iIsStable) {
-  if (iNbPoints < 2) ZorRaise(__FILE__, __LINE__, 17, "TopOpInNbPoints", "ZorBrindle");
-  if (!iPoints) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
+  if (iNbPoints < 2) ZorRaise(ZorErrors::TopOpInNbPoints.In("ZorBrindle"));
+  if (!iPoints) ZorRaise(ZorErrors::TopOpInNull);
   const std::span points(iPoints, static_cast<std::size_t>(iNbPoints));
   for (const ZorBody* point : points) {
-    if (!point) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
-    if (point->GetNumberOfDomains() != 1) ZorRaise(__FILE__, __LINE__, 6, "TopOpInNonManifold", catalog);
-    if (point->GetDomain(1)->GetDimension() != 0) ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", catalog, "0");
+    if (!point) ZorRaise(ZorErrors::TopOpInNull);
+    if (point->GetNumberOfDomains() != 1) ZorRaise(ZorErrors::TopOpInNonManifold);
+    if (point->GetDomain(1)->GetDimension() != 0) ZorRaise(ZorErrors::TopOpInInvalidDimension, "0");
   }
   auto spline = std::make_unique<ZorTopSplineOperatorVq3>(iFactory, iTopData, points, iTangents, iCurvatures, iImpositions);
   spline->SetStable(iIsStable);

@@ -1,7 +1,7 @@
 #include <sstream>
 
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorIBasicBodyFactory.h"
-#include "ZorTopBasicTools.h"
 #include "ZorTopSplineOperatorVq3.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorCleanCurve.h"
@@ -50,7 +50,7 @@ ZorError* ZorTopSplineOperatorVq3::MakeOffSupportError(int iLevel, const ZorBody
 ZorMathPoint ZorTopSplineOperatorVq3::GetPoint(std::size_t iPoint) const {
   ZorVertex* vertex = nullptr;
   ZorTopBasicTools::GetVertexOfBody(_Points[iPoint], vertex);
-  if (!vertex) ZorRaise(__FILE__, __LINE__, 6751, "TopOpInSplineInvalidConfusedBodies_ERR_6751", catalog);
+  if (!vertex) ZorRaise(ZorErrors::TopOpInSplineInvalidConfusedBodies_ERR_6751);
   return vertex->GetMathPoint();
 }
 
@@ -77,7 +77,7 @@ std::vector<ZorTopSplineOperatorVq3::Node> ZorTopSplineOperatorVq3::OrderPoints(
   if (GetLevel() >= ZorQelVersionLevel_Spline_NearPoints)
     for (std::size_t i = 1; i < nodes.size(); i++)
       if (nodes[i].Place.DistanceTo(nodes[i - 1].Place) <= GetFactory()->GetResolution())
-        ZorRaise(__FILE__, __LINE__, 6752, "TopOpInSplineInvalidConfusedBodies_ERR_6752", catalog, std::to_string(i).c_str());
+        ZorRaise(ZorErrors::TopOpInSplineInvalidConfusedBodies_ERR_6752, std::to_string(i).c_str());
   return nodes;
 }
 
@@ -90,12 +90,12 @@ void ZorTopSplineOperatorVq3::CheckAgainstSupport(const ZorBody* iSupport) {
     const ZorMathPoint place = GetPoint(point);
     ZorSurParam foot;
     if (support.GetDistance(place, foot) > GetFactory()->GetResolution())
-      MakeOffSupportError(GetLevel(), _Points[point], place)->Throw(__FILE__, __LINE__);
+      MakeOffSupportError(GetLevel(), _Points[point], place)->Throw();
     ZorMathDirection normal;
     if (GetImposition(point) == None || _Tangents.empty() || !support.Surface->GetNormal(foot, normal)) continue;
     const ZorMathVector& tangent = _Tangents[point];
     if (tangent.Norm() - (tangent - normal * (tangent * normal)).Norm() > largestLoss)
-      ZorRaise(__FILE__, __LINE__, 6750, "TopOpInSplineInvalidTangentNotInTangentPlane_ERR_6750", catalog);
+      ZorRaise(ZorErrors::TopOpInSplineInvalidTangentNotInTangentPlane_ERR_6750);
   }
 }
 
@@ -124,7 +124,7 @@ ZorTopSplineOperatorVq3::Curve ZorTopSplineOperatorVq3::BuildStandard(const std:
   interpolation->SetCurvatureNorms(keepsCurvatureNorm.data());
   int closure = 0;
   GetClosure(closure);
-  if (closure == periodicClosure && !interpolation->SetPeriodic()) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
+  if (closure == periodicClosure && !interpolation->SetPeriodic()) ZorRaise(ZorErrors::TopOpInNull);
   interpolation->Run();
 
   Curve built;
@@ -250,8 +250,8 @@ ZorTemporary<ZorBody> ZorTopSplineOperatorVq3::PutOnSupport(Curve& ioCurve, ZorB
     for (ZorBody* point : _Points)
       if (const ZorMathPoint& place = point->GetCells<ZorVertex>()[1]->GetMathPoint();
           !ZorFindNearestOnBody(iSupport, place, GetFactory()->GetResolution()).Cell)
-        MakeOffSupportError(level, point, place)->Throw(__FILE__, __LINE__);
-    ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", catalog);
+        MakeOffSupportError(level, point, place)->Throw();
+    ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
   }
   // A skin without borders has no end at which the wire could stop.
   if (level >= ZorQelVersionLevel_Clean_SplineOnSupport && ioCurve.InSpace && projected.Missed.Size() == 0 &&

@@ -1,8 +1,8 @@
 #include "ZorTopSplineOperatorVq3.h"
 
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
-#include "ZorTopBasicTools.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "search/ZorBodySearch.h"
 
 namespace {
@@ -42,9 +42,9 @@ void ZorTopSplineOperatorVq3::SetImpositions(const int* iImpositions, bool (*iIs
     const int code = iImpositions[point];
     if (code != None && code != TangentDirection && code != TangentVector && code != CurvatureDirection &&
         code != CurvatureVector)
-      ZorRaise(__FILE__, __LINE__, 18, "TopOpInImposition", "ZorBrindle");
+      ZorRaise(ZorErrors::TopOpInImposition.In("ZorBrindle"));
     if (!iIsAllowed(code, _Impositions[point]))
-      ZorRaise(__FILE__, __LINE__, 19, "TopOpInTangency", "ZorBrindle", std::to_string(point).c_str());
+      ZorRaise(ZorErrors::TopOpInTangency.In("ZorBrindle"), std::to_string(point).c_str());
     _Impositions[point] = code;
   }
 }

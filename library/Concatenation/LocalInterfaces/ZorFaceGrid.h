@@ -3,7 +3,7 @@
 #include <optional>
 #include <vector>
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "curves/ZorSurfacesGridConcatenate.h"
 #include "topology/ZorBody.h"
 

@@ -126,8 +126,7 @@ ZorListPtr<ZorDomain> MakeLoops(std::vector<BorderEdge> iBorder, const ZorSurfac
     const ZorVertex* here = start;
     do {
       const auto next = std::ranges::find(iBorder, here, &BorderEdge::First);
-      if (next == iBorder.end())
-        ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 15, "TopOpIntBadTopology", "ZorTopologicalOperators");
+      if (next == iBorder.end()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntBadTopology);
       loop.Edges.push_back({next->Edge, next->Orientation});
       const ZorPCurve* const along = next->Edge->GetEdgeCurve()->GetPCurve(iSurface);
       for (const double ratio : {0.0, 0.5, 1.0}) {

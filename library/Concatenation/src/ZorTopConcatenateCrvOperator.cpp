@@ -1,15 +1,13 @@
 #include "ZorTopConcatenateCrvOperator.h"
 
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
-#include "ZorTopBasicTools.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorConcatenationCurve.h"
 
 static constexpr std::int16_t recordVersion = 1;
 static constexpr int input = 32;
-static constexpr char Catalog[] = "ZorTopologicalOperators";
-
 ZorCell* ZorTopConcatenateCrvOperator::GetDescendant(ZorCell*) { return nullptr; }
 
 namespace {
@@ -67,7 +65,7 @@ ZorTopConcatenateCrvOperatorVq5::Chain ZorTopConcatenateCrvOperatorVq5::ReadChai
     ZorCrvLimits limits = edge->GetLimits();
     short orientation = static_cast<short>(onCurve * inWire);
     if (!curve || (_Surface && ZorTopBasicTools::GetCurveOfWireEdge(iWire, i, _Surface, edge, curve, limits, orientation) != 0))
-      ZorRaise(__FILE__, __LINE__, 6350, "TopOpInC2ConcatenateInvalidCurve_ERR_6350", Catalog);
+      ZorRaise(ZorErrors::TopOpInC2ConcatenateInvalidCurve_ERR_6350);
     chain.Curves.push_back(curve);
     chain.Limits.push_back(limits);
     chain.Orientations.push_back(orientation);
@@ -78,7 +76,7 @@ ZorTopConcatenateCrvOperatorVq5::Chain ZorTopConcatenateCrvOperatorVq5::ReadChai
 int ZorTopConcatenateCrvOperatorVq5::RunOperator() {
   if (!_Wire || _Wire->GetNumberOfDomains() == 0) return 1;
   for (int i = 1; i <= _Wire->GetNumberOfDomains(); i++)
-    if (_Wire->GetDomain(i)->GetDimension() != 1) ZorRaise(__FILE__, __LINE__, 5009, "TopOpInNonWireBody_ERR_5009", Catalog);
+    if (_Wire->GetDomain(i)->GetDimension() != 1) ZorRaise(ZorErrors::TopOpInNonWireBody_ERR_5009);
 
   _Journal = GetJournal() ? ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()))
                           : nullptr;

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorMergedFace.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
 #include "ZorTopConcatenateSurOperator.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorCloneManager.h"
@@ -11,8 +11,6 @@
 
 static constexpr std::int16_t recordVersion = 1;
 static constexpr int copiedInput = 33;
-static constexpr char Catalog[] = "ZorTopologicalOperators";
-
 namespace {
 
 class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperator {
@@ -86,7 +84,7 @@ void ZorTopConcatenateSurOperatorVq9::Prepare() {
   _Failures = 0;
   _Deformation = _Angle = 0;
   for (int i = 1; i <= _Body->GetNumberOfDomains(); i++)
-    if (_Body->GetDomain(i)->GetDimension() == 1) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", Catalog);
+    if (_Body->GetDomain(i)->GetDimension() == 1) ZorRaise(ZorErrors::TopOpIntInvalidInput);
   const double tolerance = _Tolerance >= 0 ? std::max(_Tolerance, GetFactory()->GetResolution()) : GetFactory()->GetResolution();
   const std::vector<const ZorListPtrZorFace*> lists = SelectLists();
   _Failures = static_cast<int>(_Lists.size() - lists.size());
@@ -114,7 +112,7 @@ void ZorTopConcatenateSurOperatorVq9::JoinGroup(const ZorFaceGroup& iGroup) {
   joined->SetGTolerance(_MaxAngle);
   joined->SetKindOfContinuity(_KindOfContinuity);
   joined->SetObjectiveContinuity(_Continuity);
-  if (joined->RunConcatenationCheck() != 0) ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", Catalog);
+  if (joined->RunConcatenationCheck() != 0) ZorRaise(ZorErrors::TopOpIntInvalidInput);
   _Angle = std::max(_Angle, joined->GetAngleThresholdForG1Concatenation());
   std::vector<std::vector<ZorGridFace>> parts;
   if (joined->Run() == 0) parts = ZorPartRing(iGroup, *joined);

@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorFaceGrid.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
 #include "ZorTopConcatenateSurOperator.h"
 #include "build/ZorTopSkin.h"
 #include "topology/ZorBodyTable.h"

@@ -1,6 +1,6 @@
-#include "ZorCurveRanges.h"
+#include "Conversion/ZorCurveRanges.h"
 
-#include "ZorBrindleLoad.h"
+#include "Registration/ZorBrindleLoad.h"
 #include "curves/ZorCrvFittingToNurbsCrv.h"
 #include "system/ZorError.h"
 
@@ -46,8 +46,8 @@ ZorCurve* GetFittedCurve(const ZorEdgeCurve* iEdgeCurve) {
   return curve;
 }
 
-void RaiseNoFittedGeometry(const char* iFile, int iLine) {
-  ZorRaise<ZorTopOpIntError>(iFile, iLine, 19, "TopOpIntAllGeo", "ZorTopologicalOperators", " ");
+void RaiseNoFittedGeometry(const std::source_location& iPlace) {
+  ZorRaise<ZorTopOpIntError>({ZorErrors::TopOpIntAllGeo, iPlace}, " ");
 }
 
 int FitCurveToNurbs(ZorGeoFactory* iWorkFactory, ZorSoftwareConfiguration* iConfiguration, ZorCurve* iCurve,
@@ -57,7 +57,7 @@ int FitCurveToNurbs(ZorGeoFactory* iWorkFactory, ZorSoftwareConfiguration* iConf
   *oResult = nullptr;
   const auto* const edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve);
   ZorCurve* const chosen = !edgeCurve ? iCurve : iIs3D ? GetFittedCurve(edgeCurve) : edgeCurve->GetPCurve(iSurface);
-  if (!chosen) RaiseNoFittedGeometry(__FILE__, __LINE__);
+  if (!chosen) RaiseNoFittedGeometry();
 
   ZorCrvLimits limits;
   if (iLimits && !iLimits->IsEmpty()) {
@@ -70,12 +70,12 @@ int FitCurveToNurbs(ZorGeoFactory* iWorkFactory, ZorSoftwareConfiguration* iConf
   }
   const std::unique_ptr<ZorCrvFittingToNurbsCrv> fitting(
       ZorCreateCrvFittingToNurbsCrv(iWorkFactory, iConfiguration, chosen, limits, iTolerance, iRational, 1));
-  if (!fitting) RaiseNoFittedGeometry(__FILE__, __LINE__);
+  if (!fitting) RaiseNoFittedGeometry();
   if (iIs3D) fitting->Request3DResult();
   if (iMaxDegree != -1) fitting->SetMaxDegree(iMaxDegree);
   if (iMaxArcs != -1) fitting->SetMaxArcs(iMaxArcs);
   fitting->Run();
   *oResult = iIs3D ? fitting->Get3DResult() : fitting->GetResult();
-  if (!*oResult) RaiseNoFittedGeometry(__FILE__, __LINE__);
+  if (!*oResult) RaiseNoFittedGeometry();
   return 0;
 }

@@ -1,6 +1,6 @@
 #include "ZorTopCrvToNurbsCrvOperator.h"
 
-#include "ZorReplayTools.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopCrvToNurbsCrvOperatorVq4.h"
 
 ZorTopCrvToNurbsCrvOperator::ZorTopCrvToNurbsCrvOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData)

@@ -1,8 +1,8 @@
 #include "ZorTopCrvToNurbsCrvOperatorVq4.h"
 
-#include "ZorCurveRanges.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
+#include "Conversion/ZorCurveRanges.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 
 static constexpr int modifiedInput = 33, otherInput = 32;
 
@@ -159,7 +159,7 @@ int ZorTopCrvToNurbsCrvOperatorVq4::RunOperator() {
   }
   if (!result) {
     Reset();
-    RaiseNoFittedGeometry(__FILE__, __LINE__);
+    RaiseNoFittedGeometry();
   }
   SetResult(result);
   _HasRun = true;

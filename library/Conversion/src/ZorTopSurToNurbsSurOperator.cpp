@@ -2,9 +2,9 @@
 
 #include <unordered_set>
 
-#include "ZorCurveRanges.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
+#include "Conversion/ZorCurveRanges.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "curves/ZorSurFittingToNurbsSur.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorCloneManager.h"
@@ -12,8 +12,6 @@
 
 static constexpr std::int16_t recordVersion = 2;
 static constexpr int copiedInput = 33, input = 32;
-static constexpr char Catalog[] = "ZorTopologicalOperators";
-
 namespace {
 
 class ZorTopSurToNurbsSurOperatorVq4 final : public ZorTopSurToNurbsSurOperator {
@@ -191,7 +189,7 @@ int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
   _Copies = std::make_unique<ZorCloneManager>(GetFactory());
   Exchange exchange;
   for (const Fitted& fitted : GetFittings()) {
-    if (!fitted.Result) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 19, "TopOpIntAllGeo", Catalog, " ");
+    if (!fitted.Result) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo, " ");
     _Copies->Add(fitted.Source, fitted.Result);
     exchange.Converted.insert(fitted.Source);
   }
@@ -204,7 +202,7 @@ int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
   _Copies->Add(_Body);
   _Copies->Run();
   auto* const result = static_cast<ZorBody*>(_Copies->ReadImage(_Body));
-  if (!result) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", Catalog, " ");
+  if (!result) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo, " ");
   for (ZorTemporary<ZorCurve>& curve : exchange.Made) curve.release();
   _Journal = nullptr;
   if (GetJournal()) Report(result);

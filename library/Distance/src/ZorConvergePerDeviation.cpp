@@ -88,7 +88,7 @@ ZorConvergePerDeviation::ZorConvergePerDeviation(ZorBody* iFirst, ZorBody* iSeco
                                                  const ZorMathPoint& iSecondPoint, ZorGeoFactory* iFactory, ZorTopData* iTopData)
     : ZorTopOperator(iFactory, iTopData), _Body1(nullptr), _Body2(nullptr), _Current(std::make_unique<Pair>()) {
   if (!iFirst || !iSecond || !iFactory || !iTopData || !iTopData->GetSoftwareConfiguration()) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   _Body1 = iFirst;
@@ -139,7 +139,7 @@ int ZorConvergePerDeviation::RunOperator() {
 
 HRESULT ZorConvergePerDeviation::InitNewton() {
   if (!GetFactory() || !_Body1 || !_Body2) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return E_FAIL;
   }
   ZorGeometricSupport &first = _Current->Sides[0], &second = _Current->Sides[1];

@@ -95,7 +95,7 @@ ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, 
   ZorTessPolyMeshVertexAttributeLayer layer;
   const ZorTessSettings settings(static_cast<float>(sag), static_cast<float>(step), static_cast<float>(ZorPI / 16));
   if (ZorTessPolyMeshTessellator::Compute(iSecond, settings, 6, mesh, &layer))
-    ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+    ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
   timer.Tell("Tessellate             ");
 
   FootSearch feet(iFirst);

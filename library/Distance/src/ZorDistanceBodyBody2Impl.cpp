@@ -11,7 +11,7 @@ namespace {
 // Tells what went wrong, and counts it.
 void Report(const char* iWhere, const char* iText) {
   ZorQelOutput::GetOut() << "Error in ZorDistanceBodyBody2Impl::" << iWhere << "(): " << iText << "\n";
-  ZorQelnull(__FILE__, __LINE__);
+  ZorQelnull();
 }
 
 bool KeepsLengths(const ZorMathTransformation& iMotion) {
@@ -170,7 +170,7 @@ void ZorDistanceBodyBody2Impl::SetTargetCells(const ZorListPtrZorCell& iFirst, c
 void ZorDistanceBodyBody2Impl::ReplaceBody(ZorBody* iOld, ZorGeoFactory* iFactory, ZorBody* iNew,
                                            const ZorMathTransformation& iMotion) {
   if (!iOld || !iNew || !iFactory || !_Sides[0].Body || !_Sides[1].Body) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   const int replaced = iOld == _Sides[0].Body ? 0 : 1;

@@ -29,13 +29,13 @@ ZorDistanceBodyBodyConverge::ZorDistanceBodyBodyConverge(ZorTopoEval* iFirstEval
 
 bool ZorDistanceBodyBodyConverge::HasEvaluators() const {
   if (_TopoEval1 && _TopoEval2) return true;
-  ZorQelnull(__FILE__, __LINE__);
+  ZorQelnull();
   return false;
 }
 
 void ZorDistanceBodyBodyConverge::CreateFirstData() {
   if (!_Param1 || !_Param2 || !_TopoEval1 || !_TopoEval2) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   Measure(_Param1, _Param2, _Distance);
@@ -74,7 +74,7 @@ int ZorDistanceBodyBodyConverge::RunOperator() {
 
 HRESULT ZorDistanceBodyBodyConverge::InitNewton() {
   if (GetFactory() && _TopoEval1 && _TopoEval2) return S_OK;
-  ZorQelnull(__FILE__, __LINE__);
+  ZorQelnull();
   return E_FAIL;
 }
 
@@ -128,7 +128,7 @@ double ZorDistanceBodyBodyConverge::GetDistance(const ZorTopoEvalParam* iFirst, 
   };
   if (evaluate(_TopoEval1, iFirst, oFirst, oFirstCell) && evaluate(_TopoEval2, iSecond, oSecond, oSecondCell))
     return oFirst.DistanceTo(oSecond);
-  ZorQelnull(__FILE__, __LINE__);
+  ZorQelnull();
   return 0;
 }
 

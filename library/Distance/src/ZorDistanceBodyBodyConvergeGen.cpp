@@ -124,7 +124,7 @@ bool MoveTogether(Side& ioFirst, Side& ioSecond) {
 
 HRESULT ZorDistanceBodyBodyConvergeGen::InitNewton() {
   if (!GetFactory() || !_Param1 || !_Param2 || !HasEvaluators() || !Measure(_Param1, _Param2, _Distance)) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return E_FAIL;
   }
   UpdateBest();
@@ -254,7 +254,7 @@ ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::Step(int iLowest, int iHighest
   if (_StepDepth++ > 1) return ZorMathFailure;
   Side first(_TopoEval1, iFirst), second(_TopoEval2, iSecond);
   if (std::min(first.Freedom, second.Freedom) != iLowest || std::max(first.Freedom, second.Freedom) != iHighest) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return ZorMathFailure;
   }
   oFirst = first.Moved;

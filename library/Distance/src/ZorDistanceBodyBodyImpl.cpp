@@ -1,12 +1,10 @@
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorDistanceRun.h"
 #include "ZorDistanceTrace.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
 #include "build/ZorTopDomains.h"
 #include "search/ZorDistanceMinBodyBody.h"
 #include "system/ZorEnvironment.h"
-
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 namespace {
 
@@ -118,7 +116,7 @@ int ZorDistanceBodyBodyImpl::RunOperator() {
   if (ZorMathDebug::_integerGetEnv("ZorDISTANCEBODYBODY_Warning_ForceOn")) SetWarningMode(701);
   for (Side& side : _Sides) BuildTargetBody(side);
   if (!_Sides[0].GetBody() || !_Sides[1].GetBody()) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return 1;
   }
   const ZorDistancePair pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(), _Options);
@@ -170,7 +168,7 @@ void ZorDistanceBodyBodyImpl::GetLinkPoints(ZorPoint*& oFirst, ZorPoint*& oSecon
 void ZorDistanceBodyBodyImpl::SetTargetCells(const ZorListPtrZorCell& iFirst, const ZorListPtrZorCell& iSecond) {
   if (_Sides[0].TargetCells.Size() || _Sides[1].TargetCells.Size()) {
     ZorQelOutput::GetOut() << "Error in ZorDistanceBodyBodyImpl::SetTargetCells(): TargetCells already filled.\n";
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   _Sides[0].TargetCells = iFirst;
@@ -183,7 +181,7 @@ void ZorDistanceBodyBodyImpl::ReplaceBody(ZorBody* iOld, ZorBody* iNew) {
   if (iOld != _Sides[replaced].Body) return;
   if (iNew == _Sides[1 - replaced].Body) {
     ZorQelOutput::GetOut() << "Error in ZorDistanceBodyBodyImpl::ReplaceBody(): The two bodies would be same after replace\n";
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   ResetResult();
@@ -250,7 +248,7 @@ ZorDistanceBodyBody* ZorLoadDistanceBodyBody(ZorQelStream& ioStream) {
   ZorBody *const first = base.GetInputBody(1), *const second = base.GetInputBody(2);
   const bool hasCells = cells[0].Size() && cells[1].Size();
   if (version < 1 || version > 4 || (!hasCells && (!first || !second || first == second))) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   ZorTopData topData = base.TopData;
@@ -361,7 +359,7 @@ int ZorDistanceBodyBodyImpl::CheckOutput(ZorQelOutput& ioReport) {
     for (Side& side : _Sides) BuildTargetBody(side);
     const std::unique_ptr<ZorDistanceMinBodyBody> other(
         ZorCreateDistanceMinTopo(GetFactory(), &_Silent, _Sides[0].GetBody(), _Sides[1].GetBody(), 1));
-    if (!other) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+    if (!other) ZorRaise(ZorErrors::TopOpInNull);
     other->Run();
     const double difference = std::abs(other->GetDistance() - _Distance);
     ioReport << "R16 Distance: " << other->GetDistance() << "\nActual/R17 Distance: " << _Distance << "\n";

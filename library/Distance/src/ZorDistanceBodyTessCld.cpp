@@ -36,5 +36,5 @@ void ZorDistanceBodyTessCld::TessellatePlane() {
 void ZorDistanceBodyTessCld::Run(double iAngle) {
   const ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(_Step), static_cast<float>(iAngle), 0, 2, 3,
                                  "Brindle");
-  if (TesselateInCl(_Body, settings, _Polygon.get(), 1, 1, 0, _Configuration, "Brindle")) ZorQelnull(__FILE__, __LINE__);
+  if (TesselateInCl(_Body, settings, _Polygon.get(), 1, 1, 0, _Configuration, "Brindle")) ZorQelnull();
 }

@@ -7,8 +7,8 @@
 
 namespace {
 
-[[noreturn]] void RaiseNotImplemented(int iLine) {
-  ZorRaiseNotImplemented("distance of infinite bodies that are more than one line or plane", __FILE__, iLine);
+[[noreturn]] void RaiseNotImplemented(const std::source_location& iPlace = std::source_location::current()) {
+  ZorRaiseNotImplemented("distance of infinite bodies that are more than one line or plane", iPlace);
 }
 
 struct Plane {
@@ -45,18 +45,18 @@ using Support = std::variant<Plane, Line>;
 Support GetSupport(const ZorBody* iBody) {
   int isUniform = 0, isFilled = 0;
   const int dimension = iBody->GetDimension(&isUniform, &isFilled);
-  if (!isUniform || !isFilled || (dimension != 1 && dimension != 2)) RaiseNotImplemented(__LINE__);
+  if (!isUniform || !isFilled || (dimension != 1 && dimension != 2)) RaiseNotImplemented();
   const ZorListPtrZorCell cells = iBody->GetCells(dimension);
-  if (cells.Size() != 1) RaiseNotImplemented(__LINE__);
+  if (cells.Size() != 1) RaiseNotImplemented();
   if (dimension == 2) {
     auto* const face = static_cast<ZorFace*>(cells[1]);
     const auto* const plane = dynamic_cast<const ZorPlane*>(face->GetSurface()->GetBaseSurface());
-    if (!plane) RaiseNotImplemented(__LINE__);
+    if (!plane) RaiseNotImplemented();
     return Plane{face, plane->GetMathPlane()};
   }
   const ZorDistanceSite site = ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(cells[1]), 0);
   const auto* const line = dynamic_cast<const ZorLine*>(site.Curve);
-  if (!line) RaiseNotImplemented(__LINE__);
+  if (!line) RaiseNotImplemented();
   return Line{static_cast<ZorEdge*>(cells[1]), line->GetMathLine(), site.Low[0], site.High[0]};
 }
 

@@ -94,7 +94,7 @@ void ZorDistanceMesh::AddFace(ZorFace* iFace, double iSag) {
     const ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(ZorMathInfinite),
                                    static_cast<float>(LargestTurn));
     if (ZorTessPolyMeshTessellator::Compute(alone.get(), settings, 6, mesh, &layer) || mesh->GetNumberOfTriangles() == 0)
-      ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 18, "TopOpIntAllTopo", "ZorTopologicalOperators");
+      ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
   }
   _Points.assign(mesh->GetPoints().begin(), mesh->GetPoints().end());
   _Params.resize(_Points.size());

@@ -53,7 +53,7 @@ ZorDistancePair ZorDistanceMinBodyBodyR17Driver::Run() {
     }
     const auto faces = _Tess[side].GetBody()->GetTable().Faces();
     if (faces.size() != 1 || !dynamic_cast<const ZorPlane*>(faces.front()->GetSurface())) {
-      ZorQelnull(__FILE__, __LINE__);
+      ZorQelnull();
       return {};
     }
     _Tess[side].TessellatePlane();
@@ -68,7 +68,7 @@ void ZorDistanceMinBodyBodyR17Driver::CheckInputBodies() const {
   for (const ZorDistanceBodyTessCld& tess : _Tess) {
     int isUniform = 0, isFilled = 0;
     if (tess.GetBody()->GetDimension(&isUniform, &isFilled) < 2 || !isUniform || !isFilled)
-      ZorRaiseNotImplemented("distance of bodies of mixed dimension with curved faces", __FILE__, __LINE__);
+      ZorRaiseNotImplemented("distance of bodies of mixed dimension with curved faces");
   }
 }
 
@@ -212,7 +212,7 @@ void ZorDistanceMinBodyBodyR17Driver::ConvergeInits(const Inits& iInits, ZorDist
       if (pair.IsFound()) ioBest = pair;
       timer.Tell("FineMinDistanceConvergence");
     } catch (ZorXHContext&) {
-      ZorQelnull(__FILE__, __LINE__);
+      ZorQelnull();
     }
   }
 }

@@ -13,7 +13,7 @@ namespace {
 void CheckSkin(const ZorBody* iBody) {
   int isUniform = 0, isFilled = 0;
   if (iBody->GetDimension(&isUniform, &isFilled) != 2 || !isUniform || !isFilled)
-    ZorRaiseNotImplemented("deviation of bodies that are no skins", __FILE__, __LINE__);
+    ZorRaiseNotImplemented("deviation of bodies that are no skins");
 }
 
 // What a search through one kind of cells after the other tells last.
@@ -54,7 +54,7 @@ ZorDistancePair MeasureImageLikeBefore(ZorDistanceSituation iSituation, const Zo
     site.Point = point;
     return pair;
   }
-  ZorQelnull(__FILE__, __LINE__);
+  ZorQelnull();
   return {};
 }
 
@@ -98,7 +98,7 @@ ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iS
   const bool isMinimum = iOptions.Type == Operator::Minimum && iOptions.Mode == Operator::General;
   const bool isDeviation = iOptions.Type == Operator::Deviation && iOptions.Mode == Operator::Perpendicular;
   if (!isMinimum && !isDeviation && isKnown(iOptions.Type) && isKnown(iOptions.Mode))
-    ZorRaiseNotImplemented("distance of this type and mode", __FILE__, __LINE__);
+    ZorRaiseNotImplemented("distance of this type and mode");
   try {
     if (isMinimum) {
       pair = FindMinimum(iFirst, iSecond, iPlacement, iOptions);

@@ -18,15 +18,15 @@ namespace {
 
 const ZorTopoEvalParamQel* Known(const ZorTopoEvalParam* iParam) {
   const auto* const param = dynamic_cast<const ZorTopoEvalParamQel*>(iParam);
-  if (!param) ZorQelnull(__FILE__, __LINE__);
+  if (!param) ZorQelnull();
   return param;
 }
 ZorTopoEvalParamQel* Known(ZorTopoEvalParam* iParam) {
   return const_cast<ZorTopoEvalParamQel*>(Known(const_cast<const ZorTopoEvalParam*>(iParam)));
 }
 
-int Refuse(int iLine) {
-  ZorQelnull(__FILE__, iLine);
+int Refuse(const std::source_location& iPlace = std::source_location::current()) {
+  ZorQelnull(iPlace);
   return 0;
 }
 
@@ -75,7 +75,7 @@ struct ZorTopoEvalParamQel::EdgeSpan {
 ZorTopoEvalQel::ZorTopoEvalQel(ZorBody* iBody, ZorGeoFactory* iFactory, ZorTopData* iTopData, unsigned char iChecksBorders)
     : ZorTopoEval(iFactory, iTopData), _Body(iBody), _ChecksBorders(iChecksBorders != 0) {
   if (iBody && iFactory && iTopData && iTopData->GetSoftwareConfiguration()) return;
-  ZorQelnull(__FILE__, __LINE__);
+  ZorQelnull();
   _Body = nullptr;
 }
 ZorTopoEvalQel::~ZorTopoEvalQel() = default;
@@ -128,7 +128,7 @@ ZorTopoEvalParam* ZorTopoEvalQel::CreateParam(const ZorTopoEvalParam* iParam) {
 
 ZorTopoEvalParam* ZorTopoEvalQel::CreateParam(const double* iPoint, ZorTopoEvalCreateParamMode iMode) {
   if (!_Body) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return nullptr;
   }
   const ZorMathPoint point = iPoint ? ZorMathPoint(iPoint[0], iPoint[1], iPoint[2]) : ZorMathPoint();
@@ -181,7 +181,7 @@ int ZorTopoEvalQel::GetParamSupportDimension(const ZorTopoEvalParam* iParam) {
   const ZorTopoEvalParamQel* const param = Known(iParam);
   if (!param || param->_Vertex) return 0;
   if (param->HasEdge()) return 1;
-  return param->_Face && param->_Surface ? 2 : Refuse(__LINE__);
+  return param->_Face && param->_Surface ? 2 : Refuse();
 }
 
 int ZorTopoEvalQel::EvalPoint(const ZorTopoEvalParam* iParam, double* oPoint, ZorCell*& oCell) {
@@ -190,7 +190,7 @@ int ZorTopoEvalQel::EvalPoint(const ZorTopoEvalParam* iParam, double* oPoint, Zo
   if (!param) return 0;
   ZorMathPoint point;
   if (param->_Vertex) {
-    if (!param->_Vertex->GetPoint()) return Refuse(__LINE__);
+    if (!param->_Vertex->GetPoint()) return Refuse();
     point = param->_Vertex->GetMathPoint();
     oCell = param->_Vertex;
   } else if (param->HasEdge()) {
@@ -274,7 +274,7 @@ void ZorTopoEvalQel::DecideBestSupportsForParam(ZorTopoEvalParam* ioParam) {
   auto* const param = dynamic_cast<ZorTopoEvalParamQel*>(ioParam);
   if (!param) return;
   if (!_Body || !param->_Face)
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
   else
     param->TakeEdge(GetFactory()->GetResolution());
 }
@@ -288,7 +288,7 @@ int ZorTopoEvalQel::PerturbParam(ZorTopoEvalParam* ioParam) {
     param->PlaceOnEdge(span.Curve->CreateParam(Perturb(span.Place, span.Low, span.High)));
     return 1;
   }
-  if (!param->_Face || !param->_Surface) return Refuse(__LINE__);
+  if (!param->_Face || !param->_Surface) return Refuse();
   double lowU, highU, lowV, highV;
   param->_Face->GetLimits()->GetExtremities(lowU, highU, lowV, highV);
   param->_SurParam = {Perturb(param->_SurParam.U, lowU, highU), Perturb(param->_SurParam.V, lowV, highV)};
@@ -302,7 +302,7 @@ int ZorTopoEvalQel::MoveMonoParam(ZorTopoEvalParam* ioParam, double iStep, ZorTo
   oIsChanged = 0;
   ZorTopoEvalParamQel* const param = Known(ioParam);
   if (!param) return 0;
-  if (!param->HasEdge()) return Refuse(__LINE__);
+  if (!param->HasEdge()) return Refuse();
   const ZorTopoEvalParamQel::EdgeSpan span(*param);
   const double tolerance = ZorGetTolerance(GetFactory()).Parameter(), target = span.Place + iStep;
   if (target < span.Low - tolerance || target > span.High + tolerance) {
@@ -329,7 +329,7 @@ int ZorTopoEvalQel::MoveParam(ZorTopoEvalParam* ioParam, double iU, double iV, Z
   oIsChanged = 0;
   ZorTopoEvalParamQel* const param = Known(ioParam);
   if (!param) return 0;
-  if (!_Body || !param->_Face || !param->_Surface) return Refuse(__LINE__);
+  if (!_Body || !param->_Face || !param->_Surface) return Refuse();
 
   const ZorSurParam from = param->_SurParam;
   const double inBox = FindExit(*param->_Face->GetLimits(), from, iU, iV);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorReplayTools.h"
+#include "TopologyTools/ZorReplayTools.h"
 
 // Rebuilds an extraction from its record, or answers null. `iAssemble` is the operation that asks for the assembly.
 template <class Operator>

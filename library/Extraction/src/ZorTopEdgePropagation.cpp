@@ -3,18 +3,17 @@
 #include <cstdio>
 #include <optional>
 
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorEdgeChain.h"
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
 #include "topology/ZorTopTools.h"
 
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 static constexpr std::int16_t recordVersion = 2, outputVersion = 4;
 static constexpr int input = 32;
 
 namespace {
 
-[[noreturn]] void RaiseInvalidInput() { ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", Catalog); }
+[[noreturn]] void RaiseInvalidInput() { ZorRaise(ZorErrors::TopOpIntInvalidInput); }
 
 class ZorTopEdgePropagationVq3 final : public ZorTopEdgePropagation {
  public:
@@ -91,7 +90,7 @@ void ZorTopEdgePropagationVq3::SetTolerance(int iKind, const double& iTolerance)
   std::snprintf(texts[1], sizeof texts[1], "%g", iTolerance);
   std::snprintf(texts[2], sizeof texts[2], "%g", range.Low);
   std::snprintf(texts[3], sizeof texts[3], "%g", range.High);
-  ZorRaise(__FILE__, __LINE__, 8002, "TopOpIntInvalidTolerance_ERR_8002", Catalog, texts[0], texts[1], texts[2], texts[3]);
+  ZorRaise(ZorErrors::TopOpIntInvalidTolerance_ERR_8002, texts[0], texts[1], texts[2], texts[3]);
 }
 
 void ZorTopEdgePropagationVq3::GetDiagnoses(int (&oCodes)[2], double* oValues) {
@@ -115,8 +114,8 @@ ZorChainLink ZorTopEdgePropagationVq3::ChooseStart(ZorEdgeChainRules& ioRules) c
   ZorListPtrZorFace faces;
   const int count = ZorTopTools::GetBnddFacesOnShell(_Edge, nullptr, _Body, faces);
   if (_ReferenceFace && !faces.Locate(_ReferenceFace)) RaiseInvalidInput();
-  if (!_ReferenceFace && count != 1) ZorRaise(__FILE__, __LINE__, 8000, "TopOpIntRefFaceNeeded_ERR_8000", Catalog);
-  if (_OnlyFreeEdges && count == 2) ZorRaise(__FILE__, __LINE__, 8001, "TopOpIntInitialEdgeNotOnBorder_ERR_8001", Catalog);
+  if (!_ReferenceFace && count != 1) ZorRaise(ZorErrors::TopOpIntRefFaceNeeded_ERR_8000);
+  if (_OnlyFreeEdges && count == 2) ZorRaise(ZorErrors::TopOpIntInitialEdgeNotOnBorder_ERR_8001);
   ZorFace* const face = _ReferenceFace ? _ReferenceFace : faces[1];
   short inShell = 1;
   ioRules.Domain = ZorTopTools::GetShell(_Body, face, &inShell);

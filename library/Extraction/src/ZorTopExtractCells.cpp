@@ -1,6 +1,6 @@
 #include "ZorTopExtractCells.h"
 
-#include "ZorReplayTools.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "cut/ZorHybAssemble.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopBuilder.h"
@@ -68,7 +68,7 @@ int ZorTopExtractCells::RunOperator() {
     assembly->SetFreezeMode(0);
     assembly->Run();
     ZorBody* const joined = assembly->GetResult();
-    if (!joined) ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 15, "TopOpIntBadTopology", "ZorTopologicalOperators");
+    if (!joined) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntBadTopology);
     copies.emplace_back(joined);
     bodies = ZorListPtrZorBody(joined);
   }

@@ -1,8 +1,8 @@
 #include "ZorTopExtractFace.h"
 
+#include "Registration/ZorOperatorIds.h"
 #include "ZorBasicTopErrors.h"
 #include "ZorExtractLoader.h"
-#include "ZorOperatorIds.h"
 
 [[noreturn]] static void Refuse(const char* iReason) {
   ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::InvalidArguments, {iReason});

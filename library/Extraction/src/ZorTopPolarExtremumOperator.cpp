@@ -3,14 +3,13 @@
 #include <array>
 #include <optional>
 
-#include "ZorOperatorIds.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorPolarWire.h"
-#include "ZorReplayTools.h"
-#include "ZorTopBasicTools.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorTopBuilder.h"
 
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 static constexpr std::int16_t recordVersion = 1, outputVersion = 1;
 static constexpr int input = 32;
 
@@ -87,7 +86,7 @@ bool ZorTopPolarExtremumOperatorVq6::SetInputs(ZorBody* iWire, ZorBody* iShell, 
                                                const ZorMathVector& iPolarAxis) {
   if (iWire->GetNumberOfDomains() == 0) return false;
   for (int i = 1; i <= iWire->GetNumberOfDomains(); i++)
-    if (iWire->GetDomain(i)->GetDimension() != 1) ZorRaise(__FILE__, __LINE__, 5009, "TopOpInNonWireBody_ERR_5009", Catalog);
+    if (iWire->GetDomain(i)->GetDimension() != 1) ZorRaise(ZorErrors::TopOpInNonWireBody_ERR_5009);
   ZorPlane* plane = nullptr;
   if (!iShell || !ZorTopBasicTools::CheckPlanarShell(GetTopData(), iShell, &plane, &_Surface)) return false;
   if (!iOrigin || !ZorTopBasicTools::GetPointOfVertexBody(iOrigin)) return false;
@@ -103,7 +102,7 @@ bool ZorTopPolarExtremumOperatorVq6::SetInputs(ZorBody* iWire, ZorBody* iShell, 
   ZorMathVector axis = iPolarAxis - normal * (iPolarAxis * normal);
   if (!(axis.Norm() > ZorGetTolerance(GetFactory()).Length() * iPolarAxis.Norm())) {
     if (_Kind != MinPolarRadius && _Kind != MaxPolarRadius)
-      ZorRaise(__FILE__, __LINE__, 6651, "TopOpInPolarExtremumDirPerpendicularToPlane_ERR_6651", Catalog);
+      ZorRaise(ZorErrors::TopOpInPolarExtremumDirPerpendicularToPlane_ERR_6651);
     axis = support.GetFirstDirection();  // radii are the same from any
   }
   _PolarPlane = ZorMathPlane(support.EvalPoint(foot.X, foot.Y), axis, normal ^ axis);

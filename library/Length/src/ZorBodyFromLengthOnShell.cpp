@@ -2,16 +2,14 @@
 
 #include <cmath>
 
-#include "ZorBasicBodyVertexFaces.h"
+#include "TopologyTools/ZorBasicBodyVertexFaces.h"
+#include "TopologyTools/ZorOrientedCells.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBasicTopErrors.h"
-#include "ZorOrientedCells.h"
-#include "ZorTopBasicTools.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "geodesic/ZorGeodesicPath.h"
 #include "search/ZorFacePosition.h"
 #include "topology/ZorTopBuilder.h"
-
-static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 ZorBodyFromLengthOnShell::ZorBodyFromLengthOnShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody* iShell,
                                                    const ZorBody* iOrigin, const ZorMathDirection& iDirection, double iLength,
@@ -46,10 +44,10 @@ void ZorBodyFromLengthOnShell::SetVertex(const ZorBody* iOrigin) {
 
 ZorBodyFromLengthOnShell::Place ZorBodyFromLengthOnShell::FindOrigin() {
   if (_Shell->GetNumberOfDomains() == 0 || _Shell->GetDomain(1)->GetDimension() != 2)
-    ZorRaise(__FILE__, __LINE__, 5016, "TopOpInNotShell_ERR_5016", Catalog);
+    ZorRaise(ZorErrors::TopOpInNotShell_ERR_5016);
   ZorVertex* vertex = nullptr;
   ZorTopBasicTools::GetVertexOfBody(_Origin, vertex);
-  if (!vertex) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", Catalog);
+  if (!vertex) ZorRaise(ZorErrors::TopOpInNull);
   const ZorOrientedCells<ZorFace> shell(_Shell);
   ZorTopData silent = GetTopData()->GetSilentCopy();
   const ZorBasicBodyVertexFaces locator(GetFactory(), &silent, vertex, &shell.Cells, shell.Orientations.data());
@@ -57,7 +55,7 @@ ZorBodyFromLengthOnShell::Place ZorBodyFromLengthOnShell::FindOrigin() {
   ZorMathPoint point;
   locator.GetMathPoint(point, place.Param);
   locator.GetFace(place.Face);
-  if (!place.Face) ZorRaise(__FILE__, __LINE__, 7042, "TopOpInPtNotLyingOnShell_ERR_7042", Catalog);
+  if (!place.Face) ZorRaise(ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042);
   return place;
 }
 

@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorMeasuredWire.h"
 #include "ZorBasicTopErrors.h"
-#include "ZorMeasuredWire.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -78,7 +78,7 @@ int ZorBodyFromLengthOnWire::Run() {
     return RunOperator();
   } catch (ZorXHContext& caught) {
     ForgetResult();
-    ZorTopOpErrorConverter(caught.Take())->Throw(__FILE__, __LINE__);
+    ZorTopOpErrorConverter(caught.Take())->Throw();
     throw;
   }
 }

@@ -2,13 +2,13 @@
 
 #include <optional>
 
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorStaticGlobalRatio.h"
 
 namespace {
 
-[[noreturn]] void RaiseInvalidInput() { ZorRaise(__FILE__, __LINE__, 51, "TopOpIntInvalidInput", "ZorTopologicalOperators"); }
+[[noreturn]] void RaiseInvalidInput() { ZorRaise(ZorErrors::TopOpIntInvalidInput); }
 
 class ZorComputePointOnWireVq8 final : public ZorComputePointOnWire {
  public:

@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBodyFromLengthOnShell.h"
-#include "ZorTopBasicTools.h"
 #include "search/ZorDistanceMinBodyBody.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -79,7 +79,7 @@ void ZorLengthFromBodyOnShellImpl::FindResult() {
   ZorTemporary<ZorPoint> second(onShell);
   ZorVertex* target = nullptr;
   ZorTopBasicTools::GetVertexOfBody(_Target, target);
-  if (!second || !target) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorTopologicalOperators");
+  if (!second || !target) ZorRaise(ZorErrors::TopOpInNull);
   _StartPoint = second->GetMathPoint();
   _Vector = target->GetMathPoint() - *_StartPoint;
 

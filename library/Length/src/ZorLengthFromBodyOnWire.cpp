@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorMeasuredWire.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBasicTopErrors.h"
-#include "ZorMeasuredWire.h"
-#include "ZorTopBasicTools.h"
 
 ZorLengthFromBodyOnWire::ZorLengthFromBodyOnWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorVertex* iStart,
                                                  ZorVertex* iEnd, ZorWire* iWire, ZorSkillValue iSkill)

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ZorBasicBodyVertexEdges.h"
-#include "ZorMeasuredWire.h"
+#include "TopologyTools/ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorMeasuredWire.h"
 #include "topology/ZorTopBuilder.h"
 
 // Null, with a notice, unless the body's first domain is a wire with edges.

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstdio>
 
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 #include "system/ZorEnvironment.h"
 #include "system/ZorError.h"
 #include "topology/ZorCloneManager.h"

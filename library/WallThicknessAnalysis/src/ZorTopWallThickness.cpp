@@ -1,6 +1,6 @@
 #include "ZorTopWallThickness.h"
 
-#include "ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "ZorTopWallThickness3DImpl.h"
 #include "ZorWallThicknessMethod.h"
 
@@ -20,7 +20,7 @@ int ZorTopWallThickness3DImpl::RunOperator() {
   ZorQelOutput::GetOut() << "ZorTopWallThickness3DImpl::RunOperator: WTA on Body[" << _Body->GetPersistentTag() << "]\n";
   ZorGeoFactory* const factory = GetFactory();
   if (!factory) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return E_FAIL;
   }
   ZorTopOracle& oracle = *_Cache.GetOracle(factory, *GetTopData());

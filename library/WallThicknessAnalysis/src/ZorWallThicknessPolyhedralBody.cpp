@@ -25,7 +25,7 @@ bool FindCorners(const FaceTrianglePoint& iPlace, Corners& oCorners) {
   for (int corner = 0; corner < 3; ++corner) {
     oCorners.Attribute[corner] = iPlace.Face->GetVertexAttribute(mesh->GetTriangle(iPlace.Triangle).Vertex[corner]);
     if (!oCorners.Attribute[corner]) {
-      ZorQelnull(__FILE__, __LINE__);
+      ZorQelnull();
       return false;
     }
     const bool isVertex = iPlace.Location > 3, isEdge = !isVertex && iPlace.Location > 0;
@@ -49,7 +49,7 @@ void ZorWallThicknessPolyhedralBody::AddFace(ZorWallThicknessPolyhedralFace* iFa
   if (!iFace) return;
   const auto isThisOne = [iFace](const auto& face) { return face.get() == iFace; };
   if (!iFace->GetMesh() || std::any_of(_Faces.begin(), _Faces.end(), isThisOne)) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   _Faces.emplace_back(iFace);

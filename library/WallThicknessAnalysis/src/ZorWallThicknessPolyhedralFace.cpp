@@ -31,7 +31,7 @@ ZorIPolyMesh* ZorWallThicknessPolyhedralFace::GetPolyMesh() {
 void ZorWallThicknessPolyhedralFace::SetVertexAttribute(int iVertex, VertexAttribute* iAttribute) {
   std::unique_ptr<VertexAttribute> attribute(iAttribute);
   if (iVertex < 1) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   const auto place = static_cast<std::size_t>(iVertex);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 
 namespace {
 
@@ -139,6 +139,6 @@ void ZorWallThicknessVolume::RaiseErrorWithInfo() const {
   diagnose(NonManifold, nonManifoldEdges);
   auto* const error = new ZorTopOpInError(nonManifoldEdges.Size() > freeEdges.Size() ? NonManifold : FreeEdge, Catalog);
   error->SetDiagnosisList(diagnoses, 0);
-  error->Throw(__FILE__, __LINE__);
+  error->Throw();
   std::abort();
 }

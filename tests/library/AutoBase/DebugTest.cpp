@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <sstream>
 
-#include "ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 
 namespace {
 

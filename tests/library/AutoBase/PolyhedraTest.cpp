@@ -2,8 +2,8 @@
 
 #include <random>
 
-#include "ZorAutoBaseCollidablePolyhedron.h"
-#include "ZorAutoBasePolyhedronInGrid.h"
+#include "AutoBase/ZorAutoBaseCollidablePolyhedron.h"
+#include "AutoBase/ZorAutoBasePolyhedronInGrid.h"
 #include "support/Solids.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 
 #include <gtest/gtest.h>
 

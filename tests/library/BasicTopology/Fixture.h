@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "ZorTopBasicTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorTopLineOperator.h"
 #include "ZorTopPointOperator.h"
 #include "engine/ZorEngineBridge.h"

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "ZorBrindleLoad.h"
+#include "Registration/ZorBrindleLoad.h"
 
 // The library reads its switches while it is loaded, so each case needs a process of its own: a death test starts the program
 // again, in the environment that was set before.

@@ -10,8 +10,8 @@
 #include <sstream>
 
 #include "Fixture.h"
+#include "TopologyTools/ZorMeasuredWire.h"
 #include "ZorIBasicBodyFactory.h"
-#include "ZorMeasuredWire.h"
 #include "curves/ZorWireContinuity.h"
 #include "search/ZorBodySearch.h"
 #include "search/ZorPointSolutions.h"

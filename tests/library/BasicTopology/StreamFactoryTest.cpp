@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "Registration/ZorOperatorIds.h"
 #include "ZorBrinopStreamFactory.h"
-#include "ZorOperatorIds.h"
 #include "ZorTopPointOperator.h"
 
 static std::string LibraryOf(ZorExtQelReplay& iReplay, const char* iOperatorId) {

@@ -7,9 +7,9 @@
 #include <numbers>
 
 #include "Fixture.h"
-#include "ZorBasicBodyVertexEdges.h"
-#include "ZorBasicBodyVertexFaces.h"
-#include "ZorOrientedCells.h"
+#include "TopologyTools/ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorBasicBodyVertexFaces.h"
+#include "TopologyTools/ZorOrientedCells.h"
 #include "support/Models.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <Geom_Ellipse.hxx>
 #include <Geom_OffsetCurve.hxx>
 
-#include "ZorCurveRanges.h"
+#include "Conversion/ZorCurveRanges.h"
 #include "ZorTopCrvToNurbsCrvOperator.h"
 #include "ZorTopHelixOperator.h"
 #include "library/BasicTopology/Fixture.h"

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <random>
 
+#include "TopologyTools/ZorMeasuredWire.h"
 #include "ZorBodyFromLengthOnWire.h"
-#include "ZorMeasuredWire.h"
 #include "geodesic/ZorGeodesicPath.h"
 #include "library/BasicTopology/Fixture.h"
 #include "search/ZorDistanceMinBodyBody.h"

@@ -55,11 +55,11 @@ TEST(ThreadManager, RaisesTheFirstErrorByThreadOrder) {
   const std::vector<std::function<int()>> works = {[] { return 5; },
                                                    [&]() -> int {
                                                      while (!laterFailed) std::this_thread::yield();
-                                                     ZorRaise(__FILE__, __LINE__, 12, "Earlier", "Catalog");
+                                                     ZorRaise(ZorNamedError{12, "Earlier", "Catalog"});
                                                    },
                                                    [&]() -> int {
                                                      laterFailed = true;
-                                                     ZorRaise(__FILE__, __LINE__, 13, "Later", "Catalog");
+                                                     ZorRaise(ZorNamedError{13, "Later", "Catalog"});
                                                    },
                                                    [&] {
                                                      while (!laterFailed) std::this_thread::yield();

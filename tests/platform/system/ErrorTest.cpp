@@ -139,7 +139,7 @@ TEST(Error, IsFreedOnEveryWayOutOfABlock) {
 
 TEST(Error, OfAnotherLibraryIsCaughtByItsClass) {
   try {
-    ZorRaise<TableError>(__FILE__, __LINE__, 0x30001, nullptr, nullptr, "flat", "revolution");
+    ZorRaise<TableError>(ZorNamedError{0x30001, nullptr, nullptr}, "flat", "revolution");
   } catch (ZorXHContext& caught) {
     EXPECT_TRUE(dynamic_cast<TableError*>(caught.Get()));
     EXPECT_TRUE(dynamic_cast<ZorQelInputError*>(caught.Get()));

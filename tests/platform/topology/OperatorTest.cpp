@@ -19,7 +19,7 @@ class Scripted : public ZorTopOperator {
  public:
   using ZorTopOperator::ZorTopOperator;
   int RunOperator() override {
-    if (Held) Held->Throw(__FILE__, __LINE__);
+    if (Held) Held->Throw();
     for (const char* key : Warnings) AppendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(key, "")));
     SetResult(MakeVertexBody(GetFactory(), 1));
     return 7;

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "math/ZorMathTransformation.h"
 #include "mesh/ZorCldPolygon.h"
 #include "persistent/ZorTopOracle.h"

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "stream/ZorSoftwareConfiguration.h"
 #include "topology/ZorBody.h"
 
@@ -43,4 +43,4 @@ ZorBrindleTested int FitCurveToNurbs(ZorGeoFactory* iWorkFactory, ZorSoftwareCon
 ZorCurve* GetFittedCurve(const ZorEdgeCurve* iEdgeCurve);
 
 // "No curve": what both conversions raise when they can't fit.
-[[noreturn]] void RaiseNoFittedGeometry(const char* iFile, int iLine);
+[[noreturn]] void RaiseNoFittedGeometry(const std::source_location& iPlace = std::source_location::current());

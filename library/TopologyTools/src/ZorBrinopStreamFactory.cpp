@@ -3,8 +3,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "ZorOperatorIds.h"
-#include "ZorReplayTools.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
 
 ZorImplementClass(ZorBrinopStreamFactory, 1, ZorExtQelReplay, "ZorNull");
 ZorImplementClass(ZorBrinopStreamFactoryCreate, 3, ZorBaseUnknown, "ZorBrinopStreamFactory");

@@ -1,4 +1,4 @@
-#include "ZorBasicBodyVertexFaces.h"
+#include "TopologyTools/ZorBasicBodyVertexFaces.h"
 
 #include "ZorBasicTopErrors.h"
 #include "ZorTopPointOperator.h"
@@ -59,14 +59,14 @@ void ZorBasicBodyVertexFaces::GetOrientedNormalAtPoint(ZorMathDirection& oNormal
 
 void ZorBasicBodyVertexFaces::Init() {
   if (!GetFactory()) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   _Distance = ZorGetTolerance(GetFactory()).LargeLength();
   _VertexPoint = _Vertex ? _Vertex->GetPoint() : nullptr;
   if (!_Faces) return;
   if (!_VertexPoint) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
 
@@ -145,7 +145,7 @@ ZorSurParam ZorBasicBodyVertexFaces::FindParam(const ZorFace& iFace, const ZorPo
 // Nothing when the distance can't be computed.
 std::optional<ZorBasicBodyVertexFaces::Place> ZorBasicBodyVertexFaces::EvalDistanceMin(const ZorFace* iFace, double& oDistance) {
   if (!iFace) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return std::nullopt;
   }
   ZorGeoFactory* const factory = GetFactory();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "system/ZorString.h"
 
 // Whether the distance module may write that much. Never outside the development stage.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "system/ZorString.h"
 
 // What GetOperatorId answers. Records carry these texts, and "ZorLoad" before one of them names its loader.

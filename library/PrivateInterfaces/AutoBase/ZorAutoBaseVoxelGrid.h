@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "math/ZorMathBox.h"
 #include "persistent/ZorTopOracle.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "persistent/ZorTopOracle.h"
 
 // Small services of long runs, made on the stack for one use.

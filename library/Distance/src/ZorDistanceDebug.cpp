@@ -1,4 +1,4 @@
-#include "ZorDistanceDebug.h"
+#include "Distance/ZorDistanceDebug.h"
 
 #include <cstring>
 
@@ -42,3 +42,8 @@ bool ZorDistanceDebugSwitch::IsOn() {
   if (!_IsRead) Read();
   return _Value != 0;
 }
+
+ZorDistanceDebugSwitch ZorUseNaiveDriver("Dze_UseNaiveDriver");
+ZorDistanceDebugSwitch ZorUseConvergeGen("Dze_UseConvergeGen");
+ZorDistanceDebugSwitch ZorGeomOpeWithInits("Kwo_GeomOpeWithInits");
+ZorDistanceDebugSwitch ZorCallBPGMethod("Kwo_CallBPGMethod");

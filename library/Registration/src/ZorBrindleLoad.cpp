@@ -1,7 +1,5 @@
-#include "ZorBrindleLoad.h"
+#include "Registration/ZorBrindleLoad.h"
 
-#include "ZorDistanceDebug.h"
-#include "ZorDistancePolyPointMeshDistance.h"
 #include "geometry/ZorIQelObject.h"
 
 namespace {
@@ -85,14 +83,3 @@ const ZorAttributeIdTable ZorAttributeId = {
 
 const int ZorCurveConversionKey = ZorGiveUniqueAttributeKey();
 const int ZorSurfaceConversionKey = ZorGiveUniqueAttributeKey();
-
-// For the distances between bodies.
-ZorDistanceDebugSwitch ZorUseNaiveDriver("Dze_UseNaiveDriver");
-ZorDistanceDebugSwitch ZorUseConvergeGen("Dze_UseConvergeGen");
-ZorDistanceDebugSwitch ZorGeomOpeWithInits("Kwo_GeomOpeWithInits");
-ZorDistanceDebugSwitch ZorCallBPGMethod("Kwo_CallBPGMethod");
-[[maybe_unused]] static const bool hasDistanceCreator = [] {
-  static ZorDistancePolyPointMeshDistanceCreator creator;
-  ZorDistancePolyPointMeshDistance::SetCreator(&creator);
-  return true;
-}();

@@ -1,4 +1,4 @@
-#include "ZorMeasuredWire.h"
+#include "TopologyTools/ZorMeasuredWire.h"
 
 #include <algorithm>
 #include <cmath>

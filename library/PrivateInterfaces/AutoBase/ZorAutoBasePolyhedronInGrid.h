@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ZorAutoBaseStaticPolyhedron.h"
-#include "ZorAutoBaseVoxelGrid.h"
+#include "AutoBase/ZorAutoBaseStaticPolyhedron.h"
+#include "AutoBase/ZorAutoBaseVoxelGrid.h"
 
 // A static polyhedron with its triangles sorted into a grid over its box. Several threads may read it.
 class ZorBrindleTested ZorAutoBasePolyhedronInGrid : public ZorOracleObject {

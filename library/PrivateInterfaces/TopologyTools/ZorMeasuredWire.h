@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ZorBrindleTested.h"
-#include "ZorOrientedCells.h"
+#include "Registration/ZorBrindleTested.h"
+#include "TopologyTools/ZorOrientedCells.h"
 
 // A row of edges as one way, with the lengths along it. Positions are lengths from its start.
 class ZorBrindleTested ZorMeasuredWire {

@@ -1,4 +1,4 @@
-#include "ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorBasicBodyVertexEdges.h"
 
 #include "search/ZorPointSolutions.h"
 
@@ -61,7 +61,7 @@ void ZorBasicBodyVertexEdges::Init() {
   if (_Factory) _Distance = ZorGetTolerance(_Factory).LargeLength();
   if (!_VertexPoint || !_Edges || FindOnCurves()) return;
   if (_Edges->Locate(nullptr)) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   if (!FindByInclusion()) FindNearest();
@@ -136,7 +136,7 @@ void ZorBasicBodyVertexEdges::FindNearest() {
   if (_Place.EdgeIndex)
     _ResultType = ZorIBasicBodyFactory::ResultNearestOnEdge;
   else if (wantsFoot)
-    ZorRaise(__FILE__, __LINE__, 5022, "TopOpInProjection_ERR_5022", "ZorTopologicalOperators");
+    ZorRaise(ZorErrors::TopOpInProjection_ERR_5022);
 }
 
 // Nothing when the distance can't be computed.

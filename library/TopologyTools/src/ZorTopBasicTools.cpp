@@ -1,8 +1,8 @@
-#include "ZorTopBasicTools.h"
+#include "TopologyTools/ZorTopBasicTools.h"
 
-#include "ZorBasicBodyVertexEdges.h"
-#include "ZorBasicBodyVertexFaces.h"
-#include "ZorOrientedCells.h"
+#include "TopologyTools/ZorBasicBodyVertexEdges.h"
+#include "TopologyTools/ZorBasicBodyVertexFaces.h"
+#include "TopologyTools/ZorOrientedCells.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorCurveToCanonic.h"
 #include "project/ZorHybProject.h"
@@ -11,13 +11,10 @@
 
 namespace {
 
-constexpr const char* catalog = "ZorTopologicalOperators";
-
 void CheckOnlyDomain(const ZorBody* iBody, int iDimension, const char* iDimensionText) {
-  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", catalog);
-  if (iBody->GetNumberOfDomains() != 1) ZorRaise(__FILE__, __LINE__, 23, "TopOpInInvalidBodySize", catalog);
-  if (iBody->GetDomain(1)->GetDimension() != iDimension)
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", catalog, iDimensionText);
+  if (!iBody) ZorRaise(ZorErrors::TopOpInNull);
+  if (iBody->GetNumberOfDomains() != 1) ZorRaise(ZorErrors::TopOpInInvalidBodySize);
+  if (iBody->GetDomain(1)->GetDimension() != iDimension) ZorRaise(ZorErrors::TopOpInInvalidDimension, iDimensionText);
 }
 
 ZorDomain* FirstDomain(const ZorBody* iBody, int iDimension) {
@@ -71,16 +68,16 @@ bool ZorTopBasicTools::CheckWireBody(const ZorBody* iBody) {
 }
 
 bool ZorTopBasicTools::CheckBodyDimension(const ZorBody* iBody, short iDimension) {
-  if (!iBody) ZorRaise(__FILE__, __LINE__, 0, "TopOpInNull", "ZorBrindle");
+  if (!iBody) ZorRaise(ZorErrors::TopOpInNull.In("ZorBrindle"));
   if (iBody->GetNumberOfDomains() == 0) return false;
   if (iBody->GetDomain(1)->GetDimension() != iDimension)
-    ZorRaise(__FILE__, __LINE__, 7, "TopOpInInvalidDimension", "ZorBrindle", std::to_string(iDimension).c_str());
+    ZorRaise(ZorErrors::TopOpInInvalidDimension.In("ZorBrindle"), std::to_string(iDimension).c_str());
   return true;
 }
 
 bool ZorTopBasicTools::CheckPlanarShell(ZorTopData* iTopData, const ZorBody* iBody, ZorPlane** oPlane, ZorSurface** oSurface) {
   if (!iBody) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return false;
   }
   CheckShellBody(iBody);
@@ -88,9 +85,9 @@ bool ZorTopBasicTools::CheckPlanarShell(ZorTopData* iTopData, const ZorBody* iBo
   const ZorOrientedCells<ZorFace> shell(iBody);
   ZorSurface* const surface = shell.Cells.Size() > 0 ? shell.Cells[1]->GetSurface() : nullptr;
   ZorPlane* const plane = FindPlane(surface, level >= ZorQelVersionLevel_BasicTools_Offset_Planar);
-  if (!plane) ZorRaise(__FILE__, __LINE__, 5001, "TopOpInNotPlanar_ERR_5001", catalog);
+  if (!plane) ZorRaise(ZorErrors::TopOpInNotPlanar_ERR_5001);
   for (const ZorFace* face : shell.Cells)
-    if (face->GetSurface() != surface) ZorRaise(__FILE__, __LINE__, 5002, "TopOpInMultiSurfaces_ERR_5002", catalog);
+    if (face->GetSurface() != surface) ZorRaise(ZorErrors::TopOpInMultiSurfaces_ERR_5002);
   if (oPlane) *oPlane = plane;
   if (oSurface) *oSurface = surface;
   return true;
@@ -164,7 +161,7 @@ int ZorTopBasicTools::GetCurveLimits(const ZorCurve* iCurve, ZorCrvLimits& oLimi
 void ZorTopBasicTools::GetCurveLimitsOnCurve(const ZorEdge* iEdge, ZorCurve* iCurve, ZorCrvLimits& oLimits) {
   const ZorEdgeCurve* const edgeCurve = iEdge ? iEdge->GetEdgeCurve() : nullptr;
   if (!edgeCurve) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   oLimits = ZorCrvLimits(edgeCurve->Convert(iEdge->GetStartParam(), iCurve), edgeCurve->Convert(iEdge->GetEndParam(), iCurve), 1);
@@ -198,7 +195,7 @@ bool ZorTopBasicTools::GetLineOfWire(ZorSoftwareConfiguration* iConfiguration, c
   const std::unique_ptr<ZorCurveToCanonic> recognition(
       ZorCreateCurveToCanonic(iBody->GetFactory(), iConfiguration, base.Curve, base.Curve->GetLimits(), nullptr, 0));
   if (!recognition) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return false;
   }
   ZorCurve* recognised = nullptr;
@@ -243,7 +240,7 @@ void ZorTopBasicTools::ReportBodyCreation(const ZorBody* iBody, ZorQelJournalLis
 int ZorTopBasicTools::ProjectPointOnSurface(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
                                             const ZorPoint* iPoint, ZorSurface* iSurface, const ZorSurParam* iInitialParam,
                                             double (&oUV)[2]) {
-  if (!iFactory) ZorQelnull(__FILE__, __LINE__);
+  if (!iFactory) ZorQelnull();
   const std::unique_ptr<ZorProjectionPtSur> projection(
       ZorCreateProjection(iFactory, iConfiguration, iPoint, iSurface, nullptr, 1));
   if (!projection) return 1;
@@ -259,7 +256,7 @@ int ZorTopBasicTools::ProjectVectorOnSurface(ZorGeoFactory* iFactory, ZorSoftwar
                                              const ZorMathPoint& iOrigin, const ZorMathVector& iVector, ZorSurface* iSurface,
                                              const ZorSurParam* iInitialParam, double (&oUV)[2], double (&oDeltaUV)[2]) {
   if (!iFactory) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return 1;
   }
   const ZorTemporary<ZorPoint> from(iFactory->CreatePoint(iOrigin)), to(iFactory->CreatePoint(iOrigin + iVector));
@@ -277,7 +274,7 @@ int ZorTopBasicTools::ProjectPointOnBody(ZorGeoFactory* iFactory, ZorTopData* iT
   if (oError && *oError) std::exchange(*oError, nullptr)->Flush();
   oProjection = nullptr;
   oDistance = ZorMathInfinite;
-  if (!iFactory || !iTopData) ZorQelnull(__FILE__, __LINE__);
+  if (!iFactory || !iTopData) ZorQelnull();
   if (!iPointBody) return 1;
   if (!iSupportBody) return 2;
   ZorTopData silent = iTopData ? iTopData->GetSilentCopy() : ZorTopData();
@@ -302,7 +299,7 @@ void ZorTopBasicTools::LayDownBody(ZorGeoFactory* iFactory, ZorTopData* iTopData
   ZorTopData silent = iTopData->GetSilentCopy();
   const std::unique_ptr<ZorLayDownOperator> layDown(ZorCreateTopLayDown(iFactory, &silent, iBody, iSupportBody));
   if (!layDown) {
-    ZorQelnull(__FILE__, __LINE__);
+    ZorQelnull();
     return;
   }
   layDown->Run();
@@ -310,7 +307,7 @@ void ZorTopBasicTools::LayDownBody(ZorGeoFactory* iFactory, ZorTopData* iTopData
   const int diagnostic = layDown->GetDiagnostic();
   if (diagnostic == ZorLayDownNothing || diagnostic == ZorLayDownPart) {
     const ZorTemporary<ZorBody> unwanted(laid == iBody ? nullptr : laid);
-    ZorRaise<ZorTopOpIntError>(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", catalog);
+    ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpInNotLyingOn);
   }
   oResult = laid;
 }
@@ -332,7 +329,7 @@ int ZorTopBasicTools::GetTangentAtVertex(ZorGeoFactory* iFactory, ZorTopData* iT
   ZorCrvParam param;
   const ResultType where = locator.GetMathPoint(point, param);
   if (oResultType) *oResultType = where;
-  if (where == ZorIBasicBodyFactory::ResultNone) ZorRaise(__FILE__, __LINE__, 0, "TopOpInPtNotLyingOnWire", catalog);
+  if (where == ZorIBasicBodyFactory::ResultNone) ZorRaise(ZorErrors::TopOpInPtNotLyingOnWire);
   if (oPoint) *oPoint = point;
   if (oParam) *oParam = param;
   locator.GetOrientedTangentAtPoint(oTangent);
@@ -358,7 +355,7 @@ int ZorTopBasicTools::GetNormalAtVertex(ZorGeoFactory* iFactory, ZorTopData* iTo
   ZorSurParam param;
   const ResultType where = locator.GetMathPoint(point, param);
   if (oResultType) *oResultType = where;
-  if (where == ZorIBasicBodyFactory::ResultNone) ZorRaise(__FILE__, __LINE__, 35, "TopOpInNotLyingOn", catalog);
+  if (where == ZorIBasicBodyFactory::ResultNone) ZorRaise(ZorErrors::TopOpInNotLyingOn);
   if (oPoint) *oPoint = point;
   if (oParam) *oParam = param;
   locator.GetOrientedNormalAtPoint(oNormal);
@@ -375,7 +372,7 @@ int ZorTopBasicTools::GetWireTangentAtPoint(ZorGeoFactory* iFactory, ZorTopData*
   ResultType where;
   ZorMathDirection tangent;
   GetTangentAtVertex(iFactory, iTopData, &wire.Cells, wire.Orientations.data(), vertex, tangent, edge, &where);
-  if (where != ZorIBasicBodyFactory::ResultOnEdge) ZorRaise(__FILE__, __LINE__, 0, "TopOpInPtNotLyingOnWire", catalog);
+  if (where != ZorIBasicBodyFactory::ResultOnEdge) ZorRaise(ZorErrors::TopOpInPtNotLyingOnWire);
   oTangent = tangent;
   return 0;
 }

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "ZorIBasicBodyFactory.h"
 #include "topology/ZorTopOperator.h"
 

@@ -44,3 +44,10 @@ void ZorDistancePolyPointMeshDistance::SetCreator(const ZorDistancePolyPointMesh
   registeredCreator = iCreator;
 }
 const ZorDistancePolyPointMeshDistanceCreator* ZorDistancePolyPointMeshDistance::GetCreator() { return registeredCreator; }
+
+// The creator that callers get unless they set their own.
+[[maybe_unused]] static const bool hasCreator = [] {
+  static ZorDistancePolyPointMeshDistanceCreator creator;
+  ZorDistancePolyPointMeshDistance::SetCreator(&creator);
+  return true;
+}();

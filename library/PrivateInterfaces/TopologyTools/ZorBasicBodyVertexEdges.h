@@ -3,7 +3,7 @@
 #include <memory>
 #include <optional>
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "ZorIBasicBodyFactory.h"
 #include "system/ZorError.h"
 

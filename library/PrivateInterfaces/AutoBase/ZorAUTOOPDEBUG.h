@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "ZorBrindleLoad.h"
+#include "Registration/ZorBrindleLoad.h"
 #include "stream/ZorQelOutput.h"
 #include "system/ZorList.h"
 

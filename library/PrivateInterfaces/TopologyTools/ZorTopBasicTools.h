@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "ZorIBasicBodyFactory.h"
 #include "system/ZorError.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorBrindleTested.h"
+#include "Registration/ZorBrindleTested.h"
 #include "persistent/ZorTopOracle.h"
 
 class ZorAutoBaseCollision;
