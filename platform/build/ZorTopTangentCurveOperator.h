@@ -41,6 +41,7 @@ class ZorPlatformAPI ZorTopTangentCurveOperator : public ZorTopMultiResult {
   // Numbers them; entry i belongs to result i + 1.
   void SetTangentCurveData(std::vector<ZorTopTangentCurveData> iData);
   const ZorTopTangentCurveData* GetCurrentData();  // null without result
+  const std::vector<ZorTopTangentCurveData>& GetTangentCurveData() const { return _Data; }
 
  private:
   int _Inputs;

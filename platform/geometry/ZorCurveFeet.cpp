@@ -12,8 +12,9 @@
 
 namespace {
 
-constexpr int LeastSteps = 6;             // between two knots
-constexpr int MostSteps = 24;             // for a whole turn between two knots
+constexpr int LeastSteps = 4;             // between two knots
+constexpr int LeastLevel = 4;             // samples at one distance make a stretch
+constexpr int MostHalvings = 12;          // of a step on a tight turn
 constexpr double TurnOfStep = ZorPI / 9;  // a step turns the tangent by less
 constexpr double JustInside = 1e-10;      // of a smooth run: far enough from a kink to see this side's tangent
 
@@ -31,6 +32,23 @@ struct Sample {
     return speed > 0 ? Slope(iPoint) / speed : 0;
   }
 };
+
+// Whether the tangent turns by more than half a step may.
+bool IsTurning(const Sample& iFrom, const Sample& iTo) {
+  static const double least = std::cos(TurnOfStep / 2), most = TurnOfStep * TurnOfStep;
+  const double fromSquare = iFrom.First.SquareMagnitude(), toSquare = iTo.First.SquareMagnitude();
+  if (iFrom.First.Dot(iTo.First) < least * std::sqrt(fromSquare * toSquare)) return true;
+  // Where the turn is tighter between them, both ends turn already.
+  const double step = iTo.Param - iFrom.Param;
+  return step * step * iFrom.First.CrossSquareMagnitude(iFrom.Second) > most * fromSquare * fromSquare ||
+         step * step * iTo.First.CrossSquareMagnitude(iTo.Second) > most * toSquare * toSquare;
+}
+
+// Whether the curve between two samples is farther from the point than the bound: it turns too little to be much longer than its
+// chord.
+bool IsBeyond(const gp_Pnt& iPoint, const Sample& iFrom, const Sample& iTo, double iBound) {
+  return iPoint.Distance(iFrom.Point) + iPoint.Distance(iTo.Point) - 1.1 * iFrom.Point.Distance(iTo.Point) > 2 * iBound;
+}
 
 Handle(Adaptor3d_Curve) MakeAdaptor(const ZorCurve* iCurve, const ZorMathInterval& iLimits) {
   while (const auto* edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve)) iCurve = edgeCurve->GetReferenceCurve();
@@ -72,12 +90,16 @@ struct ZorCurveFeet::Data {
   }
   void TakeSamples();
   void AddSmoothRun(double iLow, double iHigh);
+  void AddStep(const Sample& iFrom, const Sample& iTo, int iHalvings);
   double FindRoot(const gp_Pnt& iPoint, const Sample& iBelow, const Sample& iAbove) const;
   std::optional<Sample> FindTurn(const gp_Pnt& iPoint, const Sample& iFrom, const Sample& iTo) const;
   void AddMinimum(const gp_Pnt& iPoint, double iParam, bool iIsFoot, std::vector<ZorCurveMinimum>& ioMinima) const;
+  void Search(const ZorMathPoint& iPoint, bool iOnlyNearest, std::vector<ZorCurveMinimum>& oMinima,
+              std::vector<ZorMathInterval>& oStretches) const;
   void SearchLine(const gp_Pnt& iPoint, std::vector<ZorCurveMinimum>& oMinima) const;
   void SearchCircle(const gp_Pnt& iPoint, std::vector<ZorCurveMinimum>& oMinima, std::vector<ZorMathInterval>& oStretches) const;
-  void SearchSamples(const gp_Pnt& iPoint, std::vector<ZorCurveMinimum>& oMinima, std::vector<ZorMathInterval>& oStretches) const;
+  void SearchSamples(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorCurveMinimum>& oMinima,
+                     std::vector<ZorMathInterval>& oStretches) const;
 };
 
 ZorCurveFeet::ZorCurveFeet(const ZorCurve* iCurve, const ZorMathInterval& iLimits, double iResolution,
@@ -104,21 +126,26 @@ ZorMathPoint ZorCurveFeet::EvalPoint(double iParam) const { return FromEngine(_D
 
 void ZorCurveFeet::FindMinima(const ZorMathPoint& iPoint, std::vector<ZorCurveMinimum>& oMinima,
                               std::vector<ZorMathInterval>& oStretches) {
+  _Data->Search(iPoint, false, oMinima, oStretches);
+}
+
+void ZorCurveFeet::Data::Search(const ZorMathPoint& iPoint, bool iOnlyNearest, std::vector<ZorCurveMinimum>& oMinima,
+                                std::vector<ZorMathInterval>& oStretches) const {
   oMinima.clear();
   oStretches.clear();
   gp_Vec place(ToEngine(iPoint).XYZ());
-  _Data->Project(place);
+  Project(place);
   const gp_Pnt point(place.XYZ());
-  if (_Data->Kind == GeomAbs_Line)
-    _Data->SearchLine(point, oMinima);
-  else if (_Data->Kind == GeomAbs_Circle)
-    _Data->SearchCircle(point, oMinima, oStretches);
+  if (Kind == GeomAbs_Line)
+    SearchLine(point, oMinima);
+  else if (Kind == GeomAbs_Circle)
+    SearchCircle(point, oMinima, oStretches);
   else
-    _Data->SearchSamples(point, oMinima, oStretches);
+    SearchSamples(point, iOnlyNearest, oMinima, oStretches);
 }
 
 ZorCurveMinimum ZorCurveFeet::FindNearest(const ZorMathPoint& iPoint) {
-  FindMinima(iPoint, _Data->Minima, _Data->Stretches);
+  _Data->Search(iPoint, true, _Data->Minima, _Data->Stretches);
   ZorCurveMinimum nearest;
   for (const ZorCurveMinimum& minimum : _Data->Minima)
     if (minimum.Distance < nearest.Distance) nearest = minimum;
@@ -180,16 +207,23 @@ void ZorCurveFeet::Data::AddSmoothRun(double iLow, double iHigh) {
   Samples.back().FollowsKink = true;
   for (int i = 1; i <= count; i++) {
     const double from = knots(i), length = knots(i + 1) - from;
-    double turn = 0;
-    gp_Vec before = Samples.back().First;
-    for (int k = 1; k <= LeastSteps; k++) {
-      const gp_Vec tangent = Evaluate(from + length * (k - (k == LeastSteps ? 1e-6 : 0)) / LeastSteps).First;
-      if (before.SquareMagnitude() > 0 && tangent.SquareMagnitude() > 0) turn += before.Angle(tangent);
-      before = tangent;
-    }
-    const int steps = std::clamp(static_cast<int>(std::ceil(turn / TurnOfStep)), LeastSteps, MostSteps);
-    for (int k = 1; k <= steps; k++)
-      Samples.push_back(Evaluate(i == count && k == steps ? iHigh - nudge : from + length * k / steps));
+    for (int k = 1; k <= LeastSteps; k++)
+      AddStep(Samples.back(), Evaluate(i == count && k == LeastSteps ? iHigh - nudge : from + length * k / LeastSteps),
+              MostHalvings);
+  }
+}
+
+// Halved until it turns little, seen from its middle as well: a tight turn may be a thousandth of a span.
+void ZorCurveFeet::Data::AddStep(const Sample& iFrom, const Sample& iTo, int iHalvings) {
+  const Sample from = iFrom;  // the samples move when they grow
+  const Sample middle = Evaluate((from.Param + iTo.Param) / 2);
+  // Where the curve stands still, as at the pole of its surface, its tangents are rounding.
+  const bool isStill = from.Point.Distance(middle.Point) + middle.Point.Distance(iTo.Point) < Resolution * 1e-3;
+  if (iHalvings > 0 && !isStill && (IsTurning(from, middle) || IsTurning(middle, iTo))) {
+    AddStep(from, middle, iHalvings - 1);
+    AddStep(middle, iTo, iHalvings - 1);
+  } else {
+    Samples.push_back(iTo);
   }
 }
 
@@ -242,20 +276,25 @@ void ZorCurveFeet::Data::AddMinimum(const gp_Pnt& iPoint, double iParam, bool iI
   ioMinima.push_back({iParam, place.Distance(iPoint), iIsFoot});
 }
 
-void ZorCurveFeet::Data::SearchSamples(const gp_Pnt& iPoint, std::vector<ZorCurveMinimum>& oMinima,
+void ZorCurveFeet::Data::SearchSamples(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorCurveMinimum>& oMinima,
                                        std::vector<ZorMathInterval>& oStretches) const {
   const std::size_t count = Samples.size();
   const double startSlope = Samples.front().SlopeByLength(iPoint), endSlope = Samples.back().SlopeByLength(iPoint);
   if (IsClosed ? endSlope <= 0 && startSlope >= 0 : startSlope >= 0)
     AddMinimum(iPoint, Limits.Low, IsClosed || startSlope <= Resolution, oMinima);
 
+  const auto isBeyondNearest = [&](const Sample& from, const Sample& to) {
+    return iOnlyNearest && std::ranges::any_of(oMinima, [&](const ZorCurveMinimum& minimum) {
+             return IsBeyond(iPoint, from, to, minimum.Distance);
+           });
+  };
   std::size_t levelSince = 0;  // samples from here on are at one distance
   for (std::size_t i = 0; i < count; i++) {
     const Sample& sample = Samples[i];
     const bool isLevel = std::abs(sample.SlopeByLength(iPoint)) <= Resolution / 10;
     if (!isLevel || i + 1 == count) {
       const std::size_t end = isLevel ? i + 1 : i;  // one past the last level one
-      if (end - levelSince > LeastSteps / 2 && Samples[levelSince].Point.Distance(Samples[levelSince + 1].Point) > Resolution)
+      if (end - levelSince >= LeastLevel && Samples[levelSince].Point.Distance(Samples[levelSince + 1].Point) > Resolution)
         oStretches.push_back({Samples[levelSince].Param, Samples[end - 1].Param});
       levelSince = i + 1;
     }
@@ -265,7 +304,7 @@ void ZorCurveFeet::Data::SearchSamples(const gp_Pnt& iPoint, std::vector<ZorCurv
     if (sample.FollowsKink) {
       if (slopeBefore <= 0 && slope >= 0) AddMinimum(iPoint, before.Param, true, oMinima);
     } else if (slopeBefore <= 0 && slope > 0) {
-      AddMinimum(iPoint, FindRoot(iPoint, before, sample), true, oMinima);
+      if (!isBeyondNearest(before, sample)) AddMinimum(iPoint, FindRoot(iPoint, before, sample), true, oMinima);
     } else if (slopeBefore * slope > 0) {
       if (const std::optional<Sample> turn = FindTurn(iPoint, before, sample))
         AddMinimum(iPoint, slope > 0 ? FindRoot(iPoint, *turn, sample) : FindRoot(iPoint, before, *turn), true, oMinima);

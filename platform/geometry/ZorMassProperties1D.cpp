@@ -76,8 +76,8 @@ ZorCrvParam ZorMassProperties1D::GetParamFromLength(const ZorCrvParam& iFrom, do
     (left > 0 ? low : high) = value;
     const double speed = Speed(value);
     double next = speed > 0 ? value + std::clamp(left / speed, -range / 2, range / 2) : value + std::copysign(range / 64, left);
+    if (next == value) break;  // the rest is below rounding
     if (next <= low || next >= high) next = (low + high) / 2;
-    if (next == value) break;
     left -= GetLengthFromParams(_Curve->CreateParam(value), _Curve->CreateParam(next));
     value = next;
   }

@@ -32,6 +32,10 @@ struct Range {
     if (IsClosed) return iValue - (High - Low) * std::floor((iValue - Low) / (High - Low));
     return std::clamp(iValue, Low, High);
   }
+  // The value itself, or a turn on when the direction is closed and that is nearer.
+  double TurnNear(double iValue, double iTarget) const {
+    return IsClosed ? iValue - (High - Low) * std::round((iValue - iTarget) / (High - Low)) : iValue;
+  }
   double Gap(double iFirst, double iSecond) const {
     const double gap = std::abs(iFirst - iSecond);
     return IsClosed ? std::min(gap, High - Low - gap) : gap;
@@ -44,7 +48,7 @@ struct Node {
   gp_Vec AlongU, AlongV;
 };
 struct Seen {
-  double SlopeU, SlopeV;
+  double SlopeU, SlopeV, SquareDistance;
 };
 
 // Whether a slope can be zero between two low and two high corners of a cell, with room for what the corners don't show.
@@ -101,6 +105,8 @@ struct ZorSurfaceFeet::Data {
   void SpreadNodes(Range& ioRange, bool iAlongU) const;
   std::size_t At(std::size_t iColumn, std::size_t iRow) const { return iColumn * V.Nodes.size() + iRow; }
   double BoundCell(const gp_Pnt& iPoint, std::size_t iColumn, std::size_t iRow) const;
+  bool IsSamePlace(const ZorSurParam& iFirst, const ZorSurParam& iSecond) const;
+  ZorSurfaceMinimum DescendFromNodes(const gp_Pnt& iPoint) const;
   void SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorSurfaceMinimum>& oMinima);
   void CutElementary(const gp_Lin& iLine, std::vector<ZorSurfaceMinimum>& oHits) const;
   void CutGrid(const gp_Lin& iLine, std::vector<ZorSurfaceMinimum>& oHits);
@@ -182,7 +188,7 @@ void ZorSurfaceFeet::Data::CutGrid(const gp_Lin& iLine, std::vector<ZorSurfaceMi
   const gp_Ax3 frame(iLine.Location(), iLine.Direction());
   for (std::size_t i = 0; i < Grid.size(); i++) {
     const gp_Vec offset(iLine.Location(), Grid[i].Point);
-    Views[i] = {offset.Dot(frame.XDirection()), offset.Dot(frame.YDirection())};
+    Views[i] = {offset.Dot(frame.XDirection()), offset.Dot(frame.YDirection()), 0};
   }
   const auto covers = [](double iFirst, double iSecond, double iThird, double iFourth) {
     const auto [least, most] = std::minmax({iFirst, iSecond, iThird, iFourth});
@@ -194,10 +200,8 @@ void ZorSurfaceFeet::Data::CutGrid(const gp_Lin& iLine, std::vector<ZorSurfaceMi
   };
   const auto add = [&](double iU, double iV) {
     const ZorSurfaceMinimum hit = FindHitFrom(iLine, iU, iV);
-    const gp_Pnt place = Surface.Value(hit.Param.U / ScaleU, hit.Param.V / ScaleV);
-    if (hit.IsFoot && std::none_of(oHits.begin(), oHits.end(), [&](const ZorSurfaceMinimum& other) {
-          return Surface.Value(other.Param.U / ScaleU, other.Param.V / ScaleV).Distance(place) < Resolution / 10;
-        }))
+    if (hit.IsFoot && std::none_of(oHits.begin(), oHits.end(),
+                                   [&](const ZorSurfaceMinimum& other) { return IsSamePlace(other.Param, hit.Param); }))
       oHits.push_back(hit);
   };
   for (std::size_t column = 0; column + 1 < U.Nodes.size(); column++)
@@ -359,12 +363,43 @@ double ZorSurfaceFeet::Data::BoundCell(const gp_Pnt& iPoint, std::size_t iColumn
   return centre.Distance(iPoint) - 1.2 * std::sqrt(reach);
 }
 
+// One point, and so is all between the two: the same parameter, both sides of a seam or a pole. Where the surface overlaps itself
+// the way from one to the other leads elsewhere.
+bool ZorSurfaceFeet::Data::IsSamePlace(const ZorSurParam& iFirst, const ZorSurParam& iSecond) const {
+  const double u = iFirst.U / ScaleU, v = iFirst.V / ScaleV;
+  const double otherU = U.TurnNear(iSecond.U / ScaleU, u), otherV = V.TurnNear(iSecond.V / ScaleV, v);
+  const gp_Pnt place = Surface.Value(u, v);
+  return Surface.Value(iSecond.U / ScaleU, iSecond.V / ScaleV).Distance(place) < Resolution / 10 &&
+         Surface.Value(U.Confine((u + otherU) / 2), V.Confine((v + otherV) / 2)).Distance(place) < Resolution / 10;
+}
+
+// Between tight turns the slopes may hide the cell of the nearest place; a node beside it still is nearer than those around.
+ZorSurfaceMinimum ZorSurfaceFeet::Data::DescendFromNodes(const gp_Pnt& iPoint) const {
+  const std::size_t columns = U.Nodes.size(), rows = V.Nodes.size();
+  ZorSurfaceMinimum nearest;
+  for (std::size_t column = 0; column < columns; column++)
+    for (std::size_t row = 0; row < rows; row++) {
+      const std::size_t node = At(column, row);
+      const std::size_t around[] = {column > 0 ? node - rows : node, column + 1 < columns ? node + rows : node,
+                                    row > 0 ? node - 1 : node, row + 1 < rows ? node + 1 : node};
+      const double square = Views[node].SquareDistance;
+      if (std::ranges::any_of(around, [&](std::size_t other) { return Views[other].SquareDistance < square; })) continue;
+      double reach = 0;
+      for (const std::size_t other : around) reach = std::max(reach, Grid[node].Point.Distance(Grid[other].Point));
+      if (std::sqrt(square) - reach > nearest.Distance) continue;
+      const ZorSurfaceMinimum minimum = Descend(iPoint, U.Nodes[column], V.Nodes[row]);
+      if (minimum.Distance < nearest.Distance) nearest = minimum;
+    }
+  return nearest;
+}
+
 // Goes down from every cell in which both slopes can be zero.
 void ZorSurfaceFeet::Data::SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, std::vector<ZorSurfaceMinimum>& oMinima) {
   for (std::size_t i = 0; i < Grid.size(); i++) {
     const gp_Vec offset(iPoint, Grid[i].Point);
-    Views[i] = {offset.Dot(Grid[i].AlongU), offset.Dot(Grid[i].AlongV)};
+    Views[i] = {offset.Dot(Grid[i].AlongU), offset.Dot(Grid[i].AlongV), offset.SquareMagnitude()};
   }
+  if (iOnlyNearest) oMinima.push_back(DescendFromNodes(iPoint));
   struct Cell {
     double Bound;
     std::size_t Column, Row;
@@ -384,24 +419,23 @@ void ZorSurfaceFeet::Data::SearchGrid(const gp_Pnt& iPoint, bool iOnlyNearest, s
                      [](const Cell& first, const Cell& second) { return first.Bound < second.Bound; });
 
   for (const Cell& cell : cells) {
-    if (iOnlyNearest && !oMinima.empty() && cell.Bound > oMinima.front().Distance) break;
+    if (iOnlyNearest && cell.Bound > oMinima.front().Distance) break;
     const double lowU = U.Nodes[cell.Column], highU = U.Nodes[cell.Column + 1], lowV = V.Nodes[cell.Row],
                  highV = V.Nodes[cell.Row + 1];
+    if (iOnlyNearest) {
+      const double u = oMinima.front().Param.U / ScaleU, v = oMinima.front().Param.V / ScaleV;
+      if (u >= lowU && u <= highU && v >= lowV && v <= highV) continue;  // this one's
+    }
     const Home home{2 * (highU - lowU), 2 * (highV - lowV)};
     const ZorSurfaceMinimum minimum = Descend(iPoint, (lowU + highU) / 2, (lowV + highV) / 2, iOnlyNearest ? nullptr : &home);
     if (minimum.Distance == ZorMathInfinite) continue;
     if (iOnlyNearest) {
-      if (oMinima.empty())
-        oMinima.push_back(minimum);
-      else if (minimum.Distance < oMinima.front().Distance)
-        oMinima.front() = minimum;
+      if (minimum.Distance < oMinima.front().Distance) oMinima.front() = minimum;
       continue;
     }
-    const gp_Pnt place = Surface.Value(minimum.Param.U / ScaleU, minimum.Param.V / ScaleV);
-    const bool isKnown = std::any_of(oMinima.begin(), oMinima.end(), [&](const ZorSurfaceMinimum& other) {
-      return Surface.Value(other.Param.U / ScaleU, other.Param.V / ScaleV).Distance(place) < Resolution / 10;
-    });
-    if (!isKnown) oMinima.push_back(minimum);
+    if (std::none_of(oMinima.begin(), oMinima.end(),
+                     [&](const ZorSurfaceMinimum& other) { return IsSamePlace(other.Param, minimum.Param); }))
+      oMinima.push_back(minimum);
   }
   if (oMinima.empty())  // a grid too coarse for the surface: never no answer
     oMinima.push_back(Descend(iPoint, (U.Low + U.High) / 2, (V.Low + V.High) / 2));

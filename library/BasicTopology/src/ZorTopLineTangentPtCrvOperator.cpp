@@ -11,6 +11,7 @@ class ZorTopLineTangentPtCrvOperatorVq3 final : public ZorTopLineTangentPtCrvOpe
                                     ZorBody* iSupport)
       : ZorTopLineTangentPtCrvOperator(iFactory, iTopData), _Point(iPoint), _Curve(iCurve), _Support(iSupport) {}
   int Run() override;
+  void GetOrientationOnWire(int& oTangent, int& oCurvature, int& oConflict, int iInput) override;
   void GetDiscriminationIndex(int& oIndex) override;
   void ResetResults() override { ReleaseResults(); }
   void SetPoint(ZorBody* iPoint) override;
@@ -51,6 +52,17 @@ void ZorTopLineTangentPtCrvOperatorVq3::SetPoint(ZorBody* iPoint) {
   _Point = iPoint;
 }
 
+// One ambiguous index puts those of its whole group in doubt.
+void ZorTopLineTangentPtCrvOperatorVq3::GetOrientationOnWire(int& oTangent, int& oCurvature, int& oConflict, int) {
+  ZorTopLineTangentPtCrvOperator::GetOrientationOnWire(oTangent, oCurvature, oConflict, 1);
+  const ZorTopTangentCurveData* current = GetCurrentData();
+  if (current && std::ranges::any_of(GetTangentCurveData(), [&](const ZorTopTangentCurveData& data) {
+        return data.IsAmbiguous && data.TangentSide[0] == current->TangentSide[0] &&
+               data.CurvatureSide[0] == current->CurvatureSide[0];
+      }))
+    oConflict = 2;
+}
+
 void ZorTopLineTangentPtCrvOperatorVq3::GetDiscriminationIndex(int& oIndex) {
   const ZorTopTangentCurveData* data = GetCurrentData();
   if (!data) return;
@@ -58,6 +70,26 @@ void ZorTopLineTangentPtCrvOperatorVq3::GetDiscriminationIndex(int& oIndex) {
       GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "Qel_Versionning_BitangentLine_DiscriminationIndexBySignature") >=
       ZorQelVersionLevel_BitangentLine_DiscriminationIndexBySignature;
   oIndex = isSignature ? data->GetIndexSignature() : data->Index;
+}
+
+// At an inflexion between two edges one line is two results: the wire bends to one side before the contact and to the other after
+// it.
+static void RemoveRedundantLines(std::vector<ZorTopLineSolution>& ioSolutions, const ZorMeasuredWire& iWire, double iResolution) {
+  const auto isSame = [&](const ZorTopLineSolution& first, const ZorTopLineSolution& second) {
+    return first.Data.TangentSide[0] == second.Data.TangentSide[0] &&
+           first.Data.CurvatureSide[0] == second.Data.CurvatureSide[0] &&
+           first.IsSameSolution(second, {nullptr, &iWire}, iResolution);
+  };
+  std::vector<ZorTopLineSolution> kept;
+  for (const ZorTopLineSolution& solution : ioSolutions)
+    if (std::ranges::none_of(kept, [&](const ZorTopLineSolution& other) { return isSame(solution, other); }))
+      kept.push_back(solution);
+  ioSolutions = std::move(kept);
+}
+
+// Lines that are equally long within the resolution were once not told apart by their places on the wire.
+static void NumberByLengthAlone(std::vector<ZorTopTangentCurveData>& ioData) {
+  for (ZorTopTangentCurveData& data : ioData) data.Position[0] = data.Position[1] = 0;
 }
 
 int ZorTopLineTangentPtCrvOperatorVq3::Run() {
@@ -98,7 +130,7 @@ int ZorTopLineTangentPtCrvOperatorVq3::Run() {
       if (IsWanted(solution.Data)) solutions.push_back(solution);
     }
   if (GetQelLevel(topData.GetSoftwareConfiguration(), "Confusion Pour Line Bitangente") >= ZorQelVersionLevel_TgtLine_Index)
-    ZorRemoveRedundantLines(solutions, {nullptr, &wire}, resolution);
+    RemoveRedundantLines(solutions, wire, resolution);
 
   ZorListPtr<ZorBody> inputs;
   for (ZorBody* input : {_Point, _Curve, _Support}) inputs.Append(input);
@@ -106,6 +138,9 @@ int ZorTopLineTangentPtCrvOperatorVq3::Run() {
   AddResults(results.Bodies.data(), results.Journals.data(), static_cast<int>(results.Bodies.size()));
   std::vector<ZorTopTangentCurveData> data;
   for (const ZorTopLineSolution& solution : solutions) data.push_back(solution.Data);
+  if (GetQelLevel(topData.GetSoftwareConfiguration(), "Qel_Versionning_BitangentLine_ImproveIndexStabilization") <
+      ZorQelVersionLevel_BitangentLine_ImproveIndexStabilization)
+    NumberByLengthAlone(data);
   SetTangentCurveData(std::move(data));
   return 0;
 }

@@ -39,7 +39,7 @@ class ZorTopPlaneOperatorVq3 final : public ZorTopPlaneOperator {
     ZorMathPoint LineStart, LineEnd;
   };
   std::optional<Analysis> AnalyseInputs() const;
-  ZorMathPlane ComputePlane(const Analysis& iInputs) const;
+  ZorMathPlane ComputePlane(const Analysis& iInputs);
   ZorBody* CreatePlaneBody(const ZorMathPlane& iPlane);
   void ReportResult();
 
@@ -87,13 +87,18 @@ std::optional<ZorTopPlaneOperatorVq3::Analysis> ZorTopPlaneOperatorVq3::AnalyseI
   return inputs;
 }
 
+// Once an angle beside a half turn counted as one.
+static double SnapToHalfTurn(double iAngle, double iSlack) { return ZorPI - std::abs(iAngle) < iSlack ? ZorPI : iAngle; }
+
 // The normal stands square to the line, and leans from the reference normal by the angle. Of the two that do, a positive angle
 // turns the one nearest to the reference normal right-handed about the line.
-ZorMathPlane ZorTopPlaneOperatorVq3::ComputePlane(const Analysis& iInputs) const {
+ZorMathPlane ZorTopPlaneOperatorVq3::ComputePlane(const Analysis& iInputs) {
   const double slack = GetFactory()->GetResolution(1);
   const double toNormal = iInputs.LineDirection.GetAngleTo(iInputs.RefNormal);
   if (toNormal < slack || ZorPI - toNormal < slack) ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6827);
   double angle = std::remainder(_AngleRad, Zor2PI);  // from -pi to pi
+  if (GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "SplitHelix") < ZorQelVersionLevel_Simplify_AutoIntersectingSurface)
+    angle = SnapToHalfTurn(angle, slack);
   const double opening = std::abs(angle);
   const double tilt = std::abs(ZorPIBY2 - toNormal) - slack;
   if (tilt > 0 && !(tilt < opening && opening < ZorPI - tilt)) ZorRaise(ZorErrors::TopOpInBasicBodyPlanar_ERR_6825);

@@ -1,4 +1,6 @@
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
+#include <ElCLib.hxx>
 #include <cmath>
 #include <gp_Circ.hxx>
 
@@ -21,6 +23,24 @@ class TangentLine : public BasicTopology {
   ZorBody* Circle(double iX, double iRadius) {
     const gp_Circ circle(gp_Ax2(gp_Pnt(iX, 0, 0), gp::DZ()), iRadius);
     return ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeEdge(circle).Shape());
+  }
+  // A wire of arcs with a radius of 30, clockwise where the angle falls. Gaps are closed by lines.
+  struct Arc {
+    double X, Y, From, To;
+  };
+  ZorBody* Arcs(const std::vector<Arc>& iArcs) {
+    BRepBuilderAPI_MakeWire wire;
+    gp_Pnt end;
+    for (const Arc& arc : iArcs) {
+      const bool isForward = arc.To > arc.From;
+      const gp_Circ circle(gp_Ax2(gp_Pnt(arc.X, arc.Y, 0), isForward ? gp::DZ() : gp::DZ().Reversed(), gp::DX()), 30);
+      const double from = isForward ? arc.From : -arc.From, to = isForward ? arc.To : -arc.To;
+      const gp_Pnt start = ElCLib::Value(from, circle);
+      if (&arc != &iArcs.front() && start.Distance(end) > 1e-6) wire.Add(BRepBuilderAPI_MakeEdge(end, start).Edge());
+      wire.Add(BRepBuilderAPI_MakeEdge(circle, from, to).Edge());
+      end = ElCLib::Value(to, circle);
+    }
+    return ZorCreateBodyFromShape(Factory, wire.Shape());
   }
   // The lengths of all results, sorted.
   static std::vector<double> LengthsOf(ZorTopMultiResult& ioLines) {
@@ -81,6 +101,48 @@ TEST_F(TangentLine, FromAPointToACircle) {
   EXPECT_EQ(lines->GetNumberOfResults(), 0);
 }
 
+// Two quarters meet at the origin, each tangent to the x axis there and on its own side of it.
+TEST_F(TangentLine, AtAnInflexionOnceForEachSide) {
+  ZorBody* const wire = Arcs({{0, 30, ZorPI, 1.5 * ZorPI}, {0, -30, ZorPI / 2, 0}});
+  const std::unique_ptr<ZorTopLineTangentPtCrvOperator> lines(
+      ZorCreateTopLnTgtPtCrvOperator(Factory, &Data, Point(50, 0, 0), wire, Floor()));
+  lines->Run();
+  ExpectLengths(*lines, {50, 50});
+  for (const int side : {-1, 1}) {
+    lines->SetCurvatureOrientation(side, 1);
+    lines->Run();
+    ExpectLengths(*lines, {50});
+  }
+}
+
+// Two bumps of one group, the second 0.0005 nearer: less than the resolution. They are numbered along the wire, once by length.
+TEST_F(TangentLine, NumbersLinesOfOneLength) {
+  const double degree = ZorPI / 180;
+  ZorBody* const wire = Arcs({{100.0005, 0, 80 * degree, 130 * degree}, {0, 100, 170 * degree, 220 * degree}});
+  const struct {
+    int Level;
+    int IndexOfFirst;
+  } cases[] = {{ZorQelVersionLevel_BitangentLine_ImproveIndexStabilization - 1, 2},
+               {ZorQelVersionLevel_BitangentLine_ImproveIndexStabilization, 1}};
+  for (const auto& [level, indexOfFirst] : cases) {
+    ZorTopData data = DataOfLevel(level);
+    const std::unique_ptr<ZorTopLineTangentPtCrvOperator> lines(
+        ZorCreateTopLnTgtPtCrvOperator(Factory, &data, Point(0, 0, 0), wire, Floor()));
+    lines->Run();
+    ASSERT_EQ(lines->GetNumberOfResults(), 2);
+    lines->BeginningResult();
+    while (lines->NextResult()) {
+      ZorMathPoint start, end;
+      ZorTopBasicTools::GetWireEndPoints(lines->GetResult(), start, end);
+      const bool isFirst = end.X > 50;
+      int tangent = 0, curvature = 0, index = 0, conflict = 0;
+      lines->GetSolutionInfo(tangent, curvature, index, conflict);
+      EXPECT_EQ(index, isFirst ? indexOfFirst : 3 - indexOfFirst);
+      EXPECT_EQ(conflict, 2);
+    }
+  }
+}
+
 TEST_F(TangentLine, RefusesOtherInputs) {
   ZorBody* const floor = Floor();
   ZorBody* const circle = Circle(0, 30);
@@ -117,6 +179,20 @@ TEST_F(AngledPlane, HoldsTheLineAndTheAngle) {
     const std::unique_ptr<ZorTopPlaneOperator> plane(
         ZorCreateTopPlaneByLineAngularOperator(Factory, &Data, Floor(), line, test.Angle));
     EXPECT_EQ(ErrorOf([&] { plane->Run(); }), test.Error);
+  }
+}
+
+// Beside a half turn by less than the angular resolution: leaning by that little, once the reversed reference plane itself.
+TEST_F(AngledPlane, BesideAHalfTurn) {
+  const double lean = Factory->GetResolution(1) / 2;
+  for (const bool isOld : {false, true}) {
+    ZorTopData data = DataOfLevel(ZorQelVersionLevel_Simplify_AutoIntersectingSurface - isOld);
+    const std::unique_ptr<ZorTopPlaneOperator> plane(
+        ZorCreateTopPlaneByLineAngularOperator(Factory, &data, Floor(), Polyline({{0, 0, 0}, {10, 0, 0}}), ZorPI - lean));
+    plane->Run();
+    ZorMathVector normal;
+    plane->GetPlaneNormal(normal);
+    ExpectNear(normal, isOld ? ZorMathVector(0, 0, -1) : ZorMathVector(0, -std::sin(lean), -std::cos(lean)), lean / 10);
   }
 }
 

@@ -13,6 +13,7 @@
 #include <TColgp_Array1OfPnt2d.hxx>
 
 #include "Fixture.h"
+#include "geometry/ZorMassProperties1D.h"
 #include "geometry/ZorPCircle.h"
 #include "system/ZorError.h"
 
@@ -244,6 +245,20 @@ TEST_F(Curves, LimitsJoinAndIntersect) {
   const double wide = 0.1;
   EXPECT_FALSE(IsEqualForCrvParam(line->CreateParam(1), line->CreateParam(1.01), line));
   EXPECT_TRUE(IsEqualForCrvParam(line->CreateParam(1), line->CreateParam(1.01), line, &wide));
+}
+
+// So short that a chord is as long as its arc.
+TEST_F(Curves, ShortLengthsFromAPoint) {
+  const gp_Ax2 frame(gp_Pnt(0, 0, 0), gp_Dir(0, 0, 1), gp_Dir(1, 0, 0));
+  const ZorCurve* const ellipse = Factory->CreateEngineCurve(MakeEngineRef(new Geom_Ellipse(frame, 45, 20)), {5.5, 6.2});
+  const ZorMassProperties1D lengths(nullptr, ellipse);
+  const ZorCrvParam start = ellipse->GetLimits().GetLow();
+  for (int i = -50; i <= 50; i++) {
+    const double length = 0.001 * i;
+    EXPECT_NEAR(
+        ellipse->EvalPoint(lengths.GetParamFromLength(start, length).GetValue()).DistanceTo(ellipse->EvalPoint(start.GetValue())),
+        std::abs(length), 1e-6);
+  }
 }
 
 TEST_F(Curves, PCirclesAreRoundInLengths) {

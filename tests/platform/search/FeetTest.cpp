@@ -2,11 +2,15 @@
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <random>
 
+#include "engine/ZorEngineAccess.h"
 #include "search/ZorPointSolutions.h"
 #include "support/Models.h"
 #include "support/Operators.h"
@@ -104,6 +108,89 @@ TEST_F(Feet, OfSplinesMissNoMinimum) {
     }
   }
   EXPECT_GT(found, 100);
+}
+
+// Poles thrown at random leave cusps that are a thousandth of a span.
+TEST_F(Feet, NearestOnTightTurns) {
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> inside(0, 100), beside(-5, 5), early(-0.4, 0.4);
+  constexpr std::size_t sampleCount = 4000;
+  for (int i = 0; i < 200; i++) {
+    const int degree = 3 + i % 3, poles = degree + 1 + i % 9, knotCount = poles - degree + 1;
+    TColgp_Array1OfPnt points(1, poles);
+    for (gp_Pnt& point : points) point = gp_Pnt(inside(random), inside(random), i % 2 ? 0 : inside(random));
+    TColStd_Array1OfReal knots(1, knotCount);
+    TColStd_Array1OfInteger multiplicities(1, knotCount);
+    for (int k = 1; k <= knotCount; k++) {
+      const bool isEnd = k == 1 || k == knotCount;
+      knots(k) = isEnd ? k : k + early(random);
+      multiplicities(k) = isEnd ? degree + 1 : 1;
+    }
+    const Handle(Geom_BSplineCurve) spline = new Geom_BSplineCurve(points, knots, multiplicities, degree);
+    const std::unique_ptr<ZorDistanceMinPtCrv> nearest(
+        ZorCreateDistanceMin(Factory, nullptr, Factory->CreatePoint(ZorMathPoint()),
+                             Factory->CreateEngineCurve(ZorEngineRef(spline.get()), {1, static_cast<double>(knotCount)}), 1));
+    std::vector<ZorMathPoint> samples;
+    for (std::size_t k = 0; k <= sampleCount; k++)
+      samples.push_back(FromEngine(spline->Value(1 + (knotCount - 1) * static_cast<double>(k) / sampleCount)));
+    for (int k = 0; k < 20; k++) {
+      const ZorMathPoint point =
+          samples[random() % samples.size()] + ZorMathVector(beside(random), beside(random), beside(random));
+      double least = ZorMathInfinite;
+      for (const ZorMathPoint& sample : samples) least = std::min(least, sample.DistanceTo(point));
+      nearest->SetPoint(point);
+      nearest->Run();
+      EXPECT_LE(nearest->GetDistance(), least + 1e-9);
+    }
+  }
+}
+
+// The profile x = (2t - 1) (10 - 100 t (1 - t)), z = 90 t (1 - t) crosses itself at (0, 9).
+TEST_F(Feet, OnSurfaceThatCrossesItself) {
+  TColgp_Array2OfPnt poles(1, 4, 1, 2);
+  const gp_Pnt profile[] = {{-10, 0, 0}, {30, 0, 30}, {-30, 0, 30}, {10, 0, 0}};
+  for (int i = 0; i < 4; i++)
+    for (int j = 0; j < 2; j++) poles(i + 1, j + 1) = profile[i].Translated(gp_Vec(0, 20 * j, 0));
+  const Handle(Geom_BezierSurface) strip = new Geom_BezierSurface(poles);
+  const std::unique_ptr<ZorInclusionPtSur> places(
+      CreateInclusion(Factory, {0, 5, 9}, Factory->CreateEngineSurface(ZorEngineRef(strip.get())), 0.001, 0, 0));
+  ASSERT_EQ(places->GetNumberOfPoints(), 2);
+  EXPECT_NEAR(places->GetParam(1).U, (1 - std::sqrt(0.6)) / 2, 1e-6);
+  EXPECT_NEAR(places->GetParam(2).U, (1 + std::sqrt(0.6)) / 2, 1e-6);
+}
+
+// Of a thousand hilly surfaces these have places whose nearest point is the hardest to find.
+TEST_F(Feet, NearestOnHillySurfaces) {
+  constexpr int steps = 100;
+  for (const unsigned seed : {255U, 429U, 460U, 1087U}) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> off(-10, 10), height(0, 40), beside(-15, 15);
+    TColgp_Array2OfPnt poles(1, 6, 1, 6);
+    for (int i = 1; i <= 6; i++)
+      for (int j = 1; j <= 6; j++) {
+        const double x = 20 * i + off(random), y = 20 * j + off(random);
+        poles(i, j) = gp_Pnt(x, y, height(random));
+      }
+    TColStd_Array1OfReal knots(1, 4);
+    TColStd_Array1OfInteger multiplicities(1, 4);
+    for (int k = 1; k <= 4; k++) knots(k) = k, multiplicities(k) = k == 1 || k == 4 ? 4 : 1;
+    const Handle(Geom_BSplineSurface) hills = new Geom_BSplineSurface(poles, knots, knots, multiplicities, multiplicities, 3, 3);
+    const std::unique_ptr<ZorDistanceMinPtSur> nearest(ZorCreateDistanceMin(
+        Factory, nullptr, Factory->CreatePoint(ZorMathPoint()), Factory->CreateEngineSurface(ZorEngineRef(hills.get())), 1, 1));
+    std::vector<ZorMathPoint> samples;
+    for (int i = 0; i <= steps; i++)
+      for (int j = 0; j <= steps; j++) samples.push_back(FromEngine(hills->Value(1 + 3.0 * i / steps, 1 + 3.0 * j / steps)));
+    for (int k = 0; k < 30; k++) {
+      const ZorMathPoint& from = samples[random() % samples.size()];
+      const double x = beside(random), y = beside(random), z = beside(random);
+      const ZorMathPoint point = from + ZorMathVector(x, y, z);
+      double least = ZorMathInfinite;
+      for (const ZorMathPoint& sample : samples) least = std::min(least, sample.DistanceTo(point));
+      nearest->SetPoint(point);
+      nearest->Run();
+      EXPECT_LE(nearest->GetDistance(), least + 1e-9);
+    }
+  }
 }
 
 TEST_F(Feet, OnPlane) {
