@@ -19,14 +19,20 @@ class ZorBrindleAPI ZorBodyFromLengthOnShell : public ZorTopOperator {
   int RunOperator() override;
   void SetShell(const ZorBody* iShell);
   void SetVertex(const ZorBody* iOrigin);
+  void SetFactory(ZorGeoFactory* iFactory);  // that the next runs build in
 
  private:
   struct Place {
     ZorFace* Face = nullptr;
     ZorSurParam Param;
+    ZorMathPoint Point;
   };
   Place FindOrigin();
   ZorVertex* CreateVertexOnShell(const Place& iPlace);
+  // The result without a length, by version level.
+  ZorBody* CreateBodyAtOrigin(const Place& iOrigin);
+  ZorBody* ProjectOrigin();
+  ZorHandle<ZorGeoFactory> _Container;
   ZorBody* _Shell;
   ZorBody* _Origin = nullptr;
   ZorMathDirection _Direction;

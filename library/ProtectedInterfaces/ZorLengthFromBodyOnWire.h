@@ -23,6 +23,7 @@ class ZorBrindleAPI ZorLengthFromBodyOnWire : public ZorTopOperator {
   int Run() override;  // 0 when a vertex or the factory is missing: nothing is done
   int RunOperator() override;
   int GivesBodyAsResult() override { return 0; }
+  // And the places on the wire that the two vertices were found at.
   double GetDistance(ZorMathPoint* oStart = nullptr, ZorMathPoint* oEnd = nullptr) const;
 
   // Both, or nothing changes.
@@ -33,7 +34,10 @@ class ZorBrindleAPI ZorLengthFromBodyOnWire : public ZorTopOperator {
 
  private:
   void SetWire(const ZorDomain* iWire);
-  double FindPosition(const ZorVertex* iVertex);
+  struct Place;
+  Place FindPlace(const ZorVertex* iVertex);
+  double GetLengthForward(const Place& iStart, const Place& iEnd) const;
+  double GetLengthForwardUnoriented(const Place& iStart, const Place& iEnd) const;
   ZorVertex *_Start, *_End;
   std::unique_ptr<ZorMeasuredWire> _Wire;  // null without edges
   double _Length = 0;

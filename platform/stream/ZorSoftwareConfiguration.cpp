@@ -1,5 +1,6 @@
 #include "stream/ZorSoftwareConfiguration.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -17,6 +18,18 @@ ZorImplementClass(ZorSoftwareConfiguration, 1, ZorBaseUnknown, "ZorNull")
       return _Level >= 100 * release + servicePack;
   }
   return 0;
+}
+
+std::vector<std::string> ZorSoftwareConfiguration::GetFeatures() const {
+  const std::scoped_lock lock(_FeaturesLock);
+  return _Features;
+}
+
+void ZorQelUpdateConfiguration(ZorSoftwareConfiguration* ioConfiguration, const char* iFeature) {
+  if (!ioConfiguration) return;
+  const std::scoped_lock lock(ioConfiguration->_FeaturesLock);
+  if (std::ranges::find(ioConfiguration->_Features, iFeature) == ioConfiguration->_Features.end())
+    ioConfiguration->_Features.emplace_back(iFeature);
 }
 
 int GetQelLevel(const ZorSoftwareConfiguration* iConfiguration, const char*) {

@@ -61,6 +61,8 @@ class ZorBasicBodyFactory2Qel : public ZorIBasicBodyFactory {
     ZorIBasicBodyResultType* ResultType;
   };
   std::unique_ptr<ZorBasicBodyQel> Pick(const Call& iCall, const ZorBasicBodyInputs& iInputs) const;
+  ZorSoftwareConfiguration* GetConfig();  // a default one when the caller has set none
+  void RecordFeature(const ZorBasicBodyQel* iBody, bool iIsOldForm);
   // With `iIsOldForm` the body's journal form runs.
   ZorBody* Build(const Call& iCall, const ZorBasicBodyInputs& iInputs, ZorTopData* iTopData, bool iIsOldForm = false);
   ZorBody* BuildFromBodies(const Call& iCall, const ZorBody* const (&iBodies)[4], ZorBasicBodyInputs& ioInputs,

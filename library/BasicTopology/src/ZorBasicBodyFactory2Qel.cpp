@@ -93,10 +93,24 @@ std::unique_ptr<ZorBasicBodyQel> ZorBasicBodyFactory2Qel::Pick(const Call& iCall
   ZorRaiseBasicTop<ZorBasicTopInputError>(0x20007, {NameOf(iCall.Type)});
 }
 
+ZorSoftwareConfiguration* ZorBasicBodyFactory2Qel::GetConfig() {
+  if (!_Configuration) _Configuration = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration());
+  return _Configuration;
+}
+
+void ZorBasicBodyFactory2Qel::RecordFeature(const ZorBasicBodyQel* iBody, bool iIsOldForm) {
+  if (dynamic_cast<const ZorBasicBodyPlanarTangent*>(iBody)) ZorQelUpdateConfiguration(GetConfig(), "planartangent");
+  if (!iIsOldForm) return;
+  if (dynamic_cast<const ZorBasicBodyPlanarCurve*>(iBody)) ZorQelUpdateConfiguration(GetConfig(), "planarcurve");
+  if (dynamic_cast<const ZorBasicBodyPlanarOffset*>(iBody)) ZorQelUpdateConfiguration(GetConfig(), "planaroffset");
+}
+
 ZorBody* ZorBasicBodyFactory2Qel::Build(const Call& iCall, const ZorBasicBodyInputs& iInputs, ZorTopData* iTopData,
                                         bool iIsOldForm) {
+  if (iTopData && !iIsOldForm) ZorQelUpdateConfiguration(iTopData->GetSoftwareConfiguration(), "AnyCreateBasicBody");
   if (iCall.Type != TypePlanar) _ImposedNormal.reset(), _BuiltNormal.reset();
   const std::unique_ptr<ZorBasicBodyQel> body = Pick(iCall, iInputs);
+  RecordFeature(body.get(), iIsOldForm);
   iInputs.CheckSupport();
   auto* circular = dynamic_cast<ZorBasicBodyCircular*>(body.get());
   auto* planar = dynamic_cast<ZorBasicBodyPlanar*>(body.get());
@@ -105,9 +119,7 @@ ZorBody* ZorBasicBodyFactory2Qel::Build(const Call& iCall, const ZorBasicBodyInp
                                 : iCall.Type == TypeCircularDirect ? ZorBasicBodyCircular::CircularDirect
                                                                    : ZorBasicBodyCircular::CircularComplementary);
   if (planar && _ImposedNormal) planar->SetNormale(*_ImposedNormal);
-  if (auto* offset = dynamic_cast<ZorBasicBodyPlanarOffset*>(body.get()))
-    offset->SetConfiguration(_Configuration ? _Configuration
-                                            : ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration()));
+  if (auto* offset = dynamic_cast<ZorBasicBodyPlanarOffset*>(body.get())) offset->SetConfiguration(GetConfig());
 
   ZorBody* result = iIsOldForm ? body->CreateBasicBody(iTopData->GetJournal(), iCall.ResultType)
                                : body->CreateBasicBody(iTopData, iCall.ResultType);
@@ -162,6 +174,7 @@ ZorBody* ZorBasicBodyFactory2Qel::CreateBasicBody(ZorTopData* iTopData, ZorIBasi
 // The spline operator's, which also writes the journal. Two vectors stand for its tangents at the ends.
 ZorBody* ZorBasicBodyFactory2Qel::BuildStandardSpline(ZorTopData* iTopData, const ZorListPtrZorBody* iBodies,
                                                       const ZorMathSetOfVectors* iVectors, const ZorBody* iSupport) {
+  if (iTopData) ZorQelUpdateConfiguration(iTopData->GetSoftwareConfiguration(), "AnyCreateBasicBody");
   _ImposedNormal.reset(), _BuiltNormal.reset();
   const ZorHandle<ZorGeoFactory> container = this;
   if (!iBodies || !container) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"basic"});

@@ -101,9 +101,10 @@ bool ZorTopPolarExtremumOperatorVq6::SetInputs(ZorBody* iWire, ZorBody* iShell, 
   const ZorMathDirection& normal = support.GetNormal();
   ZorMathVector axis = iPolarAxis - normal * (iPolarAxis * normal);
   if (!(axis.Norm() > ZorGetTolerance(GetFactory()).Length() * iPolarAxis.Norm())) {
-    if (_Kind != MinPolarRadius && _Kind != MaxPolarRadius)
+    const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "PolarExtremum");
+    if (_Kind != MinPolarRadius && _Kind != MaxPolarRadius && level >= ZorQelVersionLevel_PolarExtremum_DirectionCheck)
       ZorRaise(ZorErrors::TopOpInPolarExtremumDirPerpendicularToPlane_ERR_6651);
-    axis = support.GetFirstDirection();  // radii are the same from any
+    axis = support.GetFirstDirection();  // radii are the same from any; older levels also count their angles from here
   }
   _PolarPlane = ZorMathPlane(support.EvalPoint(foot.X, foot.Y), axis, normal ^ axis);
   return true;

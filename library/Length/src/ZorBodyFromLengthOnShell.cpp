@@ -8,6 +8,7 @@
 #include "ZorBasicTopErrors.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "geodesic/ZorGeodesicPath.h"
+#include "project/ZorHybProject.h"
 #include "search/ZorFacePosition.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -15,6 +16,7 @@ ZorBodyFromLengthOnShell::ZorBodyFromLengthOnShell(ZorGeoFactory* iFactory, ZorT
                                                    const ZorBody* iOrigin, const ZorMathDirection& iDirection, double iLength,
                                                    ZorLengthType, ZorSkillValue iSkill)
     : ZorTopOperator(iFactory, iTopData),
+      _Container(iFactory),
       _Shell(const_cast<ZorBody*>(iShell)),
       _Direction(iLength < 0 ? -iDirection : iDirection),
       _Length(std::abs(iLength)) {
@@ -41,6 +43,10 @@ void ZorBodyFromLengthOnShell::SetVertex(const ZorBody* iOrigin) {
   if (!iOrigin) ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::NullPointer, {" --- THE VERTEX --- "});
   _Origin = const_cast<ZorBody*>(iOrigin);
 }
+void ZorBodyFromLengthOnShell::SetFactory(ZorGeoFactory* iFactory) {
+  if (!iFactory) ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::NullPointer, {" --- THE FACTORY --- "});
+  _Container = iFactory;
+}
 
 ZorBodyFromLengthOnShell::Place ZorBodyFromLengthOnShell::FindOrigin() {
   if (_Shell->GetNumberOfDomains() == 0 || _Shell->GetDomain(1)->GetDimension() != 2)
@@ -50,10 +56,9 @@ ZorBodyFromLengthOnShell::Place ZorBodyFromLengthOnShell::FindOrigin() {
   if (!vertex) ZorRaise(ZorErrors::TopOpInNull);
   const ZorOrientedCells<ZorFace> shell(_Shell);
   ZorTopData silent = GetTopData()->GetSilentCopy();
-  const ZorBasicBodyVertexFaces locator(GetFactory(), &silent, vertex, &shell.Cells, shell.Orientations.data());
+  const ZorBasicBodyVertexFaces locator(_Container, &silent, vertex, &shell.Cells, shell.Orientations.data());
   Place place;
-  ZorMathPoint point;
-  locator.GetMathPoint(point, place.Param);
+  locator.GetMathPoint(place.Point, place.Param);
   locator.GetFace(place.Face);
   if (!place.Face) ZorRaise(ZorErrors::TopOpInPtNotLyingOnShell_ERR_7042);
   return place;
@@ -63,39 +68,59 @@ ZorBodyFromLengthOnShell::Place ZorBodyFromLengthOnShell::FindOrigin() {
 ZorVertex* ZorBodyFromLengthOnShell::CreateVertexOnShell(const Place& iPlace) {
   const ZorFacePosition position = ZorFindPosition(iPlace.Face, iPlace.Param);
   ZorCell* on = iPlace.Face;
-  ZorTemporary<ZorPoint> point(GetFactory()->CreatePoint(iPlace.Face->GetSurface(), iPlace.Param));
+  ZorTemporary<ZorPoint> point(_Container->CreatePoint(iPlace.Face->GetSurface(), iPlace.Param));
   if (position.Side == 0 && position.Edge) {
     for (ZorVertex* end : {position.Edge->GetStartVertex(), position.Edge->GetEndVertex()})
-      if (end && end->GetMathPoint().DistanceTo(point->GetMathPoint()) <= GetFactory()->GetResolution()) return end;
+      if (end && end->GetMathPoint().DistanceTo(point->GetMathPoint()) <= _Container->GetResolution()) return end;
     on = position.Edge;
-    point.reset(GetFactory()->CreatePoint(position.Edge->GetEdgeCurve(), position.Param));
+    point.reset(_Container->CreatePoint(position.Edge->GetEdgeCurve(), position.Param));
   }
-  ZorVertex* const vertex = ZorTopBuilder(GetFactory()).CreateVertex(point.get());
+  ZorVertex* const vertex = ZorTopBuilder(_Container).CreateVertex(point.get());
   ZorTopData silent = GetTopData()->GetSilentCopy();
   short status = 0;
-  ZorTopologicalOperator(GetFactory(), &silent).SplitVertex(_Shell, on, vertex, point.get(), status);
+  ZorTopologicalOperator(_Container, &silent).SplitVertex(_Shell, on, vertex, point.get(), status);
   return vertex;
+}
+
+ZorBody* ZorBodyFromLengthOnShell::ProjectOrigin() {
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const std::unique_ptr<ZorHybProject> projection(ZorCreateTopEuclideanProjection(_Container, &silent, _Origin, _Shell, nullptr));
+  projection->Run();
+  return projection->GetResult();
+}
+
+ZorBody* ZorBodyFromLengthOnShell::CreateBodyAtOrigin(const Place& iOrigin) {
+  const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "BodyFromLengthOnShell_DistNull");
+  if (level < ZorQelVersionLevel_BodyFromLengthOnShell_DistNull) return ProjectOrigin();
+  ZorTopBuilder builder(_Container);
+  const bool isOnShell = level >= ZorQelVersionLevel_PointOnShell_OriginOnSupport;
+  return builder.CreateBody(ZorListPtrZorCell(isOnShell ? CreateVertexOnShell(iOrigin) : builder.CreateVertex(iOrigin.Point)));
 }
 
 int ZorBodyFromLengthOnShell::Run() { return RunOperator(); }
 
 int ZorBodyFromLengthOnShell::RunOperator() {
   SetResult(nullptr);
-  if (!GetFactory() || !_Shell) {
+  if (!_Container || !_Shell) {
     ZorQelnull();
     return 99;
   }
-  const double resolution = GetFactory()->GetResolution();
-  Place place = FindOrigin();
+  const double resolution = _Container->GetResolution();
+  const Place origin = FindOrigin();
   if (_Length > resolution) {
-    const ZorGeodesicPath path = ZorGeodesicWalker(_Shell).Walk(place.Face, place.Param, _Direction, _Length);
+    const ZorGeodesicPath path = ZorGeodesicWalker(_Shell).Walk(origin.Face, origin.Param, _Direction, _Length);
     if (path.Pieces.empty() || path.Length < _Length - resolution) return 1;
-    place = {path.EndFace, path.EndParam};
+    ZorVertex* const end = CreateVertexOnShell({path.EndFace, path.EndParam, {}});
+    SetResult(ZorTopBuilder(_Container).CreateBody(ZorListPtrZorCell(end)));
+  } else {
+    SetResult(CreateBodyAtOrigin(origin));
   }
-  ZorVertex* const vertex = CreateVertexOnShell(place);
-  SetResult(ZorTopBuilder(GetFactory()).CreateBody(ZorListPtrZorCell(vertex)));
+  if (!_Result) {
+    ZorQelnull();
+    return -999;
+  }
   if (ZorQelJournalList* const journal = GetJournal()) {
-    journal->ReportCreation({}, vertex);
+    journal->ReportCreation({}, _Result->GetDomain(1)->GetCell(1));
     journal->ReportCopy(ZorQelJournal::Copy, _Shell, _Result);
     journal->ReportCopy(ZorQelJournal::Copy, _Origin, _Result);
   }

@@ -101,6 +101,19 @@ double ZorBodyFromLengthOnWire::FindStart(const ZorMeasuredWire& iWire) {
   return iWire.GetPosition(iWire.GetPieces()[static_cast<std::size_t>(rank) - 1], param);
 }
 
+// Up to how far from a vertex of the wire a place is that vertex.
+static double GetSnap(double iTolerance, double iLength) { return iTolerance * std::max(std::abs(iLength), 1.0); }
+// Before extremities were stable: against the wire, or without a length, a new vertex comes at any place.
+static double GetUnstableSnap(double iTolerance, double iLength) { return iLength > 0 ? iTolerance * iLength : -1; }
+
+// Off the wire, where the length counts in the curve's own parameters: the raw derivative carries the point.
+static ZorMathPoint GetPointByDerivative(const ZorMeasuredWire::Place& iPlace) {
+  short onCurve = 1;
+  const ZorEdgeCurve* const curve = iPlace.On->Edge->GetEdgeCurve(&onCurve);
+  const auto end = curve->Eval(iPlace.Param, ZorCrvEvalCommand::EvalPoint | ZorCrvEvalCommand::EvalFirstDerivative);
+  return end.Point + end.First * (onCurve * iPlace.On->Orientation * iPlace.Beyond);
+}
+
 int ZorBodyFromLengthOnWire::RunOperator() {
   ForgetResult();
   _Beyond = 0;
@@ -115,13 +128,17 @@ int ZorBodyFromLengthOnWire::RunOperator() {
   const ZorMeasuredWire::Place place = wire.FindPlace(FindStart(wire) + length);
   const ZorMeasuredWire::Piece& piece = *place.On;
 
-  const double snap = ZorGetTolerance(GetFactory()).Parameter() * std::max(std::abs(length), 1.0);
+  const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "Off-Curve Point");
+  const double tolerance = ZorGetTolerance(GetFactory()).Parameter();
+  const double snap = level >= ZorQelVersionLevel_BodyFromLengthOnWire_StabilizeExtremity ? GetSnap(tolerance, length)
+                                                                                          : GetUnstableSnap(tolerance, length);
   const double along = wire.GetPosition(piece, place.Param) - piece.Start;
   ZorTopBuilder builder(GetFactory());
   ZorVertex* vertex = nullptr;
-  if (std::abs(place.Beyond) > snap) {
+  if (std::abs(place.Beyond) > GetSnap(tolerance, length)) {
     _Beyond = place.Beyond;
-    vertex = builder.CreateVertex(wire.GetPoint(place));
+    vertex = builder.CreateVertex(level >= ZorQelVersionLevel_PointOnCurve_Off_Curve ? wire.GetPoint(place)
+                                                                                     : GetPointByDerivative(place));
   } else if (along <= snap) {
     vertex = piece.GetFirstVertex();
   } else if (piece.Length - along <= snap) {

@@ -26,6 +26,18 @@ Piece PieceOf(const ZorDirectedEdge& iEdge) {
 }
 }  // namespace
 
+// An edge that is too short to be one leaves its place to its neighbour.
+static bool AbsorbShortEdge(Piece& ioLast, const ZorDirectedEdge& iLast, const ZorDirectedEdge& iNext) {
+  const double shortest = iLast.Edge->GetFactory()->GetResolution();
+  const bool isLastShort = iLast.Edge->GetLength() <= shortest;
+  if (!isLastShort && iNext.Edge->GetLength() > shortest) return false;
+  ZorListPtrZorGeometry origins = ioLast.Origins;
+  origins.Append(const_cast<ZorEdge*>(iNext.Edge));
+  if (isLastShort) ioLast = PieceOf(iNext);
+  ioLast.Origins = origins;
+  return true;
+}
+
 static ZorBody* Concatenate(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, const ZorWire* iFirst,
                             const ZorWire* iSecond, bool iAtEnd) {
   std::vector<ZorDirectedEdge> way;
@@ -43,6 +55,7 @@ static ZorBody* Concatenate(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBo
 
   std::vector<Piece> pieces;
   for (std::size_t i = 0; i < way.size(); i++) {
+    if (i == junction && i > 0 && AbsorbShortEdge(pieces.back(), way[i - 1], way[i])) continue;
     if (i == junction && i > 0)
       if (ZorTemporary<ZorCurve> joined(ZorJoinCurves(way[i - 1], way[i])); joined) {
         Piece& last = pieces.back();

@@ -73,7 +73,13 @@ double ZorLengthFromBodyOnWire::GetDistance(ZorMathPoint* oStart, ZorMathPoint* 
   return _Length;
 }
 
-double ZorLengthFromBodyOnWire::FindPosition(const ZorVertex* iVertex) {
+struct ZorLengthFromBodyOnWire::Place {
+  const ZorMeasuredWire::Piece* On;
+  double Position;
+  ZorMathPoint Point;
+};
+
+ZorLengthFromBodyOnWire::Place ZorLengthFromBodyOnWire::FindPlace(const ZorVertex* iVertex) {
   ZorListPtrZorEdge edges;
   std::vector<short> orientations;
   for (const ZorMeasuredWire::Piece& piece : _Wire->GetPieces()) {
@@ -87,7 +93,22 @@ double ZorLengthFromBodyOnWire::FindPosition(const ZorVertex* iVertex) {
     ZorRaiseBasicTop<ZorBasicTopInternalError>(
         ZorBasicTopInternalError::Internal,
         {"The ZorBasicBodyVertexEdges operator returned no solution for its method GetMathPoint( ... ) "});
-  return _Wire->GetPosition(_Wire->GetPieces()[static_cast<std::size_t>(locator.GetEdgeIndex()) - 1], param);
+  const ZorMeasuredWire::Piece& piece = _Wire->GetPieces()[static_cast<std::size_t>(locator.GetEdgeIndex()) - 1];
+  return {&piece, _Wire->GetPosition(piece, param), point};
+}
+
+double ZorLengthFromBodyOnWire::GetLengthForward(const Place& iStart, const Place& iEnd) const {
+  const double length = iEnd.Position - iStart.Position;
+  return length < -ZorGetTolerance(GetFactory()).Parameter() ? length + _Wire->GetLength() : length;
+}
+
+// Before edges were measured along the way: where the way leaves or enters a reversed edge, the other part of that edge counts.
+double ZorLengthFromBodyOnWire::GetLengthForwardUnoriented(const Place& iStart, const Place& iEnd) const {
+  if (iStart.On == iEnd.On && iStart.Position <= iEnd.Position) return iEnd.Position - iStart.Position;
+  const auto counted = [](const Place& place) {
+    return place.On->Orientation == 1 ? place.Position : 2 * place.On->Start + place.On->Length - place.Position;
+  };
+  return counted(iEnd) - counted(iStart) + (iStart.On < iEnd.On ? 0 : _Wire->GetLength());
 }
 
 int ZorLengthFromBodyOnWire::Run() { return RunOperator(); }
@@ -95,17 +116,20 @@ int ZorLengthFromBodyOnWire::Run() { return RunOperator(); }
 int ZorLengthFromBodyOnWire::RunOperator() {
   if (!_Start || !_End || !GetFactory()) return 0;
   _Length = 0;
-  _StartPoint = _Start->GetMathPoint();
-  _EndPoint = _End->GetMathPoint();
   if (!_Wire) {
+    _StartPoint = _Start->GetMathPoint();
+    _EndPoint = _End->GetMathPoint();
     _Length = _StartPoint.DistanceTo(_EndPoint);
     return 1;
   }
-  double length = FindPosition(_End) - FindPosition(_Start);
+  const Place start = FindPlace(_Start), end = FindPlace(_End);
+  _StartPoint = start.Point;
+  _EndPoint = end.Point;
+  const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "LengthOnClosedWire");
+  const double length = !_Wire->IsClosed() || level < ZorQelVersionLevel_LengthOnClosedWire ? end.Position - start.Position
+                        : level < ZorQelVersionLevel_LengthOnWire_Orientation ? GetLengthForwardUnoriented(start, end)
+                                                                              : GetLengthForward(start, end);
   const double nothing = ZorGetTolerance(GetFactory()).Parameter();
-  const bool goesForward =
-      GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "LengthOnClosedWire") >= ZorQelVersionLevel_LengthOnClosedWire;
-  if (_Wire->IsClosed() && goesForward && length < -nothing) length += _Wire->GetLength();
   // The closing point is the start and the end of the way.
   const bool isWholeTurn = _Wire->IsClosed() && std::abs(std::abs(length) - _Wire->GetLength()) < nothing;
   _Length = std::abs(length) < nothing || isWholeTurn ? 0 : length;

@@ -19,6 +19,7 @@ int StaticGlobalRatio::ZorGRFromMathPoint(ZorBody* iWire, ZorTopData* iTopData, 
   oRatio = -1;
   const ZorWire* const domain = iTopData ? WireOf(iWire) : nullptr;
   if (!domain) return 1;
+  ZorQelUpdateConfiguration(iTopData->GetSoftwareConfiguration(), "StaticGlobalRatio::ZorGRFromMathPoint");
   const ZorMeasuredWire wire(domain);
   const int status = wire.IsClosed() ? 1 : 0;
   if (wire.GetLength() <= iWire->GetFactory()->GetResolution()) return status;
@@ -73,9 +74,10 @@ int StaticGlobalRatio::ZorLocaleFromGR(ZorBody* iWire, const double& iRatio, Zor
   return 0;
 }
 
-int StaticGlobalRatio::ZorMathPointFromGR(ZorBody* iWire, ZorTopData*, const double& iRatio, ZorMathPoint& oPoint) {
+int StaticGlobalRatio::ZorMathPointFromGR(ZorBody* iWire, ZorTopData* iTopData, const double& iRatio, ZorMathPoint& oPoint) {
   const ZorWire* const domain = WireOf(iWire);
   if (!domain) return 0;
+  if (iTopData) ZorQelUpdateConfiguration(iTopData->GetSoftwareConfiguration(), "StaticGlobalRatio::ZorMathPointFromGR");
   const ZorMeasuredWire wire(domain);
   if (!(wire.GetLength() > 0)) return 2;
   oPoint = wire.GetPoint(wire.FindPlace(iRatio * wire.GetLength()));

@@ -46,6 +46,18 @@ TEST_F(BodyFactory, IsOneForAllOfAContainer) {
   EXPECT_EQ(static_cast<F*>(again), static_cast<F*>(Bodies));
 }
 
+TEST_F(BodyFactory, ConfigurationsKnowWhatWorkedUnderThem) {
+  ZorBody* const face = Cap(SkinOf(BRepPrimAPI_MakeBox(100, 100, 50).Shape()), 50);
+  const double height = 5;
+  ASSERT_TRUE(Build({F::TypePlanar, F::SubTypeOffset, {face}, {height}}));
+  ASSERT_TRUE(Build({F::TypePlanar, F::SubTypeOffset, {face}, {height}}));
+  EXPECT_EQ(Newest->GetFeatures(), std::vector<std::string>{"AnyCreateBasicBody"});
+  // The journal form works under the factory's own configuration.
+  ASSERT_TRUE(Bodies->CreateBasicBody(F::TypePlanar, F::SubTypeOffset, face, nullptr, nullptr, nullptr, &height, nullptr, nullptr,
+                                      1, F::GeoEuclidean, Journal, &ResultType));
+  EXPECT_EQ(Bodies->GetSoftwareConfiguration()->GetFeatures(), std::vector<std::string>{"planaroffset"});
+}
+
 TEST_F(BodyFactory, Lines) {
   ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(100, 100, 50).Shape());
   ZorBody* const top = Cap(skin, 50);

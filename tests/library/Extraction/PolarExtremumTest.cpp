@@ -325,6 +325,14 @@ TEST_F(PolarExtremum, RefusesByKey) {
                                                                AllPolarExtrema));
               }),
               test.Error);
+  // Older levels take an axis without a direction in the plane: the radii need none.
+  Data = DataOfLevel(ZorQelVersionLevel_PolarExtremum_DirectionCheck - 1);
+  const Operator older = Create(wire, {}, up);
+  ASSERT_TRUE(older);
+  EXPECT_EQ(older->Run(), 0);
+  EXPECT_NEAR(Get(*older).Values[0], 2, 1e-9);
+  EXPECT_NEAR(Get(*older).Values[1], 5, 1e-9);
+
   // One edge of several that leaves the plane: no extreme of the others is passed off as the wire's.
   const Operator polar = Create(Polyline({{2, 0, 0}, {5, 0, 0}, {5, 5, 1}}));
   EXPECT_EQ(ErrorOf([&] { polar->Run(); }), "TopOpIntInvalidInput");

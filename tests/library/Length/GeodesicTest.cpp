@@ -155,6 +155,35 @@ TEST_F(Geodesic, PointsAtALengthBecomePartOfTheShell) {
   ExpectNear(length->GetResult()->GetCells<ZorVertex>()[1]->GetMathPoint(), {5, 10, 10});
 }
 
+TEST_F(Geodesic, WithoutALengthTheVertexFollowsTheLevel) {
+  ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
+  const ZorBody* const origin = Point(5, 5, 10);
+  ZorSurface* const top = CellsAtHeight<ZorFace>(skin, 10)[1]->GetSurface();
+  struct Case {
+    int Level;
+    bool KnowsSurface, IsInShell;
+  };
+  const Case cases[] = {
+      {0, true, false},  // a foot
+      {ZorQelVersionLevel_BodyFromLengthOnShell_DistNull, false, false},
+      {ZorQelVersionLevel_PointOnShell_OriginOnSupport, true, true},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.Level);
+    ZorTopData data = DataOfLevel(test.Level);
+    ZorBodyFromLengthOnShell point(nullptr, &data, skin, origin, ZorMathDirection(1, 0, 0), 0,
+                                   ZorBodyFromLengthOnShell::LengthAbsolute, 1);
+    EXPECT_EQ(point.Run(), 99);
+    point.SetFactory(Factory);
+    EXPECT_EQ(point.Run(), 0);
+    ASSERT_TRUE(point.GetResult());
+    const ZorVertex* const vertex = point.GetResult()->GetCells<ZorVertex>()[1];
+    ExpectNear(vertex->GetMathPoint(), {5, 5, 10});
+    EXPECT_EQ(vertex->GetPoint()->GetPointOn(top) != nullptr, test.KnowsSurface);
+    EXPECT_EQ(skin->Contains(vertex) != 0, test.IsInShell);
+  }
+}
+
 TEST_F(Geodesic, RefusesWithTheReason) {
   ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
   EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 5}); }), "TopOpInPtNotLyingOnShell_ERR_7042");

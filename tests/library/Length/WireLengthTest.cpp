@@ -102,6 +102,69 @@ TEST_F(WireLength, RoundAClosedWire) {
   EXPECT_NEAR(ZorLengthFromBodyOnWire(Factory, &Data, there, origin, ellipse, 0).GetDistance(), whole * 3 / 4, 1e-9);
 }
 
+TEST_F(WireLength, OlderLevelsEndPointsTheirWay) {
+  // A quarter of an ellipse, up to the end of its short axis: the derivative there is its long half axis.
+  const gp_Elips ellipse(gp_Ax2(gp::Origin(), gp::DZ(), gp::DX()), 5, 3);
+  ZorBody* const wire = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeEdge(ellipse, 0, M_PI / 2).Shape());
+  ZorVertex* const start = FirstVertexOf(wire);
+  const double whole = wire->GetCells<ZorEdge>()[1]->GetLength();
+  struct Case {
+    int Level;
+    bool SharesStart;
+    ZorMathPoint TwoBeyond;
+  };
+  const Case cases[] = {
+      {0, false, {-10, 3, 0}},
+      {ZorQelVersionLevel_BodyFromLengthOnWire_StabilizeExtremity, true, {-10, 3, 0}},
+      {ZorQelVersionLevel_PointOnCurve_Off_Curve, true, {-2, 3, 0}},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.Level);
+    Data = DataOfLevel(test.Level);
+    ZorBodyFromLengthOnWire nowhere(Factory, &Data, WireOf(wire), start, 0, ZorBodyFromLengthOnWire::LengthAbsolute, 0);
+    ASSERT_TRUE(nowhere.GetVertex());
+    EXPECT_EQ(nowhere.GetVertex() == start, test.SharesStart);
+    ExpectNear(nowhere.GetVertex()->GetMathPoint(), {5, 0, 0});
+    ExpectNear(PointAt(wire, start, whole + 2), test.TwoBeyond);
+  }
+}
+
+TEST_F(WireLength, RoundATriangleByLevel) {
+  ZorTopBuilder builder(Factory);
+  ZorVertex* const corners[] = {builder.CreateVertex({0, 0, 0}), builder.CreateVertex({3, 0, 0}),
+                                builder.CreateVertex({3, 4, 0})};
+  const auto side = [&](ZorVertex* from, ZorVertex* to) {
+    const ZorMathVector along = to->GetMathPoint() - from->GetMathPoint();
+    ZorLine* const line = Factory->CreateLine(ZorMathLine(from->GetMathPoint(), along));
+    ZorEdgeCurve* const curve = ZorGeoFactoryProtected::GetFactoryProtectedInterface(Factory)->CreateSimCurve(line);
+    return builder.CreateEdge(curve, 1, from, curve->CreateParam(0), to, curve->CreateParam(along.Norm()));
+  };
+  ZorListPtrZorCell sides(side(corners[0], corners[1]));
+  sides.Append(side(corners[2], corners[1]));
+  sides.Append(side(corners[2], corners[0]));
+  ZorBody* const wire = BodyOf(sides, {1, -1, 1});
+  ZorBody* const from = Point(3, 1, 0);
+  ZorBody* const to = Point(1, 0, 0);
+  const std::pair<int, double> cases[] = {
+      {0, -3},                                          // by the order on the wire
+      {ZorQelVersionLevel_LengthOnClosedWire, 7},       // forward, but the reversed side is left at its wrong end
+      {ZorQelVersionLevel_LengthOnWire_Orientation, 9}  // 3 + 5 + 1
+  };
+  for (const auto& [level, length] : cases) {
+    Data = DataOfLevel(level);
+    EXPECT_NEAR(ZorLengthFromBodyOnWire(Factory, &Data, from, to, wire, 0).GetDistance(), length, 1e-9) << level;
+  }
+}
+
+TEST_F(WireLength, TellsThePlacesOnTheWire) {
+  ZorBody* const wire = Steps();
+  ZorMathPoint start, end;
+  const ZorLengthFromBodyOnWire length(Factory, &Data, Point(1, -1, 0), Point(4, 2, 0), wire, 0);
+  EXPECT_NEAR(length.GetDistance(&start, &end), 4, 1e-9);
+  ExpectNear(start, {1, 0, 0});
+  ExpectNear(end, {3, 2, 0});
+}
+
 TEST_F(WireLength, RatiosAndPlaces) {
   ZorBody* const wire = Steps();
   const auto edges = wire->GetCells<ZorEdge>();
@@ -118,6 +181,12 @@ TEST_F(WireLength, RatiosAndPlaces) {
   EXPECT_NEAR(local, 0.25, 1e-12);
   EXPECT_EQ(StaticGlobalRatio::ZorLocaleFromGR(wire, 1.5, edge, local, &Data), 1);
   EXPECT_FALSE(edge);
+
+  ZorMathPoint half;
+  EXPECT_EQ(StaticGlobalRatio::ZorMathPointFromGR(wire, &Data, 0.5, half), 0);
+  ExpectNear(half, {3, 2, 0});
+  EXPECT_EQ(Newest->GetFeatures(),
+            (std::vector<std::string>{"StaticGlobalRatio::ZorGRFromMathPoint", "StaticGlobalRatio::ZorMathPointFromGR"}));
 
   const std::unique_ptr<ZorComputePointOnWire> point(ZorCreateComputePointOnWire(Factory, &Data, wire, 0.5));
   ZorMathPoint place;
@@ -168,4 +237,14 @@ TEST_F(WireLength, WiresThatMeetBecomeOneOnTheirSupport) {
   ZorBody* away = Polyline({{0, 0, 20}, {1, 0, 20}});
   EXPECT_FALSE(ZorConcatenateEdgesForPointDir(Factory, &Data, skin, Polyline({{0, 0, 20}, {0, 1, 20}}), away, 0, 0));
   EXPECT_FALSE(away);
+}
+
+TEST_F(WireLength, WiresThatMeetLoseAnEdgeBelowTheResolution) {
+  ZorBody* const floor = BodyOf(CellsAtHeight<ZorFace>(SkinOf(BRepPrimAPI_MakeBox(20, 20, 20).Shape()), 20));
+  ZorBody* other = Polyline({{15, 5, 20}, {15, 5.0008, 20}, {15, 15, 20}});
+  const ZorBody* const joined =
+      ZorConcatenateEdgesForPointDir(Factory, &Data, floor, Polyline({{5, 5, 20}, {15, 5, 20}}), other, 1, 0);
+  ASSERT_TRUE(joined);
+  EXPECT_EQ(joined->GetCells<ZorEdge>().Size(), 2);
+  EXPECT_NEAR(joined->GetCells<ZorEdge>()[1]->GetLength() + joined->GetCells<ZorEdge>()[2]->GetLength(), 20, 0.001);
 }
