@@ -24,6 +24,7 @@
 #include "ZorTopPointOperator.h"
 #include "engine/ZorEngineBridge.h"
 #include "topology/ZorTopBuilder.h"
+#include "topology/ZorTopTools.h"
 
 static TopoDS_Shape MakeDrilledBlock() {
   const TopoDS_Shape block = BRepPrimAPI_MakeBox(80., 50., 30.).Shape();
@@ -68,6 +69,7 @@ static void PlaceOnSolid(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, co
   const ZorListPtrZorEdge edges = solid->GetCells<ZorEdge>();
   const ZorListPtrZorFace faces = solid->GetCells<ZorFace>();
   std::printf("The part has %d faces, %d edges and %d vertices.\n", faces.Size(), edges.Size(), solid->GetCells(0).Size());
+  if (ZorGetWarningOfBody(solid)) std::printf("It is not sound: what is made of it may be wrong.\n");
 
   // Half way along the edge that strays most from the straight way between its ends: a line tangent to it.
   const auto detour = [](const ZorEdge* edge) {
@@ -86,7 +88,8 @@ static void PlaceOnSolid(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, co
   // Inside the largest face: a line normal to it. Normals of a solid's shell point into the matter, so negative lengths lead out.
   ZorFace* const largest = *std::max_element(
       faces.begin(), faces.end(), [](const ZorFace* one, const ZorFace* other) { return one->GetArea() < other->GetArea(); });
-  const short sign = solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]->GetOrientation(largest);
+  short sign = 1;
+  ZorTopTools::GetShell(solid, largest, &sign);
   ZorBody* const face = builder.CreateBody(largest, &sign);
   const ZorSurParam inside = largest->GetInsideParam();
   ZorBody* const facePoint = ZorCreateTopPointUV(ioFactory, &data, nullptr, face, inside.U, inside.V);

@@ -4,7 +4,8 @@
 #include "topology/ZorTopOperator.h"
 
 // Copies a skin body with splines under chosen faces. Each stays within the tolerance of the surface that it replaces, at equal
-// parameters; faces that share a surface share its spline. Setters answer 0, or 1 for a value that they refuse.
+// parameters, except that those round a cylinder, cone, sphere or torus are angles on the spline instead of lengths. Faces that
+// share a surface share its spline. Setters answer 0, or 1 for a value that they refuse.
 class ZorBrindleAPI ZorTopSurToNurbsSurOperator : public ZorTopOperator {
  public:
   ZorTopSurToNurbsSurOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) : ZorTopOperator(iFactory, iTopData) {}

@@ -160,10 +160,32 @@ std::optional<Knots> ChooseKnotsWithin(const Direction& iDirection, const Bounds
 
 }  // namespace
 
+// The engine loses the knots of a part that runs on over the start of a closed spline, unless the part is cut out.
+static Handle(Geom_BSplineSurface) CutOut(const GeomAdaptor_Surface& iSurface) {
+  if (iSurface.GetType() != GeomAbs_BSplineSurface) return {};
+  const Handle(Geom_BSplineSurface) spline = iSurface.BSpline();
+  if (!spline->IsUPeriodic() && !spline->IsVPeriodic()) return {};
+  const Handle(Geom_BSplineSurface) part = Handle(Geom_BSplineSurface)::DownCast(spline->Copy());
+  try {
+    part->Segment(iSurface.FirstUParameter(), iSurface.LastUParameter(), iSurface.FirstVParameter(), iSurface.LastVParameter());
+  } catch (const Standard_Failure&) {
+    return {};  // more than a turn: other knots are found on the way then
+  }
+  return part;
+}
+
 SurfaceFormula::Side SideOf(const GeomAdaptor_Surface& iSurface, bool iIsU) {
+  const Handle(Geom_BSplineSurface) part = CutOut(iSurface);
+  const GeomAdaptor_Surface surface = part.IsNull() ? iSurface : GeomAdaptor_Surface(part);
+  const double low = iIsU ? iSurface.FirstUParameter() : iSurface.FirstVParameter();
+  const double high = iIsU ? iSurface.LastUParameter() : iSurface.LastVParameter();
   const auto find = [&](GeomAbs_Shape smoothness) {
-    TColStd_Array1OfReal breaks(1, (iIsU ? iSurface.NbUIntervals(smoothness) : iSurface.NbVIntervals(smoothness)) + 1);
-    iIsU ? iSurface.UIntervals(breaks, smoothness) : iSurface.VIntervals(breaks, smoothness);
+    TColStd_Array1OfReal breaks(1, (iIsU ? surface.NbUIntervals(smoothness) : surface.NbVIntervals(smoothness)) + 1);
+    iIsU ? surface.UIntervals(breaks, smoothness) : surface.VIntervals(breaks, smoothness);
+    const double turn = low - breaks.First();  // a part may be cut out a period away
+    for (double& param : breaks) param += turn;
+    breaks.ChangeFirst() = low;
+    breaks.ChangeLast() = high;
     return std::vector<double>(breaks.begin(), breaks.end());
   };
   SurfaceFormula::Side side{find(GeomAbs_CN), {}, false};

@@ -9,6 +9,7 @@
 #include <ShapeUpgrade_ShapeDivideClosed.hxx>
 #include <ShapeUpgrade_ShapeDivideClosedEdges.hxx>
 #include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -98,7 +99,43 @@ void AddDividingLines(const TopoDS_Face& iFace, TopTools_ListOfShape& ioLines) {
   if (seamV) addLine(surface->VIso(opposite(*seamV, lowV, highV)), faceLowU, faceHighU);
 }
 
+// What the context puts in the place of a shape.
+PieceFinder PiecesIn(const Handle(ShapeBuild_ReShape) & iContext) {
+  return [iContext](const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) {
+    const TopoDS_Shape image = iContext->Apply(iOld);
+    for (const TopoDS_Shape& piece : PartsOfKind(image, iOld.ShapeType())) oPieces.Append(piece);
+  };
+}
+
+// Each closed face is cut alone, since the lines may run over what lies beside it; its neighbours take the pieces of its border.
 DividedShape CutAlongLines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iClosedFaces) {
+  const Handle(ShapeBuild_ReShape) context = new ShapeBuild_ReShape;
+  for (const TopoDS_Face& closed : iClosedFaces) {
+    // A neighbour may have cut its border.
+    const TopoDS_Face face = TopoDS::Face(context->Apply(closed.Oriented(TopAbs_FORWARD)));
+    TopTools_ListOfShape arguments, lines;
+    arguments.Append(face);
+    AddDividingLines(face, lines);
+    BRepAlgoAPI_Splitter splitter;
+    splitter.SetArguments(arguments);
+    splitter.SetTools(lines);
+    splitter.SetNonDestructive(true);
+    splitter.Build();
+    if (splitter.HasErrors()) return {};
+    for (const TopAbs_ShapeEnum kind : {TopAbs_VERTEX, TopAbs_EDGE})
+      for (const TopoDS_Shape& part : PartsOfKind(face, kind)) {
+        TopoDS_Compound pieces;
+        BRep_Builder().MakeCompound(pieces);
+        for (const TopoDS_Shape& piece : splitter.Modified(part)) BRep_Builder().Add(pieces, piece.Oriented(TopAbs_FORWARD));
+        if (pieces.NbChildren() > 0) context->Replace(part.Oriented(TopAbs_FORWARD), pieces);
+      }
+    context->Replace(face, splitter.Shape());
+  }
+  return {context->Apply(iShape), PiecesIn(context)};
+}
+
+// For solids that hang together, or with themselves, over common edges: cut one by one, their pieces don't fit.
+DividedShape CutTogether(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iClosedFaces) {
   TopTools_ListOfShape arguments, lines;
   arguments.Append(iShape);
   for (const TopoDS_Face& face : iClosedFaces) AddDividingLines(face, lines);
@@ -115,17 +152,20 @@ DividedShape CutAlongLines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
           }};
 }
 
+// Whether more than two faces meet at an edge.
+bool HasCrowdedEdges(const TopoDS_Shape& iShape) {
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, faces);
+  return std::any_of(faces.begin(), faces.end(), [](const TopTools_ListOfShape& iFaces) { return iFaces.Size() > 2; });
+}
+
 // Runs one of the engine's dividers. A cut shape comes back as what holds its pieces.
 template <class Divider>
 DividedShape Divide(const TopoDS_Shape& iShape) {
   Divider divider(iShape);
   divider.SetNbSplitPoints(1);
   divider.Perform();
-  const Handle(ShapeBuild_ReShape) context = divider.GetContext();
-  return {divider.Result(), [context](const TopoDS_Shape& iOld, TopTools_ListOfShape& oPieces) {
-            const TopoDS_Shape image = context->Apply(iOld);
-            for (const TopoDS_Shape& piece : PartsOfKind(image, iOld.ShapeType())) oPieces.Append(piece);
-          }};
+  return {divider.Result(), PiecesIn(divider.GetContext())};
 }
 
 DividedShape Chain(const DividedShape& iFirst, const DividedShape& iSecond) {
@@ -158,7 +198,7 @@ bool IsDivided(const TopoDS_Shape& iOld, const DividedShape& iNew) {
 // Cutting along lines keeps surfaces as they are, so that later operations work on the pieces as they would on the whole.
 DividedShape DivideByLines(const TopoDS_Shape& iShape, const ClosedParts& iClosed) {
   DividedShape divided{iShape, KeepAsItIs};
-  if (!iClosed.Faces.empty()) divided = CutAlongLines(iShape, iClosed.Faces);
+  if (!iClosed.Faces.empty()) divided = (HasCrowdedEdges(iShape) ? CutTogether : CutAlongLines)(iShape, iClosed.Faces);
   if (divided.Shape.IsNull()) return divided;
   if (FindClosedParts(divided.Shape).HasClosedEdges)
     divided = Chain(divided, Divide<ShapeUpgrade_ShapeDivideClosedEdges>(divided.Shape));

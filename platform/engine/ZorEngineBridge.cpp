@@ -1,6 +1,7 @@
 #include "engine/ZorEngineBridge.h"
 
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
@@ -17,7 +18,6 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
-#include "system/ZorError.h"
 
 namespace {
 
@@ -130,6 +130,14 @@ ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iSh
     import.Keep();
   });
   return body;
+}
+
+ZorHandle<ZorQelDiagnosis> ZorGetWarningOfBody(const ZorBody* iBody) {
+  const TopoDS_Shape shape = ZorGetShapeOfBody(iBody);
+  bool isSound = true;
+  if (!shape.IsNull()) CallEngine("check of a body", [&] { isSound = BRepCheck_Analyzer(shape).IsValid(); });
+  if (isSound) return {};
+  return ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInInvalidBody", "ZorTopologicalOperators"));
 }
 
 TopoDS_Shape ZorGetShapeOfBody(const ZorBody* iBody) { return iBody ? ShapeOf(iBody) : TopoDS_Shape(); }

@@ -203,8 +203,10 @@ int ZorTopPointOperatorVq3::ComputeOnShell() {
 }
 
 int ZorTopPointOperatorVq3::ComputeOnSurface() {
-  const ZorSurface* const surface = static_cast<ZorFace*>(RequireCell(_SupportBody, 2))->GetSurface();
+  const auto* const face = static_cast<ZorFace*>(RequireCell(_SupportBody, 2));
+  const ZorSurface* const surface = face->GetSurface();
   const ZorSurParam param{_Coordinates.X, _Coordinates.Y};
-  if (!surface->GetLimits().IsContaining(param)) return 1;
+  // A face of a round surface may lie beyond the turn that the surface's own limits cover.
+  if (!surface->GetLimits().IsContaining(param) && !face->GetLimits()->IsContaining(param)) return 1;
   return ComputeAtCoordinates(surface->EvalPoint(param));
 }

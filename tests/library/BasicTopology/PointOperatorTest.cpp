@@ -1,5 +1,7 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <Geom_CylindricalSurface.hxx>
 
 #include "Fixture.h"
 #include "support/CapturedOutput.h"
@@ -53,6 +55,18 @@ TEST_F(Points, OnASurface) {
   point->SetUV(0, 1e9);
   EXPECT_EQ(point->Run(), 1);
   EXPECT_FALSE(point->GetResult()) << "the result of the run before";
+}
+
+// Parts from files have faces that run on past a full turn of their surface.
+TEST_F(Points, BeyondTheFirstTurnOfASurface) {
+  const Handle(Geom_Surface) cylinder = new Geom_CylindricalSurface(gp::XOY(), 5);
+  ZorBody* const side = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(cylinder, 6, 8, 0, 20, 1e-7).Face());
+  const ZorSurParam inside = side->GetCells<ZorFace>()[1]->GetInsideParam();
+  for (const double angle : {inside.U / 5, 6.1, 7.9}) {
+    const ZorBody* const point = ZorCreateTopPointUV(Factory, &Data, nullptr, side, 5 * angle, 7);
+    ASSERT_TRUE(point) << angle;
+    ExpectNear(VertexOf(point).GetMathPoint(), {5 * std::cos(angle), 5 * std::sin(angle), 7}, 1e-9);
+  }
 }
 
 TEST_F(Points, WhatIsSetDecidesTheMode) {

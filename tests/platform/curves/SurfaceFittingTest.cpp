@@ -1,4 +1,9 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
 
 #include "curves/ZorSurFittingToNurbsSur.h"
 #include "support/Models.h"
@@ -13,13 +18,15 @@ class SurfaceFitting : public Operators {
   }
   // The largest distance at equal parameters of the engine.
   static double MeasureDeviation(const ZorFace* iFace, const ZorSurface* iFitted) {
-    const ZorSurface* const surface = iFace->GetSurface();
+    return MeasureDeviation(iFace->GetSurface(), *iFace->GetLimits(), iFitted);
+  }
+  static double MeasureDeviation(const ZorSurface* iSurface, const ZorSurLimits& iLimits, const ZorSurface* iFitted) {
     double worst = 0;
     for (int i = 0; i <= 23; i++)
       for (int j = 0; j <= 23; j++) {
-        const ZorSurParam at = iFace->GetLimits()->GetParam(i / 23.0, j / 23.0);
-        worst = std::max(worst, surface->EvalPoint(at).DistanceTo(
-                                    iFitted->EvalPoint({at.U / surface->GetScaleU(), at.V / surface->GetScaleV()})));
+        const ZorSurParam at = iLimits.GetParam(i / 23.0, j / 23.0);
+        worst = std::max(worst, iSurface->EvalPoint(at).DistanceTo(
+                                    iFitted->EvalPoint({at.U / iSurface->GetScaleU(), at.V / iSurface->GetScaleV()})));
       }
     return worst;
   }
@@ -38,6 +45,27 @@ TEST_F(SurfaceFitting, StaysWithinTheTolerance) {
         EXPECT_LE(MeasureDeviation(face, fitting->GetResult()), tolerance);
         EXPECT_FALSE(fitting->GetResult()->IsRational());
       }
+}
+
+// Faces from files run on over the start of a closed spline, if only by a rounding error. This one is the same after each third
+// of a turn, so there is a part of the same shape that lies inside.
+TEST_F(SurfaceFitting, FollowsAClosedSplineOverItsStart) {
+  const Handle(Geom_BSplineSurface) closed = GeomConvert::SurfaceToBSplineSurface(
+      new Geom_RectangularTrimmedSurface(new Geom_CylindricalSurface(gp::XOY(), 10), 0., 2 * M_PI, 0., 2.));
+  ASSERT_TRUE(closed->IsUPeriodic());
+  const TopoDS_Shape sheet = BRepBuilderAPI_MakeFace(closed, 1, 2, 0, 2, 1e-7).Face();
+  ZorSurface* const surface = CellOf<ZorFace>(ZorCreateBodyFromShape(Factory, sheet))->GetSurface();
+  const auto fit = [&](double low, double high, double tolerance) {
+    const ZorSurLimits part({low, 0}, {high, 2});
+    const Fitting fitting(ZorCreateSurFittingToNurbsSur(Factory, nullptr, surface, part, tolerance, 0, 1));
+    if (fitting->Run() != 0) return -1;
+    EXPECT_LE(MeasureDeviation(surface, part, fitting->GetResult()), tolerance);
+    return fitting->GetResult()->GetKnotsU().GetNumberOfArcs();
+  };
+  const double third = 2 * M_PI / 3;
+  for (const auto& [low, high, turn] : {std::array{-2e-16, M_PI, third}, {-0.5, 3.0, third}, {3.0, 2 * M_PI + 1, -third}})
+    for (const double tolerance : {1e-3, 1e-1})
+      EXPECT_EQ(fit(low, high, tolerance), fit(low + turn, high + turn, tolerance)) << low << ", " << tolerance;
 }
 
 // Also where the fit is just good enough, at the widest part.

@@ -7,9 +7,13 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -188,6 +192,45 @@ TEST(ShapeImport, TakesSolidsWithLinesInsideFaces) {
   }
 }
 
+// Nothing beside a closed face is cut with it, or joined to it.
+TEST(ShapeImport, CutsClosedFacesAlone) {
+  const TopoDS_Shape cylinder = BRepPrimAPI_MakeCylinder(5, 20).Shape();
+  const Handle(Geom_Surface) same = new Geom_CylindricalSurface(gp::XOY(), 5);
+  BRepBuilderAPI_MakePolygon profile;  // the inner triangle stands on the outer border
+  for (const gp_Pnt& corner : {gp_Pnt(30, 0, 0), gp_Pnt(30, 0, 10), gp_Pnt(20, 0, 10), gp_Pnt(20, 0, 0), gp_Pnt(25, 0, 0),
+                               gp_Pnt(23, 0, 5), gp_Pnt(27, 0, 5), gp_Pnt(25, 0, 0)})
+    profile.Add(corner);
+  profile.Close();
+  const TopoDS_Face section = BRepBuilderAPI_MakeFace(gp_Pln(gp::ZOX()), profile.Wire());
+  const struct {
+    const char* Name;
+    TopoDS_Shape Neighbour;
+    Counts Cells;
+  } cases[] = {
+      {"touches at a disk", BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 0, 20), gp::DZ()), 5, 8).Shape(), {2, 8, 12, 8}},
+      {"lies on the same cylinder", BRepBuilderAPI_MakeFace(same, 2, 4, 5, 15, 1e-7).Face(), {1, 5, 10, 8}},
+      {"touches itself along a circle", BRepPrimAPI_MakeRevol(section, gp::OZ()).Shape(), {2, 16, 30, 20}},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.Name);
+    TopoDS_Compound all;
+    BRep_Builder().MakeCompound(all);
+    for (const TopoDS_Shape& shape : {cylinder, test.Neighbour}) BRep_Builder().Add(all, shape);
+    const TestFactory factory = MakeFactory();
+    EXPECT_EQ(CountCells(ZorCreateBodyFromShape(factory.get(), all)), test.Cells);
+  }
+}
+
+// More than two faces meet at some edges of this one.
+TEST(ShapeImport, CutsClosedFacesOfSolidsThatHangTogether) {
+  const TopoDS_Shape solids = MakeRandomSolid(1249);
+  const double volume = VolumeOf(solids);
+  const TestFactory factory = MakeFactory();
+  const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), solids);
+  EXPECT_EQ(body->GetCells(3).Size(), 2);
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(body)), volume, 1e-5 * volume);
+}
+
 // Whatever lies side by side enters in its order; what is connected makes one domain.
 TEST(ShapeImport, TakesMixedShapes) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {1, 2, 3});
@@ -247,6 +290,20 @@ TEST(ShapeImport, TurnsSolidsThatAreInsideOut) {
     const TestFactory factory = MakeFactory();
     ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid));
     ExpectInwardNormals(ZorCreateBodyFromShape(factory.get(), solid.Reversed()));
+  }
+}
+
+// Two plates with a hole: well inside, and over the border.
+TEST(ShapeImport, WarnsOfSolidsThatAreNotSound) {
+  for (const bool isSound : {true, false}) {
+    const gp_Circ hole(gp_Ax2(gp_Pnt(isSound ? 5 : 0, 5, 0), gp::DZ()), 2);
+    BRepBuilderAPI_MakeFace plate(gp_Pln(), 0, 10, 0, 10);
+    plate.Add(TopoDS::Wire(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(hole)).Wire().Reversed()));
+    const TestFactory factory = MakeFactory();
+    const ZorBody* const body =
+        ZorCreateBodyFromShape(factory.get(), BRepPrimAPI_MakePrism(plate.Face(), gp_Vec(0, 0, 3)).Shape());
+    const ZorHandle<ZorQelDiagnosis> warning = ZorGetWarningOfBody(body);
+    EXPECT_EQ(warning ? warning->GetMsgId() : std::string(), isSound ? "" : "TopOpInInvalidBody");
   }
 }
 
