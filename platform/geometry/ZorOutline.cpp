@@ -2,6 +2,9 @@
 
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_Line.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <algorithm>
 #include <cmath>
@@ -21,7 +24,9 @@ constexpr double Allowance = 1.5;
 // Divides what lies between the breaks evenly, all in all into enough pieces.
 std::vector<double> Divide(const TColStd_Array1OfReal& iBreaks, int iFewest) {
   const int spans = iBreaks.Length() - 1, cuts = (iFewest + spans - 1) / spans;
-  std::vector<double> params{iBreaks.First()};
+  std::vector<double> params;
+  params.reserve(static_cast<std::size_t>(spans * cuts) + 1);
+  params.push_back(iBreaks.First());
   for (int span = 0; span < spans; span++)
     for (int cut = 1; cut <= cuts; cut++)
       params.push_back(
@@ -32,6 +37,12 @@ double LongestStep(const std::vector<double>& iParams) {
   double longest = 0;
   for (std::size_t i = 1; i < iParams.size(); i++) longest = std::max(longest, iParams[i] - iParams[i - 1]);
   return longest;
+}
+
+// Much faster than a cast.
+template <class T>
+bool IsA(const Handle(Geom_Curve) & iCurve) {
+  return !iCurve.IsNull() && iCurve->DynamicType() == STANDARD_TYPE(T);
 }
 
 bool IsStraight(const GeomAdaptor_Curve& iCurve) {
@@ -90,10 +101,12 @@ ZorOutline FindOutline(const GeomAdaptor_Surface& iSurface) {
 
 ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart) {
   ZorOutline outline;
+  const Handle(Geom_Curve) engineCurve = EngineCurveOf(iCurve);
+  if (IsA<Geom_Line>(engineCurve)) return outline;
   TColStd_Array1OfReal breaks(1, 2);
   breaks(1) = iPart.Low;
   breaks(2) = iPart.High;
-  if (const Handle(Geom_Curve) engineCurve = EngineCurveOf(iCurve); !engineCurve.IsNull()) {  // not one on a surface
+  if (!engineCurve.IsNull()) {  // not one on a surface
     try {
       const GeomAdaptor_Curve curve(engineCurve, iPart.Low, iPart.High);
       if (IsStraight(curve)) return outline;
@@ -104,6 +117,7 @@ ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart) 
     }
   }
   const std::vector<double> params = Divide(breaks, FewestPieces);
+  outline.Places.reserve(params.size());
   double bend = 0;
   for (const double param : params) {
     const ZorCrvEvalLocal local = iCurve->Eval(iCurve->CreateParam(param), ZorCrvEvalCommand::EvalUpToSecondDerivative);
@@ -114,6 +128,20 @@ ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart) 
   const double step = LongestStep(params);
   outline.Slack = Allowance * step * step * bend / 8;
   return outline;
+}
+
+ZorCurveBall ZorFindBall(const ZorCurve* iCurve) {
+  const Handle(Geom_Curve) curve = EngineCurveOf(iCurve);
+  if (IsA<Geom_Circle>(curve)) {
+    const auto* const circle = static_cast<const Geom_Circle*>(curve.get());
+    return {FromEngine(circle->Location()), circle->Radius(), FromEngine(circle->Circ().Axis().Direction())};
+  }
+  const auto* const spline = IsA<Geom_BSplineCurve>(curve) ? static_cast<const Geom_BSplineCurve*>(curve.get()) : nullptr;
+  if (!spline || spline->NbPoles() == 2) return {};
+  ZorMathBox box;  // a spline doesn't leave the hull of its poles
+  for (const gp_Pnt& pole : spline->Poles()) box.AddInside(FromEngine(pole));
+  const ZorMathVector half = (box.GetHigh() - box.GetLow()) / 2;
+  return {box.GetLow() + half, half.Norm(), {}};
 }
 
 ZorOutline ZorFindOutline(const ZorSurface* iSurface, const ZorSurLimits& iPart) {

@@ -1,7 +1,10 @@
 #include "topology/ZorCloneManager.h"
 
+#include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_Line.hxx>
 #include <algorithm>
 #include <cmath>
+#include <gp_GTrsf2d.hxx>
 #include <gp_Trsf.hxx>
 
 #include "engine/ZorEngineAccess.h"
@@ -38,9 +41,51 @@ void ZorCloneManager::WriteReport(ZorQelJournalList* ioJournal, ZorQelJournal::T
   for (const auto& [from, to] : _Cells) ioJournal->ReportCopy(iType, from, to);
 }
 
+static gp_Trsf ScaleBy(double iScale) {
+  gp_Trsf scaling;
+  scaling.SetScaleFactor(iScale);
+  return scaling;
+}
+
+// A scale stretches the parameters that are lengths, and leaves angles and those of splines. So the parameter plane of a cylinder
+// is stretched along the axis alone.
+static ZorMathVector2D FindPlaneStretch(const ZorSurface* iSurface, double iScale) {
+  const gp_GTrsf2d map = EngineSurfaceOf(iSurface)->ParametricTransformation(ScaleBy(iScale));
+  return {map.Value(1, 1), map.Value(2, 2)};
+}
+
+// The p-curve in the stretched plane, and by how much its own parameters are stretched.
+static std::pair<Handle(Geom2d_Curve), double> StretchPCurve(const ZorPCurve* iPCurve, double iScale) {
+  const Handle(Geom2d_Curve) curve = EnginePCurveOf(iPCurve);
+  const ZorMathVector2D stretch = FindPlaneStretch(iPCurve->GetSurface(), iScale);
+  const auto map = [&](const gp_Pnt2d& point) { return gp_Pnt2d(point.X() * stretch.X, point.Y() * stretch.Y); };
+  if (const auto line = Handle(Geom2d_Line)::DownCast(curve); !line.IsNull()) {
+    const gp_Dir2d& direction = line->Direction();
+    const gp_Vec2d image(direction.X() * stretch.X, direction.Y() * stretch.Y);
+    return {new Geom2d_Line(map(line->Location()), gp_Dir2d(image)), image.Magnitude()};
+  }
+  if (const auto spline = Handle(Geom2d_BSplineCurve)::DownCast(curve); !spline.IsNull()) {
+    const auto image = Handle(Geom2d_BSplineCurve)::DownCast(spline->Copy());
+    for (int pole = 1; pole <= image->NbPoles(); pole++) image->SetPole(pole, map(image->Pole(pole)));
+    return {image, 1};
+  }
+  if (stretch.X != stretch.Y) ZorRaiseNotImplemented("scaled copy of a conic in the parameters of a curved surface");
+  gp_Trsf2d scaling;
+  scaling.SetScaleFactor(stretch.X);
+  return {Handle(Geom2d_Curve)::DownCast(curve->Transformed(scaling)), curve->ParametricTransformation(scaling)};
+}
+
+double ZorCloneManager::GetStretch(const ZorCurve* iCurve) const {
+  const double scale = GetScale();
+  if (scale == 1) return 1;
+  if (const auto* const edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve)) return GetStretch(edgeCurve->GetReferenceCurve());
+  if (const auto* const pCurve = dynamic_cast<const ZorPCurve*>(iCurve)) return StretchPCurve(pCurve, scale).second;
+  return EngineCurveOf(iCurve)->ParametricTransformation(ScaleBy(scale));
+}
+
 // A curve with the old parameters keeps them, to the last bit.
 ZorCrvParam ZorCloneManager::FindParam(const ZorCurve* iOld, const ZorCrvParam& iParam, const ZorCurve* iImage) const {
-  const double value = iParam.GetValue();
+  const double value = iParam.GetValue() * GetStretch(iOld);
   if (!_HasExchanges || iOld == iImage) return iImage->CreateParam(value);
   const ZorMathPoint place = Map(iOld->Eval(iParam).Point);
   const ZorCrvLimits oldLimits = iOld->GetLimits(), limits = iImage->GetLimits();
@@ -55,7 +100,7 @@ ZorCrvParam ZorCloneManager::FindParam(const ZorCurve* iOld, const ZorCrvParam& 
   }
   // About as far along: where a curve closes, both of its ends lie there.
   const double low = oldLimits.GetLow().GetValue(), extent = oldLimits.GetHigh().GetValue() - low;
-  const double ratio = extent > 0 ? std::clamp((value - low) / extent, 0.0, 1.0) : 0;
+  const double ratio = extent > 0 ? std::clamp((iParam.GetValue() - low) / extent, 0.0, 1.0) : 0;
   const double near = iImage->FindFootNear(place, std::lerp(part.Low, part.High, ratio), part);
   return iImage->CreateParam(measure(near) <= resolution ? near
                                                          : ZorCurveFeet(iImage, part, resolution).FindNearest(place).Param);
@@ -86,7 +131,8 @@ ZorIQelObject* ZorCloneManager::Make(ZorIQelObject* iObject) {
 
 ZorCurve* ZorCloneManager::MakeCurve(ZorCurve* iCurve) {
   const ZorCrvLimits limits = iCurve->GetLimits();
-  const ZorMathInterval interval{limits.GetLow().GetValue(), limits.GetHigh().GetValue()};
+  const double stretch = GetStretch(iCurve);
+  const ZorMathInterval interval{limits.GetLow().GetValue() * stretch, limits.GetHigh().GetValue() * stretch};
   if (const auto* const edgeCurve = dynamic_cast<const ZorEdgeCurve*>(iCurve)) {
     ZorListVal<ZorEdgeCurveMember> members;
     for (const ZorEdgeCurveMember& member : edgeCurve->GetMembers()) {
@@ -95,16 +141,28 @@ ZorCurve* ZorCloneManager::MakeCurve(ZorCurve* iCurve) {
                               FindParam(member.Curve, member.Limits.GetHigh(), copy), 0);
       members.Append({copy, part, member.Orientation});
     }
-    return _Factory->CreateEdgeCurve(members, edgeCurve->GetTolerance());
+    return _Factory->CreateEdgeCurve(members, edgeCurve->GetTolerance() * GetScale());
   }
-  if (const auto* const pCurve = dynamic_cast<const ZorPCurve*>(iCurve))
-    return _Factory->CreateEnginePCurve(pCurve->GetEnginePCurve(), Copy(pCurve->GetSurface()), interval);
+  if (const auto* const pCurve = dynamic_cast<const ZorPCurve*>(iCurve)) {
+    const ZorEngineRef image =
+        GetScale() == 1 ? pCurve->GetEnginePCurve() : MakeEngineRef(StretchPCurve(pCurve, GetScale()).first);
+    return _Factory->CreateEnginePCurve(image, Copy(pCurve->GetSurface()), interval);
+  }
   return _Factory->CreateEngineCurve(MapCurve(iCurve->GetEngineCurve()), interval);
 }
 
 ZorSurface* ZorCloneManager::MakeSurface(ZorSurface* iSurface) {
   ZorSurface* const copy = _Factory->CreateEngineSurface(MapSurface(iSurface->GetEngineSurface()));
-  copy->SetLimits(iSurface->GetLimits());
+  const ZorSurLimits limits = iSurface->GetLimits();
+  if (GetScale() == 1) {
+    copy->SetLimits(limits);
+    return copy;
+  }
+  const ZorMathVector2D stretch = FindPlaneStretch(iSurface, GetScale());
+  const double u = stretch.X * copy->GetScaleU() / iSurface->GetScaleU();
+  const double v = stretch.Y * copy->GetScaleV() / iSurface->GetScaleV();
+  copy->SetLimits(
+      ZorSurLimits({limits.GetLow().U * u, limits.GetLow().V * v}, {limits.GetHigh().U * u, limits.GetHigh().V * v}, 0));
   return copy;
 }
 
@@ -146,12 +204,22 @@ ZorBody* ZorCloneManager::MakeBody(ZorBody* iBody) {
   return copy;
 }
 
+double ZorTransfoManager::FindScale(const ZorMathTransformation& iTransformation) {
+  constexpr double Slack = 1e-9;
+  double scale = iTransformation.GetColumn(0).Norm();
+  if (std::abs(scale - 1) <= Slack) scale = 1;
+  if (!(scale > 0) || !std::isfinite(scale)) return 0;
+  for (int one = 0; one < 3; one++)
+    for (int other = 0; other <= one; other++) {
+      const double product = iTransformation.GetColumn(one) * iTransformation.GetColumn(other) / (scale * scale);
+      if (!(std::abs(product - (one == other ? 1 : 0)) <= 2 * Slack)) return 0;
+    }
+  return scale;
+}
+
 static gp_Trsf ToEngine(const ZorMathTransformation& iTransformation) {
+  if (ZorTransfoManager::FindScale(iTransformation) == 0) ZorRaiseNotImplemented("copy under a map that changes angles");
   const ZorMathVector &x = iTransformation.GetColumn(0), &y = iTransformation.GetColumn(1), &z = iTransformation.GetColumn(2);
-  const auto isNothing = [](double value) { return std::abs(value) <= 1e-9; };
-  const bool isRigid = isNothing(x * y) && isNothing(y * z) && isNothing(z * x) && isNothing(x.Norm() - 1) &&
-                       isNothing(y.Norm() - 1) && isNothing(z.Norm() - 1);
-  if (!isRigid) ZorRaiseNotImplemented("copy under a map that changes lengths");
   const ZorMathVector& shift = iTransformation.GetTranslation();
   gp_Trsf transformation;
   transformation.SetValues(x.X, y.X, z.X, shift.X, x.Y, y.Y, z.Y, shift.Y, x.Z, y.Z, z.Z, shift.Z);
@@ -162,6 +230,7 @@ ZorTransfoManager::ZorTransfoManager(const ZorMathTransformation& iTransformatio
                                      ZorSoftwareConfiguration* iConfiguration)
     : ZorCloneManager(iFactory, iKind, iConfiguration),
       _Transformation(iTransformation),
+      _Scale(FindScale(iTransformation) > 0 ? FindScale(iTransformation) : 1),
       _IsMirrored((iTransformation.GetColumn(0) ^ iTransformation.GetColumn(1)) * iTransformation.GetColumn(2) < 0) {}
 
 template <class T>

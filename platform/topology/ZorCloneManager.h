@@ -26,6 +26,7 @@ class ZorPlatformAPI ZorCloneManager : public ZorQelVirtual {
   virtual ZorEngineRef MapCurve(const ZorEngineRef& iCurve) const { return iCurve; }
   virtual ZorEngineRef MapSurface(const ZorEngineRef& iSurface) const { return iSurface; }
   virtual bool IsMirrored() const { return false; }
+  virtual double GetScale() const { return 1; }
 
  private:
   template <class T>
@@ -36,6 +37,8 @@ class ZorPlatformAPI ZorCloneManager : public ZorQelVirtual {
   ZorCell* MakeCell(ZorCell* iCell);
   ZorDomain* MakeDomain(ZorDomain* iDomain);
   ZorBody* MakeBody(ZorBody* iBody);
+  // By how much the scale stretches the parameters of a curve.
+  double GetStretch(const ZorCurve* iCurve) const;
   ZorCrvParam FindParam(const ZorCurve* iOld, const ZorCrvParam& iParam, const ZorCurve* iImage) const;
 
   ZorGeoFactory* _Factory;
@@ -45,19 +48,23 @@ class ZorPlatformAPI ZorCloneManager : public ZorQelVirtual {
   std::vector<std::pair<ZorCell*, ZorCell*>> _Cells;  // copied, in order
 };
 
-// Copies that are moved, turned or mirrored. A map that changes lengths is not implemented.
+// Copies that are moved, turned, mirrored or scaled. A map that changes angles is not implemented.
 class ZorPlatformAPI ZorTransfoManager : public ZorCloneManager {
  public:
   ZorTransfoManager(const ZorMathTransformation& iTransformation, ZorGeoFactory* iFactory, int iKind = 90,
                     ZorSoftwareConfiguration* iConfiguration = nullptr);
+  // By how much the map changes all lengths; 0 when not all by the same, or when it changes angles.
+  static double FindScale(const ZorMathTransformation& iTransformation);
 
  protected:
   ZorMathPoint Map(const ZorMathPoint& iPoint) const override { return _Transformation * iPoint; }
   ZorEngineRef MapCurve(const ZorEngineRef& iCurve) const override;
   ZorEngineRef MapSurface(const ZorEngineRef& iSurface) const override;
   bool IsMirrored() const override { return _IsMirrored; }
+  double GetScale() const override { return _Scale; }
 
  private:
   ZorMathTransformation _Transformation;
+  double _Scale;
   bool _IsMirrored;
 };

@@ -42,13 +42,17 @@ class ZorDistanceOutline {
   struct Element {
     ZorCell* Cell;
     int Number;           // of the cell in the body's table
-    int First, End;       // its places
-    int RowLength;        // of their grid
-    double Slack;         // how far it may reach beyond them
-    ZorMathPoint Centre;  // of a ball around the places
+    ZorMathPoint Centre;  // of a ball around the places; around all of it as long as there are none
     double Radius = 0;
+    ZorMathVector Axis = {};  // where the ball is but a disc
+    int First = 0, End = 0;   // its places
+    int RowLength = 0;        // of their grid
+    double Slack = 0;         // how far it may reach beyond them
   };
   void AddElement(ZorCell* iCell, int iNumber, const struct ZorOutline& iOutline);
+  void AddPlaces(int iElement, const struct ZorOutline& iOutline) const;
+  // The element with its places, or null when it stays under the height: most curves are never the farthest.
+  const Element* FindHigher(int iElement, const ZorMathVector& iDirection, double iSize, double iHeight) const;
   bool IsPeak(const Element& iElement, int iPlace, const ZorMathVector& iDirection) const;
   ZorDistanceSite MakeSite(int iPlace) const;
   const Element* GetOwner(int iPlace) const;  // null for a vertex
@@ -60,10 +64,11 @@ class ZorDistanceOutline {
   ZorSurParam FindParamOnFace(int iPlace, int iFace) const;
 
   const ZorBody* _Body;
-  std::vector<ZorMathPoint> _Points;  // of the vertices first, in the order of the body's table
-  std::vector<ZorSurParam> _Params;   // of places
-  std::vector<int> _Owners;           // the elements of places, -1 of vertices
-  std::vector<Element> _Elements;     // curved edges, then faces
+  // Places are found when a search first comes to their element.
+  mutable std::vector<ZorMathPoint> _Points;  // of the vertices first, in the order of the body's table
+  mutable std::vector<ZorSurParam> _Params;   // of places
+  mutable std::vector<int> _Owners;           // the elements of places, -1 of vertices
+  mutable std::vector<Element> _Elements;     // curved edges, then faces
   Part _All;
 };
 

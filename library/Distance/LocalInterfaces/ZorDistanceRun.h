@@ -2,6 +2,7 @@
 
 #include "ZorDistanceBodyBody.h"
 #include "ZorDistanceSearch.h"
+#include "topology/ZorCloneManager.h"
 
 // One measure between two bodies, again and again: what was learnt about a body stays until another one takes its side.
 class ZorDistanceRun {
@@ -26,6 +27,9 @@ class ZorDistanceRun {
   ZorDistancePair _Last;  // in these models
 };
 
+// From the image of a body under a map back to the body itself. False when the site's cell is no image.
+bool ZorReturnSite(const ZorCloneManager& iImages, const ZorBody* iBody, const ZorMathTransformation& iMap,
+                   ZorDistanceSite& ioSite);
 // A point of the factory on the site's own curve or surface.
 ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistanceSite& iSite);
 bool ZorIsInModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint);

@@ -7,24 +7,36 @@
 
 namespace {
 
-// The foot of points on a skin: the nearest place, when the way there is square to the skin. Beyond a border or sharp edge there
-// is none; a wall farther off doesn't count. Points that come one after the other are mostly near each other: that bounds the
-// search.
+// The nearest foot of points on a skin: a place from which the way to the point is square to the skin. Points that come one after
+// the other are mostly near each other: that bounds the search.
 class FootSearch {
  public:
-  explicit FootSearch(const ZorBody* iSkin) : _Skin(iSkin), _Resolution(iSkin->GetFactory()->GetResolution()) {}
+  // Beside a border or sharp edge, within the margin, a wall farther off doesn't count: a skin that runs alongside would seem to
+  // deviate by the height of each step.
+  FootSearch(const ZorBody* iSkin, double iMargin)
+      : _Skin(iSkin), _Margin(iMargin), _Resolution(iSkin->GetFactory()->GetResolution()) {}
 
   ZorDistanceSite Find(const ZorMathPoint& iPoint, double& oDistance) {
-    const ZorBodyPlace nearest = ZorFindNearestOnBody(_Skin, iPoint, _Distance + iPoint.DistanceTo(_Point) + _Resolution);
+    ZorBodyPlace nearest = ZorFindNearestOnBody(_Skin, iPoint, _Distance + iPoint.DistanceTo(_Point) + _Resolution);
     _Point = iPoint;
     _Distance = oDistance = nearest.Distance;
     if (!nearest.Cell) return {};
-    ZorDistanceSite foot = ZorDistanceSite::OnFace(static_cast<ZorFace*>(nearest.Carrier), nearest.SurfaceParam);
-    foot.Point = nearest.Point;
-    return IsFoot(foot, iPoint) ? foot : ZorDistanceSite();
+    const ZorDistanceSite site = SiteOf(nearest);
+    if (IsFoot(site, iPoint)) return site;
+    if (nearest.Distance <= _Margin) return {};
+    const std::vector<ZorBodyPlace> feet = ZorFindFeetOnBody(_Skin, iPoint, nullptr);
+    if (feet.empty()) return {};
+    nearest = *std::ranges::min_element(feet, {}, &ZorBodyPlace::Distance);
+    oDistance = nearest.Distance;
+    return SiteOf(nearest);
   }
 
  private:
+  static ZorDistanceSite SiteOf(const ZorBodyPlace& iPlace) {
+    ZorDistanceSite site = ZorDistanceSite::OnFace(static_cast<ZorFace*>(iPlace.Carrier), iPlace.SurfaceParam);
+    site.Point = iPlace.Point;
+    return site;
+  }
   // Also beside a border by less than the resolution.
   bool IsFoot(const ZorDistanceSite& iSite, const ZorMathPoint& iPoint) const {
     ZorSurEvalLocal local;
@@ -35,7 +47,7 @@ class FootSearch {
   }
 
   const ZorBody* _Skin;
-  const double _Resolution;
+  const double _Margin, _Resolution;
   ZorMathPoint _Point;
   double _Distance = ZorMathInfinite;
 };
@@ -98,7 +110,7 @@ ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, 
     ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
   timer.Tell("Tessellate             ");
 
-  FootSearch feet(iFirst);
+  FootSearch feet(iFirst, step);
   std::vector<Sample> samples;
   for (int vertex = 1; vertex <= mesh->GetLargestVertex(); vertex++) {
     const ZorTessPolyMeshVertexAttribute* const attribute = mesh->IsVertex(vertex) ? layer.Get(vertex) : nullptr;

@@ -14,13 +14,7 @@ void Report(const char* iWhere, const char* iText) {
   ZorQelnull();
 }
 
-bool KeepsLengths(const ZorMathTransformation& iMotion) {
-  constexpr double Slack = 1e-9;
-  for (int one = 0; one < 3; one++)
-    for (int other = 0; other <= one; other++)
-      if (!(std::abs(iMotion.GetColumn(one) * iMotion.GetColumn(other) - (one == other ? 1 : 0)) <= Slack)) return false;
-  return true;
-}
+ZorMathTransformation ScaleBy(double iScale) { return {{{iScale, 0, 0}, {0, iScale, 0}, {0, 0, iScale}}, {}}; }
 
 class ZorDistanceBodyBody2Impl final : public ZorDistanceBodyBody2 {
  public:
@@ -30,8 +24,17 @@ class ZorDistanceBodyBody2Impl final : public ZorDistanceBodyBody2 {
     ZorMathTransformation Motion;
     ZorListPtrZorCell TargetCells;
     ZorTemporary<ZorBody> TargetBody;  // around the target cells, in their own factory
+    double Scale = 1;                  // of the motion
+    std::unique_ptr<ZorTransfoManager> Images;
+    ZorTemporary<ZorBody> ScaledBody;  // what is measured when the motion scales
     ZorDistanceSite Site;              // of the result, in the body's own frame
-    const ZorBody* GetBody() const { return TargetBody ? TargetBody.get() : Body; }
+    ZorBody* GetBody() const { return TargetBody ? TargetBody.get() : Body; }
+    const ZorBody* GetMeasuredBody() const { return ScaledBody ? ScaledBody.get() : GetBody(); }
+    // Where that one goes: lengths stay.
+    ZorMathTransformation GetRigidMotion() const {
+      return {{Motion.GetColumn(0) / Scale, Motion.GetColumn(1) / Scale, Motion.GetColumn(2) / Scale}, Motion.GetTranslation()};
+    }
+    bool ApplyScale();
   };
 
   ZorDistanceBodyBody2Impl(ZorTopData* iTopData, Side&& ioFirst, Side&& ioSecond, int iType, int iMode)
@@ -102,6 +105,21 @@ class ZorDistanceBodyBody2Impl final : public ZorDistanceBodyBody2 {
 
 }  // namespace
 
+bool ZorDistanceBodyBody2Impl::Side::ApplyScale() {
+  Scale = ZorTransfoManager::FindScale(Motion);
+  if (Scale == 0) return false;
+  if (Scale == 1 || ScaledBody) return true;
+  Images = std::make_unique<ZorTransfoManager>(ScaleBy(Scale), Factory);
+  Images->Add(GetBody());
+  try {
+    Images->Run();
+  } catch (ZorXHContext&) {
+    return false;  // told by the caller
+  }
+  ScaledBody.reset(static_cast<ZorBody*>(Images->ReadImage(GetBody())));
+  return true;
+}
+
 // Whether both sides can be measured together.
 bool ZorDistanceBodyBody2Impl::Prepare() {
   const ZorGeoFactory &first = *_Sides[0].Factory, &second = *_Sides[1].Factory;
@@ -114,7 +132,7 @@ bool ZorDistanceBodyBody2Impl::Prepare() {
       side.TargetBody.reset(side.Factory->CreateBody());
       ZorCreateTopCreateDomains(side.TargetBody.get(), side.TargetCells, nullptr, nullptr, &_Silent);
     }
-    if (!side.GetBody() || !KeepsLengths(side.Motion)) {
+    if (!side.GetBody() || !side.ApplyScale()) {
       Report("DataForOneBody::GetTransformedGeometry", "Failed to transform bodies");
       return false;
     }
@@ -129,8 +147,8 @@ int ZorDistanceBodyBody2Impl::Run() {
   _IsRun = true;
   // Everything is measured in the frame of the first body.
   ZorMathTransformation toFirst;
-  _Sides[0].Motion.Inverse(toFirst);
-  const ZorMathTransformation& motion = _Sides[1].Motion;
+  _Sides[0].GetRigidMotion().Inverse(toFirst);
+  const ZorMathTransformation motion = _Sides[1].GetRigidMotion();
   const ZorMathTransformation relative(
       {toFirst * motion.GetColumn(0), toFirst * motion.GetColumn(1), toFirst * motion.GetColumn(2)},
       toFirst * (ZorMathPoint() + motion.GetTranslation()) - ZorMathPoint());
@@ -138,7 +156,8 @@ int ZorDistanceBodyBody2Impl::Run() {
   ZorTellReferencePoint(_Options.Reference);
   ZorDistanceRun::Options options = _Options;
   options.Reference = toFirst * _Options.Reference;
-  const ZorDistancePair pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(relative), options);
+  const ZorDistancePair pair =
+      _Run.Measure(_Sides[0].GetMeasuredBody(), _Sides[1].GetMeasuredBody(), ZorDistancePlacement(relative), options);
   if (!pair.IsFound()) {
     Report("CommonData::RunSingleFactoryDistanceOperator", "SingleFactoryDistanceOperator failed");
     Report("RunOperator", "Failed in RunSingleFactoryDistanceOperator()");
@@ -147,7 +166,11 @@ int ZorDistanceBodyBody2Impl::Run() {
   _Distance = pair.Distance;
   ZorTellDistance("DistanceBodyBody2", _Distance);
   if (ZorTellsMore()) timer.Tell("Total DistanceBodyBody2 ");
-  for (int side = 0; side < 2; side++) _Sides[side].Site = pair.Sites[side];
+  for (int number = 0; number < 2; number++) {
+    Side& side = _Sides[number];
+    side.Site = pair.Sites[number];
+    if (side.ScaledBody && !ZorReturnSite(*side.Images, side.GetBody(), ScaleBy(side.Scale), side.Site)) return 1;
+  }
   _IsCalculated = true;
   return 0;
 }
@@ -182,7 +205,11 @@ void ZorDistanceBodyBody2Impl::ReplaceBody(ZorBody* iOld, ZorGeoFactory* iFactor
     Report("ReplaceBody", "The two bodies would be same after replace");
     return;
   }
-  _Sides[replaced] = Side{.Factory = iFactory, .Body = iNew, .Motion = iMotion, .TargetCells = {}, .TargetBody = {}, .Site = {}};
+  Side next;
+  next.Factory = iFactory;
+  next.Body = iNew;
+  next.Motion = iMotion;
+  _Sides[replaced] = std::move(next);
   _IsCalculated = false;
 }
 

@@ -128,6 +128,9 @@ HRESULT ZorDistanceBodyBodyConvergeGen::InitNewton() {
     return E_FAIL;
   }
   UpdateBest();
+  if (GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorDistanceBodyBodyConvergeGen::InitNewton") <
+      ZorQelVersionLevel_DistanceBodyBody_FpControlForTessMaxAngle)
+    return S_OK;
   // From a border the way may lead back into the face.
   _Param1->ForceOnlyFaceSupport();
   _Param2->ForceOnlyFaceSupport();
@@ -283,7 +286,11 @@ ZorMathDiagnostic ZorDistanceBodyBodyConvergeGen::Step(int iLowest, int iHighest
       (&follower == &first ? oFirst : oSecond) = nearest;
       return Measure(oFirst, oSecond, oDistance) ? ZorMathOK : ZorMathFailure;
     }
-    if (_StepDepth == 1 && (first.IsAtPole() || second.IsAtPole()))
+    const bool isOlder =
+        GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorDistanceBodyBodyConvergeGen::NewtonStepSurSur") <
+        ZorQelVersionLevel_DistanceBodyBody_NewConvergenceDirectionPlanePlane;
+    const bool isBetweenFaces = iLowest == 2 && !AreParallel(first, second);
+    if (_StepDepth == 1 && (first.IsAtPole() || second.IsAtPole() || (isOlder && isBetweenFaces)))
       return startPerturbed("---> ZorMathSingularSystem, PerturbParam !!! \n");
     out << "---> ZorMathSingularSystem !!! \n";
     diagnostic = system.FindStepToNearest(true, step);

@@ -120,8 +120,8 @@ int ZorDistanceBodyBodyImpl::RunOperator() {
     return 1;
   }
   const ZorDistancePair pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(), _Options);
+  if (!pair.IsFound()) return 1;  // the former result stays
   ResetResult();
-  if (!pair.IsFound()) return 1;
   _Distance = pair.Distance;
   _IsInModel = ZorIsInModel(GetFactory(), pair.Sites[0].Point) && ZorIsInModel(GetFactory(), pair.Sites[1].Point);
   for (int side = 0; side < 2; side++) {

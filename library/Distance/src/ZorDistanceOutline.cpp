@@ -13,26 +13,29 @@ static double HeightOf(const ZorMathPoint& iPoint, const ZorMathVector& iDirecti
 
 // The ends of a straight edge count by themselves where the vertices don't lie on it, but only near it.
 static ZorOutline FindLooseEnds(const ZorDistanceSite& iEdge) {
-  ZorOutline ends;
-  ends.RowLength = 2;
-  bool areLoose = false;
   const auto* const edge = static_cast<const ZorEdge*>(iEdge.Cell);
-  for (const double param : {iEdge.Low[0], iEdge.High[0]}) {
-    const ZorMathPoint point = iEdge.Curve->EvalPoint(param);
-    ends.Places.push_back({point, {param, 0}});
-    const auto isAt = [&](const ZorVertex* vertex) { return vertex && vertex->GetMathPoint().DistanceTo(point) <= SameHeight; };
-    areLoose |= !isAt(edge->GetStartVertex()) && !isAt(edge->GetEndVertex());
-  }
-  return areLoose ? ends : ZorOutline();
+  const ZorMathPoint ends[] = {iEdge.Curve->EvalPoint(iEdge.Low[0]), iEdge.Curve->EvalPoint(iEdge.High[0])};
+  const auto isLoose = [&](const ZorMathPoint& end) {
+    const auto isAt = [&](const ZorVertex* vertex) { return vertex && vertex->GetMathPoint().DistanceTo(end) <= SameHeight; };
+    return !isAt(edge->GetStartVertex()) && !isAt(edge->GetEndVertex());
+  };
+  if (!isLoose(ends[0]) && !isLoose(ends[1])) return {};
+  return {{{ends[0], {iEdge.Low[0], 0}}, {ends[1], {iEdge.High[0], 0}}}, 2, 0};
 }
 
 ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
   const ZorBodyTable& table = iBody->GetTable();
+  _Elements.reserve(table.Edges().size());
+  _Points.reserve(2 * table.Vertices().size());
   for (const ZorVertex* vertex : table.Vertices()) _Points.push_back(vertex->GetMathPoint());
   _Params.resize(_Points.size());
   _Owners.resize(_Points.size(), -1);
   for (std::size_t edge = 0; edge < table.Edges().size(); edge++) {
     const ZorDistanceSite site = ZorDistanceSite::OnEdge(table.Edges()[edge], 0);
+    if (const ZorCurveBall ball = ZorFindBall(site.Curve); ball.Radius > 0) {
+      _Elements.push_back({site.Cell, static_cast<int>(edge), ball.Centre, ball.Radius, ball.Axis});
+      continue;
+    }
     ZorOutline outline = ZorFindOutline(site.Curve, {site.Low[0], site.High[0]});
     if (outline.Places.empty()) outline = FindLooseEnds(site);
     AddElement(site.Cell, static_cast<int>(edge), outline);
@@ -71,19 +74,42 @@ ZorDistanceOutline::Part ZorDistanceOutline::FindPart(const ZorCell* iCell) cons
 
 void ZorDistanceOutline::AddElement(ZorCell* iCell, int iNumber, const ZorOutline& iOutline) {
   if (iOutline.Places.empty()) return;
-  const int first = static_cast<int>(_Points.size());
+  _Elements.push_back({iCell, iNumber, {}});
+  AddPlaces(static_cast<int>(_Elements.size()) - 1, iOutline);
+}
+
+void ZorDistanceOutline::AddPlaces(int iElement, const ZorOutline& iOutline) const {
+  Element& element = _Elements[static_cast<std::size_t>(iElement)];
+  element.First = static_cast<int>(_Points.size());
   ZorMathBox box;
   for (const ZorOutline::Place& place : iOutline.Places) {
     _Points.push_back(place.Point);
     _Params.push_back(place.Param);
-    _Owners.push_back(static_cast<int>(_Elements.size()));
+    _Owners.push_back(iElement);
     box.AddInside(place.Point);
   }
-  const ZorMathPoint centre = box.GetLow() + (box.GetHigh() - box.GetLow()) / 2;
-  double radius = 0;
-  for (const ZorOutline::Place& place : iOutline.Places) radius = std::max(radius, centre.DistanceTo(place.Point));
-  _Elements.push_back(
-      {iCell, iNumber, first, static_cast<int>(_Points.size()), iOutline.RowLength, iOutline.Slack, centre, radius});
+  element.End = static_cast<int>(_Points.size());
+  element.RowLength = iOutline.RowLength;
+  element.Slack = iOutline.Slack;
+  element.Centre = box.GetLow() + (box.GetHigh() - box.GetLow()) / 2;
+  element.Axis = {};
+  element.Radius = 0;
+  for (const ZorOutline::Place& place : iOutline.Places)
+    element.Radius = std::max(element.Radius, element.Centre.DistanceTo(place.Point));
+}
+
+const ZorDistanceOutline::Element* ZorDistanceOutline::FindHigher(int iElement, const ZorMathVector& iDirection, double iSize,
+                                                                  double iHeight) const {
+  const Element& element = _Elements[static_cast<std::size_t>(iElement)];
+  const auto isHigher = [&] {
+    const double aside = iDirection * element.Axis, across = std::sqrt(std::max(iSize * iSize - aside * aside, 0.0));
+    return HeightOf(element.Centre, iDirection) + element.Radius * across + element.Slack * iSize > iHeight;
+  };
+  if (!isHigher()) return nullptr;
+  if (element.First < element.End) return &element;
+  const ZorDistanceSite site = ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(element.Cell), 0);
+  AddPlaces(iElement, ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}));
+  return isHigher() ? &element : nullptr;
 }
 
 const ZorDistanceOutline::Element* ZorDistanceOutline::GetOwner(int iPlace) const {
@@ -104,8 +130,9 @@ ZorDistanceOutline::Farthest ZorDistanceOutline::FindFarthest(const Part& iPart,
   farthest.Reach = height;
   const double size = iDirection.Norm();
   for (const int number : iPart.Elements) {
-    const Element& element = _Elements[static_cast<std::size_t>(number)];
-    if (HeightOf(element.Centre, iDirection) + (element.Radius + element.Slack) * size <= farthest.Reach) continue;
+    const Element* const found = FindHigher(number, iDirection, size, farthest.Reach);
+    if (!found) continue;
+    const Element& element = *found;
     double own = -ZordoubleMax;
     int top = -1;
     for (int place = element.First; place < element.End; place++) {
@@ -231,9 +258,10 @@ ZorDistanceOutline::Summit ZorDistanceOutline::FindSummit(const Part& iPart, con
   for (const int vertex : iPart.Vertices)
     if (!add(GetPoint(vertex))) return summit;
   for (const int number : iPart.Elements) {
-    const Element& element = _Elements[static_cast<std::size_t>(number)];
+    const Element* const found = FindHigher(number, iDirection, 1, height - SameHeight);
+    if (!found) continue;
+    const Element& element = *found;
     const double need = height - SameHeight - element.Slack;
-    if (HeightOf(element.Centre, iDirection) + element.Radius <= need) continue;
     for (int place = element.First; place < element.End; place++) {
       if (HeightOf(GetPoint(place), iDirection) <= need || !IsPeak(element, place, iDirection)) continue;
       ZorDistanceSite site = MakeSite(place);

@@ -40,22 +40,8 @@ ZorDistancePair MeasureImageLikeBefore(ZorDistanceSituation iSituation, const Zo
   const ZorTemporary<ZorBody> image(static_cast<ZorBody*>(images.ReadImage(iSecond)));
   ZorDistancePair pair = MeasureLikeBefore(iSituation, iTopData, iFirst, image.get(), iReference);
   if (!pair.IsFound()) return pair;
-  ZorDistanceSite& site = pair.Sites[1];
-  for (ZorCell* cell : iSecond->GetCells(site.Cell->GetDimension())) {
-    if (images.ReadImage(cell) != site.Cell) continue;
-    ZorMathTransformation back;
-    iToFirst.Inverse(back);
-    const ZorMathPoint point = back * site.Point;
-    if (auto* const face = dynamic_cast<ZorFace*>(cell))
-      site = ZorDistanceSite::OnFace(face, site.GetSurParam());
-    else if (auto* const edge = dynamic_cast<ZorEdge*>(cell))
-      site = ZorDistanceSite::OnEdge(edge, site.Param[0]);
-    site.Cell = cell;
-    site.Point = point;
-    return pair;
-  }
-  ZorQelnull();
-  return {};
+  if (!ZorReturnSite(images, iSecond, iToFirst, pair.Sites[1])) return {};
+  return pair;
 }
 
 }  // namespace
@@ -113,6 +99,30 @@ ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iS
   if (pair.IsFound()) ZorTellDistance("DistanceBodyBody", pair.Distance);
   timer.Tell("Total DistanceBodyBody ");
   return pair;
+}
+
+bool ZorReturnSite(const ZorCloneManager& iImages, const ZorBody* iBody, const ZorMathTransformation& iMap,
+                   ZorDistanceSite& ioSite) {
+  for (ZorCell* cell : iBody->GetCells(ioSite.Cell->GetDimension())) {
+    if (iImages.ReadImage(cell) != ioSite.Cell) continue;
+    ZorMathTransformation back;
+    iMap.Inverse(back);
+    const ZorMathPoint point = back * ioSite.Point;
+    if (auto* const face = dynamic_cast<ZorFace*>(cell)) {
+      ZorSurParam param = ioSite.GetSurParam();
+      face->GetSurface()->GetParam(point, param);
+      ioSite = ZorDistanceSite::OnFace(face, param);
+    } else if (auto* const edge = dynamic_cast<ZorEdge*>(cell)) {
+      ZorCrvParam param = edge->GetEdgeCurve()->CreateParam(ioSite.Param[0]);
+      edge->GetEdgeCurve()->GetParam(point, param);
+      ioSite = ZorDistanceSite::OnEdge(edge, param.GetValue());
+    }
+    ioSite.Cell = cell;
+    ioSite.Point = point;
+    return true;
+  }
+  ZorQelnull();
+  return false;
 }
 
 ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistanceSite& iSite) {

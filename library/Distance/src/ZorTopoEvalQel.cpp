@@ -46,6 +46,18 @@ double FindExit(const ZorSurLimits& iBox, const ZorSurParam& iFrom, double iU, d
   return std::min(along(iFrom.U, iU, iBox.GetLow().U, iBox.GetHigh().U), along(iFrom.V, iV, iBox.GetLow().V, iBox.GetHigh().V));
 }
 
+// The same for older levels: there a step that leads out of the box doesn't start from one of its sides.
+double FindExitFromInside(const ZorSurLimits& iBox, const ZorSurParam& iFrom, double iU, double iV) {
+  constexpr double Nothing = 1e-9;  // of the step
+  const double exit = FindExit(iBox, iFrom, iU, iV);
+  const auto startsFromSide = [](double from, double step, double low, double high) {
+    return step != 0 && std::min(std::abs(from - low), std::abs(high - from)) < Nothing * std::abs(step);
+  };
+  const bool isStuck = startsFromSide(iFrom.U, iU, iBox.GetLow().U, iBox.GetHigh().U) ||
+                       startsFromSide(iFrom.V, iV, iBox.GetLow().V, iBox.GetHigh().V);
+  return exit < 1 && isStuck ? 0 : exit;
+}
+
 constexpr double PerturbedShare = 0.001;  // of the way to the farther limit
 double Perturb(double iValue, double iLow, double iHigh) {
   return iValue + (iHigh - iValue <= iValue - iLow ? iLow - iValue : iHigh - iValue) * PerturbedShare;
@@ -332,7 +344,9 @@ int ZorTopoEvalQel::MoveParam(ZorTopoEvalParam* ioParam, double iU, double iV, Z
   if (!_Body || !param->_Face || !param->_Surface) return Refuse();
 
   const ZorSurParam from = param->_SurParam;
-  const double inBox = FindExit(*param->_Face->GetLimits(), from, iU, iV);
+  const bool isOlder = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopoEvalQel::ZorTopoEvalQel") <
+                       ZorQelVersionLevel_DistanceBodyBody_FpControlForTessMaxAngle;
+  const double inBox = (isOlder ? FindExitFromInside : FindExit)(*param->_Face->GetLimits(), from, iU, iV);
   const ZorSurParam target{from.U + inBox * iU, from.V + inBox * iV};
   const bool crossesBorder = _ChecksBorders && inBox > 0 && ZorFindPosition(param->_Face, target).Side > 0;
   const double share = crossesBorder ? inBox * ZorFindExit(param->_Face, from, target) : inBox;
@@ -341,7 +355,7 @@ int ZorTopoEvalQel::MoveParam(ZorTopoEvalParam* ioParam, double iU, double iV, Z
     oDiagnostic = ZorMoveCutShort;
     oRatio = share > nothing ? share : 0;
     // Then it stands on the border. Edges may run beside the border of the face by what the makers of the part found good enough.
-    if (_ChecksBorders && oRatio == 0) oIsChanged = param->TakeEdge(100 * resolution);
+    if (_ChecksBorders && !isOlder && oRatio == 0) oIsChanged = param->TakeEdge(100 * resolution);
     return crossesBorder;
   }
   param->_SurParam = target;

@@ -117,6 +117,13 @@ TEST_F(Distance, DeviatesAlongTheNormalsOfTheFirstSkin) {
     const gp_Circ circle(gp_Ax2(gp_Pnt(0, 0, height), axis), 6);
     return TopoDS_Shape(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(circle)), true));
   };
+  // Floors at 0 and 4.
+  const auto stepsAt = [](double shift) {
+    const gp_Vec by(shift, shift, shift);
+    const auto box = [&](const gp_Pnt& low, const gp_Pnt& high) { return MakeBox(low.Translated(by), high.Translated(by)); };
+    return Fuse(box({-20, -20, -10}, {20, 20, 0}), box({-20, -20, -10}, {0, 20, 4}));
+  };
+  const TopoDS_Shape steps = skin(stepsAt(0));
   struct Case {
     const char* Name;
     TopoDS_Shape First, Second;
@@ -128,6 +135,10 @@ TEST_F(Distance, DeviatesAlongTheNormalsOfTheFirstSkin) {
       {"a copy", cap, BRepBuilderAPI_Copy(cap).Shape(), 0},
       // Beyond its sharp edges a wall farther off doesn't count.
       {"a box moved a little", skin(MakeBox({0, 0, 0}, {10, 10, 10})), skin(MakeBox({0.1, 0.2, 0.05}, {10.1, 10.2, 10.05})), 0.2},
+      {"a stepped part moved a little", steps, skin(stepsAt(0.1)), 0.1},
+      // Floors beside a boss or step, whose rim is nearer.
+      {"a sheet over a boss", skin(Fuse(MakeBox({-20, -20, 0}, {20, 20, 2}), MakeCylinder({0, 0, 0}, 5, 12))), sheet(14, 18), 12},
+      {"a sheet over two floors", steps, sheet(5, 18), 5},
       // Over a slope the largest distance lies where either skin ends, and that's right to the resolution.
       {"slope over a disc", disc(0, gp::DZ()), slope, 8 + 6 * std::tan(0.2)},
       {"slope over a turned square", turned, slope, 8 + 6 * std::sqrt(2) * std::cos(M_PI / 12) * std::tan(0.2)},

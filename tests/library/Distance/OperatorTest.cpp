@@ -197,6 +197,12 @@ TEST_F(DistanceOperator, RunsAgainWithAnotherBodyOrBound) {
   measure->SetDistanceUpperBound(6);
   EXPECT_EQ(measure->Run(), 0);
   EXPECT_NEAR(measure->GetDistance(), 5, 1e-9);
+  measure->SetDistanceUpperBound(4);
+  EXPECT_NE(measure->Run(), 0);
+  const Answer former = Read(*measure);
+  EXPECT_NEAR(former.Distance, 5, 1e-9);
+  EXPECT_NEAR(former.Points[0].DistanceTo(former.Points[1]), 5, 1e-9);
+  EXPECT_TRUE(former.Cells[0] && former.Cells[1]);
   ZorBody *const near = Box(12), *const third = Box(40);
   measure->ReplaceBody(near, third);  // a stranger
   EXPECT_NEAR(measure->GetDistance(), 5, 1e-9);
@@ -444,6 +450,34 @@ TEST_F(DistanceOperator, OlderLevelsMeasureAcrossFactories) {
   }
 }
 
+TEST_F(DistanceOperator, TakesMotionsThatScale) {
+  const auto scale = [](double factor, const ZorMathVector& shift) {
+    return ZorMathTransformation({{0, factor, 0}, {-factor, 0, 0}, {0, 0, factor}}, shift);  // with a quarter turn about z
+  };
+  const TestFactory elsewhere = MakeFactory();
+  ZorBody* const fixed = Box(0);                                                                   // then from x = -20 to 0
+  ZorBody* const moving = ZorCreateBodyFromShape(elsewhere.get(), MakeCylinder({0, 0, 0}, 4, 8));  // then of radius 2
+  for (const int level : {0, TessellationLevel, NewestLevel}) {
+    SCOPED_TRACE(level);
+    Data = AtLevel(level);
+    const std::unique_ptr<ZorDistanceBodyBody2> measure(ZorCreateDistanceBodyBody2(
+        &Data, Factory.get(), fixed, scale(2, {}), elsewhere.get(), moving, scale(0.5, {9, 10, 3}), 0));
+    ASSERT_TRUE(measure);
+    EXPECT_NEAR(measure->GetDistance(), 7, 1e-7);
+    ZorMathPoint first, second;
+    measure->GetResultPoints(first, second);
+    EXPECT_NEAR(first.X, 0, 1e-6);
+    EXPECT_LT(second.DistanceTo({7, 10, first.Z}), 1e-5);
+    ZorPoint *own = nullptr, *other = nullptr;
+    measure->GetLinkPoints(own, other);  // on the bodies as they are
+    EXPECT_LT(own->GetMathPoint().DistanceTo({5, 0, first.Z / 2}), 1e-5);
+    EXPECT_LT(other->GetMathPoint().DistanceTo({0, 4, (second.Z - 3) * 2}), 1e-5);
+    ZorCell *cell = nullptr, *otherCell = nullptr;
+    measure->GetSupportCells(cell, otherCell);
+    EXPECT_TRUE(fixed->Contains(cell) && moving->Contains(otherCell));
+  }
+}
+
 TEST_F(DistanceOperator, FollowsABodyThatMovesInAnotherFactory) {
   const TestFactory elsewhere = MakeFactory();
   ZorBody* const fixed = Box(0);
@@ -471,8 +505,8 @@ TEST_F(DistanceOperator, FollowsABodyThatMovesInAnotherFactory) {
     EXPECT_EQ(measure->Run(), 0);
     EXPECT_NEAR(measure->GetDistance(), std::max(x - 4, 0.0), 1e-6);
   }
-  const ZorMathTransformation twice({{2, 0, 0}, {0, 2, 0}, {0, 0, 2}}, {});
-  measure->ReplaceBody(moving, elsewhere.get(), moving, twice);
+  const ZorMathTransformation flat({{2, 0, 0}, {0, 2, 0}, {0, 0, 1}}, {});
+  measure->ReplaceBody(moving, elsewhere.get(), moving, flat);
   EXPECT_EQ(measure->Run(), 1);
   EXPECT_FALSE(ZorCreateDistanceBodyBody2(&Data, Factory.get(), fixed, turn, Factory.get(), Box(15), turn, 0));
 }

@@ -324,6 +324,44 @@ TEST_F(Refinement, MovesOverFacesAsFarAsTheyReach) {
   EXPECT_EQ(Factory->GetNumberOfObjects(), objects);
 }
 
+TEST_F(Refinement, OlderLevelsDontLeaveTheBoxFromItsSides) {
+  ZorBody* const body = BodyOf(Angle());
+  for (const bool isOlder : {true, false}) {
+    Data = AtLevel(isOlder ? ZorQelVersionLevel_DistanceBodyBody_FpControlForTessMaxAngle - 1 : NewestLevel);
+    ZorTopoEvalQel eval = Evaluate(body, false);
+    const Moved across = Move(eval, FaceOf(body), PlaceAt(eval, body, 2, {0, 2, 0}), {20, 2, 0});
+    EXPECT_NEAR(across.Ratio, isOlder ? 0 : 0.5, 1e-9);
+    EXPECT_NEAR(Move(eval, FaceOf(body), PlaceAt(eval, body, 2, {0, 2, 0}), {9, 2, 0}).Ratio, 1, 1e-9);
+  }
+}
+
+TEST_F(Refinement, OlderLevelsPerturbPlacesOnCrossingPlanes) {
+  ZorBody* const flat = BodyOf(Sheet(gp_Pln(gp::Origin(), gp::DZ()), -10, 10, -10, 10));
+  ZorBody* const steep = BodyOf(Sheet(gp_Pln(gp::Origin(), gp::DX()), -10, 10, -10, 10));
+  for (const bool isOlder : {true, false}) {
+    Data = AtLevel(isOlder ? ZorQelVersionLevel_DistanceBodyBody_NewConvergenceDirectionPlanePlane - 1 : NewestLevel);
+    Trace.str("");
+    ZorTopoEvalQel first = Evaluate(flat), second = Evaluate(steep);
+    const Answer answer = Refine(first, PlaceAt(first, flat, 2, {4, 3, 0}), second, PlaceAt(second, steep, 2, {0, 1, 5}));
+    EXPECT_NEAR(answer.Distance, 0, 1e-6);
+    EXPECT_EQ(Trace.str().find("PerturbParam") != std::string::npos, isOlder);
+  }
+}
+
+TEST_F(Refinement, OlderLevelsBeginOnTheBorderThatHoldsThePlace) {
+  ZorBody* const flat = BodyOf(Sheet(gp_Pln(gp::Origin(), gp::DZ()), -10, 10, -10, 10));
+  ZorBody* const ball = BodyOf(MakeSphere({3, 2, 9}, 4));
+  for (const bool isOlder : {true, false}) {
+    Data = AtLevel(isOlder ? ZorQelVersionLevel_DistanceBodyBody_FpControlForTessMaxAngle - 1 : NewestLevel);
+    Trace.str("");
+    ZorTopoEvalQel first = Evaluate(flat), second = Evaluate(ball);
+    const Answer answer = Refine(first, PlaceAt(first, flat, 2, {10, 1, 0}), second, PlaceAt(second, ball, 2, {5.4, 3.92, 6.44}));
+    EXPECT_NEAR(answer.Distance, 5, 1e-6);
+    const std::string steps = Trace.str();
+    EXPECT_EQ(steps.find("CRV-SUR") < steps.find("SUR-SUR"), isOlder);
+  }
+}
+
 TEST_F(Refinement, MovesAlongEdgesToTheirVertices) {
   ZorBody* const body = BodyOf(Angle());
   ZorTopoEvalQel eval = Evaluate(body);
