@@ -17,6 +17,27 @@ static constexpr int ChordsOfStep = 6;
 static constexpr int PointsOfEdge = 24;
 // Borders crossed without getting any further, as when a path runs through a vertex.
 static constexpr int MostIdleCrossings = 64;
+// How often a path may come to each face, on average: round a closed skin it has no end of its own.
+static constexpr std::size_t MostVisits = 1000;
+// What counts as no way at all, as a share of the whole one.
+static constexpr double IdleShare = 1e-9;
+
+// The integrator's steps: the error grows with their eighth power, a little less is dared than it allows, and one step never
+// differs from the last by more than these factors. Below the shortest share of the resolution none is divided further.
+static constexpr double ErrorOrder = 8, Caution = 0.9;
+static constexpr double LeastShrink = 0.1, LeastGrowth = 0.3, MostGrowth = 3;
+static constexpr double ShortestStep = 1e-3;
+
+// Where a step meets the border: chords stand for both at first, and must come this near, as a share of their extent and in
+// parameters.
+static constexpr double ChordSlack = 0.1, ParameterSlack = 1e-9;
+// Then Newton's steps, by length: good enough, and as good as it gets.
+static constexpr int MostStepsToBorder = 12;
+static constexpr double NearBorder = 1e-10, OnBorder = 1e-13;
+// How far past the ends of the border's stretch, before the start of the step and beyond its end a meeting still counts.
+static constexpr double BorderEndSlack = 1e-9, StepStartSlack = 1e-9, StepEndSlack = 1e-12;
+// The sine of the smallest angle at which a path leaves a border.
+static constexpr double SmallestWayOut = 1e-12;
 
 namespace {
 using Node = ZorGeodesicPiece::Node;
@@ -343,6 +364,24 @@ struct Exit {
   const BorderChord* Chord = nullptr;
   double Value = 0;  // on the chord's curve
 };
+
+// What a walk has left, and the pace that it has found: both go on from face to face.
+struct Pace {
+  double Whole, Left, Step;
+  double Error;         // allowed, as a share of a step
+  double ShortestStep;  // that is divided further
+  int IdleLines = 0;    // met without getting any further
+  bool IsIdle(double iLength) const { return iLength <= IdleShare * (1 + Whole); }
+};
+// The way over one face.
+struct Crossing {
+  SurfaceMotion Motion;  // in the cell of the end
+  ZorGeodesicPiece Piece;
+  State End;
+  Exit Way = {};           // when it leaves
+  bool IsLeaving = false;  // else the walk ends on the face
+  bool IsStuck = false;    // on a line of the surface
+};
 }  // namespace
 
 class ZorGeodesicWalker::Implementation {
@@ -353,6 +392,7 @@ class ZorGeodesicWalker::Implementation {
     ZorFace* Face;
     State Start;
   };
+  std::size_t CountFaces() const { return _Table.Faces().size(); }
   const Border& GetBorder(const ZorFace* iFace) const;
   const SplineCells* GetCells(const ZorSurface* iSurface) const {
     const auto [found, isNew] = _Cells.try_emplace(iSurface);
@@ -361,6 +401,7 @@ class ZorGeodesicWalker::Implementation {
   }
   bool FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom, const Node& iStart, const Node& iEnd,
                 Exit& oExit) const;
+  Crossing CrossFace(ZorFace* iFace, const State& iStart, Pace& ioPace) const;
   // The face beyond the border, entered at the same angle to it; none at a free border.
   bool Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection, Heading& oNext) const;
   bool CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, Heading& oNext) const;
@@ -426,68 +467,89 @@ static bool CrossChords(const ZorSurParam& iA, const ZorSurParam& iB, const ZorS
   return oFirst >= -slack && oFirst <= 1 + slack && oSecond >= -slack && oSecond <= 1 + slack;
 }
 
+static bool MayMeet(const ZorSurParam& iFrom, const ZorSurParam& iTo, const BorderChord& iBorder) {
+  const auto isApart = [](double from, double to, double borderFrom, double borderTo) {
+    const double low = std::min(from, to), high = std::max(from, to);
+    const double slack = ChordSlack * std::abs(borderTo - borderFrom) + ChordSlack * (high - low) + ParameterSlack;
+    return std::max(borderFrom, borderTo) < low - slack || std::min(borderFrom, borderTo) > high + slack;
+  };
+  return !isApart(iFrom.U, iTo.U, iBorder.From.U, iBorder.To.U) && !isApart(iFrom.V, iTo.V, iBorder.From.V, iBorder.To.V);
+}
+
+namespace {
+struct Meeting {
+  double Length, Value;  // along the step, and on the border's curve
+  ZorSurParam Along;     // the border's direction there
+};
+}  // namespace
+
+// From a guess on the chords to the true curves: the path is walked anew up to the guess. False when it doesn't converge, or lies
+// off the border's stretch.
+static bool RefineMeeting(const SurfaceMotion& iMotion, const State& iFrom, double iStep, const BorderChord& iBorder,
+                          Meeting& ioMeeting) {
+  auto& [length, value, along] = ioMeeting;
+  along = Minus(iBorder.To, iBorder.From);
+  bool converges = false;
+  for (int iteration = 0; iteration < MostStepsToBorder; iteration++) {
+    double error;
+    const State at = Step(iMotion, iFrom, length, error);
+    ZorSurParam onCurve;
+    if (iBorder.Curve) {
+      onCurve = iBorder.Curve->EvalSurParam(iBorder.Curve->CreateParam(value));
+      along = iBorder.Curve->EvalSurParam(iBorder.Curve->CreateParam(value), 1);
+    } else {
+      onCurve = {iBorder.From.U + value * along.U, iBorder.From.V + value * along.V};
+    }
+    const ZorSurParam speed{at.P, at.Q}, gap = Minus(onCurve, {at.U, at.V});
+    const double turn = Cross(speed, along);
+    if (turn == 0) break;
+    const double lengthStep = Cross(gap, along) / turn, valueStep = Cross(gap, speed) / turn;
+    length += lengthStep;
+    value += valueStep;
+    if (!(std::abs(length) <= 2 * iStep)) break;
+    // A path that meets the border at a narrow angle feels the rounding of both.
+    converges = std::abs(lengthStep) < NearBorder * (1 + iStep);
+    if (std::abs(lengthStep) < OnBorder * (1 + iStep)) break;
+  }
+  const double low = std::min(iBorder.FromValue, iBorder.ToValue), high = std::max(iBorder.FromValue, iBorder.ToValue);
+  const double slack = iBorder.Curve ? BorderEndSlack * (1 + high - low) : 1;
+  return converges && value >= low - slack && value <= high + slack;
+}
+
+// The face lies on the left of its border: a path that comes in over it, as one does that has just entered, is none that leaves.
+static bool IsWayOut(const SurfaceMotion& iMotion, const State& iFrom, const BorderChord& iBorder, const Meeting& iMeeting) {
+  double error;
+  const State at = Step(iMotion, iFrom, iMeeting.Length, error);
+  const ZorSurParam& along = iMeeting.Along;
+  const ZorSurParam run = iBorder.Curve && iBorder.ToValue < iBorder.FromValue ? ZorSurParam{-along.U, -along.V} : along;
+  return Cross(run, {at.P, at.Q}) < -SmallestWayOut * std::hypot(run.U, run.V) * std::hypot(at.P, at.Q);
+}
+
+// The first place at which a step leaves the face, exact on both curves. Chords of the step are tried in their order, so that the
+// search can end with the first that holds an exit; within one the shortest way counts. Refining costs steps of the integrator,
+// so boxes and then chords sort out what can't meet. Only a refined meeting tells whether it is a way out: its direction decides,
+// not its place, because a path starts on the very border that it came in by.
 bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom,
                                                  const Node& iStart, const Node& iEnd, Exit& oExit) const {
   const double whole = iEnd.Length - iStart.Length;
   const int chords = iMotion.IsFlat ? 1 : ChordsOfStep;
   bool isFound = false;
   ZorSurParam last = iStart.Param;
-  for (int chord = 1; chord <= chords; chord++) {
+  for (int chord = 1; chord <= chords && !isFound; chord++) {
     const ZorSurParam next = chord == chords ? iEnd.Param : Interpolate(iStart, iEnd, static_cast<double>(chord) / chords);
-    const double lowU = std::min(last.U, next.U), highU = std::max(last.U, next.U), lowV = std::min(last.V, next.V),
-                 highV = std::max(last.V, next.V);
     for (const BorderChord& border : iBorder.Chords) {
-      const double slackU = 0.1 * std::abs(border.To.U - border.From.U) + 0.1 * (highU - lowU) + 1e-9;
-      const double slackV = 0.1 * std::abs(border.To.V - border.From.V) + 0.1 * (highV - lowV) + 1e-9;
-      if (std::max(border.From.U, border.To.U) < lowU - slackU || std::min(border.From.U, border.To.U) > highU + slackU ||
-          std::max(border.From.V, border.To.V) < lowV - slackV || std::min(border.From.V, border.To.V) > highV + slackV)
-        continue;
       double onPath, onBorder;
-      if (!CrossChords(last, next, border.From, border.To, onPath, onBorder)) continue;
-
-      // From the chords to the true curves: the path is walked anew up to the guess.
-      double length = (chord - 1 + onPath) / chords * whole,
-             value = border.FromValue + onBorder * (border.ToValue - border.FromValue);
-      ZorSurParam along = Minus(border.To, border.From);
-      bool converges = false;
-      for (int iteration = 0; iteration < 12; iteration++) {
-        double error;
-        const State at = Step(iMotion, iFrom, length, error);
-        ZorSurParam onCurve;
-        if (border.Curve) {
-          onCurve = border.Curve->EvalSurParam(border.Curve->CreateParam(value));
-          along = border.Curve->EvalSurParam(border.Curve->CreateParam(value), 1);
-        } else {
-          onCurve = {border.From.U + value * along.U, border.From.V + value * along.V};
-        }
-        const ZorSurParam speed{at.P, at.Q}, gap = Minus(onCurve, {at.U, at.V});
-        const double turn = ::Cross(speed, along);
-        if (turn == 0) break;
-        const double lengthStep = ::Cross(gap, along) / turn, valueStep = ::Cross(gap, speed) / turn;
-        length += lengthStep;
-        value += valueStep;
-        if (!(std::abs(length) <= 2 * whole)) break;
-        // A path that meets the border at a narrow angle feels the rounding of both.
-        converges = std::abs(lengthStep) < 1e-10 * (1 + whole);
-        if (std::abs(lengthStep) < 1e-13 * (1 + whole)) break;
-      }
-      const double lowValue = std::min(border.FromValue, border.ToValue), highValue = std::max(border.FromValue, border.ToValue);
-      const double valueSlack = border.Curve ? 1e-9 * (1 + highValue - lowValue) : 1;
-      if (!converges || value < lowValue - valueSlack || value > highValue + valueSlack) continue;
-      double error;
-      const State at = Step(iMotion, iFrom, length, error);
-      // Only the way out counts: the face lies on the left of its border.
-      const ZorSurParam run = border.Curve && border.ToValue < border.FromValue ? ZorSurParam{-along.U, -along.V} : along;
-      const double out = ::Cross(run, {at.P, at.Q});
-      if (out >= -1e-12 * std::hypot(run.U, run.V) * std::hypot(at.P, at.Q)) continue;
-      if (length < -1e-9 * (1 + whole) || length > whole * (1 + 1e-12)) continue;
-      if (!isFound || length < oExit.Length) oExit = {std::max(length, 0.0), &border, value};
+      if (!MayMeet(last, next, border) || !CrossChords(last, next, border.From, border.To, onPath, onBorder)) continue;
+      Meeting meeting{
+          (chord - 1 + onPath) / chords * whole, border.FromValue + onBorder * (border.ToValue - border.FromValue), {}};
+      if (!RefineMeeting(iMotion, iFrom, whole, border, meeting) || !IsWayOut(iMotion, iFrom, border, meeting)) continue;
+      if (meeting.Length < -StepStartSlack * (1 + whole) || meeting.Length > whole * (1 + StepEndSlack)) continue;
+      if (!isFound || meeting.Length < oExit.Length) oExit = {std::max(meeting.Length, 0.0), &border, meeting.Value};
       isFound = true;
     }
-    if (isFound) return true;
     last = next;
   }
-  return false;
+  return isFound;
 }
 
 bool ZorGeodesicWalker::Implementation::HeadFor(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iDirection,
@@ -582,121 +644,221 @@ static double FindLine(const SurfaceMotion& iMotion, const State& iFrom, double 
   return found;
 }
 
+static ZorGeodesicPath EndlessPath() {
+  ZorGeodesicPath path;
+  path.IsEndless = true;
+  return path;
+}
+
+// The longest step from here that is exact enough; how long it is and its error are told.
+static State TakeStep(const SurfaceMotion& iMotion, const State& iFrom, const Pace& iPace, double& oStep, double& oError) {
+  oStep = iMotion.IsFlat ? iPace.Left : std::min(iPace.Step, iPace.Left);
+  for (;;) {
+    State to = Step(iMotion, iFrom, oStep, oError);
+    if (iMotion.IsFlat) return to;
+    if (oError <= iPace.Error * oStep || oStep < iPace.ShortestStep) {
+      iMotion.Normalise(to);
+      return to;
+    }
+    const double shrink = std::isfinite(oError) ? Caution * std::pow(iPace.Error * oStep / oError, 1 / ErrorOrder) : LeastShrink;
+    oStep *= std::clamp(shrink, LeastShrink, Caution);
+  }
+}
+
+// Step by step to the border of the face, or to the end of the walk. A step is taken whole first, and then cut where it meets the
+// border or a line over which the surface's derivatives jump, whichever comes first: past such a line the step was a smooth
+// continuation that the surface doesn't follow, so a border found beyond it says nothing yet. At a line the path has two nodes,
+// one for each side.
+Crossing ZorGeodesicWalker::Implementation::CrossFace(ZorFace* iFace, const State& iStart, Pace& ioPace) const {
+  const ZorSurface* const surface = iFace->GetSurface();
+  const Border& border = GetBorder(iFace);
+  Crossing crossing{SurfaceMotion(surface, GetCells(surface), iStart), {iFace, {}}, iStart};
+  SurfaceMotion& motion = crossing.Motion;
+  std::vector<Node>& nodes = crossing.Piece.Nodes;
+  nodes.push_back(NodeOf(motion, iStart, 0));
+  while (ioPace.Left > 0 && !crossing.IsLeaving) {
+    const State from = crossing.End;
+    double step, error;
+    State next = TakeStep(motion, from, ioPace, step, error);
+    const double done = nodes.back().Length;
+    Node node = NodeOf(motion, next, done + step);
+    State atLine = next;
+    const double toLine = FindLine(motion, from, step, atLine);
+    crossing.IsLeaving = FindExit(border, motion, from, nodes.back(), node, crossing.Way) && crossing.Way.Length <= toLine;
+    const bool isAtLine = !crossing.IsLeaving && toLine <= step;
+    if (isAtLine) {
+      next = atLine;
+      step = toLine;
+      // A path that runs along the line may touch it again and again.
+      ioPace.IdleLines = ioPace.IsIdle(step) ? ioPace.IdleLines + 1 : 0;
+      crossing.IsStuck = ioPace.IdleLines > MostIdleCrossings;
+      if (crossing.IsStuck) return crossing;
+      nodes.push_back(NodeOf(motion, next, done + step));
+      motion.EnterNextCell(next);
+      node = NodeOf(motion, next, done + step);
+    } else if (crossing.IsLeaving) {
+      step = crossing.Way.Length;
+      next = Step(motion, from, step, error);
+      node = NodeOf(motion, next, done + step);
+    } else if (!motion.IsFlat) {
+      const double growth = Caution * std::pow(ioPace.Error * step / std::max(error, 1e-300), 1 / ErrorOrder);
+      ioPace.Step = step * std::clamp(growth, LeastGrowth, MostGrowth);
+    }
+    if (step > 0 || isAtLine) nodes.push_back(node);
+    crossing.End = next;
+    ioPace.Left -= step;
+  }
+  if (crossing.IsLeaving) crossing.Piece.ExitEdge = crossing.Way.Chord->Edge;
+  return crossing;
+}
+
+static void SetEnd(ZorGeodesicPath& ioPath, const SurfaceMotion& iMotion, ZorFace* iFace, const State& iEnd) {
+  ZorSurEvalLocal local;
+  iMotion.Eval(iEnd, local);
+  ioPath.End = local.Point;
+  ioPath.EndFace = iFace;
+  ioPath.EndParam = {iEnd.U, iEnd.V};
+  const ZorMathVector direction = iMotion.GetDirection(iEnd);
+  if (direction.SquareNorm() > 0.5) ioPath.EndDirection = direction;  // at a pole the parameters have lost it
+}
+
+// Face by face until the length is used up, a free border is met, or nothing is gained any more. The end of the path is told
+// before the border is crossed: that is where the path ends when there is no face beyond, and its direction there is what the
+// next face is entered with. Pieces without length are left out, but their faces were crossed: so a path gets round a vertex.
 ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection,
                                         double iLength, double iError) const {
   ZorGeodesicPath path;
   Implementation::Heading heading{iFace, {}};
   if (!Implementation::HeadFor(iFace, iStart, iDirection, heading.Start)) return path;
   const double resolution = iFace->GetFactory()->GetResolution();
-  double left = iLength, stepLength = iLength;
-  int idle = 0, idleLines = 0;
-  while (left > 0 && idle < MostIdleCrossings) {
-    SurfaceMotion motion(heading.Face->GetSurface(), _Implementation->GetCells(heading.Face->GetSurface()), heading.Start);
-    const Border& border = _Implementation->GetBorder(heading.Face);
-    ZorGeodesicPiece piece;
-    piece.Face = heading.Face;
-    State at = heading.Start;
-    piece.Nodes.push_back(NodeOf(motion, at, 0));
-    Exit exit;
-    bool isLeaving = false;
-    while (left > 0 && !isLeaving) {
-      double step = motion.IsFlat ? left : std::min(stepLength, left), error = 0;
-      State next = at;
-      for (;;) {
-        next = Step(motion, at, step, error);
-        if (motion.IsFlat || error <= iError * step || step < resolution * 1e-3) break;
-        const double shrink = std::isfinite(error) ? 0.9 * std::pow(iError * step / error, 1.0 / 8) : 0.1;
-        step *= std::clamp(shrink, 0.1, 0.9);
-      }
-      const double done = piece.Nodes.back().Length;
-      if (!motion.IsFlat) motion.Normalise(next);
-      Node node = NodeOf(motion, next, done + step);
-      State atLine = next;
-      const double toLine = FindLine(motion, at, step, atLine);
-      isLeaving = _Implementation->FindExit(border, motion, at, piece.Nodes.back(), node, exit) && exit.Length <= toLine;
-      const bool isAtLine = !isLeaving && toLine <= step;
-      if (isAtLine) {
-        next = atLine;
-        step = toLine;
-        // A path that runs along the line may touch it again and again.
-        idleLines = step > 1e-9 * (1 + iLength) ? 0 : idleLines + 1;
-        if (idleLines > MostIdleCrossings) return path;
-        piece.Nodes.push_back(NodeOf(motion, next, done + step));
-        motion.EnterNextCell(next);
-        node = NodeOf(motion, next, done + step);
-      } else if (isLeaving) {
-        next = Step(motion, at, exit.Length, error);
-        step = exit.Length;
-        node = NodeOf(motion, next, done + step);
-      } else if (!motion.IsFlat) {
-        stepLength = step * std::clamp(0.9 * std::pow(iError * step / std::max(error, 1e-300), 1.0 / 8), 0.3, 3.0);
-      }
-      if (step > 0 || isAtLine) piece.Nodes.push_back(node);
-      at = next;
-      left -= step;
-    }
-
-    ZorSurEvalLocal local;
-    motion.Eval(at, local);
-    path.End = local.Point;
-    path.EndFace = heading.Face;
-    path.EndParam = {at.U, at.V};
-    const ZorMathVector direction = motion.GetDirection(at);
-    if (direction.SquareNorm() > 0.5) path.EndDirection = direction;  // at a pole the parameters have lost it
-    const bool isIdle = piece.Nodes.size() < 2 || piece.GetLength() <= 1e-9 * (1 + iLength);
+  // What is longer than any way in the model can only end at a border.
+  const double longest = ZorGetTolerance(iFace->GetFactory()).LargeLength(), length = std::min(iLength, longest);
+  const std::size_t mostPieces = MostVisits * _Implementation->CountFaces();
+  Pace pace{length, length, length, iError, resolution * ShortestStep};
+  int idle = 0;
+  while (pace.Left > 0 && idle < MostIdleCrossings) {
+    Crossing crossing = _Implementation->CrossFace(heading.Face, heading.Start, pace);
+    if (crossing.IsStuck) return path;
+    SetEnd(path, crossing.Motion, heading.Face, crossing.End);
+    const bool isIdle = crossing.Piece.Nodes.size() < 2 || pace.IsIdle(crossing.Piece.GetLength());
     idle = isIdle ? idle + 1 : 0;
     if (!isIdle) {
-      if (isLeaving) piece.ExitEdge = exit.Chord->Edge;
-      path.Length += piece.GetLength();
-      path.Pieces.push_back(std::move(piece));
+      path.Length += crossing.Piece.GetLength();
+      path.Pieces.push_back(std::move(crossing.Piece));
+      if (path.Pieces.size() > mostPieces) return EndlessPath();
     }
-    if (!isLeaving) break;
-    if (exit.Chord->Edge) {
-      if (!_Implementation->Cross(heading.Face, exit, path.EndDirection, heading)) {
-        path.IsAtBorder = true;
-        break;
-      }
+    if (!crossing.IsLeaving) break;
+    if (crossing.Way.Chord->Edge) {
+      path.IsAtBorder = !_Implementation->Cross(heading.Face, crossing.Way, path.EndDirection, heading);
+      if (path.IsAtBorder) break;
     } else {
-      const double reach = std::min(resolution, left);
-      path.End = exit.Chord->Pole->GetMathPoint();
-      if (!_Implementation->CrossPole(exit.Chord->Pole, path.EndDirection, reach, heading)) break;
+      const double reach = std::min(resolution, pace.Left);
+      path.End = crossing.Way.Chord->Pole->GetMathPoint();
+      if (!_Implementation->CrossPole(crossing.Way.Chord->Pole, path.EndDirection, reach, heading)) break;
       path.Length += reach;
-      left -= reach;
+      pace.Left -= reach;
     }
   }
+  if (iLength > longest && !path.IsAtBorder) return EndlessPath();
   return path;
 }
 
-// Samples of a stretch between two nodes in the search for the nearest place.
-static constexpr int SamplesOfStretch = 4;
+// Samples of a stretch between two nodes in the search for the nearest place; for each turn round a cylinder there are about
+// fifty.
+static constexpr int SamplesOfStretch = 4, MostSamplesOfStretch = 4096;
+static constexpr double SamplesPerRadian = 8;
+// Nodes this close are one place: the path has no direction between them.
+static constexpr double ShortestStretch = 1e-9;
+static constexpr std::size_t MostStepsToFoot = 20;
 
-std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeodesicPath& iPath, const ZorMathPoint& iPoint) {
-  struct Sample {
-    const ZorGeodesicPiece* Piece;
-    std::size_t Node;
-    double Share, Length, Square;
-  };
-  const auto paramAt = [](const Sample& sample) {
-    return Interpolate(sample.Piece->Nodes[sample.Node], sample.Piece->Nodes[sample.Node + 1], sample.Share);
-  };
-  std::vector<Sample> samples;
+namespace {
+// A path between two of its nodes.
+struct Stretch {
+  const ZorGeodesicPiece* Piece;
+  const Node *From, *To;
+  double Start;  // along the whole path
+  double GetLength() const { return To->Length - From->Length; }
+  ZorSurParam ParamAt(double iShare) const { return Interpolate(*From, *To, iShare); }
+};
+struct Sample {
+  std::size_t Stretch;
+  double Share, Square;  // of the distance
+};
+}  // namespace
+
+static std::vector<Stretch> GetStretches(const ZorGeodesicPath& iPath) {
+  std::vector<Stretch> stretches;
   double before = 0;
   for (const ZorGeodesicPiece& piece : iPath.Pieces) {
     for (std::size_t node = 0; node + 1 < piece.Nodes.size(); node++) {
-      const double start = piece.Nodes[node].Length, length = piece.Nodes[node + 1].Length - start;
-      // A straight stretch may wind round a cylinder several times.
-      const double bend = std::max(piece.Face->GetSurface()->GetScaleU(), 1e-300);
-      const bool isRound = piece.Face->GetSurface()->GetTypeCode() == ZorType::Cylinder;
-      const int count = isRound ? std::clamp(static_cast<int>(8 * length / bend), SamplesOfStretch, 4096) : SamplesOfStretch;
-      for (int sample = node == 0 ? 0 : 1; sample <= count; sample++) {
-        Sample added{&piece, node, static_cast<double>(sample) / count, before + start + length * sample / count, 0};
-        added.Square = (piece.Face->GetSurface()->EvalPoint(paramAt(added)) - iPoint).SquareNorm();
-        samples.push_back(added);
-      }
+      const Node &from = piece.Nodes[node], &to = piece.Nodes[node + 1];
+      if (to.Length - from.Length > ShortestStretch) stretches.push_back({&piece, &from, &to, before + from.Length});
     }
     before += piece.GetLength();
   }
+  return stretches;
+}
 
+static std::vector<Sample> TakeSamples(const std::vector<Stretch>& iStretches, const ZorMathPoint& iPoint) {
+  std::vector<Sample> samples;
+  for (std::size_t place = 0; place < iStretches.size(); place++) {
+    const Stretch& stretch = iStretches[place];
+    const ZorSurface* const surface = stretch.Piece->Face->GetSurface();
+    // A straight stretch may wind round a cylinder several times.
+    int count = SamplesOfStretch;
+    if (surface->GetTypeCode() == ZorType::Cylinder) {
+      const double radians = stretch.GetLength() / std::max(surface->GetScaleU(), 1e-300);
+      count = static_cast<int>(std::clamp<double>(SamplesPerRadian * radians, SamplesOfStretch, MostSamplesOfStretch));
+    }
+    const bool isNewPiece = place == 0 || iStretches[place - 1].Piece != stretch.Piece;
+    for (int sample = isNewPiece ? 0 : 1; sample <= count; sample++) {
+      const double share = static_cast<double>(sample) / count;
+      samples.push_back({place, share, (surface->EvalPoint(stretch.ParamAt(share)) - iPoint).SquareNorm()});
+    }
+  }
+  return samples;
+}
+
+// Newton on the foot, stretch by stretch: a step over a node goes on in the next one. It may be far to go: where two pieces meet,
+// rounding makes a nearest sample of one that isn't, and what is found from there is often an approach that the samples miss.
+static ZorGeodesicApproach FindFoot(const std::vector<Stretch>& iStretches, const Sample& iNear, const ZorMathPoint& iPoint) {
+  std::size_t place = iNear.Stretch;
+  double share = iNear.Share;
+  const double precision = 1e-12 * (1 + iStretches.back().Start + iStretches.back().GetLength());
+  ZorMathVector speed, toPoint;
+  for (std::size_t step = 0; step < MostStepsToFoot + iStretches.size(); step++) {
+    const Stretch& stretch = iStretches[place];
+    const ZorSurface* const surface = stretch.Piece->Face->GetSurface();
+    constexpr double tiny = 1e-6;
+    const double ahead = share + (share < 0.5 ? tiny : -tiny);
+    const ZorSurParam param = stretch.ParamAt(share), next = stretch.ParamAt(ahead);
+    ZorSurEvalLocal local;
+    surface->Eval(param, ZorSurEvalCommand::Point | ZorSurEvalCommand::First, local);
+    speed = ZorMathDirection((local.U * (next.U - param.U) + local.V * (next.V - param.V)) * (ahead - share));
+    toPoint = iPoint - local.Point;
+    const double wanted = share + toPoint * speed / stretch.GetLength();
+    if (wanted < 0 && place > 0) {
+      place--;
+      share = 1;
+    } else if (wanted > 1 && place + 1 < iStretches.size()) {
+      place++;
+      share = 0;
+    } else {
+      const double last = std::exchange(share, std::clamp(wanted, 0.0, 1.0));
+      if (std::abs(share - last) * stretch.GetLength() < precision) break;
+    }
+  }
+  const Stretch& stretch = iStretches[place];
+  ZorMathDirection normal;
+  stretch.Piece->Face->GetNormal(stretch.ParamAt(share), normal);
+  return {stretch.Start + share * stretch.GetLength(), toPoint.Norm(), toPoint * (normal ^ speed)};
+}
+
+// Samples tell which local approaches there are, so that none is lost on a path that winds; a search for the foot from each then
+// gives the place itself.
+std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeodesicPath& iPath, const ZorMathPoint& iPoint) {
+  const std::vector<Stretch> stretches = GetStretches(iPath);
+  const std::vector<Sample> samples = TakeSamples(stretches, iPoint);
   std::vector<ZorGeodesicApproach> approaches;
   std::size_t lastPlace = samples.size();  // whose approach came last
   for (std::size_t place = 1; place < samples.size(); place++) {
@@ -704,55 +866,7 @@ std::vector<ZorGeodesicApproach> ZorGeodesicWalker::FindApproaches(const ZorGeod
     if (isLast && !iPath.IsAtBorder && (iPoint - iPath.End) * iPath.EndDirection >= 0) break;  // still on its way there
     if (samples[place].Square > samples[place - 1].Square || (!isLast && samples[place].Square > samples[place + 1].Square))
       continue;
-    // Newton on the foot, stretch by stretch: a step over a node goes on in the next one.
-    Sample at = samples[place];
-    ZorSurEvalLocal local;
-    ZorMathVector speed, toPoint;
-    for (int iteration = 0; iteration < 20; iteration++) {
-      const Node &from = at.Piece->Nodes[at.Node], &to = at.Piece->Nodes[at.Node + 1];
-      const double h = to.Length - from.Length, tiny = 1e-6;
-      const ZorSurParam param = paramAt(at);
-      const double ahead = at.Share + (at.Share < 0.5 ? tiny : -tiny);
-      const ZorSurParam next = Interpolate(from, to, ahead);
-      at.Piece->Face->GetSurface()->Eval(param, ZorSurEvalCommand::Point | ZorSurEvalCommand::First, local);
-      speed = ZorMathDirection((local.U * (next.U - param.U) + local.V * (next.V - param.V)) * (ahead - at.Share));
-      toPoint = iPoint - local.Point;
-      const double step = toPoint * speed;
-      double share = at.Share + step / h;
-      bool isMoved = true;
-      if (share < 0 && at.Node > 0) {
-        at.Node--;
-        share = 1;
-      } else if (share > 1 && at.Node + 2 < at.Piece->Nodes.size()) {
-        at.Node++;
-        share = 0;
-      } else if (share < 0 && at.Piece != &iPath.Pieces.front()) {
-        at.Piece--;
-        at.Node = at.Piece->Nodes.size() - 2;
-        share = 1;
-      } else if (share > 1 && at.Piece != &iPath.Pieces.back()) {
-        at.Piece++;
-        at.Node = 0;
-        share = 0;
-      } else {
-        isMoved = false;
-      }
-      share = std::clamp(share, 0.0, 1.0);
-      const bool isDone = !isMoved && std::abs(share - at.Share) * h < 1e-12 * (1 + iPath.Length);
-      at.Length += (share - at.Share) * h;
-      at.Share = share;
-      if (isDone) break;
-    }
-    double start = 0;
-    for (const ZorGeodesicPiece& piece : iPath.Pieces) {
-      if (&piece == at.Piece) break;
-      start += piece.GetLength();
-    }
-    const Node &from = at.Piece->Nodes[at.Node], &to = at.Piece->Nodes[at.Node + 1];
-    ZorMathDirection normal;
-    at.Piece->Face->GetNormal(paramAt(at), normal);
-    const ZorGeodesicApproach approach{start + from.Length + at.Share * (to.Length - from.Length), toPoint.Norm(),
-                                       toPoint * (normal ^ speed)};
+    const ZorGeodesicApproach approach = FindFoot(stretches, samples[place], iPoint);
     // At a crease the path comes nearer on one side of it: the end of a piece and the start of the next one were both tried.
     const bool isTwin = lastPlace + 1 == place && samples[lastPlace].Square == samples[place].Square;
     lastPlace = place;

@@ -20,6 +20,7 @@ struct ZorGeodesicPath {
   std::vector<ZorGeodesicPiece> Pieces;
   double Length = 0;        // shorter than asked for when a free border was met
   bool IsAtBorder = false;  // one was
+  bool IsEndless = false;   // too long for the model, and no border came: nothing else is told then
   ZorMathPoint End;
   ZorMathDirection EndDirection;
   ZorFace* EndFace = nullptr;  // from where it can be walked on
@@ -39,8 +40,8 @@ class ZorPlatformAPI ZorGeodesicWalker {
  public:
   explicit ZorGeodesicWalker(const ZorBody* iBody);
   ~ZorGeodesicWalker();
-  // The direction is projected on the face. No piece when it stands on the face, or leaves a free border at once. The error is
-  // what a step may be off, as a share of its length.
+  // The direction is projected on the face. No piece when it stands on the face, or leaves a free border at once, or when a
+  // length beyond the model's size meets no border. The error is what a step may be off, as a share of its length.
   ZorGeodesicPath Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection, double iLength,
                        double iError = 1e-13) const;
   // Every local approach of the path to the point, in the order of the path. Its start doesn't count, its end only at a free

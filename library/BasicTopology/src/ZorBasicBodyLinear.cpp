@@ -67,7 +67,40 @@ static void CheckDirectionOnSupport(const ZorMathVector& iDirection, const ZorMa
     ZorRaise(ZorErrors::TopOpInLineOnSupportDirection_ERR_6004);
 }
 
-// The line is walked in one go from its lower end, which is reached from the point first.
+namespace {
+struct ZorShellStart {
+  ZorFace* Face;
+  ZorSurParam Param;
+  ZorMathVector Direction;
+};
+}  // namespace
+
+static ZorGeodesicPath WalkToEnd(const ZorGeodesicWalker& iWalker, const ZorShellStart& iStart, double iLength) {
+  ZorGeodesicPath path = iWalker.Walk(iStart.Face, iStart.Param, iStart.Direction, iLength);
+  if (path.IsEndless) ZorRaise(ZorErrors::TopOpInLineGeodesicPtDir_ERR_6008);
+  return path;
+}
+
+// The line is walked in one go from its lower end, which is reached from the point first. Where the shell ends before, the line
+// begins there.
+static ZorGeodesicPath WalkBetween(const ZorGeodesicWalker& iWalker, const ZorShellStart& iStart, double iLow, double iHigh,
+                                   double iResolution) {
+  const double sense = iLow > 0 ? 1 : -1;
+  const ZorGeodesicPath there = WalkToEnd(iWalker, {iStart.Face, iStart.Param, iStart.Direction * sense}, std::abs(iLow));
+  if (there.Pieces.empty() && iLow < 0 && iHigh > iResolution) return WalkToEnd(iWalker, iStart, iHigh);  // from the border
+  if (there.Pieces.empty() || (iLow > 0 && there.Length < iLow - iResolution)) return {};
+  return WalkToEnd(iWalker, {there.EndFace, there.EndParam, there.EndDirection * sense}, iHigh - sense * there.Length);
+}
+
+// As older lines are: from where the shell ends they still have their whole length, and a point on the border has none behind it.
+static ZorGeodesicPath WalkWholeLength(const ZorGeodesicWalker& iWalker, const ZorShellStart& iStart, double iLow, double iHigh) {
+  const double sense = iLow > 0 ? 1 : -1;
+  const ZorGeodesicPath there = WalkToEnd(iWalker, {iStart.Face, iStart.Param, iStart.Direction * sense}, std::abs(iLow));
+  if (there.Pieces.empty()) return {};
+  return WalkToEnd(iWalker, {there.EndFace, there.EndParam, there.EndDirection * sense},
+                   iHigh == 0 ? there.Length : iHigh - iLow);
+}
+
 ZorBody* ZorBasicBodyLinear::CreateBasicBodyLinearGeodesic(const ZorMathPoint& iPoint, const ZorSurParam& iParam,
                                                            const ZorMathDirection& iDirection, ZorFace* iFace,
                                                            const Lengths& iLengths, ZorTopData* iTopData) const {
@@ -99,17 +132,11 @@ ZorBody* ZorBasicBodyLinear::CreateBasicBodyLinearGeodesic(const ZorMathPoint& i
   const ZorTemporary<ZorBody> single(_Inputs.SupportBody ? nullptr
                                                          : ZorTopBuilder(_Factory).CreateBody(ZorListPtr<ZorCell>(iFace)));
   const ZorGeodesicWalker walker(_Inputs.SupportBody ? _Inputs.SupportBody : single.get());
-  ZorGeodesicPath path;
-  if (std::abs(iLengths.Low) < resolution) {
-    path = walker.Walk(iFace, iParam, direction, iLengths.High);
-  } else {
-    const double sense = iLengths.Low > 0 ? 1 : -1;
-    const ZorGeodesicPath there = walker.Walk(iFace, iParam, direction * sense, std::abs(iLengths.Low));
-    if (there.Pieces.empty() && iLengths.Low < 0 && iLengths.High > resolution)  // the point lies on the border
-      path = walker.Walk(iFace, iParam, direction, iLengths.High);
-    else if (!there.Pieces.empty() && !(iLengths.Low > 0 && there.Length < iLengths.Low - resolution))
-      path = walker.Walk(there.EndFace, there.EndParam, there.EndDirection * sense, iLengths.High - sense * there.Length);
-  }
+  const ZorShellStart start{iFace, iParam, direction};
+  const ZorGeodesicPath path = std::abs(iLengths.Low) < resolution ? WalkToEnd(walker, start, iLengths.High)
+                               : level >= ZorQelVersionLevel_Geodesic_WithInit
+                                   ? WalkBetween(walker, start, iLengths.Low, iLengths.High, resolution)
+                                   : WalkWholeLength(walker, start, iLengths.Low, iLengths.High);
   ZorTopData silent = iTopData->GetSilentCopy();
   ZorBody* wire = ZorCreateWireOfPath(_Factory, &silent, path);
   ZorTopBasicTools::ReportBodyCreation(wire, iTopData->GetJournal());

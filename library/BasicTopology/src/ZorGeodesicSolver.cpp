@@ -14,6 +14,9 @@ static constexpr std::size_t MostWindows = 8;
 static constexpr int Directions = 72, FineDirections = 720;
 static constexpr double MostDetour = 1.5;
 static constexpr int MostShots = 20;
+// The smallest angle from a known way at which another winding is looked for, and how much is added to each such angle for the
+// next one: a share of it, up to the widest gap.
+static constexpr double ClosestWinding = 0.002, WindingSpread = 0.4, WidestGap = 0.15;
 
 namespace {
 // What a shot may be off that only tells on which side of the point it passes, as a share of its length.
@@ -120,6 +123,7 @@ static void SearchFan(const Fan& iFan, const std::vector<double>& iAngles, doubl
   struct Pair {
     Aim First, Second;
     double Length;
+    double Spread;  // between both directions: what the length may be off, as a share
   };
   std::vector<Pair> pairs;
   for (const auto& [crossed, aims] : windows) {
@@ -135,18 +139,18 @@ static void SearchFan(const Fan& iFan, const std::vector<double>& iAngles, doubl
       const bool isBetween = here.Approach.Offset * next.Approach.Offset <= 0 &&
                              here.Approach.Distance + next.Approach.Distance <= 4 * gap * length + iResolution;
       if (gap > 1.5 * step || !isBetween) continue;
-      pairs.push_back({here, next, std::min(here.Approach.Length, next.Approach.Length)});
+      pairs.push_back({here, next, length, gap});
       isBracketed = true;
     }
     // A narrow window may hold a single direction.
     if (!isBracketed && nearest->Approach.Distance < 1.5 * step * nearest->Approach.Length)
-      pairs.push_back({*nearest, {nearest->Angle, {}}, nearest->Approach.Length});
+      pairs.push_back({*nearest, {nearest->Angle, {}}, nearest->Approach.Length, step});
   }
   // Short ways first: what can't be shorter than the best one needs no shot.
   std::ranges::sort(pairs, {}, &Pair::Length);
   if (pairs.size() > MostWindows) pairs.resize(MostWindows);
   for (Pair& pair : pairs) {
-    if (ioBest && pair.Length > (1 + step) * ioBest->Length) break;
+    if (ioBest && pair.Length > (1 + pair.Spread) * ioBest->Length) continue;
     if (pair.First.Angle == pair.Second.Angle) {
       constexpr double beside = 1e-4;
       const std::vector<ZorGeodesicApproach> approaches = iFan.Shoot(pair.First.Angle + beside, 1.05 * pair.Length);
@@ -215,9 +219,25 @@ static std::vector<ZorGeodesicShot> FindTautLine(const ZorGeodesicWalker& iWalke
   return legs;
 }
 
-std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, const ZorBody* iBody,
-                                             const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
-                                             double iResolution) {
+// A straight way that is shorter than the one known, or nothing. Round a tube there is one for each winding, and the longer the
+// tube, the closer together they set out: the directions tried lie densest beside the known one.
+static std::optional<ZorGeodesicShot> FindShorterWinding(const ZorGeodesicWalker& iWalker,
+                                                         const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                                         const ZorMathVector& iKnown, double iLength, double iResolution) {
+  std::vector<double> angles{0, ZorPI};
+  for (double angle = ClosestWinding; angle < ZorPI; angle += std::min(WindingSpread * angle, WidestGap))
+    angles.insert(angles.end(), {-angle, angle});
+  std::ranges::sort(angles);
+  std::optional<ZorGeodesicShot> best;
+  for (const ZorShellPlace& start : iStarts)
+    if (const std::optional<Fan> fan = MakeFan(iWalker, start, iKnown, iTarget))
+      SearchFan(*fan, angles, iLength, iResolution, best);
+  return best && best->Length < iLength - iResolution ? best : std::nullopt;
+}
+
+static std::vector<ZorGeodesicShot> FindGoodWay(const ZorGeodesicWalker& iWalker, const ZorBody* iBody,
+                                                const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                                double iResolution) {
   if (iStarts.empty()) return {};
   const ZorMathPoint from = iStarts[0].Face->GetSurface()->EvalPoint(iStarts[0].Param);
   // Most often the way that sets out towards the point is the one.
@@ -249,6 +269,18 @@ std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, c
   return other ? std::vector{*other} : std::vector<ZorGeodesicShot>();
 }
 
+std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, const ZorBody* iBody,
+                                             const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                             double iResolution) {
+  std::vector<ZorGeodesicShot> legs = FindGoodWay(iWalker, iBody, iStarts, iTarget, iResolution);
+  if (legs.empty()) return legs;
+  const double length = LengthOf(legs);
+  const ZorMathPoint from = iStarts[0].Face->GetSurface()->EvalPoint(iStarts[0].Param);
+  if (length <= from.DistanceTo(iTarget) + iResolution) return legs;  // no way is shorter
+  const auto shorter = FindShorterWinding(iWalker, iStarts, iTarget, legs.front().Direction, length, iResolution);
+  return shorter ? std::vector{*shorter} : legs;
+}
+
 std::optional<ZorGeodesicShot> ZorRefineGeodesicShot(const ZorGeodesicWalker& iWalker, const ZorGeodesicShot& iNear,
                                                      const ZorMathPoint& iTarget, double iResolution) {
   const Fan fan(iWalker, iNear.Start, iNear.Direction, iTarget);
@@ -276,6 +308,7 @@ ZorGeodesicPath ZorExtendGeodesic(const ZorGeodesicWalker& iWalker, const std::v
     if (leg + 1 == iLegs.size()) shot.Length += std::max(iAfter, 0.0);
     if (leg == 0 && iBefore > 0) {
       const ZorGeodesicPath back = iWalker.Walk(shot.Start.Face, shot.Start.Param, -shot.Direction, iBefore);
+      if (back.IsEndless) return back;
       if (!back.Pieces.empty()) shot = {-back.EndDirection, shot.Length + back.Length, {back.EndFace, back.EndParam}};
     }
     ZorGeodesicPath path = iWalker.Walk(shot.Start.Face, shot.Start.Param, shot.Direction, shot.Length);

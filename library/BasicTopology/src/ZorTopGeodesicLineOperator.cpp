@@ -117,7 +117,7 @@ ZorTopGeodesicLineOperator* ZorLoadTopGeodesicLineOperator(ZorQelStream& ioStrea
   ioStream.ReadVector("Direction", direction);
   ioStream.CloseReadStreamHeader();
   ZorBody* support = base.GetInputBody(1);
-  if (version != 1 || !support) {
+  if (version != 1 || !support || !base.IsInModel(length1) || !base.IsInModel(length2)) {
     ZorQelnull();
     return nullptr;
   }

@@ -1,8 +1,10 @@
+#include "Registration/ZorBrindleLoad.h"
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorCreateGeodesicLinePtPt.h"
 #include "ZorShellTools.h"
+#include "ZorSkinWays.h"
 #include "geodesic/ZorSketchGeodesic.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
@@ -65,6 +67,16 @@ class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
 };
 }  // namespace
 
+// On the standard output, between lines of stars, when the debug switch is on.
+template <class... Text>
+static void Trace(const Text&... iText) {
+  if (!ZorSwitch.DebugGeodesicPtPtOp) return;
+  static constexpr char frame[] = "*****************************************\n";
+  ZorQelOutput& out = ZorQelOutput::GetOut();
+  out << frame;
+  (out << ... << iText) << "\n" << frame;
+}
+
 int ZorTopGeodesicPtPtVq11::SetTolerance(double iTolerance) {
   const auto limits = ZorHandle<ZorQelInternalTol>::Adopt(ZorGetQelInternalTol(GetFactory()));
   if (!(iTolerance >= 0 && iTolerance <= limits->GetLargest())) ZorRaise(ZorErrors::TopOpInGeodesicPtPt_ERR_7115);
@@ -93,6 +105,16 @@ std::vector<ZorGeodesicShot> ZorTopGeodesicPtPtVq11::Solve(const ZorGeodesicWalk
   return ZorFindGeodesic(iWalker, _Support, iFrom.OnFaces, iTo.Point, resolution);
 }
 
+// What a way over a coarse mesh may be too short, as a share.
+static constexpr double CoarseError = 0.03;
+
+static double LengthOf(const std::vector<ZorGeodesicShot>& iLegs) {
+  if (iLegs.empty()) return ZorMathInfinite;
+  double length = 0;
+  for (const ZorGeodesicShot& leg : iLegs) length += leg.Length;
+  return length;
+}
+
 int ZorTopGeodesicPtPtVq11::RunOperator() {
   if (!_IsResultHandedOut) GetFactory()->Remove(_Result, 1);
   _Result = nullptr;
@@ -103,16 +125,33 @@ int ZorTopGeodesicPtPtVq11::RunOperator() {
   const Place start = Locate(_StartPoint), end = Locate(_EndPoint);
   if (start.Point.DistanceTo(end.Point) <= GetFactory()->GetResolution()) ZorRaise(ZorErrors::TopOpInNotLyingOn);
   const ZorGeodesicWalker walker(_Support);
+  const auto solve = [&](int sense) { return sense == 1 ? Solve(walker, end, start) : Solve(walker, start, end); };
+  std::vector<ZorGeodesicShot> legs = solve(_Sense);
+  // From the other end the way may be seen that corners hide from this one.
+  const double length = LengthOf(legs);
+  if (length > start.Point.DistanceTo(end.Point) * (1 + CoarseError) &&
+      length > ZorSkinWays::Of(_Support)->Find(start.Point, end.Point).Length * (1 + CoarseError)) {
+    const int otherSense = _Sense == 1 ? 0 : 1;
+    std::vector<ZorGeodesicShot> others = solve(otherSense);
+    if (LengthOf(others) < length) {
+      legs = std::move(others);
+      _Sense = otherSense;
+    }
+  }
   const bool isFromEnd = _Sense == 1;
-  std::vector<ZorGeodesicShot> legs = isFromEnd ? Solve(walker, end, start) : Solve(walker, start, end);
-  if (legs.empty()) ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
+  if (legs.empty()) {
+    Trace("GeodesicPtPt->No Solution Found");
+    ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
+  }
   _Direction = legs.front().Direction;
-  _Length = 0;
-  for (const ZorGeodesicShot& leg : legs) _Length += leg.Length;
+  _Length = LengthOf(legs);
+  Trace("GeodesicPtPt->Recuperation longueur et init\nGeodesicPtPt-> Longueur de la geodesique = ", _Length,
+        "\nGeodesicPtPt-> Derniere Init calculee    = ", _Direction.X, " ", _Direction.Y, " ", _Direction.Z);
 
   // The line runs from the start point to the end point, whichever way it was found.
   if (isFromEnd) legs = ZorReverseGeodesic(walker, legs);
   const ZorGeodesicPath path = ZorExtendGeodesic(walker, legs, _Length1, _Length2);
+  if (path.IsEndless) ZorRaise(ZorErrors::TopOpInLineGeodesicPtPt_ERR_7100);
   const double wanted = _Length + std::max(_Length1, 0.0) + std::max(_Length2, 0.0);
   if (path.Length < wanted - GetFactory()->GetResolution())  // the shell ends before the extension does
     AppendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInGeodesicPtPt_ERR_7116", Catalog)));
@@ -181,7 +220,7 @@ ZorTopGeodesicPtPt* ZorLoadTopGeodesicPtPt(ZorQelStream& ioStream) {
   ioStream.ReadDouble("Length1", length1);
   ioStream.ReadDouble("Length2", length2);
   ioStream.CloseReadStreamHeader();
-  if (version != 1) {
+  if (version != 1 || !base.IsInModel(length1) || !base.IsInModel(length2)) {
     ZorQelnull();
     return nullptr;
   }

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cmath>
+
 #include "ZorTopCurveOperator.h"
+#include "geometry/ZorTolerance.h"
 
 class ZorExtQelReplay;
 
@@ -16,6 +19,8 @@ struct ZorLoadedBase {
   ZorBody* GetInputBody(int iInput) const {
     return iInput >= 1 && iInput <= Second.Size() ? dynamic_cast<ZorBody*>(Second[iInput]) : nullptr;
   }
+  // No length of a sound record is longer, nor is it no number.
+  bool IsInModel(double iLength) const { return std::abs(iLength) <= ZorGetTolerance(Factory).LargeLength(); }
   void Restore(ZorTopOperator* ioOperator) const {
     ioOperator->SetFreezeMode(FreezeMode);
     ioOperator->DefineInputAndOutputObjects(First, Second, Result);

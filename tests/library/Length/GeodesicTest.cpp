@@ -1,3 +1,6 @@
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -5,6 +8,11 @@
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <Geom_Ellipse.hxx>
 #include <cmath>
+#include <gp_Cone.hxx>
+#include <gp_Cylinder.hxx>
+#include <gp_Pln.hxx>
+#include <iostream>
+#include <random>
 
 #include "ZorBodyFromLengthOnShell.h"
 #include "ZorCreateGeodesicLinePtPt.h"
@@ -92,6 +100,51 @@ TEST_F(Geodesic, ClosedForms) {
   const ZorMathPoint start = OnCylinder(50, 0.3, 0);
   const ZorBody* const around = Shoot(SkinOf(BRepPrimAPI_MakeSphere(50).Shape()), start, {0.1, 0.2, 1}, 314.15927);
   ExpectNear(WayOf(around).End, start, 1e-3);
+}
+
+// Laid flat, the ways round a tube are straight lines, one for each winding.
+TEST_F(Geodesic, ShortestOfAllWindings) {
+  constexpr double radius = 10, height = 400, opening = 0.1;  // of the cone, from its axis
+  const TopoDS_Shape cylinder = BRepBuilderAPI_MakeFace(gp_Cylinder(gp_Ax3(), radius), 0, Zor2PI, 0, height).Shape();
+  struct Case {
+    const char* Name;
+    TopoDS_Shape Tube;
+    double Opening;
+  };
+  const Case cases[] = {
+      {"cylinder", cylinder, 0},
+      {"cylinder as a spline", BRepBuilderAPI_NurbsConvert(cylinder).Shape(), 0},
+      {"cone", BRepBuilderAPI_MakeFace(gp_Cone(gp_Ax3(), opening, radius), 0, Zor2PI, 0, 1.1 * height).Shape(), opening},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.Name);
+    ZorBody* const tube = ZorCreateBodyFromShape(Factory, test.Tube);
+    std::mt19937 random(14);
+    const auto draw = [&](double highest) { return std::uniform_real_distribution(0.0, highest)(random); };
+    int wrong = 0;
+    for (int pair = 0; pair < 200; pair++) {
+      const double from = draw(Zor2PI), to = draw(Zor2PI), low = draw(height), high = draw(height);
+      const double lowRadius = radius + low * std::tan(test.Opening), highRadius = radius + high * std::tan(test.Opening);
+      const double turn = std::abs(std::remainder(to - from, Zor2PI));
+      double length = std::hypot(radius * turn, high - low);
+      if (test.Opening > 0) {  // both ends seen from the apex
+        const double share = std::sin(test.Opening), a = lowRadius / share, b = highRadius / share;
+        length = std::sqrt(a * a + b * b - 2 * a * b * std::cos(turn * share));
+      }
+      const ZorBody* const found = Join(tube, OnCylinder(lowRadius, from, low), OnCylinder(highRadius, to, high));
+      wrong += std::abs(LengthOf(found) - length) > 1e-4;
+    }
+    EXPECT_EQ(wrong, 0);
+  }
+}
+
+// Round a boss on a plate, where corners hide the way from one of its ends.
+TEST_F(Geodesic, AsLongThereAsBack) {
+  const TopoDS_Shape plate = BRepPrimAPI_MakeBox(gp_Pnt(-30, -20, 0), gp_Pnt(30, 20, 5)).Shape();
+  ZorBody* const skin = SkinOf(BRepAlgoAPI_Fuse(plate, BRepPrimAPI_MakeCylinder(10, 30).Shape()).Shape());
+  const std::pair<ZorMathPoint, ZorMathPoint> pairs[] = {
+      {{-18, 8, 5}, {24, -11, 5}}, {{-19, 3, 5}, {15, -17, 5}}, {{-26, -11, 5}, {26, 13, 5}}, {{-20, 3, 5}, {22, -11, 5}}};
+  for (const auto& [from, to] : pairs) EXPECT_NEAR(LengthOf(Join(skin, from, to)), LengthOf(Join(skin, to, from)), 1e-4);
 }
 
 // The world geodetic system, in kilometres. Figures from the direct and inverse solutions on the ellipsoid.
@@ -189,5 +242,82 @@ TEST_F(Geodesic, RefusesWithTheReason) {
   EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 5}); }), "TopOpInPtNotLyingOnShell_ERR_7042");
   EXPECT_EQ(ErrorOf([&] { Join(skin, {5, 5, 10}, {5, 5, 10}); }), "TopOpInNotLyingOn");
   EXPECT_EQ(ErrorOf([&] { Shoot(skin, {5, 5, 10}, {1, 0, 0}, 0); }), "TopOpInLinePtDirTooCloseLimits_ERR_6007");
+  // Round a closed skin a way never ends by itself.
+  for (const double length : {1e5, 1e9, 1e300, HUGE_VAL}) {
+    SCOPED_TRACE(length);
+    for (const double signedLength : {length, -length})
+      EXPECT_EQ(ErrorOf([&] { Shoot(skin, {5, 5, 10}, {1, 0.3, 0}, signedLength); }), "TopOpInLineGeodesicPtDir_ERR_6008");
+    for (const auto& [before, after] : {std::pair{length, 0.0}, {0.0, length}}) {
+      const std::unique_ptr<ZorTopGeodesicPtPt> line(
+          CreateGeodesicLinePtPt(Factory, &Data, Point(5, 5, 10), Point(5, 7, 10), skin));
+      line->SetLengths(before, after);
+      EXPECT_EQ(ErrorOf([&] { line->Run(); }), "TopOpInLineGeodesicPtPt_ERR_7100");
+    }
+  }
   EXPECT_EQ(ErrorOf([&] { Shoot(skin, {5, 5, 10}, {0, 0, 1}, 5); }), "TopOpInLineOnSupportDirection_ERR_6004");
+}
+
+TEST_F(Geodesic, RecordsKeepTheLengthsOfAModel) {
+  ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
+  for (const double length : {8.0, -8.0, 1e9, HUGE_VAL, std::nan("")}) {
+    SCOPED_TRACE(length);
+    const std::unique_ptr<ZorTopGeodesicLineOperator> line(
+        ZorCreateTopGeodesicLineOperatorFromDirection(Factory, &Data, skin, Point(5, 5, 10), {1, 0, 0}, 0, length));
+    const std::unique_ptr<ZorTopGeodesicPtPt> between(
+        CreateGeodesicLinePtPt(Factory, &Data, Point(5, 5, 10), Point(5, 7, 10), skin));
+    between->SetLengths(length, 0);
+    const auto isLoaded = [&](ZorTopOperator& written, const auto& load) {
+      ZorQelStream record(Factory);
+      written.WriteInput(record);
+      ZorQelStream reader(record.GetBytes(), Factory);
+      return std::unique_ptr<ZorTopOperator>(load(reader)) != nullptr;
+    };
+    const bool isInModel = std::abs(length) == 8;
+    EXPECT_EQ(isLoaded(*line, ZorLoadTopGeodesicLineOperator), isInModel);
+    EXPECT_EQ(isLoaded(*between, ZorLoadTopGeodesicPtPt), isInModel);
+  }
+}
+
+// A strip of 10 x 4 whose border lies 2 behind the point: 3 back and 4 on are asked for.
+TEST_F(Geodesic, OlderLinesKeepTheirLengthAtABorder) {
+  ZorBody* const strip =
+      ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DZ()), 0, 10, -2, 2).Shape());
+  const struct {
+    int Level;
+    double Start;
+    const char* Error;
+    double End;
+  } cases[] = {{ZorQelVersionLevel_Geodesic_WithInit, 2, "", 6},
+               {ZorQelVersionLevel_Geodesic_WithInit - 1, 2, "", 7},
+               {ZorQelVersionLevel_Geodesic_WithInit, 0, "", 4},
+               {ZorQelVersionLevel_Geodesic_WithInit - 1, 0, "TopOpInLineGeodesicPtDir_ERR_6008", 0}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.Level);
+    ZorTopData data = DataOfLevel(test.Level);
+    const std::unique_ptr<ZorTopGeodesicLineOperator> line(
+        ZorCreateTopGeodesicLineOperatorFromDirection(Factory, &data, strip, Point(test.Start, 0, 0), {1, 0, 0}, -3, 4));
+    EXPECT_EQ(ErrorOf([&] { line->Run(); }), test.Error);
+    if (*test.Error) continue;
+    const Way way = WayOf(line->GetResult());
+    ExpectNear(way.Start, {0, 0, 0}, 1e-6);
+    ExpectNear(way.End, {test.End, 0, 0}, 1e-6);
+  }
+}
+
+// The switch is read while the library is loaded: a death test starts the program again, in the environment that was set before.
+TEST_F(Geodesic, TracesWhatItFound) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("ZorMathDebugMode", "1", 1);
+  setenv("DebugGeodesicPtPtOp", "1", 1);
+  ZorBody* const skin = SkinOf(BRepPrimAPI_MakeBox(10, 10, 10).Shape());
+  const auto trace = [&] {
+    ZorQelOutput::GetOut().SetStream(&std::cerr);
+    Join(skin, {2, 3, 10}, {6, 6, 10});
+    ZorQelOutput::GetOut() << "done\n";
+    std::exit(0);
+  };
+  EXPECT_EXIT(trace(), testing::ExitedWithCode(0), "Longueur de la geodesique = 5\n.*0.8 0.6 0\n");
+  unsetenv("DebugGeodesicPtPtOp");
+  EXPECT_EXIT(trace(), testing::ExitedWithCode(0), "^done");
+  unsetenv("ZorMathDebugMode");
 }
