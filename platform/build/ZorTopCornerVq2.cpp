@@ -1,6 +1,7 @@
 #include "build/ZorTopCornerVq2.h"
 
 #include <BRep_Tool.hxx>
+#include <Bnd_Box2d.hxx>
 #include <ElCLib.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
@@ -22,8 +23,11 @@
 namespace {
 
 constexpr double SameAngle = 1e-9;
-constexpr int MostSolutions = 16;  // that the engine finds between two curves
-constexpr int DeepestHalving = 8;
+constexpr int StepsOnSpan = 8;  // of a curve, and the least and the most on all of it
+constexpr int FewestSteps = 128;
+constexpr int MostSteps = 2048;
+constexpr int MostRefinements = 30;
+constexpr std::size_t MostGrazing = 8;  // circles between two edges that run along each other there
 
 // An edge in the plane, as the wire runs through it.
 struct Piece {
@@ -52,6 +56,109 @@ struct Corner {
   gp_Pnt2d Centre;
   Contact Contacts[2];
 };
+
+// A circle that touches two edges, or an edge and a point.
+struct TouchingCircle {
+  gp_Pnt2d Centre;
+  double OnFirst, OnSecond;  // parameters of the edges
+  bool IsGrazing = false;    // its centre's ways beside the edges don't cross but touch
+};
+
+// The way of the centre of a circle that rolls along one side of a curve, or round a point.
+class RollingWay {
+ public:
+  RollingWay(const Geom2dAdaptor_Curve& iCurve, double iOffset)  // to the left
+      : _Curve(&iCurve), _Offset(iOffset), _Low(iCurve.FirstParameter()), _High(iCurve.LastParameter()) {
+    Sample(std::clamp(StepsOnSpan * iCurve.NbIntervals(GeomAbs_C2), FewestSteps, MostSteps));
+  }
+  RollingWay(const gp_Pnt2d& iPoint, double iRadius) : _Point(iPoint), _Offset(iRadius), _Low(0), _High(Zor2PI) {
+    Sample(FewestSteps);
+  }
+
+  struct Step {
+    double From, To;
+    Bnd_Box2d Box;
+  };
+  const std::vector<Step>& GetSteps() const { return _Steps; }
+  double Limit(double iParam) const { return std::clamp(iParam, _Low, _High); }
+
+  // False where the curve stops to turn back.
+  bool Evaluate(double iParam, gp_Pnt2d& oPlace, gp_Vec2d& oPace) const {
+    if (!_Curve) {
+      const gp_Vec2d out(_Offset * std::cos(iParam), _Offset * std::sin(iParam));
+      oPlace = _Point.Translated(out);
+      oPace = out.GetNormal().Reversed();
+      return true;
+    }
+    gp_Vec2d first, second;
+    _Curve->D2(iParam, oPlace, first, second);
+    const double pace = first.Magnitude();
+    if (pace <= gp::Resolution()) return false;
+    oPlace.Translate(gp_Vec2d(-first.Y(), first.X()) * (_Offset / pace));
+    oPace = first * (1 - _Offset * first.Crossed(second) / (pace * pace * pace));
+    return true;
+  }
+
+ private:
+  void Sample(int iCount) {
+    gp_Pnt2d before, here;
+    gp_Vec2d pace;
+    bool hasBefore = false;
+    for (int i = 0; i <= iCount; i++) {
+      const double param = _Low + (_High - _Low) * i / iCount;
+      const bool isThere = Evaluate(param, here, pace);
+      if (isThere && hasBefore) {
+        Step step{param - (_High - _Low) / iCount, param, {}};
+        step.Box.Add(before);
+        step.Box.Add(here);
+        step.Box.Enlarge(before.Distance(here) / 4);  // it bends in between
+        _Steps.push_back(step);
+      }
+      before = here;
+      hasBefore = isThere;
+    }
+  }
+
+  const Geom2dAdaptor_Curve* _Curve = nullptr;
+  gp_Pnt2d _Point;
+  double _Offset, _Low, _High;
+  std::vector<Step> _Steps;
+};
+
+// From a place near a crossing of both ways to the crossing.
+std::optional<TouchingCircle> Refine(const RollingWay& iFirst, const RollingWay& iSecond, double iOnFirst, double iOnSecond,
+                                     double iResolution) {
+  for (int i = 0; i < MostRefinements; i++) {
+    gp_Pnt2d first, second;
+    gp_Vec2d firstPace, secondPace;
+    if (!iFirst.Evaluate(iOnFirst, first, firstPace) || !iSecond.Evaluate(iOnSecond, second, secondPace)) return std::nullopt;
+    const gp_Vec2d gap(first, second);
+    const double cross = firstPace.Crossed(secondPace), paces = firstPace.Magnitude() * secondPace.Magnitude();
+    const bool isGrazing = std::abs(cross) <= 1e-5 * paces;
+    if (gap.Magnitude() <= (isGrazing ? 1e-2 : 1e-6) * iResolution) return TouchingCircle{first, iOnFirst, iOnSecond, isGrazing};
+    if (std::abs(cross) <= 1e-12 * paces) return std::nullopt;
+    iOnFirst = iFirst.Limit(iOnFirst + gap.Crossed(secondPace) / cross);
+    iOnSecond = iSecond.Limit(iOnSecond + gap.Crossed(firstPace) / cross);
+  }
+  return std::nullopt;
+}
+
+// Takes a bounded time, however the curves run.
+void Cross(const RollingWay& iFirst, const RollingWay& iSecond, double iResolution, std::vector<TouchingCircle>& ioCircles) {
+  std::vector<TouchingCircle> found;
+  for (const RollingWay::Step& first : iFirst.GetSteps())
+    for (const RollingWay::Step& second : iSecond.GetSteps()) {
+      if (first.Box.IsOut(second.Box)) continue;
+      const std::optional<TouchingCircle> circle =
+          Refine(iFirst, iSecond, (first.From + first.To) / 2, (second.From + second.To) / 2, iResolution);
+      const auto isSame = [&](const TouchingCircle& known) { return known.Centre.Distance(circle->Centre) <= iResolution; };
+      if (circle && std::ranges::none_of(found, isSame)) found.push_back(*circle);
+    }
+  // Where both ways are one, there is no end of circles and none that is meant.
+  if (std::ranges::count_if(found, &TouchingCircle::IsGrazing) > static_cast<std::ptrdiff_t>(MostGrazing))
+    std::erase_if(found, &TouchingCircle::IsGrazing);
+  ioCircles.insert(ioCircles.end(), found.begin(), found.end());
+}
 
 // An arc from one angle to another, clockwise when that is less.
 struct Sweep {
@@ -96,38 +203,42 @@ class CornerFinder {
       return corners;
     }
     for (const Piece& first : iFirst.Pieces) {
-      if (iSecond.Vertex) Search({&first, nullptr, first.Curve, {}}, iSecond, 0, corners);
-      for (const Piece& second : iSecond.Pieces) Search({&first, &second, first.Curve, second.Curve}, iSecond, 0, corners);
+      if (iSecond.Vertex) Collect(FindCircles(first, nullptr, iSecond.Point), first, nullptr, iSecond, corners);
+      for (const Piece& second : iSecond.Pieces) Collect(FindCircles(first, &second, {}), first, &second, iSecond, corners);
     }
     return corners;
   }
 
  private:
-  // Two edges, or one when the other input is a point, and the parts of them that are searched.
-  struct Pair {
-    const Piece *First, *Second;
-    Geom2dAdaptor_Curve FirstPart, SecondPart;
-  };
-
-  // The engine stops at a number of solutions: parts that reach it are halved.
-  void Search(const Pair& iPair, const Side& iSecondSide, int iDepth, std::vector<Corner>& ioCorners) const {
-    const Geom2dGcc_QualifiedCurve first = Geom2dGcc::Unqualified(iPair.FirstPart);
-    const Geom2dGcc_Circ2d2TanRad solver =
-        iPair.Second ? Geom2dGcc_Circ2d2TanRad(first, Geom2dGcc::Unqualified(iPair.SecondPart), _Radius, _Resolution)
-                     : Geom2dGcc_Circ2d2TanRad(first, new Geom2d_CartesianPoint(iSecondSide.Point), _Radius, _Resolution);
-    if (!solver.IsDone()) return;
-    if (solver.NbSolutions() < MostSolutions || iDepth == DeepestHalving) {
-      Collect(solver, *iPair.First, iPair.Second, iSecondSide, ioCorners);
-      return;
+  // The second one is the point when there is no edge.
+  std::vector<TouchingCircle> FindCircles(const Piece& iFirst, const Piece* iSecond, const gp_Pnt2d& iPoint) const {
+    const auto isSimple = [](const Piece& piece) { return piece.Curve.GetType() <= GeomAbs_Circle; };
+    std::vector<TouchingCircle> circles;
+    if (isSimple(iFirst) && (!iSecond || isSimple(*iSecond))) {  // the engine has closed forms
+      const Geom2dGcc_QualifiedCurve first = Geom2dGcc::Unqualified(iFirst.Curve);
+      const Geom2dGcc_Circ2d2TanRad solver =
+          iSecond ? Geom2dGcc_Circ2d2TanRad(first, Geom2dGcc::Unqualified(iSecond->Curve), _Radius, _Resolution)
+                  : Geom2dGcc_Circ2d2TanRad(first, new Geom2d_CartesianPoint(iPoint), _Radius, _Resolution);
+      for (int i = 1; solver.IsDone() && i <= solver.NbSolutions(); i++) {
+        TouchingCircle circle{solver.ThisSolution(i).Location(), 0, 0};
+        double onCircle = 0;
+        gp_Pnt2d point;
+        solver.Tangency1(i, onCircle, circle.OnFirst, point);
+        solver.Tangency2(i, onCircle, circle.OnSecond, point);
+        circles.push_back(circle);
+      }
+      return circles;
     }
-    const bool dividesFirst = !iPair.Second || iPair.FirstPart.GetType() > GeomAbs_Circle;
-    for (const bool isUpper : {false, true}) {
-      Pair half = iPair;
-      Geom2dAdaptor_Curve& part = dividesFirst ? half.FirstPart : half.SecondPart;
-      const double low = part.FirstParameter(), high = part.LastParameter(), middle = (low + high) / 2;
-      part.Load(part.Curve(), isUpper ? middle : low, isUpper ? high : middle);
-      Search(half, iSecondSide, iDepth + 1, ioCorners);
+    std::vector<RollingWay> others;
+    if (iSecond)
+      for (const double side : {1., -1.}) others.emplace_back(iSecond->Curve, side * _Radius);
+    else
+      others.emplace_back(iPoint, _Radius);
+    for (const double side : {1., -1.}) {
+      const RollingWay way(iFirst.Curve, side * _Radius);
+      for (const RollingWay& other : others) Cross(way, other, _Resolution, circles);
     }
+    return circles;
   }
 
   // Raises when the point doesn't lie in the plane.
@@ -137,14 +248,9 @@ class CornerFinder {
     return {offset * gp_Vec(_Plane.Position().XDirection()), offset * gp_Vec(_Plane.Position().YDirection())};
   }
 
-  void Collect(const Geom2dGcc_Circ2d2TanRad& iSolver, const Piece& iFirst, const Piece* iSecond, const Side& iSecondSide,
+  void Collect(const std::vector<TouchingCircle>& iCircles, const Piece& iFirst, const Piece* iSecond, const Side& iSecondSide,
                std::vector<Corner>& ioCorners) const {
-    for (int i = 1; i <= iSolver.NbSolutions(); i++) {
-      const gp_Pnt2d centre = iSolver.ThisSolution(i).Location();
-      double onCircle = 0, onFirst = 0, onSecond = 0;
-      gp_Pnt2d point;
-      iSolver.Tangency1(i, onCircle, onFirst, point);
-      iSolver.Tangency2(i, onCircle, onSecond, point);
+    for (const auto& [centre, onFirst, onSecond, isGrazing] : iCircles) {
       const std::optional<Contact> first = Touch(iFirst, onFirst, centre);
       const std::optional<Contact> second =
           iSecond ? Touch(*iSecond, onSecond, centre) : Contact{iSecondSide.Vertex, iSecondSide.Point, {}, 0};

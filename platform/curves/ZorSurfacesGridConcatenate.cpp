@@ -183,15 +183,14 @@ int ZorSurfacesGridConcatenate::Run() {
   const auto fit = [&](int continuity) {
     formula.U = collect(true, continuity);
     formula.V = collect(false, continuity);
-    if (_Tolerance >= 0) {
-      const double left = std::max(_Tolerance, resolution) - _Gap / 2;
-      return left > 0 ? FitSurface(formula, bounds, bounds, left) : SurfaceFit();
-    }
     const double size = formula.Value(_Across.Starts.front(), _Along.Starts.front())
                             .Distance(formula.Value(_Across.Starts.back(), _Along.Starts.back()));
+    const double most = _Tolerance >= 0 ? std::max(_Tolerance, resolution) - _Gap / 2 : 0.02 * size;
     SurfaceFit found;
-    for (double tolerance = resolution; found.Spline.IsNull() && tolerance < 0.02 * size; tolerance *= 4)
-      found = FitSurface(formula, bounds, bounds, tolerance);
+    if (_Tolerance < 0 || !_SpendsTolerance)
+      for (double tolerance = resolution; found.Spline.IsNull() && tolerance < most; tolerance *= 4)
+        found = FitSurface(formula, bounds, bounds, tolerance);
+    if (found.Spline.IsNull() && _Tolerance >= 0 && most > 0) found = FitSurface(formula, bounds, bounds, most);
     return found;
   };
   CallEngine("joining of surfaces", [&] {

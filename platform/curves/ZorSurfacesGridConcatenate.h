@@ -26,6 +26,8 @@ class ZorPlatformAPI ZorSurfacesGridConcatenate : public ZorQelVirtual {
   void SetObjectiveContinuity(int iDerivatives) { _Continuity = iDerivatives; }
   // Geometric: where tangent cells can't share a derivative over a side, one tangent plane will do.
   void SetKindOfContinuity(int iIsGeometric) { _IsGeometric = iIsGeometric != 0; }
+  // The tolerance is a limit and no longer spent on a simpler surface: as little deformation as it takes.
+  void MakeNoShapeOptimization() { _SpendsTolerance = false; }
 
   // 0 good; 1 neighbours lie apart; 2 their normals do.
   int RunConcatenationCheck();
@@ -62,7 +64,7 @@ class ZorPlatformAPI ZorSurfacesGridConcatenate : public ZorQelVirtual {
   std::vector<Cell> _Cells;
   double _Tolerance = -1, _LargestAngle = 0;
   int _Continuity = 1;
-  bool _IsGeometric = false;
+  bool _IsGeometric = false, _SpendsTolerance = true;
   double _Angle = 0, _Gap = 0, _Deformation = 0;
   Axis _Across, _Along;
   ZorHandle<ZorNurbsSurface> _Result;

@@ -3,8 +3,10 @@
 #include <BOPTools_AlgoTools.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_BuilderAlgo.hxx>
+#include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
 #include <IntTools_Context.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -16,9 +18,9 @@
 #include <TopoDS_Iterator.hxx>
 #include <numeric>
 
+#include "cut/EngineWays.h"
 #include "engine/ZorEngineAccess.h"
 #include "search/ZorBodySearch.h"
-#include "system/ZorError.h"
 
 namespace {
 
@@ -44,16 +46,19 @@ bool IsInside(const TopoDS_Shape& iEdge) {
 // such an edge lie on one side. Which one, the edges at their border tell.
 class SkinSplitter {
  public:
-  SkinSplitter(const ZorBody* iSkin, const ZorBody* iCutter) : _Cutter(iCutter), _Context(new IntTools_Context) {
+  SkinSplitter(const ZorBody* iSkin, const ZorBody* iCutter, const EngineWay& iWay)
+      : _Cutter(iCutter), _Context(new IntTools_Context) {
     TopTools_ListOfShape arguments;
-    arguments.Append(ShapeOf(iSkin));
-    arguments.Append(ShapeOf(iCutter));
+    arguments.Append(ShapeOf(iWay.IsExchanged ? iCutter : iSkin));
+    arguments.Append(ShapeOf(iWay.IsExchanged ? iSkin : iCutter));
     _Fuse.SetArguments(arguments);
+    _Fuse.SetFuzzyValue(iWay.Fuzzy);
     _Fuse.SetNonDestructive(true);
     _Fuse.Build();
     if (_Fuse.HasErrors()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     TopExp::MapShapes(_Fuse.Shape(), _Present);
     _Pieces = CollectPieces(iSkin);
+    CheckAreas(iSkin);
     if (iCutter->GetDimension() == 1)
       AddWireContacts();
     else
@@ -111,6 +116,27 @@ class SkinSplitter {
         });
       }
     return pieces;
+  }
+
+  // The pieces of a face are as large as the face, but for what lies within its edges' tolerance.
+  void CheckAreas(const ZorBody* iSkin) const {
+    const auto areaOf = [](const TopoDS_Shape& face) {
+      GProp_GProps properties;
+      BRepGProp::SurfaceProperties(face, properties);
+      return std::abs(properties.Mass());
+    };
+    for (const ZorFace* face : iSkin->GetCells<ZorFace>()) {
+      const TopoDS_Shape& shape = ShapeOf(face);
+      if (_Present.Contains(shape)) continue;
+      const double area = areaOf(shape);
+      double pieces = 0;
+      for (const Piece& piece : _Pieces)
+        if (piece.Origin == face) pieces += areaOf(piece.Face);
+      GProp_GProps border;
+      BRepGProp::LinearProperties(shape, border);
+      if (std::abs(pieces - area) > 0.01 * area + border.Mass() * BRep_Tool::MaxTolerance(shape, TopAbs_EDGE))
+        ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
+    }
   }
 
   Contact& ContactAt(const TopoDS_Shape& iEdge) {
@@ -264,16 +290,18 @@ class SkinSplitter {
 }  // namespace
 
 ZorBody* ZorSplitSkin(ZorBody* iSkin, ZorBody* iCutter, bool iKeepsFirstSide, const ZorTopData& iTopData) {
-  ZorBody* result = nullptr;
-  CallEngine("split of a skin", [&] {
-    SkinSplitter splitter(iSkin, iCutter);
-    const TopoDS_Shape kept = splitter.Select(iKeepsFirstSide);
-    if (kept.IsNull() || kept.NbChildren() == 0) return;
-    ShapeHistory history = splitter.GetHistory();
-    history.Tools = {iCutter};
-    ResultExpectation expectation;
-    expectation.Dimension = 2;
-    result = ImportResult(iSkin->GetFactory(), kept, {iSkin}, history, expectation, iTopData.GetJournal());
+  return TryEngineWays(iSkin->GetFactory()->GetResolution(), [&](const EngineWay& way) {
+    ZorBody* result = nullptr;
+    CallEngine("split of a skin", [&] {
+      SkinSplitter splitter(iSkin, iCutter, way);
+      const TopoDS_Shape kept = splitter.Select(iKeepsFirstSide);
+      if (kept.IsNull() || kept.NbChildren() == 0) return;
+      ShapeHistory history = splitter.GetHistory();
+      history.Tools = {iCutter};
+      ResultExpectation expectation;
+      expectation.Dimension = 2;
+      result = ImportResult(iSkin->GetFactory(), kept, {iSkin}, history, expectation, iTopData.GetJournal());
+    });
+    return result;
   });
-  return result;
 }

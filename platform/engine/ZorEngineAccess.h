@@ -75,14 +75,16 @@ struct ResultExpectation {
   double LowestVolume = -1e300;  // mm3, for solids
   double HighestVolume = 1e300;
   std::vector<const ZorBody*> NotLargerThan, NotSmallerThan;  // solids; quicker than volumes, since only what differs is measured
-  bool AllowsEmpty = false;                                   // an empty result answers null instead of an error
+  std::vector<std::pair<TopoDS_Shape, int>> Rest;  // solids, each with a sign: their volumes and the result's add up to 0
+  bool AllowsEmpty = false;                        // an empty result answers null instead of an error
 };
 
 // Turns a result of the engine into a body. A shape known from the inputs (or a twin of one, renewed by the engine without need)
 // is the same cell; everything else becomes new cells, closed faces cut. Fills the journal, when given, for faces, edges and
 // vertices: new cells come from input cells, input cells that are gone are reported; unchanged ones have no item.
-ZorBody* ImportResult(ZorGeoFactory* iFactory, const TopoDS_Shape& iResult, const std::vector<ZorBody*>& iInputs,
-                      const ShapeHistory& iHistory, const ResultExpectation& iExpectation, ZorQelJournalList* ioJournal);
+ZorPlatformAPI ZorBody* ImportResult(ZorGeoFactory* iFactory, const TopoDS_Shape& iResult, const std::vector<ZorBody*>& iInputs,
+                                     const ShapeHistory& iHistory, const ResultExpectation& iExpectation,
+                                     ZorQelJournalList* ioJournal);
 
 // Cuts every closed face and edge; the same shape when there is nothing to cut. The history maps old shapes to their pieces.
 struct DividedShape {

@@ -19,15 +19,17 @@ namespace {
   ZorRaise<ZorTopOpIntError>({ZorErrors::TopOpIntAllTopo, iPlace});
 }
 
-// Volume of the first shape's solids less that of the second's. Faces of both have no share, so they are not measured.
-struct VolumeDifference {
+using SignedShapes = std::vector<std::pair<TopoDS_Shape, int>>;
+
+// Volumes of the shapes' solids, each with its sign. Faces that cancel out have no share, so they are not measured.
+struct VolumeSum {
   double Value = 0;
   double Uncertainty = 0;  // of the engine's integration, which errs most on spline faces
 };
-VolumeDifference MeasureDifference(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
+VolumeSum MeasureSum(const SignedShapes& iShapes) {
   TopTools_DataMapOfShapeInteger uses;  // signed: how often the face looks outwards
   std::vector<TopoDS_Face> faces;
-  for (const auto& [shape, sign] : {std::pair(iFirst, 1), std::pair(iSecond, -1)})
+  for (const auto& [shape, sign] : iShapes)
     for (TopExp_Explorer solid(shape, TopAbs_SOLID); solid.More(); solid.Next())
       for (TopExp_Explorer face(solid.Current(), TopAbs_FACE); face.More(); face.Next()) {
         if (!uses.IsBound(face.Current())) {
@@ -40,17 +42,17 @@ VolumeDifference MeasureDifference(const TopoDS_Shape& iFirst, const TopoDS_Shap
 
   Bnd_Box box;
   for (const TopoDS_Face& face : faces) BRepBndLib::Add(face, box, false);
-  VolumeDifference difference;
-  if (box.IsVoid()) return difference;
+  VolumeSum sum;
+  if (box.IsVoid()) return sum;
   const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
   for (const TopoDS_Face& face : faces) {
     BRepGProp_Face integrand(face);
     BRepGProp_Domain domain(face);
     const double share = uses.Find(face) * BRepGProp_Vinert(integrand, domain, centre).Mass();
-    difference.Value += share;
-    difference.Uncertainty += 0.01 * std::abs(share);
+    sum.Value += share;
+    sum.Uncertainty += 0.01 * std::abs(share);
   }
-  return difference;
+  return sum;
 }
 
 void Check(const TopoDS_Shape& iResult, const ResultExpectation& iExpectation) {
@@ -62,15 +64,20 @@ void Check(const TopoDS_Shape& iResult, const ResultExpectation& iExpectation) {
     if (iExpectation.Dimension >= 0 && kind != kinds[iExpectation.Dimension]) RaiseWrongResult();
   }
   if (iExpectation.ClosedShells && HasFreeEdges(iResult)) RaiseWrongResult();
-  const auto isBetween = [](const VolumeDifference& iVolume, double iLow, double iHigh) {
+  const auto isBetween = [](const VolumeSum& iVolume, double iLow, double iHigh) {
     return iVolume.Value + iVolume.Uncertainty >= iLow && iVolume.Value - iVolume.Uncertainty <= iHigh;
   };
   if (iExpectation.LowestVolume > -1e300 || iExpectation.HighestVolume < 1e300)
-    if (!isBetween(MeasureDifference(iResult, {}), iExpectation.LowestVolume, iExpectation.HighestVolume)) RaiseWrongResult();
+    if (!isBetween(MeasureSum({{iResult, 1}}), iExpectation.LowestVolume, iExpectation.HighestVolume)) RaiseWrongResult();
   for (const ZorBody* larger : iExpectation.NotLargerThan)
-    if (!isBetween(MeasureDifference(iResult, ShapeOf(larger)), -1e300, 0)) RaiseWrongResult();
+    if (!isBetween(MeasureSum({{iResult, 1}, {ShapeOf(larger), -1}}), -1e300, 0)) RaiseWrongResult();
   for (const ZorBody* smaller : iExpectation.NotSmallerThan)
-    if (!isBetween(MeasureDifference(iResult, ShapeOf(smaller)), 0, 1e300)) RaiseWrongResult();
+    if (!isBetween(MeasureSum({{iResult, 1}, {ShapeOf(smaller), -1}}), 0, 1e300)) RaiseWrongResult();
+  if (!iExpectation.Rest.empty()) {
+    SignedShapes all = iExpectation.Rest;
+    all.emplace_back(iResult, 1);
+    if (!isBetween(MeasureSum(all), 0, 0)) RaiseWrongResult();
+  }
 }
 
 // Writes down where the cells of a result come from. The engine's history has holes: they are filled from the geometry that new

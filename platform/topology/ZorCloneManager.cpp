@@ -13,7 +13,8 @@
 #include "system/ZorError.h"
 #include "topology/ZorTopBuilder.h"
 
-ZorCloneManager::ZorCloneManager(ZorGeoFactory* iFactory, int, ZorSoftwareConfiguration*) : _Factory(iFactory) {}
+ZorCloneManager::ZorCloneManager(ZorGeoFactory* iFactory, int iKind, ZorSoftwareConfiguration*)
+    : _Factory(iFactory), _DuplicatesCurves(iKind == 100) {}
 
 void ZorCloneManager::Add(ZorIQelObject* iObject, ZorIQelObject* iImage) {
   if (!iObject) return;
@@ -166,13 +167,19 @@ ZorSurface* ZorCloneManager::MakeSurface(ZorSurface* iSurface) {
   return copy;
 }
 
+ZorEdgeCurve* ZorCloneManager::CopyForEdge(ZorEdgeCurve* iCurve) {
+  ZorEdgeCurve* const copy = Copy(iCurve);
+  if (!_DuplicatesCurves || copy == iCurve || _UsedCurves.insert(copy).second) return copy;
+  return _Factory->CreateEdgeCurve(copy->GetMembers(), copy->GetTolerance());
+}
+
 ZorCell* ZorCloneManager::MakeCell(ZorCell* iCell) {
   ZorTopBuilder builder(_Factory);
   if (auto* const vertex = dynamic_cast<ZorVertex*>(iCell)) return builder.CreateVertex(Copy(vertex->GetPoint()));
   if (auto* const edge = dynamic_cast<ZorEdge*>(iCell)) {
     short orientation = 1;
     ZorEdgeCurve* const old = edge->GetEdgeCurve(&orientation);
-    ZorEdgeCurve* const edgeCurve = Copy(old);
+    ZorEdgeCurve* const edgeCurve = CopyForEdge(old);
     return builder.CreateEdge(edgeCurve, orientation, Copy(edge->GetStartVertex()),
                               FindParam(old, edge->GetStartParam(), edgeCurve), Copy(edge->GetEndVertex()),
                               FindParam(old, edge->GetEndParam(), edgeCurve));

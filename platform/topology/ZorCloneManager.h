@@ -1,6 +1,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 
 #include "math/ZorMathTransformation.h"
 #include "system/ZorQelVirtual.h"
@@ -11,6 +12,7 @@
 // two bodies that share a face have copies that share one.
 class ZorPlatformAPI ZorCloneManager : public ZorQelVirtual {
  public:
+  // Kind 100 gives each edge an edge curve of its own, also where several share one.
   ZorCloneManager(ZorGeoFactory* iFactory, int iKind = 1, ZorSoftwareConfiguration* iConfiguration = nullptr);
   // Without an image the run makes one. With the object itself as image it stays shared; any other image takes its place. A curve
   // that does so runs the same way as the old one; edges find their ends on it again.
@@ -41,8 +43,12 @@ class ZorPlatformAPI ZorCloneManager : public ZorQelVirtual {
   double GetStretch(const ZorCurve* iCurve) const;
   ZorCrvParam FindParam(const ZorCurve* iOld, const ZorCrvParam& iParam, const ZorCurve* iImage) const;
 
+  ZorEdgeCurve* CopyForEdge(ZorEdgeCurve* iCurve);
+
   ZorGeoFactory* _Factory;
-  bool _HasExchanges = false;  // images that aren't copies: parameters may differ
+  bool _DuplicatesCurves;
+  std::unordered_set<const ZorEdgeCurve*> _UsedCurves;  // copies that an edge has, when they are duplicated
+  bool _HasExchanges = false;                           // images that aren't copies: parameters may differ
   std::vector<ZorIQelObject*> _Added;
   std::unordered_map<const ZorIQelObject*, ZorIQelObject*> _Images;
   std::vector<std::pair<ZorCell*, ZorCell*>> _Cells;  // copied, in order

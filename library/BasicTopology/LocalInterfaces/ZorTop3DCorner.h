@@ -30,7 +30,9 @@ class ZorTop3DCorner : public ZorTopCornerVq2 {
   int NextCorner() override;
   int GetStartInput(int& oInput) override;
 
-  // New bodies that are the caller's.
+  // New bodies that are the caller's, with each call.
+  using ZorTopCornerVq2::GetResult;
+  ZorBody* GetResult() override;
   ZorBody* GetCurrentCorner(ZorQelJournalList* ioJournal) override;
   ZorBody* GetCornerFromInner(int iTangent1, int iTangent2, int iTangent3, int iCurvature1, int iCurvature2, int iCurvature3,
                               int iDiscriminationIndex, ZorQelJournalList* ioJournal) override;
@@ -63,9 +65,11 @@ class ZorTop3DCorner : public ZorTopCornerVq2 {
   bool FindTouchingEnds();
   std::vector<ZorMathDirection> FindDirections() const;
   ZorMathVector FindBend(const ZorMathVector& iTangent) const;  // the best first
+  ZorMathPoint FindOldCentre() const;                           // the mean of all vertices
   bool ProjectInputs();
   bool FindPlanarCorners();
-  bool BuildResult();
+  ZorBody* BuildResult();
+  bool IsAmbiguous(const Input& iInput, ZorVertex* iPlanarEnd);
   ZorBody* LiftCorner(ZorBody* iPlanar, const ZorQelJournalList& iOrigins, ZorQelJournalList* ioJournal);
   std::optional<End> FindEnd(const Input& iInput, const ZorMathPoint& iPlanarEnd, const ZorMathVector& iPlanarTangent,
                              const ZorListPtr<ZorGeometry>& iPlanarOrigins) const;
@@ -73,10 +77,12 @@ class ZorTop3DCorner : public ZorTopCornerVq2 {
                              const double (&iHeights)[2]);
   static void ReportCorner(const ZorBody* iCorner, const End (&iEnds)[2], ZorQelJournalList* ioJournal);
 
+  int _Level;
   Input _Sides[2];
   std::unique_ptr<ZorTopCorner> _Inner;
   std::vector<ZorBody*> _PlanarCorners;  // that the inner corner has handed out
   ZorTemporary<ZorBody> _Plane;
+  bool _IsTaken = false;  // the result is the caller's
   bool _IsAutomatic = true;
   ZorMathDirection _InitialDirection, _Direction;
   double _Tensions[2] = {1, 1};

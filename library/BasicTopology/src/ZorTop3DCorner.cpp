@@ -11,6 +11,8 @@
 #include "project/ZorHybProject.h"
 #include "search/ZorDistanceMinBodyBody.h"
 #include "search/ZorPointSolutions.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -38,7 +40,8 @@ double GetReach(double iRadius, const ZorMathVector& iFirst, const ZorMathVector
 }  // namespace
 
 ZorTop3DCorner::ZorTop3DCorner(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond, double iRadius)
-    : ZorTopCornerVq2(iFactory, iTopData, iFirst, iSecond, nullptr, iRadius) {}
+    : ZorTopCornerVq2(iFactory, iTopData, iFirst, iSecond, nullptr, iRadius),
+      _Level(GetQelLevel(GetTopData()->GetSoftwareConfiguration(), " ")) {}
 
 ZorTop3DCorner::~ZorTop3DCorner() { Reset(); }
 
@@ -175,12 +178,15 @@ ZorBody* ZorTop3DCorner::GetCornerFromInner(int iTangent1, int iTangent2, int iT
 
 int ZorTop3DCorner::ComputeCorner() {
   Reset();
-  GetFactory()->Remove(_Result, 1);
+  if (!_IsTaken) GetFactory()->Remove(_Result, 1);
+  _IsTaken = false;
   SetResult(nullptr);
-  if (!AnalyseInputs() || !FindClosestPoints()) return 1;
+  if (!AnalyseInputs()) return 1;
+  if ((_IsAutomatic || _Level >= ZorQelVersionLevel_Corner3D_PCircle) && !FindClosestPoints()) return 1;
   for (const ZorMathDirection& direction : _IsAutomatic ? FindDirections() : std::vector{_InitialDirection}) {
     _Direction = direction;
-    if (ProjectInputs() && FindPlanarCorners() && BuildResult()) return 0;
+    if (ProjectInputs() && FindPlanarCorners()) SetResult(BuildResult());
+    if (_Result) return 0;
   }
   return 1;
 }
@@ -238,7 +244,7 @@ bool ZorTop3DCorner::FindTouchingEnds() {
 }
 
 bool ZorTop3DCorner::FindClosestPoints() {
-  if (FindTouchingEnds()) return true;
+  if (_Level >= ZorQelVersionLevel_Fillet_R19SP2 && FindTouchingEnds()) return true;
   ZorTopData silent = GetTopData()->GetSilentCopy();
   const std::unique_ptr<ZorDistanceMinBodyBody> distance(
       ZorCreateDistanceMinTopo(GetFactory(), &silent, _Inputs[0], _Inputs[1], 1));
@@ -340,8 +346,21 @@ ZorMathVector ZorTop3DCorner::FindBend(const ZorMathVector& iTangent) const {
   return normal;
 }
 
+ZorMathPoint ZorTop3DCorner::FindOldCentre() const {
+  ZorMathVector sum;
+  int count = 0;
+  for (const ZorBody* input : _Inputs)
+    for (const ZorVertex* vertex : input->GetCells<ZorVertex>()) {
+      sum += vertex->GetMathPoint() - ZorMathPoint();
+      count++;
+    }
+  return count > 0 ? ZorMathPoint() + sum / count : ZorMathPoint();
+}
+
 bool ZorTop3DCorner::ProjectInputs() {
-  const ZorMathPoint centre = _Sides[0].Closest + (_Sides[1].Closest - _Sides[0].Closest) / 2;
+  const ZorMathPoint centre = _Level < ZorQelVersionLevel_Corner3D_PCircle
+                                  ? FindOldCentre()
+                                  : _Sides[0].Closest + (_Sides[1].Closest - _Sides[0].Closest) / 2;
   ZorTopData silent = GetTopData()->GetSilentCopy();
   const ZorTemporary<ZorPlane> plane(GetFactory()->CreatePlane(ZorMathPlane(centre, _Direction)));
   ZorTopSkin skin(GetFactory(), &silent, plane.get(), nullptr);
@@ -364,22 +383,24 @@ bool ZorTop3DCorner::ProjectInputs() {
   return true;
 }
 
-bool ZorTop3DCorner::BuildResult() {
+ZorBody* ZorTop3DCorner::BuildResult() {
   ZorListPtr<ZorBody> corners;
   for (RewindCorners(); NextCorner();)
     if (ZorBody* const corner = GetCurrentCorner(GetJournal())) corners.Append(corner);
   RewindCorners();
-  if (corners.Size() == 0) return false;
-  ZorBody* result = corners[1];
-  if (corners.Size() > 1) {
-    result = GetFactory()->CreateBody();
-    for (ZorBody* corner : corners) {
-      result->AddDomain(corner->GetDomain(1));
-      GetFactory()->Remove(corner, 1);
-    }
+  if (corners.Size() < 2) return corners.GetOrNull(1);
+  ZorBody* const result = GetFactory()->CreateBody();
+  for (ZorBody* corner : corners) {
+    result->AddDomain(corner->GetDomain(1));
+    GetFactory()->Remove(corner, 1);
   }
-  SetResult(result);
-  return true;
+  return result;
+}
+
+ZorBody* ZorTop3DCorner::GetResult() {
+  if (!AskInner() || !_Result) return nullptr;
+  if (std::exchange(_IsTaken, true)) SetResult(BuildResult());
+  return _Result;
 }
 
 // From the planar corner's end and its tangent there, which runs from the start to the end.
@@ -394,6 +415,17 @@ std::optional<ZorTop3DCorner::End> ZorTop3DCorner::FindEnd(const Input& iInput, 
     return End{edge->GetEdgeCurve()->Eval(param).Point, edge, tangent * (tangent * iPlanarTangent < 0 ? -1 : 1)};
   }
   return std::nullopt;
+}
+
+// Whether the input passes the end more than once, seen along the direction.
+bool ZorTop3DCorner::IsAmbiguous(const Input& iInput, ZorVertex* iPlanarEnd) {
+  if (!iInput.Wire) return false;
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const ZorTemporary<ZorBody> end(ZorTopBuilder(GetFactory()).CreateBody(ZorListPtrZorCell(iPlanarEnd)));
+  ZorHybProject lifting(GetFactory(), &silent, end.get(), _Inputs[&iInput - _Sides], &_Direction, false);
+  lifting.Run();
+  const ZorTemporary<ZorBody> lifted(lifting.GetResult());
+  return lifted && lifted->GetNumberOfDomains() > 1;
 }
 
 ZorBody* ZorTop3DCorner::LiftCorner(ZorBody* iPlanar, const ZorQelJournalList& iOrigins, ZorQelJournalList* ioJournal) {
@@ -417,7 +449,8 @@ ZorBody* ZorTop3DCorner::LiftCorner(ZorBody* iPlanar, const ZorQelJournalList& i
   for (const int i : {0, 1}) {
     const Input& input = _Sides[i == 0 ? startInput - 1 : 2 - startInput];
     const std::optional<End> end = FindEnd(input, vertices[i]->GetMathPoint(), tangents[i], planarOrigins);
-    if (!end) {
+    const bool isRefused = _Level < ZorQelVersionLevel_Corner3D_PCircle && IsAmbiguous(input, vertices[i]);
+    if (!end || isRefused) {
       ZorQelnull();
       return nullptr;
     }

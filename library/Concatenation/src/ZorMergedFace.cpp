@@ -63,7 +63,7 @@ std::vector<BorderEdge> FindBorder(const std::vector<ZorGridFace>& iFaces, ZorLi
 // Where the edge runs on the joined surface, seen from that face.
 class JoinedPlaces {
  public:
-  JoinedPlaces(const BorderEdge& iEdge, const ZorSurfacesGridConcatenate& iJoined)
+  JoinedPlaces(const BorderEdge& iEdge, const ZorJoinedSurface& iJoined)
       : _Cell(iEdge.Cell), _Joined(iJoined), _Curve(iEdge.Edge->GetEdgeCurve()), _Old(iEdge.Edge->GetPCurve(iEdge.Face)) {}
   ZorSurParam operator()(double iParam) const {
     return _Joined.Map(_Cell, _Old->EvalSurParam(_Curve->Convert(_Curve->CreateParam(iParam), _Old)));
@@ -71,7 +71,7 @@ class JoinedPlaces {
 
  private:
   int _Cell;
-  const ZorSurfacesGridConcatenate& _Joined;
+  const ZorJoinedSurface& _Joined;
   const ZorEdgeCurve* _Curve;
   const ZorPCurve* _Old;
 };
@@ -88,10 +88,10 @@ bool AreAcrossSeam(const ZorSurface* iSurface, const ZorSurParam& iFirst, const 
 }
 
 // The edge gets the curve on the new surface that its old one becomes there, and a second one beside a neighbour's across a seam.
-void AddCurve(const BorderEdge& iEdge, const ZorSurfacesGridConcatenate& iJoined, short iOrientation) {
+void AddCurve(const BorderEdge& iEdge, const ZorJoinedSurface& iJoined, short iOrientation) {
   short onCurve = 1;
   ZorEdgeCurve* const curve = iEdge.Edge->GetEdgeCurve(&onCurve);
-  ZorSurface* const surface = iJoined.GetResult();
+  ZorSurface* const surface = iJoined.Surface;
   const JoinedPlaces places(iEdge, iJoined);
   ZorPCurve* const present = curve->GetPCurve(surface);
   if (present) {
@@ -147,7 +147,7 @@ ZorListPtr<ZorDomain> MakeLoops(std::vector<BorderEdge> iBorder, const ZorSurfac
 
 }  // namespace
 
-std::vector<std::vector<ZorGridFace>> ZorPartRing(const ZorFaceGroup& iGroup, const ZorSurfacesGridConcatenate& iJoined) {
+std::vector<std::vector<ZorGridFace>> ZorPartRing(const ZorFaceGroup& iGroup, const ZorJoinedSurface& iJoined) {
   std::vector<ZorGridFace> faces;
   for (std::size_t cell = 0; cell < iGroup.Faces.size(); cell++)
     for (ZorFace* face : iGroup.Faces[cell]) faces.push_back({static_cast<int>(cell), face});
@@ -158,7 +158,7 @@ std::vector<std::vector<ZorGridFace>> ZorPartRing(const ZorFaceGroup& iGroup, co
     if (uses[i - 1].Edge == uses[i].Edge) (uses[i - 1].Cell == uses[i].Cell ? kept : gone).emplace_back(&uses[i - 1], &uses[i]);
   const bool isClosed = std::ranges::any_of(kept, [&](const auto& pair) {
     const double middle = MiddleOf(pair.first->Edge);
-    return AreAcrossSeam(iJoined.GetResult(), JoinedPlaces(*pair.first, iJoined)(middle),
+    return AreAcrossSeam(iJoined.Surface, JoinedPlaces(*pair.first, iJoined)(middle),
                          JoinedPlaces(*pair.second, iJoined)(middle));
   });
   if (!isClosed) return {faces};
@@ -179,9 +179,8 @@ std::vector<std::vector<ZorGridFace>> ZorPartRing(const ZorFaceGroup& iGroup, co
   return parts;
 }
 
-void ZorMergeFaces(const std::vector<ZorGridFace>& iFaces, const ZorSurfacesGridConcatenate& iJoined,
-                   ZorQelJournalList* ioJournal) {
-  ZorSurface* const surface = iJoined.GetResult();
+void ZorMergeFaces(const std::vector<ZorGridFace>& iFaces, const ZorJoinedSurface& iJoined, ZorQelJournalList* ioJournal) {
+  ZorSurface* const surface = iJoined.Surface;
   // The new face looks where the first one looked.
   const auto [cell, first] = iFaces.front();
   const ZorSurParam inside = first->GetInsideParam();
@@ -192,7 +191,8 @@ void ZorMergeFaces(const std::vector<ZorGridFace>& iFaces, const ZorSurfacesGrid
 
   ZorListPtrZorGeometry inner, merged;
   const std::vector<BorderEdge> border = FindBorder(iFaces, inner);
-  for (const BorderEdge& edge : border) AddCurve(edge, iJoined, orientation);
+  if (iJoined.Grid)
+    for (const BorderEdge& edge : border) AddCurve(edge, iJoined, orientation);
   ZorFace* const face = ZorTopBuilder(surface->GetFactory()).CreateFace(surface, orientation, MakeLoops(border, surface));
 
   for (const ZorGridFace& old : iFaces) merged.Append(old.Face);

@@ -32,7 +32,7 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
     _Directions.push_back({iFace, iDirection != 1});
     Forget();
   }
-  void SetNoShapeOptimisation() override { _OptimisationMode = 0; }
+  void SetNoShapeOptimisation() override { Set(_OptimisationMode, 0); }
   void SetObjectiveContinuity(int iDerivatives) override { Set(_Continuity, iDerivatives); }
   void SetKindOfContinuity(int iIsGeometric) override { Set(_KindOfContinuity, iIsGeometric); }
   void SetMaxAngle(const double& iAngle) override { Set(_MaxAngle, iAngle); }
@@ -49,7 +49,8 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
  private:
   struct JoinedGroup {
     std::vector<std::vector<ZorGridFace>> Parts;  // each becomes one face
-    std::unique_ptr<ZorSurfacesGridConcatenate> Surface;
+    ZorJoinedSurface Surface;
+    std::unique_ptr<ZorSurfacesGridConcatenate> Grid;
   };
   // What was prepared for other options is of no use any more.
   template <class T>
@@ -59,13 +60,15 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
   }
   void Forget() {
     _Groups.clear();
+    _Kept.clear();
     _IsPrepared = false;
   }
   void Prepare();
-  std::vector<const ZorListPtrZorFace*> SelectLists() const;
+  std::vector<const ZorListPtrZorFace*> SelectLists();
   bool IsConnected(const ZorListPtrZorFace& iList) const;
   bool TouchesLists(int iFace, const std::unordered_map<const ZorSurface*, std::size_t>& iListOf) const;
   void JoinGroup(const ZorFaceGroup& iGroup);
+  void JoinOnSurface(const ZorFaceGroup& iGroup);
 
   ZorBody* _Body;
   std::vector<ZorListPtrZorFace> _Lists;
@@ -76,6 +79,7 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
   int _Failures = 0;
   double _Deformation = 0, _Angle = 0;
   std::vector<JoinedGroup> _Groups;
+  std::vector<ZorFace*> _Kept;  // outside the lists, on a surface of theirs: the result has the same faces
 };
 
 void ZorTopConcatenateSurOperatorVq9::Prepare() {
@@ -100,8 +104,14 @@ void ZorTopConcatenateSurOperatorVq9::Prepare() {
       _Failures++;
       continue;
     }
+    const auto before = std::pair(_Groups.size(), _Failures);
     for (const ZorFaceGroup& group : *groups)
-      if (group.Cells.size() > 1) JoinGroup(group);
+      if (group.Cells.size() > 1)
+        JoinGroup(group);
+      else if (group.Faces.front().size() > 1)
+        JoinOnSurface(group);
+    // Nothing of it could be joined.
+    if (list->Size() > 1 && before == std::pair(_Groups.size(), _Failures)) _Failures++;
   }
   _IsPrepared = true;
 }
@@ -112,21 +122,30 @@ void ZorTopConcatenateSurOperatorVq9::JoinGroup(const ZorFaceGroup& iGroup) {
   joined->SetGTolerance(_MaxAngle);
   joined->SetKindOfContinuity(_KindOfContinuity);
   joined->SetObjectiveContinuity(_Continuity);
+  if (_OptimisationMode == 0) joined->MakeNoShapeOptimization();
   if (joined->RunConcatenationCheck() != 0) ZorRaise(ZorErrors::TopOpIntInvalidInput);
   _Angle = std::max(_Angle, joined->GetAngleThresholdForG1Concatenation());
   std::vector<std::vector<ZorGridFace>> parts;
-  if (joined->Run() == 0) parts = ZorPartRing(iGroup, *joined);
+  if (joined->Run() == 0) parts = ZorPartRing(iGroup, {joined->GetResult(), joined.get()});
   if (parts.empty()) {
     ZorQelOutput::GetOut() << " Error during geometric concatenation\n";
     _Failures++;
     return;
   }
   _Deformation = std::max(_Deformation, joined->GetGlobalDeformation());
-  _Groups.push_back({std::move(parts), std::move(joined)});
+  const ZorJoinedSurface surface{joined->GetResult(), joined.get()};
+  _Groups.push_back({std::move(parts), surface, std::move(joined)});
+}
+
+// Faces on one surface need no new one. Those that close round it stay as they are.
+void ZorTopConcatenateSurOperatorVq9::JoinOnSurface(const ZorFaceGroup& iGroup) {
+  const ZorJoinedSurface surface{iGroup.Cells.front().Surface, nullptr};
+  std::vector<std::vector<ZorGridFace>> parts = ZorPartRing(iGroup, surface);
+  if (parts.size() == 1) _Groups.push_back({std::move(parts), surface, nullptr});
 }
 
 // Lists of faces of the body, each in one piece and alone on its surfaces.
-std::vector<const ZorListPtrZorFace*> ZorTopConcatenateSurOperatorVq9::SelectLists() const {
+std::vector<const ZorListPtrZorFace*> ZorTopConcatenateSurOperatorVq9::SelectLists() {
   const ZorBodyTable& table = _Body->GetTable();
   std::vector<bool> isGood(_Lists.size(), true), isListed(table.Faces().size());
   std::unordered_map<const ZorSurface*, std::size_t> listOf;
@@ -142,7 +161,10 @@ std::vector<const ZorListPtrZorFace*> ZorTopConcatenateSurOperatorVq9::SelectLis
   for (std::size_t face = 0; face < table.Faces().size(); face++) {
     const auto found = listOf.find(table.Faces()[face]->GetSurface());
     if (isListed[face] || found == listOf.end()) continue;
-    if (_SharedSurfaceMode < 1 || TouchesLists(static_cast<int>(face), listOf)) isGood[found->second] = false;
+    if (_SharedSurfaceMode < 1 || TouchesLists(static_cast<int>(face), listOf))
+      isGood[found->second] = false;
+    else
+      _Kept.push_back(table.Faces()[face]);
   }
   std::vector<const ZorListPtrZorFace*> selected;
   for (std::size_t list = 0; list < _Lists.size(); list++)
@@ -184,6 +206,12 @@ int ZorTopConcatenateSurOperatorVq9::RunOperator() {
   ZorCloneManager copies(GetFactory());
   for (const ZorFace* face : _Body->GetTable().Faces())
     if (!copies.ReadImage(face->GetSurface())) copies.Add(face->GetSurface(), face->GetSurface());
+  for (ZorFace* face : _Kept) {
+    copies.Add(face, face);
+    for (const int dimension : {0, 1})
+      for (ZorCell* cell : face->GetBoundary(dimension))
+        if (!copies.ReadImage(cell)) copies.Add(cell, cell);
+  }
   copies.Add(_Body);
   copies.Run();
   ZorTemporary<ZorBody> result(static_cast<ZorBody*>(copies.ReadImage(_Body)));
@@ -194,7 +222,7 @@ int ZorTopConcatenateSurOperatorVq9::RunOperator() {
   for (const JoinedGroup& group : _Groups)
     for (std::vector<ZorGridFace> part : group.Parts) {
       for (ZorGridFace& face : part) face.Face = static_cast<ZorFace*>(copies.ReadImage(face.Face));
-      ZorMergeFaces(part, *group.Surface, journal);
+      ZorMergeFaces(part, group.Surface, journal);
     }
   if (journal) {
     journal->Tass();

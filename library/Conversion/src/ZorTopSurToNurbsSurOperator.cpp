@@ -6,6 +6,7 @@
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "curves/ZorSurFittingToNurbsSur.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopTools.h"
@@ -186,7 +187,9 @@ ZorEdgeCurve* ZorTopSurToNurbsSurOperatorVq4::CopyEdgeCurve(ZorEdgeCurve* iEdgeC
 
 int ZorTopSurToNurbsSurOperatorVq4::RunOperator() {
   if (_HasRun) return 0;
-  _Copies = std::make_unique<ZorCloneManager>(GetFactory());
+  const bool duplicates =
+      GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "inutile") < ZorQelVersionLevel_SurToNurbsSur_SingleDuplicate;
+  _Copies = std::make_unique<ZorCloneManager>(GetFactory(), duplicates ? 100 : 1);
   Exchange exchange;
   for (const Fitted& fitted : GetFittings()) {
     if (!fitted.Result) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo, " ");

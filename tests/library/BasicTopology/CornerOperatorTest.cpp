@@ -1,7 +1,9 @@
+#include <gp_Circ.hxx>
 #include <numbers>
 
 #include "Fixture.h"
 #include "ZorCreateTop3DCorner.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Replay.h"
 #include "topology/ZorBodyFigures.h"
 
@@ -66,6 +68,49 @@ TEST_F(Corner3D, BetweenPerpendicularLines) {
     ExpectNear(end.Tangent, ZorMathVector(0, 1, 0), 1e-6);
     ExpectRound(*lifted, wire, 5);
   }
+}
+
+// The end of the planar corner lies under two edges of one wire: older levels don't choose.
+TEST_F(Corner3D, OlderLevelsRefuseTwoPlacesAboveEachOther) {
+  ZorBody* const folded = Polyline({{0, 0, 0}, {20, 0, 0}, {20, 8, 3}, {20, 0, 6}, {0, 0, 6}});
+  ZorBody* const across = Polyline({{0, 0, 0}, {0, 20, 0}});
+  for (const int level : {ZorQelVersionLevel_Corner3D_PCircle - 1, +ZorQelVersionLevel_Corner3D_PCircle}) {
+    ZorTopData data = DataOfLevel(level);
+    const Operator corner = Make(folded, across, 5, &data);
+    corner->SetInitialDirection({0, 0, 1});
+    EXPECT_EQ(corner->Run(), level < ZorQelVersionLevel_Corner3D_PCircle ? 1 : 0);
+  }
+}
+
+// Wires that start in one corner and cross again further on: the corner is theirs only from that level on.
+TEST_F(Corner3D, TouchingEndsComeFirst) {
+  ZorBody* const second = Polyline({{0, 0, 0}, {0, 20, 0}, {10, 20, 20}, {10, -20, -20}});
+  for (const int level : {ZorQelVersionLevel_Fillet_R19SP2 - 1, +ZorQelVersionLevel_Fillet_R19SP2}) {
+    ZorTopData data = DataOfLevel(level);
+    for (ZorBody* first : {Polyline({{0, 0, 0}, {20, 0, 0}}), Polyline({{20, 0, 0}, {0, 0, 0}})}) {
+      const Operator corner = Make(first, second, 3, &data);
+      ASSERT_EQ(corner->Run(), 0);
+      ZorMathDirection direction;
+      bool isAutomatic = false;
+      corner->GetDirection(direction, isAutomatic);
+      // The last leg rises by 45 degrees.
+      EXPECT_NEAR(std::abs(direction.Z), level < ZorQelVersionLevel_Fillet_R19SP2 ? std::sqrt(0.5) : 1, 1e-6);
+    }
+  }
+}
+
+TEST_F(Corner3D, EachCallGivesANewBody) {
+  const Operator corner = Make(Polyline({{0, 0, 0}, {20, 0, 0}}), Polyline({{0, 0, 2}, {0, 20, 2}}), 5);
+  ASSERT_EQ(corner->Run(), 0);
+  ZorBody *const first = corner->GetResult(), *const second = corner->GetResult();
+  ASSERT_NE(first, second);
+  const double length = LengthOf(first);
+  Factory->Remove(first, 1);
+  EXPECT_NEAR(LengthOf(second), length, 1e-9);
+  const std::uint32_t tag = second->GetPersistentTag();
+  EXPECT_EQ(corner->Run(), 0);
+  EXPECT_EQ(Factory->FindObject(tag), second) << "it is the caller's";
+  EXPECT_NE(corner->GetResult(), second);
 }
 
 // Far above each other they only show a corner across both tangents.
@@ -219,4 +264,19 @@ TEST_F(Corner3D, AnotherProcessGetsTheSame) {
   });
   if (report.empty()) GTEST_SKIP() << "the replay program is not built";
   EXPECT_EQ(report, "3 the same, 0 different, 0 refused");
+}
+
+// Half circles above each other, seen from the side, run to and fro on two lines that are no two radii apart.
+TEST_F(Corner3D, CoaxialHalfCirclesHaveNone) {
+  const double radius = 190.5, gap = 76.2;
+  for (const gp_Dir& axis : {gp::DX(), gp::DY(), gp::DZ()})
+    for (int turn = 0; turn < 64; turn++) {
+      const auto half = [&](double height, int eighths) {
+        const gp_Circ circle(gp_Ax2(gp_Pnt(127, 50.8, 38.1).Translated(gp_Vec(axis) * height), axis), radius);
+        const double start = eighths * ZorPI / 4;
+        return ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeEdge(circle, start, start + ZorPI).Shape());
+      };
+      const Operator corner = Make(half(0, turn % 8), half(gap, turn / 8), 152.8);
+      EXPECT_EQ(corner->Run(), 1) << turn;
+    }
 }

@@ -118,6 +118,36 @@ TEST_F(FaceConcatenation, GridsGiveTheSheetBack) {
   }
 }
 
+// Without optimisation the spline stays with the two cylinders, however much it might leave them.
+TEST_F(FaceConcatenation, OptimisationSpendsTheTolerance) {
+  const double radius = 200, turn = 1.4, height = 7;
+  ZorListPtrZorBody pieces;
+  for (const double start : {0.0, turn}) {
+    const gp_Ax3 axes(gp::Origin(), gp::DZ(), gp_Dir(std::cos(start), std::sin(start), 0));
+    const ZorSurLimits part({0, 0}, {turn * radius, height});
+    const Handle(Geom_Surface) cylinder = new Geom_CylindricalSurface(axes, radius);
+    pieces.Append(SkinOn(Factory->CreateEngineSurface(MakeEngineRef(cylinder)), &part));
+  }
+  const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(Factory, &Data, pieces));
+  assembly->Run();
+  const ZorListPtrZorFace faces = assembly->GetResult()->GetCells<ZorFace>();
+  double deviations[2] = {};
+  for (const bool isOptimised : {false, true}) {
+    const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Data, assembly->GetResult(), 1, &faces));
+    joining->SetTolerance(0.3);
+    if (!isOptimised) joining->SetNoShapeOptimisation();
+    ASSERT_EQ(joining->Run(), 0);
+    const ZorSurface* const surface = joining->GetResult()->GetCells<ZorFace>()[1]->GetSurface();
+    for (int i = 0; i <= 200; i++) {
+      const ZorMathPoint point = surface->EvalPoint(surface->GetLimits().GetParam(i / 200.0, 0.5));
+      deviations[isOptimised] = std::max(deviations[isOptimised], std::abs(std::hypot(point.X, point.Y) - radius));
+    }
+  }
+  EXPECT_LE(deviations[0], Factory->GetResolution());
+  EXPECT_GT(deviations[1], 2 * Factory->GetResolution());
+  EXPECT_LE(deviations[1], 0.3);
+}
+
 // Pieces of one plane or cylinder, each on a surface of its own with its own origin.
 TEST_F(FaceConcatenation, PlanesAndCylindersStayWhatTheyAre) {
   const double radius = 20, turn = 0.4, height = 7;
@@ -219,7 +249,7 @@ TEST_F(FaceConcatenation, PartsKeepTheirShape) {
                      *const second = table.Faces()[static_cast<std::size_t>(uses[1].Face)];
       ZorTopSharpness sharpness;
       table.Edges()[edge]->GetSharpness(&Data, first, second, sharpness, nullptr, nullptr, ZorPI / 360);
-      if (sharpness.Kind != 2 || first->GetSurface() == second->GetSurface()) continue;
+      if (sharpness.Kind != 2) continue;
       tried++;
       ZorListPtrZorFace pair(first);
       pair.Append(second);
@@ -233,7 +263,7 @@ TEST_F(FaceConcatenation, PartsKeepTheirShape) {
         continue;
       }
       ZorBody* const result = joining->GetResult();
-      if (result == body) continue;
+      ASSERT_NE(result, body);
       joined++;
       EXPECT_EQ(result->GetCells(2).Size(), body->GetCells(2).Size() - 1);
       const TopoDS_Shape after = ZorGetShapeOfBody(result);
@@ -259,6 +289,70 @@ TEST_F(FaceConcatenation, PartsKeepTheirShape) {
     }
   }
   EXPECT_GT(joined, 5);
+}
+
+// Pieces of one cylinder become one face on it, unless that would close.
+TEST_F(FaceConcatenation, FacesOnOneSurfaceStayOnIt) {
+  const double radius = 20, round = 2 * ZorPI * radius;
+  ZorSurface* const cylinder =
+      Factory->CreateEngineSurface(MakeEngineRef(Handle(Geom_Surface)(new Geom_CylindricalSurface(gp_Ax3(), radius))));
+  for (const double end : {0.7 * round, round}) {
+    const ZorSurLimits parts[] = {{{0, 0}, {0.4 * round, 5}}, {{0.4 * round, 0}, {end, 5}}};
+    ZorListPtrZorBody pieces;
+    for (const ZorSurLimits& part : parts) pieces.Append(SkinOn(cylinder, &part));
+    const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(Factory, &Data, pieces));
+    assembly->Run();
+    ZorBody* const skin = assembly->GetResult();
+    const ZorListPtrZorFace faces = skin->GetCells<ZorFace>();
+    ASSERT_EQ(faces[1]->GetSurface(), faces[2]->GetSurface());
+    const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Reported, skin, 1, &faces));
+    const bool isClosed = end == round;
+    EXPECT_EQ(joining->Run(), isClosed ? 1 : 0);
+    ZorBody* const result = joining->GetResult();
+    EXPECT_EQ(result == skin, isClosed);
+    if (isClosed) continue;
+    ASSERT_EQ(result->GetCells(2).Size(), 1);
+    EXPECT_EQ(result->GetCells<ZorFace>()[1]->GetSurface(), cylinder);
+    EXPECT_NEAR(result->GetCells<ZorFace>()[1]->GetArea(), end * 5, 1e-6);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+    EXPECT_EQ(skin->GetCells(2).Size(), 2);
+    ExpectKnownOrigins(result, skin);
+  }
+}
+
+// Two steps of a strip are joined; the end of the strip lies on the surface of one of them, and stays itself.
+TEST_F(FaceConcatenation, FacesOnSharedSurfacesAreKept) {
+  ZorNurbsSurface* const sheet = MakeSheet();
+  ZorSurface* const surfaces[] = {CutOut(sheet, 0, 1, 0, 3, 0), sheet, CutOut(sheet, 2, 2.5, 0, 3, 0),
+                                  CutOut(sheet, 2.5, 3, 0, 3, 0), sheet};
+  const double from[] = {0, 1, 0, 0, 3}, to[] = {0, 2, 0, 0, 4};
+  ZorListPtrZorBody pieces;
+  for (int i = 0; i < 5; i++) {
+    const ZorSurLimits part({from[i], 0}, {to[i], 3});
+    pieces.Append(SkinOn(surfaces[i], surfaces[i] == sheet ? &part : nullptr));
+  }
+  const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(Factory, &Data, pieces));
+  assembly->Run();
+  ZorBody* const skin = assembly->GetResult();
+  const ZorListPtrZorFace faces = skin->GetCells<ZorFace>();
+  ASSERT_EQ(faces.Size(), 5);
+  ZorListPtrZorFace list(faces[1]);
+  list.Append(faces[2]);
+  for (const int mode : {0, 1}) {
+    const Operator joining(ZorCreateTopConcatenateSurOperator(Factory, &Reported, skin, 1, &list));
+    joining->SetKeepFacesOnSharedSurfaces(mode);
+    EXPECT_EQ(joining->Run(), mode == 1 ? 0 : 1);
+    const ZorBody* const result = joining->GetResult();
+    EXPECT_EQ(result->GetCells(2).Size(), mode == 1 ? 4 : 5);
+    EXPECT_TRUE(result->Contains(faces[5]));
+    EXPECT_EQ(result->Contains(faces[3]), mode == 0);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+    for (ZorCell* cell : result->GetCells()) {
+      ZorQelJournal::Objects origins;
+      Journal->FindFirsts(cell, origins);
+      EXPECT_TRUE(skin->Contains(cell) || (origins.Size() > 0 && skin->Contains(dynamic_cast<ZorCell*>(origins[1]))));
+    }
+  }
 }
 
 // Round a part the faces stay two, on one surface that closes.

@@ -1,10 +1,13 @@
 #include <Geom2d_BoundedCurve.hxx>
+#include <set>
 
 #include "ZorTopSurToNurbsSurOperator.h"
 #include "library/BasicTopology/Fixture.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Models.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
+#include "topology/ZorInPlace.h"
 
 // Between the edge in space and its curves on the surfaces, which must be splines.
 static double FindWidestGap(const ZorEdge* iEdge) {
@@ -98,6 +101,32 @@ TEST_F(SurfaceConversion, FacesOnOneSurfaceShareItsSpline) {
   const Operator again(ZorCreateTopSurToNurbsSurOperator(Factory, &Data, conversion->GetResult(), &converted));
   again->IsAlreadyConverted(isConverted);
   EXPECT_TRUE(isConverted);
+}
+
+// Both pieces of an edge share its curve. Up to that level each got one of its own.
+TEST_F(SurfaceConversion, OlderLevelsDuplicateSharedCurves) {
+  const auto count = [](const ZorBody* body) {
+    std::set<const ZorEdgeCurve*> curves;
+    for (const ZorEdge* edge : body->GetCells<ZorEdge>()) curves.insert(edge->GetEdgeCurve());
+    return curves.size();
+  };
+  ZorBody* const skin = SkinOf(MakeCylinder({0, 0, 0}, 10, 20));
+  ZorEdge* const rim = skin->GetCells<ZorEdge>()[1];
+  ZorCrvParam middle;
+  middle.SetParam(0.5, rim->GetLimits());
+  ASSERT_TRUE(SplitEdge(rim, ZorTopBuilder(Factory).CreateVertex(rim->GetEdgeCurve()->Eval(middle).Point), &middle));
+  const auto edges = static_cast<std::size_t>(skin->GetCells(1).Size());
+  ASSERT_EQ(count(skin), edges - 1);
+  const ZorListPtrZorFace faces = skin->GetCells<ZorFace>();
+  constexpr int changed = ZorQelVersionLevel_SurToNurbsSur_SingleDuplicate;
+  for (const int level : {changed - 1, changed}) {
+    ZorTopData data = DataOfLevel(level);
+    const Operator conversion(ZorCreateTopSurToNurbsSurOperator(Factory, &data, skin, &faces));
+    conversion->SetTolerance(0.01);
+    ASSERT_EQ(conversion->Run(), 0);
+    EXPECT_EQ(count(conversion->GetResult()), level < changed ? edges : count(skin));
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(conversion->GetResult())));
+  }
 }
 
 TEST_F(SurfaceConversion, RefusesWhatItCannotDo) {

@@ -1,9 +1,17 @@
 #include <gtest/gtest.h>
 
+#include <BRep_Builder.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <gp_Ax1.hxx>
+#include <gp_Trsf.hxx>
+
 #include "cut/ZorTopologicalOperator.h"
-#include "engine/ZorEngineBridge.h"
+#include "engine/ZorEngineAccess.h"
 #include "support/JournalCheck.h"
 #include "support/Models.h"
+#include "support/Operators.h"
 #include "support/Solids.h"
 
 namespace {
@@ -67,6 +75,52 @@ TEST(Boolean, VolumesAddUp) {
     overlaps += common != nullptr;
   }
   EXPECT_GT(overlaps, 8);
+}
+
+// What the engine calls a result is measured first.
+class BooleanCheck : public Operators {};
+TEST_F(BooleanCheck, WrongResultsAreRefused) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10}), half = MakeBox({0, 0, 0}, {10, 10, 5}),
+                     rest = MakeBox({0, 0, 5}, {10, 10, 10});
+  BRep_Builder builder;
+  TopoDS_Shell open;
+  builder.MakeShell(open);
+  TopExp_Explorer face(box, TopAbs_FACE);
+  for (face.Next(); face.More(); face.Next()) builder.Add(open, face.Current());
+  TopoDS_Solid leaky;
+  builder.MakeSolid(leaky);
+  builder.Add(leaky, open);
+  const struct {
+    const char* Name;
+    TopoDS_Shape Result;
+    bool IsGood;
+  } cases[] = {{"half", half, true},
+               {"whole", box, false},
+               {"too little", MakeBox({0, 0, 0}, {10, 10, 4}), false},
+               {"open solid", leaky, false},
+               {"open shell", open, false}};
+  for (const auto& [name, result, isGood] : cases) {
+    ResultExpectation expectation;
+    expectation.Dimension = 3;
+    expectation.ClosedShells = true;
+    expectation.Rest = {{rest, 1}, {box, -1}};
+    EXPECT_EQ(ErrorOf([&] { ImportResult(Factory, result, {}, {}, expectation, nullptr); }), isGood ? "" : "TopOpIntAllTopo")
+        << name;
+  }
+}
+
+// A machined part less itself, turned about its height. By default the engine finds nothing in common and leaves it whole.
+TEST(Boolean, AnotherWayGivesTheRightResult) {
+  const TopoDS_Shape part = ReadPart("part-1");
+  if (part.IsNull()) GTEST_SKIP() << "the machined parts are not there";
+  gp_Trsf turn;
+  turn.SetRotation(gp_Ax1({0, 0, 75}, gp::DZ()), ZorPI / 6);
+  const TestFactory factory = MakeFactory();
+  ZorBody* const first = ZorCreateBodyFromShape(factory.get(), part);
+  ZorBody* const second = ZorCreateBodyFromShape(factory.get(), part.Moved(turn));
+  const double left = VolumeOf(ZorTopologicalOperator(factory.get(), nullptr).Diff(first, second));
+  EXPECT_GT(left, 0);
+  EXPECT_LT(left, 0.7 * VolumeOf(first)) << left;
 }
 
 TEST(Boolean, LeavesNothingBehind) {
