@@ -33,8 +33,8 @@ class ZorBrindleAPI ZorBodyFromLengthOnShell : public ZorTopOperator {
   ZorBody* CreateBodyAtOrigin(const Place& iOrigin);
   ZorBody* ProjectOrigin();
   ZorHandle<ZorGeoFactory> _Container;
-  ZorBody* _Shell;
-  ZorBody* _Origin = nullptr;
+  ZorHandle<ZorBody> _Shell;
+  ZorHandle<ZorBody> _Origin;
   ZorMathDirection _Direction;
   double _Length;
 };

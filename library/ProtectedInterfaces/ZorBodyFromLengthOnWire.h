@@ -38,7 +38,7 @@ class ZorBrindleAPI ZorBodyFromLengthOnWire : public ZorTopOperator {
   ZorHandle<ZorVertex> _Vertex;
   double _Length = 0;
   ZorLengthType _Type = LengthAbsolute;
-  ZorBody* _Support = nullptr;
+  ZorHandle<ZorBody> _Support;
   bool _IsResultTaken = true;
   double _Beyond = 0;
 };

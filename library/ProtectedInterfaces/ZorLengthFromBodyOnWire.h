@@ -38,7 +38,7 @@ class ZorBrindleAPI ZorLengthFromBodyOnWire : public ZorTopOperator {
   Place FindPlace(const ZorVertex* iVertex);
   double GetLengthForward(const Place& iStart, const Place& iEnd) const;
   double GetLengthForwardUnoriented(const Place& iStart, const Place& iEnd) const;
-  ZorVertex *_Start, *_End;
+  ZorHandle<ZorVertex> _Start, _End;
   std::unique_ptr<ZorMeasuredWire> _Wire;  // null without edges
   double _Length = 0;
   ZorMathPoint _StartPoint, _EndPoint;

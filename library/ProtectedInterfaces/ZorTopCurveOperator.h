@@ -27,6 +27,6 @@ class ZorBrindleAPI ZorTopCurveOperator : public ZorTopOperator {
   void DumpTopCurve(ZorQelOutput& ioOutput);
 
  private:
-  ZorBody* _Support = nullptr;
+  ZorHandle<ZorBody> _Support;
   int _Closure = 0;
 };

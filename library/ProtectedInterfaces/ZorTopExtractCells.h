@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <vector>
+
 #include "ZorBrindleExport.h"
 #include "topology/ZorTopOperator.h"
 
@@ -20,17 +23,20 @@ class ZorBrindleAPI ZorTopExtractCells : public ZorTopOperator {
   // Freeze mode 1 freezes the result, 0 leaves it open to edits.
   ZorTopExtractCells(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBodyFreezeMode iMode);
   void AddCell(ZorCell* iCell) {
-    if (!_Cells.Locate(iCell)) _Cells.Append(iCell);
+    if (std::find(_Cells.begin(), _Cells.end(), iCell) == _Cells.end()) _Cells.emplace_back(iCell);
   }
   void AssembleResult() { _IsAssembled = true; }
+  ZorCell* CloneIntoDraft(ZorCell* iCell);  // the copy
+  void AssembleDraft();                     // what touches in the draft becomes one domain
   void DumpCells(ZorQelOutput& ioOutput, const char* iKind) const;
 
  private:
   virtual const char* GetAssemblyLabel() const = 0;  // of the flag in a record
   virtual void Report(const ZorCell* iOriginal, ZorCell* iCopy) = 0;
   ZorBody* CopyCell(ZorCell* iCell);
+  ZorBody* Assemble(const ZorListPtrZorBody& iBodies);
 
-  ZorListPtrZorCell _Cells;
+  std::vector<ZorHandle<ZorCell>> _Cells;
   ZorBody* _Draft = nullptr;
   bool _IsAssembled = false;
   bool _HasRun = false;

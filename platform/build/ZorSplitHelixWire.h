@@ -12,7 +12,7 @@ class ZorPlatformAPI ZorSplitHelixWire : public ZorTopOperator {
   int RunOperator() override;
 
  private:
-  ZorBody* _Wire;
+  ZorHandle<ZorBody> _Wire;
 };
 // Null without factory or wire.
 ZorPlatformAPI ZorSplitHelixWire* ZorCreateSplitHelixWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, void*, ZorBody* iWire);

@@ -31,7 +31,7 @@ class ZorPlatformAPI ZorTopCornerVq2 : public ZorTopCorner {
   int GetIndCurCorner() override { return GetNumCur(); }
 
  protected:
-  ZorBody* _Inputs[2];
+  ZorHandle<ZorBody> _Inputs[2];
   double _Radius;
   int _BeginOfCorner = 0;
   int _SupportTrimmingMode = 0;
@@ -39,7 +39,7 @@ class ZorPlatformAPI ZorTopCornerVq2 : public ZorTopCorner {
   double _StartAngle = 0, _EndAngle = 360;  // degrees
 
  private:
-  ZorBody* _Support;
+  ZorHandle<ZorBody> _Support;
 };
 
 // The planar corners between a wire and a wire or point on the shell. Null when one of them is missing.

@@ -17,8 +17,8 @@ class ZorPlatformAPI ZorTopCleanCrvOperator : public ZorTopOperator {
   struct Piece;
   bool Join(Piece& ioFirst, const Piece& iSecond) const;
 
-  ZorBody* _Wire;
-  ZorBody* _Support = nullptr;
+  ZorHandle<ZorBody> _Wire;
+  ZorHandle<ZorBody> _Support;
   ZorListPtr<ZorVertex> _Kept;
   double _Angle, _MinimumLength;
 };

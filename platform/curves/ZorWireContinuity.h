@@ -24,7 +24,7 @@ class ZorPlatformAPI ZorTopWireContinuity : public ZorTopOperator {
     double Deviation;
   };
   const Joint& At(int iVertex) const { return _Joints.at(static_cast<std::size_t>(iVertex) - 1); }
-  ZorBody* _Wire;
+  ZorHandle<ZorBody> _Wire;
   std::vector<Joint> _Joints;
 };
 ZorPlatformAPI ZorTopWireContinuity* ZorCreateTopWireContinuity(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire);

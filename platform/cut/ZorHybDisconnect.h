@@ -13,8 +13,8 @@ class ZorPlatformAPI ZorHybDisconnect : public ZorTopOperator {
   ZorCell* GetCorrespondingCell(const ZorCell* iCutter) const;
 
  private:
-  ZorBody* _Wire;
-  ZorBody* _Vertices;
+  ZorHandle<ZorBody> _Wire;
+  ZorHandle<ZorBody> _Vertices;
   std::vector<std::pair<const ZorCell*, ZorCell*>> _Images;
 };
 ZorPlatformAPI ZorHybDisconnect* ZorCreateTopDisconnectWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire,

@@ -15,8 +15,8 @@ class ZorPlatformAPI ZorHybSplit : public ZorTopOperator {
   int RunOperator() override;
 
  private:
-  ZorBody* _Body;
-  ZorBody* _Cutter;
+  ZorHandle<ZorBody> _Body;
+  ZorHandle<ZorBody> _Cutter;
   ZorHybSelectionMode _Mode;
   bool _Extrapolates = false;
 };

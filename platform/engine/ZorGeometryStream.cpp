@@ -146,6 +146,13 @@ static Knots TakeKnots(ZorNumberReader& ioNumbers) {
   return knots;
 }
 
+template <class Point>
+static Point TakePole(ZorNumberReader& ioNumbers) {
+  Point pole;
+  for (int axis = 1; axis <= static_cast<int>(sizeof(Point) / sizeof(double)); ++axis)
+    pole.SetCoord(axis, ioNumbers.TakeCoordinate());
+  return pole;
+}
 static double TakeWeight(ZorNumberReader& ioNumbers) { return ioNumbers.TakeReal(1e-100, largestSize); }
 
 // Curves in space and in a parameter plane differ in their types alone.
@@ -252,7 +259,7 @@ static Handle(typename Kind::Curve) TakePoles(int iCount, ZorNumberReader& ioNum
   typename Kind::Points poles(1, iCount);
   TColStd_Array1OfReal weights(1, iCount);
   for (int index = 1; index <= iCount; ++index) {
-    poles(index) = TakeRaw<typename Kind::Point>(ioNumbers);
+    poles(index) = TakePole<typename Kind::Point>(ioNumbers);
     weights(index) = isRational ? TakeWeight(ioNumbers) : 1;
   }
   return iMake(poles, weights, isRational);
@@ -334,7 +341,7 @@ static Handle(Geom_Surface) TakeSurfacePoles(int iCountU, int iCountV, ZorNumber
   TColStd_Array2OfReal weights(1, iCountU, 1, iCountV);
   for (int u = 1; u <= iCountU; ++u)
     for (int v = 1; v <= iCountV; ++v) {
-      poles(u, v) = TakeRaw<gp_Pnt>(ioNumbers);
+      poles(u, v) = TakePole<gp_Pnt>(ioNumbers);
       weights(u, v) = isRational ? TakeWeight(ioNumbers) : 1;
     }
   return iMake(poles, weights, isRational);

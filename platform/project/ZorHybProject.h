@@ -15,8 +15,8 @@ class ZorPlatformAPI ZorHybProject : public ZorTopOperator {
   int RunOperator() override;
 
  private:
-  ZorBody* _Body;
-  ZorBody* _Support;
+  ZorHandle<ZorBody> _Body;
+  ZorHandle<ZorBody> _Support;
   std::optional<ZorMathDirection> _Direction;
   bool _OnlyNearest;
   double _MaxDistance = ZorMathInfinite;

@@ -20,8 +20,8 @@ class ZorPlatformAPI ZorLayDownOperator : public ZorTopOperator {
   int RunOperator() override;
 
  private:
-  ZorBody* _Body;
-  ZorBody* _Support;
+  ZorHandle<ZorBody> _Body;
+  ZorHandle<ZorBody> _Support;
   double _Tolerance;
   int _Diagnostic = ZorLayDownNothing;
 };

@@ -23,10 +23,10 @@ class ZorPlatformAPI ZorTopProjectWiresOnShell : public ZorTopOperator {
   bool _IsWholeOnly = false;  // the result has to lead from one end of the wire to the other
 
  private:
-  ZorBody* _Wire;
-  ZorBody* _Shell;
+  ZorHandle<ZorBody> _Wire;
+  ZorHandle<ZorBody> _Shell;
   std::optional<ZorMathDirection> _Direction;
-  ZorBody* _Start = nullptr;
+  ZorHandle<ZorBody> _Start;
   std::vector<ZorMathPoint> _Passages;
   double _MaxDistance = ZorMathInfinite;
   bool _CrossesSharpEdge = false;

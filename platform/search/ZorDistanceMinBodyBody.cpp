@@ -113,7 +113,7 @@ ZorDistanceMinBodyBody::ZorDistanceMinBodyBody(ZorGeoFactory* iFactory, ZorTopDa
     : ZorTopOperator(iFactory, iTopData), _Bodies{iFirst, iSecond} {}
 
 void ZorDistanceMinBodyBody::ReplaceBody(ZorBody* iOld, ZorBody* iNew) {
-  for (ZorBody*& body : _Bodies)
+  for (ZorHandle<ZorBody>& body : _Bodies)
     if (body == iOld) body = iNew;
 }
 

@@ -24,7 +24,7 @@ class ZorPlatformAPI ZorDistanceMinBodyBody : public ZorTopOperator {
     ZorSurParam SurfaceParam;
   };
   ZorPoint* CreatePoint(const Side& iSide) const;
-  ZorBody* _Bodies[2];
+  ZorHandle<ZorBody> _Bodies[2];
   Side _Sides[2];
   double _DistanceMax = ZorMathInfinite;
   double _Distance = ZorMathInfinite;

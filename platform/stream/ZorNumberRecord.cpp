@@ -16,7 +16,7 @@ void ZorNumberWriter::Write(ZorQelStream& ioStream) const {
   ioStream.WriteDoubleArray("Reals", Reals);
 }
 
-ZorNumberReader::ZorNumberReader(ZorQelStream& ioStream) {
+ZorNumberReader::ZorNumberReader(ZorQelStream& ioStream, double iFarthest) : _Farthest(iFarthest) {
   ioStream.ReadLongArray("Integers", _Integers);
   ioStream.ReadDoubleArray("Reals", _Reals);
 }

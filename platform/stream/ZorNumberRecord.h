@@ -9,7 +9,7 @@
 #include "system/ZorExport.h"
 
 // Raises the input error that a record is refused with.
-[[noreturn]] void ZorRefuseRecord(const char* iReason);
+[[noreturn]] ZorPlatformAPI void ZorRefuseRecord(const char* iReason);
 // That reason, or what another error says.
 ZorString ZorGetRefusal(const ZorError& iError);
 
@@ -27,11 +27,13 @@ struct ZorNumberWriter {
 // Takes them back. Whatever is missing or out of its range refuses the record.
 class ZorNumberReader {
  public:
-  explicit ZorNumberReader(ZorQelStream& ioStream);
+  // Coordinates are taken up to the farthest one, whichever way.
+  ZorNumberReader(ZorQelStream& ioStream, double iFarthest);
   int TakeInteger(int iLow, int iHigh);
   std::uint32_t TakeTag();
   double TakeReal();  // within the range of the engine's numbers, where squares are finite
   double TakeReal(double iLow, double iHigh);
+  double TakeCoordinate() { return TakeReal(-_Farthest, _Farthest); }
   // A number of things that need so many integers and reals each, which must be there.
   int TakeCount(int iLow, std::size_t iIntegersEach, std::size_t iRealsEach);
   void RequireReals(std::size_t iCount) const;  // that many are left
@@ -41,4 +43,5 @@ class ZorNumberReader {
   std::vector<std::int32_t> _Integers;
   std::vector<double> _Reals;
   std::size_t _Integer = 0, _Real = 0;
+  double _Farthest;
 };

@@ -26,7 +26,7 @@ static short TakeSign(ZorNumberReader& ioNumbers) {
 }
 
 static ZorMathPoint TakePoint(ZorNumberReader& ioNumbers) {
-  const double x = ioNumbers.TakeReal(), y = ioNumbers.TakeReal(), z = ioNumbers.TakeReal();
+  const double x = ioNumbers.TakeCoordinate(), y = ioNumbers.TakeCoordinate(), z = ioNumbers.TakeCoordinate();
   return ZorMathPoint{x, y, z};
 }
 
@@ -318,7 +318,8 @@ void ZorModelReader::ReadAttributes(ZorQelStream& ioStream) const {
 void ZorModelReader::Read(ZorQelStream& ioStream) {
   ioStream.OpenReadStreamHeader(1);
   const std::vector<std::uint32_t> tags = TakeTags(ioStream);
-  ZorNumberReader numbers(ioStream);
+  // The corners of infinite planes lie beyond their limits, but not much.
+  ZorNumberReader numbers(ioStream, 4 * GetFar(*_Factory));
 
   // What the factory makes on its way to an object gets tags of its own, so the recorded ones are given at the end.
   if (!tags.empty()) _Factory->ReserveTags(*std::max_element(tags.begin(), tags.end()));

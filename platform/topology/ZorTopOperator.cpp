@@ -13,7 +13,10 @@ static const ZorString& GetEmptyText() {
 ZorQelOperator::~ZorQelOperator() = default;
 
 int ZorQelOperator::Run() {
-  if (auto* const top = dynamic_cast<ZorTopOperator*>(this)) top->_Warnings.clear();
+  if (auto* const top = dynamic_cast<ZorTopOperator*>(this)) {
+    if (!top->GetFactory()) ZorRaise(ZorErrors::TopOpInNull);
+    top->_Warnings.clear();
+  }
   ZorReplayRecorder::Recording recording(*this);
   int code = 0;
   CallEngine("operator", [&] { code = RunOperator(); });  // callers know no other errors than ours

@@ -43,7 +43,7 @@ class ZorPlatformAPI ZorQelOperator : public ZorQelVirtual {
   int _WarningMode = 0;
 };
 
-// Base of operators that make a body. It holds its inputs, hands out its result, and never owns either.
+// Base of operators that make a body. They hold their inputs by ZorHandle: what is removed before the run is still there for it.
 class ZorPlatformAPI ZorTopOperator : public ZorQelOperator {
  public:
   // The creator's reference to the extension is taken over.

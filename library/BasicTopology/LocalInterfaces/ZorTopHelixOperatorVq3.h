@@ -54,15 +54,15 @@ class ZorTopHelixOperatorVq3 : public ZorTopHelixOperator {
 
   BuildMode _BuildMode = ConstantPitch;
   std::optional<int> _CheckStatus;  // of the last check, 0 when all is well; none: it is still to come
-  ZorBody* _Axis;
-  ZorBody* _Origin;
+  ZorHandle<ZorBody> _Axis;
+  ZorHandle<ZorBody> _Origin;
   ZorHelixShape _Shape;
   ZorMathLine _AxisLine;  // in the sense of the axis body
   ZorMathPoint _OriginPoint;
 
-  ZorBody* _Profile = nullptr;
-  ZorBody* _ProfilePlaneBody = nullptr;
+  ZorHandle<ZorBody> _Profile;
+  ZorHandle<ZorBody> _ProfilePlaneBody;
   ZorMathPlane _ProfilePlane;
   ZorSurface* _ProfileSurface = nullptr;
-  ZorLaw* _PitchLaw = nullptr;
+  ZorHandle<ZorLaw> _PitchLaw;
 };

@@ -48,11 +48,11 @@ class ZorTopLineOperatorVq3 : public ZorTopLineOperator {
   BuildMode _BuildMode = Undefined;
   double _Lim1 = 0, _Lim2 = 0;
   ZorMathVector _Vector;  // as given, or from the first point to the second
-  ZorBody* _Point1Body = nullptr;
+  ZorHandle<ZorBody> _Point1Body;
   ZorMathPoint _Point1;
-  ZorBody* _Point2Body = nullptr;
-  ZorBody* _Wire = nullptr;
-  ZorBody* _Shell = nullptr;
+  ZorHandle<ZorBody> _Point2Body;
+  ZorHandle<ZorBody> _Wire;
+  ZorHandle<ZorBody> _Shell;
   double _AngleRad = 0;
   bool _FromPoint = false;  // an infinite line that is open only at its end
 };

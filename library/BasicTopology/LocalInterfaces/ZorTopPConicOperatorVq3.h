@@ -44,7 +44,7 @@ class ZorTopPConicOperatorVq3 : public ZorTopPConicOperator {
  private:
   // Points count from 0: the start, the end, then the others of the definition. All have parameters in the plane.
   struct DefinitionPoint {
-    ZorBody* Body = nullptr;  // none where two tangents meet
+    ZorHandle<ZorBody> Body;  // none where two tangents meet
     ZorMathPoint2D Place;
   };
   struct Tangent {
@@ -60,7 +60,7 @@ class ZorTopPConicOperatorVq3 : public ZorTopPConicOperator {
   void GiveDefinition(ZorPConicsComputation& ioConic) const;
   ZorBody* BuildWire();
 
-  ZorBody* _Shell = nullptr;
+  ZorHandle<ZorBody> _Shell;
   ZorSurface* _Surface = nullptr;
   int _PointCount = 0;
   std::array<DefinitionPoint, 5> _Points;

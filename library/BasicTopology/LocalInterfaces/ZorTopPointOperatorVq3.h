@@ -36,8 +36,8 @@ class ZorTopPointOperatorVq3 : public ZorTopPointOperator {
   int ComputeOnShell();
   int TakeResult(ZorBody* iResult);
 
-  ZorBody* _SupportBody = nullptr;
-  ZorBody* _OriginBody = nullptr;
+  ZorHandle<ZorBody> _SupportBody;
+  ZorHandle<ZorBody> _OriginBody;
   ZocTopPointLMode _LengthMode = ZocTopPointLength;
   double _Length = 0;
   ZorMathVector _Direction;

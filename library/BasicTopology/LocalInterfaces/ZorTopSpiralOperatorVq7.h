@@ -30,9 +30,9 @@ class ZorTopSpiralOperatorVq7 : public ZorTopSpiralOperator {
   ZorBody* BuildWire();
   void ReportJournal(ZorBody* iResult);
 
-  ZorBody* _SupportShell = nullptr;
+  ZorHandle<ZorBody> _SupportShell;
   ZorSurface* _SupportSurface = nullptr;
-  ZorBody* _Origin = nullptr;
+  ZorHandle<ZorBody> _Origin;
   ZorMathVector _AngleAxis{0, 0, 0};  // as given
   BuildMode _BuildMode = Unlimited;
   double _EndAngle = 0, _StartRadius, _EndRadius = 0, _Pitch = 0;

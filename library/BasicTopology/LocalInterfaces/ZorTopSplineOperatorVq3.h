@@ -65,7 +65,7 @@ class ZorTopSplineOperatorVq3 : public ZorTopSplineOperator {
   void Bridge(Curve& ioCurve, ZorProjectedSpline& ioProjected, ZorBody* iSupport);
   void Smooth(Curve& ioCurve, ZorProjectedSpline& ioProjected, ZorBody* iSupport);
 
-  std::vector<ZorBody*> _Points;
+  std::vector<ZorHandle<ZorBody>> _Points;
   std::vector<ZorMathVector> _Tangents, _Curvatures;
   std::vector<ZorMathVector> _ComputedTangents, _ComputedCurvatures;
   std::vector<int> _Impositions;

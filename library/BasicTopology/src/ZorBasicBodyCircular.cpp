@@ -65,6 +65,11 @@ struct CircleSupport {
     MadePlane.reset(iFactory->CreatePlane(iPlane));
     Surface = MadePlane.get();
   }
+  // The circle keeps its surface from here on.
+  ZorTemporary<ZorPCircle> Carry(ZorPCircle* iCircle) {
+    if (iCircle) MadePlane.reset();
+    return ZorTemporary<ZorPCircle>(iCircle);
+  }
 };
 static ZorSurParam ParamOn(const ZorMathPlane& iPlane, const ZorMathPoint& iPoint) {
   const ZorMathPoint2D param = iPlane.Project(iPoint);
@@ -121,8 +126,8 @@ ZorBody* ZorBasicBodyCircularCenterPoint::CreateBasicBody(ZorTopData* iTopData, 
       pointOnCircle = onSecond.Point;
     }
   }
-  const ZorTemporary<ZorPCircle> circle(
-      ZorPCircle::Create(support.Surface, centerParam, DistanceBetween(centerParam, pointParam)));
+  const ZorTemporary<ZorPCircle> circle =
+      support.Carry(ZorPCircle::Create(support.Surface, centerParam, DistanceBetween(centerParam, pointParam)));
   if (!circle) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"circular center-point"});
   SetLimits(circle.get(), &pointOnCircle, nullptr);
   ZorBody* body = CreateBody(circle.get(), iTopData);
@@ -158,7 +163,7 @@ ZorBody* ZorBasicBodyCircularCenterRadius::CreateBasicBody(ZorTopData* iTopData,
       centerParam = located.Param;
     }
   }
-  const ZorTemporary<ZorPCircle> circle(ZorPCircle::Create(support.Surface, centerParam, radius));
+  const ZorTemporary<ZorPCircle> circle = support.Carry(ZorPCircle::Create(support.Surface, centerParam, radius));
   if (!circle) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"circular center-radius"});
   SetLimits(circle.get(), nullptr, nullptr);
   ZorBody* body = CreateBody(circle.get(), iTopData);
@@ -201,7 +206,7 @@ ZorBody* ZorBasicBodyCircularMultiPoints::CreateBasicBody(ZorTopData* iTopData, 
     std::swap(params[0], params[2]);
     std::swap(points[0], points[2]);
   }
-  const ZorTemporary<ZorPCircle> circle(ZorPCircle::Create(support.Surface, params[0], params[1], params[2]));
+  const ZorTemporary<ZorPCircle> circle = support.Carry(ZorPCircle::Create(support.Surface, params[0], params[1], params[2]));
   if (!circle) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"circular multi-points"});
   SetLimits(circle.get(), &points[0], &points[2]);
   ZorBody* body = CreateBody(circle.get(), iTopData);
@@ -266,7 +271,7 @@ ZorBody* ZorBasicBodyCircularPointsRadius::CreateBasicBody(ZorTopData* iTopData,
     const double turn = (inSpace(params[1]) ^ inSpace(centers[0])) * side;
     if ((turn < 0 && _Inputs.Orientation == 1) || (turn > 0 && _Inputs.Orientation == -1)) chosen = 1;
   }
-  const ZorTemporary<ZorPCircle> circle(ZorPCircle::Create(support.Surface, centers[chosen], radius));
+  const ZorTemporary<ZorPCircle> circle = support.Carry(ZorPCircle::Create(support.Surface, centers[chosen], radius));
   if (!circle) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"circular points-radius"});
   SetLimits(circle.get(), &points[0], &points[1]);
   ZorBody* body = CreateBody(circle.get(), iTopData);

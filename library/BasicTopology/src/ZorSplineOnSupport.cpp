@@ -30,7 +30,7 @@ double ZorSplineSupport::GetDistance(const ZorMathPoint& iPoint, ZorSurParam& oF
 
 // For each point whether the wire passes it. Points on an edge of the support can lie as far from its faces as the curves of that
 // edge lie apart.
-static std::vector<bool> FindPassed(const ZorBody* iWire, std::span<ZorBody* const> iPoints) {
+static std::vector<bool> FindPassed(const ZorBody* iWire, std::span<const ZorHandle<ZorBody>> iPoints) {
   const double resolution = iWire->GetFactory()->GetResolution();
   double tolerance = resolution;
   for (const ZorEdge* edge : iWire->GetCells<ZorEdge>())
@@ -42,7 +42,7 @@ static std::vector<bool> FindPassed(const ZorBody* iWire, std::span<ZorBody* con
   return passed;
 }
 
-ZorProjectedSpline ZorProjectSpline(const ZorTopData& iTopData, ZorBody* iSpline, std::span<ZorBody* const> iPoints,
+ZorProjectedSpline ZorProjectSpline(const ZorTopData& iTopData, ZorBody* iSpline, std::span<const ZorHandle<ZorBody>> iPoints,
                                     ZorBody* iSupport) {
   ZorGeoFactory* const factory = iSpline->GetFactory();
   ZorTopData data = iTopData;
@@ -88,7 +88,7 @@ namespace {
 // Which points each sheet of a projection passes.
 class Sheets {
  public:
-  Sheets(const ZorBody* iProjection, std::span<ZorBody* const> iPoints) {
+  Sheets(const ZorBody* iProjection, std::span<const ZorHandle<ZorBody>> iPoints) {
     for (int i = 1; i <= iProjection->GetNumberOfDomains(); i++) {
       const ZorTemporary<ZorBody> sheet(iProjection->GetFactory()->CreateBody());
       sheet->AddDomain(iProjection->GetDomain(i));
@@ -135,8 +135,9 @@ std::vector<ZorMathPoint> GetEnds(const ZorDomain* iWire) {
 
 }  // namespace
 
-ZorProjectedSpline ZorProjectSplineInPieces(const ZorTopData& iTopData, ZorBody* iSpline, std::span<ZorBody* const> iPoints,
-                                            ZorBody* iSupport, bool iKeepsConnections) {
+ZorProjectedSpline ZorProjectSplineInPieces(const ZorTopData& iTopData, ZorBody* iSpline,
+                                            std::span<const ZorHandle<ZorBody>> iPoints, ZorBody* iSupport,
+                                            bool iKeepsConnections) {
   ZorGeoFactory* const factory = iSpline->GetFactory();
   ZorTopData data = iTopData;
   const std::unique_ptr<ZorHybProject> projection(ZorCreateTopProject(factory, &data, iSpline, iSupport, nullptr));

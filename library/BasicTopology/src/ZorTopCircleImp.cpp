@@ -43,8 +43,8 @@ class ZorTopCircleImp final : public ZorTopCircle {
   ZorBody* Build(ZorTopData* iTopData);
   void ForgetResult();
 
-  ZorBody* _Support;
-  ZorBody* _Center;
+  ZorHandle<ZorBody> _Support;
+  ZorHandle<ZorBody> _Center;
   double _Radius;
   std::optional<ZorMathPoint> _ReferencePoint;
   std::optional<double> _StartAngle, _EndAngle;
@@ -159,6 +159,7 @@ ZorTopCircle* ZorCreateTopCircleCenterRadius(ZorGeoFactory* iFactory, ZorTopData
     ZorQelnull();
     return nullptr;
   }
+  if (!iFactory) ZorRaise(ZorErrors::TopOpInNull);
   if (iTopData->GetJournal()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpInNull);
   return new ZorTopCircleImp(iFactory, iTopData, iCenter, iSupport, iRadius);
 }

@@ -34,8 +34,8 @@ class ZorTopGeodesicLineOperatorVq3 final : public ZorTopGeodesicLineOperator {
 
  private:
   ZorBody* CreateGeodesicBody(ZorTopData* iTopData) const;
-  ZorBody* _Support;
-  ZorBody* _Point;
+  ZorHandle<ZorBody> _Support;
+  ZorHandle<ZorBody> _Point;
   double _Length1, _Length2;
   ZorMathVector _Direction;
 };
@@ -99,6 +99,7 @@ ZorTopGeodesicLineOperator* ZorCreateTopGeodesicLineOperatorFromDirection(ZorGeo
                                                                           const ZorMathVector& iDirection, double iLength1,
                                                                           double iLength2) {
   if (!ZorTopBasicTools::CheckBodyDimension(iPoint, 0)) ZorRaise(ZorErrors::TopOpInInvalidDimension.In("ZorBrindle"), "0");
+  if (!iFactory) ZorRaise(ZorErrors::TopOpInNull);
   if (iDirection.Norm() < iFactory->GetResolution()) ZorRaise(ZorErrors::TopOpInLineTooSmallLength_ERR_6005);
   return new ZorTopGeodesicLineOperatorVq3(iFactory, iTopData, iSupport, iPoint, iDirection, iLength1, iLength2);
 }

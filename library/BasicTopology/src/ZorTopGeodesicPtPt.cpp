@@ -25,6 +25,7 @@ class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
   void RequireDefinitionOfInputAndOutputObjects() override;
 
   int SetInit(const ZorMathVector* iDirection, double iLength, int iSense) override {
+    if (!iDirection) ZorRaise(ZorErrors::TopOpInNull);
     _Direction = *iDirection;
     _Length = iLength;
     _Sense = iSense;
@@ -32,6 +33,7 @@ class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
     return 0;
   }
   int GetInit(ZorMathVector* oDirection, double* oLength, int* oSense) override {
+    if (!oDirection || !oLength || !oSense) ZorRaise(ZorErrors::TopOpInNull);
     *oDirection = _Direction;
     *oLength = _Length;
     *oSense = _Sense;
@@ -52,9 +54,9 @@ class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
   Place Locate(ZorBody* iPoint) const;
   std::vector<ZorGeodesicShot> Solve(const ZorGeodesicWalker& iWalker, const Place& iFrom, const Place& iTo) const;
 
-  ZorBody* _StartPoint;
-  ZorBody* _EndPoint;
-  ZorBody* _Support;
+  ZorHandle<ZorBody> _StartPoint;
+  ZorHandle<ZorBody> _EndPoint;
+  ZorHandle<ZorBody> _Support;
   ZorHandle<ZorQelJournalList> _RunJournal;
   bool _IsJournalHandedOut = false;
   bool _IsResultHandedOut = true;

@@ -39,7 +39,7 @@ ZorTopHelixOperatorVq3::ZorTopHelixOperatorVq3(ZorGeoFactory* iFactory, ZorTopDa
 }
 
 int ZorTopHelixOperatorVq3::SetTaperAngle(double iAngle) {
-  _Shape.TaperAngle = iAngle >= ZorPI / 2 - GetFactory()->GetResolution(1) ? ZorPI / 2 : iAngle;
+  _Shape.TaperAngle = iAngle >= ZorPI / 2 - ZorGetTolerance(GetFactory()).Angle() ? ZorPI / 2 : iAngle;
   return 0;
 }
 int ZorTopHelixOperatorVq3::SetTaperAngleOrientation(int iOrientation) {
@@ -258,7 +258,7 @@ ZorBody* ZorTopHelixOperatorVq3::BuildAlongProfile() {
   evenClimb.Append({0, 0});
   evenClimb.Append({_Shape.EndAngle, endHeight});
   const ZorTemporary<ZorLaw> ownLaw(_PitchLaw ? nullptr : GetFactory()->CreateLaw(evenClimb));
-  const ZorLaw* const law = _PitchLaw ? _PitchLaw : ownLaw.get();
+  const ZorLaw* const law = _PitchLaw ? static_cast<ZorLaw*>(_PitchLaw) : ownLaw.get();
 
   std::vector<Piece> pieces;
   double angle = 0;

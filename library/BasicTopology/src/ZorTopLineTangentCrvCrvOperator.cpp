@@ -19,8 +19,8 @@ class ZorTopLineTangentCrvCrvOperatorVq3 final : public ZorTopLineTangentCrvCrvO
 
  private:
   void CheckLyingOn(ZorTopData* iTopData) const;
-  ZorBody* _Wires[2];
-  ZorBody* _Support;
+  ZorHandle<ZorBody> _Wires[2];
+  ZorHandle<ZorBody> _Support;
   int _LineMode = 1;
 };
 }  // namespace

@@ -28,9 +28,9 @@ class ZorTopLineTangentPtCrvOperatorVq3 final : public ZorTopLineTangentPtCrvOpe
   }
 
  private:
-  ZorBody* _Point;
-  ZorBody* _Curve;
-  ZorBody* _Support;
+  ZorHandle<ZorBody> _Point;
+  ZorHandle<ZorBody> _Curve;
+  ZorHandle<ZorBody> _Support;
   int _LineMode = 1;
 };
 }  // namespace

@@ -43,8 +43,8 @@ class ZorTopPlaneOperatorVq3 final : public ZorTopPlaneOperator {
   ZorBody* CreatePlaneBody(const ZorMathPlane& iPlane);
   void ReportResult();
 
-  ZorBody* _RefPlaneBody;
-  ZorBody* _LineBody;
+  ZorHandle<ZorBody> _RefPlaneBody;
+  ZorHandle<ZorBody> _LineBody;
   double _AngleRad;
   short _BuildMode;
   std::optional<ZorMathVector> _NormPlaneRef;

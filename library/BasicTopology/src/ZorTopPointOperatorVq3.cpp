@@ -175,6 +175,7 @@ int ZorTopPointOperatorVq3::ComputeOnWire() {
   ZorTopData silent = GetTopData()->GetSilentCopy();
   const auto type =
       _LengthMode == ZocTopPointRatio ? ZorBodyFromLengthOnWire::LengthRatio : ZorBodyFromLengthOnWire::LengthAbsolute;
+  RequireCell(_SupportBody, 1);
   auto* const wire = static_cast<ZorWire*>(_SupportBody->GetDomain(1));
   auto* const origin = static_cast<ZorVertex*>(RequireCell(_OriginBody, 0));
   return TakeResult(ZorBodyFromLengthOnWire(GetFactory(), &silent, wire, origin, _Length, type, 0).GetResult());

@@ -1,3 +1,4 @@
+#include <cmath>
 #include <sstream>
 
 #include "TopologyTools/ZorTopBasicTools.h"
@@ -50,7 +51,8 @@ ZorError* ZorTopSplineOperatorVq3::MakeOffSupportError(int iLevel, const ZorBody
 ZorMathPoint ZorTopSplineOperatorVq3::GetPoint(std::size_t iPoint) const {
   ZorVertex* vertex = nullptr;
   ZorTopBasicTools::GetVertexOfBody(_Points[iPoint], vertex);
-  if (!vertex) ZorRaise(ZorErrors::TopOpInSplineInvalidConfusedBodies_ERR_6751);
+  if (!vertex || !std::isfinite(vertex->GetMathPoint().DistanceTo({})))
+    ZorRaise(ZorErrors::TopOpInSplineInvalidConfusedBodies_ERR_6751);
   return vertex->GetMathPoint();
 }
 

@@ -48,7 +48,7 @@ class ZorTopConcatenateCrvOperatorVq5 final : public ZorTopConcatenateCrvOperato
   ZorTemporary<ZorBody> Concatenate(const ZorDomain* iWire);
   void Report(const ZorWire* iWire, const ZorWire* iResult, const std::vector<ZorConcatenationCurve::Result>& iCurves);
 
-  ZorBody* _Wire;
+  ZorHandle<ZorBody> _Wire;
   ZorSurface* _Surface = nullptr;
   double _Tolerance;
   int _Mode = 0;

@@ -70,7 +70,7 @@ class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperato
   void JoinGroup(const ZorFaceGroup& iGroup);
   void JoinOnSurface(const ZorFaceGroup& iGroup);
 
-  ZorBody* _Body;
+  ZorHandle<ZorBody> _Body;
   std::vector<ZorListPtrZorFace> _Lists;
   std::vector<ZorFaceGridStart> _Directions;
   double _Tolerance = -1, _MaxAngle = 0;

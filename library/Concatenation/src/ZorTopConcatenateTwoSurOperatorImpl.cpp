@@ -57,7 +57,7 @@ class ZorTopConcatenateTwoSurOperatorImpl final : public ZorTopConcatenateSurOpe
   int Check();
   void Report(const ZorBody* iResult);
 
-  ZorBody* _Skin;
+  ZorHandle<ZorBody> _Skin;
   ZorCell* _Faces[2];
   double _Tolerance = -1, _Deformation = 0;
   int _Continuity = 2;

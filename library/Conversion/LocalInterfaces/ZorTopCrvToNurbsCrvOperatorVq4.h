@@ -55,7 +55,7 @@ class ZorTopCrvToNurbsCrvOperatorVq4 : public ZorTopCrvToNurbsCrvOperator {
   static constexpr int Unset = -1;
   static constexpr ZorQelJournal::Type BodyType = ZorQelJournal::CopyModified;
 
-  ZorBody* _Body = nullptr;
+  ZorHandle<ZorBody> _Body;
   ZorListPtrZorEdge _Edges;
   bool _IsSingle = false;
   double _Tolerance;

@@ -52,7 +52,7 @@ class ZorTopGridToNupbsSurOperatorImpl final : public ZorTopGridToNupbsSurOperat
     return iSurface->GetNumberOfUses() == uses;
   }
 
-  ZorFace* _Face;  // null when it was refused
+  ZorHandle<ZorFace> _Face;  // null when it was refused
   ZorMathGridOfPoints _Grid;
   ZorKnotVector _KnotsU, _KnotsV;
   ZorNurbsSurface* _Surface = nullptr;

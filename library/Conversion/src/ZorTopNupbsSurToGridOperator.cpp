@@ -9,7 +9,7 @@ enum Code { Done = 0, WrongFace = 1, NoPlainSpline = 2, NoSurface = 10 };
 class ZorTopNupbsSurToGridOperatorImpl final : public ZorTopNupbsSurToGridOperator {
  public:
   ZorTopNupbsSurToGridOperatorImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorFace* iFace)
-      : ZorTopNupbsSurToGridOperator(iFactory, iTopData), _Face(iFace) {}
+      : ZorTopNupbsSurToGridOperator(iFactory, iTopData), _Face(const_cast<ZorFace*>(iFace)) {}
   int Run() override {
     if (!_Face) return WrongFace;
     if (!_Face->GetSurface()) return NoSurface;
@@ -35,7 +35,7 @@ class ZorTopNupbsSurToGridOperatorImpl final : public ZorTopNupbsSurToGridOperat
   }
 
  private:
-  const ZorFace* _Face;  // null when it was refused
+  ZorHandle<ZorFace> _Face;  // null when it was refused
   ZorNurbsSurface* _Surface = nullptr;
 };
 

@@ -82,7 +82,7 @@ class ZorTopSurToNurbsSurOperatorVq4 final : public ZorTopSurToNurbsSurOperator 
   ZorEdgeCurve* CopyEdgeCurve(ZorEdgeCurve* iEdgeCurve, Exchange& ioExchange);
   void Report(ZorBody* iResult);
 
-  ZorBody* _Body;
+  ZorHandle<ZorBody> _Body;
   ZorListPtrZorFace _Faces;
   bool _IsSingle;  // given alone, not in a list
   double _Tolerance;

@@ -46,9 +46,9 @@ class ZorTopEdgePropagationVq3 final : public ZorTopEdgePropagation {
   static void DumpEnds(const Ends& iEnds, ZorQelOutput& ioOutput);
   void ReadReference(ZorQelStream& ioStream);
 
-  ZorBody* _Body;
-  ZorEdge* _Edge;
-  ZorFace* _ReferenceFace = nullptr;
+  ZorHandle<ZorBody> _Body;
+  ZorHandle<ZorEdge> _Edge;
+  ZorHandle<ZorFace> _ReferenceFace;
   short _Orientation = 1;
   bool _OnlyFreeEdges = false;
   int _Continuity = 0;
@@ -116,7 +116,7 @@ ZorChainLink ZorTopEdgePropagationVq3::ChooseStart(ZorEdgeChainRules& ioRules) c
   if (_ReferenceFace && !faces.Locate(_ReferenceFace)) RaiseInvalidInput();
   if (!_ReferenceFace && count != 1) ZorRaise(ZorErrors::TopOpIntRefFaceNeeded_ERR_8000);
   if (_OnlyFreeEdges && count == 2) ZorRaise(ZorErrors::TopOpIntInitialEdgeNotOnBorder_ERR_8001);
-  ZorFace* const face = _ReferenceFace ? _ReferenceFace : faces[1];
+  ZorFace* const face = _ReferenceFace ? static_cast<ZorFace*>(_ReferenceFace) : faces[1];
   short inShell = 1;
   ioRules.Domain = ZorTopTools::GetShell(_Body, face, &inShell);
   ioRules.ReferenceFace = face;

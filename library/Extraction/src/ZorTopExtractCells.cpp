@@ -55,6 +55,34 @@ ZorBody* ZorTopExtractCells::CopyCell(ZorCell* iCell) {
   return ZorTopBuilder(GetFactory()).CreateBody(copy);
 }
 
+ZorBody* ZorTopExtractCells::Assemble(const ZorListPtrZorBody& iBodies) {
+  const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(GetFactory(), GetTopData(), iBodies));
+  assembly->SetFreezeMode(0);
+  assembly->Run();
+  ZorBody* const joined = assembly->GetResult();
+  if (!joined) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntBadTopology);
+  return joined;
+}
+
+ZorCell* ZorTopExtractCells::CloneIntoDraft(ZorCell* iCell) {
+  const ZorTemporary<ZorBody> copy(CopyCell(iCell));
+  if (!_Draft) _Draft = GetFactory()->CreateBody();
+  _Draft->AddDomain(copy->GetDomain(1));
+  return copy->GetDomain(1)->GetCell(1);
+}
+
+void ZorTopExtractCells::AssembleDraft() {
+  if (!_Draft || _Draft->GetNumberOfDomains() < 2) return;
+  std::vector<ZorTemporary<ZorBody>> parts;
+  ZorListPtrZorBody bodies;
+  for (int i = 1; i <= _Draft->GetNumberOfDomains(); i++) {
+    parts.emplace_back(GetFactory()->CreateBody());
+    parts.back()->AddDomain(_Draft->GetDomain(i));
+    bodies.Append(parts.back().get());
+  }
+  SwitchDraft(Assemble(bodies));
+}
+
 int ZorTopExtractCells::RunOperator() {
   if (_HasRun) return 1;
   std::vector<ZorTemporary<ZorBody>> copies;
@@ -64,13 +92,8 @@ int ZorTopExtractCells::RunOperator() {
     bodies.Append(copies.back().get());
   }
   if (_IsAssembled && bodies.Size() > 1) {
-    const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(GetFactory(), GetTopData(), bodies));
-    assembly->SetFreezeMode(0);
-    assembly->Run();
-    ZorBody* const joined = assembly->GetResult();
-    if (!joined) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntBadTopology);
-    copies.emplace_back(joined);
-    bodies = ZorListPtrZorBody(joined);
+    copies.emplace_back(Assemble(bodies));
+    bodies = ZorListPtrZorBody(copies.back().get());
   }
 
   if (!_Draft) _Draft = GetFactory()->CreateBody();

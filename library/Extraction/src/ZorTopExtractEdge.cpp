@@ -3,6 +3,7 @@
 #include "Registration/ZorOperatorIds.h"
 #include "ZorBasicTopErrors.h"
 #include "ZorExtractLoader.h"
+#include "topology/ZorCloneManager.h"
 
 [[noreturn]] static void Refuse(const char* iReason) {
   ZorRaiseBasicTop<ZorBasicTopInputError>(ZorBasicTopInputError::InvalidArguments, {iReason});
@@ -23,6 +24,33 @@ ZorTopExtractEdge::ZorTopExtractEdge(ZorGeoFactory* iFactory, ZorTopData* iTopDa
     : ZorTopExtractCells(iFactory, iTopData, iMode) {
   if (!iEdge) Refuse("Edge pointer is NULL");
   AddCell(iEdge);
+}
+
+void ZorTopExtractEdge::CloneEdgeCurve(ZorEdgeCurve* iCurve, ZorEdgeCurve*& oClone) {
+  ZorCloneManager copies(GetFactory());
+  copies.Add(iCurve);
+  copies.Run();
+  oClone = static_cast<ZorEdgeCurve*>(copies.ReadImage(iCurve));
+}
+
+ZorEdge* ZorTopExtractEdge::CloneEdge(ZorEdge* iEdge) {
+  if (!iEdge) Refuse("Edge pointer is NULL");
+  auto* const copy = static_cast<ZorEdge*>(CloneIntoDraft(iEdge));
+  CheckOrientation(copy, iEdge);
+  return copy;
+}
+
+void ZorTopExtractEdge::CheckOrientation(const ZorEdge* iCopy, const ZorEdge* iOriginal) {
+  short copied = 0, original = 0;
+  iCopy->GetEdgeCurve(&copied);
+  iOriginal->GetEdgeCurve(&original);
+  const double gap = iCopy->GetStartVertex()->GetMathPoint().DistanceTo(iOriginal->GetStartVertex()->GetMathPoint());
+  if (copied != original || gap > iOriginal->GetFactory()->GetResolution())
+    ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntBadTopology);
+}
+
+void ZorTopExtractEdge::WriteReportOnEdge(ZorEdge* iCopy, const ZorEdge* iOriginal) {
+  if (GetJournal()) Report(iOriginal, iCopy);
 }
 
 const ZorString& ZorTopExtractEdge::GetDefaultOperatorId() { return ZorOperatorIds::TopExtractEdge; }

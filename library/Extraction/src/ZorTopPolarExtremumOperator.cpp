@@ -72,7 +72,7 @@ class ZorTopPolarExtremumOperatorVq6 final : public ZorTopPolarExtremumOperator 
   bool Compare(const Extremum& iResult, const Recorded& iRecorded, ZorQelOutput& ioReport) const;
 
   ZocTopPolarExtremum _Kind;
-  ZorBody *_Wire = nullptr, *_Shell = nullptr, *_Origin = nullptr;
+  ZorHandle<ZorBody> _Wire, _Shell, _Origin;
   ZorVertex* _OriginVertex = nullptr;
   ZorSurface* _Surface = nullptr;
   ZorMathVector _PolarAxis;

@@ -52,7 +52,7 @@ class ZorComputePointOnWireVq8 final : public ZorComputePointOnWire {
  private:
   void ReadReference(ZorQelStream& ioStream);
 
-  ZorBody* _Wire;
+  ZorHandle<ZorBody> _Wire;
   double _Value;
   ZorMathPoint _Point;
   bool _IsPointGiven = false;

@@ -1,5 +1,7 @@
 #include "ZorConcatenateEdgesForPointDir.h"
 
+#include <span>
+
 #include "build/ZorTopWire.h"
 #include "curves/ZorCurveJoin.h"
 #include "project/ZorLayDownOperator.h"
@@ -38,8 +40,44 @@ static bool AbsorbShortEdge(Piece& ioLast, const ZorDirectedEdge& iLast, const Z
   return true;
 }
 
+// The journal tells its edges from where they come. The wire keeps the curves that were made for it.
+static ZorTemporary<ZorBody> BuildWire(ZorGeoFactory* iFactory, const ZorTopData& iReported, std::span<Piece> ioPieces) {
+  std::vector<ZorCurve*> curves;
+  std::vector<ZorCrvLimits> limits;
+  std::vector<short> orientations;
+  for (const Piece& piece : ioPieces) {
+    curves.push_back(piece.Curve);
+    limits.push_back(piece.Limits);
+    orientations.push_back(piece.Orientation);
+  }
+  ZorTopData silent = iReported.GetSilentCopy();
+  const std::unique_ptr<ZorTopWire> wire(
+      ZorCreateTopWire(iFactory, &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), orientations.data()));
+  wire->SetTolerance(4 * iFactory->GetResolution());
+  wire->Run();
+  ZorTemporary<ZorBody> whole(wire->GetResult());
+  for (Piece& piece : ioPieces) piece.Made.reset();
+  const auto cells = whole->GetDomain(1)->GetEntries();
+  for (std::size_t i = 0; i < ioPieces.size(); i++)
+    iReported.GetJournal()->Report(ioPieces[i].Origins.Size() > 1 ? ZorQelJournal::Merge : ZorQelJournal::Modification,
+                                   ioPieces[i].Origins, ZorListPtrZorGeometry(cells[i].Cell.Get()));
+  return whole;
+}
+
+// Null unless all of the wire lies on the support.
+static ZorTemporary<ZorBody> LayDown(ZorGeoFactory* iFactory, ZorTopData& ioReported, ZorTemporary<ZorBody> iWire,
+                                     ZorBody* iSupport) {
+  const std::unique_ptr<ZorLayDownOperator> layDown(ZorCreateTopLayDown(iFactory, &ioReported, iWire.get(), iSupport));
+  if (!layDown) return nullptr;
+  layDown->Run();
+  if (layDown->GetResult() == iWire.get()) (void)iWire.release();
+  ZorTemporary<ZorBody> laid(layDown->GetResult());
+  if (layDown->GetDiagnostic() == ZorLayDownNothing || layDown->GetDiagnostic() == ZorLayDownPart) return nullptr;
+  return laid;
+}
+
 static ZorBody* Concatenate(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, const ZorWire* iFirst,
-                            const ZorWire* iSecond, bool iAtEnd) {
+                            const ZorWire* iSecond, bool iAtEnd, bool iLaysDownJoin) {
   std::vector<ZorDirectedEdge> way;
   const auto add = [&](const ZorDomain::Entry& entry, int sense) {
     way.push_back({static_cast<const ZorEdge*>(entry.Cell.Get()), static_cast<short>(entry.Orientation * sense)});
@@ -70,46 +108,33 @@ static ZorBody* Concatenate(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBo
   }
   if (pieces.empty()) return nullptr;
 
-  std::vector<ZorCurve*> curves;
-  std::vector<ZorCrvLimits> limits;
-  std::vector<short> orientations;
-  for (const Piece& piece : pieces) {
-    curves.push_back(piece.Curve);
-    limits.push_back(piece.Limits);
-    orientations.push_back(piece.Orientation);
-  }
-  ZorTopData silent = iTopData->GetSilentCopy();
-  const std::unique_ptr<ZorTopWire> wire(
-      ZorCreateTopWire(iFactory, &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), orientations.data()));
-  wire->SetTolerance(4 * iFactory->GetResolution());
-  wire->Run();
-  ZorTemporary<ZorBody> whole(wire->GetResult());
-
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData->GetSoftwareConfiguration()));
-  const auto cells = whole->GetDomain(1)->GetEntries();
-  for (std::size_t i = 0; i < pieces.size(); i++)
-    journal->Report(pieces[i].Origins.Size() > 1 ? ZorQelJournal::Merge : ZorQelJournal::Modification, pieces[i].Origins,
-                    ZorListPtrZorGeometry(cells[i].Cell.Get()));
   ZorTopData reported(iTopData->GetSoftwareConfiguration(), journal);
-  const std::unique_ptr<ZorLayDownOperator> layDown(ZorCreateTopLayDown(iFactory, &reported, whole.get(), iSupport));
-  if (!layDown) return nullptr;
-  layDown->Run();
-  ZorBody* const laid = layDown->GetResult();
-  if (laid == whole.get()) (void)whole.release();
-  if (!laid || layDown->GetDiagnostic() == ZorLayDownNothing || layDown->GetDiagnostic() == ZorLayDownPart) {
-    iFactory->Remove(laid, 1);
-    return nullptr;
+  ZorTemporary<ZorBody> join;  // the whole wire takes over its curves
+  if (iLaysDownJoin && junction > 0 && junction < way.size()) {
+    // One piece, or two where the edges don't go on smoothly.
+    const auto first = pieces.begin() + static_cast<std::ptrdiff_t>(junction) - 1;
+    const auto behind = pieces.end() - static_cast<std::ptrdiff_t>(way.size() - junction - 1);
+    join = LayDown(iFactory, reported, BuildWire(iFactory, reported, {first, behind}), iSupport);
+    if (!join) return nullptr;
+    std::vector<Piece> laid;
+    for (const ZorDomain::Entry& entry : join->GetDomain(1)->GetEntries())
+      laid.push_back(PieceOf({static_cast<const ZorEdge*>(entry.Cell.Get()), entry.Orientation}));
+    pieces.insert(pieces.erase(first, behind), std::make_move_iterator(laid.begin()), std::make_move_iterator(laid.end()));
   }
+  ZorTemporary<ZorBody> result = BuildWire(iFactory, reported, pieces);
+  if (!iLaysDownJoin) result = LayDown(iFactory, reported, std::move(result), iSupport);
+  if (!result) return nullptr;
   journal->Tass();
   if (iTopData->GetJournal()) {
     journal->AddRef();  // the caller's journal takes it over
     iTopData->GetJournal()->InsertJournal(journal);
   }
-  return laid;
+  return result.release();
 }
 
 ZorBody* ZorConcatenateEdgesForPointDir(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, ZorBody* iWire,
-                                        ZorBody*& ioOtherWire, int iAtEnd, int) {
+                                        ZorBody*& ioOtherWire, int iAtEnd, int iLayDownJoin) {
   if (!iFactory || !iTopData) {
     ZorQelnull();
     return nullptr;
@@ -117,7 +142,7 @@ ZorBody* ZorConcatenateEdgesForPointDir(ZorGeoFactory* iFactory, ZorTopData* iTo
   ZorBody* result = nullptr;
   try {
     if (const ZorWire* const first = OnlyWireOf(iWire))
-      result = Concatenate(iFactory, iTopData, iSupport, first, OnlyWireOf(ioOtherWire), iAtEnd != 0);
+      result = Concatenate(iFactory, iTopData, iSupport, first, OnlyWireOf(ioOtherWire), iAtEnd != 0, iLayDownJoin == 1);
   } catch (ZorXHContext&) {
     result = nullptr;
   }

@@ -36,7 +36,7 @@ class ZorLengthFromBodyOnShellImpl final : public ZorLengthFromBodyOnShell {
  private:
   void Forget();
   void FindResult();
-  ZorBody *_Start, *_Target, *_Shell;
+  ZorHandle<ZorBody> _Start, _Target, _Shell;
   std::optional<ZorMathPoint> _StartPoint;
   ZorMathVector _Vector;
   bool _IsResultTaken = true;

@@ -6,6 +6,7 @@
 
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
+#include "stream/ZorNumberRecord.h"
 #include "system/ZorEnvironment.h"
 #include "system/ZorError.h"
 #include "topology/ZorCloneManager.h"
@@ -159,6 +160,15 @@ std::vector<ZorPickOperatorRecorder::RayInfo> ZorPickOperatorRecorder::ReadRays(
   });
 }
 
+// A damaged record may ask for a mesh without an end. The step may be infinite.
+static void CheckSettings(const ZorTessSettings& iSettings, const ZorBody& iBody) {
+  constexpr double mostSteps = 1e4;  // along the body
+  const ZorMathBox& box = iBody.GetBoundingBox();
+  const double least = std::max(box.GetLow().DistanceTo(box.GetHigh()) / mostSteps, iBody.GetFactory()->GetResolution());
+  if (!(iSettings.GetStep() >= least && iSettings.GetAngle() >= iBody.GetFactory()->GetResolution(1) / 10))
+    ZorRefuseRecord("mesh settings too fine for the body");
+}
+
 void ZorPickOperatorRecorder::ReadInput(ZorQelStream& ioStream) {
   std::uint16_t version = 0;
   ioStream.ReadUShort("iVersion", version);
@@ -187,6 +197,7 @@ void ZorPickOperatorRecorder::ReadInput(ZorQelStream& ioStream) {
     ioStream.ReadULong("PartId", partId);
     auto* const body = dynamic_cast<ZorBody*>(GetFactory()->FindObject(bodyTag));
     if (!body) return Read{};
+    if (settings) CheckSettings(*settings, *body);
     auto* const transformed = dynamic_cast<ZorBody*>(GetFactory()->FindObject(transformedTag));
     _Bodies.push_back({body, transformed, placement, settings, partId});
     if (settings)

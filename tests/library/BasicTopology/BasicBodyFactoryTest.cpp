@@ -5,6 +5,7 @@
 
 #include "Fixture.h"
 #include "ZorIBasicBodyFactory.h"
+#include "topology/ZorBodyFigures.h"
 
 using F = ZorIBasicBodyFactory;
 
@@ -154,6 +155,19 @@ TEST_F(BodyFactory, Circles) {
       EXPECT_NEAR(edge->GetEdgeCurve()->Eval(param).Point.DistanceTo(center), radius, 1e-9);
     }
   }
+}
+
+// Counted from a point at angle 0 nothing is left of the circle: that is refused.
+TEST_F(BodyFactory, ComplementaryArcsAboutACentreOnAFloor) {
+  ZorBody* const floor = Cap(SkinOf(BRepPrimAPI_MakeBox(100, 100, 50).Shape()), 0);
+  double length = 0;
+  std::string refusals;
+  for (const ZorMathPoint& through : {ZorMathPoint(60, 50, 0), {50, 60, 0}, {40, 50, 0}, {50, 40, 0}}) {
+    const Request request{F::TypeCircularComplementary, F::SubTypeCenterPoint, {Point(50, 50, 0), Point(through), floor}};
+    refusals += ErrorOf([&] { length += ZorBodyFigures(*Build(request)).Length; });
+  }
+  EXPECT_NEAR(length, 10 * (ZorPIBY2 + ZorPI + 3 * ZorPIBY2), 1e-6);
+  EXPECT_NE(refusals, "");
 }
 
 // On a cylinder a circle of the parameter plane is a curve at that distance along the surface.

@@ -87,6 +87,68 @@ TEST_F(Extraction, EdgesKeepPlaceAndSense) {
   }
 }
 
+TEST_F(Extraction, EdgesStepByStep) {
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {4, 5, 6}));
+  const ZorListPtrZorEdge rim = CellsAtHeight<ZorEdge>(body, 6);
+  ZorTopExtractEdge extraction(Factory, &Reported, rim[1], 0);
+  auto* const draft = Factory->CreateBody();
+  extraction.SwitchDraft(draft);
+  double length = 0;
+  for (ZorEdge* edge : rim) length += extraction.CloneEdge(edge)->GetLength();
+  EXPECT_NEAR(length, 18, 1e-9);
+  EXPECT_EQ(draft->GetNumberOfDomains(), 4);
+  EXPECT_EQ(CountOrphans(draft, body), 0);
+  EXPECT_EQ(ErrorOf([&] { ZorTopExtractEdge::CheckOrientation(rim[1], CellsAtHeight<ZorEdge>(body, 0)[1]); }),
+            "TopOpIntBadTopology");
+  ZorEdgeCurve* clone = nullptr;
+  extraction.CloneEdgeCurve(rim[1]->GetEdgeCurve(), clone);
+  ASSERT_TRUE(clone);
+  EXPECT_NE(clone, rim[1]->GetEdgeCurve());
+  ExpectNear(clone->EvalPoint(1), rim[1]->GetEdgeCurve()->EvalPoint(1));
+  extraction.AssembleEdges();
+  extraction.Run();  // adds its own edge to the outline
+  EXPECT_EQ(extraction.GetResult()->GetNumberOfDomains(), 2);
+  EXPECT_EQ(extraction.GetResult()->GetCells(1).Size(), 5);
+}
+
+// The copied curves of each loop follow one another round the face.
+TEST_F(Extraction, FacesStepByStep) {
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeDrilledPlate(40, 20, 5, 3, 1));
+  ZorFace* const top = CellsAtHeight<ZorFace>(body, 5)[1];
+  ZorTopExtractFace extraction(Factory, &Reported, top, 0);
+  const int count = top->GetOwnDomains().Size();
+  ASSERT_EQ(count, 2);
+  auto* const loops = new FatLoop[2];
+  extraction.CloneAllPCurves(top, loops);
+  extraction.UpDateLoops(loops, count);
+  for (const FatLoop& loop : {loops[0], loops[1]}) {
+    const auto end = [&](int edge, bool isLast) {
+      const auto at = static_cast<std::size_t>(edge % loop.Count);
+      const ZorCrvLimits& limits = loop.ClonedLimits[at];
+      return loop.ClonedPCurves[at]->EvalPoint(
+          (isLast == (loop.ClonedOrientations[at] == 1) ? limits.GetHigh() : limits.GetLow()).GetValue());
+    };
+    EXPECT_GE(loop.Count, 2);
+    for (int i = 0; i < loop.Count; i++) {
+      EXPECT_NE(loop.ClonedPCurves[static_cast<std::size_t>(i)], loop.PCurves[static_cast<std::size_t>(i)]);
+      ExpectNear(end(i, true), end(i + 1, false), 1e-6);
+    }
+  }
+  ZorTopExtractFace::CleanLoops(loops, count);
+
+  ZorFace* const copy = extraction.CloneFace(top);
+  EXPECT_NEAR(copy->GetArea(), top->GetArea(), 1e-9);
+  short original = 0, copied = 0;
+  ZorSurface* const surface = copy->GetSurface(&copied);
+  copy->SetSurface(surface, static_cast<short>(-copied));
+  for (ZorDomain* loop : copy->GetOwnDomains()) loop->Invert();
+  ZorTopExtractFace::CheckOrientation(copy, top);
+  copy->GetSurface(&copied);
+  top->GetSurface(&original);
+  EXPECT_EQ(copied, original);
+  EXPECT_NEAR(copy->GetArea(), top->GetArea(), 1e-9);
+}
+
 TEST_F(Extraction, RefusesWhatIsNoneOfIts) {
   ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {1, 2, 3}));
   const ZorListPtrZorCell faces = body->GetCells(2), edges = body->GetCells(1);

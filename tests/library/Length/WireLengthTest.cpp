@@ -12,6 +12,7 @@
 #include "ZorStaticGlobalRatio.h"
 #include "ZorTopGeodesicLineOperator.h"
 #include "library/BasicTopology/Fixture.h"
+#include "support/Solids.h"
 
 class WireLength : public BasicTopology {
  protected:
@@ -247,4 +248,27 @@ TEST_F(WireLength, WiresThatMeetLoseAnEdgeBelowTheResolution) {
   ASSERT_TRUE(joined);
   EXPECT_EQ(joined->GetCells<ZorEdge>().Size(), 2);
   EXPECT_NEAR(joined->GetCells<ZorEdge>()[1]->GetLength() + joined->GetCells<ZorEdge>()[2]->GetLength(), 20, 0.001);
+}
+
+// Only the edges that meet have to lie on the support when these alone are laid down. Each edge is told from where it comes.
+TEST_F(WireLength, JoinsWiresThatLieOnTheSupportWhereTheyMeet) {
+  ZorBody* const skin = SkinOf(MakeBox({0, 0, 0}, {10, 10, 10}));
+  for (const int laysDownJoin : {0, 1}) {
+    ZorBody* const wire = Polyline({{-5, 5, 13}, {1, 5, 10}, {4, 5, 10}});
+    const ZorListPtrZorCell edges = wire->GetCells(1);
+    ZorBody* other = Polyline({{4, 5, 10}, {9, 5, 10}, {9, 5, 15}});
+    ZorBody* const joined = ZorConcatenateEdgesForPointDir(Factory, &Reported, skin, wire, other, 1, laysDownJoin);
+    EXPECT_FALSE(other);
+    EXPECT_EQ(joined != nullptr, laysDownJoin == 1);
+    if (!joined) continue;
+    const ZorListPtrZorEdge made = joined->GetCells<ZorEdge>();
+    ASSERT_EQ(made.Size(), 3);
+    const double lengths[] = {std::hypot(6, 3), 8, 5};
+    for (int i = 1; i <= 3; i++) EXPECT_NEAR(made[i]->GetLength(), lengths[i - 1], 1e-6);
+    for (const int i : {1, 2}) {
+      ZorQelJournal::Objects origins;
+      Journal->FindFirsts(made[i], origins);
+      EXPECT_TRUE(origins.Locate(edges[i])) << i;
+    }
+  }
 }

@@ -1,14 +1,20 @@
+#include <unistd.h>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
+
 #include <cmath>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "ZorPickOperator.h"
 #include "library/BasicTopology/Fixture.h"
 #include "support/Models.h"
 #include "support/Replay.h"
+#include "topology/ZorReplayReader.h"
+#include "topology/ZorReplayRecorder.h"
 
 class Pick : public BasicTopology {
  protected:
@@ -160,6 +166,31 @@ TEST_F(Pick, RecordedRaysGiveTheSameElsewhere) {
   for (const char* one : switches) unsetenv(one);
   if (report.empty()) GTEST_SKIP() << "the replay program is not built";
   EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
+}
+
+TEST_F(Pick, RecordsThatAskForAnEndlessMeshAreRefused) {
+  const ZorBody* const cube = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeBox(1, 1, 1).Shape());
+  constexpr const char* switches[] = {"ZorMathDebugMode", "ZorPickOperatorRecordMode"};
+  const std::string file = testing::TempDir() + "Pick." + std::to_string(getpid());
+  const float infinite = static_cast<float>(ZorMathInfinite);
+  const std::pair<ZorTessSettings, const char*> cases[] = {
+      {{0.1f, infinite, 0.5f}, ""},
+      {{0.1f, 1e-37f, 0.5f}, "mesh settings too fine for the body"},
+      {{0.1f, infinite, 0}, "mesh settings too fine for the body"},
+  };
+  for (const auto& [settings, refusal] : cases) {
+    for (const char* one : switches) setenv(one, "1", 1);
+    ASSERT_TRUE(ZorReplayRecorder::Start(file.c_str()));
+    EXPECT_EQ(NewPick()->AddBody(cube, &Here, &settings, 7), S_OK);
+    ASSERT_TRUE(ZorReplayRecorder::Stop());
+    for (const char* one : switches) unsetenv(one);
+    std::ifstream stream(file, std::ios::binary);
+    ZorReplayReader reader(stream);
+    ASSERT_TRUE(reader.Next());
+    EXPECT_STREQ(reader.GetRefusal(), refusal);
+    EXPECT_EQ(reader.GetOperator() != nullptr, *refusal == 0);
+  }
+  std::filesystem::remove(file);
 }
 
 // The engine meets the exact faces. Rays that graze a face or its border may differ, and are counted.

@@ -165,6 +165,26 @@ static void Transfer(const ZorListPtr<ZorBody>& iBodies, ZorGeoFactory* ioOther)
   ZorModelReader(ioOther).Read(reader);
 }
 
+// Operators would step through such a curve for ever.
+TEST(ModelStream, RefusesControlPointsOutsideTheModel) {
+  for (const double height : {1e6, 1e31}) {
+    const TestFactory factory = MakeFactory(), other = MakeFactory();
+    ZorCurve* const arch = factory->CreateNurbsCurve(ZorKnotVector(2, 0, 1), {{0, 0, 0}, {5, height, 0}, {10, 0, 0}});
+    ZorQelStream writer;
+    ZorModelWriter model;
+    model.Add(arch);
+    model.Write(writer);
+    ZorQelStream reader(writer.GetBytes(), other.get());
+    std::string refusal;
+    try {
+      ZorModelReader(other.get()).Read(reader);
+    } catch (ZorXHContext& refused) {
+      refusal = refused.Get()->GetParameter(1);
+    }
+    EXPECT_EQ(refusal, height < 1e30 ? "" : "real number out of range");
+  }
+}
+
 TEST(ModelStream, KeepsWhatHangsOnCells) {
   ASSERT_EQ(registered, 0);
   const TestFactory factory = MakeFactory(), other = MakeFactory(), alone = MakeFactory();
