@@ -50,7 +50,8 @@ class ZorBrindleAPI ZorPickOperator : public ZorQelVirtual {
   // The last added body once more.
   virtual HRESULT AddBodyInstance(const ZorMathTransformation* iPlacement, std::uint64_t iPartId) = 0;
   virtual HRESULT Reserved5() = 0;
-  // 0 also when nothing is hit; 1 when it fails, as it does without bodies. Results of the pick before are gone then.
+  // 0 also when nothing is hit; 1 when it fails, as it does without bodies. Results of the pick before are gone then. It also
+  // fails when the ray comes near a face that can't be meshed; what it hits elsewhere is found all the same.
   virtual int Pick(const ZorMathPoint& iViewPoint, const ZorMathVector& iViewDirection, int iUnused = 0) = 0;
   // S_FALSE and null without results. The caller deletes the iterator.
   virtual HRESULT GetResultIterator(ZorPickResultIterator** oIterator) = 0;

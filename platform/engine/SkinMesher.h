@@ -31,6 +31,7 @@ struct FaceLine {
 struct SkinFace {
   TopoDS_Face Shape;
   std::vector<FaceLine> Lines;
+  bool IsNarrow = false;                // see FaceMesher::RunNarrow
   std::vector<int> Straightened;        // edges whose curves on the surface are useless, see SkinMesher::Untangle
   std::vector<FaceMesher::Node> Nodes;  // of the border first
   std::vector<std::array<int, 3>> Triangles;

@@ -68,6 +68,72 @@ bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSide
   return !_Triangles.empty();
 }
 
+bool FaceMesher::IsNarrow(double iArea, double iBorderLength) {
+  constexpr double leastWidth = 4.0 / PlaneTriangulation::Size;  // of the length: neighbours on the grid are moved by two steps
+  return 2 * iArea < leastWidth * iBorderLength * iBorderLength;
+}
+
+// The nodes of each loop of the border in the order that has the face on the left; nothing when they meet.
+std::vector<std::vector<int>> FaceMesher::ChainBorder() const {
+  std::vector<int> next(_Nodes.size(), -1);
+  for (const Piece& piece : _Pieces) {
+    const auto [from, to] = piece.IsReversed ? std::pair(piece.To, piece.From) : std::pair(piece.From, piece.To);
+    if (piece.Edge < 0 || next[At(from)] >= 0) return {};
+    next[At(from)] = to;
+  }
+  std::vector<std::vector<int>> loops;
+  for (std::size_t first = 0; first < next.size(); first++) {
+    if (next[first] < 0) continue;
+    std::vector<int>& loop = loops.emplace_back();
+    auto node = static_cast<int>(first);
+    for (int following; (following = std::exchange(next[At(node)], -1)) >= 0; node = following) loop.push_back(node);
+    if (node != static_cast<int>(first)) return {};
+  }
+  return loops;
+}
+
+bool FaceMesher::RunNarrow(const std::vector<FaceBorderLine>& iBorder) {
+  MeasureBox(iBorder);
+  if (!(_Low[0] < _High[0]) || !(_Low[1] < _High[1])) return false;
+  _Lattice.emplace(_Surface, _Limits, _Low, _High);
+  MakeBorder(iBorder);
+  const std::vector<std::vector<int>> loops = ChainBorder();
+  if (loops.empty() || loops.size() > 2) return false;
+  std::vector<int> round = loops[0];
+  const auto distance = [&](int first, int second) { return _Nodes[At(first)].Point.DistanceTo(_Nodes[At(second)].Point); };
+  const auto nodeAt = [&](std::size_t place) { return round[place % round.size()]; };
+
+  // From the shortest way across the face, both sides are followed to its other end; round a ring, back to that way.
+  std::size_t left = 0, right = 1;
+  if (loops.size() == 2) {
+    std::vector<int> other = loops[1];
+    std::ranges::rotate(other, std::ranges::min_element(other, {}, [&](int node) { return distance(round[0], node); }));
+    round.push_back(round[0]);
+    round.insert(round.end(), other.begin(), other.end());
+    round.push_back(other[0]);
+    left = round.size() - 1;
+    right = round.size();
+    _Chords.push_back({nodeAt(left), nodeAt(right), -1});
+  } else {
+    double shortest = 1e300;
+    for (std::size_t place = 0; place < round.size(); place++)
+      for (const std::size_t step : {1, 2})
+        if (const double length = distance(nodeAt(place), nodeAt(place + step)); length < shortest) {
+          shortest = length;
+          left = place;
+          right = place + step;
+        }
+    if (right == left + 2) _Triangles.push_back({nodeAt(left), nodeAt(left + 1), nodeAt(right)});
+  }
+  for (left += round.size(), right += round.size(); _Triangles.size() + 2 < round.size();) {
+    if (!_Triangles.empty()) _Chords.push_back({nodeAt(left), nodeAt(right), -1});
+    const bool isLeft = distance(nodeAt(left - 1), nodeAt(right)) < distance(nodeAt(left), nodeAt(right + 1));
+    _Triangles.push_back({nodeAt(left), nodeAt(right), nodeAt(isLeft ? left - 1 : right + 1)});
+    isLeft ? left-- : right++;
+  }
+  return !_Triangles.empty();
+}
+
 void FaceMesher::MeasureBox(const std::vector<FaceBorderLine>& iBorder) {
   for (int axis = 0; axis < 2; axis++) {
     _Low[axis] = 1e300;

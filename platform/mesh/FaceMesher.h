@@ -53,6 +53,11 @@ class FaceMesher {
   // divisions that have to come first. Rough means that lines of the border were straightened: then only lengths are kept, for
   // sags and angles there is nothing to go by.
   bool Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSides, bool iIsRough);
+  // For a face so narrow that the triangulation can't tell its two sides apart: joins them as they are, without points inside.
+  // False when the border isn't one plain loop or a ring.
+  bool RunNarrow(const std::vector<FaceBorderLine>& iBorder);
+  // Whether a face with this area and length of its border is that narrow.
+  static bool IsNarrow(double iArea, double iBorderLength);
 
   const std::vector<Node>& GetNodes() const { return _Nodes; }
   const std::vector<std::array<int, 3>>& GetTriangles() const { return _Triangles; }  // of nodes, counter-clockwise in (u, v)
@@ -74,6 +79,7 @@ class FaceMesher {
   void SettleOnSurface(Node& ioNode) const;
   void InsertBorder();
   void FixBorder();
+  std::vector<std::vector<int>> ChainBorder() const;
   std::vector<std::pair<int, int>> FindTwice() const;
   void TestSides();
   void TestBorder();

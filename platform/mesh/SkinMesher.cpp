@@ -1,7 +1,9 @@
 #include "engine/SkinMesher.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_Curve.hxx>
 #include <OSD_Parallel.hxx>
@@ -13,6 +15,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <atomic>
+#include <optional>
 
 #include "engine/EngineSampling.h"
 
@@ -35,6 +38,13 @@ bool RunAll(std::size_t iCount, const Call& iCall) {
       },
       iCount < 8);
   return isGood;
+}
+
+bool IsNarrow(const TopoDS_Face& iFace) {
+  GProp_GProps area, border;
+  BRepGProp::SurfaceProperties(iFace, area);
+  BRepGProp::LinearProperties(iFace, border);
+  return FaceMesher::IsNarrow(std::abs(area.Mass()), border.Mass());
 }
 
 void Straighten(FaceBorderLine& ioLine) {
@@ -184,12 +194,18 @@ bool SkinMesher::MeshFace(SkinFace& ioFace, bool iTestsSides) const {
     if (std::find(ioFace.Straightened.begin(), ioFace.Straightened.end(), line.Edge) != ioFace.Straightened.end())
       Straighten(points);
   }
-  FaceMesher mesher(surface, _Limits, Points);
-  if (border.empty() || !mesher.Run(border, iTestsSides, !ioFace.Straightened.empty())) return false;
-  ioFace.Nodes = mesher.GetNodes();
-  ioFace.Triangles = mesher.GetTriangles();
-  ioFace.Divisions = mesher.GetDivisions();
-  ioFace.Chords = mesher.GetChords();
+  if (border.empty()) return false;
+  std::optional<FaceMesher> mesher(std::in_place, surface, _Limits, Points);
+  const bool isGood = !ioFace.IsNarrow && mesher->Run(border, iTestsSides, !ioFace.Straightened.empty());
+  if (!isGood || std::ranges::any_of(mesher->GetDivisions(), &FaceMesher::Division::IsCrossing)) {
+    ioFace.IsNarrow = ioFace.IsNarrow || IsNarrow(ioFace.Shape);
+    if (ioFace.IsNarrow) mesher.emplace(surface, _Limits, Points);
+    if (ioFace.IsNarrow ? !mesher->RunNarrow(border) : !isGood) return false;
+  }
+  ioFace.Nodes = mesher->GetNodes();
+  ioFace.Triangles = mesher->GetTriangles();
+  ioFace.Divisions = mesher->GetDivisions();
+  ioFace.Chords = mesher->GetChords();
   return true;
 }
 

@@ -1,6 +1,7 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 
 #include <algorithm>
+#include <atomic>
 #include <optional>
 #include <string>
 #include <vector>
@@ -13,18 +14,18 @@ struct TimedOperator {
   int Calls = 0;
 };
 
-// All that lives from one Init to the next.
+// All that lives from one Init of a thread to its next.
 struct Run {
   std::vector<TimedOperator> Operators;  // in the order of their first calls
   std::optional<std::size_t> Timed;      // the one that is running
   ZorTimer CallTimer, TotalTimer;
 };
 
-std::uint64_t switches = 0;             // those that are on, a bit for each
-std::optional<std::ostream*> silenced;  // what the modeller output wrote to before
+std::atomic<std::uint64_t> switches = 0;  // those that are on, a bit for each
+std::optional<std::ostream*> silenced;    // what the modeller output wrote to before
 
 Run& CurrentRun() {
-  static Run run;
+  thread_local Run run;
   return run;
 }
 
@@ -53,9 +54,10 @@ bool ZorAutoOpQuery::operator()() const {
 }
 
 void ZorAUTOOPDEBUG::Init() {
-  switches = 0;
+  std::uint64_t read = 0;
   for (std::size_t i = 0; i < std::size(ZorAutoOpSwitches); ++i)
-    if (ZorMathDebug::_integerGetEnv(ZorAutoOpSwitches[i].data())) switches |= std::uint64_t{1} << i;
+    if (ZorMathDebug::_integerGetEnv(ZorAutoOpSwitches[i].data())) read |= std::uint64_t{1} << i;
+  switches = read;
   CurrentRun() = Run();
 }
 

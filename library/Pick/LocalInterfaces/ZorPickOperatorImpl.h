@@ -88,6 +88,7 @@ class ZorPickOperatorImpl final : public ZorPickOperator {
   bool _IsTreeCurrent = false;
   double _ApertureRadius = 0;
   std::int32_t _MaxDepthLevel = 1;
+  std::unique_ptr<Ray> _Ray;  // the last one, kept for its memory
   std::vector<ZorRayIntersectionResult> _Results;
   std::unique_ptr<ZorPickOperatorRecorder> _Recorder;
   ZorGeoFactory* _RecorderFactory = nullptr;

@@ -93,13 +93,24 @@ void ZorPickOperatorImpl::RefreshBoxes() {
 // One ray and what it has met so far.
 class ZorPickOperatorImpl::Ray {
  public:
-  Ray(const ZorMathPoint& iOrigin, const ZorMathDirection& iDirection, double iRadius, bool iWantsFirstLayer)
-      : _Line(iOrigin, iDirection), _Direction(iDirection), _Radius(iRadius), _WantsFirstLayer(iWantsFirstLayer) {}
+  void Start(const ZorMathPoint& iOrigin, const ZorMathDirection& iDirection, double iRadius, bool iWantsFirstLayer) {
+    _Line = ZorMathLine(iOrigin, iDirection);
+    _Direction = iDirection;
+    _Radius = iRadius;
+    _WantsFirstLayer = iWantsFirstLayer;
+    _Nearest = ZorMathInfinite;
+    Placements.clear();
+    Hits.clear();
+    IsIncomplete = false;
+  }
 
+  std::vector<ZorRayBoxTree::Hit> Placements;
   std::vector<Hit> Hits;
+  bool IsIncomplete = false;  // it came near a face that can't be meshed
   bool IsBeyond(double iDistance) const { return _WantsFirstLayer && iDistance > _Nearest + _Radius; }
-  void FindPlacements(const ZorRayBoxTree& iTree, std::vector<ZorRayBoxTree::Hit>& ioFound) const {
-    iTree.FindHits(_Line.GetOrigin(), _Direction, -_Radius, _Radius, ioFound);
+  void FindPlacements(const ZorRayBoxTree& iTree) {
+    iTree.FindHits(_Line.GetOrigin(), _Direction, -_Radius, _Radius, Placements);
+    std::ranges::sort(Placements, {}, &ZorRayBoxTree::Hit::Entry);
   }
 
   void Meet(Placement& ioPlace) {
@@ -186,7 +197,10 @@ class ZorPickOperatorImpl::Ray {
 
   void MeetFace(Placement& iPlace, ZorPickShape::Cell& iCell, const ZorMathPoint& iOrigin, const ZorMathVector& iDirection) {
     const ZorPickShape::Mesh& mesh = iPlace.Shape->GetMesh(iCell);
-    if (!mesh.Tree) return;
+    if (!mesh.Tree) {
+      IsIncomplete = true;
+      return;
+    }
     _Crossings.clear();
     const double farthest = _WantsFirstLayer ? _Nearest + _Radius : ZorMathInfinite;
     mesh.Tree->FindHits(iOrigin, iDirection, -_Radius, farthest, _Crossings);
@@ -202,8 +216,8 @@ class ZorPickOperatorImpl::Ray {
 
   ZorMathLine _Line;
   ZorMathVector _Direction;  // unit
-  double _Radius;
-  bool _WantsFirstLayer;
+  double _Radius = 0;
+  bool _WantsFirstLayer = false;
   double _Nearest = ZorMathInfinite;
   std::vector<ZorRayBoxTree::Hit> _Boxes;
   std::vector<Candidate> _Candidates;
@@ -215,16 +229,16 @@ int ZorPickOperatorImpl::Pick(const ZorMathPoint& iViewPoint, const ZorMathVecto
   _Results.clear();
   if (_Placements.empty()) return 1;
   RefreshBoxes();
-  Ray ray(iViewPoint, iViewDirection, _ApertureRadius, _MaxDepthLevel == 1);
-  std::vector<ZorRayBoxTree::Hit> placements;
-  ray.FindPlacements(_Tree, placements);
-  std::ranges::sort(placements, {}, &ZorRayBoxTree::Hit::Entry);
-  for (const ZorRayBoxTree::Hit& placement : placements) {
+  if (!_Ray) _Ray = std::make_unique<Ray>();
+  Ray& ray = *_Ray;
+  ray.Start(iViewPoint, iViewDirection, _ApertureRadius, _MaxDepthLevel == 1);
+  ray.FindPlacements(_Tree);
+  for (const ZorRayBoxTree::Hit& placement : ray.Placements) {
     if (ray.IsBeyond(placement.Entry)) break;
     ray.Meet(_Placements[static_cast<std::size_t>(placement.Box)]);
   }
   AddResults(ray.Hits);
-  return 0;
+  return ray.IsIncomplete ? 1 : 0;
 }
 
 static int Compare(const ZorRayIntersectionResult& iFirst, const ZorRayIntersectionResult& iSecond) {

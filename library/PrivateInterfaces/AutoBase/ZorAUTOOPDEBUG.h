@@ -68,7 +68,8 @@ class ZorBrindleTested ZorAutoOpQuery {
 };
 
 // Switches and timing of the automatic fillet, the automatic draft and the wall-thickness analysis. Each run begins with Init.
-// Outside debug mode everything is off. For one thread at a time.
+// Outside debug mode everything is off. Several threads may run operators at once: each has its own timing, all share the
+// switches. Silencing the output is for one thread at a time.
 class ZorBrindleTested ZorAUTOOPDEBUG {
  public:
   static void Init();   // reads all switches, forgets the timing

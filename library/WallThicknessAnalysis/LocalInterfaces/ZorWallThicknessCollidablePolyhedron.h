@@ -17,8 +17,11 @@ enum class ZorWallThicknessWallKind { Exact, Closed };
 // points have the same sphere, which each would otherwise have to compare with all walls.
 struct ZorWallThicknessNeighbour {
   double Radius = 0;         // none yet
-  ZorMathPoint EmptyCentre;  // of a sphere that no wall enters
-  double EmptyRadius = 0;
+  struct Sphere {
+    ZorMathPoint Centre;
+    double Radius;
+  };
+  std::vector<Sphere> Empty;  // no wall enters them; the last one is the nearest
 };
 
 // The faces of a volume as walls that spheres and rays meet. The volume must outlive it. Several threads may ask.

@@ -66,25 +66,28 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const Zo
   const auto judge = [&](ZorPolySphereContact& contact, double best) { return MeetWall(iVertex, best, contact); };
   const double largest = (_Tree.GetBox().GetHigh() - _Tree.GetBox().GetLow()).Norm() / 2;  // inside the volume
   ZorPolyMeshTree::SphereLimits limits{.Bound = largest, .Enough = 0, .Margin = _Patches.GetReach()};
-  if (ioNeighbour.Radius > 0) {
-    limits.Bound = std::min(largest, 1.25 * ioNeighbour.Radius);
-    // The largest sphere here that lies in the empty one, but for so little that even walls that have hardly turned make less
-    // than the sag of it.
-    const double radius = ioNeighbour.EmptyRadius + 0.03 * _Sag;
-    const ZorMathVector fromCentre = point - ioNeighbour.EmptyCentre;
-    if (fromCentre.SquareNorm() < radius * radius)
-      limits.Enough = (radius * radius - fromCentre.SquareNorm()) / (2 * (radius + fromCentre * normal));
+  if (ioNeighbour.Radius > 0) limits.Bound = std::min(largest, 1.25 * ioNeighbour.Radius);
+  // The largest sphere here that lies in an empty one, but for so little that even walls that have hardly turned make less than
+  // the sag of it. Inside a round wall all points of a ring share one sphere, which touches every triangle round it: found once,
+  // it serves them all, and there is no need to be generous with it.
+  for (const ZorWallThicknessNeighbour::Sphere& empty : ioNeighbour.Empty) {
+    const double radius = empty.Radius + (&empty == &ioNeighbour.Empty.back() ? 0.03 : 1e-4) * _Sag;
+    const ZorMathVector fromCentre = point - empty.Centre;
+    const double room = radius * radius - fromCentre.SquareNorm();
+    if (room > 0) limits.Enough = std::max(limits.Enough, room / (2 * (radius + fromCentre * normal)));
   }
+  // No sphere is wider than the way to the wall ahead.
+  std::vector<ZorPolyHit> hits;
+  _Tree.FindHits(point, normal, _Sag, 2 * limits.Bound, hits);
+  for (const ZorPolyHit& hit : hits)
+    if (normal * _Patches.GetNormal(hit.Triangle) < 0) limits.Bound = std::min(limits.Bound, hit.Parameter / 2 + 2 * _Sag);
   ZorPolySphereContact contact;
   if (!_Tree.FindTangentSphere(point, normal, limits, std::ref(judge), contact)) {
     limits.Bound = largest;
     if (!_Tree.FindTangentSphere(point, normal, limits, std::ref(judge), contact)) return {};
   }
   ioNeighbour.Radius = contact.Radius;
-  if (contact.Radius > limits.Enough) {
-    ioNeighbour.EmptyCentre = point + contact.Radius * normal;
-    ioNeighbour.EmptyRadius = contact.Radius;
-  }
+  if (contact.Radius > limits.Enough) ioNeighbour.Empty.push_back({point + contact.Radius * normal, contact.Radius});
   return {2 * contact.Radius, _Patches.GetFace(contact.Triangle)};
 }
 

@@ -1,6 +1,26 @@
 #include "ZorWallThicknessDomain.h"
 
+#include <algorithm>
+
 #include "mesh/ZorTessPolyMeshTessellator.h"
+
+namespace {
+
+// Whether so many long thin triangles lie side by side, round a cone say, that each search would have to look at all of them.
+bool HasManyNeedles(const ZorIPolyMesh& iMesh, double iLongest) {
+  constexpr int Many = 500;
+  constexpr double Thinnest = 0.02;  // height to length
+  const auto isNeedle = [&](const ZorPolyTriangle& triangle) {
+    if (!triangle.Vertex[0]) return false;
+    const ZorMathPoint &a = iMesh.GetPoint(triangle.Vertex[0]), &b = iMesh.GetPoint(triangle.Vertex[1]),
+                       &c = iMesh.GetPoint(triangle.Vertex[2]);
+    const double square = std::max({(b - a).SquareNorm(), (c - b).SquareNorm(), (a - c).SquareNorm()});
+    return square > iLongest * iLongest && ((b - a) ^ (c - a)).Norm() < Thinnest * square;
+  };
+  return std::ranges::count_if(iMesh.GetTriangles(), isNeedle) > Many;
+}
+
+}  // namespace
 
 ZorWallThicknessGlobalAnalysisDomain::ZorWallThicknessGlobalAnalysisDomain(ZorTopOracle* iOracle, const ZorBody* iBody,
                                                                            double iSag, double iMaxLength)
@@ -44,8 +64,10 @@ HRESULT ZorWallThicknessGlobalAnalysisDomain::Prepare(ZorWallThicknessWallKind i
   if (walls.empty()) {
     // Where a face goes round a boss, its triangles reach into the boss as far as the sag of the edge. Closed walls can't be
     // divided later where they turn out to be too coarse.
-    const auto mesh = iWalls == ZorWallThicknessWallKind::Exact ? Tessellate(0.5 * sag, ZorMathInfinite, ZorPIBY4 / 2)
-                                                                : Tessellate(sag, 2 * _MaxLength, ZorPIBY4 / 2);
+    auto mesh = iWalls == ZorWallThicknessWallKind::Exact ? Tessellate(0.5 * sag, ZorMathInfinite, ZorPIBY4 / 2)
+                                                          : Tessellate(sag, 2 * _MaxLength, ZorPIBY4 / 2);
+    const double longest = 4 * _MaxLength;
+    if (mesh && longest > 0 && HasManyNeedles(mesh->Mesh, longest)) mesh = Tessellate(0.5 * sag, longest, ZorPIBY4 / 2);
     if (!mesh) return E_FAIL;
     for (const auto& volume : _Volumes)
       walls.push_back(std::make_unique<ZorWallThicknessCollidablePolyhedron>(*volume, mesh->Mesh, mesh->Layer, sag, iWalls));

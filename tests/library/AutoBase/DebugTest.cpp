@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <sstream>
+#include <thread>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 
@@ -69,6 +70,17 @@ TEST(AutomaticOperatorsDebug, ReportsTheTimeOfEachOperator) {
   EXPECT_GE(offset, 2);
   EXPECT_NEAR(joiningShare, 100 * joining / total, 0.01);
   EXPECT_NEAR(rest, 100 - joiningShare - offsetShare, 0.01);
+}
+
+TEST(AutomaticOperatorsDebug, ARunInAnotherThreadForgetsNothing) {
+  const Switched on({"ZorAutoBasePerfo"});
+  ZorAUTOOPDEBUG::CallOperator("ZorThick");
+  std::thread(ZorAUTOOPDEBUG::Init).join();
+  ZorAUTOOPDEBUG::EndCallOperator("ZorThick");
+  std::ostringstream text;
+  ZorQelOutput output(&text);
+  ZorAUTOOPDEBUG::DisplayOperatorsCumulatedCPU(output);
+  EXPECT_NE(text.str().find("ZorThick : number of calls = 1"), std::string::npos) << text.str();
 }
 
 TEST(AutomaticOperatorsDebug, SilencedOutputComesBackAfterNestedCalls) {

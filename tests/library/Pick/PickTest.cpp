@@ -146,6 +146,23 @@ TEST_F(Pick, ChangedBodiesAreSeenAnew) {
 }
 
 // In debug mode a pick operator can be told to keep copies of its bodies and to record itself when it goes.
+TEST_F(Pick, TellsWhenAFaceIsMissing) {
+  const ZorBody* const near = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeBox(1000, 1000, 1000).Shape());
+  const ZorBody* const far = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeBox(gp_Pnt(0, 0, 2000), 10, 10, 10).Shape());
+  const std::unique_ptr<ZorPickOperator> pick = NewPick();
+  const ZorTessSettings tooFine(0.1f, 0.01f, 1);
+  pick->AddBody(near, &Here, &tooFine, 1);
+  pick->AddBody(far, &Here, &Fine, 2);
+  EXPECT_EQ(pick->Pick({4, 5, -10}, {0, 0, 1}), 1);
+  ZorPickResultIterator* results = nullptr;
+  ASSERT_EQ(pick->GetResultIterator(&results), S_OK);
+  const std::unique_ptr<ZorPickResultIterator> owned(results);
+  double distance = 0;
+  results->GetCurrent()->GetDistanceFromViewPoint(distance);
+  EXPECT_NEAR(distance, 2010, 1e-9);
+  EXPECT_EQ(pick->Pick({4, 5, 3000}, {0, 0, 1}), 0) << "away from both";
+}
+
 TEST_F(Pick, RecordedRaysGiveTheSameElsewhere) {
   const ZorBody* const cube = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeBox(1, 1, 1).Shape());
   const ZorBody* const ball = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeSphere(10).Shape());

@@ -239,6 +239,19 @@ TEST_F(WallThickness, OfARingAndAConeIsRightWithinTheSag) {
   }
 }
 
+// So many long triangles lie round it that the walls are meshed anew with shorter ones.
+TEST_F(WallThickness, OfALongCylinderIsItsWidth) {
+  constexpr double radius = 100, height = 400, sag = 0.01;
+  const auto operation = Create(ZorCreateBodyFromShape(Factory.get(), MakeCylinder({0, 0, 0}, radius, height)), Spheres, 20);
+  operation->SetTessellationSettings(sag, 20);
+  for (const Sample& sample : SamplesOf(*Run(*operation))) {
+    const double toSide = radius - std::hypot(sample.Point.X, sample.Point.Y);
+    const double toEnd = std::min(sample.Point.Z, height - sample.Point.Z);
+    const double expected = std::abs(sample.Normal.Z) > 0.5 ? 2 * toSide : 2 * std::min(radius, toEnd);
+    ASSERT_NEAR(sample.Thickness, expected, 2 * sag) << toSide << " " << toEnd;
+  }
+}
+
 // Between two planes that meet at the tip, the sphere touches both; the ray goes straight up.
 TEST_F(WallThickness, OfAWedgeGrowsFromItsTip) {
   constexpr double length = 40, width = 60, angle = 0.4;

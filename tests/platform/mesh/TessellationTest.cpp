@@ -7,13 +7,18 @@
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
 #include <atomic>
 #include <map>
 #include <thread>
@@ -39,6 +44,32 @@ TopoDS_Shape Mirrored(const TopoDS_Shape& iShape) {
   gp_Trsf mirror;
   mirror.SetMirror(gp_Ax2(gp_Pnt(1, 2, 3), gp_Dir(1, 1, 0)));
   return BRepBuilderAPI_Transform(iShape, mirror).Shape();
+}
+
+// The engine's own builders refuse sides as short as a notch of some nanometres has.
+TopoDS_Shape HalfTurn(const std::vector<std::array<double, 2>>& iOutline) {
+  const BRep_Builder builder;
+  constexpr double tolerance = 1e-7;
+  std::vector<TopoDS_Vertex> corners(iOutline.size());
+  for (std::size_t corner = 0; corner < corners.size(); corner++)
+    builder.MakeVertex(corners[corner], gp_Pnt(iOutline[corner][0], iOutline[corner][1], 0), tolerance);
+  TopoDS_Wire outline;
+  builder.MakeWire(outline);
+  for (std::size_t corner = 0; corner < corners.size(); corner++) {
+    const TopoDS_Vertex &from = corners[corner], &to = corners[(corner + 1) % corners.size()];
+    const gp_Vec side(BRep_Tool::Pnt(from), BRep_Tool::Pnt(to));
+    TopoDS_Edge edge;
+    builder.MakeEdge(edge, new Geom_Line(BRep_Tool::Pnt(from), gp_Dir(side)), tolerance);
+    builder.Add(edge, from.Oriented(TopAbs_FORWARD));
+    builder.Add(edge, to.Oriented(TopAbs_REVERSED));
+    builder.Range(edge, 0, side.Magnitude());
+    builder.Add(outline, edge);
+  }
+  outline.Closed(true);
+  TopoDS_Face section;
+  builder.MakeFace(section, new Geom_Plane(gp::XOY()), tolerance);
+  builder.Add(section, outline);
+  return BRepPrimAPI_MakeRevol(section, gp::OY(), ZorPI).Shape();
 }
 
 struct Solid {
@@ -97,7 +128,7 @@ double VolumeOf(const ZorIPolyMesh& iMesh) {
 }
 
 // Every edge has two triangles that run it in opposite senses, and no triangle is flat as a line.
-void ExpectClosed(const ZorIPolyMesh& iMesh) {
+void ExpectClosed(const ZorIPolyMesh& iMesh, double iLeastHeight = 1e-6) {
   std::map<std::pair<int, int>, int> uses;
   int flat = 0, borders = 0;
   for (const ZorPolyTriangle& triangle : iMesh.GetTriangles()) {
@@ -110,7 +141,7 @@ void ExpectClosed(const ZorIPolyMesh& iMesh) {
       side[corner] = iMesh.GetPoint(to) - iMesh.GetPoint(from);
     }
     const double longest = std::max({side[0].Norm(), side[1].Norm(), side[2].Norm()});
-    flat += (side[0] ^ side[1]).Norm() < 1e-6 * longest;
+    flat += (side[0] ^ side[1]).Norm() < iLeastHeight * longest;
   }
   EXPECT_EQ(flat, 0);
   EXPECT_EQ(borders, 0);
@@ -244,6 +275,26 @@ TEST_F(Tessellation, MeshesOneFaceAlone) {
   }
   const double circles = 2 * (4 + 16 + 36) * ZorPI, rims = 2 * (2 + 4 + 6) * 2 * ZorPI;
   EXPECT_NEAR(area, 2 * (2400 - circles) + 2 * (60 + 40) * 5 + rims * 5, 0.5);
+}
+
+// Rings and notches narrower than any grid over their faces hide nothing: the mesh stays closed.
+TEST_F(Tessellation, MeshesBodiesWithTinyDetails) {
+  constexpr double tiny = 1e-8;
+  struct Case {
+    const char* Name;
+    std::vector<std::array<double, 2>> Outline;  // of the section, counter-clockwise; x is the distance from the axis
+  };
+  const Case cases[] = {
+      {"ring beside a face", {{5, 0}, {25, 0}, {25, 10}, {15, 10}, {15 - tiny, 10}, {5, 10}}},
+      {"step", {{5, 0}, {25, 0}, {25, 10 + tiny}, {12, 10 + tiny}, {12, 10}, {5, 10}}},
+      {"notch", {{5, 0}, {25, 0}, {25, 10}, {12 + tiny, 10}, {12 + tiny, 6}, {12, 6}, {12, 10}, {5, 10}}},
+  };
+  for (const Case& section : cases) {
+    SCOPED_TRACE(section.Name);
+    ASSERT_EQ(Mesh(BodyOf(HalfTurn(section.Outline)), {0.01, ZorMathInfinite, ZorPIBY4}), 0);
+    ExpectClosed(*_Mesh, tiny / 10);
+    EXPECT_NEAR(VolumeOf(*_Mesh), ZorPI / 2 * (625 - 25) * 10, 10);
+  }
 }
 
 TEST_F(Tessellation, GivesTheSameMeshAgain) {

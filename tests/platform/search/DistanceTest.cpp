@@ -1,8 +1,13 @@
+#include <malloc.h>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <random>
 
@@ -52,6 +57,25 @@ TEST_F(Distances, FromAPointToTheCellsOfABox) {
     EXPECT_EQ(second->IsATypeOf(ZorType::PointOnSurface), dimension == 2);
     EXPECT_EQ(second->IsATypeOf(ZorType::PointOnEdgeCurve), dimension == 1);
   }
+}
+
+// What a search has made ready for a cell goes with it.
+TEST_F(Distances, LeaveNothingBehindOfRemovedFaces) {
+  TColgp_Array2OfPnt places(1, 40, 1, 40);
+  for (int x = 1; x <= 40; x++)
+    for (int y = 1; y <= 40; y++) places(x, y) = gp_Pnt(x, y, std::sin(x) * std::cos(y));
+  const Handle(Geom_BSplineSurface) waves = GeomAPI_PointsToBSplineSurface(places).Surface();
+  ZorBody* const point = MakeVertex({20, 20, 5});
+  const auto measure = [&](int count) {
+    for (int i = 0; i < count; i++) {
+      ZorBody* const face = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(waves, 1e-7).Shape());
+      Measure(face, point);
+      Factory->Remove(face, 1);
+    }
+    return mallinfo2().uordblks;
+  };
+  const std::size_t few = measure(70), many = measure(200);
+  EXPECT_LT(many, few + (std::size_t{10} << 20));
 }
 
 TEST_F(Distances, OfBodies) {
