@@ -124,6 +124,8 @@ ZorCurveFeet::~ZorCurveFeet() = default;
 
 ZorMathPoint ZorCurveFeet::EvalPoint(double iParam) const { return FromEngine(_Data->Curve->Value(iParam)); }
 
+std::size_t ZorCurveFeet::GetSize() const { return sizeof(Data) + _Data->Samples.capacity() * sizeof(Sample); }
+
 void ZorCurveFeet::FindMinima(const ZorMathPoint& iPoint, std::vector<ZorCurveMinimum>& oMinima,
                               std::vector<ZorMathInterval>& oStretches) {
   _Data->Search(iPoint, false, oMinima, oStretches);

@@ -28,6 +28,7 @@ class ZorCurveFeet {
   void FindMinima(const ZorMathPoint& iPoint, std::vector<ZorCurveMinimum>& oMinima, std::vector<ZorMathInterval>& oStretches);
   ZorCurveMinimum FindNearest(const ZorMathPoint& iPoint);  // always one
   ZorMathPoint EvalPoint(double iParam) const;
+  std::size_t GetSize() const;  // bytes
 
  private:
   struct Data;
@@ -53,6 +54,7 @@ class ZorSurfaceFeet {
   void FindHits(const ZorMathPoint& iPoint, const ZorMathVector& iDirection, std::vector<ZorSurfaceMinimum>& oHits);
   // The one next to the start; no foot when the way there ends at a limit or the line passes by.
   ZorSurfaceMinimum FindHitFrom(const ZorMathPoint& iPoint, const ZorMathVector& iDirection, const ZorSurParam& iStart);
+  std::size_t GetSize() const;  // bytes
 
  private:
   struct Data;

@@ -134,6 +134,10 @@ ZorSurfaceFeet::ZorSurfaceFeet(const ZorSurface* iSurface, const ZorSurLimits& i
 
 ZorSurfaceFeet::~ZorSurfaceFeet() = default;
 
+std::size_t ZorSurfaceFeet::GetSize() const {
+  return sizeof(Data) + _Data->Grid.capacity() * sizeof(Node) + _Data->Views.capacity() * sizeof(Seen);
+}
+
 void ZorSurfaceFeet::FindMinima(const ZorMathPoint& iPoint, std::vector<ZorSurfaceMinimum>& oMinima) {
   oMinima.clear();
   if (_Data->Kind == GeomAbs_Plane)

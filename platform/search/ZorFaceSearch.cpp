@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int StepsBetweenKnots = 6;
-constexpr std::size_t MostKeptCells = 2048, FewKeptCells = 32;
+constexpr std::size_t MostKeptBytes = 128 << 20, FewKeptCells = 32;
 
 // A stretch of the border in the engine's parameter plane. The curve stays within `Sag` of the straight line.
 struct Stretch {
@@ -31,7 +31,7 @@ struct BorderEdge {
 // What the calling thread has made ready lately. The engine's shape of a cell is renewed whenever something about the cell has
 // changed: while it is the same one, so is the cell. Cells are known by their factory and tag, which are never given again. A
 // shape that nothing else holds is that of a cell that has gone or changed. Searches on splines take hundreds of kilobytes: such
-// ones are dropped each time as many have come as there were in use.
+// ones are dropped each time as many have come as there were in use, and all when together they take too much.
 template <class Search, class Make>
 std::shared_ptr<Search> KeepSearch(const ZorCell* iCell, const Make& iMake) {
   struct Kept {
@@ -40,7 +40,7 @@ std::shared_ptr<Search> KeepSearch(const ZorCell* iCell, const Make& iMake) {
     std::shared_ptr<Search> Made;
   };
   thread_local std::unordered_multimap<std::uint32_t, Kept> kept;
-  thread_local std::size_t mostBeforeSweep = FewKeptCells;
+  thread_local std::size_t mostBeforeSweep = FewKeptCells, mostBeforeWeighing = FewKeptCells;
   const std::uint64_t factory = iCell->GetFactory()->GetIdentity();
   const Handle(TopoDS_TShape)& shape = ShapeOf(iCell).TShape();
   const auto [first, last] = kept.equal_range(iCell->GetPersistentTag());
@@ -50,8 +50,13 @@ std::shared_ptr<Search> KeepSearch(const ZorCell* iCell, const Make& iMake) {
     kept.erase(known);
   } else if (kept.size() >= mostBeforeSweep) {
     std::erase_if(kept, [](const auto& entry) { return entry.second.Shape->GetRefCount() == 1; });
-    if (kept.size() >= MostKeptCells) kept.clear();
-    mostBeforeSweep = std::min(std::max(2 * kept.size(), FewKeptCells), MostKeptCells);
+    mostBeforeSweep = std::max(2 * kept.size(), FewKeptCells);
+  }
+  if (kept.size() >= mostBeforeWeighing) {
+    std::size_t size = 0;
+    for (const auto& [tag, entry] : kept) size += entry.Made->GetSize();
+    if (size > MostKeptBytes) kept.clear();
+    mostBeforeWeighing = kept.size() + FewKeptCells;
   }
   const std::shared_ptr<Search> made = iMake();
   kept.emplace(iCell->GetPersistentTag(), Kept{factory, shape, made});
@@ -125,6 +130,10 @@ ZorFaceSearch::ZorFaceSearch(const ZorFace* iFace) : _Data(std::make_unique<Data
 }
 
 ZorFaceSearch::~ZorFaceSearch() = default;
+
+std::size_t ZorFaceSearch::GetSize() const {
+  return sizeof(Data) + _Data->Border.capacity() * sizeof(Stretch) + (_Data->Feet ? _Data->Feet->GetSize() : 0);
+}
 
 std::shared_ptr<ZorFaceSearch> ZorFaceSearch::Of(const ZorFace* iFace) {
   return KeepSearch<ZorFaceSearch>(iFace, [&] { return std::make_shared<ZorFaceSearch>(iFace); });

@@ -37,6 +37,7 @@ class ZorFaceSearch {
   // it leads over a hole or notch.
   std::vector<double> FindCrossings(const ZorSurParam& iFrom, const ZorSurParam& iTo) const;
   ZorFacePlace FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
+  std::size_t GetSize() const;  // bytes
 
  private:
   struct Data;
