@@ -1,0 +1,152 @@
+#include "cut/TrimSew.h"
+
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <map>
+
+#include "cut/TrimSewRun.h"
+#include "engine/ZorShapeParts.h"
+
+TrimSewResult TrimAndSew(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance,
+                         const TrimSewOptions& iOptions) {
+  return TrimSewRun(iTarget, iTool, iTolerance, iOptions).Run();
+}
+
+TrimSewRun::TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance, const TrimSewOptions& iOptions)
+    : _Target(iTarget), _Original(iTool), _Tolerance(iTolerance), _Context(new IntTools_Context), _ToolCopy(iTool, false, false) {
+  _Tool = _ToolCopy.Shape();
+  AddKnownCurves(iOptions);
+}
+
+TrimSewResult TrimSewRun::Run() {
+  for (const auto step : {&TrimSewRun::ReadBorder, &TrimSewRun::ReadTarget, &TrimSewRun::CutBorder, &TrimSewRun::PlaceEnds,
+                          &TrimSewRun::CutTargetEdges, &TrimSewRun::PlaceBorders, &TrimSewRun::DrawOutEdges,
+                          &TrimSewRun::ChoosePieces, &TrimSewRun::PullBorder, &TrimSewRun::BuildResult}) {
+    if (!_Result.Reason.empty()) break;
+    (this->*step)();
+  }
+  NameRefused();
+  return std::move(_Result);
+}
+
+void TrimSewRun::BuildResult() {
+  std::vector<TopoDS_Face> faces;
+  for (const TargetFace& face : _Faces) {
+    bool isWhole = face.Borders.empty(), isGone = face.Borders.empty();
+    VisitPieces(face, [&](const Use& iUse) {
+      const Piece& piece = _Pieces[iUse.Place];
+      if (piece.IsPole) return;
+      isWhole = isWhole && piece.Lot == Fate::Kept && _Edges[piece.Origin].PieceCount == 1;
+      isGone = isGone && piece.Lot == Fate::Gone;
+    });
+    if (isWhole) {
+      faces.push_back(face.Shape);
+      continue;
+    }
+    AddImage(face.Shape, {});
+    if (isGone) continue;
+    const std::vector<TopoDS_Face> parts = Rebuild(face);
+    if (parts.empty()) return Refuse("face not closed", face.Shape);
+    for (const TopoDS_Face& part : parts) {
+      AddImage(face.Shape, part);
+      faces.push_back(part);
+    }
+  }
+  for (TopExp_Explorer face(_Tool, TopAbs_FACE); face.More(); face.Next()) faces.push_back(TopoDS::Face(face.Current()));
+  Assemble(faces);
+  if (!_Result.Shape.IsNull()) WriteImages();
+}
+
+// Every edge must join two faces that run it in opposite senses.
+void TrimSewRun::Assemble(const std::vector<TopoDS_Face>& iFaces) {
+  std::map<int, std::pair<int, int>> balance;
+  TopTools_IndexedMapOfShape edges;
+  std::vector<int> group(iFaces.size()), first;
+  for (std::size_t i = 0; i < iFaces.size(); i++) group[i] = static_cast<int>(i);
+  const auto rootOf = [&](int iFace) {
+    while (group[iFace] != iFace) iFace = group[iFace];
+    return iFace;
+  };
+  for (std::size_t i = 0; i < iFaces.size(); i++)
+    for (TopExp_Explorer edge(iFaces[i], TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
+      const int at = edges.Add(edge.Current());
+      if (static_cast<int>(first.size()) < at) first.push_back(static_cast<int>(i));
+      balance[at].first++;
+      balance[at].second += SignOf(edge.Current());
+      const int one = rootOf(static_cast<int>(i)), other = rootOf(first[at - 1]);
+      group[std::max(one, other)] = std::min(one, other);
+    }
+  for (const auto& [edge, uses] : balance)  // old gaps stay
+    if ((uses.first % 2 != 0 || uses.second != 0) && !_EdgeMap.Contains(edges(edge))) Refuse("open result", edges(edge));
+  if (!_Result.Reason.empty()) return;
+  std::map<int, TopoDS_Shell> shells;
+  for (std::size_t i = 0; i < iFaces.size(); i++) {
+    TopoDS_Shell& shell = shells[rootOf(static_cast<int>(i))];
+    if (shell.IsNull()) _Builder.MakeShell(shell);
+    _Builder.Add(shell, iFaces[i]);
+  }
+  TopoDS_Solid solid;
+  _Builder.MakeSolid(solid);
+  for (auto& [root, shell] : shells) {
+    shell.Closed(true);
+    _Builder.Add(solid, shell);
+  }
+  _Result.Shape = solid;
+}
+
+std::vector<TopoDS_Shape> TrimSewRun::CellsOfTool() const {
+  std::vector<TopoDS_Shape> cells;
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX})
+    for (const TopoDS_Shape& cell : PartsOfKind(_Original, kind)) cells.push_back(cell);
+  return cells;
+}
+
+// Faces are known already. An edge of the target became its remaining pieces, the border that runs along it, what it was drawn
+// out by.
+void TrimSewRun::WriteImages() {
+  for (const Piece& piece : _Pieces) {
+    const TargetEdge& edge = _Edges[piece.Origin];
+    if (edge.PieceCount == 1 && piece.Lot == Fate::Kept) continue;
+    AddImage(edge.Shape, piece.Lot == Fate::Kept ? TopoDS_Shape(piece.Shape) : TopoDS_Shape());
+  }
+  for (const auto& [edge, added] : _Sewn) AddImage(edge, added);
+  for (const TopoDS_Shape& cell : CellsOfTool()) {
+    const TopoDS_Shape copy = _ToolCopy.ModifiedShape(cell);
+    const TopTools_ListOfShape* const parts = _Exchanged.Seek(copy);
+    if (!parts) {
+      AddImage(cell, copy);
+      continue;
+    }
+    for (const TopoDS_Shape& part : *parts) {
+      const TopTools_ListOfShape* const later = _Exchanged.Seek(part);
+      AddImage(cell, later ? later->First() : part);
+    }
+  }
+}
+
+// The caller knows his own tool, not our copy. What isn't of the tool is told by the tool's cells that touch it.
+void TrimSewRun::NameRefused() {
+  if (_Result.Refused.empty()) return;
+  const std::vector<TopoDS_Shape> cells = CellsOfTool();
+  TopTools_IndexedMapOfShape named;
+  for (const TopoDS_Shape& refused : _Result.Refused) {
+    TopTools_IndexedMapOfShape parts;
+    TopExp::MapShapes(refused, parts);
+    const int before = named.Extent();
+    for (const bool isExact : {true, false})
+      for (const TopoDS_Shape& cell : cells) {
+        if (!isExact && named.Extent() != before) break;
+        const TopoDS_Shape copy = _ToolCopy.ModifiedShape(cell);
+        const auto isMeant = [&](const TopoDS_Shape& iCell) { return isExact ? iCell.IsSame(refused) : parts.Contains(iCell); };
+        bool isHit = isMeant(copy);
+        if (const TopTools_ListOfShape* const exchanged = _Exchanged.Seek(copy))
+          for (const TopoDS_Shape& part : *exchanged) isHit = isHit || isMeant(part);
+        if (isHit) named.Add(cell);
+      }
+  }
+  _Result.Refused.clear();
+  for (int i = 1; i <= named.Size(); i++) _Result.Refused.push_back(named(i));
+}

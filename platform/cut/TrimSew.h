@@ -1,0 +1,36 @@
+#pragma once
+
+#include <Geom2d_Curve.hxx>
+#include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Shape.hxx>
+#include <string>
+#include <vector>
+
+#include "system/ZorExport.h"
+
+// What a caller knows beforehand.
+struct TrimSewOptions {
+  struct BorderCurve {  // of a border edge of the tool, in the parameters of the target's face that it lies on
+    TopoDS_Edge Edge;
+    TopoDS_Face Face;
+    Handle(Geom2d_Curve) Curve;
+    double Tolerance;
+  };
+  std::vector<BorderCurve> Curves;
+};
+
+struct TrimSewResult {
+  TopoDS_Shape Shape;                 // null on failure
+  std::vector<TopoDS_Shape> Refused;  // cells of the tool that could not be placed
+  std::string Reason;                 // of the failure, for traces
+  // Faces and edges of the target that were cut or went, and all cells of the tool, to what stands for them.
+  TopTools_DataMapOfShapeListOfShape Images;
+};
+
+// A skin whose border runs on the faces of a solid takes the place of the part behind that border. The tool's faces are oriented
+// as in the wanted solid. Only faces that the border touches are rebuilt, all others stay the same objects. Neither input is
+// altered; both must be free of closed faces (DivideClosed) and locations.
+ZorPlatformAPI TrimSewResult TrimAndSew(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance,
+                                        const TrimSewOptions& iOptions = {});

@@ -1,0 +1,149 @@
+#include <IntTools_EdgeEdge.hxx>
+#include <TopExp.hxx>
+
+#include "cut/TrimSewRun.h"
+
+// Parameters at which a border edge crosses edges of the target or passes its vertices.
+std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) const {
+  double from = 0, to = 0;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(iBorder.Shape, from, to);
+  const gp_Pnt first = curve->Value(from), last = curve->Value(to);
+  std::vector<double> cuts;
+  const auto add = [&](double iParam) {
+    const gp_Pnt point = curve->Value(iParam);
+    const auto isNear = [&](const gp_Pnt& iOther) { return point.Distance(iOther) < 2 * _Tolerance; };
+    if (iParam <= from || iParam >= to || isNear(first) || isNear(last)) return;
+    if (std::ranges::none_of(cuts, [&](double iCut) { return isNear(curve->Value(iCut)); })) cuts.push_back(iParam);
+  };
+  // A border that follows an edge within the tolerance, or leaves it at its own end by a small angle, may cross it anywhere
+  // there; that means nothing.
+  const auto runsAlong = [&](const TargetEdge& iEdge, double iParam) {
+    const auto isNear = [&](double iOther) {
+      double foot = 0;
+      return FootOn(iEdge, curve->Value(iOther), foot) < _Tolerance;
+    };
+    const double step = 50 * _Tolerance / std::max(curve->DN(iParam, 1).Magnitude(), 1e-12);
+    if (isNear(std::max(from, iParam - step)) && isNear(std::min(to, iParam + step))) return true;
+    return (isNear(from) && isNear((from + iParam) / 2)) || (isNear(to) && isNear((to + iParam) / 2));
+  };
+
+  Bnd_Box box = BoxOf(curve, from, to);
+  box.Enlarge(_Tolerance);
+  for (int i = 1; i <= _VertexMap.Size(); i++) {
+    const gp_Pnt point = PointOf(_VertexMap(i));
+    double param = 0;
+    if (!box.IsOut(point) && FootOn(curve, from, to, point, param) <= _Tolerance) add(param);
+  }
+  for (const int place : _NearEdges) {
+    const TargetEdge& edge = _Edges[place];
+    if (edge.Box.IsOut(box)) continue;
+    IntTools_EdgeEdge crossing(iBorder.Shape, edge.Shape);
+    crossing.SetFuzzyValue(_Tolerance);
+    crossing.Perform();
+    if (!crossing.IsDone()) continue;
+    for (const IntTools_CommonPrt& part : crossing.CommonParts())
+      if (part.Type() == TopAbs_VERTEX && !runsAlong(edge, part.VertexParameter1())) add(part.VertexParameter1());
+  }
+  std::ranges::sort(cuts);
+  return cuts;
+}
+
+void TrimSewRun::CutBorder() {
+  std::vector<Border> cut;
+  for (const Border& border : _Borders) {
+    const std::vector<double> params = FindCuts(border);
+    if (params.empty()) {
+      cut.push_back(border);
+      continue;
+    }
+    double low = 0, high = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, low, high);
+    std::vector<TopoDS_Edge> parts;
+    TopoDS_Vertex start = TopExp::FirstVertex(border.Shape);
+    for (const double param : params) {
+      TopoDS_Vertex vertex;
+      _Builder.MakeVertex(vertex, curve->Value(param), BRep_Tool::Tolerance(border.Shape));
+      parts.push_back(PartOf(border.Shape, low, param, start, vertex));
+      start = vertex;
+      low = param;
+    }
+    parts.push_back(PartOf(border.Shape, low, high, start, TopExp::LastVertex(border.Shape)));
+    ReplaceInTool(border.Shape, parts);
+    TopTools_ListOfShape exchanged;
+    for (const TopoDS_Edge& part : parts) {
+      exchanged.Append(part);
+      if (!part.IsSame(parts.back())) exchanged.Append(TopExp::LastVertex(part));
+      cut.push_back({part, border.Sign, border.Owner});
+    }
+    _Exchanged.Bind(border.Shape, exchanged);
+  }
+  _Borders = cut;
+}
+
+// An end of the border near a vertex of the target becomes that vertex, one near an edge cuts it.
+void TrimSewRun::PlaceEnds() {
+  TopTools_IndexedMapOfShape ends;
+  for (const Border& border : _Borders) TopExp::MapShapes(border.Shape, TopAbs_VERTEX, ends);
+  for (int i = 1; i <= ends.Size(); i++) {
+    const TopoDS_Vertex end = TopoDS::Vertex(ends(i).Oriented(TopAbs_FORWARD));
+    const gp_Pnt point = PointOf(end);
+    double nearest = _Tolerance;
+    TopoDS_Vertex known;
+    for (int vertex = 1; vertex <= _VertexMap.Size(); vertex++)
+      if (const double distance = point.Distance(PointOf(_VertexMap(vertex))); distance <= nearest) {
+        nearest = distance;
+        known = TopoDS::Vertex(_VertexMap(vertex).Oriented(TopAbs_FORWARD));
+      }
+    if (!known.IsNull()) {
+      ReplaceInTool(end, known);
+      TopTools_ListOfShape exchanged;
+      exchanged.Append(known);
+      _Exchanged.Bind(end, exchanged);
+      continue;
+    }
+    Bnd_Box box;
+    box.Set(point);
+    box.Enlarge(_Tolerance);
+    int cut = -1;
+    double at = 0;
+    for (const int edge : _NearEdges) {
+      if (_Edges[edge].Box.IsOut(box)) continue;
+      double param = 0;
+      const double distance = FootOn(_Edges[edge], point, param);
+      if (distance > nearest) continue;
+      nearest = distance;
+      cut = edge;
+      at = param;
+    }
+    if (cut >= 0) {
+      _Edges[cut].Cuts.emplace_back(at, end);
+      Cover(end, _Edges[cut].Curve->Value(at));
+    }
+    _EndEdges.Bind(end, cut);
+  }
+}
+
+void TrimSewRun::CutTargetEdges() {
+  for (std::size_t i = 0; i < _Edges.size(); i++) {
+    TargetEdge& edge = _Edges[i];
+    edge.FirstPiece = static_cast<int>(_Pieces.size());
+    edge.PieceCount = static_cast<int>(edge.Cuts.size()) + 1;
+    const auto add = [&](const TopoDS_Edge& iShape, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) {
+      _Pieces.push_back({iShape, static_cast<int>(i), iStart, iEnd, edge.Curve.IsNull()});
+    };
+    TopoDS_Vertex start, last;
+    TopExp::Vertices(edge.Shape, start, last);
+    if (edge.Cuts.empty()) {
+      add(edge.Shape, start, last);
+      continue;
+    }
+    std::ranges::sort(edge.Cuts, {}, [](const auto& iCut) { return iCut.first; });
+    double low = edge.From;
+    for (const auto& [param, vertex] : edge.Cuts) {
+      add(PartOf(edge.Shape, low, param, start, vertex), start, vertex);
+      low = param;
+      start = vertex;
+    }
+    add(PartOf(edge.Shape, low, edge.To, start, last), start, last);
+  }
+}

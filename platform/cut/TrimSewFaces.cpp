@@ -1,0 +1,179 @@
+#include <BOPAlgo_BuilderFace.hxx>
+#include <BOPTools_AlgoTools.hxx>
+#include <BOPTools_AlgoTools2D.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_TrimmedCurve.hxx>
+#include <NCollection_DataMap.hxx>
+#include <ShapeConstruct_ProjectCurveOnSurface.hxx>
+#include <TopExp.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
+
+#include "cut/TrimSewRun.h"
+
+namespace {
+
+constexpr double pointGap = 1e-6;     // of curves that need not be moved
+constexpr double tangentAngle = 0.1;  // radians; below, a border is meant to leave its neighbour tangentially
+
+}  // namespace
+
+// The edge that goes on from a vertex of the border, along the border of the same new face.
+TopoDS_Edge TrimSewRun::FindNeighbour(const Border& iBorder, const TopoDS_Vertex& iVertex) const {
+  TopoDS_Edge next;
+  const auto look = [&](const TopoDS_Edge& iEdge) {
+    if (TopExp::FirstVertex(iEdge).IsSame(iVertex) || TopExp::LastVertex(iEdge).IsSame(iVertex)) next = iEdge;
+  };
+  VisitPieces(_Faces[iBorder.Face], [&](const Use& iUse) {
+    const Piece& piece = _Pieces[iUse.Place];
+    if (!piece.IsPole && piece.Lot == Fate::Kept) look(piece.Shape);
+  });
+  for (const int other : _Faces[iBorder.Face].Borders)
+    if (_Borders[other].Owner.IsNull()) look(_Borders[other].Shape);
+  return next;
+}
+
+// A border that misses the edge it ends on, or leaves it by a hair's angle instead of tangentially, crosses that edge again near
+// their common vertex, far outside the tolerance. So its curve is pulled onto the end of the edge and into its direction.
+void TrimSewRun::PullBorder() {
+  for (const Border& border : _Borders) {
+    if (border.Owner.IsNull()) continue;
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, from, to);
+    Handle(Geom_BSplineCurve) pulled;
+    for (const bool isEnd : {false, true}) {
+      const TopoDS_Vertex vertex = isEnd ? TopExp::LastVertex(border.Shape) : TopExp::FirstVertex(border.Shape);
+      const TopoDS_Edge next = FindNeighbour(border, vertex);
+      if (next.IsNull()) continue;
+      double low = 0, high = 0;
+      const Handle(Geom_Curve) other = BRep_Tool::Curve(next, low, high);
+      const bool isAtStart = TopExp::FirstVertex(next).IsSame(vertex);
+      gp_Pnt target, point;
+      gp_Vec along, own;
+      other->D1(isAtStart ? low : high, target, along);
+      curve->D1(isEnd ? to : from, point, own);
+      if (!isAtStart) along.Reverse();
+      if (isEnd) own.Reverse();
+      if (along.Magnitude() < gp::Resolution() || own.Magnitude() < gp::Resolution()) continue;
+      const double angle = own.Angle(along);
+      const bool isTangent = angle > 1e-6 && angle < tangentAngle;
+      if (point.Distance(target) < pointGap && !isTangent) continue;
+      if (pulled.IsNull())
+        pulled = GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, from, to), Convert_QuasiAngular);
+      const int end = isEnd ? pulled->NbPoles() : 1, beside = isEnd ? end - 1 : 2;
+      const double step = pulled->Pole(end).Distance(pulled->Pole(beside));
+      const gp_Pnt moved = target.Translated(along.Normalized() * step);
+      if (isTangent && moved.Distance(pulled->Pole(beside)) < 3 * _Tolerance)
+        pulled->SetPole(beside, moved);
+      else if (pulled->NbPoles() > 2)
+        pulled->SetPole(beside, pulled->Pole(beside).Translated(gp_Vec(point, target)));
+      pulled->SetPole(end, target);
+      if (!_VertexMap.Contains(vertex)) {
+        const gp_Pnt old = PointOf(vertex);
+        _Builder.UpdateVertex(vertex, target, BRep_Tool::Tolerance(vertex));
+        Cover(vertex, old);
+      }
+    }
+    if (pulled.IsNull()) continue;
+    _Builder.UpdateEdge(border.Shape, pulled, BRep_Tool::Tolerance(border.Shape));
+    _Builder.Range(border.Shape, from, to, true);
+    double gap = 0, at = 0;
+    if (BOPTools_AlgoTools::ComputeTolerance(border.Owner, border.Shape, gap, at)) _Builder.UpdateEdge(border.Shape, 1.2 * gap);
+  }
+}
+
+// Gives the edge a curve in the face's parameters.
+void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
+  BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, iFace, _Context);
+  double gap = 0, at = 0;
+  if (!BOPTools_AlgoTools::ComputeTolerance(iFace, iEdge, gap, at) || gap > 5 * _Tolerance) {  // lost its way at a seam
+    double from = 0, to = 0;
+    Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
+    Handle(Geom2d_Curve) projected;
+    ShapeConstruct_ProjectCurveOnSurface projector;
+    projector.Init(BRep_Tool::Surface(iFace), 1e-7);
+    if (projector.Perform(curve, from, to, projected) && !projected.IsNull()) {
+      _Builder.UpdateEdge(iEdge, projected, iFace, BRep_Tool::Tolerance(iEdge));
+      _Builder.Range(iEdge, iFace, from, to);
+      BOPTools_AlgoTools::ComputeTolerance(iFace, iEdge, gap, at);
+    }
+  }
+  _Builder.UpdateEdge(iEdge, gap > pointGap ? 1.2 * gap : gap);  // the search may miss the very worst place
+}
+
+// On periodic surfaces a border that leaves the old face may lie a period off: it follows on its neighbours.
+void TrimSewRun::AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iPlain);
+  const double periodU = surface->IsUPeriodic() ? surface->UPeriod() : 0,
+               periodV = surface->IsVPeriodic() ? surface->VPeriod() : 0;
+  if (periodU == 0 && periodV == 0) return;
+  NCollection_DataMap<TopoDS_Shape, gp_Pnt2d, TopTools_ShapeMapHasher> known;
+  const int side = SignOf(iFace.Shape);
+  const auto placeOf = [&](const TopoDS_Edge& iEdge, int iSign, bool iIsLast) {
+    double from = 0, to = 0;
+    const TopAbs_Orientation orientation = iSign * side > 0 ? TopAbs_FORWARD : TopAbs_REVERSED;  // picks one of two at a seam
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge.Oriented(orientation)), iPlain, from, to);
+    return curve->Value(iIsLast ? to : from);
+  };
+  const auto learn = [&](const TopoDS_Edge& iEdge, int iSign) {
+    known.Bind(TopExp::FirstVertex(iEdge), placeOf(iEdge, iSign, false));
+    known.Bind(TopExp::LastVertex(iEdge), placeOf(iEdge, iSign, true));
+  };
+  VisitPieces(iFace, [&](const Use& iUse) {
+    if (!_Pieces[iUse.Place].IsPole) learn(_Pieces[iUse.Place].Shape, iUse.Sign);
+  });
+  std::vector<int> left = iFace.Borders;
+  const auto follow = [&](int iBorder) {
+    const TopoDS_Edge& edge = _Borders[iBorder].Shape;
+    const gp_Pnt2d* const atFirst = known.Seek(TopExp::FirstVertex(edge));
+    const gp_Pnt2d* const wanted = atFirst ? atFirst : known.Seek(TopExp::LastVertex(edge));
+    if (!wanted) return false;
+    const gp_Vec2d gap(placeOf(edge, -_Borders[iBorder].Sign, !atFirst), *wanted);
+    const gp_Vec2d shift(periodU > 0 ? periodU * std::round(gap.X() / periodU) : 0,
+                         periodV > 0 ? periodV * std::round(gap.Y() / periodV) : 0);
+    if (shift.Magnitude() > 0) {
+      double from = 0, to = 0;
+      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, iPlain, from, to);
+      _Builder.UpdateEdge(edge, Handle(Geom2d_Curve)::DownCast(curve->Translated(shift)), iPlain, BRep_Tool::Tolerance(edge));
+      _Builder.Range(edge, iPlain, from, to);
+    }
+    learn(edge, -_Borders[iBorder].Sign);
+    return true;
+  };
+  while (std::erase_if(left, follow) > 0) {
+  }
+}
+
+std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
+  const TopoDS_Face plain = TopoDS::Face(iFace.Shape.Oriented(TopAbs_FORWARD));
+  const int side = SignOf(iFace.Shape);
+  TopTools_ListOfShape edges;
+  TopTools_MapOfShape vertices;
+  const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {
+    edges.Append(iEdge.Oriented(iSign * side > 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
+    vertices.Add(TopExp::FirstVertex(iEdge));
+    vertices.Add(TopExp::LastVertex(iEdge));
+  };
+  for (const int b : iFace.Borders) {
+    PutOn(plain, _Borders[b].Shape);
+    add(_Borders[b].Shape, -_Borders[b].Sign);
+  }
+  AlignBorders(iFace, plain);
+  VisitPieces(iFace, [&](const Use& iUse) {
+    const Piece& piece = _Pieces[iUse.Place];
+    if (!piece.IsPole && piece.Lot == Fate::Kept) add(piece.Shape, iUse.Sign);
+  });
+  VisitPieces(iFace, [&](const Use& iUse) {
+    const Piece& piece = _Pieces[iUse.Place];
+    if (piece.IsPole && vertices.Contains(piece.Start)) add(piece.Shape, iUse.Sign);
+  });
+  BOPAlgo_BuilderFace builder;
+  builder.SetContext(_Context);
+  builder.SetFace(plain);
+  builder.SetShapes(edges);
+  builder.Perform();
+  std::vector<TopoDS_Face> parts;
+  for (const TopoDS_Shape& area : builder.Areas()) parts.push_back(TopoDS::Face(area.Oriented(iFace.Shape.Orientation())));
+  return parts;
+}

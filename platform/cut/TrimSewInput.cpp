@@ -1,0 +1,161 @@
+#include <BndLib_Add3dCurve.hxx>
+#include <ElCLib.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <ShapeAnalysis_Curve.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS_Iterator.hxx>
+
+#include "cut/TrimSewRun.h"
+#include "engine/ZorShapeParts.h"
+
+// Distance from a curve within its limits. The engine's own projection runs on round a closed curve.
+double TrimSewRun::FootOn(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, const gp_Pnt& iPoint, double& oParam) {
+  gp_Pnt foot;
+  const double distance = ShapeAnalysis_Curve().Project(iCurve, iPoint, 1e-7, foot, oParam, iFrom, iTo, false);
+  if (iCurve->IsPeriodic()) oParam = ElCLib::InPeriod(oParam, iFrom, iFrom + iCurve->Period());
+  if (oParam >= iFrom && oParam <= iTo) return distance;
+  const double atStart = iCurve->Value(iFrom).Distance(iPoint), atEnd = iCurve->Value(iTo).Distance(iPoint);
+  oParam = atStart < atEnd ? iFrom : iTo;
+  return std::min(atStart, atEnd);
+}
+
+Bnd_Box TrimSewRun::BoxOf(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo) {
+  Bnd_Box box;
+  if (const auto spline = Handle(Geom_BSplineCurve)::DownCast(iCurve); !spline.IsNull()) {
+    for (int i = 1; i <= spline->NbPoles(); i++) box.Add(spline->Pole(i));
+  } else {
+    BndLib_Add3dCurve::Add(GeomAdaptor_Curve(iCurve, iFrom, iTo), iFrom, iTo, 1e-7, box);
+  }
+  return box;
+}
+
+void TrimSewRun::ReadTarget() {
+  Bnd_Box border;
+  for (const Border& one : _Borders) {
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(one.Shape, from, to);
+    border.Add(BoxOf(curve, from, to));
+  }
+  border.Enlarge(_Tolerance);
+  for (TopExp_Explorer face(_Target, TopAbs_FACE); face.More(); face.Next()) {
+    TargetFace read;
+    read.Shape = TopoDS::Face(face.Current());
+    for (TopExp_Explorer edge(read.Shape, TopAbs_EDGE); edge.More(); edge.Next()) {
+      const int place = _EdgeMap.Add(edge.Current()) - 1;
+      if (place == static_cast<int>(_Edges.size())) {
+        TargetEdge& added = _Edges.emplace_back();
+        added.Shape = TopoDS::Edge(edge.Current().Oriented(TopAbs_FORWARD));
+        added.Curve = BRep_Tool::Curve(added.Shape, added.From, added.To);
+        if (!added.Curve.IsNull()) added.Box = BoxOf(added.Curve, added.From, added.To);
+        if (!added.Curve.IsNull() && !added.Box.IsOut(border)) _NearEdges.push_back(place);
+      }
+      read.Edges.push_back({place, SignOf(edge.Current())});
+      _Edges[place].Faces.push_back(static_cast<int>(_Faces.size()));
+    }
+    _Faces.push_back(std::move(read));
+  }
+  for (const int edge : _NearEdges) TopExp::MapShapes(_Edges[edge].Shape, TopAbs_VERTEX, _VertexMap);
+}
+
+void TrimSewRun::ReadBorder() {
+  TopTools_IndexedDataMapOfShapeListOfShape uses;
+  TopTools_DataMapOfShapeShape owners;
+  for (TopExp_Explorer face(_Tool, TopAbs_FACE); face.More(); face.Next())
+    for (TopExp_Explorer edge(face.Current(), TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
+      if (!uses.Contains(edge.Current())) uses.Add(edge.Current(), TopTools_ListOfShape());
+      uses.ChangeFromKey(edge.Current()).Append(edge.Current());
+      owners.Bind(edge.Current(), face.Current());
+    }
+  for (const TopTools_ListOfShape& edges : uses)
+    if (edges.Size() == 1) {
+      const TopoDS_Shape& edge = edges.First();
+      _Borders.push_back(
+          {TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), SignOf(edge), TopoDS::Face(owners.Find(edge).Oriented(TopAbs_FORWARD))});
+    }
+  if (_Borders.empty()) Refuse("closed tool", _Tool);
+}
+
+void TrimSewRun::AddKnownCurves(const TrimSewOptions& iOptions) {
+  for (const TrimSewOptions::BorderCurve& known : iOptions.Curves) {
+    const TopoDS_Edge copy = TopoDS::Edge(_ToolCopy.ModifiedShape(known.Edge));
+    double from = 0, to = 0;
+    BRep_Tool::Range(copy, from, to);
+    TopLoc_Location location;
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(known.Face, location);
+    _Builder.UpdateEdge(copy, known.Curve, surface, location, known.Tolerance);
+    _Builder.Range(copy, surface, location, from, to);
+  }
+}
+
+void TrimSewRun::ReplaceInTool(const TopoDS_Edge& iOld, const std::vector<TopoDS_Edge>& iParts) {
+  TopTools_MapOfShape seen;
+  for (TopExp_Explorer wire(_Tool, TopAbs_WIRE); wire.More(); wire.Next()) {
+    if (!seen.Add(wire.Current())) continue;
+    std::vector<TopoDS_Shape> edges;
+    bool isHit = false;
+    for (TopoDS_Iterator edge(wire.Current(), false, false); edge.More(); edge.Next()) {
+      edges.push_back(edge.Value());
+      isHit |= edge.Value().IsPartner(iOld);
+    }
+    if (!isHit) continue;
+    TopoDS_Shape target = wire.Current().Oriented(TopAbs_FORWARD);
+    target.Location(TopLoc_Location());
+    target.Free(true);
+    for (const TopoDS_Shape& edge : edges) _Builder.Remove(target, edge);
+    for (const TopoDS_Shape& edge : edges) {
+      if (!edge.IsPartner(iOld)) {
+        _Builder.Add(target, edge);
+        continue;
+      }
+      for (std::size_t i = 0; i < iParts.size(); i++)
+        _Builder.Add(target, iParts[SignOf(edge) > 0 ? i : iParts.size() - 1 - i].Oriented(edge.Orientation()));
+    }
+  }
+}
+
+void TrimSewRun::ReplaceInTool(const TopoDS_Vertex& iOld, const TopoDS_Vertex& iNew) {
+  for (TopoDS_Shape edge : EdgesIn(_Tool)) {
+    edge.Orientation(TopAbs_FORWARD);
+    std::vector<TopoDS_Shape> hits;
+    for (TopoDS_Iterator vertex(edge, false); vertex.More(); vertex.Next())
+      if (vertex.Value().IsSame(iOld)) hits.push_back(vertex.Value());
+    for (const TopoDS_Shape& hit : hits) {
+      edge.Free(true);
+      _Builder.Remove(edge, hit);
+      _Builder.Add(edge, iNew.Oriented(hit.Orientation()));
+      double from = 0, to = 0;
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edge), from, to);
+      if (curve.IsNull()) continue;
+      const double gap = PointOf(iNew).Distance(curve->Value(hit.Orientation() == TopAbs_FORWARD ? from : to));
+      if (gap > BRep_Tool::Tolerance(iNew)) _Builder.UpdateEdge(TopoDS::Edge(edge), 1.01 * gap);
+    }
+  }
+}
+
+TopoDS_Edge TrimSewRun::PartOf(const TopoDS_Edge& iEdge, double iFrom, double iTo, const TopoDS_Vertex& iStart,
+                               const TopoDS_Vertex& iEnd) {
+  TopoDS_Edge part = TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD).EmptyCopied());
+  _Builder.Add(part, iStart.Oriented(TopAbs_FORWARD));
+  _Builder.Add(part, iEnd.Oriented(TopAbs_REVERSED));
+  _Builder.Range(part, iFrom, iTo);
+  return part;
+}
+
+void TrimSewRun::Cover(const TopoDS_Vertex& iVertex, const gp_Pnt& iPoint) {
+  _Builder.UpdateVertex(iVertex, 1.01 * PointOf(iVertex).Distance(iPoint));  // never shrinks
+}
+
+void TrimSewRun::Refuse(const char* iReason, const TopoDS_Shape& iCell) {
+  if (_Result.Reason.empty()) _Result.Reason = iReason;
+  if (!iCell.IsNull()) _Result.Refused.push_back(iCell);
+}
+
+void TrimSewRun::AddImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew) {
+  if (!_Result.Images.IsBound(iOld)) _Result.Images.Bind(iOld, TopTools_ListOfShape());
+  if (!iNew.IsNull()) _Result.Images.ChangeFind(iOld).Append(iNew);
+}

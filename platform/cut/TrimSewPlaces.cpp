@@ -1,0 +1,199 @@
+#include <Geom2d_Line.hxx>
+#include <GeomAPI_ProjectPointOnCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <IntTools_FClass2d.hxx>
+#include <TopExp.hxx>
+#include <numeric>
+#include <tuple>
+
+#include "cut/TrimSewRun.h"
+
+// Every border edge gets the face whose new border it is: the one it lies on, or, where it runs along an edge of the target, the
+// neighbour that isn't replaced. The border may leave the face, but not its surface.
+void TrimSewRun::PlaceBorders() {
+  for (std::size_t b = 0; b < _Borders.size(); b++) {
+    Border& border = _Borders[b];
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, from, to);
+    std::vector<gp_Pnt> samples;
+    for (const double ratio : {0.5, 0.1, 0.3, 0.7, 0.9}) samples.push_back(curve->Value(from + ratio * (to - from)));
+    border.Face = FindFaceAlongEdge(border, samples);
+    if (border.Face < 0) border.Face = FindFaceUnder(border, samples);
+    if (border.Face < 0)
+      Refuse("border off the target", border.Shape);
+    else
+      _Faces[border.Face].Borders.push_back(static_cast<int>(b));
+  }
+}
+
+int TrimSewRun::FindFaceAlongEdge(const Border& iBorder, const std::vector<gp_Pnt>& iSamples) {
+  const TopoDS_Vertex start = TopExp::FirstVertex(iBorder.Shape), end = TopExp::LastVertex(iBorder.Shape);
+  for (const int near : _NearEdges) {
+    const TargetEdge& edge = _Edges[near];
+    for (int p = edge.FirstPiece; p < edge.FirstPiece + edge.PieceCount; p++) {
+      Piece& piece = _Pieces[p];
+      const bool isAlong = piece.Start.IsSame(start) && piece.End.IsSame(end);
+      if (!isAlong && !(piece.Start.IsSame(end) && piece.End.IsSame(start))) continue;
+      double low = 0, high = 0;
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(piece.Shape, low, high);
+      const auto isNear = [&](const gp_Pnt& iSample) {
+        double param = 0;
+        return FootOn(curve, low, high, iSample, param) <= _Tolerance;
+      };
+      if (!std::ranges::all_of(iSamples, isNear)) continue;
+      piece.Lot = Fate::Gone;
+      _Sewn.emplace_back(edge.Shape, iBorder.Shape);
+      const int wanted = -iBorder.Sign * (isAlong ? 1 : -1);
+      for (const int face : edge.Faces)
+        for (const Use& use : _Faces[face].Edges)
+          if (use.Place == near && use.Sign == wanted) return face;
+    }
+  }
+  return -1;
+}
+
+std::vector<int> TrimSewRun::FacesAt(const TopoDS_Vertex& iVertex) const {
+  std::vector<int> faces;
+  const int* const cut = _EndEdges.Seek(iVertex);
+  if (cut && *cut < 0) return faces;
+  for (const int near : _NearEdges) {
+    const Piece& first = _Pieces[_Edges[near].FirstPiece];
+    const Piece& last = _Pieces[_Edges[near].FirstPiece + _Edges[near].PieceCount - 1];
+    if (cut ? *cut != near : !first.Start.IsSame(iVertex) && !last.End.IsSame(iVertex)) continue;
+    for (const int face : _Edges[near].Faces)
+      if (std::ranges::find(faces, face) == faces.end()) faces.push_back(face);
+  }
+  return faces;
+}
+
+void TrimSewRun::ReadSurface(TargetFace& ioFace) const {
+  if (!ioFace.Surface.IsNull()) return;
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(ioFace.Shape);
+  ioFace.Surface = new ShapeAnalysis_Surface(surface);
+  if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface); !spline.IsNull()) {
+    for (int u = 1; u <= spline->NbUPoles(); u++)
+      for (int v = 1; v <= spline->NbVPoles(); v++) ioFace.Poles.Add(spline->Pole(u, v));
+    ioFace.Poles.Enlarge(_Tolerance);
+  }
+}
+
+// Among the faces at its ends first, then among all.
+int TrimSewRun::FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples) {
+  struct Found {
+    int Face;
+    double Gap;
+    gp_Pnt2d Middle;
+  };
+  std::vector<int> atEnds = FacesAt(TopExp::FirstVertex(iBorder.Shape)), all(_Faces.size());
+  const std::vector<int> atLast = FacesAt(TopExp::LastVertex(iBorder.Shape));
+  atEnds.insert(atEnds.end(), atLast.begin(), atLast.end());
+  std::iota(all.begin(), all.end(), 0);
+  for (const std::vector<int>& candidates : {atEnds, all}) {
+    std::vector<Found> found;
+    for (const int candidate : candidates) {
+      TargetFace& face = _Faces[candidate];
+      if (std::ranges::find(found, candidate, &Found::Face) != found.end()) continue;
+      ReadSurface(face);
+      // Feet on splines are dear.
+      if (!face.Poles.IsVoid() && std::ranges::any_of(iSamples, [&](const gp_Pnt& iSample) { return face.Poles.IsOut(iSample); }))
+        continue;
+      Found next = {candidate, 0, {}};
+      for (std::size_t i = 0; i < iSamples.size() && next.Gap <= _Tolerance; i++) {
+        const gp_Pnt2d foot = face.Surface->ValueOfUV(iSamples[i], 1e-7);
+        if (i == 0) next.Middle = foot;
+        next.Gap = std::max(next.Gap, face.Surface->Value(foot).Distance(iSamples[i]));
+      }
+      if (next.Gap <= _Tolerance) found.push_back(next);
+    }
+    // Halves of one closed surface, or faces in one plane, may all fit: the one it meets, lies in or is nearest to.
+    std::tuple<long, bool, double> best;
+    int face = -1;
+    for (const Found& one : found) {
+      std::tuple<long, bool, double> rank(-std::ranges::count(atEnds, one.Face), false, one.Gap);
+      if (found.size() > 1 && _Context->FClass2d(_Faces[one.Face].Shape).Perform(one.Middle) == TopAbs_OUT)
+        rank = {std::get<0>(rank), true, DistanceTo(_Faces[one.Face], iSamples[0])};
+      if (face >= 0 && rank >= best) continue;
+      best = rank;
+      face = one.Face;
+    }
+    if (face >= 0) return face;
+  }
+  return -1;
+}
+
+double TrimSewRun::DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const {
+  double nearest = 1e100, param = 0;
+  for (const Use& use : iFace.Edges)
+    if (!_Edges[use.Place].Curve.IsNull()) nearest = std::min(nearest, FootOn(_Edges[use.Place], iPoint, param));
+  return nearest;
+}
+
+// Where the border steps from one face to another off their common edge, that edge must be drawn out to it.
+void TrimSewRun::DrawOutEdges() {
+  struct Corner {
+    TopoDS_Vertex Vertex;
+    std::vector<int> Borders;
+  };
+  TopTools_IndexedMapOfShape ends;
+  std::vector<Corner> corners;
+  for (std::size_t b = 0; b < _Borders.size(); b++)
+    for (const TopoDS_Vertex& end : {TopExp::FirstVertex(_Borders[b].Shape), TopExp::LastVertex(_Borders[b].Shape)}) {
+      const int* const cut = _EndEdges.Seek(end);
+      if (!cut || *cut >= 0) continue;
+      const std::size_t at = static_cast<std::size_t>(ends.Add(end));
+      if (corners.size() < at) corners.push_back({end, {}});
+      corners[at - 1].Borders.push_back(static_cast<int>(b));
+    }
+  for (const Corner& corner : corners)
+    if (corner.Borders.size() == 2 && _Borders[corner.Borders[0]].Face != _Borders[corner.Borders[1]].Face)
+      DrawOutEdge(corner.Vertex, corner.Borders[0], corner.Borders[1]);
+}
+
+void TrimSewRun::DrawOutEdge(const TopoDS_Vertex& iCorner, int iBorder, int iOther) {
+  const int one = _Borders[iBorder].Face, other = _Borders[iOther].Face;
+  double shortest = 1e100, param = 0;
+  int best = -1;
+  bool isAtEnd = false;
+  for (const Use& use : _Faces[one].Edges) {
+    const TargetEdge& edge = _Edges[use.Place];
+    if (edge.Curve.IsNull() || std::ranges::find(edge.Faces, other) == edge.Faces.end()) continue;
+    const GeomAPI_ProjectPointOnCurve feet(PointOf(iCorner), edge.Curve);
+    if (feet.NbPoints() == 0 || feet.LowerDistance() > _Tolerance) continue;
+    const double foot = feet.LowerDistanceParameter(), period = edge.Curve->IsPeriodic() ? edge.Curve->Period() : 0;
+    const double speed = edge.Curve->DN((edge.From + edge.To) / 2, 1).Magnitude();
+    for (const double at : {foot - period, foot, foot + period})
+      for (const bool isEnd : {false, true}) {
+        const double length = isEnd ? at - edge.To : edge.From - at;
+        if (length <= 0 || length * speed >= shortest) continue;
+        shortest = length * speed;
+        best = use.Place;
+        param = at;
+        isAtEnd = isEnd;
+      }
+  }
+  if (best < 0) return Refuse("no edge to draw out", iCorner);
+
+  const TargetEdge& edge = _Edges[best];
+  const TopoDS_Vertex old = isAtEnd ? TopExp::LastVertex(edge.Shape) : TopExp::FirstVertex(edge.Shape);
+  // Straight curves in the parameter planes go on by themselves, also the two of an edge between halves of one closed surface.
+  const auto isStraight = [&](int iFace) {
+    double low = 0, high = 0;
+    return !Handle(Geom2d_Line)::DownCast(BRep_Tool::CurveOnSurface(edge.Shape, _Faces[iFace].Shape, low, high)).IsNull();
+  };
+  TopoDS_Edge added;
+  if (isStraight(one) && isStraight(other))
+    added = TopoDS::Edge(edge.Shape.EmptyCopied());
+  else
+    _Builder.MakeEdge(added, edge.Curve, BRep_Tool::Tolerance(edge.Shape));
+  _Builder.Add(added, (isAtEnd ? old : iCorner).Oriented(TopAbs_FORWARD));
+  _Builder.Add(added, (isAtEnd ? iCorner : old).Oriented(TopAbs_REVERSED));
+  _Builder.Range(added, isAtEnd ? edge.To : param, isAtEnd ? param : edge.From);
+  Cover(iCorner, edge.Curve->Value(param));
+  _Sewn.emplace_back(edge.Shape, added);
+  for (const int b : {iBorder, iOther}) {  // both faces go on along the new edge
+    const bool isArriving = (_Borders[b].Sign < 0) == TopExp::LastVertex(_Borders[b].Shape).IsSame(iCorner);
+    const int face = _Borders[b].Face;
+    _Faces[face].Borders.push_back(static_cast<int>(_Borders.size()));
+    _Borders.push_back({added, isArriving == isAtEnd ? 1 : -1, TopoDS_Face(), face});
+  }
+}

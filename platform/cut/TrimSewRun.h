@@ -1,0 +1,140 @@
+#pragma once
+
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <Geom_Curve.hxx>
+#include <IntTools_Context.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <algorithm>
+#include <utility>
+
+#include "cut/TrimSew.h"
+
+// One run of TrimAndSew: the target in plain arrays, the tool as a copy that changes in place. The border of the tool becomes the
+// common border, so nothing has to be sewn. The steps stand in the order of Run, a file for each group.
+class TrimSewRun {
+ public:
+  TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance, const TrimSewOptions& iOptions);
+  TrimSewResult Run();
+
+ private:
+  enum class Fate { Open, Gone, Kept };
+  struct Piece {  // of an edge of the target, between two vertices
+    TopoDS_Edge Shape;
+    int Origin;
+    TopoDS_Vertex Start, End;
+    bool IsPole;
+    Fate Lot = Fate::Open;
+  };
+  struct Use {
+    int Place;  // of an edge or a piece
+    int Sign;   // along its curve, seen with the face's outer normal
+  };
+  struct TargetFace {
+    TopoDS_Face Shape;
+    std::vector<Use> Edges;
+    std::vector<int> Borders;               // that bound it in the result
+    Handle(ShapeAnalysis_Surface) Surface;  // made when first asked for
+    Bnd_Box Poles;                          // of a spline surface, which never leaves it
+  };
+  struct TargetEdge {
+    TopoDS_Edge Shape;
+    double From = 0, To = 0;
+    Handle(Geom_Curve) Curve;  // null at a pole
+    Bnd_Box Box;
+    std::vector<int> Faces;
+    std::vector<std::pair<double, TopoDS_Vertex>> Cuts;
+    int FirstPiece = 0, PieceCount = 1;
+  };
+  struct Border {
+    TopoDS_Edge Shape;  // forward
+    int Sign;           // in the tool
+    TopoDS_Face Owner;  // of the tool; null where an edge of the target is drawn out
+    int Face = -1;      // of the target
+  };
+
+  // Reading (TrimSewInput.cpp)
+  void ReadTarget();
+  void ReadBorder();
+  void AddKnownCurves(const TrimSewOptions& iOptions);
+  void ReplaceInTool(const TopoDS_Edge& iOld, const std::vector<TopoDS_Edge>& iParts);
+  void ReplaceInTool(const TopoDS_Vertex& iOld, const TopoDS_Vertex& iNew);
+
+  // Where the border meets the target's edges and vertices (TrimSewBorder.cpp)
+  void CutBorder();
+  std::vector<double> FindCuts(const Border& iBorder) const;
+  void PlaceEnds();
+  void CutTargetEdges();
+
+  // Which face each border edge bounds in the result (TrimSewPlaces.cpp)
+  void PlaceBorders();
+  int FindFaceAlongEdge(const Border& iBorder, const std::vector<gp_Pnt>& iSamples);
+  int FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples);
+  std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;
+  void ReadSurface(TargetFace& ioFace) const;
+  double DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const;
+  void DrawOutEdges();
+  void DrawOutEdge(const TopoDS_Vertex& iCorner, int iBorder, int iOther);
+
+  // What stays of the target (TrimSewSides.cpp)
+  void ChoosePieces();
+  std::vector<std::vector<Use>> ReadLoops(const TargetFace& iFace) const;
+  bool IsInside(const TargetFace& iFace, const Use& iUse);
+
+  // The touched faces (TrimSewFaces.cpp)
+  void PullBorder();
+  TopoDS_Edge FindNeighbour(const Border& iBorder, const TopoDS_Vertex& iVertex) const;
+  void PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge);
+  void AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain);
+  std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);
+
+  // The whole (TrimSew.cpp)
+  void BuildResult();
+  void Assemble(const std::vector<TopoDS_Face>& iFaces);
+  std::vector<TopoDS_Shape> CellsOfTool() const;  // the caller's, not the copy's
+  void WriteImages();
+  void NameRefused();
+
+  // What the steps share
+  static int SignOf(const TopoDS_Shape& iShape) { return iShape.Orientation() == TopAbs_REVERSED ? -1 : 1; }
+  static gp_Pnt PointOf(const TopoDS_Shape& iVertex) { return BRep_Tool::Pnt(TopoDS::Vertex(iVertex)); }
+  static Bnd_Box BoxOf(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo);
+  static double FootOn(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, const gp_Pnt& iPoint, double& oParam);
+  double FootOn(const TargetEdge& iEdge, const gp_Pnt& iPoint, double& oParam) const {
+    return FootOn(iEdge.Curve, iEdge.From, iEdge.To, iPoint, oParam);
+  }
+  TopoDS_Edge PartOf(const TopoDS_Edge& iEdge, double iFrom, double iTo, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd);
+  void Cover(const TopoDS_Vertex& iVertex, const gp_Pnt& iPoint);
+  void Refuse(const char* iReason, const TopoDS_Shape& iCell);
+  void AddImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew);
+  // All pieces that bound a face, poles included.
+  template <class Visit>
+  void VisitPieces(const TargetFace& iFace, const Visit& iVisit) const {
+    for (const Use& use : iFace.Edges) {
+      const TargetEdge& edge = _Edges[use.Place];
+      for (int i = 0; i < edge.PieceCount; i++) iVisit(Use{edge.FirstPiece + i, use.Sign});
+    }
+  }
+
+  TopoDS_Shape _Target, _Original, _Tool;
+  double _Tolerance;
+  Handle(IntTools_Context) _Context;
+  BRepBuilderAPI_Copy _ToolCopy;
+  BRep_Builder _Builder;
+  TopTools_IndexedMapOfShape _EdgeMap, _VertexMap;
+  std::vector<TargetFace> _Faces;
+  std::vector<TargetEdge> _Edges;
+  std::vector<int> _NearEdges;  // that the border may reach
+  std::vector<Piece> _Pieces;
+  std::vector<Border> _Borders;
+  TopTools_DataMapOfShapeInteger _EndEdges;       // ends of the border that lie on an edge of the target, -1 inside a face
+  TopTools_DataMapOfShapeListOfShape _Exchanged;  // cells of the copy that were cut or gave way to the target's own
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _Sewn;  // edges of the target with the new edges along or beyond them
+  TrimSewResult _Result;
+};

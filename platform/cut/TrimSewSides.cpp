@@ -1,0 +1,145 @@
+#include <BOPTools_AlgoTools2D.hxx>
+#include <BRepTools_WireExplorer.hxx>
+#include <TopExp.hxx>
+#include <TopoDS_Iterator.hxx>
+
+#include "cut/TrimSewRun.h"
+
+// The loops of a face as pieces in their order, poles left out.
+std::vector<std::vector<TrimSewRun::Use>> TrimSewRun::ReadLoops(const TargetFace& iFace) const {
+  std::vector<std::vector<Use>> loops;
+  for (TopoDS_Iterator wire(iFace.Shape); wire.More(); wire.Next()) {
+    if (wire.Value().ShapeType() != TopAbs_WIRE) continue;
+    std::vector<Use>& loop = loops.emplace_back();
+    for (BRepTools_WireExplorer use(TopoDS::Wire(wire.Value()), iFace.Shape); use.More(); use.Next()) {
+      const TargetEdge& edge = _Edges[_EdgeMap.FindIndex(use.Current()) - 1];
+      const int sign = SignOf(use.Current());
+      if (edge.Curve.IsNull()) continue;
+      for (int i = 0; i < edge.PieceCount; i++)
+        loop.push_back({edge.FirstPiece + (sign > 0 ? i : edge.PieceCount - 1 - i), sign});
+    }
+    if (loop.empty()) loops.pop_back();
+  }
+  return loops;
+}
+
+// What enters a vertex must leave it: along the border of every new face, edges and border of the tool follow each other. So the
+// border itself tells at its ends which piece of an edge stays, and every other corner passes the answer on. No geometry is
+// asked.
+void TrimSewRun::ChoosePieces() {
+  std::vector<std::vector<int>> equals(_Pieces.size());  // within the touched faces; in all others every piece is like the next
+  std::vector<int> settled;
+  std::vector<bool> isPassed(_Faces.size(), false);
+  bool isFine = true;
+  const auto settle = [&](int iPiece, Fate iFate) {
+    if (_Pieces[iPiece].Lot == Fate::Open) {
+      _Pieces[iPiece].Lot = iFate;
+      settled.push_back(iPiece);
+    } else if (_Pieces[iPiece].Lot != iFate) {
+      isFine = false;
+    }
+  };
+  const auto spread = [&] {
+    while (!settled.empty()) {
+      const int next = settled.back();
+      settled.pop_back();
+      const Fate fate = _Pieces[next].Lot;
+      for (const int other : equals[next]) settle(other, fate);
+      for (const int face : _Edges[_Pieces[next].Origin].Faces) {
+        if (!_Faces[face].Borders.empty() || isPassed[face]) continue;
+        isPassed[face] = true;
+        VisitPieces(_Faces[face], [&](const Use& iUse) {
+          if (!_Pieces[iUse.Place].IsPole) settle(iUse.Place, fate);
+        });
+      }
+    }
+  };
+
+  for (std::size_t p = 0; p < _Pieces.size(); p++)
+    if (_Pieces[p].Lot != Fate::Open) settled.push_back(static_cast<int>(p));
+  std::vector<std::pair<int, Use>> loops;  // one piece for each loop of the touched faces
+  for (std::size_t f = 0; f < _Faces.size(); f++) {
+    if (_Faces[f].Borders.empty()) continue;
+    struct Corner {
+      int In, Out;
+    };
+    TopTools_IndexedMapOfShape vertices;
+    std::vector<std::vector<Corner>> corners;
+    for (const std::vector<Use>& loop : ReadLoops(_Faces[f])) {
+      loops.emplace_back(static_cast<int>(f), loop[0]);
+      for (std::size_t i = 0; i < loop.size(); i++) {
+        const Piece& piece = _Pieces[loop[i].Place];
+        const auto at = static_cast<std::size_t>(vertices.Add(loop[i].Sign > 0 ? piece.Start : piece.End));
+        if (corners.size() < at) corners.resize(at);
+        corners[at - 1].push_back({loop[(i + loop.size() - 1) % loop.size()].Place, loop[i].Place});
+      }
+    }
+    std::vector<int> surplus(corners.size(), 0);  // of border edges that leave
+    std::vector<bool> isTouched(corners.size(), false);
+    for (const int b : _Faces[f].Borders) {
+      const auto count = [&](const TopoDS_Vertex& iVertex, int iLeaving) {
+        const int at = vertices.FindIndex(iVertex);
+        if (at == 0) return;
+        surplus[at - 1] += iLeaving;
+        isTouched[at - 1] = true;
+      };
+      count(TopExp::FirstVertex(_Borders[b].Shape), -_Borders[b].Sign);
+      count(TopExp::LastVertex(_Borders[b].Shape), _Borders[b].Sign);
+    }
+    for (std::size_t i = 0; i < corners.size(); i++) {
+      if (corners[i].size() > 1 && isTouched[i]) continue;
+      for (const Corner& corner : corners[i]) {
+        if (surplus[i] == 0) {
+          equals[corner.In].push_back(corner.Out);
+          equals[corner.Out].push_back(corner.In);
+        } else if (std::abs(surplus[i]) == 1) {
+          settle(corner.In, surplus[i] > 0 ? Fate::Kept : Fate::Gone);
+          settle(corner.Out, surplus[i] < 0 ? Fate::Kept : Fate::Gone);
+        } else {
+          isFine = false;
+        }
+      }
+    }
+  }
+  spread();
+  // Loops that no border of the tool touches: the place in their face tells.
+  for (const auto& [face, use] : loops) {
+    if (_Pieces[use.Place].Lot != Fate::Open) continue;
+    settle(use.Place, IsInside(_Faces[face], use) ? Fate::Kept : Fate::Gone);
+    spread();
+  }
+  for (Piece& piece : _Pieces)
+    if (piece.Lot == Fate::Open) piece.Lot = Fate::Kept;  // on shells that the border never meets
+  if (isFine) return;
+  Refuse("sides disagree", TopoDS_Shape());
+  for (const Border& border : _Borders) _Result.Refused.push_back(border.Shape);
+}
+
+// Whether the edge lies in the part of its face that its settled borders enclose. Angles of all borders, seen from the edge.
+bool TrimSewRun::IsInside(const TargetFace& iFace, const Use& iUse) {
+  const TopoDS_Face plain = TopoDS::Face(iFace.Shape.Oriented(TopAbs_FORWARD));
+  double from = 0, to = 0;
+  const Handle(Geom2d_Curve) own = BRep_Tool::CurveOnSurface(_Pieces[iUse.Place].Shape, plain, from, to);
+  const gp_Pnt2d point = own->Value((from + to) / 2);
+  double turns = 0, area = 0;
+  const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {
+    BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, plain, _Context);
+    double low = 0, high = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, plain, low, high);
+    constexpr int count = 40;
+    gp_Vec2d last(point, curve->Value(low));
+    for (int i = 1; i <= count; i++) {
+      const gp_Vec2d next(point, curve->Value(low + i * (high - low) / count));
+      turns += iSign * last.Angle(next);
+      area += iSign * last.Crossed(next);
+      last = next;
+    }
+  };
+  const int side = SignOf(iFace.Shape);
+  for (const int b : iFace.Borders) add(_Borders[b].Shape, -_Borders[b].Sign * side);
+  VisitPieces(iFace, [&](const Use& iOther) {
+    const Piece& piece = _Pieces[iOther.Place];
+    if (piece.Lot == Fate::Kept && !piece.IsPole) add(piece.Shape, iOther.Sign * side);
+  });
+  return turns > (area > 0 ? M_PI : -M_PI);
+}
