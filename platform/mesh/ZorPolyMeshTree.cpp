@@ -251,7 +251,7 @@ int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound
 }
 
 void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, double iFrom, double iTo,
-                               std::vector<ZorPolyHit>& ioHits) const {
+                               std::vector<ZorPolyHit>& ioHits, bool iOnlyNearest) const {
   if (_Nodes.empty() || iDirection.SquareNorm() == 0) return;
   // The part of the ray inside the mesh's box, so that single precision suffices from there on.
   const double origin[3] = {iOrigin.X - _Centre.X, iOrigin.Y - _Centre.Y, iOrigin.Z - _Centre.Z};
@@ -278,14 +278,30 @@ void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector&
     start[axis] = Spread(static_cast<float>(origin[axis] + from * direction[axis]));
     inverse[axis] = Spread(static_cast<float>(std::abs(slope) > 1e-12 ? 1 / slope : 1e12));
   }
-  const Float4 length = Spread(static_cast<float>((to - from) * steepest * (1 + 1e-6)));
+  const auto lengthTo = [&](double end) { return Spread(static_cast<float>((end - from) * steepest * (1 + 1e-6) + margin)); };
+  Float4 length = lengthTo(to);
 
   const RayFrame frame(iOrigin, iDirection);
-  int stack[StackSize];
+  struct Waiting {
+    float Entry;
+    int Child, Count;
+  };
+  Waiting stack[StackSize];
   int waiting = 0;
-  stack[waiting++] = 0;
+  stack[waiting++] = {0, 0, 0};
   while (waiting) {
-    const Node& node = _Nodes[static_cast<std::size_t>(stack[--waiting])];
+    const Waiting next = stack[--waiting];
+    if (next.Entry > length[0]) continue;
+    for (int triangle = next.Child; triangle < next.Child + next.Count; triangle++) {
+      const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
+      ZorPolyRayTriangleCrossing crossing;
+      if (!frame.Cross(tested.Corner, crossing) || crossing.Parameter < iFrom || crossing.Parameter > iTo) continue;
+      ioHits.push_back({tested.Number, crossing.Parameter});
+      if (iOnlyNearest && crossing.Parameter < to) length = lengthTo(to = crossing.Parameter);
+    }
+    if (next.Count) continue;
+
+    const Node& node = _Nodes[static_cast<std::size_t>(next.Child)];
     Float4 entry = {}, exit = length;
     for (int axis = 0; axis < 3; axis++) {
       const Float4 low = (Load(node.Low[axis]) - start[axis]) * inverse[axis];
@@ -294,18 +310,13 @@ void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector&
       exit = Least(exit, Greatest(low, high));
     }
     const Int4 isHit = entry <= exit;
+    // The nearest goes on top of the stack.
+    const int first = waiting;
     for (int part = 0; part < Width; part++) {
       if (!isHit[part] || node.Child[part] < 0) continue;
-      if (!node.Count[part]) {
-        stack[waiting++] = node.Child[part];
-        continue;
-      }
-      for (int triangle = node.Child[part]; triangle < node.Child[part] + node.Count[part]; triangle++) {
-        const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
-        ZorPolyRayTriangleCrossing crossing;
-        if (frame.Cross(tested.Corner, crossing) && crossing.Parameter >= iFrom && crossing.Parameter <= iTo)
-          ioHits.push_back({tested.Number, crossing.Parameter});
-      }
+      int position = waiting++;
+      for (; position > first && stack[position - 1].Entry < entry[part]; position--) stack[position] = stack[position - 1];
+      stack[position] = {entry[part], node.Child[part], node.Count[part]};
     }
   }
 }

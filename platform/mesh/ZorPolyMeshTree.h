@@ -35,9 +35,10 @@ class ZorPlatformAPI ZorPolyMeshTree {
   // foot then stays as it was.
   int FindClosest(const ZorMathPoint& iPoint, double iSquareBound, ZorPolyFoot& oFoot) const;
   // Appends every crossing with a parameter from iFrom to iTo, in no particular order. No ray slips through a common edge; one
-  // that runs exactly through it may hit both triangles. The direction need not be unit.
+  // that runs exactly through it may hit both triangles. The direction need not be unit. When only the nearest counts, those
+  // farther than the nearest one may be missing.
   void FindHits(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, double iFrom, double iTo,
-                std::vector<ZorPolyHit>& ioHits) const;
+                std::vector<ZorPolyHit>& ioHits, bool iOnlyNearest = false) const;
   // The smallest sphere through the point, with its centre in the unit direction from it, that meets a triangle. The judge sees
   // the triangles that the smallest sphere so far comes nearer to than the margin, and answers the radius that counts: that of
   // the contact, that of a finer shape it knows behind the triangle (and then moves the weights), or ZorMathInfinite to leave the

@@ -38,6 +38,14 @@ class ZorPickShape {
 
   const std::vector<ZorMathPoint>& GetPolyline(Cell& ioEdge) const;
   const Mesh& GetMesh(Cell& ioFace) const;
+  // All faces in one tree, quicker to ask than face by face. Made once rays have come often enough to pay for it, and only for
+  // closed skins; null otherwise.
+  struct Whole {
+    ZorHandle<ZorIPolyMesh> Triangles;
+    ZorPolyMeshTree Tree;
+    std::vector<int> Cells;  // of each triangle
+  };
+  const Whole* FindWhole();
   // The wires, shells and volumes above the cell, and the body, each once.
   const std::vector<ZorGeometry*>& GetOwners(Cell& ioCell) const;
 
@@ -48,4 +56,9 @@ class ZorPickShape {
   std::uint64_t _ChangeMark = 0;
   std::vector<Cell> _Cells;  // vertices, edges, faces
   ZorRayBoxTree _Tree, _EdgeTree;
+  std::optional<Whole> _Whole;
+  std::size_t _RaysBeforeWhole = 0;
+
+  bool IsClosedSkin() const;
+  void MakeWhole();
 };

@@ -119,6 +119,7 @@ class ZorPickOperatorImpl::Ray {
     // Not made unit again: parameters are lengths of the scene.
     const ZorMathPoint origin = ioPlace.ToBody * _Line.GetOrigin();
     const ZorMathVector direction = ioPlace.ToBody * _Direction;
+    if (_Radius == 0 && _WantsFirstLayer && MeetWhole(ioPlace, origin, direction)) return;
     _Boxes.clear();
     const double margin = _Radius / ioPlace.LeastScale;
     shape.GetTree().FindHits(origin, direction, -_Radius, margin, _Boxes);
@@ -193,6 +194,34 @@ class ZorPickOperatorImpl::Ray {
     const std::vector<ZorMathPoint>& polyline = iPlace.Shape->GetPolyline(iCell);
     for (std::size_t point = 1; point < polyline.size(); point++)
       MeetSegment(iPlace, iCell, iPlace.ToScene * polyline[point - 1], iPlace.ToScene * polyline[point]);
+  }
+
+  // The nearest crossing with a closed skin. False when it isn't clearly inside one triangle: edges, corners and faces that lie
+  // together are told apart cell by cell.
+  bool MeetWhole(Placement& iPlace, const ZorMathPoint& iOrigin, const ZorMathVector& iDirection) {
+    const ZorPickShape::Whole* const whole = iPlace.Shape->FindWhole();
+    if (!whole) return false;
+    _Crossings.clear();
+    whole->Tree.FindHits(iOrigin, iDirection, 0, _Nearest, _Crossings, true);
+    if (_Crossings.empty()) return true;
+    const ZorPolyHit nearest = *std::ranges::min_element(_Crossings, {}, &ZorPolyHit::Parameter);
+    const double apart = 1e-9 * nearest.Parameter;
+    if (!(apart > 0) ||
+        std::ranges::count_if(_Crossings, [&](const ZorPolyHit& hit) { return hit.Parameter <= nearest.Parameter + apart; }) > 1)
+      return false;
+    const ZorPolyTriangle& triangle = whole->Triangles->GetTriangle(nearest.Triangle);
+    const ZorMathPoint place = iOrigin + nearest.Parameter * iDirection;
+    ZorMathPoint corners[3];
+    for (int corner = 0; corner < 3; corner++) {
+      corners[corner] = whole->Triangles->GetPoint(triangle.Vertex[corner]);
+      if ((corners[corner] - place).SquareNorm() <= apart * apart) return false;
+      corners[corner] = iPlace.ToScene * corners[corner];
+    }
+    const ZorMathDirection normal = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
+    ZorPickShape::Cell& cell =
+        iPlace.Shape->GetCells()[static_cast<std::size_t>(whole->Cells[static_cast<std::size_t>(nearest.Triangle)])];
+    Add(nearest.Parameter, 0, normal * _Direction, iPlace, cell);
+    return true;
   }
 
   void MeetFace(Placement& iPlace, ZorPickShape::Cell& iCell, const ZorMathPoint& iOrigin, const ZorMathVector& iDirection) {

@@ -8,6 +8,8 @@
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 
+static constexpr std::size_t RaysForEachFace = 20;
+
 void ZorPickShape::Refresh() {
   if (_ChangeMark == _Body->GetChangeMark()) return;
   _ChangeMark = _Body->GetChangeMark();
@@ -21,6 +23,43 @@ void ZorPickShape::Refresh() {
     }
   _Tree = ZorRayBoxTree(boxes);
   _EdgeTree = ZorRayBoxTree(edgeBoxes);
+  _Whole.reset();
+  _RaysBeforeWhole = RaysForEachFace * static_cast<std::size_t>(_Body->GetCells(2).Size());
+}
+
+bool ZorPickShape::IsClosedSkin() const {
+  for (int i = 1; i <= _Body->GetNumberOfDomains(); i++)
+    if (_Body->GetDomain(i)->GetDimension() < 2) return false;
+  return std::ranges::all_of(
+      _Cells, [&](const Cell& cell) { return cell.Object->GetDimension() != 1 || cell.Object->GetBounded(_Body).Size() > 1; });
+}
+
+void ZorPickShape::MakeWhole() {
+  if (!IsClosedSkin()) return;
+  std::vector<ZorMathPoint> points(1);
+  std::vector<ZorPolyTriangle> triangles(1);
+  std::vector<int> cells(1);
+  for (std::size_t place = 0; place < _Cells.size(); place++) {
+    if (_Cells[place].Object->GetDimension() != 2) continue;
+    const ZorIPolyMesh* const mesh = GetMesh(_Cells[place]).Triangles;
+    if (!mesh) return;
+    const auto shift = static_cast<int>(points.size()) - 1;
+    points.insert(points.end(), mesh->GetPoints().begin() + 1, mesh->GetPoints().end());
+    for (int triangle = 1; triangle <= mesh->GetLargestTriangle(); triangle++) {
+      if (!mesh->IsTriangle(triangle)) continue;
+      const int(&corners)[3] = mesh->GetTriangle(triangle).Vertex;
+      triangles.push_back({{corners[0] + shift, corners[1] + shift, corners[2] + shift}, {}});
+      cells.push_back(static_cast<int>(place));
+    }
+  }
+  const auto whole = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  whole->Assign(std::move(points), std::move(triangles));
+  _Whole.emplace(whole, ZorPolyMeshTree(*whole), std::move(cells));
+}
+
+const ZorPickShape::Whole* ZorPickShape::FindWhole() {
+  if (_RaysBeforeWhole > 0 && --_RaysBeforeWhole == 0) MakeWhole();
+  return _Whole ? &*_Whole : nullptr;
 }
 
 const std::vector<ZorMathPoint>& ZorPickShape::GetPolyline(Cell& ioEdge) const {

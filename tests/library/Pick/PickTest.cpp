@@ -135,6 +135,30 @@ TEST_F(Pick, EdgesAndVerticesWithinTheAperture) {
   EXPECT_GT(DistancesOf(near, ZorType::Edge).size(), 0u);
 }
 
+// After some rays all faces are searched as one: rays through corners, along edges and along faces must find the same as before.
+TEST_F(Pick, ManyRaysChangeNoAnswer) {
+  const std::unique_ptr<ZorPickOperator> pick = NewPick();
+  pick->AddBody(ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeBox(1, 1, 1).Shape()), &Here, &Fine, 1);
+  std::vector<std::vector<Found>> first;
+  for (int round = 0; round < 3; round++) {
+    std::size_t ray = 0;
+    for (const double y : {0.0, 0.3, 1.0, 1.1})
+      for (const double z : {0.0, 0.5, 1.0})
+        for (const ZorMathVector& direction : {ZorMathVector(1, 0, 0), ZorMathVector(4, -1, 0), ZorMathVector(-4, 2, 1)}) {
+          const std::vector<Found> found = Cast(*pick, ZorMathPoint(1, y, z) - 2 * direction, direction);
+          if (round == 0) first.push_back(found);
+          const std::vector<Found>& expected = first[ray++];
+          ASSERT_EQ(found.size(), expected.size());
+          for (std::size_t i = 0; i < found.size(); i++) {
+            EXPECT_EQ(found[i].Geometry, expected[i].Geometry);
+            EXPECT_NEAR(found[i].Distance, expected[i].Distance, 1e-12);
+            EXPECT_NEAR(found[i].Orthogonality, expected[i].Orthogonality, 1e-12);
+          }
+        }
+    for (int i = 0; i < 100; i++) pick->Pick({-1, 0.4, 0.4}, {1, 0, 0});
+  }
+}
+
 TEST_F(Pick, ChangedBodiesAreSeenAnew) {
   ZorBody* const body = Polyline({{5, 0, -3}, {5, 0, 3}});
   const std::unique_ptr<ZorPickOperator> pick = NewPick();
