@@ -9,22 +9,16 @@
 
 #include "engine/ZorEngineAccess.h"
 
-static ZorCrvParam ParamOf(const ZorDirectedEdge& iEdge, bool iIsStart) {
-  return iIsStart == (iEdge.Orientation == 1) ? iEdge.Edge->GetStartParam() : iEdge.Edge->GetEndParam();
-}
-static ZorMathPoint PointOf(const ZorDirectedEdge& iEdge, bool iIsStart) {
-  return iEdge.Edge->GetEdgeCurve()->Eval(ParamOf(iEdge, iIsStart)).Point;
-}
-static ZorMathDirection TangentOf(const ZorDirectedEdge& iEdge, bool iIsStart) {
-  return iEdge.Edge->GetTangent(ParamOf(iEdge, iIsStart)) * static_cast<double>(iEdge.Orientation);
+static ZorMathPoint PointAt(const ZorDirectedEdge& iEdge, const ZorCrvParam& iParam) {
+  return iEdge.Edge->GetEdgeCurve()->Eval(iParam).Point;
 }
 
 // The part of the engine's curve under the edge, in the sense of the way.
 template <class Trimmed, class Curve>
 static Handle(Trimmed) Cut(const Handle(Curve) & iCurve, const ZorDirectedEdge& iEdge, const ZorCurve* iOn) {
   const ZorEdgeCurve* const edgeCurve = iEdge.Edge->GetEdgeCurve();
-  const double start = edgeCurve->Convert(ParamOf(iEdge, true), iOn).GetValue(),
-               end = edgeCurve->Convert(ParamOf(iEdge, false), iOn).GetValue();
+  const double start = edgeCurve->Convert(iEdge.GetFirstParam(), iOn).GetValue(),
+               end = edgeCurve->Convert(iEdge.GetLastParam(), iOn).GetValue();
   Handle(Trimmed) cut = new Trimmed(iCurve, std::min(start, end), std::max(start, end));
   if (start > end) cut->Reverse();
   return cut;
@@ -42,9 +36,10 @@ ZorCurve* ZorJoinCurves(const ZorDirectedEdge& iFirst, const ZorDirectedEdge& iS
   ZorGeoFactory* const factory = iFirst.Edge->GetFactory();
   const ZorEdgeCurve *const first = iFirst.Edge->GetEdgeCurve(), *const second = iSecond.Edge->GetEdgeCurve();
   const double tolerance = 4 * std::max({factory->GetResolution(), first->GetTolerance(), second->GetTolerance()});
-  const ZorMathPoint start = PointOf(iFirst, true), end = PointOf(iSecond, false);
-  if (PointOf(iFirst, false).DistanceTo(PointOf(iSecond, true)) > tolerance ||
-      TangentOf(iFirst, false).GetAngleTo(TangentOf(iSecond, true)) > iAngle)
+  const ZorCrvParam before = iFirst.GetLastParam(), after = iSecond.GetFirstParam();
+  const ZorMathPoint start = PointAt(iFirst, iFirst.GetFirstParam()), end = PointAt(iSecond, iSecond.GetLastParam());
+  if (PointAt(iFirst, before).DistanceTo(PointAt(iSecond, after)) > tolerance ||
+      iFirst.GetTangent(before).GetAngleTo(iSecond.GetTangent(after)) > iAngle)
     return nullptr;
   if (dynamic_cast<const ZorLine*>(first->GetReferenceCurve()) && dynamic_cast<const ZorLine*>(second->GetReferenceCurve())) {
     const ZorTemporary<ZorPoint> from(factory->CreatePoint(start)), to(factory->CreatePoint(end));

@@ -1,12 +1,8 @@
 #pragma once
 
-#include "topology/ZorBody.h"
+#include "topology/ZorDirectedEdge.h"
 
-// An edge as a way runs through it.
-struct ZorDirectedEdge {
-  const ZorEdge* Edge;
-  short Orientation;
-};
+class ZorCurve;
 
 // One new curve along both edges, which meet where the first ends: a line, a curve on the surface that both lie on, or one in
 // space. Null when the second doesn't go on smoothly, within the angle in radians. The caller removes it.

@@ -1,5 +1,6 @@
 #include "ZorConcatenateEdgesForPointDir.h"
 
+#include <algorithm>
 #include <span>
 
 #include "build/ZorTopWire.h"
@@ -23,8 +24,7 @@ struct Piece {
 Piece PieceOf(const ZorDirectedEdge& iEdge) {
   short onCurve = 1;
   ZorEdgeCurve* const curve = iEdge.Edge->GetEdgeCurve(&onCurve);
-  return {nullptr, curve, iEdge.Edge->GetLimits(), static_cast<short>(onCurve * iEdge.Orientation),
-          const_cast<ZorEdge*>(iEdge.Edge)};
+  return {nullptr, curve, iEdge.Edge->GetLimits(), static_cast<short>(onCurve * iEdge.Orientation), iEdge.Edge};
 }
 }  // namespace
 
@@ -34,7 +34,7 @@ static bool AbsorbShortEdge(Piece& ioLast, const ZorDirectedEdge& iLast, const Z
   const bool isLastShort = iLast.Edge->GetLength() <= shortest;
   if (!isLastShort && iNext.Edge->GetLength() > shortest) return false;
   ZorListPtrZorGeometry origins = ioLast.Origins;
-  origins.Append(const_cast<ZorEdge*>(iNext.Edge));
+  origins.Append(iNext.Edge);
   if (isLastShort) ioLast = PieceOf(iNext);
   ioLast.Origins = origins;
   return true;
@@ -78,18 +78,13 @@ static ZorTemporary<ZorBody> LayDown(ZorGeoFactory* iFactory, ZorTopData& ioRepo
 
 static ZorBody* Concatenate(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, const ZorWire* iFirst,
                             const ZorWire* iSecond, bool iAtEnd, bool iLaysDownJoin) {
-  std::vector<ZorDirectedEdge> way;
-  const auto add = [&](const ZorDomain::Entry& entry, int sense) {
-    way.push_back({static_cast<const ZorEdge*>(entry.Cell.Get()), static_cast<short>(entry.Orientation * sense)});
-  };
-  const std::span<const ZorDomain::Entry> edges = iFirst->GetEntries();
-  if (iAtEnd)
-    for (const ZorDomain::Entry& entry : edges) add(entry, 1);
-  else
-    for (std::size_t i = edges.size(); i-- > 0;) add(edges[i], -1);
+  std::vector<ZorDirectedEdge> way = ZorGetDirectedEdges(iFirst);
+  if (!iAtEnd) {
+    std::ranges::reverse(way);
+    for (ZorDirectedEdge& edge : way) edge = edge.Reversed();
+  }
   const std::size_t junction = way.size();  // between the edge before it and this one
-  if (iSecond)
-    for (const ZorDomain::Entry& entry : iSecond->GetEntries()) add(entry, 1);
+  if (iSecond) std::ranges::copy(ZorGetDirectedEdges(iSecond), std::back_inserter(way));
 
   std::vector<Piece> pieces;
   for (std::size_t i = 0; i < way.size(); i++) {
@@ -100,7 +95,7 @@ static ZorBody* Concatenate(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBo
         last.Curve = joined.get();
         last.Limits = joined->GetLimits();
         last.Orientation = 1;
-        last.Origins.Append(const_cast<ZorEdge*>(way[i].Edge));
+        last.Origins.Append(way[i].Edge);
         last.Made = std::move(joined);
         continue;
       }
@@ -118,8 +113,7 @@ static ZorBody* Concatenate(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBo
     join = LayDown(iFactory, reported, BuildWire(iFactory, reported, {first, behind}), iSupport);
     if (!join) return nullptr;
     std::vector<Piece> laid;
-    for (const ZorDomain::Entry& entry : join->GetDomain(1)->GetEntries())
-      laid.push_back(PieceOf({static_cast<const ZorEdge*>(entry.Cell.Get()), entry.Orientation}));
+    for (const ZorDirectedEdge& edge : ZorGetDirectedEdges(join->GetDomain(1))) laid.push_back(PieceOf(edge));
     pieces.insert(pieces.erase(first, behind), std::make_move_iterator(laid.begin()), std::make_move_iterator(laid.end()));
   }
   ZorTemporary<ZorBody> result = BuildWire(iFactory, reported, pieces);

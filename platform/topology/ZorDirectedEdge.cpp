@@ -1,0 +1,22 @@
+#include "topology/ZorDirectedEdge.h"
+
+#include "topology/ZorDomain.h"
+
+ZorVertex* ZorDirectedEdge::GetFirstVertex() const { return Orientation == 1 ? Edge->GetStartVertex() : Edge->GetEndVertex(); }
+ZorVertex* ZorDirectedEdge::GetLastVertex() const { return Orientation == 1 ? Edge->GetEndVertex() : Edge->GetStartVertex(); }
+bool ZorDirectedEdge::EndsAt(const ZorVertex* iVertex) const {
+  return Edge->GetStartVertex() == iVertex || Edge->GetEndVertex() == iVertex;
+}
+ZorCrvParam ZorDirectedEdge::GetFirstParam() const { return Orientation == 1 ? Edge->GetStartParam() : Edge->GetEndParam(); }
+ZorCrvParam ZorDirectedEdge::GetLastParam() const { return Orientation == 1 ? Edge->GetEndParam() : Edge->GetStartParam(); }
+ZorMathVector ZorDirectedEdge::GetTangent(const ZorCrvParam& iParam) const {
+  return Edge->GetTangent(iParam) * static_cast<double>(Orientation);
+}
+
+std::vector<ZorDirectedEdge> ZorGetDirectedEdges(const ZorDomain* iWire) {
+  std::vector<ZorDirectedEdge> edges;
+  edges.reserve(iWire->GetEntries().size());
+  for (const ZorDomain::Entry& entry : iWire->GetEntries())
+    edges.push_back({static_cast<ZorEdge*>(entry.Cell.Get()), entry.Orientation});
+  return edges;
+}
