@@ -5,13 +5,8 @@
 #include "topology/ZorTopBuilder.h"
 
 // An edge of the new wire with those of the old one that it stands for.
-struct ZorTopCleanCrvOperator::Piece {
-  ZorEdge* Edge;
-  short Orientation;
+struct ZorTopCleanCrvOperator::Piece : ZorDirectedEdge {
   ZorListPtr<ZorGeometry> Origins;
-
-  ZorVertex* GetFirst() const { return Orientation == 1 ? Edge->GetStartVertex() : Edge->GetEndVertex(); }
-  ZorVertex* GetLast() const { return Orientation == 1 ? Edge->GetEndVertex() : Edge->GetStartVertex(); }
 };
 
 ZorTopCleanCrvOperator::ZorTopCleanCrvOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire)
@@ -22,7 +17,7 @@ ZorTopCleanCrvOperator::ZorTopCleanCrvOperator(ZorGeoFactory* iFactory, ZorTopDa
 
 // Both become the first one.
 bool ZorTopCleanCrvOperator::Join(Piece& ioFirst, const Piece& iSecond) const {
-  if (_Kept.Locate(iSecond.GetFirst()) != 0) return false;
+  if (_Kept.Locate(iSecond.GetFirstVertex()) != 0) return false;
   const auto getCarrier = [&](const Piece& piece) {
     const ZorListVal<ZorCellUse> supports = piece.Edge->GetSupports(_Support);
     return supports.Size() > 0 ? supports[1].Cell : nullptr;
@@ -34,18 +29,19 @@ bool ZorTopCleanCrvOperator::Join(Piece& ioFirst, const Piece& iSecond) const {
     const Piece& longer = isFirstShort ? iSecond : ioFirst;
     short onCurve = 1;
     ZorEdgeCurve* const curve = longer.Edge->GetEdgeCurve(&onCurve);
-    ZorVertex *start = ioFirst.GetFirst(), *end = iSecond.GetLast();
+    ZorVertex *start = ioFirst.GetFirstVertex(), *end = iSecond.GetLastVertex();
     if (longer.Orientation == -1) std::swap(start, end);
     joined = builder.CreateEdge(curve, onCurve, start, longer.Edge->GetStartParam(), end, longer.Edge->GetEndParam());
     joined->CopySupports(longer.Edge);
     ioFirst.Orientation = longer.Orientation;
   } else {
     if (_Support && getCarrier(ioFirst) != getCarrier(iSecond)) return false;
-    ZorCurve* const curve = ZorJoinCurves({ioFirst.Edge, ioFirst.Orientation}, {iSecond.Edge, iSecond.Orientation}, _Angle);
+    ZorCurve* const curve = ZorJoinCurves(ioFirst, iSecond, _Angle);
     if (!curve) return false;
     ZorEdgeCurve* const edgeCurve = ZorMakeEdgeCurve(GetFactory(), curve, curve->GetLimits());
-    joined = builder.CreateEdge(edgeCurve, 1, ioFirst.GetFirst(), edgeCurve->Convert(curve->GetLimits().GetLow(), edgeCurve),
-                                iSecond.GetLast(), edgeCurve->Convert(curve->GetLimits().GetHigh(), edgeCurve));
+    joined =
+        builder.CreateEdge(edgeCurve, 1, ioFirst.GetFirstVertex(), edgeCurve->Convert(curve->GetLimits().GetLow(), edgeCurve),
+                           iSecond.GetLastVertex(), edgeCurve->Convert(curve->GetLimits().GetHigh(), edgeCurve));
     joined->CopySupports(ioFirst.Edge);
     ioFirst.Orientation = 1;
   }
@@ -63,9 +59,8 @@ int ZorTopCleanCrvOperator::RunOperator() {
   for (int i = 1; i <= _Wire->GetNumberOfDomains(); i++) {
     const ZorDomain* const wire = _Wire->GetDomain(i);
     std::vector<Piece>& pieces = wires.emplace_back();
-    for (const ZorDomain::Entry& entry : wire->GetEntries()) {
-      auto* const edge = static_cast<ZorEdge*>(entry.Cell.Get());
-      const Piece next{edge, entry.Orientation, ZorListPtr<ZorGeometry>(edge)};
+    for (const ZorDirectedEdge& edge : ZorGetDirectedEdges(wire)) {
+      const Piece next{edge, ZorListPtr<ZorGeometry>(edge.Edge)};
       if (pieces.empty() || !Join(pieces.back(), next)) pieces.push_back(next);
     }
     if (wire->IsClosed() && pieces.size() > 1 && Join(pieces.back(), pieces.front())) pieces.erase(pieces.begin());
@@ -77,9 +72,7 @@ int ZorTopCleanCrvOperator::RunOperator() {
   }
   ZorBody* const result = GetFactory()->CreateBody();
   for (const std::vector<Piece>& pieces : wires) {
-    std::vector<ZorCellUse> edges;
-    for (const Piece& piece : pieces) edges.push_back({piece.Edge, piece.Orientation, nullptr});
-    result->AddDomain(ZorTopBuilder(GetFactory()).CreateWire(edges));
+    result->AddDomain(ZorTopBuilder(GetFactory()).CreateWire(std::vector<ZorCellUse>(pieces.begin(), pieces.end())));
     for (const Piece& piece : pieces)
       if (GetJournal() && piece.Origins.Size() > 1)
         GetJournal()->Report(ZorQelJournal::Merge, piece.Origins, ZorListPtr<ZorGeometry>(piece.Edge));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "math/ZorMathConstants.h"
+#include "topology/ZorDirectedEdge.h"
 
 namespace {
 
@@ -11,11 +12,8 @@ struct Passage {
   ZorCrvParam Param;
   ZorMathDirection Tangent;
   ZorMathVector Curvature;
-  Passage(const ZorDomain::Entry& iEntry, bool iIsStart) {
-    const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
-    Param = iIsStart == (iEntry.Orientation == 1) ? edge->GetStartParam() : edge->GetEndParam();
-    Tangent = edge->GetTangent(Param) * static_cast<double>(iEntry.Orientation);
-    const ZorCrvEvalLocal place = edge->GetEdgeCurve()->Eval(Param, ZorCrvEvalCommand::EvalUpToSecondDerivative);
+  Passage(const ZorDirectedEdge& iEdge, const ZorCrvParam& iParam) : Param(iParam), Tangent(iEdge.GetTangent(iParam)) {
+    const ZorCrvEvalLocal place = iEdge.Edge->GetEdgeCurve()->Eval(Param, ZorCrvEvalCommand::EvalUpToSecondDerivative);
     if (const double speed = place.First.SquareNorm(); speed > 0)
       Curvature = (place.Second - Tangent * (place.Second * Tangent)) / speed;
   }
@@ -31,21 +29,18 @@ int ZorTopWireContinuity::RunOperator() {
   _Joints.clear();
   for (int i = 1; i <= _Wire->GetNumberOfDomains(); i++) {
     const ZorDomain* const wire = _Wire->GetDomain(i);
-    const std::span<const ZorDomain::Entry> edges = wire->GetEntries();
+    const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(wire);
     for (std::size_t next = wire->IsClosed() ? 0 : 1; next < edges.size(); next++) {
-      const ZorDomain::Entry &first = edges[next == 0 ? edges.size() - 1 : next - 1], &second = edges[next];
-      const Passage before(first, false), after(second, true);
-      const auto* const edge = static_cast<const ZorEdge*>(second.Cell.Get());
+      const ZorDirectedEdge &first = edges[next == 0 ? edges.size() - 1 : next - 1], &second = edges[next];
+      const Passage before(first, first.GetLastParam()), after(second, second.GetFirstParam());
       const double angle = before.Tangent.GetAngleTo(after.Tangent);
       const double bend = std::max(before.Curvature.Norm(), after.Curvature.Norm());
       int continuity = 0;
       if (angle <= GetFactory()->GetResolution(1)) {
         continuity = (before.Curvature - after.Curvature).Norm() <= curvatureShare * bend + straightCurvature ? 2 : 1;
-        if (static_cast<const ZorEdge*>(first.Cell.Get())->GetEdgeCurve() == edge->GetEdgeCurve() && before.Param == after.Param)
-          continuity = 3;
+        if (first.Edge->GetEdgeCurve() == second.Edge->GetEdgeCurve() && before.Param == after.Param) continuity = 3;
       }
-      _Joints.push_back(
-          {second.Orientation == 1 ? edge->GetStartVertex() : edge->GetEndVertex(), continuity, angle * ZorRadianToDegree});
+      _Joints.push_back({second.GetFirstVertex(), continuity, angle * ZorRadianToDegree});
     }
   }
   return 0;

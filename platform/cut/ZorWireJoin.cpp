@@ -5,28 +5,19 @@
 #include <optional>
 #include <unordered_map>
 
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
 
-struct TravelledEdge {
-  ZorEdge* Edge;
-  short Orientation;
-  ZorVertex* First() const { return Orientation == 1 ? Edge->GetStartVertex() : Edge->GetEndVertex(); }
-  ZorVertex* Last() const { return Orientation == 1 ? Edge->GetEndVertex() : Edge->GetStartVertex(); }
-  bool EndsAt(const ZorVertex* iVertex) const { return First() == iVertex || Last() == iVertex; }
-  TravelledEdge Reversed() const { return {Edge, static_cast<short>(-Orientation)}; }
-};
-using Edges = std::vector<TravelledEdge>;
+using Edges = std::vector<ZorDirectedEdge>;
 
 Edges CollectEdges(const ZorListPtr<ZorBody>& iBodies) {
   Edges edges;
   for (const ZorBody* body : iBodies)
     for (const ZorDomain* wire : body->GetDomains(1, 1))
-      for (const ZorDomain::Entry& entry : wire->GetEntries()) {
-        auto* const edge = static_cast<ZorEdge*>(entry.Cell.Get());
-        if (std::ranges::find(edges, edge, &TravelledEdge::Edge) == edges.end()) edges.push_back({edge, entry.Orientation});
-      }
+      for (const ZorDirectedEdge& edge : ZorGetDirectedEdges(wire))
+        if (std::ranges::find(edges, edge.Edge, &ZorDirectedEdge::Edge) == edges.end()) edges.push_back(edge);
   return edges;
 }
 
@@ -35,10 +26,10 @@ using Images = std::unordered_map<const ZorVertex*, ZorVertex*>;
 Images MergeVertices(const Edges& iEdges, double iTolerance) {
   Images images;
   std::vector<ZorVertex*> kept;
-  for (const TravelledEdge& edge : iEdges)
-    for (ZorVertex* vertex : {edge.First(), edge.Last()}) {
+  for (const ZorDirectedEdge& edge : iEdges)
+    for (ZorVertex* vertex : {edge.GetFirstVertex(), edge.GetLastVertex()}) {
       if (images.contains(vertex)) continue;
-      const ZorVertex* const otherEnd = vertex == edge.First() ? edge.Last() : edge.First();
+      const ZorVertex* const otherEnd = vertex == edge.GetFirstVertex() ? edge.GetLastVertex() : edge.GetFirstVertex();
       const auto taken = images.find(otherEnd);
       const auto found = std::ranges::find_if(kept, [&](const ZorVertex* iKept) {
         return (taken == images.end() || iKept != taken->second) &&
@@ -67,33 +58,35 @@ Edges TakeConnected(Edges& ioEdges) {
   Edges taken = {ioEdges.front()};
   ioEdges.erase(ioEdges.begin());
   for (std::size_t i = 0; i < taken.size(); i++) {
-    const auto hangsOn = [&](const TravelledEdge& edge) { return edge.EndsAt(taken[i].First()) || edge.EndsAt(taken[i].Last()); };
+    const auto hangsOn = [&](const ZorDirectedEdge& edge) {
+      return edge.EndsAt(taken[i].GetFirstVertex()) || edge.EndsAt(taken[i].GetLastVertex());
+    };
     std::ranges::copy_if(ioEdges, std::back_inserter(taken), hangsOn);
     std::erase_if(ioEdges, hangsOn);
   }
   return taken;
 }
 
-std::deque<TravelledEdge> SortAlong(Edges iConnected) {
+std::deque<ZorDirectedEdge> SortAlong(Edges iConnected) {
   std::unordered_map<const ZorVertex*, int> degrees;
-  for (const TravelledEdge& edge : iConnected)
-    for (const ZorVertex* vertex : {edge.First(), edge.Last()}) degrees[vertex]++;
+  for (const ZorDirectedEdge& edge : iConnected)
+    for (const ZorVertex* vertex : {edge.GetFirstVertex(), edge.GetLastVertex()}) degrees[vertex]++;
   if (std::ranges::any_of(degrees, [](const auto& degree) { return degree.second > 2; }))
     return {iConnected.begin(), iConnected.end()};
 
-  std::deque<TravelledEdge> chain = {iConnected.front()};
+  std::deque<ZorDirectedEdge> chain = {iConnected.front()};
   iConnected.erase(iConnected.begin());
   const auto takeAt = [&](const ZorVertex* iVertex) {
-    const auto found = std::ranges::find_if(iConnected, [&](const TravelledEdge& edge) { return edge.EndsAt(iVertex); });
-    if (found == iConnected.end()) return std::optional<TravelledEdge>();
+    const auto found = std::ranges::find_if(iConnected, [&](const ZorDirectedEdge& edge) { return edge.EndsAt(iVertex); });
+    if (found == iConnected.end()) return std::optional<ZorDirectedEdge>();
     const std::optional edge = *found;
     iConnected.erase(found);
     return edge;
   };
-  while (const auto next = takeAt(chain.back().Last()))
-    chain.push_back(next->First() == chain.back().Last() ? *next : next->Reversed());
-  while (const auto before = takeAt(chain.front().First()))
-    chain.push_front(before->Last() == chain.front().First() ? *before : before->Reversed());
+  while (const auto next = takeAt(chain.back().GetLastVertex()))
+    chain.push_back(next->GetFirstVertex() == chain.back().GetLastVertex() ? *next : next->Reversed());
+  while (const auto before = takeAt(chain.front().GetFirstVertex()))
+    chain.push_front(before->GetLastVertex() == chain.front().GetFirstVertex() ? *before : before->Reversed());
   return chain;
 }
 
@@ -110,7 +103,7 @@ ZorBody* ZorJoinWires(const ZorListPtr<ZorBody>& iBodies, double iTolerance, con
   };
   for (const ZorBody* body : iBodies)
     for (ZorVertex* vertex : body->GetCells<ZorVertex>()) report(vertex, images.at(vertex));
-  for (TravelledEdge& edge : edges) {
+  for (ZorDirectedEdge& edge : edges) {
     ZorEdge* const attached = Attach(edge.Edge, images);
     report(edge.Edge, attached);
     edge.Edge = attached;
@@ -118,9 +111,8 @@ ZorBody* ZorJoinWires(const ZorListPtr<ZorBody>& iBodies, double iTolerance, con
 
   ZorBody* const joined = factory->CreateBody();
   while (!edges.empty()) {
-    std::vector<ZorCellUse> uses;
-    for (const TravelledEdge& edge : SortAlong(TakeConnected(edges))) uses.push_back({edge.Edge, edge.Orientation, nullptr});
-    joined->AddDomain(ZorTopBuilder(factory).CreateWire(uses));
+    const std::deque<ZorDirectedEdge> chain = SortAlong(TakeConnected(edges));
+    joined->AddDomain(ZorTopBuilder(factory).CreateWire(std::vector<ZorCellUse>(chain.begin(), chain.end())));
   }
   return joined;
 }

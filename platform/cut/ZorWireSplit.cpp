@@ -4,6 +4,7 @@
 
 #include "search/ZorBodySearch.h"
 #include "system/ZorError.h"
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
@@ -17,31 +18,16 @@ struct Cut {
   ZorVertex* Vertex;
 };
 
-struct TravelledEdge {
-  ZorEdge* Edge;
-  short Orientation;
-  ZorVertex* First() const { return Orientation == 1 ? Edge->GetStartVertex() : Edge->GetEndVertex(); }
-  ZorVertex* Last() const { return Orientation == 1 ? Edge->GetEndVertex() : Edge->GetStartVertex(); }
-  ZorCrvParam FirstParam() const { return Orientation == 1 ? Edge->GetStartParam() : Edge->GetEndParam(); }
-  ZorCrvParam LastParam() const { return Orientation == 1 ? Edge->GetEndParam() : Edge->GetStartParam(); }
-};
-
 class WireSplitter {
  public:
-  explicit WireSplitter(const ZorDomain* iWire) : _Factory(iWire->GetFactory()) {
-    for (int i = 1; i <= iWire->GetNumberOfCells(); i++) {
-      short orientation = 1;
-      auto* const edge = static_cast<ZorEdge*>(iWire->GetCell(i, &orientation));
-      _Edges.push_back({edge, orientation});
-    }
-  }
+  explicit WireSplitter(const ZorDomain* iWire) : _Factory(iWire->GetFactory()), _Edges(ZorGetDirectedEdges(iWire)) {}
 
   bool AddCut(ZorVertex* iVertex, const ZorBodyPlace& iPlace) {
     const int count = static_cast<int>(_Edges.size());
     for (int i = 0; i < count; i++) {
-      const TravelledEdge& edge = _Edges[static_cast<std::size_t>(i)];
-      if (edge.First() == iPlace.Cell) {
-        _Cuts.push_back({i, true, edge.FirstParam(), edge.First()});
+      const ZorDirectedEdge& edge = _Edges[static_cast<std::size_t>(i)];
+      if (edge.GetFirstVertex() == iPlace.Cell) {
+        _Cuts.push_back({i, true, edge.GetFirstParam(), edge.GetFirstVertex()});
         return true;
       }
       if (edge.Edge == iPlace.Cell) {
@@ -49,14 +35,14 @@ class WireSplitter {
         return true;
       }
     }
-    if (count == 0 || _Edges.back().Last() != iPlace.Cell) return false;
+    if (count == 0 || _Edges.back().GetLastVertex() != iPlace.Cell) return false;
     _Cuts.push_back(GetEnd());
     return true;
   }
 
   // One domain for each stretch that is left.
   std::vector<ZorDomain*> Split(bool iKeepsLater) {
-    const Cut start{0, true, _Edges.front().FirstParam(), _Edges.front().First()}, end = GetEnd();
+    const Cut start{0, true, _Edges.front().GetFirstParam(), _Edges.front().GetFirstVertex()}, end = GetEnd();
     std::ranges::stable_sort(_Cuts, [&](const Cut& a, const Cut& b) { return IsBefore(a, b); });
     std::vector<std::pair<Cut, Cut>> stretches;
     if (_Cuts.size() == 1)
@@ -93,26 +79,28 @@ class WireSplitter {
   }
 
  private:
-  Cut GetEnd() const { return {static_cast<int>(_Edges.size()), true, _Edges.back().LastParam(), _Edges.back().Last()}; }
+  Cut GetEnd() const {
+    return {static_cast<int>(_Edges.size()), true, _Edges.back().GetLastParam(), _Edges.back().GetLastVertex()};
+  }
 
   bool IsBefore(const Cut& iFirst, const Cut& iSecond) const {
     if (iFirst.Edge != iSecond.Edge) return iFirst.Edge < iSecond.Edge;
     if (iFirst.IsAtStart || iSecond.IsAtStart) return iFirst.IsAtStart && !iSecond.IsAtStart;
-    const bool runsAlongCurve =
-        _Edges[static_cast<std::size_t>(iFirst.Edge)].FirstParam() < _Edges[static_cast<std::size_t>(iFirst.Edge)].LastParam();
+    const bool runsAlongCurve = _Edges[static_cast<std::size_t>(iFirst.Edge)].GetFirstParam() <
+                                _Edges[static_cast<std::size_t>(iFirst.Edge)].GetLastParam();
     return runsAlongCurve ? iFirst.Param < iSecond.Param : iSecond.Param < iFirst.Param;
   }
 
   std::vector<ZorCellUse> Cover(const Cut& iFrom, const Cut& iTo) {
     std::vector<ZorCellUse> chain;
     for (int i = iFrom.Edge; i <= iTo.Edge && i < static_cast<int>(_Edges.size()); i++) {
-      const TravelledEdge& edge = _Edges[static_cast<std::size_t>(i)];
+      const ZorDirectedEdge& edge = _Edges[static_cast<std::size_t>(i)];
       const bool startsHere = i == iFrom.Edge && !iFrom.IsAtStart, endsHere = i == iTo.Edge;
       if (endsHere && iTo.IsAtStart) break;
       ZorEdge* piece = edge.Edge;
       if (startsHere || endsHere) {
-        std::pair first(startsHere ? iFrom.Vertex : edge.First(), startsHere ? iFrom.Param : edge.FirstParam());
-        std::pair last(endsHere ? iTo.Vertex : edge.Last(), endsHere ? iTo.Param : edge.LastParam());
+        std::pair first(startsHere ? iFrom.Vertex : edge.GetFirstVertex(), startsHere ? iFrom.Param : edge.GetFirstParam());
+        std::pair last(endsHere ? iTo.Vertex : edge.GetLastVertex(), endsHere ? iTo.Param : edge.GetLastParam());
         if (edge.Orientation == -1) std::swap(first, last);
         short onCurve = 1;
         ZorEdgeCurve* const curve = edge.Edge->GetEdgeCurve(&onCurve);
@@ -126,7 +114,7 @@ class WireSplitter {
   }
 
   ZorGeoFactory* _Factory;
-  std::vector<TravelledEdge> _Edges;
+  std::vector<ZorDirectedEdge> _Edges;
   std::vector<Cut> _Cuts;
   std::vector<std::pair<ZorEdge*, ZorEdge*>> _Pieces;  // old and new
 };

@@ -4,6 +4,7 @@
 
 #include "curves/ZorSpaceImage.h"
 #include "project/ZorPlacement.h"
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
@@ -43,10 +44,6 @@ class Laying {
   struct Origin {
     ZorCell *New, *Old, *On;
   };
-  struct Piece {
-    ZorEdge* Edge;
-    short Orientation;
-  };
 
   // Null where nothing lies within the tolerance.
   ZorVertex* LayVertex(ZorVertex* iVertex) {
@@ -80,14 +77,13 @@ class Laying {
 
   // Pieces that follow each other make one wire.
   void LayWire(ZorDomain* iDomain, ZorBody* ioResult) {
-    std::vector<std::vector<Piece>> runs(1);
-    for (const ZorDomain::Entry& entry : iDomain->GetEntries()) {
-      auto* edge = static_cast<ZorEdge*>(entry.Cell.Get());
+    std::vector<std::vector<ZorDirectedEdge>> runs(1);
+    for (const auto& [edge, orientation] : ZorGetDirectedEdges(iDomain)) {
       std::vector<ZorPlacedPart> parts = ZorPlaceEdge(edge, _Support, _Tolerance);
       const bool isWhole = parts.size() == 1 && parts.front().Cell;
       short orientationOnCurve = 1;
       edge->GetEdgeCurve(&orientationOnCurve);
-      if (orientationOnCurve * entry.Orientation < 0) std::reverse(parts.begin(), parts.end());
+      if (orientationOnCurve * orientation < 0) std::reverse(parts.begin(), parts.end());
       for (const ZorPlacedPart& part : parts) {
         if (!part.Cell) {
           _HasGap = true;
@@ -95,23 +91,20 @@ class Laying {
           continue;
         }
         _HasLaid = true;
-        runs.back().push_back({LayPart(edge, part, isWhole), entry.Orientation});
+        runs.back().push_back({LayPart(edge, part, isWhole), orientation});
       }
     }
     if (runs.back().empty()) runs.pop_back();
     // On a closed wire the last run goes on with the first one.
-    if (runs.size() > 1 && iDomain->IsClosed() && EndOf(runs.back().back(), true) == EndOf(runs.front().front(), false)) {
+    if (runs.size() > 1 && iDomain->IsClosed() && runs.back().back().GetLastVertex() == runs.front().front().GetFirstVertex()) {
       runs.front().insert(runs.front().begin(), runs.back().begin(), runs.back().end());
       runs.pop_back();
     }
-    for (const std::vector<Piece>& run : runs) {
+    for (const std::vector<ZorDirectedEdge>& run : runs) {
       ZorDomain* wire = ZorTopBuilder(_Factory).CreateDomain(1);
-      for (const Piece& piece : run) wire->AddCell(piece.Edge, piece.Orientation);
+      for (const auto& [edge, orientation] : run) wire->AddCell(edge, orientation);
       ioResult->AddDomain(wire);
     }
-  }
-  static ZorVertex* EndOf(const Piece& iPiece, bool iIsLast) {
-    return iIsLast == (iPiece.Orientation > 0) ? iPiece.Edge->GetEndVertex() : iPiece.Edge->GetStartVertex();
   }
 
   ZorEdge* LayPart(ZorEdge* iEdge, const ZorPlacedPart& iPart, bool iIsWhole) {

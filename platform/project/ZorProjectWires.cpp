@@ -4,6 +4,7 @@
 
 #include "project/ZorWireProjector.h"
 #include "system/ZorError.h"
+#include "topology/ZorDirectedEdge.h"
 
 ZorTopProjectWiresOnShell::ZorTopProjectWiresOnShell(ZorGeoFactory* iFactory, ZorTopData* iTopData,
                                                      const ZorMathDirection* iDirection, ZorBody* iWire, ZorBody* iShell)
@@ -21,9 +22,9 @@ int ZorTopProjectWiresOnShell::RunOperator() {
   const ZorProjectionSettings settings{GetFactory(), _Shell, _Direction ? &*_Direction : nullptr, _MaxDistance,
                                        GetFactory()->GetResolution()};
   // The point of the wire with the foot to begin from, and where that foot should be.
-  short orientation = 1;
-  auto* edge = static_cast<ZorEdge*>(wire->GetCell(1, &orientation));
-  ZorCrvParam param = orientation == 1 ? edge->GetStartParam() : edge->GetEndParam();
+  const ZorDirectedEdge first = ZorGetDirectedEdges(wire).front();
+  ZorEdge* edge = first.Edge;
+  ZorCrvParam param = first.GetFirstParam();
   ZorMathPoint wanted = edge->GetEdgeCurve()->Eval(param).Point;
   if (_Start && _Start->GetCells<ZorVertex>().Size() > 0) {
     wanted = _Start->GetCells<ZorVertex>()[1]->GetMathPoint();

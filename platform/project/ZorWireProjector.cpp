@@ -8,6 +8,7 @@
 #include "curves/ZorSpaceImage.h"
 #include "project/ZorPlacement.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
@@ -479,9 +480,7 @@ class WireProjector {
   }
 
  private:
-  struct Piece {
-    ZorEdge* Edge;
-    short Orientation;
+  struct Piece : ZorDirectedEdge {
     ZorEdge* Source;
     ZorCell* Carrier;
     double Distance;
@@ -596,7 +595,7 @@ class WireProjector {
     const auto* face = dynamic_cast<const ZorFace*>(iCarrier);
     ZorLinkToSupport(edge, iCarrier, _Settings.Support, 1,
                      face ? iWay.Curve->GetPCurve(face->GetSurface()) : iCarrier->GetGeometry());
-    _Pieces.push_back({edge, iSense, iSource, iCarrier, iDistance});
+    _Pieces.push_back({{edge, iSense}, iSource, iCarrier, iDistance});
   }
 
   // It comes from the end of the source that stands there, else from the source.
@@ -661,9 +660,7 @@ class WireProjector {
 
   std::vector<Projected> MakeDomains() {
     const auto touches = [](const Piece& iFirst, const Piece& iSecond) {
-      const ZorVertex *start = iFirst.Edge->GetStartVertex(), *end = iFirst.Edge->GetEndVertex();
-      const ZorVertex *otherStart = iSecond.Edge->GetStartVertex(), *otherEnd = iSecond.Edge->GetEndVertex();
-      return start == otherStart || start == otherEnd || end == otherStart || end == otherEnd;
+      return iFirst.EndsAt(iSecond.GetFirstVertex()) || iFirst.EndsAt(iSecond.GetLastVertex());
     };
     std::vector<Projected> domains;
     std::vector<bool> isTaken(_Pieces.size(), false);

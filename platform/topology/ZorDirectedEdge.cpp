@@ -12,6 +12,7 @@ ZorCrvParam ZorDirectedEdge::GetLastParam() const { return Orientation == 1 ? Ed
 ZorMathVector ZorDirectedEdge::GetTangent(const ZorCrvParam& iParam) const {
   return Edge->GetTangent(iParam) * static_cast<double>(Orientation);
 }
+ZorDirectedEdge::operator ZorCellUse() const { return {Edge, Orientation, nullptr}; }
 
 std::vector<ZorDirectedEdge> ZorGetDirectedEdges(const ZorDomain* iWire) {
   std::vector<ZorDirectedEdge> edges;
