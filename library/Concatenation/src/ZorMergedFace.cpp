@@ -5,7 +5,7 @@
 
 #include "curves/ZorSpaceImage.h"
 #include "system/ZorError.h"
-#include "topology/ZorCellWalk.h"
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorInPlace.h"
 #include "topology/ZorLoopCurves.h"
 #include "topology/ZorTopBuilder.h"
@@ -13,13 +13,9 @@
 namespace {
 
 // An edge of the common border, in the sense in which the merged face has it on its left.
-struct BorderEdge {
-  ZorEdge* Edge;
-  short Orientation;
+struct BorderEdge : ZorDirectedEdge {
   int Cell;
   const ZorFace* Face;
-  ZorVertex* First() const { return ZorFirstVertexOf({Edge, Orientation}); }
-  ZorVertex* Last() const { return ZorLastVertexOf({Edge, Orientation}); }
 };
 
 // The shell in which the face stands gives it its side of the matter.
@@ -35,8 +31,8 @@ std::vector<BorderEdge> FindUses(const std::vector<ZorGridFace>& iFaces) {
   for (const auto& [cell, face] : iFaces) {
     const int turn = SenseInShell(face) * sense;
     for (const ZorUse<ZorDomain>& loop : face->OwnDomains())
-      for (const ZorDomain::Entry& entry : loop->GetEntries())
-        uses.push_back({static_cast<ZorEdge*>(entry.Cell.Get()), static_cast<short>(entry.Orientation * turn), cell, face});
+      for (const ZorDirectedEdge& edge : ZorGetDirectedEdges(loop))
+        uses.push_back({turn == 1 ? edge : edge.Reversed(), cell, face});
   }
   return uses;
 }
@@ -122,19 +118,19 @@ ZorListPtr<ZorDomain> MakeLoops(std::vector<BorderEdge> iBorder, const ZorSurfac
   std::vector<Loop> loops;
   while (!iBorder.empty()) {
     Loop loop;
-    const ZorVertex* const start = iBorder.front().First();
+    const ZorVertex* const start = iBorder.front().GetFirstVertex();
     const ZorVertex* here = start;
     do {
-      const auto next = std::ranges::find(iBorder, here, &BorderEdge::First);
+      const auto next = std::ranges::find(iBorder, here, &BorderEdge::GetFirstVertex);
       if (next == iBorder.end()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntBadTopology);
-      loop.Edges.push_back({next->Edge, next->Orientation});
+      loop.Edges.push_back(*next);
       const ZorPCurve* const along = next->Edge->GetEdgeCurve()->GetPCurve(iSurface);
       for (const double ratio : {0.0, 0.5, 1.0}) {
         ZorCrvParam param;
         param.SetParam(ratio, next->Edge->GetLimits());
         loop.Extent.AddInside(along->EvalSurParam(next->Edge->GetEdgeCurve()->Convert(param, along)));
       }
-      here = next->Last();
+      here = next->GetLastVertex();
       iBorder.erase(next);
     } while (here != start);
     loops.push_back(std::move(loop));

@@ -5,6 +5,7 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorConcatenationCurve.h"
+#include "topology/ZorDirectedEdge.h"
 
 static constexpr std::int16_t recordVersion = 1;
 static constexpr int input = 32;
@@ -129,20 +130,16 @@ ZorTemporary<ZorBody> ZorTopConcatenateCrvOperatorVq5::Concatenate(const ZorDoma
 
 void ZorTopConcatenateCrvOperatorVq5::Report(const ZorWire* iWire, const ZorWire* iResult,
                                              const std::vector<ZorConcatenationCurve::Result>& iCurves) {
-  const std::span<const ZorDomain::Entry> edges = iWire->GetEntries(), made = iResult->GetEntries();
+  const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(iWire), made = ZorGetDirectedEdges(iResult);
   for (std::size_t i = 0; i < made.size(); i++) {
     ZorQelJournal::Objects origins;
-    for (const int source : iCurves[i].Sources) origins.Append(edges[static_cast<std::size_t>(source)].Cell.Get());
-    _Journal->ReportCreation(origins, made[i].Cell.Get());
+    for (const int source : iCurves[i].Sources) origins.Append(edges[static_cast<std::size_t>(source)].Edge);
+    _Journal->ReportCreation(origins, made[i].Edge);
   }
   // Where the wire begins and ends, then the corners that were kept.
   const auto report = [&](ZorVertex* from, ZorVertex* to, int number) {
     const auto info = ZorHandle<ZorQelJournalInfo>::Adopt(number ? new ZorQelJournalInfo(number) : nullptr);
     _Journal->ReportCreation(from, to, info);
-  };
-  const auto startOf = [](const ZorDomain::Entry& entry) {
-    const auto* const edge = static_cast<const ZorEdge*>(entry.Cell.Get());
-    return entry.Orientation == 1 ? edge->GetStartVertex() : edge->GetEndVertex();
   };
   ZorVertex *first = nullptr, *last = nullptr, *newFirst = nullptr, *newLast = nullptr;
   iWire->GetExtremities(first, last);
@@ -150,7 +147,7 @@ void ZorTopConcatenateCrvOperatorVq5::Report(const ZorWire* iWire, const ZorWire
   if (first && newFirst) report(first, newFirst, 1);
   if (last && newLast) report(last, newLast, 2);
   for (std::size_t i = newFirst ? 1 : 0; i < made.size(); i++)
-    report(startOf(edges[static_cast<std::size_t>(iCurves[i].Sources.front())]), startOf(made[i]), 0);
+    report(edges[static_cast<std::size_t>(iCurves[i].Sources.front())].GetFirstVertex(), made[i].GetFirstVertex(), 0);
 }
 
 ZorBody* ZorTopConcatenateCrvOperatorVq5::GetResult(ZorQelJournalList* iJournal) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "topology/ZorBody.h"
+#include "topology/ZorDirectedEdge.h"
 
 // How the edges of a chain must meet, and which ones may belong to it.
 struct ZorEdgeChainRules {
@@ -18,12 +19,6 @@ struct ZorEdgeChainRules {
   bool ComparesCurvatures = true;  // instead of second derivatives, which also depend on the parameters
 };
 
-// An edge passed in one sense: 1 from its start to its end.
-struct ZorChainLink {
-  ZorEdge* Edge = nullptr;
-  short Sense = 1;
-};
-
 struct ZorChainEnd {
   int Code = 0;  // see ZorTopEdgePropagation::Diagnosis
   double Value = 0;
@@ -31,7 +26,7 @@ struct ZorChainEnd {
 
 // The links in travel order, and why the chain ends at its start and at its end.
 struct ZorEdgeChain {
-  std::deque<ZorChainLink> Links;
+  std::deque<ZorDirectedEdge> Links;
   std::array<ZorChainEnd, 2> Ends;
 };
-ZorEdgeChain ZorFollowEdges(const ZorChainLink& iFirst, const ZorEdgeChainRules& iRules);
+ZorEdgeChain ZorFollowEdges(const ZorDirectedEdge& iFirst, const ZorEdgeChainRules& iRules);

@@ -2,14 +2,13 @@
 
 #include "ZorTopPolarExtremumOperator.h"
 #include "search/ZorPolarExtremumCoordPCrv.h"
+#include "topology/ZorDirectedEdge.h"
 
 // Where a wire reaches an extremum: a point of an edge, or a portion of it.
-struct ZorPolarContact {
+struct ZorPolarContact : ZorDirectedEdge {
   const ZorWire* Wire;
   std::size_t Position;  // of the edge in the wire, from 0
-  ZorEdge* Edge;
-  short Sense;       // of the edge in the wire
-  double Low, High;  // on the edge curve; the same at a point
+  double Low, High;      // on the edge curve; the same at a point
   bool IsPoint() const { return Low == High; }
 
   struct End {

@@ -7,11 +7,9 @@
 
 namespace {
 
-using Link = ZorChainLink;
+using Link = ZorDirectedEdge;
 using Links = std::vector<Link>;
 
-ZorVertex* ExitOf(const Link& iLink) { return iLink.Sense == 1 ? iLink.Edge->GetEndVertex() : iLink.Edge->GetStartVertex(); }
-Link Reversed(const Link& iLink) { return {iLink.Edge, static_cast<short>(-iLink.Sense)}; }
 bool Holds(const Links& iLinks, const ZorEdge* iEdge) {
   return std::ranges::any_of(iLinks, [&](const Link& link) { return link.Edge == iEdge; });
 }
@@ -48,10 +46,10 @@ class ChainWalker {
   };
 
   // The last link on this side, leaving the chain.
-  Link Tip() const { return _Side == 0 ? Reversed(_Chain.Links.front()) : _Chain.Links.back(); }
+  Link Tip() const { return _Side == 0 ? _Chain.Links.front().Reversed() : _Chain.Links.back(); }
   void Add(const Link& iLink) {
     if (_Side == 0)
-      _Chain.Links.push_front(Reversed(iLink));
+      _Chain.Links.push_front(iLink.Reversed());
     else
       _Chain.Links.push_back(iLink);
   }
@@ -79,13 +77,12 @@ class ChainWalker {
   static std::size_t Index(int iIndex) { return static_cast<std::size_t>(iIndex); }
 
   EndShape ShapeAt(const Link& iLink, bool iAtExit) const {
-    const bool isAtEnd = iAtExit == (iLink.Sense == 1);
-    const ZorCrvParam param = isAtEnd ? iLink.Edge->GetEndParam() : iLink.Edge->GetStartParam();
+    const ZorCrvParam param = iAtExit ? iLink.GetLastParam() : iLink.GetFirstParam();
     const ZorCrvEvalLocal local = iLink.Edge->GetEdgeCurve()->Eval(param, ZorCrvEvalCommand::EvalUpToSecondDerivative);
     const ZorMathVector &first = local.First, &second = local.Second;
     const double square = first.SquareNorm();
     const bool isPlain = !_Rules.ComparesCurvatures || square == 0;
-    return {local.Point, iLink.Edge->GetTangent(param) * iLink.Sense,
+    return {local.Point, iLink.GetTangent(param),
             isPlain ? second : (second * square - first * (first * second)) / (square * square)};
   }
 
@@ -113,7 +110,7 @@ class ChainWalker {
   // The ways on from a link. They must continue `iReference`, which differs from the link behind short edges. Without any, the
   // end of this side is told.
   std::vector<Way> FindWays(const Link& iFrom, const Link& iReference, const std::vector<Branch>& iBranches) {
-    const ZorVertex* const vertex = ExitOf(iFrom);
+    const ZorVertex* const vertex = iFrom.GetLastVertex();
     std::vector<Link> candidates;
     bool isClosing = iFrom.Edge->GetStartVertex() == iFrom.Edge->GetEndVertex(), isLeaving = false;
     for (const std::int32_t index : _Table.EdgesOf(_Table.IndexOf(vertex))) {
@@ -239,6 +236,6 @@ class ChainWalker {
 
 }  // namespace
 
-ZorEdgeChain ZorFollowEdges(const ZorChainLink& iFirst, const ZorEdgeChainRules& iRules) {
+ZorEdgeChain ZorFollowEdges(const ZorDirectedEdge& iFirst, const ZorEdgeChainRules& iRules) {
   return ChainWalker(iFirst, iRules).Run();
 }

@@ -204,8 +204,11 @@ std::vector<ZorPolarContact> ZorPolarWire::FindContacts(ZocTopPolarExtremum iKin
     const std::span<const ZorDomain::Entry> entries = chain.Wire->GetEntries();
     const auto append = [&](const Station& from, const Station& to) {
       const ZorDomain::Entry& entry = entries[from.Edge];
-      contacts.push_back({chain.Wire, from.Edge, static_cast<ZorEdge*>(entry.Cell.Get()), SenseOf(entry.Orientation),
-                          std::min(from.Param, to.Param), std::max(from.Param, to.Param)});
+      contacts.push_back({{static_cast<ZorEdge*>(entry.Cell.Get()), SenseOf(entry.Orientation)},
+                          chain.Wire,
+                          from.Edge,
+                          std::min(from.Param, to.Param),
+                          std::max(from.Param, to.Param)});
     };
     for (const Run& run : FindRuns(chain, iKind)) {
       if (RunsAlong(run, iKind)) {

@@ -40,7 +40,7 @@ class ZorTopEdgePropagationVq3 final : public ZorTopEdgePropagation {
   using Ends = std::array<ZorChainEnd, 2>;
   bool HasLevel(int iLevel) const { return ZorTopCheckRibVersion(iLevel, GetTopData()->GetSoftwareConfiguration(), "") != 0; }
   ZorTopData* GetTopData() const { return const_cast<ZorTopEdgePropagationVq3*>(this)->ZorTopOperator::GetTopData(); }
-  ZorChainLink ChooseStart(ZorEdgeChainRules& ioRules) const;
+  ZorDirectedEdge ChooseStart(ZorEdgeChainRules& ioRules) const;
   void Report(const ZorEdgeChain& iChain, const ZorDomain* iDomain, const ZorWire* iResult);
   void ReportExtremity(ZorVertex* iVertex, const ZorDomain* iDomain);
   static void DumpEnds(const Ends& iEnds, ZorQelOutput& ioOutput);
@@ -101,7 +101,7 @@ void ZorTopEdgePropagationVq3::GetDiagnoses(int (&oCodes)[2], double* oValues) {
 }
 
 // Where the chain may go, and the sense in which it passes the edge.
-ZorChainLink ZorTopEdgePropagationVq3::ChooseStart(ZorEdgeChainRules& ioRules) const {
+ZorDirectedEdge ZorTopEdgePropagationVq3::ChooseStart(ZorEdgeChainRules& ioRules) const {
   if (_Body->GetDimension() == 1) {
     for (int i = 1; i <= _Body->GetNumberOfDomains(); i++)
       if (const short orientation = _Body->GetDomain(i)->GetOrientation(_Edge)) {
@@ -135,13 +135,13 @@ int ZorTopEdgePropagationVq3::RunOperator() {
   rules.LeastCurvatureRatio = _Tolerances[2];
   rules.ClosesAtOnce = HasLevel(ZorQelVersionLevel_PolarExtremum_MaxLimits);
   rules.ComparesCurvatures = HasLevel(ZorQelVersionLevel_EdgePropag_Curvature);
-  const ZorChainLink start = ChooseStart(rules);
+  const ZorDirectedEdge start = ChooseStart(rules);
   const ZorEdgeChain chain = ZorFollowEdges(start, rules);
   _Ends = chain.Ends;
 
   ZorBody* const result = GetFactory()->CreateBody();
   auto* const wire = static_cast<ZorWire*>(result->CreateDomain(1));
-  for (const ZorChainLink& link : chain.Links) wire->AddCell(link.Edge, link.Sense);
+  for (const ZorDirectedEdge& link : chain.Links) wire->AddCell(link.Edge, link.Orientation);
   result->AddDomain(wire);
   if (GetJournal()) Report(chain, rules.Domain, wire);
   SetResult(result);
@@ -150,7 +150,7 @@ int ZorTopEdgePropagationVq3::RunOperator() {
 
 void ZorTopEdgePropagationVq3::Report(const ZorEdgeChain& iChain, const ZorDomain* iDomain, const ZorWire* iResult) {
   const bool isWire = iDomain->GetDimension() == 1;
-  for (const ZorChainLink& link : iChain.Links) {
+  for (const ZorDirectedEdge& link : iChain.Links) {
     ZorListPtrZorFace faces;
     if (!isWire && !_OnlyFreeEdges)
       ZorTopTools::GetBnddFacesOnShell(link.Edge, static_cast<const ZorShell*>(iDomain), _Body, faces, 2);

@@ -157,7 +157,7 @@ ZorDomain* ZorTopPolarExtremumOperatorVq6::Build(const ZorPolarContact& iContact
     if (onCurve == -1) std::swap(start, end);
     domain->AddCell(builder.CreateEdge(curve, onCurve, start.first, curve->CreateParam(start.second), end.first,
                                        curve->CreateParam(end.second)),
-                    iContact.Sense);
+                    iContact.Orientation);
   }
   ioBody->AddDomain(domain);
   return domain;

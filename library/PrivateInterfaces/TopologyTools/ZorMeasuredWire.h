@@ -2,6 +2,7 @@
 
 #include "Registration/ZorBrindleTested.h"
 #include "TopologyTools/ZorOrientedCells.h"
+#include "topology/ZorDirectedEdge.h"
 
 // A row of edges as one way, with the lengths along it. Positions are lengths from its start.
 class ZorBrindleTested ZorMeasuredWire {
@@ -9,14 +10,9 @@ class ZorBrindleTested ZorMeasuredWire {
   ZorMeasuredWire(const ZorOrientedCells<ZorEdge>& iEdges, bool iIsClosed);
   explicit ZorMeasuredWire(const ZorDomain* iWire);
 
-  struct Piece {
-    ZorEdge* Edge;
-    short Orientation;
+  struct Piece : ZorDirectedEdge {
     double Start;  // length before it
     double Length;
-    // In the sense of the way.
-    ZorVertex* GetFirstVertex() const { return Orientation == 1 ? Edge->GetStartVertex() : Edge->GetEndVertex(); }
-    ZorVertex* GetLastVertex() const { return Orientation == 1 ? Edge->GetEndVertex() : Edge->GetStartVertex(); }
   };
   const std::vector<Piece>& GetPieces() const { return _Pieces; }
   double GetLength() const { return _Length; }

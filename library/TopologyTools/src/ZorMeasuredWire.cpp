@@ -9,7 +9,7 @@ ZorMeasuredWire::ZorMeasuredWire(const ZorOrientedCells<ZorEdge>& iEdges, bool i
   _Pieces.reserve(iEdges.Orientations.size());
   for (int rank = 1; rank <= iEdges.Cells.Size(); rank++) {
     ZorEdge* const edge = iEdges.Cells[rank];
-    _Pieces.push_back({edge, iEdges.Orientations[static_cast<std::size_t>(rank) - 1], _Length, edge->GetLength()});
+    _Pieces.push_back({{edge, iEdges.Orientations[static_cast<std::size_t>(rank) - 1]}, _Length, edge->GetLength()});
     _Length += _Pieces.back().Length;
   }
 }
@@ -40,20 +40,15 @@ ZorMeasuredWire::Place ZorMeasuredWire::FindPlace(double iPosition) const {
   const auto after = std::ranges::upper_bound(_Pieces, position, {}, &Piece::Start);
   const Piece& piece = after == _Pieces.begin() ? *after : *std::prev(after);
 
-  const ZorEdge* const edge = piece.Edge;
   const double along = std::clamp(position - piece.Start, 0.0, piece.Length);
-  const bool isReversed = piece.Orientation != 1;
-  const ZorCrvParam from = isReversed ? edge->GetEndParam() : edge->GetStartParam();
-  const ZorCrvParam to = isReversed ? edge->GetStartParam() : edge->GetEndParam();
+  const ZorCrvParam from = piece.GetFirstParam(), to = piece.GetLastParam();
   if (along <= 0) return {&piece, from, beyond};
   if (along >= piece.Length) return {&piece, to, beyond};
-  const ZorMassProperties1D lengths(nullptr, edge->GetEdgeCurve());
+  const ZorMassProperties1D lengths(nullptr, piece.Edge->GetEdgeCurve());
   return {&piece, lengths.GetParamFromLength(from, to < from ? -along : along), beyond};
 }
 
-ZorMathVector ZorMeasuredWire::GetTangent(const Place& iPlace) const {
-  return iPlace.On->Edge->GetTangent(iPlace.Param) * static_cast<double>(iPlace.On->Orientation);
-}
+ZorMathVector ZorMeasuredWire::GetTangent(const Place& iPlace) const { return iPlace.On->GetTangent(iPlace.Param); }
 
 ZorMathPoint ZorMeasuredWire::GetPoint(const Place& iPlace) const {
   const ZorMathPoint point = iPlace.On->Edge->GetEdgeCurve()->Eval(iPlace.Param).Point;
