@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorDomain.h"
 
 // Walks down the cell graph without a list on the way.
@@ -26,15 +27,12 @@ void ZorVisitCells(ZorCell* iCell, int iDimension, const Visit& iVisit) {
     for (const ZorUse<ZorVertex>& vertex : static_cast<const ZorFace*>(iCell)->GetInnerVertices()) iVisit(vertex.Get());
 }
 
-// The vertex where the domain comes to the edge, and the one where it leaves it.
-inline ZorVertex* ZorFirstVertexOf(const ZorDomain::Entry& iEntry) {
-  const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
-  return iEntry.Orientation == 1 ? edge->GetStartVertex() : edge->GetEndVertex();
+// Of a wire or loop.
+inline ZorDirectedEdge ZorDirectedEdgeOf(const ZorDomain::Entry& iEntry) {
+  return {static_cast<ZorEdge*>(iEntry.Cell.Get()), iEntry.Orientation};
 }
-inline ZorVertex* ZorLastVertexOf(const ZorDomain::Entry& iEntry) {
-  const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
-  return iEntry.Orientation == 1 ? edge->GetEndVertex() : edge->GetStartVertex();
-}
+inline ZorVertex* ZorFirstVertexOf(const ZorDomain::Entry& iEntry) { return ZorDirectedEdgeOf(iEntry).GetFirstVertex(); }
+inline ZorVertex* ZorLastVertexOf(const ZorDomain::Entry& iEntry) { return ZorDirectedEdgeOf(iEntry).GetLastVertex(); }
 
 // The first domain that holds both, or null.
 inline const ZorDomain* ZorFindCommonHolder(const ZorCell* iFirst, const ZorCell* iSecond) {

@@ -1,6 +1,6 @@
 #include "topology/ZorDirectedEdge.h"
 
-#include "topology/ZorDomain.h"
+#include "topology/ZorCellWalk.h"
 
 ZorVertex* ZorDirectedEdge::GetFirstVertex() const { return Orientation == 1 ? Edge->GetStartVertex() : Edge->GetEndVertex(); }
 ZorVertex* ZorDirectedEdge::GetLastVertex() const { return Orientation == 1 ? Edge->GetEndVertex() : Edge->GetStartVertex(); }
@@ -17,7 +17,6 @@ ZorDirectedEdge::operator ZorCellUse() const { return {Edge, Orientation, nullpt
 std::vector<ZorDirectedEdge> ZorGetDirectedEdges(const ZorDomain* iWire) {
   std::vector<ZorDirectedEdge> edges;
   edges.reserve(iWire->GetEntries().size());
-  for (const ZorDomain::Entry& entry : iWire->GetEntries())
-    edges.push_back({static_cast<ZorEdge*>(entry.Cell.Get()), entry.Orientation});
+  for (const ZorDomain::Entry& entry : iWire->GetEntries()) edges.push_back(ZorDirectedEdgeOf(entry));
   return edges;
 }

@@ -175,18 +175,6 @@ ZorMathBox ZorDomain::ComputeBoundingBox() const {
   return box;
 }
 
-static ZorMathVector TangentAlong(const ZorDomain::Entry& iEntry, const ZorCrvParam& iParam) {
-  return static_cast<const ZorEdge*>(iEntry.Cell.Get())->GetTangent(iParam) * static_cast<double>(iEntry.Orientation);
-}
-static ZorMathVector TangentAtStart(const ZorDomain::Entry& iEntry) {
-  const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
-  return TangentAlong(iEntry, iEntry.Orientation == 1 ? edge->GetStartParam() : edge->GetEndParam());
-}
-static ZorMathVector TangentAtEnd(const ZorDomain::Entry& iEntry) {
-  const auto* const edge = static_cast<const ZorEdge*>(iEntry.Cell.Get());
-  return TangentAlong(iEntry, iEntry.Orientation == 1 ? edge->GetEndParam() : edge->GetStartParam());
-}
-
 void ZorWire::GetExtremities(ZorVertex*& oStart, ZorVertex*& oEnd, ZorMathVector* oStartTangent,
                              ZorMathVector* oEndTangent) const {
   oStart = oEnd = nullptr;
@@ -201,10 +189,11 @@ void ZorWire::GetExtremities(ZorVertex*& oStart, ZorVertex*& oEnd, ZorMathVector
     for (const Entry& entry : entries)
       if (ends.at(ZorLastVertexOf(entry)) % 2 == 1) last = &entry;
   }
-  oStart = ZorFirstVertexOf(*first);
-  oEnd = ZorLastVertexOf(*last);
-  if (oStartTangent) *oStartTangent = TangentAtStart(*first);
-  if (oEndTangent) *oEndTangent = TangentAtEnd(*last);
+  const ZorDirectedEdge start = ZorDirectedEdgeOf(*first), end = ZorDirectedEdgeOf(*last);
+  oStart = start.GetFirstVertex();
+  oEnd = end.GetLastVertex();
+  if (oStartTangent) *oStartTangent = start.GetTangent(start.GetFirstParam());
+  if (oEndTangent) *oEndTangent = end.GetTangent(end.GetLastParam());
 }
 int ZorWire::GetPosition(const ZorVertex* iVertex) const {
   const std::span<const Entry> entries = GetEntries();

@@ -5,6 +5,7 @@
 #include "geodesic/ZorSketchGeodesic.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopBuilder.h"
 
 // Cosine between a support's normal and a direction from which on the direction no longer runs along the support.
@@ -237,13 +238,9 @@ ZorBody* ZorBasicBodyLinearMultiPoints::CreateBasicBody(ZorTopData* iTopData, Zo
   if (wire) wire->Run();
   ZorBody* body = CheckBody(wire ? wire->GetResult() : nullptr, "linear point in a direction", oResultType);
   if (journal) {
-    const ZorDomain* domain = body->GetDomain(1);
-    short sense;
-    auto* edge = static_cast<ZorEdge*>(domain->GetCell(1, &sense));
-    journal->Report(ZorQelJournal::Creation, vertices[1], sense == 1 ? edge->GetStartVertex() : edge->GetEndVertex());
-    edge = static_cast<ZorEdge*>(domain->GetCell(domain->GetNumberOfCells(), &sense));
-    journal->Report(ZorQelJournal::Creation, vertices[vertices.Size()],
-                    sense != -1 ? edge->GetEndVertex() : edge->GetStartVertex());
+    const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(body->GetDomain(1));
+    journal->Report(ZorQelJournal::Creation, vertices[1], edges.front().GetFirstVertex());
+    journal->Report(ZorQelJournal::Creation, vertices[vertices.Size()], edges.back().GetLastVertex());
   }
   return body;
 }
