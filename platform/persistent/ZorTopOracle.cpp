@@ -1,9 +1,41 @@
 #include "persistent/ZorTopOracle.h"
 
+#include <algorithm>
+
+#include "system/ZorEnvironment.h"
+
+static thread_local int lastTag = 0;
+
+ZorTopRibObject::ZorTopRibObject() : _Tag(++lastTag) {}
+void ZorTopRibObject::ResetMaxTag(int iTag) { lastTag = iTag; }
+ZorShell* ZorTopRibObject::ConvertToShell(ZorDomain* iDomain) {
+  return iDomain && iDomain->IsATypeOf(ZorType::Shell) ? static_cast<ZorShell*>(iDomain) : nullptr;
+}
+
 void ZorTopRibObject::Dump(ZorQelOutput& ioOutput) { ioOutput << GetClassNameW() << "\n"; }
 void ZorTopRibObject::Display() {}
 int ZorTopRibObject::Check() { return 0; }
 const char* ZorTopRibObject::GetClassNameW() const { return "ZorTopRibObject"; }
+
+static void WriteTrace(const std::string& iText) {
+  if (ZorQelDebugAvailable()) ZorQelOutput::GetOut() << iText << "\n";
+}
+static std::string NameOf(const ZorTopRibObject* iObject) {
+  return iObject ? iObject->GetClassNameW() + ("_" + std::to_string(iObject->GetTag())) : "null";
+}
+void ZorTopRibTraceObject::Trace(const char* iText, const ZorListPtr<ZorTopRibObject>& iObjects, int) const {
+  std::string others;
+  for (const ZorTopRibObject* object : iObjects) others += (others.empty() ? "" : ", ") + NameOf(object);
+  std::string text = iText ? iText : "";
+  const auto replace = [&](const char* mark, const std::string& name) {
+    for (std::size_t place = 0; (place = text.find(mark, place)) != std::string::npos; place += name.size())
+      text.replace(place, 2, name);
+  };
+  replace("#t", NameOf(this));
+  replace("#o", others);
+  WriteTrace(text);
+}
+void ZorOracleObject::AutoFilletTrace(const char* iText, int) const { WriteTrace(iText ? iText : ""); }
 
 void ZorOracleObject::AutoFilletInternalError() const { ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntRibbonInternalError); }
 
@@ -27,12 +59,27 @@ ZorTopOracle::ZorTopOracle(ZorSoftwareConfiguration* iConfiguration, const ZorTo
   SetQelProgressBar(nullptr);
 }
 
+ZorTopOracle::ZorTopOracle(const ZorTopOracle& iOther)
+    : ZorTopRibObject(iOther),
+      _Configuration(iOther._Configuration),
+      _Tolerance(iOther._Tolerance),
+      _Context(iOther._Context),
+      _CellFactory(iOther._CellFactory),
+      _Switches(iOther._Switches),
+      _IsParanoid(iOther._IsParanoid),
+      _ProgressBar(this, 100, nullptr) {
+  const double reached = iOther._CallerBar->GetProgress();
+  SetQelProgressBar(iOther._CallerBar, reached, reached);
+}
 ZorTopOracle::~ZorTopOracle() = default;
 
 const char* ZorTopOracle::GetClassNameW() const { return "ZorTopOracle"; }
 void ZorTopOracle::OnProgress(int) {}
 
+ZorVLXAutoBaseCheckData* ZorTopOracle::ReadCheckData() { return nullptr; }
+
 bool ZorTopOracle::IsSwitchActive(int iLevel) const { return GetQelLevel(_Configuration) >= iLevel; }
+bool ZorTopOracle::IsOracleSwitchActive(int iSwitch) const { return std::ranges::find(_Switches, iSwitch) != _Switches.end(); }
 
 void ZorTopOracle::SetQelProgressBar(ZorQelProgressBar* iBar, double iFrom, double iTo) {
   const ZorHandle<ZorQelProgressBar> bar =
@@ -72,6 +119,12 @@ void ZorTopOracle::SendWarning(ZorQelDiagnosis* iDiagnosis, int) {
   if (!iDiagnosis) return;
   const std::lock_guard lock(_Lock);
   _Warnings.emplace_back(iDiagnosis);
+}
+
+void ZorTopOracle::RemoveWarning(int iNumber) {
+  const std::string end = "_" + std::to_string(iNumber);
+  const std::lock_guard lock(_Lock);
+  std::erase_if(_Warnings, [&](const ZorQelDiagnosis* warning) { return std::string(warning->GetMsgId()).ends_with(end); });
 }
 
 void ZorTopOracle::ReallySendWarnings() {

@@ -1,0 +1,164 @@
+#include "persistent/ZorPersistentBody.h"
+
+#include <algorithm>
+
+#include "persistent/ZorCellSense.h"
+#include "persistent/ZorJournalTrail.h"
+#include "system/ZorError.h"
+
+ZorPersistentBody::ZorPersistentBody(ZorPersistentCellFactory& iFactory, ZorBody* iBody)
+    : ZorOwnedByPersistentCellFactory(iFactory), _Body(iBody) {}
+ZorPersistentBody::~ZorPersistentBody() = default;
+
+ZorBody* ZorPersistentBody::GetBody(const ZorAutoBaseThreadContext* iContext) const {
+  const bool isForeign = _Body && iContext && iContext->GetFactory() != _Body->GetFactory();
+  return isForeign ? nullptr : static_cast<ZorBody*>(_Body);
+}
+void ZorPersistentBody::Freeze() { FreezeZorBody(_Body); }
+
+void ZorPersistentBody::MakeCells(const ZorListPtr<ZorCell>& iCells) {
+  for (ZorCell* cell : iCells) {
+    ZorListPtr<ZorPersistentCell> known = GetPersistentCellFactoryRef().GetPersistentCells(cell);
+    if (known.Size() == 0) known.Append(GetPersistentCellFactoryRef().CreateCell(cell->GetDimension()));
+    for (ZorPersistentCell* persistent : known) {
+      if (persistent->FindToldPieces(this)) continue;
+      const Pieces pieces = persistent->FindPieces(this);
+      persistent->SetPieces(this, pieces.empty() ? Pieces{{cell, 1}} : pieces);
+    }
+  }
+}
+
+void ZorPersistentBody::CreateCellsFromZorBody(const ZorAutoBaseThreadContext* iContext, int iFaces, int iEdges, int iVertices) {
+  const ZorBody* const body = GetBody(iContext);
+  if (!body) return ZorQelnull();
+  if (iFaces) MakeCells(body->GetCells(2));
+  if (iEdges) MakeCells(body->GetCells(1));
+  if (iVertices) MakeCells(body->GetCells(0));
+}
+void ZorPersistentBody::CreateDomainDimAndBorderCellsFromBodyDomains(const ZorAutoBaseThreadContext* iContext) {
+  const ZorBody* const body = GetBody(iContext);
+  if (!body) return ZorQelnull();
+  for (int dimension = 3; dimension >= 0; dimension--) {
+    const ZorListPtr<ZorDomain> domains = body->GetDomains(dimension, dimension);
+    if (domains.Size() == 0) continue;
+    MakeCells(body->GetCells(std::min(dimension, 2)));
+    if (dimension > 0) MakeCells(body->GetCells(std::min(dimension, 2) - 1));
+  }
+}
+
+ZorPersistentCell* ZorPersistentBody::AddZorCell(const ZorAutoBaseThreadContext* iContext, ZorCell* iCell, int iSide) {
+  if (!iCell || !GetBody(iContext)) {
+    ZorQelnull();
+    return nullptr;
+  }
+  const auto isOnThatSide = [&](const ZorPersistentCell::Piece& piece) { return piece.Cell == iCell && piece.Side == iSide; };
+  for (ZorPersistentCell* known : GetPersistentCellFactoryRef().GetPersistentCells(iCell)) {
+    const Pieces pieces = known->FindPieces(this);
+    if (std::ranges::none_of(pieces, isOnThatSide)) continue;
+    if (!known->FindToldPieces(this)) known->SetPieces(this, pieces);
+    return known;
+  }
+  ZorPersistentCell* const added = GetPersistentCellFactoryRef().CreateCell(iCell->GetDimension());
+  added->SetPieces(this, {{iCell, static_cast<short>(iSide)}});
+  return added;
+}
+ZorPersistentEdge* ZorPersistentBody::AddZorEdge(const ZorAutoBaseThreadContext* iContext, ZorEdge* iEdge, int iSide) {
+  return static_cast<ZorPersistentEdge*>(AddZorCell(iContext, iEdge, iSide));
+}
+ZorPersistentVertex* ZorPersistentBody::AddZorVertex(const ZorAutoBaseThreadContext* iContext, ZorVertex* iVertex) {
+  return static_cast<ZorPersistentVertex*>(AddZorCell(iContext, iVertex));
+}
+
+void ZorPersistentBody::GetAllCells(ZorListPtr<ZorPersistentCell>& oCells, int iDimension) const {
+  oCells.Empty();
+  for (ZorPersistentCell* cell : _Cells)
+    if (iDimension < 0 || cell->GetDimension() == iDimension) oCells.Append(cell);
+}
+void ZorPersistentBody::GetAllFaces(ZorListPtr<ZorPersistentFace>& oFaces) const {
+  oFaces.Empty();
+  for (ZorPersistentCell* cell : _Cells)
+    if (ZorPersistentFace* const face = cell->CastToFace()) oFaces.Append(face);
+}
+ZorListPtr<ZorCell> ZorPersistentBody::GetAllZorCells(const ZorAutoBaseThreadContext* iContext, int iDimension) const {
+  const ZorBody* const body = GetBody(iContext);
+  return body ? body->GetCells(iDimension) : ZorListPtr<ZorCell>();
+}
+bool ZorPersistentBody::DoAllZorFacesHaveAnAttachedPersistentFace(const ZorAutoBaseThreadContext* iContext) const {
+  return std::ranges::all_of(GetAllZorCells(iContext, 2), [&](const ZorCell* face) {
+    return GetPersistentCellFactoryRef().GetPersistentCells(face).Size() > 0;
+  });
+}
+
+ZorListPtr<ZorPersistentCell> ZorPersistentBody::FindKnownCells() const {
+  ZorListPtr<ZorPersistentCell> cells;
+  ZorCellIndex seen;
+  const auto add = [&](ZorPersistentCell* cell) {
+    if (seen.Add(cell)) cells.Append(cell);
+  };
+  for (ZorPersistentCell* cell : _Cells) add(cell);
+  if (_Body)
+    for (const ZorCell* cell : _Body->GetCells())
+      for (ZorPersistentCell* known : GetPersistentCellFactoryRef().GetPersistentCells(cell)) add(known);
+  return cells;
+}
+
+namespace {
+
+// What became of cells that stand in one body, as pieces of the body made from it.
+class Mover {
+ public:
+  Mover(const ZorBody* iTarget, const ZorQelJournalList* iJournal) : _Target(iTarget), _Trail(iJournal) {}
+  template <class Pieces, class Successors>
+  Pieces Move(const Pieces& iPieces, const Successors& iFindSuccessors) const {
+    Pieces moved;
+    const auto add = [&](const auto& old, ZorCell* cell) {
+      if (!_Target->Contains(cell) || std::ranges::any_of(moved, [&](const auto& piece) { return piece.Cell == cell; })) return;
+      moved.push_back({cell, static_cast<short>(old.Side * FindSenseAgainst(old.Cell, cell))});
+    };
+    for (const auto& piece : iPieces) {
+      add(piece, piece.Cell);  // whatever the journal says: it is still there
+      if (!_Trail.IsSilentAbout(piece.Cell))
+        for (ZorCell* successor : iFindSuccessors(_Trail, piece.Cell)) add(piece, successor);
+    }
+    return moved;
+  }
+
+ private:
+  const ZorBody* _Target;
+  ZorJournalTrail _Trail;
+};
+
+}  // namespace
+
+void ZorPersistentBody::CreateCellsListRepresentationFromJournal(const ZorAutoBaseThreadContext* iContext,
+                                                                 const ZorListPtr<ZorPersistentCell>& iCells,
+                                                                 ZorPersistentBody* ioTarget, const ZorQelJournalList* iJournal,
+                                                                 const ZorTopJournalSpy* iSpy, int, const void*) {
+  if (!ioTarget || !ioTarget->GetBody(iContext) || !iSpy) return ZorQelnull();
+  const Mover mover(ioTarget->_Body, iJournal);
+  for (ZorPersistentCell* cell : iCells) {
+    if (!cell) continue;
+    cell->AddPieces(ioTarget, mover.Move(cell->FindPieces(this), [&](const ZorJournalTrail& trail, const ZorCell* piece) {
+      return iSpy->FindSuccessors(trail, piece);
+    }));
+  }
+}
+void ZorPersistentBody::CreateCellsRepresentationFromJournal(const ZorAutoBaseThreadContext* iContext,
+                                                             ZorPersistentBody* ioTarget, const ZorQelJournalList* iJournal,
+                                                             const ZorTopJournalSpy* iSpy, int) {
+  CreateCellsListRepresentationFromJournal(iContext, FindKnownCells(), ioTarget, iJournal, iSpy);
+}
+
+void ZorPersistentBody::UpdateViewWithJournal(const ZorQelJournalList* iJournal, const ZorTopJournalSpy* iSpy) {
+  if (!_Body || !iSpy) return ZorQelnull();
+  const Mover mover(_Body, iJournal);
+  for (ZorPersistentCell* cell : std::vector<ZorPersistentCell*>(_Cells))
+    cell->SetPieces(this, mover.Move(cell->FindPieces(this), [&](const ZorJournalTrail& trail, const ZorCell* piece) {
+      return iSpy->FindSuccessors(trail, piece);
+    }));
+}
+
+void ZorPersistentBody::CopyCellsListRepresentation(ZorPersistentBody* ioTarget, const ZorListPtr<ZorPersistentCell>& iCells) {
+  for (ZorPersistentCell* cell : iCells.Size() > 0 ? iCells : FindKnownCells())
+    if (cell) cell->CopyRepresentation(this, ioTarget);
+}

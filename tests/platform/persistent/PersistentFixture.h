@@ -1,0 +1,48 @@
+#pragma once
+
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <TopoDS.hxx>
+
+#include "cut/ZorTopologicalOperator.h"
+#include "engine/ZorEngineAccess.h"
+#include "persistent/ZorPersistentCellsJournal.h"
+#include "support/JournalCheck.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+
+// Bodies whose cells are followed from one operator to the next.
+class PersistentBodies : public Operators {
+ protected:
+  ZorPersistentBody* Persist(ZorBody* iBody, int iFaces = 1, int iEdges = 1, int iVertices = 1) {
+    ZorPersistentBody* const body = Cells.CreatePersistentBody(&Context, iBody);
+    body->CreateCellsFromZorBody(&Context, iFaces, iEdges, iVertices);
+    return body;
+  }
+  // What an operator has made from the first body, with the cells of that one.
+  ZorPersistentBody* MoveOn(ZorPersistentBody* iFrom, ZorBody* iResult, ZorQelJournalList* iJournal) {
+    ZorPersistentBody* const result = Cells.CreatePersistentBody(&Context, iResult);
+    iFrom->CreateCellsRepresentationFromJournal(&Context, result, iJournal, &Spy, 0);
+    return result;
+  }
+  ZorBody* MakeBody(const TopoDS_Shape& iShape) { return ZorCreateBodyFromShape(Factory, iShape); }
+  ZorBody* Subtract(ZorBody* iBody, ZorBody* iTool, ZorQelJournalList* ioJournal) {
+    ZorTopData data(nullptr, ioJournal);
+    return ZorTopologicalOperator(Factory, &data).Diff(iBody, iTool);
+  }
+  // Rounds edges by the engine's own class.
+  ZorBody* Round(ZorBody* iBody, const std::vector<ZorEdge*>& iEdges, double iRadius, ZorQelJournalList* ioJournal) {
+    BRepFilletAPI_MakeFillet fillet(ShapeOf(iBody));
+    for (const ZorEdge* edge : iEdges) fillet.Add(iRadius, TopoDS::Edge(ShapeOf(edge)));
+    fillet.Build();
+    return ImportResult(Factory, fillet.Shape(), {iBody}, HistoryOf(fillet), {}, ioJournal);
+  }
+  ZorListPtr<ZorCell> PiecesOf(const ZorPersistentCell* iCell, const ZorPersistentBody* iBody, ZorRawCollint* oSides = nullptr) {
+    ZorListPtr<ZorCell> pieces;
+    iCell->GetRepresentationInContainer(&Context, iBody, pieces, oSides);
+    return pieces;
+  }
+
+  ZorAutoBaseThreadContext Context{Factory};
+  ZorPersistentCellFactory Cells{nullptr};
+  ZorTopJournalSpy Spy{nullptr};
+};
