@@ -1,0 +1,47 @@
+#pragma once
+
+#include <optional>
+
+#include "fillet/BallStrip.h"
+
+// Something that ends a ribbon. A flat face across the strip ends it at a section, any other skin cuts it.
+struct RibbonLimit {
+  TopoDS_Shape Skin;
+  int Side = 0;  // the part kept lies where the engine's normals point to, for 1, or behind, for -1; 0: where the help point is
+};
+
+struct RibbonRequest {
+  // From which the ball goes on over smooth edges: of both walls, and those that the ribbon takes the place of, if any.
+  std::vector<int> Faces[3];
+  double Radius = 0;  // follows from the faces where some are consumed
+  double Sign = 0;    // 1 outside of the faces, -1 inside; 0: where the edges between them are convex or concave
+  std::vector<RibbonLimit> Limits;
+  std::optional<gp_Vec> Help;                  // near the part that is wanted
+  double Overrun = 0;                          // past the ends of the supports, for limits that lie there
+  std::function<bool(const gp_Vec&)> IsClear;  // see BallRoller
+};
+
+struct Ribbon {
+  StripFaces Cells;
+  BallStrip Way;
+  double Sign = 0;
+  struct Border {
+    TopoDS_Edge Edge;
+    int Limit;  // of the request
+  };
+  std::vector<Border> Borders;  // where it was cut
+  BallFit Fit = BallFit::Lost;  // Tight, where no ball of that size fits
+};
+
+// The ribbon of a ball that rolls between the faces; without cells where there is none.
+ZorPlatformAPI Ribbon MakeRibbon(const FaceNet& iNet, const RibbonRequest& iRequest);
+
+// A place on a strip, with the ball there.
+struct StripPlace {
+  int Patch = 0;
+  std::size_t Interval = 0;  // between two stations
+  BallStation Station;
+};
+// The part from one place to another, or to the strip's end. On a ring it may pass the start. Without patches where nothing is
+// left.
+BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPlace* iTo);

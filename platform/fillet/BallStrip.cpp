@@ -1,0 +1,432 @@
+#include "fillet/BallStrip.h"
+
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2dAPI_Interpolate.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "fillet/CurvesThrough.h"
+
+namespace {
+
+using Form = StripSurface::Form;
+
+// The circle in which the ball touches its strip, with derivatives by the centre's way.
+struct SectionCircle {
+  gp_Vec Centre, CentreSpeed;
+  double Radius = 0, Growth = 0;
+  gp_Vec Out[3], OutSpeed[3];  // unit vectors to the contacts
+};
+
+SectionCircle CircleOf(const BallStation& iStation, int iContacts) {
+  SectionCircle circle{iStation.Centre, iStation.Along, iStation.Radius, iStation.Growth, {}, {}};
+  if (iContacts == 2) {
+    for (int i = 0; i < 2; ++i) {
+      circle.Out[i] = iStation.Normal[i].Reversed();
+      circle.OutSpeed[i] = iStation.Turn[i].Reversed();
+    }
+    return circle;
+  }
+  // A ball that grows touches beside its middle: in the plane through the three contacts.
+  const gp_Vec a = iStation.Point[1] - iStation.Point[0], b = iStation.Point[2] - iStation.Point[0];
+  const gp_Vec aSpeed = iStation.Speed[1] - iStation.Speed[0], bSpeed = iStation.Speed[2] - iStation.Speed[0];
+  const gp_Vec across = a ^ b, acrossSpeed = (aSpeed ^ b) + (a ^ bSpeed);
+  const gp_Vec normal = across.Normalized(), normalSpeed = (acrossSpeed - normal * (normal * acrossSpeed)) / across.Magnitude();
+  const gp_Vec to = iStation.Point[0] - iStation.Centre, toSpeed = iStation.Speed[0] - iStation.Along;
+  const double beside = to * normal, besideSpeed = toSpeed * normal + to * normalSpeed;
+  circle.Centre += normal * beside;
+  circle.CentreSpeed += normal * besideSpeed + normalSpeed * beside;
+  circle.Radius = (iStation.Point[0] - circle.Centre).Magnitude();
+  circle.Growth = (iStation.Point[0] - circle.Centre) * (iStation.Speed[0] - circle.CentreSpeed) / circle.Radius;
+  for (int i = 0; i < 3; ++i) {
+    circle.Out[i] = (iStation.Point[i] - circle.Centre) / circle.Radius;
+    circle.OutSpeed[i] = (iStation.Speed[i] - circle.CentreSpeed - circle.Out[i] * circle.Growth) / circle.Radius;
+  }
+  return circle;
+}
+
+// A pole with its weight, both with the derivative by the length; the pole is multiplied by the weight.
+struct MovingPole {
+  gp_Vec Point, Speed;
+  double Weight = 1, WeightSpeed = 0;
+};
+
+// The pole between two contacts of the circle: the arc's ends have the weight 1.
+MovingPole MiddlePole(const SectionCircle& iCircle, int iFrom, int iTo) {
+  const gp_Vec &a = iCircle.Out[iFrom], &b = iCircle.Out[iTo], &aSpeed = iCircle.OutSpeed[iFrom], &bSpeed = iCircle.OutSpeed[iTo];
+  MovingPole pole;
+  const double weight = std::sqrt(std::max(1e-12, (1 + a * b) / 2)), weightSpeed = (aSpeed * b + a * bSpeed) / (4 * weight);
+  const gp_Vec middle = (a + b) / (2 * weight), middleSpeed = (aSpeed + bSpeed) / (2 * weight) - middle * (weightSpeed / weight);
+  pole.Weight = weight;
+  pole.WeightSpeed = weightSpeed;
+  pole.Point = iCircle.Centre * weight + middle * iCircle.Radius;
+  pole.Speed =
+      iCircle.Centre * weightSpeed + iCircle.CentreSpeed * weight + middle * iCircle.Growth + middleSpeed * iCircle.Radius;
+  return pole;
+}
+
+// Three poles across for each arc, cubic pieces along, with a common tangent where they meet. A consumed face has two arcs, since
+// one of half a turn has no pole.
+std::vector<MovingPole> PolesAcross(const BallStation& iStation, int iContacts) {
+  const SectionCircle circle = CircleOf(iStation, iContacts);
+  const auto contact = [&](int i) { return MovingPole{iStation.Point[i], iStation.Speed[i]}; };
+  if (iContacts == 2) return {contact(0), MiddlePole(circle, 0, 1), contact(1)};
+  return {contact(0), MiddlePole(circle, 0, 2), contact(2), MiddlePole(circle, 2, 1), contact(1)};
+}
+
+// Of a cubic piece's inner pole: how far it lies beside the station.
+double PoleStep(const BallPatch& iPatch, std::size_t iStation, bool iIsAfter) {
+  if (iIsAfter) return iStation + 1 == iPatch.Length.size() ? 0 : (iPatch.Length[iStation + 1] - iPatch.Length[iStation]) / 3;
+  return iStation == 0 ? 0 : (iPatch.Length[iStation - 1] - iPatch.Length[iStation]) / 3;
+}
+void KnotsAlong(const BallPatch& iPatch, double iScale, TColStd_Array1OfReal& oKnots, TColStd_Array1OfInteger& oTimes) {
+  for (int k = oKnots.Lower(); k <= oKnots.Upper(); ++k) {
+    oKnots(k) = iPatch.Length[k - 1] * iScale;
+    oTimes(k) = k == oKnots.Lower() || k == oKnots.Upper() ? 4 : 2;
+  }
+}
+
+Handle(Geom_Surface) MakeFreeSurface(const BallPatch& iPatch, int iContacts) {
+  const int count = int(iPatch.Stations.size()), across = iContacts == 2 ? 3 : 5;
+  TColgp_Array2OfPnt poles(1, across, 1, 2 * count);
+  TColStd_Array2OfReal weights(1, across, 1, 2 * count);
+  for (int k = 0; k < count; ++k) {
+    const std::vector<MovingPole> row = PolesAcross(iPatch.Stations[k], iContacts);
+    for (int side = 0; side < 2; ++side) {
+      const double step = PoleStep(iPatch, k, side == 1);
+      for (int j = 0; j < across; ++j) {
+        const double weight = row[j].Weight + row[j].WeightSpeed * step;
+        poles(j + 1, 2 * k + 1 + side) = gp_Pnt(((row[j].Point + row[j].Speed * step) / weight).XYZ());
+        weights(j + 1, 2 * k + 1 + side) = weight;
+      }
+    }
+  }
+  TColStd_Array1OfReal acrossKnots(1, iContacts), alongKnots(1, count);
+  TColStd_Array1OfInteger acrossTimes(1, iContacts), alongTimes(1, count);
+  for (int k = 1; k <= iContacts; ++k) {
+    acrossKnots(k) = double(k - 1) / (iContacts - 1);
+    acrossTimes(k) = k == 1 || k == iContacts ? 3 : 2;
+  }
+  KnotsAlong(iPatch, 1, alongKnots, alongTimes);
+  return new Geom_BSplineSurface(poles, weights, acrossKnots, alongKnots, acrossTimes, alongTimes, 2, 3);
+}
+
+// The track on its support, with the same parameter as the surface has along.
+Handle(Geom2d_Curve) MakeTrackOnSupport(const BallPatch& iPatch, int iWall, double iScale) {
+  const int count = int(iPatch.Stations.size());
+  TColgp_Array1OfPnt2d poles(1, 2 * count);
+  TColStd_Array1OfReal knots(1, count);
+  TColStd_Array1OfInteger times(1, count);
+  KnotsAlong(iPatch, iScale, knots, times);
+  for (int k = 0; k < count; ++k)
+    for (int side = 0; side < 2; ++side) {
+      const BallStation& station = iPatch.Stations[k];
+      poles(2 * k + 1 + side) = station.On[iWall].Params.Translated(station.Way[iWall] * PoleStep(iPatch, k, side == 1));
+    }
+  return new Geom2d_BSplineCurve(poles, knots, times, 3);
+}
+
+// The arc of a section whose ball doesn't change: from the first wall, past the consumed face, to the second.
+struct SectionArc {
+  gp_Vec From, Axis;
+  double Angle;
+};
+SectionArc ArcOf(const BallStation& iStation, int iContacts) {
+  const gp_Vec from = iStation.Normal[0].Reversed(), to = iStation.Normal[1].Reversed();
+  if (iContacts == 2) return {from, (from ^ to).Normalized(), from.Angle(to)};
+  const gp_Vec middle = iStation.Normal[2].Reversed();
+  return {from, (from ^ middle).Normalized(), from.Angle(middle) + middle.Angle(to)};
+}
+
+struct ExactForm {
+  Form Kind = Form::Free;
+  gp_Ax3 Axes;
+  double Major = 0;
+};
+
+// Where the centre runs along a line or circle and the section doesn't turn in its plane.
+ExactForm FindForm(const BallPatch& iPatch, int iContacts) {
+  const BallStation &first = iPatch.Stations.front(), &last = iPatch.Stations.back();
+  const double size = first.Radius, slack = 1e-6 * size;
+  bool isLine = true;
+  for (const BallStation& station : iPatch.Stations) {
+    if (std::abs(station.Radius - size) > slack || std::abs(station.Growth) > 1e-6) return {};
+    isLine = isLine && ((station.Centre - first.Centre) ^ first.Along).Magnitude() < slack;
+    for (int i = 0; i < iContacts; ++i) isLine = isLine && (station.Normal[i] - first.Normal[i]).Magnitude() < 1e-6;
+  }
+  if (isLine)
+    return {Form::Cylinder, gp_Ax3(gp_Pnt(first.Centre.XYZ()), gp_Dir(first.Along), gp_Dir(first.Normal[0].Reversed())), 0};
+  // The circle through the start with its tangent and another station.
+  const BallStation& other = iPatch.Stations.size() > 2 ? iPatch.Stations[iPatch.Stations.size() / 2] : last;
+  const gp_Vec to = other.Centre - first.Centre, axis = first.Along ^ to;
+  if (axis.Magnitude() < 1e-9 * to.Magnitude()) return {};
+  const gp_Vec normal = axis.Normalized(), inward = normal ^ first.Along;
+  const double major = to.SquareMagnitude() / (2 * (to * inward));
+  if (major < 1.001 * size) return {};
+  const gp_Vec middle = first.Centre + inward * major;
+  for (const BallStation& station : iPatch.Stations) {
+    const gp_Vec out = (station.Centre - middle) / major;
+    if (std::abs(out.Magnitude() - 1) * major > slack || std::abs(out * normal) * major > slack) return {};
+    for (int i = 0; i < iContacts; ++i)
+      if (std::abs((station.Normal[i] - first.Normal[i]) * normal) > 1e-6 ||
+          std::abs(station.Normal[i] * out + first.Normal[i] * inward) > 1e-6)
+        return {};
+  }
+  return {Form::Torus, gp_Ax3(gp_Pnt(middle.XYZ()), gp_Dir(normal), gp_Dir(inward.Reversed())), major};
+}
+
+StripSurface MakeExactSurface(const BallPatch& iPatch, const ExactForm& iForm, int iContacts) {
+  StripSurface result;
+  result.Kind = iForm.Kind;
+  const BallStation& station = iPatch.Stations[0];
+  const SectionArc arc = ArcOf(station, iContacts);
+  const gp_Vec axis(iForm.Axes.Direction()), out(iForm.Axes.XDirection());
+  if (iForm.Kind == Form::Cylinder) {
+    result.Surface = new Geom_CylindricalSurface(iForm.Axes, station.Radius);
+    result.Across[0] = 0;
+    result.Across[1] = arc.Axis * axis > 0 ? arc.Angle : -arc.Angle;
+    return result;
+  }
+  result.Surface = new Geom_ToroidalSurface(iForm.Axes, iForm.Major, station.Radius);
+  result.Scale = 1 / iForm.Major;
+  result.Across[0] = std::atan2(arc.From * axis, arc.From * out);
+  result.Across[1] = result.Across[0] + (arc.Axis * (out ^ axis) > 0 ? arc.Angle : -arc.Angle);
+  if (std::min(result.Across[0], result.Across[1]) < 0)
+    for (double& angle : result.Across) angle += 2 * M_PI;
+  return result;
+}
+
+}  // namespace
+
+gp_Pnt2d StripSurface::PlaceAt(double iShareAcross, double iLength) const {
+  const double across = Across[0] + iShareAcross * (Across[1] - Across[0]);
+  return Kind == Form::Torus ? gp_Pnt2d(iLength * Scale, across) : gp_Pnt2d(across, iLength);
+}
+Handle(Geom2d_Line) StripSurface::SectionAt(double iLength) const {
+  const double turn = IsRising() ? 1 : -1;
+  return new Geom2d_Line(PlaceAt(0, iLength), Kind == Form::Torus ? gp_Dir2d(0, turn) : gp_Dir2d(turn, 0));
+}
+Handle(Geom2d_Line) StripSurface::TrackAt(int iWall) const {
+  return new Geom2d_Line(PlaceAt(iWall, 0), Kind == Form::Torus ? gp_Dir2d(1, 0) : gp_Dir2d(0, 1));
+}
+Handle(Geom_Curve) StripSurface::CurveAt(int iWall) const {
+  return Kind == Form::Torus ? Surface->VIso(Across[iWall]) : Surface->UIso(Across[iWall]);
+}
+
+std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip) {
+  std::vector<ExactForm> forms;
+  for (const BallPatch& patch : iStrip.Patches) forms.push_back(FindForm(patch, iStrip.Contacts));
+  // Neighbours share an edge with one parameter: exact only where all are.
+  const bool isExact = std::ranges::none_of(forms, [](const ExactForm& iForm) { return iForm.Kind == Form::Free; });
+  std::vector<StripSurface> surfaces;
+  for (std::size_t k = 0; k < forms.size(); ++k) {
+    const BallPatch& patch = iStrip.Patches[k];
+    StripSurface& surface = surfaces.emplace_back();
+    if (isExact)
+      surface = MakeExactSurface(patch, forms[k], iStrip.Contacts);
+    else
+      surface.Surface = MakeFreeSurface(patch, iStrip.Contacts);
+    surface.Length = patch.Length.back();
+  }
+  return surfaces;
+}
+
+namespace {
+
+// Makes the strip's cells in their order: sections with their corners first, then the tracks and faces between them.
+class StripMaker {
+ public:
+  StripMaker(const FaceNet& iNet, const BallStrip& iStrip, const std::vector<StripSurface>& iSurfaces, double iSign)
+      : _Net(iNet), _Strip(iStrip), _Surfaces(iSurfaces), _Sign(iSign), _Count(iStrip.Patches.size()), _Sections(_Count + 1) {}
+
+  StripFaces Run(const StripEnd& iFirst, const StripEnd& iLast) {
+    _Result.Ends[0] = iFirst;
+    _Result.Ends[1] = iLast;
+    for (std::size_t k = 0; k < _Count; ++k) _Sections[k] = MakeSection(k);
+    _Sections[_Count] = _Strip.IsClosed ? _Sections[0] : MakeSection(_Count);
+    for (std::size_t k = 0; k < _Count; ++k) MakeFace(k);
+    return _Result;
+  }
+
+ private:
+  struct Section {
+    TopoDS_Edge Edge;
+    TopoDS_Vertex Corners[2];
+    Handle(Geom2d_Curve) Slant;  // on its patch, where it is no true section
+    double Length[2] = {0, 0};   // then, of the patch at the tracks
+  };
+
+  StripEnd* EndAt(std::size_t iSection) {
+    if (_Strip.IsClosed || (iSection != 0 && iSection != _Count)) return nullptr;
+    return &_Result.Ends[iSection == _Count];
+  }
+
+  // Where the supports have a kink, the balls on both sides differ; between free surfaces also the arcs.
+  double GapAt(std::size_t iSection) const {
+    if (iSection == _Count || (iSection == 0 && !_Strip.IsClosed)) return 0;
+    const std::size_t last = iSection == 0 ? _Count - 1 : iSection - 1;
+    const BallStation &here = _Strip.Patches[iSection].Stations.front(), &before = _Strip.Patches[last].Stations.back();
+    double gap = 3 * std::max({(here.Point[0] - before.Point[0]).Magnitude(), (here.Point[1] - before.Point[1]).Magnitude(),
+                               (here.Centre - before.Centre).Magnitude()});
+    if (_Surfaces[0].Kind == Form::Free)
+      for (const double across : {0.1, 0.3, 0.5, 0.7, 0.9})
+        gap = std::max(gap, 1.5 * _Surfaces[last]
+                                      .Surface->Value(across, _Surfaces[last].Length)
+                                      .Distance(_Surfaces[iSection].Surface->Value(across, 0)));
+    return gap;
+  }
+
+  Section MakeSection(std::size_t iSection) {
+    Section section;
+    StripEnd* const end = EndAt(iSection);
+    const StripSurface& surface = _Surfaces[std::min(iSection, _Count - 1)];
+    const double length = iSection == _Count ? surface.Length : 0;
+    double last = 1, slack = 1e-7 + GapAt(iSection);
+    gp_Pnt corners[2];
+    if (end && !end->Lengths.empty()) {
+      std::vector<gp_Pnt> points;
+      std::vector<gp_Pnt2d> places;
+      const int pieces = int(end->Lengths.size()) - 1;
+      for (int j = 0; j <= pieces; ++j) {
+        places.push_back(surface.PlaceAt(double(j) / pieces, end->Lengths[j]));
+        points.push_back(surface.Surface->Value(places.back().X(), places.back().Y()));
+      }
+      section.Slant = CurveThrough(places, 0, 1);
+      const Handle(Geom_Curve) curve = CurveThrough(points, 0, 1);
+      for (int j = 0; j < pieces; ++j) {
+        const gp_Pnt2d at = section.Slant->Value((j + 0.5) / pieces);
+        slack = std::max(slack, 1.5 * curve->Value((j + 0.5) / pieces).Distance(surface.Surface->Value(at.X(), at.Y())));
+      }
+      _Make.MakeEdge(section.Edge, curve, slack);
+      section.Length[0] = end->Lengths.front();
+      section.Length[1] = end->Lengths.back();
+      corners[0] = points.front();
+      corners[1] = points.back();
+    } else {
+      const BallStation& station =
+          iSection == _Count ? _Strip.Patches.back().Stations.back() : _Strip.Patches[iSection].Stations.front();
+      if (surface.Kind == Form::Free) {
+        _Make.MakeEdge(section.Edge, surface.Surface->VIso(length), slack);
+      } else {
+        const SectionArc arc = ArcOf(station, _Strip.Contacts);
+        const gp_Ax2 axes(gp_Pnt(station.Centre.XYZ()), gp_Dir(arc.Axis), gp_Dir(arc.From));
+        _Make.MakeEdge(section.Edge, new Geom_Circle(axes, station.Radius), slack);
+        last = arc.Angle;
+      }
+      section.Length[0] = section.Length[1] = length;
+      for (int i = 0; i < 2; ++i) corners[i] = gp_Pnt(station.Point[i].XYZ());
+    }
+    for (int i = 0; i < 2; ++i) {
+      TopoDS_Vertex& corner = section.Corners[i];
+      if (end && !end->Corners[i].IsNull()) {
+        corner = end->Corners[i];
+        _Make.UpdateVertex(corner, 1.01 * BRep_Tool::Pnt(corner).Distance(corners[i]) + slack);
+      } else {
+        _Make.MakeVertex(corner, corners[i], slack);
+      }
+      _Make.Add(section.Edge, corner.Oriented(i == 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
+      if (end) end->Corners[i] = corner;
+    }
+    _Make.Range(section.Edge, 0, last);
+    if (end) end->Edge = section.Edge;
+    return section;
+  }
+
+  void PutSection(const Section& iSection, const StripSurface& iSurface, double iLength, const TopoDS_Face& iFace) {
+    const Handle(Geom2d_Curve) line =
+        iSection.Slant.IsNull() ? Handle(Geom2d_Curve)(iSurface.SectionAt(iLength)) : iSection.Slant;
+    _Make.UpdateEdge(iSection.Edge, line, iFace, 1e-7);
+  }
+
+  void MakeFace(std::size_t iPatch) {
+    const BallPatch& patch = _Strip.Patches[iPatch];
+    const StripSurface& surface = _Surfaces[iPatch];
+    const Section &start = _Sections[iPatch], &end = _Sections[iPatch + 1];
+    TopoDS_Face face;
+    _Make.MakeFace(face, surface.Surface, 1e-7);
+    TopoDS_Edge tracks[2];
+    for (int i = 0; i < 2; ++i) {
+      const double from = iPatch == 0 && !_Strip.IsClosed ? start.Length[i] : 0,
+                   to = iPatch + 1 == _Count && !_Strip.IsClosed ? end.Length[i] : surface.Length;
+      tracks[i] = MakeTrack(patch, surface, i, from * surface.Scale, to * surface.Scale);
+      _Make.Add(tracks[i], start.Corners[i].Oriented(TopAbs_FORWARD));
+      _Make.Add(tracks[i], end.Corners[i].Oriented(TopAbs_REVERSED));
+      _Make.UpdateEdge(tracks[i], surface.TrackAt(i), face, 1e-7);
+    }
+    if (_Count == 1 && _Strip.IsClosed) {  // the same section twice
+      _Make.UpdateEdge(start.Edge, surface.SectionAt(0), surface.SectionAt(surface.Length), face, 1e-7);
+    } else {
+      PutSection(start, surface, 0, face);
+      PutSection(end, surface, surface.Length, face);
+    }
+    // Counter-clockwise in the surface's parameters.
+    const bool isTurned = surface.IsRising() == (surface.Kind != Form::Torus);
+    const TopAbs_Orientation with = isTurned ? TopAbs_FORWARD : TopAbs_REVERSED, against = TopAbs::Reverse(with);
+    TopoDS_Wire wire;
+    _Make.MakeWire(wire);
+    _Make.Add(wire, start.Edge.Oriented(with));
+    _Make.Add(wire, tracks[1].Oriented(with));
+    _Make.Add(wire, end.Edge.Oriented(against));
+    _Make.Add(wire, tracks[0].Oriented(against));
+    wire.Closed(true);
+    _Make.Add(face, wire);
+    // The ball lies outside for the sign 1: there the strip looks to its centre.
+    const gp_Pnt2d place = surface.PlaceAt(0.5, 0);
+    gp_Pnt point;
+    gp_Vec u, v;
+    surface.Surface->D1(place.X(), place.Y(), point, u, v);
+    const gp_Vec toCentre = patch.Stations.front().Centre - gp_Vec(point.XYZ());
+    _Result.Faces.push_back(TopoDS::Face(face.Oriented((u ^ v) * toCentre * _Sign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED)));
+  }
+
+  TopoDS_Edge MakeTrack(const BallPatch& iPatch, const StripSurface& iSurface, int iWall, double iFrom, double iTo) {
+    constexpr int samples = 10;
+    StripTrack track;
+    track.Wall = iWall;
+    track.Face = iPatch.Stations[0].On[iWall].Face;
+    track.OnSupport = MakeTrackOnSupport(iPatch, iWall, iSurface.Scale);
+    const Handle(Geom_Curve) curve = iSurface.CurveAt(iWall);
+    const BRepAdaptor_Surface& support = *_Net.GetFace(track.Face).Surface;
+    for (int j = 0; j <= samples; ++j) {
+      const double param = iFrom + (iTo - iFrom) * j / samples;
+      const gp_Pnt2d place = track.OnSupport->Value(param);
+      track.Gap = std::max(track.Gap, curve->Value(param).Distance(support.Value(place.X(), place.Y())));
+    }
+    _Make.MakeEdge(track.Edge, curve, 1e-7);
+    _Make.Range(track.Edge, iFrom, iTo);
+    _Result.Tracks.push_back(track);
+    return track.Edge;
+  }
+
+  const FaceNet& _Net;
+  const BallStrip& _Strip;
+  const std::vector<StripSurface>& _Surfaces;
+  const double _Sign;
+  const std::size_t _Count;
+  std::vector<Section> _Sections;
+  BRep_Builder _Make;
+  StripFaces _Result;
+};
+
+}  // namespace
+
+StripFaces MakeStripFaces(const FaceNet& iNet, const BallStrip& iStrip, const std::vector<StripSurface>& iSurfaces, double iSign,
+                          const StripEnd& iFirst, const StripEnd& iLast) {
+  return StripMaker(iNet, iStrip, iSurfaces, iSign).Run(iFirst, iLast);
+}
+
+TopoDS_Shell StripFaces::MakeShell() const {
+  BRep_Builder make;
+  TopoDS_Shell shell;
+  make.MakeShell(shell);
+  for (const TopoDS_Face& face : Faces) make.Add(shell, face);
+  return shell;
+}

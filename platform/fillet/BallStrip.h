@@ -1,0 +1,51 @@
+#pragma once
+
+#include <Geom2d_Line.hxx>
+#include <Geom_Surface.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Vertex.hxx>
+
+#include "fillet/BallRoller.h"
+
+// The surface that the ball leaves between two faces. Its sections are the ball's own arcs, from the first wall to the second.
+// Where the centre runs along a line or circle it is a true cylinder or torus; else exact at the stations and within the
+// roller's tolerance between them.
+struct StripSurface {
+  enum class Form { Free, Cylinder, Torus };
+  Handle(Geom_Surface) Surface;
+  Form Kind = Form::Free;
+  double Length = 0;
+  double Scale = 1;           // a track's parameter runs to Length * Scale
+  double Across[2] = {0, 1};  // the tracks' places on the surface
+
+  bool IsRising() const { return Across[1] > Across[0]; }
+  gp_Pnt2d PlaceAt(double iShareAcross, double iLength) const;
+  Handle(Geom2d_Line) SectionAt(double iLength) const;
+  Handle(Geom2d_Line) TrackAt(int iWall) const;
+  Handle(Geom_Curve) CurveAt(int iWall) const;  // the same track in space
+};
+std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip);
+
+// How a strip ends: at a section, or slantwise. What is given is used, what is missing made.
+struct StripEnd {
+  std::vector<double> Lengths;  // of the end patch, at equal steps across; empty for a section
+  TopoDS_Vertex Corners[2];     // on the tracks
+  TopoDS_Edge Edge;             // from the first wall to the second
+};
+
+// A long edge of the strip.
+struct StripTrack {
+  TopoDS_Edge Edge;
+  int Wall = 0, Face = 0;          // of the net
+  Handle(Geom2d_Curve) OnSupport;  // in that face's parameters, with the edge's own parameter
+  double Gap = 0;                  // between both
+};
+
+struct ZorPlatformAPI StripFaces {
+  std::vector<TopoDS_Face> Faces;  // one for each patch, normals out of the matter; neighbours share their section's edge
+  std::vector<StripTrack> Tracks;
+  StripEnd Ends[2];
+  TopoDS_Shell MakeShell() const;
+};
+StripFaces MakeStripFaces(const FaceNet& iNet, const BallStrip& iStrip, const std::vector<StripSurface>& iSurfaces, double iSign,
+                          const StripEnd& iFirst = {}, const StripEnd& iLast = {});

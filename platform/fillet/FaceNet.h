@@ -1,0 +1,91 @@
+#pragma once
+
+#include <BRepAdaptor_Surface.hxx>
+#include <Geom2d_Curve.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <memory>
+#include <vector>
+
+#include "system/ZorExport.h"
+
+// Below half a degree between its faces an edge is smooth: a ball rolls over it from one to the other.
+constexpr double SmoothAngle = 0.0087266463;
+
+// A point of a surface with the normal that leads out of the matter, and the derivatives of both.
+struct SurfacePoint {
+  gp_Vec Point, U, V, Normal, NormalU, NormalV;
+  bool IsGood = false;  // not at a pole
+  // The step in the parameters that comes nearest to a step in space.
+  gp_Vec2d ParamsOf(const gp_Vec& iStep) const;
+};
+
+// An edge as border of one face. A seam gives two of one face.
+struct FaceBorder {
+  int Face = 0, Edge = 0;
+  int Mate = -1;            // the same edge as border of the next face; none where one or three faces meet
+  bool IsReversed = false;  // runs against the edge, to have the face on its left
+  Handle(Geom2d_Curve) Curve;
+  double First = 0, Last = 0;
+  std::vector<double> Params;  // as a polyline in the surface's parameters, in the border's sense
+  std::vector<gp_Pnt2d> Points;
+  double Low[2] = {1e300, 1e300}, High[2] = {-1e300, -1e300};
+};
+
+struct NetFace {
+  TopoDS_Face Face;
+  std::vector<int> Borders;
+  std::shared_ptr<BRepAdaptor_Surface> Surface;
+  double Sign = 1;    // of the outward normal against U x V
+  double Height = 0;  // in the surface's parameters
+};
+
+// The faces of a shape with their borders, for work that goes over them point by point. Faces, edges and borders count from 0.
+// What a face needs is made when it is first asked for: work on a few faces of a large part costs what it touches.
+class ZorPlatformAPI FaceNet {
+ public:
+  FaceNet(const TopoDS_Shape& iShape, double iDeflection);  // of the borders' polylines
+
+  int GetFaceCount() const { return int(_Faces.size()); }
+  int GetEdgeCount() const { return _EdgeMap.Extent(); }
+  int FindFace(const TopoDS_Shape& iFace) const { return _FaceMap.FindIndex(iFace) - 1; }  // -1: not there
+  int FindEdge(const TopoDS_Shape& iEdge) const { return _EdgeMap.FindIndex(iEdge) - 1; }
+  const NetFace& GetFace(int iFace) const {
+    if (!_Faces[iFace].Surface) Prepare(iFace);
+    return _Faces[iFace];
+  }
+  const TopoDS_Edge& GetEdge(int iEdge) const { return TopoDS::Edge(_EdgeMap(iEdge + 1)); }
+  const std::vector<int>& BordersOf(int iEdge) const { return _BordersOfEdge[iEdge]; }
+  const FaceBorder& GetBorder(int iBorder) const {
+    GetFace(_Borders[iBorder].Face);
+    return _Borders[iBorder];
+  }
+  double GetDeflection() const { return _Deflection; }
+
+  // Whether both faces go on into each other along the whole edge. Not where one ends there.
+  bool IsSmooth(int iBorder) const;
+  // Between the outward normals at a share of the edge, above 0 where the solid is convex. Only with a mate.
+  double AngleAt(int iBorder, double iRatio) const;
+  // Between two faces, sharp, and with one kind of angle all along: 1 convex, -1 concave, else 0.
+  int KindOf(int iEdge) const;
+
+  SurfacePoint Evaluate(int iFace, const gp_Pnt2d& iParams) const;
+  gp_Pnt2d ParamsOn(int iBorder, double iParam) const { return GetBorder(iBorder).Curve->Value(iParam); }
+  // Whether the place lies in the face, or beside it by no more than the slack.
+  bool IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const;
+  // In space, from a place on the border's face, near it, to the border.
+  double DistanceTo(int iBorder, const gp_Pnt2d& iParams, double* oParam = nullptr) const;
+
+ private:
+  void Prepare(int iFace) const;
+  void MakePolyline(FaceBorder& ioBorder, const BRepAdaptor_Surface& iSurface) const;
+
+  TopTools_IndexedMapOfShape _FaceMap, _EdgeMap;
+  std::vector<std::vector<int>> _BordersOfEdge;
+  double _Deflection;
+  mutable std::vector<NetFace> _Faces;
+  mutable std::vector<FaceBorder> _Borders;
+  mutable std::vector<signed char> _IsSmooth;  // by border; -1 not known yet
+};

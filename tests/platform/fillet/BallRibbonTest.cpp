@@ -1,0 +1,125 @@
+#include "fillet/BallRibbon.h"
+
+#include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+
+#include "support/Solids.h"
+
+// Areas of ribbons against closed forms: of a torus round which the ball's centre runs, of cylinders, of a cone.
+
+static int FaceAt(const FaceNet& iNet, const gp_Pnt& iPoint) {
+  for (int face = 0; face < iNet.GetFaceCount(); face++)
+    if (BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iNet.GetFace(face).Face).Value() < 1e-6)
+      return face;
+  ADD_FAILURE() << "no face there";
+  return 0;
+}
+
+static Ribbon MakeBetween(const FaceNet& iNet, const std::vector<gp_Pnt>& iFaces, RibbonRequest iRequest) {
+  for (std::size_t i = 0; i < iFaces.size(); i++) iRequest.Faces[i] = {FaceAt(iNet, iFaces[i])};
+  return MakeRibbon(iNet, iRequest);
+}
+
+// The tracks lie on their supports, with the edge's own parameter.
+static void ExpectSound(const FaceNet& iNet, const Ribbon& iRibbon) {
+  ASSERT_FALSE(iRibbon.Cells.Faces.empty());
+  EXPECT_TRUE(IsValid(iRibbon.Cells.MakeShell()));
+  for (const StripTrack& track : iRibbon.Cells.Tracks) {
+    const BRepAdaptor_Curve curve(track.Edge);
+    for (const double share : {0.0, 0.31, 0.77, 1.0}) {
+      const double param = curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter());
+      const gp_Pnt2d place = track.OnSupport->Value(param);
+      EXPECT_LT(iNet.GetFace(track.Face).Surface->Value(place.X(), place.Y()).Distance(curve.Value(param)), 1e-3);
+    }
+  }
+}
+
+class BossOnPlate : public testing::Test {
+ protected:
+  const TopoDS_Shape Solid = Fuse(MakeBox({-50, -50, -10}, {50, 50, 0}), MakeCylinder({0, 0, 0}, 20, 30));
+  const FaceNet Net{Solid, 1e-3};
+  const double Torus = 2 * M_PI * 5 * (25 * M_PI / 2 - 5);  // a quarter of the tube, the centre 25 from the axis
+  Ribbon Make(const std::vector<RibbonLimit>& iLimits, const gp_Vec& iHelp) const {
+    RibbonRequest request;
+    request.Radius = 5;
+    request.Limits = iLimits;
+    request.Help = iHelp;
+    return MakeBetween(Net, {{45, 45, 0}, {20, 0, 15}}, request);
+  }
+  // Across the foot at an angle, its engine normal the way round.
+  static TopoDS_Face Disk(double iAngle) {
+    const gp_Dir round(-std::sin(iAngle), std::cos(iAngle), 0);
+    const gp_Pnt middle(22.5 * std::cos(iAngle), 22.5 * std::sin(iAngle), 2.5);
+    return BRepBuilderAPI_MakeFace(gp_Pln(middle, round), -4, 4, -4, 4).Face();
+  }
+};
+
+TEST_F(BossOnPlate, HasATorusAtItsFoot) {
+  const Ribbon ribbon = Make({}, {20, 0, 0});
+  ExpectSound(Net, ribbon);
+  EXPECT_TRUE(ribbon.Way.IsClosed);
+  EXPECT_EQ(ribbon.Sign, 1);
+  EXPECT_NEAR(Torus, 1076.621, 1e-3);
+  EXPECT_NEAR(AreaOf(ribbon.Cells.MakeShell()), Torus, 1e-3);
+}
+
+TEST_F(BossOnPlate, DisksKeepTheirSides) {
+  const double quarter = Torus / 4;
+  struct {
+    int Sides[2];
+    double Area;
+  } const cases[] = {{{1, -1}, quarter}, {{-1, 1}, 3 * quarter}, {{0, 0}, quarter}};
+  for (const auto& [sides, area] : cases) {
+    const Ribbon ribbon = Make({{Disk(0.3), sides[0]}, {Disk(0.3 + M_PI / 2), sides[1]}}, {15, 15, 0});
+    ExpectSound(Net, ribbon);
+    EXPECT_NEAR(AreaOf(ribbon.Cells.MakeShell()), area, 1e-3);
+    EXPECT_EQ(ribbon.Borders.size(), 2);
+  }
+}
+
+// Past the ends of its supports, up to slanted planes: the area that a cylinder has between them.
+TEST(BallRibbon, IsCutBySlantedSkins) {
+  const FaceNet net(MakeBox({-40, -30, -30}, {40, 0, 0}), 1e-3);
+  RibbonRequest request;
+  request.Radius = 5;
+  request.Overrun = 20;
+  for (const double side : {1, -1})
+    request.Limits.push_back(
+        {BRepBuilderAPI_MakeFace(gp_Pln({side * 45, -5, -5}, gp_Dir(side, 0, 0.5)), -60, 60, -60, 60).Face(), 0});
+  const Ribbon ribbon = MakeBetween(net, {{0, -15, 0}, {0, 0, -15}}, request);
+  ASSERT_FALSE(ribbon.Cells.Faces.empty());
+  EXPECT_EQ(ribbon.Sign, -1);
+  // Both planes stand at 45 - h/2 in the height h above the axis, which is 5 sin(a) over the quarter: 2 (45 * pi/2 - 5/2) * 5
+  EXPECT_NEAR(AreaOf(ribbon.Cells.MakeShell()), 2 * 5 * (45 * M_PI / 2 - 2.5), 1e-3);
+  EXPECT_EQ(ribbon.Borders.size(), 2);
+}
+
+// Of a chamfered rim: the faces beside the chamfer share no edge.
+TEST(BallRibbon, NeedsNoCommonEdge) {
+  const TopoDS_Shape block = MakeBox({-50, -50, -30}, {50, 50, 0});
+  const FaceNet net(Cut(block, MakeBox({-60, 49, -1}, {60, 60, 10})), 1e-3);
+  RibbonRequest request;
+  request.Radius = 5;
+  request.Sign = -1;
+  const Ribbon ribbon = MakeBetween(net, {{0, 0, 0}, {0, 50, -15}}, request);
+  ExpectSound(net, ribbon);
+  EXPECT_NEAR(AreaOf(ribbon.Cells.MakeShell()), M_PI / 2 * 5 * 100, 1e-3);
+}
+
+TEST(BallRibbon, ConsumesAFace) {
+  const TopoDS_Shape block = MakeBox({-50, -50, -30}, {50, 50, 0});
+  const FaceNet slot(Cut(block, MakeBox({-60, -5, -10}, {60, 5, 10})), 1e-3);
+  const Ribbon half = MakeBetween(slot, {{0, -5, -2}, {0, 5, -2}, {0, 0, -10}}, {});
+  ExpectSound(slot, half);
+  EXPECT_EQ(half.Sign, 1);
+  EXPECT_NEAR(AreaOf(half.Cells.MakeShell()), M_PI * 5 * 100, 1e-3);
+
+  const FaceNet rib(MakeBox({-50, -3, 0}, {50, 3, 20}), 1e-3);
+  const Ribbon top = MakeBetween(rib, {{0, -3, 10}, {0, 3, 10}, {0, 0, 20}}, {});
+  ExpectSound(rib, top);
+  EXPECT_EQ(top.Sign, -1);
+  EXPECT_NEAR(AreaOf(top.Cells.MakeShell()), M_PI * 3 * 100, 1e-3);
+}
