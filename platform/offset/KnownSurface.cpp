@@ -1,0 +1,218 @@
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_Plane.hxx>
+#include <Geom_SphericalSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
+#include <Standard_Failure.hxx>
+#include <algorithm>
+#include <cmath>
+#include <math_Gauss.hxx>
+#include <math_Jacobi.hxx>
+#include <math_Matrix.hxx>
+
+#include "offset/MovedSheet.h"
+
+// Which elementary surface a spline stands for, told by its normals: those of a plane are one, those of cylinders and cones lie
+// on a circle, those of a sphere meet in its centre, those of a torus meet its axis.
+namespace {
+
+constexpr double Deviation = 1e-5;  // mm, of the spline from the surface it stands for
+constexpr int Grid = 6;
+
+struct Samples {
+  std::vector<gp_XYZ> Points, Normals;
+  gp_XYZ Middle, MeanNormal;
+  double Count() const { return static_cast<double>(Points.size()); }
+};
+
+Samples TakeSamples(const Geom_Surface& iSurface, const ParamBox& iBox) {
+  Samples samples;
+  for (int i = 0; i <= Grid; i++)
+    for (int j = 0; j <= Grid; j++) {
+      const gp_XY place = iBox.At(0.03 + 0.94 * i / Grid, 0.03 + 0.94 * j / Grid);
+      gp_Pnt point;
+      gp_Vec du, dv;
+      iSurface.D1(place.X(), place.Y(), point, du, dv);
+      const gp_Vec normal = du ^ dv;
+      if (normal.Magnitude() < 1e-12) continue;
+      samples.Points.push_back(point.XYZ());
+      samples.Normals.push_back(normal.Normalized().XYZ());
+      samples.Middle += point.XYZ();
+      samples.MeanNormal += samples.Normals.back();
+    }
+  if (samples.Points.empty()) return samples;
+  samples.Middle /= samples.Count();
+  samples.MeanNormal /= samples.Count();
+  return samples;
+}
+
+struct Eigen {
+  std::vector<double> Values;  // rising
+  math_Vector Least;           // the first one's vector
+};
+Eigen FindEigen(const math_Matrix& iMatrix) {
+  const int size = iMatrix.RowNumber();
+  Eigen eigen{{}, math_Vector(1, size)};
+  const math_Jacobi solver(iMatrix);
+  int least = 1;
+  for (int i = 1; i <= size; i++) {
+    eigen.Values.push_back(solver.Value(i));
+    if (solver.Value(i) < solver.Value(least)) least = i;
+  }
+  solver.Vector(least, eigen.Least);
+  std::ranges::sort(eigen.Values);
+  return eigen;
+}
+
+void AddProduct(math_Matrix& ioMatrix, const gp_XYZ& iFactor, double iWeight = 1) {
+  for (int i = 1; i <= 3; i++)
+    for (int j = 1; j <= 3; j++) ioMatrix(i, j) += iWeight * iFactor.Coord(i) * iFactor.Coord(j);
+}
+
+gp_XYZ Solve(const math_Matrix& iMatrix, const gp_XYZ& iRight) {
+  const math_Gauss solver(iMatrix);
+  if (!solver.IsDone()) return {};
+  math_Vector right(1, 3), solution(1, 3);
+  for (int i = 1; i <= 3; i++) right(i) = iRight.Coord(i);
+  solver.Solve(right, solution);
+  return {solution(1), solution(2), solution(3)};
+}
+
+// The point nearest to the lines along all normals.
+gp_XYZ FindCentre(const Samples& iSamples) {
+  math_Matrix matrix(1, 3, 1, 3, 0.);
+  gp_XYZ right;
+  for (std::size_t i = 0; i < iSamples.Points.size(); i++) {
+    const gp_XYZ &normal = iSamples.Normals[i], point = iSamples.Points[i] - iSamples.Middle;
+    for (int k = 1; k <= 3; k++) matrix(k, k) += 1;
+    AddProduct(matrix, normal, -1);
+    right += point - normal * (normal * point);
+  }
+  return iSamples.Middle + Solve(matrix, right);
+}
+
+// A point on the line along the direction that all normals meet.
+gp_XYZ FindAxisPoint(const Samples& iSamples, const gp_XYZ& iDirection) {
+  math_Matrix matrix(1, 3, 1, 3, 0.);
+  gp_XYZ right;
+  for (std::size_t i = 0; i < iSamples.Points.size(); i++) {
+    const gp_XYZ across = iDirection ^ iSamples.Normals[i];
+    if (across.Modulus() < 1e-6) continue;
+    const gp_XYZ direction = across.Normalized();
+    AddProduct(matrix, direction);
+    right += direction * (direction * (iSamples.Points[i] - iSamples.Middle));
+  }
+  AddProduct(matrix, iDirection, iSamples.Count());
+  return iSamples.Middle + Solve(matrix, right);
+}
+
+Handle(Geom_Surface) FitCylinderOrCone(const Samples& iSamples, const gp_XYZ& iAxis) {
+  const gp_XYZ origin = FindAxisPoint(iSamples, iAxis);
+  double meanHeight = 0, meanRadius = 0, heights = 0, products = 0;
+  for (const gp_XYZ& point : iSamples.Points) {
+    const double height = (point - origin) * iAxis, radius = ((point - origin) ^ iAxis).Modulus();
+    meanHeight += height / iSamples.Count();
+    meanRadius += radius / iSamples.Count();
+    heights += height * height;
+    products += height * radius;
+  }
+  const gp_Ax3 frame(gp_Pnt(origin + iAxis * meanHeight), gp_Dir(iAxis));
+  if (std::abs(iSamples.MeanNormal * iAxis) < 1e-5) return new Geom_CylindricalSurface(frame, meanRadius);
+  const double slope = (products - iSamples.Count() * meanHeight * meanRadius) /
+                       std::max(1e-30, heights - iSamples.Count() * meanHeight * meanHeight);
+  return new Geom_ConicalSurface(frame, std::atan(slope), meanRadius);
+}
+
+Handle(Geom_Surface) FitSphere(const Samples& iSamples) {
+  const gp_Pnt centre(FindCentre(iSamples));
+  double radius = 0;
+  for (const gp_XYZ& point : iSamples.Points) radius += (point - centre.XYZ()).Modulus() / iSamples.Count();
+  const gp_Ax2 towards(centre, gp_Dir(iSamples.MeanNormal));
+  const gp_Ax2 frame = towards.Rotated(gp_Ax1(centre, towards.XDirection()), M_PI / 2);  // poles beside the face
+  return new Geom_SphericalSurface(gp_Ax3(frame), radius);
+}
+
+// Null when the normals meet no common axis, or more than one.
+Handle(Geom_Surface) FitTorus(const Samples& iSamples) {
+  double size = 0;
+  for (const gp_XYZ& point : iSamples.Points) size = std::max(size, (point - iSamples.Middle).Modulus());
+  math_Matrix matrix(1, 6, 1, 6, 0.);
+  for (std::size_t i = 0; i < iSamples.Points.size(); i++) {
+    const gp_XYZ &normal = iSamples.Normals[i], moment = ((iSamples.Points[i] - iSamples.Middle) / size) ^ normal;
+    const double line[] = {moment.X(), moment.Y(), moment.Z(), normal.X(), normal.Y(), normal.Z()};
+    for (int k = 0; k < 6; k++)
+      for (int l = 0; l < 6; l++) matrix(k + 1, l + 1) += line[k] * line[l];
+  }
+  const Eigen eigen = FindEigen(matrix);
+  if (eigen.Values[0] >= 1e-9 * iSamples.Count() || eigen.Values[1] <= 1e-8 * iSamples.Count()) return {};
+  const gp_XYZ direction(eigen.Least(1), eigen.Least(2), eigen.Least(3)), moment(eigen.Least(4), eigen.Least(5), eigen.Least(6));
+  if (direction.Modulus() <= 1e-6) return {};
+  const gp_XYZ origin = (direction ^ moment) / direction.SquareModulus() * size + iSamples.Middle, axis = direction.Normalized();
+
+  // The normals meet a circle round the axis, too: its radius and height solve two equations.
+  const auto section = [&](const gp_XYZ& iPoint) {
+    const double height = (iPoint - origin) * axis;
+    return std::pair((iPoint - origin - axis * height).Modulus(), height);
+  };
+  double rr = 0, rh = 0, hh = 0, right = 0, high = 0;
+  for (std::size_t i = 0; i < iSamples.Points.size(); i++) {
+    const auto [distance, height] = section(iSamples.Points[i]);
+    const gp_XYZ out = (iSamples.Points[i] - origin - axis * height) / distance;
+    const double across = iSamples.Normals[i] * out, along = iSamples.Normals[i] * axis;
+    const double constant = distance * along - height * across;
+    rr += along * along;
+    rh -= along * across;
+    hh += across * across;
+    right += along * constant;
+    high -= across * constant;
+  }
+  const double determinant = rr * hh - rh * rh;
+  if (std::abs(determinant) < 1e-20) return {};
+  const double major = (right * hh - high * rh) / determinant, level = (rr * high - rh * right) / determinant;
+  double minor = 0;
+  for (const gp_XYZ& point : iSamples.Points) {
+    const auto [distance, height] = section(point);
+    minor += std::hypot(height - level, distance - major) / iSamples.Count();
+  }
+  if (!(major > 0 && minor > 0 && minor < major)) return {};
+  return new Geom_ToroidalSurface(gp_Ax3(gp_Pnt(origin + axis * level), gp_Dir(axis)), major, minor);
+}
+
+std::vector<Handle(Geom_Surface)> GuessSurfaces(const Samples& iSamples) {
+  math_Matrix spread(1, 3, 1, 3, 0.);
+  for (const gp_XYZ& normal : iSamples.Normals) AddProduct(spread, normal - iSamples.MeanNormal);
+  const Eigen eigen = FindEigen(spread);
+  if (eigen.Values[2] < 1e-12 * iSamples.Count()) return {new Geom_Plane(gp_Pnt(iSamples.Middle), gp_Dir(iSamples.MeanNormal))};
+  if (eigen.Values[0] < 1e-11 * iSamples.Count())
+    return {FitCylinderOrCone(iSamples, {eigen.Least(1), eigen.Least(2), eigen.Least(3)})};
+  std::vector<Handle(Geom_Surface)> guesses = {FitSphere(iSamples)};
+  if (const Handle(Geom_Surface) torus = FitTorus(iSamples); !torus.IsNull()) guesses.push_back(torus);
+  return guesses;
+}
+
+bool IsNear(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geom_Surface) & iGuess) {
+  MovedSheet sheet;
+  sheet.Set(iGuess);
+  gp_XY foot;
+  for (int i = 0; i <= Grid; i++)
+    for (int j = 0; j <= Grid; j++) {
+      const gp_XY place = iBox.At(static_cast<double>(i) / Grid, static_cast<double>(j) / Grid);
+      const gp_XYZ point = iSurface.Value(place.X(), place.Y()).XYZ();
+      if ((sheet.FindFoot(point, foot).Point - point).Modulus() >= Deviation) return false;
+    }
+  return true;
+}
+
+}  // namespace
+
+Handle(Geom_Surface) RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) {
+  if (GeomAdaptor_Surface(iSurface).GetType() <= GeomAbs_Torus) return {};
+  const Samples samples = TakeSamples(*iSurface, iBox);
+  if (samples.Points.size() < 20) return {};
+  try {
+    for (const Handle(Geom_Surface) & guess : GuessSurfaces(samples))
+      if (IsNear(*iSurface, iBox, guess)) return guess;
+  } catch (const Standard_Failure&) {
+  }  // from constructors: it is none of these
+  return {};
+}

@@ -1,0 +1,221 @@
+#include "offset/MovedEdgeShape.h"
+
+#include <ElCLib.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_Line.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_Line.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
+#include <algorithm>
+#include <cmath>
+#include <gce_MakeCirc.hxx>
+
+namespace {
+
+constexpr double ExactDistance = 2e-7;  // mm, of samples from the line or circle that they make
+constexpr double LeastGap = 1e-7;
+constexpr int FirstPieces = 4, MostPieces = 128;
+
+// Through points with their slopes; Shape is a spline of the engine.
+template <class Shape, class Poles, class Samples, class Point, class Slope>
+Handle(Shape) MakeCubic(const Samples& iSamples, const Point& iPoint, const Slope& iSlope) {
+  const int count = static_cast<int>(iSamples.size());
+  Poles poles(1, 2 * count);
+  TColStd_Array1OfReal knots(1, count);
+  TColStd_Array1OfInteger multiplicities(1, count);
+  multiplicities.Init(2);
+  multiplicities(1) = multiplicities(count) = 4;
+  int pole = 1;
+  poles(pole++) = iPoint(iSamples.front());
+  for (int i = 0; i < count; i++) {
+    knots(i + 1) = iSamples[i].Param;
+    const auto tangent = [&](int iOther) { return iSlope(iSamples[i]) * ((iSamples[iOther].Param - iSamples[i].Param) / 3); };
+    if (i > 0) poles(pole++) = iPoint(iSamples[i]) + tangent(i - 1);
+    if (i + 1 < count) poles(pole++) = iPoint(iSamples[i]) + tangent(i + 1);
+  }
+  poles(pole) = iPoint(iSamples.back());
+  return new Shape(poles, knots, multiplicities, 3);
+}
+
+}  // namespace
+
+MovedEdgeShape::MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge)
+    : _Skin(iSkin), _Edge(iEdge), _Low(iEdge.Places[0]), _High(iEdge.Places[1]) {
+  for (const int i : {0, 1}) {
+    _Corrections[i] = iSkin.Vertices[iEdge.Ends[i]].Now - iSkin.FindStation(iEdge, iEdge.Places[i]).Point;
+    _IsFlat[i] = iEdge.Sides[i].Face < 0 || SheetOf(i).Type() == GeomAbs_Plane;
+  }
+}
+
+bool MovedEdgeShape::Run() {
+  TakeSamples(FirstPieces);
+  const bool isElementary = FitLine() || FitCircle();
+  if (isElementary) {
+    if (!IsRising()) return false;
+    for (const int side : {0, 1})
+      if (!_IsFlat[side]) FitStraight(side);
+  }
+  const auto isMissing = [&](int iSide) { return !_IsFlat[iSide] && OnFaces[iSide].IsNull(); };
+  if (!isElementary || isMissing(0) || isMissing(1))
+    for (int pieces = FirstPieces; pieces <= MostPieces; pieces *= 2) {
+      TakeSamples(pieces);
+      if (isElementary) FollowCurve();
+      if (!IsRising()) return false;
+      FitCubics(!isElementary);
+      if (MeasureGap() < _Skin._Moves.Tolerance / 10) break;
+    }
+  Gap = MeasureGap();
+  if (Gap > LeastGap) Gap = 2 * Gap + LeastGap;  // it was sampled
+  First = _Samples.front().Param;
+  Last = _Samples.back().Param;
+  return true;
+}
+
+// The corners may lie beside the edge's own ends: what they miss is spread along it.
+MovedSkin::Station MovedEdgeShape::Evaluate(double iParam, const MovedSkin::Station* iStart) const {
+  MovedSkin::Station station = _Skin.FindStation(_Edge, iParam, iStart);
+  const double ratio = (iParam - _Low) / (_High - _Low);
+  station.Point += _Corrections[0] * (1 - ratio) + _Corrections[1] * ratio;
+  for (const int i : {0, 1}) {
+    if (_Edge.Sides[i].Face < 0) continue;
+    if (SheetOf(i).IsElementary())  // a start beside the poles
+      station.Places[i] = _Edge.Sides[i].At(std::clamp((iParam - _Edge.First) / (_Edge.Last - _Edge.First), 0.1, 0.9));
+    SheetOf(i).FindFoot(station.Point, station.Places[i]);
+  }
+  return station;
+}
+
+MovedEdgeShape::Sample MovedEdgeShape::TakeSample(double iParam) const {
+  const MovedSkin::Station here = Evaluate(iParam);
+  const bool isFirst = iParam == _Low, isEnd = isFirst || iParam == _High;
+  const double step = 1e-4 * (_High - _Low) * (isFirst || !isEnd ? 1 : -1);
+  // One-sided at the ends.
+  const MovedSkin::Station near = Evaluate(isEnd ? iParam + step : iParam - step, &here);
+  const MovedSkin::Station far = Evaluate(isEnd ? iParam + 2 * step : iParam + step, &here);
+  const auto slopeOf = [&](const auto& iHere, const auto& iNear, const auto& iFar) {
+    return isEnd ? (iNear * 4 - iHere * 3 - iFar) / (2 * step) : (iFar - iNear) / (2 * step);
+  };
+  Sample sample{iParam, here.Point, slopeOf(here.Point, near.Point, far.Point), {}, {}};
+  for (const int i : {0, 1}) {
+    sample.Places[i] = here.Places[i];
+    sample.PlaceSlopes[i] = slopeOf(here.Places[i], near.Places[i], far.Places[i]);
+  }
+  return sample;
+}
+
+void MovedEdgeShape::TakeSamples(int iPieces) {
+  _Samples.clear();
+  for (int i = 0; i <= iPieces; i++) {
+    Sample sample = TakeSample(i == iPieces ? _High : _Low + (_High - _Low) * i / iPieces);
+    for (const int side : {0, 1})
+      if (i > 0 && _Edge.Sides[side].Face >= 0)
+        sample.Places[side] = SheetOf(side).NextTo(sample.Places[side], _Samples.back().Places[side]);
+    _Samples.push_back(sample);
+  }
+}
+
+bool MovedEdgeShape::IsRising() const {
+  return std::ranges::adjacent_find(_Samples, [](const Sample& iFirst, const Sample& iSecond) {
+           return iFirst.Param >= iSecond.Param;
+         }) == _Samples.end();
+}
+
+bool MovedEdgeShape::FitLine() {
+  const gp_XYZ start = _Samples.front().Point, chord = _Samples.back().Point - start;
+  const double length = chord.Modulus();
+  if (length == 0) return false;
+  const gp_XYZ direction = chord / length;
+  for (const Sample& sample : _Samples)
+    if (((sample.Point - start) ^ direction).Modulus() >= ExactDistance) return false;
+  Curve = new Geom_Line(gp_Pnt(start), gp_Dir(direction));
+  for (Sample& sample : _Samples) sample.Param = (sample.Point - start) * direction;
+  return true;
+}
+
+bool MovedEdgeShape::FitCircle() {
+  const gp_XYZ start = _Samples.front().Point, end = _Samples.back().Point;
+  const gce_MakeCirc maker(gp_Pnt(start), gp_Pnt(_Samples[_Samples.size() / 2].Point), gp_Pnt(end));
+  if (!maker.IsDone() || maker.Value().Radius() >= 1e3 * (end - start).Modulus()) return false;
+  gp_Dir axis = maker.Value().Axis().Direction();
+  const gp_XYZ centre = maker.Value().Location().XYZ();
+  if (((start - centre) ^ (_Samples[1].Point - centre)) * axis.XYZ() < 0) axis.Reverse();
+  const gp_Circ circle(gp_Ax2(gp_Pnt(centre), axis, gp_Dir(start - centre)), maker.Value().Radius());
+  for (const Sample& sample : _Samples)
+    if (circle.Distance(gp_Pnt(sample.Point)) >= ExactDistance) return false;
+  Curve = new Geom_Circle(circle);
+  for (Sample& sample : _Samples) sample.Param = ElCLib::Parameter(circle, gp_Pnt(sample.Point));
+  _Samples.front().Param = 0;
+  return true;
+}
+
+// A line in the parameters, where the samples lie on one and its points on the surface.
+void MovedEdgeShape::FitStraight(int iSide) {
+  const Sample &start = _Samples.front(), &end = _Samples.back();
+  const gp_XY slope = (end.Places[iSide] - start.Places[iSide]) / (end.Param - start.Param);
+  for (const Sample& sample : _Samples)
+    if ((sample.Places[iSide] - start.Places[iSide] - slope * (sample.Param - start.Param)).Modulus() > 1e-8) return;
+  if (std::abs(slope.Modulus() - 1) < 1e-9) {
+    const gp_Dir2d direction(slope);
+    OnFaces[iSide] = new Geom2d_Line(gp_Pnt2d(start.Places[iSide] - direction.XY() * start.Param), direction);
+  } else {
+    OnFaces[iSide] = LineBetween(start.Places[iSide], end.Places[iSide], start.Param, end.Param);
+  }
+  const double allowed = _Skin._Moves.Tolerance / 10 + _Corrections[0].Modulus() + _Corrections[1].Modulus();
+  for (const double ratio : {0.09, 0.23, 0.41, 0.68, 0.87})
+    if (DistanceTo(iSide, start.Param + ratio * (end.Param - start.Param), start.Places[iSide]) > allowed)
+      return OnFaces[iSide].Nullify();
+}
+
+// New samples get the parameters of the line or circle.
+void MovedEdgeShape::FollowCurve() {
+  const Handle(Geom_Circle) circle = Handle(Geom_Circle)::DownCast(Curve);
+  const Handle(Geom_Line) line = Handle(Geom_Line)::DownCast(Curve);
+  for (std::size_t i = 0; i < _Samples.size(); i++) {
+    Sample& sample = _Samples[i];
+    const gp_Pnt point(sample.Point);
+    sample.Param = !line.IsNull() ? ElCLib::Parameter(line->Lin(), point) : i == 0 ? 0 : ElCLib::Parameter(circle->Circ(), point);
+    const gp_XYZ tangent = Curve->DN(sample.Param, 1).XYZ();
+    const double speed = sample.Slope * tangent / tangent.SquareModulus();
+    for (gp_XY& slope : sample.PlaceSlopes) slope /= speed;
+  }
+}
+
+void MovedEdgeShape::FitCubics(bool iFitsCurve) {
+  if (iFitsCurve)
+    Curve = MakeCubic<Geom_BSplineCurve, TColgp_Array1OfPnt>(
+        _Samples, [](const Sample& iSample) { return iSample.Point; }, [](const Sample& iSample) { return iSample.Slope; });
+  for (const int side : {0, 1})
+    if (!_IsFlat[side])
+      OnFaces[side] = MakeCubic<Geom2d_BSplineCurve, TColgp_Array1OfPnt2d>(
+          _Samples, [&](const Sample& iSample) { return iSample.Places[side]; },
+          [&](const Sample& iSample) { return iSample.PlaceSlopes[side]; });
+}
+
+// Between the curve and the moved surface: at the same parameter, on planes at the foot.
+double MovedEdgeShape::DistanceTo(int iSide, double iParam, const gp_XY& iStart) const {
+  const MovedSheet& sheet = SheetOf(iSide);
+  const gp_XYZ point = Curve->Value(iParam).XYZ();
+  if (!_IsFlat[iSide]) {
+    const gp_XY place = OnFaces[iSide]->Value(iParam).XY();
+    return (sheet.Value(place) + sheet.Normal(place) * sheet.Move - point).Modulus();
+  }
+  gp_XY place = iStart;
+  const MovedSheet::Foot foot = sheet.FindFoot(point, place);
+  return std::abs((point - foot.Point) * foot.Normal - sheet.Move);
+}
+
+double MovedEdgeShape::MeasureGap() const {
+  double gap = LeastGap;
+  for (std::size_t i = 0; i + 1 < _Samples.size(); i++)
+    for (const double ratio : {0., 0.2, 0.5, 0.8, 1.})
+      for (const int side : {0, 1})
+        if (_Edge.Sides[side].Face >= 0) {
+          const double param = _Samples[i].Param + ratio * (_Samples[i + 1].Param - _Samples[i].Param);
+          gap = std::max(gap, DistanceTo(side, param, _Samples[i].Places[side]));
+        }
+  return gap;
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "offset/MovedSkin.h"
+
+// The curve of a moved edge: a line or circle if one fits, else a cubic refined until it does. Its curves in the parameters of
+// both surfaces come from the same points.
+class MovedEdgeShape {
+ public:
+  MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge);
+  bool Run();  // false when the edge turns round on its way
+
+  Handle(Geom_Curve) Curve;
+  Handle(Geom2d_Curve) OnFaces[2];  // none on planes, which find theirs by themselves
+  double First = 0, Last = 0;
+  double Gap = 0;  // the largest distance between curve and surfaces
+
+ private:
+  struct Sample {
+    double Param;
+    gp_XYZ Point, Slope;
+    gp_XY Places[2], PlaceSlopes[2];
+  };
+  const MovedSheet& SheetOf(int iSide) const { return _Skin.Faces[_Edge.Sides[iSide].Face].Sheet; }
+  MovedSkin::Station Evaluate(double iParam, const MovedSkin::Station* iStart = nullptr) const;
+  Sample TakeSample(double iParam) const;
+  void TakeSamples(int iPieces);
+  bool IsRising() const;
+  bool FitLine();
+  bool FitCircle();
+  void FitStraight(int iSide);
+  void FollowCurve();
+  void FitCubics(bool iFitsCurve);
+  double DistanceTo(int iSide, double iParam, const gp_XY& iStart) const;
+  double MeasureGap() const;
+
+  const MovedSkin& _Skin;
+  const MovedEdge& _Edge;
+  double _Low, _High;      // on the guide
+  gp_XYZ _Corrections[2];  // from its own ends to the corners
+  bool _IsFlat[2];         // no curve is needed on that side
+  std::vector<Sample> _Samples;
+};

@@ -1,0 +1,43 @@
+#include "offset/MovedFaces.h"
+
+#include <TopTools_ListOfShape.hxx>
+#include <TopoDS.hxx>
+
+#include "offset/MovedSkin.h"
+
+namespace {
+
+void AddImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew, MovedFacesResult& ioResult) {
+  if (iOld.IsNull() || iNew.IsNull()) return;
+  TopTools_ListOfShape* images = ioResult.Images.ChangeSeek(iOld);
+  if (!images) images = ioResult.Images.Bound(iOld, {});
+  images->Append(iNew);
+}
+
+void AddImages(const MovedSkin& iSkin, MovedFacesResult& ioResult) {
+  for (const MovedFace& face : iSkin.Faces)
+    if (!face.IsDead) AddImage(face.Old, face.New, ioResult);
+  for (const MovedEdge& edge : iSkin.Edges)
+    if (!edge.IsDead)
+      for (const TopoDS_Shape& old : edge.Old) AddImage(old, edge.New, ioResult);
+  for (const MovedVertex& vertex : iSkin.Vertices)
+    if (!vertex.IsDead)
+      for (const TopoDS_Shape& old : vertex.Origins) AddImage(old, vertex.New, ioResult);
+}
+
+}  // namespace
+
+MovedFacesResult MoveFaces(const TopoDS_Shape& iSkin, const FaceMoves& iMoves) {
+  MovedFacesResult result;
+  MovedSkin skin(iSkin, iMoves);
+  result.Shape = skin.Run();
+  if (!result.Shape.IsNull()) {
+    AddImages(skin, result);
+    return result;
+  }
+  result.Reason = skin.Reason;
+  TopTools_IndexedMapOfShape refused;
+  for (const int face : skin.Blamed) refused.Add(skin.Faces[face].Old);
+  for (int i = 1; i <= refused.Extent(); i++) result.Refused.push_back(TopoDS::Face(refused(i)));
+  return result;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Shape.hxx>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "system/ZorExport.h"
+
+// How far each face moves along its outward normal, and how far a free border grows beyond its face.
+struct FaceMoves {
+  std::function<double(const TopoDS_Face&)> Offset;
+  std::function<double(const TopoDS_Edge&)> Growth = nullptr;
+  double Tolerance = 1e-5;
+};
+
+struct MovedFacesResult {
+  TopoDS_Shape Shape;                // null on failure
+  std::vector<TopoDS_Face> Refused;  // old faces to blame
+  std::string Reason;                // of the failure, for traces
+  // Old cells to what stands for them; a new edge that joins two corners comes from its two faces.
+  TopTools_DataMapOfShapeListOfShape Images;
+};
+
+// Moves all faces of a skin or solid and solves every corner and edge anew; faces that vanish on the way go. The input is not
+// altered and must be free of closed faces (DivideClosed). What is answered is not judged yet: see OffsetCheck.h.
+ZorPlatformAPI MovedFacesResult MoveFaces(const TopoDS_Shape& iSkin, const FaceMoves& iMoves);

@@ -1,0 +1,289 @@
+#include "offset/MovedSheet.h"
+
+#include <ElSLib.hxx>
+#include <GeomLib.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_OffsetSurface.hxx>
+#include <Geom_Plane.hxx>
+#include <Geom_SphericalSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
+#include <Standard_Failure.hxx>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace {
+
+constexpr double NoDirection = 2e-5;  // eigenvalue below which the wishes say nothing
+constexpr double LeastRadius = 1e-7;  // mm
+constexpr double PoleDistance = 1e-4;
+
+// Eigenvalues and vectors (in columns) of a symmetric matrix, which becomes diagonal.
+void Diagonalise(double (&ioMatrix)[3][3], double (&oVectors)[3][3]) {
+  for (int i = 0; i < 3; i++)
+    for (int j = 0; j < 3; j++) oVectors[i][j] = i == j;
+  for (int sweep = 0; sweep < 12; sweep++)
+    for (int p = 0; p < 2; p++)
+      for (int q = p + 1; q < 3; q++) {
+        if (std::abs(ioMatrix[p][q]) < 1e-30) continue;
+        const double ratio = (ioMatrix[q][q] - ioMatrix[p][p]) / (2 * ioMatrix[p][q]);
+        const double tangent = (ratio >= 0 ? 1 : -1) / (std::abs(ratio) + std::sqrt(ratio * ratio + 1));
+        const double cosine = 1 / std::sqrt(tangent * tangent + 1), sine = tangent * cosine;
+        const auto turn = [&](double& ioFirst, double& ioSecond) {
+          const double first = ioFirst, second = ioSecond;
+          ioFirst = cosine * first - sine * second;
+          ioSecond = sine * first + cosine * second;
+        };
+        for (auto& row : ioMatrix) turn(row[p], row[q]);
+        for (int k = 0; k < 3; k++) turn(ioMatrix[p][k], ioMatrix[q][k]);
+        for (auto& row : oVectors) turn(row[p], row[q]);
+      }
+}
+
+double ShiftNextTo(double iValue, double iOther, double iPeriod) {
+  return iPeriod > 0 ? iValue + iPeriod * std::round((iOther - iValue) / iPeriod) : iValue;
+}
+
+// Newton steps towards the nearest point of a free-form surface, within its limits.
+void RefineFoot(const GeomAdaptor_Surface& iSurface, const gp_XYZ& iPoint, const ParamBox& iLimits, double& ioU, double& ioV) {
+  for (int round = 0; round < 20; round++) {
+    gp_Pnt value;
+    gp_Vec du, dv, duu, dvv, duv;
+    iSurface.D2(ioU, ioV, value, du, dv, duu, dvv, duv);
+    const gp_Vec gap(value.XYZ() - iPoint);
+    const double slopeU = gap * du, slopeV = gap * dv;
+    double uu = du * du + gap * duu, uv = du * dv + gap * duv, vv = dv * dv + gap * dvv, determinant = uu * vv - uv * uv;
+    if (uu <= 0 || determinant <= 1e-6 * uu * std::abs(vv)) {  // no minimum near by: without the curvature
+      uu = du * du + 1e-12;
+      uv = du * dv;
+      vv = dv * dv + 1e-12;
+      determinant = uu * vv - uv * uv;
+      if (determinant <= 1e-12 * uu * vv) {
+        uv = 0;
+        determinant = uu * vv;
+      }
+    }
+    const double wantedU = ioU + (uv * slopeV - vv * slopeU) / determinant;
+    const double wantedV = ioV + (uv * slopeU - uu * slopeV) / determinant;
+    double nextU = std::clamp(wantedU, iLimits.LowU, iLimits.HighU), nextV = std::clamp(wantedV, iLimits.LowV, iLimits.HighV);
+    if (nextU != wantedU && nextV == wantedV)  // along a border only the other parameter moves
+      nextV = std::clamp(ioV - slopeV / (dv * dv + 1e-12), iLimits.LowV, iLimits.HighV);
+    else if (nextV != wantedV && nextU == wantedU)
+      nextU = std::clamp(ioU - slopeU / (du * du + 1e-12), iLimits.LowU, iLimits.HighU);
+    const bool isDone = std::abs(nextU - ioU) * du.Magnitude() + std::abs(nextV - ioV) * dv.Magnitude() < 1e-11;
+    ioU = nextU;
+    ioV = nextV;
+    if (isDone) return;
+  }
+}
+
+// On the nappe that its parameters describe, also beyond the apex.
+void FindConeFoot(const gp_Cone& iCone, const gp_XYZ& iPoint, double& oU, double& oV) {
+  const gp_Ax3& frame = iCone.Position();
+  const gp_XYZ from = iPoint - frame.Location().XYZ();
+  const double x = from * frame.XDirection().XYZ(), y = from * frame.YDirection().XYZ(), z = from * frame.Direction().XYZ();
+  oU = std::atan2(y, x);
+  oV = (std::hypot(x, y) - iCone.RefRadius()) * std::sin(iCone.SemiAngle()) + z * std::cos(iCone.SemiAngle());
+}
+
+double DistanceToAxis(const gp_XYZ& iPoint, const gp_Ax1& iAxis) {
+  return ((iPoint - iAxis.Location().XYZ()) ^ iAxis.Direction().XYZ()).Modulus();
+}
+
+}  // namespace
+
+gp_XYZ LeastStep(const std::vector<StepWish>& iWishes) {
+  double matrix[3][3] = {}, rest[3] = {}, vectors[3][3];
+  for (const StepWish& wish : iWishes)
+    for (int i = 0; i < 3; i++) {
+      const double weighted = wish.Weight * wish.Weight * wish.Normal.Coord(i + 1);
+      rest[i] += weighted * wish.Rest;
+      for (int j = 0; j < 3; j++) matrix[i][j] += weighted * wish.Normal.Coord(j + 1);
+    }
+  Diagonalise(matrix, vectors);
+  gp_XYZ step;
+  for (int k = 0; k < 3; k++)
+    if (matrix[k][k] > NoDirection) {
+      const gp_XYZ direction(vectors[0][k], vectors[1][k], vectors[2][k]);
+      step += direction * (direction * gp_XYZ(rest[0], rest[1], rest[2]) / matrix[k][k]);
+    }
+  return step;
+}
+
+void MovedSheet::Set(const Handle(Geom_Surface) & iSurface) {
+  constexpr double endless = 1e9;
+  _Surface = iSurface;
+  _Adaptor.Load(_Surface);
+  _Surface->Bounds(_LowU, _HighU, _LowV, _HighV);
+  _PeriodU = _Surface->IsUPeriodic() ? _Surface->UPeriod() : 0;
+  _PeriodV = _Surface->IsVPeriodic() ? _Surface->VPeriod() : 0;
+  if (_PeriodU > 0) std::tie(_LowU, _HighU) = std::pair(-endless, endless);
+  if (_PeriodV > 0) std::tie(_LowV, _HighV) = std::pair(-endless, endless);
+}
+
+bool MovedSheet::IsPole(const gp_XYZ& iPoint) const {
+  if (Type() == GeomAbs_Cone) return _Adaptor.Cone().Apex().XYZ().IsEqual(iPoint, PoleDistance);
+  return Type() == GeomAbs_Sphere && DistanceToAxis(iPoint, _Adaptor.Sphere().Position().Axis()) < PoleDistance;
+}
+
+gp_XYZ MovedSheet::Normal(gp_XY iPlace) const {
+  if (Type() == GeomAbs_Cone) {  // the same nappe's normal, also beyond the apex
+    const gp_Cone cone = _Adaptor.Cone();
+    const gp_Ax3& frame = cone.Position();
+    const gp_XYZ out = frame.XDirection().XYZ() * std::cos(iPlace.X()) + frame.YDirection().XYZ() * std::sin(iPlace.X());
+    return (out * std::cos(cone.SemiAngle()) - frame.Direction().XYZ() * std::sin(cone.SemiAngle())) *
+           (frame.Direct() ? Side : -Side);
+  }
+  for (int round = 0; round < 6; round++) {  // from a pole on towards the middle
+    gp_Pnt point;
+    gp_Vec du, dv;
+    _Adaptor.D1(iPlace.X(), iPlace.Y(), point, du, dv);
+    const gp_Vec normal = du ^ dv;
+    const double size = normal.Magnitude();
+    if (size > 1e-9 * (du.SquareMagnitude() + dv.SquareMagnitude()) && size > 1e-14) return normal.XYZ() * (Side / size);
+    iPlace += (Middle - iPlace) * std::pow(10., round - 5);
+  }
+  return {};
+}
+
+double MovedSheet::Curvature(const gp_XY& iPlace, const gp_XYZ& iTowards) const {
+  gp_Pnt point;
+  gp_Vec du, dv, duu, dvv, duv;
+  _Adaptor.D2(iPlace.X(), iPlace.Y(), point, du, dv, duu, dvv, duv);
+  const double e = du * du, f = du * dv, g = dv * dv, determinant = e * g - f * f;
+  if (determinant < 1e-20) return 0;
+  const double alongU = iTowards * du.XYZ(), alongV = iTowards * dv.XYZ();
+  const double u = (alongU * g - alongV * f) / determinant, v = (alongV * e - alongU * f) / determinant;
+  return (du ^ dv).Normalized() * (duu * (u * u) + duv * (2 * u * v) + dvv * (v * v));
+}
+
+MovedSheet::Foot MovedSheet::FindFoot(const gp_XYZ& iPoint, gp_XY& ioPlace) const {
+  double u = ioPlace.X(), v = ioPlace.Y();
+  switch (Type()) {
+    case GeomAbs_Plane:
+      ElSLib::Parameters(_Adaptor.Plane(), gp_Pnt(iPoint), u, v);
+      break;
+    case GeomAbs_Cylinder:
+      ElSLib::Parameters(_Adaptor.Cylinder(), gp_Pnt(iPoint), u, v);
+      break;
+    case GeomAbs_Cone:
+      FindConeFoot(_Adaptor.Cone(), iPoint, u, v);
+      break;
+    case GeomAbs_Sphere:
+      ElSLib::Parameters(_Adaptor.Sphere(), gp_Pnt(iPoint), u, v);
+      break;
+    case GeomAbs_Torus:
+      ElSLib::Parameters(_Adaptor.Torus(), gp_Pnt(iPoint), u, v);
+      break;
+    default:
+      RefineFoot(_Adaptor, iPoint, {_LowU, _HighU, _LowV, _HighV}, u, v);
+  }
+  gp_Pnt point;
+  gp_Vec du, dv;
+  _Adaptor.D1(u, v, point, du, dv);
+  // At a pole the free parameter stays.
+  const double longest = std::max(du.Magnitude(), dv.Magnitude());
+  const bool isOnAxis = (Type() == GeomAbs_Cone && DistanceToAxis(iPoint, _Adaptor.Cone().Axis()) < NoDirection) ||
+                        (Type() == GeomAbs_Sphere && DistanceToAxis(iPoint, _Adaptor.Sphere().Position().Axis()) < NoDirection);
+  if (isOnAxis || du.Magnitude() < 1e-7 * longest) {
+    u = ioPlace.X();
+    _Adaptor.D0(u, v, point);
+  } else if (dv.Magnitude() < 1e-7 * longest) {
+    v = ioPlace.Y();
+  }
+  ioPlace = NextTo({u, v}, ioPlace);
+  return {point.XYZ(), Normal(ioPlace)};
+}
+
+gp_XY MovedSheet::NextTo(const gp_XY& iPlace, const gp_XY& iOther) const {
+  return {ShiftNextTo(iPlace.X(), iOther.X(), _PeriodU), ShiftNextTo(iPlace.Y(), iOther.Y(), _PeriodV)};
+}
+
+MovedSheet::MovedSurface MovedSheet::Moved() const {
+  const double offset = Move * Side;  // along Su x Sv
+  // A copy even when it stands still: halves of a cut face share theirs, and an edge between them needs two.
+  if (offset == 0) return {Handle(Geom_Surface)::DownCast(_Surface->Copy())};
+  const MovedSurface general{new Geom_OffsetSurface(_Surface, offset, true)};
+  if (!IsElementary()) return general;
+
+  gp_Pnt point;
+  gp_Vec du, dv;
+  _Adaptor.D1(0.3, Type() == GeomAbs_Cone ? Middle.Y() : 0.3, point, du, dv);
+  const gp_XYZ normal = (du ^ dv).Normalized().XYZ();
+  // None when nothing is left of it.
+  const auto radius = [&](double iRadius, const gp_XYZ& iCentre) -> std::optional<double> {
+    const double moved = iRadius + (normal * (point.XYZ() - iCentre) > 0 ? offset : -offset);
+    return moved > LeastRadius ? std::optional(moved) : std::nullopt;
+  };
+  switch (Type()) {
+    case GeomAbs_Plane:
+      return {Handle(Geom_Surface)::DownCast(_Surface->Translated(gp_Vec(normal * offset)))};
+    case GeomAbs_Cylinder: {
+      gp_Cylinder cylinder = _Adaptor.Cylinder();
+      const gp_XYZ axis = cylinder.Axis().Direction().XYZ(), origin = cylinder.Location().XYZ();
+      const auto moved = radius(cylinder.Radius(), origin + axis * ((point.XYZ() - origin) * axis));
+      if (!moved) return {};
+      cylinder.SetRadius(*moved);
+      return {new Geom_CylindricalSurface(cylinder)};
+    }
+    case GeomAbs_Sphere: {
+      gp_Sphere sphere = _Adaptor.Sphere();
+      const auto moved = radius(sphere.Radius(), sphere.Location().XYZ());
+      if (!moved) return {};
+      sphere.SetRadius(*moved);
+      return {new Geom_SphericalSurface(sphere)};
+    }
+    case GeomAbs_Torus: {
+      gp_Torus torus = _Adaptor.Torus();
+      const gp_XYZ axis = torus.Axis().Direction().XYZ(), origin = torus.Location().XYZ();
+      gp_XYZ out = point.XYZ() - origin;
+      out -= axis * (out * axis);
+      const auto moved = radius(torus.MinorRadius(), origin + out.Normalized() * torus.MajorRadius());
+      if (!moved) return {};
+      if (*moved > torus.MajorRadius() - 1e-6) return general;
+      torus.SetMinorRadius(*moved);
+      return {new Geom_ToroidalSurface(torus)};
+    }
+    default: {  // a cone slides along its axis; its second parameter counts from its reference circle
+      const gp_Cone cone = _Adaptor.Cone();
+      const gp_XYZ axis = cone.Axis().Direction().XYZ();
+      const gp_Cone moved = cone.Translated(gp_Vec(axis * (offset / (normal * axis))));
+      double u = 0, v = 0;
+      ElSLib::Parameters(moved, gp_Pnt(point.XYZ() + normal * offset), u, v);
+      return {new Geom_ConicalSurface(moved), v - Middle.Y()};
+    }
+  }
+}
+
+Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength) {
+  const Handle(Geom_BSplineSurface) spline = Handle(Geom_BSplineSurface)::DownCast(iSurface);
+  if (spline.IsNull() || iLength <= 0) return iSurface;
+  ParamBox box{};
+  spline->Bounds(box.LowU, box.HighU, box.LowV, box.HighV);
+  const auto borderLength = [&](bool iIsU, bool iIsHigh) {
+    double length = 0;
+    gp_XYZ last;
+    for (int i = 0; i <= 8; i++) {
+      const gp_XY place = iIsU ? box.At(iIsHigh, i / 8.) : box.At(i / 8., iIsHigh);
+      const gp_XYZ point = spline->Value(place.X(), place.Y()).XYZ();
+      if (i > 0) length += (point - last).Modulus();
+      last = point;
+    }
+    return length;
+  };
+  Handle(Geom_BoundedSurface) extended = Handle(Geom_BoundedSurface)::DownCast(spline->Copy());
+  for (const bool isU : {true, false})
+    for (const bool isHigh : {false, true}) {
+      if (isU ? spline->IsUClosed() : spline->IsVClosed()) continue;
+      if (borderLength(isU, isHigh) < 1e-3 * iLength) continue;  // a pole
+      const Handle(Geom_BoundedSurface) before = Handle(Geom_BoundedSurface)::DownCast(extended->Copy());
+      try {
+        GeomLib::ExtendSurfByLength(extended, iLength, 2, isU, isHigh);
+      } catch (const Standard_Failure&) {
+        extended = before;
+      }
+    }
+  return extended;
+}

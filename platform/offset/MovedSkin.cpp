@@ -1,0 +1,234 @@
+#include "offset/MovedSkin.h"
+
+#include <BRepTools.hxx>
+#include <BRepTools_WireExplorer.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <GeomLProp_SLProps.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
+#include <TopExp.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double SmoothAngle = 0.01;  // below it two faces count as tangent
+constexpr double SurfaceReserve = 4;  // ways by which a spline surface goes on beyond its border
+constexpr double CurvatureMargin = 1e-6;
+
+// The edges of a wire in their order; those that have none, as the wire holds them.
+std::vector<TopoDS_Edge> OrderedEdges(const TopoDS_Wire& iWire, const TopoDS_Face& iFace) {
+  std::vector<TopoDS_Edge> edges;
+  for (BRepTools_WireExplorer edge(iWire, iFace); edge.More(); edge.Next()) edges.push_back(edge.Current());
+  if (std::ssize(edges) == iWire.NbChildren()) return edges;
+  edges.clear();
+  for (TopoDS_Iterator edge(iWire); edge.More(); edge.Next()) edges.push_back(TopoDS::Edge(edge.Value()));
+  return edges;
+}
+
+// Where an edge lies on a recognised surface, as a polyline over the parameters that it had on the spline.
+Handle(Geom2d_Curve) LayOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge, const MovedSide& iSide) {
+  constexpr int count = 24;
+  TColgp_Array1OfPnt2d poles(0, count);
+  TColStd_Array1OfReal knots(0, count);
+  TColStd_Array1OfInteger multiplicities(0, count);
+  multiplicities.Init(1);
+  multiplicities(0) = multiplicities(count) = 2;
+  gp_XY place = iSheet.Middle;
+  poles.Init(place);
+  for (int i = 0; i <= count; i++) knots(i) = iSide.First + (iSide.Last - iSide.First) * i / count;
+  if (!iEdge.IsPole) {
+    const auto lay = [&](int iPole) {
+      iSheet.FindFoot(iEdge.Curve->Value(iEdge.First + (iEdge.Last - iEdge.First) * iPole / count).XYZ(), place);
+      poles(iPole) = place;
+    };
+    lay(count / 2);  // from the middle on, so that ends at poles follow
+    const gp_XY middle = place;
+    for (int i = count / 2 + 1; i <= count; i++) lay(i);
+    place = middle;
+    for (int i = count / 2 - 1; i >= 0; i--) lay(i);
+  }
+  return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
+}
+
+}  // namespace
+
+MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves) : _Moves(iMoves) {
+  TopTools_IndexedMapOfShape faces, edges, vertices;
+  TopExp::MapShapes(iSkin, TopAbs_FACE, faces);
+  TopExp::MapShapes(iSkin, TopAbs_EDGE, edges);
+  TopExp::MapShapes(iSkin, TopAbs_VERTEX, vertices);
+  ReadVertices(vertices);
+  ReadEdges(edges, vertices);
+  for (int i = 1; i <= faces.Extent(); i++) {
+    MovedFace& face = Faces.emplace_back();
+    face.Old = TopoDS::Face(faces(i));
+    face.Sheet.Move = iMoves.Offset(face.Old);
+    _Reach = std::max(_Reach, std::abs(face.Sheet.Move));
+  }
+  for (int face = 0; face < std::ssize(Faces); face++) {
+    ReadSurface(Faces[face]);
+    ReadLoops(face, edges);
+  }
+  for (MovedEdge& edge : Edges) {
+    edge.IsDead = edge.Sides[0].Face < 0;
+    if (edge.IsDead) continue;
+    _IsClosed = _IsClosed && !edge.IsFree();
+    Classify(edge);
+  }
+  SignGrowths();
+  const int vertexCount = static_cast<int>(Vertices.size());
+  for (int vertex = 0; vertex < vertexCount; vertex++) SplitFans(vertex);
+  if (iMoves.Growth)
+    for (int vertex = 0; vertex < vertexCount; vertex++) EndGrowth(vertex);
+  for (int vertex = 0; vertex < std::ssize(Vertices); vertex++) Vertices[vertex].IsDead = EdgesAt(vertex).empty();
+}
+
+TopoDS_Shape MovedSkin::Run() {
+  if (!Reason.empty() || !Settle()) return {};
+  return Build();
+}
+
+void MovedSkin::Refuse(const char* iReason, std::initializer_list<int> iFaces) {
+  Reason = iReason;
+  for (const int face : iFaces)
+    if (face >= 0) Blamed.push_back(face);
+}
+
+void MovedSkin::ReadVertices(const TopTools_IndexedMapOfShape& iVertices) {
+  for (int i = 1; i <= iVertices.Extent(); i++) {
+    const TopoDS_Shape& shape = iVertices(i);
+    MovedVertex& vertex = Vertices.emplace_back();
+    vertex.Old = vertex.Now = BRep_Tool::Pnt(TopoDS::Vertex(shape)).XYZ();
+    vertex.Origins = {shape};
+  }
+}
+
+void MovedSkin::ReadEdges(const TopTools_IndexedMapOfShape& iEdges, const TopTools_IndexedMapOfShape& iVertices) {
+  for (int i = 1; i <= iEdges.Extent(); i++) {
+    const TopoDS_Shape& shape = iEdges(i);
+    MovedEdge& edge = Edges.emplace_back();
+    const TopoDS_Edge old = TopoDS::Edge(shape.Oriented(TopAbs_FORWARD));
+    edge.Old = {shape};
+    TopoDS_Vertex first, last;
+    TopExp::Vertices(old, first, last);
+    edge.Ends[0] = iVertices.FindIndex(first) - 1;
+    edge.Ends[1] = iVertices.FindIndex(last) - 1;
+    edge.IsPole = BRep_Tool::Degenerated(old);
+    if (edge.IsPole) {
+      BRep_Tool::Range(old, edge.First, edge.Last);
+    } else {
+      edge.Curve = BRep_Tool::Curve(old, edge.First, edge.Last);
+      edge.IsElementary = GeomAdaptor_Curve(edge.Curve).GetType() <= GeomAbs_Parabola;
+    }
+    edge.Places[0] = edge.First;
+    edge.Places[1] = edge.Last;
+    edge.Growth = _Moves.Growth ? _Moves.Growth(TopoDS::Edge(shape)) : 0;
+    _Reach = std::max(_Reach, edge.Growth);
+  }
+}
+
+void MovedSkin::ReadSurface(MovedFace& ioFace) {
+  Handle(Geom_Surface) surface = BRep_Tool::Surface(ioFace.Old);
+  while (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface)) surface = trimmed->BasisSurface();
+  ParamBox box{};
+  BRepTools::UVBounds(ioFace.Old, box.LowU, box.HighU, box.LowV, box.HighV);
+  MovedSheet& sheet = ioFace.Sheet;
+  sheet.Middle = box.At(0.5, 0.5);
+  sheet.Side = ioFace.Old.Orientation() == TopAbs_REVERSED ? -1 : 1;
+  if (const Handle(Geom_Surface) known = RecogniseSurface(surface, box); !known.IsNull()) {
+    gp_Pnt point;
+    gp_Vec du, dv;
+    surface->D1(sheet.Middle.X(), sheet.Middle.Y(), point, du, dv);
+    MovedSheet recognised;
+    recognised.Set(known);
+    gp_XY place;
+    const gp_XYZ normal = recognised.FindFoot(point.XYZ(), place).Normal;
+    ioFace.IsRecognised = true;
+    ioFace.IsTurned = (du ^ dv).XYZ() * normal < 0;
+    if (ioFace.IsTurned) sheet.Side = -sheet.Side;
+    surface = known;
+    sheet.Middle = place;
+  }
+  sheet.Set(ExtendSurface(surface, SurfaceReserve * _Reach));
+  if (sheet.Move != 0) CheckCurvature(static_cast<int>(&ioFace - Faces.data()), box);
+}
+
+void MovedSkin::CheckCurvature(int iFace, const ParamBox& iBox) {
+  MovedFace& face = Faces[iFace];
+  if (face.Sheet.Type() == GeomAbs_Plane) return;
+  GeomLProp_SLProps shape(BRep_Tool::Surface(face.Old), 2, 1e-9);
+  BRepTopAdaptor_FClass2d border(face.Old, 1e-7);
+  const double way = face.Old.Orientation() == TopAbs_REVERSED ? -face.Sheet.Move : face.Sheet.Move;
+  int tight = 0, all = 0;
+  for (int i = 1; i < 6; i++)
+    for (int j = 1; j < 6; j++) {
+      const gp_XY place = iBox.At(i / 6., j / 6.);
+      if (border.Perform(gp_Pnt2d(place)) == TopAbs_OUT) continue;
+      shape.SetParameters(place.X(), place.Y());
+      if (!shape.IsCurvatureDefined()) continue;
+      all++;
+      tight += way * shape.MaxCurvature() >= 1 - CurvatureMargin || way * shape.MinCurvature() >= 1 - CurvatureMargin;
+    }
+  face.IsVanishing = tight > 0 && tight == all;
+  if (tight > 0 && tight < all && face.Sheet.Type() != GeomAbs_Cone) Refuse("curvature", {iFace});
+}
+
+void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
+  MovedFace& face = Faces[iFace];
+  const TopoDS_Face old = TopoDS::Face(face.Old.Oriented(TopAbs_FORWARD));
+  for (TopoDS_Iterator wire(old); wire.More(); wire.Next()) {
+    if (wire.Value().ShapeType() != TopAbs_WIRE) continue;
+    std::vector<MovedUse> loop;
+    for (const TopoDS_Edge& shape : OrderedEdges(TopoDS::Wire(wire.Value()), old)) {
+      if (shape.Orientation() > TopAbs_REVERSED) continue;  // a slit
+      const int number = iEdges.FindIndex(shape) - 1;
+      MovedEdge& edge = Edges[number];
+      if (edge.IsPole && face.IsRecognised && !face.Sheet.IsPole(Vertices[edge.Ends[0]].Old)) continue;  // of the spline alone
+      if (edge.Sides[1].Face >= 0) Refuse("edge of more than two faces", {iFace});
+      if (edge.Sides[0].Face == iFace && !edge.IsPole) Refuse("closed face", {iFace});
+      loop.push_back({number, shape.Orientation() == TopAbs_FORWARD});
+      MovedSide& side = edge.Sides[edge.Sides[0].Face < 0 ? 0 : 1];
+      side.Face = iFace;
+      side.Curve = BRep_Tool::CurveOnSurface(shape, old, side.First, side.Last);
+      if (side.Curve.IsNull()) return Refuse("edge without a curve on its surface", {iFace});
+      if (face.IsRecognised) side.Curve = LayOnSheet(face.Sheet, edge, side);
+      for (const int end : {0, 1}) Vertices[edge.Ends[end]].Places.emplace(iFace, side.At(end));
+    }
+    if (face.IsTurned) {
+      std::ranges::reverse(loop);
+      for (MovedUse& use : loop) use.IsForward = !use.IsForward;
+    }
+    if (!loop.empty()) face.Loops.push_back(loop);
+  }
+}
+
+void MovedSkin::Classify(MovedEdge& ioEdge) const {
+  ioEdge.IsSmooth = false;
+  if (ioEdge.IsPole || ioEdge.IsFree()) return;
+  const auto normalOn = [&](const MovedSide& iSide, double iRatio) { return Faces[iSide.Face].Sheet.Normal(iSide.At(iRatio)); };
+  ioEdge.IsSmooth = std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double iRatio) {
+    return (normalOn(ioEdge.Sides[0], iRatio) - normalOn(ioEdge.Sides[1], iRatio)).Modulus() < SmoothAngle;
+  });
+}
+
+// Away from the face, as seen along normal x tangent.
+void MovedSkin::SignGrowths() {
+  for (const MovedFace& face : Faces)
+    for (const auto& loop : face.Loops)
+      for (const MovedUse& use : loop) {
+        MovedEdge& edge = Edges[use.Edge];
+        if (!edge.IsFree())
+          edge.Growth = 0;
+        else if (use.IsForward == (face.Sheet.Side > 0))
+          edge.Growth = -edge.Growth;
+      }
+}

@@ -1,0 +1,178 @@
+#pragma once
+
+#include <Geom2d_Curve.hxx>
+#include <Geom_Curve.hxx>
+#include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <array>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "offset/MovedFaces.h"
+#include "offset/MovedSheet.h"
+
+// An edge on one of its faces. Ratios run from 0 to 1 along the edge's curve in space.
+struct MovedSide {
+  int Face = -1;
+  Handle(Geom2d_Curve) Curve;
+  double First = 0, Last = 1;
+  bool IsTurned = false;
+  gp_XY At(double iRatio) const { return Curve->Value(First + (Last - First) * (IsTurned ? 1 - iRatio : iRatio)).XY(); }
+};
+
+// In parameters, over a range.
+Handle(Geom2d_Curve) LineBetween(const gp_XY& iFirst, const gp_XY& iLast, double iLow, double iHigh);
+
+struct MovedUse {
+  int Edge;
+  bool IsForward;
+};
+
+struct MovedFace {
+  MovedSheet Sheet;
+  std::vector<std::vector<MovedUse>> Loops;  // as on the surface seen along Su x Sv
+  bool IsDead = false;
+  bool IsVanishing = false;   // curved more than the offset allows all over: it has to go with its borders
+  bool IsRecognised = false;  // an elementary surface took the place of its spline
+  bool IsTurned = false;      // that one's normal is the opposite
+  TopoDS_Face Old;
+  TopoDS_Shape New;
+};
+
+struct MovedEdge {
+  int Ends[2] = {-1, -1};
+  MovedSide Sides[2];
+  Handle(Geom_Curve) Curve;    // the unmoved one: the guide of the moved one
+  double First = 0, Last = 1;  // of the guide
+  double Places[2] = {0, 1};   // on the guide, next to the moved ends
+  double Growth = 0;           // of a free border, signed along normal x tangent of its face
+  double Collapse = 0;         // part of the way at which the edge has no length any more
+  int Turn = -1;               // state of its ends for which the collapse is known
+  bool IsPole = false;         // without a curve in space
+  bool IsSmooth = false;       // between tangent faces
+  bool IsElementary = true;    // a line or conic: the guide goes on by itself
+  bool IsDead = false;
+  std::vector<TopoDS_Shape> Old;  // edges, or the faces that it joins
+  TopoDS_Edge New;
+
+  bool IsFree() const { return !IsPole && Sides[1].Face < 0; }
+};
+
+struct MovedVertex {
+  gp_XYZ Old, Now;
+  double Miss = 0;  // largest distance by which it fails one of its faces
+  bool IsDead = false, IsStale = true;
+  int Turn = 0;                 // number of solutions so far
+  int Twin = -1;                // the corner that it touches in one point only
+  std::map<int, gp_XY> Places;  // on its faces, before the move
+  std::vector<TopoDS_Shape> Origins;
+  TopoDS_Vertex New;
+};
+
+// A skin or solid whose faces move along their normals. The cell graph stays, corners and edges get new places: each corner is
+// the point at the right signed distance from all faces round it, each edge a row of such points. An edge that would turn round
+// is drawn together first, earliest first, and with it go the faces that vanish. Distances are measured from the unmoved
+// surfaces, so that one solver serves offsets and extensions.
+class MovedSkin {
+ public:
+  MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves);
+  // Null when it can't be done; then the reason and the faces to blame tell why.
+  TopoDS_Shape Run();
+
+  std::string Reason;
+  std::vector<int> Blamed;
+  std::vector<MovedFace> Faces;
+  std::vector<MovedEdge> Edges;
+  std::vector<MovedVertex> Vertices;
+
+ private:
+  friend class MovedEdgeShape;
+
+  // MovedSkin.cpp: reading.
+  void ReadVertices(const TopTools_IndexedMapOfShape& iVertices);
+  void ReadEdges(const TopTools_IndexedMapOfShape& iEdges, const TopTools_IndexedMapOfShape& iVertices);
+  void ReadSurface(MovedFace& ioFace);
+  void ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges);
+  void CheckCurvature(int iFace, const ParamBox& iBox);
+  void Classify(MovedEdge& ioEdge) const;
+  void SignGrowths();
+  void Refuse(const char* iReason, std::initializer_list<int> iFaces);
+
+  // MovedSkinPlaces.cpp: points at the right distance.
+  struct GuidePoint {
+    gp_XYZ Point, Tangent;
+  };
+  struct Station {
+    gp_XYZ Point;
+    gp_XY Places[2];
+  };
+  GuidePoint OnGuide(const MovedEdge& iEdge, double iParam) const;
+  double FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint, double iStart) const;
+  StepWish WishOfFace(int iFace, const gp_XYZ& iPoint, gp_XY& ioPlace, const gp_XY& iHome) const;
+  StepWish WishOfWall(const MovedEdge& iEdge, double iParam, const gp_XYZ& iPoint) const;
+  Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
+  void Solve(int iVertex);
+  bool MoveApex(int iVertex);
+  const std::vector<int>& EdgesAt(int iVertex) const;
+  std::set<int> FacesAt(int iVertex) const;
+
+  // MovedSkinSettling.cpp: what vanishes on the way.
+  bool Settle();
+  int FindFirstCollapse();
+  void MeasureCollapse(MovedEdge& ioEdge) const;
+  void DropEdge(int iEdge);
+  void JoinVertices(int iKept, int iGone);
+  void CollapseEdge(int iEdge);
+  void UniteEdges(int iFace, int iKept, int iGone);
+  bool Tidy();
+  bool TidyLoops(int iFace);
+  bool IsFlat(int iFace, int iFirst, int iSecond) const;
+  double HighestMiss() const;
+
+  // MovedSkinCorners.cpp: corners that open.
+  struct Corner {
+    int Face, Loop;
+    int In, Out;  // places in the loop of the edges that arrive and leave
+  };
+  std::vector<MovedUse>& LoopOf(const Corner& iCorner) { return Faces[iCorner.Face].Loops[iCorner.Loop]; }
+  const std::vector<MovedUse>& LoopOf(const Corner& iCorner) const { return Faces[iCorner.Face].Loops[iCorner.Loop]; }
+  void SplitFans(int iVertex);
+  std::vector<Corner> CornersAt(int iVertex) const;
+  std::vector<Corner> FindCorners(int iVertex) const;
+  gp_XYZ FindRay(int iEdge, int iVertex) const;
+  int CountHollows(int iVertex) const;
+  bool OpenCorner(int iVertex);
+  bool OpenEar(int iVertex, int iEar);
+  bool TurnLedge(int iVertex, int iLedge);
+  double RateEar(int iVertex, int iEar) const;
+  double RateLedge(int iVertex, int iLedge) const;
+  int AddVertexAt(int iVertex);
+  bool GuideBetweenEnds(MovedEdge& ioEdge);
+
+  // MovedSkinBorders.cpp: where grown borders end.
+  void EndGrowth(int iVertex);
+  void AddStep(int iVertex, int iEdge);
+
+  // MovedSkinShape.cpp: the result.
+  TopoDS_Shape Build();
+  bool MakeSurfaces();
+  bool MakeVertices();
+  bool MakeEdges();
+  bool MakePole(int iEdge);
+  TopoDS_Shape MakeFaces();
+
+  FaceMoves _Moves;
+  double _Reach = 0;  // the longest way
+  bool _IsClosed = true;
+  int _Opened = 0;
+  std::vector<MovedSheet::MovedSurface> _Surfaces;
+  std::vector<double> _VertexTolerances;
+  std::vector<std::map<int, std::array<gp_XY, 2>>> _EdgeTips;  // for each edge, where it ends on its faces
+  mutable std::vector<std::vector<int>> _Star;                 // edges at each vertex, on demand
+  mutable std::map<std::array<int, 3>, int> _CheckedPairs;
+};

@@ -1,0 +1,167 @@
+#include <ElCLib.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "offset/MovedSkin.h"
+
+namespace {
+
+constexpr double WallWeight = 0.05;  // walls steer only what the faces leave free
+constexpr double LastStep = 1e-11;   // mm
+constexpr int Rounds = 60;
+constexpr double LongestStep = 5;  // in ways
+
+gp_XYZ Shorten(const gp_XYZ& iStep, double iLongest) {
+  const double length = iStep.Modulus();
+  return length > iLongest ? iStep * (iLongest / length) : iStep;
+}
+
+}  // namespace
+
+// Beyond the ends of a free-form curve straight on.
+MovedSkin::GuidePoint MovedSkin::OnGuide(const MovedEdge& iEdge, double iParam) const {
+  const double inside = iEdge.IsElementary ? iParam : std::clamp(iParam, iEdge.First, iEdge.Last);
+  gp_Pnt point;
+  gp_Vec tangent;
+  iEdge.Curve->D1(inside, point, tangent);
+  return {point.XYZ() + tangent.XYZ() * (iParam - inside), tangent.XYZ()};
+}
+
+double MovedSkin::FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint, double iStart) const {
+  if (iEdge.IsElementary)
+    if (const GeomAdaptor_Curve guide(iEdge.Curve); guide.GetType() == GeomAbs_Circle) {
+      const double param = ElCLib::Parameter(guide.Circle(), gp_Pnt(iPoint));
+      return param + 2 * M_PI * std::round((iStart - param) / (2 * M_PI));
+    }
+  double param = iStart;
+  const double longest = (iEdge.Last - iEdge.First) / 2;
+  for (int round = 0; round < 30; round++) {
+    const GuidePoint on = OnGuide(iEdge, param);
+    const double speed = on.Tangent.SquareModulus();
+    if (speed < 1e-30) break;
+    const double step = std::clamp((iPoint - on.Point) * on.Tangent / speed, -longest, longest);
+    param += step;
+    if (std::abs(step) * std::sqrt(speed) < 1e-12) break;
+  }
+  return param;
+}
+
+// A vanishing face counts as the plane at its home.
+StepWish MovedSkin::WishOfFace(int iFace, const gp_XYZ& iPoint, gp_XY& ioPlace, const gp_XY& iHome) const {
+  const MovedFace& face = Faces[iFace];
+  const MovedSheet::Foot foot = face.IsVanishing ? MovedSheet::Foot{face.Sheet.Value(iHome), face.Sheet.Normal(iHome)}
+                                                 : face.Sheet.FindFoot(iPoint, ioPlace);
+  return {foot.Normal, face.Sheet.Move - foot.Normal * (iPoint - foot.Point), 1};
+}
+
+// Smooth edges and free borders hold their corners by a wall along their faces' normals, which stands off by the growth. That one
+// counts along the surface, so the wall stands nearer on a curved one.
+StepWish MovedSkin::WishOfWall(const MovedEdge& iEdge, double iParam, const gp_XYZ& iPoint) const {
+  const GuidePoint on = OnGuide(iEdge, iParam);
+  const MovedSide& side = iEdge.Sides[0];
+  const MovedSheet& sheet = Faces[side.Face].Sheet;
+  const gp_XY place = side.At(std::clamp((iParam - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.));
+  const gp_XYZ across = sheet.Normal(place) ^ on.Tangent.Normalized();
+  double distance = iEdge.Growth;
+  if (distance != 0) {
+    const double curvature = std::abs(sheet.Curvature(place, across));
+    if (const double angle = curvature * std::abs(distance); angle > 1e-9)
+      distance = std::copysign(std::sin(std::min(angle, 1.5)) / curvature, distance);
+  }
+  return {across, distance - across * (iPoint - on.Point), WallWeight};
+}
+
+// The moved edge's point in the plane across the guide.
+MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart) const {
+  const GuidePoint on = OnGuide(iEdge, iParam);
+  const gp_XYZ tangent = on.Tangent.Normalized();
+  const double ratio = std::clamp((iParam - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.);
+  Station station{iStart ? iStart->Point : on.Point, {}};
+  gp_XY homes[2];
+  for (const int i : {0, 1})
+    if (iEdge.Sides[i].Face >= 0) {
+      homes[i] = iEdge.Sides[i].At(ratio);
+      station.Places[i] = iStart ? iStart->Places[i] : homes[i];
+    }
+  std::vector<StepWish> wishes;
+  for (int round = 0; round < Rounds; round++) {
+    wishes = {{tangent, tangent * (on.Point - station.Point), 1}};
+    for (const int i : {0, 1})
+      if (iEdge.Sides[i].Face >= 0) wishes.push_back(WishOfFace(iEdge.Sides[i].Face, station.Point, station.Places[i], homes[i]));
+    if (iEdge.IsSmooth || iEdge.Sides[1].Face < 0) wishes.push_back(WishOfWall(iEdge, iParam, station.Point));
+    const gp_XYZ step = LeastStep(wishes);
+    station.Point += Shorten(step, LongestStep * _Reach);
+    if (step.Modulus() < LastStep) break;
+  }
+  return station;
+}
+
+const std::vector<int>& MovedSkin::EdgesAt(int iVertex) const {
+  if (_Star.empty()) {
+    _Star.resize(Vertices.size());
+    for (int number = 0; number < std::ssize(Edges); number++) {
+      const MovedEdge& edge = Edges[number];
+      if (edge.IsDead) continue;
+      _Star[edge.Ends[0]].push_back(number);
+      if (edge.Ends[1] != edge.Ends[0]) _Star[edge.Ends[1]].push_back(number);
+    }
+  }
+  return _Star[iVertex];
+}
+
+std::set<int> MovedSkin::FacesAt(int iVertex) const {
+  std::set<int> faces;
+  for (const int edge : EdgesAt(iVertex))
+    for (const MovedSide& side : Edges[edge].Sides)
+      if (side.Face >= 0) faces.insert(side.Face);
+  return faces;
+}
+
+// The apex of a cone has no normal of its own: it slides along the axis.
+bool MovedSkin::MoveApex(int iVertex) {
+  for (const int edge : EdgesAt(iVertex)) {
+    if (!Edges[edge].IsPole) continue;
+    const MovedSheet& sheet = Faces[Edges[edge].Sides[0].Face].Sheet;
+    if (sheet.Type() != GeomAbs_Cone) continue;
+    const gp_Cone cone = sheet.Adaptor().Cone();
+    const gp_XYZ axis = cone.Axis().Direction().XYZ();
+    Vertices[iVertex].Now = cone.Apex().XYZ() + axis * (sheet.Move / (sheet.Normal(sheet.Middle) * axis));
+    Vertices[iVertex].Miss = 0;
+    return true;
+  }
+  return false;
+}
+
+void MovedSkin::Solve(int iVertex) {
+  MovedVertex& vertex = Vertices[iVertex];
+  vertex.Turn++;
+  vertex.IsStale = false;
+  if (MoveApex(iVertex)) return;
+  const std::set<int> faces = FacesAt(iVertex);
+  struct Wall {
+    const MovedEdge* Edge;
+    double Param;
+  };
+  std::vector<Wall> walls;
+  for (const int number : EdgesAt(iVertex))
+    if (const MovedEdge& edge = Edges[number]; edge.IsSmooth || edge.IsFree())
+      walls.push_back({&edge, edge.Ends[0] == iVertex ? edge.First : edge.Last});
+  std::map<int, gp_XY> places = vertex.Places;
+  std::vector<StepWish> wishes;
+  for (int round = 0; round < Rounds; round++) {
+    wishes.clear();
+    vertex.Miss = 0;
+    for (const int face : faces) {
+      wishes.push_back(WishOfFace(face, vertex.Now, places[face], vertex.Places[face]));
+      if (!Faces[face].IsVanishing) vertex.Miss = std::max(vertex.Miss, std::abs(wishes.back().Rest));
+    }
+    for (Wall& wall : walls) {
+      wall.Param = FindOnGuide(*wall.Edge, vertex.Now, wall.Param);
+      wishes.push_back(WishOfWall(*wall.Edge, wall.Param, vertex.Now));
+    }
+    const gp_XYZ step = LeastStep(wishes);
+    vertex.Now += Shorten(step, LongestStep * _Reach);
+    if (step.Modulus() < LastStep) break;
+  }
+}

@@ -1,0 +1,180 @@
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "offset/MovedSkin.h"
+
+namespace {
+
+constexpr int MostRounds = 4000, MostOpened = 500;
+
+void AppendNew(const std::vector<TopoDS_Shape>& iShapes, std::vector<TopoDS_Shape>& ioShapes) {
+  for (const TopoDS_Shape& shape : iShapes)
+    if (std::ranges::none_of(ioShapes, [&](const TopoDS_Shape& iOther) { return iOther.IsSame(shape); }))
+      ioShapes.push_back(shape);
+}
+
+}  // namespace
+
+// Real data isn't exactly tangent: a corner may miss its faces by a small part of the way.
+double MovedSkin::HighestMiss() const { return std::max(10 * _Moves.Tolerance, 0.03 * _Reach); }
+
+bool MovedSkin::Settle() {
+  std::set<int> stuck;  // corners that don't open
+  for (int round = 0; round < MostRounds; round++) {
+    for (int vertex = 0; vertex < std::ssize(Vertices); vertex++)
+      if (!Vertices[vertex].IsDead && Vertices[vertex].IsStale) {
+        Solve(vertex);
+        stuck.erase(vertex);
+      }
+    bool hasOpened = false;
+    for (int vertex = 0; vertex < std::ssize(Vertices) && _Opened < MostOpened && !hasOpened; vertex++)
+      if (!Vertices[vertex].IsDead && Vertices[vertex].Miss > HighestMiss() && !stuck.contains(vertex)) {
+        hasOpened = OpenCorner(vertex);
+        if (!hasOpened) stuck.insert(vertex);
+      }
+    if (hasOpened) continue;
+    const int first = FindFirstCollapse();
+    if (first >= 0) CollapseEdge(first);
+    bool isTidied = first >= 0;
+    while (Tidy()) isTidied = true;
+    if (!isTidied) return true;
+  }
+  Refuse("no end", {});
+  return false;
+}
+
+int MovedSkin::FindFirstCollapse() {
+  int first = -1;
+  double earliest = std::numeric_limits<double>::infinity();
+  for (int number = 0; number < std::ssize(Edges); number++) {
+    MovedEdge& edge = Edges[number];
+    if (edge.IsDead || edge.IsPole) continue;
+    MeasureCollapse(edge);
+    if (edge.Collapse < earliest) {
+      earliest = edge.Collapse;
+      first = number;
+    }
+  }
+  return first;
+}
+
+// Which part of the way brings the ends together, along the guide or along its chord.
+void MovedSkin::MeasureCollapse(MovedEdge& ioEdge) const {
+  const MovedVertex &start = Vertices[ioEdge.Ends[0]], &end = Vertices[ioEdge.Ends[1]];
+  const int turn = start.Turn + end.Turn + 100000 * (ioEdge.Ends[0] % 97 + ioEdge.Ends[1] % 89);
+  if (turn == ioEdge.Turn) return;
+  ioEdge.Turn = turn;
+  ioEdge.Places[0] = FindOnGuide(ioEdge, start.Now, ioEdge.First);
+  ioEdge.Places[1] = FindOnGuide(ioEdge, end.Now, ioEdge.Last);
+  const gp_XYZ chord = OnGuide(ioEdge, ioEdge.Last).Point - OnGuide(ioEdge, ioEdge.First).Point;
+  const double length = ioEdge.Last - ioEdge.First, left = ioEdge.Places[1] - ioEdge.Places[0];
+  const double square = chord.SquareModulus(), product = (end.Now - start.Now) * chord;
+  ioEdge.Collapse = std::numeric_limits<double>::infinity();
+  if (left <= 1e-9 * length) ioEdge.Collapse = length / (length - left);
+  if (product <= 1e-9 * square) ioEdge.Collapse = std::min(ioEdge.Collapse, square / (square - product));
+}
+
+void MovedSkin::DropEdge(int iEdge) {
+  _Star.clear();
+  Edges[iEdge].IsDead = true;
+  for (const MovedSide& side : Edges[iEdge].Sides)
+    if (side.Face >= 0)
+      for (auto& loop : Faces[side.Face].Loops) std::erase_if(loop, [&](const MovedUse& iUse) { return iUse.Edge == iEdge; });
+}
+
+void MovedSkin::JoinVertices(int iKept, int iGone) {
+  if (iKept == iGone) return;
+  _Star.clear();
+  MovedVertex &kept = Vertices[iKept], &gone = Vertices[iGone];
+  kept.Now = (kept.Now + gone.Now) / 2;
+  kept.Old = (kept.Old + gone.Old) / 2;
+  kept.IsStale = true;
+  gone.IsDead = true;
+  kept.Places.insert(gone.Places.begin(), gone.Places.end());
+  AppendNew(gone.Origins, kept.Origins);
+  for (MovedEdge& edge : Edges)
+    for (int& end : edge.Ends)
+      if (end == iGone) end = iKept;
+}
+
+void MovedSkin::CollapseEdge(int iEdge) {
+  DropEdge(iEdge);
+  JoinVertices(Edges[iEdge].Ends[0], Edges[iEdge].Ends[1]);
+}
+
+// Two edges that bound nothing between them on a face become one.
+void MovedSkin::UniteEdges(int iFace, int iKept, int iGone) {
+  _Star.clear();
+  MovedEdge &kept = Edges[iKept], &gone = Edges[iGone];
+  const int own = kept.Sides[0].Face == iFace ? 0 : 1;
+  MovedSide beyond = gone.Sides[gone.Sides[0].Face == iFace ? 1 : 0];
+  bool isTurned = kept.Ends[0] != gone.Ends[0];
+  if (kept.Ends[0] == kept.Ends[1]) {
+    const gp_XYZ start = OnGuide(kept, kept.First).Point;
+    isTurned = (start - OnGuide(gone, gone.Last).Point).Modulus() < (start - OnGuide(gone, gone.First).Point).Modulus();
+  }
+  if (isTurned) beyond.IsTurned = !beyond.IsTurned;
+  kept.Sides[own] = beyond;
+  AppendNew(gone.Old, kept.Old);
+  gone.IsDead = true;
+  if (beyond.Face >= 0)
+    for (auto& loop : Faces[beyond.Face].Loops)
+      for (MovedUse& use : loop)
+        if (use.Edge == iGone) use = {iKept, use.IsForward != isTurned};
+  for (auto& loop : Faces[iFace].Loops)
+    std::erase_if(loop, [&](const MovedUse& iUse) { return iUse.Edge == iKept || iUse.Edge == iGone; });
+  if (beyond.Face < 0 && own == 0) std::swap(kept.Sides[0], kept.Sides[1]);
+  if (beyond.Face >= 0) Classify(kept);
+  for (const int end : kept.Ends) Vertices[end].IsStale = true;
+  if (kept.Sides[0].Face == kept.Sides[1].Face) DropEdge(iKept);
+}
+
+bool MovedSkin::Tidy() {
+  bool hasChanged = false;
+  for (int number = 0; number < std::ssize(Faces); number++) {
+    MovedFace& face = Faces[number];
+    if (face.IsDead) continue;
+    hasChanged = TidyLoops(number) || hasChanged;
+    if (!face.Loops.empty()) continue;
+    face.IsDead = hasChanged = true;
+    for (MovedVertex& vertex : Vertices)
+      if (vertex.Places.erase(number) > 0) vertex.IsStale = true;
+  }
+  return hasChanged;
+}
+
+// Loops too short to bound anything go.
+bool MovedSkin::TidyLoops(int iFace) {
+  std::vector<std::vector<MovedUse>>& loops = Faces[iFace].Loops;
+  bool hasChanged = false;
+  for (std::size_t i = 0; i < loops.size(); i++) {
+    if (loops[i].size() > 2) continue;
+    const std::vector<MovedUse> loop = loops[i];  // it changes under way
+    const auto edgeOf = [&](int iPlace) -> const MovedEdge& { return Edges[loop[iPlace].Edge]; };
+    if (loop.size() == 1 && edgeOf(0).Ends[0] == edgeOf(0).Ends[1])
+      DropEdge(loop[0].Edge);
+    else if (loop.size() == 2 && loop[0].Edge == loop[1].Edge)
+      DropEdge(loop[0].Edge);
+    else if (loop.size() == 2 && !edgeOf(0).IsPole && !edgeOf(1).IsPole && IsFlat(iFace, loop[0].Edge, loop[1].Edge))
+      UniteEdges(iFace, loop[0].Edge, loop[1].Edge);
+    else if (!loop.empty())
+      continue;
+    hasChanged = true;
+  }
+  return std::erase_if(loops, [](const std::vector<MovedUse>& iLoop) { return iLoop.empty(); }) > 0 || hasChanged;
+}
+
+// Whether the two edges of a face have met or passed each other in their middles.
+bool MovedSkin::IsFlat(int iFace, int iFirst, int iSecond) const {
+  if (Faces[iFace].IsVanishing) return true;
+  const MovedEdge &first = Edges[iFirst], &second = Edges[iSecond];
+  int& checked = _CheckedPairs[{iFace, iFirst, iSecond}];
+  const int turn = Vertices[first.Ends[0]].Turn + Vertices[first.Ends[1]].Turn + 1;
+  if (checked == turn) return false;
+  checked = turn;
+  const double middleOfFirst = (first.First + first.Last) / 2, middleOfSecond = (second.First + second.Last) / 2;
+  const gp_XYZ before = OnGuide(second, middleOfSecond).Point - OnGuide(first, middleOfFirst).Point;
+  const gp_XYZ after = FindStation(second, middleOfSecond).Point - FindStation(first, middleOfFirst).Point;
+  return after * before <= 1e-6 * before.SquareModulus();
+}

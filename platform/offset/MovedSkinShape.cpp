@@ -1,0 +1,208 @@
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Line.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "offset/MovedEdgeShape.h"
+
+namespace {
+
+constexpr double LeastTolerance = 1e-7;  // mm
+constexpr double Slack = 1.01;           // of tolerances over what was measured
+
+double ToleranceOf(const MovedEdge& iEdge) {
+  double tolerance = 0;
+  for (const TopoDS_Shape& old : iEdge.Old)
+    if (old.ShapeType() == TopAbs_EDGE) tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Edge(old)));
+  return tolerance;
+}
+
+}  // namespace
+
+TopoDS_Shape MovedSkin::Build() {
+  _EdgeTips.resize(Edges.size());
+  return MakeSurfaces() && MakeVertices() && MakeEdges() ? MakeFaces() : TopoDS_Shape();
+}
+
+bool MovedSkin::MakeSurfaces() {
+  _Surfaces.resize(Faces.size());
+  for (int face = 0; face < std::ssize(Faces); face++) {
+    if (Faces[face].IsDead) continue;
+    if (!Faces[face].IsVanishing) _Surfaces[face] = Faces[face].Sheet.Moved();
+    if (_Surfaces[face].Surface.IsNull()) Refuse("curvature", {face});
+  }
+  return Reason.empty();
+}
+
+bool MovedSkin::MakeVertices() {
+  BRep_Builder builder;
+  _VertexTolerances.assign(Vertices.size(), LeastTolerance);
+  for (int number = 0; number < std::ssize(Vertices); number++) {
+    MovedVertex& vertex = Vertices[number];
+    if (vertex.IsDead) continue;
+    double& tolerance = _VertexTolerances[number];
+    tolerance = std::max(tolerance, Slack * vertex.Miss);
+    if (vertex.Miss > HighestMiss()) {
+      Refuse("corner", {});
+      for (const int face : FacesAt(number)) Blamed.push_back(face);
+      return false;
+    }
+    const MovedVertex* const twin = vertex.Twin >= 0 ? &Vertices[vertex.Twin] : nullptr;
+    const double apart = twin ? (twin->Now - vertex.Now).Modulus() : 0;
+    if (twin && !twin->IsDead && apart < 10 * _Moves.Tolerance) {  // they touch still
+      vertex.New = twin->New;
+      tolerance = std::max(tolerance, Slack * apart);
+    } else {
+      builder.MakeVertex(vertex.New, gp_Pnt(vertex.Now), LeastTolerance);
+    }
+  }
+  return true;
+}
+
+bool MovedSkin::MakeEdges() {
+  BRep_Builder builder;
+  std::vector<int> poles;
+  for (int number = 0; number < std::ssize(Edges); number++) {
+    MovedEdge& edge = Edges[number];
+    if (edge.IsDead) continue;
+    builder.MakeEdge(edge.New);
+    double first = edge.First, last = edge.Last;
+    if (edge.IsPole) {
+      builder.Degenerated(edge.New, true);
+      const MovedSide& side = edge.Sides[0];
+      if (Faces[side.Face].Sheet.IsElementary()) {
+        poles.push_back(number);
+      } else {
+        first = side.First;
+        last = side.Last;
+        builder.UpdateEdge(edge.New, Handle(Geom2d_Curve)::DownCast(side.Curve->Copy()), _Surfaces[side.Face].Surface,
+                           TopLoc_Location(), LeastTolerance);
+      }
+    } else {
+      MovedEdgeShape shape(*this, edge);
+      if (!shape.Run()) {
+        Refuse("edge turns", {edge.Sides[0].Face, edge.Sides[1].Face});
+        return false;
+      }
+      if (shape.Gap > std::max(HighestMiss(), 2 * ToleranceOf(edge))) {
+        Refuse("edge", {edge.Sides[0].Face, edge.Sides[1].Face});
+        return false;
+      }
+      first = shape.First;
+      last = shape.Last;
+      builder.UpdateEdge(edge.New, shape.Curve, shape.Gap);
+      for (const int end : {0, 1}) {
+        double& tolerance = _VertexTolerances[edge.Ends[end]];
+        const double distance = shape.Curve->Value(end == 0 ? first : last).Distance(gp_Pnt(Vertices[edge.Ends[end]].Now));
+        tolerance = std::max(tolerance, Slack * std::max(Slack * shape.Gap, distance));
+      }
+      for (const int i : {0, 1}) {
+        const Handle(Geom2d_Curve)& curve = shape.OnFaces[i];
+        if (curve.IsNull()) continue;
+        const MovedSheet::MovedSurface& surface = _Surfaces[edge.Sides[i].Face];
+        if (surface.ShiftV != 0) curve->Translate(gp_Vec2d(0, surface.ShiftV));
+        builder.UpdateEdge(edge.New, curve, surface.Surface, TopLoc_Location(), shape.Gap);
+        std::array<gp_XY, 2>& tips = _EdgeTips[number][edge.Sides[i].Face];
+        for (const int end : {0, 1}) {
+          tips[end] = curve->Value(end == 0 ? first : last).XY();
+          const double distance =
+              surface.Surface->Value(tips[end].X(), tips[end].Y()).Distance(gp_Pnt(Vertices[edge.Ends[end]].Now));
+          double& tolerance = _VertexTolerances[edge.Ends[end]];
+          tolerance = std::max(tolerance, Slack * distance);
+        }
+      }
+    }
+    builder.Add(edge.New, Vertices[edge.Ends[0]].New.Oriented(TopAbs_FORWARD));
+    builder.Add(edge.New, Vertices[edge.Ends[1]].New.Oriented(TopAbs_REVERSED));
+    builder.Range(edge.New, first, last);
+  }
+  for (const int pole : poles)
+    if (!MakePole(pole)) {
+      Refuse("pole", {Edges[pole].Sides[0].Face});
+      return false;
+    }
+  for (int vertex = 0; vertex < std::ssize(Vertices); vertex++)
+    if (!Vertices[vertex].IsDead) builder.UpdateVertex(Vertices[vertex].New, _VertexTolerances[vertex]);
+  return true;
+}
+
+// In the parameters a pole's edge runs from where its neighbour arrives to where the next one leaves.
+bool MovedSkin::MakePole(int iEdge) {
+  const int face = Edges[iEdge].Sides[0].Face;
+  for (const auto& loop : Faces[face].Loops) {
+    const auto pole = std::ranges::find(loop, iEdge, &MovedUse::Edge);
+    if (pole == loop.end()) continue;
+    const MovedUse &before = pole == loop.begin() ? loop.back() : *(pole - 1),
+                   &after = pole + 1 == loop.end() ? loop.front() : *(pole + 1);
+    const auto arriving = _EdgeTips[before.Edge].find(face), leaving = _EdgeTips[after.Edge].find(face);
+    if (arriving == _EdgeTips[before.Edge].end() || leaving == _EdgeTips[after.Edge].end()) return false;
+    gp_XY first = arriving->second[before.IsForward], last = leaving->second[!after.IsForward];
+    if (!pole->IsForward) std::swap(first, last);
+    const double length = (last - first).Modulus();
+    if (length < 1e-9) return false;
+    BRep_Builder builder;
+    builder.UpdateEdge(Edges[iEdge].New, new Geom2d_Line(first, gp_Dir2d(last - first)), _Surfaces[face].Surface,
+                       TopLoc_Location(), LeastTolerance);
+    builder.Range(Edges[iEdge].New, 0, length);
+  }
+  return true;
+}
+
+TopoDS_Shape MovedSkin::MakeFaces() {
+  std::vector<int> parts(Faces.size());  // for each face another one that hangs together with it, a first one itself
+  std::iota(parts.begin(), parts.end(), 0);
+  const auto partOf = [&](int iFace) {
+    while (parts[iFace] != iFace) iFace = parts[iFace];
+    return iFace;
+  };
+  for (const MovedEdge& edge : Edges)
+    if (!edge.IsDead && edge.Sides[1].Face >= 0) {
+      const int first = partOf(edge.Sides[0].Face), second = partOf(edge.Sides[1].Face);
+      parts[std::max(first, second)] = std::min(first, second);
+    }
+  BRep_Builder builder;
+  std::map<int, TopoDS_Shell> shells;
+  for (int number = 0; number < std::ssize(Faces); number++) {
+    MovedFace& face = Faces[number];
+    if (face.IsDead) continue;
+    TopoDS_Face shape;
+    builder.MakeFace(shape, _Surfaces[number].Surface, LeastTolerance);
+    for (const auto& loop : face.Loops) {
+      TopoDS_Wire wire;
+      builder.MakeWire(wire);
+      for (const MovedUse& use : loop)
+        builder.Add(wire, Edges[use.Edge].New.Oriented(use.IsForward ? TopAbs_FORWARD : TopAbs_REVERSED));
+      wire.Closed(true);
+      builder.Add(shape, wire);
+    }
+    face.New = shape.Oriented(face.Sheet.Side < 0 ? TopAbs_REVERSED : TopAbs_FORWARD);
+    TopoDS_Shell& shell = shells[partOf(number)];
+    if (shell.IsNull()) builder.MakeShell(shell);
+    builder.Add(shell, face.New);
+  }
+  if (shells.empty()) {
+    Refuse("nothing left", {});
+    return {};
+  }
+  if (!_IsClosed && shells.size() == 1) return shells.begin()->second;
+  TopoDS_Compound skins;
+  TopoDS_Solid solid;
+  if (_IsClosed)
+    builder.MakeSolid(solid);
+  else
+    builder.MakeCompound(skins);
+  const TopoDS_Shape result = _IsClosed ? TopoDS_Shape(solid) : TopoDS_Shape(skins);
+  for (auto& [part, shell] : shells) {
+    shell.Closed(_IsClosed);
+    TopoDS_Shape whole = result;
+    builder.Add(whole, shell);
+  }
+  return result;
+}

@@ -1,0 +1,63 @@
+#include "offset/MovedFaces.h"
+
+#include <gtest/gtest.h>
+#include <BRepBuilderAPI_Transform.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+
+#include <gp.hxx>
+#include <gp_Ax1.hxx>
+
+#include "support/Solids.h"
+
+namespace {
+
+MovedFacesResult Move(const TopoDS_Shape& iShape, double iOffset) {
+  return MoveFaces(iShape, {[=](const TopoDS_Face&) { return iOffset; }});
+}
+
+}  // namespace
+
+TEST(MovedFaces, ABoxGrowsAndComesBack) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {100, 100, 100});
+  const MovedFacesResult grown = Move(box, 5);
+  ASSERT_FALSE(grown.Shape.IsNull()) << grown.Reason;
+  EXPECT_TRUE(IsValid(grown.Shape));
+  EXPECT_NEAR(VolumeOf(grown.Shape), 110 * 110 * 110, 1e-3);
+  EXPECT_EQ(grown.Images.Extent(), 6 + 12 + 8);
+  const MovedFacesResult back = Move(grown.Shape, -5);
+  ASSERT_FALSE(back.Shape.IsNull()) << back.Reason;
+  EXPECT_NEAR(VolumeOf(back.Shape), 100 * 100 * 100, 1e-3);
+}
+
+// Inwards a small chamfer gets narrower: it has gone before the faces beside it are where they should be.
+TEST(MovedFaces, FacesThatVanishGo) {
+  gp_Trsf slant;
+  slant.SetRotation(gp_Ax1({100, 0, 100}, gp::DY()), -M_PI / 4);
+  const TopoDS_Shape corner = BRepBuilderAPI_Transform(MakeBox({99, -1, 90}, {120, 101, 110}), slant).Shape();
+  const TopoDS_Shape chamfered = Cut(MakeBox({0, 0, 0}, {100, 100, 100}), corner);
+  ASSERT_NEAR(VolumeOf(chamfered), 1e6 - 100, 1e-3);
+  const MovedFacesResult shrunk = Move(chamfered, -5);
+  ASSERT_FALSE(shrunk.Shape.IsNull()) << shrunk.Reason;
+  EXPECT_TRUE(IsValid(shrunk.Shape));
+  EXPECT_NEAR(VolumeOf(shrunk.Shape), 90 * 90 * 90, 1e-3);
+}
+
+// One value for each face; a free border grows without moving its face.
+TEST(MovedFaces, FacesMoveAndBordersGrowByTheirOwnValues) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 20, 30});
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(box, TopAbs_FACE, faces);
+  const MovedFacesResult moved =
+      MoveFaces(box, {[&](const TopoDS_Face& iFace) { return static_cast<double>(faces.FindIndex(iFace)); }});
+  ASSERT_FALSE(moved.Shape.IsNull()) << moved.Reason;
+  EXPECT_NEAR(VolumeOf(moved.Shape), (10 + 1 + 2) * (20 + 3 + 4) * (30 + 5 + 6), 1e-3);
+
+  TopExp_Explorer edge(faces(1), TopAbs_EDGE);
+  const TopoDS_Shape border = edge.Current();
+  const MovedFacesResult grown = MoveFaces(faces(1), {[](const TopoDS_Face&) { return 0.; },
+                                                      [&](const TopoDS_Edge& iEdge) { return iEdge.IsSame(border) ? 2. : 0.; }});
+  ASSERT_FALSE(grown.Shape.IsNull()) << grown.Reason;
+  EXPECT_NEAR(AreaOf(grown.Shape), 22 * 30, 1e-3);
+}
