@@ -1,0 +1,284 @@
+#include "fill/HeightSurface.h"
+
+#include <BSplCLib.hxx>
+#include <algorithm>
+#include <array>
+#include <math_Matrix.hxx>
+#include <span>
+
+namespace {
+
+constexpr int Degree = 5;
+constexpr double LeastCosine = 0.12;  // between a normal and the view: 83 degrees
+constexpr double Margin = 0.02;       // of the surface around the ring, in parts of its size
+constexpr double SlopeWeight = 0.1;   // of a slope against a height in parts of the size
+constexpr double EvennessWeight = 1e-10;
+constexpr int Corrections = 20;
+
+// The middle of the smallest cone round all directions.
+gp_XYZ MiddleOf(std::span<const gp_XYZ> iDirections) {
+  gp_XYZ middle(0, 0, 0);
+  for (const gp_XYZ& direction : iDirections) middle += direction;
+  if (middle.Modulus() < 1e-9) return iDirections.front();
+  middle.Normalize();
+  for (int step = 1; step < 400; step++) {
+    const gp_XYZ& farthest = *std::ranges::min_element(iDirections, {}, [&middle](const gp_XYZ& way) { return way * middle; });
+    middle += (farthest - middle) / (step + 1.0);
+    middle.Normalize();
+  }
+  return middle;
+}
+
+// Two stretches of the ring, seen from above, that cross each other away from their ends.
+bool HasCrossing(std::span<const gp_XYZ> iPoints) {
+  const auto turn = [](const gp_XYZ& a, const gp_XYZ& b, const gp_XYZ& c) {
+    return (b.X() - a.X()) * (c.Y() - a.Y()) - (b.Y() - a.Y()) * (c.X() - a.X());
+  };
+  const std::size_t count = iPoints.size();
+  for (std::size_t i = 0; i < count; i++)
+    for (std::size_t j = i + 3; j < count && (j + 3) % count != i && (j + 2) % count != i && (j + 1) % count != i; j++) {
+      const gp_XYZ &a = iPoints[i], &b = iPoints[(i + 1) % count], &c = iPoints[j], &d = iPoints[(j + 1) % count];
+      if (turn(a, b, c) * turn(a, b, d) < 0 && turn(c, d, a) * turn(c, d, b) < 0) return true;
+    }
+  return false;
+}
+
+// B-splines on cells of equal width.
+class Basis {
+ public:
+  using Values = std::array<std::array<double, Degree + 1>, 4>;  // by order of derivative
+
+  Basis(double iLow, double iHigh, int iCells)
+      : _Low(iLow), _High(iHigh), _Cells(iCells), _Knots(1, iCells + 2 * Degree + 1), _Buffer(1, 4, 1, Degree + 1) {
+    for (int i = _Knots.Lower(); i <= _Knots.Upper(); i++) _Knots(i) = KnotAt(std::clamp(i - Degree - 1, 0, iCells));
+  }
+  int GetCells() const { return _Cells; }
+  int GetCount() const { return _Cells + Degree; }
+  double KnotAt(int iCell) const { return _Low + (_High - _Low) * iCell / _Cells; }
+  double PoleAt(int iPole) const {  // where the poles of the parameter itself stand
+    double sum = 0;
+    for (int i = 1; i <= Degree; i++) sum += _Knots(iPole + i + 1);
+    return sum / Degree;
+  }
+  // Answers the first spline that isn't null there.
+  int Eval(double iParam, int iOrder, Values& oValues) {
+    int first = 0;
+    BSplCLib::EvalBsplineBasis(iOrder, Degree + 1, _Knots, std::clamp(iParam, _Low, _High), first, _Buffer);
+    for (int order = 0; order <= iOrder; order++)
+      for (int i = 0; i <= Degree; i++)
+        oValues[static_cast<std::size_t>(order)][static_cast<std::size_t>(i)] = _Buffer(order + 1, i + 1);
+    return first - 1;
+  }
+
+ private:
+  double _Low, _High;
+  int _Cells;
+  TColStd_Array1OfReal _Knots;
+  math_Matrix _Buffer;
+};
+
+// Symmetric and positive, with nothing far from its diagonal.
+class BandMatrix {
+ public:
+  BandMatrix(std::size_t iSize, std::size_t iBand) : _Size(iSize), _Band(iBand), _Values(iSize * iBand) {}
+  double& At(std::size_t iRow, std::size_t iColumn) { return _Values[iRow * _Band + (iColumn + _Band - 1 - iRow)]; }
+  double At(std::size_t iRow, std::size_t iColumn) const { return const_cast<BandMatrix*>(this)->At(iRow, iColumn); }
+
+  // Into a triangle and its mirror image. False when the matrix isn't positive.
+  bool Factorise() {
+    for (std::size_t row = 0; row < _Size; row++)
+      for (std::size_t column = FirstOf(row); column <= row; column++) {
+        double value = At(row, column);
+        for (std::size_t i = std::max(FirstOf(row), FirstOf(column)); i < column; i++) value -= At(row, i) * At(column, i);
+        if (column < row)
+          At(row, column) = value / At(column, column);
+        else if (value > 0)
+          At(row, row) = std::sqrt(value);
+        else
+          return false;
+      }
+    return true;
+  }
+  void Solve(std::vector<double>& ioValues) const {
+    for (std::size_t row = 0; row < _Size; row++) {
+      for (std::size_t i = FirstOf(row); i < row; i++) ioValues[row] -= At(row, i) * ioValues[i];
+      ioValues[row] /= At(row, row);
+    }
+    for (std::size_t row = _Size; row-- > 0;) {
+      ioValues[row] /= At(row, row);
+      for (std::size_t i = FirstOf(row); i < row; i++) ioValues[i] -= At(row, i) * ioValues[row];
+    }
+  }
+
+ private:
+  std::size_t FirstOf(std::size_t iRow) const { return iRow + 1 < _Band ? 0 : iRow + 1 - _Band; }
+  std::size_t _Size, _Band;
+  std::vector<double> _Values;
+};
+
+// One value or derivative of the height, and what it shall be.
+struct Wish {
+  int FirstU, FirstV;
+  std::array<double, Degree + 1> U, V;
+  double Wanted, Weight;
+  double Asked = 0;
+};
+
+class HeightFit {
+ public:
+  HeightFit(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, const gp_XYZ& iLow, const gp_XYZ& iHigh, int iCells)
+      : _View(iView),
+        _Size(std::max(iHigh.X() - iLow.X(), iHigh.Y() - iLow.Y())),
+        _U(iLow.X(), iHigh.X(), CellsFor(iHigh.X() - iLow.X(), iCells)),
+        _V(iLow.Y(), iHigh.Y(), CellsFor(iHigh.Y() - iLow.Y(), iCells)),
+        _Matrix(static_cast<std::size_t>(_U.GetCount() * _V.GetCount()),
+                static_cast<std::size_t>(Degree * _V.GetCount() + Degree + 1)),
+        _Heights(static_cast<std::size_t>(_U.GetCount() * _V.GetCount())) {
+    AddRing(iPoints);
+    AddEvenness(std::ranges::any_of(iPoints, &RingPoint::IsTangent));
+  }
+
+  Handle(Geom_BSplineSurface) Solve() {
+    if (!_Matrix.Factorise()) return {};
+    // What the ring still misses is asked for once more, with the same factors: so the ring wins over the evenness.
+    for (int round = 0; round <= Corrections; round++) {
+      std::vector<double> sides(_Heights.size());
+      for (Wish& wish : _Wishes) {
+        wish.Asked += wish.Wanted - Eval(wish);
+        VisitPoles(wish, [&](std::size_t iPole, double iFactor) { sides[iPole] += wish.Weight * iFactor * wish.Asked; });
+      }
+      _Matrix.Solve(sides);
+      _Heights = std::move(sides);
+    }
+    return MakeSurface();
+  }
+
+ private:
+  int CellsFor(double iWidth, int iCells) const { return std::max(2, static_cast<int>(std::lround(iCells * iWidth / _Size))); }
+
+  template <class Visit>
+  void VisitPoles(const Wish& iWish, const Visit& iVisit) const {
+    for (int i = 0; i <= Degree; i++)
+      for (int j = 0; j <= Degree; j++)
+        iVisit(static_cast<std::size_t>((iWish.FirstU + i) * _V.GetCount() + iWish.FirstV + j),
+               iWish.U[static_cast<std::size_t>(i)] * iWish.V[static_cast<std::size_t>(j)]);
+  }
+  double Eval(const Wish& iWish) const {
+    double value = 0;
+    VisitPoles(iWish, [&](std::size_t iPole, double iFactor) { value += iFactor * _Heights[iPole]; });
+    return value;
+  }
+  void AddToMatrix(const Wish& iWish) {
+    std::array<std::pair<std::size_t, double>, (Degree + 1) * (Degree + 1)> factors;
+    std::size_t count = 0;
+    VisitPoles(iWish, [&](std::size_t iPole, double iFactor) { factors[count++] = {iPole, iFactor}; });
+    for (std::size_t i = 0; i < count; i++)
+      for (std::size_t j = 0; j <= i; j++)
+        _Matrix.At(factors[i].first, factors[j].first) += iWish.Weight * factors[i].second * factors[j].second;
+  }
+
+  void AddRing(const std::vector<RingPoint>& iPoints) {
+    const double weight = 1.0 / static_cast<double>(iPoints.size());
+    const double slopeWeight = weight * std::pow(SlopeWeight * _Size, 2);
+    Basis::Values u, v;
+    for (const RingPoint& point : iPoints) {
+      const gp_XYZ local = _View.ToLocal(point.Point);
+      const int firstU = _U.Eval(local.X(), 1, u), firstV = _V.Eval(local.Y(), 1, v);
+      _Wishes.push_back({firstU, firstV, u[0], v[0], local.Z(), weight});
+      if (!point.IsTangent()) continue;
+      const double up = point.Normal * _View.Z;
+      _Wishes.push_back({firstU, firstV, u[1], v[0], -(point.Normal * _View.X) / up, slopeWeight});
+      _Wishes.push_back({firstU, firstV, u[0], v[1], -(point.Normal * _View.Y) / up, slopeWeight});
+    }
+    for (const Wish& wish : _Wishes) AddToMatrix(wish);
+  }
+
+  // Small third derivatives; small second ones without slopes, since a ring on a conic leaves those open.
+  void AddEvenness(bool iHasSlopes) {
+    constexpr int PerCell = 3;
+    const int order = iHasSlopes ? 3 : 2, stepsU = PerCell * _U.GetCells(), stepsV = PerCell * _V.GetCells();
+    const double weight = EvennessWeight * std::pow(_Size, 2 * order) / (stepsU * stepsV);
+    Basis::Values u, v;
+    for (int i = 0; i < stepsU; i++)
+      for (int j = 0; j < stepsV; j++) {
+        const int firstU = _U.Eval(_U.KnotAt(0) + (_U.KnotAt(_U.GetCells()) - _U.KnotAt(0)) * (i + 0.5) / stepsU, order, u);
+        const int firstV = _V.Eval(_V.KnotAt(0) + (_V.KnotAt(_V.GetCells()) - _V.KnotAt(0)) * (j + 0.5) / stepsV, order, v);
+        for (int inV = 0; inV <= order; inV++)
+          AddToMatrix({firstU, firstV, u[static_cast<std::size_t>(order - inV)], v[static_cast<std::size_t>(inV)], 0,
+                       weight * (inV == 0 || inV == order ? 1 : order)});
+      }
+  }
+
+  Handle(Geom_BSplineSurface) MakeSurface() const {
+    TColgp_Array2OfPnt poles(1, _U.GetCount(), 1, _V.GetCount());
+    for (int i = 0; i < _U.GetCount(); i++)
+      for (int j = 0; j < _V.GetCount(); j++)
+        poles(i + 1, j + 1) = _View.Origin + _View.X * _U.PoleAt(i) + _View.Y * _V.PoleAt(j) +
+                              _View.Z * _Heights[static_cast<std::size_t>(i * _V.GetCount() + j)];
+    const auto knotsOf = [](const Basis& iBasis, TColStd_Array1OfReal& oKnots, TColStd_Array1OfInteger& oMultiplicities) {
+      for (int i = 0; i <= iBasis.GetCells(); i++) {
+        oKnots(i + 1) = iBasis.KnotAt(i);
+        oMultiplicities(i + 1) = i == 0 || i == iBasis.GetCells() ? Degree + 1 : 1;
+      }
+    };
+    TColStd_Array1OfReal knotsU(1, _U.GetCells() + 1), knotsV(1, _V.GetCells() + 1);
+    TColStd_Array1OfInteger multiplicitiesU(1, _U.GetCells() + 1), multiplicitiesV(1, _V.GetCells() + 1);
+    knotsOf(_U, knotsU, multiplicitiesU);
+    knotsOf(_V, knotsV, multiplicitiesV);
+    return new Geom_BSplineSurface(poles, knotsU, knotsV, multiplicitiesU, multiplicitiesV, Degree, Degree);
+  }
+
+  const ViewFrame& _View;
+  double _Size;
+  Basis _U, _V;
+  BandMatrix _Matrix;
+  std::vector<double> _Heights;
+  std::vector<Wish> _Wishes;
+};
+
+}  // namespace
+
+std::optional<ViewFrame> FindView(const RingOutline& iRing) {
+  const std::vector<RingPoint> points = iRing.Sample(24);
+  std::vector<gp_XYZ> normals;
+  for (const RingPoint& point : points)
+    if (point.IsTangent()) normals.push_back(point.Normal);
+  const double area = iRing.GetArea().Modulus();
+  if (normals.size() < points.size() && area > 0) {  // sides without a normal are seen best from above the ring
+    const bool isTurned = !normals.empty() && MiddleOf(normals) * iRing.GetArea() < 0;
+    normals.push_back(iRing.GetArea() / (isTurned ? -area : area));
+  }
+  if (normals.empty()) return std::nullopt;
+
+  ViewFrame view;
+  view.Z = MiddleOf(normals);
+  if (std::ranges::any_of(normals, [&view](const gp_XYZ& normal) { return normal * view.Z < LeastCosine; })) return std::nullopt;
+  view.Origin = gp_XYZ(0, 0, 0);
+  for (const RingPoint& point : points) view.Origin += point.Point / static_cast<double>(points.size());
+  gp_XYZ farthest(0, 0, 0);
+  for (const RingPoint& point : points) {
+    gp_XYZ away = point.Point - view.Origin;
+    away -= view.Z * (away * view.Z);
+    if (away.SquareModulus() > farthest.SquareModulus()) farthest = away;
+  }
+  if (farthest.Modulus() < 1e-12) return std::nullopt;
+  view.X = farthest.Normalized();
+  view.Y = view.Z.Crossed(view.X);
+
+  std::vector<gp_XYZ> seen;
+  for (const RingPoint& point : points) seen.push_back(view.ToLocal(point.Point));
+  if (HasCrossing(seen)) return std::nullopt;
+  return view;
+}
+
+Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells) {
+  gp_XYZ low(1e300, 1e300, 0), high(-1e300, -1e300, 0);
+  for (const RingPoint& point : iPoints) {
+    const gp_XYZ local = iView.ToLocal(point.Point);
+    low.SetCoord(std::min(low.X(), local.X()), std::min(low.Y(), local.Y()), 0);
+    high.SetCoord(std::max(high.X(), local.X()), std::max(high.Y(), local.Y()), 0);
+  }
+  const double margin = Margin * std::max(high.X() - low.X(), high.Y() - low.Y());
+  const gp_XYZ rim(margin, margin, 0);
+  return HeightFit(iPoints, iView, low - rim, high + rim, iCells).Solve();
+}

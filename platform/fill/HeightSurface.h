@@ -1,0 +1,22 @@
+#pragma once
+
+#include <Geom_BSplineSurface.hxx>
+#include <optional>
+#include <vector>
+
+#include "fill/RingOutline.h"
+
+// A plane to look down on. Z points to the viewer.
+struct ViewFrame {
+  gp_XYZ Origin, X, Y, Z;
+  gp_XYZ ToLocal(const gp_XYZ& iPoint) const {
+    const gp_XYZ away = iPoint - Origin;
+    return {away * X, away * Y, away * Z};
+  }
+};
+// From where the ring is seen without overlaps, and all of its normals point to the viewer. None when there is no such place.
+std::optional<ViewFrame> FindView(const RingOutline& iRing);
+
+// The surface is a height over the view's plane, whose coordinates are its parameters. Places and slopes on the ring are then
+// linear in the spline's poles; where the ring says nothing the surface is as even as can be. One linear system, always solvable.
+Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells);

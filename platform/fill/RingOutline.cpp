@@ -1,0 +1,127 @@
+#include "fill/RingOutline.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Curve.hxx>
+#include <Geom_Curve.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+constexpr int StepsForArea = 12;
+
+// Normals of a face along an edge, also one that the face doesn't know but that lies on its surface.
+class SupportNormals {
+ public:
+  explicit SupportNormals(const RingSide& iSide) : _Surface(iSide.Support, false) {
+    _Sign = iSide.Support.Orientation() == TopAbs_REVERSED ? -1 : 1;
+    double first = 0, last = 0;
+    _PCurve = BRep_Tool::CurveOnSurface(iSide.Edge, iSide.Support, first, last);
+    if (_PCurve.IsNull()) _Feet = new ShapeAnalysis_Surface(BRep_Tool::Surface(iSide.Support));
+  }
+  // Null where the surface has none.
+  gp_XYZ At(double iParam, const gp_Pnt& iPoint) {
+    if (!_PCurve.IsNull())
+      _Foot = _PCurve->Value(iParam);
+    else
+      _Foot = _HasFoot ? _Feet->NextValueOfUV(_Foot, iPoint, Precision::Confusion())
+                       : _Feet->ValueOfUV(iPoint, Precision::Confusion());
+    _HasFoot = true;
+    gp_Pnt point;
+    gp_Vec u, v;
+    _Surface.D1(_Foot.X(), _Foot.Y(), point, u, v);
+    const gp_XYZ normal = u.Crossed(v).XYZ();
+    const double size = normal.Modulus();
+    return size > 1e-12 ? normal * (_Sign / size) : gp_XYZ(0, 0, 0);
+  }
+
+ private:
+  BRepAdaptor_Surface _Surface;
+  Handle(Geom2d_Curve) _PCurve;
+  Handle(ShapeAnalysis_Surface) _Feet;
+  gp_Pnt2d _Foot;
+  double _Sign;
+  bool _HasFoot = false;
+};
+
+}  // namespace
+
+RingOutline::RingOutline(const std::vector<RingSide>& iSides) : _Sides(iSides) {
+  if (_Sides.empty()) return;
+  ChainSides();
+  const std::vector<RingPoint> points = Sample(StepsForArea);
+  const gp_XYZ& origin = points.front().Point;
+  for (std::size_t i = 0; i < points.size(); i++) {
+    const gp_XYZ& next = points[(i + 1) % points.size()].Point;
+    _Area += (points[i].Point - origin).Crossed(next - origin) / 2;
+    _Length += (next - points[i].Point).Modulus();
+  }
+  AlignNormals();
+}
+
+void RingOutline::ChainSides() {
+  std::vector<Link> open;
+  for (std::size_t i = 0; i < _Sides.size(); i++) {
+    double first = 0, last = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(_Sides[i].Edge, first, last);
+    open.push_back({i, false, _Sides[i].Support.IsNull() ? 0.0 : 1.0, curve->Value(first).XYZ(), curve->Value(last).XYZ()});
+  }
+  _Links.push_back(open.front());
+  open.erase(open.begin());
+  while (!open.empty()) {
+    const gp_XYZ& end = _Links.back().End;
+    const auto missed = [&end](const Link& link) { return std::min((link.Start - end).Modulus(), (link.End - end).Modulus()); };
+    const auto next = std::ranges::min_element(open, {}, missed);
+    _WidestJoint = std::max(_WidestJoint, missed(*next));
+    if ((next->End - end).Modulus() < (next->Start - end).Modulus()) {
+      next->IsReversed = true;
+      std::swap(next->Start, next->End);
+    }
+    _Links.push_back(*next);
+    open.erase(next);
+  }
+  _WidestJoint = std::max(_WidestJoint, (_Links.back().End - _Links.front().Start).Modulus());
+}
+
+// Where two supports meet, they share the tangent plane. Beyond a side without support the ring's own sense tells.
+void RingOutline::AlignNormals() {
+  gp_XYZ last(0, 0, 0);
+  double firstTurn = 0;
+  for (Link& link : _Links) {
+    if (link.NormalSign == 0) {
+      last = gp_XYZ(0, 0, 0);
+      continue;
+    }
+    std::vector<RingPoint> points;
+    AddPoints(link, StepsForArea, points);
+    double turn = 0;
+    for (const RingPoint& point : points) turn += point.Normal * _Area;
+    if (firstTurn == 0)
+      firstTurn = turn;
+    else if (last.SquareModulus() > 0 ? last * points.front().Normal < 0 : turn * firstTurn < 0)
+      link.NormalSign = -1;
+    last = points.back().Normal * link.NormalSign;
+  }
+}
+
+void RingOutline::AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint>& ioPoints) const {
+  const RingSide& side = _Sides[iLink.Side];
+  double first = 0, last = 0;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(side.Edge, first, last);
+  if (iLink.IsReversed) std::swap(first, last);
+  std::optional<SupportNormals> normals;
+  if (!side.Support.IsNull()) normals.emplace(side);
+  for (int i = 0; i <= iSteps; i++) {
+    const double param = first + (last - first) * i / iSteps;
+    const gp_Pnt point = curve->Value(param);
+    ioPoints.push_back({point.XYZ(), normals ? normals->At(param, point) * iLink.NormalSign : gp_XYZ(0, 0, 0)});
+  }
+}
+
+std::vector<RingPoint> RingOutline::Sample(int iStepsPerSide) const {
+  std::vector<RingPoint> points;
+  for (const Link& link : _Links) AddPoints(link, iStepsPerSide, points);
+  return points;
+}

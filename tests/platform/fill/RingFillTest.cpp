@@ -1,0 +1,114 @@
+#include "fill/RingFill.h"
+
+#include <gtest/gtest.h>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepLib.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Line.hxx>
+#include <Geom_BezierSurface.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopoDS.hxx>
+
+#include "support/Solids.h"
+
+namespace {
+
+TopoDS_Edge MakeLine(const gp_Pnt& iStart, const gp_Pnt& iEnd) { return BRepBuilderAPI_MakeEdge(iStart, iEnd).Edge(); }
+
+// The border of the face that the engine puts in a corner of a cube, with the faces beyond.
+std::vector<RingSide> RoundedCorner(const std::vector<double>& iRadii) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {20, 20, 20});
+  TopTools_IndexedDataMapOfShapeListOfShape edges;
+  TopExp::MapShapesAndAncestors(box, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  BRepFilletAPI_MakeFillet fillet(box);
+  std::size_t next = 0;
+  TopTools_IndexedMapOfShape around;
+  for (const TopoDS_Shape& edge : edges(1))
+    if (!around.Contains(edge)) {
+      around.Add(edge);
+      fillet.Add(iRadii[next++], TopoDS::Edge(edge));
+    }
+  fillet.Build();
+  const TopoDS_Shape corner = fillet.Generated(edges.FindKey(1)).First();
+  TopTools_IndexedDataMapOfShapeListOfShape faces;
+  TopExp::MapShapesAndAncestors(fillet.Shape(), TopAbs_EDGE, TopAbs_FACE, faces);
+  std::vector<RingSide> sides;
+  for (int i = 1; i <= faces.Extent(); i++)
+    if (faces(i).Extent() == 2 && (faces(i).First().IsSame(corner) || faces(i).Last().IsSame(corner)))
+      sides.push_back(
+          {TopoDS::Edge(faces.FindKey(i)), TopoDS::Face(faces(i).First().IsSame(corner) ? faces(i).Last() : faces(i).First())});
+  return sides;
+}
+
+TEST(RingFill, PlaneRing) {
+  const gp_Pnt a(0, 0, 5), b(3, 0, 5), c(3, 4, 5);
+  const RingFill fill = FillRing({{MakeLine(a, b), {}}, {MakeLine(a, c), {}}, {MakeLine(b, c), {}}});
+  ASSERT_FALSE(fill.Face.IsNull());
+  EXPECT_TRUE(IsValid(fill.Face));
+  EXPECT_NEAR(AreaOf(fill.Face), 6, 1e-9);
+  EXPECT_LT(fill.Gap, 1e-9);
+}
+
+TEST(RingFill, EqualRadiiGiveTheBall) {
+  const RingFill fill = FillRing(RoundedCorner({2, 2, 2}));
+  ASSERT_FALSE(fill.Face.IsNull());
+  EXPECT_TRUE(IsValid(fill.Face));
+  EXPECT_NEAR(AreaOf(fill.Face), 4 * M_PI * 2 * 2 / 8, 1e-6);
+}
+
+TEST(RingFill, UnequalRadii) {
+  const RingFill fill = FillRing(RoundedCorner({2, 3, 1}));
+  ASSERT_FALSE(fill.Face.IsNull());
+  EXPECT_TRUE(IsValid(fill.Face));
+  EXPECT_LT(fill.Gap, 1e-4);
+  EXPECT_LT(fill.Angle, 0.1 * M_PI / 180);
+}
+
+// Cut out of a quadric without closed form of its own here: the fill gives back what was there, whatever the order and sense of
+// sides.
+TEST(RingFill, ContinuesItsSupports) {
+  const auto height = [](double x, double y) { return 0.05 * x * x - 0.03 * x * y + 0.02 * y * y + 0.3 * x; };
+  TColgp_Array2OfPnt poles(1, 3, 1, 3);  // of the height over the square from -10 to 10
+  for (int i = 0; i < 3; i++)
+    for (int j = 0; j < 3; j++) {
+      const double x = 10 * (i - 1), y = 10 * (j - 1);
+      const double xx = i == 1 ? -100 : 100, yy = j == 1 ? -100 : 100;
+      poles(i + 1, j + 1) = gp_Pnt(x, y, 0.05 * xx - 0.03 * x * y + 0.02 * yy + 0.3 * x);
+    }
+  const Handle(Geom_Surface) surface = new Geom_BezierSurface(poles);
+  const TopoDS_Face support = BRepBuilderAPI_MakeFace(surface, 1e-7).Face();
+  std::vector<RingSide> sides;
+  for (const int i : {0, 3, 1, 4, 2}) {
+    const double from = 2 * M_PI * i / 5, to = 2 * M_PI * (i + 1) / 5;
+    const gp_Pnt2d start(0.5 + 0.3 * std::cos(from), 0.5 + 0.3 * std::sin(from)),
+        end(0.5 + 0.3 * std::cos(to), 0.5 + 0.3 * std::sin(to));
+    const gp_Pnt2d &first = i % 2 ? end : start, &last = i % 2 ? start : end;
+    TopoDS_Edge edge =
+        BRepBuilderAPI_MakeEdge(new Geom2d_Line(first, gp_Vec2d(first, last)), surface, 0, first.Distance(last)).Edge();
+    BRepLib::BuildCurves3d(edge);
+    sides.push_back({edge, TopoDS::Face(support.Oriented(i == 1 ? TopAbs_FORWARD : TopAbs_REVERSED))});
+  }
+  const RingFill fill = FillRing(sides);
+  ASSERT_FALSE(fill.Face.IsNull());
+  EXPECT_TRUE(IsValid(fill.Face));
+  EXPECT_LT(fill.Gap, 1e-5);
+  EXPECT_LT(fill.Angle, 1e-5);
+  const std::optional<FacePoint> inside = FindPointInside(fill.Face);
+  ASSERT_TRUE(inside);
+  EXPECT_NEAR(inside->Point.Z(), height(inside->Point.X(), inside->Point.Y()), 0.005);  // seen aslant it is no quadric
+  EXPECT_LT(inside->Outwards.Z(), 0);                                                   // as the first support is turned
+}
+
+TEST(RingFill, RefusesARingAroundItsSupport) {
+  const gp_Ax2 axis(gp_Pnt(0, 0, 4), gp::DZ());
+  const TopoDS_Face wall = BRepBuilderAPI_MakeFace(gp_Cylinder(gp_Ax3(gp::XOY()), 5), 0, 2 * M_PI, 0, 10).Face();
+  std::vector<RingSide> sides;
+  for (int i = 0; i < 3; i++)
+    sides.push_back({BRepBuilderAPI_MakeEdge(gp_Circ(axis, 5), 2 * M_PI * i / 3, 2 * M_PI * (i + 1) / 3).Edge(), wall});
+  EXPECT_TRUE(FillRing(sides).Face.IsNull());
+}
+
+}  // namespace
