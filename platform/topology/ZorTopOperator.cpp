@@ -3,6 +3,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorMetaClass.h"
 #include "topology/ZorBodyFigures.h"
+#include "topology/ZorInputType.h"
 #include "topology/ZorReplayRecorder.h"
 
 static const ZorString& GetEmptyText() {
@@ -151,8 +152,7 @@ ZorExtTopOperator* ZorTopOperator::GetTopExtensible(int iRequest) {
 void ZorTopOperator::AddInputBody(ZorBody* iBody, int iType) { AddInputObject(iBody, iType); }
 
 void ZorTopOperator::AddInputObject(ZorIQelObject* iObject, int iType) {
-  static constexpr int modifiedInput = 33;
-  if (iObject) (iType == modifiedInput ? _Inputs.First : _Inputs.Second).Append(iObject);
+  if (iObject) (iType == ZorModifiedInput ? _Inputs.First : _Inputs.Second).Append(iObject);
 }
 
 void ZorTopOperator::DefineInputAndOutputObjects(const ZorListPtr<ZorIQelObject>& iFirst,

@@ -5,6 +5,7 @@
 #include "ZorTopHelixOperator.h"
 #include "math/ZorMathLine.h"
 #include "math/ZorMathPlane.h"
+#include "stream/ZorRecordFields.h"
 
 // What a helix is asked to be, apart from its bodies. Angles in radians, orientations 1 or -1.
 struct ZorHelixShape {
@@ -13,6 +14,9 @@ struct ZorHelixShape {
   int Sense = 1;
   double TaperAngle = 0;
   int TaperOrientation = 1;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(AxisOrientation, StartAngle, EndAngle, Pitch, Sense, TaperAngle, TaperOrientation);
+  }
 };
 
 // The helix operator. It holds its inputs and never owns them.
@@ -35,6 +39,15 @@ class ZorTopHelixOperatorVq3 : public ZorTopHelixOperator {
 
   // Records hold these numbers.
   enum BuildMode : short { ConstantPitch = 0, ProfileOrLaw = 1 };
+  struct Record {
+    ZorHelixShape Shape;
+    short BuildMode = ConstantPitch;
+    short HasAxis = 0, HasOrigin = 0, HasProfile = 0, HasPlane = 0, HasLaw = 0;  // which inputs there are
+    void Fields(ZorRecordFields& ioFields) {
+      ioFields(Shape, BuildMode, HasAxis, HasOrigin);
+      if (BuildMode == ProfileOrLaw) ioFields(HasProfile, HasPlane, HasLaw);
+    }
+  };
 
  private:
   struct Piece;

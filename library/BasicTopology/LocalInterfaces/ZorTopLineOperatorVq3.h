@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZorTopLineOperator.h"
+#include "stream/ZorRecordFields.h"
 
 // The line operator. It holds its inputs and never owns them.
 class ZorTopLineOperatorVq3 : public ZorTopLineOperator {
@@ -36,6 +37,17 @@ class ZorTopLineOperatorVq3 : public ZorTopLineOperator {
     NormalToShell = 4,
     InfiniteFromDirection = 5,
     Undefined = 6
+  };
+  struct Record {
+    short BuildMode = Undefined;
+    double Lim1 = 0, Lim2 = 0;
+    ZorMathVector Vector;
+    double AngleRad = 0;
+    void Fields(ZorRecordFields& ioFields) {
+      ioFields(BuildMode, Lim1, Lim2);
+      if (BuildMode == FromDirection || BuildMode == InfiniteFromDirection) ioFields(Vector);
+      if (BuildMode == AngledTangentToWire) ioFields(AngleRad);
+    }
   };
 
  private:

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "ZorTopPConicOperator.h"
+#include "stream/ZorRecordFields.h"
 
 class ZorPConicsComputation;
 
@@ -39,6 +40,21 @@ class ZorTopPConicOperatorVq3 : public ZorTopPConicOperator {
     TangentIntersectionAndPassingPoint = 4,
     PassingPoints = 5,
     PassingPointsAndTangent = 6
+  };
+  struct Record {
+    short BuildMode = Undefined;
+    ZorMathVector Tangents[2];
+    double Parameter = 0;
+    int TangentPoint = 0;
+    short IsLimited = 1;
+    double Resolution = 0;
+    void Fields(ZorRecordFields& ioFields) {
+      ioFields(BuildMode);
+      if (BuildMode == TangentsAndPassingPoint || BuildMode == TangentsAndParameter) ioFields(Tangents);
+      if (BuildMode == TangentsAndParameter || BuildMode == TangentIntersectionAndParameter) ioFields(Parameter);
+      if (BuildMode == PassingPointsAndTangent) ioFields(Tangents[0], TangentPoint);
+      ioFields(IsLimited, Resolution);
+    }
   };
 
  private:

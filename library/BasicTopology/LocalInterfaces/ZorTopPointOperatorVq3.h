@@ -1,11 +1,17 @@
 #pragma once
 
 #include "ZorTopPointOperator.h"
+#include "stream/ZorRecordFields.h"
 
 // The point operator. It holds its inputs and never owns them.
 class ZorTopPointOperatorVq3 : public ZorTopPointOperator {
  public:
   enum BuildMode { AtCoordinates = 0, OnWire = 1, TangentOnWire = 2, OnSurface = 3, OnShell = 4, Unresolved = 5 };
+  struct Record {
+    int IsSetXYZ = 0;
+    ZorMathPoint Coordinates;
+    void Fields(ZorRecordFields& ioFields) { ioFields(IsSetXYZ, Coordinates); }
+  };
 
   using ZorTopPointOperator::ZorTopPointOperator;
 

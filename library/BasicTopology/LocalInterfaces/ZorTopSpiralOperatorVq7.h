@@ -2,6 +2,7 @@
 
 #include "ZorTopSpiralOperator.h"
 #include "math/ZorMathAxis.h"
+#include "stream/ZorRecordFields.h"
 
 // The spiral operator. It holds its inputs and never owns them.
 class ZorTopSpiralOperatorVq7 : public ZorTopSpiralOperator {
@@ -25,6 +26,19 @@ class ZorTopSpiralOperatorVq7 : public ZorTopSpiralOperator {
 
   // Records hold these numbers.
   enum BuildMode : short { Unlimited = 0, EndAngleAndEndRadius = 1, EndAngleAndPitch = 2, EndRadiusAndPitch = 3 };
+  struct Record {
+    ZorMathVector AngleAxis;
+    double StartRadius = 0;
+    int Orientation = 0;
+    short BuildMode = Unlimited;
+    double EndAngle = 0, EndRadius = 0, Pitch = 0;
+    void Fields(ZorRecordFields& ioFields) {
+      ioFields(AngleAxis, StartRadius, Orientation, BuildMode);
+      if (BuildMode == EndAngleAndEndRadius) ioFields(EndAngle, EndRadius);
+      if (BuildMode == EndAngleAndPitch) ioFields(EndAngle, Pitch);
+      if (BuildMode == EndRadiusAndPitch) ioFields(EndRadius, Pitch);
+    }
+  };
 
  private:
   ZorBody* BuildWire();

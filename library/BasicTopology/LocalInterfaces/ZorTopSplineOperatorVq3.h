@@ -5,11 +5,26 @@
 
 #include "ZorSplineOnSupport.h"
 #include "ZorTopSplineOperator.h"
+#include "stream/ZorRecordFields.h"
 
 // The spline operator. It holds its points and never owns them; its arrays are empty where nothing is stored.
 class ZorTopSplineOperatorVq3 : public ZorTopSplineOperator {
  public:
   enum Imposition : int { None = 0, TangentDirection = 1, TangentVector = 2, CurvatureDirection = 4, CurvatureVector = 6 };
+  struct Record {
+    int Count = 0;
+    short Mode = 0;
+    int IsStable = 0;
+    short HasTangents = 0, HasCurvatures = 0, HasImpositions = 0;
+    std::vector<ZorMathVector> Tangents, Curvatures;  // one for each point, or none
+    std::vector<int> Impositions;
+    void Fields(ZorRecordFields& ioFields) {
+      ioFields(Count, Mode, IsStable, HasTangents, HasCurvatures, HasImpositions);
+      if (HasTangents) ioFields.List(Tangents, Count);
+      if (HasCurvatures) ioFields.List(Curvatures, Count);
+      if (HasImpositions) ioFields.List(Impositions, Count);
+    }
+  };
 
   // Everything has been checked but the codes.
   ZorTopSplineOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData, std::span<ZorBody* const> iPoints,

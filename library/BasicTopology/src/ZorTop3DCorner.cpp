@@ -16,8 +16,20 @@
 
 namespace {
 
-constexpr int declaredInput = 32;
 constexpr double SmallVector = 1e-6;  // of unit vectors: what is shorter has no direction
+
+struct CornerRecord {
+  double Radius = 0;
+  int Curvatures[2] = {}, Tangents[2] = {};  // senses of the inputs
+  int BeginOfCorner = 0, CircleMode = 0, TrimMode = 0;
+  double Tensions[2] = {1, 1};
+  bool IsAutomatic = true;
+  ZorMathVector Direction;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Radius, Curvatures, Tangents, BeginOfCorner, CircleMode, TrimMode, Tensions, IsAutomatic);
+    if (!IsAutomatic) ioFields(Direction.X, Direction.Y, Direction.Z);
+  }
+};
 
 ZorMathVector WithoutPart(const ZorMathVector& iVector, const ZorMathDirection& iAlong) {
   return iVector - iAlong * (iVector * iAlong);
@@ -60,31 +72,21 @@ ZorExtQelReplay* ZorTop3DCorner::IsRecordable(short& oFirst, short& oSecond) {
 }
 
 void ZorTop3DCorner::RequireDefinitionOfInputAndOutputObjects() {
-  for (ZorBody* input : _Inputs) AddInputBody(input, declaredInput);
+  for (ZorBody* input : _Inputs) AddInputBody(input, ZorPlainInput);
   ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTop3DCorner::WriteInput(ZorQelStream& ioStream) {
   ZorTopOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteDouble("Radius", _Radius);
-  ioStream.WriteLong("CurvatureOrientation1", GetCurvatureOrientation(1));
-  ioStream.WriteLong("CurvatureOrientation2", GetCurvatureOrientation(2));
-  ioStream.WriteLong("TangentOrientation1", GetTangentOrientation(1));
-  ioStream.WriteLong("TangentOrientation2", GetTangentOrientation(2));
-  ioStream.WriteLong("BeginOfCorner", _BeginOfCorner);
-  ioStream.WriteLong("CircleMode", _CircleMode);
-  ioStream.WriteLong("TrimMode", _SupportTrimmingMode);
-  ioStream.WriteDouble("Tension0", _Tensions[0]);
-  ioStream.WriteDouble("Tension1", _Tensions[1]);
-  ioStream.WriteBoolean("AutomaticDirection", _IsAutomatic);
-  if (!_IsAutomatic) {
-    ioStream.WriteDouble("InitialDirectionX", _InitialDirection.X);
-    ioStream.WriteDouble("InitialDirectionY", _InitialDirection.Y);
-    ioStream.WriteDouble("InitialDirectionZ", _InitialDirection.Z);
-  }
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, CornerRecord{.Radius = _Radius,
+                                        .Curvatures = {GetCurvatureOrientation(1), GetCurvatureOrientation(2)},
+                                        .Tangents = {GetTangentOrientation(1), GetTangentOrientation(2)},
+                                        .BeginOfCorner = _BeginOfCorner,
+                                        .CircleMode = _CircleMode,
+                                        .TrimMode = _SupportTrimmingMode,
+                                        .Tensions = {_Tensions[0], _Tensions[1]},
+                                        .IsAutomatic = _IsAutomatic,
+                                        .Direction = _InitialDirection});
 }
 
 void ZorTop3DCorner::Dump(ZorQelOutput& ioOutput) {
@@ -523,46 +525,22 @@ ZorTopCorner* CreateTop3DCorner(ZorGeoFactory* iFactory, ZorTopData* iTopData, Z
 
 ZorTopCorner* ZorLoadTop3DCorner(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
-  short version = -1;
-  double radius = 0, tensions[2] = {1, 1};
-  std::int32_t curvatures[2] = {}, tangents[2] = {}, begin = 0, circleMode = 0, trimMode = 0;
-  bool isAutomatic = true;
-  ZorMathVector direction;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == 1) {
-    ioStream.ReadDouble("Radius", radius);
-    ioStream.ReadLong("CurvatureOrientation1", curvatures[0]);
-    ioStream.ReadLong("CurvatureOrientation2", curvatures[1]);
-    ioStream.ReadLong("TangentOrientation1", tangents[0]);
-    ioStream.ReadLong("TangentOrientation2", tangents[1]);
-    ioStream.ReadLong("BeginOfCorner", begin);
-    ioStream.ReadLong("CircleMode", circleMode);
-    ioStream.ReadLong("TrimMode", trimMode);
-    ioStream.ReadDouble("Tension0", tensions[0]);
-    ioStream.ReadDouble("Tension1", tensions[1]);
-    ioStream.ReadBoolean("AutomaticDirection", isAutomatic);
-    if (!isAutomatic) {
-      ioStream.ReadDouble("InitialDirectionX", direction.X);
-      ioStream.ReadDouble("InitialDirectionY", direction.Y);
-      ioStream.ReadDouble("InitialDirectionZ", direction.Z);
-    }
-  }
-  ioStream.CloseReadStreamHeader();
-  if (!base.Factory || version != 1 || !base.GetInputBody(1) || !base.GetInputBody(2)) {
+  CornerRecord record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record) || !base.GetInputBody(1) || !base.GetInputBody(2)) {
     ZorQelnull();
     return nullptr;
   }
-  auto corner = std::make_unique<ZorTop3DCorner>(base.Factory, &base.TopData, base.GetInputBody(1), base.GetInputBody(2), radius);
+  auto corner =
+      std::make_unique<ZorTop3DCorner>(base.Factory, &base.TopData, base.GetInputBody(1), base.GetInputBody(2), record.Radius);
   for (const int i : {0, 1}) {
-    corner->SetCurvatureOrientation(curvatures[i], i + 1);
-    corner->SetTangentOrientation(tangents[i], i + 1);
+    corner->SetCurvatureOrientation(record.Curvatures[i], i + 1);
+    corner->SetTangentOrientation(record.Tangents[i], i + 1);
   }
-  corner->SetBeginOfCorner(begin);
-  corner->SetCircleMode(static_cast<ZorCircleMode>(circleMode), 0, 0);
-  corner->SetSupportTrimmingMode(trimMode);
-  corner->SetTensions(tensions);
-  if (!isAutomatic) corner->SetInitialDirection(direction);
+  corner->SetBeginOfCorner(record.BeginOfCorner);
+  corner->SetCircleMode(static_cast<ZorCircleMode>(record.CircleMode), 0, 0);
+  corner->SetSupportTrimmingMode(record.TrimMode);
+  corner->SetTensions(record.Tensions);
+  if (!record.IsAutomatic) corner->SetInitialDirection(record.Direction);
   base.Restore(corner.get());
   return corner.release();
 }

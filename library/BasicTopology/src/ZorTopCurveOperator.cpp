@@ -1,7 +1,14 @@
 #include "ZorTopCurveOperator.h"
 
-static constexpr short headerVersion = 1;
-static constexpr int declaredInput = 32;
+#include "stream/ZorRecordFields.h"
+#include "topology/ZorInputType.h"
+
+namespace {
+struct CurveRecord {
+  std::int32_t Closure = 0, SupportTag = 0;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Closure, SupportTag); }
+};
+}  // namespace
 
 ZorTopCurveOperator::ZorTopCurveOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) : ZorTopOperator(iFactory, iTopData) {}
 ZorTopCurveOperator::ZorTopCurveOperator(ZorGeoFactory* iFactory, ZorQelJournalList* iJournal)
@@ -26,17 +33,13 @@ int ZorTopCurveOperator::GetSupport(ZorBody*& oSupport) {
 }
 
 void ZorTopCurveOperator::RequireDefinitionOfIOObjectsTopCurve() {
-  AddInputObject(_Support, declaredInput);
+  AddInputObject(_Support, ZorPlainInput);
   ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopCurveOperator::WriteInputTopCurve(ZorQelStream& ioStream) {
   ZorTopOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", headerVersion);
-  ioStream.WriteLong("Closure", _Closure);
-  ioStream.WriteLong("SupportTag", _Support ? static_cast<std::int32_t>(_Support->GetPersistentTag()) : 0);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, CurveRecord{_Closure, _Support ? static_cast<std::int32_t>(_Support->GetPersistentTag()) : 0});
 }
 
 void ZorTopCurveOperator::LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& oFactory, ZorTopData& oTopData,
@@ -44,25 +47,18 @@ void ZorTopCurveOperator::LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& o
                                        ZorListPtrZorIQelObject& oSecond, ZorBody*& oResult, ZorBody*& oSupport,
                                        const ZorListPtrZorIQelObject*) {
   ZorTopOperator::LoadInOutput(ioStream, oFactory, oTopData, oFreezeMode, oFirst, oSecond, oResult);
-  short version = -1;
-  std::int32_t closure = 0, supportTag = 0;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == headerVersion) {
-    ioStream.ReadLong("Closure", closure);
-    ioStream.ReadLong("SupportTag", supportTag);
-  }
-  ioStream.CloseReadStreamHeader();
+  CurveRecord record;
+  const bool isKnown = ZorReadRecord(ioStream, record);
 
   ZorBody* support = nullptr;
-  if (oFactory && supportTag != 0)
-    support = dynamic_cast<ZorBody*>(oFactory->FindObject(static_cast<std::uint32_t>(supportTag), ZorType::Body));
-  if (!oFactory || version != headerVersion || (supportTag != 0 && !support)) {
+  if (oFactory && record.SupportTag != 0)
+    support = dynamic_cast<ZorBody*>(oFactory->FindObject(static_cast<std::uint32_t>(record.SupportTag), ZorType::Body));
+  if (!oFactory || !isKnown || (record.SupportTag != 0 && !support)) {
     ZorQelnull();
     oFactory = nullptr;  // loaders stop at that
     return;
   }
-  oClosure = closure;
+  oClosure = record.Closure;
   oSupport = support;
 }
 

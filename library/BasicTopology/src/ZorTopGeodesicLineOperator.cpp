@@ -11,6 +11,12 @@
 #include "project/ZorLayDownOperator.h"
 
 namespace {
+struct GeodesicLineRecord {
+  double Length1 = 0, Length2 = 0;
+  ZorMathVector Direction;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Length1, Length2, Direction); }
+};
+
 class ZorTopGeodesicLineOperatorVq3 final : public ZorTopGeodesicLineOperator {
  public:
   ZorTopGeodesicLineOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, ZorBody* iPoint,
@@ -27,8 +33,8 @@ class ZorTopGeodesicLineOperatorVq3 final : public ZorTopGeodesicLineOperator {
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorCreateStreamFactory(oFirst, oSecond); }
   int RunOperator() override;
   void RequireDefinitionOfInputAndOutputObjects() override {
-    AddInputBody(_Support, 32);
-    AddInputBody(_Point, 32);
+    AddInputBody(_Support, ZorPlainInput);
+    AddInputBody(_Point, ZorPlainInput);
     ZorTopGeodesicLineOperator::RequireDefinitionOfInputAndOutputObjects();
   }
 
@@ -78,12 +84,7 @@ ZorBody* ZorTopGeodesicLineOperatorVq3::CreateGeodesicBody(ZorTopData* iTopData)
 
 void ZorTopGeodesicLineOperatorVq3::WriteInput(ZorQelStream& ioStream) {
   ZorTopGeodesicLineOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteDouble("Length1", _Length1);
-  ioStream.WriteDouble("Length2", _Length2);
-  ioStream.WriteVector("Direction", _Direction);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, GeodesicLineRecord{_Length1, _Length2, _Direction});
 }
 
 void ZorTopGeodesicLineOperatorVq3::Dump(ZorQelOutput& ioOutput) {
@@ -105,25 +106,17 @@ ZorTopGeodesicLineOperator* ZorCreateTopGeodesicLineOperatorFromDirection(ZorGeo
 }
 
 ZorTopGeodesicLineOperator* ZorLoadTopGeodesicLineOperator(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
+  ZorLoadedBase base(ioStream);
   if (!base.Factory) return nullptr;
-  ZorTopData topData = base.TopData;
-  std::int16_t version = -1;
-  double length1 = 0, length2 = 0;
-  ZorMathVector direction;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  ioStream.ReadDouble("Length1", length1);
-  ioStream.ReadDouble("Length2", length2);
-  ioStream.ReadVector("Direction", direction);
-  ioStream.CloseReadStreamHeader();
+  GeodesicLineRecord record;
+  const int version = ZorReadRecord(ioStream, record);
   ZorBody* support = base.GetInputBody(1);
-  if (version != 1 || !support || !base.IsInModel(length1) || !base.IsInModel(length2)) {
+  if (!version || !support || !base.IsInModel(record.Length1) || !base.IsInModel(record.Length2)) {
     ZorQelnull();
     return nullptr;
   }
   ZorTopGeodesicLineOperator* loaded = ZorCreateTopGeodesicLineOperatorFromDirection(
-      base.Factory, &topData, support, base.GetInputBody(2), direction, length1, length2);
+      base.Factory, &base.TopData, support, base.GetInputBody(2), record.Direction, record.Length1, record.Length2);
   base.Restore(loaded);
   return loaded;
 }

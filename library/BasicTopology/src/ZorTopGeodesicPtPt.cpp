@@ -10,6 +10,11 @@
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 
 namespace {
+struct GeodesicRecord {
+  double Length1 = 0, Length2 = 0;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Length1, Length2); }
+};
+
 class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
  public:
   ZorTopGeodesicPtPtVq11(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iStart, ZorBody* iEnd, ZorBody* iSupport)
@@ -178,17 +183,13 @@ ZorBody* ZorTopGeodesicPtPtVq11::GetResult(ZorQelJournalList* iJournal) {
 }
 
 void ZorTopGeodesicPtPtVq11::RequireDefinitionOfInputAndOutputObjects() {
-  for (ZorBody* input : {_StartPoint, _EndPoint, _Support}) AddInputBody(input, 32);
+  for (ZorBody* input : {_StartPoint, _EndPoint, _Support}) AddInputBody(input, ZorPlainInput);
   ZorTopGeodesicPtPt::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopGeodesicPtPtVq11::WriteInput(ZorQelStream& ioStream) {
   ZorTopGeodesicPtPt::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteDouble("Length1", _Length1);
-  ioStream.WriteDouble("Length2", _Length2);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, GeodesicRecord{_Length1, _Length2});
 }
 
 void ZorTopGeodesicPtPtVq11::Dump(ZorQelOutput& ioOutput) {
@@ -212,23 +213,17 @@ ZorTopGeodesicPtPt* ZorCreateGeodesicLinePtPt(ZorGeoFactory* iFactory, ZorTopDat
 }
 
 ZorTopGeodesicPtPt* ZorLoadTopGeodesicPtPt(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
+  ZorLoadedBase base(ioStream);
   if (!base.Factory) return nullptr;
-  ZorTopData topData = base.TopData;
-  std::int16_t version = -1;
-  double length1 = 0, length2 = 0;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  ioStream.ReadDouble("Length1", length1);
-  ioStream.ReadDouble("Length2", length2);
-  ioStream.CloseReadStreamHeader();
-  if (version != 1 || !base.IsInModel(length1) || !base.IsInModel(length2)) {
+  GeodesicRecord record;
+  const int version = ZorReadRecord(ioStream, record);
+  if (!version || !base.IsInModel(record.Length1) || !base.IsInModel(record.Length2)) {
     ZorQelnull();
     return nullptr;
   }
   ZorTopGeodesicPtPt* loaded =
-      ZorCreateGeodesicLinePtPt(base.Factory, &topData, base.GetInputBody(1), base.GetInputBody(2), base.GetInputBody(3));
-  loaded->SetLengths(length1, length2);
+      ZorCreateGeodesicLinePtPt(base.Factory, &base.TopData, base.GetInputBody(1), base.GetInputBody(2), base.GetInputBody(3));
+  loaded->SetLengths(record.Length1, record.Length2);
   base.Restore(loaded);
   return loaded;
 }

@@ -27,53 +27,18 @@ ZorBody* ZorCreateTopHelix(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBod
   return helix->Run() == 0 ? helix->GetResult() : nullptr;
 }
 
-namespace {
-
-// The helix's own block of a record. The flags tell which objects travel with it.
-struct HelixRecord {
-  short Version = -1, BuildMode = ZorTopHelixOperatorVq3::ConstantPitch;
-  std::int32_t AxisOrientation = 1, Sense = 1, TaperOrientation = 1;
-  double StartAngle = 0, EndAngle = 0, Pitch = 0, TaperAngle = 0;
-  short HasAxis = 0, HasOrigin = 0, HasProfile = 0, HasPlane = 0, HasLaw = 0;
-
-  explicit HelixRecord(ZorQelStream& ioStream) {
-    ioStream.OpenReadStreamHeader(1);
-    ioStream.ReadShort("iVersion", Version);
-    if (Version == 1) {
-      ioStream.ReadLong("HelixAxisOrientation", AxisOrientation);
-      ioStream.ReadDouble("StartAngle", StartAngle);
-      ioStream.ReadDouble("EndAngle", EndAngle);
-      ioStream.ReadDouble("Pitch", Pitch);
-      ioStream.ReadLong("TrigoOrientation", Sense);
-      ioStream.ReadDouble("TaperAngle", TaperAngle);
-      ioStream.ReadLong("TaperAngleOrientation", TaperOrientation);
-      ioStream.ReadShort("BuildMode", BuildMode);
-      ioStream.ReadShort("HelixAxisBodyNotNull", HasAxis);
-      ioStream.ReadShort("HelixOriginBodyNotNull", HasOrigin);
-      if (BuildMode == ZorTopHelixOperatorVq3::ProfileOrLaw) {
-        ioStream.ReadShort("ProfBodyNotNull", HasProfile);
-        ioStream.ReadShort("ProfPlaneBodyNotNull", HasPlane);
-        ioStream.ReadShort("ProfPitchCompositeLawNotNull", HasLaw);
-      }
-    }
-    ioStream.CloseReadStreamHeader();
-  }
-};
-
 // The next input, when there is one of that kind.
 template <class T>
-T* Take(const ZorListPtrZorIQelObject& iInputs, short iIsThere, int& ioPosition) {
+static T* Take(const ZorListPtrZorIQelObject& iInputs, short iIsThere, int& ioPosition) {
   T* const object = iIsThere ? dynamic_cast<T*>(iInputs.GetOrNull(ioPosition)) : nullptr;
   if (object) ioPosition++;
   return object;
 }
 
-}  // namespace
-
 ZorTopHelixOperator* ZorLoadTopHelixOperator(ZorQelStream& ioStream) {
   ZorLoadedCurve base(ioStream);
-  const HelixRecord record(ioStream);
-  if (!base.Factory || record.Version != 1) {
+  ZorTopHelixOperatorVq3::Record record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;
   }
@@ -84,11 +49,12 @@ ZorTopHelixOperator* ZorLoadTopHelixOperator(ZorQelStream& ioStream) {
   ZorBody* const plane = Take<ZorBody>(base.Second, record.HasPlane, position);
   ZorLaw* const law = Take<ZorLaw>(base.Second, record.HasLaw, position);
 
-  std::unique_ptr<ZorTopHelixOperator> helix(ZorCreateTopHelixOperator(base.Factory, &base.TopData, axis, record.AxisOrientation,
-                                                                       origin, record.StartAngle, record.EndAngle, record.Pitch,
-                                                                       record.Sense));
-  helix->SetTaperAngle(record.TaperAngle);
-  helix->SetTaperAngleOrientation(record.TaperOrientation);
+  const ZorHelixShape& shape = record.Shape;
+  std::unique_ptr<ZorTopHelixOperator> helix(ZorCreateTopHelixOperator(base.Factory, &base.TopData, axis, shape.AxisOrientation,
+                                                                       origin, shape.StartAngle, shape.EndAngle, shape.Pitch,
+                                                                       shape.Sense));
+  helix->SetTaperAngle(shape.TaperAngle);
+  helix->SetTaperAngleOrientation(shape.TaperOrientation);
   if (profile || plane) helix->SetProfile(profile, plane);
   if (law) helix->SetPitchLaw(law);
   base.Restore(helix.get());

@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr int declaredInput = 32;
 constexpr double SameAngle = 1e-9;
 constexpr int PlaneSamples = 16;  // along an edge
 
@@ -115,31 +114,15 @@ ZorExtQelReplay* ZorTopHelixOperatorVq3::IsRecordable(short& oFirst, short& oSec
 }
 
 void ZorTopHelixOperatorVq3::RequireDefinitionOfInputAndOutputObjects() {
-  for (ZorBody* const input : {_Axis, _Origin, _Profile, _ProfilePlaneBody}) AddInputBody(input, declaredInput);
-  AddInputObject(_PitchLaw, declaredInput);
+  for (ZorBody* const input : {_Axis, _Origin, _Profile, _ProfilePlaneBody}) AddInputBody(input, ZorPlainInput);
+  AddInputObject(_PitchLaw, ZorPlainInput);
   RequireDefinitionOfIOObjectsTopCurve();
 }
 
 void ZorTopHelixOperatorVq3::WriteInput(ZorQelStream& ioStream) {
   WriteInputTopCurve(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteLong("HelixAxisOrientation", _Shape.AxisOrientation);
-  ioStream.WriteDouble("StartAngle", _Shape.StartAngle);
-  ioStream.WriteDouble("EndAngle", _Shape.EndAngle);
-  ioStream.WriteDouble("Pitch", _Shape.Pitch);
-  ioStream.WriteLong("TrigoOrientation", _Shape.Sense);
-  ioStream.WriteDouble("TaperAngle", _Shape.TaperAngle);
-  ioStream.WriteLong("TaperAngleOrientation", _Shape.TaperOrientation);
-  ioStream.WriteShort("BuildMode", _BuildMode);
-  ioStream.WriteShort("HelixAxisBodyNotNull", _Axis != nullptr);
-  ioStream.WriteShort("HelixOriginBodyNotNull", _Origin != nullptr);
-  if (_BuildMode == ProfileOrLaw) {
-    ioStream.WriteShort("ProfBodyNotNull", _Profile != nullptr);
-    ioStream.WriteShort("ProfPlaneBodyNotNull", _ProfilePlaneBody != nullptr);
-    ioStream.WriteShort("ProfPitchCompositeLawNotNull", _PitchLaw != nullptr);
-  }
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, Record{_Shape, _BuildMode, _Axis != nullptr, _Origin != nullptr, _Profile != nullptr,
+                                  _ProfilePlaneBody != nullptr, _PitchLaw != nullptr});
 }
 
 void ZorTopHelixOperatorVq3::Dump(ZorQelOutput& ioOutput) {

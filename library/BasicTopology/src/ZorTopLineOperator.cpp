@@ -1,5 +1,6 @@
 #include "ZorTopLineOperator.h"
 
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopLineOperatorVq3.h"
 
 ZorTopLineOperator::ZorTopLineOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) : ZorTopCurveOperator(iFactory, iTopData) {}
@@ -83,31 +84,9 @@ ZorBody* ZorCreateTopInfiniteLineFromDirection(ZorGeoFactory* iFactory, ZorTopDa
   return BuildLine(ZorCreateTopLineInfiniteOperatorFromDirection(iFactory, iTopData, iPoint, iDirection, iFromPoint));
 }
 
-namespace {
-
-// The line's own block of a record.
-struct LineRecord {
-  short Version = -1, BuildMode = -1;
-  double Lim1 = 0, Lim2 = 0, AngleRad = 0;
-  ZorMathVector Vector;
-
-  explicit LineRecord(ZorQelStream& ioStream) {
-    ioStream.OpenReadStreamHeader(1);
-    ioStream.ReadShort("iVersion", Version);
-    if (Version == 1) {
-      ioStream.ReadShort("BuildMode", BuildMode);
-      ioStream.ReadDouble("Lim1", Lim1);
-      ioStream.ReadDouble("Lim2", Lim2);
-      if (BuildMode == ZorTopLineOperatorVq3::FromDirection || BuildMode == ZorTopLineOperatorVq3::InfiniteFromDirection)
-        ioStream.ReadVector("Vector", Vector);
-      if (BuildMode == ZorTopLineOperatorVq3::AngledTangentToWire) ioStream.ReadDouble("AngleRad", AngleRad);
-    }
-    ioStream.CloseReadStreamHeader();
-  }
-};
-
 // Creates it with a length that is always accepted: limits may have been set to anything since. Missing inputs are refused.
-bool SetRecordedInputs(ZorTopLineOperatorVq3& ioLine, const LineRecord& iRecord, const ZorListPtrZorIQelObject& iInputs) {
+static bool SetRecordedInputs(ZorTopLineOperatorVq3& ioLine, const ZorTopLineOperatorVq3::Record& iRecord,
+                              const ZorListPtrZorIQelObject& iInputs) {
   const auto input = [&iInputs](int position) { return dynamic_cast<ZorBody*>(iInputs.GetOrNull(position)); };
   const double length = 10 + ioLine.GetFactory()->GetResolution();
   switch (iRecord.BuildMode) {
@@ -137,24 +116,16 @@ bool SetRecordedInputs(ZorTopLineOperatorVq3& ioLine, const LineRecord& iRecord,
   return true;
 }
 
-}  // namespace
-
 ZorTopLineOperator* ZorLoadTopLineOperator(ZorQelStream& ioStream) {
-  ZorGeoFactory* factory = nullptr;
-  ZorTopData topData;
-  ZorBodyFreezeMode freezeMode = 1;
-  int closure = 0;
-  ZorListPtrZorIQelObject first, second;
-  ZorBody *result = nullptr, *support = nullptr;
-  ZorTopCurveOperator::LoadInOutput(ioStream, factory, topData, freezeMode, closure, first, second, result, support);
-  const LineRecord record(ioStream);
-  if (!factory || record.Version != 1) {
+  ZorLoadedCurve base(ioStream);
+  ZorTopLineOperatorVq3::Record record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;
   }
-  auto line = std::make_unique<ZorTopLineOperatorVq3>(factory, &topData);
+  auto line = std::make_unique<ZorTopLineOperatorVq3>(base.Factory, &base.TopData);
   try {
-    if (!SetRecordedInputs(*line, record, second)) {
+    if (!SetRecordedInputs(*line, record, base.Second)) {
       ZorQelnull();
       return nullptr;
     }
@@ -163,9 +134,6 @@ ZorTopLineOperator* ZorLoadTopLineOperator(ZorQelStream& ioStream) {
     return nullptr;
   }
   line->SetStartLimit(record.Lim1);
-  line->SetClosure(closure);
-  if (support) line->SetSupport(support);
-  line->SetFreezeMode(freezeMode);
-  line->DefineInputAndOutputObjects(first, second, result);
+  base.Restore(line.get());
   return line.release();
 }

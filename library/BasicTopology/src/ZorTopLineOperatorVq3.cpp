@@ -8,9 +8,6 @@
 
 namespace {
 
-constexpr short recordVersion = 1;
-constexpr int declaredInput = 32;
-
 void RequireDimension(const ZorBody* iBody, short iDimension) {
   if (!ZorTopBasicTools::CheckBodyDimension(iBody, iDimension) || iBody->GetDomain(1)->GetNumberOfCells() == 0)
     ZorRaise(ZorErrors::TopOpInInvalidDimension.In("ZorBrindle"), std::to_string(iDimension).c_str());
@@ -135,20 +132,13 @@ ZorExtQelReplay* ZorTopLineOperatorVq3::IsRecordable(short& oFirst, short& oSeco
 }
 
 void ZorTopLineOperatorVq3::RequireDefinitionOfInputAndOutputObjects() {
-  for (ZorBody* input : {_Point1Body, _Point2Body, _Wire, _Shell}) AddInputBody(input, declaredInput);
+  for (ZorBody* input : {_Point1Body, _Point2Body, _Wire, _Shell}) AddInputBody(input, ZorPlainInput);
   RequireDefinitionOfIOObjectsTopCurve();
 }
 
 void ZorTopLineOperatorVq3::WriteInput(ZorQelStream& ioStream) {
   WriteInputTopCurve(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteShort("BuildMode", _BuildMode);
-  ioStream.WriteDouble("Lim1", _Lim1);
-  ioStream.WriteDouble("Lim2", _Lim2);
-  if (_BuildMode == FromDirection || _BuildMode == InfiniteFromDirection) ioStream.WriteVector("Vector", _Vector);
-  if (_BuildMode == AngledTangentToWire) ioStream.WriteDouble("AngleRad", _AngleRad);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, Record{_BuildMode, _Lim1, _Lim2, _Vector, _AngleRad});
 }
 
 void ZorTopLineOperatorVq3::Dump(ZorQelOutput& ioOutput) {

@@ -57,32 +57,9 @@ ZorBody* ZorCreateTopPConic(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBo
 
 namespace {
 
-// The conic's own block of a record.
-struct ConicRecord {
+// Defines a conic as it was recorded.
+struct ConicRecord : ZorTopPConicOperatorVq3::Record {
   using Conic = ZorTopPConicOperatorVq3;
-  short Version = -1, BuildMode = Conic::Undefined, IsLimited = 1;
-  ZorMathVector Tangents[2];
-  double Parameter = 0, Resolution = 0;
-  std::int32_t TangentPoint = 0;
-
-  explicit ConicRecord(ZorQelStream& ioStream) {
-    ioStream.OpenReadStreamHeader(1);
-    ioStream.ReadShort("iVersion", Version);
-    if (Version == 1) {
-      ioStream.ReadShort("BuildMode", BuildMode);
-      if (BuildMode == Conic::TangentsAndPassingPoint || BuildMode == Conic::TangentsAndParameter)
-        for (ZorMathVector& tangent : Tangents) ioStream.ReadVector("Tangent", tangent);
-      if (BuildMode == Conic::TangentsAndParameter || BuildMode == Conic::TangentIntersectionAndParameter)
-        ioStream.ReadDouble("Parameter", Parameter);
-      if (BuildMode == Conic::PassingPointsAndTangent) {
-        ioStream.ReadVector("Tangent", Tangents[0]);
-        ioStream.ReadLong("Index", TangentPoint);
-      }
-      ioStream.ReadShort("Relimitation", IsLimited);
-      ioStream.ReadDouble("Resolution", Resolution);
-    }
-    ioStream.CloseReadStreamHeader();
-  }
 
   // Records tell the point that carries the tangent, callers its place in the row; 0 when there is no such point.
   int GetTangentIndex() const {
@@ -121,8 +98,8 @@ struct ConicRecord {
 
 ZorTopPConicOperator* ZorLoadTopPConicOperator(ZorQelStream& ioStream) {
   ZorLoadedCurve base(ioStream);
-  const ConicRecord record(ioStream);
-  if (!base.Factory || record.Version != 1) {
+  ConicRecord record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;
   }

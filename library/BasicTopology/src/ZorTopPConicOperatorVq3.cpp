@@ -5,8 +5,6 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "curves/ZorPConicsComputation.h"
 
-static constexpr int declaredInput = 32;
-
 [[noreturn]] static void RaiseInvalidInput(const std::source_location& iPlace = std::source_location::current()) {
   ZorRaise({ZorErrors::TopOpIntInvalidInput, iPlace});
 }
@@ -143,27 +141,16 @@ ZorExtQelReplay* ZorTopPConicOperatorVq3::IsRecordable(short& oFirst, short& oSe
 }
 
 void ZorTopPConicOperatorVq3::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Shell, declaredInput);
-  for (int i = 0; i < _PointCount; i++) AddInputBody(_Points[static_cast<std::size_t>(i)].Body, declaredInput);
+  AddInputBody(_Shell, ZorPlainInput);
+  for (int i = 0; i < _PointCount; i++) AddInputBody(_Points[static_cast<std::size_t>(i)].Body, ZorPlainInput);
   RequireDefinitionOfIOObjectsTopCurve();
 }
 
 void ZorTopPConicOperatorVq3::WriteInput(ZorQelStream& ioStream) {
   WriteInputTopCurve(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteShort("BuildMode", _BuildMode);
-  if (_BuildMode == TangentsAndPassingPoint || _BuildMode == TangentsAndParameter)
-    for (const Tangent& tangent : _Tangents) ioStream.WriteVector("Tangent", tangent.Vector);
-  if (_BuildMode == TangentsAndParameter || _BuildMode == TangentIntersectionAndParameter)
-    ioStream.WriteDouble("Parameter", _Parameter);
-  if (_BuildMode == PassingPointsAndTangent) {
-    ioStream.WriteVector("Tangent", _Tangents[0].Vector);
-    ioStream.WriteLong("Index", _TangentPoint);
-  }
-  ioStream.WriteShort("Relimitation", _IsLimited);
-  ioStream.WriteDouble("Resolution", _Resolution);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(
+      ioStream,
+      Record{_BuildMode, {_Tangents[0].Vector, _Tangents[1].Vector}, _Parameter, _TangentPoint, _IsLimited, _Resolution});
 }
 
 void ZorTopPConicOperatorVq3::Dump(ZorQelOutput& ioOutput) {

@@ -13,6 +13,17 @@
 namespace {
 enum BuildMode : short { ZorTopPlaneTypeByLineAngularPlane = 0, Undefined = 1 };
 
+struct PlaneRecord {
+  short BuildMode = Undefined;
+  double Angle = 0;
+  short HasReference = 0;
+  ZorMathVector Reference;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(BuildMode, Angle, HasReference);
+    if (HasReference) ioFields(Reference);
+  }
+};
+
 class ZorTopPlaneOperatorVq3 final : public ZorTopPlaneOperator {
  public:
   ZorTopPlaneOperatorVq3(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iRefPlane, ZorBody* iLine, double iAngleRad)
@@ -152,20 +163,15 @@ int ZorTopPlaneOperatorVq3::RunOperator() {
 }
 
 void ZorTopPlaneOperatorVq3::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_RefPlaneBody, 32);
-  AddInputBody(_LineBody, 32);
+  AddInputBody(_RefPlaneBody, ZorPlainInput);
+  AddInputBody(_LineBody, ZorPlainInput);
   ZorTopPlaneOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopPlaneOperatorVq3::WriteInput(ZorQelStream& ioStream) {
   ZorTopPlaneOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteShort("BuildMode", _BuildMode);
-  ioStream.WriteDouble("AngleRad", _AngleRad);
-  ioStream.WriteShort("NormPlaneRefIsSet", _NormPlaneRef ? 1 : 0);
-  if (_NormPlaneRef) ioStream.WriteVector("NormPlaneRef", *_NormPlaneRef);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream,
+                 PlaneRecord{_BuildMode, _AngleRad, _NormPlaneRef.has_value(), _NormPlaneRef.value_or(ZorMathVector())});
 }
 
 void ZorTopPlaneOperatorVq3::Dump(ZorQelOutput& ioOutput) {
@@ -193,29 +199,18 @@ ZorTopPlaneOperator* ZorCreateTopPlaneByLineAngularOperator(ZorGeoFactory* iFact
 }
 
 ZorTopPlaneOperator* ZorLoadTopPlaneOperator(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
+  ZorLoadedBase base(ioStream);
   if (!base.Factory) return nullptr;
-  ZorTopData topData = base.TopData;
-  std::int16_t version = -1, buildMode = -1, isReferenceSet = 0;
-  double angle = 0;
-  ZorMathVector reference;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == 1) {
-    ioStream.ReadShort("BuildMode", buildMode);
-    ioStream.ReadDouble("AngleRad", angle);
-    ioStream.ReadShort("NormPlaneRefIsSet", isReferenceSet);
-    if (isReferenceSet) ioStream.ReadVector("NormPlaneRef", reference);
-  }
-  ioStream.CloseReadStreamHeader();
+  PlaneRecord record;
+  const int version = ZorReadRecord(ioStream, record);
   ZorBody* plane = base.GetInputBody(1);
   ZorBody* line = base.GetInputBody(2);
-  if (version != 1 || buildMode != ZorTopPlaneTypeByLineAngularPlane || !plane || !line) {
+  if (!version || record.BuildMode != ZorTopPlaneTypeByLineAngularPlane || !plane || !line) {
     ZorQelnull();
     return nullptr;
   }
-  ZorTopPlaneOperator* loaded = ZorCreateTopPlaneByLineAngularOperator(base.Factory, &topData, plane, line, angle);
-  if (isReferenceSet) loaded->SetNormPlaneRef(reference);
+  ZorTopPlaneOperator* loaded = ZorCreateTopPlaneByLineAngularOperator(base.Factory, &base.TopData, plane, line, record.Angle);
+  if (record.HasReference) loaded->SetNormPlaneRef(record.Reference);
   base.Restore(loaded);
   return loaded;
 }

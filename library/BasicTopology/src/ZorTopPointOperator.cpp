@@ -1,5 +1,6 @@
 #include "ZorTopPointOperator.h"
 
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopPointOperatorVq3.h"
 
 ZorTopPointOperator::ZorTopPointOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) : ZorTopOperator(iFactory, iTopData) {}
@@ -63,32 +64,17 @@ ZorBody* ZorCreateTopPointOnSurface(ZorGeoFactory* iFactory, ZorTopData* iTopDat
 }
 
 ZorTopPointOperator* ZorLoadTopPointOperator(ZorQelStream& ioStream) {
-  ZorGeoFactory* factory = nullptr;
-  ZorTopData topData;
-  ZorBodyFreezeMode freezeMode = 1;
-  ZorListPtrZorIQelObject first, second;
-  ZorBody* result = nullptr;
-  ZorTopOperator::LoadInOutput(ioStream, factory, topData, freezeMode, first, second, result);
-  short version = -1;
-  std::int32_t isSetXYZ = 0;
-  ZorMathPoint point;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == 1) {
-    ioStream.ReadLong("IsSetXYZ", isSetXYZ);
-    ioStream.ReadPoint("MathPoint", point);
-  }
-  ioStream.CloseReadStreamHeader();
-  if (!factory || version != 1) {
+  ZorLoadedBase base(ioStream);
+  ZorTopPointOperatorVq3::Record record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;
   }
-  if (!isSetXYZ) ZorRaiseNotImplemented("replay of a point that is not given by coordinates");
+  if (!record.IsSetXYZ) ZorRaiseNotImplemented("replay of a point that is not given by coordinates");
 
-  auto loaded = std::make_unique<ZorTopPointOperatorVq3>(factory, &topData);
-  loaded->SetXYZ(point.X, point.Y, point.Z);
-  loaded->SetFreezeMode(freezeMode);
-  loaded->DefineInputAndOutputObjects(first, second, result);
+  auto loaded = std::make_unique<ZorTopPointOperatorVq3>(base.Factory, &base.TopData);
+  loaded->SetXYZ(record.Coordinates.X, record.Coordinates.Y, record.Coordinates.Z);
+  base.Restore(loaded.get());
   loaded->RequireExtensible()->SetNoInputObjects();
   return loaded.release();
 }

@@ -69,11 +69,7 @@ ZorExtQelReplay* ZorTopPointOperatorVq3::IsRecordable(short& oFirst, short& oSec
 void ZorTopPointOperatorVq3::WriteInput(ZorQelStream& ioStream) {
   if (!_IsSetXYZ) ZorRaiseNotImplemented("record of a point that is not given by coordinates");
   ZorTopPointOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteLong("IsSetXYZ", 1);
-  ioStream.WritePoint("MathPoint", _Coordinates);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, Record{1, _Coordinates});
 }
 
 void ZorTopPointOperatorVq3::Dump(ZorQelOutput& ioOutput) {

@@ -20,34 +20,18 @@ ZorTopSpiralOperator* ZorCreateTopSpiralOperator(ZorGeoFactory* iFactory, ZorTop
 ZorTopSpiralOperator* ZorLoadTopSpiralOperator(ZorQelStream& ioStream) {
   using Spiral = ZorTopSpiralOperatorVq7;
   ZorLoadedCurve base(ioStream);
-  short version = -1, buildMode = Spiral::Unlimited;
-  ZorMathVector angleAxis;
-  double startRadius = 0, endAngle = 0, endRadius = 0, pitch = 0;
-  std::int32_t orientation = 0;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == 1) {
-    ioStream.ReadVector("SpiralAxis", angleAxis);
-    ioStream.ReadDouble("StartRadius", startRadius);
-    ioStream.ReadLong("TrigoOrientation", orientation);
-    ioStream.ReadShort("BuildMode", buildMode);
-    if (buildMode == Spiral::EndAngleAndEndRadius || buildMode == Spiral::EndAngleAndPitch)
-      ioStream.ReadDouble("EndAngle", endAngle);
-    if (buildMode == Spiral::EndAngleAndEndRadius || buildMode == Spiral::EndRadiusAndPitch)
-      ioStream.ReadDouble("EndRadius", endRadius);
-    if (buildMode == Spiral::EndAngleAndPitch || buildMode == Spiral::EndRadiusAndPitch) ioStream.ReadDouble("Pitch", pitch);
-  }
-  ioStream.CloseReadStreamHeader();
-  if (!base.Factory || version != 1) {
+  Spiral::Record record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;
   }
-  ZorTopSpiralOperator* const spiral = ZorCreateTopSpiralOperator(base.Factory, &base.TopData, base.GetInputBody(1),
-                                                                  base.GetInputBody(2), angleAxis, startRadius, orientation == 1);
+  ZorTopSpiralOperator* const spiral =
+      ZorCreateTopSpiralOperator(base.Factory, &base.TopData, base.GetInputBody(1), base.GetInputBody(2), record.AngleAxis,
+                                 record.StartRadius, record.Orientation == 1);
   if (!spiral) return nullptr;
-  if (buildMode == Spiral::EndAngleAndEndRadius) spiral->SetEndAngleAndEndRadius(endAngle, endRadius);
-  if (buildMode == Spiral::EndAngleAndPitch) spiral->SetEndAngleAndPitch(endAngle, pitch);
-  if (buildMode == Spiral::EndRadiusAndPitch) spiral->SetEndRadiusAndPitch(endRadius, pitch);
+  if (record.BuildMode == Spiral::EndAngleAndEndRadius) spiral->SetEndAngleAndEndRadius(record.EndAngle, record.EndRadius);
+  if (record.BuildMode == Spiral::EndAngleAndPitch) spiral->SetEndAngleAndPitch(record.EndAngle, record.Pitch);
+  if (record.BuildMode == Spiral::EndRadiusAndPitch) spiral->SetEndRadiusAndPitch(record.EndRadius, record.Pitch);
   base.Restore(spiral);
   return spiral;
 }

@@ -5,8 +5,6 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "curves/ZorSpiralOperator.h"
 
-static constexpr int declaredInput = 32;
-
 [[noreturn]] static void RaiseInternal(const std::source_location& iPlace = std::source_location::current()) {
   ZorRaise<ZorTopOpIntError>({ZorErrors::TopOpIntSpiralInternalError_ERR_6700, iPlace});
 }
@@ -70,23 +68,14 @@ ZorExtQelReplay* ZorTopSpiralOperatorVq7::IsRecordable(short& oFirst, short& oSe
 }
 
 void ZorTopSpiralOperatorVq7::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_SupportShell, declaredInput);
-  AddInputBody(_Origin, declaredInput);
+  AddInputBody(_SupportShell, ZorPlainInput);
+  AddInputBody(_Origin, ZorPlainInput);
   RequireDefinitionOfIOObjectsTopCurve();
 }
 
 void ZorTopSpiralOperatorVq7::WriteInput(ZorQelStream& ioStream) {
   WriteInputTopCurve(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteVector("SpiralAxis", _AngleAxis);
-  ioStream.WriteDouble("StartRadius", _StartRadius);
-  ioStream.WriteLong("TrigoOrientation", _Orientation);
-  ioStream.WriteShort("BuildMode", _BuildMode);
-  if (_BuildMode == EndAngleAndEndRadius || _BuildMode == EndAngleAndPitch) ioStream.WriteDouble("EndAngle", _EndAngle);
-  if (_BuildMode == EndAngleAndEndRadius || _BuildMode == EndRadiusAndPitch) ioStream.WriteDouble("EndRadius", _EndRadius);
-  if (_BuildMode == EndAngleAndPitch || _BuildMode == EndRadiusAndPitch) ioStream.WriteDouble("Pitch", _Pitch);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, Record{_AngleAxis, _StartRadius, _Orientation, _BuildMode, _EndAngle, _EndRadius, _Pitch});
 }
 
 void ZorTopSpiralOperatorVq7::Dump(ZorQelOutput& ioOutput) {

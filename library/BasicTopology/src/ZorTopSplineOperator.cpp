@@ -1,5 +1,6 @@
 #include "ZorTopSplineOperator.h"
 
+#include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopSplineOperatorVq3.h"
 
 ZorTopSplineOperator::ZorTopSplineOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData)
@@ -50,53 +51,22 @@ ZorBody* ZorCreateTopStableSpline(ZorGeoFactory* iFactory, ZorTopData* iTopData,
 }
 
 ZorTopSplineOperator* ZorLoadTopSplineOperator(ZorQelStream& ioStream) {
-  ZorGeoFactory* factory = nullptr;
-  ZorTopData topData;
-  ZorBodyFreezeMode freezeMode = 1;
-  int closure = 0;
-  ZorListPtrZorIQelObject first, second;
-  ZorBody *result = nullptr, *support = nullptr;
-  ZorTopCurveOperator::LoadInOutput(ioStream, factory, topData, freezeMode, closure, first, second, result, support);
+  ZorLoadedCurve base(ioStream);
+  ZorTopSplineOperatorVq3::Record record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record, 2)) return nullptr;
 
-  short version = 0, mode = 0, hasTangents = 0, hasCurvatures = 0, hasImpositions = 0;
-  std::int32_t count = 0, isStable = 0;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  const bool isKnown = factory && (version == 1 || version == 2);
+  // A record can claim any number. One point too many is enough to be refused.
+  const int count = std::min(record.Count, base.Second.Size() + 1);
   std::vector<ZorBody*> points;
-  std::vector<ZorMathVector> tangents, curvatures;
-  std::vector<int> impositions;
-  if (isKnown) {
-    ioStream.ReadLong("NbPts", count);
-    ioStream.ReadShort("SplMode", mode);
-    ioStream.ReadLong("Stable", isStable);
-    // A record can claim any number. One point too many is enough to be refused.
-    count = std::min(count, second.Size() + 1);
-    for (int point = 1; point <= count; point++) points.push_back(dynamic_cast<ZorBody*>(second.GetOrNull(point)));
-    ioStream.ReadShort("TangentsNotNull", hasTangents);
-    ioStream.ReadShort("CourburesNotNull", hasCurvatures);
-    ioStream.ReadShort("ImpositionNotNull", hasImpositions);
-    if (hasTangents) tangents.resize(points.size());
-    if (hasCurvatures) curvatures.resize(points.size());
-    for (ZorMathVector& tangent : tangents) ioStream.ReadVector("Tangent", tangent);
-    for (ZorMathVector& curvature : curvatures) ioStream.ReadVector("Courbure", curvature);
-    if (hasImpositions)
-      for (int point = 0; point < count; point++) {
-        std::int32_t imposition = 0;
-        ioStream.ReadLong("Imposition", imposition);
-        impositions.push_back(imposition);
-      }
-  }
-  ioStream.CloseReadStreamHeader();
-  if (!isKnown) return nullptr;
-
-  const auto given = [](const auto& array) { return array.empty() ? nullptr : array.data(); };
-  auto spline =
-      MakeSpline(factory, &topData, count, points.data(), given(tangents), given(curvatures), given(impositions), isStable != 0);
-  spline->SetSplineMode(mode);
-  spline->SetClosure(closure);
-  if (support) spline->SetSupport(support);
-  spline->SetFreezeMode(freezeMode);
-  spline->DefineInputAndOutputObjects(first, second, result);
+  for (int point = 1; point <= count; point++) points.push_back(dynamic_cast<ZorBody*>(base.Second.GetOrNull(point)));
+  const auto given = [&points](short isThere, auto& array) {
+    array.resize(points.size());
+    return isThere && !array.empty() ? array.data() : nullptr;
+  };
+  auto spline = MakeSpline(base.Factory, &base.TopData, count, points.data(), given(record.HasTangents, record.Tangents),
+                           given(record.HasCurvatures, record.Curvatures), given(record.HasImpositions, record.Impositions),
+                           record.IsStable != 0);
+  spline->SetSplineMode(record.Mode);
+  base.Restore(spline.get());
   return spline.release();
 }

@@ -7,9 +7,6 @@
 
 namespace {
 
-constexpr int declaredInput = 32;
-constexpr short recordVersion = 1;
-
 template <class T>
 std::vector<T> CopyOf(const T* iArray, std::size_t iCount) {
   return iArray ? std::vector<T>(iArray, iArray + iCount) : std::vector<T>();
@@ -103,24 +100,14 @@ ZorExtQelReplay* ZorTopSplineOperatorVq3::IsRecordable(short& oFirst, short& oSe
 }
 
 void ZorTopSplineOperatorVq3::RequireDefinitionOfInputAndOutputObjects() {
-  for (ZorBody* point : _Points) AddInputBody(point, declaredInput);
+  for (ZorBody* point : _Points) AddInputBody(point, ZorPlainInput);
   RequireDefinitionOfIOObjectsTopCurve();
 }
 
 void ZorTopSplineOperatorVq3::WriteInput(ZorQelStream& ioStream) {
   WriteInputTopCurve(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteLong("NbPts", GetNbPoints());
-  ioStream.WriteShort("SplMode", static_cast<short>(std::clamp(_Mode, -1, 32767)));
-  ioStream.WriteLong("Stable", _IsStable);
-  ioStream.WriteShort("TangentsNotNull", !_Tangents.empty());
-  ioStream.WriteShort("CourburesNotNull", !_Curvatures.empty());
-  ioStream.WriteShort("ImpositionNotNull", !_Impositions.empty());
-  for (const ZorMathVector& tangent : _Tangents) ioStream.WriteVector("Tangent", tangent);
-  for (const ZorMathVector& curvature : _Curvatures) ioStream.WriteVector("Courbure", curvature);
-  for (const int imposition : _Impositions) ioStream.WriteLong("Imposition", imposition);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, Record{GetNbPoints(), static_cast<short>(std::clamp(_Mode, -1, 32767)), _IsStable, !_Tangents.empty(),
+                                  !_Curvatures.empty(), !_Impositions.empty(), _Tangents, _Curvatures, _Impositions});
 }
 
 void ZorTopSplineOperatorVq3::Dump(ZorQelOutput& ioOutput) {

@@ -4,6 +4,8 @@
 
 #include "ZorTopCurveOperator.h"
 #include "geometry/ZorTolerance.h"
+#include "stream/ZorRecordFields.h"
+#include "topology/ZorInputType.h"
 
 class ZorExtQelReplay;
 

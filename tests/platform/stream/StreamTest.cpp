@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "stream/ZorQelStream.h"
+#include "stream/ZorRecordFields.h"
 
 TEST(Stream, EveryTypeComesBackAsItWas) {
   ZorQelStream writer;
@@ -153,5 +154,73 @@ TEST(Stream, LyingSizesReadAsNothing) {
     reader.ReadDoubleArray("", values);
     EXPECT_EQ(values, std::vector<double>{7}) << place;
     EXPECT_TRUE(reader.IsDamaged()) << place;
+  }
+}
+
+namespace {
+struct Hole {
+  double Radius = 0;
+  bool IsThrough = false;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Radius, IsThrough); }
+  bool operator==(const Hole&) const = default;
+};
+struct Plate {
+  static constexpr short Version = 2;
+  double Sides[2] = {0, 0};
+  std::vector<Hole> Holes;
+  int Colour = 7;  // since version 2
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Sides);
+    ioFields.List(Holes);
+    if (ioFields.GetVersion() >= 2) ioFields(Colour);
+  }
+  bool operator==(const Plate&) const = default;
+};
+}  // namespace
+
+TEST(RecordFields, ReadWhatTheyWrote) {
+  const Plate plate{{3, 4}, {{1, true}, {2, false}}, 9};
+  ZorQelStream writer;
+  ZorWriteRecord(writer, plate);
+  ZorQelStream reader(writer.GetBytes(), nullptr);
+  Plate read;
+  EXPECT_EQ(ZorReadRecord(reader, read), 2);
+  EXPECT_EQ(read, plate);
+  EXPECT_FALSE(reader.IsDamaged());
+}
+
+TEST(RecordFields, KnowVersionsUpToTheirOwn) {
+  for (const short version : {0, 1, 2, 3}) {
+    ZorQelStream writer;
+    writer.OpenWriteStreamHeader(1);
+    writer.WriteShort("iVersion", version);
+    for (const double side : {3, 4}) writer.WriteDouble("Side", side);
+    writer.WriteLong("Holes", 0);
+    writer.WriteLong("Colour", 9);
+    writer.CloseWriteStreamHeader();
+    ZorQelStream reader(writer.GetBytes(), nullptr);
+    Plate read;
+    EXPECT_EQ(ZorReadRecord(reader, read), version == 3 ? 0 : version);
+    EXPECT_EQ(read, (version == 1 ? Plate{{3, 4}, {}, 7} : version == 2 ? Plate{{3, 4}, {}, 9} : Plate()));
+  }
+}
+
+// A number of entries without an end, with none behind it or with a block in the place of one.
+TEST(RecordFields, ReadNoMoreEntriesThanThereAre) {
+  for (const bool hasBlock : {false, true}) {
+    ZorQelStream writer;
+    writer.OpenWriteStreamHeader(1);
+    writer.WriteShort("iVersion", 1);
+    for (const double side : {3, 4}) writer.WriteDouble("Side", side);
+    writer.WriteLong("Holes", 2147483647);
+    if (hasBlock) {
+      writer.OpenWriteStreamHeader(1);
+      writer.CloseWriteStreamHeader();
+    }
+    writer.CloseWriteStreamHeader();
+    ZorQelStream reader(writer.GetBytes(), nullptr);
+    Plate read;
+    ZorReadRecord(reader, read);
+    EXPECT_LE(read.Holes.size(), writer.GetBytes().size());
   }
 }
