@@ -8,6 +8,15 @@
 
 namespace {
 
+struct InputRecord {
+  double Value = 0;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Value); }
+};
+struct OutputRecord {
+  ZorMathPoint Point;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Point); }
+};
+
 [[noreturn]] void RaiseInvalidInput() { ZorRaise(ZorErrors::TopOpIntInvalidInput); }
 
 class ZorComputePointOnWireVq8 final : public ZorComputePointOnWire {
@@ -71,38 +80,27 @@ int ZorComputePointOnWireVq8::RunOperator() {
 }
 
 void ZorComputePointOnWireVq8::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Wire, 32);
+  AddInputBody(_Wire, ZorPlainInput);
   ZorComputePointOnWire::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorComputePointOnWireVq8::WriteInput(ZorQelStream& ioStream) {
   ZorComputePointOnWire::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WriteDouble("Value", _Value);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, InputRecord{_Value});
 }
 
 void ZorComputePointOnWireVq8::WriteOutput(ZorQelStream& ioStream) {
   ZorComputePointOnWire::WriteOutput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
-  ioStream.WritePoint("Result", _Point);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, OutputRecord{_Point});
 }
 
 void ZorComputePointOnWireVq8::ReadReference(ZorQelStream& ioStream) {
   if (_Reference) return;
-  std::int16_t version = -1;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == 1) {
-    _Reference.emplace();
-    ioStream.ReadPoint("Result", *_Reference);
-  } else {
+  OutputRecord record;
+  if (ZorReadRecord(ioStream, record))
+    _Reference = record.Point;
+  else
     ZorQelnull();
-  }
-  ioStream.CloseReadStreamHeader();
 }
 
 void ZorComputePointOnWireVq8::DumpOutput(ZorQelStream& ioStream, ZorQelOutput& ioOutput, int) {
@@ -145,21 +143,14 @@ ZorComputePointOnWire* ZorCreateComputePointOnWire(ZorGeoFactory* iFactory, ZorT
 }
 
 ZorComputePointOnWire* ZorLoadComputePointOnWire(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
-  std::int16_t version = -1;
-  double value = 0;
-  if (base.Factory) {
-    ioStream.OpenReadStreamHeader(1);
-    ioStream.ReadShort("iVersion", version);
-    ioStream.ReadDouble("Value", value);
-    ioStream.CloseReadStreamHeader();
-  }
-  if (version != 1) {
+  ZorLoadedBase base(ioStream);
+  InputRecord record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;
   }
-  ZorTopData topData = base.TopData;
-  ZorComputePointOnWire* const loaded = ZorCreateComputePointOnWire(base.Factory, &topData, base.GetInputBody(1), value);
+  ZorComputePointOnWire* const loaded =
+      ZorCreateComputePointOnWire(base.Factory, &base.TopData, base.GetInputBody(1), record.Value);
   if (loaded) base.Restore(loaded);
   return loaded;
 }
