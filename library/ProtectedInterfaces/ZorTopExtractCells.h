@@ -31,7 +31,6 @@ class ZorBrindleAPI ZorTopExtractCells : public ZorTopOperator {
   void DumpCells(ZorQelOutput& ioOutput, const char* iKind) const;
 
  private:
-  virtual const char* GetAssemblyLabel() const = 0;  // of the flag in a record
   virtual void Report(const ZorCell* iOriginal, ZorCell* iCopy) = 0;
   ZorBody* CopyCell(ZorCell* iCell);
   ZorBody* Assemble(const ZorListPtrZorBody& iBodies);

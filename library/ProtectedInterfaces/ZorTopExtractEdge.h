@@ -22,7 +22,6 @@ class ZorBrindleAPI ZorTopExtractEdge : public ZorTopExtractCells {
   void Dump(ZorQelOutput& ioOutput) override;
 
  private:
-  const char* GetAssemblyLabel() const override { return "EdgeAssembly"; }
   void Report(const ZorCell* iOriginal, ZorCell* iCopy) override;
 };
 

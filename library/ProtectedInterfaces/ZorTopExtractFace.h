@@ -37,7 +37,6 @@ class ZorBrindleAPI ZorTopExtractFace : public ZorTopExtractCells {
   void Dump(ZorQelOutput& ioOutput) override;
 
  private:
-  const char* GetAssemblyLabel() const override { return "FaceAssembly"; }
   void Report(const ZorCell* iOriginal, ZorCell* iCopy) override;
   std::unique_ptr<ZorCloneManager> _Copies;  // of the curves cloned last
 };

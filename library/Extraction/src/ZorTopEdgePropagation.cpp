@@ -1,6 +1,7 @@
 #include "ZorTopEdgePropagation.h"
 
 #include <cstdio>
+#include <limits>
 #include <optional>
 
 #include "Registration/ZorOperatorIds.h"
@@ -8,10 +9,27 @@
 #include "ZorEdgeChain.h"
 #include "topology/ZorTopTools.h"
 
-static constexpr std::int16_t recordVersion = 2, outputVersion = 4;
-static constexpr int input = 32;
-
 namespace {
+
+struct InputRecord {
+  static constexpr short Version = 2;
+  short OnlyFreeEdges = 0, Continuity = 0;
+  double Tolerances[3];  // gap, turn, ratio of curvatures
+  short HasReferenceFace = 0, Orientation = 1;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(OnlyFreeEdges, Continuity, Tolerances, HasReferenceFace);
+    if (ioFields.GetVersion() >= 2) ioFields(Orientation);
+  }
+};
+struct OutputRecord {
+  static constexpr short Version = 4;
+  short Codes[2] = {0, 0};  // of the start and the end
+  double Values[2] = {0, 0};
+  void Fields(ZorRecordFields& ioFields) {
+    if (ioFields.GetVersion() >= 3) ioFields(Codes);
+    if (ioFields.GetVersion() >= 4) ioFields(Values);
+  }
+};
 
 [[noreturn]] void RaiseInvalidInput() { ZorRaise(ZorErrors::TopOpIntInvalidInput); }
 
@@ -194,56 +212,38 @@ void ZorTopEdgePropagationVq3::ReportExtremity(ZorVertex* iVertex, const ZorDoma
 }
 
 void ZorTopEdgePropagationVq3::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Body, input);
-  AddInputObject(_Edge, input);
-  AddInputObject(_ReferenceFace, input);
+  AddInputBody(_Body, ZorPlainInput);
+  AddInputObject(_Edge, ZorPlainInput);
+  AddInputObject(_ReferenceFace, ZorPlainInput);
   ZorTopEdgePropagation::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopEdgePropagationVq3::WriteInput(ZorQelStream& ioStream) {
   ZorTopEdgePropagation::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteShort("BoundaryMode", _OnlyFreeEdges);
-  ioStream.WriteShort("Continuity", static_cast<std::int16_t>(_Continuity));
-  ioStream.WriteDouble("PointTolerance", _Tolerances[0]);
-  ioStream.WriteDouble("TangentTolerance", _Tolerances[1]);
-  ioStream.WriteDouble("CurvatureTolerance", _Tolerances[2]);
-  ioStream.WriteShort("ReferenceFaceHasBeenDefined", _ReferenceFace != nullptr);
-  ioStream.WriteShort("InitialReferenceOrientation", _Orientation);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, InputRecord{_OnlyFreeEdges,
+                                       static_cast<short>(_Continuity),
+                                       {_Tolerances[0], _Tolerances[1], _Tolerances[2]},
+                                       _ReferenceFace != nullptr,
+                                       _Orientation});
 }
 
 void ZorTopEdgePropagationVq3::WriteOutput(ZorQelStream& ioStream) {
   ZorTopEdgePropagation::WriteOutput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", outputVersion);
-  ioStream.WriteShort("StartDiagnosis", static_cast<std::int16_t>(_Ends[0].Code));
-  ioStream.WriteShort("EndDiagnosis", static_cast<std::int16_t>(_Ends[1].Code));
-  ioStream.WriteDouble("StartDiagnosisValue", _Ends[0].Value);
-  ioStream.WriteDouble("EndDiagnosisValue", _Ends[1].Value);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, OutputRecord{{static_cast<short>(_Ends[0].Code), static_cast<short>(_Ends[1].Code)},
+                                        {_Ends[0].Value, _Ends[1].Value}});
 }
 
 void ZorTopEdgePropagationVq3::ReadReference(ZorQelStream& ioStream) {
   if (_Reference) return;
-  std::int16_t version = -1, codes[2] = {0, 0};
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version >= 3) {
-    Reference reference;
-    ioStream.ReadShort("StartDiagnosis", codes[0]);
-    ioStream.ReadShort("EndDiagnosis", codes[1]);
-    reference.HasValues = version >= 4;
-    if (reference.HasValues) {
-      ioStream.ReadDouble("StartDiagnosisValue", reference.Recorded[0].Value);
-      ioStream.ReadDouble("EndDiagnosisValue", reference.Recorded[1].Value);
-    }
-    reference.Recorded[0].Code = codes[0];
-    reference.Recorded[1].Code = codes[1];
-    _Reference = reference;
+  OutputRecord record;
+  const int version = ZorReadRecord(ioStream, record, std::numeric_limits<short>::max());  // later ones begin alike
+  if (version < 3) return;
+  _Reference.emplace();
+  _Reference->HasValues = version >= 4;
+  for (const std::size_t side : {0, 1}) {
+    _Reference->Recorded[side].Code = record.Codes[side];
+    _Reference->Recorded[side].Value = record.Values[side];
   }
-  ioStream.CloseReadStreamHeader();
 }
 
 bool ZorTopEdgePropagationVq3::ValidateOutput(ZorQelStream& ioStream, ZorQelOutput& ioReport, int iVersion) {
@@ -328,32 +328,19 @@ ZorTopEdgePropagation* ZorCreateTopEdgePropagation(ZorGeoFactory* iFactory, ZorT
 }
 
 ZorTopEdgePropagation* ZorLoadTopEdgePropagation(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
+  ZorLoadedBase base(ioStream);
   if (!base.Factory) return nullptr;
-  std::int16_t version = -1, boundaryMode = 0, continuity = 0, hasFace = 0, orientation = 1;
-  double tolerances[3] = {base.Factory->GetResolution(), base.Factory->GetResolution(1), 0.98};
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  const bool isKnown = version >= 1 && version <= recordVersion;
-  if (isKnown) {
-    ioStream.ReadShort("BoundaryMode", boundaryMode);
-    ioStream.ReadShort("Continuity", continuity);
-    ioStream.ReadDouble("PointTolerance", tolerances[0]);
-    ioStream.ReadDouble("TangencyTolerance", tolerances[1]);
-    ioStream.ReadDouble("CurvatureTolerance", tolerances[2]);
-    ioStream.ReadShort("ReferenceFaceHasBeenDefined", hasFace);
-    if (version >= 2) ioStream.ReadShort("InitialReferenceOrientation", orientation);
-  }
-  ioStream.CloseReadStreamHeader();
-  if (!isKnown) return nullptr;
+  InputRecord record{.Tolerances = {base.Factory->GetResolution(), base.Factory->GetResolution(1), 0.98}};
+  if (!ZorReadRecord(ioStream, record)) return nullptr;
 
-  ZorTopData topData = base.TopData;
   auto* const edge = base.Second.Size() >= 2 ? dynamic_cast<ZorEdge*>(base.Second[2]) : nullptr;
-  std::unique_ptr<ZorTopEdgePropagation> loaded(ZorCreateTopEdgePropagation(base.Factory, &topData, base.GetInputBody(1), edge));
+  std::unique_ptr<ZorTopEdgePropagation> loaded(
+      ZorCreateTopEdgePropagation(base.Factory, &base.TopData, base.GetInputBody(1), edge));
   if (!loaded) return nullptr;
-  loaded->SetBoundaryMode(boundaryMode);
-  loaded->SetContinuity(continuity);
-  for (int kind = 0; kind < 3; kind++) loaded->SetTolerance(kind, tolerances[kind]);
-  if (hasFace && base.Second.Size() > 2) loaded->SetReferenceFace(dynamic_cast<ZorFace*>(base.Second[3]), orientation);
+  loaded->SetBoundaryMode(record.OnlyFreeEdges);
+  loaded->SetContinuity(record.Continuity);
+  for (int kind = 0; kind < 3; kind++) loaded->SetTolerance(kind, record.Tolerances[kind]);
+  if (record.HasReferenceFace && base.Second.Size() > 2)
+    loaded->SetReferenceFace(dynamic_cast<ZorFace*>(base.Second[3]), record.Orientation);
   return loaded.release();
 }

@@ -1,12 +1,9 @@
 #include "ZorTopExtractCells.h"
 
-#include "TopologyTools/ZorReplayTools.h"
+#include "ZorExtractLoader.h"
 #include "cut/ZorHybAssemble.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopBuilder.h"
-
-static constexpr std::int16_t recordVersion = 1;
-static constexpr int copiedInput = 33;
 
 ZorTopExtractCells::ZorTopExtractCells(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBodyFreezeMode iMode)
     : ZorTopOperator(iFactory, iTopData, iMode) {}
@@ -109,17 +106,13 @@ ZorExtQelReplay* ZorTopExtractCells::IsRecordable(short& oFirst, short& oSecond)
 }
 
 void ZorTopExtractCells::RequireDefinitionOfInputAndOutputObjects() {
-  for (ZorCell* cell : _Cells) AddInputObject(cell, copiedInput);
+  for (ZorCell* cell : _Cells) AddInputObject(cell, ZorModifiedInput);
   ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopExtractCells::WriteInput(ZorQelStream& ioStream) {
   ZorTopOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteShort("Mode", static_cast<std::int16_t>(GetFreezeMode()));
-  ioStream.WriteLong(GetAssemblyLabel(), _IsAssembled);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, ZorExtractionRecord{static_cast<short>(GetFreezeMode()), _IsAssembled});
 }
 
 void ZorTopExtractCells::DumpCells(ZorQelOutput& ioOutput, const char* iKind) const {

@@ -75,5 +75,5 @@ void ZorTopExtractEdge::Report(const ZorCell* iOriginal, ZorCell* iCopy) {
 }
 
 ZorTopExtractEdge* ZorLoadTopExtractEdge(ZorQelStream& ioStream) {
-  return ZorLoadExtraction<ZorTopExtractEdge>(ioStream, "EdgeAssembly", &ZorTopExtractEdge::DoEdgeAssembly);
+  return ZorLoadExtraction<ZorTopExtractEdge>(ioStream, &ZorTopExtractEdge::DoEdgeAssembly);
 }

@@ -123,5 +123,5 @@ void ZorTopExtractFace::Report(const ZorCell* iOriginal, ZorCell* iCopy) {
 }
 
 ZorTopExtractFace* ZorLoadTopExtractFace(ZorQelStream& ioStream) {
-  return ZorLoadExtraction<ZorTopExtractFace>(ioStream, "FaceAssembly", &ZorTopExtractFace::DoFaceAssembly);
+  return ZorLoadExtraction<ZorTopExtractFace>(ioStream, &ZorTopExtractFace::DoFaceAssembly);
 }

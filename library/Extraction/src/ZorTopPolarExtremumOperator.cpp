@@ -10,10 +10,19 @@
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorTopBuilder.h"
 
-static constexpr std::int16_t recordVersion = 1, outputVersion = 1;
-static constexpr int input = 32;
-
 namespace {
+
+struct InputRecord {
+  ZorMathVector PolarAxis;
+  int Kind = AllPolarExtrema;
+  int ReportModes[2] = {ZorQelJournal::Copy, ZorQelJournal::Copy};  // of the wire and the origin
+  void Fields(ZorRecordFields& ioFields) { ioFields(PolarAxis, Kind, ReportModes); }
+};
+struct OutputRecord {
+  ZorListPtrZorBody Bodies;
+  std::vector<double> Values;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Bodies, Values); }
+};
 
 constexpr std::array Kinds{MinPolarRadius, MaxPolarRadius, MinPolarAngle, MaxPolarAngle};
 constexpr const char* Titles[] = {"", "Min radius", "Max radius", "Min angle", "Max angle"};
@@ -209,62 +218,44 @@ void ZorTopPolarExtremumOperatorVq6::ReportVertex(ZorVertex* iVertex, const ZorP
 }
 
 void ZorTopPolarExtremumOperatorVq6::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Wire, input);
-  AddInputBody(_Origin, input);
-  AddInputBody(_Shell, input);
+  AddInputBody(_Wire, ZorPlainInput);
+  AddInputBody(_Origin, ZorPlainInput);
+  AddInputBody(_Shell, ZorPlainInput);
   ZorTopPolarExtremumOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopPolarExtremumOperatorVq6::WriteInput(ZorQelStream& ioStream) {
   ZorTopPolarExtremumOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteVector("PolarAxis", _PolarAxis);
-  ioStream.WriteLong("ExtremumType", _Kind);
-  ioStream.WriteLong("WireReportMode", ZorQelJournal::Copy);
-  ioStream.WriteLong("VertexReportMode", ZorQelJournal::Copy);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, InputRecord{.PolarAxis = _PolarAxis, .Kind = _Kind});
 }
 
 void ZorTopPolarExtremumOperatorVq6::WriteOutput(ZorQelStream& ioStream) {
   ZorTopPolarExtremumOperator::WriteOutput(ioStream);
-  ZorListPtrZorBody bodies;
-  std::vector<double> values;
+  OutputRecord output;
   for (const ZocTopPolarExtremum kind : Kinds) {
     if (!IsSelected(kind)) continue;
     const Extremum& result = _Results[kind];
-    bodies.Append(result.Body);
+    output.Bodies.Append(result.Body);
     const bool isTurned = (kind == MinPolarAngle || kind == MaxPolarAngle) && result.Body && result.Value < 0;
-    values.push_back(isTurned ? result.Value + Zor2PI : result.Value);  // angles from 0 to 2 pi
+    output.Values.push_back(isTurned ? result.Value + Zor2PI : result.Value);  // angles from 0 to 2 pi
   }
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", outputVersion);
-  ioStream.WriteBodyList("ResBodies", bodies);
-  ioStream.WriteDoubleArray("ResScalar", values);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, output);
 }
 
 // Keeps figures alone: the recorded bodies are gone with the stream.
 void ZorTopPolarExtremumOperatorVq6::ReadReference(ZorQelStream& ioStream) {
   if (_Reference) return;
-  std::int16_t version = -1;
-  ZorListPtrZorBody bodies;
-  std::vector<double> values;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == outputVersion) {
-    ioStream.ReadBodyList("ResBodies", bodies);
-    ioStream.ReadDoubleArray("ResScalar", values);
-  }
-  ioStream.CloseReadStreamHeader();
-  if (!bodies.GetOrNull(1)) return;
+  OutputRecord output;
+  ZorReadRecord(ioStream, output);
+  if (!output.Bodies.GetOrNull(1)) return;
   _Reference.emplace();
   int position = 0;
   for (const ZocTopPolarExtremum kind : Kinds) {
     if (!IsSelected(kind)) continue;
     Recorded& recorded = (*_Reference)[kind];
-    if (static_cast<std::size_t>(position) < values.size()) recorded.Value = values[static_cast<std::size_t>(position)];
-    const ZorBody* const body = bodies.GetOrNull(++position);
+    if (static_cast<std::size_t>(position) < output.Values.size())
+      recorded.Value = output.Values[static_cast<std::size_t>(position)];
+    const ZorBody* const body = output.Bodies.GetOrNull(++position);
     if (!body) continue;
     recorded.Tag = body->GetPersistentTag();
     recorded.Body.emplace(*body);
@@ -351,32 +342,21 @@ ZorTopPolarExtremumOperator* ZorCreateTopPolarExtremumOperator(ZorGeoFactory* iF
 }
 
 ZorTopPolarExtremumOperator* ZorLoadTopPolarExtremumOperator(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
-  if (!base.Factory) return nullptr;
-  std::int16_t version = -1;
-  ZorMathVector axis;
-  std::int32_t kind = AllPolarExtrema, reportModes[2] = {ZorQelJournal::Copy, ZorQelJournal::Copy};
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == recordVersion) {
-    ioStream.ReadVector("PolarAxis", axis);
-    ioStream.ReadLong("ExtremumType", kind);
-    for (const int i : {0, 1}) ioStream.ReadLong(i == 0 ? "WireReportMode" : "VertexReportMode", reportModes[i]);
-  }
-  ioStream.CloseReadStreamHeader();
-  if (version != recordVersion || kind < AllPolarExtrema || kind > MaxPolarAngle) return nullptr;
+  ZorLoadedBase base(ioStream);
+  InputRecord record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record) || record.Kind < AllPolarExtrema || record.Kind > MaxPolarAngle)
+    return nullptr;
 
   // Inputs that were to be modified stand in the first list.
   int taken[2] = {0, 0};
   const auto takeBody = [&](bool isModified) {
     return dynamic_cast<ZorBody*>((isModified ? base.First : base.Second).GetOrNull(++taken[isModified]));
   };
-  ZorBody* const wire = takeBody(reportModes[0] == ZorQelJournal::CopyModified);
-  ZorBody* const origin = takeBody(reportModes[1] == ZorQelJournal::CopyModified);
+  ZorBody* const wire = takeBody(record.ReportModes[0] == ZorQelJournal::CopyModified);
+  ZorBody* const origin = takeBody(record.ReportModes[1] == ZorQelJournal::CopyModified);
   ZorBody* const shell = takeBody(false);
-  ZorTopData topData = base.TopData;
-  ZorTopPolarExtremumOperator* const loaded = ZorCreateTopPolarExtremumOperator(base.Factory, &topData, wire, shell, origin, axis,
-                                                                                static_cast<ZocTopPolarExtremum>(kind));
+  ZorTopPolarExtremumOperator* const loaded = ZorCreateTopPolarExtremumOperator(
+      base.Factory, &base.TopData, wire, shell, origin, record.PolarAxis, static_cast<ZocTopPolarExtremum>(record.Kind));
   if (loaded) base.Restore(loaded);
   return loaded;
 }
