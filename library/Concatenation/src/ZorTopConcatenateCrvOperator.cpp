@@ -7,11 +7,15 @@
 #include "curves/ZorConcatenationCurve.h"
 #include "topology/ZorDirectedEdge.h"
 
-static constexpr std::int16_t recordVersion = 1;
-static constexpr int input = 32;
 ZorCell* ZorTopConcatenateCrvOperator::GetDescendant(ZorCell*) { return nullptr; }
 
 namespace {
+
+struct ConcatenationRecord {
+  double Tolerance = 0;
+  int Mode = 0;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Tolerance, Mode); }
+};
 
 class ZorTopConcatenateCrvOperatorVq5 final : public ZorTopConcatenateCrvOperator {
  public:
@@ -159,18 +163,14 @@ ZorBody* ZorTopConcatenateCrvOperatorVq5::GetResult(ZorQelJournalList* iJournal)
 }
 
 void ZorTopConcatenateCrvOperatorVq5::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Wire, input);
-  AddInputObject(_Surface, input);
+  AddInputBody(_Wire, ZorPlainInput);
+  AddInputObject(_Surface, ZorPlainInput);
   ZorTopConcatenateCrvOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopConcatenateCrvOperatorVq5::WriteInput(ZorQelStream& ioStream) {
   ZorTopConcatenateCrvOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteDouble("Tolerance", _Tolerance);
-  ioStream.WriteLong("ConcatenationMode", _Mode);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, ConcatenationRecord{_Tolerance, _Mode});
 }
 
 void ZorTopConcatenateCrvOperatorVq5::Dump(ZorQelOutput& ioOutput) {
@@ -187,29 +187,17 @@ ZorTopConcatenateCrvOperator* ZorCreateTopConcatenateCrvOperator(ZorGeoFactory* 
 }
 
 ZorTopConcatenateCrvOperator* ZorLoadTopConcatenateCrvOperator(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
-  std::int16_t version = -1;
-  double tolerance = 0;
-  std::int32_t mode = 0;
-  if (base.Factory) {
-    tolerance = base.Factory->GetResolution();
-    ioStream.OpenReadStreamHeader(1);
-    ioStream.ReadShort("iVersion", version);
-    if (version == recordVersion) {
-      ioStream.ReadDouble("Tolerance", tolerance);
-      ioStream.ReadLong("ConcatenationMode", mode);
-    }
-    ioStream.CloseReadStreamHeader();
-  }
-  if (version != recordVersion) {
+  ZorLoadedBase base(ioStream);
+  ConcatenationRecord record{.Tolerance = base.Factory ? base.Factory->GetResolution() : 0};
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;
   }
-  ZorTopData topData = base.TopData;
-  ZorTopConcatenateCrvOperator* const loaded = ZorCreateTopConcatenateCrvOperator(base.Factory, &topData, base.GetInputBody(1));
+  ZorTopConcatenateCrvOperator* const loaded =
+      ZorCreateTopConcatenateCrvOperator(base.Factory, &base.TopData, base.GetInputBody(1));
   if (!loaded) return nullptr;
-  loaded->SetTolerance(tolerance);
-  loaded->SetConcatenationMode(mode);
+  loaded->SetTolerance(record.Tolerance);
+  loaded->SetConcatenationMode(record.Mode);
   if (base.Second.Size() >= 2) loaded->SetUnderlyingSurface(dynamic_cast<ZorSurface*>(base.Second[2]));
   base.Restore(loaded);
   return loaded;

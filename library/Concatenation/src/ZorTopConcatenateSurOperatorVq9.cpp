@@ -9,9 +9,17 @@
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopTools.h"
 
-static constexpr std::int16_t recordVersion = 1;
-static constexpr int copiedInput = 33;
 namespace {
+
+struct ConcatenationRecord {
+  int Continuity = 1, KindOfContinuity = 1, OptimisationMode = 1;
+  double Tolerance = -1, MaxAngle = 0;
+  int Count = 0;
+  std::vector<int> Sizes;  // of the lists of faces
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Continuity, KindOfContinuity, OptimisationMode, Tolerance, MaxAngle, Count, Sizes);
+  }
+};
 
 class ZorTopConcatenateSurOperatorVq9 final : public ZorTopConcatenateSurOperator {
  public:
@@ -234,26 +242,18 @@ int ZorTopConcatenateSurOperatorVq9::RunOperator() {
 }
 
 void ZorTopConcatenateSurOperatorVq9::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Body, copiedInput);
+  AddInputBody(_Body, ZorModifiedInput);
   for (const ZorListPtrZorFace& list : _Lists)
-    for (ZorFace* face : list) AddInputObject(face, copiedInput);
+    for (ZorFace* face : list) AddInputObject(face, ZorModifiedInput);
   ZorTopConcatenateSurOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopConcatenateSurOperatorVq9::WriteInput(ZorQelStream& ioStream) {
   ZorTopConcatenateSurOperator::WriteInput(ioStream);
-  std::vector<std::int32_t> sizes;
-  for (const ZorListPtrZorFace& list : _Lists) sizes.push_back(list.Size());
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteLong("ObjectiveContinuity", _Continuity);
-  ioStream.WriteLong("KindOfContinuity", _KindOfContinuity);
-  ioStream.WriteLong("OptimisationMode", _OptimisationMode);
-  ioStream.WriteDouble("Tolerance", _Tolerance);
-  ioStream.WriteDouble("MaxAngle", _MaxAngle);
-  ioStream.WriteLong("NbFacesListToConcatenate", static_cast<std::int32_t>(_Lists.size()));
-  ioStream.WriteLongArray("SizeOfListToConcatenate", sizes);
-  ioStream.CloseWriteStreamHeader();
+  ConcatenationRecord record{
+      _Continuity, _KindOfContinuity, _OptimisationMode, _Tolerance, _MaxAngle, static_cast<int>(_Lists.size()), {}};
+  for (const ZorListPtrZorFace& list : _Lists) record.Sizes.push_back(list.Size());
+  ZorWriteRecord(ioStream, record);
 }
 
 void ZorTopConcatenateSurOperatorVq9::Dump(ZorQelOutput& ioOutput) {
@@ -285,48 +285,31 @@ ZorTopConcatenateSurOperator* ZorCreateTopConcatenateSurOperator(ZorGeoFactory* 
 }
 
 ZorTopConcatenateSurOperator* ZorLoadTopConcatenateSurOperatorAdv(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
-  std::int16_t version = -1;
-  std::int32_t continuity = 1, kind = 1, optimisation = 1, count = 0;
-  double tolerance = -1, angle = 0;
-  std::vector<std::int32_t> sizes;
-  if (base.Factory) {
-    ioStream.OpenReadStreamHeader(1);
-    ioStream.ReadShort("iVersion", version);
-    if (version == recordVersion) {
-      ioStream.ReadLong("ObjectiveContinuity", continuity);
-      ioStream.ReadLong("KindOfContinuity", kind);
-      ioStream.ReadLong("OptimisationMode", optimisation);
-      ioStream.ReadDouble("Tolerance", tolerance);
-      ioStream.ReadDouble("MaxAngle", angle);
-      ioStream.ReadLong("NbFacesListToConcatenate", count);
-      ioStream.ReadLongArray("SizeOfListToConcatenate", sizes);
-    }
-    ioStream.CloseReadStreamHeader();
-  }
+  ZorLoadedBase base(ioStream);
+  ConcatenationRecord record;
+  const bool isKnown = base.Factory && ZorReadRecord(ioStream, record);
   // Each face of a list is one of the record's objects.
   const auto isPossible = [&](std::int32_t size) { return size >= 0 && size < base.First.Size(); };
-  if (version != recordVersion || count < 1 || sizes.size() != static_cast<std::size_t>(count) ||
-      !std::ranges::all_of(sizes, isPossible)) {
+  if (!isKnown || record.Count < 1 || record.Sizes.size() != static_cast<std::size_t>(record.Count) ||
+      !std::ranges::all_of(record.Sizes, isPossible)) {
     ZorQelnull();
     return nullptr;
   }
   std::vector<ZorListPtrZorFace> lists;
   int next = 2;  // behind the body
-  for (const std::int32_t size : sizes) {
+  for (const std::int32_t size : record.Sizes) {
     lists.emplace_back();
     for (std::int32_t i = 0; i < size; i++, next++)
       lists.back().Append(next <= base.First.Size() ? dynamic_cast<ZorFace*>(base.First[next]) : nullptr);
   }
-  ZorTopData topData = base.TopData;
-  ZorTopConcatenateSurOperator* const loaded =
-      ZorCreateTopConcatenateSurOperator(base.Factory, &topData, dynamic_cast<ZorBody*>(base.First[1]), count, lists.data());
+  ZorTopConcatenateSurOperator* const loaded = ZorCreateTopConcatenateSurOperator(
+      base.Factory, &base.TopData, dynamic_cast<ZorBody*>(base.First[1]), record.Count, lists.data());
   if (!loaded) return nullptr;
-  loaded->SetObjectiveContinuity(continuity);
-  loaded->SetKindOfContinuity(kind);
-  if (optimisation == 0) loaded->SetNoShapeOptimisation();
-  loaded->SetTolerance(tolerance);
-  loaded->SetMaxAngle(angle);
+  loaded->SetObjectiveContinuity(record.Continuity);
+  loaded->SetKindOfContinuity(record.KindOfContinuity);
+  if (record.OptimisationMode == 0) loaded->SetNoShapeOptimisation();
+  loaded->SetTolerance(record.Tolerance);
+  loaded->SetMaxAngle(record.MaxAngle);
   base.Restore(loaded);
   return loaded;
 }

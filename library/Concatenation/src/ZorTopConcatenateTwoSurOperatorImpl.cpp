@@ -7,10 +7,12 @@
 #include "build/ZorTopSkin.h"
 #include "topology/ZorBodyTable.h"
 
-static constexpr std::int16_t recordVersion = 1;
-static constexpr int input = 32;
-
 namespace {
+
+struct ConcatenationRecord {
+  double Tolerance = -1;
+  void Fields(ZorRecordFields& ioFields) { ioFields(Tolerance); }
+};
 
 enum CheckCode {
   Joinable = 0,
@@ -161,17 +163,14 @@ void ZorTopConcatenateTwoSurOperatorImpl::Report(const ZorBody* iResult) {
 }
 
 void ZorTopConcatenateTwoSurOperatorImpl::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Skin, input);
-  for (ZorCell* face : _Faces) AddInputObject(face, input);
+  AddInputBody(_Skin, ZorPlainInput);
+  for (ZorCell* face : _Faces) AddInputObject(face, ZorPlainInput);
   ZorTopConcatenateSurOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopConcatenateTwoSurOperatorImpl::WriteInput(ZorQelStream& ioStream) {
   ZorTopConcatenateSurOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteDouble("Tolerance", _Tolerance);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, ConcatenationRecord{_Tolerance});
 }
 
 void ZorTopConcatenateTwoSurOperatorImpl::Dump(ZorQelOutput& ioOutput) {
@@ -190,27 +189,19 @@ ZorTopConcatenateSurOperator* ZorCreateTopConcatenateSurOperator(ZorGeoFactory* 
 }
 
 ZorTopConcatenateSurOperator* ZorLoadTopConcatenateSurOperator(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
-  std::int16_t version = -1;
-  double tolerance = -1;
-  if (base.Factory) {
-    ioStream.OpenReadStreamHeader(1);
-    ioStream.ReadShort("iVersion", version);
-    if (version == recordVersion) ioStream.ReadDouble("Tolerance", tolerance);
-    ioStream.CloseReadStreamHeader();
-  }
-  if (version != recordVersion) {
+  ZorLoadedBase base(ioStream);
+  ConcatenationRecord record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
     ZorQelnull();
     return nullptr;
   }
-  ZorTopData topData = base.TopData;
   const auto faceAt = [&](int place) {
     return base.Second.Size() >= place ? dynamic_cast<ZorCell*>(base.Second[place]) : nullptr;
   };
   ZorTopConcatenateSurOperator* const loaded =
-      ZorCreateTopConcatenateSurOperator(base.Factory, &topData, base.GetInputBody(1), faceAt(2), faceAt(3));
+      ZorCreateTopConcatenateSurOperator(base.Factory, &base.TopData, base.GetInputBody(1), faceAt(2), faceAt(3));
   if (!loaded) return nullptr;
-  loaded->SetTolerance(tolerance);
+  loaded->SetTolerance(record.Tolerance);
   base.Restore(loaded);
   return loaded;
 }
