@@ -4,6 +4,7 @@
 
 #include "ZorTopCrvToNurbsCrvOperator.h"
 #include "curves/ZorCrvFittingToNurbsCrv.h"
+#include "stream/ZorRecordFields.h"
 #include "topology/ZorCloneManager.h"
 
 // The conversion of curves. It holds its inputs and never owns them.
@@ -37,6 +38,16 @@ class ZorTopCrvToNurbsCrvOperatorVq4 : public ZorTopCrvToNurbsCrvOperator {
   using ZorTopOperator::GetResult;
   ZorBody* GetResult(ZorQelJournalList* iJournal) override;
   void RequireDefinitionOfInputAndOutputObjects() override;
+
+  struct Record {
+    int EdgeCount = 0, HasSurface = 0;  // that stand among the inputs
+    double Tolerance = 0;
+    int MaxDegree = Unset, MaxArcs = Unset, Is3D = 0, RationalAbility = 0, SideContinuity = 1, StoresCheckInformation = 0;
+    void Fields(ZorRecordFields& ioFields) {
+      ioFields(EdgeCount, HasSurface, Tolerance, MaxDegree, MaxArcs, Is3D, RationalAbility, SideContinuity,
+               StoresCheckInformation);
+    }
+  };
 
  private:
   // What became of a curve. Several edges may lie on it.

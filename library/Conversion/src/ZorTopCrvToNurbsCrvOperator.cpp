@@ -31,43 +31,26 @@ ZorTopCrvToNurbsCrvOperator* ZorCreateTopCrvToNurbsCrvOperator(ZorGeoFactory* iF
 ZorTopCrvToNurbsCrvOperator* ZorLoadTopCrvToNurbsCrvOperator(ZorQelStream& ioStream) {
   ZorLoadedBase base(ioStream);
   if (!base.Factory) return nullptr;
-  std::int16_t version = -1;
-  std::int32_t edgeCount = 0, hasSurface = 0, maxDegree = -1, maxArcs = -1, is3D = 0, isRationalAllowed = 0, sideContinuity = 1,
-               storesCheckInformation = 0;
-  double tolerance = base.Factory->GetResolution();
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version == 1) {
-    ioStream.ReadLong("nbEdge", edgeCount);
-    ioStream.ReadLong("SurfaceNotNull", hasSurface);
-    ioStream.ReadDouble("Tolerance", tolerance);
-    ioStream.ReadLong("MaxDegree", maxDegree);
-    ioStream.ReadLong("MaxArcs", maxArcs);
-    ioStream.ReadLong("3DOutputDimension", is3D);
-    ioStream.ReadLong("RationalAbility", isRationalAllowed);
-    ioStream.ReadLong("SideContinuity", sideContinuity);
-    ioStream.ReadLong("StoreCheckInformation", storesCheckInformation);
-  }
-  ioStream.CloseReadStreamHeader();
-  if (version != 1) return nullptr;
+  ZorTopCrvToNurbsCrvOperatorVq4::Record record{.Tolerance = base.Factory->GetResolution()};
+  if (!ZorReadRecord(ioStream, record)) return nullptr;
 
   auto* const body = dynamic_cast<ZorBody*>(base.First.GetOrNull(1));
   ZorListPtrZorEdge edges;
-  for (int i = 1; i <= std::min(edgeCount, base.Second.Size()); i++)
+  for (int i = 1; i <= std::min(record.EdgeCount, base.Second.Size()); i++)
     if (auto* const edge = dynamic_cast<ZorEdge*>(base.Second[i])) edges.Append(edge);
   ZorTopCrvToNurbsCrvOperator* const conversion =
-      edgeCount == 1 ? ZorCreateTopCrvToNurbsCrvOperator(base.Factory, &base.TopData, body, edges.GetOrNull(1))
-                     : ZorCreateTopCrvToNurbsCrvOperator(base.Factory, &base.TopData, body, &edges);
+      record.EdgeCount == 1 ? ZorCreateTopCrvToNurbsCrvOperator(base.Factory, &base.TopData, body, edges.GetOrNull(1))
+                            : ZorCreateTopCrvToNurbsCrvOperator(base.Factory, &base.TopData, body, &edges);
   if (!conversion) return nullptr;
-  conversion->SetTolerance(tolerance);
-  conversion->SetMaxDegree(maxDegree);
-  conversion->SetMaxArcs(maxArcs);
-  conversion->Set3DOutputDimension(is3D != 0);
-  conversion->SetRationalAbility(isRationalAllowed);
-  conversion->SetSideContinuity(sideContinuity);
-  if (hasSurface && edgeCount >= 0 && edgeCount < base.Second.Size())
-    conversion->SetSurface(dynamic_cast<ZorSurface*>(base.Second[edgeCount + 1]));
-  if (storesCheckInformation) conversion->StoreCheckInformation();
+  conversion->SetTolerance(record.Tolerance);
+  conversion->SetMaxDegree(record.MaxDegree);
+  conversion->SetMaxArcs(record.MaxArcs);
+  conversion->Set3DOutputDimension(record.Is3D != 0);
+  conversion->SetRationalAbility(record.RationalAbility);
+  conversion->SetSideContinuity(record.SideContinuity);
+  if (record.HasSurface && record.EdgeCount >= 0 && record.EdgeCount < base.Second.Size())
+    conversion->SetSurface(dynamic_cast<ZorSurface*>(base.Second[record.EdgeCount + 1]));
+  if (record.StoresCheckInformation) conversion->StoreCheckInformation();
   base.Restore(conversion);
   return conversion;
 }

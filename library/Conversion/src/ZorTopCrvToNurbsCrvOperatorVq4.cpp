@@ -4,8 +4,6 @@
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 
-static constexpr int modifiedInput = 33, otherInput = 32;
-
 ZorTopCrvToNurbsCrvOperatorVq4::ZorTopCrvToNurbsCrvOperatorVq4(ZorGeoFactory* iFactory, ZorTopData* iTopData)
     : ZorTopCrvToNurbsCrvOperator(iFactory, iTopData), _Tolerance(iFactory->GetResolution()) {}
 ZorTopCrvToNurbsCrvOperatorVq4::~ZorTopCrvToNurbsCrvOperatorVq4() { ForgetFits(); }
@@ -232,28 +230,18 @@ ZorExtQelReplay* ZorTopCrvToNurbsCrvOperatorVq4::IsRecordable(short& oFirst, sho
 }
 
 void ZorTopCrvToNurbsCrvOperatorVq4::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Body, modifiedInput);
-  for (ZorEdge* edge : _Edges) AddInputObject(edge, otherInput);
-  AddInputObject(_Surface, otherInput);
+  AddInputBody(_Body, ZorModifiedInput);
+  for (ZorEdge* edge : _Edges) AddInputObject(edge, ZorPlainInput);
+  AddInputObject(_Surface, ZorPlainInput);
   ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopCrvToNurbsCrvOperatorVq4::WriteInput(ZorQelStream& ioStream) {
   ZorTopOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 1);
   // Empty entries aren't among the recorded objects, after which the surface comes.
-  ioStream.WriteLong("nbEdge",
-                     static_cast<std::int32_t>(std::ranges::count_if(_Edges, [](const ZorEdge* edge) { return edge; })));
-  ioStream.WriteLong("SurfaceNoNull", _Surface != nullptr);
-  ioStream.WriteDouble("Tolerance", _Tolerance);
-  ioStream.WriteLong("MaxDegree", _MaxDegree);
-  ioStream.WriteLong("MaxArcs", _MaxArcs);
-  ioStream.WriteLong("3DOutputDimension", _Is3D);
-  ioStream.WriteLong("RationalAbility", _RationalAbility);
-  ioStream.WriteLong("SideContinuity", _SideContinuity);
-  ioStream.WriteLong("StoreCheckInformation", _StoresCheckInformation);
-  ioStream.CloseWriteStreamHeader();
+  const auto edges = static_cast<int>(std::ranges::count_if(_Edges, [](const ZorEdge* edge) { return edge; }));
+  ZorWriteRecord(ioStream, Record{edges, _Surface != nullptr, _Tolerance, _MaxDegree, _MaxArcs, _Is3D, _RationalAbility,
+                                  _SideContinuity, _StoresCheckInformation});
 }
 
 void ZorTopCrvToNurbsCrvOperatorVq4::Dump(ZorQelOutput& ioOutput) {

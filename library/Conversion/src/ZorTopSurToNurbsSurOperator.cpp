@@ -11,9 +11,19 @@
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopTools.h"
 
-static constexpr std::int16_t recordVersion = 2;
-static constexpr int copiedInput = 33, input = 32;
 namespace {
+
+struct ConversionRecord {
+  static constexpr short Version = 2;
+  double Tolerance = 0;
+  int MaxDegreeU = -1, MaxDegreeV = -1, MaxArcsU = -1, MaxArcsV = -1;
+  int Rational = -1, SideContinuity = 0, StoresCheckInfo = 0;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Tolerance, MaxDegreeU, MaxDegreeV, MaxArcsU, MaxArcsV, Rational);
+    if (ioFields.GetVersion() >= 2) ioFields(SideContinuity);
+    ioFields(StoresCheckInfo);
+  }
+};
 
 class ZorTopSurToNurbsSurOperatorVq4 final : public ZorTopSurToNurbsSurOperator {
  public:
@@ -253,24 +263,15 @@ bool ZorTopSurToNurbsSurOperatorVq4::HasConsistentResult(int& oCount, ZorError**
 }
 
 void ZorTopSurToNurbsSurOperatorVq4::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_Body, copiedInput);
-  for (ZorFace* face : _Faces) AddInputObject(face, input);
+  AddInputBody(_Body, ZorModifiedInput);
+  for (ZorFace* face : _Faces) AddInputObject(face, ZorPlainInput);
   ZorTopSurToNurbsSurOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorTopSurToNurbsSurOperatorVq4::WriteInput(ZorQelStream& ioStream) {
   ZorTopSurToNurbsSurOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", recordVersion);
-  ioStream.WriteDouble("Tolerance", _Tolerance);
-  ioStream.WriteLong("MaxDegreeU", _U.MaxDegree);
-  ioStream.WriteLong("MaxDegreeV", _V.MaxDegree);
-  ioStream.WriteLong("MaxArcsU", _U.MaxArcs);
-  ioStream.WriteLong("MaxArcsV", _V.MaxArcs);
-  ioStream.WriteLong("Rational", _Rational);
-  ioStream.WriteLong("SideContinuity", _SideContinuity);
-  ioStream.WriteLong("StoreCheckInfo", _StoresCheckInfo);
-  ioStream.CloseWriteStreamHeader();
+  ZorWriteRecord(ioStream, ConversionRecord{_Tolerance, _U.MaxDegree, _V.MaxDegree, _U.MaxArcs, _V.MaxArcs, _Rational,
+                                            _SideContinuity, _StoresCheckInfo});
 }
 
 void ZorTopSurToNurbsSurOperatorVq4::Dump(ZorQelOutput& ioOutput) {
@@ -307,42 +308,24 @@ ZorTopSurToNurbsSurOperator* ZorCreateTopSurToNurbsSurOperator(ZorGeoFactory* iF
 }
 
 ZorTopSurToNurbsSurOperator* ZorLoadTopSurToNurbsSurOperator(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
-  if (!base.Factory) return nullptr;
-  std::int16_t version = -1;
-  double tolerance = base.Factory->GetResolution();
-  std::int32_t degreeU = -1, degreeV = -1, arcsU = -1, arcsV = -1, rational = -1, continuity = 0, storesCheckInfo = 0;
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  const bool isKnown = version >= 1 && version <= recordVersion;
-  if (isKnown) {
-    ioStream.ReadDouble("Tolerance", tolerance);
-    ioStream.ReadLong("MaxDegreeU", degreeU);
-    ioStream.ReadLong("MaxDegreeV", degreeV);
-    ioStream.ReadLong("MaxArcsU", arcsU);
-    ioStream.ReadLong("MaxArcsV", arcsV);
-    ioStream.ReadLong("Rational", rational);
-    if (version >= 2) ioStream.ReadLong("SideContinuity", continuity);
-    ioStream.ReadLong("StoreCheckInfo", storesCheckInfo);
-  }
-  ioStream.CloseReadStreamHeader();
-  if (!isKnown || base.First.Size() == 0 || base.Second.Size() == 0) return nullptr;
+  ZorLoadedBase base(ioStream);
+  ConversionRecord record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record) || base.First.Size() == 0 || base.Second.Size() == 0) return nullptr;
 
   ZorListPtrZorFace faces;
   for (ZorIQelObject* object : base.Second) faces.Append(dynamic_cast<ZorFace*>(object));
-  ZorTopData topData = base.TopData;
   ZorTopSurToNurbsSurOperator* const loaded =
-      Create(base.Factory, &topData, dynamic_cast<ZorBody*>(base.First[1]), faces, faces.Size() == 1);
+      Create(base.Factory, &base.TopData, dynamic_cast<ZorBody*>(base.First[1]), faces, faces.Size() == 1);
   if (!loaded) return nullptr;
   // Bounds that were never set are refused, and stay so.
-  loaded->SetTolerance(tolerance);
-  loaded->SetMaxDegreeU(degreeU);
-  loaded->SetMaxDegreeV(degreeV);
-  loaded->SetMaxArcsU(arcsU);
-  loaded->SetMaxArcsV(arcsV);
-  if (rational >= 0) loaded->SetRational(rational);
-  loaded->SetSideContinuity(continuity);
-  if (storesCheckInfo) loaded->StoreCheckInfo();
+  loaded->SetTolerance(record.Tolerance);
+  loaded->SetMaxDegreeU(record.MaxDegreeU);
+  loaded->SetMaxDegreeV(record.MaxDegreeV);
+  loaded->SetMaxArcsU(record.MaxArcsU);
+  loaded->SetMaxArcsV(record.MaxArcsV);
+  if (record.Rational >= 0) loaded->SetRational(record.Rational);
+  loaded->SetSideContinuity(record.SideContinuity);
+  if (record.StoresCheckInfo) loaded->StoreCheckInfo();
   base.Restore(loaded);
   return loaded;
 }
