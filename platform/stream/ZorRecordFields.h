@@ -84,13 +84,23 @@ constexpr auto ZorGetRecordVersion() {
     return std::int16_t{1};
 }
 
+// The fields alone, without a block.
+template <class Record>
+void ZorWriteFields(ZorQelStream& ioStream, Record iRecord) {
+  ZorRecordFields(ioStream, ZorRecordFields::Writing, ZorGetRecordVersion<Record>())(iRecord);
+}
+template <class Record>
+void ZorReadFields(ZorQelStream& ioStream, Record& ioRecord, int iVersion = ZorGetRecordVersion<Record>()) {
+  ZorRecordFields(ioStream, ZorRecordFields::Reading, iVersion)(ioRecord);
+}
+
 // A block with the version and the fields.
 template <class Record>
-void ZorWriteRecord(ZorQelStream& ioStream, Record iRecord) {
+void ZorWriteRecord(ZorQelStream& ioStream, const Record& iRecord) {
   auto version = ZorGetRecordVersion<Record>();
   ioStream.OpenWriteStreamHeader(1);
-  ZorRecordFields fields(ioStream, ZorRecordFields::Writing, version);
-  fields(version, iRecord);
+  ZorRecordFields(ioStream, ZorRecordFields::Writing, version)(version);
+  ZorWriteFields(ioStream, iRecord);
   ioStream.CloseWriteStreamHeader();
 }
 
@@ -102,7 +112,7 @@ int ZorReadRecord(ZorQelStream& ioStream, Record& ioRecord, int iLastVersion = Z
   ioStream.OpenReadStreamHeader(1);
   ioStream.ReadLong("iVersion", version);
   if (version < 1 || version > iLastVersion) version = 0;
-  if (version) ZorRecordFields(ioStream, ZorRecordFields::Reading, version)(ioRecord);
+  if (version) ZorReadFields(ioStream, ioRecord, version);
   ioStream.CloseReadStreamHeader();
   return version;
 }

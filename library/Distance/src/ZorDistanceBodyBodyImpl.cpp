@@ -12,6 +12,31 @@ const char* NameOf(std::initializer_list<const char*> iNames, int iNumber) {
   return iNumber >= 0 && iNumber < static_cast<int>(iNames.size()) ? iNames.begin()[iNumber] : "";
 }
 
+struct InputRecord {
+  static constexpr short Version = 4;
+  short Type = 0, Mode = 0;
+  ZorMathPoint Reference;
+  bool UsesReference = false;
+  std::vector<int> TargetCells[2];  // tags
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Type, Mode);
+    if (ioFields.GetVersion() >= 2) ioFields(Reference.X, Reference.Y, Reference.Z);
+    if (ioFields.GetVersion() >= 4) ioFields(UsesReference);
+    for (std::vector<int>& cells : TargetCells) ioFields.List(cells);
+  }
+};
+// Stands in the record without a block of its own.
+struct OutputRecord {
+  static constexpr short Version = 3;
+  ZorMathPoint Points[2];
+  double Distance = -1;
+  bool IsInModel = true;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Points, Distance);
+    if (ioFields.GetVersion() >= 3) ioFields(IsInModel);
+  }
+};
+
 class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
  public:
   ZorDistanceBodyBodyImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond, int iType, int iMode)
@@ -82,12 +107,6 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
     ZorBody* GetBody() const { return TargetBody ? TargetBody : Body; }
     ZorMathPoint GetPosition() const { return Point ? Point->GetMathPoint() : ZorMathPoint(); }
   };
-  // What was recorded of a result.
-  struct Record {
-    ZorMathPoint Points[2];
-    double Distance = -1;
-    bool IsInModel = true;
-  };
 
   void BuildTargetBody(Side& ioSide);
   void Release(Side& ioSide);
@@ -99,7 +118,6 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
   // Whether the distance is that of the points; tells it when not.
   bool CheckClaim(ZorQelOutput& ioOutput, const char* iLabel, double iDistance, const ZorMathPoint& iFirst,
                   const ZorMathPoint& iSecond) const;
-  static Record ReadRecord(ZorQelStream& ioStream, int iVersion);
   void DumpPoint(ZorQelOutput& ioOutput, int iSide, const ZorMathPoint& iPoint) const;
 
   ZorTopData _Silent;
@@ -190,70 +208,38 @@ void ZorDistanceBodyBodyImpl::ReplaceBody(ZorBody* iOld, ZorBody* iNew) {
 }
 
 void ZorDistanceBodyBodyImpl::RequireDefinitionOfInputAndOutputObjects() {
-  for (Side& side : _Sides) AddInputBody(side.Body, 32);
+  for (Side& side : _Sides) AddInputBody(side.Body, ZorPlainInput);
   for (Side& side : _Sides)  // so that a record holds them
-    for (ZorCell* cell : side.TargetCells) AddInputObject(cell, 33);
+    for (ZorCell* cell : side.TargetCells) AddInputObject(cell, ZorModifiedInput);
   ZorDistanceBodyBody::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void ZorDistanceBodyBodyImpl::WriteInput(ZorQelStream& ioStream) {
   ZorDistanceBodyBody::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", 4);
-  ioStream.WriteShort("ZorDistanceType", static_cast<short>(_Options.Type));
-  ioStream.WriteShort("ZorDistanceMode", static_cast<short>(_Options.Mode));
-  ioStream.WriteDouble("_RefPoint.X", _Options.Reference.X);
-  ioStream.WriteDouble("_RefPoint.Y", _Options.Reference.Y);
-  ioStream.WriteDouble("_RefPoint.Z", _Options.Reference.Z);
-  ioStream.WriteBoolean("_UseRefPoint", _Options.UsesReference);
-  const auto write = [&](const char* countLabel, const char* label, ZorListPtrZorCell cells) {
-    cells.RemoveNulls();
-    ioStream.WriteLong(countLabel, cells.Size());
-    for (const ZorCell* cell : cells) ioStream.WriteLong(label, static_cast<std::int32_t>(cell->GetPersistentTag()));
-  };
-  write("NbTgtCells1", "TargetCells1", _Sides[0].TargetCells);
-  write("NbTgtCells2", "TargetCells2", _Sides[1].TargetCells);
-  ioStream.CloseWriteStreamHeader();
+  InputRecord record{
+      static_cast<short>(_Options.Type), static_cast<short>(_Options.Mode), _Options.Reference, _Options.UsesReference, {}};
+  for (const int side : {0, 1})
+    for (const ZorCell* cell : _Sides[side].TargetCells)
+      if (cell) record.TargetCells[side].push_back(static_cast<int>(cell->GetPersistentTag()));
+  ZorWriteRecord(ioStream, record);
 }
 
 ZorDistanceBodyBody* ZorLoadDistanceBodyBody(ZorQelStream& ioStream) {
-  const ZorLoadedBase base(ioStream);
+  ZorLoadedBase base(ioStream);
   if (!base.Factory) return nullptr;
-  std::int16_t version = -1, type = 0, mode = 0;
-  ZorMathPoint reference;
-  bool usesReference = false;
+  InputRecord record;
+  const bool isKnown = ZorReadRecord(ioStream, record) != 0;
   ZorListPtrZorCell cells[2];
-  ioStream.OpenReadStreamHeader(1);
-  ioStream.ReadShort("iVersion", version);
-  if (version >= 1 && version <= 4) {
-    ioStream.ReadShort("ZorDistanceType", type);
-    ioStream.ReadShort("ZorDistanceMode", mode);
-    if (version >= 2) {
-      ioStream.ReadDouble("_RefPoint.X", reference.X);
-      ioStream.ReadDouble("_RefPoint.Y", reference.Y);
-      ioStream.ReadDouble("_RefPoint.Z", reference.Z);
-    }
-    if (version >= 4) ioStream.ReadBoolean("_UseRefPoint", usesReference);
-    for (ZorListPtrZorCell& list : cells) {
-      std::int32_t count = 0;
-      ioStream.ReadLong("NumTgtCells", count);
-      for (; count > 0 && !ioStream.IsAtEndOfBlock(); count--) {
-        std::int32_t tag = 0;
-        ioStream.ReadLong("TargetCells", tag);
-        list.Append(dynamic_cast<ZorCell*>(base.Factory->FindObject(tag)));
-      }
-    }
-  }
-  ioStream.CloseReadStreamHeader();
+  for (const int side : {0, 1})
+    for (const int tag : record.TargetCells[side]) cells[side].Append(dynamic_cast<ZorCell*>(base.Factory->FindObject(tag)));
   ZorBody *const first = base.GetInputBody(1), *const second = base.GetInputBody(2);
   const bool hasCells = cells[0].Size() && cells[1].Size();
-  if (version < 1 || version > 4 || (!hasCells && (!first || !second || first == second))) {
+  if (!isKnown || (!hasCells && (!first || !second || first == second))) {
     ZorQelnull();
     return nullptr;
   }
-  ZorTopData topData = base.TopData;
-  auto* const loaded = new ZorDistanceBodyBodyImpl(base.Factory, &topData, first, second, type, mode);
-  loaded->RestoreReference(reference, usesReference);
+  auto* const loaded = new ZorDistanceBodyBodyImpl(base.Factory, &base.TopData, first, second, record.Type, record.Mode);
+  loaded->RestoreReference(record.Reference, record.UsesReference);
   loaded->SetTargetCells(cells[0], cells[1]);
   base.Restore(loaded);
   return loaded;
@@ -261,18 +247,12 @@ ZorDistanceBodyBody* ZorLoadDistanceBodyBody(ZorQelStream& ioStream) {
 
 void ZorDistanceBodyBodyImpl::WriteOutput(ZorQelStream& ioStream) {
   ZorDistanceBodyBody::WriteOutput(ioStream);
-  ioStream.WritePoint("_ResultPoint1", _Sides[0].GetPosition());
-  ioStream.WritePoint("_ResultPoint2", _Sides[1].GetPosition());
-  ioStream.WriteDouble("DistanceBodyBody", _Distance);
-  ioStream.WriteBoolean("_SolnIsWithinModelSizeBox", _IsInModel);
+  ZorWriteFields(ioStream, OutputRecord{{_Sides[0].GetPosition(), _Sides[1].GetPosition()}, _Distance, _IsInModel});
 }
 
-ZorDistanceBodyBodyImpl::Record ZorDistanceBodyBodyImpl::ReadRecord(ZorQelStream& ioStream, int iVersion) {
-  Record record;
-  ioStream.ReadPoint("_ResultPoint1", record.Points[0]);
-  ioStream.ReadPoint("_ResultPoint2", record.Points[1]);
-  ioStream.ReadDouble("Distance", record.Distance);
-  if (iVersion >= 3) ioStream.ReadBoolean("_SolnIsWithinModelSizeBox", record.IsInModel);
+static OutputRecord ReadOutput(ZorQelStream& ioStream, int iVersion) {
+  OutputRecord record;
+  ZorReadFields(ioStream, record, iVersion);
   return record;
 }
 
@@ -316,7 +296,7 @@ void ZorDistanceBodyBodyImpl::DumpPoint(ZorQelOutput& ioOutput, int iSide, const
 static constexpr char OutsideText[] = "Solution is outside ModelSizeBox; ignore the result points\n";
 
 void ZorDistanceBodyBodyImpl::DumpOutput(ZorQelStream& ioStream, ZorQelOutput& ioOutput, int iVersion) {
-  const Record record = ReadRecord(ioStream, iVersion);
+  const OutputRecord record = ReadOutput(ioStream, iVersion);
   ioOutput << "\n\n Distance : " << record.Distance << "\n\n";
   if (record.IsInModel)
     CheckClaim(ioOutput, "Distance claimed (", record.Distance, record.Points[0], record.Points[1]);
@@ -378,7 +358,7 @@ int ZorDistanceBodyBodyImpl::CheckOutput(ZorQelOutput& ioReport) {
 
 bool ZorDistanceBodyBodyImpl::ValidateOutput(ZorQelStream& ioStream, ZorQelOutput& ioReport, int iVersion) {
   bool isGood = ZorDistanceBodyBody::ValidateOutput(ioStream, ioReport, 1);
-  const Record record = ReadRecord(ioStream, iVersion);
+  const OutputRecord record = ReadOutput(ioStream, iVersion);
   constexpr double Tolerance = 1e-6;
   ioReport << "Reference Distance: " << record.Distance << "\nActual Distance: " << _Distance << "\n";
   if (const double difference = std::abs(record.Distance - _Distance); difference > Tolerance * (1 + 1e-9)) {
