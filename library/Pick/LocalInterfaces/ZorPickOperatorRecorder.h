@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "ZorPickOperatorImpl.h"
+#include "stream/ZorRecordFields.h"
 #include "topology/ZorTopOperator.h"
 
 // Repeats on copies of the bodies all that a pick operator is told, so that its rays can be cast again from a record.
@@ -44,6 +45,7 @@ class ZorPickOperatorRecorder final : public ZorTopOperator {
     double DistanceFromViewPoint, DistanceFromRay, OrthogonalityIndex;
     std::int32_t OwningBodyTag;
     std::uint64_t PartId;
+    void Fields(ZorRecordFields& ioFields);
   };
   struct RayInfo {
     ZorMathPoint ViewPoint;
@@ -51,9 +53,11 @@ class ZorPickOperatorRecorder final : public ZorTopOperator {
     std::uint32_t MaxDepthLevel = 0;
     double ApertureRadius = 0;
     std::vector<PickRef> Picks = {};
+    void Fields(ZorRecordFields& ioFields);
   };
-  static void WriteRays(ZorQelStream& ioStream, const std::vector<RayInfo>& iRays);
-  static std::vector<RayInfo> ReadRays(ZorQelStream& ioStream);
+  struct BodyRecord;
+  struct InputRecord;
+  struct OutputRecord;
   static std::string ComparePicks(const std::vector<PickRef>& iOutput, const std::vector<PickRef>& iReference, double iTolerance);
   void DumpPicks(ZorQelOutput& ioOutput, const std::vector<RayInfo>& iRays) const;
   int ReplayRay(const RayInfo& iRay);

@@ -63,7 +63,7 @@ void ZorPickOperatorRecorder::RecordRay(const ZorMathPoint& iViewPoint, const Zo
 }
 
 void ZorPickOperatorRecorder::RequireDefinitionOfInputAndOutputObjects() {
-  for (const BodyInfo& info : _Bodies) AddInputBody(info.Body, 32);
+  for (const BodyInfo& info : _Bodies) AddInputBody(info.Body, ZorPlainInput);
   if (!ZorMathDebug::_Debug || ZorMathDebug::_integerGetEnv("ZorPickOperatorRecordAddNoTransformedBodies") == 0)
     for (BodyInfo& info : _Bodies) {
       if (!info.TransformedBody) {
@@ -74,7 +74,7 @@ void ZorPickOperatorRecorder::RequireDefinitionOfInputAndOutputObjects() {
       info.TransformedBody->SetName(("PickBody_" + std::to_string(info.Body->GetPersistentTag()) + "_Transformed_" +
                                      std::to_string(info.TransformedBody->GetPersistentTag()))
                                         .c_str());
-      AddInputBody(info.TransformedBody, 32);
+      AddInputBody(info.TransformedBody, ZorPlainInput);
     }
   ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
 }
@@ -83,81 +83,58 @@ static std::int32_t TagOf(const ZorIQelObject* iObject) {
   return iObject ? static_cast<std::int32_t>(iObject->GetPersistentTag()) : 0;
 }
 
-// The field has 32 bits. Larger ids are cut, as readers expect.
-static std::uint32_t PartIdField(std::uint64_t iPartId) { return static_cast<std::uint32_t>(iPartId); }
+void ZorPickOperatorRecorder::PickRef::Fields(ZorRecordFields& ioFields) {
+  auto partId = static_cast<std::uint32_t>(PartId);  // larger ones are cut, as readers expect
+  ioFields(GeometryTag, DistanceFromViewPoint, DistanceFromRay, OrthogonalityIndex, OwningBodyTag, partId);
+  PartId = partId;
+}
+void ZorPickOperatorRecorder::RayInfo::Fields(ZorRecordFields& ioFields) {
+  ioFields(ViewPoint, ViewDirection, MaxDepthLevel, ApertureRadius);
+  ioFields.List(Picks);
+}
+struct ZorPickOperatorRecorder::BodyRecord {
+  std::int32_t Tag = 0, TransformedTag = 0;
+  ZorMathTransformation Placement;
+  bool HasSettings = false;
+  std::int16_t Depth = 1;  // of the settings: from 1 on they have these
+  float Sag = 0, Step = 0, Angle = 0;
+  std::uint32_t PartId = 0;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Tag, TransformedTag, Placement, HasSettings);
+    if (HasSettings) ioFields(Depth);
+    if (HasSettings && Depth >= 1) ioFields(Sag, Step, Angle);
+    ioFields(PartId);
+  }
+};
+struct ZorPickOperatorRecorder::InputRecord {
+  static constexpr std::uint16_t Version = 1;
+  std::vector<BodyRecord> Bodies;
+  std::vector<RayInfo> Rays;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields.List(Bodies);
+    ioFields.List(Rays);
+  }
+};
+struct ZorPickOperatorRecorder::OutputRecord {
+  std::vector<RayInfo> Rays;
+  void Fields(ZorRecordFields& ioFields) { ioFields.List(Rays); }
+};
 
 void ZorPickOperatorRecorder::WriteInput(ZorQelStream& ioStream) {
   ZorTopOperator::WriteInput(ioStream);
-  ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteUShort("iVersion", 1);
-  ioStream.WriteLong("_BodyInfoList.Size()", static_cast<std::int32_t>(_Bodies.size()));
+  InputRecord record{{}, _Rays};
   for (const BodyInfo& info : _Bodies) {
-    ioStream.WriteLong("BodyTag", TagOf(info.Body));
-    ioStream.WriteLong("TransformedBodyTag", TagOf(info.TransformedBody));
-    ioStream.WriteTransformation("BodyTranfo", info.Placement);
-    ioStream.WriteBoolean("_TessSettingsAvailable", info.Settings.has_value());
-    if (info.Settings) {
-      ioStream.WriteShort("TessSettingsWriteDepthLevel", 1);
-      ioStream.WriteFloat("Sag", static_cast<float>(info.Settings->GetSag()));
-      ioStream.WriteFloat("Step", static_cast<float>(info.Settings->GetStep()));
-      ioStream.WriteFloat("MaxAngle", static_cast<float>(info.Settings->GetAngle()));
-    }
-    ioStream.WriteULong("PartId", PartIdField(info.PartId));
+    record.Bodies.push_back({.Tag = TagOf(info.Body),
+                             .TransformedTag = TagOf(info.TransformedBody),
+                             .Placement = info.Placement,
+                             .HasSettings = info.Settings.has_value(),
+                             .PartId = static_cast<std::uint32_t>(info.PartId)});
+    if (!info.Settings) continue;
+    record.Bodies.back().Sag = static_cast<float>(info.Settings->GetSag());
+    record.Bodies.back().Step = static_cast<float>(info.Settings->GetStep());
+    record.Bodies.back().Angle = static_cast<float>(info.Settings->GetAngle());
   }
-  WriteRays(ioStream, _Rays);
-  ioStream.CloseWriteStreamHeader();
-}
-
-void ZorPickOperatorRecorder::WriteRays(ZorQelStream& ioStream, const std::vector<RayInfo>& iRays) {
-  ioStream.WriteLong("iRayInfoList.Size()", static_cast<std::int32_t>(iRays.size()));
-  for (const RayInfo& ray : iRays) {
-    ioStream.WritePoint("ViewPoint", ray.ViewPoint);
-    ioStream.WriteVector("ViewDirection", ray.ViewDirection);
-    ioStream.WriteULong("MaxDepthLevel", ray.MaxDepthLevel);
-    ioStream.WriteDouble("ApertureRadius", ray.ApertureRadius);
-    ioStream.WriteLong("_PickResultRefList.Size()", static_cast<std::int32_t>(ray.Picks.size()));
-    for (const PickRef& pick : ray.Picks) {
-      ioStream.WriteLong("PickedGeometryTag", pick.GeometryTag);
-      ioStream.WriteDouble("DistanceFromViewPoint", pick.DistanceFromViewPoint);
-      ioStream.WriteDouble("DistanceFromRay", pick.DistanceFromRay);
-      ioStream.WriteDouble("OrthogonalityIndex", pick.OrthogonalityIndex);
-      ioStream.WriteLong("OwningBodyTag", pick.OwningBodyTag);
-      ioStream.WriteULong("PartId", PartIdField(pick.PartId));
-    }
-  }
-}
-
-// A damaged record may tell any number: as many entries are read as there are.
-template <class Entry, class Read>
-static std::vector<Entry> ReadEntries(ZorQelStream& ioStream, const char* iLabel, const Read& iRead) {
-  std::int32_t count = 0;
-  ioStream.ReadLong(iLabel, count);
-  std::vector<Entry> entries;
-  for (std::int32_t i = 0; i < count && !ioStream.IsAtEndOfBlock(); i++) entries.push_back(iRead());
-  return entries;
-}
-
-std::vector<ZorPickOperatorRecorder::RayInfo> ZorPickOperatorRecorder::ReadRays(ZorQelStream& ioStream) {
-  return ReadEntries<RayInfo>(ioStream, "_RayInfoList.Size()", [&] {
-    RayInfo ray;
-    ioStream.ReadPoint("ViewPoint", ray.ViewPoint);
-    ioStream.ReadVector("ViewDirection", ray.ViewDirection);
-    ioStream.ReadULong("MaxDepthLevel", ray.MaxDepthLevel);
-    ioStream.ReadDouble("ApertureRadius", ray.ApertureRadius);
-    ray.Picks = ReadEntries<PickRef>(ioStream, "_PickResultRefList.Size()", [&] {
-      PickRef pick{};
-      std::uint32_t partId = 0;
-      ioStream.ReadLong("PickedGeometryTag", pick.GeometryTag);
-      ioStream.ReadDouble("DistanceFromViewPoint", pick.DistanceFromViewPoint);
-      ioStream.ReadDouble("DistanceFromRay", pick.DistanceFromRay);
-      ioStream.ReadDouble("OrthogonalityIndex", pick.OrthogonalityIndex);
-      ioStream.ReadLong("OwningBodyTag", pick.OwningBodyTag);
-      ioStream.ReadULong("PartId", partId);
-      pick.PartId = partId;
-      return pick;
-    });
-    return ray;
-  });
+  ZorWriteRecord(ioStream, record);
 }
 
 // A damaged record may ask for a mesh without an end. The step may be infinite.
@@ -171,47 +148,30 @@ static void CheckSettings(const ZorTessSettings& iSettings, const ZorBody& iBody
 
 void ZorPickOperatorRecorder::ReadInput(ZorQelStream& ioStream) {
   std::uint16_t version = 0;
-  ioStream.ReadUShort("iVersion", version);
-  struct Read {};
-  ReadEntries<Read>(ioStream, "_BodyInfoList.Size()", [&] {
-    std::int32_t bodyTag = 0, transformedTag = 0;
-    ZorMathTransformation placement;
-    bool hasSettings = false;
+  ioStream.ReadUShort("iVersion", version);  // all are read alike
+  InputRecord record;
+  ZorReadFields(ioStream, record);
+  for (const BodyRecord& recorded : record.Bodies) {
+    auto* const body = dynamic_cast<ZorBody*>(GetFactory()->FindObject(recorded.Tag));
+    if (!body) continue;
+    auto* const transformed = dynamic_cast<ZorBody*>(GetFactory()->FindObject(recorded.TransformedTag));
     std::optional<ZorTessSettings> settings;
-    ioStream.ReadLong("BodyTag", bodyTag);
-    ioStream.ReadLong("TransformedBodyTag", transformedTag);
-    ioStream.ReadTransformation("BodyTranfo", placement);
-    ioStream.ReadBoolean("_TessSettingsAvailable", hasSettings);
-    if (hasSettings) {
-      std::int16_t depth = 1;
-      float sag = 0, step = 0, angle = 0;
-      ioStream.ReadShort("TessSettingsWriteDepthLevel", depth);
-      if (depth >= 1) {
-        ioStream.ReadFloat("Sag", sag);
-        ioStream.ReadFloat("Step", step);
-        ioStream.ReadFloat("MaxAngle", angle);
-      }
-      settings.emplace(sag, step, angle, 0, 2, 3, "Brindle");
+    if (recorded.HasSettings) {
+      settings.emplace(recorded.Sag, recorded.Step, recorded.Angle, 0, 2, 3, "Brindle");
+      CheckSettings(*settings, *body);
     }
-    std::uint32_t partId = 0;
-    ioStream.ReadULong("PartId", partId);
-    auto* const body = dynamic_cast<ZorBody*>(GetFactory()->FindObject(bodyTag));
-    if (!body) return Read{};
-    if (settings) CheckSettings(*settings, *body);
-    auto* const transformed = dynamic_cast<ZorBody*>(GetFactory()->FindObject(transformedTag));
-    _Bodies.push_back({body, transformed, placement, settings, partId});
+    _Bodies.push_back({body, transformed, recorded.Placement, settings, recorded.PartId});
     if (settings)
-      _Inner->AddBody(body, &placement, &*settings, partId);
+      _Inner->AddBody(body, &recorded.Placement, &*settings, recorded.PartId);
     else
-      _Inner->AddBodyInstance(&placement, partId);
-    return Read{};
-  });
-  _Rays = ReadRays(ioStream);
+      _Inner->AddBodyInstance(&recorded.Placement, recorded.PartId);
+  }
+  _Rays = record.Rays;
 }
 
 void ZorPickOperatorRecorder::WriteOutput(ZorQelStream& ioStream) {
   ZorQelOperator::WriteOutput(ioStream);
-  WriteRays(ioStream, _OutputRays);
+  ZorWriteFields(ioStream, OutputRecord{_OutputRays});
 }
 
 int ZorPickOperatorRecorder::RunOperator() {
@@ -303,7 +263,9 @@ void ZorPickOperatorRecorder::DumpPicks(ZorQelOutput& ioOutput, const std::vecto
 
 void ZorPickOperatorRecorder::DumpOutput(ZorQelStream& ioStream, ZorQelOutput& ioOutput, int) {
   ioOutput << "\nZorPickOperator Reference: \n" << rule.c_str() << "\n";
-  DumpPicks(ioOutput, ReadRays(ioStream));
+  OutputRecord reference;
+  ZorReadFields(ioStream, reference);
+  DumpPicks(ioOutput, reference.Rays);
 }
 void ZorPickOperatorRecorder::DumpOutput(ZorQelOutput& ioOutput) {
   ZorTopOperator::DumpOutput(ioOutput);
@@ -359,7 +321,9 @@ std::string ZorPickOperatorRecorder::ComparePicks(const std::vector<PickRef>& iO
 
 bool ZorPickOperatorRecorder::ValidateOutput(ZorQelStream& ioStream, ZorQelOutput& ioReport, int) {
   if (!ZorQelOperator::ValidateOutput(ioStream, ioReport, 1)) return false;
-  const std::vector<RayInfo> references = ReadRays(ioStream);
+  OutputRecord record;
+  ZorReadFields(ioStream, record);
+  const std::vector<RayInfo>& references = record.Rays;
   ioReport << "RefListSize = " << static_cast<int>(references.size())
            << ", OutputListSize = " << static_cast<int>(_OutputRays.size()) << "\n";
   if (references.size() != _OutputRays.size()) {
