@@ -6,12 +6,12 @@
 
 // How an operator records its values: a plain struct names each of them once, for writing and reading.
 //
-//   struct Record { double Length = 0; ZorMathVector Way; void Fields(ZorRecordFields& ioFields) { ioFields(Length, Way); } };
-//   ZorWriteRecord(ioStream, Record{_Length, _Way});                                       // in WriteInput, after the base's
-//   Record record; if (!base.Factory || !ZorReadRecord(ioStream, record)) return nullptr;  // in the loader
+//   struct Record { double Length = 0; int Mode = 0; void Fields(ZorRecordFields& ioFields) { ioFields(Length, Mode); } };
+//   ZorWriteRecord(ioStream, Record{_Length, _Mode});                       // in WriteInput, after the base's
+//   if (!base.Factory || !ZorReadRecord(ioStream, record)) return nullptr;  // in the loader
 //
-// The type of a value is that of its field: neither it nor the order may change. What is added later comes with a new version,
-// `static constexpr short Version = 2;` (it is 1 without that line), and is read `if (ioFields.GetVersion() >= 2)`.
+// The type of a value is that of its field: neither it nor the order may change. What comes later needs a new version,
+// `static constexpr short Version = 2;` (it is 1 without that line), and `if (ioFields.GetVersion() >= 2) ioFields(Later);`.
 class ZorRecordFields {
  public:
   enum Way { Writing, Reading };
@@ -104,8 +104,8 @@ void ZorWriteRecord(ZorQelStream& ioStream, const Record& iRecord) {
   ioStream.CloseWriteStreamHeader();
 }
 
-// The version, or 0 when it is unknown: above the last, which is the one that is written unless told. What the block has no field
-// for keeps its value.
+// Answers the version. Above the last known one, that which is written unless told, it answers 0 and reads nothing. What the
+// block has no field for keeps its value.
 template <class Record>
 int ZorReadRecord(ZorQelStream& ioStream, Record& ioRecord, int iLastVersion = ZorGetRecordVersion<Record>()) {
   std::int32_t version = 0;

@@ -1,3 +1,4 @@
+#include "stream/ZorRecordFields.h"
 #include "topology/ZorModelStream.h"
 #include "topology/ZorTopOperator.h"
 
@@ -26,6 +27,32 @@ void ZorQelStream::ReadBodyList(const char*, ZorListPtr<ZorBody>& ioBodies) {
 static constexpr std::int16_t baseRecordVersion = 1;
 static constexpr std::int32_t noConfiguration = -1;
 
+namespace {
+struct BaseRecord {
+  std::int16_t Number = -1;                         // of the version
+  std::uint32_t IdentityLow = 0, IdentityHigh = 0;  // of the factory
+  std::int32_t Level = noConfiguration;
+  bool HasJournal = false;
+  std::int32_t FreezeMode = 1;
+  std::vector<std::int32_t> First, Second;  // inputs
+  std::uint32_t Result = 0;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Number, IdentityLow, IdentityHigh, Level, HasJournal, FreezeMode, First, Second, Result);
+  }
+
+  bool IsFrom(const ZorGeoFactory& iFactory) const {
+    return iFactory.GetIdentity() == (static_cast<std::uint64_t>(IdentityHigh) << 32 | IdentityLow);
+  }
+  ZorTopData MakeTopData(ZorQelStream& ioStream) const {
+    const auto configuration =
+        ZorHandle<ZorSoftwareConfiguration>::Adopt(Level == noConfiguration ? nullptr : new ZorSoftwareConfiguration(Level));
+    const auto journal = ZorHandle<ZorQelJournalList>::Adopt(HasJournal ? new ZorQelJournalList(configuration) : nullptr);
+    ioStream.KeepAlive(journal);
+    return ZorTopData(configuration, journal);
+  }
+};
+}  // namespace
+
 static std::vector<std::int32_t> GetTags(const ZorListPtr<ZorIQelObject>& iObjects) {
   std::vector<std::int32_t> tags;
   for (const ZorIQelObject* object : iObjects) tags.push_back(static_cast<std::int32_t>(object->GetPersistentTag()));
@@ -53,15 +80,15 @@ void ZorTopOperator::WriteBaseRecord(ZorQelStream& ioStream) {
   const std::uint64_t identity = _Factory ? _Factory->GetIdentity() : 0;
   const ZorSoftwareConfiguration* const configuration = _TopData.GetSoftwareConfiguration();
   ioStream.OpenWriteStreamHeader(1);
-  ioStream.WriteShort("iVersion", baseRecordVersion);
-  ioStream.WriteULong("FactoryLow", static_cast<std::uint32_t>(identity));
-  ioStream.WriteULong("FactoryHigh", static_cast<std::uint32_t>(identity >> 32));
-  ioStream.WriteLong("Level", configuration ? configuration->GetLevel() : noConfiguration);
-  ioStream.WriteBoolean("HasJournal", _TopData.GetJournal() != nullptr);
-  ioStream.WriteLong("FreezeMode", _FreezeMode);
-  ioStream.WriteLongArray("FirstInputs", GetTags(inputs.First));
-  ioStream.WriteLongArray("SecondInputs", GetTags(inputs.Second));
-  ioStream.WriteULong("Result", result ? result->GetPersistentTag() : 0);
+  ZorWriteFields(ioStream, BaseRecord{.Number = baseRecordVersion,
+                                      .IdentityLow = static_cast<std::uint32_t>(identity),
+                                      .IdentityHigh = static_cast<std::uint32_t>(identity >> 32),
+                                      .Level = configuration ? configuration->GetLevel() : noConfiguration,
+                                      .HasJournal = _TopData.GetJournal() != nullptr,
+                                      .FreezeMode = _FreezeMode,
+                                      .First = GetTags(inputs.First),
+                                      .Second = GetTags(inputs.Second),
+                                      .Result = result ? result->GetPersistentTag() : 0});
   ZorModelWriter model;
   for (const ZorListPtr<ZorIQelObject>& list : {inputs.First, inputs.Second})
     for (const ZorIQelObject* input : list) {
@@ -78,39 +105,6 @@ static bool FindAll(const ZorGeoFactory* iFactory, const std::vector<std::int32_
   return !oObjects.Locate(nullptr);
 }
 
-// The fields of the base record before its objects are looked up.
-namespace {
-struct BaseRecord {
-  explicit BaseRecord(ZorQelStream& ioStream) {
-    ioStream.ReadShort("iVersion", Version);
-    ioStream.ReadULong("FactoryLow", IdentityLow);
-    ioStream.ReadULong("FactoryHigh", IdentityHigh);
-    ioStream.ReadLong("Level", Level);
-    ioStream.ReadBoolean("HasJournal", HasJournal);
-    ioStream.ReadLong("FreezeMode", FreezeMode);
-    ioStream.ReadLongArray("FirstInputs", First);
-    ioStream.ReadLongArray("SecondInputs", Second);
-    ioStream.ReadULong("Result", Result);
-  }
-  bool IsFrom(const ZorGeoFactory& iFactory) const {
-    return iFactory.GetIdentity() == (static_cast<std::uint64_t>(IdentityHigh) << 32 | IdentityLow);
-  }
-  ZorTopData MakeTopData(ZorQelStream& ioStream) const {
-    const auto configuration =
-        ZorHandle<ZorSoftwareConfiguration>::Adopt(Level == noConfiguration ? nullptr : new ZorSoftwareConfiguration(Level));
-    const auto journal = ZorHandle<ZorQelJournalList>::Adopt(HasJournal ? new ZorQelJournalList(configuration) : nullptr);
-    ioStream.KeepAlive(journal);
-    return ZorTopData(configuration, journal);
-  }
-
-  std::int16_t Version = -1;
-  std::uint32_t IdentityLow = 0, IdentityHigh = 0, Result = 0;
-  std::int32_t Level = noConfiguration, FreezeMode = 1;
-  bool HasJournal = false;
-  std::vector<std::int32_t> First, Second;
-};
-}  // namespace
-
 void ZorTopOperator::LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& oFactory, ZorTopData& oTopData,
                                   ZorBodyFreezeMode& oFreezeMode, ZorListPtr<ZorIQelObject>& oFirst,
                                   ZorListPtr<ZorIQelObject>& oSecond, ZorBody*& oResult, void*) {
@@ -118,10 +112,11 @@ void ZorTopOperator::LoadInOutput(ZorQelStream& ioStream, ZorGeoFactory*& oFacto
   oResult = nullptr;
   ZorGeoFactory* const factory = ioStream.GetFactory();
   ioStream.OpenReadStreamHeader(1);
-  const BaseRecord record(ioStream);
+  BaseRecord record;
+  ZorReadFields(ioStream, record);
   try {
     if (!factory) ZorRefuseRecord("no factory to read into");
-    if (record.Version != baseRecordVersion) ZorRefuseRecord("unknown version");
+    if (record.Number != baseRecordVersion) ZorRefuseRecord("unknown version");
     if (!record.IsFrom(*factory)) ZorModelReader(factory).Read(ioStream);
     if (!FindAll(factory, record.First, oFirst) || !FindAll(factory, record.Second, oSecond))
       ZorRefuseRecord("an input is not there");

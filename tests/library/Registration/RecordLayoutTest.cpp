@@ -93,6 +93,16 @@ class RecordLayout : public BasicTopology {
 
 }  // namespace
 
+// The fields in front of the model section; the second and third hold the factory's identity.
+TEST_F(RecordLayout, BaseRecord) {
+  ZorTopData data = DataOfLevel(2001);
+  const std::unique_ptr<ZorTopOperator> line(ZorCreateTopLineOperatorFromPoints(Factory, &data, Origin, Aside));
+  line->SetFreezeMode(0);
+  const std::string base = ToText(GetBase(*line));
+  EXPECT_EQ(base.substr(0, 4) + base.substr(20, 6), "7b01730100");
+  EXPECT_EQ(base.substr(46, 70), WithoutBlanks("6cd1070000 6200 6c00000000 4900000000 49020000000300000007000000 4c00000000"));
+}
+
 TEST_F(RecordLayout, Lines) {
   ZorTopLineOperator* const direct = ZorCreateTopLineOperatorFromDirection(Factory, &Data, Origin, {1, 2, 2}, 6);
   direct->SetStartLimit(-2);
