@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
+#include "topology/ZorCellPlace.h"
 #include "topology/ZorTopOperator.h"
 
 // A vertex on a shell, at a length along the geodesic that leaves a point in a direction; a negative length goes the other way.
@@ -22,13 +23,11 @@ class ZorBrindleAPI ZorBodyFromLengthOnShell : public ZorTopOperator {
   void SetFactory(ZorGeoFactory* iFactory);  // that the next runs build in
 
  private:
-  struct Place {
-    ZorFace* Face = nullptr;
-    ZorSurParam Param;
+  struct Place : ZorPlaceOnFace {
     ZorMathPoint Point;
   };
   Place FindOrigin();
-  ZorVertex* CreateVertexOnShell(const Place& iPlace);
+  ZorVertex* CreateVertexOnShell(const ZorPlaceOnFace& iPlace);
   // The result without a length, by version level.
   ZorBody* CreateBodyAtOrigin(const Place& iOrigin);
   ZorBody* ProjectOrigin();

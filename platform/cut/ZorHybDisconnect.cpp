@@ -7,9 +7,7 @@
 
 namespace {
 
-struct Cut {
-  ZorCell* Edge;
-  ZorCrvParam Param;  // on its edge curve
+struct Cut : ZorPlaceOnEdge {
   ZorVertex* Vertex;
 };
 
@@ -32,7 +30,7 @@ int ZorHybDisconnect::RunOperator() {
       return cut.Vertex->GetMathPoint().DistanceTo(vertex->GetMathPoint()) <= GetFactory()->GetResolution();
     });
     _Images.emplace_back(vertex, known == cuts.end() ? vertex : known->Vertex);
-    if (known == cuts.end()) cuts.push_back({place.Cell, place.CurveParam, vertex});
+    if (known == cuts.end()) cuts.push_back({{static_cast<ZorEdge*>(place.Cell), place.CurveParam}, vertex});
   }
   if (_Images.empty()) return 0;
   std::ranges::stable_sort(cuts, {}, [](const Cut& cut) { return cut.Param.GetValue(); });
@@ -45,10 +43,10 @@ int ZorHybDisconnect::RunOperator() {
       auto* const edge = static_cast<ZorEdge*>(entry.Cell.Get());
       short onCurve = 1;
       ZorEdgeCurve* const curve = edge->GetEdgeCurve(&onCurve);
-      std::vector<Cut> stops{{edge, edge->GetStartParam(), edge->GetStartVertex()}};
+      std::vector<Cut> stops{{{edge, edge->GetStartParam()}, edge->GetStartVertex()}};
       std::ranges::copy_if(cuts, std::back_inserter(stops), [&](const Cut& cut) { return cut.Edge == edge; });
       if (onCurve == -1) std::reverse(stops.begin() + 1, stops.end());
-      stops.push_back({edge, edge->GetEndParam(), edge->GetEndVertex()});
+      stops.push_back({{edge, edge->GetEndParam()}, edge->GetEndVertex()});
       std::vector<ZorCellUse> pieces;
       for (std::size_t stop = 1; stop < stops.size() && stops.size() > 2; stop++) {
         ZorEdge* const piece = builder.CreateEdge(curve, onCurve, stops[stop - 1].Vertex, stops[stop - 1].Param,

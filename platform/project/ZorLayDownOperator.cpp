@@ -147,9 +147,7 @@ class Laying {
   }
 
   // The vertex of a cut, shared by the pieces on both sides; at the ends of the edge its own vertices.
-  struct Cut {
-    const ZorEdge* Edge;
-    ZorCrvParam Param;
+  struct Cut : ZorPlaceOnEdge {
     ZorVertex* Vertex;
   };
   Cut FindCut(ZorEdge* iEdge, double iParam) {
@@ -159,8 +157,8 @@ class Laying {
       ZorVertex* laid = LayVertex(iVertex);
       return laid ? laid : iVertex;
     };
-    if (param == iEdge->GetStartParam()) return {iEdge, param, orKept(iEdge->GetStartVertex())};
-    if (param == iEdge->GetEndParam()) return {iEdge, param, orKept(iEdge->GetEndVertex())};
+    if (param == iEdge->GetStartParam()) return {{iEdge, param}, orKept(iEdge->GetStartVertex())};
+    if (param == iEdge->GetEndParam()) return {{iEdge, param}, orKept(iEdge->GetEndVertex())};
     for (const Cut& cut : _Cuts)
       if (cut.Edge == iEdge && cut.Param == param) return cut;
     ZorPoint* point = _Factory->CreatePoint(edgeCurve, param);
@@ -169,7 +167,7 @@ class Laying {
       ZorLinkToSupport(vertex, place.Cell, _Support, 1, point);
       _Origins.push_back({vertex, iEdge, place.Cell});
     }
-    return _Cuts.emplace_back(Cut{iEdge, param, vertex});
+    return _Cuts.emplace_back(Cut{{iEdge, param}, vertex});
   }
 
   // Onto the support's own curve, or on a curve of its surface.

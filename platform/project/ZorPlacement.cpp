@@ -199,14 +199,9 @@ void ZorLinkToSupport(ZorCell* ioCell, ZorCell* iOn, const ZorBody* iSupport, sh
   ioCell->AddSupport(iOn, iOrientation, iContact);
 }
 
-ZorVertex* ZorCreateVertexOn(ZorGeoFactory* iFactory, const ZorBodyPlace& iPlace, const ZorBody* iSupport) {
-  ZorPoint* point = nullptr;
-  if (const auto* face = dynamic_cast<const ZorFace*>(iPlace.Cell))
-    point = iFactory->CreatePoint(face->GetSurface(), iPlace.SurfaceParam);
-  else if (const auto* edge = dynamic_cast<const ZorEdge*>(iPlace.Cell))
-    point = iFactory->CreatePoint(edge->GetEdgeCurve(), iPlace.CurveParam);
-  else
-    point = iFactory->CreatePoint(static_cast<ZorVertex*>(iPlace.Cell)->GetMathPoint());
+ZorVertex* ZorCreateVertexOn(ZorGeoFactory* iFactory, const ZorPlaceOnCell& iPlace, const ZorBody* iSupport) {
+  const auto* const under = dynamic_cast<const ZorVertex*>(iPlace.Cell);
+  ZorPoint* point = under ? iFactory->CreatePoint(under->GetMathPoint()) : iPlace.CreatePoint(iFactory);
   ZorVertex* vertex = ZorTopBuilder(iFactory).CreateVertex(point);
   ZorLinkToSupport(vertex, iPlace.Cell, iSupport, 1, point);
   return vertex;

@@ -19,4 +19,4 @@ void ZorLinkToSupport(ZorCell* ioCell, ZorCell* iOn, const ZorBody* iSupport, sh
                       const ZorGeometry* iContact = nullptr);
 
 // A new vertex at a place of the support, its point made on the curve or surface there, linked to the cell.
-ZorVertex* ZorCreateVertexOn(ZorGeoFactory* iFactory, const ZorBodyPlace& iPlace, const ZorBody* iSupport);
+ZorVertex* ZorCreateVertexOn(ZorGeoFactory* iFactory, const ZorPlaceOnCell& iPlace, const ZorBody* iSupport);

@@ -316,8 +316,8 @@ class EdgeTracer {
       const ZorFacePosition position = ZorFaceSearch::Of(face)->FindPosition(foot.Param, _Settings.Resolution);
       if (position.Side > 0) return {};
       const ZorMathPoint onFace = face->GetSurface()->EvalPoint(foot.Param);
-      place = {foot.Distance,  onFace,     position.Edge ? ZorFindCellOnEdge(position.Edge, onFace) : face,
-               position.Param, foot.Param, face};
+      ZorCell* const cell = position.Edge ? ZorFindCellOnEdge(position.Edge, onFace) : face;
+      place = {{onFace, cell, position.Param, foot.Param}, foot.Distance, face};
     } else {
       for (const ZorBodyPlace& foot : ZorFindFeetOnCell(iFrom.Place.Carrier, point, _Settings.Direction))
         if (foot.Point.DistanceTo(iFrom.Place.Point) < place.Point.DistanceTo(iFrom.Place.Point) || !place.Cell) place = foot;

@@ -17,20 +17,25 @@ ZorCell* ZorFindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint) {
   return iEdge;
 }
 
+static ZorBodyPlace PlaceOnFace(ZorFace* iFace, const ZorFacePlace& iPlace) {
+  ZorCell* const cell = iPlace.Edge ? ZorFindCellOnEdge(iPlace.Edge, iPlace.Point) : iFace;
+  return {{iPlace.Point, cell, iPlace.EdgeParam, iPlace.Param}, iPlace.Distance, iFace};
+}
+
 ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound) {
   ZorBodyPlace place;
   if (auto* vertex = dynamic_cast<ZorVertex*>(iCell)) {
-    place = {vertex->GetMathPoint().DistanceTo(iPoint), vertex->GetMathPoint(), vertex, {}, {}, vertex};
+    place = {{vertex->GetMathPoint(), vertex, {}, {}}, vertex->GetMathPoint().DistanceTo(iPoint), vertex};
   } else if (auto* edge = dynamic_cast<ZorEdge*>(iCell)) {
     const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(edge);
     const ZorCurveMinimum nearest = feet->FindNearest(iPoint);
     const ZorMathPoint point = feet->EvalPoint(nearest.Param);
-    place = {nearest.Distance, point, ZorFindCellOnEdge(edge, point), edge->GetEdgeCurve()->CreateParam(nearest.Param), {}, edge};
+    place = {
+        {point, ZorFindCellOnEdge(edge, point), edge->GetEdgeCurve()->CreateParam(nearest.Param), {}}, nearest.Distance, edge};
   } else {
     auto* face = static_cast<ZorFace*>(iCell);
     const ZorFacePlace nearest = ZorFaceSearch::Of(face)->FindNearest(iPoint, iBound);
-    place = {nearest.Distance,  nearest.Point, nearest.Edge ? ZorFindCellOnEdge(nearest.Edge, nearest.Point) : face,
-             nearest.EdgeParam, nearest.Param, face};
+    place = PlaceOnFace(face, nearest);
   }
   return place.Distance <= iBound ? place : ZorBodyPlace();
 }
@@ -82,9 +87,7 @@ struct Foot {
 std::vector<Foot> FindFeetOnFace(ZorFace* iFace, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
   std::vector<Foot> feet;
   for (const ZorFacePlace& foot : ZorFaceSearch::Of(iFace)->FindFeet(iPoint, iDirection))
-    feet.push_back({{foot.Distance, foot.Point, foot.Edge ? ZorFindCellOnEdge(foot.Edge, foot.Point) : iFace, foot.EdgeParam,
-                     foot.Param, iFace},
-                    foot.IsBeside});
+    feet.push_back({PlaceOnFace(iFace, foot), foot.IsBeside});
   return feet;
 }
 
@@ -104,7 +107,7 @@ std::vector<Foot> FindFeetOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint, con
     if (iDirection && (!minimum.IsFoot || minimum.Distance > resolution)) continue;  // the line passes by
     const ZorMathPoint point = search->EvalPoint(minimum.Param);
     const ZorCrvParam param = iEdge->GetEdgeCurve()->CreateParam(minimum.Param);
-    feet.push_back({{point.DistanceTo(iPoint), point, ZorFindCellOnEdge(iEdge, point), param, {}, iEdge}, !minimum.IsFoot});
+    feet.push_back({{{point, ZorFindCellOnEdge(iEdge, point), param, {}}, point.DistanceTo(iPoint), iEdge}, !minimum.IsFoot});
   }
   return feet;
 }

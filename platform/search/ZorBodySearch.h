@@ -2,14 +2,11 @@
 
 #include "search/ZorFaceSearch.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorCellPlace.h"
 
 // A point of a body's boundary. The cell is the lowest one that carries it: a face, an edge or a vertex.
-struct ZorBodyPlace {
+struct ZorBodyPlace : ZorPlaceOnCell {
   double Distance = ZorMathInfinite;
-  ZorMathPoint Point;
-  ZorCell* Cell = nullptr;
-  ZorCrvParam CurveParam;       // on an edge or vertex of one: on that edge's curve
-  ZorSurParam SurfaceParam;     // on a face
   ZorCell* Carrier = nullptr;   // the face, or edge that bounds none, whose geometry the foot was found on
   bool IsOnSmoothEdge = false;  // a foot of neither cell there, only of the line between them
 };

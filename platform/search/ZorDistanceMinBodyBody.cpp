@@ -21,7 +21,7 @@ Pair FindNearestToVertices(const ZorBody* iVertices, const ZorBody* iOther, doub
   for (ZorVertex* vertex : iVertices->GetTable().Vertices()) {
     const ZorMathPoint& point = vertex->GetMathPoint();
     const ZorBodyPlace place = ZorFindNearestOnBody(iOther, point, std::min(iBound, nearest.Distance));
-    if (place.Distance < nearest.Distance) nearest = {place.Distance, {{place.Distance, point, vertex, {}, {}, vertex}, place}};
+    if (place.Distance < nearest.Distance) nearest = {place.Distance, {{{point, vertex, {}, {}}, place.Distance, vertex}, place}};
   }
   return nearest;
 }
@@ -136,10 +136,7 @@ int ZorDistanceMinBodyBody::RunOperator() {
   }
   if (nearest.Distance > _DistanceMax) return 0;
   _Distance = nearest.Distance;
-  for (int i = 0; i < 2; i++) {
-    const ZorBodyPlace& place = nearest.Places[i];
-    _Sides[i] = {place.Point, place.Cell, place.CurveParam, place.SurfaceParam};
-  }
+  std::ranges::copy(nearest.Places, _Sides);
   return 0;
 }
 
@@ -153,13 +150,8 @@ void ZorDistanceMinBodyBody::GetPoints(ZorPoint*& oFirst, ZorPoint*& oSecond) co
   oSecond = CreatePoint(_Sides[1]);
 }
 
-ZorPoint* ZorDistanceMinBodyBody::CreatePoint(const Side& iSide) const {
-  if (!_ComputesPoints || !iSide.Cell) return nullptr;
-  if (const auto* face = dynamic_cast<const ZorFace*>(iSide.Cell))
-    return GetFactory()->CreatePoint(face->GetSurface(), iSide.SurfaceParam);
-  if (const auto* edge = dynamic_cast<const ZorEdge*>(iSide.Cell))
-    return GetFactory()->CreatePoint(edge->GetEdgeCurve(), iSide.CurveParam);
-  return GetFactory()->CreatePoint(iSide.Point);
+ZorPoint* ZorDistanceMinBodyBody::CreatePoint(const ZorPlaceOnCell& iSide) const {
+  return _ComputesPoints && iSide.Cell ? iSide.CreatePoint(GetFactory()) : nullptr;
 }
 
 ZorDistanceMinBodyBody* ZorCreateDistanceMinTopo(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "topology/ZorCellPlace.h"
 #include "topology/ZorTopOperator.h"
 
 // The minimum distance of two bodies, to the boundary also from inside a solid.
@@ -17,15 +18,9 @@ class ZorPlatformAPI ZorDistanceMinBodyBody : public ZorTopOperator {
   int GivesBodyAsResult() override { return 0; }
 
  private:
-  struct Side {
-    ZorMathPoint Point;
-    ZorCell* Cell = nullptr;
-    ZorCrvParam CurveParam;
-    ZorSurParam SurfaceParam;
-  };
-  ZorPoint* CreatePoint(const Side& iSide) const;
+  ZorPoint* CreatePoint(const ZorPlaceOnCell& iSide) const;
   ZorHandle<ZorBody> _Bodies[2];
-  Side _Sides[2];
+  ZorPlaceOnCell _Sides[2];
   double _DistanceMax = ZorMathInfinite;
   double _Distance = ZorMathInfinite;
   bool _ComputesPoints = false;

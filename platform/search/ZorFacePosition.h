@@ -1,13 +1,13 @@
 #pragma once
 
 #include "topology/ZorBody.h"
+#include "topology/ZorCellPlace.h"
 #include "topology/ZorTopData.h"
 
-// Where a surface parameter lies in a face. The tolerance is a length; null: the resolution.
-struct ZorFacePosition {
-  short Side = 1;           // -1 inside, 0 on the border, 1 outside
-  ZorEdge* Edge = nullptr;  // on the border: the edge there
-  ZorCrvParam Param;        // and the parameter on its edge curve
+// Where a surface parameter lies in a face; on the border with the place on the edge there. The tolerance is a length; null: the
+// resolution.
+struct ZorFacePosition : ZorPlaceOnEdge {
+  short Side = 1;  // -1 inside, 0 on the border, 1 outside
 };
 ZorPlatformAPI ZorFacePosition ZorFindPosition(const ZorFace* iFace, const ZorSurParam& iParam,
                                                const double* iTolerance = nullptr);

@@ -263,8 +263,8 @@ ZorFacePlace ZorFaceSearch::FindNearestOnBorder(const ZorMathPoint& iPoint, doub
 
 ZorFacePosition ZorFaceSearch::FindPosition(const ZorSurParam& iParam, double iTolerance) {
   const ZorFacePlace border = FindNearestOnBorder(_Data->Surface->EvalPoint(iParam), iTolerance);
-  if (border.Edge) return {0, border.Edge, border.EdgeParam};
-  return {static_cast<short>(_Data->IsInside(iParam) ? -1 : 1), nullptr, {}};
+  if (border.Edge) return {{border.Edge, border.EdgeParam}, 0};
+  return {{}, static_cast<short>(_Data->IsInside(iParam) ? -1 : 1)};
 }
 
 ZorFacePlace ZorFaceSearch::FindNearest(const ZorMathPoint& iPoint, double iBound) {

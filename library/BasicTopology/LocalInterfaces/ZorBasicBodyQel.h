@@ -7,6 +7,7 @@
 #include "ZorIBasicBodyFactory.h"
 #include "math/ZorMathSetOfPoints.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorCellPlace.h"
 #include "topology/ZorTopData.h"
 
 using ZorIBasicBodyResultType = ZorIBasicBodyFactory::ZorIBasicBodyResultType;
@@ -36,19 +37,15 @@ struct ZorBasicBodyInputs {
 };
 
 // Where a vertex lies on edges or faces, and the oriented tangent or normal there.
-struct ZorTangentAtVertex {
+struct ZorTangentAtVertex : ZorPlaceOnEdge {
   ZorMathDirection Tangent;
-  ZorEdge* Edge = nullptr;
   ZorIBasicBodyResultType Result = ZorIBasicBodyFactory::ResultNone;
   ZorMathPoint Point;
-  ZorCrvParam Param;
 };
-struct ZorNormalAtVertex {
+struct ZorNormalAtVertex : ZorPlaceOnFace {
   ZorMathDirection Normal;
-  ZorFace* Face = nullptr;
   ZorIBasicBodyResultType Result = ZorIBasicBodyFactory::ResultNone;
   ZorMathPoint Point;
-  ZorSurParam Param;
 };
 
 // Base of the bodies that the basic body factory builds. One object serves one call.

@@ -3,23 +3,18 @@
 #include <optional>
 
 #include "geodesic/ZorGeodesicPath.h"
-
-// A place on a shell. A point on an edge or vertex has one on each face there.
-struct ZorShellPlace {
-  ZorFace* Face;
-  ZorSurParam Param;
-};
+#include "topology/ZorCellPlace.h"
 
 struct ZorGeodesicShot {
   ZorMathDirection Direction;
   double Length = 0;
-  ZorShellPlace Start;
+  ZorPlaceOnFace Start;
 };
 
 // The shortest way over the faces of the body from a place to a point, as straight legs: one, or several where it turns at
 // vertices like a taut string. Empty when none is found.
 std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, const ZorBody* iBody,
-                                             const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                             const std::vector<ZorPlaceOnFace>& iStarts, const ZorMathPoint& iTarget,
                                              double iResolution);
 // A straight way from a shot that passes near the point.
 std::optional<ZorGeodesicShot> ZorRefineGeodesicShot(const ZorGeodesicWalker& iWalker, const ZorGeodesicShot& iNear,

@@ -5,8 +5,8 @@
 
 // The faces of a shell body that carry a vertex, border included, each with the parameters there. Empty when none does within the
 // tolerance (null: the resolution).
-std::vector<ZorShellPlace> ZorFindPlacesOnShell(const ZorBody* iShell, const ZorVertex* iVertex,
-                                                const double* iTolerance = nullptr);
+std::vector<ZorPlaceOnFace> ZorFindPlacesOnShell(const ZorBody* iShell, const ZorVertex* iVertex,
+                                                 const double* iTolerance = nullptr);
 
 // Reports a wire that lies on a shell: its edges from the cells under them, its ends marked 1 and 2. A negative length on a side
 // leaves that end out.

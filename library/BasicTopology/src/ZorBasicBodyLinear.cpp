@@ -69,9 +69,7 @@ static void CheckDirectionOnSupport(const ZorMathVector& iDirection, const ZorMa
 }
 
 namespace {
-struct ZorShellStart {
-  ZorFace* Face;
-  ZorSurParam Param;
+struct ZorShellStart : ZorPlaceOnFace {
   ZorMathVector Direction;
 };
 }  // namespace
@@ -87,18 +85,18 @@ static ZorGeodesicPath WalkToEnd(const ZorGeodesicWalker& iWalker, const ZorShel
 static ZorGeodesicPath WalkBetween(const ZorGeodesicWalker& iWalker, const ZorShellStart& iStart, double iLow, double iHigh,
                                    double iResolution) {
   const double sense = iLow > 0 ? 1 : -1;
-  const ZorGeodesicPath there = WalkToEnd(iWalker, {iStart.Face, iStart.Param, iStart.Direction * sense}, std::abs(iLow));
+  const ZorGeodesicPath there = WalkToEnd(iWalker, {iStart, iStart.Direction * sense}, std::abs(iLow));
   if (there.Pieces.empty() && iLow < 0 && iHigh > iResolution) return WalkToEnd(iWalker, iStart, iHigh);  // from the border
   if (there.Pieces.empty() || (iLow > 0 && there.Length < iLow - iResolution)) return {};
-  return WalkToEnd(iWalker, {there.EndFace, there.EndParam, there.EndDirection * sense}, iHigh - sense * there.Length);
+  return WalkToEnd(iWalker, {{there.EndFace, there.EndParam}, there.EndDirection * sense}, iHigh - sense * there.Length);
 }
 
 // As older lines are: from where the shell ends they still have their whole length, and a point on the border has none behind it.
 static ZorGeodesicPath WalkWholeLength(const ZorGeodesicWalker& iWalker, const ZorShellStart& iStart, double iLow, double iHigh) {
   const double sense = iLow > 0 ? 1 : -1;
-  const ZorGeodesicPath there = WalkToEnd(iWalker, {iStart.Face, iStart.Param, iStart.Direction * sense}, std::abs(iLow));
+  const ZorGeodesicPath there = WalkToEnd(iWalker, {iStart, iStart.Direction * sense}, std::abs(iLow));
   if (there.Pieces.empty()) return {};
-  return WalkToEnd(iWalker, {there.EndFace, there.EndParam, there.EndDirection * sense},
+  return WalkToEnd(iWalker, {{there.EndFace, there.EndParam}, there.EndDirection * sense},
                    iHigh == 0 ? there.Length : iHigh - iLow);
 }
 
@@ -133,7 +131,7 @@ ZorBody* ZorBasicBodyLinear::CreateBasicBodyLinearGeodesic(const ZorMathPoint& i
   const ZorTemporary<ZorBody> single(_Inputs.SupportBody ? nullptr
                                                          : ZorTopBuilder(_Factory).CreateBody(ZorListPtr<ZorCell>(iFace)));
   const ZorGeodesicWalker walker(_Inputs.SupportBody ? _Inputs.SupportBody : single.get());
-  const ZorShellStart start{iFace, iParam, direction};
+  const ZorShellStart start{{iFace, iParam}, direction};
   const ZorGeodesicPath path = std::abs(iLengths.Low) < resolution ? WalkToEnd(walker, start, iLengths.High)
                                : level >= ZorQelVersionLevel_Geodesic_WithInit
                                    ? WalkBetween(walker, start, iLengths.Low, iLengths.High, resolution)

@@ -25,7 +25,7 @@ constexpr double RoughError = 1e-8;
 // Shots from one place, told apart by their angle.
 class Fan {
  public:
-  Fan(const ZorGeodesicWalker& iWalker, const ZorShellPlace& iStart, const ZorMathDirection& iZero, const ZorMathPoint& iTarget)
+  Fan(const ZorGeodesicWalker& iWalker, const ZorPlaceOnFace& iStart, const ZorMathDirection& iZero, const ZorMathPoint& iTarget)
       : _Walker(iWalker), _Start(iStart), _Target(iTarget), _Zero(iZero) {
     ZorMathDirection normal;
     iStart.Face->GetNormal(iStart.Param, normal);
@@ -51,11 +51,11 @@ class Fan {
     }
     return told;
   }
-  const ZorShellPlace& GetStart() const { return _Start; }
+  const ZorPlaceOnFace& GetStart() const { return _Start; }
 
  private:
   const ZorGeodesicWalker& _Walker;
-  ZorShellPlace _Start;
+  ZorPlaceOnFace _Start;
   ZorMathPoint _Target;
   ZorMathDirection _Zero, _Quarter;
 };
@@ -163,7 +163,7 @@ static void SearchFan(const Fan& iFan, const std::vector<double>& iAngles, doubl
   }
 }
 
-static std::optional<Fan> MakeFan(const ZorGeodesicWalker& iWalker, const ZorShellPlace& iStart, const ZorMathVector& iTowards,
+static std::optional<Fan> MakeFan(const ZorGeodesicWalker& iWalker, const ZorPlaceOnFace& iStart, const ZorMathVector& iTowards,
                                   const ZorMathPoint& iTarget) {
   ZorMathDirection normal;
   if (!iStart.Face->GetNormal(iStart.Param, normal)) return std::nullopt;
@@ -174,10 +174,10 @@ static std::optional<Fan> MakeFan(const ZorGeodesicWalker& iWalker, const ZorShe
 }
 
 // One straight leg: towards the point itself, else as the coarse way sets out.
-static std::optional<ZorGeodesicShot> FindLeg(const ZorGeodesicWalker& iWalker, const std::vector<ZorShellPlace>& iStarts,
+static std::optional<ZorGeodesicShot> FindLeg(const ZorGeodesicWalker& iWalker, const std::vector<ZorPlaceOnFace>& iStarts,
                                               const ZorMathPoint& iTarget, double iResolution, const ZorSkinWays::Way* iWay) {
   std::optional<ZorGeodesicShot> best;
-  for (const ZorShellPlace& start : iStarts) {
+  for (const ZorPlaceOnFace& start : iStarts) {
     const ZorMathPoint from = start.Face->GetSurface()->EvalPoint(start.Param);
     const ZorMathVector chord = iTarget - from;
     const std::optional<Fan> fan = MakeFan(iWalker, start, iWay ? iWay->Start : chord, iTarget);
@@ -202,10 +202,10 @@ static double LengthOf(const std::vector<ZorGeodesicShot>& iLegs) {
 
 // Round corners the shortest way is a taut string: straight legs from one to the next. Empty when a leg isn't found.
 static std::vector<ZorGeodesicShot> FindTautLine(const ZorGeodesicWalker& iWalker, const ZorBody* iBody, const ZorSkinWays& iWays,
-                                                 const ZorSkinWays::Way& iWhole, const std::vector<ZorShellPlace>& iStarts,
+                                                 const ZorSkinWays::Way& iWhole, const std::vector<ZorPlaceOnFace>& iStarts,
                                                  const ZorMathPoint& iTarget, double iResolution) {
   std::vector<ZorGeodesicShot> legs;
-  std::vector<ZorShellPlace> starts = iStarts;
+  std::vector<ZorPlaceOnFace> starts = iStarts;
   for (std::size_t corner = 0; corner <= iWhole.Corners.size(); corner++) {
     const bool isLast = corner == iWhole.Corners.size();
     const ZorMathPoint end = isLast ? iTarget : iWhole.Corners[corner]->GetMathPoint();
@@ -222,21 +222,21 @@ static std::vector<ZorGeodesicShot> FindTautLine(const ZorGeodesicWalker& iWalke
 // A straight way that is shorter than the one known, or nothing. Round a tube there is one for each winding, and the longer the
 // tube, the closer together they set out: the directions tried lie densest beside the known one.
 static std::optional<ZorGeodesicShot> FindShorterWinding(const ZorGeodesicWalker& iWalker,
-                                                         const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                                         const std::vector<ZorPlaceOnFace>& iStarts, const ZorMathPoint& iTarget,
                                                          const ZorMathVector& iKnown, double iLength, double iResolution) {
   std::vector<double> angles{0, ZorPI};
   for (double angle = ClosestWinding; angle < ZorPI; angle += std::min(WindingSpread * angle, WidestGap))
     angles.insert(angles.end(), {-angle, angle});
   std::ranges::sort(angles);
   std::optional<ZorGeodesicShot> best;
-  for (const ZorShellPlace& start : iStarts)
+  for (const ZorPlaceOnFace& start : iStarts)
     if (const std::optional<Fan> fan = MakeFan(iWalker, start, iKnown, iTarget))
       SearchFan(*fan, angles, iLength, iResolution, best);
   return best && best->Length < iLength - iResolution ? best : std::nullopt;
 }
 
 static std::vector<ZorGeodesicShot> FindGoodWay(const ZorGeodesicWalker& iWalker, const ZorBody* iBody,
-                                                const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                                const std::vector<ZorPlaceOnFace>& iStarts, const ZorMathPoint& iTarget,
                                                 double iResolution) {
   if (iStarts.empty()) return {};
   const ZorMathPoint from = iStarts[0].Face->GetSurface()->EvalPoint(iStarts[0].Param);
@@ -261,7 +261,7 @@ static std::vector<ZorGeodesicShot> FindGoodWay(const ZorGeodesicWalker& iWalker
   for (const int directions : {Directions, FineDirections}) {
     std::vector<double> angles;
     for (int direction = 0; direction <= directions; direction++) angles.push_back(direction * Zor2PI / directions);
-    for (const ZorShellPlace& start : iStarts)
+    for (const ZorPlaceOnFace& start : iStarts)
       if (const std::optional<Fan> fan = MakeFan(iWalker, start, iTarget - from, iTarget))
         SearchFan(*fan, angles, MostDetour * whole.Length, iResolution, other);
     if (other) break;
@@ -270,7 +270,7 @@ static std::vector<ZorGeodesicShot> FindGoodWay(const ZorGeodesicWalker& iWalker
 }
 
 std::vector<ZorGeodesicShot> ZorFindGeodesic(const ZorGeodesicWalker& iWalker, const ZorBody* iBody,
-                                             const std::vector<ZorShellPlace>& iStarts, const ZorMathPoint& iTarget,
+                                             const std::vector<ZorPlaceOnFace>& iStarts, const ZorMathPoint& iTarget,
                                              double iResolution) {
   std::vector<ZorGeodesicShot> legs = FindGoodWay(iWalker, iBody, iStarts, iTarget, iResolution);
   if (legs.empty()) return legs;

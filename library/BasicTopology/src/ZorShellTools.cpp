@@ -2,8 +2,8 @@
 
 #include "search/ZorFacePosition.h"
 
-std::vector<ZorShellPlace> ZorFindPlacesOnShell(const ZorBody* iShell, const ZorVertex* iVertex, const double* iTolerance) {
-  std::vector<ZorShellPlace> places;
+std::vector<ZorPlaceOnFace> ZorFindPlacesOnShell(const ZorBody* iShell, const ZorVertex* iVertex, const double* iTolerance) {
+  std::vector<ZorPlaceOnFace> places;
   auto faces = iShell->GetCells<ZorFace>();
   ZorSurParam param;
   ZorEdge* border = nullptr;

@@ -54,7 +54,7 @@ class ZorTopGeodesicPtPtVq11 final : public ZorTopGeodesicPtPt {
  private:
   struct Place {
     ZorMathPoint Point;
-    std::vector<ZorShellPlace> OnFaces;
+    std::vector<ZorPlaceOnFace> OnFaces;
   };
   Place Locate(ZorBody* iPoint) const;
   std::vector<ZorGeodesicShot> Solve(const ZorGeodesicWalker& iWalker, const Place& iFrom, const Place& iTo) const;

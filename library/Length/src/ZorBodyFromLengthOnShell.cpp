@@ -65,7 +65,7 @@ ZorBodyFromLengthOnShell::Place ZorBodyFromLengthOnShell::FindOrigin() {
 }
 
 // On a vertex that is there already it is that one.
-ZorVertex* ZorBodyFromLengthOnShell::CreateVertexOnShell(const Place& iPlace) {
+ZorVertex* ZorBodyFromLengthOnShell::CreateVertexOnShell(const ZorPlaceOnFace& iPlace) {
   const ZorFacePosition position = ZorFindPosition(iPlace.Face, iPlace.Param);
   ZorCell* on = iPlace.Face;
   ZorTemporary<ZorPoint> point(_Container->CreatePoint(iPlace.Face->GetSurface(), iPlace.Param));
@@ -110,7 +110,7 @@ int ZorBodyFromLengthOnShell::RunOperator() {
   if (_Length > resolution) {
     const ZorGeodesicPath path = ZorGeodesicWalker(_Shell).Walk(origin.Face, origin.Param, _Direction, _Length);
     if (path.Pieces.empty() || path.Length < _Length - resolution) return 1;
-    ZorVertex* const end = CreateVertexOnShell({path.EndFace, path.EndParam, {}});
+    ZorVertex* const end = CreateVertexOnShell({path.EndFace, path.EndParam});
     SetResult(ZorTopBuilder(_Container).CreateBody(ZorListPtrZorCell(end)));
   } else {
     SetResult(CreateBodyAtOrigin(origin));
