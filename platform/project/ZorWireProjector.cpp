@@ -558,10 +558,10 @@ class WireProjector {
     const ZorMathPoint &from = iFrom.Place.Point, &to = iTo.Place.Point;
     auto* face = dynamic_cast<ZorFace*>(iFrom.Place.Carrier);
     if (!face || from.DistanceTo(to) <= _Settings.Resolution) return;
-    const ZorFacePlace middle = ZorFaceSearch::Of(face)->FindNearestOnBorder(from + (to - from) / 2);
-    const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(middle.Edge);
-    ZorEdgeCurve* curve = middle.Edge->GetEdgeCurve();
-    AddEdge(iSource, iSense, middle.Edge,
+    ZorEdge* const edge = ZorFaceSearch::Of(face)->FindNearestOnBorder(from + (to - from) / 2).OnEdge.Edge;
+    const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(edge);
+    ZorEdgeCurve* curve = edge->GetEdgeCurve();
+    AddEdge(iSource, iSense, edge,
             {curve, curve->CreateParam(feet->FindNearest(from).Param), curve->CreateParam(feet->FindNearest(to).Param)}, iFrom,
             iTo, iFrom.Place.Distance);
   }

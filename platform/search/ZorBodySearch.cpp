@@ -17,9 +17,9 @@ ZorCell* ZorFindCellOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint) {
   return iEdge;
 }
 
-static ZorBodyPlace PlaceOnFace(ZorFace* iFace, const ZorFacePlace& iPlace) {
-  ZorCell* const cell = iPlace.Edge ? ZorFindCellOnEdge(iPlace.Edge, iPlace.Point) : iFace;
-  return {{iPlace.Point, cell, iPlace.EdgeParam, iPlace.Param}, iPlace.Distance, iFace};
+static ZorBodyPlace PlaceOnFace(ZorFace* iFace, const ZorFaceFoot& iFoot) {
+  ZorCell* const cell = iFoot.OnEdge.Edge ? ZorFindCellOnEdge(iFoot.OnEdge.Edge, iFoot.Point) : iFace;
+  return {{iFoot.Point, cell, iFoot.OnEdge.Param, iFoot.Param}, iFoot.Distance, iFace};
 }
 
 ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, double iBound) {
@@ -34,7 +34,7 @@ ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, do
         {point, ZorFindCellOnEdge(edge, point), edge->GetEdgeCurve()->CreateParam(nearest.Param), {}}, nearest.Distance, edge};
   } else {
     auto* face = static_cast<ZorFace*>(iCell);
-    const ZorFacePlace nearest = ZorFaceSearch::Of(face)->FindNearest(iPoint, iBound);
+    const ZorFaceFoot nearest = ZorFaceSearch::Of(face)->FindNearest(iPoint, iBound);
     place = PlaceOnFace(face, nearest);
   }
   return place.Distance <= iBound ? place : ZorBodyPlace();
@@ -86,7 +86,7 @@ struct Foot {
 
 std::vector<Foot> FindFeetOnFace(ZorFace* iFace, const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
   std::vector<Foot> feet;
-  for (const ZorFacePlace& foot : ZorFaceSearch::Of(iFace)->FindFeet(iPoint, iDirection))
+  for (const ZorFaceFoot& foot : ZorFaceSearch::Of(iFace)->FindFeet(iPoint, iDirection))
     feet.push_back({PlaceOnFace(iFace, foot), foot.IsBeside});
   return feet;
 }

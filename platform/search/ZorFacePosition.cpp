@@ -58,7 +58,7 @@ int ZorFindFaceOfPoint(const ZorListPtr<ZorFace>& iFaces, const ZorVertex* iVert
     }
     const double tolerance = iTolerance ? *iTolerance : face->GetFactory()->GetResolution();
     if (!face->GetBoundingBox().IsContaining(point, tolerance)) continue;
-    const ZorFacePlace place = ZorFaceSearch::Of(face)->FindNearest(point, tolerance);
+    const ZorFaceFoot place = ZorFaceSearch::Of(face)->FindNearest(point, tolerance);
     if (place.Distance > tolerance) continue;
     oParam = place.Param;
     // Beside an edge by less than the tolerance is on it.

@@ -245,70 +245,65 @@ std::vector<double> ZorFaceSearch::FindCrossings(const ZorSurParam& iFrom, const
   return crossings;
 }
 
-ZorFacePlace ZorFaceSearch::FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound) {
-  ZorFacePlace nearest;
+ZorFaceFoot ZorFaceSearch::FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound) {
+  ZorFaceFoot nearest;
   nearest.Distance = iBound;
   for (const BorderEdge& edge : _Data->Edges) {
     if (edge.Box.DistanceTo(iPoint) > nearest.Distance) continue;
     const ZorCurveMinimum minimum = edge.Feet->FindNearest(iPoint);
-    if (minimum.Distance > nearest.Distance || (nearest.Edge && minimum.Distance == nearest.Distance)) continue;
+    if (minimum.Distance > nearest.Distance || (nearest.OnEdge.Edge && minimum.Distance == nearest.Distance)) continue;
     nearest.Distance = minimum.Distance;
     nearest.Point = edge.Feet->EvalPoint(minimum.Param);
-    nearest.Edge = edge.Edge;
-    nearest.EdgeParam = edge.Edge->GetEdgeCurve()->CreateParam(minimum.Param);
+    nearest.OnEdge = {edge.Edge, edge.Edge->GetEdgeCurve()->CreateParam(minimum.Param)};
   }
-  if (!nearest.Edge) nearest.Distance = ZorMathInfinite;
+  if (!nearest.OnEdge.Edge) nearest.Distance = ZorMathInfinite;
   return nearest;
 }
 
 ZorFacePosition ZorFaceSearch::FindPosition(const ZorSurParam& iParam, double iTolerance) {
-  const ZorFacePlace border = FindNearestOnBorder(_Data->Surface->EvalPoint(iParam), iTolerance);
-  if (border.Edge) return {{border.Edge, border.EdgeParam}, 0};
+  const ZorFaceFoot border = FindNearestOnBorder(_Data->Surface->EvalPoint(iParam), iTolerance);
+  if (border.OnEdge.Edge) return {border.OnEdge, 0};
   return {{}, static_cast<short>(_Data->IsInside(iParam) ? -1 : 1)};
 }
 
-ZorFacePlace ZorFaceSearch::FindNearest(const ZorMathPoint& iPoint, double iBound) {
-  ZorFacePlace nearest;
+ZorFaceFoot ZorFaceSearch::FindNearest(const ZorMathPoint& iPoint, double iBound) {
+  ZorFaceFoot nearest;
   const ZorSurfaceMinimum lowest = _Data->GetFeet().FindNearest(iPoint);
   if (lowest.Distance > iBound) return nearest;  // the surface itself is too far
   if (_Data->IsInside(lowest.Param)) {
-    nearest = {lowest.Distance, _Data->Surface->EvalPoint(lowest.Param), lowest.Param, nullptr, {}, false};
+    nearest = {lowest.Distance, _Data->Surface->EvalPoint(lowest.Param), lowest.Param, {}, false};
   } else {
     _Data->GetFeet().FindMinima(iPoint, _Data->Minima);
     for (const ZorSurfaceMinimum& minimum : _Data->Minima)
       if (minimum.Distance <= iBound && minimum.Distance < nearest.Distance && _Data->IsInside(minimum.Param))
-        nearest = {minimum.Distance, _Data->Surface->EvalPoint(minimum.Param), minimum.Param, nullptr, {}, false};
+        nearest = {minimum.Distance, _Data->Surface->EvalPoint(minimum.Param), minimum.Param, {}, false};
   }
   // A place on the border is told as one, also when the surface's own foot is the same point.
   const double within = std::min(iBound, nearest.Distance + _Data->Resolution * 1e-3);
-  ZorFacePlace border = FindNearestOnBorder(iPoint, within);
-  if (!border.Edge) return nearest;
-  border.Param = ZorEvalOnFace(border.Edge, border.EdgeParam, _Data->Face);
+  ZorFaceFoot border = FindNearestOnBorder(iPoint, within);
+  if (!border.OnEdge.Edge) return nearest;
+  border.Param = ZorEvalOnFace(border.OnEdge.Edge, border.OnEdge.Param, _Data->Face);
   return border;
 }
 
-std::vector<ZorFacePlace> ZorFaceSearch::FindFeet(const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
+std::vector<ZorFaceFoot> ZorFaceSearch::FindFeet(const ZorMathPoint& iPoint, const ZorMathVector* iDirection) {
   if (iDirection)
     _Data->GetFeet().FindHits(iPoint, *iDirection, _Data->Minima);
   else
     _Data->GetFeet().FindMinima(iPoint, _Data->Minima);
-  std::vector<ZorFacePlace> feet;
+  std::vector<ZorFaceFoot> feet;
   for (const ZorSurfaceMinimum& minimum : _Data->Minima) {
     const ZorMathPoint point = _Data->Surface->EvalPoint(minimum.Param);
     const double besideBy = iDirection ? 0 : minimum.Distance * _Data->Face->GetFactory()->GetResolution(1);
-    const ZorFacePlace border = FindNearestOnBorder(point, std::max(_Data->Resolution, besideBy));
-    const bool isOnBorder = border.Edge && border.Distance <= _Data->Resolution;
+    const ZorFaceFoot border = FindNearestOnBorder(point, std::max(_Data->Resolution, besideBy));
+    const bool isOnBorder = border.OnEdge.Edge && border.Distance <= _Data->Resolution;
     if (minimum.IsFoot && isOnBorder) {
-      feet.push_back({minimum.Distance, point, minimum.Param, border.Edge, border.EdgeParam, false});
+      feet.push_back({minimum.Distance, point, minimum.Param, border.OnEdge, false});
     } else if (minimum.IsFoot && _Data->IsInside(minimum.Param)) {
-      feet.push_back({minimum.Distance, point, minimum.Param, nullptr, {}, false});
-    } else if (border.Edge && besideBy > 0) {
-      const ZorFacePlace beside{border.Point.DistanceTo(iPoint),
-                                border.Point,
-                                ZorEvalOnFace(border.Edge, border.EdgeParam, _Data->Face),
-                                border.Edge,
-                                border.EdgeParam,
-                                true};
+      feet.push_back({minimum.Distance, point, minimum.Param, {}, false});
+    } else if (border.OnEdge.Edge && besideBy > 0) {
+      const ZorFaceFoot beside{border.Point.DistanceTo(iPoint), border.Point,
+                               ZorEvalOnFace(border.OnEdge.Edge, border.OnEdge.Param, _Data->Face), border.OnEdge, true};
       ZorMathDirection normal;
       if (_Data->Surface->GetNormal(beside.Param, normal) && ((iPoint - beside.Point) ^ normal).Norm() <= 2 * besideBy)
         feet.push_back(beside);

@@ -6,13 +6,12 @@
 #include "geometry/ZorFootPoints.h"
 #include "search/ZorFacePosition.h"
 
-// A place on a face or edge that is nearest to a point.
-struct ZorFacePlace {
+// The place on a face that is nearest to a point.
+struct ZorFaceFoot {
   double Distance = ZorMathInfinite;
   ZorMathPoint Point;
   ZorSurParam Param;
-  ZorEdge* Edge = nullptr;  // on the border: the edge there
-  ZorCrvParam EdgeParam;
+  ZorPlaceOnEdge OnEdge;  // when it lies on the border
   bool IsBeside = false;  // just outside: the next face may bend away by so little that the foot is on neither
 };
 
@@ -26,9 +25,9 @@ class ZorFaceSearch {
 
   ZorFacePosition FindPosition(const ZorSurParam& iParam, double iTolerance);
   // The nearest point of the face, border included, unless it lies beyond the bound.
-  ZorFacePlace FindNearest(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
+  ZorFaceFoot FindNearest(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
   // Feet on the surface that lie in the face or on its border; with a direction, where the line through the point meets it.
-  std::vector<ZorFacePlace> FindFeet(const ZorMathPoint& iPoint, const ZorMathVector* iDirection = nullptr);
+  std::vector<ZorFaceFoot> FindFeet(const ZorMathPoint& iPoint, const ZorMathVector* iDirection = nullptr);
   // The foot next to a known one, whether in the face or not.
   ZorSurfaceMinimum FindFootFrom(const ZorMathPoint& iPoint, const ZorSurParam& iStart,
                                  const ZorMathVector* iDirection = nullptr);
@@ -36,7 +35,7 @@ class ZorFaceSearch {
   // Where the straight way from one surface parameter to the other meets the border, as ratios in order; near enough to tell that
   // it leads over a hole or notch.
   std::vector<double> FindCrossings(const ZorSurParam& iFrom, const ZorSurParam& iTo) const;
-  ZorFacePlace FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
+  ZorFaceFoot FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound = ZorMathInfinite);
   std::size_t GetSize() const;  // bytes
 
  private:
