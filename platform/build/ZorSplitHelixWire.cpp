@@ -4,6 +4,7 @@
 
 #include "build/ZorTopWire.h"
 #include "engine/ZorEngineAccess.h"
+#include "topology/ZorDirectedEdge.h"
 
 static constexpr int MostPieces = 128;  // about a dozen turns
 
@@ -31,24 +32,16 @@ static std::vector<double> FindCuts(const ZorCurve* iCurve, double iLow, double 
 }
 
 int ZorSplitHelixWire::RunOperator() {
-  std::vector<ZorCurve*> curves;
-  std::vector<ZorCrvLimits> limits;
-  std::vector<short> orientations;
+  std::vector<ZorLimitedCurve> curves;
   std::vector<ZorCell*> origins;
   const ZorDomain* const wire = _Wire->GetDomain(1);
-  for (int i = 1; i <= wire->GetNumberOfCells(); i++) {
-    short inWire = 1, onCurve = 1;
-    const auto* const edge = static_cast<ZorEdge*>(wire->GetCell(i, &inWire));
-    ZorEdgeCurve* const curve = edge->GetEdgeCurve(&onCurve);
-    const double start = edge->GetStartParam().GetValue(), end = edge->GetEndParam().GetValue();
-    std::vector<double> cuts = FindCuts(curve, std::min(start, end), std::max(start, end));
-    const bool isBackward = inWire * onCurve < 0;
-    if (isBackward) std::ranges::reverse(cuts);
+  for (const ZorDirectedEdge& edge : ZorGetDirectedEdges(wire)) {
+    const auto [curve, limits, orientation] = edge.GetCurve();
+    std::vector<double> cuts = FindCuts(curve, limits.GetLow().GetValue(), limits.GetHigh().GetValue());
+    if (orientation < 0) std::ranges::reverse(cuts);
     for (std::size_t part = 1; part < cuts.size(); part++) {
-      curves.push_back(curve);
-      limits.emplace_back(curve->CreateParam(cuts[part - 1]), curve->CreateParam(cuts[part]));
-      orientations.push_back(isBackward ? -1 : 1);
-      origins.push_back(wire->GetCell(i));
+      curves.push_back({curve, {curve->CreateParam(cuts[part - 1]), curve->CreateParam(cuts[part])}, orientation});
+      origins.push_back(edge.Edge);
     }
   }
   if (static_cast<int>(curves.size()) == wire->GetNumberOfCells()) {
@@ -56,7 +49,7 @@ int ZorSplitHelixWire::RunOperator() {
     return 0;
   }
   ZorTopData silent = GetTopData()->GetSilentCopy();
-  ZorTopWire rebuilt(GetFactory(), &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), orientations.data());
+  ZorTopWire rebuilt(GetFactory(), &silent, curves);
   rebuilt.Run();
   SetResult(rebuilt.GetResult());
   if (ZorQelJournalList* const journal = GetJournal())

@@ -328,9 +328,8 @@ ZorTopTangentCurveData Describe(const Corner& iCorner, double iRadius, const Swe
 ZorBody* BuildArc(ZorPlane* iPlane, const gp_Pnt2d& iCentre, double iRadius, const Sweep& iSweep) {
   ZorTemporary<ZorPCircle> circle(ZorPCircle::Create(iPlane, {iCentre.X(), iCentre.Y()}, iRadius,
                                                      std::min(iSweep.From, iSweep.To), std::max(iSweep.From, iSweep.To)));
-  ZorCurve* const curve = circle.get();
-  const short orientation = iSweep.To > iSweep.From ? 1 : -1;
-  ZorTopWire wire(iPlane->GetFactory(), nullptr, 1, &curve, nullptr, &orientation);
+  const ZorLimitedCurve arc{circle.get(), circle->GetLimits(), static_cast<short>(iSweep.To > iSweep.From ? 1 : -1)};
+  ZorTopWire wire(iPlane->GetFactory(), nullptr, {&arc, 1});
   wire.Run();
   circle.release();  // the wire lies on it
   return wire.GetResult();

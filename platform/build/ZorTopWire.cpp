@@ -12,27 +12,25 @@ struct Span {
   ZorCrvParam Start, End;
 };
 
-Span MakeSpan(ZorGeoFactory* iFactory, ZorCurve* iCurve, const ZorCrvLimits& iLimits, short iOrientation) {
+Span MakeSpan(ZorGeoFactory* iFactory, const ZorLimitedCurve& iCurve) {
   Span span;
-  span.EdgeCurve = ZorMakeEdgeCurve(iFactory, iCurve, iLimits);
-  ZorCrvParam low = iLimits.GetLow(), high = iLimits.GetHigh();
-  if (span.EdgeCurve != iCurve) {
-    low = span.EdgeCurve->Convert(iCurve->CreateParam(low.GetValue(), low.GetArc()), span.EdgeCurve);
-    high = span.EdgeCurve->Convert(iCurve->CreateParam(high.GetValue(), high.GetArc()), span.EdgeCurve);
-  }
-  span.Start = iOrientation < 0 ? high : low;
-  span.End = iOrientation < 0 ? low : high;
+  span.EdgeCurve = ZorMakeEdgeCurve(iFactory, iCurve.Curve, iCurve.Limits);
+  span.Start = iCurve.GetFirstParam();
+  span.End = iCurve.GetLastParam();
+  if (span.EdgeCurve != iCurve.Curve)
+    for (ZorCrvParam* param : {&span.Start, &span.End})
+      *param = span.EdgeCurve->Convert(iCurve.Curve->CreateParam(param->GetValue(), param->GetArc()), span.EdgeCurve);
   span.Orientation = span.Start <= span.End ? 1 : -1;
   return span;
 }
 
 // Ends that meet belong to a whole turn, unless the piece is too short to be an edge.
-bool IsTooShort(const ZorCurve* iCurve, const ZorCrvLimits& iLimits, double iResolution) {
+bool IsTooShort(const ZorLimitedCurve& iCurve, double iResolution) {
   ZorCrvParam middle;
-  middle.SetParam(0.5, iLimits);
-  const ZorMathPoint low = iCurve->Eval(iLimits.GetLow()).Point;
-  return low.DistanceTo(iCurve->Eval(iLimits.GetHigh()).Point) <= iResolution &&
-         low.DistanceTo(iCurve->Eval(middle).Point) <= iResolution;
+  middle.SetParam(0.5, iCurve.Limits);
+  const ZorMathPoint low = iCurve.Curve->Eval(iCurve.Limits.GetLow()).Point;
+  return low.DistanceTo(iCurve.Curve->Eval(iCurve.Limits.GetHigh()).Point) <= iResolution &&
+         low.DistanceTo(iCurve.Curve->Eval(middle).Point) <= iResolution;
 }
 
 // The vertex where one edge ends and the next one starts. Its point is known on both curves.
@@ -45,32 +43,27 @@ ZorVertex* CreateVertex(ZorGeoFactory* iFactory, const Span* iBefore, const Span
 
 }  // namespace
 
-ZorTopWire::ZorTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves,
-                       const ZorCrvLimits* iLimits, const short* iOrientations)
-    : ZorTopOperator(iFactory, iTopData), _Tolerance(iFactory->GetResolution()) {
-  for (int i = 0; i < iCount; i++)
-    _Pieces.push_back({iCurves[i], iLimits && !iLimits[i].IsEmpty() ? iLimits[i] : iCurves[i]->GetLimits(),
-                       static_cast<short>(iOrientations && iOrientations[i] < 0 ? -1 : 1)});
+ZorTopWire::ZorTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, std::span<const ZorLimitedCurve> iCurves)
+    : ZorTopOperator(iFactory, iTopData), _Curves(iCurves.begin(), iCurves.end()), _Tolerance(iFactory->GetResolution()) {
+  for (const ZorLimitedCurve& curve : iCurves) _Kept.emplace_back(curve.Curve);
 }
 
 int ZorTopWire::RunOperator() {
   ZorGeoFactory* factory = GetFactory();
   const double resolution = factory->GetResolution();
   // All is checked before anything is made.
-  const auto endOf = [](const Piece& piece, bool isLast) {
-    return piece.Curve->Eval(isLast == (piece.Orientation > 0) ? piece.Limits.GetHigh() : piece.Limits.GetLow()).Point;
+  const auto gapBetween = [](const ZorLimitedCurve& before, const ZorLimitedCurve& after) {
+    return before.Curve->Eval(before.GetLastParam()).Point.DistanceTo(after.Curve->Eval(after.GetFirstParam()).Point);
   };
-  const bool isClosed =
-      endOf(_Pieces.back(), true).DistanceTo(endOf(_Pieces.front(), false)) <= (_IsClosed ? _Tolerance : resolution);
+  const bool isClosed = gapBetween(_Curves.back(), _Curves.front()) <= (_IsClosed ? _Tolerance : resolution);
   if (_IsClosed && !isClosed) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
-  for (std::size_t i = 0; i < _Pieces.size(); i++) {
-    if (IsTooShort(_Pieces[i].Curve, _Pieces[i].Limits, resolution)) ZorRaise(ZorErrors::TopOpInInvalidOperator);
-    if (i > 0 && endOf(_Pieces[i - 1], true).DistanceTo(endOf(_Pieces[i], false)) > _Tolerance)
-      ZorRaise(ZorErrors::TopOpInNonConnectedBody);
+  for (std::size_t i = 0; i < _Curves.size(); i++) {
+    if (IsTooShort(_Curves[i], resolution)) ZorRaise(ZorErrors::TopOpInInvalidOperator);
+    if (i > 0 && gapBetween(_Curves[i - 1], _Curves[i]) > _Tolerance) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
   }
 
   std::vector<Span> spans;
-  for (const Piece& piece : _Pieces) spans.push_back(MakeSpan(factory, piece.Curve, piece.Limits, piece.Orientation));
+  for (const ZorLimitedCurve& curve : _Curves) spans.push_back(MakeSpan(factory, curve));
   ZorTopBuilder builder(factory);
   std::vector<ZorCellUse> edges;
   ZorVertex* const first = CreateVertex(factory, isClosed ? &spans.back() : nullptr, &spans.front());
@@ -86,13 +79,24 @@ int ZorTopWire::RunOperator() {
   body->AddDomain(builder.CreateWire(edges));
   if (ZorQelJournalList* journal = GetJournal())
     for (std::size_t i = 0; i < edges.size(); i++)
-      journal->ReportCreation(ZorListPtr<ZorGeometry>(_Pieces[i].Curve), edges[i].Cell);
+      journal->ReportCreation(ZorListPtr<ZorGeometry>(_Curves[i].Curve), edges[i].Cell);
   SetResult(body);
   return 0;
 }
 
+ZorTopWire* ZorCreateTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, std::span<const ZorLimitedCurve> iCurves) {
+  if (!iFactory || iCurves.empty() || std::ranges::find(iCurves, nullptr, &ZorLimitedCurve::Curve) != iCurves.end())
+    return nullptr;
+  return new ZorTopWire(iFactory, iTopData, iCurves);
+}
+
 ZorTopWire* ZorCreateTopWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iCount, ZorCurve* const* iCurves,
                              const ZorCrvLimits* iLimits, const short* iOrientations) {
-  if (!iFactory || !iCurves || iCount < 1 || std::find(iCurves, iCurves + iCount, nullptr) != iCurves + iCount) return nullptr;
-  return new ZorTopWire(iFactory, iTopData, iCount, iCurves, iLimits, iOrientations);
+  std::vector<ZorLimitedCurve> curves;
+  for (int i = 0; iCurves && i < iCount; i++) {
+    if (!iCurves[i]) return nullptr;
+    curves.push_back({iCurves[i], iLimits && !iLimits[i].IsEmpty() ? iLimits[i] : iCurves[i]->GetLimits(),
+                      static_cast<short>(iOrientations && iOrientations[i] < 0 ? -1 : 1)});
+  }
+  return ZorCreateTopWire(iFactory, iTopData, curves);
 }

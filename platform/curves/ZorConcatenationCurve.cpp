@@ -55,13 +55,8 @@ struct ZorConcatenationCurve::Piece {
   }
 };
 
-ZorConcatenationCurve::ZorConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorCurve*> iCurves,
-                                             std::vector<ZorCrvLimits> iLimits, std::vector<short> iOrientations)
-    : _Factory(iFactory),
-      _Curves(std::move(iCurves)),
-      _Limits(std::move(iLimits)),
-      _Orientations(std::move(iOrientations)),
-      _Tolerance(iFactory->GetResolution()) {}
+ZorConcatenationCurve::ZorConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorLimitedCurve> iCurves)
+    : _Factory(iFactory), _Curves(std::move(iCurves)), _Tolerance(iFactory->GetResolution()) {}
 
 void ZorConcatenationCurve::SetTolerance(double iTolerance) {
   // No spline follows a curve more closely than the numbers allow.
@@ -69,14 +64,13 @@ void ZorConcatenationCurve::SetTolerance(double iTolerance) {
 }
 
 ZorConcatenationCurve::Joint ZorConcatenationCurve::MeasureJoint(std::size_t iBefore) const {
-  const auto endOf = [&](std::size_t index, bool isLast) {
-    const ZorCrvLimits& limits = _Limits[index];
-    ZorCrvEvalLocal local = _Curves[index]->Eval(isLast == (_Orientations[index] > 0) ? limits.GetHigh() : limits.GetLow(),
-                                                 ZorCrvEvalCommand::EvalUpToSecondDerivative);
-    local.First *= _Orientations[index];
+  const auto eval = [](const ZorLimitedCurve& curve, const ZorCrvParam& param) {
+    ZorCrvEvalLocal local = curve.Curve->Eval(param, ZorCrvEvalCommand::EvalUpToSecondDerivative);
+    local.First *= curve.Orientation;
     return local;
   };
-  const ZorCrvEvalLocal before = endOf(iBefore, true), after = endOf(iBefore + 1, false);
+  const ZorLimitedCurve &first = _Curves[iBefore], &second = _Curves[iBefore + 1];
+  const ZorCrvEvalLocal before = eval(first, first.GetLastParam()), after = eval(second, second.GetFirstParam());
   return {before.Point.DistanceTo(after.Point), before.First.GetAngleTo(after.First)};
 }
 
@@ -118,20 +112,18 @@ bool ZorConcatenationCurve::AppendStretch(const std::vector<Joint>& iJoints, std
 }
 
 ZorConcatenationCurve::Result ZorConcatenationCurve::Join(std::size_t iFrom, std::size_t iTo) const {
-  Result result{nullptr, {}, 1, {}};
+  Result result;
   for (std::size_t i = iFrom; i <= iTo; i++) result.Sources.push_back(static_cast<int>(i));
   if (iFrom == iTo) {
-    result.Curve = _Curves[iFrom];
-    result.Limits = _Limits[iFrom];
-    result.Orientation = _Orientations[iFrom];
+    static_cast<ZorLimitedCurve&>(result) = _Curves[iFrom];
     return result;
   }
 
   std::vector<Piece> pieces;
   std::vector<double> knots;
   for (std::size_t i = iFrom; i <= iTo; i++) {
-    Piece piece{_Curves[i], _Surface != nullptr, _Limits[i].GetLow().GetValue(), _Limits[i].GetHigh().GetValue(),
-                _Orientations[i]};
+    const auto& [curve, limits, orientation] = _Curves[i];
+    Piece piece{curve, _Surface != nullptr, limits.GetLow().GetValue(), limits.GetHigh().GetValue(), orientation};
     if (!pieces.empty()) {
       const double before = pieces.back().Eval(pieces.back().GetEnd()).First.Norm(), after = piece.Eval(0).First.Norm();
       if (before > 0 && after > 0) piece.Pace = before / after;
@@ -193,10 +185,8 @@ ZorCurve* ZorConcatenationCurve::Create(const ZorFormulaSpline& iSpline) const {
   return simple;
 }
 
-ZorConcatenationCurve* ZorCreateConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorCurve*> iCurves,
-                                                   std::vector<ZorCrvLimits> iLimits, std::vector<short> iOrientations) {
-  if (!iFactory || iCurves.empty() || std::ranges::find(iCurves, nullptr) != iCurves.end() || iLimits.size() != iCurves.size() ||
-      iOrientations.size() != iCurves.size())
+ZorConcatenationCurve* ZorCreateConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorLimitedCurve> iCurves) {
+  if (!iFactory || iCurves.empty() || std::ranges::find(iCurves, nullptr, &ZorLimitedCurve::Curve) != iCurves.end())
     return nullptr;
-  return new ZorConcatenationCurve(iFactory, std::move(iCurves), std::move(iLimits), std::move(iOrientations));
+  return new ZorConcatenationCurve(iFactory, std::move(iCurves));
 }

@@ -3,17 +3,17 @@
 #include <vector>
 
 #include "geometry/ZorGeoFactory.h"
+#include "geometry/ZorLimitedCurve.h"
 #include "stream/ZorSoftwareConfiguration.h"
 #include "system/ZorQelVirtual.h"
 
 struct ZorFormulaSpline;
 
 // Makes as few curves as possible of a chain of curves: those that go on smoothly into one another become one, a line or circle
-// where they are one, else a spline within the tolerance. Orientations tell in which sense the chain passes each curve.
+// where they are one, else a spline within the tolerance.
 class ZorPlatformAPI ZorConcatenationCurve : public ZorQelVirtual {
  public:
-  ZorConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorCurve*> iCurves, std::vector<ZorCrvLimits> iLimits,
-                        std::vector<short> iOrientations);
+  ZorConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorLimitedCurve> iCurves);
   void SetTolerance(double iTolerance);      // mm; the resolution by default
   void MakeOneCurve() { _MakesOne = true; }  // also round corners, which stay
   // The curves lie on the surface, and so do the results.
@@ -21,10 +21,7 @@ class ZorPlatformAPI ZorConcatenationCurve : public ZorQelVirtual {
 
   int Run();  // 0; 1 when one curve is asked for and there is none within the tolerance
   // One for each stretch of the chain, in order. New curves are the caller's; one that nothing was joined to is itself.
-  struct Result {
-    ZorCurve* Curve;
-    ZorCrvLimits Limits;
-    short Orientation;
+  struct Result : ZorLimitedCurve {
     std::vector<int> Sources;  // from 0
   };
   const std::vector<Result>& GetResults() const { return _Results; }
@@ -45,9 +42,7 @@ class ZorPlatformAPI ZorConcatenationCurve : public ZorQelVirtual {
   ZorCurve* Create(const ZorFormulaSpline& iSpline) const;
 
   ZorGeoFactory* _Factory;
-  std::vector<ZorCurve*> _Curves;
-  std::vector<ZorCrvLimits> _Limits;
-  std::vector<short> _Orientations;
+  std::vector<ZorLimitedCurve> _Curves;
   double _Tolerance;
   bool _MakesOne = false;
   ZorSurface* _Surface = nullptr;
@@ -55,6 +50,4 @@ class ZorPlatformAPI ZorConcatenationCurve : public ZorQelVirtual {
   double _LargestGap = 0, _LargestAngle = 0;
 };
 // Null when a curve is missing or there is none.
-ZorPlatformAPI ZorConcatenationCurve* ZorCreateConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorCurve*> iCurves,
-                                                                  std::vector<ZorCrvLimits> iLimits,
-                                                                  std::vector<short> iOrientations);
+ZorPlatformAPI ZorConcatenationCurve* ZorCreateConcatenationCurve(ZorGeoFactory* iFactory, std::vector<ZorLimitedCurve> iCurves);

@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "geometry/ZorCurve.h"
+#include "geometry/ZorLimitedCurve.h"
 #include "math/ZorMathPlane.h"
 
 // The line or plane that carries curves.
@@ -10,11 +10,6 @@ struct ZorAffineSupport {
   int Kind = 0;  // 1 line, 2 plane, 0 neither
   ZorMathLine Line;
   ZorMathPlane Plane;  // right-handed about the way the curves turn, so that a closed wire runs counter-clockwise
-};
-struct ZorLimitedCurve {
-  const ZorCurve* Curve;
-  ZorCrvLimits Limits;
-  short Orientation = 1;  // the sense in which it is run
 };
 // Within the tolerance. The curves are taken in the order given, each in its sense.
 ZorPlatformAPI ZorAffineSupport ZorFindAffineSupport(std::span<const ZorLimitedCurve> iCurves, double iTolerance);

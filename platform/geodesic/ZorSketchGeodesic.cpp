@@ -54,15 +54,12 @@ ZorBody* ZorCreateWireOfPath(ZorGeoFactory* iFactory, ZorTopData* iTopData, cons
     if (piece.GetLength() > iFactory->GetResolution()) pieces.push_back(&piece);
   if (pieces.empty()) return nullptr;
   std::vector<ZorTemporary<ZorPCurve>> kept;
-  std::vector<ZorCurve*> curves;
-  std::vector<ZorCrvLimits> limits;
+  std::vector<ZorLimitedCurve> curves;
   for (const ZorGeodesicPiece* piece : pieces) {
     kept.push_back(CreateCurve(iFactory, *piece));
-    curves.push_back(kept.back().get());
-    limits.push_back(kept.back()->GetLimits());
+    curves.push_back({kept.back().get(), kept.back()->GetLimits()});
   }
-  const std::unique_ptr<ZorTopWire> wire(
-      ZorCreateTopWire(iFactory, iTopData, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(iFactory, iTopData, curves));
   // Neighbours may lie apart, more than the tolerance of their edge tells.
   double gap = 0;
   const auto pointOf = [](const ZorGeodesicPiece& piece, const ZorGeodesicPiece::Node& node) {

@@ -1,5 +1,6 @@
 #include "topology/ZorDirectedEdge.h"
 
+#include "geometry/ZorLimitedCurve.h"
 #include "topology/ZorCellWalk.h"
 
 ZorVertex* ZorDirectedEdge::GetFirstVertex() const { return Orientation == 1 ? Edge->GetStartVertex() : Edge->GetEndVertex(); }
@@ -11,6 +12,11 @@ ZorCrvParam ZorDirectedEdge::GetFirstParam() const { return Orientation == 1 ? E
 ZorCrvParam ZorDirectedEdge::GetLastParam() const { return Orientation == 1 ? Edge->GetEndParam() : Edge->GetStartParam(); }
 ZorMathVector ZorDirectedEdge::GetTangent(const ZorCrvParam& iParam) const {
   return Edge->GetTangent(iParam) * static_cast<double>(Orientation);
+}
+ZorLimitedCurve ZorDirectedEdge::GetCurve() const {
+  short onCurve = 1;
+  ZorEdgeCurve* const curve = Edge->GetEdgeCurve(&onCurve);
+  return {curve, Edge->GetLimits(), static_cast<short>(onCurve * Orientation)};
 }
 ZorDirectedEdge::operator ZorCellUse() const { return {Edge, Orientation, nullptr}; }
 

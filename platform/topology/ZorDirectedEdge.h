@@ -9,6 +9,7 @@ class ZorDomain;
 class ZorEdge;
 class ZorVertex;
 struct ZorCellUse;
+struct ZorLimitedCurve;
 struct ZorMathVector;
 
 // An edge as a way passes it: with orientation 1 from its start to its end, with -1 backwards. First and last follow the way.
@@ -22,6 +23,7 @@ struct ZorPlatformAPI ZorDirectedEdge {
   ZorCrvParam GetFirstParam() const;            // on the edge curve
   ZorCrvParam GetLastParam() const;
   ZorMathVector GetTangent(const ZorCrvParam& iParam) const;  // unit, along the way
+  ZorLimitedCurve GetCurve() const;                           // its edge curve
   ZorDirectedEdge Reversed() const { return {Edge, static_cast<short>(-Orientation)}; }
   operator ZorCellUse() const;  // as wires are built from them
 };

@@ -224,15 +224,10 @@ ZorBody* ZorBasicBodyLinearMultiPoints::CreateBasicBody(ZorTopData* iTopData, Zo
     }
   }
 
-  std::vector<ZorCurve*> pieces;
-  std::vector<ZorCrvLimits> limits;
-  for (const auto& curve : curves) {
-    pieces.push_back(curve.get());
-    limits.push_back(curve->GetLimits());
-  }
+  std::vector<ZorLimitedCurve> pieces;
+  for (const auto& curve : curves) pieces.push_back({curve.get(), curve->GetLimits()});
   ZorTopData working = iTopData ? *iTopData : ZorTopData();
-  const std::unique_ptr<ZorTopWire> wire(
-      ZorCreateTopWire(_Factory, &working, static_cast<int>(pieces.size()), pieces.data(), limits.data(), nullptr));
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(_Factory, &working, pieces));
   if (wire) wire->Run();
   ZorBody* body = CheckBody(wire ? wire->GetResult() : nullptr, "linear point in a direction", oResultType);
   if (journal) {

@@ -4,6 +4,7 @@
 #include "curves/ZorCurveToCanonic.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
+#include "topology/ZorDirectedEdge.h"
 
 ZorMathVector ZorBasicBodyPlanar::GetNormale() const {
   if (!_Built) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"basic"});
@@ -169,12 +170,11 @@ ZorBody* ZorBasicBodyPlanarCurve::CreateBasicBody(ZorTopData* iTopData, ZorIBasi
   const bool followsWire = LevelOf(iTopData, "AnyCreateBasicBody") >= 6;
   std::vector<ZorLimitedCurve> curves;
   for (int position = 1; position <= _Inputs.Edges[0]->Cells.Size(); position++) {
-    const ZorEdge* edge = _Inputs.Edges[0]->Cells[position];
-    if (!edge) continue;
-    short onCurve = 1;
-    const ZorCurve* curve = edge->GetEdgeCurve(&onCurve);
-    const auto sense = static_cast<short>(onCurve * _Inputs.Edges[0]->Orientations[static_cast<std::size_t>(position) - 1]);
-    curves.push_back({curve, edge->GetLimits(), followsWire ? sense : short{1}});
+    const ZorDirectedEdge edge{_Inputs.Edges[0]->Cells[position],
+                               _Inputs.Edges[0]->Orientations[static_cast<std::size_t>(position) - 1]};
+    if (!edge.Edge) continue;
+    curves.push_back(edge.GetCurve());
+    if (!followsWire) curves.back().Orientation = 1;
   }
   if (curves.empty()) {
     ZorQelnull();

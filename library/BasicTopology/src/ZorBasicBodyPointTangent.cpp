@@ -67,7 +67,7 @@ ZorBody* ZorBasicBodyPointTangent::CreateBasicBody(ZorTopData* iTopData, ZorIBas
       ZorQelnull();
       continue;
     }
-    const ZorCurve* curve = edge->GetEdgeCurve();
+    ZorCurve* const curve = edge->GetEdgeCurve();
     try {
       for (const ZorCrvParam& param : ZorFindSameTangentPoints(curve, edge->GetLimits(), direction))
         found.push_back({curve->Eval(param).Point, edge});

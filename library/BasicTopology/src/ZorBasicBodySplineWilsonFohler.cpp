@@ -59,14 +59,10 @@ ZorBody* ZorBasicBodySplineWilsonFohler::CreateBasicBody(ZorTopData* iTopData, Z
     if (!pieces.back()) ZorRaiseBasicTop<ZorBasicTopInternalError>(0x20014, {"spline Wilson-Fohler"});
   }
 
-  std::vector<ZorCurve*> curves;
-  std::vector<ZorCrvLimits> limits;
-  for (const auto& piece : pieces) {
-    curves.push_back(piece.get());
-    limits.push_back(piece->GetLimits());
-  }
+  std::vector<ZorLimitedCurve> curves;
+  for (const auto& piece : pieces) curves.push_back({piece.get(), piece->GetLimits()});
   ZorTopData silent = iTopData ? iTopData->GetSilentCopy() : ZorTopData();
-  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(_Factory, &silent, count - 1, curves.data(), limits.data(), nullptr));
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(_Factory, &silent, curves));
   if (!wire) {
     ZorQelnull();
     return nullptr;

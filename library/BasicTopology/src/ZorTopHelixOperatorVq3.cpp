@@ -303,15 +303,10 @@ bool ZorTopHelixOperatorVq3::AppendPiece(const ZorMathAxis& iFrame, ZorCurve* iP
 
 ZorBody* ZorTopHelixOperatorVq3::BuildWire(std::vector<Piece>& ioPieces) {
   if (ioPieces.empty()) return nullptr;
-  std::vector<ZorCurve*> curves;
-  std::vector<ZorCrvLimits> limits;
-  for (const Piece& piece : ioPieces) {
-    curves.push_back(piece.Curve.get());
-    limits.push_back(piece.Limits);
-  }
+  std::vector<ZorLimitedCurve> curves;
+  for (const Piece& piece : ioPieces) curves.push_back({piece.Curve.get(), piece.Limits});
   ZorTopData silent = GetTopData()->GetSilentCopy();
-  const std::unique_ptr<ZorTopWire> wire(
-      ZorCreateTopWire(GetFactory(), &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &silent, curves));
   wire->Run();
   for (Piece& piece : ioPieces) piece.Curve.release();  // the wire lies on them
   ZorTemporary<ZorBody> whole(wire->GetResult());

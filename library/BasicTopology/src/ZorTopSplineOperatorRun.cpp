@@ -146,17 +146,14 @@ ZorTopSplineOperatorVq3::Curve ZorTopSplineOperatorVq3::BuildStandard(const std:
   }
 
   ZorTemporary<ZorCurve> curve(interpolation->CreateCurve(factory));
-  std::vector<ZorCurve*> curves{curve.get()};
-  std::vector<ZorCrvLimits> limits{curve->GetLimits()};
+  const ZorCrvLimits limits = curve->GetLimits();
+  std::vector<ZorLimitedCurve> curves{{curve.get(), limits}};
   // A curve with a corner where it closes has a vertex there too.
-  if (closure != 0 && closure != periodicClosure && vertex > built.Params.front() && vertex < built.Params.back()) {
-    limits = {ZorCrvLimits(curve->CreateParam(vertex), limits[0].GetHigh()),
-              ZorCrvLimits(limits[0].GetLow(), curve->CreateParam(vertex))};
-    curves.push_back(curve.get());
-  }
+  if (closure != 0 && closure != periodicClosure && vertex > built.Params.front() && vertex < built.Params.back())
+    curves = {{curve.get(), {curve->CreateParam(vertex), limits.GetHigh()}},
+              {curve.get(), {limits.GetLow(), curve->CreateParam(vertex)}}};
   ZorTopData silent = GetTopData()->GetSilentCopy();
-  const std::unique_ptr<ZorTopWire> wire(
-      ZorCreateTopWire(factory, &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), nullptr));
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(factory, &silent, curves));
   wire->SetClosed(closure != 0);
   wire->Run();
   built.Wire.reset(wire->GetResult());

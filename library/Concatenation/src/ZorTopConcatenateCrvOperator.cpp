@@ -44,12 +44,7 @@ class ZorTopConcatenateCrvOperatorVq5 final : public ZorTopConcatenateCrvOperato
   void Dump(ZorQelOutput& ioOutput) override;
 
  private:
-  struct Chain {
-    std::vector<ZorCurve*> Curves;
-    std::vector<ZorCrvLimits> Limits;
-    std::vector<short> Orientations;
-  };
-  Chain ReadChain(const ZorDomain* iWire) const;
+  std::vector<ZorLimitedCurve> ReadChain(const ZorDomain* iWire) const;
   ZorTemporary<ZorBody> Concatenate(const ZorDomain* iWire);
   void Report(const ZorWire* iWire, const ZorWire* iResult, const std::vector<ZorConcatenationCurve::Result>& iCurves);
 
@@ -61,19 +56,16 @@ class ZorTopConcatenateCrvOperatorVq5 final : public ZorTopConcatenateCrvOperato
   ZorHandle<ZorQelJournalList> _Journal;  // of the last run
 };
 
-ZorTopConcatenateCrvOperatorVq5::Chain ZorTopConcatenateCrvOperatorVq5::ReadChain(const ZorDomain* iWire) const {
-  Chain chain;
+std::vector<ZorLimitedCurve> ZorTopConcatenateCrvOperatorVq5::ReadChain(const ZorDomain* iWire) const {
+  std::vector<ZorLimitedCurve> chain;
   for (int i = 1; i <= iWire->GetNumberOfCells(); i++) {
-    short inWire = 1, onCurve = 1;
+    short inWire = 1;
     ZorEdge* edge = static_cast<ZorEdge*>(iWire->GetCell(i, &inWire));
-    ZorCurve* curve = edge->GetEdgeCurve(&onCurve);
-    ZorCrvLimits limits = edge->GetLimits();
-    short orientation = static_cast<short>(onCurve * inWire);
-    if (!curve || (_Surface && ZorTopBasicTools::GetCurveOfWireEdge(iWire, i, _Surface, edge, curve, limits, orientation) != 0))
+    ZorLimitedCurve curve = ZorDirectedEdge{edge, inWire}.GetCurve();
+    if (!curve.Curve || (_Surface && ZorTopBasicTools::GetCurveOfWireEdge(iWire, i, _Surface, edge, curve.Curve, curve.Limits,
+                                                                          curve.Orientation) != 0))
       ZorRaise(ZorErrors::TopOpInC2ConcatenateInvalidCurve_ERR_6350);
-    chain.Curves.push_back(curve);
-    chain.Limits.push_back(limits);
-    chain.Orientations.push_back(orientation);
+    chain.push_back(curve);
   }
   return chain;
 }
@@ -98,9 +90,7 @@ int ZorTopConcatenateCrvOperatorVq5::RunOperator() {
 }
 
 ZorTemporary<ZorBody> ZorTopConcatenateCrvOperatorVq5::Concatenate(const ZorDomain* iWire) {
-  const Chain chain = ReadChain(iWire);
-  const std::unique_ptr<ZorConcatenationCurve> concatenation(
-      ZorCreateConcatenationCurve(GetFactory(), chain.Curves, chain.Limits, chain.Orientations));
+  const std::unique_ptr<ZorConcatenationCurve> concatenation(ZorCreateConcatenationCurve(GetFactory(), ReadChain(iWire)));
   if (!concatenation) return nullptr;
   concatenation->SetTolerance(_Tolerance);
   if (_Mode != 0) concatenation->MakeOneCurve();
@@ -110,18 +100,14 @@ ZorTemporary<ZorBody> ZorTopConcatenateCrvOperatorVq5::Concatenate(const ZorDoma
   _LargestAngle = concatenation->GetLargestAngle();
   if (code != 0) return nullptr;
 
-  Chain joined;
+  std::vector<ZorLimitedCurve> joined;
   std::vector<ZorTemporary<ZorCurve>> made;  // the wire keeps what it needs
   for (const ZorConcatenationCurve::Result& curve : concatenation->GetResults()) {
-    joined.Curves.push_back(curve.Curve);
-    joined.Limits.push_back(curve.Limits);
-    joined.Orientations.push_back(curve.Orientation);
+    joined.push_back(curve);
     if (curve.Sources.size() > 1) made.emplace_back(curve.Curve);
   }
   ZorTopData silent = GetTopData()->GetSilentCopy();
-  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &silent, static_cast<int>(joined.Curves.size()),
-                                                          joined.Curves.data(), joined.Limits.data(),
-                                                          joined.Orientations.data()));
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &silent, joined));
   // The edges follow one another already, however far the vertices of a real part bridge.
   wire->SetTolerance(ZorMathInfinite);
   wire->SetClosed(static_cast<const ZorWire*>(iWire)->IsClosed());

@@ -14,18 +14,11 @@ static const ZorWire* OnlyWireOf(const ZorBody* iBody) {
 
 namespace {
 // A piece of the new wire, with the edges that it comes from.
-struct Piece {
+struct Piece : ZorLimitedCurve {
   ZorTemporary<ZorCurve> Made;
-  ZorCurve* Curve;
-  ZorCrvLimits Limits;
-  short Orientation;
   ZorListPtrZorGeometry Origins;
 };
-Piece PieceOf(const ZorDirectedEdge& iEdge) {
-  short onCurve = 1;
-  ZorEdgeCurve* const curve = iEdge.Edge->GetEdgeCurve(&onCurve);
-  return {nullptr, curve, iEdge.Edge->GetLimits(), static_cast<short>(onCurve * iEdge.Orientation), iEdge.Edge};
-}
+Piece PieceOf(const ZorDirectedEdge& iEdge) { return {iEdge.GetCurve(), nullptr, iEdge.Edge}; }
 }  // namespace
 
 // An edge that is too short to be one leaves its place to its neighbour.
@@ -42,17 +35,9 @@ static bool AbsorbShortEdge(Piece& ioLast, const ZorDirectedEdge& iLast, const Z
 
 // The journal tells its edges from where they come. The wire keeps the curves that were made for it.
 static ZorTemporary<ZorBody> BuildWire(ZorGeoFactory* iFactory, const ZorTopData& iReported, std::span<Piece> ioPieces) {
-  std::vector<ZorCurve*> curves;
-  std::vector<ZorCrvLimits> limits;
-  std::vector<short> orientations;
-  for (const Piece& piece : ioPieces) {
-    curves.push_back(piece.Curve);
-    limits.push_back(piece.Limits);
-    orientations.push_back(piece.Orientation);
-  }
+  const std::vector<ZorLimitedCurve> curves(ioPieces.begin(), ioPieces.end());
   ZorTopData silent = iReported.GetSilentCopy();
-  const std::unique_ptr<ZorTopWire> wire(
-      ZorCreateTopWire(iFactory, &silent, static_cast<int>(curves.size()), curves.data(), limits.data(), orientations.data()));
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(iFactory, &silent, curves));
   wire->SetTolerance(4 * iFactory->GetResolution());
   wire->Run();
   ZorTemporary<ZorBody> whole(wire->GetResult());
