@@ -126,7 +126,7 @@ void ZorPersistentBody::CreateSmoothSkins(const ZorAutoBaseThreadContext* iConte
     TopologicalBasic::GetGlobalSharpness(GetPersistentCellFactoryRef().GetSoftwareConfiguration(), table.Edges()[edge],
                                          faces[one], faces[other], sharpness, nullptr, nullptr);
     if (sharpness.Kind != 2) continue;
-    const auto [low, high] = std::minmax(findFirst(one), findFirst(other));
+    const auto [low, high] = std::minmax({findFirst(one), findFirst(other)});
     first[high] = low;
   }
 

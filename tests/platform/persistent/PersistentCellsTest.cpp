@@ -1,6 +1,7 @@
+#include "PersistentFixture.h"
+#include "build/ZorTopSkin.h"
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
-#include "PersistentFixture.h"
 #include "support/MachinedParts.h"
 
 namespace {
@@ -58,6 +59,7 @@ class PersistentCells : public PersistentBodies {
 }  // namespace
 
 TEST_F(PersistentCells, AreFoundAgainInCutParts) {
+  int divided = 0, gone = 0;
   for (unsigned seed = 1; seed <= 6; seed++) {
     SCOPED_TRACE(seed);
     ZorPersistentBody* const part = Persist(MakeBody(MakeMachinedPart(seed)));
@@ -68,7 +70,8 @@ TEST_F(PersistentCells, AreFoundAgainInCutParts) {
       return gp_Pnt(low.X + x * (high.X - low.X), low.Y + y * (high.Y - low.Y), low.Z + z * (high.Z - low.Z));
     };
     // A slot that cuts faces in pieces, then a corner with all that stands there.
-    for (const TopoDS_Shape& tool : {MakeBox(at(0.31, -0.1, 0.41), at(0.43, 1.1, 1.1)), MakeBox(at(0.71, 0.63, -0.1), at(1.1, 1.1, 1.1))}) {
+    for (const TopoDS_Shape& tool :
+         {MakeBox(at(0.31, -0.1, 0.41), at(0.43, 1.1, 1.1)), MakeBox(at(0.71, 0.63, -0.1), at(1.1, 1.1, 1.1))}) {
       const auto journal = MakeJournal();
       ZorBody* const result = Subtract(last->GetBody(&Context), MakeBody(tool), journal);
       ASSERT_TRUE(result);
@@ -78,5 +81,63 @@ TEST_F(PersistentCells, AreFoundAgainInCutParts) {
       ExpectFoundAgain<ZorFace>(part, last);
       ExpectFoundAgain<ZorEdge>(part, last);
     }
+    ZorListPtrZorPersistentFace faces;
+    part->GetAllFaces(faces);
+    for (const ZorPersistentFace* face : faces) {
+      const int pieces = PiecesOf(face, last).Size();
+      divided += pieces > 1;
+      gone += pieces == 0;
+    }
   }
+  EXPECT_GT(divided, 5);
+  EXPECT_GT(gone, 10);
+}
+
+TEST_F(PersistentCells, AreFoundAgainInSkins) {
+  const auto makeSquare = [&](double side) {
+    const ZorSurLimits limits({0, 0}, {10, 10});
+    ZorPlane* const plane = Factory->CreatePlane(ZorMathPlane({0, 0, 0}, ZorMathVector(side, 0, 0), ZorMathVector(0, 1, 0)));
+    return Run(ZorCreateTopSkin(Factory, nullptr, plane, &limits));
+  };
+  // Two squares that meet at x = 0, the second one with its normal downwards: one edge stands for both borders.
+  ZorPersistentBody *const right = Persist(makeSquare(1)), *const left = Persist(makeSquare(-1));
+  auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  ZorListPtr<ZorBody> squares(right->GetBody(&Context));
+  squares.Append(left->GetBody(&Context));
+  ZorPersistentBody* const both = MoveOn(right, Run(ZorCreateTopAssemble(Factory, &data, squares)), journal);
+  left->CreateCellsRepresentationFromJournal(&Context, both, journal, &Spy, 0);
+  ExpectFoundAgain<ZorFace>(right, both);
+  ExpectFoundAgain<ZorFace>(left, both);
+  ExpectFoundAgain<ZorEdge>(right, both);
+  ExpectFoundAgain<ZorEdge>(left, both);
+  EXPECT_EQ(both->GetBody(&Context)->GetCells(1).Size(), 7);
+
+  // Cut at y = 4, so that both faces lose a part.
+  journal = MakeJournal();
+  data.SetJournal(journal);
+  const ZorSurLimits limits({-30, -30}, {30, 30});
+  ZorBody* const cutter =
+      Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(ZorMathPlane({0, 4, 0}, {0, 1, 0})), &limits));
+  ZorPersistentBody* const rest =
+      MoveOn(both, Run(ZorCreateTopSplitShell(Factory, &data, both->GetBody(&Context), cutter, 1)), journal);
+  for (ZorPersistentBody* origin : {right, left, both}) {
+    ExpectFoundAgain<ZorFace>(origin, rest);
+    ExpectFoundAgain<ZorEdge>(origin, rest);
+  }
+}
+
+TEST_F(PersistentCells, LoseWhatAFilletTakesAway) {
+  ZorPersistentBody* const box = Persist(MakeBody(MakeBox({0, 0, 0}, {30, 20, 10})), 1, 0, 0);
+  const auto journal = MakeJournal();
+  ZorBody* const rounded = Round(box->GetBody(&Context), {1, 2, 5}, 2, journal);
+  ZorPersistentBody* const result = MoveOn(box, rounded, journal);
+  ExpectFoundAgain<ZorFace>(box, result);
+  // The new faces are nobody's until they get persistent cells of their own.
+  EXPECT_FALSE(result->DoAllZorFacesHaveAnAttachedPersistentFace(&Context));
+  result->CreateCellsFromZorBody(&Context);
+  EXPECT_TRUE(result->DoAllZorFacesHaveAnAttachedPersistentFace(&Context));
+  ZorListPtrZorPersistentFace faces;
+  result->GetAllFaces(faces);
+  EXPECT_EQ(faces.Size(), rounded->GetCells(2).Size());
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <TopExp.hxx>
 #include <TopoDS.hxx>
 
 #include "cut/ZorTopologicalOperator.h"
@@ -29,10 +30,13 @@ class PersistentBodies : public Operators {
     ZorTopData data(nullptr, ioJournal);
     return ZorTopologicalOperator(Factory, &data).Diff(iBody, iTool);
   }
-  // Rounds edges by the engine's own class.
-  ZorBody* Round(ZorBody* iBody, const std::vector<ZorEdge*>& iEdges, double iRadius, ZorQelJournalList* ioJournal) {
-    BRepFilletAPI_MakeFillet fillet(ShapeOf(iBody));
-    for (const ZorEdge* edge : iEdges) fillet.Add(iRadius, TopoDS::Edge(ShapeOf(edge)));
+  // Rounds edges, by their numbers, with the engine's own class.
+  ZorBody* Round(ZorBody* iBody, std::initializer_list<int> iEdges, double iRadius, ZorQelJournalList* ioJournal) {
+    const TopoDS_Shape shape = ZorGetShapeOfBody(iBody);
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(shape, TopAbs_EDGE, edges);
+    BRepFilletAPI_MakeFillet fillet(shape);
+    for (const int edge : iEdges) fillet.Add(iRadius, TopoDS::Edge(edges(edge)));
     fillet.Build();
     return ImportResult(Factory, fillet.Shape(), {iBody}, HistoryOf(fillet), {}, ioJournal);
   }

@@ -1,0 +1,43 @@
+#include "PersistentFixture.h"
+
+using CellsJournal = PersistentBodies;
+
+// A cut, a fillet and another cut with the same tool further on; the caller only knows the first and the last body, and the tool.
+TEST_F(CellsJournal, TellsARunFromItsFirstToItsLastBody) {
+  ZorPersistentBody* const first = Persist(MakeBody(MakeBox({0, 0, 0}, {60, 40, 20})));
+  ZorPersistentBody* const tool = Persist(MakeBody(MakeBox({20, -1, 10}, {30, 41, 21})));
+  ZorPersistentCellsJournal run(&Cells, nullptr, &Context);
+  ZorPersistentBody* last = first;
+  const auto goOn = [&](ZorBody* result, ZorQelJournalList* journal) {
+    ZorPersistentBody* const next = MoveOn(last, result, journal);
+    tool->CreateCellsRepresentationFromJournal(&Context, next, journal, &Spy, 0);
+    ZorListPtr<ZorCell> made = result->GetCells();
+    made.Remove(last->GetBody(&Context)->GetCells());
+    run.ReportCreationFromQelJournal(journal, made);
+    if (last != first) Cells.RemoveBody(last);
+    last = next;
+  };
+  auto journal = MakeJournal();
+  goOn(Subtract(first->GetBody(&Context), tool->GetBody(&Context), journal), journal);
+  journal = MakeJournal();
+  goOn(Round(last->GetBody(&Context), {3, 8}, 1, journal), journal);
+  ASSERT_EQ(last->GetBody(&Context)->GetCells(2).Size(), 12);
+
+  const auto told = MakeJournal();
+  run.FillQelJournal(told, first, last, 0, 0, 0);
+  run.FillQelJournal(told, tool, last, 1, 1, 0);
+  told->Tass();
+  ExpectCompleteJournal(told, {first->GetBody(&Context)}, last->GetBody(&Context), tool->GetBody(&Context));
+
+  // A fillet comes from what was there before the run, not from what was made on the way.
+  ZorListPtr<ZorPersistentCell> created;
+  run.GetAllCreatedCells(created);
+  int fillets = 0;
+  for (ZorPersistentCell* cell : created) {
+    const auto* const face = cell->CastToFace() ? cell->CastToFace()->GetFaceRepresentation(&Context, last) : nullptr;
+    if (!face) continue;
+    EXPECT_EQ(face->GetSurface()->GetTypeCode(), ZorType::Cylinder);
+    fillets++;
+  }
+  EXPECT_EQ(fillets, 2);
+}
