@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <numeric>
 
-#include "build/ZorTopDomains.h"
 #include "persistent/ZorPersistentBody.h"
+#include "persistent/ZorPersistentUtilities.h"
 #include "system/ZorError.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorCloneManager.h"
@@ -16,18 +16,13 @@ class Pack {
   void Add(ZorCell* iCell, int iSide) {
     if (!_Seen.Add(iCell)) return;
     _Cells.Append(iCell);
-    _Sides.push_back(static_cast<short>(iSide));
+    _Sides.Append(iSide);
   }
-  ZorBody* MakeBody() const {
-    if (_Cells.Size() == 0) return nullptr;
-    ZorBody* const body = _Cells[1]->GetFactory()->CreateBody();
-    ZorCreateTopCreateDomains(body, _Cells, _Sides.data(), nullptr, nullptr);
-    return body;
-  }
+  ZorBody* MakeBody() const { return ZorPersistentUtilities::CreateBodyFromCellPack(_Cells, &_Sides); }
 
  private:
   ZorListPtr<ZorCell> _Cells;
-  std::vector<short> _Sides;
+  ZorRawCollint _Sides;
   ZorCellIndex _Seen;
 };
 
