@@ -8,7 +8,15 @@ static ZorCell* AsCell(ZorGeometry* iGeometry) {
   return iGeometry && iGeometry->IsATypeOf(ZorType::Cell) ? static_cast<ZorCell*>(iGeometry) : nullptr;
 }
 
-ZorJournalTrail::ZorJournalTrail(const ZorQelJournalList* iJournal) { Collect(iJournal); }
+ZorJournalTrail::ZorJournalTrail(const ZorQelJournalList* iJournal) {
+  if (iJournal) _Numbers.Reserve(2 * static_cast<std::size_t>(iJournal->GetNumberOfEntries()));
+  Collect(iJournal);
+}
+
+void ZorJournalTrail::AddLink(Number& ioLatest, Number iItem) {
+  _Links.push_back({iItem, ioLatest});
+  ioLatest = static_cast<Number>(_Links.size()) - 1;
+}
 
 void ZorJournalTrail::Collect(const ZorQelJournalList* iJournal) {
   if (!iJournal) return;
@@ -30,11 +38,11 @@ void ZorJournalTrail::AddItem(const ZorQelJournalItem* iItem) {
   const auto item = static_cast<Number>(_Items.size());
   _Items.push_back({iItem, isCopy, isCreation});
   for (ZorGeometry* const last : lasts)
-    if (last) _Objects[static_cast<std::size_t>(NumberOf(last))].Arriving.push_back(item);
+    if (last) AddLink(_Objects[static_cast<std::size_t>(NumberOf(last))].Arriving, item);
   for (ZorGeometry* const first : firsts) {
     if (!first) continue;
     Object& object = _Objects[static_cast<std::size_t>(NumberOf(first))];
-    object.Leaving.push_back(item);
+    AddLink(object.Leaving, item);
     const bool changesInPlace = std::ranges::any_of(lasts, [&](const ZorGeometry* last) { return last == first; });
     if (!changesInPlace && !(isCreation && AsCell(first))) object.Stands = false;
   }
@@ -69,15 +77,14 @@ std::vector<ZorCell*> ZorJournalTrail::FindImages(const ZorCell* iFrom, const Wa
     const Place here = open.back();
     open.pop_back();
     if (here.HasInfo && At(here.Object).Stands) ends.push_back(here.Object);
-    for (const Number place : At(here.Object).Leaving) {
-      const Item& item = _Items[static_cast<std::size_t>(place)];
-      if (item.IsCreation && !iWalk.WithCreations) continue;
-      if (iWalk.OnlyModifications && item.Report->GetType() == ZorQelJournal::Creation) continue;
+    VisitItems(At(here.Object).Leaving, [&](const Item& item) {
+      if (item.IsCreation && !iWalk.WithCreations) return;
+      if (iWalk.OnlyModifications && item.Report->GetType() == ZorQelJournal::Creation) return;
       const ZorQelJournalInfo* const info = item.Report->GetAssociatedInfo();
       const bool hasInfo = here.HasInfo || (info && std::ranges::find(iWalk.Infos, info->GetNumber()) != iWalk.Infos.end());
       for (ZorGeometry* const last : item.Report->Lasts())
         if (last) reach({_Numbers.Find(last), hasInfo});
-    }
+    });
   }
   std::ranges::sort(ends);
   std::vector<ZorCell*> images;
@@ -96,8 +103,8 @@ std::vector<ZorCell*> ZorJournalTrail::FindParents(const ZorCell* iFrom) const {
     const Number here = open.back();
     open.pop_back();
     bool isMade = false;
-    for (const Number place : At(here).Arriving) {
-      const auto firsts = _Items[static_cast<std::size_t>(place)].Report->Firsts();
+    VisitItems(At(here).Arriving, [&](const Item& item) {
+      const auto firsts = item.Report->Firsts();
       // What changes in place was there before.
       isMade |= std::ranges::none_of(firsts, [&](const ZorGeometry* first) { return first == At(here).Geometry; });
       for (ZorGeometry* const first : firsts) {
@@ -105,7 +112,7 @@ std::vector<ZorCell*> ZorJournalTrail::FindParents(const ZorCell* iFrom) const {
         const Number parent = _Numbers.Find(first);
         if (!std::exchange(reached[static_cast<std::size_t>(parent)], char{1})) open.push_back(parent);
       }
-    }
+    });
     if (!isMade && here != from) ends.push_back(here);
   }
   std::ranges::sort(ends);

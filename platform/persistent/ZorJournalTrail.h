@@ -24,10 +24,14 @@ class ZorJournalTrail {
 
  private:
   using Number = std::int32_t;
+  static constexpr Number None = -1;
   struct Object {
     ZorGeometry* Geometry;
-    std::vector<Number> Leaving = {}, Arriving = {};  // items that name it first, and last
-    bool Stands = true;                               // nothing takes its place
+    Number Leaving = None, Arriving = None;  // the latest link to an item that names it first, and last
+    bool Stands = true;                      // nothing takes its place
+  };
+  struct Link {
+    Number Item, Before;
   };
   struct Item {
     const ZorQelJournalItem* Report;
@@ -37,9 +41,16 @@ class ZorJournalTrail {
   void AddItem(const ZorQelJournalItem* iItem);
   void Collect(const ZorQelJournalList* iJournal);
   Number NumberOf(ZorGeometry* iGeometry);
+  void AddLink(Number& ioLatest, Number iItem);
+  template <class Visit>
+  void VisitItems(Number iLatest, const Visit& iVisit) const {
+    for (Number link = iLatest; link != None; link = _Links[static_cast<std::size_t>(link)].Before)
+      iVisit(_Items[static_cast<std::size_t>(_Links[static_cast<std::size_t>(link)].Item)]);
+  }
   const Object& At(Number iObject) const { return _Objects[static_cast<std::size_t>(iObject)]; }
 
   std::vector<Item> _Items;
   std::vector<Object> _Objects;
+  std::vector<Link> _Links;
   ZorCellIndex _Numbers;
 };
