@@ -7,6 +7,7 @@ class ZorPlatformAPI ZorAutoBaseThreadContext {
  public:
   explicit ZorAutoBaseThreadContext(ZorGeoFactory* iFactory, int = 0) : _Factory(iFactory) {}
   ZorGeoFactory* GetFactory() const { return _Factory; }
+  ZorGeoFactory* Factory() const { return _Factory; }
 
  private:
   ZorHandle<ZorGeoFactory> _Factory;

@@ -67,6 +67,7 @@ ZorTopOracle::ZorTopOracle(const ZorTopOracle& iOther)
       _CellFactory(iOther._CellFactory),
       _Switches(iOther._Switches),
       _IsParanoid(iOther._IsParanoid),
+      _HasWarnings(iOther._HasWarnings),
       _ProgressBar(this, 100, nullptr) {
   const double reached = iOther._CallerBar->GetProgress();
   SetQelProgressBar(iOther._CallerBar, reached, reached);
@@ -116,7 +117,7 @@ ZorError* ZorTopOracle::TakeAttachedError() {
 }
 
 void ZorTopOracle::SendWarning(ZorQelDiagnosis* iDiagnosis, int) {
-  if (!iDiagnosis) return;
+  if (!iDiagnosis || !_HasWarnings) return;
   const std::lock_guard lock(_Lock);
   _Warnings.emplace_back(iDiagnosis);
 }

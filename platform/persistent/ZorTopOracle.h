@@ -90,10 +90,12 @@ class ZorPlatformAPI ZorTopOracle : public ZorTopRibObject {
   ZorError* GetAttachedError() const;  // stays the oracle's
   ZorError* TakeAttachedError();       // now the caller's; null when none
 
-  // Keeps a warning for the end of the run. Takes its own reference.
+  // Keeps a warning for the end of the run, when warnings are on, as they are at first. Takes its own reference.
   void SendWarning(ZorQelDiagnosis* iDiagnosis, int = 1);
   void RemoveWarning(int iNumber);  // all with the number that ends their key
-  void ReallySendWarnings();        // hands them to the master operator
+  void ActivateWarnings(bool iOn) { _HasWarnings = iOn; }
+  bool AreWarningsActive() const { return _HasWarnings; }
+  void ReallySendWarnings();  // hands them to the master operator
 
  private:
   ZorHandle<ZorSoftwareConfiguration> _Configuration;
@@ -102,6 +104,7 @@ class ZorPlatformAPI ZorTopOracle : public ZorTopRibObject {
   ZorPersistentCellFactory* _CellFactory;
   std::vector<int> _Switches;
   bool _IsParanoid = false;
+  bool _HasWarnings = true;
   ZorHandle<ZorQelProgressBar> _CallerBar;
   ZorAutoBaseProgressBar _ProgressBar;
   mutable std::mutex _Lock;

@@ -86,4 +86,62 @@ TEST_F(Oracle, WarningsReachTheMasterOperatorWhenTheyAreSent) {
   warning->Flush();
 }
 
+TEST_F(Oracle, WarningsAreDroppedByTheirNumbers) {
+  Silent master(Factory.get());
+  master.SetWarningMode(701);
+  Asked.SetMasterOperator(&master);
+  const auto send = [&](const char* key) {
+    Asked.SendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(key, "Catalog")));
+  };
+  for (const char* key : {"TooMany_6121", "Few_121", "TooMany_6121"}) send(key);
+  Asked.RemoveWarning(6121);
+  Asked.ActivateWarnings(false);
+  send("Unheard_1");
+  Asked.ReallySendWarnings();
+  ZorTopOpInError* const warning = master.GetWarning();
+  ASSERT_NE(warning, nullptr);
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  warning->GetDiagnosisList(diagnoses, 1);
+  ASSERT_EQ(diagnoses.Size(), 1);
+  EXPECT_STREQ(diagnoses[1]->GetMsgId(), "Few_121");
+  warning->Flush();
+}
+
+TEST_F(Oracle, ACopyKnowsTheRunButNotItsTroubles) {
+  const auto bar = ZorHandle<ZorQelProgressBar>::Adopt(new ZorQelProgressBar);
+  Asked.SetQelProgressBar(bar);
+  Asked.ReadProgressBar()->SetProgress(40);
+  Asked.ActivateOracleSwitch(1);
+  Asked.AttachError(new ZorTopOpInError(1, "First", "Catalog"));
+  ZorTopOracle copy(Asked);
+  EXPECT_TRUE(copy.IsOracleSwitchActive(1));
+  EXPECT_FALSE(copy.IsOracleSwitchActive(2));
+  EXPECT_TRUE(copy.NoErrorAttached());
+  copy.ReadProgressBar()->ForceComplete();
+  EXPECT_DOUBLE_EQ(bar->GetProgress(), 40);
+  copy.CheckForInterruption();
+  bar->RequestStop();
+  EXPECT_THROW(copy.CheckForInterruption(), ZorXHContext);
+}
+
+// Objects are numbered anew in each run, so that two runs write the same.
+TEST_F(Oracle, TracesNameTheirObjects) {
+  class Object : public ZorOracleObject {
+   public:
+    using ZorOracleObject::ZorOracleObject;
+    const char* GetClassNameW() const override { return "Zone"; }
+  };
+  std::ostringstream text;
+  std::ostream* const before = ZorQelOutput::GetOut().SetStream(&text);
+  ZorTopRibObject::ResetMaxTag(2);
+  Object zone(&Asked), other(&Asked);
+  zone.Trace("#t : silent", {}, 0);
+  setenv("ZorMathDebugMode", "1", 1);
+  zone.Trace("#t : can't join #o", &other);
+  zone.AutoFilletTrace("Curve creation error A");
+  unsetenv("ZorMathDebugMode");
+  ZorQelOutput::GetOut().SetStream(before);
+  EXPECT_EQ(text.str(), "Zone_3 : can't join Zone_4\nCurve creation error A\n");
+}
+
 }  // namespace

@@ -2,6 +2,8 @@
 #include "build/ZorTopSkin.h"
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
+#include "fill/ZorTopologicalAutomaticFill.h"
+#include "persistent/ZorPersistentUtilities.h"
 #include "support/MachinedParts.h"
 
 namespace {
@@ -140,4 +142,36 @@ TEST_F(PersistentCells, LoseWhatAFilletTakesAway) {
   ZorListPtrZorPersistentFace faces;
   result->GetAllFaces(faces);
   EXPECT_EQ(faces.Size(), rounded->GetCells(2).Size());
+}
+
+// How a zone is built: the hole of a skin is filled by a face on the borders that both know, and sewn into it.
+TEST_F(PersistentCells, JoinAZoneWithItsNeighbours) {
+  ZorBody* const box = MakeBody(MakeBox({0, 0, 0}, {30, 20, 10}));
+  ZorFace* const lid = box->GetCells<ZorFace>()[6];
+  ZorPersistentBody* const skin = Persist(ZorPersistentUtilities::RemoveFaces(box, lid), 1, 0, 0);
+  ZorListPtr<ZorPersistentCell> border;
+  for (ZorCell* edge : lid->GetBoundary()) border.Append(skin->AddZorCell(&Context, edge));
+
+  auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  ZorBody* const ring = skin->CreateExtractBody(&Context, border);
+  ZorPersistentBody* const zone =
+      Cells.CreatePersistentBody(&Context, Run(ZorCreateTopologicalAutomaticFill(Factory, &data, ring, {}, 1)));
+  skin->CreateCellsListRepresentationFromJournal(&Context, border, zone, journal, &Spy, 0, nullptr);
+  ExpectFoundAgain<ZorEdge>(skin, zone);
+  for (const ZorPersistentCell* edge : border) EXPECT_EQ(PiecesOf(edge, zone).Size(), 1);
+  zone->CreateCellsFromZorBody(&Context, 1, 0, 0);
+
+  journal = MakeJournal();
+  data.SetJournal(journal);
+  ZorListPtr<ZorBody> parts(skin->GetBody(&Context));
+  parts.Append(zone->GetBody(&Context));
+  ZorPersistentBody* const whole = MoveOn(skin, Run(ZorCreateTopAssemble(Factory, &data, parts)), journal);
+  zone->CreateCellsRepresentationFromJournal(&Context, whole, journal, &Spy, 0);
+  EXPECT_TRUE(whole->DoAllZorFacesHaveAnAttachedPersistentFace(&Context));
+  EXPECT_TRUE(whole->GetBody(&Context)->GetDomain(1)->IsClosed());
+  ExpectFoundAgain<ZorFace>(skin, whole);
+  ExpectFoundAgain<ZorFace>(zone, whole);
+  ExpectFoundAgain<ZorEdge>(skin, whole);
+  ExpectFoundAgain<ZorEdge>(zone, whole);
 }
