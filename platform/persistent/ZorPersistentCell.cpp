@@ -27,13 +27,25 @@ static void AddPiece(auto& ioPieces, const auto& iPiece) {
   if (std::ranges::none_of(ioPieces, [&](const auto& piece) { return piece.Cell == iPiece.Cell; })) ioPieces.push_back(iPiece);
 }
 
+// Climbs from the cell, since the body may be one that grows all the time: its table would be made anew at each question.
+static bool Holds(const ZorBody* iBody, const ZorCell* iCell) {
+  const auto holds = [iBody](const ZorCell* cell) { return Holds(iBody, cell); };
+  for (const ZorDomain* domain : iCell->GetHolders()) {
+    if (std::ranges::find(domain->GetBodies(), iBody) != domain->GetBodies().end()) return true;
+    if (domain->GetOwner() && holds(domain->GetOwner())) return true;
+  }
+  if (iCell->GetDimension() != 0) return false;
+  const auto* const vertex = static_cast<const ZorVertex*>(iCell);
+  return std::ranges::any_of(vertex->GetEdges(), holds) || std::ranges::any_of(vertex->GetFaces(), holds);
+}
+
 ZorPersistentCell::Pieces ZorPersistentCell::FindPieces(const ZorPersistentBody* iBody) const {
   if (!iBody || !iBody->_Body) return {};
   if (const Pieces* const told = FindToldPieces(iBody)) return *told;
   Pieces pieces;
   for (const Representation& other : _Representations)
     for (const Piece& piece : other.Cells)
-      if (iBody->_Body->Contains(piece.Cell)) AddPiece(pieces, piece);
+      if (Holds(iBody->_Body, piece.Cell)) AddPiece(pieces, piece);
   if (pieces.empty())
     for (const ZorPersistentCell* child : _Children)
       for (const Piece& piece : child->FindPieces(iBody)) AddPiece(pieces, piece);
