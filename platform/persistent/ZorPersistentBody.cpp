@@ -79,6 +79,7 @@ void ZorPersistentBody::GetAllFaces(ZorListPtr<ZorPersistentFace>& oFaces) const
   for (ZorPersistentCell* cell : _Cells)
     if (ZorPersistentFace* const face = cell->CastToFace()) oFaces.Append(face);
 }
+bool ZorPersistentBody::Contains(const ZorPersistentCell* iCell) const { return iCell && !iCell->FindPieces(this).empty(); }
 ZorListPtr<ZorCell> ZorPersistentBody::GetAllZorCells(const ZorAutoBaseThreadContext* iContext, int iDimension) const {
   const ZorBody* const body = GetBody(iContext);
   return body ? body->GetCells(iDimension) : ZorListPtr<ZorCell>();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "persistent/ZorAutoBaseThreadContext.h"
 #include "persistent/ZorPersistentCellFactory.h"
 #include "topology/ZorBody.h"
@@ -135,6 +137,7 @@ class ZorPlatformAPI ZorPersistentFace : public ZorPersistentCell {
 class ZorPlatformAPI ZorPersistentShell : public ZorOwnedByPersistentCellFactory {
  public:
   const ZorListPtr<ZorPersistentFace>& GetPersistentFaces(ZorRawCollint* oSides = nullptr) const;
+  bool Contains(const ZorPersistentCell* iFace) const { return std::ranges::find(_Faces, iFace) != _Faces.end(); }
   void SetColor(const ZorAutoBaseColor& iColor);  // and its faces
   const ZorAutoBaseColor& GetColor() const { return _Color; }
   void Dump(const ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, ZorQelOutput& ioOutput) const;

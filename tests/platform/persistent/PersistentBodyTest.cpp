@@ -1,4 +1,5 @@
 #include "PersistentFixture.h"
+#include "persistent/ZorAutoBaseAttributeManager.h"
 #include "topology/ZorInPlace.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
@@ -182,4 +183,44 @@ TEST_F(PersistentBody, TheViewFollowsChangesInPlace) {
   square->UpdateViewWithJournal(journal, &Spy);
   EXPECT_EQ(PiecesOf(cells[1], square).Size(), 2);
   EXPECT_EQ(PiecesOf(cells[2], square).Size(), 0);
+}
+
+namespace {
+
+class Mark : public ZorQelAttribute {
+ public:
+  explicit Mark(int& ioLiving) : _Living(ioLiving) { _Living++; }
+  ~Mark() override { _Living--; }
+  const ZorQelAttrId& GetQelAttrId() const override { return Id; }
+  ZorQelAttributeDef& GetAttributeDef() const override { return Definition; }
+  static inline ZorQelAttributeDef Definition;
+  static inline ZorQelAttrId Id;
+  static inline const short Registration =
+      Id.SecureInit("PersistentBodyMark", "NoAppDef", ZorQelAttribute::_UAID, 0, nullptr, 0, Definition);
+
+ private:
+  int& _Living;
+};
+
+}  // namespace
+
+TEST_F(PersistentBody, AttributesLeaveTheCellsWithTheirManager) {
+  ZorBody* const box = MakeBody(MakeBox({0, 0, 0}, {30, 20, 10}));
+  const ZorListPtr<ZorCell> faces = box->GetCells(2);
+  int living = 0;
+  auto* const later = new Mark(living);
+  {
+    ZorAutoBaseAttributeManager manager(Mark::Id);
+    auto* const one = new Mark(living);
+    for (ZorCell* face : faces) manager.PutAttribute(face, one);
+    one->Release();
+    EXPECT_EQ(manager.GetAttribute(faces[3]), one);
+    faces[1]->PutAttribute(later);
+  }
+  EXPECT_EQ(living, 1);
+  EXPECT_EQ(faces[1]->GetAttribute(Mark::Id), later);
+  EXPECT_EQ(faces[3]->GetAttribute(Mark::Id), nullptr);
+  faces[1]->RemoveAttribute(Mark::Id);
+  later->Release();
+  EXPECT_EQ(living, 0);
 }
