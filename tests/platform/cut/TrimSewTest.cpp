@@ -1,0 +1,78 @@
+#include "cut/TrimSew.h"
+
+#include <gtest/gtest.h>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRep_Builder.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
+
+#include "engine/ZorEngineBridge.h"
+#include "support/Solids.h"
+
+namespace {
+
+constexpr double tolerance = 1e-3;
+
+std::vector<TopoDS_Face> FacesIn(const TopoDS_Shape& iShape) {
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next()) faces.push_back(TopoDS::Face(face.Current()));
+  return faces;
+}
+
+// The faces of a solid that don't lie in the planes z = iLow and z = iHigh, turned inside out for a hole.
+TopoDS_Shape WallsOf(const TopoDS_Shape& iSolid, double iLow, double iHigh, bool iIsHole) {
+  TopoDS_Shell walls;
+  BRep_Builder().MakeShell(walls);
+  for (const TopoDS_Face& face : FacesIn(iSolid)) {
+    const double height = FindPointInside(face)->Point.Z();
+    if (std::abs(height - iLow) < 1e-9 || std::abs(height - iHigh) < 1e-9) continue;
+    BRep_Builder().Add(walls, iIsHole ? face.Reversed() : TopoDS_Shape(face));
+  }
+  return walls;
+}
+// Bodies have no closed faces.
+TopoDS_Shape HalvedCylinder(const gp_Pnt& iBase, double iRadius, double iHeight) {
+  const TestFactory factory = MakeFactory();
+  return ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), MakeCylinder(iBase, iRadius, iHeight)));
+}
+TopoDS_Shape MakeSkin(const std::vector<gp_Pnt>& iCorners) {
+  BRepBuilderAPI_MakePolygon border;
+  for (const gp_Pnt& corner : iCorners) border.Add(corner);
+  border.Close();
+  return BRepBuilderAPI_MakeFace(border.Wire(), true).Face();
+}
+
+}  // namespace
+
+TEST(TrimAndSew, SkinTakesThePlaceOfWhatIsBehindIt) {
+  const struct {
+    const char* Name;
+    TopoDS_Shape Tool;
+    double Volume;
+    int Faces, Kept;
+  } cases[] = {
+      {"chamfer", MakeSkin({{8, 0, 10}, {10, 0, 8}, {10, 10, 8}, {8, 10, 10}}), 1000 - 20, 7, 2},
+      {"cut corner", MakeSkin({{7, 10, 10}, {10, 7, 10}, {10, 10, 7}}), 1000 - 4.5, 7, 3},
+      {"boss", WallsOf(MakeBox({2, 2, 10}, {5, 5, 12}), 10, 10, false), 1000 + 18, 11, 5},
+      {"pocket", WallsOf(MakeBox({2, 2, 7}, {5, 5, 10}), 10, 10, true), 1000 - 27, 11, 5},
+      {"hole", WallsOf(HalvedCylinder({5, 5, 0}, 3, 10), 0, 10, true), 1000 - 90 * M_PI, 8, 4},
+      {"slanted lid", MakeSkin({{0, 0, 10}, {10, 0, 10}, {10, 10, 12}, {0, 10, 12}}), 1000 + 100, 6, 1},
+  };
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
+  for (const auto& expected : cases) {
+    SCOPED_TRACE(expected.Name);
+    const TrimSewResult result = TrimAndSew(box, expected.Tool, tolerance);
+    EXPECT_EQ(result.Reason, "");
+    if (result.Shape.IsNull()) continue;
+    EXPECT_TRUE(IsValid(result.Shape));
+    EXPECT_NEAR(VolumeOf(result.Shape), expected.Volume, 1e-6);
+    EXPECT_EQ(FacesIn(result.Shape).size(), expected.Faces);
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(result.Shape, cells);
+    EXPECT_EQ(std::ranges::count_if(FacesIn(box), [&](const TopoDS_Face& face) { return cells.Contains(face); }), expected.Kept);
+  }
+}
