@@ -9,6 +9,7 @@
 #include <TopExp.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
+#include <TopoDS_Iterator.hxx>
 
 #include "cut/TrimSewRun.h"
 
@@ -38,7 +39,7 @@ TopoDS_Edge TrimSewRun::FindNeighbour(const Border& iBorder, const TopoDS_Vertex
 // their common vertex, far outside the tolerance. So its curve is pulled onto the end of the edge and into its direction.
 void TrimSewRun::PullBorder() {
   for (const Border& border : _Borders) {
-    if (border.Owner.IsNull()) continue;
+    if (border.Owner.IsNull() || border.Face < 0) continue;
     double from = 0, to = 0;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, from, to);
     Handle(Geom_BSplineCurve) pulled;
@@ -146,6 +147,7 @@ void TrimSewRun::AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain
 }
 
 std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
+  if (const TopoDS_Face renewed = Renew(iFace); !renewed.IsNull()) return {renewed};
   const TopoDS_Face plain = TopoDS::Face(iFace.Shape.Oriented(TopAbs_FORWARD));
   const int side = SignOf(iFace.Shape);
   TopTools_ListOfShape edges;
@@ -176,4 +178,32 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   std::vector<TopoDS_Face> parts;
   for (const TopoDS_Shape& area : builder.Areas()) parts.push_back(TopoDS::Face(area.Oriented(iFace.Shape.Orientation())));
   return parts;
+}
+
+// The face as it was, null unless it only has to learn of renewed edges.
+TopoDS_Face TrimSewRun::Renew(const TargetFace& iFace) const {
+  int missing = 0, renewed = 0;
+  VisitPieces(iFace, [&](const Use& iUse) {
+    const Piece& piece = _Pieces[iUse.Place];
+    missing += piece.Lot == Fate::Gone || _Edges[piece.Origin].PieceCount > 1;
+    renewed += _Renewed.IsBound(piece.Shape);
+  });
+  if (missing != renewed || iFace.Borders.size() != static_cast<std::size_t>(renewed)) return {};
+  // Parts go into shapes that look forward, else the builder turns them.
+  const auto copyOf = [](const TopoDS_Shape& iShape) { return iShape.EmptyCopied().Oriented(TopAbs_FORWARD); };
+  TopoDS_Shape face = copyOf(iFace.Shape);
+  for (TopoDS_Iterator child(iFace.Shape, false); child.More(); child.Next()) {
+    if (child.Value().ShapeType() != TopAbs_WIRE) {
+      _Builder.Add(face, child.Value());
+      continue;
+    }
+    TopoDS_Shape wire = copyOf(child.Value());
+    for (TopoDS_Iterator edge(child.Value(), false); edge.More(); edge.Next()) {
+      const TopoDS_Shape* const other = _Renewed.Seek(edge.Value());
+      _Builder.Add(wire, other ? other->Oriented(edge.Value().Orientation()) : edge.Value());
+    }
+    wire.Closed(child.Value().Closed());
+    _Builder.Add(face, wire.Oriented(child.Value().Orientation()));
+  }
+  return TopoDS::Face(face.Oriented(iFace.Shape.Orientation()));
 }

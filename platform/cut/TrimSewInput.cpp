@@ -113,7 +113,7 @@ void TrimSewRun::ReplaceInTool(const TopoDS_Edge& iOld, const std::vector<TopoDS
         continue;
       }
       for (std::size_t i = 0; i < iParts.size(); i++)
-        _Builder.Add(target, iParts[SignOf(edge) > 0 ? i : iParts.size() - 1 - i].Oriented(edge.Orientation()));
+        _Builder.Add(target, iParts[SignOf(edge) > 0 ? i : iParts.size() - 1 - i].Composed(edge.Orientation()));
     }
   }
 }

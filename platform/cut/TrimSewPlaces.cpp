@@ -17,23 +17,23 @@ void TrimSewRun::PlaceBorders() {
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, from, to);
     std::vector<gp_Pnt> samples;
     for (const double ratio : {0.5, 0.1, 0.3, 0.7, 0.9}) samples.push_back(curve->Value(from + ratio * (to - from)));
-    border.Face = FindFaceAlongEdge(border, samples);
-    if (border.Face < 0) border.Face = FindFaceUnder(border, samples);
-    if (border.Face < 0)
-      Refuse("border off the target", border.Shape);
-    else
-      _Faces[border.Face].Borders.push_back(static_cast<int>(b));
+    if (FollowsEdge(border, samples)) continue;
+    border.Face = FindFaceUnder(border, samples);
+    if (border.Face < 0) Refuse("border off the target", border.Shape);
   }
+  for (std::size_t b = 0; b < _Borders.size(); b++)
+    if (_Borders[b].Face >= 0) _Faces[_Borders[b].Face].Borders.push_back(static_cast<int>(b));
 }
 
-int TrimSewRun::FindFaceAlongEdge(const Border& iBorder, const std::vector<gp_Pnt>& iSamples) {
-  const TopoDS_Vertex start = TopExp::FirstVertex(iBorder.Shape), end = TopExp::LastVertex(iBorder.Shape);
+// Whether the border runs along an edge of the target. Then the neighbour that isn't replaced gets it.
+bool TrimSewRun::FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSamples) {
+  const TopoDS_Vertex start = TopExp::FirstVertex(ioBorder.Shape), end = TopExp::LastVertex(ioBorder.Shape);
   for (const int near : _NearEdges) {
     const TargetEdge& edge = _Edges[near];
     for (int p = edge.FirstPiece; p < edge.FirstPiece + edge.PieceCount; p++) {
       Piece& piece = _Pieces[p];
-      const bool isAlong = piece.Start.IsSame(start) && piece.End.IsSame(end);
-      if (!isAlong && !(piece.Start.IsSame(end) && piece.End.IsSame(start))) continue;
+      const bool runsAlong = piece.Start.IsSame(start) && piece.End.IsSame(end);
+      if (!runsAlong && !(piece.Start.IsSame(end) && piece.End.IsSame(start))) continue;
       double low = 0, high = 0;
       const Handle(Geom_Curve) curve = BRep_Tool::Curve(piece.Shape, low, high);
       const auto isNear = [&](const gp_Pnt& iSample) {
@@ -42,14 +42,32 @@ int TrimSewRun::FindFaceAlongEdge(const Border& iBorder, const std::vector<gp_Pn
       };
       if (!std::ranges::all_of(iSamples, isNear)) continue;
       piece.Lot = Fate::Gone;
-      _Sewn.emplace_back(edge.Shape, iBorder.Shape);
-      const int wanted = -iBorder.Sign * (isAlong ? 1 : -1);
+      const int wanted = -ioBorder.Sign * (runsAlong ? 1 : -1);
       for (const int face : edge.Faces)
         for (const Use& use : _Faces[face].Edges)
-          if (use.Place == near && use.Sign == wanted) return face;
+          if (use.Place == near && use.Sign == wanted) ioBorder.Face = face;
+      if (edge.PieceCount == 1) TakeOver(ioBorder, piece, runsAlong);
+      _Sewn.emplace_back(edge.Shape, ioBorder.Shape);
+      return true;
     }
   }
-  return -1;
+  return false;
+}
+
+// An edge of the target that fits the tool as well as it fits its own faces bounds the tool from now on, so that the neighbour
+// keeps its geometry. A copy does, since the edge itself must not learn of the tool's surface.
+void TrimSewRun::TakeOver(Border& ioBorder, const Piece& iPiece, bool iRunsAlong) {
+  TopoDS_Edge copy = PartOf(iPiece.Shape, _Edges[iPiece.Origin].From, _Edges[iPiece.Origin].To, iPiece.Start, iPiece.End);
+  const double own = BRep_Tool::Tolerance(copy);
+  PutOn(ioBorder.Owner, copy);
+  if (BRep_Tool::Tolerance(copy) > std::max(own, Precision::Confusion())) return;
+  ReplaceInTool(ioBorder.Shape, {TopoDS::Edge(copy.Oriented(iRunsAlong ? TopAbs_FORWARD : TopAbs_REVERSED))});
+  TopTools_ListOfShape exchanged;
+  exchanged.Append(copy);
+  _Exchanged.Bind(ioBorder.Shape, exchanged);
+  _Renewed.Bind(iPiece.Shape, copy);
+  ioBorder.Shape = copy;
+  if (!iRunsAlong) ioBorder.Sign = -ioBorder.Sign;
 }
 
 std::vector<int> TrimSewRun::FacesAt(const TopoDS_Vertex& iVertex) const {

@@ -8,6 +8,7 @@
 #include <IntTools_Context.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -56,7 +57,7 @@ class TrimSewRun {
     TopoDS_Edge Shape;  // forward
     int Sign;           // in the tool
     TopoDS_Face Owner;  // of the tool; null where an edge of the target is drawn out
-    int Face = -1;      // of the target
+    int Face = -1;      // of the target; -1 where the result is open
   };
 
   // Reading (TrimSewInput.cpp)
@@ -74,7 +75,8 @@ class TrimSewRun {
 
   // Which face each border edge bounds in the result (TrimSewPlaces.cpp)
   void PlaceBorders();
-  int FindFaceAlongEdge(const Border& iBorder, const std::vector<gp_Pnt>& iSamples);
+  bool FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSamples);
+  void TakeOver(Border& ioBorder, const Piece& iPiece, bool iRunsAlong);
   int FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples);
   std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;
   void ReadSurface(TargetFace& ioFace) const;
@@ -93,6 +95,7 @@ class TrimSewRun {
   void PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge);
   void AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain);
   std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);
+  TopoDS_Face Renew(const TargetFace& iFace) const;
 
   // The whole (TrimSew.cpp)
   void BuildResult();
@@ -135,6 +138,7 @@ class TrimSewRun {
   std::vector<Border> _Borders;
   TopTools_DataMapOfShapeInteger _EndEdges;       // ends of the border that lie on an edge of the target, -1 inside a face
   TopTools_DataMapOfShapeListOfShape _Exchanged;  // cells of the copy that were cut or gave way to the target's own
+  TopTools_DataMapOfShapeShape _Renewed;          // whole edges of the target to the copies that the tool took over
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _Sewn;  // edges of the target with the new edges along or beyond them
   TrimSewResult _Result;
 };
