@@ -1,10 +1,6 @@
 #include "cut/TrimSew.h"
 
 #include <TopExp.hxx>
-#include <TopExp_Explorer.hxx>
-#include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
-#include <map>
 
 #include "cut/TrimSewRun.h"
 #include "engine/ZorShapeParts.h"
@@ -29,72 +25,6 @@ TrimSewResult TrimSewRun::Run() {
   }
   NameRefused();
   return std::move(_Result);
-}
-
-void TrimSewRun::BuildResult() {
-  std::vector<TopoDS_Face> faces;
-  for (const TargetFace& face : _Faces) {
-    bool isWhole = face.Borders.empty(), isGone = face.Borders.empty();
-    VisitPieces(face, [&](const Use& iUse) {
-      const Piece& piece = _Pieces[iUse.Place];
-      if (piece.IsPole) return;
-      isWhole = isWhole && piece.Lot == Fate::Kept && _Edges[piece.Origin].PieceCount == 1;
-      isGone = isGone && piece.Lot == Fate::Gone;
-    });
-    if (isWhole) {
-      faces.push_back(face.Shape);
-      continue;
-    }
-    AddImage(face.Shape, {});
-    if (isGone) continue;
-    const std::vector<TopoDS_Face> parts = Rebuild(face);
-    if (parts.empty()) return Refuse("face not closed", face.Shape);
-    for (const TopoDS_Face& part : parts) {
-      AddImage(face.Shape, part);
-      faces.push_back(part);
-    }
-  }
-  for (TopExp_Explorer face(_Tool, TopAbs_FACE); face.More(); face.Next()) faces.push_back(TopoDS::Face(face.Current()));
-  Assemble(faces);
-  if (!_Result.Shape.IsNull()) WriteImages();
-}
-
-// Every edge must join two faces that run it in opposite senses.
-void TrimSewRun::Assemble(const std::vector<TopoDS_Face>& iFaces) {
-  std::map<int, std::pair<int, int>> balance;
-  TopTools_IndexedMapOfShape edges;
-  std::vector<int> group(iFaces.size()), first;
-  for (std::size_t i = 0; i < iFaces.size(); i++) group[i] = static_cast<int>(i);
-  const auto rootOf = [&](int iFace) {
-    while (group[iFace] != iFace) iFace = group[iFace];
-    return iFace;
-  };
-  for (std::size_t i = 0; i < iFaces.size(); i++)
-    for (TopExp_Explorer edge(iFaces[i], TopAbs_EDGE); edge.More(); edge.Next()) {
-      if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
-      const int at = edges.Add(edge.Current());
-      if (static_cast<int>(first.size()) < at) first.push_back(static_cast<int>(i));
-      balance[at].first++;
-      balance[at].second += SignOf(edge.Current());
-      const int one = rootOf(static_cast<int>(i)), other = rootOf(first[at - 1]);
-      group[std::max(one, other)] = std::min(one, other);
-    }
-  for (const auto& [edge, uses] : balance)  // old gaps stay
-    if ((uses.first % 2 != 0 || uses.second != 0) && !_EdgeMap.Contains(edges(edge))) Refuse("open result", edges(edge));
-  if (!_Result.Reason.empty()) return;
-  std::map<int, TopoDS_Shell> shells;
-  for (std::size_t i = 0; i < iFaces.size(); i++) {
-    TopoDS_Shell& shell = shells[rootOf(static_cast<int>(i))];
-    if (shell.IsNull()) _Builder.MakeShell(shell);
-    _Builder.Add(shell, iFaces[i]);
-  }
-  TopoDS_Solid solid;
-  _Builder.MakeSolid(solid);
-  for (auto& [root, shell] : shells) {
-    shell.Closed(true);
-    _Builder.Add(solid, shell);
-  }
-  _Result.Shape = solid;
 }
 
 std::vector<TopoDS_Shape> TrimSewRun::CellsOfTool() const {

@@ -130,6 +130,7 @@ void TrimSewRun::CutTargetEdges() {
     edge.PieceCount = static_cast<int>(edge.Cuts.size()) + 1;
     const auto add = [&](const TopoDS_Edge& iShape, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) {
       _Pieces.push_back({iShape, static_cast<int>(i), iStart, iEnd, edge.Curve.IsNull()});
+      if (edge.IsFree()) _Free.Add(iShape);
     };
     TopoDS_Vertex start, last;
     TopExp::Vertices(edge.Shape, start, last);

@@ -41,9 +41,23 @@ void TrimSewRun::ReadTarget() {
     border.Add(BoxOf(curve, from, to));
   }
   border.Enlarge(_Tolerance);
-  for (TopExp_Explorer face(_Target, TopAbs_FACE); face.More(); face.Next()) {
+  _Parts = PartsOf(_Target);
+  for (std::size_t part = 0; part < _Parts.size(); part++) {
+    if (_Parts[part].ShapeType() == TopAbs_SOLID)
+      for (TopoDS_Iterator shell(_Parts[part]); shell.More(); shell.Next())
+        _Shells.push_back({shell.Value(), static_cast<int>(part)});
+    else if (_Parts[part].ShapeType() <= TopAbs_FACE)
+      _Shells.push_back({_Parts[part], static_cast<int>(part)});
+  }
+  for (std::size_t shell = 0; shell < _Shells.size(); shell++) ReadShell(static_cast<int>(shell), border);
+  for (const int edge : _NearEdges) TopExp::MapShapes(_Edges[edge].Shape, TopAbs_VERTEX, _VertexMap);
+}
+
+void TrimSewRun::ReadShell(int iShell, const Bnd_Box& iBorder) {
+  for (TopExp_Explorer face(_Shells[iShell].Shape, TopAbs_FACE); face.More(); face.Next()) {
     TargetFace read;
     read.Shape = TopoDS::Face(face.Current());
+    read.Shell = iShell;
     for (TopExp_Explorer edge(read.Shape, TopAbs_EDGE); edge.More(); edge.Next()) {
       const int place = _EdgeMap.Add(edge.Current()) - 1;
       if (place == static_cast<int>(_Edges.size())) {
@@ -51,14 +65,13 @@ void TrimSewRun::ReadTarget() {
         added.Shape = TopoDS::Edge(edge.Current().Oriented(TopAbs_FORWARD));
         added.Curve = BRep_Tool::Curve(added.Shape, added.From, added.To);
         if (!added.Curve.IsNull()) added.Box = BoxOf(added.Curve, added.From, added.To);
-        if (!added.Curve.IsNull() && !added.Box.IsOut(border)) _NearEdges.push_back(place);
+        if (!added.Curve.IsNull() && !added.Box.IsOut(iBorder)) _NearEdges.push_back(place);
       }
       read.Edges.push_back({place, SignOf(edge.Current())});
       _Edges[place].Faces.push_back(static_cast<int>(_Faces.size()));
     }
     _Faces.push_back(std::move(read));
   }
-  for (const int edge : _NearEdges) TopExp::MapShapes(_Edges[edge].Shape, TopAbs_VERTEX, _VertexMap);
 }
 
 void TrimSewRun::ReadBorder() {

@@ -19,7 +19,12 @@ void TrimSewRun::PlaceBorders() {
     for (const double ratio : {0.5, 0.1, 0.3, 0.7, 0.9}) samples.push_back(curve->Value(from + ratio * (to - from)));
     if (FollowsEdge(border, samples)) continue;
     border.Face = FindFaceUnder(border, samples);
-    if (border.Face < 0) Refuse("border off the target", border.Shape);
+    if (border.Face >= 0) continue;
+    // On a skin the tool may end where the skin does.
+    if (std::ranges::any_of(_Edges, &TargetEdge::IsFree))
+      _Free.Add(border.Shape);
+    else
+      Refuse("border off the target", border.Shape);
   }
   for (std::size_t b = 0; b < _Borders.size(); b++)
     if (_Borders[b].Face >= 0) _Faces[_Borders[b].Face].Borders.push_back(static_cast<int>(b));
@@ -47,6 +52,7 @@ bool TrimSewRun::FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSampl
         for (const Use& use : _Faces[face].Edges)
           if (use.Place == near && use.Sign == wanted) ioBorder.Face = face;
       if (edge.PieceCount == 1) TakeOver(ioBorder, piece, runsAlong);
+      if (ioBorder.Face < 0) _Free.Add(ioBorder.Shape);
       _Sewn.emplace_back(edge.Shape, ioBorder.Shape);
       return true;
     }
@@ -95,48 +101,63 @@ void TrimSewRun::ReadSurface(TargetFace& ioFace) const {
   }
 }
 
+// Whether a vertex of the border lies on the border of a skin.
+bool TrimSewRun::IsOpenAt(const TopoDS_Vertex& iVertex) const {
+  const int* const cut = _EndEdges.Seek(iVertex);
+  if (cut) return *cut >= 0 && _Edges[*cut].IsFree();
+  return std::ranges::any_of(_NearEdges, [&](int iEdge) {
+    const TargetEdge& edge = _Edges[iEdge];
+    return edge.IsFree() && (TopExp::FirstVertex(edge.Shape).IsSame(iVertex) || TopExp::LastVertex(edge.Shape).IsSame(iVertex));
+  });
+}
+
 // Among the faces at its ends first, then among all.
 int TrimSewRun::FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples) {
+  const TopoDS_Vertex first = TopExp::FirstVertex(iBorder.Shape), last = TopExp::LastVertex(iBorder.Shape);
+  std::vector<int> atEnds = FacesAt(first), all(_Faces.size());
+  const std::vector<int> atLast = FacesAt(last);
+  atEnds.insert(atEnds.end(), atLast.begin(), atLast.end());
+  const int face = FindFaceAmong(atEnds, atEnds, iSamples);
+  if (face >= 0 || (IsOpenAt(first) && IsOpenAt(last))) return face;
+  std::iota(all.begin(), all.end(), 0);
+  return FindFaceAmong(all, atEnds, iSamples);
+}
+
+int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds,
+                              const std::vector<gp_Pnt>& iSamples) {
   struct Found {
     int Face;
     double Gap;
     gp_Pnt2d Middle;
   };
-  std::vector<int> atEnds = FacesAt(TopExp::FirstVertex(iBorder.Shape)), all(_Faces.size());
-  const std::vector<int> atLast = FacesAt(TopExp::LastVertex(iBorder.Shape));
-  atEnds.insert(atEnds.end(), atLast.begin(), atLast.end());
-  std::iota(all.begin(), all.end(), 0);
-  for (const std::vector<int>& candidates : {atEnds, all}) {
-    std::vector<Found> found;
-    for (const int candidate : candidates) {
-      TargetFace& face = _Faces[candidate];
-      if (std::ranges::find(found, candidate, &Found::Face) != found.end()) continue;
-      ReadSurface(face);
-      // Feet on splines are dear.
-      if (!face.Poles.IsVoid() && std::ranges::any_of(iSamples, [&](const gp_Pnt& iSample) { return face.Poles.IsOut(iSample); }))
-        continue;
-      Found next = {candidate, 0, {}};
-      for (std::size_t i = 0; i < iSamples.size() && next.Gap <= _Tolerance; i++) {
-        const gp_Pnt2d foot = face.Surface->ValueOfUV(iSamples[i], 1e-7);
-        if (i == 0) next.Middle = foot;
-        next.Gap = std::max(next.Gap, face.Surface->Value(foot).Distance(iSamples[i]));
-      }
-      if (next.Gap <= _Tolerance) found.push_back(next);
+  std::vector<Found> found;
+  for (const int candidate : iCandidates) {
+    TargetFace& face = _Faces[candidate];
+    if (std::ranges::find(found, candidate, &Found::Face) != found.end()) continue;
+    ReadSurface(face);
+    // Feet on splines are dear.
+    if (!face.Poles.IsVoid() && std::ranges::any_of(iSamples, [&](const gp_Pnt& iSample) { return face.Poles.IsOut(iSample); }))
+      continue;
+    Found next = {candidate, 0, {}};
+    for (std::size_t i = 0; i < iSamples.size() && next.Gap <= _Tolerance; i++) {
+      const gp_Pnt2d foot = face.Surface->ValueOfUV(iSamples[i], 1e-7);
+      if (i == 0) next.Middle = foot;
+      next.Gap = std::max(next.Gap, face.Surface->Value(foot).Distance(iSamples[i]));
     }
-    // Halves of one closed surface, or faces in one plane, may all fit: the one it meets, lies in or is nearest to.
-    std::tuple<long, bool, double> best;
-    int face = -1;
-    for (const Found& one : found) {
-      std::tuple<long, bool, double> rank(-std::ranges::count(atEnds, one.Face), false, one.Gap);
-      if (found.size() > 1 && _Context->FClass2d(_Faces[one.Face].Shape).Perform(one.Middle) == TopAbs_OUT)
-        rank = {std::get<0>(rank), true, DistanceTo(_Faces[one.Face], iSamples[0])};
-      if (face >= 0 && rank >= best) continue;
-      best = rank;
-      face = one.Face;
-    }
-    if (face >= 0) return face;
+    if (next.Gap <= _Tolerance) found.push_back(next);
   }
-  return -1;
+  // Halves of one closed surface, or faces in one plane, may all fit: the one it meets, lies in or is nearest to.
+  std::tuple<long, bool, double> best;
+  int face = -1;
+  for (const Found& one : found) {
+    std::tuple<long, bool, double> rank(-std::ranges::count(iAtEnds, one.Face), false, one.Gap);
+    if (found.size() > 1 && _Context->FClass2d(_Faces[one.Face].Shape).Perform(one.Middle) == TopAbs_OUT)
+      rank = {std::get<0>(rank), true, DistanceTo(_Faces[one.Face], iSamples[0])};
+    if (face >= 0 && rank >= best) continue;
+    best = rank;
+    face = one.Face;
+  }
+  return face;
 }
 
 double TrimSewRun::DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const {
@@ -163,8 +184,10 @@ void TrimSewRun::DrawOutEdges() {
       corners[at - 1].Borders.push_back(static_cast<int>(b));
     }
   for (const Corner& corner : corners)
-    if (corner.Borders.size() == 2 && _Borders[corner.Borders[0]].Face != _Borders[corner.Borders[1]].Face)
-      DrawOutEdge(corner.Vertex, corner.Borders[0], corner.Borders[1]);
+    if (corner.Borders.size() == 2) {
+      const int one = _Borders[corner.Borders[0]].Face, other = _Borders[corner.Borders[1]].Face;
+      if (one != other && one >= 0 && other >= 0) DrawOutEdge(corner.Vertex, corner.Borders[0], corner.Borders[1]);
+    }
 }
 
 void TrimSewRun::DrawOutEdge(const TopoDS_Vertex& iCorner, int iBorder, int iOther) {

@@ -10,6 +10,7 @@
 #include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
@@ -37,8 +38,14 @@ class TrimSewRun {
     int Place;  // of an edge or a piece
     int Sign;   // along its curve, seen with the face's outer normal
   };
+  struct TargetShell {
+    TopoDS_Shape Shape;
+    int Part;  // that holds it
+    bool IsChanged = false;
+  };
   struct TargetFace {
     TopoDS_Face Shape;
+    int Shell;
     std::vector<Use> Edges;
     std::vector<int> Borders;               // that bound it in the result
     Handle(ShapeAnalysis_Surface) Surface;  // made when first asked for
@@ -52,6 +59,7 @@ class TrimSewRun {
     std::vector<int> Faces;
     std::vector<std::pair<double, TopoDS_Vertex>> Cuts;
     int FirstPiece = 0, PieceCount = 1;
+    bool IsFree() const { return Faces.size() == 1 && !Curve.IsNull(); }
   };
   struct Border {
     TopoDS_Edge Shape;  // forward
@@ -59,9 +67,15 @@ class TrimSewRun {
     TopoDS_Face Owner;  // of the tool; null where an edge of the target is drawn out
     int Face = -1;      // of the target; -1 where the result is open
   };
+  struct NewFace {
+    TopoDS_Face Shape;
+    int Old;    // the face of the target that it is, or -1
+    int Shell;  // of the target, -1 for one of the tool
+  };
 
   // Reading (TrimSewInput.cpp)
   void ReadTarget();
+  void ReadShell(int iShell, const Bnd_Box& iBorder);
   void ReadBorder();
   void AddKnownCurves(const TrimSewOptions& iOptions);
   void ReplaceInTool(const TopoDS_Edge& iOld, const std::vector<TopoDS_Edge>& iParts);
@@ -78,6 +92,8 @@ class TrimSewRun {
   bool FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSamples);
   void TakeOver(Border& ioBorder, const Piece& iPiece, bool iRunsAlong);
   int FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples);
+  int FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds, const std::vector<gp_Pnt>& iSamples);
+  bool IsOpenAt(const TopoDS_Vertex& iVertex) const;
   std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;
   void ReadSurface(TargetFace& ioFace) const;
   double DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const;
@@ -97,9 +113,14 @@ class TrimSewRun {
   std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);
   TopoDS_Face Renew(const TargetFace& iFace) const;
 
-  // The whole (TrimSew.cpp)
+  // The whole (TrimSewWhole.cpp)
   void BuildResult();
-  void Assemble(const std::vector<TopoDS_Face>& iFaces);
+  std::vector<NewFace> CollectFaces();
+  std::vector<std::vector<int>> GroupFaces(const std::vector<NewFace>& iFaces);
+  void Assemble(const std::vector<NewFace>& iFaces, const std::vector<std::vector<int>>& iGroups);
+  std::vector<TopoDS_Shape> MakeSolids(const std::vector<TopoDS_Shape>& iShells);
+
+  // The answer (TrimSew.cpp)
   std::vector<TopoDS_Shape> CellsOfTool() const;  // the caller's, not the copy's
   void WriteImages();
   void NameRefused();
@@ -131,6 +152,8 @@ class TrimSewRun {
   BRepBuilderAPI_Copy _ToolCopy;
   BRep_Builder _Builder;
   TopTools_IndexedMapOfShape _EdgeMap, _VertexMap;
+  std::vector<TopoDS_Shape> _Parts;
+  std::vector<TargetShell> _Shells;
   std::vector<TargetFace> _Faces;
   std::vector<TargetEdge> _Edges;
   std::vector<int> _NearEdges;  // that the border may reach
@@ -138,6 +161,7 @@ class TrimSewRun {
   std::vector<Border> _Borders;
   TopTools_DataMapOfShapeInteger _EndEdges;       // ends of the border that lie on an edge of the target, -1 inside a face
   TopTools_DataMapOfShapeListOfShape _Exchanged;  // cells of the copy that were cut or gave way to the target's own
+  TopTools_MapOfShape _Free;                      // new edges with one face only, as the target's own border has them
   TopTools_DataMapOfShapeShape _Renewed;          // whole edges of the target to the copies that the tool took over
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _Sewn;  // edges of the target with the new edges along or beyond them
   TrimSewResult _Result;

@@ -8,6 +8,8 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 
 #include "engine/ZorEngineBridge.h"
@@ -46,6 +48,19 @@ TopoDS_Shape MakeSkin(const std::vector<gp_Pnt>& iCorners) {
   return BRepBuilderAPI_MakeFace(border.Wire(), true).Face();
 }
 
+template <class... Shapes>
+TopoDS_Compound Gather(const Shapes&... iShapes) {
+  TopoDS_Compound all;
+  BRep_Builder().MakeCompound(all);
+  (BRep_Builder().Add(all, iShapes), ...);
+  return all;
+}
+std::vector<TopoDS_Shape> PartsOf(const TopoDS_Shape& iShape) {
+  std::vector<TopoDS_Shape> parts;
+  for (TopoDS_Iterator part(iShape); part.More(); part.Next()) parts.push_back(part.Value());
+  return parts;
+}
+
 }  // namespace
 
 TEST(TrimAndSew, SkinTakesThePlaceOfWhatIsBehindIt) {
@@ -75,4 +90,44 @@ TEST(TrimAndSew, SkinTakesThePlaceOfWhatIsBehindIt) {
     TopExp::MapShapes(result.Shape, cells);
     EXPECT_EQ(std::ranges::count_if(FacesIn(box), [&](const TopoDS_Face& face) { return cells.Contains(face); }), expected.Kept);
   }
+}
+
+// Two walls leave a gap in the middle of a hollow bar; the void lies in its left half.
+TEST(TrimAndSew, SolidMayFallApart) {
+  const TopoDS_Shape bar = Cut(MakeBox({0, 0, 0}, {20, 4, 4}), MakeBox({1, 1, 1}, {3, 3, 3})),
+                     other = MakeBox({0, 10, 0}, {5, 15, 5});
+  const TopoDS_Shape walls =
+      Gather(MakeSkin({{8, 0, 0}, {8, 4, 0}, {8, 4, 4}, {8, 0, 4}}), MakeSkin({{12, 0, 0}, {12, 0, 4}, {12, 4, 4}, {12, 4, 0}}));
+  const TrimSewResult result = TrimAndSew(Gather(other, bar), walls, tolerance);
+  EXPECT_EQ(result.Reason, "");
+  const std::vector<TopoDS_Shape> solids = PartsOf(result.Shape);
+  ASSERT_EQ(solids.size(), 3);
+  EXPECT_TRUE(solids[0].IsSame(other));
+  EXPECT_TRUE(IsValid(result.Shape));
+  EXPECT_NEAR(std::max(VolumeOf(solids[1]), VolumeOf(solids[2])), 8 * 16, 1e-6);
+  EXPECT_NEAR(std::min(VolumeOf(solids[1]), VolumeOf(solids[2])), 8 * 16 - 8, 1e-6);
+}
+
+// A chamfer that runs from border to border.
+TEST(TrimAndSew, SkinStaysOpen) {
+  TopoDS_Shell corner;
+  BRep_Builder().MakeShell(corner);
+  for (const TopoDS_Face& face : FacesIn(MakeBox({0, 0, 0}, {10, 10, 10})))
+    if (const gp_Vec outwards = FindPointInside(face)->Outwards; outwards.X() > 0.5 || outwards.Z() > 0.5)
+      BRep_Builder().Add(corner, face);
+  const TrimSewResult result = TrimAndSew(corner, MakeSkin({{8, 0, 10}, {10, 0, 8}, {10, 10, 8}, {8, 10, 10}}), tolerance);
+  EXPECT_EQ(result.Reason, "");
+  ASSERT_EQ(result.Shape.ShapeType(), TopAbs_SHELL);
+  EXPECT_TRUE(IsValid(result.Shape));
+  EXPECT_NEAR(AreaOf(result.Shape), 160 + 20 * std::sqrt(2), 1e-6);
+}
+
+TEST(TrimAndSew, RefusalNamesCellsOfTheTool) {
+  const TopoDS_Shape skin = MakeSkin({{8, 0, 10}, {10, 0, 8}, {10, 9, 8}, {8, 9, 10}});  // its far end hangs in the air
+  const TrimSewResult result = TrimAndSew(MakeBox({0, 0, 0}, {10, 10, 10}), skin, tolerance);
+  EXPECT_TRUE(result.Shape.IsNull());
+  ASSERT_FALSE(result.Refused.empty());
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(skin, cells);
+  for (const TopoDS_Shape& refused : result.Refused) EXPECT_TRUE(cells.Contains(refused));
 }

@@ -1,0 +1,184 @@
+#include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepGProp.hxx>
+#include <GProp_GProps.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <numeric>
+
+#include "cut/TrimSewRun.h"
+#include "engine/ZorShapeParts.h"
+
+void TrimSewRun::BuildResult() {
+  const std::vector<NewFace> faces = CollectFaces();
+  if (!_Result.Reason.empty()) return;
+  const std::vector<std::vector<int>> groups = GroupFaces(faces);
+  if (!_Result.Reason.empty()) return;
+  Assemble(faces, groups);
+  if (_Result.Reason.empty())
+    WriteImages();
+  else
+    _Result.Shape.Nullify();
+}
+
+// The faces of all shells that change: old ones, trimmed ones and the tool's.
+std::vector<TrimSewRun::NewFace> TrimSewRun::CollectFaces() {
+  std::vector<bool> isWhole(_Faces.size(), true), isGone(_Faces.size(), true);
+  for (std::size_t f = 0; f < _Faces.size(); f++) {
+    isWhole[f] = isGone[f] = _Faces[f].Borders.empty();
+    VisitPieces(_Faces[f], [&](const Use& iUse) {
+      const Piece& piece = _Pieces[iUse.Place];
+      if (piece.IsPole) return;
+      isWhole[f] = isWhole[f] && piece.Lot == Fate::Kept && _Edges[piece.Origin].PieceCount == 1;
+      isGone[f] = isGone[f] && piece.Lot == Fate::Gone;
+    });
+    if (!isWhole[f]) _Shells[_Faces[f].Shell].IsChanged = true;
+  }
+  std::vector<NewFace> faces;
+  for (std::size_t f = 0; f < _Faces.size(); f++) {
+    const TargetFace& face = _Faces[f];
+    if (!_Shells[face.Shell].IsChanged) continue;
+    if (isWhole[f]) {
+      faces.push_back({face.Shape, static_cast<int>(f), face.Shell});
+      continue;
+    }
+    AddImage(face.Shape, {});
+    if (isGone[f]) continue;
+    const std::vector<TopoDS_Face> parts = Rebuild(face);
+    if (parts.empty()) Refuse("face not closed", face.Shape);
+    for (const TopoDS_Face& part : parts) {
+      AddImage(face.Shape, part);
+      faces.push_back({part, -1, face.Shell});
+    }
+  }
+  for (TopExp_Explorer face(_Tool, TopAbs_FACE); face.More(); face.Next())
+    faces.push_back({TopoDS::Face(face.Current()), -1, -1});
+  return faces;
+}
+
+// Faces that hang together. Every edge must join two of them that run it in opposite senses, unless it was free before.
+std::vector<std::vector<int>> TrimSewRun::GroupFaces(const std::vector<NewFace>& iFaces) {
+  struct Joint {
+    int First = -1, Uses = 0, Balance = 0;
+  };
+  std::vector<Joint> joints(_Edges.size());  // old edges first, so that old faces need no search
+  TopTools_IndexedMapOfShape fresh;
+  std::vector<int> roots(iFaces.size());
+  std::iota(roots.begin(), roots.end(), 0);
+  const auto rootOf = [&](int iFace) {
+    while (roots[iFace] != iFace) iFace = roots[iFace] = roots[roots[iFace]];
+    return iFace;
+  };
+  const auto join = [&](int iFace, Joint& ioJoint, int iSign) {
+    if (ioJoint.First < 0) ioJoint.First = iFace;
+    ioJoint.Uses++;
+    ioJoint.Balance += iSign;
+    const int one = rootOf(iFace), other = rootOf(ioJoint.First);
+    roots[std::max(one, other)] = std::min(one, other);
+  };
+  for (std::size_t i = 0; i < iFaces.size(); i++) {
+    const int face = static_cast<int>(i);
+    if (iFaces[i].Old >= 0) {
+      for (const Use& use : _Faces[iFaces[i].Old].Edges)
+        if (!_Edges[use.Place].Curve.IsNull()) join(face, joints[use.Place], use.Sign);
+      continue;
+    }
+    for (TopExp_Explorer edge(iFaces[i].Shape, TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
+      std::size_t at = static_cast<std::size_t>(_EdgeMap.FindIndex(edge.Current()));
+      if (at == 0) at = _Edges.size() + static_cast<std::size_t>(fresh.Add(edge.Current()));
+      if (joints.size() < at) joints.resize(at);
+      join(face, joints[at - 1], SignOf(edge.Current()));
+    }
+  }
+  for (int i = 1; i <= fresh.Size(); i++) {
+    const Joint& joint = joints[_Edges.size() + static_cast<std::size_t>(i) - 1];
+    if ((joint.Uses % 2 != 0 || joint.Balance != 0) && !_Free.Contains(fresh(i))) Refuse("open result", fresh(i));
+  }
+  std::vector<std::vector<int>> groups(iFaces.size());
+  for (std::size_t i = 0; i < iFaces.size(); i++) groups[rootOf(static_cast<int>(i))].push_back(static_cast<int>(i));
+  std::erase_if(groups, [](const std::vector<int>& iGroup) { return iGroup.empty(); });
+  return groups;
+}
+
+// Parts that the border never met stay the same objects.
+void TrimSewRun::Assemble(const std::vector<NewFace>& iFaces, const std::vector<std::vector<int>>& iGroups) {
+  std::vector<std::vector<TopoDS_Shape>> shells(_Parts.size());
+  std::vector<int> changes(_Parts.size(), 0);
+  for (const TargetShell& shell : _Shells)
+    if (shell.IsChanged)
+      changes[shell.Part]++;
+    else
+      shells[shell.Part].push_back(shell.Shape);
+  int first = -1;  // for a group without old faces
+  for (const TargetShell& shell : _Shells)
+    if (first < 0 && shell.IsChanged) first = shell.Part;
+  std::vector<int> added(_Parts.size(), 0);
+  for (const std::vector<int>& group : iGroups) {
+    TopoDS_Shell shell;
+    _Builder.MakeShell(shell);
+    int part = first;
+    for (const int face : group) {
+      _Builder.Add(shell, iFaces[face].Shape);
+      if (iFaces[face].Shell >= 0) part = _Shells[iFaces[face].Shell].Part;
+    }
+    shell.Closed(BRep_Tool::IsClosed(shell));
+    shells[part].push_back(shell);
+    added[part]++;
+  }
+  std::vector<TopoDS_Shape> results;
+  for (std::size_t part = 0; part < _Parts.size(); part++) {
+    if (changes[part] == 0) {
+      results.push_back(_Parts[part]);
+    } else if (_Parts[part].ShapeType() != TopAbs_SOLID) {
+      results.insert(results.end(), shells[part].begin(), shells[part].end());
+    } else if (changes[part] == 1 && added[part] == 1) {
+      TopoDS_Solid solid;
+      _Builder.MakeSolid(solid);
+      for (const TopoDS_Shape& shell : shells[part]) _Builder.Add(solid, shell);
+      results.push_back(solid);
+    } else {
+      const std::vector<TopoDS_Shape> solids = MakeSolids(shells[part]);
+      results.insert(results.end(), solids.begin(), solids.end());
+    }
+  }
+  if (results.size() == 1 && _Target.ShapeType() != TopAbs_COMPOUND) {
+    _Result.Shape = results.front();
+    return;
+  }
+  TopoDS_Compound whole;
+  _Builder.MakeCompound(whole);
+  for (const TopoDS_Shape& result : results) _Builder.Add(whole, result);
+  _Result.Shape = whole;
+}
+
+// A tool may cut a solid in two, or open a void: shells with matter inside are solids of their own, the others voids in one.
+std::vector<TopoDS_Shape> TrimSewRun::MakeSolids(const std::vector<TopoDS_Shape>& iShells) {
+  std::vector<TopoDS_Shape> solids, voids;
+  for (const TopoDS_Shape& shell : iShells) {
+    GProp_GProps volume;
+    BRepGProp::VolumeProperties(shell, volume);
+    if (volume.Mass() < 0) {
+      voids.push_back(shell);
+      continue;
+    }
+    TopoDS_Solid solid;
+    _Builder.MakeSolid(solid);
+    _Builder.Add(solid, shell);
+    solids.push_back(solid);
+  }
+  for (const TopoDS_Shape& shell : voids) {
+    const gp_Pnt inside = PointOf(TopExp_Explorer(shell, TopAbs_VERTEX).Current());
+    const auto holder = std::ranges::find_if(solids, [&](const TopoDS_Shape& iSolid) {
+      return solids.size() == 1 || BRepClass3d_SolidClassifier(iSolid, inside, _Tolerance).State() == TopAbs_IN;
+    });
+    if (holder == solids.end()) {
+      Refuse("void outside the solids", _Tool);
+      break;
+    }
+    _Builder.Add(*holder, shell);
+  }
+  return solids;
+}
