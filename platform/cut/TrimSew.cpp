@@ -11,9 +11,15 @@ TrimSewResult TrimAndSew(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool,
 }
 
 TrimSewRun::TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance, const TrimSewOptions& iOptions)
-    : _Target(iTarget), _Original(iTool), _Tolerance(iTolerance), _Context(new IntTools_Context), _ToolCopy(iTool, false, false) {
+    : _Target(iTarget),
+      _Original(iTool),
+      _Options(iOptions),
+      _Tolerance(iTolerance),
+      _Context(new IntTools_Context),
+      _ToolCopy(iTool, false, false) {
   _Tool = _ToolCopy.Shape();
-  AddKnownCurves(iOptions);
+  AddKnownCurves();
+  for (const TopoDS_Shape& face : iOptions.Replaced) _Replaced.Add(face);
 }
 
 TrimSewResult TrimSewRun::Run() {

@@ -19,6 +19,8 @@ struct TrimSewOptions {
     double Tolerance;
   };
   std::vector<BorderCurve> Curves;
+  std::vector<TopoDS_Shape> Replaced;  // faces of the target that the border lies on rather than on others that fit as well
+  std::vector<TopoDS_Shape> Kept;      // faces of the target that may be trimmed, but not go
 };
 
 struct TrimSewResult {

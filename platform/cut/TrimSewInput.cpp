@@ -93,8 +93,8 @@ void TrimSewRun::ReadBorder() {
   if (_Borders.empty()) Refuse("closed tool", _Tool);
 }
 
-void TrimSewRun::AddKnownCurves(const TrimSewOptions& iOptions) {
-  for (const TrimSewOptions::BorderCurve& known : iOptions.Curves) {
+void TrimSewRun::AddKnownCurves() {
+  for (const TrimSewOptions::BorderCurve& known : _Options.Curves) {
     const TopoDS_Edge copy = TopoDS::Edge(_ToolCopy.ModifiedShape(known.Edge));
     double from = 0, to = 0;
     BRep_Tool::Range(copy, from, to);

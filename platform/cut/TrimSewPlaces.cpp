@@ -147,12 +147,13 @@ int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::ve
     if (next.Gap <= _Tolerance) found.push_back(next);
   }
   // Halves of one closed surface, or faces in one plane, may all fit: the one it meets, lies in or is nearest to.
-  std::tuple<long, bool, double> best;
+  using Rank = std::tuple<long, bool, bool, double>;
+  Rank best;
   int face = -1;
   for (const Found& one : found) {
-    std::tuple<long, bool, double> rank(-std::ranges::count(iAtEnds, one.Face), false, one.Gap);
+    Rank rank(-std::ranges::count(iAtEnds, one.Face), false, !_Replaced.Contains(_Faces[one.Face].Shape), one.Gap);
     if (found.size() > 1 && _Context->FClass2d(_Faces[one.Face].Shape).Perform(one.Middle) == TopAbs_OUT)
-      rank = {std::get<0>(rank), true, DistanceTo(_Faces[one.Face], iSamples[0])};
+      rank = {std::get<0>(rank), true, std::get<2>(rank), DistanceTo(_Faces[one.Face], iSamples[0])};
     if (face >= 0 && rank >= best) continue;
     best = rank;
     face = one.Face;

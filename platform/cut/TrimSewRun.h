@@ -77,7 +77,7 @@ class TrimSewRun {
   void ReadTarget();
   void ReadShell(int iShell, const Bnd_Box& iBorder);
   void ReadBorder();
-  void AddKnownCurves(const TrimSewOptions& iOptions);
+  void AddKnownCurves();
   void ReplaceInTool(const TopoDS_Edge& iOld, const std::vector<TopoDS_Edge>& iParts);
   void ReplaceInTool(const TopoDS_Vertex& iOld, const TopoDS_Vertex& iNew);
 
@@ -147,6 +147,8 @@ class TrimSewRun {
   }
 
   TopoDS_Shape _Target, _Original, _Tool;
+  const TrimSewOptions& _Options;
+  TopTools_MapOfShape _Replaced;
   double _Tolerance;
   Handle(IntTools_Context) _Context;
   BRepBuilderAPI_Copy _ToolCopy;

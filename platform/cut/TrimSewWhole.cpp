@@ -14,6 +14,9 @@
 void TrimSewRun::BuildResult() {
   const std::vector<NewFace> faces = CollectFaces();
   if (!_Result.Reason.empty()) return;
+  for (const TopoDS_Shape& kept : _Options.Kept)
+    if (const TopTools_ListOfShape* const images = _Result.Images.Seek(kept); images && images->IsEmpty())
+      return Refuse("face to keep would go", _Tool);
   const std::vector<std::vector<int>> groups = GroupFaces(faces);
   if (!_Result.Reason.empty()) return;
   Assemble(faces, groups);

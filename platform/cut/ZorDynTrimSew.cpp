@@ -1,0 +1,107 @@
+#include "cut/ZorDynTrimSew.h"
+
+#include <BRep_Builder.hxx>
+#include <TopoDS_Compound.hxx>
+
+#include "cut/TrimSew.h"
+#include "engine/ZorEngineAccess.h"
+#include "topology/ZorTopBuilder.h"
+#include "topology/ZorTopTools.h"
+
+namespace {
+
+std::vector<TopoDS_Shape> ShapesOf(const ZorListPtr<ZorFace>& iFaces) {
+  std::vector<TopoDS_Shape> shapes;
+  for (const ZorFace* face : iFaces) shapes.push_back(ShapeOf(face));
+  return shapes;
+}
+
+// The tool's cells behind these shapes, edges in one body, then the faces of all in another.
+ZorListPtrZorBody CollectBlamed(ZorGeoFactory* iFactory, const ZorDynSolidTrimSew::Side& iTool,
+                                const std::vector<TopoDS_Shape>& iRefused) {
+  ZorListPtrZorCell edges, faces;
+  const auto addOnce = [](ZorListPtrZorCell& ioCells, ZorCell* iCell) {
+    if (std::ranges::find(ioCells, iCell) == ioCells.end()) ioCells.Append(iCell);
+  };
+  for (const int dimension : {2, 1, 0})
+    for (ZorCell* cell : iTool.Shell->GetCells(dimension)) {
+      const TopoDS_Shape& shape = ShapeOf(cell);
+      if (std::ranges::none_of(iRefused, [&](const TopoDS_Shape& iShape) { return iShape.IsSame(shape); })) continue;
+      if (dimension == 1) edges.Append(cell);
+      if (dimension == 2) addOnce(faces, cell);
+      if (dimension < 2)
+        for (ZorFace* face : ZorTopTools::GetBorderedFaces(cell, iTool.Body))
+          if (iTool.Shell->GetOrientation(face) != 0) addOnce(faces, face);
+    }
+  ZorListPtrZorBody bodies;
+  for (const ZorListPtrZorCell& cells : {edges, faces})
+    if (cells.Size() > 0) bodies.Append(ZorTopBuilder(iFactory).CreateBody(cells));
+  return bodies;
+}
+
+[[noreturn]] void RaiseRefusal(const ZorListPtrZorBody& iBlamed,
+                               const std::source_location& iPlace = std::source_location::current()) {
+  constexpr ZorNamedError refusal = ZorErrors::TopOpInNotLyingOn;
+  auto* const diagnosis = new ZorQelDiagnosis(refusal.Key, refusal.Catalog);
+  diagnosis->SetLocation(iBlamed, {}, 0);
+  auto* const error = new ZorTopOpInError(refusal.Id, refusal.Key, refusal.Catalog);
+  error->SetDiagnosisList(ZorListPtr<ZorQelDiagnosis>(diagnosis), 0);
+  error->Throw(iPlace);
+}
+
+// The body without the tool, which may be one of its own domains.
+TopoDS_Shape TargetOf(const ZorBody* iBody, const ZorShell* iTool) {
+  TopoDS_Compound domains;
+  BRep_Builder().MakeCompound(domains);
+  for (int i = 1; i <= iBody->GetNumberOfDomains(); i++)
+    if (iBody->GetDomain(i) != iTool) BRep_Builder().Add(domains, ShapeOf(iBody->GetDomain(i)));
+  return domains;
+}
+
+}  // namespace
+
+int ZorDynSolidTrimSew::RunOperator() {
+  if (!Target.Body || !Tool.Body || !Tool.Shell) ZorRaise(ZorErrors::TopOpInNull);
+  ZorTopCheckType::IsBodyOneDimensionValid(Target.Body, 2, 3, 0);
+  const TopoDS_Shape target = TargetOf(Target.Body, Tool.Shell);
+  const TopoDS_Shape tool = IsToolTurned ? ShapeOf(Tool.Shell).Reversed() : ShapeOf(Tool.Shell);
+  TrimSewOptions options;
+  options.Replaced = ShapesOf(ReplacedFaces);
+  options.Kept = ShapesOf(KeptFaces);
+  const TrimSewResult sewn = TrimAndSew(target, tool, GetFactory()->GetResolution(), options);
+  if (sewn.Shape.IsNull()) RaiseRefusal(CollectBlamed(GetFactory(), Tool, sewn.Refused));
+
+  ShapeHistory history;
+  history.Modified = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
+    if (const TopTools_ListOfShape* const images = sewn.Images.Seek(iOld))
+      for (const TopoDS_Shape& image : *images) oImages.Append(image);
+  };
+  if (Tool.Body != Target.Body) history.Tools = {Tool.Body};
+  SetResult(ImportResult(GetFactory(), sewn.Shape, {Target.Body}, history, {}, GetTopData()->GetJournal()));
+  return 0;
+}
+
+void ZorDynTrimSew::Replace(const ZorListPtr<ZorFace>& iFaces, ZorBody* iBody, ZorShell* iShell, ZorBody* iTool,
+                            ZorShell* iToolShell, short iSign) {
+  _Solid->ReplacedFaces = iFaces;
+  _Solid->Target = {iBody, iShell};
+  _Solid->Tool = {iTool, iToolShell};
+  _Solid->IsToolTurned = iSign < 0;
+}
+
+ZorDynTrimSew* ZorCreateDynTrimSew(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody) {
+  return iFactory && iBody ? new ZorDynTrimSew(iFactory, iTopData, new ZorDynSolidTrimSew) : nullptr;
+}
+
+int ZorSewSkin::RunOperator() {
+  ZorTopCheckType::IsBodyOneDimensionValid(_Skin, 2, 2, 0);
+  ZorDynTrimSew sewing(GetFactory(), GetTopData(), new ZorDynSolidTrimSew);
+  sewing.Replace({}, _Solid, nullptr, _Skin, static_cast<ZorShell*>(_Skin->GetDomain(1)), _Orientation == 0 ? -1 : 1);
+  sewing.Run();
+  SetResult(sewing.GetResult());
+  return 0;
+}
+
+ZorSewSkin* ZorCreateSewSkin(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSolid, ZorBody* iSkin) {
+  return iFactory && iSolid && iSkin ? new ZorSewSkin(iFactory, iTopData, iSolid, iSkin) : nullptr;
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <map>
+
+#include "topology/ZorTopOperator.h"
+
+// The counted half of ZorDynTrimSew, with all that it was given.
+class ZorPlatformAPI ZorDynSolidTrimSew : public ZorExtTopOperator {
+ public:
+  int RunOperator() override;
+
+  struct Side {
+    ZorHandle<ZorBody> Body;
+    ZorShell* Shell = nullptr;
+  };
+  Side Target, Tool;
+  bool IsToolTurned = false;
+  ZorListPtr<ZorFace> ReplacedFaces, KeptFaces, SewnFaces;
+  std::map<int, int> Options;
+};
+
+// A skin takes the place of faces of a body. Faces that its border runs through are trimmed there, or drawn out to it, what lies
+// behind the border goes, all other cells stay. What can't be sewn raises "TopOpInNotLyingOn"; its diagnosis holds a body of the
+// edges and one of the faces of the skin that are to blame.
+class ZorPlatformAPI ZorDynTrimSew : public ZorTopOperator {
+ public:
+  ZorDynTrimSew(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorDynSolidTrimSew* iSolid)
+      : ZorTopOperator(iFactory, iTopData, 1, iSolid), _Solid(iSolid) {}
+
+  // Faces of one shell of a body by a shell of another body, or of the same one. Sign -1: the tool's normals look the wrong way.
+  void Replace(const ZorListPtr<ZorFace>& iFaces, ZorBody* iBody, ZorShell* iShell, ZorBody* iTool, ZorShell* iToolShell,
+               short iSign);
+  void SetKeptFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->KeptFaces = iFaces; }  // may be trimmed, but not go
+  void SetSewnFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->SewnFaces = iFaces; }  // of earlier runs
+  void SetOption(int iOption, int iValue) { _Solid->Options[iOption] = iValue; }        // none changes the result
+
+ private:
+  ZorDynSolidTrimSew* _Solid;  // held by the base
+};
+ZorPlatformAPI ZorDynTrimSew* ZorCreateDynTrimSew(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody);
+
+// A skin whose border lies on a solid takes the place of the part that it cuts off.
+class ZorPlatformAPI ZorSewSkin : public ZorTopOperator {
+ public:
+  ZorSewSkin(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSolid, ZorBody* iSkin)
+      : ZorTopOperator(iFactory, iTopData), _Solid(iSolid), _Skin(iSkin) {}
+  void SetOrientation(int iOrientation) { _Orientation = iOrientation; }  // 0: the skin's normals look the wrong way
+  void SetOption(int iValue) { _Option = iValue; }                        // doesn't change the result
+  int RunOperator() override;
+
+ private:
+  ZorHandle<ZorBody> _Solid, _Skin;
+  int _Orientation = 1, _Option = 0;
+};
+ZorPlatformAPI ZorSewSkin* ZorCreateSewSkin(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSolid, ZorBody* iSkin);

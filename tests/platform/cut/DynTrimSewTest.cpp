@@ -1,0 +1,100 @@
+#include "cut/ZorDynTrimSew.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRep_Builder.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
+
+#include "support/JournalCheck.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+
+namespace {
+
+double VolumeOf(const ZorBody* iBody) { return VolumeOf(ZorGetShapeOfBody(iBody)); }
+
+// The rounding of one upper edge of a block of 10 mm.
+constexpr double radius = 2, roundedVolume = 1000 - (1 - M_PI / 4) * radius * radius * 10;
+TopoDS_Shape MakeRounding() {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {10, 10, 10});
+  for (TopExp_Explorer edge(block, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const TopoDS_Edge& candidate = TopoDS::Edge(edge.Current());
+    double from = 0, to = 0;
+    const gp_Pnt middle = BRep_Tool::Curve(candidate, from, to)->Value((from + to) / 2);
+    if (middle.Distance({10, 5, 10}) > 1e-9) continue;
+    BRepFilletAPI_MakeFillet fillet(block);
+    fillet.Add(radius, candidate);
+    for (TopExp_Explorer face(fillet.Shape(), TopAbs_FACE); face.More(); face.Next())
+      if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Cylinder) return face.Current();
+  }
+  return {};
+}
+
+class TrimSew : public Operators {
+ protected:
+  ZorBody* const Block = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10}));
+  ZorBody* const Skin = ZorCreateBodyFromShape(Factory, MakeRounding());
+  ZorHandle<ZorQelJournalList> Journal = MakeJournal();
+  ZorTopData Data{nullptr, Journal};
+
+  static ZorShell* ShellOf(const ZorBody* iBody) {
+    return static_cast<ZorShell*>(iBody->GetDomains(2, 3)[iBody->GetDimension() - 1]);
+  }
+};
+
+}  // namespace
+
+TEST_F(TrimSew, ReplacesAnEdgeAndLeavesTheRest) {
+  ZorDynTrimSew* const sewing = ZorCreateDynTrimSew(Factory, &Data, Block);
+  sewing->Replace(Block->GetCells<ZorFace>(), Block, ShellOf(Block), Skin, ShellOf(Skin), 1);
+  ZorBody* const result = Run(sewing);
+  EXPECT_NEAR(VolumeOf(result), roundedVolume, 1e-6);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+  ExpectCompleteJournal(Journal, {Block}, result, Skin);
+  int kept = 0;
+  for (ZorFace* face : Block->GetCells<ZorFace>()) kept += result->Contains(face);
+  EXPECT_EQ(kept, 2);
+}
+
+// The skin looks the wrong way, and stands in the body that it is sewn into.
+TEST_F(TrimSew, TurnsASkinOfTheSameBody) {
+  ZorShell* const shell = ShellOf(Skin);
+  shell->Invert();
+  Block->AddDomain(shell);
+  ZorDynTrimSew* const sewing = ZorCreateDynTrimSew(Factory, &Data, Block);
+  sewing->Replace({}, Block, ShellOf(Block), Block, shell, -1);
+  ZorBody* const result = Run(sewing);
+  EXPECT_EQ(result->GetNumberOfDomains(), 1);
+  EXPECT_NEAR(VolumeOf(result), roundedVolume, 1e-6);
+}
+
+TEST_F(TrimSew, SewsASkinIntoASolid) {
+  for (const int orientation : {1, 0}) {
+    ZorSewSkin* const sewing = ZorCreateSewSkin(Factory, &Data, Block, Skin);
+    sewing->SetOrientation(orientation);
+    EXPECT_NEAR(VolumeOf(Run(sewing)), roundedVolume, 1e-6);
+    ShellOf(Skin)->Invert();
+  }
+}
+
+TEST_F(TrimSew, RefusalPointsAtTheSkin) {
+  ZorBody* const low =
+      ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 9}));  // the skin's upper border hangs in the air
+  ZorSewSkin* const sewing = ZorCreateSewSkin(Factory, &Data, low, Skin);
+  try {
+    Run(sewing);
+    FAIL() << "sewn";
+  } catch (ZorXHContext& caught) {
+    const auto* const error = dynamic_cast<ZorTopOpInError*>(caught.Get());
+    ASSERT_TRUE(error);
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    error->GetDiagnosisList(diagnoses, 1);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    ZorListPtrZorBody blamed, none;
+    diagnoses[1]->GetLocation(blamed, none, 1);
+    ASSERT_GT(blamed.Size(), 0);
+    EXPECT_TRUE(blamed[blamed.Size()]->Contains(CellOf<ZorFace>(Skin)));
+  }
+}
