@@ -120,7 +120,7 @@ class HistoryReport {
           else if (!_IsInput.contains(cell))
             ioJournal->ReportCreation(ToObjects(Find(_Creators, cell)), cell);
         }
-    for (ZorCell* input : _Inputs)
+    for (ZorCell* input : std::span(_Inputs).first(_ChangingInputs))
       if (!(_Result && _Result->Contains(input)) && !isReplaced.contains(input)) ioJournal->ReportDeletion(ToObjects({input}));
   }
 
