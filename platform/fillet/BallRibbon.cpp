@@ -3,11 +3,15 @@
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomAPI_ProjectPointOnSurf.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "engine/ZorEngineAccess.h"
 
@@ -81,23 +85,59 @@ class RibbonMaker {
     Ribbon result;
     const BallStation start = FindStart(result.Fit);
     if (!start.IsGood()) return result;
-    BallRoller roller(_Net, start.Radius, _Sign, _Contacts);
-    roller.Overrun = _Request.Overrun;
-    roller.IsClear = _Request.IsClear;
-    result.Sign = _Sign;
-    result.Way = roller.Roll(start);
+    result.Fit = BallFit::Good;
     _Seed = _Request.Help.value_or(start.Centre);
-    std::vector<int> slanted;
-    CutAtSections(roller, result, slanted);
-    if (result.Way.Patches.empty()) return result;
-    result.Cells = MakeStripFaces(_Net, result.Way, MakeStripSurfaces(result.Way), _Sign);
-    for (int end = 0; end < 2; ++end)
-      if (_EndLimits[end] >= 0) result.Borders.push_back({result.Cells.Ends[end].Edge, _EndLimits[end]});
-    for (const int limit : slanted) CutBySkin(result, limit);
+    const BallStrip bare = Roll(start, 0);
+    Build(bare, nullptr, result);
+    // Limits that lie past the ends of the supports are reached on their surfaces.
+    const bool hasBorder = bare.Ends[0] == BallEnd::Border || bare.Ends[1] == BallEnd::Border;
+    if (_Request.Overrun > 0 && hasBorder && CountMet(result) < _Request.Limits.size()) {
+      Ribbon longer = result;
+      Build(Roll(start, _Request.Overrun), &bare, longer);
+      if (CountMet(longer) > CountMet(result)) return longer;
+    }
     return result;
   }
 
  private:
+  BallStrip Roll(const BallStation& iStart, double iOverrun) const {
+    BallRoller roller(_Net, iStart.Radius, _Sign, _Contacts);
+    roller.Overrun = iOverrun;
+    roller.IsClear = _Request.IsClear;
+    return roller.Roll(iStart);
+  }
+  static std::size_t CountMet(const Ribbon& iRibbon) {
+    std::set<int> limits;
+    for (const Ribbon::Border& border : iRibbon.Borders) limits.insert(border.Limit);
+    return limits.size();
+  }
+  // Where no limit ends it, a strip that went on past its supports ends with the bare one.
+  void Build(const BallStrip& iWay, const BallStrip* iBare, Ribbon& oRibbon) {
+    oRibbon.Sign = _Sign;
+    oRibbon.Way = iWay;
+    oRibbon.Borders.clear();
+    std::fill_n(_EndLimits, 2, -1);
+    std::vector<int> slanted;
+    if (!iWay.Patches.empty()) CutAtSections(oRibbon, slanted);
+    for (int end = 0; end < 2 && iBare && slanted.empty(); ++end)
+      if (_EndLimits[end] < 0) EndLike(*iBare, end, oRibbon.Way);
+    if (oRibbon.Way.Patches.empty()) return;
+    oRibbon.Cells = MakeStripFaces(_Net, oRibbon.Way, MakeStripSurfaces(oRibbon.Way), _Sign);
+    for (int end = 0; end < 2; ++end)
+      if (_EndLimits[end] >= 0) oRibbon.Borders.push_back({oRibbon.Cells.Ends[end].Edge, _EndLimits[end]});
+    for (const int limit : slanted) CutBySkin(oRibbon, limit);
+  }
+  static void EndLike(const BallStrip& iBare, int iEnd, BallStrip& ioWay) {
+    const BallStation& last = iEnd == 0 ? iBare.Patches.front().Stations.front() : iBare.Patches.back().Stations.back();
+    for (std::size_t p = 0; p < ioWay.Patches.size(); ++p)
+      for (std::size_t k = 0; k < ioWay.Patches[p].Stations.size(); ++k) {
+        if ((ioWay.Patches[p].Stations[k].Centre - last.Centre).Magnitude() > 1e-6 * last.Radius) continue;
+        const StripPlace place{int(p), iEnd == 0 || k == 0 ? k : k - 1, last};
+        ioWay = iEnd == 0 ? PartOf(ioWay, &place, nullptr) : PartOf(ioWay, nullptr, &place);
+        return;
+      }
+  }
+
   // At the sharp edges between both walls, the nearest to the help point first; else anywhere between them.
   BallStation FindStart(BallFit& oFit) {
     if (_Contacts == 3) return FindConsumingStart();
@@ -208,13 +248,14 @@ class RibbonMaker {
   }
 
   // Ends the strip at the sections that lie in flat limits: the usual case, as callers put their disks across it.
-  void CutAtSections(const BallRoller& iRoller, Ribbon& ioRibbon, std::vector<int>& oSlanted) {
+  void CutAtSections(Ribbon& ioRibbon, std::vector<int>& oSlanted) {
+    const BallRoller roller(_Net, ioRibbon.Way.Patches[0].Stations[0].Radius, _Sign, _Contacts);
     std::vector<Crossing> cuts;
     for (int limit = 0; limit < int(_Request.Limits.size()); ++limit) {
       bool isSlanted = true;
       if (const std::optional<FlatLimit> flat = FlatOf(limit)) {
         isSlanted = false;
-        const std::vector<Crossing> own = FindCrossings(iRoller, ioRibbon.Way, *flat, isSlanted);
+        const std::vector<Crossing> own = FindCrossings(roller, ioRibbon.Way, *flat, isSlanted);
         if (!isSlanted) cuts.insert(cuts.end(), own.begin(), own.end());
       }
       if (isSlanted) oSlanted.push_back(limit);
@@ -256,7 +297,7 @@ class RibbonMaker {
     return nearest;
   }
 
-  // Cuts the faces by any skin and keeps the piece round the seed. The tracks keep their records.
+  // Cuts the faces by any skin and keeps what hangs together with the piece at the seed. The tracks keep their records.
   void CutBySkin(Ribbon& ioRibbon, int iLimit) {
     BRepAlgoAPI_Splitter splitter;
     TopTools_ListOfShape arguments, tools;
@@ -267,59 +308,92 @@ class RibbonMaker {
     splitter.SetNonDestructive(true);
     splitter.Build();
     if (splitter.HasErrors()) throw Standard_Failure("the ribbon can't be cut by its limit");
-    TopTools_IndexedMapOfShape faces, own, cuts;
-    TopExp::MapShapes(splitter.Shape(), TopAbs_FACE, faces);
-    TopTools_IndexedDataMapOfShapeListOfShape facesOfEdge;
-    TopExp::MapShapesAndAncestors(splitter.Shape(), TopAbs_EDGE, TopAbs_FACE, facesOfEdge);
     const auto imagesOf = [&](const TopoDS_Shape& iShape) {
       TopTools_ListOfShape images = splitter.Modified(iShape);
       if (images.IsEmpty()) images.Append(iShape);
       return images;
     };
-    for (const TopoDS_Face& face : ioRibbon.Cells.Faces)
-      for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next())
+    StripFaces& cells = ioRibbon.Cells;
+    TopTools_IndexedMapOfShape pieces, own;
+    std::vector<std::array<int, 3>> supports;
+    for (std::size_t f = 0; f < cells.Faces.size(); ++f) {
+      for (const TopoDS_Shape& image : imagesOf(cells.Faces[f])) {
+        pieces.Add(image);
+        supports.push_back(cells.Supports[f]);
+      }
+      for (TopExp_Explorer edges(cells.Faces[f], TopAbs_EDGE); edges.More(); edges.Next())
         for (const TopoDS_Shape& image : imagesOf(edges.Current())) own.Add(image);
-    for (int e = 1; e <= facesOfEdge.Extent(); ++e)
-      if (!own.Contains(facesOfEdge.FindKey(e))) cuts.Add(facesOfEdge.FindKey(e));
-    // From the face at the seed on, up to the cuts.
+    }
+    TopTools_IndexedDataMapOfShapeListOfShape piecesOfEdge;
+    for (int k = 1; k <= pieces.Extent(); ++k) TopExp::MapShapesAndAncestors(pieces(k), TopAbs_EDGE, TopAbs_FACE, piecesOfEdge);
+    // From the piece at the seed on, up to the cuts.
     TopTools_IndexedMapOfShape kept;
-    kept.Add(faces(NearestTo(faces, gp_Pnt(_Seed.XYZ()))));
+    kept.Add(pieces(FindKept(pieces, _Request.Limits[iLimit])));
     for (int k = 1; k <= kept.Extent(); ++k)
       for (TopExp_Explorer edges(kept(k), TopAbs_EDGE); edges.More(); edges.Next())
-        if (!cuts.Contains(edges.Current()))
-          for (const TopoDS_Shape& next : facesOfEdge.FindFromKey(edges.Current())) kept.Add(next);
-    TopTools_IndexedMapOfShape left;
-    ioRibbon.Cells.Faces.clear();
-    for (int k = 1; k <= kept.Extent(); ++k) {
-      ioRibbon.Cells.Faces.push_back(TopoDS::Face(kept(k)));
-      TopExp::MapShapes(kept(k), TopAbs_EDGE, left);
+        if (own.Contains(edges.Current()))
+          for (const TopoDS_Shape& next : piecesOfEdge.FindFromKey(edges.Current())) kept.Add(next);
+    TopTools_IndexedMapOfShape edges;
+    cells.Faces.clear();
+    cells.Supports.clear();
+    for (int k = 1; k <= pieces.Extent(); ++k) {
+      if (!kept.Contains(pieces(k))) continue;
+      cells.Faces.push_back(TopoDS::Face(pieces(k)));
+      cells.Supports.push_back(supports[k - 1]);
+      TopExp::MapShapes(pieces(k), TopAbs_EDGE, edges);
     }
     const auto renew = [&](auto& ioRecords) {
-      auto records = ioRecords;
-      ioRecords.clear();
+      const auto records = std::exchange(ioRecords, {});
       for (const auto& record : records)
         for (const TopoDS_Shape& image : imagesOf(record.Edge))
-          if (left.Contains(image)) {
+          if (edges.Contains(image)) {
             ioRecords.push_back(record);
             ioRecords.back().Edge = TopoDS::Edge(image);
           }
     };
-    renew(ioRibbon.Cells.Tracks);
+    renew(cells.Tracks);
     renew(ioRibbon.Borders);
-    for (int k = 1; k <= cuts.Extent(); ++k)
-      if (left.Contains(cuts(k))) ioRibbon.Borders.push_back({TopoDS::Edge(cuts(k)), iLimit});
+    for (int k = 1; k <= edges.Extent(); ++k)
+      if (!own.Contains(edges(k))) ioRibbon.Borders.push_back({TopoDS::Edge(edges(k)), iLimit});
   }
-  static int NearestTo(const TopTools_IndexedMapOfShape& iFaces, const gp_Pnt& iPoint) {
-    const TopoDS_Vertex at = BRepBuilderAPI_MakeVertex(iPoint).Vertex();
-    int nearest = 1;
-    double best = 1e300;
-    for (int f = 1; f <= iFaces.Extent(); ++f) {
-      BRepExtrema_DistShapeShape distance(at, iFaces(f));
-      if (!distance.IsDone() || distance.Value() >= best) continue;
-      best = distance.Value();
-      nearest = f;
+
+  // The piece nearest to the seed, of those on the kept side where there is one.
+  int FindKept(const TopTools_IndexedMapOfShape& iPieces, const RibbonLimit& iLimit) const {
+    int best = 1;
+    double bestRank = 1e300;
+    for (int k = 1; k <= iPieces.Extent(); ++k) {
+      const TopoDS_Face& piece = TopoDS::Face(iPieces(k));
+      const TopoDS_Vertex seed = BRepBuilderAPI_MakeVertex(gp_Pnt(_Seed.XYZ())).Vertex();
+      const double rank = BRepExtrema_DistShapeShape(seed, piece).Value() + (IsOnKeptSide(piece, iLimit) ? 0 : 1e200);
+      if (rank >= bestRank) continue;
+      bestRank = rank;
+      best = k;
     }
-    return nearest;
+    return best;
+  }
+  static bool IsOnKeptSide(const TopoDS_Face& iPiece, const RibbonLimit& iLimit) {
+    if (iLimit.Side == 0) return true;
+    double low[2], high[2];
+    BRepTools::UVBounds(iPiece, low[0], high[0], low[1], high[1]);
+    const gp_Pnt inside = BRepAdaptor_Surface(iPiece, false).Value((low[0] + high[0]) / 2, (low[1] + high[1]) / 2);
+    double nearest = 1e300;
+    bool isKept = true;
+    for (TopExp_Explorer faces(iLimit.Skin, TopAbs_FACE); faces.More(); faces.Next()) {
+      const TopoDS_Face& face = TopoDS::Face(faces.Current());
+      BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(inside).Vertex(), face);
+      if (!distance.IsDone() || distance.Value() >= nearest) continue;
+      nearest = distance.Value();
+      const gp_Pnt foot = distance.PointOnShape2(1);
+      const GeomAPI_ProjectPointOnSurf place(foot, BRep_Tool::Surface(face));
+      if (place.NbPoints() == 0) continue;
+      double params[2];
+      place.LowerDistanceParameters(params[0], params[1]);
+      gp_Pnt point;
+      gp_Vec u, v;
+      BRep_Tool::Surface(face)->D1(params[0], params[1], point, u, v);
+      isKept = gp_Vec(foot, inside) * (u ^ v) * (face.Orientation() == TopAbs_REVERSED ? -1 : 1) * iLimit.Side > 0;
+    }
+    return isKept;
   }
 
   const FaceNet& _Net;

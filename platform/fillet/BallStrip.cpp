@@ -378,6 +378,8 @@ class StripMaker {
     _Make.Add(wire, tracks[0].Oriented(against));
     wire.Closed(true);
     _Make.Add(face, wire);
+    const BallContact(&on)[3] = patch.Stations[0].On;
+    _Result.Supports.push_back({on[0].Face, on[1].Face, on[2].Face});
     // The ball lies outside for the sign 1: there the strip looks to its centre.
     const gp_Pnt2d place = surface.PlaceAt(0.5, 0);
     gp_Pnt point;

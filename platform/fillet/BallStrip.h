@@ -4,6 +4,7 @@
 #include <Geom_Surface.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <array>
 
 #include "fillet/BallRoller.h"
 
@@ -43,6 +44,7 @@ struct StripTrack {
 
 struct ZorPlatformAPI StripFaces {
   std::vector<TopoDS_Face> Faces;  // one for each patch, normals out of the matter; neighbours share their section's edge
+  std::vector<std::array<int, 3>> Supports;  // of each face; -1 without a consumed one
   std::vector<StripTrack> Tracks;
   StripEnd Ends[2];
   TopoDS_Shell MakeShell() const;

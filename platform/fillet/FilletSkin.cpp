@@ -1,0 +1,178 @@
+#include "fillet/FilletSkin.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_Builder.hxx>
+#include <TopoDS_Compound.hxx>
+#include <algorithm>
+
+#include "engine/ZorEngineAccess.h"
+#include "search/ZorBodySearch.h"
+#include "topology/ZorTopBuilder.h"
+
+void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& iCells) {
+  auto* const error = new ZorTopOpInError(iRaised.Error.Id, iRaised.Error.Key, iRaised.Error.Catalog);
+  if (iCells.Size() > 0) {
+    auto* const diagnosis = new ZorQelDiagnosis(iRaised.Error.Key, iRaised.Error.Catalog);
+    diagnosis->SetLocation(ZorTopBuilder(iCells[1]->GetFactory()).CreateBody(iCells), {}, 0);
+    error->SetDiagnosisList(diagnosis, 0);
+  }
+  error->Throw(iRaised.Place);
+}
+
+namespace {
+
+double RadiusOf(const ZorListPtr<ZorDynFilletRadius>& iRadii) {
+  if (iRadii.Size() != 1 || !iRadii[1]) ZorRaise(ZorErrors::TopOpInNull);
+  if (!(iRadii[1]->GetRadius() > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  return iRadii[1]->GetRadius();
+}
+
+// No part of the supports may lie within the ball: neither their faces nor those that go on from them smoothly.
+class ClearanceTest {
+ public:
+  ClearanceTest(const FaceNet& iNet, const ZorBody* iBody, const std::vector<int> (&iFaces)[3], double iRadius)
+      : _Radius(iRadius) {
+    constexpr int reach = 2;  // faces further off are too many to ask, and the ball asks again when it gets there
+    std::vector<int> near;
+    for (const std::vector<int>& faces : iFaces) near.insert(near.end(), faces.begin(), faces.end());
+    std::size_t first = 0;
+    for (int ring = 0; ring < reach; ++ring)
+      for (const std::size_t end = near.size(); first < end; ++first)
+        for (const int border : iNet.GetFace(near[first]).Borders) {
+          if (!iNet.IsSmooth(border)) continue;
+          const int next = iNet.GetBorder(iNet.GetBorder(border).Mate).Face;
+          if (std::ranges::find(near, next) == near.end()) near.push_back(next);
+        }
+    for (ZorFace* face : iBody->GetCells<ZorFace>())
+      if (std::ranges::find(near, iNet.FindFace(ShapeOf(face))) != near.end()) _Faces.push_back(face);
+  }
+  bool operator()(const gp_Vec& iCentre) const {
+    const ZorMathPoint centre{iCentre.X(), iCentre.Y(), iCentre.Z()};
+    return std::ranges::none_of(_Faces,
+                                [&](ZorFace* iFace) { return ZorFindNearestOnCell(iFace, centre, 0.999 * _Radius).Cell; });
+  }
+
+ private:
+  std::vector<ZorFace*> _Faces;
+  double _Radius;
+};
+
+bool LiesOn(const TopoDS_Edge& iEdge, const TopoDS_Shape& iFace) {
+  const BRepAdaptor_Curve curve(iEdge);
+  const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(middle).Vertex(), iFace);
+  return distance.IsDone() && distance.Value() < 1e-3;
+}
+
+}  // namespace
+
+void FilletSkin::Add(const ZorDynFaceFaceFilletRibbon& iRibbon) {
+  const ZorDynFaceFaceFilletRibbon::Side &first = iRibbon.GetSide(1), &second = iRibbon.GetSide(2);
+  ZorBody* const bodies[2] = {first.Body ? first.Body : _Body, second.Body ? second.Body : _Body};
+  const TopoDS_Shape shapes[2] = {first.Domain ? ShapeOf(first.Domain) : ShapeOf(bodies[0]),
+                                  second.Domain ? ShapeOf(second.Domain) : ShapeOf(bodies[1])};
+  Support support;
+  // The engine's normals point the other way.
+  support.Sign = -first.Orientation;
+  support.Bodies = {bodies[0]};
+  if (shapes[0].IsSame(shapes[1])) {
+    if (first.Orientation != second.Orientation) ZorRaise(ZorErrors::TopOpInInvalidOperator);
+    support.Shape = shapes[0];
+  } else {
+    TopoDS_Compound both;
+    BRep_Builder make;
+    make.MakeCompound(both);
+    make.Add(both, shapes[0]);
+    make.Add(both, first.Orientation == -second.Orientation && first.Orientation != 0 ? shapes[1].Reversed() : shapes[1]);
+    support.Shape = both;
+    support.Bodies.push_back(bodies[1]);
+  }
+  static const ZorListPtr<ZorFace> none;
+  support.Faces[0] = &first.Faces;
+  support.Faces[1] = &second.Faces;
+  support.Faces[2] = &none;
+  Add(support, RadiusOf(iRibbon.GetRadii()));
+}
+
+void FilletSkin::Add(const ZorDynRemoveFaceFilletRibbon& iRibbon) {
+  if (iRibbon.GetConsumedFaces().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
+  Add({ShapeOf(_Body), {_Body}, 0, {&iRibbon.GetFaces(1), &iRibbon.GetFaces(2), &iRibbon.GetConsumedFaces()}}, 1);
+}
+
+void FilletSkin::Add(const Support& iSupport, double iRadius) {
+  const FaceNet net(iSupport.Shape, 1e-3 * iRadius);
+  RibbonRequest request;
+  request.Radius = iRadius;
+  request.Sign = iSupport.Sign;
+  request.Overrun = 4 * iRadius;
+  if (_Help) request.Help = gp_Vec(ToEngine(*_Help).XYZ());
+  ZorListPtr<ZorCell> supports;
+  for (int side = 0; side < 3; ++side) {
+    for (ZorFace* face : *iSupport.Faces[side]) {
+      const int index = face ? net.FindFace(ShapeOf(face)) : -1;
+      if (index < 0) ZorRaise(ZorErrors::TopOpInNull);
+      request.Faces[side].push_back(index);
+      supports.Append(face);
+    }
+    if (side < 2 && request.Faces[side].empty()) ZorRaise(ZorErrors::TopOpInNull);
+  }
+  for (const Limit& limit : _Limits) request.Limits.push_back({ShapeOf(limit.Domain), -limit.Orientation});
+  if (request.Faces[2].empty()) request.IsClear = ClearanceTest(net, iSupport.Bodies[0], request.Faces, iRadius);
+  const Ribbon ribbon = MakeRibbon(net, request);
+  if (ribbon.Cells.Faces.empty()) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports);
+
+  const TopoDS_Shape shell = ribbon.Cells.MakeShell();
+  _Shells.push_back(ribbon.Sign > 0 ? shell : shell.Reversed());
+  for (std::size_t f = 0; f < ribbon.Cells.Faces.size(); ++f)
+    for (const int face : ribbon.Cells.Supports[f])
+      if (face >= 0) Note(net.GetFace(face).Face, ribbon.Cells.Faces[f]);
+  for (const StripTrack& track : ribbon.Cells.Tracks) {
+    Note(net.GetFace(track.Face).Face, track.Edge);
+    _WallFaces[track.Wall].Add(net.GetFace(track.Face).Face);
+  }
+  for (const Ribbon::Border& border : ribbon.Borders)
+    for (ZorFace* face : _Limits[border.Limit].Domain->GetCells<ZorFace>())
+      if (LiesOn(border.Edge, ShapeOf(face))) Note(ShapeOf(face), border.Edge);
+  for (ZorBody* body : iSupport.Bodies) _Origins.push_back(body);
+}
+
+void FilletSkin::Note(const TopoDS_Shape& iOrigin, const TopoDS_Shape& iImage) {
+  if (!_Images.IsBound(iOrigin)) _Images.Bind(iOrigin, {});
+  _Images.ChangeFind(iOrigin).Append(iImage);
+}
+
+ZorBody* FilletSkin::Import(ZorTopData* iTopData, bool iHasSupportInfo) const {
+  TopoDS_Compound all;
+  BRep_Builder make;
+  make.MakeCompound(all);
+  for (const TopoDS_Shape& shell : _Shells) make.Add(all, shell);
+  ShapeHistory history;
+  history.Generated = [this](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
+    if (const TopTools_ListOfShape* const images = _Images.Seek(iOld))
+      for (const TopoDS_Shape& image : *images) oImages.Append(image);
+  };
+  history.Tools = _Origins;
+  for (const Limit& limit : _Limits) history.Tools.push_back(limit.Body);
+  ResultExpectation expectation;
+  expectation.Dimension = 2;
+  const ZorHandle<ZorQelJournalList> journal =
+      ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData->GetSoftwareConfiguration()));
+  ZorBody* const result = ImportResult(_Body->GetFactory(), all, {}, history, expectation, journal);
+  if (!iTopData->GetJournal()) return result;
+  const auto infoOf = [&](const ZorQelJournalItem& iItem) -> ZorHandle<ZorQelJournalInfo> {
+    const auto* const edge = dynamic_cast<ZorEdge*>(iItem.GetConstructedObject());
+    if (!iHasSupportInfo || !edge) return {};
+    for (const ZorHandle<ZorGeometry>& first : iItem.Firsts())
+      if (const auto* const face = dynamic_cast<const ZorFace*>(static_cast<const ZorGeometry*>(first)))
+        for (int wall = 0; wall < 2; ++wall)
+          if (_WallFaces[wall].Contains(ShapeOf(face)))
+            return ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(101 + wall));
+    return {};
+  };
+  for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry))
+    if (const ZorQelJournalItem* const item = entry->CastToReportItem())
+      iTopData->GetJournal()->Report(item->GetType(), item->GetFirstObjs(), item->GetLastObjs(), infoOf(*item));
+  return result;
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "fillet/ZorDynFilletRibbon.h"
+#include "fillet/ZorDynSolidXQel.h"
+
+class ZorAdvTopoVariableFilletSpineTools;
+class ZorFilletCrossPartingLinker;
+class ZorFilletVariousParameters;
+
+// The engine of fillets. The result is the body rounded along its edge ribbons, or the ribbons alone as skins, their normals away
+// from the balls: without relimitation, and for ribbons with a relimitation mode of their own.
+class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
+  ZorDeclareClass;
+  ZorDynSolidFilletQel(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody);
+  ~ZorDynSolidFilletQel() override;
+  int RunOperator() override;
+
+  void Append(ZorDynRemoveFaceFilletRibbon* iRibbon) { _RemoveFaceRibbons.Append(iRibbon); }
+  void Append(ZorDynEdgeFilletRibbon* iRibbon) { _EdgeRibbons.Append(iRibbon); }
+  void Append(ZorDynFaceFaceFilletRibbon* iRibbon) { _FaceFaceRibbons.Append(iRibbon); }
+  // A shell that ends the ribbons. Kept is the side that its normals point to, for the orientation 1, or the other.
+  void AddLimitingElement(ZorBody* iBody, ZorDomain* iDomain, short iOrientation, int iMode, ZorDynFillFunction iFillFunction);
+  void SetHelpPoint(const ZorMathPoint& iPoint) { SetBestInInSelectionPoint(iPoint); }
+
+  // Kept for who asks.
+  void SetContinuityLevel(int iLevel, double iValue) { _Continuity = {iLevel, iValue}; }
+  int GetContinuityLevel() const { return _Continuity.first; }
+  void SetSpineTools(ZorAdvTopoVariableFilletSpineTools* iTools) { _SpineTools = iTools; }
+  ZorAdvTopoVariableFilletSpineTools* GetSpineTools() const { return _SpineTools; }
+  void SetCrossPartingLinker(ZorFilletCrossPartingLinker* iLinker) { _CrossPartingLinker = iLinker; }
+  ZorFilletCrossPartingLinker* GetCrossPartingLinker() const { return _CrossPartingLinker; }
+  void SetFilletVariousParameters(ZorFilletVariousParameters* iParameters) { _VariousParameters = iParameters; }
+  ZorFilletVariousParameters* GetFilletVariousParameters() const { return _VariousParameters; }
+  void SetMultiRibbonSafeMode(bool iIsSafe) { _IsMultiRibbonSafe = iIsSafe; }
+  bool GetMultiRibbonSafeMode() const { return _IsMultiRibbonSafe; }
+  void SetRadiusLawMode(int iMode) { _RadiusLawMode = iMode; }
+  void SetFilletIntersectionMode() { _Modes.Intersection = true; }
+  void SetFilletLongPropagation() { _Modes.LongPropagation = true; }
+  void SetFlatEnding() { _Modes.FlatEnding = true; }
+  void SetSupportCurvatureCheck() { _Modes.CurvatureCheck = true; }
+  void SetDoubleCircleTritangentFilletMode() { _Modes.DoubleCircle = true; }
+  void SetTrueMultiRibbonOnly() { _Modes.TrueMultiRibbon = true; }
+  void UseKeepEdgeSameConvexityModeForImplicitKeepEdges(bool iIsUsed) { _Modes.KeepsSameConvexity = iIsUsed; }
+  struct Modes {
+    bool Intersection = false, LongPropagation = false, FlatEnding = false, CurvatureCheck = false, DoubleCircle = false,
+         TrueMultiRibbon = false, KeepsSameConvexity = false;
+  };
+  const Modes& GetModes() const { return _Modes; }
+  void SetVertexBlendList(const ZorListPtr<ZorVertex>& iVertices) { _VertexBlends = iVertices; }
+
+ protected:
+  // What a derived engine looks at before it decides to do the work itself.
+  const ZorListPtr<ZorDynRemoveFaceFilletRibbon>& GetRemoveFaceRibbons() const { return _RemoveFaceRibbons; }
+  const ZorListPtr<ZorDynEdgeFilletRibbon>& GetEdgeRibbons() const { return _EdgeRibbons; }
+  const ZorListPtr<ZorDynFaceFaceFilletRibbon>& GetFaceFaceRibbons() const { return _FaceFaceRibbons; }
+  ZorListPtr<ZorBody> GetFurtherBodies() const;
+  const ZorListPtr<ZorVertex>& GetVertexBlendList() const { return _VertexBlends; }
+  int GetRadiusLawMode() const { return _RadiusLawMode; }  // 0 plain
+
+ private:
+  struct Limit {
+    ZorHandle<ZorBody> Body;
+    ZorDomain* Domain;
+    short Orientation;
+    int Mode;
+    ZorDynFillFunction Fill;
+  };
+  friend class FilletSkin;
+
+  ZorListPtr<ZorDynRemoveFaceFilletRibbon> _RemoveFaceRibbons;
+  ZorListPtr<ZorDynEdgeFilletRibbon> _EdgeRibbons;
+  ZorListPtr<ZorDynFaceFaceFilletRibbon> _FaceFaceRibbons;
+  std::vector<Limit> _Limits;
+  ZorListPtr<ZorVertex> _VertexBlends;
+  std::pair<int, double> _Continuity{0, 0};
+  ZorAdvTopoVariableFilletSpineTools* _SpineTools = nullptr;
+  ZorFilletCrossPartingLinker* _CrossPartingLinker = nullptr;
+  ZorFilletVariousParameters* _VariousParameters = nullptr;
+  bool _IsMultiRibbonSafe = false;
+  int _RadiusLawMode = 0;
+  Modes _Modes;
+};

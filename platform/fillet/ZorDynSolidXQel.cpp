@@ -1,0 +1,6 @@
+#include "fillet/ZorDynSolidXQel.h"
+
+ZorImplementClass(ZorDynSolidXQel, 1, ZorExtTopOperator, "ZorNull");
+
+ZorDynSolidXQel::ZorDynSolidXQel(ZorGeoFactory*, ZorTopData*, ZorBody* iBody) : _Body(iBody) {}
+ZorDynSolidXQel::~ZorDynSolidXQel() = default;

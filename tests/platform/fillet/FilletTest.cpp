@@ -1,0 +1,133 @@
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+
+#include "fillet/ZorDynFillet.h"
+#include "support/JournalCheck.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+#include "topology/ZorTopBuilder.h"
+
+class Fillets : public Operators {
+ protected:
+  // The faces that hold these points.
+  static ZorListPtr<ZorFace> FacesAt(const ZorBody* iBody, const std::vector<gp_Pnt>& iPoints) {
+    ZorListPtr<ZorFace> found;
+    for (const gp_Pnt& point : iPoints)
+      for (ZorFace* face : iBody->GetCells<ZorFace>()) {
+        const ZorBody* const alone = ZorTopBuilder(face->GetFactory()).CreateBody(face);
+        if (BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(point).Vertex(), ZorGetShapeOfBody(alone)).Value() < 1e-6)
+          found.Append(face);
+      }
+    return found;
+  }
+  std::unique_ptr<ZorDynFillet> MakeFillet(ZorBody* iBody, ZorQelJournalList* iJournal = nullptr) const {
+    ZorTopData topData(nullptr, iJournal);
+    return std::make_unique<ZorDynFillet>(Factory, &topData, new ZorDynSolidFilletQel(Factory, &topData, iBody));
+  }
+  ZorBody* Import(const TopoDS_Shape& iShape) const { return ZorCreateBodyFromShape(Factory, iShape); }
+};
+
+// The normals of a ribbon alone point away from the ball, whichever side it rolls on: the caller turns those of rims.
+TEST_F(Fillets, RibbonsAloneLookAwayFromTheBall) {
+  ZorBody* const body = Import(Fuse(MakeBox({-50, -50, -10}, {50, 50, 0}), MakeCylinder({0, 0, 0}, 20, 30)));
+  struct {
+    gp_Pnt Level;
+    double Radius, CentreHeight, CentreRadius;
+  } const cases[] = {{{45, 45, 0}, 5, 5, 25}, {{0, 0, 30}, 5, 25, 15}};
+  ZorDynFilletRadius radius(5);
+  for (const auto& [level, size, height, round] : cases) {
+    const ZorHandle<ZorQelJournalList> journal = MakeJournal();
+    ZorDynFaceFaceFilletRibbon ribbon(FacesAt(body, {level}), FacesAt(body, {{20, 0, 15}}), &radius);
+    ribbon.SetRelimitationMode(0, 0);
+    const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body, journal);
+    fillet->Append(&ribbon);
+    EXPECT_EQ(fillet->Run(), 0);
+    ZorBody* const result = fillet->GetResult();
+    ASSERT_TRUE(result);
+    const double quarter = M_PI / 2, inner = height < 10 ? -5 : 5;
+    EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(result)), 2 * M_PI * size * (round * quarter + inner), 1e-2);
+    for (const ZorDomain* shell : result->GetDomains(2, 2))
+      for (const ZorDomain::Entry& entry : shell->GetEntries()) {
+        auto* const face = static_cast<ZorFace*>(static_cast<ZorCell*>(entry.Cell));
+        const ZorSurParam inside = face->GetInsideParam();
+        const ZorMathPoint point = face->GetSurface()->EvalPoint(inside);
+        ZorMathDirection normal;
+        ASSERT_TRUE(face->GetNormal(inside, normal));
+        const double scale = round / std::hypot(point.X, point.Y);
+        const ZorMathPoint centre{point.X * scale, point.Y * scale, height};
+        EXPECT_GT((point - centre) * normal * double(entry.Orientation), 0);
+      }
+    ExpectCompleteJournal(journal, {}, result, body);
+  }
+}
+
+TEST_F(Fillets, TracksTellTheirSupports) {
+  ZorBody* const body = Import(MakeBox({0, 0, 0}, {100, 50, 40}));
+  const ZorListPtr<ZorFace> top = FacesAt(body, {{50, 25, 40}}), side = FacesAt(body, {{50, 0, 20}});
+  ZorDynFilletRadius radius(5);
+  const ZorHandle<ZorQelJournalList> journal = MakeJournal();
+  ZorDynFaceFaceFilletRibbon ribbon(top, side, &radius);
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body, journal);
+  auto* const engine = static_cast<ZorDynSolidFilletQel*>(fillet->GetTopExtensible(1));
+  engine->DisableRelimitation(true);
+  engine->AddSupportJournalInfo(true);
+  // Kept is what lies where the normals point to: they are the engine's, turned.
+  ZorBody* const limits[2] = {Import(BRepBuilderAPI_MakeFace(gp_Pln({20, 2, 38}, gp_Dir(-1, 0, 0)), -9, 9, -9, 9).Face()),
+                              Import(BRepBuilderAPI_MakeFace(gp_Pln({70, 2, 38}, gp_Dir(-1, 0, 0)), -9, 9, -9, 9).Face())};
+  fillet->AddLimitingElement(limits[0], limits[0]->GetDomain(1), 1, 0);
+  fillet->AddLimitingElement(limits[1], limits[1]->GetDomain(1), -1, 0);
+  fillet->Append(&ribbon);
+  EXPECT_EQ(fillet->Run(), 0);
+  ZorBody* const result = fillet->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(result)), M_PI / 2 * 5 * 50, 1e-3);
+  ASSERT_EQ(result->GetCells(2).Size(), 1);
+  std::map<ZorGeometry*, int> infos;  // by what the edges come from
+  for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry)) {
+    const ZorQelJournalItem* const item = entry->CastToReportItem();
+    EXPECT_EQ(item->GetType(), ZorQelJournal::Creation);
+    if (!dynamic_cast<ZorEdge*>(item->GetConstructedObject())) continue;
+    ASSERT_EQ(item->GetFirstObjs().Size(), 1);
+    infos[item->GetFirstObjs()[1]] = item->GetAssociatedInfo() ? item->GetAssociatedInfo()->GetNumber() : 0;
+  }
+  const std::map<ZorGeometry*, int> expected{
+      {top[1], 101}, {side[1], 102}, {limits[0]->GetCells(2)[1], 0}, {limits[1]->GetCells(2)[1], 0}};
+  EXPECT_EQ(infos, expected);
+}
+
+TEST_F(Fillets, ConsumesTheFloorOfASlot) {
+  ZorBody* const body = Import(Cut(MakeBox({-50, -50, -30}, {50, 50, 0}), MakeBox({-60, -5, -10}, {60, 5, 10})));
+  ZorDynRemoveFaceFilletRibbon ribbon(FacesAt(body, {{0, -5, -2}}), FacesAt(body, {{0, 5, -2}}), FacesAt(body, {{0, 0, -10}}));
+  ribbon.SetRelimitationMode(0, 0);
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
+  fillet->Append(&ribbon);
+  EXPECT_EQ(fillet->Run(), 0);
+  ASSERT_TRUE(fillet->GetResult());
+  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(fillet->GetResult())), M_PI * 5 * 100, 1e-3);
+}
+
+// The error names the supports between which no ball of that size fits.
+TEST_F(Fillets, RefusesABallThatDoesNotFit) {
+  ZorBody* const body = Import(MakeBox({0, 0, 0}, {100, 50, 4}));
+  const ZorListPtr<ZorFace> top = FacesAt(body, {{50, 25, 4}}), side = FacesAt(body, {{50, 0, 2}});
+  ZorDynFilletRadius radius(5);
+  ZorDynFaceFaceFilletRibbon ribbon(top, side, &radius);
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
+  fillet->Append(&ribbon);
+  try {
+    fillet->Run();
+    FAIL();
+  } catch (ZorXHContext& caught) {
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    dynamic_cast<ZorTopOpInError&>(*caught.Get()).GetDiagnosisList(diagnoses, 1);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    ZorListPtr<ZorBody> first, second;
+    diagnoses[1]->GetLocation(first, second, 1);
+    ASSERT_EQ(first.Size(), 1);
+    EXPECT_TRUE(first[1]->Contains(top[1]) && first[1]->Contains(side[1]));
+  }
+}
