@@ -1,8 +1,10 @@
 // How many chains of sharp edges get their ribbon, and how long it takes: by the rolling ball, and by the B-rep library's fillet.
+// Then whole solids with all edges rounded.
 //
 //   benchmark-fillet PART.stp ...
 //
-// Radii are 0.2, 1 and 3 % of the diagonal. The library's fillet runs in a process of its own, as it may crash.
+// Radii are 0.2, 1 and 3 % of the diagonal, for whole solids the first. Each work on a whole solid, and all of the library's,
+// runs in a process of its own, as it may crash or take long.
 #include <sys/wait.h>
 #include <unistd.h>
 #include <BRepAlgoAPI_Cut.hxx>
@@ -19,6 +21,7 @@
 #include "engine/ZorEngineBridge.h"
 #include "fillet/BallStrip.h"
 #include "fillet/SharpChain.h"
+#include "fillet/SolidRounder.h"
 
 struct Outcome {
   bool IsGood = false;
@@ -42,32 +45,65 @@ static Outcome RollAlong(const FaceNet& iNet, const SharpChain& iChain, double i
   return outcome;
 }
 
-static Outcome FilletByLibrary(const TopoDS_Shape& iSolid, const TopoDS_Shape& iEdge, double iRadius) {
+// Does the work in another process, and answers what it gave.
+template <class Answer, class Work>
+static Answer RunApart(unsigned iSeconds, const Work& iWork) {
   int pipes[2];
-  Outcome outcome;
-  if (pipe(pipes) != 0) return outcome;
+  Answer answer;
+  if (pipe(pipes) != 0) return answer;
   const pid_t child = fork();
   if (child == 0) {
-    alarm(15);
+    alarm(iSeconds);
     try {
-      BRepBuilderAPI_Copy copy(iSolid, false, false);
-      TopoDS_Shape result;
-      outcome.Time = TimeOf(2, [&] {
-        BRepFilletAPI_MakeFillet fillet(copy.Shape());
-        fillet.Add(iRadius, TopoDS::Edge(copy.ModifiedShape(iEdge)));
-        fillet.Build();
-        if (fillet.IsDone()) result = fillet.Shape();
-      });
-      outcome.IsGood = !result.IsNull() && TopExp_Explorer(result, TopAbs_FACE).More() && BRepCheck_Analyzer(result).IsValid();
+      answer = iWork();
     } catch (...) {  // a failure like any other
     }
-    _exit(write(pipes[1], &outcome, sizeof outcome) < 0);
+    _exit(write(pipes[1], &answer, sizeof answer) < 0);
   }
   close(pipes[1]);
-  if (read(pipes[0], &outcome, sizeof outcome) != sizeof outcome) outcome = {};
+  if (read(pipes[0], &answer, sizeof answer) != sizeof answer) answer = {};
   close(pipes[0]);
   waitpid(child, nullptr, 0);
-  return outcome;
+  return answer;
+}
+
+static TopoDS_Shape FilletByLibrary(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Edge>& iEdges, double iRadius) {
+  const BRepBuilderAPI_Copy copy(iSolid, false, false);
+  BRepFilletAPI_MakeFillet fillet(copy.Shape());
+  for (const TopoDS_Edge& edge : iEdges) fillet.Add(iRadius, TopoDS::Edge(copy.ModifiedShape(edge)));
+  fillet.Build();
+  return fillet.IsDone() ? fillet.Shape() : TopoDS_Shape();
+}
+static bool IsSolid(const TopoDS_Shape& iShape) {
+  return !iShape.IsNull() && TopExp_Explorer(iShape, TopAbs_FACE).More() && BRepCheck_Analyzer(iShape).IsValid();
+}
+static Outcome TryLibrary(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Edge>& iEdges, double iRadius, int iRuns) {
+  return RunApart<Outcome>(60, [&] {
+    Outcome outcome;
+    TopoDS_Shape result;
+    outcome.Time = TimeOf(iRuns, [&] { result = FilletByLibrary(iSolid, iEdges, iRadius); });
+    outcome.IsGood = IsSolid(result);
+    return outcome;
+  });
+}
+
+struct WholeSolid {
+  int Edges = 0, Rounded = 0;  // of those that the ball fits
+  bool IsValid = false;
+  double Time = 0;
+};
+static WholeSolid RoundAll(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Edge>& iEdges, double iRadius) {
+  return RunApart<WholeSolid>(120, [&] {
+    WholeSolid outcome;
+    std::vector<EdgeToRound> asked;
+    for (const TopoDS_Edge& edge : iEdges) asked.push_back({edge, iRadius});
+    RoundedSolid result;
+    outcome.Time = TimeOf(1, [&] { result = RoundEdges(iSolid, asked); });
+    outcome.Edges = int(iEdges.size());
+    outcome.Rounded = outcome.Edges - int(result.Left.size());
+    outcome.IsValid = IsSolid(result.Shape);
+    return outcome;
+  });
 }
 
 static double Median(std::vector<double> iTimes) {
@@ -82,12 +118,14 @@ int main(int iCount, char** iArguments) {
     std::vector<double> Rolling, Filleting;
   } sums[3];
   const double shares[] = {0.002, 0.01, 0.03};
-  const int status = MeasureFiles(iCount, iArguments, [&](const char*, const TopoDS_Shape& iPart) {
+  const int status = MeasureFiles(iCount, iArguments, [&](const char* iName, const TopoDS_Shape& iPart) {
     ZorGeoFactory* const factory = ZorCreateQelContainer();
     TopTools_MapOfShape seen;
+    int number = 0;
     for (TopExp_Explorer solids(iPart, TopAbs_SOLID); solids.More(); solids.Next()) {
       if (!seen.Add(solids.Current().Located({}))) continue;
-      const TopoDS_Shape solid = solids.Current().Located({});
+      // As a body, without closed faces.
+      const TopoDS_Shape solid = ZorGetShapeOfBody(ZorCreateBodyFromShape(factory, solids.Current().Located({})));
       Bnd_Box box;
       BRepBndLib::AddOptimal(solid, box, false, false);
       const double diagonal = std::sqrt(box.SquareExtent());
@@ -101,11 +139,22 @@ int main(int iCount, char** iArguments) {
           sum.Rolled += own.IsGood;
           if (own.IsGood) sum.Rolling.push_back(own.Time);
           if (chains.size() > 20 && c % (chains.size() / 10) != 0) continue;
-          const Outcome other = FilletByLibrary(solid, net.GetEdge(chains[c].Edges[0]), shares[k] * diagonal);
+          const Outcome other = TryLibrary(solid, {net.GetEdge(chains[c].Edges[0])}, shares[k] * diagonal, 2);
           ++sum.Tried;
           sum.Filleted += other.IsGood;
           if (other.IsGood) sum.Filleting.push_back(other.Time);
         }
+      std::vector<TopoDS_Edge> fitting;
+      const double radius = shares[0] * diagonal;
+      for (const SharpChain& chain : chains)
+        for (const int edge : chain.Edges)
+          if (BallRoller(net, radius, chain.Sign).StartAtEdge(net.BordersOf(edge)[0], 0.5).IsGood())
+            fitting.push_back(net.GetEdge(edge));
+      const WholeSolid own = RoundAll(solid, fitting, radius);
+      const Outcome other = TryLibrary(solid, fitting, radius, 1);
+      std::printf("%s, solid %d: %d of %zu edges rounded, %s, %.0f ms; B-rep library %s, %.0f ms\n", iName, ++number, own.Rounded,
+                  fitting.size(), own.IsValid ? "valid" : "invalid", own.Time, other.IsGood ? "all" : "none", other.Time);
+      std::fflush(stdout);
     }
     ZorCloseQelContainer(factory);
   });

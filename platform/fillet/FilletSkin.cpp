@@ -130,7 +130,7 @@ void FilletSkin::Add(const Support& iSupport, double iRadius) {
       if (face >= 0) Note(net.GetFace(face).Face, ribbon.Cells.Faces[f]);
   for (const StripTrack& track : ribbon.Cells.Tracks) {
     Note(net.GetFace(track.Face).Face, track.Edge);
-    _WallFaces[track.Wall].Add(net.GetFace(track.Face).Face);
+    _Walls.Bind(track.Edge, track.Wall + 1);
   }
   for (const Ribbon::Border& border : ribbon.Borders)
     for (ZorFace* face : _Limits[border.Limit].Domain->GetCells<ZorFace>())
@@ -157,22 +157,22 @@ ZorBody* FilletSkin::Import(ZorTopData* iTopData, bool iHasSupportInfo) const {
   for (const Limit& limit : _Limits) history.Tools.push_back(limit.Body);
   ResultExpectation expectation;
   expectation.Dimension = 2;
-  const ZorHandle<ZorQelJournalList> journal =
-      ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData->GetSoftwareConfiguration()));
-  ZorBody* const result = ImportResult(_Body->GetFactory(), all, {}, history, expectation, journal);
-  if (!iTopData->GetJournal()) return result;
-  const auto infoOf = [&](const ZorQelJournalItem& iItem) -> ZorHandle<ZorQelJournalInfo> {
-    const auto* const edge = dynamic_cast<ZorEdge*>(iItem.GetConstructedObject());
-    if (!iHasSupportInfo || !edge) return {};
-    for (const ZorHandle<ZorGeometry>& first : iItem.Firsts())
-      if (const auto* const face = dynamic_cast<const ZorFace*>(static_cast<const ZorGeometry*>(first)))
-        for (int wall = 0; wall < 2; ++wall)
-          if (_WallFaces[wall].Contains(ShapeOf(face)))
-            return ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(101 + wall));
-    return {};
-  };
-  for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry))
-    if (const ZorQelJournalItem* const item = entry->CastToReportItem())
-      iTopData->GetJournal()->Report(item->GetType(), item->GetFirstObjs(), item->GetLastObjs(), infoOf(*item));
+  return ImportFillet(_Body, all, {}, history, expectation, iHasSupportInfo ? _Walls : WallOfEdge(), iTopData);
+}
+
+ZorBody* ImportFillet(ZorBody* iBody, const TopoDS_Shape& iShape, const std::vector<ZorBody*>& iInputs,
+                      const ShapeHistory& iHistory, const ResultExpectation& iExpectation, const WallOfEdge& iWalls,
+                      ZorTopData* iTopData) {
+  if (!iTopData->GetJournal()) return ImportResult(iBody->GetFactory(), iShape, iInputs, iHistory, iExpectation, nullptr);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData->GetSoftwareConfiguration()));
+  ZorBody* const result = ImportResult(iBody->GetFactory(), iShape, iInputs, iHistory, iExpectation, journal);
+  const ZorHandle<ZorQelJournalInfo> infos[2] = {ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(101)),
+                                                 ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(102))};
+  for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry)) {
+    const ZorQelJournalItem* const item = entry->CastToReportItem();
+    const auto* const edge = dynamic_cast<const ZorEdge*>(item->GetConstructedObject());
+    const int* const wall = edge ? iWalls.Seek(ShapeOf(edge)) : nullptr;
+    iTopData->GetJournal()->Report(item->GetType(), item->GetFirstObjs(), item->GetLastObjs(), wall ? infos[*wall - 1] : nullptr);
+  }
   return result;
 }

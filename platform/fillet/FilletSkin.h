@@ -1,12 +1,21 @@
 #pragma once
 
+#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <optional>
 
+#include "engine/ZorEngineAccess.h"
 #include "fillet/BallRibbon.h"
 #include "fillet/ZorDynFilletRibbon.h"
 #include "system/ZorError.h"
 #include "topology/ZorTopData.h"
+
+// Brings a fillet into the factory. The journal's items of edges that run on a support tell by their info which wall that is: 101
+// the first, 102 the second.
+using WallOfEdge = TopTools_DataMapOfShapeInteger;  // 1 or 2
+ZorBody* ImportFillet(ZorBody* iBody, const TopoDS_Shape& iShape, const std::vector<ZorBody*>& iInputs,
+                      const ShapeHistory& iHistory, const ResultExpectation& iExpectation, const WallOfEdge& iWalls,
+                      ZorTopData* iTopData);
 
 // Ribbons alone, as one body: their normals away from the balls.
 class FilletSkin {
@@ -40,7 +49,7 @@ class FilletSkin {
   std::vector<ZorBody*> _Origins;  // whose cells the journal names
   std::vector<TopoDS_Shape> _Shells;
   TopTools_DataMapOfShapeListOfShape _Images;  // of supports and limits
-  TopTools_IndexedMapOfShape _WallFaces[2];
+  WallOfEdge _Walls;
 };
 
 // Raises with the cells to blame in its diagnosis.

@@ -65,7 +65,8 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
     int Mode;
     ZorDynFillFunction Fill;
   };
-  friend class FilletSkin;
+  ZorBody* MakeSkin();
+  ZorBody* RoundBody();
 
   ZorListPtr<ZorDynRemoveFaceFilletRibbon> _RemoveFaceRibbons;
   ZorListPtr<ZorDynEdgeFilletRibbon> _EdgeRibbons;

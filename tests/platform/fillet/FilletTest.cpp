@@ -131,3 +131,34 @@ TEST_F(Fillets, RefusesABallThatDoesNotFit) {
     EXPECT_TRUE(first[1]->Contains(top[1]) && first[1]->Contains(side[1]));
   }
 }
+
+// Three edges of one corner in one run: the ball's sphere between them.
+TEST_F(Fillets, RoundsABody) {
+  ZorBody* const body = Import(MakeBox({0, 0, 0}, {100, 100, 100}));
+  ZorDynFilletRadius radius(10);
+  const ZorHandle<ZorQelJournalList> journal = MakeJournal();
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body, journal);
+  static_cast<ZorDynSolidFilletQel*>(fillet->GetTopExtensible(1))->AddSupportJournalInfo(true);
+  std::vector<std::unique_ptr<ZorDynEdgeFilletRibbon>> ribbons;
+  for (ZorEdge* edge : body->GetCells<ZorEdge>()) {
+    const ZorMathPoint start = edge->GetStartVertex()->GetMathPoint(), end = edge->GetEndVertex()->GetMathPoint();
+    if (start.X + start.Y + start.Z > 0 && end.X + end.Y + end.Z > 0) continue;
+    ribbons.push_back(std::make_unique<ZorDynEdgeFilletRibbon>(edge, &radius, 1));
+    fillet->Append(ribbons.back().get());
+  }
+  ASSERT_EQ(ribbons.size(), 3);
+  EXPECT_EQ(fillet->Run(), 0);
+  ZorBody* const result = fillet->GetResult();
+  ASSERT_TRUE(result);
+  const double along = 3 * 90 * 100 * (1 - M_PI / 4), corner = 1000 * (1 - M_PI / 6);
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(result)), 1e6 - along - corner, 1e-1);
+  EXPECT_EQ(result->GetCells(2).Size(), 10);
+  int onWalls = 0;
+  ExpectCompleteJournal(journal, {body}, result);
+  for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry))
+    if (const ZorQelJournalInfo* const info = entry->CastToReportItem()->GetAssociatedInfo()) {
+      EXPECT_TRUE(info->GetNumber() == 101 || info->GetNumber() == 102);
+      ++onWalls;
+    }
+  EXPECT_EQ(onWalls, 6);
+}

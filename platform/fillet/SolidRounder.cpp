@@ -1,0 +1,281 @@
+#include "fillet/SolidRounder.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <TopExp.hxx>
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "fillet/SolidRounderRun.h"
+
+RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges) {
+  return SolidRounderRun(iSolid, iEdges).Run();
+}
+
+SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges)
+    : _Original(iSolid), _Solid(iSolid), _Asked(iEdges) {
+  for (const EdgeToRound& edge : iEdges) _Radii.Bind(edge.Edge, edge.Radius);
+}
+
+RoundedSolid SolidRounderRun::Run() {
+  constexpr int mostRounds = 40;
+  for (int round = 0; round < mostRounds && !_Asked.empty() && RunRound(); ++round) {
+  }
+  ReadSolid();
+  RoundedSolid result{_Solid, {}, _Links};
+  // No more than its corners may be left of a rounded edge.
+  for (const EdgeToRound& asked : _Asked) {
+    const auto lengthOf = [](const TopoDS_Shape& iEdge) {
+      return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(iEdge)));
+    };
+    double left = 0;
+    const auto add = [&](const TopoDS_Shape& iImage) {
+      const int edge = _Net->FindEdge(iImage);
+      if (edge >= 0 && _Net->BordersOf(edge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(edge)[0])) left += lengthOf(iImage);
+    };
+    add(asked.Edge);
+    for (const RoundedSolid::Link& link : _Links)
+      if (!link.IsNew && link.Origin.IsSame(asked.Edge)) add(link.Image);
+    const double whole = lengthOf(asked.Edge);
+    if (left > std::min(0.5 * whole, 0.05 * whole + 4 * asked.Radius)) result.Left.push_back(asked.Edge);
+  }
+  return result;
+}
+
+// False when there is nothing left to do.
+bool SolidRounderRun::RunRound() {
+  ReadSolid();
+  FindChains();
+  if (_Chains.empty()) return false;
+  // The balls roll first: what doesn't fit stays sharp and changes the corners.
+  bool isAnyRefused = false;
+  for (Chain& chain : _Chains)
+    if (chain.IsRefused || !Roll(chain)) {
+      Refuse(chain);
+      isAnyRefused = true;
+    }
+  if (isAnyRefused) return true;
+  ChooseFinishes();
+  std::vector<Cluster> ready;
+  bool isAnyChanged = false;
+  for (Cluster& cluster : FindClusters()) {
+    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting; })) continue;
+    if (Make(cluster))
+      ready.push_back(std::move(cluster));
+    else
+      isAnyChanged = Retry(cluster) || isAnyChanged;
+  }
+  if (!ready.empty()) {
+    const TopoDS_Shape before = _Solid;
+    Sew(ready);
+    if (!_Solid.IsSame(before)) {  // the cells have new numbers
+      _Stops.clear();
+      _Narrow.clear();
+    }
+    return true;
+  }
+  if (isAnyChanged) return true;
+  // All wait for each other.
+  return !std::exchange(_IsCycle, true);
+}
+
+void SolidRounderRun::ReadSolid() {
+  double smallest = 1e300;
+  for (const EdgeToRound& edge : _Asked) smallest = std::min(smallest, edge.Radius);
+  _Net = std::make_unique<FaceNet>(_Solid, 1e-3 * smallest);
+  _Vertices.Clear();
+  TopExp::MapShapes(_Solid, TopAbs_VERTEX, _Vertices);
+  _EdgesAt.assign(_Vertices.Extent() + 1, {});
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
+    for (const TopoDS_Vertex& end : ends)
+      if (!end.IsNull()) _EdgesAt[_Vertices.FindIndex(end)].push_back(edge);
+  }
+}
+
+// A chain has the radius of the edges in it that were asked for: also new edges that prolong them.
+void SolidRounderRun::FindChains() {
+  _Chains.clear();
+  _Endings.clear();
+  _Dead.assign(_Vertices.Extent() + 1, 0);
+  _Signs.assign(_Net->GetEdgeCount(), 0);
+  const auto isRefused = [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); };
+  const auto radiusOf = [&](int iEdge) {
+    const double* const radius = _Radii.Seek(_Net->GetEdge(iEdge));
+    return radius ? *radius : 0;
+  };
+  for (const SharpChain& chain : FindSharpChains(*_Net, isRefused)) {
+    std::set<double> radii;
+    for (const int edge : chain.Edges) radii.insert(radiusOf(edge));
+    radii.erase(0);
+    if (radii.empty()) continue;
+    std::vector<SharpChain> parts{chain};
+    if (radii.size() > 1) {
+      const std::set<int> own(chain.Edges.begin(), chain.Edges.end());
+      parts.clear();
+      for (const double radius : radii)
+        for (SharpChain& part :
+             FindSharpChains(*_Net, [&](int iEdge) { return !own.contains(iEdge) || radiusOf(iEdge) != radius; }))
+          parts.push_back(std::move(part));
+    }
+    for (const SharpChain& part : parts) {
+      for (const int edge : part.Edges) _Signs[edge] = part.Sign;
+      AddChain(part, radii.size() == 1 ? *radii.begin() : radiusOf(part.Edges[0]));
+    }
+  }
+  if (_Chains.empty()) return;
+  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
+    if (!_Endings.contains(vertex)) continue;
+    for (const int edge : _EdgesAt[vertex])
+      _Dead[vertex] += _Signs[edge] == 0 && _Net->BordersOf(edge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(edge)[0]);
+  }
+}
+
+void SolidRounderRun::AddChain(const SharpChain& iChain, double iRadius) {
+  Chain chain;
+  chain.Of = iChain;
+  chain.Radius = iRadius;
+  std::map<int, std::vector<int>> edgesAt;
+  for (const int edge : iChain.Edges) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
+    for (const TopoDS_Vertex& end : ends) edgesAt[_Vertices.FindIndex(end)].push_back(edge);
+  }
+  int count = 0;
+  for (const auto& [vertex, edges] : edgesAt) {
+    if (edges.size() % 2 == 0) continue;
+    if (count < 2) {
+      chain.Tips[count].Vertex = vertex;
+      chain.Tips[count].Edge = edges[0];
+    }
+    ++count;
+  }
+  chain.IsClosed = count == 0;
+  chain.IsRefused = count > 2;  // branches
+  _Chains.push_back(chain);
+  for (int tip = 0; tip < std::min(2, count); ++tip)
+    _Endings[chain.Tips[tip].Vertex].push_back({int(_Chains.size()) - 1, tip, chain.Tips[tip].Edge});
+}
+
+bool SolidRounderRun::Roll(Chain& ioChain) const {
+  BallRoller roller(*_Net, ioChain.Radius, ioChain.Of.Sign);
+  roller.Overrun = ioChain.IsClosed ? 0 : 4 * ioChain.Radius;
+  if (_Narrow.contains(ioChain.Of.Edges[0])) {
+    roller.Allowed[0].assign(_Net->GetFaceCount(), 0);
+    for (const int edge : ioChain.Of.Edges)
+      for (const int border : _Net->BordersOf(edge)) roller.Allowed[0][_Net->GetBorder(border).Face] = 1;
+    roller.Allowed[1] = roller.Allowed[0];
+  }
+  std::vector<std::pair<double, int>> edges;
+  for (const int edge : ioChain.Of.Edges)
+    edges.emplace_back(-GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge))), edge);
+  std::ranges::sort(edges);
+  BallStation start;
+  constexpr std::size_t mostEdges = 4;
+  for (std::size_t k = 0; k < std::min(mostEdges, edges.size()) && !start.IsGood(); ++k)
+    for (const double ratio : {0.5, 0.3, 0.7})
+      if (!start.IsGood()) start = roller.StartAtEdge(_Net->BordersOf(edges[k].second)[0], ratio);
+  if (!start.IsGood()) return false;
+  ioChain.Way = roller.Roll(start);
+  if (ioChain.Way.Patches.empty() || ioChain.IsClosed != ioChain.Way.IsClosed) return false;
+  if (ioChain.IsClosed) return true;
+  // Which tip is which end of the strip.
+  const gp_Vec first = ioChain.Way.Patches.front().Stations.front().Centre,
+               last = ioChain.Way.Patches.back().Stations.back().Centre;
+  const gp_Vec from = PointOf(ioChain.Tips[0].Vertex), to = PointOf(ioChain.Tips[1].Vertex);
+  if ((first - to).Magnitude() + (last - from).Magnitude() < (first - from).Magnitude() + (last - to).Magnitude())
+    std::swap(ioChain.Tips[0], ioChain.Tips[1]);
+  return true;
+}
+
+void SolidRounderRun::ChooseFinishes() {
+  for (auto& [vertex, endings] : _Endings) {
+    for (Ending& ending : endings) {  // rolling may have turned the chain round
+      const Tip& first = _Chains[ending.Chain].Tips[0];
+      ending.Tip = first.Vertex == vertex && first.Edge == ending.Edge ? 0 : 1;
+    }
+    std::map<double, int> counts;  // edges of chains that pass through count too
+    for (const int edge : _EdgesAt[vertex]) ++counts[_Signs[edge]];
+    double largest = 0, smallest = 1e300;
+    for (const Ending& ending : endings) {
+      largest = std::max(largest, _Chains[ending.Chain].Radius);
+      smallest = std::min(smallest, _Chains[ending.Chain].Radius);
+    }
+    bool isLargestTaken = false;
+    for (const Ending& ending : endings) {
+      Chain& chain = _Chains[ending.Chain];
+      Tip& tip = chain.Tips[ending.Tip];
+      const int same = counts[chain.Of.Sign], other = counts[-chain.Of.Sign], dead = _Dead[vertex];
+      const bool isAlone = dead == 0 && endings.size() == 3;
+      tip.How = Finish::Stop;
+      if (_Stops.contains({vertex, tip.Edge})) continue;
+      if (same == 3 && other == 0 && isAlone && largest == smallest) {
+        tip.How = Finish::Ball;
+      } else if (same == 3 && other == 0 && isAlone) {  // the largest first: it makes one smooth chain of the others
+        if (chain.Radius == largest && !std::exchange(isLargestTaken, true))
+          tip.How = Finish::Cap;
+        else
+          chain.IsWaiting = true;
+      } else if (same == 1 && other + dead == 2) {
+        tip.How = Finish::Cap;
+      } else if (same == 2 && other == 1 && dead == 0 && !_IsCycle) {
+        chain.IsWaiting = true;
+      }
+    }
+    const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
+    const auto isBall = [&](const Ending& iEnding) { return tipOf(iEnding).How == Finish::Ball; };
+    if (!std::ranges::all_of(endings, isBall))  // a corner with a stop has no ball
+      for (const Ending& ending : endings)
+        if (isBall(ending)) tipOf(ending).How = Finish::Stop;
+  }
+}
+
+std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() const {
+  std::vector<int> roots(_Chains.size());
+  std::iota(roots.begin(), roots.end(), 0);
+  const auto rootOf = [&](int iChain) {
+    while (roots[iChain] != iChain) iChain = roots[iChain];
+    return iChain;
+  };
+  for (const auto& [vertex, endings] : _Endings)
+    for (const Ending& ending : endings)
+      if (_Chains[ending.Chain].Tips[ending.Tip].How == Finish::Ball) roots[rootOf(ending.Chain)] = rootOf(endings[0].Chain);
+  std::map<int, Cluster> clusters;
+  for (int chain = 0; chain < int(_Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);
+  std::vector<Cluster> result;
+  for (auto& [root, cluster] : clusters) result.push_back(std::move(cluster));
+  return result;
+}
+
+// An end that can't be closed gets another finish in the next round; a ribbon without any such end stays sharp.
+bool SolidRounderRun::Retry(const Cluster& iCluster) {
+  bool isAnyChanged = false;
+  for (const int index : iCluster.Chains) {
+    const Chain& chain = _Chains[index];
+    if (!chain.IsRefused) continue;
+    isAnyChanged = true;
+    bool isHelped = false;
+    for (const Tip& tip : chain.Tips) {
+      if (!tip.IsBad || tip.How == Finish::Stop) continue;
+      isHelped = true;
+      if (tip.How != Finish::Cap || !_Narrow.insert(chain.Of.Edges[0]).second) _Stops.insert({tip.Vertex, tip.Edge});
+    }
+    if (!isHelped) Refuse(chain);
+  }
+  return isAnyChanged;
+}
+
+void SolidRounderRun::Refuse(const Chain& iChain) {
+  for (const int edge : iChain.Of.Edges) _Refused.Add(_Net->GetEdge(edge));
+}
+
+double SolidRounderRun::LengthOf(const Chain& iChain) const {
+  double length = 0;
+  for (const int edge : iChain.Of.Edges) length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge)));
+  return length;
+}
+
+gp_Vec SolidRounderRun::PointOf(int iVertex) const { return gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(_Vertices(iVertex))).XYZ()); }

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Shape.hxx>
+#include <vector>
+
+#include "system/ZorExport.h"
+
+struct EdgeToRound {
+  TopoDS_Edge Edge;
+  double Radius;
+};
+
+struct RoundedSolid {
+  TopoDS_Shape Shape;             // with all that could be rounded
+  std::vector<TopoDS_Edge> Left;  // of those asked for: stayed sharp, or did so over more than their corners
+  // What became of the solid's faces and edges, and which supports the new cells have.
+  struct Link {
+    TopoDS_Shape Origin, Image;
+    bool IsNew;
+    int Wall;  // of a new edge, 1 or 2 where it runs on the first or second support of a ribbon, else 0
+  };
+  std::vector<Link> Links;
+};
+
+// Rounds edges of a solid, each along its smooth continuations, with the ball's own sphere where three ribbons meet. Where convex
+// and concave edges meet the odd one is rounded first, so that the others become one smooth chain. The solid must be free of
+// closed faces and locations; it isn't altered.
+ZorPlatformAPI RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges);

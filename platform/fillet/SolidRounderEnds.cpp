@@ -1,0 +1,269 @@
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "fillet/SolidRounderRun.h"
+#include "fillet/StripSpots.h"
+
+// The faces that a cluster puts into the solid. False where an end can't be closed: its chain is then refused and the tip bad.
+bool SolidRounderRun::Make(Cluster& ioCluster) {
+  std::set<int> balls;
+  for (const int chain : ioCluster.Chains)
+    for (const Tip& tip : _Chains[chain].Tips)
+      if (tip.Edge >= 0 && tip.How == Finish::Ball) balls.insert(tip.Vertex);
+  std::map<int, gp_Vec> centres;
+  bool isSound = true;
+  for (const int vertex : balls) isSound = FitBall(vertex, centres[vertex]) && isSound;
+  if (!isSound) return false;
+  for (const int index : ioCluster.Chains)
+    for (int tip = 0; tip < 2 && !_Chains[index].IsClosed; ++tip)
+      if (_Chains[index].Tips[tip].How == Finish::Stop && !CutBack(index, tip)) return false;
+  for (const int index : ioCluster.Chains) {
+    Chain& chain = _Chains[index];
+    chain.Surfaces = MakeStripSurfaces(chain.Way);
+    for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip)
+      if (chain.Tips[tip].How == Finish::Cap && !MakeCap(chain, tip)) {
+        chain.IsRefused = chain.Tips[tip].IsBad = true;
+        isSound = false;
+      }
+    if (chain.IsRefused) continue;
+    MakeCells(chain, ioCluster);
+    for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip) {
+      if (chain.Tips[tip].How != Finish::Stop) continue;
+      const TopoDS_Face face = MakeStop(chain, tip);
+      if (face.IsNull()) {
+        chain.IsRefused = true;
+        isSound = false;
+        break;
+      }
+      ioCluster.Faces.push_back(face);
+      ioCluster.Stops.push_back(face);
+    }
+  }
+  if (!isSound) return false;
+  for (const auto& [vertex, centre] : centres) {
+    std::vector<TopoDS_Edge> arcs;
+    NewCell ball;
+    for (const Ending& ending : _Endings[vertex]) {
+      const Chain& chain = _Chains[ending.Chain];
+      arcs.push_back(chain.Tips[ending.Tip].End.Edge);
+      for (const int face : chain.Cells.Supports[ending.Tip == 0 ? 0 : chain.Cells.Supports.size() - 1])
+        if (face >= 0) ball.Supports.push_back(_Net->GetFace(face).Face);
+    }
+    const Chain& chain = _Chains[_Endings[vertex][0].Chain];
+    const TopoDS_Face face = MakeBallFace(centre, chain.Radius, chain.Of.Sign, arcs);
+    if (face.IsNull()) {
+      for (const int index : ioCluster.Chains) _Chains[index].IsRefused = true;
+      return false;
+    }
+    ball.Cell = face;
+    ioCluster.New.push_back(ball);
+    ioCluster.Faces.push_back(face);
+    ioCluster.Slack += 2 * std::pow(chain.Radius, 3);
+  }
+  return true;
+}
+
+void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
+  ioChain.Cells = MakeStripFaces(*_Net, ioChain.Way, ioChain.Surfaces, ioChain.Of.Sign, ioChain.Tips[0].End, ioChain.Tips[1].End);
+  for (int tip = 0; tip < 2; ++tip) ioChain.Tips[tip].End = ioChain.Cells.Ends[tip];
+  for (std::size_t f = 0; f < ioChain.Cells.Faces.size(); ++f) {
+    ioCluster.Faces.push_back(ioChain.Cells.Faces[f]);
+    NewCell& cell = ioCluster.New.emplace_back();
+    cell.Cell = ioChain.Cells.Faces[f];
+    for (const int face : ioChain.Cells.Supports[f])
+      if (face >= 0) cell.Supports.push_back(_Net->GetFace(face).Face);
+  }
+  const double radius = ioChain.Radius;
+  for (const StripTrack& track : ioChain.Cells.Tracks) {
+    const NetFace& support = _Net->GetFace(track.Face);
+    ioCluster.New.push_back({track.Edge, {support.Face}, track.Wall + 1});
+    if (support.Surface->GetType() != GeomAbs_Plane && 1.5 * track.Gap < 1e-3 * radius)
+      ioCluster.Curves.push_back({track.Edge, support.Face, track.OnSupport, std::max(1e-7, 1.5 * track.Gap)});
+  }
+  // The area between the corner and its arc, along the strip; the middle of a slanted end stands for it.
+  const std::size_t last = ioChain.Way.Patches.size() - 1;
+  for (std::size_t p = 0; p <= last; ++p) {
+    const BallPatch& patch = ioChain.Way.Patches[p];
+    const auto endOf = [&](int iTip, double iWhole) {
+      const std::vector<double>& lengths = ioChain.Tips[iTip].End.Lengths;
+      return lengths.empty() || p != (iTip ? last : 0) ? iWhole : lengths[lengths.size() / 2];
+    };
+    const double from = endOf(0, 0), to = endOf(1, patch.Length.back());
+    for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
+      const double length = std::min(to, patch.Length[k + 1]) - std::max(from, patch.Length[k]);
+      const double turn = std::min(3.0, patch.Stations[k].Normal[0].Angle(patch.Stations[k].Normal[1]));
+      const double change = ioChain.Of.Sign * radius * radius * (std::tan(turn / 2) - turn / 2) * std::max(0.0, length);
+      ioCluster.Change += change;
+      ioCluster.Slack += 0.2 * std::abs(change);
+    }
+  }
+  ioCluster.Slack += 3 * std::pow(radius, 3);
+}
+
+// Three strips of one ball meet where it touches all three faces: each ends at that section.
+bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
+  const std::vector<Ending>& endings = _Endings[iVertex];
+  Chain* chains[3];
+  for (int k = 0; k < 3; ++k) chains[k] = &_Chains[endings[k].Chain];
+  const double radius = chains[0]->Radius;
+  const auto fail = [&] {
+    Chain* const shortest =
+        *std::min_element(chains, chains + 3, [&](Chain* a, Chain* b) { return LengthOf(*a) < LengthOf(*b); });
+    const bool isTooShort = LengthOf(*shortest) < 3 * radius;  // it stays sharp, the others end before it
+    if (isTooShort) shortest->IsRefused = true;
+    for (int k = 0; k < 3 && !isTooShort; ++k) chains[k]->IsRefused = chains[k]->Tips[endings[k].Tip].IsBad = true;
+    return false;
+  };
+  std::vector<StripSpot> spots[3];
+  for (int k = 0; k < 3; ++k) spots[k] = SpotsNear(chains[k]->Way, PointOf(iVertex), 10 * radius);
+  StripSpot first, second;
+  if (NearestSpots(spots[0], spots[1], first, second) > 0.1 * radius) return fail();
+  // The face that both touch, and the two others.
+  const auto pointOf = [&](const BallContact& iContact) { return _Net->Evaluate(iContact.Face, iContact.Params).Point; };
+  BallContact contacts[3];
+  double nearest = 1e300;
+  for (int i = 0; i < 2; ++i)
+    for (int j = 0; j < 2; ++j) {
+      const BallContact a = ContactAt(chains[0]->Way, first, i), b = ContactAt(chains[1]->Way, second, j);
+      const double away = (pointOf(a) - pointOf(b)).Magnitude();
+      if (away >= nearest) continue;
+      nearest = away;
+      contacts[0] = a;
+      contacts[1] = ContactAt(chains[0]->Way, first, 1 - i);
+      contacts[2] = ContactAt(chains[1]->Way, second, 1 - j);
+    }
+  if (!TouchThreeFaces(*_Net, chains[0]->Of.Sign * radius, contacts, oCentre)) return fail();
+  TopoDS_Vertex corners[3];
+  for (int i = 0; i < 3; ++i) {
+    if (!_Net->IsInside(contacts[i].Face, contacts[i].Params, 1e-3 * radius)) return fail();
+    BRep_Builder().MakeVertex(corners[i], gp_Pnt(pointOf(contacts[i]).XYZ()), 1e-7);
+  }
+  for (int k = 0; k < 3; ++k) {
+    Chain& chain = *chains[k];
+    StripPlace place;
+    StripSpot spot, dummy;
+    const std::vector<StripSpot> centre{{0, 0, 0, oCentre}, {0, 0, 1, oCentre + gp_Vec(1e-9 * radius, 0, 0)}};
+    if (NearestSpots(spots[k], centre, spot, dummy) > 0.05 * radius) return fail();
+    place.Patch = spot.Patch;
+    place.Interval = spot.Interval;
+    place.Station = chain.Way.Patches[spot.Patch].Stations[spot.Interval];
+    for (int i = 0; i < 2; ++i) {
+      const BallContact guess = ContactAt(chain.Way, spot, i);
+      int mate = -1;
+      double away = 0.2 * radius;
+      for (int j = 0; j < 3; ++j) {
+        const double distance = (pointOf(guess) - pointOf(contacts[j])).Magnitude();
+        if (distance >= away) continue;
+        away = distance;
+        mate = j;
+      }
+      if (mate < 0 || contacts[mate].Face != guess.Face) return fail();
+      place.Station.On[i] = contacts[mate];
+      chain.Tips[endings[k].Tip].End.Corners[i] = corners[mate];
+    }
+    BallRoller(*_Net, radius, chain.Of.Sign).Complete(place.Station);
+    if (!place.Station.IsGood()) return fail();
+    if (EndWay(chain, endings[k].Tip, place)) continue;
+    chain.IsRefused = true;  // shorter than its corners: it stays sharp, the others end before it
+    return false;
+  }
+  return true;
+}
+
+// False where nothing is left. An end that falls on the border between two patches drops the one beyond.
+bool SolidRounderRun::EndWay(Chain& ioChain, int iTip, StripPlace iPlace) {
+  std::vector<BallPatch>& patches = ioChain.Way.Patches;
+  const std::vector<BallStation>& stations = patches[iPlace.Patch].Stations;
+  const auto isKept = [&](std::size_t iStation) {  // what lies on the strip's side of the end
+    return (stations[iStation].Centre - iPlace.Station.Centre) * iPlace.Station.Along * (iTip ? -1 : 1) > 1e-6 * ioChain.Radius;
+  };
+  if (!isKept(iTip ? 0 : stations.size() - 1)) {
+    if (iTip)
+      patches.resize(iPlace.Patch);
+    else
+      patches.erase(patches.begin(), patches.begin() + iPlace.Patch + 1);
+    return !patches.empty();
+  }
+  while (!isKept(iTip ? iPlace.Interval : iPlace.Interval + 1)) iPlace.Interval += iTip ? -1 : 1;
+  ioChain.Way = iTip ? PartOf(ioChain.Way, nullptr, &iPlace) : PartOf(ioChain.Way, &iPlace, nullptr);
+  return !ioChain.Way.Patches.empty();
+}
+
+// Faces at the tip's vertex that are neither of the edge's own two nor joined to them smoothly there.
+std::vector<int> SolidRounderRun::CapsOf(const Tip& iTip) const {
+  std::map<int, int> groups;
+  for (const int edge : _EdgesAt[iTip.Vertex])
+    for (const int border : _Net->BordersOf(edge)) groups[_Net->GetBorder(border).Face] = _Net->GetBorder(border).Face;
+  const auto rootOf = [&](int iFace) {
+    while (groups[iFace] != iFace) iFace = groups[iFace];
+    return iFace;
+  };
+  for (const int edge : _EdgesAt[iTip.Vertex]) {
+    const std::vector<int>& pair = _Net->BordersOf(edge);
+    if (pair.size() == 2 && _Net->IsSmooth(pair[0]))
+      groups[rootOf(_Net->GetBorder(pair[0]).Face)] = rootOf(_Net->GetBorder(pair[1]).Face);
+  }
+  std::vector<int> caps;
+  for (const auto& [face, group] : std::map<int, int>(groups))
+    if (std::ranges::none_of(_Net->BordersOf(iTip.Edge),
+                             [&](int iBorder) { return rootOf(_Net->GetBorder(iBorder).Face) == rootOf(face); }))
+      caps.push_back(face);
+  return caps;
+}
+
+gp_Pnt2d SolidRounderRun::PlaceOfVertex(int iVertex, int iFace) const {
+  for (const int index : _Net->GetFace(iFace).Borders) {
+    const FaceBorder& border = _Net->GetBorder(index);
+    TopoDS_Vertex start, end;
+    TopExp::Vertices(_Net->GetEdge(border.Edge), start, end);
+    if (_Vertices.FindIndex(start) == iVertex) return border.Curve->Value(border.First);
+    if (_Vertices.FindIndex(end) == iVertex) return border.Curve->Value(border.Last);
+  }
+  return {};
+}
+
+// The strip ends on the surface of the face that its edge runs into. That lies in the last patch, or one before it where the
+// strip went on smoothly past the vertex.
+bool SolidRounderRun::MakeCap(Chain& ioChain, int iTip) const {
+  constexpr int mostPatches = 4, samples = 64;
+  Tip& tip = ioChain.Tips[iTip];
+  const gp_Pnt vertex(PointOf(tip.Vertex).XYZ());
+  std::vector<BallPatch>& patches = ioChain.Way.Patches;
+  const int count = int(patches.size());
+  for (int back = 0; back < std::min(mostPatches, count); ++back) {
+    const int at = iTip ? count - 1 - back : back;
+    const StripSurface& surface = ioChain.Surfaces[at];
+    double nearest = 1e300, from = 0;
+    for (int j = 0; j <= samples; ++j) {
+      const double length = surface.Length * j / samples;
+      const gp_Pnt2d place = surface.PlaceAt(0, length);
+      const double away = surface.Surface->Value(place.X(), place.Y()).Distance(vertex);
+      if (away >= nearest) continue;
+      nearest = away;
+      from = length;
+    }
+    for (const int cap : CapsOf(tip)) {
+      const std::vector<double> lengths =
+          CutPatchByFace(*_Net, surface, ioChain.Radius, {cap, PlaceOfVertex(tip.Vertex, cap)}, from);
+      if (lengths.empty()) continue;
+      const auto [low, high] = std::ranges::minmax_element(lengths);
+      if (*low < -1e-6 * ioChain.Radius || *high > surface.Length + 1e-6 * ioChain.Radius) continue;
+      tip.End.Lengths = lengths;
+      tip.Cap = cap;
+      const auto keep = [&](auto& ioList) {
+        if (iTip)
+          ioList.resize(at + 1);
+        else
+          ioList.erase(ioList.begin(), ioList.begin() + at);
+      };
+      keep(patches);
+      keep(ioChain.Surfaces);
+      return true;
+    }
+  }
+  return false;
+}

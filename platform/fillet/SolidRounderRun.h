@@ -1,0 +1,113 @@
+#pragma once
+
+#include <Bnd_Box.hxx>
+#include <TopTools_DataMapOfShapeReal.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <map>
+#include <memory>
+#include <set>
+
+#include "cut/TrimSew.h"
+#include "fillet/BallRibbon.h"
+#include "fillet/SharpChain.h"
+#include "fillet/SolidRounder.h"
+#include "fillet/StripCorners.h"
+
+// One run of RoundEdges. Each round looks at the solid anew: balls roll along all chains, ends are told what closes them, and the
+// ribbons that wait for nothing are sewn in at once. The steps stand in this order, a file for each group.
+class SolidRounderRun {
+ public:
+  SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges);
+  RoundedSolid Run();
+
+ private:
+  enum class Finish {
+    Ball,  // the ball's own sphere, where three ribbons of one radius meet
+    Cap,   // on the surface of the face that the edge runs into
+    Stop   // a flat face across, from which the edge goes on sharp
+  };
+  struct Tip {
+    int Vertex = 0, Edge = -1;
+    Finish How = Finish::Stop;
+    int Cap = -1;  // the face
+    StripEnd End;
+    bool IsBad = false;  // can't be closed like this
+  };
+  struct Chain {
+    SharpChain Of;
+    double Radius = 0;
+    bool IsClosed = false, IsWaiting = false, IsRefused = false;
+    BallStrip Way;
+    std::vector<StripSurface> Surfaces;
+    Tip Tips[2];
+    StripFaces Cells;
+  };
+  struct Ending {
+    int Chain, Tip, Edge;
+  };
+  struct NewCell {
+    TopoDS_Shape Cell;
+    std::vector<TopoDS_Shape> Supports;
+    int Wall = 0;
+  };
+  struct Cluster {  // chains that share balls, and stand and fall together
+    std::vector<int> Chains;
+    std::vector<TopoDS_Face> Faces, Stops;
+    std::vector<NewCell> New;
+    std::vector<TrimSewOptions::BorderCurve> Curves;
+    double Change = 0, Slack = 0;  // of the solid's volume
+  };
+
+  // Chains and what closes them (SolidRounder.cpp)
+  bool RunRound();
+  void ReadSolid();
+  void FindChains();
+  void AddChain(const SharpChain& iChain, double iRadius);
+  bool Roll(Chain& ioChain) const;
+  void ChooseFinishes();
+  std::vector<Cluster> FindClusters() const;
+  bool Retry(const Cluster& iCluster);
+  void Refuse(const Chain& iChain);
+  double LengthOf(const Chain& iChain) const;
+  gp_Vec PointOf(int iVertex) const;
+
+  // Ends (SolidRounderEnds.cpp)
+  bool Make(Cluster& ioCluster);
+  bool FitBall(int iVertex, gp_Vec& oCentre);
+  static bool EndWay(Chain& ioChain, int iTip, StripPlace iPlace);
+  bool MakeCap(Chain& ioChain, int iTip) const;
+  std::vector<int> CapsOf(const Tip& iTip) const;
+  gp_Pnt2d PlaceOfVertex(int iVertex, int iFace) const;
+  void MakeCells(Chain& ioChain, Cluster& ioCluster) const;
+
+  // Stops (SolidRounderStops.cpp)
+  bool CutBack(int iChain, int iTip);
+  TopoDS_Face MakeStop(Chain& ioChain, int iTip) const;
+  bool FindStopEdge(const Chain& iChain, const BallStation& iStation, int& oEdge, double& oParam) const;
+  bool CurveInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal, std::vector<gp_Pnt>& oPoints) const;
+
+  // Sewing (SolidRounderSew.cpp)
+  void Sew(const std::vector<Cluster>& iClusters);
+  bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
+  void Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
+  void RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
+
+  TopoDS_Shape _Original, _Solid;
+  std::vector<EdgeToRound> _Asked;
+  TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
+  TopTools_MapOfShape _Refused;
+  std::vector<RoundedSolid::Link> _Links;
+
+  // Of the solid as it is now
+  std::unique_ptr<FaceNet> _Net;
+  TopTools_IndexedMapOfShape _Vertices;
+  std::vector<std::vector<int>> _EdgesAt;  // by vertex
+  std::vector<double> _Signs;              // by edge, of its chain; 0 without one
+  std::vector<int> _Dead;                  // sharp edges at each vertex that stay
+  std::vector<Chain> _Chains;
+  std::map<int, std::vector<Ending>> _Endings;  // by vertex
+  std::set<std::pair<int, int>> _Stops;         // vertex and edge
+  std::set<int> _Narrow;                        // chains, by their first edge, that keep to the faces beside them
+  bool _IsCycle = false;
+};

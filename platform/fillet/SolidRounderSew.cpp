@@ -1,0 +1,263 @@
+#include <BRepBndLib.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepCheck_ListIteratorOfListOfStatus.hxx>
+#include <BRepCheck_Result.hxx>
+#include <BRepGProp_Domain.hxx>
+#include <BRepGProp_Face.hxx>
+#include <BRepGProp_Vinert.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS_Compound.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "engine/ZorEngineAccess.h"
+#include "fillet/SolidRounderRun.h"
+
+namespace {
+
+TopoDS_Compound Gather(const std::vector<TopoDS_Shape>& iShapes) {
+  BRep_Builder make;
+  TopoDS_Compound all;
+  make.MakeCompound(all);
+  for (const TopoDS_Shape& shape : iShapes) make.Add(all, shape);
+  return all;
+}
+
+// The faces of one solid that the other doesn't have.
+std::vector<TopoDS_Shape> FacesOnlyIn(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther) {
+  TopTools_IndexedMapOfShape others;
+  TopExp::MapShapes(iOther, TopAbs_FACE, others);
+  std::vector<TopoDS_Shape> faces;
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    if (!others.Contains(face.Current())) faces.push_back(face.Current());
+  return faces;
+}
+
+// Only the faces that differ are measured.
+double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew, double iPrecision) {
+  if (iNew.empty()) return 0;
+  Bnd_Box box;
+  BRepBndLib::Add(Gather(iNew), box, false);
+  const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  const auto volumeUnder = [&](const std::vector<TopoDS_Shape>& iFaces) {
+    double volume = 0;
+    for (const TopoDS_Shape& face : iFaces) {
+      BRepGProp_Face integrand(TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
+      BRepGProp_Domain domain(TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
+      const double sign = face.Orientation() == TopAbs_REVERSED ? -1 : 1;
+      volume += sign * (iPrecision > 0 ? BRepGProp_Vinert(integrand, domain, centre, iPrecision).Mass()
+                                       : BRepGProp_Vinert(integrand, domain, centre).Mass());
+    }
+    return volume;
+  };
+  return volumeUnder(iNew) - volumeUnder(iGone);
+}
+
+// New edges and vertices get the tolerance that their faces need, as long as it stays small.
+void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& iOld, double iMost) {
+  TopTools_IndexedMapOfShape old;
+  TopExp::MapShapes(iOld, TopAbs_EDGE, old);
+  TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
+  BRep_Builder make;
+  for (const TopoDS_Shape& face : iNewFaces) {
+    const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
+    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+      constexpr int samples = 30;
+      double from, to, flatFrom, flatTo, gap = 0;
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+      const Handle(Geom2d_Curve) flat = BRep_Tool::CurveOnSurface(edge, TopoDS::Face(face), flatFrom, flatTo);
+      if (curve.IsNull() || flat.IsNull()) continue;
+      const auto onFace = [&](double iShare) {
+        const gp_Pnt2d place = flat->Value(flatFrom + (flatTo - flatFrom) * iShare);
+        return surface.Value(place.X(), place.Y());
+      };
+      for (int j = 0; j <= samples; ++j)
+        gap = std::max(gap, onFace(double(j) / samples).Distance(curve->Value(from + (to - from) * j / samples)));
+      if (gap > BRep_Tool::Tolerance(edge) && gap < iMost && !old.Contains(edge)) make.UpdateEdge(edge, 1.3 * gap);
+      TopoDS_Vertex ends[2];
+      TopExp::Vertices(edge, ends[0], ends[1]);
+      for (int end = 0; end < 2; ++end) {
+        if (ends[end].IsNull() || old.Contains(ends[end])) continue;
+        const gp_Pnt point = BRep_Tool::Pnt(ends[end]);
+        const double away = std::max(point.Distance(curve->Value(end ? to : from)), point.Distance(onFace(end)));
+        const double need = std::max(1.1 * away, BRep_Tool::Tolerance(edge));
+        if (need > BRep_Tool::Tolerance(ends[end]) && need < 2 * iMost) make.UpdateVertex(ends[end], need);
+      }
+    }
+  }
+}
+
+// The cells of these faces that are not valid.
+std::vector<TopoDS_Shape> FindInvalid(const std::vector<TopoDS_Shape>& iFaces) {
+  const TopoDS_Compound all = Gather(iFaces);
+  const BRepCheck_Analyzer check(all);
+  std::vector<TopoDS_Shape> invalid;
+  if (check.IsValid()) return invalid;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(all, cells);
+  const auto isBad = [](const BRepCheck_ListOfStatus& iStates) {
+    return std::any_of(iStates.begin(), iStates.end(), [](BRepCheck_Status iStatus) { return iStatus != BRepCheck_NoError; });
+  };
+  for (int i = 1; i <= cells.Extent(); ++i) {
+    if (cells(i).ShapeType() < TopAbs_FACE || check.Result(cells(i)).IsNull()) continue;
+    const Handle(BRepCheck_Result) result = check.Result(cells(i));
+    bool isInvalid = isBad(result->Status());
+    for (result->InitContextIterator(); result->MoreShapeInContext() && !isInvalid; result->NextShapeInContext())
+      isInvalid = isBad(result->StatusOnShape());
+    if (isInvalid) invalid.push_back(cells(i));
+  }
+  return invalid;
+}
+
+Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
+  Bnd_Box box;
+  for (const TopoDS_Face& face : iFaces) BRepBndLib::Add(face, box);
+  return box;
+}
+
+}  // namespace
+
+// All clusters at once; where that fails those away from the bad cells first, then halves. Of a single cluster the strip that the
+// trouble lies at stays sharp, the others try again in the next round.
+void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
+  if (iClusters.empty()) return;
+  std::vector<TopoDS_Shape> faces;
+  TrimSewOptions options;
+  double smallest = 1e300;
+  for (const Cluster& cluster : iClusters) {
+    faces.insert(faces.end(), cluster.Faces.begin(), cluster.Faces.end());
+    options.Curves.insert(options.Curves.end(), cluster.Curves.begin(), cluster.Curves.end());
+    for (const int chain : cluster.Chains) smallest = std::min(smallest, _Chains[chain].Radius);
+  }
+  TrimSewResult result;
+  std::vector<Bnd_Box> badPlaces;
+  bool isSound = false;
+  try {
+    result = TrimAndSew(_Solid, Gather(faces), 2e-3 * smallest, options);
+    isSound = IsSound(result, iClusters, badPlaces);
+  } catch (const Standard_Failure&) {  // as if refused
+  }
+  if (isSound) return Accept(result, iClusters);
+  const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
+    const Bnd_Box box = BoxOf(iFaces);
+    return std::ranges::any_of(badPlaces, [&](const Bnd_Box& iPlace) { return !box.IsOut(iPlace); });
+  };
+  if (iClusters.size() > 1) {
+    constexpr std::size_t mostBlamed = 5;
+    std::vector<Cluster> good, blamed;
+    for (const Cluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
+    if (!blamed.empty() && !good.empty() && blamed.size() < mostBlamed) {
+      Sew(good);
+      for (const Cluster& cluster : blamed) Sew({cluster});
+      return;
+    }
+    const auto middle = iClusters.begin() + std::ptrdiff_t(iClusters.size() / 2);
+    Sew({iClusters.begin(), middle});
+    Sew({middle, iClusters.end()});
+    return;
+  }
+  int worst = -1;
+  double shortest = 1e300;
+  for (const int chain : iClusters[0].Chains)
+    if (const double length = LengthOf(_Chains[chain]);
+        length < shortest && (badPlaces.empty() || isHit(_Chains[chain].Cells.Faces))) {
+      shortest = length;
+      worst = chain;
+    }
+  for (const int chain : iClusters[0].Chains)
+    if (worst < 0 || chain == worst) Refuse(_Chains[chain]);
+}
+
+// A closed, valid solid whose volume changed about as the rounded edges let expect.
+bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
+                              std::vector<Bnd_Box>& oBadPlaces) const {
+  const auto blame = [&](const std::vector<TopoDS_Shape>& iCells) {
+    for (const TopoDS_Shape& cell : iCells) BRepBndLib::Add(cell, oBadPlaces.emplace_back());
+    return false;
+  };
+  if (iResult.Shape.IsNull()) return blame(iResult.Refused);
+  double change = 0, slack = 0, largest = 0;
+  for (const Cluster& cluster : iClusters) {
+    change += cluster.Change;
+    slack += cluster.Slack;
+    for (const int chain : cluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
+  }
+  const std::vector<TopoDS_Shape> gone = FacesOnlyIn(_Solid, iResult.Shape), added = FacesOnlyIn(iResult.Shape, _Solid);
+  CoverGaps(added, _Solid, 5e-3 * largest);
+  const std::vector<TopoDS_Shape> invalid = FindInvalid(added);
+  if (!invalid.empty()) return blame(invalid);
+  const auto isRight = [&](double iPrecision) { return std::abs(VolumeChange(gone, added, iPrecision) - change) <= slack; };
+  return isRight(0) || isRight(1e-6);  // splines need a finer integration
+}
+
+void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+  const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
+    if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
+    for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);
+  };
+  TopTools_DataMapOfShapeReal radii;
+  for (TopTools_DataMapOfShapeReal::Iterator edge(_Radii); edge.More(); edge.Next())
+    visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
+  _Radii = radii;
+  TopTools_MapOfShape refused;
+  for (TopTools_MapOfShape::Iterator edge(_Refused); edge.More(); edge.Next())
+    visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { refused.Add(iImage); });
+  _Refused = refused;
+  // What is left of an edge beyond a stop stays sharp, and so does the stop's own border.
+  const auto refuseImages = [&](const TopoDS_Shape& iOld) {
+    if (iResult.Images.IsBound(iOld)) visitImages(iOld, [&](const TopoDS_Shape& iImage) { _Refused.Add(iImage); });
+  };
+  for (const Cluster& cluster : iClusters) {
+    for (const int index : cluster.Chains) {
+      const Chain& chain = _Chains[index];
+      if (chain.IsClosed || std::ranges::none_of(chain.Tips, [](const Tip& iTip) { return iTip.How == Finish::Stop; })) continue;
+      for (const int edge : chain.Of.Edges) refuseImages(_Net->GetEdge(edge));
+    }
+    for (const TopoDS_Face& stop : cluster.Stops)
+      for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
+  }
+  RenewLinks(iResult, iClusters);
+  _Solid = iResult.Shape;
+}
+
+void SolidRounderRun::RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+  using Link = RoundedSolid::Link;
+  const auto imagesOf = [&](const TopoDS_Shape& iOld) {
+    TopTools_ListOfShape images;
+    if (iResult.Images.IsBound(iOld))
+      images = iResult.Images.Find(iOld);
+    else
+      images.Append(iOld);
+    return images;
+  };
+  TopTools_IndexedMapOfShape known;  // by place, the links with that image
+  std::vector<std::vector<Link>> linksTo;
+  for (const Link& link : _Links) {
+    const std::size_t place = known.Add(link.Image);
+    linksTo.resize(std::max(linksTo.size(), place));
+    linksTo[place - 1].push_back(link);
+  }
+  // A cell without links is the original's own.
+  const auto linksOf = [&](const TopoDS_Shape& iCell) {
+    const int place = known.FindIndex(iCell);
+    return place > 0 ? linksTo[place - 1] : std::vector<Link>{{iCell, iCell, false, 0}};
+  };
+  std::vector<Link> links;
+  for (const Link& link : _Links)
+    for (const TopoDS_Shape& image : imagesOf(link.Image)) links.push_back({link.Origin, image, link.IsNew, link.Wall});
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE})
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(iResult.Images); old.More(); old.Next())
+      if (old.Key().ShapeType() == kind && !known.Contains(old.Key()) &&
+          (kind == TopAbs_FACE ? _Net->FindFace(old.Key()) : _Net->FindEdge(old.Key())) >= 0)
+        for (const TopoDS_Shape& image : old.Value()) links.push_back({old.Key(), image, false, 0});
+  for (const Cluster& cluster : iClusters)
+    for (const NewCell& cell : cluster.New)
+      for (const TopoDS_Shape& support : cell.Supports)
+        for (const Link& origin : linksOf(support))
+          for (const TopoDS_Shape& image : imagesOf(cell.Cell)) links.push_back({origin.Origin, image, true, cell.Wall});
+  _Links = links;
+}

@@ -1,0 +1,156 @@
+#include <BRepAdaptor_Curve.hxx>
+#include <BRep_Builder.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "fillet/CurvesThrough.h"
+#include "fillet/SmallSystem.h"
+#include "fillet/SolidRounderRun.h"
+#include "fillet/StripSpots.h"
+
+// Ends a strip before its contacts leave their faces, and before its tracks meet those of others.
+bool SolidRounderRun::CutBack(int iChain, int iTip) {
+  Chain& chain = _Chains[iChain];
+  const double radius = chain.Radius;
+  const gp_Vec vertex = PointOf(chain.Tips[iTip].Vertex);
+  chain.IsRefused = true;
+  std::vector<StripSpot> spots = SpotsNear(chain.Way, vertex, 12 * radius);
+  if (spots.size() < 2) return false;
+  if (iTip == 0) std::ranges::reverse(spots);  // from the middle to the tip
+  const auto isInside = [&](const StripSpot& iSpot) {
+    for (int i = 0; i < 2; ++i) {
+      const BallContact contact = ContactAt(chain.Way, iSpot, i);
+      if (!_Net->IsInside(contact.Face, contact.Params, 0)) return false;
+    }
+    return true;
+  };
+  std::size_t last = 0;
+  for (std::size_t k = 0; k < spots.size(); ++k) {
+    if (isInside(spots[k]))
+      last = k;
+    else if (last > 0)
+      break;
+  }
+  StripSpot end = spots[last];
+  if (last + 1 < spots.size() && spots[last + 1].Patch == end.Patch && spots[last + 1].Interval == end.Interval) {
+    double outside = spots[last + 1].Share;
+    for (int turn = 0; turn < 20; ++turn) {
+      StripSpot middle = end;
+      middle.Share = (end.Share + outside) / 2;
+      (isInside(middle) ? end.Share : outside) = middle.Share;
+    }
+  }
+  double back = LengthFrom(chain.Way, end, iTip == 1);
+  for (const Ending& other : _Endings[chain.Tips[iTip].Vertex]) {
+    if (other.Chain == iChain && other.Tip == iTip) continue;
+    const BallStrip& way = _Chains[other.Chain].Way;
+    const std::vector<StripSpot> theirs = SpotsNear(way, vertex, 12 * radius);
+    for (int i = 0; i < 2; ++i)
+      for (int j = 0; j < 2; ++j) {
+        StripSpot own, their;
+        if (NearestSpots(OnTrack(*_Net, chain.Way, spots, i), OnTrack(*_Net, way, theirs, j), own, their) > 0.02 * radius)
+          continue;
+        back = std::max(back, LengthFrom(chain.Way, own, iTip == 1));
+      }
+  }
+  // The section there, or further in until it lies between the edge's own faces.
+  const BallRoller roller(*_Net, radius, chain.Of.Sign);
+  constexpr int mostTries = 12;
+  for (int tries = 0; tries < mostTries; ++tries) {
+    back += (tries == 0 ? 0.1 : 0.3) * radius;
+    StripSpot spot;
+    if (!SpotAt(chain.Way, back, iTip == 1, spot)) return false;
+    const BallPatch& patch = chain.Way.Patches[spot.Patch];
+    const BallStation station = roller.Between(patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
+    int edge;
+    double param;
+    if (!station.IsGood() || !FindStopEdge(chain, station, edge, param)) continue;
+    chain.IsRefused = !EndWay(chain, iTip, {spot.Patch, spot.Interval, station});
+    return !chain.IsRefused;
+  }
+  return false;
+}
+
+// Where the section's plane meets the sharp edge, between the two faces that the ball touches there.
+bool SolidRounderRun::FindStopEdge(const Chain& iChain, const BallStation& iStation, int& oEdge, double& oParam) const {
+  constexpr int samples = 64, halvings = 60;
+  const gp_Vec normal = (iStation.Normal[0] ^ iStation.Normal[1]).Normalized();
+  double nearest = 20 * iChain.Radius;
+  oEdge = -1;
+  for (const int edge : iChain.Of.Edges) {
+    const int first = _Net->GetBorder(_Net->BordersOf(edge)[0]).Face, second = _Net->GetBorder(_Net->BordersOf(edge)[1]).Face;
+    const int on[2] = {iStation.On[0].Face, iStation.On[1].Face};
+    if (!(first == on[0] && second == on[1]) && !(first == on[1] && second == on[0])) continue;
+    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+    const auto fromCentre = [&](double iParam) { return gp_Vec(curve.Value(iParam).XYZ()) - iStation.Centre; };
+    const auto isAhead = [&](double iParam) { return fromCentre(iParam) * normal > 0; };
+    const double step = (curve.LastParameter() - curve.FirstParameter()) / samples;
+    for (int j = 0; j < samples; ++j) {
+      double low = curve.FirstParameter() + step * j, high = low + step;
+      const bool isLowAhead = isAhead(low);
+      if (isLowAhead == isAhead(high)) continue;
+      for (int turn = 0; turn < halvings; ++turn) (isAhead((low + high) / 2) == isLowAhead ? low : high) = (low + high) / 2;
+      const double away = fromCentre(low).Magnitude();
+      if (away >= nearest) continue;
+      nearest = away;
+      oEdge = edge;
+      oParam = (low + high) / 2;
+    }
+  }
+  return oEdge >= 0;
+}
+
+// On a face, in a plane: from a contact to a point of a border.
+bool SolidRounderRun::CurveInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal,
+                                   std::vector<gp_Pnt>& oPoints) const {
+  constexpr int steps = 12, mostTurns = 20;
+  const gp_Vec start = _Net->Evaluate(iFrom.Face, iFrom.Params).Point, chord = _Net->Evaluate(iFrom.Face, iTo).Point - start;
+  for (int j = 0; j <= steps; ++j) {
+    const double share = double(j) / steps;
+    gp_Pnt2d at(iFrom.Params.XY() * (1 - share) + iTo.XY() * share);
+    const gp_Vec target = start + chord * share;
+    for (int turn = 0; turn < mostTurns; ++turn) {
+      const SurfacePoint point = _Net->Evaluate(iFrom.Face, at);
+      const gp_Vec gap = target - point.Point;
+      double rows[2][3] = {{point.U * iNormal, point.V * iNormal, gap * iNormal},
+                           {point.U * chord, point.V * chord, gap * chord}};
+      double step[2];
+      if (!SolveSmallSystem(rows, step)) return false;
+      at.Translate(gp_Vec2d(step[0], step[1]));
+      if ((point.U * step[0] + point.V * step[1]).Magnitude() < 1e-10 * chord.Magnitude()) break;
+    }
+    const gp_Vec point = _Net->Evaluate(iFrom.Face, at).Point;
+    if ((point - target).Magnitude() > 0.5 * chord.Magnitude()) return false;
+    oPoints.emplace_back(point.XYZ());
+  }
+  return true;
+}
+
+// The flat face between the strip's end and the edge that goes on sharp.
+TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
+  const BallStation& station = iTip ? ioChain.Way.Patches.back().Stations.back() : ioChain.Way.Patches.front().Stations.front();
+  const gp_Vec normal = (station.Normal[0] ^ station.Normal[1]).Normalized();
+  int edge = -1;
+  double param = 0;
+  if (!FindStopEdge(ioChain, station, edge, param)) return {};
+  BRep_Builder make;
+  TopoDS_Vertex corner;
+  make.MakeVertex(corner, BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param), 1e-7);
+  std::vector<TopoDS_Edge> ring{ioChain.Tips[iTip].End.Edge};
+  for (int i = 0; i < 2; ++i) {
+    const std::vector<int>& borders = _Net->BordersOf(edge);
+    const auto border =
+        std::ranges::find_if(borders, [&](int iBorder) { return _Net->GetBorder(iBorder).Face == station.On[i].Face; });
+    std::vector<gp_Pnt> points;
+    if (border == borders.end() || !CurveInPlane(station.On[i], _Net->ParamsOn(*border, param), normal, points)) return {};
+    TopoDS_Edge line;
+    make.MakeEdge(line, CurveThrough(points, 0, 1), 1e-7);
+    make.Add(line, ioChain.Tips[iTip].End.Corners[i].Oriented(TopAbs_FORWARD));
+    make.Add(line, corner.Oriented(TopAbs_REVERSED));
+    make.Range(line, 0, 1);
+    ring.push_back(line);
+  }
+  // Convex: the stop looks to the strip. Concave: away from it.
+  const double sense = (iTip ? -1 : 1) * -ioChain.Of.Sign;
+  return MakeFlatFace(station.Centre, station.Along * sense, ring);
+}

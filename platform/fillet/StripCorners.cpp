@@ -1,0 +1,178 @@
+#include "fillet/StripCorners.h"
+
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_Plane.hxx>
+#include <Geom_SphericalSurface.hxx>
+#include <TopExp.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "fillet/CurvesThrough.h"
+#include "fillet/SmallSystem.h"
+
+bool TouchThreeFaces(const FaceNet& iNet, double iSignedRadius, BallContact (&ioContacts)[3], gp_Vec& oCentre) {
+  constexpr int mostTurns = 30;
+  const double size = std::abs(iSignedRadius);
+  for (int turn = 0; turn < mostTurns; ++turn) {
+    gp_Vec centre[3], u[3], v[3];
+    double scale[6];
+    for (int i = 0; i < 3; ++i) {
+      const SurfacePoint at = iNet.Evaluate(ioContacts[i].Face, ioContacts[i].Params);
+      if (!at.IsGood) return false;
+      centre[i] = at.Point + at.Normal * iSignedRadius;
+      scale[2 * i] = at.U.Magnitude();
+      scale[2 * i + 1] = at.V.Magnitude();
+      u[i] = (at.U + at.NormalU * iSignedRadius) / scale[2 * i];
+      v[i] = (at.V + at.NormalV * iSignedRadius) / scale[2 * i + 1];
+    }
+    double rows[6][7] = {}, step[6], gap = 0;
+    for (int other = 1; other < 3; ++other)
+      for (int k = 0; k < 3; ++k) {
+        double* const row = rows[3 * other - 3 + k];
+        row[0] = u[0].Coord(k + 1);
+        row[1] = v[0].Coord(k + 1);
+        row[2 * other] = -u[other].Coord(k + 1);
+        row[2 * other + 1] = -v[other].Coord(k + 1);
+        row[6] = centre[other].Coord(k + 1) - centre[0].Coord(k + 1);
+        gap = std::max(gap, std::abs(row[6]));
+      }
+    oCentre = (centre[0] + centre[1] + centre[2]) / 3;
+    if (gap < 1e-9 * size + 1e-10) return true;
+    if (!SolveSmallSystem(rows, step)) return false;
+    double longest = 0;
+    for (const double each : step) longest = std::max(longest, std::abs(each));
+    const double share = std::min(1.0, 3 * size / (longest + 1e-300));
+    for (int i = 0; i < 3; ++i)
+      ioContacts[i].Params.Translate(gp_Vec2d(step[2 * i] / scale[2 * i], step[2 * i + 1] / scale[2 * i + 1]) * share);
+  }
+  return false;
+}
+
+std::vector<TopoDS_Edge> ArrangeRing(std::vector<TopoDS_Edge> iEdges) {
+  if (iEdges.empty()) return {};
+  std::vector<TopoDS_Edge> ring{TopoDS::Edge(iEdges[0].Oriented(TopAbs_FORWARD))};
+  iEdges.erase(iEdges.begin());
+  while (!iEdges.empty()) {
+    const TopoDS_Vertex end = TopExp::LastVertex(ring.back(), true);
+    const auto next = std::ranges::find_if(iEdges, [&](const TopoDS_Edge& iEdge) {
+      return TopExp::FirstVertex(iEdge).IsSame(end) || TopExp::LastVertex(iEdge).IsSame(end);
+    });
+    if (next == iEdges.end()) return {};
+    const bool isForward = TopExp::FirstVertex(*next).IsSame(end);
+    ring.push_back(TopoDS::Edge(next->Oriented(isForward ? TopAbs_FORWARD : TopAbs_REVERSED)));
+    iEdges.erase(next);
+  }
+  if (!TopExp::LastVertex(ring.back(), true).IsSame(TopExp::FirstVertex(ring[0], true))) return {};
+  return ring;
+}
+
+// The ring as a wire, or turned round.
+static TopoDS_Wire MakeRingWire(const std::vector<TopoDS_Edge>& iRing, bool iIsTurned) {
+  BRep_Builder make;
+  TopoDS_Wire wire;
+  make.MakeWire(wire);
+  for (std::size_t k = 0; k < iRing.size(); ++k)
+    make.Add(wire, iIsTurned ? TopoDS::Edge(iRing[iRing.size() - 1 - k].Reversed()) : iRing[k]);
+  wire.Closed(true);
+  return wire;
+}
+
+TopoDS_Face MakeBallFace(const gp_Vec& iCentre, double iRadius, double iSign, const std::vector<TopoDS_Edge>& iArcs) {
+  const std::vector<TopoDS_Edge> ring = ArrangeRing(iArcs);
+  if (ring.empty()) return {};
+  const auto fromCentre = [&](const gp_Pnt& iPoint) { return gp_Vec(iPoint.XYZ()) - iCentre; };
+  gp_Vec middle;
+  for (const TopoDS_Edge& edge : ring) middle += fromCentre(BRep_Tool::Pnt(TopExp::FirstVertex(edge, true)));
+  if (middle.Magnitude() < 1e-6 * iRadius) return {};
+  // The seam lies behind, and one corner on the equator, far from the poles.
+  const gp_Dir x(middle.Reversed());
+  const gp_Vec z = gp_Vec(x) ^ fromCentre(BRep_Tool::Pnt(TopExp::FirstVertex(ring[0], true)));
+  const gp_Ax3 axes(gp_Pnt(iCentre.XYZ()), z.Magnitude() > 1e-3 * iRadius ? gp_Dir(z) : gp_Ax2(gp_Pnt(), x).XDirection(), x);
+  BRep_Builder make;
+  TopoDS_Face face;
+  const Handle(Geom_Surface) sphere = new Geom_SphericalSurface(axes, iRadius);
+  make.MakeFace(face, sphere, 1e-7);
+  const gp_Vec ex(axes.XDirection()), ey(axes.YDirection()), ez(axes.Direction());
+  double area = 0;
+  for (const TopoDS_Edge& edge : ring) {
+    constexpr int steps = 96;
+    double from, to;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+    std::vector<gp_Pnt2d> places;
+    for (int j = 0; j <= steps; ++j) {
+      const gp_Vec out = fromCentre(curve->Value(from + (to - from) * j / steps));
+      const double longitude = std::atan2(out * ey, out * ex);
+      places.emplace_back(longitude < 0 ? longitude + 2 * M_PI : longitude,
+                          std::asin(std::clamp(out * ez / out.Magnitude(), -1.0, 1.0)));
+    }
+    for (int j = 0; j < steps; ++j)
+      area += (places[j].XY() ^ places[j + 1].XY()) * (edge.Orientation() == TopAbs_FORWARD ? 1 : -1);
+    const Handle(Geom2d_Curve) onSphere = CurveThrough(places, from, to);
+    double gap = 1e-7;
+    for (int j = 0; j < steps; ++j) {
+      const double param = from + (to - from) * (j + 0.5) / steps;
+      const gp_Pnt2d at = onSphere->Value(param);
+      gap = std::max(gap, 1.5 * curve->Value(param).Distance(sphere->Value(at.X(), at.Y())));
+    }
+    make.UpdateEdge(edge, onSphere, face, gap);
+  }
+  make.Add(face, MakeRingWire(ring, area < 0));
+  return TopoDS::Face(face.Oriented(iSign < 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
+}
+
+TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::vector<TopoDS_Edge>& iEdges) {
+  const std::vector<TopoDS_Edge> ring = ArrangeRing(iEdges);
+  if (ring.empty()) return {};
+  gp_Vec area;
+  for (const TopoDS_Edge& edge : ring) {
+    constexpr int steps = 8;
+    double from, to;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+    const auto at = [&](int iStep) { return gp_Vec(curve->Value(from + (to - from) * iStep / steps).XYZ()) - iAt; };
+    for (int j = 0; j < steps; ++j) area += (at(j) ^ at(j + 1)) * (edge.Orientation() == TopAbs_FORWARD ? 1 : -1);
+  }
+  BRep_Builder make;
+  TopoDS_Face face;
+  make.MakeFace(face, new Geom_Plane(gp_Ax3(gp_Pnt(iAt.XYZ()), gp_Dir(iNormal))), 1e-7);
+  make.Add(face, MakeRingWire(ring, area * iNormal < 0));
+  return face;
+}
+
+std::vector<double> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize, const BallContact& iOnFace,
+                                   double iLength) {
+  constexpr int pieces = 32, mostTurns = 30;
+  const BRepAdaptor_Surface& surface = *iNet.GetFace(iOnFace.Face).Surface;
+  std::vector<double> lengths;
+  double length = iLength;
+  gp_Pnt2d onFace = iOnFace.Params;
+  for (int j = 0; j <= pieces; ++j) {
+    bool isMet = false;
+    for (int turn = 0; turn < mostTurns; ++turn) {
+      const gp_Pnt2d place = iPatch.PlaceAt(double(j) / pieces, length);
+      gp_Pnt onPatch, there;
+      gp_Vec patchU, patchV, u, v;
+      iPatch.Surface->D1(place.X(), place.Y(), onPatch, patchU, patchV);
+      surface.D1(onFace.X(), onFace.Y(), there, u, v);
+      const gp_Vec along = iPatch.Kind == StripSurface::Form::Torus ? patchU * iPatch.Scale : patchV, gap(onPatch, there);
+      isMet = gap.Magnitude() < 1e-9 * iSize + 1e-10;
+      if (isMet) break;
+      const double scaleU = u.Magnitude(), scaleV = v.Magnitude();
+      double rows[3][4], step[3];
+      for (int k = 0; k < 3; ++k) {
+        rows[k][0] = along.Coord(k + 1);
+        rows[k][1] = -u.Coord(k + 1) / scaleU;
+        rows[k][2] = -v.Coord(k + 1) / scaleV;
+        rows[k][3] = gap.Coord(k + 1);
+      }
+      if (!SolveSmallSystem(rows, step)) return {};
+      const double longest = std::max({std::abs(step[0]), std::abs(step[1]), std::abs(step[2])});
+      const double share = std::min(1.0, 2 * iSize / (longest + 1e-300));
+      length += share * step[0];
+      onFace.Translate(gp_Vec2d(step[1] / scaleU, step[2] / scaleV) * share);
+    }
+    if (!isMet) return {};
+    lengths.push_back(length);
+  }
+  return lengths;
+}

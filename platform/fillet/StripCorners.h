@@ -1,0 +1,22 @@
+#pragma once
+
+#include "fillet/BallStrip.h"
+
+// How strips of a rounded solid are closed at their ends.
+
+// The ball of that radius in touch with three faces, from contacts near it. Above 0 it lies outside of the faces, below inside.
+bool TouchThreeFaces(const FaceNet& iNet, double iSignedRadius, BallContact (&ioContacts)[3], gp_Vec& oCentre);
+
+// Edges that share their vertices, in running order; empty where they form no ring.
+std::vector<TopoDS_Edge> ArrangeRing(std::vector<TopoDS_Edge> iEdges);
+
+// The ball's own surface between great arcs; null where they form no ring. The normal looks to the centre for the sign 1.
+TopoDS_Face MakeBallFace(const gp_Vec& iCentre, double iRadius, double iSign, const std::vector<TopoDS_Edge>& iArcs);
+
+// A flat face between edges in one plane, which looks that way.
+TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::vector<TopoDS_Edge>& iEdges);
+
+// Where the surface of a face cuts a patch: the patch's length at equal steps across, from a guess of both. Empty where it
+// doesn't.
+std::vector<double> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize, const BallContact& iOnFace,
+                                   double iLength);

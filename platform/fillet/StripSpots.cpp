@@ -1,0 +1,94 @@
+#include "fillet/StripSpots.h"
+
+#include <algorithm>
+
+constexpr int SpotsPerInterval = 8;
+
+std::vector<StripSpot> SpotsNear(const BallStrip& iStrip, const gp_Vec& iNear, double iReach) {
+  std::vector<StripSpot> spots;
+  for (std::size_t p = 0; p < iStrip.Patches.size(); ++p) {
+    const BallPatch& patch = iStrip.Patches[p];
+    for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
+      const BallStation &from = patch.Stations[k], &to = patch.Stations[k + 1];
+      const gp_Vec chord = to.Centre - from.Centre;
+      const double share = std::clamp((iNear - from.Centre) * chord / std::max(1e-300, chord.SquareMagnitude()), 0.0, 1.0);
+      if ((from.Centre + chord * share - iNear).Magnitude() > iReach) continue;
+      const double length = patch.Length[k + 1] - patch.Length[k];
+      for (int j = 0; j <= SpotsPerInterval; ++j) {
+        const double at = double(j) / SpotsPerInterval;
+        spots.push_back({int(p), k, at, CentreBetween(from, to, length, at)});
+      }
+    }
+  }
+  return spots;
+}
+
+BallContact ContactAt(const BallStrip& iStrip, const StripSpot& iSpot, int iContact) {
+  const BallPatch& patch = iStrip.Patches[iSpot.Patch];
+  const BallStation &from = patch.Stations[iSpot.Interval], &to = patch.Stations[iSpot.Interval + 1];
+  const double length = patch.Length[iSpot.Interval + 1] - patch.Length[iSpot.Interval];
+  return {from.On[iContact].Face, ParamsBetween(from, to, iContact, length, iSpot.Share)};
+}
+
+std::vector<StripSpot> OnTrack(const FaceNet& iNet, const BallStrip& iStrip, std::vector<StripSpot> iSpots, int iContact) {
+  for (StripSpot& spot : iSpots) {
+    const BallContact contact = ContactAt(iStrip, spot, iContact);
+    spot.Point = iNet.Evaluate(contact.Face, contact.Params).Point;
+  }
+  return iSpots;
+}
+
+double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<StripSpot>& iSecond, StripSpot& oFirst,
+                    StripSpot& oSecond) {
+  const auto isPiece = [](const std::vector<StripSpot>& iSpots, std::size_t iSpot) {
+    return iSpots[iSpot].Patch == iSpots[iSpot + 1].Patch && iSpots[iSpot].Interval == iSpots[iSpot + 1].Interval;
+  };
+  double best = 1e300;
+  for (std::size_t i = 0; i + 1 < iFirst.size(); ++i) {
+    if (!isPiece(iFirst, i)) continue;
+    for (std::size_t j = 0; j + 1 < iSecond.size(); ++j) {
+      if (!isPiece(iSecond, j)) continue;
+      // The nearest points of two segments.
+      const gp_Vec between = iFirst[i].Point - iSecond[j].Point, a = iFirst[i + 1].Point - iFirst[i].Point,
+                   b = iSecond[j + 1].Point - iSecond[j].Point;
+      const double aa = a * a, ab = a * b, bb = b * b, toA = between * a, toB = between * b, determinant = aa * bb - ab * ab;
+      double first = determinant > 1e-12 * aa * bb ? std::clamp((ab * toB - bb * toA) / determinant, 0.0, 1.0) : 0.5;
+      const double second = std::clamp((toB + first * ab) / std::max(1e-300, bb), 0.0, 1.0);
+      first = std::clamp((second * ab - toA) / std::max(1e-300, aa), 0.0, 1.0);
+      const double distance = (between + a * first - b * second).Magnitude();
+      if (distance >= best) continue;
+      best = distance;
+      oFirst = iFirst[i];
+      oFirst.Share += first / SpotsPerInterval;
+      oSecond = iSecond[j];
+      oSecond.Share += second / SpotsPerInterval;
+    }
+  }
+  return best;
+}
+
+double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromEnd) {
+  const BallPatch& patch = iStrip.Patches[iSpot.Patch];
+  const double at =
+      patch.Length[iSpot.Interval] + iSpot.Share * (patch.Length[iSpot.Interval + 1] - patch.Length[iSpot.Interval]);
+  double length = iIsFromEnd ? patch.Length.back() - at : at;
+  const int count = int(iStrip.Patches.size()), step = iIsFromEnd ? 1 : -1;
+  for (int p = iSpot.Patch + step; p >= 0 && p < count; p += step) length += iStrip.Patches[p].Length.back();
+  return length;
+}
+
+bool SpotAt(const BallStrip& iStrip, double iLength, bool iIsFromEnd, StripSpot& oSpot) {
+  const int count = int(iStrip.Patches.size());
+  double rest = iLength;
+  int p = iIsFromEnd ? count - 1 : 0;
+  for (; p >= 0 && p < count && rest >= iStrip.Patches[p].Length.back(); p += iIsFromEnd ? -1 : 1)
+    rest -= iStrip.Patches[p].Length.back();
+  if (p < 0 || p >= count) return false;
+  const BallPatch& patch = iStrip.Patches[p];
+  const double at = iIsFromEnd ? patch.Length.back() - rest : rest;
+  std::size_t k = 0;
+  while (k + 2 < patch.Length.size() && patch.Length[k + 1] < at) ++k;
+  oSpot = {p, k, (at - patch.Length[k]) / (patch.Length[k + 1] - patch.Length[k]), {}};
+  oSpot.Point = CentreBetween(patch.Stations[k], patch.Stations[k + 1], patch.Length[k + 1] - patch.Length[k], oSpot.Share);
+  return true;
+}

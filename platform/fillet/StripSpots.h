@@ -1,0 +1,24 @@
+#pragma once
+
+#include "fillet/BallRoller.h"
+
+// A place on a strip as it was sampled: a share of the way between two stations.
+struct StripSpot {
+  int Patch = 0;
+  std::size_t Interval = 0;
+  double Share = 0;
+  gp_Vec Point;  // the ball's centre, or its contact on a track
+};
+
+// Samples of the strip's centre line around a point; on one interval in order.
+std::vector<StripSpot> SpotsNear(const BallStrip& iStrip, const gp_Vec& iNear, double iReach);
+BallContact ContactAt(const BallStrip& iStrip, const StripSpot& iSpot, int iContact);
+// The same places on a track.
+std::vector<StripSpot> OnTrack(const FaceNet& iNet, const BallStrip& iStrip, std::vector<StripSpot> iSpots, int iContact);
+// Where two lines of samples come nearest to each other.
+double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<StripSpot>& iSecond, StripSpot& oFirst,
+                    StripSpot& oSecond);
+// From the strip's start, or its end.
+double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromEnd);
+// The place that lies so far in; false beyond the strip.
+bool SpotAt(const BallStrip& iStrip, double iLength, bool iIsFromEnd, StripSpot& oSpot);

@@ -1,0 +1,95 @@
+#include "fillet/SolidRounder.h"
+
+#include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepLib.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+
+#include <functional>
+
+#include "engine/ZorEngineBridge.h"
+#include "support/Solids.h"
+
+static TopoDS_Shape MakeTetrahedron(double iEdge) {
+  const double a = iEdge / std::sqrt(8.0);
+  const gp_Pnt corners[4] = {{a, a, a}, {a, -a, -a}, {-a, a, -a}, {-a, -a, a}};
+  BRepBuilderAPI_Sewing sewing;
+  for (int k = 0; k < 4; ++k)
+    sewing.Add(
+        BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(corners[k], corners[(k + 1) % 4], corners[(k + 2) % 4], true).Wire())
+            .Face());
+  sewing.Perform();
+  TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Solid();
+  BRepLib::OrientClosedSolid(solid);
+  return solid;
+}
+
+// As a body brings it: without closed faces.
+static TopoDS_Shape Divide(const TopoDS_Shape& iSolid) {
+  const TestFactory factory = MakeFactory();
+  return ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), iSolid));
+}
+
+using Choice = std::function<bool(const gp_Pnt& iMiddle)>;
+
+static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choice& iIsAsked) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
+  std::vector<EdgeToRound> asked;
+  for (int k = 1; k <= edges.Extent(); ++k) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k)));
+    if (iIsAsked(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2)))
+      asked.push_back({TopoDS::Edge(edges(k)), iRadius});
+  }
+  return RoundEdges(iSolid, asked);
+}
+
+// What a rounded edge takes away is r r (1 - pi / 4) for each length of a right angle; what is left at the corners is a ball.
+TEST(SolidRounder, GivesClosedFormsTheirVolume) {
+  const Choice all = [](const gp_Pnt&) { return true; };
+  const auto isAtHeight = [](double iHeight) {
+    return [iHeight](const gp_Pnt& iMiddle) {
+      return std::hypot(iMiddle.X(), iMiddle.Y()) < 21 && std::abs(iMiddle.Z() - iHeight) < 1;
+    };
+  };
+  const double r = 10, side = 100 - 2 * r;
+  const double cube = side * side * side + 6 * side * side * r + 3 * side * M_PI * r * r + 4 * M_PI / 3 * r * r * r;
+  // Of the tetrahedron the points within r of a smaller one: its faces lie r further in. Between two faces the normals turn by
+  // pi - acos(1/3).
+  const double inner = 100 - 5 * std::sqrt(24.0), turn = M_PI - std::acos(1.0 / 3);
+  const double tetrahedron = inner * inner * inner / std::sqrt(72.0) + std::sqrt(3.0) * inner * inner * 5 +
+                             6 * inner * turn / 2 * 25 + 4 * M_PI / 3 * 125;
+  // Pappus: the area between a corner and its arc, 25 (1 - pi/4), goes round with its centre of gravity, so far from the corner.
+  const double area = 25 * (1 - M_PI / 4), gravity = 5 * (1 - 1 / (6 * (1 - M_PI / 4)));
+  const TopoDS_Shape boss = Divide(Fuse(MakeBox({-50, -50, -10}, {50, 50, 0}), MakeCylinder({0, 0, 0}, 20, 40)));
+  struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Radius;
+    Choice IsAsked;
+    double Volume;
+  } const cases[] = {
+      {"cube", MakeBox({0, 0, 0}, {100, 100, 100}), r, all, cube},
+      {"tetrahedron", MakeTetrahedron(100), 5, all, tetrahedron},
+      {"one edge", MakeBox({0, 0, 0}, {100, 100, 100}), r,
+       [](const gp_Pnt& iMiddle) { return iMiddle.X() == 50 && iMiddle.Y() + iMiddle.Z() == 0; },
+       1e6 - 100 * 100 * (1 - M_PI / 4)},
+      {"foot of a boss", boss, 5, isAtHeight(0), VolumeOf(boss) + 2 * M_PI * area * (20 + gravity)},
+      {"rim of a boss", boss, 5, isAtHeight(40), VolumeOf(boss) - 2 * M_PI * area * (20 - gravity)},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Name);
+    const RoundedSolid rounded = Round(each.Solid, each.Radius, each.IsAsked);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_NEAR(VolumeOf(rounded.Shape), each.Volume, 1e-6 * each.Volume);
+  }
+}
