@@ -68,7 +68,7 @@ static Answer RunApart(unsigned iSeconds, const Work& iWork) {
 }
 
 static TopoDS_Shape FilletByLibrary(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Edge>& iEdges, double iRadius) {
-  const BRepBuilderAPI_Copy copy(iSolid, false, false);
+  BRepBuilderAPI_Copy copy(iSolid, false, false);
   BRepFilletAPI_MakeFillet fillet(copy.Shape());
   for (const TopoDS_Edge& edge : iEdges) fillet.Add(iRadius, TopoDS::Edge(copy.ModifiedShape(edge)));
   fillet.Build();
