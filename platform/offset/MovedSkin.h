@@ -123,7 +123,7 @@ class MovedSkin {
 
   // MovedSkinSettling.cpp: what vanishes on the way.
   bool Settle();
-  int FindFirstCollapse();
+  int FindFirstCollapse(bool iEndsMustFit);
   void MeasureCollapse(MovedEdge& ioEdge) const;
   void DropEdge(int iEdge);
   void JoinVertices(int iKept, int iGone);

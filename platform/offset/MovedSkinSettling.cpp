@@ -27,14 +27,15 @@ bool MovedSkin::Settle() {
         Solve(vertex);
         stuck.erase(vertex);
       }
+    int first = FindFirstCollapse(true);
     bool hasOpened = false;
-    for (int vertex = 0; vertex < std::ssize(Vertices) && _Opened < MostOpened && !hasOpened; vertex++)
+    for (int vertex = 0; first < 0 && vertex < std::ssize(Vertices) && _Opened < MostOpened && !hasOpened; vertex++)
       if (!Vertices[vertex].IsDead && Vertices[vertex].Miss > HighestMiss() && !stuck.contains(vertex)) {
         hasOpened = OpenCorner(vertex);
         if (!hasOpened) stuck.insert(vertex);
       }
     if (hasOpened) continue;
-    const int first = FindFirstCollapse();
+    if (first < 0) first = FindFirstCollapse(false);
     if (first >= 0) CollapseEdge(first);
     bool isTidied = first >= 0;
     while (Tidy()) isTidied = true;
@@ -44,14 +45,15 @@ bool MovedSkin::Settle() {
   return false;
 }
 
-int MovedSkin::FindFirstCollapse() {
+int MovedSkin::FindFirstCollapse(bool iEndsMustFit) {
   int first = -1;
   double earliest = std::numeric_limits<double>::infinity();
   for (int number = 0; number < std::ssize(Edges); number++) {
     MovedEdge& edge = Edges[number];
     if (edge.IsDead || edge.IsPole) continue;
     MeasureCollapse(edge);
-    if (edge.Collapse < earliest) {
+    if (edge.Collapse < earliest &&
+        !(iEndsMustFit && std::ranges::any_of(edge.Ends, [&](int iEnd) { return Vertices[iEnd].Miss > HighestMiss(); }))) {
       earliest = edge.Collapse;
       first = number;
     }
