@@ -1,0 +1,129 @@
+#include "offset/OffsetCheck.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepGProp.hxx>
+#include <BRepTools.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
+#include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
+#include "search/ZorBodySearch.h"
+#include "topology/ZorBodyTable.h"
+
+namespace {
+
+constexpr double VolumeSlack = 0.01;   // of the volume swept by all faces
+constexpr double DistanceSlack = 0.1;  // of the way
+constexpr int EdgeSamples = 8, FaceSamples = 6;
+
+double AreaOf(const TopoDS_Shape& iShape) {
+  GProp_GProps properties;
+  BRepGProp::SurfaceProperties(iShape, properties, 1e-4);
+  return std::abs(properties.Mass());
+}
+
+double VolumeOf(const TopoDS_Shape& iShape, double iPrecision) {
+  GProp_GProps properties;
+  BRepGProp::VolumePropertiesGK(iShape, properties, iPrecision, false, false);
+  return std::abs(properties.Mass());
+}
+
+// While a face moves, its area changes like the product of two lengths: what it sweeps lies between a frustum and a wedge.
+bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const MovedFacesResult& iResult) {
+  double low = 0, high = 0, all = 0;
+  for (const TopoDS_Face& face : FacesIn(iOld)) {
+    const double move = iMoves.Offset(face);
+    if (move == 0) continue;
+    const double before = AreaOf(face);
+    double after = 0;
+    if (const TopTools_ListOfShape* const images = iResult.Images.Seek(face))
+      for (const TopoDS_Shape& image : *images) after += AreaOf(image);
+    const double frustum = move * (before + std::sqrt(before * after) + after) / 3, wedge = move * (before + after) / 2;
+    low += std::min(frustum, wedge);
+    high += std::max(frustum, wedge);
+    all += std::abs(wedge);
+  }
+  const double slack = VolumeSlack * all;
+  const double precision = std::clamp(0.1 * slack / VolumeOf(iOld, 1e-2), 1e-6, 1e-3);
+  const double swept = VolumeOf(iResult.Shape, precision) - VolumeOf(iOld, precision);
+  return swept >= low - slack && swept <= high + slack;
+}
+
+std::vector<gp_Pnt> TakeSamples(const TopoDS_Shape& iShape) {
+  std::vector<gp_Pnt> samples;
+  for (const TopoDS_Edge& edge : EdgesIn(iShape)) {
+    double low = 0, high = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, low, high);
+    for (int i = 0; i < EdgeSamples && !curve.IsNull(); i++)
+      samples.push_back(curve->Value(low + (high - low) * i / EdgeSamples));
+  }
+  for (const TopoDS_Face& face : FacesIn(iShape)) {
+    double lowU = 0, highU = 0, lowV = 0, highV = 0;
+    BRepTools::UVBounds(face, lowU, highU, lowV, highV);
+    const BRepAdaptor_Surface surface(face, false);
+    BRepTopAdaptor_FClass2d border(face, 1e-7);
+    for (int i = 1; i < FaceSamples; i++)
+      for (int j = 1; j < FaceSamples; j++) {
+        const gp_Pnt2d place(lowU + (highU - lowU) * i / FaceSamples, lowV + (highV - lowV) * j / FaceSamples);
+        if (border.Perform(place) != TopAbs_OUT) samples.push_back(surface.Value(place.X(), place.Y()));
+      }
+  }
+  return samples;
+}
+
+// How far each cell of the original has moved at least.
+class Ways {
+ public:
+  Ways(const ZorBody* iBody, const FaceMoves& iMoves) : _Table(iBody->GetTable()) {
+    for (const ZorFace* face : _Table.Faces()) {
+      _OfFaces.push_back(std::abs(iMoves.Offset(TopoDS::Face(ShapeOf(face)))));
+      Longest = std::max(Longest, _OfFaces.back());
+    }
+  }
+  double Of(const ZorCell* iCell) const {
+    const int index = _Table.IndexOf(iCell);
+    if (iCell->GetDimension() == 2) return _OfFaces[static_cast<std::size_t>(index)];
+    if (iCell->GetDimension() == 1) return OfEdge(index);
+    double least = Longest;
+    for (const int edge : _Table.EdgesOf(index)) least = std::min(least, OfEdge(edge));
+    return least;
+  }
+  double Longest = 0;
+
+ private:
+  double OfEdge(int iEdge) const {
+    double least = Longest;
+    for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(iEdge))
+      least = std::min(least, _OfFaces[static_cast<std::size_t>(use.Face)]);
+    return least;
+  }
+  const ZorBodyTable& _Table;
+  std::vector<double> _OfFaces;
+};
+
+bool KeepsDistance(const ZorBody* iBody, const FaceMoves& iMoves, const TopoDS_Shape& iResult) {
+  const Ways ways(iBody, iMoves);
+  if (ways.Longest == 0) return true;
+  return std::ranges::all_of(TakeSamples(iResult), [&](const gp_Pnt& iPoint) {
+    const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(iPoint), (1 - DistanceSlack) * ways.Longest);
+    return !nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell);
+  });
+}
+
+}  // namespace
+
+const char* FindOffsetFault(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iResult) {
+  const TopoDS_Shape& old = ShapeOf(iBody);
+  if (FacesIn(iResult.Shape).empty()) return "empty";
+  const bool isClosed = !HasFreeEdges(old);
+  if (isClosed && HasFreeEdges(iResult.Shape)) return "open";
+  if (!BRepCheck_Analyzer(iResult.Shape).IsValid()) return "invalid";
+  if (isClosed && !HasSweptVolume(old, iMoves, iResult)) return "volume";
+  return KeepsDistance(iBody, iMoves, iResult.Shape) ? nullptr : "too near";
+}
