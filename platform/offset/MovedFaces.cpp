@@ -36,6 +36,7 @@ MovedFacesResult MoveFaces(const TopoDS_Shape& iSkin, const FaceMoves& iMoves) {
     return result;
   }
   result.Reason = skin.Reason;
+  result.Refusal = skin.Refusal;
   TopTools_IndexedMapOfShape refused;
   for (const int face : skin.Blamed) refused.Add(skin.Faces[face].Old);
   for (int i = 1; i <= refused.Extent(); i++) result.Refused.push_back(TopoDS::Face(refused(i)));

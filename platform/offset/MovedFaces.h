@@ -17,10 +17,18 @@ struct FaceMoves {
   double Tolerance = 1e-5;
 };
 
+// What other surfaces could do about a failure. Callers know these numbers.
+enum class OffsetRefusal {
+  Other = 0,    // nothing
+  Curved = 1,   // a face bends more than its way allows
+  Pointed = 2,  // a face has a pole where it can't stay one
+};
+
 struct MovedFacesResult {
   TopoDS_Shape Shape;                // null on failure
   std::vector<TopoDS_Face> Refused;  // old faces to blame
-  std::string Reason;                // of the failure, for traces
+  OffsetRefusal Refusal = OffsetRefusal::Other;
+  std::string Reason;  // of the failure, for traces
   // Old cells to what stands for them; a new edge that joins two corners comes from its two faces.
   TopTools_DataMapOfShapeListOfShape Images;
 };

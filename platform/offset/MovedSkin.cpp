@@ -97,8 +97,9 @@ TopoDS_Shape MovedSkin::Run() {
   return Build();
 }
 
-void MovedSkin::Refuse(const char* iReason, std::initializer_list<int> iFaces) {
+void MovedSkin::Refuse(const char* iReason, std::initializer_list<int> iFaces, OffsetRefusal iRefusal) {
   Reason = iReason;
+  Refusal = iRefusal;
   for (const int face : iFaces)
     if (face >= 0) Blamed.push_back(face);
 }
@@ -179,7 +180,7 @@ void MovedSkin::CheckCurvature(int iFace, const ParamBox& iBox) {
       tight += way * shape.MaxCurvature() >= 1 - CurvatureMargin || way * shape.MinCurvature() >= 1 - CurvatureMargin;
     }
   face.IsVanishing = tight > 0 && tight == all;
-  if (tight > 0 && tight < all && face.Sheet.Type() != GeomAbs_Cone) Refuse("curvature", {iFace});
+  if (tight > 0 && tight < all && face.Sheet.Type() != GeomAbs_Cone) Refuse("curvature", {iFace}, OffsetRefusal::Curved);
 }
 
 void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {

@@ -85,6 +85,7 @@ class MovedSkin {
   TopoDS_Shape Run();
 
   std::string Reason;
+  OffsetRefusal Refusal = OffsetRefusal::Other;
   std::vector<int> Blamed;
   std::vector<MovedFace> Faces;
   std::vector<MovedEdge> Edges;
@@ -101,7 +102,7 @@ class MovedSkin {
   void CheckCurvature(int iFace, const ParamBox& iBox);
   void Classify(MovedEdge& ioEdge) const;
   void SignGrowths();
-  void Refuse(const char* iReason, std::initializer_list<int> iFaces);
+  void Refuse(const char* iReason, std::initializer_list<int> iFaces, OffsetRefusal iRefusal = OffsetRefusal::Other);
 
   // MovedSkinPlaces.cpp: points at the right distance.
   struct GuidePoint {

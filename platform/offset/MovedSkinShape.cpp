@@ -36,7 +36,7 @@ bool MovedSkin::MakeSurfaces() {
   for (int face = 0; face < std::ssize(Faces); face++) {
     if (Faces[face].IsDead) continue;
     if (!Faces[face].IsVanishing) _Surfaces[face] = Faces[face].Sheet.Moved();
-    if (_Surfaces[face].Surface.IsNull()) Refuse("curvature", {face});
+    if (_Surfaces[face].Surface.IsNull()) Refuse("curvature", {face}, OffsetRefusal::Curved);
   }
   return Reason.empty();
 }
@@ -125,7 +125,7 @@ bool MovedSkin::MakeEdges() {
   }
   for (const int pole : poles)
     if (!MakePole(pole)) {
-      Refuse("pole", {Edges[pole].Sides[0].Face});
+      Refuse("pole", {Edges[pole].Sides[0].Face}, OffsetRefusal::Pointed);
       return false;
     }
   for (int vertex = 0; vertex < std::ssize(Vertices); vertex++)

@@ -7,6 +7,7 @@
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
@@ -107,23 +108,48 @@ class Ways {
   std::vector<double> _OfFaces;
 };
 
-bool KeepsDistance(const ZorBody* iBody, const FaceMoves& iMoves, const TopoDS_Shape& iResult) {
+// The faces of the original that some point is too near to.
+std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iMoves, const TopoDS_Shape& iResult) {
   const Ways ways(iBody, iMoves);
-  if (ways.Longest == 0) return true;
-  return std::ranges::all_of(TakeSamples(iResult), [&](const gp_Pnt& iPoint) {
-    const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(iPoint), (1 - DistanceSlack) * ways.Longest);
-    return !nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell);
-  });
+  std::vector<TopoDS_Face> faces;
+  if (ways.Longest == 0) return faces;
+  TopTools_MapOfShape found;
+  for (const gp_Pnt& point : TakeSamples(iResult)) {
+    const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(point), (1 - DistanceSlack) * ways.Longest);
+    if (!nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell)) continue;
+    const TopoDS_Shape& carrier = ShapeOf(nearest.Carrier);
+    if (carrier.ShapeType() == TopAbs_FACE && found.Add(carrier)) faces.push_back(TopoDS::Face(carrier));
+  }
+  return faces;
+}
+
+// The origins of faces that the check finds fault with; all when it blames none by itself.
+std::vector<TopoDS_Face> FindInvalidFaces(const TopoDS_Shape& iOld, const MovedFacesResult& iResult,
+                                          const BRepCheck_Analyzer& iCheck) {
+  std::vector<TopoDS_Face> faces = FacesIn(iOld);
+  const auto isSound = [&](const TopoDS_Face& iFace) {
+    const TopTools_ListOfShape* const images = iResult.Images.Seek(iFace);
+    return !images || std::ranges::all_of(*images, [&](const TopoDS_Shape& iImage) { return iCheck.IsValid(iImage); });
+  };
+  if (!std::ranges::all_of(faces, isSound)) std::erase_if(faces, isSound);
+  return faces;
 }
 
 }  // namespace
 
-const char* FindOffsetFault(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iResult) {
+void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult) {
+  if (ioResult.Shape.IsNull()) return;
   const TopoDS_Shape& old = ShapeOf(iBody);
-  if (FacesIn(iResult.Shape).empty()) return "empty";
+  const auto refuse = [&](const char* iReason, const std::vector<TopoDS_Face>& iFaces) {
+    ioResult.Shape.Nullify();
+    ioResult.Reason = iReason;
+    ioResult.Refused = iFaces;
+  };
   const bool isClosed = !HasFreeEdges(old);
-  if (isClosed && HasFreeEdges(iResult.Shape)) return "open";
-  if (!BRepCheck_Analyzer(iResult.Shape).IsValid()) return "invalid";
-  if (isClosed && !HasSweptVolume(old, iMoves, iResult)) return "volume";
-  return KeepsDistance(iBody, iMoves, iResult.Shape) ? nullptr : "too near";
+  if (FacesIn(ioResult.Shape).empty() || (isClosed && HasFreeEdges(ioResult.Shape))) return refuse("open", FacesIn(old));
+  if (const BRepCheck_Analyzer check(ioResult.Shape); !check.IsValid())
+    return refuse("invalid", FindInvalidFaces(old, ioResult, check));
+  if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult.Shape); !near.empty())
+    return refuse("too near", near);
+  if (isClosed && !HasSweptVolume(old, iMoves, ioResult)) refuse("volume", FacesIn(old));
 }

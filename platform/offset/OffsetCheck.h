@@ -3,7 +3,10 @@
 #include "offset/MovedFaces.h"
 #include "topology/ZorBody.h"
 
-// What is wrong with a moved skin or solid, null when nothing is. The shape must be valid and, if it was so, closed; the volume
-// of a solid must change by what its faces sweep; and no point may be nearer to the original than the faces there have moved.
-// Valid results without these properties do occur, the engine's among them.
-const char* FindOffsetFault(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iResult);
+// Whether a moved skin or solid can be right. The shape must be valid and, if it was so, closed; the volume of a solid must
+// change by what its faces sweep; and no point may be nearer to the original than the faces there have moved. Valid results
+// without these properties do occur, the engine's among them. One that has a fault loses its shape and names the faces to blame.
+void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult);
+
+// By solving every corner and edge anew; where that fails, by the engine. Only what stands the test is answered.
+MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves);

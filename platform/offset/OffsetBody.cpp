@@ -1,0 +1,44 @@
+#include <BRepOffset_MakeOffset.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <cmath>
+
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
+#include "offset/OffsetCheck.h"
+
+namespace {
+
+MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMoves) {
+  MovedFacesResult result;
+  const std::vector<TopoDS_Face> faces = FacesIn(iShape);
+  const double move = iMoves.Offset(faces.front());
+  try {
+    BRepOffset_MakeOffset maker(iShape, move, iMoves.Tolerance, BRepOffset_Skin, false, false, GeomAbs_Intersection);
+    for (const TopoDS_Face& face : faces)
+      if (const double own = iMoves.Offset(face); own != move) maker.SetOffsetOnFace(face, own);
+    maker.MakeOffsetShape();
+    if (!maker.IsDone()) return result;
+    result.Shape = maker.Shape();
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(iShape, cells);
+    for (int i = 1; i <= cells.Extent(); i++)
+      if (cells(i).ShapeType() >= TopAbs_FACE && cells(i).ShapeType() != TopAbs_WIRE)
+        if (const TopTools_ListOfShape& images = maker.Generated(cells(i)); !images.IsEmpty())
+          result.Images.Bind(cells(i), images);
+  } catch (const Standard_Failure&) {
+    result.Shape.Nullify();
+  }
+  return result;
+}
+
+}  // namespace
+
+MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
+  MovedFacesResult own = MoveFaces(ShapeOf(iBody), iMoves);
+  JudgeOffset(iBody, iMoves, own);
+  if (!own.Shape.IsNull()) return own;
+  MovedFacesResult other = OffsetByEngine(ShapeOf(iBody), iMoves);
+  JudgeOffset(iBody, iMoves, other);
+  return other.Shape.IsNull() ? own : other;
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <unordered_map>
+
+#include "topology/ZorTopOperator.h"
+
+struct Creation;
+struct FaceMoves;
+struct MovedFacesResult;
+
+// What the offset operators share: a value for each face and side, and the faces to blame. `Run` answers 1 for success. What
+// can't be offset is an input error, after which those faces can be asked for.
+class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
+ public:
+  ~ZorOffsetOperator() override;
+
+  // Kept for who asks: what has no exact form is fitted within the resolution.
+  void SetApproxOffsetMode(short iMode, short iPostProcessing) { _Approximation = {iMode, iPostProcessing}; }
+  void SetToleranceForApproxC1(double iTolerance) { _ApproximationTolerances[0] = iTolerance; }
+  void SetToleranceForApproxC2(double iTolerance) { _ApproximationTolerances[1] = iTolerance; }
+
+ protected:
+  ZorOffsetOperator(ZorBody* iBody, ZorTopData* iTopData, const std::array<double, 2>& iValues);
+  void CheckInput(int iLowDimension, int iHighDimension) const;
+
+  // Positive values lead out of the matter of a solid, along the normals of a skin. Those of a face replace the common ones.
+  void SetValues(const ZorListPtr<ZorFace>& iFaces, const std::array<double, 2>& iValues);
+  using FaceValue = std::function<double(const ZorFace*)>;
+  FaceValue GetValues(int iSide) const;
+  MovedFacesResult MoveBody(int iSide, const FaceValue& iValue);  // or raises
+  [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber);
+
+  // What faces, edges and vertices of the body have become.
+  std::vector<Creation> CollectCreations(const MovedFacesResult& iMoved, int iInfo) const;
+
+  // Faces to blame on a side. Those with a number could be helped by other surfaces: 1 bent more than the offset allows, 2
+  // pointed.
+  void GetRefused(int iSide, ZorListPtr<ZorFace>& oFaces) const;
+  void GetRegularisable(int iSide, ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers) const;
+
+  ZorHandle<ZorBody> _Body;
+  std::array<double, 2> _CommonValues;
+  bool _Propagates = true;  // a face's own values hold for what continues it smoothly
+
+ private:
+  std::unordered_map<const ZorFace*, std::array<double, 2>> _OwnValues;
+  struct {
+    ZorListPtr<ZorFace> Faces;
+    int Number = 0;
+  } _Refused[2];
+  std::array<short, 2> _Approximation{};
+  std::array<double, 2> _ApproximationTolerances{};
+};

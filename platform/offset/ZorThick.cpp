@@ -1,0 +1,33 @@
+#include "offset/ZorThick.h"
+
+#include "fill/CreatedBody.h"
+#include "offset/MovedFaces.h"
+
+void ZorThick::SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short) {
+  if (iFaces.Size() > 0) ZorRaiseNotImplemented("ZorThick without some faces");
+}
+
+int ZorThick::RunOperator() {
+  CheckInput(2, 3);
+  const MovedFacesResult moved = MoveBody(0, GetValues(0));
+  const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
+  ZorBody* result = nullptr;
+  CallEngine("offset", [&] { result = ImportCreated(GetFactory(), moved.Shape, CollectCreations(moved, 0), made); });
+  Report(*made);
+  SetResult(result);
+  return 1;
+}
+
+// Faces get the wanted type.
+void ZorThick::Report(const ZorQelJournalList& iMade) {
+  _HookingEdges = {};
+  for (ZorQelJournal* entry = iMade.Next(nullptr); entry; entry = iMade.Next(entry)) {
+    const ZorQelJournalItem* const item = entry->CastToReportItem();
+    auto* const cell = static_cast<ZorCell*>(item->GetConstructedObject());
+    const bool isFace = cell->GetDimension() == 2;
+    if (cell->GetDimension() == 1 && item->Firsts().size() == 2) _HookingEdges.Append(static_cast<ZorEdge*>(cell));
+    if (GetJournal())
+      GetJournal()->Report(isFace ? _FaceType : ZorQelJournal::Creation, item->GetFirstObjs(), cell,
+                           isFace ? static_cast<ZorQelJournalInfo*>(_FaceInfo) : nullptr);
+  }
+}

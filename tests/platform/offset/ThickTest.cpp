@@ -1,0 +1,91 @@
+#include "offset/ZorThick.h"
+
+#include "build/ZorTopSkin.h"
+#include "support/JournalCheck.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+#include "topology/ZorBodyFigures.h"
+
+namespace {
+
+class Thick : public Operators {
+ protected:
+  ZorBody* Enter(const TopoDS_Shape& iShape) const { return ZorCreateBodyFromShape(Factory, iShape); }
+  ZorBody* Offset(ZorBody* iBody, double iOffset, ZorQelJournalList* iJournal = nullptr) const {
+    ZorTopData data(nullptr, iJournal);
+    ZorThick thick(&data, iBody, 0);
+    thick.SetDefaultOffsetValue(iOffset);
+    EXPECT_EQ(thick.Run(), 1);
+    return thick.GetResult();
+  }
+  static double VolumeOf(const ZorBody* iBody) { return ZorBodyFigures(*iBody).Volume; }
+};
+
+}  // namespace
+
+TEST_F(Thick, SolidsGrowAndShrinkByTheirFormulas) {
+  const double pi = M_PI;
+  const struct {
+    const char* Name;
+    TopoDS_Shape Shape;
+    double Offset, Volume;
+  } cases[] = {
+      {"box", MakeBox({0, 0, 0}, {10, 10, 10}), 5, 20 * 20 * 20},
+      {"cylinder", MakeCylinder({0, 0, 0}, 10, 20), 2, pi * 12 * 12 * 24},
+      {"cylinder inwards", MakeCylinder({0, 0, 0}, 10, 20), -2, pi * 8 * 8 * 16},
+      {"sphere", MakeSphere({0, 0, 0}, 10), 1, pi * 11 * 11 * 11 * 4 / 3},
+      {"holes", MakeDrilledPlate(40, 20, 10, 3, 2), 1, 42 * 22 * 12 - 2 * pi * 2 * 2 * 12},
+      {"boss", Fuse(MakeBox({0, 0, 0}, {40, 40, 10}), MakeCylinder({20, 20, 5}, 8, 15)), 1, 42 * 42 * 12 + pi * 9 * 9 * 10},
+  };
+  for (const auto& [name, shape, offset, volume] : cases) {
+    SCOPED_TRACE(name);
+    ZorBody* const body = Enter(shape);
+    ZorBody* const moved = Offset(body, offset);
+    ASSERT_TRUE(moved);
+    EXPECT_NEAR(VolumeOf(moved), volume, 1e-5 * volume);
+    EXPECT_NEAR(VolumeOf(Offset(moved, -offset)), VolumeOf(body), 1e-5 * volume);
+  }
+}
+
+TEST_F(Thick, TheJournalLeadsFromEachCellToItsOrigin) {
+  ZorBody* const body = Enter(MakeBox({0, 0, 0}, {10, 10, 10}));
+  const auto journal = MakeJournal();
+  const ZorBody* const moved = Offset(body, 2, journal);
+  for (ZorCell* cell : BorderCells(moved)) {
+    ZorQelJournal::Objects firsts;
+    journal->FindFirsts(cell, firsts);
+    ASSERT_EQ(firsts.Size(), 1);
+    auto* const origin = static_cast<ZorCell*>(firsts[1]);
+    EXPECT_EQ(origin->GetDimension(), cell->GetDimension());
+    const ZorMathBox before = origin->GetBoundingBox(), after = cell->GetBoundingBox();
+    ZorMathPoint low[2], high[2];
+    before.GetExtremities(low[0], high[0]);
+    after.GetExtremities(low[1], high[1]);
+    EXPECT_LT(low[0].DistanceTo(low[1]), 2 * std::sqrt(3) + 0.01);
+    EXPECT_LT(high[0].DistanceTo(high[1]), 2 * std::sqrt(3) + 0.01);
+  }
+}
+
+TEST_F(Thick, ASkinMovesAlongItsNormals) {
+  const ZorSurLimits limits({0, 0}, {10, 20});
+  ZorBody* const skin = Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({})), &limits));
+  const ZorBody* const moved = Offset(skin, 2);
+  ZorMathPoint low, high;
+  moved->GetBoundingBox().GetExtremities(low, high);
+  ExpectNear(low, {0, 0, 2}, 0.01);
+  ExpectNear(high, {10, 20, 2}, 0.01);
+}
+
+TEST_F(Thick, ARefusalNamesTheFaces) {
+  // A hole of radius 3 beside a curved wall that would be turned over: the cylinder's inside can't shrink by more than its
+  // radius.
+  ZorBody* const body = Enter(MakeSphere({0, 0, 0}, 3));
+  ZorThick thick(nullptr, body, 0);
+  thick.SetDefaultOffsetValue(-4);
+  EXPECT_EQ(ErrorOf([&] { thick.Run(); }), "TopOpInInvalidOperator");
+  ZorListPtr<ZorFace> faces;
+  ZorRawCollint numbers;
+  thick.GetFacesToRegularise(faces, numbers);
+  EXPECT_GT(faces.Size(), 0);
+  EXPECT_EQ(numbers.Size(), faces.Size());
+}
