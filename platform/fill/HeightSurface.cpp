@@ -3,17 +3,19 @@
 #include <BSplCLib.hxx>
 #include <algorithm>
 #include <array>
+#include <math.hxx>
 #include <math_Matrix.hxx>
 #include <span>
 
 namespace {
 
 constexpr int Degree = 5;
-constexpr double LeastCosine = 0.12;  // between a normal and the view: 83 degrees
-constexpr double Margin = 0.02;       // of the surface around the ring, in parts of its size
-constexpr double SlopeWeight = 0.1;   // of a slope against a height in parts of the size
-constexpr double EvennessWeight = 1e-10;
+constexpr double LeastCosine = 0.12;      // between a normal and the view: 83 degrees
+constexpr double Margin = 0.02;           // of the surface around the ring, in parts of its size
+constexpr double SlopeWeight = 0.2;       // of a slope against a height in parts of the size
+constexpr double EvennessWeight = 1e-11;  // with less the ring is met better, but its inside may bulge
 constexpr int Corrections = 20;
+constexpr double Crowding = 0.7;  // 0: cells of equal width; 1: as many points of the ring in each
 
 // The middle of the smallest cone round all directions.
 gp_XYZ MiddleOf(std::span<const gp_XYZ> iDirections) {
@@ -43,18 +45,19 @@ bool HasCrossing(std::span<const gp_XYZ> iPoints) {
   return false;
 }
 
-// B-splines on cells of equal width.
+// B-splines on the cells between the breaks.
 class Basis {
  public:
   using Values = std::array<std::array<double, Degree + 1>, 4>;  // by order of derivative
 
-  Basis(double iLow, double iHigh, int iCells)
-      : _Low(iLow), _High(iHigh), _Cells(iCells), _Knots(1, iCells + 2 * Degree + 1), _Buffer(1, 4, 1, Degree + 1) {
-    for (int i = _Knots.Lower(); i <= _Knots.Upper(); i++) _Knots(i) = KnotAt(std::clamp(i - Degree - 1, 0, iCells));
+  explicit Basis(std::vector<double> iBreaks)
+      : _Breaks(std::move(iBreaks)), _Knots(1, GetCells() + 2 * Degree + 1), _Buffer(1, 4, 1, Degree + 1) {
+    for (int i = _Knots.Lower(); i <= _Knots.Upper(); i++) _Knots(i) = GetBreak(std::clamp(i - Degree - 1, 0, GetCells()));
   }
-  int GetCells() const { return _Cells; }
-  int GetCount() const { return _Cells + Degree; }
-  double KnotAt(int iCell) const { return _Low + (_High - _Low) * iCell / _Cells; }
+  int GetCells() const { return static_cast<int>(_Breaks.size()) - 1; }
+  int GetCount() const { return GetCells() + Degree; }
+  double GetBreak(int iPos) const { return _Breaks[static_cast<std::size_t>(iPos)]; }
+  double GetWidth() const { return _Breaks.back() - _Breaks.front(); }
   double PoleAt(int iPole) const {  // where the poles of the parameter itself stand
     double sum = 0;
     for (int i = 1; i <= Degree; i++) sum += _Knots(iPole + i + 1);
@@ -63,16 +66,38 @@ class Basis {
   // Answers the first spline that isn't null there.
   int Eval(double iParam, int iOrder, Values& oValues) {
     int first = 0;
-    BSplCLib::EvalBsplineBasis(iOrder, Degree + 1, _Knots, std::clamp(iParam, _Low, _High), first, _Buffer);
+    BSplCLib::EvalBsplineBasis(iOrder, Degree + 1, _Knots, std::clamp(iParam, _Breaks.front(), _Breaks.back()), first, _Buffer);
     for (int order = 0; order <= iOrder; order++)
       for (int i = 0; i <= Degree; i++)
         oValues[static_cast<std::size_t>(order)][static_cast<std::size_t>(i)] = _Buffer(order + 1, i + 1);
     return first - 1;
   }
 
+  // For each order of derivative the integrals of the products of a spline with itself and the next ones.
+  using Products = std::array<std::vector<std::array<double, Degree + 1>>, 4>;
+  Products IntegrateProducts(int iOrder) {
+    constexpr int Places = Degree + 1;  // as exact as the products need
+    math_Vector places(1, Places), weights(1, Places);
+    math::GaussPoints(Places, places);
+    math::GaussWeights(Places, weights);
+    Products products;
+    for (auto& ofOrder : products) ofOrder.resize(static_cast<std::size_t>(GetCount()));
+    Values values;
+    for (int cell = 0; cell < GetCells(); cell++) {
+      const double half = (GetBreak(cell + 1) - GetBreak(cell)) / 2;
+      for (int place = 1; place <= Places; place++) {
+        const auto first = static_cast<std::size_t>(Eval(GetBreak(cell) + half * (1 + places(place)), iOrder, values));
+        for (std::size_t order = 0; order <= static_cast<std::size_t>(iOrder); order++)
+          for (std::size_t i = 0; i <= Degree; i++)
+            for (std::size_t j = i; j <= Degree; j++)
+              products[order][first + i][j - i] += half * weights(place) * values[order][i] * values[order][j];
+      }
+    }
+    return products;
+  }
+
  private:
-  double _Low, _High;
-  int _Cells;
+  std::vector<double> _Breaks;
   TColStd_Array1OfReal _Knots;
   math_Matrix _Buffer;
 };
@@ -82,21 +107,23 @@ class BandMatrix {
  public:
   BandMatrix(std::size_t iSize, std::size_t iBand) : _Size(iSize), _Band(iBand), _Values(iSize * iBand) {}
   double& At(std::size_t iRow, std::size_t iColumn) { return _Values[iRow * _Band + (iColumn + _Band - 1 - iRow)]; }
-  double At(std::size_t iRow, std::size_t iColumn) const { return const_cast<BandMatrix*>(this)->At(iRow, iColumn); }
+  double At(std::size_t iRow, std::size_t iColumn) const { return _Values[iRow * _Band + (iColumn + _Band - 1 - iRow)]; }
 
   // Into a triangle and its mirror image. False when the matrix isn't positive.
   bool Factorise() {
-    for (std::size_t row = 0; row < _Size; row++)
-      for (std::size_t column = FirstOf(row); column <= row; column++) {
-        double value = At(row, column);
-        for (std::size_t i = std::max(FirstOf(row), FirstOf(column)); i < column; i++) value -= At(row, i) * At(column, i);
-        if (column < row)
-          At(row, column) = value / At(column, column);
-        else if (value > 0)
-          At(row, row) = std::sqrt(value);
-        else
-          return false;
+    std::vector<double> below(_Band);
+    for (std::size_t column = 0; column < _Size; column++) {
+      if (!(At(column, column) > 0)) return false;
+      const double pivot = At(column, column) = std::sqrt(At(column, column));
+      const std::size_t count = std::min(_Band, _Size - column) - 1;
+      for (std::size_t i = 0; i < count; i++) below[i] = At(column + 1 + i, column) /= pivot;
+      for (std::size_t i = 0; i < count; i++) {
+        double* const row = &At(column + 1 + i, column + 1);
+        const double factor = below[i];
+        if (factor != 0)
+          for (std::size_t j = 0; j <= i; j++) row[j] -= factor * below[j];
       }
+    }
     return true;
   }
   void Solve(std::vector<double>& ioValues) const {
@@ -126,11 +153,11 @@ struct Wish {
 
 class HeightFit {
  public:
-  HeightFit(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, const gp_XYZ& iLow, const gp_XYZ& iHigh, int iCells)
+  HeightFit(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, Basis iU, Basis iV)
       : _View(iView),
-        _Size(std::max(iHigh.X() - iLow.X(), iHigh.Y() - iLow.Y())),
-        _U(iLow.X(), iHigh.X(), CellsFor(iHigh.X() - iLow.X(), iCells)),
-        _V(iLow.Y(), iHigh.Y(), CellsFor(iHigh.Y() - iLow.Y(), iCells)),
+        _Size(std::max(iU.GetWidth(), iV.GetWidth())),
+        _U(std::move(iU)),
+        _V(std::move(iV)),
         _Matrix(static_cast<std::size_t>(_U.GetCount() * _V.GetCount()),
                 static_cast<std::size_t>(Degree * _V.GetCount() + Degree + 1)),
         _Heights(static_cast<std::size_t>(_U.GetCount() * _V.GetCount())) {
@@ -154,8 +181,6 @@ class HeightFit {
   }
 
  private:
-  int CellsFor(double iWidth, int iCells) const { return std::max(2, static_cast<int>(std::lround(iCells * iWidth / _Size))); }
-
   template <class Visit>
   void VisitPoles(const Wish& iWish, const Visit& iVisit) const {
     for (int i = 0; i <= Degree; i++)
@@ -195,18 +220,25 @@ class HeightFit {
 
   // Small third derivatives; small second ones without slopes, since a ring on a conic leaves those open.
   void AddEvenness(bool iHasSlopes) {
-    constexpr int PerCell = 3;
-    const int order = iHasSlopes ? 3 : 2, stepsU = PerCell * _U.GetCells(), stepsV = PerCell * _V.GetCells();
-    const double weight = EvennessWeight * std::pow(_Size, 2 * order) / (stepsU * stepsV);
-    Basis::Values u, v;
-    for (int i = 0; i < stepsU; i++)
-      for (int j = 0; j < stepsV; j++) {
-        const int firstU = _U.Eval(_U.KnotAt(0) + (_U.KnotAt(_U.GetCells()) - _U.KnotAt(0)) * (i + 0.5) / stepsU, order, u);
-        const int firstV = _V.Eval(_V.KnotAt(0) + (_V.KnotAt(_V.GetCells()) - _V.KnotAt(0)) * (j + 0.5) / stepsV, order, v);
-        for (int inV = 0; inV <= order; inV++)
-          AddToMatrix({firstU, firstV, u[static_cast<std::size_t>(order - inV)], v[static_cast<std::size_t>(inV)], 0,
-                       weight * (inV == 0 || inV == order ? 1 : order)});
-      }
+    const int order = iHasSlopes ? 3 : 2;
+    const double weight = EvennessWeight * std::pow(_Size, 2 * order) / (_U.GetWidth() * _V.GetWidth());
+    const Basis::Products alongU = _U.IntegrateProducts(order), alongV = _V.IntegrateProducts(order);
+    const auto productOf = [](const Basis::Products& iProducts, int iOrder, int iFirst, int iSecond) {
+      return iProducts[static_cast<std::size_t>(iOrder)][static_cast<std::size_t>(std::min(iFirst, iSecond))]
+                      [static_cast<std::size_t>(std::abs(iFirst - iSecond))];
+    };
+    for (int i = 0; i < _U.GetCount(); i++)
+      for (int j = 0; j < _V.GetCount(); j++)
+        for (int otherI = std::max(0, i - Degree); otherI <= i; otherI++)
+          for (int otherJ = std::max(0, j - Degree); otherJ <= (otherI < i ? std::min(_V.GetCount() - 1, j + Degree) : j);
+               otherJ++) {
+            double sum = 0;
+            for (int inV = 0; inV <= order; inV++)
+              sum += (inV == 0 || inV == order ? 1 : order) * productOf(alongU, order - inV, otherI, i) *
+                     productOf(alongV, inV, otherJ, j);
+            _Matrix.At(static_cast<std::size_t>(i * _V.GetCount() + j),
+                       static_cast<std::size_t>(otherI * _V.GetCount() + otherJ)) += weight * sum;
+          }
   }
 
   Handle(Geom_BSplineSurface) MakeSurface() const {
@@ -217,7 +249,7 @@ class HeightFit {
                               _View.Z * _Heights[static_cast<std::size_t>(i * _V.GetCount() + j)];
     const auto knotsOf = [](const Basis& iBasis, TColStd_Array1OfReal& oKnots, TColStd_Array1OfInteger& oMultiplicities) {
       for (int i = 0; i <= iBasis.GetCells(); i++) {
-        oKnots(i + 1) = iBasis.KnotAt(i);
+        oKnots(i + 1) = iBasis.GetBreak(i);
         oMultiplicities(i + 1) = i == 0 || i == iBasis.GetCells() ? Degree + 1 : 1;
       }
     };
@@ -235,6 +267,22 @@ class HeightFit {
   std::vector<double> _Heights;
   std::vector<Wish> _Wishes;
 };
+
+// Closer where the ring has many points: at its short sides, where it bends most.
+std::vector<double> SpreadBreaks(std::vector<double> iPlaces, int iCells, double iMargin) {
+  std::ranges::sort(iPlaces);
+  const double low = iPlaces.front() - iMargin, high = iPlaces.back() + iMargin;
+  iPlaces.front() = low;
+  iPlaces.back() = high;
+  std::vector<double> breaks{low};
+  for (int i = 1; i < iCells; i++) {
+    const double ratio = static_cast<double>(i) / iCells;
+    const double crowded = iPlaces[static_cast<std::size_t>(ratio * static_cast<double>(iPlaces.size() - 1))];
+    breaks.push_back((1 - Crowding) * (low + ratio * (high - low)) + Crowding * crowded);
+  }
+  breaks.push_back(high);
+  return breaks;
+}
 
 }  // namespace
 
@@ -272,13 +320,19 @@ std::optional<ViewFrame> FindView(const RingOutline& iRing) {
 }
 
 Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells) {
-  gp_XYZ low(1e300, 1e300, 0), high(-1e300, -1e300, 0);
+  std::vector<double> u, v;
   for (const RingPoint& point : iPoints) {
     const gp_XYZ local = iView.ToLocal(point.Point);
-    low.SetCoord(std::min(low.X(), local.X()), std::min(low.Y(), local.Y()), 0);
-    high.SetCoord(std::max(high.X(), local.X()), std::max(high.Y(), local.Y()), 0);
+    u.push_back(local.X());
+    v.push_back(local.Y());
   }
-  const double margin = Margin * std::max(high.X() - low.X(), high.Y() - low.Y());
-  const gp_XYZ rim(margin, margin, 0);
-  return HeightFit(iPoints, iView, low - rim, high + rim, iCells).Solve();
+  const auto [lowU, highU] = std::ranges::minmax(u);
+  const auto [lowV, highV] = std::ranges::minmax(v);
+  const double size = std::max(highU - lowU, highV - lowV);
+  const auto cellsFor = [&](double iWidth) {
+    return std::max(iCells / 3, static_cast<int>(std::lround(iCells * iWidth / size)));
+  };
+  return HeightFit(iPoints, iView, Basis(SpreadBreaks(u, cellsFor(highU - lowU), Margin * size)),
+                   Basis(SpreadBreaks(v, cellsFor(highV - lowV), Margin * size)))
+      .Solve();
 }

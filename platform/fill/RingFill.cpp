@@ -18,7 +18,7 @@ namespace {
 constexpr int StepsToCheck = 37;      // shares no place but the ends with the numbers of steps below
 constexpr double WidestJoint = 0.02;  // between two sides, in parts of the ring's length
 constexpr int StepsToFollow = 8;      // an edge round a closed surface, each far below half a period
-constexpr int CellsTried[] = {4, 8, 16, 28};
+constexpr int CellsTried[] = {8, 16, 28};
 
 // A surface, and where a point of the ring lies on it, next to the last place.
 struct Candidate {
