@@ -4,6 +4,7 @@
 
 #include "curves/ZorCurveAffineSupport.h"
 #include "search/ZorSameTangentPoints.h"
+#include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopBuilder.h"
 
 [[noreturn]] static void RaiseNoPoint() { ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo, " "); }
@@ -79,7 +80,7 @@ ZorBody* ZorBasicBodyPointTangent::CreateBasicBody(ZorTopData* iTopData, ZorIBas
     }
   }
   if (found.empty() || bendsBack) RaiseNoPoint();
-  const ZorEdge* first = edges.Cells[1];
-  const ZorMathPoint start = (edges.Orientations[0] > 0 ? first->GetStartVertex() : first->GetEndVertex())->GetMathPoint();
+  const ZorDirectedEdge first{edges.Cells[1], edges.Orientations[0]};
+  const ZorMathPoint start = first.GetFirstVertex()->GetMathPoint();
   return ZorCreateVerticesOnWire(_Factory, iTopData, MergePoints(found, start, _Factory->GetResolution()));
 }
