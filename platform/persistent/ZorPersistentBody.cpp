@@ -103,46 +103,30 @@ ZorListPtr<ZorPersistentCell> ZorPersistentBody::FindKnownCells() const {
   return cells;
 }
 
-namespace {
-
-// What became of cells that stand in one body, as pieces of the body made from it.
-class Mover {
- public:
-  Mover(const ZorBody* iTarget, const ZorQelJournalList* iJournal) : _Target(iTarget), _Trail(iJournal) {}
-  template <class Pieces, class Successors>
-  Pieces Move(const Pieces& iPieces, const Successors& iFindSuccessors) const {
-    Pieces moved;
-    const auto add = [&](const auto& old, ZorCell* cell) {
-      if (!_Target->Contains(cell) || std::ranges::any_of(moved, [&](const auto& piece) { return piece.Cell == cell; })) return;
-      moved.push_back({cell, static_cast<short>(old.Side * FindSenseAgainst(old.Cell, cell))});
+// What became of the pieces, as far as the target holds it.
+ZorPersistentBody::Pieces ZorPersistentBody::MovePieces(const Pieces& iPieces, const ZorBody& iTarget,
+                                                        const ZorJournalTrail& iTrail, const ZorTopJournalSpy& iSpy) {
+  Pieces moved;
+  for (const ZorPersistentCell::Piece& piece : iPieces) {
+    const auto add = [&](ZorCell* cell) {
+      const auto isThere = [cell](const ZorPersistentCell::Piece& other) { return other.Cell == cell; };
+      if (iTarget.Contains(cell) && std::ranges::none_of(moved, isThere))
+        moved.push_back({cell, static_cast<short>(piece.Side * FindSenseAgainst(piece.Cell, cell))});
     };
-    for (const auto& piece : iPieces) {
-      add(piece, piece.Cell);  // whatever the journal says: it is still there
-      if (!_Trail.IsSilentAbout(piece.Cell))
-        for (ZorCell* successor : iFindSuccessors(_Trail, piece.Cell)) add(piece, successor);
-    }
-    return moved;
+    add(piece.Cell);  // whatever the journal says: it may still be there
+    if (!iTrail.IsSilentAbout(piece.Cell)) std::ranges::for_each(iSpy.FindSuccessors(iTrail, piece.Cell), add);
   }
-
- private:
-  const ZorBody* _Target;
-  ZorJournalTrail _Trail;
-};
-
-}  // namespace
+  return moved;
+}
 
 void ZorPersistentBody::CreateCellsListRepresentationFromJournal(const ZorAutoBaseThreadContext* iContext,
                                                                  const ZorListPtr<ZorPersistentCell>& iCells,
                                                                  ZorPersistentBody* ioTarget, const ZorQelJournalList* iJournal,
                                                                  const ZorTopJournalSpy* iSpy, int, const void*) {
   if (!ioTarget || !ioTarget->GetBody(iContext) || !iSpy) return ZorQelnull();
-  const Mover mover(ioTarget->_Body, iJournal);
-  for (ZorPersistentCell* cell : iCells) {
-    if (!cell) continue;
-    cell->AddPieces(ioTarget, mover.Move(cell->FindPieces(this), [&](const ZorJournalTrail& trail, const ZorCell* piece) {
-      return iSpy->FindSuccessors(trail, piece);
-    }));
-  }
+  const ZorJournalTrail trail(iJournal);
+  for (ZorPersistentCell* cell : iCells)
+    if (cell) cell->AddPieces(ioTarget, MovePieces(cell->FindPieces(this), *ioTarget->_Body, trail, *iSpy));
 }
 void ZorPersistentBody::CreateCellsRepresentationFromJournal(const ZorAutoBaseThreadContext* iContext,
                                                              ZorPersistentBody* ioTarget, const ZorQelJournalList* iJournal,
@@ -152,11 +136,9 @@ void ZorPersistentBody::CreateCellsRepresentationFromJournal(const ZorAutoBaseTh
 
 void ZorPersistentBody::UpdateViewWithJournal(const ZorQelJournalList* iJournal, const ZorTopJournalSpy* iSpy) {
   if (!_Body || !iSpy) return ZorQelnull();
-  const Mover mover(_Body, iJournal);
-  for (ZorPersistentCell* cell : std::vector<ZorPersistentCell*>(_Cells))
-    cell->SetPieces(this, mover.Move(cell->FindPieces(this), [&](const ZorJournalTrail& trail, const ZorCell* piece) {
-      return iSpy->FindSuccessors(trail, piece);
-    }));
+  const ZorJournalTrail trail(iJournal);
+  for (ZorPersistentCell* cell : std::vector<ZorPersistentCell*>(_Cells))  // those that lose all pieces leave it
+    cell->SetPieces(this, MovePieces(cell->FindPieces(this), *_Body, trail, *iSpy));
 }
 
 void ZorPersistentBody::CopyCellsListRepresentation(ZorPersistentBody* ioTarget, const ZorListPtr<ZorPersistentCell>& iCells) {

@@ -42,7 +42,7 @@ class ZorPlatformAPI ZorPersistentBody : public ZorOwnedByPersistentCellFactory 
   void CreateSmoothSkins(const ZorAutoBaseThreadContext* iContext, ZorListPtr<ZorPersistentShell>& oShells,
                          const ZorListPtr<ZorPersistentFace>* iFaces = nullptr);
 
-  // A skin or wire on the same cells with the other orientation. The journal has nothing to tell.
+  // A skin or wire on the same cells with the other orientation, so that the journal has nothing to tell. Raises on a solid.
   ZorPersistentBody* Invert(ZorAutoBaseThreadContext* iContext, ZorQelJournalList* ioJournal);
   // A copy whose cells stand for the same persistent cells; the journal leads from each cell to its copy.
   ZorPersistentBody* SmartDuplicate(ZorAutoBaseThreadContext* iContext, ZorQelJournalList* ioJournal,
@@ -73,7 +73,10 @@ class ZorPlatformAPI ZorPersistentBody : public ZorOwnedByPersistentCellFactory 
   using Pieces = ZorPersistentCell::Pieces;
   void MakeCells(const ZorListPtr<ZorCell>& iCells);
   ZorListPtr<ZorPersistentCell> FindKnownCells() const;  // that stand here, whether anybody has told so or not
+  static Pieces MovePieces(const Pieces& iPieces, const ZorBody& iTarget, const ZorJournalTrail& iTrail,
+                           const ZorTopJournalSpy& iSpy);
   int FindSide(const ZorPersistentCell::Piece& iPiece) const;
+  ZorPersistentBody* CreateAlike(ZorAutoBaseThreadContext* iContext, ZorBody* iBody);
   ZorPersistentShell* CreateShell(std::span<ZorFace* const> iFaces);
 
   ZorHandle<ZorBody> _Body;

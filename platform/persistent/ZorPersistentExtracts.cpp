@@ -28,11 +28,17 @@ class Pack {
 
 }  // namespace
 
-// How a piece stands in its shell or wire here, against the persistent cell. +1 for one that is no cell of a domain.
+// How a piece stands in its shell or wire here, against the persistent cell. +1 for one that only bounds others.
 int ZorPersistentBody::FindSide(const ZorPersistentCell::Piece& iPiece) const {
-  for (const ZorDomain* domain : iPiece.Cell->GetDomains(_Body))
-    if (const short sense = domain->GetOrientation(iPiece.Cell); !domain->GetOwner() || domain->GetOwner()->GetDimension() == 3)
-      return (sense == -1 ? -1 : 1) * iPiece.Side;
+  const ZorBody* const body = _Body;
+  const auto sideIn = [&](const ZorDomain* domain) {
+    return domain->GetOrientation(iPiece.Cell) == -1 ? -iPiece.Side : iPiece.Side;
+  };
+  for (const ZorDomain* domain : iPiece.Cell->GetHolders())
+    if (std::ranges::find(domain->GetBodies(), body) != domain->GetBodies().end()) return sideIn(domain);
+  for (const ZorDomain* domain : iPiece.Cell->GetHolders())
+    if (domain->GetOwner() && domain->GetOwner()->GetDimension() == 3 && body->Contains(domain->GetOwner()))
+      return sideIn(domain);
   return iPiece.Side;
 }
 
@@ -81,9 +87,10 @@ ZorPersistentBody* ZorPersistentBody::CreatePersistentExtractBody(ZorAutoBaseThr
 ZorPersistentShell* ZorPersistentBody::CreateShell(std::span<ZorFace* const> iFaces) {
   ZorListPtr<ZorPersistentFace> faces;
   ZorRawCollint sides;
+  ZorCellIndex seen;
   for (ZorFace* face : iFaces) {
     auto* const persistent = ZorPersistentFace::GetUniquePersistentFaceFromZorFace(GetPersistentCellFactory(), face);
-    if (faces.Locate(persistent)) continue;
+    if (!seen.Add(persistent)) continue;
     const Pieces pieces = persistent->FindPieces(this);
     const auto own = std::ranges::find_if(pieces, [&](const auto& piece) { return piece.Cell == face; });
     faces.Append(persistent);
@@ -127,28 +134,36 @@ void ZorPersistentBody::CreateSmoothSkins(const ZorAutoBaseThreadContext* iConte
 
   std::vector<std::vector<ZorFace*>> skins(faces.size());
   for (std::size_t face = 0; face < faces.size(); face++) skins[findFirst(face)].push_back(faces[face]);
-  const ZorListPtr<ZorFace> wanted =
-      iFaces ? ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, this, *iFaces) : ZorListPtr<ZorFace>();
+  ZorCellIndex wanted;
+  if (iFaces)
+    for (const ZorFace* face : ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, this, *iFaces))
+      wanted.Add(face);
   for (const std::vector<ZorFace*>& skin : skins) {
-    const bool isWanted = !iFaces || std::ranges::any_of(skin, [&](ZorFace* face) { return wanted.Locate(face) > 0; });
+    const bool isWanted =
+        !iFaces || std::ranges::any_of(skin, [&](const ZorFace* face) { return wanted.Find(face) != ZorCellIndex::Absent; });
     if (!skin.empty() && isWanted) oShells.Append(CreateShell(skin));
   }
+}
+
+// A skin on a body that is made from a skin.
+ZorPersistentBody* ZorPersistentBody::CreateAlike(ZorAutoBaseThreadContext* iContext, ZorBody* iBody) {
+  ZorPersistentCellFactory& factory = GetPersistentCellFactoryRef();
+  return GetPersistentSkin() ? factory.CreatePersistentSkin(iContext, iBody) : factory.CreatePersistentBody(iContext, iBody);
 }
 
 ZorPersistentBody* ZorPersistentBody::Invert(ZorAutoBaseThreadContext* iContext, ZorQelJournalList*) {
   const ZorBody* const body = GetBody(iContext);
   if (!body) return nullptr;
+  if (body->GetDomains(3, 3).Size() > 0) ZorRaise(ZorErrors::TopOpInInvalidDimension);
   ZorBody* const inverted = body->GetFactory()->CreateBody();
-  for (const ZorDomain* domain : body->GetDomains(0, 3)) {
-    if (domain->GetDimension() == 3) ZorRaise(ZorErrors::TopOpInInvalidDimension);
+  for (const ZorDomain* domain : body->GetDomains(0, 2)) {
     ZorDomain* const turned = inverted->CreateDomain(domain->GetDimension());
     for (const ZorDomain::Entry& entry : domain->GetEntries()) turned->AddCell(entry.Cell, entry.Orientation);
     if (domain->GetDimension() > 0) turned->Invert();
     inverted->AddDomain(turned);
   }
   inverted->Freeze();
-  ZorPersistentBody* const made = GetPersistentSkin() ? GetPersistentCellFactoryRef().CreatePersistentSkin(iContext, inverted)
-                                                      : GetPersistentCellFactoryRef().CreatePersistentBody(iContext, inverted);
+  ZorPersistentBody* const made = CreateAlike(iContext, inverted);
   CopyCellsListRepresentation(made, {});
   return made;
 }
@@ -163,8 +178,7 @@ ZorPersistentBody* ZorPersistentBody::SmartDuplicate(ZorAutoBaseThreadContext* i
   clones.Run();
   if (ioJournal) clones.WriteReport(ioJournal, ZorQelJournal::Creation);
   auto* const copy = static_cast<ZorBody*>(clones.ReadImage(body));
-  ZorPersistentBody* const made = GetPersistentSkin() ? GetPersistentCellFactoryRef().CreatePersistentSkin(iContext, copy)
-                                                      : GetPersistentCellFactoryRef().CreatePersistentBody(iContext, copy);
+  ZorPersistentBody* const made = CreateAlike(iContext, copy);
   for (ZorPersistentCell* cell : FindKnownCells()) {
     Pieces pieces = cell->FindPieces(this);
     for (ZorPersistentCell::Piece& piece : pieces) piece.Cell = static_cast<ZorCell*>(clones.ReadImage(piece.Cell));
