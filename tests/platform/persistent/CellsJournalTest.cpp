@@ -41,3 +41,30 @@ TEST_F(CellsJournal, TellsARunFromItsFirstToItsLastBody) {
   }
   EXPECT_EQ(fillets, 2);
 }
+
+// The run works on a body that was prepared from the caller's: a face of that one is several here, known as parts of it.
+TEST_F(CellsJournal, LeadsFromPartsToTheWhole) {
+  ZorPersistentBody* const input = Persist(MakeBody(MakeBox({0, 0, 0}, {60, 40, 20})), 0, 0, 0);
+  const auto isUpper = [](const ZorCell* face) { return face->GetBoundingBox().GetLow().Z > 19; };
+  const ZorListPtr<ZorCell> faces = input->GetAllZorCells(&Context, 2);
+  ZorCell* const whole = *std::ranges::find_if(faces, isUpper);
+
+  auto journal = MakeJournal();
+  ZorPersistentBody* const work =
+      Persist(Subtract(input->GetBody(&Context), MakeBody(MakeBox({20, -1, 10}, {30, 41, 21})), journal), 1, 0, 0);
+  ZorListPtr<ZorPersistentCell> parts;
+  for (ZorCell* face : work->GetAllZorCells(&Context, 2))
+    if (isUpper(face)) parts.Append(ZorPersistentCell::GetUniquePersistentCellFromZorCell(&Cells, face));
+  ASSERT_EQ(parts.Size(), 2);
+  Cells.CreateUnionPersistentCell(parts)->SetRepresentationInContainer(&Context, input, whole);
+
+  journal = MakeJournal();
+  ZorPersistentBody* const result =
+      MoveOn(work, Subtract(work->GetBody(&Context), MakeBody(MakeBox({-1, 10, 15}, {61, 15, 21})), journal), journal);
+  const auto told = MakeJournal();
+  ZorPersistentCellsJournal(&Cells, nullptr, &Context).FillQelJournal(told, input, result, 0, 0, 1);
+  ZorQelJournal::Objects pieces;
+  told->FindLasts(whole, pieces);
+  EXPECT_EQ(pieces.Size(), 4);
+  for (const ZorGeometry* piece : pieces) EXPECT_TRUE(isUpper(static_cast<const ZorCell*>(piece)));
+}
