@@ -5,6 +5,8 @@
 #include "persistent/ZorPersistentCell.h"
 #include "persistent/ZorTopJournalSpy.h"
 
+class ZorCloneManager;
+
 // A body with the persistent cells that stand in it. Its faces, edges and vertices become persistent ones when they are asked for
 // or added; after every operator the cells are moved on to the result through the operator's journal.
 class ZorPlatformAPI ZorPersistentBody : public ZorOwnedByPersistentCellFactory {
@@ -47,6 +49,10 @@ class ZorPlatformAPI ZorPersistentBody : public ZorOwnedByPersistentCellFactory 
   // A copy whose cells stand for the same persistent cells; the journal leads from each cell to its copy.
   ZorPersistentBody* SmartDuplicate(ZorAutoBaseThreadContext* iContext, ZorQelJournalList* ioJournal,
                                     const ZorListPtr<ZorPersistentCell>* iCells = nullptr);
+  // A body where the edges round the vertices of these shells meet again, within the resolution, at the vertex: a sewn body has
+  // vertices that stand for ends a little apart. Null when there are none, or none where the edges would meet.
+  ZorPersistentBody* CreateFatVertexFreeBody(ZorAutoBaseThreadContext* iContext, const ZorListPtr<ZorPersistentShell>& iShells,
+                                             int = 1);
   // The target gets the domains and represents the merged cells too. Nothing is sewn: a cell that both know has pieces of both.
   bool MergeBodyInto(const ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioTarget, ZorQelJournalList* = nullptr,
                      const ZorListPtr<ZorPersistentCell>* = nullptr);
@@ -76,6 +82,7 @@ class ZorPlatformAPI ZorPersistentBody : public ZorOwnedByPersistentCellFactory 
   static Pieces MovePieces(const Pieces& iPieces, const ZorBody& iTarget, const ZorJournalTrail& iTrail,
                            const ZorTopJournalSpy& iSpy);
   int FindSide(const ZorPersistentCell::Piece& iPiece) const;
+  ZorPersistentBody* CreateFromClones(ZorAutoBaseThreadContext* iContext, const ZorCloneManager& iClones);
   ZorPersistentBody* CreateAlike(ZorAutoBaseThreadContext* iContext, ZorBody* iBody);
   ZorPersistentShell* CreateShell(std::span<ZorFace* const> iFaces);
 

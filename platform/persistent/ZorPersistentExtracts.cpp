@@ -177,11 +177,14 @@ ZorPersistentBody* ZorPersistentBody::SmartDuplicate(ZorAutoBaseThreadContext* i
   clones.Add(body);
   clones.Run();
   if (ioJournal) clones.WriteReport(ioJournal, ZorQelJournal::Creation);
-  auto* const copy = static_cast<ZorBody*>(clones.ReadImage(body));
-  ZorPersistentBody* const made = CreateAlike(iContext, copy);
+  return CreateFromClones(iContext, clones);
+}
+
+ZorPersistentBody* ZorPersistentBody::CreateFromClones(ZorAutoBaseThreadContext* iContext, const ZorCloneManager& iClones) {
+  ZorPersistentBody* const made = CreateAlike(iContext, static_cast<ZorBody*>(iClones.ReadImage(_Body)));
   for (ZorPersistentCell* cell : FindKnownCells()) {
     Pieces pieces = cell->FindPieces(this);
-    for (ZorPersistentCell::Piece& piece : pieces) piece.Cell = static_cast<ZorCell*>(clones.ReadImage(piece.Cell));
+    for (ZorPersistentCell::Piece& piece : pieces) piece.Cell = static_cast<ZorCell*>(iClones.ReadImage(piece.Cell));
     std::erase_if(pieces, [](const ZorPersistentCell::Piece& piece) { return !piece.Cell; });
     cell->AddPieces(made, pieces);
   }

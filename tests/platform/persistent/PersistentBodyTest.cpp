@@ -1,5 +1,6 @@
 #include "PersistentFixture.h"
 #include "persistent/ZorAutoBaseAttributeManager.h"
+#include "support/Bodies.h"
 #include "topology/ZorInPlace.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
@@ -223,4 +224,29 @@ TEST_F(PersistentBody, AttributesLeaveTheCellsWithTheirManager) {
   faces[1]->RemoveAttribute(Mark::Id);
   later->Release();
   EXPECT_EQ(living, 0);
+}
+
+TEST_F(PersistentBody, EdgesMeetAgainAtFatVertices) {
+  ZorBody* const box = ::MakeBox(Factory, {0, 0, 0}, {30, 20, 10});
+  ZorPersistentBody* const body = Persist(box);
+  ZorListPtrZorPersistentShell shells(body->CreatePersistentShell(&Context));
+  EXPECT_EQ(body->CreateFatVertexFreeBody(&Context, shells), nullptr);
+
+  ZorVertex* const corner = box->GetCells<ZorVertex>()[1];
+  const ZorMathPoint place = corner->GetMathPoint();
+  corner->SetPoint(Factory->CreatePoint(place + ZorMathVector(0.02, -0.01, 0.03)));
+  ZorPersistentBody* const freed = body->CreateFatVertexFreeBody(&Context, shells);
+  ASSERT_TRUE(freed);
+  auto* const persistent = static_cast<ZorPersistentVertex*>(Cells.GetPersistentCells(corner)[1]);
+  ExpectNear(persistent->GetVertexRepresentation(&Context, freed)->GetMathPoint(), place, 1e-6);
+  EXPECT_GT(corner->GetMathPoint().DistanceTo(place), 0.03) << "the old body stays";
+  const ZorBody* const result = freed->GetBody(&Context);
+  for (const int dimension : {0, 1, 2}) {
+    int kept = 0;
+    for (const ZorCell* cell : box->GetCells(dimension)) kept += result->Contains(cell);
+    EXPECT_EQ(kept, dimension == 0 ? 7 : dimension == 1 ? 9 : 3);
+    EXPECT_EQ(result->GetCells(dimension).Size(), box->GetCells(dimension).Size());
+  }
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+  EXPECT_EQ(freed->CreateFatVertexFreeBody(&Context, shells), nullptr);
 }
