@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "persistent/ZorCellSense.h"
-#include "persistent/ZorJournalTrail.h"
+#include "persistent/CellSense.h"
+#include "persistent/JournalTrail.h"
 #include "system/ZorError.h"
 
 ZorPersistentBody::ZorPersistentBody(ZorPersistentCellFactory& iFactory, ZorBody* iBody)
@@ -104,8 +104,8 @@ ZorListPtr<ZorPersistentCell> ZorPersistentBody::FindKnownCells() const {
 }
 
 // What became of the pieces, as far as the target holds it.
-ZorPersistentBody::Pieces ZorPersistentBody::MovePieces(const Pieces& iPieces, const ZorBody& iTarget,
-                                                        const ZorJournalTrail& iTrail, const ZorTopJournalSpy& iSpy) {
+ZorPersistentBody::Pieces ZorPersistentBody::MovePieces(const Pieces& iPieces, const ZorBody& iTarget, const JournalTrail& iTrail,
+                                                        const ZorTopJournalSpy& iSpy) {
   Pieces moved;
   for (const ZorPersistentCell::Piece& piece : iPieces) {
     const auto add = [&](ZorCell* cell) {
@@ -124,7 +124,7 @@ void ZorPersistentBody::CreateCellsListRepresentationFromJournal(const ZorAutoBa
                                                                  ZorPersistentBody* ioTarget, const ZorQelJournalList* iJournal,
                                                                  const ZorTopJournalSpy* iSpy, int, const void*) {
   if (!ioTarget || !ioTarget->GetBody(iContext) || !iSpy) return ZorQelnull();
-  const ZorJournalTrail trail(iJournal);
+  const JournalTrail trail(iJournal);
   for (ZorPersistentCell* cell : iCells)
     if (cell) cell->AddPieces(ioTarget, MovePieces(cell->FindPieces(this), *ioTarget->_Body, trail, *iSpy));
 }
@@ -136,7 +136,7 @@ void ZorPersistentBody::CreateCellsRepresentationFromJournal(const ZorAutoBaseTh
 
 void ZorPersistentBody::UpdateViewWithJournal(const ZorQelJournalList* iJournal, const ZorTopJournalSpy* iSpy) {
   if (!_Body || !iSpy) return ZorQelnull();
-  const ZorJournalTrail trail(iJournal);
+  const JournalTrail trail(iJournal);
   for (ZorPersistentCell* cell : std::vector<ZorPersistentCell*>(_Cells))  // those that lose all pieces leave it
     cell->SetPieces(this, MovePieces(cell->FindPieces(this), *_Body, trail, *iSpy));
 }

@@ -79,7 +79,7 @@ class ZorPlatformAPI ZorPersistentBody : public ZorOwnedByPersistentCellFactory 
   using Pieces = ZorPersistentCell::Pieces;
   void MakeCells(const ZorListPtr<ZorCell>& iCells);
   ZorListPtr<ZorPersistentCell> FindKnownCells() const;  // that stand here, whether anybody has told so or not
-  static Pieces MovePieces(const Pieces& iPieces, const ZorBody& iTarget, const ZorJournalTrail& iTrail,
+  static Pieces MovePieces(const Pieces& iPieces, const ZorBody& iTarget, const JournalTrail& iTrail,
                            const ZorTopJournalSpy& iSpy);
   int FindSide(const ZorPersistentCell::Piece& iPiece) const;
   ZorPersistentBody* CreateFromClones(ZorAutoBaseThreadContext* iContext, const ZorCloneManager& iClones);

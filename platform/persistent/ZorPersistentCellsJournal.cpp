@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "persistent/ZorJournalTrail.h"
+#include "persistent/JournalTrail.h"
 #include "system/ZorError.h"
 
 ZorPersistentCellsJournal::ZorPersistentCellsJournal(ZorPersistentCellFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
@@ -29,7 +29,7 @@ void ZorPersistentCellsJournal::ReportModification(ZorPersistentCell* iOld, ZorP
 
 void ZorPersistentCellsJournal::ReportFromJournal(const ZorQelJournalList* iJournal, const ZorListPtr<ZorCell>& iCells,
                                                   bool iKnowsModifications) {
-  const ZorJournalTrail trail(iJournal);
+  const JournalTrail trail(iJournal);
   for (ZorCell* cell : iCells) {
     if (!cell) continue;
     ZorListPtr<ZorPersistentCell> origins;

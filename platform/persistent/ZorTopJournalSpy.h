@@ -4,7 +4,7 @@
 #include "topology/ZorBody.h"
 #include "topology/ZorQelJournal.h"
 
-class ZorJournalTrail;
+class JournalTrail;
 
 // Follows cells through a journal, along whole chains. Answers are filled anew, in the order of the journal.
 //
@@ -33,10 +33,9 @@ class ZorPlatformAPI ZorTopJournalSpy : public ZorQelVirtual {
  private:
   friend class ZorPersistentBody;
   // Of the same dimension: what the cell is now.
-  std::vector<ZorCell*> FindSuccessors(const ZorJournalTrail& iTrail, const ZorCell* iCell) const;
-  std::vector<ZorCell*> FindImages(const ZorJournalTrail& iTrail, const ZorCell* iCell, int iDimension,
-                                   bool iWithCreations) const;
-  bool Accepts(const ZorJournalTrail& iTrail, const ZorCell* iParent, const ZorCell* iChild) const;
+  std::vector<ZorCell*> FindSuccessors(const JournalTrail& iTrail, const ZorCell* iCell) const;
+  std::vector<ZorCell*> FindImages(const JournalTrail& iTrail, const ZorCell* iCell, int iDimension, bool iWithCreations) const;
+  bool Accepts(const JournalTrail& iTrail, const ZorCell* iParent, const ZorCell* iChild) const;
 
   ZorHandle<ZorSoftwareConfiguration> _Configuration;
   int _Dimension = -1;

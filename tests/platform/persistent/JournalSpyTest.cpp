@@ -93,3 +93,41 @@ TEST_F(JournalSpy, LooksForLinesOnTheParentFace) {
   }
   EXPECT_EQ(images, 2);
 }
+
+// How the tracks of a ribbon are told apart: by the support that they lie on, and by its side.
+TEST_F(JournalSpy, FindsTheTracksOfARibbon) {
+  ZorBody* const box = MakeBody(MakeBox({0, 0, 0}, {100, 50, 40}));
+  const auto faceAt = [&](const ZorMathPoint& place) {
+    const ZorListPtr<ZorFace> faces = box->GetCells<ZorFace>();
+    return *std::ranges::find_if(faces, [&](const ZorFace* face) { return face->GetBoundingBox().IsContaining(place, 0.01); });
+  };
+  ZorFace *const top = faceAt({50, 25, 40}), *const side = faceAt({50, 0, 20});
+  ZorTopData data(nullptr, Journal);
+  auto* const engine = new ZorDynSolidFilletQel(Factory, &data, box);
+  ZorDynFillet fillet(Factory, &data, engine);
+  engine->DisableRelimitation(true);
+  engine->AddSupportJournalInfo(true);
+  ZorDynFilletRadius radius(5);
+  ZorDynFaceFaceFilletRibbon ribbon(top, side, &radius);
+  fillet.Append(&ribbon);
+  ASSERT_EQ(fillet.Run(), 0);
+  ASSERT_TRUE(fillet.GetResult());
+
+  struct Case {
+    const ZorFace* Support;
+    int Infos[2];
+    ZorMathPoint Place;
+  };
+  for (const Case& test : {Case{top, {101, 201}, {50, 5, 40}}, Case{side, {102, 202}, {50, 0, 35}}}) {
+    ZorTopJournalSpy spy(nullptr);
+    spy.SetLookedUpDimension(1);
+    spy.SetChildEdgeShouldHaveAPLineOnParentFace(true);
+    ZorRawCollint infos;
+    for (const int info : test.Infos) infos.Append(info);
+    spy.SetInfoToKeep(infos);
+    ZorListPtr<ZorCell> tracks;
+    spy.SpyCell(Journal, test.Support, tracks);
+    ASSERT_EQ(tracks.Size(), 1);
+    EXPECT_TRUE(tracks[1]->GetBoundingBox().IsContaining(test.Place, 0.01));
+  }
+}

@@ -3,6 +3,7 @@
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
 #include "fill/ZorTopologicalAutomaticFill.h"
+#include "offset/ZorThick.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "support/MachinedParts.h"
 
@@ -174,4 +175,31 @@ TEST_F(PersistentCells, JoinAZoneWithItsNeighbours) {
   ExpectFoundAgain<ZorFace>(zone, whole);
   ExpectFoundAgain<ZorEdge>(skin, whole);
   ExpectFoundAgain<ZorEdge>(zone, whole);
+}
+
+TEST_F(PersistentCells, StandForTheirOffsets) {
+  ZorPersistentBody* const box = Persist(MakeBody(MakeBox({0, 0, 0}, {30, 20, 10})));
+  const auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  ZorThick thick(&data, box->GetBody(&Context));
+  thick.SetDefaultOffsetValue(2);
+  EXPECT_EQ(thick.Run(), 1);
+  ZorPersistentBody* const result = MoveOn(box, thick.GetResult(), journal);
+  ZorListPtr<ZorPersistentCell> cells;
+  box->GetAllCells(cells);
+  ASSERT_EQ(cells.Size(), 6 + 12 + 8);
+  for (const ZorPersistentCell* cell : cells) {
+    ZorRawCollint sides;
+    const ZorListPtr<ZorCell> pieces = PiecesOf(cell, result, &sides);
+    ASSERT_EQ(pieces.Size(), 1);
+    const ZorMathBox old = cell->GetCellRepresentation(&Context, box)->GetBoundingBox(), now = pieces[1]->GetBoundingBox();
+    const double move =
+        (now.GetLow() + (now.GetHigh() - now.GetLow()) / 2).DistanceTo(old.GetLow() + (old.GetHigh() - old.GetLow()) / 2);
+    EXPECT_NEAR(move, 2 * std::sqrt(3 - cell->GetDimension()), 1e-6);
+    // Whichever way the new cell runs, the side makes up for it.
+    if (const auto* const edge = dynamic_cast<const ZorEdge*>(pieces[1])) {
+      const auto* const before = static_cast<const ZorEdge*>(cell->GetCellRepresentation(&Context, box));
+      EXPECT_GT(before->GetTangent(before->GetStartParam()) * edge->GetTangent(edge->GetStartParam()) * sides[1], 0);
+    }
+  }
 }

@@ -1,11 +1,7 @@
 #pragma once
 
-#include <BRepFilletAPI_MakeFillet.hxx>
-#include <TopExp.hxx>
-#include <TopoDS.hxx>
-
 #include "cut/ZorTopologicalOperator.h"
-#include "engine/ZorEngineAccess.h"
+#include "fillet/ZorDynFillet.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
@@ -30,15 +26,17 @@ class PersistentBodies : public Operators {
     ZorTopData data(nullptr, ioJournal);
     return ZorTopologicalOperator(Factory, &data).Diff(iBody, iTool);
   }
-  // Rounds edges, by their numbers, with the engine's own class.
+  // Edges by their numbers in the body.
   ZorBody* Round(ZorBody* iBody, std::initializer_list<int> iEdges, double iRadius, ZorQelJournalList* ioJournal) {
-    const TopoDS_Shape shape = ZorGetShapeOfBody(iBody);
-    TopTools_IndexedMapOfShape edges;
-    TopExp::MapShapes(shape, TopAbs_EDGE, edges);
-    BRepFilletAPI_MakeFillet fillet(shape);
-    for (const int edge : iEdges) fillet.Add(iRadius, TopoDS::Edge(edges(edge)));
-    fillet.Build();
-    return ImportResult(Factory, fillet.Shape(), {iBody}, HistoryOf(fillet), {}, ioJournal);
+    ZorTopData data(nullptr, ioJournal);
+    ZorDynFillet fillet(Factory, &data, new ZorDynSolidFilletQel(Factory, &data, iBody));
+    ZorListPtr<ZorEdge> edges;
+    for (const int edge : iEdges) edges.Append(iBody->GetCells<ZorEdge>()[edge]);
+    ZorDynFilletRadius radius(iRadius);
+    ZorDynEdgeFilletRibbon ribbon(edges, &radius, 1);
+    fillet.Append(&ribbon);
+    EXPECT_EQ(fillet.Run(), 0);
+    return fillet.GetResult();
   }
   ZorListPtr<ZorCell> PiecesOf(const ZorPersistentCell* iCell, const ZorPersistentBody* iBody, ZorRawCollint* oSides = nullptr) {
     ZorListPtr<ZorCell> pieces;

@@ -1,4 +1,4 @@
-#include "persistent/ZorJournalTrail.h"
+#include "persistent/JournalTrail.h"
 
 #include <algorithm>
 
@@ -8,17 +8,17 @@ static ZorCell* AsCell(ZorGeometry* iGeometry) {
   return iGeometry && iGeometry->IsATypeOf(ZorType::Cell) ? static_cast<ZorCell*>(iGeometry) : nullptr;
 }
 
-ZorJournalTrail::ZorJournalTrail(const ZorQelJournalList* iJournal) {
+JournalTrail::JournalTrail(const ZorQelJournalList* iJournal) {
   if (iJournal) _Numbers.Reserve(2 * static_cast<std::size_t>(iJournal->GetNumberOfEntries()));
   Collect(iJournal);
 }
 
-void ZorJournalTrail::AddLink(Number& ioLatest, Number iItem) {
+void JournalTrail::AddLink(Number& ioLatest, Number iItem) {
   _Links.push_back({iItem, ioLatest});
   ioLatest = static_cast<Number>(_Links.size()) - 1;
 }
 
-void ZorJournalTrail::Collect(const ZorQelJournalList* iJournal) {
+void JournalTrail::Collect(const ZorQelJournalList* iJournal) {
   if (!iJournal) return;
   for (ZorQelJournal* entry = iJournal->Next(nullptr); entry; entry = iJournal->Next(entry)) {
     if (!entry->IsActive()) continue;
@@ -29,7 +29,7 @@ void ZorJournalTrail::Collect(const ZorQelJournalList* iJournal) {
   }
 }
 
-void ZorJournalTrail::AddItem(const ZorQelJournalItem* iItem) {
+void JournalTrail::AddItem(const ZorQelJournalItem* iItem) {
   const auto firsts = iItem->Firsts(), lasts = iItem->Lasts();
   const ZorCell* const from = firsts.size() == 1 ? AsCell(firsts[0]) : nullptr;
   const ZorCell* const to = lasts.size() == 1 ? AsCell(lasts[0]) : nullptr;
@@ -48,7 +48,7 @@ void ZorJournalTrail::AddItem(const ZorQelJournalItem* iItem) {
   }
 }
 
-ZorJournalTrail::Number ZorJournalTrail::NumberOf(ZorGeometry* iGeometry) {
+JournalTrail::Number JournalTrail::NumberOf(ZorGeometry* iGeometry) {
   Number& number = _Numbers[iGeometry];
   if (number == ZorCellIndex::Absent) {
     number = static_cast<Number>(_Objects.size());
@@ -57,7 +57,7 @@ ZorJournalTrail::Number ZorJournalTrail::NumberOf(ZorGeometry* iGeometry) {
   return number;
 }
 
-std::vector<ZorCell*> ZorJournalTrail::FindImages(const ZorCell* iFrom, const Walk& iWalk) const {
+std::vector<ZorCell*> JournalTrail::FindImages(const ZorCell* iFrom, const Walk& iWalk) const {
   const Number from = _Numbers.Find(iFrom);
   if (from == ZorCellIndex::Absent)
     return iWalk.Infos.empty() ? std::vector{const_cast<ZorCell*>(iFrom)} : std::vector<ZorCell*>();
@@ -93,7 +93,7 @@ std::vector<ZorCell*> ZorJournalTrail::FindImages(const ZorCell* iFrom, const Wa
   return images;
 }
 
-std::vector<ZorCell*> ZorJournalTrail::FindParents(const ZorCell* iFrom) const {
+std::vector<ZorCell*> JournalTrail::FindParents(const ZorCell* iFrom) const {
   const Number from = _Numbers.Find(iFrom);
   if (from == ZorCellIndex::Absent) return {};
   std::vector<char> reached(_Objects.size());

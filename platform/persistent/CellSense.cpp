@@ -1,4 +1,4 @@
-#include "persistent/ZorCellSense.h"
+#include "persistent/CellSense.h"
 
 #include "geometry/ZorFootPoints.h"
 

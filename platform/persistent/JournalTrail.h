@@ -8,9 +8,9 @@
 class ZorCell;
 
 // The active items of a journal at one moment, made ready for walks that look at the items on the way.
-class ZorJournalTrail {
+class JournalTrail {
  public:
-  explicit ZorJournalTrail(const ZorQelJournalList* iJournal);
+  explicit JournalTrail(const ZorQelJournalList* iJournal);
 
   struct Walk {
     bool OnlyModifications = false;  // without creations, copies apart
