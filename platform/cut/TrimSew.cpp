@@ -2,12 +2,35 @@
 
 #include <TopExp.hxx>
 
+#include "cut/ToolTrimmer.h"
 #include "cut/TrimSewRun.h"
 #include "engine/ZorShapeParts.h"
 
+static TrimSewResult Refuse(const char* iReason, const std::vector<TopoDS_Shape>& iCells) {
+  TrimSewResult result;
+  result.Reason = iReason;
+  result.Refused = iCells;
+  return result;
+}
+
 TrimSewResult TrimAndSew(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance,
                          const TrimSewOptions& iOptions) {
-  return TrimSewRun(iTarget, iTool, iTolerance, iOptions).Run();
+  const bool isCut = !iOptions.Outline.empty() || !iOptions.Caps.empty();
+  TrimSewResult result;
+  if (!isCut) result = TrimSewRun(iTarget, iTool, iTolerance, iOptions).Run();
+  if (!isCut && (!result.Shape.IsNull() || iOptions.Replaced.empty())) return result;
+
+  ToolTrimmer trimmer(iTarget, iTool, iTolerance);
+  if (!iOptions.Caps.empty() && !trimmer.CutCaps(iOptions.Caps)) return Refuse("caps don't meet the target", iOptions.Caps);
+  if ((!isCut || !iOptions.Outline.empty()) && !trimmer.CutAlong(iOptions.Outline, iOptions.Replaced))
+    return isCut ? Refuse("outline leaves the tool whole", {iTool}) : result;
+  TrimSewOptions options = iOptions;
+  options.Corners.clear();
+  for (const TopoDS_Shape& corner : iOptions.Corners)
+    for (const TopoDS_Shape& image : trimmer.ImagesOf(corner)) options.Corners.push_back(image);
+  TrimSewResult cut = TrimSewRun(iTarget, trimmer.GetTool(), iTolerance, options).Run();
+  trimmer.Translate(cut);
+  return isCut || !cut.Shape.IsNull() ? cut : result;
 }
 
 TrimSewRun::TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance, const TrimSewOptions& iOptions)
@@ -20,6 +43,7 @@ TrimSewRun::TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, d
   _Tool = _ToolCopy.Shape();
   AddKnownCurves();
   for (const TopoDS_Shape& face : iOptions.Replaced) _Replaced.Add(face);
+  for (const TopoDS_Shape& corner : iOptions.Corners) _Corners.Add(_ToolCopy.ModifiedShape(corner));
 }
 
 TrimSewResult TrimSewRun::Run() {

@@ -21,6 +21,12 @@ struct TrimSewOptions {
   std::vector<BorderCurve> Curves;
   std::vector<TopoDS_Shape> Replaced;  // faces of the target that the border lies on rather than on others that fit as well
   std::vector<TopoDS_Shape> Kept;      // faces of the target that may be trimmed, but not go
+  // A tool may reach beyond its final border: lines on it that it shall lie left of, as it does of its own border, and faces of
+  // it that end where they meet the target.
+  std::vector<TopoDS_Edge> Outline;
+  std::vector<TopoDS_Shape> Caps;
+  std::vector<TopoDS_Shape>
+      Corners;  // vertices of the tool known to lie on the target: they and the border between may miss it more
 };
 
 struct TrimSewResult {

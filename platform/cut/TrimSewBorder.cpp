@@ -11,9 +11,11 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) const {
   std::vector<double> cuts;
   const auto add = [&](double iParam) {
     const gp_Pnt point = curve->Value(iParam);
-    const auto isNear = [&](const gp_Pnt& iOther) { return point.Distance(iOther) < 2 * _Tolerance; };
-    if (iParam <= from || iParam >= to || isNear(first) || isNear(last)) return;
-    if (std::ranges::none_of(cuts, [&](double iCut) { return isNear(curve->Value(iCut)); })) cuts.push_back(iParam);
+    const auto isNear = [&](const gp_Pnt& iOther, double iReach) { return point.Distance(iOther) < 2 * iReach; };
+    if (iParam <= from || iParam >= to || isNear(first, ReachOf(TopExp::FirstVertex(iBorder.Shape))) ||
+        isNear(last, ReachOf(TopExp::LastVertex(iBorder.Shape))))
+      return;
+    if (std::ranges::none_of(cuts, [&](double iCut) { return isNear(curve->Value(iCut), _Tolerance); })) cuts.push_back(iParam);
   };
   // A border that follows an edge within the tolerance, or leaves it at its own end by a small angle, may cross it anywhere
   // there; that means nothing.
@@ -87,7 +89,8 @@ void TrimSewRun::PlaceEnds() {
   for (int i = 1; i <= ends.Size(); i++) {
     const TopoDS_Vertex end = TopoDS::Vertex(ends(i).Oriented(TopAbs_FORWARD));
     const gp_Pnt point = PointOf(end);
-    double nearest = _Tolerance;
+    const double reach = ReachOf(end);
+    double nearest = reach;
     TopoDS_Vertex known;
     for (int vertex = 1; vertex <= _VertexMap.Size(); vertex++)
       if (const double distance = point.Distance(PointOf(_VertexMap(vertex))); distance <= nearest) {
@@ -96,6 +99,7 @@ void TrimSewRun::PlaceEnds() {
       }
     if (!known.IsNull()) {
       ReplaceInTool(end, known);
+      if (_Corners.Contains(end)) _Corners.Add(known);
       TopTools_ListOfShape exchanged;
       exchanged.Append(known);
       _Exchanged.Bind(end, exchanged);
@@ -103,7 +107,7 @@ void TrimSewRun::PlaceEnds() {
     }
     Bnd_Box box;
     box.Set(point);
-    box.Enlarge(_Tolerance);
+    box.Enlarge(reach);
     int cut = -1;
     double at = 0;
     for (const int edge : _NearEdges) {

@@ -40,7 +40,7 @@ void TrimSewRun::ReadTarget() {
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(one.Shape, from, to);
     border.Add(BoxOf(curve, from, to));
   }
-  border.Enlarge(_Tolerance);
+  border.Enlarge(cornerReach * _Tolerance);
   _Parts = PartsOf(_Target);
   for (std::size_t part = 0; part < _Parts.size(); part++) {
     if (_Parts[part].ShapeType() == TopAbs_SOLID)

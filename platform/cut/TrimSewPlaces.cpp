@@ -17,6 +17,7 @@ void TrimSewRun::PlaceBorders() {
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, from, to);
     std::vector<gp_Pnt> samples;
     for (const double ratio : {0.5, 0.1, 0.3, 0.7, 0.9}) samples.push_back(curve->Value(from + ratio * (to - from)));
+    border.Reach = std::min(ReachOf(TopExp::FirstVertex(border.Shape)), ReachOf(TopExp::LastVertex(border.Shape)));
     if (FollowsEdge(border, samples)) continue;
     border.Face = FindFaceUnder(border, samples);
     if (border.Face >= 0) continue;
@@ -43,7 +44,7 @@ bool TrimSewRun::FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSampl
       const Handle(Geom_Curve) curve = BRep_Tool::Curve(piece.Shape, low, high);
       const auto isNear = [&](const gp_Pnt& iSample) {
         double param = 0;
-        return FootOn(curve, low, high, iSample, param) <= _Tolerance;
+        return FootOn(curve, low, high, iSample, param) <= ioBorder.Reach;
       };
       if (!std::ranges::all_of(iSamples, isNear)) continue;
       piece.Lot = Fate::Gone;
@@ -97,7 +98,7 @@ void TrimSewRun::ReadSurface(TargetFace& ioFace) const {
   if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface); !spline.IsNull()) {
     for (int u = 1; u <= spline->NbUPoles(); u++)
       for (int v = 1; v <= spline->NbVPoles(); v++) ioFace.Poles.Add(spline->Pole(u, v));
-    ioFace.Poles.Enlarge(_Tolerance);
+    ioFace.Poles.Enlarge(cornerReach * _Tolerance);
   }
 }
 
@@ -117,14 +118,14 @@ int TrimSewRun::FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& 
   std::vector<int> atEnds = FacesAt(first), all(_Faces.size());
   const std::vector<int> atLast = FacesAt(last);
   atEnds.insert(atEnds.end(), atLast.begin(), atLast.end());
-  const int face = FindFaceAmong(atEnds, atEnds, iSamples);
+  const int face = FindFaceAmong(atEnds, atEnds, iSamples, iBorder.Reach);
   if (face >= 0 || (IsOpenAt(first) && IsOpenAt(last))) return face;
   std::iota(all.begin(), all.end(), 0);
-  return FindFaceAmong(all, atEnds, iSamples);
+  return FindFaceAmong(all, atEnds, iSamples, iBorder.Reach);
 }
 
 int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds,
-                              const std::vector<gp_Pnt>& iSamples) {
+                              const std::vector<gp_Pnt>& iSamples, double iReach) {
   struct Found {
     int Face;
     double Gap;
@@ -139,12 +140,12 @@ int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::ve
     if (!face.Poles.IsVoid() && std::ranges::any_of(iSamples, [&](const gp_Pnt& iSample) { return face.Poles.IsOut(iSample); }))
       continue;
     Found next = {candidate, 0, {}};
-    for (std::size_t i = 0; i < iSamples.size() && next.Gap <= _Tolerance; i++) {
+    for (std::size_t i = 0; i < iSamples.size() && next.Gap <= iReach; i++) {
       const gp_Pnt2d foot = face.Surface->ValueOfUV(iSamples[i], 1e-7);
       if (i == 0) next.Middle = foot;
       next.Gap = std::max(next.Gap, face.Surface->Value(foot).Distance(iSamples[i]));
     }
-    if (next.Gap <= _Tolerance) found.push_back(next);
+    if (next.Gap <= iReach) found.push_back(next);
   }
   // Halves of one closed surface, or faces in one plane, may all fit: the one it meets, lies in or is nearest to.
   using Rank = std::tuple<long, bool, bool, double>;

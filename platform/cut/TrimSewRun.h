@@ -26,6 +26,7 @@ class TrimSewRun {
   TrimSewResult Run();
 
  private:
+  static constexpr double cornerReach = 20;  // tolerances
   enum class Fate { Open, Gone, Kept };
   struct Piece {  // of an edge of the target, between two vertices
     TopoDS_Edge Shape;
@@ -66,6 +67,7 @@ class TrimSewRun {
     int Sign;           // in the tool
     TopoDS_Face Owner;  // of the tool; null where an edge of the target is drawn out
     int Face = -1;      // of the target; -1 where the result is open
+    double Reach = 0;   // how far it may lie off the target
   };
   struct NewFace {
     TopoDS_Face Shape;
@@ -92,7 +94,8 @@ class TrimSewRun {
   bool FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSamples);
   void TakeOver(Border& ioBorder, const Piece& iPiece, bool iRunsAlong);
   int FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples);
-  int FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds, const std::vector<gp_Pnt>& iSamples);
+  int FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds, const std::vector<gp_Pnt>& iSamples,
+                    double iReach);
   bool IsOpenAt(const TopoDS_Vertex& iVertex) const;
   std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;
   void ReadSurface(TargetFace& ioFace) const;
@@ -133,6 +136,8 @@ class TrimSewRun {
   double FootOn(const TargetEdge& iEdge, const gp_Pnt& iPoint, double& oParam) const {
     return FootOn(iEdge.Curve, iEdge.From, iEdge.To, iPoint, oParam);
   }
+  // How far a vertex of the border may lie off the target.
+  double ReachOf(const TopoDS_Shape& iVertex) const { return _Corners.Contains(iVertex) ? cornerReach * _Tolerance : _Tolerance; }
   TopoDS_Edge PartOf(const TopoDS_Edge& iEdge, double iFrom, double iTo, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd);
   void Cover(const TopoDS_Vertex& iVertex, const gp_Pnt& iPoint);
   void Refuse(const char* iReason, const TopoDS_Shape& iCell);
@@ -148,7 +153,7 @@ class TrimSewRun {
 
   TopoDS_Shape _Target, _Original, _Tool;
   const TrimSewOptions& _Options;
-  TopTools_MapOfShape _Replaced;
+  TopTools_MapOfShape _Replaced, _Corners;
   double _Tolerance;
   Handle(IntTools_Context) _Context;
   BRepBuilderAPI_Copy _ToolCopy;

@@ -1,18 +1,21 @@
 #include "cut/ZorDynTrimSew.h"
 
 #include <BRep_Builder.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 
 #include "cut/TrimSew.h"
+#include "engine/ZorCellShape.h"
 #include "engine/ZorEngineAccess.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
 namespace {
 
-std::vector<TopoDS_Shape> ShapesOf(const ZorListPtr<ZorFace>& iFaces) {
+template <class Cell>
+std::vector<TopoDS_Shape> ShapesOf(const ZorListPtr<Cell>& iCells) {
   std::vector<TopoDS_Shape> shapes;
-  for (const ZorFace* face : iFaces) shapes.push_back(ShapeOf(face));
+  for (const Cell* cell : iCells) shapes.push_back(ShapeOf(cell));
   return shapes;
 }
 
@@ -68,6 +71,13 @@ int ZorDynSolidTrimSew::RunOperator() {
   TrimSewOptions options;
   options.Replaced = ShapesOf(ReplacedFaces);
   options.Kept = ShapesOf(KeptFaces);
+  options.Caps = ShapesOf(CapFaces);
+  options.Corners = ShapesOf(Vertices);
+  for (const auto& [edge, orientation] : Outline) {
+    // The engine sees the tool from the other side, unless it is turned.
+    const bool isForward = (orientation * SenseOfShape(edge) > 0) == IsToolTurned;
+    options.Outline.push_back(TopoDS::Edge(ShapeOf(edge).Oriented(isForward ? TopAbs_FORWARD : TopAbs_REVERSED)));
+  }
   const TrimSewResult sewn = TrimAndSew(target, tool, GetFactory()->GetResolution(), options);
   if (sewn.Shape.IsNull()) RaiseRefusal(CollectBlamed(GetFactory(), Tool, sewn.Refused));
 
@@ -87,6 +97,15 @@ void ZorDynTrimSew::Replace(const ZorListPtr<ZorFace>& iFaces, ZorBody* iBody, Z
   _Solid->Target = {iBody, iShell};
   _Solid->Tool = {iTool, iToolShell};
   _Solid->IsToolTurned = iSign < 0;
+}
+
+void ZorDynTrimSew::SetChains(int iCount, const ZorListPtr<ZorEdge>* iEdges, const ZorRawCollint* iOrientations) {
+  for (int chain = 0; chain < iCount; chain++) SetFreeEdges(iEdges[chain], iOrientations[chain]);
+}
+
+void ZorDynTrimSew::SetFreeEdges(const ZorListPtr<ZorEdge>& iEdges, const ZorRawCollint& iOrientations) {
+  if (iEdges.Size() != iOrientations.Size()) ZorRaise(ZorErrors::TopOpInInvalidBodySize);
+  for (int i = 1; i <= iEdges.Size(); i++) _Solid->Outline.emplace_back(iEdges[i], iOrientations[i]);
 }
 
 ZorDynTrimSew* ZorCreateDynTrimSew(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody) {

@@ -15,7 +15,9 @@ class ZorPlatformAPI ZorDynSolidTrimSew : public ZorExtTopOperator {
   };
   Side Target, Tool;
   bool IsToolTurned = false;
-  ZorListPtr<ZorFace> ReplacedFaces, KeptFaces, SewnFaces;
+  ZorListPtr<ZorFace> ReplacedFaces, KeptFaces, SewnFaces, CapFaces;
+  ZorListPtr<ZorVertex> Vertices;
+  std::vector<std::pair<ZorEdge*, int>> Outline;  // with the sense in which the tool lies left of it
   std::map<int, int> Options;
 };
 
@@ -32,7 +34,15 @@ class ZorPlatformAPI ZorDynTrimSew : public ZorTopOperator {
                short iSign);
   void SetKeptFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->KeptFaces = iFaces; }  // may be trimmed, but not go
   void SetSewnFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->SewnFaces = iFaces; }  // of earlier runs
-  void SetOption(int iOption, int iValue) { _Solid->Options[iOption] = iValue; }        // none changes the result
+  // Of the tool, wherever it reaches beyond the border that it shall have. Caps end where they meet the body.
+  void SetCapFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->CapFaces = iFaces; }
+  void SetVertices(const ZorListPtr<ZorVertex>& iVertices) { _Solid->Vertices = iVertices; }  // known to lie on the body
+  // Lines on the tool that it ends at, beside faces that stay or where the body is open. It lies left of them, seen with its own
+  // normals. Elsewhere the faces beside the replaced ones end it.
+  void SetChains(int iCount, const ZorListPtr<ZorEdge>* iEdges, const ZorRawCollint* iOrientations);
+  void SetFreeEdges(const ZorListPtr<ZorEdge>& iEdges, const ZorRawCollint& iOrientations);
+
+  void SetOption(int iOption, int iValue) { _Solid->Options[iOption] = iValue; }  // none changes the result
 
  private:
   ZorDynSolidTrimSew* _Solid;  // held by the base

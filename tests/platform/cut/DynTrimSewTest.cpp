@@ -10,6 +10,7 @@
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -96,5 +97,49 @@ TEST_F(TrimSew, RefusalPointsAtTheSkin) {
     diagnoses[1]->GetLocation(blamed, none, 1);
     ASSERT_GT(blamed.Size(), 0);
     EXPECT_TRUE(blamed[blamed.Size()]->Contains(CellOf<ZorFace>(Skin)));
+  }
+}
+
+// The upper and one side face of a block, open elsewhere. A larger lid ends at the edge between them, given as a chain, and at
+// the skin's own border.
+TEST_F(TrimSew, EndsATooLargeSkinAtChainsAndFreeEdges) {
+  for (const short sign : {1, -1}) {
+    ZorShell* const shell = ShellOf(Block);
+    ZorFace *top = nullptr, *side = nullptr;
+    ZorListPtrZorCell faces;
+    std::vector<short> orientations;
+    for (ZorFace* face : Block->GetCells<ZorFace>()) {
+      const ZorMathPoint inside = face->GetSurface()->EvalPoint(face->GetInsideParam());
+      if (inside.Z > 9.9) top = face;
+      if (inside.X > 9.9) side = face;
+      if (face != top && face != side) continue;
+      faces.Append(face);
+      orientations.push_back(shell->GetOrientation(face));
+    }
+    ZorBody* const corner = ZorTopBuilder(Factory).CreateBody(faces, orientations.data());
+    ZorBody* const lid = ZorCreateBodyFromShape(Factory, MakeBox({-5, -5, 0}, {15, 15, 10}));
+    ZorShell* lidShell = nullptr;
+    for (ZorFace* face : lid->GetCells<ZorFace>())
+      if (face->GetSurface()->EvalPoint(face->GetInsideParam()).Z > 9.9) {
+        const short orientation = sign * ShellOf(lid)->GetOrientation(face);
+        lidShell = ShellOf(ZorTopBuilder(Factory).CreateBody(ZorListPtrZorCell(face), &orientation));
+      }
+    ZorListPtr<ZorEdge> chain, free;
+    ZorRawCollint chainSenses, freeSenses;
+    for (const ZorDomain::Entry& entry : top->GetOwnDomains()[1]->GetEntries()) {
+      auto* const edge = static_cast<ZorEdge*>(entry.Cell.Get());
+      const bool isChain = edge->GetSide(side) != 0;
+      (isChain ? chain : free).Append(edge);
+      (isChain ? chainSenses : freeSenses).Append(sign * entry.Orientation * ShellOf(corner)->GetOrientation(top));
+    }
+    ZorDynTrimSew* const sewing = ZorCreateDynTrimSew(Factory, nullptr, corner);
+    sewing->Replace(ZorListPtr<ZorFace>(top), corner, ShellOf(corner), lidShell->GetBodies().front(), lidShell, sign);
+    sewing->SetChains(1, &chain, &chainSenses);
+    sewing->SetFreeEdges(free, freeSenses);
+    ZorBody* const result = Run(sewing);
+    EXPECT_EQ(result->GetNumberOfDomains(), 1);
+    EXPECT_TRUE(result->Contains(side));
+    EXPECT_FALSE(result->Contains(top));
+    EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(result)), 200, 1e-6);
   }
 }

@@ -1,6 +1,7 @@
 #include "cut/TrimSew.h"
 
 #include <gtest/gtest.h>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRep_Builder.hxx>
@@ -130,4 +131,71 @@ TEST(TrimAndSew, RefusalNamesCellsOfTheTool) {
   TopTools_IndexedMapOfShape cells;
   TopExp::MapShapes(skin, cells);
   for (const TopoDS_Shape& refused : result.Refused) EXPECT_TRUE(cells.Contains(refused));
+}
+
+// A lid that is too large: the walls end it, or lines on it do.
+TEST(TrimAndSew, ToolMayReachBeyondItsBorder) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
+  TopoDS_Face top;
+  for (const TopoDS_Face& face : FacesIn(box))
+    if (FindPointInside(face)->Point.Z() > 9) top = face;
+  const auto makeLid = [](double iHeight) {
+    return MakeSkin({{-5, -5, iHeight}, {15, -5, iHeight}, {15, 15, iHeight}, {-5, 15, iHeight}});
+  };
+  TrimSewOptions options;
+  options.Replaced = {top};
+  const TrimSewResult raised = TrimAndSew(box, makeLid(12), tolerance, options);
+  EXPECT_EQ(raised.Reason, "");
+  ASSERT_FALSE(raised.Shape.IsNull());
+  EXPECT_TRUE(IsValid(raised.Shape));
+  EXPECT_NEAR(VolumeOf(raised.Shape), 1200, 1e-6);
+
+  for (TopExp_Explorer edge(top, TopAbs_EDGE); edge.More(); edge.Next()) options.Outline.push_back(TopoDS::Edge(edge.Current()));
+  const TrimSewResult level = TrimAndSew(box, makeLid(10), tolerance, options);
+  EXPECT_EQ(level.Reason, "");
+  ASSERT_FALSE(level.Shape.IsNull());
+  EXPECT_NEAR(VolumeOf(level.Shape), 1000, 1e-6);
+
+  options.Outline.pop_back();  // there a wall must do
+  const TrimSewResult mixed = TrimAndSew(box, makeLid(10), tolerance, options);
+  EXPECT_EQ(mixed.Reason, "");
+  ASSERT_FALSE(mixed.Shape.IsNull());
+  EXPECT_NEAR(VolumeOf(mixed.Shape), 1000, 1e-6);
+}
+
+// A rounding that ends halfway along its edge. The wall across its end is larger than the gap that it closes.
+TEST(TrimAndSew, CapEndsWhereItMeetsTheSolid) {
+  const auto makeRing = [](double iInner, double iOuter) {
+    return Cut(MakeCylinder({8, 8, -1}, iOuter, 6), MakeCylinder({8, 8, -2}, iInner, 8));
+  };
+  const TopoDS_Shape rounded =
+      Cut(MakeBox({0, 0, 0}, {14, 14, 10}), BRepAlgoAPI_Common(makeRing(2, 5), MakeBox({8, 8, -1}, {14, 14, 5})).Shape());
+  TopoDS_Compound skin;
+  BRep_Builder().MakeCompound(skin);
+  TrimSewOptions options;
+  for (const TopoDS_Face& face : FacesIn(rounded)) {
+    const gp_Pnt inside = FindPointInside(face)->Point;
+    if (std::abs(std::hypot(inside.X() - 8, inside.Y() - 8) - 2) < 1e-6 && inside.Z() < 5) BRep_Builder().Add(skin, face);
+    if (std::abs(inside.Z() - 5) > 1e-6) continue;
+    BRep_Builder().Add(skin, face);
+    options.Caps.push_back(face);
+  }
+  const TrimSewResult result = TrimAndSew(MakeBox({0, 0, 0}, {10, 10, 10}), skin, tolerance, options);
+  EXPECT_EQ(result.Reason, "");
+  ASSERT_FALSE(result.Shape.IsNull());
+  EXPECT_TRUE(IsValid(result.Shape));
+  EXPECT_NEAR(VolumeOf(result.Shape), 1000 - (4 - M_PI) * 5, 1e-6);
+}
+
+TEST(TrimAndSew, GivenVerticesMayMissTheSolid) {
+  const TopoDS_Shape chamfer = MakeSkin({{8, 0.006, 10}, {10, 0.006, 8}, {10, 10, 8}, {8, 10, 10}});
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
+  EXPECT_TRUE(TrimAndSew(box, chamfer, tolerance).Shape.IsNull());
+  TrimSewOptions options;
+  for (TopExp_Explorer vertex(chamfer, TopAbs_VERTEX); vertex.More(); vertex.Next()) options.Corners.push_back(vertex.Current());
+  const TrimSewResult result = TrimAndSew(box, chamfer, tolerance, options);
+  EXPECT_EQ(result.Reason, "");
+  ASSERT_FALSE(result.Shape.IsNull());
+  EXPECT_TRUE(IsValid(result.Shape));
+  EXPECT_NEAR(VolumeOf(result.Shape), 980, 0.006 * 10);
 }
