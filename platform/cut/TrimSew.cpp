@@ -13,11 +13,18 @@ static TrimSewResult Refuse(const char* iReason, const std::vector<TopoDS_Shape>
   return result;
 }
 
+static TrimSewResult Sew(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance,
+                         const TrimSewOptions& iOptions) {
+  TrimSewRun run(iTarget, iTool, iTolerance, iOptions);
+  TrimSewResult result = run.Run();
+  return run.IsTurned() ? TrimSewRun(iTarget, iTool.Reversed(), iTolerance, iOptions).Run() : result;
+}
+
 TrimSewResult TrimAndSew(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance,
                          const TrimSewOptions& iOptions) {
   const bool isCut = !iOptions.Outline.empty() || !iOptions.Caps.empty();
   TrimSewResult result;
-  if (!isCut) result = TrimSewRun(iTarget, iTool, iTolerance, iOptions).Run();
+  if (!isCut) result = Sew(iTarget, iTool, iTolerance, iOptions);
   if (!isCut && (!result.Shape.IsNull() || iOptions.Replaced.empty())) return result;
 
   ToolTrimmer trimmer(iTarget, iTool, iTolerance);
@@ -28,7 +35,7 @@ TrimSewResult TrimAndSew(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool,
   options.Corners.clear();
   for (const TopoDS_Shape& corner : iOptions.Corners)
     for (const TopoDS_Shape& image : trimmer.ImagesOf(corner)) options.Corners.push_back(image);
-  TrimSewResult cut = TrimSewRun(iTarget, trimmer.GetTool(), iTolerance, options).Run();
+  TrimSewResult cut = Sew(iTarget, trimmer.GetTool(), iTolerance, options);
   trimmer.Translate(cut);
   return isCut || !cut.Shape.IsNull() ? cut : result;
 }

@@ -19,8 +19,10 @@ struct TrimSewOptions {
     double Tolerance;
   };
   std::vector<BorderCurve> Curves;
-  std::vector<TopoDS_Shape> Replaced;  // faces of the target that the border lies on rather than on others that fit as well
-  std::vector<TopoDS_Shape> Kept;      // faces of the target that may be trimmed, but not go
+  // Faces of the target that the border lies on rather than on others that fit as well. Where the tool takes the place of whole
+  // ones, they tell which way it looks.
+  std::vector<TopoDS_Shape> Replaced;
+  std::vector<TopoDS_Shape> Kept;  // faces of the target that may be trimmed, but not go
   // A tool may reach beyond its final border: lines on it that it shall lie left of, as it does of its own border, and faces of
   // it that end where they meet the target.
   std::vector<TopoDS_Edge> Outline;

@@ -27,6 +27,8 @@ void TrimSewRun::PlaceBorders() {
     else
       Refuse("border off the target", border.Shape);
   }
+  _IsTurned = FollowsFromOutside();
+  if (_IsTurned) Refuse("tool looks the wrong way", _Tool);
   for (std::size_t b = 0; b < _Borders.size(); b++)
     if (_Borders[b].Face >= 0) _Faces[_Borders[b].Face].Borders.push_back(static_cast<int>(b));
 }
@@ -48,6 +50,7 @@ bool TrimSewRun::FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSampl
       };
       if (!std::ranges::all_of(iSamples, isNear)) continue;
       piece.Lot = Fate::Gone;
+      ioBorder.Followed = near;
       const int wanted = -ioBorder.Sign * (runsAlong ? 1 : -1);
       for (const int face : edge.Faces)
         for (const Use& use : _Faces[face].Edges)
@@ -59,6 +62,21 @@ bool TrimSewRun::FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSampl
     }
   }
   return false;
+}
+
+// Whether the tool would keep the faces that it shall replace: its border meets them along their common border alone, and from
+// there each time.
+bool TrimSewRun::FollowsFromOutside() const {
+  const auto isReplaced = [&](int iFace) { return _Replaced.Contains(_Faces[iFace].Shape); };
+  bool isOutside = false;
+  for (const Border& border : _Borders) {
+    if (border.Face < 0) continue;
+    if (border.Followed < 0 && !isReplaced(border.Face)) continue;
+    if (border.Followed < 0 || !isReplaced(border.Face) || std::ranges::all_of(_Edges[border.Followed].Faces, isReplaced))
+      return false;
+    isOutside = true;
+  }
+  return isOutside;
 }
 
 // An edge of the target that fits the tool as well as it fits its own faces bounds the tool from now on, so that the neighbour

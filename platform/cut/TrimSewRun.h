@@ -24,6 +24,7 @@ class TrimSewRun {
  public:
   TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, double iTolerance, const TrimSewOptions& iOptions);
   TrimSewResult Run();
+  bool IsTurned() const { return _IsTurned; }  // after a failure: the tool looks the wrong way
 
  private:
   static constexpr double cornerReach = 20;  // tolerances
@@ -67,6 +68,7 @@ class TrimSewRun {
     int Sign;           // in the tool
     TopoDS_Face Owner;  // of the tool; null where an edge of the target is drawn out
     int Face = -1;      // of the target; -1 where the result is open
+    int Followed = -1;  // an edge of the target that it runs along
     double Reach = 0;   // how far it may lie off the target
   };
   struct NewFace {
@@ -92,6 +94,7 @@ class TrimSewRun {
   // Which face each border edge bounds in the result (TrimSewPlaces.cpp)
   void PlaceBorders();
   bool FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSamples);
+  bool FollowsFromOutside() const;
   void TakeOver(Border& ioBorder, const Piece& iPiece, bool iRunsAlong);
   int FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples);
   int FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds, const std::vector<gp_Pnt>& iSamples,
@@ -171,5 +174,6 @@ class TrimSewRun {
   TopTools_MapOfShape _Free;                      // new edges with one face only, as the target's own border has them
   TopTools_DataMapOfShapeShape _Renewed;          // whole edges of the target to the copies that the tool took over
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _Sewn;  // edges of the target with the new edges along or beyond them
+  bool _IsTurned = false;
   TrimSewResult _Result;
 };

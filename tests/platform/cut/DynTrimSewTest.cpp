@@ -100,6 +100,22 @@ TEST_F(TrimSew, RefusalPointsAtTheSkin) {
   }
 }
 
+TEST_F(TrimSew, ReplacesWholeFacesWhateverTheSign) {
+  ZorBody* const lower = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 4}));
+  ZorListPtrZorFace bottom;  // the same in both blocks
+  for (ZorFace* face : Block->GetCells<ZorFace>())
+    if (face->GetSurface()->EvalPoint(face->GetInsideParam()).Z < 0.1) bottom.Append(face);
+  for (ZorFace* face : lower->GetCells<ZorFace>())
+    for (const short sign : {1, -1}) {
+      if (face->GetSurface()->EvalPoint(face->GetInsideParam()).Z > 0.1) continue;
+      const short orientation = ShellOf(lower)->GetOrientation(face);
+      ZorBody* const skin = ZorTopBuilder(Factory).CreateBody(ZorListPtrZorCell(face), &orientation);
+      ZorDynTrimSew* const sewing = ZorCreateDynTrimSew(Factory, nullptr, Block);
+      sewing->Replace(bottom, Block, ShellOf(Block), skin, ShellOf(skin), sign);
+      EXPECT_NEAR(VolumeOf(Run(sewing)), 1000, 1e-6);
+    }
+}
+
 // The upper and one side face of a block, open elsewhere. A larger lid ends at the edge between them, given as a chain, and at
 // the skin's own border.
 TEST_F(TrimSew, EndsATooLargeSkinAtChainsAndFreeEdges) {
