@@ -1,6 +1,7 @@
 #include "fill/HeightSurface.h"
 
 #include <BSplCLib.hxx>
+#include <GeomLib.hxx>
 #include <algorithm>
 #include <array>
 #include <math.hxx>
@@ -11,7 +12,6 @@ namespace {
 
 constexpr int Degree = 5;
 constexpr double LeastCosine = 0.12;      // between a normal and the view: 83 degrees
-constexpr double Margin = 0.02;           // of the surface around the ring, in parts of its size
 constexpr double SlopeWeight = 0.2;       // of a slope against a height in parts of the size
 constexpr double EvennessWeight = 1e-11;  // with less the ring is met better, but its inside may bulge
 constexpr int Corrections = 20;
@@ -29,6 +29,10 @@ gp_XYZ MiddleOf(std::span<const gp_XYZ> iDirections) {
     middle.Normalize();
   }
   return middle;
+}
+
+bool AllPointTo(const gp_XYZ& iViewer, std::span<const gp_XYZ> iNormals) {
+  return std::ranges::all_of(iNormals, [&iViewer](const gp_XYZ& normal) { return normal * iViewer >= LeastCosine; });
 }
 
 // Two stretches of the ring, seen from above, that cross each other away from their ends.
@@ -147,7 +151,7 @@ class BandMatrix {
 struct Wish {
   int FirstU, FirstV;
   std::array<double, Degree + 1> U, V;
-  double Wanted, Weight;
+  double Wanted, Weight, Tolerance;
   double Asked = 0;
 };
 
@@ -171,7 +175,8 @@ class HeightFit {
     for (int round = 0; round <= Corrections; round++) {
       std::vector<double> sides(_Heights.size());
       for (Wish& wish : _Wishes) {
-        wish.Asked += wish.Wanted - Eval(wish);
+        const double missed = wish.Wanted - Eval(wish);
+        if (round == 0 || std::abs(missed) > wish.Tolerance) wish.Asked += missed;
         VisitPoles(wish, [&](std::size_t iPole, double iFactor) { sides[iPole] += wish.Weight * iFactor * wish.Asked; });
       }
       _Matrix.Solve(sides);
@@ -209,11 +214,11 @@ class HeightFit {
     for (const RingPoint& point : iPoints) {
       const gp_XYZ local = _View.ToLocal(point.Point);
       const int firstU = _U.Eval(local.X(), 1, u), firstV = _V.Eval(local.Y(), 1, v);
-      _Wishes.push_back({firstU, firstV, u[0], v[0], local.Z(), weight});
+      _Wishes.push_back({firstU, firstV, u[0], v[0], local.Z(), weight, point.Tolerance});
       if (!point.IsTangent()) continue;
       const double up = point.Normal * _View.Z;
-      _Wishes.push_back({firstU, firstV, u[1], v[0], -(point.Normal * _View.X) / up, slopeWeight});
-      _Wishes.push_back({firstU, firstV, u[0], v[1], -(point.Normal * _View.Y) / up, slopeWeight});
+      _Wishes.push_back({firstU, firstV, u[1], v[0], -(point.Normal * _View.X) / up, slopeWeight, 0});
+      _Wishes.push_back({firstU, firstV, u[0], v[1], -(point.Normal * _View.Y) / up, slopeWeight, 0});
     }
     for (const Wish& wish : _Wishes) AddToMatrix(wish);
   }
@@ -298,28 +303,55 @@ std::optional<ViewFrame> FindView(const RingOutline& iRing) {
   }
   if (normals.empty()) return std::nullopt;
 
-  ViewFrame view;
-  view.Z = MiddleOf(normals);
-  if (std::ranges::any_of(normals, [&view](const gp_XYZ& normal) { return normal * view.Z < LeastCosine; })) return std::nullopt;
-  view.Origin = gp_XYZ(0, 0, 0);
-  for (const RingPoint& point : points) view.Origin += point.Point / static_cast<double>(points.size());
-  gp_XYZ farthest(0, 0, 0);
-  for (const RingPoint& point : points) {
-    gp_XYZ away = point.Point - view.Origin;
-    away -= view.Z * (away * view.Z);
-    if (away.SquareModulus() > farthest.SquareModulus()) farthest = away;
-  }
-  if (farthest.Modulus() < 1e-12) return std::nullopt;
-  view.X = farthest.Normalized();
-  view.Y = view.Z.Crossed(view.X);
-
+  const gp_XYZ middle = MiddleOf(normals);
+  if (!AllPointTo(middle, normals)) return std::nullopt;
+  const ViewFrame view = MakeView(points, middle);
   std::vector<gp_XYZ> seen;
   for (const RingPoint& point : points) seen.push_back(view.ToLocal(point.Point));
   if (HasCrossing(seen)) return std::nullopt;
   return view;
 }
 
-Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells) {
+std::optional<ViewFrame> FindView(const std::vector<RingPoint>& iPoints) {
+  if (iPoints.size() < 3) return std::nullopt;
+  TColgp_Array1OfPnt points(1, static_cast<int>(iPoints.size()));
+  for (int i = 1; i <= points.Length(); i++) points(i) = iPoints[static_cast<std::size_t>(i) - 1].Point;
+  gp_Pnt centre;
+  gp_Dir x, y;
+  double alongX = 0, alongY = 0, alongZ = 0;
+  GeomLib::Inertia(points, centre, x, y, alongX, alongY, alongZ);
+  if (!(alongY > 1e-6 * alongX)) return std::nullopt;  // on one line
+
+  const gp_XYZ upwards = x.XYZ().Crossed(y.XYZ());
+  std::vector<gp_XYZ> normals;
+  for (const RingPoint& point : iPoints)
+    if (point.IsTangent()) normals.push_back(point.Normal * (point.Normal * upwards < 0 ? -1 : 1));
+  if (AllPointTo(upwards, normals)) return MakeView(iPoints, upwards);
+  const gp_XYZ middle = MiddleOf(normals);
+  if (!AllPointTo(middle, normals)) return std::nullopt;
+  return MakeView(iPoints, middle);
+}
+
+ViewFrame MakeView(const std::vector<RingPoint>& iPoints, const gp_XYZ& iZ) {
+  ViewFrame view{gp_XYZ(0, 0, 0), gp_Ax2(gp::Origin(), iZ).XDirection().XYZ(), {}, iZ};
+  for (const RingPoint& point : iPoints) view.Origin += point.Point / static_cast<double>(iPoints.size());
+  double farthest = 1e-12;
+  for (const RingPoint& point : iPoints) {
+    gp_XYZ away = point.Point - view.Origin;
+    away -= iZ * (away * iZ);
+    if (away.Modulus() <= farthest) continue;
+    farthest = away.Modulus();
+    view.X = away / farthest;
+  }
+  view.Y = iZ.Crossed(view.X);
+  return view;
+}
+
+Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells, double iMargin) {
+  const auto isSteep = [&iView](const RingPoint& point) {
+    return point.IsTangent() && std::abs(point.Normal * iView.Z) < LeastCosine;
+  };
+  if (std::ranges::any_of(iPoints, isSteep)) return {};
   std::vector<double> u, v;
   for (const RingPoint& point : iPoints) {
     const gp_XYZ local = iView.ToLocal(point.Point);
@@ -332,7 +364,7 @@ Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, con
   const auto cellsFor = [&](double iWidth) {
     return std::max(iCells / 3, static_cast<int>(std::lround(iCells * iWidth / size)));
   };
-  return HeightFit(iPoints, iView, Basis(SpreadBreaks(u, cellsFor(highU - lowU), Margin * size)),
-                   Basis(SpreadBreaks(v, cellsFor(highV - lowV), Margin * size)))
+  return HeightFit(iPoints, iView, Basis(SpreadBreaks(u, cellsFor(highU - lowU), iMargin * size)),
+                   Basis(SpreadBreaks(v, cellsFor(highV - lowV), iMargin * size)))
       .Solve();
 }

@@ -116,7 +116,7 @@ void RingOutline::AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint
   for (int i = 0; i <= iSteps; i++) {
     const double param = first + (last - first) * i / iSteps;
     const gp_Pnt point = curve->Value(param);
-    ioPoints.push_back({point.XYZ(), normals ? normals->At(param, point) * iLink.NormalSign : gp_XYZ(0, 0, 0)});
+    ioPoints.push_back({point.XYZ(), normals ? normals->At(param, point) * iLink.NormalSign : gp_XYZ(0, 0, 0), 0});
   }
 }
 

@@ -15,6 +15,7 @@ struct RingSide {
 // A place on the ring, with the unit normal of the support there; no normal where only the place counts.
 struct RingPoint {
   gp_XYZ Point, Normal{0, 0, 0};
+  double Tolerance = 0;  // mm; what fills the ring may pass by that far
   bool IsTangent() const { return Normal.SquareModulus() > 0; }
 };
 
