@@ -1,50 +1,15 @@
 #include "fill/RingOutline.h"
 
-#include <BRepAdaptor_Surface.hxx>
 #include <BRep_Tool.hxx>
-#include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
-#include <ShapeAnalysis_Surface.hxx>
 #include <algorithm>
 #include <optional>
+
+#include "fill/SupportSkin.h"
 
 namespace {
 
 constexpr int StepsForArea = 12;
-
-// Normals of a face along an edge, also one that the face doesn't know but that lies on its surface.
-class SupportNormals {
- public:
-  explicit SupportNormals(const RingSide& iSide) : _Surface(iSide.Support, false) {
-    _Sign = iSide.Support.Orientation() == TopAbs_REVERSED ? -1 : 1;
-    double first = 0, last = 0;
-    _PCurve = BRep_Tool::CurveOnSurface(iSide.Edge, iSide.Support, first, last);
-    if (_PCurve.IsNull()) _Feet = new ShapeAnalysis_Surface(BRep_Tool::Surface(iSide.Support));
-  }
-  // Null where the surface has none.
-  gp_XYZ At(double iParam, const gp_Pnt& iPoint) {
-    if (!_PCurve.IsNull())
-      _Foot = _PCurve->Value(iParam);
-    else
-      _Foot = _HasFoot ? _Feet->NextValueOfUV(_Foot, iPoint, Precision::Confusion())
-                       : _Feet->ValueOfUV(iPoint, Precision::Confusion());
-    _HasFoot = true;
-    gp_Pnt point;
-    gp_Vec u, v;
-    _Surface.D1(_Foot.X(), _Foot.Y(), point, u, v);
-    const gp_XYZ normal = u.Crossed(v).XYZ();
-    const double size = normal.Modulus();
-    return size > 1e-12 ? normal * (_Sign / size) : gp_XYZ(0, 0, 0);
-  }
-
- private:
-  BRepAdaptor_Surface _Surface;
-  Handle(Geom2d_Curve) _PCurve;
-  Handle(ShapeAnalysis_Surface) _Feet;
-  gp_Pnt2d _Foot;
-  double _Sign;
-  bool _HasFoot = false;
-};
 
 }  // namespace
 
@@ -112,7 +77,7 @@ void RingOutline::AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(side.Edge, first, last);
   if (iLink.IsReversed) std::swap(first, last);
   std::optional<SupportNormals> normals;
-  if (!side.Support.IsNull()) normals.emplace(side);
+  if (!side.Support.IsNull()) normals.emplace(side.Edge, side.Support);
   for (int i = 0; i <= iSteps; i++) {
     const double param = first + (last - first) * i / iSteps;
     const gp_Pnt point = curve->Value(param);

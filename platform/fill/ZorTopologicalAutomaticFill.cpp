@@ -2,32 +2,16 @@
 
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
-#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 
 #include "fill/CreatedBody.h"
 #include "fill/RingFill.h"
-#include "search/ZorBodySearch.h"
+#include "fill/SupportSkin.h"
 
 namespace {
 
 constexpr double Aim = 0.1;  // of the deviations, in parts of the resolutions
-
-// The face of the skin along which the edge runs, as the skin turns it.
-TopoDS_Face FindSupport(const ZorEdge* iEdge, const ZorBody* iSkin) {
-  const ZorListPtr<ZorFace> faces = iSkin->GetCells<ZorFace>();
-  if (faces.Size() == 0) ZorRaise(ZorErrors::TopOpInInvalidDimension);
-  const ZorCell* carrier = faces[1];
-  if (faces.Size() > 1) {
-    const ZorCrvLimits limits = iEdge->GetLimits();
-    const double middle = (limits.GetLow().GetValue() + limits.GetHigh().GetValue()) / 2;
-    carrier = ZorFindNearestOnBody(iSkin, iEdge->GetEdgeCurve()->EvalPoint(middle)).Carrier;
-  }
-  for (TopExp_Explorer face(ShapeOf(iSkin), TopAbs_FACE); face.More(); face.Next())
-    if (face.Current().IsSame(ShapeOf(carrier))) return TopoDS::Face(face.Current());
-  return {};
-}
 
 // The end of the edge that became a corner.
 ZorVertex* FindEnd(const ZorEdge* iEdge, const TopoDS_Vertex& iCorner) {
