@@ -73,3 +73,9 @@ void AddCreations(const std::vector<LoftedSkin::Border>& iBorder, const Supporte
     addCorner(TopExp::LastVertex(border.Edge), iToWire(border.To));
   }
 }
+
+double EvalLaw(const ZorLaw* iLaw, double iRatio, double iWithout) {
+  if (!iLaw) return iWithout;
+  const ZorMathInterval limits = iLaw->GetLimits();
+  return iLaw->Eval(limits.Low + iRatio * (limits.High - limits.Low));
+}

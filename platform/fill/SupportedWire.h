@@ -13,7 +13,8 @@ class SupportedWire {
   SupportedWire(const ZorBody* iWire, const ZorBody* iSkin);
 
   struct Place {
-    gp_XYZ Point, Along, Normal;  // units; the normal is the skin's, as that turns it
+    gp_XYZ Point, Along, Normal;  // units; the normal is that of the engine's face, as the skin turns it
+    gp_XYZ Across() const { return Normal.Crossed(Along); }
   };
   Place Eval(double iRatio) const;
 
@@ -41,3 +42,6 @@ class SupportedWire {
 // the wire's vertex. iToWire turns ratios of the skin into those of the wire.
 void AddCreations(const std::vector<LoftedSkin::Border>& iBorder, const SupportedWire& iWire,
                   const std::function<double(double)>& iToWire, int iInfo, std::vector<Creation>& ioCreations);
+
+// At a ratio of the law's own limits; without a law the value it stands for.
+double EvalLaw(const ZorLaw* iLaw, double iRatio, double iWithout);

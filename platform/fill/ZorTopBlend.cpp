@@ -54,14 +54,6 @@ Match MatchWires(const SupportedWire& iFirst, const SupportedWire& iSecond) {
   return match;
 }
 
-double TensionAt(const ZorLaw* iLaw, double iRatio) {
-  if (!iLaw) return 1;
-  const ZorMathInterval limits = iLaw->GetLimits();
-  return iLaw->Eval(limits.Low + iRatio * (limits.High - limits.Low));
-}
-
-gp_XYZ AcrossAt(const SupportedWire::Place& iPlace) { return iPlace.Normal.Crossed(iPlace.Along); }
-
 }  // namespace
 
 ZorTopBlend::ZorTopBlend(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirstWire, ZorBody* iSecondWire,
@@ -85,8 +77,8 @@ int ZorTopBlend::RunOperator() {
     for (int i = 0; i <= Samples; i++) {
       const double ratio = static_cast<double>(i) / Samples;
       const SupportedWire::Place from = first.Eval(ratio), to = second.Eval(match.ToSecond(ratio));
-      leaving += AcrossAt(from) * (to.Point - from.Point);
-      reaching += AcrossAt(to) * (to.Point - from.Point);
+      leaving += from.Across() * (to.Point - from.Point);
+      reaching += to.Across() * (to.Point - from.Point);
     }
     const double leavingSign = leaving < 0 ? -1 : 1, reachingSign = reaching < 0 ? -1 : 1;
 
@@ -95,8 +87,8 @@ int ZorTopBlend::RunOperator() {
     sections.Eval = [&](double iRatio) {
       const SupportedWire::Place from = first.Eval(iRatio), to = second.Eval(match.ToSecond(iRatio));
       const double third = (to.Point - from.Point).Modulus() / 3;
-      return std::vector{from.Point, from.Point + AcrossAt(from) * (leavingSign * third * TensionAt(_Sides[0].Tension, iRatio)),
-                         to.Point - AcrossAt(to) * (reachingSign * third * TensionAt(_Sides[1].Tension, iRatio)), to.Point};
+      return std::vector{from.Point, from.Point + from.Across() * (leavingSign * third * EvalLaw(_Sides[0].Tension, iRatio, 1)),
+                         to.Point - to.Across() * (reachingSign * third * EvalLaw(_Sides[1].Tension, iRatio, 1)), to.Point};
     };
     for (const SupportedWire::Piece& piece : first.GetPieces()) sections.LowBreaks.push_back(piece.From);
     for (const SupportedWire::Piece& piece : second.GetPieces()) sections.HighBreaks.push_back(match.FromSecond(piece.From));
