@@ -1,0 +1,17 @@
+#pragma once
+
+#include <Geom_BSplineSurface.hxx>
+#include <gp_XYZ.hxx>
+#include <vector>
+
+// What a surface shall hold at one place of its parameters.
+struct FitPlace {
+  double U, V;
+  gp_XYZ Point;
+  double Tolerance = 0;  // mm; the point may be missed by that
+  bool HasSlopes = false;
+  gp_XYZ AlongU{0, 0, 0}, AlongV{0, 0, 0};
+};
+// All places are met as well as the cells allow, and where there are none the surface is as even as can be: it goes on like a
+// quadric. The margin is given in parts of the places' extent. One linear system; null when it has no solution.
+Handle(Geom_BSplineSurface) FitSpline(const std::vector<FitPlace>& iPlaces, int iCells, double iMargin = 0.02);
