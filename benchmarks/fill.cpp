@@ -6,8 +6,10 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
@@ -19,6 +21,7 @@
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomAPI_ProjectPointOnSurf.hxx>
+#include <ShapeFix_Edge.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -180,6 +183,22 @@ void CompareManySides(const std::string& iName, const TopoDS_Shape& iSolid, cons
   Compare(iName, sides, ioTotals);
 }
 
+// A band taken out of a tube of radius 20, whose wall is a spline.
+void CompareBand(int iDegrees, Totals& ioTotals) {
+  const double angle = iDegrees * M_PI / 180;
+  const TopoDS_Face wall = BRepBuilderAPI_MakeFace(gp_Cylinder(gp_Ax3(), 20), -0.1, angle + 0.1, -10, 20).Face();
+  const TopoDS_Face support = TopoDS::Face(BRepBuilderAPI_NurbsConvert(wall).Shape());
+  std::vector<RingSide> sides;
+  for (const double height : {0., 10.})
+    sides.push_back({BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(0, 0, height), gp::DZ()), 20), 0, angle).Edge(), support});
+  for (const double end : {0., angle}) {
+    const gp_Pnt foot(20 * std::cos(end), 20 * std::sin(end), 0);
+    sides.push_back({BRepBuilderAPI_MakeEdge(foot, foot.Translated(gp_Vec(0, 0, 10))).Edge(), support});
+  }
+  for (const RingSide& side : sides) ShapeFix_Edge().FixAddPCurve(side.Edge, side.Support, false);  // the engine needs them
+  Compare("band of " + std::to_string(iDegrees) + " degrees", sides, ioTotals);
+}
+
 void Print(const Totals& iTotals) {
   std::printf("%d holes, gap below %g of the size and angle below %g degrees: own %d in %.0f ms, engine %d in %.0f ms\n",
               iTotals.Holes, GoodGap, GoodAngle, iTotals.Own, iTotals.OwnTime, iTotals.Engine, iTotals.EngineTime);
@@ -222,6 +241,7 @@ int main(int iCount, char** iArguments) {
       CompareManySides("sphere", BRepPrimAPI_MakeSphere(10).Shape(), gp_Pnt(0.5, 0.3, 0), 6, sides, totals);
       CompareManySides("torus", BRepPrimAPI_MakeTorus(20, 6).Shape(), gp_Pnt(20, 0, 0), 4, sides, totals);
     }
+    for (const int degrees : {90, 150, 200, 300}) CompareBand(degrees, totals);
     const TopoDS_Shape box = TopExp_Explorer(BRepPrimAPI_MakeBox(10, 12, 14).Shape(), TopAbs_SOLID).Current();
     TopTools_IndexedDataMapOfShapeListOfShape edges;
     TopExp::MapShapesAndAncestors(box, TopAbs_VERTEX, TopAbs_EDGE, edges);

@@ -2,7 +2,6 @@
 
 #include <GeomLib.hxx>
 #include <algorithm>
-#include <span>
 
 #include "fill/SplineFit.h"
 
@@ -28,7 +27,8 @@ bool AllPointTo(const gp_XYZ& iViewer, std::span<const gp_XYZ> iNormals) {
   return std::ranges::all_of(iNormals, [&iViewer](const gp_XYZ& normal) { return normal * iViewer >= LeastCosine; });
 }
 
-// Two stretches of the ring, seen from above, that cross each other away from their ends.
+}  // namespace
+
 bool HasCrossing(std::span<const gp_XYZ> iPoints) {
   const auto turn = [](const gp_XYZ& a, const gp_XYZ& b, const gp_XYZ& c) {
     return (b.X() - a.X()) * (c.Y() - a.Y()) - (b.Y() - a.Y()) * (c.X() - a.X());
@@ -41,8 +41,6 @@ bool HasCrossing(std::span<const gp_XYZ> iPoints) {
     }
   return false;
 }
-
-}  // namespace
 
 std::optional<ViewFrame> FindView(const RingOutline& iRing) {
   const std::vector<RingPoint> points = iRing.Sample(24);

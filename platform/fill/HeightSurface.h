@@ -2,6 +2,7 @@
 
 #include <Geom_BSplineSurface.hxx>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "fill/RingOutline.h"
@@ -21,6 +22,9 @@ std::optional<ViewFrame> FindView(const RingOutline& iRing);
 std::optional<ViewFrame> FindView(const std::vector<RingPoint>& iPoints);
 // With Z given; X leads to the farthest point.
 ViewFrame MakeView(const std::vector<RingPoint>& iPoints, const gp_XYZ& iZ);
+
+// Two stretches of a closed line, seen along z, that cross each other away from their ends.
+bool HasCrossing(std::span<const gp_XYZ> iPoints);
 
 // The surface is a height over the view's plane, whose coordinates are its parameters. Places and slopes on the ring are then
 // linear in the spline's poles; where the ring says nothing the surface is as even as can be. One linear system. Null where a

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "fill/DevelopedRing.h"
 #include "fill/HeightSurface.h"
 
 namespace {
@@ -18,6 +19,7 @@ namespace {
 constexpr int StepsToCheck = 37;      // shares no place but the ends with the numbers of steps below
 constexpr double WidestJoint = 0.02;  // between two sides, in parts of the ring's length
 constexpr int StepsToFollow = 8;      // an edge round a closed surface, each far below half a period
+constexpr int FewestChecks = 200;     // of a curve on the surface, which may waver within the gap
 constexpr int CellsTried[] = {8, 16, 28};
 
 // A surface, and where a point of the ring lies on it, next to the last place.
@@ -123,17 +125,28 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
     if (candidate.Miss(iAim) <= 1 && candidate.IsClosed) return candidate;
   }
   Candidate best;
-  const std::optional<ViewFrame> view = FindView(iRing);
-  if (!view) return best;
-  for (const int cells : CellsTried) {
-    Candidate candidate{FitHeight(iRing.Sample(std::max(24, 4 * cells)), *view, cells),
-                        [view = *view](const gp_XYZ& iPoint, const gp_Pnt2d&) {
-                          const gp_XYZ local = view.ToLocal(iPoint);
-                          return gp_Pnt2d(local.X(), local.Y());
-                        }};
-    if (candidate.Surface.IsNull()) break;
+  const auto take = [&](Candidate candidate) {
     Measure(points, candidate);
     if (best.Surface.IsNull() || candidate.Miss(iAim) < best.Miss(iAim)) best = candidate;
+  };
+  if (const std::optional<ViewFrame> view = FindView(iRing))
+    for (const int cells : CellsTried) {
+      const Handle(Geom_Surface) surface = FitHeight(iRing.Sample(std::max(24, 4 * cells)), *view, cells);
+      if (surface.IsNull()) break;
+      take({surface, [view = *view](const gp_XYZ& iPoint, const gp_Pnt2d&) {
+              const gp_XYZ local = view.ToLocal(iPoint);
+              return gp_Pnt2d(local.X(), local.Y());
+            }});
+      if (best.Miss(iAim) <= 1) return best;
+    }
+  for (const int cells : CellsTried) {
+    const std::optional<DevelopedRing> ring = DevelopedRing::Make(iRing, std::max(24, 4 * cells));
+    const Handle(Geom_Surface) surface = ring ? ring->Fit(cells) : nullptr;
+    if (surface.IsNull()) break;
+    const Handle(ShapeAnalysis_Surface) feet = new ShapeAnalysis_Surface(surface);
+    take({surface, [feet](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
+            return feet->NextValueOfUV(iLast, iPoint, Precision::Confusion());
+          }});
     if (best.Miss(iAim) <= 1) break;
   }
   return best;
@@ -167,8 +180,9 @@ PCurve ProjectCurve(const Handle(Geom_Curve) & iCurve, double iFirst, double iLa
     poles(2 * i + 2) = i == iPieces ? place : place.Translated(way * third);
   }
   PCurve image{new Geom2d_BSplineCurve(poles, knots, multiplicities, 3)};
-  for (int i = 0; i <= 5 * iPieces; i++) {
-    const double param = iFirst + (iLast - iFirst) * i / (5 * iPieces);
+  const int checks = std::max(16 * iPieces, FewestChecks);
+  for (int i = 0; i <= checks; i++) {
+    const double param = iFirst + (iLast - iFirst) * i / checks;
     const gp_Pnt2d at = image.Curve->Value(param);
     image.Deviation = std::max(image.Deviation, iOn.Surface->Value(at.X(), at.Y()).Distance(iCurve->Value(param)));
   }
@@ -218,7 +232,7 @@ class FaceBuilder {
     _Place = iLink.IsReversed ? start : image.Curve->Value(last);
 
     TopoDS_Edge edge;
-    _Builder.MakeEdge(edge, curve, 1.1 * std::max(image.Deviation, _On.Gap) + Precision::Confusion());
+    _Builder.MakeEdge(edge, curve, 1.2 * std::max(image.Deviation, _On.Gap) + Precision::Confusion());
     _Builder.UpdateEdge(edge, image.Curve, _On.Surface, TopLoc_Location(), 0);
     _Builder.Range(edge, first, last);
     _Builder.Add(edge, (iLink.IsReversed ? iEnd : iStart).Oriented(TopAbs_FORWARD));

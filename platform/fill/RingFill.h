@@ -15,6 +15,7 @@ struct RingFillAim {
 };
 
 // The sides may come in any order and sense. Where a plane, a sphere or the surface of a support passes through the whole ring,
-// the face lies on it; else on a height over a plane, refined until the aim is met. What misses the aim is the best that was
-// found: the caller judges by gap and angle. Refused is a ring that isn't seen from any side without overlaps.
+// the face lies on it. Else it is a height over a plane or, where that doesn't meet the aim, a free surface on the ring rolled
+// out flat; both are refined until they do. What still misses the aim is the best that was found: the caller judges by gap and
+// angle. Refused are rings that cross themselves, and those round a tube whose wall goes on.
 ZorPlatformAPI RingFill FillRing(const std::vector<RingSide>& iSides, const RingFillAim& iAim = {});

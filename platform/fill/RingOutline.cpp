@@ -1,5 +1,6 @@
 #include "fill/RingOutline.h"
 
+#include <BRepClass_FaceClassifier.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_Curve.hxx>
 #include <algorithm>
@@ -10,6 +11,7 @@
 namespace {
 
 constexpr int StepsForArea = 12;
+constexpr double SideStep = 1e-3;  // away from the ring, in parts of its length
 
 }  // namespace
 
@@ -80,9 +82,29 @@ void RingOutline::AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint
   if (!side.Support.IsNull()) normals.emplace(side.Edge, side.Support);
   for (int i = 0; i <= iSteps; i++) {
     const double param = first + (last - first) * i / iSteps;
-    const gp_Pnt point = curve->Value(param);
-    ioPoints.push_back({point.XYZ(), normals ? normals->At(param, point) * iLink.NormalSign : gp_XYZ(0, 0, 0), 0});
+    gp_Pnt point;
+    gp_Vec along;
+    curve->D1(param, point, along);
+    if (iLink.IsReversed) along.Reverse();
+    ioPoints.push_back({point.XYZ(), normals ? normals->At(param, point) * iLink.NormalSign : gp_XYZ(0, 0, 0), 0,
+                        along.Magnitude() > 0 ? along.Normalized().XYZ() : gp_XYZ(0, 0, 0)});
   }
+}
+
+int RingOutline::FindOpenSide() const {
+  int balance = 0;
+  for (const Link& link : _Links) {
+    const TopoDS_Face& support = _Sides[link.Side].Support;
+    if (support.IsNull()) continue;
+    std::vector<RingPoint> points;
+    AddPoints(link, 2, points);
+    const gp_XYZ left = points[1].Normal.Crossed(points[1].Along) * (SideStep * _Length);
+    const auto isOnSupport = [&](const gp_XYZ& iPoint) {
+      return BRepClass_FaceClassifier(support, gp_Pnt(iPoint), Precision::Confusion()).State() == TopAbs_IN;
+    };
+    balance += isOnSupport(points[1].Point - left) - isOnSupport(points[1].Point + left);
+  }
+  return balance > 0 ? 1 : balance < 0 ? -1 : 0;
 }
 
 std::vector<RingPoint> RingOutline::Sample(int iStepsPerSide) const {

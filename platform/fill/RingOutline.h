@@ -15,7 +15,8 @@ struct RingSide {
 // A place on the ring, with the unit normal of the support there; no normal where only the place counts.
 struct RingPoint {
   gp_XYZ Point, Normal{0, 0, 0};
-  double Tolerance = 0;  // mm; what fills the ring may pass by that far
+  double Tolerance = 0;   // mm; what fills the ring may pass by that far
+  gp_XYZ Along{0, 0, 0};  // unit tangent, as the ring runs
   bool IsTangent() const { return Normal.SquareModulus() > 0; }
 };
 
@@ -36,6 +37,9 @@ class ZorPlatformAPI RingOutline {
   double GetLength() const { return _Length; }
   double GetWidestJoint() const { return _WidestJoint; }  // between the ends that follow each other
   const gp_XYZ& GetArea() const { return _Area; }  // normal to the ring's mean plane, counter-clockwise, as long as its area
+  // Where the supports end at the ring: 1 when they lie to its right, seen with the normals, so that the left is open; -1 the
+  // other way round. 0 when they go on beneath or there are none.
+  int FindOpenSide() const;
   // Ends included, so that each corner comes twice.
   std::vector<RingPoint> Sample(int iStepsPerSide) const;
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
 #include <BRep_Tool.hxx>
@@ -102,13 +103,51 @@ TEST(RingFill, ContinuesItsSupports) {
   EXPECT_LT(inside->Outwards.Z(), 0);                                                   // as the first support is turned
 }
 
-TEST(RingFill, RefusesARingAroundItsSupport) {
-  const gp_Ax2 axis(gp_Pnt(0, 0, 4), gp::DZ());
-  const TopoDS_Face wall = BRepBuilderAPI_MakeFace(gp_Cylinder(gp_Ax3(gp::XOY()), 5), 0, 2 * M_PI, 0, 10).Face();
+// Three arcs round a tube of radius 5, whose wall ends there or goes on beyond.
+TEST(RingFill, ClosesATubeWhereItEnds) {
+  for (const double top : {4., 10.}) {
+    const TopoDS_Face wall = BRepBuilderAPI_MakeFace(gp_Cylinder(gp_Ax3(gp::XOY()), 5), 0, 2 * M_PI, 0, top).Face();
+    std::vector<RingSide> sides;
+    for (int i = 0; i < 3; i++)
+      sides.push_back(
+          {BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(0, 0, 4), gp::DZ()), 5), 2 * M_PI * i / 3, 2 * M_PI * (i + 1) / 3)
+               .Edge(),
+           wall});
+    const RingFill fill = FillRing(sides);
+    if (top > 4) {
+      EXPECT_TRUE(fill.Face.IsNull());
+      continue;
+    }
+    ASSERT_FALSE(fill.Face.IsNull());
+    EXPECT_TRUE(IsValid(fill.Face));
+    EXPECT_LT(fill.Gap, 1e-3);
+    EXPECT_LT(fill.Angle, 0.1 * M_PI / 180);
+    const std::optional<FacePoint> inside = FindPointInside(fill.Face);
+    ASSERT_TRUE(inside);
+    EXPECT_GT(inside->Point.Z(), 4);
+  }
+}
+
+// A band of 10 mm taken out of a tube over 200 degrees: no side shows it whole.
+TEST(RingFill, LongBentBand) {
+  const double angle = 200 * M_PI / 180;
+  const gp_Cylinder cylinder(gp_Ax3(gp::XOY()), 20);
+  const TopoDS_Shape tube =
+      BRepBuilderAPI_NurbsConvert(BRepBuilderAPI_MakeFace(cylinder, -0.5, angle + 0.5, -10, 20).Face()).Shape();
+  const TopoDS_Face wall = TopoDS::Face(tube);
   std::vector<RingSide> sides;
-  for (int i = 0; i < 3; i++)
-    sides.push_back({BRepBuilderAPI_MakeEdge(gp_Circ(axis, 5), 2 * M_PI * i / 3, 2 * M_PI * (i + 1) / 3).Edge(), wall});
-  EXPECT_TRUE(FillRing(sides).Face.IsNull());
+  for (const double height : {0., 10.})
+    sides.push_back({BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(0, 0, height), gp::DZ()), 20), 0, angle).Edge(), wall});
+  for (const double end : {0., angle}) {
+    const gp_Pnt foot(20 * std::cos(end), 20 * std::sin(end), 0);
+    sides.push_back({MakeLine(foot, foot.Translated(gp_Vec(0, 0, 10))), wall});
+  }
+  const RingFill fill = FillRing(sides);
+  ASSERT_FALSE(fill.Face.IsNull());
+  EXPECT_TRUE(IsValid(fill.Face));
+  EXPECT_LT(fill.Gap, 1e-3);
+  EXPECT_LT(fill.Angle, 0.1 * M_PI / 180);
+  EXPECT_NEAR(AreaOf(fill.Face), 20 * angle * 10, 1);
 }
 
 }  // namespace
