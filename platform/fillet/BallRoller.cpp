@@ -166,8 +166,9 @@ void BallRoller::FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& 
   for (const int index : _Net.GetFace(iFace).Borders) {
     const FaceBorder& border = _Net.GetBorder(index);
     if (border.Low[0] > high[0] || border.Low[1] > high[1] || border.High[0] < low[0] || border.High[1] < low[1]) continue;
-    for (std::size_t k = 0; k + 1 < border.Points.size(); ++k) {
-      const gp_XY start = border.Points[k].XY(), side = border.Points[k + 1].XY() - start;
+    const BorderLine& line = _Net.GetLine(index);
+    for (std::size_t k = 0; k + 1 < line.Points.size(); ++k) {
+      const gp_XY start = line.Points[k].XY(), side = line.Points[k + 1].XY() - start;
       for (int piece = 0; piece < pieces; ++piece) {
         const gp_XY from = iWay[piece].XY(), way = iWay[piece + 1].XY() - from;
         const double cross = side ^ way;
@@ -177,7 +178,7 @@ void BallRoller::FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& 
         const double ratio = (piece + onWay) / pieces;
         // A way that keeps to the border within the slack stays on this face.
         if (ratio >= ioExit.Ratio || _Net.DistanceTo(index, iWay.back()) < iSlack) continue;
-        ioExit = {iContact, index, border.Params[k] + onSide * (border.Params[k + 1] - border.Params[k]), ratio};
+        ioExit = {iContact, index, line.Params[k] + onSide * (line.Params[k + 1] - line.Params[k]), ratio};
       }
     }
   }

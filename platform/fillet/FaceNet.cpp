@@ -1,6 +1,8 @@
 #include "fillet/FaceNet.h"
 
 #include <BRep_Tool.hxx>
+#include <BndLib_Add2dCurve.hxx>
+#include <Bnd_Box2d.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -42,6 +44,7 @@ FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection) : _Deflection(i
       _Borders[pair[1]].Mate = pair[0];
     }
   _IsSmooth.assign(_Borders.size(), -1);
+  _Lines.resize(_Borders.size());
 }
 
 void FaceNet::Prepare(int iFace) const {
@@ -53,7 +56,9 @@ void FaceNet::Prepare(int iFace) const {
     const TopoDS_Edge edge = TopoDS::Edge(GetEdge(border.Edge).Oriented(border.IsReversed ? TopAbs_REVERSED : TopAbs_FORWARD));
     border.Curve = BRep_Tool::CurveOnSurface(edge, TopoDS::Face(face.Face.Oriented(TopAbs_FORWARD)), border.First, border.Last);
     if (border.Curve.IsNull()) throw Standard_Failure("an edge has no curve on its face");
-    MakePolyline(border, *surface);
+    Bnd_Box2d box;
+    BndLib_Add2dCurve::Add(border.Curve, border.First, border.Last, 0, box);
+    box.Get(border.Low[0], border.Low[1], border.High[0], border.High[1]);
     low = std::min(low, border.Low[1]);
     high = std::max(high, border.High[1]);
   }
@@ -61,42 +66,41 @@ void FaceNet::Prepare(int iFace) const {
   face.Surface = surface;
 }
 
-void FaceNet::MakePolyline(FaceBorder& ioBorder, const BRepAdaptor_Surface& iSurface) const {
+BorderLine FaceNet::MakeLine(const FaceBorder& iBorder) const {
+  const BRepAdaptor_Surface& surface = *_Faces[iBorder.Face].Surface;
   struct Place {
     double Param;
     gp_Pnt2d Point;
   };
-  const auto at = [&](double iParam) { return Place{iParam, ioBorder.Curve->Value(iParam)}; };
-  std::vector<Place> places{at(ioBorder.First)};
+  const auto at = [&](double iParam) { return Place{iParam, iBorder.Curve->Value(iParam)}; };
+  std::vector<Place> places{at(iBorder.First)};
   const auto split = [&](const auto& iSelf, const Place& iFrom, const Place& iTo, int iDepth) -> void {
     const Place middle = at((iFrom.Param + iTo.Param) / 2);
     const gp_XY chord = (iFrom.Point.XY() + iTo.Point.XY()) / 2;
     if (iDepth == 0 ||
-        iSurface.Value(chord.X(), chord.Y()).Distance(iSurface.Value(middle.Point.X(), middle.Point.Y())) <= _Deflection) {
+        surface.Value(chord.X(), chord.Y()).Distance(surface.Value(middle.Point.X(), middle.Point.Y())) <= _Deflection) {
       places.push_back(iTo);
       return;
     }
     iSelf(iSelf, iFrom, middle, iDepth - 1);
     iSelf(iSelf, middle, iTo, iDepth - 1);
   };
-  const bool isLine = Geom2dAdaptor_Curve(ioBorder.Curve, ioBorder.First, ioBorder.Last).GetType() == GeomAbs_Line;
+  const bool isLine = Geom2dAdaptor_Curve(iBorder.Curve, iBorder.First, iBorder.Last).GetType() == GeomAbs_Line;
   const int pieces = isLine ? 1 : 4;
   for (int piece = 1; piece <= pieces; ++piece) {
-    const Place from = places.back(), to = at(ioBorder.First + (ioBorder.Last - ioBorder.First) * piece / pieces);
+    const Place from = places.back(), to = at(iBorder.First + (iBorder.Last - iBorder.First) * piece / pieces);
     if (isLine)
       places.push_back(to);
     else
       split(split, from, to, 9);
   }
-  if (ioBorder.IsReversed) std::reverse(places.begin(), places.end());
+  if (iBorder.IsReversed) std::reverse(places.begin(), places.end());
+  BorderLine line;
   for (const Place& place : places) {
-    ioBorder.Params.push_back(place.Param);
-    ioBorder.Points.push_back(place.Point);
-    for (int k = 0; k < 2; ++k) {
-      ioBorder.Low[k] = std::min(ioBorder.Low[k], place.Point.Coord(k + 1));
-      ioBorder.High[k] = std::max(ioBorder.High[k], place.Point.Coord(k + 1));
-    }
+    line.Params.push_back(place.Param);
+    line.Points.push_back(place.Point);
   }
+  return line;
 }
 
 bool FaceNet::IsSmooth(int iBorder) const {
@@ -163,26 +167,35 @@ bool FaceNet::IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const 
   for (const int index : face.Borders) {
     const FaceBorder& border = _Borders[index];
     if (border.Low[1] > y || border.High[1] < y || border.High[0] < x) continue;
-    for (std::size_t k = 0; k + 1 < border.Points.size(); ++k) {
-      const gp_Pnt2d &a = border.Points[k], &b = border.Points[k + 1];
+    const std::vector<gp_Pnt2d>& points = GetLine(index).Points;
+    for (std::size_t k = 0; k + 1 < points.size(); ++k) {
+      const gp_Pnt2d &a = points[k], &b = points[k + 1];
       if ((a.Y() > y) != (b.Y() > y) && x < a.X() + (y - a.Y()) / (b.Y() - a.Y()) * (b.X() - a.X())) isIn = !isIn;
     }
   }
-  return isIn || std::ranges::any_of(face.Borders, [&](int iBorder) { return DistanceTo(iBorder, iParams) < iSlack; });
+  if (isIn || iSlack <= 0) return isIn;
+  const SurfacePoint at = Evaluate(iFace, iParams);
+  const double reach[2] = {2 * iSlack / (at.U.Magnitude() + 1e-300), 2 * iSlack / (at.V.Magnitude() + 1e-300)};
+  return std::ranges::any_of(face.Borders, [&](int iBorder) {
+    const FaceBorder& border = _Borders[iBorder];
+    for (int k = 0; k < 2; ++k)
+      if (iParams.Coord(k + 1) < border.Low[k] - reach[k] || iParams.Coord(k + 1) > border.High[k] + reach[k]) return false;
+    return DistanceTo(iBorder, iParams) < iSlack;
+  });
 }
 
 double FaceNet::DistanceTo(int iBorder, const gp_Pnt2d& iParams, double* oParam) const {
-  const FaceBorder& border = GetBorder(iBorder);
-  const SurfacePoint at = Evaluate(border.Face, iParams);
+  const BorderLine& line = GetLine(iBorder);
+  const SurfacePoint at = Evaluate(_Borders[iBorder].Face, iParams);
   double best = 1e300;
-  for (std::size_t k = 0; k + 1 < border.Points.size(); ++k) {
-    const gp_XY start = border.Points[k].XY() - iParams.XY(), step = border.Points[k + 1].XY() - border.Points[k].XY();
+  for (std::size_t k = 0; k + 1 < line.Points.size(); ++k) {
+    const gp_XY start = line.Points[k].XY() - iParams.XY(), step = line.Points[k + 1].XY() - line.Points[k].XY();
     const gp_Vec from = at.U * start.X() + at.V * start.Y(), way = at.U * step.X() + at.V * step.Y();
     const double share = way.SquareMagnitude() > 0 ? std::clamp(-(from * way) / way.SquareMagnitude(), 0.0, 1.0) : 0;
     const double distance = (from + way * share).Magnitude();
     if (distance >= best) continue;
     best = distance;
-    if (oParam) *oParam = border.Params[k] + share * (border.Params[k + 1] - border.Params[k]);
+    if (oParam) *oParam = line.Params[k] + share * (line.Params[k + 1] - line.Params[k]);
   }
   return best;
 }

@@ -29,9 +29,13 @@ struct FaceBorder {
   bool IsReversed = false;  // runs against the edge, to have the face on its left
   Handle(Geom2d_Curve) Curve;
   double First = 0, Last = 0;
-  std::vector<double> Params;  // as a polyline in the surface's parameters, in the border's sense
+  double Low[2], High[2];  // of a box in the surface's parameters
+};
+
+// A border as a polyline in the surface's parameters, in the border's sense.
+struct BorderLine {
+  std::vector<double> Params;
   std::vector<gp_Pnt2d> Points;
-  double Low[2] = {1e300, 1e300}, High[2] = {-1e300, -1e300};
 };
 
 struct NetFace {
@@ -62,6 +66,10 @@ class ZorPlatformAPI FaceNet {
     GetFace(_Borders[iBorder].Face);
     return _Borders[iBorder];
   }
+  const BorderLine& GetLine(int iBorder) const {
+    if (_Lines[iBorder].Points.empty()) _Lines[iBorder] = MakeLine(GetBorder(iBorder));
+    return _Lines[iBorder];
+  }
   double GetDeflection() const { return _Deflection; }
 
   // Whether both faces go on into each other along the whole edge. Not where one ends there.
@@ -80,12 +88,13 @@ class ZorPlatformAPI FaceNet {
 
  private:
   void Prepare(int iFace) const;
-  void MakePolyline(FaceBorder& ioBorder, const BRepAdaptor_Surface& iSurface) const;
+  BorderLine MakeLine(const FaceBorder& iBorder) const;
 
   TopTools_IndexedMapOfShape _FaceMap, _EdgeMap;
   std::vector<std::vector<int>> _BordersOfEdge;
   double _Deflection;
   mutable std::vector<NetFace> _Faces;
   mutable std::vector<FaceBorder> _Borders;
+  mutable std::vector<BorderLine> _Lines;
   mutable std::vector<signed char> _IsSmooth;  // by border; -1 not known yet
 };

@@ -2,9 +2,12 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_ListOfShape.hxx>
 #include <TopoDS_Vertex.hxx>
-#include <map>
+#include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -45,46 +48,66 @@ bool Continues(const EdgeEnd& iFirst, const EdgeEnd& iSecond) {
 
 }  // namespace
 
-std::vector<SharpChain> FindSharpChains(const FaceNet& iNet, const std::function<bool(int)>& iIsLeftOut) {
-  std::vector<int> roots(iNet.GetEdgeCount()), kinds(iNet.GetEdgeCount(), 0);
-  std::iota(roots.begin(), roots.end(), 0);
-  const auto rootOf = [&](int iEdge) {
-    while (roots[iEdge] != iEdge) iEdge = roots[iEdge] = roots[roots[iEdge]];
-    return iEdge;
-  };
-  TopTools_IndexedMapOfShape vertices;
-  std::vector<std::vector<EdgeEnd>> endsAt;
-  for (int edge = 0; edge < iNet.GetEdgeCount(); ++edge) {
-    if (iIsLeftOut && iIsLeftOut(edge)) continue;
-    kinds[edge] = iNet.KindOf(edge);
-    if (kinds[edge] == 0) continue;
-    TopoDS_Vertex corners[2];
-    const std::vector<EdgeEnd> ends = EndsOf(iNet, edge, kinds[edge], corners);
-    for (std::size_t end = 0; end < ends.size(); ++end) {
-      const std::size_t at = vertices.Add(corners[end]);
-      endsAt.resize(std::max(endsAt.size(), at));
-      endsAt[at - 1].push_back(ends[end]);
-    }
-  }
-  for (const std::vector<EdgeEnd>& ends : endsAt)
-    for (const EdgeEnd& end : ends) {
-      const EdgeEnd* next = nullptr;
-      int count = 0;
-      for (const EdgeEnd& other : ends)
-        if (&other != &end && Continues(end, other)) {
-          next = &other;
-          ++count;
-        }
-      if (count == 1) roots[rootOf(end.Edge)] = rootOf(next->Edge);
-    }
-  std::map<int, SharpChain> chains;
+std::vector<SharpChain> FindSharpChains(const FaceNet& iNet, const std::function<bool(int)>& iIsLeftOut,
+                                        const std::vector<int>* iEdges) {
+  TopTools_IndexedDataMapOfShapeListOfShape edgesAt;
   for (int edge = 0; edge < iNet.GetEdgeCount(); ++edge)
-    if (kinds[edge] != 0) {
-      SharpChain& chain = chains[rootOf(edge)];
-      chain.Edges.push_back(edge);
-      chain.Sign = -kinds[edge];
+    TopExp::MapShapesAndAncestors(iNet.GetEdge(edge), TopAbs_VERTEX, TopAbs_EDGE, edgesAt);
+  std::vector<int> todo;
+  if (iEdges) {
+    todo = *iEdges;
+  } else {
+    todo.resize(iNet.GetEdgeCount());
+    std::iota(todo.begin(), todo.end(), 0);
+  }
+  // The ends of an edge, looked at when a chain gets there.
+  struct EdgeEnds {
+    bool IsKnown = false;
+    int Kind = 0, Chain = -1;
+    TopoDS_Vertex Corners[2];
+    std::vector<EdgeEnd> Ends;
+  };
+  std::vector<EdgeEnds> edges(iNet.GetEdgeCount());
+  const auto look = [&](int iEdge) -> EdgeEnds& {
+    EdgeEnds& edge = edges[iEdge];
+    if (!std::exchange(edge.IsKnown, true) && !(iIsLeftOut && iIsLeftOut(iEdge))) {
+      edge.Kind = iNet.KindOf(iEdge);
+      if (edge.Kind != 0) edge.Ends = EndsOf(iNet, iEdge, edge.Kind, edge.Corners);
     }
-  std::vector<SharpChain> result;
-  for (const auto& [root, chain] : chains) result.push_back(chain);
-  return result;
+    return edge;
+  };
+  // The only edge that goes on from an end, or -1.
+  const auto nextOf = [&](int iEdge, int iEnd) {
+    const EdgeEnds& edge = look(iEdge);
+    int next = -1;
+    for (const TopoDS_Shape& shape : edgesAt.FindFromKey(edge.Corners[iEnd])) {
+      const int other = iNet.FindEdge(shape);
+      const EdgeEnds& ends = look(other);
+      for (int end = 0; end < int(ends.Ends.size()); ++end) {
+        if ((other == iEdge && end == iEnd) || !ends.Corners[end].IsSame(edge.Corners[iEnd]) ||
+            !Continues(edge.Ends[iEnd], ends.Ends[end]))
+          continue;
+        if (next >= 0) return -1;
+        next = other;
+      }
+    }
+    return next;
+  };
+  std::vector<SharpChain> chains;
+  for (const int start : todo) {
+    if (look(start).Kind == 0 || edges[start].Chain >= 0) continue;
+    SharpChain& chain = chains.emplace_back();
+    chain.Sign = -edges[start].Kind;
+    chain.Edges.push_back(start);
+    edges[start].Chain = int(chains.size()) - 1;
+    for (std::size_t k = 0; k < chain.Edges.size(); ++k)
+      for (int end = 0; end < int(edges[chain.Edges[k]].Ends.size()); ++end) {
+        const int next = nextOf(chain.Edges[k], end);
+        if (next < 0 || edges[next].Chain >= 0) continue;
+        edges[next].Chain = edges[start].Chain;
+        chain.Edges.push_back(next);
+      }
+    std::ranges::sort(chain.Edges);
+  }
+  return chains;
 }

@@ -9,4 +9,6 @@ struct SharpChain {
   std::vector<int> Edges;  // of the net
   double Sign = 1;         // where the ball lies: 1 outside, in a hollow; -1 inside, along a rim
 };
-ZorPlatformAPI std::vector<SharpChain> FindSharpChains(const FaceNet& iNet, const std::function<bool(int)>& iIsLeftOut = {});
+// Of the whole net, or those of some edges alone.
+ZorPlatformAPI std::vector<SharpChain> FindSharpChains(const FaceNet& iNet, const std::function<bool(int)>& iIsLeftOut = {},
+                                                       const std::vector<int>* iEdges = nullptr);

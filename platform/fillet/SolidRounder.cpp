@@ -107,7 +107,10 @@ void SolidRounderRun::FindChains() {
     const double* const radius = _Radii.Seek(_Net->GetEdge(iEdge));
     return radius ? *radius : 0;
   };
-  for (const SharpChain& chain : FindSharpChains(*_Net, isRefused)) {
+  std::vector<int> asked;
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
+    if (radiusOf(edge) > 0) asked.push_back(edge);
+  for (const SharpChain& chain : FindSharpChains(*_Net, isRefused, &asked)) {
     std::set<double> radii;
     for (const int edge : chain.Edges) radii.insert(radiusOf(edge));
     radii.erase(0);
@@ -117,8 +120,8 @@ void SolidRounderRun::FindChains() {
       const std::set<int> own(chain.Edges.begin(), chain.Edges.end());
       parts.clear();
       for (const double radius : radii)
-        for (SharpChain& part :
-             FindSharpChains(*_Net, [&](int iEdge) { return !own.contains(iEdge) || radiusOf(iEdge) != radius; }))
+        for (SharpChain& part : FindSharpChains(
+                 *_Net, [&](int iEdge) { return !own.contains(iEdge) || radiusOf(iEdge) != radius; }, &chain.Edges))
           parts.push_back(std::move(part));
     }
     for (const SharpChain& part : parts) {

@@ -5,11 +5,14 @@
 #include <BRepGProp_Domain.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_Vinert.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -91,9 +94,28 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
   }
 }
 
+// The face without the holes that have old edges alone. The check of a face with many takes the square of their number.
+TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iOldEdges) {
+  constexpr int fewWires = 4;
+  if (iFace.NbChildren() <= fewWires) return iFace;
+  const TopoDS_Wire outer = BRepTools::OuterWire(TopoDS::Face(iFace));
+  const TopoDS_Shape forward = iFace.Oriented(TopAbs_FORWARD);
+  TopoDS_Shape reduced = forward.EmptyCopied();
+  for (TopoDS_Iterator wire(forward); wire.More(); wire.Next()) {
+    bool isNew = wire.Value().IsSame(outer);
+    for (TopoDS_Iterator edge(wire.Value()); edge.More() && !isNew; edge.Next()) isNew = !iOldEdges.Contains(edge.Value());
+    if (isNew) BRep_Builder().Add(reduced, wire.Value());
+  }
+  return reduced.Oriented(iFace.Orientation());
+}
+
 // The cells of these faces that are not valid.
-std::vector<TopoDS_Shape> FindInvalid(const std::vector<TopoDS_Shape>& iFaces) {
-  const TopoDS_Compound all = Gather(iFaces);
+std::vector<TopoDS_Shape> FindInvalid(const std::vector<TopoDS_Shape>& iFaces, const TopoDS_Shape& iOld) {
+  TopTools_IndexedMapOfShape oldEdges;
+  TopExp::MapShapes(iOld, TopAbs_EDGE, oldEdges);
+  std::vector<TopoDS_Shape> reduced;
+  for (const TopoDS_Shape& face : iFaces) reduced.push_back(WithoutOldHoles(face, oldEdges));
+  const TopoDS_Compound all = Gather(reduced);
   const BRepCheck_Analyzer check(all);
   std::vector<TopoDS_Shape> invalid;
   if (check.IsValid()) return invalid;
@@ -188,7 +210,7 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
   }
   const std::vector<TopoDS_Shape> gone = FacesOnlyIn(_Solid, iResult.Shape), added = FacesOnlyIn(iResult.Shape, _Solid);
   CoverGaps(added, _Solid, 5e-3 * largest);
-  const std::vector<TopoDS_Shape> invalid = FindInvalid(added);
+  const std::vector<TopoDS_Shape> invalid = FindInvalid(added, _Solid);
   if (!invalid.empty()) return blame(invalid);
   const auto isRight = [&](double iPrecision) { return std::abs(VolumeChange(gone, added, iPrecision) - change) <= slack; };
   return isRight(0) || isRight(1e-6);  // splines need a finer integration
