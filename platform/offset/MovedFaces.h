@@ -15,6 +15,7 @@ struct FaceMoves {
   std::function<double(const TopoDS_Face&)> Offset;
   std::function<double(const TopoDS_Edge&)> Growth = nullptr;
   double Tolerance = 1e-5;
+  bool KeepsParameters = false;  // a spline stays one, even where it stands for a cylinder
 };
 
 // What other surfaces could do about a failure. Callers know these numbers.

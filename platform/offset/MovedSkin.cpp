@@ -22,6 +22,7 @@ namespace {
 
 constexpr double SmoothAngle = 0.01;  // below it two faces count as tangent
 constexpr double SurfaceReserve = 4;  // ways by which a spline surface goes on beyond its border
+constexpr double GrowthReserve = 2;   // the same where borders grow: a longer one bends more
 constexpr double CurvatureMargin = 1e-6;
 
 // The edges of a wire in their order; those that have none, as the wire holds them.
@@ -117,6 +118,7 @@ void MovedSkin::ReadEdges(const TopTools_IndexedMapOfShape& iEdges, const TopToo
   for (int i = 1; i <= iEdges.Extent(); i++) {
     const TopoDS_Shape& shape = iEdges(i);
     MovedEdge& edge = Edges.emplace_back();
+    _EdgeNumbers.Bind(shape, i - 1);
     const TopoDS_Edge old = TopoDS::Edge(shape.Oriented(TopAbs_FORWARD));
     edge.Old = {shape};
     TopoDS_Vertex first, last;
@@ -145,7 +147,7 @@ void MovedSkin::ReadSurface(MovedFace& ioFace) {
   MovedSheet& sheet = ioFace.Sheet;
   sheet.Middle = box.At(0.5, 0.5);
   sheet.Side = ioFace.Old.Orientation() == TopAbs_REVERSED ? -1 : 1;
-  if (const Handle(Geom_Surface) known = RecogniseSurface(surface, box); !known.IsNull()) {
+  if (const Handle(Geom_Surface) known = _Moves.KeepsParameters ? nullptr : RecogniseSurface(surface, box); !known.IsNull()) {
     gp_Pnt point;
     gp_Vec du, dv;
     surface->D1(sheet.Middle.X(), sheet.Middle.Y(), point, du, dv);
@@ -159,7 +161,7 @@ void MovedSkin::ReadSurface(MovedFace& ioFace) {
     surface = known;
     sheet.Middle = place;
   }
-  sheet.Set(ExtendSurface(surface, SurfaceReserve * _Reach));
+  sheet.Set(ExtendSurface(surface, (_Moves.Growth ? GrowthReserve : SurfaceReserve) * _Reach));
   if (sheet.Move != 0) CheckCurvature(static_cast<int>(&ioFace - Faces.data()), box);
 }
 

@@ -2,7 +2,7 @@
 
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
-#include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
@@ -40,6 +40,7 @@ struct MovedFace {
   bool IsVanishing = false;   // curved more than the offset allows all over: it has to go with its borders
   bool IsRecognised = false;  // an elementary surface took the place of its spline
   bool IsTurned = false;      // that one's normal is the opposite
+  bool IsKept = false;        // nothing changes, see MovedSkinKept.cpp
   TopoDS_Face Old;
   TopoDS_Shape New;
 };
@@ -57,6 +58,7 @@ struct MovedEdge {
   bool IsSmooth = false;       // between tangent faces
   bool IsElementary = true;    // a line or conic: the guide goes on by itself
   bool IsDead = false;
+  bool IsKept = false;
   std::vector<TopoDS_Shape> Old;  // edges, or the faces that it joins
   TopoDS_Edge New;
 
@@ -159,6 +161,14 @@ class MovedSkin {
   void EndGrowth(int iVertex);
   void AddStep(int iVertex, int iEdge);
 
+  // MovedSkinKept.cpp: what a growth leaves alone.
+  bool IsGrownAt(int iVertex) const;
+  void FindKept();
+  bool IsSameVertex(int iVertex) const;  // the old shape itself
+  bool IsSameEdge(const MovedEdge& iEdge) const;
+  void CopyKeptEdge(MovedEdge& ioEdge);
+  void CopyKeptFace(MovedFace& ioFace);
+
   // MovedSkinShape.cpp: the result.
   TopoDS_Shape Build();
   bool MakeSurfaces();
@@ -170,6 +180,7 @@ class MovedSkin {
   FaceMoves _Moves;
   double _Reach = 0;  // the longest way
   bool _IsClosed = true;
+  TopTools_DataMapOfShapeInteger _EdgeNumbers;  // of the old ones
   int _Opened = 0;
   std::vector<MovedSheet::MovedSurface> _Surfaces;
   std::vector<double> _VertexTolerances;

@@ -137,7 +137,7 @@ void MovedSkin::Solve(int iVertex) {
   MovedVertex& vertex = Vertices[iVertex];
   vertex.Turn++;
   vertex.IsStale = false;
-  if (MoveApex(iVertex)) return;
+  if (!IsGrownAt(iVertex) || MoveApex(iVertex)) return;
   const std::set<int> faces = FacesAt(iVertex);
   struct Wall {
     const MovedEdge* Edge;

@@ -28,13 +28,14 @@ double ToleranceOf(const MovedEdge& iEdge) {
 
 TopoDS_Shape MovedSkin::Build() {
   _EdgeTips.resize(Edges.size());
+  FindKept();
   return MakeSurfaces() && MakeVertices() && MakeEdges() ? MakeFaces() : TopoDS_Shape();
 }
 
 bool MovedSkin::MakeSurfaces() {
   _Surfaces.resize(Faces.size());
   for (int face = 0; face < std::ssize(Faces); face++) {
-    if (Faces[face].IsDead) continue;
+    if (Faces[face].IsDead || Faces[face].IsKept) continue;
     if (!Faces[face].IsVanishing) _Surfaces[face] = Faces[face].Sheet.Moved();
     if (_Surfaces[face].Surface.IsNull()) Refuse("curvature", {face}, OffsetRefusal::Curved);
   }
@@ -46,9 +47,10 @@ bool MovedSkin::MakeVertices() {
   _VertexTolerances.assign(Vertices.size(), LeastTolerance);
   for (int number = 0; number < std::ssize(Vertices); number++) {
     MovedVertex& vertex = Vertices[number];
-    if (vertex.IsDead) continue;
+    if (vertex.IsDead || !vertex.New.IsNull()) continue;
     double& tolerance = _VertexTolerances[number];
     tolerance = std::max(tolerance, Slack * vertex.Miss);
+    if (!IsGrownAt(number)) tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
     if (vertex.Miss > HighestMiss()) {
       Refuse("corner", {});
       for (const int face : FacesAt(number)) Blamed.push_back(face);
@@ -72,6 +74,10 @@ bool MovedSkin::MakeEdges() {
   for (int number = 0; number < std::ssize(Edges); number++) {
     MovedEdge& edge = Edges[number];
     if (edge.IsDead) continue;
+    if (edge.IsKept) {
+      CopyKeptEdge(edge);
+      continue;
+    }
     builder.MakeEdge(edge.New);
     double first = edge.First, last = edge.Last;
     if (edge.IsPole) {
@@ -101,7 +107,7 @@ bool MovedSkin::MakeEdges() {
       for (const int end : {0, 1}) {
         double& tolerance = _VertexTolerances[edge.Ends[end]];
         const double distance = shape.Curve->Value(end == 0 ? first : last).Distance(gp_Pnt(Vertices[edge.Ends[end]].Now));
-        tolerance = std::max(tolerance, Slack * std::max(Slack * shape.Gap, distance));
+        tolerance = std::max({tolerance, shape.Gap, Slack * distance});
       }
       for (const int i : {0, 1}) {
         const Handle(Geom2d_Curve)& curve = shape.OnFaces[i];
@@ -129,7 +135,7 @@ bool MovedSkin::MakeEdges() {
       return false;
     }
   for (int vertex = 0; vertex < std::ssize(Vertices); vertex++)
-    if (!Vertices[vertex].IsDead) builder.UpdateVertex(Vertices[vertex].New, _VertexTolerances[vertex]);
+    if (!Vertices[vertex].IsDead && !IsSameVertex(vertex)) builder.UpdateVertex(Vertices[vertex].New, _VertexTolerances[vertex]);
   return true;
 }
 
@@ -172,6 +178,13 @@ TopoDS_Shape MovedSkin::MakeFaces() {
   for (int number = 0; number < std::ssize(Faces); number++) {
     MovedFace& face = Faces[number];
     if (face.IsDead) continue;
+    TopoDS_Shell& shell = shells[partOf(number)];
+    if (shell.IsNull()) builder.MakeShell(shell);
+    if (face.IsKept) {
+      CopyKeptFace(face);
+      builder.Add(shell, face.New);
+      continue;
+    }
     TopoDS_Face shape;
     builder.MakeFace(shape, _Surfaces[number].Surface, LeastTolerance);
     for (const auto& loop : face.Loops) {
@@ -183,8 +196,6 @@ TopoDS_Shape MovedSkin::MakeFaces() {
       builder.Add(shape, wire);
     }
     face.New = shape.Oriented(face.Sheet.Side < 0 ? TopAbs_REVERSED : TopAbs_FORWARD);
-    TopoDS_Shell& shell = shells[partOf(number)];
-    if (shell.IsNull()) builder.MakeShell(shell);
     builder.Add(shell, face.New);
   }
   if (shells.empty()) {

@@ -153,3 +153,25 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
     return refuse("too near", near);
   if (isClosed && !HasSweptVolume(old, iMoves, ioResult)) refuse("volume", FacesIn(old));
 }
+
+void JudgeGrowth(const TopoDS_Shape& iSkin, MovedFacesResult& ioResult) {
+  if (ioResult.Shape.IsNull()) return;
+  std::vector<TopoDS_Face> faulty, changed;
+  double growth = 0;
+  for (const TopoDS_Face& face : FacesIn(iSkin)) {
+    const TopTools_ListOfShape* const images = ioResult.Images.Seek(face);
+    if (images && images->First().IsSame(face)) continue;
+    changed.push_back(face);
+    growth -= AreaOf(face);
+    bool isSound = images != nullptr;
+    for (const TopoDS_Shape& image : images ? *images : TopTools_ListOfShape()) {
+      growth += AreaOf(image);
+      isSound = isSound && BRepCheck_Analyzer(image).IsValid();
+    }
+    if (!isSound) faulty.push_back(face);
+  }
+  if (faulty.empty() && growth > 0) return;
+  ioResult.Shape.Nullify();
+  ioResult.Reason = "invalid";
+  ioResult.Refused = faulty.empty() ? changed : faulty;
+}

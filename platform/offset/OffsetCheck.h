@@ -10,3 +10,6 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
 
 // By solving every corner and edge anew; where that fails, by the engine. Only what stands the test is answered.
 MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves);
+
+// The same for a skin with grown borders: the faces that changed must be valid, and larger together.
+void JudgeGrowth(const TopoDS_Shape& iSkin, MovedFacesResult& ioResult);
