@@ -32,9 +32,21 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
   return result;
 }
 
+// Where nothing moves.
+MovedFacesResult KeepShape(const TopoDS_Shape& iShape) {
+  MovedFacesResult result;
+  result.Shape = iShape;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(iShape, cells);
+  for (int i = 1; i <= cells.Extent(); i++) result.Images.Bound(cells(i), {})->Append(cells(i));
+  return result;
+}
+
 }  // namespace
 
 MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
+  if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
+    return KeepShape(ShapeOf(iBody));
   MovedFacesResult own = MoveFaces(ShapeOf(iBody), iMoves);
   JudgeOffset(iBody, iMoves, own);
   if (!own.Shape.IsNull()) return own;

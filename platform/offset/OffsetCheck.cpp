@@ -56,69 +56,75 @@ bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const Mov
   return swept >= low - slack && swept <= high + slack;
 }
 
-std::vector<gp_Pnt> TakeSamples(const TopoDS_Shape& iShape) {
+// Points on the border and inside of a face; those of edges that are known already are left out.
+std::vector<gp_Pnt> TakeSamples(const TopoDS_Face& iFace, TopTools_MapOfShape& ioEdges) {
   std::vector<gp_Pnt> samples;
-  for (const TopoDS_Edge& edge : EdgesIn(iShape)) {
+  for (const TopoDS_Edge& edge : EdgesIn(iFace)) {
     double low = 0, high = 0;
+    if (!ioEdges.Add(edge) || BRep_Tool::Degenerated(edge)) continue;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, low, high);
-    for (int i = 0; i < EdgeSamples && !curve.IsNull(); i++)
-      samples.push_back(curve->Value(low + (high - low) * i / EdgeSamples));
+    for (int i = 0; i <= EdgeSamples; i++) samples.push_back(curve->Value(low + (high - low) * i / EdgeSamples));
   }
-  for (const TopoDS_Face& face : FacesIn(iShape)) {
-    double lowU = 0, highU = 0, lowV = 0, highV = 0;
-    BRepTools::UVBounds(face, lowU, highU, lowV, highV);
-    const BRepAdaptor_Surface surface(face, false);
-    BRepTopAdaptor_FClass2d border(face, 1e-7);
-    for (int i = 1; i < FaceSamples; i++)
-      for (int j = 1; j < FaceSamples; j++) {
-        const gp_Pnt2d place(lowU + (highU - lowU) * i / FaceSamples, lowV + (highV - lowV) * j / FaceSamples);
-        if (border.Perform(place) != TopAbs_OUT) samples.push_back(surface.Value(place.X(), place.Y()));
-      }
-  }
+  double lowU = 0, highU = 0, lowV = 0, highV = 0;
+  BRepTools::UVBounds(iFace, lowU, highU, lowV, highV);
+  const BRepAdaptor_Surface surface(iFace, false);
+  BRepTopAdaptor_FClass2d border(iFace, 1e-7);
+  for (int i = 1; i < FaceSamples; i++)
+    for (int j = 1; j < FaceSamples; j++) {
+      const gp_Pnt2d place(lowU + (highU - lowU) * i / FaceSamples, lowV + (highV - lowV) * j / FaceSamples);
+      if (border.Perform(place) != TopAbs_OUT) samples.push_back(surface.Value(place.X(), place.Y()));
+    }
   return samples;
 }
 
-// How far each cell of the original has moved at least.
+// How far each cell of the original has moved at least, on one side of it.
 class Ways {
  public:
   Ways(const ZorBody* iBody, const FaceMoves& iMoves) : _Table(iBody->GetTable()) {
     for (const ZorFace* face : _Table.Faces()) {
-      _OfFaces.push_back(std::abs(iMoves.Offset(TopoDS::Face(ShapeOf(face)))));
-      Longest = std::max(Longest, _OfFaces.back());
+      _OfFaces.push_back(iMoves.Offset(TopoDS::Face(ShapeOf(face))));
+      Longest = std::max(Longest, std::abs(_OfFaces.back()));
     }
   }
-  double Of(const ZorCell* iCell) const {
+  double Of(const ZorCell* iCell, bool iIsOutside) const {
     const int index = _Table.IndexOf(iCell);
-    if (iCell->GetDimension() == 2) return _OfFaces[static_cast<std::size_t>(index)];
-    if (iCell->GetDimension() == 1) return OfEdge(index);
+    if (iCell->GetDimension() == 2) return OfFace(index, iIsOutside);
+    if (iCell->GetDimension() == 1) return OfEdge(index, iIsOutside);
     double least = Longest;
-    for (const int edge : _Table.EdgesOf(index)) least = std::min(least, OfEdge(edge));
+    for (const int edge : _Table.EdgesOf(index)) least = std::min(least, OfEdge(edge, iIsOutside));
     return least;
   }
   double Longest = 0;
 
  private:
-  double OfEdge(int iEdge) const {
+  double OfFace(int iFace, bool iIsOutside) const { return std::max(0., iIsOutside ? _OfFaces[iFace] : -_OfFaces[iFace]); }
+  double OfEdge(int iEdge, bool iIsOutside) const {
     double least = Longest;
-    for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(iEdge))
-      least = std::min(least, _OfFaces[static_cast<std::size_t>(use.Face)]);
+    for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(iEdge)) least = std::min(least, OfFace(use.Face, iIsOutside));
     return least;
   }
   const ZorBodyTable& _Table;
   std::vector<double> _OfFaces;
 };
 
-// The faces of the original that some point is too near to.
-std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iMoves, const TopoDS_Shape& iResult) {
+// The faces of the original that some point is too near to. A face that moves inwards may pass through another that moves
+// outwards.
+std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iResult) {
   const Ways ways(iBody, iMoves);
   std::vector<TopoDS_Face> faces;
-  if (ways.Longest == 0) return faces;
-  TopTools_MapOfShape found;
-  for (const gp_Pnt& point : TakeSamples(iResult)) {
-    const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(point), (1 - DistanceSlack) * ways.Longest);
-    if (!nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell)) continue;
-    const TopoDS_Shape& carrier = ShapeOf(nearest.Carrier);
-    if (carrier.ShapeType() == TopAbs_FACE && found.Add(carrier)) faces.push_back(TopoDS::Face(carrier));
+  TopTools_MapOfShape found, edges[2];
+  for (const ZorFace* old : iBody->GetTable().Faces()) {
+    const TopoDS_Shape& shape = ShapeOf(old);
+    const TopTools_ListOfShape* const images = iResult.Images.Seek(shape);
+    const double move = iMoves.Offset(TopoDS::Face(shape));
+    if (!images || move == 0) continue;
+    for (const TopoDS_Shape& image : *images)
+      for (const gp_Pnt& point : TakeSamples(TopoDS::Face(image), edges[move > 0])) {
+        const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(point), (1 - DistanceSlack) * ways.Longest);
+        if (!nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell, move > 0)) continue;
+        const TopoDS_Shape& carrier = ShapeOf(nearest.Carrier);
+        if (carrier.ShapeType() == TopAbs_FACE && found.Add(carrier)) faces.push_back(TopoDS::Face(carrier));
+      }
   }
   return faces;
 }
@@ -149,7 +155,7 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
   if (FacesIn(ioResult.Shape).empty() || (isClosed && HasFreeEdges(ioResult.Shape))) return refuse("open", FacesIn(old));
   if (const BRepCheck_Analyzer check(ioResult.Shape); !check.IsValid())
     return refuse("invalid", FindInvalidFaces(old, ioResult, check));
-  if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult.Shape); !near.empty())
+  if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult); !near.empty())
     return refuse("too near", near);
   if (isClosed && !HasSweptVolume(old, iMoves, ioResult)) refuse("volume", FacesIn(old));
 }

@@ -8,6 +8,8 @@
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 
+static constexpr double SmoothAngle = M_PI / 360;
+
 ZorOffsetOperator::ZorOffsetOperator(ZorBody* iBody, ZorTopData* iTopData, const std::array<double, 2>& iValues)
     : ZorTopOperator(iBody ? iBody->GetFactory() : nullptr, iTopData), _Body(iBody), _CommonValues(iValues) {}
 ZorOffsetOperator::~ZorOffsetOperator() = default;
@@ -21,27 +23,51 @@ void ZorOffsetOperator::SetValues(const ZorListPtr<ZorFace>& iFaces, const std::
     if (face) _OwnValues[face] = iValues;
 }
 
-ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
-  std::unordered_map<const ZorFace*, double> values;
-  const ZorBodyTable& table = _Body->GetTable();
+// For each face of the table that first of the given faces which it continues over smooth edges, or null.
+static std::vector<const ZorFace*> FindSources(const ZorBodyTable& iTable, const std::function<bool(const ZorFace*)>& iIsGiven) {
+  std::vector<const ZorFace*> sources(iTable.Faces().size());
   std::deque<int> reached;
-  for (int face = 0; face < std::ssize(table.Faces()); face++)
-    if (const auto own = _OwnValues.find(table.Faces()[face]); own != _OwnValues.end()) {
-      values[own->first] = own->second[iSide];
+  for (int face = 0; face < std::ssize(sources); face++)
+    if (iIsGiven(iTable.Faces()[face])) {
+      sources[face] = iTable.Faces()[face];
       reached.push_back(face);
     }
-  for (; _Propagates && !reached.empty(); reached.pop_front()) {
-    const ZorFace* const face = table.Faces()[reached.front()];
-    for (const int edge : table.EdgesOfFace(reached.front()))
-      for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge)) {
-        const ZorFace* const next = table.Faces()[use.Face];
+  for (; !reached.empty(); reached.pop_front()) {
+    const int face = reached.front();
+    for (const int edge : iTable.EdgesOfFace(face))
+      for (const ZorBodyTable::FaceUse& next : iTable.FacesOf(edge)) {
+        if (sources[next.Face]) continue;
         ZorTopSharpness sharpness;
-        if (values.contains(next)) continue;
-        table.Edges()[edge]->GetSharpness(nullptr, face, next, sharpness, nullptr, nullptr, M_PI / 360);
+        iTable.Edges()[edge]->GetSharpness(nullptr, iTable.Faces()[face], iTable.Faces()[next.Face], sharpness, nullptr, nullptr,
+                                           SmoothAngle);
         if (sharpness.Kind != 2) continue;
-        values[next] = values[face];
-        reached.push_back(use.Face);
+        sources[next.Face] = sources[face];
+        reached.push_back(next.Face);
       }
+  }
+  return sources;
+}
+
+ZorListPtr<ZorFace> ZorOffsetOperator::SpreadOverSmoothEdges(const ZorListPtr<ZorFace>& iFaces) const {
+  const ZorBodyTable& table = _Body->GetTable();
+  const std::vector<const ZorFace*> sources =
+      FindSources(table, [&](const ZorFace* iFace) { return std::ranges::find(iFaces, iFace) != iFaces.end(); });
+  ZorListPtr<ZorFace> spread;
+  for (std::size_t face = 0; face < sources.size(); face++)
+    if (sources[face]) spread.Append(table.Faces()[face]);
+  return spread;
+}
+
+ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
+  std::unordered_map<const ZorFace*, double> values;
+  if (!_Propagates)
+    for (const auto& [face, own] : _OwnValues) values[face] = own[iSide];
+  else if (!_OwnValues.empty()) {
+    const ZorBodyTable& table = _Body->GetTable();
+    const std::vector<const ZorFace*> sources =
+        FindSources(table, [&](const ZorFace* iFace) { return _OwnValues.contains(iFace); });
+    for (std::size_t face = 0; face < sources.size(); face++)
+      if (sources[face]) values[table.Faces()[face]] = _OwnValues.at(sources[face])[iSide];
   }
   return [values, common = _CommonValues[iSide]](const ZorFace* iFace) {
     const auto own = values.find(iFace);

@@ -32,6 +32,9 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   MovedFacesResult MoveBody(int iSide, const FaceValue& iValue);  // or raises
   [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber);
 
+  // With the faces that continue them smoothly.
+  ZorListPtr<ZorFace> SpreadOverSmoothEdges(const ZorListPtr<ZorFace>& iFaces) const;
+
   // What faces, edges and vertices of the body have become.
   std::vector<Creation> CollectCreations(const MovedFacesResult& iMoved, int iInfo) const;
 

@@ -1,0 +1,91 @@
+#include "offset/ZorShellOperator.h"
+
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRep_Builder.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+
+#include "engine/ZorShapeParts.h"
+#include "fill/CreatedBody.h"
+#include "offset/MovedFaces.h"
+
+namespace {
+
+// One solid within another, with nothing in common: the second one's shells bound a cavity.
+TopoDS_Shape TakeCavity(const TopoDS_Shape& iWhole, const TopoDS_Shape& iCavity) {
+  BRep_Builder builder;
+  TopoDS_Solid solid;
+  builder.MakeSolid(solid);
+  for (const auto& [shape, isCavity] : {std::pair(iWhole, false), std::pair(iCavity, true)})
+    for (const TopoDS_Shape& part : PartsOfKind(shape, TopAbs_SHELL)) builder.Add(solid, isCavity ? part.Reversed() : part);
+  return solid;
+}
+
+// What became of the images in the last step.
+void Follow(BRepAlgoAPI_Cut& iCut, MovedFacesResult& ioMoved) {
+  TopTools_DataMapOfShapeListOfShape images;
+  for (TopTools_DataMapIteratorOfDataMapOfShapeListOfShape old(ioMoved.Images); old.More(); old.Next()) {
+    TopTools_ListOfShape pieces;
+    for (const TopoDS_Shape& image : old.Value()) {
+      if (iCut.IsDeleted(image)) continue;
+      const TopTools_ListOfShape& modified = iCut.Modified(image);
+      if (modified.IsEmpty()) pieces.Append(image);
+      for (const TopoDS_Shape& piece : modified) pieces.Append(piece);
+    }
+    images.Bind(old.Key(), pieces);
+  }
+  ioMoved.Images = images;
+}
+
+}  // namespace
+
+void ZorShellOperator::SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short) {
+  if (iFaces.Size() > 0) ZorRaiseNotImplemented("ZorShellOperator without some faces");
+}
+
+void ZorShellOperator::GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) const {
+  oFaces = _OpeningsSpread ? SpreadOverSmoothEdges(_Openings) : _Openings;
+}
+
+// The outer solid ends at the openings; the inner one sticks out of them and is taken away.
+int ZorShellOperator::RunOperator() {
+  CheckInput(3, 3);
+  ZorListPtr<ZorFace> openings;
+  GetOpenFaceListAfterPropag(openings);
+  const FaceValue values[] = {GetValues(0), GetValues(1)};
+  const int inner = _CommonValues[0] < _CommonValues[1] ? 0 : 1, outer = 1 - inner;
+  double thickness = 0;
+  for (const ZorFace* face : _Body->GetCells<ZorFace>())
+    thickness = std::max(thickness, std::abs(values[outer](face) - values[inner](face)));
+  if (thickness <= GetFactory()->GetResolution()) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  const auto withOpenings = [&](int iSide, double iOpen) -> FaceValue {
+    return [&openings, value = values[iSide], iOpen](const ZorFace* iFace) {
+      return openings.Locate(const_cast<ZorFace*>(iFace)) ? iOpen : value(iFace);
+    };
+  };
+  MovedFacesResult whole = MoveBody(outer, withOpenings(outer, 0)), cavity = MoveBody(inner, withOpenings(inner, thickness));
+  ZorBody* result = nullptr;
+  CallEngine("hollow solid", [&] {
+    TopoDS_Shape wall;
+    if (openings.Size() == 0) {
+      wall = TakeCavity(whole.Shape, cavity.Shape);
+    } else {
+      BRepAlgoAPI_Cut cut(whole.Shape, cavity.Shape);
+      if (!cut.HasErrors()) {
+        wall = cut.Shape();
+        Follow(cut, whole);
+        Follow(cut, cavity);
+      }
+    }
+    if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).size() != 1 || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
+      return;
+    std::vector<Creation> creations = CollectCreations(whole, 0);
+    const std::vector<Creation> more = CollectCreations(cavity, 0);
+    creations.insert(creations.end(), more.begin(), more.end());
+    result = ImportCreated(GetFactory(), wall, creations, GetJournal());
+  });
+  if (!result) Refuse(inner, openings, 0);
+  SetResult(result);
+  return 1;
+}

@@ -1,0 +1,116 @@
+#include "offset/ZorThickSurface.h"
+
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepFill.hxx>
+#include <BRepLib.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Solid.hxx>
+
+#include "engine/ZorShapeParts.h"
+#include "fill/CreatedBody.h"
+#include "offset/MovedFaces.h"
+#include "topology/ZorBodyTable.h"
+
+namespace {
+
+// Both skins, and a wall between each pair of border edges.
+class Thickener {
+ public:
+  Thickener(const MovedFacesResult& iFirst, const MovedFacesResult& iSecond, double iTolerance)
+      : _First(iFirst), _Second(iSecond), _Sewing(iTolerance) {
+    _Sewing.Add(iFirst.Shape);
+    _Sewing.Add(iSecond.Shape);
+  }
+  // False when the edge is gone on a side.
+  bool AddWall(const TopoDS_Shape& iBorder) {
+    const TopTools_ListOfShape* const first = _First.Images.Seek(iBorder);
+    const TopTools_ListOfShape* const second = _Second.Images.Seek(iBorder);
+    if (!first || !second || first->Extent() != 1 || second->Extent() != 1) return false;
+    const TopoDS_Face wall = BRepFill::Face(TopoDS::Edge(first->First().Oriented(TopAbs_FORWARD)),
+                                            TopoDS::Edge(second->First().Oriented(TopAbs_FORWARD)));
+    _Sewing.Add(wall);
+    Walls.emplace_back(iBorder, wall);
+    return true;
+  }
+  // Null when it doesn't close.
+  TopoDS_Solid Run() {
+    _Sewing.Perform();
+    BRep_Builder builder;
+    TopoDS_Solid solid;
+    builder.MakeSolid(solid);
+    for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) builder.Add(solid, shell);
+    if (FacesIn(solid).empty() || HasFreeEdges(solid)) return {};
+    BRepLib::OrientClosedSolid(solid);
+    return BRepCheck_Analyzer(solid).IsValid() ? solid : TopoDS_Solid();
+  }
+  TopoDS_Shape Sewn(const TopoDS_Shape& iShape) const {
+    return _Sewing.IsModifiedSubShape(iShape) ? _Sewing.ModifiedSubShape(iShape) : _Sewing.Modified(iShape);
+  }
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> Walls;  // border edges and what stands on them
+
+ private:
+  const MovedFacesResult &_First, &_Second;
+  BRepBuilderAPI_Sewing _Sewing;
+};
+
+}  // namespace
+
+int ZorThickSurface::RunOperator() {
+  CheckInput(2, 2);
+  const MovedFacesResult moved[] = {MoveBody(0, GetValues(0)), MoveBody(1, GetValues(1))};
+  ZorBody* result = nullptr;
+  const ZorBodyTable& table = _Body->GetTable();
+  ZorListPtr<ZorFace> refused;
+  CallEngine("thick surface", [&] {
+    Thickener thickener(moved[0], moved[1], GetFactory()->GetResolution());
+    for (int edge = 0; edge < std::ssize(table.Edges()); edge++)
+      if (table.FacesOf(edge).size() == 1 && !thickener.AddWall(ShapeOf(table.Edges()[edge])))
+        refused.Append(table.Faces()[table.FacesOf(edge).front().Face]);
+    if (refused.Size() > 0) return;
+    const TopoDS_Solid solid = thickener.Run();
+    if (solid.IsNull()) return;
+    std::vector<Creation> creations;
+    for (const int side : {0, 1})
+      for (const Creation& creation : CollectCreations(moved[side], side + 1)) creations.push_back(creation);
+    for (const auto& [border, wall] : thickener.Walls)
+      for (ZorEdge* edge : table.Edges())
+        if (ShapeOf(edge).IsSame(border)) creations.push_back({wall, edge});
+    for (Creation& creation : creations) creation.New = thickener.Sewn(creation.New);
+    result = ImportCreated(GetFactory(), solid, creations, GetJournal());
+  });
+  if (!result) Refuse(0, refused.Size() > 0 ? refused : _Body->GetCells<ZorFace>(), 0);
+  SetResult(result);
+  return 1;
+}
+
+void ZorThickSurface::GetTrickyFaces(ZorListPtr<ZorFace>& oFaces) const {
+  ZorListPtr<ZorFace> second;
+  GetRefused(0, oFaces);
+  GetRefused(1, second);
+  oFaces.Append(second);
+}
+void ZorThickSurface::GetAllTrickyFaces(ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers) const {
+  GetFacesToRegularise(oFaces, oNumbers);
+  ZorListPtr<ZorFace> all;
+  GetTrickyFaces(all);
+  for (ZorFace* face : all)
+    if (oFaces.Locate(face) == 0) {
+      oFaces.Append(face);
+      oNumbers.Append(0);
+    }
+}
+void ZorThickSurface::GetFacesToRegularise(ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers) const {
+  ZorListPtr<ZorFace> second;
+  ZorRawCollint numbers;
+  GetRegularisable(0, oFaces, oNumbers);
+  GetRegularisable(1, second, numbers);
+  oFaces.Append(second);
+  for (const int number : numbers) oNumbers.Append(number);
+}
+
+ZorThickSurface* ZorCreateThickSurface(ZorTopData* iTopData, ZorBody* iSkin, double iFirst, double iSecond, short) {
+  return iSkin ? new ZorThickSurface(iTopData, iSkin, iFirst, iSecond) : nullptr;
+}
