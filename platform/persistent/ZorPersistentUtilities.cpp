@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "build/ZorRemoveFacesInShell.h"
 #include "build/ZorTopDomains.h"
-#include "topology/ZorBodyTable.h"
 #include "topology/ZorCellWalk.h"
 
 ZorBody* ZorPersistentUtilities::CreateBodyFromCellPack(const ZorListPtr<ZorCell>& iCells, const ZorRawCollint* iOrientations) {
@@ -21,19 +21,7 @@ ZorBody* ZorPersistentUtilities::CreateBodyFromCellPack(const ZorListPtr<ZorCell
 }
 
 ZorBody* ZorPersistentUtilities::RemoveFaces(const ZorBody* iBody, const ZorListPtr<ZorFace>& iFaces, int) {
-  if (!iBody) return nullptr;
-  ZorCellIndex gone;
-  for (const ZorFace* face : iFaces) gone.Add(face);
-  ZorListPtr<ZorCell> rest;
-  ZorRawCollint orientations;
-  const ZorBodyTable& table = iBody->GetTable();
-  for (std::size_t face = 0; face < table.Faces().size(); face++) {
-    if (gone.Find(table.Faces()[face]) != ZorCellIndex::Absent) continue;
-    const auto senses = table.SensesOf(static_cast<int>(face));
-    rest.Append(table.Faces()[face]);
-    orientations.Append(!senses.empty() && senses[0] == -1 ? -1 : 1);
-  }
-  return CreateBodyFromCellPack(rest, &orientations);
+  return iBody ? ZorCreateBodyWithoutFaces(iBody, iFaces) : nullptr;
 }
 
 int ZorPersistentUtilities::OrientListOfEdges(const ZorListPtr<ZorEdge>& iEdges, ZorListPtr<ZorEdge>& oEdges,
