@@ -16,7 +16,6 @@ using ZorListPtrZorAutoBaseGeoTrack = ZorListPtr<ZorAutoBaseGeoTrack>;
 class ZorBrindleTested ZorAutoBaseGeoTrack : public ZorOracleObject {
  public:
   explicit ZorAutoBaseGeoTrack(ZorTopOracle* iOracle) : ZorOracleObject(iOracle) {}
-  ~ZorAutoBaseGeoTrack() override;
   static ZorAutoBaseGeoTrack* CreateFlagged(ZorTopOracle* iOracle);  // a degenerate one
   const char* GetClassNameW() const override;
   void AddRef() { ++_RefCount; }
@@ -62,6 +61,8 @@ class ZorBrindleTested ZorAutoBaseGeoTrack : public ZorOracleObject {
   bool GetMark() const { return _Mark; }
 
  private:
+  ~ZorAutoBaseGeoTrack() override;
+
   std::vector<std::unique_ptr<ZorAutoBaseTrackPiece>> _Pieces;
   ZorListPtrZorPersistentBody _OwnedBodies;
   ZorPersistentBody* _ReferenceBody = nullptr;

@@ -29,6 +29,8 @@ class ZorBrindleTested ZorAutoBaseGeoVertex : public ZorOracleObject {
   ZorPersistentBody* _Container = nullptr;  // where it is looked at
 
  private:
+  ~ZorAutoBaseGeoVertex() override;
+
   std::optional<ZorMathPoint> _Point;
   int _RefCount = 0;
 };

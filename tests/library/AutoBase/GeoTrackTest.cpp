@@ -1,0 +1,170 @@
+#include <gtest/gtest.h>
+
+#include "AutoBase/ZorAutoBaseGeoTrackBag.h"
+#include "AutoBase/ZorAutoBaseGeoVertex.h"
+#include "support/Bodies.h"
+#include "support/Solids.h"
+#include "topology/ZorQelJournal.h"
+
+namespace {
+
+// Tracks on the rim of a box's top, 2 by 3, which its pieces run round from (0, 0).
+class GeoTracks : public testing::Test {
+ protected:
+  GeoTracks() {
+    Body->CreateCellsFromZorBody(&Thread, 1, 1, 1);
+    const ZorDomain* const rim = Top->GetOwnDomains()[1];
+    for (int i = 1; i <= 4; ++i) {
+      short orientation = 0;
+      auto* const edge = static_cast<ZorEdge*>(rim->GetCell(i, &orientation));
+      Edges.Append(ZorPersistentEdge::GetUniquePersistentEdgeFromZorEdge(&Cells, edge, 1));
+      Orientations.Append(orientation);
+    }
+  }
+  ZorHandle<ZorAutoBaseGeoTrack> Make(const std::vector<int>& iEdges, int iTopSide = 0, int iSense = 1) {
+    ZorListPtrZorPersistentEdge edges;
+    ZorListPtrZorPersistentFace faces;
+    ZorRawCollint orientations, sides;
+    for (const int edge : iEdges) {
+      edges.Append(Edges[edge]);
+      orientations.Append(iSense * Orientations[edge]);
+      if (iTopSide) faces.Append(PersistentTop());
+      if (iTopSide) sides.Append(iTopSide);
+    }
+    ZorListPtrZorAutoBaseTrackPiece pieces;
+    EXPECT_TRUE(ZorAutoBaseTrackPiece::CreatePieces(&Oracle, edges, orientations, faces, sides, pieces));
+    const ZorHandle<ZorAutoBaseGeoTrack> track = new ZorAutoBaseGeoTrack(&Oracle);
+    track->SetPieces(pieces);
+    track->SetReferenceBody(Body);
+    return track;
+  }
+  ZorPersistentFace* PersistentTop() { return ZorPersistentFace::GetPersistentFaceFromZorFace(&Cells, Top); }
+
+  TestFactory Factory = MakeFactory();
+  ZorAutoBaseThreadContext Thread{Factory.get()};
+  ZorPersistentCellFactory Cells{nullptr};
+  ZorTopOracle Oracle{nullptr, ZorGetTolerance(Factory.get()), &Thread, &Cells};
+  ZorBody* Box = MakeBox(Factory.get(), ZorMathPoint(0, 0, 0), ZorMathPoint(2, 3, 4));
+  ZorFace* Top = Box->GetCells<ZorFace>()[6];
+  ZorPersistentBody* Body = Cells.CreatePersistentBody(&Thread, Box);
+  ZorListPtrZorPersistentEdge Edges;
+  ZorRawCollint Orientations;
+};
+
+TEST_F(GeoTracks, EndsAndWireFollowThePieces) {
+  const auto track = Make({2, 3, 4});
+  ZorVertex *start = nullptr, *end = nullptr;
+  ASSERT_TRUE(track->FindExtremities(&Thread, Body, start, end));
+  // The three edges leave out the first one, from whose end they go round to its start.
+  const ZorEdge* const first = Edges[1]->GetEdgeRepresentation(&Thread, Body);
+  EXPECT_EQ(start, Orientations[1] > 0 ? first->GetEndVertex() : first->GetStartVertex());
+  EXPECT_EQ(end, Orientations[1] > 0 ? first->GetStartVertex() : first->GetEndVertex());
+  EXPECT_FALSE(Make({1, 2, 3, 4})->FindExtremities(&Thread, Body, start, end));
+
+  const ZorPersistentBody* const wire = track->CreateEdgesPersistentBody(&Thread, Body);
+  ASSERT_NE(wire, nullptr);
+  double length = 0;
+  for (const ZorEdge* edge : wire->GetBody(&Thread)->GetCells<ZorEdge>()) length += edge->GetLength();
+  EXPECT_NEAR(length, 10 - first->GetLength(), 1e-9);
+  for (const int i : {2, 3, 4}) EXPECT_TRUE(wire->Contains(Edges[i]));
+}
+
+TEST_F(GeoTracks, OrientationsMultiply) {
+  const auto track = Make({1, 2}, 0, -1);
+  Edges[1]->SetRepresentationInContainer(&Thread, Body, Edges[1]->GetEdgeRepresentation(&Thread, Body), -1);
+  ZorListPtrZorCell edges;
+  ZorRawCollint orientations, pieces;
+  track->GetEdgesInContainer(&Thread, Body, edges, &orientations, &pieces);
+  ASSERT_EQ(edges.Size(), 2);
+  EXPECT_EQ(orientations[1], Orientations[1]);
+  EXPECT_EQ(orientations[2], -Orientations[2]);
+  EXPECT_EQ(pieces[2], 2);
+}
+
+TEST_F(GeoTracks, FacesAreFoundBesideTheEdges) {
+  ZorPersistentBody* const skin = Body->CreatePersistentExtractBody(&Thread, PersistentTop());
+  const auto track = Make({1, 2, 3});
+  EXPECT_TRUE(track->ComputeSideFaces(&Thread, -1, Body, skin));
+  ZorListPtrZorPersistentFace faces;
+  track->GetSideFaces(-1, faces);
+  track->GetSideFaces(1, faces);
+  ASSERT_EQ(faces.Size(), 6);
+  for (int i = 1; i <= 6; ++i) EXPECT_EQ(faces[i], i <= 3 ? PersistentTop() : nullptr);
+
+  // Edges that stand nowhere in the first body find nothing, the others still do.
+  const auto partly = Make({1, 2});
+  Edges[1]->SetRepresentationInContainer(&Thread, Body, nullptr);
+  Edges[1]->SetRepresentationInContainer(&Thread, skin, nullptr);
+  EXPECT_FALSE(partly->ComputeSideFaces(&Thread, 1, Body, skin));
+  EXPECT_EQ(partly->GetPieceSideFace(2, 1), PersistentTop());
+}
+
+TEST_F(GeoTracks, OnlyMissingFacesAreTakenFromATrackOnTheSameEdges) {
+  const auto track = Make({1, 2});
+  EXPECT_FALSE(track->CompleteSideFacesFrom(Make({1}, 1)));
+  EXPECT_FALSE(track->CompleteSideFacesFrom(Make({1, 2}, 1, -1)));
+  EXPECT_FALSE(track->CompleteSideFacesFrom(Make({1, 3}, 1)));
+  EXPECT_EQ(track->GetPieceSideFace(1, 1), nullptr);
+  EXPECT_TRUE(track->CompleteSideFacesFrom(Make({2, 1}, 1)));
+  EXPECT_EQ(track->GetPieceSideFace(1, 1), PersistentTop());
+  EXPECT_EQ(track->GetPieceSideFace(2, 1), PersistentTop());
+  EXPECT_EQ(track->GetPieceSideFace(2, -1), nullptr);
+
+  track->RemoveSharedPieces(Make({1, 4}));
+  ZorListPtrZorPersistentEdge left;
+  track->GetPersistentEdges(left);
+  ASSERT_EQ(left.Size(), 1);
+  EXPECT_EQ(left[1], Edges[2]);
+}
+
+TEST_F(GeoTracks, FacesLeadToEdgesInTheJournal) {
+  const auto track = Make({1, 2}, 1);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
+  track->ReportSideFaces(&Thread, journal, 1);  // no body for that side yet
+  EXPECT_EQ(journal->GetNumberOfEntries(), 0);
+  track->SetSideBody(1, Body);
+  track->ReportSideFaces(&Thread, journal, 1);
+  ZorQelJournal::Objects edges;
+  journal->FindLasts(Top, edges);
+  ASSERT_EQ(edges.Size(), 2);
+  EXPECT_EQ(edges[1], Edges[1]->GetEdgeRepresentation(&Thread, Body));
+}
+
+TEST_F(GeoTracks, DiesWithTheLastHolderAndTakesItsBodies) {
+  ZorPersistentBody* const owned = Body->CreatePersistentExtractBody(&Thread, PersistentTop());
+  ZorAutoBaseGeoTrackBag bag(&Oracle), other(&Oracle);
+  {
+    const auto track = Make({1});
+    track->AddOwnedBody(owned);
+    track->AddOwnedBody(owned);
+    bag.Add(track, 0);
+    bag.Add(Make({2}), 3);
+  }
+  EXPECT_EQ(bag.GetSideGeoTrack(1), bag.Get(0));
+  EXPECT_EQ(bag.GetSideGeoTrack(-1), nullptr);
+  EXPECT_EQ(bag.GetEndGeoTrack(-1), bag.Get(3));
+  bag.AddAllTo(other);
+  EXPECT_THROW(bag.AddAllTo(other), ZorXHContext);
+  bag.RemoveAll();
+  EXPECT_NE(owned->GetBody(&Thread), nullptr);
+  other.RemoveAll();
+  EXPECT_EQ(owned->GetBody(&Thread), nullptr);
+}
+
+TEST_F(GeoTracks, AVertexHasItsPointInItsBody) {
+  const ZorHandle<ZorAutoBaseGeoVertex> vertex = new ZorAutoBaseGeoVertex(&Oracle);
+  ZorVertex* const corner = Box->GetCells<ZorVertex>()[1];
+  vertex->_Vertex = Cells.CreatePersistentVertex();
+  ZorMathPoint point(7, 7, 7);
+  EXPECT_EQ(vertex->GetMathPoint(&Thread, point), E_FAIL);
+  vertex->_Container = Body;
+  EXPECT_EQ(vertex->GetMathPoint(&Thread, point), E_FAIL);
+  EXPECT_EQ(point, ZorMathPoint(7, 7, 7));
+  vertex->_Vertex->SetRepresentationInContainer(&Thread, Body, corner);
+  vertex->SetMathPoint(ZorMathPoint(0, 0, 1));
+  EXPECT_EQ(vertex->GetMathPoint(&Thread, point), S_OK);
+  EXPECT_EQ(point, corner->GetMathPoint());
+  EXPECT_EQ(*vertex->GetStoredPoint(), ZorMathPoint(0, 0, 1));
+}
+
+}  // namespace
