@@ -18,7 +18,8 @@
 #include "build/ZorTopWire.h"
 #include "engine/ZorEngineAccess.h"
 #include "geometry/ZorPCircle.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 namespace {
 

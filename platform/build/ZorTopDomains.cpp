@@ -3,6 +3,7 @@
 #include <map>
 #include <numeric>
 
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "build/ZorTopWire.h"
 
 #include "curves/ZorSpaceImage.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

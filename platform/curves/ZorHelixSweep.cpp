@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "geometry/ZorFormulaCurve.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include <gp_Elips2d.hxx>
 
 #include "engine/ZorEngineAccess.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <numeric>
 
 #include "engine/ZorEngineAccess.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

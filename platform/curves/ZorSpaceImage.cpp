@@ -19,7 +19,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "geometry/ZorFootPoints.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

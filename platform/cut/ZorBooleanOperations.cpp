@@ -6,6 +6,8 @@
 #include "cut/EngineWays.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "engine/ZorEngineAccess.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 namespace {
 

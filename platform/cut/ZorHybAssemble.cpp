@@ -2,6 +2,7 @@
 
 #include "cut/ZorSkinJoin.h"
 #include "cut/ZorWireJoin.h"
+#include "system/ZorNamedErrors.h"
 
 ZorHybAssemble::ZorHybAssemble(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorListPtr<ZorBody>& iBodies)
     : ZorTopOperator(iFactory, iTopData), _Bodies(iBodies), _Tolerance(iFactory->GetResolution()) {}

@@ -2,6 +2,7 @@
 
 #include "cut/ZorSkinSplit.h"
 #include "cut/ZorWireSplit.h"
+#include "system/ZorNamedErrors.h"
 
 ZorHybSplit::ZorHybSplit(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iCutter,
                          ZorHybSelectionMode iMode)

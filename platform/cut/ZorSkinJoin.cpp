@@ -13,7 +13,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

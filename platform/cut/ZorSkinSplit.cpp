@@ -21,6 +21,7 @@
 #include "cut/EngineWays.h"
 #include "engine/ZorEngineAccess.h"
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 #include "engine/ZorEngineAccess.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 static const char* TextOf(const Standard_Failure& iFailure) {
   const char* const message = iFailure.GetMessageString();

@@ -26,6 +26,7 @@
 #include "engine/ZorCellShape.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "topology/ZorBody.h"
 
 // Shapes for cells that have none, from the cell graph alone.
 

@@ -18,6 +18,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -3,8 +3,11 @@
 #include <TopoDS_Shape.hxx>
 
 #include "system/ZorError.h"
-#include "topology/ZorBody.h"
+#include "topology/ZorDomain.h"
 #include "topology/ZorTopData.h"
+#ifndef ZorBrindleSources  // programs get bodies with it; our own sources say that they need them
+#include "topology/ZorBody.h"
+#endif
 
 // For programs that hold shapes of Open CASCADE Technology and want to work on them, or hand results back.
 // This is the only public header that names the engine.

@@ -10,7 +10,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 
 namespace {

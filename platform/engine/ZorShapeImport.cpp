@@ -17,7 +17,7 @@
 #include "engine/ZorCellShape.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

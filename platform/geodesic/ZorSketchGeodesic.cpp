@@ -4,6 +4,7 @@
 
 #include "build/ZorTopWire.h"
 #include "engine/ZorEngineAccess.h"
+#include "system/ZorNamedErrors.h"
 
 // The piece as a curve of the surface's parameter plane, smooth to the second derivative, by length.
 static ZorTemporary<ZorPCurve> CreateCurve(ZorGeoFactory* iFactory, const ZorGeodesicPiece& iPiece) {

@@ -6,7 +6,7 @@
 
 #include "geometry/ZorFootPoints.h"
 #include "geometry/ZorGeoFactory.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 ZorImplementClass(ZorEdgeCurve, 1, ZorCurve, "QelGeom");
 

@@ -6,7 +6,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "geometry/ZorGeoFactory.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -25,7 +25,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorFarEnds.h"
 #include "geometry/ZorFormulaCurve.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 ZorImplementClass(ZorGeoFactory, 1, ZorBaseUnknown, "ZorQelContainer");
 ZorImplementClass(ZorQelInternalTol, 1, ZorBaseUnknown, "ZorNull");

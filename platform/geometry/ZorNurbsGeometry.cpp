@@ -11,7 +11,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "geometry/ZorGeoFactory.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 ZorImplementClass(ZorNurbsCurve, 1, ZorCurve, "QelGeom");
 ZorImplementClass(ZorNurbsSurface, 1, ZorSurface, "QelGeom");

@@ -6,7 +6,7 @@
 #include <GeomAdaptor_Surface.hxx>
 
 #include "engine/EngineSampling.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 // The curve in space as the engine sees it, in the parameters of ours. Null without curve.
 static Handle(Adaptor3d_Curve) AdaptorOf(const ZorCurve* iCurve) {

@@ -7,6 +7,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorMetaClass.h"
 
 ZorImplementClass(ZorSoftwareConfiguration, 1, ZorBaseUnknown, "ZorNull")
@@ -19,6 +20,8 @@ ZorImplementClass(ZorSoftwareConfiguration, 1, ZorBaseUnknown, "ZorNull")
   }
   return 0;
 }
+
+ZorSoftwareConfiguration::ZorSoftwareConfiguration() : _Level(ZorQelVersionLevel_Newest) {}
 
 std::vector<std::string> ZorSoftwareConfiguration::GetFeatures() const {
   const std::scoped_lock lock(_FeaturesLock);

@@ -4,13 +4,16 @@
 #include <string>
 #include <vector>
 
-#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorBaseUnknown.h"
+#ifndef ZorBrindleSources  // programs get the names of the levels with it; our own sources say that they need them
+#include "stream/ZorQelVersionLevel.h"
+#endif
 
 // The version configuration of a caller: operators compare its level with the named constants to choose a behaviour.
 class ZorPlatformAPI ZorSoftwareConfiguration : public ZorBaseUnknown {
   ZorDeclareClass;
-  explicit ZorSoftwareConfiguration(int iLevel = ZorQelVersionLevel_Newest) : _Level(iLevel) {}
+  ZorSoftwareConfiguration();  // the newest level
+  explicit ZorSoftwareConfiguration(int iLevel) : _Level(iLevel) {}
   int GetLevel() const { return _Level; }
   int IsFlagSet(const char* iName) const;
   // The features that have worked under it, each once, the first one first.

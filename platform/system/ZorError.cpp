@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "system/ZorMetaClass.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

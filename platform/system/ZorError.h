@@ -7,7 +7,6 @@
 
 #include "system/ZorBaseUnknown.h"
 #include "system/ZorList.h"
-#include "system/ZorNamedErrors.h"
 #include "system/ZorString.h"
 
 class ZorBody;
@@ -144,6 +143,14 @@ ZorPlatformAPI ZorError* ZorTopOpErrorConverter(ZorError* iError);
 ZorPlatformAPI void ZorQelnull(const std::source_location& iPlace = std::source_location::current());
 ZorPlatformAPI unsigned ZorGetQelnullCount();  // of the calling thread
 [[noreturn]] ZorPlatformAPI void ZorRaiseQelnull(const std::source_location& iPlace = std::source_location::current());
+
+// What a raised error says: its number, its key, and the catalogue of its texts. system/ZorNamedErrors.h lists them.
+struct ZorNamedError {
+  unsigned Id;
+  const char* Key;
+  const char* Catalog = "ZorTopologicalOperators";
+  constexpr ZorNamedError In(const char* iCatalog) const { return {Id, Key, iCatalog}; }
+};
 
 // An error of the table with the place that names it. A function that raises for its callers passes their place on.
 struct ZorRaisedError {

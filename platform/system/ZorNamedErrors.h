@@ -1,12 +1,6 @@
 #pragma once
 
-// What a raised error says: its number, its key, and the catalogue of its texts.
-struct ZorNamedError {
-  unsigned Id;
-  const char* Key;
-  const char* Catalog = "ZorTopologicalOperators";
-  constexpr ZorNamedError In(const char* iCatalog) const { return {Id, Key, iCatalog}; }
-};
+#include "system/ZorError.h"
 
 // All errors that the two libraries raise by name, in the order of their numbers. Keys end with their number from 5000 on;
 // callers test numbers and keys, so neither changes.

@@ -60,5 +60,3 @@ class ZorPlatformAPI ZorBody : public ZorGeometry {
 
 ZorPlatformAPI void FreezeZorBody(ZorBody* iBody);  // twice is harmless
 ZorPlatformAPI void ZorBodyPutName(ZorBody* iBody, const char* iName);
-
-using ZorListPtrZorBody = ZorListPtr<ZorBody>;

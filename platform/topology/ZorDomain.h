@@ -100,3 +100,4 @@ ZorListPtr<T> ZorDomain::GetCells() const {
 }
 
 using ZorListPtrZorDomain = ZorListPtr<ZorDomain>;
+using ZorListPtrZorBody = ZorListPtr<ZorBody>;

@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "engine/ZorEngineAccess.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 void ZorAddSideCurve(ZorEdgeCurve* ioCurve, const ZorEdgeCurveMember& iMember, ZorPCurve* iNeighbour, bool iIsRight) {
   if (!iNeighbour || iIsRight) return ioCurve->AddMember(iMember);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "topology/ZorBody.h"
 #include "topology/ZorTopOperator.h"
 
 ZorTopMultiResult::~ZorTopMultiResult() = default;

@@ -2,6 +2,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorMetaClass.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorInputType.h"
 #include "topology/ZorReplayRecorder.h"

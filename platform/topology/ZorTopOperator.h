@@ -5,8 +5,11 @@
 #include "stream/ZorQelStream.h"
 #include "system/ZorError.h"
 #include "system/ZorQelVirtual.h"
-#include "topology/ZorBody.h"
+#include "topology/ZorDomain.h"
 #include "topology/ZorTopData.h"
+#ifndef ZorBrindleSources  // programs get bodies with it; our own sources say that they need them
+#include "topology/ZorBody.h"
+#endif
 
 class ZorExtTopOperator;
 class ZorQelProgressBar;

@@ -9,6 +9,7 @@
 #include "build/ZorTopWire.h"
 #include "engine/ZorEngineBridge.h"
 #include "system/ZorError.h"
+#include "topology/ZorBody.h"
 
 // A factory of its own for each test.
 class Operators : public testing::Test {

@@ -2,6 +2,7 @@
 
 #include "build/ZorTopDomains.h"
 #include "geometry/ZorQelAttribute.h"
+#include "topology/ZorBody.h"
 
 ZorBody* ZorAutoBaseUtilities::CreateBodyFromCellPack(const ZorListPtrZorCell& iCells, const ZorRawCollint* iOrientations,
                                                       ZorListPtr<ZorDomain>* oDomains) const {

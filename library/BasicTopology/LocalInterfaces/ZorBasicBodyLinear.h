@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZorBasicBodyQel.h"
+#include "stream/ZorQelVersionLevel.h"
 
 // A wire on a straight line in space, on one in the parameter plane of a support face, or on a geodesic of the support. Lengths
 // are signed distances from the start point along the direction; the result runs from the smaller to the larger one.

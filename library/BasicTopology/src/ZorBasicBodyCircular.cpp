@@ -3,6 +3,8 @@
 #include "build/ZorCircleTriRelations.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 // The angle of a point that the circle was made through.
 static double AngleOf(const ZorPCircle* iCircle, const ZorMathPoint& iPoint) {

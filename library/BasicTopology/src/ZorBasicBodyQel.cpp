@@ -5,6 +5,7 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "build/ZorTopSkin.h"
 #include "math/ZorMath3x3Matrix.h"
+#include "stream/ZorQelVersionLevel.h"
 
 void ZorBasicBodyInputs::SetVertex(int iInput, const ZorVertex* iVertex) {
   if (iVertex) Vertices[iInput].emplace(const_cast<ZorVertex*>(iVertex));

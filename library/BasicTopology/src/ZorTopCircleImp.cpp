@@ -5,6 +5,7 @@
 #include "ZorIBasicBodyFactory.h"
 #include "ZorTopPointOperator.h"
 #include "project/ZorLayDownOperator.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 class ZorTopCircleImp final : public ZorTopCircle {

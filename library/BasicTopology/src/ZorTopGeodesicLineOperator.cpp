@@ -9,6 +9,7 @@
 #include "ZorShellTools.h"
 #include "ZorTopLineOperator.h"
 #include "project/ZorLayDownOperator.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 struct GeodesicLineRecord {

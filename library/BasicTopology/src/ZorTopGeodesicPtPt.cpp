@@ -6,6 +6,7 @@
 #include "ZorShellTools.h"
 #include "ZorSkinWays.h"
 #include "geodesic/ZorSketchGeodesic.h"
+#include "system/ZorNamedErrors.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 

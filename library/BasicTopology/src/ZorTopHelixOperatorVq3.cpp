@@ -10,6 +10,8 @@
 #include "build/ZorTopWire.h"
 #include "curves/ZorHelixSweep.h"
 #include "cut/ZorHybSplit.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopLineOperatorVq3.h"
+#include "topology/ZorBody.h"
 
 ZorTopLineOperator::ZorTopLineOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) : ZorTopCurveOperator(iFactory, iTopData) {}
 ZorTopLineOperator::ZorTopLineOperator(ZorGeoFactory* iFactory, ZorQelJournalList* iJournal)

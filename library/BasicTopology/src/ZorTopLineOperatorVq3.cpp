@@ -5,6 +5,8 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBasicTopErrors.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -3,6 +3,8 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorTopLineSolution.h"
 #include "search/ZorTangentLines.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 class ZorTopLineTangentCrvCrvOperatorVq3 final : public ZorTopLineTangentCrvCrvOperator {

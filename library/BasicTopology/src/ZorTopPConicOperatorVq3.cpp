@@ -4,6 +4,7 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "curves/ZorPConicsComputation.h"
+#include "system/ZorNamedErrors.h"
 
 [[noreturn]] static void RaiseInvalidInput(const std::source_location& iPlace = std::source_location::current()) {
   ZorRaise({ZorErrors::TopOpIntInvalidInput, iPlace});

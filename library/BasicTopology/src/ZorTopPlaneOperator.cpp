@@ -9,6 +9,8 @@
 #include "build/ZorTopSkin.h"
 #include "curves/ZorCurveToCanonic.h"
 #include "math/ZorMathTransformation.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 enum BuildMode : short { ZorTopPlaneTypeByLineAngularPlane = 0, Undefined = 1 };

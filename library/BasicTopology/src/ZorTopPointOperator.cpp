@@ -2,6 +2,7 @@
 
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopPointOperatorVq3.h"
+#include "topology/ZorBody.h"
 
 ZorTopPointOperator::ZorTopPointOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) : ZorTopOperator(iFactory, iTopData) {}
 ZorTopPointOperator::ZorTopPointOperator(ZorGeoFactory* iFactory, ZorQelJournalList* iJournal)

@@ -6,6 +6,7 @@
 #include "ZorBodyFromLengthOnShell.h"
 #include "ZorBodyFromLengthOnWire.h"
 #include "search/ZorSameTangentPoints.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopSplineOperatorVq3.h"
+#include "system/ZorNamedErrors.h"
 
 ZorTopSplineOperator::ZorTopSplineOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData)
     : ZorTopCurveOperator(iFactory, iTopData) {}

@@ -10,6 +10,8 @@
 #include "curves/ZorWireContinuity.h"
 #include "math/ZorMathCurvature.h"
 #include "search/ZorBodySearch.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -4,6 +4,8 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "search/ZorBodySearch.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

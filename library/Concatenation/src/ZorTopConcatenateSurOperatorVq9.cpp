@@ -5,6 +5,7 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorMergedFace.h"
 #include "ZorTopConcatenateSurOperator.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopTools.h"

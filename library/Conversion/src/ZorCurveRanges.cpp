@@ -2,7 +2,7 @@
 
 #include "Registration/ZorBrindleLoad.h"
 #include "curves/ZorCrvFittingToNurbsCrv.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 static ZorUsedCurveRange* RangeOf(const ZorCurve* iCurve) {
   return static_cast<ZorUsedCurveRange*>(iCurve->GetAttachedData(ZorCurveConversionKey));

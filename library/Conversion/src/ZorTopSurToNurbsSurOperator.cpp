@@ -7,6 +7,7 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "curves/ZorSurFittingToNurbsSur.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopTools.h"

@@ -2,7 +2,7 @@
 #include "ZorDistanceTrace.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 #include "search/ZorBodySearch.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 
 namespace {

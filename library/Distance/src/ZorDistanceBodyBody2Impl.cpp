@@ -4,6 +4,7 @@
 #include "ZorDistanceRun.h"
 #include "ZorDistanceTrace.h"
 #include "build/ZorTopDomains.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
 
 namespace {

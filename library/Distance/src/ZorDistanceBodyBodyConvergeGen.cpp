@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "ZorPairSystem.h"
+#include "stream/ZorQelVersionLevel.h"
 
 namespace {
 

@@ -4,7 +4,9 @@
 #include "ZorDistanceTrace.h"
 #include "build/ZorTopDomains.h"
 #include "search/ZorDistanceMinBodyBody.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

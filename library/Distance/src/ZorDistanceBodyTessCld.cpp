@@ -1,6 +1,7 @@
 #include "ZorDistanceBodyTessCld.h"
 
 #include "stream/ZorQelOutput.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
 
 ZorDistanceBodyTessCld::ZorDistanceBodyTessCld(ZorBody* iBody, ZorSoftwareConfiguration* iConfiguration)

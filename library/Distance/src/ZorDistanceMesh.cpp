@@ -3,7 +3,7 @@
 #include "geometry/ZorOutline.h"
 #include "mesh/ZorCurveTessellator.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
-#include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 static constexpr double LargestTurn = 0.35;  // radians along one side of a piece

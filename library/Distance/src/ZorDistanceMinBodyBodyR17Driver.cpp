@@ -2,6 +2,7 @@
 
 #include "ZorDistanceInfinite.h"
 #include "ZorDistanceTrace.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"

@@ -1,5 +1,6 @@
 #include "ZorDistanceSituation.h"
 
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
 #include "topology/ZorBodyTable.h"
 

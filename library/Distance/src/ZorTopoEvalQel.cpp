@@ -5,6 +5,7 @@
 
 #include "ZorGeometricSupport.h"
 #include "search/ZorFacePosition.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
 void ZorTopoEvalParamQel::ForceOnlyFaceSupport() {

@@ -1,5 +1,8 @@
 #include "ZorPolarWire.h"
 
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
+
 static constexpr double SameAngle = 1e-9;      // radians, between computed angles
 static constexpr double SameDirection = 1e-6;  // radians, at the origin, where no length tells directions apart
 

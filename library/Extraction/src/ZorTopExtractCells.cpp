@@ -2,6 +2,7 @@
 
 #include "ZorExtractLoader.h"
 #include "cut/ZorHybAssemble.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopBuilder.h"
 

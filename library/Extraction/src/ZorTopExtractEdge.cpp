@@ -3,6 +3,8 @@
 #include "Registration/ZorOperatorIds.h"
 #include "ZorBasicTopErrors.h"
 #include "ZorExtractLoader.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorCloneManager.h"
 
 [[noreturn]] static void Refuse(const char* iReason) {

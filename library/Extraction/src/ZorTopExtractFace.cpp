@@ -6,6 +6,8 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBasicTopErrors.h"
 #include "ZorExtractLoader.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorCloneManager.h"
 
 [[noreturn]] static void Refuse(const char* iReason) {

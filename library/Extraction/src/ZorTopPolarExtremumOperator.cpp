@@ -7,6 +7,8 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorPolarWire.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorTopBuilder.h"
 

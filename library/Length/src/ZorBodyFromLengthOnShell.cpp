@@ -10,6 +10,8 @@
 #include "geodesic/ZorGeodesicPath.h"
 #include "project/ZorHybProject.h"
 #include "search/ZorFacePosition.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 ZorBodyFromLengthOnShell::ZorBodyFromLengthOnShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody* iShell,

@@ -6,6 +6,7 @@
 #include "TopologyTools/ZorMeasuredWire.h"
 #include "ZorBasicTopErrors.h"
 #include "cut/ZorTopologicalOperator.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopBuilder.h"
 
 ZorBodyFromLengthOnWire::ZorBodyFromLengthOnWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorWire* iWire,

@@ -5,6 +5,7 @@
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorStaticGlobalRatio.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBodyFromLengthOnShell.h"
 #include "search/ZorDistanceMinBodyBody.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

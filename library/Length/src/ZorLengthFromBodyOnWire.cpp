@@ -6,6 +6,7 @@
 #include "TopologyTools/ZorMeasuredWire.h"
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "ZorBasicTopErrors.h"
+#include "stream/ZorQelVersionLevel.h"
 
 ZorLengthFromBodyOnWire::ZorLengthFromBodyOnWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorVertex* iStart,
                                                  ZorVertex* iEnd, ZorWire* iWire, ZorSkillValue iSkill)

@@ -1,6 +1,8 @@
 #include "TopologyTools/ZorBasicBodyVertexEdges.h"
 
 #include "search/ZorPointSolutions.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 ZorBasicBodyVertexEdges::ZorBasicBodyVertexEdges(const ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorVertex* iVertex,
                                                  const ZorListPtrZorEdge* iEdges, const short* iOrientations)

@@ -6,6 +6,7 @@
 #include "search/ZorDistanceMinBodyBody.h"
 #include "search/ZorFacePosition.h"
 #include "search/ZorPointSolutions.h"
+#include "stream/ZorQelVersionLevel.h"
 
 namespace {
 

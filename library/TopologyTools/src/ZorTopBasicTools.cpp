@@ -8,6 +8,8 @@
 #include "project/ZorHybProject.h"
 #include "project/ZorLayDownOperator.h"
 #include "search/ZorPointSolutions.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 
 #include "Fixture.h"
 #include "ZorTopHelixOperator.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
 #include "topology/ZorBodyFigures.h"

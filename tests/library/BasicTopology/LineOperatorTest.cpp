@@ -10,6 +10,7 @@
 
 #include "Fixture.h"
 #include "build/ZorTopDomains.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Models.h"
 #include "support/Solids.h"
 

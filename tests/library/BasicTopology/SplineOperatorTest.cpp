@@ -15,6 +15,7 @@
 #include "curves/ZorWireContinuity.h"
 #include "search/ZorBodySearch.h"
 #include "search/ZorPointSolutions.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Models.h"
 #include "support/Replay.h"
 #include "support/Solids.h"

@@ -10,6 +10,7 @@
 #include "ZorTopLineTangentPtCrvOperator.h"
 #include "ZorTopPlaneOperator.h"
 #include "build/ZorTopSkin.h"
+#include "stream/ZorQelVersionLevel.h"
 
 class TangentLine : public BasicTopology {
  protected:

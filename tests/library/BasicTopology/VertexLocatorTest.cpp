@@ -10,6 +10,7 @@
 #include "TopologyTools/ZorBasicBodyVertexEdges.h"
 #include "TopologyTools/ZorBasicBodyVertexFaces.h"
 #include "TopologyTools/ZorOrientedCells.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Models.h"
 
 namespace {

@@ -6,6 +6,7 @@
 
 #include "ZorDistanceBodyBody.h"
 #include "engine/ZorEngineBridge.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/CapturedOutput.h"
 #include "support/Solids.h"
 

@@ -19,6 +19,7 @@
 #include "ZorTopoEvalQel.h"
 #include "build/ZorTopDomains.h"
 #include "search/ZorFacePosition.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Bodies.h"
 #include "support/Models.h"
 

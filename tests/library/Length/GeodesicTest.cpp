@@ -19,6 +19,7 @@
 #include "ZorLengthFromBodyOnShell.h"
 #include "ZorTopGeodesicLineOperator.h"
 #include "library/BasicTopology/Fixture.h"
+#include "stream/ZorQelVersionLevel.h"
 
 class Geodesic : public BasicTopology {
  protected:

@@ -12,6 +12,7 @@
 #include "ZorStaticGlobalRatio.h"
 #include "ZorTopGeodesicLineOperator.h"
 #include "library/BasicTopology/Fixture.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Solids.h"
 
 class WireLength : public BasicTopology {

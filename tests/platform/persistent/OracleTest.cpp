@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "persistent/ZorTopOracle.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/Solids.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "stream/ZorQelOutput.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "stream/ZorSoftwareConfiguration.h"
 
 TEST(Output, WritesWhereItIsSentAndIsSilentWithoutStream) {
