@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopOperator.h"
 
 // Copies a wire body and lays chosen edges of it on splines that stay within a tolerance of their curves. Ends and joints stay

@@ -20,6 +20,7 @@
 #include "geometry/ZorPCircle.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "engine/ZorEngineAccess.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -3,11 +3,16 @@
 #include <algorithm>
 #include <tuple>
 
+#include "topology/ZorQelJournal.h"
+
 int ZorTopTangentCurveData::GetIndexSignature() const {
   int sides = 0;
   for (const short side : {TangentSide[0], CurvatureSide[0], TangentSide[1], CurvatureSide[1]}) sides = 2 * sides + (side > 0);
   return 16 * Index + sides;
 }
+
+ZorTopTangentCurveOperator::ZorTopTangentCurveOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iInputs)
+    : ZorTopMultiResult(iFactory, iTopData), _Inputs(iInputs) {}
 
 void ZorTopTangentCurveOperator::SetTangentOrientation(int iSide, int iInput) {
   if (iInput >= 1 && iInput <= _Inputs) _TangentOrientations[iInput - 1] = iSide;

@@ -22,8 +22,7 @@ struct ZorPlatformAPI ZorTopTangentCurveData {
 // that a number keeps its curve while the inputs move a little, but for those marked as ambiguous.
 class ZorPlatformAPI ZorTopTangentCurveOperator : public ZorTopMultiResult {
  public:
-  ZorTopTangentCurveOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iInputs)
-      : ZorTopMultiResult(iFactory, iTopData), _Inputs(iInputs) {}
+  ZorTopTangentCurveOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, int iInputs);
 
   // 0 accepts both sides, 1 or -1 one side. Inputs count from 1.
   void SetTangentOrientation(int iSide, int iInput);

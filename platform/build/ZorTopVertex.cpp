@@ -1,5 +1,6 @@
 #include "build/ZorTopVertex.h"
 
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 ZorTopVertex::ZorTopVertex(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorPoint* iPoint)

@@ -2,6 +2,7 @@
 
 #include "curves/ZorSpaceImage.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "curves/ZorCurveJoin.h"
 #include "curves/ZorSpaceImage.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 // An edge of the new wire with those of the old one that it stands for.

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "geometry/ZorFormulaCurve.h"
+#include "geometry/ZorLaw.h"
 #include "system/ZorNamedErrors.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "search/ZorBodySearch.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

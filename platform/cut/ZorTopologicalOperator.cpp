@@ -8,6 +8,7 @@
 #include "search/ZorFacePosition.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorInPlace.h"
+#include "topology/ZorQelJournal.h"
 
 ZorTopologicalOperator::ZorTopologicalOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody)
     : _Factory(iFactory), _TopData(iTopData ? *iTopData : ZorTopData()), _Body(iBody) {}

@@ -12,6 +12,7 @@
 #include "engine/ZorShapeParts.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

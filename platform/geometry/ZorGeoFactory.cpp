@@ -25,6 +25,8 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorFarEnds.h"
 #include "geometry/ZorFormulaCurve.h"
+#include "geometry/ZorLaw.h"
+#include "math/ZorMathSetOfPointsND.h"
 #include "system/ZorNamedErrors.h"
 
 ZorImplementClass(ZorGeoFactory, 1, ZorBaseUnknown, "ZorQelContainer");

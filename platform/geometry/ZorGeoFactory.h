@@ -3,15 +3,19 @@
 #include <memory>
 
 #include "geometry/ZorEdgeCurve.h"
-#include "geometry/ZorLaw.h"
 #include "geometry/ZorObjectTable.h"
 #include "geometry/ZorPoint.h"
 #include "geometry/ZorTolerance.h"
-#include "math/ZorMathSetOfPointsND.h"
 #include "system/ZorExtensions.h"
+#ifndef ZorBrindleSources  // programs get what the factory takes and makes; our own sources say that they need it
+#include "geometry/ZorLaw.h"
+#include "math/ZorMathSetOfPointsND.h"
+#endif
 
 class ZorBody;
 class ZorCldPolygon;
+class ZorLaw;
+class ZorMathSetOfPointsND;
 
 // A factory seen by operators that build edge curves directly.
 class ZorPlatformAPI ZorGeoFactoryProtected {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "geometry/ZorGeoFactory.h"
+#include "geometry/ZorLaw.h"
 
 ZorImplementClass(ZorPoint, 1, ZorGeometry, "QelGeom");
 ZorImplementClass(ZorPointOnCurve, 1, ZorPoint, "QelGeom");

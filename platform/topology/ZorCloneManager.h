@@ -6,6 +6,7 @@
 #include "math/ZorMathTransformation.h"
 #include "system/ZorQelVirtual.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopData.h"
 
 // Copies objects of a factory, with all that they are built on, into the same or another one. What one run copies stays joined:

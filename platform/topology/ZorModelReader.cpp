@@ -3,6 +3,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorGeometryStream.h"
+#include "geometry/ZorLaw.h"
 #include "geometry/ZorPCircle.h"
 #include "geometry/ZorQelAttribute.h"
 #include "system/ZorError.h"

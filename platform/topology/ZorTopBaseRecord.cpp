@@ -1,5 +1,6 @@
 #include "stream/ZorRecordFields.h"
 #include "topology/ZorModelStream.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopOperator.h"
 
 void ZorQelStream::WriteBodyList(const char* iLabel, const ZorListPtr<ZorBody>& iBodies) {

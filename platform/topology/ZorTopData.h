@@ -1,6 +1,11 @@
 #pragma once
 
+#include "stream/ZorSoftwareConfiguration.h"
+#ifndef ZorBrindleSources  // programs get journals with it; our own sources say that they need them
 #include "topology/ZorQelJournal.h"
+#endif
+
+class ZorQelJournalList;
 
 // The context of an operator: the configuration that fixes its behaviour, and the journal to fill. Copied freely; copies share
 // the configuration. The journal is the caller's.

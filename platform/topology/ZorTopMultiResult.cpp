@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "topology/ZorBody.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopOperator.h"
 
 ZorTopMultiResult::~ZorTopMultiResult() = default;

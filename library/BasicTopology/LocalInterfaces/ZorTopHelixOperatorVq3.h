@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "ZorTopHelixOperator.h"
+#include "geometry/ZorLaw.h"
 #include "math/ZorMathLine.h"
 #include "math/ZorMathPlane.h"
 #include "stream/ZorRecordFields.h"

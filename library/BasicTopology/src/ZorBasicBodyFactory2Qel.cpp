@@ -4,6 +4,7 @@
 #include "ZorBasicBodyPointTangent.h"
 #include "ZorBasicBodySplineWilsonFohler.h"
 #include "ZorTopSplineOperator.h"
+#include "topology/ZorQelJournal.h"
 
 ZorImplementClass(ZorBasicBodyFactory2Qel, 2, ZorBaseUnknown, "ZorQelContainer");
 

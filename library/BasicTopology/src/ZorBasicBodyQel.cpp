@@ -6,6 +6,7 @@
 #include "build/ZorTopSkin.h"
 #include "math/ZorMath3x3Matrix.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorQelJournal.h"
 
 void ZorBasicBodyInputs::SetVertex(int iInput, const ZorVertex* iVertex) {
   if (iVertex) Vertices[iInput].emplace(const_cast<ZorVertex*>(iVertex));

@@ -1,6 +1,7 @@
 #include "ZorShellTools.h"
 
 #include "search/ZorFacePosition.h"
+#include "topology/ZorQelJournal.h"
 
 std::vector<ZorPlaceOnFace> ZorFindPlacesOnShell(const ZorBody* iShell, const ZorVertex* iVertex, const double* iTolerance) {
   std::vector<ZorPlaceOnFace> places;

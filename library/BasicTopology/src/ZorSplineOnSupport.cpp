@@ -7,6 +7,7 @@
 #include "project/ZorProjectWires.h"
 #include "search/ZorBodySearch.h"
 #include "search/ZorPointSolutions.h"
+#include "topology/ZorQelJournal.h"
 
 ZorSplineSupport::ZorSplineSupport(const ZorBody* iSupport) {
   if (!iSupport) return;

@@ -12,6 +12,7 @@
 #include "search/ZorDistanceMinBodyBody.h"
 #include "search/ZorPointSolutions.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "ZorTopPointOperator.h"
 #include "project/ZorLayDownOperator.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 class ZorTopCircleImp final : public ZorTopCircle {

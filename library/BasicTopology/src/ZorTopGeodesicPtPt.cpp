@@ -7,6 +7,7 @@
 #include "ZorSkinWays.h"
 #include "geodesic/ZorSketchGeodesic.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 static constexpr char Catalog[] = "ZorTopologicalOperators";
 

@@ -12,6 +12,7 @@
 #include "cut/ZorHybSplit.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "ZorBasicTopErrors.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

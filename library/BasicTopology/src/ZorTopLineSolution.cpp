@@ -6,6 +6,7 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "math/ZorMathCurvature.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 ZorLineContact ZorGetLineContact(const ZorMeasuredWire& iWire, const ZorMeasuredWire::Piece& iPiece, const ZorCrvParam& iParam) {
   short onCurve = 1;

@@ -5,6 +5,7 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "curves/ZorPConicsComputation.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 [[noreturn]] static void RaiseInvalidInput(const std::source_location& iPlace = std::source_location::current()) {
   ZorRaise({ZorErrors::TopOpIntInvalidInput, iPlace});

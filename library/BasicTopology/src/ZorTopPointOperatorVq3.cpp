@@ -7,6 +7,7 @@
 #include "ZorBodyFromLengthOnWire.h"
 #include "search/ZorSameTangentPoints.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "curves/ZorSpiralOperator.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 [[noreturn]] static void RaiseInternal(const std::source_location& iPlace = std::source_location::current()) {
   ZorRaise<ZorTopOpIntError>({ZorErrors::TopOpIntSpiralInternalError_ERR_6700, iPlace});

@@ -12,6 +12,7 @@
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

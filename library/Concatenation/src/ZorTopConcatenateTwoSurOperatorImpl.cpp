@@ -6,6 +6,7 @@
 #include "ZorTopConcatenateSurOperator.h"
 #include "build/ZorTopSkin.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "curves/ZorCrvFittingToNurbsCrv.h"
 #include "stream/ZorRecordFields.h"
 #include "topology/ZorCloneManager.h"
+#include "topology/ZorQelJournal.h"
 
 // The conversion of curves. It holds its inputs and never owns them.
 class ZorTopCrvToNurbsCrvOperatorVq4 : public ZorTopCrvToNurbsCrvOperator {

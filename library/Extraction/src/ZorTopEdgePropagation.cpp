@@ -9,6 +9,7 @@
 #include "ZorEdgeChain.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"
 
 namespace {

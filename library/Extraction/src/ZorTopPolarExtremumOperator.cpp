@@ -10,6 +10,7 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "search/ZorFacePosition.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 ZorBodyFromLengthOnShell::ZorBodyFromLengthOnShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorBody* iShell,

@@ -7,6 +7,7 @@
 #include "ZorBasicTopErrors.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 ZorBodyFromLengthOnWire::ZorBodyFromLengthOnWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorWire* iWire,

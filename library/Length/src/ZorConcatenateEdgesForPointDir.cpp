@@ -7,6 +7,7 @@
 #include "curves/ZorCurveJoin.h"
 #include "project/ZorLayDownOperator.h"
 #include "system/ZorError.h"
+#include "topology/ZorQelJournal.h"
 
 static const ZorWire* OnlyWireOf(const ZorBody* iBody) {
   return iBody && iBody->GetNumberOfDomains() == 1 ? dynamic_cast<const ZorWire*>(iBody->GetDomain(1)) : nullptr;

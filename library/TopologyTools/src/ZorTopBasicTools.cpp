@@ -10,6 +10,7 @@
 #include "search/ZorPointSolutions.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 
 #include "Fixture.h"
 #include "build/ZorTopSkin.h"
+#include "math/ZorMathSetOfPointsND.h"
 #include "stream/ZorQelVersionLevel.h"
 
 namespace {

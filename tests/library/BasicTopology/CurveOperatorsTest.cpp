@@ -6,6 +6,7 @@
 #include "ZorTopHelixOperator.h"
 #include "ZorTopPConicOperator.h"
 #include "ZorTopSpiralOperator.h"
+#include "geometry/ZorLaw.h"
 #include "support/Solids.h"
 
 using CurveOperators = BasicTopology;

@@ -13,6 +13,7 @@
 #include "ZorTopLineOperator.h"
 #include "ZorTopPointOperator.h"
 #include "engine/ZorEngineBridge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 inline void ExpectNear(const ZorMathPoint& iActual, const ZorMathPoint& iExpected, double iTolerance = 1e-9) {

@@ -6,6 +6,7 @@
 
 #include "ZorTopPolarExtremumOperator.h"
 #include "library/BasicTopology/Fixture.h"
+#include "math/ZorMathSetOfPointsND.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "support/Bodies.h"
 #include "support/Models.h"

@@ -4,6 +4,7 @@
 
 #include "build/ZorTopCornerVq2.h"
 #include "build/ZorTopSkin.h"
+#include "math/ZorMathSetOfPointsND.h"
 #include "support/Operators.h"
 #include "topology/ZorBodyFigures.h"
 

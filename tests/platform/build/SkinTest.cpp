@@ -8,6 +8,7 @@
 #include "build/ZorTopSkin.h"
 #include "search/ZorFacePosition.h"
 #include "support/Operators.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "build/ZorTopDomains.h"
 #include "support/Operators.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

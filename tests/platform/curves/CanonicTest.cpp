@@ -5,6 +5,7 @@
 #include <Geom_TrimmedCurve.hxx>
 
 #include "curves/ZorCurveToCanonic.h"
+#include "math/ZorMathSetOfPointsND.h"
 #include "support/Operators.h"
 
 namespace {

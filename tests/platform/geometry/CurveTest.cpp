@@ -15,6 +15,7 @@
 #include "Fixture.h"
 #include "geometry/ZorMassProperties1D.h"
 #include "geometry/ZorPCircle.h"
+#include "math/ZorMathSetOfPointsND.h"
 #include "system/ZorError.h"
 
 namespace {

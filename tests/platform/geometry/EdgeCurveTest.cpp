@@ -6,6 +6,7 @@
 #include <gp_Circ2d.hxx>
 
 #include "Fixture.h"
+#include "geometry/ZorLaw.h"
 #include "system/ZorError.h"
 
 class EdgeCurves : public GeometryTest {

@@ -6,6 +6,7 @@
 
 #include "geometry/ZorGeoFactory.h"
 #include "geometry/ZorQelAttribute.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

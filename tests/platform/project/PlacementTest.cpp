@@ -9,6 +9,7 @@
 #include "project/ZorLayDownOperator.h"
 #include "support/Models.h"
 #include "support/Operators.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 
 #include "engine/ZorEngineBridge.h"
 #include "support/Solids.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopOperator.h"
 
