@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "cut/ZorSkinSplit.h"
 #include "search/ZorBodySearch.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
+#include "topology/ZorTopTools.h"
 
 namespace {
 
@@ -15,13 +17,39 @@ struct Cut : ZorPlaceOnEdge {
 }  // namespace
 
 int ZorHybDisconnect::RunOperator() {
-  ZorTopCheckType::IsBodyOneDimensionValid(_Wire, 1, 1, 1);
-  ZorTopCheckType::IsBodyOneDimensionValid(_Vertices, 0, 0, 1);
+  ZorTopCheckType::IsBodyOneDimensionValid(_Body, 1, 2, 1);
   SetResult(nullptr);
   _Images.clear();
+  _Parts.clear();
+  _Body->GetDimension() == 1 ? RunOnWire() : RunOnSkin();
+  return 0;
+}
+
+void ZorHybDisconnect::RunOnSkin() {
+  ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 1, 3, 1);
+  const ZorCutSkin cut = ZorCutSkinApart(_Body, _Cutter, GetFactory()->GetResolution(), *GetTopData());
+  if (!cut.IsCut) return GetFactory()->Remove(cut.Body, 1);
+  for (const ZorCutSkin::Face& face : cut.Faces) _Parts.push_back({face.Cell, {face.Part, face.Side}});
+  SetResult(cut.Body);
+}
+
+ZorHybDisconnect::Part ZorHybDisconnect::FindPart(const ZorCell* iCell) const {
+  if (!iCell || !_Result) return {};
+  if (iCell->GetDimension() < 2) {
+    const ZorListPtr<ZorFace> faces = ZorTopTools::GetBorderedFaces(iCell, _Result);
+    return FindPart(faces.GetOrNull(1));
+  }
+  const auto found = std::ranges::find(_Parts, iCell, &std::pair<const ZorCell*, Part>::first);
+  return found == _Parts.end() ? Part() : found->second;
+}
+int ZorHybDisconnect::GetCorrespondingPackNumber(const ZorCell* iCell) const { return FindPart(iCell).Number; }
+int ZorHybDisconnect::GetCorrespondingSide(const ZorCell* iCell) const { return FindPart(iCell).Side; }
+
+void ZorHybDisconnect::RunOnWire() {
+  ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 0, 0, 1);
   std::vector<Cut> cuts;
-  for (ZorVertex* vertex : _Vertices->GetCells<ZorVertex>()) {
-    const ZorBodyPlace place = ZorFindNearestOnBody(_Wire, vertex->GetMathPoint(), GetFactory()->GetResolution());
+  for (ZorVertex* vertex : _Cutter->GetCells<ZorVertex>()) {
+    const ZorBodyPlace place = ZorFindNearestOnBody(_Body, vertex->GetMathPoint(), GetFactory()->GetResolution());
     if (!place.Cell) continue;
     if (place.Cell->GetDimension() == 0) {
       _Images.emplace_back(vertex, place.Cell);
@@ -33,14 +61,14 @@ int ZorHybDisconnect::RunOperator() {
     _Images.emplace_back(vertex, known == cuts.end() ? vertex : known->Vertex);
     if (known == cuts.end()) cuts.push_back({{static_cast<ZorEdge*>(place.Cell), place.CurveParam}, vertex});
   }
-  if (_Images.empty()) return 0;
+  if (_Images.empty()) return;
   std::ranges::stable_sort(cuts, {}, [](const Cut& cut) { return cut.Param.GetValue(); });
 
   ZorTopBuilder builder(GetFactory());
   ZorBody* const result = GetFactory()->CreateBody();
-  for (int i = 1; i <= _Wire->GetNumberOfDomains(); i++) {
+  for (int i = 1; i <= _Body->GetNumberOfDomains(); i++) {
     std::vector<ZorCellUse> edges;
-    for (const ZorDomain::Entry& entry : _Wire->GetDomain(i)->GetEntries()) {
+    for (const ZorDomain::Entry& entry : _Body->GetDomain(i)->GetEntries()) {
       auto* const edge = static_cast<ZorEdge*>(entry.Cell.Get());
       short onCurve = 1;
       ZorEdgeCurve* const curve = edge->GetEdgeCurve(&onCurve);
@@ -64,7 +92,6 @@ int ZorHybDisconnect::RunOperator() {
     result->AddDomain(builder.CreateWire(edges));
   }
   SetResult(result);
-  return 0;
 }
 
 ZorCell* ZorHybDisconnect::GetCorrespondingCell(const ZorCell* iCutter) const {
@@ -74,4 +101,7 @@ ZorCell* ZorHybDisconnect::GetCorrespondingCell(const ZorCell* iCutter) const {
 
 ZorHybDisconnect* ZorCreateTopDisconnectWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire, ZorBody* iVertices) {
   return iFactory && iWire && iVertices ? new ZorHybDisconnect(iFactory, iTopData, iWire, iVertices) : nullptr;
+}
+ZorHybDisconnect* ZorCreateTopDisconnectShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin, ZorBody* iWire) {
+  return iFactory && iSkin && iWire ? new ZorHybDisconnect(iFactory, iTopData, iSkin, iWire) : nullptr;
 }

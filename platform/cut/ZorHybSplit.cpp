@@ -4,24 +4,23 @@
 #include "cut/ZorWireSplit.h"
 #include "system/ZorNamedErrors.h"
 
-ZorHybSplit::ZorHybSplit(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iCutter,
-                         ZorHybSelectionMode iMode)
-    : ZorTopOperator(iFactory, iTopData), _Body(iBody), _Cutter(iCutter), _Mode(iMode) {}
-
 int ZorHybSplit::RunOperator() {
-  if (_Mode != 1 && _Mode != 2 && _Mode != 4) ZorRaise(ZorErrors::TopOpInInvalidOperator);
+  CheckMode();
   ZorTopCheckType::IsBodyOneDimensionValid(_Body, 1, 2, 0);
-  ZorBody* result = nullptr;
   if (_Body->GetDimension() == 1) {
-    ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 0, 0, 0);
-    result = ZorSplitWire(_Body, _Cutter, _Mode == 1, *GetTopData());
-  } else {
-    ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 1, 3, 0);
-    result = ZorSplitSkin(_Body, _Cutter, _Mode == 1, *GetTopData());
-    if (!result && _Extrapolates) ZorRaiseNotImplemented("ZorHybSplit with a cutter that is prolonged");
+    SetResult(SplitWire());
+    return 0;
   }
-  if (result) SetResult(result);
+  ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 1, 3, 0);
+  SetResult(ZorSplitSkin(_Body, _Cutter, GetSelection(), GetLargestGap(), *GetTopData()));
+  if (!_Result && _Extrapolates) ZorRaiseNotImplemented("ZorHybSplit with a cutter that is prolonged");
   return 0;
+}
+
+ZorBody* ZorHybSplit::SplitWire() {
+  if (_Mode == 0) return ZorSplitWireByCells(_Body, _Cutter, GetSelection(), *GetTopData());
+  ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 0, 0, 0);
+  return ZorSplitWire(_Body, _Cutter, _Mode == 1, *GetTopData());
 }
 
 ZorHybSplit* ZorCreateTopSplitShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin, ZorBody* iCutter,
@@ -34,4 +33,37 @@ ZorHybSplit* ZorCreateTopSplitShell(ZorGeoFactory* iFactory, ZorTopData* iTopDat
 ZorHybSplit* ZorCreateTopSplitWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire, ZorBody* iVertices,
                                    ZorHybSelectionMode iMode) {
   return iFactory && iWire && iVertices ? new ZorHybSplit(iFactory, iTopData, iWire, iVertices, iMode) : nullptr;
+}
+ZorHybSplit* ZorCreateTopSplitShellWithKeepRemove(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin, ZorBody* iCutter,
+                                                  int iExtrapolation) {
+  return ZorCreateTopSplitShell(iFactory, iTopData, iSkin, iCutter, 0, iExtrapolation);
+}
+ZorHybSplit* ZorCreateTopSplitWireWithKeepRemove(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire,
+                                                 ZorBody* iCutter) {
+  return ZorCreateTopSplitWire(iFactory, iTopData, iWire, iCutter, 0);
+}
+ZorHybSplit* ZorCreateTopSplit(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin, int iSide, ZorBody* iWire,
+                               ZorBody* iLaidWire) {
+  return ZorCreateTopSplitShell(iFactory, iTopData, iSkin, iLaidWire ? iLaidWire : iWire, iSide == 1 ? 1 : 4);
+}
+
+int ZorHybTrim::RunOperator() {
+  CheckMode();
+  for (ZorBody* skin : {static_cast<ZorBody*>(_First), static_cast<ZorBody*>(_Second)})
+    ZorTopCheckType::IsBodyOneDimensionValid(skin, 2, 2, 0);
+  SetResult(ZorTrimSkins(_First, _Second, GetSelection(), GetLargestGap(), *GetTopData()));
+  if (!_Result && _Extrapolates) ZorRaiseNotImplemented("ZorHybTrim with skins that are prolonged");
+  return 0;
+}
+
+ZorHybTrim* ZorCreateTopTrimShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond,
+                                  ZorHybSelectionMode iMode, int iExtrapolation) {
+  if (!iFactory || !iFirst || !iSecond) return nullptr;
+  auto* const trim = new ZorHybTrim(iFactory, iTopData, iFirst, iSecond, iMode);
+  trim->SetExtrapolation(iExtrapolation);
+  return trim;
+}
+ZorHybTrim* ZorCreateTopTrimShellWithKeepRemove(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond,
+                                                int iExtrapolation) {
+  return ZorCreateTopTrimShell(iFactory, iTopData, iFirst, iSecond, 0, iExtrapolation);
 }

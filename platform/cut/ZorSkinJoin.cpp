@@ -15,9 +15,7 @@
 #include "engine/ZorShapeParts.h"
 #include "system/ZorNamedErrors.h"
 
-namespace {
-
-// Neighbours run through their common edge in opposite senses. Turns faces so that they follow the first one that they hang on.
+// Neighbours run through their common edge in opposite senses.
 void OrientTogether(std::vector<TopoDS_Shape>& ioFaces) {
   struct Use {
     std::size_t Face;
@@ -55,8 +53,6 @@ void OrientTogether(std::vector<TopoDS_Shape>& ioFaces) {
       }
   }
 }
-
-}  // namespace
 
 ZorBody* ZorJoinSkins(const ZorListPtr<ZorBody>& iBodies, double iTolerance, const ZorTopData& iTopData) {
   ZorBody* joined = nullptr;

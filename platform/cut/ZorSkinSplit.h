@@ -3,6 +3,31 @@
 #include "topology/ZorBody.h"
 #include "topology/ZorTopData.h"
 
-// The faces of a skin on one side of a cutting skin (the one that its oriented normal points to, or the other) or of a wire on
-// it (its left, or its right). Every piece is on one of the two sides. Null when the cutter misses or there is no such piece.
-ZorBody* ZorSplitSkin(ZorBody* iSkin, ZorBody* iCutter, bool iKeepsFirstSide, const ZorTopData& iTopData);
+// What stays of bodies that are cut. Parts are what hangs together between the cuts.
+struct ZorCutSelection {
+  // 1 the side of a cutting skin that its oriented normal points to, or the left of a wire; -1 the other side.
+  int Side = 0;
+  // Without a side: parts that hold one of the first cells go. When there are second ones, only parts that hold one of those
+  // stay.
+  ZorListPtr<ZorCell> Removed, Kept;
+};
+
+// Null when the cutter misses or nothing stays. The resolution is how far apart the engine may join what it finds; 0: not at all.
+ZorBody* ZorSplitSkin(ZorBody* iSkin, ZorBody* iCutter, const ZorCutSelection& iSelection, double iResolution,
+                      const ZorTopData& iTopData);
+// Each of two skins is cut by the other; what stays is one skin, in the first one's sense. A skin that holds none of the chosen
+// cells keeps the side that goes on with what stays of the other.
+ZorBody* ZorTrimSkins(ZorBody* iFirst, ZorBody* iSecond, const ZorCutSelection& iSelection, double iResolution,
+                      const ZorTopData& iTopData);
+
+// A skin that is cut, whole. With its faces in the body's order: the side and number of the part that each belongs to.
+struct ZorCutSkin {
+  ZorBody* Body = nullptr;
+  struct Face {
+    ZorFace* Cell;
+    int Side, Part;
+  };
+  std::vector<Face> Faces;
+  bool IsCut = false;  // the cutter leads through it from border to border, or round
+};
+ZorCutSkin ZorCutSkinApart(ZorBody* iSkin, ZorBody* iCutter, double iResolution, const ZorTopData& iTopData);

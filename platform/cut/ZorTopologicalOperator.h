@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "topology/ZorTopOperator.h"
 
 // Changes bodies in place, and combines solids and skins.
@@ -24,6 +26,16 @@ class ZorPlatformAPI ZorTopologicalOperator : public ZorQelVirtual {
   ZorBody* Inter(ZorBody* iFirst, ZorBody* iSecond);
   ZorBody* Diff(ZorBody* iFirst, ZorBody* iSecond);
 
+  // Cuts a shell in place, in these steps. First the wires along which the other shell will cut it, with the edges of each; they
+  // become its own when it is cut.
+  int IntersectShells(ZorShell* iShell, ZorShell* iCutter, ZorBody* iBody, ZorBody* iCuttingBody, int, int, ZorBody*& oWires,
+                      std::vector<ZorListPtr<ZorEdge>>& oEdges);  // the number of wires
+  void DisconnectShell(ZorShell* ioShell, int, ZorBody* ioBody, ZorBody* iCuttingBody);
+  // The faces of each part, and its side: 1 against the cutter's oriented normals, -1 where they point to.
+  void GetDisconnectedShellPartition(const ZorShell* iShell, int, std::vector<ZorListPtr<ZorFace>>& oParts,
+                                     ZorRawCollint& oSides) const;
+  void CleanDisconnectInfo(const ZorShell* iShell, int = 0, int = 0);
+
   static void RecalculateTouched(ZorDomain* ioDomain);
   static void ResetBoxes(ZorBody* ioBody);
   static void CleanNewerUnused(ZorBody* iMarker);  // objects of the factory that are newer than the marker and used by nothing
@@ -32,4 +44,6 @@ class ZorPlatformAPI ZorTopologicalOperator : public ZorQelVirtual {
   ZorGeoFactory* _Factory;
   ZorTopData _TopData;
   ZorBody* _Body;
+  struct CutShell;
+  std::shared_ptr<CutShell> _CutShell;  // from the first step on, until it is cleaned
 };
