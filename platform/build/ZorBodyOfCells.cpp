@@ -2,6 +2,7 @@
 
 #include "build/ZorTopDomains.h"
 #include "math/ZorMathConstants.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 static ZorBody* CreateBodyOfOne(ZorCell* iCell, ZorGeoFactory* iFactory) {

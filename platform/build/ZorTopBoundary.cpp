@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorCellWalk.h"
 #include "topology/ZorTopBuilder.h"
 

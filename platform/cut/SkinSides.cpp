@@ -13,6 +13,7 @@
 #include <numeric>
 
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
 
 static int SignOf(const TopoDS_Shape& iShape) { return iShape.Orientation() == TopAbs_REVERSED ? -1 : 1; }
 // Stands in a face without bounding it.

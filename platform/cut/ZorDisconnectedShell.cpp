@@ -1,6 +1,7 @@
 #include "build/ZorTopDomains.h"
 #include "cut/ZorSkinSplit.h"
 #include "cut/ZorTopologicalOperator.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 // A shell with the parts that it will fall into.

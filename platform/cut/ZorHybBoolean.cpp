@@ -1,6 +1,7 @@
 #include "cut/ZorHybBoolean.h"
 
 #include "cut/ZorSkinSplit.h"
+#include "system/ZorNamedErrors.h"
 
 ZorHybBoolean::ZorHybBoolean(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorHybSelectionMode iMode)
     : ZorTopOperator(iFactory, iTopData), _Mode(iMode) {}

@@ -12,6 +12,7 @@
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopTools.h"
 

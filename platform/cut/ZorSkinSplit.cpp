@@ -8,6 +8,7 @@
 
 #include "cut/SkinSides.h"
 #include "cut/ZorSkinJoin.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 
@@ -105,7 +106,7 @@ ZorBody* ZorTrimSkins(ZorBody* iFirst, ZorBody* iSecond, const ZorCutSelection& 
   });
 }
 
-// The piece that a face of the result is, or is a part of.
+// The piece that a face of the result is, or is a part of; the number of pieces when it is none of them.
 static std::size_t FindPiece(SkinFuse& ioFuse, const std::vector<SkinPiece>& iPieces, const ZorFace* iFace) {
   std::vector<std::size_t> found;
   const auto add = [&](const auto& matches) {
@@ -115,16 +116,28 @@ static std::size_t FindPiece(SkinFuse& ioFuse, const std::vector<SkinPiece>& iPi
   // An old cell, of the skin or of the cutter.
   ioFuse.VisitImages(ShapeOf(iFace),
                      [&](const TopoDS_Shape& iImage) { add([&](const TopoDS_Face& iPiece) { return iPiece.IsSame(iImage); }); });
+  if (found.size() == 1) return found.front();
   const ZorSurface* const surface = iFace->GetSurface();
   if (found.empty()) add([&](const TopoDS_Face& iPiece) { return BRep_Tool::Surface(iPiece) == EngineSurfaceOf(surface); });
-  if (found.size() > 1) {
-    const ZorSurParam inside = iFace->GetInsideParam();
-    const gp_Pnt2d place(inside.U / surface->GetScaleU(), inside.V / surface->GetScaleV());
-    for (const std::size_t piece : found)
-      if (BRepTopAdaptor_FClass2d(iPieces[piece].Face, Precision::PConfusion()).Perform(place) == TopAbs_IN) return piece;
+  const ZorSurParam inside = iFace->GetInsideParam();
+  const gp_Pnt2d place(inside.U / surface->GetScaleU(), inside.V / surface->GetScaleV());
+  for (const std::size_t piece : found)
+    if (BRepTopAdaptor_FClass2d(iPieces[piece].Face, Precision::PConfusion()).Perform(place) == TopAbs_IN) return piece;
+  return iPieces.size();
+}
+
+// With the sides and parts of the faces that belong to the skin.
+static std::vector<ZorCutSkin::Face> FindFaces(SkinFuse& ioFuse, const SkinSides& iSides, const ZorBody* iWhole) {
+  std::vector<ZorCutSkin::Face> faces;
+  std::vector<std::size_t> parts;  // in the order of their first faces
+  for (ZorFace* face : iWhole->GetCells<ZorFace>()) {
+    const std::size_t piece = FindPiece(ioFuse, iSides.GetPieces(), face);
+    if (piece == iSides.GetPieces().size()) continue;
+    if (std::ranges::find(parts, iSides.GetPart(piece)) == parts.end()) parts.push_back(iSides.GetPart(piece));
+    const auto part = std::ranges::find(parts, iSides.GetPart(piece)) - parts.begin();
+    faces.push_back({face, iSides.GetSide(piece), static_cast<int>(part) + 1});
   }
-  if (found.size() != 1) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
-  return found.front();
+  return faces;
 }
 
 ZorCutSkin ZorCutSkinApart(ZorBody* iSkin, ZorBody* iCutter, double iResolution, const ZorTopData& iTopData) {
@@ -139,13 +152,28 @@ ZorCutSkin ZorCutSkinApart(ZorBody* iSkin, ZorBody* iCutter, double iResolution,
       history.Tools = {iCutter};
       cut.Body = ImportResult(iSkin->GetFactory(), Collect(faces), {iSkin}, history, ExpectSkin(), iTopData.GetJournal());
       cut.IsCut = sides.IsCut();
-      std::vector<std::size_t> parts;  // in the order of their first faces
-      for (ZorFace* face : cut.Body->GetCells<ZorFace>()) {
-        const std::size_t piece = FindPiece(fuse, sides.GetPieces(), face);
-        if (std::ranges::find(parts, sides.GetPart(piece)) == parts.end()) parts.push_back(sides.GetPart(piece));
-        const auto part = std::ranges::find(parts, sides.GetPart(piece)) - parts.begin();
-        cut.Faces.push_back({face, sides.GetSide(piece), static_cast<int>(part) + 1});
-      }
+      cut.Faces = FindFaces(fuse, sides, cut.Body);
+      if (std::ssize(cut.Faces) != cut.Body->GetCells(2).Size()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
+    });
+    return cut;
+  });
+}
+
+ZorCutSkins ZorCutSkinsApart(ZorBody* iFirst, ZorBody* iSecond, double iResolution, const ZorTopData& iTopData) {
+  return TryEngineWays(iResolution, [&](const EngineWay& way) {
+    ZorCutSkins cut;
+    CallEngine("cut through two skins", [&] {
+      SkinFuse fuse(iFirst, iSecond, way);
+      const SkinSides first(fuse, iFirst, iSecond), second(fuse, iSecond, iFirst);
+      std::vector<TopoDS_Shape> faces;
+      for (const SkinSides* sides : {&first, &second})
+        for (const SkinPiece& piece : sides->GetPieces())
+          if (std::ranges::none_of(faces, [&](const TopoDS_Shape& face) { return face.IsSame(fuse.Heal(piece.Face)); }))
+            faces.push_back(fuse.Heal(piece.Face));
+      cut.Body = ImportResult(iFirst->GetFactory(), Collect(faces), {iFirst, iSecond}, fuse.GetHistory(), ExpectSkin(),
+                              iTopData.GetJournal());
+      cut.Faces[0] = FindFaces(fuse, first, cut.Body);
+      cut.Faces[1] = FindFaces(fuse, second, cut.Body);
     });
     return cut;
   });

@@ -31,3 +31,11 @@ struct ZorCutSkin {
   bool IsCut = false;  // the cutter leads through it from border to border, or round
 };
 ZorCutSkin ZorCutSkinApart(ZorBody* iSkin, ZorBody* iCutter, double iResolution, const ZorTopData& iTopData);
+
+// Two skins that cut each other, both whole in one body, where they share the common edges. A face that both have in common
+// stands in both lists.
+struct ZorCutSkins {
+  ZorBody* Body = nullptr;
+  std::vector<ZorCutSkin::Face> Faces[2];
+};
+ZorCutSkins ZorCutSkinsApart(ZorBody* iFirst, ZorBody* iSecond, double iResolution, const ZorTopData& iTopData);

@@ -3,6 +3,7 @@
 #include <deque>
 #include <optional>
 
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopTools.h"

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "geometry/ZorLocalAnalysis2D.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"

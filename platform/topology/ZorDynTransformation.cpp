@@ -1,5 +1,6 @@
 #include "topology/ZorDynTransformation.h"
 
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorCloneManager.h"
 
 void ZorDynTransformation::SetScaling(const ZorMathPoint& iCentre, double iRatio) {
