@@ -15,7 +15,9 @@ enum ZorLayDownDiagnostic {
 class ZorPlatformAPI ZorLayDownOperator : public ZorTopOperator {
  public:
   ZorLayDownOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iSupport);
-  void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }  // the resolution by default
+  void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }       // the resolution by default
+  void SetOption(int iOption) { _Option = iOption; }                      // kept; makes no difference
+  void SetSimplificationMode(int iMode) { _SimplificationMode = iMode; }  // the same
   int GetDiagnostic() const { return _Diagnostic; }
   int RunOperator() override;
 
@@ -24,6 +26,14 @@ class ZorPlatformAPI ZorLayDownOperator : public ZorTopOperator {
   ZorHandle<ZorBody> _Support;
   double _Tolerance;
   int _Diagnostic = ZorLayDownNothing;
+  int _Option = 0, _SimplificationMode = 0;
 };
 ZorPlatformAPI ZorLayDownOperator* ZorCreateTopLayDown(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                                        ZorBody* iSupport);
+inline ZorLayDownOperator* ZorCreateTopPoseSur(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iSupport) {
+  return ZorCreateTopLayDown(iFactory, iTopData, iBody, iSupport);
+}
+inline ZorLayDownOperator* ZorCreateLayDownWiresOnShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody*, ZorBody* iWire,
+                                                        ZorBody* iShell) {
+  return ZorCreateTopLayDown(iFactory, iTopData, iWire, iShell);
+}

@@ -1,0 +1,118 @@
+#include "cut/ZorTopSimplify.h"
+
+#include <BRepBuilderAPI_Copy.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
+
+#include "engine/ZorEngineAccess.h"
+#include "topology/ZorBodyTable.h"
+#include "topology/ZorTopTools.h"
+
+namespace {
+
+const ZorSurface* SurfaceOf(const ZorBodyTable& iTable, const ZorBodyTable::FaceUse& iUse) {
+  return iTable.Faces()[static_cast<std::size_t>(iUse.Face)]->GetSurface();
+}
+
+bool IsSmooth(const ZorBodyTable& iTable, int iEdge) {
+  const auto uses = iTable.FacesOf(iEdge);
+  ZorTopSharpness sharpness;
+  if (uses.size() == 2)
+    TopologicalBasic::GetGlobalSharpness(nullptr, iTable.Edges()[static_cast<std::size_t>(iEdge)],
+                                         iTable.Faces()[static_cast<std::size_t>(uses[0].Face)],
+                                         iTable.Faces()[static_cast<std::size_t>(uses[1].Face)], sharpness, nullptr, nullptr);
+  return sharpness.Kind == 2;
+}
+
+// What has to stay. Faces and edges that would close in themselves stay cut: joined, they would be cut again elsewhere.
+ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCell>& iFree) {
+  const ZorBodyTable& table = iBody->GetTable();
+  ZorCellIndex free;
+  for (const ZorCell* cell : iFree) free.Add(cell);
+  const auto isFree = [&](const ZorCell* cell) { return iFree.Size() == 0 || free.Find(cell) != ZorCellIndex::Absent; };
+  ZorListPtr<ZorCell> fixed;
+  const int edges = static_cast<int>(table.Edges().size());
+  // Two faces with several edges in common that don't follow each other run round. When more faces go on from there they are all
+  // joined, and what closes is cut again.
+  const auto closesFace = [&](int edge) {
+    const auto uses = table.FacesOf(edge);
+    if (uses.size() != 2 || uses[0].Face == uses[1].Face || SurfaceOf(table, uses[0])->GetTypeCode() == ZorType::Plane)
+      return false;
+    const ZorEdge* const own = table.Edges()[static_cast<std::size_t>(edge)];
+    bool isClosed = false;
+    for (const int side : {0, 1})
+      for (const std::int32_t other : table.EdgesOfFace(uses[side].Face)) {
+        const ZorEdge* const cell = table.Edges()[static_cast<std::size_t>(other)];
+        for (const ZorBodyTable::FaceUse& use : table.FacesOf(other)) {
+          if (use.Face == uses[side].Face) continue;
+          const bool touches =
+              own->GetBoundary(0).Locate(cell->GetStartVertex()) + own->GetBoundary(0).Locate(cell->GetEndVertex()) > 0;
+          if (use.Face == uses[1 - side].Face)
+            isClosed = isClosed || (other != edge && !touches);
+          else if (SurfaceOf(table, use)->GetTypeCode() == SurfaceOf(table, uses[0])->GetTypeCode() && IsSmooth(table, other))
+            return false;
+        }
+      }
+    return isClosed;
+  };
+  for (int edge = 0; edge < edges; edge++) {
+    ZorEdge* const cell = table.Edges()[static_cast<std::size_t>(edge)];
+    bool mayGo = isFree(cell);
+    if (!mayGo && !table.FacesOf(edge).empty())
+      mayGo = std::ranges::all_of(table.FacesOf(edge), [&](const ZorBodyTable::FaceUse& use) {
+        return isFree(table.Faces()[static_cast<std::size_t>(use.Face)]);
+      });
+    if (!mayGo || closesFace(edge)) fixed.Append(cell);
+  }
+  for (int vertex = 0; vertex < static_cast<int>(table.Vertices().size()); vertex++) {
+    ZorVertex* const cell = table.Vertices()[static_cast<std::size_t>(vertex)];
+    const auto around = table.EdgesOf(vertex);
+    const auto edgeAt = [&](std::size_t place) { return table.Edges()[static_cast<std::size_t>(around[place])]; };
+    const bool mayGo = isFree(cell) || (around.size() == 2 && isFree(edgeAt(0)) && isFree(edgeAt(1)));
+    const bool closesEdge = around.size() == 2 && edgeAt(0)->GetBoundary(0).Locate(edgeAt(1)->GetStartVertex()) > 0 &&
+                            edgeAt(0)->GetBoundary(0).Locate(edgeAt(1)->GetEndVertex()) > 0;
+    if (!mayGo || closesEdge) fixed.Append(cell);
+  }
+  return fixed;
+}
+
+}  // namespace
+
+int ZorTopSimplify::RunOperator() {
+  ZorTopCheckType::IsBodyOneDimensionValid(_Body, 1, 3, 0);
+  SetResult(nullptr);
+  CallEngine("simplification", [&] {
+    // The class changes the curves of its input.
+    BRepBuilderAPI_Copy copy(ShapeOf(_Body), false, false);
+    ShapeUpgrade_UnifySameDomain unification(copy.Shape(), true, true, false);
+    for (const ZorCell* cell : FindFixedCells(_Body, _Cells)) unification.KeepShape(copy.ModifiedShape(ShapeOf(cell)));
+    unification.Build();
+    const Handle(BRepTools_History) history = unification.History();
+    if (!history->HasModified() && !history->HasRemoved()) return;
+    ShapeHistory images;
+    images.Modified = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
+      const TopoDS_Shape copied = copy.ModifiedShape(iOld);
+      if (history->IsRemoved(copied)) return;
+      const TopTools_ListOfShape& modified = history->Modified(copied);
+      if (modified.IsEmpty()) oImages.Append(copied);
+      for (const TopoDS_Shape& image : modified) oImages.Append(image);
+    };
+    ResultExpectation expectation;
+    expectation.Dimension = _Body->GetDimension();
+    expectation.ClosedShells = expectation.Dimension == 3;
+    if (expectation.Dimension == 3) expectation.Rest = {{ShapeOf(_Body), -1}};
+    SetResult(ImportResult(GetFactory(), unification.Shape(), {_Body}, images, expectation, GetJournal()));
+  });
+  if (!_Result) SetResult(_Body);
+  return 0;
+}
+
+ZorTopSimplify* ZorCreateTopSimplify(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody) {
+  return iFactory && iBody ? new ZorTopSimplify(iFactory, iTopData, iBody) : nullptr;
+}
+
+ZorBody* ParallSimplif(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorRawCollint&, ZorBody* iBody) {
+  if (!iFactory || !iBody) return nullptr;
+  ZorTopSimplify simplification(iFactory, iTopData, iBody);
+  simplification.Run();
+  return simplification.GetResult();
+}

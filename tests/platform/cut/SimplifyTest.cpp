@@ -1,0 +1,119 @@
+#include "build/ZorRemoveFacesInShell.h"
+#include "build/ZorTopSkin.h"
+#include "cut/ZorCloseOperator.h"
+#include "cut/ZorHybAssemble.h"
+#include "cut/ZorTopSimplify.h"
+#include "support/JournalCheck.h"
+#include "support/MachinedParts.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+#include "topology/ZorDynMassProperties3D.h"
+#include "topology/ZorTopBuilder.h"
+
+namespace {
+
+class Simplify : public Operators {
+ protected:
+  ZorBody* MakeRectangle(double iLowX, double iLowY, double iHighX, double iHighY) const {
+    const ZorSurLimits limits({iLowX, iLowY}, {iHighX, iHighY});
+    return Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(ZorMathPlane()), &limits));
+  }
+};
+
+}  // namespace
+
+// Two boxes side by side, joined: 14 faces, of which four pairs lie on one plane. A cylinder has nothing to join.
+TEST_F(Simplify, JoinsWhatGoesOn) {
+  const struct {
+    TopoDS_Shape Shape;
+    int Faces, Edges;
+    double Volume;
+  } cases[] = {{Fuse(MakeBox({0, 0, 0}, {10, 10, 10}), MakeBox({10, 0, 0}, {25, 10, 10})), 6, 12, 2500},
+               {Fuse(MakeCylinder({0, 0, 0}, 5, 10), MakeCylinder({0, 0, 10}, 5, 4)), 4, 6, ZorPI * 25 * 14},
+               {MakeCylinder({0, 0, 0}, 5, 10), 4, 6, ZorPI * 250}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, test.Shape);
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    const ZorBody* const simple = Run(ZorCreateTopSimplify(Factory, &data, solid));
+    EXPECT_EQ(simple->GetCells(2).Size(), test.Faces);
+    EXPECT_EQ(simple->GetCells(1).Size(), test.Edges);
+    EXPECT_NEAR(ZorDynMassProperties3D(simple).GetVolume(), test.Volume, 1e-4);
+    ExpectCompleteJournal(journal, {solid}, simple);
+    if (&test == &cases[2]) {
+      EXPECT_EQ(simple, solid);
+    }
+  }
+}
+
+TEST_F(Simplify, JoinsEdgesOfWires) {
+  ZorBody* const wire = MakePolyline({{0, 0, 0}, {4, 0, 0}, {10, 0, 0}, {10, 5, 0}});
+  ZorRawCollint modes;
+  const ZorBody* const simple = ParallSimplif(Factory, nullptr, modes, wire);
+  EXPECT_EQ(simple->GetCells(1).Size(), 2);
+  EXPECT_NEAR(ZorDynMassProperties3D(simple).GetLength(), 15, 1e-9);
+}
+
+// Only the seam on top is free to go.
+TEST_F(Simplify, LeavesOtherCellsAlone) {
+  ZorBody* const solid =
+      ZorCreateBodyFromShape(Factory, Fuse(MakeBox({0, 0, 0}, {10, 10, 10}), MakeBox({10, 0, 0}, {25, 10, 10})));
+  ZorListPtrZorCell top;
+  for (ZorFace* face : solid->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetLow().Z > 9) top.Append(face);
+  ASSERT_EQ(top.Size(), 2);
+  ZorTopSimplify* const simplification = ZorCreateTopSimplify(Factory, nullptr, solid);
+  simplification->SetCells(top);
+  EXPECT_EQ(Run(simplification)->GetCells(2).Size(), 9);
+}
+
+// Parts without one face are closed again by a plane; without a round one they can't be.
+TEST_F(Simplify, SkinsAreClosed) {
+  for (const TopoDS_Shape& shape : {MakeDrilledPlate(80, 20, 5, 4, 3), MakeBox({0, 0, 0}, {1, 2, 3})}) {
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, shape);
+    const double volume = ZorDynMassProperties3D(solid).GetVolume();
+    for (ZorFace* face : solid->GetCells<ZorFace>()) {
+      ZorBody* const skin = Run(ZorCreateRemoveFacesInShell(Factory, nullptr, solid, face));
+      if (face->GetSurface()->GetTypeCode() != ZorType::Plane) {
+        EXPECT_EQ(ErrorOf([&] { Run(ZorCreateCloseOperator(Factory, nullptr, skin)); }), "TopOpInNotPlanar_ERR_5001");
+        continue;
+      }
+      for (const bool isTurned : {false, true}) {
+        if (isTurned) skin->GetDomain(1)->Invert();
+        const auto journal = MakeJournal();
+        ZorTopData data(nullptr, journal);
+        const ZorBody* const closed = Run(ZorCreateCloseOperator(Factory, &data, skin));
+        EXPECT_EQ(closed->GetDimension(), 3);
+        EXPECT_NEAR(ZorDynMassProperties3D(closed).GetVolume(), volume, 1e-4 * volume);
+        EXPECT_TRUE(IsValid(ZorGetShapeOfBody(closed)));
+        ExpectCompleteJournal(journal, {skin}, closed);
+      }
+    }
+  }
+}
+
+// A strip of 10 mm beside two of 4 and 6: its long side becomes two edges, which come from several bodies.
+TEST_F(Simplify, AssembliesTellWhatTheyJoined) {
+  ZorListPtrZorBody strips = MakeRectangle(0, 0, 10, 2);
+  strips.Append(MakeRectangle(0, 2, 4, 5));
+  strips.Append(MakeRectangle(4, 2, 10, 5));
+  ZorEdge* side = nullptr;
+  for (ZorEdge* edge : strips[1]->GetCells<ZorEdge>())
+    if (edge->GetBoundingBox().GetLow().Y > 1.9) side = edge;
+  for (const int simplifies : {0, 1}) {
+    const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateNewTopAssemble(Factory, nullptr, strips));
+    assembly->SetSimplifyMode(simplifies);
+    assembly->Run();
+    EXPECT_EQ(assembly->GetResult()->GetCells(2).Size(), simplifies ? 1 : 3);
+    if (simplifies) continue;
+    const ZorBody* const merged = assembly->GetAllMergedEdges();
+    ASSERT_TRUE(merged);
+    EXPECT_NEAR(ZorDynMassProperties3D(merged).GetLength(), 10 + 3, 1e-6);
+    ZorListPtrZorEdge images;
+    GetImageEdgesFromInitialEdge(assembly.get(), side, strips[1], nullptr, images);
+    ASSERT_EQ(images.Size(), 2);
+    const bool runsUp = side->GetEndVertex()->GetMathPoint().X > 5;
+    EXPECT_NEAR(images[1]->GetLength(), runsUp ? 4 : 6, 1e-6);
+  }
+}
