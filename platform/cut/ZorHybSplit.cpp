@@ -1,5 +1,7 @@
 #include "cut/ZorHybSplit.h"
 
+#include "cut/ZorProlongedCutter.h"
+#include "cut/ZorSkinJoin.h"
 #include "cut/ZorSkinSplit.h"
 #include "cut/ZorWireSplit.h"
 #include "system/ZorNamedErrors.h"
@@ -13,7 +15,9 @@ int ZorHybSplit::RunOperator() {
   }
   ZorTopCheckType::IsBodyOneDimensionValid(_Cutter, 1, 3, 0);
   SetResult(ZorSplitSkin(_Body, _Cutter, GetSelection(), GetLargestGap(), *GetTopData()));
-  if (!_Result && _Extrapolates) ZorRaiseNotImplemented("ZorHybSplit with a cutter that is prolonged");
+  if (_Result || !_Extrapolates) return 0;
+  const ZorTemporary<ZorBody> longer(ZorProlongCutter(_Cutter, _Body, *GetTopData()));
+  if (longer) SetResult(ZorSplitSkin(_Body, longer.get(), GetSelection(), GetLargestGap(), *GetTopData()));
   return 0;
 }
 
@@ -52,8 +56,22 @@ int ZorHybTrim::RunOperator() {
   for (ZorBody* skin : {static_cast<ZorBody*>(_First), static_cast<ZorBody*>(_Second)})
     ZorTopCheckType::IsBodyOneDimensionValid(skin, 2, 2, 0);
   SetResult(ZorTrimSkins(_First, _Second, GetSelection(), GetLargestGap(), *GetTopData()));
-  if (!_Result && _Extrapolates) ZorRaiseNotImplemented("ZorHybTrim with skins that are prolonged");
+  if (!_Result && _Extrapolates) SetResult(TrimProlonged());
   return 0;
+}
+
+// Each skin is cut by the other one as it goes on, but doesn't grow itself.
+ZorBody* ZorHybTrim::TrimProlonged() {
+  const ZorTemporary<ZorBody> longer[] = {ZorTemporary<ZorBody>(ZorProlongCutter(_First, _Second, *GetTopData())),
+                                          ZorTemporary<ZorBody>(ZorProlongCutter(_Second, _First, *GetTopData()))};
+  const auto cut = [&](ZorBody* skin, ZorBody* cutter, const ZorTemporary<ZorBody>& prolonged) {
+    return ZorSplitSkin(skin, prolonged ? prolonged.get() : cutter, GetSelection(), GetLargestGap(), *GetTopData());
+  };
+  const ZorTemporary<ZorBody> first(cut(_First, _Second, longer[1])), second(cut(_Second, _First, longer[0]));
+  if (!first || !second) return nullptr;
+  ZorListPtr<ZorBody> both(first.get());
+  both.Append(second.get());
+  return ZorJoinSkins(both, GetFactory()->GetResolution(), *GetTopData());
 }
 
 ZorHybTrim* ZorCreateTopTrimShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond,

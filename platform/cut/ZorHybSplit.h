@@ -36,6 +36,7 @@ class ZorPlatformAPI ZorHybTrim : public ZorHybBoolean {
   int RunOperator() override;
 
  private:
+  ZorBody* TrimProlonged();
   ZorHandle<ZorBody> _First, _Second;
 };
 ZorPlatformAPI ZorHybTrim* ZorCreateTopTrimShell(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond,

@@ -176,3 +176,16 @@ TEST_F(Parts, ShellsAreCutInPlace) {
     EXPECT_EQ(std::ranges::count_if(pieces, [](ZorGeometry* piece) { return dynamic_cast<ZorFace*>(piece) != nullptr; }), 2);
   }
 }
+
+// Cutters that end 2 mm before the border: a square that stands on a sheet, a line on it, and two sheets that don't reach each
+// other.
+TEST_F(Parts, ShortCuttersAreProlonged) {
+  ZorBody* const sheet = MakeSquare({0, 0, 0}, {0, 0, 1}, 10);
+  for (ZorBody* cutter : {MakeSquare({4, 0, 0}, {1, 0, 0}, 8), MakePolyline({{4, 8, 0}, {4, -8, 0}})}) {
+    EXPECT_EQ(Run(ZorCreateTopSplitShell(Factory, nullptr, sheet, cutter, 1, 0)), nullptr);
+    EXPECT_NEAR(AreaOf(Run(ZorCreateTopSplitShell(Factory, nullptr, sheet, cutter, 1, 1))), 6 * 20, 1e-5);
+    EXPECT_NEAR(AreaOf(Run(ZorCreateTopSplitShell(Factory, nullptr, sheet, cutter, 4, 1))), 14 * 20, 1e-5);
+  }
+  ZorBody* const upright = MakeSquare({4, 0, 0}, {1, 0, 0}, 8);
+  EXPECT_NEAR(AreaOf(Run(ZorCreateTopTrimShell(Factory, nullptr, sheet, upright, 1, 1))), 6 * 20 + 8 * 16, 1e-5);
+}

@@ -1,6 +1,7 @@
 #include "PersistentFixture.h"
 #include "build/ZorTopBoundary.h"
 #include "build/ZorTopSkin.h"
+#include "persistent/ZorAutoBaseRemoveFace.h"
 #include "persistent/ZorAutoBaseSplitUtilities.h"
 #include "topology/ZorDynMassProperties3D.h"
 #include "topology/ZorTopBuilder.h"
@@ -94,4 +95,20 @@ TEST_F(SplitUtilities, SolidsPartAlongASkin) {
     EXPECT_NEAR(ZorDynMassProperties3D(body).GetArea(), area, 1e-6);
     EXPECT_EQ(ZorGetBoundingWires(Factory, nullptr, body), nullptr);  // closed, and all normals look inwards
   }
+}
+
+TEST_F(SplitUtilities, HolesGoAndTheirNeighboursStay) {
+  ZorPersistentBody* const plate = Persist(MakeBody(MakeDrilledPlate(40, 20, 5, 2, 2)));
+  ZorListPtrZorPersistentFace faces, round;
+  plate->GetAllFaces(faces);
+  for (ZorPersistentFace* face : faces)
+    if (face->GetFaceRepresentation(&Context, plate)->GetSurface()->GetTypeCode() != ZorType::Plane) round.Append(face);
+  ASSERT_EQ(round.Size(), 4);
+  ZorAutoBaseRemoveFace removal(&Context, nullptr, plate, round);
+  ASSERT_EQ(removal.Run(), 0);
+  EXPECT_EQ(removal.GetTrickyPersistentFaces().Size(), 0);
+  for (ZorPersistentFace* face : faces) EXPECT_EQ(PiecesOf(face, removal.GetResult()).Size(), round.Locate(face) > 0 ? 0 : 1);
+  removal.SetAllowedPersistentFacesToRemove(faces[1]);
+  EXPECT_NE(removal.Run(), 0);
+  EXPECT_EQ(removal.GetTrickyPersistentFaces().Size(), 4);
 }
