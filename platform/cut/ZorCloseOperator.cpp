@@ -3,6 +3,7 @@
 #include <BRepGProp.hxx>
 #include <GProp_GProps.hxx>
 #include <algorithm>
+#include <numeric>
 
 #include "build/ZorTopBoundary.h"
 #include "engine/ZorEngineAccess.h"
@@ -16,12 +17,13 @@ constexpr int SamplesOnEdge = 24;
 
 // An opening, run so that a face that closes it lies on its left.
 struct Opening {
+  std::size_t Shell;
   std::vector<ZorDirectedEdge> Way;
   std::vector<ZorMathPoint> Points;
   ZorMathVector Area;  // of the polygon, along its normal
   ZorMathPlane Plane;
 
-  explicit Opening(const ZorDomain* iBorder) {
+  Opening(std::size_t iShell, const ZorDomain* iBorder) : Shell(iShell) {
     for (const ZorDirectedEdge& edge : ZorGetDirectedEdges(iBorder)) Way.insert(Way.begin(), edge.Reversed());
     for (const ZorDirectedEdge& edge : Way)
       for (int i = 0; i < SamplesOnEdge; i++) {
@@ -53,8 +55,13 @@ struct Opening {
   }
 };
 
+struct Cap {
+  ZorFace* Face;
+  std::vector<std::size_t> Shells;  // that it closes
+};
+
 // Planar faces over all openings; one that lies within another, in the same plane and run the other way, is a hole of it.
-std::vector<ZorCellUse> CloseOpenings(ZorGeoFactory* iFactory, std::vector<Opening> iOpenings, ZorQelJournalList* ioJournal) {
+std::vector<Cap> CloseOpenings(ZorGeoFactory* iFactory, std::vector<Opening> iOpenings, ZorQelJournalList* ioJournal) {
   const double tolerance = iFactory->GetResolution();
   for (const Opening& opening : iOpenings)
     if (!opening.IsOn(opening.Plane, tolerance)) ZorRaise(ZorErrors::TopOpInNotPlanar_ERR_5001);
@@ -72,16 +79,18 @@ std::vector<ZorCellUse> CloseOpenings(ZorGeoFactory* iFactory, std::vector<Openi
       faces.push_back({&opening});
   }
   ZorTopBuilder builder(iFactory);
-  std::vector<ZorCellUse> caps;
+  std::vector<Cap> caps;
   for (const std::vector<const Opening*>& face : faces) {
     ZorListPtr<ZorDomain> loops;
     ZorListPtr<ZorGeometry> edges;
+    Cap& cap = caps.emplace_back();
     for (const Opening* opening : face) {
       loops.Append(builder.CreateWire(std::vector<ZorCellUse>(opening->Way.begin(), opening->Way.end())));
       for (const ZorDirectedEdge& edge : opening->Way) edges.Append(edge.Edge);
+      cap.Shells.push_back(opening->Shell);
     }
-    caps.push_back({builder.CreateFace(iFactory->CreatePlane(face[0]->Plane), 1, loops), 1, nullptr});
-    if (ioJournal) ioJournal->ReportCreation(edges, caps.back().Cell);
+    cap.Face = builder.CreateFace(iFactory->CreatePlane(face[0]->Plane), 1, loops);
+    if (ioJournal) ioJournal->ReportCreation(edges, cap.Face);
   }
   return caps;
 }
@@ -98,18 +107,35 @@ bool LooksOutwards(const ZorDomain* iShell) {
 int ZorCloseOperator::RunOperator() {
   ZorTopCheckType::IsBodyOneDimensionValid(_Skin, 2, 2, 0);
   ZorTopBuilder builder(GetFactory());
-  ZorBody* const solids = GetFactory()->CreateBody();
+  std::vector<std::vector<ZorCellUse>> shells;
+  std::vector<Opening> openings;
   for (int i = 1; i <= _Skin->GetNumberOfDomains(); i++) {
-    const ZorDomain* const skin = _Skin->GetDomain(i);
-    std::vector<ZorCellUse> faces;
-    for (const ZorDomain::Entry& entry : skin->GetEntries()) faces.push_back({entry.Cell, entry.Orientation, nullptr});
     const ZorTemporary<ZorBody> alone(GetFactory()->CreateBody());
-    alone->AddDomain(builder.CreateShell(faces));
-    std::vector<Opening> openings;
+    alone->AddDomain(_Skin->GetDomain(i));
     const ZorTemporary<ZorBody> border(ZorGetBoundingWires(GetFactory(), nullptr, alone.get()));
     if (border)
-      for (const ZorDomain* loop : border->GetDomains(1, 1)) openings.emplace_back(loop);
-    for (const ZorCellUse& cap : CloseOpenings(GetFactory(), openings, GetJournal())) faces.push_back(cap);
+      for (const ZorDomain* loop : border->GetDomains(1, 1)) openings.emplace_back(shells.size(), loop);
+    std::vector<ZorCellUse>& faces = shells.emplace_back();
+    for (const ZorDomain::Entry& entry : _Skin->GetDomain(i)->GetEntries())
+      faces.push_back({entry.Cell, entry.Orientation, nullptr});
+  }
+  // Shells that a face joins become one.
+  std::vector<std::size_t> joined(shells.size());
+  std::iota(joined.begin(), joined.end(), std::size_t{0});
+  for (const Cap& cap : CloseOpenings(GetFactory(), openings, GetJournal())) {
+    const std::size_t first = joined[cap.Shells.front()];
+    for (const std::size_t shell : cap.Shells) {
+      const std::size_t other = joined[shell];
+      if (other == first) continue;
+      std::ranges::replace(joined, other, first);
+      shells[first].insert(shells[first].end(), shells[other].begin(), shells[other].end());
+      shells[other].clear();
+    }
+    shells[first].push_back({cap.Face, 1, nullptr});
+  }
+  ZorBody* const solids = GetFactory()->CreateBody();
+  for (const std::vector<ZorCellUse>& faces : shells) {
+    if (faces.empty()) continue;
     ZorShell* const shell = builder.CreateShell(faces);
     if (LooksOutwards(shell)) shell->Invert();
     ZorDomain* const lump = builder.CreateDomain(3);

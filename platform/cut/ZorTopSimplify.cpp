@@ -24,7 +24,7 @@ bool IsSmooth(const ZorBodyTable& iTable, int iEdge) {
 }
 
 // What has to stay. Faces and edges that would close in themselves stay cut: joined, they would be cut again elsewhere.
-ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCell>& iFree) {
+ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCell>& iFree, bool iOnlyPlanes) {
   const ZorBodyTable& table = iBody->GetTable();
   ZorCellIndex free;
   for (const ZorCell* cell : iFree) free.Add(cell);
@@ -61,7 +61,10 @@ ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCel
       mayGo = std::ranges::all_of(table.FacesOf(edge), [&](const ZorBodyTable::FaceUse& use) {
         return isFree(table.Faces()[static_cast<std::size_t>(use.Face)]);
       });
-    if (!mayGo || closesFace(edge)) fixed.Append(cell);
+    const bool isRound = std::ranges::any_of(table.FacesOf(edge), [&](const ZorBodyTable::FaceUse& use) {
+      return SurfaceOf(table, use)->GetTypeCode() != ZorType::Plane;
+    });
+    if (!mayGo || closesFace(edge) || (iOnlyPlanes && isRound)) fixed.Append(cell);
   }
   for (int vertex = 0; vertex < static_cast<int>(table.Vertices().size()); vertex++) {
     ZorVertex* const cell = table.Vertices()[static_cast<std::size_t>(vertex)];
@@ -77,14 +80,15 @@ ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCel
 
 }  // namespace
 
-int ZorTopSimplify::RunOperator() {
-  ZorTopCheckType::IsBodyOneDimensionValid(_Body, 1, 3, 0);
-  SetResult(nullptr);
+// Null when there is nothing to join.
+ZorBody* ZorTopSimplify::Join(bool iOnlyPlanes) {
+  ZorBody* joined = nullptr;
   CallEngine("simplification", [&] {
     // The class changes the curves of its input.
     BRepBuilderAPI_Copy copy(ShapeOf(_Body), false, false);
     ShapeUpgrade_UnifySameDomain unification(copy.Shape(), true, true, false);
-    for (const ZorCell* cell : FindFixedCells(_Body, _Cells)) unification.KeepShape(copy.ModifiedShape(ShapeOf(cell)));
+    for (const ZorCell* cell : FindFixedCells(_Body, _Cells, iOnlyPlanes))
+      unification.KeepShape(copy.ModifiedShape(ShapeOf(cell)));
     unification.Build();
     const Handle(BRepTools_History) history = unification.History();
     if (!history->HasModified() && !history->HasRemoved()) return;
@@ -100,9 +104,20 @@ int ZorTopSimplify::RunOperator() {
     expectation.Dimension = _Body->GetDimension();
     expectation.ClosedShells = expectation.Dimension == 3;
     if (expectation.Dimension == 3) expectation.Rest = {{ShapeOf(_Body), -1}};
-    SetResult(ImportResult(GetFactory(), unification.Shape(), {_Body}, images, expectation, GetJournal()));
+    joined = ImportResult(GetFactory(), unification.Shape(), {_Body}, images, expectation, GetJournal());
   });
-  if (!_Result) SetResult(_Body);
+  return joined;
+}
+
+int ZorTopSimplify::RunOperator() {
+  ZorTopCheckType::IsBodyOneDimensionValid(_Body, 1, 3, 0);
+  SetResult(_Body);
+  // The engine stumbles over some round faces. What can't be joined stays as it is, which is no failure.
+  for (const bool onlyPlanes : {false, true}) try {
+      if (ZorBody* const joined = Join(onlyPlanes)) SetResult(joined);
+      break;
+    } catch (const ZorXHContext&) {
+    }
   return 0;
 }
 

@@ -13,6 +13,7 @@ class ZorPlatformAPI ZorTopSimplify : public ZorTopOperator {
   int RunOperator() override;
 
  private:
+  ZorBody* Join(bool iOnlyPlanes);
   ZorHandle<ZorBody> _Body;
   ZorListPtr<ZorCell> _Cells;
 };

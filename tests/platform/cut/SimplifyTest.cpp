@@ -117,3 +117,16 @@ TEST_F(Simplify, AssembliesTellWhatTheyJoined) {
     EXPECT_NEAR(images[1]->GetLength(), runsUp ? 4 : 6, 1e-6);
   }
 }
+
+// A box with a blind hole from below, cut above the hole's end and below it: the wall of the hole alone is a shell of its own.
+TEST_F(Simplify, ShellsWithinEachOtherBoundOneSolid) {
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, Cut(MakeBox({0, 0, 0}, {10, 10, 10}), MakeCylinder({5, 5, -1}, 2, 7)));
+  ZorListPtrZorCell bottom;
+  for (ZorFace* face : solid->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetHigh().Z < 1) bottom.Append(face);
+  ZorBody* const skin = Run(ZorCreateRemoveFacesInShell(Factory, nullptr, solid, bottom));
+  EXPECT_EQ(skin->GetNumberOfDomains(), 2);
+  const ZorBody* const closed = Run(ZorCreateCloseOperator(Factory, nullptr, skin));
+  EXPECT_EQ(closed->GetNumberOfDomains(), 1);
+  EXPECT_NEAR(ZorDynMassProperties3D(closed).GetVolume(), 1000 - ZorPI * 4 * 6, 1e-4);
+}
