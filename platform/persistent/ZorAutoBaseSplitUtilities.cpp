@@ -4,6 +4,7 @@
 
 #include "cut/ZorSkinSplit.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
 namespace {
@@ -14,6 +15,52 @@ int SenseIn(const ZorBody* iBody, const ZorFace* iFace) {
   short sense = 1;
   ZorTopTools::GetShell(iBody, iFace, &sense);
   return sense == -1 ? -1 : 1;
+}
+
+// Seen from a place on the face: whether the other one looks the same way.
+bool LooksAlike(const ZorFace* iFace, const ZorFace* iOther) {
+  const ZorMathPoint point = iFace->GetSurface()->EvalPoint(iFace->GetInsideParam());
+  ZorSurParam param;
+  ZorMathDirection own, other;
+  iFace->GetNormal(iFace->GetInsideParam(), own);
+  return iFace == iOther || !iOther->GetSurface()->GetParam(point, param) || !iOther->GetNormal(param, other) || own * other > 0;
+}
+
+// One cell stands for a face of the solid and a face of the parting. Gives the parting's one a cell of its own, on the same
+// edges, and the journal a line for each.
+ZorFace* SeparateFaces(ZorFace* iCommon, const ZorBody* iWhole, const ZorBody* iSolid, const ZorBody* iParting,
+                       ZorQelJournalList* ioJournal) {
+  ZorFace *ofSolid = iCommon, *ofParting = iCommon;
+  std::vector<ZorQelJournalItem*> items;
+  for (ZorQelJournal* entry = ioJournal->Next(nullptr); entry; entry = ioJournal->Next(entry)) {
+    ZorQelJournalItem* const item = entry->CastToReportItem();
+    if (!item || item->GetConstructedObject() != iCommon) continue;
+    items.push_back(item);
+    for (ZorGeometry* first : item->GetFirstObjs())
+      if (auto* const face = dynamic_cast<ZorFace*>(first)) (iSolid->Contains(face) ? ofSolid : ofParting) = face;
+  }
+  for (ZorQelJournalItem* item : items) {
+    ioJournal->RemoveReport(item, 0);
+    item->Release();
+  }
+  ZorTopBuilder builder(iCommon->GetFactory());
+  ZorListPtr<ZorDomain> loops;
+  for (const ZorUse<ZorDomain>& loop : iCommon->OwnDomains()) {
+    std::vector<ZorCellUse> edges;
+    for (const ZorDomain::Entry& entry : loop->GetEntries()) edges.push_back({entry.Cell, entry.Orientation, nullptr});
+    loops.Append(builder.CreateWire(edges));
+  }
+  short onSurface = 1;
+  ZorSurface* const surface = iCommon->GetSurface(&onSurface);
+  ZorFace* const separate = builder.CreateFace(surface, onSurface, loops);
+  const int sense = SenseIn(iParting, ofParting) * (LooksAlike(separate, ofParting) ? 1 : -1);
+  ZorTopTools::GetShell(iWhole, iCommon)->AddCell(separate, static_cast<short>(sense));
+  const auto report = [&](ZorFace* from, ZorFace* to) {
+    if (from != to) ioJournal->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(from), ZorListPtr<ZorGeometry>(to));
+  };
+  report(ofSolid, iCommon);
+  report(ofParting, separate);
+  return separate;
 }
 
 // Where faces of different parts of a body meet, or its parts meet others.
@@ -122,19 +169,22 @@ ZorBody* ZorAutoBaseSplitUtilities::IntersectAndDisconnect(ZorQelJournalList* io
     ZorQelnull();
     return nullptr;
   }
-  const ZorCutSkins cut = ZorCutSkinsApart(iSolid, iParting, _Context->GetFactory()->GetResolution(), MakeTopData(ioJournal));
-  const auto isIn = [&](int skin, const ZorFace* face) {
-    return std::ranges::find(cut.Faces[skin], face, &ZorCutSkin::Face::Cell) != cut.Faces[skin].end();
-  };
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  const ZorCutSkins cut = ZorCutSkinsApart(iSolid, iParting, _Context->GetFactory()->GetResolution(), MakeTopData(journal));
   std::vector<PlacedFace> faces[2];
-  for (const int skin : {0, 1})
-    for (const ZorCutSkin::Face& face : cut.Faces[skin]) {
-      const bool isCommon = isIn(1 - skin, face.Cell);
-      faces[skin].push_back({face.Cell, face.Part, !isCommon ? -face.Side : skin == 0 ? OnCutter : OnBody});
-      if (!isCommon || skin == 0) continue;
-      oConfusionPairs.Append(face.Cell);
-      oConfusionPairs.Append(face.Cell);
+  for (const ZorCutSkin::Face& face : cut.Faces[0]) faces[0].push_back({face.Cell, face.Part, -face.Side});
+  for (const ZorCutSkin::Face& face : cut.Faces[1]) {
+    const auto common = std::ranges::find(faces[0], face.Cell, &PlacedFace::Face);
+    if (common == faces[0].end()) {
+      faces[1].push_back({face.Cell, face.Part, -face.Side});
+      continue;
     }
+    common->Location = OnCutter;
+    faces[1].push_back({SeparateFaces(face.Cell, cut.Body, iSolid, iParting, journal), face.Part, OnBody});
+    oConfusionPairs.Append(faces[1].back().Face);
+    oConfusionPairs.Append(face.Cell);
+  }
+  if (ioJournal) journal->Duplicate(ioJournal, 1);
   oSolidSets = MakeSets(cut.Body, faces[0]);
   oPartingSets = MakeSets(cut.Body, faces[1]);
   return cut.Body;

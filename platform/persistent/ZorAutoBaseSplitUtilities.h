@@ -35,8 +35,8 @@ class ZorPlatformAPI ZorAutoBaseSplitUtilities : public ZorOracleObject {
   ZorBody* MultiIntersectAndDisconnect(ZorQelJournalList* ioJournal, ZorBody* iBody, const ZorListPtr<ZorBody>& iCutters,
                                        ZorListPtrZorAutoBaseSplitFaceSet& oSets, ZorListPtr<ZorEdge>& oEdges, int = 0);
 
-  // A solid and a parting skin, both cut by the other, in one body. Where a parting face lies on a face of the solid one cell
-  // stands for both, and makes a pair with itself.
+  // A solid and a parting skin, both cut by the other, in one body. Where a parting face lies on a face of the solid the two stay
+  // apart, on common edges, and make a pair: the parting's one first.
   ZorBody* IntersectAndDisconnect(ZorQelJournalList* ioJournal, ZorBody* iSolid, ZorBody* iParting,
                                   ZorListPtrZorAutoBaseSplitFaceSet& oSolidSets, int,
                                   ZorListPtrZorAutoBaseSplitFaceSet& oPartingSets, const void*,

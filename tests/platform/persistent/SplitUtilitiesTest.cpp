@@ -97,6 +97,41 @@ TEST_F(SplitUtilities, SolidsPartAlongASkin) {
   }
 }
 
+// A parting that lies on the top of the box and is wider by 2 mm on one side.
+TEST_F(SplitUtilities, FacesThatCoverEachOtherMakePairs) {
+  for (const double up : {1.0, -1.0}) {
+    ZorBody* const solid = MakeBody(MakeBox({0, 0, 0}, {10, 10, 10}));
+    ZorBody* const parting = MakeSquare({6, 5, 10}, {0, 0, up}, 6);
+    const auto journal = MakeJournal();
+    ZorListPtrZorAutoBaseSplitFaceSet ofSolid, ofParting;
+    ZorListPtrZorFace pairs;
+    ASSERT_TRUE(Splitting.IntersectAndDisconnect(journal, solid, parting, ofSolid, 1, ofParting, nullptr, pairs));
+    ASSERT_EQ(pairs.Size(), 2);
+    EXPECT_NE(pairs[1], pairs[2]);
+    EXPECT_NEAR(pairs[1]->GetArea(), 100, 1e-6);
+    for (const int side : {1, 2}) {
+      ZorQelJournal::Objects origins;
+      journal->FindFirsts(pairs[side], origins);
+      if (origins.Size() == 0) origins.Append(pairs[side]);  // untouched
+      ASSERT_EQ(origins.Size(), 1);
+      EXPECT_TRUE((side == 1 ? parting : solid)->Contains(static_cast<ZorCell*>(origins[1])));
+    }
+    for (const ZorAutoBaseSplitFaceSet* set : ofParting) {
+      ZorListPtrZorFace faces;
+      ZorRawCollint senses;
+      set->GetFaceList(faces, senses);
+      ZorMathDirection normal;
+      faces[1]->GetNormal(faces[1]->GetInsideParam(), normal);
+      EXPECT_NEAR(normal.Z * senses[1], up, 1e-9);
+    }
+    std::map<int, double> areas = Areas(ofSolid);
+    EXPECT_NEAR(areas[10], 100, 1e-6);
+    areas = Areas(ofParting);
+    EXPECT_NEAR(areas[0], 100, 1e-6);
+    EXPECT_NEAR(areas[1], 144 - 100, 1e-6);
+  }
+}
+
 TEST_F(SplitUtilities, HolesGoAndTheirNeighboursStay) {
   ZorPersistentBody* const plate = Persist(MakeBody(MakeDrilledPlate(40, 20, 5, 2, 2)));
   ZorListPtrZorPersistentFace faces, round;
