@@ -2,10 +2,14 @@
 
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <algorithm>
+#include <cmath>
 
 #include "engine/ZorEngineAccess.h"
+#include "geometry/ZorFootPoints.h"
+#include "geometry/ZorGeoFactory.h"
 #include "search/ZorDistanceMinBodyBody.h"
 #include "search/ZorFacePosition.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorInPlace.h"
 #include "topology/ZorQelJournal.h"
@@ -81,6 +85,83 @@ void ZorTopologicalOperator::MergeVertices(ZorVertex* iKept, ZorVertex* iGone, i
     journal->Report(ZorQelJournal::Merge, merged, ZorQelJournal::Objects(iKept));
   }
   _Factory->Remove(iGone, 0);
+}
+
+// How far the second edge strays from the first one; the sense tells whether they run together, 1, or against each other.
+static double MeasureGap(const ZorEdge* iFirst, const ZorEdge* iSecond, short& oSense) {
+  const auto pointAt = [](const ZorEdge* edge, double ratio) {
+    const double start = edge->GetStartParam().GetValue(), end = edge->GetEndParam().GetValue();
+    return edge->GetEdgeCurve()->EvalPoint(std::lerp(start, end, ratio));
+  };
+  const auto endsGap = [&](double start) {
+    return std::max(pointAt(iFirst, 0).DistanceTo(pointAt(iSecond, start)),
+                    pointAt(iFirst, 1).DistanceTo(pointAt(iSecond, 1 - start)));
+  };
+  oSense = endsGap(0) <= endsGap(1) ? 1 : -1;
+  double gap = std::min(endsGap(0), endsGap(1));
+  const ZorCrvLimits limits = iFirst->GetLimits();
+  const ZorMathInterval part{limits.GetLow().GetValue(), limits.GetHigh().GetValue()};
+  ZorCurveFeet feet(iFirst->GetEdgeCurve(), part, iFirst->GetFactory()->GetResolution());
+  constexpr int steps = 16;
+  for (int step = 1; step < steps; step++) gap = std::max(gap, feet.FindNearest(pointAt(iSecond, step / double{steps})).Distance);
+  return gap;
+}
+
+// The curves under the edge, along it alone, with their sense against it.
+static ZorListVal<ZorEdgeCurveMember> CurvesAlong(const ZorEdge* iEdge) {
+  short onCurve = 1, orientation = 1;
+  const ZorEdgeCurve* const edgeCurve = iEdge->GetEdgeCurve(&onCurve);
+  ZorEdgeCurveIterator curves(edgeCurve);
+  curves.SetLeafScan(1);
+  ZorListVal<ZorEdgeCurveMember> members;
+  while (ZorCurve* const curve = curves.Next(&orientation)) {
+    const ZorCrvLimits limits(edgeCurve->Convert(iEdge->GetStartParam(), curve), edgeCurve->Convert(iEdge->GetEndParam(), curve),
+                              1);
+    members.Append({curve, limits, static_cast<short>(orientation * onCurve)});
+  }
+  return members;
+}
+
+static ZorEdgeCurveMember Turn(const ZorEdgeCurveMember& iMember) {
+  const Handle(Geom_Curve) curve = EngineCurveOf(iMember.Curve);
+  if (curve.IsNull()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
+  const ZorMathInterval part{curve->ReversedParameter(iMember.Limits.GetHigh().GetValue()),
+                             curve->ReversedParameter(iMember.Limits.GetLow().GetValue())};
+  ZorCurve* const turned = iMember.Curve->GetFactory()->CreateEngineCurve(MakeEngineRef(curve->Reversed()), part);
+  return {turned, turned->GetLimits(), static_cast<short>(-iMember.Orientation)};
+}
+
+ZorEdgeCurve* ZorTopologicalOperator::ComputeMerge(const ZorEdge* iFirst, const ZorEdge* iSecond, double iTolerance,
+                                                   int iIsReversed) {
+  if (!iFirst || !iSecond) ZorRaise(ZorErrors::TopOpIntInvalidInput);
+  short sense = 1;
+  const double gap = MeasureGap(iFirst, iSecond, sense);
+  if (gap > std::max(iTolerance, _Factory->GetResolution())) return nullptr;
+
+  ZorListVal<ZorEdgeCurveMember> members = CurvesAlong(iFirst);
+  for (ZorEdgeCurveMember member : CurvesAlong(iSecond)) {
+    const auto* const pCurve = dynamic_cast<const ZorPCurve*>(member.Curve);
+    if (iFirst->GetEdgeCurve()->GetOrientation(member.Curve) != 0) continue;
+    if (pCurve && iFirst->GetEdgeCurve()->GetPCurve(pCurve->GetSurface())) continue;
+    member.Orientation = static_cast<short>(member.Orientation * sense);
+    members.Append(member);
+  }
+  // The reference, which gives the sense, stands first.
+  const short wanted = iIsReversed ? -1 : 1;
+  const auto isReference = [&](const ZorEdgeCurveMember& member) {
+    return member.Orientation == wanted && !dynamic_cast<const ZorPCurve*>(member.Curve);
+  };
+  ZorListVal<ZorEdgeCurveMember> ordered;
+  const auto reference = std::ranges::find_if(members, isReference);
+  ordered.Append(reference != members.end() ? *reference : Turn(members[1]));
+  for (const ZorEdgeCurveMember& member : members)
+    if (member.Curve != ordered[1].Curve) ordered.Append(member);
+  return _Factory->CreateEdgeCurve(
+      ordered, std::max({gap, iFirst->GetEdgeCurve()->GetTolerance(), iSecond->GetEdgeCurve()->GetTolerance()}));
+}
+
+ZorTopologicalOperator* ZorCreateTopologicalOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody) {
+  return new ZorTopologicalOperator(iFactory, iTopData, iBody);
 }
 
 // Any vertex of the other body tells, once their borders are known not to meet.

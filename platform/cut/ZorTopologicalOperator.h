@@ -18,6 +18,10 @@ class ZorPlatformAPI ZorTopologicalOperator : public ZorQelVirtual {
   // Status 0 good, 1 outside: nothing changed.
   void SplitVertex(ZorBody* ioSupport, ZorCell* ioCell, ZorVertex* iVertex, ZorPoint* iPoint, short& oStatus);
   void MergeVertices(ZorVertex* iKept, ZorVertex* iGone, int iMode = 0, ZorBody* ioBody = nullptr, void* = nullptr);
+  // One edge curve for two edges that lie together: with the curves of the first one and those that the second has on other
+  // surfaces, along these edges alone. The first edge lies on it with orientation -1 when it is to be reversed, else 1. Null when
+  // they lie apart.
+  ZorEdgeCurve* ComputeMerge(const ZorEdge* iFirst, const ZorEdge* iSecond, double iTolerance, int iIsReversed);
   void RemoveBody(ZorBody* iBody);
 
   int IsIntersecting(ZorBody* iFirst, ZorBody* iSecond);  // touching counts
@@ -47,3 +51,6 @@ class ZorPlatformAPI ZorTopologicalOperator : public ZorQelVirtual {
   struct CutShell;
   std::shared_ptr<CutShell> _CutShell;  // from the first step on, until it is cleaned
 };
+
+ZorPlatformAPI ZorTopologicalOperator* ZorCreateTopologicalOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData,
+                                                                    ZorBody* iBody = nullptr);

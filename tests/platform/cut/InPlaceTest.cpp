@@ -1,4 +1,6 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
+#include <gp_Pln.hxx>
 
 #include "cut/ZorTopologicalOperator.h"
 #include "support/Operators.h"
@@ -61,6 +63,44 @@ TEST_F(InPlace, MergedVertexJoinsTwoWires) {
   ZorTopologicalOperator(Factory, nullptr).MergeVertices(kept, gone);
   EXPECT_EQ(CellOf<ZorEdge>(second)->GetStartVertex(), kept);
   EXPECT_EQ(kept->GetEdges().size(), 2u);
+}
+
+// Two plates side by side, a bit apart; the edge of one comes to lie on the other's surface too.
+TEST_F(InPlace, EdgesOfTwoPlatesShareAnEdgeCurve) {
+  const double gap = 5e-3;
+  ZorBody* far = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(gp_Pln(), 0, 10, 20, 30).Shape());
+  ZorBody* other =
+      ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, gap), gp::DZ()), 0, 10, -10, 0).Shape());
+  const auto edgeAt = [](const ZorBody* body, double y) {
+    for (ZorEdge* edge : body->GetCells<ZorEdge>())
+      if (edge->GetStartVertex()->GetMathPoint().Y == y && edge->GetEndVertex()->GetMathPoint().Y == y) return edge;
+    return static_cast<ZorEdge*>(nullptr);
+  };
+  ZorTopologicalOperator operation(Factory, nullptr);
+  EXPECT_EQ(operation.ComputeMerge(edgeAt(far, 20), edgeAt(other, 0), 1e-2, 0), nullptr);
+
+  for (const double direction : {1, -1})  // of the plate's axes: its edges run the other way
+    for (const int isReversed : {0, 1}) {
+      const gp_Ax3 frame(gp::Origin(), gp::DZ(), gp_Dir(direction, 0, 0));
+      ZorBody* plate = ZorCreateBodyFromShape(
+          Factory, BRepBuilderAPI_MakeFace(gp_Pln(frame), std::min(0., 10 * direction), std::max(0., 10 * direction),
+                                           std::min(0., 10 * direction), std::max(0., 10 * direction))
+                       .Shape());
+      ZorEdge *const edge = edgeAt(plate, 0), *const beside = edgeAt(other, 0);
+      EXPECT_EQ(operation.ComputeMerge(edge, beside, gap / 2, isReversed), nullptr);
+      ZorEdgeCurve* const merged = operation.ComputeMerge(edge, beside, 1e-2, isReversed);
+      ASSERT_NE(merged, nullptr);
+      const ZorMathVector tangent = edge->GetTangent(edge->GetStartParam());
+      edge->SetEdgeCurve(merged, isReversed ? -1 : 1);
+      EXPECT_NEAR(edge->GetTangent(edge->GetStartParam()) * tangent, 1, 1e-12);
+      EXPECT_NEAR(edge->GetLength(), 10, 1e-9);
+      EXPECT_NEAR(CellOf<ZorFace>(plate)->GetArea(), 100, 1e-6);
+      const ZorSurface* const surface = CellOf<ZorFace>(other)->GetSurface();
+      const ZorPCurve* const onOther = merged->GetPCurve(surface);
+      ASSERT_NE(onOther, nullptr);
+      const ZorMathPoint place = surface->EvalPoint(onOther->EvalSurParam(merged->Convert(edge->GetStartParam(), onOther)));
+      EXPECT_NEAR(place.DistanceTo(edge->GetStartVertex()->GetMathPoint()), gap, 1e-9);
+    }
 }
 
 TEST_F(InPlace, CleaningSparesBodiesAndWhatIsOlder) {
