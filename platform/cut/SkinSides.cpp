@@ -21,16 +21,70 @@ static bool IsInside(const TopoDS_Shape& iEdge) {
   return iEdge.Orientation() == TopAbs_INTERNAL || iEdge.Orientation() == TopAbs_EXTERNAL;
 }
 
+// The engine takes time for every face that it is given. What stays out when it lies away from the other body is as it was, as
+// long as no face beside it changes a common edge or vertex.
+class SkinFuse::Share {
+ public:
+  Share(const ZorBody* iBody, const ZorBody* iOther, double iReach) : _Shape(ShapeOf(iBody)) {
+    if (iBody->GetDimension() != 2) return;
+    const ZorListPtr<ZorCell> others = iOther->GetCells(iOther->GetDimension());
+    for (const ZorCell* face : iBody->GetCells(2)) {
+      const ZorMathBox box = face->GetBoundingBox();
+      const auto isNear = [&](const ZorCell* other) { return box.IsIntersecting(other->GetBoundingBox(), iReach) != 0; };
+      (std::ranges::any_of(others, isNear) ? _Given : _Away).push_back(ShapeOf(face));
+    }
+    if (_Given.empty()) std::swap(_Given, _Away);  // the engine wants something
+  }
+  TopoDS_Shape GetShape() const {
+    if (_Away.empty()) return _Shape;
+    BRep_Builder builder;
+    TopoDS_Compound given;
+    builder.MakeCompound(given);
+    for (const TopoDS_Shape& face : _Given) builder.Add(given, face);
+    return given;
+  }
+  // Faces that were away and have lost an edge or a vertex are given too: whether there are any.
+  bool Extend(const TopTools_IndexedMapOfShape& iResult) {
+    if (_Away.empty()) return false;
+    TopTools_IndexedMapOfShape given;
+    TopExp::MapShapes(GetShape(), given);
+    const auto hasLost = [&](const TopoDS_Shape& iFace) {
+      TopTools_IndexedMapOfShape cells;
+      TopExp::MapShapes(iFace, cells);
+      return std::any_of(cells.cbegin(), cells.cend(), [&](const TopoDS_Shape& iCell) {
+        return iCell.ShapeType() >= TopAbs_EDGE && given.Contains(iCell) && !iResult.Contains(iCell);
+      });
+    };
+    const auto kept = std::stable_partition(_Away.begin(), _Away.end(), [&](const TopoDS_Shape& face) { return !hasLost(face); });
+    const bool isExtended = kept != _Away.end();
+    _Given.insert(_Given.end(), kept, _Away.end());
+    _Away.erase(kept, _Away.end());
+    return isExtended;
+  }
+  const std::vector<TopoDS_Shape>& GetAway() const { return _Away; }
+
+ private:
+  TopoDS_Shape _Shape;
+  std::vector<TopoDS_Shape> _Given, _Away;
+};
+
 SkinFuse::SkinFuse(const ZorBody* iFirst, const ZorBody* iSecond, const EngineWay& iWay) : _Context(new IntTools_Context) {
-  TopTools_ListOfShape arguments;
-  arguments.Append(ShapeOf(iWay.IsExchanged ? iSecond : iFirst));
-  arguments.Append(ShapeOf(iWay.IsExchanged ? iFirst : iSecond));
-  _Fuse.SetArguments(arguments);
-  _Fuse.SetFuzzyValue(iWay.Fuzzy);
-  _Fuse.SetNonDestructive(true);
-  _Fuse.Build();
-  if (_Fuse.HasErrors()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
-  TopExp::MapShapes(_Fuse.Shape(), _Present);
+  const double reach = 2 * iFirst->GetFactory()->GetResolution() + iWay.Fuzzy;
+  Share shares[] = {{iFirst, iSecond, reach}, {iSecond, iFirst, reach}};
+  do {
+    TopTools_ListOfShape arguments;
+    arguments.Append(shares[iWay.IsExchanged ? 1 : 0].GetShape());
+    arguments.Append(shares[iWay.IsExchanged ? 0 : 1].GetShape());
+    _Fuse.SetArguments(arguments);
+    _Fuse.SetFuzzyValue(iWay.Fuzzy);
+    _Fuse.SetNonDestructive(true);
+    _Fuse.Build();
+    if (_Fuse.HasErrors()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
+    _Present.Clear();
+    TopExp::MapShapes(_Fuse.Shape(), _Present);
+  } while (static_cast<int>(shares[0].Extend(_Present)) + static_cast<int>(shares[1].Extend(_Present)) > 0);
+  for (const Share& share : shares)
+    for (const TopoDS_Shape& face : share.GetAway()) TopExp::MapShapes(face, _Present);
 }
 
 void SkinFuse::VisitImages(const TopoDS_Shape& iShape, const std::function<void(const TopoDS_Shape&)>& iVisit) {

@@ -29,6 +29,7 @@ class SkinFuse {
   ShapeHistory GetHistory();
 
  private:
+  class Share;  // what the engine is given of a body
   Handle(IntTools_Context) _Context;
   BRepAlgoAPI_BuilderAlgo _Fuse;
   TopTools_IndexedMapOfShape _Present;
