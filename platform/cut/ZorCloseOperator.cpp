@@ -8,7 +8,9 @@
 #include "build/ZorTopBoundary.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include "cut/ZorSkinSplit.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 // A shell with the parts that it will fall into.

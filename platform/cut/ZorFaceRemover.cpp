@@ -6,6 +6,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 // Null when one of the faces stays or the result is not sound.
 ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal) const {

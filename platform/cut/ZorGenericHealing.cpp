@@ -1,6 +1,7 @@
 #include "cut/ZorGenericHealing.h"
 
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 int ZorBaseHealing::RunOperator() {
   if (!_Body) ZorRaise(ZorErrors::TopOpInNull);

@@ -8,6 +8,7 @@
 #include "cut/ZorWireJoin.h"
 #include "geometry/ZorFootPoints.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 ZorHybAssemble::ZorHybAssemble(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorListPtr<ZorBody>& iBodies)
     : ZorTopOperator(iFactory, iTopData), _Bodies(iBodies), _Tolerance(iFactory->GetResolution()) {}

@@ -14,6 +14,7 @@
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "cut/ZorTopCompatible.h"
 
 #include "cut/ZorSkinSplit.h"
+#include "topology/ZorQelJournal.h"
 
 // A face that the engine has taken over whole from one of the bodies is said to come from the other one alone.
 static void CompleteMerges(ZorQelJournalList* ioJournal, const ZorBody* iSkin, const ZorBody* iOther) {

@@ -6,6 +6,7 @@
 #include "cut/ZorSkinSplit.h"
 #include "cut/ZorWireSplit.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include "geodesic/ZorSketchGeodesic.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 int ZorExtrapDirOnShell::RunOperator() {
   ZorTopCheckType::IsBodyOneDimensionValid(_Skin, 2, 3, 0);

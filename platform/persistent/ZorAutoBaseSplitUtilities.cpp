@@ -4,6 +4,7 @@
 
 #include "cut/ZorSkinSplit.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 

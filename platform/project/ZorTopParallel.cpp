@@ -5,10 +5,12 @@
 #include <optional>
 
 #include "geometry/ZorLaw.h"
+#include "math/ZorMathSetOfPointsND.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
