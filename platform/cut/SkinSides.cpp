@@ -12,6 +12,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <numeric>
 
+#include "cut/NearFaces.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 
@@ -25,27 +26,13 @@ static bool IsInside(const TopoDS_Shape& iEdge) {
 // long as no face beside it changes a common edge or vertex.
 class SkinFuse::Share {
  public:
-  Share(const ZorBody* iBody, const ZorBody* iOther, double iReach) : _Shape(ShapeOf(iBody)) {
-    if (iBody->GetDimension() != 2) return;
-    const ZorListPtr<ZorCell> others = iOther->GetCells(iOther->GetDimension());
-    for (const ZorCell* face : iBody->GetCells(2)) {
-      const ZorMathBox box = face->GetBoundingBox();
-      const auto isNear = [&](const ZorCell* other) { return box.IsIntersecting(other->GetBoundingBox(), iReach) != 0; };
-      (std::ranges::any_of(others, isNear) ? _Given : _Away).push_back(ShapeOf(face));
-    }
-    if (_Given.empty()) std::swap(_Given, _Away);  // the engine wants something
+  Share(const ZorBody* iBody, const ZorBody* iOther, double iReach) : _Shape(ShapeOf(iBody)), _Faces(iBody, iOther, iReach) {
+    if (_Faces.Near.empty()) std::swap(_Faces.Near, _Faces.Away);  // the engine wants something
   }
-  TopoDS_Shape GetShape() const {
-    if (_Away.empty()) return _Shape;
-    BRep_Builder builder;
-    TopoDS_Compound given;
-    builder.MakeCompound(given);
-    for (const TopoDS_Shape& face : _Given) builder.Add(given, face);
-    return given;
-  }
+  TopoDS_Shape GetShape() const { return _Faces.Away.empty() ? _Shape : CompoundOf(_Faces.Near); }
   // Faces that were away and have lost an edge or a vertex are given too: whether there are any.
   bool Extend(const TopTools_IndexedMapOfShape& iResult) {
-    if (_Away.empty()) return false;
+    if (_Faces.Away.empty()) return false;
     TopTools_IndexedMapOfShape given;
     TopExp::MapShapes(GetShape(), given);
     const auto hasLost = [&](const TopoDS_Shape& iFace) {
@@ -55,17 +42,18 @@ class SkinFuse::Share {
         return iCell.ShapeType() >= TopAbs_EDGE && given.Contains(iCell) && !iResult.Contains(iCell);
       });
     };
-    const auto kept = std::stable_partition(_Away.begin(), _Away.end(), [&](const TopoDS_Shape& face) { return !hasLost(face); });
-    const bool isExtended = kept != _Away.end();
-    _Given.insert(_Given.end(), kept, _Away.end());
-    _Away.erase(kept, _Away.end());
+    const auto kept =
+        std::stable_partition(_Faces.Away.begin(), _Faces.Away.end(), [&](const TopoDS_Shape& face) { return !hasLost(face); });
+    const bool isExtended = kept != _Faces.Away.end();
+    _Faces.Near.insert(_Faces.Near.end(), kept, _Faces.Away.end());
+    _Faces.Away.erase(kept, _Faces.Away.end());
     return isExtended;
   }
-  const std::vector<TopoDS_Shape>& GetAway() const { return _Away; }
+  const std::vector<TopoDS_Shape>& GetAway() const { return _Faces.Away; }
 
  private:
   TopoDS_Shape _Shape;
-  std::vector<TopoDS_Shape> _Given, _Away;
+  NearFaces _Faces;
 };
 
 SkinFuse::SkinFuse(const ZorBody* iFirst, const ZorBody* iSecond, const EngineWay& iWay) : _Context(new IntTools_Context) {

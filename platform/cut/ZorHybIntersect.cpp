@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "cut/EngineWays.h"
+#include "cut/NearFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeImport.h"
 #include "engine/ZorShapeParts.h"
@@ -23,7 +24,15 @@ constexpr double Tangent = 1e-4;  // sine between normals of skins that only tou
 
 // Common edges and vertices of both shapes.
 TopoDS_Shape FindSection(const ZorBody* iFirst, const ZorBody* iSecond, const EngineWay& iWay) {
-  BRepAlgoAPI_Section section(ShapeOf(iWay.IsExchanged ? iSecond : iFirst), ShapeOf(iWay.IsExchanged ? iFirst : iSecond), false);
+  const double reach = 2 * iFirst->GetFactory()->GetResolution() + iWay.Fuzzy;
+  TopoDS_Shape shapes[] = {ShapeOf(iFirst), ShapeOf(iSecond)};
+  if (iFirst->GetDimension() >= 2 && iSecond->GetDimension() >= 2) {
+    const NearFaces first(iFirst, iSecond, reach), second(iSecond, iFirst, reach);
+    if (first.Near.empty() || second.Near.empty()) return CompoundOf({});
+    shapes[0] = CompoundOf(first.Near);
+    shapes[1] = CompoundOf(second.Near);
+  }
+  BRepAlgoAPI_Section section(shapes[iWay.IsExchanged ? 1 : 0], shapes[iWay.IsExchanged ? 0 : 1], false);
   section.Approximation(true);
   section.ComputePCurveOn1(true);
   section.ComputePCurveOn2(true);

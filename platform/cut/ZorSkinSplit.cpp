@@ -1,11 +1,10 @@
 #include "cut/ZorSkinSplit.h"
 
 #include <BRepTopAdaptor_FClass2d.hxx>
-#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Precision.hxx>
-#include <TopoDS_Compound.hxx>
 
+#include "cut/NearFaces.h"
 #include "cut/SkinSides.h"
 #include "cut/ZorSkinJoin.h"
 #include "system/ZorNamedErrors.h"
@@ -46,14 +45,6 @@ int FindSide(const SkinSides& iSides, const std::vector<bool>& iStays) {
   return sum >= 0 ? 1 : -1;
 }
 
-TopoDS_Compound Collect(const std::vector<TopoDS_Shape>& iFaces) {
-  BRep_Builder builder;
-  TopoDS_Compound all;
-  builder.MakeCompound(all);
-  for (const TopoDS_Shape& face : iFaces) builder.Add(all, face);
-  return all;
-}
-
 void AddStaying(SkinFuse& ioFuse, const SkinSides& iSides, const std::vector<bool>& iStays, std::vector<TopoDS_Shape>& ioFaces) {
   for (std::size_t i = 0; i < iStays.size(); i++)
     if (iStays[i]) ioFaces.push_back(ioFuse.Heal(iSides.GetPieces()[i].Face));
@@ -74,7 +65,7 @@ ZorBody* ZorSplitSkin(ZorBody* iSkin, ZorBody* iCutter, const ZorCutSelection& i
       if (faces.empty()) return;
       ShapeHistory history = fuse.GetHistory();
       history.Tools = {iCutter};
-      result = ImportResult(iSkin->GetFactory(), Collect(faces), {iSkin}, history, ExpectSkin(), iTopData.GetJournal());
+      result = ImportResult(iSkin->GetFactory(), CompoundOf(faces), {iSkin}, history, ExpectSkin(), iTopData.GetJournal());
     });
     return result;
   });
@@ -99,7 +90,7 @@ ZorBody* ZorTrimSkins(ZorBody* iFirst, ZorBody* iSecond, const ZorCutSelection& 
       AddStaying(fuse, second, staysOfSecond, faces);
       if (faces.empty()) return;
       OrientTogether(faces);
-      result = ImportResult(iFirst->GetFactory(), Collect(faces), {iFirst, iSecond}, fuse.GetHistory(), ExpectSkin(),
+      result = ImportResult(iFirst->GetFactory(), CompoundOf(faces), {iFirst, iSecond}, fuse.GetHistory(), ExpectSkin(),
                             iTopData.GetJournal());
     });
     return result;
@@ -150,7 +141,7 @@ ZorCutSkin ZorCutSkinApart(ZorBody* iSkin, ZorBody* iCutter, double iResolution,
       AddStaying(fuse, sides, std::vector<bool>(sides.GetPieces().size(), true), faces);
       ShapeHistory history = fuse.GetHistory();
       history.Tools = {iCutter};
-      cut.Body = ImportResult(iSkin->GetFactory(), Collect(faces), {iSkin}, history, ExpectSkin(), iTopData.GetJournal());
+      cut.Body = ImportResult(iSkin->GetFactory(), CompoundOf(faces), {iSkin}, history, ExpectSkin(), iTopData.GetJournal());
       cut.IsCut = sides.IsCut();
       cut.Faces = FindFaces(fuse, sides, cut.Body);
       if (std::ssize(cut.Faces) != cut.Body->GetCells(2).Size()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
@@ -170,7 +161,7 @@ ZorCutSkins ZorCutSkinsApart(ZorBody* iFirst, ZorBody* iSecond, double iResoluti
         for (const SkinPiece& piece : sides->GetPieces())
           if (std::ranges::none_of(faces, [&](const TopoDS_Shape& face) { return face.IsSame(fuse.Heal(piece.Face)); }))
             faces.push_back(fuse.Heal(piece.Face));
-      cut.Body = ImportResult(iFirst->GetFactory(), Collect(faces), {iFirst, iSecond}, fuse.GetHistory(), ExpectSkin(),
+      cut.Body = ImportResult(iFirst->GetFactory(), CompoundOf(faces), {iFirst, iSecond}, fuse.GetHistory(), ExpectSkin(),
                               iTopData.GetJournal());
       cut.Faces[0] = FindFaces(fuse, first, cut.Body);
       cut.Faces[1] = FindFaces(fuse, second, cut.Body);
