@@ -1,17 +1,88 @@
 #include "cut/ZorFaceRemover.h"
 
+#include <BOPTools_AlgoTools.hxx>
 #include <BRepAlgoAPI_Defeaturing.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepTools.hxx>
+#include <BRepTools_ReShape.hxx>
+#include <BRep_Builder.hxx>
 #include <TopExp.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorTopTools.h"
+
+static ResultExpectation ExpectSolid() {
+  ResultExpectation expectation;
+  expectation.Dimension = 3;
+  expectation.ClosedShells = true;
+  expectation.LowestVolume = 0;
+  return expectation;
+}
+
+// The face without the loops that lie on this border; null when one of them is its outer loop or lies there in part.
+static TopoDS_Shape DropLoops(const TopoDS_Face& iFace, const TopTools_IndexedMapOfShape& iBorder) {
+  const TopoDS_Wire outer = BRepTools::OuterWire(iFace);
+  TopoDS_Shape rest = iFace.EmptyCopied();
+  for (TopoDS_Iterator loop(iFace); loop.More(); loop.Next()) {
+    int count = 0;
+    for (TopoDS_Iterator edge(loop.Value()); edge.More(); edge.Next()) count += iBorder.Contains(edge.Value()) ? 1 : 0;
+    if (count == 0)
+      BRep_Builder().Add(rest, loop.Value());
+    else if (count != loop.Value().NbChildren() || loop.Value().IsSame(outer))
+      return {};
+  }
+  return rest;
+}
+
+// Holes, pockets and bosses that stand inside the faces round them: these lose a loop each, and nothing has to be intersected.
+// Null when the faces are not like that.
+ZorBody* ZorFaceRemover::RemoveInnerLoops(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal) const {
+  ZorBody* result = nullptr;
+  CallEngine("removal of loops", [&] {
+    TopTools_IndexedMapOfShape border;
+    BRepTools_ReShape change;
+    for (const ZorFace* face : iFaces) {
+      TopExp::MapShapes(ShapeOf(face), TopAbs_EDGE, border);
+      change.Remove(ShapeOf(face));
+    }
+    ZorListPtr<ZorFace> neighbours;
+    for (const ZorFace* face : iFaces)
+      for (const ZorCell* edge : face->GetBoundary(1)) neighbours.Append(ZorTopTools::GetBorderedFaces(edge, _Solid));
+    neighbours.RemoveDuplicates();
+    for (ZorFace* neighbour : neighbours) {
+      if (iFaces.Locate(neighbour) > 0) continue;
+      const TopoDS_Shape rest = DropLoops(TopoDS::Face(ShapeOf(neighbour)), border);
+      if (rest.IsNull()) return;
+      change.Replace(ShapeOf(neighbour), rest);
+    }
+    const TopoDS_Shape& solid = ShapeOf(_Solid);
+    const TopoDS_Shape rest = change.Apply(solid);
+    // A shell that goes or falls apart makes other solids.
+    const auto countSkins = [](const TopoDS_Shape& shape) {
+      TopTools_ListOfShape skins;
+      BOPTools_AlgoTools::MakeConnexityBlocks(shape, TopAbs_EDGE, TopAbs_FACE, skins);
+      return skins.Size();
+    };
+    if (rest.IsNull() || countSkins(rest) != countSkins(solid)) return;
+    const auto modified = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
+      if (const TopoDS_Shape image = change.Value(old); !image.IsNull() && !image.IsSame(old)) images.Append(image);
+    };
+    const auto generated = [](const TopoDS_Shape&, TopTools_ListOfShape&) {};
+    result = ImportResult(GetFactory(), rest, {_Solid}, {modified, generated}, ExpectSolid(), ioJournal);
+  });
+  return result;
+}
 
 // Null when one of the faces stays or the result is not sound.
 ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal) const {
   ZorBody* result = nullptr;
   try {
+    result = RemoveInnerLoops(iFaces, ioJournal);
+    if (result) return result;
     CallEngine("removal of faces", [&] {
       BRepAlgoAPI_Defeaturing removal;
       removal.SetShape(ShapeOf(_Solid));
@@ -27,11 +98,7 @@ ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournal
         return false;
       };
       if (std::ranges::any_of(iFaces, isThere)) return;
-      ResultExpectation expectation;
-      expectation.Dimension = 3;
-      expectation.ClosedShells = true;
-      expectation.LowestVolume = 0;
-      result = ImportResult(GetFactory(), removal.Shape(), {_Solid}, HistoryOf(removal), expectation, ioJournal);
+      result = ImportResult(GetFactory(), removal.Shape(), {_Solid}, HistoryOf(removal), ExpectSolid(), ioJournal);
     });
   } catch (const ZorXHContext&) {  // a face that the engine stumbles over stays
     return nullptr;

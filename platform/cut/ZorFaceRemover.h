@@ -14,6 +14,7 @@ class ZorPlatformAPI ZorFaceRemover : public ZorTopOperator {
 
  private:
   ZorBody* Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal) const;
+  ZorBody* RemoveInnerLoops(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal) const;
   std::vector<ZorListPtr<ZorFace>> GroupFaces() const;  // those that touch
 
   ZorHandle<ZorBody> _Solid;
