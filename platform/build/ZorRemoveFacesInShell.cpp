@@ -2,6 +2,7 @@
 
 #include "build/ZorTopDomains.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorQelJournal.h"
 
 ZorBody* ZorCreateBodyWithoutFaces(const ZorBody* iBody, const ZorListPtr<ZorCell>& iFaces) {
   ZorCellIndex gone;

@@ -4,7 +4,9 @@
 
 #include "build/ZorTopWire.h"
 #include "engine/ZorEngineAccess.h"
+#include "topology/ZorBody.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 
 static constexpr int MostPieces = 128;  // about a dozen turns
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "math/ZorMathConstants.h"
+#include "topology/ZorBody.h"
 #include "topology/ZorDirectedEdge.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "cut/TrimSew.h"
 #include "engine/ZorCellShape.h"
 #include "engine/ZorEngineAccess.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

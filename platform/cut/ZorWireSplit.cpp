@@ -4,7 +4,9 @@
 
 #include "search/ZorBodySearch.h"
 #include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "engine/ZorShapeImport.h"
+#include "system/ZorNamedErrors.h"
 
 ZorBody* ImportCreated(ZorGeoFactory* iFactory, const TopoDS_Shape& iShape, const std::vector<Creation>& iCreations,
                        ZorQelJournalList* ioJournal) {

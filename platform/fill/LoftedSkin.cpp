@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

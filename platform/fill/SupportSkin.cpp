@@ -5,6 +5,7 @@
 #include <TopoDS.hxx>
 
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
 
 SupportNormals::SupportNormals(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace)
     : _Surface(iFace, false), _Sign(iFace.Orientation() == TopAbs_REVERSED ? -1 : 1) {

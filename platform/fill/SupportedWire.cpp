@@ -1,4 +1,7 @@
 #include "fill/SupportedWire.h"
+#include "geometry/ZorLaw.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>

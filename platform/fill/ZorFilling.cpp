@@ -5,6 +5,8 @@
 
 #include "fill/CreatedBody.h"
 #include "fill/HeightSurface.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 namespace {
 

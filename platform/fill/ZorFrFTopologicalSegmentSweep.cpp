@@ -4,7 +4,9 @@
 #include <TopoDS_Shell.hxx>
 
 #include "fill/SupportedWire.h"
+#include "geometry/ZorLaw.h"
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

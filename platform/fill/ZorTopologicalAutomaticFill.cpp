@@ -8,6 +8,8 @@
 #include "fill/CreatedBody.h"
 #include "fill/RingFill.h"
 #include "fill/SupportSkin.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 namespace {
 

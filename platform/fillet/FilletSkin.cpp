@@ -9,6 +9,8 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& iCells) {

@@ -1,4 +1,5 @@
 #include "fillet/ZorDynFillet.h"
+#include "system/ZorNamedErrors.h"
 
 ZorDynFillet::ZorDynFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorDynSolidFilletQel* iEngine)
     : ZorTopOperator(iFactory, iTopData, 1, iEngine) {}

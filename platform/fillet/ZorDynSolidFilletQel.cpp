@@ -3,6 +3,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "fillet/FilletSkin.h"
 #include "fillet/SolidRounder.h"
+#include "system/ZorNamedErrors.h"
 
 ZorImplementClass(ZorDynSolidFilletQel, 1, ZorDynSolidXQel, "ZorNull");
 

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

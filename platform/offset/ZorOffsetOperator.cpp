@@ -5,6 +5,7 @@
 
 #include "fill/CreatedBody.h"
 #include "offset/OffsetCheck.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 

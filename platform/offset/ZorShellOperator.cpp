@@ -9,6 +9,8 @@
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "offset/MovedFaces.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 namespace {
 

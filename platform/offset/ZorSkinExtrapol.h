@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "topology/ZorBody.h"
 #include "topology/ZorTopOperator.h"
 
 struct MovedFacesResult;

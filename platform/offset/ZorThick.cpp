@@ -2,6 +2,7 @@
 
 #include "fill/CreatedBody.h"
 #include "offset/MovedFaces.h"
+#include "topology/ZorQelJournal.h"
 
 void ZorThick::SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short) {
   if (iFaces.Size() > 0) ZorRaiseNotImplemented("ZorThick without some faces");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "offset/ZorOffsetOperator.h"
+#include "topology/ZorQelJournal.h"
 
 class ZorBaseHealing;
 

@@ -4,6 +4,7 @@
 #include "persistent/ZorPersistentBody.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorTopTools.h"

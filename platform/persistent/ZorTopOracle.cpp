@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "system/ZorEnvironment.h"
+#include "system/ZorNamedErrors.h"
 
 static thread_local int lastTag = 0;
 

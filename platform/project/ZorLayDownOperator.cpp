@@ -4,7 +4,9 @@
 
 #include "curves/ZorSpaceImage.h"
 #include "project/ZorPlacement.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include "project/ZorWireProjector.h"
 #include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
 
 ZorTopProjectWiresOnShell::ZorTopProjectWiresOnShell(ZorGeoFactory* iFactory, ZorTopData* iTopData,

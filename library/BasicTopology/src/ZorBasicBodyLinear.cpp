@@ -5,7 +5,10 @@
 #include "geodesic/ZorSketchGeodesic.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 // Cosine between a support's normal and a direction from which on the direction no longer runs along the support.

@@ -4,6 +4,8 @@
 #include "curves/ZorCurveToCanonic.h"
 #include "geometry/ZorTolerance.h"
 #include "math/ZorMathTransformation.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
 
 ZorMathVector ZorBasicBodyPlanar::GetNormale() const {

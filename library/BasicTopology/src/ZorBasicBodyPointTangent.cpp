@@ -4,7 +4,9 @@
 
 #include "curves/ZorCurveAffineSupport.h"
 #include "search/ZorSameTangentPoints.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 [[noreturn]] static void RaiseNoPoint() { ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo, " "); }

@@ -1,6 +1,7 @@
 #include "ZorTopCurveOperator.h"
 
 #include "stream/ZorRecordFields.h"
+#include "topology/ZorBody.h"
 #include "topology/ZorInputType.h"
 
 namespace {

@@ -11,6 +11,7 @@
 #include "math/ZorMathTransformation.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 #include "topology/ZorQelJournal.h"
 
 namespace {

@@ -5,6 +5,7 @@
 
 #include "curves/ZorSpaceImage.h"
 #include "system/ZorError.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorInPlace.h"
 #include "topology/ZorLoopCurves.h"

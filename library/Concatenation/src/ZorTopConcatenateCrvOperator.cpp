@@ -5,7 +5,9 @@
 #include "TopologyTools/ZorTopBasicTools.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorConcatenationCurve.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
+#include "topology/ZorQelJournal.h"
 
 ZorCell* ZorTopConcatenateCrvOperator::GetDescendant(ZorCell*) { return nullptr; }
 

@@ -5,6 +5,7 @@
 #include "ZorTopCurveOperator.h"
 #include "geometry/ZorTolerance.h"
 #include "stream/ZorRecordFields.h"
+#include "topology/ZorBody.h"
 #include "topology/ZorInputType.h"
 
 class ZorExtQelReplay;

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "build/ZorTopSkin.h"
+#include "geometry/ZorLaw.h"
 #include "search/ZorBodySearch.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"

@@ -1,5 +1,6 @@
 #include "build/ZorTopSkin.h"
 #include "fill/ZorFrFTopologicalSegmentSweep.h"
+#include "geometry/ZorLaw.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
