@@ -2,6 +2,8 @@
 
 #include "build/ZorTopDomains.h"
 #include "geometry/ZorQelAttribute.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorEnvironment.h"
 #include "topology/ZorBody.h"
 
 ZorBody* ZorAutoBaseUtilities::CreateBodyFromCellPack(const ZorListPtrZorCell& iCells, const ZorRawCollint* iOrientations,
@@ -32,4 +34,9 @@ void ZorAutoBaseUtilities::ReleaseAttribute(const ZorListPtrZorCell& iCells, con
     cell->RemoveAttribute(iId);
     cell->Release();
   }
+}
+
+bool ZorAutoBaseIsSharpEdgeInSmoothSkinActive(const ZorTopOracle* iOracle) {
+  static const bool isForced = ZorMathDebug::_integerGetEnv("ZorSharpEdgeInSmoothSkin") != 0;
+  return isForced || iOracle->IsSwitchActive(ZorQelVersionLevel_AutoFillet_SharpEdgeInSmoothSkin);
 }

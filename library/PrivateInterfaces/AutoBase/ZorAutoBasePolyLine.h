@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "AutoBase/ZorAutoBasePolyPoint.h"
+#include "persistent/ZorPersistentCell.h"
 
 class ZorAutoBaseAtomicOperation;
 class ZorAutoBasePolyLineExtractContainer;
@@ -60,12 +61,11 @@ class ZorBrindleTested ZorAutoBasePolyLine : public ZorAutoBaseAtomicOperationEl
   // Writes runs of points of one key into the scan of that type; each begins with the last point of the run before it.
   void FillPreviewScans(const ZorListPtr<ZorAutoBaseScan>& ioScans, const ZorListPtrZorAutoBasePolyPoint* iExcluded) const;
   void AddSubIntervalsToScan(const ZorAutoBaseSubIntervalSet& iSet, ZorAutoBaseScan& ioScan) const;
-  void ShowPoints(const ZorAutoBaseColor& iColor) const;
+  void ShowPoints(const ZorAutoBaseColor& iColor) const;  // for debugging: traces those without couples
 
  private:
-  class NodeFilter;
   void AppendPoint(std::unique_ptr<ZorAutoBasePolyPoint> iPoint);
-  void CreatePolyPointFromNode(ZorAutoBaseFrontierNode* ioNode, bool iHasGapBefore);
+  void CreatePolyPoints(ZorAutoBaseFrontier& ioFrontier);
   void CheckFreeBorders(const ZorPersistentBody* iBody, ZorListPtrZorAutoBasePolyPoint* ioOutside);
 
   std::vector<std::unique_ptr<ZorAutoBasePolyPoint>> _Points;

@@ -39,7 +39,7 @@ class ZorBrindleTested ZorAutoBasePolyLineSegmentation : public ZorOracleObject 
   void SplitByConfrontation(List& oSegmentations);
 
  private:
-  bool AppendRuns(const std::function<bool(ZorAutoBasePolyPoint&)>& iIsWanted, ZorAutoBasePolyLineSegmentation* iParent,
+  void AppendRuns(const std::function<bool(ZorAutoBasePolyPoint&)>& iIsWanted, ZorAutoBasePolyLineSegmentation* iParent,
                   List& ioSegmentations) const;
 
   std::unique_ptr<ZorAutoBaseSubInterval> _SubInterval;

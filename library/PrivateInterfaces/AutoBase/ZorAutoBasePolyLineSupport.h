@@ -66,7 +66,6 @@ class ZorBrindleTested ZorAutoBasePolyLineSupport : public ZorOracleObject {
 
  private:
   void ComputeEdges();
-  void ReportNonManifold(ZorEdge* iEdge) const;
 
   struct CachedBody {
     ZorHandle<ZorGeoFactory> Factory;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "AutoBase/ZorAutoBasePolyPointContext.h"
-#include "persistent/ZorPersistentCell.h"
 
 // A point of a poly-line: a handle of its context, which knows everything. Without one, or asked for what only the other
 // operation knows, it answers nothing, with a null notice.
@@ -40,10 +39,8 @@ class ZorBrindleTested ZorAutoBasePolyPoint {
   // The surfaces of its faces (ZorType::Surface) or the curves of its edges (ZorType::Curve), each once. False when there are
   // none of the kind.
   bool GetSupportGeometries(int iType, ZorListPtrZorGeometry& oGeometries) const;
-  bool CheckInsideSupportFaces(ZorAutoBaseThreadContext* iContext, ZorTopOracle* iOracle, const ZorPersistentBody* iBody,
-                               const ZorAutoBasePolyPoint* iPrevious, bool iPreviousAnswer,
-                               const ZorListPtrZorFace& iAllowedFaces);
-  void Show(const ZorAutoBaseColor& iColor) const;
+  bool CheckInsideSupportFaces(const ZorAutoBaseThreadContext* iContext, const ZorTopOracle* iOracle,
+                               const ZorPersistentBody* iBody, const ZorListPtrZorFace& iAllowedFaces);
 
   void AddCouple(ZorAutoBasePolyPointCouple* iCouple);
   void RemoveCouple(ZorAutoBasePolyPointCouple* iCouple);

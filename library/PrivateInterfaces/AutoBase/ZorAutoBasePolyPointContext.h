@@ -66,11 +66,9 @@ class ZorBrindleTested ZorAutoBasePolyPointContext {
   ZorAutoBaseDynamicData* GetDynamicData() const { return _DynamicData.get(); }
   void SetDynamicData(ZorAutoBaseDynamicData* iData);  // taken over, in the place of the one before
 
-  // Whether the point lies on the allowed faces and outside the persistent body on all of them. Marks it then. A point that no
-  // border parts from the previous one has the previous answer.
-  bool CheckInsideSupportFaces(ZorAutoBaseThreadContext* iContext, ZorTopOracle* iOracle, ZorAutoBasePolyPoint* iPoint,
-                               const ZorPersistentBody* iBody, const ZorAutoBasePolyPoint* iPrevious, bool iPreviousAnswer,
-                               const ZorListPtrZorFace& iAllowedFaces);
+  // Whether the point lies on allowed faces alone, and outside all that stands for them in the body. Marks it then.
+  bool CheckInsideSupportFaces(const ZorAutoBaseThreadContext* iContext, const ZorTopOracle* iOracle,
+                               const ZorPersistentBody* iBody, const ZorListPtrZorFace& iAllowedFaces);
 
  protected:
   ZorMathPoint _Position;

@@ -119,8 +119,8 @@ class ZorBrindleTested ZorAutoBasePolyhedron : public ZorOracleObject {
   // than three splits of one triangle. That triangle and those after it are whole then.
   int SplitTriangles(const ZorAutoBaseGraph& iGraph);
 
-  static void CleanPolygon(ZorCldPolygon* ioPolygon, bool iWithChains = true);  // deletes what a tessellation left
-  void ShowMovabilityPolygons(const char* iCheckPoint) const;                   // for debugging: a polygon for each state
+  static void CleanPolygon(ZorCldPolygon* ioPolygon, bool = true);  // deletes what a tessellation left there
+  void ShowMovabilityPolygons(const char* iCheckPoint) const;       // for debugging: a polygon for each state
 
  private:
   int AddVertex(const ZorMathPoint& iPoint, int iFirst, int iSecond, bool iIsOnBorder,

@@ -19,3 +19,6 @@ class ZorBrindleTested ZorAutoBaseUtilities : public ZorOracleObject {
  private:
   ZorAutoBaseThreadContext* _Context;
 };
+
+// Whether sharp edges inside of smooth skins are treated.
+ZorBrindleTested bool ZorAutoBaseIsSharpEdgeInSmoothSkinActive(const ZorTopOracle* iOracle);
