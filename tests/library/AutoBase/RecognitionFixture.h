@@ -41,24 +41,31 @@ class PlainNode : public ZorAutoBaseFrontierNode {
 // Shells under treatment, with all that a run gives them.
 class Recognition : public testing::Test {
  protected:
-  // The first shell of the body. Faces that smooth edges join are one support.
-  std::unique_ptr<ZorAutoBaseAtomicOperation> Treat(ZorBody* iBody) {
+  // The first shell of the body, without supports.
+  std::unique_ptr<ZorAutoBaseAtomicOperation> MakeOperation(ZorBody* iBody) {
     ZorShell* const shell = ZorTopTools::GetShell(iBody, iBody->GetCells(2)[1]);
     ZorPersistentSkin* const skin = Cells.CreatePersistentSkinFromZorShell(shell, &Context);
     skin->CreateCellsFromZorBody(&Context);
-    ZorListPtrZorPersistentShell regions;
-    skin->CreateSmoothSkins(&Context, regions);
     auto operation = std::make_unique<ZorAutoBaseAtomicOperation>(&Oracle);
     operation->SetBody(skin);
-    for (const ZorPersistentShell* const region : regions) {
-      auto* const support = new ZorAutoBasePolyLineSupport(&Oracle, skin, skin->GetShell(&Context));
-      operation->AddPolyLineSupport(support);
-      support->SetFaces(region->GetPersistentFaces());
-      auto* const mark = new ZorFaceAutoBaseAttr(support);
-      for (const ZorPersistentFace* const face : support->GetFaces())
-        operation->GetAttributeManager().PutAttribute(face->GetFaceRepresentation(&Context, skin), mark);
-      mark->Release();
-    }
+    return operation;
+  }
+  void AddSupport(ZorAutoBaseAtomicOperation& ioOperation, const ZorListPtrZorPersistentFace& iFaces) {
+    ZorPersistentSkin* const skin = ioOperation.GetPersistentSkin();
+    auto* const support = new ZorAutoBasePolyLineSupport(&Oracle, skin, skin->GetShell(&Context));
+    ioOperation.AddPolyLineSupport(support);
+    support->SetFaces(iFaces);
+    auto* const mark = new ZorFaceAutoBaseAttr(support);
+    for (const ZorPersistentFace* const face : iFaces)
+      ioOperation.GetAttributeManager().PutAttribute(face->GetFaceRepresentation(&Context, skin), mark);
+    mark->Release();
+  }
+  // With a support for all faces that smooth edges join.
+  std::unique_ptr<ZorAutoBaseAtomicOperation> Treat(ZorBody* iBody) {
+    auto operation = MakeOperation(iBody);
+    ZorListPtrZorPersistentShell regions;
+    operation->GetPersistentSkin()->CreateSmoothSkins(&Context, regions);
+    for (const ZorPersistentShell* const region : regions) AddSupport(*operation, region->GetPersistentFaces());
     return operation;
   }
   std::unique_ptr<ZorAutoBaseAtomicOperation> Treat(const TopoDS_Shape& iShape) {
@@ -74,10 +81,12 @@ class Recognition : public testing::Test {
     return frontier;
   }
   // With points at (1, 0, 0), (2, 0, 0) ... that have these keys.
-  std::unique_ptr<ZorAutoBasePolyLine> MakePolyLine(const std::vector<int>& iKeys, bool iIsClosed) {
+  std::unique_ptr<ZorAutoBasePolyLine> MakePolyLine(const std::vector<int>& iKeys, bool iIsClosed,
+                                                    ZorAutoBasePolyLineSupport* iSupport = nullptr) {
     std::vector<ZorMathPoint> places;
     for (std::size_t i = 1; i <= iKeys.size(); i++) places.emplace_back(static_cast<double>(i), 0, 0);
     ZorAutoBaseFrontier frontier = MakeFrontier(places, iIsClosed);
+    frontier.Support = iSupport;
     auto polyLine = std::make_unique<ZorAutoBasePolyLine>(&Oracle, nullptr);
     polyLine->InitFromFrontier(&frontier, nullptr, false, nullptr);
     for (int i = 1; i <= polyLine->GetNbPolyPoints(); i++)

@@ -1,0 +1,185 @@
+#include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
+#include "AutoBase/ZorAutoBasePolyLineSegmentation.h"
+#include "AutoBase/ZorAutoBasePolyPointCouple.h"
+#include "AutoBase/ZorAutoBaseScan.h"
+#include "RecognitionFixture.h"
+
+namespace {
+
+using Couple = ZorAutoBasePolyPointCouple;
+using Segmentation = ZorAutoBasePolyLineSegmentation;
+using Runs = std::vector<std::vector<int>>;
+
+class PolyLines : public Recognition {
+ protected:
+  static Runs IndicesOf(const Segmentation::List& iSegmentations) {
+    Runs runs;
+    for (const auto& segmentation : iSegmentations) {
+      runs.emplace_back();
+      for (int i = 1; i <= segmentation->GetNbPolyPoints(); i++) runs.back().push_back(segmentation->GetPolyPoint(i)->GetIndex());
+    }
+    return runs;
+  }
+  // Couples of one kind between points of two poly-lines with equal numbers.
+  std::vector<std::unique_ptr<Couple>> Join(ZorAutoBasePolyLine& ioFirst, ZorAutoBasePolyLine& ioSecond,
+                                            const std::vector<int>& iIndices, Segmentation& iOfFirst, Segmentation& iOfSecond) {
+    std::vector<std::unique_ptr<Couple>> couples;
+    for (const int index : iIndices) {
+      couples.push_back(std::make_unique<Couple>(&Oracle, 2));
+      couples.back()->SetPoint(1, ioFirst.GetPolyPoint(index), &iOfFirst);
+      couples.back()->SetPoint(2, ioSecond.GetPolyPoint(index), &iOfSecond);
+      ioFirst.GetPolyPoint(index)->AddCouple(couples.back().get());
+      ioSecond.GetPolyPoint(index)->AddCouple(couples.back().get());
+    }
+    return couples;
+  }
+};
+
+TEST_F(PolyLines, LeaveOutNodesThatLieTooClose) {
+  // Ten times the resolution is a hundredth.
+  ZorAutoBaseFrontier frontier =
+      MakeFrontier({{0, 0, 0}, {0.005, 0, 0}, {0.02, 0, 0}, {1, 0, 0}, {1.009, 0, 0}, {0, 1, 0}, {0, 0.009, 0}}, true);
+  ZorAutoBasePolyLine polyLine(&Oracle, nullptr);
+  polyLine.InitFromFrontier(&frontier, nullptr, false, nullptr);
+  ASSERT_EQ(polyLine.GetNbPolyPoints(), 4);
+  const double places[] = {0, 0.02, 1, 0};
+  for (int i = 1; i <= 4; i++) {
+    ZorMathPoint point;
+    polyLine.GetPolyPoint(i)->GetPoint(point);
+    EXPECT_EQ(point.X, places[i - 1]);
+    EXPECT_EQ(polyLine.GetPolyPoint(i)->GetIndex(), i);
+    EXPECT_EQ(polyLine.GetPolyPoint(i)->GetPolyLine(), &polyLine);
+  }
+  EXPECT_TRUE(polyLine.GetExtractContainer()->GetSubInterval()->IsFullLoop());
+}
+
+TEST_F(PolyLines, KnowTheirNeighbours) {
+  for (const bool isClosed : {false, true}) {
+    const auto polyLine = MakePolyLine({0, 0, 0, 0}, isClosed);
+    ZorAutoBasePolyPoint *const first = polyLine->GetPolyPoint(1), *const last = polyLine->GetPolyPoint(4);
+    EXPECT_EQ(first->GetNeighbour(0), isClosed ? last : nullptr);
+    EXPECT_EQ(polyLine->GetNeighbourPoint(last, 1), isClosed ? first : nullptr);
+    EXPECT_EQ(polyLine->GetNeighbourPoint(first, 1), polyLine->GetPolyPoint(2));
+    EXPECT_EQ(first->IsExtremity(), !isClosed);
+    ZorMathVector chord;
+    first->ComputeChordDirection(chord);
+    EXPECT_EQ(chord, ZorMathVector(isClosed ? -1 : 1, 0, 0));
+    const unsigned notices = ZorGetQelnullCount();
+    EXPECT_EQ(polyLine->GetNeighbourPoint(first, 2), nullptr);
+    EXPECT_EQ(polyLine->GetPolyPoint(5), nullptr);
+    EXPECT_EQ(ZorGetQelnullCount(), notices + 2);
+  }
+}
+
+TEST_F(PolyLines, PointsWithoutContextAnswerNothing) {
+  ZorAutoBasePolyPoint point;
+  const unsigned notices = ZorGetQelnullCount();
+  EXPECT_EQ(point.GetSegmentationKey(), 4);
+  EXPECT_EQ(point.GetDraftType(), 4);
+  EXPECT_EQ(point.GetNbCouples(), 0);
+  EXPECT_EQ(point.GetFilletSide(), 0);
+  EXPECT_EQ(ZorGetQelnullCount(), notices + 4);
+  EXPECT_FALSE(point.IsDraftPoint());
+}
+
+TEST_F(PolyLines, AreCutWhereCouplesBeginAndEnd) {
+  for (const bool isClosed : {false, true}) {
+    const auto polyLine = MakePolyLine(std::vector<int>(8, 0), isClosed), other = MakePolyLine(std::vector<int>(8, 0), false);
+    const auto whole = polyLine->CreateSegmentation(), ofOther = other->CreateSegmentation();
+    Segmentation::List pieces;
+    {
+      const auto couples = Join(*polyLine, *other, {3, 4, 5, 6}, *whole, *ofOther);
+      whole->SplitUncoupled(pieces);
+      EXPECT_EQ(IndicesOf(pieces), isClosed ? (Runs{{7, 8, 1, 2}}) : (Runs{{1, 2}, {7, 8}}));
+      whole->SplitCoupled(pieces);
+      EXPECT_EQ(IndicesOf(pieces), (Runs{{3, 4, 5, 6}}));
+      EXPECT_EQ(pieces[0]->GetRoot(), whole.get());
+
+      const auto find = [&](int direction, const Segmentation& own, int kind) {
+        return polyLine->FindCoupledPointInSubInterval(whole->GetSubInterval(), direction, &own, ofOther.get(), kind);
+      };
+      EXPECT_EQ(find(1, *whole, 2), other->GetPolyPoint(6));
+      EXPECT_EQ(find(-1, *whole, 2), other->GetPolyPoint(3));
+      EXPECT_EQ(find(1, *whole, 3), nullptr);
+      EXPECT_EQ(find(1, *pieces[0], 2), nullptr);
+      const auto coupled = polyLine->GetPolyPoint(4)->GetCoupledRootSegmentations();
+      EXPECT_EQ(coupled.Size(), 1);
+      EXPECT_EQ(coupled[1], ofOther.get());
+    }
+    EXPECT_EQ(polyLine->GetPolyPoint(4)->GetNbCouples(), 0) << "couples take themselves out";
+    whole->SplitCoupled(pieces);
+    EXPECT_TRUE(pieces.empty());
+    whole->SplitUncoupled(pieces);
+    ASSERT_EQ(pieces.size(), 1u);
+    EXPECT_TRUE(pieces[0]->GetSubInterval()->IsEqual(whole->GetSubInterval()));
+  }
+}
+
+TEST_F(PolyLines, AreCutByTheSideThatTheyConfront) {
+  struct TwoSides : ZorAutoBasePolyLineSupport {
+    using ZorAutoBasePolyLineSupport::ZorAutoBasePolyLineSupport;
+    int GetNbConfrontationSides() override { return 2; }
+  } support(&Oracle, nullptr, nullptr);
+  const auto polyLine = MakePolyLine({2, 0, 0, 1, 2, 2}, true, &support);
+  EXPECT_EQ(support.GetPolyLines()[1], polyLine.get());
+  const auto whole = polyLine->CreateSegmentation();
+  Segmentation::List pieces;
+  whole->SplitByConfrontation(pieces);
+  EXPECT_EQ(IndicesOf(pieces), (Runs{{2, 3}, {4}, {5, 6, 1}}));
+  EXPECT_EQ(pieces[0]->GetRoot(), pieces[0].get());
+}
+
+// Before sharp edges inside of smooth skins were treated.
+TEST_F(PolyLines, OfOneSupportDidNotCouple) {
+  ZorTopOracle old{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_Fillet_R17SP4)),
+                   ZorGetTolerance(Factory.get()), &Context, &Cells};
+  ZorAutoBasePolyLineSupport support(&Oracle, nullptr, nullptr);
+  const auto first = MakePolyLine({0, 0}, false, &support), second = MakePolyLine({0, 0}, false, &support);
+  const auto ofFirst = first->CreateSegmentation(), ofSecond = second->CreateSegmentation();
+  Couple couple(&old, 1), today(&Oracle, 1);
+  couple.SetPoint(1, first->GetPolyPoint(1), ofFirst.get());
+  EXPECT_THROW(couple.SetPoint(2, second->GetPolyPoint(1), ofSecond.get()), ZorXHContext);
+  today.SetPoint(1, first->GetPolyPoint(1), ofFirst.get());
+  today.SetPoint(2, second->GetPolyPoint(2), ofSecond.get());
+  ZorMathVector vector;
+  EXPECT_TRUE(today.GetVectorToOtherPoint(second->GetPolyPoint(2), vector));
+  EXPECT_EQ(vector, ZorMathVector(-1, 0, 0));
+}
+
+TEST_F(PolyLines, FillPreviewScansByKey) {
+  struct Case {
+    std::vector<int> Keys;
+    bool IsClosed;
+    Runs First, Third;  // x of the points, run by run, in the scans of type 1 and 3
+  };
+  for (const Case& given : std::vector<Case>{{{1, 1, 3, 3}, false, {{1, 2}}, {{2, 3, 4}}},
+                                             {{4, 4, 4}, false, {}, {}},
+                                             {{1, 1, 1}, true, {{1, 2, 3, 1}}, {}},
+                                             {{1, 4, 1, 1}, false, {{1, 2, 3, 4}}, {}},
+                                             {{1, 3, 3, 1, 1}, true, {{1}, {3, 4, 5}}, {{1, 2, 3}}}}) {
+    const auto polyLine = MakePolyLine(given.Keys, given.IsClosed);
+    ZorAutoBaseScan first(ZorAutoBaseScan::ScanType{1}), third(ZorAutoBaseScan::ScanType{3});
+    ZorListPtr<ZorAutoBaseScan> scans;
+    scans.Append(&first);
+    scans.Append(&third);
+    polyLine->FillPreviewScans(scans, nullptr);
+    const auto read = [](const ZorAutoBaseScan& scan) {
+      Runs runs;
+      for (int run = 1; run <= scan.GetNumberOfScans(); run++) {
+        runs.emplace_back();
+        for (int i = 1; i <= scan.GetNumberOfPointsInScan(run); i++) {
+          ZorMathPoint point;
+          ZorMathVector normal;
+          scan.GetPoint(run, i, point, normal);
+          runs.back().push_back(static_cast<int>(point.X));
+          EXPECT_EQ(normal, ZorMathVector(0, 0, 1));
+        }
+      }
+      return runs;
+    };
+    EXPECT_EQ(read(first), given.First);
+    EXPECT_EQ(read(third), given.Third);
+  }
+}
+
+}  // namespace
