@@ -146,6 +146,44 @@ TEST_F(PolyLines, OfOneSupportDidNotCouple) {
   EXPECT_EQ(vector, ZorMathVector(-1, 0, 0));
 }
 
+// On a square sheet, with the last places beyond its border: these are what previews leave out.
+TEST_F(PolyLines, TellPointsOutsideTheBodyAtFreeBorders) {
+  const auto box = Treat(MakeBox({0, 0, 0}, {10, 10, 10}));
+  const auto sheet = Treat(box->GetPolyLineSupport(1)->GetBody(&Context));
+  ZorAutoBasePolyLineSupport* const support = sheet->GetPolyLineSupport(1);
+  ZorFace* const face = support->GetBody(&Context)->GetCells<ZorFace>()[1];
+  const int orientation = sheet->GetShell(&Context)->GetOrientation(face);
+  std::vector<ZorMathPoint> places;
+  for (const double ratio : {0.3, 0.7, 1.1, 1.5})
+    places.push_back(face->GetSurface()->EvalPoint(face->GetLimits()->GetParam(ratio, 0.5)));
+  ZorAutoBaseFrontier frontier = MakeFrontier(places, false);
+  frontier.Support = support;
+  for (std::size_t i = 0; i < places.size(); i++) {
+    ZorSurParam param;
+    ASSERT_EQ(face->GetSurface()->GetParam(places[i], param), 1);
+    frontier.Nodes[i]->SetUVWContexts(
+        ZorAutoBaseUVWContextSet::NewFromUVContexts({ZorAutoBaseUVContext(param.U, param.V, face, orientation)}));
+  }
+  ZorAutoBasePolyLine polyLine(&Oracle, sheet.get());
+  ZorListPtrZorAutoBasePolyPoint outside;
+  polyLine.InitFromFrontier(&frontier, sheet->GetBody(), false, &outside);
+  ASSERT_EQ(outside.Size(), 2);
+  for (int i = 1; i <= 4; i++) EXPECT_EQ(polyLine.GetPolyPoint(i)->IsFilletMarked(), i > 2);
+  EXPECT_EQ(outside[1], polyLine.GetPolyPoint(3));
+
+  ZorMathVector normal, ofFace;
+  ZorSurParam param;
+  ZorSurface* surface = nullptr;
+  int onSurface = 0;
+  ASSERT_TRUE(outside[1]->GetSupportSurfaceData(&Context, normal, &param, &surface, nullptr, &onSurface));
+  EXPECT_LT(surface->EvalPoint(param).DistanceTo(places[2]), 1e-9);
+  ZorMathDirection ofSurface;
+  surface->GetNormal(param, ofSurface);
+  ASSERT_EQ(outside[1]->GetUVWContextSet()->GetUVContexts()[0].GetNormal(ofFace), S_OK);
+  EXPECT_LT((ofFace - onSurface * ofSurface).Norm(), 1e-12);
+  EXPECT_EQ(polyLine.GetSupportBody(&Context, sheet->GetBody())->GetCells(2).Size(), 1);
+}
+
 TEST_F(PolyLines, FillPreviewScansByKey) {
   struct Case {
     std::vector<int> Keys;
