@@ -43,6 +43,7 @@ inline constexpr ZorNamedError TopOpInLineTooSmallLength_ERR_6005{6005, "TopOpIn
 inline constexpr ZorNamedError TopOpInLineNormalTwoPoints_ERR_6006{6006, "TopOpInLineNormalTwoPoints_ERR_6006"};
 inline constexpr ZorNamedError TopOpInLinePtDirTooCloseLimits_ERR_6007{6007, "TopOpInLinePtDirTooCloseLimits_ERR_6007"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtDir_ERR_6008{6008, "TopOpInLineGeodesicPtDir_ERR_6008"};
+inline constexpr ZorNamedError TopOpInAutoFilletLivingDeadEdge_6129{6129, "TopOpInAutoFilletLivingDeadEdge_6129"};
 inline constexpr ZorNamedError TopOpInHelixInvalidOriginOnAxis_ERR_6200{6200, "TopOpInHelixInvalidOriginOnAxis_ERR_6200"};
 inline constexpr ZorNamedError TopOpInHelixInvalidTaperAngle_ERR_6201{6201, "TopOpInHelixInvalidTaperAngle_ERR_6201"};
 inline constexpr ZorNamedError TopOpInHelixInvalidAngles_ERR_6202{6202, "TopOpInHelixInvalidAngles_ERR_6202"};
@@ -81,5 +82,7 @@ inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7115{7115, "TopOpInGeodes
 inline constexpr ZorNamedError TopOpIntRefFaceNeeded_ERR_8000{8000, "TopOpIntRefFaceNeeded_ERR_8000"};
 inline constexpr ZorNamedError TopOpIntInitialEdgeNotOnBorder_ERR_8001{8001, "TopOpIntInitialEdgeNotOnBorder_ERR_8001"};
 inline constexpr ZorNamedError TopOpIntInvalidTolerance_ERR_8002{8002, "TopOpIntInvalidTolerance_ERR_8002"};
+inline constexpr ZorNamedError TopOpInAutoFilletNonManifold_ERR_8061{8061, "TopOpInAutoFilletNonManifold_ERR_8061"};
+inline constexpr ZorNamedError TopOpInAutoFilletComputeAdjacent_ERR_8062{8062, "TopOpInAutoFilletComputeAdjacent_ERR_8062"};
 // clang-format on
 }  // namespace ZorErrors

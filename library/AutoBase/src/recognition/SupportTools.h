@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "persistent/ZorTopOracle.h"
-#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 // What supports and their graph share.
 

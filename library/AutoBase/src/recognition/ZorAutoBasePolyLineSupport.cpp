@@ -5,6 +5,7 @@
 #include "AutoBase/ZorFaceAutoBaseAttr.h"
 #include "Registration/ZorBrindleLoad.h"
 #include "SupportTools.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopTools.h"
 
 using Support = ZorAutoBasePolyLineSupport;
@@ -60,8 +61,7 @@ void Support::ComputeEdges() {
         if (FindSharpness(Oracle(), edge, _Shell, body)->Kind == smooth) continue;
         _InnerSharpEdges.Append(edge);
       } else {
-        constexpr ZorNamedError nonManifold{8061, "TopOpInAutoFilletNonManifold_ERR_8061"};
-        AttachErrorOfCells(Oracle(), nonManifold, edge);
+        AttachErrorOfCells(Oracle(), ZorErrors::TopOpInAutoFilletNonManifold_ERR_8061, edge);
         return;
       }
       _HeldEdges.emplace_back(edge);

@@ -10,6 +10,7 @@
 #include "SupportTools.h"
 #include "search/ZorFacePosition.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopTools.h"
 
 using Connexion = ZorAutoBasePolyLineSupportConnexion;
@@ -252,13 +253,11 @@ void Connexion::CheckAdjacentSupports(const Shell& iShell) {
     }
   if (tooClose.Size() == 0) return;
   tooClose.RemoveDuplicates();
-  constexpr ZorNamedError adjacent{8062, "TopOpInAutoFilletComputeAdjacent_ERR_8062"};
-  Oracle()->SendWarning(DiagnoseCells(Oracle(), adjacent, tooClose));
+  Oracle()->SendWarning(DiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletComputeAdjacent_ERR_8062, tooClose));
 }
 
 void Connexion::ReportLivingDeadEdges(const ZorListPtrZorEdge& iEdges) const {
-  constexpr ZorNamedError livingDead{6129, "TopOpInAutoFilletLivingDeadEdge_6129"};
-  AttachErrorOfCells(Oracle(), livingDead, iEdges);
+  AttachErrorOfCells(Oracle(), ZorErrors::TopOpInAutoFilletLivingDeadEdge_6129, iEdges);
 }
 
 Link* Connexion::GetFaceLink(const ZorAutoBasePolyLineSupport* iFrom, const ZorAutoBasePolyLineSupport* iTo) {
