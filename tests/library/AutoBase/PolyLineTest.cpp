@@ -3,6 +3,7 @@
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
 #include "AutoBase/ZorAutoBaseScan.h"
 #include "RecognitionFixture.h"
+#include "stream/ZorQelVersionLevel.h"
 
 namespace {
 
