@@ -3,6 +3,7 @@
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
 #include "AutoBase/ZorAutoBaseScan.h"
 #include "RecognitionFixture.h"
+#include "mesh/ZorCldPolygon.h"
 #include "stream/ZorQelVersionLevel.h"
 
 namespace {
@@ -52,6 +53,55 @@ TEST_F(PolyLines, LeaveOutNodesThatLieTooClose) {
     EXPECT_EQ(polyLine.GetPolyPoint(i)->GetPolyLine(), &polyLine);
   }
   EXPECT_TRUE(polyLine.GetExtractContainer()->GetSubInterval()->IsFullLoop());
+}
+
+// Of a draft: what lies on a vertex stays, and others give way; wide gaps get a point between.
+TEST_F(PolyLines, OfDraftsKeepTheirVertices) {
+  struct Divider : PlainContext {
+    std::unique_ptr<ZorAutoBasePolyPoint> CreateIntermediatePoint(ZorAutoBasePolyPoint* iPrevious, ZorTopOracle*) override {
+      auto context = std::make_unique<Divider>();
+      iPrevious->GetPoint(context->_Position);
+      context->_Position += 0.5 * (_Position - context->_Position);
+      auto point = std::make_unique<ZorAutoBasePolyPoint>();
+      point->SetContext(std::move(context));
+      return point;
+    }
+  };
+  struct Node : PlainNode {
+    using PlainNode::PlainNode;
+    ZorAutoDraftFrontierNode* AsDraftFrontierNode() override { return reinterpret_cast<ZorAutoDraftFrontierNode*>(this); }
+    std::unique_ptr<ZorAutoBasePolyPointContext> CreatePolyPointContext() const override { return std::make_unique<Divider>(); }
+  };
+  ZorBody* const box = ZorCreateBodyFromShape(Factory.get(), MakeBox({0, 0, 0}, {10, 10, 10}));
+  const ZorTemporary<ZorCldPolygon> polygon(Factory->CreateCldPolygon(nullptr));
+  ASSERT_EQ(TesselateInCl(box, ZorTessSettings(0.1f, 3, 1), polygon.get(), 0, 1, 0), 0);
+  const ZorShell* const shell = ZorTopTools::GetShell(box, box->GetCells(2)[1]);
+  const auto findPlaces = [&](bool isOnVertex) {
+    for (int vertex = 1;; vertex++) {
+      auto places = ZorAutoBaseUVWContextSet::NewFromTessVertex(&Oracle, polygon->GetVertexInfo(vertex), shell);
+      if (isOnVertex ? places->GetVertex() != nullptr : places->GetWContexts().empty()) return places;
+    }
+  };
+  // The third node lies on a vertex.
+  for (const bool isClosed : {false, true}) {
+    ZorAutoBaseFrontier frontier;
+    frontier.IsClosed = isClosed;
+    int number = 0;
+    for (const double x : {0.0, 0.0145, 0.019, 0.0235, 0.045}) {
+      const bool isOnVertex = ++number == 3;
+      frontier.Nodes.push_back(std::make_unique<Node>(ZorMathPoint(x, 0, 0), ZorMathVector(0, 0, 1)));
+      frontier.Nodes.back()->SetUVWContexts(findPlaces(isOnVertex));
+    }
+    ZorAutoBasePolyLine polyLine(&Oracle, nullptr);
+    polyLine.InitFromFrontier(&frontier, nullptr, false, nullptr);
+    std::vector<double> places;
+    for (int i = 1; i <= polyLine.GetNbPolyPoints(); i++) {
+      ZorMathPoint point;
+      polyLine.GetPolyPoint(i)->GetPoint(point);
+      places.push_back(std::round(point.X * 1e4) / 1e4);
+    }
+    EXPECT_EQ(places, (std::vector<double>{0, 0.019, 0.032, 0.045}));
+  }
 }
 
 TEST_F(PolyLines, KnowTheirNeighbours) {

@@ -1,6 +1,7 @@
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
 #include "AutoBase/ZorAutoFilletRadiiSpecification.h"
 #include "RecognitionFixture.h"
+#include "support/Bodies.h"
 
 namespace {
 
@@ -40,6 +41,19 @@ class Supports : public Recognition {
         if (box.IsContaining(iInside, 0.01) && face->GetArea() > 0) return iOperation.GetPolyLineSupport(i);
       }
     return nullptr;
+  }
+
+  // Its key, and how many edges it is about.
+  std::string TakeError() {
+    ZorError* const error = Oracle.TakeAttachedError();
+    if (!error) return "";
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    static_cast<ZorTopOpInError*>(error)->GetDiagnosisList(diagnoses, 1);
+    ZorListPtrZorBody first, second;
+    diagnoses[1]->GetLocation(first, second, 1);
+    const std::string text = std::string(error->GetMsgId()) + " blames " + std::to_string(first[1]->GetCells(1).Size());
+    error->Flush();
+    return text;
   }
 
   ZorAutoFilletRadiiSpecification Radii;
@@ -159,6 +173,30 @@ TEST_F(Supports, WithSharpEdgesInsideTellThem) {
   ZorListPtrZorEdge inner;
   whole.GetInnerSharpEdges(inner);
   EXPECT_EQ(inner.Size(), 12);
+}
+
+TEST_F(Supports, ThatAreNotManifoldAttachAnError) {
+  const auto operation = MakeOperation(MakePages(Factory.get(), {0, 2, 4}, {1, 1, 1}));
+  ZorListPtrZorPersistentFace faces;
+  operation->GetPersistentSkin()->GetAllFaces(faces);
+  ASSERT_EQ(faces.Size(), 3);
+  AddSupport(*operation, faces[1]);
+  EXPECT_TRUE(Oracle.NoErrorAttached());
+  AddSupport(*operation, faces);
+  EXPECT_EQ(TakeError(), "TopOpInAutoFilletNonManifold_ERR_8061 blames 1");
+}
+
+// Two boxes side by side, each face a support: where both halves of a wall meet there is no edge to round.
+TEST_F(Supports, ThatMeetSmoothlyAttachAnError) {
+  const auto operation = MakeOperation(
+      ZorCreateBodyFromShape(Factory.get(), Fuse(MakeBox({0, 0, 0}, {50, 50, 50}), MakeBox({50, 0, 0}, {100, 50, 50}))));
+  ZorListPtrZorPersistentFace faces;
+  operation->GetPersistentSkin()->GetAllFaces(faces);
+  ASSERT_EQ(faces.Size(), 10);
+  for (ZorPersistentFace* const face : faces) AddSupport(*operation, face);
+  const auto connexion = Connect(*operation, operation->GetPolyLineSupport(1));
+  EXPECT_EQ(TakeError(), "TopOpInAutoFilletLivingDeadEdge_6129 blames 4");
+  EXPECT_EQ(CountLinks(*operation, *connexion), (std::array{0, 0, 2 * 16})) << "and none through common neighbours";
 }
 
 // A plate thinner than two balls: its large faces look at each other, but only neighbours count.
