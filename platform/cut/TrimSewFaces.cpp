@@ -1,6 +1,7 @@
 #include <BOPAlgo_BuilderFace.hxx>
 #include <BOPTools_AlgoTools.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
+#include <Geom2d_Line.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_TrimmedCurve.hxx>
@@ -10,6 +11,7 @@
 #include <TopTools_MapOfShape.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Wire.hxx>
 
 #include "cut/TrimSewRun.h"
 
@@ -23,15 +25,15 @@ constexpr double tangentAngle = 0.1;  // radians; below, a border is meant to le
 // The edge that goes on from a vertex of the border, along the border of the same new face.
 TopoDS_Edge TrimSewRun::FindNeighbour(const Border& iBorder, const TopoDS_Vertex& iVertex) const {
   TopoDS_Edge next;
-  const auto look = [&](const TopoDS_Edge& iEdge) {
-    if (TopExp::FirstVertex(iEdge).IsSame(iVertex) || TopExp::LastVertex(iEdge).IsSame(iVertex)) next = iEdge;
-  };
-  VisitPieces(_Faces[iBorder.Face], [&](const Use& iUse) {
-    const Piece& piece = _Pieces[iUse.Place];
-    if (!piece.IsPole && piece.Lot == Fate::Kept) look(piece.Shape);
-  });
-  for (const int other : _Faces[iBorder.Face].Borders)
-    if (_Borders[other].Owner.IsNull()) look(_Borders[other].Shape);
+  for (const Use& use : _Faces[iBorder.Face].Beside) {
+    const Piece& piece = _Pieces[use.Place];
+    if (piece.Lot == Fate::Kept && (piece.Start.IsSame(iVertex) || piece.End.IsSame(iVertex))) next = piece.Shape;
+  }
+  for (const int other : _Faces[iBorder.Face].Borders) {
+    const TopoDS_Edge& edge = _Borders[other].Shape;
+    if (_Borders[other].Owner.IsNull() && (TopExp::FirstVertex(edge).IsSame(iVertex) || TopExp::LastVertex(edge).IsSame(iVertex)))
+      next = edge;
+  }
   return next;
 }
 
@@ -151,8 +153,9 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   const TopoDS_Face plain = TopoDS::Face(iFace.Shape.Oriented(TopAbs_FORWARD));
   const int side = SignOf(iFace.Shape);
   TopTools_ListOfShape edges;
-  TopTools_MapOfShape vertices;
+  TopTools_MapOfShape added, vertices;
   const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {
+    if (!added.Add(iEdge.Oriented(iSign * side > 0 ? TopAbs_FORWARD : TopAbs_REVERSED))) return;
     edges.Append(iEdge.Oriented(iSign * side > 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
     vertices.Add(TopExp::FirstVertex(iEdge));
     vertices.Add(TopExp::LastVertex(iEdge));
@@ -162,6 +165,10 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
     add(_Borders[b].Shape, -_Borders[b].Sign);
   }
   AlignBorders(iFace, plain);
+  for (const Use& use : iFace.Beside)
+    if (_Pieces[use.Place].Lot == Fate::Kept) add(_Pieces[use.Place].Shape, use.Sign);
+  if (const TopoDS_Face face = Reborder(iFace, edges); !face.IsNull()) return {face};
+
   VisitPieces(iFace, [&](const Use& iUse) {
     const Piece& piece = _Pieces[iUse.Place];
     if (!piece.IsPole && piece.Lot == Fate::Kept) add(piece.Shape, iUse.Sign);
@@ -180,30 +187,120 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   return parts;
 }
 
-// The face as it was, null unless it only has to learn of renewed edges.
+// Parts go into shapes that look forward, else the builder turns them.
+static TopoDS_Shape EmptyCopyOf(const TopoDS_Shape& iShape) { return iShape.EmptyCopied().Oriented(TopAbs_FORWARD); }
+
+// The face as it was, null unless all that it has to learn of is renewed or cut edges.
 TopoDS_Face TrimSewRun::Renew(const TargetFace& iFace) const {
-  int missing = 0, renewed = 0;
-  VisitPieces(iFace, [&](const Use& iUse) {
-    const Piece& piece = _Pieces[iUse.Place];
-    missing += piece.Lot == Fate::Gone || _Edges[piece.Origin].PieceCount > 1;
-    renewed += _Renewed.IsBound(piece.Shape);
-  });
-  if (missing != renewed || iFace.Borders.size() != static_cast<std::size_t>(renewed)) return {};
-  // Parts go into shapes that look forward, else the builder turns them.
-  const auto copyOf = [](const TopoDS_Shape& iShape) { return iShape.EmptyCopied().Oriented(TopAbs_FORWARD); };
-  TopoDS_Shape face = copyOf(iFace.Shape);
+  std::size_t renewed = 0;
+  for (const Use& use : iFace.Edges) {
+    const TargetEdge& edge = _Edges[use.Place];
+    if (_Renewed.IsBound(edge.Shape))
+      renewed++;
+    else
+      for (int p = edge.FirstPiece; p < edge.FirstPiece + edge.PieceCount; p++)
+        if (_Pieces[p].Lot == Fate::Gone) return {};
+  }
+  if (iFace.Borders.size() != renewed) return {};
+  TopoDS_Shape face = EmptyCopyOf(iFace.Shape);
   for (TopoDS_Iterator child(iFace.Shape, false); child.More(); child.Next()) {
     if (child.Value().ShapeType() != TopAbs_WIRE) {
       _Builder.Add(face, child.Value());
       continue;
     }
-    TopoDS_Shape wire = copyOf(child.Value());
-    for (TopoDS_Iterator edge(child.Value(), false); edge.More(); edge.Next()) {
-      const TopoDS_Shape* const other = _Renewed.Seek(edge.Value());
-      _Builder.Add(wire, other ? other->Oriented(edge.Value().Orientation()) : edge.Value());
+    TopoDS_Shape wire = EmptyCopyOf(child.Value());
+    for (TopoDS_Iterator old(child.Value(), false); old.More(); old.Next()) {
+      const TopAbs_Orientation orientation = old.Value().Orientation();
+      const TargetEdge& edge = _Edges[_EdgeMap.FindIndex(old.Value()) - 1];
+      if (const TopoDS_Shape* const other = _Renewed.Seek(edge.Shape))
+        _Builder.Add(wire, other->Oriented(orientation));
+      else
+        for (int i = 0; i < edge.PieceCount; i++) {
+          const int piece = edge.FirstPiece + (orientation == TopAbs_REVERSED ? edge.PieceCount - 1 - i : i);
+          _Builder.Add(wire, _Pieces[piece].Shape.Oriented(orientation));
+        }
     }
     wire.Closed(child.Value().Closed());
     _Builder.Add(face, wire.Oriented(child.Value().Orientation()));
   }
+  return TopoDS::Face(face.Oriented(iFace.Shape.Orientation()));
+}
+
+// Twice what the edges enclose in the parameters of a face that looks forward: positive where they surround it.
+template <class Edges>
+static double AreaWithin(const Edges& iEdges, const TopoDS_Face& iPlain) {
+  double area = 0;
+  gp_Pnt2d centre;
+  bool isFirst = true;
+  for (const TopoDS_Shape& edge : iEdges) {
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), iPlain, from, to);
+    if (edge.Orientation() == TopAbs_REVERSED) std::swap(from, to);
+    gp_Pnt2d last = curve->Value(from);
+    if (isFirst) centre = last;
+    isFirst = false;
+    const int count = Handle(Geom2d_Line)::DownCast(curve).IsNull() ? 20 : 1;
+    for (int i = 1; i <= count; i++) {
+      const gp_Pnt2d next = curve->Value(from + i * (to - from) / count);
+      area += gp_Vec2d(centre, last).Crossed(gp_Vec2d(centre, next));
+      last = next;
+    }
+  }
+  return area;
+}
+
+// The face with new loops of these edges, which run round its border with the tool, and its other loops as they were. Null when
+// it isn't plain which edge follows which, or when it may fall apart.
+TopoDS_Face TrimSewRun::Reborder(const TargetFace& iFace, const TopTools_ListOfShape& iEdges) const {
+  const TopoDS_Face plain = TopoDS::Face(iFace.Shape.Oriented(TopAbs_FORWARD));
+  NCollection_DataMap<TopoDS_Shape, TopoDS_Shape, TopTools_ShapeMapHasher> following;
+  for (const TopoDS_Shape& edge : iEdges)
+    if (!following.Bind(TopExp::FirstVertex(TopoDS::Edge(edge), true), edge)) return {};
+  std::vector<TopoDS_Shape> wires;
+  const auto addWire = [&](const std::vector<TopoDS_Shape>& iLoop) {
+    TopoDS_Wire wire;
+    _Builder.MakeWire(wire);
+    for (const TopoDS_Shape& edge : iLoop) _Builder.Add(wire, edge);
+    wire.Closed(true);
+    wires.push_back(wire);
+  };
+  int outer = 0;  // loops round the face, more than before
+  for (const TopoDS_Shape& edge : iEdges) {
+    const TopoDS_Vertex start = TopExp::FirstVertex(TopoDS::Edge(edge), true);
+    TopoDS_Vertex end = start;
+    std::vector<TopoDS_Shape> loop;
+    while (const TopoDS_Shape* const next = following.Seek(end)) {
+      loop.push_back(*next);
+      following.UnBind(end);
+      end = TopExp::LastVertex(TopoDS::Edge(loop.back()), true);
+    }
+    if (!end.IsSame(start)) return {};
+    if (loop.empty()) continue;
+    outer += AreaWithin(loop, plain) > 0;
+    addWire(loop);
+  }
+  TopTools_MapOfShape beside;
+  for (const Use& use : iFace.Beside) beside.Add(_Edges[_Pieces[use.Place].Origin].Shape);
+  for (TopoDS_Iterator wire(plain); wire.More(); wire.Next()) {
+    if (wire.Value().ShapeType() != TopAbs_WIRE) return {};
+    std::vector<TopoDS_Shape> loop;
+    bool isKept = true, hasPole = false;
+    for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) {
+      const TargetEdge& old = _Edges[_EdgeMap.FindIndex(edge.Value()) - 1];
+      hasPole = hasPole || old.Curve.IsNull();
+      loop.push_back(edge.Value());
+      isKept = isKept && !beside.Contains(old.Shape) && _Pieces[old.FirstPiece].Lot == Fate::Kept;
+    }
+    if (isKept)
+      wires.push_back(wire.Value());
+    else if (hasPole)
+      return {};
+    else
+      outer -= AreaWithin(loop, plain) > 0;
+  }
+  if (outer != 0) return {};
+  TopoDS_Shape face = EmptyCopyOf(plain);
+  for (const TopoDS_Shape& wire : wires) _Builder.Add(face, wire);
+  _Builder.NaturalRestriction(TopoDS::Face(face), false);
   return TopoDS::Face(face.Oriented(iFace.Shape.Orientation()));
 }

@@ -138,8 +138,15 @@ int TrimSewRun::FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& 
   atEnds.insert(atEnds.end(), atLast.begin(), atLast.end());
   const int face = FindFaceAmong(atEnds, atEnds, iSamples, iBorder.Reach);
   if (face >= 0 || (IsOpenAt(first) && IsOpenAt(last))) return face;
+  // The one that holds it between its edges, most likely; else any whose surface does.
   std::iota(all.begin(), all.end(), 0);
-  return FindFaceAmong(all, atEnds, iSamples, iBorder.Reach);
+  std::vector<int> likely;
+  std::ranges::copy_if(all, std::back_inserter(likely), [&](int iFace) {
+    const Bnd_Box box = BoxOf(_Faces[iFace]);
+    return std::ranges::none_of(iSamples, [&](const gp_Pnt& iSample) { return box.IsOut(iSample); });
+  });
+  const int inside = FindFaceAmong(likely, atEnds, iSamples, iBorder.Reach);
+  return inside >= 0 ? inside : FindFaceAmong(all, atEnds, iSamples, iBorder.Reach);
 }
 
 int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds,
@@ -180,10 +187,22 @@ int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::ve
   return face;
 }
 
-double TrimSewRun::DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const {
-  double nearest = 1e100, param = 0;
+Bnd_Box TrimSewRun::BoxOf(const TargetFace& iFace) const {
+  Bnd_Box box;
   for (const Use& use : iFace.Edges)
-    if (!_Edges[use.Place].Curve.IsNull()) nearest = std::min(nearest, FootOn(_Edges[use.Place], iPoint, param));
+    if (!_Edges[use.Place].Curve.IsNull()) box.Add(_Edges[use.Place].Box);
+  box.Enlarge(_Tolerance);
+  return box;
+}
+
+double TrimSewRun::DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const {
+  Bnd_Box point;
+  point.Set(iPoint);
+  double nearest = 1e100, param = 0;
+  for (const Use& use : iFace.Edges) {
+    const TargetEdge& edge = _Edges[use.Place];
+    if (!edge.Curve.IsNull() && edge.Box.Distance(point) < nearest) nearest = std::min(nearest, FootOn(edge, iPoint, param));
+  }
   return nearest;
 }
 

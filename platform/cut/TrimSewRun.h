@@ -49,9 +49,11 @@ class TrimSewRun {
     TopoDS_Face Shape;
     int Shell;
     std::vector<Use> Edges;
-    std::vector<int> Borders;               // that bound it in the result
-    Handle(ShapeAnalysis_Surface) Surface;  // made when first asked for
-    Bnd_Box Poles;                          // of a spline surface, which never leaves it
+    std::vector<int> Borders;                            // that bound it in the result
+    std::vector<Use> Beside;                             // pieces of the loops that these meet
+    std::vector<std::pair<gp_Pnt2d, gp_Pnt2d>> Outline;  // what these loops and borders enclose; made when first asked for
+    Handle(ShapeAnalysis_Surface) Surface;               // made when first asked for
+    Bnd_Box Poles;                                       // of a spline surface, which never leaves it
   };
   struct TargetEdge {
     TopoDS_Edge Shape;
@@ -102,6 +104,7 @@ class TrimSewRun {
   bool IsOpenAt(const TopoDS_Vertex& iVertex) const;
   std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;
   void ReadSurface(TargetFace& ioFace) const;
+  Bnd_Box BoxOf(const TargetFace& iFace) const;  // of its edges
   double DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const;
   void DrawOutEdges();
   void DrawOutEdge(const TopoDS_Vertex& iCorner, int iBorder, int iOther);
@@ -109,7 +112,8 @@ class TrimSewRun {
   // What stays of the target (TrimSewSides.cpp)
   void ChoosePieces();
   std::vector<std::vector<Use>> ReadLoops(const TargetFace& iFace) const;
-  bool IsInside(const TargetFace& iFace, const Use& iUse);
+  void ReadOutline(TargetFace& ioFace);
+  bool IsInside(TargetFace& ioFace, const Use& iUse);
 
   // The touched faces (TrimSewFaces.cpp)
   void PullBorder();
@@ -117,6 +121,7 @@ class TrimSewRun {
   void PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge);
   void AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain);
   std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);
+  TopoDS_Face Reborder(const TargetFace& iFace, const TopTools_ListOfShape& iEdges) const;
   TopoDS_Face Renew(const TargetFace& iFace) const;
 
   // The whole (TrimSewWhole.cpp)

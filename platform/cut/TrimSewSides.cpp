@@ -1,5 +1,6 @@
 #include <BOPTools_AlgoTools2D.hxx>
 #include <BRepTools_WireExplorer.hxx>
+#include <Geom2d_Line.hxx>
 #include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
 
@@ -57,7 +58,7 @@ void TrimSewRun::ChoosePieces() {
 
   for (std::size_t p = 0; p < _Pieces.size(); p++)
     if (_Pieces[p].Lot != Fate::Open) settled.push_back(static_cast<int>(p));
-  std::vector<std::pair<int, Use>> loops;  // one piece for each loop of the touched faces
+  std::vector<std::pair<int, Use>> loops;  // one piece for each loop of the touched faces, those that the border meets first
   for (std::size_t f = 0; f < _Faces.size(); f++) {
     if (_Faces[f].Borders.empty()) continue;
     struct Corner {
@@ -65,8 +66,8 @@ void TrimSewRun::ChoosePieces() {
     };
     TopTools_IndexedMapOfShape vertices;
     std::vector<std::vector<Corner>> corners;
-    for (const std::vector<Use>& loop : ReadLoops(_Faces[f])) {
-      loops.emplace_back(static_cast<int>(f), loop[0]);
+    const std::vector<std::vector<Use>> own = ReadLoops(_Faces[f]);
+    for (const std::vector<Use>& loop : own) {
       for (std::size_t i = 0; i < loop.size(); i++) {
         const Piece& piece = _Pieces[loop[i].Place];
         const auto at = static_cast<std::size_t>(vertices.Add(loop[i].Sign > 0 ? piece.Start : piece.End));
@@ -85,6 +86,13 @@ void TrimSewRun::ChoosePieces() {
       };
       count(TopExp::FirstVertex(_Borders[b].Shape), -_Borders[b].Sign);
       count(TopExp::LastVertex(_Borders[b].Shape), _Borders[b].Sign);
+    }
+    for (const std::vector<Use>& loop : own) {
+      const bool isBeside = std::ranges::any_of(loop, [&](const Use& iUse) {
+        return isTouched[static_cast<std::size_t>(vertices.FindIndex(_Pieces[iUse.Place].Start)) - 1];
+      });
+      if (isBeside) _Faces[f].Beside.insert(_Faces[f].Beside.end(), loop.begin(), loop.end());
+      loops.insert(isBeside ? loops.begin() : loops.end(), {static_cast<int>(f), loop[0]});
     }
     for (std::size_t i = 0; i < corners.size(); i++) {
       if (corners[i].size() > 1 && isTouched[i]) continue;
@@ -115,31 +123,35 @@ void TrimSewRun::ChoosePieces() {
   for (const Border& border : _Borders) _Result.Refused.push_back(border.Shape);
 }
 
-// Whether the edge lies in the part of its face that its settled borders enclose. Angles of all borders, seen from the edge.
-bool TrimSewRun::IsInside(const TargetFace& iFace, const Use& iUse) {
-  const TopoDS_Face plain = TopoDS::Face(iFace.Shape.Oriented(TopAbs_FORWARD));
-  double from = 0, to = 0;
-  const Handle(Geom2d_Curve) own = BRep_Tool::CurveOnSurface(_Pieces[iUse.Place].Shape, plain, from, to);
-  const gp_Pnt2d point = own->Value((from + to) / 2);
-  double turns = 0, area = 0;
+void TrimSewRun::ReadOutline(TargetFace& ioFace) {
+  const TopoDS_Face plain = TopoDS::Face(ioFace.Shape.Oriented(TopAbs_FORWARD));
   const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {
     BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, plain, _Context);
     double low = 0, high = 0;
     const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, plain, low, high);
-    constexpr int count = 40;
-    gp_Vec2d last(point, curve->Value(low));
-    for (int i = 1; i <= count; i++) {
-      const gp_Vec2d next(point, curve->Value(low + i * (high - low) / count));
-      turns += iSign * last.Angle(next);
-      area += iSign * last.Crossed(next);
-      last = next;
+    const int count = Handle(Geom2d_Line)::DownCast(curve).IsNull() ? 40 : 1;
+    for (int i = 0; i < count; i++) {
+      const gp_Pnt2d from = curve->Value(low + i * (high - low) / count), to = curve->Value(low + (i + 1) * (high - low) / count);
+      ioFace.Outline.emplace_back(iSign > 0 ? from : to, iSign > 0 ? to : from);
     }
   };
-  const int side = SignOf(iFace.Shape);
-  for (const int b : iFace.Borders) add(_Borders[b].Shape, -_Borders[b].Sign * side);
-  VisitPieces(iFace, [&](const Use& iOther) {
-    const Piece& piece = _Pieces[iOther.Place];
-    if (piece.Lot == Fate::Kept && !piece.IsPole) add(piece.Shape, iOther.Sign * side);
-  });
+  const int side = SignOf(ioFace.Shape);
+  for (const int b : ioFace.Borders) add(_Borders[b].Shape, -_Borders[b].Sign * side);
+  for (const Use& use : ioFace.Beside)
+    if (_Pieces[use.Place].Lot == Fate::Kept) add(_Pieces[use.Place].Shape, use.Sign * side);
+}
+
+// Whether the edge lies in the part of its face that its settled borders enclose. Angles of all borders, seen from the edge.
+bool TrimSewRun::IsInside(TargetFace& ioFace, const Use& iUse) {
+  if (ioFace.Outline.empty()) ReadOutline(ioFace);
+  double from = 0, to = 0;
+  const Handle(Geom2d_Curve) own = BRep_Tool::CurveOnSurface(_Pieces[iUse.Place].Shape, ioFace.Shape, from, to);
+  const gp_Pnt2d point = own->Value((from + to) / 2);
+  double turns = 0, area = 0;
+  for (const auto& [start, end] : ioFace.Outline) {
+    const gp_Vec2d first(point, start), last(point, end);
+    turns += first.Angle(last);
+    area += first.Crossed(last);
+  }
   return turns > (area > 0 ? M_PI : -M_PI);
 }

@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr double looseFit = 4;  // resolutions that a border may lie off the body when nothing nearer does
+
 template <class Cell>
 std::vector<TopoDS_Shape> ShapesOf(const ZorListPtr<Cell>& iCells) {
   std::vector<TopoDS_Shape> shapes;
@@ -79,7 +81,10 @@ int ZorDynSolidTrimSew::RunOperator() {
     const bool isForward = (orientation * SenseOfShape(edge) > 0) == IsToolTurned;
     options.Outline.push_back(TopoDS::Edge(ShapeOf(edge).Oriented(isForward ? TopAbs_FORWARD : TopAbs_REVERSED)));
   }
-  const TrimSewResult sewn = TrimAndSew(target, tool, GetFactory()->GetResolution(), options);
+  TrimSewResult sewn = TrimAndSew(target, tool, GetFactory()->GetResolution(), options);
+  if (sewn.Shape.IsNull())
+    if (TrimSewResult again = TrimAndSew(target, tool, looseFit * GetFactory()->GetResolution(), options); !again.Shape.IsNull())
+      sewn = std::move(again);
   if (sewn.Shape.IsNull()) RaiseRefusal(CollectBlamed(GetFactory(), Tool, sewn.Refused));
 
   ShapeHistory history;
