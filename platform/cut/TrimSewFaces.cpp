@@ -1,9 +1,11 @@
 #include <BOPAlgo_BuilderFace.hxx>
 #include <BOPTools_AlgoTools.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
+#include <BRepTools.hxx>
 #include <Geom2d_Line.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_ElementarySurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <NCollection_DataMap.hxx>
 #include <ShapeConstruct_ProjectCurveOnSurface.hxx>
@@ -13,6 +15,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
 
+#include "cut/SurfaceTrace.h"
 #include "cut/TrimSewRun.h"
 
 namespace {
@@ -86,23 +89,52 @@ void TrimSewRun::PullBorder() {
   }
 }
 
+// A curve along the seam of a closed surface that has no period belongs on the face's side.
+static void MoveInto(const TopoDS_Face& iFace, const Handle(Geom2d_Curve) & ioTrace, double iMiddle) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  const bool isClosed[] = {!surface->IsUPeriodic() && surface->IsUClosed(), !surface->IsVPeriodic() && surface->IsVClosed()};
+  if (!isClosed[0] && !isClosed[1]) return;
+  double low[2], high[2], lowest[2], highest[2];
+  BRepTools::UVBounds(iFace, low[0], high[0], low[1], high[1]);
+  surface->Bounds(lowest[0], highest[0], lowest[1], highest[1]);
+  const gp_Pnt2d middle = ioTrace->Value(iMiddle);
+  for (const int way : {0, 1}) {
+    const double whole = highest[way] - lowest[way], place = middle.Coord(way + 1), slack = 1e-3 * whole;
+    if (!isClosed[way] || (place > low[way] - slack && place < high[way] + slack)) continue;
+    const double turn = place < low[way] ? whole : -whole;
+    if (std::min(std::abs(place - lowest[way]), std::abs(place - highest[way])) < slack)
+      ioTrace->Translate(way == 0 ? gp_Vec2d(turn, 0) : gp_Vec2d(0, turn));
+  }
+}
+
 // Gives the edge a curve in the face's parameters.
 void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
-  BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, iFace, _Context);
-  double gap = 0, at = 0;
-  if (!BOPTools_AlgoTools::ComputeTolerance(iFace, iEdge, gap, at) || gap > 5 * _Tolerance) {  // lost its way at a seam
-    double from = 0, to = 0;
-    Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
+  double from = 0, to = 0;
+  Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, from, to);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  const auto take = [&](const Handle(Geom2d_Curve) & iTrace) {
+    _Builder.UpdateEdge(iEdge, iTrace, iFace, BRep_Tool::Tolerance(iEdge));
+    _Builder.Range(iEdge, iFace, from, to);
+  };
+  double low = 0, high = 0;
+  if (BRep_Tool::CurveOnSurface(iEdge, iFace, low, high).IsNull() && !surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface)))
+    if (const Handle(Geom2d_Curve) trace = TraceOnSurface(new ShapeAnalysis_Surface(surface), curve, from, to); !trace.IsNull()) {
+      MoveInto(iFace, trace, (from + to) / 2);
+      if (GapBetween(surface, trace, curve, from, to) <= cornerReach * _Tolerance) take(trace);
+    }
+  BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, iFace, _Context);  // where there is none yet
+  const auto gapOf = [&] { return GapBetween(surface, BRep_Tool::CurveOnSurface(iEdge, iFace, low, high), curve, from, to); };
+  double gap = gapOf();
+  if (gap > 5 * _Tolerance) {  // lost its way at a seam
     Handle(Geom2d_Curve) projected;
     ShapeConstruct_ProjectCurveOnSurface projector;
-    projector.Init(BRep_Tool::Surface(iFace), 1e-7);
+    projector.Init(surface, 1e-7);
     if (projector.Perform(curve, from, to, projected) && !projected.IsNull()) {
-      _Builder.UpdateEdge(iEdge, projected, iFace, BRep_Tool::Tolerance(iEdge));
-      _Builder.Range(iEdge, iFace, from, to);
-      BOPTools_AlgoTools::ComputeTolerance(iFace, iEdge, gap, at);
+      take(projected);
+      gap = gapOf();
     }
   }
-  _Builder.UpdateEdge(iEdge, gap > pointGap ? 1.2 * gap : gap);  // the search may miss the very worst place
+  _Builder.UpdateEdge(iEdge, gap > pointGap ? 1.2 * gap : gap);  // the worst place may lie between samples
 }
 
 // On periodic surfaces a border that leaves the old face may lie a period off: it follows on its neighbours.

@@ -1,0 +1,117 @@
+#include "cut/SurfaceTrace.h"
+
+#include <Geom2d_BSplineCurve.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+namespace {
+
+constexpr double fit = 5e-8;       // mm, half the engine's finest tolerance
+constexpr double worstFit = 1e-5;  // where halving no longer helps
+constexpr int deepest = 9;         // halvings
+
+struct Foot {
+  double Param;
+  gp_Pnt2d Place;
+  gp_Vec2d Slope;
+};
+
+class Tracer {
+ public:
+  Tracer(const Handle(ShapeAnalysis_Surface) & iSurface, const Handle(Geom_Curve) & iCurve) : _Surface(iSurface), _Curve(iCurve) {
+    const Handle(Geom_Surface) surface = iSurface->Surface();
+    double low[2], high[2];
+    surface->Bounds(low[0], high[0], low[1], high[1]);
+    _Turns[0] = surface->IsUClosed() ? high[0] - low[0] : 0;
+    _Turns[1] = surface->IsVClosed() ? high[1] - low[1] : 0;
+  }
+
+  // Null without tangent plane.
+  std::optional<Foot> FindFoot(double iParam, const gp_Pnt2d* iNear) const {
+    gp_Pnt point, under;
+    gp_Vec along, u, v;
+    _Curve->D1(iParam, point, along);
+    gp_Pnt2d place = iNear ? _Surface->NextValueOfUV(*iNear, point, fit / 10) : _Surface->ValueOfUV(point, fit / 10);
+    for (const int way : {1, 2})  // at a seam the foot may come back on its other side
+      if (const double turn = _Turns[way - 1]; iNear && turn > 0)
+        place.SetCoord(way, place.Coord(way) + turn * std::round((iNear->Coord(way) - place.Coord(way)) / turn));
+    _Surface->Surface()->D1(place.X(), place.Y(), under, u, v);
+    const double uu = u.SquareMagnitude(), vv = v.SquareMagnitude(), uv = u.Dot(v), determinant = uu * vv - uv * uv;
+    if (!(determinant > 1e-12 * uu * vv)) return {};
+    const double alongU = along.Dot(u), alongV = along.Dot(v);
+    return Foot{iParam, place, gp_Vec2d(vv * alongU - uv * alongV, uu * alongV - uv * alongU) / determinant};
+  }
+
+  // Appends the feet after the first up to the last.
+  bool Refine(const Foot& iFirst, const Foot& iLast, int iDepth, std::vector<Foot>& ioFeet) const {
+    const double step = iLast.Param - iFirst.Param;
+    const gp_Pnt2d between((iFirst.Place.XY() + iLast.Place.XY()) / 2 + (iFirst.Slope.XY() - iLast.Slope.XY()) * (step / 8));
+    const std::optional<Foot> middle = FindFoot((iFirst.Param + iLast.Param) / 2, &between);
+    if (!middle) return false;
+    const double gap = _Surface->Value(between).Distance(_Surface->Value(middle->Place));
+    if (gap <= fit || iDepth == deepest) {
+      ioFeet.push_back(iLast);
+      return gap <= worstFit;
+    }
+    return Refine(iFirst, *middle, iDepth + 1, ioFeet) && Refine(*middle, iLast, iDepth + 1, ioFeet);
+  }
+
+ private:
+  Handle(ShapeAnalysis_Surface) _Surface;
+  Handle(Geom_Curve) _Curve;
+  double _Turns[2];  // of a closed surface, else 0
+};
+
+}  // namespace
+
+Handle(Geom2d_Curve)
+    TraceOnSurface(const Handle(ShapeAnalysis_Surface) & iSurface, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo) {
+  const Tracer tracer(iSurface, iCurve);
+  // From the middle outwards: the ends may lie on the seam of a closed surface, where feet have two places.
+  const std::optional<Foot> middle = tracer.FindFoot((iFrom + iTo) / 2, nullptr);
+  if (!middle) return {};
+  std::vector<Foot> feet, back;
+  constexpr int pieces = 2;  // to each side, so that no bend hides between the first samples
+  for (const double end : {iFrom, iTo}) {
+    std::vector<Foot>& half = end == iFrom ? back : feet;
+    half.push_back(*middle);
+    Foot last = *middle;
+    for (int i = 1; i <= pieces; i++) {
+      const std::optional<Foot> next = tracer.FindFoot(middle->Param + i * (end - middle->Param) / pieces, &last.Place);
+      if (!next || !tracer.Refine(last, *next, 0, half)) return {};
+      last = *next;
+    }
+  }
+  feet.insert(feet.begin(), back.rbegin(), back.rend() - 1);
+  const int count = static_cast<int>(feet.size());
+  TColgp_Array1OfPnt2d poles(1, 2 * count);
+  TColStd_Array1OfReal knots(1, count);
+  TColStd_Array1OfInteger multiplicities(1, count);
+  multiplicities.Init(2);
+  multiplicities(1) = multiplicities(count) = 4;
+  for (int i = 0; i < count; i++) {
+    const Foot& foot = feet[static_cast<std::size_t>(i)];
+    const double before = i > 0 ? foot.Param - feet[static_cast<std::size_t>(i) - 1].Param : 0;
+    const double after = i + 1 < count ? feet[static_cast<std::size_t>(i) + 1].Param - foot.Param : 0;
+    knots(i + 1) = foot.Param;
+    poles(2 * i + 1) = foot.Place.Translated(foot.Slope * (-before / 3));
+    poles(2 * i + 2) = foot.Place.Translated(foot.Slope * (after / 3));
+  }
+  return new Geom2d_BSplineCurve(poles, knots, multiplicities, 3);
+}
+
+double GapBetween(const Handle(Geom_Surface) & iSurface, const Handle(Geom2d_Curve) & iTrace, const Handle(Geom_Curve) & iCurve,
+                  double iFrom, double iTo) {
+  constexpr int samples = 32;
+  double gap = 0;
+  for (int i = 0; i <= samples; i++) {
+    const double param = iFrom + i * (iTo - iFrom) / samples;
+    const gp_Pnt2d place = iTrace->Value(param);
+    gap = std::max(gap, iSurface->Value(place.X(), place.Y()).Distance(iCurve->Value(param)));
+  }
+  return gap;
+}
