@@ -1,5 +1,4 @@
 #include <BOPAlgo_BuilderFace.hxx>
-#include <BOPTools_AlgoTools.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
 #include <BRepTools.hxx>
 #include <Geom2d_Line.hxx>
@@ -84,8 +83,8 @@ void TrimSewRun::PullBorder() {
     if (pulled.IsNull()) continue;
     _Builder.UpdateEdge(border.Shape, pulled, BRep_Tool::Tolerance(border.Shape));
     _Builder.Range(border.Shape, from, to, true);
-    double gap = 0, at = 0;
-    if (BOPTools_AlgoTools::ComputeTolerance(border.Owner, border.Shape, gap, at)) _Builder.UpdateEdge(border.Shape, 1.2 * gap);
+    const Handle(Geom2d_Curve) own = BRep_Tool::CurveOnSurface(border.Shape, border.Owner, from, to);
+    _Builder.UpdateEdge(border.Shape, 1.2 * GapBetween(BRep_Tool::Surface(border.Owner), own, pulled, from, to));
   }
 }
 

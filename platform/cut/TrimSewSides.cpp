@@ -1,4 +1,3 @@
-#include <BOPTools_AlgoTools2D.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <Geom2d_Line.hxx>
 #include <TopExp.hxx>
@@ -126,7 +125,6 @@ void TrimSewRun::ChoosePieces() {
 void TrimSewRun::ReadOutline(TargetFace& ioFace) {
   const TopoDS_Face plain = TopoDS::Face(ioFace.Shape.Oriented(TopAbs_FORWARD));
   const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {
-    BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(iEdge, plain, _Context);
     double low = 0, high = 0;
     const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, plain, low, high);
     const int count = Handle(Geom2d_Line)::DownCast(curve).IsNull() ? 40 : 1;
@@ -136,7 +134,10 @@ void TrimSewRun::ReadOutline(TargetFace& ioFace) {
     }
   };
   const int side = SignOf(ioFace.Shape);
-  for (const int b : ioFace.Borders) add(_Borders[b].Shape, -_Borders[b].Sign * side);
+  for (const int b : ioFace.Borders) {
+    PutOn(plain, _Borders[b].Shape);
+    add(_Borders[b].Shape, -_Borders[b].Sign * side);
+  }
   for (const Use& use : ioFace.Beside)
     if (_Pieces[use.Place].Lot == Fate::Kept) add(_Pieces[use.Place].Shape, use.Sign * side);
 }
