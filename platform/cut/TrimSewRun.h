@@ -106,8 +106,18 @@ class TrimSewRun {
   void ReadSurface(TargetFace& ioFace) const;
   Bnd_Box BoxOf(const TargetFace& iFace) const;  // of its edges
   double DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const;
+
+  // Where it steps from one face to another (TrimSewJoints.cpp)
+  struct Joint {
+    TopoDS_Vertex Vertex;
+    std::vector<int> Borders;  // two
+  };
+  int FaceAt(const Joint& iJoint, std::size_t iSide) const { return _Borders[iJoint.Borders[iSide]].Face; }
   void DrawOutEdges();
-  void DrawOutEdge(const TopoDS_Vertex& iCorner, int iBorder, int iOther);
+  bool DrawOutEdge(const Joint& iJoint);
+  bool AddEdge(const Joint& iJoint);
+  TopoDS_Edge MakeMeeting(const Joint& iJoint, const TopoDS_Vertex& iTo);
+  void GoOnAlong(const Joint& iJoint, const TopoDS_Edge& iAdded);
 
   // What stays of the target (TrimSewSides.cpp)
   void ChoosePieces();

@@ -63,10 +63,10 @@ std::vector<TrimSewRun::NewFace> TrimSewRun::CollectFaces() {
 
 // Faces that hang together. Every edge must join two of them that run it in opposite senses, unless it was free before.
 std::vector<std::vector<int>> TrimSewRun::GroupFaces(const std::vector<NewFace>& iFaces) {
-  struct Joint {
+  struct Seam {
     int First = -1, Uses = 0, Balance = 0;
   };
-  std::vector<Joint> joints(_Edges.size());  // old edges first, so that old faces need no search
+  std::vector<Seam> seams(_Edges.size());  // old edges first, so that old faces need no search
   TopTools_IndexedMapOfShape fresh;
   std::vector<int> roots(iFaces.size());
   std::iota(roots.begin(), roots.end(), 0);
@@ -74,31 +74,31 @@ std::vector<std::vector<int>> TrimSewRun::GroupFaces(const std::vector<NewFace>&
     while (roots[iFace] != iFace) iFace = roots[iFace] = roots[roots[iFace]];
     return iFace;
   };
-  const auto join = [&](int iFace, Joint& ioJoint, int iSign) {
-    if (ioJoint.First < 0) ioJoint.First = iFace;
-    ioJoint.Uses++;
-    ioJoint.Balance += iSign;
-    const int one = rootOf(iFace), other = rootOf(ioJoint.First);
+  const auto join = [&](int iFace, Seam& ioSeam, int iSign) {
+    if (ioSeam.First < 0) ioSeam.First = iFace;
+    ioSeam.Uses++;
+    ioSeam.Balance += iSign;
+    const int one = rootOf(iFace), other = rootOf(ioSeam.First);
     roots[std::max(one, other)] = std::min(one, other);
   };
   for (std::size_t i = 0; i < iFaces.size(); i++) {
     const int face = static_cast<int>(i);
     if (iFaces[i].Old >= 0) {
       for (const Use& use : _Faces[iFaces[i].Old].Edges)
-        if (!_Edges[use.Place].Curve.IsNull()) join(face, joints[use.Place], use.Sign);
+        if (!_Edges[use.Place].Curve.IsNull()) join(face, seams[use.Place], use.Sign);
       continue;
     }
     for (TopExp_Explorer edge(iFaces[i].Shape, TopAbs_EDGE); edge.More(); edge.Next()) {
       if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
       std::size_t at = static_cast<std::size_t>(_EdgeMap.FindIndex(edge.Current()));
       if (at == 0) at = _Edges.size() + static_cast<std::size_t>(fresh.Add(edge.Current()));
-      if (joints.size() < at) joints.resize(at);
-      join(face, joints[at - 1], SignOf(edge.Current()));
+      if (seams.size() < at) seams.resize(at);
+      join(face, seams[at - 1], SignOf(edge.Current()));
     }
   }
   for (int i = 1; i <= fresh.Size(); i++) {
-    const Joint& joint = joints[_Edges.size() + static_cast<std::size_t>(i) - 1];
-    if ((joint.Uses % 2 != 0 || joint.Balance != 0) && !_Free.Contains(fresh(i))) Refuse("open result", fresh(i));
+    const Seam& seam = seams[_Edges.size() + static_cast<std::size_t>(i) - 1];
+    if ((seam.Uses % 2 != 0 || seam.Balance != 0) && !_Free.Contains(fresh(i))) Refuse("open result", fresh(i));
   }
   std::vector<std::vector<int>> groups(iFaces.size());
   for (std::size_t i = 0; i < iFaces.size(); i++) groups[rootOf(static_cast<int>(i))].push_back(static_cast<int>(i));

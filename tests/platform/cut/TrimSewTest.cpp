@@ -5,6 +5,10 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -91,6 +95,24 @@ TEST(TrimAndSew, SkinTakesThePlaceOfWhatIsBehindIt) {
     TopExp::MapShapes(result.Shape, cells);
     EXPECT_EQ(std::ranges::count_if(FacesIn(box), [&](const TopoDS_Face& face) { return cells.Contains(face); }), expected.Kept);
   }
+}
+
+// The walls must grow, but the curves of their edges end with them, as in many exchanged files.
+TEST(TrimAndSew, EdgesGoOnBeyondTheirCurves) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) line = BRep_Tool::Curve(TopoDS::Edge(edge.Current()), from, to);
+    if (line->IsKind(STANDARD_TYPE(Geom_BSplineCurve))) continue;
+    BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()),
+                              GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(line, from, to)), Precision::Confusion());
+  }
+  const TopoDS_Shape lid = MakeSkin({{0, 0, 11}, {10, 0, 11}, {10, 10, 13}, {0, 10, 13}});
+  const TrimSewResult result = TrimAndSew(box, lid, tolerance);
+  EXPECT_EQ(result.Reason, "");
+  ASSERT_FALSE(result.Shape.IsNull());
+  EXPECT_TRUE(IsValid(result.Shape));
+  EXPECT_NEAR(VolumeOf(result.Shape), 1200, 1e-6);
 }
 
 // Two walls leave a gap in the middle of a hollow bar; the void lies in its left half.
