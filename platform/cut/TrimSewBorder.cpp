@@ -1,10 +1,13 @@
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <Geom_Line.hxx>
 #include <IntTools_EdgeEdge.hxx>
+#include <IntTools_FClass2d.hxx>
 #include <TopExp.hxx>
 
 #include "cut/TrimSewRun.h"
 
 // Parameters at which a border edge crosses edges of the target or passes its vertices.
-std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) const {
+std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   double from = 0, to = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iBorder.Shape, from, to);
   const gp_Pnt first = curve->Value(from), last = curve->Value(to);
@@ -46,8 +49,70 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) const {
     for (const IntTools_CommonPrt& part : crossing.CommonParts())
       if (part.Type() == TopAbs_VERTEX && !runsAlong(edge, part.VertexParameter1())) add(part.VertexParameter1());
   }
+  for (const double param : FindCutsBeyond(iBorder, box)) add(param);
   std::ranges::sort(cuts);
   return cuts;
+}
+
+// Where faces share one surface, a border that runs outside them must change from one to the other where their common edge, drawn
+// out, reaches it.
+std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox) {
+  std::vector<double> cuts;
+  const auto liesBeyond = [&](int iFace, const gp_Pnt& iPoint) {
+    TargetFace& face = _Faces[iFace];
+    ReadSurface(face);
+    const gp_Pnt2d place = face.Surface->ValueOfUV(iPoint, 1e-7);
+    return face.Surface->Value(place).Distance(iPoint) <= _Tolerance &&
+           _Context->FClass2d(face.Shape).Perform(place) == TopAbs_OUT;
+  };
+  for (const TargetEdge& edge : _Edges) {
+    if (edge.Faces.size() != 2 || edge.Curve.IsNull()) continue;
+    for (const bool isEnd : {false, true}) {
+      gp_Pnt end;
+      gp_Vec outwards;
+      edge.Curve->D1(isEnd ? edge.To : edge.From, end, outwards);
+      if (outwards.Magnitude() < gp::Resolution()) continue;
+      const gp_Dir way(isEnd ? outwards : outwards.Reversed());
+      if (iBox.IsOut(gp_Lin(end, way)) || !IsSmooth(edge, isEnd)) continue;
+      Bnd_Box whole = iBox;
+      whole.Add(end);
+      TopoDS_Edge ray;
+      _Builder.MakeEdge(ray, new Geom_Line(end, way), Precision::Confusion());
+      _Builder.Add(ray, BRepBuilderAPI_MakeVertex(end).Vertex());
+      const double length = std::sqrt(whole.SquareExtent());
+      _Builder.Add(ray, BRepBuilderAPI_MakeVertex(end.Translated(gp_Vec(way) * length)).Vertex().Reversed());
+      _Builder.Range(ray, 0, length);
+      IntTools_EdgeEdge crossing(iBorder.Shape, ray);
+      crossing.SetFuzzyValue(_Tolerance);
+      crossing.Perform();
+      if (!crossing.IsDone()) continue;
+      for (const IntTools_CommonPrt& part : crossing.CommonParts()) {
+        const gp_Pnt point = end.Translated(gp_Vec(way) * part.VertexParameter2());
+        if (part.Type() == TopAbs_VERTEX && part.VertexParameter2() > _Tolerance && liesBeyond(edge.Faces[0], point) &&
+            liesBeyond(edge.Faces[1], point))
+          cuts.push_back(part.VertexParameter1());
+      }
+    }
+  }
+  return cuts;
+}
+
+// Whether both faces have one normal at the end of their common edge.
+bool TrimSewRun::IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const {
+  gp_Vec normals[2];
+  for (const int side : {0, 1}) {
+    const TopoDS_Face& face = _Faces[iEdge.Faces[side]].Shape;
+    double low = 0, high = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge.Shape, face, low, high);
+    if (curve.IsNull()) return false;
+    const gp_Pnt2d place = curve->Value(iIsEnd ? high : low);
+    gp_Pnt point;
+    gp_Vec u, v;
+    BRep_Tool::Surface(face)->D1(place.X(), place.Y(), point, u, v);
+    normals[side] = u ^ v;
+    if (normals[side].Magnitude() < gp::Resolution()) return false;
+  }
+  return normals[0].IsParallel(normals[1], 1e-4);
 }
 
 void TrimSewRun::CutBorder() {

@@ -89,7 +89,9 @@ class TrimSewRun {
 
   // Where the border meets the target's edges and vertices (TrimSewBorder.cpp)
   void CutBorder();
-  std::vector<double> FindCuts(const Border& iBorder) const;
+  std::vector<double> FindCuts(const Border& iBorder);
+  std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox);
+  bool IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const;
   void PlaceEnds();
   void CutTargetEdges();
 
