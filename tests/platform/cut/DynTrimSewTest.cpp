@@ -80,6 +80,16 @@ TEST_F(TrimSew, SewsASkinIntoASolid) {
   }
 }
 
+// Imported skins end a little before or behind what they were cut from.
+TEST_F(TrimSew, ToleratesABorderThatMissesTheSolid) {
+  for (const double gap : {-0.003, 0.003}) {
+    ZorBody* const block = ZorCreateBodyFromShape(Factory, MakeBox({0, gap, 0}, {10, 10, 10}));
+    ZorBody* const result = Run(ZorCreateSewSkin(Factory, &Data, block, Skin));
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+    EXPECT_NEAR(VolumeOf(result), roundedVolume, 200 * std::abs(gap));  // a slab of that thickness on two sides
+  }
+}
+
 TEST_F(TrimSew, RefusalPointsAtTheSkin) {
   ZorBody* const low =
       ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 9}));  // the skin's upper border hangs in the air
