@@ -17,6 +17,8 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRepTools.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
@@ -36,11 +38,12 @@
 namespace {
 
 constexpr double GoodGap = 1e-4, GoodAngle = 0.1;  // in parts of the hole's size; degrees
+constexpr double GoodInside = 0.1;                 // of the size, from the face that was there: the fill doesn't bulge
 
 struct Answer {
   bool IsDone = false;
-  double Gap = 1e300, Angle = 1e300, Time = 0;  // parts of the size, degrees, milliseconds
-  bool IsGood() const { return IsDone && Gap < GoodGap && Angle < GoodAngle; }
+  double Gap = 1e300, Angle = 1e300, Inside = 0, Time = 0;  // parts of the size, degrees, parts of the size, milliseconds
+  bool IsGood() const { return IsDone && Gap < GoodGap && Angle < GoodAngle && Inside < GoodInside; }
 };
 struct Totals {
   int Holes = 0, Own = 0, Engine = 0;
@@ -70,6 +73,23 @@ void Judge(const TopoDS_Face& iFace, const std::vector<RingPoint>& iRing, double
   }
 }
 
+// How far the inside of a face lies from the one that was there.
+double MeasureInside(const TopoDS_Face& iFace, const TopoDS_Face& iOld) {
+  constexpr int Steps = 12;
+  double lowU = 0, highU = 0, lowV = 0, highV = 0, farthest = 0;
+  BRepTools::UVBounds(iFace, lowU, highU, lowV, highV);
+  const BRepTopAdaptor_FClass2d position(iFace, Precision::PConfusion());
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace), old = BRep_Tool::Surface(iOld);
+  for (int i = 1; i < Steps; i++)
+    for (int j = 1; j < Steps; j++) {
+      const gp_Pnt2d place(lowU + (highU - lowU) * i / Steps, lowV + (highV - lowV) * j / Steps);
+      if (position.Perform(place) != TopAbs_IN) continue;
+      const GeomAPI_ProjectPointOnSurf foot(surface->Value(place.X(), place.Y()), old);
+      if (foot.NbPoints()) farthest = std::max(farthest, foot.LowerDistance());
+    }
+  return farthest;
+}
+
 // In a process of its own: the engine dies on some rings.
 template <class Work>
 Answer Try(const Work& iWork) {
@@ -95,7 +115,7 @@ Answer Try(const Work& iWork) {
   return answer;
 }
 
-void Compare(const std::string& iName, const std::vector<RingSide>& iSides, Totals& ioTotals) {
+void Compare(const std::string& iName, const std::vector<RingSide>& iSides, Totals& ioTotals, const TopoDS_Face& iOld = {}) {
   const RingOutline ring(iSides);
   const double size = ring.GetLength() / 4;
   const std::vector<RingPoint> points = ring.Sample(31);
@@ -104,16 +124,21 @@ void Compare(const std::string& iName, const std::vector<RingSide>& iSides, Tota
     oAnswer.Time = TimeOf(1, [&] { fill = FillRing(iSides, {1e-5 * size, 0.05 * M_PI / 180}); });
     oAnswer.IsDone = !fill.Face.IsNull() && BRepCheck_Analyzer(fill.Face).IsValid();
     if (!fill.Face.IsNull()) Judge(fill.Face, points, size, oAnswer);
+    if (!fill.Face.IsNull() && !iOld.IsNull()) oAnswer.Inside = MeasureInside(fill.Face, iOld) / size;
   });
   const Answer engine = Try([&](Answer& oAnswer) {
     BRepOffsetAPI_MakeFilling filling;
     for (const RingSide& side : iSides) filling.Add(side.Edge, side.Support, GeomAbs_G1);
     oAnswer.Time = TimeOf(1, [&] { filling.Build(); });
     oAnswer.IsDone = filling.IsDone();
-    if (oAnswer.IsDone) Judge(TopoDS::Face(filling.Shape()), points, size, oAnswer);
+    if (!oAnswer.IsDone) return;
+    Judge(TopoDS::Face(filling.Shape()), points, size, oAnswer);
+    if (!iOld.IsNull()) oAnswer.Inside = MeasureInside(TopoDS::Face(filling.Shape()), iOld) / size;
   });
-  std::printf("%-34s %2zu sides  own %d gap %.1e angle %.3f %6.1f ms  engine %d gap %.1e angle %.3f %6.1f ms\n", iName.c_str(),
-              iSides.size(), own.IsDone, own.Gap, own.Angle, own.Time, engine.IsDone, engine.Gap, engine.Angle, engine.Time);
+  std::printf(
+      "%-34s %2zu sides  own %d gap %.1e angle %.3f inside %.3f %6.1f ms  engine %d gap %.1e angle %.3f inside %.3f %6.1f ms\n",
+      iName.c_str(), iSides.size(), own.IsDone, own.Gap, own.Angle, own.Inside, own.Time, engine.IsDone, engine.Gap, engine.Angle,
+      engine.Inside, engine.Time);
   ioTotals.Holes++;
   ioTotals.Own += own.IsGood();
   ioTotals.Engine += engine.IsGood();
@@ -149,7 +174,7 @@ void CompareCorner(const std::string& iName, const TopoDS_Shape& iSolid, const T
   for (std::size_t i = 0; i < iEdges.size(); i++) fillet.Add(iRadii[i], TopoDS::Edge(copy.ModifiedShape(iEdges[i])));
   fillet.Build();
   for (const TopoDS_Shape& face : fillet.Generated(copy.ModifiedShape(iVertex)))
-    if (face.ShapeType() == TopAbs_FACE) Compare(iName, RingOf(fillet.Shape(), face), ioTotals);
+    if (face.ShapeType() == TopAbs_FACE) Compare(iName, RingOf(fillet.Shape(), face), ioTotals, TopoDS::Face(face));
 }
 
 std::vector<TopoDS_Shape> EdgesAt(const TopTools_IndexedDataMapOfShapeListOfShape& iEdges, int iVertex) {
