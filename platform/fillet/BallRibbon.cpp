@@ -14,6 +14,7 @@
 #include <set>
 
 #include "engine/ZorEngineAccess.h"
+#include "fillet/StripCorners.h"
 
 BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPlace* iTo) {
   const int count = int(iStrip.Patches.size());
@@ -90,8 +91,9 @@ class RibbonMaker {
     const BallStrip bare = Roll(start, 0);
     Build(bare, nullptr, result);
     // Limits that lie past the ends of the supports are reached on their surfaces.
+    if (bare.Patches.empty()) return result;
     const bool hasBorder = bare.Ends[0] == BallEnd::Border || bare.Ends[1] == BallEnd::Border;
-    if (_Request.Overrun > 0 && hasBorder && CountMet(result) < _Request.Limits.size()) {
+    if (_Request.Overrun > 0 && hasBorder && (_Request.EndsOnNeighbours || CountMet(result) < _Request.Limits.size())) {
       Ribbon longer = result;
       Build(Roll(start, _Request.Overrun), &bare, longer);
       if (CountMet(longer) > CountMet(result)) return longer;
@@ -102,16 +104,16 @@ class RibbonMaker {
  private:
   BallStrip Roll(const BallStation& iStart, double iOverrun) const {
     BallRoller roller(_Net, iStart.Radius, _Sign, _Contacts);
-    roller.Overrun = iOverrun;
+    roller.Overrun = iOverrun * iStart.Radius;
     roller.IsClear = _Request.IsClear;
     return roller.Roll(iStart);
   }
   static std::size_t CountMet(const Ribbon& iRibbon) {
-    std::set<int> limits;
-    for (const Ribbon::Border& border : iRibbon.Borders) limits.insert(border.Limit);
+    std::set<std::pair<int, int>> limits;
+    for (const Ribbon::Border& border : iRibbon.Borders) limits.emplace(border.Limit, border.Face);
     return limits.size();
   }
-  // Where no limit ends it, a strip that went on past its supports ends with the bare one.
+  // Where no limit ends it, a strip that went on past its supports ends with the bare one, or on the face beyond.
   void Build(const BallStrip& iWay, const BallStrip* iBare, Ribbon& oRibbon) {
     oRibbon.Sign = _Sign;
     oRibbon.Way = iWay;
@@ -119,13 +121,36 @@ class RibbonMaker {
     std::fill_n(_EndLimits, 2, -1);
     std::vector<int> slanted;
     if (!iWay.Patches.empty()) CutAtSections(oRibbon, slanted);
-    for (int end = 0; end < 2 && iBare && slanted.empty(); ++end)
-      if (_EndLimits[end] < 0) EndLike(*iBare, end, oRibbon.Way);
+    StripEnd ends[2];
+    StripCap caps[2];
+    std::vector<StripSurface> surfaces = MakeStripSurfaces(oRibbon.Way);
+    for (int end = 0; end < 2 && iBare && slanted.empty(); ++end) {
+      if (_EndLimits[end] >= 0 || oRibbon.Way.Patches.empty()) continue;
+      if (_Request.EndsOnNeighbours) caps[end] = EndBeyond(*iBare, end, oRibbon.Way, surfaces);
+      ends[end].Lengths = caps[end].Lengths;
+      if (caps[end].Face >= 0) continue;
+      EndLike(*iBare, end, oRibbon.Way);
+      surfaces = MakeStripSurfaces(oRibbon.Way);
+    }
     if (oRibbon.Way.Patches.empty()) return;
-    oRibbon.Cells = MakeStripFaces(_Net, oRibbon.Way, MakeStripSurfaces(oRibbon.Way), _Sign);
+    oRibbon.Cells = MakeStripFaces(_Net, oRibbon.Way, surfaces, _Sign, ends[0], ends[1]);
     for (int end = 0; end < 2; ++end)
-      if (_EndLimits[end] >= 0) oRibbon.Borders.push_back({oRibbon.Cells.Ends[end].Edge, _EndLimits[end]});
+      if (_EndLimits[end] >= 0 || caps[end].Face >= 0)
+        oRibbon.Borders.push_back({oRibbon.Cells.Ends[end].Edge, _EndLimits[end], caps[end].Face});
     for (const int limit : slanted) CutBySkin(oRibbon, limit);
+  }
+  StripCap EndBeyond(const BallStrip& iBare, int iEnd, BallStrip& ioWay, std::vector<StripSurface>& ioSurfaces) const {
+    const int border = iBare.EndBorder[iEnd], mate = border >= 0 ? _Net.GetBorder(border).Mate : -1;
+    if (mate < 0) return {};
+    const BallStation& last = iEnd == 0 ? iBare.Patches.front().Stations.front() : iBare.Patches.back().Stations.back();
+    for (int i = 0; i < _Contacts; ++i) {
+      if (last.On[i].Face != _Net.GetBorder(border).Face) continue;
+      double param = 0;
+      _Net.DistanceTo(border, last.On[i].Params, &param);
+      return EndOnFace(_Net, {{_Net.GetBorder(mate).Face, _Net.ParamsOn(mate, param)}}, gp_Pnt(last.Point[i].XYZ()), iEnd == 1,
+                       ioWay, ioSurfaces);
+    }
+    return {};
   }
   static void EndLike(const BallStrip& iBare, int iEnd, BallStrip& ioWay) {
     const BallStation& last = iEnd == 0 ? iBare.Patches.front().Stations.front() : iBare.Patches.back().Stations.back();

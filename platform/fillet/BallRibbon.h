@@ -17,7 +17,8 @@ struct RibbonRequest {
   double Sign = 0;    // 1 outside of the faces, -1 inside; 0: where the edges between them are convex or concave
   std::vector<RibbonLimit> Limits;
   std::optional<gp_Vec> Help;                  // near the part that is wanted
-  double Overrun = 0;                          // past the ends of the supports, for limits that lie there
+  double Overrun = 0;                          // past the ends of the supports, in radii, for limits that lie there
+  bool EndsOnNeighbours = false;               // goes on to the face beyond the support that ends, as far as Overrun
   std::function<bool(const gp_Vec&)> IsClear;  // see BallRoller
 };
 
@@ -27,7 +28,8 @@ struct Ribbon {
   double Sign = 0;
   struct Border {
     TopoDS_Edge Edge;
-    int Limit;  // of the request
+    int Limit;  // of the request; -1: a face of the net
+    int Face = -1;
   };
   std::vector<Border> Borders;  // where it was cut
   BallFit Fit = BallFit::Lost;  // Tight, where no ball of that size fits

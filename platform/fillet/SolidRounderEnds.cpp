@@ -226,44 +226,13 @@ gp_Pnt2d SolidRounderRun::PlaceOfVertex(int iVertex, int iFace) const {
   return {};
 }
 
-// The strip ends on the surface of the face that its edge runs into. That lies in the last patch, or one before it where the
-// strip went on smoothly past the vertex.
+// The strip ends on the surface of the face that its edge runs into.
 bool SolidRounderRun::MakeCap(Chain& ioChain, int iTip) const {
-  constexpr int mostPatches = 4, samples = 64;
   Tip& tip = ioChain.Tips[iTip];
-  const gp_Pnt vertex(PointOf(tip.Vertex).XYZ());
-  std::vector<BallPatch>& patches = ioChain.Way.Patches;
-  const int count = int(patches.size());
-  for (int back = 0; back < std::min(mostPatches, count); ++back) {
-    const int at = iTip ? count - 1 - back : back;
-    const StripSurface& surface = ioChain.Surfaces[at];
-    double nearest = 1e300, from = 0;
-    for (int j = 0; j <= samples; ++j) {
-      const double length = surface.Length * j / samples;
-      const gp_Pnt2d place = surface.PlaceAt(0, length);
-      const double away = surface.Surface->Value(place.X(), place.Y()).Distance(vertex);
-      if (away >= nearest) continue;
-      nearest = away;
-      from = length;
-    }
-    for (const int cap : CapsOf(tip)) {
-      const std::vector<double> lengths =
-          CutPatchByFace(*_Net, surface, ioChain.Radius, {cap, PlaceOfVertex(tip.Vertex, cap)}, from);
-      if (lengths.empty()) continue;
-      const auto [low, high] = std::ranges::minmax_element(lengths);
-      if (*low < -1e-6 * ioChain.Radius || *high > surface.Length + 1e-6 * ioChain.Radius) continue;
-      tip.End.Lengths = lengths;
-      tip.Cap = cap;
-      const auto keep = [&](auto& ioList) {
-        if (iTip)
-          ioList.resize(at + 1);
-        else
-          ioList.erase(ioList.begin(), ioList.begin() + at);
-      };
-      keep(patches);
-      keep(ioChain.Surfaces);
-      return true;
-    }
-  }
-  return false;
+  std::vector<BallContact> faces;
+  for (const int cap : CapsOf(tip)) faces.push_back({cap, PlaceOfVertex(tip.Vertex, cap)});
+  const StripCap cap = EndOnFace(*_Net, faces, gp_Pnt(PointOf(tip.Vertex).XYZ()), iTip == 1, ioChain.Way, ioChain.Surfaces);
+  tip.Cap = cap.Face;
+  tip.End.Lengths = cap.Lengths;
+  return cap.Face >= 0;
 }

@@ -139,8 +139,9 @@ TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::ve
   return face;
 }
 
-std::vector<double> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize, const BallContact& iOnFace,
-                                   double iLength) {
+// The patch's length at equal steps across where the surface of a face cuts it, from a guess of both. Empty where it doesn't.
+static std::vector<double> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize,
+                                          const BallContact& iOnFace, double iLength) {
   constexpr int pieces = 32, mostTurns = 30;
   const BRepAdaptor_Surface& surface = *iNet.GetFace(iOnFace.Face).Surface;
   std::vector<double> lengths;
@@ -175,4 +176,41 @@ std::vector<double> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPat
     lengths.push_back(length);
   }
   return lengths;
+}
+
+StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
+                   BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces) {
+  // The place lies in the last patch, or one before it where the strip went on smoothly.
+  constexpr int mostPatches = 4, samples = 64;
+  const int count = int(ioSurfaces.size());
+  for (int back = 0; back < std::min(mostPatches, count); ++back) {
+    const int at = iIsLast ? count - 1 - back : back;
+    const StripSurface& surface = ioSurfaces[at];
+    const double size = ioStrip.Patches[at].Stations[0].Radius;
+    double nearest = 1e300, from = 0;
+    for (int j = 0; j <= samples; ++j) {
+      const double length = surface.Length * j / samples;
+      const gp_Pnt2d place = surface.PlaceAt(0, length);
+      const double away = surface.Surface->Value(place.X(), place.Y()).Distance(iNear);
+      if (away >= nearest) continue;
+      nearest = away;
+      from = length;
+    }
+    for (const BallContact& face : iFaces) {
+      const std::vector<double> lengths = CutPatchByFace(iNet, surface, size, face, from);
+      if (lengths.empty()) continue;
+      const auto [low, high] = std::ranges::minmax_element(lengths);
+      if (*low < -1e-6 * size || *high > surface.Length + 1e-6 * size) continue;
+      const auto keep = [&](auto& ioList) {
+        if (iIsLast)
+          ioList.resize(at + 1);
+        else
+          ioList.erase(ioList.begin(), ioList.begin() + at);
+      };
+      keep(ioStrip.Patches);
+      keep(ioSurfaces);
+      return {face.Face, lengths};
+    }
+  }
+  return {};
 }

@@ -16,7 +16,12 @@ TopoDS_Face MakeBallFace(const gp_Vec& iCentre, double iRadius, double iSign, co
 // A flat face between edges in one plane, which looks that way.
 TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::vector<TopoDS_Edge>& iEdges);
 
-// Where the surface of a face cuts a patch: the patch's length at equal steps across, from a guess of both. Empty where it
-// doesn't.
-std::vector<double> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize, const BallContact& iOnFace,
-                                   double iLength);
+// Where a strip ends on the surface of a face.
+struct StripCap {
+  int Face = -1;                // of the net; -1 none
+  std::vector<double> Lengths;  // see StripEnd
+};
+// Ends the strip on the first of the faces that it meets near that point, each given with a place on it. What lies beyond goes,
+// also of the surfaces.
+StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
+                   BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces);

@@ -39,10 +39,10 @@ class ZorPlatformAPI ZorDynFilletRibbon {
   int GetFilletSectionType() const { return 0; }
   int GetPropagAutoMode() const { return _Propagation; }
 
-  // Once this is set the result is the ribbon alone, as a skin. Mode 1 leaves out what lies beyond the ends of its supports.
+  // Once this is set for a ribbon between faces the result is the ribbon alone, as a skin.
   void SetRelimitationMode(int iMode, int) { _RelimitationMode = iMode; }
   int GetRelimitationMode() const { return _RelimitationMode; }  // -1 not set
-  // 1: the ribbon goes on to the end of the longer support.
+  // 1: where a support ends the ribbon goes on, and ends on the face beyond.
   void SetMaxOption(int iOption, int) { _MaxOption = iOption; }
   int GetMaxOption() const { return _MaxOption; }
   // Kept for who asks: a ribbon has one face for each pair of supports, and needs no fill.

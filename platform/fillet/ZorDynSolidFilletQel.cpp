@@ -1,9 +1,7 @@
 #include "fillet/ZorDynSolidFilletQel.h"
 
 #include "engine/ZorEngineAccess.h"
-#include "fillet/FilletSkin.h"
-#include "fillet/SolidRounder.h"
-#include "system/ZorNamedErrors.h"
+#include "fillet/FilletRibbons.h"
 
 ZorImplementClass(ZorDynSolidFilletQel, 1, ZorDynSolidXQel, "ZorNull");
 
@@ -29,20 +27,29 @@ int ZorDynSolidFilletQel::RunOperator() {
   if (_VertexBlends.Size() > 0) ZorRaiseNotImplemented("fillet with vertex blends");
   const int ribbons = _EdgeRibbons.Size() + _FaceFaceRibbons.Size() + _RemoveFaceRibbons.Size();
   if (ribbons == 0) ZorRaise(ZorErrors::TopOpInNull);
-  if (_EdgeRibbons.Size() > 0 && _EdgeRibbons.Size() < ribbons) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   ZorBody* result = nullptr;
-  CallEngine("fillet", [&] { result = _EdgeRibbons.Size() > 0 ? RoundBody() : MakeSkin(); });
+  CallEngine("fillet", [&] { result = _EdgeRibbons.Size() == ribbons && !_IsSkinAlone ? RoundBody() : MakeRibbons(); });
   SetResult(result);
   return 0;
 }
 
-ZorBody* ZorDynSolidFilletQel::MakeSkin() {
-  std::vector<FilletSkin::Limit> limits;
+ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
+  std::vector<FilletRibbons::Limit> limits;
   for (const Limit& limit : _Limits) limits.push_back({limit.Body, limit.Domain, limit.Orientation});
-  FilletSkin skin(GetInputBody(), limits, _HelpPoint);
-  for (const ZorDynFaceFaceFilletRibbon* ribbon : _FaceFaceRibbons) skin.Add(*ribbon);
-  for (const ZorDynRemoveFaceFilletRibbon* ribbon : _RemoveFaceRibbons) skin.Add(*ribbon);
-  return skin.Import(GetTopData(), _HasSupportInfo);
+  FilletRibbons ribbons(GetInputBody(), limits, _HelpPoint);
+  bool isSkinAlone = _IsSkinAlone;
+  const auto look = [&](const auto& iRibbons) {
+    for (const ZorDynFilletRibbon* ribbon : iRibbons) isSkinAlone = isSkinAlone || ribbon->GetRelimitationMode() >= 0;
+  };
+  look(_FaceFaceRibbons);
+  look(_RemoveFaceRibbons);
+  const auto add = [&](const auto& iRibbons) {
+    for (const auto* ribbon : iRibbons) ribbons.Add(*ribbon, !isSkinAlone || ribbon->GetMaxOption() == 1);
+  };
+  add(_FaceFaceRibbons);
+  add(_RemoveFaceRibbons);
+  add(_EdgeRibbons);
+  return isSkinAlone ? ribbons.ImportSkin(GetTopData(), _HasSupportInfo) : ribbons.ImportBody(GetTopData(), _HasSupportInfo);
 }
 
 ZorBody* ZorDynSolidFilletQel::RoundBody() {
@@ -50,16 +57,9 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
   std::vector<EdgeToRound> asked;
   ZorListPtr<ZorEdge> edges;
   for (const ZorDynEdgeFilletRibbon* ribbon : _EdgeRibbons) {
-    if (ribbon->IsVariable()) ZorRaiseNotImplemented("fillet with a variable radius");
-    for (ZorEdge* edge : ribbon->GetSupport()) {
-      if (!edge || !body->Contains(edge)) ZorRaise(ZorErrors::TopOpInNull);
-      const double radius = ribbon->GetRadiusOf(edge);
-      if (!(radius > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
-      asked.push_back({TopoDS::Edge(ShapeOf(edge)), radius});
-      edges.Append(edge);
-    }
+    for (const EdgeToRound& edge : GetRadii(*ribbon, body)) asked.push_back(edge);
+    edges.Append(ribbon->GetSupport());
   }
-  if (_IsSkinAlone) ZorRaiseNotImplemented("ribbons along edges without the body");
   const RoundedSolid rounded = RoundEdges(ShapeOf(body), asked);
   ZorListPtr<ZorCell> left;
   for (const TopoDS_Edge& edge : rounded.Left)
@@ -75,15 +75,9 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     images.ChangeFind(link.Origin).Append(link.Image);
     if (link.Wall > 0 && _HasSupportInfo) walls.Bind(link.Image, link.Wall);
   }
-  const auto answerFrom = [](const TopTools_DataMapOfShapeListOfShape& iImages) {
-    return [&iImages](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
-      if (const TopTools_ListOfShape* const images = iImages.Seek(iOld))
-        for (const TopoDS_Shape& image : *images) oImages.Append(image);
-    };
-  };
   ResultExpectation expectation;
   expectation.Dimension = 3;
   expectation.ClosedShells = true;
-  return ImportFillet(body, rounded.Shape, {body}, {answerFrom(modified), answerFrom(generated)}, expectation, walls,
+  return ImportFillet(body, rounded.Shape, {body}, {AnswerFrom(modified), AnswerFrom(generated)}, expectation, walls,
                       GetTopData());
 }

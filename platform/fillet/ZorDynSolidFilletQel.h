@@ -7,8 +7,8 @@ class ZorAdvTopoVariableFilletSpineTools;
 class ZorFilletCrossPartingLinker;
 class ZorFilletVariousParameters;
 
-// The engine of fillets. The result is the body rounded along its edge ribbons, or the ribbons alone as skins, their normals away
-// from the balls: without relimitation, and for ribbons with a relimitation mode of their own.
+// The engine of fillets. The result is the rounded body, or the ribbons alone as skins, their normals away from the balls:
+// without relimitation, and where a ribbon between faces has a relimitation mode of its own.
 class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   ZorDeclareClass;
   ZorDynSolidFilletQel(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody);
@@ -65,7 +65,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
     int Mode;
     ZorDynFillFunction Fill;
   };
-  ZorBody* MakeSkin();
+  ZorBody* MakeRibbons();
   ZorBody* RoundBody();
 
   ZorListPtr<ZorDynRemoveFaceFilletRibbon> _RemoveFaceRibbons;

@@ -85,7 +85,7 @@ TEST(BallRibbon, IsCutBySlantedSkins) {
   const FaceNet net(MakeBox({-40, -30, -30}, {40, 0, 0}), 1e-3);
   RibbonRequest request;
   request.Radius = 5;
-  request.Overrun = 20;
+  request.Overrun = 4;
   for (const double side : {1, -1})
     request.Limits.push_back(
         {BRepBuilderAPI_MakeFace(gp_Pln({side * 45, -5, -5}, gp_Dir(side, 0, 0.5)), -60, 60, -60, 60).Face(), 0});

@@ -1,7 +1,9 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 
@@ -161,4 +163,50 @@ TEST_F(Fillets, RoundsABody) {
       ++onWalls;
     }
   EXPECT_EQ(onWalls, 6);
+}
+
+// Ribbons between faces go into the body, up to the faces at their ends.
+TEST_F(Fillets, SewsRibbonsIntoTheBody) {
+  const TopoDS_Shape solid = Cut(MakeBox({-50, -50, -30}, {50, 50, 0}), MakeBox({-60, -5, -10}, {60, 5, 10}));
+  ZorBody* const body = Import(solid);
+  const double volume = VolumeOf(solid);
+  ZorDynFilletRadius radius(5);
+  ZorDynFaceFaceFilletRibbon between(FacesAt(body, {{0, 20, 0}}), FacesAt(body, {{0, 50, -15}}), &radius);
+  ZorDynRemoveFaceFilletRibbon floor(FacesAt(body, {{0, -5, -2}}), FacesAt(body, {{0, 5, -2}}), FacesAt(body, {{0, 0, -10}}));
+  const ZorHandle<ZorQelJournalList> journal = MakeJournal();
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body, journal);
+  fillet->Append(&between);
+  fillet->Append(&floor);
+  EXPECT_EQ(fillet->Run(), 0);
+  ZorBody* const result = fillet->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+  const double rim = 100 * 25 * (1 - M_PI / 4), trough = 100 * (50 - 25 * M_PI / 2);
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(result)), volume - rim + trough, 1e-2);
+  ExpectCompleteJournal(journal, {body}, result);
+}
+
+// Along an edge that ends on a slanted face, alone: up to the end of the first support, or on to that face.
+TEST_F(Fillets, EndsWhereTheOptionSays) {
+  BRepBuilderAPI_MakePolygon side({0, 0, 0}, {100, 0, 0}, {80, 0, 40}, {0, 0, 40}, true);
+  ZorBody* const body = Import(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(side.Wire()), gp_Vec(0, 50, 0)).Shape());
+  ZorListPtr<ZorEdge> top;
+  for (ZorEdge* edge : body->GetCells<ZorEdge>())
+    if (edge->GetStartVertex()->GetMathPoint().Y + edge->GetEndVertex()->GetMathPoint().Y == 0 &&
+        edge->GetStartVertex()->GetMathPoint().Z + edge->GetEndVertex()->GetMathPoint().Z == 80)
+      top.Append(edge);
+  ASSERT_EQ(top.Size(), 1);
+  ZorDynFilletRadius radius(4);
+  // The end face falls back by half of the depth below the top, which is 4 (1 - cos a) on the arc.
+  const double toEnd = M_PI / 2 * 4 * 80, toFace = toEnd + 4 * 0.5 * 4 * (M_PI / 2 - 1);
+  for (const int option : {0, 1}) {
+    ZorDynEdgeFilletRibbon ribbon(top, &radius, 1);
+    ribbon.SetMaxOption(option, 0);
+    const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
+    static_cast<ZorDynSolidFilletQel*>(fillet->GetTopExtensible(1))->DisableRelimitation(true);
+    fillet->Append(&ribbon);
+    EXPECT_EQ(fillet->Run(), 0);
+    ASSERT_TRUE(fillet->GetResult());
+    EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(fillet->GetResult())), option ? toFace : toEnd, 0.05);
+  }
 }

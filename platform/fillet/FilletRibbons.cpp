@@ -1,13 +1,16 @@
-#include "fillet/FilletSkin.h"
+#include "fillet/FilletRibbons.h"
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Builder.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
+#include <set>
 
 #include "engine/ZorEngineAccess.h"
+#include "fillet/SharpChain.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorQelJournal.h"
@@ -70,7 +73,7 @@ bool LiesOn(const TopoDS_Edge& iEdge, const TopoDS_Shape& iFace) {
 
 }  // namespace
 
-void FilletSkin::Add(const ZorDynFaceFaceFilletRibbon& iRibbon) {
+void FilletRibbons::Add(const ZorDynFaceFaceFilletRibbon& iRibbon, bool iEndsOnNeighbours) {
   const ZorDynFaceFaceFilletRibbon::Side &first = iRibbon.GetSide(1), &second = iRibbon.GetSide(2);
   ZorBody* const bodies[2] = {first.Body ? first.Body : _Body, second.Body ? second.Body : _Body};
   const TopoDS_Shape shapes[2] = {first.Domain ? ShapeOf(first.Domain) : ShapeOf(bodies[0]),
@@ -91,28 +94,61 @@ void FilletSkin::Add(const ZorDynFaceFaceFilletRibbon& iRibbon) {
     support.Shape = both;
     support.Bodies.push_back(bodies[1]);
   }
-  static const ZorListPtr<ZorFace> none;
-  support.Faces[0] = &first.Faces;
-  support.Faces[1] = &second.Faces;
-  support.Faces[2] = &none;
-  Add(support, RadiusOf(iRibbon.GetRadii()));
+  support.Faces[0] = first.Faces;
+  support.Faces[1] = second.Faces;
+  Add(support, RadiusOf(iRibbon.GetRadii()), iEndsOnNeighbours);
 }
 
-void FilletSkin::Add(const ZorDynRemoveFaceFilletRibbon& iRibbon) {
+void FilletRibbons::Add(const ZorDynRemoveFaceFilletRibbon& iRibbon, bool iEndsOnNeighbours) {
   if (iRibbon.GetConsumedFaces().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
-  Add({ShapeOf(_Body), {_Body}, 0, {&iRibbon.GetFaces(1), &iRibbon.GetFaces(2), &iRibbon.GetConsumedFaces()}}, 1);
+  Add({ShapeOf(_Body), {_Body}, 0, {iRibbon.GetFaces(1), iRibbon.GetFaces(2), iRibbon.GetConsumedFaces()}}, 1, iEndsOnNeighbours);
 }
 
-void FilletSkin::Add(const Support& iSupport, double iRadius) {
+// One ribbon for each chain of edges that go on smoothly.
+void FilletRibbons::Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeighbours) {
+  const TopoDS_Shape& shape = ShapeOf(_Body);
+  const FaceNet net(shape, 1e-3 * GetRadii(iRibbon, _Body)[0].Radius);
+  std::set<int> done;
+  for (const EdgeToRound& asked : GetRadii(iRibbon, _Body)) {
+    const std::vector<int> edges{net.FindEdge(asked.Edge)};
+    const std::vector<int>& borders = net.BordersOf(edges[0]);
+    if (done.contains(edges[0])) continue;
+    for (const SharpChain& chain : FindSharpChains(net, {}, &edges)) done.insert(chain.Edges.begin(), chain.Edges.end());
+    Support support{shape, {_Body}, 0, {}};
+    for (ZorFace* face : _Body->GetCells<ZorFace>())
+      for (std::size_t side = 0; side < std::min<std::size_t>(2, borders.size()); ++side)
+        if (net.FindFace(ShapeOf(face)) == net.GetBorder(borders[side]).Face) support.Faces[side].Append(face);
+    const BRepAdaptor_Curve curve(asked.Edge);
+    support.Help = FromEngine(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
+    Add(support, asked.Radius, iEndsOnNeighbours);
+  }
+}
+
+std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const ZorBody* iBody) {
+  if (iRibbon.IsVariable()) ZorRaiseNotImplemented("fillet with a variable radius");
+  if (iRibbon.GetSupport().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
+  std::vector<EdgeToRound> edges;
+  for (const ZorEdge* edge : iRibbon.GetSupport()) {
+    if (!edge || !iBody->Contains(edge)) ZorRaise(ZorErrors::TopOpInNull);
+    const double radius = iRibbon.GetRadiusOf(edge);
+    if (!(radius > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+    edges.push_back({TopoDS::Edge(ShapeOf(edge)), radius});
+  }
+  return edges;
+}
+
+void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNeighbours) {
   const FaceNet net(iSupport.Shape, 1e-3 * iRadius);
   RibbonRequest request;
   request.Radius = iRadius;
   request.Sign = iSupport.Sign;
-  request.Overrun = 4 * iRadius;
-  if (_Help) request.Help = gp_Vec(ToEngine(*_Help).XYZ());
+  request.Overrun = 4;
+  request.EndsOnNeighbours = iEndsOnNeighbours;
+  if (const std::optional<ZorMathPoint>& help = iSupport.Help ? iSupport.Help : _Help)
+    request.Help = gp_Vec(ToEngine(*help).XYZ());
   ZorListPtr<ZorCell> supports;
   for (int side = 0; side < 3; ++side) {
-    for (ZorFace* face : *iSupport.Faces[side]) {
+    for (ZorFace* face : iSupport.Faces[side]) {
       const int index = face ? net.FindFace(ShapeOf(face)) : -1;
       if (index < 0) ZorRaise(ZorErrors::TopOpInNull);
       request.Faces[side].push_back(index);
@@ -125,41 +161,76 @@ void FilletSkin::Add(const Support& iSupport, double iRadius) {
   const Ribbon ribbon = MakeRibbon(net, request);
   if (ribbon.Cells.Faces.empty()) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports);
 
-  const TopoDS_Shape shell = ribbon.Cells.MakeShell();
-  _Shells.push_back(ribbon.Sign > 0 ? shell : shell.Reversed());
+  _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0});
+  _Supports.Append(supports);
+  _SmallestRadius = std::min(_SmallestRadius, ribbon.Way.Patches[0].Stations[0].Radius);
   for (std::size_t f = 0; f < ribbon.Cells.Faces.size(); ++f)
     for (const int face : ribbon.Cells.Supports[f])
       if (face >= 0) Note(net.GetFace(face).Face, ribbon.Cells.Faces[f]);
   for (const StripTrack& track : ribbon.Cells.Tracks) {
     Note(net.GetFace(track.Face).Face, track.Edge);
     _Walls.Bind(track.Edge, track.Wall + 1);
+    if (net.GetFace(track.Face).Surface->GetType() != GeomAbs_Plane)
+      _Options.Curves.push_back({track.Edge, net.GetFace(track.Face).Face, track.OnSupport, std::max(1e-7, 1.5 * track.Gap)});
   }
   for (const Ribbon::Border& border : ribbon.Borders)
-    for (ZorFace* face : _Limits[border.Limit].Domain->GetCells<ZorFace>())
+    if (border.Face >= 0) Note(net.GetFace(border.Face).Face, border.Edge);
+  for (const Ribbon::Border& border : ribbon.Borders)
+    for (ZorFace* face : border.Limit >= 0 ? _Limits[border.Limit].Domain->GetCells<ZorFace>() : ZorListPtr<ZorFace>())
       if (LiesOn(border.Edge, ShapeOf(face))) Note(ShapeOf(face), border.Edge);
   for (ZorBody* body : iSupport.Bodies) _Origins.push_back(body);
 }
 
-void FilletSkin::Note(const TopoDS_Shape& iOrigin, const TopoDS_Shape& iImage) {
+void FilletRibbons::Note(const TopoDS_Shape& iOrigin, const TopoDS_Shape& iImage) {
   if (!_Images.IsBound(iOrigin)) _Images.Bind(iOrigin, {});
   _Images.ChangeFind(iOrigin).Append(iImage);
 }
 
-ZorBody* FilletSkin::Import(ZorTopData* iTopData, bool iHasSupportInfo) const {
+// Answers the engine's question from a table.
+std::function<void(const TopoDS_Shape&, TopTools_ListOfShape&)> AnswerFrom(const TopTools_DataMapOfShapeListOfShape& iImages) {
+  return [iImages](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
+    if (const TopTools_ListOfShape* const images = iImages.Seek(iOld))
+      for (const TopoDS_Shape& image : *images) oImages.Append(image);
+  };
+}
+
+ZorBody* FilletRibbons::ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) const {
   TopoDS_Compound all;
   BRep_Builder make;
   make.MakeCompound(all);
-  for (const TopoDS_Shape& shell : _Shells) make.Add(all, shell);
-  ShapeHistory history;
-  history.Generated = [this](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
-    if (const TopTools_ListOfShape* const images = _Images.Seek(iOld))
-      for (const TopoDS_Shape& image : *images) oImages.Append(image);
-  };
-  history.Tools = _Origins;
+  for (const Shell& shell : _Shells) make.Add(all, shell.IsOutside ? shell.Shape : shell.Shape.Reversed());
+  ShapeHistory history{{}, AnswerFrom(_Images), _Origins};
   for (const Limit& limit : _Limits) history.Tools.push_back(limit.Body);
   ResultExpectation expectation;
   expectation.Dimension = 2;
   return ImportFillet(_Body, all, {}, history, expectation, iHasSupportInfo ? _Walls : WallOfEdge(), iTopData);
+}
+
+ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) const {
+  TopoDS_Compound tool;
+  BRep_Builder make;
+  make.MakeCompound(tool);
+  for (const Shell& shell : _Shells)
+    for (TopExp_Explorer face(shell.Shape, TopAbs_FACE); face.More(); face.Next()) make.Add(tool, face.Current());
+  const TrimSewResult sewn = TrimAndSew(ShapeOf(_Body), tool, 2e-3 * _SmallestRadius, _Options);
+  if (sewn.Shape.IsNull()) ZorRaiseForCells(ZorErrors::TopOpIntAllTopo, _Supports);
+  TopTools_DataMapOfShapeListOfShape generated;
+  WallOfEdge walls;
+  const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
+    if (!sewn.Images.IsBound(iOld)) return iVisit(iOld);
+    for (const TopoDS_Shape& image : sewn.Images.Find(iOld)) iVisit(image);
+  };
+  for (TopTools_DataMapOfShapeListOfShape::Iterator origin(_Images); origin.More(); origin.Next()) {
+    TopTools_ListOfShape images;
+    for (const TopoDS_Shape& cell : origin.Value()) visitImages(cell, [&](const TopoDS_Shape& iImage) { images.Append(iImage); });
+    generated.Bind(origin.Key(), images);
+  }
+  for (WallOfEdge::Iterator track(_Walls); track.More() && iHasSupportInfo; track.Next())
+    visitImages(track.Key(), [&](const TopoDS_Shape& iImage) { walls.Bind(iImage, track.Value()); });
+  ResultExpectation expectation;
+  expectation.Dimension = 3;
+  expectation.ClosedShells = true;
+  return ImportFillet(_Body, sewn.Shape, {_Body}, {AnswerFrom(sewn.Images), AnswerFrom(generated)}, expectation, walls, iTopData);
 }
 
 ZorBody* ImportFillet(ZorBody* iBody, const TopoDS_Shape& iShape, const std::vector<ZorBody*>& iInputs,
