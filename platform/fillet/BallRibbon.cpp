@@ -127,7 +127,7 @@ class RibbonMaker {
     for (int end = 0; end < 2 && iBare && slanted.empty(); ++end) {
       if (_EndLimits[end] >= 0 || oRibbon.Way.Patches.empty()) continue;
       if (_Request.EndsOnNeighbours) caps[end] = EndBeyond(*iBare, end, oRibbon.Way, surfaces);
-      ends[end].Lengths = caps[end].Lengths;
+      ends[end].Places = caps[end].Places;
       if (caps[end].Face >= 0) continue;
       EndLike(*iBare, end, oRibbon.Way);
       surfaces = MakeStripSurfaces(oRibbon.Way);

@@ -262,6 +262,10 @@ class StripMaker {
     TopoDS_Vertex Corners[2];
     Handle(Geom2d_Curve) Slant;  // on its patch, where it is no true section
     double Length[2] = {0, 0};   // then, of the patch at the tracks
+    bool IsReversed = false;     // runs from the second wall to the first
+    TopoDS_Shape Along(TopAbs_Orientation iOrientation) const {
+      return Edge.Oriented(IsReversed ? TopAbs::Reverse(iOrientation) : iOrientation);
+    }
   };
 
   StripEnd* EndAt(std::size_t iSection) {
@@ -285,45 +289,13 @@ class StripMaker {
   }
 
   Section MakeSection(std::size_t iSection) {
-    Section section;
     StripEnd* const end = EndAt(iSection);
     const StripSurface& surface = _Surfaces[std::min(iSection, _Count - 1)];
-    const double length = iSection == _Count ? surface.Length : 0;
-    double last = 1, slack = 1e-7 + GapAt(iSection);
     gp_Pnt corners[2];
-    if (end && !end->Lengths.empty()) {
-      std::vector<gp_Pnt> points;
-      std::vector<gp_Pnt2d> places;
-      const int pieces = int(end->Lengths.size()) - 1;
-      for (int j = 0; j <= pieces; ++j) {
-        places.push_back(surface.PlaceAt(double(j) / pieces, end->Lengths[j]));
-        points.push_back(surface.Surface->Value(places.back().X(), places.back().Y()));
-      }
-      section.Slant = CurveThrough(places, 0, 1);
-      const Handle(Geom_Curve) curve = CurveThrough(points, 0, 1);
-      for (int j = 0; j < pieces; ++j) {
-        const gp_Pnt2d at = section.Slant->Value((j + 0.5) / pieces);
-        slack = std::max(slack, 1.5 * curve->Value((j + 0.5) / pieces).Distance(surface.Surface->Value(at.X(), at.Y())));
-      }
-      _Make.MakeEdge(section.Edge, curve, slack);
-      section.Length[0] = end->Lengths.front();
-      section.Length[1] = end->Lengths.back();
-      corners[0] = points.front();
-      corners[1] = points.back();
-    } else {
-      const BallStation& station =
-          iSection == _Count ? _Strip.Patches.back().Stations.back() : _Strip.Patches[iSection].Stations.front();
-      if (surface.Kind == Form::Free) {
-        _Make.MakeEdge(section.Edge, surface.Surface->VIso(length), slack);
-      } else {
-        const SectionArc arc = ArcOf(station, _Strip.Contacts);
-        const gp_Ax2 axes(gp_Pnt(station.Centre.XYZ()), gp_Dir(arc.Axis), gp_Dir(arc.From));
-        _Make.MakeEdge(section.Edge, new Geom_Circle(axes, station.Radius), slack);
-        last = arc.Angle;
-      }
-      section.Length[0] = section.Length[1] = length;
-      for (int i = 0; i < 2; ++i) corners[i] = gp_Pnt(station.Point[i].XYZ());
-    }
+    double slack = 1e-7 + GapAt(iSection), last = 1;
+    Section section =
+        end && !end->Places.empty() ? MakeSlant(surface, *end, corners, slack) : MakeArc(iSection, surface, corners, slack, last);
+    const bool isGiven = end && !end->Edge.IsNull();
     for (int i = 0; i < 2; ++i) {
       TopoDS_Vertex& corner = section.Corners[i];
       if (end && !end->Corners[i].IsNull()) {
@@ -332,11 +304,61 @@ class StripMaker {
       } else {
         _Make.MakeVertex(corner, corners[i], slack);
       }
-      _Make.Add(section.Edge, corner.Oriented(i == 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
       if (end) end->Corners[i] = corner;
+      if (!isGiven) _Make.Add(section.Edge, corner.Oriented((i == 0) != section.IsReversed ? TopAbs_FORWARD : TopAbs_REVERSED));
     }
-    _Make.Range(section.Edge, 0, last);
+    if (!isGiven) _Make.Range(section.Edge, 0, last);
     if (end) end->Edge = section.Edge;
+    return section;
+  }
+
+  // The ball's own arc.
+  Section MakeArc(std::size_t iSection, const StripSurface& iSurface, gp_Pnt (&oCorners)[2], double iSlack, double& oLast) {
+    Section section;
+    const BallStation& station =
+        iSection == _Count ? _Strip.Patches.back().Stations.back() : _Strip.Patches[iSection].Stations.front();
+    section.Length[0] = section.Length[1] = iSection == _Count ? iSurface.Length : 0;
+    for (int i = 0; i < 2; ++i) oCorners[i] = gp_Pnt(station.Point[i].XYZ());
+    if (iSurface.Kind == Form::Free) {
+      _Make.MakeEdge(section.Edge, iSurface.Surface->VIso(section.Length[0]), iSlack);
+      return section;
+    }
+    const SectionArc arc = ArcOf(station, _Strip.Contacts);
+    const gp_Ax2 axes(gp_Pnt(station.Centre.XYZ()), gp_Dir(arc.Axis), gp_Dir(arc.From));
+    _Make.MakeEdge(section.Edge, new Geom_Circle(axes, station.Radius), iSlack);
+    oLast = arc.Angle;
+    return section;
+  }
+
+  // An end that isn't a section, with the edge of the strip beyond, if that is given.
+  Section MakeSlant(const StripSurface& iSurface, const StripEnd& iEnd, gp_Pnt (&oCorners)[2], double& ioSlack) {
+    Section section;
+    std::vector<gp_Pnt> points;
+    std::vector<gp_Pnt2d> places;
+    for (const StripEnd::Place& place : iEnd.Places) {
+      places.push_back(iSurface.PlaceAt(place.Across, place.Length));
+      points.push_back(iSurface.Surface->Value(places.back().X(), places.back().Y()));
+    }
+    section.Slant = CurveThrough(places, 0, 1);
+    section.IsReversed = iEnd.Places.front().Across > iEnd.Places.back().Across;
+    double first, last;
+    const Handle(Geom_Curve) curve = iEnd.Edge.IsNull() ? CurveThrough(points, 0, 1) : BRep_Tool::Curve(iEnd.Edge, first, last);
+    const int pieces = int(places.size()) - 1;
+    for (int j = 0; j < pieces; ++j) {
+      const gp_Pnt2d at = section.Slant->Value((j + 0.5) / pieces);
+      ioSlack = std::max(ioSlack, 1.5 * curve->Value((j + 0.5) / pieces).Distance(iSurface.Surface->Value(at.X(), at.Y())));
+    }
+    if (iEnd.Edge.IsNull()) {
+      _Make.MakeEdge(section.Edge, curve, ioSlack);
+    } else {
+      section.Edge = iEnd.Edge;
+      _Make.UpdateEdge(section.Edge, ioSlack);
+    }
+    const int start = section.IsReversed ? 1 : 0;
+    section.Length[start] = iEnd.Places.front().Length;
+    section.Length[1 - start] = iEnd.Places.back().Length;
+    oCorners[start] = points.front();
+    oCorners[1 - start] = points.back();
     return section;
   }
 
@@ -372,9 +394,9 @@ class StripMaker {
     const TopAbs_Orientation with = isTurned ? TopAbs_FORWARD : TopAbs_REVERSED, against = TopAbs::Reverse(with);
     TopoDS_Wire wire;
     _Make.MakeWire(wire);
-    _Make.Add(wire, start.Edge.Oriented(with));
+    _Make.Add(wire, start.Along(with));
     _Make.Add(wire, tracks[1].Oriented(with));
-    _Make.Add(wire, end.Edge.Oriented(against));
+    _Make.Add(wire, end.Along(against));
     _Make.Add(wire, tracks[0].Oriented(against));
     wire.Closed(true);
     _Make.Add(face, wire);

@@ -29,9 +29,13 @@ std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip);
 
 // How a strip ends: at a section, or slantwise. What is given is used, what is missing made.
 struct StripEnd {
-  std::vector<double> Lengths;  // of the end patch, at equal steps across; empty for a section
-  TopoDS_Vertex Corners[2];     // on the tracks
-  TopoDS_Edge Edge;             // from the first wall to the second
+  // On the end patch the share across and the length, at equal steps of the edge's parameter; empty for a section.
+  struct Place {
+    double Across, Length;
+  };
+  std::vector<Place> Places;
+  TopoDS_Vertex Corners[2];  // on the tracks
+  TopoDS_Edge Edge;          // from the first wall to the second; one that is given may run the other way
 };
 
 // A long edge of the strip.

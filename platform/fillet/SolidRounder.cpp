@@ -226,13 +226,17 @@ void SolidRounderRun::ChooseFinishes() {
         tip.How = Finish::Cap;
       } else if (same == 2 && other == 1 && dead == 0 && !_IsCycle) {
         chain.IsWaiting = true;
+      } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2 && largest == smallest) {
+        tip.How = Finish::Mitre;
       }
     }
     const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
-    const auto isBall = [&](const Ending& iEnding) { return tipOf(iEnding).How == Finish::Ball; };
-    if (!std::ranges::all_of(endings, isBall))  // a corner with a stop has no ball
+    const auto isShared = [&](const Ending& iEnding) {
+      return tipOf(iEnding).How == Finish::Ball || tipOf(iEnding).How == Finish::Mitre;
+    };
+    if (!std::ranges::all_of(endings, isShared))  // a corner with a stop has no ball
       for (const Ending& ending : endings)
-        if (isBall(ending)) tipOf(ending).How = Finish::Stop;
+        if (isShared(ending)) tipOf(ending).How = Finish::Stop;
   }
 }
 
@@ -244,8 +248,10 @@ std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() const {
     return iChain;
   };
   for (const auto& [vertex, endings] : _Endings)
-    for (const Ending& ending : endings)
-      if (_Chains[ending.Chain].Tips[ending.Tip].How == Finish::Ball) roots[rootOf(ending.Chain)] = rootOf(endings[0].Chain);
+    for (const Ending& ending : endings) {
+      const Finish how = _Chains[ending.Chain].Tips[ending.Tip].How;
+      if (how == Finish::Ball || how == Finish::Mitre) roots[rootOf(ending.Chain)] = rootOf(endings[0].Chain);
+    }
   std::map<int, Cluster> clusters;
   for (int chain = 0; chain < int(_Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);
   std::vector<Cluster> result;

@@ -10,10 +10,12 @@
 
 // The faces that a cluster puts into the solid. False where an end can't be closed: its chain is then refused and the tip bad.
 bool SolidRounderRun::Make(Cluster& ioCluster) {
-  std::set<int> balls;
+  std::set<int> balls, mitres;
   for (const int chain : ioCluster.Chains)
-    for (const Tip& tip : _Chains[chain].Tips)
+    for (const Tip& tip : _Chains[chain].Tips) {
       if (tip.Edge >= 0 && tip.How == Finish::Ball) balls.insert(tip.Vertex);
+      if (tip.Edge >= 0 && tip.How == Finish::Mitre) mitres.insert(tip.Vertex);
+    }
   std::map<int, gp_Vec> centres;
   bool isSound = true;
   for (const int vertex : balls) isSound = FitBall(vertex, centres[vertex]) && isSound;
@@ -29,7 +31,16 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
         chain.IsRefused = chain.Tips[tip].IsBad = true;
         isSound = false;
       }
-    if (chain.IsRefused) continue;
+  }
+  for (const int vertex : mitres) isSound = isSound && MakeMitre(vertex);
+  for (const int index : ioCluster.Chains) {
+    Chain& chain = _Chains[index];
+    if (!isSound) break;
+    for (Tip& tip : chain.Tips)  // the strip beyond a mitre has made its edge already
+      if (tip.Edge >= 0 && tip.How == Finish::Mitre)
+        for (const Ending& ending : _Endings[tip.Vertex])
+          if (const StripFaces& cells = _Chains[ending.Chain].Cells; ending.Chain != index && !cells.Faces.empty())
+            tip.End.Edge = cells.Ends[ending.Tip].Edge;
     MakeCells(chain, ioCluster);
     for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip) {
       if (chain.Tips[tip].How != Finish::Stop) continue;
@@ -89,8 +100,8 @@ void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
   for (std::size_t p = 0; p <= last; ++p) {
     const BallPatch& patch = ioChain.Way.Patches[p];
     const auto endOf = [&](int iTip, double iWhole) {
-      const std::vector<double>& lengths = ioChain.Tips[iTip].End.Lengths;
-      return lengths.empty() || p != (iTip ? last : 0) ? iWhole : lengths[lengths.size() / 2];
+      const std::vector<StripEnd::Place>& places = ioChain.Tips[iTip].End.Places;
+      return places.empty() || p != (iTip ? last : 0) ? iWhole : places[places.size() / 2].Length;
     };
     const double from = endOf(0, 0), to = endOf(1, patch.Length.back());
     for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
@@ -233,6 +244,66 @@ bool SolidRounderRun::MakeCap(Chain& ioChain, int iTip) const {
   for (const int cap : CapsOf(tip)) faces.push_back({cap, PlaceOfVertex(tip.Vertex, cap)});
   const StripCap cap = EndOnFace(*_Net, faces, gp_Pnt(PointOf(tip.Vertex).XYZ()), iTip == 1, ioChain.Way, ioChain.Surfaces);
   tip.Cap = cap.Face;
-  tip.End.Lengths = cap.Lengths;
+  tip.End.Places = cap.Places;
   return cap.Face >= 0;
+}
+
+// Two strips on one face that end on each other.
+bool SolidRounderRun::MakeMitre(int iVertex) {
+  const std::vector<Ending>& endings = _Endings[iVertex];
+  Chain* const chains[2] = {&_Chains[endings[0].Chain], &_Chains[endings[1].Chain]};
+  const double radius = chains[0]->Radius;
+  const auto fail = [&] {
+    for (int k = 0; k < 2; ++k) chains[k]->IsRefused = chains[k]->Tips[endings[k].Tip].IsBad = true;
+    return false;
+  };
+  if (chains[0] == chains[1]) return fail();
+  std::vector<StripSpot> spots[2];
+  for (int k = 0; k < 2; ++k) spots[k] = SpotsNear(chains[k]->Way, PointOf(iVertex), 10 * radius);
+  double nearest = 0.05 * radius;
+  StripSpot at[2];
+  int walls[2] = {-1, -1};
+  for (int i = 0; i < 2; ++i)
+    for (int j = 0; j < 2; ++j) {
+      StripSpot first, second;
+      const double away =
+          NearestSpots(OnTrack(*_Net, chains[0]->Way, spots[0], i), OnTrack(*_Net, chains[1]->Way, spots[1], j), first, second);
+      if (away >= nearest || ContactAt(chains[0]->Way, first, i).Face != ContactAt(chains[1]->Way, second, j).Face) continue;
+      nearest = away;
+      at[0] = first;
+      at[1] = second;
+      walls[0] = i;
+      walls[1] = j;
+    }
+  if (walls[0] < 0) return fail();
+  std::vector<MitreSide> sides;
+  for (int k = 0; k < 2; ++k) {
+    const BallPatch& patch = chains[k]->Way.Patches[at[k].Patch];
+    const double from = patch.Length[at[k].Interval], to = patch.Length[at[k].Interval + 1];
+    sides.push_back({&chains[k]->Surfaces[at[k].Patch], from + at[k].Share * (to - from), walls[k]});
+  }
+  if (!FindMitre(sides[0], sides[1], radius)) return fail();
+  TopoDS_Vertex corners[2];
+  const StripEnd::Place ends[2] = {sides[0].Places.front(), sides[0].Places.back()};
+  for (int i = 0; i < 2; ++i) {
+    const gp_Pnt2d place = sides[0].Patch->PlaceAt(ends[i].Across, ends[i].Length);
+    BRep_Builder().MakeVertex(corners[i], sides[0].Patch->Surface->Value(place.X(), place.Y()), 1e-7);
+  }
+  for (int k = 0; k < 2; ++k) {
+    StripEnd& end = chains[k]->Tips[endings[k].Tip].End;
+    end.Places = sides[k].Places;
+    end.Corners[walls[k]] = corners[0];
+    end.Corners[1 - walls[k]] = corners[1];
+  }
+  for (int k = 0; k < 2; ++k) {
+    const auto keep = [&](auto& ioList) {
+      if (endings[k].Tip == 1)
+        ioList.resize(at[k].Patch + 1);
+      else
+        ioList.erase(ioList.begin(), ioList.begin() + at[k].Patch);
+    };
+    keep(chains[k]->Way.Patches);
+    keep(chains[k]->Surfaces);
+  }
+  return true;
 }

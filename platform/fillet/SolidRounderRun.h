@@ -23,9 +23,10 @@ class SolidRounderRun {
 
  private:
   enum class Finish {
-    Ball,  // the ball's own sphere, where three ribbons of one radius meet
-    Cap,   // on the surface of the face that the edge runs into
-    Stop   // a flat face across, from which the edge goes on sharp
+    Ball,   // the ball's own sphere, where three ribbons of one radius meet
+    Cap,    // on the surface of the face that the edge runs into
+    Mitre,  // on the ribbon of another edge, where a third edge stays sharp
+    Stop    // a flat face across, from which the edge goes on sharp
   };
   struct Tip {
     int Vertex = 0, Edge = -1;
@@ -51,7 +52,7 @@ class SolidRounderRun {
     std::vector<TopoDS_Shape> Supports;
     int Wall = 0;
   };
-  struct Cluster {  // chains that share balls, and stand and fall together
+  struct Cluster {  // chains that share corners, and stand and fall together
     std::vector<int> Chains;
     std::vector<TopoDS_Face> Faces, Stops;
     std::vector<NewCell> New;
@@ -79,6 +80,7 @@ class SolidRounderRun {
   bool MakeCap(Chain& ioChain, int iTip) const;
   std::vector<int> CapsOf(const Tip& iTip) const;
   gp_Pnt2d PlaceOfVertex(int iVertex, int iFace) const;
+  bool MakeMitre(int iVertex);
   void MakeCells(Chain& ioChain, Cluster& ioCluster) const;
 
   // Stops (SolidRounderStops.cpp)

@@ -139,12 +139,12 @@ TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::ve
   return face;
 }
 
-// The patch's length at equal steps across where the surface of a face cuts it, from a guess of both. Empty where it doesn't.
-static std::vector<double> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize,
-                                          const BallContact& iOnFace, double iLength) {
+// The places at equal steps across where the surface of a face cuts a patch, from a guess of both. Empty where it doesn't.
+static std::vector<StripEnd::Place> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize,
+                                                   const BallContact& iOnFace, double iLength) {
   constexpr int pieces = 32, mostTurns = 30;
   const BRepAdaptor_Surface& surface = *iNet.GetFace(iOnFace.Face).Surface;
-  std::vector<double> lengths;
+  std::vector<StripEnd::Place> places;
   double length = iLength;
   gp_Pnt2d onFace = iOnFace.Params;
   for (int j = 0; j <= pieces; ++j) {
@@ -173,9 +173,15 @@ static std::vector<double> CutPatchByFace(const FaceNet& iNet, const StripSurfac
       onFace.Translate(gp_Vec2d(step[1] / scaleU, step[2] / scaleV) * share);
     }
     if (!isMet) return {};
-    lengths.push_back(length);
+    places.push_back({double(j) / pieces, length});
   }
-  return lengths;
+  return places;
+}
+
+static bool IsOnPatch(const StripSurface& iPatch, const std::vector<StripEnd::Place>& iPlaces, double iSize) {
+  return std::ranges::all_of(iPlaces, [&](const StripEnd::Place& iPlace) {
+    return iPlace.Length > -1e-6 * iSize && iPlace.Length < iPatch.Length + 1e-6 * iSize;
+  });
 }
 
 StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
@@ -197,10 +203,8 @@ StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, 
       from = length;
     }
     for (const BallContact& face : iFaces) {
-      const std::vector<double> lengths = CutPatchByFace(iNet, surface, size, face, from);
-      if (lengths.empty()) continue;
-      const auto [low, high] = std::ranges::minmax_element(lengths);
-      if (*low < -1e-6 * size || *high > surface.Length + 1e-6 * size) continue;
+      const std::vector<StripEnd::Place> places = CutPatchByFace(iNet, surface, size, face, from);
+      if (places.empty() || !IsOnPatch(surface, places, size)) continue;
       const auto keep = [&](auto& ioList) {
         if (iIsLast)
           ioList.resize(at + 1);
@@ -209,8 +213,61 @@ StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, 
       };
       keep(ioStrip.Patches);
       keep(ioSurfaces);
-      return {face.Face, lengths};
+      return {face.Face, places};
     }
   }
   return {};
+}
+
+bool FindMitre(MitreSide& ioFirst, MitreSide& ioSecond, double iSize) {
+  constexpr int pieces = 32, mostTurns = 40;
+  struct At {
+    gp_Vec Point, Across, Along;
+  };
+  const auto evaluate = [](const StripSurface& iPatch, const StripEnd::Place& iPlace) {
+    const gp_Pnt2d place = iPatch.PlaceAt(iPlace.Across, iPlace.Length);
+    gp_Pnt point;
+    gp_Vec u, v;
+    iPatch.Surface->D1(place.X(), place.Y(), point, u, v);
+    const double width = iPatch.Across[1] - iPatch.Across[0];
+    return iPatch.Kind == StripSurface::Form::Torus ? At{gp_Vec(point.XYZ()), v * width, u * iPatch.Scale}
+                                                    : At{gp_Vec(point.XYZ()), u * width, v};
+  };
+  const auto shareFrom = [](const MitreSide& iSide, double iShare) { return iSide.CommonWall == 0 ? iShare : 1 - iShare; };
+  ioFirst.Places.clear();
+  ioSecond.Places.clear();
+  StripEnd::Place first{shareFrom(ioFirst, 0), ioFirst.Length}, second{shareFrom(ioSecond, 0), ioSecond.Length};
+  for (int j = 0; j <= pieces; ++j) {
+    const double share = double(j) / pieces;
+    first.Across = shareFrom(ioFirst, share);
+    if (j > 0) second.Across = shareFrom(ioSecond, share);  // strips of one ball go down alike
+    bool isMet = false;
+    for (int turn = 0; turn < mostTurns; ++turn) {
+      const At a = evaluate(*ioFirst.Patch, first), b = evaluate(*ioSecond.Patch, second);
+      const gp_Vec gap = b.Point - a.Point;
+      isMet = gap.Magnitude() < 1e-8 * iSize + 1e-10;
+      if (isMet) break;
+      // On the common face both are tangent to it: only the tracks cross there.
+      const gp_Vec third = j == 0 ? (a.Along ^ b.Along) / iSize : b.Across / iSize * -1;
+      double rows[3][4], step[3];
+      for (int k = 0; k < 3; ++k) {
+        rows[k][0] = a.Along.Coord(k + 1);
+        rows[k][1] = -b.Along.Coord(k + 1);
+        rows[k][2] = third.Coord(k + 1);
+        rows[k][3] = gap.Coord(k + 1);
+      }
+      if (!SolveSmallSystem(rows, step)) return false;
+      const double longest = std::max({std::abs(step[0]), std::abs(step[1]), std::abs(j == 0 ? 0 : step[2])});
+      const double damp = std::min(1.0, 0.5 * iSize / (longest + 1e-300));
+      first.Length += damp * step[0];
+      second.Length += damp * step[1];
+      if (j > 0) second.Across += damp * step[2] / iSize;
+    }
+    if (!isMet) return false;
+    ioFirst.Places.push_back(first);
+    ioSecond.Places.push_back(second);
+  }
+  // The other walls meet at the edge between them.
+  return std::abs(second.Across - shareFrom(ioSecond, 1)) < 1e-4 && IsOnPatch(*ioFirst.Patch, ioFirst.Places, iSize) &&
+         IsOnPatch(*ioSecond.Patch, ioSecond.Places, iSize);
 }

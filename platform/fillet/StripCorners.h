@@ -18,10 +18,20 @@ TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::ve
 
 // Where a strip ends on the surface of a face.
 struct StripCap {
-  int Face = -1;                // of the net; -1 none
-  std::vector<double> Lengths;  // see StripEnd
+  int Face = -1;  // of the net; -1 none
+  std::vector<StripEnd::Place> Places;
 };
 // Ends the strip on the first of the faces that it meets near that point, each given with a place on it. What lies beyond goes,
 // also of the surfaces.
 StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
                    BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces);
+
+// Two strips that end on each other, from a face that both touch to an edge that stays between their other walls. Both are told a
+// patch, a length on it, and the wall on the common face. Empty where they meet otherwise.
+struct MitreSide {
+  const StripSurface* Patch;
+  double Length;
+  int CommonWall;
+  std::vector<StripEnd::Place> Places = {};  // found
+};
+bool FindMitre(MitreSide& ioFirst, MitreSide& ioSecond, double iSize);

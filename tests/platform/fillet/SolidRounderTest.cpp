@@ -70,6 +70,13 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
   // Pappus: the area between a corner and its arc, 25 (1 - pi/4), goes round with its centre of gravity, so far from the corner.
   const double area = 25 * (1 - M_PI / 4), gravity = 5 * (1 - 1 / (6 * (1 - M_PI / 4)));
   const TopoDS_Shape boss = Divide(Fuse(MakeBox({-50, -50, -10}, {50, 50, 0}), MakeCylinder({0, 0, 0}, 20, 40)));
+  // Two edges of a corner whose third stays: where both take away, a square with the depth's width, counted once. Round an inner
+  // corner that square comes on top.
+  const double common = 125 * (5.0 / 3 - M_PI / 2);
+  const TopoDS_Shape angle = Cut(MakeBox({-50, -50, 0}, {50, 50, 40}), MakeBox({0, 0, -10}, {60, 60, 50}));
+  const auto isOneOf = [](const gp_Pnt& iFirst, const gp_Pnt& iSecond) {
+    return [=](const gp_Pnt& iMiddle) { return std::min(iMiddle.Distance(iFirst), iMiddle.Distance(iSecond)) < 1e-6; };
+  };
   struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -82,6 +89,8 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
       {"one edge", MakeBox({0, 0, 0}, {100, 100, 100}), r,
        [](const gp_Pnt& iMiddle) { return iMiddle.X() == 50 && iMiddle.Y() + iMiddle.Z() == 0; },
        1e6 - 100 * 100 * (1 - M_PI / 4)},
+      {"mitre", MakeBox({0, 0, 0}, {100, 100, 100}), 5, isOneOf({50, 0, 100}, {0, 50, 100}), 1e6 - 200 * area + common},
+      {"mitre in an angle", angle, 5, isOneOf({25, 0, 40}, {0, 25, 40}), 3e5 - 100 * area - common},
       {"foot of a boss", boss, 5, isAtHeight(0), VolumeOf(boss) + 2 * M_PI * area * (20 + gravity)},
       {"rim of a boss", boss, 5, isAtHeight(40), VolumeOf(boss) - 2 * M_PI * area * (20 - gravity)},
   };
