@@ -71,6 +71,7 @@ class BallMarch {
       }
       EnterNext(exit);
       if (!_Now.IsGood()) return EndBy(_Now.Fit);
+      if (IsAtStart()) return BallEnd::Closed;
     }
     return BallEnd::Lost;
   }
@@ -115,6 +116,10 @@ class BallMarch {
   // A little before the contact, to see a border on which it stands.
   gp_Pnt2d StartOf(int iContact) const { return _Now.On[iContact].Params.Translated(_Now.Way[iContact] * (-1e-5 * _Size)); }
 
+  // Where the start stood on a border.
+  bool IsAtStart() const {
+    return _Run > _Size && !IsOver() && (_Now.Centre - _First.Centre).Magnitude() < 1e-5 * _Size && _Now.Along * _First.Along > 0;
+  }
   // Whether the step passes the start: it then ends exactly there.
   bool CloseRing(BallStation& ioNext) const {
     if (_Run == 0 || IsOver() || !(_Now.Along * _First.Along > 0)) return false;

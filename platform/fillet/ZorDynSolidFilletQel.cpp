@@ -2,6 +2,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "fillet/FilletRibbons.h"
+#include "system/ZorNamedErrors.h"
 
 ZorImplementClass(ZorDynSolidFilletQel, 1, ZorDynSolidXQel, "ZorNull");
 

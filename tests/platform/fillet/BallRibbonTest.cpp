@@ -6,7 +6,7 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 
-#include "support/Solids.h"
+#include "Shapes.h"
 
 // Areas of ribbons against closed forms: of a torus round which the ball's centre runs, of cylinders, of a cone.
 
@@ -39,7 +39,7 @@ static void ExpectSound(const FaceNet& iNet, const Ribbon& iRibbon) {
 
 class BossOnPlate : public testing::Test {
  protected:
-  const TopoDS_Shape Solid = Fuse(MakeBox({-50, -50, -10}, {50, 50, 0}), MakeCylinder({0, 0, 0}, 20, 30));
+  const TopoDS_Shape Solid = Divide(Fuse(MakeBox({-50, -50, -10}, {50, 50, 0}), MakeCylinder({0, 0, 0}, 20, 30)));
   const FaceNet Net{Solid, 1e-3};
   const double Torus = 2 * M_PI * 5 * (25 * M_PI / 2 - 5);  // a quarter of the tube, the centre 25 from the axis
   Ribbon Make(const std::vector<RibbonLimit>& iLimits, const gp_Vec& iHelp) const {
@@ -64,6 +64,22 @@ TEST_F(BossOnPlate, HasATorusAtItsFoot) {
   EXPECT_EQ(ribbon.Sign, 1);
   EXPECT_NEAR(Torus, 1076.621, 1e-3);
   EXPECT_NEAR(AreaOf(ribbon.Cells.MakeShell()), Torus, 1e-3);
+}
+
+// The wall's halves meet at the edge's ends.
+TEST_F(BossOnPlate, ClosesFromAnyStart) {
+  for (const int face : {FaceAt(Net, {20, 0, 15}), FaceAt(Net, {-20, 0, 15})})
+    for (const int border : Net.GetFace(face).Borders) {
+      if (Net.KindOf(Net.GetBorder(border).Edge) != -1) continue;
+      for (const double ratio : {0.0, 0.4, 1.0}) {
+        const BallRoller roller(Net, 5, 1);
+        const BallStrip strip = roller.Roll(roller.StartAtEdge(border, ratio));
+        EXPECT_TRUE(strip.IsClosed) << ratio;
+        double length = 0;
+        for (const BallPatch& patch : strip.Patches) length += patch.Length.back();
+        EXPECT_NEAR(length, 2 * M_PI * 25, 1e-3);
+      }
+    }
 }
 
 TEST_F(BossOnPlate, DisksKeepTheirSides) {

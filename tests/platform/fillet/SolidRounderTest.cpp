@@ -15,8 +15,7 @@
 
 #include <functional>
 
-#include "engine/ZorEngineBridge.h"
-#include "support/Solids.h"
+#include "Shapes.h"
 
 static TopoDS_Shape MakeTetrahedron(double iEdge) {
   const double a = iEdge / std::sqrt(8.0);
@@ -30,12 +29,6 @@ static TopoDS_Shape MakeTetrahedron(double iEdge) {
   TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Solid();
   BRepLib::OrientClosedSolid(solid);
   return solid;
-}
-
-// As a body brings it: without closed faces.
-static TopoDS_Shape Divide(const TopoDS_Shape& iSolid) {
-  const TestFactory factory = MakeFactory();
-  return ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), iSolid));
 }
 
 using Choice = std::function<bool(const gp_Pnt& iMiddle)>;
