@@ -82,6 +82,7 @@ bool SolidRounderRun::RunRound() {
 }
 
 void SolidRounderRun::ReadSolid() {
+  _IsChanged = false;
   double smallest = 1e300;
   for (const EdgeToRound& edge : _Asked) smallest = std::min(smallest, edge.Radius);
   _Net = std::make_unique<FaceNet>(_Solid, 1e-3 * smallest);

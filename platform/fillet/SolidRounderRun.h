@@ -111,5 +111,6 @@ class SolidRounderRun {
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
   std::set<std::pair<int, int>> _Stops;         // vertex and edge
   std::set<int> _Narrow;                        // chains, by their first edge, that keep to the faces beside them
+  bool _IsChanged = false;  // since this was read
   bool _IsCycle = false;
 };

@@ -182,6 +182,8 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
     Sew({middle, iClusters.end()});
     return;
   }
+  // The others have changed the solid since the ball rolled: it may fit in the next round.
+  if (_IsChanged) return;
   int worst = -1;
   double shortest = 1e300;
   for (const int chain : iClusters[0].Chains)
@@ -244,6 +246,7 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   }
   RenewLinks(iResult, iClusters);
   _Solid = iResult.Shape;
+  _IsChanged = true;
 }
 
 void SolidRounderRun::RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
