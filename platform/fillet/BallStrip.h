@@ -11,7 +11,7 @@
 // The surface that the ball leaves between two faces. Its sections are the ball's own arcs, from the first wall to the second.
 // Where the centre runs along a line or circle it is a true cylinder or torus; else exact at the stations and within the
 // roller's tolerance between them.
-struct StripSurface {
+struct ZorPlatformAPI StripSurface {
   enum class Form { Free, Cylinder, Torus };
   Handle(Geom_Surface) Surface;
   Form Kind = Form::Free;
@@ -25,7 +25,7 @@ struct StripSurface {
   Handle(Geom2d_Line) TrackAt(int iWall) const;
   Handle(Geom_Curve) CurveAt(int iWall) const;  // the same track in space
 };
-std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip);
+ZorPlatformAPI std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip);
 
 // How a strip ends: at a section, or slantwise. What is given is used, what is missing made.
 struct StripEnd {

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 
 #include "Shapes.h"
 
@@ -138,4 +140,31 @@ TEST(BallRibbon, ConsumesAFace) {
   ExpectSound(rib, top);
   EXPECT_EQ(top.Sign, -1);
   EXPECT_NEAR(AreaOf(top.Cells.MakeShell()), M_PI * 3 * 100, 1e-3);
+}
+
+// In a slot whose walls meet at the origin the ball grows, and leaves a part of a cone round the line of its centres.
+TEST(BallRibbon, GrowsBetweenWallsThatOpen) {
+  const double slope = 0.2, sine = slope / std::sqrt(1 + slope * slope);
+  BRepBuilderAPI_MakePolygon floor({20, -20 * slope, 0}, {80, -80 * slope, 0}, {80, 80 * slope, 0}, {20, 20 * slope, 0}, true);
+  const TopoDS_Shape tool = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, 60)).Shape();
+  const FaceNet slot(Cut(MakeBox({0, -50, -10}, {100, 50, 50}), tool), 1e-3);
+  const Ribbon ribbon = MakeBetween(slot, {{50, -50 * slope, 40}, {50, 50 * slope, 40}, {50, 0, 0}}, {});
+  ExpectSound(slot, ribbon);
+  // Seen from the apex, for a centre at x = 1: its distance, that of the contacts, and the angle round the axis between a wall's
+  // and the floor's.
+  const gp_Vec centre(1, 0, sine), wall = centre + gp_Vec(-sine, std::sqrt(1 - sine * sine), 0) * sine, ground(1, 0, 0);
+  const double reach = std::sqrt(centre.SquareMagnitude() - sine * sine) / centre.Magnitude();
+  const double angle = (wall ^ centre).Angle(ground ^ centre);
+  const double from = ribbon.Way.Patches.front().Stations.front().Centre.Magnitude(),
+               to = ribbon.Way.Patches.back().Stations.back().Centre.Magnitude();
+  EXPECT_GT(std::abs(to - from), 30);
+  const double expected = angle * sine / centre.Magnitude() * std::abs(to * to - from * from) * reach * reach;
+  EXPECT_NEAR(AreaOf(ribbon.Cells.MakeShell()), expected, 1e-3 * expected);
+  const StripSurface surface = MakeStripSurfaces(ribbon.Way)[0];
+  for (const double across : {0.1, 0.4, 0.5, 0.8})
+    for (const double along : {0.07, 0.52, 0.93}) {
+      const gp_Pnt2d place = surface.PlaceAt(across, along * surface.Length);
+      const gp_Vec point(surface.Surface->Value(place.X(), place.Y()).XYZ());
+      EXPECT_NEAR(std::sin(point.Angle(centre)), sine / centre.Magnitude(), 1e-6);
+    }
 }
