@@ -15,52 +15,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "fillet/StripCorners.h"
-
-BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPlace* iTo) {
-  const int count = int(iStrip.Patches.size());
-  const int first = iFrom ? iFrom->Patch : 0, last = iTo ? iTo->Patch : count - 1;
-  // On a ring, the part that passes the place where it was begun.
-  const auto isAhead = [&] {
-    return iTo->Interval > iFrom->Interval ||
-           (iTo->Interval == iFrom->Interval && (iTo->Station.Centre - iFrom->Station.Centre) * iFrom->Station.Along > 0);
-  };
-  const bool isRound = iFrom && iTo && (last < first || (last == first && !isAhead()));
-  BallStrip result;
-  result.Contacts = iStrip.Contacts;
-  result.Ends[0] = iFrom ? BallEnd::Limit : iStrip.Ends[0];
-  result.Ends[1] = iTo ? BallEnd::Limit : iStrip.Ends[1];
-  if (!iFrom) result.EndBorder[0] = iStrip.EndBorder[0];
-  if (!iTo) result.EndBorder[1] = iStrip.EndBorder[1];
-  for (int turn = 0, p = first; turn <= count; ++turn, p = (p + 1) % count) {
-    const BallPatch& old = iStrip.Patches[p];
-    const bool isFirst = turn == 0 && iFrom, isLast = iTo && p == last && (turn > 0 || !isRound);
-    BallPatch piece;
-    const auto add = [&](const BallStation& iStation) {
-      const double step = piece.Stations.empty() ? 0 : BallStep(piece.Stations.back(), iStation);
-      if (piece.Stations.empty() || step > 1e-6 * iStation.Radius) piece.Append(iStation, step);
-    };
-    if (isFirst) add(iFrom->Station);
-    for (std::size_t k = isFirst ? iFrom->Interval + 1 : 0; k < old.Stations.size() && !(isLast && k > iTo->Interval); ++k)
-      add(old.Stations[k]);
-    if (isLast) add(iTo->Station);
-    // Where the ring was begun both sides lie on the same faces: one patch, else a sliver may remain.
-    if (piece.Stations.size() > 1 && !result.Patches.empty()) {
-      BallPatch& before = result.Patches.back();
-      const BallStation &end = before.Stations.back(), &start = piece.Stations.front();
-      bool isOne = true;
-      for (int i = 0; i < iStrip.Contacts; ++i)
-        isOne = isOne && end.On[i].Face == start.On[i].Face && end.On[i].Params.Distance(start.On[i].Params) < 1e-6;
-      if (isOne) {
-        for (std::size_t k = 1; k < piece.Stations.size(); ++k)
-          before.Append(piece.Stations[k], piece.Length[k] - piece.Length[k - 1]);
-        piece = {};
-      }
-    }
-    if (piece.Stations.size() > 1) result.Patches.push_back(piece);
-    if (p == last && (turn > 0 || !isRound)) break;
-  }
-  return result;
-}
+#include "fillet/StripSpots.h"
 
 namespace {
 
@@ -84,9 +39,8 @@ class RibbonMaker {
 
   Ribbon Run() {
     Ribbon result;
-    const BallStation start = FindStart(result.Fit);
+    const BallStation start = _Contacts == 3 ? FindConsumingStart() : FindStart();
     if (!start.IsGood()) return result;
-    result.Fit = BallFit::Good;
     _Seed = _Request.Help.value_or(start.Centre);
     const BallStrip bare = Roll(start, 0);
     Build(bare, nullptr, result);
@@ -164,8 +118,7 @@ class RibbonMaker {
   }
 
   // At the sharp edges between both walls, the nearest to the help point first; else anywhere between them.
-  BallStation FindStart(BallFit& oFit) {
-    if (_Contacts == 3) return FindConsumingStart();
+  BallStation FindStart() {
     struct Place {
       double Rank;
       int Border;
@@ -195,7 +148,6 @@ class RibbonMaker {
       _Sign = place.Sign;
       return start;
     }
-    if (!places.empty()) oFit = BallFit::Tight;
     return StartAnywhere();
   }
   BallStation FindConsumingStart() {

@@ -32,18 +32,7 @@ struct Ribbon {
     int Face = -1;
   };
   std::vector<Border> Borders;  // where it was cut
-  BallFit Fit = BallFit::Lost;  // Tight, where no ball of that size fits
 };
 
 // The ribbon of a ball that rolls between the faces; without cells where there is none.
 ZorPlatformAPI Ribbon MakeRibbon(const FaceNet& iNet, const RibbonRequest& iRequest);
-
-// A place on a strip, with the ball there.
-struct StripPlace {
-  int Patch = 0;
-  std::size_t Interval = 0;  // between two stations
-  BallStation Station;
-};
-// The part from one place to another, or to the strip's end. On a ring it may pass the start. Without patches where nothing is
-// left.
-BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPlace* iTo);

@@ -15,7 +15,7 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
 }
 
 SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges)
-    : _Original(iSolid), _Solid(iSolid), _Asked(iEdges) {
+    : _Solid(iSolid), _Asked(iEdges) {
   for (const EdgeToRound& edge : iEdges) _Radii.Bind(edge.Edge, edge.Radius);
 }
 

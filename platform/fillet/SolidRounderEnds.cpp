@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "fillet/SolidRounderRun.h"
-#include "fillet/StripSpots.h"
 
 // The faces that a cluster puts into the solid. False where an end can't be closed: its chain is then refused and the tip bad.
 bool SolidRounderRun::Make(Cluster& ioCluster) {
@@ -80,7 +79,11 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
 
 void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
   ioChain.Cells = MakeStripFaces(*_Net, ioChain.Way, ioChain.Surfaces, ioChain.Of.Sign, ioChain.Tips[0].End, ioChain.Tips[1].End);
-  for (int tip = 0; tip < 2; ++tip) ioChain.Tips[tip].End = ioChain.Cells.Ends[tip];
+  for (int end = 0; end < 2; ++end) {
+    Tip& tip = ioChain.Tips[end];
+    tip.End = ioChain.Cells.Ends[end];
+    if (tip.How == Finish::Cap && tip.Cap >= 0) ioCluster.New.push_back({tip.End.Edge, {_Net->GetFace(tip.Cap).Face}});
+  }
   for (std::size_t f = 0; f < ioChain.Cells.Faces.size(); ++f) {
     ioCluster.Faces.push_back(ioChain.Cells.Faces[f]);
     NewCell& cell = ioCluster.New.emplace_back();

@@ -9,10 +9,10 @@
 #include <set>
 
 #include "cut/TrimSew.h"
-#include "fillet/BallRibbon.h"
 #include "fillet/SharpChain.h"
 #include "fillet/SolidRounder.h"
 #include "fillet/StripCorners.h"
+#include "fillet/StripSpots.h"
 
 // One run of RoundEdges. Each round looks at the solid anew: balls roll along all chains, ends are told what closes them, and the
 // ribbons that wait for nothing are sewn in at once. The steps stand in this order, a file for each group.
@@ -95,7 +95,7 @@ class SolidRounderRun {
   void Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
   void RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
 
-  TopoDS_Shape _Original, _Solid;
+  TopoDS_Shape _Solid;
   std::vector<EdgeToRound> _Asked;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
@@ -111,6 +111,6 @@ class SolidRounderRun {
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
   std::set<std::pair<int, int>> _Stops;         // vertex and edge
   std::set<int> _Narrow;                        // chains, by their first edge, that keep to the faces beside them
-  bool _IsChanged = false;  // since this was read
+  bool _IsChanged = false;                      // since this was read
   bool _IsCycle = false;
 };

@@ -6,7 +6,6 @@
 #include "fillet/CurvesThrough.h"
 #include "fillet/SmallSystem.h"
 #include "fillet/SolidRounderRun.h"
-#include "fillet/StripSpots.h"
 
 // Ends a strip before its contacts leave their faces, and before its tracks meet those of others.
 bool SolidRounderRun::CutBack(int iChain, int iTip) {

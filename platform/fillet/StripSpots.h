@@ -22,3 +22,13 @@ double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<Stri
 double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromEnd);
 // The place that lies so far in; false beyond the strip.
 bool SpotAt(const BallStrip& iStrip, double iLength, bool iIsFromEnd, StripSpot& oSpot);
+
+// A place on a strip, with the ball there.
+struct StripPlace {
+  int Patch = 0;
+  std::size_t Interval = 0;  // between two stations
+  BallStation Station;
+};
+// The part from one place to another, or to the strip's end. On a ring it may pass the start. Without patches where nothing is
+// left.
+BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPlace* iTo);

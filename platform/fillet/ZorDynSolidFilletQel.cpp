@@ -29,7 +29,8 @@ int ZorDynSolidFilletQel::RunOperator() {
   const int ribbons = _EdgeRibbons.Size() + _FaceFaceRibbons.Size() + _RemoveFaceRibbons.Size();
   if (ribbons == 0) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* result = nullptr;
-  CallEngine("fillet", [&] { result = _EdgeRibbons.Size() == ribbons && !_IsSkinAlone ? RoundBody() : MakeRibbons(); });
+  CallEngine("fillet",
+             [&] { result = _EdgeRibbons.Size() == ribbons && !_IsSkinAlone && _Limits.empty() ? RoundBody() : MakeRibbons(); });
   SetResult(result);
   return 0;
 }
