@@ -13,6 +13,7 @@
 #include "fillet/SharpChain.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& iCells) {
