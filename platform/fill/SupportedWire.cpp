@@ -3,6 +3,8 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
 
+#include "system/ZorNamedErrors.h"
+
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>

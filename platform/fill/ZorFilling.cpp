@@ -6,7 +6,6 @@
 #include "fill/CreatedBody.h"
 #include "fill/HeightSurface.h"
 #include "system/ZorNamedErrors.h"
-#include "topology/ZorBody.h"
 
 namespace {
 

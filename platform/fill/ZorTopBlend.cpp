@@ -4,9 +4,7 @@
 #include <TopoDS_Shell.hxx>
 
 #include "fill/SupportedWire.h"
-#include "geometry/ZorLaw.h"
 #include "system/ZorNamedErrors.h"
-#include "topology/ZorBody.h"
 
 namespace {
 

@@ -9,7 +9,6 @@
 #include "fill/RingFill.h"
 #include "fill/SupportSkin.h"
 #include "system/ZorNamedErrors.h"
-#include "topology/ZorBody.h"
 
 namespace {
 
