@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/ZorEngineAccess.h"
+#include "topology/ZorBody.h"
 #include "topology/ZorQelJournal.h"
 
 // What a new shape was made from. The info tells kinds of cells apart; 0: none.

@@ -5,6 +5,7 @@
 #include <TopoDS_Edge.hxx>
 
 #include "engine/ZorEngineAccess.h"
+#include "topology/ZorBody.h"
 
 // Normals of a face along an edge, also of an edge that the face doesn't have but that lies on its surface.
 class SupportNormals {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "topology/ZorBody.h"
 #include "topology/ZorTopOperator.h"
 
 // A smooth face through edges and past points, larger than what it is made from and not trimmed by it. It is a height over a

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "topology/ZorBody.h"
 #include "topology/ZorTopOperator.h"
 
 // A strip of straight segments, one from each point of a wire on a skin. In the journal the strip's border along the wire comes

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "topology/ZorBody.h"
 #include "topology/ZorTopOperator.h"
 
 // A skin from one wire to another that leaves and reaches their supports smoothly. The wires are both open or both closed; their

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "topology/ZorBody.h"
 #include "topology/ZorTopOperator.h"
 
 // One face that closes the ring which the edges of all boundaries form, in any order and sense. Beside a boundary that has a
