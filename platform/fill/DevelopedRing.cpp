@@ -22,39 +22,14 @@ double TurnBetween(const gp_XYZ& iAlong, const gp_XYZ& iNormal, const gp_XYZ& iN
 
 std::optional<DevelopedRing> DevelopedRing::Make(const RingOutline& iRing, int iStepsPerSide) {
   DevelopedRing ring;
-  for (const RingPoint& point : iRing.Sample(Refinement * iStepsPerSide))
-    ring._Places.push_back({point.Point, point.Along, point.Normal, {}, {}, {}});
+  const std::vector<RingPoint> points = iRing.Sample(Refinement * iStepsPerSide);
+  const std::vector<gp_XYZ> normals = iRing.EstimateNormals(points);
+  for (std::size_t i = 0; i < points.size(); i++)
+    ring._Places.push_back({points[i].Point, points[i].Along, normals[i], {}, {}, {}, points[i].IsTangent()});
   ring._PerSide = static_cast<std::size_t>(Refinement * iStepsPerSide) + 1;
-  ring.FindNormals(iRing.GetArea());
   if (!ring.Flatten(iRing)) return std::nullopt;
   ring.FindAcross();
   return ring;
-}
-
-// Sides without support: from the corners at their ends, where two tangents span the plane.
-void DevelopedRing::FindNormals(const gp_XYZ& iArea) {
-  const std::size_t count = _Places.size();
-  const auto cornerNormal = [&](const Place& iBefore, const Place& iAfter) {
-    for (const Place* place : {&iBefore, &iAfter})
-      if (place->Normal.SquareModulus() > 0) return place->Normal;
-    const gp_XYZ cross = iBefore.Along.Crossed(iAfter.Along);
-    if (cross.Modulus() < 0.1) return iArea.Normalized();
-    return cross.Normalized() * (cross * iArea < 0 ? -1 : 1);
-  };
-  std::vector<std::pair<gp_XYZ, gp_XYZ>> ends;
-  for (std::size_t first = 0; first < count; first += _PerSide) {
-    const std::size_t last = first + _PerSide - 1;
-    ends.emplace_back(cornerNormal(_Places[(first + count - 1) % count], _Places[first]),
-                      cornerNormal(_Places[last], _Places[(last + 1) % count]));
-  }
-  for (std::size_t i = 0; i < count; i++) {
-    Place& place = _Places[i];
-    const double ratio = static_cast<double>(i % _PerSide) / static_cast<double>(_PerSide - 1);
-    if (place.Normal.SquareModulus() == 0)
-      place.Normal = ends[i / _PerSide].first * (1 - ratio) + ends[i / _PerSide].second * ratio;
-    place.Normal -= place.Along * (place.Normal * place.Along);
-    if (place.Normal.Modulus() > 1e-9) place.Normal.Normalize();
-  }
 }
 
 bool DevelopedRing::Flatten(const RingOutline& iRing) {
@@ -128,7 +103,7 @@ Handle(Geom_BSplineSurface) DevelopedRing::Fit(int iCells) const {
     const Place& place = _Places[i];
     const gp_XY &along = place.FlatAlong, left = LeftOf(along);
     const double area = along.Crossed(left);
-    places.push_back({place.Flat.X(), place.Flat.Y(), place.Point, 0, true,
+    places.push_back({place.Flat.X(), place.Flat.Y(), place.Point, 0, place.IsTangent,
                       (place.Along * left.Y() - place.Across * along.Y()) / area,
                       (place.Across * along.X() - place.Along * left.X()) / area});
   }

@@ -20,8 +20,8 @@ class DevelopedRing {
     gp_XYZ Point, Along, Normal;
     gp_XY Flat, FlatAlong;
     gp_XYZ Across;  // what the flat left side stands for
+    bool IsTangent;
   };
-  void FindNormals(const gp_XYZ& iArea);
   bool Flatten(const RingOutline& iRing);
   void FindAcross();
   bool IsFolded(const Handle(Geom_BSplineSurface) & iSurface) const;

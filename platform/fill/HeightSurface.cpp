@@ -44,16 +44,7 @@ bool HasCrossing(std::span<const gp_XYZ> iPoints) {
 
 std::optional<ViewFrame> FindView(const RingOutline& iRing) {
   const std::vector<RingPoint> points = iRing.Sample(24);
-  std::vector<gp_XYZ> normals;
-  for (const RingPoint& point : points)
-    if (point.IsTangent()) normals.push_back(point.Normal);
-  const double area = iRing.GetArea().Modulus();
-  if (normals.size() < points.size() && area > 0) {  // sides without a normal are seen best from above the ring
-    const bool isTurned = !normals.empty() && MiddleOf(normals) * iRing.GetArea() < 0;
-    normals.push_back(iRing.GetArea() / (isTurned ? -area : area));
-  }
-  if (normals.empty()) return std::nullopt;
-
+  const std::vector<gp_XYZ> normals = iRing.EstimateNormals(points);
   const gp_XYZ middle = MiddleOf(normals);
   if (!AllPointTo(middle, normals)) return std::nullopt;
   const ViewFrame view = MakeView(points, middle);

@@ -112,3 +112,30 @@ std::vector<RingPoint> RingOutline::Sample(int iStepsPerSide) const {
   for (const Link& link : _Links) AddPoints(link, iStepsPerSide, points);
   return points;
 }
+
+std::vector<gp_XYZ> RingOutline::EstimateNormals(const std::vector<RingPoint>& iPoints) const {
+  const std::size_t count = iPoints.size(), perSide = count / _Links.size();
+  double turn = 0;
+  for (const RingPoint& point : iPoints) turn += point.Normal * _Area;
+  const gp_XYZ upwards = _Area.Modulus() > 0 ? _Area / (turn < 0 ? -_Area.Modulus() : _Area.Modulus()) : gp_XYZ(0, 0, 1);
+  // Two tangents span the plane of a corner.
+  const auto normalAt = [&](const RingPoint& iBefore, const RingPoint& iAfter) {
+    if (iBefore.IsTangent()) return iBefore.Normal;
+    if (iAfter.IsTangent()) return iAfter.Normal;
+    const gp_XYZ cross = iBefore.Along.Crossed(iAfter.Along);
+    return cross.Modulus() < 0.1 ? upwards : cross.Normalized() * (cross * upwards < 0 ? -1 : 1);
+  };
+  std::vector<gp_XYZ> normals;
+  for (std::size_t first = 0; first < count; first += perSide) {
+    const std::size_t last = first + perSide - 1;
+    const gp_XYZ start = normalAt(iPoints[(first + count - 1) % count], iPoints[first]);
+    const gp_XYZ end = normalAt(iPoints[last], iPoints[(last + 1) % count]);
+    for (std::size_t i = first; i <= last; i++) {
+      const double ratio = static_cast<double>(i - first) / static_cast<double>(perSide - 1);
+      gp_XYZ normal = iPoints[i].IsTangent() ? iPoints[i].Normal : start * (1 - ratio) + end * ratio;
+      normal -= iPoints[i].Along * (normal * iPoints[i].Along);
+      normals.push_back(normal.Modulus() > 1e-9 ? normal.Normalized() : upwards);
+    }
+  }
+  return normals;
+}

@@ -42,6 +42,8 @@ class ZorPlatformAPI RingOutline {
   int FindOpenSide() const;
   // Ends included, so that each corner comes twice.
   std::vector<RingPoint> Sample(int iStepsPerSide) const;
+  // Of such points, where there is no support as the corners at the side's ends suggest them.
+  std::vector<gp_XYZ> EstimateNormals(const std::vector<RingPoint>& iPoints) const;
 
  private:
   void ChainSides();

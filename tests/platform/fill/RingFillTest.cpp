@@ -60,12 +60,19 @@ TEST(RingFill, EqualRadiiGiveTheBall) {
   EXPECT_NEAR(AreaOf(fill.Face), 4 * M_PI * 2 * 2 / 8, 1e-6);
 }
 
+// Whichever of the sides are tangent to their supports.
 TEST(RingFill, UnequalRadii) {
-  const RingFill fill = FillRing(RoundedCorner({2, 3, 1}));
-  ASSERT_FALSE(fill.Face.IsNull());
-  EXPECT_TRUE(IsValid(fill.Face));
-  EXPECT_LT(fill.Gap, 1e-4);
-  EXPECT_LT(fill.Angle, 0.1 * M_PI / 180);
+  const std::vector<RingSide> corner = RoundedCorner({2, 3, 1});
+  for (unsigned tangent = 0; tangent < 1u << corner.size(); tangent++) {
+    std::vector<RingSide> sides = corner;
+    for (std::size_t i = 0; i < sides.size(); i++)
+      if (!(tangent >> i & 1)) sides[i].Support = {};
+    const RingFill fill = FillRing(sides);
+    ASSERT_FALSE(fill.Face.IsNull()) << tangent;
+    EXPECT_TRUE(IsValid(fill.Face)) << tangent;
+    EXPECT_LT(fill.Gap, 1e-4) << tangent;
+    EXPECT_LT(fill.Angle, 0.1 * M_PI / 180) << tangent;
+  }
 }
 
 // Cut out of a quadric without closed form of its own here: the fill gives back what was there, whatever the order and sense of
