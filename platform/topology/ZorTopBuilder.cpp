@@ -17,6 +17,15 @@ ZorFace* ZorTopBuilder::CreateFace(ZorSurface* iSurface, short iOrientation, con
   return new ZorFace(_Factory, iSurface, iOrientation, iLoops);
 }
 
+void ZorTopBuilder::AddLoop(ZorFace* ioFace, ZorDomain* iLoop) {
+  short orientation = 1;
+  ZorSurface* const surface = ioFace->GetSurface(&orientation);
+  ZorCompleteLoopCurves(surface, orientation, ZorListPtr<ZorDomain>(iLoop));
+  ioFace->_Loops.emplace_back(iLoop);
+  iLoop->_Owner = ioFace;
+  ioFace->Touch();
+}
+
 ZorVolume* ZorTopBuilder::CreateVolume(const ZorListPtr<ZorDomain>& iShells) { return new ZorVolume(_Factory, iShells); }
 
 ZorDomain* ZorTopBuilder::CreateDomain(int iDimension) {
