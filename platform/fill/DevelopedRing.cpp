@@ -60,10 +60,16 @@ bool DevelopedRing::Flatten(const RingOutline& iRing) {
   }
   const gp_XY missed = flat / length;
   if (missed.Modulus() > 0.3) return false;
+  gp_XY farthest(0, 0);
   std::vector<gp_XYZ> outline;
   for (std::size_t i = 0; i < count; i++) {
     _Places[i].Flat -= missed * lengths[i];
     _Places[i].FlatAlong -= missed;
+    if (_Places[i].Flat.SquareModulus() > farthest.SquareModulus()) farthest = _Places[i].Flat;
+  }
+  const gp_XY first = farthest.Normalized(), second = LeftOf(first);
+  for (std::size_t i = 0; i < count; i++) {
+    for (gp_XY* const turned : {&_Places[i].Flat, &_Places[i].FlatAlong}) *turned = gp_XY(*turned * first, *turned * second);
     if (i % Refinement == 0) outline.emplace_back(_Places[i].Flat.X(), _Places[i].Flat.Y(), 0);
   }
   return !HasCrossing(outline);

@@ -20,7 +20,7 @@ constexpr int StepsToCheck = 37;      // shares no place but the ends with the n
 constexpr double WidestJoint = 0.02;  // between two sides, in parts of the ring's length
 constexpr int StepsToFollow = 8;      // an edge round a closed surface, each far below half a period
 constexpr int FewestChecks = 200;     // of a curve on the surface, which may waver within the gap
-constexpr int CellsTried[] = {8, 16, 28};
+constexpr int CellsTried[] = {8, 16, 28, 48, 80};
 
 // A surface, and where a point of the ring lies on it, next to the last place.
 struct Candidate {

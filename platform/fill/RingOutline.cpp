@@ -11,6 +11,7 @@
 namespace {
 
 constexpr int StepsForArea = 12;
+constexpr double Upright = 0.3;    // cosine to the mean plane's normal, below which that one tells nothing
 constexpr double SideStep = 1e-3;  // away from the ring, in parts of its length
 
 }  // namespace
@@ -52,25 +53,35 @@ void RingOutline::ChainSides() {
   _WidestJoint = std::max(_WidestJoint, (_Links.back().End - _Links.front().Start).Modulus());
 }
 
-// Where two supports meet, they share the tangent plane. Beyond a side without support the ring's own sense tells.
+// Where two supports meet, they share the tangent plane. Beyond a side without support the ring's own sense tells: that of its
+// area or, where the support stands upright to that, of the corners at the side's ends.
 void RingOutline::AlignNormals() {
+  const std::vector<RingPoint> points = Sample(StepsForArea);
+  const std::size_t count = points.size(), perSide = count / _Links.size();
+  const gp_XYZ upwards = _Area.Modulus() > 0 ? _Area.Normalized() : gp_XYZ(0, 0, 0);
+  const auto senseOf = [&](std::size_t iFirst) {
+    double sense = 0;
+    for (std::size_t i = iFirst; i < iFirst + perSide; i++) sense += points[i].Normal * upwards / static_cast<double>(perSide);
+    if (std::abs(sense) > Upright) return sense;
+    const RingPoint &start = points[iFirst], &end = points[iFirst + perSide - 1];
+    return start.Normal * points[(iFirst + count - 1) % count].Along.Crossed(start.Along) +
+           end.Normal * end.Along.Crossed(points[(iFirst + perSide) % count].Along);
+  };
   gp_XYZ last(0, 0, 0);
-  double firstTurn = 0;
-  for (Link& link : _Links) {
-    if (link.NormalSign == 0) {
+  double firstSense = 0;
+  for (std::size_t i = 0; i < _Links.size(); i++) {
+    if (_Links[i].NormalSign == 0) {
       last = gp_XYZ(0, 0, 0);
       continue;
     }
-    std::vector<RingPoint> points;
-    AddPoints(link, StepsForArea, points);
-    double turn = 0;
-    for (const RingPoint& point : points) turn += point.Normal * _Area;
-    if (firstTurn == 0)
-      firstTurn = turn;
-    else if (last.SquareModulus() > 0 ? last * points.front().Normal < 0 : turn * firstTurn < 0)
-      link.NormalSign = -1;
-    last = points.back().Normal * link.NormalSign;
+    const double sense = senseOf(i * perSide);
+    if (firstSense == 0)
+      firstSense = sense;
+    else if (last.SquareModulus() > 0 ? last * points[i * perSide].Normal < 0 : sense * firstSense < 0)
+      _Links[i].NormalSign = -1;
+    last = points[(i + 1) * perSide - 1].Normal * _Links[i].NormalSign;
   }
+  _IsClockwise = firstSense < 0;
 }
 
 void RingOutline::AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint>& ioPoints) const {
@@ -115,15 +126,15 @@ std::vector<RingPoint> RingOutline::Sample(int iStepsPerSide) const {
 
 std::vector<gp_XYZ> RingOutline::EstimateNormals(const std::vector<RingPoint>& iPoints) const {
   const std::size_t count = iPoints.size(), perSide = count / _Links.size();
-  double turn = 0;
-  for (const RingPoint& point : iPoints) turn += point.Normal * _Area;
-  const gp_XYZ upwards = _Area.Modulus() > 0 ? _Area / (turn < 0 ? -_Area.Modulus() : _Area.Modulus()) : gp_XYZ(0, 0, 1);
-  // Two tangents span the plane of a corner.
+  const double sign = _IsClockwise ? -1 : 1;
+  const gp_XYZ upwards = _Area.Modulus() > 0 ? _Area.Normalized() * sign : gp_XYZ(0, 0, 1);
+  // Two tangents span the plane of a corner. Most corners turn to the ring's inside.
   const auto normalAt = [&](const RingPoint& iBefore, const RingPoint& iAfter) {
     if (iBefore.IsTangent()) return iBefore.Normal;
     if (iAfter.IsTangent()) return iAfter.Normal;
-    const gp_XYZ cross = iBefore.Along.Crossed(iAfter.Along);
-    return cross.Modulus() < 0.1 ? upwards : cross.Normalized() * (cross * upwards < 0 ? -1 : 1);
+    const gp_XYZ cross = iBefore.Along.Crossed(iAfter.Along) * sign;
+    if (cross.Modulus() < 0.1) return upwards;
+    return cross.Normalized() * (cross.Normalized() * upwards < -Upright ? -1 : 1);
   };
   std::vector<gp_XYZ> normals;
   for (std::size_t first = 0; first < count; first += perSide) {

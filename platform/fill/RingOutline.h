@@ -54,4 +54,5 @@ class ZorPlatformAPI RingOutline {
   std::vector<Link> _Links;
   double _Length = 0, _WidestJoint = 0;
   gp_XYZ _Area{0, 0, 0};
+  bool _IsClockwise = false;  // seen with the normals
 };

@@ -10,8 +10,10 @@ namespace {
 
 constexpr int Degree = 5;
 constexpr double SlopeWeight = 0.2;       // of a slope against a height in parts of the size
-constexpr double EvennessWeight = 1e-11;  // with less the ring is met better, but its inside may bulge
+constexpr double EvennessWeight = 3e-11;  // with less the ring is met better, but its inside may bulge
 constexpr int Corrections = 20;
+constexpr int FewestAcross = 9;   // cells of a narrow surface
+constexpr double MostWork = 3e8;  // multiplications; a tenth of a second
 constexpr double Crowding = 0.7;  // 0: cells of equal width; 1: as many points of the ring in each
 
 // B-splines on the cells between the breaks.
@@ -119,7 +121,7 @@ struct Wish {
 class SplineFit {
  public:
   SplineFit(const std::vector<FitPlace>& iPlaces, Basis iU, Basis iV)
-      : _Size(std::max(iU.GetWidth(), iV.GetWidth())),
+      : _Size(std::sqrt(iU.GetWidth() * iV.GetWidth())),
         _U(std::move(iU)),
         _V(std::move(iV)),
         _Matrix(static_cast<std::size_t>(_U.GetCount() * _V.GetCount()),
@@ -256,9 +258,10 @@ Handle(Geom_BSplineSurface) FitSpline(const std::vector<FitPlace>& iPlaces, int 
   const auto [lowU, highU] = std::ranges::minmax(u);
   const auto [lowV, highV] = std::ranges::minmax(v);
   const double size = std::max(highU - lowU, highV - lowV);
-  const auto cellsFor = [&](double iWidth) {
-    return std::max(iCells / 3, static_cast<int>(std::lround(iCells * iWidth / size)));
-  };
+  const int fewest = std::min(iCells / 3, FewestAcross);
+  const auto cellsFor = [&](double iWidth) { return std::max(fewest, static_cast<int>(std::lround(iCells * iWidth / size))); };
+  const double cellsU = cellsFor(highU - lowU) + Degree, cellsV = cellsFor(highV - lowV) + Degree;
+  if (cellsU * cellsV * std::pow(Degree * cellsV, 2) > MostWork) return {};
   return SplineFit(iPlaces, Basis(SpreadBreaks(u, cellsFor(highU - lowU), iMargin * size)),
                    Basis(SpreadBreaks(v, cellsFor(highV - lowV), iMargin * size)))
       .Solve();
