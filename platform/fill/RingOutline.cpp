@@ -4,6 +4,7 @@
 #include <BRep_Tool.hxx>
 #include <Geom_Curve.hxx>
 #include <algorithm>
+#include <gp_Quaternion.hxx>
 #include <optional>
 
 #include "fill/SupportSkin.h"
@@ -136,16 +137,24 @@ std::vector<gp_XYZ> RingOutline::EstimateNormals(const std::vector<RingPoint>& i
     if (cross.Modulus() < 0.1) return upwards;
     return cross.Normalized() * (cross.Normalized() * upwards < -Upright ? -1 : 1);
   };
+  const auto squareTo = [&upwards](const gp_XYZ& iAlong, const gp_XYZ& iNormal) {
+    const gp_XYZ square = iNormal - iAlong * (iNormal * iAlong);
+    return square.Modulus() > 1e-9 ? square.Normalized() : upwards;
+  };
   std::vector<gp_XYZ> normals;
+  for (const RingPoint& point : iPoints) normals.push_back(squareTo(point.Along, point.Normal));
   for (std::size_t first = 0; first < count; first += perSide) {
+    if (_Links[first / perSide].NormalSign != 0) continue;
+    // The start's normal is carried along the side without turning about it; what it then lacks to the end's comes in evenly.
     const std::size_t last = first + perSide - 1;
-    const gp_XYZ start = normalAt(iPoints[(first + count - 1) % count], iPoints[first]);
-    const gp_XYZ end = normalAt(iPoints[last], iPoints[(last + 1) % count]);
+    normals[first] = squareTo(iPoints[first].Along, normalAt(iPoints[(first + count - 1) % count], iPoints[first]));
+    for (std::size_t i = first + 1; i <= last; i++)
+      normals[i] = gp_Quaternion(gp_Vec(iPoints[i - 1].Along), gp_Vec(iPoints[i].Along)).Multiply(gp_Vec(normals[i - 1])).XYZ();
+    const gp_XYZ end = squareTo(iPoints[last].Along, normalAt(iPoints[last], iPoints[(last + 1) % count]));
+    const double lacking = std::atan2(normals[last].Crossed(end) * iPoints[last].Along, normals[last] * end);
     for (std::size_t i = first; i <= last; i++) {
-      const double ratio = static_cast<double>(i - first) / static_cast<double>(perSide - 1);
-      gp_XYZ normal = iPoints[i].IsTangent() ? iPoints[i].Normal : start * (1 - ratio) + end * ratio;
-      normal -= iPoints[i].Along * (normal * iPoints[i].Along);
-      normals.push_back(normal.Modulus() > 1e-9 ? normal.Normalized() : upwards);
+      const double angle = lacking * static_cast<double>(i - first) / static_cast<double>(perSide - 1);
+      normals[i] = normals[i] * std::cos(angle) + iPoints[i].Along.Crossed(normals[i]) * std::sin(angle);
     }
   }
   return normals;

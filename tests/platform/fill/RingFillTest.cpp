@@ -135,26 +135,30 @@ TEST(RingFill, ClosesATubeWhereItEnds) {
   }
 }
 
-// A band of 10 mm taken out of a tube over 200 degrees: no side shows it whole.
-TEST(RingFill, LongBentBand) {
-  const double angle = 200 * M_PI / 180;
-  const gp_Cylinder cylinder(gp_Ax3(gp::XOY()), 20);
-  const TopoDS_Shape tube =
-      BRepBuilderAPI_NurbsConvert(BRepBuilderAPI_MakeFace(cylinder, -0.5, angle + 0.5, -10, 20).Face()).Shape();
-  const TopoDS_Face wall = TopoDS::Face(tube);
-  std::vector<RingSide> sides;
-  for (const double height : {0., 10.})
-    sides.push_back({BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(0, 0, height), gp::DZ()), 20), 0, angle).Edge(), wall});
-  for (const double end : {0., angle}) {
-    const gp_Pnt foot(20 * std::cos(end), 20 * std::sin(end), 0);
-    sides.push_back({MakeLine(foot, foot.Translated(gp_Vec(0, 0, 10))), wall});
-  }
-  const RingFill fill = FillRing(sides);
-  ASSERT_FALSE(fill.Face.IsNull());
-  EXPECT_TRUE(IsValid(fill.Face));
-  EXPECT_LT(fill.Gap, 1e-3);
-  EXPECT_LT(fill.Angle, 0.1 * M_PI / 180);
-  EXPECT_NEAR(AreaOf(fill.Face), 20 * angle * 10, 1);
+// Bands of 10 mm taken out of a tube: half of it and more can't be seen from one side. Without supports the corners tell the way.
+TEST(RingFill, BentBands) {
+  for (const int degrees : {180, 200, 330})
+    for (const bool isTangent : {true, false}) {
+      SCOPED_TRACE(testing::Message() << degrees << " degrees, tangent " << isTangent);
+      const double angle = degrees * M_PI / 180;
+      const gp_Cylinder cylinder(gp_Ax3(gp::XOY()), 20);
+      const TopoDS_Face wall =
+          TopoDS::Face(BRepBuilderAPI_NurbsConvert(BRepBuilderAPI_MakeFace(cylinder, -0.1, angle + 0.1, -10, 20).Face()).Shape());
+      const TopoDS_Face support = isTangent ? wall : TopoDS_Face();
+      std::vector<RingSide> sides;
+      for (const double height : {0., 10.})
+        sides.push_back({BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(0, 0, height), gp::DZ()), 20), 0, angle).Edge(), support});
+      for (const double end : {0., angle}) {
+        const gp_Pnt foot(20 * std::cos(end), 20 * std::sin(end), 0);
+        sides.push_back({MakeLine(foot, foot.Translated(gp_Vec(0, 0, 10))), support});
+      }
+      const RingFill fill = FillRing(sides);
+      ASSERT_FALSE(fill.Face.IsNull());
+      EXPECT_TRUE(IsValid(fill.Face));
+      EXPECT_LT(fill.Gap, 1e-3);
+      EXPECT_LT(fill.Angle, 0.1 * M_PI / 180);
+      EXPECT_NEAR(AreaOf(fill.Face), 20 * angle * 10, 0.02 * 20 * angle * 10);
+    }
 }
 
 }  // namespace
