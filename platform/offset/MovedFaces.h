@@ -35,5 +35,5 @@ struct MovedFacesResult {
 };
 
 // Moves all faces of a skin or solid and solves every corner and edge anew; faces that vanish on the way go. The input is not
-// altered and must be free of closed faces (DivideClosed). What is answered is not judged yet: see OffsetCheck.h.
+// altered and must be free of closed faces (DivideClosed). What is answered is not judged yet: see OffsetBody.h.
 ZorPlatformAPI MovedFacesResult MoveFaces(const TopoDS_Shape& iSkin, const FaceMoves& iMoves);

@@ -5,16 +5,29 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
-#include "offset/OffsetCheck.h"
+#include "offset/OffsetBody.h"
 
 namespace {
+
+// Where nothing moves.
+MovedFacesResult KeepShape(const TopoDS_Shape& iShape) {
+  MovedFacesResult result;
+  result.Shape = iShape;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(iShape, cells);
+  for (int i = 1; i <= cells.Extent(); i++) result.Images.Bound(cells(i), {})->Append(cells(i));
+  return result;
+}
+
+}  // namespace
 
 MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMoves) {
   MovedFacesResult result;
   const std::vector<TopoDS_Face> faces = FacesIn(iShape);
   const double move = iMoves.Offset(faces.front());
   try {
-    BRepOffset_MakeOffset maker(iShape, move, iMoves.Tolerance, BRepOffset_Skin, false, false, GeomAbs_Intersection);
+    BRepOffset_MakeOffset maker;  // its other constructor runs at once
+    maker.Initialize(iShape, move, iMoves.Tolerance, BRepOffset_Skin, false, false, GeomAbs_Intersection);
     for (const TopoDS_Face& face : faces)
       if (const double own = iMoves.Offset(face); own != move) maker.SetOffsetOnFace(face, own);
     maker.MakeOffsetShape();
@@ -31,18 +44,6 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
   }
   return result;
 }
-
-// Where nothing moves.
-MovedFacesResult KeepShape(const TopoDS_Shape& iShape) {
-  MovedFacesResult result;
-  result.Shape = iShape;
-  TopTools_IndexedMapOfShape cells;
-  TopExp::MapShapes(iShape, cells);
-  for (int i = 1; i <= cells.Extent(); i++) result.Images.Bound(cells(i), {})->Append(cells(i));
-  return result;
-}
-
-}  // namespace
 
 MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))

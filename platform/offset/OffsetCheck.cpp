@@ -1,4 +1,4 @@
-#include "offset/OffsetCheck.h"
+#include "offset/OffsetBody.h"
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>

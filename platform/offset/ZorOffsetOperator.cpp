@@ -4,8 +4,7 @@
 #include <deque>
 
 #include "fill/CreatedBody.h"
-#include "offset/OffsetCheck.h"
-#include "system/ZorNamedErrors.h"
+#include "offset/OffsetBody.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 

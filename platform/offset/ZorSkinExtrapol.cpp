@@ -3,8 +3,7 @@
 #include <TopTools_DataMapOfShapeReal.hxx>
 
 #include "engine/ZorEngineAccess.h"
-#include "offset/OffsetCheck.h"
-#include "system/ZorNamedErrors.h"
+#include "offset/OffsetBody.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopTools.h"
 
