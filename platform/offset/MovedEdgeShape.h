@@ -34,7 +34,7 @@ class MovedEdgeShape {
   double MeasureGap() const;
 
   const MovedSkin& _Skin;
-  const MovedEdge& _Edge;
+  const MovedEdge _Edge;
   double _Low, _High;      // on the guide
   gp_XYZ _Corrections[2];  // from its own ends to the corners
   bool _IsFlat[2];         // no curve is needed on that side

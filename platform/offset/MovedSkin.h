@@ -9,6 +9,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <array>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -76,6 +77,8 @@ struct MovedVertex {
   TopoDS_Vertex New;
 };
 
+class MovedEdgeShape;
+
 // A skin or solid whose faces move along their normals. The cell graph stays, corners and edges get new places: each corner is
 // the point at the right signed distance from all faces round it, each edge a row of such points. An edge that would turn round
 // is drawn together first, earliest first, and with it go the faces that vanish. Distances are measured from the unmoved
@@ -120,6 +123,7 @@ class MovedSkin {
   StepWish WishOfWall(const MovedEdge& iEdge, double iParam, const gp_XYZ& iPoint) const;
   Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
   void Solve(int iVertex);
+  void Refine(int iVertex);
   bool MoveApex(int iVertex);
   const std::vector<int>& EdgesAt(int iVertex) const;
   std::set<int> FacesAt(int iVertex) const;
@@ -174,6 +178,7 @@ class MovedSkin {
   bool MakeSurfaces();
   bool MakeVertices();
   bool MakeEdges();
+  std::unique_ptr<MovedEdgeShape> MakeEdgeShape(const MovedEdge& iEdge);
   bool MakePole(int iEdge);
   TopoDS_Shape MakeFaces();
 

@@ -133,11 +133,32 @@ bool MovedSkin::MoveApex(int iVertex) {
   return false;
 }
 
+// Where faces touch each other at the old corner the way out of it can't be seen from there, so that the search begins again a
+// step along each edge.
 void MovedSkin::Solve(int iVertex) {
   MovedVertex& vertex = Vertices[iVertex];
   vertex.Turn++;
   vertex.IsStale = false;
   if (!IsGrownAt(iVertex) || MoveApex(iVertex)) return;
+  const gp_XYZ start = vertex.Now;
+  Refine(iVertex);
+  if (vertex.Miss <= HighestMiss()) return;
+  gp_XYZ best = vertex.Now;
+  double miss = vertex.Miss;
+  for (const int edge : EdgesAt(iVertex)) {
+    if (Edges[edge].IsPole || miss <= HighestMiss()) continue;
+    vertex.Now = start + FindRay(edge, iVertex) * _Reach;
+    Refine(iVertex);
+    if (vertex.Miss >= miss || (vertex.Now - start).Modulus() > LongestStep * _Reach) continue;
+    best = vertex.Now;
+    miss = vertex.Miss;
+  }
+  vertex.Now = best;
+  vertex.Miss = miss;
+}
+
+void MovedSkin::Refine(int iVertex) {
+  MovedVertex& vertex = Vertices[iVertex];
   const std::set<int> faces = FacesAt(iVertex);
   struct Wall {
     const MovedEdge* Edge;

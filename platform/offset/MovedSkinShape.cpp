@@ -68,6 +68,19 @@ bool MovedSkin::MakeVertices() {
   return true;
 }
 
+// An edge that bends nearly as much as it moves ends up small, beside the centre of the old one: planes across that one cut it
+// badly, those across its own chord don't.
+std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge) {
+  const double highestGap = std::max(HighestMiss(), 2 * ToleranceOf(iEdge));
+  auto shape = std::make_unique<MovedEdgeShape>(*this, iEdge);
+  if (shape->Run() && shape->Gap <= highestGap) return shape;
+  MovedEdge straight = iEdge;
+  if (!GuideBetweenEnds(straight)) return nullptr;
+  shape = std::make_unique<MovedEdgeShape>(*this, straight);
+  if (shape->Run() && shape->Gap <= highestGap) return shape;
+  return nullptr;
+}
+
 bool MovedSkin::MakeEdges() {
   BRep_Builder builder;
   std::vector<int> poles;
@@ -92,15 +105,12 @@ bool MovedSkin::MakeEdges() {
                            TopLoc_Location(), LeastTolerance);
       }
     } else {
-      MovedEdgeShape shape(*this, edge);
-      if (!shape.Run()) {
-        Refuse("edge turns", {edge.Sides[0].Face, edge.Sides[1].Face});
-        return false;
-      }
-      if (shape.Gap > std::max(HighestMiss(), 2 * ToleranceOf(edge))) {
+      const std::unique_ptr<MovedEdgeShape> found = MakeEdgeShape(edge);
+      if (!found) {
         Refuse("edge", {edge.Sides[0].Face, edge.Sides[1].Face});
         return false;
       }
+      const MovedEdgeShape& shape = *found;
       first = shape.First;
       last = shape.Last;
       builder.UpdateEdge(edge.New, shape.Curve, shape.Gap);
