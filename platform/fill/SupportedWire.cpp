@@ -1,15 +1,14 @@
 #include "fill/SupportedWire.h"
-#include "geometry/ZorLaw.h"
-#include "system/ZorNamedErrors.h"
-#include "topology/ZorBody.h"
-
-#include "system/ZorNamedErrors.h"
 
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
+
+#include "geometry/ZorLaw.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 SupportedWire::SupportedWire(const ZorBody* iWire, const ZorBody* iSkin) {
   const ZorListPtr<ZorDomain> wires = iWire->GetDomains(1, 1);

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "geometry/ZorLaw.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorTopOperator.h"
 
