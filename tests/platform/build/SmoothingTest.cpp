@@ -1,4 +1,4 @@
-#include "build/ZorCbtMultiSmoothing.h"
+#include "curves/ZorCbtMultiSmoothing.h"
 
 #include <random>
 
