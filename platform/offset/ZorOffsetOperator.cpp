@@ -5,6 +5,7 @@
 
 #include "fill/CreatedBody.h"
 #include "offset/OffsetBody.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 

@@ -4,6 +4,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "offset/OffsetBody.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopTools.h"
 
