@@ -1,0 +1,255 @@
+#include "AutoBase/ZorAutoBaseLinearZone.h"
+
+#include "AutoBase/ZorAutoBaseGeoTrack.h"
+#include "AutoBase/ZorAutoBaseGeoVertex.h"
+#include "AutoBase/ZorAutoBaseGhostTrack.h"
+#include "AutoBase/ZorAutoBaseHardZoneInit.h"
+#include "AutoBase/ZorAutoBaseLinearZoneInit.h"
+#include "AutoBase/ZorAutoBaseLinkTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
+#include "RecognitionFixture.h"
+#include "support/Bodies.h"
+
+namespace {
+
+using Extract = ZorAutoBasePolyLineExtract;
+
+class LinearZones : public Recognition {
+ protected:
+  ZorAutoBasePolyLine& MakeLine(const std::vector<ZorMathPoint>& iPlaces, bool iIsClosed = false,
+                                const ZorMathVector& iNormal = {0, 0, 1}) {
+    ZorAutoBaseFrontier frontier;
+    frontier.IsClosed = iIsClosed;
+    for (const ZorMathPoint& place : iPlaces) frontier.Nodes.push_back(std::make_unique<PlainNode>(place, iNormal));
+    Lines.push_back(std::make_unique<ZorAutoBasePolyLine>(&Oracle, nullptr));
+    Lines.back()->InitFromFrontier(&frontier, nullptr, false, nullptr);
+    return *Lines.back();
+  }
+  Extract* MakeExtract(const ZorAutoBasePolyLine& iLine, int iFirst, int iLast) {
+    Extracts.push_back(std::make_unique<Extract>(&Oracle, iLine.GetExtractContainer()));
+    for (int i = iFirst; i <= iLast; i++) Extracts.back()->AddIndex(i, 1);
+    return Extracts.back().get();
+  }
+  Extract* MakeExtract(const ZorAutoBasePolyLine& iLine) {  // of all points
+    Extracts.push_back(std::make_unique<Extract>(&Oracle, iLine.GetExtractContainer()));
+    Extracts.back()->SetSubInterval(*iLine.GetExtractContainer()->GetSubInterval());
+    return Extracts.back().get();
+  }
+
+  std::vector<std::unique_ptr<ZorAutoBasePolyLine>> Lines;
+  std::vector<std::unique_ptr<Extract>> Extracts;
+};
+
+TEST_F(LinearZones, ExtractsMeasureTheirRuns) {
+  std::vector<ZorMathPoint> places;
+  for (int i = 1; i <= 20; i++) places.emplace_back(i, 0, 0);
+  const ZorAutoBasePolyLine& line = MakeLine(places);
+  struct Case {
+    int First, Last, HalfCount;
+    double Middle;
+  };
+  for (const Case& now :
+       {Case{4, 4, 0, 4}, {4, 5, 0, 4.5}, {1, 3, 3, 2}, {1, 4, 3, 2.5}, {1, 8, 3, 4.5}, {1, 9, 4, 5}, {1, 10, 4, 5.5}}) {
+    const Extract* const extract = MakeExtract(line, now.First, now.Last);
+    EXPECT_EQ(extract->GetHalfPointCount(), now.HalfCount) << now.Last;
+    EXPECT_EQ(extract->GetLength(), now.Last - now.First);
+    ZorMathPoint middle;
+    EXPECT_TRUE(extract->GetMiddlePoint(middle));
+    EXPECT_EQ(middle, ZorMathPoint(now.Middle, 0, 0)) << now.Last;
+  }
+
+  Extract* const run = MakeExtract(line, 5, 12);
+  EXPECT_FALSE(run->Overlaps(MakeExtract(line, 12, 15)));
+  EXPECT_TRUE(run->Overlaps(MakeExtract(line, 11, 15)));
+  ZorAutoBasePolyPoint* beyond = nullptr;
+  EXPECT_EQ(run->GetExtremity(-1, &beyond), line.GetPolyPoint(5));
+  EXPECT_EQ(beyond, line.GetPolyPoint(4));
+  const ZorMathPoint first(6.5, 1, 0), last(10, 1, 0);  // beside 6 and 7, and beside 10 itself
+  EXPECT_EQ(run->CountPointsBefore(&Context, first, -1), 2);
+  EXPECT_EQ(run->CountPointsBefore(&Context, first, 1), 6);
+  ZorListPtrZorAutoBasePolyPoint points;
+  run->GetPolyPointsBetween(&Context, points, &first, &last);
+  ASSERT_GE(points.Size(), 1);
+  EXPECT_EQ(points[1], line.GetPolyPoint(7));
+  EXPECT_EQ(points[points.Size()], line.GetPolyPoint(9));
+  EXPECT_EQ(run->SquareDistanceTo({9, 3, 0}), 9);
+  run->DeactivateInnerPoints();
+  EXPECT_EQ(run->SquareDistanceTo({9, 3, 0}), 9 + 4);  // 11 and 12 are left, and 5 and 6
+}
+
+TEST_F(LinearZones, ATrackJoinsItsExtracts) {
+  std::vector<ZorMathPoint> places;
+  for (int i = 0; i < 9; i++) places.emplace_back(i, 0, 0);
+  const ZorAutoBasePolyLine& line = MakeLine(places);
+  ZorAutoBasePolyLineExtractTrack track(&Oracle);
+  ZorListPtr<Extract> extracts = MakeExtract(line, 1, 5);
+  extracts.Append(MakeExtract(line, 5, 9));
+  track.SetExtracts(extracts);
+  EXPECT_THROW(track.SetExtract(extracts[1]), ZorXHContext);
+  ZorListPtrZorAutoBasePolyPoint points;
+  track.GetPolyPoints(points);
+  ASSERT_EQ(points.Size(), 9);  // the common one stands once
+  for (int i = 1; i <= 9; i++) EXPECT_EQ(points[i], line.GetPolyPoint(i));
+  EXPECT_EQ(track.GetMeanSquareSpacing(), 1);
+  EXPECT_EQ(track.SquareDistanceTo({10, 0, 0}), 4);
+  EXPECT_FALSE(track.IsClosed());
+  for (const int end : {-1, 1}) {
+    ZorMathVector tangent;
+    EXPECT_EQ(track.GetEndTangent(end, tangent), S_OK);
+    EXPECT_EQ(tangent, ZorMathVector(1, 0, 0));
+    ZorMathPoint place;
+    EXPECT_EQ(track.GetEndPosition(end, place), S_OK);
+    EXPECT_EQ(place.X, end < 0 ? 0 : 8);
+  }
+
+  ZorAutoBasePolyLineExtractTrack mixed(&Oracle);
+  extracts.Append(MakeExtract(MakeLine(places), 1, 5));
+  EXPECT_THROW(mixed.SetExtracts(extracts), ZorXHContext);
+}
+
+TEST_F(LinearZones, TheRingRunsRoundTheBand) {
+  for (const bool isClosed : {false, true}) {
+    auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
+    couple->SetExtract(1, MakeExtract(MakeLine({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, isClosed)));
+    couple->SetExtract(2, MakeExtract(MakeLine({{2, 1, 0}, {1, 1, 0}, {0, 1, 0}}, isClosed)));
+    const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone());
+    ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
+    plus.SetExtract(couple->GetExtract(1));
+    minus.SetExtract(couple->GetExtract(-1));
+    ZorAutoBaseLinkTrack linkPlus(&Oracle), linkMinus(&Oracle);
+    zone->SetTracks(&plus, &minus, &linkPlus, &linkMinus);
+    const std::unique_ptr<ZorAutoBaseLinearZoneInit> initPlus(zone->CreateInit(1)), initMinus(zone->CreateInit(-1));
+    zone->CreateTrackGeoVertices();
+
+    EXPECT_EQ(linkPlus.GetStartVertex(), plus.GetEndVertex());
+    EXPECT_EQ(linkPlus.GetEndVertex(), minus.GetStartVertex());
+    EXPECT_EQ(linkMinus.GetStartVertex(), minus.GetEndVertex());
+    EXPECT_EQ(linkMinus.GetEndVertex(), plus.GetStartVertex());
+    // A closed band meets itself: each side goes on in itself.
+    EXPECT_NE(plus.GetStartVertex(), minus.GetEndVertex());
+    for (ZorAutoBasePolyLineExtractTrack* const side : {&plus, &minus}) {
+      EXPECT_EQ(side->GetStartVertex() == side->GetEndVertex(), isClosed);
+      EXPECT_EQ(side->IsClosed(), isClosed);
+      for (const int direction : {1, -1}) {
+        EXPECT_EQ(zone->IsFreeEnd(side, direction), !isClosed);
+        EXPECT_EQ(side->GetContinuationTrack(direction), isClosed ? side : nullptr);
+      }
+    }
+    EXPECT_EQ(zone->GetEndOfLinkTrack(&linkMinus), -1);
+    EXPECT_EQ(zone->HasExtremityAtEnd(1), !isClosed);
+    if (isClosed) continue;
+
+    for (const auto& [init, first, second] : {std::tuple(initPlus.get(), ZorMathPoint(2, 1, 0), ZorMathPoint(2, 0, 0)),
+                                              std::tuple(initMinus.get(), ZorMathPoint(0, 0, 0), ZorMathPoint(0, 1, 0))}) {
+      ZorAutoBasePolyPoint *begins = nullptr, *ends = nullptr;
+      ASSERT_EQ(init->GetEndPoints(begins, ends), S_OK);
+      EXPECT_EQ(begins->GetContext()->GetPoint(), first);
+      EXPECT_EQ(ends->GetContext()->GetPoint(), second);
+    }
+
+    // The corner at end +1 builds the vertices there.
+    ZorAutoBaseHardZone corner(&Oracle, nullptr);
+    ZorAutoBaseHardZoneInit cornerInit(&Oracle, &corner);
+    initPlus->SetHardZoneInit(&cornerInit);
+    ZorListPtrZorAutoBaseBuildableObject made;
+    zone->ConnectTracks(made);
+    EXPECT_EQ(plus.GetEndVertexBuilder(1), &cornerInit);
+    EXPECT_EQ(plus.GetEndVertexBuilder(-1), nullptr);
+    EXPECT_EQ(minus.GetEndVertexBuilder(-1), &cornerInit);
+    EXPECT_EQ(minus.GetEndVertexBuilder(1), nullptr);
+    EXPECT_TRUE(plus.IsEndConnected(-1) && plus.IsEndConnected(1));
+    initPlus->CreateConstructor();
+    initPlus->GetConstructor()->SetExpectations();
+    EXPECT_EQ(initPlus->GetConstructor()->GetExpected().GetOrNull(1), &cornerInit);
+  }
+}
+
+TEST_F(LinearZones, TheSurfacePullsMoreWithAutomaticSetback) {
+  ZorAutoBaseLinearZone zone(&Oracle);
+  ZorListPtr<ZorLaw> laws;
+  zone.GetSetbackLaws(&Context, laws, 1);
+  ASSERT_EQ(laws.Size(), 1);
+  EXPECT_EQ(laws[1]->Eval(0.3), std::numbers::sqrt2);
+  ZorTopOracle old(nullptr, ZorGetTolerance(Factory.get()), &Context, &Cells);  // before all version levels
+  ZorAutoBaseLinearZone oldZone(&old);
+  oldZone.GetSetbackLaws(&Context, laws, -1);
+  EXPECT_EQ(laws[1]->Eval(0.3), 1);
+}
+
+TEST_F(LinearZones, CountAsLinearOnly) {
+  class Counting : public ZorTopOracle {
+   public:
+    using ZorTopOracle::ZorTopOracle;
+    ZorVLXAutoBaseCheckData* ReadCheckData() override { return &Data; }
+    ZorVLXAutoBaseCheckData Data;
+  } oracle(nullptr, ZorGetTolerance(Factory.get()), &Context, &Cells);
+  ZorAutoBaseHardZone hard(&oracle, nullptr);
+  ZorAutoBaseLinearZone linear(&oracle), failed(&oracle);
+  failed.OnFailure();
+  EXPECT_EQ(oracle.Data.GetNumberOfCreatedHardZones(), 1);
+  EXPECT_EQ(oracle.Data.GetNumberOfCreatedLinearZones(), 2);
+  EXPECT_EQ(oracle.Data.GetNumberOfFailedHardZones(), -1);
+  EXPECT_EQ(oracle.Data.GetNumberOfFailedLinearZones(), 1);
+}
+
+// Two extract tracks whose ends lie apart, with ghosts between them. The surfaces beside them lean by 45 degrees.
+TEST_F(LinearZones, AGhostLeavesAlongTheSurfaces) {
+  class Zone : public ZorAutoBaseZone {
+   public:
+    using ZorAutoBaseZone::ZorAutoBaseZone;
+    const char* GetTypeName() override { return "Zone"; }
+  } zone(&Oracle);
+  const double lean = std::sqrt(0.5);
+  ZorAutoBasePolyLineExtractTrack first(&Oracle), second(&Oracle);
+  first.SetExtract(MakeExtract(MakeLine({{0, 0, 0}, {5, 0, 0}}, false, {0, -lean, lean})));
+  second.SetExtract(MakeExtract(MakeLine({{5, 8, 0}, {0, 8, 0}}, false, {0, lean, lean})));
+  ZorAutoBaseGhostTrack ghost(&Oracle), other(&Oracle);
+  for (ZorAutoBaseTrack* const track : std::initializer_list<ZorAutoBaseTrack*>{&first, &ghost, &second, &other})
+    zone.AddTrack(track, 1);
+  zone.CreateTrackGeoVertices();
+  ZorListPtrZorAutoBaseBuildableObject made;
+  zone.ConnectTracks(made);
+  for (ZorAutoBasePolyLineExtractTrack* const track : {&first, &second}) {
+    EXPECT_TRUE(track->IsEndConnected(-1) && track->IsEndConnected(1));
+    // As their constructors leave them: on a straight edge, with its vertices at the ends.
+    ZorTopBuilder builder(Factory.get());
+    ZorVertex* vertices[2];
+    for (const int end : {-1, 1}) {
+      ZorMathPoint place;
+      track->GetEndPosition(end, place);
+      vertices[end > 0] = builder.CreateVertex(place);
+    }
+    ZorPersistentBody* const body =
+        Cells.CreatePersistentBody(&Context, builder.CreateBody(MakeEdge(Factory.get(), vertices[0], vertices[1])));
+    auto* const geoTrack = new ZorAutoBaseGeoTrack(&Oracle);
+    geoTrack->SetReferenceBody(body);
+    track->SetGeoTrack(geoTrack);
+    for (const int end : {-1, 1}) {
+      track->GetVertex(end)->_Vertex = Cells.CreatePersistentVertex();
+      track->GetVertex(end)->_Vertex->SetRepresentationInContainer(&Context, body, vertices[end > 0]);
+    }
+  }
+
+  ghost.CreateBasicConstructor();
+  ghost.GetConstructor()->SetExpectations();
+  EXPECT_EQ(ghost.GetConstructor()->GetExpected().Size(), 2);
+  ZorAutoBaseConstructionContext construction(&Oracle, &Context);
+  ghost.GetConstructor()->Build(&construction, nullptr);
+  ASSERT_EQ(ghost.GetStatus(), ZorAutoFilletBuilt);
+  ZorVertex *start = nullptr, *end = nullptr;
+  ASSERT_TRUE(ghost.GetGeoTrack()->FindExtremities(&Context, ghost.GetReferenceBody(), start, end));
+  EXPECT_LT(start->GetMathPoint().DistanceTo({5, 0, 0}), 1e-9);
+  EXPECT_LT(end->GetMathPoint().DistanceTo({5, 8, 0}), 1e-9);
+  EXPECT_EQ(ghost.GetEndVertex()->_Vertex->GetVertexRepresentation(&Context, ghost.GetReferenceBody()), end);
+  ZorListPtrZorCell edges;
+  ghost.GetGeoTrack()->GetEdgesInContainer(&Context, ghost.GetReferenceBody(), edges);
+  ASSERT_EQ(edges.Size(), 1);
+  const auto* const edge = static_cast<const ZorEdge*>(edges[1]);
+  EXPECT_LT((edge->GetTangent(edge->GetStartParam()) - ZorMathVector(0, lean, lean)).Norm(), 1e-9);
+  EXPECT_LT((edge->GetTangent(edge->GetEndParam()) - ZorMathVector(0, lean, -lean)).Norm(), 1e-9);
+}
+
+}  // namespace
