@@ -11,6 +11,7 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "RecognitionFixture.h"
+#include "geometry/ZorLaw.h"
 #include "support/Bodies.h"
 
 namespace {
