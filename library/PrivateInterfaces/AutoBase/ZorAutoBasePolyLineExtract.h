@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "AutoBase/ZorAutoBaseSubInterval.h"
 
@@ -10,6 +11,7 @@ class ZorAutoBasePolyLineExtractContainer;
 class ZorAutoBasePolyLineExtractCouple;
 class ZorAutoBasePolyLineSupport;
 class ZorAutoBasePolyPoint;
+class ZorAutoBaseUVContext;
 
 using ZorListPtrZorAutoBasePolyLineExtract = ZorListPtr<ZorAutoBasePolyLineExtract>;
 
@@ -45,6 +47,7 @@ class ZorBrindleTested ZorAutoBasePolyLineExtract : public ZorOracleObject {
   void GetPolyPoints(ZorListPtr<ZorAutoBasePolyPoint>& ioPoints) const;  // appends, also inactive ones
   ZorAutoBasePolyPoint* GetPolyPointAt(int iPosition) const;             // from 1; one after the last is the point beyond
   ZorAutoBasePolyPoint* GetExtremity(int iEnd, ZorAutoBasePolyPoint** oBeyond = nullptr) const;
+  int GetNbPolyPoints() const { return _SubInterval ? _SubInterval->GetNbIndices() : 0; }
   int GetHalfPointCount() const;  // of the points that count as near an end
   double GetLength() const;
   bool GetMiddlePoint(ZorMathPoint& ioPoint) const;
@@ -55,6 +58,9 @@ class ZorBrindleTested ZorAutoBasePolyLineExtract : public ZorOracleObject {
   // Appends those between the two places; null is no limit.
   void GetPolyPointsBetween(const ZorAutoBaseThreadContext* iContext, ZorListPtr<ZorAutoBasePolyPoint>& ioPoints,
                             const ZorMathPoint* iFirst, const ZorMathPoint* iLast) const;
+  // The place at that distance from an end, but no farther than a third of the length, on a face that the points beside it share.
+  // None on runs that are hardly longer than a point.
+  std::optional<ZorAutoBaseUVContext> CreateUVContextAtDistance(int iEnd, double iDistance) const;
   void DeactivateInnerPoints();  // all but two at each end
 
  private:

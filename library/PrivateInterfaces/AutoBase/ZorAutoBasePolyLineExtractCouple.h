@@ -2,7 +2,7 @@
 
 #include "AutoBase/ZorAutoBasePolyLineExtract.h"
 
-class ZorAutoBaseBone;
+class ZorAutoBaseSkeletonBone;
 class ZorAutoBaseLinearZone;
 class ZorAutoDraftPolyLineExtractCouple;
 class ZorAutoFilletWallPolyLineExtractCouple;
@@ -29,16 +29,24 @@ class ZorBrindleTested ZorAutoBasePolyLineExtractCouple : public ZorOracleObject
   ZorAutoBasePolyPoint* GetExtremityPoint(int iSide, int iEnd) const;
   bool IsClosed() const;  // one of the two is
   bool HasSameSupport() const;
+  // From the last point of that side to the first one of the other: the distance, and the angle between the normals.
+  bool GetEndGap(int iSide, double& oDistance) const;
+  bool ComputeEndAngle(int iSide, double& oAngle) const;
+  // The couple that follows in that direction along the extract of side times direction, and the side on which it is met.
+  ZorAutoBasePolyLineExtractCouple* GetNeighbourCouple(int iSide, int iDirection, int& oSide) const;
+  void SetSideJoined(int iSide);  // that end stands in a joint
+  bool IsSideJoined(int iSide) const;
   int GetKind() const { return _Kind; }
   void SetOrientation(int iOrientation) { _Orientation = iOrientation; }
   int GetOrientation() const { return _Orientation == 1 || _Orientation == -1 ? _Orientation : 0; }
-  void SetBone(ZorAutoBaseBone* iBone) { _Bone = iBone; }
-  ZorAutoBaseBone* GetBone() const { return _Bone; }
+  void SetBone(ZorAutoBaseSkeletonBone* iBone) { _Bone = iBone; }
+  ZorAutoBaseSkeletonBone* GetBone() const { return _Bone; }
 
  private:
   ZorAutoBasePolyLineExtract* _Extract1 = nullptr;
   ZorAutoBasePolyLineExtract* _Extract2 = nullptr;
+  bool _JoinedPlus = false, _JoinedMinus = false;
   int _Orientation = 0;
-  ZorAutoBaseBone* _Bone = nullptr;
+  ZorAutoBaseSkeletonBone* _Bone = nullptr;
   int _Kind;
 };

@@ -105,7 +105,7 @@ ZorAutoBasePolyPoint* ZorAutoBasePolyLineExtract::GetExtremity(int iEnd, ZorAuto
 }
 
 int ZorAutoBasePolyLineExtract::GetHalfPointCount() const {
-  const int count = _SubInterval ? _SubInterval->GetNbIndices() : 0;
+  const int count = GetNbPolyPoints();
   return count < 3 ? 0 : std::max((count + 1) / 2 - 1, 3);
 }
 double ZorAutoBasePolyLineExtract::GetLength() const {
@@ -187,6 +187,34 @@ void ZorAutoBasePolyLineExtract::GetPolyPointsBetween(const ZorAutoBaseThreadCon
     if (!iFirst) to = std::max(to, 1);
   }
   for (int i = from; i <= to; ++i) ioPoints.Append(points[i]);
+}
+
+std::optional<ZorAutoBaseUVContext> ZorAutoBasePolyLineExtract::CreateUVContextAtDistance(int iEnd, double iDistance) const {
+  if (iEnd == 0) {
+    ZorQelnull();
+    return std::nullopt;
+  }
+  Points points;
+  GetPolyPoints(points);
+  if (iEnd > 0) std::reverse(points.begin(), points.end());
+  const double tolerance = Oracle()->Tolerance().Length(), length = GetLength();
+  if (length <= 10 * tolerance) return std::nullopt;
+  double left = std::min(iDistance, length / 3);
+  for (int i = 2; i <= points.Size(); ++i) {
+    const double step = PlaceOf(points[i - 1]).DistanceTo(PlaceOf(points[i]));
+    if (step <= tolerance) continue;
+    if (step < left) {
+      left -= step;
+      continue;
+    }
+    const ZorAutoBaseUVContext *before = nullptr, *after = nullptr;
+    if (!ZorAutoBasePolyPoint::FindCommonFaceContexts(points[i - 1], points[i], before, after)) return std::nullopt;
+    const double part = left / step;
+    return ZorAutoBaseUVContext(before->GetU() + part * (after->GetU() - before->GetU()),
+                                before->GetV() + part * (after->GetV() - before->GetV()), after->GetFace(),
+                                after->GetOrientation());
+  }
+  return std::nullopt;
 }
 
 void ZorAutoBasePolyLineExtract::DeactivateInnerPoints() {
