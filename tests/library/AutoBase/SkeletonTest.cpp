@@ -1,0 +1,184 @@
+#include "AutoBase/ZorAutoBaseSkeleton.h"
+
+#include <map>
+#include <set>
+
+#include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
+#include "AutoBase/ZorAutoBaseUnifiedPointCouples.h"
+#include "RecognitionFixture.h"
+
+namespace {
+
+using ExtractCouple = ZorAutoBasePolyLineExtractCouple;
+using PointCouple = ZorAutoBasePolyPointCouple;
+
+class Skeletons : public Recognition {
+ protected:
+  ZorAutoBasePolyLine& AddPolyLine(int iNbPoints, bool iIsClosed) {
+    Lines.push_back(MakePolyLine(std::vector<int>(static_cast<std::size_t>(iNbPoints), 0), iIsClosed));
+    Segmentations.push_back(Lines.back()->CreateSegmentation());
+    return *Lines.back();
+  }
+  void Join(std::size_t iLine, int iPoint, std::size_t iOtherLine, int iOtherPoint) {
+    ZorAutoBasePolyPoint *const point = Lines[iLine]->GetPolyPoint(iPoint), *const other =
+                                                                                Lines[iOtherLine]->GetPolyPoint(iOtherPoint);
+    PointCouples.push_back(std::make_unique<PointCouple>(&Oracle, 1));
+    PointCouples.back()->SetPoint(1, point, Segmentations[iLine].get());
+    PointCouples.back()->SetPoint(2, other, Segmentations[iOtherLine].get());
+    point->AddCouple(PointCouples.back().get());
+    other->AddCouple(PointCouples.back().get());
+  }
+  void Build() {
+    ZorListPtrZorAutoBasePolyPointCouple couples;
+    for (const auto& couple : PointCouples) couples.Append(couple.get());
+    ZorListPtrZorAutoBasePolyLineSegmentation segmentations;
+    for (const auto& segmentation : Segmentations) segmentations.Append(segmentation.get());
+    ZorAutoBaseUnifiedPointCouplesBuilder builder(&Oracle, couples, segmentations);
+    builder.SetExtractCoupleFactory([&](PointCouple* couple) {
+      Extracts.push_back(std::make_unique<ExtractCouple>(&Oracle, couple->GetKind()));
+      return Extracts.back().get();
+    });
+    ZorListPtr<ExtractCouple> extracts;
+    builder.Run(extracts);
+    ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
+    for (const auto& line : Lines) containers.Append(line->GetExtractContainer());
+    Skeleton.Create(containers, extracts);
+  }
+
+  std::vector<std::unique_ptr<ZorAutoBasePolyLine>> Lines;
+  std::vector<std::unique_ptr<ZorAutoBasePolyLineSegmentation>> Segmentations;
+  std::vector<std::unique_ptr<PointCouple>> PointCouples;
+  std::vector<std::unique_ptr<ExtractCouple>> Extracts;
+  ZorAutoBaseSkeleton Skeleton{&Oracle};
+};
+
+struct Polyhedron {
+  const char* Name;
+  std::vector<std::vector<int>> Faces;  // vertices, counter-clockwise from outside
+};
+class PolyhedronSkeletons : public Skeletons, public testing::WithParamInterface<Polyhedron> {};
+
+TEST_P(PolyhedronSkeletons, HaveABoneForEachEdgeAndAJointForEachVertex) {
+  constexpr int PerEdge = 4;
+  std::map<std::pair<int, int>, std::pair<std::size_t, int>> edges;  // by their vertices: the face and the place there
+  std::map<int, std::size_t> degrees;
+  for (std::size_t face = 0; face < GetParam().Faces.size(); ++face) {
+    const std::vector<int>& ring = GetParam().Faces[face];
+    AddPolyLine(PerEdge * static_cast<int>(ring.size()), true);
+    for (std::size_t i = 0; i < ring.size(); ++i) {
+      edges[{ring[i], ring[(i + 1) % ring.size()]}] = {face, PerEdge * static_cast<int>(i)};
+      ++degrees[ring[i]];
+    }
+  }
+  for (const auto& [vertices, place] : edges) {
+    if (vertices.first > vertices.second) continue;
+    const auto& [otherFace, otherStart] = edges.at({vertices.second, vertices.first});
+    for (int i = 1; i <= PerEdge; ++i) Join(place.first, place.second + i, otherFace, otherStart + PerEdge + 1 - i);
+  }
+  Build();
+
+  ASSERT_EQ(Skeleton.GetBones().size(), edges.size() / 2);
+  ASSERT_EQ(Skeleton.GetJoints().size(), degrees.size());
+  // The vertex where the extract of that side ends.
+  const auto vertexAt = [&](const ZorAutoBaseSkeletonCartilage& end) {
+    const ZorAutoBasePolyLineExtract* const extract = end.GetBone()->GetExtractCouple()->GetExtract(end.GetBoneEnd());
+    int first = 0, last = 0;
+    extract->GetIndexRange(first, last);
+    EXPECT_EQ(last - first, PerEdge - 1);
+    std::size_t face = 0;
+    while (Lines[face].get() != extract->GetPolyLine()) ++face;
+    const std::vector<int>& ring = GetParam().Faces[face];
+    return ring[static_cast<std::size_t>(last / PerEdge) % ring.size()];
+  };
+  std::set<int> met;
+  for (const auto& joint : Skeleton.GetJoints()) {
+    std::set<int> vertices;
+    std::size_t ends = 0, gaps = 0;
+    for (const auto& cartilage : joint->GetCartilages()) {
+      EXPECT_EQ(joint->GetNeighbourCartilage(joint->GetNeighbourCartilage(cartilage.get(), 1), -1), cartilage.get());
+      if (cartilage->GetFreeExtract()) {
+        ++gaps;
+        continue;
+      }
+      ASSERT_NE(cartilage->GetBone(), nullptr);
+      EXPECT_EQ(cartilage->GetBone()->GetCartilage(cartilage->GetBoneEnd()), cartilage.get());
+      vertices.insert(vertexAt(*cartilage));
+      ++ends;
+    }
+    ASSERT_EQ(vertices.size(), 1U);
+    EXPECT_TRUE(met.insert(*vertices.begin()).second);
+    EXPECT_EQ(ends, degrees[*vertices.begin()]);
+    EXPECT_EQ(gaps, ends);
+  }
+}
+INSTANTIATE_TEST_SUITE_P(
+    Convex, PolyhedronSkeletons,
+    testing::Values(Polyhedron{"Tetrahedron", {{0, 1, 2}, {0, 3, 1}, {1, 3, 2}, {2, 3, 0}}},
+                    Polyhedron{"Cube", {{0, 3, 2, 1}, {4, 5, 6, 7}, {0, 1, 5, 4}, {1, 2, 6, 5}, {2, 3, 7, 6}, {3, 0, 4, 7}}},
+                    Polyhedron{"Prism", {{0, 2, 1}, {3, 4, 5}, {0, 1, 4, 3}, {1, 2, 5, 4}, {2, 0, 3, 5}}},
+                    Polyhedron{"Octahedron",
+                               {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}, {1, 0, 5}, {2, 1, 5}, {3, 2, 5}, {0, 3, 5}}}),
+    [](const auto& polyhedron) { return polyhedron.param.Name; });
+
+TEST_F(Skeletons, ARingAroundAHoleHasNoJoint) {
+  AddPolyLine(12, true);
+  AddPolyLine(12, true);
+  for (int i = 1; i <= 12; ++i) Join(0, i, 1, 13 - i);
+  Build();
+  ASSERT_EQ(Skeleton.GetBones().size(), 1U);
+  EXPECT_TRUE(Skeleton.GetBones()[0]->GetExtractCouple()->IsClosed());
+  EXPECT_TRUE(Skeleton.GetJoints().empty());
+}
+
+TEST_F(Skeletons, AnOpenChainNeedsLongGapsAtItsEnds) {
+  for (const int free : {1, 3}) {
+    ZorAutoBaseSkeleton skeleton(&Oracle);
+    const auto along = MakePolyLine(std::vector<int>(20, 0), false), first = MakePolyLine(std::vector<int>(10, 0), false),
+               second = MakePolyLine(std::vector<int>(10, 0), false);
+    ExtractCouple ofFirst(&Oracle, 1), ofSecond(&Oracle, 1);
+    const auto add = [](ExtractCouple& couple, int side, const ZorAutoBasePolyLine& line, int from, int to) {
+      auto extract = line.GetExtractContainer()->CreateExtract(from, to);
+      couple.SetExtract(side, extract.get());
+      line.GetExtractContainer()->AddExtract(std::move(extract));
+    };
+    add(ofFirst, 1, *along, 5, 8);
+    add(ofFirst, 2, *first, free, free + 2);
+    add(ofSecond, 1, *along, 12, 15);
+    add(ofSecond, 2, *second, 9 - free, 11 - free);
+    ZorListPtr<ExtractCouple> couples(&ofFirst);
+    couples.Append(&ofSecond);
+    ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
+    for (const auto* const line : {&along, &first, &second}) containers.Append((*line)->GetExtractContainer());
+    skeleton.Create(containers, couples);
+    ASSERT_EQ(skeleton.GetJoints().size(), free < 3 ? 0U : 1U);
+    if (free < 3) continue;
+    const auto& cartilages = skeleton.GetJoints()[0]->GetCartilages();
+    ASSERT_EQ(cartilages.size(), 6U);
+    EXPECT_EQ(cartilages[1]->GetBone(), ofFirst.GetBone());
+    EXPECT_EQ(cartilages[3]->GetBone(), ofSecond.GetBone());
+    EXPECT_EQ(cartilages[5]->GetBone(), nullptr);
+    EXPECT_EQ(cartilages[5]->GetFreeExtract(), nullptr);
+  }
+}
+
+TEST_F(Skeletons, PairsOfIndicesGrowRuns) {
+  const ZorAutoBaseSubInterval start(&Oracle, 1, 30, false);
+  ZorAutoBaseSubIntervalCoupleSet set(start, start);
+  struct Case {
+    int First, Second, NbCouples;
+    std::array<int, 4> Runs;  // of the first couple, from and to on each side
+  };
+  for (const Case& now : {Case{5, 12, 1, {5, 5, 12, 12}},
+                          {6, 11, 1, {5, 6, 11, 12}},
+                          {6, 11, 1, {5, 6, 11, 12}},
+                          {9, 20, 2, {5, 6, 11, 12}},
+                          {7, 13, 2, {5, 7, 11, 13}}}) {
+    set.AddPointCouple(now.First, now.Second);
+    ASSERT_EQ(static_cast<int>(set.GetCouples().size()), now.NbCouples);
+    const ZorAutoBaseSubInterval &one = set.GetCouples()[0]->GetSubInterval(1), &two = set.GetCouples()[0]->GetSubInterval(2);
+    EXPECT_EQ((std::array{one.GetStart(), one.GetLast(), two.GetStart(), two.GetLast()}), now.Runs);
+  }
+}
+
+}  // namespace
