@@ -6,6 +6,8 @@ class ZorAutoBaseSkeletonBone;
 class ZorAutoBaseLinearZone;
 class ZorAutoDraftPolyLineExtractCouple;
 class ZorAutoFilletWallPolyLineExtractCouple;
+class ZorFace;
+class ZorPersistentBody;
 
 // Two extracts that face each other, of sides +1 and -1, with the kind of the couples of points that joined them. A linear zone
 // is made from it and then owns it. Each operation derives its own; the virtual operations keep this order.
@@ -34,6 +36,9 @@ class ZorBrindleTested ZorAutoBasePolyLineExtractCouple : public ZorOracleObject
   bool ComputeEndAngle(int iSide, double& oAngle) const;
   // The couple that follows in that direction along the extract of side times direction, and the side on which it is met.
   ZorAutoBasePolyLineExtractCouple* GetNeighbourCouple(int iSide, int iDirection, int& oSide) const;
+  // Of the body, under the extremities at one end: with mode 1 at the last point of side +1 if possible, else at its first one.
+  bool FindEndFaces(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, ZorFace*& oFirst, ZorFace*& oSecond,
+                    int iMode) const;
   void SetSideJoined(int iSide);  // that end stands in a joint
   bool IsSideJoined(int iSide) const;
   int GetKind() const { return _Kind; }

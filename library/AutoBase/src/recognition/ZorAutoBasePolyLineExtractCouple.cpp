@@ -2,6 +2,42 @@
 
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
+#include "cut/ZorTopologicalOperator.h"
+
+namespace {
+
+// Bodies know their faces by persistent ones. A face that was cut there counts only when it is one of the pieces itself.
+struct FacesInBody {
+  ZorPersistentCellFactory* Cells;
+  ZorAutoBaseThreadContext* Context;
+  const ZorPersistentBody* Body;
+
+  ZorFace* Find(const ZorListPtrZorFace& iPieces, ZorFace* iFace) const {
+    return iPieces.Size() == 1 ? iPieces[1] : iPieces.Locate(iFace) ? iFace : nullptr;
+  }
+  template <class Accept>
+  ZorFace* FindFirst(ZorFace* iFace, const Accept& iAccept) const {
+    for (const ZorPersistentFace* const face : ZorPersistentFace::GetPersistentFaceListFromZorFace(Cells, iFace)) {
+      ZorListPtrZorFace pieces;
+      face->GetFaceRepresentationInContainer(Context, Body, pieces);
+      ZorFace* const found = Find(pieces, iFace);
+      if (found && iAccept(found)) return found;
+    }
+    return nullptr;
+  }
+  ZorFace* FindUnder(const ZorAutoBasePolyPoint& iPoint, ZorTopologicalOperator& ioPositions) const {
+    const ZorAutoBaseUVWContextSet* const contexts = iPoint.IsActive() ? iPoint.GetUVWContextSet() : nullptr;
+    if (!contexts) return nullptr;
+    for (const ZorAutoBaseUVContext& context : contexts->GetUVContexts())
+      if (ZorFace* const found = FindFirst(context.GetFace(), [&](const ZorFace* face) {
+            return ioPositions.CalculatePosition(face, context.GetParam()) != 1;
+          }))
+        return found;
+    return nullptr;
+  }
+};
+
+}  // namespace
 
 const char* ZorAutoBasePolyLineExtractCouple::GetClassNameW() const { return "ZorAutoBasePolyLineExtractCouple"; }
 
@@ -82,6 +118,33 @@ ZorAutoBasePolyLineExtractCouple* ZorAutoBasePolyLineExtractCouple::GetNeighbour
   else
     ZorQelnull();
   return couple;
+}
+bool ZorAutoBasePolyLineExtractCouple::FindEndFaces(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody,
+                                                    ZorFace*& oFirst, ZorFace*& oSecond, int iMode) const {
+  if (!iContext || !iContext->GetFactory()) {
+    ZorQelnull();
+    return false;
+  }
+  const FacesInBody faces{Oracle()->GetPersistentCellFactory(), iContext, iBody};
+  const auto find = [&](int end, const auto& faceAt) {
+    const ZorAutoBasePolyPoint *const first = GetExtremityPoint(1, end), *const second = GetExtremityPoint(-1, -end);
+    ZorFace *const ofFirst = first ? faceAt(*first) : nullptr, *const ofSecond = second ? faceAt(*second) : nullptr;
+    if (!ofFirst || !ofSecond) return false;
+    oFirst = ofFirst;
+    oSecond = ofSecond;
+    return true;
+  };
+  ZorTopData silent(Oracle()->GetSoftwareConfiguration(), nullptr);
+  ZorTopologicalOperator positions(iContext->GetFactory(), &silent);
+  const auto under = [&](const ZorAutoBasePolyPoint& point) { return faces.FindUnder(point, positions); };
+  const int preferred = iMode == 1 ? 1 : -1;
+  if (find(preferred, under) || find(-preferred, under)) return true;
+  // The points lie beside what is left of their faces.
+  const auto beside = [&](const ZorAutoBasePolyPoint& point) -> ZorFace* {
+    ZorFace* const face = point.IsActive() ? point.GetFirstSupportFace(iContext) : nullptr;
+    return face ? faces.FindFirst(face, [](const ZorFace*) { return true; }) : nullptr;
+  };
+  return find(-1, beside) || find(1, beside);
 }
 void ZorAutoBasePolyLineExtractCouple::SetSideJoined(int iSide) {
   if (iSide != 1 && iSide != -1) return ZorQelnull();
