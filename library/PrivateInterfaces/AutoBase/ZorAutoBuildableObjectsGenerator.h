@@ -1,0 +1,53 @@
+#pragma once
+
+#include "AutoBase/ZorAutoBaseUnifiedPointCouples.h"
+#include "AutoBase/ZorAutoBaseZone.h"
+
+class ZorAutoBaseAtomicOperation;
+class ZorAutoTool;
+
+// Turns the poly-lines of the shells under treatment into zones and the other objects to build. Each operation derives its own,
+// which takes one shell through the steps below. The virtual operations keep this order.
+class ZorBrindleTested ZorAutoBuildableObjectsGenerator : public ZorOracleObject {
+ public:
+  using Segmentations = ZorAutoBasePolyLineSegmentation::List;
+  using ZorOracleObject::ZorOracleObject;
+  ZorAutoBuildableObjectsGenerator(const ZorAutoBuildableObjectsGenerator&) = delete;
+  ZorAutoBuildableObjectsGenerator& operator=(const ZorAutoBuildableObjectsGenerator&) = delete;
+  virtual ZorAutoTool* GetTool() = 0;
+  // One for each poly-line, or for each run that confronts the same side.
+  virtual void GetPolyLineSegmentations(const ZorAutoBaseAtomicOperation& iOperation, Segmentations& oSegmentations,
+                                        bool iSplits);
+  // Appends the zones, and the objects with the same zones among them.
+  virtual void GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperation, ZorListPtrZorAutoBaseZone& ioZones,
+                                          ZorListPtrZorAutoBaseBuildableObject& ioObjects, ZorQelProgressBar* iBar,
+                                          int iStep) = 0;
+  // May change the distance that ranks a segmentation, which the couple at that position gave.
+  virtual void OnNearestSegmentation(double& ioSquareDistance, int iPosition,
+                                     const ZorListPtrZorAutoBasePolyPointCouple& iCouples, ZorAutoBasePolyPoint* iPoint);
+
+  void SetAtomicOperations(const ZorListPtr<ZorAutoBaseAtomicOperation>& iOperations) { _AtomicOperations = iOperations; }
+  // With the number of objects of each shell.
+  void GenerateAll(ZorListPtrZorAutoBaseZone& oZones, ZorListPtrZorAutoBaseBuildableObject& oObjects, ZorRawCollint& oCounts);
+
+  // What stays without couples.
+  static void CollectSubSegmentations(const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations,
+                                      Segmentations& oSubSegmentations);
+  // Deletes the couples of that kind that don't lead from a point to the nearest segmentation that it is coupled with.
+  void RemoveNonNearestCouples(const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations, int iKind,
+                               ZorListPtrZorAutoBasePolyPointCouple& ioCouples);
+  void GetNonNearestCouples(ZorAutoBasePolyPoint* iPoint, const ZorListPtrZorAutoBasePolyPointCouple& iCouples,
+                            ZorListPtrZorAutoBasePolyPointCouple& ioResult);
+  static void FreeCachedDirections(const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations);
+  void CreatePolyLineExtractCouples(ZorAutoBaseAtomicOperation& iOperation,
+                                    const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations,
+                                    const ZorListPtrZorAutoBasePolyPointCouple& iCouples,
+                                    const ZorAutoBaseExtractCoupleFactory& iFactory,
+                                    ZorListPtr<ZorAutoBasePolyLineExtractCouple>& oExtractCouples);
+
+ protected:
+  Segmentations _Segmentations;  // all that were made for the shells
+
+ private:
+  ZorListPtr<ZorAutoBaseAtomicOperation> _AtomicOperations;
+};
