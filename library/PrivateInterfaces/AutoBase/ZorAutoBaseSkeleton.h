@@ -108,7 +108,7 @@ class ZorBrindleTested ZorAutoBaseSkeleton : public ZorOracleObject {
   void GetElements(ZorListPtr<ZorAutoBaseSkeletonElement>& oElements) const;  // bones, then joints
 
  private:
-  void CreateJointAt(ZorAutoBasePolyLineExtractCouple& ioCouple, int iSide);
+  bool CreateJointAt(ZorAutoBasePolyLineExtractCouple& ioCouple, int iSide);  // false when it meets a couple without bone
 
   std::vector<std::unique_ptr<ZorAutoBaseSkeletonBone>> _Bones;
   std::vector<std::unique_ptr<ZorAutoBaseSkeletonJoint>> _Joints;

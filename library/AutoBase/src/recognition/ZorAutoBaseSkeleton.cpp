@@ -60,12 +60,12 @@ void ZorAutoBaseSkeleton::Create(const ZorListPtr<ZorAutoBasePolyLineExtractCont
   for (Couple* const couple : iCouples) _Bones.push_back(std::make_unique<Bone>(Oracle(), couple));
   for (Couple* const couple : iCouples)
     for (const int side : {1, -1})
-      if (!couple->IsSideJoined(side) && !couple->IsClosed()) CreateJointAt(*couple, side);
+      if (!couple->IsSideJoined(side) && !couple->IsClosed() && !CreateJointAt(*couple, side)) return ZorQelnull();
   ZorQelOutput::GetOut() << "done.\n";
 }
 
 // Walks around the end of the couple from bone to bone, first forwards and, when that doesn't come back, backwards.
-void ZorAutoBaseSkeleton::CreateJointAt(Couple& ioCouple, int iSide) {
+bool ZorAutoBaseSkeleton::CreateJointAt(Couple& ioCouple, int iSide) {
   Joint::Cartilages after, before;  // the latter from the couple outwards
   const auto addGap = [&](const Couple& couple, int side, int direction, Joint::Cartilages& chain) {
     const ZorAutoBasePolyLineExtract* const extract = couple.GetExtract(side * direction);
@@ -73,7 +73,6 @@ void ZorAutoBaseSkeleton::CreateJointAt(Couple& ioCouple, int iSide) {
       chain.push_back(std::make_unique<Cartilage>(Oracle(), gap));
   };
   const auto addBone = [&](Couple& couple, int side, Joint::Cartilages& chain) {
-    if (!couple.GetBone()) AutoFilletInternalError();
     chain.push_back(std::make_unique<Cartilage>(Oracle(), couple.GetBone(), side));
     couple.SetSideJoined(side);
   };
@@ -89,10 +88,11 @@ void ZorAutoBaseSkeleton::CreateJointAt(Couple& ioCouple, int iSide) {
       Couple* const next = current->GetNeighbourCouple(side, direction, nextSide);
       if (!next) break;
       if (next->IsSideJoined(nextSide)) {
-        if (next != &ioCouple) return;  // it runs into another joint
+        if (next != &ioCouple) return true;  // it runs into another joint
         isRing = true;
         break;
       }
+      if (!next->GetBone()) return false;
       addBone(*next, nextSide, chain);
       current = next;
       side = nextSide;
@@ -102,15 +102,16 @@ void ZorAutoBaseSkeleton::CreateJointAt(Couple& ioCouple, int iSide) {
   Joint::Cartilages all(std::make_move_iterator(before.rbegin()), std::make_move_iterator(before.rend()));
   all.insert(all.end(), std::make_move_iterator(after.begin()), std::make_move_iterator(after.end()));
   if (!isRing) {
-    if (all.size() <= 3) return;
+    if (all.size() <= 3) return true;
     const auto isLongGap = [](const Cartilage& cartilage) {
       return cartilage.GetFreeExtract() && cartilage.GetFreeExtract()->GetNbPolyPoints() >= 3;
     };
     if (Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R17SP6) && (!isLongGap(*all.front()) || !isLongGap(*all.back())))
-      return;
+      return true;
     all.push_back(std::make_unique<Cartilage>(Oracle(), nullptr, 0));
   }
   _Joints.push_back(std::make_unique<Joint>(Oracle(), std::move(all)));
+  return true;
 }
 
 void ZorAutoBaseSkeleton::GetElements(ZorListPtr<Element>& oElements) const {
