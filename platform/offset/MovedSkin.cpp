@@ -35,6 +35,8 @@ std::vector<TopoDS_Edge> OrderedEdges(const TopoDS_Wire& iWire, const TopoDS_Fac
   return edges;
 }
 
+}  // namespace
+
 // Where an edge lies on a recognised surface, as a polyline over the parameters that it had on the spline.
 Handle(Geom2d_Curve) LayOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge, const MovedSide& iSide) {
   constexpr int count = 24;
@@ -59,8 +61,6 @@ Handle(Geom2d_Curve) LayOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge
   }
   return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
 }
-
-}  // namespace
 
 MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves) : _Moves(iMoves) {
   TopTools_IndexedMapOfShape faces, edges, vertices;

@@ -77,6 +77,9 @@ struct MovedVertex {
   TopoDS_Vertex New;
 };
 
+// Where an edge lies on another surface than its face had, as a polyline over the parameters of the side.
+Handle(Geom2d_Curve) LayOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge, const MovedSide& iSide);
+
 class MovedEdgeShape;
 
 // A skin or solid whose faces move along their normals. The cell graph stays, corners and edges get new places: each corner is
@@ -140,6 +143,16 @@ class MovedSkin {
   bool TidyLoops(int iFace);
   bool IsFlat(int iFace, int iFirst, int iSecond) const;
   double HighestMiss() const;
+
+  // MovedSkinWalls.cpp: thin walls that vanish.
+  bool CloseWallAt(int iVertex);
+  bool CloseWall(int iFirst, int iSecond);
+  bool ZipFrom(int iFirst, int iSecond);
+  bool Zip(int iVertex, int iFirst, int iKept, int iSecond, int iGone);
+  bool PierceAnyFace();
+  bool HavePassed(int iFirst, int iSecond) const;
+  bool IsOver(int iSmall, int iLarge) const;
+  bool PierceFace(int iLarge, int iSmall);
 
   // MovedSkinCorners.cpp: corners that open.
   struct Corner {

@@ -31,7 +31,7 @@ bool MovedSkin::Settle() {
     bool hasOpened = false;
     for (int vertex = 0; first < 0 && vertex < std::ssize(Vertices) && _Opened < MostOpened && !hasOpened; vertex++)
       if (!Vertices[vertex].IsDead && Vertices[vertex].Miss > HighestMiss() && !stuck.contains(vertex)) {
-        hasOpened = OpenCorner(vertex);
+        hasOpened = CloseWallAt(vertex) || OpenCorner(vertex);
         if (!hasOpened) stuck.insert(vertex);
       }
     if (hasOpened) continue;
@@ -39,7 +39,7 @@ bool MovedSkin::Settle() {
     if (first >= 0) CollapseEdge(first);
     bool isTidied = first >= 0;
     while (Tidy()) isTidied = true;
-    if (!isTidied) return true;
+    if (!isTidied && !PierceAnyFace()) return true;
   }
   Refuse("no end", {});
   return false;

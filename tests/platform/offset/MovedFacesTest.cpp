@@ -44,6 +44,19 @@ TEST(MovedFaces, FacesThatVanishGo) {
   EXPECT_NEAR(VolumeOf(shrunk.Shape), 90 * 90 * 90, 1e-3);
 }
 
+// The floor of a pocket, 4 thick, goes when it loses 3 on either side; so does a rib 2 thick.
+TEST(MovedFaces, ThinWallsVanish) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {100, 100, 20});
+  const MovedFacesResult pierced = Move(Cut(block, MakeBox({20, 20, 4}, {80, 80, 30})), -3);
+  ASSERT_FALSE(pierced.Shape.IsNull()) << pierced.Reason;
+  EXPECT_TRUE(IsValid(pierced.Shape));
+  EXPECT_NEAR(VolumeOf(pierced.Shape), (94 * 94 - 66 * 66) * 14, 1e-3);
+  const MovedFacesResult flat = Move(Fuse(block, MakeBox({49, 10, 10}, {51, 90, 40})), -2);
+  ASSERT_FALSE(flat.Shape.IsNull()) << flat.Reason;
+  EXPECT_TRUE(IsValid(flat.Shape));
+  EXPECT_NEAR(VolumeOf(flat.Shape), 96 * 96 * 16, 1e-3);
+}
+
 // One value for each face; a free border grows without moving its face.
 TEST(MovedFaces, FacesMoveAndBordersGrowByTheirOwnValues) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 20, 30});
