@@ -4,6 +4,7 @@
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "build/ZorTopWire.h"
+#include "ZoneTools.h"
 #include "curves/ZorQuinticInterpolation.h"
 
 namespace {
@@ -25,8 +26,6 @@ class GhostConstructor : public ZorAutoBaseConstructor {
   };
   End FindEnd(const ZorAutoBaseThreadContext* iContext, int iEnd) const;
   ZorBody* CreateWire(ZorGeoFactory* iFactory, const End& iStart, const End& iEnd) const;
-  ZorAutoBaseGeoTrack* CreateGeoTrackFromWireBody(ZorAutoBaseThreadContext* iContext, ZorBody* iBody, ZorPersistentVertex* iStart,
-                                                  ZorPersistentVertex* iEnd) const;
 
   ZorAutoBaseGhostTrack* _Track;
 };
@@ -67,30 +66,6 @@ ZorBody* GhostConstructor::CreateWire(ZorGeoFactory* iFactory, const End& iStart
   return wire->GetResult();
 }
 
-ZorAutoBaseGeoTrack* GhostConstructor::CreateGeoTrackFromWireBody(ZorAutoBaseThreadContext* iContext, ZorBody* iBody,
-                                                                  ZorPersistentVertex* iStart, ZorPersistentVertex* iEnd) const {
-  FreezeZorBody(iBody);
-  ZorPersistentBody* const body = Oracle()->PersistentCellFactory()->CreatePersistentBody(iContext, iBody, 1);
-  body->CreateCellsFromZorBody(iContext, 0, 1, 0);
-  ZorListPtrZorPersistentCell cells;
-  body->GetAllCells(cells);
-  ZorListPtrZorAutoBaseTrackPiece pieces;
-  for (ZorPersistentCell* const cell : cells) {
-    pieces.Append(new ZorAutoBaseTrackPiece(Oracle()));
-    pieces[pieces.Size()]->SetEdge(cell->CastToEdge(), 1);
-  }
-  auto* const geoTrack = new ZorAutoBaseGeoTrack(Oracle());
-  geoTrack->SetPieces(pieces);
-  geoTrack->SetReferenceBody(body);
-  geoTrack->AddOwnedBody(body);
-
-  ZorVertex *start = nullptr, *end = nullptr;
-  static_cast<ZorWire*>(iBody->GetDomain(1))->GetExtremities(start, end);
-  iStart->SetRepresentationInContainer(iContext, body, start);
-  iEnd->SetRepresentationInContainer(iContext, body, end);
-  return geoTrack;
-}
-
 void GhostConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   if (!_Track->GetStartVertex() || !_Track->GetEndVertex()) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
@@ -100,7 +75,7 @@ void GhostConstructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersis
     ZorBody* const wire = CreateWire(context->GetFactory(), start, end);
     if (!wire) return ZorQelnull();
     _Track->SetGeoTrack(
-        CreateGeoTrackFromWireBody(context, wire, _Track->GetStartVertex()->_Vertex, _Track->GetEndVertex()->_Vertex));
+        CreateWireGeoTrack(Oracle(), context, wire, _Track->GetStartVertex()->_Vertex, _Track->GetEndVertex()->_Vertex));
   }
   SetBuilt();
 }
