@@ -1,5 +1,6 @@
 #include "AutoBase/ZorAutoBaseHardZone.h"
 
+#include "AutoBase/ZorAutoBaseHardZoneConstructor.h"
 #include "AutoBase/ZorAutoBaseTrack.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 
@@ -44,7 +45,11 @@ void ZorAutoBaseHardZone::ConnectTrack(ZorAutoBaseTrack* iTrack, ZorAutoBaseTrac
   iTrack->ConnectInHardZone(this, iPrevious, iNext, ioObjects);
 }
 ZorAutoBaseHardZone* ZorAutoBaseHardZone::AsHardZone() { return this; }
-void ZorAutoBaseHardZone::CreateDefaultConstructor() { ZorRaiseNotImplemented("ZorAutoBaseFillZoneConstructor"); }
+void ZorAutoBaseHardZone::CreateDefaultConstructor() {
+  auto* const constructor = new ZorAutoBaseFillZoneConstructor(Oracle());
+  constructor->SetBuildableObject(this);
+  SetConstructor(constructor);
+}
 ZorAutoDraftHardZone* ZorAutoBaseHardZone::AsDraftHardZone() { return nullptr; }
 ZorAutoFilletHardZone* ZorAutoBaseHardZone::AsFilletHardZone() { return nullptr; }
 

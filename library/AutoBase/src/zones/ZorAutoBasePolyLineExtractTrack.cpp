@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
+#include "AutoBase/ZorAutoBaseHardZoneConstructor.h"
 #include "AutoBase/ZorAutoBaseHardZoneInit.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBaseLinearZoneInit.h"
@@ -29,7 +30,7 @@ bool ZorAutoBasePolyLineExtractTrack::IsLaidDown(ZorAutoBasePolyLineSupport*& oS
   return true;
 }
 void ZorAutoBasePolyLineExtractTrack::AskConstructorFrom(ZorAutoBaseHardZoneConstructor* iZoneConstructor) {
-  if (iZoneConstructor) ZorRaiseNotImplemented("ZorAutoBaseHardZoneConstructor");
+  if (iZoneConstructor) iZoneConstructor->CreateTrackConstructor(this);
 }
 void ZorAutoBasePolyLineExtractTrack::CreateBasicConstructor() {
   ZorRaiseNotImplemented("ZorAutoBasePolyLineTrackBasicConstructor");

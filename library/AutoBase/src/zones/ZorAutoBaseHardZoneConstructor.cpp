@@ -1,0 +1,192 @@
+#include "AutoBase/ZorAutoBaseHardZoneConstructor.h"
+
+#include <algorithm>
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseGeoTrack.h"
+#include "AutoBase/ZorAutoBaseGeoVertex.h"
+#include "AutoBase/ZorAutoBaseLinearZoneInit.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoOpConstructionContext.h"
+#include "ZoneTools.h"
+#include "cut/ZorBodyChecker.h"
+#include "fill/ZorTopologicalAutomaticFill.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorDynMassProperties3D.h"
+#include "topology/ZorQelJournal.h"
+
+using Frame = ZorAutoBaseHardZoneConstructor;
+using FillZone = ZorAutoBaseFillZoneConstructor;
+
+const char* Frame::GetClassNameW() const { return "ZorAutoBaseHardZoneConstructor"; }
+void Frame::SetBuildableObject(ZorAutoBaseHardZone* iZone) {
+  ZorAutoBaseConstructor::SetBuildableObject(iZone);
+  _HardZone = iZone;
+}
+void Frame::CreateTrackConstructor(ZorAutoBasePolyLineExtractTrack*) {}
+void Frame::SetExpectations() {
+  if (!_HardZone) return ZorQelnull();
+  ZorListPtr<ZorAutoBaseTrack> tracks;
+  _HardZone->GetTracks(tracks);
+  ZorListPtrZorAutoBaseBuildableObject masters;
+  for (ZorAutoBaseTrack* const track : tracks) {
+    ZorAutoBaseTrack* const master = track ? track->GetMasterTrack() : nullptr;
+    if (!master) return ZorQelnull();
+    master->AskConstructorFrom(this);
+    masters.Append(master);
+  }
+  SetExpecting(masters);
+}
+
+bool Frame::SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioContainer,
+                                const ZorListPtr<ZorAutoBaseTrack>& iTracks, const ZorRawCollint& iEnds,
+                                const ZorListPtr<ZorAutoBaseLinearZoneInit>& iInits) const {
+  bool areAllFound = true;
+  for (int i = 1; i <= iTracks.Size(); ++i) {
+    const ZorAutoBaseGeoTrack* const geoTrack = iTracks[i]->GetGeoTrack();
+    ZorAutoBaseGeoVertex* const geoVertex = iTracks[i]->GetVertex(iEnds[i]);
+    if (!geoTrack || !geoVertex) {
+      ZorQelnull();
+      return false;
+    }
+    ZorVertex *start = nullptr, *end = nullptr;
+    if (!geoTrack->FindExtremities(iContext, ioContainer, start, end)) {
+      areAllFound = false;
+      continue;
+    }
+    if (!start || !end) continue;
+    const ZorAutoBaseLinearZoneInit* const init = iInits.Size() == iTracks.Size() ? iInits[i] : nullptr;
+    ZorPersistentVertex* vertex = init ? init->GetCornerVertex(geoVertex) : nullptr;
+    if (!vertex) vertex = Oracle()->PersistentCellFactory()->CreatePersistentVertex();
+    vertex->SetRepresentationInContainer(iContext, ioContainer, iEnds[i] < 0 ? start : end);
+    geoVertex->_Vertex = vertex;
+    geoVertex->_Container = ioContainer;
+  }
+  return areAllFound;
+}
+
+const char* FillZone::GetClassNameW() const { return "ZorAutoBaseFillZoneConstructor"; }
+const char* FillZone::GetClassDesc() { return "PowerFill"; }
+void FillZone::CreateTrackConstructor(ZorAutoBasePolyLineExtractTrack* iTrack) { iTrack->CreateBasicConstructor(); }
+
+bool FillZone::PrepareBoundaries(ZorAutoBaseThreadContext* iContext, const ZorListPtr<ZorAutoBaseTrack>& iTracks,
+                                 bool iNeedsPieces, Boundaries& oBoundaries) const {
+  for (ZorAutoBaseTrack* const track : iTracks) {
+    const ZorAutoBaseGeoTrack* const geoTrack = track->GetGeoTrack();
+    if (geoTrack && geoTrack->IsDegenerate()) continue;
+    if (iNeedsPieces && !track->HasGeoTrackPieces()) return false;
+    const ZorPersistentBody* const body = geoTrack ? geoTrack->GetReferenceBody() : nullptr;
+    if (!body) {
+      ZorQelnull();
+      return false;
+    }
+    oBoundaries.Tracks.Append(track);
+    const int side = track->GetSide(track->GetZone());
+    const ZorPersistentBody* const sideBody = geoTrack->GetSideBody(side);
+    ZorListPtrZorPersistentEdge edges;
+    ZorListPtrZorPersistentFace faces;
+    geoTrack->GetPersistentEdges(edges);
+    geoTrack->GetSideFaces(side, faces);
+    for (int i = 1; i <= edges.Size(); ++i) {
+      ZorBody* const edge = edges[i] ? body->CreateExtractBody(iContext, edges[i]) : nullptr;
+      if (!edge) return false;
+      oBoundaries.Edges.emplace_back(edge);
+      oBoundaries.Supports.emplace_back(sideBody && faces[i] ? sideBody->CreateExtractBody(iContext, faces[i]) : nullptr);
+      oBoundaries.Constraints.Append(track->GetFillConstraint());
+    }
+  }
+  return true;
+}
+
+ZorBody* FillZone::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, const Boundaries& iBoundaries) const {
+  ZorListPtrZorBody edges, supports;
+  double length = 0;
+  for (const auto& edge : iBoundaries.Edges) {
+    edges.Append(edge.get());
+    length += ZorDynMassProperties3D(edge.get()).GetLength();
+  }
+  for (const auto& support : iBoundaries.Supports) supports.Append(support.get());
+  ZorTopData topData(Oracle()->SoftwareConfiguration(), ioJournal);
+  ZorTemporary<ZorBody> result;
+  ZorAUTOOPDEBUG::CallOperator("ZorTopologicalAutomaticFill");
+  try {
+    const std::unique_ptr<ZorTopologicalAutomaticFill> fill(
+        ZorCreateTopologicalAutomaticFill(iFactory, &topData, edges, supports, 3));
+    for (int i = 1; i <= iBoundaries.Constraints.Size(); ++i) fill->SetContinuity(i, iBoundaries.Constraints[i]);
+    fill->SetFreezeMode(0);
+    fill->Run();
+    result.reset(fill->GetResult());
+    if (fill->GetDeviation() > iFactory->GetResolution()) result.reset();
+  } catch (ZorXHContext&) {
+    result.reset();
+  }
+  ZorAUTOOPDEBUG::EndCallOperator("ZorTopologicalAutomaticFill");
+  if (!result) return nullptr;
+  // Twice the disk with that border.
+  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP5) &&
+      ZorDynMassProperties3D(result.get()).GetArea() > length * length / (2 * ZorPI))
+    return nullptr;
+  for (const ZorFace* const face : result->GetCells<ZorFace>())
+    if (IsTwistedFace(face, 1, Oracle()->SoftwareConfiguration())) return nullptr;
+  return result.release();
+}
+
+ZorPersistentBody* FillZone::CreateFillBody(ZorAutoBaseConstructionContext* iContext, ZorBody* iFill,
+                                            const Boundaries& iBoundaries, const ZorQelJournalList* iJournal) const {
+  ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
+  FreezeZorBody(iFill);
+  TemporaryPersistentBody body(Oracle()->PersistentCellFactory()->CreatePersistentBody(context, iFill, 1));
+  ZorAutoOpConstructionContext* const operation = iContext->AsAutoOpConstructionContext();
+  if (!body || !operation) {
+    ZorQelnull();
+    return nullptr;
+  }
+  body->CreateCellsFromZorBody(context, 1, 0, 0);
+  if (!operation->ValidateBody(body.get(), "POWERFILL")) {
+    Trace("#t : ValidateBody KO");
+    return nullptr;
+  }
+  const ZorTopJournalSpy spy(Oracle()->SoftwareConfiguration());
+  for (ZorAutoBaseTrack* const track : iBoundaries.Tracks) {
+    ZorAutoBaseGeoTrack* const geoTrack = track->GetGeoTrack();
+    const int side = track->GetSide(track->GetZone());
+    ZorListPtrZorPersistentEdge edges;
+    geoTrack->GetPersistentEdges(edges);
+    geoTrack->GetReferenceBody()->CreateCellsListRepresentationFromJournal(context, edges, body.get(), iJournal, &spy);
+    if (geoTrack->GetSideBody(side) && !geoTrack->ComputeSideFaces(context, -side, body.get(), body.get())) {
+      AutoFilletTrace("Couldn't find geotrack support");
+      return nullptr;
+    }
+  }
+  return body.release();
+}
+
+void FillZone::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
+  ZorAutoBaseHardZone* const zone = GetHardZone();
+  if (!zone) return ZorQelnull();
+  if (ZorAUTOOPDEBUG::ArePowerFillZoneDisabled()) return SetFailure();
+  ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->SoftwareConfiguration()));
+  ZorListPtr<ZorAutoBaseTrack> tracks;
+  zone->GetTracks(tracks);
+  Boundaries boundaries;
+  TemporaryPersistentBody body;
+  if (PrepareBoundaries(context, tracks, true, boundaries)) {
+    if (boundaries.Edges.empty()) return ZorQelnull();
+    if (ZorBody* const fill = Fill(context->GetFactory(), journal, boundaries))
+      body.reset(CreateFillBody(iContext, fill, boundaries, journal));
+    else
+      AutoFilletTrace("Fillzone construction failure");
+  }
+  ZorPersistentBody* const target = iContext->ReadConstructionBody();
+  if (body && target && !body->MergeBodyInto(context, target, journal)) body.reset();
+  if (!body) return AutoFilletTrace("Powerfill creation failure");
+  if (ioCellsJournal) zone->ReportConstructionJournal(context, ioCellsJournal, journal, body.get(), true);
+  if (ZorPersistentShell* const shell = body->CreatePersistentShell(context, 1)) {
+    shell->SetColor({15, 7, 7});
+    zone->SetPersistentShell(shell, 4);
+  }
+  zone->SetResultBody(body.release());
+  zone->SetResultIndex(1);
+  SetBuilt();
+}
