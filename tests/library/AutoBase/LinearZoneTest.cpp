@@ -9,6 +9,7 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "RecognitionFixture.h"
 #include "geometry/ZorLaw.h"
@@ -251,6 +252,46 @@ TEST_F(LinearZones, AGhostLeavesAlongTheSurfaces) {
   const auto* const edge = static_cast<const ZorEdge*>(edges[1]);
   EXPECT_LT((edge->GetTangent(edge->GetStartParam()) - ZorMathVector(0, lean, lean)).Norm(), 1e-9);
   EXPECT_LT((edge->GetTangent(edge->GetEndParam()) - ZorMathVector(0, lean, -lean)).Norm(), 1e-9);
+}
+
+// Four poly-lines round a rectangle inside the top of a box: tracks on the top, and a fill between them.
+TEST_F(LinearZones, AHardZoneFillsTheRingOfItsTracks) {
+  const auto operation = MakeOperation(MakeBox(Factory.get(), ZorMathPoint(0, 0, 0), ZorMathPoint(30, 20, 5)));
+  ZorPersistentSkin* const skin = operation->GetPersistentSkin();
+  const ZorBody* const body = skin->GetBody(&Context);
+  AddSupport(*operation, ZorPersistentFace::GetPersistentFaces(&Cells, body->GetCells<ZorFace>()[6]));
+  const ZorMathPoint corners[] = {{5, 5, 5}, {25, 5, 5}, {25, 15, 5}, {5, 15, 5}};
+  ZorAutoBaseHardZone zone(&Oracle, nullptr);
+  std::vector<std::unique_ptr<ZorAutoBasePolyLineExtractTrack>> tracks;
+  for (int i = 0; i < 4; i++) {
+    ZorAutoBaseFrontier frontier;
+    frontier.Support = operation->GetPolyLineSupport(1);
+    for (int j = 0; j <= 8; j++)
+      frontier.Nodes.push_back(
+          std::make_unique<PlainNode>(corners[i] + (corners[(i + 1) % 4] - corners[i]) * (j / 8.0), ZorMathVector(0, 0, 1)));
+    Lines.push_back(std::make_unique<ZorAutoBasePolyLine>(&Oracle, operation.get()));
+    Lines.back()->InitFromFrontier(&frontier, nullptr, false, nullptr);
+    tracks.push_back(std::make_unique<ZorAutoBasePolyLineExtractTrack>(&Oracle));
+    tracks.back()->SetExtract(MakeExtract(*Lines.back()));
+    tracks.back()->SetBody(skin);
+    zone.AddTrack(tracks.back().get(), 1);
+  }
+  zone.CreateTrackGeoVertices();
+  zone.CreateDefaultConstructor();
+  zone.GetConstructor()->SetExpectations();
+  EXPECT_EQ(zone.GetConstructor()->GetExpected().Size(), 4);
+  ZorAutoOpConstructionContext construction(&Oracle, &Context);
+  for (const auto& track : tracks) {
+    track->GetConstructor()->Build(&construction, nullptr);
+    ASSERT_EQ(track->GetStatus(), ZorAutoFilletBuilt);
+    EXPECT_NE(track->GetGeoTrack()->GetPieceSideFace(1, 1), nullptr);
+  }
+  zone.GetConstructor()->Build(&construction, nullptr);
+  ASSERT_EQ(zone.GetStatus(), ZorAutoFilletBuilt);
+  const ZorBody* const fill = zone.GetResultBody()->GetBody(&Context);
+  ASSERT_EQ(fill->GetCells(2).Size(), 1);
+  EXPECT_NEAR(fill->GetCells<ZorFace>()[1]->GetArea(), 200, 0.01);
+  for (const auto& track : tracks) EXPECT_NE(track->GetGeoTrack()->GetPieceSideFace(1, -1), nullptr);
 }
 
 }  // namespace

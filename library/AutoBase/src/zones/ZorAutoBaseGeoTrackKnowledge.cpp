@@ -209,17 +209,17 @@ FollowThroughJournal::ZorAutoBaseGeoTrackFollowThroughJournalKnowledge(
       _KeepPersistentCells(iKeeps),
       _Spy(iSpy),
       _Journal(iJournal) {}
-FollowThroughJournal::ZorAutoBaseGeoTrackFollowThroughJournalKnowledge(
-    ZorTopOracle* iOracle, ZorAutoBaseGeoTrackDeclaration* iDeclaration, const ZorTopJournalSpy* iSpy,
-    const ZorQelJournalList* iJournal, const ZorListPtrZorCell& iCells, bool iKeeps)
-    : Knowledge(iOracle, iDeclaration),
-      _KeepPersistentCells(iKeeps),
-      _FollowedCells(iCells),
-      _Spy(iSpy),
-      _Journal(iJournal) {}
-FollowThroughJournal::ZorAutoBaseGeoTrackFollowThroughJournalKnowledge(
-    ZorTopOracle* iOracle, ZorAutoBaseGeoTrackDeclaration* iDeclaration, const ZorTopJournalSpy* iSpy,
-    const ZorQelJournalList* iJournal, ZorPersistentBody* iBody, ZorAutoBaseGeoTrack* iGeoTrack)
+FollowThroughJournal::ZorAutoBaseGeoTrackFollowThroughJournalKnowledge(ZorTopOracle* iOracle,
+                                                                       ZorAutoBaseGeoTrackDeclaration* iDeclaration,
+                                                                       const ZorTopJournalSpy* iSpy,
+                                                                       const ZorQelJournalList* iJournal,
+                                                                       const ZorListPtrZorCell& iCells, bool iKeeps)
+    : Knowledge(iOracle, iDeclaration), _KeepPersistentCells(iKeeps), _FollowedCells(iCells), _Spy(iSpy), _Journal(iJournal) {}
+FollowThroughJournal::ZorAutoBaseGeoTrackFollowThroughJournalKnowledge(ZorTopOracle* iOracle,
+                                                                       ZorAutoBaseGeoTrackDeclaration* iDeclaration,
+                                                                       const ZorTopJournalSpy* iSpy,
+                                                                       const ZorQelJournalList* iJournal,
+                                                                       ZorPersistentBody* iBody, ZorAutoBaseGeoTrack* iGeoTrack)
     : Knowledge(iOracle, iDeclaration), _FollowBody(iBody), _FollowedGeoTrack(iGeoTrack), _Spy(iSpy), _Journal(iJournal) {}
 const char* FollowThroughJournal::GetClassNameW() const { return "ZorAutoBaseGeoTrackFollowThroughJournalKnowledge"; }
 bool FollowThroughJournal::IsApplicable(const ZorListPtrZorAutoBaseGeoTrackKnowledge&) { return true; }
@@ -230,10 +230,9 @@ void FollowThroughJournal::CollectStartCells(ZorListPtrZorCell& oCells, ZorListP
   if (!_FollowBody) {
     for (ZorCell* const cell : _FollowedCells) {
       oCells.Append(cell);
-      oPersistentCells.Append(
-          _KeepPersistentCells
-              ? ZorPersistentCell::GetUniquePersistentCellFromZorCell(Oracle()->PersistentCellFactory(), cell)
-              : nullptr);
+      oPersistentCells.Append(_KeepPersistentCells
+                                  ? ZorPersistentCell::GetUniquePersistentCellFromZorCell(Oracle()->PersistentCellFactory(), cell)
+                                  : nullptr);
     }
     return;
   }

@@ -3,8 +3,8 @@
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
-#include "build/ZorTopWire.h"
 #include "ZoneTools.h"
+#include "build/ZorTopWire.h"
 #include "curves/ZorQuinticInterpolation.h"
 
 namespace {

@@ -32,9 +32,6 @@ bool ZorAutoBasePolyLineExtractTrack::IsLaidDown(ZorAutoBasePolyLineSupport*& oS
 void ZorAutoBasePolyLineExtractTrack::AskConstructorFrom(ZorAutoBaseHardZoneConstructor* iZoneConstructor) {
   if (iZoneConstructor) iZoneConstructor->CreateTrackConstructor(this);
 }
-void ZorAutoBasePolyLineExtractTrack::CreateBasicConstructor() {
-  ZorRaiseNotImplemented("ZorAutoBasePolyLineTrackBasicConstructor");
-}
 
 void ZorAutoBasePolyLineExtractTrack::ConnectInZone(ZorAutoBaseZone* iZone, ZorAutoBaseTrack*, ZorAutoBaseTrack* iNext,
                                                     ZorListPtrZorAutoBaseBuildableObject&) {
