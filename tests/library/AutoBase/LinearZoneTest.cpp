@@ -41,6 +41,24 @@ class LinearZones : public Recognition {
     return Extracts.back().get();
   }
 
+  // Along a straight line on the first support.
+  Extract* MakeExtractOn(ZorAutoBaseAtomicOperation& iOperation, const ZorMathPoint& iFrom, const ZorMathPoint& iTo) {
+    ZorAutoBaseFrontier frontier;
+    frontier.Support = iOperation.GetPolyLineSupport(1);
+    for (int i = 0; i <= 8; i++)
+      frontier.Nodes.push_back(std::make_unique<PlainNode>(iFrom + (iTo - iFrom) * (i / 8.0), ZorMathVector(0, 0, 1)));
+    Lines.push_back(std::make_unique<ZorAutoBasePolyLine>(&Oracle, &iOperation));
+    Lines.back()->InitFromFrontier(&frontier, nullptr, false, nullptr);
+    return MakeExtract(*Lines.back());
+  }
+  // A plate with its top as support, at z = 5.
+  std::unique_ptr<ZorAutoBaseAtomicOperation> TreatPlate() {
+    auto operation = MakeOperation(MakeBox(Factory.get(), ZorMathPoint(0, 0, 0), ZorMathPoint(30, 20, 5)));
+    const ZorBody* const body = operation->GetPersistentSkin()->GetBody(&Context);
+    AddSupport(*operation, ZorPersistentFace::GetPersistentFaces(&Cells, body->GetCells<ZorFace>()[6]));
+    return operation;
+  }
+
   std::vector<std::unique_ptr<ZorAutoBasePolyLine>> Lines;
   std::vector<std::unique_ptr<Extract>> Extracts;
 };
@@ -256,24 +274,14 @@ TEST_F(LinearZones, AGhostLeavesAlongTheSurfaces) {
 
 // Four poly-lines round a rectangle inside the top of a box: tracks on the top, and a fill between them.
 TEST_F(LinearZones, AHardZoneFillsTheRingOfItsTracks) {
-  const auto operation = MakeOperation(MakeBox(Factory.get(), ZorMathPoint(0, 0, 0), ZorMathPoint(30, 20, 5)));
-  ZorPersistentSkin* const skin = operation->GetPersistentSkin();
-  const ZorBody* const body = skin->GetBody(&Context);
-  AddSupport(*operation, ZorPersistentFace::GetPersistentFaces(&Cells, body->GetCells<ZorFace>()[6]));
+  const auto operation = TreatPlate();
   const ZorMathPoint corners[] = {{5, 5, 5}, {25, 5, 5}, {25, 15, 5}, {5, 15, 5}};
   ZorAutoBaseHardZone zone(&Oracle, nullptr);
   std::vector<std::unique_ptr<ZorAutoBasePolyLineExtractTrack>> tracks;
   for (int i = 0; i < 4; i++) {
-    ZorAutoBaseFrontier frontier;
-    frontier.Support = operation->GetPolyLineSupport(1);
-    for (int j = 0; j <= 8; j++)
-      frontier.Nodes.push_back(
-          std::make_unique<PlainNode>(corners[i] + (corners[(i + 1) % 4] - corners[i]) * (j / 8.0), ZorMathVector(0, 0, 1)));
-    Lines.push_back(std::make_unique<ZorAutoBasePolyLine>(&Oracle, operation.get()));
-    Lines.back()->InitFromFrontier(&frontier, nullptr, false, nullptr);
     tracks.push_back(std::make_unique<ZorAutoBasePolyLineExtractTrack>(&Oracle));
-    tracks.back()->SetExtract(MakeExtract(*Lines.back()));
-    tracks.back()->SetBody(skin);
+    tracks.back()->SetExtract(MakeExtractOn(*operation, corners[i], corners[(i + 1) % 4]));
+    tracks.back()->SetBody(operation->GetPersistentSkin());
     zone.AddTrack(tracks.back().get(), 1);
   }
   zone.CreateTrackGeoVertices();
@@ -292,6 +300,45 @@ TEST_F(LinearZones, AHardZoneFillsTheRingOfItsTracks) {
   ASSERT_EQ(fill->GetCells(2).Size(), 1);
   EXPECT_NEAR(fill->GetCells<ZorFace>()[1]->GetArea(), 200, 0.01);
   for (const auto& track : tracks) EXPECT_NE(track->GetGeoTrack()->GetPieceSideFace(1, -1), nullptr);
+}
+
+TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
+  const auto operation = TreatPlate();
+  auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
+  couple->SetExtract(1, MakeExtractOn(*operation, {5, 5, 5}, {25, 5, 5}));
+  couple->SetExtract(2, MakeExtractOn(*operation, {25, 15, 5}, {5, 15, 5}));
+  const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone());
+  ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
+  plus.SetExtract(couple->GetExtract(1));
+  minus.SetExtract(couple->GetExtract(-1));
+  ZorAutoBaseLinkTrack linkPlus(&Oracle), linkMinus(&Oracle);
+  zone->SetTracks(&plus, &minus, &linkPlus, &linkMinus);
+  const std::unique_ptr<ZorAutoBaseLinearZoneInit> initPlus(zone->CreateInit(1)), initMinus(zone->CreateInit(-1));
+  zone->CreateTrackGeoVertices();
+  zone->CreateDefaultConstructor();
+  zone->GetConstructor()->SetExpectations();
+  EXPECT_EQ(zone->GetConstructor()->GetExpected().Size(), 4);  // sides and ends
+  ZorAutoOpConstructionContext construction(&Oracle, &Context);
+  for (ZorAutoBasePolyLineExtractTrack* const side : {&plus, &minus}) {
+    side->SetBody(operation->GetPersistentSkin());
+    side->GetConstructor()->Build(&construction, nullptr);
+    ASSERT_EQ(side->GetStatus(), ZorAutoFilletBuilt);
+  }
+  zone->GetConstructor()->Build(&construction, nullptr);
+  ASSERT_EQ(zone->GetStatus(), ZorAutoFilletBuilt);
+  double area = 0;
+  for (const ZorFace* const face : zone->GetResultBody()->GetBody(&Context)->GetCells<ZorFace>()) area += face->GetArea();
+  EXPECT_NEAR(area, 200, 0.01);
+  // Each end has the edge across the band there.
+  for (ZorAutoBaseLinkTrack* const link : {&linkPlus, &linkMinus}) {
+    ASSERT_TRUE(link->HasGeoTrackPieces());
+    ZorListPtrZorCell edges;
+    link->GetGeoTrack()->GetEdgesInContainer(&Context, link->GetReferenceBody(), edges);
+    ASSERT_EQ(edges.Size(), 1);
+    const auto* const edge = static_cast<const ZorEdge*>(edges[1]);
+    EXPECT_NEAR(edge->GetLength(), 10, 0.001);
+    EXPECT_NEAR(edge->GetStartVertex()->GetMathPoint().X, link == &linkPlus ? 25 : 5, 0.001);
+  }
 }
 
 }  // namespace

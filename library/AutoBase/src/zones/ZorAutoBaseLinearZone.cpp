@@ -1,5 +1,6 @@
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 
+#include "AutoBase/ZorAutoBaseLinearZoneConstructor.h"
 #include "AutoBase/ZorAutoBaseLinearZoneInit.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
@@ -75,7 +76,9 @@ void ZorAutoBaseLinearZone::CreateDefaultConstructor() {
   const ZorAutoBasePolyLineExtractCouple* const couple = GetExtractCouple();
   if (!couple) return;
   if (couple->GetKind() == 5) return UseFailureConstructor();
-  ZorRaiseNotImplemented("ZorAutoBaseBlendLinearZoneConstructor");
+  auto* const constructor = new ZorAutoBaseBlendLinearZoneConstructor(Oracle());
+  constructor->SetBuildableObject(this);
+  SetConstructor(constructor);
 }
 void ZorAutoBaseLinearZone::RegisterTritangentMaker(TritangentMaker iMaker) { tritangentMaker = iMaker; }
 void ZorAutoBaseLinearZone::CreateTritangentConstructor(ZorOracleObject* iShellData, bool iForceSecondVariant) {
