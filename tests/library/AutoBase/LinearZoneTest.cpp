@@ -319,6 +319,8 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
   zone->GetConstructor()->SetExpectations();
   EXPECT_EQ(zone->GetConstructor()->GetExpected().Size(), 4);  // sides and ends
   ZorAutoOpConstructionContext construction(&Oracle, &Context);
+  ZorPersistentBody* const target = Cells.CreatePersistentBody(&Context, Factory->CreateBody());
+  construction.SetConstructionBody(target);
   for (ZorAutoBasePolyLineExtractTrack* const side : {&plus, &minus}) {
     side->SetBody(operation->GetPersistentSkin());
     side->GetConstructor()->Build(&construction, nullptr);
@@ -339,6 +341,22 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
     EXPECT_NEAR(edge->GetLength(), 10, 0.001);
     EXPECT_NEAR(edge->GetStartVertex()->GetMathPoint().X, link == &linkPlus ? 25 : 5, 0.001);
   }
+
+  // A cap carries the band on, wider where it is told to be.
+  linkPlus.SetEndLength(1, 3);
+  linkPlus.SetCapSurfaceRequest(zone->GetPersistentShell(), 1, 4);
+  bool hasFailed = false;
+  ZorListPtrZorPersistentCell cells;
+  const ZorPersistentShell* const cap = linkPlus.GetCapSurface(target, nullptr, hasFailed, cells, false, nullptr);
+  EXPECT_FALSE(hasFailed);
+  ASSERT_NE(cap, nullptr);
+  double capArea = 0;
+  for (const ZorPersistentFace* const face : cap->GetPersistentFaces()) {
+    const ZorFace* const found = face->GetFaceRepresentation(&Context, target);
+    ASSERT_NE(found, nullptr);
+    capArea += found->GetArea();
+  }
+  EXPECT_NEAR(capArea, (10 + 3) * 4, 0.01);
 }
 
 }  // namespace

@@ -105,10 +105,3 @@ void ZorAutoBaseLinkTrack::BuildCapSurface(ZorPersistentBody* ioConstructionBody
                             iPlanarCapAllowed, iBodyToSewInto);
   if (_CapShell) _CapCells.Append(ioCells);
 }
-ZorPersistentShell* ZorAutoBaseLinkTrack::NewCapSurface(ZorPersistentShell*, double, double, ZorPersistentBody*,
-                                                        ZorPersistentCellsJournal*, bool&, ZorListPtrZorPersistentCell&, bool,
-                                                        ZorPersistentBody*) {
-  const ZorAutoBaseGeoTrack* const geoTrack = GetGeoTrack();
-  if (_CapAttempted || !geoTrack || geoTrack->IsDegenerate()) return nullptr;
-  ZorRaiseNotImplemented("ZorAutoBaseLinkTrack::NewCapSurface");
-}
