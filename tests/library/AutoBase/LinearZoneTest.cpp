@@ -342,6 +342,15 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
     EXPECT_NEAR(edge->GetStartVertex()->GetMathPoint().X, link == &linkPlus ? 25 : 5, 0.001);
   }
 
+  zone->SetCapSurfacesRequested();
+  zone->CreateSetbackBody(-1, 6, target, 50);
+  double left = 0;
+  for (const ZorFace* const face : target->GetBody(&Context)->GetCells<ZorFace>()) left += face->GetArea();
+  EXPECT_NEAR(left, 200 - 6 * 10, 0.01);
+  ZorVertex *first = nullptr, *last = nullptr;
+  ASSERT_TRUE(linkMinus.GetGeoTrack()->FindExtremities(&Context, target, first, last));
+  EXPECT_NEAR(first->GetMathPoint().X, 5 + 6, 0.001);
+
   // A cap carries the band on, wider where it is told to be.
   linkPlus.SetEndLength(1, 3);
   linkPlus.SetCapSurfaceRequest(zone->GetPersistentShell(), 1, 4);

@@ -222,7 +222,3 @@ bool ZorAutoBaseLinearZone::GetEndFlag2(int iEnd) const {
   const int place = PlaceOf(iEnd);
   return place >= 0 && _EndFlag2[place];
 }
-
-void ZorAutoBaseLinearZone::CreateSetbackBody(int, double, ZorPersistentBody*, double) {
-  if (_CapSurfacesRequested) ZorRaiseNotImplemented("ZorAutoBaseLinearZone::CreateSetbackBody");
-}
