@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include "AutoBase/ZorAutoBaseGeoTrackBag.h"
+#include "AutoBase/ZorAutoBaseGeoTrackKnowledge.h"
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "support/Bodies.h"
 #include "support/Solids.h"
 #include "topology/ZorQelJournal.h"
+#include "topology/ZorTopTools.h"
 
 namespace {
 
@@ -165,6 +167,41 @@ TEST_F(GeoTracks, AVertexHasItsPointInItsBody) {
   EXPECT_EQ(vertex->GetMathPoint(&Thread, point), S_OK);
   EXPECT_EQ(point, corner->GetMathPoint());
   EXPECT_EQ(*vertex->GetStoredPoint(), ZorMathPoint(0, 0, 1));
+}
+
+// The top alone: two opposite sides are known, what lies between them follows.
+TEST_F(GeoTracks, ARingIsFoundFromTwoSides) {
+  ZorPersistentBody* const skin =
+      Cells.CreatePersistentBody(&Thread, Body->CreateExtractBody(&Thread, ZorListPtrZorPersistentCell(PersistentTop())));
+  ZorAutoBaseGeoTrackCreator creator(&Oracle, skin, Thread);
+  EXPECT_EQ(creator.GetNumberOfBorderLoops(), 1);
+  std::vector<std::unique_ptr<ZorAutoBaseGeoTrackDeclaration>> ring;
+  for (int i = 0; i < 4; i++) {
+    ring.push_back(std::make_unique<ZorAutoBaseGeoTrackDeclaration>(&creator, 1, 0));
+    creator.AddDeclaration(ring.back().get());
+  }
+  for (std::size_t i = 0; i < 4; i++) ZorAutoBaseGeoTrackDeclaration::Link(ring[i].get(), ring[(i + 1) % 4].get());
+  const ZorTopJournalSpy spy(nullptr);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));  // nothing has happened
+  ZorAutoBaseGeoTrackFollowThroughJournalKnowledge first(&Oracle, ring[0].get(), &spy, journal,
+                                                         ZorListPtrZorPersistentCell(Edges[1]), Body, false);
+  ZorAutoBaseGeoTrackFollowThroughJournalKnowledge third(&Oracle, ring[2].get(), &spy, journal,
+                                                         ZorListPtrZorPersistentCell(Edges[3]), Body, false);
+  creator.AddKnowledge(&first);
+  creator.AddKnowledge(&third);
+  ASSERT_TRUE(creator.CreateGeoTracks());
+  short sense = 0;  // the border runs round the normal of the shell, the loop round that of the face
+  ZorTopTools::GetShell(skin->GetBody(&Thread), Top, &sense);
+  for (int i = 0; i < 4; i++) {
+    const int place = sense > 0 ? i + 1 : (4 - i) % 4 + 1;
+    ZorListPtrZorPersistentEdge found;
+    ZorRawCollint orientations;
+    ring[static_cast<std::size_t>(i)]->GetGeoTrack()->GetPersistentEdges(found, &orientations);
+    ASSERT_EQ(found.Size(), 1);
+    EXPECT_EQ(found[1], Edges[place]);
+    EXPECT_EQ(orientations[1], sense * Orientations[place]);
+    EXPECT_EQ(ring[static_cast<std::size_t>(i)]->GetGeoTrack()->GetPieceSideFace(1, -1), PersistentTop());
+  }
 }
 
 }  // namespace
