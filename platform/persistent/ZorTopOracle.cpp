@@ -22,7 +22,7 @@ static void WriteTrace(const std::string& iText) {
   if (ZorQelDebugAvailable()) ZorQelOutput::GetOut() << iText << "\n";
 }
 static std::string NameOf(const ZorTopRibObject* iObject) {
-  return iObject ? iObject->GetClassNameW() + ("_" + std::to_string(iObject->GetTag())) : "null";
+  return iObject ? std::string(iObject->GetClassNameW()).append("_").append(std::to_string(iObject->GetTag())) : "null";
 }
 void ZorTopRibTraceObject::Trace(const char* iText, const ZorListPtr<ZorTopRibObject>& iObjects, int) const {
   std::string others;
@@ -124,7 +124,7 @@ void ZorTopOracle::SendWarning(ZorQelDiagnosis* iDiagnosis, int) {
 }
 
 void ZorTopOracle::RemoveWarning(int iNumber) {
-  const std::string end = "_" + std::to_string(iNumber);
+  const std::string end = std::string("_").append(std::to_string(iNumber));
   const std::lock_guard lock(_Lock);
   std::erase_if(_Warnings, [&](const ZorQelDiagnosis* warning) { return std::string(warning->GetMsgId()).ends_with(end); });
 }
