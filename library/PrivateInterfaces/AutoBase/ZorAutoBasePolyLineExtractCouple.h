@@ -2,6 +2,7 @@
 
 #include "AutoBase/ZorAutoBasePolyLineExtract.h"
 
+class ZorAutoBaseBuildableObject;
 class ZorAutoBaseSkeletonBone;
 class ZorAutoBaseLinearZone;
 class ZorAutoDraftPolyLineExtractCouple;
@@ -18,7 +19,8 @@ class ZorBrindleTested ZorAutoBasePolyLineExtractCouple : public ZorOracleObject
   ZorAutoBasePolyLineExtractCouple& operator=(const ZorAutoBasePolyLineExtractCouple&) = delete;
   const char* GetClassNameW() const override;
   virtual void SetExtract(int iNumber, ZorAutoBasePolyLineExtract* iExtract);  // number 1 is side +1, 2 side -1
-  virtual ZorAutoBaseLinearZone* CreateZone();
+  // Appends what has to be built for it.
+  virtual ZorAutoBaseLinearZone* CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>& ioObjects);
   virtual bool IsBitangentCouple();
   virtual bool IsEnabled();
   virtual ZorAutoDraftPolyLineExtractCouple* AsDraftExtractCouple();
@@ -39,7 +41,8 @@ class ZorBrindleTested ZorAutoBasePolyLineExtractCouple : public ZorOracleObject
   // Of the body, under the extremities at one end: with mode 1 at the last point of side +1 if possible, else at its first one.
   bool FindEndFaces(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, ZorFace*& oFirst, ZorFace*& oSecond,
                     int iMode) const;
-  void SetSideJoined(int iSide);  // that end stands in a joint
+  void GetCollidingSupports(ZorListPtr<ZorAutoBasePolyLineSupport>& oSupports) const;  // of the points of a fillet's walls
+  void SetSideJoined(int iSide);                                                       // that end stands in a joint
   bool IsSideJoined(int iSide) const;
   int GetKind() const { return _Kind; }
   void SetOrientation(int iOrientation) { _Orientation = iOrientation; }

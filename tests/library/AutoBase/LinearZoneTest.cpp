@@ -135,7 +135,8 @@ TEST_F(LinearZones, TheRingRunsRoundTheBand) {
     auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
     couple->SetExtract(1, MakeExtract(MakeLine({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, isClosed)));
     couple->SetExtract(2, MakeExtract(MakeLine({{2, 1, 0}, {1, 1, 0}, {0, 1, 0}}, isClosed)));
-    const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone());
+    ZorListPtrZorAutoBaseBuildableObject objects;
+    const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone(objects));
     ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
     plus.SetExtract(couple->GetExtract(1));
     minus.SetExtract(couple->GetExtract(-1));
@@ -307,7 +308,8 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
   auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
   couple->SetExtract(1, MakeExtractOn(*operation, {5, 5, 5}, {25, 5, 5}));
   couple->SetExtract(2, MakeExtractOn(*operation, {25, 15, 5}, {5, 15, 5}));
-  const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone());
+  ZorListPtrZorAutoBaseBuildableObject objects;
+  const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone(objects));
   ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
   plus.SetExtract(couple->GetExtract(1));
   minus.SetExtract(couple->GetExtract(-1));

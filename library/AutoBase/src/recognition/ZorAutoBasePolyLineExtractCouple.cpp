@@ -47,7 +47,7 @@ void ZorAutoBasePolyLineExtractCouple::SetExtract(int iNumber, ZorAutoBasePolyLi
   if (!iExtract) return ZorQelnull();
   iExtract->SetCouple(this);
 }
-ZorAutoBaseLinearZone* ZorAutoBasePolyLineExtractCouple::CreateZone() {
+ZorAutoBaseLinearZone* ZorAutoBasePolyLineExtractCouple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>&) {
   auto* const zone = new ZorAutoBaseLinearZone(Oracle());
   zone->SetExtractCouple(this);
   return zone;
@@ -79,6 +79,16 @@ bool ZorAutoBasePolyLineExtractCouple::IsClosed() const {
 bool ZorAutoBasePolyLineExtractCouple::HasSameSupport() const {
   const ZorAutoBasePolyLineExtract *const first = GetExtract(1), *const second = GetExtract(-1);
   return first && second && first->GetSupport() == second->GetSupport();
+}
+void ZorAutoBasePolyLineExtractCouple::GetCollidingSupports(ZorListPtr<ZorAutoBasePolyLineSupport>& oSupports) const {
+  oSupports.Empty();
+  ZorListPtr<ZorAutoBasePolyPoint> points;
+  for (const int side : {-1, 1})
+    if (const ZorAutoBasePolyLineExtract* const extract = GetExtract(side)) extract->GetPolyPoints(points);
+  for (const ZorAutoBasePolyPoint* const point : points)
+    if (point->IsActive()) oSupports.Append(point->GetFilletCollidingSupport());
+  oSupports.RemoveNulls();
+  oSupports.RemoveDuplicates();
 }
 
 bool ZorAutoBasePolyLineExtractCouple::GetEndGap(int iSide, double& oDistance) const {

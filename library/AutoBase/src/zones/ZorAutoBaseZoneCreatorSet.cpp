@@ -1,0 +1,44 @@
+#include "AutoBase/ZorAutoBaseZoneCreatorSet.h"
+
+#include "AutoBase/ZorAutoBaseSkeleton.h"
+#include "AutoBase/ZorAutoBaseZone.h"
+#include "stream/ZorQelOutput.h"
+
+using Set = ZorAutoBaseZoneCreatorSet;
+
+bool Set::IsExcluded(ZorAutoBaseSkeletonElement*) { return false; }
+void Set::SetBodyOfCreators(ZorPersistentBody* iBody) { SetBodyOfCreatorsDraft(iBody); }
+void Set::SetBodyOfCreatorsDraft(const ZorListPtrZorPersistentBody& iBodies) {
+  for (ZorAutoBaseSingleZoneCreator* const creator : _Creators) creator->SetBodies(iBodies);
+}
+
+void Set::CreateZones(const ZorAutoBaseSkeleton* iSkeleton, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                      ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+  ZorQelOutput& output = ZorQelOutput::GetOut();
+  output << "Creating zones from skeleton... \n";
+  ZorListPtr<ZorAutoBaseSkeletonElement> remaining;
+  iSkeleton->GetElements(remaining);
+  for (ZorAutoBaseSkeletonElement* const element : remaining)
+    if (!IsExcluded(element)) element->SetTreated(false);
+
+  for (ZorAutoBaseSingleZoneCreator* const creator : _Creators) {
+    if (!creator->IsEnabled()) continue;
+    ZorListPtr<ZorAutoBaseSkeletonElement> left;
+    for (ZorAutoBaseSkeletonElement* const element : remaining) {
+      if (element->IsTreated() || IsExcluded(element)) continue;
+      if (creator->IsConcerned(element))
+        creator->CreateZones(element, ioZones, ioTracks, ioObjects);
+      else
+        left.Append(element);
+    }
+    if (left.Size() < remaining.Size())
+      output << "  " << creator->GetClassNameW() << " created " << remaining.Size() - left.Size() << " instance(s)\n";
+    remaining = left;
+  }
+
+  for (ZorAutoBaseZone* const zone : ioZones) zone->CreateTrackGeoVertices();
+  ZorListPtrZorAutoBaseBuildableObject made;
+  for (ZorAutoBaseZone* const zone : ioZones) zone->ConnectTracks(made);
+  ioObjects.Append(made);
+  output << "done.\n";
+}
