@@ -16,6 +16,13 @@ class ZorBrindleTested ZorAutoBaseHardZoneConstructor : public ZorAutoBaseConstr
   ZorAutoBaseHardZone* GetHardZone() const { return _HardZone; }
 
  protected:
+  // On the faces of a new body, which is frozen. With `iInverts` the other way round; then the body is another one.
+  ZorPersistentBody* CreatePersistentBody(ZorPersistentCellFactory* iFactory, ZorBody*& ioBody, bool iInverts,
+                                          ZorQelJournalList* ioJournal) const;
+  // Edges that an operator has made from the face, appended. With the flag only those with a curve on it. False when it has made
+  // nothing.
+  bool GetEdgesFromFace(const ZorFace* iFace, const ZorQelJournalList* iJournal, ZorListPtrZorEdge& ioEdges,
+                        bool iOnlyWithCurveOnFace) const;
   // The ends of these tracks, as they stand in the container, get their persistent vertices: those of the corner where an init is
   // given, else new ones. False when a track has no two ends there.
   bool SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioContainer,

@@ -34,6 +34,9 @@ class ZorBrindleTested ZorAutoBaseLinearZoneConstructor : public ZorAutoBaseHard
  protected:
   ZorAutoBaseLinearZoneConstructor(ZorTopOracle* iOracle, bool iBindsEnds)
       : ZorAutoBaseHardZoneConstructor(iOracle), _BindsEnds(iBindsEnds) {}
+  // Under the extremities of both extracts.
+  static bool FindEndFaces(ZorAutoBaseThreadContext* iContext, const ZorAutoBasePolyLineExtractCouple* iCouple,
+                           const ZorPersistentBody* iBody, ZorFace*& oFirst, ZorFace*& oSecond);
 
  private:
   bool BindEnd(ZorAutoBaseThreadContext* iContext, int iEnd, const Surfaces& iSurfaces, ZorPersistentBody* iBody) const;

@@ -38,6 +38,35 @@ void Frame::SetExpectations() {
   SetExpecting(masters);
 }
 
+ZorPersistentBody* Frame::CreatePersistentBody(ZorPersistentCellFactory* iFactory, ZorBody*& ioBody, bool iInverts,
+                                               ZorQelJournalList* ioJournal) const {
+  if (!iFactory || !ioBody) {
+    ZorQelnull();
+    return nullptr;
+  }
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  FreezeZorBody(ioBody);
+  TemporaryPersistentBody body(iFactory->CreatePersistentBody(context, ioBody, 1));
+  body->CreateCellsFromZorBody(context, 1, 0, 0);
+  if (iInverts) {
+    body.reset(body->Invert(context, ioJournal));
+    ioBody = body->GetBody(context);
+    body->Freeze();
+  }
+  return body.release();
+}
+
+bool Frame::GetEdgesFromFace(const ZorFace* iFace, const ZorQelJournalList* iJournal, ZorListPtrZorEdge& ioEdges,
+                             bool iOnlyWithCurveOnFace) const {
+  ZorTopJournalSpy spy(Oracle()->SoftwareConfiguration());
+  spy.SetLookedUpDimension(1);
+  spy.SetChildEdgeShouldHaveAPLineOnParentFace(iOnlyWithCurveOnFace);
+  ZorListPtrZorCell edges;
+  spy.SpyCell(iJournal, iFace, edges);
+  for (ZorCell* const edge : edges) ioEdges.Append(static_cast<ZorEdge*>(edge));
+  return edges.Size() > 0;
+}
+
 bool Frame::SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioContainer,
                                 const ZorListPtr<ZorAutoBaseTrack>& iTracks, const ZorRawCollint& iEnds,
                                 const ZorListPtr<ZorAutoBaseLinearZoneInit>& iInits) const {

@@ -46,6 +46,11 @@ void Frame::SetExpectations() {
   }
 }
 
+bool Frame::FindEndFaces(ZorAutoBaseThreadContext* iContext, const ZorAutoBasePolyLineExtractCouple* iCouple,
+                         const ZorPersistentBody* iBody, ZorFace*& oFirst, ZorFace*& oSecond) {
+  return iCouple->FindEndFaces(iContext, iBody, oFirst, oSecond, 0);
+}
+
 // To where the tangents at its ends meet, and as far again.
 double Frame::ComputeCapExtrapolationLength(const ZorBody* iEdgesBody) const {
   if (!iEdgesBody) {

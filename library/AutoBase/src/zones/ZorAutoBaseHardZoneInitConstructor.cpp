@@ -1,0 +1,104 @@
+#include "AutoBase/ZorAutoBaseHardZoneInitConstructor.h"
+
+#include "AutoBase/ZorAutoBaseGeoVertex.h"
+#include "AutoBase/ZorAutoBaseHardZone.h"
+#include "AutoBase/ZorAutoBaseLinearZoneInit.h"
+#include "AutoBase/ZorAutoBaseLinkTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoBasePolyPoint.h"
+
+using Constructor = ZorAutoBaseHardZoneInitConstructor;
+
+const char* Constructor::GetClassNameW() const { return "ZorAutoBaseHardZoneInitConstructor"; }
+void Constructor::SetExpectations() {
+  if (!_Init) ZorQelnull();
+}
+void Constructor::SetBuildableObject(ZorAutoBaseHardZoneInit* iInit) {
+  ZorAutoBaseConstructor::SetBuildableObject(iInit);
+  _Init = iInit;
+}
+
+const ZorAutoBaseUVContext* Constructor::GetFirstUVWContext(const ZorAutoBasePolyPoint* iPoint) {
+  const ZorAutoBaseUVWContextSet* const contexts = iPoint->GetUVWContextSet();
+  if (!contexts) ZorQelnull();
+  return contexts && !contexts->GetUVContexts().empty() ? &contexts->GetUVContexts().front() : nullptr;
+}
+
+void Constructor::CornerPlaces::Add(const ZorAutoBaseUVContext& iContext, std::initializer_list<ZorAutoBaseGeoVertex*> iVertices,
+                                    bool iReplaces) {
+  Contexts.push_back(iContext);
+  const int index = static_cast<int>(Contexts.size());
+  for (ZorAutoBaseGeoVertex* const vertex : iVertices) {
+    if (const int place = Vertices.Locate(vertex)) {
+      if (iReplaces) Indices[place] = index;
+    } else {
+      Vertices.Append(vertex);
+      Indices.Append(index);
+    }
+  }
+}
+void Constructor::ChainBoundaryCurves3(const ZorAutoBaseLinearZoneInit* iFirst, const ZorAutoBaseLinearZoneInit* iSecond,
+                                       const Candidates& iCandidates, CornerPlaces& ioPlaces) {
+  ZorAutoBaseGeoVertex *firstFar = nullptr, *firstNear = nullptr, *secondNear = nullptr, *secondFar = nullptr;
+  iFirst->GetEndVertices(firstFar, firstNear);
+  iSecond->GetEndVertices(secondNear, secondFar);
+  const auto& [ofFirst, ofSecond, between] = iCandidates;
+  if (ofFirst) ioPlaces.Add(*ofFirst, {firstFar}, false);
+  if (!between) return ZorQelnull();
+  ioPlaces.Add(*between, {firstNear, secondNear}, true);
+  if (ofSecond) ioPlaces.Add(*ofSecond, {secondFar}, false);
+}
+void Constructor::ChainBoundaryCurves2(const ZorAutoBaseLinearZoneInit* iFirst, const ZorAutoBaseLinearZoneInit* iSecond,
+                                       const std::array<std::optional<ZorAutoBaseUVContext>, 2>& iCandidates,
+                                       CornerPlaces& ioPlaces) {
+  ZorAutoBaseGeoVertex *firstNear = nullptr, *secondNear = nullptr, *far = nullptr;
+  iFirst->GetEndVertices(far, firstNear);
+  iSecond->GetEndVertices(secondNear, far);
+  const auto& [ofFirst, ofSecond] = iCandidates;
+  if (ofFirst && !ioPlaces.Vertices.Locate(firstNear)) ioPlaces.Add(*ofFirst, {firstNear}, false);
+  if (ofSecond && !ioPlaces.Vertices.Locate(secondNear)) ioPlaces.Add(*ofSecond, {secondNear}, false);
+}
+
+// Within the usual spacing of the track's points from one of them.
+static bool IsNear(const ZorAutoBaseUVContext& iContext, const ZorAutoBasePolyLineExtractTrack* iTrack) {
+  ZorMathPoint point;
+  if (iContext.EvalPoint(point) != S_OK) return false;
+  const double distance = iTrack->SquareDistanceTo(point);
+  return distance > 0 && distance <= iTrack->GetMeanSquareSpacing();
+}
+
+HRESULT Constructor::FilterCornerCandidates(ZorAutoBaseThreadContext* iContext, const ZorAutoBaseLinearZoneInit* iFirst,
+                                            const ZorAutoBaseLinearZoneInit* iSecond,
+                                            const ZorAutoBasePolyLineExtractTrack* iTrack, Candidates& ioCandidates) const {
+  auto& [ofFirst, ofSecond, between] = ioCandidates;
+  const ZorAutoBaseHardZone* const corner = _Init ? _Init->GetHardZone() : nullptr;
+  if (!between || !corner) {
+    ZorQelnull();
+    return E_FAIL;
+  }
+  if (_Init->IsDegenerated()) return S_OK;
+
+  ZorMathPoint point;
+  between->EvalPoint(point);
+  const int inFirst = iFirst->CountNearPointsOnSideExtract(iContext, point);
+  const int inSecond = iSecond->CountNearPointsOnOppositeExtract(iContext, point);
+  if (inFirst > iFirst->GetHalfPointCountOfSideExtract() || inSecond > iSecond->GetHalfPointCountOfOppositeExtract() ||
+      (inFirst == 0 && inSecond == 0 && !IsNear(*between, iTrack))) {
+    ioCandidates = {};
+    return E_FAIL;
+  }
+  for (const auto& [init, candidate] : {std::pair(iFirst, &ofFirst), std::pair(iSecond, &ofSecond)}) {
+    if (!*candidate) continue;
+    const ZorAutoBaseLinkTrack* const link = init->GetEndLinkTrack();
+    const ZorAutoBaseLinkTrack* const opposite = link ? link->GetOppositeTrack() : nullptr;
+    if (!opposite) {
+      ZorQelnull();
+      return E_FAIL;
+    }
+    ZorAutoBaseTrack* beside = corner->GetNextTrack(opposite, -1);
+    if (beside == iTrack) beside = corner->GetNextTrack(opposite, 1);
+    const ZorAutoBasePolyLineExtractTrack* const far = beside ? beside->AsPolyLineExtractTrack() : nullptr;
+    if (!far || !IsNear(**candidate, far)) candidate->reset();
+  }
+  return S_OK;
+}
