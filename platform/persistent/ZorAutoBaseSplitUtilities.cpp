@@ -4,6 +4,7 @@
 
 #include "cut/ZorSkinSplit.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "search/ZorFacePosition.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
@@ -81,6 +82,24 @@ ZorListPtr<ZorEdge> FindCutEdges(const ZorBody* iBody, const std::vector<ZorCutS
   return edges;
 }
 
+// Where a cutter runs along an edge of the body, nothing new is made: tells that the edge comes from the cutter all the same.
+void ReportEdgesOnCutter(const ZorListPtr<ZorEdge>& iEdges, const ZorBody* iCutter, ZorQelJournalList* ioJournal) {
+  for (ZorEdge* edge : iEdges) {
+    ZorQelJournal::Objects origins;
+    ioJournal->FindFirsts(edge, origins);
+    if (std::ranges::any_of(origins, [&](ZorGeometry* one) { return iCutter->Contains(dynamic_cast<ZorCell*>(one)) != 0; }))
+      continue;
+    ZorCrvParam middle;
+    middle.SetParam(0.5, edge->GetLimits());
+    const ZorMathPoint point = edge->GetEdgeCurve()->EvalPoint(middle.GetValue());
+    for (ZorFace* face : iCutter->GetCells<ZorFace>()) {
+      ZorSurParam param;
+      if (face->GetSurface()->GetParam(point, param) && ZorFindPosition(face, param).Side != 1)
+        ioJournal->Report(ZorQelJournal::Creation, ZorListPtr<ZorGeometry>(face), ZorListPtr<ZorGeometry>(edge));
+    }
+  }
+}
+
 }  // namespace
 
 void ZorAutoBaseSplitFaceSet::GetFaceList(ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oOrientations) const {
@@ -154,6 +173,7 @@ ZorBody* ZorAutoBaseSplitUtilities::MultiIntersectAndDisconnect(ZorQelJournalLis
     for (ZorFace* face : cut.Body->GetCells<ZorFace>()) cut.Faces.push_back({face, 1, 1});
   }
   oEdges = FindCutEdges(cut.Body, cut.Faces);
+  if (ioJournal) ReportEdgesOnCutter(oEdges, cutter.get(), ioJournal);
   std::vector<PlacedFace> faces;
   for (const ZorCutSkin::Face& face : cut.Faces) faces.push_back({face.Cell, face.Part, -face.Side});
   oSets = MakeSets(cut.Body, faces);
