@@ -119,14 +119,21 @@ static void AddTurningPoints(const ZorBorderCurve& iPiece, ZorSurLimits& ioLimit
   }
 }
 
+std::vector<ZorSurLimits> ZorGetBorderLimits(const ZorFace& iFace) {
+  std::vector<ZorSurLimits> border;
+  for (const ZorBorderCurve& piece : ZorGetBorderCurves(iFace)) {
+    ZorSurLimits& limits = border.emplace_back();
+    limits.AddInside(piece.EvalAt(0));
+    limits.AddInside(piece.EvalAt(1));
+    if (!piece.Curve->IsPLine()) AddTurningPoints(piece, limits);
+  }
+  return border;
+}
+
 const ZorSurLimits* ZorFace::GetLimits() const {
   return &_Limits.Get([&] {
     auto made = std::make_unique<ZorSurLimits>();
-    for (const ZorBorderCurve& piece : ZorGetBorderCurves(*this)) {
-      made->AddInside(piece.EvalAt(0));
-      made->AddInside(piece.EvalAt(1));
-      if (!piece.Curve->IsPLine()) AddTurningPoints(piece, *made);
-    }
+    for (const ZorSurLimits& piece : ZorGetBorderLimits(*this)) made->SetToUnion(piece);
     if (made->IsEmpty()) *made = _Surface->GetLimits();
     return made;
   });

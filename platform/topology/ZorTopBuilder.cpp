@@ -26,6 +26,13 @@ void ZorTopBuilder::AddLoop(ZorFace* ioFace, ZorDomain* iLoop) {
   ioFace->Touch();
 }
 
+void ZorTopBuilder::RemoveLoop(ZorFace* ioFace, ZorDomain* iLoop) {
+  const ZorHandle<ZorDomain> kept(iLoop);
+  if (std::erase_if(ioFace->_Loops, [&](const ZorUse<ZorDomain>& loop) { return loop == iLoop; }) == 0) return;
+  iLoop->_Owner = nullptr;
+  ioFace->Touch();
+}
+
 ZorVolume* ZorTopBuilder::CreateVolume(const ZorListPtr<ZorDomain>& iShells) { return new ZorVolume(_Factory, iShells); }
 
 ZorDomain* ZorTopBuilder::CreateDomain(int iDimension) {

@@ -14,7 +14,8 @@ class ZorPlatformAPI ZorTopBuilder {
                       ZorVertex* iEnd, const ZorCrvParam& iEndParam);
   // Edges without a curve on the surface get one. Loops: the face lies on the left, seen with its own normal.
   ZorFace* CreateFace(ZorSurface* iSurface, short iOrientation, const ZorListPtr<ZorDomain>& iLoops);
-  void AddLoop(ZorFace* ioFace, ZorDomain* iLoop);  // in place, to a face that isn't bounded yet or gets a hole
+  void AddLoop(ZorFace* ioFace, ZorDomain* iLoop);     // in place, to a face that isn't bounded yet or gets a hole
+  void RemoveLoop(ZorFace* ioFace, ZorDomain* iLoop);  // in place; a hole closes
   ZorVolume* CreateVolume(const ZorListPtr<ZorDomain>& iShells);
 
   ZorDomain* CreateDomain(int iDimension);

@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+#include "persistent/ZorPersistentBody.h"
+#include "system/ZorError.h"
+
 namespace {
 
 struct TimedOperator {
@@ -19,6 +22,9 @@ struct Run {
   std::vector<TimedOperator> Operators;  // in the order of their first calls
   std::optional<std::size_t> Timed;      // the one that is running
   ZorTimer CallTimer, TotalTimer;
+  ZorGeoFactory* Factory = nullptr;
+  ZorBody* ReferenceBody = nullptr;
+  std::vector<std::pair<int, ZorListPtrZorPersistentCell>> CellGroups;  // in the order of their first cells
 };
 
 std::atomic<std::uint64_t> switches = 0;  // those that are on, a bit for each
@@ -109,4 +115,31 @@ void ZorAUTOOPDEBUG::DisplayOperatorsCumulatedCPU(ZorQelOutput& ioOutput) {
              << " %)\n";
   }
   ioOutput << "CPU TIME SPENT IN GENERAL CODE : " << general << " %\n";
+}
+
+void ZorAUTOOPDEBUG::SetFactory(ZorGeoFactory* iFactory) { CurrentRun().Factory = iFactory; }
+void ZorAUTOOPDEBUG::SetReferenceBodyForDisplay(ZorBody* iBody) { CurrentRun().ReferenceBody = iBody; }
+ZorBody* ZorAUTOOPDEBUG::ReadReferenceBodyForDisplay() { return CurrentRun().ReferenceBody; }
+
+void ZorAUTOOPDEBUG::CheckPoint(const char* iName) {
+  if (iName && ZorTrace.ZorPOLYFRTR && ZorTrace.ZorPOLYFRTR->IsActive())
+    ZorQelOutput::GetOut() << "AutoFillet : " << iName << "\n";
+}
+
+void ZorAUTOOPDEBUG::AddCell(int iGroup, ZorPersistentCell* iCell) {
+  auto& groups = CurrentRun().CellGroups;
+  auto found = std::ranges::find(groups, iGroup, [](const auto& group) { return group.first; });
+  if (found == groups.end()) found = groups.insert(found, {iGroup, {}});
+  found->second.Append(iCell);
+}
+
+void ZorAUTOOPDEBUG::AddShell(int iGroup, const ZorPersistentShell* iShell) {
+  if (!iShell) return;
+  for (ZorPersistentFace* const face : iShell->GetPersistentFaces()) AddCell(iGroup, face);
+}
+
+void ZorAUTOOPDEBUG::CreateGroupBodies(const ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody) {
+  if (!iBody) return ZorQelnull();
+  for (const auto& [number, cells] : CurrentRun().CellGroups)
+    ZorBodyPutName(iBody->CreateExtractBody(iContext, cells), ("Group " + std::to_string(number)).c_str());
 }

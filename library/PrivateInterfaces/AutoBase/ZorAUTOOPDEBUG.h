@@ -7,6 +7,13 @@
 #include "stream/ZorQelOutput.h"
 #include "system/ZorList.h"
 
+class ZorAutoBaseThreadContext;
+class ZorBody;
+class ZorGeoFactory;
+class ZorPersistentBody;
+class ZorPersistentCell;
+class ZorPersistentShell;
+
 // The environment variables that switch debugging of the automatic operators on.
 inline constexpr std::string_view ZorAutoOpSwitches[] = {"ZorAutoBaseFrontier",
                                                          "ZorAutoBasePerfo",
@@ -69,7 +76,7 @@ class ZorBrindleTested ZorAutoOpQuery {
 
 // Switches and timing of the automatic fillet, the automatic draft and the wall-thickness analysis. Each run begins with Init.
 // Outside debug mode everything is off. Several threads may run operators at once: each has its own timing, all share the
-// switches. Silencing the output is for one thread at a time.
+// switches. Silencing the output is for one thread at a time. What is to be displayed belongs to the run too.
 class ZorBrindleTested ZorAUTOOPDEBUG {
  public:
   static void Init();   // reads all switches, forgets the timing
@@ -136,4 +143,15 @@ class ZorBrindleTested ZorAUTOOPDEBUG {
   static void DisableQelout(int iKeepOutput = 0);
   static void RestoreQelout();
   static void DisplayOperatorsCumulatedCPU(ZorQelOutput& ioOutput);
+
+  static void SetFactory(ZorGeoFactory* iFactory);
+  static void SetReferenceBodyForDisplay(ZorBody* iBody);  // to which texts are attached
+  static ZorBody* ReadReferenceBodyForDisplay();
+  static void CheckPoint(const char* iName);  // tells how far the run is, when the frontiers of poly-lines are traced
+
+  // Cells to be looked at together, by the number of their group.
+  static void AddCell(int iGroup, ZorPersistentCell* iCell);
+  static void AddShell(int iGroup, const ZorPersistentShell* iShell);  // its faces; null for none
+  // Leaves a body for each group in the factory.
+  static void CreateGroupBodies(const ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody);
 };

@@ -62,6 +62,9 @@ struct ZorAttributeIdTable {
 };
 extern ZorBrindleTested const ZorAttributeIdTable ZorAttributeId;
 
+// Those that are read back with a model, each from the module of its class.
+ZorQelAttribute* ZorCreateAutoBaseCheckData();
+
 // Keys under which the curve and surface conversions attach data to objects.
 extern const int ZorCurveConversionKey;
 extern const int ZorSurfaceConversionKey;

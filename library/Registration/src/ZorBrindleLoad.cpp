@@ -69,7 +69,7 @@ const ZorSwitchTable ZorSwitch = {
 
 const ZorAttributeIdTable ZorAttributeId = {
     .ZorFaceAutoBaseAttr = Attribute("ZorFaceAutoBaseAttr"),
-    .ZorVLXAutoBaseCheckData = StreamedAttribute("ZorVLXAutoBaseCheckData"),
+    .ZorVLXAutoBaseCheckData = StreamedAttribute("ZorVLXAutoBaseCheckData", "NoAppDef", ZorCreateAutoBaseCheckData),
     .ZorAutoDraftVertexAttribute = Attribute("ZorAutoDraftVertexAttribute"),
     .ZorEdgeAutoDraftAttr = Attribute("ZorEdgeAutoDraftAttr"),
     .ZorhvoDebugValueAttr = StreamedAttribute("ZorhvoDebugValueAttr"),

@@ -1,0 +1,158 @@
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
+
+#include "Registration/ZorBrindleLoad.h"
+#include "geometry/ZorGeoFactory.h"
+#include "stream/ZorQelOutput.h"
+#include "stream/ZorQelStream.h"
+#include "system/ZorError.h"
+
+using Data = ZorVLXAutoBaseCheckData;
+
+const Data::RecordedCounter Data::RecordedCounters[] = {{&Data::_EdgesFilletedByManualBackup, 1},
+                                                        {&Data::_Sewings, 1},
+                                                        {&Data::_Spheres, 2},
+                                                        {&Data::_MultiCvCorners, 3},
+                                                        {&Data::_ProgressCheckSum, 4},
+                                                        {&Data::_RemainingConicalFaces, 5},
+                                                        {&Data::_CreatedLinearZones, 6},
+                                                        {&Data::_CreatedHardZones, 6},
+                                                        {&Data::_FailedLinearZones, 6},
+                                                        {&Data::_FailedHardZones, 6},
+                                                        {&Data::_SuccessfulMetaOperations, 7}};
+
+Data::~ZorVLXAutoBaseCheckData() = default;
+
+ZorQelAttribute* ZorCreateAutoBaseCheckData() { return new Data; }
+
+const ZorQelAttrId& Data::GetId() { return ZorAttributeId.ZorVLXAutoBaseCheckData; }
+
+static ZorQelAttributeDef definition;
+ZorQelAttributeDef& Data::GetAttributeDef() const { return definition; }
+
+short Data::ZorQelAttrIdSecureInit() {
+  ZorQelAttrId id;
+  return id.SecureInit("ZorVLXAutoBaseCheckData", "NoAppDef", ZorQelStreamAttribute::_UAID, 1, ZorCreateAutoBaseCheckData, 0,
+                       definition);
+}
+
+void Data::Stream(ZorQelStream& ioStream) {
+  ioStream.WriteULong("", CurrentVersion);
+  for (const RecordedCounter& counter : RecordedCounters) ioStream.WriteLong("", this->*counter.Value);
+}
+
+void Data::UnStream(ZorQelStream& ioStream) {
+  ioStream.ReadULong("", _Version);
+  for (const RecordedCounter& counter : RecordedCounters)
+    if (counter.Since <= std::max(_Version, 1u)) ioStream.ReadLong("", this->*counter.Value);
+}
+
+void Data::SetCheckPreview(const ZorListPtrZorAutoBaseScan& iScans) {
+  _ChecksPreview = true;
+  for (const ZorAutoBaseScan* const scan : iScans) _Preview.push_back(scan ? scan->Clone() : nullptr);
+}
+
+void Data::AddToOtherCheckData(Data& ioOther) const {
+  const auto add = [&](Counter counter) {
+    if (this->*counter > 0) Count(ioOther.*counter, this->*counter);
+  };
+  for (const RecordedCounter& counter : RecordedCounters) add(counter.Value);
+  add(&Data::_SuccessfulSewings);
+}
+
+void Data::Dump(ZorQelOutput& ioOutput) const {
+  const auto write = [&](const char* name, int value) { ioOutput << name << " = " << value << "\n"; };
+  const auto writeCounted = [&](const char* name, int value, int uncounted) {
+    if (value != uncounted) write(name, value);
+  };
+  ioOutput << "ATTRIBUT DE CHECK AUTOFILLET / AUTODRAFT\n";
+  ioOutput << "Version = " << _Version << "\n";
+  write("CheckPreview", _ChecksPreview);
+  writeCounted("NumberOfEdgesFilletedByManualBackup", _EdgesFilletedByManualBackup, 0);
+  write("NumberOfSewings", _Sewings);
+  write("NumberOfSuccessfulSewings", _SuccessfulSewings);
+  write("NumbersOfSuccsessfulSewingZones", _SewnZones);
+  write("NumbersOfZonesToSew", _ZonesToSew - std::max(_FailedLinearZones, 0) - std::max(_FailedHardZones, 0));
+  writeCounted("NumberOfSuccessfullyBuiltSpheres", _Spheres, -1);
+  writeCounted("NumberOfSuccessfullyBuiltMultiCvCorners", _MultiCvCorners, -1);
+  writeCounted("ProgressBarCheckSum", _ProgressCheckSum, -1);
+  writeCounted("NumberOfCreatedLinearZones", _CreatedLinearZones, -1);
+  writeCounted("NumberOfFailedLinearZones", _FailedLinearZones, -1);
+  writeCounted("NumberOfCreatedHardZones", _CreatedHardZones, -1);
+  writeCounted("NumberOfFailedHardZones", _FailedHardZones, -1);
+  writeCounted("NumberOfRemainingConicalFaces", _RemainingConicalFaces, 0);
+  writeCounted("NumberOfSuccessfulMetaOperations", _SuccessfulMetaOperations, 0);
+}
+
+std::optional<bool> Data::IsSamePreview(const Data& iResult, double iTolerance) const {
+  ZorQelOutput& out = ZorQelOutput::GetOut();
+  if (!iResult._ChecksPreview) {
+    out << "Preview not recorded in result\n";
+    return false;
+  }
+  if (iResult._Preview.size() != _Preview.size()) {
+    out << "CheckVLXAutoBase ##### Preview mapping mismatch (Not same number of scans\n";
+    return false;
+  }
+  for (std::size_t scan = 0; scan < _Preview.size(); ++scan) {
+    if (!_Preview[scan]) {
+      ZorQelnull();
+      return {};
+    }
+    if (!_Preview[scan]->IsEqualTo(iResult._Preview[scan].get(), iTolerance)) {
+      out << "CheckVLXAutoBase ##### Preview mapping mismatch\n";
+      return false;
+    }
+  }
+  out << "CheckVLXAutoBase ##### Preview mapping successful\n";
+  return true;
+}
+
+bool Data::CheckResultCheckData(const Data& iResult, const ZorGeoFactory* iFactory) const {
+  static const bool checksProgress = ZorMathDebug::_integerGetEnv("ZorCheckProgressBar") == 1;
+  static const int conicalTolerance = ZorMathDebug::_integerGetEnv("ZorAutoDraftConicalFacesTolerance");
+  static const bool isAlwaysGood = ZorMathDebug::_integerGetEnv("ZorAutoBaseNoCheckDataValidate") != 0;
+
+  ZorQelOutput& out = ZorQelOutput::GetOut();
+  out << "\n########## ZorVLXAutoBaseCheckData::CheckResultCheckData ###########\n";
+  bool isGood = true;
+  if (_ChecksPreview && iFactory) {
+    const std::optional<bool> isSame = IsSamePreview(iResult, iFactory->GetResolution());
+    if (!isSame) return false;
+    isGood = *isSame;
+  }
+
+  const auto tell = [&](const char* what, Counter counter) {
+    out << "CheckVLXAutoBase ##### " << what << " (" << iResult.*counter << "/" << this->*counter << " awaited)\n";
+  };
+  const auto check = [&](const char* what, Counter counter, bool isAccepted) {
+    if (this->*counter < 0 || isAccepted) return;
+    tell(what, counter);
+    isGood = false;
+  };
+  const auto isSame = [&](Counter counter) { return iResult.*counter == this->*counter; };
+  // Nothing failed and nothing counted are the same.
+  const auto failedAlike = [&](Counter counter) { return isSame(counter) || (iResult.*counter == -1 && this->*counter == 0); };
+  check("not same number of edges filleted by backup", &Data::_EdgesFilletedByManualBackup,
+        isSame(&Data::_EdgesFilletedByManualBackup));
+  // Fewer sewings than before are as good.
+  check("not same number of TrimSew called", &Data::_Sewings, iResult._Sewings >= 0 && iResult._Sewings <= _Sewings);
+  check("not same number of successfully called spheres", &Data::_Spheres, isSame(&Data::_Spheres));
+  check("not same number of successfully called MultiCvCorners", &Data::_MultiCvCorners, isSame(&Data::_MultiCvCorners));
+  check("Invalid progressbar shecksum", &Data::_ProgressCheckSum, !checksProgress || isSame(&Data::_ProgressCheckSum));
+  if (!isSame(&Data::_RemainingConicalFaces)) {
+    tell("not same number of remaining conical faces", &Data::_RemainingConicalFaces);
+    if (conicalTolerance != 0) out << "ZorAutoDraftConicalFacesTolerance = " << conicalTolerance << "\n";
+    if (std::abs(iResult._RemainingConicalFaces - _RemainingConicalFaces) > conicalTolerance) isGood = false;
+  }
+  check("not same number of created linear zones", &Data::_CreatedLinearZones, isSame(&Data::_CreatedLinearZones));
+  check("not same number of created hard zones", &Data::_CreatedHardZones, isSame(&Data::_CreatedHardZones));
+  check("not same number of failed linear zones", &Data::_FailedLinearZones, failedAlike(&Data::_FailedLinearZones));
+  check("not same number of failed hard zones", &Data::_FailedHardZones, failedAlike(&Data::_FailedHardZones));
+  check("not same number of sucessful meta operations", &Data::_SuccessfulMetaOperations,
+        isSame(&Data::_SuccessfulMetaOperations));
+
+  if (isAlwaysGood && !isGood)
+    out << "CheckVLXAutoBase ##### Check is KO but forced to OK because ZorAutoBaseNoCheckDataValidate has been set\n";
+  out << "\n########## END OF ZorVLXAutoBaseCheckData::CheckResultCheckData ###########\n";
+  return isGood || isAlwaysGood;
+}
