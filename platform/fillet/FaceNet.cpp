@@ -16,6 +16,24 @@ gp_Vec2d SurfacePoint::ParamsOf(const gp_Vec& iStep) const {
   return {(g * x - f * y) / area, (e * y - f * x) / area};
 }
 
+SurfacePoint EvaluateSurface(const Adaptor3d_Surface& iSurface, const gp_Pnt2d& iParams, double iSign) {
+  SurfacePoint at;
+  gp_Pnt point;
+  gp_Vec uu, vv, uv;
+  iSurface.D2(iParams.X(), iParams.Y(), point, at.U, at.V, uu, vv, uv);
+  at.Point = gp_Vec(point.XYZ());
+  const gp_Vec normal = at.U ^ at.V;
+  const double area = normal.Magnitude();
+  if (!(area > 1e-12 * (at.U.Magnitude() * at.V.Magnitude() + 1e-30))) return at;
+  const double scale = iSign / area;
+  at.Normal = normal * scale;
+  const gp_Vec u = ((uu ^ at.V) + (at.U ^ uv)) * scale, v = ((uv ^ at.V) + (at.U ^ vv)) * scale;
+  at.NormalU = u - at.Normal * (at.Normal * u);
+  at.NormalV = v - at.Normal * (at.Normal * v);
+  at.IsGood = true;
+  return at;
+}
+
 FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection) : _Deflection(iDeflection) {
   TopExp::MapShapes(iShape, TopAbs_FACE, _FaceMap);
   TopExp::MapShapes(iShape, TopAbs_EDGE, _EdgeMap);
@@ -142,21 +160,7 @@ int FaceNet::KindOf(int iEdge) const {
 
 SurfacePoint FaceNet::Evaluate(int iFace, const gp_Pnt2d& iParams) const {
   const NetFace& face = GetFace(iFace);
-  SurfacePoint at;
-  gp_Pnt point;
-  gp_Vec uu, vv, uv;
-  face.Surface->D2(iParams.X(), iParams.Y(), point, at.U, at.V, uu, vv, uv);
-  at.Point = gp_Vec(point.XYZ());
-  const gp_Vec normal = at.U ^ at.V;
-  const double area = normal.Magnitude();
-  if (!(area > 1e-12 * (at.U.Magnitude() * at.V.Magnitude() + 1e-30))) return at;
-  const double scale = face.Sign / area;
-  at.Normal = normal * scale;
-  const gp_Vec u = ((uu ^ at.V) + (at.U ^ uv)) * scale, v = ((uv ^ at.V) + (at.U ^ vv)) * scale;
-  at.NormalU = u - at.Normal * (at.Normal * u);
-  at.NormalV = v - at.Normal * (at.Normal * v);
-  at.IsGood = true;
-  return at;
+  return EvaluateSurface(*face.Surface, iParams, face.Sign);
 }
 
 bool FaceNet::IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const {

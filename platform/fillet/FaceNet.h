@@ -21,6 +21,8 @@ struct SurfacePoint {
   // The step in the parameters that comes nearest to a step in space.
   gp_Vec2d ParamsOf(const gp_Vec& iStep) const;
 };
+// Its normal is that of U x V, turned for the sign -1.
+SurfacePoint EvaluateSurface(const Adaptor3d_Surface& iSurface, const gp_Pnt2d& iParams, double iSign);
 
 // An edge as border of one face. A seam gives two of one face.
 struct FaceBorder {

@@ -1,0 +1,3 @@
+#include "fillet/ZorTopPointEndedFilletManager.h"
+
+int ZorTopPointEndedFilletManager::RunOperator() { return 1; }
