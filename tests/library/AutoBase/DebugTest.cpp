@@ -6,6 +6,9 @@
 #include <thread>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "persistent/ZorPersistentBody.h"
+#include "support/Bodies.h"
+#include "support/Solids.h"
 
 namespace {
 
@@ -98,6 +101,30 @@ TEST(AutomaticOperatorsDebug, SilencedOutputComesBackAfterNestedCalls) {
   ZorAUTOOPDEBUG::EndCallOperator("Heard");
   EXPECT_EQ(ZorQelOutput::GetOut().SetStream(standard), &text);
   EXPECT_EQ(text.str(), "bc");
+}
+
+TEST(AutomaticOperatorsDebug, GroupsOfCellsBecomeBodies) {
+  const TestFactory factory = MakeFactory();
+  ZorAutoBaseThreadContext context(factory.get());
+  ZorPersistentCellFactory cells(nullptr);
+  ZorPersistentBody* const body =
+      cells.CreatePersistentBody(&context, MakeBox(factory.get(), ZorMathPoint(0, 0, 0), ZorMathPoint(1, 2, 3)));
+  body->CreateCellsFromZorBody(&context);
+  ZorListPtrZorPersistentFace faces;
+  body->GetAllFaces(faces);
+  ZorAUTOOPDEBUG::Init();
+  ZorAUTOOPDEBUG::AddCell(5, faces[1]);
+  ZorAUTOOPDEBUG::AddCell(2, faces[3]);
+  ZorAUTOOPDEBUG::AddCell(5, faces[2]);
+  ZorAUTOOPDEBUG::AddShell(2, nullptr);
+  const ZorBody* const before = factory->CreateBody();
+  ZorAUTOOPDEBUG::CreateGroupBodies(&context, body);
+  ZorAUTOOPDEBUG::Init();
+  std::vector<std::pair<std::string, int>> groups;
+  for (long tag = before->GetPersistentTag() + 1L; tag < before->GetPersistentTag() + 100L; ++tag)
+    if (const auto* const group = dynamic_cast<const ZorBody*>(factory->FindObject(tag)))
+      groups.emplace_back(group->GetName(), group->GetCells(2).Size());
+  EXPECT_EQ(groups, (std::vector<std::pair<std::string, int>>{{"Group 5", 2}, {"Group 2", 1}}));
 }
 
 }  // namespace
