@@ -83,10 +83,19 @@ int ZorTopBlend::RunOperator() {
     }
     const double leavingSign = leaving < 0 ? -1 : 1, reachingSign = reaching < 0 ? -1 : 1;
 
+    // Wires that come to one place, as near as the model tells, end the skin in a point.
+    const auto findGap = [&](double ratio) {
+      const gp_XYZ gap = first.Eval(ratio).Point - second.Eval(match.ToSecond(ratio)).Point;
+      return !first.IsClosed() && gap.Modulus() <= GetFactory()->GetResolution() ? gap : gp_XYZ();
+    };
+    const gp_XYZ gaps[] = {findGap(0), findGap(1)};
+
     LoftSections sections;
     sections.IsClosed = first.IsClosed();
     sections.Eval = [&](double iRatio) {
-      const SupportedWire::Place from = first.Eval(iRatio), to = second.Eval(match.ToSecond(iRatio));
+      const SupportedWire::Place from = first.Eval(iRatio);
+      SupportedWire::Place to = second.Eval(match.ToSecond(iRatio));
+      to.Point += gaps[0] * (1 - iRatio) + gaps[1] * iRatio;
       const double third = (to.Point - from.Point).Modulus() / 3;
       return std::vector{from.Point, from.Point + from.Across() * (leavingSign * third * EvalLaw(_Sides[0].Tension, iRatio, 1)),
                          to.Point - to.Across() * (reachingSign * third * EvalLaw(_Sides[1].Tension, iRatio, 1)), to.Point};
