@@ -84,5 +84,6 @@ inline constexpr ZorNamedError TopOpIntInitialEdgeNotOnBorder_ERR_8001{8001, "To
 inline constexpr ZorNamedError TopOpIntInvalidTolerance_ERR_8002{8002, "TopOpIntInvalidTolerance_ERR_8002"};
 inline constexpr ZorNamedError TopOpInAutoFilletNonManifold_ERR_8061{8061, "TopOpInAutoFilletNonManifold_ERR_8061"};
 inline constexpr ZorNamedError TopOpInAutoFilletComputeAdjacent_ERR_8062{8062, "TopOpInAutoFilletComputeAdjacent_ERR_8062"};
+inline constexpr ZorNamedError TopOpInAutoFilletSharpEdgeGenerated_8151{8151, "TopOpInAutoFilletSharpEdgeGenerated_8151"};
 // clang-format on
 }  // namespace ZorErrors

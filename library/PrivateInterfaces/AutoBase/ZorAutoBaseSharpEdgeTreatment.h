@@ -16,10 +16,8 @@ class ZorBrindleTested ZorAutoBaseSharpEdgeTreatment : public ZorOracleObject {
   ZorPersistentBody* GetResult() const { return _Result; }  // null when no edge was treated; the cell factory's
 
  private:
-  struct PairRun;
   ZorAutoBaseThreadContext* Context() const { return Oracle()->RetrieveThreadContext(); }
   ZorPersistentBody* TreatFacePair(ZorPersistentBody* iBody, ZorPersistentFace* iFirst, ZorPersistentFace* iSecond);
-  void WarnOfSharpEdges(const ZorListPtrZorEdge& iEdges) const;
   // Bodies are the caller's; null when a step fails.
   ZorBody* TreatSharpEdge(ZorBody* iBody, ZorEdge* iEdge, ZorFace* iFirst, ZorFace* iSecond, ZorQelJournalList* ioJournal) const;
   bool ComputeSideWires(ZorBody* iBody, ZorEdge* iEdge, ZorFace* iFirst, ZorFace* iSecond, ZorTemporary<ZorBody>& oFirst,
