@@ -59,8 +59,47 @@ double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<To
   return volumeUnder(iNew) - volumeUnder(iGone);
 }
 
+// An edge in space against its curve on the face, with one parameter.
+class GapMeter {
+ public:
+  GapMeter(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const BRepAdaptor_Surface& iSurface)
+      : _Surface(iSurface),
+        _Curve(BRep_Tool::Curve(iEdge, _From, _To)),
+        _Flat(BRep_Tool::CurveOnSurface(iEdge, iFace, _FlatFrom, _FlatTo)) {}
+  bool HasBoth() const { return !_Curve.IsNull() && !_Flat.IsNull(); }
+  gp_Pnt InSpace(double iShare) const { return _Curve->Value(_From + (_To - _From) * iShare); }
+  gp_Pnt OnFace(double iShare) const {
+    const gp_Pnt2d place = _Flat->Value(_FlatFrom + (_FlatTo - _FlatFrom) * iShare);
+    return _Surface.Value(place.X(), place.Y());
+  }
+  double Measure(int iSamples) const {
+    double gap = 0;
+    for (int j = 0; j <= iSamples; ++j) gap = std::max(gap, OnFace(double(j) / iSamples).Distance(InSpace(double(j) / iSamples)));
+    return 1.3 * gap;  // there may be more between the samples
+  }
+
+ private:
+  const BRepAdaptor_Surface& _Surface;
+  double _From, _To, _FlatFrom, _FlatTo;
+  Handle(Geom_Curve) _Curve;
+  Handle(Geom2d_Curve) _Flat;
+};
+
+constexpr int FewSamples = 30, ManySamples = 1000;
+
+double LargestGap(const std::vector<TopoDS_Shape>& iFaces) {
+  double largest = 0;
+  for (const TopoDS_Shape& face : iFaces) {
+    const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
+    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next())
+      if (const GapMeter gap(TopoDS::Edge(edges.Current()), TopoDS::Face(face), surface); gap.HasBoth())
+        largest = std::max(largest, gap.Measure(FewSamples));
+  }
+  return largest;
+}
+
 // New edges and vertices get the tolerance that their faces need, as long as it stays small.
-void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& iOld, double iMost) {
+void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& iOld, double iMost, int iSamples) {
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iOld, TopAbs_EDGE, old);
   TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
@@ -69,24 +108,16 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
     const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
       const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
-      constexpr int samples = 30;
-      double from, to, flatFrom, flatTo, gap = 0;
-      const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
-      const Handle(Geom2d_Curve) flat = BRep_Tool::CurveOnSurface(edge, TopoDS::Face(face), flatFrom, flatTo);
-      if (curve.IsNull() || flat.IsNull()) continue;
-      const auto onFace = [&](double iShare) {
-        const gp_Pnt2d place = flat->Value(flatFrom + (flatTo - flatFrom) * iShare);
-        return surface.Value(place.X(), place.Y());
-      };
-      for (int j = 0; j <= samples; ++j)
-        gap = std::max(gap, onFace(double(j) / samples).Distance(curve->Value(from + (to - from) * j / samples)));
-      if (gap > BRep_Tool::Tolerance(edge) && gap < iMost && !old.Contains(edge)) make.UpdateEdge(edge, 1.3 * gap);
+      const GapMeter meter(edge, TopoDS::Face(face), surface);
+      if (!meter.HasBoth()) continue;
+      if (const double gap = meter.Measure(iSamples); gap > BRep_Tool::Tolerance(edge) && gap < iMost && !old.Contains(edge))
+        make.UpdateEdge(edge, gap);
       TopoDS_Vertex ends[2];
       TopExp::Vertices(edge, ends[0], ends[1]);
       for (int end = 0; end < 2; ++end) {
         if (ends[end].IsNull() || old.Contains(ends[end])) continue;
         const gp_Pnt point = BRep_Tool::Pnt(ends[end]);
-        const double away = std::max(point.Distance(curve->Value(end ? to : from)), point.Distance(onFace(end)));
+        const double away = std::max(point.Distance(meter.InSpace(end)), point.Distance(meter.OnFace(end)));
         const double need = std::max(1.1 * away, BRep_Tool::Tolerance(edge));
         if (need > BRep_Tool::Tolerance(ends[end]) && need < 2 * iMost) make.UpdateVertex(ends[end], need);
       }
@@ -211,8 +242,16 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
     for (const int chain : cluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
   }
   const std::vector<TopoDS_Shape> gone = FacesOnlyIn(_Solid, iResult.Shape), added = FacesOnlyIn(iResult.Shape, _Solid);
-  CoverGaps(added, _Solid, 5e-3 * largest);
-  const std::vector<TopoDS_Shape> invalid = FindInvalid(added, _Solid);
+  const double mostGap = std::clamp(2 * LargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
+  CoverGaps(added, _Solid, mostGap, FewSamples);
+  std::vector<TopoDS_Shape> invalid = FindInvalid(added, _Solid);
+  if (!invalid.empty()) {  // a gap may have hidden between the samples
+    const auto isFace = [](const TopoDS_Shape& iCell) { return iCell.ShapeType() == TopAbs_FACE; };
+    std::vector<TopoDS_Shape> faces;
+    std::ranges::copy_if(invalid, std::back_inserter(faces), isFace);
+    CoverGaps(faces, _Solid, mostGap, ManySamples);
+    invalid = FindInvalid(added, _Solid);
+  }
   if (!invalid.empty()) return blame(invalid);
   const auto isRight = [&](double iPrecision) { return std::abs(VolumeChange(gone, added, iPrecision) - change) <= slack; };
   return isRight(0) || isRight(1e-6);  // splines need a finer integration

@@ -16,6 +16,7 @@
 #include <functional>
 
 #include "Shapes.h"
+#include "support/Models.h"
 
 static TopoDS_Shape MakeTetrahedron(double iEdge) {
   const double a = iEdge / std::sqrt(8.0);
@@ -93,5 +94,16 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
     EXPECT_TRUE(rounded.Left.empty());
     EXPECT_TRUE(IsValid(rounded.Shape));
     EXPECT_NEAR(VolumeOf(rounded.Shape), each.Volume, 1e-6 * each.Volume);
+  }
+}
+
+// Its round walls are splines, which edges follow less closely in some places than in others.
+TEST(SolidRounder, RoundsRimsOfSplineWalls) {
+  const TopoDS_Shape part = ReadPart("part-11");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models aren't there";
+  for (const double radius : {0.1, 0.25, 0.5}) {
+    const RoundedSolid rounded = Round(Divide(part), radius, [](const gp_Pnt&) { return true; });
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
   }
 }
