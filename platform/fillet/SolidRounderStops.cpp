@@ -2,6 +2,7 @@
 #include <BRep_Builder.hxx>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "fillet/CurvesThrough.h"
 #include "fillet/SmallSystem.h"
@@ -52,22 +53,27 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
         back = std::max(back, LengthFrom(chain.Way, own, iTip == 1));
       }
   }
-  // The section there, or further in until it lies between the edge's own faces.
+  // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
+  // sharp enough for a stop that can be sewn, if it is anywhere.
   const BallRoller roller(*_Net, radius, chain.Of.Sign);
   constexpr int mostTries = 12;
+  constexpr double leastDepth = 0.01;  // in radii, five times the tolerance of sewing
+  std::optional<StripPlace> place;
   for (int tries = 0; tries < mostTries; ++tries) {
     back += (tries == 0 ? 0.1 : 0.3) * radius;
     StripSpot spot;
-    if (!SpotAt(chain.Way, back, iTip == 1, spot)) return false;
+    if (!SpotAt(chain.Way, back, iTip == 1, spot)) break;
     const BallPatch& patch = chain.Way.Patches[spot.Patch];
     const BallStation station = roller.Between(patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
     int edge;
     double param;
     if (!station.IsGood() || !FindStopEdge(chain, station, edge, param)) continue;
-    chain.IsRefused = !EndWay(chain, iTip, {spot.Patch, spot.Interval, station});
-    return !chain.IsRefused;
+    const bool isDeep = 1 / std::cos(station.Normal[0].Angle(station.Normal[1]) / 2) - 1 > leastDepth;
+    if (isDeep || !place) place = StripPlace{spot.Patch, spot.Interval, station};
+    if (isDeep) break;
   }
-  return false;
+  chain.IsRefused = !place || !EndWay(chain, iTip, *place);
+  return !chain.IsRefused;
 }
 
 // Where the section's plane meets the sharp edge, between the two faces that the ball touches there.

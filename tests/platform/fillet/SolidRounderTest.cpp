@@ -107,3 +107,14 @@ TEST(SolidRounder, RoundsRimsOfSplineWalls) {
     EXPECT_TRUE(IsValid(rounded.Shape));
   }
 }
+
+// Two edges, the shorter one fading out where it ends: the stop is where there is still something to stop at.
+TEST(SolidRounder, StopsBeforeAnEdgeFadesOut) {
+  const TopoDS_Shape part = ReadPart("part-6");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models aren't there";
+  const RoundedSolid rounded = Round(Divide(part), 0.809435, [](const gp_Pnt& iMiddle) {
+    return std::min(iMiddle.Distance({133.35, 40.96, 139.7}), iMiddle.Distance({134.29, 32.68, 138.76})) < 0.01;
+  });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+}
