@@ -24,8 +24,20 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     }
     return true;
   };
+  // A strip that is longer than its chain may lie on other faces beyond the chain's other end: these don't count.
+  const auto isBesideChain = [&](const StripSpot& iSpot) {
+    int count = 0;
+    for (int i = 0; i < 2; ++i)
+      count += std::ranges::any_of(chain.Of.Edges, [&](int iEdge) {
+        return std::ranges::any_of(_Net->BordersOf(iEdge), [&](int iBorder) {
+          return _Net->GetBorder(iBorder).Face == ContactAt(chain.Way, iSpot, i).Face;
+        });
+      });
+    return count == 2 && isInside(iSpot);
+  };
+  const auto beside = std::ranges::find_if(spots, isBesideChain);
   std::size_t last = 0;
-  for (std::size_t k = 0; k < spots.size(); ++k) {
+  for (std::size_t k = beside == spots.end() ? 0 : std::size_t(beside - spots.begin()); k < spots.size(); ++k) {
     if (isInside(spots[k]))
       last = k;
     else if (last > 0)

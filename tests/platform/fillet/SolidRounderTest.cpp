@@ -108,13 +108,23 @@ TEST(SolidRounder, RoundsRimsOfSplineWalls) {
   }
 }
 
-// Two edges, the shorter one fading out where it ends: the stop is where there is still something to stop at.
+// The stop is where there is still something to stop at. Of the first two edges the shorter one fades out; the strip along the
+// third is longer than the edge, and goes on between other faces.
 TEST(SolidRounder, StopsBeforeAnEdgeFadesOut) {
-  const TopoDS_Shape part = ReadPart("part-6");
-  if (part.IsNull()) GTEST_SKIP() << "the shared models aren't there";
-  const RoundedSolid rounded = Round(Divide(part), 0.809435, [](const gp_Pnt& iMiddle) {
-    return std::min(iMiddle.Distance({133.35, 40.96, 139.7}), iMiddle.Distance({134.29, 32.68, 138.76})) < 0.01;
-  });
-  EXPECT_TRUE(rounded.Left.empty());
-  EXPECT_TRUE(IsValid(rounded.Shape));
+  const struct {
+    const char* Part;
+    double Radius;
+    std::vector<gp_Pnt> Edges;  // their middles
+  } cases[] = {{"part-6", 0.809435, {{133.35, 40.96, 139.7}, {134.29, 32.68, 138.76}}},
+               {"part-1", 1.4, {{-52.263, -30.172, 100.816}}}};
+  for (const auto& [name, radius, middles] : cases) {
+    SCOPED_TRACE(name);
+    const TopoDS_Shape part = ReadPart(name);
+    if (part.IsNull()) GTEST_SKIP() << "the shared models aren't there";
+    const RoundedSolid rounded = Round(Divide(part), radius, [&](const gp_Pnt& iMiddle) {
+      return std::ranges::any_of(middles, [&](const gp_Pnt& iPoint) { return iPoint.Distance(iMiddle) < 0.01; });
+    });
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+  }
 }
