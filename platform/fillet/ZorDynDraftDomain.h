@@ -1,0 +1,48 @@
+#pragma once
+
+#include "topology/ZorBody.h"
+
+// What a draft leans, and how. Everything here is the caller's until the draft has run.
+
+// Faces that get one angle with the pulling direction, in degrees.
+class ZorDynDraftAngle {
+ public:
+  ZorDynDraftAngle(const ZorListPtr<ZorFace>& iFaces, double iDegrees) : _Faces(iFaces), _Degrees(iDegrees) {}
+  const ZorListPtr<ZorFace>& GetFaces() const { return _Faces; }
+  double GetDegrees() const { return _Degrees; }
+
+ private:
+  ZorListPtr<ZorFace> _Faces;
+  double _Degrees;
+};
+
+class ZorDynDraftRibbon {
+ public:
+  explicit ZorDynDraftRibbon(const ZorListPtr<ZorDynDraftAngle>& iAngles, int iPropagation = 1)
+      : _Angles(iAngles), _Propagation(iPropagation) {}
+  const ZorListPtr<ZorDynDraftAngle>& GetAngles() const { return _Angles; }
+  int GetPropagation() const { return _Propagation; }  // 1: faces that go on smoothly from these belong to them
+
+ private:
+  ZorListPtr<ZorDynDraftAngle> _Angles;
+  int _Propagation;
+};
+
+// Ribbons with one pulling direction. They hang from where the faces meet the neutral body, or from their reflect lines.
+class ZorDynDraftDomain {
+ public:
+  enum Type { Reflect = 2, Neutral = 3 };
+  ZorDynDraftDomain(const ZorMathVector& iPullingDirection, const ZorListPtr<ZorDynDraftRibbon>& iRibbons, int iType,
+                    ZorBody* iNeutral = nullptr)
+      : _PullingDirection(iPullingDirection), _Ribbons(iRibbons), _Type(iType), _Neutral(iNeutral) {}
+  const ZorMathVector& GetPullingDirection() const { return _PullingDirection; }
+  const ZorListPtr<ZorDynDraftRibbon>& GetRibbons() const { return _Ribbons; }
+  int GetType() const { return _Type; }
+  ZorBody* GetNeutral() const { return _Neutral; }
+
+ private:
+  ZorMathVector _PullingDirection;
+  ZorListPtr<ZorDynDraftRibbon> _Ribbons;
+  int _Type;
+  ZorBody* _Neutral;
+};
