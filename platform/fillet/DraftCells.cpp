@@ -1,0 +1,166 @@
+#include "fillet/DraftCells.h"
+
+#include <BRepBndLib.hxx>
+#include <BRepGProp.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <GProp_GProps.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+
+double VolumeInside(const TopoDS_Shape& iShape) {
+  GProp_GProps properties;
+  BRepGProp::VolumePropertiesGK(iShape, properties, 1e-4);
+  return properties.Mass();
+}
+
+namespace {
+
+double LengthOf(const TopoDS_Shape& iEdge) {
+  GProp_GProps properties;
+  BRepGProp::LinearProperties(iEdge, properties);
+  return properties.Mass();
+}
+
+// Visits the faces that bound the cell.
+template <class Visit>
+void VisitBorder(const TopoDS_Shape& iCell, const Visit& iVisit) {
+  for (TopExp_Explorer face(iCell, TopAbs_FACE); face.More(); face.Next())
+    if (face.Current().Orientation() != TopAbs_INTERNAL) iVisit(face.Current());
+}
+
+// Within a box, with the solid as a hole.
+TopoDS_Shape SpaceAround(const TopoDS_Shape& iSolid, TopTools_ListOfShape& oOutside) {
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box);
+  box.Enlarge(0.5 * std::sqrt(box.SquareExtent()));
+  const TopoDS_Shape outer = BRepPrimAPI_MakeBox(box.CornerMin(), box.CornerMax()).Shell();
+  for (TopExp_Explorer face(outer, TopAbs_FACE); face.More(); face.Next()) oOutside.Append(face.Current());
+  BRep_Builder make;
+  TopoDS_Solid space;
+  make.MakeSolid(space);
+  make.Add(space, outer);
+  for (TopExp_Explorer shell(iSolid, TopAbs_SHELL); shell.More(); shell.Next()) make.Add(space, shell.Current().Reversed());
+  return space;
+}
+
+}  // namespace
+
+// To add matter is to take it away from the space around, so one way serves both.
+DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins)
+    : _IsAdding(iIsAdding), _Skins(iSkins) {
+  TopTools_ListOfShape arguments, outside;
+  arguments.Append(iIsAdding ? SpaceAround(iSolid, outside) : iSolid);
+  _Splitter.SetArguments(arguments);
+  _Splitter.SetTools(iSkins);
+  _Splitter.Build();
+  if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
+  _Outside = ImagesOfAll(outside);
+}
+
+TopTools_ListOfShape DraftCells::ImagesOf(const TopoDS_Shape& iOld) {
+  TopTools_ListOfShape images = _Splitter.Modified(iOld);
+  if (images.IsEmpty() && !_Splitter.IsDeleted(iOld)) images.Append(iOld);
+  return images;
+}
+
+TopTools_MapOfShape DraftCells::ImagesOfAll(const TopTools_ListOfShape& iOld) {
+  TopTools_MapOfShape images;
+  for (const TopoDS_Shape& old : iOld)
+    for (const TopoDS_Shape& image : ImagesOf(old)) images.Add(image);
+  return images;
+}
+
+TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, const std::vector<RimEdge>& iRim) {
+  TopTools_ListOfShape wallList, rimList;
+  for (int k = 1; k <= iWalls.Extent(); ++k) wallList.Append(iWalls(k));
+  double rimLength = 0;
+  for (const RimEdge& edge : iRim) {
+    rimLength += LengthOf(edge.Edge);
+    rimList.Append(edge.Edge);
+  }
+  const TopTools_MapOfShape walls = ImagesOfAll(wallList), skins = ImagesOfAll(_Skins), rim = ImagesOfAll(rimList);
+  std::vector<TopoDS_Shape> kept;
+  bool isAnyGone = false;
+  for (TopExp_Explorer cell(_Splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
+    bool isAtWall = false, isOutside = false;
+    VisitBorder(cell.Current(), [&](const TopoDS_Shape& iFace) {
+      isAtWall = isAtWall || walls.Contains(iFace);
+      isOutside = isOutside || _Outside.Contains(iFace);
+    });
+    if (!isAtWall) {
+      kept.push_back(cell.Current());
+      continue;
+    }
+    // At the rim a cell behind strips has but the wall and the strip. With the face across the rim it is the solid itself; a part
+    // of that may be covered by a strip from a higher rim.
+    double across = 0;
+    VisitBorder(cell.Current(), [&](const TopoDS_Shape& iFace) {
+      if (walls.Contains(iFace) || skins.Contains(iFace)) return;
+      for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+        if (rim.Contains(edge.Current())) across += LengthOf(edge.Current());
+    });
+    if (isOutside || across > 0.5 * rimLength) throw DraftFailure{"there is no ground where the strips could end"};
+    isAnyGone = true;
+    _RemovedVolume += VolumeInside(cell.Current());
+  }
+  if (!isAnyGone || kept.empty()) throw DraftFailure{"the strips enclose nothing"};
+  return MakeSolid(kept);
+}
+
+// From the faces that have the cells on one side only.
+TopoDS_Shape DraftCells::MakeSolid(const std::vector<TopoDS_Shape>& iCells) const {
+  TopTools_IndexedMapOfShape faces, edges;
+  std::vector<int> uses;
+  for (const TopoDS_Shape& cell : iCells)
+    VisitBorder(cell, [&](const TopoDS_Shape& iFace) {
+      if (_Outside.Contains(iFace)) return;
+      const int index = faces.Add(iFace) - 1;
+      uses.resize(faces.Extent());
+      ++uses[index];
+    });
+  std::vector<std::vector<int>> facesOfEdge;
+  for (int face = 0; face < faces.Extent(); ++face)
+    for (TopExp_Explorer edge(faces(face + 1), TopAbs_EDGE); edge.More() && uses[face] == 1; edge.Next()) {
+      const int index = edges.Add(edge.Current()) - 1;
+      facesOfEdge.resize(edges.Extent());
+      facesOfEdge[index].push_back(face);
+    }
+
+  BRep_Builder make;
+  TopoDS_Solid solid;
+  make.MakeSolid(solid);
+  int outerShells = 0;
+  std::vector<char> isDone(faces.Extent());
+  for (int first = 0; first < faces.Extent(); ++first) {
+    if (uses[first] != 1 || isDone[first]) continue;
+    TopoDS_Shell shell;
+    make.MakeShell(shell);
+    std::vector<int> front{first};
+    isDone[first] = 1;
+    while (!front.empty()) {
+      const TopoDS_Shape& face = faces(front.back() + 1);
+      front.pop_back();
+      make.Add(shell, _IsAdding ? face.Reversed() : face);
+      for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+        const std::vector<int>& around = facesOfEdge[edges.FindIndex(edge.Current()) - 1];
+        for (const int next : around)
+          if (!isDone[next] && around.size() < 3) {  // shells may touch along an edge
+            isDone[next] = 1;
+            front.push_back(next);
+          }
+      }
+    }
+    shell.Closed(BRep_Tool::IsClosed(shell));
+    if (!shell.Closed()) throw DraftFailure{"the drafted solid is open"};
+    TopoDS_Solid alone;
+    make.MakeSolid(alone);
+    make.Add(alone, shell);
+    if (VolumeInside(alone) > 0 && ++outerShells > 1) throw DraftFailure{"the drafted solid falls apart"};
+    make.Add(solid, shell);
+  }
+  return solid;
+}

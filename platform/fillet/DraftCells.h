@@ -1,0 +1,28 @@
+#pragma once
+
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+
+#include "fillet/DraftSkins.h"
+
+// A solid, or the space around it, cut by skins into cells. What lies at the walls is taken away.
+class DraftCells {
+ public:
+  DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins);
+  // The solid without the cells at the walls, which hang from the rim.
+  TopoDS_Shape RemoveAt(const TopTools_IndexedMapOfShape& iWalls, const std::vector<RimEdge>& iRim);
+  double GetRemovedVolume() const { return _RemovedVolume; }
+  TopTools_ListOfShape ImagesOf(const TopoDS_Shape& iOld);  // after the cut
+
+ private:
+  TopTools_MapOfShape ImagesOfAll(const TopTools_ListOfShape& iOld);
+  TopoDS_Shape MakeSolid(const std::vector<TopoDS_Shape>& iCells) const;
+
+  bool _IsAdding;
+  TopTools_ListOfShape _Skins;
+  TopTools_MapOfShape _Outside;  // the far border of the space
+  BRepAlgoAPI_Splitter _Splitter;
+  double _RemovedVolume = 0;
+};
+
+double VolumeInside(const TopoDS_Shape& iShape);

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_ListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+
+#include "fillet/DraftCorner.h"
+
+// The border of walls that a skin hangs from: one edge after the other, each with its wall and as border of that.
+struct RimEdge {
+  TopoDS_Edge Edge;
+  TopoDS_Face Wall;
+};
+struct RimChain {
+  std::vector<RimEdge> Edges;
+  bool IsClosed = false;
+};
+// The edges in chains, those with free ends first.
+std::vector<RimChain> ChainRim(const std::vector<RimEdge>& iEdges);
+
+// Leaning skins that hang from rims, one strip for each edge, with common edges where they meet. The rim's edges get curves on
+// them.
+class DraftSkins {
+ public:
+  // For a solid, whose walls they replace: down to a level, and where a rim ends beside a face that stays, up to that one.
+  DraftSkins(const DraftWay& iWay, const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iWalls, double iLevel);
+  // Alone: with rulings of one length, and the outer ones as ends.
+  DraftSkins(const DraftWay& iWay, double iLength) : _Way(iWay), _Length(iLength) {}
+
+  void Hang(const RimChain& iRim);
+  const TopTools_ListOfShape& GetFaces() const { return _Faces; }        // with the caps at free ends
+  const std::vector<TopoDS_Face>& GetStrips() const { return _Strips; }  // as the rims came
+  const std::vector<TopoDS_Edge>& GetEnds() const { return _Ends; }      // of open rims, first and last side
+
+ private:
+  struct Neighbour {  // of a wall at the end of a rim
+    TopoDS_Face Face;
+    gp_Vec Down;  // along the edge between them
+    WallBorder Border;
+  };
+  struct Outline {  // the sides of a strip, each from the top down
+    std::vector<DraftSide> From, To;
+  };
+  double LengthBelow(const DraftWay::Span& iSpan) const;
+  double DepthBelow(const TopoDS_Vertex& iTop) const;
+  void CloseTips(const std::vector<DraftStrip>& iStrips, bool iIsClosed, std::vector<DraftCorner>& ioCorners,
+                 std::vector<Outline>& ioOutlines);
+  DraftSide EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd);
+  std::optional<Neighbour> FindNeighbour(const RimEdge& iRim, const TopoDS_Vertex& iVertex) const;
+  DraftSide EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbour& iNeighbour, const gp_Vec& iWay);
+  TopoDS_Face MakeFace(const Handle(Geom_Surface) & iOn, const TopoDS_Edge& iUpper, const Handle(Geom2d_Curve) & iImage,
+                       const gp_Pnt2d& iParams, const gp_Vec& iTangent, const gp_Vec& iDown, const Outline& iSides) const;
+
+  DraftWay _Way;
+  double _Length = 0, _Level = 0;  // the first for skins alone
+  TopTools_MapOfShape _Walls;
+  TopTools_IndexedDataMapOfShapeListOfShape _Owners;  // faces of edges
+  TopTools_ListOfShape _Faces;
+  std::vector<TopoDS_Face> _Strips;
+  std::vector<TopoDS_Edge> _Ends;
+};

@@ -1,0 +1,329 @@
+#include "fillet/Isocline.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Common.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <ElSLib.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <TColStd_HArray1OfReal.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <optional>
+
+bool SlopeAt(const BRepAdaptor_Surface& iFace, const gp_Pnt2d& iParams, const gp_Vec& iDirection, FaceSlope& oSlope) {
+  gp_Pnt point;
+  gp_Vec uu, vv, uv;
+  gp_Vec &u = oSlope.U, &v = oSlope.V;
+  iFace.D2(iParams.X(), iParams.Y(), point, u, v, uu, vv, uv);
+  const gp_Vec normal = u ^ v;
+  const double area = normal.Magnitude();
+  if (!(area > 1e-9 * (u.Magnitude() * v.Magnitude() + 1e-30))) return false;
+  const double sign = iFace.Face().Orientation() == TopAbs_REVERSED ? -1 : 1;
+  const gp_Vec unit = normal / area, byU = ((uu ^ v) + (u ^ uv)) / area, byV = ((uv ^ v) + (u ^ vv)) / area;
+  oSlope.Sine = sign * (unit * iDirection);
+  oSlope.Gradient.SetCoord(sign * (iDirection * (byU - unit * (unit * byU))), sign * (iDirection * (byV - unit * (unit * byV))));
+  return true;
+}
+
+namespace {
+
+// Starts where a grid shows a change of sign, and steps along the line.
+class IsoclineMarch {
+ public:
+  IsoclineMarch(const BRepAdaptor_Surface& iFace, const gp_Vec& iDirection, double iSine)
+      : _Face(iFace),
+        _Direction(iDirection),
+        _Sine(iSine),
+        _Low{iFace.FirstUParameter(), iFace.FirstVParameter()},
+        _High{iFace.LastUParameter(), iFace.LastVParameter()} {
+    const gp_Pnt corner = iFace.Value(_Low[0], _Low[1]);
+    _Step = std::max(1e-3, 0.01 * corner.Distance(iFace.Value((_Low[0] + _High[0]) / 2, (_Low[1] + _High[1]) / 2)));
+  }
+
+  std::vector<TopoDS_Edge> Run() {
+    FindSeeds();
+    std::vector<TopoDS_Edge> edges;
+    for (std::size_t seed = 0; seed < _Seeds.size(); ++seed) {
+      if (_IsDone[seed]) continue;
+      std::vector<gp_Pnt2d> line{_Seeds[seed]};
+      const bool isRing = Walk(1, line);
+      if (!isRing) {
+        std::ranges::reverse(line);
+        Walk(-1, line);
+      }
+      _IsDone[seed] = 1;
+      AddEdge(line, isRing, edges);
+    }
+    return edges;
+  }
+
+ private:
+  gp_Pnt PointAt(const gp_Pnt2d& iParams) const { return _Face.Value(iParams.X(), iParams.Y()); }
+  // Above the wanted sine; 0 at poles.
+  double RiseAt(const gp_Pnt2d& iParams) const {
+    FaceSlope slope;
+    return SlopeAt(_Face, iParams, _Direction, slope) ? slope.Sine - _Sine : 0;
+  }
+
+  void FindSeeds() {
+    constexpr int cells = 24;
+    for (const int way : {0, 1})
+      for (int row = 0; row <= cells; ++row) {
+        const double across = _Low[way] + (_High[way] - _Low[way]) * row / cells;
+        const auto placeAt = [&](double iAlong) { return way == 0 ? gp_Pnt2d(across, iAlong) : gp_Pnt2d(iAlong, across); };
+        double before = 0, last = 0;
+        for (int column = 0; column <= cells; ++column) {
+          const double along = _Low[1 - way] + (_High[1 - way] - _Low[1 - way]) * column / cells;
+          const double rise = RiseAt(placeAt(along));
+          if (rise * before < 0) {
+            double low = last, high = along;
+            for (int halving = 0; halving < 50; ++halving)
+              (RiseAt(placeAt((low + high) / 2)) * before > 0 ? low : high) = (low + high) / 2;
+            _Seeds.push_back(placeAt((low + high) / 2));
+          }
+          before = rise;
+          last = along;
+        }
+      }
+    _IsDone.resize(_Seeds.size());
+  }
+
+  // Appends the places up to the border of the parameters, or all round. True for a ring.
+  bool Walk(int iSense, std::vector<gp_Pnt2d>& ioLine) {
+    constexpr int mostSteps = 4000;
+    gp_Pnt2d at = ioLine.back();
+    for (int step = 0; step < mostSteps; ++step) {
+      FaceSlope slope;
+      if (!SlopeAt(_Face, at, _Direction, slope) || slope.Gradient.Magnitude() < 1e-14) return false;
+      gp_Vec2d way(-slope.Gradient.Y() * iSense, slope.Gradient.X() * iSense);
+      way *= _Step / (slope.U * way.X() + slope.V * way.Y()).Magnitude();
+      int border = -1;  // the parameter that ends the step
+      const gp_Pnt2d next = Settle(at.Translated(way * ShareInside(at, way, border)), border);
+      MarkSeeds(PointAt(at), PointAt(next));
+      const gp_Pnt point = PointAt(next);
+      if (iSense == 1 && step > 1 && point.Distance(PointAt(ioLine.front())) < 0.7 * _Step) {
+        ioLine.push_back(ioLine.front());
+        return true;
+      }
+      if (point.Distance(PointAt(at)) < 1e-3 * _Step) {
+        if (border >= 0 && ioLine.size() > 1) ioLine.back() = next;
+        return false;
+      }
+      ioLine.push_back(next);
+      if (border >= 0) return false;
+      at = next;
+    }
+    return false;
+  }
+
+  double ShareInside(const gp_Pnt2d& iFrom, const gp_Vec2d& iWay, int& oBorder) const {
+    double share = 1;
+    for (const int k : {0, 1}) {
+      const double from = iFrom.Coord(k + 1), way = iWay.Coord(k + 1), to = from + way;
+      if (to >= _Low[k] && to <= _High[k]) continue;
+      const double reached = ((to < _Low[k] ? _Low[k] : _High[k]) - from) / way;
+      if (reached >= share) continue;
+      share = reached;
+      oBorder = k;
+    }
+    return share;
+  }
+
+  // Newton back to the line, on a border along that.
+  gp_Pnt2d Settle(gp_Pnt2d iPlace, int iBorder) const {
+    constexpr int turns = 12;
+    FaceSlope slope;
+    for (int turn = 0; turn < turns && SlopeAt(_Face, iPlace, _Direction, slope); ++turn) {
+      const double rise = slope.Sine - _Sine;
+      if (std::abs(rise) < 1e-13) break;
+      if (iBorder < 0) {
+        iPlace.Translate(slope.Gradient * (-rise / slope.Gradient.SquareMagnitude()));
+        continue;
+      }
+      const int free = 2 - iBorder;
+      const double change = slope.Gradient.Coord(free);
+      if (std::abs(change) < 1e-14) break;
+      iPlace.SetCoord(free, iPlace.Coord(free) - rise / change);
+    }
+    return iPlace;
+  }
+
+  void MarkSeeds(const gp_Pnt& iFrom, const gp_Pnt& iTo) {
+    const gp_Vec step(iFrom, iTo);
+    for (std::size_t seed = 0; seed < _Seeds.size(); ++seed) {
+      const gp_Vec to(iFrom, PointAt(_Seeds[seed]));
+      const double share = std::clamp(to * step / std::max(step.SquareMagnitude(), 1e-300), 0., 1.);
+      if ((to - step * share).Magnitude() < 0.05 * _Step) _IsDone[seed] = 1;
+    }
+  }
+
+  void AddEdge(const std::vector<gp_Pnt2d>& iLine, bool iIsRing, std::vector<TopoDS_Edge>& ioEdges) const {
+    const int count = int(iLine.size());
+    if (count < 3) return;
+    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
+    const Handle(TColStd_HArray1OfReal) lengths = new TColStd_HArray1OfReal(1, count);
+    lengths->SetValue(1, 0);
+    for (int k = 1; k <= count; ++k) {
+      points->SetValue(k, iIsRing && k == count ? points->Value(1) : PointAt(iLine[k - 1]));
+      if (k == 1) continue;
+      const double chord = points->Value(k).Distance(points->Value(k - 1));
+      if (chord < 1e-9) return;
+      lengths->SetValue(k, lengths->Value(k - 1) + chord);
+    }
+    GeomAPI_Interpolate fit(points, lengths, false, 1e-10);
+    fit.Perform();
+    if (fit.IsDone()) ioEdges.push_back(BRepBuilderAPI_MakeEdge(fit.Curve()));
+  }
+
+  const BRepAdaptor_Surface& _Face;
+  gp_Vec _Direction;
+  double _Sine, _Low[2], _High[2], _Step;
+  std::vector<gp_Pnt2d> _Seeds;
+  std::vector<char> _IsDone;
+};
+
+// Closed forms on round surfaces. None where there is no closed form.
+class RoundIsoclines {
+ public:
+  RoundIsoclines(const BRepAdaptor_Surface& iFace, const gp_Vec& iDirection, double iAngle)
+      : _Face(iFace), _Direction(iDirection), _Angle(iAngle) {}
+
+  std::optional<std::vector<TopoDS_Edge>> Find() {
+    const double sine = std::sin(_Angle);
+    switch (_Face.GetType()) {
+      case GeomAbs_Plane:
+        return _Edges;
+      case GeomAbs_Cylinder: {
+        const Frame frame = FrameOf(_Face.Cylinder().Position());
+        if (frame.Across > 1e-6) AddRulings(frame.Sign * sine / frame.Across, frame.Phase);
+        return _Edges;
+      }
+      case GeomAbs_Cone: {
+        const Frame frame = FrameOf(_Face.Cone().Position());
+        const double half = _Face.Cone().SemiAngle();
+        if (frame.Across > 1e-6)
+          AddRulings((frame.Sign * sine + std::sin(half) * frame.Up) / (std::cos(half) * frame.Across), frame.Phase);
+        return _Edges;
+      }
+      case GeomAbs_Sphere: {
+        const gp_Sphere sphere = _Face.Sphere();
+        const Frame frame = FrameOf(sphere.Position());
+        gp_Ax2 place(sphere.Location().Translated(_Direction * (frame.Sign * sphere.Radius() * sine)), gp_Dir(_Direction));
+        if (frame.Across < 1e-9) place.SetXDirection(sphere.Position().XDirection());  // starts on the seam
+        _Edges.push_back(BRepBuilderAPI_MakeEdge(gp_Circ(place, sphere.Radius() * std::cos(_Angle))));
+        return _Edges;
+      }
+      case GeomAbs_Torus: {
+        const Frame frame = FrameOf(_Face.Torus().Position());
+        if (frame.Across >= 1e-9) return {};
+        const double turn = std::asin(frame.Sign * sine / frame.Up);
+        AddCircles(turn);
+        AddCircles(M_PI - turn);
+        return _Edges;
+      }
+      default:
+        return {};
+    }
+  }
+
+ private:
+  struct Frame {
+    double Across, Phase, Up;  // the direction in the surface's own axes
+    double Sign;               // of the outward normal against the one that leads away from the axis
+  };
+  Frame FrameOf(const gp_Ax3& iAxes) const {
+    const double x = gp_Vec(iAxes.XDirection()) * _Direction, y = gp_Vec(iAxes.YDirection()) * _Direction;
+    const bool isOutside = (_Face.Face().Orientation() == TopAbs_REVERSED) != iAxes.Direct();
+    return {std::hypot(x, y), std::atan2(y, x), gp_Vec(iAxes.Direction()) * _Direction, isOutside ? 1. : -1.};
+  }
+  template <class Visit>
+  void VisitTurns(double iParam, double iLow, double iHigh, const Visit& iVisit) const {
+    for (int turn = -2; turn <= 2; ++turn)
+      if (const double param = iParam + turn * 2 * M_PI; param > iLow + 1e-9 && param < iHigh - 1e-9) iVisit(param);
+  }
+  void AddRulings(double iCosine, double iPhase) {
+    if (std::abs(iCosine) >= 1) return;
+    for (const int sign : {-1, 1})
+      VisitTurns(iPhase + sign * std::acos(iCosine), _Face.FirstUParameter(), _Face.LastUParameter(), [&](double iU) {
+        _Edges.push_back(
+            BRepBuilderAPI_MakeEdge(_Face.Value(iU, _Face.FirstVParameter()), _Face.Value(iU, _Face.LastVParameter())));
+      });
+  }
+  void AddCircles(double iTurn) {
+    const double first = _Face.FirstUParameter(), last = _Face.LastUParameter();
+    VisitTurns(iTurn, _Face.FirstVParameter(), _Face.LastVParameter(), [&](double iV) {
+      const gp_Torus torus = _Face.Torus();
+      const gp_Circ circle = ElSLib::TorusVIso(torus.Position(), torus.MajorRadius(), torus.MinorRadius(), iV);
+      const bool isWhole = last - first > 2 * M_PI - 1e-9;
+      _Edges.push_back(isWhole ? BRepBuilderAPI_MakeEdge(circle) : BRepBuilderAPI_MakeEdge(circle, first, last));
+    });
+  }
+
+  const BRepAdaptor_Surface& _Face;
+  gp_Vec _Direction;
+  double _Angle;
+  std::vector<TopoDS_Edge> _Edges;
+};
+
+}  // namespace
+
+std::vector<TopoDS_Edge> FindIsoclines(const TopoDS_Face& iFace, const gp_Vec& iDirection, double iAngle) {
+  const BRepAdaptor_Surface face(iFace, true);
+  if (const auto edges = RoundIsoclines(face, iDirection, iAngle).Find()) return *edges;
+  return IsoclineMarch(face, iDirection, std::sin(iAngle)).Run();
+}
+
+IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iFaces, const gp_Vec& iDirection,
+                           double iAngle) {
+  IsoclineCut cut{iShape, {}, {}};
+  TopTools_ListOfShape lines, shape;
+  for (const TopoDS_Face& face : iFaces)
+    for (const TopoDS_Edge& edge : FindIsoclines(face, iDirection, iAngle)) {
+      TopTools_ListOfShape arguments, tools;
+      arguments.Append(edge);
+      tools.Append(face);
+      BRepAlgoAPI_Common within;
+      within.SetArguments(arguments);
+      within.SetTools(tools);
+      within.SetNonDestructive(true);
+      within.Build();
+      if (!within.IsDone()) continue;
+      for (TopExp_Explorer piece(within.Shape(), TopAbs_EDGE); piece.More(); piece.Next()) lines.Append(piece.Current());
+    }
+  if (lines.IsEmpty()) return cut;
+  shape.Append(iShape);
+  BRepAlgoAPI_Splitter splitter;
+  splitter.SetArguments(shape);
+  splitter.SetTools(lines);
+  splitter.SetNonDestructive(true);
+  splitter.Build();
+  if (!splitter.IsDone() || splitter.HasErrors()) return cut;
+  cut.Shape = splitter.Shape();
+  for (TopExp_Explorer part(cut.Shape, iShape.ShapeType()); part.More(); part.Next()) {
+    cut.Shape = part.Current();
+    break;
+  }
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(cut.Shape, TopAbs_EDGE, edges);
+  const auto addLine = [&](const TopoDS_Shape& iEdge) {
+    if (const int index = edges.FindIndex(iEdge)) cut.Lines.push_back(TopoDS::Edge(edges(index)));
+  };
+  for (const TopoDS_Shape& line : lines) {
+    const TopTools_ListOfShape& pieces = splitter.Modified(line);
+    if (pieces.IsEmpty()) addLine(line);
+    for (const TopoDS_Shape& piece : pieces) addLine(piece);
+  }
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(iShape, kind, cells);
+    for (int k = 1; k <= cells.Extent(); ++k)
+      if (const TopTools_ListOfShape& images = splitter.Modified(cells(k)); !images.IsEmpty()) cut.Images.Bind(cells(k), images);
+  }
+  return cut;
+}

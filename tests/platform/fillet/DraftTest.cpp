@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRep_Tool.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <gp_Pln.hxx>
+
+#include <functional>
+
+#include "Shapes.h"
+#include "fillet/Isocline.h"
+#include "fillet/SolidDrafter.h"
+
+static const gp_Dir Up(0, 0, 1);
+static const double Angle = 5 * M_PI / 180, Lean = std::tan(Angle);
+
+// Faces across the plane, chosen by a point inside.
+static std::vector<TopoDS_Face> FindWalls(const TopoDS_Shape& iSolid, const std::function<bool(const gp_Pnt&)>& iIsAsked) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
+  std::vector<TopoDS_Face> walls;
+  for (int k = 1; k <= faces.Extent(); ++k) {
+    const auto inside = FindPointInside(TopoDS::Face(faces(k)));
+    if (inside && std::abs(inside->Outwards.Z()) < 0.9 && iIsAsked(inside->Point)) walls.push_back(TopoDS::Face(faces(k)));
+  }
+  return walls;
+}
+
+static void ExpectLeaning(const DraftedSolid& iDrafted) {
+  EXPECT_FALSE(iDrafted.Leaning.IsEmpty());
+  for (const TopoDS_Shape& face : iDrafted.Leaning) {
+    const auto inside = FindPointInside(TopoDS::Face(face));
+    ASSERT_TRUE(inside);
+    EXPECT_NEAR(inside->Outwards.Z(), std::sin(Angle), 1e-6);
+  }
+}
+
+TEST(SolidDrafter, GivesClosedFormsTheirVolume) {
+  const auto isAbove = [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; };
+  const auto isFront = [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && iPoint.Y() < -19.99; };
+  const TopoDS_Shape plate = MakeBox({-50, -50, -10}, {50, 50, 0});
+  const TopoDS_Shape box = Divide(Fuse(plate, MakeBox({-20, -20, -5}, {20, 20, 20})));
+  const TopoDS_Shape boss = Divide(Fuse(plate, MakeCylinder({0, 0, -5}, 10, 25)));
+  ShapeUpgrade_UnifySameDomain step(Fuse(plate, Fuse(MakeBox({-20, -20, -5}, {0, 20, 20}), MakeBox({0, -20, -5}, {20, 20, 10}))));
+  step.Build();
+  const TopoDS_Shape alone = MakeBox({-20, -20, 0}, {20, 20, 20});
+  const TopoDS_Shape parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 0), Up), -200, 200, -200, 200).Face();
+  const auto frustum = [](double iTop, double iFoot) { return 20. / 3 * (iTop * iTop + iTop * iFoot + iFoot * iFoot); };
+  const double wide = 40 + 40 * Lean, narrow = 40 - 40 * Lean, more = 10 + 20 * Lean, less = 10 - 20 * Lean;
+  struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    std::function<bool(const gp_Pnt&)> IsWall;
+    bool IsAdding;
+    double Change;
+    std::vector<TopoDS_Shape> Closing;
+  } const cases[] = {
+      {"box, added", box, isAbove, true, frustum(40, wide) - 32000, {}},
+      {"box, removed", box, isAbove, false, frustum(40, narrow) - 32000, {}},
+      {"cylinder, added", boss, isAbove, true, M_PI * (frustum(10, more) - 2000), {}},
+      {"cylinder, removed", boss, isAbove, false, M_PI * (frustum(10, less) - 2000), {}},
+      {"one wall, added", box, isFront, true, 40 * 20 * 20 * Lean / 2, {}},
+      {"one wall, removed", box, isFront, false, -40 * 20 * 20 * Lean / 2, {}},
+      // The higher strip passes outside the lower one.
+      {"rim with a step, added", step.Shape(), isFront, true, Lean / 2 * 20 * (400 + 100), {}},
+      {"box alone on a parting", alone, isAbove, true, frustum(40, wide) - 32000, {parting}},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Name);
+    const DraftedSolid drafted =
+        DraftSolid(each.Solid, {Up, Angle, each.IsAdding, FindWalls(each.Solid, each.IsWall), each.Closing});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << drafted.Reason;
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_NEAR(drafted.Change, each.Change, 1e-4 * std::abs(each.Change));
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(each.Solid), each.Change, 1e-3 * std::abs(each.Change));
+    ExpectLeaning(drafted);
+  }
+  EXPECT_TRUE(DraftSolid(alone, {Up, Angle, true, FindWalls(alone, isAbove)}).Shape.IsNull()) << "without ground";
+}
+
+// Below the line where a ball leans by the angle a cone takes over.
+TEST(SolidDrafter, GoesOnFromTheIsocline) {
+  const TopoDS_Shape ball = Divide(Fuse(MakeBox({-50, -50, -15}, {50, 50, -5}), MakeSphere({0, 0, 0}, 10)));
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(ball, TopAbs_FACE, faces);
+  std::vector<TopoDS_Face> round;
+  for (int k = 1; k <= faces.Extent(); ++k)
+    if (BRepAdaptor_Surface(TopoDS::Face(faces(k))).GetType() == GeomAbs_Sphere) round.push_back(TopoDS::Face(faces(k)));
+  const IsoclineCut cut = CutAtIsoclines(ball, round, gp_Vec(Up), Angle);
+  const double height = 10 * std::sin(Angle), radius = 10 * std::cos(Angle), foot = radius + (height + 5) * Lean;
+  for (const TopoDS_Edge& line : cut.Lines) EXPECT_NEAR(BRep_Tool::Pnt(TopExp::FirstVertex(line)).Z(), height, 1e-9);
+  const DraftedSolid drafted = DraftSolid(
+      cut.Shape,
+      {Up, Angle, true, FindWalls(cut.Shape, [&](const gp_Pnt& iPoint) { return iPoint.Z() > -5 && iPoint.Z() < height; })});
+  ASSERT_FALSE(drafted.Shape.IsNull()) << drafted.Reason;
+  const double segment = M_PI * (100 * (height + 5) - (std::pow(height, 3) + 125) / 3);
+  EXPECT_NEAR(drafted.Change, M_PI * (height + 5) / 3 * (radius * radius + radius * foot + foot * foot) - segment, 0.01);
+  ExpectLeaning(drafted);
+}
