@@ -283,6 +283,7 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
                            double iAngle) {
   IsoclineCut cut{iShape, {}, {}};
   TopTools_ListOfShape lines, shape;
+  std::vector<TopoDS_Face> faceOfLine;
   for (const TopoDS_Face& face : iFaces)
     for (const TopoDS_Edge& edge : FindIsoclines(face, iDirection, iAngle)) {
       TopTools_ListOfShape arguments, tools;
@@ -294,7 +295,10 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
       within.SetNonDestructive(true);
       within.Build();
       if (!within.IsDone()) continue;
-      for (TopExp_Explorer piece(within.Shape(), TopAbs_EDGE); piece.More(); piece.Next()) lines.Append(piece.Current());
+      for (TopExp_Explorer piece(within.Shape(), TopAbs_EDGE); piece.More(); piece.Next()) {
+        lines.Append(piece.Current());
+        faceOfLine.push_back(face);
+      }
     }
   if (lines.IsEmpty()) return cut;
   shape.Append(iShape);
@@ -311,13 +315,13 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
   }
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(cut.Shape, TopAbs_EDGE, edges);
-  const auto addLine = [&](const TopoDS_Shape& iEdge) {
-    if (const int index = edges.FindIndex(iEdge)) cut.Lines.push_back(TopoDS::Edge(edges(index)));
-  };
+  std::size_t face = 0;
   for (const TopoDS_Shape& line : lines) {
-    const TopTools_ListOfShape& pieces = splitter.Modified(line);
-    if (pieces.IsEmpty()) addLine(line);
-    for (const TopoDS_Shape& piece : pieces) addLine(piece);
+    TopTools_ListOfShape pieces = splitter.Modified(line);
+    if (pieces.IsEmpty()) pieces.Append(line);
+    for (const TopoDS_Shape& piece : pieces)
+      if (const int index = edges.FindIndex(piece)) cut.Lines.push_back({TopoDS::Edge(edges(index)), faceOfLine[face]});
+    ++face;
   }
   for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
     TopTools_IndexedMapOfShape cells;

@@ -23,8 +23,12 @@ bool SlopeAt(const BRepAdaptor_Surface& iFace, const gp_Pnt2d& iParams, const gp
 
 // Cuts faces of a shape there, so that each piece lies on one side.
 struct IsoclineCut {
-  TopoDS_Shape Shape;                         // the given one when there is nothing to cut
-  std::vector<TopoDS_Edge> Lines;             // in it
+  TopoDS_Shape Shape;  // the given one when there is nothing to cut
+  struct Line {
+    TopoDS_Edge Edge;  // of the shape as it is now
+    TopoDS_Face Face;  // as it was
+  };
+  std::vector<Line> Lines;
   TopTools_DataMapOfShapeListOfShape Images;  // of the faces, edges and vertices that have changed
 };
 ZorPlatformAPI IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iFaces,

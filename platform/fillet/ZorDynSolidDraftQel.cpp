@@ -1,5 +1,16 @@
 #include "fillet/ZorDynSolidDraftQel.h"
 
+#include <BRep_Builder.hxx>
+#include <TopExp.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+
+#include "engine/ZorShapeParts.h"
+#include "fillet/DraftRibbon.h"
+#include "fillet/DraftedBody.h"
+#include "fillet/FilletRibbons.h"
+#include "fillet/NewCells.h"
+#include "fillet/ZorAutomaticDraftContext.h"
 #include "system/ZorNamedErrors.h"
 
 ZorImplementClass(ZorDynSolidDraftQel, 1, ZorExtTopOperator, "ZorNull");
@@ -17,4 +28,113 @@ ZorDynSolidDraftQel::ZorDynSolidDraftQel(ZorGeoFactory*, ZorTopData* iTopData, Z
 }
 ZorDynSolidDraftQel::~ZorDynSolidDraftQel() = default;
 
-int ZorDynSolidDraftQel::RunOperator() { ZorRaiseNotImplemented("draft"); }
+namespace {
+
+constexpr double LeastAngle = 1e-6;
+
+template <class Visit>
+void VisitAngles(const ZorListPtr<ZorDynDraftDomain>& iDomains, const Visit& iVisit) {
+  for (const ZorDynDraftDomain* domain : iDomains) {
+    if (!domain || domain->GetPullingDirection().Norm() == 0) ZorRaise(ZorErrors::TopOpInNull);
+    for (const ZorDynDraftRibbon* ribbon : domain->GetRibbons())
+      for (const ZorDynDraftAngle* angle : ribbon ? ribbon->GetAngles() : ZorListPtr<ZorDynDraftAngle>()) {
+        if (!angle || angle->GetFaces().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
+        const double radians = angle->GetDegrees() * ZorPI / 180;
+        if (!(radians > LeastAngle && radians < ZorPI / 2 - LeastAngle)) ZorRaise(ZorErrors::TopOpIntInvalidInput);
+        iVisit(*domain, angle->GetFaces(), radians);
+      }
+  }
+}
+
+std::vector<TopoDS_Face> FacesOf(const ZorListPtr<ZorFace>& iFaces, const TopTools_IndexedMapOfShape& iAll) {
+  std::vector<TopoDS_Face> faces;
+  for (const ZorFace* face : iFaces) {
+    const int index = face ? iAll.FindIndex(ShapeOf(face)) : 0;
+    if (index == 0) ZorRaise(ZorErrors::TopOpInNull);
+    faces.push_back(TopoDS::Face(iAll(index)));  // with its orientation in the body
+  }
+  return faces;
+}
+
+[[noreturn]] void RaiseFor(const TopoDS_Shape& iBlamed, const ZorBody* iBody, const ZorListPtr<ZorFace>& iFaces) {
+  ZorListPtr<ZorCell> cells;
+  for (const int dimension : {2, 1, 0})
+    for (ZorCell* cell : iBody->GetCells(dimension))
+      if (!iBlamed.IsNull() && ShapeOf(cell).IsSame(iBlamed)) cells.Append(cell);
+  if (cells.Size() == 0) cells = iFaces;
+  ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, cells);
+}
+
+}  // namespace
+
+int ZorDynSolidDraftQel::RunOperator() {
+  if (!_Body || _Domains.Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
+  ZorBody* result = nullptr;
+  CallEngine("draft", [&] { result = _Context ? MakeRibbon() : DraftBody(); });
+  SetResult(result);
+  return 0;
+}
+
+ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
+  if (!(_Context->GetDraftSkinHeight() > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  const TopoDS_Shape& body = ShapeOf(_Body);
+  TopTools_IndexedMapOfShape all;
+  TopExp::MapShapes(body, TopAbs_FACE, all);
+  BRep_Builder make;
+  TopoDS_Compound shells;
+  make.MakeCompound(shells);
+  std::vector<CellOrigin> origins;
+  VisitAngles(_Domains, [&](const ZorDynDraftDomain& iDomain, const ZorListPtr<ZorFace>& iFaces, double iAngle) {
+    const DraftWay way(ToEngine(iDomain.GetPullingDirection()), iAngle, _Context->IsAdding());
+    DraftRibbonRequest request{body, FacesOf(iFaces, all), {}, way, _Context->GetDraftSkinHeight(), iAngle + 1e-3, {}, {}};
+    if (iDomain.GetType() == ZorDynDraftDomain::Neutral) {
+      const ZorBody* const neutral = iDomain.GetNeutral();
+      for (ZorFace* face : neutral ? neutral->GetCells<ZorFace>() : _Body->GetCells<ZorFace>())
+        if (iFaces.Locate(face) == 0 && all.Contains(ShapeOf(face))) request.Neutral.push_back(TopoDS::Face(ShapeOf(face)));
+      if (request.Neutral.empty()) ZorRaise(ZorErrors::TopOpInNull);
+    }
+    if (_Context->IsStoppedBeforeCriticalPoint())
+      request.SteepestRim = std::max(request.SteepestRim, _Context->GetCriticalPointStoppingAngle() * ZorPI / 180);
+    if (const auto& start = _Context->GetRibbonStartPoint()) request.Start = ToEngine(start->Position);
+    if (const auto& end = _Context->GetRibbonEndPoint()) request.End = ToEngine(end->Position);
+    try {
+      const DraftRibbon ribbon = MakeDraftRibbon(request);
+      make.Add(shells, ribbon.Shape);
+      for (const DraftRibbon::Strip& strip : ribbon.Strips) {
+        std::vector<ZorCell*> supports;
+        for (const TopoDS_Face& support : strip.Supports) supports.push_back(FindFaceOf(_Body, support));
+        origins.push_back({strip.Face, {supports[0]}});
+        origins.push_back({strip.Upper, supports});
+        for (const TopoDS_Edge& edge : EdgesIn(strip.Face))
+          if (!edge.IsSame(strip.Upper)) origins.push_back({edge, {supports[0]}});
+      }
+    } catch (const DraftFailure& failure) {
+      RaiseFor(failure.Blamed, _Body, iFaces);
+    }
+  });
+  return ImportNewCells(GetFactory(), shells, origins, GetTopData()->GetJournal());
+}
+
+ZorBody* ZorDynSolidDraftQel::DraftBody() {
+  DraftedBody drafted(ShapeOf(_Body));
+  VisitAngles(_Domains, [&](const ZorDynDraftDomain& iDomain, const ZorListPtr<ZorFace>& iFaces, double iAngle) {
+    TopTools_IndexedMapOfShape all;
+    TopExp::MapShapes(ShapeOf(_Body), TopAbs_FACE, all);
+    const gp_Dir pull(ToEngine(iDomain.GetPullingDirection()));
+    const std::vector<TopoDS_Face> faces = FacesOf(iFaces, all);
+    if (iDomain.GetType() == ZorDynDraftDomain::Neutral && !iDomain.GetNeutral()) ZorRaise(ZorErrors::TopOpInNull);
+    try {
+      if (iDomain.GetType() == ZorDynDraftDomain::Neutral)
+        drafted.DraftFromNeutral(faces, ShapeOf(iDomain.GetNeutral()), pull, iAngle);
+      else
+        drafted.DraftFromReflectLine(faces, pull, iAngle);
+    } catch (const DraftFailure& failure) {
+      RaiseFor(failure.Blamed, _Body, iFaces);
+    }
+  });
+  ResultExpectation expectation;
+  expectation.Dimension = 3;
+  expectation.ClosedShells = true;
+  return ImportResult(GetFactory(), drafted.GetShape(), {_Body}, {AnswerFrom(drafted.GetImages()), {}}, expectation,
+                      GetTopData()->GetJournal());
+}

@@ -61,6 +61,9 @@ class ZorPlatformAPI ZorDynSolidDraftQel : public ZorExtTopOperator {
   void GetLimitingElement(int, double, ZorBody*, short& oOrientation, double* = nullptr) const { oOrientation = 0; }
 
  private:
+  ZorBody* MakeRibbon();
+  ZorBody* DraftBody();
+
   ZorHandle<ZorBody> _Body;
   ZorDynDraftType _Type;
   ZorDynFillFunction _FillFunction, _UntwistFillFunction = nullptr;

@@ -92,7 +92,7 @@ TEST(SolidDrafter, GoesOnFromTheIsocline) {
     if (BRepAdaptor_Surface(TopoDS::Face(faces(k))).GetType() == GeomAbs_Sphere) round.push_back(TopoDS::Face(faces(k)));
   const IsoclineCut cut = CutAtIsoclines(ball, round, gp_Vec(Up), Angle);
   const double height = 10 * std::sin(Angle), radius = 10 * std::cos(Angle), foot = radius + (height + 5) * Lean;
-  for (const TopoDS_Edge& line : cut.Lines) EXPECT_NEAR(BRep_Tool::Pnt(TopExp::FirstVertex(line)).Z(), height, 1e-9);
+  for (const IsoclineCut::Line& line : cut.Lines) EXPECT_NEAR(BRep_Tool::Pnt(TopExp::FirstVertex(line.Edge)).Z(), height, 1e-9);
   const DraftedSolid drafted = DraftSolid(
       cut.Shape,
       {Up, Angle, true, FindWalls(cut.Shape, [&](const gp_Pnt& iPoint) { return iPoint.Z() > -5 && iPoint.Z() < height; })});
