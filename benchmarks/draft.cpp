@@ -325,7 +325,8 @@ void MeasureSolid(const TopoDS_Shape& iSolid, const gp_Dir& iPull, double iAngle
   TopExp::MapShapes(iSolid, TopAbs_FACE, all);
   std::vector<TopoDS_Face> each;
   for (int face = 1; face <= all.Extent(); ++face) each.push_back(TopoDS::Face(all(face)));
-  const TopoDS_Shape cut = CutAtIsoclines(iSolid, each, gp_Vec(iPull), iAngle).Shape;
+  const IsoclineCut cutting = CutAtIsoclines(iSolid, each, gp_Vec(iPull), iAngle);
+  const TopoDS_Shape& cut = cutting.Shape;
   TopExp::MapShapes(cut, TopAbs_FACE, faces);
   int tried[2] = {0, 0};
   for (const Feature& feature : FeatureFinder(faces, cut, gp_Vec(iPull), iAngle).Run()) {
@@ -343,7 +344,18 @@ void MeasureSolid(const TopoDS_Shape& iSolid, const gp_Dir& iPull, double iAngle
         Scores& scores = isOpen ? ioOpen : ioOnGround;
         const std::string reason = Try(scores.Own, request, [&] { return DraftSolid(cut, request); });
         if (!reason.empty()) scores.Reasons[reason]++;
-        Try(scores.Engine, request, [&] { return DraftByEngine(cut, request); });
+        // The engine takes whole faces, of which no part leans already.
+        DraftRequest whole = request;
+        whole.Walls.clear();
+        for (const TopoDS_Face& wall : each) {
+          const auto isAsked = [&](const TopoDS_Shape& iPiece) {
+            return std::ranges::any_of(request.Walls, [&](const TopoDS_Face& iAsked) { return iAsked.IsSame(iPiece); }) &&
+                   SlopesOf(TopoDS::Face(iPiece), gp_Vec(iPull), true).High < 1e-5;
+          };
+          const TopTools_ListOfShape* const pieces = cutting.Images.Seek(wall);
+          if (pieces ? std::any_of(pieces->begin(), pieces->end(), isAsked) : isAsked(wall)) whole.Walls.push_back(wall);
+        }
+        Try(scores.Engine, whole, [&] { return DraftByEngine(iSolid, whole); });
       }
   }
 }

@@ -13,7 +13,7 @@
 
 double VolumeInside(const TopoDS_Shape& iShape) {
   GProp_GProps properties;
-  BRepGProp::VolumePropertiesGK(iShape, properties, 1e-4);
+  BRepGProp::VolumePropertiesGK(iShape, properties, 1e-2);
   return properties.Mass();
 }
 

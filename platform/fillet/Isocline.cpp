@@ -104,7 +104,12 @@ class IsoclineMarch {
       gp_Vec2d way(-slope.Gradient.Y() * iSense, slope.Gradient.X() * iSense);
       way *= _Step / (slope.U * way.X() + slope.V * way.Y()).Magnitude();
       int border = -1;  // the parameter that ends the step
-      const gp_Pnt2d next = Settle(at.Translated(way * ShareInside(at, way, border)), border);
+      gp_Pnt2d next = Settle(at.Translated(way * ShareInside(at, way, border)), border);
+      if (border < 0 && !IsInside(next)) {  // Newton has led over it
+        way = gp_Vec2d(at, next);
+        next = Settle(at.Translated(way * ShareInside(at, way, border)), border);
+      }
+      if (!IsInside(next)) return false;
       MarkSeeds(PointAt(at), PointAt(next));
       const gp_Pnt point = PointAt(next);
       if (iSense == 1 && step > 1 && point.Distance(PointAt(ioLine.front())) < 0.7 * _Step) {
@@ -133,6 +138,14 @@ class IsoclineMarch {
       oBorder = k;
     }
     return share;
+  }
+
+  bool IsInside(const gp_Pnt2d& iParams) const {  // not where Newton has lost its way
+    const auto isBetween = [&](int k) {
+      const double slack = 1e-9 * (_High[k] - _Low[k]), param = iParams.Coord(k + 1);
+      return param >= _Low[k] - slack && param <= _High[k] + slack;
+    };
+    return isBetween(0) && isBetween(1);
   }
 
   // Newton back to the line, on a border along that.
