@@ -4,6 +4,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Extrema_ExtPC.hxx>
+#include <Geom2d_Line.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
@@ -13,6 +14,7 @@
 #include <algorithm>
 
 #include "engine/ZorShapeParts.h"
+#include "fillet/CurvesThrough.h"
 #include "fillet/Isocline.h"
 
 namespace {
@@ -40,6 +42,37 @@ double LengthOf(const Line& iLine) {
   double length = 0;
   for (const Piece& piece : iLine) length += piece.GetLength();
   return length;
+}
+
+// Runs through a curve the other way; parameters before and after add up to the sum.
+Handle(Geom2d_Curve) Turned(const Handle(Geom2d_Curve) & iCurve, double iSum, double iFirst, double iLast) {
+  if (const Handle(Geom2d_Line) line = Handle(Geom2d_Line)::DownCast(iCurve); !line.IsNull())
+    return new Geom2d_Line(line->Value(iSum), line->Direction().Reversed());
+  if (const Handle(Geom2d_BSplineCurve) spline = Handle(Geom2d_BSplineCurve)::DownCast(iCurve); !spline.IsNull()) {
+    const Handle(Geom2d_BSplineCurve) turned = Handle(Geom2d_BSplineCurve)::DownCast(spline->Reversed());
+    TColStd_Array1OfReal knots = turned->Knots();
+    for (double& knot : knots) knot += iSum - spline->ReversedParameter(0);
+    turned->SetKnots(knots);
+    return {turned};
+  }
+  constexpr int steps = 64;
+  std::vector<gp_Pnt2d> points;
+  for (int k = 0; k <= steps; ++k) points.push_back(iCurve->Value(iLast + (iFirst - iLast) * k / steps));
+  return CurveThrough(points, iSum - iLast, iSum - iFirst);
+}
+
+TopoDS_Edge TurnedCopy(const TopoDS_Edge& iEdge, const std::vector<TopoDS_Face>& iFaces) {
+  double first, last;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, first, last);
+  const double sum = curve->ReversedParameter(0), tolerance = BRep_Tool::Tolerance(iEdge);
+  BRep_Builder make;
+  TopoDS_Edge turned;
+  make.MakeEdge(turned, curve->Reversed(), tolerance);
+  for (const TopoDS_Face& face : iFaces)
+    if (const Handle(Geom2d_Curve) image = BRep_Tool::CurveOnSurface(iEdge, face, first, last); !image.IsNull())
+      make.UpdateEdge(turned, Turned(image, sum, first, last), face, tolerance);
+  make.Range(turned, sum - last, sum - first);
+  return turned;
 }
 
 class RibbonMaker {
@@ -235,20 +268,19 @@ class RibbonMaker {
     return behind;
   }
 
-  // The strip has edges and vertices of its own, that know the surfaces which the old ones lie on.
+  // The strip has edges and vertices of its own, that know the surfaces which the old ones lie on. They run as reflect lines do:
+  // against the sense that has the wall on its left.
   RimEdge OwnEdgeOf(const Piece& iPiece, const TopoDS_Vertex& iFrom, const TopoDS_Vertex& iTo) const {
     const TopoDS_Edge& old = iPiece.Rim.Edge;
-    const bool isReversed = old.Orientation() == TopAbs_REVERSED;
-    TopoDS_Edge edge = TopoDS::Edge(old.Oriented(TopAbs_FORWARD).EmptyCopied());
+    TopoDS_Edge edge = old.Orientation() == TopAbs_REVERSED ? TopoDS::Edge(old.Oriented(TopAbs_FORWARD).EmptyCopied())
+                                                            : TurnedCopy(old, {iPiece.Rim.Wall, TopoDS::Face(_Across.Find(old))});
     double first, last;
-    BRep_Tool::Range(old, first, last);
-    const double from = first + (isReversed ? 1 - iPiece.To : iPiece.From) * (last - first);
-    const double to = first + (isReversed ? 1 - iPiece.From : iPiece.To) * (last - first);
+    BRep_Tool::Range(edge, first, last);
     BRep_Builder make;
-    make.Range(edge, from, to);
-    make.Add(edge, (isReversed ? iTo : iFrom).Oriented(TopAbs_FORWARD));
-    make.Add(edge, (isReversed ? iFrom : iTo).Oriented(TopAbs_REVERSED));
-    return {TopoDS::Edge(edge.Oriented(old.Orientation())), iPiece.Rim.Wall};
+    make.Range(edge, first + (1 - iPiece.To) * (last - first), first + (1 - iPiece.From) * (last - first));
+    make.Add(edge, iTo.Oriented(TopAbs_FORWARD));
+    make.Add(edge, iFrom.Oriented(TopAbs_REVERSED));
+    return {TopoDS::Edge(edge.Oriented(TopAbs_REVERSED)), iPiece.Rim.Wall};
   }
 
   void Hang(const Line& iLine, bool iIsClosed, TopoDS_Compound& ioShells, DraftRibbon& ioRibbon) const {

@@ -16,7 +16,8 @@ struct DraftRibbonRequest {
   std::optional<gp_Pnt> Start, End;  // on that line
 };
 
-// The strip alone. Each chain of edges gives a shell, whose faces look where the walls did.
+// The strip alone. Upper borders have, for the cuts of skins, the wall on their left. Each chain of edges gives a shell, whose
+// faces look where the walls did.
 struct DraftRibbon {
   struct Strip {
     TopoDS_Face Face;

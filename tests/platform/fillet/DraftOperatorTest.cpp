@@ -6,6 +6,7 @@
 #include "fillet/ZorAutomaticDraftContext.h"
 #include "fillet/ZorDynDraft.h"
 #include "fillet/ZorTopReflectLine.h"
+#include "persistent/ZorPersistentUtilities.h"
 #include "persistent/ZorTopJournalSpy.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
@@ -98,6 +99,8 @@ TEST_F(Drafts, ContextAnswersTheStripAlone) {
       spy.SpyCell(Journal, support[1], sides);
       ASSERT_EQ(sides.Size(), 1);
       EXPECT_TRUE(strip->Contains(sides[1]));
+      ZorEdge* const side = static_cast<ZorEdge*>(sides[1]);
+      EXPECT_GT((side->GetEndVertex()->GetMathPoint().X - side->GetStartVertex()->GetMathPoint().X) * (isAdding ? 1 : -1), 39.9);
     }
     Journal->ClearFrom(Journal->Next(nullptr));
   }
@@ -120,6 +123,17 @@ TEST_F(Drafts, StripsGoRoundRims) {
   ZorBody* const reflect = Draft(ball, ball->GetCells<ZorFace>(), ZorDynDraftDomain::Reflect, nullptr, &context);
   EXPECT_EQ(reflect->GetNumberOfDomains(), 1);
   EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(reflect)), cone(10 * std::cos(Angle)), 1e-3);
+  // Its upper side cuts the ball as the reflect line does.
+  ZorListPtr<ZorCell> upper;
+  for (ZorEdge* edge : reflect->GetCells<ZorEdge>())
+    if (edge->GetStartVertex()->GetMathPoint().Z > 0 && edge->GetEndVertex()->GetMathPoint().Z > 0) upper.Append(edge);
+  ZorRawCollint sides;
+  for (int k = 0; k < upper.Size(); k++) sides.Append(1);
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, TopExp_Explorer(ZorGetShapeOfBody(ball), TopAbs_SHELL).Current());
+  ZorBody* const cap =
+      Run(ZorCreateTopSplitShell(Factory, nullptr, skin, ZorPersistentUtilities::CreateBodyFromCellPack(upper, &sides), 4, 0));
+  ASSERT_TRUE(cap);
+  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(cap)), 200 * ZorPI * (1 - std::sin(Angle)), 1e-3);
 }
 
 TEST_F(Drafts, BodyTurnsItsWallsRoundTheNeutralElement) {
