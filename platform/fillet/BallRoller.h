@@ -51,6 +51,7 @@ struct BallStrip {
   int EndBorder[2] = {-1, -1};  // where it stopped
   bool IsClosed = false;
   int Contacts = 2;
+  bool IsFlat = false;  // no ball's: straight from contact to contact
 };
 
 // The length between two stations, as along an arc.

@@ -8,12 +8,14 @@
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Line.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
 
 #include "fillet/CurvesThrough.h"
+#include "fillet/FlatStrip.h"
 
 namespace {
 
@@ -75,10 +77,11 @@ MovingPole MiddlePole(const SectionCircle& iCircle, int iFrom, int iTo) {
 
 // Three poles across for each arc, cubic pieces along, with a common tangent where they meet. A consumed face has two arcs, since
 // one of half a turn has no pole.
-std::vector<MovingPole> PolesAcross(const BallStation& iStation, int iContacts) {
-  const SectionCircle circle = CircleOf(iStation, iContacts);
+std::vector<MovingPole> PolesAcross(const BallStation& iStation, const BallStrip& iStrip) {
   const auto contact = [&](int i) { return MovingPole{iStation.Point[i], iStation.Speed[i]}; };
-  if (iContacts == 2) return {contact(0), MiddlePole(circle, 0, 1), contact(1)};
+  if (iStrip.IsFlat) return {contact(0), contact(1)};
+  const SectionCircle circle = CircleOf(iStation, iStrip.Contacts);
+  if (iStrip.Contacts == 2) return {contact(0), MiddlePole(circle, 0, 1), contact(1)};
   return {contact(0), MiddlePole(circle, 0, 2), contact(2), MiddlePole(circle, 2, 1), contact(1)};
 }
 
@@ -94,12 +97,12 @@ void KnotsAlong(const BallPatch& iPatch, double iScale, TColStd_Array1OfReal& oK
   }
 }
 
-Handle(Geom_Surface) MakeFreeSurface(const BallPatch& iPatch, int iContacts) {
-  const int count = int(iPatch.Stations.size()), across = iContacts == 2 ? 3 : 5;
+Handle(Geom_Surface) MakeFreeSurface(const BallPatch& iPatch, const BallStrip& iStrip) {
+  const int count = int(iPatch.Stations.size()), degree = iStrip.IsFlat ? 1 : 2, across = degree * (iStrip.Contacts - 1) + 1;
   TColgp_Array2OfPnt poles(1, across, 1, 2 * count);
   TColStd_Array2OfReal weights(1, across, 1, 2 * count);
   for (int k = 0; k < count; ++k) {
-    const std::vector<MovingPole> row = PolesAcross(iPatch.Stations[k], iContacts);
+    const std::vector<MovingPole> row = PolesAcross(iPatch.Stations[k], iStrip);
     for (int side = 0; side < 2; ++side) {
       const double step = PoleStep(iPatch, k, side == 1);
       for (int j = 0; j < across; ++j) {
@@ -109,14 +112,14 @@ Handle(Geom_Surface) MakeFreeSurface(const BallPatch& iPatch, int iContacts) {
       }
     }
   }
-  TColStd_Array1OfReal acrossKnots(1, iContacts), alongKnots(1, count);
-  TColStd_Array1OfInteger acrossTimes(1, iContacts), alongTimes(1, count);
-  for (int k = 1; k <= iContacts; ++k) {
-    acrossKnots(k) = double(k - 1) / (iContacts - 1);
-    acrossTimes(k) = k == 1 || k == iContacts ? 3 : 2;
+  TColStd_Array1OfReal acrossKnots(1, iStrip.Contacts), alongKnots(1, count);
+  TColStd_Array1OfInteger acrossTimes(1, iStrip.Contacts), alongTimes(1, count);
+  for (int k = 1; k <= iStrip.Contacts; ++k) {
+    acrossKnots(k) = double(k - 1) / (iStrip.Contacts - 1);
+    acrossTimes(k) = k == 1 || k == iStrip.Contacts ? degree + 1 : 2;
   }
   KnotsAlong(iPatch, 1, alongKnots, alongTimes);
-  return new Geom_BSplineSurface(poles, weights, acrossKnots, alongKnots, acrossTimes, alongTimes, 2, 3);
+  return new Geom_BSplineSurface(poles, weights, acrossKnots, alongKnots, acrossTimes, alongTimes, degree, 3);
 }
 
 // The track on its support, with the same parameter as the surface has along.
@@ -154,7 +157,7 @@ struct ExactForm {
 
 // Where the centre runs along a line or circle and the section doesn't turn in its plane.
 ExactForm FindForm(const BallPatch& iPatch, int iContacts) {
-  const BallStation &first = iPatch.Stations.front(), &last = iPatch.Stations.back();
+  const BallStation& first = iPatch.Stations.front();
   const double size = first.Radius, slack = 1e-6 * size;
   bool isLine = true;
   for (const BallStation& station : iPatch.Stations) {
@@ -164,23 +167,17 @@ ExactForm FindForm(const BallPatch& iPatch, int iContacts) {
   }
   if (isLine)
     return {Form::Cylinder, gp_Ax3(gp_Pnt(first.Centre.XYZ()), gp_Dir(first.Along), gp_Dir(first.Normal[0].Reversed())), 0};
-  // The circle through the start with its tangent and another station.
-  const BallStation& other = iPatch.Stations.size() > 2 ? iPatch.Stations[iPatch.Stations.size() / 2] : last;
-  const gp_Vec to = other.Centre - first.Centre, axis = first.Along ^ to;
-  if (axis.Magnitude() < 1e-9 * to.Magnitude()) return {};
-  const gp_Vec normal = axis.Normalized(), inward = normal ^ first.Along;
-  const double major = to.SquareMagnitude() / (2 * (to * inward));
-  if (major < 1.001 * size) return {};
-  const gp_Vec middle = first.Centre + inward * major;
+  const CentreCircle circle = FindCentreCircle(iPatch, slack);
+  if (circle.Radius < 1.001 * size) return {};
+  const gp_Vec normal(circle.Axes.Direction()), inward = -gp_Vec(circle.Axes.XDirection());
   for (const BallStation& station : iPatch.Stations) {
-    const gp_Vec out = (station.Centre - middle) / major;
-    if (std::abs(out.Magnitude() - 1) * major > slack || std::abs(out * normal) * major > slack) return {};
+    const gp_Vec out = (station.Centre - gp_Vec(circle.Axes.Location().XYZ())) / circle.Radius;
     for (int i = 0; i < iContacts; ++i)
       if (std::abs((station.Normal[i] - first.Normal[i]) * normal) > 1e-6 ||
           std::abs(station.Normal[i] * out + first.Normal[i] * inward) > 1e-6)
         return {};
   }
-  return {Form::Torus, gp_Ax3(gp_Pnt(middle.XYZ()), gp_Dir(normal), gp_Dir(inward.Reversed())), major};
+  return {Form::Torus, circle.Axes, circle.Radius};
 }
 
 StripSurface MakeExactSurface(const BallPatch& iPatch, const ExactForm& iForm, int iContacts) {
@@ -208,33 +205,37 @@ StripSurface MakeExactSurface(const BallPatch& iPatch, const ExactForm& iForm, i
 
 gp_Pnt2d StripSurface::PlaceAt(double iShareAcross, double iLength) const {
   const double across = Across[0] + iShareAcross * (Across[1] - Across[0]);
-  return Kind == Form::Torus ? gp_Pnt2d(iLength * Scale, across) : gp_Pnt2d(across, iLength);
+  return IsRound() ? gp_Pnt2d(iLength * Scale, across) : gp_Pnt2d(across, iLength);
 }
 Handle(Geom2d_Line) StripSurface::SectionAt(double iLength) const {
   const double turn = IsRising() ? 1 : -1;
-  return new Geom2d_Line(PlaceAt(0, iLength), Kind == Form::Torus ? gp_Dir2d(0, turn) : gp_Dir2d(turn, 0));
+  return new Geom2d_Line(PlaceAt(0, iLength), IsRound() ? gp_Dir2d(0, turn) : gp_Dir2d(turn, 0));
 }
 Handle(Geom2d_Line) StripSurface::TrackAt(int iWall) const {
-  return new Geom2d_Line(PlaceAt(iWall, 0), Kind == Form::Torus ? gp_Dir2d(1, 0) : gp_Dir2d(0, 1));
+  return new Geom2d_Line(PlaceAt(iWall, 0), IsRound() ? gp_Dir2d(1, 0) : gp_Dir2d(0, 1));
 }
 Handle(Geom_Curve) StripSurface::CurveAt(int iWall) const {
-  return Kind == Form::Torus ? Surface->VIso(Across[iWall]) : Surface->UIso(Across[iWall]);
+  return IsRound() ? Surface->VIso(Across[iWall]) : Surface->UIso(Across[iWall]);
 }
 
 std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip) {
-  std::vector<ExactForm> forms;
-  for (const BallPatch& patch : iStrip.Patches) forms.push_back(FindForm(patch, iStrip.Contacts));
-  // Neighbours share an edge with one parameter: exact only where all are.
-  const bool isExact = std::ranges::none_of(forms, [](const ExactForm& iForm) { return iForm.Kind == Form::Free; });
   std::vector<StripSurface> surfaces;
-  for (std::size_t k = 0; k < forms.size(); ++k) {
-    const BallPatch& patch = iStrip.Patches[k];
-    StripSurface& surface = surfaces.emplace_back();
-    if (isExact)
-      surface = MakeExactSurface(patch, forms[k], iStrip.Contacts);
+  for (const BallPatch& patch : iStrip.Patches) {
+    if (iStrip.IsFlat)
+      surfaces.push_back(MakeFlatSurface(patch));
+    else if (const ExactForm form = FindForm(patch, iStrip.Contacts); form.Kind != Form::Free)
+      surfaces.push_back(MakeExactSurface(patch, form, iStrip.Contacts));
     else
-      surface.Surface = MakeFreeSurface(patch, iStrip.Contacts);
-    surface.Length = patch.Length.back();
+      surfaces.emplace_back();
+  }
+  // Neighbours share an edge with one parameter: exact only where all are.
+  const bool isExact = std::ranges::none_of(surfaces, [](const StripSurface& iEach) { return iEach.Kind == Form::Free; });
+  for (std::size_t k = 0; k < surfaces.size(); ++k) {
+    if (!isExact) {
+      surfaces[k] = {};
+      surfaces[k].Surface = MakeFreeSurface(iStrip.Patches[k], iStrip);
+    }
+    surfaces[k].Length = iStrip.Patches[k].Length.back();
   }
   return surfaces;
 }
@@ -293,8 +294,8 @@ class StripMaker {
     const StripSurface& surface = _Surfaces[std::min(iSection, _Count - 1)];
     gp_Pnt corners[2];
     double slack = 1e-7 + GapAt(iSection), last = 1;
-    Section section =
-        end && !end->Places.empty() ? MakeSlant(surface, *end, corners, slack) : MakeArc(iSection, surface, corners, slack, last);
+    Section section = end && !end->Places.empty() ? MakeSlant(surface, *end, corners, slack, last)
+                                                  : MakeArc(iSection, surface, corners, slack, last);
     const bool isGiven = end && !end->Edge.IsNull();
     for (int i = 0; i < 2; ++i) {
       TopoDS_Vertex& corner = section.Corners[i];
@@ -312,7 +313,7 @@ class StripMaker {
     return section;
   }
 
-  // The ball's own arc.
+  // The ball's own arc, or the line across a flat strip.
   Section MakeArc(std::size_t iSection, const StripSurface& iSurface, gp_Pnt (&oCorners)[2], double iSlack, double& oLast) {
     Section section;
     const BallStation& station =
@@ -323,6 +324,11 @@ class StripMaker {
       _Make.MakeEdge(section.Edge, iSurface.Surface->VIso(section.Length[0]), iSlack);
       return section;
     }
+    if (_Strip.IsFlat) {
+      oLast = oCorners[0].Distance(oCorners[1]);
+      _Make.MakeEdge(section.Edge, new Geom_Line(oCorners[0], gp_Dir(gp_Vec(oCorners[0], oCorners[1]))), iSlack);
+      return section;
+    }
     const SectionArc arc = ArcOf(station, _Strip.Contacts);
     const gp_Ax2 axes(gp_Pnt(station.Centre.XYZ()), gp_Dir(arc.Axis), gp_Dir(arc.From));
     _Make.MakeEdge(section.Edge, new Geom_Circle(axes, station.Radius), iSlack);
@@ -331,7 +337,7 @@ class StripMaker {
   }
 
   // An end that isn't a section, with the edge of the strip beyond, if that is given.
-  Section MakeSlant(const StripSurface& iSurface, const StripEnd& iEnd, gp_Pnt (&oCorners)[2], double& ioSlack) {
+  Section MakeSlant(const StripSurface& iSurface, const StripEnd& iEnd, gp_Pnt (&oCorners)[2], double& ioSlack, double& oLast) {
     Section section;
     std::vector<gp_Pnt> points;
     std::vector<gp_Pnt2d> places;
@@ -339,14 +345,27 @@ class StripMaker {
       places.push_back(iSurface.PlaceAt(place.Across, place.Length));
       points.push_back(iSurface.Surface->Value(places.back().X(), places.back().Y()));
     }
-    section.Slant = CurveThrough(places, 0, 1);
     section.IsReversed = iEnd.Places.front().Across > iEnd.Places.back().Across;
-    double first, last;
-    const Handle(Geom_Curve) curve = iEnd.Edge.IsNull() ? CurveThrough(points, 0, 1) : BRep_Tool::Curve(iEnd.Edge, first, last);
+    const bool isStraight = iSurface.Kind == Form::Plane && IsStraight(places);
+    const double chord = places.front().Distance(places.back());
+    double first = 0, last = isStraight ? chord : 1;
+    Handle(Geom_Curve) curve;
+    if (!iEnd.Edge.IsNull())
+      curve = BRep_Tool::Curve(iEnd.Edge, first, last);
+    else if (isStraight)
+      curve = new Geom_Line(points.front(), gp_Dir(gp_Vec(points.front(), points.back())));
+    else
+      curve = CurveThrough(points, first, last);
+    if (isStraight && first == 0 && std::abs(last - chord) < 1e-7)
+      section.Slant = new Geom2d_Line(places.front(), gp_Dir2d(gp_Vec2d(places.front(), places.back())));
+    else
+      section.Slant = CurveThrough(places, first, last);
+    oLast = last;
     const int pieces = int(places.size()) - 1;
     for (int j = 0; j < pieces; ++j) {
-      const gp_Pnt2d at = section.Slant->Value((j + 0.5) / pieces);
-      ioSlack = std::max(ioSlack, 1.5 * curve->Value((j + 0.5) / pieces).Distance(iSurface.Surface->Value(at.X(), at.Y())));
+      const double param = first + (last - first) * (j + 0.5) / pieces;
+      const gp_Pnt2d at = section.Slant->Value(param);
+      ioSlack = std::max(ioSlack, 1.5 * curve->Value(param).Distance(iSurface.Surface->Value(at.X(), at.Y())));
     }
     if (iEnd.Edge.IsNull()) {
       _Make.MakeEdge(section.Edge, curve, ioSlack);
@@ -390,7 +409,7 @@ class StripMaker {
       PutSection(end, surface, surface.Length, face);
     }
     // Counter-clockwise in the surface's parameters.
-    const bool isTurned = surface.IsRising() == (surface.Kind != Form::Torus);
+    const bool isTurned = surface.IsRising() != surface.IsRound();
     const TopAbs_Orientation with = isTurned ? TopAbs_FORWARD : TopAbs_REVERSED, against = TopAbs::Reverse(with);
     TopoDS_Wire wire;
     _Make.MakeWire(wire);

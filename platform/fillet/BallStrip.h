@@ -9,16 +9,17 @@
 #include "fillet/BallRoller.h"
 
 // The surface that the ball leaves between two faces. Its sections are the ball's own arcs, from the first wall to the second.
-// Where the centre runs along a line or circle it is a true cylinder or torus; else exact at the stations and within the
-// roller's tolerance between them.
+// Where the centre runs along a line or circle it is a true cylinder or torus, of a flat strip a plane or cone; else exact at the
+// stations and within the roller's tolerance between them.
 struct ZorPlatformAPI StripSurface {
-  enum class Form { Free, Cylinder, Torus };
+  enum class Form { Free, Cylinder, Torus, Plane, Cone };
   Handle(Geom_Surface) Surface;
   Form Kind = Form::Free;
   double Length = 0;
   double Scale = 1;           // a track's parameter runs to Length * Scale
   double Across[2] = {0, 1};  // the tracks' places on the surface
 
+  bool IsRound() const { return Kind == Form::Torus || Kind == Form::Cone; }  // then the length comes first in the parameters
   bool IsRising() const { return Across[1] > Across[0]; }
   gp_Pnt2d PlaceAt(double iShareAcross, double iLength) const;
   Handle(Geom2d_Line) SectionAt(double iLength) const;

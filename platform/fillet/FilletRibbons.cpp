@@ -249,3 +249,26 @@ ZorBody* ImportFillet(ZorBody* iBody, const TopoDS_Shape& iShape, const std::vec
   }
   return result;
 }
+
+ZorBody* ImportRounded(ZorBody* iBody, const RoundedSolid& iRounded, const ZorListPtr<ZorEdge>& iAsked, bool iHasSupportInfo,
+                       ZorTopData* iTopData) {
+  ZorListPtr<ZorCell> left;
+  for (const TopoDS_Edge& edge : iRounded.Left)
+    for (ZorEdge* each : iAsked)
+      if (edge.IsSame(ShapeOf(each))) left.Append(each);
+  if (left.Size() > 0) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, left);
+
+  TopTools_DataMapOfShapeListOfShape modified, generated;
+  WallOfEdge walls;
+  for (const RoundedSolid::Link& link : iRounded.Links) {
+    TopTools_DataMapOfShapeListOfShape& images = link.IsNew ? generated : modified;
+    if (!images.IsBound(link.Origin)) images.Bind(link.Origin, {});
+    images.ChangeFind(link.Origin).Append(link.Image);
+    if (link.Wall > 0 && iHasSupportInfo) walls.Bind(link.Image, link.Wall);
+  }
+  ResultExpectation expectation;
+  expectation.Dimension = 3;
+  expectation.ClosedShells = true;
+  return ImportFillet(iBody, iRounded.Shape, {iBody}, {AnswerFrom(modified), AnswerFrom(generated)}, expectation, walls,
+                      iTopData);
+}

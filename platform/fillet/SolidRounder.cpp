@@ -203,32 +203,36 @@ void SolidRounderRun::ChooseFinishes() {
     }
     std::map<double, int> counts;  // edges of chains that pass through count too
     for (const int edge : _EdgesAt[vertex]) ++counts[_Signs[edge]];
-    double largest = 0, smallest = 1e300;
-    for (const Ending& ending : endings) {
-      largest = std::max(largest, _Chains[ending.Chain].Radius);
-      smallest = std::min(smallest, _Chains[ending.Chain].Radius);
-    }
+    std::vector<double> sizes;
+    for (const Ending& ending : endings) sizes.push_back(SizeAt(ending, endings));
+    const double largest = *std::ranges::max_element(sizes);
+    const bool isOneSize = largest - *std::ranges::min_element(sizes) <= 1e-9 * largest;
     bool isLargestTaken = false;
-    for (const Ending& ending : endings) {
-      Chain& chain = _Chains[ending.Chain];
-      Tip& tip = chain.Tips[ending.Tip];
+    for (std::size_t k = 0; k < endings.size(); ++k) {
+      Chain& chain = _Chains[endings[k].Chain];
+      Tip& tip = chain.Tips[endings[k].Tip];
+      const auto takeLargestFirst = [&] {
+        if (sizes[k] == largest && !std::exchange(isLargestTaken, true))
+          tip.How = Finish::Cap;
+        else
+          chain.IsWaiting = true;
+      };
       const int same = counts[chain.Of.Sign], other = counts[-chain.Of.Sign], dead = _Dead[vertex];
       const bool isAlone = dead == 0 && endings.size() == 3;
       tip.How = Finish::Stop;
       if (_Stops.contains({vertex, tip.Edge})) continue;
-      if (same == 3 && other == 0 && isAlone && largest == smallest) {
+      if (same == 3 && other == 0 && isAlone && isOneSize) {
         tip.How = Finish::Ball;
-      } else if (same == 3 && other == 0 && isAlone) {  // the largest first: it makes one smooth chain of the others
-        if (chain.Radius == largest && !std::exchange(isLargestTaken, true))
-          tip.How = Finish::Cap;
-        else
-          chain.IsWaiting = true;
+      } else if (same == 3 && other == 0 && isAlone) {  // it makes one smooth chain of the others
+        takeLargestFirst();
       } else if (same == 1 && other + dead == 2) {
         tip.How = Finish::Cap;
       } else if (same == 2 && other == 1 && dead == 0 && !_IsCycle) {
         chain.IsWaiting = true;
-      } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2 && largest == smallest) {
+      } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2 && isOneSize) {
         tip.How = Finish::Mitre;
+      } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2 && chain.Way.IsFlat) {
+        takeLargestFirst();
       }
     }
     const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
@@ -240,6 +244,8 @@ void SolidRounderRun::ChooseFinishes() {
         if (isShared(ending)) tipOf(ending).How = Finish::Stop;
   }
 }
+
+double SolidRounderRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&) const { return _Chains[iEnding.Chain].Radius; }
 
 std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() const {
   std::vector<int> roots(_Chains.size());
@@ -286,6 +292,14 @@ double SolidRounderRun::LengthOf(const Chain& iChain) const {
   double length = 0;
   for (const int edge : iChain.Of.Edges) length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge)));
   return length;
+}
+
+std::vector<TopoDS_Shape> SolidRounderRun::OriginsOf(const TopoDS_Shape& iCell) const {
+  std::vector<TopoDS_Shape> origins;
+  for (const RoundedSolid::Link& link : _Links)
+    if (!link.IsNew && link.Image.IsSame(iCell)) origins.push_back(link.Origin);
+  if (origins.empty()) origins.push_back(iCell);
+  return origins;
 }
 
 gp_Vec SolidRounderRun::PointOf(int iVertex) const { return gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(_Vertices(iVertex))).XYZ()); }

@@ -32,6 +32,7 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       }
   }
   for (const int vertex : mitres) isSound = isSound && MakeMitre(vertex);
+  for (const int vertex : balls) isSound = isSound && EndAtCorner(vertex);
   for (const int index : ioCluster.Chains) {
     Chain& chain = _Chains[index];
     if (!isSound) break;
@@ -64,7 +65,7 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
         if (face >= 0) ball.Supports.push_back(_Net->GetFace(face).Face);
     }
     const Chain& chain = _Chains[_Endings[vertex][0].Chain];
-    const TopoDS_Face face = MakeBallFace(centre, chain.Radius, chain.Of.Sign, arcs);
+    const TopoDS_Face face = MakeCorner(vertex, centre, arcs);
     if (face.IsNull()) {
       for (const int index : ioCluster.Chains) _Chains[index].IsRefused = true;
       return false;
@@ -75,6 +76,20 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
     ioCluster.Slack += 2 * std::pow(chain.Radius, 3);
   }
   return true;
+}
+
+TopoDS_Face SolidRounderRun::MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const {
+  const Chain& chain = _Chains[_Endings.at(iVertex)[0].Chain];
+  return MakeBallFace(iCentre, chain.Radius, chain.Of.Sign, iEdges);
+}
+
+// Between the sharp edge and a strip's section, for each length that the centre runs.
+static double AreaAcross(const BallStation& iFrom, const BallStation& iTo, bool iIsFlat) {
+  const double turn = std::min(3.0, iFrom.Normal[0].Angle(iFrom.Normal[1]));
+  if (!iIsFlat) return iFrom.Radius * iFrom.Radius * (std::tan(turn / 2) - turn / 2);
+  const auto gravityOf = [](const BallStation& iAt) { return (iAt.Point[0] * 2 + iAt.Point[1] * 2 - iAt.Centre) / 3; };
+  return ((iFrom.Point[0] - iFrom.Centre) ^ (iFrom.Point[1] - iFrom.Centre)).Magnitude() / 2 *
+         (gravityOf(iTo) - gravityOf(iFrom)).Magnitude() / (iTo.Centre - iFrom.Centre).Magnitude();
 }
 
 void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
@@ -98,7 +113,7 @@ void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
     if (support.Surface->GetType() != GeomAbs_Plane && 1.5 * track.Gap < 1e-3 * radius)
       ioCluster.Curves.push_back({track.Edge, support.Face, track.OnSupport, std::max(1e-7, 1.5 * track.Gap)});
   }
-  // The area between the corner and its arc, along the strip; the middle of a slanted end stands for it.
+  // The middle of a slanted end stands for it.
   const std::size_t last = ioChain.Way.Patches.size() - 1;
   for (std::size_t p = 0; p <= last; ++p) {
     const BallPatch& patch = ioChain.Way.Patches[p];
@@ -109,8 +124,8 @@ void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
     const double from = endOf(0, 0), to = endOf(1, patch.Length.back());
     for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
       const double length = std::min(to, patch.Length[k + 1]) - std::max(from, patch.Length[k]);
-      const double turn = std::min(3.0, patch.Stations[k].Normal[0].Angle(patch.Stations[k].Normal[1]));
-      const double change = ioChain.Of.Sign * radius * radius * (std::tan(turn / 2) - turn / 2) * std::max(0.0, length);
+      const double area = AreaAcross(patch.Stations[k], patch.Stations[k + 1], ioChain.Way.IsFlat);
+      const double change = ioChain.Of.Sign * area * std::max(0.0, length);
       ioCluster.Change += change;
       ioCluster.Slack += 0.2 * std::abs(change);
     }
@@ -251,6 +266,45 @@ bool SolidRounderRun::MakeCap(Chain& ioChain, int iTip) const {
   return cap.Face >= 0;
 }
 
+// Where tracks of two strips cross near a vertex, on a face that both touch.
+bool SolidRounderRun::FindCrossing(const Chain* const (&iChains)[2], int iVertex, StripSpot (&oAt)[2], int (&oWalls)[2]) const {
+  const double radius = std::min(iChains[0]->Radius, iChains[1]->Radius);
+  std::vector<StripSpot> spots[2];
+  for (int k = 0; k < 2; ++k) spots[k] = SpotsNear(iChains[k]->Way, PointOf(iVertex), 10 * iChains[k]->Radius);
+  double nearest = 0.05 * radius;
+  oWalls[0] = -1;
+  for (int i = 0; i < 2; ++i)
+    for (int j = 0; j < 2; ++j) {
+      StripSpot first, second;
+      const double away =
+          NearestSpots(OnTrack(*_Net, iChains[0]->Way, spots[0], i), OnTrack(*_Net, iChains[1]->Way, spots[1], j), first, second);
+      if (away >= nearest || ContactAt(iChains[0]->Way, first, i).Face != ContactAt(iChains[1]->Way, second, j).Face) continue;
+      nearest = away;
+      oAt[0] = first;
+      oAt[1] = second;
+      oWalls[0] = i;
+      oWalls[1] = j;
+    }
+  return oWalls[0] >= 0;
+}
+
+MitreSide SolidRounderRun::SideAt(const Chain& iChain, const StripSpot& iSpot, int iWall) {
+  const BallPatch& patch = iChain.Way.Patches[iSpot.Patch];
+  const double from = patch.Length[iSpot.Interval], to = patch.Length[iSpot.Interval + 1];
+  return {&iChain.Surfaces[iSpot.Patch], from + iSpot.Share * (to - from), iWall};
+}
+
+void SolidRounderRun::DropBeyond(Chain& ioChain, int iTip, int iPatch) {
+  const auto keep = [&](auto& ioList) {
+    if (iTip == 1)
+      ioList.resize(iPatch + 1);
+    else
+      ioList.erase(ioList.begin(), ioList.begin() + iPatch);
+  };
+  keep(ioChain.Way.Patches);
+  keep(ioChain.Surfaces);
+}
+
 // Two strips on one face that end on each other.
 bool SolidRounderRun::MakeMitre(int iVertex) {
   const std::vector<Ending>& endings = _Endings[iVertex];
@@ -261,30 +315,10 @@ bool SolidRounderRun::MakeMitre(int iVertex) {
     return false;
   };
   if (chains[0] == chains[1]) return fail();
-  std::vector<StripSpot> spots[2];
-  for (int k = 0; k < 2; ++k) spots[k] = SpotsNear(chains[k]->Way, PointOf(iVertex), 10 * radius);
-  double nearest = 0.05 * radius;
   StripSpot at[2];
-  int walls[2] = {-1, -1};
-  for (int i = 0; i < 2; ++i)
-    for (int j = 0; j < 2; ++j) {
-      StripSpot first, second;
-      const double away =
-          NearestSpots(OnTrack(*_Net, chains[0]->Way, spots[0], i), OnTrack(*_Net, chains[1]->Way, spots[1], j), first, second);
-      if (away >= nearest || ContactAt(chains[0]->Way, first, i).Face != ContactAt(chains[1]->Way, second, j).Face) continue;
-      nearest = away;
-      at[0] = first;
-      at[1] = second;
-      walls[0] = i;
-      walls[1] = j;
-    }
-  if (walls[0] < 0) return fail();
-  std::vector<MitreSide> sides;
-  for (int k = 0; k < 2; ++k) {
-    const BallPatch& patch = chains[k]->Way.Patches[at[k].Patch];
-    const double from = patch.Length[at[k].Interval], to = patch.Length[at[k].Interval + 1];
-    sides.push_back({&chains[k]->Surfaces[at[k].Patch], from + at[k].Share * (to - from), walls[k]});
-  }
+  int walls[2];
+  if (!FindCrossing({chains[0], chains[1]}, iVertex, at, walls)) return fail();
+  MitreSide sides[2] = {SideAt(*chains[0], at[0], walls[0]), SideAt(*chains[1], at[1], walls[1])};
   if (!FindMitre(sides[0], sides[1], radius)) return fail();
   TopoDS_Vertex corners[2];
   const StripEnd::Place ends[2] = {sides[0].Places.front(), sides[0].Places.back()};
@@ -298,15 +332,6 @@ bool SolidRounderRun::MakeMitre(int iVertex) {
     end.Corners[walls[k]] = corners[0];
     end.Corners[1 - walls[k]] = corners[1];
   }
-  for (int k = 0; k < 2; ++k) {
-    const auto keep = [&](auto& ioList) {
-      if (endings[k].Tip == 1)
-        ioList.resize(at[k].Patch + 1);
-      else
-        ioList.erase(ioList.begin(), ioList.begin() + at[k].Patch);
-    };
-    keep(chains[k]->Way.Patches);
-    keep(chains[k]->Surfaces);
-  }
+  for (int k = 0; k < 2; ++k) DropBeyond(*chains[k], endings[k].Tip, at[k].Patch);
   return true;
 }

@@ -19,9 +19,10 @@
 class SolidRounderRun {
  public:
   SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges);
+  virtual ~SolidRounderRun() = default;
   RoundedSolid Run();
 
- private:
+ protected:
   enum class Finish {
     Ball,   // the ball's own sphere, where three ribbons of one radius meet
     Cap,    // on the surface of the face that the edge runs into
@@ -60,22 +61,35 @@ class SolidRounderRun {
     double Change = 0, Slack = 0;  // of the solid's volume
   };
 
+  // What depends on the kind of strip. Those that end on each other at a vertex must have one size there; without it the largest
+  // goes first.
+  virtual bool Roll(Chain& ioChain) const;
+  virtual double SizeAt(const Ending& iEnding, const std::vector<Ending>& iAll) const;
+  virtual BallStation Between(const Chain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const;
+  virtual bool FitBall(int iVertex, gp_Vec& oCentre);
+  virtual bool EndAtCorner(int) { return true; }  // instead, when the surfaces are there
+  virtual TopoDS_Face MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const;
+
+  bool FindCrossing(const Chain* const (&iChains)[2], int iVertex, StripSpot (&oAt)[2], int (&oWalls)[2]) const;
+  static MitreSide SideAt(const Chain& iChain, const StripSpot& iSpot, int iWall);
+  static void DropBeyond(Chain& ioChain, int iTip, int iPatch);
+  gp_Vec PointOf(int iVertex) const;
+  std::vector<TopoDS_Shape> OriginsOf(
+      const TopoDS_Shape& iCell) const;  // in the solid given; the cell itself where it is as it was
+
   // Chains and what closes them (SolidRounder.cpp)
   bool RunRound();
   void ReadSolid();
   void FindChains();
   void AddChain(const SharpChain& iChain, double iRadius);
-  bool Roll(Chain& ioChain) const;
   void ChooseFinishes();
   std::vector<Cluster> FindClusters() const;
   bool Retry(const Cluster& iCluster);
   void Refuse(const Chain& iChain);
   double LengthOf(const Chain& iChain) const;
-  gp_Vec PointOf(int iVertex) const;
 
   // Ends (SolidRounderEnds.cpp)
   bool Make(Cluster& ioCluster);
-  bool FitBall(int iVertex, gp_Vec& oCentre);
   static bool EndWay(Chain& ioChain, int iTip, StripPlace iPlace);
   bool MakeCap(Chain& ioChain, int iTip) const;
   std::vector<int> CapsOf(const Tip& iTip) const;

@@ -67,7 +67,6 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   }
   // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
   // sharp enough for a stop that can be sewn, if it is anywhere.
-  const BallRoller roller(*_Net, radius, chain.Of.Sign);
   constexpr int mostTries = 12;
   constexpr double leastDepth = 0.01;  // in radii, five times the tolerance of sewing
   std::optional<StripPlace> place;
@@ -76,7 +75,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     StripSpot spot;
     if (!SpotAt(chain.Way, back, iTip == 1, spot)) break;
     const BallPatch& patch = chain.Way.Patches[spot.Patch];
-    const BallStation station = roller.Between(patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
+    const BallStation station = Between(chain, patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
     int edge;
     double param;
     if (!station.IsGood() || !FindStopEdge(chain, station, edge, param)) continue;
@@ -86,6 +85,10 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   }
   chain.IsRefused = !place || !EndWay(chain, iTip, *place);
   return !chain.IsRefused;
+}
+
+BallStation SolidRounderRun::Between(const Chain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const {
+  return BallRoller(*_Net, iChain.Radius, iChain.Of.Sign).Between(iFrom, iTo, iShare);
 }
 
 // Where the section's plane meets the sharp edge, between the two faces that the ball touches there.

@@ -155,7 +155,7 @@ static std::vector<StripEnd::Place> CutPatchByFace(const FaceNet& iNet, const St
       gp_Vec patchU, patchV, u, v;
       iPatch.Surface->D1(place.X(), place.Y(), onPatch, patchU, patchV);
       surface.D1(onFace.X(), onFace.Y(), there, u, v);
-      const gp_Vec along = iPatch.Kind == StripSurface::Form::Torus ? patchU * iPatch.Scale : patchV, gap(onPatch, there);
+      const gp_Vec along = iPatch.IsRound() ? patchU * iPatch.Scale : patchV, gap(onPatch, there);
       isMet = gap.Magnitude() < 1e-9 * iSize + 1e-10;
       if (isMet) break;
       const double scaleU = u.Magnitude(), scaleV = v.Magnitude();
@@ -219,55 +219,95 @@ StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, 
   return {};
 }
 
+namespace {
+
+struct PatchPoint {
+  gp_Vec Point, Across, Along;
+};
+PatchPoint EvaluatePatch(const StripSurface& iPatch, const StripEnd::Place& iPlace) {
+  const gp_Pnt2d place = iPatch.PlaceAt(iPlace.Across, iPlace.Length);
+  gp_Pnt point;
+  gp_Vec u, v;
+  iPatch.Surface->D1(place.X(), place.Y(), point, u, v);
+  const double width = iPatch.Across[1] - iPatch.Across[0];
+  return iPatch.IsRound() ? PatchPoint{gp_Vec(point.XYZ()), v * width, u * iPatch.Scale}
+                          : PatchPoint{gp_Vec(point.XYZ()), u * width, v};
+}
+
+double ShareFrom(const MitreSide& iSide, double iShare) { return iSide.CommonWall == 0 ? iShare : 1 - iShare; }
+
+// Moves two places until they are one point: along both patches, and across the second unless both stay on their tracks.
+bool MeetAt(const MitreSide& iFirst, StripEnd::Place& ioFirst, const MitreSide& iSecond, StripEnd::Place& ioSecond,
+            bool iIsOnTracks, double iSize) {
+  constexpr int mostTurns = 40;
+  for (int turn = 0; turn < mostTurns; ++turn) {
+    const PatchPoint a = EvaluatePatch(*iFirst.Patch, ioFirst), b = EvaluatePatch(*iSecond.Patch, ioSecond);
+    const gp_Vec gap = b.Point - a.Point;
+    if (gap.Magnitude() < 1e-8 * iSize + 1e-10) return true;
+    // On the common face both may be tangent to it: only the tracks cross there.
+    const gp_Vec third = iIsOnTracks ? (a.Along ^ b.Along) / iSize : b.Across / iSize * -1;
+    double rows[3][4], step[3];
+    for (int k = 0; k < 3; ++k) {
+      rows[k][0] = a.Along.Coord(k + 1);
+      rows[k][1] = -b.Along.Coord(k + 1);
+      rows[k][2] = third.Coord(k + 1);
+      rows[k][3] = gap.Coord(k + 1);
+    }
+    if (!SolveSmallSystem(rows, step)) return false;
+    const double longest = std::max({std::abs(step[0]), std::abs(step[1]), std::abs(iIsOnTracks ? 0 : step[2])});
+    const double damp = std::min(1.0, 0.5 * iSize / (longest + 1e-300));
+    ioFirst.Length += damp * step[0];
+    ioSecond.Length += damp * step[1];
+    if (!iIsOnTracks) ioSecond.Across += damp * step[2] / iSize;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool CrossTracks(MitreSide& ioFirst, MitreSide& ioSecond, double iSize) {
+  StripEnd::Place first{ShareFrom(ioFirst, 0), ioFirst.Length}, second{ShareFrom(ioSecond, 0), ioSecond.Length};
+  if (!MeetAt(ioFirst, first, ioSecond, second, true, iSize)) return false;
+  ioFirst.Length = first.Length;
+  ioSecond.Length = second.Length;
+  return IsOnPatch(*ioFirst.Patch, {first}, iSize) && IsOnPatch(*ioSecond.Patch, {second}, iSize);
+}
+
 bool FindMitre(MitreSide& ioFirst, MitreSide& ioSecond, double iSize) {
-  constexpr int pieces = 32, mostTurns = 40;
-  struct At {
-    gp_Vec Point, Across, Along;
-  };
-  const auto evaluate = [](const StripSurface& iPatch, const StripEnd::Place& iPlace) {
-    const gp_Pnt2d place = iPatch.PlaceAt(iPlace.Across, iPlace.Length);
-    gp_Pnt point;
-    gp_Vec u, v;
-    iPatch.Surface->D1(place.X(), place.Y(), point, u, v);
-    const double width = iPatch.Across[1] - iPatch.Across[0];
-    return iPatch.Kind == StripSurface::Form::Torus ? At{gp_Vec(point.XYZ()), v * width, u * iPatch.Scale}
-                                                    : At{gp_Vec(point.XYZ()), u * width, v};
-  };
-  const auto shareFrom = [](const MitreSide& iSide, double iShare) { return iSide.CommonWall == 0 ? iShare : 1 - iShare; };
+  constexpr int pieces = 32;
   ioFirst.Places.clear();
   ioSecond.Places.clear();
-  StripEnd::Place first{shareFrom(ioFirst, 0), ioFirst.Length}, second{shareFrom(ioSecond, 0), ioSecond.Length};
+  StripEnd::Place first{ShareFrom(ioFirst, 0), ioFirst.Length}, second{ShareFrom(ioSecond, 0), ioSecond.Length};
   for (int j = 0; j <= pieces; ++j) {
     const double share = double(j) / pieces;
-    first.Across = shareFrom(ioFirst, share);
-    if (j > 0) second.Across = shareFrom(ioSecond, share);  // strips of one ball go down alike
-    bool isMet = false;
-    for (int turn = 0; turn < mostTurns; ++turn) {
-      const At a = evaluate(*ioFirst.Patch, first), b = evaluate(*ioSecond.Patch, second);
-      const gp_Vec gap = b.Point - a.Point;
-      isMet = gap.Magnitude() < 1e-8 * iSize + 1e-10;
-      if (isMet) break;
-      // On the common face both are tangent to it: only the tracks cross there.
-      const gp_Vec third = j == 0 ? (a.Along ^ b.Along) / iSize : b.Across / iSize * -1;
-      double rows[3][4], step[3];
-      for (int k = 0; k < 3; ++k) {
-        rows[k][0] = a.Along.Coord(k + 1);
-        rows[k][1] = -b.Along.Coord(k + 1);
-        rows[k][2] = third.Coord(k + 1);
-        rows[k][3] = gap.Coord(k + 1);
-      }
-      if (!SolveSmallSystem(rows, step)) return false;
-      const double longest = std::max({std::abs(step[0]), std::abs(step[1]), std::abs(j == 0 ? 0 : step[2])});
-      const double damp = std::min(1.0, 0.5 * iSize / (longest + 1e-300));
-      first.Length += damp * step[0];
-      second.Length += damp * step[1];
-      if (j > 0) second.Across += damp * step[2] / iSize;
-    }
-    if (!isMet) return false;
+    first.Across = ShareFrom(ioFirst, share);
+    if (j > 0) second.Across = ShareFrom(ioSecond, share);  // strips of one ball go down alike
+    if (!MeetAt(ioFirst, first, ioSecond, second, j == 0, iSize)) return false;
     ioFirst.Places.push_back(first);
     ioSecond.Places.push_back(second);
   }
   // The other walls meet at the edge between them.
-  return std::abs(second.Across - shareFrom(ioSecond, 1)) < 1e-4 && IsOnPatch(*ioFirst.Patch, ioFirst.Places, iSize) &&
+  return std::abs(second.Across - ShareFrom(ioSecond, 1)) < 1e-4 && IsOnPatch(*ioFirst.Patch, ioFirst.Places, iSize) &&
          IsOnPatch(*ioSecond.Patch, ioSecond.Places, iSize);
+}
+
+std::vector<StripEnd::Place> CutPatchByPlane(const StripSurface& iPatch, const gp_Vec& iAt, const gp_Vec& iNormal,
+                                             const double (&iLengths)[2], double iSize) {
+  constexpr int pieces = 32, mostTurns = 30;
+  std::vector<StripEnd::Place> places;
+  for (int j = 0; j <= pieces; ++j) {
+    const double share = double(j) / pieces;
+    StripEnd::Place place{share, iLengths[0] + share * (iLengths[1] - iLengths[0])};
+    bool isMet = false;
+    for (int turn = 0; turn < mostTurns && !isMet; ++turn) {
+      const PatchPoint at = EvaluatePatch(iPatch, place);
+      const double away = (at.Point - iAt) * iNormal, way = at.Along * iNormal;
+      isMet = std::abs(away) < 1e-9 * iSize + 1e-10;
+      if (std::abs(way) < 1e-3) return {};
+      if (!isMet) place.Length -= away / way;
+    }
+    if (!isMet) return {};
+    places.push_back(place);
+  }
+  return IsOnPatch(iPatch, places, iSize) ? places : std::vector<StripEnd::Place>();
 }

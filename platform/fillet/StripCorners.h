@@ -35,3 +35,9 @@ struct MitreSide {
   std::vector<StripEnd::Place> Places = {};  // found
 };
 bool FindMitre(MitreSide& ioFirst, MitreSide& ioSecond, double iSize);
+// Only where the tracks on the common face cross: both lengths follow.
+bool CrossTracks(MitreSide& ioFirst, MitreSide& ioSecond, double iSize);
+
+// The places at equal steps across where a plane cuts a patch, from the lengths at its tracks. Empty where it doesn't.
+std::vector<StripEnd::Place> CutPatchByPlane(const StripSurface& iPatch, const gp_Vec& iAt, const gp_Vec& iNormal,
+                                             const double (&iLengths)[2], double iSize);

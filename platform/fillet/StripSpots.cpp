@@ -104,6 +104,7 @@ BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPl
   const bool isRound = iFrom && iTo && (last < first || (last == first && !isAhead()));
   BallStrip result;
   result.Contacts = iStrip.Contacts;
+  result.IsFlat = iStrip.IsFlat;
   result.Ends[0] = iFrom ? BallEnd::Limit : iStrip.Ends[0];
   result.Ends[1] = iTo ? BallEnd::Limit : iStrip.Ends[1];
   if (!iFrom) result.EndBorder[0] = iStrip.EndBorder[0];

@@ -62,24 +62,5 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     for (const EdgeToRound& edge : GetRadii(*ribbon, body)) asked.push_back(edge);
     edges.Append(ribbon->GetSupport());
   }
-  const RoundedSolid rounded = RoundEdges(ShapeOf(body), asked);
-  ZorListPtr<ZorCell> left;
-  for (const TopoDS_Edge& edge : rounded.Left)
-    for (ZorEdge* each : edges)
-      if (edge.IsSame(ShapeOf(each))) left.Append(each);
-  if (left.Size() > 0) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, left);
-
-  TopTools_DataMapOfShapeListOfShape modified, generated;
-  WallOfEdge walls;
-  for (const RoundedSolid::Link& link : rounded.Links) {
-    TopTools_DataMapOfShapeListOfShape& images = link.IsNew ? generated : modified;
-    if (!images.IsBound(link.Origin)) images.Bind(link.Origin, {});
-    images.ChangeFind(link.Origin).Append(link.Image);
-    if (link.Wall > 0 && _HasSupportInfo) walls.Bind(link.Image, link.Wall);
-  }
-  ResultExpectation expectation;
-  expectation.Dimension = 3;
-  expectation.ClosedShells = true;
-  return ImportFillet(body, rounded.Shape, {body}, {AnswerFrom(modified), AnswerFrom(generated)}, expectation, walls,
-                      GetTopData());
+  return ImportRounded(body, RoundEdges(ShapeOf(body), asked), edges, _HasSupportInfo, GetTopData());
 }

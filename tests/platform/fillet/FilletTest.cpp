@@ -1,31 +1,18 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
-#include <BRepBuilderAPI_MakeVertex.hxx>
-#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 
+#include "Shapes.h"
 #include "fillet/ZorDynFillet.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
-#include "topology/ZorTopBuilder.h"
 
 class Fillets : public Operators {
  protected:
-  // The faces that hold these points.
-  static ZorListPtr<ZorFace> FacesAt(const ZorBody* iBody, const std::vector<gp_Pnt>& iPoints) {
-    ZorListPtr<ZorFace> found;
-    for (const gp_Pnt& point : iPoints)
-      for (ZorFace* face : iBody->GetCells<ZorFace>()) {
-        const ZorBody* const alone = ZorTopBuilder(face->GetFactory()).CreateBody(face);
-        if (BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(point).Vertex(), ZorGetShapeOfBody(alone)).Value() < 1e-6)
-          found.Append(face);
-      }
-    return found;
-  }
   std::unique_ptr<ZorDynFillet> MakeFillet(ZorBody* iBody, ZorQelJournalList* iJournal = nullptr) const {
     ZorTopData topData(nullptr, iJournal);
     return std::make_unique<ZorDynFillet>(Factory, &topData, new ZorDynSolidFilletQel(Factory, &topData, iBody));
