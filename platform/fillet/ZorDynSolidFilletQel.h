@@ -1,9 +1,9 @@
 #pragma once
 
+#include "fillet/ZorAdvTopoVariableFilletSpineTools.h"
 #include "fillet/ZorDynFilletRibbon.h"
 #include "fillet/ZorDynSolidXQel.h"
 
-class ZorAdvTopoVariableFilletSpineTools;
 class ZorFilletCrossPartingLinker;
 class ZorFilletVariousParameters;
 
@@ -25,8 +25,8 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   // Kept for who asks.
   void SetContinuityLevel(int iLevel, double iValue) { _Continuity = {iLevel, iValue}; }
   int GetContinuityLevel() const { return _Continuity.first; }
-  void SetSpineTools(ZorAdvTopoVariableFilletSpineTools* iTools) { _SpineTools = iTools; }
-  ZorAdvTopoVariableFilletSpineTools* GetSpineTools() const { return _SpineTools; }
+  void SetSpineTools(ZorAdvTopoVariableFilletSpineTools* iTools) { _SpineTools.reset(iTools); }  // now the engine's
+  ZorAdvTopoVariableFilletSpineTools* GetSpineTools() const { return _SpineTools.get(); }
   void SetCrossPartingLinker(ZorFilletCrossPartingLinker* iLinker) { _CrossPartingLinker = iLinker; }
   ZorFilletCrossPartingLinker* GetCrossPartingLinker() const { return _CrossPartingLinker; }
   void SetFilletVariousParameters(ZorFilletVariousParameters* iParameters) { _VariousParameters = iParameters; }
@@ -74,7 +74,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   std::vector<Limit> _Limits;
   ZorListPtr<ZorVertex> _VertexBlends;
   std::pair<int, double> _Continuity{0, 0};
-  ZorAdvTopoVariableFilletSpineTools* _SpineTools = nullptr;
+  std::unique_ptr<ZorAdvTopoVariableFilletSpineTools> _SpineTools;
   ZorFilletCrossPartingLinker* _CrossPartingLinker = nullptr;
   ZorFilletVariousParameters* _VariousParameters = nullptr;
   bool _IsMultiRibbonSafe = false;
