@@ -43,6 +43,7 @@ inline constexpr ZorNamedError TopOpInLineTooSmallLength_ERR_6005{6005, "TopOpIn
 inline constexpr ZorNamedError TopOpInLineNormalTwoPoints_ERR_6006{6006, "TopOpInLineNormalTwoPoints_ERR_6006"};
 inline constexpr ZorNamedError TopOpInLinePtDirTooCloseLimits_ERR_6007{6007, "TopOpInLinePtDirTooCloseLimits_ERR_6007"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtDir_ERR_6008{6008, "TopOpInLineGeodesicPtDir_ERR_6008"};
+inline constexpr ZorNamedError TopOpInAutoFilletLowCurvatureGenerated_6124{6124, "TopOpInAutoFilletLowCurvatureGenerated_6124"};
 inline constexpr ZorNamedError TopOpInAutoFilletLivingDeadEdge_6129{6129, "TopOpInAutoFilletLivingDeadEdge_6129"};
 inline constexpr ZorNamedError TopOpInHelixInvalidOriginOnAxis_ERR_6200{6200, "TopOpInHelixInvalidOriginOnAxis_ERR_6200"};
 inline constexpr ZorNamedError TopOpInHelixInvalidTaperAngle_ERR_6201{6201, "TopOpInHelixInvalidTaperAngle_ERR_6201"};

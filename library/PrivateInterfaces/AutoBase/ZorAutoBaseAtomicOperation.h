@@ -1,9 +1,12 @@
 #pragma once
 
+#include "AutoBase/ZorAutoBaseFrontier.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
+#include "AutoBase/ZorAutoBasePolyPoint.h"
 #include "persistent/ZorAutoBaseAttributeManager.h"
 
 class ZorAutoBasePolyLine;
+class ZorAutoBaseProgressBar;
 class ZorAutoDraftShell;
 class ZorAutoFilletShell;
 
@@ -14,8 +17,10 @@ class ZorBrindleTested ZorAutoBaseAtomicOperation : public ZorOracleObject {
   explicit ZorAutoBaseAtomicOperation(ZorTopOracle* iOracle);
   ZorAutoBaseAtomicOperation(const ZorAutoBaseAtomicOperation&) = delete;
   ZorAutoBaseAtomicOperation& operator=(const ZorAutoBaseAtomicOperation&) = delete;
-  ~ZorAutoBaseAtomicOperation() override;
+  ~ZorAutoBaseAtomicOperation() override;  // its bodies go too
   virtual int GetProgressWeight();
+  // Whether it could look for them. What goes wrong on the way is kept, see GetRecognitionError.
+  virtual bool ExtractFrontiers(ZorAutoBaseProgressBar* iBar, ZorAutoBaseFrontiers& oFrontiers, ZorPersistentBody* iInputBody);
   virtual ZorAutoDraftShell* AsDraftShell();
   virtual ZorAutoFilletShell* AsFilletShell();
   virtual void AnalyseBody();  // when it has come
@@ -48,6 +53,13 @@ class ZorBrindleTested ZorAutoBaseAtomicOperation : public ZorOracleObject {
   void AddPolyLine(ZorAutoBasePolyLine* iPolyLine) { _PolyLines.Append(iPolyLine); }
   int GetNumberOfPolyLines() const { return _PolyLines.Size(); }
   ZorAutoBasePolyLine* GetPolyLine(int iPosition) const;
+  // One for each frontier, but for those too short to be a line. False when there was nothing to look for, or only such ones. The
+  // last two arguments are those of ZorAutoBasePolyLine::InitFromFrontier.
+  bool CreatePolyLines(ZorAutoBaseProgressBar* iBar, int iStep, ZorPersistentBody* iInputBody, bool iChecks,
+                       ZorListPtrZorAutoBasePolyPoint* ioOutside);
+  std::unique_ptr<ZorAutoBasePolyLine> CreatePolyLine(ZorAutoBaseFrontier* ioFrontier, ZorPersistentBody* iInputBody,
+                                                      bool iChecks, ZorListPtrZorAutoBasePolyPoint* ioOutside);
+  ZorError* GetRecognitionError() const { return _RecognitionError; }  // the first one, null when all went well
 
   ZorAutoTool* GetTool() const { return _Tool; }
   void SetTool(ZorAutoTool* iTool) { _Tool = iTool; }
@@ -63,4 +75,5 @@ class ZorBrindleTested ZorAutoBaseAtomicOperation : public ZorOracleObject {
   ZorListPtr<ZorAutoBasePolyLine> _PolyLines;
   ZorAutoTool* _Tool = nullptr;
   ZorAutoBaseAttributeManager _AttributeManager;
+  ZorHandle<ZorError> _RecognitionError;
 };

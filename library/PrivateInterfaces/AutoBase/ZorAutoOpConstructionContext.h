@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Registration/ZorBrindleTested.h"
 #include "persistent/ZorAutoBaseBuildableObject.h"
 #include "persistent/ZorPersistentBody.h"
@@ -12,12 +14,17 @@ class ZorBrindleTested ZorAutoOpConstructionContext : public ZorAutoBaseConstruc
   ZorAutoOpConstructionContext* AsAutoOpConstructionContext() override;
   ZorPersistentBody* ReadConstructionBody() override;
   void SetConstructionBody(ZorPersistentBody* iBody) { _ConstructionBody = iBody; }
-  // Radii of curvature. No check at first.
+
+  // Radii of curvature that a built body must not reach. There is no check until one is set.
   void SetCurvatureCheckFailureRadius(double iRadius) { _FailureRadius = iRadius; }
   void SetCurvatureCheckWarningRadius(double iRadius) { _WarningRadius = iRadius; }
   bool ValidateBody(ZorPersistentBody* iBody, const char* iName);  // whether it may be used
+  void GenerateWarnings(ZorPersistentBody* iResult) const;         // one for all faces there that only the warning radius refused
 
  private:
+  bool CheckBodyCurvature(const ZorPersistentBody* iBody, double iRadius) const;
+
+  std::optional<double> _FailureRadius, _WarningRadius;
+  ZorListPtrZorPersistentCell _WarningCells;
   ZorPersistentBody* _ConstructionBody = nullptr;
-  double _FailureRadius = 0, _WarningRadius = 0;
 };

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <memory>
+
+#include "AutoBase/ZorAutoBasePolyPoint.h"
+#include "AutoBase/ZorAutoBaseZone.h"
+
+class ZorAutoBaseAtomicOperation;
+class ZorAutoTool;
+class ZorAutoWorkBodyCreator;
+
+using ZorListPtrZorAutoBaseAtomicOperation = ZorListPtr<ZorAutoBaseAtomicOperation>;
+
+// One run of an automatic operation, step by step, in the order of the steps below: the shells to treat, the poly-lines on them,
+// the zones between these, their surfaces, the result. What differs between operations is asked of the derived class and of its
+// tool. Each step that changes the result makes a new body; one that finds nothing to do leaves it as it is.
+//
+// Callers look for an error attached to the oracle between the steps. The virtual operations keep this order.
+class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
+ public:
+  explicit ZorAutoBaseOperation(ZorTopOracle* iOracle);
+  ZorAutoBaseOperation(const ZorAutoBaseOperation&) = delete;
+  ZorAutoBaseOperation& operator=(const ZorAutoBaseOperation&) = delete;
+  ~ZorAutoBaseOperation() override;  // the result stays
+  const char* GetClassNameW() const override;
+  virtual void OnZonesBuilt(const ZorListPtrZorAutoBaseZone& iZones);  // before they are sewn
+  virtual void CreateAtomicOperations(ZorListPtrZorAutoBaseAtomicOperation& oShells);
+  virtual void InitAtomicOperation(ZorAutoBaseAtomicOperation* iShell);
+  virtual ZorPersistentBody* GetBodyToSewInto();                                    // the input body by default
+  virtual bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) = 0;  // it may go altogether
+  // Told of every run: whether a shell was treated, and the most poly-lines on one. Attaches an error when that is nothing.
+  virtual void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) = 0;
+
+  void SetTool(ZorAutoTool* iTool) { _Tool = iTool; }
+  ZorAutoTool* GetTool() const { return _Tool; }
+  void SetSewByConnectedGroups(bool iIs) { _SewByConnectedGroups = iIs; }
+
+  // The shells become the caller's, who adds those that shall be treated. What stood for persistent cells in a previous body is
+  // found in the input body through the journal.
+  void Init(ZorPersistentBody* iInputBody, ZorListPtrZorAutoBaseAtomicOperation& oShells,
+            ZorPersistentBody* iPreviousBody = nullptr, ZorQelJournalList* iJournal = nullptr);
+  void AddAtomicOperations(const ZorListPtrZorAutoBaseAtomicOperation& iShells);  // takes them over
+  int GetNumberOfAtomicOperations() const { return _AtomicOperations.Size(); }
+  ZorAutoBaseAtomicOperation* GetAtomicOperation(int iPosition) const;
+  void CreatePolyLines(bool iChecks = false, ZorListPtrZorAutoBasePolyPoint* ioOutside = nullptr);  // see InitFromFrontier
+  void GenerateBuildableObjects();
+  void BuildAndSew(ZorPersistentCellsJournal* iJournal);
+  ZorBody* ExtractCreatedCellsBody(const ZorPersistentCellsJournal* iJournal) const;  // what was built; the caller's, or null
+  void RemoveConstructionBody();
+  void Heal();  // smooths edges between faces of one zone
+  void FixSharpEdges(ZorPersistentCellsJournal* iJournal);
+  void RemoveFatVertices();
+  void Simplify(const ZorPersistentCellsJournal* iJournal, bool iDuplicate);  // created cells alone, or all cells of a duplicate
+  void CommitHighlight() {}                                                   // bodies show without it
+
+  ZorPersistentBody* GetInputBody(bool iAllowNull) const;
+  ZorPersistentBody* GetConstructionBody() const;
+  ZorPersistentBody* GetResultBody() const { return _ResultBody; }  // null until something is sewn
+  void SetResultBody(ZorPersistentBody* iBody);                     // removes the one before, unless that is the input body
+  const ZorListPtrZorAutoBaseZone& GetZones() const { return _Zones; }
+  bool IsClosedInputWithoutFreeBorders() const { return _ClosedInput && !_HasFreeBorders; }
+  void DumpZones(ZorQelOutput& ioOutput);
+
+ protected:
+  void SetClosedInput(bool iIs) { _ClosedInput = iIs; }
+  void SetWorkBodyCreator(std::unique_ptr<ZorAutoWorkBodyCreator> iCreator);
+  ZorAutoWorkBodyCreator* GetWorkBodyCreator() const { return _WorkBodyCreator.get(); }
+
+ private:
+  struct Healing;
+  struct Selection {
+    ZorListPtrZorAutoBaseBuildableObject Objects;
+    ZorRawCollint GroupSizes;
+  };
+  Selection SelectObjectsToBuild() const;
+  void Build(const Selection& iSelection, ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* iJournal);
+  void IncorporateZoneBodies();
+  void Sew(ZorPersistentCellsJournal* iJournal);
+  std::vector<Healing> CollectEdgesToHeal() const;
+  ZorBody* HealShell(ZorBody* iBody, const Healing& iHealing, ZorQelJournalList* ioJournal) const;
+  void ReplaceResult(ZorBody* iBody, const ZorQelJournalList* iJournal);
+
+  ZorAutoTool* _Tool = nullptr;
+  std::unique_ptr<ZorAutoWorkBodyCreator> _WorkBodyCreator;
+  ZorPersistentBody* _InputBody = nullptr;
+  ZorPersistentBody* _ResultBody = nullptr;
+  ZorPersistentBody* _ConstructionBody = nullptr;
+  bool _SewByConnectedGroups = false;
+  ZorListPtrZorAutoBaseAtomicOperation _AtomicOperations;
+  bool _HasFreeBorders = false, _ClosedInput = false;
+  ZorListPtrZorAutoBaseBuildableObject _BuildableObjects;  // with the zones; owned
+  ZorRawCollint _GroupSizes;
+  ZorListPtrZorAutoBaseZone _Zones;
+};
