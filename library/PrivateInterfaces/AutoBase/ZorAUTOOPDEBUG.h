@@ -155,3 +155,17 @@ class ZorBrindleTested ZorAUTOOPDEBUG {
   // Leaves a body for each group in the factory.
   static void CreateGroupBodies(const ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody);
 };
+
+// The same as long as it lives, so that an error ends the call too.
+class ZorAutoOpCall {
+ public:
+  explicit ZorAutoOpCall(const char* iName, int iKeepOutput = 0) : _Name(iName) {
+    ZorAUTOOPDEBUG::CallOperator(iName, iKeepOutput);
+  }
+  ZorAutoOpCall(const ZorAutoOpCall&) = delete;
+  ZorAutoOpCall& operator=(const ZorAutoOpCall&) = delete;
+  ~ZorAutoOpCall() { ZorAUTOOPDEBUG::EndCallOperator(_Name); }
+
+ private:
+  const char* _Name;
+};

@@ -66,6 +66,10 @@ class ZorBrindleTested ZorAutoBaseAtomicOperation : public ZorOracleObject {
   ZorAutoBaseAttributeManager& GetAttributeManager() { return _AttributeManager; }  // of the faces' ZorFaceAutoBaseAttr
 
  private:
+  void KeepRecognitionError(ZorXHContext& ioCaught);
+  static void Forget(ZorAutoBasePolyLine& iPolyLine, ZorAutoBasePolyLineSupport* ioSupport,
+                     ZorListPtrZorAutoBasePolyPoint* ioOutside);
+
   ZorListPtrZorAutoBasePolyLineSupport _Supports;
   ZorAutoBasePolyLineSupportSet _SupportSet;
   std::unique_ptr<ZorOracleObject> _CreationData;

@@ -68,12 +68,9 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
 
  private:
   struct Healing;
-  struct Selection {
-    ZorListPtrZorAutoBaseBuildableObject Objects;
-    ZorRawCollint GroupSizes;
-  };
-  Selection SelectObjectsToBuild() const;
-  void Build(const Selection& iSelection, ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* iJournal);
+  void AttachRecognitionError() const;
+  void SelectObjectsToBuild(ZorListPtrZorAutoBaseBuildableObject& oObjects, ZorRawCollint& oGroupSizes) const;
+  void Build(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal);
   void IncorporateZoneBodies();
   void Sew(ZorPersistentCellsJournal* iJournal);
   std::vector<Healing> CollectEdgesToHeal() const;

@@ -48,6 +48,7 @@ class ZorBrindleTested ZorAutoBasePolyLineSupport : public ZorOracleObject {
   bool HasUniformBorderSharpness() const;  // some border edges have two faces, and all of them the same convexity
 
   void AddPolyLine(ZorAutoBasePolyLine* iPolyLine) { _PolyLines.Append(iPolyLine); }
+  void RemovePolyLine(ZorAutoBasePolyLine* iPolyLine) { _PolyLines.Remove(iPolyLine); }
   const ZorListPtr<ZorAutoBasePolyLine>& GetPolyLines() const { return _PolyLines; }
 
   // A skin on the same faces, as they stand in the persistent body; the caller's.

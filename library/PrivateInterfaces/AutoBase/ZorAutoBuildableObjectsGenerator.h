@@ -4,6 +4,7 @@
 #include "AutoBase/ZorAutoBaseZone.h"
 
 class ZorAutoBaseAtomicOperation;
+class ZorAutoBaseOperation;
 class ZorAutoTool;
 
 // Turns the poly-lines of the shells under treatment into zones and the other objects to build. Each operation derives its own,
@@ -27,6 +28,8 @@ class ZorBrindleTested ZorAutoBuildableObjectsGenerator : public ZorOracleObject
                                      const ZorListPtrZorAutoBasePolyPointCouple& iCouples, ZorAutoBasePolyPoint* iPoint);
 
   void SetAtomicOperations(const ZorListPtr<ZorAutoBaseAtomicOperation>& iOperations) { _AtomicOperations = iOperations; }
+  void SetAtomicOperationsOf(const ZorAutoBaseOperation* iOperation);  // all of them
+  void SetFreeBordersFlag(bool iHas) { _HasFreeBorders = iHas; }       // of the input body
   // With the number of objects of each shell.
   void GenerateAll(ZorListPtrZorAutoBaseZone& oZones, ZorListPtrZorAutoBaseBuildableObject& oObjects, ZorRawCollint& oCounts);
 
@@ -46,8 +49,11 @@ class ZorBrindleTested ZorAutoBuildableObjectsGenerator : public ZorOracleObject
                                     ZorListPtr<ZorAutoBasePolyLineExtractCouple>& oExtractCouples);
 
  protected:
+  const ZorListPtr<ZorAutoBaseAtomicOperation>& GetAtomicOperations() const { return _AtomicOperations; }
+  bool HasFreeBorders() const { return _HasFreeBorders; }
   Segmentations _Segmentations;  // all that were made for the shells
 
  private:
   ZorListPtr<ZorAutoBaseAtomicOperation> _AtomicOperations;
+  bool _HasFreeBorders = false;
 };

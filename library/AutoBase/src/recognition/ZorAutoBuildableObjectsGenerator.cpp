@@ -5,6 +5,7 @@
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseOperation.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
 #include "stream/ZorQelVersionLevel.h"
 
@@ -26,6 +27,13 @@ void Generator::GetPolyLineSegmentations(const ZorAutoBaseAtomicOperation& iOper
   }
 }
 void Generator::OnNearestSegmentation(double&, int, const Couples&, ZorAutoBasePolyPoint*) {}
+
+void Generator::SetAtomicOperationsOf(const ZorAutoBaseOperation* iOperation) {
+  if (!iOperation) return ZorQelnull();
+  _AtomicOperations.Empty();
+  for (int i = 1; i <= iOperation->GetNumberOfAtomicOperations(); ++i)
+    _AtomicOperations.Append(iOperation->GetAtomicOperation(i));
+}
 
 void Generator::GenerateAll(ZorListPtrZorAutoBaseZone& oZones, ZorListPtrZorAutoBaseBuildableObject& oObjects,
                             ZorRawCollint& oCounts) {

@@ -2,8 +2,13 @@
 
 #include <algorithm>
 
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseFrontiersExtractor.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
+#include "AutoBase/ZorAutoTool.h"
 #include "Registration/ZorBrindleLoad.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorEnvironment.h"
 
 using Operation = ZorAutoBaseAtomicOperation;
 
@@ -20,6 +25,8 @@ Operation::~ZorAutoBaseAtomicOperation() {
   _CreationData.reset();
   for (const ZorAutoBasePolyLine* const polyLine : _PolyLines) delete polyLine;
   for (const ZorAutoBasePolyLineSupport* const support : _Supports) delete support;
+  if (ZorAUTOOPDEBUG::IsConstructionBodyDebugEnabled()) return;
+  for (ZorPersistentBody* const body : _Bodies) body->GetPersistentCellFactory()->RemoveBody(body);
 }
 
 int Operation::GetProgressWeight() { return _Supports.Size(); }
@@ -77,4 +84,76 @@ void Operation::FlagSupportsTouchingFaces(const ZorListPtrZorPersistentFace& iFa
     const auto isListed = [&](ZorPersistentFace* face) { return iFaces.Locate(face) != 0; };
     if (std::ranges::any_of(support->GetFaces(), isListed)) support->SetMarked(true);
   }
+}
+
+bool Operation::ExtractFrontiers(ZorAutoBaseProgressBar* iBar, ZorAutoBaseFrontiers& oFrontiers, ZorPersistentBody* iInputBody) {
+  oFrontiers.clear();
+  if (!Reported(_Tool)) return false;
+  const std::unique_ptr<ZorAutoBaseFrontiersExtractor> extractor = _Tool->CreateFrontiersExtractor(this, iInputBody);
+  if (!extractor) return false;
+  const ZorAutoOpCall call("FrontiersExtractor", 1);
+  try {
+    if (extractor->Run(iBar, oFrontiers) < 0) AutoFilletInternalError();
+  } catch (ZorXHContext& caught) {
+    KeepRecognitionError(caught);
+  }
+  return true;
+}
+
+// What was found so far stays good. Only the user's stop ends the run.
+void Operation::KeepRecognitionError(ZorXHContext& ioCaught) {
+  if (!_RecognitionError) _RecognitionError = ZorHandle<ZorError>::Adopt(ioCaught.Take());
+  Oracle()->CheckForInterruption();
+}
+
+std::unique_ptr<ZorAutoBasePolyLine> Operation::CreatePolyLine(ZorAutoBaseFrontier* ioFrontier, ZorPersistentBody* iInputBody,
+                                                               bool iChecks, ZorListPtrZorAutoBasePolyPoint* ioOutside) {
+  if (!Reported(ioFrontier)) return nullptr;
+  auto polyLine = std::make_unique<ZorAutoBasePolyLine>(Oracle(), this);
+  try {
+    polyLine->InitFromFrontier(ioFrontier, iInputBody, iChecks, ioOutside);
+    polyLine->SetProjectionDistance(GetPolyLineLength(polyLine.get()));
+    return polyLine;
+  } catch (ZorXHContext& caught) {
+    Forget(*polyLine, ioFrontier->Support, ioOutside);
+    KeepRecognitionError(caught);
+    return nullptr;
+  }
+}
+
+// Nothing may know a poly-line that goes.
+void Operation::Forget(ZorAutoBasePolyLine& iPolyLine, ZorAutoBasePolyLineSupport* ioSupport,
+                       ZorListPtrZorAutoBasePolyPoint* ioOutside) {
+  if (ioSupport) ioSupport->RemovePolyLine(&iPolyLine);
+  if (ioOutside)
+    for (int i = 1; i <= iPolyLine.GetNbPolyPoints(); i++) ioOutside->Remove(iPolyLine.GetPolyPoint(i));
+}
+
+bool Operation::CreatePolyLines(ZorAutoBaseProgressBar* iBar, int iStep, ZorPersistentBody* iInputBody, bool iChecks,
+                                ZorListPtrZorAutoBasePolyPoint* ioOutside) {
+  if (iBar) iBar->StartStep(iStep, GetProgressWeight());
+  ZorAutoBaseFrontiers frontiers;
+  if (!ExtractFrontiers(iBar, frontiers, iInputBody)) return false;
+
+  const ZorTimer timer;
+  const bool dropsShortOnes = Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP6);
+  bool hasDropped = false;
+  int weight = 0;  // bytes
+  for (ZorAutoBaseFrontier& frontier : frontiers) {
+    ZorAutoBasePolyLineSupport* const support = frontier.Support;
+    std::unique_ptr<ZorAutoBasePolyLine> polyLine = CreatePolyLine(&frontier, iInputBody, iChecks, ioOutside);
+    frontier.ClearNodes();
+    if (!polyLine) continue;
+    const int points = polyLine->GetNbPolyPoints();
+    if (dropsShortOnes && points <= (polyLine->IsClosed() ? 2 : 1)) {
+      Forget(*polyLine, support, ioOutside);
+      hasDropped = true;
+      continue;
+    }
+    weight += 24 * points + 208;
+    AddPolyLine(polyLine.release());
+  }
+  ZorQelOutput::GetOut() << "Time spend in polyline creation : " << 1000 * timer.GetCpu()
+                         << " ms\nPoids des frontieres : " << weight << "\n";
+  return !hasDropped || _PolyLines.Size() > 0;
 }

@@ -1,0 +1,347 @@
+#include "AutoBase/ZorAutoBaseDressmaker.h"
+
+#include <algorithm>
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseGeoTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineSupport.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
+#include "cut/ZorDynTrimSew.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopTools.h"
+
+using Maker = ZorAutoBaseDressmaker;
+
+namespace {
+
+struct PersistentRemover {
+  void operator()(ZorPersistentBody* iBody) const { iBody->GetPersistentCellFactory()->RemoveBody(iBody); }
+};
+using PersistentTemporary = std::unique_ptr<ZorPersistentBody, PersistentRemover>;
+
+// Zones know each other's caps needless while they are sewn together.
+class InSewing {
+ public:
+  explicit InSewing(const ZorListPtrZorAutoBaseZone& iZones) : _Zones(iZones) { Mark(true); }
+  InSewing(const InSewing&) = delete;
+  InSewing& operator=(const InSewing&) = delete;
+  ~InSewing() { Mark(false); }
+
+ private:
+  void Mark(bool iAre) const {
+    for (ZorAutoBaseZone* const zone : _Zones) zone->SetInSewing(iAre);
+  }
+  const ZorListPtrZorAutoBaseZone& _Zones;
+};
+
+// The persistent cells of the tool's faces that the error points at. It holds bodies made for it, which go.
+void CollectBlamed(const ZorTopOracle* iOracle, const ZorError* iError, const ZorBody* iTool,
+                   ZorListPtrZorPersistentCell& oBlamed) {
+  if (!iError->IsAKindOf("ZorTopOpInError")) return;
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  static_cast<const ZorTopOpInError*>(iError)->GetDiagnosisList(diagnoses, 1);
+  ZorListPtrZorBody located;
+  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+    ZorListPtrZorBody first, second;
+    diagnosis->GetLocation(first, second, 1);
+    located.Append(first);
+    located.Append(second);
+  }
+  const bool onlyLast = !iOracle->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
+  for (int i = 1; i <= located.Size(); i++) {
+    const ZorTemporary<ZorBody> body(located[i]);
+    if (!body || (onlyLast && i < located.Size())) continue;
+    for (ZorFace* const face : body->GetCells<ZorFace>())
+      if (iTool->Contains(face)) oBlamed.Append(iOracle->GetPersistentCellFactory()->GetPersistentCells(face));
+  }
+  oBlamed.RemoveDuplicates();
+}
+
+}  // namespace
+
+// What the zones of a trial bring along, as it stands in the construction body.
+struct Maker::Pattern {
+  ZorListPtrZorPersistentShell Shells, CapShells;  // caps are among the shells
+  ZorRawCollint ShellSides;
+  bool HasSeparateShells = false;
+  ZorListPtr<ZorAutoBaseGeoTrack> GeoTracks;
+  ZorRawCollint GeoTrackSides;
+  ZorListPtr<ZorAutoBasePolyLineSupport> Supports;
+  ZorListPtrZorPersistentCell CapCells, RelimitingCells;
+};
+
+// The state of a trial while its bodies are sewn one after another. It counts only once all of them are in.
+struct Maker::Sewing {
+  ZorPersistentBody* Start;
+  std::vector<ZorListPtrZorPersistentFace> SupportFaces;
+  PersistentTemporary Result;
+  ZorListPtrZorPersistentCell Cells;
+  ZorPersistentBody* GetTarget() const { return Result ? Result.get() : Start; }
+};
+
+Maker::ZorAutoBaseDressmaker(ZorTopOracle* iOracle, ZorPersistentBody* iConstructionBody, ZorPersistentBody* iBodyToSewInto,
+                             const ZorListPtrZorAutoBaseZone& iZones)
+    : ZorOracleObject(iOracle),
+      _Zones(iZones),
+      _ResultBody(iBodyToSewInto),
+      _BodyToSewInto(iBodyToSewInto),
+      _ConstructionBody(iConstructionBody) {}
+Maker::~ZorAutoBaseDressmaker() = default;
+
+ZorPersistentBody* Maker::GetResultBody() const { return _ResultBody == _BodyToSewInto ? nullptr : _ResultBody; }
+
+void Maker::ReplaceResult(ZorPersistentBody* iBody) {
+  if (ZorPersistentBody* const former = GetResultBody()) PersistentRemover{}(former);
+  _ResultBody = iBody;
+}
+
+void Maker::Sew() {
+  if (ZorAUTOOPDEBUG::IsNoSewingDebugEnabled() || !_BodyToSewInto || !_ConstructionBody) return ZorQelnull();
+  Oracle()->ReadProgressBar()->StartStep(-5, _Zones.Size());
+  Oracle()->CheckForInterruption();
+  if (!_Strategist) _Strategist = std::make_unique<ZorAutoBaseDressmakerStrategist>(Oracle());
+  _Strategist->SetZones(_Zones);
+  _Strategist->SetSewByConnectedGroups(_SewByConnectedGroups);
+  try {
+    SewAllPasses();
+  } catch (...) {
+    ReplaceResult(_BodyToSewInto);
+    throw;
+  }
+  if (ZorVLXAutoBaseCheckData* const checkData = Oracle()->ReadCheckData()) {
+    checkData->SetNumberOfSewings(_Sewings, _SuccessfulSewings);
+    checkData->SetNumberOfSewedZones(_SewnZones, _Zones.Size());
+  }
+}
+
+void Maker::SewAllPasses() {
+  ZorAutoBaseSewingTrials trials, failed;
+  while (_Strategist->GetNextTrials(trials))
+    for (std::unique_ptr<ZorAutoBaseSewingTrial>& trial : trials) {
+      ZorListPtrZorPersistentCell blamed;
+      if (SewTrial(*trial, failed, blamed)) continue;
+      _Strategist->OnTrialFailed(trial.get(), blamed);
+      failed.push_back(std::move(trial));
+    }
+}
+
+bool Maker::SewTrial(ZorAutoBaseSewingTrial& ioTrial, const ZorAutoBaseSewingTrials& iFailed,
+                     ZorListPtrZorPersistentCell& oBlamed) {
+  Oracle()->ReadProgressBar()->SetSubstep(_SewnZones);
+  Oracle()->CheckForInterruption();
+  const ZorListPtrZorAutoBaseZone& zones = ioTrial.GetZones();
+  if (zones.Size() == 0) return false;
+  const InSewing inSewing(zones);
+  ZorQelOutput::GetOut() << "  > Number of ZorAutoFilletZones to sew: " << zones.Size() << "\n";
+
+  Pattern pattern;
+  const bool isPrepared = PreparePattern(zones, pattern);
+  ioTrial.SetNumberOfCapShells(pattern.CapShells.Size());
+  if (!isPrepared) return false;
+  for (ZorPersistentCell* const cell : pattern.RelimitingCells)
+    if (cell) cell->SetColor({15, 0, 0});
+  if (std::ranges::any_of(iFailed, [&](const auto& trial) { return trial->IsSameAs(&ioTrial); })) return false;
+
+  if (!SewPattern(pattern, oBlamed)) return false;
+  _SewnZones += zones.Size();
+  for (ZorAutoBaseZone* const zone : zones) zone->SetSewn(true);
+  return true;
+}
+
+// False when a cap that is needed can't be made.
+bool Maker::PreparePattern(const ZorListPtrZorAutoBaseZone& iZones, Pattern& oPattern) const {
+  for (ZorAutoBaseZone* const zone : iZones) {
+    ZorPersistentShell* const shell = zone->GetPersistentShell();
+    if (!shell && !zone->IsDegenerated()) continue;
+    if (shell) {
+      oPattern.Shells.Append(shell);
+      oPattern.ShellSides.Append(zone->GetResultIndex());
+      oPattern.HasSeparateShells = oPattern.HasSeparateShells || zone->HasSeparateShells();
+    }
+    zone->GetLaidDownGeoTracks(oPattern.GeoTracks, oPattern.GeoTrackSides, oPattern.Supports);
+
+    ZorListPtrZorPersistentShell caps;
+    ZorRawCollint capSides;
+    ZorListPtrZorPersistentCell capCells;
+    if (!zone->GetCapSurfaces(caps, capSides, capCells, _ConstructionBody, _Journal, _ClosedInput, _BodyToSewInto)) return false;
+    oPattern.Shells.Append(caps);
+    oPattern.ShellSides.Append(capSides);
+    oPattern.CapShells.Append(caps);
+    oPattern.CapCells.Append(capCells);
+    if (ZorAUTOOPDEBUG::RelimitFreeFilletByInputBody()) continue;
+    ZorListPtrZorPersistentCell trackCells;
+    zone->GetTrackCells(trackCells);
+    oPattern.RelimitingCells.Append(trackCells);
+  }
+  return true;
+}
+
+bool Maker::SewPattern(const Pattern& iPattern, ZorListPtrZorPersistentCell& oBlamed) {
+  const std::vector<ZorTemporary<ZorBody>> bodies = ExtractBodies(iPattern);
+  if (bodies.empty()) return false;
+  Sewing sewing{_ResultBody, _SupportFaces, nullptr, {}};
+  for (const ZorTemporary<ZorBody>& body : bodies) {
+    ZorPersistentBody* const next = TrimSew(body.get(), iPattern, sewing, oBlamed);
+    if (!next) return false;
+    sewing.Result.reset(next);
+  }
+  ReplaceResult(sewing.Result.release());
+  _SupportFaces = std::move(sewing.SupportFaces);
+  _SewnCells.Append(sewing.Cells);
+  return true;
+}
+
+// One body, or one for each shell that is sewn apart. None when the zones don't hang together as they should.
+std::vector<ZorTemporary<ZorBody>> Maker::ExtractBodies(const Pattern& iPattern) const {
+  std::vector<ZorTemporary<ZorBody>> bodies;
+  ZorTemporary<ZorBody> whole(_ConstructionBody->CreateExtractBodyFromShells(iPattern.Shells, iPattern.ShellSides));
+  const int domains = whole ? whole->GetNumberOfDomains() : 0;
+  if (domains == 0 || (domains > 1 && !iPattern.HasSeparateShells)) {
+    Trace(iPattern.HasSeparateShells ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
+    return bodies;
+  }
+  if (domains == 1) {
+    bodies.push_back(std::move(whole));
+    return bodies;
+  }
+  for (int i = 1; i <= domains; i++) {
+    bodies.emplace_back(whole->GetFactory()->CreateBody());
+    bodies.back()->AddDomain(whole->GetDomain(i));
+  }
+  return bodies;
+}
+
+// All that its faces stand for, and from some level on their edges too.
+ZorListPtrZorPersistentCell Maker::FindCells(const ZorBody* iBody) const {
+  ZorPersistentCellFactory* const factory = _ConstructionBody->GetPersistentCellFactory();
+  ZorListPtrZorPersistentCell found;
+  const int lowest = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal) ? 1 : 2;
+  for (int dimension = 2; dimension >= lowest; dimension--)
+    for (ZorCell* const cell : iBody->GetCells(dimension)) {
+      const ZorListPtrZorPersistentCell known = factory->GetPersistentCells(cell);
+      found.Append(known.Size() > 0 ? known : ZorListPtrZorPersistentCell(factory->GetUniquePersistentCell(cell)));
+    }
+  found.RemoveDuplicates();
+  return found;
+}
+
+// The target with the body in it, or null.
+ZorPersistentBody* Maker::TrimSew(ZorBody* iBody, const Pattern& iPattern, Sewing& ioSewing,
+                                  ZorListPtrZorPersistentCell& oBlamed) {
+  const std::string number = "#t : Sewing number " + std::to_string(++_Sewings);
+  Trace(number.c_str());
+  Oracle()->CheckForInterruption();
+  const auto refuse = [&](const char* iWhy) {
+    if (iWhy) Trace(iWhy);
+    Trace((number + " FAILED !").c_str());
+    return nullptr;
+  };
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
+  ZorBody* const sewn = RunTrimSew(iBody, iPattern, ioSewing, journal, oBlamed);
+  if (!sewn) return refuse(nullptr);
+  ++_SuccessfulSewings;
+  sewn->Freeze();
+  PersistentTemporary result(_BodyToSewInto->GetPersistentCellFactory()->CreatePersistentBody(context, sewn));
+
+  const ZorListPtrZorPersistentCell cells = FindCells(iBody);
+  const ZorTopJournalSpy spy(configuration);
+  ioSewing.GetTarget()->CreateCellsRepresentationFromJournal(context, result.get(), journal, &spy);
+  ZorTopJournalSpy creationSpy(configuration);
+  creationSpy.SetCreationMode(true);
+  _ConstructionBody->CreateCellsListRepresentationFromJournal(context, cells, result.get(), journal, &creationSpy);
+
+  if (!CheckSupportFaces(result.get(), iPattern, ioSewing))
+    return refuse("#t : TRIMSEW FORCED TO KO - IMPORTANT PART OF THE BODY REMOVED");
+  if (!result->DoAllZorFacesHaveAnAttachedPersistentFace(context))
+    return refuse("#t : TRIMSEW FORCED TO KO - ZorFACE WITHOUT PERSISTENTFACE");
+  Trace("#t : TrimSew is ok");
+  ioSewing.Cells.Append(cells);
+  return result.release();
+}
+
+// The operator changes none of its inputs, so that the extracted faces themselves can be sewn.
+ZorBody* Maker::RunTrimSew(ZorBody* iBody, const Pattern& iPattern, const Sewing& iSewing, ZorQelJournalList* ioJournal,
+                           ZorListPtrZorPersistentCell& oBlamed) const {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorShell* const shell = ZorTopRibObject::ConvertToShell(iBody->GetDomain(1));
+  if (!shell) AutoFilletInternalError();
+  const ZorPersistentBody* const target = iSewing.GetTarget();
+  ZorBody* const targetBody = target->GetBody(context);
+
+  const ZorListPtrZorFace replaced = FindReplacedFaces(iPattern, target);
+  ZorListPtrZorPersistentFace sewn;
+  for (const auto& cells : {_SewnCells, iSewing.Cells})
+    for (ZorPersistentCell* const cell : cells)
+      if (ZorPersistentFace* const face = cell->CastToFace()) sewn.Append(face);
+  ZorListPtrZorFace caps;
+  for (const ZorPersistentShell* const cap : iPattern.CapShells)
+    for (ZorFace* const face :
+         ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, _ConstructionBody, cap->GetPersistentFaces()))
+      if (iBody->Contains(face)) caps.Append(face);
+  ZorListPtrZorVertex vertices;
+  for (const ZorPersistentCell* const cell : iPattern.RelimitingCells) {
+    ZorListPtrZorCell images;
+    if (cell && cell->GetDimension() == 0) cell->GetRepresentationInContainer(context, _ConstructionBody, images);
+    if (images.Size() == 1 && iBody->Contains(images[1])) vertices.Append(static_cast<ZorVertex*>(images[1]));
+  }
+
+  const ZorAutoOpCall call("ZorDynSolidTrimSew");
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), ioJournal);
+  const std::unique_ptr<ZorDynTrimSew> sewing(ZorCreateDynTrimSew(context->GetFactory(), &topData, targetBody));
+  sewing->Replace(replaced, targetBody, replaced.Size() > 0 ? ZorTopTools::GetShell(targetBody, replaced[1]) : nullptr, iBody,
+                  shell, 1);
+  sewing->SetKeptFaces(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, target, _FacesToKeep));
+  sewing->SetSewnFaces(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, target, sewn));
+  sewing->SetCapFaces(caps);
+  sewing->SetVertices(vertices);
+  try {
+    sewing->Run();
+    return sewing->GetResult();
+  } catch (ZorXHContext& caught) {
+    CollectBlamed(Oracle(), caught.Get(), iBody, oBlamed);
+    return nullptr;
+  }
+}
+
+// Those beside the tracks, towards the zones, and those that caps take the place of.
+ZorListPtrZorFace Maker::FindReplacedFaces(const Pattern& iPattern, const ZorPersistentBody* iTarget) const {
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorListPtrZorFace faces;
+  if (_WholeBodyMode) {
+    faces = iTarget->GetBody(context)->GetCells<ZorFace>();
+    faces.Remove(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iTarget, _FacesToKeep));
+    return faces;
+  }
+  ZorListPtrZorPersistentFace replaced;
+  for (int i = 1; i <= iPattern.GeoTracks.Size(); i++) iPattern.GeoTracks[i]->GetSideFaces(iPattern.GeoTrackSides[i], replaced);
+  for (ZorPersistentCell* const cell : iPattern.CapCells) {
+    if (!cell)
+      Trace("#t NULL support");
+    else if (ZorPersistentFace* const face = cell->CastToFace())
+      replaced.Append(face);
+  }
+  replaced.RemoveNulls();
+  replaced.RemoveDuplicates();
+  faces = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iTarget, replaced);
+  faces.RemoveDuplicates();
+  return faces;
+}
+
+// Whether each support still has a face. One that the trial lies on may go, and isn't looked for any more.
+bool Maker::CheckSupportFaces(const ZorPersistentBody* iBody, const Pattern& iPattern, Sewing& ioSewing) const {
+  ZorCellIndex ofTrial;
+  for (const ZorAutoBasePolyLineSupport* const support : iPattern.Supports)
+    for (const ZorPersistentFace* const face : support->GetFaces()) ofTrial.Add(face);
+  for (ZorListPtrZorPersistentFace& group : ioSewing.SupportFaces) {
+    if (group.Size() == 0) continue;
+    if (std::ranges::any_of(group, [&](const ZorPersistentFace* face) { return iBody->Contains(face); })) continue;
+    if (std::ranges::none_of(group, [&](const void* face) { return ofTrial.Find(face) != ZorCellIndex::Absent; })) {
+      for (ZorPersistentFace* const face : group) face->SetColor({0, 7, 15});
+      return false;
+    }
+    group.Empty();
+  }
+  return true;
+}

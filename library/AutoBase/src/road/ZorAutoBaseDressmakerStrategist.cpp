@@ -1,0 +1,28 @@
+#include "AutoBase/ZorAutoBaseDressmakerStrategist.h"
+
+using Strategist = ZorAutoBaseDressmakerStrategist;
+
+const char* Strategist::GetClassNameW() const { return "ZorAutoBaseDressmakerStrategist"; }
+void Strategist::OnTrialFailed(const ZorAutoBaseSewingTrial*, const ZorListPtrZorPersistentCell&) {}
+
+bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) {
+  if (_Passes > 1) return false;
+  ZorAutoBaseCompatibleSewingTrialsMaker(Oracle(), _Zones).MakeTrials(ioTrials);
+  return true;
+}
+
+bool Strategist::GetNextTrials(ZorAutoBaseSewingTrials& oTrials) {
+  oTrials.clear();
+  ++_Passes;
+  if (!_SewByConnectedGroups) return MakeDefaultTrials(oTrials);
+  if (_Passes > 1) return false;
+  ZorAutoBaseConnectedSewingTrialsMaker(Oracle(), _Zones).MakeTrials(oTrials);
+  return true;
+}
+
+ZorAutoBaseZone* Strategist::FindZoneContaining(const ZorPersistentCell* iCell) const {
+  ZorAutoBaseZone* found = nullptr;
+  for (ZorAutoBaseZone* const zone : _Zones)
+    if (const ZorPersistentShell* const shell = zone->GetPersistentShell(); shell && shell->Contains(iCell)) found = zone;
+  return found;
+}

@@ -1,0 +1,173 @@
+#include <algorithm>
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseOperation.h"
+#include "cut/ZorGenericHealing.h"
+#include "cut/ZorTopSimplify.h"
+#include "persistent/ZorPersistentCellsJournal.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopTools.h"
+
+// What makes a sewn result better. Whatever can't be done leaves it as it is.
+
+using Operation = ZorAutoBaseOperation;
+
+// Sharp edges inside of zones, in one shell of the result, and the other faces round their ends, which may move a little.
+struct Operation::Healing {
+  ZorShell* Shell;
+  ZorListPtrZorEdge Edges;
+  ZorListPtrZorFace Faces;
+};
+
+namespace {
+
+struct ZoneFace {
+  ZorFace* Face;
+  const ZorAutoBaseZone* Zone;
+  ZorShell* Shell;
+};
+
+std::vector<ZoneFace> FindFacesToHeal(const ZorAutoBaseThreadContext* iContext, const ZorListPtrZorAutoBaseZone& iZones,
+                                      const ZorPersistentBody* iResult) {
+  std::vector<ZoneFace> found;
+  for (const ZorAutoBaseZone* const zone : iZones) {
+    ZorListPtrZorPersistentFace faces;
+    zone->GetFacesToHeal(faces);
+    for (ZorFace* const face : ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, faces))
+      if (ZorShell* const shell = ZorTopTools::GetShell(iResult->GetBody(iContext), face)) found.push_back({face, zone, shell});
+  }
+  return found;
+}
+
+template <class T>
+void AppendOnce(ZorListPtr<T>& ioList, T* iEntry) {
+  if (!ioList.Locate(iEntry)) ioList.Append(iEntry);
+}
+
+}  // namespace
+
+std::vector<Operation::Healing> Operation::CollectEdgesToHeal() const {
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorBody* const body = _ResultBody->GetBody(context);
+  const std::vector<ZoneFace> zoneFaces = FindFacesToHeal(context, _Zones, _ResultBody);
+  std::vector<Healing> healings;
+  const auto healingOf = [&](ZorShell* iShell) -> Healing& {
+    const auto known = std::ranges::find(healings, iShell, &Healing::Shell);
+    return known == healings.end() ? healings.emplace_back(Healing{iShell, {}, {}}) : *known;
+  };
+  for (auto first = zoneFaces.begin(); first != zoneFaces.end(); ++first)
+    for (auto second = first + 1; second != zoneFaces.end() && second->Zone == first->Zone; ++second) {
+      if (second->Face == first->Face || second->Shell != first->Shell) continue;
+      for (ZorEdge* const edge : ZorTopTools::GetAllEdges(first->Face)) {
+        if (edge->GetSide(second->Face) == 0) continue;
+        ZorTopSharpness sharpness;
+        TopologicalBasic::GetGlobalSharpness(Oracle()->GetSoftwareConfiguration(), edge, first->Face, second->Face, sharpness,
+                                             nullptr, first->Shell);
+        if (sharpness.Kind == 1) AppendOnce(healingOf(first->Shell).Edges, edge);
+      }
+    }
+  for (Healing& healing : healings)
+    for (const ZorEdge* const edge : healing.Edges)
+      for (const ZorVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
+        for (ZorFace* const face : ZorTopTools::GetBorderedFaces(vertex, body))
+          if (std::ranges::find(zoneFaces, face, &ZoneFace::Face) == zoneFaces.end()) AppendOnce(healing.Faces, face);
+  return healings;
+}
+
+// Null when nothing was healed.
+ZorBody* Operation::HealShell(ZorBody* iBody, const Healing& iHealing, ZorQelJournalList* ioJournal) const {
+  constexpr double widestAngle = 10;  // degrees between faces that are still made smooth
+  const ZorAutoOpCall call("ZorGenericHealing");
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), ioJournal);
+  const std::unique_ptr<ZorGenericHealing> healing(
+      ZorCreateGenericHealing(Oracle()->RetrieveThreadContext()->GetFactory(), &topData, iBody, iHealing.Shell));
+  if (!healing) return nullptr;
+  healing->SetMaxG1Tolerance(widestAngle);
+  healing->SetAdjustPCurve(-1);
+  if (iHealing.Faces.Size() > 0) healing->SetFace(iHealing.Faces, 0, 0);
+  for (ZorEdge* const edge : iHealing.Edges) healing->AddG1ScarEdge(edge);
+  try {
+    const bool hasFailed = healing->Run() != 0;
+    ZorBody* const healed = healing->GetResult();
+    if (healed == iBody) return nullptr;
+    if (!hasFailed) return healed;
+    const ZorTemporary<ZorBody> refused(healed);
+  } catch (ZorXHContext&) {
+  }
+  return nullptr;
+}
+
+void Operation::Heal() {
+  if (!_ResultBody) return;
+  std::vector<Healing> healings;
+  try {
+    healings = CollectEdgesToHeal();
+  } catch (ZorXHContext&) {
+    return;
+  }
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  ZorBody* const start = _ResultBody->GetBody(Oracle()->RetrieveThreadContext());
+  ZorTemporary<ZorBody> last;
+  for (const Healing& healing : healings)
+    if (ZorBody* const healed = HealShell(last ? last.get() : start, healing, journal)) last.reset(healed);
+  if (last) ReplaceResult(last.release(), journal);
+}
+
+// The result becomes this body, which an operator has made from it.
+void Operation::ReplaceResult(ZorBody* iBody, const ZorQelJournalList* iJournal) {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  iBody->Freeze();
+  ZorPersistentBody* const result = _ResultBody->GetPersistentCellFactory()->CreatePersistentBody(context, iBody);
+  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
+  _ResultBody->CreateCellsRepresentationFromJournal(context, result, iJournal, &spy);
+  SetResultBody(result);
+}
+
+void Operation::FixSharpEdges(ZorPersistentCellsJournal*) {
+  if (!_ResultBody) return;
+  for (const ZorAutoBaseZone* const zone : _Zones) {
+    ZorListPtrZorPersistentFace faces;
+    zone->GetSharpEdgeFaces(faces);
+    if (faces.Size() > 0) ZorRaiseNotImplemented("ZorAutoBaseSharpEdgeTreatment");
+  }
+}
+
+void Operation::RemoveFatVertices() {
+  ZorListPtrZorPersistentShell shells;
+  for (const ZorAutoBaseZone* const zone : _Zones) shells.Append(zone->GetPersistentShell());
+  shells.RemoveNulls();
+  if (!_ResultBody || shells.Size() == 0) return;
+  if (ZorPersistentBody* const better = _ResultBody->CreateFatVertexFreeBody(Oracle()->RetrieveThreadContext(), shells))
+    SetResultBody(better);
+}
+
+void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, bool iDuplicate) {
+  if (!_ResultBody) return;
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  ZorListPtrZorCell cells;
+  if (!iDuplicate) {
+    ZorListPtrZorPersistentCell created;
+    if (iJournal) iJournal->GetAllCreatedCells(created);
+    if (created.Locate(nullptr)) AutoFilletInternalError();
+    cells = ZorPersistentCell::GetListPOfPersistentCellsRepresentation(context, _ResultBody, created);
+    if (cells.Size() == 0) return;  // the operator would take that for all
+  }
+  const std::unique_ptr<ZorPersistentBody, void (*)(ZorPersistentBody*)> duplicate(
+      iDuplicate ? _ResultBody->SmartDuplicate(context, journal) : nullptr,
+      [](ZorPersistentBody* iBody) { iBody->GetPersistentCellFactory()->RemoveBody(iBody); });
+  ZorBody* const body = (duplicate ? duplicate.get() : _ResultBody)->GetBody(context);
+
+  ZorBody* simplified = nullptr;
+  try {
+    const ZorAutoOpCall call("ZorTopSimplify");
+    ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+    const std::unique_ptr<ZorTopSimplify> simplify(ZorCreateTopSimplify(context->GetFactory(), &topData, body));
+    simplify->SetCells(cells);
+    simplify->Run();
+    simplified = simplify->GetResult();
+  } catch (ZorXHContext&) {
+  }
+  if (!simplified) return Trace("#t : Simplif KO");
+  if (simplified != body) ReplaceResult(simplified, journal);
+}
