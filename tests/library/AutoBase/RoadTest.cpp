@@ -1,8 +1,10 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseDressmaker.h"
@@ -76,6 +78,20 @@ struct Plan {
   std::vector<ZorAutoBaseFrontier> Frontiers;
   bool FailsToRecognise = false;
   double FailureRadius = 0, WarningRadius = 0;
+  bool HasSeparateShells = false;
+  ZorListPtrZorPersistentFace Needed;     // of which one must stay
+  ZorListPtrZorAutoBaseZone BlamedZones;  // filled by the run
+};
+
+class Strategist : public ZorAutoBaseDressmakerStrategist {
+ public:
+  Strategist(ZorTopOracle* iOracle, Plan& ioPlan) : ZorAutoBaseDressmakerStrategist(iOracle), _Plan(ioPlan) {}
+  void OnTrialFailed(const ZorAutoBaseSewingTrial*, const ZorListPtrZorPersistentCell& iCells) override {
+    for (const ZorPersistentCell* const cell : iCells) _Plan.BlamedZones.Append(FindZoneContaining(cell));
+  }
+
+ private:
+  Plan& _Plan;
 };
 
 class Extractor : public ZorAutoBaseFrontiersExtractor {
@@ -110,6 +126,7 @@ class Generator : public ZorAutoBuildableObjectsGenerator {
     for (const TopoDS_Shape& strip : _Plan.Strips) {
       auto* const zone = new Zone(Oracle());
       zone->SetConstructor(new Maker(Oracle(), zone, strip));
+      zone->SetSeparateShells(_Plan.HasSeparateShells);
       ioZones.Append(zone);
       ioObjects.Append(zone);
     }
@@ -149,7 +166,11 @@ class Tool : public ZorAutoTool {
     return std::make_unique<Generator>(Oracle(), _Plan);
   }
   ZorAutoBasePolyLineExtractCouple* CreateExtractCouple(ZorAutoBasePolyPointCouple*) override { return nullptr; }
-  void ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) override { ioDressmaker->SetWholeBodyMode(true); }
+  void ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) override {
+    ioDressmaker->SetWholeBodyMode(true);
+    ioDressmaker->SetStrategist(std::make_unique<Strategist>(Oracle(), _Plan));
+    ioDressmaker->AddSupportFaces(_Plan.Needed);
+  }
   std::unique_ptr<ZorAutoOpConstructionContext> CreateConstructionContext(ZorAutoBaseThreadContext* iContext) override {
     auto context = ZorAutoTool::CreateConstructionContext(iContext);
     if (_Plan.FailureRadius > 0) context->SetCurvatureCheckFailureRadius(_Plan.FailureRadius);
@@ -182,20 +203,21 @@ class Road : public Recognition {
     Counting.SetMasterOperator(&Caller);
     Input->CreateCellsFromZorBody(&Context);
   }
-  void Recognise() {
+  void Start(Rounding& ioOperation) {
     ZorListPtrZorAutoBaseAtomicOperation shells;
-    Operation.SetTool(&Specifics);
-    Operation.Init(Input, shells);
-    Operation.AddAtomicOperations(shells);
-    Operation.CreatePolyLines();
+    ioOperation.SetTool(&Specifics);
+    ioOperation.Init(Input, shells);
+    ioOperation.AddAtomicOperations(shells);
   }
-  // The volume of the result, that of the block without one.
-  double Run() {
-    Recognise();
-    Operation.GenerateBuildableObjects();
-    Operation.BuildAndSew(&Journal);
-    const ZorPersistentBody* const result = Operation.GetResultBody();
-    const TopoDS_Shape shape = ZorGetShapeOfBody((result ? result : Input)->GetBody(&Context));
+  void Build(Rounding& ioOperation) {
+    Start(ioOperation);
+    ioOperation.GenerateBuildableObjects();
+    ioOperation.BuildAndSew(&Journal);
+  }
+  // Of the result; 0 without one.
+  double VolumeOfResult(const Rounding& iOperation) {
+    if (!iOperation.GetResultBody()) return 0;
+    const TopoDS_Shape shape = ZorGetShapeOfBody(iOperation.GetResultBody()->GetBody(&Context));
     EXPECT_TRUE(IsValid(shape));
     return VolumeOf(shape);
   }
@@ -212,14 +234,18 @@ class Road : public Recognition {
   Rounding Operation{&Counting};
 };
 
+TopoDS_Shape Raise(const TopoDS_Shape& iShape) {
+  gp_Trsf move;
+  move.SetTranslation({0, 0, 1});
+  return iShape.Moved(move);
+}
+
 TEST_F(Road, SewsOneZoneAfterAnotherAndLeavesOutWhatDoesNotFit) {
-  const gp_Trsf away = [] {
-    gp_Trsf move;
-    move.SetTranslation({0, 0, 1});
-    return move;
-  }();
-  Planned.Strips = {MakeRounding({10, 5, 10}), MakeRounding({5, 0, 0}).Moved(away), MakeRounding({0, 5, 0})};
-  EXPECT_NEAR(Run(), 1000 - 2 * volumePerEdge, 1e-6);
+  Planned.Strips = {MakeRounding({10, 5, 10}), Raise(MakeRounding({5, 0, 0})), MakeRounding({0, 5, 0})};
+  Build(Operation);
+  EXPECT_NEAR(VolumeOfResult(Operation), 1000 - 2 * volumePerEdge, 1e-6);
+  EXPECT_GE(Planned.BlamedZones.Size(), 1);
+  for (const ZorAutoBaseZone* const zone : Planned.BlamedZones) EXPECT_EQ(zone, Operation.GetZones()[2]);
   EXPECT_EQ(CheckData->GetNumberOfSewings(), 3);
   EXPECT_EQ(CheckData->GetNumberOfSuccessfulSewings(), 2);
   EXPECT_EQ(CheckData->GetNumberOfSewedZones(), 2);
@@ -241,11 +267,49 @@ TEST_F(Road, SewsOneZoneAfterAnotherAndLeavesOutWhatDoesNotFit) {
   EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result->GetBody(&Context))));
 }
 
+TEST_F(Road, SewsAllShellsOfAZoneOrNone) {
+  Planned.HasSeparateShells = true;
+  for (const bool isGood : {true, false}) {
+    const TopoDS_Shape second = MakeRounding({0, 5, 0});
+    TopoDS_Compound both;
+    BRep_Builder builder;
+    builder.MakeCompound(both);
+    builder.Add(both, MakeRounding({10, 5, 10}));
+    builder.Add(both, isGood ? second : Raise(second));
+    Planned.Strips = {both};
+    Rounding operation(&Counting);
+    Build(operation);
+    EXPECT_NEAR(VolumeOfResult(operation), isGood ? 1000 - 2 * volumePerEdge : 0, 1e-6);
+    EXPECT_EQ(CheckData->GetNumberOfSuccessfulSewings(), isGood ? 2 : 1);
+  }
+}
+
+// The new upper face of the block lies halfway down.
+TEST_F(Road, RefusesWhatTakesAWholeSupportAway) {
+  const auto findTop = [](const TopoDS_Shape& iBlock, double iHeight) {
+    for (TopExp_Explorer face(iBlock, TopAbs_FACE); face.More(); face.Next())
+      if (FindPointInside(TopoDS::Face(face.Current()))->Point.Z() > iHeight - 1e-9) return face.Current();
+    return TopoDS_Shape();
+  };
+  Planned.Strips = {findTop(MakeBox({0, 0, 0}, {10, 10, 5}), 5)};
+  ZorListPtrZorPersistentFace faces;
+  Input->GetAllFaces(faces);
+  for (ZorPersistentFace* const face : faces) {
+    Planned.Needed = face;
+    Rounding operation(&Counting);
+    Build(operation);
+    const ZorFace* const cell = face->GetFaceRepresentation(&Context, Input);
+    const bool isTop = cell->GetSurface()->EvalPoint(cell->GetInsideParam()).Z > 10 - 1e-9;
+    EXPECT_NEAR(VolumeOfResult(operation), isTop ? 0 : 500, 1e-6);
+  }
+}
+
 TEST_F(Road, BuildsOnAThreadOfItsOwn) {
   for (const char* name : {"ZorAutoFilletMultiThread", "ZorMathDebugMode"}) setenv(name, "1", 1);
   ZorAUTOOPDEBUG::Init();
   Planned.Strips = {MakeRounding({10, 5, 10})};
-  EXPECT_NEAR(Run(), 1000 - volumePerEdge, 1e-6);
+  Build(Operation);
+  EXPECT_NEAR(VolumeOfResult(Operation), 1000 - volumePerEdge, 1e-6);
   for (const char* name : {"ZorAutoFilletMultiThread", "ZorMathDebugMode"}) unsetenv(name);
   ZorAUTOOPDEBUG::Init();
   EXPECT_EQ(Operation.GetZones()[1]->GetResultBody(), nullptr);
@@ -262,12 +326,7 @@ TEST_F(Road, RefusesOrReportsWhatBendsTooSharply) {
     Planned.FailureRadius = asked.Failure;
     Planned.WarningRadius = asked.Warning;
     Rounding operation(&Counting);
-    operation.SetTool(&Specifics);
-    ZorListPtrZorAutoBaseAtomicOperation shells;
-    operation.Init(Input, shells);
-    operation.AddAtomicOperations(shells);
-    operation.GenerateBuildableObjects();
-    operation.BuildAndSew(&Journal);
+    Build(operation);
     const ZorPersistentBody* const result = operation.GetResultBody();
     EXPECT_EQ(result != nullptr, asked.Rounded > 0);
     if (result) {
@@ -305,10 +364,7 @@ TEST_F(Road, TellsWhatWasRecognised) {
       Planned.Frontiers.push_back(MakeFrontier(places, isClosed));
     }
     Rounding operation(&Counting);
-    operation.SetTool(&Specifics);
-    ZorListPtrZorAutoBaseAtomicOperation shells;
-    operation.Init(Input, shells);
-    operation.AddAtomicOperations(shells);
+    Start(operation);
     const CapturedOutput out;
     operation.CreatePolyLines();
     EXPECT_EQ(operation.Reported, std::pair(given.IsTreated, given.PolyLines));
@@ -319,7 +375,8 @@ TEST_F(Road, TellsWhatWasRecognised) {
 
 TEST_F(Road, AFailureOfTheRecognitionIsNoLackOfWork) {
   Planned.FailsToRecognise = true;
-  Recognise();
+  Start(Operation);
+  Operation.CreatePolyLines();
   ASSERT_FALSE(Counting.NoErrorAttached());
   EXPECT_STREQ(Counting.GetAttachedError()->GetMsgId(), "TopOpIntRibbonInternalError");
 }
@@ -327,7 +384,8 @@ TEST_F(Road, AFailureOfTheRecognitionIsNoLackOfWork) {
 TEST_F(Road, AFailureLeavesWhatWasFoundBefore) {
   Planned.FailsToRecognise = true;
   Planned.Frontiers.push_back(MakeFrontier({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}}, false));
-  Recognise();
+  Start(Operation);
+  Operation.CreatePolyLines();
   EXPECT_EQ(Operation.Reported, std::pair(true, 1));
   EXPECT_TRUE(Counting.NoErrorAttached());
   EXPECT_NE(Operation.GetAtomicOperation(1)->GetRecognitionError(), nullptr);
