@@ -27,6 +27,9 @@ class ZorBrindleTested ZorAutoBaseDressmaker : public ZorOracleObject {
   struct Pattern;
   struct Sewing;
   void SewAllPasses();
+  void SewIsolatedTrials(ZorAutoBaseSewingTrials& ioTrials, const ZorAutoBaseSewingTrials& iFailed);
+  void SewTogether(const std::vector<const ZorAutoBaseSewingTrial*>& iTrials);
+  void NoteSewn(const ZorListPtrZorAutoBaseZone& iZones);
   bool SewTrial(ZorAutoBaseSewingTrial& ioTrial, const ZorAutoBaseSewingTrials& iFailed, ZorListPtrZorPersistentCell& oBlamed);
   bool PreparePattern(const ZorListPtrZorAutoBaseZone& iZones, Pattern& oPattern) const;
   bool SewPattern(const Pattern& iPattern, ZorListPtrZorPersistentCell& oBlamed);

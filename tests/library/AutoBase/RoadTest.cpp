@@ -240,14 +240,14 @@ TopoDS_Shape Raise(const TopoDS_Shape& iShape) {
   return iShape.Moved(move);
 }
 
-TEST_F(Road, SewsOneZoneAfterAnotherAndLeavesOutWhatDoesNotFit) {
+TEST_F(Road, SewsZonesTogetherAndLeavesOutWhatDoesNotFit) {
   Planned.Strips = {MakeRounding({10, 5, 10}), Raise(MakeRounding({5, 0, 0})), MakeRounding({0, 5, 0})};
   Build(Operation);
   EXPECT_NEAR(VolumeOfResult(Operation), 1000 - 2 * volumePerEdge, 1e-6);
   EXPECT_GE(Planned.BlamedZones.Size(), 1);
   for (const ZorAutoBaseZone* const zone : Planned.BlamedZones) EXPECT_EQ(zone, Operation.GetZones()[2]);
-  EXPECT_EQ(CheckData->GetNumberOfSewings(), 3);
-  EXPECT_EQ(CheckData->GetNumberOfSuccessfulSewings(), 2);
+  EXPECT_EQ(CheckData->GetNumberOfSewings(), 3);  // all, those that fit, the other one
+  EXPECT_EQ(CheckData->GetNumberOfSuccessfulSewings(), 1);
   EXPECT_EQ(CheckData->GetNumberOfSewedZones(), 2);
   EXPECT_EQ(CheckData->GetNumberOfZonesToSew(), 3);
 

@@ -64,6 +64,7 @@ struct Maker::Pattern {
   ZorListPtrZorPersistentShell Shells, CapShells;  // caps are among the shells
   ZorRawCollint ShellSides;
   bool HasSeparateShells = false;
+  bool IsOfSeveralTrials = false;
   ZorListPtr<ZorAutoBaseGeoTrack> GeoTracks;
   ZorRawCollint GeoTrackSides;
   ZorListPtr<ZorAutoBasePolyLineSupport> Supports;
@@ -116,13 +117,63 @@ void Maker::Sew() {
 
 void Maker::SewAllPasses() {
   ZorAutoBaseSewingTrials trials, failed;
-  while (_Strategist->GetNextTrials(trials))
+  while (_Strategist->GetNextTrials(trials)) {
+    SewIsolatedTrials(trials, failed);
     for (std::unique_ptr<ZorAutoBaseSewingTrial>& trial : trials) {
       ZorListPtrZorPersistentCell blamed;
       if (SewTrial(*trial, failed, blamed)) continue;
       _Strategist->OnTrialFailed(trial.get(), blamed);
       failed.push_back(std::move(trial));
     }
+  }
+}
+
+// Each sewing goes through the whole body. Trials without ends are sewn at one go, so that the time doesn't grow with the square
+// of their number. Those that can't be sewn like that stay in the list.
+void Maker::SewIsolatedTrials(ZorAutoBaseSewingTrials& ioTrials, const ZorAutoBaseSewingTrials& iFailed) {
+  std::vector<const ZorAutoBaseSewingTrial*> isolated;
+  for (const std::unique_ptr<ZorAutoBaseSewingTrial>& trial : ioTrials) {
+    ZorListPtrZorAutoBaseZone ends;
+    trial->GetBorderZones(ends);
+    if (ends.Size() == 0 && std::ranges::none_of(trial->GetZones(), &ZorAutoBaseZone::HasSeparateShells) &&
+        std::ranges::none_of(iFailed, [&](const auto& failed) { return failed->IsSameAs(trial.get()); }))
+      isolated.push_back(trial.get());
+  }
+  SewTogether(isolated);
+  std::erase_if(ioTrials, [](const std::unique_ptr<ZorAutoBaseSewingTrial>& trial) {
+    return trial->GetZones().Size() > 0 && std::ranges::all_of(trial->GetZones(), &ZorAutoBaseZone::IsSewn);
+  });
+}
+
+void Maker::SewTogether(const std::vector<const ZorAutoBaseSewingTrial*>& iTrials) {
+  if (iTrials.size() < 2) return;
+  ZorListPtrZorAutoBaseZone zones;
+  for (const ZorAutoBaseSewingTrial* const trial : iTrials) zones.Append(trial->GetZones());
+  ZorListPtrZorPersistentCell blamed;
+  {
+    const InSewing inSewing(zones);
+    Pattern pattern;
+    pattern.IsOfSeveralTrials = true;
+    if (PreparePattern(zones, pattern) && SewPattern(pattern, blamed)) return NoteSewn(zones);
+  }
+  // Again without those to blame, or by halves when that tells nothing.
+  const auto isGood = [&](const ZorAutoBaseSewingTrial* trial) {
+    return std::ranges::none_of(trial->GetZones(), [&](const ZorAutoBaseZone* zone) {
+      const ZorPersistentShell* const shell = zone->GetPersistentShell();
+      return shell && std::ranges::any_of(blamed, [&](const ZorPersistentCell* cell) { return shell->Contains(cell); });
+    });
+  };
+  std::vector<const ZorAutoBaseSewingTrial*> trials = iTrials;
+  auto middle = std::stable_partition(trials.begin(), trials.end(), isGood);
+  if (middle == trials.begin() || middle == trials.end())
+    middle = trials.begin() + static_cast<std::ptrdiff_t>(trials.size() / 2);
+  SewTogether({trials.begin(), middle});
+  SewTogether({middle, trials.end()});
+}
+
+void Maker::NoteSewn(const ZorListPtrZorAutoBaseZone& iZones) {
+  _SewnZones += iZones.Size();
+  for (ZorAutoBaseZone* const zone : iZones) zone->SetSewn(true);
 }
 
 bool Maker::SewTrial(ZorAutoBaseSewingTrial& ioTrial, const ZorAutoBaseSewingTrials& iFailed,
@@ -143,8 +194,7 @@ bool Maker::SewTrial(ZorAutoBaseSewingTrial& ioTrial, const ZorAutoBaseSewingTri
   if (std::ranges::any_of(iFailed, [&](const auto& trial) { return trial->IsSameAs(&ioTrial); })) return false;
 
   if (!SewPattern(pattern, oBlamed)) return false;
-  _SewnZones += zones.Size();
-  for (ZorAutoBaseZone* const zone : zones) zone->SetSewn(true);
+  NoteSewn(zones);
   return true;
 }
 
@@ -191,11 +241,20 @@ bool Maker::SewPattern(const Pattern& iPattern, ZorListPtrZorPersistentCell& oBl
   return true;
 }
 
-// One body, or one for each shell that is sewn apart. None when the zones don't hang together as they should.
+// One body, or one for each shell that is sewn apart. The shells of several trials are one set of faces. None when the zones
+// don't hang together as they should.
 std::vector<ZorTemporary<ZorBody>> Maker::ExtractBodies(const Pattern& iPattern) const {
   std::vector<ZorTemporary<ZorBody>> bodies;
   ZorTemporary<ZorBody> whole(_ConstructionBody->CreateExtractBodyFromShells(iPattern.Shells, iPattern.ShellSides));
   const int domains = whole ? whole->GetNumberOfDomains() : 0;
+  if (domains > 1 && iPattern.IsOfSeveralTrials) {
+    bodies.emplace_back(whole->GetFactory()->CreateBody());
+    ZorDomain* const all = bodies.back()->CreateDomain(2);
+    for (int i = 1; i <= domains; i++)
+      for (const ZorDomain::Entry& face : whole->GetDomain(i)->GetEntries()) all->AddCell(face.Cell, face.Orientation);
+    bodies.back()->AddDomain(all);
+    return bodies;
+  }
   if (domains == 0 || (domains > 1 && !iPattern.HasSeparateShells)) {
     Trace(iPattern.HasSeparateShells ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
     return bodies;
@@ -329,7 +388,8 @@ ZorListPtrZorFace Maker::FindReplacedFaces(const Pattern& iPattern, const ZorPer
   return faces;
 }
 
-// Whether each support still has a face. One that the trial lies on may go, and isn't looked for any more.
+// Whether each support still has a face. One that the trial lies on may go, and isn't looked for any more; with several trials
+// nobody knows whose doing that is.
 bool Maker::CheckSupportFaces(const ZorPersistentBody* iBody, const Pattern& iPattern, Sewing& ioSewing) const {
   ZorCellIndex ofTrial;
   for (const ZorAutoBasePolyLineSupport* const support : iPattern.Supports)
@@ -337,6 +397,7 @@ bool Maker::CheckSupportFaces(const ZorPersistentBody* iBody, const Pattern& iPa
   for (ZorListPtrZorPersistentFace& group : ioSewing.SupportFaces) {
     if (group.Size() == 0) continue;
     if (std::ranges::any_of(group, [&](const ZorPersistentFace* face) { return iBody->Contains(face); })) continue;
+    if (iPattern.IsOfSeveralTrials) return false;
     if (std::ranges::none_of(group, [&](const void* face) { return ofTrial.Find(face) != ZorCellIndex::Absent; })) {
       for (ZorPersistentFace* const face : group) face->SetColor({0, 7, 15});
       return false;
