@@ -11,6 +11,7 @@
 #include "AutoBase/ZorAutoBaseFrontiersExtractor.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoBase/ZorAutoBaseTrack.h"
 #include "AutoBase/ZorAutoBuildableObjectsGenerator.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorAutoTool.h"
@@ -79,8 +80,23 @@ struct Plan {
   bool FailsToRecognise = false;
   double FailureRadius = 0, WarningRadius = 0;
   bool HasSeparateShells = false;
-  ZorListPtrZorPersistentFace Needed;     // of which one must stay
-  ZorListPtrZorAutoBaseZone BlamedZones;  // filled by the run
+  ZorAutoBasePolyLineSupport* Support = nullptr;  // of all zones
+  ZorListPtrZorPersistentFace Needed;             // of which one must stay
+  ZorListPtrZorAutoBaseZone BlamedZones;          // filled by the run
+};
+
+// A border of a zone that lies on a support.
+class BorderTrack : public ZorAutoBaseTrack {
+ public:
+  BorderTrack(ZorTopOracle* iOracle, ZorAutoBasePolyLineSupport* iSupport) : ZorAutoBaseTrack(iOracle), _Support(iSupport) {}
+  bool IsLaidDown(ZorAutoBasePolyLineSupport*& oSupport) override {
+    oSupport = _Support;
+    return true;
+  }
+  bool IsNeededForSewing() override { return false; }
+
+ private:
+  ZorAutoBasePolyLineSupport* _Support;
 };
 
 class Strategist : public ZorAutoBaseDressmakerStrategist {
@@ -129,6 +145,9 @@ class Generator : public ZorAutoBuildableObjectsGenerator {
       zone->SetSeparateShells(_Plan.HasSeparateShells);
       ioZones.Append(zone);
       ioObjects.Append(zone);
+      if (!_Plan.Support) continue;
+      ioObjects.Append(new BorderTrack(Oracle(), _Plan.Support));
+      zone->AddTrack(static_cast<BorderTrack*>(ioObjects[ioObjects.Size()]), 1);
     }
   }
 
@@ -284,7 +303,7 @@ TEST_F(Road, SewsAllShellsOfAZoneOrNone) {
   }
 }
 
-// The new upper face of the block lies halfway down.
+// The new upper face of the block lies halfway down. Only its own support may go.
 TEST_F(Road, RefusesWhatTakesAWholeSupportAway) {
   const auto findTop = [](const TopoDS_Shape& iBlock, double iHeight) {
     for (TopExp_Explorer face(iBlock, TopAbs_FACE); face.More(); face.Next())
@@ -295,12 +314,17 @@ TEST_F(Road, RefusesWhatTakesAWholeSupportAway) {
   ZorListPtrZorPersistentFace faces;
   Input->GetAllFaces(faces);
   for (ZorPersistentFace* const face : faces) {
-    Planned.Needed = face;
-    Rounding operation(&Counting);
-    Build(operation);
     const ZorFace* const cell = face->GetFaceRepresentation(&Context, Input);
     const bool isTop = cell->GetSurface()->EvalPoint(cell->GetInsideParam()).Z > 10 - 1e-9;
-    EXPECT_NEAR(VolumeOfResult(operation), isTop ? 0 : 500, 1e-6);
+    ZorAutoBasePolyLineSupport support(&Counting, Input, static_cast<ZorShell*>(Input->GetBody(&Context)->GetDomains(2, 3)[2]));
+    support.SetFaces(face);
+    Planned.Needed = face;
+    for (ZorAutoBasePolyLineSupport* const own : {static_cast<ZorAutoBasePolyLineSupport*>(nullptr), &support}) {
+      Planned.Support = own;
+      Rounding operation(&Counting);
+      Build(operation);
+      EXPECT_NEAR(VolumeOfResult(operation), isTop && !own ? 0 : 500, 1e-6);
+    }
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "../zones/ZoneTools.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
@@ -14,12 +15,7 @@ using Maker = ZorAutoBaseDressmaker;
 
 namespace {
 
-struct PersistentRemover {
-  void operator()(ZorPersistentBody* iBody) const { iBody->GetPersistentCellFactory()->RemoveBody(iBody); }
-};
-using PersistentTemporary = std::unique_ptr<ZorPersistentBody, PersistentRemover>;
-
-// Zones know each other's caps needless while they are sewn together.
+// Where zones are sewn together, none of them needs a cap towards another one. The marks tell them.
 class InSewing {
  public:
   explicit InSewing(const ZorListPtrZorAutoBaseZone& iZones) : _Zones(iZones) { Mark(true); }
@@ -75,7 +71,7 @@ struct Maker::Pattern {
 struct Maker::Sewing {
   ZorPersistentBody* Start;
   std::vector<ZorListPtrZorPersistentFace> SupportFaces;
-  PersistentTemporary Result;
+  TemporaryPersistentBody Result;
   ZorListPtrZorPersistentCell Cells;
   ZorPersistentBody* GetTarget() const { return Result ? Result.get() : Start; }
 };
@@ -92,7 +88,7 @@ Maker::~ZorAutoBaseDressmaker() = default;
 ZorPersistentBody* Maker::GetResultBody() const { return _ResultBody == _BodyToSewInto ? nullptr : _ResultBody; }
 
 void Maker::ReplaceResult(ZorPersistentBody* iBody) {
-  if (ZorPersistentBody* const former = GetResultBody()) PersistentRemover{}(former);
+  if (ZorPersistentBody* const former = GetResultBody()) PersistentBodyRemover{}(former);
   _ResultBody = iBody;
 }
 
@@ -287,7 +283,7 @@ ZorListPtrZorPersistentCell Maker::FindCells(const ZorBody* iBody) const {
 // The target with the body in it, or null.
 ZorPersistentBody* Maker::TrimSew(ZorBody* iBody, const Pattern& iPattern, Sewing& ioSewing,
                                   ZorListPtrZorPersistentCell& oBlamed) {
-  const std::string number = "#t : Sewing number " + std::to_string(++_Sewings);
+  const std::string number = std::string("#t : Sewing number ").append(std::to_string(++_Sewings));
   Trace(number.c_str());
   Oracle()->CheckForInterruption();
   const auto refuse = [&](const char* iWhy) {
@@ -302,7 +298,7 @@ ZorPersistentBody* Maker::TrimSew(ZorBody* iBody, const Pattern& iPattern, Sewin
   if (!sewn) return refuse(nullptr);
   ++_SuccessfulSewings;
   sewn->Freeze();
-  PersistentTemporary result(_BodyToSewInto->GetPersistentCellFactory()->CreatePersistentBody(context, sewn));
+  TemporaryPersistentBody result(_BodyToSewInto->GetPersistentCellFactory()->CreatePersistentBody(context, sewn));
 
   const ZorListPtrZorPersistentCell cells = FindCells(iBody);
   const ZorTopJournalSpy spy(configuration);

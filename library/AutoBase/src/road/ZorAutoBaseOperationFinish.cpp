@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "../zones/ZoneTools.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "cut/ZorGenericHealing.h"
@@ -153,9 +154,7 @@ void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, bool iDuplic
     cells = ZorPersistentCell::GetListPOfPersistentCellsRepresentation(context, _ResultBody, created);
     if (cells.Size() == 0) return;  // the operator would take that for all
   }
-  const std::unique_ptr<ZorPersistentBody, void (*)(ZorPersistentBody*)> duplicate(
-      iDuplicate ? _ResultBody->SmartDuplicate(context, journal) : nullptr,
-      [](ZorPersistentBody* iBody) { iBody->GetPersistentCellFactory()->RemoveBody(iBody); });
+  const TemporaryPersistentBody duplicate(iDuplicate ? _ResultBody->SmartDuplicate(context, journal) : nullptr);
   ZorBody* const body = (duplicate ? duplicate.get() : _ResultBody)->GetBody(context);
 
   ZorBody* simplified = nullptr;
