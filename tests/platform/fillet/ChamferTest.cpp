@@ -1,5 +1,6 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 
@@ -117,6 +118,24 @@ TEST_F(Chamfers, GiveClosedFormsTheirVolume) {
     EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(result)) - VolumeOf(each.Solid), each.Change, 1e-6 * std::abs(each.Change));
     EXPECT_EQ(result->GetCells(2).Size(), body->GetCells(2).Size() + each.Faces);
     ExpectCompleteJournal(journal, {body}, result);
+  }
+}
+
+// The rims of a hole across a shaft are nearly flat circles.
+TEST_F(Chamfers, FollowRimsOnRoundFaces) {
+  BRepPrimAPI_MakeCylinder hole(gp_Ax2({-20, 0, 20}, gp_Dir(1, 0, 0)), 2, 40);
+  const TopoDS_Shape solid = Cut(MakeCylinder({0, 0, 0}, 11, 40), hole.Shape());
+  for (const double length : {0.2, 0.3, 0.34, 0.5}) {
+    SCOPED_TRACE(length);
+    ZorBody* const body = Import(solid);
+    ZorDynChamferRibbon ribbon(
+        EdgesOf(body, [](const ZorMathPoint& iMiddle) { return std::hypot(iMiddle.Y, iMiddle.Z - 20) < 2.1; }), length);
+    const std::unique_ptr<ZorDynChamfer> chamfer = MakeChamfer(body);
+    chamfer->Append(&ribbon);
+    EXPECT_EQ(ErrorOf([&] { chamfer->Run(); }), "");
+    if (!chamfer->GetResult()) continue;
+    const double change = 2 * 2 * M_PI * (2 + length / 3) * length * length / 2;
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(chamfer->GetResult())), VolumeOf(solid) - change, 0.05 * change);
   }
 }
 
