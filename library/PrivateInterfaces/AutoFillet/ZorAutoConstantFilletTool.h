@@ -1,0 +1,95 @@
+#pragma once
+
+#include <optional>
+
+#include "AutoBase/ZorAutoBasePolyLineSupport.h"
+#include "AutoBase/ZorAutoFilletRadiiSpecification.h"
+#include "AutoBase/ZorAutoTool.h"
+#include "AutoBase/ZorHardZoneSubdivisionSpec.h"
+#include "AutoFillet/ZorAutoFilletParting.h"
+#include "ZorAutoFilletRadiusData.h"
+
+class ZorAutoBasePolyLineSupportConnexion;
+
+// The automatic fillet's own objects, and the radii and options of one run. All is set before the run begins. The faces to treat
+// of the base are those to keep.
+class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
+ public:
+  explicit ZorAutoConstantFilletTool(ZorTopOracle* iOracle);
+  ZorAutoConstantFilletTool(const ZorAutoConstantFilletTool&) = delete;
+  ZorAutoConstantFilletTool& operator=(const ZorAutoConstantFilletTool&) = delete;
+  ~ZorAutoConstantFilletTool() override;
+  const char* GetClassNameW() const override;
+  std::unique_ptr<ZorAutoWorkBodyCreator> CreateWorkBodyCreator() override;
+  std::unique_ptr<ZorAutoBaseFrontiersExtractor> CreateFrontiersExtractor(ZorAutoBaseAtomicOperation* iShell,
+                                                                          ZorPersistentBody* iInputBody) override;
+  std::unique_ptr<ZorAutoBuildableObjectsGenerator> CreateBuildableObjectsGenerator() override;
+  ZorAutoBasePolyLineExtractCouple* CreateExtractCouple(ZorAutoBasePolyPointCouple* iReference) override;
+  void ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) override;
+  std::unique_ptr<ZorAutoOpConstructionContext> CreateConstructionContext(ZorAutoBaseThreadContext* iContext) override;
+  ZorAutoConstantFilletTool* AsConstantFilletTool() override;
+
+  void SetRadii(double iConvexRadius, double iConcaveRadius, double iRecognitionTolerance);
+  void SetRadiusData(const ZorListPtrZorAutoFilletRadiusData& iRadii);  // after SetRadii
+  void SetRemoveFaces(const ZorListPtrZorPersistentFace& iFaces) { _RemoveFaces = iFaces; }
+  void SetOnlyFaces(const ZorListPtrZorPersistentFace& iFaces) { _OnlyFaces = iFaces; }
+  void SetPartings(const ZorListPtrZorAutoFilletParting& iPartings) { _Partings = iPartings; }
+  // They answer the option; a value changes it before.
+  bool UseBlendForLinearZones(const bool* iNew = nullptr) { return Set(_UseBlendForLinearZones, iNew); }
+  bool FitTrimRibbon(const bool* iNew = nullptr) { return Set(_FitTrimRibbon, iNew); }
+  bool UseEnhancedHardZonesManagement(const bool* iNew = nullptr) { return Set(_UseEnhancedHardZonesManagement, iNew); }
+  void SetCurvatureCheckFailureRadius(double iRadius) { _CurvatureCheckFailureRadius = iRadius; }
+  void SetCurvatureCheckWarningRadius(double iRadius) { _CurvatureCheckWarningRadius = iRadius; }
+  void SetAssistantMode(bool iIs) { _AssistantMode = iIs; }
+  void SetNoExtrapolation(bool iIs) { _NoExtrapolation = iIs; }  // of the shells under treatment
+  void AddFaceKeptOutOfSewing(ZorPersistentFace* iFace) { _FacesKeptOutOfSewing.Append(iFace); }
+
+  double GetConvexRadius() const { return _ConvexRadius; }
+  double GetConcaveRadius() const { return _ConcaveRadius; }
+  double GetLargerRadius() const { return std::max(_ConvexRadius, _ConcaveRadius); }  // of the two
+  double GetMinRadius() const { return _MinRadius; }                                  // of all
+  double GetMaxRadius() const { return _MaxRadius; }
+  double GetQuarterOfSmallerRadius() const { return 0.25 * std::min(_ConvexRadius, _ConcaveRadius); }
+  double GetHalfLargestRadius() const;
+  double GetRecognitionTolerance() const { return _RecognitionTolerance; }
+  const ZorListPtrZorAutoFilletRadiusData& GetRadiusData() const { return _RadiusData; }
+  const ZorListPtrZorPersistentFace& GetRemoveFaces() const { return _RemoveFaces; }
+  const ZorListPtrZorPersistentFace& GetOnlyFaces() const { return _OnlyFaces; }
+  const ZorListPtrZorAutoFilletParting& GetPartings() const { return _Partings; }
+  bool IsRemoveFaceSupport(ZorAutoBasePolyLineSupport* iSupport) const { return _RemoveFaceSupports.Locate(iSupport) > 0; }
+
+  // Parts of the body's length or of the smallest radius, whichever is longer.
+  double GetRadiusOrBodyLength(const ZorBody* iBody) const;
+  double GetRadiusOrBodyLengthThreeQuarters(const ZorBody* iBody) const;
+  double GetRadiusOrBodyLengthTwoThirds(const ZorBody* iBody) const;
+  double GetRadiusOrBodyLengthTwentieth(const ZorBody* iBody) const;
+
+  // Which supports of a shell are neighbours. Null when there are none.
+  std::unique_ptr<ZorAutoBasePolyLineSupportConnexion> CreateSupportConnexion(ZorAutoBaseAtomicOperation* iShell,
+                                                                              ZorPersistentBody* iInputBody);
+  // A warning for faces that are fillets of one of the two radii already.
+  void CheckExistingSameRadiusFillets(const ZorBody* iBody) const;
+
+ private:
+  static bool Set(bool& ioOption, const bool* iNew) {
+    if (iNew) ioOption = *iNew;
+    return ioOption;
+  }
+  bool HasManyRadii() const;  // those of single edges count
+  bool CollectRemoveFaceSupports(const ZorPersistentBody* iSkin);
+
+  double _ConvexRadius = 0, _ConcaveRadius = 0;
+  double _RecognitionTolerance = 0;
+  ZorListPtrZorAutoFilletRadiusData _RadiusData;
+  double _MinRadius = 0, _MaxRadius = 0;
+  bool _UseBlendForLinearZones = false, _FitTrimRibbon = false, _UseEnhancedHardZonesManagement = false;
+  std::optional<double> _CurvatureCheckFailureRadius, _CurvatureCheckWarningRadius;
+  bool _AssistantMode = false;
+  ZorListPtrZorPersistentFace _RemoveFaces, _OnlyFaces;
+  ZorListPtrZorAutoBasePolyLineSupport _RemoveFaceSupports;  // of all shells so far
+  ZorListPtrZorPersistentFace _FacesKeptOutOfSewing;
+  ZorHardZoneSubdivisionSpec _HardZoneSubdivisionSpec;
+  ZorAutoFilletRadiiSpecification _RadiiSpecification;
+  ZorListPtrZorAutoFilletParting _Partings;
+  bool _NoExtrapolation = false;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "AutoBase/ZorAutoBaseOperation.h"
+
+class ZorAutoConstantFilletTool;
+
+// One run of the automatic fillet: what it does its own way, and how much of the body it has rounded.
+class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
+ public:
+  explicit ZorAutoFilletBody(ZorTopOracle* iOracle);
+  const char* GetClassNameW() const override;
+  // What failed leaves holes. Zones that end there are cut back, so that they can be capped; one with a hole at both ends is
+  // given up.
+  void OnZonesBuilt(const ZorListPtrZorAutoBaseZone& iZones) override;
+  void CreateAtomicOperations(ZorListPtrZorAutoBaseAtomicOperation& oShells) override;
+  void InitAtomicOperation(ZorAutoBaseAtomicOperation* iShell) override;
+  bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) override;
+  void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) override;
+
+  void SetTool(ZorAutoConstantFilletTool* iTool);  // before Init
+  // Faces without a poly-line whose border edges are all alike.
+  void ComputePotentiallyMissingSliversAndCracks(ZorListPtrZorFace& oFaces) const;
+  // Sharp edges of the result, or of the input body without one, that lie between faces under treatment. Asked for the edges it
+  // stays silent and answers false; else it answers whether there are any, warns of them below mute level 2, and writes the
+  // score.
+  bool ComputeRemainingSharpEdges(int iMuteLevel, ZorListPtrZorEdge* oEdges = nullptr,
+                                  ZorRawCollint* oConvexities = nullptr) const;
+
+ private:
+  struct SharpEdges;
+  SharpEdges FindRemainingSharpEdges(const ZorBody* iBody) const;
+  void SendWarning(const char* iKey, const ZorListPtrZorEdge& iEdges) const;
+  void WriteScore(int iRemaining) const;
+
+  ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
+  ZorAutoConstantFilletTool* _Tool = nullptr;
+};

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "ZorTopAutoFillet.h"
+
+// The automatic fillet with the settings of those who test it. The virtual operations keep this order.
+class ZorBrindleAPI ZorTopVLXAutoFillet : public ZorTopAutoFillet {
+ public:
+  using ZorTopAutoFillet::ZorTopAutoFillet;
+  ~ZorTopVLXAutoFillet() override;
+  virtual void UseBlendForLinearZones(bool iIs);
+  virtual void FitTrimRibbon(bool iIs);
+  virtual void UseEnhancedHardZonesManagement(bool iIs);
+  virtual void SewOnlyOneByOne(bool iIs);  // each group of connected fillets on its own
+  virtual void ForceParanoidMode();
+
+  void SetDoNotForceParanoidMode();
+  void SetFirstFilletThrow();
+  void SetAttachCheckDataOnResult(bool iIs);  // what the run counts, as an attribute of the result
+};
+
+// The same arguments as for ZorCreateTopAutoFillet. Its result carries what the run counted.
+ZorBrindleAPI ZorTopVLXAutoFillet* ZorCreateTopVLXAutoFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                             double iConvexRadius, double iConcaveRadius,
+                                                             const ZorListPtrZorAutoFilletRadiusData* iRadii = nullptr);
