@@ -43,7 +43,14 @@ inline constexpr ZorNamedError TopOpInLineTooSmallLength_ERR_6005{6005, "TopOpIn
 inline constexpr ZorNamedError TopOpInLineNormalTwoPoints_ERR_6006{6006, "TopOpInLineNormalTwoPoints_ERR_6006"};
 inline constexpr ZorNamedError TopOpInLinePtDirTooCloseLimits_ERR_6007{6007, "TopOpInLinePtDirTooCloseLimits_ERR_6007"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtDir_ERR_6008{6008, "TopOpInLineGeodesicPtDir_ERR_6008"};
+inline constexpr ZorNamedError TopOpInPartingCannotBeUsed_ERR_6105{6105, "TopOpInPartingCannotBeUsed_ERR_6105"};
+inline constexpr ZorNamedError TopOpInAutoFilletTooManyFilletsInInput_6121{6121, "TopOpInAutoFilletTooManyFilletsInInput_6121"};
+inline constexpr ZorNamedError TopOpInAutoFilletExistingSameRadiusFillet_6122{6122, "TopOpInAutoFilletExistingSameRadiusFillet_6122"};
 inline constexpr ZorNamedError TopOpInAutoFilletLowCurvatureGenerated_6124{6124, "TopOpInAutoFilletLowCurvatureGenerated_6124"};
+inline constexpr ZorNamedError TopOpInAutoFilletTooSmallInputRadius_6125{6125, "TopOpInAutoFilletTooSmallInputRadius_6125"};
+inline constexpr ZorNamedError TopOpInAutoFilletTooBigInputRadius_6126{6126, "TopOpInAutoFilletTooBigInputRadius_6126"};
+inline constexpr ZorNamedError TopOpInAutoFilletNoFilletCouldBeCreated_6127{6127, "TopOpInAutoFilletNoFilletCouldBeCreated_6127"};
+inline constexpr ZorNamedError TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128{6128, "TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128"};
 inline constexpr ZorNamedError TopOpInAutoFilletLivingDeadEdge_6129{6129, "TopOpInAutoFilletLivingDeadEdge_6129"};
 inline constexpr ZorNamedError TopOpInHelixInvalidOriginOnAxis_ERR_6200{6200, "TopOpInHelixInvalidOriginOnAxis_ERR_6200"};
 inline constexpr ZorNamedError TopOpInHelixInvalidTaperAngle_ERR_6201{6201, "TopOpInHelixInvalidTaperAngle_ERR_6201"};
@@ -83,8 +90,11 @@ inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7115{7115, "TopOpInGeodes
 inline constexpr ZorNamedError TopOpIntRefFaceNeeded_ERR_8000{8000, "TopOpIntRefFaceNeeded_ERR_8000"};
 inline constexpr ZorNamedError TopOpIntInitialEdgeNotOnBorder_ERR_8001{8001, "TopOpIntInitialEdgeNotOnBorder_ERR_8001"};
 inline constexpr ZorNamedError TopOpIntInvalidTolerance_ERR_8002{8002, "TopOpIntInvalidTolerance_ERR_8002"};
+inline constexpr ZorNamedError TopOpInAutoFilletNoFilletToBeDone_ERR_8053{8053, "TopOpInAutoFilletNoFilletToBeDone_ERR_8053"};
+inline constexpr ZorNamedError TopOpInAutoFilletSnapping_ERR_8055{8055, "TopOpInAutoFilletSnapping_ERR_8055"};
 inline constexpr ZorNamedError TopOpInAutoFilletNonManifold_ERR_8061{8061, "TopOpInAutoFilletNonManifold_ERR_8061"};
 inline constexpr ZorNamedError TopOpInAutoFilletComputeAdjacent_ERR_8062{8062, "TopOpInAutoFilletComputeAdjacent_ERR_8062"};
 inline constexpr ZorNamedError TopOpInAutoFilletSharpEdgeGenerated_8151{8151, "TopOpInAutoFilletSharpEdgeGenerated_8151"};
+inline constexpr ZorNamedError TopOpInAutoFilletMultipleShells_ERR_8063{8063, "TopOpInAutoFilletMultipleShells_ERR_8063"};
 // clang-format on
 }  // namespace ZorErrors

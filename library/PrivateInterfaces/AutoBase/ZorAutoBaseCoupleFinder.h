@@ -65,6 +65,8 @@ class ZorBrindleTested ZorAutoBaseCoupleFinder : public ZorOracleObject {
   void Run(ZorListPtrZorAutoBasePolyPointCouple& ioCouples);                              // appends what it finds
 
  protected:
+  const ZorAutoBaseFaceCoupleSet* GetFaceFilter() const { return _FaceFilter; }  // or null
+  const ZorMathBox& GetPointsBox() const { return _PointsBox; }                  // of all points of the run
   // Appends the points of the run in the box, in the places that the transformation gives them.
   void GetPointsInBox(const ZorMathBox& iBox, ZorListPtr<ZorAutoBasePolyPoint>& ioPoints) const;
   ZorMathPoint GetPlace(const ZorAutoBasePolyPoint* iPoint) const;
@@ -82,6 +84,7 @@ class ZorBrindleTested ZorAutoBaseCoupleFinder : public ZorOracleObject {
   int _Kind;
   const ZorAutoBaseFaceCoupleSet* _FaceFilter = nullptr;
   ZorListPtrZorAutoBasePolyLineSegmentation _Segmentations;
+  ZorMathBox _PointsBox;
   std::unique_ptr<PointGrid> _Grid;  // during a run
   ZorQelProgressBar* _ProgressBar = nullptr;
   int _ProgressStep = 0;

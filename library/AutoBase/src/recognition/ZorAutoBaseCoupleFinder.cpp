@@ -93,7 +93,7 @@ void Finder::Run(ZorListPtrZorAutoBasePolyPointCouple& ioCouples) {
 }
 
 void Finder::PreparePoints() {
-  ZorMathBox box;
+  _PointsBox = {};
   std::vector<PointGrid::Entry> entries;
   for (ZorAutoBasePolyLineSegmentation* const segmentation : _Segmentations) {
     const int count = segmentation->GetNbPolyPoints();
@@ -103,12 +103,12 @@ void Finder::PreparePoints() {
       data->SetExcluded(!segmentation->IsClosed() && (i <= _NbExcludedAtEnds || i > count - _NbExcludedAtEnds));
       point->SetDynamicData(data);
       entries.push_back({GetPlace(point), point});
-      box.AddInside(entries.back().Place);
+      _PointsBox.AddInside(entries.back().Place);
     }
   }
   std::array<double, 3> sizes{};
   ComputeCellSizes(sizes);
-  _Grid = std::make_unique<PointGrid>(box, sizes, Oracle()->Tolerance().Length());
+  _Grid = std::make_unique<PointGrid>(_PointsBox, sizes, Oracle()->Tolerance().Length());
   for (const PointGrid::Entry& entry : entries) _Grid->Points[_Grid->KeyOf(_Grid->CellOf(entry.Place))].push_back(entry);
 }
 

@@ -1,0 +1,199 @@
+#include "AutoFillet/ZorAutoFilletPolyhedralCoupleFinder.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "AutoBase/ZorAutoBaseFaceCoupleSet.h"
+#include "AutoBase/ZorAutoBasePolyLine.h"
+#include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
+#include "AutoFillet/ZorAutoFilletRadiusBounds.h"
+#include "stream/ZorQelVersionLevel.h"
+
+using Couple = ZorAutoBasePolyPointCouple;
+using Data = ZorAutoBaseCouplingDynamicData;
+using Finder = ZorAutoFilletPolyhedralCoupleFinder;
+using Point = ZorAutoBasePolyPoint;
+
+Finder::ZorAutoFilletPolyhedralCoupleFinder(ZorTopOracle* iOracle, ZorAutoFilletCoupleTests::Test iTest, double iDistance,
+                                            int iKind)
+    : ZorAutoBaseCoupleFinder(iOracle, iKind),
+      _Test(iTest),
+      _SearchDistance(iDistance),
+      _FirstDistance(iDistance),
+      _SecondDistance(iDistance) {}
+
+const char* Finder::GetClassNameW() const { return "ZorAutoFilletPolyhedralCoupleFinder"; }
+
+void Finder::SetDistances(double iSearchDistance, double iFirstDistance, double iSecondDistance) {
+  _SearchDistance = iSearchDistance;
+  _FirstDistance = iFirstDistance;
+  _SecondDistance = iSecondDistance;
+}
+void Finder::SetSearchFlags(bool iIsStrict, bool iIsSided) {
+  _IsStrict = iIsStrict;
+  _IsSided = iIsSided;
+}
+
+void Finder::ComputeCellSizes(std::array<double, 3>& oSizes) {
+  const double ofBox = ZorAutoFilletRadiusBounds(Oracle()).GetBoxLength(GetPointsBox());
+  _CellSize = std::max({_FirstDistance, _SecondDistance, ofBox});
+  oSizes.fill(_CellSize);
+}
+
+void Finder::CollectCandidateSegmentations(Point* iPoint, ZorListPtrZorAutoBasePolyLineSegmentation& ioSegmentations) {
+  if (!iPoint->GetCouplingDynamicData()) return ZorQelnull();
+  // One ball on both points is never wider than two cells; over a step they may be farther apart.
+  const double reach = (_IsStrict ? 2 : 3 * std::sqrt(2.)) * _CellSize;
+  const ZorMathPoint place = GetPlace(iPoint);
+  ZorMathBox box;
+  box.AddInside(place);
+  box.Inflate(reach);
+  ZorListPtr<Point> candidates;
+  GetPointsInBox(box, candidates);
+  for (Point* const candidate : candidates) {
+    if (!TestCandidate(*iPoint, *candidate)) continue;
+    ZorAutoBasePolyLineSegmentation* const segmentation = candidate->GetCouplingDynamicData()->GetSegmentation();
+    if (!ioSegmentations.Locate(segmentation)) ioSegmentations.Append(segmentation);
+  }
+}
+
+bool Finder::HasOwnRadii() const { return _Connexion && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius); }
+
+bool Finder::IsCompatible(Point& ioPoint, Point& ioCandidate, short& oSide) const {
+  if (!_IsStrict && ioPoint.GetPolyLineSupport() == ioCandidate.GetPolyLineSupport()) return false;
+  return ioPoint.IsFilletCouplingCompatible(&ioCandidate, oSide, !_IsStrict) && (!_IsSided || oSide == 1 || oSide == -1);
+}
+
+// Of side -1 they are negative when one ball lies on both points.
+bool Finder::FindRadii(const Point& iPoint, const Point& iCandidate, int iSide, double (&oRadii)[2]) const {
+  oRadii[0] = oRadii[1] = _SearchDistance;
+  if (_IsStrict && _IsSided) {
+    double first = _FirstDistance, second = _SecondDistance;
+    if (HasOwnRadii()) {
+      const ZorAutoFilletFaceLink* const link =
+          _Connexion->GetFaceLink(iPoint.GetPolyLineSupport(), iCandidate.GetPolyLineSupport());
+      if (!link) return true;
+      first = link->GetFirstRadius();
+      second = link->GetSecondRadius();
+    }
+    if (iSide != 0) oRadii[0] = oRadii[1] = iSide > 0 ? first : -second;
+    return true;
+  }
+  if (!HasOwnRadii()) return true;
+  for (int i = 0; i < 2; i++) {
+    const Point& point = i == 0 ? iPoint : iCandidate;
+    const ZorAutoBasePolyLineSupport *const own = point.GetPolyLineSupport(), *const touched = point.GetFilletCollidingSupport();
+    if (!own || !touched) {
+      ZorQelnull();
+      return false;
+    }
+    if (const ZorAutoFilletFaceLink* const link = _Connexion->GetFaceLink(own, touched))
+      oRadii[i] = point.GetFilletSide() == -1 ? link->GetSecondRadius() : link->GetFirstRadius();
+  }
+  return true;
+}
+
+bool Finder::TestCandidate(Point& ioPoint, Point& ioCandidate) const {
+  if (&ioPoint == &ioCandidate) return false;
+  if (GetFaceFilter()) {
+    const ZorAutoBaseUVWContextSet *const first = ioPoint.GetUVWContextSet(), *const second = ioCandidate.GetUVWContextSet();
+    if (!first || !second) return false;
+    ZorListPtrZorFace ofFirst, ofSecond;
+    first->GetFaces(ofFirst);
+    second->GetFaces(ofSecond);
+    if (!GetFaceFilter()->AreCoupled(ofFirst, ofSecond)) return false;
+  }
+  short side = 0;
+  ZorAutoFilletCoupleTests::Pair pair;
+  if (!IsCompatible(ioPoint, ioCandidate, side) || !FindRadii(ioPoint, ioCandidate, side, pair.Radii)) return false;
+
+  Point* const points[2] = {&ioPoint, &ioCandidate};
+  for (int i = 0; i < 2; i++) {
+    points[i]->GetPoint(pair.Points[i]);
+    points[i]->GetNormal(pair.Normals[i]);
+    if (!_IsStrict)
+      points[i]->ComputeChordDirection(pair.Directions[i]);
+    else if (!points[i]->ComputeTangentDirection(pair.Directions[i]))
+      return false;
+    pair.Directions[i].Normalize();
+    pair.Sides[i] = points[i]->GetFilletSide();
+  }
+  pair.CellSize = _CellSize;
+  pair.Tolerance = &Oracle()->Tolerance();
+  pair.Configuration = Oracle()->GetSoftwareConfiguration();
+  ZorAutoFilletCoupleTests::Verdict verdict;
+  if (!_Test(pair, verdict)) return false;
+
+  constexpr int bitangent = 1;
+  constexpr double halfDegree = 0.999961923;
+  if (GetKind() == bitangent && ioPoint.GetPolyLineSupport() == ioCandidate.GetPolyLineSupport() &&
+      pair.Normals[0] * pair.Normals[1] > halfDegree &&
+      Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet))
+    return false;
+  for (int i = 0; i < 2 && verdict.ChecksSides; i++) {
+    ZorMathVector outwards;
+    points[i]->ComputeFilletSideDirection(outwards);
+    if ((pair.Points[1 - i] - pair.Points[i]) * outwards > 0) return false;
+  }
+
+  if (side != 1 && side != -1 && pair.Sides[0] == pair.Sides[1] &&
+      Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_AutomaticSetback))
+    side = static_cast<short>(pair.Sides[0]);
+  ioCandidate.GetCouplingDynamicData()->GetGrade().Set(&ioPoint, verdict.Grade);
+  for (const Point* const point : points) point->GetCouplingDynamicData()->SetOrientation(side);
+  return true;
+}
+
+Point* Finder::ChoosePartner(Point*, const ZorListPtr<Point>& iBefore, const ZorListPtr<Point>& iAfter) {
+  Point* best = nullptr;
+  double smallest = 1e10;
+  for (int i = 1; i <= iBefore.Size(); i++)
+    for (Point* const point : {iBefore[i], iAfter[i]}) {
+      Data* const data = point->GetCouplingDynamicData();
+      if (!data) return nullptr;
+      const double grade = std::abs(data->GetGrade().GetValue());
+      if (grade >= smallest) continue;
+      smallest = grade;
+      best = point;
+    }
+  return best;
+}
+
+bool Finder::SetRadii(Couple& ioCouple, const ZorAutoBasePolyLineSupport* iFirst,
+                      const ZorAutoBasePolyLineSupport* iSecond) const {
+  if (!iFirst || !iSecond) {
+    ZorQelnull();
+    return false;
+  }
+  const auto set = [&](const ZorAutoFilletFaceLink& first, const ZorAutoFilletFaceLink& second) {
+    ioCouple.SetFirstRadius(first.GetFirstRadius());
+    ioCouple.SetSecondRadius(second.GetSecondRadius());
+    return true;
+  };
+  if (const ZorAutoFilletFaceLink* const link = _Connexion->GetFaceLink(iFirst, iSecond)) return set(*link, *link);
+  // Over a step both meet a third support, one across a convex edge, the other across a concave one.
+  ZorListPtrZorAutoBasePolyLineSupport neighbours;
+  _Connexion->GetNeighbourSupports(iFirst, neighbours, 0);
+  for (const ZorAutoBasePolyLineSupport* const neighbour : neighbours) {
+    const ZorAutoFilletFaceLink *const fromFirst = _Connexion->GetFaceLink(iFirst, neighbour), *const toSecond =
+                                                                                                   _Connexion->GetFaceLink(
+                                                                                                       neighbour, iSecond);
+    if (fromFirst && toSecond && fromFirst->GetKind() * toSecond->GetKind() == -1)
+      return fromFirst->GetKind() == 1 ? set(*fromFirst, *toSecond) : set(*toSecond, *fromFirst);
+  }
+  return true;
+}
+
+Couple* Finder::CreateCouple(Point* iFirst, Point* iSecond) {
+  Data *const ofFirst = iFirst->GetCouplingDynamicData(), *const ofSecond = iSecond->GetCouplingDynamicData();
+  auto couple = std::make_unique<Couple>(Oracle(), GetKind());
+  if (!ofFirst || !ofSecond || (HasOwnRadii() && !SetRadii(*couple, iFirst->GetPolyLineSupport(), iSecond->GetPolyLineSupport())))
+    return nullptr;
+  couple->SetPoint(1, iFirst, ofFirst->GetSegmentation());
+  couple->SetPoint(2, iSecond, ofSecond->GetSegmentation());
+  couple->SetOrientation(ofFirst->GetOrientation());
+  couple->SetExtraData(new ZorAutoBaseGrade);
+  iFirst->AddCouple(couple.get());
+  iSecond->AddCouple(couple.get());
+  return couple.release();
+}

@@ -1,0 +1,3 @@
+#include "AutoFillet/ZorAutoFilletScan.h"
+
+ZorAutoFilletScan* ZorAutoFilletScan::AsFilletScan() { return this; }

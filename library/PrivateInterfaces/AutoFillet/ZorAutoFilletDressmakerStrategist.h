@@ -1,0 +1,16 @@
+#pragma once
+
+#include "AutoBase/ZorAutoBaseDressmakerStrategist.h"
+
+// Lets the fillet's zones be sewn in up to seven passes. Zones that spoilt a pass are left out of the next one, until everything
+// is tried once more, then group by group.
+class ZorBrindleTested ZorAutoFilletDressmakerStrategist : public ZorAutoBaseDressmakerStrategist {
+ public:
+  using ZorAutoBaseDressmakerStrategist::ZorAutoBaseDressmakerStrategist;
+  const char* GetClassNameW() const override;
+  void OnTrialFailed(const ZorAutoBaseSewingTrial* iTrial, const ZorListPtrZorPersistentCell& iCells) override;
+  bool MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) override;
+
+ private:
+  ZorListPtrZorAutoBaseZone _FailedZones;  // of the present pass
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "AutoBase/ZorAutoBaseScan.h"
+
+// Where the automatic fillet would run, type 0, or where it would leave borders sharp, type 4.
+class ZorBrindleTested ZorAutoFilletScan : public ZorAutoBaseScan {
+ public:
+  static constexpr ScanType FilletTracks{0}, NonFilletBorders{4};
+
+  using ZorAutoBaseScan::ZorAutoBaseScan;
+  ZorAutoFilletScan* AsFilletScan() override;
+};
