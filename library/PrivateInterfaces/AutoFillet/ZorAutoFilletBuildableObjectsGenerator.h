@@ -4,6 +4,7 @@
 #include "AutoBase/ZorAutoBuildableObjectsGenerator.h"
 
 class ZorAutoBaseScan;
+class ZorAutoBaseSkeleton;
 class ZorAutoConstantFilletTool;
 struct ZorHardZoneSubdivisionSpec;
 
@@ -43,8 +44,8 @@ class ZorBrindleTested ZorAutoFilletBuildableObjectsGenerator : public ZorAutoBu
 
  private:
   ZorListPtrZorAutoBasePolyLineSegmentation Hold(Segmentations iSegmentations);
-  void CreateZones(ZorAutoBaseAtomicOperation& iOperation, const ZorListPtr<ZorAutoBasePolyLineExtractCouple>& iExtractCouples,
-                   ZorListPtrZorAutoBaseZone& ioZones, ZorListPtrZorAutoBaseBuildableObject& ioObjects);
+  void CreateZones(ZorAutoBaseAtomicOperation& iOperation, const ZorAutoBaseSkeleton& iSkeleton,
+                   ZorListPtrZorAutoBaseZone& ioZones, ZorListPtrZorAutoBaseBuildableObject& ioObjects) const;
 
   ZorAutoConstantFilletTool* _Tool = nullptr;
   const ZorHardZoneSubdivisionSpec* _SubdivisionSpec = nullptr;

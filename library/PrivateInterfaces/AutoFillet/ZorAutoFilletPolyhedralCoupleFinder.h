@@ -42,6 +42,7 @@ class ZorBrindleTested ZorAutoFilletPolyhedralCoupleFinder : public ZorAutoBaseC
   void SetDistances(double iSearchDistance, double iFirstDistance, double iSecondDistance);
   // Strict: see ZorAutoFilletPolyPointContext. Sided: both points have their ball on the same side.
   void SetSearchFlags(bool iIsStrict, bool iIsSided);
+  void SetNumberExcludedAtEnds(int iCount) { _NbExcludedAtEnds = iCount; }                                // of open poly-lines
   void SetSupportConnexion(ZorAutoBasePolyLineSupportConnexion* iConnexion) { _Connexion = iConnexion; }  // has radii of its own
 
   void ComputeCellSizes(std::array<double, 3>& oSizes) override;

@@ -46,6 +46,7 @@ class ZorBrindleTested ZorAutoFilletShellCreationData : public ZorOracleObject {
 
   void AddParting(ZorAutoFilletParting* iParting, int iTag, ZorPersistentBody* iOppositeSkin);
   void ReleaseBody() { _OwnsBody = false; }
+  ZorPersistentBody* GetBody() const { return _Body; }
   ZorPersistentSkin* GetPersistentSkin() const;
   std::unique_ptr<ZorAutoFilletShellCreationData> Duplicate(ZorPersistentBody* iBody) const;  // with the same partings
 

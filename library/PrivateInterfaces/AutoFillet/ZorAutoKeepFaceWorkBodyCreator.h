@@ -51,28 +51,28 @@ class ZorBrindleTested ZorAutoKeepFaceWorkBodyCreator : public ZorAutoWorkBodyCr
  private:
   using ShellData = std::vector<std::unique_ptr<ZorAutoFilletShellCreationData>>;
   using ExtrapolationData = std::vector<std::unique_ptr<ZorAutoKeepFaceShellExtrapolationData>>;
+  struct Cut;
 
-  ZorAutoBaseThreadContext* GetContext() const { return Oracle()->RetrieveThreadContext(); }
-
-  // Round faces among the kept ones go first, so that the fillet finds the edges they have rounded.
+  // Round faces among the kept ones go first, and the edges that they have rounded are back.
   void RemoveKeptCylinders();
-  ZorListPtrZorPersistentFace FindCylinderCandidates(const ZorBody& iBody) const;
-  ZorListPtrZorPersistentFace SelectCylinders(const ZorListPtrZorPersistentFace& iCandidates, const ZorBody& iBody) const;
-  ZorPersistentBody* RemoveCylinder(ZorPersistentFace* iFace, ZorPersistentBody* iBody,
+  ZorListPtrZorPersistentFace FindCylinderCandidates(ZorBody* iBody) const;
+  bool IsToBeRemoved(ZorPersistentFace* iFace, const ZorListPtrZorPersistentFace& iCandidates, const ZorBody* iBody) const;
+  // Null when it stays.
+  ZorPersistentBody* RemoveCylinder(const ZorPersistentFace* iFace, ZorPersistentBody* iBody,
                                     const ZorListPtrZorPersistentFace& iCandidates, ZorListPtrZorPersistentFace& ioHandled);
 
-  bool CreateExtrapolationDataList(ExtrapolationData& oData);
-  bool CreateExtrapolationData(const ZorAutoFilletShellCreationData& iData, const ZorListPtrZorPersistentEdge& iPartingEdges,
+  void CreateExtrapolationData(const ZorAutoFilletShellCreationData& iData, const ZorListPtrZorPersistentEdge& iPartingEdges,
                                ExtrapolationData& ioData) const;
+  // Where free edges can't both grow, because an edge between them runs out of one face into the other.
   void FindImpossibleExtrapolationEdges(const ZorBody* iBody, const ZorShell* iShell, const ZorListPtrZorEdge& iBorder,
                                         ZorListPtrZorEdge& ioEdges) const;
   void ExtrapolateShell(ZorAutoKeepFaceShellExtrapolationData& ioData);
   ZorBody* ExtrapolateSkin(ZorTopData& iTopData, ZorBody* iSkin, const ZorListPtrZorEdge& iEdges) const;
 
+  // False when the parting leaves less than two shells.
   bool SplitByParting(ShellData& oData, ZorListPtrZorPersistentEdge& oPartingEdges);
-  struct Cut;
   void CreateShellCreationDataOfSide(const Cut& iCut, ZorBody* iPart, ZorBody* iOtherPart, int iSide, ShellData& ioData) const;
-  ZorListPtrZorPersistentSkin CreateSkinsOfBody(const Cut& iCut, ZorBody* iBody) const;
+  ZorListPtrZorPersistentSkin CreateSkinsOfBody(const Cut& iCut, const ZorBody* iBody) const;
 
   double _ExtrapolationLength;
   ZorAutoConstantFilletTool* _Tool = nullptr;

@@ -1,0 +1,202 @@
+#include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBasePolyLine.h"
+#include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
+#include "AutoBase/ZorAutoBaseSkeleton.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoFillet/ZorAutoConstantFilletTool.h"
+#include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
+#include "AutoFillet/ZorAutoFilletPolyhedralCoupleFinder.h"
+#include "AutoFillet/ZorAutoFilletScan.h"
+#include "stream/ZorQelVersionLevel.h"
+
+using Couples = ZorListPtrZorAutoBasePolyPointCouple;
+using Generator = ZorAutoFilletBuildableObjectsGenerator;
+using Tests = ZorAutoFilletCoupleTests;
+
+const char* ZorAutoFilletBuildableObjectsInstanciator::GetClassNameW() const {
+  return "ZorAutoFilletBuildableObjectsInstanciator";
+}
+ZorAutoBaseHardZoneInit* ZorAutoFilletBuildableObjectsInstanciator::CreateHardZoneInit(ZorAutoBaseHardZone*) {
+  ZorRaiseNotImplemented("ZorAutoFilletHardZoneInit");
+}
+
+Generator::ZorAutoFilletBuildableObjectsGenerator(ZorTopOracle* iOracle) : ZorAutoBuildableObjectsGenerator(iOracle) {}
+const char* Generator::GetClassNameW() const { return "ZorAutoFilletBuildableObjectsGenerator"; }
+ZorAutoTool* Generator::GetTool() { return _Tool; }
+
+static void DeleteAll(const Couples& iCouples) {
+  for (const ZorAutoBasePolyPointCouple* const couple : iCouples) delete couple;
+}
+// Couples that are needed for a while.
+struct OwnCouples : Couples {
+  OwnCouples() = default;
+  OwnCouples(const OwnCouples&) = delete;
+  OwnCouples& operator=(const OwnCouples&) = delete;
+  ~OwnCouples() { Clear(); }
+  void Clear() {
+    DeleteAll(*this);
+    Empty();
+  }
+  void TakeFrom(Couples& ioOther) {
+    Append(ioOther);
+    ioOther.Empty();
+  }
+};
+
+ZorListPtrZorAutoBasePolyLineSegmentation Generator::Hold(Segmentations iSegmentations) {
+  ZorListPtrZorAutoBasePolyLineSegmentation held;
+  for (auto& segmentation : iSegmentations) {
+    held.Append(segmentation.get());
+    _Segmentations.push_back(std::move(segmentation));
+  }
+  return held;
+}
+
+void Generator::FindCouples(ZorAutoBaseAtomicOperation* iOperation,
+                            const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations, Couples& oCouples, int iKind,
+                            ZorQelProgressBar* iBar) {
+  const ZorPersistentSkin* const skin = iOperation ? iOperation->GetPersistentSkin() : nullptr;
+  const ZorBody* const body = skin ? skin->GetBody(Oracle()->RetrieveThreadContext()) : nullptr;
+  if (!body) return ZorQelnull();
+  oCouples.Empty();
+  if (!_Tool) return ZorQelnull();
+
+  const bool hasManyRadii = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius);
+  const double radius = hasManyRadii ? _Tool->GetMaxRadius() : _Tool->GetLargerRadius();
+  struct Search {
+    Tests::Test Test;
+    double Distance;
+    int Step;  // of the progress bar
+  };
+  const auto search = [&]() -> Search {
+    switch (iKind) {
+      case Bitangent:
+        return {Tests::BitangentTest, radius, -31};
+      case Step:
+        return {Tests::StepTest, radius, -32};
+      case Wall:
+        return {Tests::WallTest, radius, -33};
+      case TightWall:
+        return {Tests::TightWallTest, 1.5 * radius, 0};
+      default:
+        AutoFilletInternalError();
+    }
+  }();
+  ZorAutoFilletPolyhedralCoupleFinder finder(Oracle(), search.Test, search.Distance, iKind);
+  if (iKind == Bitangent) {
+    finder.SetSearchFlags(true, true);
+    if (!hasManyRadii) finder.SetDistances(radius, _Tool->GetConvexRadius(), _Tool->GetConcaveRadius());
+  } else {
+    finder.SetNumberExcludedAtEnds(1);
+  }
+  ZorAutoFilletFindOffsetCouples offsetFaces(Oracle(), body, _Tool->GetConvexRadius(), _Tool->GetConcaveRadius());
+  if (iKind == TightWall) {
+    offsetFaces.Run();
+    finder.SetFaceFilter(&offsetFaces);
+  }
+  finder.SetSupportConnexion(static_cast<ZorAutoBasePolyLineSupportConnexion*>(iOperation->GetCreationData()));
+  finder.SetSegmentations(iSegmentations);
+  if (iBar) finder.SetProgressBar(iBar, search.Step);
+  finder.Run(oCouples);
+}
+
+void Generator::FilterTightWallCouples(Couples& ioTightWall, Couples& ioBitangent) const {
+  for (ZorAutoBasePolyPointCouple*& tight : ioTightWall) {
+    bool isConsistent = true;
+    Couples replaced;
+    for (const int side : {1, 2}) {
+      const ZorAutoBasePolyPoint* const point = tight->GetPoint(side);
+      if (!point) return ZorQelnull();
+      ZorMathVector across;
+      if (!tight->GetVectorToOtherPoint(point, across)) isConsistent = false;
+      Couples bitangent, others;
+      point->SplitCouplesByKind(Bitangent, bitangent, others);
+      for (const ZorAutoBasePolyPointCouple* const couple : bitangent) {
+        ZorMathVector way;
+        if (!couple->GetVectorToOtherPoint(point, way) || across * way < 0) isConsistent = false;
+      }
+      replaced.Append(bitangent);
+    }
+    if (!isConsistent) {
+      delete std::exchange(tight, nullptr);
+      continue;
+    }
+    replaced.RemoveDuplicates();
+    replaced.Intersect(ioBitangent);
+    ioBitangent.Remove(replaced);
+    DeleteAll(replaced);
+  }
+  ioTightWall.RemoveNulls();
+}
+
+void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperation, ZorListPtrZorAutoBaseZone& ioZones,
+                                           ZorListPtrZorAutoBaseBuildableObject& ioObjects, ZorQelProgressBar* iBar, int iStep) {
+  if (!iOperation || !_Tool) return ZorQelnull();
+  ZorAutoBaseProgressBar ownBar(Oracle(), 100, iBar);
+  ZorQelProgressBar* const bar = iBar ? &ownBar : nullptr;
+  if (bar) {
+    bar->AddStep(-31, 2);
+    bar->AddStep(-32, 1);
+    bar->AddStep(-33, 1);
+    iBar->StartStepWithChildBar(iStep, bar);
+  }
+  Segmentations pieces;
+  GetPolyLineSegmentations(*iOperation, pieces, ZorAutoBaseIsSharpEdgeInSmoothSkinActive(Oracle()));
+  const ZorListPtrZorAutoBasePolyLineSegmentation whole = Hold(std::move(pieces));
+
+  OwnCouples couples, bitangent;
+  if (!ZorAUTOOPDEBUG::IsTightWallCouplingDisabled()) FindCouples(iOperation, whole, couples, TightWall, nullptr);
+  FindCouples(iOperation, whole, bitangent, Bitangent, bar);
+  FilterTightWallCouples(couples, bitangent);
+  couples.TakeFrom(bitangent);
+  // What stays without a partner may face one over a step, and then across a wall.
+  ZorListPtrZorAutoBasePolyLineSegmentation rest = whole;
+  for (const int kind : {Step, Wall}) {
+    CollectSubSegmentations(rest, pieces);
+    rest = Hold(std::move(pieces));
+    OwnCouples found;
+    if (!_SubdivisionSpec || !_SubdivisionSpec->_Flag) FindCouples(iOperation, rest, found, kind, bar);
+    couples.TakeFrom(found);
+  }
+  if (ZorAUTOOPDEBUG::IsCldMatchingDebugEnabled())
+    for (int i = 1; i <= iOperation->GetNumberOfPolyLines(); ++i) iOperation->GetPolyLine(i)->ShowPoints({15, 0, 0, 0});
+
+  RemoveNonNearestCouples(whole, Bitangent, couples);
+  FreeCachedDirections(whole);
+  ZorListPtr<ZorAutoBasePolyLineExtractCouple> extractCouples;
+  CreatePolyLineExtractCouples(
+      *iOperation, whole, couples,
+      [this](ZorAutoBasePolyPointCouple* reference) { return _Tool->CreateExtractCouple(reference); }, extractCouples);
+  couples.Clear();
+
+  ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
+  for (int i = 1; i <= iOperation->GetNumberOfPolyLines(); ++i) {
+    const ZorAutoBasePolyLine* const polyLine = iOperation->GetPolyLine(i);
+    if (!polyLine || !polyLine->GetExtractContainer()) return ZorQelnull();
+    containers.Append(polyLine->GetExtractContainer());
+  }
+  ZorAutoBaseSkeleton skeleton(Oracle());
+  skeleton.Create(containers, extractCouples);
+  CreateZones(*iOperation, skeleton, ioZones, ioObjects);
+}
+
+void Generator::CreateZones(ZorAutoBaseAtomicOperation&, const ZorAutoBaseSkeleton&, ZorListPtrZorAutoBaseZone&,
+                            ZorListPtrZorAutoBaseBuildableObject&) const {
+  ZorRaiseNotImplemented("ZorAutoFilletZoneCreatorSet");
+}
+
+void Generator::ComputePreviewScans(ZorListPtr<ZorAutoBaseScan>& oScans, const ZorListPtr<ZorAutoBasePolyPoint>* iExcluded) {
+  oScans.Empty();
+  oScans.Append(new ZorAutoFilletScan(ZorAutoFilletScan::FilletTracks));
+  oScans.Append(new ZorAutoFilletScan(ZorAutoFilletScan::NonFilletBorders));
+  for (ZorAutoBaseAtomicOperation* const operation : GetAtomicOperations()) {
+    Segmentations pieces;
+    GetPolyLineSegmentations(*operation, pieces, false);
+    OwnCouples couples;
+    FindCouples(operation, Hold(std::move(pieces)), couples, Bitangent, nullptr);
+    for (int i = 1; i <= operation->GetNumberOfPolyLines(); ++i) operation->GetPolyLine(i)->FillPreviewScans(oScans, iExcluded);
+  }
+}

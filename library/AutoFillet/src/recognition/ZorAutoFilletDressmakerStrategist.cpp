@@ -1,0 +1,41 @@
+#include "AutoFillet/ZorAutoFilletDressmakerStrategist.h"
+
+#include "stream/ZorQelVersionLevel.h"
+
+using Strategist = ZorAutoFilletDressmakerStrategist;
+
+const char* Strategist::GetClassNameW() const { return "ZorAutoFilletDressmakerStrategist"; }
+
+void Strategist::OnTrialFailed(const ZorAutoBaseSewingTrial* iTrial, const ZorListPtrZorPersistentCell& iCells) {
+  if (!iTrial) return ZorQelnull();
+  const int before = _FailedZones.Size();
+  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R19SP3))
+    for (const ZorPersistentCell* const cell : iCells) {
+      ZorAutoBaseZone* const zone = cell ? FindZoneContaining(cell) : nullptr;
+      if (!zone) continue;
+      ZorListPtrZorAutoBaseZone blamed;
+      zone->GetNeighbourZones(blamed, false, false, false);
+      blamed.Insert(1, zone);
+      blamed.Remove(_FailedZones);
+      blamed.RemoveDuplicates();
+      _FailedZones.Append(blamed);
+    }
+  if (_FailedZones.Size() > before) return;
+  ZorListPtrZorAutoBaseZone borderZones;
+  iTrial->GetBorderZones(borderZones);
+  _FailedZones.Append(borderZones);
+}
+
+bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) {
+  constexpr int learningPasses = 4, groupPass = 6, lastPass = 7;
+  const int pass = GetNumberOfTrials();
+  if (pass == groupPass) {
+    ZorAutoBaseConnectedSewingTrialsMaker(Oracle(), GetZones()).MakeTrials(ioTrials);
+  } else if (pass <= lastPass) {
+    ZorAutoBaseCompatibleSewingTrialsMaker maker(Oracle(), GetZones());
+    if (pass <= learningPasses) maker.SetExcludedZones(_FailedZones);
+    maker.MakeTrials(ioTrials);
+  }
+  _FailedZones.Empty();
+  return pass <= lastPass;
+}
