@@ -114,11 +114,7 @@ bool Finder::Run() {
     faces.Append(group.Faces);
     for (int i = 0; i < group.Faces.Size(); ++i) numbers.Append(number);
   };
-  for (ZorDomain* const domain : _Body->GetDomains(2, 3)) {
-    if (!domain->IsATypeOf(ZorType::Shell)) {
-      ZorQelnull();
-      continue;
-    }
+  for (ZorDomain* const domain : _Body->GetDomains(2, 2)) {
     const std::vector<Group> groups = GroupByOffset(*static_cast<ZorShell*>(domain), tolerance);
     int pairs = 0;
     for (std::size_t i = 0; i < groups.size(); ++i)

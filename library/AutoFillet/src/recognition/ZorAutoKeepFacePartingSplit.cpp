@@ -61,7 +61,7 @@ bool Creator::SplitByParting(ShellData& oData, ZorListPtrZorPersistentEdge& oPar
 ZorListPtrZorPersistentSkin Creator::CreateSkinsOfBody(const Cut& iCut, const ZorBody* iBody) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorListPtrZorPersistentSkin skins;
-  for (ZorDomain* const domain : iBody->GetDomains(2, 3)) {
+  for (ZorDomain* const domain : iBody->GetDomains(2, 2)) {
     ZorShell* const shell = ZorTopRibObject::ConvertToShell(domain);
     ZorPersistentSkin* const skin =
         shell ? Oracle()->GetPersistentCellFactory()->CreatePersistentSkinFromZorShell(shell, context) : nullptr;

@@ -36,7 +36,7 @@ void Creator::CreateExtrapolationData(const ZorAutoFilletShellCreationData& iDat
   if (!body) return ZorQelnull();
   ZorPersistentCellFactory* const cells = whole->GetPersistentCellFactory();
 
-  ZorListPtrZorDomain shells = body->GetDomains(2, 3);
+  ZorListPtrZorDomain shells = body->GetDomains(2, 2);
   ZorTemporary<ZorBody> withoutKept;
   if (GetFacesToTreat().Size() > 0 || _OnlyFaces.Size() > 0) {
     const ZorListPtrZorFace kept = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, whole, GetFacesToKeep());
