@@ -1,3 +1,4 @@
+#include <BRepPrimAPI_MakeWedge.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -6,6 +7,8 @@
 #include "AutoBase/ZorAutoBaseSkeleton.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
+#include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
+#include "AutoFillet/ZorAutoFilletScan.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
 
 // From a body to poly-lines and couples, as a run does it.
@@ -62,31 +65,99 @@ TEST_F(FilletRecognition, FrontiersOfACubeRunOneRadiusInsideItsEdges) {
 }
 
 // Poly-lines = faces, bones = edges, joints = vertices.
-TEST_F(FilletRecognition, SkeletonOfABoxHasItsEdgesAndVertices) {
+TEST_F(FilletRecognition, SkeletonOfAPolyhedronHasItsEdgesAndVertices) {
+  const struct {
+    const char* Name;
+    TopoDS_Shape Shape;
+    int Faces;
+    std::size_t Edges, Vertices;
+  } cases[] = {
+      {"box", MakeBox({0, 0, 0}, {100, 60, 40}), 6, 12, 8},
+      {"triangular prism", BRepPrimAPI_MakeWedge(100, 60, 80, 0).Shape(), 5, 9, 6},
+      {"frustum", BRepPrimAPI_MakeWedge(100, 60, 80, 20, 10, 70, 60).Shape(), 6, 12, 8},
+      {"L", Cut(MakeBox({0, 0, 0}, {100, 100, 100}), MakeBox({40, 40, -1}, {101, 101, 101})), 8, 18, 12},
+  };
+  for (const auto& [name, shape, faces, edges, vertices] : cases) {
+    SCOPED_TRACE(name);
+    const auto shell = Recognise(shape, 5);
+    ASSERT_TRUE(shell);
+    EXPECT_EQ(shell->GetNumberOfPolyLines(), faces);
+    const ZorListPtrZorAutoBasePolyLineSegmentation all = GetSegmentations(*shell);
+    ZorListPtrZorAutoBasePolyPointCouple couples;
+    Generator.FindCouples(shell.get(), all, couples, ZorAutoFilletBuildableObjectsGenerator::Bitangent, nullptr);
+    Generator.RemoveNonNearestCouples(all, 1, couples);
+    ZorListPtr<ZorAutoBasePolyLineExtractCouple> extractCouples;
+    Generator.CreatePolyLineExtractCouples(
+        *shell, all, couples,
+        [this](ZorAutoBasePolyPointCouple* couple) { return new ZorAutoBasePolyLineExtractCouple(&Oracle, couple->GetKind()); },
+        extractCouples);
+    for (const ZorAutoBasePolyPointCouple* const couple : couples) delete couple;
+    ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
+    for (int i = 1; i <= shell->GetNumberOfPolyLines(); i++) containers.Append(shell->GetPolyLine(i)->GetExtractContainer());
+    ZorAutoBaseSkeleton skeleton(&Oracle);
+    skeleton.Create(containers, extractCouples);
+    EXPECT_EQ(skeleton.GetBones().size(), edges);
+    EXPECT_EQ(skeleton.GetJoints().size(), vertices);
+    for (const ZorAutoBasePolyLineExtractCouple* const couple : extractCouples) delete couple;
+  }
+}
+
+// The ball lies in the matter of a convex edge, outside of a concave one; it touches both points.
+TEST_F(FilletRecognition, CouplesLieAcrossTheirEdgeOnTheSideOfTheBall) {
+  const auto shell = Recognise(Cut(MakeBox({0, 0, 0}, {100, 100, 100}), MakeBox({40, 40, -1}, {101, 101, 101})), 5);
+  ASSERT_TRUE(shell);
+  ZorListPtrZorAutoBasePolyPointCouple couples;
+  Generator.FindCouples(shell.get(), GetSegmentations(*shell), couples, ZorAutoFilletBuildableObjectsGenerator::Bitangent,
+                        nullptr);
+  int concave = 0;
+  for (const ZorAutoBasePolyPointCouple* const couple : couples) {
+    ZorMathPoint points[2];
+    ZorMathVector normals[2];
+    for (const int side : {0, 1}) {
+      couple->GetPoint(side + 1)->GetPoint(points[side]);
+      couple->GetPoint(side + 1)->GetNormal(normals[side]);
+    }
+    const double radius = 5. * couple->GetOrientation();
+    const ZorMathVector apart = (points[0] + radius * normals[0]) - (points[1] + radius * normals[1]);
+    EXPECT_LT(apart.Norm(), 2.5);  // as far as points along the edge don't stand face to face
+    const bool isAtConcaveEdge = std::abs(points[0].X + points[0].Y - 85) < 0.1 && std::min(points[0].X, points[0].Y) > 39.9;
+    EXPECT_EQ(couple->GetOrientation(), isAtConcaveEdge ? -1 : 1);
+    concave += isAtConcaveEdge;
+  }
+  EXPECT_GT(concave, 0);
+  for (const ZorAutoBasePolyPointCouple* const couple : couples) delete couple;
+}
+
+TEST_F(FilletRecognition, PreviewShowsTracksAndBordersThatStay) {
   const auto shell = Recognise(MakeBox({0, 0, 0}, {100, 60, 40}), 5);
   ASSERT_TRUE(shell);
-  const ZorListPtrZorAutoBasePolyLineSegmentation all = GetSegmentations(*shell);
-  ZorListPtrZorAutoBasePolyPointCouple couples;
-  Generator.FindCouples(shell.get(), all, couples, ZorAutoFilletBuildableObjectsGenerator::Bitangent, nullptr);
-  ASSERT_GT(couples.Size(), 0);
-  for (const ZorAutoBasePolyPointCouple* const couple : couples) {
-    ZorMathVector across;
-    ASSERT_TRUE(couple->GetVectorToOtherPoint(couple->GetPoint(1), across));
-    EXPECT_NEAR(across.Norm(), 5 * std::sqrt(2.), 1);
-    EXPECT_EQ(couple->GetOrientation(), 1);
-  }
-  Generator.RemoveNonNearestCouples(all, 1, couples);
-  ZorListPtr<ZorAutoBasePolyLineExtractCouple> extractCouples;
-  Generator.CreatePolyLineExtractCouples(
-      *shell, all, couples,
-      [this](ZorAutoBasePolyPointCouple* couple) { return new ZorAutoBasePolyLineExtractCouple(&Oracle, couple->GetKind()); },
-      extractCouples);
-  for (const ZorAutoBasePolyPointCouple* const couple : couples) delete couple;
-  ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
-  for (int i = 1; i <= shell->GetNumberOfPolyLines(); i++) containers.Append(shell->GetPolyLine(i)->GetExtractContainer());
-  ZorAutoBaseSkeleton skeleton(&Oracle);
-  skeleton.Create(containers, extractCouples);
-  EXPECT_EQ(skeleton.GetBones().size(), 12U);
-  EXPECT_EQ(skeleton.GetJoints().size(), 8U);
-  for (const ZorAutoBasePolyLineExtractCouple* const couple : extractCouples) delete couple;
+  Generator.SetTool(&Tool);
+  Generator.SetAtomicOperations(ZorListPtr<ZorAutoBaseAtomicOperation>(shell.get()));
+  ZorListPtr<ZorAutoBaseScan> scans;
+  Generator.ComputePreviewScans(scans, nullptr);
+  ASSERT_EQ(scans.Size(), 2);
+  EXPECT_EQ(scans[1]->GetType(), 0);
+  EXPECT_EQ(scans[2]->GetType(), 4);
+  EXPECT_TRUE(scans[1]->AsFilletScan());
+  EXPECT_GE(scans[1]->GetNumberOfScans(), 6);
+  for (const ZorAutoBaseScan* const scan : scans) delete scan;
+}
+
+// Walls and slots that one ball fills.
+TEST_F(FilletRecognition, FacesTwoRadiiApartAreCoupled) {
+  const double radius = 5;
+  const auto count = [&](double thickness, double convex, double concave) {
+    // A pipe: its two sides are on one axis, with matter between them.
+    const TopoDS_Shape pipe = Cut(MakeCylinder({0, 0, 0}, 30, 50), MakeCylinder({0, 0, -1}, 30 - thickness, 52));
+    ZorBody* const body = ZorCreateBodyFromShape(Factory.get(), pipe);
+    ZorAutoFilletFindOffsetCouples finder(&Oracle, body, convex, concave);
+    EXPECT_TRUE(finder.Run());
+    ZorListPtrZorFace cylinders;
+    for (ZorFace* const face : body->GetCells<ZorFace>())
+      if (face->GetSurface()->IsATypeOf(ZorType::Cylinder)) cylinders.Append(face);
+    return finder.AreCoupled(cylinders, cylinders);
+  };
+  EXPECT_TRUE(count(2 * radius, radius, 1));
+  EXPECT_FALSE(count(2 * radius, 1, radius));
+  EXPECT_FALSE(count(2 * radius + 0.01, radius, 1));
 }
