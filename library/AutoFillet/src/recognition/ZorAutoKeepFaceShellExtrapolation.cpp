@@ -160,18 +160,36 @@ void Creator::ExtrapolateShell(Data& ioData) {
   Oracle()->CheckForInterruption();
 }
 
+static bool HasInternalLoop(const ZorBody* iSkin, const ZorListPtrZorEdge& iEdges) {
+  for (const ZorFace* const face : iSkin->GetCells<ZorFace>())
+    for (const ZorDomain* const loop : face->GetOwnDomains())
+      for (ZorEdge* const edge : loop->GetCells<ZorEdge>())
+        if (loop->GetLocation() == -1 && iEdges.Locate(edge)) return true;
+  return false;
+}
+
 // What goes wrong in the growth leaves the skin as it is.
 ZorBody* Creator::ExtrapolateSkin(ZorTopData& iTopData, ZorBody* iSkin, const ZorListPtrZorEdge& iEdges) const {
   Oracle()->CheckForInterruption();
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const bool removesLoops = Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP1);
   ZorTemporary<ZorBody> whole;
-  if (removesLoops)
+  if (removesLoops && HasInternalLoop(iSkin, iEdges))
     whole.reset(ZorAutoBaseUtilities(Oracle(), context).RemoveInternalLoops(iSkin, iTopData.GetJournal(), iEdges));
   ZorBody* const body = whole ? whole.get() : iSkin;
-  ZorListPtrZorEdge edges;
-  for (ZorEdge* const edge : iEdges)
-    if (body->Contains(edge)) edges.Append(edge);
+  ZorListPtrZorEdge edges = iEdges;
+  if (whole) {
+    // It is a copy: what is left of the edges stands there in their place.
+    edges.Empty();
+    ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
+    spy.SetLookedUpDimension(1);
+    for (const ZorEdge* const edge : iEdges) {
+      ZorListPtrZorCell images;
+      spy.SpyCell(iTopData.GetJournal(), edge, images);
+      for (ZorCell* const image : images)
+        if (whole->Contains(image)) edges.Append(static_cast<ZorEdge*>(image));
+    }
+  }
   if (edges.Size() == 0 || _ExtrapolationLength <= Oracle()->Tolerance().Length())
     return whole ? whole.release() : removesLoops ? iSkin : nullptr;
 
