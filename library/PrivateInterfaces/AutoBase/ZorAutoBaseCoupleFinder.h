@@ -14,9 +14,11 @@ class ZorMathTransformation;
 // What a search for couples knows of a point. It stays there until the next search.
 class ZorBrindleTested ZorAutoBaseCouplingDynamicData : public ZorAutoBaseDynamicData {
  public:
-  explicit ZorAutoBaseCouplingDynamicData(ZorAutoBasePolyLineSegmentation* iSegmentation) : _Segmentation(iSegmentation) {}
+  ZorAutoBaseCouplingDynamicData(ZorAutoBasePolyLineSegmentation* iSegmentation, int iPosition)
+      : _Segmentation(iSegmentation), _Position(iPosition) {}
   ZorAutoBaseCouplingDynamicData* AsCouplingDynamicData() override;
   ZorAutoBasePolyLineSegmentation* GetSegmentation() const { return _Segmentation; }  // the one being coupled
+  int GetPosition() const { return _Position; }                                       // there, from 1
 
   void AddLinkedPoint(ZorAutoBasePolyPoint* iPoint);  // a partner; once
   void RemoveLinkedPoint(ZorAutoBasePolyPoint* iPoint) { _LinkedPoints.Remove(iPoint); }
@@ -32,6 +34,7 @@ class ZorBrindleTested ZorAutoBaseCouplingDynamicData : public ZorAutoBaseDynami
 
  private:
   ZorAutoBasePolyLineSegmentation* _Segmentation;
+  int _Position;
   ZorListPtr<ZorAutoBasePolyPoint> _LinkedPoints;
   ZorAutoBaseGrade _Grade;
   int _Orientation = 0;
@@ -49,7 +52,7 @@ class ZorBrindleTested ZorAutoBaseCoupleFinder : public ZorOracleObject {
   // How far apart partners may be along each axis.
   virtual void ComputeCellSizes(std::array<double, 3>& oSizes) = 0;
   // Appends the segmentations on which a partner may lie, each once, and grades the points there that come into question. Where
-  // the grade changes its sign, the segmentation passes the partner's place.
+  // the grade changes its sign, the segmentation passes the partner's place. All of them come from GetPointsInBox.
   virtual void CollectCandidateSegmentations(ZorAutoBasePolyPoint* iPoint,
                                              ZorListPtrZorAutoBasePolyLineSegmentation& ioSegmentations) = 0;
   // The partner, or null: points of equal number in the two lists are neighbours between which the grade changes its sign.
@@ -85,7 +88,8 @@ class ZorBrindleTested ZorAutoBaseCoupleFinder : public ZorOracleObject {
   const ZorAutoBaseFaceCoupleSet* _FaceFilter = nullptr;
   ZorListPtrZorAutoBasePolyLineSegmentation _Segmentations;
   ZorMathBox _PointsBox;
-  std::unique_ptr<PointGrid> _Grid;  // during a run
+  std::unique_ptr<PointGrid> _Grid;                       // during a run
+  mutable std::vector<ZorAutoBasePolyPoint*> _MetPoints;  // in the boxes round the point in hand
   ZorQelProgressBar* _ProgressBar = nullptr;
   int _ProgressStep = 0;
 };

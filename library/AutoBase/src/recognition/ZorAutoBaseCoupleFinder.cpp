@@ -1,5 +1,6 @@
 #include "AutoBase/ZorAutoBaseCoupleFinder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <unordered_map>
 
@@ -76,7 +77,10 @@ void Finder::GetPointsInBox(const ZorMathBox& iBox, ZorListPtr<Point>& ioPoints)
         const auto cell = _Grid->Points.find(_Grid->KeyOf({i, j, k}));
         if (cell == _Grid->Points.end()) continue;
         for (const PointGrid::Entry& entry : cell->second)
-          if (iBox.IsContaining(entry.Place, 0)) ioPoints.Append(entry.Object);
+          if (iBox.IsContaining(entry.Place, 0)) {
+            ioPoints.Append(entry.Object);
+            _MetPoints.push_back(entry.Object);
+          }
       }
 }
 
@@ -99,7 +103,7 @@ void Finder::PreparePoints() {
     const int count = segmentation->GetNbPolyPoints();
     for (int i = 1; i <= count; ++i) {
       Point* const point = segmentation->GetPolyPoint(i);
-      auto* const data = new Data(segmentation);
+      auto* const data = new Data(segmentation, i);
       data->SetExcluded(!segmentation->IsClosed() && (i <= _NbExcludedAtEnds || i > count - _NbExcludedAtEnds));
       point->SetDynamicData(data);
       entries.push_back({GetPlace(point), point});
@@ -139,19 +143,28 @@ void Finder::CouplePoint(Point* iPoint) {
     if (!_FaceFilter->ContainsAnyFace(faces)) return;
   }
   ZorListPtrZorAutoBasePolyLineSegmentation candidates;
+  _MetPoints.clear();
   CollectCandidateSegmentations(iPoint, candidates);
   const double tolerance = Oracle()->Tolerance().Length();
   const auto gradeOf = [&](const Point* point) -> const ZorAutoBaseGrade* {
     Data* const data = point->GetCouplingDynamicData();
     return data && data->GetGrade().GetObject() == iPoint ? &data->GetGrade() : nullptr;
   };
+  std::erase_if(_MetPoints, [&](const Point* point) { return !gradeOf(point); });
   for (const ZorAutoBasePolyLineSegmentation* const candidate : candidates) {
+    std::vector<int> graded;
+    for (const Point* const point : _MetPoints)
+      if (const Data* const data = point->GetCouplingDynamicData(); data->GetSegmentation() == candidate)
+        graded.push_back(data->GetPosition());
+    std::sort(graded.begin(), graded.end());
+    graded.erase(std::unique(graded.begin(), graded.end()), graded.end());
     ZorListPtr<Point> before, after;
     const int count = candidate->GetNbPolyPoints();
-    for (int i = 1; i <= (candidate->IsClosed() ? count : count - 1); ++i) {
-      Point *const first = candidate->GetPolyPoint(i), *const second = candidate->GetPolyPoint(i % count + 1);
+    for (const int position : graded) {
+      if (position == count && !candidate->IsClosed()) continue;
+      Point *const first = candidate->GetPolyPoint(position), *const second = candidate->GetPolyPoint(position % count + 1);
       const ZorAutoBaseGrade *const ofFirst = gradeOf(first), *const ofSecond = gradeOf(second);
-      if (!ofFirst || !ofSecond) continue;
+      if (!ofSecond) continue;
       const double from = ofFirst->GetValue(), to = ofSecond->GetValue();
       if (std::abs(from) > tolerance && std::abs(to) > tolerance && (from > 0) == (to > 0)) continue;
       before.Append(first);
