@@ -14,7 +14,7 @@ struct ZorAutoFilletOptions {
   ZorAutoFilletOptions();
 
   double _ConvexRadius = 0, _ConcaveRadius = 0;
-  ZorListPtrZorAutoFilletRadiusData _RadiusData;  // the caller's, as the lists below
+  ZorListPtrZorAutoFilletRadiusData _RadiusData;  // each with an edge; whoever was given them holds them, as the partings
   bool _UseBlendForLinearZones = false;
   bool _FitTrimRibbon = false;
   bool _UseEnhancedHardZonesManagement = false;
@@ -69,6 +69,7 @@ class ZorTopAutoFilletImpl : public ZorExtTopOperator {
   std::vector<std::unique_ptr<ZorAutoBaseScan>> _PreviewScans;
   ZorListPtrZorFace _PotentiallyMissingSliversAndCracks;
   std::vector<std::unique_ptr<ZorAutoFilletParting>> _OwnedPartings;
+  std::vector<std::unique_ptr<ZorAutoFilletRadiusData>> _OwnedRadiusData;
   ZorAutoFilletOptions _Options;
 
  private:

@@ -29,7 +29,6 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
  private:
   struct SharpEdges;
   SharpEdges FindRemainingSharpEdges(const ZorBody* iBody) const;
-  void SendWarning(const char* iKey, const ZorListPtrZorEdge& iEdges) const;
   void WriteScore(int iRemaining) const;
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;

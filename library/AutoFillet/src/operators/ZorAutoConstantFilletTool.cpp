@@ -1,0 +1,191 @@
+#include "AutoFillet/ZorAutoConstantFilletTool.h"
+
+#include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseDressmaker.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
+#include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
+#include "AutoBase/ZorAutoBasePolyPointCouple.h"
+#include "AutoBase/ZorAutoOpConstructionContext.h"
+#include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
+#include "AutoFillet/ZorAutoFilletDressmakerStrategist.h"
+#include "AutoFillet/ZorAutoFilletFrontiersExtractor.h"
+#include "AutoFillet/ZorAutoFilletRadiusBounds.h"
+#include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
+#include "ZorAutoFilletDiagnosis.h"
+#include "geometry/ZorSurface.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBodyTable.h"
+#include "topology/ZorTopTools.h"
+
+using Tool = ZorAutoConstantFilletTool;
+
+Tool::ZorAutoConstantFilletTool(ZorTopOracle* iOracle) : ZorAutoTool(iOracle), _HardZoneSubdivisionSpec(iOracle) {}
+Tool::~ZorAutoConstantFilletTool() = default;
+const char* Tool::GetClassNameW() const { return "ZorAutoConstantFilletTool"; }
+Tool* Tool::AsConstantFilletTool() { return this; }
+
+bool Tool::HasManyRadii() const { return Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius); }
+
+void Tool::SetRadii(double iConvexRadius, double iConcaveRadius, double iRecognitionTolerance) {
+  _ConvexRadius = iConvexRadius;
+  _ConcaveRadius = iConcaveRadius;
+  _RecognitionTolerance = iRecognitionTolerance;
+}
+
+void Tool::SetRadiusData(const ZorListPtrZorAutoFilletRadiusData& iRadii) {
+  _RadiusData = iRadii;
+  std::tie(_MinRadius, _MaxRadius) = std::minmax(_ConvexRadius, _ConcaveRadius);
+  if (!HasManyRadii()) return;
+  for (const ZorAutoFilletRadiusData* const radius : _RadiusData) {
+    _MinRadius = std::min(_MinRadius, radius->Radius);
+    _MaxRadius = std::max(_MaxRadius, radius->Radius);
+  }
+}
+
+double Tool::GetHalfLargestRadius() const { return 0.5 * (HasManyRadii() ? _MaxRadius : GetLargerRadius()); }
+
+double Tool::GetRadiusOrBodyLength(const ZorBody* iBody) const {
+  const double radius = HasManyRadii() ? _MinRadius : std::min(_ConvexRadius, _ConcaveRadius);
+  return std::max(ZorAutoFilletRadiusBounds(Oracle()).GetBodyLength(iBody), radius);
+}
+double Tool::GetRadiusOrBodyLengthThreeQuarters(const ZorBody* iBody) const { return 0.75 * GetRadiusOrBodyLength(iBody); }
+double Tool::GetRadiusOrBodyLengthTwoThirds(const ZorBody* iBody) const { return GetRadiusOrBodyLength(iBody) * 2 / 3; }
+double Tool::GetRadiusOrBodyLengthTwentieth(const ZorBody* iBody) const { return GetRadiusOrBodyLength(iBody) / 20; }
+
+std::unique_ptr<ZorAutoWorkBodyCreator> Tool::CreateWorkBodyCreator() {
+  auto creator = std::make_unique<ZorAutoKeepFaceWorkBodyCreator>(Oracle(), _NoExtrapolation ? 0 : 2 * GetLargerRadius());
+  creator->SetFacesToTreat(GetFacesToTreat());
+  creator->SetPartings(_Partings);
+  creator->SetOnlyFaces(_OnlyFaces);
+  creator->SetTool(this);
+  return creator;
+}
+
+std::unique_ptr<ZorAutoBaseFrontiersExtractor> Tool::CreateFrontiersExtractor(ZorAutoBaseAtomicOperation* iShell,
+                                                                              ZorPersistentBody*) {
+  if (!iShell) {
+    ZorQelnull();
+    return nullptr;
+  }
+  auto* const connexion = static_cast<ZorAutoBasePolyLineSupportConnexion*>(iShell->GetCreationData());
+  if (!connexion) return nullptr;
+  const ZorPersistentSkin* const skin = iShell->GetPersistentSkin();
+  if (!skin) {
+    ZorQelnull();
+    return nullptr;
+  }
+  const ZorBody* const body = skin->GetBody(Oracle()->RetrieveThreadContext());
+  auto extractor = std::make_unique<ZorAutoFilletFrontiersExtractor>(
+      Oracle(), iShell->GetPolyLineSupportSet(), connexion, GetRadiusOrBodyLengthTwentieth(body),
+      GetRadiusOrBodyLengthThreeQuarters(body), _RecognitionTolerance, GetRadiusOrBodyLengthTwoThirds(body),
+      GetRadiusOrBodyLength(body));
+  if (_AssistantMode) extractor->SetRecordSupportGroups(true);
+  return extractor;
+}
+
+std::unique_ptr<ZorAutoBuildableObjectsGenerator> Tool::CreateBuildableObjectsGenerator() {
+  _HardZoneSubdivisionSpec._Flag = _UseEnhancedHardZonesManagement;
+  _HardZoneSubdivisionSpec._Length = 3 * GetHalfLargestRadius();
+  auto generator = std::make_unique<ZorAutoFilletBuildableObjectsGenerator>(Oracle());
+  generator->SetTool(this);
+  generator->SetSubdivisionSpec(&_HardZoneSubdivisionSpec);
+  generator->SetUseBlendForLinearZones(_UseBlendForLinearZones);
+  generator->SetFitTrimRibbon(_FitTrimRibbon);
+  return generator;
+}
+
+ZorAutoBasePolyLineExtractCouple* Tool::CreateExtractCouple(ZorAutoBasePolyPointCouple* iReference) {
+  if (!iReference) {
+    ZorQelnull();
+    return nullptr;
+  }
+  if (!iReference->IsOfKind(ZorAutoFilletBuildableObjectsGenerator::Bitangent))
+    return new ZorAutoBasePolyLineExtractCouple(Oracle(), iReference->GetKind());
+  ZorRaiseNotImplemented("fillet between two faces");
+}
+
+void Tool::ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) {
+  if (!ioDressmaker) {
+    ZorQelnull();
+    return;
+  }
+  ZorListPtrZorPersistentFace faces = GetFacesToKeep();
+  faces.Append(_FacesKeptOutOfSewing);
+  faces.RemoveNulls();
+  ioDressmaker->SetFacesToKeep(faces);
+  ioDressmaker->SetStrategist(std::make_unique<ZorAutoFilletDressmakerStrategist>(Oracle()));
+}
+
+std::unique_ptr<ZorAutoOpConstructionContext> Tool::CreateConstructionContext(ZorAutoBaseThreadContext* iContext) {
+  std::unique_ptr<ZorAutoOpConstructionContext> context = ZorAutoTool::CreateConstructionContext(iContext);
+  if (context && _CurvatureCheckWarningRadius) context->SetCurvatureCheckWarningRadius(*_CurvatureCheckWarningRadius);
+  if (context && _CurvatureCheckFailureRadius) context->SetCurvatureCheckFailureRadius(*_CurvatureCheckFailureRadius);
+  return context;
+}
+
+bool Tool::CollectRemoveFaceSupports(const ZorPersistentBody* iSkin) {
+  for (const ZorPersistentFace* const face : _RemoveFaces) {
+    if (!face) {
+      ZorQelnull();
+      return false;
+    }
+    ZorListPtrZorFace faces;
+    face->GetFaceRepresentationInContainer(Oracle()->RetrieveThreadContext(), iSkin, faces);
+    if (faces.Size() == 1) _RemoveFaceSupports.Append(ZorAutoBasePolyLineSupport::GetFromFace(faces[1]));
+  }
+  _RemoveFaceSupports.RemoveNulls();
+  _RemoveFaceSupports.RemoveDuplicates();
+  return true;
+}
+
+std::unique_ptr<ZorAutoBasePolyLineSupportConnexion> Tool::CreateSupportConnexion(ZorAutoBaseAtomicOperation* iShell,
+                                                                                  ZorPersistentBody*) {
+  const ZorPersistentSkin* const skin = iShell ? iShell->GetPersistentSkin() : nullptr;
+  if (!skin) {
+    ZorQelnull();
+    return nullptr;
+  }
+  if (!CollectRemoveFaceSupports(skin)) return nullptr;
+  _RadiiSpecification.SetConvexRadius(_ConvexRadius);
+  _RadiiSpecification.SetConcaveRadius(_ConcaveRadius);
+  auto connexion = std::make_unique<ZorAutoBasePolyLineSupportConnexion>(Oracle(), &_RadiiSpecification);
+  connexion->SetRadiusData(_RadiusData);
+  connexion->SetSupports(_RemoveFaceSupports);
+  connexion->Build(iShell, _AssistantMode);
+  if (!connexion->IsGraphFilled()) return nullptr;
+  return connexion;
+}
+
+// The ball's surface between two faces into which it runs smoothly.
+static double FindFilletRadius(const ZorFace& iFace, const ZorBody& iBody, ZorSoftwareConfiguration* iConfiguration) {
+  const ZorSurface* const surface = iFace.GetSurface();
+  if (!surface->IsATypeOf(ZorType::Cylinder)) return 0;
+  const ZorBodyTable& table = iBody.GetTable();
+  int smoothEdges = 0;
+  for (const std::int32_t edge : table.EdgesOfFace(table.IndexOf(&iFace))) {
+    const auto faces = table.FacesOf(edge);
+    if (faces.size() != 2 || faces[0].Face == faces[1].Face) continue;
+    ZorTopSharpness sharpness;
+    const auto at = [](int place) { return static_cast<std::size_t>(place); };
+    TopologicalBasic::GetGlobalSharpness(iConfiguration, table.Edges()[at(edge)], table.Faces()[at(faces[0].Face)],
+                                         table.Faces()[at(faces[1].Face)], sharpness, nullptr, nullptr);
+    smoothEdges += sharpness.Kind == 2;
+  }
+  return smoothEdges >= 2 ? static_cast<const ZorQuadric*>(surface)->GetRadius() : 0;
+}
+
+void Tool::CheckExistingSameRadiusFillets(const ZorBody* iBody) const {
+  if (!iBody) {
+    ZorQelnull();
+    return;
+  }
+  const double tolerance = iBody->GetFactory()->GetResolution();
+  ZorListPtrZorCell fillets;
+  for (ZorFace* const face : iBody->GetCells<ZorFace>()) {
+    const double radius = FindFilletRadius(*face, *iBody, Oracle()->GetSoftwareConfiguration());
+    if (std::abs(radius - _ConvexRadius) <= tolerance || std::abs(radius - _ConcaveRadius) <= tolerance) fillets.Append(face);
+  }
+  if (fillets.Size() > 0)
+    Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122, fillets));
+}

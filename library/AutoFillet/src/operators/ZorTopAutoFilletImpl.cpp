@@ -1,0 +1,202 @@
+#include "ZorTopAutoFilletImpl.h"
+
+#include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
+#include "AutoFillet/ZorAutoFilletRadiusBounds.h"
+#include "AutoFillet/ZorAutoFilletScan.h"
+#include "Registration/ZorOperatorIds.h"
+#include "ZorTopAutoFilletParting.h"
+#include "ZorTopSingleAutoFilletImpl.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorEnvironment.h"
+#include "system/ZorNamedErrors.h"
+
+static bool IsFirstVersionForced() {
+  static const bool isForced = ZorMathDebug::_integerGetEnv("ZorAutoFilletForceV1") != 0;
+  return isForced;
+}
+ZorAutoFilletOptions::ZorAutoFilletOptions() : _AutoFilletV1(IsFirstVersionForced()) {}
+
+ZorTopAutoFilletImpl::ZorTopAutoFilletImpl(ZorBody* iInputBody, const ZorAutoFilletOptions& iOptions)
+    : _InputBody(iInputBody), _Options(iOptions) {}
+ZorTopAutoFilletImpl::~ZorTopAutoFilletImpl() = default;
+
+void ZorTopAutoFilletImpl::SetRadii(double iConvexRadius, double iConcaveRadius) {
+  _Options._ConvexRadius = iConvexRadius;
+  _Options._ConcaveRadius = iConcaveRadius;
+}
+
+void ZorTopAutoFilletImpl::SetRadData(const ZorListPtrZorAutoFilletRadiusData& iRadii) {
+  _Options._RadiusData.Empty();
+  for (const ZorAutoFilletRadiusData* const radius : iRadii)
+    if (radius && radius->Edge)
+      _Options._RadiusData.Append(_OwnedRadiusData.emplace_back(std::make_unique<ZorAutoFilletRadiusData>(*radius)).get());
+}
+
+void ZorTopAutoFilletImpl::AddPartingElement(ZorTopAutoFilletParting* iParting) {
+  ZorAutoFilletParting* const parting = iParting ? iParting->StealAutoFilletPartingImpl() : nullptr;
+  if (!parting) {
+    ZorQelnull();
+    return;
+  }
+  _Options._PartingElements.Append(_OwnedPartings.emplace_back(parting).get());
+}
+
+ZorAutoFilletScan* ZorTopAutoFilletImpl::TakeScan(int iType) {
+  for (auto place = _PreviewScans.rbegin(); place != _PreviewScans.rend(); ++place) {
+    if (!*place || (*place)->GetType() != iType) continue;
+    ZorAutoFilletScan* const scan = (*place)->AsFilletScan();
+    if (scan) static_cast<void>(place->release());
+    return scan;
+  }
+  return nullptr;
+}
+ZorAutoFilletScan* ZorTopAutoFilletImpl::GetFilletTracksPolyLines() { return TakeScan(ZorAutoFilletScan::FilletTracks); }
+ZorAutoFilletScan* ZorTopAutoFilletImpl::GetNonFilletBordersPolyLines() { return TakeScan(ZorAutoFilletScan::NonFilletBorders); }
+void ZorTopAutoFilletImpl::GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans) {
+  oScans.Empty();
+  for (std::unique_ptr<ZorAutoBaseScan>& scan : _PreviewScans) oScans.Append(scan.release());
+  _PreviewScans.clear();
+}
+
+void ZorTopAutoFilletImpl::GetPotentiallyMissingSliversAndCracks(ZorListPtrZorFace& oFaces) {
+  oFaces = _PotentiallyMissingSliversAndCracks;
+}
+ZorBody* ZorTopAutoFilletImpl::GetInputBody() { return _InputBody; }
+void ZorTopAutoFilletImpl::GetKeepFacesForRecord(ZorListPtrZorFace& oFaces) { oFaces = _Options._KeepFaces; }
+void ZorTopAutoFilletImpl::GetRemoveFacesForRecord(ZorListPtrZorFace& oFaces) { oFaces = _Options._RemoveFaces; }
+void ZorTopAutoFilletImpl::GetOnlyFacesForRecord(ZorListPtrZorFace& oFaces) { oFaces = _Options._OnlyFaces; }
+
+// Solids and wires are recognised more coarsely than skins.
+double ZorTopAutoFilletImpl::GetRecognitionTolerance(const ZorTopOracle& iOracle) {
+  const double resolution = iOracle.Tolerance().Length();
+  const ZorBody* const body = GetInputBody();
+  bool hasSkin = false;
+  for (int i = 1; body && i <= body->GetNumberOfDomains(); i++) hasSkin |= body->GetDomain(i)->GetDimension() == 2;
+  if (hasSkin || !iOracle.IsSwitchActive(ZorQelVersionLevel_Fillet_R17SP5)) return 0.1 * resolution;
+  return std::max(std::min(_Options._ConvexRadius, _Options._ConcaveRadius) / 30, 10 * resolution);
+}
+
+void ZorTopAutoFilletImpl::CheckTooSmallInputRadius(ZorTopOracle& ioOracle, const ZorBody* iBody) const {
+  if (!iBody) {
+    ZorQelnull();
+    return;
+  }
+  const double minimum = ZorAutoFilletRadiusBounds(&ioOracle).GetMinimalRadius();
+  const auto isRadius = [&](double radius) { return radius >= minimum && radius < ioOracle.Tolerance().LargeLength(); };
+  if (isRadius(_Options._ConvexRadius) && isRadius(_Options._ConcaveRadius) &&
+      std::ranges::all_of(_Options._RadiusData, [&](const ZorAutoFilletRadiusData* data) { return isRadius(data->Radius); }))
+    return;
+  const ZorNamedError& error = ZorErrors::TopOpInAutoFilletTooSmallInputRadius_6125;
+  ioOracle.AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
+}
+
+void ZorTopAutoFilletImpl::TransferWarnings(const ZorTopOperator& iFrom) {
+  ZorTopOpInError* const warnings = iFrom.GetWarning();
+  if (!warnings) return;
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  warnings->GetDiagnosisList(diagnoses, 1);
+  for (ZorQelDiagnosis* const diagnosis : diagnoses) _Operator->AppendWarning(diagnosis);
+  warnings->Flush();
+}
+
+void ZorTopAutoFilletImpl::Dump(ZorQelOutput& ioOutput) {
+  ZorExtTopOperator::Dump(ioOutput);
+  const auto writeFaces = [&](const char* label, const ZorListPtrZorFace& faces) {
+    ioOutput << label;
+    for (const ZorFace* const face : faces) ioOutput << (face ? face->GetPersistentTag() : 0) << " ";
+    ioOutput << "\n";
+  };
+  const auto write = [&](const char* label, bool is) { ioOutput << label << (is ? "TRUE" : "FALSE") << "\n"; };
+  const auto writeCheck = [&](const char* label, bool is, double radius) {
+    is ? ioOutput << label << "TRUE, " << radius << "\n" : ioOutput << label << "FALSE\n";
+  };
+  const ZorBody* const body = GetInputBody();
+  ioOutput << "**** AutoFillet operation ****\nInputBody : " << (body ? body->GetPersistentTag() : 0) << "\n";
+  writeFaces("Keep Faces : ", _Options._KeepFaces);
+  writeFaces("Remove Faces : ", _Options._RemoveFaces);
+  writeFaces("Only Faces : ", _Options._OnlyFaces);
+  ioOutput << "PartingElements : ";
+  for (const ZorAutoFilletParting* const parting : _Options._PartingElements) {
+    parting->Dump(ioOutput);
+    ioOutput << " ";
+  }
+  ioOutput << "\nConvex Radius : " << _Options._ConvexRadius << "\nConcave Radius : " << _Options._ConcaveRadius << "\n";
+  write("Use Blend For Linear Zones : ", _Options._UseBlendForLinearZones);
+  write("Fit Trim Ribbon : ", _Options._FitTrimRibbon);
+  write("Use Enhanced Hard Zones Management : ", _Options._UseEnhancedHardZonesManagement);
+  write("Preview Only : ", _Options._PreviewOnly);
+  write("DoNotForceParanoidMode : ", _Options._DoNotForceParanoidMode);
+  write("FirstFilletThrow : ", _Options._FirstFilletThrow);
+  writeCheck("CurvatureCheck : ", _Options._CurvatureCheck, _Options._CurvatureCheckRadius);
+  writeCheck("FatalCurvatureCheck : ", _Options._FatalCurvatureCheck, _Options._FatalCurvatureCheckRadius);
+}
+
+int ZorTopAutoFilletImpl::CheckOutput(ZorQelOutput& ioReport) {
+  if (_Operator && _Operator->GetResult()) return ZorExtTopOperator::CheckOutput(ioReport);
+  ioReport << "<** No Result\n   BodyResult existence : KO\n";
+  return 2;
+}
+
+bool ZorTopAutoFilletImpl::ValidateRestrictedMapping(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
+  if (!iRecorded) {
+    ZorQelnull();
+    return false;
+  }
+  const ZorBody *const expected = iRecorded->GetOutputBody(), *const result = _Operator ? _Operator->GetResult() : nullptr;
+  if (!expected || !result) {
+    ioReport << (result ? "<** No expected result to compared with result\n" : "<** No computed result\n")
+             << "   BodyMapping : KO\n";
+    return false;
+  }
+  static const int tolerance = ZorMathDebug::_integerGetEnv("ZorAutoFilletRestrictedMappingTolerance");
+  const ZorTopOracle oracle(GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(GetFactory()), nullptr, nullptr);
+  const ZorAutoBaseUtilities utilities(const_cast<ZorTopOracle*>(&oracle), nullptr);
+  const int found = utilities.CountSharpEdges(result), wanted = utilities.CountSharpEdges(expected);
+  ioReport << "Number of sharp edges in result = " << found << "\nNumber of sharp edges in reference = " << wanted << "\n";
+  return std::abs(found - wanted) <= tolerance;
+}
+
+static const ZorVLXAutoBaseCheckData* GetCheckData(const ZorBody* iBody) {
+  return static_cast<const ZorVLXAutoBaseCheckData*>(iBody->GetAttribute(ZorVLXAutoBaseCheckData::GetId()));
+}
+
+bool ZorTopAutoFilletImpl::ValidateCheckData(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
+  if (!iRecorded) {
+    ZorQelnull();
+    return false;
+  }
+  const ZorBody *const expected = iRecorded->GetOutputBody(), *const result = _Operator ? _Operator->GetResult() : nullptr;
+  if (!expected || !result) {
+    ioReport << (result ? "<** No expected result to compared with result\n" : "<** No computed result\n")
+             << "   VLXCheckData : KO\n";
+    return false;
+  }
+  const ZorVLXAutoBaseCheckData *const counted = GetCheckData(result), *const recorded = GetCheckData(expected);
+  if (!counted) return false;
+  const ZorVLXAutoBaseCheckData nothing;
+  if (!(recorded ? *recorded : nothing).CheckResultCheckData(*counted, result->GetFactory())) return false;
+  ioReport << "   VLXCheckData : OK\n";
+  return true;
+}
+
+const ZorString& ZorTopSwitchAutoFilletImpl::GetOperatorId() const { return ZorOperatorIds::TopAutoFillet; }
+
+int ZorTopSwitchAutoFilletImpl::RunOperator() {
+  const std::unique_ptr<ZorTopSingleAutoFillet> fillet(ZorCreateTopSingleAutoFillet(
+      GetFactory(), GetTopData(), _InputBody, _Options._ConvexRadius, _Options._ConcaveRadius, this));
+  double from = 0, to = 100;
+  ZorQelProgressBar* const bar = GetParentProgressBar(from, to);
+  fillet->GetTopExtensible()->SetParentProgressBar(bar, from, to);
+  fillet->SetWarningMode(_Operator->GetWarningMode());
+  const int code = fillet->Run();
+
+  SetResult(fillet->GetResult());
+  ZorListPtrZorAutoBaseScan scans;
+  fillet->GetPreviewScans(scans);
+  _PreviewScans.clear();
+  for (ZorAutoBaseScan* const scan : scans) _PreviewScans.emplace_back(scan);
+  fillet->GetPotentiallyMissingSliversAndCracks(_PotentiallyMissingSliversAndCracks);
+  TransferWarnings(*fillet);
+  return code;
+}

@@ -1,0 +1,301 @@
+#include "ZorTopSingleAutoFilletImpl.h"
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoFillet/ZorAutoConstantFilletTool.h"
+#include "AutoFillet/ZorAutoFilletBody.h"
+#include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
+#include "Registration/ZorOperatorIds.h"
+#include "ZorAutoFilletDiagnosis.h"
+#include "cut/ZorTopologicalOperator.h"
+#include "persistent/ZorPersistentCellsJournal.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
+
+namespace {
+
+// Around all of a run: what it leaves in the factory and nobody uses goes last.
+class Session {
+ public:
+  explicit Session(ZorGeoFactory* iFactory) : _Marker(iFactory->CreateBody()) { ZorTopRibObject::ResetMaxTag(2); }
+  Session(const Session&) = delete;
+  Session& operator=(const Session&) = delete;
+  ~Session() {
+    if (!ZorAUTOOPDEBUG::IsNoCleanNewerUnusedEnabled()) ZorTopologicalOperator::CleanNewerUnused(_Marker.get());
+    ZorAUTOOPDEBUG::Clean();
+  }
+
+ private:
+  ZorTemporary<ZorBody> _Marker;
+};
+
+}  // namespace
+
+// Everything that lives as long as one run. What warns and what fails is kept by the oracle until the end.
+class ZorTopSingleAutoFilletImpl::Run {
+ public:
+  explicit Run(ZorTopSingleAutoFilletImpl& ioOperator);
+  Run(const Run&) = delete;
+  Run& operator=(const Run&) = delete;
+  ~Run();
+  void Execute();
+  ZorError* TakeError() { return _Oracle.TakeAttachedError(); }
+
+ private:
+  bool HasFailed() const { return !_Oracle.NoErrorAttached(); }
+  void WarnOfSeveralShells();
+  ZorPersistentBody* FindInputBody();
+  void SetUpTool();
+  ZorListPtrZorPersistentFace FindFaces(const ZorListPtrZorPersistentFace& iPersistent, const ZorListPtrZorFace& iFaces) const;
+  void RoundEdges();
+  void ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside);
+  void ReportNoFillet();
+  void Finish();
+  void Deliver(ZorPersistentBody* iResult);
+  void FillJournal(const ZorPersistentBody* iResult) const;
+
+  ZorTopSingleAutoFilletImpl& _Impl;
+  ZorAutoFilletOptions& _Options;
+  Session _Session;
+  ZorAutoBaseThreadContext _OwnContext;
+  ZorAutoBaseThreadContext* _Context;
+  ZorAutoBaseOracle _Oracle;
+  ZorPersistentCellsJournal _Journal;
+  ZorPersistentBody* _InputBody;
+  ZorAutoConstantFilletTool _Tool;
+  ZorAutoFilletBody _Body;
+};
+
+static ZorPersistentCellFactory* FindCellFactory(ZorPersistentCellFactory* iGiven,
+                                                 std::unique_ptr<ZorPersistentCellFactory>& ioOwned,
+                                                 ZorSoftwareConfiguration* iConfiguration) {
+  if (iGiven) return iGiven;
+  if (!ioOwned) ioOwned = std::make_unique<ZorPersistentCellFactory>(iConfiguration);
+  return ioOwned.get();
+}
+
+ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator)
+    : _Impl(ioOperator),
+      _Options(ioOperator._Options),
+      _Session(ioOperator.GetFactory()),
+      _OwnContext(ioOperator.GetFactory()),
+      _Context(ioOperator._ThreadContext ? ioOperator._ThreadContext : &_OwnContext),
+      _Oracle(ioOperator.GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(ioOperator.GetFactory()), _Context,
+              FindCellFactory(ioOperator._PersistentCellFactory, ioOperator._OwnedPersistentCellFactory,
+                              ioOperator.GetTopData()->GetSoftwareConfiguration())),
+      _Journal(_Oracle.GetPersistentCellFactory(), _Oracle.GetSoftwareConfiguration(), _Context, !_Options._AutoFilletV1),
+      _InputBody(FindInputBody()),
+      _Tool(&_Oracle),
+      _Body(&_Oracle) {
+  double from = 0, to = 100;
+  ZorQelProgressBar* const bar = _Impl.GetParentProgressBar(from, to);
+  _Oracle.SetQelProgressBar(bar, from, to);
+  _Oracle.SetMasterOperator(_Impl._Operator);
+  _Oracle.SetCheckData(ZorHandle<ZorVLXAutoBaseCheckData>::Adopt(new ZorVLXAutoBaseCheckData));
+  if (!_Options._AutoFilletV1) {
+    _Oracle.ActivateOracleSwitch(1);
+    _Options._FitTrimRibbon = true;
+  }
+  if (_Options._ForceParanoidMode) _Oracle.ForceParanoidMode();
+}
+
+ZorTopSingleAutoFilletImpl::Run::~Run() {
+  for (ZorAutoFilletParting* const parting : _Options._PartingElements) parting->Clean();
+  if (_Impl._Mute > 0) _Oracle.RemoveWarning(8055);
+  _Oracle.ReallySendWarnings();
+}
+
+ZorPersistentBody* ZorTopSingleAutoFilletImpl::Run::FindInputBody() {
+  if (_Impl._PersistentInputBody) return _Impl._PersistentInputBody;
+  FreezeZorBody(_Impl._InputBody);
+  ZorPersistentBody* const body =
+      _Oracle.GetPersistentCellFactory()->CreatePersistentBodyHelper(_Impl._InputBody, true, true, false, false);
+  if (_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal))
+    body->CreateDomainDimAndBorderCellsFromBodyDomains(_Context);
+  return body;
+}
+
+void ZorTopSingleAutoFilletImpl::Run::WarnOfSeveralShells() {
+  const ZorBody* const body = _Impl._InputBody;
+  if (!body || !_Oracle.IsSwitchActive(ZorQelVersionLevel_Fillet_R19SP1)) return;
+  if (body->GetDomains(2, 2).Size() > 1)
+    _Oracle.SendWarning(ZorDiagnoseCells(&_Oracle, ZorErrors::TopOpInAutoFilletMultipleShells_ERR_8063, {}));
+}
+
+ZorListPtrZorPersistentFace ZorTopSingleAutoFilletImpl::Run::FindFaces(const ZorListPtrZorPersistentFace& iPersistent,
+                                                                       const ZorListPtrZorFace& iFaces) const {
+  return iPersistent.Size() > 0 ? iPersistent : ZorPersistentFace::GetPersistentFaces(_Oracle.GetPersistentCellFactory(), iFaces);
+}
+
+void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
+  _Tool.SetRadii(_Options._ConvexRadius, _Options._ConcaveRadius, _Impl.GetRecognitionTolerance(_Oracle));
+  _Tool.SetRadiusData(_Options._RadiusData);
+  _Tool.SetOnlyFaces(FindFaces(_Impl._PersistentOnlyFaces, _Options._OnlyFaces));
+  _Tool.SetFacesToTreat(FindFaces(_Impl._PersistentKeepFaces, _Options._KeepFaces));
+  _Tool.SetRemoveFaces(FindFaces(_Impl._PersistentRemoveFaces, _Options._RemoveFaces));
+  _Tool.UseBlendForLinearZones(&_Options._UseBlendForLinearZones);
+  _Tool.FitTrimRibbon(&_Options._FitTrimRibbon);
+  _Tool.UseEnhancedHardZonesManagement(&_Options._UseEnhancedHardZonesManagement);
+  _Tool.SetPartings(_Options._PartingElements);
+  if (_Options._CurvatureCheck)
+    ZorAUTOOPDEBUG::ForceHighCurvatureFailure() ? _Tool.SetCurvatureCheckFailureRadius(_Options._CurvatureCheckRadius)
+                                                : _Tool.SetCurvatureCheckWarningRadius(_Options._CurvatureCheckRadius);
+  if (_Options._FatalCurvatureCheck) _Tool.SetCurvatureCheckFailureRadius(_Options._FatalCurvatureCheckRadius);
+}
+
+void ZorTopSingleAutoFilletImpl::Run::Execute() {
+  WarnOfSeveralShells();
+  SetUpTool();
+  const ZorBody* const body = _InputBody->GetBody(_Context);
+  if (_Impl._Mute == 0) _Tool.CheckExistingSameRadiusFillets(body);
+  ZorAutoBaseProgressBar& bar = *_Oracle.ReadProgressBar();
+  bar.AddStep(-2, 1);
+  bar.AddStep(-3, 1);
+  bar.AddStep(-4, 3);
+  bar.AddStep(-5, 1);
+
+  _Impl.CheckTooSmallInputRadius(_Oracle, body);
+  if (!HasFailed()) RoundEdges();
+  bar.ForceComplete();
+  _Oracle.CheckForInterruption();
+  ZorBody* const result = _Impl._Operator->GetResult();
+  if (_Options._AttachCheckDataOnResult && result && !HasFailed()) result->PutAttribute(_Oracle.ReadCheckData());
+  if (HasFailed() && _Impl._Mute == 1 && !_Options._PreviewOnly) _Body.ComputeRemainingSharpEdges(1);
+}
+
+void ZorTopSingleAutoFilletImpl::Run::RoundEdges() {
+  _Body.SetTool(&_Tool);
+  const ZorAutoBaseUtilities utilities(&_Oracle, _Context);
+  ZorQelOutput::GetOut() << "SharpEdges in input = " << utilities.CountSharpEdges(_InputBody->GetBody(_Context)) << "\n";
+
+  ZorListPtrZorAutoBaseAtomicOperation shells;
+  _Body.Init(_InputBody, shells);
+  _Body.SetSewByConnectedGroups(_Options._SewOnlyOneByOne);
+  _Body.AddAtomicOperations(shells);
+  if (HasFailed()) return;
+  _Oracle.CheckForInterruption();
+
+  ZorListPtrZorAutoBasePolyPoint outside;
+  _Body.CreatePolyLines(false, _Options._PreviewOnly ? &outside : nullptr);
+  if (HasFailed()) return;
+  _Body.ComputePotentiallyMissingSliversAndCracks(_Impl._PotentiallyMissingSliversAndCracks);
+  _Oracle.CheckForInterruption();
+  if (_Options._PreviewOnly) return ComputePreview(outside);
+
+  _Body.GenerateBuildableObjects();
+  _Body.BuildAndSew(&_Journal);
+  if (HasFailed()) return;
+  _Body.GetResultBody() ? Finish() : ReportNoFillet();
+}
+
+void ZorTopSingleAutoFilletImpl::Run::ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside) {
+  const std::unique_ptr<ZorAutoBuildableObjectsGenerator> generator = _Tool.CreateBuildableObjectsGenerator();
+  ZorListPtrZorAutoBaseAtomicOperation shells;
+  for (int i = 1; i <= _Body.GetNumberOfAtomicOperations(); i++) shells.Append(_Body.GetAtomicOperation(i));
+  generator->SetAtomicOperations(shells);
+  ZorListPtrZorAutoBaseScan scans;
+  static_cast<ZorAutoFilletBuildableObjectsGenerator&>(*generator).ComputePreviewScans(scans, &iOutside);
+  _Impl._PreviewScans.clear();
+  for (ZorAutoBaseScan* const scan : scans) _Impl._PreviewScans.emplace_back(scan);
+  _Impl.SetResult(_Impl.GetFactory()->CreateBody());
+}
+
+// With all that was built, though it could not be sewn.
+void ZorTopSingleAutoFilletImpl::Run::ReportNoFillet() {
+  const ZorNamedError& named = ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127;
+  auto* const error = new ZorTopOpInError(named.Id, named.Key, named.Catalog);
+  if (ZorBody* const built = _Body.ExtractCreatedCellsBody(&_Journal)) {
+    auto* const diagnosis = new ZorQelDiagnosis(named.Key, named.Catalog);
+    diagnosis->SetLocation(built, {}, 0);
+    error->SetDiagnosisList(diagnosis, 0);
+  }
+  _Oracle.AttachError(error);
+}
+
+void ZorTopSingleAutoFilletImpl::Run::Finish() {
+  const bool isComplete = !_Body.ComputeRemainingSharpEdges(_Impl._Mute);
+  _Body.RemoveConstructionBody();
+  _Body.Heal();
+  _Body.FixSharpEdges(&_Journal);
+  _Body.RemoveFatVertices();
+  if (!_Impl._FullSuccessOnly) _Body.Simplify(&_Journal, false);
+  if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
+  if (isComplete || !_Impl._FullSuccessOnly) return Deliver(_Body.GetResultBody());
+  ZorQelOutput::GetOut() << "Vembin Autofillet not fully OK\n";
+  _Oracle.GetPersistentCellFactory()->RemoveBody(_Body.GetResultBody());
+}
+
+void ZorTopSingleAutoFilletImpl::Run::Deliver(ZorPersistentBody* iResult) {
+  ZorBody* const body = iResult ? iResult->GetBody(_Context) : nullptr;
+  if (!body) return;
+  body->Complete(1, "ZorTopAutoFillet", _Impl.GetTopData());
+  _Impl.SetResult(body);
+  if (_Impl._PersistentCellFactory) _Impl._ResultPersistentBody = iResult;
+  FillJournal(iResult);
+}
+
+void ZorTopSingleAutoFilletImpl::Run::FillJournal(const ZorPersistentBody* iResult) const {
+  ZorQelJournalList* const caller = _Impl.GetTopData()->GetJournal();
+  if (!caller) return;
+  auto* const journal = new ZorQelJournalList(_Oracle.GetSoftwareConfiguration());
+  const bool onlyFaces = !_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal);
+  _Journal.FillQelJournal(journal, _Body.GetInputBody(false), iResult, 0, 0, onlyFaces);
+  journal->Tass();
+  caller->InsertJournal(journal);
+  if (ZorAUTOOPDEBUG::IsJournalDebugEnabled()) caller->Dump(ZorQelOutput::GetOut());
+}
+
+ZorTopSingleAutoFilletImpl::ZorTopSingleAutoFilletImpl(ZorPersistentBody* iBody, ZorPersistentCellFactory* iCellFactory,
+                                                       ZorAutoBaseThreadContext* iContext,
+                                                       const ZorListPtrZorPersistentFace& iKeepFaces,
+                                                       const ZorListPtrZorPersistentFace& iRemoveFaces,
+                                                       const ZorListPtrZorPersistentFace& iOnlyFaces)
+    : ZorTopAutoFilletImpl(nullptr),
+      _PersistentInputBody(iBody),
+      _PersistentKeepFaces(iKeepFaces),
+      _PersistentRemoveFaces(iRemoveFaces),
+      _PersistentOnlyFaces(iOnlyFaces),
+      _PersistentCellFactory(iCellFactory),
+      _ThreadContext(iContext) {}
+ZorTopSingleAutoFilletImpl::~ZorTopSingleAutoFilletImpl() = default;
+
+const ZorString& ZorTopSingleAutoFilletImpl::GetOperatorId() const { return ZorOperatorIds::TopSingleAutoFillet; }
+
+int ZorTopSingleAutoFilletImpl::RunOperator() {
+  ZorAUTOOPDEBUG::Init();
+  if (_Operator->GetFreezeMode() == 0) {
+    ZorQelOutput::GetOut() << "AutoFillet : ZorBodyFreezeOff mode is UNSUPPORTED\n";
+    ZorQelnull();
+    return 0;
+  }
+  if (!GetInputBody()) ZorRaise(ZorErrors::TopOpInNull);
+  ZorError* error = nullptr;
+  {
+    Run run(*this);
+    run.Execute();
+    error = run.TakeError();
+  }
+  if (error) error->Throw();
+  return 0;
+}
+
+ZorBody* ZorTopSingleAutoFilletImpl::GetInputBody() {
+  if (_PersistentInputBody && _ThreadContext) return _PersistentInputBody->GetBody(_ThreadContext);
+  return _InputBody;
+}
+
+ZorListPtrZorFace ZorTopSingleAutoFilletImpl::FindFacesForRecord(const ZorListPtrZorPersistentFace& iPersistent,
+                                                                 const ZorListPtrZorFace& iFaces) const {
+  if (iPersistent.Size() == 0 || !_PersistentInputBody || !_ThreadContext) return iFaces;
+  return ZorPersistentFace::GetListPOfPersistentFacesRepresentation(_ThreadContext, _PersistentInputBody, iPersistent);
+}
+void ZorTopSingleAutoFilletImpl::GetKeepFacesForRecord(ZorListPtrZorFace& oFaces) {
+  oFaces = FindFacesForRecord(_PersistentKeepFaces, _Options._KeepFaces);
+}
+void ZorTopSingleAutoFilletImpl::GetRemoveFacesForRecord(ZorListPtrZorFace& oFaces) {
+  oFaces = FindFacesForRecord(_PersistentRemoveFaces, _Options._RemoveFaces);
+}
+void ZorTopSingleAutoFilletImpl::GetOnlyFacesForRecord(ZorListPtrZorFace& oFaces) {
+  oFaces = FindFacesForRecord(_PersistentOnlyFaces, _Options._OnlyFaces);
+}

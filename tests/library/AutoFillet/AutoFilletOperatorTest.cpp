@@ -1,0 +1,153 @@
+#include <cmath>
+#include <sstream>
+
+#include "AutoBase/ZorAutoBaseScan.h"
+#include "AutoFillet/ZorAutoFilletScan.h"
+#include "ZorTopAutoFilletParting.h"
+#include "ZorTopVLXAutoFillet.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+
+namespace {
+
+class AutoFilletOperator : public Operators {
+ protected:
+  ZorBody* MakeCube() const { return ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 100, 100})); }
+  std::unique_ptr<ZorTopAutoFillet> Create(ZorBody* iBody, double iConvexRadius, double iConcaveRadius) {
+    return std::unique_ptr<ZorTopAutoFillet>(ZorCreateTopAutoFillet(Factory, &Data, iBody, iConvexRadius, iConcaveRadius));
+  }
+  std::vector<std::byte> Write(ZorTopOperator& ioOperator) const {
+    ZorQelStream stream(Factory);
+    ioOperator.WriteInput(stream);
+    return {stream.GetBytes().begin(), stream.GetBytes().end()};
+  }
+  std::unique_ptr<ZorTopAutoFillet> Load(std::span<const std::byte> iBytes) const {
+    ZorQelStream stream(iBytes, Factory);
+    return std::unique_ptr<ZorTopAutoFillet>(ZorLoadTopAutoFillet(stream));
+  }
+  static std::string DumpOf(ZorTopOperator& ioOperator) {
+    std::ostringstream text;
+    ZorQelOutput output(&text);
+    ioOperator.Dump(output);
+    return text.str();
+  }
+
+  ZorHandle<ZorSoftwareConfiguration> Configuration = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  ZorTopData Data{Configuration};
+};
+
+TEST_F(AutoFilletOperator, RefusesRadiiThatAreNone) {
+  ZorBody* const cube = MakeCube();
+  for (const double radius : {0.0, 1e-6, -5.0, std::nan("")}) {
+    EXPECT_EQ(ErrorOf([&] { Create(cube, radius, 5)->Run(); }), "TopOpInAutoFilletTooSmallInputRadius_6125") << radius;
+    EXPECT_EQ(ErrorOf([&] { Create(cube, 5, radius)->Run(); }), "TopOpInAutoFilletTooSmallInputRadius_6125") << radius;
+    const auto fillet = Create(cube, 5, 5);
+    ZorAutoFilletRadiusData withEdge{nullptr, CellOf<ZorEdge>(cube), radius}, without{nullptr, nullptr, radius};
+    fillet->SetRadData(&withEdge);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpInAutoFilletTooSmallInputRadius_6125") << radius;
+    fillet->SetRadData(&without);  // says nothing
+    fillet->SetPreviewOnly(true);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "") << radius;
+  }
+}
+
+TEST_F(AutoFilletOperator, ComesBackFromItsRecord) {
+  ZorBody* const cube = MakeCube();
+  const std::unique_ptr<ZorTopVLXAutoFillet> fillet(ZorCreateTopVLXAutoFillet(Factory, &Data, cube, 5, 3));
+  fillet->AddKeepFace(CellOf<ZorFace>(cube, 2));
+  fillet->AddRemoveFace(CellOf<ZorFace>(cube, 3));
+  fillet->AddRemoveFace(CellOf<ZorFace>(cube, 4));
+  fillet->AddOnlyFace(CellOf<ZorFace>(cube, 5));
+  const std::unique_ptr<ZorTopAutoFilletParting> parting(ZorCreateTopAutoFilletCrossParting(MakeCube()));
+  fillet->AddPartingElement(parting.get());
+  fillet->FitTrimRibbon(true);
+  fillet->SetDoNotForceParanoidMode();
+  fillet->SetMinRadiusForCheck(0.5);
+  fillet->SetFatalMinRadiusForCheck(0.25);
+  for (const bool isNewer : {false, true}) {
+    ZorAutoFilletRadiusData radius{nullptr, CellOf<ZorEdge>(cube, 7), 2};
+    if (isNewer) fillet->SetRadData(&radius);
+    const std::vector<std::byte> bytes = Write(*fillet);
+    const std::unique_ptr<ZorTopAutoFillet> loaded = Load(bytes);
+    ASSERT_NE(loaded, nullptr);
+    EXPECT_EQ(DumpOf(*loaded), DumpOf(*fillet));
+    EXPECT_EQ(Write(*loaded), bytes);
+    for (std::size_t size = 0; size < bytes.size(); size += 7) Load(std::span(bytes).first(size));  // harmless, whatever it gives
+  }
+}
+
+// What each version of the record has, and the objects that follow the body.
+TEST_F(AutoFilletOperator, ReadsRecordsOfAllVersions) {
+  ZorBody *const cube = MakeCube(), *const cutter = MakeCube();
+  const auto load = [&](std::int16_t version, std::int32_t keepFaces, std::int32_t partings) {
+    ZorTopOperator base(Factory, &Data);
+    base.AddInputBody(cube, 32);
+    if (partings > 0) base.AddInputBody(cutter, 32);
+    base.AddInputObject(CellOf<ZorFace>(cube, 6), 32);
+    ZorQelStream stream(Factory);
+    base.WriteInput(stream);
+    stream.OpenWriteStreamHeader(1);
+    stream.WriteShort("iVersion", version);
+    stream.WriteLong("NbKeepFaces", keepFaces);
+    stream.WriteLong("NbRemoveFaces", 0);
+    if (version >= 3) stream.WriteLong("NbOnlyFaces", 0);
+    if (version >= 4) stream.WriteLong("NbPartingElements", partings);
+    stream.WriteDouble("ConvexRadius", 4);
+    stream.WriteDouble("ConcaveRadius", 6);
+    for (int i = 0; i < 5; i++) stream.WriteDouble("", 0);
+    for (int i = 0; i < 8; i++) stream.WriteBoolean("", i == 4);
+    if (version >= 2) stream.WriteBoolean("FitTrimRibbon", true);
+    for (int i = 0; version >= 5 && i < 2; i++) stream.WriteBoolean("", i == 0);
+    for (int i = 0; version >= 6 && i < 2; i++) {
+      stream.WriteBoolean("", true);
+      stream.WriteDouble("", i + 1);
+    }
+    stream.CloseWriteStreamHeader();
+    return Load(stream.GetBytes());
+  };
+  const std::string face = std::to_string(CellOf<ZorFace>(cube, 6)->GetPersistentTag());
+  for (std::int16_t version = 1; version <= 6; version++) {
+    const std::unique_ptr<ZorTopAutoFillet> fillet = load(version, 1, version >= 4);
+    ASSERT_NE(fillet, nullptr) << version;
+    const std::string text = DumpOf(*fillet);
+    const auto has = [&](const std::string& part) { return text.find(part) != std::string::npos; };
+    EXPECT_TRUE(has("Keep Faces : " + face + " \n")) << text;
+    EXPECT_TRUE(has("Convex Radius : 4\nConcave Radius : 6\nUse Blend For Linear Zones : TRUE")) << text;
+    EXPECT_EQ(has("PartingElements : " + std::to_string(cutter->GetPersistentTag())), version >= 4) << text;
+    EXPECT_EQ(has("Fit Trim Ribbon : TRUE"), version >= 2) << text;
+    EXPECT_EQ(has("DoNotForceParanoidMode : TRUE"), version >= 5) << text;
+    EXPECT_EQ(has("CurvatureCheck : TRUE, 1\nFatalCurvatureCheck : TRUE, 2"), version >= 6) << text;
+  }
+  EXPECT_EQ(load(0, 1, 0), nullptr);
+  EXPECT_EQ(load(8, 1, 0), nullptr);
+  EXPECT_EQ(load(6, 2, 0), nullptr);  // more than there are
+  EXPECT_EQ(load(6, -1, 0), nullptr);
+  EXPECT_EQ(load(6, 0, 2), nullptr);  // a face is no cutting body
+}
+
+// On each face of a cube the tracks run at the distance of the radius from its borders.
+TEST_F(AutoFilletOperator, PreviewShowsWhereFilletsWouldBegin) {
+  ZorBody* const cube = MakeCube();
+  const auto fillet = Create(cube, 10, 10);
+  fillet->SetPreviewOnly(true);
+  ASSERT_EQ(fillet->Run(), 0);
+  ASSERT_NE(fillet->GetResult(), nullptr);
+  EXPECT_EQ(fillet->GetResult()->GetNumberOfDomains(), 0);
+  const std::unique_ptr<ZorAutoFilletScan> tracks(fillet->GetFilletTracksPolyLines());
+  ASSERT_NE(tracks, nullptr);
+  EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);
+  EXPECT_GE(tracks->GetNumberOfScans(), 6);
+  for (int scan = 1; scan <= tracks->GetNumberOfScans(); scan++)
+    for (int i = 1; i <= tracks->GetNumberOfPointsInScan(scan); i++) {
+      ZorMathPoint point;
+      ZorMathVector normal;
+      tracks->GetPoint(scan, i, point, normal);
+      std::vector<double> depths;  // below the nearest faces of each direction
+      for (const double coordinate : {point.X, point.Y, point.Z}) depths.push_back(std::min(coordinate, 100 - coordinate));
+      std::ranges::sort(depths);
+      EXPECT_NEAR(depths[0], 0, 1e-3);
+      EXPECT_NEAR(depths[1], 10, 0.1);
+    }
+}
+
+}  // namespace
