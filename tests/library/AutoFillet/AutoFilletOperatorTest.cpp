@@ -1,3 +1,6 @@
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <cmath>
 #include <sstream>
 
@@ -6,6 +9,7 @@
 #include "ZorTopAutoFilletParting.h"
 #include "ZorTopVLXAutoFillet.h"
 #include "support/Operators.h"
+#include "support/Replay.h"
 #include "support/Solids.h"
 
 namespace {
@@ -76,6 +80,14 @@ TEST_F(AutoFilletOperator, ComesBackFromItsRecord) {
   }
 }
 
+TEST_F(AutoFilletOperator, GivesTheSamePreviewInAnotherProcess) {
+  const auto fillet = Create(MakeCube(), 10, 10);
+  fillet->SetPreviewOnly(true);
+  const std::string report = ReplayElsewhere([&] { fillet->Run(); });
+  if (report.empty()) GTEST_SKIP() << "example-replay is not built";
+  EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
+}
+
 // What each version of the record has, and the objects that follow the body.
 TEST_F(AutoFilletOperator, ReadsRecordsOfAllVersions) {
   ZorBody *const cube = MakeCube(), *const cutter = MakeCube();
@@ -123,6 +135,34 @@ TEST_F(AutoFilletOperator, ReadsRecordsOfAllVersions) {
   EXPECT_EQ(load(6, 2, 0), nullptr);  // more than there are
   EXPECT_EQ(load(6, -1, 0), nullptr);
   EXPECT_EQ(load(6, 0, 2), nullptr);  // a face is no cutting body
+}
+
+TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
+  const TopoDS_Shape cube = MakeBox({0, 0, 0}, {100, 100, 100});
+  BRepFilletAPI_MakeFillet rounding(cube);
+  rounding.Add(5, TopoDS::Edge(TopExp_Explorer(cube, TopAbs_EDGE).Current()));
+  const TopoDS_Shape rounded = rounding.Shape(), hollow = Cut(cube, MakeBox({30, 30, 30}, {70, 70, 70}));
+  const struct {
+    const char* Name;
+    TopoDS_Shape Shape;
+    double Radius;
+    std::string Error, Warning;
+  } cases[] = {
+      {"a ball that just fits", cube, 49, "", ""},
+      {"a ball wider than the faces", cube, 51, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
+      {"no sharp edge", MakeSphere({0, 0, 0}, 50), 5, "TopOpInAutoFilletNoFilletToBeDone_ERR_8053", ""},
+      {"a fillet of the same radius", rounded, 5, "", "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
+      {"a fillet of another radius", rounded, 6, "", ""},
+      {"two shells", hollow, 5, "", "TopOpInAutoFilletMultipleShells_ERR_8063"},
+  };
+  for (const auto& one : cases) {
+    const auto fillet = Create(ZorCreateBodyFromShape(Factory, one.Shape), one.Radius, one.Radius);
+    fillet->SetWarningMode(701);
+    fillet->SetPreviewOnly(true);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), one.Error) << one.Name;
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
+    EXPECT_EQ(warning ? warning->GetMsgId() : std::string(), one.Warning) << one.Name;
+  }
 }
 
 // On each face of a cube the tracks run at the distance of the radius from its borders.

@@ -119,8 +119,9 @@ ZorPersistentBody* ZorTopSingleAutoFilletImpl::Run::FindInputBody() {
 void ZorTopSingleAutoFilletImpl::Run::WarnOfSeveralShells() {
   const ZorBody* const body = _Impl._InputBody;
   if (!body || !_Oracle.IsSwitchActive(ZorQelVersionLevel_Fillet_R19SP1)) return;
-  if (body->GetDomains(2, 2).Size() > 1)
-    _Oracle.SendWarning(ZorDiagnoseCells(&_Oracle, ZorErrors::TopOpInAutoFilletMultipleShells_ERR_8063, {}));
+  if (body->GetDomains(2, 2).Size() <= 1) return;
+  const ZorNamedError& warning = ZorErrors::TopOpInAutoFilletMultipleShells_ERR_8063;
+  _Oracle.SendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(warning.Key, warning.Catalog)));
 }
 
 ZorListPtrZorPersistentFace ZorTopSingleAutoFilletImpl::Run::FindFaces(const ZorListPtrZorPersistentFace& iPersistent,
