@@ -48,11 +48,11 @@ void ZorAutoFilletBody::ReportNothingToDo(bool iIsTreated, int iMostPolyLines) {
   Oracle()->AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
 }
 
-// Whether the sides lean away from each other at that end, so that it can be capped as it is.
+// Whether the sides lean away from each other at that end, so that it can be capped as it is. Side -1 runs back.
 static bool AreEndCouplesValid(const ZorAutoBaseLinearZone& iZone, int iEnd) {
   const ZorAutoBasePolyLineExtractCouple* const extracts = iZone.GetExtractCouple();
   for (const int side : {1, -1}) {
-    const ZorAutoBasePolyPoint* const point = extracts ? extracts->GetExtremityPoint(side, iEnd) : nullptr;
+    const ZorAutoBasePolyPoint* const point = extracts ? extracts->GetExtremityPoint(side, side * iEnd) : nullptr;
     if (!point) continue;
     for (const ZorAutoBasePolyPointCouple* const couple : point->GetContext()->GetCouples())
       if (couple->IsOfKind(extracts->GetKind()) && couple->AreDirectionsAwayFromChord()) return true;
