@@ -1,4 +1,8 @@
 #include "../AutoBase/RecognitionFixture.h"
+#include "AutoBase/ZorAutoBaseLinearZone.h"
+#include "AutoBase/ZorAutoBaseLinkTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 
@@ -40,6 +44,59 @@ TEST_F(FilletRun, FacesWithoutTracksMayBeSlivers) {
   Run.ComputePotentiallyMissingSliversAndCracks(faces);
   EXPECT_EQ(faces.Size(), 4);
   for (const ZorFace* const face : faces) EXPECT_NEAR(face->GetArea(), 800, 1e-6);
+}
+
+// A band between two corners, both of which would be capped towards it.
+TEST_F(FilletRun, ABandBetweenTwoHolesIsGivenUp) {
+  class Maker : public ZorAutoBaseConstructor {
+   public:
+    using ZorAutoBaseConstructor::ZorAutoBaseConstructor;
+    void Build(ZorAutoBaseConstructionContext*, ZorPersistentCellsJournal*) override { SetBuilt(); }
+    void SetExpectations() override {}
+  };
+  class Corner : public ZorAutoBaseZone {
+   public:
+    using ZorAutoBaseZone::ZorAutoBaseZone;
+    const char* GetTypeName() override { return "Corner"; }
+  };
+  Begin(MakeBox({0, 0, 0}, {100, 100, 100}));
+  ZorPersistentShell* const shell = Run.GetInputBody(false)->CreatePersistentShell(&Context);
+  ZorAutoBaseConstructionContext construction(&Oracle, &Context);
+  const auto build = [&](ZorAutoBaseZone& zone) {
+    zone.SetPersistentShell(shell, 1);
+    zone.SetConstructor(new Maker(&Oracle));
+    zone.GetConstructor()->Build(&construction, nullptr);
+  };
+  for (int failures = 0; failures <= 2; failures++) {
+    const auto first = MakePolyLine({4, 4, 4}, false), second = MakePolyLine({4, 4, 4}, false);
+    std::vector<std::unique_ptr<ZorAutoBasePolyLineExtract>> extracts;
+    auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
+    for (const auto& line : {first.get(), second.get()}) {
+      extracts.push_back(std::make_unique<ZorAutoBasePolyLineExtract>(&Oracle, line->GetExtractContainer()));
+      for (int i = 1; i <= 3; i++) extracts.back()->AddIndex(i, 1);
+      couple->SetExtract(static_cast<int>(extracts.size()), extracts.back().get());
+    }
+    const std::unique_ptr<ZorAutoBaseLinearZone> band(couple->CreateZone());
+    ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
+    plus.SetExtract(couple->GetExtract(1));
+    minus.SetExtract(couple->GetExtract(-1));
+    ZorAutoBaseLinkTrack links[2]{ZorAutoBaseLinkTrack(&Oracle), ZorAutoBaseLinkTrack(&Oracle)};
+    band->SetTracks(&plus, &minus, &links[0], &links[1]);
+    build(*band);
+    Corner corners[2]{Corner(&Oracle), Corner(&Oracle)};
+    std::unique_ptr<ZorAutoBaseLinkTrack> opposites[2];
+    ZorListPtrZorAutoBaseZone zones(band.get());
+    for (const int end : {0, 1}) {
+      opposites[end].reset(ZorAutoBaseLinkTrack::CreateOppositeTrack(&links[end], true));
+      corners[end].AddTrack(opposites[end].get(), -1);
+      links[end].SetCapSurfaceRequest(nullptr, 1, 1);
+      if (end >= failures) build(corners[end]);
+      zones.Append(&corners[end]);
+    }
+    Run.OnZonesBuilt(zones);
+    EXPECT_EQ(band->IsDeactivated(), failures == 2) << failures;
+    for (const ZorAutoBaseZone* const zone : zones) EXPECT_FALSE(zone->GetMark());
+  }
 }
 
 // The larger one of two ways to measure.
