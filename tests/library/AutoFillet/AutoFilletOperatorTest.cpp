@@ -42,7 +42,7 @@ class AutoFilletOperator : public Operators {
 
 TEST_F(AutoFilletOperator, RefusesRadiiThatAreNone) {
   ZorBody* const cube = MakeCube();
-  for (const double radius : {0.0, 1e-6, -5.0, std::nan("")}) {
+  for (const double radius : {0.0, 1e-6, -5.0, std::nan(""), HUGE_VAL}) {
     EXPECT_EQ(ErrorOf([&] { Create(cube, radius, 5)->Run(); }), "TopOpInAutoFilletTooSmallInputRadius_6125") << radius;
     EXPECT_EQ(ErrorOf([&] { Create(cube, 5, radius)->Run(); }), "TopOpInAutoFilletTooSmallInputRadius_6125") << radius;
     const auto fillet = Create(cube, 5, 5);
@@ -86,6 +86,26 @@ TEST_F(AutoFilletOperator, GivesTheSamePreviewInAnotherProcess) {
   const std::string report = ReplayElsewhere([&] { fillet->Run(); });
   if (report.empty()) GTEST_SKIP() << "example-replay is not built";
   EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
+}
+
+TEST_F(AutoFilletOperator, LeavesNothingInTheModelButItsResult) {
+  ZorBody* const cube = MakeCube();
+  const auto listObjects = [&] {
+    const std::uint32_t newest = ZorTemporary<ZorPoint>(Factory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
+    std::vector<std::uint32_t> tags;
+    for (std::uint32_t tag = 1; tag < newest; tag++)
+      if (Factory->FindObject(tag)) tags.push_back(tag);
+    return tags;
+  };
+  const std::vector<std::uint32_t> before = listObjects();
+  for (const double radius : {10.0, 60.0}) {  // the larger one is refused
+    auto fillet = Create(cube, radius, radius);
+    fillet->SetPreviewOnly(true);
+    ErrorOf([&] { fillet->Run(); });
+    if (ZorBody* const result = fillet->GetResult()) Factory->Remove(result, 1);
+    fillet.reset();
+    EXPECT_EQ(listObjects(), before) << radius;
+  }
 }
 
 // What each version of the record has, and the objects that follow the body.
@@ -150,6 +170,7 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
   } cases[] = {
       {"a ball that just fits", cube, 49, "", ""},
       {"a ball wider than the faces", cube, 51, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
+      {"a ball wider than the model", cube, 1e9, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
       {"no sharp edge", MakeSphere({0, 0, 0}, 50), 5, "TopOpInAutoFilletNoFilletToBeDone_ERR_8053", ""},
       {"a fillet of the same radius", rounded, 5, "", "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
       {"a fillet of another radius", rounded, 6, "", ""},

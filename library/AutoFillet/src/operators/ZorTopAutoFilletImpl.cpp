@@ -83,7 +83,7 @@ void ZorTopAutoFilletImpl::CheckTooSmallInputRadius(ZorTopOracle& ioOracle, cons
     return;
   }
   const double minimum = ZorAutoFilletRadiusBounds(&ioOracle).GetMinimalRadius();
-  const auto isRadius = [&](double radius) { return radius >= minimum && radius < ioOracle.Tolerance().LargeLength(); };
+  const auto isRadius = [&](double radius) { return radius >= minimum && std::isfinite(radius); };
   if (isRadius(_Options._ConvexRadius) && isRadius(_Options._ConcaveRadius) &&
       std::ranges::all_of(_Options._RadiusData, [&](const ZorAutoFilletRadiusData* data) { return isRadius(data->Radius); }))
     return;
