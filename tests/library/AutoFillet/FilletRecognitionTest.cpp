@@ -1,4 +1,9 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
+#include <GC_MakeArcOfCircle.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -62,6 +67,40 @@ TEST_F(FilletRecognition, FrontiersOfACubeRunOneRadiusInsideItsEdges) {
       EXPECT_EQ(line.GetPolyPoint(j)->GetFilletSide(), 1);
     }
   }
+}
+
+// A prism over a drop: its walls go on smoothly round the end, and meet in one sharp edge.
+static TopoDS_Shape MakeDrop() {
+  const gp_Pnt tip(40, 0, 0), left(10, 10 * std::sqrt(3.), 0), right(10, -10 * std::sqrt(3.), 0);
+  BRepBuilderAPI_MakeWire drop(BRepBuilderAPI_MakeEdge(tip, left),
+                               BRepBuilderAPI_MakeEdge(GC_MakeArcOfCircle(left, gp_Pnt(-20, 0, 0), right).Value()),
+                               BRepBuilderAPI_MakeEdge(right, tip));
+  return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(drop.Wire()).Face(), gp_Vec(0, 0, 30)).Shape();
+}
+
+TEST_F(FilletRecognition, SharpEdgesInsideOfASmoothSupportAreFound) {
+  const auto shell = Recognise(MakeDrop(), 3);
+  ASSERT_TRUE(shell);
+  ASSERT_EQ(shell->GetNumberOfPolyLineSupports(), 3);
+  int sides = 0;
+  for (int i = 1; i <= 3; i++) sides += shell->GetPolyLineSupport(i)->GetNbConfrontationSides();
+  EXPECT_EQ(sides, 2);
+  ZorListPtrZorAutoBasePolyPointCouple couples;
+  Generator.FindCouples(shell.get(), GetSegmentations(*shell), couples, ZorAutoFilletBuildableObjectsGenerator::Bitangent,
+                        nullptr);
+  int inside = 0;
+  for (const ZorAutoBasePolyPointCouple* const couple : couples) {
+    if (couple->GetPoint(1)->GetPolyLineSupport() != couple->GetPoint(2)->GetPolyLineSupport()) continue;
+    inside++;
+    // The ball touches the walls at the distance r / tan 30 deg from their edge.
+    for (const int side : {1, 2}) {
+      ZorMathPoint point;
+      couple->GetPoint(side)->GetPoint(point);
+      EXPECT_NEAR(std::hypot(40 - point.X, point.Y), 3 * std::sqrt(3.), 0.05);
+    }
+  }
+  EXPECT_GT(inside, 5);
+  for (const ZorAutoBasePolyPointCouple* const couple : couples) delete couple;
 }
 
 // Poly-lines = faces, bones = edges, joints = vertices.
