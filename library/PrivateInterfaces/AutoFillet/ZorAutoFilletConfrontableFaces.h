@@ -17,7 +17,7 @@ class ZorBrindleTested ZorAutoFilletConfrontableFaces : public ZorOracleObject {
  public:
   using List = std::vector<std::unique_ptr<ZorAutoFilletConfrontableFaces>>;
 
-  // The sides may have no face in common for long: faces may be given to both. Convexity +1 convex, -1 concave, 0 neither.
+  // Convexity +1 convex, -1 concave, 0 neither.
   ZorAutoFilletConfrontableFaces(ZorTopOracle* iOracle, const ZorListPtrZorFace& iFirst, const ZorListPtrZorFace& iSecond,
                                  int iConvexity, bool iHasFilletAtEnd);
 
