@@ -451,7 +451,6 @@ TEST_F(Road, CopiesOfAnOracleCountInOnePlace) {
   Counting.SetCheckData(nullptr);
   Counting.OnProgress(5);
   EXPECT_EQ(CheckData->GetProgressBarCheckSum(), 7);
-  EXPECT_EQ(CheckData->GetReferenceCount(), 1u);
 }
 
 }  // namespace

@@ -76,7 +76,8 @@ TEST_F(FilletRun, ABandBetweenTwoHolesIsGivenUp) {
       for (int i = 1; i <= 3; i++) extracts.back()->AddIndex(i, 1);
       couple->SetExtract(static_cast<int>(extracts.size()), extracts.back().get());
     }
-    const std::unique_ptr<ZorAutoBaseLinearZone> band(couple->CreateZone());
+    ZorListPtrZorAutoBaseBuildableObject objects;
+    const std::unique_ptr<ZorAutoBaseLinearZone> band(couple->CreateZone(objects));
     ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
     plus.SetExtract(couple->GetExtract(1));
     minus.SetExtract(couple->GetExtract(-1));
