@@ -94,7 +94,7 @@ inline constexpr ZorNamedError TopOpInAutoFilletNoFilletToBeDone_ERR_8053{8053, 
 inline constexpr ZorNamedError TopOpInAutoFilletSnapping_ERR_8055{8055, "TopOpInAutoFilletSnapping_ERR_8055"};
 inline constexpr ZorNamedError TopOpInAutoFilletNonManifold_ERR_8061{8061, "TopOpInAutoFilletNonManifold_ERR_8061"};
 inline constexpr ZorNamedError TopOpInAutoFilletComputeAdjacent_ERR_8062{8062, "TopOpInAutoFilletComputeAdjacent_ERR_8062"};
-inline constexpr ZorNamedError TopOpInAutoFilletSharpEdgeGenerated_8151{8151, "TopOpInAutoFilletSharpEdgeGenerated_8151"};
 inline constexpr ZorNamedError TopOpInAutoFilletMultipleShells_ERR_8063{8063, "TopOpInAutoFilletMultipleShells_ERR_8063"};
+inline constexpr ZorNamedError TopOpInAutoFilletSharpEdgeGenerated_8151{8151, "TopOpInAutoFilletSharpEdgeGenerated_8151"};
 // clang-format on
 }  // namespace ZorErrors
