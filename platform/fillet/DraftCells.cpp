@@ -19,10 +19,18 @@ double VolumeInside(const TopoDS_Shape& iShape) {
 
 namespace {
 
+constexpr double Sliver = 1e-3;  // of the walls' area
+
 double LengthOf(const TopoDS_Shape& iEdge) {
   GProp_GProps properties;
   BRepGProp::LinearProperties(iEdge, properties);
   return properties.Mass();
+}
+
+double AreaOf(const TopoDS_Shape& iFace) {
+  GProp_GProps properties;
+  BRepGProp::SurfaceProperties(iFace, properties);
+  return std::abs(properties.Mass());
 }
 
 // Visits the faces that bound the cell.
@@ -50,12 +58,13 @@ TopoDS_Shape SpaceAround(const TopoDS_Shape& iSolid, TopTools_ListOfShape& oOuts
 }  // namespace
 
 // To add matter is to take it away from the space around, so one way serves both.
-DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins)
+DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins, double iFuzzy)
     : _IsAdding(iIsAdding), _Skins(iSkins) {
   TopTools_ListOfShape arguments, outside;
   arguments.Append(iIsAdding ? SpaceAround(iSolid, outside) : iSolid);
   _Splitter.SetArguments(arguments);
   _Splitter.SetTools(iSkins);
+  _Splitter.SetFuzzyValue(iFuzzy);
   _Splitter.Build();
   if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
   _Outside = ImagesOfAll(outside);
@@ -77,7 +86,8 @@ TopTools_MapOfShape DraftCells::ImagesOfAll(const TopTools_ListOfShape& iOld) {
 TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, const std::vector<RimEdge>& iRim) {
   TopTools_ListOfShape wallList, rimList;
   for (int k = 1; k <= iWalls.Extent(); ++k) wallList.Append(iWalls(k));
-  double rimLength = 0;
+  double rimLength = 0, wallArea = 0;
+  for (const TopoDS_Shape& wall : wallList) wallArea += AreaOf(wall);
   for (const RimEdge& edge : iRim) {
     rimLength += LengthOf(edge.Edge);
     rimList.Append(edge.Edge);
@@ -86,12 +96,13 @@ TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, cons
   std::vector<TopoDS_Shape> kept;
   bool isAnyGone = false;
   for (TopExp_Explorer cell(_Splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
-    bool isAtWall = false, isOutside = false;
+    bool isOutside = false;
+    double atWall = 0;
     VisitBorder(cell.Current(), [&](const TopoDS_Shape& iFace) {
-      isAtWall = isAtWall || walls.Contains(iFace);
+      if (walls.Contains(iFace)) atWall += AreaOf(iFace);
       isOutside = isOutside || _Outside.Contains(iFace);
     });
-    if (!isAtWall) {
+    if (atWall <= Sliver * wallArea) {
       kept.push_back(cell.Current());
       continue;
     }

@@ -8,8 +8,8 @@
 // A solid, or the space around it, cut by skins into cells. What lies at the walls is taken away.
 class DraftCells {
  public:
-  DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins);
-  // The solid without the cells at the walls, which hang from the rim.
+  DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins, double iFuzzy);
+  // The solid without the cells at the walls, which hang from the rim. Slivers of walls may stay, beside rounded neighbours.
   TopoDS_Shape RemoveAt(const TopTools_IndexedMapOfShape& iWalls, const std::vector<RimEdge>& iRim);
   double GetRemovedVolume() const { return _RemovedVolume; }
   TopTools_ListOfShape ImagesOf(const TopoDS_Shape& iOld);  // after the cut

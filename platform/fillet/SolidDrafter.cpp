@@ -52,12 +52,17 @@ class SolidDrafter {
     for (int k = 0; k < 8; ++k)
       end =
           std::max(end, _Way.LevelOf(gp_Pnt(k & 1 ? low.X() : high.X(), k & 2 ? low.Y() : high.Y(), k & 4 ? low.Z() : high.Z())));
-    // First a little below the walls, then further, where the ground falls away.
-    const double height = foot - top, levels[] = {foot + 0.03 * height, foot + 0.4 * height, end + 0.05 * height};
-    for (const double& level : levels) try {
-        return DraftDownTo(level);
+    // First a little below the walls, then further, where the ground falls away. Strips that begin tangentially may need a larger
+    // tolerance.
+    const double height = foot - top;
+    struct Try {
+      double Level, Fuzzy;
+    } const tries[] = {
+        {foot + 0.03 * height, 0}, {foot + 0.4 * height, 0}, {foot + 0.4 * height, 1e-3}, {end + 0.05 * height, 0}};
+    for (const Try& each : tries) try {
+        return DraftDownTo(each.Level, each.Fuzzy);
       } catch (const DraftFailure&) {
-        if (&level == std::end(levels) - 1) throw;
+        if (&each == std::end(tries) - 1) throw;
       }
     return {};
   }
@@ -91,7 +96,7 @@ class SolidDrafter {
     if (_Rim.empty()) throw DraftFailure{"the walls have no edge for a strip", _Walls(1)};
   }
 
-  DraftedSolid DraftDownTo(double iLevel) {
+  DraftedSolid DraftDownTo(double iLevel, double iFuzzy) {
     TopTools_MapOfShape walls;
     for (int k = 1; k <= _Walls.Extent(); ++k) walls.Add(_Walls(k));
     DraftSkins skins(_Way, _Solid, walls, iLevel);
@@ -102,7 +107,7 @@ class SolidDrafter {
     }
     TopTools_ListOfShape all = skins.GetFaces();
     for (const TopoDS_Shape& skin : _Request.Closing) all.Append(skin);
-    DraftCells cells(_Solid, _Request.IsAdding, all);
+    DraftCells cells(_Solid, _Request.IsAdding, all, iFuzzy);
     DraftedSolid drafted;
     drafted.Shape = cells.RemoveAt(_Walls, _Rim);
     drafted.Change = _Request.IsAdding ? cells.GetRemovedVolume() : -cells.GetRemovedVolume();
@@ -121,15 +126,14 @@ class SolidDrafter {
       for (int k = 1; k <= old.Extent(); ++k) {
         const TopoDS_Shape copy = _Copy.ModifiedShape(old(k));
         TopTools_ListOfShape images = imagesOf(copy);
-        if (walls.Contains(copy)) {
-          if (!images.IsEmpty()) throw DraftFailure{"a wall is left", copy};
-          for (std::size_t strip = 0; strip < wallOfStrip.size(); ++strip) {
-            if (!wallOfStrip[strip].IsSame(copy)) continue;
-            TopTools_ListOfShape leaning = imagesOf(skins.GetStrips()[strip]);
-            if (leaning.IsEmpty()) throw DraftFailure{"a strip has no part in the solid", copy};
-            images.Append(leaning);
+        for (std::size_t strip = 0; strip < wallOfStrip.size(); ++strip) {
+          if (!wallOfStrip[strip].IsSame(copy)) continue;
+          const TopTools_ListOfShape leaning = imagesOf(skins.GetStrips()[strip]);
+          if (leaning.IsEmpty()) throw DraftFailure{"a strip has no part in the solid", copy};
+          for (const TopoDS_Shape& face : leaning) {
+            images.Append(face);
+            drafted.Leaning.Append(face);
           }
-          for (const TopoDS_Shape& leaning : images) drafted.Leaning.Append(leaning);
         }
         if (!images.IsEmpty()) drafted.Images.Bind(old(k), images);
       }
