@@ -174,6 +174,7 @@ ZorBody* Treatment::ProjectPointsAsWire(const std::vector<ZorMathPoint>& iPoints
   const ZorTemporary<ZorBody> wire(
       ZorAutoBaseUtilities(Oracle(), Context()).CreateBodyFromCurve(curve.get(), curve->GetLimits(), iOrientation));
   if (!wire) return nullptr;
+  static_cast<void>(curve.release());  // goes with the wire, which alone uses it
 
   ZorTemporary<ZorBody> projected;
   ZorAUTOOPDEBUG::CallOperator("ZorTopSmartProject");
