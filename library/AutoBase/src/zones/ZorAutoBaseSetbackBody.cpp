@@ -87,9 +87,10 @@ void ZorAutoBaseLinearZone::CreateSetbackBody(int iEnd, double iSetbackDistance,
     ZorQelOutput::GetOut() << "Couldn't create suitable setback body\n";
     return;
   }
-  const ZorTemporary<ZorPlane> plane(context->GetFactory()->CreatePlane(best->Plane));
+  ZorTemporary<ZorPlane> plane(context->GetFactory()->CreatePlane(best->Plane));
   const ZorTemporary<ZorBody> disk(
       ZorCreateCircularBody(context->GetFactory(), best->Plane.GetOrigin(), plane.get(), iDiskRadius, &topData));
+  if (disk) static_cast<void>(plane.release());  // goes with the disk, which alone uses it
   IntersectAndDisconnectShells(disk.get(), iEnd, ioConstructionBody);
 }
 
