@@ -12,6 +12,7 @@
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "offset/MovedFaces.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 
 namespace {
@@ -37,11 +38,16 @@ class Thickener {
   }
   // Null when it doesn't close.
   TopoDS_Solid Run() {
-    _Sewing.Perform();
     BRep_Builder builder;
     TopoDS_Solid solid;
     builder.MakeSolid(solid);
-    for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) builder.Add(solid, shell);
+    if (Walls.empty()) {  // a closed skin: one side bounds a cavity
+      for (const TopoDS_Shape& shell : PartsOfKind(_First.Shape, TopAbs_SHELL)) builder.Add(solid, shell.Reversed());
+      for (const TopoDS_Shape& shell : PartsOfKind(_Second.Shape, TopAbs_SHELL)) builder.Add(solid, shell);
+    } else {
+      _Sewing.Perform();
+      for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) builder.Add(solid, shell);
+    }
     if (FacesIn(solid).empty() || HasFreeEdges(solid)) return {};
     BRepLib::OrientClosedSolid(solid);
     return BRepCheck_Analyzer(solid).IsValid() ? solid : TopoDS_Solid();
@@ -60,7 +66,12 @@ class Thickener {
 
 int ZorThickSurface::RunOperator() {
   CheckInput(2, 2);
-  const MovedFacesResult moved[] = {MoveBody(0, GetValues(0)), MoveBody(1, GetValues(1))};
+  const FaceValue values[] = {GetValues(0), GetValues(1)};
+  if (std::ranges::all_of(_Body->GetCells<ZorFace>(), [&](const ZorFace* iFace) {
+        return std::abs(values[1](iFace) - values[0](iFace)) <= GetFactory()->GetResolution();
+      }))
+    ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  const MovedFacesResult moved[] = {MoveBody(0, values[0]), MoveBody(1, values[1])};
   ZorBody* result = nullptr;
   const ZorBodyTable& table = _Body->GetTable();
   ZorListPtr<ZorFace> refused;

@@ -1,3 +1,5 @@
+#include <TopExp_Explorer.hxx>
+
 #include "build/ZorTopSkin.h"
 #include "offset/ZorShellOperator.h"
 #include "offset/ZorThickSurface.h"
@@ -80,4 +82,27 @@ TEST_F(Hollow, ASkinBecomesAVolume) {
   EXPECT_EQ(faces[0], 4);
   EXPECT_EQ(faces[1], 1);
   EXPECT_EQ(faces[2], 1);
+}
+
+TEST_F(Hollow, AClosedSkinBecomesAVolumeWithACavity) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, TopExp_Explorer(box, TopAbs_SHELL).Current());
+  for (const auto& [first, second] : {std::pair(-1., 2.), std::pair(2., -1.)}) {
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    const std::unique_ptr<ZorThickSurface> thick(ZorCreateThickSurface(&data, skin, first, second));
+    ASSERT_EQ(thick->Run(), 1);
+    // The skin's normals may look either way.
+    const double volume = ZorBodyFigures(*thick->GetResult()).Volume;
+    const double outwards = 14 * 14 * 14 - 8 * 8 * 8, inwards = 12 * 12 * 12 - 6 * 6 * 6;
+    EXPECT_LT(std::min(std::abs(volume - outwards), std::abs(volume - inwards)), 1e-3);
+    ExpectOrigins(journal, skin, thick->GetResult());
+  }
+}
+
+TEST_F(Hollow, ASkinWithoutThicknessIsRefused) {
+  const ZorSurLimits limits({0, 0}, {10, 20});
+  ZorBody* const skin = Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({})), &limits));
+  const std::unique_ptr<ZorThickSurface> thick(ZorCreateThickSurface(nullptr, skin, 1, 1));
+  EXPECT_EQ(ErrorOf([&] { thick->Run(); }), "TopOpInTooSmallLength");
 }
