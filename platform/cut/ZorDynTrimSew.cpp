@@ -120,6 +120,7 @@ ZorDynTrimSew* ZorCreateDynTrimSew(ZorGeoFactory* iFactory, ZorTopData* iTopData
 
 int ZorSewSkin::RunOperator() {
   ZorTopCheckType::IsBodyOneDimensionValid(_Skin, 2, 2, 0);
+  if (_Skin->GetNumberOfDomains() != 1) ZorRaise(ZorErrors::TopOpInInvalidBodySize);
   ZorDynTrimSew sewing(GetFactory(), GetTopData(), new ZorDynSolidTrimSew);
   sewing.Replace({}, _Solid, nullptr, _Skin, static_cast<ZorShell*>(_Skin->GetDomain(1)), _Orientation == 0 ? -1 : 1);
   sewing.Run();

@@ -80,6 +80,11 @@ TEST_F(TrimSew, SewsASkinIntoASolid) {
   }
 }
 
+TEST_F(TrimSew, NoShellOfASkinIsLeftOut) {
+  Skin->AddDomain(ShellOf(ZorCreateBodyFromShape(Factory, MakeRounding())));
+  EXPECT_EQ(ErrorOf([&] { Run(ZorCreateSewSkin(Factory, &Data, Block, Skin)); }), "TopOpInInvalidBodySize");
+}
+
 // Imported skins end a little before or behind what they were cut from.
 TEST_F(TrimSew, ToleratesABorderThatMissesTheSolid) {
   for (const double gap : {-0.003, 0.003}) {
