@@ -49,6 +49,7 @@ int ZorDynSolidChamferQel::RunOperator() {
   std::vector<EdgeToChamfer> asked;
   ZorListPtr<ZorEdge> edges;
   for (const ZorDynChamferRibbon* ribbon : _Ribbons) {
+    if (!ribbon) ZorRaise(ZorErrors::TopOpInNull);
     for (const EdgeToChamfer& chamfer : GetChamfers(*ribbon, body)) asked.push_back(chamfer);
     edges.Append(ribbon->GetSupport());
   }

@@ -35,14 +35,17 @@ constexpr double LeastAngle = 1e-6;
 template <class Visit>
 void VisitAngles(const ZorListPtr<ZorDynDraftDomain>& iDomains, const Visit& iVisit) {
   for (const ZorDynDraftDomain* domain : iDomains) {
-    if (!domain || domain->GetPullingDirection().Norm() == 0) ZorRaise(ZorErrors::TopOpInNull);
-    for (const ZorDynDraftRibbon* ribbon : domain->GetRibbons())
-      for (const ZorDynDraftAngle* angle : ribbon ? ribbon->GetAngles() : ZorListPtr<ZorDynDraftAngle>()) {
+    if (!domain || domain->GetPullingDirection().Norm() == 0 || domain->GetRibbons().Size() == 0)
+      ZorRaise(ZorErrors::TopOpInNull);
+    for (const ZorDynDraftRibbon* ribbon : domain->GetRibbons()) {
+      if (!ribbon || ribbon->GetAngles().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
+      for (const ZorDynDraftAngle* angle : ribbon->GetAngles()) {
         if (!angle || angle->GetFaces().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
         const double radians = angle->GetDegrees() * ZorPI / 180;
         if (!(radians > LeastAngle && radians < ZorPI / 2 - LeastAngle)) ZorRaise(ZorErrors::TopOpIntInvalidInput);
         iVisit(*domain, angle->GetFaces(), radians);
       }
+    }
   }
 }
 

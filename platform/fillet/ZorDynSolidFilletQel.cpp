@@ -1,5 +1,7 @@
 #include "fillet/ZorDynSolidFilletQel.h"
 
+#include <algorithm>
+
 #include "engine/ZorEngineAccess.h"
 #include "fillet/FilletRibbons.h"
 #include "system/ZorNamedErrors.h"
@@ -27,7 +29,11 @@ int ZorDynSolidFilletQel::RunOperator() {
   if (!GetInputBody()) ZorRaise(ZorErrors::TopOpInNull);
   if (_VertexBlends.Size() > 0) ZorRaiseNotImplemented("fillet with vertex blends");
   const int ribbons = _EdgeRibbons.Size() + _FaceFaceRibbons.Size() + _RemoveFaceRibbons.Size();
-  if (ribbons == 0) ZorRaise(ZorErrors::TopOpInNull);
+  const auto hasNull = [](const auto& iRibbons) {
+    return std::ranges::any_of(iRibbons, [](const auto* iRibbon) { return !iRibbon; });
+  };
+  if (ribbons == 0 || hasNull(_EdgeRibbons) || hasNull(_FaceFaceRibbons) || hasNull(_RemoveFaceRibbons))
+    ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* result = nullptr;
   CallEngine("fillet",
              [&] { result = _EdgeRibbons.Size() == ribbons && !_IsSkinAlone && _Limits.empty() ? RoundBody() : MakeRibbons(); });

@@ -185,4 +185,7 @@ TEST_F(Chamfers, RefuseWhatCannotBe) {
     EXPECT_FALSE(chamfer->GetResult());
   }
   EXPECT_EQ(ErrorOf([&] { MakeChamfer(body)->Run(); }), "TopOpInNull");
+  const std::unique_ptr<ZorDynChamfer> chamfer = MakeChamfer(body);
+  chamfer->Append(nullptr);
+  EXPECT_EQ(ErrorOf([&] { chamfer->Run(); }), "TopOpInNull");
 }

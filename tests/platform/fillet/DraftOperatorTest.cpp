@@ -175,4 +175,15 @@ TEST_F(Drafts, RefusalsHaveNames) {
       << "no ground";
 }
 
+// Nothing to lean is no success.
+TEST_F(Drafts, AskForFaces) {
+  ZorDynDraftRibbon empty({}, 1);
+  for (const ZorListPtr<ZorDynDraftRibbon>& ribbons : {ZorListPtr<ZorDynDraftRibbon>(), ZorListPtr<ZorDynDraftRibbon>(&empty)}) {
+    ZorDynDraft draft(Factory, nullptr, new ZorDynSolidDraftQel(Factory, nullptr, Box, 0, nullptr, nullptr, nullptr));
+    ZorDynDraftDomain domain(Up, ribbons, ZorDynDraftDomain::Reflect);
+    draft.Add(&domain);
+    EXPECT_EQ(ErrorOf([&] { draft.Run(); }), "TopOpInNull");
+  }
+}
+
 }  // namespace

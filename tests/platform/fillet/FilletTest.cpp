@@ -4,6 +4,7 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <functional>
 
 #include "Shapes.h"
 #include "fillet/ZorDynFillet.h"
@@ -195,5 +196,18 @@ TEST_F(Fillets, EndsWhereTheOptionSays) {
     EXPECT_EQ(fillet->Run(), 0);
     ASSERT_TRUE(fillet->GetResult());
     EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(fillet->GetResult())), option ? toFace : toEnd, 0.05);
+  }
+}
+
+TEST_F(Fillets, RefusesRibbonsThatAreMissing) {
+  ZorBody* const body = Import(MakeBox({0, 0, 0}, {100, 50, 40}));
+  const std::function<void(ZorDynFillet&)> appends[] = {
+      [](ZorDynFillet& ioFillet) { ioFillet.Append(static_cast<ZorDynEdgeFilletRibbon*>(nullptr)); },
+      [](ZorDynFillet& ioFillet) { ioFillet.Append(static_cast<ZorDynFaceFaceFilletRibbon*>(nullptr)); },
+      [](ZorDynFillet& ioFillet) { ioFillet.Append(static_cast<ZorDynRemoveFaceFilletRibbon*>(nullptr)); }};
+  for (const auto& append : appends) {
+    const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
+    append(*fillet);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpInNull");
   }
 }
