@@ -256,6 +256,8 @@ ZorBody* ImportRounded(ZorBody* iBody, const RoundedSolid& iRounded, const ZorLi
   for (const TopoDS_Edge& edge : iRounded.Left)
     for (ZorEdge* each : iAsked)
       if (edge.IsSame(ShapeOf(each))) left.Append(each);
+  if (iRounded.Shape.IsSame(ShapeOf(iBody)) && left.Size() == 0)  // smooth edges alone
+    for (ZorEdge* each : iAsked) left.Append(each);
   if (left.Size() > 0) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, left);
 
   TopTools_DataMapOfShapeListOfShape modified, generated;

@@ -20,7 +20,7 @@ ZorBody* ImportFillet(ZorBody* iBody, const TopoDS_Shape& iShape, const std::vec
                       const ShapeHistory& iHistory, const ResultExpectation& iExpectation, const WallOfEdge& iWalls,
                       ZorTopData* iTopData);
 
-// The same for a body with rounded or cut edges. Raises where one of those asked for was left.
+// The same for a body with rounded or cut edges. Raises where one of those asked for was left, or none was sharp.
 ZorBody* ImportRounded(ZorBody* iBody, const RoundedSolid& iRounded, const ZorListPtr<ZorEdge>& iAsked, bool iHasSupportInfo,
                        ZorTopData* iTopData);
 

@@ -188,4 +188,10 @@ TEST_F(Chamfers, RefuseWhatCannotBe) {
   const std::unique_ptr<ZorDynChamfer> chamfer = MakeChamfer(body);
   chamfer->Append(nullptr);
   EXPECT_EQ(ErrorOf([&] { chamfer->Run(); }), "TopOpInNull");
+
+  ZorBody* const round = Import(MakeCylinder({0, 0, 0}, 20, 40));
+  ZorDynChamferRibbon smooth(EdgesOf(round, [](const ZorMathPoint& iMiddle) { return std::abs(iMiddle.Z - 20) < 1e-6; }), 1);
+  const std::unique_ptr<ZorDynChamfer> ofSmooth = MakeChamfer(round);
+  ofSmooth->Append(&smooth);
+  EXPECT_EQ(ErrorOf([&] { ofSmooth->Run(); }), "TopOpIntAllGeo");
 }

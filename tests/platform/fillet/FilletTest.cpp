@@ -211,3 +211,18 @@ TEST_F(Fillets, RefusesRibbonsThatAreMissing) {
     EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpInNull");
   }
 }
+
+// Where the faces go on smoothly there is nothing to round: a body as it was would look like a success.
+TEST_F(Fillets, RefusesSmoothEdges) {
+  ZorBody* const body = Import(MakeCylinder({0, 0, 0}, 20, 40));
+  ZorListPtr<ZorEdge> smooth;
+  for (ZorEdge* edge : body->GetCells<ZorEdge>())
+    if (edge->GetStartVertex()->GetMathPoint().Z != edge->GetEndVertex()->GetMathPoint().Z) smooth.Append(edge);
+  ASSERT_GT(smooth.Size(), 0);
+  ZorDynFilletRadius radius(2);
+  ZorDynEdgeFilletRibbon ribbon(smooth, &radius, 1);
+  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
+  fillet->Append(&ribbon);
+  EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpIntAllGeo");
+  EXPECT_FALSE(fillet->GetResult());
+}
