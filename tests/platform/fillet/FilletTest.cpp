@@ -9,8 +9,10 @@
 #include "Shapes.h"
 #include "fillet/ZorDynFillet.h"
 #include "support/JournalCheck.h"
+#include "support/MachinedParts.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
+#include "topology/ZorTopTools.h"
 
 class Fillets : public Operators {
  protected:
@@ -225,4 +227,27 @@ TEST_F(Fillets, RefusesSmoothEdges) {
   fillet->Append(&ribbon);
   EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpIntAllGeo");
   EXPECT_FALSE(fillet->GetResult());
+}
+
+// A part where one of the ribbons doesn't go in cleanly.
+TEST_F(Fillets, SewsRibbonsCleanlyOrNotAtAll) {
+  ZorBody* const body = Import(MakeMachinedPart(5005));
+  const ZorListPtr<ZorEdge> edges = body->GetCells<ZorEdge>();
+  ZorDynFilletRadius radius(0.3);
+  int sewn = 0;
+  for (int k = 5; k <= edges.Size(); k += 5) {
+    const ZorListPtr<ZorFace> faces = ZorTopTools::GetBorderedFaces(edges[k], body);
+    if (faces.Size() != 2) continue;
+    const ZorMathPoint start = edges[k]->GetStartVertex()->GetMathPoint(), end = edges[k]->GetEndVertex()->GetMathPoint();
+    ZorDynFaceFaceFilletRibbon ribbon(faces[1], faces[2], &radius);
+    const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
+    fillet->SetHelpPoint({(start.X + end.X) / 2, (start.Y + end.Y) / 2, (start.Z + end.Z) / 2});
+    fillet->Append(&ribbon);
+    const std::string error = ErrorOf([&] { fillet->Run(); });
+    EXPECT_EQ(fillet->GetResult() == nullptr, !error.empty());
+    if (!fillet->GetResult()) continue;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(fillet->GetResult()))) << k;
+    ++sewn;
+  }
+  EXPECT_GT(sewn, 0);
 }
