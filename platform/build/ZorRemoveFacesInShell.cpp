@@ -6,7 +6,8 @@
 
 ZorBody* ZorCreateBodyWithoutFaces(const ZorBody* iBody, const ZorListPtr<ZorCell>& iFaces) {
   ZorCellIndex gone;
-  for (const ZorCell* face : iFaces) gone.Add(face);
+  for (const ZorCell* face : iFaces)
+    if (face) gone.Add(face);
   ZorListPtr<ZorCell> rest;
   std::vector<short> senses;
   const ZorBodyTable& table = iBody->GetTable();

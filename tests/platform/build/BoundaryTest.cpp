@@ -52,6 +52,18 @@ TEST_F(Boundary, RunsRoundWhatIsLeftOfASkin) {
   }
 }
 
+// A null among the faces to remove takes no other one along.
+TEST_F(Boundary, FacesThatNobodyNamedStay) {
+  ZorListPtrZorCell gone;
+  gone.Append(static_cast<ZorCell*>(nullptr));
+  for (unsigned seed = 5000; seed < 5010; seed++) {
+    SCOPED_TRACE(seed);
+    ZorBody* const part = ZorCreateBodyFromShape(Factory, MakeMachinedPart(seed));
+    const ZorBody* const rest = Run(ZorCreateRemoveFacesInShell(Factory, nullptr, part, gone));
+    EXPECT_EQ(rest->GetCells(2).Size(), part->GetCells(2).Size());
+  }
+}
+
 // The top of a plate with three holes, and two halves of a square that touch at a corner alone.
 TEST_F(Boundary, HasADomainForEachLoop) {
   const ZorBody* const plate = ZorCreateBodyFromShape(Factory, MakeDrilledPlate(80, 20, 5, 4, 3));
