@@ -70,6 +70,9 @@ class ZorBrindleTested ZorAutoBaseLinearZone : public ZorAutoBaseHardZone {
   // Cuts the built surface back at an end, so that its cap begins there. Only after caps were requested.
   void CreateSetbackBody(int iEnd, double iSetbackDistance, ZorPersistentBody* ioConstructionBody, double iDiskRadius);
 
+ protected:
+  void SetLinearZoneInit(int iEnd, ZorAutoBaseLinearZoneInit* iInit) { _Inits[iEnd == 1 ? 0 : 1] = iInit; }
+
  private:
   void IntersectAndDisconnectShells(ZorBody* iDisk, int iEnd, ZorPersistentBody* ioConstructionBody);
 

@@ -211,4 +211,14 @@ TEST_F(AutoFilletOperator, PreviewShowsWhereFilletsWouldBegin) {
     }
 }
 
+TEST_F(AutoFilletOperator, RoundsACube) {
+  const auto fillet = Create(MakeCube(), 10, 10);
+  ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+  ASSERT_NE(fillet->GetResult(), nullptr);
+  const TopoDS_Shape rounded = ZorGetShapeOfBody(fillet->GetResult());
+  // The points that are nowhere farther than 10 from a cube of 80.
+  EXPECT_NEAR(VolumeOf(rounded), 80 * 80 * 80 + 6 * 80 * 80 * 10 + 3 * 80 * M_PI * 100 + 4 * M_PI / 3 * 1000, 10);
+  EXPECT_EQ(fillet->GetResult()->GetCells(2).Size(), 6 + 12 + 8);
+}
+
 }  // namespace

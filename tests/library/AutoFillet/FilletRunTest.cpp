@@ -5,6 +5,8 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
+#include "persistent/ZorPersistentCellsJournal.h"
+#include "topology/ZorDynMassProperties3D.h"
 
 namespace {
 
@@ -112,6 +114,23 @@ TEST_F(FilletRun, LengthsAreThoseOfTheBodyOrTheSmallestRadius) {
   EXPECT_DOUBLE_EQ(Tool.GetRadiusOrBodyLengthTwoThirds(small), 2);
   EXPECT_DOUBLE_EQ(Tool.GetHalfLargestRadius(), 10);
   EXPECT_DOUBLE_EQ(Tool.GetQuarterOfSmallerRadius(), 1.5);  // of the two for all edges
+}
+
+TEST_F(FilletRun, FilletsOfACubeEndAtItsCorners) {
+  Begin(MakeBox({0, 0, 0}, {100, 100, 100}));
+  Run.CreatePolyLines();
+  Run.GenerateBuildableObjects();
+  ZorPersistentCellsJournal journal(&Cells, Configuration, &Context);
+  Run.BuildAndSew(&journal);
+  int fillets = 0;
+  for (ZorAutoBaseZone* const zone : Run.GetZones()) {
+    if (!zone->IsLinear()) continue;
+    fillets++;
+    ASSERT_EQ(zone->GetStatus(), ZorAutoFilletBuilt);
+    ASSERT_TRUE(zone->GetResultBody());
+    EXPECT_NEAR(ZorDynMassProperties3D(zone->GetResultBody()->GetBody(&Context)).GetArea(), 90 * M_PI / 2 * 5, 1e-2);
+  }
+  EXPECT_EQ(fillets, 12);
 }
 
 }  // namespace

@@ -190,7 +190,9 @@ ZorShell* ZorAutoBaseLinearZone::GetShellInBody(const ZorPersistentBody* iBody) 
 ZorAutoFilletBitangentLinearZone* ZorAutoBaseLinearZone::AsBitangentLinearZone() { return nullptr; }
 ZorAutoDraftLinearZone* ZorAutoBaseLinearZone::AsDraftLinearZone() { return nullptr; }
 ZorAutoBaseLinearZoneInit* ZorAutoBaseLinearZone::CreateInit(int iEnd) {
-  return _Inits[iEnd == 1 ? 0 : 1] = new ZorAutoBaseLinearZoneInit(Oracle(), this, iEnd);
+  auto* const init = new ZorAutoBaseLinearZoneInit(Oracle(), this, iEnd);
+  SetLinearZoneInit(iEnd, init);
+  return init;
 }
 void ZorAutoBaseLinearZone::GetSetbackLaws(ZorAutoBaseThreadContext* iContext, ZorListPtr<ZorLaw>& oLaws, int iSide) {
   const double factor = GetSetbackFactor(iSide);

@@ -96,5 +96,5 @@ void Creator::AssignConstructor(ZorAutoBaseLinearZone* ioZone) {
     couple->GetCollidingSupports(supports);
     if (supports.Size() == 1) return ioZone->CreateTritangentConstructor(GetShellData(), false);
   }
-  ioZone->CreateDefaultConstructor();
+  ioZone->ZorAutoBaseLinearZone::CreateDefaultConstructor();  // a blend, whatever the kind of zone has of its own
 }

@@ -6,6 +6,7 @@
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
+#include "AutoFillet/ZorAutoFilletBitangentPolyLineExtractCouple.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "AutoFillet/ZorAutoFilletDressmakerStrategist.h"
 #include "AutoFillet/ZorAutoFilletFrontiersExtractor.h"
@@ -102,7 +103,15 @@ ZorAutoBasePolyLineExtractCouple* Tool::CreateExtractCouple(ZorAutoBasePolyPoint
   }
   if (!iReference->IsOfKind(ZorAutoFilletBuildableObjectsGenerator::Bitangent))
     return new ZorAutoBasePolyLineExtractCouple(Oracle(), iReference->GetKind());
-  ZorRaiseNotImplemented("fillet between two faces");
+  const bool isConvex = iReference->GetOrientation() == 1;
+  auto* const couple = new ZorAutoFilletBitangentPolyLineExtractCouple(Oracle());
+  if (HasManyRadii())
+    couple->SetRadius(isConvex ? iReference->GetFirstRadius() : iReference->GetSecondRadius());
+  else
+    couple->SetRadius(isConvex ? _ConvexRadius : _ConcaveRadius);
+  couple->DetectSnapping(iReference);
+  couple->SetOrientation(iReference->GetOrientation());
+  return couple;
 }
 
 void Tool::ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) {

@@ -3,13 +3,18 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
 #include "AutoBase/ZorAutoBaseSkeleton.h"
+#include "AutoBase/ZorAutoBaseTrack.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
+#include "AutoFillet/ZorAutoFilletHardZone.h"
 #include "AutoFillet/ZorAutoFilletPolyhedralCoupleFinder.h"
 #include "AutoFillet/ZorAutoFilletScan.h"
+#include "AutoFillet/ZorAutoFilletShell.h"
+#include "AutoFillet/ZorAutoFilletZoneCreatorSet.h"
 #include "stream/ZorQelVersionLevel.h"
 
 using Couples = ZorListPtrZorAutoBasePolyPointCouple;
@@ -19,8 +24,8 @@ using Tests = ZorAutoFilletCoupleTests;
 const char* ZorAutoFilletBuildableObjectsInstanciator::GetClassNameW() const {
   return "ZorAutoFilletBuildableObjectsInstanciator";
 }
-ZorAutoBaseHardZoneInit* ZorAutoFilletBuildableObjectsInstanciator::CreateHardZoneInit(ZorAutoBaseHardZone*) {
-  ZorRaiseNotImplemented("ZorAutoFilletHardZoneInit");
+ZorAutoBaseHardZoneInit* ZorAutoFilletBuildableObjectsInstanciator::CreateHardZoneInit(ZorAutoBaseHardZone* iHardZone) {
+  return new ZorAutoFilletHardZoneInit(Oracle(), iHardZone);
 }
 
 Generator::ZorAutoFilletBuildableObjectsGenerator(ZorTopOracle* iOracle) : ZorAutoBuildableObjectsGenerator(iOracle) {}
@@ -183,9 +188,26 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
   CreateZones(*iOperation, skeleton, ioZones, ioObjects);
 }
 
-void Generator::CreateZones(ZorAutoBaseAtomicOperation&, const ZorAutoBaseSkeleton&, ZorListPtrZorAutoBaseZone&,
-                            ZorListPtrZorAutoBaseBuildableObject&) const {
-  ZorRaiseNotImplemented("ZorAutoFilletZoneCreatorSet");
+void Generator::CreateZones(ZorAutoBaseAtomicOperation& iOperation, const ZorAutoBaseSkeleton& iSkeleton,
+                            ZorListPtrZorAutoBaseZone& ioZones, ZorListPtrZorAutoBaseBuildableObject& ioObjects) const {
+  ZorAutoFilletShell* const shell = iOperation.AsFilletShell();
+  if (!shell) return ZorQelnull();
+  ZorAutoFilletBuildableObjectsInstanciator instanciator(Oracle());
+  ZorAutoFilletZoneCreatorSet creators(Oracle(), &instanciator, _Tool, shell);
+  ZorPersistentBody* const inputBody = iOperation.GetInputBody();
+  creators.SetBodyOfCreators(HasFreeBorders() ? inputBody : iOperation.GetPersistentSkin());
+  creators.SetBitangentCreatorData(inputBody);
+  creators.SetLinearZoneCreatorsFlag(HasFreeBorders());
+  creators.SetShellOnAllCreators(iOperation.GetCreationData());
+  creators.SetBitangentCreatorOption(_UsesBlend);
+  creators.SetTrimRibbonCreatorOption(_FitsTrimRibbon);
+  ZorListPtr<ZorAutoBaseTrack> tracks;
+  creators.CreateZones(&iSkeleton, ioZones, tracks, ioObjects);
+  ioObjects.Append(tracks);
+  ioObjects.Append(ioZones);
+  ZorListPtr<ZorAutoBasePolyLineExtractCouple> consumed;
+  creators.GetCreatedZoneLists(consumed);
+  for (const ZorAutoBasePolyLineExtractCouple* const couple : consumed) delete couple;
 }
 
 void Generator::ComputePreviewScans(ZorListPtr<ZorAutoBaseScan>& oScans, const ZorListPtr<ZorAutoBasePolyPoint>* iExcluded) {

@@ -1,0 +1,94 @@
+#include "AutoFillet/ZorAutoFilletHardZone.h"
+
+#include "AutoBase/ZorAutoBaseBuildableObjectsInstanciator.h"
+#include "AutoBase/ZorAutoBaseLinearZone.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoBaseSkeleton.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoFillet/ZorAutoFilletGeneralized3XInitConstructor.h"
+#include "stream/ZorQelVersionLevel.h"
+
+using Zone = ZorAutoFilletHardZone;
+using Creator = ZorAutoFilletHardZoneCreator;
+
+const char* Zone::GetClassNameW() const { return "ZorAutoFilletHardZone"; }
+const char* Zone::GetTypeName() { return "FilletHardZone"; }
+ZorAutoFilletHardZone* Zone::AsFilletHardZone() { return this; }
+void Zone::CreateDefaultConstructor() {
+  if (_Pointed) ZorRaiseNotImplemented("ZorAutoFilletPointedHardZoneConstructor");
+  ZorAutoBaseHardZone::CreateDefaultConstructor();
+}
+
+const char* ZorAutoFilletHardZoneInit::GetClassNameW() const { return "ZorAutoFilletHardZoneInit"; }
+void ZorAutoFilletHardZoneInit::SetWaitConstructor() {
+  if (GetHardZone() && GetHardZone()->AsMultiConvexityCornerZone())
+    ZorRaiseNotImplemented("ZorAutoFilletIntersectionInitConstructor");
+  auto* const constructor = new ZorAutoFilletGeneralized3XInitConstructor(Oracle());
+  constructor->SetBuildableObject(this);
+  SetConstructor(constructor);
+}
+
+const char* Creator::GetClassNameW() const { return "ZorAutoFilletHardZoneCreator"; }
+ZorAutoFilletHardZone* Creator::CreateHardZone() { return new ZorAutoFilletHardZone(Oracle(), nullptr); }
+
+// The fillet runs between two parts of one support, over an edge that fades out.
+static bool HasSameSupport(const ZorAutoBaseSkeletonCartilage& iCartilage) {
+  const ZorAutoBaseSkeletonBone* const bone = iCartilage.GetBone();
+  ZorAutoBaseLinearZone* const zone = bone ? bone->GetLinearZone() : nullptr;
+  if (!zone || !zone->AsBitangentLinearZone()) return false;
+  const auto findSupport = [&](int side) {
+    ZorAutoBaseTrack* const track = zone->GetSideTrack(side);
+    const ZorAutoBasePolyLineExtractTrack* const onExtracts = track ? track->AsPolyLineExtractTrack() : nullptr;
+    return onExtracts ? onExtracts->GetSupport() : nullptr;
+  };
+  return findSupport(1) && findSupport(1) == findSupport(-1);
+}
+
+bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+  const ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
+  if (!joint) return false;
+  if (joint->GetCartilages().size() == 2 && ZorAutoBaseIsSharpEdgeInSmoothSkinActive(Oracle()))
+    for (const auto& cartilage : joint->GetCartilages())
+      if (HasSameSupport(*cartilage)) return false;
+  return ZorAutoBaseHardZoneCreator::IsConcerned(iElement);
+}
+
+HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+  ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
+  if (!joint) {
+    ZorQelnull();
+    return E_FAIL;
+  }
+  ZorListPtr<ZorAutoBaseTrack> tracks;
+  ZorRawCollint sides;
+  CreateCartilageTracks(joint, tracks, sides);
+  ioTracks.Append(tracks);
+  ZorAutoFilletHardZone* const zone = CreateHardZone();
+  ioZones.Append(zone);
+  zone->AddTracks(tracks, sides);
+
+  bool isDegenerated = false;
+  for (const auto& cartilage : joint->GetCartilages()) {
+    const ZorAutoBaseSkeletonBone* const bone = cartilage->GetBone();
+    if (!bone) continue;
+    const ZorAutoBaseLinearZone* const fillet = bone->GetLinearZone();
+    if (!fillet) {
+      ZorQelnull();
+      return E_FAIL;
+    }
+    isDegenerated |= fillet->GetEndFlag1(cartilage->GetBoneEnd());
+  }
+  ZorAutoBaseHardZoneInit* const init = GetInstanciator()->CreateHardZoneInit(zone);
+  ioObjects.Append(init);
+  if (isDegenerated) init->SetDegenerated(true);
+  init->SetWaitConstructor();
+  RegisterNeighbourTracks(joint, init);
+  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet))
+    zone->CreateDefaultConstructor();
+  else
+    zone->ZorAutoBaseHardZone::CreateDefaultConstructor();
+  joint->SetAttachedObject(zone);
+  joint->SetTreated(true);
+  return S_OK;
+}

@@ -1,0 +1,34 @@
+#include "AutoFillet/ZorAutoFilletLinearZoneInitFrom3XConstructor.h"
+
+#include "AutoFillet/ZorAutoFilletTritangentZone.h"
+#include "build/ZorBodyOfCells.h"
+#include "stream/ZorQelVersionLevel.h"
+
+using Constructor = ZorAutoFilletLinearZoneInitFrom3XConstructor;
+
+void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+  ZorAutoFilletBitangentLinearZoneInit* const init = GetBitangentInit();
+  if (!_CornerInit || !init) return ZorQelnull();
+  if (!_CornerInit->IsSolved()) return SetFailure();
+  ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
+  ZorGeoFactory* const factory = context->GetFactory();
+  const ZorMathPlane& plane = _CornerInit->GetPlane(_Index);
+  ZorTemporary<ZorBody> disk;
+  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet))
+    disk.reset(CreateEndDisk(context, _CornerInit->GetPoint((_Index + 2) % 3), _CornerInit->GetPoint(_Index), plane.GetNormal()));
+  else
+    disk.reset(ZorCreateCircularBody(factory, _CornerInit->GetBall().Centre, factory->CreatePlane(plane),
+                                     1.5 * _CornerInit->GetBall().Radius));
+  ZorDomain* const shell = disk ? disk->GetDomain(1) : nullptr;
+  if (!shell) return ZorQelnull();
+  FreezeZorBody(disk.get());
+  init->SetCuttingElement(Oracle()->PersistentCellFactory()->CreatePersistentBody(context, disk.release(), 1), shell);
+  SetBuilt();
+}
+
+ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
+  ZorQelOutput::GetOut() << "[!!] Degrade spherical track in standard track\n";
+  auto* const constructor = new ZorAutoFilletBitangentLinearZoneInitConstructor(Oracle());
+  constructor->SetBuildableObject(GetBitangentInit());
+  return constructor;
+}

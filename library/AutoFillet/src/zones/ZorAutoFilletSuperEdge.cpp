@@ -1,0 +1,111 @@
+#include "AutoFillet/ZorAutoFilletSuperEdge.h"
+
+#include <algorithm>
+
+#include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
+#include "AutoBase/ZorAutoBasePolyPoint.h"
+#include "search/ZorTopPropagationEdge.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopTools.h"
+
+using SuperEdge = ZorAutoFilletSuperEdge;
+
+SuperEdge::ZorAutoFilletSuperEdge(ZorAutoBasePolyLineExtractCouple* iCouple)
+    : ZorOracleObject(iCouple->Oracle()), _Couple(iCouple) {}
+SuperEdge::~ZorAutoFilletSuperEdge() = default;
+std::unique_ptr<SuperEdge> SuperEdge::Create(ZorAutoBasePolyLineExtractCouple* iCouple) {
+  if (iCouple) return std::unique_ptr<SuperEdge>(new SuperEdge(iCouple));
+  ZorQelnull();
+  return nullptr;
+}
+
+// The one whose middle stays nearest to all ends of the couple. Null when one of these is missing.
+static ZorEdge* FindNearestEdge(const ZorListPtrZorEdge& iEdges, const ZorAutoBasePolyLineExtractCouple& iCouple) {
+  std::vector<ZorMathPoint> ends;
+  for (const int side : {1, -1})
+    for (const int end : {1, -1}) {
+      const ZorAutoBasePolyPoint* const point = iCouple.GetExtremityPoint(side, end);
+      if (!point) {
+        ZorQelnull();
+        return nullptr;
+      }
+      point->GetPoint(ends.emplace_back());
+    }
+  const auto distanceOf = [&](const ZorEdge* edge) {
+    ZorCrvParam middle;
+    middle.SetParam(0.5, edge->GetLimits());
+    const ZorMathPoint place = edge->GetEdgeCurve()->EvalPoint(middle.GetValue());
+    double largest = 0;
+    for (const ZorMathPoint& end : ends) largest = std::max(largest, (end - place).SquareNorm());
+    return largest;
+  };
+  return *std::ranges::min_element(iEdges, {}, distanceOf);
+}
+
+ZorEdge* SuperEdge::FindEdge(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, int& oOrientation) const {
+  oOrientation = 0;
+  ZorFace *first = nullptr, *second = nullptr;
+  if (!iBody || !_Couple->FindEndFaces(iContext, iBody, first, second, 0)) return nullptr;
+  ZorListPtrZorEdge common = ZorTopTools::GetAllEdges(first);
+  common.Intersect(ZorTopTools::GetAllEdges(second));
+  if (common.Size() == 0) return nullptr;
+  ZorEdge* const edge = common.Size() > 1 && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet)
+                            ? FindNearestEdge(common, *_Couple)
+                            : common[1];
+  short inShell = 0;
+  if (!edge || !ZorTopTools::GetShell(iBody->GetBody(iContext), first, &inShell)) {
+    ZorQelnull();
+    return nullptr;
+  }
+  // Poly-lines have the edge on their left and the inside of the support on their right, seen with the shell's normals.
+  oOrientation = edge->GetSide(first) * inShell == 1 ? -1 : 1;
+  return edge;
+}
+bool SuperEdge::HasEdge(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody) const {
+  int orientation = 0;
+  return FindEdge(iContext, iBody, orientation) != nullptr;
+}
+
+std::unique_ptr<ZorTopPropagationEdge> SuperEdge::CreatePropagation(ZorAutoBaseThreadContext* iContext,
+                                                                    const ZorPersistentBody* iBody, int& oOrientation) const {
+  ZorEdge* const edge = FindEdge(iContext, iBody, oOrientation);
+  if (!edge) return nullptr;
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration());
+  try {
+    std::unique_ptr<ZorTopPropagationEdge> propagation(
+        ZorCreatePropagationEdge(context->GetFactory(), &topData, iBody->GetBody(context), edge, 1));
+    if (propagation) propagation->Run();
+    return propagation;
+  } catch (ZorXHContext&) {
+    return nullptr;
+  }
+}
+ZorTopPropagationEdge* SuperEdge::GetPropagation(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody,
+                                                 int& oOrientation) {
+  if (iBody != _PropagationBody) {
+    _Propagation = CreatePropagation(iContext, iBody, _Orientation);
+    _PropagationBody = iBody;
+  }
+  oOrientation = _Orientation;
+  return _Propagation.get();
+}
+
+void SuperEdge::GetEndEdgeAndFaces(int iEnd, ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, ZorEdge*& oEdge,
+                                   ZorVertex*& oVertex, ZorFace** oFirst, ZorFace** oSecond) {
+  oEdge = nullptr;
+  oVertex = nullptr;
+  if (oFirst) *oFirst = nullptr;
+  if (oSecond) *oSecond = nullptr;
+  int orientation = 0;
+  const ZorTopPropagationEdge* const chain = GetPropagation(iContext, iBody, orientation);
+  const int count = chain ? chain->GetEdges().Size() : 0;
+  if (count == 0) return;
+  const bool isStart = iEnd * orientation < 1;
+  const int place = isStart ? 1 : count;
+  oEdge = chain->GetEdges()[place];
+  oVertex = isStart ? chain->GetStartVertex() : chain->GetEndVertex();
+  if (chain->GetFirstFaces().Size() != count || chain->GetSecondFaces().Size() != count) return;
+  if (oFirst) *oFirst = chain->GetFirstFaces()[place];
+  if (oSecond) *oSecond = chain->GetSecondFaces()[place];
+}

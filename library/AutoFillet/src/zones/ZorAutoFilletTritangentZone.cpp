@@ -1,0 +1,124 @@
+#include "AutoFillet/ZorAutoFilletTritangentZone.h"
+
+#include <cmath>
+
+#include "AutoBase/ZorAutoBaseLinearZone.h"
+#include "AutoBase/ZorAutoBaseSkeleton.h"
+#include "AutoFillet/ZorAutoFillet3XReconvergerConstructor.h"
+#include "AutoFillet/ZorAutoFilletBitangentLinearZoneInit.h"
+#include "AutoFillet/ZorAutoFilletBitangentPolyLineExtractCouple.h"
+#include "AutoFillet/ZorAutoFilletSphericalZoneConstructor.h"
+
+using Zone = ZorAutoFilletTritangentZone;
+using Init = ZorAutoFilletTritangentZoneInit;
+using Creator = ZorAutoFilletTritangentZoneCreator;
+
+const char* Zone::GetClassNameW() const { return "ZorAutoFilletTritangentZone"; }
+const char* Zone::GetTypeName() { return "TritangentZone"; }
+void Zone::CreateSphericalConstructor() {
+  auto* const constructor = new ZorAutoFilletSphericalZoneConstructor(Oracle());
+  constructor->SetBuildableObject(this);
+  SetConstructor(constructor);
+}
+void Zone::SetTritangentInit(Init* iInit) {
+  _TritangentInit = iInit;
+  SetInit(iInit);
+}
+
+Init::ZorAutoFilletTritangentZoneInit(ZorTopOracle* iOracle, Zone* iZone)
+    : ZorAutoBaseHardZoneInit(iOracle, iZone), _TritangentZone(iZone) {
+  if (iZone) iZone->SetTritangentInit(this);
+}
+const char* Init::GetClassNameW() const { return "ZorAutoFilletTritangentZoneInit"; }
+double Init::GetBuildCostEstimation() { return 0; }
+void Init::CreateReconvergerConstructor() {
+  auto* const constructor = new ZorAutoFillet3XReconvergerConstructor(Oracle());
+  constructor->SetBuildableObject(this);
+  SetConstructor(constructor);
+}
+
+HRESULT Init::GetCommonRadiusAndOrientation(double& oRadius, int& oOrientation) const {
+  for (int pair = 1; pair <= 3; ++pair) {
+    ZorAutoBaseLinearZoneInit* const end = GetLinearZoneInits().GetOrNull(2 * pair - 1);
+    const ZorAutoFilletBitangentLinearZoneInit* const filletEnd = end ? end->AsBitangentLinearZoneInit() : nullptr;
+    const ZorAutoFilletBitangentPolyLineExtractCouple* const couple = filletEnd ? filletEnd->GetBitangentCouple() : nullptr;
+    if (!couple) {
+      ZorQelnull();
+      return E_FAIL;
+    }
+    if (pair == 1) {
+      oRadius = couple->GetRadius();
+      oOrientation = couple->GetOrientation();
+    } else if (std::abs(couple->GetRadius() - oRadius) > Oracle()->Tolerance().Length() ||
+               couple->GetOrientation() != oOrientation) {
+      return E_FAIL;
+    }
+  }
+  return S_OK;
+}
+
+void Init::SetBall(const ZorAutoFilletCornerBall& iBall) {
+  _Ball = iBall;
+  _Solved = true;
+}
+const ZorMathPoint& Init::GetPoint(int iPointIndex) const {
+  if (iPointIndex < 0 || iPointIndex >= 3) ZorFatalError("AssertionFailed:0 <= iPointIndex && iPointIndex < 3");
+  return _Ball.Points[static_cast<std::size_t>(iPointIndex)];
+}
+const ZorMathPlane& Init::GetPlane(int iPlaneIndex) const {
+  if (iPlaneIndex < 0 || iPlaneIndex >= 3) ZorFatalError("AssertionFailed:0 <= iPlaneIndex && iPlaneIndex < 3");
+  return _Ball.Planes[static_cast<std::size_t>(iPlaneIndex)];
+}
+
+const char* Creator::GetClassNameW() const { return "ZorAutoFilletTritangentZoneCreator"; }
+bool Creator::IsConcerned(ZorAutoBaseSkeletonElement* iElement) {
+  ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
+  if (!joint) return false;
+  int count = 0;
+  bool areUsable = false, haveSameConvexity = false;
+  AnalyseJointConvexity(joint, count, areUsable, haveSameConvexity);
+  return count == 3 && areUsable && haveSameConvexity;
+}
+
+HRESULT Creator::TieFillets(const ZorAutoBaseSkeletonJoint& iJoint, Init* iInit) const {
+  int index = 0;
+  for (const auto& cartilage : iJoint.GetCartilages()) {
+    const ZorAutoBaseSkeletonBone* const bone = cartilage->GetBone();
+    if (!bone) continue;
+    const ZorAutoBaseLinearZone* const fillet = bone->GetLinearZone();
+    ZorAutoBaseLinearZoneInit* const end = fillet ? fillet->GetLinearZoneInit(cartilage->GetBoneEnd()) : nullptr;
+    ZorAutoFilletBitangentLinearZoneInit* const filletEnd = end ? end->AsBitangentLinearZoneInit() : nullptr;
+    if (!filletEnd) {
+      ZorQelnull();
+      return E_FAIL;
+    }
+    filletEnd->CreateFrom3XConstructor(iInit, index++);
+  }
+  return S_OK;
+}
+
+HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
+                             ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+  ZorAutoBaseSkeletonJoint* const joint = iElement->AsJoint();
+  if (!joint) {
+    ZorQelnull();
+    return E_FAIL;
+  }
+  auto* const zone = new ZorAutoFilletTritangentZone(Oracle());
+  ioZones.Append(zone);
+  zone->CreateSphericalConstructor();
+  auto* const init = new ZorAutoFilletTritangentZoneInit(Oracle(), zone);
+  ioObjects.Append(init);
+  if (TieFillets(*joint, init) != S_OK) return E_FAIL;
+  init->CreateReconvergerConstructor();
+  joint->SetAttachedObject(zone);
+  joint->SetTreated(true);
+
+  ZorListPtr<ZorAutoBaseTrack> tracks;
+  ZorRawCollint sides;
+  CreateCartilageTracks(joint, tracks, sides);
+  ioTracks.Append(tracks);
+  zone->AddTracks(tracks, sides);
+  RegisterNeighbourTracks(joint, init);
+  return S_OK;
+}

@@ -1,0 +1,42 @@
+#include "AutoFillet/ZorAutoFilletZoneCreatorSet.h"
+
+#include "AutoFillet/ZorAutoFilletBitangentLinearZoneCreator.h"
+#include "AutoFillet/ZorAutoFilletHardZone.h"
+#include "AutoFillet/ZorAutoFilletTrimRibbonZoneCreator.h"
+#include "AutoFillet/ZorAutoFilletTritangentZone.h"
+
+using Set = ZorAutoFilletZoneCreatorSet;
+
+template <class Creator, class... Arguments>
+Creator* Set::Add(Arguments... iArguments) {
+  auto creator = std::make_unique<Creator>(Oracle(), GetInstanciator(), iArguments...);
+  Creator* const added = creator.get();
+  RegisterCreator(added);
+  _OwnedCreators.push_back(std::move(creator));
+  return added;
+}
+
+Set::ZorAutoFilletZoneCreatorSet(ZorTopOracle* iOracle, ZorAutoBaseBuildableObjectsInstanciator* iInstanciator,
+                                 ZorAutoConstantFilletTool* iTool, ZorAutoFilletShell* iShell)
+    : ZorAutoBaseZoneCreatorSet(iOracle, iInstanciator) {
+  _Bitangent = Add<ZorAutoFilletBitangentLinearZoneCreator>(iShell);
+  _TrimRibbon = Add<ZorAutoFilletTrimRibbonZoneCreator>(iTool);
+  _Linear = Add<ZorAutoBaseLinearZoneCreator>();
+  Add<ZorAutoFilletTritangentZoneCreator>();
+  Add<ZorAutoFilletHardZoneCreator>();
+}
+Set::~ZorAutoFilletZoneCreatorSet() = default;
+
+void Set::SetLinearZoneCreatorsFlag(int iTrackOption) {
+  _Bitangent->SetTrackOption(iTrackOption);
+  _Linear->SetTrackOption(iTrackOption);
+}
+void Set::SetShellOnAllCreators(ZorOracleObject* iShellData) {
+  for (const auto& creator : _OwnedCreators) creator->SetShellData(iShellData);
+}
+void Set::SetBitangentCreatorOption(bool iIsDisabled) { _Bitangent->SetEnabled(!iIsDisabled); }
+void Set::SetTrimRibbonCreatorOption(bool iFits) { _TrimRibbon->SetFitOption(iFits); }
+void Set::SetBitangentCreatorData(ZorPersistentBody* iInputBody) { _Bitangent->SetInputBody(iInputBody); }
+void Set::GetCreatedZoneLists(ZorListPtr<ZorAutoBasePolyLineExtractCouple>& ioCouples) const {
+  ioCouples.Append(_TrimRibbon->GetConsumedCouples());
+}

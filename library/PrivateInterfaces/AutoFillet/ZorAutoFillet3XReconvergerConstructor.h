@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "AutoBase/ZorAutoBaseUVWContextSet.h"
+#include "AutoFillet/ZorAutoFilletTritangentZone.h"
+
+// Finds the ball that touches the three supports of a corner.
+class ZorBrindleTested ZorAutoFillet3XReconvergerConstructor : public ZorAutoBaseConstructor {
+ public:
+  using ZorAutoBaseConstructor::ZorAutoBaseConstructor;
+  const char* GetClassNameW() const override;
+  void Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) override;
+  void SetExpectations() override;  // nothing
+  ZorAutoBaseConstructor* CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor& oForOthers) override;
+
+  void SetBuildableObject(ZorAutoFilletTritangentZoneInit* iInit);
+
+  using Places = std::vector<ZorAutoBaseUVContext>;
+  // One on each face that the points know, in their middle. On a closed surface that is the middle of the shorter way round.
+  static Places FindMiddles(const std::vector<const ZorAutoBaseUVWContextSet*>& iPoints);
+  // Where the ball of that side touches the surfaces of the three faces. Empty when there is none, or it leaves a face.
+  Places ReconvergeSphere(ZorAutoBaseThreadContext* iContext, const std::array<const ZorAutoBaseUVContext*, 3>& iStarts,
+                          int iOrientation, double iRadius) const;
+
+ private:
+  Places ComputeCornerContexts(ZorAutoBaseThreadContext* iContext, double iRadius, int iOrientation) const;
+  bool CreateVertices(ZorAutoBaseThreadContext* iContext, const Places& iContacts) const;
+  bool TieFillets() const;
+
+  ZorAutoFilletTritangentZoneInit* _Init = nullptr;
+};
