@@ -8,6 +8,7 @@
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "cut/ZorDynTrimSew.h"
+#include "cut/ZorHybAssemble.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
@@ -251,11 +252,11 @@ std::vector<ZorTemporary<ZorBody>> Maker::ExtractBodies(const Pattern& iPattern)
     bodies.back()->AddDomain(all);
     return bodies;
   }
-  if (domains == 0 || (domains > 1 && !iPattern.HasSeparateShells)) {
-    Trace(iPattern.HasSeparateShells ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
+  if (domains == 0) {
+    Trace("#t : BodyToSew->GetNbDomains() == 0 !!!");
     return bodies;
   }
-  if (domains == 1) {
+  if (domains == 1 || !iPattern.HasSeparateShells) {
     bodies.push_back(std::move(whole));
     return bodies;
   }
@@ -280,6 +281,26 @@ ZorListPtrZorPersistentCell Maker::FindCells(const ZorBody* iBody) const {
   return found;
 }
 
+// Zones have an edge each where they meet. Sewn they share it.
+static ZorBody* JoinZones(const ZorTopOracle& iOracle, const ZorBody* iBody, ZorQelJournalList* ioJournal) {
+  ZorGeoFactory* const factory = iOracle.RetrieveThreadContext()->GetFactory();
+  std::vector<ZorTemporary<ZorBody>> parts;
+  ZorListPtrZorBody bodies;
+  for (int i = 1; i <= iBody->GetNumberOfDomains(); i++) {
+    parts.emplace_back(factory->CreateBody());
+    parts.back()->AddDomain(iBody->GetDomain(i));
+    bodies.Append(parts.back().get());
+  }
+  ZorTopData topData(iOracle.GetSoftwareConfiguration(), ioJournal);
+  try {
+    const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(factory, &topData, bodies));
+    assembly->Run();
+    return assembly->GetResult();
+  } catch (ZorXHContext&) {
+    return nullptr;
+  }
+}
+
 // The target with the body in it, or null.
 ZorPersistentBody* Maker::TrimSew(ZorBody* iBody, const Pattern& iPattern, Sewing& ioSewing,
                                   ZorListPtrZorPersistentCell& oBlamed) {
@@ -294,7 +315,10 @@ ZorPersistentBody* Maker::TrimSew(ZorBody* iBody, const Pattern& iPattern, Sewin
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
-  ZorBody* const sewn = RunTrimSew(iBody, iPattern, ioSewing, journal, oBlamed);
+  const ZorTemporary<ZorBody> joined(iBody->GetNumberOfDomains() > 1 ? JoinZones(*Oracle(), iBody, journal) : nullptr);
+  ZorBody* const tool = joined ? joined.get() : iBody;
+  if (tool->GetNumberOfDomains() != 1) return refuse("#t : BodyToSew->GetNbDomains() != 1 !!!");
+  ZorBody* const sewn = RunTrimSew(tool, iPattern, ioSewing, journal, oBlamed);
   if (!sewn) return refuse(nullptr);
   ++_SuccessfulSewings;
   sewn->Freeze();
@@ -330,16 +354,24 @@ ZorBody* Maker::RunTrimSew(ZorBody* iBody, const Pattern& iPattern, const Sewing
   for (const auto& cells : {_SewnCells, iSewing.Cells})
     for (ZorPersistentCell* const cell : cells)
       if (ZorPersistentFace* const face = cell->CastToFace()) sewn.Append(face);
+  // What became of a cell of the construction body in this one.
+  ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
+  spy.SetLookedUpDimension(-2);
+  const auto find = [&](const ZorCell* cell) -> ZorCell* {
+    ZorListPtrZorCell images;
+    spy.SpyCell(ioJournal, cell, images);
+    return images.Size() == 1 && iBody->Contains(images[1]) ? images[1] : nullptr;
+  };
   ZorListPtrZorFace caps;
   for (const ZorPersistentShell* const cap : iPattern.CapShells)
     for (ZorFace* const face :
          ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, _ConstructionBody, cap->GetPersistentFaces()))
-      if (iBody->Contains(face)) caps.Append(face);
+      if (ZorCell* const image = find(face)) caps.Append(static_cast<ZorFace*>(image));
   ZorListPtrZorVertex vertices;
   for (const ZorPersistentCell* const cell : iPattern.RelimitingCells) {
     ZorListPtrZorCell images;
     if (cell && cell->GetDimension() == 0) cell->GetRepresentationInContainer(context, _ConstructionBody, images);
-    if (images.Size() == 1 && iBody->Contains(images[1])) vertices.Append(static_cast<ZorVertex*>(images[1]));
+    if (ZorCell* const image = images.Size() == 1 ? find(images[1]) : nullptr) vertices.Append(static_cast<ZorVertex*>(image));
   }
 
   const ZorAutoOpCall call("ZorDynSolidTrimSew");
