@@ -1,6 +1,12 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepLib.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Solid.hxx>
 #include <cmath>
 #include <sstream>
 
@@ -211,14 +217,39 @@ TEST_F(AutoFilletOperator, PreviewShowsWhereFilletsWouldBegin) {
     }
 }
 
-TEST_F(AutoFilletOperator, RoundsACube) {
-  const auto fillet = Create(MakeCube(), 10, 10);
-  ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
-  ASSERT_NE(fillet->GetResult(), nullptr);
-  const TopoDS_Shape rounded = ZorGetShapeOfBody(fillet->GetResult());
-  // The points that are nowhere farther than 10 from a cube of 80.
-  EXPECT_NEAR(VolumeOf(rounded), 80 * 80 * 80 + 6 * 80 * 80 * 10 + 3 * 80 * M_PI * 100 + 4 * M_PI / 3 * 1000, 10);
-  EXPECT_EQ(fillet->GetResult()->GetCells(2).Size(), 6 + 12 + 8);
+// Four corners of a cube.
+TopoDS_Shape MakeTetrahedron(double iEdge) {
+  const double side = iEdge / std::sqrt(2);
+  const gp_Pnt corners[] = {{0, 0, 0}, {side, side, 0}, {side, 0, side}, {0, side, side}};
+  BRepBuilderAPI_Sewing sewing;
+  for (int i = 0; i < 4; ++i)
+    sewing.Add(BRepBuilderAPI_MakeFace(
+        BRepBuilderAPI_MakePolygon(corners[i], corners[(i + 1) % 4], corners[(i + 2) % 4], true).Wire(), true));
+  sewing.Perform();
+  TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape()));
+  BRepLib::OrientClosedSolid(solid);
+  return solid;
+}
+
+TEST_F(AutoFilletOperator, RoundsSolids) {
+  struct Case {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Radius, Volume;
+    int Faces, Edges, Vertices;
+  };
+  for (const Case& now : {Case{"cube", MakeBox({0, 0, 0}, {100, 100, 100}), 10, 975587.014, 26, 48, 24},
+                          Case{"box", MakeBox({0, 0, 0}, {100, 60, 40}), 5, 235875.4, 26, 48, 24},
+                          Case{"tetrahedron", MakeTetrahedron(100), 5, 111445.319, 14, 24, 12}}) {
+    const auto fillet = Create(ZorCreateBodyFromShape(Factory, now.Solid), now.Radius, now.Radius);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "") << now.Name;
+    ZorBody* const result = fillet->GetResult();
+    ASSERT_NE(result, nullptr) << now.Name;
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(result)), now.Volume, 1e-6 * now.Volume) << now.Name;
+    EXPECT_EQ(result->GetCells(2).Size(), now.Faces) << now.Name;
+    EXPECT_EQ(result->GetCells(1).Size(), now.Edges) << now.Name;
+    EXPECT_EQ(result->GetCells(0).Size(), now.Vertices) << now.Name;
+  }
 }
 
 }  // namespace
