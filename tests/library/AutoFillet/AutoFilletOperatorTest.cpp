@@ -252,4 +252,14 @@ TEST_F(AutoFilletOperator, RoundsSolids) {
   }
 }
 
+// What the ball leaves of the rims: by the theorem of Pappus, the corner's area times the way of its centre.
+TEST_F(AutoFilletOperator, RoundsTheRimsOfACylinder) {
+  const auto fillet = Create(ZorCreateBodyFromShape(Factory, MakeCylinder({0, 0, 0}, 30, 50)), 4, 4);
+  ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+  ASSERT_NE(fillet->GetResult(), nullptr);
+  const double square = 16, quarter = M_PI * 4;  // of the corner's section, and of the disk in it
+  const double removed = 2 * M_PI * (square * 28 - quarter * (26 + 16 / (3 * M_PI)));
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(fillet->GetResult())), M_PI * 900 * 50 - 2 * removed, 1);
+}
+
 }  // namespace

@@ -124,6 +124,7 @@ bool Constructor::TreatEndLinkTrack(int iEnd, ZorAutoBaseGeoTrack* iGeoTrack, Zo
 }
 
 bool Constructor::SetSideTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iCutBody) const {
+  if (_BitangentZone->GetBitangentCouple()->IsClosed()) return true;  // a ring, without ends
   ZorListPtr<ZorAutoBaseTrack> tracks;
   ZorRawCollint ends;
   ZorListPtr<ZorAutoBaseLinearZoneInit> inits;
