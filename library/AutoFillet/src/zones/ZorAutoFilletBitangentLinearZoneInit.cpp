@@ -81,7 +81,7 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   if (isOpen) return SetBuilt();
   const ZorMathVector across = places[1] - places[0];
   if (across.Norm() <= context->GetFactory()->GetResolution()) return SetFailure();
-  ZorBody* const disk = CreateEndDisk(context, places[0], places[1], across ^ (normals[0] + normals[1]));
+  ZorBody* const disk = CreateEndDisk(context, places[0], places[1], (normals[0] + normals[1]) ^ across);
   if (!disk) return ZorQelnull();
   FreezeZorBody(disk);
   _BitangentInit->SetCuttingElement(Oracle()->PersistentCellFactory()->CreatePersistentBody(context, disk, 1),
