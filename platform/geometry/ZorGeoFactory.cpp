@@ -85,10 +85,6 @@ void ZorCloseQelContainer(ZorGeoFactory* iFactory) {
   iFactory->Release();
 }
 
-void ZorRemover::operator()(ZorIQelObject* iObject) const {
-  if (iObject && iObject->GetFactory()) iObject->GetFactory()->Remove(iObject, 1);
-}
-
 double ZorTolerance::Valid(double iValue) const {
   if (IsValid()) return iValue;
   ZorQelnull();

@@ -104,12 +104,44 @@ class ZorPlatformAPI ZorGeoFactory : public ZorBaseUnknown, public ZorGeoFactory
   mutable ZorExtensions _Extensions;
 };
 
-struct ZorPlatformAPI ZorRemover {
-  void operator()(ZorIQelObject* iObject) const;  // mode 1, in the object's own factory
-};
-// Something an operator makes on its way and doesn't hand out. Never holds an input.
+// Something an operator makes on its way and doesn't hand out: removed with mode 1 in its own factory. Never holds an input. It
+// keeps a reference, so an object that was removed before, or whose factory was closed, isn't touched after its end.
 template <class T>
-using ZorTemporary = std::unique_ptr<T, ZorRemover>;
+class ZorTemporary {
+ public:
+  ZorTemporary(std::nullptr_t = nullptr) {}
+  explicit ZorTemporary(T* iObject) : _Object(iObject) {
+    if (_Object) _Object->AddRef();
+  }
+  ZorTemporary(ZorTemporary&& ioOther) noexcept : _Object(std::exchange(ioOther._Object, nullptr)) {}
+  template <class U>
+  requires(std::is_convertible_v<U*, T*>) ZorTemporary(ZorTemporary<U>&& ioOther) : ZorTemporary(ioOther.release()) {}
+  ZorTemporary& operator=(ZorTemporary&& ioOther) noexcept {
+    if (this != &ioOther) Drop(std::exchange(_Object, std::exchange(ioOther._Object, nullptr)));
+    return *this;
+  }
+  ~ZorTemporary() { Drop(_Object); }
+
+  void reset(T* iObject = nullptr) { *this = ZorTemporary(iObject); }
+  // Handed out: the factory keeps it.
+  T* release() {
+    if (_Object) _Object->Release();
+    return std::exchange(_Object, nullptr);
+  }
+  T* get() const { return _Object; }
+  T* operator->() const { return _Object; }
+  T& operator*() const { return *_Object; }
+  explicit operator bool() const { return _Object != nullptr; }
+  friend bool operator==(const ZorTemporary& iTemporary, const T* iObject) { return iTemporary._Object == iObject; }
+
+ private:
+  static void Drop(T* iObject) {
+    if (!iObject) return;
+    if (ZorGeoFactory* const factory = iObject->GetFactory()) factory->Remove(iObject, 1);
+    iObject->Release();
+  }
+  T* _Object = nullptr;
+};
 
 ZorPlatformAPI ZorGeoFactory* ZorCreateQelContainer(double iResolution = 0.001);
 // Frees all in it, also extensions that hold the factory.

@@ -17,10 +17,11 @@ class ZorCellIndex {
   }
   std::size_t GetSize() const { return _Size; }
 
-  std::int32_t Find(const void* iKey) const { return _Slots.empty() ? Absent : _Slots[Locate(iKey)].Number; }
+  std::int32_t Find(const void* iKey) const { return _Slots.empty() || !iKey ? Absent : _Slots[Locate(iKey)].Number; }
 
-  // The key's number, Absent when it is new: then it waits for one. Valid until the next key comes in.
+  // The key's number, Absent when it is new: then it waits for one. Valid until the next key comes in. Null has none.
   std::int32_t& operator[](const void* iKey) {
+    if (!iKey) return _OfNull = Absent;
     if (2 * (_Size + 1) > _Slots.size()) Resize(_Slots.empty() ? 16 : 2 * _Slots.size());
     Slot& slot = _Slots[Locate(iKey)];
     if (!slot.Key) {
@@ -29,8 +30,8 @@ class ZorCellIndex {
     }
     return slot.Number;
   }
-  // Whether the key is new.
-  bool Add(const void* iKey) { return std::exchange((*this)[iKey], 0) == Absent; }
+  // Whether the key is new; null never is.
+  bool Add(const void* iKey) { return iKey && std::exchange((*this)[iKey], 0) == Absent; }
 
  private:
   struct Slot {
@@ -56,4 +57,5 @@ class ZorCellIndex {
   std::vector<Slot> _Slots;  // a power of two
   std::size_t _Size = 0;
   int _Shift = 0;
+  std::int32_t _OfNull = Absent;
 };

@@ -25,7 +25,7 @@ void ZorTopMultiResult::ReleaseResults() {
   _Walked = 0;
   for (Solution& solution : solutions) {
     solution.Journal = nullptr;  // it refers to cells of the body
-    if (!solution.IsTaken && solution.Body) ZorRemover()(solution.Body);
+    if (!solution.IsTaken) ZorTemporary<ZorBody>(solution.Body).reset();
   }
 }
 

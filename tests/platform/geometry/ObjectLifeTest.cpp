@@ -184,3 +184,20 @@ TEST(TypeCodes, TellAncestors) {
   }
   ZorCloseQelContainer(factory);
 }
+
+// What an operator makes on its way may be removed by somebody else first, or lose its factory.
+TEST_F(ObjectLife, TemporaryObjectsGoOnce) {
+  {
+    Node* const part = new Node(Factory);
+    ZorTemporary<Node> whole(new Node(Factory, {part}));
+    Factory->Remove(whole.get(), 1);
+    Node* const other = new Node(Factory);  // may take the address of what has gone
+    whole.reset();
+    EXPECT_EQ(Node::alive, 1);
+    EXPECT_TRUE(Factory->Contains(other));
+  }
+  ZorGeoFactory* const another = ZorCreateQelContainer();
+  const ZorTemporary<Node> left(new Node(another));
+  ZorCloseQelContainer(another);
+  EXPECT_EQ(left->GetFactory(), nullptr);
+}
