@@ -8,6 +8,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "system/ZorExport.h"
+
 class ZorIQelObject;
 
 // Who lives in a factory, by address and by tag. Every cell and curve of a model enters it and leaves it again: objects made one
@@ -19,8 +21,8 @@ class ZorObjectTable {
   std::uint32_t Enter(ZorIQelObject* iObject);  // answers its tag: one more than the last
   void Leave(const ZorIQelObject* iObject, std::uint32_t iTag);
 
-  bool Contains(const ZorIQelObject* iAddress) const;  // the object may be gone: the address alone is looked at
-  ZorIQelObject* Find(std::uint32_t iTag) const;       // or null
+  ZorPlatformAPI bool Contains(const ZorIQelObject* iAddress) const;  // the object may be gone: the address alone is looked at
+  ZorIQelObject* Find(std::uint32_t iTag) const;                      // or null
   int GetSize() const { return _Size.load(std::memory_order_relaxed); }
   std::vector<std::uint32_t> GetTags() const;  // rising
 
