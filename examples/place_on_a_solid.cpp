@@ -7,22 +7,16 @@
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
-#include <BRep_Builder.hxx>
-#include <Message.hxx>
-#include <Message_Messenger.hxx>
-#include <STEPControl_Reader.hxx>
-#include <STEPControl_Writer.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Compound.hxx>
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <memory>
 
+#include "StepFiles.h"
 #include "ZorTopLineOperator.h"
 #include "ZorTopPointOperator.h"
-#include "engine/ZorEngineBridge.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
@@ -31,22 +25,6 @@ static TopoDS_Shape MakeDrilledBlock() {
   BRepFilletAPI_MakeFillet rounding(block);
   rounding.Add(8, TopoDS::Edge(TopExp_Explorer(block, TopAbs_EDGE).Current()));
   return BRepAlgoAPI_Cut(rounding.Shape(), BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(45, 25, 0), gp::DZ()), 9, 30).Shape()).Shape();
-}
-
-static TopoDS_Shape ReadStep(const char* iFile) {
-  STEPControl_Reader reader;
-  if (reader.ReadFile(iFile) != IFSelect_RetDone) return {};
-  reader.TransferRoots();
-  return reader.OneShape();
-}
-
-static bool WriteStep(const ZorListPtrZorBody& iBodies, const char* iFile) {
-  BRep_Builder builder;
-  TopoDS_Compound all;
-  builder.MakeCompound(all);
-  for (const ZorBody* body : iBodies) builder.Add(all, ZorGetShapeOfBody(body));
-  STEPControl_Writer writer;
-  return writer.Transfer(all, STEPControl_AsIs) == IFSelect_RetDone && writer.Write(iFile) == IFSelect_RetDone;
 }
 
 // Where the only edge of a wire starts and ends, in hundredths.
@@ -113,7 +91,6 @@ static void PlaceOnSolid(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, co
 }
 
 int main(int iCount, char** iArguments) {
-  Message::DefaultMessenger()->ChangePrinters().Clear();  // the STEP translator's
   const TopoDS_Shape part = iCount > 1 ? ReadStep(iArguments[1]) : MakeDrilledBlock();
   if (part.IsNull()) {
     std::printf("%s can't be read.\n", iArguments[1]);

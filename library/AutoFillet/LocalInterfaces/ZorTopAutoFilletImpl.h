@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
-#include "AutoBase/ZorAutoBaseScan.h"
 #include "AutoFillet/ZorAutoFilletParting.h"
+#include "ZorAutoBaseScan.h"
 #include "ZorTopAutoFillet.h"
 
 class ZorAutoConstantFilletTool;

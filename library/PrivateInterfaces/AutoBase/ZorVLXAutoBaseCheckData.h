@@ -5,7 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "AutoBase/ZorAutoBaseScan.h"
+#include "Registration/ZorBrindleTested.h"
+#include "ZorAutoBaseScan.h"
 #include "geometry/ZorQelAttribute.h"
 #include "system/ZorList.h"
 

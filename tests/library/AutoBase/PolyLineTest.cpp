@@ -1,8 +1,8 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineSegmentation.h"
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
-#include "AutoBase/ZorAutoBaseScan.h"
 #include "RecognitionFixture.h"
+#include "ZorAutoBaseScan.h"
 #include "mesh/ZorCldPolygon.h"
 #include "stream/ZorQelVersionLevel.h"
 

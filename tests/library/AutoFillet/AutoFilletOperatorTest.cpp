@@ -10,8 +10,8 @@
 #include <cmath>
 #include <sstream>
 
-#include "AutoBase/ZorAutoBaseScan.h"
-#include "AutoFillet/ZorAutoFilletScan.h"
+#include "ZorAutoBaseScan.h"
+#include "ZorAutoFilletScan.h"
 #include "ZorTopAutoFilletParting.h"
 #include "ZorTopVLXAutoFillet.h"
 #include "support/Operators.h"

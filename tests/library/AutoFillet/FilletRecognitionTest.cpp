@@ -13,8 +13,8 @@
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
-#include "AutoFillet/ZorAutoFilletScan.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
+#include "ZorAutoFilletScan.h"
 
 // From a body to poly-lines and couples, as a run does it.
 class FilletRecognition : public Recognition {

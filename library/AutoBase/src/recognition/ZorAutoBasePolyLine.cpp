@@ -6,8 +6,8 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineSegmentation.h"
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
-#include "AutoBase/ZorAutoBaseScan.h"
 #include "PolyLineNodes.h"
+#include "ZorAutoBaseScan.h"
 
 using Line = ZorAutoBasePolyLine;
 

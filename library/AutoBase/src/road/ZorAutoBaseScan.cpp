@@ -1,4 +1,4 @@
-#include "AutoBase/ZorAutoBaseScan.h"
+#include "ZorAutoBaseScan.h"
 
 #include "build/ZorTopWire.h"
 #include "topology/ZorBody.h"

@@ -12,9 +12,9 @@
 #include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
 #include "AutoFillet/ZorAutoFilletHardZone.h"
 #include "AutoFillet/ZorAutoFilletPolyhedralCoupleFinder.h"
-#include "AutoFillet/ZorAutoFilletScan.h"
 #include "AutoFillet/ZorAutoFilletShell.h"
 #include "AutoFillet/ZorAutoFilletZoneCreatorSet.h"
+#include "ZorAutoFilletScan.h"
 #include "stream/ZorQelVersionLevel.h"
 
 using Couples = ZorListPtrZorAutoBasePolyPointCouple;

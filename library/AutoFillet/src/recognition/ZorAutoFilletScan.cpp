@@ -1,3 +1,3 @@
-#include "AutoFillet/ZorAutoFilletScan.h"
+#include "ZorAutoFilletScan.h"
 
 ZorAutoFilletScan* ZorAutoFilletScan::AsFilletScan() { return this; }

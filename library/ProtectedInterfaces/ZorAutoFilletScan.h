@@ -1,9 +1,9 @@
 #pragma once
 
-#include "AutoBase/ZorAutoBaseScan.h"
+#include "ZorAutoBaseScan.h"
 
 // Where the automatic fillet would run, type 0, or where it would leave borders sharp, type 4.
-class ZorBrindleTested ZorAutoFilletScan : public ZorAutoBaseScan {
+class ZorBrindleAPI ZorAutoFilletScan : public ZorAutoBaseScan {
  public:
   static constexpr ScanType FilletTracks{0}, NonFilletBorders{4};
 

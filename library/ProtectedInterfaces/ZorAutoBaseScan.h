@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "Registration/ZorBrindleTested.h"
+#include "ZorBrindleExport.h"
 #include "math/ZorMathPoint.h"
 #include "system/ZorList.h"
 #include "system/ZorQelVirtual.h"
@@ -16,7 +16,7 @@ class ZorTopData;
 class ZorWire;
 
 // Runs of points with their normals that an operation shows before it works. One object holds runs of one type.
-class ZorBrindleTested ZorAutoBaseScan : public ZorQelVirtual {
+class ZorBrindleAPI ZorAutoBaseScan : public ZorQelVirtual {
  public:
   enum ScanType : int {};
 
