@@ -201,7 +201,7 @@ void ZorTopologicalOperator::CleanNewerUnused(ZorBody* iMarker) {
       auto* object = dynamic_cast<ZorGeometry*>(factory->FindObject(tag));
       if (!object || object->IsUsed() || dynamic_cast<ZorBody*>(object)) continue;
       factory->Remove(object, 0);
-      hasRemoved = true;
+      hasRemoved = hasRemoved || !factory->FindObject(tag);  // one that somebody holds stays
     }
   }
 }

@@ -68,5 +68,7 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     for (const EdgeToRound& edge : GetRadii(*ribbon, body)) asked.push_back(edge);
     edges.Append(ribbon->GetSupport());
   }
-  return ImportRounded(body, RoundEdges(ShapeOf(body), asked), edges, _HasSupportInfo, GetTopData());
+  RoundedSolid rounded = RoundEdges(ShapeOf(body), asked);
+  if (_IsPartial) rounded.Left.clear();
+  return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
 }

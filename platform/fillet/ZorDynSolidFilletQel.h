@@ -21,6 +21,8 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   // A shell that ends the ribbons. Kept is the side that its normals point to, for the orientation 1, or the other.
   void AddLimitingElement(ZorBody* iBody, ZorDomain* iDomain, short iOrientation, int iMode, ZorDynFillFunction iFillFunction);
   void SetHelpPoint(const ZorMathPoint& iPoint) { SetBestInInSelectionPoint(iPoint); }
+  // Of a body, edges that can't be rounded stay sharp; it is an error only when all do.
+  void SetPartialMode(bool iIsPartial) { _IsPartial = iIsPartial; }
 
   // Kept for who asks.
   void SetContinuityLevel(int iLevel, double iValue) { _Continuity = {iLevel, iValue}; }
@@ -77,7 +79,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   std::unique_ptr<ZorAdvTopoVariableFilletSpineTools> _SpineTools;
   ZorFilletCrossPartingLinker* _CrossPartingLinker = nullptr;
   ZorFilletVariousParameters* _VariousParameters = nullptr;
-  bool _IsMultiRibbonSafe = false;
+  bool _IsMultiRibbonSafe = false, _IsPartial = false;
   int _RadiusLawMode = 0;
   Modes _Modes;
 };

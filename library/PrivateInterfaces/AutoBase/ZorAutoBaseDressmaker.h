@@ -18,6 +18,7 @@ class ZorBrindleTested ZorAutoBaseDressmaker : public ZorOracleObject {
   // One more group of which something must stay, unless the trial lies on it.
   void AddSupportFaces(const ZorListPtrZorPersistentFace& iFaces) { _SupportFaces.push_back(iFaces); }
   void SetClosedInput(bool iIs) { _ClosedInput = iIs; }      // without free borders: caps may be planar
+  void SetWithoutCaps(bool iIs) { _WithoutCaps = iIs; }      // only groups of zones that need none are sewn
   void SetWholeBodyMode(bool iIs) { _WholeBodyMode = iIs; }  // any face may be replaced, but for those to keep
 
   void Sew();
@@ -52,6 +53,6 @@ class ZorBrindleTested ZorAutoBaseDressmaker : public ZorOracleObject {
   ZorListPtrZorPersistentFace _FacesToKeep;
   ZorPersistentCellsJournal* _Journal = nullptr;
   int _Sewings = 0, _SuccessfulSewings = 0, _SewnZones = 0;
-  bool _ClosedInput = false, _WholeBodyMode = false;
+  bool _ClosedInput = false, _WithoutCaps = false, _WholeBodyMode = false;
   std::vector<ZorListPtrZorPersistentFace> _SupportFaces;
 };

@@ -30,6 +30,10 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   virtual bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) = 0;  // it may go altogether
   // Told of every run: whether a shell was treated, and the most poly-lines on one. Attaches an error when that is nothing.
   virtual void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) = 0;
+  // For what no zone was sewn for. An operation that has a way to treat that tells so, and zones are sewn in whole groups alone:
+  // without caps, which would stand in the way.
+  virtual bool CanTreatRest() const;
+  virtual void TreatRest(ZorPersistentCellsJournal* iJournal);
 
   void SetTool(ZorAutoTool* iTool) { _Tool = iTool; }
   ZorAutoTool* GetTool() const { return _Tool; }

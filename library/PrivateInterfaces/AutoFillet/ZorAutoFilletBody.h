@@ -16,6 +16,9 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void InitAtomicOperation(ZorAutoBaseAtomicOperation* iShell) override;
   bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) override;
   void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) override;
+  bool CanTreatRest() const override;  // a closed body without partings
+  // Rounds the edges that are still sharp by balls that roll along all of them, wherever these find a place.
+  void TreatRest(ZorPersistentCellsJournal* iJournal) override;
 
   void SetTool(ZorAutoConstantFilletTool* iTool);  // before Init
   // Faces without a poly-line whose border edges are all alike.
@@ -30,6 +33,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   struct SharpEdges;
   SharpEdges FindRemainingSharpEdges(const ZorBody* iBody) const;
   void WriteScore(int iRemaining) const;
+  double FindRadius(ZorEdge* iEdge, int iConvexity) const;  // 0: it shall stay sharp
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
   ZorAutoConstantFilletTool* _Tool = nullptr;

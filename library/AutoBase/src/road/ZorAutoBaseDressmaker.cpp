@@ -125,17 +125,21 @@ void Maker::SewAllPasses() {
   }
 }
 
+static bool HasEnds(const std::unique_ptr<ZorAutoBaseSewingTrial>& iTrial) {
+  ZorListPtrZorAutoBaseZone ends;
+  iTrial->GetBorderZones(ends);
+  return ends.Size() > 0;
+}
+
 // Each sewing goes through the whole body. Trials without ends are sewn at one go, so that the time doesn't grow with the square
 // of their number. Those that can't be sewn like that stay in the list.
 void Maker::SewIsolatedTrials(ZorAutoBaseSewingTrials& ioTrials, const ZorAutoBaseSewingTrials& iFailed) {
   std::vector<const ZorAutoBaseSewingTrial*> isolated;
-  for (const std::unique_ptr<ZorAutoBaseSewingTrial>& trial : ioTrials) {
-    ZorListPtrZorAutoBaseZone ends;
-    trial->GetBorderZones(ends);
-    if (ends.Size() == 0 && std::ranges::none_of(trial->GetZones(), &ZorAutoBaseZone::HasSeparateShells) &&
+  if (_WithoutCaps) std::erase_if(ioTrials, HasEnds);
+  for (const std::unique_ptr<ZorAutoBaseSewingTrial>& trial : ioTrials)
+    if (!HasEnds(trial) && std::ranges::none_of(trial->GetZones(), &ZorAutoBaseZone::HasSeparateShells) &&
         std::ranges::none_of(iFailed, [&](const auto& failed) { return failed->IsSameAs(trial.get()); }))
       isolated.push_back(trial.get());
-  }
   SewTogether(isolated);
   std::erase_if(ioTrials, [](const std::unique_ptr<ZorAutoBaseSewingTrial>& trial) {
     return trial->GetZones().Size() > 0 && std::ranges::all_of(trial->GetZones(), &ZorAutoBaseZone::IsSewn);

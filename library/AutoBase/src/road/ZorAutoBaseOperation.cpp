@@ -30,6 +30,8 @@ const char* Operation::GetClassNameW() const { return "ZorAutoBaseOperation"; }
 void Operation::OnZonesBuilt(const ZorListPtrZorAutoBaseZone&) {}
 void Operation::InitAtomicOperation(ZorAutoBaseAtomicOperation*) {}
 ZorPersistentBody* Operation::GetBodyToSewInto() { return _InputBody; }
+bool Operation::CanTreatRest() const { return false; }
+void Operation::TreatRest(ZorPersistentCellsJournal*) {}
 
 void Operation::CreateAtomicOperations(Shells& oShells) {
   SetWorkBodyCreator(_Tool ? _Tool->CreateWorkBodyCreator() : nullptr);

@@ -37,6 +37,7 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
   OnZonesBuilt(_Zones);
   if (ZorAUTOOPDEBUG::IsGroupSurfacesDebugEnabled()) return;
   Sew(iJournal);
+  if (CanTreatRest()) TreatRest(iJournal);
   if (_ResultBody) context->GenerateWarnings(_ResultBody);
 }
 
@@ -115,6 +116,7 @@ void Operation::Sew(ZorPersistentCellsJournal* iJournal) {
   dressmaker.SetPersistentCellsJournal(iJournal);
   dressmaker.SetSewByConnectedGroups(_SewByConnectedGroups);
   dressmaker.SetClosedInput(IsClosedInputWithoutFreeBorders());
+  dressmaker.SetWithoutCaps(CanTreatRest());
 
   ZorListPtr<ZorAutoBasePolyLineSupport> supports;
   for (const ZorAutoBaseZone* const zone : _Zones) {
