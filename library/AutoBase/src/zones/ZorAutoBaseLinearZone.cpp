@@ -82,7 +82,7 @@ void ZorAutoBaseLinearZone::CreateDefaultConstructor() {
 }
 void ZorAutoBaseLinearZone::RegisterTritangentMaker(TritangentMaker iMaker) { tritangentMaker = iMaker; }
 void ZorAutoBaseLinearZone::CreateTritangentConstructor(ZorOracleObject* iShellData, bool iForceSecondVariant) {
-  if (!tritangentMaker) ZorRaiseNotImplemented("ZorAutoFilletTritangentFilletLinearZoneConstructor");
+  if (!tritangentMaker) return UseFailureConstructor();  // as one that finds no way: the others still get theirs
   SetConstructor(tritangentMaker(this, iShellData, iForceSecondVariant || Oracle()->IsOracleSwitchActive(1)));
 }
 
