@@ -1,0 +1,20 @@
+#pragma once
+
+#include "curves/ZorMathVectorialFunctionX.h"
+#include "geometry/ZorCurve.h"
+#include "geometry/ZorTolerance.h"
+#include "stream/ZorSoftwareConfiguration.h"
+
+// A curve as a function of its parameter.
+class ZorUnFoldedAeroCurveVectorialFunction : public ZorMathVectorialFunctionX {
+ public:
+  ZorUnFoldedAeroCurveVectorialFunction(ZorSoftwareConfiguration* iConfiguration, ZorCurve* iCurve,
+                                        const ZorTolerance& iTolerance)
+      : ZorMathVectorialFunctionX(iConfiguration, 3, iTolerance), _Curve(iCurve) {}
+  bool IsOptionAvailable(int iOption) const override { return (iOption & 3) == iOption; }
+  void Eval(double iParam, double* oValue) const override;
+  void EvalFirstDeriv(double iParam, double* oDerivative) const override;
+
+ private:
+  ZorHandle<ZorCurve> _Curve;
+};
