@@ -1,0 +1,24 @@
+#pragma once
+
+#include "geometry/ZorSurface.h"
+#include "stream/ZorSoftwareConfiguration.h"
+#include "system/ZorQelVirtual.h"
+
+// Places where a surface turns over: its normal, u direction x v direction, flips against most of the others.
+class ZorPlatformAPI ZorTwistAnalysis : public ZorQelVirtual {
+ public:
+  ZorTwistAnalysis(ZorSurface* iSurface, const ZorSurLimits& iLimits) : _Surface(iSurface), _Limits(iLimits) {}
+  void SetSearchAllTwist(bool iIsActive) { _FindsAll = iIsActive; }  // else the first one
+  int Run();                                                         // 0
+  bool IsTwisted() const { return _Places.Size() > 0; }
+  void GetTwistUV(double& oU, double& oV) const;
+  void GetTwistUVs(bool& oFound, ZorRawColldouble& oUV) const;  // pairs
+
+ private:
+  ZorHandle<ZorSurface> _Surface;
+  ZorSurLimits _Limits;
+  bool _FindsAll = false;
+  ZorRawColldouble _Places;
+};
+ZorPlatformAPI ZorTwistAnalysis* ZorCreateTwistAnalysis(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
+                                                        ZorSurface* iSurface, const ZorSurLimits& iLimits);
