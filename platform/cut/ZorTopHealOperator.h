@@ -1,18 +1,22 @@
 #pragma once
 
+#include "topology/ZorBody.h"
 #include "topology/ZorTopOperator.h"
 
-// Closes small gaps between the curves of an edge and between edges and their vertices: edges get the curve in space that lies
-// between those of their faces, and vertices the middle of their edges' ends. The faces of the body stay. The result is the body
-// itself when there was nothing to close.
+// Would move the joints of a shell together. Here an edge keeps the gap between the curves of its faces as its tolerance, so
+// there is nothing to heal: the result is the body itself.
 class ZorPlatformAPI ZorTopHealOperator : public ZorTopOperator {
  public:
-  ZorTopHealOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorShell* iShell);
-  int RunOperator() override;
+  ZorTopHealOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody)
+      : ZorTopOperator(iFactory, iTopData), _Body(iBody) {}
+  int RunOperator() override {
+    SetResult(_Body);
+    return 0;
+  }
 
  private:
   ZorHandle<ZorBody> _Body;
-  ZorHandle<ZorShell> _Shell;
 };
-ZorPlatformAPI ZorTopHealOperator* ZorCreateTopHealOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
-                                                            ZorShell* iShell);
+inline ZorTopHealOperator* ZorCreateTopHealOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorShell*) {
+  return iFactory && iBody ? new ZorTopHealOperator(iFactory, iTopData, iBody) : nullptr;
+}

@@ -49,7 +49,7 @@ class ZorPlatformAPI ZorTopShellUnfoldCommon : public ZorTopOperator {
   virtual void SetLevel(int iLevel) { _Level = iLevel; }                         // the same
   virtual double GetTransferTolerance();
 
-  // The local journal: from the skin that was given to the result. Null when the caller has none.
+  // From the skin that was given to the result.
   ZorQelJournalList* GetJournalLocal() const { return _JournalLocal; }
   const ZorMathTransformation& GetApplied3DTransformation() const { return _Applied; }
 
@@ -62,6 +62,7 @@ class ZorPlatformAPI ZorTopShellUnfoldCommon : public ZorTopOperator {
   // Adds a copy of the local journal to the caller's, and to the operator's own.
   void InsertJournalInParent();
 
+  ZorMathPlane _FlatPlane;  // in which the result is made, with the normal of its shell; set by who makes it
   ZorHandle<ZorBody> _InputBody;
   ZorHandle<ZorBody> _WorkingBody;  // the same, or what was made of it by tearing
   ZorShell* _Shell;                 // of the working body
@@ -84,12 +85,11 @@ class ZorPlatformAPI ZorTopShellUnfoldCommon : public ZorTopOperator {
   ZorListPtrZorFace _FlatFaces;      // their images
   ZorListPtrZorEdge _EdgesMustToTear;
   int _CommonEdgeCount = 0;
+  ZorHandle<ZorBody> _FlatBody;  // given for transfers alone
   ZorHandle<ZorQelJournalList> _JournalLocal;
 
  private:
-  struct Fixed;
-  Fixed FindFixed() const;
-  ZorBody* Transfer(ZorBody* iBody, const ZorListPtrZorFace& iFrom, const ZorListPtrZorFace& iTo, ZorQelJournalList* iJournal);
+  bool FindMove(ZorMathPlane& oFrom, ZorMathPlane& oTo);
 
   ZorShellUnfoldMethod _UnfoldMethod = 0;
   int _TearsClusters = 0, _Level = 0;

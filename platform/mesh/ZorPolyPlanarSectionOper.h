@@ -20,7 +20,7 @@ class ZorPlatformAPI ZorPolyPlanarSectionOper {
     bool IsClosed = false;
   };
   // The normal is that of all the planes; it makes each section quick to find.
-  ZorPolyPlanarSectionOper(const ZorIPolyMesh* iMesh, const ZorMathDirection& iNormal, double iTolerance);
+  ZorPolyPlanarSectionOper(ZorIPolyMesh* iMesh, const ZorMathDirection& iNormal, double iTolerance);
   ~ZorPolyPlanarSectionOper();
   // Through that point. Single points where the plane only touches the mesh are wires of one point.
   std::vector<Wire> Run(const ZorMathPoint& iOrigin) const;
