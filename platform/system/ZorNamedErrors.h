@@ -10,6 +10,7 @@ inline constexpr ZorNamedError QelNull{0, "QelNull"};
 inline constexpr ZorNamedError TopOpInNull{0, "TopOpInNull"};
 inline constexpr ZorNamedError TopOpInPtNotLyingOnWire{0, "TopOpInPtNotLyingOnWire"};
 inline constexpr ZorNamedError TopOpInTooCloseLimits{0, "TopOpInTooCloseLimits"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_NotYetImpl{0, "TopOpInUnFoldedAero_ERR_NotYetImpl"};
 inline constexpr ZorNamedError TopOpInterrupted{0, "TopOpInterrupted"};
 inline constexpr ZorNamedError TopOpInInvalidOperator{5, "TopOpInInvalidOperator"};
 inline constexpr ZorNamedError TopOpInNonManifold{6, "TopOpInNonManifold"};
@@ -84,6 +85,7 @@ inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6824{6824, "TopOpInBas
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6825{6825, "TopOpInBasicBodyPlanar_ERR_6825"};
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6827{6827, "TopOpInBasicBodyPlanar_ERR_6827"};
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6828{6828, "TopOpInBasicBodyPlanar_ERR_6828"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6911{6911, "TopOpInUnFoldedAero_ERR_6911"};
 inline constexpr ZorNamedError TopOpInPtNotLyingOnShell_ERR_7042{7042, "TopOpInPtNotLyingOnShell_ERR_7042"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtPt_ERR_7100{7100, "TopOpInLineGeodesicPtPt_ERR_7100"};
 inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7115{7115, "TopOpInGeodesicPtPt_ERR_7115"};

@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -19,6 +20,11 @@
 #include <TopoDS_Shell.hxx>
 #include <cmath>
 #include <stdexcept>
+
+TopoDS_Shape MakePlanarFace(const gp_Pnt& iCorner, const gp_Pnt& iFirst, const gp_Pnt& iSecond) {
+  const gp_Pnt last = iFirst.XYZ() + iSecond.XYZ() - iCorner.XYZ();
+  return BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(iCorner, iFirst, last, iSecond, true).Wire(), true).Face();
+}
 
 TopoDS_Shape MakeHalfCylinder(double iRadius, double iLength) {
   return BRepBuilderAPI_MakeFace(new Geom_CylindricalSurface(gp_Ax3(), iRadius), 0, M_PI, 0, iLength, 1e-7).Face();
@@ -121,8 +127,8 @@ SkinArrays::SkinArrays(const ZorBody* iSkin, double iRefinement) {
 }
 
 std::unique_ptr<ZorParamOperator> SkinArrays::MakeOperator() const {
-  auto flattening = std::make_unique<ZorParamOperator>(Triangles.data(), nullptr, Positions.data(), GetTriangleCount(),
-                                                       GetVertexCount(), -1);
+  auto flattening =
+      std::make_unique<ZorParamOperator>(Triangles.data(), nullptr, Positions.data(), GetTriangleCount(), GetVertexCount(), -1);
   flattening->SetCornerNormals(Normals.data());
   return flattening;
 }

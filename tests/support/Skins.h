@@ -2,6 +2,7 @@
 
 #include <TopoDS_Shape.hxx>
 #include <functional>
+#include <gp_Pnt.hxx>
 #include <vector>
 
 #include "flatten/ZorParamOperator.h"
@@ -9,7 +10,9 @@
 #include "topology/ZorBody.h"
 
 // Skins to lay flat, lengths in millimetres.
-TopoDS_Shape MakeHalfCylinder(double iRadius, double iLength);  // about the z axis, from y = 0 over x > 0 ... y > 0
+TopoDS_Shape MakePlanarFace(const gp_Pnt& iCorner, const gp_Pnt& iFirst,
+                            const gp_Pnt& iSecond);             // a parallelogram by three corners
+TopoDS_Shape MakeHalfCylinder(double iRadius, double iLength);  // about the z axis, on the side of y, from (radius, 0, 0) on
 TopoDS_Shape MakeTornCone(double iHalfAngle, double iLowSlant, double iHighSlant);  // round the z axis, torn along a generator
 TopoDS_Shape MakeSheet(const std::function<gp_Pnt(double, double)>& iPlace);        // a spline over the unit square
 // All faces that go on smoothly from the largest free-form face of a solid. Null when it has none.

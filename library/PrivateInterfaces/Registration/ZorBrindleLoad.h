@@ -64,6 +64,8 @@ extern ZorBrindleTested const ZorAttributeIdTable ZorAttributeId;
 
 // Those that are read back with a model, each from the module of its class.
 ZorQelAttribute* ZorCreateAutoBaseCheckData();
+ZorQelAttribute* ZorCreateWybArrayAttribute();
+ZorQelAttribute* ZorCreateUnFoldedAeroTwistedZoneAttr();
 
 // Keys under which the curve and surface conversions attach data to objects.
 extern const int ZorCurveConversionKey;

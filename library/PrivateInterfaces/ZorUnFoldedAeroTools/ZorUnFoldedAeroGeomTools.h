@@ -26,7 +26,7 @@ class ZorBrindleTested ZorUnFoldedAeroGeomTools {
   // A smooth curve through the points, and an edge on it. Points nearer than the tolerance (0: five resolutions) count once; the
   // ends stay. Both outputs stay as they are when the points fold back too far; oTwisted then tells where.
   long LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, const ZorBody_var& iSupport, ZorMathSetOfPointsND* iCuttingPoints,
-                  short& ioOrientation, ZorCurve*& oCurve, ZorEdge_var& oEdge, ZorRawCollint& ioTwisted, double& oGap,
+                  short& ioOrientation, ZorCurve*& oCurve, ZorEdge_var& oEdge, ZorRawCollint& oTwisted, double& oGap,
                   double iTolerance, const ZorUnFoldedAeroSides& iSides);
   long LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, short& ioOrientation, ZorEdge_var& oEdge);  // E_FAIL
   // The gap is the largest distance between the curve and the polyline. Where both sides are flat, a straight curve is a line.
@@ -165,8 +165,10 @@ class ZorBrindleTested ZorUnFoldedAeroGeomTools {
 
  private:
   bool IsReady() const;  // with journal and configuration
-  void SwitchCurveToCanonic(ZorCurve*& ioCurve, ZorCrvLimits& ioLimits, unsigned char& oReversed,
-                            const ZorUnFoldedAeroSides& iSides);
+  void SwitchCurveToCanonic(ZorCurve*& ioCurve, unsigned char& oReversed, const ZorUnFoldedAeroSides& iSides);
+  struct Constraints;
+  bool ConstrainStraightRuns(const ZorMathSetOfPointsND& iPoints, ZorMathSetOfPointsND& ioBreaks, const double* iReferenceLength,
+                             Constraints& oConstraints) const;
   long CreatePlnAtPtOnWire(SensReport iSense, const ZorUnFoldedAeroTopoEval::WireParm& iPosition, ZorBody_var& oPlane,
                            double& ioLength);
   long EvalCompensation(SensReport iSense, const ZorUnFoldedAeroTopoEval::WireParm& iPosition, double& oAngle, double& ioFactor);

@@ -5,6 +5,8 @@
 #include "math/ZorMathSetOfPointsND.h"
 #include "stream/ZorSoftwareConfiguration.h"
 
+class ZorQuinticInterpolation;
+
 // Adds points to a sampling of a curve until a quintic interpolation through them keeps to it within the resolution.
 class ZorBrindleTested ZorUnFoldedAeroQuinticSampler {
  public:
@@ -17,7 +19,9 @@ class ZorBrindleTested ZorUnFoldedAeroQuinticSampler {
   int Run();  // 0
 
  private:
-  bool Refine(const class ZorQuinticInterpolation& iInterpolation);
+  bool Refine(const ZorQuinticInterpolation& iInterpolation);
+  void Thin(const ZorQuinticInterpolation& iInterpolation);
+  ZorMathPoint EvalBetween(int iFrom, int iTo, double iRatio) const;
 
   ZorSoftwareConfiguration* _Configuration;
   ZorGeoFactory* _Factory;

@@ -74,8 +74,9 @@ const ZorAttributeIdTable ZorAttributeId = {
     .ZorEdgeAutoDraftAttr = Attribute("ZorEdgeAutoDraftAttr"),
     .ZorhvoDebugValueAttr = StreamedAttribute("ZorhvoDebugValueAttr"),
     .ZorhvoLinkCellAttr = Attribute("ZorhvoLinkCellAttr"),
-    .ZorWyb_ArrayAttribute = StreamedAttribute("ZorWyb_ArrayAttribute", "ZorWYBArray"),
-    .ZorUnFoldedAeroTwistedZoneAttr = StreamedAttribute("ZorUnFoldedAeroTwistedZoneAttr", "ZorUnFoldedAeroTwistedZone"),
+    .ZorWyb_ArrayAttribute = StreamedAttribute("ZorWyb_ArrayAttribute", "ZorWYBArray", ZorCreateWybArrayAttribute),
+    .ZorUnFoldedAeroTwistedZoneAttr =
+        StreamedAttribute("ZorUnFoldedAeroTwistedZoneAttr", "ZorUnFoldedAeroTwistedZone", ZorCreateUnFoldedAeroTwistedZoneAttr),
     .ZorWallThicknessEdgeAttribute = Attribute("ZorWallThicknessEdgeAttribute"),
     .ZorWallThicknessFaceAttribute = Attribute("ZorWallThicknessFaceAttribute"),
     .ZorWallThicknessVertexAttribute = Attribute("ZorWallThicknessVertexAttribute"),

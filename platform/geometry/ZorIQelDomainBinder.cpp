@@ -1,0 +1,5 @@
+#include "geometry/ZorIQelDomainBinder.h"
+
+#include "system/ZorMetaClass.h"
+
+ZorImplementClass(ZorIQelDomainBinder, 1, ZorBaseUnknown, "ZorNull");
