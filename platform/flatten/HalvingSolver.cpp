@@ -132,12 +132,12 @@ bool HalvingSolver::Factor(std::size_t iPart, const std::vector<Form>& iForms, i
 
   const auto own = 2 * static_cast<Eigen::Index>(part.Own.size()), rim = 2 * static_cast<Eigen::Index>(part.Rim.size());
   const Eigen::MatrixXd front = Assemble(part, iForms);
+  part.Outer = front.bottomLeftCorner(rim, own);
   part.Rest = front.bottomRightCorner(rim, rim);
   if (own > 0) {
     const Eigen::LLT<Eigen::MatrixXd> inner(front.topLeftCorner(own, own).selfadjointView<Eigen::Lower>());
     if (inner.info() != Eigen::Success) return false;
     part.Inner = inner.matrixL();
-    part.Outer = front.bottomLeftCorner(rim, own);
     if (rim > 0) {
       part.Inner.triangularView<Eigen::Lower>().transpose().solveInPlace<Eigen::OnTheRight>(part.Outer);
       part.Rest.selfadjointView<Eigen::Lower>().rankUpdate(part.Outer, -1);

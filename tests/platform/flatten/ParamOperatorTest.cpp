@@ -154,6 +154,33 @@ TEST(ParamOperator, RefusesWhatCantLieFlat) {
   EXPECT_EQ(ZorParamOperator(apart, nullptr, points, 1, 3, -1).Run(), 0);
 }
 
+// Flat already, and with teeth that hang together at one end alone: it keeps its shape.
+TEST(ParamOperator, KeepsAFlatComb) {
+  constexpr int width = 40, height = 30;
+  std::vector<double> positions;
+  std::vector<int> triangles, vertices(static_cast<std::size_t>((width + 1) * (height + 1)), -1);
+  const auto at = [&](int i, int j) {
+    int& vertex = vertices[static_cast<std::size_t>(i * (height + 1) + j)];
+    if (vertex < 0) {
+      vertex = static_cast<int>(positions.size() / 3);
+      positions.insert(positions.end(), {static_cast<double>(i), static_cast<double>(j), 0});
+    }
+    return vertex;
+  };
+  for (int i = 0; i < width; i++)
+    for (int j = 0; j < height; j++)
+      if (j == 0 || i % 2 == 0)
+        for (const int vertex : {at(i, j), at(i + 1, j), at(i + 1, j + 1), at(i, j), at(i + 1, j + 1), at(i, j + 1)})
+          triangles.push_back(vertex);
+  ZorParamOperator flattening(triangles.data(), nullptr, positions.data(), static_cast<int>(triangles.size() / 3),
+                              static_cast<int>(positions.size() / 3), -1);
+  ASSERT_EQ(flattening.Run(), 0);
+  double smallest = 0, largest = 0, mean = 0;
+  ASSERT_TRUE(flattening.ComputeDistortion(0, smallest, largest, mean));
+  EXPECT_NEAR(smallest, 1, 1e-6);
+  EXPECT_NEAR(largest, 1, 1e-6);
+}
+
 // Smooth skins of machined parts: no triangle is turned over.
 TEST(ParamOperator, FlattensFreeFormSkins) {
   int tested = 0;
