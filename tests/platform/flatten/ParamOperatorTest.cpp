@@ -107,6 +107,15 @@ TEST(ParamOperator, PutsImposedVerticesExactly) {
     EXPECT_NEAR(0.6 * offset.X + 0.8 * offset.Y, point.Z, 2e-3);
     EXPECT_NEAR(std::abs(0.8 * offset.X - 0.6 * offset.Y), 100 * GetTurn(point), 2e-3);
   }
+  // Both straight borders on one line, which would fold the sheet.
+  for (int vertex = 0; vertex < flat.Arrays.GetVertexCount(); vertex++) {
+    const ZorMathPoint point = flat.GetPoint(vertex);
+    if (point.X > 0 || std::abs(point.Y) > 1e-6) continue;
+    vertices.Append(vertex);
+    for (const double coordinate : {1000 + 0.6 * point.Z, 500 + 0.8 * point.Z}) places.Append(coordinate);
+  }
+  ASSERT_EQ(flat.Operator->SetConstrainedUV(&vertices, &places), 0);
+  EXPECT_NE(flat.Operator->Run(), 0);
   double figures[3];
   EXPECT_FALSE(flat.Operator->DistributeDistortion(1, figures[0], figures[1], figures[2]));
 }
@@ -156,7 +165,7 @@ TEST(ParamOperator, RefusesWhatCantLieFlat) {
 
 // Flat already, and with teeth that hang together at one end alone: it keeps its shape.
 TEST(ParamOperator, KeepsAFlatComb) {
-  constexpr int width = 40, height = 30;
+  constexpr int width = 42, height = 30;
   std::vector<double> positions;
   std::vector<int> triangles, vertices(static_cast<std::size_t>((width + 1) * (height + 1)), -1);
   const auto at = [&](int i, int j) {
