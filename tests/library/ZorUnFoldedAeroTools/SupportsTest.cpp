@@ -161,6 +161,11 @@ TEST_F(AeroTools, ProjectsOnTheNearestPart) {
   EXPECT_EQ(origins.Locate(CellOf<ZorEdge>(wire)), 1);
   EXPECT_EQ(TopoTools::GetClosestProjection(Factory, wire, sheets, result, &Data, 5), E_FAIL) << "too far";
 
+  // As near to both: each sheet has a part, unless both are too far.
+  ZorBody* const between = MakePolyline({{10, 10, 15}, {90, 10, 15}});
+  ASSERT_EQ(TopoTools::GetClosestProjection(Factory, between, sheets, result, &Data, -1), S_OK);
+  EXPECT_EQ(result->GetNumberOfDomains(), 2);
+  EXPECT_EQ(TopoTools::GetClosestProjection(Factory, between, sheets, result, &Data, 14), E_FAIL);
   ASSERT_EQ(TopoTools::GetClosestProjection(Factory, MakeVertex({50, 50, 15}), sheets, result, nullptr, -1), S_OK);
   EXPECT_EQ(result->GetCells<ZorVertex>().Size(), 1);
   ZorTopData silent = Data.GetSilentCopy();
