@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "build/ZorBodyOfCells.h"
 #include "build/ZorTopSkin.h"
 #include "flatten/ZorTopShellUnfoldCommon.h"
 #include "flatten/ZorTwistAnalysis.h"
@@ -51,6 +52,103 @@ TEST_F(ShellUnfold, CarriesWiresThereAndBack) {
   ASSERT_EQ(found.Size(), 2);
   ExpectNear(CellOf<ZorVertex>(found[1])->GetMathPoint(), {50 * M_PI, 50, 0}, 1e-3);
   EXPECT_FALSE(found[2]);
+}
+
+namespace {
+
+// An unfolding whose flat shell is given.
+class GivenUnfolding : public ZorTopShellUnfoldCommon {
+ public:
+  GivenUnfolding(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin, ZorBody* iFlat)
+      : ZorTopShellUnfoldCommon(iFactory, iTopData, iSkin, static_cast<ZorShell*>(iSkin->GetDomain(1))), _Flat(iFlat) {}
+  int RunOperator() override {
+    _UnfoldedFaces = _WorkingBody->GetCells<ZorFace>();
+    _FlatFaces = _Flat->GetCells<ZorFace>();
+    SetResult(_Flat);
+    // Cells belong together where the parameters of the skin are the places of the flat shell.
+    for (ZorEdge* const edge : _WorkingBody->GetCells<ZorEdge>())
+      for (ZorEdge* const image : _Flat->GetCells<ZorEdge>()) {
+        const ZorPCurve* const border = edge->GetPCurve(_UnfoldedFaces[1]);
+        const ZorCrvLimits limits = border->GetLimits();
+        const ZorSurParam middle =
+            border->EvalSurParam(border->CreateParam((limits.GetLow().GetValue() + limits.GetHigh().GetValue()) / 2));
+        const ZorMathPoint ends[] = {image->GetStartPoint()->GetMathPoint(), image->GetEndPoint()->GetMathPoint()};
+        if ((ends[0] + (ends[1] - ends[0]) / 2).DistanceTo({middle.U, middle.V, 0}) < 1e-6)
+          _JournalLocal->Report(ZorQelJournal::Modification, edge, image);
+      }
+    _JournalLocal->Report(ZorQelJournal::Modification, _UnfoldedFaces[1], _FlatFaces[1]);
+    short onSurface = 1;
+    _UnfoldedFaces[1]->GetSurface(&onSurface);
+    if (onSurface * _Shell->GetOrientation(_UnfoldedFaces[1]) < 0)
+      _FlatPlane = ZorMathPlane({0, 0, 0}, ZorMathVector(1, 0, 0), ZorMathVector(0, -1, 0));
+    ZorListPtrZorCell images;
+    if (_InitialEdge && GetCellImage(_InitialEdge, images, 0) == 0) _InitialEdgeImage = static_cast<ZorEdge*>(images[1]);
+    MoveResultBody();
+    InsertJournalInParent();
+    return 0;
+  }
+
+ private:
+  ZorBody* _Flat;
+};
+
+}  // namespace
+
+// What was told to stay is where it was, and the flat shell goes on from there as the skin does.
+TEST_F(ShellUnfold, PlacesTheFlatShell) {
+  ZorFace* const face = CellOf<ZorFace>(Skin);
+  ZorEdge* border = nullptr;  // the straight one at (100, 0, z)
+  for (ZorEdge* const edge : Skin->GetCells<ZorEdge>())
+    if (edge->GetBoundingBox().GetLow().X > 99) border = edge;
+  ASSERT_TRUE(border);
+  const ZorMathPlane aside({0, 0, 500}, ZorMathVector(0, 1, 0), ZorMathVector(1, 0, 0));
+  ZorBody* const line = CreateBodyMonoWireMonoEdge(border, Factory);
+  const struct {
+    const char* Name;
+    std::function<void(GivenUnfolding&)> Set;
+    ZorMathPoint Low, High;  // the box of the result
+  } cases[] = {
+      {"an edge",
+       [&](GivenUnfolding& unfolding) { EXPECT_EQ(unfolding.SetInitialLocation(border->GetStartVertex(), border, face), 0); },
+       {100, 0, 0},
+       {100, 100 * M_PI, 300}},
+      {"its other end",
+       [&](GivenUnfolding& unfolding) { EXPECT_EQ(unfolding.SetInitialLocation(border->GetEndVertex(), border, face), 0); },
+       {100, 0, 0},
+       {100, 100 * M_PI, 300}},
+      {"a wire",
+       [&](GivenUnfolding& unfolding) { EXPECT_EQ(unfolding.SetInitialLocation(line), 0); },
+       {100, 0, 0},
+       {100, 100 * M_PI, 300}},
+      {"a plane",
+       [&](GivenUnfolding& unfolding) { EXPECT_EQ(unfolding.SetInitialLocation(aside, nullptr), 0); },
+       {-300, 0, 500},
+       {0, 100 * M_PI, 500}},
+      {"a target", [&](GivenUnfolding& unfolding) { unfolding.SetTargetLocation(&aside); }, {-300, 0, 500}, {0, 100 * M_PI, 500}},
+      {"nothing", [](GivenUnfolding&) {}, {0, 0, 0}, {100 * M_PI, 300, 0}},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.Name);
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    GivenUnfolding unfolding(Factory, &data, Skin, Unroll());
+    test.Set(unfolding);
+    unfolding.Run();
+    const ZorBody* const result = unfolding.GetResult();
+    ExpectNear(result->GetBoundingBox().GetLow(), test.Low, 1e-3);
+    ExpectNear(result->GetBoundingBox().GetHigh(), test.High, 1e-3);
+    ZorQelJournal::Objects images;
+    journal->FindLasts(face, images);
+    EXPECT_TRUE(images.Locate(CellOf<ZorFace>(result)));
+    ZorListPtrZorCell origins;
+    EXPECT_EQ(unfolding.GetCellImage(CellOf<ZorFace>(result), origins, 1), 0);
+    EXPECT_TRUE(origins.Locate(face));
+  }
+  GivenUnfolding refused(Factory, nullptr, Skin, Unroll());
+  int diagnosis = 0;
+  ZorListPtrZorEdge outer, missing;
+  EXPECT_NE(refused.SetEdgesToTear(border, diagnosis, outer, missing), 0);
+  EXPECT_TRUE(outer.Locate(border)) << "there is nothing to tear at a border";
 }
 
 // A tube torn along one of its seams can be laid flat; a box whose edge is torn still hangs together there.
