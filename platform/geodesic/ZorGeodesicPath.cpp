@@ -38,6 +38,9 @@ static constexpr double NearBorder = 1e-10, OnBorder = 1e-13;
 static constexpr double BorderEndSlack = 1e-9, StepStartSlack = 1e-9, StepEndSlack = 1e-12;
 // The sine of the smallest angle at which a path leaves a border.
 static constexpr double SmallestWayOut = 1e-12;
+// Where a section that passes a free border goes on.
+static constexpr double PastBorder = 1e-8;
+static constexpr double SectionError = 1e-11;
 
 namespace {
 using Node = ZorGeodesicPiece::Node;
@@ -219,12 +222,13 @@ class SplineCells {
   mutable std::map<std::pair<std::size_t, std::size_t>, std::unique_ptr<PolynomialPatch>> _Patches;
 };
 
-// The equation of a geodesic: it bends only towards the normal.
+// The equation of a geodesic: it bends only towards the normal. That of a section: it bends only within the plane.
 class SurfaceMotion {
  public:
-  SurfaceMotion(const ZorSurface* iSurface, const SplineCells* iCells, const State& iStart) : _Surface(iSurface), _Cells(iCells) {
+  SurfaceMotion(const ZorSurface* iSurface, const SplineCells* iCells, const ZorMathVector* iPlane, const State& iStart)
+      : _Surface(iSurface), _Cells(iCells), _Plane(iPlane) {
     const int type = iSurface->GetTypeCode();
-    IsFlat = type == ZorType::Plane || type == ZorType::Cylinder;  // parameters are lengths there
+    IsFlat = type == ZorType::Plane || (type == ZorType::Cylinder && !iPlane);  // parameters are lengths there
     const ZorSurLimits limits = iSurface->GetMaxLimits();
     _Reach = ZorSurLimits(limits.GetParam(-10, -10), limits.GetParam(10, 10));
     if (_Cells) _Cell = _Cells->FindCell(iStart);
@@ -244,6 +248,13 @@ class SurfaceMotion {
     Eval(iState, local);
     const ZorMathVector bend =
         local.UU * (iState.P * iState.P) + local.UV * (2 * iState.P * iState.Q) + local.VV * (iState.Q * iState.Q);
+    if (_Plane) {
+      // At unit speed, without a part out of the plane.
+      const ZorMathVector along = local.U * iState.P + local.V * iState.Q;
+      const double a = local.U * along, b = local.V * along, c = local.U * *_Plane, d = local.V * *_Plane;
+      const double e = -(bend * along), f = -(bend * *_Plane), turn = a * d - b * c;
+      return {iState.P, iState.Q, (e * d - b * f) / turn, (a * f - e * c) / turn};
+    }
     const double e = local.U * local.U, f = local.U * local.V, g = local.V * local.V, d = e * g - f * f;
     const double a = local.U * bend, b = local.V * bend;
     return {iState.P, iState.Q, (f * b - g * a) / d, (f * a - e * b) / d};
@@ -295,6 +306,7 @@ class SurfaceMotion {
  private:
   const ZorSurface* _Surface;
   const SplineCells* _Cells;
+  const ZorMathVector* _Plane;
   SplineCells::Cell _Cell;
   ZorSurLimits _Reach;
 };
@@ -368,9 +380,10 @@ struct Exit {
 // What a walk has left, and the pace that it has found: both go on from face to face.
 struct Pace {
   double Whole, Left, Step;
-  double Error;         // allowed, as a share of a step
-  double ShortestStep;  // that is divided further
-  int IdleLines = 0;    // met without getting any further
+  double Error;                          // allowed, as a share of a step
+  double ShortestStep;                   // that is divided further
+  const ZorMathVector* Plane = nullptr;  // the normal of a section's plane
+  int IdleLines = 0;                     // met without getting any further
   bool IsIdle(double iLength) const { return iLength <= IdleShare * (1 + Whole); }
 };
 // The way over one face.
@@ -380,7 +393,7 @@ struct Crossing {
   State End;
   Exit Way = {};           // when it leaves
   bool IsLeaving = false;  // else the walk ends on the face
-  bool IsStuck = false;    // on a line of the surface
+  bool IsStuck = false;    // on a line of the surface, or nowhere
 };
 }  // namespace
 
@@ -402,10 +415,15 @@ class ZorGeodesicWalker::Implementation {
   bool FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom, const Node& iStart, const Node& iEnd,
                 Exit& oExit) const;
   Crossing CrossFace(ZorFace* iFace, const State& iStart, Pace& ioPace) const;
-  // The face beyond the border, entered at the same angle to it; none at a free border.
-  bool Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection, Heading& oNext) const;
-  bool CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, Heading& oNext) const;
+  // The face beyond the border, entered at the same angle to it, or in the plane; none at a free border.
+  bool Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection, const ZorMathVector* iPlane,
+             Heading& oNext) const;
+  bool CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, const ZorMathVector* iPlane,
+                 Heading& oNext) const;
   static bool HeadFor(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iDirection, State& oState);
+  static bool HeadInPlane(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iPlane,
+                          const ZorMathVector& iDirection, State& oState);
+  ZorGeodesicPath Walk(Heading iStart, double iLength, double iError, const ZorMathVector* iPlane, bool iPassesBorders) const;
 
  private:
   const ZorBodyTable& _Table;
@@ -560,6 +578,16 @@ bool ZorGeodesicWalker::Implementation::HeadFor(const ZorFace* iFace, const ZorS
   return SurfaceMotion::HeadAlong(local, iDirection, oState);
 }
 
+// Of the two ways that the plane leaves, the one that goes with the direction.
+bool ZorGeodesicWalker::Implementation::HeadInPlane(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iPlane,
+                                                    const ZorMathVector& iDirection, State& oState) {
+  ZorMathDirection normal;
+  if (!iFace->GetNormal(iParam, normal)) return false;
+  const ZorMathVector along = normal ^ iPlane;
+  if (along.Norm() < SmallestWayOut) return false;  // the plane touches the face
+  return HeadFor(iFace, iParam, along * iDirection < 0 ? -along : along, oState);
+}
+
 // Neighbours leave gaps within the tolerance of their edge. Each face's own border gives the tangent there: then the way back
 // takes the same turn.
 static ZorMathVector GetBorderTangent(const ZorPCurve& iCurve, double iValue, short iSense) {
@@ -568,7 +596,7 @@ static ZorMathVector GetBorderTangent(const ZorPCurve& iCurve, double iValue, sh
 }
 
 bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection,
-                                              Heading& oNext) const {
+                                              const ZorMathVector* iPlane, Heading& oNext) const {
   const ZorEdge* const edge = iExit.Chord->Edge;
   short onCurve = 1;
   const ZorCrvParam param = edge->GetEdgeCurve(&onCurve)->Convert(iExit.Chord->Curve->CreateParam(iExit.Value), nullptr);
@@ -589,6 +617,7 @@ bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const Exit& 
     const ZorMathVector tangent = GetBorderTangent(*curve, edge->GetEdgeCurve()->Convert(param, curve).GetValue(), onCurve);
     const ZorMathVector inwards = (normal ^ tangent) * static_cast<double>(use.Side);
     oNext.Face = face;
+    if (iPlane) return HeadInPlane(face, start, *iPlane, inwards, oNext.Start);
     return HeadFor(face, start, tangent * along + inwards * across, oNext.Start);
   }
   return false;
@@ -596,7 +625,7 @@ bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const Exit& 
 
 // The directions round a pole are those of the space around it: a short straight step finds the face that lies ahead.
 bool ZorGeodesicWalker::Implementation::CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach,
-                                                  Heading& oNext) const {
+                                                  const ZorMathVector* iPlane, Heading& oNext) const {
   const ZorMathPoint ahead = iPole->GetMathPoint() + iDirection * iReach;
   for (const std::int32_t edge : _Table.EdgesOf(_Table.IndexOf(iPole)))
     for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(edge)) {
@@ -604,7 +633,8 @@ bool ZorGeodesicWalker::Implementation::CrossPole(const ZorVertex* iPole, const 
       ZorSurParam param;
       if (!face->GetSurface()->GetParam(ahead, param) || !face->GetLimits()->IsContaining(param, 0)) continue;
       oNext.Face = face;
-      if (HeadFor(face, param, iDirection, oNext.Start)) return true;
+      if (iPlane ? HeadInPlane(face, param, *iPlane, iDirection, oNext.Start) : HeadFor(face, param, iDirection, oNext.Start))
+        return true;
     }
   return false;
 }
@@ -672,7 +702,7 @@ static State TakeStep(const SurfaceMotion& iMotion, const State& iFrom, const Pa
 Crossing ZorGeodesicWalker::Implementation::CrossFace(ZorFace* iFace, const State& iStart, Pace& ioPace) const {
   const ZorSurface* const surface = iFace->GetSurface();
   const Border& border = GetBorder(iFace);
-  Crossing crossing{SurfaceMotion(surface, GetCells(surface), iStart), {iFace, {}}, iStart};
+  Crossing crossing{SurfaceMotion(surface, GetCells(surface), ioPace.Plane, iStart), {iFace, {}}, iStart};
   SurfaceMotion& motion = crossing.Motion;
   std::vector<Node>& nodes = crossing.Piece.Nodes;
   nodes.push_back(NodeOf(motion, iStart, 0));
@@ -680,6 +710,8 @@ Crossing ZorGeodesicWalker::Implementation::CrossFace(ZorFace* iFace, const Stat
     const State from = crossing.End;
     double step, error;
     State next = TakeStep(motion, from, ioPace, step, error);
+    crossing.IsStuck = !std::isfinite(next.U + next.V + next.P + next.Q);  // far beyond the surface, or its plane touches it
+    if (crossing.IsStuck) return crossing;
     const double done = nodes.back().Length;
     Node node = NodeOf(motion, next, done + step);
     State atLine = next;
@@ -725,19 +757,18 @@ static void SetEnd(ZorGeodesicPath& ioPath, const SurfaceMotion& iMotion, ZorFac
 // Face by face until the length is used up, a free border is met, or nothing is gained any more. The end of the path is told
 // before the border is crossed: that is where the path ends when there is no face beyond, and its direction there is what the
 // next face is entered with. Pieces without length are left out, but their faces were crossed: so a path gets round a vertex.
-ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection,
-                                        double iLength, double iError) const {
+ZorGeodesicPath ZorGeodesicWalker::Implementation::Walk(Heading iStart, double iLength, double iError,
+                                                        const ZorMathVector* iPlane, bool iPassesBorders) const {
   ZorGeodesicPath path;
-  Implementation::Heading heading{iFace, {}};
-  if (!Implementation::HeadFor(iFace, iStart, iDirection, heading.Start)) return path;
-  const double resolution = iFace->GetFactory()->GetResolution();
+  Heading heading = iStart;
+  const double resolution = heading.Face->GetFactory()->GetResolution();
   // What is longer than any way in the model can only end at a border.
-  const double longest = ZorGetTolerance(iFace->GetFactory()).LargeLength(), length = std::min(iLength, longest);
-  const std::size_t mostPieces = MostVisits * _Implementation->CountFaces();
-  Pace pace{length, length, length, iError, resolution * ShortestStep};
+  const double longest = ZorGetTolerance(heading.Face->GetFactory()).LargeLength(), length = std::min(iLength, longest);
+  const std::size_t mostPieces = MostVisits * CountFaces();
+  Pace pace{length, length, length, iError, resolution * ShortestStep, iPlane};
   int idle = 0;
   while (pace.Left > 0 && idle < MostIdleCrossings) {
-    Crossing crossing = _Implementation->CrossFace(heading.Face, heading.Start, pace);
+    Crossing crossing = CrossFace(heading.Face, heading.Start, pace);
     if (crossing.IsStuck) return path;
     SetEnd(path, crossing.Motion, heading.Face, crossing.End);
     const bool isIdle = crossing.Piece.Nodes.size() < 2 || pace.IsIdle(crossing.Piece.GetLength());
@@ -749,18 +780,41 @@ ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStar
     }
     if (!crossing.IsLeaving) break;
     if (crossing.Way.Chord->Edge) {
-      path.IsAtBorder = !_Implementation->Cross(heading.Face, crossing.Way, path.EndDirection, heading);
-      if (path.IsAtBorder) break;
+      path.IsAtBorder = !Cross(heading.Face, crossing.Way, path.EndDirection, iPlane, heading);
+      if (path.IsAtBorder) {
+        if (!iPassesBorders) break;
+        // A hair ahead, where the border lies behind.
+        double error;
+        const double hair = std::min(PastBorder * (1 + pace.Whole), pace.Left);
+        heading = {path.EndFace, Step(crossing.Motion, crossing.End, hair, error)};
+        path.IsAtBorder = false;
+        path.Length += hair;
+        pace.Left -= hair;
+      }
     } else {
       const double reach = std::min(resolution, pace.Left);
       path.End = crossing.Way.Chord->Pole->GetMathPoint();
-      if (!_Implementation->CrossPole(crossing.Way.Chord->Pole, path.EndDirection, reach, heading)) break;
+      if (!CrossPole(crossing.Way.Chord->Pole, path.EndDirection, reach, iPlane, heading)) break;
       path.Length += reach;
       pace.Left -= reach;
     }
   }
   if (iLength > longest && !path.IsAtBorder) return EndlessPath();
   return path;
+}
+
+ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection,
+                                        double iLength, double iError) const {
+  Implementation::Heading heading{iFace, {}};
+  if (!Implementation::HeadFor(iFace, iStart, iDirection, heading.Start)) return {};
+  return _Implementation->Walk(heading, iLength, iError, nullptr, false);
+}
+
+ZorGeodesicPath ZorGeodesicWalker::WalkSection(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathDirection& iNormal,
+                                               const ZorMathVector& iDirection, double iLength, bool iPassesBorders) const {
+  Implementation::Heading heading{iFace, {}};
+  if (!Implementation::HeadInPlane(iFace, iStart, iNormal, iDirection, heading.Start)) return {};
+  return _Implementation->Walk(heading, iLength, SectionError, &iNormal, iPassesBorders);
 }
 
 // Samples of a stretch between two nodes in the search for the nearest place; for each turn round a cylinder there are about

@@ -34,8 +34,8 @@ struct ZorGeodesicApproach {
   double Offset = 0;
 };
 
-// Walks geodesics over the faces of a body: straight on across borders, as if both faces were laid flat. Keeps what it learns of
-// the faces, so that the next shot costs less. The body must not change meanwhile.
+// Walks geodesics over the faces of a body: straight on across borders, as if both faces were laid flat. Or sections by planes.
+// Keeps what it learns of the faces, so that the next shot costs less. The body must not change meanwhile.
 class ZorPlatformAPI ZorGeodesicWalker {
  public:
   explicit ZorGeodesicWalker(const ZorBody* iBody);
@@ -44,6 +44,10 @@ class ZorPlatformAPI ZorGeodesicWalker {
   // length beyond the model's size meets no border. The error is what a step may be off, as a share of its length.
   ZorGeodesicPath Walk(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathVector& iDirection, double iLength,
                        double iError = 1e-13) const;
+  // The section of the faces by the plane of that normal through the start, on the side to which the direction leads. Asked to
+  // pass free borders, it goes on over holes and notches as the surface does there. No piece where the plane touches the face.
+  ZorGeodesicPath WalkSection(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathDirection& iNormal,
+                              const ZorMathVector& iDirection, double iLength, bool iPassesBorders = false) const;
   // Every local approach of the path to the point, in the order of the path. Its start doesn't count, its end only at a free
   // border.
   static std::vector<ZorGeodesicApproach> FindApproaches(const ZorGeodesicPath& iPath, const ZorMathPoint& iPoint);
