@@ -85,6 +85,14 @@ inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6824{6824, "TopOpInBas
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6825{6825, "TopOpInBasicBodyPlanar_ERR_6825"};
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6827{6827, "TopOpInBasicBodyPlanar_ERR_6827"};
 inline constexpr ZorNamedError TopOpInBasicBodyPlanar_ERR_6828{6828, "TopOpInBasicBodyPlanar_ERR_6828"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6900{6900, "TopOpInUnFoldedAero_ERR_6900"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6902{6902, "TopOpInUnFoldedAero_ERR_6902"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6903{6903, "TopOpInUnFoldedAero_ERR_6903"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6904{6904, "TopOpInUnFoldedAero_ERR_6904"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6905{6905, "TopOpInUnFoldedAero_ERR_6905"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6907{6907, "TopOpInUnFoldedAero_ERR_6907"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6909{6909, "TopOpInUnFoldedAero_ERR_6909"};
+inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6910{6910, "TopOpInUnFoldedAero_ERR_6910"};
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6911{6911, "TopOpInUnFoldedAero_ERR_6911"};
 inline constexpr ZorNamedError TopOpInPtNotLyingOnShell_ERR_7042{7042, "TopOpInPtNotLyingOnShell_ERR_7042"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtPt_ERR_7100{7100, "TopOpInLineGeodesicPtPt_ERR_7100"};

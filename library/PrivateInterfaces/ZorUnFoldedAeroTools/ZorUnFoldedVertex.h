@@ -1,11 +1,7 @@
 #pragma once
 
-#include <memory>
-
 #include "Registration/ZorBrindleTested.h"
-#include "geometry/ZorGeoFactory.h"
-#include "system/ZorQelVirtual.h"
-#include "topology/ZorBody.h"
+#include "ZorUnFoldedAeroReportLaw.h"
 
 using ZorGeoFactory_var = ZorHandle<ZorGeoFactory>;
 using ZorGeometry_var = ZorHandle<ZorGeometry>;
@@ -18,34 +14,6 @@ using ZorEdge_var = ZorHandle<ZorEdge>;
 using ZorBody_var = ZorHandle<ZorBody>;
 using ZorListPtrZorPoint = ZorListPtr<ZorPoint>;
 using ZorListPtrZorMathSetOfPointsND = ZorListPtr<ZorMathSetOfPointsND>;
-
-// A point on a wire that is being mapped. Its owner calls Reset before it deletes the record; `ZorOwnUnFoldedVertex` does both.
-struct ZorBrindleTested ZorUnFoldedVertex {
-  explicit ZorUnFoldedVertex(ZorGeoFactory* iFactory) : Factory(iFactory) {}
-  void Reset();  // removes the point body and forgets everything
-
-  ZorBody* PointBody = nullptr;  // owned
-  ZorWire* Wire = nullptr;       // that holds it, when it is known
-  double Parameter = 0;          // on the curve of its edge
-  double EdgeNumber = -1;        // the nearest whole number is its edge's place in the wire, from 1; -1: find it from the body
-  ZorGeoFactory* Factory;
-};
-struct ZorUnFoldedVertexEnd {
-  void operator()(ZorUnFoldedVertex* iVertex) const {
-    iVertex->Reset();
-    delete iVertex;
-  }
-};
-using ZorOwnUnFoldedVertex = std::unique_ptr<ZorUnFoldedVertex, ZorUnFoldedVertexEnd>;
-
-// Carries a point from the folded curve to the flat one, or back. The new record is the caller's; it stays null when there is
-// none.
-class ZorUnFoldedAeroReportLaw : public ZorQelVirtual {
- public:
-  virtual int GetLawType() const = 0;
-  virtual long ReportFDToFP(ZorUnFoldedVertex* iFolded, ZorUnFoldedVertex*& oFlat) = 0;
-  virtual long ReportFPToFD(ZorUnFoldedVertex* iFlat, ZorUnFoldedVertex*& oFolded) = 0;
-};
 
 // What the tools ask the data of an unfolding for: reference curve and support, folded (FD) and flat (FP).
 class ZorUnFoldedAeroSides {

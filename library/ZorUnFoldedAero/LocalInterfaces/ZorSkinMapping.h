@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ZorSpinedSkin.h"
+#include "ZorUnFoldedAeroReportLaw.h"
+
+// Carries points from a skin to its other state: a law tells where along the other spine, and the length across stays.
+class ZorSkinMapping {
+ public:
+  using Place = ZorSpinedSkin::Place;
+  // What one state is made of. Without spine the reference curve is one; the side may be null.
+  struct State {
+    ZorBody *Skin, *Reference, *Spine;
+    const ZorMathDirection* Side;
+  };
+  // Null when a body isn't what it should be. The law is the caller's.
+  static std::unique_ptr<ZorSkinMapping> Create(const State& iFrom, const State& iTo, ZorUnFoldedAeroReportLaw* iLaw);
+
+  const ZorSpinedSkin& GetFrom() const { return _From; }
+  const ZorSpinedSkin& GetTo() const { return _To; }
+
+  // None when the point can't be carried. The foot on the spine is told, and looked for next to the one given: that is quicker
+  // along a wire, and keeps to its way. With a spine of its own, a point without foot raises "TopOpInUnFoldedAero_ERR_6909".
+  std::optional<ZorMathPoint> Map(const ZorMathPoint& iPoint, std::optional<Place>& ioFoot) const;
+  std::optional<ZorMathPoint> Map(const ZorMathPoint& iPoint) const {
+    std::optional<Place> foot;
+    return Map(iPoint, foot);
+  }
+  std::optional<Place> Carry(const Place& iPlace) const;  // along the spines
+
+ private:
+  using Wire = std::shared_ptr<ZorUnFoldedAeroWireMapping>;
+  struct Wires {
+    Wire Spine, Reference;
+  };
+  ZorSkinMapping(const State& iFrom, const Wires& iFromWires, const State& iTo, const Wires& iToWires,
+                 ZorUnFoldedAeroReportLaw* iLaw);
+
+  ZorSpinedSkin _From, _To;
+  bool _HasOwnSpine;
+  ZorUnFoldedAeroReportLaw* _Law;
+};

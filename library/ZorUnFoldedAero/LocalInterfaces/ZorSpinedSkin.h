@@ -1,0 +1,56 @@
+#pragma once
+
+#include "ZorUnFoldedAeroWireMapping.h"
+#include "geodesic/ZorGeodesicPath.h"
+#include "topology/ZorCellPlace.h"
+
+// A skin in its folded or flat state. The planes across its spine cut it in sections; a place on it is told by that of its plane
+// on the spine, and by the length along the section from the reference curve, which is positive on one side. Neither the skin nor
+// the wires may change meanwhile.
+class ZorSpinedSkin {
+ public:
+  using Place = ZorUnFoldedAeroWireMapping::Place;
+  // The side is a direction that leads from the reference curve to its positive side. Without it, that is the side where there is
+  // skin, or else the left, seen with the skin's normal. Without a reference curve the spine is one.
+  ZorSpinedSkin(ZorBody* iSkin, std::shared_ptr<ZorUnFoldedAeroWireMapping> iSpine,
+                std::shared_ptr<ZorUnFoldedAeroWireMapping> iReference, const ZorMathDirection* iSide);
+
+  ZorBody* GetSkin() const { return _Skin; }
+  const ZorUnFoldedAeroWireMapping& GetSpine() const { return *_Spine; }
+  const ZorUnFoldedAeroWireMapping& GetReference() const { return _Reference ? *_Reference : *_Spine; }
+  // None when the section doesn't reach the point.
+  std::optional<double> Measure(const Place& iPlace, const ZorMathPoint& iPoint) const;
+  // Beyond the skin the section goes on as its last surface does. None when the plane misses the reference curve.
+  std::optional<ZorMathPoint> FindPoint(const Place& iPlace, double iAcross) const;
+  std::optional<ZorMathVector> GetSide(const Place& iPlace) const;
+
+  // A point past an end of the spine is told by its foot on the section there, and how far it lies from that, on the section
+  // across the first one.
+  struct PastEnd {
+    bool IsLast;
+    double Across, Beyond;
+  };
+  std::optional<PastEnd> MeasurePastEnd(const ZorMathPoint& iPoint) const;
+  std::optional<ZorMathPoint> FindPointPastEnd(const PastEnd& iPlace) const;
+
+ private:
+  struct Section {
+    ZorPlaceOnFace Start;
+    ZorMathPoint Point;
+    ZorMathDirection Plane;  // its normal
+    ZorMathVector Side;      // the way that counts as positive
+  };
+  ZorMathVector GetLeft(const ZorPlaceOnFace& iPlace, const ZorMathVector& iAlong) const;
+  std::optional<Section> FindSection(const Place& iPlace) const;
+  Section FindSectionAcross(const ZorGeodesicPath& iPath, const ZorMathVector& iSide) const;
+  std::optional<double> Measure(const Section& iSection, const ZorMathPoint& iPoint) const;
+  // Ends on the section, at that length from its start.
+  ZorGeodesicPath Walk(const Section& iSection, double iLength) const;
+  int FindSign(const ZorMathDirection* iSide) const;
+
+  ZorHandle<ZorBody> _Skin;
+  std::shared_ptr<ZorUnFoldedAeroWireMapping> _Spine, _Reference;
+  ZorGeodesicWalker _Walker;
+  double _Resolution, _Longest;
+  int _Sign = 1;  // of the left
+};

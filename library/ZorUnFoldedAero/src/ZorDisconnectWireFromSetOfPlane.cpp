@@ -1,0 +1,110 @@
+#include "ZorDisconnectWireFromSetOfPlane.h"
+
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "ZorRecordUnFolding.h"
+#include "cut/ZorHybDisconnect.h"
+#include "cut/ZorHybIntersect.h"
+#include "topology/ZorQelJournal.h"
+
+namespace {
+
+struct Record {
+  void Fields(ZorRecordFields&) {}
+};
+
+class Disconnection final : public ZorDisconnectWireFromSetOfPlane {
+ public:
+  Disconnection(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iWire, ZorBody* iShell, ZorBody* iBoundary,
+                const ZorListPtr<ZorIQelObject>& iPlanes)
+      : ZorDisconnectWireFromSetOfPlane(iFactory, iTopData), _Wire(iWire), _Shell(iShell), _Boundary(iBoundary) {
+    for (ZorIQelObject* plane : iPlanes) _Planes.emplace_back(dynamic_cast<ZorBody*>(plane));
+  }
+  const ZorString& GetOperatorId() const override { return ZorOperatorIds::DisconnectWireFromSetOfPlane; }
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorRecordUnFolding(oFirst, oSecond, 1); }
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void WriteInput(ZorQelStream& ioStream) override {
+    ZorDisconnectWireFromSetOfPlane::WriteInput(ioStream);
+    ZorWriteRecord(ioStream, Record());
+  }
+  void Dump(ZorQelOutput& ioOutput) override;
+
+ private:
+  ZorHandle<ZorBody> _Wire, _Shell, _Boundary;
+  std::vector<ZorHandle<ZorBody>> _Planes;
+};
+
+}  // namespace
+
+int Disconnection::RunOperator() {
+  SetResult(nullptr);
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const ZorTemporary<ZorBody> crossings(GetFactory()->CreateBody());
+  for (const ZorHandle<ZorBody>& plane : _Planes) {
+    if (!plane) {
+      ZorQelnull();
+      return 0;
+    }
+    const std::unique_ptr<ZorHybIntersect> intersection(ZorCreateTopIntersect(GetFactory(), &silent, _Wire, plane));
+    intersection->SetFreezeMode(0);
+    intersection->Run();
+    const ZorTemporary<ZorBody> common(intersection->GetResult());
+    for (int i = 1; common && i <= common->GetNumberOfDomains(); i++)
+      if (common->GetDomain(i)->GetDimension() == 0) crossings->AddDomain(common->GetDomain(i));
+  }
+  SetResult(_Wire);
+  if (!crossings->GetNumberOfDomains()) return 0;
+  const std::unique_ptr<ZorHybDisconnect> cut(ZorCreateTopDisconnectWire(GetFactory(), GetTopData(), _Wire, crossings.get()));
+  cut->Run();
+  if (!cut->GetResult()) return 0;
+  SetResult(cut->GetResult());
+  for (ZorVertex* vertex : crossings->GetCells<ZorVertex>())
+    if (GetJournal() && GetResult()->Contains(vertex))
+      for (const ZorCellUse& on : vertex->GetSupports(_Wire))
+        GetJournal()->ReportCreation(ZorListPtr<ZorGeometry>(on.Cell), vertex);
+  return 0;
+}
+
+void Disconnection::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_Wire, ZorModifiedInput);
+  AddInputBody(_Shell, ZorPlainInput);
+  AddInputBody(_Boundary, ZorPlainInput);
+  for (const ZorHandle<ZorBody>& plane : _Planes) AddInputBody(plane, ZorPlainInput);
+  ZorDisconnectWireFromSetOfPlane::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void Disconnection::Dump(ZorQelOutput& ioOutput) {
+  ZorDisconnectWireFromSetOfPlane::Dump(ioOutput);
+  ioOutput << "\n\nZorDisconnectWireFromSetOfPlane Operation Options: \n----------------------------------------   \n"
+           << " _WireToDisconnect : " << _Wire->GetPersistentTag() << "\n _ShellSupport : " << _Shell->GetPersistentTag()
+           << "\n _WireBoundary : " << _Boundary->GetPersistentTag() << "\n";
+  for (std::size_t i = 0; i < _Planes.size(); i++)
+    ioOutput << " pPlane : " << static_cast<int>(i + 1) << " tag : " << (_Planes[i] ? _Planes[i]->GetPersistentTag() : 0) << "\n";
+}
+
+ZorDisconnectWireFromSetOfPlane* ZorCreateDisconnectWireFromSetOfPlane(ZorGeoFactory* iFactory, ZorTopData* iTopData,
+                                                                       ZorBody* iWire, ZorBody* iShell, ZorBody* iBoundary,
+                                                                       const ZorListPtr<ZorIQelObject>* iPlanes) {
+  const auto isOne = [](const ZorBody* body) { return body && body->GetNumberOfDomains() == 1; };
+  if (iFactory && isOne(iWire) && isOne(iShell) && isOne(iBoundary) && iPlanes)
+    return new Disconnection(iFactory, iTopData, iWire, iShell, iBoundary, *iPlanes);
+  ZorQelnull();
+  return nullptr;
+}
+
+ZorDisconnectWireFromSetOfPlane* ZorLoadDisconnectWireFromSetOfPlane(ZorQelStream& ioStream) {
+  ZorLoadedBase base(ioStream);
+  Record record;
+  if (!base.Factory || !ZorReadRecord(ioStream, record)) {
+    ZorQelnull();
+    return nullptr;
+  }
+  ZorListPtr<ZorIQelObject> planes;
+  for (int i = 3; i <= base.Second.Size(); i++) planes.Append(base.Second[i]);
+  ZorDisconnectWireFromSetOfPlane* const loaded =
+      ZorCreateDisconnectWireFromSetOfPlane(base.Factory, &base.TopData, dynamic_cast<ZorBody*>(base.First.GetOrNull(1)),
+                                            base.GetInputBody(1), base.GetInputBody(2), &planes);
+  if (loaded) base.Restore(loaded);
+  return loaded;
+}

@@ -1,0 +1,290 @@
+#include "ZorProjectionWireWire.h"
+
+#include <cmath>
+
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "ZorRecordUnFolding.h"
+#include "ZorReportWire.h"
+#include "ZorUnFoldedAeroReportLaw.h"
+#include "ZorWirePairs.h"
+#include "build/ZorTopVertex.h"
+#include "build/ZorTopWire.h"
+#include "search/ZorDistanceMinBodyBody.h"
+#include "topology/ZorQelJournal.h"
+
+using Wire = ZorUnFoldedAeroWireMapping;
+using Pair = ZorWirePairs::Pair;
+
+// Pairs for each edge.
+static constexpr int FewSteps = 16, ManySteps = 100;
+static constexpr int DenseSampling = 3;
+
+namespace {
+
+struct Record {
+  static constexpr short Version = 2;
+  int SamplingMode = 0;
+  bool ComputesExplicitSolution = false;
+  void Fields(ZorRecordFields& ioFields) {
+    if (ioFields.GetVersion() >= 2) ioFields(SamplingMode, ComputesExplicitSolution);
+  }
+};
+
+class Projection final : public ZorProjectionWireWire {
+ public:
+  Projection(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst, ZorBody* iSecond)
+      : ZorProjectionWireWire(iFactory, iTopData), _Bodies{iFirst, iSecond} {}
+
+  const ZorString& GetOperatorId() const override { return ZorOperatorIds::ProjectionWireWire; }
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorRecordUnFolding(oFirst, oSecond); }
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void WriteInput(ZorQelStream& ioStream) override {
+    ZorProjectionWireWire::WriteInput(ioStream);
+    ZorWriteRecord(ioStream, _Options);
+  }
+  void Dump(ZorQelOutput& ioOutput) override;
+
+  void SetInitPoints(ZorBody* iFirst, ZorBody* iSecond) override {
+    _Points[0] = iFirst;
+    _Points[1] = iSecond;
+  }
+  void SetComputeExplicitSolution(unsigned char iComputes) override { _Options.ComputesExplicitSolution = iComputes != 0; }
+  void SetSamplingMode(int iMode) override { _Options.SamplingMode = iMode; }
+  void SetOptions(const Record& iOptions) { _Options = iOptions; }
+
+  ZorWire* GetWire1() override { return _Wires[0] ? _Wires[0]->GetWire() : nullptr; }
+  ZorWire* GetWire2() override { return _Wires[1] ? _Wires[1]->GetWire() : nullptr; }
+  void GetInitCellNumbers(int& oFirst, int& oSecond) override;
+  long GetCorrespondence(ZorListPtr<ZorMathSetOfPointsND>*& oPoints, ZorListPtr<ZorMathSetOfPointsND>*& oFeet,
+                         ZorListPtr<ZorMathSetOfPointsND>*& oPassages) override;
+  long CreateVertexOnWire1(double iParam, double iEdge, ZorBody*& oVertex) override {
+    return CreateVertex(_Wires[0].get(), iParam, iEdge, oVertex);
+  }
+  long EvalOnWire1(double iParam, double iEdge, ZorMathPoint& oPoint) override {
+    return Eval(_Wires[0].get(), iParam, iEdge, oPoint);
+  }
+  long CreateVertexOnWire2(double iParam, double iEdge, ZorBody*& oVertex) override {
+    return CreateVertex(_Wires[1].get(), iParam, iEdge, oVertex);
+  }
+  long EvalOnWire2(double iParam, double iEdge, ZorMathPoint& oPoint) override {
+    return Eval(_Wires[1].get(), iParam, iEdge, oPoint);
+  }
+  long MapPoint(const ZorUnFoldedVertex* iPoint, ZorUnFoldedVertex*& oFoot) override;
+
+ private:
+  // The pairs on one edge of the first wire.
+  using Run = std::span<const Pair>;
+  std::vector<Run> GetRuns() const;
+  bool IsTooShort(const Run& iRun) const;
+  void Relimit();
+  long CreateVertex(const Wire* iWire, double iParam, double iEdge, ZorBody*& oVertex) const;
+  static long Eval(const Wire* iWire, double iParam, double iEdge, ZorMathPoint& oPoint);
+
+  ZorHandle<ZorBody> _Bodies[2], _Points[2];
+  Record _Options;
+  std::unique_ptr<Wire> _Wires[2];
+  ZorWirePairs _Pairs;
+};
+
+std::optional<Wire::Place> FindPlace(const Wire* iWire, double iParam, double iEdge) {
+  const int curve = static_cast<int>(std::floor(iEdge + 0.5)) - 1;
+  if (!iWire || curve < 0 || curve >= iWire->GetCurve().GetNumberOfCurves()) return std::nullopt;
+  return Wire::Place{curve, iWire->GetCurve().GetPiece(curve).Curve->CreateParam(iParam)};
+}
+
+const ZorMathPoint* GetPointOf(const ZorBody* iBody) {
+  const ZorListPtr<ZorVertex> vertices = iBody ? iBody->GetCells<ZorVertex>() : ZorListPtr<ZorVertex>();
+  return vertices.Size() ? &vertices[1]->GetMathPoint() : nullptr;
+}
+
+}  // namespace
+
+int Projection::RunOperator() {
+  SetResult(nullptr);
+  _Pairs = {};
+  for (const int i : {0, 1}) _Wires[i] = Wire::Create(_Bodies[i]);
+  if (!_Wires[0] || !_Wires[1] || _Bodies[0] == _Bodies[1]) {
+    ZorQelnull();
+    return 0;
+  }
+  const ZorMathPoint *first = GetPointOf(_Points[0]), *second = GetPointOf(_Points[1]);
+  ZorTemporary<ZorPoint> crossings[2];
+  if (!first) {
+    ZorTopData silent = GetTopData()->GetSilentCopy();
+    const std::unique_ptr<ZorDistanceMinBodyBody> distance(
+        ZorCreateDistanceMinTopo(GetFactory(), &silent, _Bodies[0], _Bodies[1], 1));
+    distance->SetPointComputationMode(1);
+    distance->SetDistanceMax(GetFactory()->GetResolution());
+    distance->Run();
+    if (distance->GetDistance() <= GetFactory()->GetResolution()) {
+      ZorPoint* points[2];
+      distance->GetPoints(points[0], points[1]);
+      for (const int i : {0, 1}) crossings[i].reset(points[i]);
+      first = &crossings[0]->GetMathPoint();
+      second = &crossings[1]->GetMathPoint();
+    }
+  }
+  _Pairs = ZorPairWires(*_Wires[0], *_Wires[1], first, second, _Options.SamplingMode == DenseSampling ? ManySteps : FewSteps);
+  if (_Pairs.Pairs.empty())
+    ZorQelnull();
+  else
+    Relimit();
+  return 0;
+}
+
+std::vector<Projection::Run> Projection::GetRuns() const {
+  std::vector<Run> runs;
+  const auto& pairs = _Pairs.Pairs;
+  for (std::size_t i = 0, start = 0; i < pairs.size(); i++)
+    if (i + 1 == pairs.size() || pairs[i + 1].Point.Curve != pairs[i].Point.Curve) {
+      runs.emplace_back(pairs.data() + start, i + 1 - start);
+      start = i + 1;
+    }
+  return runs;
+}
+
+bool Projection::IsTooShort(const Run& iRun) const {
+  const ZorMassProperties1D lengths(nullptr, _Wires[0]->GetCurve().GetPiece(iRun.front().Point.Curve).Curve);
+  return std::abs(lengths.GetLengthFromParams(iRun.front().Point.Param, iRun.back().Point.Param)) <=
+         GetFactory()->GetResolution();
+}
+
+// Ends that are missed by less than the resolution don't count.
+void Projection::Relimit() {
+  const ZorFrFCompositeCurve& wire = _Wires[0]->GetCurve();
+  const auto isAt = [&](const Pair& pair, bool isLast) {
+    const Wire::Place end = _Wires[0]->GetEnd(isLast);
+    return pair.Point.Curve == end.Curve &&
+           _Wires[0]->Eval(pair.Point).Point.DistanceTo(_Wires[0]->Eval(end).Point) <= GetFactory()->GetResolution();
+  };
+  if (_Pairs.IsWhole || (isAt(_Pairs.Pairs.front(), false) && isAt(_Pairs.Pairs.back(), true))) return SetResult(_Bodies[0]);
+
+  std::vector<ZorLimitedCurve> curves;
+  std::vector<int> origins;
+  for (const Run& run : GetRuns()) {
+    if (IsTooShort(run)) continue;
+    const ZorLimitedCurve& piece = wire.GetPiece(run.front().Point.Curve);
+    curves.push_back({piece.Curve, ZorCrvLimits(run.front().Point.Param, run.back().Point.Param), piece.Orientation});
+    origins.push_back(run.front().Point.Curve);
+  }
+  if (curves.empty()) return;
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const std::unique_ptr<ZorTopWire> made(ZorCreateTopWire(GetFactory(), &silent, curves));
+  made->SetFreezeMode(0);
+  made->Run();
+  SetResult(made->GetResult());
+  if (GetJournal()) ZorReportWire(_Wires[0]->GetWire(), static_cast<ZorWire*>(GetResult()->GetDomain(1)), origins, GetJournal());
+}
+
+void Projection::GetInitCellNumbers(int& oFirst, int& oSecond) {
+  oSecond = _Pairs.Start.Foot.Curve + 1;
+  oFirst = _Pairs.Start.Point.Curve + 1;
+  if (!GetResult() || GetResult() == _Bodies[0]) return;
+  int number = 0;
+  for (const Run& run : GetRuns()) {
+    if (!IsTooShort(run)) number++;
+    if (run.front().Point.Curve == _Pairs.Start.Point.Curve) break;
+  }
+  oFirst = std::max(number, 1);
+}
+
+long Projection::GetCorrespondence(ZorListPtr<ZorMathSetOfPointsND>*& oPoints, ZorListPtr<ZorMathSetOfPointsND>*& oFeet,
+                                   ZorListPtr<ZorMathSetOfPointsND>*& oPassages) {
+  if (_Pairs.Pairs.empty()) return E_FAIL;
+  for (auto* const list : {&oPoints, &oFeet, &oPassages}) *list = new ZorListPtr<ZorMathSetOfPointsND>;
+  for (const Run& run : GetRuns()) {
+    auto *points = new ZorMathSetOfPointsND(2), *feet = new ZorMathSetOfPointsND(2), *passages = new ZorMathSetOfPointsND(1);
+    const auto add = [](ZorMathSetOfPointsND& set, const Wire::Place& place) {
+      const double values[] = {place.Param.GetValue(), place.Curve + 1.0};
+      set.AddPoint(values);
+    };
+    for (std::size_t i = 0; i < run.size(); i++) {
+      add(*points, run[i].Point);
+      add(*feet, run[i].Foot);
+      const double index = static_cast<double>(i);
+      if (i && run[i].Foot.Curve != run[i - 1].Foot.Curve) passages->AddPoint(&index);
+    }
+    oPoints->Append(points);
+    oFeet->Append(feet);
+    oPassages->Append(passages);
+  }
+  return S_OK;
+}
+
+long Projection::CreateVertex(const Wire* iWire, double iParam, double iEdge, ZorBody*& oVertex) const {
+  const std::optional<Wire::Place> place = FindPlace(iWire, iParam, iEdge);
+  if (!place) return E_FAIL;
+  oVertex = ZorCreateVertex(GetFactory(), nullptr,
+                            GetFactory()->CreatePoint(iWire->GetCurve().GetPiece(place->Curve).Curve, place->Param));
+  return S_OK;
+}
+
+long Projection::Eval(const Wire* iWire, double iParam, double iEdge, ZorMathPoint& oPoint) {
+  const std::optional<Wire::Place> place = FindPlace(iWire, iParam, iEdge);
+  if (!place) return E_FAIL;
+  oPoint = iWire->Eval(*place).Point;
+  return S_OK;
+}
+
+long Projection::MapPoint(const ZorUnFoldedVertex* iPoint, ZorUnFoldedVertex*& oFoot) {
+  oFoot = nullptr;
+  const std::optional<Wire::Place> place =
+      iPoint ? FindPlace(_Wires[0].get(), iPoint->Parameter, iPoint->EdgeNumber) : std::nullopt;
+  const Pair* nearest = nullptr;
+  const auto gapTo = [&](const Pair& pair) { return std::abs(pair.Point.Param.GetValue() - place->Param.GetValue()); };
+  for (const Pair& pair : _Pairs.Pairs)
+    if (place && pair.Point.Curve == place->Curve && (!nearest || gapTo(pair) < gapTo(*nearest))) nearest = &pair;
+  if (!nearest) return E_FAIL;
+  const std::optional<Wire::Place> foot = _Wires[1]->FollowFoot(_Wires[0]->Eval(*place).Point, nearest->Foot);
+  if (!foot) return E_FAIL;
+  oFoot = new ZorUnFoldedVertex(GetFactory());
+  oFoot->Wire = GetWire2();
+  oFoot->Parameter = foot->Param.GetValue();
+  oFoot->EdgeNumber = foot->Curve + 1;
+  return S_OK;
+}
+
+void Projection::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_Bodies[0], ZorModifiedInput);
+  AddInputBody(_Bodies[1], ZorPlainInput);
+  for (ZorBody* point : _Points) AddInputBody(point, ZorPlainInput);
+  ZorProjectionWireWire::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void Projection::Dump(ZorQelOutput& ioOutput) {
+  ZorProjectionWireWire::Dump(ioOutput);
+  const auto tagOf = [](const ZorBody* body) { return body ? body->GetPersistentTag() : 0; };
+  ioOutput << "\n\nZorProjectionWireWire Operation Options: \n----------------------------------------   \n _Body1 : "
+           << tagOf(_Bodies[0]) << "\n _Body2 : " << tagOf(_Bodies[1])
+           << "\n Distance between Init points :  \n _Point1 : " << tagOf(_Points[0]) << "\n _Point2 : " << tagOf(_Points[1])
+           << "\n";
+}
+
+ZorProjectionWireWire* ZorCreateProjectionWireWire(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirst,
+                                                   ZorBody* iSecond) {
+  if (iFactory && iFirst && iSecond && iFirst->GetNumberOfDomains() && iSecond->GetNumberOfDomains())
+    return new Projection(iFactory, iTopData, iFirst, iSecond);
+  ZorQelnull();
+  return nullptr;
+}
+
+// The first wire is the modified input; records without any list all four bodies together.
+ZorProjectionWireWire* ZorLoadProjectionWireWire(ZorQelStream& ioStream) {
+  ZorLoadedBase base(ioStream);
+  Record options;
+  if (!base.Factory || !ZorReadRecord(ioStream, options)) {
+    ZorQelnull();
+    return nullptr;
+  }
+  auto* const modified = dynamic_cast<ZorBody*>(base.First.GetOrNull(1));
+  const int next = modified ? 1 : 2;
+  ZorProjectionWireWire* const loaded = ZorCreateProjectionWireWire(
+      base.Factory, &base.TopData, modified ? modified : base.GetInputBody(1), base.GetInputBody(next));
+  if (!loaded) return nullptr;
+  loaded->SetInitPoints(base.GetInputBody(next + 1), base.GetInputBody(next + 2));
+  static_cast<Projection*>(loaded)->SetOptions(options);
+  base.Restore(loaded);
+  return loaded;
+}

@@ -1,0 +1,59 @@
+#include "ZorSkinMapping.h"
+
+#include "system/ZorNamedErrors.h"
+
+std::unique_ptr<ZorSkinMapping> ZorSkinMapping::Create(const State& iFrom, const State& iTo, ZorUnFoldedAeroReportLaw* iLaw) {
+  const auto findWires = [](const State& state) {
+    const bool hasSpine = state.Spine && state.Spine != state.Reference;
+    return Wires{ZorUnFoldedAeroWireMapping::Create(hasSpine ? state.Spine : state.Reference),
+                 hasSpine ? ZorUnFoldedAeroWireMapping::Create(state.Reference) : nullptr};
+  };
+  const Wires from = findWires(iFrom), to = findWires(iTo);
+  if (!iFrom.Skin || !iTo.Skin || !iFrom.Reference || !iTo.Reference || !from.Spine || !to.Spine || !iLaw) return nullptr;
+  return std::unique_ptr<ZorSkinMapping>(new ZorSkinMapping(iFrom, from, iTo, to, iLaw));
+}
+
+ZorSkinMapping::ZorSkinMapping(const State& iFrom, const Wires& iFromWires, const State& iTo, const Wires& iToWires,
+                               ZorUnFoldedAeroReportLaw* iLaw)
+    : _From(iFrom.Skin, iFromWires.Spine, iFromWires.Reference, iFrom.Side),
+      _To(iTo.Skin, iToWires.Spine, iToWires.Reference, iTo.Side),
+      _HasOwnSpine(iFromWires.Reference != nullptr),
+      _Law(iLaw) {}
+
+std::optional<ZorSkinMapping::Place> ZorSkinMapping::Carry(const Place& iPlace) const {
+  ZorUnFoldedVertex here(nullptr);
+  here.Wire = _From.GetSpine().GetWire();
+  here.Parameter = iPlace.Param.GetValue();
+  here.EdgeNumber = iPlace.Curve + 1;
+  ZorUnFoldedVertex* carried = nullptr;
+  _Law->ReportFDToFP(&here, carried);
+  const ZorOwnUnFoldedVertex there(carried);
+  if (!there) return std::nullopt;
+  const int curve = static_cast<int>(std::lround(there->EdgeNumber)) - 1;
+  if (curve < 0 || curve >= _To.GetSpine().GetCurve().GetNumberOfCurves()) return std::nullopt;
+  return Place{curve, _To.GetSpine().GetCurve().GetPiece(curve).Curve->CreateParam(there->Parameter)};
+}
+
+// The ends of the reference curves belong together, whatever the spines say.
+static std::optional<ZorMathPoint> MapEnds(const ZorUnFoldedAeroWireMapping& iFrom, const ZorUnFoldedAeroWireMapping& iTo,
+                                           const ZorMathPoint& iPoint) {
+  if (iFrom.IsClosed()) return std::nullopt;
+  for (const bool isLast : {false, true})
+    if (iFrom.Eval(iFrom.GetEnd(isLast)).Point.DistanceTo(iPoint) <= iFrom.GetWire()->GetFactory()->GetResolution())
+      return iTo.Eval(iTo.GetEnd(isLast)).Point;
+  return std::nullopt;
+}
+
+std::optional<ZorMathPoint> ZorSkinMapping::Map(const ZorMathPoint& iPoint, std::optional<Place>& ioFoot) const {
+  if (const std::optional<ZorMathPoint> end = MapEnds(_From.GetReference(), _To.GetReference(), iPoint)) return end;
+  if (ioFoot) ioFoot = _From.GetSpine().FollowFoot(iPoint, *ioFoot);
+  if (!ioFoot) ioFoot = _From.GetSpine().FindFoot(iPoint);
+  if (!ioFoot) {
+    if (_HasOwnSpine) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6909);
+    const std::optional<ZorSpinedSkin::PastEnd> past = _From.MeasurePastEnd(iPoint);
+    return past ? _To.FindPointPastEnd(*past) : std::nullopt;
+  }
+  const std::optional<double> across = _From.Measure(*ioFoot, iPoint);
+  const std::optional<Place> place = across ? Carry(*ioFoot) : std::nullopt;
+  return place ? _To.FindPoint(*place, *across) : std::nullopt;
+}

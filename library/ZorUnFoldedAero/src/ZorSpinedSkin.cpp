@@ -1,0 +1,176 @@
+#include "ZorSpinedSkin.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "search/ZorBodySearch.h"
+
+// A section is walked this much farther than the straight way to a point, which is enough for half a turn; then twice as far.
+static constexpr double MoreThanHalfTurn = 1.6;
+// How far past borders a point is looked for, against the straight way there.
+static constexpr double MostPastBorder = 7;
+// In resolutions: how far a point may lie off the skin.
+static constexpr double OffSkin = 3;
+// Where along the reference curve its sides are told from each other.
+static constexpr std::array PlacesForSides{0.5, 0.25, 0.75, 0.0, 1.0};
+
+static ZorPlaceOnFace FindOnSkin(const ZorBody* iSkin, const ZorMathPoint& iPoint) {
+  const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, iPoint);
+  return {dynamic_cast<ZorFace*>(place.Carrier), place.SurfaceParam};
+}
+
+ZorSpinedSkin::ZorSpinedSkin(ZorBody* iSkin, std::shared_ptr<ZorUnFoldedAeroWireMapping> iSpine,
+                             std::shared_ptr<ZorUnFoldedAeroWireMapping> iReference, const ZorMathDirection* iSide)
+    : _Skin(iSkin),
+      _Spine(std::move(iSpine)),
+      _Reference(std::move(iReference)),
+      _Walker(iSkin),
+      _Resolution(iSkin->GetFactory()->GetResolution()) {
+  const ZorMathBox& box = iSkin->GetBoundingBox();
+  _Longest = 8 * (box.GetHigh() - box.GetLow()).Norm();
+  _Sign = FindSign(iSide);
+}
+
+// Seen with the normal that the face has in the skin.
+ZorMathVector ZorSpinedSkin::GetLeft(const ZorPlaceOnFace& iPlace, const ZorMathVector& iAlong) const {
+  ZorMathDirection normal;
+  iPlace.Face->GetNormal(iPlace.Param, normal);
+  for (const ZorDomain* domain : iPlace.Face->GetDomains(_Skin))
+    if (domain->GetOrientation(iPlace.Face) == -1) normal = -normal;
+  return normal ^ iAlong;
+}
+
+int ZorSpinedSkin::FindSign(const ZorMathDirection* iSide) const {
+  const ZorUnFoldedAeroWireMapping& reference = GetReference();
+  double clearest = 0;
+  for (const double part : PlacesForSides) {
+    const ZorUnFoldedAeroWireMapping::Local local = reference.Eval(reference.GetMapping().GetPlace(part));
+    const ZorPlaceOnFace place = FindOnSkin(_Skin, local.Point);
+    if (!place.Face) continue;
+    const ZorMathVector left = GetLeft(place, local.Tangent);
+    if (iSide) {
+      if (left * *iSide * left * *iSide > clearest * clearest) clearest = left * *iSide;
+      continue;
+    }
+    const auto hasSkin = [&](const ZorMathVector& way) {
+      return _Walker.WalkSection(place.Face, place.Param, local.Tangent, way, 10 * _Resolution).Length > _Resolution;
+    };
+    const bool isLeft = hasSkin(left), isRight = hasSkin(-left);
+    if (isLeft != isRight) return isLeft ? 1 : -1;
+  }
+  return clearest < 0 ? -1 : 1;
+}
+
+std::optional<ZorSpinedSkin::Section> ZorSpinedSkin::FindSection(const Place& iPlace) const {
+  ZorUnFoldedAeroWireMapping::Local start = _Spine->Eval(iPlace);
+  const ZorMathDirection plane = start.Tangent;
+  if (_Reference) {
+    const std::optional<Place> crossing = _Reference->FindCrossing(start);
+    if (!crossing) return std::nullopt;
+    start = _Reference->Eval(*crossing);
+  }
+  const ZorPlaceOnFace place = FindOnSkin(_Skin, start.Point);
+  if (!place.Face) return std::nullopt;
+  return Section{place, place.Face->GetSurface()->EvalPoint(place.Param), plane,
+                 GetLeft(place, start.Tangent) * static_cast<double>(_Sign)};
+}
+
+ZorSpinedSkin::Section ZorSpinedSkin::FindSectionAcross(const ZorGeodesicPath& iPath, const ZorMathVector& iSide) const {
+  return {{iPath.EndFace, iPath.EndParam}, iPath.End, iPath.EndDirection, iSide};
+}
+
+ZorGeodesicPath ZorSpinedSkin::Walk(const Section& iSection, double iLength) const {
+  const ZorMathVector way = iLength < 0 ? -iSection.Side : iSection.Side;
+  const double length = std::abs(iLength);
+  const auto walk = [&](bool passes) {
+    return _Walker.WalkSection(iSection.Start.Face, iSection.Start.Param, iSection.Plane, way, length, passes);
+  };
+  ZorGeodesicPath path = walk(false);
+  if (path.IsAtBorder) path = walk(true);
+  if (!path.EndFace) {  // no way at all
+    path.End = iSection.Point;
+    path.EndDirection = way;
+    path.EndFace = iSection.Start.Face;
+    path.EndParam = iSection.Start.Param;
+  }
+  if (const double rest = length - path.Length; rest > 0) path.End += path.EndDirection * rest;
+  return path;
+}
+
+// Nobody knows beforehand on which side the point is reached, nor how far the section bends on the way. Short walks on both sides
+// come first; then longer ones; and past borders only when the skin itself doesn't lead there.
+std::optional<double> ZorSpinedSkin::Measure(const Section& iSection, const ZorMathPoint& iPoint) const {
+  const ZorMathVector chord = iPoint - iSection.Point;
+  const double straight = chord.Norm();
+  if (straight <= 1e-9) return 0;
+  const double first = chord * iSection.Side < 0 ? -1 : 1;
+  for (const bool passes : {false, true}) {
+    bool isOpen = true;
+    for (double length = MoreThanHalfTurn * straight + OffSkin * _Resolution;
+         isOpen && length < (passes ? MostPastBorder * straight + _Resolution : _Longest); length *= 2) {
+      isOpen = false;
+      for (const double sense : {first, -first}) {
+        const ZorGeodesicPath path =
+            _Walker.WalkSection(iSection.Start.Face, iSection.Start.Param, iSection.Plane, iSection.Side * sense, length, passes);
+        isOpen = isOpen || (!path.IsAtBorder && path.Length >= length * 0.999);
+        for (const ZorGeodesicApproach& approach : ZorGeodesicWalker::FindApproaches(path, iPoint)) {
+          if (approach.Distance > OffSkin * _Resolution) continue;
+          // Exact where the walk ends.
+          const ZorGeodesicPath way = Walk(iSection, sense * approach.Length);
+          return sense * (approach.Length + (iPoint - way.End) * way.EndDirection);
+        }
+      }
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<double> ZorSpinedSkin::Measure(const Place& iPlace, const ZorMathPoint& iPoint) const {
+  const std::optional<Section> section = FindSection(iPlace);
+  return section ? Measure(*section, iPoint) : std::nullopt;
+}
+
+std::optional<ZorMathPoint> ZorSpinedSkin::FindPoint(const Place& iPlace, double iAcross) const {
+  const std::optional<Section> section = FindSection(iPlace);
+  if (!section) return std::nullopt;
+  return Walk(*section, iAcross).End;
+}
+
+std::optional<ZorMathVector> ZorSpinedSkin::GetSide(const Place& iPlace) const {
+  const std::optional<Section> section = FindSection(iPlace);
+  if (!section) return std::nullopt;
+  return section->Side;
+}
+
+std::optional<ZorSpinedSkin::PastEnd> ZorSpinedSkin::MeasurePastEnd(const ZorMathPoint& iPoint) const {
+  if (_Spine->IsClosed()) return std::nullopt;
+  const auto distanceTo = [&](bool isLast) { return _Spine->Eval(_Spine->GetEnd(isLast)).Point.DistanceTo(iPoint); };
+  const bool isLast = distanceTo(true) < distanceTo(false);
+  const std::optional<Section> section = FindSection(_Spine->GetEnd(isLast));
+  if (!section) return std::nullopt;
+
+  const ZorMathVector toPoint = iPoint - section->Point;
+  double across = 0, least = ZorMathInfinite;
+  if (std::abs(toPoint * section->Side) <= 1e-9 * (1 + toPoint.Norm())) least = toPoint.Norm();
+  for (const double sense : {1.0, -1.0}) {
+    const ZorGeodesicPath path = Walk(*section, sense * (MoreThanHalfTurn * toPoint.Norm() + _Resolution));
+    for (const ZorGeodesicApproach& approach : ZorGeodesicWalker::FindApproaches(path, iPoint))
+      if (approach.Distance < least) {
+        least = approach.Distance;
+        across = sense * approach.Length;
+      }
+  }
+  if (least >= ZorMathInfinite) return std::nullopt;
+  const ZorMathVector outwards = isLast ? section->Plane : -section->Plane;
+  const std::optional<double> beyond = Measure(FindSectionAcross(Walk(*section, across), outwards), iPoint);
+  if (!beyond) return std::nullopt;
+  return PastEnd{isLast, across, *beyond};
+}
+
+std::optional<ZorMathPoint> ZorSpinedSkin::FindPointPastEnd(const PastEnd& iPlace) const {
+  const std::optional<Section> section = FindSection(_Spine->GetEnd(iPlace.IsLast));
+  if (!section) return std::nullopt;
+  const ZorMathVector outwards = iPlace.IsLast ? section->Plane : -section->Plane;
+  return Walk(FindSectionAcross(Walk(*section, iPlace.Across), outwards), iPlace.Beyond).End;
+}

@@ -1,0 +1,191 @@
+#include "ZorTopCompensation.h"
+
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "ZorCompensationAngle.h"
+#include "ZorRecordUnFolding.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
+#include "ZorWireImage.h"
+#include "build/ZorTopVertex.h"
+#include "system/ZorNamedErrors.h"
+
+namespace {
+
+constexpr int NoType = 0, AngleType = 1;
+constexpr int Direct = 1, Reverse = 2;
+
+struct Record {
+  std::int32_t Type = NoType;
+  std::vector<double> Angles, Abscissae;
+  std::int32_t ApplyMode = 0;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(Type);
+    if (Type == AngleType) {
+      ioFields.List(Angles);
+      ioFields.List(Abscissae);
+    }
+    ioFields(ApplyMode);
+  }
+};
+
+class Compensation final : public ZorTopCompensation {
+ public:
+  Compensation(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, ZorBody* iWire)
+      : ZorTopCompensation(iFactory, iTopData), _Support(iSupport), _Wire(iWire) {}
+
+  const ZorString& GetOperatorId() const override { return ZorOperatorIds::CompensationOperator; }
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorRecordUnFolding(oFirst, oSecond); }
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void WriteInput(ZorQelStream& ioStream) override;
+  void Dump(ZorQelOutput& ioOutput) override;
+
+  int GetCompensationType(int& oType) override { return oType = _Type; }
+  void SetAngleCompensation(ZorRawColldouble iAngles, ZorRawColldouble iAbscissae) override {
+    _Type = AngleType;
+    _Angles = iAngles;
+    _Abscissae = iAbscissae;
+  }
+  void GetAngleCompensation(ZorRawColldouble& oAngles, ZorRawColldouble& oAbscissae) override {
+    oAngles = _Angles;
+    oAbscissae = _Abscissae;
+  }
+  void SetBodyToCompensate(ZorBody* iBody) override { _Body = iBody; }
+  void GetBodyToCompensate(ZorBody*& oBody) override { oBody = _Body; }
+  void SetApplyMode(int iMode) override { _ApplyMode = iMode; }
+  int GetApplyMode(int& oMode) override { return oMode = _ApplyMode; }
+  void SetBTL(ZorBody* iWire) override { _Wire = iWire; }
+  void GetBTL(ZorBody*& oWire) override { oWire = _Wire; }
+  void SetSupport(ZorBody* iSupport) override { _Support = iSupport; }
+  void GetSupport(ZorBody*& oSupport) override { oSupport = _Support; }
+
+ private:
+  ZorBody* MovePoint(const ZorWireImage::Map& iMap);
+  ZorBody* MoveWire(const ZorWireImage::Map& iMap);
+
+  ZorHandle<ZorBody> _Support, _Wire, _Body;
+  int _Type = NoType, _ApplyMode = 0;
+  ZorRawColldouble _Angles, _Abscissae;
+};
+
+// Places and points that a mapping has left on the wire and its edges go with them.
+void CarryPlaces(const ZorUnFoldedAeroWireMapping& iWire, const ZorWireImage::Map& iMap, ZorBody* ioResult) {
+  const std::unique_ptr<ZorUnFoldedAeroWireMapping> result = ZorUnFoldedAeroWireMapping::Create(ioResult);
+  const int count = iWire.GetCurve().GetNumberOfCurves();
+  if (!result || result->GetCurve().GetNumberOfCurves() != count) return;
+  ZorMathSetOfPointsND given(3), carried(3);
+  ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(iWire.GetWire(), given);
+  for (int i = 0; i < given.GetNumberOfPoints(); i++) {
+    const int curve = static_cast<int>(std::lround(given.GetPoint(i)[1])) - 1;
+    if (curve < 0 || curve >= count) return;
+    const std::optional<ZorMathPoint> image = iMap(iWire.GetCurve().GetPiece(curve).Curve->EvalPoint(given.GetPoint(i)[0]));
+    if (!image) return;
+    double distance;
+    const ZorUnFoldedAeroWireMapping::Place place = result->GetCurve().FindNearest(*image, distance);
+    carried.AddPoint(ZorMathPoint(place.Param.GetValue(), place.Curve + 1, 0));
+  }
+  if (carried.GetNumberOfPoints()) ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetWire(), carried);
+  for (int edge = 0; edge < count; edge++) {
+    ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(iWire.GetCurve().GetEdge(edge), given);
+    carried.Reset();
+    for (int i = 0; i < given.GetNumberOfPoints(); i++) {
+      const double* const point = given.GetPoint(i);
+      if (const std::optional<ZorMathPoint> image = iMap({point[0], point[1], point[2]})) carried.AddPoint(*image);
+    }
+    if (carried.GetNumberOfPoints())
+      ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetCurve().GetEdge(edge), carried);
+  }
+}
+
+}  // namespace
+
+int Compensation::RunOperator() {
+  SetResult(nullptr);
+  const auto angle = ZorCompensationAngle::Create(_Support, _Wire, _Angles, _Abscissae);
+  const auto map = [&](const ZorMathPoint& point) {
+    return _ApplyMode == Direct ? std::optional(angle->Eval(point)) : angle->ReverseEval(point);
+  };
+  ZorBody* result = nullptr;
+  if (angle && (_ApplyMode == Direct || _ApplyMode == Reverse) && _Body && _Body->GetNumberOfDomains() == 1) {
+    if (_Body->GetDimension() == 0) result = MovePoint(map);
+    if (_Body->GetDimension() == 1) result = MoveWire(map);
+  }
+  if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
+  ZorBodyPutName(result, "CompensateBody");
+  SetResult(result);
+  return 0;
+}
+
+ZorBody* Compensation::MovePoint(const ZorWireImage::Map& iMap) {
+  ZorVertex* const vertex = _Body->GetCells<ZorVertex>()[1];
+  const std::optional<ZorMathPoint> image = iMap(vertex->GetMathPoint());
+  if (!image) return nullptr;
+  ZorBody* const result = ZorCreateVertex(GetFactory(), nullptr, GetFactory()->CreatePoint(*image));
+  if (GetJournal())
+    GetJournal()->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(vertex),
+                         ZorListPtr<ZorGeometry>(result->GetCells<ZorVertex>()[1]));
+  return result;
+}
+
+ZorBody* Compensation::MoveWire(const ZorWireImage::Map& iMap) {
+  const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(_Body);
+  if (!wire) return nullptr;
+  const ZorWireImage image(*wire, iMap, true);
+  ZorBody* const result = image.IsWhole() ? image.CreateBody(_Support, *GetTopData()) : nullptr;
+  if (result) CarryPlaces(*wire, iMap, result);
+  return result;
+}
+
+void Compensation::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_Body, ZorModifiedInput);
+  AddInputBody(_Wire, ZorPlainInput);
+  AddInputBody(_Support, ZorPlainInput);
+  ZorTopCompensation::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void Compensation::WriteInput(ZorQelStream& ioStream) {
+  ZorTopCompensation::WriteInput(ioStream);
+  ZorWriteRecord(ioStream, Record{_Type, {_Angles.begin(), _Angles.end()}, {_Abscissae.begin(), _Abscissae.end()}, _ApplyMode});
+}
+
+void Compensation::Dump(ZorQelOutput& ioOutput) {
+  ZorTopCompensation::Dump(ioOutput);
+  const auto tagOf = [](const ZorBody* body) { return body ? body->GetPersistentTag() : 0; };
+  ioOutput << "\n\n\nTopCompensation Operation Options: \n----------------------------------------   \n _BodyToTransform "
+           << tagOf(_Body) << "\n _BodySupportSkin " << tagOf(_Support) << "\n _BodyBTLWire " << tagOf(_Wire)
+           << "\n\n\n ApplyMode Direct/Reverse : "
+           << (_ApplyMode == Direct    ? " Direct"
+               : _ApplyMode == Reverse ? " Reverse"
+                                       : "")
+           << "\n\n\n Compensation Type\t:" << (_Type == AngleType ? " ZorMT2D_AngleType" : " ZorMT2D_NoType") << "\n\n\n";
+  if (_Type != AngleType) return;
+  ioOutput << "_lAbscisse      _lAngle\n";
+  for (int i = 1; i <= std::min(_Angles.Size(), _Abscissae.Size()); i++)
+    ioOutput << i << " - " << _Abscissae[i] << "      " << _Angles[i] << "\n";
+}
+
+ZorTopCompensation* ZorCreateTopCompensation(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport, ZorBody* iWire) {
+  return new Compensation(iFactory, iTopData, iSupport, iWire);
+}
+
+ZorTopCompensation* ZorLoadCompensationOperator(ZorQelStream& ioStream) {
+  ZorLoadedBase base(ioStream);
+  Record record;
+  auto* const body = dynamic_cast<ZorBody*>(base.First.GetOrNull(1));
+  if (!base.Factory || !ZorReadRecord(ioStream, record) || !body || !base.GetInputBody(1) || !base.GetInputBody(2)) {
+    ZorQelnull();
+    return nullptr;
+  }
+  ZorTopCompensation* const loaded =
+      ZorCreateTopCompensation(base.Factory, &base.TopData, base.GetInputBody(2), base.GetInputBody(1));
+  if (record.Type == AngleType) {
+    ZorRawColldouble angles, abscissae;
+    for (const double angle : record.Angles) angles.Append(angle);
+    for (const double abscissa : record.Abscissae) abscissae.Append(abscissa);
+    loaded->SetAngleCompensation(angles, abscissae);
+  }
+  loaded->SetBodyToCompensate(body);
+  loaded->SetApplyMode(record.ApplyMode);
+  base.Restore(loaded);
+  return loaded;
+}

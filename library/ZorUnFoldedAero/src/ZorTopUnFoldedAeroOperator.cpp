@@ -1,0 +1,401 @@
+#include "ZorTopUnFoldedAeroOperator.h"
+
+#include <algorithm>
+
+#include "Registration/ZorBrindleLoad.h"
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "ZorPairedReportLaw.h"
+#include "ZorRecordUnFolding.h"
+#include "ZorTopCompensation.h"
+#include "ZorUnFoldedAeroOperator.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
+#include "curves/ZorWireAnalysis.h"
+#include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
+
+namespace {
+
+constexpr double SmoothAngle = M_PI / 360;
+constexpr int FoldedToFlat = 1, FlatToFolded = 2;
+constexpr int Direct = 1, Reverse = 2;  // compensation
+constexpr int WarningsWanted = 701;
+
+struct Record {
+  static constexpr short Version = 6;
+  bool HasVectors = false;
+  ZorMathVector FoldToUnfold, UnFoldToFold;
+  std::int32_t CompensationType = 0;
+  std::vector<double> Angles, Abscissae;
+  bool ActivateTopoMap = false, ActivateC1Check = false, HasSpines = false, HasShellStart = false, HasShellTarget = false;
+  short WhichSens = 0;
+  bool ActivateMapping = false;
+  double DistanceToProject = -1;
+  bool HasInitPoints = false, HasReportLaw = false;
+  std::int32_t LawType = 0;  // 0: not known here
+  struct Pair {
+    double Folded = 0, Flat = 0;
+    void Fields(ZorRecordFields& ioFields) { ioFields(Folded, Flat); }
+  };
+  std::vector<Pair> Law;
+
+  void Fields(ZorRecordFields& ioFields) {
+    const int version = ioFields.GetVersion();
+    ioFields(HasVectors);
+    if (HasVectors) ioFields(FoldToUnfold, UnFoldToFold);
+    ioFields(CompensationType);
+    ioFields.List(Angles);
+    ioFields.List(Abscissae);
+    ioFields(ActivateTopoMap);
+    if (version >= 2) ioFields(ActivateC1Check);
+    if (version >= 3) ioFields(HasSpines, HasShellStart, HasShellTarget);
+    ioFields(WhichSens, ActivateMapping, DistanceToProject);
+    if (version >= 4) ioFields(HasInitPoints);
+    if (version >= 5) ioFields(HasReportLaw);
+    if (version >= 6) {
+      ioFields(LawType);
+      ioFields.List(Law);
+    }
+  }
+};
+
+class UnFolding final : public ZorTopUnFoldedAeroOperator {
+ public:
+  UnFolding(ZorGeoFactory* iFactory, ZorTopData* iTopData)
+      : ZorTopUnFoldedAeroOperator(iFactory, iTopData),
+        _Data(std::make_unique<ZorUnFoldedAeroDataTransfo>()),
+        _Engine(iFactory, iTopData) {}
+
+  const ZorString& GetOperatorId() const override { return ZorOperatorIds::UnFoldedAeroOperator; }
+  ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorRecordUnFolding(oFirst, oSecond); }
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void WriteInput(ZorQelStream& ioStream) override;
+  void Dump(ZorQelOutput& ioOutput) override;
+  bool ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) override;
+
+  void SetSurfSupports(ZorBody* iFD, ZorBody* iFP) override {
+    _Data->SetSur_FD(iFD);
+    _Data->SetSur_FP(iFP);
+  }
+  void SetRefCurves(ZorBody* iFD, ZorBody* iFP) override {
+    _Data->SetBTL_FD(iFD);
+    _Data->SetBTL_FP(iFP);
+  }
+  void SetSpnCurves(ZorBody* iFD, ZorBody* iFP) override {
+    _Data->SetSpn_FD(iFD);
+    _Data->SetSpn_FP(iFP);
+  }
+  long SetUnusedAeras(ZorListPtr<ZorIQelObject>& iAreas) override { return _Data->SetUnusedAeras(iAreas); }
+  long GetUnusedAeras(ZorListPtr<ZorIQelObject>*& oAreas) override { return _Data->GetUnusedAeras(oAreas); }
+  void SetMAPVectors(const ZorMathDirection& iFoldToUnfold, const ZorMathDirection& iUnFoldToFold) override {
+    _Data->SetMAPVector_FP(iFoldToUnfold);
+    _Data->SetMAPVector_FD(iUnFoldToFold);
+  }
+  void SetActivateMapping(unsigned char iMode) override { _ActivateMapping = iMode != 0; }
+  void SetBodyToTransform(ZorBody* iBody) override { _Body = iBody; }
+  void SetShellStart(ZorBody* iShell) override {
+    if (iShell) _ShellStart = iShell;
+  }
+  void SetShellTarget(ZorBody* iShell) override {
+    if (iShell) _ShellTarget = iShell;
+  }
+  void SetWhichSens(int iSens) override { _WhichSens = iSens; }
+  void SetDistanceToProject(double iDistance) override { _DistanceToProject = iDistance; }
+  void SetInitPoint(ZorBody* iOnWire, ZorBody* iOnSpine) override {
+    _InitPoints[0] = iOnWire;
+    _InitPoints[1] = iOnSpine;
+    _HasInitPoints = true;
+  }
+  void GetRelimitedWire(ZorBody*& oWire) override { _Engine.GetRelimitedWire(oWire); }
+  void SetReportLaw(ZorUnFoldedAeroReportLaw* iLaw) override {
+    if (iLaw) _GivenLaw = iLaw;
+  }
+  void TakeReportLaw(ZorUnFoldedAeroReportLaw* iLaw) {
+    _LoadedLaw.reset(iLaw);
+    _GivenLaw = iLaw;
+  }
+  void GetRefCurves(ZorBody*& oFD, ZorBody*& oFP) override {
+    oFD = _Data->GetBTL_FD();
+    oFP = _Data->GetBTL_FP();
+  }
+  void GetSpnCurves(ZorBody*& oFD, ZorBody*& oFP) override {
+    oFD = _Data->GetSpn_FD();
+    oFP = _Data->GetSpn_FP();
+  }
+  void GetSurfSupports(ZorBody*& oFD, ZorBody*& oFP) override {
+    oFD = _Data->GetSur_FD();
+    oFP = _Data->GetSur_FP();
+  }
+  void GetMAPVectors(ZorMathDirection*& oFoldToUnfold, ZorMathDirection*& oUnFoldToFold) override {
+    oFoldToUnfold = _Data->GetMAPVector_FP();
+    oUnFoldToFold = _Data->GetMAPVector_FD();
+  }
+  void GetBodyToTransform(ZorBody*& oBody) override { oBody = _Body; }
+  void GetShellStart(ZorBody*& oShell) override { oShell = _ShellStart; }
+  void GetShellTarget(ZorBody*& oShell) override { oShell = _ShellTarget; }
+  void GetWhichSens(int& oSens) override { oSens = _WhichSens; }
+  void SetCompensation(int iType, const ZorRawColldouble& iAngles, const ZorRawColldouble& iAbscissae) override {
+    _CompensationType = iType;
+    if (iType == 0) return;
+    _Angles = iAngles;
+    _Abscissae = iAbscissae;
+  }
+  void SetDataTransfo(ZorUnFoldedAeroDataTransfo*& iData) override {
+    if (iData && iData != _Data.get()) _Data.reset(iData);
+  }
+  void GetDataTransfo(ZorUnFoldedAeroDataTransfo*& oData) override { oData = _Data.get(); }
+  void SetActivateTopoMap(unsigned char iMode) override { _ActivateTopoMap = iMode != 0; }
+  void SetActivateC1Check(unsigned char iMode) override { _ActivateC1Check = iMode != 0; }
+  void SetCompensationParams(ZorBody*, const ZorRawColldouble&, const ZorRawColldouble&) override {}
+  void GetCompensation(int& oType, ZorRawColldouble& oAngles, ZorRawColldouble& oAbscissae) override {
+    oType = _CompensationType;
+    if (oType == 0) return;
+    oAngles = _Angles;
+    oAbscissae = _Abscissae;
+  }
+
+ private:
+  void CheckSpines() const;
+  void ChooseLaw();
+  ZorBody* Map(ZorBody* iBody, const ZorTopData& iTopData, bool iFollowsShells);
+  ZorBody* Compensate(ZorBody* iBody, ZorBody* iSupport, ZorBody* iWire, int iMode, const ZorTopData& iTopData) const;
+
+  std::unique_ptr<ZorUnFoldedAeroDataTransfo> _Data;
+  ZorUnFoldedAeroOperator _Engine;
+  ZorHandle<ZorBody> _Body, _ShellStart, _ShellTarget, _InitPoints[2];
+  ZorUnFoldedAeroReportLaw* _GivenLaw = nullptr;
+  std::unique_ptr<ZorUnFoldedAeroReportLaw> _LoadedLaw, _OwnLaw;  // from a record; found on the spines
+  int _WhichSens = 0, _CompensationType = 0;
+  ZorRawColldouble _Angles, _Abscissae;
+  double _DistanceToProject = -1;
+  bool _ActivateTopoMap = false, _ActivateMapping = false, _ActivateC1Check = true, _HasInitPoints = false;
+};
+
+}  // namespace
+
+void UnFolding::CheckSpines() const {
+  const ZorBody* const spines[] = {_Data->GetSpn_FD(), _Data->GetSpn_FP()};
+  for (const ZorBody* spine : spines) {
+    if (!spine) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6904);
+    if (spine->GetNumberOfDomains() != 1) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6902);
+    if (spine->GetDimension() != 1) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6904);
+  }
+  for (const ZorBody* spine : spines)
+    if (_ActivateC1Check && !ZorWireAnalysis(spine->GetDomain(1)).IsG1(SmoothAngle))
+      ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6907);
+}
+
+// The one given; or what earlier mappings have left on the spines or on their edges; or none, for edge by edge.
+void UnFolding::ChooseLaw() {
+  _OwnLaw.reset();
+  _Data->SetReportLaw(_GivenLaw);
+  if (_GivenLaw) return;
+  ZorBody *const folded = _Data->GetSpn_FD(), *const flat = _Data->GetSpn_FP();
+  const auto hasArray = [](ZorGeometry* geometry) {
+    ZorMathSetOfPointsND points(3);
+    return ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(geometry, points) == S_OK && points.GetNumberOfPoints() > 0;
+  };
+  ZorPairedReportLaw::Type type = ZorPairedReportLaw::Isotopological;
+  if (hasArray(folded->GetDomain(1)) || hasArray(flat->GetDomain(1))) {
+    type = ZorPairedReportLaw::CCVMapping3D;
+  } else {
+    const ZorListPtr<ZorCell> foldedEdges = folded->GetCells(1), flatEdges = flat->GetCells(1);
+    if (foldedEdges.Size() != flatEdges.Size()) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6903);
+    if (std::ranges::any_of(foldedEdges, hasArray) || std::ranges::any_of(flatEdges, hasArray))
+      type = ZorPairedReportLaw::Mapping3D;
+  }
+  auto law = std::make_unique<ZorPairedReportLaw>(type, folded, flat);
+  if (law->GetPairs().empty()) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6905);
+  _OwnLaw = std::move(law);
+  _Data->SetReportLaw(_OwnLaw.get());
+}
+
+ZorBody* UnFolding::Map(ZorBody* iBody, const ZorTopData& iTopData, bool iFollowsShells) {
+  ZorTopData data = iTopData;
+  _Engine.SetBuildParams(GetFactory(), &data);
+  ZorBody* result = nullptr;
+  ZorBody *const start = iFollowsShells ? _ShellStart : nullptr, *const target = iFollowsShells ? _ShellTarget : nullptr;
+  _Engine.MAPBody(iBody, result, *_Data, start, target);
+  return result;
+}
+
+ZorBody* UnFolding::Compensate(ZorBody* iBody, ZorBody* iSupport, ZorBody* iWire, int iMode, const ZorTopData& iTopData) const {
+  ZorTopData data = iTopData;
+  const std::unique_ptr<ZorTopCompensation> compensation(ZorCreateTopCompensation(GetFactory(), &data, iSupport, iWire));
+  compensation->SetFreezeMode(0);
+  compensation->SetAngleCompensation(_Angles, _Abscissae);
+  compensation->SetBodyToCompensate(iBody);
+  compensation->SetApplyMode(iMode);
+  compensation->Run();
+  return compensation->GetResult();
+}
+
+int UnFolding::RunOperator() {
+  SetResult(nullptr);
+  CheckSpines();
+  ChooseLaw();
+  _Data->InitTransfo();
+  _Engine.ActivateMapping(_ActivateMapping);
+  _Engine.SetProjectDistance(_DistanceToProject);
+  _Engine.SetInitPoint(_InitPoints[0], _InitPoints[1]);
+
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
+  const ZorTopData data(GetTopData()->GetSoftwareConfiguration(), journal);
+  ZorBody* result = nullptr;
+  if (_CompensationType == 0 || ZorSwitch.ZorTopCompensationUnActivate) {
+    result = Map(_Body, data, true);
+  } else if (_WhichSens == FlatToFolded && _Body) {
+    ZorTemporary<ZorBody> sheared(Compensate(_Body, _Data->GetSur_FD(), _Data->GetBTL_FD(), Reverse, data));
+    result = Map(sheared.get(), data, true);
+    _Engine.KeepRelimitedWire(std::move(sheared));
+  } else if (_WhichSens == FoldedToFlat || _WhichSens == 0) {
+    const ZorTemporary<ZorBody> flat(Map(_Body, data, false));
+    if (flat) result = Compensate(flat.get(), _Data->GetSur_FP(), _Data->GetBTL_FP(), Direct, data);
+  }
+  if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
+  journal->Tass();
+  if (GetJournal()) journal->Duplicate(GetJournal(), 0);
+  ZorBodyPutName(result, "oResultBody");
+  SetResult(result);
+  if (GetWarningMode() == WarningsWanted && _Engine.IsTwisted())
+    AppendWarning(
+        ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInUnFoldedAero_ERR_6912", "ZorTopologicalOperators")));
+  return 0;
+}
+
+void UnFolding::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_Body, ZorModifiedInput);
+  std::vector<ZorBody*> bodies{_Data->GetBTL_FD(), _Data->GetBTL_FP(), _Data->GetSur_FD(),
+                               _Data->GetSur_FP(), _ShellStart,        _ShellTarget};
+  if (_Data->IsSpnMode()) bodies.insert(bodies.end(), {_Data->GetSpn_FD(), _Data->GetSpn_FP()});
+  if (_HasInitPoints) bodies.insert(bodies.end(), {_InitPoints[0], _InitPoints[1]});
+  for (ZorBody* body : bodies) AddInputBody(body, ZorPlainInput);
+  ZorTopUnFoldedAeroOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void UnFolding::WriteInput(ZorQelStream& ioStream) {
+  ZorTopUnFoldedAeroOperator::WriteInput(ioStream);
+  Record record;
+  record.HasVectors = _Data->GetMAPVector_FP() && _Data->GetMAPVector_FD();
+  if (record.HasVectors) {
+    record.FoldToUnfold = *_Data->GetMAPVector_FP();
+    record.UnFoldToFold = *_Data->GetMAPVector_FD();
+  }
+  record.CompensationType = _CompensationType;
+  if (_CompensationType) {
+    record.Angles.assign(_Angles.begin(), _Angles.end());
+    record.Abscissae.assign(_Abscissae.begin(), _Abscissae.end());
+  }
+  record.ActivateTopoMap = _ActivateTopoMap;
+  record.ActivateC1Check = _ActivateC1Check;
+  record.HasSpines = _Data->IsSpnMode();
+  record.HasShellStart = _ShellStart != nullptr;
+  record.HasShellTarget = _ShellTarget != nullptr;
+  record.WhichSens = static_cast<short>(_WhichSens);
+  record.ActivateMapping = _ActivateMapping;
+  record.DistanceToProject = _DistanceToProject;
+  record.HasInitPoints = _InitPoints[0] && _InitPoints[1];
+  record.HasReportLaw = _GivenLaw != nullptr;
+  if (const auto* const law = dynamic_cast<const ZorPairedReportLaw*>(_GivenLaw)) {
+    record.LawType = law->GetLawType();
+    for (const ZorMathPoint2D& pair : law->GetPairs()) record.Law.push_back({pair.X, pair.Y});
+  }
+  ZorWriteRecord(ioStream, record);
+}
+
+void UnFolding::Dump(ZorQelOutput& ioOutput) {
+  ZorTopUnFoldedAeroOperator::Dump(ioOutput);
+  const auto tagOf = [](const ZorBody* body) { return body ? body->GetPersistentTag() : 0; };
+  const auto textOf = [](bool value) { return value ? "TRUE" : "FALSE"; };
+  ioOutput << "\n\n\nUnFoldedAero Operation Options: \n----------------------------------------   \n iBodyToTransform "
+           << tagOf(_Body) << " iBodyShell_FP " << tagOf(_ShellTarget) << " iBodyShell_FD " << tagOf(_ShellStart)
+           << "\n Compensation\t\t:" << _CompensationType << "\n ActivateTopoMap\t\t:" << textOf(_ActivateTopoMap)
+           << "\n ActivateC1Check\t\t:" << textOf(_ActivateC1Check) << "\n SpineMode\t\t:" << textOf(_Data->IsSpnMode())
+           << "\n ActivateMapping\t\t:" << textOf(_ActivateMapping) << "\n DistanceToProject\t\t:" << _DistanceToProject
+           << "\n Cheminement\t\t:" << textOf(_HasInitPoints) << "\n ReportLaw\t\t:" << textOf(_GivenLaw != nullptr) << "\n";
+  constexpr const char* senses[] = {"Undefined", "FoldedToFlatten", "FlattenToFolded"};
+  if (_WhichSens >= 0 && _WhichSens <= 2) ioOutput << " WhichSens\t\t:" << senses[_WhichSens] << "\n";
+  const ZorMathDirection *const flat = _Data->GetMAPVector_FP(), *const folded = _Data->GetMAPVector_FD();
+  const auto write = [&](const char* name, const ZorMathDirection& vector) {
+    ioOutput << name << "\n\t\t\t\t\tX = " << vector.X << "\n\t\t\t\t\tY = " << vector.Y << "\n\t\t\t\t\tZ = " << vector.Z
+             << "\n";
+  };
+  if (flat && folded) {
+    write("\n pFoldToUnFoldDir\t\t:", *flat);
+    write(" pUnFoldToFoldDir\t\t:", *folded);
+  } else {
+    ioOutput << " No MAP Vector\n";
+  }
+  ioOutput << "\n";
+}
+
+// How far the edges lie from those recorded, before the figures are compared.
+bool UnFolding::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
+  const ZorBody* const recorded = iRecorded ? iRecorded->GetOutputBody() : nullptr;
+  if (recorded && GetResult()) {
+    double gap = 0;
+    for (const ZorEdge* edge : GetResult()->GetCells<ZorEdge>())
+      for (const double ratio : {0.0, 0.2, 0.4, 0.6, 0.8, 1.0}) {
+        ZorCrvParam param;
+        param.SetParam(ratio, edge->GetLimits());
+        gap = std::max(gap, ZorFindNearestOnBody(recorded, edge->GetEdgeCurve()->Eval(param).Point).Distance);
+      }
+    ioReport << "** Max Gap entre la Ref : " << gap << " mm\n";
+  }
+  if (_Engine.IsTwisted()) ioReport << "*** Resultat Twiste !!! ***\n";
+  return ZorTopUnFoldedAeroOperator::ValidateTopOutput(iRecorded, ioReport);
+}
+
+ZorTopUnFoldedAeroOperator* ZorCreateTopUnFoldedAeroOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) {
+  return new UnFolding(iFactory, iTopData);
+}
+
+ZorTopUnFoldedAeroOperator* ZorLoadUnFoldedAeroOperator(ZorQelStream& ioStream) {
+  ZorLoadedBase base(ioStream);
+  Record record;
+  const int version = base.Factory ? ZorReadRecord(ioStream, record) : 0;
+  auto* const body = dynamic_cast<ZorBody*>(base.First.GetOrNull(1));
+  if (!version || !body || !base.GetInputBody(1) || !base.GetInputBody(2)) {
+    ZorQelnull();
+    return nullptr;
+  }
+  int next = 5;
+  const auto take = [&](bool isThere) { return isThere ? base.GetInputBody(next++) : nullptr; };
+  auto* const loaded = new UnFolding(base.Factory, &base.TopData);
+  loaded->SetBodyToTransform(body);
+  loaded->SetRefCurves(base.GetInputBody(1), base.GetInputBody(2));
+  loaded->SetSurfSupports(base.GetInputBody(3), base.GetInputBody(4));
+  loaded->SetShellStart(take(record.HasShellStart || version < 3));
+  loaded->SetShellTarget(take(record.HasShellTarget || version < 3));
+  if (record.HasSpines) {
+    ZorBody* const folded = take(true);
+    loaded->SetSpnCurves(folded, take(true));
+  }
+  if (record.HasInitPoints) {
+    ZorBody* const onWire = take(true);
+    loaded->SetInitPoint(onWire, take(true));
+  }
+  if (record.HasReportLaw) {
+    ZorPairedReportLaw::Pairs pairs;
+    for (const Record::Pair& pair : record.Law) pairs.push_back({pair.Folded, pair.Flat});
+    if (pairs.size() < 2) pairs = {{0, 0}, {1, 1}};
+    ZorBody *folded, *flat;
+    loaded->GetSpnCurves(folded, flat);
+    loaded->TakeReportLaw(
+        new ZorPairedReportLaw(record.LawType ? record.LawType : ZorPairedReportLaw::Global, folded, flat, pairs));
+  }
+  if (record.HasVectors) loaded->SetMAPVectors(record.FoldToUnfold, record.UnFoldToFold);
+  ZorRawColldouble angles, abscissae;
+  for (const double angle : record.Angles) angles.Append(angle);
+  for (const double abscissa : record.Abscissae) abscissae.Append(abscissa);
+  loaded->SetCompensation(record.CompensationType, angles, abscissae);
+  loaded->SetActivateTopoMap(record.ActivateTopoMap);
+  loaded->SetActivateC1Check(record.ActivateC1Check);
+  loaded->SetWhichSens(record.WhichSens);
+  loaded->SetActivateMapping(record.ActivateMapping);
+  loaded->SetDistanceToProject(record.DistanceToProject);
+  base.Restore(loaded);
+  return loaded;
+}

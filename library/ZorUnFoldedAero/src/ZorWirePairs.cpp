@@ -1,0 +1,145 @@
+#include "ZorWirePairs.h"
+
+#include <algorithm>
+#include <cmath>
+
+using Wire = ZorUnFoldedAeroWireMapping;
+using Place = Wire::Place;
+using Pair = ZorWirePairs::Pair;
+
+// Where a first pair is looked for: half-way, then at the ends, then in between.
+static constexpr int Parts = 16;
+// How exactly the end of the feet is found, as a share of an edge's range.
+static constexpr double EndError = 1e-12;
+
+static std::optional<Pair> FindStart(const Wire& iFirst, const Wire& iSecond, const ZorMathPoint* iNearFirst,
+                                     const ZorMathPoint* iNearSecond) {
+  double distance;
+  const auto pairFrom = [&](const Place& point) -> std::optional<Pair> {
+    const std::optional<Place> foot = iSecond.FindFoot(iFirst.Eval(point).Point);
+    return foot ? std::optional(Pair{point, *foot}) : std::nullopt;
+  };
+  if (iNearFirst) {
+    const Place point = iFirst.GetCurve().FindNearest(*iNearFirst, distance);
+    if (iNearSecond) {
+      const Place near = iSecond.GetCurve().FindNearest(*iNearSecond, distance);
+      if (const std::optional<Place> foot = iSecond.FollowFoot(iFirst.Eval(point).Point, near)) return Pair{point, *foot};
+    }
+    if (const std::optional<Pair> pair = pairFrom(point)) return pair;
+  }
+  std::vector<double> parts{0.5, 0, 1};
+  for (int part = 1; part < Parts; part++) parts.push_back(static_cast<double>(part) / Parts);
+  for (const double part : parts)
+    if (const std::optional<Pair> pair = pairFrom(iFirst.GetMapping().GetPlace(part))) return pair;
+  return std::nullopt;
+}
+
+namespace {
+
+// Follows the feet along the first wire in one sense.
+class March {
+ public:
+  March(const Wire& iFirst, const Wire& iSecond, int iSense, int iSteps)
+      : _First(iFirst), _Second(iSecond), _Sense(iSense), _Steps(iSteps) {}
+
+  // Adds pairs after the start. True when it reaches the end of the wire, or has been all round.
+  bool Run(const Pair& iStart, std::vector<Pair>& ioPairs) {
+    const int count = _First.GetCurve().GetNumberOfCurves();
+    _Last = iStart;
+    double from = RatioOf(iStart.Point);
+    for (int passed = 0, curve = iStart.Point.Curve; passed <= count; passed++) {
+      const double to = passed == count ? RatioOf(iStart.Point) : 1;
+      if (!PassEdge(curve, from, to, ioPairs)) return false;
+      if (passed == count) return true;
+      curve += _Sense;
+      if (_First.IsClosed()) curve = (curve + count) % count;
+      if (curve < 0 || curve >= count) return true;
+      from = 0;
+    }
+    return true;
+  }
+
+ private:
+  // Along the edge in the sense of the march, from 0 to 1.
+  ZorMathInterval RangeOf(int iCurve) const {
+    const ZorLimitedCurve& piece = _First.GetCurve().GetPiece(iCurve);
+    const double first = piece.GetFirstParam().GetValue(), last = piece.GetLastParam().GetValue();
+    return _Sense > 0 ? ZorMathInterval{first, last} : ZorMathInterval{last, first};
+  }
+  double RatioOf(const Place& iPlace) const {
+    const ZorMathInterval range = RangeOf(iPlace.Curve);
+    return (iPlace.Param.GetValue() - range.Low) / (range.High - range.Low);
+  }
+  std::optional<Pair> PairAt(int iCurve, double iRatio, const Place& iNear) const {
+    const ZorMathInterval range = RangeOf(iCurve);
+    const Place point{iCurve,
+                      _First.GetCurve().GetPiece(iCurve).Curve->CreateParam(range.Low + iRatio * (range.High - range.Low))};
+    const std::optional<Place> foot = _Second.FollowFoot(_First.Eval(point).Point, iNear);
+    return foot ? std::optional(Pair{point, *foot}) : std::nullopt;
+  }
+  bool PassEdge(int iCurve, double iFrom, double iTo, std::vector<Pair>& ioPairs) {
+    double last = iFrom;
+    if (iFrom == 0)
+      if (const std::optional<Pair> first = PairAt(iCurve, 0, _Last.Foot)) ioPairs.push_back(_Last = *first);
+    const int steps = std::max(1, static_cast<int>(std::ceil(_Steps * (iTo - iFrom))));
+    for (int step = 1; step <= steps && iTo > iFrom; step++) {
+      const double ratio = iFrom + (iTo - iFrom) * step / steps;
+      const std::optional<Pair> next = PairAt(iCurve, ratio, _Last.Foot);
+      if (!next || next->Foot.Curve != _Last.Foot.Curve) AddPassage(iCurve, last, ratio, next, ioPairs);
+      if (!next) return false;
+      ioPairs.push_back(_Last = *next);
+      last = ratio;
+    }
+    return true;
+  }
+  // Where the feet pass to another edge, or end: the last one before and, on another edge, the first one after.
+  void AddPassage(int iCurve, double iFrom, double iTo, const std::optional<Pair>& iNext, std::vector<Pair>& ioPairs) {
+    std::optional<Pair> after = iNext;
+    Pair before = _Last;
+    bool isFound = false;
+    while (iTo - iFrom > EndError) {
+      const double middle = (iFrom + iTo) / 2;
+      if (middle <= iFrom || middle >= iTo) break;
+      const std::optional<Pair> pair = PairAt(iCurve, middle, before.Foot);
+      const bool isBefore = pair && pair->Foot.Curve == _Last.Foot.Curve;
+      (isBefore ? iFrom : iTo) = middle;
+      if (isBefore) before = *pair;
+      if (!isBefore) after = pair;
+      isFound = isFound || isBefore;
+    }
+    if (isFound) ioPairs.push_back(before);
+    if (after && iNext) ioPairs.push_back(*after);
+    _Last = after && iNext ? *after : before;
+  }
+
+  const Wire &_First, &_Second;
+  int _Sense, _Steps;
+  Pair _Last;
+};
+
+}  // namespace
+
+ZorWirePairs ZorPairWires(const Wire& iFirst, const Wire& iSecond, const ZorMathPoint* iNearFirst,
+                          const ZorMathPoint* iNearSecond, int iStepsOfEdge) {
+  ZorWirePairs found;
+  const std::optional<Pair> start = FindStart(iFirst, iSecond, iNearFirst, iNearSecond);
+  if (!start) return found;
+  found.Start = *start;
+  std::vector<Pair> after{*start}, before;
+  const bool reachesEnd = March(iFirst, iSecond, 1, iStepsOfEdge).Run(*start, after);
+  if (reachesEnd && iFirst.IsClosed()) {
+    // All round: in the order of the wire again.
+    const auto partOf = [&](const Pair& pair) { return iFirst.GetMapping().GetGlobalParam(pair.Point); };
+    const auto isPastSeam = [&](const Pair& last, const Pair& next) { return partOf(next) < partOf(last); };
+    const auto turn = std::ranges::adjacent_find(after, isPastSeam);
+    if (turn != after.end()) std::ranges::rotate(after, std::next(turn));
+    found.Pairs = std::move(after);
+    found.IsWhole = true;
+    return found;
+  }
+  const bool reachesStart = March(iFirst, iSecond, -1, iStepsOfEdge).Run(*start, before);
+  found.Pairs.assign(before.rbegin(), before.rend());
+  found.Pairs.insert(found.Pairs.end(), after.begin(), after.end());
+  found.IsWhole = reachesEnd && reachesStart;
+  return found;
+}

@@ -1,0 +1,79 @@
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_SphericalSurface.hxx>
+
+#include "Fixture.h"
+
+namespace {
+
+class Mapping : public UnFoldedAero {
+ protected:
+  // Half a cylinder along z from its straight border at angle 0: the length along x, the height along y.
+  State HalfCylinder(double iRadius, double iHeight) const {
+    return {Patch(new Geom_CylindricalSurface(gp_Ax3(), iRadius), 0, M_PI, 0, iHeight),
+            MakePolyline({{iRadius, 0, 0}, {iRadius, 0, iHeight}})};
+  }
+  State FlatHalfCylinder(double iRadius, double iHeight) const {
+    return {Rectangle(0, M_PI * iRadius, 0, iHeight), MakePolyline({{0, 0, 0}, {0, iHeight, 0}})};
+  }
+  // Half a sphere over its equator: longitude and latitude.
+  State Ball(double iRadius) const {
+    return {Patch(new Geom_SphericalSurface(gp_Ax3(), iRadius), 0, M_PI, -1.5, 1.5), Arc(gp::XOY(), iRadius, 0, M_PI), nullptr,
+            ZorMathDirection(0, 0, 1)};
+  }
+  State FlatBall(double iRadius) const {
+    return {Rectangle(0, M_PI * iRadius, -1.5 * iRadius, 1.5 * iRadius), MakePolyline({{0, 0, 0}, {M_PI * iRadius, 0, 0}}),
+            nullptr, ZorMathDirection(0, 1, 0)};
+  }
+  static ZorMathPoint OnBall(double iRadius, double iLongitude, double iLatitude) {
+    return {iRadius * std::cos(iLatitude) * std::cos(iLongitude), iRadius * std::cos(iLatitude) * std::sin(iLongitude),
+            iRadius * std::sin(iLatitude)};
+  }
+};
+
+}  // namespace
+
+TEST_F(Mapping, PointsOfACylinder) {
+  const State folded = HalfCylinder(100, 100), flat = FlatHalfCylinder(100, 100);
+  for (const auto& [angle, height] : {std::pair(0.5, 20.0), {2.0, 99.0}, {3.1, 1.0}, {0.0, 50.0}, {M_PI, 70.0}, {1.0, 0.0}}) {
+    const ZorMathPoint point(100 * std::cos(angle), 100 * std::sin(angle), height), image(100 * angle, height, 0);
+    ExpectNear(MapPoint(folded, flat, point), image, 1e-6);
+    ExpectNear(MapPoint(flat, folded, image), point, 1e-6);
+  }
+}
+
+TEST_F(Mapping, PointsOfABall) {
+  const State folded = Ball(100), flat = FlatBall(100);
+  for (const auto& [longitude, latitude] : {std::pair(0.5, 0.3), {0.5, -0.3}, {3.0, 1.4}, {2.0, 0.0}}) {
+    const ZorMathPoint point = OnBall(100, longitude, latitude), image(100 * longitude, 100 * latitude, 0);
+    ExpectNear(MapPoint(folded, flat, point), image, 1e-6);
+    ExpectNear(MapPoint(flat, folded, image), point, 1e-6);
+  }
+}
+
+// The latitude of a great circle inclined by i: tan(latitude) = tan(i) sin(longitude).
+TEST_F(Mapping, GreatCircles) {
+  for (const double inclination : {0.1, 0.6, 1.2}) {
+    const gp_Dir normal(0, -std::sin(inclination), std::cos(inclination));
+    ZorBody* const circle = Arc(gp_Ax2(gp::Origin(), normal, gp::DX()), 100, 0, M_PI);
+    const ZorBody* const image = Map(Ball(100), FlatBall(100), circle);
+    for (const ZorMathPoint& point : PointsOf(image))
+      EXPECT_NEAR(point.Y, 100 * std::atan(std::tan(inclination) * std::sin(point.X / 100)), 2e-4) << inclination;
+    ExpectCompleteJournal(Journal, {circle}, image);
+  }
+}
+
+TEST_F(Mapping, AHelixBecomesStraightAndComesBack) {
+  const State folded = HalfCylinder(50, 50), flat = FlatHalfCylinder(50, 50);
+  ZorBody* const helix =
+      MakeWire({Factory->CreateHelix(ZorMathLine(ZorMathPoint(), ZorMathVector(0, 0, 1)), {50, 0, 0}, 0, M_PI, 100, 1, 0)});
+  ZorBody* const image = Map(folded, flat, helix);
+  const double length = std::hypot(50 * M_PI, 50);
+  EXPECT_NEAR(LengthOf(image), length, 1e-6);
+  EXPECT_EQ(CellOf<ZorEdge>(image)->GetEdgeCurve()->GetReferenceCurve()->GetTypeCode(), ZorType::Line);
+  const ZorBody* const back = Map(flat, folded, image);
+  EXPECT_NEAR(LengthOf(back), length, 1e-3);
+  for (const ZorMathPoint& point : PointsOf(back)) {
+    const double angle = std::atan2(point.Y, point.X);
+    ExpectNear(point, {50 * std::cos(angle), 50 * std::sin(angle), 50 * angle / M_PI}, 1e-3);
+  }
+}

@@ -1,0 +1,159 @@
+#include <Geom_CylindricalSurface.hxx>
+
+#include "Fixture.h"
+#include "ZorUnFoldedAeroReportLaw.h"
+
+namespace {
+
+// A quarter of a cylinder over a line along x; the flat form on one side of the same line.
+class UnFoldingOperator : public UnFoldedAero {
+ protected:
+  const gp_Ax3 Axes{gp::Origin(), gp::DX(), gp::DY()};
+  ZorBody* const Skin = Patch(new Geom_CylindricalSurface(Axes, 100), 0, M_PI / 2, 0, 200);
+  ZorBody* const Sheet = Rectangle(0, 200, 0, 50 * M_PI);
+  ZorBody* const Spine = MakePolyline({{0, 100, 0}, {200, 100, 0}});
+  ZorBody* const FlatSpine = MakePolyline({{0, 0, 0}, {200, 0, 0}});
+  const State Folded{Skin, Spine}, Flat{Sheet, FlatSpine};
+  ZorMathPoint OnSkin(double iAlong, double iAcross) const {
+    return {iAlong, 100 * std::cos(iAcross / 100), 100 * std::sin(iAcross / 100)};
+  }
+};
+
+}  // namespace
+
+TEST_F(UnFoldingOperator, RefusesByKey) {
+  ZorBody* const point = MakeVertex(OnSkin(50, 50));
+  ZorBody* const corner = MakePolyline({{0, 100, 0}, {50, 100, 0}, {200, 80, 0}});
+  ZorBody* const halves = MakePolyline({{0, 0, 0}, {90, 0, 0}, {200, 0, 0}});
+  ZorBody* const shortSpine = MakePolyline({{0, 100, 0}, {40, 100, 0}});
+  ZorBody* const two = Factory->CreateBody();
+  two->AddDomain(Spine->GetDomain(1));
+  two->AddDomain(corner->GetDomain(1));
+  struct Case {
+    std::string Key;
+    State From, To;
+    ZorBody* Body;
+  };
+  const std::vector<Case> cases{
+      {"6904", {Skin, nullptr}, Flat, point},
+      {"6904", {Skin, point}, Flat, point},
+      {"6902", {Skin, two}, Flat, point},
+      {"6907", {Skin, corner}, Flat, point},
+      {"6903", Folded, {Sheet, halves}, point},
+      {"6909", {Skin, Spine, shortSpine}, {Sheet, FlatSpine, MakePolyline({{0, 0, 0}, {40, 0, 0}})}, point},
+      {"6910", Folded, Flat, MakeVertex({-300, 50, 50})},
+      {"6900", Folded, Flat, Skin},
+      {"6900", Folded, Flat, nullptr},
+      {"6900", {nullptr, Spine}, Flat, point},
+  };
+  for (const Case& one : cases)
+    EXPECT_EQ(ErrorOf([&] { Map(one.From, one.To, one.Body); }), "TopOpInUnFoldedAero_ERR_" + one.Key);
+}
+
+TEST_F(UnFoldingOperator, SpinesMayHaveCornersWhenAsked) {
+  const State folded{Skin, MakePolyline({{0, 100, 0}, {50, 100, 0}, {200, 99.5, 0}})};
+  const State flat{Sheet, MakePolyline({{0, 0, 0}, {50, 0, 0}, {200, 0, 0}})};
+  const auto unfolding = Prepare(folded, flat, MakeVertex(OnSkin(20, 50)));
+  unfolding->SetActivateC1Check(0);
+  unfolding->Run();
+  ExpectNear(CellOf<ZorVertex>(unfolding->GetResult())->GetMathPoint(), {20, 50, 0}, 1e-3);
+}
+
+// Past the ends of the reference curve points keep their distance from the section there.
+TEST_F(UnFoldingOperator, PointsPastTheSpine) {
+  const State folded{Skin, MakePolyline({{60, 100, 0}, {140, 100, 0}})}, flat{Sheet, MakePolyline({{60, 0, 0}, {140, 0, 0}})};
+  for (const double along : {5.0, 59.0, 150.0, 199.0})
+    for (const double across : {0.0, 30.0, 150.0}) {
+      ExpectNear(MapPoint(folded, flat, OnSkin(along, across)), {along, across, 0}, 1e-6);
+      ExpectNear(MapPoint(flat, folded, {along, across, 0}), OnSkin(along, across), 1e-6);
+    }
+}
+
+// Of a wire only what lies over the spine is carried; the caller learns which part that is.
+TEST_F(UnFoldingOperator, WiresEndWhereTheSpineDoes) {
+  const State folded{Skin, MakePolyline({{60, 100, 0}, {140, 100, 0}})}, flat{Sheet, MakePolyline({{60, 0, 0}, {140, 0, 0}})};
+  ZorBody* const wire = MakePolyline({OnSkin(10, 50), OnSkin(190, 50)});
+  const auto unfolding = Prepare(folded, flat, wire);
+  unfolding->Run();
+  EXPECT_NEAR(LengthOf(unfolding->GetResult()), 80, 1e-5);
+  ZorBody* part = nullptr;
+  unfolding->GetRelimitedWire(part);
+  ASSERT_TRUE(part);
+  EXPECT_NEAR(LengthOf(part), 80, 1e-5);
+  EXPECT_TRUE(Factory->Contains(part));
+  EXPECT_TRUE(Factory->Contains(wire));
+}
+
+// Lengths count from the reference curve, positions along another wire.
+TEST_F(UnFoldingOperator, ASpineOfItsOwn) {
+  const State folded{Skin, MakePolyline({OnSkin(0, 20), OnSkin(200, 20)}), Spine, ZorMathDirection(0, 0, 1)};
+  const State flat{Sheet, MakePolyline({{0, 50, 0}, {200, 50, 0}}), FlatSpine, ZorMathDirection(0, 1, 0)};
+  ExpectNear(MapPoint(folded, flat, OnSkin(70, 60)), {70, 90, 0}, 1e-6);
+  ExpectNear(MapPoint(folded, flat, OnSkin(70, 5)), {70, 35, 0}, 1e-6);
+}
+
+// The second run has other inputs, and lays all of them anew.
+TEST_F(UnFoldingOperator, RunsAgainWithOtherInputs) {
+  const auto unfolding = Prepare(Folded, Flat, MakeVertex(OnSkin(50, 30)));
+  ZorRawColldouble angles, abscissae;
+  angles.Append(M_PI / 6);
+  unfolding->SetCompensation(1, angles, abscissae);
+  for (const double across : {30.0, 60.0, 60.0}) {
+    unfolding->SetBodyToTransform(MakeVertex(OnSkin(50, across)));
+    unfolding->Run();
+    const ZorMathPoint image = CellOf<ZorVertex>(unfolding->GetResult())->GetMathPoint();
+    EXPECT_NEAR(image.Y, across, 1e-6);
+    EXPECT_NEAR(std::abs(image.X - 50), across / 2, 1e-6);
+  }
+  unfolding->SetCompensation(0, angles, abscissae);
+  unfolding->SetRefCurves(Spine, MakePolyline({{0, 10, 0}, {200, 10, 0}}));
+  unfolding->SetMAPVectors({0, 1, 0}, {0, 0, 1});
+  unfolding->Run();
+  ExpectNear(CellOf<ZorVertex>(unfolding->GetResult())->GetMathPoint(), {50, 70, 0}, 1e-6);
+}
+
+// A compensated wire comes back as it was.
+TEST_F(UnFoldingOperator, CompensatesThereAndBack) {
+  ZorRawColldouble angles, abscissae;
+  for (const double angle : {0.2, 0.5}) angles.Append(angle);
+  const auto map = [&](const State& from, const State& to, ZorBody* wire, int sense) {
+    const auto unfolding = Prepare(from, to, wire);
+    unfolding->SetWhichSens(sense);
+    unfolding->SetCompensation(1, angles, abscissae);
+    unfolding->Run();
+    ZorBody* part = nullptr;
+    unfolding->GetRelimitedWire(part);
+    EXPECT_TRUE(Factory->Contains(part));
+    return unfolding->GetResult();
+  };
+  ZorBody* const wire = Map(Flat, Folded, MakePolyline({{80, 10, 0}, {120, 60, 0}}));
+  const ZorBody* const back = map(Flat, Folded, map(Folded, Flat, wire, 1), 2);
+  const std::vector<ZorMathPoint> expected = PointsOf(wire, 20), found = PointsOf(back, 20);
+  ASSERT_EQ(found.size(), expected.size());
+  ExpectNear(found.front(), expected.front(), 1e-4);
+  ExpectNear(found.back(), expected.back(), 1e-4);
+  EXPECT_NEAR(LengthOf(back), LengthOf(wire), 1e-3);
+}
+
+// Laws share out lengths: over the whole wire, edge by edge, or by places that a mapping has left.
+TEST_F(UnFoldingOperator, ReportLaws) {
+  ZorBody *const folded = MakePolyline({{0, 0, 0}, {10, 0, 0}, {40, 0, 0}}), *const flat = MakePolyline(
+                                                                                 {{0, 0, 0}, {60, 0, 0}, {80, 0, 0}});
+  const auto carry = [&](ZorUnFoldedAeroReportLaw* law, double x, bool back = false) {
+    const std::unique_ptr<ZorUnFoldedAeroReportLaw> owner(law);
+    ZorUnFoldedVertex place(Factory);
+    place.PointBody = MakeVertex({x, 0, 0});
+    ZorUnFoldedVertex* found = nullptr;
+    back ? law->ReportFPToFD(&place, found) : law->ReportFDToFP(&place, found);
+    place.Reset();
+    const ZorOwnUnFoldedVertex carried(found);
+    return carried ? CellOf<ZorVertex>(carried->PointBody)->GetMathPoint().X : -1;
+  };
+  const auto make = [&](auto create) { return create(Factory, Newest, folded, flat); };
+  EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroGlobalReportLaw), 10), 20, 1e-9);
+  EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroIsotopologicalReportLaw), 5), 30, 1e-9);
+  EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroIsotopologicalReportLaw), 25), 70, 1e-9);
+  EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroIsotopologicalReportLaw), 70, true), 25, 1e-9);
+  EXPECT_EQ(carry(make(ZorCreateUnFoldedAeroCCVMapping3DReportLaw), 5), -1);
+  EXPECT_EQ(carry(ZorCreateUnFoldedAeroGlobalReportLaw(Factory, Newest, nullptr, flat), 5), -1);
+}
