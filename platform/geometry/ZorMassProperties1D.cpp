@@ -18,6 +18,9 @@ static constexpr std::array<Node, 5> Nodes = {{{0.1488743389816312, 0.2955242247
                                                {0.8650633666889845, 0.1494513491505806},
                                                {0.9739065285171717, 0.0666713443086881}}};
 static constexpr double RelativeError = 1e-13;
+// Where a spline has no more continuous derivatives than that, both halves of an interval may agree and be wrong: a joint near
+// its end lies beyond the last place.
+static constexpr int MostRoughSmoothness = 2;
 static constexpr int MaxDepth = 24;          // halvings around a corner of the curve
 static constexpr int MostIntervals = 20000;  // where rounding keeps the halves from agreeing, small curves far out
 
@@ -30,6 +33,11 @@ ZorMassProperties1D::ZorMassProperties1D(ZorSoftwareConfiguration*, const ZorCur
   // The parameters of an edge curve are those of its reference.
   if (dynamic_cast<const ZorLine*>(iCurve)) _ConstantSpeed = 1;
   if (const auto* circle = dynamic_cast<const ZorCircle*>(iCurve)) _ConstantSpeed = circle->GetRadius();
+  if (const auto* spline = dynamic_cast<const ZorNurbsCurve*>(iCurve)) {
+    const ZorKnotVector knots = spline->GetKnots();
+    for (std::size_t i = 1; i + 1 < knots.GetKnots().size(); i++)
+      if (knots.GetDegree() - knots.GetMultiplicities()[i] <= MostRoughSmoothness) _Joints.push_back(knots.GetKnots()[i]);
+  }
 }
 
 double ZorMassProperties1D::Speed(double iValue) const {
@@ -59,10 +67,18 @@ static double IntegrateAdaptively(const Function& iFunction, double iLow, double
 double ZorMassProperties1D::GetLengthFromParams(const ZorCrvParam& iFrom, const ZorCrvParam& iTo) const {
   const double from = iFrom.GetValue(), to = iTo.GetValue();
   if (_ConstantSpeed > 0) return (to - from) * _ConstantSpeed;
+  if (from > to) return -GetLengthFromParams(iTo, iFrom);
   const auto speed = [this](double value) { return Speed(value); };
-  const double whole = Integrate(speed, from, to);
   int intervals = MostIntervals;
-  return IntegrateAdaptively(speed, from, to, whole, std::abs(whole), MaxDepth, intervals);
+  double length = 0, last = from;
+  const auto add = [&](double next) {
+    const double whole = Integrate(speed, last, next);
+    length += IntegrateAdaptively(speed, last, next, whole, std::abs(whole), MaxDepth, intervals);
+    last = next;
+  };
+  for (auto joint = std::ranges::upper_bound(_Joints, from); joint != _Joints.end() && *joint < to; ++joint) add(*joint);
+  add(to);
+  return length;
 }
 
 ZorCrvParam ZorMassProperties1D::GetParamFromLength(const ZorCrvParam& iFrom, double iLength) const {

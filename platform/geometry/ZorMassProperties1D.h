@@ -1,9 +1,11 @@
 #pragma once
 
+#include <vector>
+
 #include "geometry/ZorCurve.h"
 #include "stream/ZorSoftwareConfiguration.h"
 
-// Lengths along a curve, exact to a relative 1e-12 on smooth ones.
+// Lengths along a curve, exact to a relative 1e-12 on smooth ones and on splines.
 class ZorPlatformAPI ZorMassProperties1D {
  public:
   ZorMassProperties1D(ZorSoftwareConfiguration* iConfiguration, const ZorCurve* iCurve);
@@ -16,5 +18,6 @@ class ZorPlatformAPI ZorMassProperties1D {
  private:
   double Speed(double iValue) const;
   const ZorCurve* _Curve;
-  double _ConstantSpeed = 0;  // of lines and circles; 0 elsewhere
+  double _ConstantSpeed = 0;    // of lines and circles; 0 elsewhere
+  std::vector<double> _Joints;  // of a spline whose arcs bend differently there
 };

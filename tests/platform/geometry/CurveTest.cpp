@@ -262,6 +262,18 @@ TEST_F(Curves, ShortLengthsFromAPoint) {
   }
 }
 
+// Two parabolas that touch: a little of the second one counts as well.
+TEST_F(Curves, LengthsAddUpOverJoints) {
+  ZorCurve* const curve =
+      Factory->CreateNurbsCurve(ZorKnotVector(2, {0, 1, 2}, {3, 1, 3}), {{0, 0, 0}, {200, 0, 0}, {300, 200, 0}, {0, 300, 0}});
+  const ZorMassProperties1D lengths(nullptr, curve);
+  const auto lengthOf = [&](double from, double to) {
+    return lengths.GetLengthFromParams(curve->CreateParam(from), curve->CreateParam(to));
+  };
+  for (const double past : {0.002, 0.005, 0.01, 0.1})
+    EXPECT_NEAR(lengthOf(0, 1 + past), lengthOf(0, 1) + lengthOf(1, 1 + past), 1e-9) << past;
+}
+
 TEST_F(Curves, PCirclesAreRoundInLengths) {
   const gp_Ax2 frame(gp_Pnt(0, 0, 0), gp_Dir(0, 0, 1));
   ZorSurface* const cylinder = Factory->CreateEngineSurface(MakeEngineRef(new Geom_CylindricalSurface(frame, 5)));
