@@ -225,7 +225,7 @@ class SplineCells {
 // The equation of a geodesic: it bends only towards the normal. That of a section: it bends only within the plane.
 class SurfaceMotion {
  public:
-  SurfaceMotion(const ZorSurface* iSurface, const SplineCells* iCells, const ZorMathVector* iPlane, const State& iStart)
+  SurfaceMotion(const ZorSurface* iSurface, const SplineCells* iCells, const ZorMathPlane* iPlane, const State& iStart)
       : _Surface(iSurface), _Cells(iCells), _Plane(iPlane) {
     const int type = iSurface->GetTypeCode();
     IsFlat = type == ZorType::Plane || (type == ZorType::Cylinder && !iPlane);  // parameters are lengths there
@@ -251,8 +251,9 @@ class SurfaceMotion {
     if (_Plane) {
       // At unit speed, without a part out of the plane.
       const ZorMathVector along = local.U * iState.P + local.V * iState.Q;
-      const double a = local.U * along, b = local.V * along, c = local.U * *_Plane, d = local.V * *_Plane;
-      const double e = -(bend * along), f = -(bend * *_Plane), turn = a * d - b * c;
+      const ZorMathVector& normal = _Plane->GetNormal();
+      const double a = local.U * along, b = local.V * along, c = local.U * normal, d = local.V * normal;
+      const double e = -(bend * along), f = -(bend * normal), turn = a * d - b * c;
       return {iState.P, iState.Q, (e * d - b * f) / turn, (a * f - e * c) / turn};
     }
     const double e = local.U * local.U, f = local.U * local.V, g = local.V * local.V, d = e * g - f * f;
@@ -306,7 +307,7 @@ class SurfaceMotion {
  private:
   const ZorSurface* _Surface;
   const SplineCells* _Cells;
-  const ZorMathVector* _Plane;
+  const ZorMathPlane* _Plane;
   SplineCells::Cell _Cell;
   ZorSurLimits _Reach;
 };
@@ -380,10 +381,10 @@ struct Exit {
 // What a walk has left, and the pace that it has found: both go on from face to face.
 struct Pace {
   double Whole, Left, Step;
-  double Error;                          // allowed, as a share of a step
-  double ShortestStep;                   // that is divided further
-  const ZorMathVector* Plane = nullptr;  // the normal of a section's plane
-  int IdleLines = 0;                     // met without getting any further
+  double Error;                         // allowed, as a share of a step
+  double ShortestStep;                  // that is divided further
+  const ZorMathPlane* Plane = nullptr;  // of a section
+  int IdleLines = 0;                    // met without getting any further
   bool IsIdle(double iLength) const { return iLength <= IdleShare * (1 + Whole); }
 };
 // The way over one face.
@@ -416,14 +417,14 @@ class ZorGeodesicWalker::Implementation {
                 Exit& oExit) const;
   Crossing CrossFace(ZorFace* iFace, const State& iStart, Pace& ioPace) const;
   // The face beyond the border, entered at the same angle to it, or in the plane; none at a free border.
-  bool Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection, const ZorMathVector* iPlane,
+  bool Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection, const ZorMathPlane* iPlane,
              Heading& oNext) const;
-  bool CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, const ZorMathVector* iPlane,
+  bool CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach, const ZorMathPlane* iPlane,
                  Heading& oNext) const;
   static bool HeadFor(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iDirection, State& oState);
-  static bool HeadInPlane(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iPlane,
+  static bool HeadInPlane(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPlane& iPlane,
                           const ZorMathVector& iDirection, State& oState);
-  ZorGeodesicPath Walk(Heading iStart, double iLength, double iError, const ZorMathVector* iPlane, bool iPassesBorders) const;
+  ZorGeodesicPath Walk(Heading iStart, double iLength, double iError, const ZorMathPlane* iPlane, bool iPassesBorders) const;
 
  private:
   const ZorBodyTable& _Table;
@@ -579,13 +580,19 @@ bool ZorGeodesicWalker::Implementation::HeadFor(const ZorFace* iFace, const ZorS
 }
 
 // Of the two ways that the plane leaves, the one that goes with the direction.
-bool ZorGeodesicWalker::Implementation::HeadInPlane(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathVector& iPlane,
+// Neighbours don't quite meet at their border: the gap would add up from face to face, so the start is put back in the plane.
+bool ZorGeodesicWalker::Implementation::HeadInPlane(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPlane& iPlane,
                                                     const ZorMathVector& iDirection, State& oState) {
-  ZorMathDirection normal;
-  if (!iFace->GetNormal(iParam, normal)) return false;
-  const ZorMathVector along = normal ^ iPlane;
+  ZorSurEvalLocal local;
+  const int command = ZorSurEvalCommand::Point | ZorSurEvalCommand::First | ZorSurEvalCommand::Normal;
+  if (!iFace->GetSurface()->Eval(iParam, command, local)) return false;
+  const ZorMathVector normal = iPlane.GetNormal(), along = local.Normal ^ normal,
+                      up = normal - local.Normal * (local.Normal * normal);
   if (along.Norm() < SmallestWayOut) return false;  // the plane touches the face
-  return HeadFor(iFace, iParam, along * iDirection < 0 ? -along : along, oState);
+  State step{};
+  if (!SurfaceMotion::HeadAlong(local, up, step)) return false;
+  const double gap = (iPlane.GetOrigin() - local.Point) * normal / up.Norm();
+  return HeadFor(iFace, {iParam.U + step.P * gap, iParam.V + step.Q * gap}, along * iDirection < 0 ? -along : along, oState);
 }
 
 // Neighbours leave gaps within the tolerance of their edge. Each face's own border gives the tangent there: then the way back
@@ -596,7 +603,7 @@ static ZorMathVector GetBorderTangent(const ZorPCurve& iCurve, double iValue, sh
 }
 
 bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection,
-                                              const ZorMathVector* iPlane, Heading& oNext) const {
+                                              const ZorMathPlane* iPlane, Heading& oNext) const {
   const ZorEdge* const edge = iExit.Chord->Edge;
   short onCurve = 1;
   const ZorCrvParam param = edge->GetEdgeCurve(&onCurve)->Convert(iExit.Chord->Curve->CreateParam(iExit.Value), nullptr);
@@ -625,7 +632,7 @@ bool ZorGeodesicWalker::Implementation::Cross(const ZorFace* iFrom, const Exit& 
 
 // The directions round a pole are those of the space around it: a short straight step finds the face that lies ahead.
 bool ZorGeodesicWalker::Implementation::CrossPole(const ZorVertex* iPole, const ZorMathVector& iDirection, double iReach,
-                                                  const ZorMathVector* iPlane, Heading& oNext) const {
+                                                  const ZorMathPlane* iPlane, Heading& oNext) const {
   const ZorMathPoint ahead = iPole->GetMathPoint() + iDirection * iReach;
   for (const std::int32_t edge : _Table.EdgesOf(_Table.IndexOf(iPole)))
     for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(edge)) {
@@ -757,8 +764,8 @@ static void SetEnd(ZorGeodesicPath& ioPath, const SurfaceMotion& iMotion, ZorFac
 // Face by face until the length is used up, a free border is met, or nothing is gained any more. The end of the path is told
 // before the border is crossed: that is where the path ends when there is no face beyond, and its direction there is what the
 // next face is entered with. Pieces without length are left out, but their faces were crossed: so a path gets round a vertex.
-ZorGeodesicPath ZorGeodesicWalker::Implementation::Walk(Heading iStart, double iLength, double iError,
-                                                        const ZorMathVector* iPlane, bool iPassesBorders) const {
+ZorGeodesicPath ZorGeodesicWalker::Implementation::Walk(Heading iStart, double iLength, double iError, const ZorMathPlane* iPlane,
+                                                        bool iPassesBorders) const {
   ZorGeodesicPath path;
   Heading heading = iStart;
   const double resolution = heading.Face->GetFactory()->GetResolution();
@@ -813,8 +820,9 @@ ZorGeodesicPath ZorGeodesicWalker::Walk(ZorFace* iFace, const ZorSurParam& iStar
 ZorGeodesicPath ZorGeodesicWalker::WalkSection(ZorFace* iFace, const ZorSurParam& iStart, const ZorMathDirection& iNormal,
                                                const ZorMathVector& iDirection, double iLength, bool iPassesBorders) const {
   Implementation::Heading heading{iFace, {}};
-  if (!Implementation::HeadInPlane(iFace, iStart, iNormal, iDirection, heading.Start)) return {};
-  return _Implementation->Walk(heading, iLength, SectionError, &iNormal, iPassesBorders);
+  const ZorMathPlane plane(iFace->GetSurface()->EvalPoint(iStart), iNormal);
+  if (!Implementation::HeadInPlane(iFace, iStart, plane, iDirection, heading.Start)) return {};
+  return _Implementation->Walk(heading, iLength, SectionError, &plane, iPassesBorders);
 }
 
 // Samples of a stretch between two nodes in the search for the nearest place; for each turn round a cylinder there are about
