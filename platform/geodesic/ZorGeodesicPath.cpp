@@ -40,7 +40,7 @@ static constexpr double BorderEndSlack = 1e-9, StepStartSlack = 1e-9, StepEndSla
 static constexpr double SmallestWayOut = 1e-12;
 // Where a section that passes a free border goes on.
 static constexpr double PastBorder = 1e-8;
-static constexpr double SectionError = 1e-11;
+static constexpr double SectionError = 1e-10;
 
 namespace {
 using Node = ZorGeodesicPiece::Node;

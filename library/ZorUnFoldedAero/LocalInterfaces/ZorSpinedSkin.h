@@ -20,7 +20,7 @@ class ZorSpinedSkin {
   const ZorUnFoldedAeroWireMapping& GetReference() const { return _Reference ? *_Reference : *_Spine; }
   // None when the section doesn't reach the point.
   std::optional<double> Measure(const Place& iPlace, const ZorMathPoint& iPoint) const;
-  // Beyond the skin the section goes on as its last surface does. None when the plane misses the reference curve.
+  // Beyond the skin the section goes straight on. None when the plane misses the reference curve.
   std::optional<ZorMathPoint> FindPoint(const Place& iPlace, double iAcross) const;
   std::optional<ZorMathVector> GetSide(const Place& iPlace) const;
 

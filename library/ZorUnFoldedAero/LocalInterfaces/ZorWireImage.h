@@ -24,7 +24,7 @@ class ZorWireImage {
   // iterations it makes do with the first ones.
   ZorWireImage(const ZorUnFoldedAeroWireMapping& iWire, const Map& iMap, bool iAddsPoints);
 
-  bool IsWhole() const { return _IsWhole; }      // every point has an image
+  bool IsWhole() const { return _IsWhole; }      // every point has an image, and neighbours have neighbouring ones
   bool IsTwisted() const { return _IsTwisted; }  // an image runs back on itself
   std::vector<Edge>& GetEdges() { return _Edges; }
 

@@ -5,9 +5,11 @@
 #include <cmath>
 
 #include "search/ZorBodySearch.h"
+#include "search/ZorFacePosition.h"
 
-// A section is walked this much farther than the straight way to a point, which is enough for half a turn; then twice as far.
-static constexpr double MoreThanHalfTurn = 1.6;
+// A section is walked this much farther than the straight way to a point, which is enough for half a turn; then so much farther
+// again.
+static constexpr double MoreThanHalfTurn = 1.6, Longer = 3;
 // How far past borders a point is looked for, against the straight way there.
 static constexpr double MostPastBorder = 7;
 // In resolutions: how far a point may lie off the skin.
@@ -28,7 +30,7 @@ ZorSpinedSkin::ZorSpinedSkin(ZorBody* iSkin, std::shared_ptr<ZorUnFoldedAeroWire
       _Walker(iSkin),
       _Resolution(iSkin->GetFactory()->GetResolution()) {
   const ZorMathBox& box = iSkin->GetBoundingBox();
-  _Longest = 8 * (box.GetHigh() - box.GetLow()).Norm();
+  _Longest = 6 * (box.GetHigh() - box.GetLow()).Norm();
   _Sign = FindSign(iSide);
 }
 
@@ -80,6 +82,10 @@ ZorSpinedSkin::Section ZorSpinedSkin::FindSectionAcross(const ZorGeodesicPath& i
   return {{iPath.EndFace, iPath.EndParam}, iPath.End, iPath.EndDirection, iSide};
 }
 
+static bool IsOnFace(const ZorGeodesicPath& iPath) {
+  return iPath.EndFace && ZorFindPosition(iPath.EndFace, iPath.EndParam).Side != 1;
+}
+
 ZorGeodesicPath ZorSpinedSkin::Walk(const Section& iSection, double iLength) const {
   const ZorMathVector way = iLength < 0 ? -iSection.Side : iSection.Side;
   const double length = std::abs(iLength);
@@ -87,7 +93,8 @@ ZorGeodesicPath ZorSpinedSkin::Walk(const Section& iSection, double iLength) con
     return _Walker.WalkSection(iSection.Start.Face, iSection.Start.Param, iSection.Plane, way, length, passes);
   };
   ZorGeodesicPath path = walk(false);
-  if (path.IsAtBorder) path = walk(true);
+  if (path.IsAtBorder)
+    if (ZorGeodesicPath past = walk(true); IsOnFace(past)) path = std::move(past);
   if (!path.EndFace) {  // no way at all
     path.End = iSection.Point;
     path.EndDirection = way;
@@ -99,27 +106,33 @@ ZorGeodesicPath ZorSpinedSkin::Walk(const Section& iSection, double iLength) con
 }
 
 // Nobody knows beforehand on which side the point is reached, nor how far the section bends on the way. Short walks on both sides
-// come first; then longer ones; and past borders only when the skin itself doesn't lead there.
+// come first; then longer ones, unless the section ends or comes back to its start; and past borders only when the skin itself
+// doesn't lead there: over holes and notches of a face, not where its surface goes on beyond it.
 std::optional<double> ZorSpinedSkin::Measure(const Section& iSection, const ZorMathPoint& iPoint) const {
   const ZorMathVector chord = iPoint - iSection.Point;
   const double straight = chord.Norm();
   if (straight <= 1e-9) return 0;
   const double first = chord * iSection.Side < 0 ? -1 : 1;
+  const auto comesBy = [&](const ZorGeodesicPath& path, const ZorMathPoint& point) {
+    std::vector<ZorGeodesicApproach> approaches = ZorGeodesicWalker::FindApproaches(path, point);
+    std::erase_if(approaches, [&](const ZorGeodesicApproach& approach) { return approach.Distance > OffSkin * _Resolution; });
+    return approaches;
+  };
   for (const bool passes : {false, true}) {
+    const double longest = passes ? MostPastBorder * straight + _Resolution : _Longest;
     bool isOpen = true;
-    for (double length = MoreThanHalfTurn * straight + OffSkin * _Resolution;
-         isOpen && length < (passes ? MostPastBorder * straight + _Resolution : _Longest); length *= 2) {
+    for (double length = MoreThanHalfTurn * straight + OffSkin * _Resolution; isOpen && length < longest; length *= Longer) {
       isOpen = false;
       for (const double sense : {first, -first}) {
         const ZorGeodesicPath path =
             _Walker.WalkSection(iSection.Start.Face, iSection.Start.Param, iSection.Plane, iSection.Side * sense, length, passes);
-        isOpen = isOpen || (!path.IsAtBorder && path.Length >= length * 0.999);
-        for (const ZorGeodesicApproach& approach : ZorGeodesicWalker::FindApproaches(path, iPoint)) {
-          if (approach.Distance > OffSkin * _Resolution) continue;
-          // Exact where the walk ends.
+        for (const ZorGeodesicApproach& approach : comesBy(path, iPoint)) {
           const ZorGeodesicPath way = Walk(iSection, sense * approach.Length);
+          if (passes && !IsOnFace(way)) continue;
+          // Exact where the walk ends.
           return sense * (approach.Length + (iPoint - way.End) * way.EndDirection);
         }
+        isOpen = isOpen || (!path.IsAtBorder && path.Length >= length * 0.999 && comesBy(path, iSection.Point).empty());
       }
     }
   }

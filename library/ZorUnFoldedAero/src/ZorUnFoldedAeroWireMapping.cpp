@@ -70,7 +70,11 @@ std::optional<Place> ZorUnFoldedAeroWireMapping::FollowFoot(const ZorMathPoint& 
     const int count = _Curve->GetNumberOfCurves();
     place.Curve += sense;
     if (IsClosed()) place.Curve = (place.Curve + count) % count;
-    if (place.Curve < 0 || place.Curve >= count) return std::nullopt;
+    if (place.Curve < 0 || place.Curve >= count) {
+      place.Curve -= sense;
+      const bool isAtEnd = std::abs((iPoint - local.Point) * local.Tangent) <= _Wire->GetFactory()->GetResolution();
+      return isAtEnd ? std::optional(place) : std::nullopt;
+    }
     const ZorLimitedCurve& next = _Curve->GetPiece(place.Curve);
     place.Param = sense > 0 ? next.GetFirstParam() : next.GetLastParam();
   }

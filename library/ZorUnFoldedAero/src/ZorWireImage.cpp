@@ -11,7 +11,9 @@
 // Points of an edge to begin with, and how often all gaps are halved at most.
 static constexpr int FirstPoints = 5, MostHalvings = 16;
 // In resolutions: how well the curve keeps to the images, how near points come to each other, and how far ends may lie apart.
-static constexpr double Precision = 0.1, NearestPoints = 4, WidestGap = 10;
+static constexpr double Precision = 0.1, NearestPoints = 25, WidestGap = 10;
+// An image that is stretched more than that is torn.
+static constexpr double MostStretched = 1000;
 
 ZorWireImage::ZorWireImage(const ZorUnFoldedAeroWireMapping& iWire, const Map& iMap, bool iAddsPoints)
     : _Wire(iWire), _Resolution(iWire.GetWire()->GetFactory()->GetResolution()) {
@@ -108,6 +110,11 @@ bool ZorWireImage::MapEdge(const ZorLimitedCurve& iCurve, const Map& iMap, bool 
     nodes = std::move(finer);
   }
 
+  for (std::size_t i = 1; i < nodes.size(); i++) {
+    const double way =
+        iCurve.Curve->EvalPoint(paramAt(nodes[i].At)).DistanceTo(iCurve.Curve->EvalPoint(paramAt(nodes[i - 1].At)));
+    if (nodes[i].Image.DistanceTo(nodes[i - 1].Image) > MostStretched * way + NearestPoints * _Resolution) return false;
+  }
   for (const Node& node : nodes) oEdge.Samples.push_back({paramAt(node.At), node.Image});
   if (GetLength(nodes) <= _Resolution) return true;
   _IsTwisted = _IsTwisted || TurnsBack(nodes);

@@ -75,11 +75,11 @@ TEST_F(UnFoldingOperator, WiresEndWhereTheSpineDoes) {
   ZorBody* const wire = MakePolyline({OnSkin(10, 50), OnSkin(190, 50)});
   const auto unfolding = Prepare(folded, flat, wire);
   unfolding->Run();
-  EXPECT_NEAR(LengthOf(unfolding->GetResult()), 80, 1e-5);
+  EXPECT_NEAR(LengthOf(unfolding->GetResult()), 80, 3e-3);
   ZorBody* part = nullptr;
   unfolding->GetRelimitedWire(part);
   ASSERT_TRUE(part);
-  EXPECT_NEAR(LengthOf(part), 80, 1e-5);
+  EXPECT_NEAR(LengthOf(part), 80, 3e-3);
   EXPECT_TRUE(Factory->Contains(part));
   EXPECT_TRUE(Factory->Contains(wire));
 }

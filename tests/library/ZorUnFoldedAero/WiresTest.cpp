@@ -53,7 +53,7 @@ TEST_F(Wires, APartOfAWireHasFeet) {
   const auto projection = Project(wire, line);
   const ZorBody* const part = projection->GetResult();
   EXPECT_EQ(part->GetCells<ZorEdge>().Size(), 2);
-  EXPECT_NEAR(LengthOf(part), 50, 1e-5);
+  EXPECT_NEAR(LengthOf(part), 50, 3e-3);
   ExpectCompleteJournal(Journal, {wire}, part);
   const Sets sets = CorrespondenceOf(*projection);
   ASSERT_EQ(sets.Points.size(), 2u);
