@@ -134,6 +134,7 @@ bool HalvingSolver::Factor(std::size_t iPart, const std::vector<Form>& iForms, i
   const Eigen::MatrixXd front = Assemble(part, iForms);
   part.Outer = front.bottomLeftCorner(rim, own);
   part.Rest = front.bottomRightCorner(rim, rim);
+  part.Outer = front.bottomLeftCorner(rim, own);  // also where a skin falls apart by itself and nothing was cut
   if (own > 0) {
     const Eigen::LLT<Eigen::MatrixXd> inner(front.topLeftCorner(own, own).selfadjointView<Eigen::Lower>());
     if (inner.info() != Eigen::Success) return false;

@@ -87,13 +87,13 @@ class ZorPlatformAPI ZorTopShellUnfoldCommon : public ZorTopOperator {
   int _CommonEdgeCount = 0;
   ZorHandle<ZorBody> _FlatBody;  // given for transfers alone
   ZorHandle<ZorQelJournalList> _JournalLocal;
+  double _TransferTolerance = 0;  // 0 until it is set
 
  private:
   bool FindMove(ZorMathPlane& oFrom, ZorMathPlane& oTo);
 
   ZorShellUnfoldMethod _UnfoldMethod = 0;
   int _TearsClusters = 0, _Level = 0;
-  double _TransferTolerance = 0;
   ZorMathTransformation _Applied;
 };
 

@@ -53,6 +53,7 @@ inline constexpr ZorNamedError TopOpInAutoFilletTooBigInputRadius_6126{6126, "To
 inline constexpr ZorNamedError TopOpInAutoFilletNoFilletCouldBeCreated_6127{6127, "TopOpInAutoFilletNoFilletCouldBeCreated_6127"};
 inline constexpr ZorNamedError TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128{6128, "TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128"};
 inline constexpr ZorNamedError TopOpInAutoFilletLivingDeadEdge_6129{6129, "TopOpInAutoFilletLivingDeadEdge_6129"};
+inline constexpr ZorNamedError TopOpInTooComplexOperation_ERR_6139{6139, "TopOpInTooComplexOperation_ERR_6139"};
 inline constexpr ZorNamedError TopOpInHelixInvalidOriginOnAxis_ERR_6200{6200, "TopOpInHelixInvalidOriginOnAxis_ERR_6200"};
 inline constexpr ZorNamedError TopOpInHelixInvalidTaperAngle_ERR_6201{6201, "TopOpInHelixInvalidTaperAngle_ERR_6201"};
 inline constexpr ZorNamedError TopOpInHelixInvalidAngles_ERR_6202{6202, "TopOpInHelixInvalidAngles_ERR_6202"};
@@ -64,6 +65,7 @@ inline constexpr ZorNamedError TopOpInC2ConcatenateInvalidCurve_ERR_6350{6350, "
 inline constexpr ZorNamedError TopOpInConicInvalidConicDefinition_ERR_6400{6400, "TopOpInConicInvalidConicDefinition_ERR_6400"};
 inline constexpr ZorNamedError TopOpInConicTopologicalConstructionFailed_ERR_6401{6401, "TopOpInConicTopologicalConstructionFailed_ERR_6401"};
 inline constexpr ZorNamedError TopOpInConicTopologicalConstructionFailed_ERR_6402{6402, "TopOpInConicTopologicalConstructionFailed_ERR_6402"};
+inline constexpr ZorNamedError TopOpInLayDownNotOnSkin_ERR_6450{6450, "TopOpInLayDownNotOnSkin_ERR_6450"};
 inline constexpr ZorNamedError TopOpInPolarExtremumDirPerpendicularToPlane_ERR_6651{6651, "TopOpInPolarExtremumDirPerpendicularToPlane_ERR_6651"};
 inline constexpr ZorNamedError TopOpIntSpiralInternalError_ERR_6700{6700, "TopOpIntSpiralInternalError_ERR_6700"};
 inline constexpr ZorNamedError TopOpInSpiralInvalidOriginNotInPlane_ERR_6701{6701, "TopOpInSpiralInvalidOriginNotInPlane_ERR_6701"};
@@ -97,6 +99,19 @@ inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6911{6911, "TopOpInUnFold
 inline constexpr ZorNamedError TopOpInPtNotLyingOnShell_ERR_7042{7042, "TopOpInPtNotLyingOnShell_ERR_7042"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtPt_ERR_7100{7100, "TopOpInLineGeodesicPtPt_ERR_7100"};
 inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7115{7115, "TopOpInGeodesicPtPt_ERR_7115"};
+inline constexpr ZorNamedError TopOpInFrFSUDegenSurface_ERR_7671{7671, "TopOpInFrFSUDegenSurface_ERR_7671"};
+inline constexpr ZorNamedError TopOpInFrFSUInvalidSkin_ERR_7672{7672, "TopOpInFrFSUInvalidSkin_ERR_7672"};
+inline constexpr ZorNamedError TopOpInFrFSUClosedSharpCorner_ERR_7673{7673, "TopOpInFrFSUClosedSharpCorner_ERR_7673"};
+inline constexpr ZorNamedError TopOpInFrFSUSelfIntersectingResult_ERR_7675{7675, "TopOpInFrFSUSelfIntersectingResult_ERR_7675"};
+inline constexpr ZorNamedError TopOpInFrFSUResultComputationFailed_ERR_7677{7677, "TopOpInFrFSUResultComputationFailed_ERR_7677"};
+inline constexpr ZorNamedError TopOpInFrFSUResultIsTwisted_ERR_7678{7678, "TopOpInFrFSUResultIsTwisted_ERR_7678"};
+inline constexpr ZorNamedError TopOpInFrFSUResultFlatteningFailed_ERR_7679{7679, "TopOpInFrFSUResultFlatteningFailed_ERR_7679"};
+inline constexpr ZorNamedError TopOpInFrFSUResultAssemblyFailed_ERR_7680{7680, "TopOpInFrFSUResultAssemblyFailed_ERR_7680"};
+inline constexpr ZorNamedError TopOpInShExpansionTangentsColinear_ERR_7691{7691, "TopOpInShExpansionTangentsColinear_ERR_7691"};
+inline constexpr ZorNamedError TopOpInShExpansionFaceNormalToRef_ERR_7692{7692, "TopOpInShExpansionFaceNormalToRef_ERR_7692"};
+inline constexpr ZorNamedError TopOpInShExpansionResultFlatteningFailed_ERR_7693{7693, "TopOpInShExpansionResultFlatteningFailed_ERR_7693"};
+inline constexpr ZorNamedError TopOpInShExpansionSmallTopology_ERR_7694{7694, "TopOpInShExpansionSmallTopology_ERR_7694"};
+inline constexpr ZorNamedError TopOpInShExpansionComplexEnds_ERR_7695{7695, "TopOpInShExpansionComplexEnds_ERR_7695"};
 inline constexpr ZorNamedError TopOpIntRefFaceNeeded_ERR_8000{8000, "TopOpIntRefFaceNeeded_ERR_8000"};
 inline constexpr ZorNamedError TopOpIntInitialEdgeNotOnBorder_ERR_8001{8001, "TopOpIntInitialEdgeNotOnBorder_ERR_8001"};
 inline constexpr ZorNamedError TopOpIntInvalidTolerance_ERR_8002{8002, "TopOpIntInvalidTolerance_ERR_8002"};

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <vector>
+
+#include "ZorConstraintManager.h"
+
+// The flat shell of a skin: its faces, edges and vertices in the same order, with flat geometry. Faces keep their parameters.
+struct ZorFlatShell {
+  ZorTemporary<ZorBody> Body;
+  std::vector<std::pair<ZorCell*, ZorCell*>> Images;  // of all cells: vertices, edges, faces
+  ZorListPtrZorEdge Failed;  // edges of the skin whose faces lie farther apart than the tolerance; there is no body then
+};
+// By the places that the flattener gives to the mesh's vertices, in a plane from above which its triangles run counter-clockwise.
+// Without constraints (null) nothing is exactly where it was put.
+ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener,
+                               const ZorMathPlane& iPlane, const ZorConstraintManager* iConstraints, double iTolerance);
+
+// Faces that turn over somewhere within their border.
+ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iSkin, ZorSoftwareConfiguration* iConfiguration);
+// Whether the border of the flat mesh crosses itself: the skin then covers itself when it is flat.
+bool ZorOverlaps(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener);

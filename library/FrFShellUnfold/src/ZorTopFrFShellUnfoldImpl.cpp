@@ -1,0 +1,239 @@
+#include "ZorTopFrFShellUnfoldImpl.h"
+
+#include <algorithm>
+
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "ZorFlatShell.h"
+#include "ZorFlattenerODFStrategy.h"
+#include "ZorFlattenerParamStrategy.h"
+#include "stream/ZorQelOutput.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorBodyQueries.h"
+#include "topology/ZorSmartBodyDuplicator.h"
+
+ZorTopFrFShellUnfoldImpl* ZorTopFrFShellUnfoldImpl::Create(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin) {
+  if (!iFactory || !iTopData || !iSkin) ZorRaise(ZorErrors::TopOpInNull);
+  auto* const shell = iSkin->GetNumberOfDomains() == 1 ? dynamic_cast<ZorShell*>(iSkin->GetDomain(1)) : nullptr;
+  if (!shell) ZorRaise(ZorErrors::TopOpInFrFSUInvalidSkin_ERR_7672);
+  return new ZorTopFrFShellUnfoldImpl(iFactory, iTopData, iSkin, shell);
+}
+
+ZorTopFrFShellUnfoldImpl::ZorTopFrFShellUnfoldImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin,
+                                                   ZorShell* iShell)
+    : ZorTopFrFShellUnfold(iFactory, iTopData, iSkin, iShell) {
+  _SkinFaces = iSkin->GetCells<ZorFace>();
+}
+ZorTopFrFShellUnfoldImpl::ZorTopFrFShellUnfoldImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin,
+                                                   ZorShell* iShell, ZorBody* iFlat, const ZorListPtrZorFace& iSkinFaces,
+                                                   const ZorListPtrZorFace& iFlatFaces)
+    : ZorTopFrFShellUnfold(iFactory, iTopData, iSkin, iShell, iFlat, iSkinFaces, iFlatFaces), _Stage(Stage::Done) {}
+
+const ZorString& ZorTopFrFShellUnfoldImpl::GetOperatorId() const { return ZorOperatorIds::ZorTopFrFShellUnfold; }
+ZorExtQelReplay* ZorTopFrFShellUnfoldImpl::IsRecordable(short& oFirst, short& oSecond) {
+  return ZorCreateStreamFactory(oFirst, oSecond, 4);
+}
+
+double ZorTopFrFShellUnfoldImpl::GetTransferTolerance() {
+  return _Expansion ? 10 * GetFactory()->GetResolution() : ZorTopFrFShellUnfold::GetTransferTolerance();
+}
+
+void ZorTopFrFShellUnfoldImpl::SetCellsToFix(const ZorListPtrZorCell& iEdges) {
+  for (ZorCell* const cell : iEdges) {
+    if (!cell) ZorRaise(ZorErrors::TopOpInNull);
+    if (cell->GetDimension() != 1) ZorRaise(ZorErrors::TopOpInInvalidDimension);
+    if (!_InputBody->Contains(cell)) ZorRaise(ZorErrors::TopOpInNotLyingOn);
+    _CellsToFix.Append(cell);
+  }
+}
+
+void ZorTopFrFShellUnfoldImpl::SetWireImages(const ZorListPtrZorBody& iWiresToConstrain, const ZorListPtrZorBody& iWireImages,
+                                             const ZorRawColldouble& iEndAngles, ZorLaw** iLaws) {
+  if (_WireImages) {
+    ZorQelOutput::GetOut() << " SetWireImages Use only one call To SetWireImages\n";
+    ZorQelnull();
+    return;
+  }
+  if (iWiresToConstrain.Size() == 0) return;
+  _WireImages = std::make_unique<ZorWireImages>(ZorMakeWireImages(iWiresToConstrain, iWireImages, iEndAngles, iLaws));
+}
+
+bool ZorTopFrFShellUnfoldImpl::GetTransformation2D(const int& iFace, ZorMathTransformation2D& oTransformation) {
+  if (iFace < 1 || iFace > _UnfoldedFaces.Size()) return false;
+  oTransformation = ZorMathTransformation2D();
+  return true;
+}
+
+void ZorTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_InputBody, ZorPlainInput);
+  const auto add = [&](ZorIQelObject* object) { AddInputObject(object, ZorPlainInput); };
+  for (ZorEdge* const edge : _EdgesToTear) add(edge);
+  if (_InitialVertex && _InitialEdge && _InitialFace) {
+    add(_InitialVertex);
+    add(_InitialEdge);
+    add(_InitialFace);
+  } else if (_FixedWire) {
+    add(_FixedWire);
+  } else if (_NewPositionPlane) {
+    add(_NewPositionFace);
+  }
+  add(_UnfoldPlane);
+  add(_UnfoldOrigin);
+  for (ZorCell* const cell : _CellsToFix) add(cell);
+  for (int i = 1; _WireImages && i <= _WireImages->Wires.Size(); i++) {
+    add(_WireImages->Wires[i]);
+    add(_WireImages->Images[i]);
+    if (!_WireImages->Laws.empty()) add(_WireImages->Laws[static_cast<std::size_t>(i) - 1]);
+  }
+  ZorTopFrFShellUnfold::RequireDefinitionOfInputAndOutputObjects();
+}
+
+// Raises with the cells to blame.
+void ZorTopFrFShellUnfoldImpl::RaiseAt(const ZorNamedError& iError, const ZorListPtrZorCell& iCells) const {
+  if (ZorTopOpInError* const error = MakeDiagError(iError.Key, GetFactory(), iCells)) error->Throw();
+  ZorRaise(iError);
+}
+
+int ZorTopFrFShellUnfoldImpl::RunOperator() {
+  if (_Stage != Stage::Created) return 1;
+  _Stage = Stage::Started;
+  TearEdges();
+  CheckInput();
+  using Use = ZorSkinMesh::Use;
+  const Use use = !_Expansion ? Use::Flattening : _Expansion->Mode == 1 ? Use::FineExpansion : Use::Expansion;
+  _Mesh = std::make_unique<ZorSkinMesh>(_WorkingBody, use, GetTopData()->GetSoftwareConfiguration());
+  if (_Expansion) CheckExpansion();
+  MakeFlattener();
+  if (IsConstrained()) ApplyConstraints();
+  _Flattener->AcceptInternalBoundarie(1);
+  if (_Flattener->Run(nullptr) != 0) ZorRaise(ZorErrors::TopOpInFrFSUResultFlatteningFailed_ERR_7679);
+  _Stage = Stage::Flattened;
+  return 0;
+}
+
+void ZorTopFrFShellUnfoldImpl::CheckInput() {
+  const ZorBody* const skin = _WorkingBody;
+  if (!CheckBodyShellConnexity(GetTopData()->GetSoftwareConfiguration(), GetFactory(), skin))
+    ZorRaise(ZorErrors::TopOpInFrFSUInvalidSkin_ERR_7672);
+  if (_Shell->IsClosed()) RaiseAt(ZorErrors::TopOpInFrFSUClosedSharpCorner_ERR_7673, skin->GetCells(2));
+  if (_Expansion) return;
+  if (const ZorListPtrZorCell corners = FindClosedSharpCorners(); corners.Size() > 0)
+    RaiseAt(ZorErrors::TopOpInFrFSUClosedSharpCorner_ERR_7673, corners);
+}
+
+void ZorTopFrFShellUnfoldImpl::MakeFlattener() {
+  if (_Expansion)
+    _Flattener = std::make_unique<ZorFlattenerODFStrategy>(*_Mesh, _Expansion->Origin, _Expansion->Direction);
+  else
+    _Flattener = std::make_unique<ZorFlattenerParamStrategy>(*_Mesh);
+}
+
+void ZorTopFrFShellUnfoldImpl::ApplyConstraints() {
+  _Constraints = std::make_unique<ZorConstraintManager>(_WorkingBody);
+  if (_CellsToFix.Size() > 0) {
+    ZorListPtrZorEdge edges;
+    for (ZorCell* const cell : _CellsToFix) edges.Append(static_cast<ZorEdge*>(GetTornImage(cell)));
+    _Constraints->AddFixedEdges(edges);
+  } else {
+    _Constraints->AddWires(*_WireImages);
+  }
+  // The shell's normal becomes that of the target plane, and the mesh is seen from the other side.
+  std::optional<ZorMathPlane> target;
+  if (_TargetPlane)
+    target = ZorMathPlane(_TargetPlane->GetOrigin(), _TargetPlane->GetFirstDirection(), -_TargetPlane->GetSecondDirection());
+  _Constraints->Constrain(*_Mesh, *_Flattener, target ? &*target : nullptr);
+  _FixingPlane = _Constraints->GetPlane();
+}
+
+ZorBody* ZorTopFrFShellUnfoldImpl::GetResult(ZorQelJournalList* iJournal) {
+  if (_Stage == Stage::Flattened || _Stage == Stage::Measured) ComputeResult();
+  if (_Result && iJournal && iJournal != _JournalLocal && iJournal != GetJournal()) _JournalLocal->Duplicate(iJournal, 1);
+  return _Result;
+}
+
+// Errors of the steps that a caller can do something about pass; the others become one.
+void ZorTopFrFShellUnfoldImpl::ComputeResult() {
+  _Stage = Stage::Computing;
+  try {
+    BuildFlatShell();
+    FindInitialEdgeImage();
+    CheckResult();
+    if (!_Constraints) MoveResultBody();
+    InsertJournalInParent();
+  } catch (ZorXHContext& caught) {
+    if (_Result) GetFactory()->Remove(_Result, 1);
+    _Result = nullptr;
+    for (const ZorNamedError& known :
+         {ZorErrors::TopOpInFrFSUResultIsTwisted_ERR_7678, ZorErrors::TopOpInFrFSUDegenSurface_ERR_7671,
+          ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675})
+      if (caught.Get()->GetId() == known.Id) throw;
+    ZorQelOutput::GetOut() << "--------------------------------- ComputeResult ERROR --------------------------------------\n"
+                           << caught.Get()->GetMessage()
+                           << "\n--------------------------------------------------------------------------------------------\n";
+    ZorRaise(ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677);
+  }
+  _Stage = Stage::Done;
+}
+
+void ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
+  _FlatPlane = ZorMathPlane(_FixingPlane.GetOrigin(), _FixingPlane.GetFirstDirection(), -_FixingPlane.GetSecondDirection());
+  ZorFlatShell shell =
+      ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance());
+  if (shell.Failed.Size() > 0) RaiseAt(ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, shell.Failed);
+  const ZorQelJournal::Type type = _EdgesToTear.Size() > 0 ? ZorQelJournal::Modification : _ItemType;
+  _UnfoldedFaces.Empty();
+  _FlatFaces.Empty();
+  for (const auto& [cell, image] : shell.Images) {
+    _JournalLocal->Report(type, cell, image);
+    if (cell->GetDimension() != 2) continue;
+    _UnfoldedFaces.Append(static_cast<ZorFace*>(cell));
+    _FlatFaces.Append(static_cast<ZorFace*>(image));
+  }
+  SetResult(shell.Body.release());
+}
+
+// Of a torn edge, the side of the initial face.
+void ZorTopFrFShellUnfoldImpl::FindInitialEdgeImage() {
+  if (!_InitialEdge) return;
+  ZorListPtrZorCell edges, faces;
+  GetCellImage(_InitialEdge, edges, 0);
+  GetCellImage(_InitialFace, faces, 0);
+  for (ZorCell* const edge : edges)
+    if (faces.Size() == 1 && faces[1]->GetBoundary(1).Locate(edge)) _InitialEdgeImage = static_cast<ZorEdge*>(edge);
+}
+
+void ZorTopFrFShellUnfoldImpl::CheckResult() {
+  if (!ZorGetUnfoldSwitch("ZorQel_SHELLEXPANSION_IGNORETWISTS"))
+    if (const ZorListPtrZorFace twisted = ZorFindTwistedFaces(_Result, GetTopData()->GetSoftwareConfiguration());
+        twisted.Size() > 0) {
+      ZorListPtrZorCell origins;
+      for (ZorFace* const face : twisted) {
+        ZorListPtrZorCell found;
+        GetCellImage(face, found, 1);
+        origins.Append(found);
+      }
+      RaiseAt(ZorErrors::TopOpInFrFSUResultIsTwisted_ERR_7678, origins);
+    }
+  if (!ZorOverlaps(*_Mesh, *_Flattener)) return;
+  if (ZorGetUnfoldSwitch("Qbo_FrFSU_CheckSelfInters")) ZorRaise(ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675);
+  const ZorNamedError& overlap = ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675;
+  const auto warning = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(overlap.Key, overlap.Catalog));
+  warning->SetLocation(_Result, {}, 0);
+  AppendWarning(warning);
+  ZorQelOutput::GetOut() << "WARNING: the flat skin covers itself\n";
+}
+
+ZorTopFrFShellUnfold* ZorCreateTopFrFShellUnfold(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin) {
+  return ZorTopFrFShellUnfoldImpl::Create(iFactory, iTopData, iSkin);
+}
+
+ZorTopFrFShellUnfold* ZorCreateTopFrFShellUnfoldTransfer(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iFirstBody,
+                                                         ZorBody* iSecondBody, ZorListPtrZorFace& iFirstFaces,
+                                                         ZorListPtrZorFace& iSecondFaces) {
+  ZorListPtrZorFace skinFaces = iFirstFaces, flatFaces = iSecondFaces;
+  ZorShell* shell = nullptr;
+  ZorTopShellUnfoldUtilities::PrepareInputsForUnfoldTransfer(iFactory, iTopData, iFirstBody, iSecondBody, skinFaces, flatFaces,
+                                                             shell);
+  return new ZorTopFrFShellUnfoldImpl(iFactory, iTopData, iFirstBody, shell, iSecondBody, skinFaces, flatFaces);
+}

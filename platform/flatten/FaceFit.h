@@ -1,0 +1,62 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <Eigen/SparseCholesky>
+#include <memory>
+
+#include "flatten/SplineKnots.h"
+#include "topology/ZorBody.h"
+
+using PlanePoint = Eigen::Vector2d;
+
+// One face of a skin that is laid flat: a map from its parameters into the plane, fitted to places of points and to curves along
+// its border that are still unknown.
+class FaceFit {
+ public:
+  using Basis = SplineKnots::Basis;
+  static constexpr double Firmness = 1e4;  // of the border against a single point
+  struct Sample {
+    ZorSurParam Param;
+    PlanePoint Place;
+  };
+  // A place that must lie where a combination of the unknowns lies.
+  struct Tie {
+    ZorSurParam Param;
+    Basis Along;  // of the curve
+    int Column;   // of its first control point
+  };
+
+  explicit FaceFit(const ZorFace* iFace);
+  void AddSample(const ZorSurParam& iParam, const PlanePoint& iPlace) { _Samples.push_back({iParam, iPlace}); }
+  bool HasSamples() const { return !_Samples.empty(); }
+  void Prepare();  // once, when all samples are there
+
+  // The length of a span over the skin. False when it can't become that short.
+  bool Refine(double iCell);
+  double GetCell() const { return _Cell; }
+
+  // Solves the face for any places of the unknowns. False when it can't be.
+  bool Factor(const std::vector<Tie>& iTies, int iColumns);
+  // By the unknowns: what remains of the system, and of its right side.
+  const Eigen::MatrixXd& GetForm() const { return _Form; }
+  const Eigen::MatrixX2d& GetPull() const { return _Pull; }
+  void Solve(const Eigen::MatrixX2d& iUnknowns) { _Points = _Alone + _Answer * iUnknowns; }
+
+  PlanePoint Eval(const ZorSurParam& iParam) const;
+  double GetLargestMiss() const;  // of the samples
+  ZorNurbsSurface* CreateSurface(ZorGeoFactory* iFactory, const ZorMathPlane& iPlane) const;
+
+ private:
+  static constexpr int Degree = SplineKnots::Degree, Reach = 2 * Degree + 1;
+  using Row = Eigen::Matrix<double, Degree + 1, Degree + 1>;  // of control points, by u and v
+  struct Window;
+  void AddBends(Window& ioWindow) const;
+  ZorSurParam TurnIntoFace(const ZorSurParam& iParam) const;
+
+  const ZorFace* _Face;
+  std::vector<Sample> _Samples;
+  SplineKnots _U, _V;
+  double _Lengths[2] = {0, 0}, _Cell = 0, _Step = 0;  // over the skin; the last one is that between samples
+  Eigen::MatrixX2d _Points, _Alone, _Pull;            // control points, v counts fastest
+  Eigen::MatrixXd _Answer, _Form;
+};

@@ -1,0 +1,327 @@
+#include "flatten/ZorSkinFit.h"
+
+#include <Geom2dAdaptor_Curve.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+#include "engine/ZorEngineAccess.h"
+#include "flatten/FaceFit.h"
+#include "search/ZorFacePosition.h"
+#include "stream/ZorQelThread.h"
+#include "topology/ZorBodyTable.h"
+
+namespace {
+
+constexpr int Degree = SplineKnots::Degree;
+constexpr double Finer = 1.6;    // one grid against the one before
+constexpr double Held = 1e7;     // weight of imposed places
+constexpr int PlacesInSpan = 6;  // where faces are tied to an edge; they are measured between them
+
+// An edge as its faces see it.
+struct Side {
+  int Face;
+  const ZorPCurve* Curve;
+  std::vector<ZorSurParam> Tied, Measured;
+};
+struct Seam {
+  const ZorEdge* Edge = nullptr;
+  SplineKnots Knots;
+  int Spans = 0;
+  std::vector<Side> Sides;
+  std::vector<double> Tied, Measured;  // on the edge curve
+  std::vector<int> Unknowns;           // of its control points, the first and the last those of its vertices
+  Eigen::MatrixX2d Points;
+  std::function<ZorMathPoint2D(const ZorCrvParam&)> Imposed;
+  double Gap = 0, OwnGap = 0;  // the second one in the skin
+
+  PlanePoint Eval(double iParam) const {
+    const SplineKnots::Basis basis = Knots.GetBasis(iParam);
+    const Eigen::Map<const Eigen::Matrix<double, 1, Degree + 1>> values(basis.Values0.data());
+    return (values * Points.middleRows<Degree + 1>(basis.First)).transpose();
+  }
+};
+
+ZorSurParam EvalSide(const ZorEdge* iEdge, const ZorFace* iFace, const ZorPCurve* iCurve, double iParam) {
+  const ZorEdgeCurve* const edgeCurve = iEdge->GetEdgeCurve();
+  return ZorTurnIntoFace(iFace, iCurve->EvalSurParam(edgeCurve->Convert(edgeCurve->CreateParam(iParam), iCurve)));
+}
+
+std::vector<SplineKnots::Break> FindBreaks(const ZorEdge* iEdge, const ZorPCurve* iCurve) {
+  const ZorEdgeCurve* const edgeCurve = iEdge->GetEdgeCurve();
+  const ZorCrvLimits limits = iEdge->GetLimits();
+  const auto [low, high] = std::minmax(
+      {edgeCurve->Convert(limits.GetLow(), iCurve).GetValue(), edgeCurve->Convert(limits.GetHigh(), iCurve).GetValue()});
+  const Geom2dAdaptor_Curve adaptor(EnginePCurveOf(iCurve), low, high);
+  std::vector<SplineKnots::Break> breaks;
+  for (const auto& [smoothness, shared] : {std::pair(GeomAbs_C1, 0), std::pair(GeomAbs_C2, 1)}) {
+    TColStd_Array1OfReal ends(1, adaptor.NbIntervals(smoothness) + 1);
+    adaptor.Intervals(ends, smoothness);
+    for (int i = 2; i < ends.Upper(); i++)
+      breaks.push_back({edgeCurve->Convert(iCurve->CreateParam(ends(i)), edgeCurve).GetValue(), shared});
+  }
+  return breaks;
+}
+
+}  // namespace
+
+struct ZorSkinFit::Data {
+  explicit Data(const ZorBody* iSkin) : Skin(const_cast<ZorBody*>(iSkin)), Table(iSkin->GetTable()) {}
+  void Prepare();
+  void Divide(Seam& ioSeam);
+  bool FactorFaces();
+  bool Solve();
+  void Measure();
+
+  ZorHandle<ZorBody> Skin;
+  const ZorBodyTable& Table;
+  std::vector<FaceFit> Faces;
+  std::vector<Seam> Seams;
+  std::vector<char> IsFresh;  // faces whose factors still hold
+  std::vector<double> Misses;
+  bool IsPrepared = false;
+};
+
+ZorSkinFit::ZorSkinFit(const ZorBody* iSkin)
+    : _Data(std::make_unique<Data>(iSkin)), _Tolerance(iSkin->GetFactory()->GetResolution()) {
+  const ZorBodyTable& table = _Data->Table;
+  for (const ZorFace* const face : table.Faces()) _Data->Faces.emplace_back(face);
+  for (std::size_t i = 0; i < table.Edges().size(); i++) {
+    Seam seam;
+    seam.Edge = table.Edges()[i];
+    std::vector<SplineKnots::Break> breaks;
+    for (const ZorBodyTable::FaceUse& use : table.FacesOf(static_cast<int>(i)))
+      if (const ZorPCurve* const curve = seam.Edge->GetPCurve(table.Faces()[static_cast<std::size_t>(use.Face)], use.Side)) {
+        seam.Sides.push_back({use.Face, curve, {}, {}});
+        const std::vector<SplineKnots::Break> found = FindBreaks(seam.Edge, curve);
+        breaks.insert(breaks.end(), found.begin(), found.end());
+      }
+    const ZorCrvLimits limits = seam.Edge->GetLimits();
+    seam.Knots = SplineKnots(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), std::move(breaks));
+    _Data->Seams.push_back(std::move(seam));
+  }
+}
+ZorSkinFit::~ZorSkinFit() = default;
+
+void ZorSkinFit::AddPlace(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint2D& iPlace) {
+  if (const int face = _Data->Table.IndexOf(iFace); face >= 0)
+    _Data->Faces[static_cast<std::size_t>(face)].AddSample(iParam, {iPlace.X, iPlace.Y});
+}
+
+void ZorSkinFit::AddPlace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorMathPoint2D& iPlace) {
+  const int edge = _Data->Table.IndexOf(iEdge);
+  if (edge < 0) return;
+  for (const Side& side : _Data->Seams[static_cast<std::size_t>(edge)].Sides) {
+    const ZorFace* const face = _Data->Table.Faces()[static_cast<std::size_t>(side.Face)];
+    AddPlace(face, EvalSide(iEdge, face, side.Curve, iParam.GetValue()), iPlace);
+  }
+}
+
+void ZorSkinFit::Impose(const ZorEdge* iEdge, std::function<ZorMathPoint2D(const ZorCrvParam&)> iPlaceOf) {
+  if (const int edge = _Data->Table.IndexOf(iEdge); edge >= 0)
+    _Data->Seams[static_cast<std::size_t>(edge)].Imposed = std::move(iPlaceOf);
+}
+
+void ZorSkinFit::Data::Prepare() {
+  for (FaceFit& face : Faces) face.Prepare();
+  for (Seam& seam : Seams) {
+    constexpr int steps = 20;
+    for (int i = 0; i <= steps && seam.Sides.size() > 1; i++) {
+      const double param = std::lerp(seam.Knots.GetLow(), seam.Knots.GetHigh(), static_cast<double>(i) / steps);
+      std::vector<ZorMathPoint> points;
+      for (const Side& side : seam.Sides) {
+        const ZorFace* const face = Table.Faces()[static_cast<std::size_t>(side.Face)];
+        points.push_back(face->GetSurface()->EvalPoint(EvalSide(seam.Edge, face, side.Curve, param)));
+        seam.OwnGap = std::max(seam.OwnGap, points.front().DistanceTo(points.back()));
+      }
+    }
+  }
+  IsFresh.assign(Faces.size(), 0);
+  Misses.assign(Faces.size(), HUGE_VAL);
+  IsPrepared = true;
+}
+
+// As fine as the finest of its faces.
+void ZorSkinFit::Data::Divide(Seam& ioSeam) {
+  constexpr int mostSpans = 60;
+  double cell = HUGE_VAL;
+  for (const Side& side : ioSeam.Sides) cell = std::min(cell, Faces[static_cast<std::size_t>(side.Face)].GetCell());
+  const int spans = std::clamp(static_cast<int>(std::ceil(ioSeam.Edge->GetLength() / cell)), 1, mostSpans);
+  if (spans == ioSeam.Spans) return;
+  ioSeam.Spans = spans;
+  ioSeam.Knots.Divide(spans);
+  ioSeam.Tied = {ioSeam.Knots.GetLow(), ioSeam.Knots.GetHigh()};
+  ioSeam.Measured = ioSeam.Tied;
+  const std::vector<double>& knots = ioSeam.Knots.GetKnots();
+  for (std::size_t i = 0; i + 1 < knots.size(); i++)
+    for (int k = 0; k < PlacesInSpan; k++) {
+      ioSeam.Tied.push_back(std::lerp(knots[i], knots[i + 1], (k + 0.5) / PlacesInSpan));
+      ioSeam.Measured.push_back(std::lerp(knots[i], knots[i + 1], static_cast<double>(k) / PlacesInSpan));
+    }
+  for (Side& side : ioSeam.Sides) {
+    IsFresh[static_cast<std::size_t>(side.Face)] = 0;
+    const auto evalAll = [&](const std::vector<double>& params) {
+      std::vector<ZorSurParam> places;
+      for (const double param : params)
+        places.push_back(EvalSide(ioSeam.Edge, Table.Faces()[static_cast<std::size_t>(side.Face)], side.Curve, param));
+      return places;
+    };
+    side.Tied = evalAll(ioSeam.Tied);
+    side.Measured = evalAll(ioSeam.Measured);
+  }
+}
+
+// Each by itself, for any places of the control points of its edges' curves.
+bool ZorSkinFit::Data::FactorFaces() {
+  struct Work : ZorQelThread {
+    explicit Work(Data& ioData, std::atomic<std::size_t>& ioNext) : Fit(ioData), Next(ioNext) {}
+    int Run() override {
+      for (std::size_t i = Next++; i < Fit.Faces.size(); i = Next++) {
+        if (Fit.IsFresh[i]) continue;
+        std::vector<FaceFit::Tie> ties;
+        int columns = 0;
+        for (const int edge : Fit.Table.EdgesOfFace(static_cast<int>(i))) {
+          const Seam& seam = Fit.Seams[static_cast<std::size_t>(edge)];
+          for (const Side& side : seam.Sides)
+            for (std::size_t k = 0; side.Face == static_cast<int>(i) && k < seam.Tied.size(); k++)
+              ties.push_back({side.Tied[k], seam.Knots.GetBasis(seam.Tied[k]), columns});
+          columns += seam.Knots.GetCount();
+        }
+        if (!Fit.Faces[i].Factor(ties, columns)) return 1;
+        Fit.IsFresh[i] = 1;
+      }
+      return 0;
+    }
+    Data& Fit;
+    std::atomic<std::size_t>& Next;
+  };
+  constexpr int threads = 8;
+  std::atomic<std::size_t> next{0};
+  std::vector<std::unique_ptr<Work>> works;
+  std::vector<ZorQelThread*> all;
+  for (int i = 0; i < threads; i++) all.push_back(works.emplace_back(std::make_unique<Work>(*this, next)).get());
+  return ZorQelThreadManager::MultiRun(all.data(), threads, threads) == 0;
+}
+
+bool ZorSkinFit::Data::Solve() {
+  int count = static_cast<int>(Table.Vertices().size());
+  for (Seam& seam : Seams) {
+    const bool isReversed = seam.Edge->GetEndParam() < seam.Edge->GetStartParam();
+    seam.Unknowns.resize(static_cast<std::size_t>(seam.Knots.GetCount()));
+    for (int& unknown : seam.Unknowns) unknown = count++;
+    count -= 2;
+    std::shift_right(seam.Unknowns.begin(), seam.Unknowns.end(), 1);
+    seam.Unknowns.front() = Table.IndexOf(isReversed ? seam.Edge->GetEndVertex() : seam.Edge->GetStartVertex());
+    seam.Unknowns.back() = Table.IndexOf(isReversed ? seam.Edge->GetStartVertex() : seam.Edge->GetEndVertex());
+  }
+  if (!FactorFaces()) return false;
+  std::vector<Eigen::Triplet<double>> entries;
+  Eigen::MatrixX2d right = Eigen::MatrixX2d::Zero(count, 2);
+  const auto getUnknowns = [&](std::size_t face) {
+    std::vector<int> unknowns;
+    for (const int edge : Table.EdgesOfFace(static_cast<int>(face))) {
+      const std::vector<int>& own = Seams[static_cast<std::size_t>(edge)].Unknowns;
+      unknowns.insert(unknowns.end(), own.begin(), own.end());
+    }
+    return unknowns;
+  };
+  for (std::size_t i = 0; i < Faces.size(); i++) {
+    const std::vector<int> unknowns = getUnknowns(i);
+    for (std::size_t a = 0; a < unknowns.size(); a++) {
+      right.row(unknowns[a]) += Faces[i].GetPull().row(static_cast<long>(a));
+      for (std::size_t b = 0; b < unknowns.size(); b++)
+        if (unknowns[a] >= unknowns[b])
+          entries.emplace_back(unknowns[a], unknowns[b], Faces[i].GetForm()(static_cast<long>(a), static_cast<long>(b)));
+    }
+  }
+  for (const Seam& seam : Seams)
+    for (std::size_t k = 0; seam.Imposed && k < seam.Tied.size(); k++) {
+      const SplineKnots::Basis basis = seam.Knots.GetBasis(seam.Tied[k]);
+      const ZorMathPoint2D place = seam.Imposed(seam.Edge->GetEdgeCurve()->CreateParam(seam.Tied[k]));
+      for (std::size_t a = 0; a <= Degree; a++) {
+        const int first = seam.Unknowns[static_cast<std::size_t>(basis.First) + a];
+        right.row(first) += Held * basis.Values0[a] * Eigen::RowVector2d(place.X, place.Y);
+        for (std::size_t b = 0; b <= Degree; b++) {
+          const int second = seam.Unknowns[static_cast<std::size_t>(basis.First) + b];
+          if (first >= second) entries.emplace_back(first, second, Held * basis.Values0[a] * basis.Values0[b]);
+        }
+      }
+    }
+  constexpr double hold = 1e-11;  // what no face is tied to stays at the origin
+  for (int i = 0; i < count; i++) entries.emplace_back(i, i, hold);
+  Eigen::SparseMatrix<double> matrix(count, count);
+  matrix.setFromTriplets(entries.begin(), entries.end());
+  const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(matrix);
+  if (solver.info() != Eigen::Success) return false;
+  const Eigen::MatrixX2d points = solver.solve(right);
+  if (!points.allFinite()) return false;
+  const auto pick = [&](const std::vector<int>& unknowns) {
+    Eigen::MatrixX2d picked(static_cast<long>(unknowns.size()), 2);
+    for (std::size_t i = 0; i < unknowns.size(); i++) picked.row(static_cast<long>(i)) = points.row(unknowns[i]);
+    return picked;
+  };
+  for (Seam& seam : Seams) seam.Points = pick(seam.Unknowns);
+  for (std::size_t i = 0; i < Faces.size(); i++) Faces[i].Solve(pick(getUnknowns(i)));
+  return true;
+}
+
+void ZorSkinFit::Data::Measure() {
+  for (Seam& seam : Seams) {
+    seam.Gap = 0;
+    for (std::size_t k = 0; k < seam.Measured.size(); k++) {
+      const PlanePoint place = seam.Eval(seam.Measured[k]);
+      for (const Side& side : seam.Sides)
+        seam.Gap = std::max(seam.Gap, (Faces[static_cast<std::size_t>(side.Face)].Eval(side.Measured[k]) - place).norm());
+    }
+  }
+}
+
+int ZorSkinFit::Run() {
+  constexpr int mostRounds = 12;
+  constexpr double worthwhile = 0.8;  // of a face's largest miss: finer grids go on to follow the samples better
+  Data& data = *_Data;
+  for (const FaceFit& face : data.Faces)
+    if (!face.HasSamples()) return 2;
+  if (!data.IsPrepared) data.Prepare();
+  for (int round = 0;; round++) {
+    for (Seam& seam : data.Seams) data.Divide(seam);
+    if (!data.Solve()) return 1;
+    data.Measure();
+    std::vector<char> isCoarse(data.Faces.size());
+    bool isGood = true, isRefined = false;
+    for (const Seam& seam : data.Seams) {
+      if (seam.Gap <= std::max(_Tolerance, seam.OwnGap)) continue;
+      isGood = false;
+      for (const Side& side : seam.Sides) isCoarse[static_cast<std::size_t>(side.Face)] = 1;
+    }
+    for (std::size_t i = 0; i < data.Faces.size(); i++) {
+      const double miss = data.Faces[i].GetLargestMiss();
+      if (!isCoarse[i] && (miss <= _Tolerance || miss > worthwhile * data.Misses[i])) continue;
+      data.Misses[i] = miss;
+      if (!data.Faces[i].Refine(data.Faces[i].GetCell() / Finer)) continue;
+      data.IsFresh[i] = 0;
+      isRefined = true;
+    }
+    if (!isRefined || round == mostRounds) return isGood ? 0 : 1;
+  }
+}
+
+double ZorSkinFit::GetGap(const ZorEdge* iEdge) const {
+  const int edge = _Data->Table.IndexOf(iEdge);
+  return edge < 0 ? 0 : _Data->Seams[static_cast<std::size_t>(edge)].Gap;
+}
+
+ZorNurbsSurface* ZorSkinFit::CreateSurface(const ZorFace* iFace, const ZorMathPlane& iPlane) const {
+  const int face = _Data->Table.IndexOf(iFace);
+  return face < 0 ? nullptr : _Data->Faces[static_cast<std::size_t>(face)].CreateSurface(iFace->GetFactory(), iPlane);
+}
+
+ZorNurbsCurve* ZorSkinFit::CreateCurve(const ZorEdge* iEdge, const ZorMathPlane& iPlane) const {
+  const int edge = _Data->Table.IndexOf(iEdge);
+  if (edge < 0) return nullptr;
+  const Seam& seam = _Data->Seams[static_cast<std::size_t>(edge)];
+  std::vector<ZorMathPoint> points;
+  for (long i = 0; i < seam.Points.rows(); i++) points.push_back(iPlane.EvalPoint(seam.Points(i, 0), seam.Points(i, 1)));
+  return iEdge->GetFactory()->CreateNurbsCurve(seam.Knots.GetVector(), points);
+}
