@@ -1,0 +1,217 @@
+#include "ZorhvoSplitOpe.h"
+
+#include "Registration/ZorOperatorIds.h"
+#include "TopologyTools/ZorReplayTools.h"
+#include "ZorhvoErrors.h"
+#include "ZorhvoUtil.h"
+#include "cut/ZorHybIntersect.h"
+#include "cut/ZorHybSplit.h"
+#include "geodesic/ZorExtrapDirOnShell.h"
+#include "search/ZorBodySearch.h"
+#include "topology/ZorDirectedEdge.h"
+#include "topology/ZorTopTools.h"
+
+ZorhvoSplitOpe::ZorhvoSplitOpe(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iCutter)
+    : ZorTopOperator(iFactory, iTopData), _Body(ZorhvoNeed(iBody)), _Cutter(ZorhvoNeed(iCutter)) {}
+ZorhvoSplitOpe::~ZorhvoSplitOpe() = default;
+
+const ZorString& ZorhvoSplitOpe::GetOperatorId() const { return ZorOperatorIds::HVOSplit; }
+ZorExtQelReplay* ZorhvoSplitOpe::IsRecordable(short& oFirst, short& oSecond) { return ZorCreateStreamFactory(oFirst, oSecond); }
+void ZorhvoSplitOpe::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_Body, 32);
+  AddInputBody(_Cutter, 32);
+  ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+int ZorhvoSplitOpe::RunOperator() {
+  _Context = std::make_unique<ZorhvoContext>(_Body, this);
+  _Report = _Context->MakeJournal();
+  const bool isRobust = _Context->Options.RobustSplit,
+             isAsked = (_HasNoExtrapolation && isRobust) ||
+                       ZorMathDebug::_integerGetEnv("ZorHybridVariableOffset_ForceRobustSplit") != 0;
+  ZorHandle<ZorError> held;
+  ZorBody* result = nullptr;
+  if (!isAsked) try {
+      result = SplitPlainly();
+    } catch (ZorXHContext& caught) {
+      held = ZorHandle<ZorError>::Adopt(caught.Take());
+    }
+  if (!result && isRobust) result = SplitByWires();
+  if (!result && isAsked) try {  // no wire led through: the whole cutter may
+      result = SplitPlainly();
+    } catch (ZorXHContext& caught) {
+      held = ZorHandle<ZorError>::Adopt(caught.Take());
+    }
+  SetResult(result);
+  if (result) {
+    if (GetJournal()) _Report->Duplicate(GetJournal(), 1);
+    return 0;
+  }
+  if (held) {
+    held->AddRef();  // the raised one goes with its exception
+    held->Throw();
+  }
+  return 1;
+}
+
+ZorBody* ZorhvoSplitOpe::SplitPlainly() {
+  if ((_Side != 0) == (_CellsToRemove.Size() > 0)) ZorhvoRaiseInternalData();
+  const ZorHandle<ZorQelJournalList> journal = _Context->MakeJournal();
+  ZorTopData data = _Context->MakeData(journal);
+  ZorHybSplit split(GetFactory(), &data, _Body, _Cutter, _Side);
+  split.SetExtrapolation(1);
+  split.SetFreezeMode(0);
+  split.SetSelectedCells(_CellsToRemove, {});
+  split.Run();
+  ZorhvoUtilJournal::Insert(_Report, journal);
+  return split.GetResult();
+}
+
+// Each wire where the skins meet, carried on to the border, cuts what the others have left.
+ZorBody* ZorhvoSplitOpe::SplitByWires() {
+  ZorTemporary<ZorBody> current;
+  try {
+    ZorTopData silent = _Context->MakeData();
+    ZorHybIntersect intersection(GetFactory(), &silent, _Body, _Cutter);
+    intersection.SetFreezeMode(0);
+    intersection.Run();
+    const ZorTemporary<ZorBody> wires(intersection.GetResult());
+    for (int i = 1; wires && i <= wires->GetNumberOfDomains(); i++) {
+      if (wires->GetDomain(i)->GetDimension() != 1) continue;
+      ZorBody* const skin = current ? current.get() : static_cast<ZorBody*>(_Body);
+      const ZorTemporary<ZorBody> wire(GetFactory()->CreateBody());
+      wire->AddDomain(wires->GetDomain(i));
+      const int side = _CellsToRemove.Size() > 0 ? FindSide(wire.get()) : _Side;
+      if (side == 0) {
+        ZorhvoTell("ZorhvoSplitImp::ComputeSplitOrientation side ambiguity");
+        continue;
+      }
+      const ZorTemporary<ZorBody> cutter = Prolong(wire.get(), skin);
+      const ZorHandle<ZorQelJournalList> journal = _Context->MakeJournal();
+      ZorTopData data = _Context->MakeData(journal);
+      ZorHybSplit split(GetFactory(), &data, skin, cutter.get(), side);
+      split.SetFreezeMode(0);
+      split.Run();
+      if (!split.GetResult()) continue;
+      current.reset(split.GetResult());
+      ZorhvoUtilJournal::Insert(_Report, journal);
+    }
+  } catch (const ZorXHContext&) {
+    ZorhvoTell("ZorhvoSplitImp::CreateRobustResult");
+  }
+  return current.release();
+}
+
+// The cutter's normals tell on which side of the wire the cells lie that have to go.
+int ZorhvoSplitOpe::FindSide(const ZorBody* iWire) const {
+  const ZorTemporary<ZorBody> removed(ZorhvoUtil::CreateBody(*_Context, _CellsToRemove));
+  const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(iWire->GetDomain(1));
+  const ZorEdge* const edge = edges[edges.size() / 2].Edge;
+  double votes = 0;
+  for (const double ratio : {1 / 6., 2 / 6., 3 / 6., 4 / 6., 5 / 6.}) {
+    ZorCrvParam param;
+    param.SetParam(ratio, edge->GetLimits());
+    const ZorMathPoint point = edge->GetEdgeCurve()->Eval(param).Point;
+    const ZorBodyPlace nearest = ZorFindNearestOnBody(removed.get(), point), onCutter = ZorFindNearestOnBody(_Cutter, point);
+    const auto* const face = dynamic_cast<const ZorFace*>(onCutter.Carrier);
+    ZorSurParam place;
+    ZorMathDirection normal;
+    short sense = 1;
+    if (!face || !face->GetSurface()->GetParam(point, place) || !face->GetNormal(place, normal)) continue;
+    ZorTopTools::GetShell(_Cutter, face, &sense);
+    const double height = (nearest.Point - point) * normal * (sense == -1 ? -1 : 1);
+    if (std::abs(height) > _Context->LengthTolerance) votes += height > 0 ? 1 : -1;
+  }
+  return votes > 0 ? 4 : votes < 0 ? 1 : 0;
+}
+
+ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin) const {
+  ZorListPtrZorBody parts(iWire);
+  std::vector<ZorTemporary<ZorBody>> ends;
+  const auto* const wire = static_cast<const ZorWire*>(iWire->GetDomain(1));
+  if (!wire->IsClosed()) {
+    ZorVertex* vertices[2] = {};
+    ZorMathVector tangents[2];
+    wire->GetExtremities(vertices[0], vertices[1], &tangents[0], &tangents[1]);
+    for (const int i : {0, 1}) {
+      const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, vertices[i]->GetMathPoint(), _Context->LengthTolerance);
+      if (place.Cell && place.Cell->GetDimension() < 2) continue;
+      ZorTopData data = _Context->MakeData();
+      ZorExtrapDirOnShell way(GetFactory(), &data, iSkin, vertices[i], i == 0 ? -tangents[0] : tangents[1]);
+      way.SetFreezeMode(0);
+      try {
+        way.Run();
+      } catch (const ZorXHContext&) {
+        ZorhvoTell("ZorhvoSplitImp::CreateOneNormalWire");
+        continue;
+      }
+      if (!way.GetResult()) continue;
+      ends.emplace_back(way.GetResult());
+      parts.Append(way.GetResult());
+    }
+  }
+  return ZorTemporary<ZorBody>(
+      ZorhvoUtilOperator::AssembleBodies(*_Context, parts, _Context->LengthTolerance, nullptr, "CreateSplitingWire"));
+}
+
+namespace {
+
+struct SplitRecord {
+  static constexpr std::int16_t Version = 2;
+  bool HasSide = false;
+  std::int16_t Side = 0;
+  std::int32_t HasNoExtrapolation = 0;
+  bool HasCells = false;
+  std::vector<std::uint32_t> Cells;
+  void Fields(ZorRecordFields& ioFields) {
+    ioFields(HasSide);
+    if (HasSide) ioFields(Side);
+    if (ioFields.GetVersion() >= 2) ioFields(HasNoExtrapolation);
+    ioFields(HasCells);
+    if (HasCells) ioFields.List(Cells);
+  }
+};
+
+}  // namespace
+
+void ZorhvoSplitOpe::WriteInput(ZorQelStream& ioStream) {
+  ZorTopOperator::WriteInput(ioStream);
+  SplitRecord record{_Side != 0, static_cast<std::int16_t>(_Side), _HasNoExtrapolation, _CellsToRemove.Size() > 0, {}};
+  for (const ZorCell* cell : _CellsToRemove) record.Cells.push_back(cell->GetPersistentTag());
+  ZorWriteRecord(ioStream, record);
+}
+
+ZorTopOperator* ZorLoadHVOSplit(ZorQelStream& ioStream) {
+  ZorLoadedBase base(ioStream);
+  if (!base.Factory || base.First.Size() > 0 || base.Second.Size() != 2) return nullptr;
+  SplitRecord record;
+  if (!ZorReadRecord(ioStream, record)) ZorhvoRaiseInternalData();
+  auto split = std::make_unique<ZorhvoSplitOpe>(base.Factory, &base.TopData, base.GetInputBody(1), base.GetInputBody(2));
+  ZorListPtrZorCell cells;
+  for (const std::uint32_t tag : record.Cells)
+    cells.Append(ZorhvoNeed(dynamic_cast<ZorCell*>(base.Factory->FindObject(tag, ZorType::Cell))));
+  if (record.HasCells) split->AppendCellToRemove(cells);
+  if (record.HasSide) split->SetSideSelect(record.Side);
+  split->SetNoExtrapolationCase(record.HasNoExtrapolation != 0);
+  base.Restore(split.get());
+  return split.release();
+}
+
+void ZorhvoSplitOpe::Dump(ZorQelOutput& ioOutput) {
+  ZorTopOperator::Dump(ioOutput);
+  constexpr const char* rule = "# -----------------------------\n";
+  ioOutput << rule << "#             HVOSplit         \n" << rule;
+  ZorhvoUtil::DumpTag(ioOutput, "BodyToSplit", _Body);
+  ZorhvoUtil::DumpTag(ioOutput, "CuttingBody", _Cutter);
+  ioOutput << "SideSelectMode = " << (_Side != 0 ? "TRUE" : "FALSE") << "\n";
+  if (_Side != 0)
+    ioOutput << "SideSelect = "
+             << (_Side == 1   ? "POSITIVE_POSITIVE_SIDE"
+                 : _Side == 4 ? "NEGATIVE_NEGATIVE_SIDE"
+                              : "Wrong Input !!!")
+             << "\n";
+  ioOutput << "NoExtrapolationCase = " << (_HasNoExtrapolation ? "TRUE" : "FALSE") << "\n";
+  ioOutput << "CellsToRemoveMode = " << (_CellsToRemove.Size() > 0 ? "TRUE" : "FALSE") << "\n";
+  if (_CellsToRemove.Size() > 0) ZorhvoUtil::DumpCells(ioOutput, _CellsToRemove, "CellsToRemoveList");
+  ioOutput << "\n";
+}

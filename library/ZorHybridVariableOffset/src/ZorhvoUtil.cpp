@@ -1,0 +1,178 @@
+#include "ZorhvoUtil.h"
+
+#include "ZorhvoErrors.h"
+#include "cut/ZorHybAssemble.h"
+#include "search/ZorPointSolutions.h"
+#include "topology/ZorDirectedEdge.h"
+#include "topology/ZorDynMassProperties3D.h"
+#include "topology/ZorEdgeQueries.h"
+#include "topology/ZorTopBuilder.h"
+#include "topology/ZorTopTools.h"
+
+bool ZorhvoUtil::AreVerticesClose(const ZorVertex* iFirst, const ZorVertex* iSecond, double iTolerance) {
+  return iFirst->GetMathPoint().DistanceTo(iSecond->GetMathPoint()) < iTolerance;
+}
+
+// Two arcs of one circle have the same ends.
+bool ZorhvoUtil::AreEdgesClose(const ZorEdge* iFirst, const ZorEdge* iSecond, double iTolerance) {
+  if (iFirst == iSecond) return true;
+  const auto areClose = [&](const ZorVertex* iStart, const ZorVertex* iEnd) {
+    return AreVerticesClose(iFirst->GetStartVertex(), iStart, iTolerance) &&
+           AreVerticesClose(iFirst->GetEndVertex(), iEnd, iTolerance);
+  };
+  if (!areClose(iSecond->GetStartVertex(), iSecond->GetEndVertex()) &&
+      !areClose(iSecond->GetEndVertex(), iSecond->GetStartVertex()))
+    return false;
+  ZorCrvParam middle;
+  middle.SetParam(0.5, iFirst->GetLimits());
+  ZorPointOnCurveSearch nearest(iSecond->GetFactory(), iFirst->GetEdgeCurve()->Eval(middle).Point, iSecond->GetEdgeCurve(),
+                                ZorPointSearch::Nearest);
+  nearest.SetLimits(iSecond->GetLimits());
+  nearest.Run();
+  return nearest.GetDistance() < iTolerance;
+}
+
+double ZorhvoUtil::ComputeArea(const ZorhvoContext& iContext, const ZorBody* iBody) {
+  ZorTopData data = iContext.MakeData();
+  const std::unique_ptr<ZorDynMassProperties3D> properties(ZorDynCreateMassProperties3D(&data, iBody));
+  try {
+    return properties->GetArea();
+  } catch (const ZorXHContext&) {
+    ZorhvoTell("ZorDynCreateMassProperties3D failed.");
+    return 0;
+  }
+}
+
+std::vector<ZorCell*> ZorhvoUtil::GetSupports(ZorCell* iCell, const ZorBody* iBody) {
+  if (iBody->Contains(iCell)) return {iCell};
+  std::vector<ZorCell*> supports;
+  for (const ZorCellUse& support : iCell->GetSupports(iBody)) supports.push_back(support.Cell);
+  return supports;
+}
+
+bool ZorhvoUtil::IsTangentContinuousVertex(const ZorVertex* iVertex, const ZorBody* iSkin) {
+  const ZorListPtr<ZorEdge> edges = GetBorderEdgesOnVertex(iVertex, iSkin);
+  return edges.Size() == 2 && TopologicalBasic::CheckTangencyContinuity(edges[1], edges[2], iVertex) == 2;
+}
+
+std::array<ZorVertex*, 2> ZorhvoUtil::GetEnds(const ZorBody* iWire) {
+  const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(iWire->GetDomain(1));
+  ZorVertex *const start = edges.front().GetFirstVertex(), *const end = edges.back().GetLastVertex();
+  return {start, start == end ? edges[edges.size() / 2].GetFirstVertex() : end};
+}
+
+ZorFace* ZorhvoUtil::GetBoundedFace(const ZorEdge* iEdge, const ZorBody* iSkin, int iPos) {
+  ZorListPtr<ZorFace> faces;
+  ZorTopTools::GetBnddFacesOnShell(iEdge, nullptr, iSkin, faces);
+  return faces.GetOrNull(iPos + 1);
+}
+
+ZorBody* ZorhvoUtil::ShareBody(const ZorhvoContext& iContext, const ZorBody* iBody, bool iIsInverted) {
+  ZorBody* const shared = iContext.GetFactory()->CreateBody();
+  for (int i = 1; i <= iBody->GetNumberOfDomains(); i++) {
+    ZorDomain* const domain = iBody->GetDomain(i);
+    if (!iIsInverted) {
+      shared->AddDomain(domain);
+      continue;
+    }
+    ZorDomain* const inverted = shared->CreateDomain(domain->GetDimension());
+    for (const ZorDomain::Entry& entry : domain->GetEntries())
+      inverted->AddCell(entry.Cell, static_cast<short>(-entry.Orientation));
+    shared->AddDomain(inverted);
+  }
+  return shared;
+}
+
+ZorBody* ZorhvoUtil::CreateBody(const ZorhvoContext& iContext, const ZorListPtrZorCell& iCells) {
+  ZorBody* const body = iContext.GetFactory()->CreateBody();
+  for (ZorCell* cell : iCells) {
+    ZorDomain* const domain = body->CreateDomain(cell->GetDimension());
+    domain->AddCell(cell, 1);
+    body->AddDomain(domain);
+  }
+  return body;
+}
+
+void ZorhvoUtil::NameBody(const ZorhvoContext& iContext, ZorBody* iBody, const char* iName, int iNumber) {
+  if (iContext.DebugObjectMode > 0 && iBody)
+    ZorBodyPutName(iBody, (iNumber > 0 ? iName + ("#" + std::to_string(iNumber)) : std::string(iName)).c_str());
+}
+
+void ZorhvoUtil::DumpTag(ZorQelOutput& ioOutput, const char* iName, const ZorIQelObject* iObject) {
+  if (iObject) ioOutput << iName << " = tag" << iObject->GetPersistentTag() << "\n";
+}
+
+void ZorhvoUtil::DumpCells(ZorQelOutput& ioOutput, const ZorListPtrZorCell& iCells, const char* iLabel) {
+  static constexpr const char* kinds[] = {"Vertex", "Edge", "", ""};
+  ioOutput << "  " << iLabel << ".Size =" << iCells.Size() << "\n";
+  for (int i = 1; i <= iCells.Size(); i++)
+    ioOutput << "  " << iLabel << "[" << i << "] = " << kinds[iCells[i]->GetDimension()] << " tag"
+             << iCells[i]->GetPersistentTag() << "\n";
+}
+
+ZorQelDiagnosis* ZorhvoUtil::Diagnose(const ZorNamedError& iError, const ZorListPtrZorBody& iPlaces,
+                                      const ZorListPtrZorBody& iOthers) {
+  auto* const diagnosis = new ZorQelDiagnosis(iError.Key, iError.Catalog);
+  diagnosis->SetLocation(iPlaces, iOthers, 0);
+  return diagnosis;
+}
+void ZorhvoUtil::RaiseAt(const ZorNamedError& iError, const ZorListPtrZorBody& iPlaces) { RaiseAll(Diagnose(iError, iPlaces)); }
+void ZorhvoUtil::RaiseAll(const ZorListPtr<ZorQelDiagnosis>& iDiagnoses) {
+  auto* const error = new ZorTopOpInError(iDiagnoses[1]->GetMsgId(), "ZorTopologicalOperators");
+  error->SetDiagnosisList(iDiagnoses, 0);
+  error->Throw();
+}
+
+void ZorhvoUtilJournal::Insert(ZorQelJournalList* ioJournal, ZorQelJournalList* iAdded) {
+  if (!iAdded) return;
+  iAdded->AddRef();
+  ioJournal->InsertJournal(iAdded);
+}
+
+void ZorhvoUtilJournal::RemoveVertexItems(ZorQelJournalList* ioJournal) {
+  ioJournal->Tass();
+  const auto isVertex = [](const ZorQelJournal::Objects& iObjects) {
+    return dynamic_cast<const ZorVertex*>(iObjects.GetOrNull(1)) != nullptr;
+  };
+  for (ZorQelJournal* entry = ioJournal->Next(nullptr); entry;) {
+    ZorQelJournalItem* const item = entry->CastToReportItem();
+    entry = ioJournal->Next(entry);
+    if (!item || !(isVertex(item->GetFirstObjs()) || isVertex(item->GetLastObjs()))) continue;
+    ioJournal->RemoveReport(item, 0);
+    item->Release();
+  }
+}
+
+static ZorListPtrZorCell KeepAlike(const ZorQelJournal::Objects& iObjects, ZorCell* iCell) {
+  ZorListPtrZorCell cells;
+  for (ZorGeometry* object : iObjects)
+    if (auto* const cell = dynamic_cast<ZorCell*>(object); cell && cell->GetDimension() == iCell->GetDimension())
+      cells.Append(cell);
+  return cells.Size() > 0 ? cells : ZorListPtrZorCell(iCell);
+}
+ZorListPtrZorCell ZorhvoUtilJournal::FindLastCells(const ZorQelJournalList* iJournal, ZorCell* iCell) {
+  ZorQelJournal::Objects lasts;
+  iJournal->FindLasts(iCell, lasts);
+  return KeepAlike(lasts, iCell);
+}
+ZorListPtrZorCell ZorhvoUtilJournal::FindFirstCells(const ZorQelJournalList* iJournal, ZorCell* iCell) {
+  ZorQelJournal::Objects firsts;
+  iJournal->FindFirsts(iCell, firsts);
+  return KeepAlike(firsts, iCell);
+}
+
+ZorBody* ZorhvoUtilOperator::AssembleBodies(const ZorhvoContext& iContext, const ZorListPtrZorBody& iBodies, double iTolerance,
+                                            ZorQelJournalList* ioJournal, const char* iLine) {
+  if (iBodies.Size() == 1) return ZorhvoUtil::ShareBody(iContext, iBodies[1]);
+  ZorTopData data = iContext.MakeData(ioJournal);
+  ZorHybAssemble assembly(iContext.GetFactory(), &data, iBodies);
+  assembly.SetTolerance(iTolerance);
+  assembly.SetFreezeMode(0);
+  try {
+    assembly.Run();
+  } catch (const ZorXHContext&) {
+    ZorhvoTell(iLine);
+    throw;
+  }
+  return assembly.GetResult();
+}

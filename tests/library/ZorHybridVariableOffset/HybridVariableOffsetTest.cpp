@@ -1,0 +1,148 @@
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+
+#include "library/ZorHybridVariableOffset/Fixture.h"
+#include "stream/ZorQelVersionLevel.h"
+
+namespace {
+
+// A box, 100 x 50 x 80, whose edge between the top and the end at x = 100 is rounded.
+TopoDS_Shape MakeRoundedBox(double iRadius) {
+  const TopoDS_Shape box = MakeBox({0, 0, -80}, {100, 50, 0});
+  BRepFilletAPI_MakeFillet fillet(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
+    double first = 0, last = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edge.Current()), first, last);
+    const gp_Pnt middle = curve->Value((first + last) / 2);
+    if (middle.X() > 99 && middle.Z() > -1 && fillet.NbContours() == 0) fillet.Add(iRadius, TopoDS::Edge(edge.Current()));
+  }
+  return fillet.Shape();
+}
+
+}  // namespace
+
+TEST_F(HybridVariableOffset, AConstantSkinGrowsWhereItIsRound) {
+  const ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeRoundedBox(10));
+  ZorBody* const base =
+      SkinOf(FacesIn(solid,
+                     [](const ZorMathBox& iBox) {
+                       return iBox.GetHigh().Z > -11 && iBox.GetHigh().X > 1 && iBox.GetHigh().Y - iBox.GetLow().Y > 49;
+                     }),
+             solid);
+  ASSERT_EQ(base->GetCells(2).Size(), 3);
+  const double value = 4;
+  const std::unique_ptr<ZorHybridVariableOffsetOpe> offset(ZorCreateTopHybridVariableOffset(&Data, base));
+  offset->AppendSubBody(base, 1, {}, &value);
+  EXPECT_EQ(offset->Run(), 1);
+  ExpectSmoothlyJoined(offset->GetResult(), base);
+  EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, 50 * (90 + 70 + M_PI / 2 * 14), 1e-3);
+}
+
+namespace {
+
+struct Corner {
+  const char* Name;
+  bool IsRidge, IsVariable, IsTurned;
+  int Level = ZorQelVersionLevel_HybridVarOffset_BiOffsetFaceJournal;
+};
+
+}  // namespace
+
+// Walls of 100 x 50 and 80 x 50 at a right angle, offset by 2 and 3. Before skins could be cut wire by wire, whole cutters had to
+// do.
+TEST_F(HybridVariableOffset, WallsMeetOnRidgesAndInValleys) {
+  constexpr int plain = ZorQelVersionLevel_HybridVarOffset_RobustSplit - 1;
+  for (const Corner& corner :
+       {Corner{"ridge", true, false, false}, Corner{"valley", false, false, false}, Corner{"variable ridge", true, true, false},
+        Corner{"variable valley", false, true, false}, Corner{"turned ridge", true, true, true},
+        Corner{"turned valley", false, true, true}, Corner{"plainly cut ridge", true, true, false, plain},
+        Corner{"plainly cut valley", false, true, false, plain}}) {
+    SCOPED_TRACE(corner.Name);
+    const ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, -80}, {100, 50, 0}));
+    const ZorListPtrZorFace top = FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().Z > -1; });
+    const ZorListPtrZorFace end = FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().X > 99; });
+    ZorListPtrZorFace both = top;
+    both.Append(end);
+    ZorBody* const base = SkinOf(both, box, !corner.IsRidge);
+    ZorBody* const first = SkinOf(top, box, corner.IsRidge == corner.IsTurned);
+    ZorBody* const second = SkinOf(end, box, corner.IsRidge == corner.IsTurned);
+    const short turn = corner.IsTurned ? -1 : 1;
+    const double two = 2, three = 3;
+    ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(corner.Level)));
+    const std::unique_ptr<ZorHybridVariableOffsetOpe> offset(ZorCreateTopHybridVariableOffset(&data, base));
+    offset->AppendSubBody(first, turn, {}, &two);
+    offset->AppendSubBody(second, turn, {}, corner.IsVariable ? nullptr : &three);
+    if (corner.IsVariable)
+      for (ZorEdge* edge : second->GetCells<ZorEdge>())
+        if (edge->GetSide(top[1]) == 0) offset->AppendWireBody(WireOf(edge), &three, nullptr);
+    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+    ASSERT_TRUE(offset->GetResult()) << Output.Get();
+    EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, corner.IsRidge ? 50 * (103 + 82) : 50 * (97 + 78), 1e-3)
+        << Output.Get();
+    EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), 1);
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(offset->GetWarning());
+    EXPECT_FALSE(warning) << warning->GetMsgId();
+  }
+}
+
+// The rounding between two flat skins takes them smoothly from one value to the other.
+TEST_F(HybridVariableOffset, AVariableSkinJoinsConstantOnes) {
+  const ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeRoundedBox(20));
+  const auto isWide = [](const ZorMathBox& iBox) { return iBox.GetHigh().Y - iBox.GetLow().Y > 49; };
+  const ZorListPtrZorFace top = FacesIn(solid, [&](const ZorMathBox& iBox) { return isWide(iBox) && iBox.GetLow().Z > -1; });
+  const ZorListPtrZorFace end = FacesIn(solid, [&](const ZorMathBox& iBox) { return isWide(iBox) && iBox.GetLow().X > 99; });
+  const ZorListPtrZorFace rounding =
+      FacesIn(solid, [&](const ZorMathBox& iBox) { return isWide(iBox) && iBox.GetLow().X > 79 && iBox.GetLow().Z > -21; });
+  ASSERT_EQ(rounding.Size(), 1);
+  ZorListPtrZorFace all = top;
+  all.Append(rounding);
+  all.Append(end);
+  ZorBody* const base = SkinOf(all, solid);
+  const double two = 2, four = 4;
+  const std::unique_ptr<ZorHybridVariableOffsetOpe> offset(ZorCreateTopHybridVariableOffset(&Data, base));
+  offset->AppendSubBody(SkinOf(top, solid), 1, {}, &two);
+  offset->AppendSubBody(SkinOf(rounding, solid), 1, {}, nullptr);
+  offset->AppendSubBody(SkinOf(end, solid), 1, {}, &four);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ASSERT_TRUE(offset->GetResult()) << Output.Get();
+  ExpectSmoothlyJoined(offset->GetResult(), base);
+  for (const auto& [point, distance] : MeasureDistances(offset->GetResult(), base)) {
+    EXPECT_GT(distance, 2 - 2e-3);
+    EXPECT_LT(distance, 4 + 2e-3);
+    if (point.X < 80) {
+      EXPECT_NEAR(distance, 2, 2e-3);
+    }
+    if (point.Z < -20) {
+      EXPECT_NEAR(distance, 4, 2e-3);
+    }
+  }
+}
+
+// A value at each of two opposite edges, one on a curve between them and one at a corner that no wire reaches.
+TEST_F(HybridVariableOffset, WiresCurvesAndVerticesGiveTheirValues) {
+  const ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 10}));
+  ZorBody* const base = SkinOf(FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetLow().Z > 9; }), box);
+  const double one = 1, three = 3;
+  const std::unique_ptr<ZorHybridVariableOffsetOpe> offset(ZorCreateTopHybridVariableOffset(&Data, base));
+  offset->AppendSubBody(base, 1, {}, nullptr);
+  offset->AppendWireBody(WireOf(EdgeIn(base, [](const ZorMathBox& iBox) { return iBox.GetHigh().X < 1; })), &one, nullptr);
+  offset->AppendWireBody(WireOf(EdgeIn(base, [](const ZorMathBox& iBox) { return iBox.GetLow().X > 99; })), &three, nullptr);
+  offset->AppendMediumWireBody(MakePolyline({{50, 20, 10}, {50, 40, 10}}), 2.5);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ASSERT_TRUE(offset->GetResult()) << Output.Get();
+  ExpectSmoothlyJoined(offset->GetResult(), base);
+  for (const auto& [point, distance] : MeasureDistances(offset->GetResult(), base)) {
+    const double height = point.Z - 10;
+    EXPECT_GT(height, 1 - 1e-3);
+    EXPECT_LT(height, 3 + 1e-3);
+    if (point.X < 0.01) {
+      EXPECT_NEAR(height, 1, 1e-3);
+    }
+    if (point.X > 99.99) {
+      EXPECT_NEAR(height, 3, 1e-3);
+    }
+  }
+  for (const double y : {20., 27., 40.}) EXPECT_NEAR(ZorFindNearestOnBody(offset->GetResult(), {50, y, 12.5}).Distance, 0, 1e-3);
+}

@@ -1,0 +1,388 @@
+#include <regex>
+
+#include "library/ZorHybridVariableOffset/Fixture.h"
+#include "stream/ZorQelProgressBar.h"
+#include "support/Bodies.h"
+#include "support/Replay.h"
+
+namespace {
+
+// Three plates of 40 x 50 side by side along x, level but for the last one, which may lean.
+class Plates : public HybridVariableOffset {
+ protected:
+  void Make(double iLean = 0) {
+    ZorTopBuilder builder(Factory);
+    std::vector<ZorVertex*> corners;
+    std::vector<ZorEdge*> edges;
+    for (const double x : {0., 40., 80., 120.})
+      for (const double y : {0., 50.})
+        corners.push_back(builder.CreateVertex(ZorMathPoint(x, y, x > 80 ? 40 * std::tan(iLean) : 0)));
+    ZorListPtrZorCell faces;
+    for (const std::size_t i : {0, 2, 4})
+      faces.Append(MakePolygon(Factory, {corners[i], corners[i + 2], corners[i + 3], corners[i + 1]}, edges));
+    Base = builder.CreateBody(faces);
+    for (const int i : {0, 1, 2}) Skins[i] = builder.CreateBody(ZorListPtrZorCell(faces[i + 1]));
+    Offset = MakeOffset(Base);
+  }
+  // The border of all at its ends in x, or the long sides of the first plate.
+  ZorBody* End(double iX) const {
+    return WireOf(EdgeIn(
+        Base, [&](const ZorMathBox& iBox) { return std::abs(iBox.GetLow().X - iX) + std::abs(iBox.GetHigh().X - iX) < 1; }));
+  }
+  ZorBody* Side(double iY) const {
+    return WireOf(EdgeIn(
+        Skins[0], [&](const ZorMathBox& iBox) { return std::abs(iBox.GetLow().Y - iY) + std::abs(iBox.GetHigh().Y - iY) < 1; }));
+  }
+  void Constant(int iSkin, double iValue) { Offset->AppendSubBody(Skins[iSkin], 1, {}, &iValue); }
+  void Variable(int iSkin) { Offset->AppendSubBody(Skins[iSkin], 1, {}, nullptr); }
+  void Wire(ZorBody* iWire, double iValue) { Offset->AppendWireBody(iWire, &iValue, nullptr); }
+  bool HasWarned(const std::string& iKey) const {
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(Offset->GetWarning());
+    if (!warning) return false;
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    return std::ranges::any_of(diagnoses, [&](const ZorQelDiagnosis* iDiagnosis) { return iKey == iDiagnosis->GetMsgId(); });
+  }
+
+  ZorBody* Base = nullptr;
+  ZorBody* Skins[3] = {};
+  std::unique_ptr<ZorHybridVariableOffsetOpe> Offset;
+};
+
+}  // namespace
+
+TEST_F(Plates, EachWrongInputHasItsKey) {
+  const struct {
+    const char* Key;
+    std::function<void()> Give;
+    double Lean = 0;
+  } cases[] = {
+      {"TopOpIntVarOffNoSurface_ERR_7643", [&] {}},
+      {"TopOpIntVarOff_SewingFailed_ERR_7642",
+       [&] {
+         const double one = 1;
+         Offset->AppendSubBody(ZorCreateBodyFromShape(Factory, MakeBox({500, 0, 0}, {510, 10, 10})), 1, {}, &one);
+       }},
+      {"TopOpInVarOffSkinsOverlap_ERR_7637",
+       [&] {
+         Constant(0, 1);
+         const double one = 1;
+         Offset->AppendSubBody(ZorTopBuilder(Factory).CreateBody(Skins[0]->GetCells(2)), 1, {}, &one);
+       }},
+      {"TopOpInVarOffNoConst_ERR_7632", [&] { Variable(0); }},
+      {"TopOpIntVarOffLieOnNoBoundary_ERR_7657",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Wire(MakePolyline({{10, 10, 0}, {30, 10, 0}}), 1);
+       }},
+      {"TopOpInVarOffTearing_ERR_7631",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Wire(Side(0), 2);
+       }},
+      {"TopOpInVarOffUnderDefined_ERR_7630",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Offset->AppendWireBody(End(40), nullptr, nullptr);
+       }},
+      {"TopOpIntVarOffVertexNotUsed_ERR_7701",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Offset->AppendVertexBody(MakeVertex({20, 20, 0}), 2);
+       }},
+      {"TopOpInVarOffConstNotUsed_ERR_7633",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Constant(2, 1);
+       }},
+      {"TopOpInVarOffSmoothBetweenConstantAreas_ERR_7638",
+       [&] {
+         Constant(0, 1);
+         Constant(1, 2);
+       }},
+      {"TopOpInVarOffWeaklySharpBetweenConstantAreas_ERR_7647",
+       [&] {
+         Constant(1, 1);
+         Constant(2, 2);
+       },
+       ZorPI / 180},
+      {"TopOpInVarOffWireOnNoShell_ERR_7653",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Offset->AppendMediumWireBody(MakePolyline({{10, 10, 30}, {30, 10, 30}}), 2);
+       }},
+      {"TopOpInVarOffWireTooCloseToBoundary_ERR_7651",
+       [&] {
+         Variable(0);
+         Offset->AppendMediumWireBody(Side(0), 2);
+       }},
+      {"TopOpInVarOffWireNotG1_ERR_7652",
+       [&] {
+         Variable(0);
+         Offset->AppendMediumWireBody(MakePolyline({{10, 10, 0}, {30, 10, 0}, {30, 30, 0}}), 2);
+       }},
+      {"TopOpInVarOffPartiallyLies_ERR_7656",
+       [&] {
+         Variable(0);
+         Offset->AppendMediumWireBody(MakePolyline({{20, 10, 0}, {60, 10, 0}}), 2);
+       }},
+      {"TopOpInVarOffWireOnTwoShells_ERR_7650",
+       [&] {
+         Variable(0);
+         Variable(1);
+         Offset->AppendMediumWireBody(MakePolyline({{20, 10, 0}, {60, 10, 0}}), 2);
+       }},
+      {"TopOpInVarOffIncompatibleValues_ERR_7654",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Offset->AppendMediumWireBody(MakePolyline({{10, 10, 0}, {30, 30, 0}}), 2);
+         Offset->AppendMediumWireBody(MakePolyline({{10, 30, 0}, {30, 10, 0}}), 3);
+       }},
+      {"TopOpInVarOffNotG1WireContact_ERR_7655",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         Offset->AppendMediumWireBody(MakePolyline({{10, 10, 0}, {30, 30, 0}}), 2);
+         Offset->AppendMediumWireBody(MakePolyline({{10, 30, 0}, {30, 10, 0}}), 2);
+       }},
+  };
+  for (const auto& [key, give, lean] : cases) {
+    SCOPED_TRACE(key);
+    Make(lean);
+    give();
+    EXPECT_EQ(ErrorOf([&] { Offset->Run(); }), key);
+    EXPECT_FALSE(Offset->GetResult());
+  }
+}
+
+TEST_F(Plates, DoubtfulInputIsToldByWarnings) {
+  const struct {
+    const char* Key;
+    std::function<void()> Give;
+  } cases[] = {
+      {"TopOpIntVarOffSplittingWireVertex_ERR_7702",
+       [&] {
+         Offset->AppendWireBody(End(40), nullptr, nullptr);
+         Offset->AppendVertexBody(MakeVertex({40, 20, 0}), 2);
+       }},
+      {"TopOpIntVarOffRedundantVertex_ERR_7704",
+       [&] {
+         Offset->AppendVertexBody(MakeVertex({0, 0, 0}), 1);
+       }},
+      {"TopOpInVarOffHighVariation_ERR_7634", [&] { Wire(End(40), 60); }},
+  };
+  for (const auto& [key, give] : cases) {
+    SCOPED_TRACE(key);
+    Make();
+    Variable(0);
+    Wire(End(0), 1);
+    give();
+    EXPECT_EQ(ErrorOf([&] { Offset->Run(); }), "");
+    EXPECT_TRUE(Offset->GetResult());
+    EXPECT_TRUE(HasWarned(key));
+  }
+}
+
+// The values at the ends of a wire hold evenly between them.
+TEST_F(Plates, AWireMayHaveTwoValues) {
+  Make();
+  Variable(0);
+  Wire(End(0), 1);
+  const double one = 1, three = 3;
+  Offset->AppendWireBody(Side(0), &one, &three);
+  Offset->Run();
+  ASSERT_TRUE(Offset->GetResult());
+  EXPECT_NEAR(ZorFindNearestOnBody(Offset->GetResult(), {20, 0, 2}).Distance, 0, 1e-3);
+  EXPECT_NEAR(ZorFindNearestOnBody(Offset->GetResult(), {40, 0, 3}).Distance, 0, 1e-3);
+}
+
+namespace {
+
+class Stopper : public ZorQelProgressBar {
+ public:
+  double StopsAt = 0;
+
+ protected:
+  bool OnProgress(double iProgress) override { return iProgress < StopsAt; }
+};
+
+}  // namespace
+
+TEST_F(Plates, AStoppedRunCanBeRepeated) {
+  Make();
+  Constant(0, 1);
+  Variable(1);
+  Constant(2, 2);
+  const auto bar = ZorHandle<Stopper>::Adopt(new Stopper);
+  Offset->SetQelProgressBar(bar);
+  for (const double stop : {10., 50.}) {
+    bar->Restart();
+    bar->StopsAt = stop;
+    Offset->Run();
+    EXPECT_FALSE(Offset->GetResult());
+  }
+  bar->Restart();
+  bar->StopsAt = 1000;
+  Offset->Run();
+  ASSERT_TRUE(Offset->GetResult());
+  const double area = ZorBodyFigures(*Offset->GetResult()).Area;
+  Make();
+  Constant(0, 1);
+  Variable(1);
+  Constant(2, 2);
+  Offset->Run();
+  ASSERT_TRUE(Offset->GetResult());
+  EXPECT_DOUBLE_EQ(ZorBodyFigures(*Offset->GetResult()).Area, area);
+}
+
+TEST_F(Plates, StepsLeaveOutWhatIsNotAskedFor) {
+  Make();
+  Constant(0, 1);
+  Variable(1);
+  Constant(2, 2);
+  Offset->ComputeConstraints();
+  EXPECT_EQ(Offset->RunOnSubBody(Skins[0]), 0);
+  EXPECT_EQ(Offset->RunOnSubBody(Skins[1]), 0);
+  Offset->RunJoin();
+  ASSERT_TRUE(Offset->GetResult());
+  EXPECT_NEAR(ZorBodyFigures(*Offset->GetResult()).Box.GetHigh().X, 80, 1e-3);
+}
+
+// A tube of radius 5 can't shrink by 10.
+TEST_F(HybridVariableOffset, WhatRefusesIsNamedOrLeftOut) {
+  const ZorBody* const solid =
+      ZorCreateBodyFromShape(Factory, Fuse(MakeCylinder({0, 0, 0}, 5, 20), MakeBox({-50, -50, -10}, {50, 50, 0})));
+  const ZorListPtrZorFace tube =
+      FacesIn(solid, [](const ZorMathBox& iBox) { return iBox.GetHigh().Z > 19 && iBox.GetLow().Z < 1; });
+  const ZorListPtrZorFace wall = FacesIn(solid, [](const ZorMathBox& iBox) { return iBox.GetLow().X > 49; });
+  ZorListPtrZorFace both = tube;
+  both.Append(wall);
+  ZorBody* const base = SkinOf(both, solid);
+  ZorBody *const round = SkinOf(tube, solid), *const flat = SkinOf(wall, solid);
+  const double inwards = -10;
+  for (const short isPartial : {0, 1}) {
+    const auto offset = MakeOffset(base);
+    offset->SetPartialResultMode(isPartial);
+    offset->AppendSubBody(round, 1, {}, &inwards);
+    offset->AppendSubBody(flat, 1, {}, &inwards);
+    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), isPartial ? "" : "TopOpInVarOffUpdateFails_ERR_7648");
+    ZorListPtrZorFace refused;
+    offset->GetTrickyFacesOnSubShellBody(round, refused);
+    EXPECT_EQ(refused.Size(), tube.Size());
+    offset->GetTrickyFacesOnSubShellBody(flat, refused);
+    EXPECT_EQ(refused.Size(), 0);
+    ZorError* error = nullptr;
+    offset->GetErrorWithPartialResultMode(error);
+    EXPECT_EQ(error != nullptr, isPartial == 1);
+    ASSERT_EQ(offset->GetResult() != nullptr, isPartial == 1);
+    if (isPartial) {
+      EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, 100 * 10, 1e-3);
+    }
+  }
+}
+
+// What is given to the operator comes back from its record, and the script for replay tools names it.
+TEST_F(Plates, RecordsAndScriptsHoldTheInput) {
+  Make();
+  Constant(0, 1);
+  const double half = 0.5, three = 3;
+  Offset->AppendSubBody(Skins[1], 1, Skins[1]->GetCells<ZorFace>(), nullptr);
+  Wire(End(80), 2);
+  Offset->AppendWireBody(Side(0), &half, &three);
+  Offset->AppendWireBody(Side(50), nullptr, nullptr);
+  Offset->AppendVertexBody(MakeVertex({40, 0, 0}), 1.25);
+  Offset->AppendMediumWireBody(MakePolyline({{60, 10, 0}, {60, 30, 0}}), 1.5);
+  Offset->SetPartialResultMode(1);
+  Offset->SetLayDownTolerance(0.01);
+  const auto scriptOf = [](ZorHybridVariableOffsetOpe& ioOffset) {
+    std::ostringstream text;
+    ZorQelOutput output(&text);
+    ioOffset.Dump(output);
+    return std::regex_replace(text.str().substr(text.str().find("# ---")), std::regex("tag[0-9]+"), "tag");
+  };
+  const std::string script = scriptOf(*Offset);
+  EXPECT_EQ(script, R"(# -----------------------------
+#     HybridVariableOffset     
+# -----------------------------
+# 1 constant area (blue body)
+# 1 variable area (green body)
+# 1 constant wire (blue body)
+# 2 variable wires (green bodies)
+# 1 mediumcurve wire (pink body)
+# 1 constraint vertex (pink body)
+# -----------------------------
+# _MultiConstantMode = 1  (from R15)
+# _MediumCurveMode = 3   (from R18)
+# _LayDownToleranceValue = 0.01
+# -----------------------------
+
+SET BaseSurface    tag
+SET CstSubBody1    tag
+SET VarSubBody2    tag
+SET CstWire1       tag
+SET VarWire2       tag
+SET VarWire3       tag
+SET MedWire4       tag
+SET CstVertex1       tag
+
+BEGIN HYBRID_VARIABLE_OFFSET
+  # Create the operator with the base surface
+  # -----------------------------------------------
+  SET BASE_SURFACE  BaseSurface
+
+  # Partial Result Mode
+  # --------------------
+  SET PARTIAL_RESULT ON
+
+  SET LAYDOWN_TOLERANCE 0.01
+
+  # The areas with their orientation and their constant offset value in relation to the base surface
+  # ------------------------------------------------------------------------------------------------
+  SET SUBBODY_VALUES CstSubBody1 1 1
+  SET SUBBODY_VALUES VarSubBody2 1
+
+  # The constraint wires with their first value and their last value
+  # -----------------------------------------------------------------
+  SET WIRE_VALUES  CstWire1 2
+  SET WIRE_VALUES  VarWire2 0.5 3
+  SET WIRE_VALUES  VarWire3
+  SET MEDIUM_WIRE_VALUE  MedWire4 1.5
+
+  # The constraint vertices with their offset value
+  # -----------------------------------------------
+  SET VERTEX_VALUE CstVertex1 1.25
+
+  # The remove face list for each areas
+  # -----------------------------------
+  SET SUBBODY_FACE_TO_REMOVE VarSubBody2 tag
+
+  COMPUTE
+
+  GET  MyResultSurface  RESULT
+
+END HYBRID_VARIABLE_OFFSET
+)");
+  ZorQelStream record(Factory);
+  Offset->WriteInput(record);
+  ZorQelStream reader(record.GetBytes(), Factory);
+  const std::unique_ptr<ZorHybridVariableOffsetOpe> loaded(ZorLoadHybridVariableOffset(reader));
+  ASSERT_TRUE(loaded);
+  EXPECT_EQ(scriptOf(*loaded), script);
+}
+
+TEST_F(Plates, RunsAreReplayedElsewhere) {
+  Make();
+  Constant(0, 1);
+  Variable(1);
+  Constant(2, 2);
+  const std::string report = ReplayElsewhere([&] { Offset->Run(); });
+  if (report.empty()) GTEST_SKIP() << "example-replay isn't built";
+  EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
+}
