@@ -8,6 +8,7 @@
 #include "ZorhvoSubBodyOffset.h"
 #include "ZorhvoUtil.h"
 #include "cut/ZorBodyChecker.h"
+#include "system/ZorNamedErrors.h"
 
 ZorHybridVariableOffsetImp::ZorHybridVariableOffsetImp(ZorHybridVariableOffsetOpe* iOperator, ZorBody* iBaseSurface)
     : Context(iBaseSurface, iOperator) {

@@ -8,6 +8,7 @@
 #include "ZorhvoSubBodyOffset.h"
 #include "ZorhvoUtil.h"
 #include "stream/ZorQelProgressBar.h"
+#include "system/ZorNamedErrors.h"
 
 static ZorBody* CheckInput(const ZorTopData* iTopData, ZorBody* iBaseSurface) {
   if (!iTopData || !iBaseSurface) ZorRaise(ZorErrors::TopOpInNull);

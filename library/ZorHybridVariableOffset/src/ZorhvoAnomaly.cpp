@@ -2,6 +2,7 @@
 
 #include "ZorhvoErrors.h"
 #include "ZorhvoUtil.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 #include "ZorhvoLinkCells.h"
 #include "ZorhvoUtil.h"
 #include "cut/ZorHybAssemble.h"
+#include "system/ZorNamedErrors.h"
 
 ZorhvoBorderWire::ZorhvoBorderWire(ZorhvoConstraintsComputerContext& ioContext, ZorhvoInitShellBody& iOwner,
                                    const ZorDomain* iWire)

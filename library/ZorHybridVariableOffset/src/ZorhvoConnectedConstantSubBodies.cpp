@@ -4,6 +4,7 @@
 #include "ZorhvoErrors.h"
 #include "ZorhvoUtil.h"
 #include "offset/ZorThick.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorEdgeQueries.h"
 #include "topology/ZorTopTools.h"
 

@@ -5,6 +5,7 @@
 #include "ZorhvoSmoothZone.h"
 #include "ZorhvoSubBodyOffset.h"
 #include "ZorhvoUtil.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorDirectedEdge.h"
 
 static std::vector<ZorhvoSubBodyOffset*> GetLeaves(const ZorhvoHybridVariableOffsetContext& iContext) {

@@ -5,6 +5,7 @@
 #include "ZorhvoUtil.h"
 #include "curves/ZorWireAnalysis.h"
 #include "project/ZorLayDownOperator.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopTools.h"
 
 static constexpr double SmoothAngle = 0.0087266463;

@@ -4,6 +4,7 @@
 #include "ZorhvoUtil.h"
 #include "cut/ZorHybIntersect.h"
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
 
 // How medium curves may meet each other and the wires that bound their skin.
 namespace {

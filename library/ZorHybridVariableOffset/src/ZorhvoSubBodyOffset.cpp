@@ -10,6 +10,7 @@
 #include "offset/ZorThick.h"
 #include "offset/ZorTopVarOffsetBridge.h"
 #include "search/ZorTopPropagationFace.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
