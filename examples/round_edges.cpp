@@ -13,6 +13,7 @@
 
 #include "StepFiles.h"
 #include "ZorTopAutoFillet.h"
+#include "stream/ZorQelOutput.h"
 #include "topology/ZorDynMassProperties3D.h"
 
 static TopoDS_Shape MakePlate() {
@@ -35,6 +36,7 @@ static void RoundEdges(ZorGeoFactory* ioFactory, const TopoDS_Shape& iPart, doub
   // One radius for the edges that stick out, one for those that lead in.
   const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopAutoFillet(ioFactory, &data, part, radius, radius));
   fillet->SetWarningMode(701);
+  ZorQelOutput::GetOut().SetStream(nullptr);  // it would tell every step
   fillet->Run();
   std::printf("Rounded with %.2f mm", radius);
   if (ZorTopOpInError* const warning = fillet->GetWarning()) {
