@@ -51,8 +51,8 @@ bool SolidRounderRun::RunRound() {
   if (_Chains.empty()) return false;
   // The balls roll first: what doesn't fit stays sharp and changes the corners.
   bool isAnyRefused = false;
-  for (Chain& chain : _Chains)
-    if (chain.IsRefused || !Roll(chain)) {
+  for (int index = 0; index < int(_Chains.size()); ++index)
+    if (Chain& chain = _Chains[index]; chain.IsRefused || !Roll(chain) || !KeepRolled(index)) {
       Refuse(chain);
       isAnyRefused = true;
     }
@@ -139,11 +139,16 @@ void SolidRounderRun::FindChains() {
 }
 
 void SolidRounderRun::AddChain(const SharpChain& iChain, double iRadius) {
-  Chain chain;
+  Chain& chain = _Chains.emplace_back();
   chain.Of = iChain;
   chain.Radius = iRadius;
+  FindTips(int(_Chains.size()) - 1);
+}
+
+void SolidRounderRun::FindTips(int iChain) {
+  Chain& chain = _Chains[iChain];
   std::map<int, std::vector<int>> edgesAt;
-  for (const int edge : iChain.Edges) {
+  for (const int edge : chain.Of.Edges) {
     TopoDS_Vertex ends[2];
     TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
     for (const TopoDS_Vertex& end : ends) edgesAt[_Vertices.FindIndex(end)].push_back(edge);
@@ -159,9 +164,8 @@ void SolidRounderRun::AddChain(const SharpChain& iChain, double iRadius) {
   }
   chain.IsClosed = count == 0;
   chain.IsRefused = count > 2;  // branches
-  _Chains.push_back(chain);
   for (int tip = 0; tip < std::min(2, count); ++tip)
-    _Endings[chain.Tips[tip].Vertex].push_back({int(_Chains.size()) - 1, tip, chain.Tips[tip].Edge});
+    _Endings[chain.Tips[tip].Vertex].push_back({iChain, tip, chain.Tips[tip].Edge});
 }
 
 bool SolidRounderRun::Roll(Chain& ioChain) const {
@@ -184,14 +188,108 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
       if (!start.IsGood()) start = roller.StartAtEdge(_Net->BordersOf(edges[k].second)[0], ratio);
   if (!start.IsGood()) return false;
   ioChain.Way = roller.Roll(start);
-  if (ioChain.Way.Patches.empty() || ioChain.IsClosed != ioChain.Way.IsClosed) return false;
-  if (ioChain.IsClosed) return true;
-  // Which tip is which end of the strip.
+  if (ioChain.Way.Patches.empty() || (ioChain.Way.IsClosed && !ioChain.IsClosed)) return false;
+  if (!ioChain.IsClosed) AlignTips(ioChain);
+  return true;
+}
+
+// Which tip is which end of the strip.
+void SolidRounderRun::AlignTips(Chain& ioChain) const {
   const gp_Vec first = ioChain.Way.Patches.front().Stations.front().Centre,
                last = ioChain.Way.Patches.back().Stations.back().Centre;
   const gp_Vec from = PointOf(ioChain.Tips[0].Vertex), to = PointOf(ioChain.Tips[1].Vertex);
   if ((first - to).Magnitude() + (last - from).Magnitude() < (first - from).Magnitude() + (last - to).Magnitude())
     std::swap(ioChain.Tips[0], ioChain.Tips[1]);
+}
+
+// Whether the ball passes the middle of the edge.
+bool SolidRounderRun::IsPassed(const Chain& iChain, int iEdge) const {
+  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+  const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
+  const BallStation& start = iChain.Way.Patches[0].Stations[0];
+  const double depth = iChain.Radius / std::cos(std::min(3.0, start.Normal[0].Angle(start.Normal[1])) / 2);
+  for (const BallPatch& patch : iChain.Way.Patches)
+    for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
+      const BallStation &from = patch.Stations[k], &to = patch.Stations[k + 1];
+      const double slack = 1e-3 * iChain.Radius;
+      if ((middle - from.Centre) * from.Along < -slack || (middle - to.Centre) * to.Along > slack) continue;
+      constexpr int steps = 16;
+      for (int step = 0; step <= steps; ++step)
+        if ((CentreBetween(from, to, patch.Length[k + 1] - patch.Length[k], double(step) / steps) - middle).Magnitude() <
+            2 * depth + (patch.Length[k + 1] - patch.Length[k]) / steps)
+          return true;
+    }
+  return false;
+}
+
+std::vector<int> SolidRounderRun::ArrangeEdges(const Chain& iChain) const {
+  std::vector<int> way{iChain.IsClosed ? iChain.Of.Edges[0] : iChain.Tips[0].Edge}, rest = iChain.Of.Edges;
+  std::erase(rest, way[0]);
+  const auto isAt = [&](int iEdge, int iVertex) {
+    return std::ranges::find(_EdgesAt[iVertex], iEdge) != _EdgesAt[iVertex].end();
+  };
+  TopoDS_Vertex ends[2];
+  TopExp::Vertices(_Net->GetEdge(way[0]), ends[0], ends[1]);
+  int vertex = _Vertices.FindIndex(ends[iChain.IsClosed || _Vertices.FindIndex(ends[0]) == iChain.Tips[0].Vertex ? 1 : 0]);
+  while (!rest.empty()) {
+    const auto next = std::ranges::find_if(rest, [&](int iEdge) { return isAt(iEdge, vertex); });
+    if (next == rest.end()) break;
+    TopExp::Vertices(_Net->GetEdge(*next), ends[0], ends[1]);
+    vertex = _Vertices.FindIndex(ends[_Vertices.FindIndex(ends[0]) == vertex ? 1 : 0]);
+    way.push_back(*next);
+    rest.erase(next);
+  }
+  return way;
+}
+
+// The ball may have room along a part of the chain alone. That part goes on, with stops where it was cut off; the rest is for
+// later rounds.
+bool SolidRounderRun::KeepRolled(int iChain) {
+  Chain& chain = _Chains[iChain];
+  if (chain.Way.IsFlat || chain.Way.IsClosed) return true;
+  // In running order, a ring from behind its longest gap on.
+  std::vector<int> way = ArrangeEdges(chain);
+  const auto isPassed = [&](int iEdge) { return IsPassed(chain, iEdge); };
+  if (chain.IsClosed) {
+    double longest = 0, gap = 0;
+    auto start = way.begin();
+    std::vector<int> twice(way);
+    twice.insert(twice.end(), way.begin(), way.end());
+    for (std::size_t k = 0; k < twice.size(); ++k) {
+      gap = isPassed(twice[k]) ? 0 : gap + LengthOf(twice[k]);
+      if (gap <= longest) continue;
+      longest = gap;
+      start = way.begin() + std::ptrdiff_t((k + 1) % way.size());
+    }
+    std::rotate(way.begin(), start, way.end());
+  }
+  const auto first = std::ranges::find_if(way, isPassed);
+  const auto last = std::find_if(way.rbegin(), way.rend(), isPassed).base();
+  std::vector<int> passed(first, std::max(first, last));
+  if (passed.size() == way.size() && !chain.IsClosed) return true;
+  if (passed.size() == way.size()) {  // a ring that is interrupted within one edge
+    const gp_Pnt end(chain.Way.Patches.back().Stations.back().Centre.XYZ());
+    const auto awayFromEnd = [&](int iEdge) {
+      const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+      return curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).Distance(end);
+    };
+    passed.erase(std::ranges::min_element(passed, {}, awayFromEnd));
+  }
+  if (passed.empty()) return false;
+  for (auto place = _Endings.begin(); place != _Endings.end();) {
+    std::erase_if(place->second, [&](const Ending& iEnding) { return iEnding.Chain == iChain; });
+    place = place->second.empty() ? _Endings.erase(place) : std::next(place);
+  }
+  const std::vector<int> whole = std::exchange(chain.Of.Edges, passed);
+  chain.Tips[0] = chain.Tips[1] = {};
+  FindTips(iChain);
+  if (chain.IsRefused || chain.IsClosed) return false;
+  for (const Tip& tip : chain.Tips)
+    if (std::ranges::any_of(_EdgesAt[tip.Vertex], [&](int iEdge) {
+          return std::ranges::find(whole, iEdge) != whole.end() && std::ranges::find(passed, iEdge) == passed.end();
+        }))
+      _Stops.insert({tip.Vertex, tip.Edge});
+  AlignTips(chain);
   return true;
 }
 
@@ -288,9 +386,12 @@ void SolidRounderRun::Refuse(const Chain& iChain) {
   for (const int edge : iChain.Of.Edges) _Refused.Add(_Net->GetEdge(edge));
 }
 
+double SolidRounderRun::LengthOf(int iEdge) const {
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(iEdge)));
+}
 double SolidRounderRun::LengthOf(const Chain& iChain) const {
   double length = 0;
-  for (const int edge : iChain.Of.Edges) length += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge)));
+  for (const int edge : iChain.Of.Edges) length += LengthOf(edge);
   return length;
 }
 

@@ -82,10 +82,16 @@ class SolidRounderRun {
   void ReadSolid();
   void FindChains();
   void AddChain(const SharpChain& iChain, double iRadius);
+  void FindTips(int iChain);
+  void AlignTips(Chain& ioChain) const;
+  bool IsPassed(const Chain& iChain, int iEdge) const;
+  std::vector<int> ArrangeEdges(const Chain& iChain) const;  // in running order
+  bool KeepRolled(int iChain);
   void ChooseFinishes();
   std::vector<Cluster> FindClusters() const;
   bool Retry(const Cluster& iCluster);
   void Refuse(const Chain& iChain);
+  double LengthOf(int iEdge) const;
   double LengthOf(const Chain& iChain) const;
 
   // Ends (SolidRounderEnds.cpp)

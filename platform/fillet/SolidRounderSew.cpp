@@ -2,6 +2,7 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepCheck_ListIteratorOfListOfStatus.hxx>
 #include <BRepCheck_Result.hxx>
+#include <BRepClass_FaceClassifier.hxx>
 #include <BRepGProp_Domain.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_Vinert.hxx>
@@ -126,7 +127,8 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
 }
 
 // The face without the holes that have old edges alone. The check of a face with many takes the square of their number.
-TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iOldEdges) {
+TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iOldEdges,
+                             std::vector<TopoDS_Shape>& ioHoles) {
   constexpr int fewWires = 4;
   if (iFace.NbChildren() <= fewWires) return iFace;
   const TopoDS_Wire outer = BRepTools::OuterWire(TopoDS::Face(iFace));
@@ -135,20 +137,36 @@ TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMa
   for (TopoDS_Iterator wire(forward); wire.More(); wire.Next()) {
     bool isNew = wire.Value().IsSame(outer);
     for (TopoDS_Iterator edge(wire.Value()); edge.More() && !isNew; edge.Next()) isNew = !iOldEdges.Contains(edge.Value());
-    if (isNew) BRep_Builder().Add(reduced, wire.Value());
+    if (isNew)
+      BRep_Builder().Add(reduced, wire.Value());
+    else
+      ioHoles.push_back(wire.Value());
   }
   return reduced.Oriented(iFace.Orientation());
+}
+
+// A hole's first edge leads through the face, not beside it.
+bool IsHoleInside(const TopoDS_Shape& iHole, const TopoDS_Face& iFace) {
+  const TopoDS_Edge edge = TopoDS::Edge(TopoDS_Iterator(iHole).Value());
+  double from, to;
+  const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, iFace, from, to);
+  return curve.IsNull() ||
+         BRepClass_FaceClassifier(iFace, curve->Value((from + to) / 2), Precision::Confusion()).State() != TopAbs_OUT;
 }
 
 // The cells of these faces that are not valid.
 std::vector<TopoDS_Shape> FindInvalid(const std::vector<TopoDS_Shape>& iFaces, const TopoDS_Shape& iOld) {
   TopTools_IndexedMapOfShape oldEdges;
   TopExp::MapShapes(iOld, TopAbs_EDGE, oldEdges);
-  std::vector<TopoDS_Shape> reduced;
-  for (const TopoDS_Shape& face : iFaces) reduced.push_back(WithoutOldHoles(face, oldEdges));
+  std::vector<TopoDS_Shape> reduced, invalid;
+  for (const TopoDS_Shape& face : iFaces) {
+    std::vector<TopoDS_Shape> holes;
+    reduced.push_back(WithoutOldHoles(face, oldEdges, holes));
+    for (const TopoDS_Shape& hole : holes)
+      if (!IsHoleInside(hole, TopoDS::Face(reduced.back()))) invalid.push_back(hole);
+  }
   const TopoDS_Compound all = Gather(reduced);
   const BRepCheck_Analyzer check(all);
-  std::vector<TopoDS_Shape> invalid;
   if (check.IsValid()) return invalid;
   TopTools_IndexedMapOfShape cells;
   TopExp::MapShapes(all, cells);

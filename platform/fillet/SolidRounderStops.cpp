@@ -12,9 +12,13 @@
 bool SolidRounderRun::CutBack(int iChain, int iTip) {
   Chain& chain = _Chains[iChain];
   const double radius = chain.Radius;
-  const gp_Vec vertex = PointOf(chain.Tips[iTip].Vertex);
+  gp_Vec vertex = PointOf(chain.Tips[iTip].Vertex);
   chain.IsRefused = true;
   std::vector<StripSpot> spots = SpotsNear(chain.Way, vertex, 12 * radius);
+  if (spots.empty()) {  // the ball didn't get there
+    vertex = (iTip ? chain.Way.Patches.back().Stations.back() : chain.Way.Patches.front().Stations.front()).Centre;
+    spots = SpotsNear(chain.Way, vertex, 12 * radius);
+  }
   if (spots.size() < 2) return false;
   if (iTip == 0) std::ranges::reverse(spots);  // from the middle to the tip
   const auto isInside = [&](const StripSpot& iSpot) {

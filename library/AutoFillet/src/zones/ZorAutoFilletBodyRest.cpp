@@ -8,8 +8,8 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
-// Corners where convex and concave edges meet, ends at an edge that stays sharp: there one fillet has to be in the body before the
-// next one can be made. Zones, which are all built before any is sewn, don't give that.
+// Corners where convex and concave edges meet, ends at an edge that stays sharp: there one fillet has to be in the body before
+// the next one can be made. Zones, which are all built before any is sewn, don't give that.
 
 using Fillet = ZorAutoFilletBody;
 
