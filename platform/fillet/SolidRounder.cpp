@@ -68,6 +68,13 @@ bool SolidRounderRun::RunRound() {
       isAnyChanged = Retry(cluster) || isAnyChanged;
   }
   if (!ready.empty()) {
+    // Of those that want the same place the first one gets it.
+    const auto countEdges = [&](const Cluster& iCluster) {
+      std::size_t count = 0;
+      for (const int chain : iCluster.Chains) count += _Chains[chain].Of.Edges.size();
+      return count;
+    };
+    std::ranges::stable_sort(ready, std::greater(), countEdges);
     const TopoDS_Shape before = _Solid;
     Sew(ready);
     if (!_Solid.IsSame(before)) {  // the cells have new numbers
