@@ -4,6 +4,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 
+#include "cut/SewnFaces.h"
 #include "cut/TrimSew.h"
 #include "engine/ZorCellShape.h"
 #include "engine/ZorEngineAccess.h"
@@ -64,6 +65,20 @@ TopoDS_Shape TargetOf(const ZorBody* iBody, const ZorShell* iTool) {
   return domains;
 }
 
+// Refuses a result with faces that aren't valid, and names the tool's cells that became part of them.
+void Check(const TopoDS_Shape& iTarget, TrimSewResult& ioSewn, double iTolerance) {
+  if (ioSewn.Shape.IsNull()) return;
+  const double most = std::max(iTolerance, 2 * FindLargestGap(FindFacesOnlyIn(iTarget, ioSewn.Shape)));
+  const std::vector<TopoDS_Shape> invalid = SettleNewFaces(FindFacesOnlyIn(ioSewn.Shape, iTarget), iTarget, most);
+  if (invalid.empty()) return;
+  const auto isInvalid = [&](const TopoDS_Shape& iShape) {
+    return std::ranges::any_of(invalid, [&](const TopoDS_Shape& iCell) { return iCell.IsSame(iShape); });
+  };
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioSewn.Images); old.More(); old.Next())
+    if (std::any_of(old.Value().begin(), old.Value().end(), isInvalid)) ioSewn.Refused.push_back(old.Key());
+  ioSewn.Shape.Nullify();
+}
+
 }  // namespace
 
 int ZorDynSolidTrimSew::RunOperator() {
@@ -81,10 +96,14 @@ int ZorDynSolidTrimSew::RunOperator() {
     const bool isForward = (orientation * SenseOfShape(edge) > 0) == IsToolTurned;
     options.Outline.push_back(TopoDS::Edge(ShapeOf(edge).Oriented(isForward ? TopAbs_FORWARD : TopAbs_REVERSED)));
   }
-  TrimSewResult sewn = TrimAndSew(target, tool, GetFactory()->GetResolution(), options);
+  const auto sew = [&](double iTolerance) {
+    TrimSewResult sewn = TrimAndSew(target, tool, iTolerance, options);
+    if (IsChecked) Check(target, sewn, looseFit * GetFactory()->GetResolution());
+    return sewn;
+  };
+  TrimSewResult sewn = sew(GetFactory()->GetResolution());
   if (sewn.Shape.IsNull())
-    if (TrimSewResult again = TrimAndSew(target, tool, looseFit * GetFactory()->GetResolution(), options); !again.Shape.IsNull())
-      sewn = std::move(again);
+    if (TrimSewResult again = sew(looseFit * GetFactory()->GetResolution()); !again.Shape.IsNull()) sewn = std::move(again);
   if (sewn.Shape.IsNull()) RaiseRefusal(CollectBlamed(GetFactory(), Tool, sewn.Refused));
 
   ShapeHistory history;

@@ -19,6 +19,7 @@ class ZorPlatformAPI ZorDynSolidTrimSew : public ZorExtTopOperator {
   ZorListPtr<ZorVertex> Vertices;
   std::vector<std::pair<ZorEdge*, int>> Outline;  // with the sense in which the tool lies left of it
   std::map<int, int> Options;
+  bool IsChecked = false;
 };
 
 // A skin takes the place of faces of a body. Faces that its border runs through are trimmed there, or drawn out to it, what lies
@@ -42,6 +43,7 @@ class ZorPlatformAPI ZorDynTrimSew : public ZorTopOperator {
   void SetChains(int iCount, const ZorListPtr<ZorEdge>* iEdges, const ZorRawCollint* iOrientations);
   void SetFreeEdges(const ZorListPtr<ZorEdge>& iEdges, const ZorRawCollint& iOrientations);
 
+  void SetChecked(bool iIs) { _Solid->IsChecked = iIs; }  // what would give faces that aren't valid is refused
   void SetOption(int iOption, int iValue) { _Solid->Options[iOption] = iValue; }  // none changes the result
 
  private:

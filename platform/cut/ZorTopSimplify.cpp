@@ -2,12 +2,9 @@
 
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRep_Builder.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
-#include <TopExp.hxx>
-#include <TopExp_Explorer.hxx>
-#include <TopoDS_Compound.hxx>
 
+#include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
@@ -85,18 +82,6 @@ ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCel
   return fixed;
 }
 
-// Of the faces that came with the joining.
-bool AreNewFacesValid(const TopoDS_Shape& iBefore, const TopoDS_Shape& iAfter) {
-  TopTools_IndexedMapOfShape before;
-  TopExp::MapShapes(iBefore, TopAbs_FACE, before);
-  BRep_Builder builder;
-  TopoDS_Compound added;
-  builder.MakeCompound(added);
-  for (TopExp_Explorer face(iAfter, TopAbs_FACE); face.More(); face.Next())
-    if (!before.Contains(face.Current())) builder.Add(added, face.Current());
-  return BRepCheck_Analyzer(added).IsValid();
-}
-
 }  // namespace
 
 // Null when there is nothing to join.
@@ -125,7 +110,8 @@ ZorBody* ZorTopSimplify::Join(bool iOnlyPlanes) {
     if (expectation.Dimension == 3) expectation.Rest = {{ShapeOf(_Body), -1}};
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
     ZorTemporary<ZorBody> result(ImportResult(GetFactory(), unification.Shape(), {_Body}, images, expectation, journal));
-    if (!AreNewFacesValid(ShapeOf(_Body), ShapeOf(result.get()))) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
+    if (!BRepCheck_Analyzer(GatherShapes(FindFacesOnlyIn(ShapeOf(result.get()), ShapeOf(_Body)))).IsValid())
+      ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     if (GetJournal()) journal->Duplicate(GetJournal(), 1);
     joined = result.release();
   });

@@ -1,50 +1,26 @@
 #include <BRepBndLib.hxx>
-#include <BRepCheck_Analyzer.hxx>
-#include <BRepCheck_ListIteratorOfListOfStatus.hxx>
-#include <BRepCheck_Result.hxx>
-#include <BRepClass_FaceClassifier.hxx>
 #include <BRepGProp_Domain.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_Vinert.hxx>
-#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Compound.hxx>
-#include <TopoDS_Iterator.hxx>
-#include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
 
+#include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "fillet/SolidRounderRun.h"
 
 namespace {
 
-TopoDS_Compound Gather(const std::vector<TopoDS_Shape>& iShapes) {
-  BRep_Builder make;
-  TopoDS_Compound all;
-  make.MakeCompound(all);
-  for (const TopoDS_Shape& shape : iShapes) make.Add(all, shape);
-  return all;
-}
-
-// The faces of one solid that the other doesn't have.
-std::vector<TopoDS_Shape> FacesOnlyIn(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther) {
-  TopTools_IndexedMapOfShape others;
-  TopExp::MapShapes(iOther, TopAbs_FACE, others);
-  std::vector<TopoDS_Shape> faces;
-  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
-    if (!others.Contains(face.Current())) faces.push_back(face.Current());
-  return faces;
-}
-
 // Only the faces that differ are measured.
 double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew, double iPrecision) {
   if (iNew.empty()) return 0;
   Bnd_Box box;
-  BRepBndLib::Add(Gather(iNew), box, false);
+  BRepBndLib::Add(GatherShapes(iNew), box, false);
   const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
   const auto volumeUnder = [&](const std::vector<TopoDS_Shape>& iFaces) {
     double volume = 0;
@@ -58,130 +34,6 @@ double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<To
     return volume;
   };
   return volumeUnder(iNew) - volumeUnder(iGone);
-}
-
-// An edge in space against its curve on the face, with one parameter.
-class GapMeter {
- public:
-  GapMeter(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const BRepAdaptor_Surface& iSurface)
-      : _Surface(iSurface),
-        _Curve(BRep_Tool::Curve(iEdge, _From, _To)),
-        _Flat(BRep_Tool::CurveOnSurface(iEdge, iFace, _FlatFrom, _FlatTo)) {}
-  bool HasBoth() const { return !_Curve.IsNull() && !_Flat.IsNull(); }
-  gp_Pnt InSpace(double iShare) const { return _Curve->Value(_From + (_To - _From) * iShare); }
-  gp_Pnt OnFace(double iShare) const {
-    const gp_Pnt2d place = _Flat->Value(_FlatFrom + (_FlatTo - _FlatFrom) * iShare);
-    return _Surface.Value(place.X(), place.Y());
-  }
-  double Measure(int iSamples) const {
-    double gap = 0;
-    for (int j = 0; j <= iSamples; ++j) gap = std::max(gap, OnFace(double(j) / iSamples).Distance(InSpace(double(j) / iSamples)));
-    return 1.3 * gap;  // there may be more between the samples
-  }
-
- private:
-  const BRepAdaptor_Surface& _Surface;
-  double _From, _To, _FlatFrom, _FlatTo;
-  Handle(Geom_Curve) _Curve;
-  Handle(Geom2d_Curve) _Flat;
-};
-
-constexpr int FewSamples = 30, ManySamples = 1000;
-
-double LargestGap(const std::vector<TopoDS_Shape>& iFaces) {
-  double largest = 0;
-  for (const TopoDS_Shape& face : iFaces) {
-    const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
-    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next())
-      if (const GapMeter gap(TopoDS::Edge(edges.Current()), TopoDS::Face(face), surface); gap.HasBoth())
-        largest = std::max(largest, gap.Measure(FewSamples));
-  }
-  return largest;
-}
-
-// New edges and vertices get the tolerance that their faces need, as long as it stays small.
-void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& iOld, double iMost, int iSamples) {
-  TopTools_IndexedMapOfShape old;
-  TopExp::MapShapes(iOld, TopAbs_EDGE, old);
-  TopExp::MapShapes(iOld, TopAbs_VERTEX, old);
-  BRep_Builder make;
-  for (const TopoDS_Shape& face : iNewFaces) {
-    const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
-    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
-      const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
-      const GapMeter meter(edge, TopoDS::Face(face), surface);
-      if (!meter.HasBoth()) continue;
-      if (const double gap = meter.Measure(iSamples); gap > BRep_Tool::Tolerance(edge) && gap < iMost && !old.Contains(edge))
-        make.UpdateEdge(edge, gap);
-      TopoDS_Vertex ends[2];
-      TopExp::Vertices(edge, ends[0], ends[1]);
-      for (int end = 0; end < 2; ++end) {
-        if (ends[end].IsNull() || old.Contains(ends[end])) continue;
-        const gp_Pnt point = BRep_Tool::Pnt(ends[end]);
-        const double away = std::max(point.Distance(meter.InSpace(end)), point.Distance(meter.OnFace(end)));
-        const double need = std::max(1.1 * away, BRep_Tool::Tolerance(edge));
-        if (need > BRep_Tool::Tolerance(ends[end]) && need < 2 * iMost) make.UpdateVertex(ends[end], need);
-      }
-    }
-  }
-}
-
-// The face without the holes that have old edges alone. The check of a face with many takes the square of their number.
-TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iOldEdges,
-                             std::vector<TopoDS_Shape>& ioHoles) {
-  constexpr int fewWires = 4;
-  if (iFace.NbChildren() <= fewWires) return iFace;
-  const TopoDS_Wire outer = BRepTools::OuterWire(TopoDS::Face(iFace));
-  const TopoDS_Shape forward = iFace.Oriented(TopAbs_FORWARD);
-  TopoDS_Shape reduced = forward.EmptyCopied();
-  for (TopoDS_Iterator wire(forward); wire.More(); wire.Next()) {
-    bool isNew = wire.Value().IsSame(outer);
-    for (TopoDS_Iterator edge(wire.Value()); edge.More() && !isNew; edge.Next()) isNew = !iOldEdges.Contains(edge.Value());
-    if (isNew)
-      BRep_Builder().Add(reduced, wire.Value());
-    else
-      ioHoles.push_back(wire.Value());
-  }
-  return reduced.Oriented(iFace.Orientation());
-}
-
-// A hole's first edge leads through the face, not beside it.
-bool IsHoleInside(const TopoDS_Shape& iHole, const TopoDS_Face& iFace) {
-  const TopoDS_Edge edge = TopoDS::Edge(TopoDS_Iterator(iHole).Value());
-  double from, to;
-  const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, iFace, from, to);
-  return curve.IsNull() ||
-         BRepClass_FaceClassifier(iFace, curve->Value((from + to) / 2), Precision::Confusion()).State() != TopAbs_OUT;
-}
-
-// The cells of these faces that are not valid.
-std::vector<TopoDS_Shape> FindInvalid(const std::vector<TopoDS_Shape>& iFaces, const TopoDS_Shape& iOld) {
-  TopTools_IndexedMapOfShape oldEdges;
-  TopExp::MapShapes(iOld, TopAbs_EDGE, oldEdges);
-  std::vector<TopoDS_Shape> reduced, invalid;
-  for (const TopoDS_Shape& face : iFaces) {
-    std::vector<TopoDS_Shape> holes;
-    reduced.push_back(WithoutOldHoles(face, oldEdges, holes));
-    for (const TopoDS_Shape& hole : holes)
-      if (!IsHoleInside(hole, TopoDS::Face(reduced.back()))) invalid.push_back(hole);
-  }
-  const TopoDS_Compound all = Gather(reduced);
-  const BRepCheck_Analyzer check(all);
-  if (check.IsValid()) return invalid;
-  TopTools_IndexedMapOfShape cells;
-  TopExp::MapShapes(all, cells);
-  const auto isBad = [](const BRepCheck_ListOfStatus& iStates) {
-    return std::any_of(iStates.begin(), iStates.end(), [](BRepCheck_Status iStatus) { return iStatus != BRepCheck_NoError; });
-  };
-  for (int i = 1; i <= cells.Extent(); ++i) {
-    if (cells(i).ShapeType() < TopAbs_FACE || check.Result(cells(i)).IsNull()) continue;
-    const Handle(BRepCheck_Result) result = check.Result(cells(i));
-    bool isInvalid = isBad(result->Status());
-    for (result->InitContextIterator(); result->MoreShapeInContext() && !isInvalid; result->NextShapeInContext())
-      isInvalid = isBad(result->StatusOnShape());
-    if (isInvalid) invalid.push_back(cells(i));
-  }
-  return invalid;
 }
 
 Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
@@ -208,7 +60,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
   std::vector<Bnd_Box> badPlaces;
   bool isSound = false;
   try {
-    result = TrimAndSew(_Solid, Gather(faces), 2e-3 * smallest, options);
+    result = TrimAndSew(_Solid, GatherShapes(faces), 2e-3 * smallest, options);
     isSound = IsSound(result, iClusters, badPlaces);
   } catch (const Standard_Failure&) {  // as if refused
   }
@@ -259,17 +111,9 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
     slack += cluster.Slack;
     for (const int chain : cluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
   }
-  const std::vector<TopoDS_Shape> gone = FacesOnlyIn(_Solid, iResult.Shape), added = FacesOnlyIn(iResult.Shape, _Solid);
-  const double mostGap = std::clamp(2 * LargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
-  CoverGaps(added, _Solid, mostGap, FewSamples);
-  std::vector<TopoDS_Shape> invalid = FindInvalid(added, _Solid);
-  if (!invalid.empty()) {  // a gap may have hidden between the samples
-    const auto isFace = [](const TopoDS_Shape& iCell) { return iCell.ShapeType() == TopAbs_FACE; };
-    std::vector<TopoDS_Shape> faces;
-    std::ranges::copy_if(invalid, std::back_inserter(faces), isFace);
-    CoverGaps(faces, _Solid, mostGap, ManySamples);
-    invalid = FindInvalid(added, _Solid);
-  }
+  const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(_Solid, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, _Solid);
+  const double mostGap = std::clamp(2 * FindLargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
+  const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, _Solid, mostGap);
   if (!invalid.empty()) return blame(invalid);
   const auto isRight = [&](double iPrecision) { return std::abs(VolumeChange(gone, added, iPrecision) - change) <= slack; };
   return isRight(0) || isRight(1e-6);  // splines need a finer integration

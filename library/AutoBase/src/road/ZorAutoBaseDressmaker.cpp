@@ -386,6 +386,7 @@ ZorBody* Maker::RunTrimSew(ZorBody* iBody, const Pattern& iPattern, const Sewing
   sewing->SetKeptFaces(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, target, _FacesToKeep));
   sewing->SetSewnFaces(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, target, sewn));
   sewing->SetCapFaces(caps);
+  sewing->SetChecked(true);
   sewing->SetVertices(vertices);
   try {
     sewing->Run();

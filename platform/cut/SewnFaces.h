@@ -1,0 +1,17 @@
+#pragma once
+
+#include <TopoDS_Compound.hxx>
+#include <vector>
+
+#include "system/ZorExport.h"
+
+// What an operator that sews has to look at: the faces that came with it.
+
+TopoDS_Compound GatherShapes(const std::vector<TopoDS_Shape>& iShapes);
+// The faces of one shape that the other doesn't have.
+std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther);
+// Between edges and their curves on the faces, in mm.
+double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces);
+// Gives edges and vertices that came with the new faces the tolerance that these need, as long as it stays below the most.
+// Answers the cells that are not valid all the same.
+std::vector<TopoDS_Shape> SettleNewFaces(const std::vector<TopoDS_Shape>& iNew, const TopoDS_Shape& iOld, double iMostGap);
