@@ -94,6 +94,10 @@ void ZorAutoFilletBody::OnZonesBuilt(const ZorListPtrZorAutoBaseZone& iZones) {
     ZorQelnull();
     return;
   }
+  // Where the rest is treated a ball rounds the corners that a fill only bridges.
+  if (CanTreatRest())
+    for (ZorAutoBaseZone* const zone : iZones)
+      if (zone->AsHardZone() && zone->AsHardZone()->AsFilletHardZone()) zone->SetDeactivated(true);
   ClearMarks(iZones);
   ZorListPtrZorAutoBaseZone lost;  // with those that can't do without a failed one
   for (ZorAutoBaseZone* const zone : iZones) {
@@ -112,7 +116,7 @@ void ZorAutoFilletBody::OnZonesBuilt(const ZorListPtrZorAutoBaseZone& iZones) {
       if (end != 0 && !AreEndCouplesValid(*linear, end)) ends.Add(linear, end);
     }
   }
-  for (const OpenEnds::End& end : ends.Single)
+  for (const OpenEnds::End& end : CanTreatRest() ? std::vector<OpenEnds::End>() : ends.Single)
     end.Zone->CreateSetbackBody(end.Number, _Tool->GetHalfLargestRadius(), GetConstructionBody(), 2 * _Tool->GetLargerRadius());
   for (ZorAutoBaseZone* const zone : ends.AtBothEnds) zone->SetDeactivated(true);
   ClearMarks(iZones);

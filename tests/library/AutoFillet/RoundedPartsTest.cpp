@@ -1,0 +1,188 @@
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <cmath>
+
+#include "ZorTopAutoFillet.h"
+#include "fillet/FaceNet.h"
+#include "persistent/ZorPersistentUtilities.h"
+#include "search/ZorBodySearch.h"
+#include "support/JournalCheck.h"
+#include "support/MachinedParts.h"
+#include "support/Models.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+
+namespace {
+
+class RoundedParts : public Operators {
+ protected:
+  // Null with the error's key in Error.
+  ZorBody* Round(ZorBody* iBody, double iRadius, const ZorListPtr<ZorFace>& iOnlyFaces = {}) {
+    Journal = MakeJournal();
+    ZorTopData data(Configuration, Journal);
+    const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopAutoFillet(Factory, &data, iBody, iRadius, iRadius));
+    for (ZorFace* const face : iOnlyFaces) fillet->AddOnlyFace(face);
+    Error = ErrorOf([&] { fillet->Run(); });
+    return fillet->GetResult();
+  }
+  ZorListPtr<ZorFace> FindOrigins(ZorFace* iFace) const {
+    ZorQelJournal::Objects firsts;
+    Journal->FindFirsts(iFace, firsts);
+    ZorListPtr<ZorFace> faces;
+    for (ZorGeometry* const first : firsts)
+      if (auto* const face = dynamic_cast<ZorFace*>(first)) faces.Append(face);
+    return faces;
+  }
+  static double DistanceTo(ZorFace* iFace, const ZorMathPoint& iPoint) {
+    const ZorTemporary<ZorBody> alone(ZorPersistentUtilities::CreateBodyFromCellPack(iFace));
+    return ZorFindNearestOnBody(alone.get(), iPoint).Distance;
+  }
+
+  std::string Error;
+  ZorHandle<ZorQelJournalList> Journal;
+  const ZorHandle<ZorSoftwareConfiguration> Configuration =
+      ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+};
+
+// A straight bar whose section has right angles only. First its long edges are rounded, with quarter circles. Then the rims of
+// its ends are smooth lines: at the depth d the section is drawn in by r - sqrt(r^2 - (r - d)^2), which takes as much as the
+// length of its outline says and gives back a disk.
+double VolumeOfRoundedBar(double iArea, double iOutline, int iOuter, int iInner, double iLength, double iRadius) {
+  const double square = iRadius * iRadius, rest = 1 - M_PI / 4;
+  const double area = iArea - (iOuter - iInner) * rest * square;
+  const double outline = iOutline + (iOuter + iInner) * (M_PI / 2 - 2) * iRadius;
+  return area * iLength - 2 * outline * rest * square + 2 * M_PI * square * iRadius * (5.0 / 3 - M_PI / 2);
+}
+
+TEST_F(RoundedParts, CornersOfEdgesOfBothKinds) {
+  const TopoDS_Shape cube = MakeBox({0, 0, 0}, {100, 100, 100});
+  const TopoDS_Shape corner = Cut(cube, MakeBox({0, 50, 50}, {100, 100, 100}));
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Volume;
+  } cases[] = {
+      {"L", corner, VolumeOfRoundedBar(7500, 400, 5, 1, 100, 5)},
+      {"slot", Cut(cube, MakeBox({0, 30, 40}, {100, 70, 100})), VolumeOfRoundedBar(7600, 520, 6, 2, 100, 5)},
+      {"rib",
+       Cut(Cut(MakeBox({0, 0, 0}, {100, 100, 80}), MakeBox({0, 0, 40}, {100, 40, 80})), MakeBox({0, 60, 40}, {100, 100, 80})),
+       VolumeOfRoundedBar(4800, 360, 6, 2, 100, 5)},
+      // Its floor and its rim take and give the same but for the disks.
+      {"pocket", Cut(cube, MakeBox({20, 30, 60}, {80, 70, 100})),
+       VolumeOfRoundedBar(1e4, 400, 4, 0, 100, 5) - (2400 - 4 * (1 - M_PI / 4) * 25) * 40 -
+           2 * M_PI * 125 * (5.0 / 3 - M_PI / 2)}};
+  for (const auto& [name, solid, volume] : cases) {
+    ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, solid), 5);
+    ASSERT_TRUE(rounded) << name << " " << Error;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded))) << name;
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), volume, 1) << name;
+  }
+  // The inner edge alone, between its two walls.
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, corner);
+  ZorListPtr<ZorFace> walls;
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (DistanceTo(face, {50, 50, 50}) < 1e-3) walls.Append(face);
+  ASSERT_EQ(walls.Size(), 2);
+  ZorBody* const rounded = Round(body, 5, walls);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 750536.505, 0.1);
+}
+
+// Every new face comes from others, and all that is gone is said to be.
+void ExpectJournalOfFaces(const ZorQelJournalList* iJournal, const ZorBody* iInput, const ZorBody* iResult) {
+  ZorCellIndex told;
+  for (ZorQelJournal* entry = iJournal->Next(nullptr); entry; entry = iJournal->Next(entry))
+    if (const auto* const item = entry->CastToReportItem(); item && item->GetType() != ZorQelJournal::Creation)
+      for (const ZorGeometry* const first : item->GetFirstObjs()) told.Add(first);
+  int silent = 0, wrong = 0, orphans = 0;
+  for (const ZorCell* const cell : BorderCells(iInput)) {
+    const bool isTold = told.Find(cell) != ZorCellIndex::Absent, isThere = iResult->Contains(cell);
+    silent += !isTold && !isThere;
+    wrong += isTold && isThere;
+  }
+  for (ZorFace* const face : iResult->GetCells<ZorFace>()) {
+    ZorQelJournal::Objects firsts;
+    iJournal->FindFirsts(face, firsts);
+    orphans += !iInput->Contains(face) && firsts.Size() == 0;
+  }
+  EXPECT_EQ(silent, 0);
+  EXPECT_EQ(wrong, 0);
+  EXPECT_EQ(orphans, 0);
+}
+
+// Seen from outside: in the middle of each face that came between others lies a ball that touches its neighbours and comes into
+// none; on a sphere it touches all three faces of the corner. No edge beside such a face is sharp.
+TEST_F(RoundedParts, BallsTouchTheirFaces) {
+  for (const unsigned seed : {1, 3, 11, 24, 61, 140, 177}) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeMachinedPart(seed));
+    const ZorMathBox box = body->GetBoundingBox();
+    const double radius = 0.005 * (box.GetHigh() - box.GetLow()).Norm();
+    ZorBody* const rounded = Round(body, radius);
+    ASSERT_TRUE(rounded) << seed << " " << Error;
+    Journal->Tass();
+    ExpectJournalOfFaces(Journal, body, rounded);
+    const FaceNet net(ZorGetShapeOfBody(rounded), 1e-3 * radius);
+    int balls = 0, lost = 0, sharp = 0;
+    for (int index = 0; index < net.GetFaceCount(); index++) {
+      const std::optional<FacePoint> inside = FindPointInside(net.GetFace(index).Face);
+      if (!inside) continue;
+      const gp_Pnt& at = inside->Point;
+      auto* const face = dynamic_cast<ZorFace*>(ZorFindNearestOnBody(rounded, {at.X(), at.Y(), at.Z()}).Cell);
+      const ZorListPtr<ZorFace> supports = face && !body->Contains(face) ? FindOrigins(face) : ZorListPtr<ZorFace>();
+      if (supports.Size() < 2) continue;
+      balls++;
+      std::set<int> neighbours;
+      for (const int border : net.GetFace(index).Borders) {
+        const int mate = net.GetBorder(border).Mate;
+        if (mate < 0) continue;  // at a pole
+        neighbours.insert(net.GetBorder(mate).Face);
+        sharp += !net.IsSmooth(border);
+      }
+      const auto isBall = [&](double iSign) {
+        const gp_Pnt centre = at.Translated(inside->Outwards * (iSign * radius));
+        const auto touches = [&](double iAway) { return std::abs(iAway - radius) < 1e-3 * radius; };
+        const ZorMathPoint place(centre.X(), centre.Y(), centre.Z());
+        if (!touches(ZorFindNearestOnBody(rounded, place).Distance)) return false;
+        if (net.GetFace(index).Surface->GetType() == GeomAbs_Sphere)
+          return std::ranges::count_if(supports, [&](ZorFace* iFace) { return touches(DistanceTo(iFace, place)); }) == 3;
+        const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
+        return std::ranges::count_if(neighbours, [&](int iFace) {
+                 return touches(BRepExtrema_DistShapeShape(vertex, net.GetFace(iFace).Face).Value());
+               }) >= 2;
+      };
+      lost += !isBall(-1) && !isBall(1);
+    }
+    EXPECT_GT(balls, 10) << seed;
+    EXPECT_EQ(lost, 0) << seed;
+    EXPECT_EQ(sharp, 0) << seed;
+  }
+}
+
+// Rounding convex edges only takes matter away, rounding concave ones only adds it.
+TEST_F(RoundedParts, StayOnTheirSideOfTheInput) {
+  const TopoDS_Shape bar = MakeBox({-20, -15, -10}, {20, 15, 10});
+  const double rounded = VolumeOfRoundedBar(40 * 30, 140, 4, 0, 20, 3);
+  const struct {
+    TopoDS_Shape Solid;
+    double Volume;
+    TopAbs_State Beyond;  // where no new face may be
+  } cases[] = {{bar, rounded, TopAbs_OUT}, {Cut(MakeSphere({0, 0, 0}, 50), bar), M_PI * 4 / 3 * 125000 - rounded, TopAbs_IN}};
+  for (const auto& [solid, volume, beyond] : cases) {
+    ZorBody* const result = Round(ZorCreateBodyFromShape(Factory, solid), 3);
+    ASSERT_TRUE(result) << Error;
+    const TopoDS_Shape shape = ZorGetShapeOfBody(result);
+    EXPECT_NEAR(VolumeOf(shape), volume, 1);
+    BRepClass3d_SolidClassifier position(solid);
+    for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next())
+      if (const std::optional<FacePoint> inside = FindPointInside(TopoDS::Face(face.Current()))) {
+        position.Perform(inside->Point, 1e-4);
+        EXPECT_NE(position.State(), beyond);
+      }
+  }
+}
+
+}  // namespace
