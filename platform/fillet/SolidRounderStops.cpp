@@ -57,18 +57,31 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     }
   }
   double back = LengthFrom(chain.Way, end, iTip == 1);
-  for (const Ending& other : _Endings[chain.Tips[iTip].Vertex]) {
-    if (other.Chain == iChain && other.Tip == iTip) continue;
-    const BallStrip& way = _Chains[other.Chain].Way;
-    const std::vector<StripSpot> theirs = SpotsNear(way, vertex, 12 * radius);
-    for (int i = 0; i < 2; ++i)
-      for (int j = 0; j < 2; ++j) {
-        StripSpot own, their;
-        if (NearestSpots(OnTrack(*_Net, chain.Way, spots, i), OnTrack(*_Net, way, theirs, j), own, their) > 0.02 * radius)
-          continue;
-        back = std::max(back, LengthFrom(chain.Way, own, iTip == 1));
+  // Those that end at the same vertex, and stops near it: over an edge too short for the ball even the strip's own other end.
+  for (const auto& [place, endings] : _Endings)
+    for (const Ending& other : endings) {
+      const bool isSame = place == chain.Tips[iTip].Vertex, isOwn = other.Chain == iChain;
+      if ((isOwn && other.Tip == iTip) || (!isSame && (_Chains[other.Chain].Tips[other.Tip].How != Finish::Stop ||
+                                                       (PointOf(place) - vertex).Magnitude() > 2 * radius)))
+        continue;
+      const BallStrip& way = _Chains[other.Chain].Way;
+      std::vector<StripSpot> theirs = SpotsNear(way, PointOf(place), 12 * radius), ours = spots;
+      if (isOwn) {
+        const auto isNearer = [&](int iEnd) {
+          return
+              [&, iEnd](const StripSpot& iSpot) { return LengthFrom(way, iSpot, iEnd == 1) < LengthFrom(way, iSpot, iEnd != 1); };
+        };
+        std::erase_if(theirs, isNearer(iTip));
+        std::erase_if(ours, isNearer(other.Tip));
       }
-  }
+      for (int i = 0; i < 2; ++i)
+        for (int j = 0; j < 2; ++j) {
+          StripSpot own, their;
+          if (NearestSpots(OnTrack(*_Net, chain.Way, ours, i), OnTrack(*_Net, way, theirs, j), own, their) > 0.02 * radius)
+            continue;
+          back = std::max(back, LengthFrom(chain.Way, own, iTip == 1));
+        }
+    }
   // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
   // sharp enough for a stop that can be sewn, if it is anywhere.
   constexpr int mostTries = 12;
