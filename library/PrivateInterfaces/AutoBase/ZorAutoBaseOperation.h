@@ -34,6 +34,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   // without caps, which would stand in the way.
   virtual bool CanTreatRest() const;
   virtual void TreatRest(ZorPersistentCellsJournal* iJournal);
+  virtual void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones);  // those that it deactivates aren't built
 
   void SetTool(ZorAutoTool* iTool) { _Tool = iTool; }
   ZorAutoTool* GetTool() const { return _Tool; }

@@ -19,6 +19,8 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   bool CanTreatRest() const override;  // a closed body without partings
   // Rounds the edges that are still sharp by balls that roll along all of them, wherever these find a place.
   void TreatRest(ZorPersistentCellsJournal* iJournal) override;
+  // Balls round the corners that fills only bridge: with the rest, and all that hangs together with them.
+  void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override;
 
   void SetTool(ZorAutoConstantFilletTool* iTool);  // before Init
   // Faces without a poly-line whose border edges are all alike.

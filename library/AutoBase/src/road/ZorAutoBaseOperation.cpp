@@ -32,6 +32,7 @@ void Operation::InitAtomicOperation(ZorAutoBaseAtomicOperation*) {}
 ZorPersistentBody* Operation::GetBodyToSewInto() { return _InputBody; }
 bool Operation::CanTreatRest() const { return false; }
 void Operation::TreatRest(ZorPersistentCellsJournal*) {}
+void Operation::OnZonesCreated(const ZorListPtrZorAutoBaseZone&) {}
 
 void Operation::CreateAtomicOperations(Shells& oShells) {
   SetWorkBodyCreator(_Tool ? _Tool->CreateWorkBodyCreator() : nullptr);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseDressmaker.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
@@ -32,6 +34,7 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
   const std::unique_ptr<ZorAutoOpConstructionContext> context =
       _Tool ? _Tool->CreateConstructionContext(Oracle()->RetrieveThreadContext()) : nullptr;
   if (!context) return ZorQelnull();
+  OnZonesCreated(_Zones);
   Build(*context, iJournal);
   Oracle()->CheckForInterruption();
   OnZonesBuilt(_Zones);
@@ -43,6 +46,12 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
 
 // The list as it is, without those that the sewing can do without. Groups may become empty.
 void Operation::SelectObjectsToBuild(ZorListPtrZorAutoBaseBuildableObject& oObjects, ZorRawCollint& oGroupSizes) const {
+  if (std::ranges::any_of(_Zones, &ZorAutoBaseZone::IsDeactivated)) {  // the others bring along what they wait for
+    for (ZorAutoBaseZone* const zone : _Zones)
+      if (!zone->IsDeactivated()) oObjects.Append(zone);
+    oGroupSizes.Append(oObjects.Size());
+    return;
+  }
   int place = 0;
   for (const int size : _GroupSizes) {
     const int before = oObjects.Size();

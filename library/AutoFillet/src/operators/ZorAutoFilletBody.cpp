@@ -94,10 +94,6 @@ void ZorAutoFilletBody::OnZonesBuilt(const ZorListPtrZorAutoBaseZone& iZones) {
     ZorQelnull();
     return;
   }
-  // Where the rest is treated a ball rounds the corners that a fill only bridges.
-  if (CanTreatRest())
-    for (ZorAutoBaseZone* const zone : iZones)
-      if (zone->AsHardZone() && zone->AsHardZone()->AsFilletHardZone()) zone->SetDeactivated(true);
   ClearMarks(iZones);
   ZorListPtrZorAutoBaseZone lost;  // with those that can't do without a failed one
   for (ZorAutoBaseZone* const zone : iZones) {

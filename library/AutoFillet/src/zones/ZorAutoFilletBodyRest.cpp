@@ -1,6 +1,7 @@
 #include <map>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseHardZone.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "ZorDynAdvancedFillet.h"
@@ -15,6 +16,17 @@ using Fillet = ZorAutoFilletBody;
 
 bool Fillet::CanTreatRest() const {
   return _Tool && _Tool->GetPartings().Size() == 0 && IsClosedInputWithoutFreeBorders() && !ZorAUTOOPDEBUG::IsInBuildOnlyMode();
+}
+
+void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
+  if (!CanTreatRest()) return;
+  for (ZorAutoBaseZone* const zone : iZones) {
+    if (!zone->AsHardZone() || !zone->AsHardZone()->AsFilletHardZone()) continue;
+    ZorListPtrZorAutoBaseZone connected;  // none for one that was reached before
+    zone->GetConnectedZones(connected, false);
+    for (ZorAutoBaseZone* const other : connected) other->SetDeactivated(true);
+  }
+  for (ZorAutoBaseZone* const zone : iZones) zone->SetMark(false);
 }
 
 double Fillet::FindRadius(ZorEdge* iEdge, int iConvexity) const {
