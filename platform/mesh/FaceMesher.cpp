@@ -49,7 +49,7 @@ bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSide
   MeasureBox(iBorder);
   if (!(_Low[0] < _High[0]) || !(_Low[1] < _High[1])) return false;
   _Lattice.emplace(_Surface, _Limits, _Low, _High);
-  if (_Lattice->IsTooFine()) return false;
+  if (!_Limits.StepAt && _Lattice->IsTooFine()) return false;
   _GridPerUnit =
       static_cast<double>(PlaneTriangulation::Size - 2 * GridMargin) / std::max(_Lattice->GetLength(0), _Lattice->GetLength(1));
   MakeBorder(iBorder);
@@ -61,11 +61,26 @@ bool FaceMesher::Run(const std::vector<FaceBorderLine>& iBorder, bool iTestsSide
   if (!_Divisions.empty()) return true;
   TestBorder();
   if (!_Divisions.empty()) return true;
-  for (const auto& [u, v] : _Lattice->ListPoints()) AddInnerNode({u, v}, true);
+  AddLattice();
   Refine();
   if (!_Divisions.empty()) return true;
   CollectTriangles();
   return !_Triangles.empty();
+}
+
+// Where the step changes from place to place, sag and angle have a lattice of their own.
+void FaceMesher::AddLattice() {
+  if (!_Limits.StepAt) {
+    for (const auto& [u, v] : _Lattice->ListPoints()) AddInnerNode({u, v}, true);
+    return;
+  }
+  if (!_Surface.IsFlat()) {
+    MeshLimits withoutStep = _Limits;
+    withoutStep.Step = ZorMathInfinite;
+    for (const auto& [u, v] : SurfaceLattice(_Surface, withoutStep, _Low, _High).ListPoints())
+      if (_Limits.StepAt(_Surface.Point(u, v)) > 3 * _Limits.Step) AddInnerNode({u, v}, true);
+  }
+  for (const auto& [u, v] : _Lattice->ListPointsByPlace()) AddInnerNode({u, v}, true);
 }
 
 bool FaceMesher::IsNarrow(double iArea, double iBorderLength) {
@@ -368,6 +383,8 @@ double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
   const double length = from.Point.DistanceTo(to.Point);
   if (length <= _Limits.LeastLength) return 0;
   double excess = length / _Limits.Step * (1 - 1e-9);
+  if (excess > 1 && _Limits.StepAt)
+    excess = length / std::max(_Limits.Step, _Limits.StepAt(from.Point + 0.5 * (to.Point - from.Point)));
   if (_Surface.IsFlat() || _IsRough) return excess;
 
   const bool touchesPole = from.FreeAxis >= 0 || to.FreeAxis >= 0;

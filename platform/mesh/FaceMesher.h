@@ -87,6 +87,7 @@ class FaceMesher {
   void Refine();
   int FindFailingSide(const PlaneTriangulation::Triangle& iTriangle) const;
   void AddInnerNode(const double (&iParam)[2], bool iKeepsAway);
+  void AddLattice();
   bool IsNearBorder(const double (&iUnits)[2], const PlaneTriangulation::Triangle& iTriangle) const;
   void DivideBorder(int iFrom, int iTo, bool iIsCrossing);
   double Excess(int iFrom, int iTo, double& oSag) const;

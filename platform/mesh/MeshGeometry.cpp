@@ -88,9 +88,47 @@ bool DivideStretch(const MeshCurve& iCurve, double iLow, double iHigh, const std
   return true;
 }
 
+// Halves a piece until it is short enough for its place. A little shorter than allowed: the mesher measures along its chord.
+void Halve(const MeshCurve& iCurve, double iFrom, double iTo, const MeshLimits& iLimits, int iDepth,
+           std::vector<double>& ioParams) {
+  const double middle = (iFrom + iTo) / 2;
+  const double length = (iCurve.Derivatives(iTo).Point - iCurve.Derivatives(iFrom).Point).Norm();
+  if (iDepth < MostHalvings && length > iLimits.Step &&
+      iLimits.IsTooLong(length / PlannedSag, iCurve.Derivatives(middle).Point)) {
+    Halve(iCurve, iFrom, middle, iLimits, iDepth + 1, ioParams);
+    Halve(iCurve, middle, iTo, iLimits, iDepth + 1, ioParams);
+  } else {
+    ioParams.push_back(iTo);
+  }
+}
+
+// Where the step changes from place to place: first what sag and angle ask for, then each piece by itself.
+std::vector<double> DivideByPlace(const MeshCurve& iCurve, double iLow, double iHigh, const MeshLimits& iLimits) {
+  MeshLimits withoutStep = iLimits;
+  withoutStep.Step = ZorMathInfinite;
+  withoutStep.StepAt = nullptr;
+  const std::vector<double> coarse = DivideCurve(iCurve, iLow, iHigh, withoutStep);
+  if (coarse.empty()) return {};
+  std::vector<double> params = {iLow};
+  for (std::size_t place = 1; place < coarse.size(); place++) {
+    const double from = coarse[place - 1], to = coarse[place];
+    const double pieces = std::ceil((iCurve.Derivatives(to).Point - iCurve.Derivatives(from).Point).Norm() / iLimits.Step);
+    if (!(pieces <= MostPieces)) return {};
+    // As many equal ones as lead to lengths just below the step when they are halved.
+    double first = std::max(pieces, 1.);
+    while (first > 8) first /= 2;
+    first = std::ceil(first);
+    for (double piece = 0; piece < first; piece++)
+      Halve(iCurve, from + (to - from) * (piece / first), piece + 1 == first ? to : from + (to - from) * ((piece + 1) / first),
+            iLimits, 0, params);
+  }
+  return params;
+}
+
 }  // namespace
 
 std::vector<double> DivideCurve(const MeshCurve& iCurve, double iLow, double iHigh, const MeshLimits& iLimits) {
+  if (iLimits.StepAt) return DivideByPlace(iCurve, iLow, iHigh, iLimits);
   std::vector<double> params = {iLow};
   if (iCurve.IsStraight()) {
     const double length = (iCurve.Derivatives(iHigh).Point - iCurve.Derivatives(iLow).Point).Norm();

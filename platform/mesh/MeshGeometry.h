@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <functional>
 #include <vector>
 
 #include "math/ZorMathPoint.h"
@@ -42,6 +44,11 @@ struct MeshLimits {
   double LeastLength = 0;  // nothing shorter is divided
   double EdgeSag = 1e300;  // along the edges of the model, where that is to be less
   int LeastLines[2] = {2, 2};
+  std::function<double(const ZorMathPoint&)> StepAt = {};  // none: the step holds everywhere
+
+  bool IsTooLong(double iLength, const ZorMathPoint& iMiddle) const {
+    return iLength > Step && (!StepAt || iLength > StepAt(iMiddle));
+  }
 };
 
 // The points of a polyline along the curve within the limits, by their parameters from the low to the high end. Empty when they

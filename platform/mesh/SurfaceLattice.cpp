@@ -196,22 +196,38 @@ std::array<int, 2> SurfaceLattice::GetCells() const {
   return cells;
 }
 
+// Parameters of the lattice's lines, and which of them are left out across each other.
+struct SurfaceLattice::Lines {
+  int Columns, Rows;
+  std::vector<double> OnLines, Between, RowParams;
+  std::vector<int> ColumnSteps, RowSteps;
+
+  bool Has(int iColumn, int iRow) const { return !(iColumn % ColumnSteps[At(iRow)] || iRow % RowSteps[At(iColumn)]); }
+  std::array<double, 2> PointAt(int iColumn, int iRow) const {
+    return {iRow % 2 ? Between[At(iColumn)] : OnLines[At(iColumn)], RowParams[At(iRow)]};
+  }
+};
+
+SurfaceLattice::Lines SurfaceLattice::MakeLines() const {
+  const auto [columns, rows] = GetCells();
+  const auto paramAt = [this](int axis, double line, int cells) { return ToParam(axis, GetLength(axis) * line / cells); };
+  Lines lines{columns, rows, {}, {}, {}, {}, {}};
+  for (int column = 0; column < columns; column++) {
+    lines.OnLines.push_back(paramAt(0, column, columns));
+    lines.Between.push_back(paramAt(0, column + 0.5, columns));
+    lines.RowSteps.push_back(CoarseningAt(1, lines.OnLines.back()));
+  }
+  for (int row = 0; row < rows; row++) {
+    lines.RowParams.push_back(paramAt(1, row, rows));
+    lines.ColumnSteps.push_back(CoarseningAt(0, lines.RowParams.back()));
+  }
+  return lines;
+}
+
 std::vector<std::array<double, 2>> SurfaceLattice::ListPoints() const {
   const auto [columns, rows] = GetCells();
   if (columns < 2 || rows < 2) return {};
-  const auto paramAt = [this](int axis, double line, int cells) { return ToParam(axis, GetLength(axis) * line / cells); };
-  std::vector<double> onLines, between, rowParams;
-  std::vector<int> columnSteps, rowSteps;
-  for (int column = 0; column < columns; column++) {
-    onLines.push_back(paramAt(0, column, columns));
-    between.push_back(paramAt(0, column + 0.5, columns));
-    rowSteps.push_back(CoarseningAt(1, onLines.back()));
-  }
-  for (int row = 0; row < rows; row++) {
-    rowParams.push_back(paramAt(1, row, rows));
-    columnSteps.push_back(CoarseningAt(0, rowParams.back()));
-  }
-
+  const Lines lines = MakeLines();
   std::vector<std::array<double, 2>> points;
   int stride = 1;
   while (stride < std::max(columns, rows)) stride *= 2;
@@ -221,8 +237,37 @@ std::vector<std::array<double, 2>> SurfaceLattice::ListPoints() const {
         // Up and down in turn: the next point is always near.
         const int row = (column / stride) % 2 ? step : (rows - 1) / stride * stride + stride - step;
         if (column % (2 * stride) == 0 && row % (2 * stride) == 0) continue;
-        if (column % columnSteps[At(row)] || row % rowSteps[At(column)]) continue;
-        points.push_back({row % 2 ? between[At(column)] : onLines[At(column)], rowParams[At(row)]});
+        if (lines.Has(column, row)) points.push_back(lines.PointAt(column, row));
       }
   return points;
+}
+
+std::vector<std::array<double, 2>> SurfaceLattice::ListPointsByPlace() const {
+  const auto [columns, rows] = GetCells();
+  std::vector<std::array<double, 2>> points;
+  if (columns < 2 || rows < 2) return points;
+  int size = 1;
+  while (size < std::max(columns, rows)) size *= 2;
+  ListPointsByPlace(MakeLines(), 0, 0, size, points);
+  return points;
+}
+
+// Cuts a square of the lattice into four until it is small enough for its place: what needs no points costs nothing.
+void SurfaceLattice::ListPointsByPlace(const Lines& iLines, int iColumn, int iRow, int iSize,
+                                       std::vector<std::array<double, 2>>& ioPoints) const {
+  const auto pointAt = [&](int column, int row) {
+    const auto [u, v] = iLines.PointAt(std::min(column, iLines.Columns - 1), std::min(row, iLines.Rows - 1));
+    return _Surface.Point(u, v);
+  };
+  const int half = iSize / 2;
+  if (half == 0) return;
+  const double length = pointAt(iColumn, iRow).DistanceTo(pointAt(iColumn + iSize, iRow + iSize)) / ZorSQRT2;
+  if (length < _Limits.StepAt(pointAt(iColumn + half, iRow + half))) return;
+  for (const int column : {iColumn, iColumn + half})
+    for (const int row : {iRow, iRow + half}) {
+      if (column >= iLines.Columns || row >= iLines.Rows) continue;
+      if ((column != iColumn || row != iRow) && column > 0 && row > 0 && iLines.Has(column, row))
+        ioPoints.push_back(iLines.PointAt(column, row));
+      ListPointsByPlace(iLines, column, row, half, ioPoints);
+    }
 }

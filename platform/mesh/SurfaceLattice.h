@@ -19,6 +19,8 @@ class SurfaceLattice {
   // Parameters of the points inside the box. First come a few far apart, then those between, so that each finds triangles of
   // about its own size.
   std::vector<std::array<double, 2>> ListPoints() const;
+  // No denser than the step asks for at each place.
+  std::vector<std::array<double, 2>> ListPointsByPlace() const;
   // More points than any memory should be asked for.
   bool IsTooFine() const;
 
@@ -38,6 +40,10 @@ class SurfaceLattice {
   void Stretch();
   std::array<int, 2> GetCells() const;
   int CoarseningAt(int iAxis, double iParamAcross) const;
+  struct Lines;
+  Lines MakeLines() const;
+  void ListPointsByPlace(const Lines& iLines, int iColumn, int iRow, int iSize,
+                         std::vector<std::array<double, 2>>& ioPoints) const;
 
   std::size_t PartsAlong(int iAxis) const { return _Places[iAxis].size() - 1; }
   double ExtentAlong(int iAxis) const { return _Places[iAxis].back() - _Places[iAxis].front(); }

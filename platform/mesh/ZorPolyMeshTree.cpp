@@ -194,8 +194,9 @@ int ZorPolyMeshTree::Build(Item* iFirst, Item* iLast, int iDepth) {
   return static_cast<int>(place);
 }
 
-int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound, ZorPolyFoot& oFoot) const {
-  if (_Nodes.empty() || !(iSquareBound >= 0)) return 0;
+template <class Test>
+void ZorPolyMeshTree::Approach(const ZorMathPoint& iPoint, double iSquareBound, const Test& iTest) const {
+  if (_Nodes.empty() || !(iSquareBound >= 0)) return;
   const ZorMathVector point = iPoint - _Centre;
   const Float4 place[3] = {Spread(static_cast<float>(point.X)), Spread(static_cast<float>(point.Y)),
                            Spread(static_cast<float>(point.Z))};
@@ -209,23 +210,18 @@ int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound
   Waiting stack[StackSize];
   int waiting = 0;
   stack[waiting++] = {0, 0, 0};
-  ZorPolyFoot best;
-  best.SquareDistance = iSquareBound;
-  best.Triangle = std::numeric_limits<int>::max();
-  float limit = limitOf(iSquareBound);
+  double bound = iSquareBound;
+  float limit = limitOf(bound);
   while (waiting) {
     const Waiting next = stack[--waiting];
     if (next.SquareDistance > limit) continue;
     for (int triangle = next.Child; triangle < next.Child + next.Count; triangle++) {
       const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
-      ZorPolyTriangleFoot foot;
-      if (!FootOnTriangle(iPoint, tested.Corner, 0, foot)) continue;
-      if (foot.SquareDistance > best.SquareDistance ||
-          (foot.SquareDistance == best.SquareDistance && tested.Number > best.Triangle))
-        continue;
-      static_cast<ZorPolyTriangleFoot&>(best) = foot;
-      best.Triangle = tested.Number;
-      limit = limitOf(best.SquareDistance);
+      ZorPolyFoot foot;
+      if (!FootOnTriangle(iPoint, tested.Corner, 0, foot) || foot.SquareDistance > bound) continue;
+      foot.Triangle = tested.Number;
+      bound = iTest(foot);
+      limit = limitOf(bound);
     }
     if (next.Count) continue;
 
@@ -245,9 +241,39 @@ int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound
       stack[position] = {distances[part], node.Child[part], node.Count[part]};
     }
   }
+}
+
+template <class Accept>
+int ZorPolyMeshTree::FindClosestOf(const ZorMathPoint& iPoint, double iSquareBound, const Accept& iAccept,
+                                   ZorPolyFoot& oFoot) const {
+  ZorPolyFoot best;
+  best.SquareDistance = iSquareBound;
+  best.Triangle = std::numeric_limits<int>::max();
+  Approach(iPoint, iSquareBound, [&](const ZorPolyFoot& foot) {
+    if ((foot.SquareDistance < best.SquareDistance || foot.Triangle < best.Triangle) && iAccept(foot.Triangle)) best = foot;
+    return best.SquareDistance;
+  });
   if (best.Triangle == std::numeric_limits<int>::max()) return 0;
   oFoot = best;
   return 1;
+}
+
+int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound, ZorPolyFoot& oFoot) const {
+  return FindClosestOf(
+      iPoint, iSquareBound, [](int) { return true; }, oFoot);
+}
+
+int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound, const std::function<bool(int)>& iAccept,
+                                 ZorPolyFoot& oFoot) const {
+  return FindClosestOf(iPoint, iSquareBound, iAccept, oFoot);
+}
+
+void ZorPolyMeshTree::VisitNear(const ZorMathPoint& iPoint, double iSquareBound,
+                                const std::function<void(const ZorPolyFoot&)>& iVisit) const {
+  Approach(iPoint, iSquareBound, [&](const ZorPolyFoot& foot) {
+    iVisit(foot);
+    return iSquareBound;
+  });
 }
 
 void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, double iFrom, double iTo,

@@ -20,7 +20,8 @@ MeshLimits LimitsOf(const ZorTessSettings& iSettings, double iResolution) {
           .Angle = positive(iSettings.GetAngle(), LeastAngle),
           .LeastLength = std::max(iSettings.GetStepMin(), LeastLength),
           .EdgeSag = positive(iSettings.GetSag1D(), std::max(iResolution, LeastLength)),
-          .LeastLines = {iSettings.GetLeastLines(0), iSettings.GetLeastLines(1)}};
+          .LeastLines = {iSettings.GetLeastLines(0), iSettings.GetLeastLines(1)},
+          .StepAt = iSettings.GetStepAt()};
 }
 
 // Whether triangles that run counter-clockwise in the surface's parameters have to be turned to do so seen from outside. The

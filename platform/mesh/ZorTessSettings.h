@@ -1,6 +1,9 @@
 #pragma once
 
+#include <functional>
+
 #include "math/ZorMathConstants.h"
+#include "math/ZorMathPoint.h"
 #include "system/ZorExport.h"
 
 // How fine a mesh has to be. Every setting holds everywhere, also the longest edge on flat faces; ZorMathInfinite leaves one out.
@@ -21,6 +24,10 @@ class ZorPlatformAPI ZorTessSettings {
 
   void SetStepMin(float iStepMin) { _StepMin = iStepMin; }
   void SetSag1D(float iSag) { _Sag1D = iSag; }
+  // Edges may be longer than the step where this answers more for their middle: a mesh that is fine near some places only. It
+  // must not rise faster than the way between two points, and is asked from several threads.
+  void SetStepAt(std::function<double(const ZorMathPoint&)> iStepAt) { _StepAt = std::move(iStepAt); }
+  const std::function<double(const ZorMathPoint&)>& GetStepAt() const { return _StepAt; }
   void SetDoctor(int) {}  // accepted; the mesh is always sound
   void SetTypeSortie(int) {}
 
@@ -31,4 +38,5 @@ class ZorPlatformAPI ZorTessSettings {
  private:
   double _Sag, _Step, _Angle, _StepMin = 0, _Sag1D = 0;
   int _Lines[2] = {2, 2};
+  std::function<double(const ZorMathPoint&)> _StepAt;
 };

@@ -4,7 +4,6 @@ ZorAutoBaseStructuringElement::~ZorAutoBaseStructuringElement() = default;
 ZorAutoDraftStructuringElement* ZorAutoBaseStructuringElement::AsDraftStructuringElement() { return nullptr; }
 ZorAutoFilletStructuringElement* ZorAutoBaseStructuringElement::AsFilletStructuringElement() { return nullptr; }
 
-ZorAutoFilletPolyhedronInRegularGrid* ZorAutoBaseCollidablePolyhedron::AsFilletPolyhedronInRegularGrid() { return nullptr; }
 ZorAutoDraftPolyhedronInRegularGrid* ZorAutoBaseCollidablePolyhedron::AsDraftPolyhedronInRegularGrid() { return nullptr; }
 
 bool ZorAutoBaseCollidablePolyhedron::CollideWithStructuringElements(const ZorListPtrZorAutoBaseStructuringElement& iElements,

@@ -6,7 +6,6 @@
 class ZorAutoBaseCollision;
 class ZorAutoDraftPolyhedronInRegularGrid;
 class ZorAutoDraftStructuringElement;
-class ZorAutoFilletPolyhedronInRegularGrid;
 class ZorAutoFilletStructuringElement;
 using ZorListPtrZorAutoBaseCollision = ZorListPtr<ZorAutoBaseCollision>;
 
@@ -27,7 +26,6 @@ class ZorBrindleTested ZorAutoBaseCollidablePolyhedron : public ZorOracleObject 
   const char* GetClassNameW() const override { return "ZorAutoBaseCollidablePolyhedron"; }
   // Whether the probe touches it. Appends the collisions: all of them, or as far as the first.
   virtual bool Collide(ZorAutoBaseStructuringElement* iElement, ZorListPtrZorAutoBaseCollision& ioCollisions, short iAll) = 0;
-  virtual ZorAutoFilletPolyhedronInRegularGrid* AsFilletPolyhedronInRegularGrid();
   virtual ZorAutoDraftPolyhedronInRegularGrid* AsDraftPolyhedronInRegularGrid();
 
   // From the last probe to the first, as far as one that collides unless all are wanted. A missing probe ends it with false.

@@ -1,8 +1,7 @@
 #pragma once
 
 #include "AutoBase/ZorAutoBaseFrontiersExtractor.h"
-#include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
-#include "AutoFillet/ZorAutoFilletPolyhedronInRegularGrid.h"
+#include "AutoFillet/ZorAutoFilletCollidablePolyhedron.h"
 
 class ZorAutoFilletPolyhedronVertexAttribute;
 
@@ -14,7 +13,7 @@ class ZorBrindleTested ZorAutoFilletFrontiersExtractor : public ZorAutoBaseFront
   // ZorAutoBaseFrontiersExtractor.
   ZorAutoFilletFrontiersExtractor(ZorTopOracle* iOracle, const ZorAutoBasePolyLineSupportSet* iSupports,
                                   ZorAutoBasePolyLineSupportConnexion* iConnexion, double iSag, double iStep,
-                                  double iRecognitionTolerance, double iProximityRadius, double iCellSize);
+                                  double iRecognitionTolerance, double iProximityRadius);
   const char* GetClassNameW() const override;
   void SetRecordSupportGroups(bool iRecords) { _RecordsSupportGroups = iRecords; }  // that balls touch together
 
@@ -33,9 +32,6 @@ class ZorBrindleTested ZorAutoFilletFrontiersExtractor : public ZorAutoBaseFront
                                                               VertexAttribute* iSecond, VertexAttribute* iMiddle) override;
   void OnCollisions(const ZorListPtrZorAutoBaseCollision& iCollisions) override;
 
-  // Supports that are neighbours follow each other, so that few have to be kept at a time.
-  ZorListPtrZorAutoBasePolyLineSupport SortSupportsForExtraction(const ZorListPtrZorAutoBasePolyLineSupport& iSupports) const;
-
   // Where between two vertices the deepest contact of the colliding one ends: the weights of both, sum 1. Measures the other one
   // against what the colliding one touches and keeps that there. False when something is missing.
   struct Weights {
@@ -46,8 +42,8 @@ class ZorBrindleTested ZorAutoFilletFrontiersExtractor : public ZorAutoBaseFront
  private:
   HRESULT ExtractFrontiersOf(ZorAutoBasePolyLineSupport& ioSupport, ZorAutoBaseFrontiers& ioFrontiers);
   HRESULT ExtractFrontiersOf(ZorAutoBasePolyhedron& ioPolyhedron, ZorAutoBaseFrontiers& ioFrontiers);
-  void FreeTreatedNeighbours(const ZorAutoBasePolyLineSupport& iSupport, const ZorListPtrZorAutoBasePolyLineSupport& iTreated);
-  ZorListPtrZorAutoBasePolyLineSupport GetNeighbours(const ZorAutoBasePolyLineSupport* iSupport) const;
+  std::optional<ZorMathVector> FindWayOut(const ZorAutoBaseUVContext& iPlace) const;
+  void FreeAVertex(ZorAutoBasePolyhedron& ioPolyhedron) const;
   HRESULT BuildStructuringElements(const ZorAutoBaseUVWContextSet& iContexts, bool iIsKnownColliding,
                                    ZorListPtrZorAutoBaseStructuringElement& ioElements) const;
   bool IsDeep(const ZorAutoFilletCollision& iCollision) const;
@@ -56,8 +52,9 @@ class ZorBrindleTested ZorAutoFilletFrontiersExtractor : public ZorAutoBaseFront
 
   const ZorAutoBasePolyLineSupportSet* _Supports;
   ZorAutoBasePolyLineSupportConnexion* _Connexion;
-  double _CellSize, _RecognitionTolerance;
+  double _RecognitionTolerance;
   bool _FixMix01;
   bool _RecordsSupportGroups = false;
+  std::unique_ptr<ZorAutoFilletObstacles> _Obstacles;              // while it runs
   std::unique_ptr<ZorAutoFilletCollidablePolyhedron> _Collidable;  // of the support in hand
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "AutoBase/ZorAutoBasePolyhedron.h"
 
 class ZorAutoBasePolyLineSupport;
@@ -25,9 +27,11 @@ class ZorBrindleTested ZorAutoFilletPolyhedronTriangleAttribute : public ZorAuto
 // The image of a support on which its frontiers are found. Its triangles run as the support's normals point.
 class ZorBrindleTested ZorAutoFilletPolyhedron : public ZorAutoBasePolyhedron {
  public:
-  // Of one shell of the support, by its number from 1. Number 0 means its only one: null when it has several.
+  // Of one shell of the support, by its number from 1. Number 0 means its only one: null when it has several. For the steps at
+  // places see ZorTessSettings.
   static std::unique_ptr<ZorAutoFilletPolyhedron> New(ZorTopOracle* iOracle, ZorAutoBasePolyLineSupport* iSupport, double iSag,
-                                                      double iStep, int iDomain);
+                                                      double iStep, int iDomain,
+                                                      std::function<double(const ZorMathPoint&)> iStepAt = {});
   const char* GetClassNameW() const override;
 
   ZorAutoBasePolyhedronVertexAttribute* CreateVertexAttribute(ZorAutoBasePolyhedronVertexAttribute* iFirst,

@@ -115,6 +115,32 @@ TEST(MeshTree, FindsTheClosestTriangleOfAll) {
   }
 }
 
+TEST(MeshTree, FindsThoseNearAPoint) {
+  const auto mesh = TriangleSoup(3000, 1);
+  const ZorPolyMeshTree tree(*mesh);
+  std::mt19937 random(5);
+  const auto isOdd = [](int number) { return number % 2 == 1; };
+  for (int trial = 0; trial < 100; trial++) {
+    const ZorMathPoint point = RandomPoint(random, 12);
+    const double bound = trial % 10;
+    std::set<int> near, found;
+    ZorPolyFoot best, odd;
+    for (int number = 1; number <= mesh->GetLargestTriangle(); number++) {
+      const auto [a, b, c] = CornersOf(*mesh, number).Corner;
+      ZorPolyTriangleFoot foot;
+      if (ZorPolyPointTriangleDistance().Run(point, a, b, c, foot) != S_OK) continue;
+      if (foot.SquareDistance <= bound) near.insert(number);
+      if (!isOdd(number) || (best.Triangle && foot.SquareDistance >= best.SquareDistance)) continue;
+      static_cast<ZorPolyTriangleFoot&>(best) = foot;
+      best.Triangle = number;
+    }
+    tree.VisitNear(point, bound, [&](const ZorPolyFoot& foot) { EXPECT_TRUE(found.insert(foot.Triangle).second); });
+    EXPECT_EQ(found, near);
+    ASSERT_TRUE(tree.FindClosest(point, ZordoubleMax, isOdd, odd));
+    EXPECT_EQ(odd.Triangle, best.Triangle);
+  }
+}
+
 TEST(MeshTree, FitsTheLargestSphereBetweenTriangles) {
   for (const auto& mesh : {TriangleSoup(300, 4), SphereMesh(20, 30, 5, {3, 0, 0})}) {
     const ZorPolyMeshTree tree(*mesh);

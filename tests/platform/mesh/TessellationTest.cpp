@@ -339,6 +339,35 @@ TEST_F(Tessellation, PutsLinesAcrossFacesAndFinerPointsOnEdges) {
   EXPECT_NEAR(countBorder(settings), 10 * before, before) << "the number of chords rises with the root of the sag";
 }
 
+// A mesh that is fine along an upright line only.
+TEST_F(Tessellation, IsFineWhereThatIsAsked) {
+  const auto stepAt = [](const ZorMathPoint& place) { return std::hypot(place.X - 30, place.Y - 10) - 5; };
+  for (const Solid& solid : Solids()) {
+    SCOPED_TRACE(solid.Name);
+    const ZorBody* const body = BodyOf(solid.Shape);
+    constexpr double step = 1;
+    ZorTessSettings settings(0.1f, step, 1);
+    settings.SetStepAt(stepAt);
+    ASSERT_EQ(ZorTessPolyMeshTessellator::Compute(body, settings, 1, _Mesh, &_Layer), 0);
+    ExpectClosed(*_Mesh);
+    GProp_GProps area;
+    BRepGProp::SurfaceProperties(solid.Shape, area);
+    EXPECT_NEAR(VolumeOf(*_Mesh), solid.Volume, 0.1 * area.Mass());
+    int tooLong = 0;
+    for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++)
+      for (int corner = 0; corner < 3; corner++) {
+        const ZorMathPoint from = Corner(triangle, corner), to = Corner(triangle, (corner + 1) % 3);
+        tooLong += from.DistanceTo(to) > std::max(step, stepAt(from + 0.5 * (to - from))) * (1 + 1e-6);
+      }
+    EXPECT_EQ(tooLong, 0);
+  }
+  const ZorBody* const large = BodyOf(BRepPrimAPI_MakeBox(1000, 1000, 1000).Shape());
+  ZorTessSettings settings(0.1f, 0.5f, 1);
+  settings.SetStepAt(stepAt);
+  ASSERT_EQ(ZorTessPolyMeshTessellator::Compute(large, settings, 1, _Mesh, &_Layer), 0);
+  EXPECT_LT(_Mesh->GetNumberOfTriangles(), 20000) << "millions if it were fine everywhere";
+}
+
 TEST_F(Tessellation, RefusesWhatNoMemoryHolds) {
   EXPECT_EQ(Mesh(BodyOf(BRepPrimAPI_MakeBox(1000, 1000, 1000).Shape()), {0.1, 0.01, 1}), 1);
   EXPECT_EQ(_Mesh->GetNumberOfTriangles(), 0);

@@ -79,8 +79,7 @@ std::unique_ptr<ZorAutoBaseFrontiersExtractor> Tool::CreateFrontiersExtractor(Zo
   const ZorBody* const body = skin->GetBody(Oracle()->RetrieveThreadContext());
   auto extractor = std::make_unique<ZorAutoFilletFrontiersExtractor>(
       Oracle(), iShell->GetPolyLineSupportSet(), connexion, GetRadiusOrBodyLengthTwentieth(body),
-      GetRadiusOrBodyLengthThreeQuarters(body), _RecognitionTolerance, GetRadiusOrBodyLengthTwoThirds(body),
-      GetRadiusOrBodyLength(body));
+      GetRadiusOrBodyLengthThreeQuarters(body), _RecognitionTolerance, GetRadiusOrBodyLengthTwoThirds(body));
   if (_AssistantMode) extractor->SetRecordSupportGroups(true);
   return extractor;
 }

@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <deque>
 #include <ranges>
-#include <unordered_map>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoFillet/ZorAutoFilletPolyLineSupport.h"
@@ -13,41 +11,35 @@
 #include "AutoFillet/ZorAutoFilletPolyhedron.h"
 #include "ZorAutoFilletDiagnosis.h"
 #include "math/ZorMathPlane.h"
+#include "search/ZorFacePosition.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 
 using Collision = ZorAutoFilletCollision;
 using Extractor = ZorAutoFilletFrontiersExtractor;
-using Grid = ZorAutoFilletPolyhedronInRegularGrid;
+using Obstacles = ZorAutoFilletCollidablePolyhedron;
 using Support = ZorAutoBasePolyLineSupport;
 using Supports = ZorListPtrZorAutoBasePolyLineSupport;
 using VertexAttribute = ZorAutoBasePolyhedronVertexAttribute;
 
 Extractor::ZorAutoFilletFrontiersExtractor(ZorTopOracle* iOracle, const ZorAutoBasePolyLineSupportSet* iSupports,
                                            ZorAutoBasePolyLineSupportConnexion* iConnexion, double iSag, double iStep,
-                                           double iRecognitionTolerance, double iProximityRadius, double iCellSize)
+                                           double iRecognitionTolerance, double iProximityRadius)
     : ZorAutoBaseFrontiersExtractor(iOracle, iProximityRadius, iSag, iStep),
       _Supports(iSupports),
       _Connexion(iConnexion),
-      _CellSize(iCellSize),
       _RecognitionTolerance(iRecognitionTolerance),
       _FixMix01(iOracle->IsSwitchActive(ZorQelVersionLevel_AutoFillet_FixMix01)) {}
 
 const char* Extractor::GetClassNameW() const { return "ZorAutoFilletFrontiersExtractor"; }
 
-Supports Extractor::GetNeighbours(const Support* iSupport) const {
-  Supports neighbours;
-  _Connexion->GetNeighbourSupports(iSupport, neighbours, 0);
-  return neighbours;
-}
-
 HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFrontiers) {
   const auto start = std::chrono::steady_clock::now();
-  const Supports supports = SortSupportsForExtraction(_Supports->GetSupports());
+  const Supports& supports = _Supports->GetSupports();
   ZorQelOutput::GetOut() << "> Frontiers extractor: " << supports.Size() << " skins to consider\n";
-  Supports treated;
+  _Obstacles = std::make_unique<ZorAutoFilletObstacles>(Oracle(), supports, 0.1 * GetSag());
   ZorListPtrZorCell failedFaces;
-  int failures = 0;
+  int treated = 0, failures = 0;
   ZorHandle<ZorError> firstError;
   for (Support* const support : supports) {
     const std::size_t frontiersBefore = ioFrontiers.size();
@@ -61,25 +53,22 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
       const auto error = ZorHandle<ZorError>::Adopt(caught.Take());
       if (!firstError) firstError = error;
     }
-    treated.Append(support);
+    ++treated;
     if (status < 0) {
-      ZorQelOutput::GetOut() << "~@@~ FrontiersExtractor skin " << treated.Size() << " failed\n";
+      ZorQelOutput::GetOut() << "~@@~ FrontiersExtractor skin " << treated << " failed\n";
       ioFrontiers.erase(ioFrontiers.begin() + static_cast<std::ptrdiff_t>(frontiersBefore), ioFrontiers.end());
       failedFaces.Append(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
           Oracle()->RetrieveThreadContext(), support->GetPersistentBody(), support->GetFaces()));
       ++failures;
     }
-    FreeTreatedNeighbours(*support, treated);
-    if (ioBar) ioBar->SetSubstep(treated.Size());
+    support->ReleaseBodies();
+    if (ioBar) ioBar->SetSubstep(treated);
     Oracle()->CheckForInterruption();
-    ZorQelOutput::GetOut() << " * " << 100. * treated.Size() / supports.Size() << "% completed\n";
+    ZorQelOutput::GetOut() << " * " << 100. * treated / supports.Size() << "% completed\n";
   }
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
   ZorQelOutput::GetOut() << "< Total time: " << time.count() << "\n";
-  for (Support* const support : supports) {
-    support->DeletePolyhedronInGrid();
-    support->ReleaseBodies();
-  }
+  _Obstacles.reset();
 
   if (failures > 0 && failures == supports.Size()) {
     if (!firstError) return E_FAIL;
@@ -97,13 +86,19 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
 HRESULT Extractor::ExtractFrontiersOf(Support& ioSupport, ZorAutoBaseFrontiers& ioFrontiers) {
   const ZorBody* const body = ioSupport.GetBody(Oracle()->RetrieveThreadContext());
   if (!body) return E_FAIL;
-  if (GetNeighbours(&ioSupport).Size() == 0) return S_OK;
+  _Collidable = std::make_unique<Obstacles>(Oracle(), *_Obstacles, _Connexion, &ioSupport);
+  if (_Collidable->GetBallKinds().empty()) return S_OK;
+  // The frontier runs about as far from the edges as the balls are thick: only there the image is fine, and never so coarse that
+  // it would have to be refined at once.
+  const double step = 0.99 * std::min(GetStep(), GetRadius());
+  double band = 0;
+  for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) band = std::max(band, kind.Radius - step / 2);
+  const auto stepAt = [this, band](const ZorMathPoint& place) { return _Collidable->GetDistanceToEdge(place) - band; };
   const bool mayHaveSeveral = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_NonConnexPolyLineSupports);
-  _Collidable = ZorAutoFilletCollidablePolyhedron::New(Oracle(), _Connexion, &ioSupport, _CellSize);
-  if (!_Collidable) return E_FAIL;
   HRESULT status = S_OK;
   for (int domain = 1; domain <= (mayHaveSeveral ? body->GetNumberOfDomains() : 1) && status >= 0; domain++) {
-    const auto polyhedron = ZorAutoFilletPolyhedron::New(Oracle(), &ioSupport, GetSag(), GetStep(), mayHaveSeveral ? domain : 0);
+    const auto polyhedron =
+        ZorAutoFilletPolyhedron::New(Oracle(), &ioSupport, GetSag(), step, mayHaveSeveral ? domain : 0, stepAt);
     status = polyhedron ? ExtractFrontiersOf(*polyhedron, ioFrontiers) : E_FAIL;
   }
   _Collidable.reset();
@@ -112,6 +107,7 @@ HRESULT Extractor::ExtractFrontiersOf(Support& ioSupport, ZorAutoBaseFrontiers& 
 
 HRESULT Extractor::ExtractFrontiersOf(ZorAutoBasePolyhedron& ioPolyhedron, ZorAutoBaseFrontiers& ioFrontiers) {
   if (RefineWithCollidable(ioPolyhedron, *_Collidable) < 0) return E_FAIL;
+  FreeAVertex(ioPolyhedron);
   for (int i = 0, changes = 1; i < 3 && changes != 0; i++) {
     changes = RefineLargeMixedTriangles(ioPolyhedron, *_Collidable, false, false);
     if (changes < 0) return E_FAIL;
@@ -120,40 +116,65 @@ HRESULT Extractor::ExtractFrontiersOf(ZorAutoBasePolyhedron& ioPolyhedron, ZorAu
   return CollectFrontiers(ioPolyhedron, *_Collidable, ioFrontiers);
 }
 
-void Extractor::FreeTreatedNeighbours(const Support& iSupport, const Supports& iTreated) {
-  for (Support* const neighbour : GetNeighbours(&iSupport)) {
-    const Supports around = GetNeighbours(neighbour);
-    if (!std::ranges::all_of(around, [&](Support* one) { return iTreated.Locate(one) != 0; })) continue;
-    neighbour->DeletePolyhedronInGrid();
-    neighbour->ReleaseBodies();
-  }
-}
-
-Supports Extractor::SortSupportsForExtraction(const Supports& iSupports) const {
-  std::unordered_map<const Support*, double> neighbourAreas;
-  for (Support* const support : iSupports)
-    for (Support* const neighbour : GetNeighbours(support)) neighbourAreas[support] += neighbour->GetArea();
-  Supports starts = iSupports;
-  std::ranges::stable_sort(starts, {}, [&](const Support* support) { return neighbourAreas[support]; });
-  const double areaStep = 0.01 * Oracle()->Tolerance().SquareLength();
-  const auto rank = [areaStep](Support* support) {
-    return std::pair(std::round(support->GetArea() / areaStep), support->GetNumber());
-  };
-
-  Supports sorted;
-  std::unordered_map<const Support*, bool> isQueued;
-  for (Support* const first : starts) {
-    std::deque<Support*> queue;
-    if (!std::exchange(isQueued[first], true)) queue.push_back(first);
-    for (; !queue.empty(); queue.pop_front()) {
-      sorted.Append(queue.front());
-      Supports neighbours = GetNeighbours(queue.front());
-      std::ranges::stable_sort(neighbours, {}, rank);
-      for (Support* const neighbour : neighbours)
-        if (!std::exchange(isQueued[neighbour], true)) queue.push_back(neighbour);
+// How far the balls on a place have to move so that they no longer touch what they touch now. None where they touch nothing.
+std::optional<ZorMathVector> Extractor::FindWayOut(const ZorAutoBaseUVContext& iPlace) const {
+  Obstacles::Ball ball{{}, {}, iPlace.GetFace(), {}, Oracle()->Tolerance().Length()};
+  std::optional<ZorMathVector> way;
+  if (iPlace.EvalPoint(ball.Point) != S_OK || iPlace.GetNormal(ball.Normal) != S_OK) return ZorMathVector();
+  std::vector<Obstacles::Contact> contacts;
+  for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) {
+    ball.Kind = kind;
+    _Collidable->FindContacts(ball, ball.GetRadius(), contacts);
+    for (const Obstacles::Contact& contact : contacts) {
+      const ZorMathVector away = (ball.GetCentre() - _Collidable->GetPoint(contact)) / ball.GetRadius();
+      const ZorMathVector along = away - (away * ball.Normal) * ball.Normal;
+      if (!way) way.emplace();
+      *way += (contact.Penetration + 2 * ball.Margin) / std::max(along.SquareNorm(), 0.01) * along;
     }
   }
-  return sorted;
+  return way;
+}
+
+// Where a ball just fits on a support, no vertex may have met the place. One is then pushed away from all that it touches.
+void Extractor::FreeAVertex(ZorAutoBasePolyhedron& ioPolyhedron) const {
+  int pushed = 0;
+  double shortest = ZorMathInfinite;
+  for (int vertex = 1; vertex <= ioPolyhedron.GetLastVertex(); vertex++) {
+    const VertexAttribute* const attribute =
+        ioPolyhedron.GetMesh()->IsVertex(vertex) ? ioPolyhedron.GetVertexAttribute(vertex) : nullptr;
+    if (!attribute) continue;
+    if (attribute->GetState() == VertexAttribute::Free) return;
+    double deepest = 0;
+    for (const ZorAutoBaseCollision* const one : attribute->GetCollisions())
+      deepest = std::max(deepest, static_cast<const Collision*>(one)->Penetration);
+    if (!attribute->GetUVWContexts() || !attribute->GetUVWContexts()->GetWContexts().empty() || deepest >= shortest) continue;
+    shortest = deepest;
+    pushed = vertex;
+  }
+  if (pushed == 0) return;
+  ZorAutoBaseUVContext place = ioPolyhedron.GetVertexAttribute(pushed)->GetUVWContexts()->GetUVContexts()[0];
+  constexpr int mostPushes = 20;
+  for (int push = 0; push < mostPushes; push++) {
+    const std::optional<ZorMathVector> way = FindWayOut(place);
+    if (!way) {
+      ZorMathPoint point;
+      place.EvalPoint(point);
+      ioPolyhedron.GetMesh()->SetPoint(pushed, point);
+      delete ioPolyhedron.GetVertexAttribute(pushed);
+      ioPolyhedron.SetVertexAttribute(
+          pushed, new ZorAutoFilletPolyhedronVertexAttribute(VertexAttribute::Free,
+                                                             ZorAutoBaseUVWContextSet::NewFromUVContexts({place}), false));
+      return;
+    }
+    ZorSurEvalLocal local;
+    place.GetGeometry()->Eval(place.GetParam(), ZorSurEvalCommand::First, local);
+    const double uu = local.U.SquareNorm(), uv = local.U * local.V, vv = local.V.SquareNorm(), determinant = uu * vv - uv * uv;
+    if (determinant <= 1e-12 * uu * vv) return;
+    const ZorSurParam moved{place.GetU() + (vv * (local.U * *way) - uv * (local.V * *way)) / determinant,
+                            place.GetV() + (uu * (local.V * *way) - uv * (local.U * *way)) / determinant};
+    if (ZorFindPosition(place.GetFace(), moved).Side >= 0) return;
+    place = ZorAutoBaseUVContext(moved.U, moved.V, place.GetFace(), place.GetOrientation());
+  }
 }
 
 HRESULT Extractor::CreateStructuringElements(int, VertexAttribute* ioAttribute,
@@ -244,22 +265,17 @@ bool Extractor::IsDeep(const Collision& iCollision) const {
 
 // The ball of that collision, laid on another place.
 Collision* Extractor::MeasureAgainst(const Collision& iCollision, const ZorAutoBaseUVContext& iPlace) const {
-  Support* const obstacle = iCollision.GetObstacle();
-  ZorAutoBaseCollidablePolyhedron* const image = obstacle->GetPolyhedronInGrid();
-  const Grid* const grid = image ? image->AsFilletPolyhedronInRegularGrid() : nullptr;
-  Support* const support = Support::GetFromFace(iPlace.GetFace());
-  Grid::Ball ball{{}, {}, iCollision.Radius, iCollision.Side, false, support == obstacle ? iPlace.GetFace() : nullptr};
-  if (!grid || !support || iPlace.EvalPoint(ball.Point) != S_OK || iPlace.GetNormal(ball.Normal) != S_OK) {
+  Obstacles::Ball ball{{}, {}, iPlace.GetFace(), {iCollision.Side, iCollision.Radius}};
+  if (iPlace.EvalPoint(ball.Point) != S_OK || iPlace.GetNormal(ball.Normal) != S_OK) {
     ZorQelnull();
     return nullptr;
   }
-  ball.ChecksSide = support != obstacle && _Connexion->GetFaceLinkKind(support, obstacle) == 0;
-  auto* const measured = new Collision(support, obstacle, iCollision.Side, iCollision.Radius);
-  Grid::ClosestPoint closest{};
-  if (grid->FindClosestPoint(ball, closest)) {
-    measured->SquareDistance = closest.SquareDistance;
-    measured->Vector = closest.Point - ball.GetCentre();
-    measured->IsInterior = closest.IsInterior;
+  auto* const measured =
+      new Collision(Support::GetFromFace(iPlace.GetFace()), iCollision.GetObstacle(), iCollision.Side, iCollision.Radius);
+  if (const auto contact = _Collidable->FindContactWith(iCollision.GetObstacle(), ball, 2 * iCollision.Radius)) {
+    measured->SquareDistance = contact->Foot.SquareDistance;
+    measured->Vector = _Collidable->GetPoint(*contact) - ball.GetCentre();
+    measured->IsInterior = contact->IsInterior;
   } else {
     measured->SquareDistance = ZorMathInfinite;
   }
@@ -405,41 +421,32 @@ std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(Support* 
   const Place place(*iMiddle);
   if (!place) return nullptr;
   auto node = std::make_unique<ZorAutoFilletFrontierNode>(place.Point, place.Normal);
-  ZorFace* const ownFace = place.Context->GetFace();
   const ZorTolerance& tolerance = ZorGetDefaultTolerance();
-  struct Contact {
-    double Penetration;
-    Support* Obstacle;
-    int Side;
-    bool IsInterior;
-    ZorFace* Face;
-  };
-  std::optional<Contact> best;
-  for (const Grid* const grid : _Collidable ? _Collidable->GetPolyhedra() : ZorListPtr<Grid>()) {
-    Support* const obstacle = grid->GetSupport();
-    const ZorAutoFilletFaceLink* const link = _Connexion->GetFaceLink(iSupport, obstacle);
-    if (!link) {
-      ZorQelnull();
-      return nullptr;
+  std::optional<Obstacles::Contact> best;
+  int side = 0;
+  std::vector<Obstacles::Contact> contacts;
+  for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) {
+    const Obstacles::Ball ball{place.Point, place.Normal, place.Context->GetFace(), kind};
+    // The frontier is where a ball begins to touch; only on a coarse image it lies farther off.
+    for (const double reach : {1.1 * kind.Radius, 2 * kind.Radius}) {
+      _Collidable->FindContacts(ball, reach, contacts);
+      if (!contacts.empty()) break;
     }
-    for (const int side : {-1, 1}) {
-      if (link->GetKind() != 0 && link->GetKind() != side) continue;
-      const double radius = side > 0 ? link->GetFirstRadius() : link->GetSecondRadius();
-      const Grid::Ball ball{place.Point, place.Normal,         radius,
-                            side,        link->GetKind() == 0, obstacle == iSupport ? ownFace : nullptr};
-      Grid::ClosestPoint closest{};
-      if (!grid->FindClosestPoint(ball, closest)) continue;
-      const double penetration = radius - std::sqrt(closest.SquareDistance);
+    std::ranges::sort(contacts, std::greater(), [](const Obstacles::Contact& contact) { return contact.Obstacle->GetNumber(); });
+    for (const Obstacles::Contact& contact : contacts) {
       if (best) {
         const double equal =
-            std::max(std::abs(best->Penetration), std::abs(penetration)) * tolerance.Relative() + tolerance.Length();
-        if (penetration < best->Penetration - equal || (penetration <= best->Penetration + equal && closest.IsInterior)) continue;
+            std::max(std::abs(best->Penetration), std::abs(contact.Penetration)) * tolerance.Relative() + tolerance.Length();
+        if (contact.Penetration < best->Penetration - equal ||
+            (contact.Penetration <= best->Penetration + equal && contact.IsInterior))
+          continue;
       }
-      best = {penetration, obstacle, side, closest.IsInterior, closest.Face};
+      best = contact;
+      side = kind.Side;
     }
   }
   if (best)
-    node->AddCollision(best->Obstacle, static_cast<short>(best->Side), !best->IsInterior, false, best->Face);
+    node->AddCollision(best->Obstacle, static_cast<short>(side), !best->IsInterior, false, best->Face);
   else
     ZorQelOutput::GetErr() << "ZorAutoFilletFrontiersExtractor::CreateFrontierNode(): warning: no colliding skin for frontier "
                               "node\n";

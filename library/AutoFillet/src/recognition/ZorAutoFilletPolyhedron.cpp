@@ -12,7 +12,7 @@ TriangleAttribute* TriangleAttribute::AsFilletPolyhedronTriangleAttribute() { re
 const char* Polyhedron::GetClassNameW() const { return "ZorAutoFilletPolyhedron"; }
 
 std::unique_ptr<Polyhedron> Polyhedron::New(ZorTopOracle* iOracle, ZorAutoBasePolyLineSupport* iSupport, double iSag,
-                                            double iStep, int iDomain) {
+                                            double iStep, int iDomain, std::function<double(const ZorMathPoint&)> iStepAt) {
   ZorBody* const body = iSupport->GetBody(iOracle->RetrieveThreadContext());
   if (!body) return nullptr;
   const bool maySeveral = iOracle->IsSwitchActive(ZorQelVersionLevel_AutoFillet_NonConnexPolyLineSupports);
@@ -26,7 +26,8 @@ std::unique_ptr<Polyhedron> Polyhedron::New(ZorTopOracle* iOracle, ZorAutoBasePo
   const ZorTemporary<ZorBody> alone(body->GetFactory()->CreateBody());
   alone->AddDomain(shell);
   const ZorTemporary<ZorCldPolygon> tessellation(body->GetFactory()->CreateCldPolygon(nullptr));
-  const ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(iStep), static_cast<float>(ZorPI / 4), 0, 2, 3);
+  ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(iStep), static_cast<float>(ZorPI / 4), 0, 2, 3);
+  settings.SetStepAt(std::move(iStepAt));
   if (TesselateInCl(alone.get(), settings, tessellation.get(), 0, 1, 0, iOracle->GetSoftwareConfiguration()) != 0) return nullptr;
   const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
   std::unique_ptr<Polyhedron> polyhedron(new Polyhedron(iOracle, true, mesh, iSag));

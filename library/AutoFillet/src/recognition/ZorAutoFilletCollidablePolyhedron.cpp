@@ -1,0 +1,250 @@
+#include "AutoFillet/ZorAutoFilletCollidablePolyhedron.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+
+#include "AutoFillet/ZorAutoFilletPolyLineSupport.h"
+#include "Registration/ZorBrindleLoad.h"
+#include "mesh/ZorTessPolyMeshTessellator.h"
+
+using All = ZorAutoFilletCollidablePolyhedron;
+using Collision = ZorAutoFilletCollision;
+using Obstacles = ZorAutoFilletObstacles;
+using Supports = ZorListPtrZorAutoBasePolyLineSupport;
+
+ZorAutoFilletStructuringElement* ZorAutoFilletStructuringElement::AsFilletStructuringElement() { return this; }
+Collision* Collision::AsFilletCollision() { return this; }
+const char* Obstacles::GetClassNameW() const { return "ZorAutoFilletObstacles"; }
+const char* All::GetClassNameW() const { return "ZorAutoFilletCollidablePolyhedron"; }
+
+// Puts meshes of bodies into one.
+struct Obstacles::Collector {
+  bool Add(const ZorBody* iBody, double iSag) {
+    if (!iBody) return false;
+    const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+    ZorTessPolyMeshVertexAttributeLayer layer;
+    const ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(ZorMathInfinite), static_cast<float>(ZorPI / 4));
+    if (ZorTessPolyMeshTessellator::Compute(iBody, settings, 1, mesh, &layer) != 0) return false;
+    const auto before = static_cast<int>(Points.size()) - 1;
+    Points.insert(Points.end(), mesh->GetPoints().begin() + 1, mesh->GetPoints().end());
+    for (int triangle = 1; triangle <= mesh->GetLargestTriangle(); triangle++) {
+      if (!mesh->IsTriangle(triangle)) continue;
+      ZorPolyTriangle moved = mesh->GetTriangle(triangle);
+      for (int& vertex : moved.Vertex) vertex += before;
+      Triangles.push_back(moved);
+      Faces.push_back(layer.GetFace(triangle));
+    }
+    return true;
+  }
+
+  std::vector<ZorMathPoint> Points = {{}};
+  std::vector<ZorPolyTriangle> Triangles = {{}};
+  std::vector<ZorFace*> Faces = {nullptr};
+};
+
+// The support of each triangle's face; null for faces that have none.
+static std::vector<ZorAutoBasePolyLineSupport*> FindSupports(const std::vector<ZorFace*>& iFaces) {
+  std::vector<ZorAutoBasePolyLineSupport*> supports(iFaces.size());
+  for (std::size_t i = 1; i < iFaces.size(); i++)
+    supports[i] = iFaces[i] == iFaces[i - 1] ? supports[i - 1]
+                  : iFaces[i]->GetAttribute(ZorAttributeId.ZorFaceAutoBaseAttr)
+                      ? ZorAutoBasePolyLineSupport::GetFromFace(iFaces[i])
+                      : nullptr;
+  return supports;
+}
+
+Obstacles::ZorAutoFilletObstacles(ZorTopOracle* iOracle, const Supports& iSupports, double iSag) : ZorOracleObject(iOracle) {
+  Collector all;
+  ZorAutoBaseThreadContext* const context = iOracle->RetrieveThreadContext();
+  ZorPersistentBody* const whole = iSupports.Size() > 0 ? iSupports[1]->GetPersistentBody() : nullptr;
+  if (!all.Add(whole ? whole->GetBody(context) : nullptr, iSag))
+    for (ZorAutoBasePolyLineSupport* const support : iSupports) all.Add(support->GetBody(context), iSag);
+
+  const std::vector<ZorAutoBasePolyLineSupport*> supports = FindSupports(all.Faces);
+  const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  mesh->Assign(std::move(all.Points), std::move(all.Triangles));
+  _Mesh = mesh;
+  std::vector<bool> isOnBorder(mesh->GetPoints().size());
+  _Triangles.resize(supports.size());
+  for (std::size_t i = 1; i < _Triangles.size(); i++) {
+    const ZorPolyTriangle& corners = mesh->GetTriangles()[i];
+    Triangle& triangle = _Triangles[i];
+    triangle.Support = supports[i];
+    triangle.Face = all.Faces[i];
+    triangle.Corner = mesh->GetPoint(corners.Vertex[0]);
+    triangle.Normal =
+        (triangle.Corner - mesh->GetPoint(corners.Vertex[1])) ^ (mesh->GetPoint(corners.Vertex[2]) - triangle.Corner);
+    triangle.Normal.Normalize();
+    for (int side = 0; side < 3; side++) {
+      triangle.IsBorderEdge[side] = supports[static_cast<std::size_t>(corners.Neighbour[side])] != supports[i];
+      if (!triangle.IsBorderEdge[side]) continue;
+      for (const int end : {side, (side + 1) % 3}) isOnBorder[static_cast<std::size_t>(corners.Vertex[end])] = true;
+    }
+  }
+  _SharpSides.resize(static_cast<std::size_t>(iSupports.Size()) + 1);
+  for (int number = 1; number <= mesh->GetLargestTriangle(); number++) {
+    const ZorPolyTriangle& corners = mesh->GetTriangle(number);
+    Triangle& triangle = _Triangles[static_cast<std::size_t>(number)];
+    for (int place = 0; place < 3; place++) {
+      triangle.IsBorderCorner[place] = isOnBorder[static_cast<std::size_t>(corners.Vertex[place])];
+      if (corners.Neighbour[place] && IsSharp(number, corners.Neighbour[place]))
+        _SharpSides[static_cast<std::size_t>(triangle.Support->GetNumber())].push_back({number, place});
+    }
+  }
+  _Tree = std::make_unique<ZorPolyMeshTree>(*mesh);
+}
+
+bool Obstacles::IsSharp(int iTriangle, int iNeighbour) const {
+  const Triangle &triangle = GetTriangle(iTriangle), &neighbour = GetTriangle(iNeighbour);
+  if (!triangle.Support || !neighbour.Support) return false;
+  if (triangle.Support != neighbour.Support) return true;
+  int convexity = 0;
+  bool hasFilletAtEnd = false;
+  return triangle.Face != neighbour.Face && triangle.Support->GetNbConfrontationSides() > 0 &&
+         triangle.Support->AsFilletSupport()->FindConfrontableFaces(triangle.Face, neighbour.Face, convexity, nullptr,
+                                                                    hasFilletAtEnd, 0);
+}
+
+std::unique_ptr<ZorPolyMeshTree> Obstacles::MakeTreeOfEdges(const ZorAutoBasePolyLineSupport* iSupport) const {
+  constexpr double thickness = 1e-3;  // of a needle's length
+  std::vector<ZorMathPoint> points(1);
+  std::vector<ZorPolyTriangle> needles(1);
+  for (const auto& [triangle, place] : _SharpSides[static_cast<std::size_t>(iSupport->GetNumber())]) {
+    const int(&corners)[3] = _Mesh->GetTriangle(triangle).Vertex;
+    const ZorMathPoint &from = _Mesh->GetPoint(corners[place]), &to = _Mesh->GetPoint(corners[(place + 1) % 3]);
+    const auto first = static_cast<int>(points.size());
+    points.insert(points.end(), {from, to, from + thickness * from.DistanceTo(to) * GetTriangle(triangle).Normal});
+    needles.push_back({{first, first + 1, first + 2}, {}});
+  }
+  const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  mesh->Assign(std::move(points), std::move(needles));
+  return std::make_unique<ZorPolyMeshTree>(*mesh);
+}
+
+ZorMathPoint Obstacles::GetPoint(const ZorPolyFoot& iFoot) const {
+  const int(&corners)[3] = _Mesh->GetTriangle(iFoot.Triangle).Vertex;
+  const ZorMathPoint& first = _Mesh->GetPoint(corners[0]);
+  return first + iFoot.Weight[1] * (_Mesh->GetPoint(corners[1]) - first) +
+         iFoot.Weight[2] * (_Mesh->GetPoint(corners[2]) - first);
+}
+
+static double RadiusOf(const ZorAutoFilletFaceLink& iLink, int iSide) {
+  return iSide > 0 ? iLink.GetFirstRadius() : iLink.GetSecondRadius();
+}
+
+All::ZorAutoFilletCollidablePolyhedron(ZorTopOracle* iOracle, const Obstacles& iObstacles,
+                                       ZorAutoBasePolyLineSupportConnexion* iConnexion, ZorAutoBasePolyLineSupport* iSupport)
+    : ZorAutoBaseCollidablePolyhedron(iOracle),
+      _Obstacles(iObstacles),
+      _Support(iSupport),
+      _Edges(iObstacles.MakeTreeOfEdges(iSupport)) {
+  Supports neighbours;
+  iConnexion->GetNeighbourSupports(iSupport, neighbours, 0);
+  for (const ZorAutoBasePolyLineSupport* const neighbour : neighbours) {
+    const ZorAutoFilletFaceLink* const link = iConnexion->GetFaceLink(iSupport, neighbour);
+    const auto number = static_cast<std::size_t>(neighbour->GetNumber());
+    if (number >= _Links.size()) _Links.resize(number + 1);
+    _Links[number] = link;
+    for (const int side : {-1, 1}) {
+      if (link->GetKind() != 0 && link->GetKind() != side) continue;
+      const BallKind kind{side, RadiusOf(*link, side)};
+      if (std::ranges::find(_BallKinds, kind) == _BallKinds.end()) _BallKinds.push_back(kind);
+    }
+  }
+}
+
+const ZorAutoFilletFaceLink* All::LinkTo(const ZorAutoBasePolyLineSupport* iObstacle) const {
+  const auto number = iObstacle ? static_cast<std::size_t>(iObstacle->GetNumber()) : _Links.size();
+  return number < _Links.size() ? _Links[number] : nullptr;
+}
+
+double All::GetDistanceToEdge(const ZorMathPoint& iPlace) const {
+  ZorPolyFoot foot;
+  return _Edges->FindClosest(iPlace, ZorMathInfinite, foot) ? std::sqrt(foot.SquareDistance) : ZorMathInfinite;
+}
+
+bool All::IsLinked(const Obstacles::Triangle& iTriangle, const BallKind& iKind) const {
+  const ZorAutoFilletFaceLink* const link = LinkTo(iTriangle.Support);
+  return link && (iKind.Side == 0 ||
+                  ((link->GetKind() == 0 || link->GetKind() == iKind.Side) && RadiusOf(*link, iKind.Side) == iKind.Radius));
+}
+
+// Inside of a support only faces that confront each other count; where edges of both kinds lead to an obstacle, only what lies on
+// the ball's side of it.
+bool All::IsFaced(const Obstacles::Triangle& iTriangle, const Ball& iBall) const {
+  if (iTriangle.Support == _Support) {
+    int convexity = 0;
+    bool hasFilletAtEnd = false;
+    return iTriangle.Face != iBall.Face &&
+           _Support->AsFilletSupport()->FindConfrontableFaces(iTriangle.Face, iBall.Face, convexity, nullptr, hasFilletAtEnd,
+                                                              iBall.Kind.Side) &&
+           (convexity == 0 || convexity == iBall.Kind.Side);
+  }
+  return iBall.SeesAll || iBall.Kind.Side == 0 || LinkTo(iTriangle.Support)->GetKind() != 0 ||
+         iBall.Kind.Side * ((iBall.Point - iTriangle.Corner) * iTriangle.Normal) >= -Oracle()->Tolerance().Length();
+}
+
+All::Contact All::MakeContact(const Ball& iBall, const ZorPolyFoot& iFoot) const {
+  const Obstacles::Triangle& triangle = _Obstacles.GetTriangle(iFoot.Triangle);
+  const int feature = iFoot.Feature;
+  const bool isOnBorder =
+      feature > 0 && (feature <= 3 ? triangle.IsBorderEdge[feature - 1] : triangle.IsBorderCorner[feature - 4]);
+  return {triangle.Support, triangle.Face, iBall.GetRadius() - std::sqrt(iFoot.SquareDistance), iFoot, !isOnBorder};
+}
+
+void All::FindContacts(const Ball& iBall, double iReach, std::vector<Contact>& oContacts) const {
+  oContacts.clear();
+  _Obstacles.GetTree().VisitNear(iBall.GetCentre(), iReach * iReach, [&](const ZorPolyFoot& foot) {
+    const Obstacles::Triangle& triangle = _Obstacles.GetTriangle(foot.Triangle);
+    const auto known = std::ranges::find(oContacts, triangle.Support, &Contact::Obstacle);
+    if (known != oContacts.end() && known->Foot.SquareDistance <= foot.SquareDistance) return;
+    if (!IsLinked(triangle, iBall.Kind) || !IsFaced(triangle, iBall)) return;
+    if (known == oContacts.end())
+      oContacts.push_back(MakeContact(iBall, foot));
+    else
+      *known = MakeContact(iBall, foot);
+  });
+}
+
+std::optional<All::Contact> All::FindContactWith(const ZorAutoBasePolyLineSupport* iObstacle, const Ball& iBall,
+                                                 double iReach) const {
+  const auto isOfObstacle = [&](int number) {
+    const Obstacles::Triangle& triangle = _Obstacles.GetTriangle(number);
+    return triangle.Support == iObstacle && IsFaced(triangle, iBall);
+  };
+  ZorPolyFoot foot;
+  if (!_Obstacles.GetTree().FindClosest(iBall.GetCentre(), iReach * iReach, isOfObstacle, foot)) return std::nullopt;
+  return MakeContact(iBall, foot);
+}
+
+bool All::Collide(ZorAutoBaseStructuringElement* iElement, ZorListPtrZorAutoBaseCollision& ioCollisions, short iAll) {
+  const ZorAutoFilletStructuringElement* const element = iElement ? iElement->AsFilletStructuringElement() : nullptr;
+  if (!element || element->Support != _Support) {
+    ZorQelnull();
+    return false;
+  }
+  const double margin = Oracle()->Tolerance().Length(), slack = Oracle()->IsOracleSwitchActive(1) ? margin : 0;
+  std::vector<Contact> contacts;
+  bool isHit = false;
+  const auto collide = [&](const BallKind& kind) {
+    if (isHit && !iAll) return;
+    const Ball ball{element->Point, element->Normal, element->Face, kind, margin, element->IsKnownColliding};
+    const double radius = ball.GetRadius();
+    FindContacts(ball, radius + slack, contacts);
+    if (contacts.empty()) return;
+    isHit = true;
+    if (!iAll) return;
+    for (const Contact& contact : contacts) {
+      auto collision = std::make_unique<Collision>(_Support, contact.Obstacle, kind.Side, radius);
+      collision->Penetration = std::max(contact.Penetration, 0.);
+      collision->SquareDistance = std::min(contact.Foot.SquareDistance, radius * radius);
+      collision->Vector = GetPoint(contact) - ball.GetCentre();
+      collision->IsInterior = contact.IsInterior;
+      ioCollisions.Append(collision.release());
+    }
+  };
+  for (const BallKind& kind : _BallKinds) collide(kind);
+  if (element->SquareCentredRadius > 0) collide({0, std::sqrt(element->SquareCentredRadius)});
+  return isHit;
+}
