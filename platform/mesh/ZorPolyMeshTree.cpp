@@ -194,8 +194,8 @@ int ZorPolyMeshTree::Build(Item* iFirst, Item* iLast, int iDepth) {
   return static_cast<int>(place);
 }
 
-template <class Test>
-void ZorPolyMeshTree::Approach(const ZorMathPoint& iPoint, double iSquareBound, const Test& iTest) const {
+template <class Accept, class Test>
+void ZorPolyMeshTree::Approach(const ZorMathPoint& iPoint, double iSquareBound, const Accept& iAccept, const Test& iTest) const {
   if (_Nodes.empty() || !(iSquareBound >= 0)) return;
   const ZorMathVector point = iPoint - _Centre;
   const Float4 place[3] = {Spread(static_cast<float>(point.X)), Spread(static_cast<float>(point.Y)),
@@ -218,7 +218,7 @@ void ZorPolyMeshTree::Approach(const ZorMathPoint& iPoint, double iSquareBound, 
     for (int triangle = next.Child; triangle < next.Child + next.Count; triangle++) {
       const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
       ZorPolyFoot foot;
-      if (!FootOnTriangle(iPoint, tested.Corner, 0, foot) || foot.SquareDistance > bound) continue;
+      if (!iAccept(tested.Number) || !FootOnTriangle(iPoint, tested.Corner, 0, foot) || foot.SquareDistance > bound) continue;
       foot.Triangle = tested.Number;
       bound = iTest(foot);
       limit = limitOf(bound);
@@ -249,8 +249,8 @@ int ZorPolyMeshTree::FindClosestOf(const ZorMathPoint& iPoint, double iSquareBou
   ZorPolyFoot best;
   best.SquareDistance = iSquareBound;
   best.Triangle = std::numeric_limits<int>::max();
-  Approach(iPoint, iSquareBound, [&](const ZorPolyFoot& foot) {
-    if ((foot.SquareDistance < best.SquareDistance || foot.Triangle < best.Triangle) && iAccept(foot.Triangle)) best = foot;
+  Approach(iPoint, iSquareBound, iAccept, [&](const ZorPolyFoot& foot) {
+    if (foot.SquareDistance < best.SquareDistance || foot.Triangle < best.Triangle) best = foot;
     return best.SquareDistance;
   });
   if (best.Triangle == std::numeric_limits<int>::max()) return 0;
@@ -268,9 +268,9 @@ int ZorPolyMeshTree::FindClosest(const ZorMathPoint& iPoint, double iSquareBound
   return FindClosestOf(iPoint, iSquareBound, iAccept, oFoot);
 }
 
-void ZorPolyMeshTree::VisitNear(const ZorMathPoint& iPoint, double iSquareBound,
+void ZorPolyMeshTree::VisitNear(const ZorMathPoint& iPoint, double iSquareBound, const std::function<bool(int)>& iAccept,
                                 const std::function<void(const ZorPolyFoot&)>& iVisit) const {
-  Approach(iPoint, iSquareBound, [&](const ZorPolyFoot& foot) {
+  Approach(iPoint, iSquareBound, iAccept, [&](const ZorPolyFoot& foot) {
     iVisit(foot);
     return iSquareBound;
   });

@@ -37,8 +37,9 @@ class ZorPlatformAPI ZorPolyMeshTree {
   // Of those triangles alone whose numbers are accepted.
   int FindClosest(const ZorMathPoint& iPoint, double iSquareBound, const std::function<bool(int)>& iAccept,
                   ZorPolyFoot& oFoot) const;
-  // Calls the visitor for every triangle whose squared distance is not above the bound, in no particular order.
-  void VisitNear(const ZorMathPoint& iPoint, double iSquareBound, const std::function<void(const ZorPolyFoot&)>& iVisit) const;
+  // Calls the visitor for every accepted triangle whose squared distance is not above the bound, in no particular order.
+  void VisitNear(const ZorMathPoint& iPoint, double iSquareBound, const std::function<bool(int)>& iAccept,
+                 const std::function<void(const ZorPolyFoot&)>& iVisit) const;
   // Appends every crossing with a parameter from iFrom to iTo, in no particular order. No ray slips through a common edge; one
   // that runs exactly through it may hit both triangles. The direction need not be unit. When only the nearest counts, those
   // farther than the nearest one may be missing.
@@ -70,9 +71,10 @@ class ZorPlatformAPI ZorPolyMeshTree {
   };
   struct Item;
   int Build(Item* iFirst, Item* iLast, int iDepth);
-  // Calls iTest(foot) for triangles within the bound, near ones first; it answers the bound from then on.
-  template <class Test>
-  void Approach(const ZorMathPoint& iPoint, double iSquareBound, const Test& iTest) const;
+  // Calls iTest(foot) for triangles within the bound that iAccept(number) takes, near ones first; it answers the bound from then
+  // on.
+  template <class Accept, class Test>
+  void Approach(const ZorMathPoint& iPoint, double iSquareBound, const Accept& iAccept, const Test& iTest) const;
   template <class Accept>
   int FindClosestOf(const ZorMathPoint& iPoint, double iSquareBound, const Accept& iAccept, ZorPolyFoot& oFoot) const;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <unordered_map>
 #include <vector>
 
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
@@ -36,6 +37,7 @@ class ZorBrindleTested ZorAutoBaseSupportGraph {
 
   ZorListPtrZorAutoBasePolyLineSupport _Supports;
   std::vector<Neighbours> _Neighbours;
+  std::vector<std::unordered_map<int, int>> _Positions;  // of each support's neighbours by their numbers
 };
 
 // Which supports of a shell are neighbours, across what kind of edges, and with which fillet radii between them.

@@ -9,8 +9,8 @@
 // The supports of a shell as obstacles for the balls that are laid on them: one mesh, made once.
 class ZorBrindleTested ZorAutoFilletObstacles : public ZorOracleObject {
  public:
-  // Those that can't be meshed are no obstacles.
-  ZorAutoFilletObstacles(ZorTopOracle* iOracle, const ZorListPtrZorAutoBasePolyLineSupport& iSupports, double iSag);
+  // Those that can't be meshed are no obstacles. Sag and step are those of the mesh.
+  ZorAutoFilletObstacles(ZorTopOracle* iOracle, const ZorListPtrZorAutoBasePolyLineSupport& iSupports, double iSag, double iStep);
   const char* GetClassNameW() const override;
 
   struct Triangle {

@@ -48,3 +48,20 @@ TEST(FilletCoupleTests, PointsFaceEachOtherAcrossEdgesStepsAndWalls) {
       EXPECT_DOUBLE_EQ(verdict.Grade, one.GradeOfShift * shift);
     }
 }
+
+TEST(FilletCoupleTests, AThinBallLiesOnBothPointsToo) {
+  const ZorMathVector x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
+  constexpr double radius = 0.01;
+  for (const int side : {1, -1}) {
+    const Tests::Pair pair{{{-radius, 0, 0}, {0, 0, -radius}},
+                           {-side * z, -side * x},
+                           {-y, y},
+                           {side, side},
+                           {side * radius, side * radius},
+                           radius,
+                           &ZorGetDefaultTolerance(),
+                           nullptr};
+    Tests::Verdict verdict;
+    EXPECT_TRUE(Tests::BitangentTest(pair, verdict)) << side;
+  }
+}

@@ -129,12 +129,13 @@ TEST(MeshTree, FindsThoseNearAPoint) {
       const auto [a, b, c] = CornersOf(*mesh, number).Corner;
       ZorPolyTriangleFoot foot;
       if (ZorPolyPointTriangleDistance().Run(point, a, b, c, foot) != S_OK) continue;
+      if (!isOdd(number)) continue;
       if (foot.SquareDistance <= bound) near.insert(number);
-      if (!isOdd(number) || (best.Triangle && foot.SquareDistance >= best.SquareDistance)) continue;
+      if (best.Triangle && foot.SquareDistance >= best.SquareDistance) continue;
       static_cast<ZorPolyTriangleFoot&>(best) = foot;
       best.Triangle = number;
     }
-    tree.VisitNear(point, bound, [&](const ZorPolyFoot& foot) { EXPECT_TRUE(found.insert(foot.Triangle).second); });
+    tree.VisitNear(point, bound, isOdd, [&](const ZorPolyFoot& foot) { EXPECT_TRUE(found.insert(foot.Triangle).second); });
     EXPECT_EQ(found, near);
     ASSERT_TRUE(tree.FindClosest(point, ZordoubleMax, isOdd, odd));
     EXPECT_EQ(odd.Triangle, best.Triangle);

@@ -20,6 +20,7 @@ using Link = ZorAutoFilletFaceLink;
 void Graph::AddSupport(ZorAutoBasePolyLineSupport* iSupport) {
   _Supports.Append(iSupport);
   _Neighbours.emplace_back();
+  _Positions.emplace_back();
 }
 
 const Graph::Neighbours* Graph::FindNeighbours(int iSupport) const {
@@ -31,7 +32,9 @@ HRESULT Graph::AddLink(int iSupport, int iNeighbour, const Link& iLink) {
     ZorQelnull();
     return E_FAIL;
   }
-  _Neighbours[static_cast<std::size_t>(iSupport) - 1].push_back({iNeighbour, iLink});
+  const std::size_t place = static_cast<std::size_t>(iSupport) - 1;
+  _Neighbours[place].push_back({iNeighbour, iLink});
+  _Positions[place].emplace(iNeighbour, static_cast<int>(_Neighbours[place].size()));
   return S_OK;
 }
 
@@ -51,9 +54,10 @@ Link* Graph::GetLink(int iSupport, int iPosition) {
 }
 
 int Graph::FindNeighbour(int iSupport, int iNeighbour) const {
-  for (int position = 1; position <= GetNbNeighbours(iSupport); position++)
-    if (GetNeighbour(iSupport, position) == iNeighbour) return position;
-  return 0;
+  if (!FindNeighbours(iSupport)) return 0;
+  const std::unordered_map<int, int>& positions = _Positions[static_cast<std::size_t>(iSupport) - 1];
+  const auto found = positions.find(iNeighbour);
+  return found == positions.end() ? 0 : found->second;
 }
 
 // The shell under treatment, as the run's thread sees it.

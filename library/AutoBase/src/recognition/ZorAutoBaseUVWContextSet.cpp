@@ -258,7 +258,8 @@ std::unique_ptr<Set> ZorAutoBaseUVWContextSet::NewEdgeBarycenter(const Set& iFir
   mean.ForEachFacePair([&](const ZorAutoBaseUVContext& first, const ZorAutoBaseUVContext& second) {
     if ((iFace && first.GetFace() != iFace) || !first.GetGeometry()) return;
     std::optional<ZorSurParam> param;
-    if (isByPoint) param = FindMeanOnSurface(mean, first, second, *iTolerance);
+    // On a plane the mean of the parameters is the place itself.
+    if (isByPoint && !first.GetGeometry()->IsATypeOf(ZorType::Plane)) param = FindMeanOnSurface(mean, first, second, *iTolerance);
     if (!param) param = FindMeanParam(mean, first, second);
     places.emplace_back(param->U, param->V, first.GetFace(), first.GetOrientation());
   });

@@ -48,7 +48,8 @@ double Tool::GetHalfLargestRadius() const { return 0.5 * (HasManyRadii() ? _MaxR
 
 double Tool::GetRadiusOrBodyLength(const ZorBody* iBody) const {
   const double radius = HasManyRadii() ? _MinRadius : std::min(_ConvexRadius, _ConcaveRadius);
-  return std::max(ZorAutoFilletRadiusBounds(Oracle()).GetBodyLength(iBody), radius);
+  constexpr double parts = 10;  // images are fine near the edges alone: that much finer than a whole body could be
+  return std::max(ZorAutoFilletRadiusBounds(Oracle()).GetBodyLength(iBody) / parts, radius);
 }
 double Tool::GetRadiusOrBodyLengthThreeQuarters(const ZorBody* iBody) const { return 0.75 * GetRadiusOrBodyLength(iBody); }
 double Tool::GetRadiusOrBodyLengthTwoThirds(const ZorBody* iBody) const { return GetRadiusOrBodyLength(iBody) * 2 / 3; }
@@ -77,9 +78,10 @@ std::unique_ptr<ZorAutoBaseFrontiersExtractor> Tool::CreateFrontiersExtractor(Zo
     return nullptr;
   }
   const ZorBody* const body = skin->GetBody(Oracle()->RetrieveThreadContext());
-  auto extractor = std::make_unique<ZorAutoFilletFrontiersExtractor>(
-      Oracle(), iShell->GetPolyLineSupportSet(), connexion, GetRadiusOrBodyLengthTwentieth(body),
-      GetRadiusOrBodyLengthThreeQuarters(body), _RecognitionTolerance, GetRadiusOrBodyLengthTwoThirds(body));
+  const double step = GetRadiusOrBodyLength(body);  // much longer ones lose edges and tear loops
+  auto extractor =
+      std::make_unique<ZorAutoFilletFrontiersExtractor>(Oracle(), iShell->GetPolyLineSupportSet(), connexion,
+                                                        GetRadiusOrBodyLengthTwentieth(body), step, _RecognitionTolerance, step);
   if (_AssistantMode) extractor->SetRecordSupportGroups(true);
   return extractor;
 }

@@ -20,11 +20,11 @@ const char* All::GetClassNameW() const { return "ZorAutoFilletCollidablePolyhedr
 
 // Puts meshes of bodies into one.
 struct Obstacles::Collector {
-  bool Add(const ZorBody* iBody, double iSag) {
+  bool Add(const ZorBody* iBody, double iSag, double iStep) {
     if (!iBody) return false;
     const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
     ZorTessPolyMeshVertexAttributeLayer layer;
-    const ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(ZorMathInfinite), static_cast<float>(ZorPI / 4));
+    const ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(iStep), static_cast<float>(ZorPI / 4));
     if (ZorTessPolyMeshTessellator::Compute(iBody, settings, 1, mesh, &layer) != 0) return false;
     const auto before = static_cast<int>(Points.size()) - 1;
     Points.insert(Points.end(), mesh->GetPoints().begin() + 1, mesh->GetPoints().end());
@@ -54,12 +54,13 @@ static std::vector<ZorAutoBasePolyLineSupport*> FindSupports(const std::vector<Z
   return supports;
 }
 
-Obstacles::ZorAutoFilletObstacles(ZorTopOracle* iOracle, const Supports& iSupports, double iSag) : ZorOracleObject(iOracle) {
+Obstacles::ZorAutoFilletObstacles(ZorTopOracle* iOracle, const Supports& iSupports, double iSag, double iStep)
+    : ZorOracleObject(iOracle) {
   Collector all;
   ZorAutoBaseThreadContext* const context = iOracle->RetrieveThreadContext();
   ZorPersistentBody* const whole = iSupports.Size() > 0 ? iSupports[1]->GetPersistentBody() : nullptr;
-  if (!all.Add(whole ? whole->GetBody(context) : nullptr, iSag))
-    for (ZorAutoBasePolyLineSupport* const support : iSupports) all.Add(support->GetBody(context), iSag);
+  if (!all.Add(whole ? whole->GetBody(context) : nullptr, iSag, iStep))
+    for (ZorAutoBasePolyLineSupport* const support : iSupports) all.Add(support->GetBody(context), iSag, iStep);
 
   const std::vector<ZorAutoBasePolyLineSupport*> supports = FindSupports(all.Faces);
   const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
@@ -195,11 +196,12 @@ All::Contact All::MakeContact(const Ball& iBall, const ZorPolyFoot& iFoot) const
 
 void All::FindContacts(const Ball& iBall, double iReach, std::vector<Contact>& oContacts) const {
   oContacts.clear();
-  _Obstacles.GetTree().VisitNear(iBall.GetCentre(), iReach * iReach, [&](const ZorPolyFoot& foot) {
+  const auto isLinked = [&](int triangle) { return IsLinked(_Obstacles.GetTriangle(triangle), iBall.Kind); };
+  _Obstacles.GetTree().VisitNear(iBall.GetCentre(), iReach * iReach, isLinked, [&](const ZorPolyFoot& foot) {
     const Obstacles::Triangle& triangle = _Obstacles.GetTriangle(foot.Triangle);
     const auto known = std::ranges::find(oContacts, triangle.Support, &Contact::Obstacle);
     if (known != oContacts.end() && known->Foot.SquareDistance <= foot.SquareDistance) return;
-    if (!IsLinked(triangle, iBall.Kind) || !IsFaced(triangle, iBall)) return;
+    if (!IsFaced(triangle, iBall)) return;
     if (known == oContacts.end())
       oContacts.push_back(MakeContact(iBall, foot));
     else

@@ -26,9 +26,8 @@ bool Tests::BitangentTest(const Pair& iPair, Verdict& oVerdict) {
   oVerdict.ChecksSides = true;
   const double radius = iPair.Radii[0], tolerance = iPair.Tolerance->Length();
   const ZorMathPoint centres[2] = {iPair.Points[0] + radius * iPair.Normals[0], iPair.Points[1] + radius * iPair.Normals[1]};
-  if (radius * ((centres[1] - iPair.Points[0]) * iPair.Normals[0]) < tolerance ||
-      radius * ((centres[0] - iPair.Points[1]) * iPair.Normals[1]) < tolerance)
-    return false;
+  for (int point = 0; point < 2; point++)
+    if (std::copysign(1, radius) * ((centres[1 - point] - iPair.Points[point]) * iPair.Normals[point]) < tolerance) return false;
   const ZorMathVector between = centres[0] - centres[1], along = iPair.Normals[0] ^ iPair.Normals[1];
   if (between.Norm() >= std::abs(iPair.CellSize) || std::abs(ZorMathDirection(along) * iPair.Directions[0]) <= 0.5) return false;
   oVerdict.Grade = along * between;

@@ -37,7 +37,7 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
   const auto start = std::chrono::steady_clock::now();
   const Supports& supports = _Supports->GetSupports();
   ZorQelOutput::GetOut() << "> Frontiers extractor: " << supports.Size() << " skins to consider\n";
-  _Obstacles = std::make_unique<ZorAutoFilletObstacles>(Oracle(), supports, 0.1 * GetSag());
+  _Obstacles = std::make_unique<ZorAutoFilletObstacles>(Oracle(), supports, 0.2 * GetSag(), 16 * GetStep());
   ZorListPtrZorCell failedFaces;
   int treated = 0, failures = 0;
   ZorHandle<ZorError> firstError;

@@ -38,26 +38,17 @@ std::unique_ptr<Polyhedron> Polyhedron::New(ZorTopOracle* iOracle, ZorAutoBasePo
 
 bool Polyhedron::Fill(const ZorCldPolygon& iTessellation, const ZorDomain* iShell) {
   const ZorIPolyMesh& from = *iTessellation.GetMesh();
-  ZorIPolyMesh& to = *GetMesh();
-  std::vector<int> numbers(static_cast<std::size_t>(from.GetLargestVertex()) + 1);
-  for (int triangle = 1; triangle <= from.GetLargestTriangle(); triangle++) {
-    if (!from.IsTriangle(triangle)) continue;
-    int corners[3];
-    for (int i = 0; i < 3; i++) {
-      // The tessellation runs against the shell's normals.
-      const int vertex = from.GetTriangle(triangle).Vertex[(3 - i) % 3];
-      int& number = numbers[static_cast<std::size_t>(vertex)];
-      if (number == 0) {
-        auto contexts = ZorAutoBaseUVWContextSet::NewFromTessVertex(Oracle(), iTessellation.GetVertexInfo(vertex), iShell);
-        if (!contexts) return false;
-        number = to.AddVertex(from.GetPoint(vertex));
-        SetVertexAttribute(number, new VertexAttribute(VertexAttribute::NotVisited, std::move(contexts), false));
-      }
-      corners[i] = number;
-    }
-    if (const int made = to.AddTriangle(corners[0], corners[1], corners[2]))
-      SetTriangleAttribute(made, new TriangleAttribute(TriangleAttribute::Mixed));
+  std::vector<ZorPolyTriangle> triangles(from.GetTriangles().begin(), from.GetTriangles().end());
+  for (ZorPolyTriangle& triangle : triangles) std::swap(triangle.Vertex[1], triangle.Vertex[2]);  // it runs against the normals
+  GetMesh()->Assign({from.GetPoints().begin(), from.GetPoints().end()}, std::move(triangles));
+  for (int vertex = 1; vertex <= from.GetLargestVertex(); vertex++) {
+    if (!from.IsVertex(vertex)) continue;
+    auto contexts = ZorAutoBaseUVWContextSet::NewFromTessVertex(Oracle(), iTessellation.GetVertexInfo(vertex), iShell);
+    if (!contexts) return false;
+    SetVertexAttribute(vertex, new VertexAttribute(VertexAttribute::NotVisited, std::move(contexts), false));
   }
+  for (int triangle = 1; triangle <= from.GetLargestTriangle(); triangle++)
+    if (from.IsTriangle(triangle)) SetTriangleAttribute(triangle, new TriangleAttribute(TriangleAttribute::Mixed));
   return true;
 }
 
