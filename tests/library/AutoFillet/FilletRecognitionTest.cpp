@@ -1,11 +1,16 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <GC_MakeArcOfCircle.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <algorithm>
 #include <cmath>
+#include <gp_Pln.hxx>
+#include <random>
 
 #include "../AutoBase/RecognitionFixture.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
@@ -103,24 +108,51 @@ TEST_F(FilletRecognition, SharpEdgesInsideOfASmoothSupportAreFound) {
   for (const ZorAutoBasePolyPointCouple* const couple : couples) delete couple;
 }
 
+// The solid between planes that touch a sphere of radius 50 in these directions.
+static TopoDS_Shape MakePolyhedron(const std::vector<gp_Dir>& iDirections) {
+  TopoDS_Shape solid = MakeBox({-200, -200, -200}, {200, 200, 200});
+  for (const gp_Dir& direction : iDirections) {
+    const gp_Pnt touched(50 * gp_Vec(direction).XYZ());
+    const TopoDS_Face plane = BRepBuilderAPI_MakeFace(gp_Pln(touched, direction)).Face();
+    solid = Cut(solid, BRepPrimAPI_MakeHalfSpace(plane, touched.Translated(direction)).Solid());
+  }
+  return solid;
+}
+
 // Poly-lines = faces, bones = edges, joints = vertices.
 TEST_F(FilletRecognition, SkeletonOfAPolyhedronHasItsEdgesAndVertices) {
-  const struct {
-    const char* Name;
-    TopoDS_Shape Shape;
-    int Faces;
-    std::size_t Edges, Vertices;
-  } cases[] = {
-      {"box", MakeBox({0, 0, 0}, {100, 60, 40}), 6, 12, 8},
-      {"triangular prism", BRepPrimAPI_MakeWedge(100, 60, 80, 0).Shape(), 5, 9, 6},
-      {"frustum", BRepPrimAPI_MakeWedge(100, 60, 80, 20, 10, 70, 60).Shape(), 6, 12, 8},
-      {"L", Cut(MakeBox({0, 0, 0}, {100, 100, 100}), MakeBox({40, 40, -1}, {101, 101, 101})), 8, 18, 12},
+  std::vector<std::pair<std::string, TopoDS_Shape>> cases = {
+      {"box", MakeBox({0, 0, 0}, {100, 60, 40})},
+      {"triangular prism", BRepPrimAPI_MakeWedge(100, 60, 80, 0).Shape()},
+      {"frustum", BRepPrimAPI_MakeWedge(100, 60, 80, 20, 10, 70, 60).Shape()},
+      {"L", Cut(MakeBox({0, 0, 0}, {100, 100, 100}), MakeBox({40, 40, -1}, {101, 101, 101}))},
+      {"tetrahedron", MakePolyhedron({{1, 1, 1}, {1, -1, -1}, {-1, 1, -1}, {-1, -1, 1}})},
   };
-  for (const auto& [name, shape, faces, edges, vertices] : cases) {
+  std::vector<gp_Dir> octahedron, dodecahedron;
+  for (const double x : {-1, 1})
+    for (const double y : {-1, 1}) {
+      for (const double z : {-1, 1}) octahedron.emplace_back(x, y, z);
+      const double golden = (1 + std::sqrt(5.)) / 2;
+      dodecahedron.insert(dodecahedron.end(), {{0, x, y * golden}, {x, y * golden, 0}, {y * golden, 0, x}});
+    }
+  cases.emplace_back("octahedron", MakePolyhedron(octahedron));
+  cases.emplace_back("dodecahedron", MakePolyhedron(dodecahedron));
+  std::mt19937 random(1);
+  std::normal_distribution<double> coordinate;
+  for (int i = 0; i < 6; i++) {  // closed by a tetrahedron, so that none is endless
+    std::vector<gp_Dir> directions = {{1, 1, 1}, {1, -1, -1}, {-1, 1, -1}, {-1, -1, 1}};
+    for (int k = 0; k < 3 + i; k++) directions.emplace_back(coordinate(random), coordinate(random), coordinate(random));
+    cases.emplace_back("random " + std::to_string(i), MakePolyhedron(directions));
+  }
+  for (const auto& [name, shape] : cases) {
     SCOPED_TRACE(name);
-    const auto shell = Recognise(shape, 5);
+    TopTools_IndexedMapOfShape faces, edges, vertices;
+    TopExp::MapShapes(shape, TopAbs_FACE, faces);
+    TopExp::MapShapes(shape, TopAbs_EDGE, edges);
+    TopExp::MapShapes(shape, TopAbs_VERTEX, vertices);
+    const auto shell = Recognise(shape, 1);
     ASSERT_TRUE(shell);
-    EXPECT_EQ(shell->GetNumberOfPolyLines(), faces);
+    EXPECT_EQ(shell->GetNumberOfPolyLines(), faces.Extent());
     const ZorListPtrZorAutoBasePolyLineSegmentation all = GetSegmentations(*shell);
     ZorListPtrZorAutoBasePolyPointCouple couples;
     Generator.FindCouples(shell.get(), all, couples, ZorAutoFilletBuildableObjectsGenerator::Bitangent, nullptr);
@@ -135,8 +167,8 @@ TEST_F(FilletRecognition, SkeletonOfAPolyhedronHasItsEdgesAndVertices) {
     for (int i = 1; i <= shell->GetNumberOfPolyLines(); i++) containers.Append(shell->GetPolyLine(i)->GetExtractContainer());
     ZorAutoBaseSkeleton skeleton(&Oracle);
     skeleton.Create(containers, extractCouples);
-    EXPECT_EQ(skeleton.GetBones().size(), edges);
-    EXPECT_EQ(skeleton.GetJoints().size(), vertices);
+    EXPECT_EQ(skeleton.GetBones().size(), edges.Size());
+    EXPECT_EQ(skeleton.GetJoints().size(), vertices.Size());
     for (const ZorAutoBasePolyLineExtractCouple* const couple : extractCouples) delete couple;
   }
 }
