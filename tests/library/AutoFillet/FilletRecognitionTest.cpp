@@ -19,14 +19,16 @@
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
+#include "Registration/ZorBrindleLoad.h"
 #include "ZorAutoFilletScan.h"
+#include "topology/ZorTopOperator.h"
 
 // From a body to poly-lines and couples, as a run does it.
 class FilletRecognition : public Recognition {
  protected:
   FilletRecognition() { Oracle.ActivateOracleSwitch(1); }
 
-  std::unique_ptr<ZorAutoFilletShell> Recognise(const TopoDS_Shape& iShape, double iRadius) {
+  std::unique_ptr<ZorAutoFilletShell> Recognise(const TopoDS_Shape& iShape, double iRadius, int iBrokenSupports = 0) {
     Tool.SetRadii(iRadius, iRadius, 0);
     Tool.SetRadiusData({});
     ZorPersistentBody* const body = Cells.CreatePersistentBody(&Context, ZorCreateBodyFromShape(Factory.get(), iShape));
@@ -37,6 +39,9 @@ class FilletRecognition : public Recognition {
     creator->CreateAtomicOperations(shells);
     if (shells.Size() != 1) return nullptr;
     std::unique_ptr<ZorAutoFilletShell> shell(shells[1]->AsFilletShell());
+    for (int i = 1; i <= iBrokenSupports; i++)
+      for (const ZorPersistentFace* const face : shell->GetPolyLineSupport(i)->GetFaces())
+        face->GetFaceRepresentation(&Context, shell->GetPersistentSkin())->RemoveAttribute(ZorAttributeId.ZorFaceAutoBaseAttr);
     shell->CreatePolyLines(Oracle.ReadProgressBar(), 1, body, false, nullptr);
     return shell;
   }
@@ -72,6 +77,28 @@ TEST_F(FilletRecognition, FrontiersOfACubeRunOneRadiusInsideItsEdges) {
       EXPECT_EQ(line.GetPolyPoint(j)->GetFilletSide(), 1);
     }
   }
+}
+
+TEST_F(FilletRecognition, SupportsThatFailAreLeftOut) {
+  struct Receiver : ZorTopOperator {
+    using ZorTopOperator::ZorTopOperator;
+  } receiver(Factory.get());
+  receiver.SetWarningMode(701);
+  Oracle.SetMasterOperator(&receiver);
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {100, 60, 40});
+  const auto without = Recognise(box, 5, 1);
+  ASSERT_TRUE(without);
+  EXPECT_EQ(without->GetNumberOfPolyLines(), 5);
+  EXPECT_FALSE(without->GetRecognitionError());
+  Oracle.ReallySendWarnings();
+  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(receiver.GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetMsgId(), "TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128");
+
+  const auto none = Recognise(box, 5, 6);
+  ASSERT_TRUE(none);
+  EXPECT_EQ(none->GetNumberOfPolyLines(), 0);
+  EXPECT_TRUE(none->GetRecognitionError());
 }
 
 // A prism over a drop: its walls go on smoothly round the end, and meet in one sharp edge.
