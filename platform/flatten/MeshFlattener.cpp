@@ -431,6 +431,8 @@ bool MeshFlattener::StepToMinimum(int iMost, double iEnough) {
       for (const auto& [vertex, target] : _Targets) At(_Places, vertex) = target;
     }
     if (hasArrived && ratio == 1 && longest < iEnough) return true;
+    // On the way to places that can't be reached triangles are stretched without end.
+    if (!hasArrived && after > 1e6 * _TotalArea) return false;
     // Strongly stretched skins creep on for long where nothing is left to win.
     slowRounds = hasArrived && before - after < 1e-4 * (after - 2 * _TotalArea) ? slowRounds + 1 : 0;
     if (slowRounds == 5) return true;
