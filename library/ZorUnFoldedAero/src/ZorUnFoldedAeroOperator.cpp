@@ -165,17 +165,3 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, const ZorSkinMappi
   if (_IsOnSupport && result) LeavePlaces(*wire, image.GetEdges(), result);
   return result;
 }
-
-int ZorUnFoldedAeroOperator::EvalOneSidedTangent(const ZorMathPoint& iP0, const ZorMathPoint& iP1, const ZorMathPoint& iP2,
-                                                 double iT0, double iT1, double iT2, ZorMathVector& oTangent) {
-  constexpr double same = 1e-12;
-  const double first = iT1 - iT0, second = iT2 - iT0;
-  if (std::abs(first) <= same && std::abs(second) <= same) return 1;
-  if (std::abs(first) <= same)
-    oTangent = (iP2 - iP0) / second;
-  else if (std::abs(second) <= same || std::abs(second - first) <= same)
-    oTangent = (iP1 - iP0) / first;
-  else
-    oTangent = ((iP1 - iP0) * (second / first) - (iP2 - iP0) * (first / second)) / (second - first);
-  return 0;
-}

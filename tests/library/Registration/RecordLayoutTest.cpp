@@ -7,8 +7,11 @@
 #include "ZorComputePointOnWire.h"
 #include "ZorCreateGeodesicLinePtPt.h"
 #include "ZorCreateTop3DCorner.h"
+#include "ZorDisconnectWireFromSetOfPlane.h"
 #include "ZorDistanceBodyBody.h"
 #include "ZorPickOperator.h"
+#include "ZorProjectionWireWire.h"
+#include "ZorTopCompensation.h"
 #include "ZorTopConcatenateCrvOperator.h"
 #include "ZorTopConcatenateSurOperator.h"
 #include "ZorTopCrvToNurbsCrvOperator.h"
@@ -23,6 +26,8 @@
 #include "ZorTopSpiralOperator.h"
 #include "ZorTopSplineOperator.h"
 #include "ZorTopSurToNurbsSurOperator.h"
+#include "ZorTopUnFoldedAeroOperator.h"
+#include "ZorUnFoldedAeroReportLaw.h"
 #include "library/BasicTopology/Fixture.h"
 #include "topology/ZorReplayReader.h"
 #include "topology/ZorReplayRecorder.h"
@@ -346,6 +351,86 @@ TEST_F(RecordLayout, Distances) {
          "6c02000000 6c03000000 6c17000000 6c1b000000 6c20000000",
          "70000000000000000000000000000000000000000000000000 70000000000000000000000000000000000000000000000000 "
          "640000008080844e41 6200");
+}
+
+TEST_F(RecordLayout, Unfolding) {
+  ZorRawColldouble angles, abscissae;
+  for (const double angle : {0.5, 0.25}) angles.Append(angle);
+  for (const double abscissa : {0.0, 1.0}) abscissae.Append(abscissa);
+  const auto make = [&] {
+    ZorTopUnFoldedAeroOperator* const unfolding = ZorCreateTopUnFoldedAeroOperator(Factory, &Data);
+    unfolding->SetBodyToTransform(Origin);
+    unfolding->SetRefCurves(Path, Axis);
+    unfolding->SetSurfSupports(Skin, Floor);
+    return unfolding;
+  };
+  const std::unique_ptr<ZorUnFoldedAeroReportLaw> law(ZorCreateUnFoldedAeroGlobalReportLaw(Factory, Newest, Axis, Path));
+  ZorTopUnFoldedAeroOperator* const full = make();
+  full->SetSpnCurves(Axis, Path);
+  full->SetShellTarget(Floor);
+  full->SetInitPoint(Aside, Corner);
+  full->SetMAPVectors({0, 1, 0}, {0, 0, 1});
+  full->SetCompensation(1, angles, abscissae);
+  full->SetWhichSens(2);
+  full->SetActivateMapping(1);
+  full->SetDistanceToProject(0.5);
+  full->SetReportLaw(law.get());
+  Expect(full,
+         "7b01b400000000000000 730600 6201 760000000000000000000000000000f03f0000000000000000 "
+         "7600000000000000000000000000000000000000000000f03f 6c01000000 6c02000000 64000000000000e03f 64000000000000d03f "
+         "6c02000000 640000000000000000 64000000000000f03f 6200 6201 6201 6200 6201 730200 6201 64000000000000e03f 6201 6201 "
+         "6c01000000 6c02000000 640000000000000000 640000000000000000 64000000000000f03f 64000000000000f03f");
+  const std::string none = "6200 6c00000000 6c00000000 6c00000000 6200 ", distance = "64000000000000f0bf ";
+  Expect(make(), ("7b013a00000000000000 730600 " + none + "6201 6200 6200 6200 730000 6200 " + distance +
+                  "6200 6200 6c00000000 6c00000000")
+                     .c_str());
+
+  ZorTopCompensation* const compensation = ZorCreateTopCompensation(Factory, &Data, Floor, Axis);
+  compensation->SetBodyToCompensate(Path);
+  compensation->SetAngleCompensation(angles, abscissae);
+  compensation->SetApplyMode(2);
+  Expect(compensation,
+         "7b013b00000000000000 730100 6c01000000 6c02000000 64000000000000e03f 64000000000000d03f 6c02000000 640000000000000000 "
+         "64000000000000f03f 6c02000000");
+  ZorProjectionWireWire* const projection = ZorCreateProjectionWireWire(Factory, &Data, Path, Axis);
+  projection->SetInitPoints(Aside, Origin);
+  projection->SetSamplingMode(3);
+  Expect(projection, "7b010a00000000000000 730200 6c03000000 6200");
+  ZorListPtr<ZorIQelObject> planes;
+  planes.Append(Floor);
+  Expect(ZorCreateDisconnectWireFromSetOfPlane(Factory, &Data, Path, Floor, Axis, &planes), "7b010300000000000000 730100");
+}
+
+// The first ones had no corner check, then no spines, initial points and report law; the shells were told by their number.
+TEST_F(RecordLayout, EarlierUnfoldings) {
+  const std::unique_ptr<ZorTopUnFoldedAeroOperator> unfolding(ZorCreateTopUnFoldedAeroOperator(Factory, &Data));
+  unfolding->SetBodyToTransform(Origin);
+  unfolding->SetRefCurves(Path, Axis);
+  unfolding->SetSurfSupports(Skin, Floor);
+  unfolding->SetShellStart(Skin);
+  unfolding->SetShellTarget(Floor);
+  const std::string none = "6200 6c00000000 6c00000000 6c00000000 6200 ", rest = "730100 6200 640000000000000040 ";
+  const auto expect = [&](const std::string& size, const std::string& fields, const std::string& now) {
+    const std::string written = "7b01" + size + "00000000000000 " + fields;
+    EXPECT_EQ(Reload(*unfolding, WithoutBlanks(written)), WithoutBlanks("7b013a00000000000000 730600 " + now)) << fields;
+  };
+  const std::string noLaw = "6c00000000 6c00000000";
+  expect("24", "730100 " + none + rest, none + "6200 6200 6201 6201 " + rest + "6200 6200 " + noLaw);
+  expect("26", "730200 " + none + "6201 " + rest, none + "6201 6200 6201 6201 " + rest + "6200 6200 " + noLaw);
+  expect("2c", "730300 " + none + "6201 6200 6201 6201 " + rest, none + "6201 6200 6201 6201 " + rest + "6200 6200 " + noLaw);
+  expect("2e", "730400 " + none + "6201 6200 6201 6201 " + rest + "6200",
+         none + "6201 6200 6201 6201 " + rest + "6200 6200 " + noLaw);
+  // A law was only said to be there.
+  EXPECT_EQ(
+      Reload(*unfolding, WithoutBlanks("7b013000000000000000 730500 " + none + "6201 6200 6201 6201 " + rest + "6200 6201")),
+      WithoutBlanks(
+          "7b015e00000000000000 730600 " + none + "6201 6200 6201 6201 " + rest +
+          "6200 6201 6c01000000 6c02000000 640000000000000000 640000000000000000 64000000000000f03f 64000000000000f03f"));
+  EXPECT_EQ(Reload(*unfolding, WithoutBlanks("7b010300000000000000 730700")), "refused");
+
+  const std::unique_ptr<ZorTopOperator> projection(ZorCreateProjectionWireWire(Factory, &Data, Path, Axis));
+  EXPECT_EQ(Reload(*projection, WithoutBlanks("7b010300000000000000 730100")),
+            WithoutBlanks("7b010a00000000000000 730200 6c00000000 6200"));
 }
 
 // Pick operators record themselves when they go, in debug mode.

@@ -1,7 +1,11 @@
 #include <Geom_CylindricalSurface.hxx>
 
 #include "Fixture.h"
+#include "ZorProjectionWireWire.h"
 #include "ZorUnFoldedAeroReportLaw.h"
+#include "ZorUnFoldedAeroStreamFactory.h"
+#include "support/Replay.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -156,4 +160,91 @@ TEST_F(UnFoldingOperator, ReportLaws) {
   EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroIsotopologicalReportLaw), 70, true), 25, 1e-9);
   EXPECT_EQ(carry(make(ZorCreateUnFoldedAeroCCVMapping3DReportLaw), 5), -1);
   EXPECT_EQ(carry(ZorCreateUnFoldedAeroGlobalReportLaw(Factory, Newest, nullptr, flat), 5), -1);
+}
+
+// A wire and its image know which of their places belong together: later they are spines whose lengths run differently.
+TEST_F(UnFoldingOperator, MappedWiresAreSpines) {
+  const auto mapping = Prepare(Folded, Flat, MakePolyline({OnSkin(10, 20), OnSkin(190, 20)}));
+  mapping->SetActivateMapping(1);
+  mapping->Run();
+  ZorBody* wire = nullptr;
+  mapping->GetRelimitedWire(wire);
+  ZorBody* const image = mapping->GetResult();
+  const auto carry = [&](double x) {
+    const std::unique_ptr<ZorUnFoldedAeroReportLaw> law(ZorCreateUnFoldedAeroCCVMapping3DReportLaw(Factory, Newest, wire, image));
+    ZorUnFoldedVertex place(Factory);
+    place.PointBody = MakeVertex(OnSkin(x, 20));
+    ZorUnFoldedVertex* found = nullptr;
+    EXPECT_EQ(law->ReportFDToFP(&place, found), S_OK);
+    place.Reset();
+    const ZorOwnUnFoldedVertex carried(found);
+    return carried ? CellOf<ZorVertex>(carried->PointBody)->GetMathPoint() : ZorMathPoint();
+  };
+  ExpectNear(carry(70), {70, 20, 0}, 1e-6);
+  ExpectNear(MapPoint({Skin, wire, nullptr, ZorMathDirection(0, 0, 1)}, {Sheet, image, nullptr, ZorMathDirection(0, 1, 0)},
+                      OnSkin(70, 60)),
+             {70, 60, 0}, 1e-6);
+  EXPECT_EQ(ErrorOf([&] { Map({Skin, wire}, {Sheet, FlatSpine}, MakeVertex(OnSkin(70, 60))); }), "TopOpInUnFoldedAero_ERR_6905");
+}
+
+// What runs on an edge of one shell gets on that of the other.
+TEST_F(UnFoldingOperator, FollowsEdgesOfShells) {
+  const auto edgeAt = [](const ZorBody* shell, const ZorMathPoint& middle) {
+    ZorEdge* found = nullptr;
+    for (ZorEdge* edge : shell->GetCells<ZorEdge>()) {
+      ZorCrvParam param;
+      param.SetParam(0.5, edge->GetLimits());
+      if (edge->GetEdgeCurve()->Eval(param).Point.DistanceTo(middle) < 1e-3) found = edge;
+    }
+    return found;
+  };
+  ZorEdge *const top = edgeAt(Skin, {100, 0, 100}), *const flatTop = edgeAt(Sheet, {100, 50 * M_PI, 0});
+  ASSERT_TRUE(top && flatTop);
+  const auto unfolding = Prepare(Folded, Flat, ZorTopBuilder(Factory).CreateBody(ZorListPtr<ZorCell>(top)));
+  unfolding->SetShellStart(Skin);
+  unfolding->SetShellTarget(Sheet);
+  unfolding->Run();
+  EXPECT_EQ(CellOf<ZorEdge>(unfolding->GetResult())->GetEdgeCurve(), flatTop->GetEdgeCurve());
+  unfolding->SetBodyToTransform(ZorTopBuilder(Factory).CreateBody(ZorListPtr<ZorCell>(top->GetStartVertex())));
+  unfolding->Run();
+  ExpectNear(CellOf<ZorVertex>(unfolding->GetResult())->GetMathPoint(), {top->GetStartVertex()->GetMathPoint().X, 50 * M_PI, 0},
+             1e-6);
+}
+
+// Replayed in another process, with the law that the caller gave.
+TEST_F(UnFoldingOperator, Replays) {
+  const std::unique_ptr<ZorUnFoldedAeroReportLaw> law(ZorCreateUnFoldedAeroGlobalReportLaw(Factory, Newest, Spine, FlatSpine));
+  const auto mapped = Prepare(Folded, Flat, MakePolyline({OnSkin(10, 20), OnSkin(190, 20)}));
+  mapped->SetReportLaw(law.get());
+  const auto compensated = Prepare(Folded, Flat, MakeVertex(OnSkin(50, 30)));
+  ZorRawColldouble angles, abscissae;
+  angles.Append(0.5);
+  compensated->SetCompensation(1, angles, abscissae);
+  const std::unique_ptr<ZorTopOperator> projection(
+      ZorCreateProjectionWireWire(Factory, &Data, MakePolyline({{50, 90, 0}, {250, 90, 0}}), Spine));
+  const std::string report = ReplayElsewhere([&] {
+    mapped->Run();
+    compensated->Run();
+    projection->Run();
+  });
+  if (report.empty()) GTEST_SKIP() << "the replay program is not built";
+  EXPECT_EQ(report, "3 the same, 0 different, 0 refused");
+}
+
+// A replay tool finds the factory by its name, and it the library.
+TEST_F(UnFoldingOperator, StreamFactory) {
+  const auto creation = ZorHandle<ZorICreateInstance>::Adopt(
+      static_cast<ZorICreateInstance*>(ZorInstantiateInterface("ZorUnFoldedAeroStreamFactory", ZorICreateInstance::ClassId())));
+  ASSERT_TRUE(creation);
+  void* made = nullptr;
+  EXPECT_EQ(creation->CreateInstance(&made), S_OK);
+  const auto factory = ZorHandle<ZorUnFoldedAeroStreamFactory>::Adopt(static_cast<ZorUnFoldedAeroStreamFactory*>(made));
+  ZorListVal<ZorString> ids;
+  EXPECT_EQ(factory->GetAvailableOperators(ids), 0);
+  ASSERT_EQ(ids.Size(), 3);
+  EXPECT_STREQ(ids[1].GetText(), "UnFoldedAeroOperator");
+  char* library = nullptr;
+  factory->GetSharedlibOfOperator("CompensationOperator", library);
+  const std::unique_ptr<char[]> name(library);
+  EXPECT_STREQ(library, "ZorBrindle");
 }
