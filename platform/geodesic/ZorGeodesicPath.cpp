@@ -17,6 +17,10 @@ static constexpr int ChordsOfStep = 6;
 static constexpr int PointsOfEdge = 24;
 // Borders crossed without getting any further, as when a path runs through a vertex.
 static constexpr int MostIdleCrossings = 64;
+// Lines over which a surface's derivatives jump, between the ends of one step.
+static constexpr int MostLinesOfStep = 8;
+// Steps in a row that can't be divided further.
+static constexpr int MostTinySteps = 100;
 // How often a path may come to each face, on average: round a closed skin it has no end of its own.
 static constexpr std::size_t MostVisits = 1000;
 // What counts as no way at all, as a share of the whole one.
@@ -384,6 +388,7 @@ struct Pace {
   double Error;                         // allowed, as a share of a step
   double ShortestStep;                  // that is divided further
   const ZorMathPlane* Plane = nullptr;  // of a section
+  double StartSlack = StepStartSlack;   // how far behind a step a border may lie
   int IdleLines = 0;                    // met without getting any further
   bool IsIdle(double iLength) const { return iLength <= IdleShare * (1 + Whole); }
 };
@@ -414,7 +419,7 @@ class ZorGeodesicWalker::Implementation {
     return found->second.get();
   }
   bool FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom, const Node& iStart, const Node& iEnd,
-                Exit& oExit) const;
+                double iStartSlack, Exit& oExit) const;
   Crossing CrossFace(ZorFace* iFace, const State& iStart, Pace& ioPace) const;
   // The face beyond the border, entered at the same angle to it, or in the plane; none at a free border.
   bool Cross(const ZorFace* iFrom, const Exit& iExit, const ZorMathVector& iDirection, const ZorMathPlane* iPlane,
@@ -474,7 +479,8 @@ const Border& ZorGeodesicWalker::Implementation::GetBorder(const ZorFace* iFace)
   return border;
 }
 
-// Where two stretches cross, as shares of each; false when they don't, with some slack at the ends.
+// Where a path and a border cross, as shares of their chords; false when they don't, with some slack at the ends. A short path
+// may run between the border and its chord.
 static bool CrossChords(const ZorSurParam& iA, const ZorSurParam& iB, const ZorSurParam& iC, const ZorSurParam& iD,
                         double& oFirst, double& oSecond) {
   const ZorSurParam first = Minus(iB, iA), second = Minus(iD, iC), between = Minus(iC, iA);
@@ -483,7 +489,8 @@ static bool CrossChords(const ZorSurParam& iA, const ZorSurParam& iB, const ZorS
   oFirst = Cross(between, second) / turn;
   oSecond = Cross(between, first) / turn;
   constexpr double slack = 0.05;
-  return oFirst >= -slack && oFirst <= 1 + slack && oSecond >= -slack && oSecond <= 1 + slack;
+  const double beside = slack + ChordSlack * std::hypot(second.U, second.V) / std::hypot(first.U, first.V);
+  return oFirst >= -beside && oFirst <= 1 + beside && oSecond >= -slack && oSecond <= 1 + slack;
 }
 
 static bool MayMeet(const ZorSurParam& iFrom, const ZorSurParam& iTo, const BorderChord& iBorder) {
@@ -549,7 +556,7 @@ static bool IsWayOut(const SurfaceMotion& iMotion, const State& iFrom, const Bor
 // so boxes and then chords sort out what can't meet. Only a refined meeting tells whether it is a way out: its direction decides,
 // not its place, because a path starts on the very border that it came in by.
 bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const SurfaceMotion& iMotion, const State& iFrom,
-                                                 const Node& iStart, const Node& iEnd, Exit& oExit) const {
+                                                 const Node& iStart, const Node& iEnd, double iStartSlack, Exit& oExit) const {
   const double whole = iEnd.Length - iStart.Length;
   const int chords = iMotion.IsFlat ? 1 : ChordsOfStep;
   bool isFound = false;
@@ -562,7 +569,7 @@ bool ZorGeodesicWalker::Implementation::FindExit(const Border& iBorder, const Su
       Meeting meeting{
           (chord - 1 + onPath) / chords * whole, border.FromValue + onBorder * (border.ToValue - border.FromValue), {}};
       if (!RefineMeeting(iMotion, iFrom, whole, border, meeting) || !IsWayOut(iMotion, iFrom, border, meeting)) continue;
-      if (meeting.Length < -StepStartSlack * (1 + whole) || meeting.Length > whole * (1 + StepEndSlack)) continue;
+      if (meeting.Length < -iStartSlack * (1 + whole) || meeting.Length > whole * (1 + StepEndSlack)) continue;
       if (!isFound || meeting.Length < oExit.Length) oExit = {std::max(meeting.Length, 0.0), &border, meeting.Value};
       isFound = true;
     }
@@ -660,8 +667,9 @@ static double FindLine(const SurfaceMotion& iMotion, const State& iFrom, double 
   int side = 0;
   double line = 0, found = ZorMathInfinite;
   State to = ioTo;
-  // A second line may lie before the one that is seen from the end.
-  while (iMotion.HasLeftCell(to, side, line)) {
+  // A second line may lie before the one that is seen from the end. At a corner of the cell each of two lines may seem to lie
+  // before the other.
+  for (int lines = 0; lines < MostLinesOfStep && iMotion.HasLeftCell(to, side, line); lines++) {
     double low = 0, high = std::min(found, iStep), error;
     double length = high;
     const double sign = side == 0 ? std::copysign(1, to.U - line) : std::copysign(1, to.V - line);
@@ -713,17 +721,21 @@ Crossing ZorGeodesicWalker::Implementation::CrossFace(ZorFace* iFace, const Stat
   SurfaceMotion& motion = crossing.Motion;
   std::vector<Node>& nodes = crossing.Piece.Nodes;
   nodes.push_back(NodeOf(motion, iStart, 0));
+  int tinySteps = 0;
   while (ioPace.Left > 0 && !crossing.IsLeaving) {
     const State from = crossing.End;
     double step, error;
     State next = TakeStep(motion, from, ioPace, step, error);
-    crossing.IsStuck = !std::isfinite(next.U + next.V + next.P + next.Q);  // far beyond the surface, or its plane touches it
+    // Far beyond the surface, or where the plane of a section touches it.
+    tinySteps = step <= ioPace.ShortestStep && step < ioPace.Left ? tinySteps + 1 : 0;
+    crossing.IsStuck = !std::isfinite(next.U + next.V + next.P + next.Q) || tinySteps > MostTinySteps;
     if (crossing.IsStuck) return crossing;
     const double done = nodes.back().Length;
     Node node = NodeOf(motion, next, done + step);
     State atLine = next;
     const double toLine = FindLine(motion, from, step, atLine);
-    crossing.IsLeaving = FindExit(border, motion, from, nodes.back(), node, crossing.Way) && crossing.Way.Length <= toLine;
+    crossing.IsLeaving =
+        FindExit(border, motion, from, nodes.back(), node, ioPace.StartSlack, crossing.Way) && crossing.Way.Length <= toLine;
     const bool isAtLine = !crossing.IsLeaving && toLine <= step;
     if (isAtLine) {
       next = atLine;
@@ -773,9 +785,12 @@ ZorGeodesicPath ZorGeodesicWalker::Implementation::Walk(Heading iStart, double i
   const double longest = ZorGetTolerance(heading.Face->GetFactory()).LargeLength(), length = std::min(iLength, longest);
   const std::size_t mostPieces = MostVisits * CountFaces();
   Pace pace{length, length, length, iError, resolution * ShortestStep, iPlane};
+  // Sections begin at places that were found on a border, and may lie outside it.
+  if (iPlane) pace.StartSlack = resolution / (1 + length);
   int idle = 0;
   while (pace.Left > 0 && idle < MostIdleCrossings) {
     Crossing crossing = CrossFace(heading.Face, heading.Start, pace);
+    pace.StartSlack = StepStartSlack;
     if (crossing.IsStuck) return path;
     SetEnd(path, crossing.Motion, heading.Face, crossing.End);
     const bool isIdle = crossing.Piece.Nodes.size() < 2 || pace.IsIdle(crossing.Piece.GetLength());

@@ -177,7 +177,7 @@ std::optional<ZorSpinedSkin::PastEnd> ZorSpinedSkin::MeasurePastEnd(const ZorMat
   if (least >= ZorMathInfinite) return std::nullopt;
   const ZorMathVector outwards = isLast ? section->Plane : -section->Plane;
   const std::optional<double> beyond = Measure(FindSectionAcross(Walk(*section, across), outwards), iPoint);
-  if (!beyond) return std::nullopt;
+  if (!beyond || *beyond < -_Resolution) return std::nullopt;  // round the skin and back over the spine
   return PastEnd{isLast, across, *beyond};
 }
 

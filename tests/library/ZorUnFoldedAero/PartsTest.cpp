@@ -1,0 +1,81 @@
+#include <random>
+
+#include "Fixture.h"
+#include "ZorUnFoldedAeroOperator.h"
+#include "search/ZorFacePosition.h"
+#include "support/MachinedParts.h"
+#include "support/Models.h"
+#include "topology/ZorTopBuilder.h"
+
+namespace {
+
+class Parts : public UnFoldedAero {
+ protected:
+  struct Count {
+    int Carried = 0, Back = 0;
+  };
+  // Points all over the skin of a part, along its longest edge to a plane and back. Sections that don't lead from the edge to a
+  // point carry none.
+  Count CarryPoints(const TopoDS_Shape& iPart, double iTolerance) {
+    const ZorBody* const solid = BodyOf(iPart);
+    ZorBody* const skin = Factory->CreateBody();
+    skin->AddDomain(solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]);
+    ZorEdge* longest = nullptr;
+    for (ZorEdge* edge : skin->GetCells<ZorEdge>())
+      if (!longest || edge->GetLength() > longest->GetLength()) longest = edge;
+    ZorBody* const spine = ZorTopBuilder(Factory).CreateBody(ZorListPtr<ZorCell>(longest));
+    const double far = 10 * (skin->GetBoundingBox().GetHigh() - skin->GetBoundingBox().GetLow()).Norm();
+    ZorBody *const sheet = Rectangle(-far, far, -far, far), *const line = MakePolyline({{0, 0, 0}, {longest->GetLength(), 0, 0}});
+    ZorUnFoldedAeroDataTransfo there, back;
+    there.SetSur_FD(skin);
+    there.SetSur_FP(sheet);
+    there.SetBTL_FD(spine);
+    there.SetBTL_FP(line);
+    back.SetSur_FD(sheet);
+    back.SetSur_FP(skin);
+    back.SetBTL_FD(line);
+    back.SetBTL_FP(spine);
+    EXPECT_EQ(there.InitTransfo(), 1);
+    EXPECT_EQ(back.InitTransfo(), 1);
+
+    Count count;
+    std::mt19937 random(1);
+    const auto share = [&] { return static_cast<double>(random()) / static_cast<double>(std::mt19937::max()); };
+    const ZorListPtr<ZorFace> faces = skin->GetCells<ZorFace>();
+    for (int i = 0; i < 300; i++) {
+      const ZorFace* const face = faces[1 + i % faces.Size()];
+      const ZorSurParam param = face->GetLimits()->GetParam(share(), share());
+      if (ZorFindPosition(face, param).Side != -1) continue;
+      const ZorMathPoint point = face->GetSurface()->EvalPoint(param);
+      const double from[] = {point.X, point.Y, point.Z};
+      double flat[3], again[3];
+      if (ZorUnFoldedAeroOperator::MAPPoint(from, flat, there) != RC_MapPointOK) continue;
+      count.Carried++;
+      EXPECT_NEAR(flat[2], 0, 1e-9);
+      if (ZorUnFoldedAeroOperator::MAPPoint(flat, again, back) != RC_MapPointOK) continue;
+      count.Back += point.DistanceTo({again[0], again[1], again[2]}) <= iTolerance;
+    }
+    return count;
+  }
+};
+
+}  // namespace
+
+TEST_F(Parts, PointsComeBack) {
+  for (unsigned seed = 1; seed <= 20; seed++) {
+    const Count count = CarryPoints(MakeMachinedPart(seed), 1e-4);
+    EXPECT_GE(count.Carried, 50) << seed;
+    EXPECT_GE(count.Back, 0.98 * count.Carried) << seed;
+  }
+}
+
+// Their faces leave gaps that sections pass.
+TEST_F(Parts, PointsOfModelsComeBack) {
+  for (const PartModel& model : PartModels()) {
+    const TopoDS_Shape part = ReadPart(model.Name);
+    if (part.IsNull()) GTEST_SKIP() << model.Name << " isn't there";
+    const Count count = CarryPoints(part, 0.005);
+    EXPECT_GE(count.Carried, 20) << model.Name;
+    EXPECT_GE(count.Back, 0.95 * count.Carried) << model.Name;
+  }
+}
