@@ -40,6 +40,7 @@ class ZorSpinedSkin {
     ZorMathDirection Plane;  // its normal
     ZorMathVector Side;      // the way that counts as positive
   };
+  ZorPlaceOnFace FindOnSkin(const ZorMathPoint& iPoint) const;
   ZorMathVector GetLeft(const ZorPlaceOnFace& iPlace, const ZorMathVector& iAlong) const;
   std::optional<Section> FindSection(const Place& iPlace) const;
   Section FindSectionAcross(const ZorGeodesicPath& iPath, const ZorMathVector& iSide) const;
@@ -53,4 +54,5 @@ class ZorSpinedSkin {
   ZorGeodesicWalker _Walker;
   double _Resolution, _Longest;
   int _Sign = 1;  // of the left
+  mutable ZorPlaceOnFace _Last;
 };

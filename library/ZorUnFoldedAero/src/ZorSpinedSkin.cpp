@@ -12,14 +12,36 @@
 static constexpr double MoreThanHalfTurn = 1.6, Longer = 3;
 // How far past borders a point is looked for, against the straight way there.
 static constexpr double MostPastBorder = 7;
+static constexpr int MostStepsToFoot = 10;
 // In resolutions: how far a point may lie off the skin.
 static constexpr double OffSkin = 3;
 // Where along the reference curve its sides are told from each other.
 static constexpr std::array PlacesForSides{0.5, 0.25, 0.75, 0.0, 1.0};
 
-static ZorPlaceOnFace FindOnSkin(const ZorBody* iSkin, const ZorMathPoint& iPoint) {
-  const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, iPoint);
-  return {dynamic_cast<ZorFace*>(place.Carrier), place.SurfaceParam};
+// Next to a place of a face. None when it lies off the face, or farther from the point than the tolerance.
+static std::optional<ZorPlaceOnFace> FindNear(const ZorPlaceOnFace& iPlace, const ZorMathPoint& iPoint, double iTolerance) {
+  ZorPlaceOnFace place = iPlace;
+  ZorSurEvalLocal local;
+  for (int step = 0; step < MostStepsToFoot; step++) {
+    place.Face->GetSurface()->Eval(place.Param, ZorSurEvalCommand::Point | ZorSurEvalCommand::First, local);
+    const ZorMathVector way = iPoint - local.Point;
+    const double e = local.U * local.U, f = local.U * local.V, g = local.V * local.V, turn = e * g - f * f;
+    if (!(turn > 0)) return std::nullopt;
+    const double byU = (way * local.U * g - way * local.V * f) / turn, byV = (way * local.V * e - way * local.U * f) / turn;
+    place.Param.U += byU;
+    place.Param.V += byV;
+    if ((local.U * byU + local.V * byV).Norm() > 1e-10) continue;
+    const bool isThere = way.Norm() <= iTolerance && ZorFindPosition(place.Face, place.Param).Side != 1;
+    return isThere ? std::optional(place) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+// Most points follow each other along the spine.
+ZorPlaceOnFace ZorSpinedSkin::FindOnSkin(const ZorMathPoint& iPoint) const {
+  if (const auto near = _Last.Face ? FindNear(_Last, iPoint, _Resolution) : std::nullopt) return _Last = *near;
+  const ZorBodyPlace place = ZorFindNearestOnBody(_Skin, iPoint);
+  return _Last = {dynamic_cast<ZorFace*>(place.Carrier), place.SurfaceParam};
 }
 
 ZorSpinedSkin::ZorSpinedSkin(ZorBody* iSkin, std::shared_ptr<ZorUnFoldedAeroWireMapping> iSpine,
@@ -48,7 +70,7 @@ int ZorSpinedSkin::FindSign(const ZorMathDirection* iSide) const {
   double clearest = 0;
   for (const double part : PlacesForSides) {
     const ZorUnFoldedAeroWireMapping::Local local = reference.Eval(reference.GetMapping().GetPlace(part));
-    const ZorPlaceOnFace place = FindOnSkin(_Skin, local.Point);
+    const ZorPlaceOnFace place = FindOnSkin(local.Point);
     if (!place.Face) continue;
     const ZorMathVector left = GetLeft(place, local.Tangent);
     if (iSide) {
@@ -72,7 +94,7 @@ std::optional<ZorSpinedSkin::Section> ZorSpinedSkin::FindSection(const Place& iP
     if (!crossing) return std::nullopt;
     start = _Reference->Eval(*crossing);
   }
-  const ZorPlaceOnFace place = FindOnSkin(_Skin, start.Point);
+  const ZorPlaceOnFace place = FindOnSkin(start.Point);
   if (!place.Face) return std::nullopt;
   return Section{place, place.Face->GetSurface()->EvalPoint(place.Param), plane,
                  GetLeft(place, start.Tangent) * static_cast<double>(_Sign)};
