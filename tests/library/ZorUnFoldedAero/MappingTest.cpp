@@ -77,3 +77,30 @@ TEST_F(Mapping, AHelixBecomesStraightAndComesBack) {
     ExpectNear(point, {50 * std::cos(angle), 50 * std::sin(angle), 50 * angle / M_PI}, 1e-3);
   }
 }
+
+TEST_F(Mapping, ClosedWiresStayClosed) {
+  const State folded = HalfCylinder(100, 100), flat = FlatHalfCylinder(100, 100);
+  ZorBody* const ring = Arc(gp_Ax2(gp_Pnt(150, 50, 0), gp::DZ()), 30, 0, 2 * M_PI);
+  ZorBody* const wound = Map(flat, folded, ring);
+  EXPECT_TRUE(wound->GetDomain(1)->IsClosed());
+  for (const ZorMathPoint& point : PointsOf(wound)) {
+    EXPECT_NEAR(std::hypot(point.X, point.Y), 100, 1e-3);
+    EXPECT_NEAR(std::hypot(100 * std::atan2(point.Y, point.X) - 150, point.Z - 50), 30, 1e-3);
+  }
+  const ZorBody* const back = Map(folded, flat, wound);
+  EXPECT_TRUE(back->GetDomain(1)->IsClosed());
+  EXPECT_NEAR(LengthOf(back), 60 * M_PI, 1e-3);
+}
+
+// Older levels make do with a fixed number of points.
+TEST_F(Mapping, OlderLevelsAreNearlyAsGood) {
+  Data = ZorTopData(
+      ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_UnFoldedAero_Iteratif - 1)),
+      Journal);
+  ZorBody* const circle = Arc(gp_Ax2(gp::Origin(), gp_Dir(0, -std::sin(0.6), std::cos(0.6)), gp::DX()), 100, 0, M_PI);
+  double worst = 0;
+  for (const ZorMathPoint& point : PointsOf(Map(Ball(100), FlatBall(100), circle)))
+    worst = std::max(worst, std::abs(point.Y - 100 * std::atan(std::tan(0.6) * std::sin(point.X / 100))));
+  EXPECT_LT(worst, 0.05);
+  EXPECT_GT(worst, 1e-7);
+}

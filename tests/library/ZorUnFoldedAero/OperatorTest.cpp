@@ -4,6 +4,7 @@
 #include "ZorProjectionWireWire.h"
 #include "ZorUnFoldedAeroReportLaw.h"
 #include "ZorUnFoldedAeroStreamFactory.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
 #include "support/Replay.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -160,6 +161,21 @@ TEST_F(UnFoldingOperator, ReportLaws) {
   EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroIsotopologicalReportLaw), 70, true), 25, 1e-9);
   EXPECT_EQ(carry(make(ZorCreateUnFoldedAeroCCVMapping3DReportLaw), 5), -1);
   EXPECT_EQ(carry(ZorCreateUnFoldedAeroGlobalReportLaw(Factory, Newest, nullptr, flat), 5), -1);
+
+  // Points on both edges of a pair, spaced unevenly.
+  const auto leave = [](const ZorBody* wire, int edge, const std::vector<double>& places) {
+    ZorMathSetOfPointsND points(3);
+    for (const double x : places) points.AddPoint(ZorMathPoint(x, 0, 0));
+    ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(CellOf<ZorEdge>(wire, edge), points);
+  };
+  leave(folded, 1, {0, 5, 10});
+  leave(flat, 1, {0, 10, 60});
+  EXPECT_EQ(carry(make(ZorCreateUnFoldedAeroMapping3DReportLaw), 5), -1);
+  leave(folded, 2, {10, 40});
+  leave(flat, 2, {60, 80});
+  EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroMapping3DReportLaw), 5), 10, 1e-9);
+  EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroMapping3DReportLaw), 7.5), 35, 1e-9);
+  EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroMapping3DReportLaw), 35, true), 7.5, 1e-9);
 }
 
 // A wire and its image know which of their places belong together: later they are spines whose lengths run differently.
