@@ -40,7 +40,8 @@ class ZorBrindleAPI ZorUnFoldedAeroDataTransfo {
   void SetMAPVector_FP(const ZorMathDirection& iVector) { _Flat.Vector = iVector; }
   ZorMathDirection* GetMAPVector_FD() { return _Folded.Vector ? &*_Folded.Vector : nullptr; }
   ZorMathDirection* GetMAPVector_FP() { return _Flat.Vector ? &*_Flat.Vector : nullptr; }
-  // The caller's, between the spines. Without one, edges of the same number share out their lengths evenly.
+  // The caller's, between the spines. Without one it follows from the places that earlier mappings have left on both spines or on
+  // their edges; else edges of the same number share out their lengths evenly.
   void SetReportLaw(ZorUnFoldedAeroReportLaw* iLaw) { _GivenLaw = iLaw; }
   void GetReportLaw(ZorUnFoldedAeroReportLaw*& oLaw) const { oLaw = _GivenLaw; }
   ZorUnFoldedAeroReportLaw* GetBTLReportLaw() const { return _GivenLaw ? _GivenLaw : _OwnLaw.get(); }  // the one in use
@@ -49,6 +50,8 @@ class ZorBrindleAPI ZorUnFoldedAeroDataTransfo {
   long GetUnusedAeras(ZorListPtr<ZorIQelObject>*& oAreas);
 
   // To be called after any change, before points are carried. 1, or E_FAIL when a body is missing or isn't what it should be.
+  // Raises "TopOpInUnFoldedAero_ERR_6903" for spines with different numbers of edges, 6905 when what was left on them doesn't fit
+  // together.
   int InitTransfo();
   const ZorSkinMapping* GetMapping() const { return _Mapping.get(); }
 

@@ -9,7 +9,6 @@
 #include "ZorRecordUnFolding.h"
 #include "ZorTopCompensation.h"
 #include "ZorUnFoldedAeroOperator.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
 #include "curves/ZorWireAnalysis.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
@@ -158,7 +157,6 @@ class UnFolding final : public ZorTopUnFoldedAeroOperator {
 
  private:
   void CheckSpines() const;
-  void ChooseLaw();
   ZorBody* Map(ZorBody* iBody, const ZorTopData& iTopData, bool iFollowsShells);
   ZorBody* Compensate(ZorBody* iBody, ZorBody* iSupport, ZorBody* iWire, int iMode, const ZorTopData& iTopData) const;
 
@@ -166,7 +164,7 @@ class UnFolding final : public ZorTopUnFoldedAeroOperator {
   ZorUnFoldedAeroOperator _Engine;
   ZorHandle<ZorBody> _Body, _ShellStart, _ShellTarget, _InitPoints[2];
   ZorUnFoldedAeroReportLaw* _GivenLaw = nullptr;
-  std::unique_ptr<ZorUnFoldedAeroReportLaw> _LoadedLaw, _OwnLaw;  // from a record; found on the spines
+  std::unique_ptr<ZorUnFoldedAeroReportLaw> _LoadedLaw;  // given by a record
   int _WhichSens = 0, _CompensationType = 0;
   ZorRawColldouble _Angles, _Abscissae;
   double _DistanceToProject = -1;
@@ -185,31 +183,6 @@ void UnFolding::CheckSpines() const {
   for (const ZorBody* spine : spines)
     if (_ActivateC1Check && !ZorWireAnalysis(spine->GetDomain(1)).IsG1(SmoothAngle))
       ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6907);
-}
-
-// The one given; or what earlier mappings have left on the spines or on their edges; or none, for edge by edge.
-void UnFolding::ChooseLaw() {
-  _OwnLaw.reset();
-  _Data->SetReportLaw(_GivenLaw);
-  if (_GivenLaw) return;
-  ZorBody *const folded = _Data->GetSpn_FD(), *const flat = _Data->GetSpn_FP();
-  const auto hasArray = [](ZorGeometry* geometry) {
-    ZorMathSetOfPointsND points(3);
-    return ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(geometry, points) == S_OK && points.GetNumberOfPoints() > 0;
-  };
-  ZorPairedReportLaw::Type type = ZorPairedReportLaw::Isotopological;
-  if (hasArray(folded->GetDomain(1)) || hasArray(flat->GetDomain(1))) {
-    type = ZorPairedReportLaw::CCVMapping3D;
-  } else {
-    const ZorListPtr<ZorCell> foldedEdges = folded->GetCells(1), flatEdges = flat->GetCells(1);
-    if (foldedEdges.Size() != flatEdges.Size()) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6903);
-    if (std::ranges::any_of(foldedEdges, hasArray) || std::ranges::any_of(flatEdges, hasArray))
-      type = ZorPairedReportLaw::Mapping3D;
-  }
-  auto law = std::make_unique<ZorPairedReportLaw>(type, folded, flat);
-  if (law->GetPairs().empty()) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6905);
-  _OwnLaw = std::move(law);
-  _Data->SetReportLaw(_OwnLaw.get());
 }
 
 ZorBody* UnFolding::Map(ZorBody* iBody, const ZorTopData& iTopData, bool iFollowsShells) {
@@ -235,7 +208,7 @@ ZorBody* UnFolding::Compensate(ZorBody* iBody, ZorBody* iSupport, ZorBody* iWire
 int UnFolding::RunOperator() {
   SetResult(nullptr);
   CheckSpines();
-  ChooseLaw();
+  _Data->SetReportLaw(_GivenLaw);
   _Data->InitTransfo();
   _Engine.ActivateMapping(_ActivateMapping);
   _Engine.SetProjectDistance(_DistanceToProject);

@@ -19,6 +19,8 @@ ZorWireImage::ZorWireImage(const ZorUnFoldedAeroWireMapping& iWire, const Map& i
     : _Wire(iWire), _Resolution(iWire.GetWire()->GetFactory()->GetResolution()) {
   for (int i = 0; i < iWire.GetCurve().GetNumberOfCurves() && _IsWhole; i++)
     _IsWhole = MapEdge(iWire.GetCurve().GetPiece(i), iMap, iAddsPoints, _Edges.emplace_back());
+  for (std::size_t i = 1; i < _Edges.size() && _IsWhole; i++)
+    _IsWhole = _Edges[i].Samples.front().Image.DistanceTo(_Edges[i - 1].Samples.back().Image) <= WidestGap * _Resolution;
 }
 
 namespace {
@@ -128,7 +130,7 @@ bool ZorWireImage::MapEdge(const ZorLimitedCurve& iCurve, const Map& iMap, bool 
   return true;
 }
 
-// Without a journal of their own the operators below would tell of curves that nobody knows.
+// An image that doesn't lie on the skin all along stays as it is.
 ZorBody* ZorWireImage::CreateBody(ZorBody* iSkin, const ZorTopData& iTopData) const {
   ZorGeoFactory* const factory = _Wire.GetWire()->GetFactory();
   std::vector<ZorLimitedCurve> curves;
@@ -148,13 +150,18 @@ ZorBody* ZorWireImage::CreateBody(ZorBody* iSkin, const ZorTopData& iTopData) co
 
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData.GetSoftwareConfiguration()));
   ZorReportWire(_Wire.GetWire(), static_cast<ZorWire*>(made->GetDomain(1)), origins, journal);
-  ZorTopData laid(iTopData.GetSoftwareConfiguration(), journal);
-  const std::unique_ptr<ZorLayDownOperator> laying(ZorCreateTopLayDown(factory, &laid, made.get(), iSkin));
+  const auto layingJournal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(iTopData.GetSoftwareConfiguration()));
+  ZorTopData layingData(iTopData.GetSoftwareConfiguration(), layingJournal);
+  const std::unique_ptr<ZorLayDownOperator> laying(ZorCreateTopLayDown(factory, &layingData, made.get(), iSkin));
   laying->SetFreezeMode(0);
   laying->Run();
-  const bool isOnSkin = laying->GetDiagnostic() == ZorLayDownAll || laying->GetDiagnostic() == ZorLayDownMoved;
-  if (isOnSkin && laying->GetResult() != made.get()) made.reset(laying->GetResult());
-
+  if (made != laying->GetResult()) {
+    ZorTemporary<ZorBody> laid(laying->GetResult());
+    if (laying->GetDiagnostic() == ZorLayDownAll || laying->GetDiagnostic() == ZorLayDownMoved) {
+      made = std::move(laid);
+      layingJournal->Duplicate(journal, 0);
+    }
+  }
   journal->ForgetObjects(iSkin->GetCells());
   journal->Tass();
   if (iTopData.GetJournal()) journal->Duplicate(iTopData.GetJournal(), 0);

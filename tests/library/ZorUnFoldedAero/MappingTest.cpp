@@ -1,3 +1,4 @@
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
 
@@ -103,4 +104,27 @@ TEST_F(Mapping, OlderLevelsAreNearlyAsGood) {
     worst = std::max(worst, std::abs(point.Y - 100 * std::atan(std::tan(0.6) * std::sin(point.X / 100))));
   EXPECT_LT(worst, 0.05);
   EXPECT_GT(worst, 1e-7);
+}
+
+// Cut where it passes from face to face of the other skin; what runs out of it stays whole.
+TEST_F(Mapping, WiresLieOnTheFacesOfTheOtherSkin) {
+  const State folded = HalfCylinder(100, 100);
+  const TopoDS_Shape halves[] = {BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), 0, 100, 0, 100).Shape(),
+                                 BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), 100, 250, 0, 100).Shape()};
+  BRepBuilderAPI_Sewing sewing;
+  for (const TopoDS_Shape& half : halves) sewing.Add(half);
+  sewing.Perform();
+  const State flat{BodyOf(sewing.SewedShape()), MakePolyline({{0, 0, 0}, {0, 100, 0}})};
+  ASSERT_EQ(flat.Skin->GetCells<ZorFace>().Size(), 2);
+  const auto map = [&](double last) {
+    ZorBody* const arc = Arc(gp_Ax2(gp_Pnt(0, 0, 50), gp::DZ()), 100, 0.5, last);
+    const ZorBody* const image = Map(folded, flat, arc);
+    ExpectCompleteJournal(Journal, {arc}, image);
+    EXPECT_NEAR(LengthOf(image), 100 * (last - 0.5), 1e-6);
+    return image->GetCells<ZorEdge>();
+  };
+  const ZorListPtr<ZorEdge> edges = map(2);
+  ASSERT_EQ(edges.Size(), 2);
+  for (ZorEdge* edge : edges) EXPECT_EQ(edge->GetSupports(flat.Skin).Size(), 1);
+  EXPECT_EQ(map(3).Size(), 1);
 }
