@@ -264,3 +264,24 @@ TEST_F(UnFoldingOperator, StreamFactory) {
   const std::unique_ptr<char[]> name(library);
   EXPECT_STREQ(library, "ZorBrindle");
 }
+
+// Whatever a run makes on its way goes.
+TEST_F(UnFoldingOperator, LeavesNothingBehind) {
+  Data = ZorTopData(Newest);
+  ZorRawColldouble angles, abscissae;
+  angles.Append(0.3);
+  ZorBody *const above = MakePolyline({{20, 90, 70}, {230, 60, 90}}), *const on = MakePolyline({OnSkin(10, 20), OnSkin(190, 20)});
+  const auto run = [&](ZorBody* body, int compensation) {
+    const auto unfolding = Prepare(Folded, Flat, body);
+    unfolding->SetCompensation(compensation, angles, abscissae);
+    unfolding->Run();
+    Factory->Remove(unfolding->GetResult(), 1);
+  };
+  for (ZorBody* body : {above, on, MakeVertex(OnSkin(50, 60)), MakeVertex({50, 70, 80})})
+    for (const int compensation : {0, 1}) {
+      run(body, compensation);  // faces keep what they learn
+      const int before = Factory->GetNumberOfObjects();
+      run(body, compensation);
+      EXPECT_EQ(Factory->GetNumberOfObjects(), before) << compensation;
+    }
+}
