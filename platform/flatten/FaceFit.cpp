@@ -11,7 +11,7 @@
 namespace {
 
 // Against the bends of the map, in parts of the mean square of the samples' misses.
-constexpr double Calmness = 0.1;
+constexpr double Calmness = 0.01;
 // Where there is nothing at all: as little as the factors can bear.
 constexpr double Hold = 1e-9;
 
@@ -94,6 +94,7 @@ void FaceFit::Prepare() {
   _Step = std::sqrt(area / static_cast<double>(std::max<std::size_t>(_Samples.size(), 1)));
   _U = SplineKnots(low[0], high[0], FindBreaks(surface, true));
   _V = SplineKnots(low[1], high[1], FindBreaks(surface, false));
+  FindPoles();
   _Cell = std::max(_Lengths[0], _Lengths[1]);
   Refine(_Cell / 2);
 }
@@ -106,6 +107,47 @@ bool FaceFit::Refine(double iCell) {
   _U.Divide(std::max(1, static_cast<int>(std::ceil(spansU - 1e-9))));
   _V.Divide(std::max(1, static_cast<int>(std::ceil(spansV - 1e-9))));
   return true;
+}
+
+void FaceFit::FindPoles() {
+  const double same = _Face->GetFactory()->GetResolution();
+  const ZorSurface* const surface = _Face->GetSurface();
+  for (const bool isU : {true, false})
+    for (const double param : {isU ? _U.GetLow() : _V.GetLow(), isU ? _U.GetHigh() : _V.GetHigh()}) {
+      const SplineKnots& along = isU ? _V : _U;
+      const auto eval = [&](double ratio) {
+        const double other = std::lerp(along.GetLow(), along.GetHigh(), ratio);
+        return surface->EvalPoint(isU ? ZorSurParam{param, other} : ZorSurParam{other, param});
+      };
+      const ZorMathPoint point = eval(0);
+      if (point.DistanceTo(eval(0.3)) > same || point.DistanceTo(eval(0.7)) > same || point.DistanceTo(eval(1)) > same) continue;
+      const auto found = std::ranges::find_if(
+          _Samples, [&](const Sample& sample) { return surface->EvalPoint(sample.Param).DistanceTo(point) <= same; });
+      if (found != _Samples.end()) _Poles.push_back({isU, param, found->Place});
+    }
+}
+
+void FaceFit::AddPoles(Window& ioWindow) const {
+  int firstU = 0, firstV = 0;
+  for (const Pole& pole : _Poles) {
+    const std::vector<double>& knots = (pole.IsU ? _V : _U).GetKnots();
+    for (std::size_t i = 0; i + 1 < knots.size(); i++)
+      for (int k = 0; k <= Degree; k++) {
+        const double other = std::lerp(knots[i], knots[i + 1], static_cast<double>(k) / Degree);
+        const Row row = MakeRow(pole.IsU ? ZorSurParam{pole.Param, other} : ZorSurParam{other, pole.Param}, firstU, firstV);
+        ioWindow.Add(firstU, firstV, row, Firmness, &pole.Place);
+      }
+  }
+}
+
+FaceFit::Row FaceFit::MakeRow(const ZorSurParam& iParam, int& oFirstU, int& oFirstV) const {
+  const Basis u = _U.GetBasis(iParam.U), v = _V.GetBasis(iParam.V);
+  oFirstU = u.First;
+  oFirstV = v.First;
+  Row row;
+  for (int i = 0; i <= Degree; i++)
+    for (int j = 0; j <= Degree; j++) row(i, j) = u.Values0[static_cast<std::size_t>(i)] * v.Values0[static_cast<std::size_t>(j)];
+  return row;
 }
 
 // A map that keeps lengths doesn't bend over the skin: its second derivatives are those of the surface within itself. So noise in
@@ -160,26 +202,17 @@ void FaceFit::AddBends(Window& ioWindow) const {
 bool FaceFit::Factor(const std::vector<Tie>& iTies, int iColumns) {
   const int columns = _V.GetCount();
   Window window(_U.GetCount(), columns);
-  const auto makeRow = [&](const ZorSurParam& param, int& firstU, int& firstV) {
-    const Basis u = _U.GetBasis(param.U), v = _V.GetBasis(param.V);
-    firstU = u.First;
-    firstV = v.First;
-    Row row;
-    for (int i = 0; i <= Degree; i++)
-      for (int j = 0; j <= Degree; j++)
-        row(i, j) = u.Values0[static_cast<std::size_t>(i)] * v.Values0[static_cast<std::size_t>(j)];
-    return row;
-  };
   int firstU = 0, firstV = 0;
   for (const Sample& sample : _Samples) {
-    const Row row = makeRow(sample.Param, firstU, firstV);
+    const Row row = MakeRow(sample.Param, firstU, firstV);
     window.Add(firstU, firstV, row, 1, &sample.Place);
   }
+  AddPoles(window);
   AddBends(window);
   Eigen::MatrixXd coupling = Eigen::MatrixXd::Zero(window.Right.rows(), iColumns);
   _Form = Eigen::MatrixXd::Zero(iColumns, iColumns);
   for (const Tie& tie : iTies) {
-    const Row row = makeRow(tie.Param, firstU, firstV);
+    const Row row = MakeRow(tie.Param, firstU, firstV);
     window.Add(firstU, firstV, row, Firmness);
     const Eigen::Map<const Eigen::Matrix<double, Degree + 1, 1>> along(tie.Along.Values0.data());
     const int column = tie.Column + tie.Along.First;

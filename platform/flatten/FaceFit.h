@@ -50,11 +50,20 @@ class FaceFit {
   static constexpr int Degree = SplineKnots::Degree, Reach = 2 * Degree + 1;
   using Row = Eigen::Matrix<double, Degree + 1, Degree + 1>;  // of control points, by u and v
   struct Window;
+  void FindPoles();
+  void AddPoles(Window& ioWindow) const;
   void AddBends(Window& ioWindow) const;
-  ZorSurParam TurnIntoFace(const ZorSurParam& iParam) const;
+  Row MakeRow(const ZorSurParam& iParam, int& oFirstU, int& oFirstV) const;
+
+  struct Pole {  // a side of the parameters that is one point of the skin
+    bool IsU;
+    double Param;
+    PlanePoint Place;
+  };
 
   const ZorFace* _Face;
   std::vector<Sample> _Samples;
+  std::vector<Pole> _Poles;
   SplineKnots _U, _V;
   double _Lengths[2] = {0, 0}, _Cell = 0, _Step = 0;  // over the skin; the last one is that between samples
   Eigen::MatrixX2d _Points, _Alone, _Pull;            // control points, v counts fastest

@@ -293,7 +293,13 @@ int ZorSkinFit::Run() {
     for (const Seam& seam : data.Seams) {
       if (seam.Gap <= std::max(_Tolerance, seam.OwnGap)) continue;
       isGood = false;
-      for (const Side& side : seam.Sides) isCoarse[static_cast<std::size_t>(side.Face)] = 1;
+      // The coarser face can't follow the other one.
+      double coarsest = 0;
+      for (const Side& side : seam.Sides)
+        coarsest = std::max(coarsest, data.Faces[static_cast<std::size_t>(side.Face)].GetCell());
+      for (const Side& side : seam.Sides)
+        if (data.Faces[static_cast<std::size_t>(side.Face)].GetCell() * Finer > coarsest)
+          isCoarse[static_cast<std::size_t>(side.Face)] = 1;
     }
     for (std::size_t i = 0; i < data.Faces.size(); i++) {
       const double miss = data.Faces[i].GetLargestMiss();

@@ -15,7 +15,7 @@ struct ZorFlatShell {
 ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener,
                                const ZorMathPlane& iPlane, const ZorConstraintManager* iConstraints, double iTolerance);
 
-// Faces that turn over somewhere within their border.
-ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iSkin, ZorSoftwareConfiguration* iConfiguration);
+// Faces of a flat shell that turn over somewhere within their border. The normal is that of the shell.
+ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector& iNormal);
 // Whether the border of the flat mesh crosses itself: the skin then covers itself when it is flat.
 bool ZorOverlaps(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener);

@@ -30,7 +30,9 @@ class ZorSkinMesh {
   std::vector<std::vector<int>> GetBorders() const;
 
  private:
-  void Tessellate(ZorBody* iSkin, Use iUse, ZorSoftwareConfiguration* iConfiguration);
+  struct Fineness;
+  static Fineness ChooseFineness(const ZorBody* iSkin, const ZorSoftwareConfiguration* iConfiguration);
+  void Tessellate(ZorBody* iSkin, Use iUse, const Fineness& iFineness, int iLines, ZorSoftwareConfiguration* iConfiguration);
   void RemoveNeedles();
   void CollectArrays();
   ZorTemporary<ZorCldPolygon> _Polygon;

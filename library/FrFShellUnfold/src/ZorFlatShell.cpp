@@ -5,7 +5,6 @@
 
 #include "flatten/ZorSkinFit.h"
 #include "flatten/ZorTopShellUnfoldCommon.h"
-#include "flatten/ZorTwistAnalysis.h"
 #include "search/ZorFacePosition.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
@@ -136,19 +135,21 @@ ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, Z
   return shell.Failed.Size() > 0 ? std::move(shell) : Builder(iSkin, iPlane, fit).Run();
 }
 
-ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iSkin, ZorSoftwareConfiguration* iConfiguration) {
+ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector& iNormal) {
+  constexpr int steps = 40;
   ZorListPtrZorFace twisted;
-  for (ZorFace* const face : iSkin->GetCells<ZorFace>()) {
-    const std::unique_ptr<ZorTwistAnalysis> analysis(
-        ZorCreateTwistAnalysis(iSkin->GetFactory(), iConfiguration, face->GetSurface(), *face->GetLimits()));
-    analysis->SetSearchAllTwist(true);
-    analysis->Run();
-    if (!analysis->IsTwisted()) continue;
-    bool isFound = false;
-    ZorRawColldouble places;
-    analysis->GetTwistUVs(isFound, places);
-    for (int i = 1; i < places.Size(); i += 2)
-      if (ZorFindPosition(face, {places[i], places[i + 1]}).Side <= 0) {
+  const ZorDomain* const shell = iShell->GetDomain(1);
+  for (ZorFace* const face : iShell->GetCells<ZorFace>()) {
+    short orientation = 1;
+    const ZorSurface* const surface = face->GetSurface(&orientation);
+    const ZorMathVector normal = iNormal * (orientation * shell->GetOrientation(face));
+    const auto isTwistedAt = [&](const ZorSurParam& param) {
+      ZorSurEvalLocal local;
+      surface->Eval(param, ZorSurEvalCommand::First, local);
+      return (local.U ^ local.V) * normal < 0 && ZorFindPosition(face, param).Side < 0;  // it may turn over beyond the border
+    };
+    for (int i = 0; i < steps * steps; i++)
+      if (isTwistedAt(face->GetLimits()->GetParam((i / steps + 0.5) / steps, (i % steps + 0.5) / steps))) {
         twisted.Append(face);
         break;
       }

@@ -10,14 +10,12 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyQueries.h"
 
-namespace {
-
-struct Fineness {
+struct ZorSkinMesh::Fineness {
   double Step, Sag, LeastStep;
   int Lines;  // at least, across each face
 };
 
-Fineness ChooseFineness(const ZorBody* iSkin, const ZorSoftwareConfiguration* iConfiguration) {
+ZorSkinMesh::Fineness ZorSkinMesh::ChooseFineness(const ZorBody* iSkin, const ZorSoftwareConfiguration* iConfiguration) {
   const ZorMathBox& box = iSkin->GetBoundingBox();
   const ZorMathVector extent = box.GetHigh() - box.GetLow();
   const bool isNew =
@@ -40,6 +38,8 @@ Fineness ChooseFineness(const ZorBody* iSkin, const ZorSoftwareConfiguration* iC
   return fineness;
 }
 
+namespace {
+
 [[noreturn]] void RaiseMeshError(ZorBody* iSkin, double iStep) {
   ZorListPtrZorCell small;
   for (ZorEdge* const edge : iSkin->GetCells<ZorEdge>())
@@ -61,31 +61,39 @@ int CountFaces(const ZorTessCldTessVertexInfo* iInfo) {
 int ZorGetUnfoldSwitch(const char* iName) { return ZorMathDebug::_integerGetEnv(iName); }
 
 ZorSkinMesh::ZorSkinMesh(ZorBody* iSkin, Use iUse, ZorSoftwareConfiguration* iConfiguration) {
-  Tessellate(iSkin, iUse, iConfiguration);
+  const Fineness fineness = ChooseFineness(iSkin, iConfiguration);
   if (iUse == Use::Flattening) {
-    RemoveNeedles();
+    // Small faces are stretched the most where they lie flat: they get as many lines as the limit allows.
     constexpr int most = 40000;
-    const int count = _Polygon->GetMesh()->GetNumberOfTriangles();
+    int count = 0;
+    for (const int lines : {12, 5, fineness.Lines}) {
+      Tessellate(iSkin, iUse, fineness, std::max(lines, fineness.Lines), iConfiguration);
+      count = _Polygon->GetMesh()->GetNumberOfTriangles();
+      if (count <= most) break;
+    }
     if (count > most) {
       ZorQelOutput::GetOut() << "ERROR FrFShellUnfold: # of triangles to algorithm is too large: " << count
                              << "\n                      # Max allowed                           : " << most << "\n";
       ZorRaise(ZorErrors::TopOpInTooComplexOperation_ERR_6139);
     }
+    RemoveNeedles();
+  } else {
+    Tessellate(iSkin, iUse, fineness, fineness.Lines, iConfiguration);
   }
   CollectArrays();
   if (_Faces.empty()) ZorRaise(ZorErrors::TopOpInFrFSUResultFlatteningFailed_ERR_7679);
 }
 
-void ZorSkinMesh::Tessellate(ZorBody* iSkin, Use iUse, ZorSoftwareConfiguration* iConfiguration) {
-  const Fineness fineness = ChooseFineness(iSkin, iConfiguration);
+void ZorSkinMesh::Tessellate(ZorBody* iSkin, Use iUse, const Fineness& iFineness, int iLines,
+                             ZorSoftwareConfiguration* iConfiguration) {
   _Polygon = ZorTemporary<ZorCldPolygon>(iSkin->GetFactory()->CreateCldPolygon(nullptr));
-  ZorTessSettings settings(static_cast<float>(fineness.Sag), static_cast<float>(fineness.Step), static_cast<float>(ZorPI / 4), 1,
-                           fineness.Lines, fineness.Lines, "Brindle");
-  settings.SetStepMin(static_cast<float>(fineness.LeastStep));
+  ZorTessSettings settings(static_cast<float>(iFineness.Sag), static_cast<float>(iFineness.Step), static_cast<float>(ZorPI / 4),
+                           1, iLines, iLines, "Brindle");
+  settings.SetStepMin(static_cast<float>(iFineness.LeastStep));
   if (iUse == Use::FineExpansion)
-    settings.SetSag1D(static_cast<float>(std::max(0.01 * fineness.Sag, iSkin->GetFactory()->GetResolution())));
+    settings.SetSag1D(static_cast<float>(std::max(0.01 * iFineness.Sag, iSkin->GetFactory()->GetResolution())));
   if (TesselateInCl(iSkin, settings, _Polygon.get(), 1, 1, 1, iConfiguration, "Brindle") != 0)
-    RaiseMeshError(iSkin, fineness.Step);
+    RaiseMeshError(iSkin, iFineness.Step);
 }
 
 // Triangles with next to no angle opposite their shortest side lose that side. Its vertex that lies on fewer faces goes; when

@@ -205,8 +205,7 @@ void ZorTopFrFShellUnfoldImpl::FindInitialEdgeImage() {
 
 void ZorTopFrFShellUnfoldImpl::CheckResult() {
   if (!ZorGetUnfoldSwitch("ZorQel_SHELLEXPANSION_IGNORETWISTS"))
-    if (const ZorListPtrZorFace twisted = ZorFindTwistedFaces(_Result, GetTopData()->GetSoftwareConfiguration());
-        twisted.Size() > 0) {
+    if (const ZorListPtrZorFace twisted = ZorFindTwistedFaces(_Result, _FlatPlane.GetNormal()); twisted.Size() > 0) {
       ZorListPtrZorCell origins;
       for (ZorFace* const face : twisted) {
         ZorListPtrZorCell found;
