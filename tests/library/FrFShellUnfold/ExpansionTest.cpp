@@ -1,0 +1,60 @@
+#include "ZorTopShellExpansion.h"
+
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <TopExp_Explorer.hxx>
+
+#include "Fixture.h"
+#include "ZorFlattener.h"
+#include "topology/ZorTopBuilder.h"
+
+class ShellExpansion : public Unfolding {
+ protected:
+  std::unique_ptr<ZorTopShellExpansion> MakeExpansion(ZorBody* iSkin, const ZorMathPoint& iOrigin) {
+    std::unique_ptr<ZorTopShellExpansion> expansion(ZorCreateTopShellExpansion(Factory, &Data, iSkin));
+    expansion->SetOriginOnReference(iOrigin);
+    expansion->SetReferenceVector({0, 0, 1});
+    return expansion;
+  }
+};
+
+// From its straight border a half cylinder is unrolled to the rectangle that it is.
+TEST_F(ShellExpansion, UnrollsAHalfCylinderFromItsBorder) {
+  ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
+  const std::unique_ptr<ZorTopShellExpansion> expansion = MakeExpansion(skin, {100, 0, 0});
+  ASSERT_EQ(expansion->Run(), 0);
+  const ZorBody* const flat = expansion->GetResult();
+  ASSERT_TRUE(flat);
+  const ZorMathVector size = flat->GetBoundingBox().GetHigh() - flat->GetBoundingBox().GetLow();
+  EXPECT_NEAR(size.X, 300, 0.1);
+  EXPECT_NEAR(size.Y, 314.159, 0.1);
+  EXPECT_NEAR(size.Z, 0, 1e-5);
+  EXPECT_NEAR(AreaOfBody(flat), 94247.8, 30);
+}
+
+TEST_F(ShellExpansion, RefusesAFaceAcrossTheLine) {
+  const TopoDS_Shape half = BRepPrimAPI_MakeCylinder(100, 300, M_PI).Shape();
+  ZorBody* const solid = BodyOf(half);
+  ZorListPtrZorCell faces;  // the round one and an end
+  for (ZorFace* const face : solid->GetCells<ZorFace>())
+    if (face->GetSurface()->GetTypeCode() != ZorType::Plane || face->GetBoundingBox().GetHigh().Z < 1) faces.Append(face);
+  const std::unique_ptr<ZorTopShellExpansion> expansion =
+      MakeExpansion(ZorTopBuilder(Factory).CreateBody(faces, nullptr), {100, 0, 0});
+  EXPECT_EQ(ErrorOf([&] { expansion->Run(); }), "TopOpInShExpansionFaceNormalToRef_ERR_7692");
+  const std::unique_ptr<ZorTopShellExpansion> ofSolid(ZorCreateTopShellExpansion(Factory, &Data, solid));
+  EXPECT_EQ(ErrorOf([&] { ofSolid->SetReferenceVector({0, 0, 1}); }), "TopOpInFrFSUInvalidSkin_ERR_7672");
+  EXPECT_EQ(ErrorOf([&] { ZorCreateTopShellExpansion(Factory, &Data, nullptr); }), "TopOpInNull");
+}
+
+// What a strategy doesn't override.
+TEST_F(ShellExpansion, FlattenersAnswerOnlyWhatTheyCan) {
+  struct Plain : ZorFlattener {
+    int Run(double*) override { return 0; }
+  } flattener;
+  double limits[4];
+  ZorRawCollint vertices;
+  ZorRawColldouble uv;
+  EXPECT_EQ(ErrorOf([&] { flattener.GetUVLimits(limits); }), "TopOpIntNotImplemented");
+  EXPECT_EQ(ErrorOf([&] { flattener.SetConstrainedUV(&vertices, &uv); }), "TopOpIntNotImplemented");
+  flattener.SetCurrentFace(nullptr);
+  flattener.AcceptInternalBoundarie(1);
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <cmath>
+
+#include "ZorTopFrFShellUnfold.h"
+#include "support/Operators.h"
+#include "support/Skins.h"
+#include "support/Solids.h"
+#include "topology/ZorBodyTable.h"
+#include "topology/ZorQelJournal.h"
+
+// Skins and the operator that lays them flat.
+class Unfolding : public Operators {
+ protected:
+  using Unfold = std::unique_ptr<ZorTopFrFShellUnfold>;
+  ZorBody* BodyOf(const TopoDS_Shape& iShape) const { return ZorCreateBodyFromShape(Factory, iShape); }
+  Unfold Make(ZorBody* iSkin) { return Unfold(ZorCreateTopFrFShellUnfold(Factory, &Data, iSkin)); }
+  // Runs it and answers the flat shell.
+  static ZorBody* Flatten(const Unfold& iUnfold) {
+    EXPECT_EQ(iUnfold->Run(), 0);
+    return iUnfold->GetResult();
+  }
+  // Strips of 60 mm along y over a line in the plane of x and z.
+  static TopoDS_Shape MakeFoldedSheet(const std::vector<gp_Pnt>& iLine) {
+    BRepBuilderAPI_MakePolygon line;
+    for (const gp_Pnt& corner : iLine) line.Add(corner);
+    return BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 60, 0)).Shape();
+  }
+  // Edges with two faces.
+  static ZorListPtrZorEdge InnerEdges(const ZorBody* iSkin) {
+    ZorListPtrZorEdge inner;
+    const ZorBodyTable& table = iSkin->GetTable();
+    for (std::size_t edge = 0; edge < table.Edges().size(); edge++)
+      if (table.FacesOf(static_cast<int>(edge)).size() > 1) inner.Append(table.Edges()[edge]);
+    return inner;
+  }
+  static void Tear(ZorTopFrFShellUnfold& ioUnfold, const ZorListPtrZorEdge& iEdges) {
+    int diagnosis = 0;
+    ZorListPtrZorEdge refused, missing;
+    EXPECT_EQ(ioUnfold.SetEdgesToTear(iEdges, diagnosis, refused, missing), 0);
+  }
+  // A border edge of the half cylinder of radius 100 along its axis, at x = 100 or -100.
+  static ZorEdge* StraightEdge(const ZorBody* iHalfCylinder, double iX) {
+    for (ZorEdge* const edge : iHalfCylinder->GetCells<ZorEdge>())
+      if (edge->GetStartVertex()->GetMathPoint().DistanceTo(edge->GetEndVertex()->GetMathPoint()) > 250 &&
+          std::abs(edge->GetStartVertex()->GetMathPoint().X - iX) < 1e-6)
+        return edge;
+    return nullptr;
+  }
+  static double AreaOfBody(const ZorBody* iBody) {
+    double area = 0;
+    for (const ZorFace* const face : iBody->GetCells<ZorFace>()) area += std::abs(face->GetArea());
+    return area;
+  }
+  ZorTopData Data;
+};

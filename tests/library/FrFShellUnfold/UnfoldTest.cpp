@@ -1,0 +1,224 @@
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <TopExp_Explorer.hxx>
+#include <algorithm>
+#include <map>
+
+#include "Fixture.h"
+#include "search/ZorFacePosition.h"
+#include "support/JournalCheck.h"
+#include "support/Models.h"
+#include "topology/ZorTopBuilder.h"
+
+namespace {
+
+std::vector<double> LengthsOf(const ZorBody* iBody) {
+  std::vector<double> lengths;
+  for (const ZorEdge* const edge : iBody->GetCells<ZorEdge>()) lengths.push_back(edge->GetLength());
+  std::ranges::sort(lengths);
+  return lengths;
+}
+
+}  // namespace
+
+// Lengths and areas of what can be unrolled are those of the skin, and nothing is stretched.
+TEST_F(Unfolding, DevelopableSkinsKeepTheirMeasures) {
+  const struct {
+    const char* Name;
+    TopoDS_Shape Skin;
+    double Area;
+  } cases[] = {{"half cylinder", MakeHalfCylinder(100, 300), M_PI * 100 * 300},
+               {"torn cone", MakeTornCone(M_PI / 6, 100, 200), (M_PI - 5e-5) * (200 * 200 - 100 * 100) / 2},
+               {"folded sheet", MakeFoldedSheet({{0, 0, 0}, {40, 0, 0}, {50, 0, 30}, {90, 0, 0}, {90, 0, -50}}),
+                60 * (40 + std::hypot(10, 30) + 50 + 50)}};
+  for (const auto& [name, shape, area] : cases) {
+    SCOPED_TRACE(name);
+    ZorBody* const skin = BodyOf(shape);
+    const Unfold unfold = Make(skin);
+    const ZorBody* const flat = Flatten(unfold);
+    ASSERT_TRUE(flat);
+    EXPECT_NEAR(AreaOfBody(flat), area, 1e-5 * area);
+    const std::vector<double> lengths = LengthsOf(flat), expected = LengthsOf(skin);
+    ASSERT_EQ(lengths.size(), expected.size());
+    for (std::size_t i = 0; i < lengths.size(); i++) EXPECT_NEAR(lengths[i], expected[i], 2e-3);
+    const ZorMathBox& box = flat->GetBoundingBox();
+    EXPECT_LT(box.GetHigh().Z - box.GetLow().Z, 1e-5);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(flat)));
+  }
+}
+
+// Torn along a generator a closed cone is half a ring, without distortion, and the torn edge has two images.
+TEST_F(Unfolding, ClosedConeLiesFlatWhenItIsTorn) {
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(50, 100, 100 * std::cos(M_PI / 6)).Shape();
+  ZorBody* const skin = BodyOf(TopExp_Explorer(cone, TopAbs_FACE).Current());
+  const ZorListPtrZorEdge seams = InnerEdges(skin);
+  ASSERT_EQ(seams.Size(), 2);
+  // As it is it becomes a whole ring.
+  const Unfold whole = Make(skin);
+  double smallest = 0, largest = 0, mean = 0;
+  ASSERT_EQ(whole->Run(), 0);
+  ASSERT_EQ(whole->ComputeDistortion(-1, smallest, largest, mean), 0);
+  EXPECT_GT(mean, 0.1);
+  for (const bool isDifferentiated : {false, true}) {
+    const Unfold unfold = Make(skin);
+    Tear(*unfold, seams[1]);
+    unfold->SetJournalOptions(isDifferentiated, ZorQelJournal::Creation);
+    const ZorBody* const flat = Flatten(unfold);
+    EXPECT_NEAR(AreaOfBody(flat), 47123.9, 0.1);
+    ZorListPtrZorCell images;
+    EXPECT_EQ(unfold->GetCellImage(seams[1], images, 0), 0);
+    EXPECT_EQ(images.Size(), 2);
+    EXPECT_EQ(unfold->GetCellImage(seams[2], images, 0), 0);
+    EXPECT_EQ(images.Size(), 1);
+    EXPECT_TRUE(unfold->GetTornImage(seams[1])) << "in the torn skin";
+  }
+  EXPECT_EQ(skin->GetCells(1).Size(), 6) << "the skin itself is whole";
+}
+
+// The flat shell has the cells of the skin in their order, neighbours included, and the journal leads from each to its image.
+TEST_F(Unfolding, ResultHasTheTopologyOfTheSkin) {
+  ZorBody* const skin = BodyOf(MakeFoldedSheet({{0, 0, 0}, {40, 0, 0}, {50, 0, 30}, {90, 0, 0}}));
+  const ZorHandle<ZorQelJournalList> journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  const Unfold unfold(ZorCreateTopFrFShellUnfold(Factory, &data, skin));
+  ZorBody* const flat = Flatten(unfold);
+  for (const int dimension : {0, 1, 2}) {
+    const ZorListPtrZorCell cells = skin->GetCells(dimension), flatCells = flat->GetCells(dimension);
+    ASSERT_EQ(cells.Size(), flatCells.Size());
+    for (int i = 1; i <= cells.Size(); i++) {
+      ZorQelJournal::Objects lasts;
+      journal->FindLasts(cells[i], lasts);
+      ASSERT_EQ(lasts.Size(), 1);
+      EXPECT_EQ(lasts[1], flatCells[i]);
+      ZorListPtrZorCell back;
+      EXPECT_EQ(unfold->GetCellImage(flatCells[i], back, 1), 0);
+      EXPECT_EQ(back.Size() == 1 ? back[1] : nullptr, cells[i]);
+    }
+  }
+  EXPECT_EQ(InnerEdges(flat).Size(), 2);
+  EXPECT_EQ(unfold->Run(), 1) << "a second run has nothing to do";
+  EXPECT_EQ(unfold->GetResult(), flat);
+}
+
+// On free-form skins: nothing turns over, faces keep their parameters, and what the surfaces are stretched by is what the mesh
+// is.
+TEST_F(Unfolding, FreeFormSkinsOfPartsLieFlat) {
+  int count = 0;
+  for (const char* const name : {"part-4", "part-6", "part-11"}) {
+    const TopoDS_Shape part = ReadPart(name);
+    if (part.IsNull()) continue;
+    SCOPED_TRACE(name);
+    count++;
+    ZorBody* const skin = BodyOf(CutSmoothSkin(part));
+    const Unfold unfold = Make(skin);
+    ASSERT_EQ(unfold->Run(), 0);
+    double smallest = 0, largest = 0, mean = 0;
+    ASSERT_EQ(unfold->ComputeDistortion(-1, smallest, largest, mean), 0);
+    ZorBody* const flat = unfold->GetResult();
+    ASSERT_TRUE(flat);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(flat)));
+    const ZorListPtrZorFace faces = skin->GetCells<ZorFace>(), flatFaces = flat->GetCells<ZorFace>();
+    double strain = 0, area = 0;
+    for (int i = 1; i <= faces.Size(); i++) {
+      int turned = 0, places = 0;
+      double own = 0;
+      for (int k = 0; k < 400; k++) {
+        const ZorSurParam param = faces[i]->GetLimits()->GetParam((k / 20 + 0.5) / 20, (k % 20 + 0.5) / 20);
+        if (ZorFindPosition(faces[i], param).Side >= 0) continue;
+        ZorSurEvalLocal before, after;
+        faces[i]->GetSurface()->Eval(param, ZorSurEvalCommand::First, before);
+        flatFaces[i]->GetSurface()->Eval(param, ZorSurEvalCommand::First, after);
+        turned += (after.U ^ after.V).Z > 0;
+        places++;
+        own += std::pow((after.U ^ after.V).Norm() / (before.U ^ before.V).Norm() - 1, 2);
+      }
+      EXPECT_TRUE(turned == 0 || turned == places) << "face " << i;
+      if (places) strain += own / places * std::abs(faces[i]->GetArea());
+      area += std::abs(faces[i]->GetArea());
+    }
+    EXPECT_LE(std::sqrt(strain / area), 2 * mean + 0.01) << "areas change by no more than both lengths do";
+  }
+  if (count == 0) GTEST_SKIP() << "the shared models are not there";
+}
+
+// A wire across the folds goes to the flat shell and back.
+TEST_F(Unfolding, WiresAreTransferredBothWays) {
+  ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
+  const Unfold unfold = Make(skin);
+  ZorBody* const flat = Flatten(unfold);
+  ASSERT_TRUE(flat);
+  const ZorMathLine axis(ZorMathPoint(), ZorMathVector(0, 0, 1));
+  ZorBody* const helix = MakeWire({Factory->CreateHelix(axis, {100, 0, 0}, 0.2, 2.8, 300, 1, 0)});
+  ZorBody *straight = nullptr, *back = nullptr;
+  unfold->RunTransfer(helix, straight, nullptr, 0);
+  ASSERT_TRUE(straight);
+  const double length = helix->GetCells<ZorEdge>()[1]->GetLength();
+  const ZorEdge* const image = straight->GetCells<ZorEdge>()[1];
+  EXPECT_NEAR(image->GetLength(), length, 1e-3);
+  EXPECT_NEAR(image->GetStartVertex()->GetMathPoint().DistanceTo(image->GetEndVertex()->GetMathPoint()), length, 1e-3);
+  unfold->RunTransfer(straight, back, nullptr, 1);
+  ASSERT_TRUE(back);
+  ExpectNear(back->GetCells<ZorVertex>()[1]->GetMathPoint(), helix->GetCells<ZorVertex>()[1]->GetMathPoint(), 1e-3);
+  EXPECT_NEAR(back->GetCells<ZorEdge>()[1]->GetLength(), length, 1e-3);
+}
+
+TEST_F(Unfolding, MeshAndDistortionAreThereAtTheirTime) {
+  ZorBody* const skin =
+      BodyOf(MakeSheet([](double u, double v) { return gp_Pnt(100 * u, 100 * v, 160 * u * (1 - u) * v * (1 - v)); }));
+  const Unfold unfold = Make(skin);
+  int triangles = 0, vertices = 0;
+  double first = 0, second = 0, third = 0;
+  EXPECT_EQ(unfold->GetMeshSize(triangles, vertices), 1);
+  EXPECT_EQ(triangles, -1);
+  ASSERT_EQ(unfold->Run(), 0);
+  EXPECT_EQ(unfold->DistributeDistortion(0.5, first, second, third), 1) << "not measured yet";
+  ASSERT_EQ(unfold->GetMeshSize(triangles, vertices), 0);
+  std::vector<double> uv(2 * static_cast<std::size_t>(vertices)), flat(3 * uv.size() / 2), points(flat.size());
+  ASSERT_EQ(unfold->GetMeshResult(uv.data(), flat.data(), points.data(), nullptr, nullptr, nullptr), 0);
+  EXPECT_NEAR(std::ranges::max(uv), 1, 1e-12);
+  EXPECT_NEAR(std::ranges::min(uv), 0, 1e-12);
+  EXPECT_EQ(unfold->GetMeshResult(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 1);
+  ASSERT_EQ(unfold->ComputeDistortion(-1, first, second, third), 0);
+  EXPECT_LT(first, 0);
+  EXPECT_GT(second, 0);
+  double here = 0, there = 0;
+  EXPECT_EQ(unfold->GetDistortionForVertex(0, here), 0);
+  EXPECT_EQ(unfold->GetDistortionForUV(uv[0], uv[1], there), 0);
+  EXPECT_NEAR(here, there, 1e-6);
+  EXPECT_EQ(unfold->DistributeDistortion(1.5, first, second, third), 1);
+  EXPECT_EQ(first, 0);
+}
+
+TEST_F(Unfolding, RefusesWhatCantLieFlat) {
+  ZorBody* const box = BodyOf(MakeBox({0, 0, 0}, {10, 10, 10}));
+  ZorBody* const skin = BodyOf(MakeHalfCylinder(10, 10));
+  ZorBody* const wire = MakePolyline({{0, 0, 0}, {5, 0, 0}});
+  ZorListPtrZorCell around;
+  for (ZorFace* const face : box->GetCells<ZorFace>())
+    if (face->GetBoundary(0).Locate(box->GetCells(0)[1])) around.Append(face);
+  ASSERT_EQ(around.Size(), 3);
+  const std::vector<short> senses(3, 1);
+  ZorBody* const closedCorner = ZorTopBuilder(Factory).CreateBody(around, senses.data());
+  const struct {
+    const char* Name;
+    ZorBody* Skin;
+    const char* Error;
+  } cases[] = {{"nothing", nullptr, "TopOpInNull"},
+               {"a solid", box, "TopOpInFrFSUInvalidSkin_ERR_7672"},
+               {"a wire", wire, "TopOpInFrFSUInvalidSkin_ERR_7672"},
+               {"a sharp corner", closedCorner, "TopOpInFrFSUClosedSharpCorner_ERR_7673"},
+               {"a sheet", skin, ""}};
+  for (const auto& [name, body, error] : cases) EXPECT_EQ(ErrorOf([&, it = body] { Make(it)->Run(); }), error) << name;
+
+  // Torn along an edge from the corner it lies flat.
+  const Unfold unfold = Make(closedCorner);
+  ZorListPtrZorCell corners;
+  unfold->GetClosedSharpCorners(corners);
+  ASSERT_EQ(corners.Size(), 1);
+  ZorListPtrZorEdge atCorner, others;
+  const ZorListPtrZorEdge inner = InnerEdges(closedCorner);
+  unfold->GetEdgesAtClosedSharpCorners(inner, atCorner, others);
+  EXPECT_EQ(atCorner.Size(), 3);
+  EXPECT_EQ(unfold->ComputeEdgesToTear(0).Size(), 3) << "any one of them leaves the skin in one piece";
+  Tear(*unfold, inner[1]);
+  EXPECT_NEAR(AreaOfBody(Flatten(unfold)), 300, 1e-3);
+}
