@@ -34,7 +34,8 @@ struct Seam {
   std::vector<int> Unknowns;           // of its control points, the first and the last those of its vertices
   Eigen::MatrixX2d Points;
   std::function<ZorMathPoint2D(const ZorCrvParam&)> Imposed;
-  double Gap = 0, OwnGap = 0;  // the second one in the skin
+  double Gap = 0, OwnGap = 0;            // the second one in the skin
+  double Miss = 0, LastMiss = HUGE_VAL;  // of the imposed places
 
   PlanePoint Eval(double iParam) const {
     const SplineKnots::Basis basis = Knots.GetBasis(iParam);
@@ -268,9 +269,13 @@ bool ZorSkinFit::Data::Solve() {
 
 void ZorSkinFit::Data::Measure() {
   for (Seam& seam : Seams) {
-    seam.Gap = 0;
+    seam.Gap = seam.Miss = 0;
     for (std::size_t k = 0; k < seam.Measured.size(); k++) {
       const PlanePoint place = seam.Eval(seam.Measured[k]);
+      if (seam.Imposed) {
+        const ZorMathPoint2D imposed = seam.Imposed(seam.Edge->GetEdgeCurve()->CreateParam(seam.Measured[k]));
+        seam.Miss = std::max(seam.Miss, imposed.DistanceTo({place[0], place[1]}));
+      }
       for (const Side& side : seam.Sides)
         seam.Gap = std::max(seam.Gap, (Faces[static_cast<std::size_t>(side.Face)].Eval(side.Measured[k]) - place).norm());
     }
@@ -290,9 +295,11 @@ int ZorSkinFit::Run() {
     data.Measure();
     std::vector<char> isCoarse(data.Faces.size());
     bool isGood = true, isRefined = false;
-    for (const Seam& seam : data.Seams) {
-      if (seam.Gap <= std::max(_Tolerance, seam.OwnGap)) continue;
-      isGood = false;
+    for (Seam& seam : data.Seams) {
+      const bool isMissed = seam.Miss > _Tolerance && seam.Miss < worthwhile * std::exchange(seam.LastMiss, seam.Miss);
+      const bool isOpen = seam.Gap > std::max(_Tolerance, seam.OwnGap);
+      if (!isMissed && !isOpen) continue;
+      isGood = isGood && !isOpen;
       // The coarser face can't follow the other one.
       double coarsest = 0;
       for (const Side& side : seam.Sides)

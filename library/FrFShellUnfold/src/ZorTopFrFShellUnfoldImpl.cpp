@@ -13,6 +13,22 @@
 #include "topology/ZorBodyQueries.h"
 #include "topology/ZorSmartBodyDuplicator.h"
 
+namespace {
+
+// Whether the triangles of the flat mesh run clockwise.
+bool IsMirrored(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener) {
+  double area = 0;
+  for (int triangle = 0; triangle < iMesh.GetNumberOfTriangles(); triangle++) {
+    ZorMathPoint2D corners[3];
+    for (std::size_t i = 0; i < 3; i++)
+      ioFlattener.GetUVforVertex(iMesh.GetTriangles()[3 * static_cast<std::size_t>(triangle) + i], corners[i].X, corners[i].Y);
+    area += (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
+  }
+  return area < 0;
+}
+
+}  // namespace
+
 ZorTopFrFShellUnfoldImpl* ZorTopFrFShellUnfoldImpl::Create(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin) {
   if (!iFactory || !iTopData || !iSkin) ZorRaise(ZorErrors::TopOpInNull);
   auto* const shell = iSkin->GetNumberOfDomains() == 1 ? dynamic_cast<ZorShell*>(iSkin->GetDomain(1)) : nullptr;
@@ -177,7 +193,10 @@ void ZorTopFrFShellUnfoldImpl::ComputeResult() {
 }
 
 void ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
-  _FlatPlane = ZorMathPlane(_FixingPlane.GetOrigin(), _FixingPlane.GetFirstDirection(), -_FixingPlane.GetSecondDirection());
+  // The shell's normal is on the side from which triangles run clockwise. An unrolled skin may lie either way.
+  const ZorMathVector across = _FixingPlane.GetSecondDirection();
+  _FlatPlane = ZorMathPlane(_FixingPlane.GetOrigin(), _FixingPlane.GetFirstDirection(),
+                            _Expansion && IsMirrored(*_Mesh, *_Flattener) ? across : -across);
   ZorFlatShell shell =
       ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance());
   if (shell.Failed.Size() > 0) RaiseAt(ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, shell.Failed);

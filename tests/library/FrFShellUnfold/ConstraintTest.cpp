@@ -39,17 +39,17 @@ TEST_F(ImposedWires, LieExactlyOnTheirImages) {
   EXPECT_NEAR(AreaOfBody(flat), M_PI * 100 * 300, 0.5);
 }
 
-// A law moves places along the image; here its ends stay and the middle goes on to 0.6.
+// A law moves places along the image; its ends stay.
 TEST_F(ImposedWires, FollowTheirLaw) {
   const ZorMathPoint from(0, 0, 0), to(300, 0, 0);
+  const auto shift = [](double at) { return at + 0.05 * at * (1 - at); };
   ZorListVal<ZorMathPoint2D> pairs;
-  for (const double at : {0.0, 0.25, 0.5, 0.75, 1.0}) pairs.Append({at, at + 0.05 * at * (1 - at)});
+  for (int i = 0; i <= 200; i++) pairs.Append({i / 200.0, shift(i / 200.0)});
   ZorLaw* law = Factory->CreateLaw(pairs);
   const Unfold unfold = Make(Skin);
   unfold->SetWireImages(MakeStraightWire(), MakePolyline({from, to}), Angles(1), &law);
   ASSERT_TRUE(Flatten(unfold));
-  EXPECT_LT(GetLargestMiss(unfold, [&](double ratio) { return from + (to - from) * law->Eval(ratio); }), 0.05)
-      << "its joints are rounded off";
+  EXPECT_LT(GetLargestMiss(unfold, [&](double ratio) { return from + (to - from) * shift(ratio); }), 2e-3);
 }
 
 TEST_F(ImposedWires, FixedEdgesStayWhereTheyAre) {

@@ -5,6 +5,7 @@
 #include "build/ZorBodyOfCells.h"
 #include "stream/ZorQelOutput.h"
 #include "support/Replay.h"
+#include "topology/ZorInputType.h"
 
 class UnfoldRecords : public Unfolding {
  protected:
@@ -14,11 +15,26 @@ class UnfoldRecords : public Unfolding {
     ioOperator.Dump(output);
     return text.str();
   }
-  // The operator that a loader of that version makes from the base record and these fields.
+  // An operator of earlier times: it declared its objects in one row.
+  class Earlier : public ZorTopOperator {
+   public:
+    Earlier(ZorGeoFactory* iFactory, ZorBody* iSkin, const ZorListPtrZorIQelObject& iObjects)
+        : ZorTopOperator(iFactory), _Skin(iSkin), _Objects(iObjects) {}
+    void RequireDefinitionOfInputAndOutputObjects() override {
+      AddInputBody(_Skin, ZorPlainInput);
+      for (ZorIQelObject* const object : _Objects) AddInputObject(object, ZorPlainInput);
+      ZorTopOperator::RequireDefinitionOfInputAndOutputObjects();
+    }
+
+   private:
+    ZorBody* _Skin;
+    ZorListPtrZorIQelObject _Objects;
+  };
+  // What a loader of that version makes from its record with these fields.
   template <class Write>
-  Unfold Load(ZorTopFrFShellUnfold& ioBase, short iVersion, const Write& iWriteFields) {
+  Unfold Load(const ZorListPtrZorIQelObject& iObjects, short iVersion, const Write& iWriteFields) {
     ZorQelStream record(Factory);
-    ioBase.ZorTopOperator::WriteInput(record);
+    Earlier(Factory, Skin, iObjects).WriteInput(record);
     record.OpenWriteStreamHeader(1);
     iWriteFields(record);
     record.CloseWriteStreamHeader();
@@ -62,18 +78,12 @@ TEST_F(UnfoldRecords, KeepEveryOption) {
 
 // Objects of older records stand in the base record, in order.
 TEST_F(UnfoldRecords, OlderOnesAreRead) {
-  const auto makeBase = [&](const ZorListPtrZorIQelObject& objects) {
-    Unfold base = Make(Skin);
-    ZorListPtrZorIQelObject all(Skin);
-    all.Append(objects);
-    base->DefineInputAndOutputObjects({}, all, nullptr);
-    return base;
-  };
-  ZorListPtrZorIQelObject initialCells(Fold);
+  ZorEdge* const torn = InnerEdges(Skin)[2];
+  ZorListPtrZorIQelObject objects(torn);
   for (ZorIQelObject* const object : std::initializer_list<ZorIQelObject*>{Fold->GetStartVertex(), Fold, Face})
-    initialCells.Append(object);
+    objects.Append(object);
   const Unfold expected = Make(Skin);
-  Tear(*expected, Fold);
+  Tear(*expected, torn);
   expected->SetInitialLocation(Fold->GetStartVertex(), Fold, Face);
   expected->SetJournalOptions(1, ZorQelJournal::Modification);
   const auto writeTail = [](ZorQelStream& record) {
@@ -85,7 +95,7 @@ TEST_F(UnfoldRecords, OlderOnesAreRead) {
     return dump.substr(0, dump.rfind("-----"));
   };
 
-  const Unfold first = Load(*makeBase(initialCells), 2, [&](ZorQelStream& record) {
+  const Unfold first = Load(objects, 2, [&](ZorQelStream& record) {
     record.WriteShort("iVersion", 1);
     record.WriteShort("EdgeListSize", 1);
     for (const bool isGiven : {false, false, true}) record.WriteBoolean("InfoGiven", isGiven);
@@ -94,7 +104,7 @@ TEST_F(UnfoldRecords, OlderOnesAreRead) {
   ASSERT_TRUE(first);
   EXPECT_EQ(options(*first), options(*expected));
 
-  const Unfold third = Load(*makeBase(initialCells), 3, [&](ZorQelStream& record) {
+  const Unfold third = Load(objects, 3, [&](ZorQelStream& record) {
     record.WriteShort("iVersion", 3);
     record.WriteShort("EdgeListSize", 1);
     record.WriteShort("InitialLocation", 1);
@@ -109,7 +119,7 @@ TEST_F(UnfoldRecords, OlderOnesAreRead) {
     record.WriteShort("iVersion", version);
     record.WriteLong("pBody", static_cast<int>(Skin->GetPersistentTag()));
     record.WriteShort("EdgeListSize", static_cast<short>(edges));
-    record.WriteLong("edges2TearList", static_cast<int>(Fold->GetPersistentTag()));
+    record.WriteLong("edges2TearList", static_cast<int>(torn->GetPersistentTag()));
     record.WriteShort("InitialLocation", 1);
     for (const ZorCell* const cell : std::initializer_list<const ZorCell*>{Fold->GetStartVertex(), Fold, Face})
       record.WriteLong("pInitial", static_cast<int>(cell->GetPersistentTag()));
@@ -117,12 +127,12 @@ TEST_F(UnfoldRecords, OlderOnesAreRead) {
     writeTail(record);
     for (int i = 0; i < 2; i++) record.WriteLong("Nb", 0);
   };
-  const Unfold fourth = Load(*makeBase({}), 4, [&](ZorQelStream& record) { writeFourth(record, 4, 1); });
+  const Unfold fourth = Load({}, 4, [&](ZorQelStream& record) { writeFourth(record, 4, 1); });
   ASSERT_TRUE(fourth);
   EXPECT_EQ(options(*fourth), options(*expected));
-  EXPECT_FALSE(Load(*makeBase({}), 4, [&](ZorQelStream& record) { writeFourth(record, 99, 1); })) << "a version to come";
+  EXPECT_FALSE(Load({}, 4, [&](ZorQelStream& record) { writeFourth(record, 99, 1); })) << "a version to come";
   // A damaged count takes what is there.
-  EXPECT_TRUE(Load(*makeBase({}), 4, [&](ZorQelStream& record) { writeFourth(record, 4, 30000); }));
+  EXPECT_TRUE(Load({}, 4, [&](ZorQelStream& record) { writeFourth(record, 4, 30000); }));
 }
 
 TEST_F(UnfoldRecords, AnotherProcessGetsTheSame) {
