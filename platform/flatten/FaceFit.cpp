@@ -95,8 +95,7 @@ void FaceFit::Prepare() {
   _U = SplineKnots(low[0], high[0], FindBreaks(surface, true));
   _V = SplineKnots(low[1], high[1], FindBreaks(surface, false));
   FindPoles();
-  _Cell = std::max(_Lengths[0], _Lengths[1]);
-  Refine(_Cell / 2);
+  Refine(std::max(_Lengths[0], _Lengths[1]) / 2);
 }
 
 bool FaceFit::Refine(double iCell) {

@@ -34,6 +34,7 @@ class FaceFit {
   // The length of a span over the skin. False when it can't become that short.
   bool Refine(double iCell);
   double GetCell() const { return _Cell; }
+  double GetStep() const { return _Step; }  // between samples
 
   // Solves the face for any places of the unknowns. False when it can't be.
   bool Factor(const std::vector<Tie>& iTies, int iColumns);
@@ -65,7 +66,7 @@ class FaceFit {
   std::vector<Sample> _Samples;
   std::vector<Pole> _Poles;
   SplineKnots _U, _V;
-  double _Lengths[2] = {0, 0}, _Cell = 0, _Step = 0;  // over the skin; the last one is that between samples
+  double _Lengths[2] = {0, 0}, _Cell = 0, _Step = 0;  // over the skin
   Eigen::MatrixX2d _Points, _Alone, _Pull;            // control points, v counts fastest
   Eigen::MatrixXd _Answer, _Form;
 };

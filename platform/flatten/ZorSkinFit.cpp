@@ -79,8 +79,9 @@ struct ZorSkinFit::Data {
   const ZorBodyTable& Table;
   std::vector<FaceFit> Faces;
   std::vector<Seam> Seams;
-  std::vector<char> IsFresh;  // faces whose factors still hold
-  std::vector<double> Misses;
+  std::vector<char> IsFresh;   // faces whose factors still hold
+  std::vector<double> Misses;  // the smallest so far
+  std::vector<int> Failures;   // refinements since then
   bool IsPrepared = false;
 };
 
@@ -140,6 +141,7 @@ void ZorSkinFit::Data::Prepare() {
   }
   IsFresh.assign(Faces.size(), 0);
   Misses.assign(Faces.size(), HUGE_VAL);
+  Failures.assign(Faces.size(), 0);
   IsPrepared = true;
 }
 
@@ -310,8 +312,12 @@ int ZorSkinFit::Run() {
     }
     for (std::size_t i = 0; i < data.Faces.size(); i++) {
       const double miss = data.Faces[i].GetLargestMiss();
-      if (!isCoarse[i] && (miss <= _Tolerance || miss > worthwhile * data.Misses[i])) continue;
-      data.Misses[i] = miss;
+      // A finer grid need not be finer everywhere: it has three tries to follow the samples better.
+      int& failures = data.Failures[i];
+      failures = miss > worthwhile * data.Misses[i] ? failures + 1 : 0;
+      data.Misses[i] = std::min(data.Misses[i], miss);
+      const bool isFollowing = miss > 0.1 * _Tolerance && failures < 3 && data.Faces[i].GetCell() > 3 * data.Faces[i].GetStep();
+      if (!isCoarse[i] && !isFollowing) continue;
       if (!data.Faces[i].Refine(data.Faces[i].GetCell() / Finer)) continue;
       data.IsFresh[i] = 0;
       isRefined = true;
