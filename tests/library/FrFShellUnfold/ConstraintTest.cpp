@@ -60,6 +60,33 @@ TEST_F(ImposedWires, FixedEdgesStayWhereTheyAre) {
   EXPECT_LT(GetLargestMiss(unfold, [&](double ratio) { return start + (end - start) * ratio; }), 1e-5);
 }
 
+// A wire of its own that runs along the border counts as the border.
+TEST_F(ImposedWires, AreLaidOnTheSkin) {
+  const ZorMathPoint from(0, 0, 0), to(0, 300, 0);
+  const Unfold unfold = Make(Skin);
+  unfold->SetWireImages(MakePolyline({{100, 0, 300}, {100, 0, 0}}), MakePolyline({from, to}), Angles(1), nullptr);
+  ASSERT_TRUE(Flatten(unfold));
+  const bool isUpwards = Border->GetStartVertex()->GetMathPoint().Z < 1;
+  EXPECT_LT(GetLargestMiss(unfold, [&](double ratio) { return from + (to - from) * (isUpwards ? 1 - ratio : ratio); }), 1e-5);
+}
+
+// A dome whose border is drawn together: the rest gives way, and nothing turns over.
+TEST_F(ImposedWires, StretchWhatTheyHold) {
+  ZorBody* const dome =
+      BodyOf(MakeSheet([](double u, double v) { return gp_Pnt(100 * u, 100 * v, 160 * u * (1 - u) * v * (1 - v)); }));
+  ZorListPtrZorCell sides;
+  for (ZorEdge* const edge : dome->GetCells<ZorEdge>())
+    if (edge->GetBoundingBox().GetHigh().Y < 1 || edge->GetBoundingBox().GetLow().Y > 99) sides.Append(edge);
+  ASSERT_EQ(sides.Size(), 2);
+  const Unfold unfold = Make(dome);
+  unfold->SetCellsToFix(sides);
+  ZorBody* const flat = Flatten(unfold);
+  ASSERT_TRUE(flat);
+  const ZorMathBox& box = flat->GetBoundingBox();
+  EXPECT_NEAR(box.GetHigh().Y - box.GetLow().Y, 100, 1e-3);
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(flat)));
+}
+
 TEST_F(ImposedWires, RefusesWhatDoesNotBelongTogether) {
   ZorBody* const line = MakePolyline({{0, 0, 0}, {300, 0, 0}});
   ZorBody* const across = MakePolyline({{100, 0, 10}, {0, 0, 10}});

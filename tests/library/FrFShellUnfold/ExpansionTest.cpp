@@ -1,5 +1,6 @@
 #include "ZorTopShellExpansion.h"
 
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <TopExp_Explorer.hxx>
 
@@ -29,6 +30,38 @@ TEST_F(ShellExpansion, UnrollsAHalfCylinderFromItsBorder) {
   EXPECT_NEAR(size.Y, 314.159, 0.1);
   EXPECT_NEAR(size.Z, 0, 1e-5);
   EXPECT_NEAR(AreaOfBody(flat), 94247.8, 30);
+}
+
+// A plane that is unrolled stays what it is, also beyond notches and holes: seen from the line through its lower border.
+TEST_F(ShellExpansion, CrossesHolesAndGoesRoundNotches) {
+  const auto makeWire = [](const std::vector<std::pair<double, double>>& corners) {  // along the line, and away from it
+    BRepBuilderAPI_MakePolygon polygon;
+    for (const auto& [along, away] : corners) polygon.Add(gp_Pnt(away, 0, along));
+    polygon.Close();
+    return polygon.Wire();
+  };
+  const struct {
+    const char* Name;
+    std::vector<std::pair<double, double>> Border, Hole;
+  } plates[] = {{"a hole", {{0, 0}, {100, 0}, {100, 90}, {0, 90}}, {{40, 30}, {40, 60}, {60, 60}, {60, 30}}},
+                {"a notch at the high end", {{0, 0}, {100, 0}, {100, 40}, {60, 40}, {60, 50}, {100, 50}, {100, 90}, {0, 90}}, {}},
+                {"a notch at the low end", {{0, 0}, {100, 0}, {100, 90}, {0, 90}, {0, 50}, {40, 50}, {40, 40}, {0, 40}}, {}}};
+  for (const auto& [name, border, hole] : plates) {
+    SCOPED_TRACE(name);
+    BRepBuilderAPI_MakeFace face(makeWire(border), true);
+    if (!hole.empty()) face.Add(makeWire(hole));
+    ZorBody* const skin = BodyOf(face.Face());
+    const std::unique_ptr<ZorTopShellExpansion> expansion = MakeExpansion(skin, {0, 0, 0});
+    ASSERT_EQ(expansion->Run(), 0);
+    const ZorBody* const flat = expansion->GetResult();
+    ASSERT_TRUE(flat);
+    const ZorListPtrZorVertex before = skin->GetCells<ZorVertex>(), after = flat->GetCells<ZorVertex>();
+    for (int i = 1; i <= before.Size(); i++) {
+      const ZorMathPoint &from = before[i]->GetMathPoint(), &to = after[i]->GetMathPoint();
+      EXPECT_NEAR(to.X, from.Z, 1e-3);
+      EXPECT_NEAR(std::abs(to.Y), from.X, 1e-3);
+    }
+  }
 }
 
 TEST_F(ShellExpansion, RefusesAFaceAcrossTheLine) {

@@ -140,6 +140,36 @@ TEST_F(Unfolding, FreeFormSkinsOfPartsLieFlat) {
   if (count == 0) GTEST_SKIP() << "the shared models are not there";
 }
 
+// What was to stay lies where it was; or the whole in a plane, with its normal.
+TEST_F(Unfolding, ResultLiesWhereItBelongs) {
+  ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
+  ZorEdge* const border = StraightEdge(skin, 100);
+  ZorFace* const face = CellOf<ZorFace>(skin);
+  const Unfold fixed = Make(skin);
+  ASSERT_EQ(fixed->SetInitialLocation(border->GetStartVertex(), border, face), 0);
+  const ZorBody* const beside = Flatten(fixed);
+  ZorListPtrZorCell images;
+  ASSERT_EQ(fixed->GetCellImage(border, images, 0), 0);
+  const auto* const image = static_cast<const ZorEdge*>(images[1]);
+  ExpectNear(image->GetStartVertex()->GetMathPoint(), border->GetStartVertex()->GetMathPoint(), 1e-5);
+  ExpectNear(image->GetEndVertex()->GetMathPoint(), border->GetEndVertex()->GetMathPoint(), 1e-4);
+  // In the plane that touches the cylinder there, on the side of the skin.
+  EXPECT_NEAR(beside->GetBoundingBox().GetLow().X, 100, 1e-4);
+  EXPECT_NEAR(beside->GetBoundingBox().GetHigh().X, 100, 1e-4);
+  EXPECT_NEAR(beside->GetBoundingBox().GetHigh().Y, 314.159, 1e-2);
+
+  const ZorMathPlane target(ZorMathPoint(0, 0, 50), ZorMathVector(0, 1, 0), ZorMathVector(-1, 0, 0));
+  const Unfold moved = Make(skin);
+  moved->SetTargetLocation(&target);
+  const ZorBody* const there = Flatten(moved);
+  EXPECT_NEAR(there->GetBoundingBox().GetLow().Z, 50, 1e-5);
+  EXPECT_NEAR(there->GetBoundingBox().GetHigh().Z, 50, 1e-5);
+  ZorMathDirection normal;
+  const ZorFace* const flatFace = CellOf<ZorFace>(there);
+  ASSERT_TRUE(flatFace->GetNormal(flatFace->GetInsideParam(), normal));
+  EXPECT_NEAR(normal.Z * there->GetDomain(1)->GetOrientation(flatFace), target.GetNormal().Z, 1e-9);
+}
+
 // A wire across the folds goes to the flat shell and back.
 TEST_F(Unfolding, WiresAreTransferredBothWays) {
   ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
