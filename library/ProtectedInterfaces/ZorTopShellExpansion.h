@@ -15,7 +15,9 @@ class ZorBrindleAPI ZorTopShellExpansion : public ZorTopOperator {
   virtual int SetInitialLocation(ZorVertex* iVertex, ZorEdge* iEdge, ZorFace* iFace) = 0;
   virtual void SetTargetLocation(const ZorMathPlane* iPlane) = 0;
   virtual void SetTransfertTolerance(double iTolerance) = 0;
-  // Of a second line that parts the skin: not implemented.
+  // Parts the skin along a wire on it; what lies beyond is unrolled from a line through the second origin, towards the first
+  // half. In debug mode alone, with the switch "Qel_ShellExpansion_2Ref". The vector makes no difference: both lines are
+  // parallel.
   virtual void SetSecondReference(ZorBody* iSecondReference, const ZorMathVector& iSecondVector,
                                   const ZorMathPoint& iSecondOrigin) = 0;
   virtual int RunTransfer(const ZorListPtrZorBody& iBodies, ZorListPtrZorBody& oBodies, ZorQelJournalList* iJournal,

@@ -14,6 +14,10 @@ class ZorFlattenerODFStrategy final : public ZorFlattener {
   int Run(double*) override;  // 0; raises an input error for sections in more pieces
   int GetUVforVertex(int iVertex, double& oU, double& oV) override;
 
+  // After the run. The whole way from the line to the far end of the skin, by the place along the line, which rises.
+  std::vector<std::pair<double, double>> GetGirths() const;
+  void MeasureBackFrom(double iGirth);  // V counts from there, towards the line
+
  private:
   struct Place {
     double U = 0, V = 0;

@@ -21,6 +21,8 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   ZorTopFrFShellUnfoldImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin, ZorShell* iShell, ZorBody* iFlat,
                            const ZorListPtrZorFace& iSkinFaces, const ZorListPtrZorFace& iFlatFaces);
   Expansion& SetExpansion() { return _Expansion ? *_Expansion : _Expansion.emplace(); }
+  bool HasLocation() const { return _HasInitialLocation || _TargetPlane || _UnfoldPlane; }
+  ZorFlattener* GetFlattener() const { return _Flattener.get(); }  // after the run
 
   const ZorString& GetOperatorId() const override;
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override;

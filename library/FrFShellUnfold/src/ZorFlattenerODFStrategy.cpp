@@ -22,6 +22,17 @@ int ZorFlattenerODFStrategy::GetUVforVertex(int iVertex, double& oU, double& oV)
   return 1;
 }
 
+std::vector<std::pair<double, double>> ZorFlattenerODFStrategy::GetGirths() const {
+  std::vector<std::pair<double, double>> girths;
+  for (const Place& place : _Places) girths.emplace_back(place.U, place.V + place.Rest);
+  std::ranges::sort(girths);
+  return girths;
+}
+
+void ZorFlattenerODFStrategy::MeasureBackFrom(double iGirth) {
+  for (Place& place : _Places) place.V = iGirth - place.V;
+}
+
 double ZorFlattenerODFStrategy::GetDistance(const ZorMathPoint& iPoint) const { return ((iPoint - _Origin) ^ _Direction).Norm(); }
 
 int ZorFlattenerODFStrategy::Run(double*) {

@@ -1,8 +1,13 @@
 #include "ZorTopShellExpansion.h"
 
+#include <algorithm>
+
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
+#include "ZorFlattenerODFStrategy.h"
 #include "ZorTopFrFShellUnfoldImpl.h"
+#include "cut/ZorHybSplit.h"
+#include "project/ZorLayDownOperator.h"
 #include "stream/ZorQelOutput.h"
 #include "system/ZorNamedErrors.h"
 
@@ -36,26 +41,43 @@ class ZorTopShellExpansionImpl final : public ZorTopShellExpansion {
   }
   void SetTargetLocation(const ZorMathPlane* iPlane) override { Unfold().SetTargetLocation(iPlane); }
   void SetTransfertTolerance(double iTolerance) override { Unfold().SetTransfertTolerance(iTolerance); }
-  void SetSecondReference(ZorBody*, const ZorMathVector&, const ZorMathPoint&) override {
-    if (ZorGetUnfoldSwitch("Qel_ShellExpansion_2Ref")) ZorRaiseNotImplemented("ZorTopShellExpansion::SetSecondReference");
+  void SetSecondReference(ZorBody* iSecondReference, const ZorMathVector&, const ZorMathPoint& iSecondOrigin) override {
+    if (!ZorGetUnfoldSwitch("Qel_ShellExpansion_2Ref")) return;
+    _SecondReference = iSecondReference;
+    _SecondOrigin = iSecondOrigin;
   }
   int RunTransfer(const ZorListPtrZorBody& iBodies, ZorListPtrZorBody& oBodies, ZorQelJournalList* iJournal,
                   unsigned char iFlag) override {
-    return Unfold().RunTransfer(iBodies, oBodies, iJournal, iFlag);
+    oBodies.Empty();
+    int failures = 0;
+    for (ZorBody* const body : iBodies) {
+      ZorBody* image = nullptr;
+      RunTransfer(body, image, iJournal, iFlag);
+      oBodies.Append(image);
+      failures += image == nullptr;
+    }
+    return failures;
   }
   void RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQelJournalList* iJournal, unsigned char iFlag) override {
     Unfold().RunTransfer(iBody, oBody, iJournal, iFlag);
+    if (!oBody && _FarHalf) _FarHalf->RunTransfer(iBody, oBody, iJournal, iFlag);
   }
 
   const ZorString& GetOperatorId() const override { return ZorOperatorIds::ZorTopShellExpansion; }
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorCreateStreamFactory(oFirst, oSecond, 1); }
   int RunOperator() override {
+    if (_SecondReference && _Result) return 1;
+    if (_SecondReference) return RunHalves();
     const int code = Unfold().RunOperator();
     SetResult(Unfold().GetResult(nullptr));
     return code;
   }
   using ZorTopShellExpansion::GetResult;
-  ZorBody* GetResult(ZorQelJournalList* iJournal) override { return _Result ? Unfold().GetResult(iJournal) : nullptr; }
+  ZorBody* GetResult(ZorQelJournalList* iJournal) override {
+    if (_Result) Unfold().GetResult(iJournal);
+    if (_Result && _FarHalf) _FarHalf->GetResult(iJournal);
+    return _Result;
+  }
   void RequireDefinitionOfInputAndOutputObjects() override {
     AddInputBody(_Skin, ZorPlainInput);
     ZorTopShellExpansion::RequireDefinitionOfInputAndOutputObjects();
@@ -85,9 +107,65 @@ class ZorTopShellExpansionImpl final : public ZorTopShellExpansion {
   }
 
  private:
+  int RunHalves();
+  ZorTemporary<ZorBody> CutHalf(ZorBody* iLaidWire, int iSide);
+
   ZorHandle<ZorBody> _Skin;
-  std::unique_ptr<ZorTopFrFShellUnfoldImpl> _Unfold;
+  std::unique_ptr<ZorTopFrFShellUnfoldImpl> _Unfold;  // of the half at the line, where the skin is parted
+  ZorHandle<ZorBody> _SecondReference;
+  ZorMathPoint _SecondOrigin;
+  ZorTemporary<ZorBody> _Halves[2];
+  std::unique_ptr<ZorTopFrFShellUnfoldImpl> _FarHalf;
 };
+
+ZorTemporary<ZorBody> ZorTopShellExpansionImpl::CutHalf(ZorBody* iLaidWire, int iSide) {
+  const std::unique_ptr<ZorHybSplit> split(
+      ZorCreateTopSplit(GetFactory(), GetTopData(), _Skin, iSide, _SecondReference, iLaidWire));
+  split->Run();
+  if (!split->GetResult()) ZorRaise(ZorErrors::TopOpInNotLyingOn);
+  return ZorTemporary<ZorBody>(split->GetResult());
+}
+
+// The halves are unrolled towards each other from a line each, as far apart as the longest way from one line to the other. Where
+// that way is shorter, a gap opens between them.
+int ZorTopShellExpansionImpl::RunHalves() {
+  if (Unfold().HasLocation()) ZorRaiseNotImplemented("places for a skin that is unrolled from two lines");
+  const ZorTopFrFShellUnfoldImpl::Expansion near = Unfold().SetExpansion();
+  ZorTopData silent = GetTopData()->GetSilentCopy();
+  const std::unique_ptr<ZorLayDownOperator> lay(ZorCreateTopPoseSur(GetFactory(), &silent, _SecondReference, _Skin));
+  lay->Run();
+  ZorBody* const laid = lay->GetResult();
+  const ZorTemporary<ZorBody> own(laid == _SecondReference ? nullptr : laid);
+  if (!laid) ZorRaise(ZorErrors::TopOpInNotLyingOn);
+  _Halves[0] = CutHalf(laid, -1);
+  _Halves[1] = CutHalf(laid, 1);
+  const auto getDistance = [&](const ZorTemporary<ZorBody>& half) { return half->GetBoundingBox().DistanceTo(near.Origin); };
+  if (getDistance(_Halves[1]) < getDistance(_Halves[0])) std::swap(_Halves[0], _Halves[1]);
+
+  _Unfold.reset(ZorTopFrFShellUnfoldImpl::Create(GetFactory(), GetTopData(), _Halves[0].get()));
+  _FarHalf.reset(ZorTopFrFShellUnfoldImpl::Create(GetFactory(), GetTopData(), _Halves[1].get()));
+  _Unfold->SetExpansion() = near;
+  ZorTopFrFShellUnfoldImpl::Expansion& far = _FarHalf->SetExpansion();
+  far = near;
+  const ZorMathDirection along = near.Direction;
+  far.Origin = _SecondOrigin - along * ((_SecondOrigin - near.Origin) * along);  // places along both lines are the same
+  for (ZorTopFrFShellUnfoldImpl* const half : {_Unfold.get(), _FarHalf.get()})
+    if (const int code = half->RunOperator()) return code;
+
+  const auto girths = static_cast<ZorFlattenerODFStrategy*>(_Unfold->GetFlattener())->GetGirths();
+  auto& farStrategy = static_cast<ZorFlattenerODFStrategy&>(*_FarHalf->GetFlattener());
+  double longest = 0;
+  for (const auto& [place, girth] : farStrategy.GetGirths()) {
+    const auto next = std::ranges::lower_bound(girths, place, {}, &std::pair<double, double>::first);
+    longest = std::max(longest, girth + (next == girths.end() ? girths.back() : *next).second);
+  }
+  farStrategy.MeasureBackFrom(longest);
+  ZorBody* const both = GetFactory()->CreateBody();
+  for (ZorTopFrFShellUnfoldImpl* const half : {_Unfold.get(), _FarHalf.get()})
+    both->AddDomain(ZorTemporary<ZorBody>(half->GetResult(nullptr))->GetDomain(1));
+  SetResult(both);
+  return 0;
+}
 
 }  // namespace
 

@@ -64,6 +64,31 @@ TEST_F(ShellExpansion, CrossesHolesAndGoesRoundNotches) {
   }
 }
 
+// A half cylinder that is parted in its middle: both quarters lie in the rectangle that the whole is.
+TEST_F(ShellExpansion, UnrollsBothHalvesFromALineEach) {
+  ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
+  ZorBody* const middle = MakePolyline({{0, 100, 0}, {0, 100, 300}});
+  const auto run = [&] {
+    std::unique_ptr<ZorTopShellExpansion> expansion = MakeExpansion(skin, {100, 0, 0});
+    expansion->SetSecondReference(middle, {0, 0, 1}, {-100, 0, 0});
+    EXPECT_EQ(expansion->Run(), 0);
+    return expansion;
+  };
+  EXPECT_EQ(run()->GetResult()->GetNumberOfDomains(), 1) << "outside debug mode it makes no difference";
+  setenv("ZorMathDebugMode", "1", 1);
+  setenv("Qel_ShellExpansion_2Ref", "1", 1);
+  const std::unique_ptr<ZorTopShellExpansion> parted = run();
+  unsetenv("Qel_ShellExpansion_2Ref");
+  unsetenv("ZorMathDebugMode");
+  const ZorBody* const flat = parted->GetResult();
+  ASSERT_EQ(flat->GetNumberOfDomains(), 2);
+  EXPECT_NEAR(AreaOfBody(flat), 94247.8, 30);
+  const ZorMathVector size = flat->GetBoundingBox().GetHigh() - flat->GetBoundingBox().GetLow();
+  EXPECT_NEAR(size.X, 300, 0.1);
+  EXPECT_NEAR(size.Y, 314.159, 0.1);
+  EXPECT_LT(flat->GetDomain(1)->GetBoundingBox().GetHigh().Y, flat->GetDomain(2)->GetBoundingBox().GetLow().Y + 0.1);
+}
+
 TEST_F(ShellExpansion, RefusesAFaceAcrossTheLine) {
   const TopoDS_Shape half = BRepPrimAPI_MakeCylinder(100, 300, M_PI).Shape();
   ZorBody* const solid = BodyOf(half);
