@@ -11,8 +11,8 @@
 class ZorSkinMesh {
  public:
   enum class Use { Flattening, Expansion, FineExpansion };  // the last one keeps close to the edges
-  // Raises an error that names edges that are too small for it, or when there is no mesh.
-  ZorSkinMesh(ZorBody* iSkin, Use iUse, ZorSoftwareConfiguration* iConfiguration);
+  // With fineness 2 edges are half as long. Raises an error that names edges that are too small for it, or when there is no mesh.
+  ZorSkinMesh(ZorBody* iSkin, Use iUse, int iFineness, ZorSoftwareConfiguration* iConfiguration);
 
   int GetNumberOfVertices() const { return static_cast<int>(_Numbers.size()); }
   int GetNumberOfTriangles() const { return static_cast<int>(_Faces.size()); }
@@ -31,7 +31,7 @@ class ZorSkinMesh {
 
  private:
   struct Fineness;
-  static Fineness ChooseFineness(const ZorBody* iSkin, const ZorSoftwareConfiguration* iConfiguration);
+  static Fineness ChooseFineness(const ZorBody* iSkin, int iFineness, const ZorSoftwareConfiguration* iConfiguration);
   void Tessellate(ZorBody* iSkin, Use iUse, const Fineness& iFineness, int iLines, ZorSoftwareConfiguration* iConfiguration);
   void RemoveNeedles();
   void CollectArrays();

@@ -87,12 +87,18 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   void CheckExpansion() const;
   ZorListPtrZorCell FindClosedSharpCorners() const;
   bool IsConstrained() const { return _WireImages || _CellsToFix.Size() > 0; }
+  void FlattenMesh(int iFineness);
+  bool FlattenFinerMesh();
   void MakeFlattener();
   void ApplyConstraints();
   void ComputeResult();
-  void BuildFlatShell();
+  struct Fault {  // of a shell that can't be the result, with the cells to blame
+    ZorNamedError Error;
+    ZorListPtrZorCell Cells;
+  };
+  std::optional<Fault> BuildFlatShell();
   void FindInitialEdgeImage();
-  void CheckResult();
+  void CheckOverlap();
   [[noreturn]] void RaiseAt(const ZorNamedError& iError, const ZorListPtrZorCell& iCells) const;
   bool IsReady(Stage iFrom) const { return _Stage >= iFrom && _Flattener; }
   double GetLongerSide(double (&oLimits)[4]) const;
@@ -107,5 +113,6 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   ZorMathPlane _FixingPlane;  // of the flat mesh, seen from where its triangles run counter-clockwise
   ZorListPtrZorCell _CellsToFix;
   bool _FittingWithAddedPoints = false;
+  double _DistributedRatio = 0;
   std::optional<Expansion> _Expansion;
 };

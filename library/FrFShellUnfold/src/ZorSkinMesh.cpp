@@ -15,7 +15,8 @@ struct ZorSkinMesh::Fineness {
   int Lines;  // at least, across each face
 };
 
-ZorSkinMesh::Fineness ZorSkinMesh::ChooseFineness(const ZorBody* iSkin, const ZorSoftwareConfiguration* iConfiguration) {
+ZorSkinMesh::Fineness ZorSkinMesh::ChooseFineness(const ZorBody* iSkin, int iFineness,
+                                                  const ZorSoftwareConfiguration* iConfiguration) {
   const ZorMathBox& box = iSkin->GetBoundingBox();
   const ZorMathVector extent = box.GetHigh() - box.GetLow();
   const bool isNew =
@@ -30,11 +31,10 @@ ZorSkinMesh::Fineness ZorSkinMesh::ChooseFineness(const ZorBody* iSkin, const Zo
   }
   if (!(size > 0 && longest > 0)) ZorRaise(ZorErrors::TopOpInFrFSUInvalidSkin_ERR_7672);
   Fineness fineness{size / 50, size * 1e-4, size / 50 * ZorPI / 18000, static_cast<int>(3 * shortest / longest + 2.5)};
-  if (const int finer = ZorGetUnfoldSwitch("Qel_UnfoldMesh_RefineRatio"); finer > 0) {
-    fineness.Step /= finer;
-    fineness.Sag /= finer;
-    fineness.LeastStep /= finer;
-  }
+  const int finer = iFineness * std::max(1, ZorGetUnfoldSwitch("Qel_UnfoldMesh_RefineRatio"));
+  fineness.Step /= finer;
+  fineness.Sag /= finer;
+  fineness.LeastStep /= finer;
   return fineness;
 }
 
@@ -60,13 +60,13 @@ int CountFaces(const ZorTessCldTessVertexInfo* iInfo) {
 
 int ZorGetUnfoldSwitch(const char* iName) { return ZorMathDebug::_integerGetEnv(iName); }
 
-ZorSkinMesh::ZorSkinMesh(ZorBody* iSkin, Use iUse, ZorSoftwareConfiguration* iConfiguration) {
-  const Fineness fineness = ChooseFineness(iSkin, iConfiguration);
+ZorSkinMesh::ZorSkinMesh(ZorBody* iSkin, Use iUse, int iFineness, ZorSoftwareConfiguration* iConfiguration) {
+  const Fineness fineness = ChooseFineness(iSkin, iFineness, iConfiguration);
   if (iUse == Use::Flattening) {
     // Small faces are stretched the most where they lie flat: they get as many lines as the limit allows.
     constexpr int most = 40000;
     int count = 0;
-    for (const int lines : {12, 5, fineness.Lines}) {
+    for (const int lines : {12 * iFineness, 12, 5, fineness.Lines}) {
       Tessellate(iSkin, iUse, fineness, std::max(lines, fineness.Lines), iConfiguration);
       count = _Polygon->GetMesh()->GetNumberOfTriangles();
       if (count <= most) break;

@@ -1,12 +1,14 @@
 #include "ZorTopFrFShellUnfoldImpl.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorFlatShell.h"
 #include "ZorFlattenerODFStrategy.h"
 #include "ZorFlattenerParamStrategy.h"
+#include "geometry/ZorPointedSurface.h"
 #include "stream/ZorQelOutput.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
@@ -116,16 +118,36 @@ int ZorTopFrFShellUnfoldImpl::RunOperator() {
   _Stage = Stage::Started;
   TearEdges();
   CheckInput();
+  FlattenMesh(1);
+  _Stage = Stage::Flattened;
+  return 0;
+}
+
+void ZorTopFrFShellUnfoldImpl::FlattenMesh(int iFineness) {
   using Use = ZorSkinMesh::Use;
   const Use use = !_Expansion ? Use::Flattening : _Expansion->Mode == 1 ? Use::FineExpansion : Use::Expansion;
-  _Mesh = std::make_unique<ZorSkinMesh>(_WorkingBody, use, GetTopData()->GetSoftwareConfiguration());
+  _Mesh = std::make_unique<ZorSkinMesh>(_WorkingBody, use, iFineness, GetTopData()->GetSoftwareConfiguration());
   if (_Expansion) CheckExpansion();
   MakeFlattener();
   if (IsConstrained()) ApplyConstraints();
   _Flattener->AcceptInternalBoundarie(1);
   if (_Flattener->Run(nullptr) != 0) ZorRaise(ZorErrors::TopOpInFrFSUResultFlatteningFailed_ERR_7679);
-  _Stage = Stage::Flattened;
-  return 0;
+}
+
+// Where the skin is stretched much, twice as many lines may help. Everything stays as it is when it can't be done.
+bool ZorTopFrFShellUnfoldImpl::FlattenFinerMesh() {
+  if (_Expansion) return false;
+  auto former = std::tuple(std::move(_Mesh), std::move(_Flattener), std::move(_Constraints));
+  try {
+    FlattenMesh(2);
+    double figures[3];
+    if (_DistributedRatio > 0) _Flattener->DistributeDistortion(_DistributedRatio, figures[0], figures[1], figures[2]);
+    return true;
+  } catch (ZorXHContext&) {
+    _Flattener.reset();  // before its mesh
+    std::tie(_Mesh, _Flattener, _Constraints) = std::move(former);
+    return false;
+  }
 }
 
 void ZorTopFrFShellUnfoldImpl::CheckInput() {
@@ -134,6 +156,16 @@ void ZorTopFrFShellUnfoldImpl::CheckInput() {
     ZorRaise(ZorErrors::TopOpInFrFSUInvalidSkin_ERR_7672);
   if (_Shell->IsClosed()) RaiseAt(ZorErrors::TopOpInFrFSUClosedSharpCorner_ERR_7673, skin->GetCells(2));
   if (_Expansion) return;
+  ZorSoftwareConfiguration* const configuration = GetTopData()->GetSoftwareConfiguration();
+  if (GetQelLevel(configuration, "ZorTopFrFShellUnfoldImpl::CreateDeformedSurface") <
+      ZorQelVersionLevel_UnfoldFrF_BetterFitting1) {
+    ZorListPtrZorCell pointed;
+    for (ZorFace* const face : skin->GetCells<ZorFace>())
+      if (ZorSurLimits limits = *face->GetLimits();
+          ZorIsPointedSurface(configuration, face->GetSurface(), limits, GetFactory()->GetResolution()))
+        pointed.Append(face);
+    if (pointed.Size() > 0) RaiseAt(ZorErrors::TopOpInFrFSUDegenSurface_ERR_7671, pointed);
+  }
   if (const ZorListPtrZorCell corners = FindClosedSharpCorners(); corners.Size() > 0)
     RaiseAt(ZorErrors::TopOpInFrFSUClosedSharpCorner_ERR_7673, corners);
 }
@@ -172,9 +204,11 @@ ZorBody* ZorTopFrFShellUnfoldImpl::GetResult(ZorQelJournalList* iJournal) {
 void ZorTopFrFShellUnfoldImpl::ComputeResult() {
   _Stage = Stage::Computing;
   try {
-    BuildFlatShell();
+    std::optional<Fault> fault = BuildFlatShell();
+    if (fault && FlattenFinerMesh()) fault = BuildFlatShell();
+    if (fault) RaiseAt(fault->Error, fault->Cells);
     FindInitialEdgeImage();
-    CheckResult();
+    CheckOverlap();
     if (!_Constraints) MoveResultBody();
     InsertJournalInParent();
   } catch (ZorXHContext& caught) {
@@ -192,14 +226,23 @@ void ZorTopFrFShellUnfoldImpl::ComputeResult() {
   _Stage = Stage::Done;
 }
 
-void ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
+std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
   // The shell's normal is on the side from which triangles run clockwise. An unrolled skin may lie either way.
   const ZorMathVector across = _FixingPlane.GetSecondDirection();
   _FlatPlane = ZorMathPlane(_FixingPlane.GetOrigin(), _FixingPlane.GetFirstDirection(),
                             _Expansion && IsMirrored(*_Mesh, *_Flattener) ? across : -across);
   ZorFlatShell shell =
       ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance());
-  if (shell.Failed.Size() > 0) RaiseAt(ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, shell.Failed);
+  if (shell.Failed.Size() > 0) return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, shell.Failed};
+  const ZorListPtrZorFace twisted = ZorGetUnfoldSwitch("ZorQel_SHELLEXPANSION_IGNORETWISTS")
+                                        ? ZorListPtrZorFace()
+                                        : ZorFindTwistedFaces(shell.Body.get(), _FlatPlane.GetNormal());
+  if (twisted.Size() > 0) {
+    ZorListPtrZorCell origins;
+    for (const auto& [cell, image] : shell.Images)
+      if (image->GetDimension() == 2 && twisted.Locate(static_cast<ZorFace*>(image))) origins.Append(cell);
+    return Fault{ZorErrors::TopOpInFrFSUResultIsTwisted_ERR_7678, origins};
+  }
   const ZorQelJournal::Type type = _EdgesToTear.Size() > 0 ? ZorQelJournal::Modification : _ItemType;
   _UnfoldedFaces.Empty();
   _FlatFaces.Empty();
@@ -210,6 +253,7 @@ void ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
     _FlatFaces.Append(static_cast<ZorFace*>(image));
   }
   SetResult(shell.Body.release());
+  return std::nullopt;
 }
 
 // Of a torn edge, the side of the initial face.
@@ -222,17 +266,7 @@ void ZorTopFrFShellUnfoldImpl::FindInitialEdgeImage() {
     if (faces.Size() == 1 && faces[1]->GetBoundary(1).Locate(edge)) _InitialEdgeImage = static_cast<ZorEdge*>(edge);
 }
 
-void ZorTopFrFShellUnfoldImpl::CheckResult() {
-  if (!ZorGetUnfoldSwitch("ZorQel_SHELLEXPANSION_IGNORETWISTS"))
-    if (const ZorListPtrZorFace twisted = ZorFindTwistedFaces(_Result, _FlatPlane.GetNormal()); twisted.Size() > 0) {
-      ZorListPtrZorCell origins;
-      for (ZorFace* const face : twisted) {
-        ZorListPtrZorCell found;
-        GetCellImage(face, found, 1);
-        origins.Append(found);
-      }
-      RaiseAt(ZorErrors::TopOpInFrFSUResultIsTwisted_ERR_7678, origins);
-    }
+void ZorTopFrFShellUnfoldImpl::CheckOverlap() {
   if (!ZorOverlaps(*_Mesh, *_Flattener)) return;
   if (ZorGetUnfoldSwitch("Qbo_FrFSU_CheckSelfInters")) ZorRaise(ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675);
   const ZorNamedError& overlap = ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675;

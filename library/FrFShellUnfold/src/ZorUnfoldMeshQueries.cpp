@@ -88,6 +88,7 @@ int ZorTopFrFShellUnfoldImpl::DistributeDistortion(const double& iRatio, double&
   if (_Stage != Stage::Measured || !_Flattener || !(iRatio >= 0 && iRatio <= 1) ||
       !_Flattener->DistributeDistortion(iRatio, found[0], found[1], found[2]))
     return 1;
+  _DistributedRatio = iRatio;
   oFirst = found[0] - 1;
   oSecond = found[1] - 1;
   oThird = found[2] - 1;

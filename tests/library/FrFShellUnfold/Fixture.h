@@ -54,5 +54,5 @@ class Unfolding : public Operators {
     for (const ZorFace* const face : iBody->GetCells<ZorFace>()) area += std::abs(face->GetArea());
     return area;
   }
-  ZorTopData Data;
+  ZorTopData Data{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)};
 };

@@ -1,4 +1,6 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
+#include <Geom_SphericalSurface.hxx>
 #include <TopExp_Explorer.hxx>
 #include <algorithm>
 #include <map>
@@ -78,7 +80,7 @@ TEST_F(Unfolding, ClosedConeLiesFlatWhenItIsTorn) {
 TEST_F(Unfolding, ResultHasTheTopologyOfTheSkin) {
   ZorBody* const skin = BodyOf(MakeFoldedSheet({{0, 0, 0}, {40, 0, 0}, {50, 0, 30}, {90, 0, 0}}));
   const ZorHandle<ZorQelJournalList> journal = MakeJournal();
-  ZorTopData data(nullptr, journal);
+  ZorTopData data(Data.GetSoftwareConfiguration(), journal);
   const Unfold unfold(ZorCreateTopFrFShellUnfold(Factory, &data, skin));
   ZorBody* const flat = Flatten(unfold);
   for (const int dimension : {0, 1, 2}) {
@@ -238,6 +240,15 @@ TEST_F(Unfolding, RefusesWhatCantLieFlat) {
                {"a sharp corner", closedCorner, "TopOpInFrFSUClosedSharpCorner_ERR_7673"},
                {"a sheet", skin, ""}};
   for (const auto& [name, body, error] : cases) EXPECT_EQ(ErrorOf([&, it = body] { Make(it)->Run(); }), error) << name;
+
+  // A dome that ends in a point was refused once.
+  ZorBody* const dome =
+      BodyOf(BRepBuilderAPI_MakeFace(Handle(Geom_Surface)(new Geom_SphericalSurface(gp_Ax3(), 10)), 0, M_PI, 0.5, M_PI / 2, 1e-7)
+                 .Face());
+  EXPECT_TRUE(Flatten(Make(dome)));
+  ZorTopData old(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(1000)));
+  EXPECT_EQ(ErrorOf([&] { Unfold(ZorCreateTopFrFShellUnfold(Factory, &old, dome))->Run(); }),
+            "TopOpInFrFSUDegenSurface_ERR_7671");
 
   // Torn along an edge from the corner it lies flat.
   const Unfold unfold = Make(closedCorner);
