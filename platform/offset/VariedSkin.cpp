@@ -78,7 +78,7 @@ class VariedSkin {
                            },
                            SideOf(part, true), SideOf(part, false)};
     Handle(Geom_BSplineSurface) fit;
-    for (const int parts : {3, 8, 20, 50}) {
+    for (const int parts : {3, 8, 20}) {
       if (!fit.IsNull()) break;
       fit = FitSurface({formula.Value, Refine(formula.U, parts), Refine(formula.V, parts)}, {}, {}, _Tolerance).Spline;
     }
@@ -168,7 +168,7 @@ class VariedSkin {
         const double ratio = static_cast<double>(i) / EdgeSamples;
         gap = std::max(gap, (curve->Value(first + ratio * (last - first)).XYZ() - Eval(old, face, ratio)).Modulus());
       }
-    if (gap > 20 * _Tolerance) return Refuse(faces.First(), "sharp", OffsetRefusal::Other);
+    if (gap > 20 * _Tolerance + 2 * BRep_Tool::Tolerance(iEdge)) return Refuse(faces.First(), "sharp", OffsetRefusal::Other);
     _Builder.UpdateEdge(edge, std::max(1.1 * gap, 1e-7));
     _Builder.SameRange(edge, true);
     _Builder.SameParameter(edge, true);

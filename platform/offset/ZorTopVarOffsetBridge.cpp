@@ -1,6 +1,7 @@
 #include "offset/ZorTopVarOffsetBridge.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <ranges>
@@ -19,6 +20,14 @@ constexpr int FirstIntervals = 8, MostPlaces = 900;
 constexpr double ShortestInterval = 2e-4;  // of the skin's extent
 constexpr double Overshoot = 0.005;        // of the range of values
 constexpr double Straight = 1e-3;          // of its length a part of a wire may stand off its chord
+constexpr double Even = 5e-5;              // mm that a value may stand off the mean of those beside it
+
+// From 0 to 1.
+double Ease(double iRatio, bool iIsLevelAtStart, bool iIsLevelAtEnd) {
+  if (iIsLevelAtStart && iIsLevelAtEnd) return iRatio * iRatio * (3 - 2 * iRatio);
+  if (iIsLevelAtStart) return iRatio * iRatio * (2 - iRatio);
+  return iIsLevelAtEnd ? 1 - Ease(1 - iRatio, true, false) : iRatio;
+}
 
 }  // namespace
 
@@ -36,7 +45,10 @@ class ZorTopVarOffsetBridge::Track {
     if (next == _Values.begin()) return next->second;
     if (next == _Values.end()) return _Values.rbegin()->second;
     const auto before = std::prev(next);
-    return before->second + (next->second - before->second) * (iRatio - before->first) / (next->first - before->first);
+    const double ratio = (iRatio - before->first) / (next->first - before->first);
+    const bool isLevelAtStart = _IsLevelAtStart && before == _Values.begin();
+    const bool isLevelAtEnd = _IsLevelAtEnd && std::next(next) == _Values.end();
+    return before->second + (next->second - before->second) * Ease(ratio, isLevelAtStart, isLevelAtEnd);
   }
   ToldValue At(double iRatio) const { return {_Wire->Eval(iRatio).Point, ValueAt(iRatio)}; }
   std::vector<ToldValue> GetPolyline() const {
@@ -54,6 +66,19 @@ class ZorTopVarOffsetBridge::Track {
     breaks.back() = 1;
     return breaks;
   }
+  // Where it ends on one that keeps its value, it must leave that as level as the skin does.
+  void LevelEnds(const std::vector<Track>& iTracks, double iResolution) {
+    const auto isOnConstant = [&](double iRatio) {
+      const gp_XYZ place = _Wire->Eval(iRatio).Point;
+      return std::ranges::any_of(iTracks, [&](const Track& iOther) {
+        return iOther.GetHigh() - iOther.GetLow() < Same && std::ranges::any_of(std::array{0., 1.}, [&](double iEnd) {
+                 return (iOther._Wire->Eval(iEnd).Point - place).Modulus() <= iResolution;
+               });
+      });
+    };
+    _IsLevelAtStart = isOnConstant(0);
+    _IsLevelAtEnd = isOnConstant(1);
+  }
   // Whether the skin goes on somewhere across the wire with a constant value.
   bool HasConstantNeighbour(const ZorBody* iSewn, const ZorListPtr<ZorFace>& iContacts) const {
     for (const SupportedWire::Piece& piece : _Wire->GetPieces())
@@ -69,7 +94,8 @@ class ZorTopVarOffsetBridge::Track {
   void Divide(double iFrom, double iTo, std::vector<ToldValue>& ioLine) const {
     const ToldValue end = At(iTo), middle = At((iFrom + iTo) / 2);
     const double length = (iTo - iFrom) * GetLength();
-    if ((middle.Place - (ioLine.back().Place + end.Place) / 2).Modulus() <= Straight * length) {
+    if ((middle.Place - (ioLine.back().Place + end.Place) / 2).Modulus() <= Straight * length &&
+        std::abs(middle.Value - (ioLine.back().Value + end.Value) / 2) <= Even) {
       ioLine.push_back(end);
     } else {
       Divide(iFrom, (iFrom + iTo) / 2, ioLine);
@@ -89,6 +115,7 @@ class ZorTopVarOffsetBridge::Track {
   }
   std::shared_ptr<SupportedWire> _Wire;
   std::map<double, double> _Values;  // by ratio
+  bool _IsLevelAtStart = false, _IsLevelAtEnd = false;
 };
 
 ZorTopVarOffsetBridge* ZorTopVarOffsetBridge::Create(ZorGeoFactory*, ZorTopData* iTopData, ZorBody* iSkin,
@@ -108,6 +135,19 @@ std::vector<ZorTopVarOffsetBridge::Track> ZorTopVarOffsetBridge::MakeTracks() co
   std::vector<Track> tracks;
   for (const Wire& wire : _Wires) tracks.emplace_back(wire, _Body);
   return tracks;
+}
+
+// No skin can have two values at one place.
+bool ZorTopVarOffsetBridge::HasTear(const std::vector<Track>& iTracks) const {
+  std::vector<ToldValue> ends;
+  for (const Track& track : iTracks)
+    for (const double ratio : {0., 1.}) ends.push_back(track.At(ratio));
+  const double resolution = GetFactory()->GetResolution();
+  return std::ranges::any_of(ends, [&](const ToldValue& iEnd) {
+    return std::ranges::any_of(ends, [&](const ToldValue& iOther) {
+      return (iEnd.Place - iOther.Place).Modulus() <= resolution && std::abs(iEnd.Value - iOther.Value) > 2 * resolution;
+    });
+  });
 }
 
 bool ZorTopVarOffsetBridge::HasLevelTrack(const std::vector<Track>& iTracks) const {
@@ -186,7 +226,10 @@ MovedFacesResult ZorTopVarOffsetBridge::Vary(const std::vector<Track>& iTracks) 
   };
   if (HasLevelTrack(iTracks)) {
     std::vector<std::vector<ToldValue>> lines;
-    for (const Track& track : iTracks) lines.push_back(track.GetPolyline());
+    for (Track track : iTracks) {
+      track.LevelEnds(iTracks, GetFactory()->GetResolution());
+      lines.push_back(track.GetPolyline());
+    }
     const LevelField level(lines);
     return vary([&](const gp_XYZ& iPlace) { return level.At(iPlace); });
   }
@@ -222,7 +265,7 @@ int ZorTopVarOffsetBridge::RunOperator() {
     if (std::ranges::all_of(tracks,
                             [&](const Track& track) { return track.GetLow() > value - Same && track.GetHigh() < value + Same; }))
       moved = MoveBody(0, [value](const ZorFace*) { return value; });
-    else
+    else if (!HasTear(tracks))
       moved = Vary(tracks);
     if (moved.Shape.IsNull()) {
       ZorListPtr<ZorFace> refused;

@@ -40,6 +40,7 @@ class ZorPlatformAPI ZorTopVarOffsetBridge : public ZorOffsetOperator {
   };
   class Track;
   std::vector<Track> MakeTracks() const;
+  bool HasTear(const std::vector<Track>& iTracks) const;
   bool HasLevelTrack(const std::vector<Track>& iTracks) const;
   std::vector<ToldValue> TellAlong(const std::vector<Track>& iTracks, const ValueRange* iRange) const;
   bool StaysInRange(const SmoothField& iField, const ValueRange& iRange) const;

@@ -58,6 +58,13 @@ class HybridVariableOffset : public Operators {
   std::unique_ptr<ZorHybridVariableOffsetOpe> MakeOffset(ZorBody* iBase) {
     return std::unique_ptr<ZorHybridVariableOffsetOpe>(ZorCreateTopHybridVariableOffset(&Data, iBase));
   }
+  static bool HasWarned(ZorHybridVariableOffsetOpe& ioOffset, const std::string& iKey) {
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(ioOffset.GetWarning());
+    if (!warning) return false;
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    return std::ranges::any_of(diagnoses, [&](const ZorQelDiagnosis* iDiagnosis) { return iKey == iDiagnosis->GetMsgId(); });
+  }
 
   CapturedOutput Output;
   const ZorHandle<ZorQelJournalList> Journal = MakeJournal();

@@ -1,4 +1,8 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepFill.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -145,4 +149,45 @@ TEST_F(HybridVariableOffset, WiresCurvesAndVerticesGiveTheirValues) {
     }
   }
   for (const double y : {20., 27., 40.}) EXPECT_NEAR(ZorFindNearestOnBody(offset->GetResult(), {50, y, 12.5}).Distance, 0, 1e-3);
+}
+
+// A plane and a ramp that rises from nothing along their common edge.
+TEST_F(HybridVariableOffset, EdgesThatFadeDontPartConstantValues) {
+  const auto line = [](const gp_Pnt& iFirst, const gp_Pnt& iLast) { return BRepBuilderAPI_MakeEdge(iFirst, iLast).Edge(); };
+  BRepBuilderAPI_Sewing sewing;
+  sewing.Add(BRepFill::Face(line({0, 0, 0}, {0, 50, 0}), line({40, 0, 0}, {40, 50, 0})));
+  sewing.Add(BRepFill::Face(line({40, 0, 0}, {40, 50, 0}), line({80, 0, 0}, {80, 50, 20})));
+  sewing.Perform();
+  ZorBody* const base = ZorCreateBodyFromShape(Factory, sewing.SewedShape());
+  const auto offset = MakeOffset(base);
+  double value = 0;
+  for (ZorFace* face : base->GetCells<ZorFace>()) {
+    value++;
+    offset->AppendSubBody(ZorTopBuilder(Factory).CreateBody(ZorListPtrZorCell(face)), 1, {}, &value);
+  }
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "TopOpInVarOffFadingBetweenConstantAreas_ERR_7639");
+}
+
+// The flat top of a cone rises by 3: a blunt one can follow, a sharp one ends in its tip before.
+TEST_F(HybridVariableOffset, SkinsThatCantBeExtendedStayApart) {
+  const double three = 3, one = 1;
+  for (const double top : {8., 0.5}) {
+    SCOPED_TRACE(top);
+    const ZorBody* const cone = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeCone(20, top, 20 - top).Shape());
+    const ZorListPtrZorFace flat = FacesIn(cone, [&](const ZorMathBox& iBox) { return iBox.GetLow().Z > 19 - top; });
+    const ZorListPtrZorFace round = FacesIn(cone, [](const ZorMathBox& iBox) { return iBox.GetHigh().Z - iBox.GetLow().Z > 1; });
+    ZorListPtrZorFace both = flat;
+    both.Append(round);
+    const auto offset = MakeOffset(SkinOf(both, cone));
+    ZorBody* const mantle = SkinOf(round, cone);
+    offset->AppendSubBody(SkinOf(flat, cone), 1, {}, &three);
+    offset->AppendSubBody(mantle, 1, {}, nullptr);
+    offset->AppendWireBody(WireOf(EdgeIn(mantle, [](const ZorMathBox& iBox) { return iBox.GetHigh().Z < 1; })), &one, nullptr);
+    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+    ASSERT_TRUE(offset->GetResult());
+    const bool isSharp = top < 1;
+    EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), isSharp ? 2 : 1);
+    EXPECT_EQ(HasWarned(*offset, "TopOpInVarOffExtrapolationPb_ERR_7659"), isSharp);
+    EXPECT_EQ(HasWarned(*offset, "TopOpInVarOffSplitPb_ERR_7700"), isSharp);
+  }
 }

@@ -36,13 +36,6 @@ class Plates : public HybridVariableOffset {
   void Constant(int iSkin, double iValue) { Offset->AppendSubBody(Skins[iSkin], 1, {}, &iValue); }
   void Variable(int iSkin) { Offset->AppendSubBody(Skins[iSkin], 1, {}, nullptr); }
   void Wire(ZorBody* iWire, double iValue) { Offset->AppendWireBody(iWire, &iValue, nullptr); }
-  bool HasWarned(const std::string& iKey) const {
-    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(Offset->GetWarning());
-    if (!warning) return false;
-    ZorListPtr<ZorQelDiagnosis> diagnoses;
-    warning->GetDiagnosisList(diagnoses, 1);
-    return std::ranges::any_of(diagnoses, [&](const ZorQelDiagnosis* iDiagnosis) { return iKey == iDiagnosis->GetMsgId(); });
-  }
 
   ZorBody* Base = nullptr;
   ZorBody* Skins[3] = {};
@@ -122,6 +115,13 @@ TEST_F(Plates, EachWrongInputHasItsKey) {
          Variable(0);
          Offset->AppendMediumWireBody(Side(0), 2);
        }},
+      {"TopOpInVarOffMultiDomainsWire_ERR_7649",
+       [&] {
+         Variable(0);
+         ZorBody* const wires = Factory->CreateBody();
+         for (const double y : {10., 30.}) wires->AddDomain(MakePolyline({{10, y, 0}, {30, y, 0}})->GetDomain(1));
+         Offset->AppendMediumWireBody(wires, 2);
+       }},
       {"TopOpInVarOffWireNotG1_ERR_7652",
        [&] {
          Variable(0);
@@ -186,7 +186,7 @@ TEST_F(Plates, DoubtfulInputIsToldByWarnings) {
     give();
     EXPECT_EQ(ErrorOf([&] { Offset->Run(); }), "");
     EXPECT_TRUE(Offset->GetResult());
-    EXPECT_TRUE(HasWarned(key));
+    EXPECT_TRUE(HasWarned(*Offset, key));
   }
 }
 

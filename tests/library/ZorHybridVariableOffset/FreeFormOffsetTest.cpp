@@ -1,0 +1,72 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <set>
+
+#include "library/ZorHybridVariableOffset/Fixture.h"
+#include "search/ZorTopPropagationFace.h"
+#include "support/Models.h"
+#include "support/Skins.h"
+
+// A wavy sheet in three strips: the first and the last are offset by constant values, the one between them varies.
+TEST_F(HybridVariableOffset, AFreeFormSkinVariesBetweenConstantOnes) {
+  const TopoDS_Shape sheet =
+      MakeSheet([](double iX, double iY) { return gp_Pnt(120 * iX, 50 * iY, 6 * std::sin(5 * iX) * std::cos(2 * iY)); });
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(TopExp_Explorer(sheet, TopAbs_FACE).Current()));
+  double low[2] = {}, high[2] = {};
+  surface->Bounds(low[0], high[0], low[1], high[1]);
+  BRepBuilderAPI_Sewing sewing;
+  for (const int strip : {0, 1, 2}) {
+    const double width = (high[0] - low[0]) / 3, from = low[0] + strip * width;
+    sewing.Add(BRepBuilderAPI_MakeFace(surface, from, from + width, low[1], high[1], 1e-6).Face());
+  }
+  sewing.Perform();
+  ZorBody* const base = ZorCreateBodyFromShape(Factory, sewing.SewedShape());
+  ASSERT_EQ(base->GetNumberOfDomains(), 1);
+  const auto offset = MakeOffset(base);
+  for (ZorFace* face : base->GetCells<ZorFace>()) {
+    const double middle = (face->GetBoundingBox().GetLow().X + face->GetBoundingBox().GetHigh().X) / 2,
+                 value = middle < 60 ? 1 : 2;
+    const bool isVariable = std::abs(middle - 60) < 10;
+    offset->AppendSubBody(ZorTopBuilder(Factory).CreateBody(ZorListPtrZorCell(face)), 1, {}, isVariable ? nullptr : &value);
+  }
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ExpectSmoothlyJoined(offset->GetResult(), base);
+  for (const auto& [point, distance] : MeasureDistances(offset->GetResult(), base)) {
+    const double asked = point.X < 38 ? 1 : point.X > 82 ? 2 : std::clamp(distance, 1., 2.);
+    ASSERT_NEAR(distance, asked, 2e-3) << point.X << " " << point.Y;
+  }
+}
+
+// The flat faces of each smooth skin keep one of two values, what is between them varies.
+TEST_F(HybridVariableOffset, SkinsOfAPartAreOffsetSideBySide) {
+  const TopoDS_Shape part = ReadPart("part-3");
+  if (part.IsNull()) GTEST_SKIP() << "no parts";
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, part);
+  std::set<const ZorFace*> seen;
+  int count = 0;
+  for (ZorFace* start : solid->GetCells<ZorFace>()) {
+    if (seen.contains(start)) continue;
+    ZorTopPropagationFace propagation(Factory, nullptr, solid, start);
+    propagation.Run();
+    ZorListPtrZorFace flat, rest;
+    for (ZorFace* face : propagation.GetFaces()) {
+      seen.insert(face);
+      (face->GetSurface()->IsATypeOf(ZorType::Plane) ? flat : rest).Append(face);
+    }
+    if (flat.Size() == 0 || rest.Size() == 0) continue;
+    SCOPED_TRACE(count++);
+    ZorBody* const base = SkinOf(propagation.GetFaces(), solid);
+    const auto offset = MakeOffset(base);
+    const double values[] = {0.5, 0.75};
+    for (int i = 1; i <= flat.Size(); i++) offset->AppendSubBody(SkinOf(flat[i], solid), 1, {}, &values[i % 2]);
+    offset->AppendSubBody(SkinOf(rest, solid), 1, {}, nullptr);
+    EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+    ExpectSmoothlyJoined(offset->GetResult(), base);
+    for (const auto& [point, distance] : MeasureDistances(offset->GetResult(), base))
+      ASSERT_NEAR(distance, std::clamp(distance, values[0], values[1]), 5e-3);
+  }
+  EXPECT_EQ(count, 9);
+}
