@@ -30,6 +30,10 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   void KeepRelimitedWire(ZorTemporary<ZorBody> iBody);    // does away with a body that isn't it
   unsigned char IsTwisted() const { return _IsTwisted; }  // the last image runs back on itself
 
+  // The derivative at the first of three points of a curve. 1 when the parameters are all the same.
+  static int EvalOneSidedTangent(const ZorMathPoint& iP0, const ZorMathPoint& iP1, const ZorMathPoint& iP2, double iT0,
+                                 double iT1, double iT2, ZorMathVector& oTangent);
+
  private:
   struct Shells {
     ZorBody *Start, *Target;

@@ -6,6 +6,7 @@
 
 class ZorFrFCompositeCurve;
 class ZorFrFCompositeCurveMapping;
+class ZorUnFoldedAeroDataTransfo;
 
 // Points, planes, sections and curves of an unfolding. 0 is success, E_FAIL failure; bodies that are made stay in the factory.
 //
@@ -27,11 +28,11 @@ class ZorBrindleTested ZorUnFoldedAeroGeomTools {
   // ends stay. Both outputs stay as they are when the points fold back too far; oTwisted then tells where.
   long LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, const ZorBody_var& iSupport, ZorMathSetOfPointsND* iCuttingPoints,
                   short& ioOrientation, ZorCurve*& oCurve, ZorEdge_var& oEdge, ZorRawCollint& oTwisted, double& oGap,
-                  double iTolerance, const ZorUnFoldedAeroSides& iSides);
+                  double iTolerance, const ZorUnFoldedAeroDataTransfo& iData);
   long LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, short& ioOrientation, ZorEdge_var& oEdge);  // E_FAIL
   // The gap is the largest distance between the curve and the polyline. Where both sides are flat, a straight curve is a line.
   long InterpolateSetOfPoints(ZorMathSetOfPointsND* iPoints, ZorCurve*& oCurve, unsigned char& oReversed, ZorRawCollint& oTwisted,
-                              double& oGap, const ZorBody_var& iSupport, const ZorUnFoldedAeroSides& iSides);
+                              double& oGap, const ZorBody_var& iSupport, const ZorUnFoldedAeroDataTransfo& iData);
   // Adds the places where the polyline runs back for less than 100 resolutions; a longer or more frequent return raises
   // "TopOpInUnFoldedAero_ERR_6911". Always false.
   static unsigned char IsSetOfPointTwisted(const ZorGeoFactory_var& iFactory, const ZorMathSetOfPointsND* iPoints,
@@ -157,15 +158,12 @@ class ZorBrindleTested ZorUnFoldedAeroGeomTools {
   // At the first point, towards the second.
   static long EvalDirectionFromPoints(const ZorGeoFactory_var& iFactory, const ZorMathPoint* iFirst, const ZorMathPoint* iSecond,
                                       const ZorMathPoint* iThird, ZorMathDirection& oDirection);
-  // The derivative, at the first of three points, of the parabola through them. 1 when the parameters are all the same.
-  static int EvalOneSidedTangent(const ZorMathPoint& iPoint0, const ZorMathPoint& iPoint1, const ZorMathPoint& iPoint2,
-                                 double iParam0, double iParam1, double iParam2, ZorMathVector& oTangent);
   // The interval of a monotonic coordinate that holds the value, by its first point.
   static long Bracket(const ZorMathSetOfPointsND* iPoints, int iCoordinate, double iValue, int& oIndex, double iTolerance);
 
  private:
   bool IsReady() const;  // with journal and configuration
-  void SwitchCurveToCanonic(ZorCurve*& ioCurve, unsigned char& oReversed, const ZorUnFoldedAeroSides& iSides);
+  void SwitchCurveToCanonic(ZorCurve*& ioCurve, unsigned char& oReversed, const ZorUnFoldedAeroDataTransfo& iData);
   struct Constraints;
   bool ConstrainStraightRuns(const ZorMathSetOfPointsND& iPoints, ZorMathSetOfPointsND& ioBreaks, const double* iReferenceLength,
                              Constraints& oConstraints) const;

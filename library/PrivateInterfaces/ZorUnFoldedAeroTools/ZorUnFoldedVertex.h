@@ -15,17 +15,7 @@ using ZorBody_var = ZorHandle<ZorBody>;
 using ZorListPtrZorPoint = ZorListPtr<ZorPoint>;
 using ZorListPtrZorMathSetOfPointsND = ZorListPtr<ZorMathSetOfPointsND>;
 
-// What the tools ask the data of an unfolding for: reference curve and support, folded (FD) and flat (FP).
-class ZorUnFoldedAeroSides {
- public:
-  virtual ~ZorUnFoldedAeroSides() = default;
-  virtual ZorBody* GetBTL_FD() const = 0;
-  virtual ZorBody* GetBTL_FP() const = 0;
-  virtual ZorBody* GetSur_FD() const = 0;
-  virtual ZorBody* GetSur_FP() const = 0;
-};
-
-// Figures of the unfolding that runs in this thread. It resets them and prints them in its report.
+// What the tools have done in this thread, until somebody resets it.
 struct ZorUnFoldedAeroStatistics {
   int NbInitialPoints = 0;    // given to quintic samplers
   int NbQuinticPoints = 0;    // that they left

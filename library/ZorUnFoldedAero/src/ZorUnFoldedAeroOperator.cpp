@@ -165,3 +165,19 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, const ZorSkinMappi
   if (_IsOnSupport && result) LeavePlaces(*wire, image.GetEdges(), result);
   return result;
 }
+
+int ZorUnFoldedAeroOperator::EvalOneSidedTangent(const ZorMathPoint& iP0, const ZorMathPoint& iP1, const ZorMathPoint& iP2,
+                                                 double iT0, double iT1, double iT2, ZorMathVector& oTangent) {
+  constexpr double smallest = 1e-12;
+  const double first = iT1 - iT0, second = iT2 - iT0;
+  const bool isFirst = std::abs(first) > smallest, isSecond = std::abs(second) > smallest;
+  if (isFirst && isSecond && std::abs(second - first) > smallest)
+    oTangent = ((iP1 - iP0) * (second / first) - (iP2 - iP0) * (first / second)) / (second - first);
+  else if (isFirst)
+    oTangent = (iP1 - iP0) / first;
+  else if (isSecond)
+    oTangent = (iP2 - iP0) / second;
+  else
+    return 1;
+  return 0;
+}

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "ZorToolkitTools.h"
+#include "ZorUnFoldedAeroOperator.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroGeomTools.h"
 #include "math/ZorMathCircleArc2D.h"
 #include "math/ZorMathConstants.h"
@@ -130,26 +131,11 @@ long Tools::EvalDirectionFromPoints(const ZorGeoFactory_var& iFactory, const Zor
   const ThreePoints points(*iFirst, *iSecond, *iThird, iFactory->GetResolution());
   const double sense = points.GetFirst() > 0 ? -1 : 1;  // from the first point to the second
   ZorMathVector tangent;
-  if (EvalOneSidedTangent(*iFirst, *iSecond, *iThird, sense * points.GetFirst(), 0, sense * points.GetThird(), tangent) != 0)
+  if (ZorUnFoldedAeroOperator::EvalOneSidedTangent(*iFirst, *iSecond, *iThird, sense * points.GetFirst(), 0,
+                                                   sense * points.GetThird(), tangent) != 0)
     return E_FAIL;
   oDirection = tangent;
   return S_OK;
-}
-
-int Tools::EvalOneSidedTangent(const ZorMathPoint& iPoint0, const ZorMathPoint& iPoint1, const ZorMathPoint& iPoint2,
-                               double iParam0, double iParam1, double iParam2, ZorMathVector& oTangent) {
-  constexpr double smallest = 1e-12;
-  const double first = iParam1 - iParam0, second = iParam2 - iParam0;
-  const bool isFirst = std::abs(first) > smallest, isSecond = std::abs(second) > smallest;
-  if (isFirst && isSecond && std::abs(second - first) > smallest)
-    oTangent = ((iPoint1 - iPoint0) * (second / first) - (iPoint2 - iPoint0) * (first / second)) / (second - first);
-  else if (isFirst)
-    oTangent = (iPoint1 - iPoint0) / first;
-  else if (isSecond)
-    oTangent = (iPoint2 - iPoint0) / second;
-  else
-    return 1;
-  return 0;
 }
 
 long Tools::Bracket(const ZorMathSetOfPointsND* iPoints, int iCoordinate, double iValue, int& oIndex, double iTolerance) {

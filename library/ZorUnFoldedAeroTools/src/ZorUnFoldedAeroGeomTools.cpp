@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "ZorToolkitTools.h"
+#include "ZorUnFoldedAeroDataTransfo.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroTopoTools.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorCurveToCanonic.h"
@@ -84,7 +85,7 @@ long Tools::LissageNew(ZorMathSetOfPointsNDTwoTangents*, short&, ZorEdge_var&) {
 
 long Tools::LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, const ZorBody_var& iSupport, ZorMathSetOfPointsND*,
                        short& ioOrientation, ZorCurve*& oCurve, ZorEdge_var& oEdge, ZorRawCollint& oTwisted, double& oGap,
-                       double iTolerance, const ZorUnFoldedAeroSides& iSides) {
+                       double iTolerance, const ZorUnFoldedAeroDataTransfo& iData) {
   if (!IsReady() || !iPoints) return E_FAIL;
   oTwisted.Empty();
   if (iPoints->GetNumberOfPoints() == 0) return S_OK;
@@ -99,7 +100,7 @@ long Tools::LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, const ZorBody_v
     RestoreEnd(points, LastOf(*iPoints), false, resolution);
 
     unsigned char isReversed = 0;
-    const long status = InterpolateSetOfPoints(&points, oCurve, isReversed, oTwisted, oGap, iSupport, iSides);
+    const long status = InterpolateSetOfPoints(&points, oCurve, isReversed, oTwisted, oGap, iSupport, iData);
     if (oTwisted.Size() > 0 && hasReached(ZorQelVersionLevel_UnFoldedAero_TwistedPointsIndexFix)) {
       // By the point's place in the caller's set.
       double distance = 0;
@@ -117,7 +118,7 @@ long Tools::LissageNew(ZorMathSetOfPointsNDTwoTangents* iPoints, const ZorBody_v
 
 long Tools::InterpolateSetOfPoints(ZorMathSetOfPointsND* iPoints, ZorCurve*& oCurve, unsigned char& oReversed,
                                    ZorRawCollint& oTwisted, double& oGap, const ZorBody_var&,
-                                   const ZorUnFoldedAeroSides& iSides) {
+                                   const ZorUnFoldedAeroDataTransfo& iData) {
   oReversed = 0;
   if (!iPoints || iPoints->GetDimension() != 3 || iPoints->GetNumberOfPoints() == 0 || !IsReady()) return E_FAIL;
   const auto hasReached = [&](int level) {
@@ -149,19 +150,19 @@ long Tools::InterpolateSetOfPoints(ZorMathSetOfPointsND* iPoints, ZorCurve*& oCu
                                      PointOf(*iPoints, i), PointOf(*iPoints, i + 1)));
   double& largest = ZorGetUnFoldedAeroStatistics().MaxGapPolyline;
   largest = std::max(largest, oGap);
-  if (hasReached(ZorQelVersionLevel_UnFoldedAero_CanonicDrop1)) SwitchCurveToCanonic(oCurve, oReversed, iSides);
+  if (hasReached(ZorQelVersionLevel_UnFoldedAero_CanonicDrop1)) SwitchCurveToCanonic(oCurve, oReversed, iData);
   return S_OK;
 }
 
 // Where the whole unfolding is flat, what should be a line is one.
-void Tools::SwitchCurveToCanonic(ZorCurve*& ioCurve, unsigned char& oReversed, const ZorUnFoldedAeroSides& iSides) {
+void Tools::SwitchCurveToCanonic(ZorCurve*& ioCurve, unsigned char& oReversed, const ZorUnFoldedAeroDataTransfo& iData) {
   ZorSurface *flat = nullptr, *folded = nullptr;
   ZorCurve *flatLine = nullptr, *foldedLine = nullptr;
   double scale = 1, unused = 1;
-  if (!ZorUnFoldedAeroTopoTools::GetPlaneSurface(_Factory, iSides.GetSur_FP(), flat, scale) ||
-      !ZorUnFoldedAeroTopoTools::GetPlaneSurface(_Factory, iSides.GetSur_FD(), folded, unused) ||
-      !ZorUnFoldedAeroTopoTools::GetLineCurve(_Factory, iSides.GetBTL_FP(), flatLine) ||
-      !ZorUnFoldedAeroTopoTools::GetLineCurve(_Factory, iSides.GetBTL_FD(), foldedLine) || !flat || !folded || !flatLine ||
+  if (!ZorUnFoldedAeroTopoTools::GetPlaneSurface(_Factory, iData.GetSur_FP(), flat, scale) ||
+      !ZorUnFoldedAeroTopoTools::GetPlaneSurface(_Factory, iData.GetSur_FD(), folded, unused) ||
+      !ZorUnFoldedAeroTopoTools::GetLineCurve(_Factory, iData.GetBTL_FP(), flatLine) ||
+      !ZorUnFoldedAeroTopoTools::GetLineCurve(_Factory, iData.GetBTL_FD(), foldedLine) || !flat || !folded || !flatLine ||
       !foldedLine)
     return;
   ZorCurveToCanonic recognition(_Factory, ioCurve, ioCurve->GetLimits(), nullptr);

@@ -1,17 +1,11 @@
 #include <cmath>
 
 #include "Fixture.h"
+#include "ZorUnFoldedAeroDataTransfo.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroQuinticSampler.h"
 
 namespace {
 
-struct FlatSides : ZorUnFoldedAeroSides {
-  ZorBody *Reference = nullptr, *Support = nullptr;
-  ZorBody* GetBTL_FD() const override { return Reference; }
-  ZorBody* GetBTL_FP() const override { return Reference; }
-  ZorBody* GetSur_FD() const override { return Support; }
-  ZorBody* GetSur_FP() const override { return Support; }
-};
 ZorMathPoint OnCircle(double iRadius, double iAngle) { return {iRadius * std::cos(iAngle), iRadius * std::sin(iAngle), 0}; }
 
 }  // namespace
@@ -57,7 +51,7 @@ TEST_F(AeroTools, SmoothsAndMeasuresTheGap) {
   ZorEdge_var edge;
   ZorRawCollint twisted;
   double gap = 0;
-  const FlatSides none;
+  const ZorUnFoldedAeroDataTransfo none;
   ASSERT_EQ(Tools.LissageNew(&points, nullptr, nullptr, orientation, curve, edge, twisted, gap, 0, none), S_OK);
   ASSERT_TRUE(edge);
   EXPECT_EQ(orientation, 1);
@@ -67,12 +61,16 @@ TEST_F(AeroTools, SmoothsAndMeasuresTheGap) {
   EXPECT_GE(ZorGetUnFoldedAeroStatistics().MaxGapPolyline, gap);
 
   // All is flat: a straight curve is a line.
-  FlatSides flat;
-  flat.Support = MakeRectangle({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
-  flat.Reference = MakePolyline({{0, 0, 0}, {100, 0, 0}});
+  ZorUnFoldedAeroDataTransfo flat;
+  ZorBody* const sheet = MakeRectangle({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+  flat.SetSur_FD(sheet);
+  flat.SetSur_FP(sheet);
+  ZorBody* const border = MakePolyline({{0, 0, 0}, {100, 0, 0}});
+  flat.SetBTL_FD(border);
+  flat.SetBTL_FP(border);
   ZorMathSetOfPointsNDTwoTangents straight(3);
   Add(straight, {{0, 0, 0}, {10, 20, 0}, {20, 40, 0}});
-  ASSERT_EQ(Tools.LissageNew(&straight, flat.Support, nullptr, orientation, curve, edge, twisted, gap, 0, flat), S_OK);
+  ASSERT_EQ(Tools.LissageNew(&straight, sheet, nullptr, orientation, curve, edge, twisted, gap, 0, flat), S_OK);
   EXPECT_EQ(curve->GetTypeCode(), ZorType::Line);
   EXPECT_NEAR(edge->GetLength(), std::hypot(20, 40), 1e-6);
 }
