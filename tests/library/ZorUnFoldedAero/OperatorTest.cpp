@@ -64,6 +64,20 @@ TEST_F(UnFoldingOperator, SpinesMayHaveCornersWhenAsked) {
   ExpectNear(CellOf<ZorVertex>(unfolding->GetResult())->GetMathPoint(), {20, 50, 0}, 1e-3);
 }
 
+TEST_F(UnFoldingOperator, BodiesMayLieNearTheSkin) {
+  const auto above = [&](double along) { return OnSkin(along, 50) + ZorMathVector(0, std::cos(0.5), std::sin(0.5)) * 5; };
+  for (ZorBody* body : {MakeVertex(above(20)), MakePolyline({above(20), above(120)})}) {
+    const auto unfolding = Prepare(Folded, Flat, body);
+    unfolding->SetDistanceToProject(4);
+    EXPECT_EQ(ErrorOf([&] { unfolding->Run(); }), "TopOpInUnFoldedAero_ERR_6910");
+    for (const double distance : {5.0, -1.0}) {
+      unfolding->SetDistanceToProject(distance);
+      unfolding->Run();
+      ExpectNear(CellOf<ZorVertex>(unfolding->GetResult())->GetMathPoint(), {20, 50, 0}, 1e-4);
+    }
+  }
+}
+
 // Past the ends of the reference curve points keep their distance from the section there.
 TEST_F(UnFoldingOperator, PointsPastTheSpine) {
   const State folded{Skin, MakePolyline({{60, 100, 0}, {140, 100, 0}})}, flat{Sheet, MakePolyline({{60, 0, 0}, {140, 0, 0}})};
