@@ -23,8 +23,12 @@ class ZorBrindleTested ZorAutoFilletObstacles : public ZorOracleObject {
   const Triangle& GetTriangle(int iTriangle) const { return _Triangles[static_cast<std::size_t>(iTriangle)]; }
   ZorMathPoint GetPoint(const ZorPolyFoot& iFoot) const;
   const ZorPolyMeshTree& GetTree() const { return *_Tree; }
-  // Of needles along the edges where balls on the support may touch something: those to its neighbours, and sharp ones inside.
-  std::unique_ptr<ZorPolyMeshTree> MakeTreeOfEdges(const ZorAutoBasePolyLineSupport* iSupport) const;
+  // The edges across which balls on the support may touch something, those to its neighbours and sharp ones inside, and the
+  // corners between different neighbours.
+  struct Outline {
+    std::unique_ptr<ZorPolyMeshTree> Edges, Corners;
+  };
+  Outline MakeOutline(const ZorAutoBasePolyLineSupport* iSupport) const;
 
  private:
   struct Collector;
@@ -83,6 +87,7 @@ class ZorBrindleTested ZorAutoFilletCollidablePolyhedron : public ZorAutoBaseCol
   ZorMathPoint GetPoint(const Contact& iContact) const { return _Obstacles.GetPoint(iContact.Foot); }
   // From a place to the nearest edge across which a ball may touch something.
   double GetDistanceToEdge(const ZorMathPoint& iPlace) const;
+  double GetDistanceToCorner(const ZorMathPoint& iPlace) const;  // where such edges to different neighbours meet
 
  private:
   const ZorAutoFilletFaceLink* LinkTo(const ZorAutoBasePolyLineSupport* iObstacle) const;
@@ -94,5 +99,5 @@ class ZorBrindleTested ZorAutoFilletCollidablePolyhedron : public ZorAutoBaseCol
   ZorAutoBasePolyLineSupport* _Support;
   std::vector<const ZorAutoFilletFaceLink*> _Links;  // by the number of the obstacle
   std::vector<BallKind> _BallKinds;
-  std::unique_ptr<ZorPolyMeshTree> _Edges;
+  ZorAutoFilletObstacles::Outline _Outline;
 };

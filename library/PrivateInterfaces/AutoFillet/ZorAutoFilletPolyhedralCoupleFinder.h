@@ -35,6 +35,9 @@ struct ZorBrindleTested ZorAutoFilletCoupleTests {
 // Finds the points that face each other across a fillet.
 class ZorBrindleTested ZorAutoFilletPolyhedralCoupleFinder : public ZorAutoBaseCoupleFinder {
  public:
+  // How far neighbours on a poly-line may be apart, in radii.
+  static constexpr double LongestStep = 3;
+
   ZorAutoFilletPolyhedralCoupleFinder(ZorTopOracle* iOracle, ZorAutoFilletCoupleTests::Test iTest, double iDistance, int iKind);
   const char* GetClassNameW() const override;
 

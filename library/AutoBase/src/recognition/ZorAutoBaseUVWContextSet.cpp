@@ -7,7 +7,6 @@
 #include "mesh/ZorCldPolygon.h"
 #include "persistent/ZorTopOracle.h"
 #include "search/ZorFacePosition.h"
-#include "search/ZorPointSolutions.h"
 
 namespace {
 
@@ -129,23 +128,29 @@ ZorSurParam FindMeanParam(const Mean& iMean, const ZorAutoBaseUVContext& iFirst,
   return {iMean.Of(from.U, to.U), iMean.Of(from.V, to.V)};
 }
 
-// The mean of the points, put on the face's surface where exactly one place of it is near enough.
-std::optional<ZorSurParam> FindMeanOnSurface(const Mean& iMean, const ZorAutoBaseUVContext& iFirst,
-                                             const ZorAutoBaseUVContext& iSecond, double iTolerance) {
+// The foot of the mean of the points, from the mean of their parameters on; that itself where the way leads too far off.
+ZorSurParam FindFootOfMean(const Mean& iMean, const ZorAutoBaseUVContext& iFirst, const ZorAutoBaseUVContext& iSecond,
+                           double iTolerance) {
+  const ZorSurParam mean = FindMeanParam(iMean, iFirst, iSecond);
+  const ZorSurface& surface = *iFirst.GetGeometry();
   ZorMathPoint first, second;
-  if (iFirst.EvalPoint(first) != S_OK || iSecond.EvalPoint(second) != S_OK) return std::nullopt;
+  if (surface.IsATypeOf(ZorType::Plane) || iFirst.EvalPoint(first) != S_OK || iSecond.EvalPoint(second) != S_OK) return mean;
   const ZorMathPoint point(iMean.Of(first.X, second.X), iMean.Of(first.Y, second.Y), iMean.Of(first.Z, second.Z));
-  const ZorFace* const face = iFirst.GetFace();
-  try {
-    const std::unique_ptr<ZorInclusionPtSur> inclusion(ZorCreateInclusion(
-        face->GetFactory(), iMean.Oracle->GetSoftwareConfiguration(), point, iFirst.GetGeometry(), iTolerance, 1, 1));
-    inclusion->SetLimits(*face->GetLimits());
-    inclusion->Run();
-    if (inclusion->GetNumberOfPoints() == 1) return inclusion->GetParam();
-  } catch (ZorXHContext&) {
-    ZorQelOutput::GetOut() << "ZorAutoBaseUVWContextSet::NewEdgeBarycenter Throw in ZorInclusionPtSru::Run()\n";
+  constexpr int mostSteps = 5;
+  ZorSurParam foot = mean;
+  for (int step = 0; step < mostSteps; step++) {
+    ZorSurEvalLocal local;
+    surface.Eval(foot, ZorSurEvalCommand::Point + ZorSurEvalCommand::First, local);
+    const ZorMathVector miss = point - local.Point;
+    const double uu = local.U.SquareNorm(), uv = local.U * local.V, vv = local.V.SquareNorm(), determinant = uu * vv - uv * uv;
+    if (determinant <= 1e-12 * uu * vv) return mean;
+    const double u = (vv * (local.U * miss) - uv * (local.V * miss)) / determinant;
+    const double v = (uu * (local.V * miss) - uv * (local.U * miss)) / determinant;
+    if ((u * local.U + v * local.V).SquareNorm() < 1e-4 * iTolerance * iTolerance)
+      return miss.SquareNorm() <= iTolerance * iTolerance && iFirst.GetFace()->GetLimits()->IsContaining(foot) ? foot : mean;
+    foot = {foot.U + u, foot.V + v};
   }
-  return std::nullopt;
+  return mean;
 }
 
 }  // namespace
@@ -257,11 +262,8 @@ std::unique_ptr<Set> ZorAutoBaseUVWContextSet::NewEdgeBarycenter(const Set& iFir
   const bool isByPoint = !iFirst._WContexts.empty() || !iSecond._WContexts.empty();
   mean.ForEachFacePair([&](const ZorAutoBaseUVContext& first, const ZorAutoBaseUVContext& second) {
     if ((iFace && first.GetFace() != iFace) || !first.GetGeometry()) return;
-    std::optional<ZorSurParam> param;
-    // On a plane the mean of the parameters is the place itself.
-    if (isByPoint && !first.GetGeometry()->IsATypeOf(ZorType::Plane)) param = FindMeanOnSurface(mean, first, second, *iTolerance);
-    if (!param) param = FindMeanParam(mean, first, second);
-    places.emplace_back(param->U, param->V, first.GetFace(), first.GetOrientation());
+    const ZorSurParam param = isByPoint ? FindFootOfMean(mean, first, second, *iTolerance) : FindMeanParam(mean, first, second);
+    places.emplace_back(param.U, param.V, first.GetFace(), first.GetOrientation());
   });
   return NewFromUVContexts(std::move(places));
 }

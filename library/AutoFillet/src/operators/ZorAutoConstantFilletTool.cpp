@@ -10,6 +10,7 @@
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "AutoFillet/ZorAutoFilletDressmakerStrategist.h"
 #include "AutoFillet/ZorAutoFilletFrontiersExtractor.h"
+#include "AutoFillet/ZorAutoFilletPolyhedralCoupleFinder.h"
 #include "AutoFillet/ZorAutoFilletRadiusBounds.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
 #include "ZorAutoFilletDiagnosis.h"
@@ -78,10 +79,11 @@ std::unique_ptr<ZorAutoBaseFrontiersExtractor> Tool::CreateFrontiersExtractor(Zo
     return nullptr;
   }
   const ZorBody* const body = skin->GetBody(Oracle()->RetrieveThreadContext());
-  const double step = GetRadiusOrBodyLength(body);  // much longer ones lose edges and tear loops
-  auto extractor =
-      std::make_unique<ZorAutoFilletFrontiersExtractor>(Oracle(), iShell->GetPolyLineSupportSet(), connexion,
-                                                        GetRadiusOrBodyLengthTwentieth(body), step, _RecognitionTolerance, step);
+  // Steps near corners, and the most elsewhere: longer ones tear loops and miss small holes.
+  const double step = GetRadiusOrBodyLength(body), longestStep = ZorAutoFilletPolyhedralCoupleFinder::LongestStep * step;
+  auto extractor = std::make_unique<ZorAutoFilletFrontiersExtractor>(Oracle(), iShell->GetPolyLineSupportSet(), connexion,
+                                                                     GetRadiusOrBodyLengthTwentieth(body), step,
+                                                                     _RecognitionTolerance, longestStep);
   if (_AssistantMode) extractor->SetRecordSupportGroups(true);
   return extractor;
 }

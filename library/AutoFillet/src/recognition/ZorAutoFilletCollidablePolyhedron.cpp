@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <unordered_map>
 
 #include "AutoFillet/ZorAutoFilletPolyLineSupport.h"
 #include "Registration/ZorBrindleLoad.h"
@@ -107,20 +108,38 @@ bool Obstacles::IsSharp(int iTriangle, int iNeighbour) const {
                                                                     hasFilletAtEnd, 0);
 }
 
-std::unique_ptr<ZorPolyMeshTree> Obstacles::MakeTreeOfEdges(const ZorAutoBasePolyLineSupport* iSupport) const {
-  constexpr double thickness = 1e-3;  // of a needle's length
+// Of triangles as thin as needles.
+static std::unique_ptr<ZorPolyMeshTree> MakeTreeOfNeedles(const std::vector<std::pair<ZorMathPoint, ZorMathPoint>>& iNeedles) {
   std::vector<ZorMathPoint> points(1);
-  std::vector<ZorPolyTriangle> needles(1);
-  for (const auto& [triangle, place] : _SharpSides[static_cast<std::size_t>(iSupport->GetNumber())]) {
-    const int(&corners)[3] = _Mesh->GetTriangle(triangle).Vertex;
-    const ZorMathPoint &from = _Mesh->GetPoint(corners[place]), &to = _Mesh->GetPoint(corners[(place + 1) % 3]);
+  std::vector<ZorPolyTriangle> triangles(1);
+  for (const auto& [from, to] : iNeedles) {
+    const ZorMathVector along = to - from;
+    const ZorMathVector other = std::abs(along.X) > std::abs(along.Y) ? ZorMathVector(0, 1, 0) : ZorMathVector(1, 0, 0);
     const auto first = static_cast<int>(points.size());
-    points.insert(points.end(), {from, to, from + thickness * from.DistanceTo(to) * GetTriangle(triangle).Normal});
-    needles.push_back({{first, first + 1, first + 2}, {}});
+    points.insert(points.end(), {from, to, from + 1e-3 * (along ^ other)});
+    triangles.push_back({{first, first + 1, first + 2}, {}});
   }
   const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
-  mesh->Assign(std::move(points), std::move(needles));
+  mesh->Assign(std::move(points), std::move(triangles));
   return std::make_unique<ZorPolyMeshTree>(*mesh);
+}
+
+Obstacles::Outline Obstacles::MakeOutline(const ZorAutoBasePolyLineSupport* iSupport) const {
+  std::vector<std::pair<ZorMathPoint, ZorMathPoint>> edges, corners;
+  std::unordered_map<int, const ZorAutoBasePolyLineSupport*> across;  // of each point on an edge
+  for (const auto& [triangle, place] : _SharpSides[static_cast<std::size_t>(iSupport->GetNumber())]) {
+    const ZorPolyTriangle& own = _Mesh->GetTriangle(triangle);
+    const int ends[] = {own.Vertex[place], own.Vertex[(place + 1) % 3]};
+    edges.emplace_back(_Mesh->GetPoint(ends[0]), _Mesh->GetPoint(ends[1]));
+    const ZorAutoBasePolyLineSupport* const neighbour = GetTriangle(own.Neighbour[place]).Support;
+    for (const int end : ends) {
+      const auto [known, isNew] = across.emplace(end, neighbour);
+      if (isNew || known->second == neighbour) continue;
+      const ZorMathPoint& corner = _Mesh->GetPoint(end);
+      corners.emplace_back(corner, corner + ZorMathVector(1e-3, 0, 0));
+    }
+  }
+  return {MakeTreeOfNeedles(edges), MakeTreeOfNeedles(corners)};
 }
 
 ZorMathPoint Obstacles::GetPoint(const ZorPolyFoot& iFoot) const {
@@ -139,7 +158,7 @@ All::ZorAutoFilletCollidablePolyhedron(ZorTopOracle* iOracle, const Obstacles& i
     : ZorAutoBaseCollidablePolyhedron(iOracle),
       _Obstacles(iObstacles),
       _Support(iSupport),
-      _Edges(iObstacles.MakeTreeOfEdges(iSupport)) {
+      _Outline(iObstacles.MakeOutline(iSupport)) {
   Supports neighbours;
   iConnexion->GetNeighbourSupports(iSupport, neighbours, 0);
   for (const ZorAutoBasePolyLineSupport* const neighbour : neighbours) {
@@ -160,10 +179,12 @@ const ZorAutoFilletFaceLink* All::LinkTo(const ZorAutoBasePolyLineSupport* iObst
   return number < _Links.size() ? _Links[number] : nullptr;
 }
 
-double All::GetDistanceToEdge(const ZorMathPoint& iPlace) const {
+static double FindDistance(const ZorPolyMeshTree& iTree, const ZorMathPoint& iPlace) {
   ZorPolyFoot foot;
-  return _Edges->FindClosest(iPlace, ZorMathInfinite, foot) ? std::sqrt(foot.SquareDistance) : ZorMathInfinite;
+  return iTree.FindClosest(iPlace, ZorMathInfinite, foot) ? std::sqrt(foot.SquareDistance) : ZorMathInfinite;
 }
+double All::GetDistanceToEdge(const ZorMathPoint& iPlace) const { return FindDistance(*_Outline.Edges, iPlace); }
+double All::GetDistanceToCorner(const ZorMathPoint& iPlace) const { return FindDistance(*_Outline.Corners, iPlace); }
 
 bool All::IsLinked(const Obstacles::Triangle& iTriangle, const BallKind& iKind) const {
   const ZorAutoFilletFaceLink* const link = LinkTo(iTriangle.Support);

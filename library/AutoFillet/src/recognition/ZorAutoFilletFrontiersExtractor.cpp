@@ -88,12 +88,14 @@ HRESULT Extractor::ExtractFrontiersOf(Support& ioSupport, ZorAutoBaseFrontiers& 
   if (!body) return E_FAIL;
   _Collidable = std::make_unique<Obstacles>(Oracle(), *_Obstacles, _Connexion, &ioSupport);
   if (_Collidable->GetBallKinds().empty()) return S_OK;
-  // The frontier runs about as far from the edges as the balls are thick: only there the image is fine, and never so coarse that
-  // it would have to be refined at once.
-  const double step = 0.99 * std::min(GetStep(), GetRadius());
+  // The frontier runs about as far from the edges as the balls are thick: only there the image is fine. Away from the corners,
+  // where nothing changes along an edge, it is up to the proximity radius coarse, so that it doesn't have to be refined.
+  const double step = GetStep(), longest = 0.99 * GetRadius();
   double band = 0;
   for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) band = std::max(band, kind.Radius - step / 2);
-  const auto stepAt = [this, band](const ZorMathPoint& place) { return _Collidable->GetDistanceToEdge(place) - band; };
+  const auto stepAt = [this, band, longest](const ZorMathPoint& place) {
+    return std::max(_Collidable->GetDistanceToEdge(place) - band, std::min(longest, _Collidable->GetDistanceToCorner(place) / 2));
+  };
   const bool mayHaveSeveral = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_NonConnexPolyLineSupports);
   HRESULT status = S_OK;
   for (int domain = 1; domain <= (mayHaveSeveral ? body->GetNumberOfDomains() : 1) && status >= 0; domain++) {
@@ -272,7 +274,7 @@ Collision* Extractor::MeasureAgainst(const Collision& iCollision, const ZorAutoB
   }
   auto* const measured =
       new Collision(Support::GetFromFace(iPlace.GetFace()), iCollision.GetObstacle(), iCollision.Side, iCollision.Radius);
-  if (const auto contact = _Collidable->FindContactWith(iCollision.GetObstacle(), ball, 2 * iCollision.Radius)) {
+  if (const auto contact = _Collidable->FindContactWith(iCollision.GetObstacle(), ball, 2 * iCollision.Radius + GetRadius())) {
     measured->SquareDistance = contact->Foot.SquareDistance;
     measured->Vector = _Collidable->GetPoint(*contact) - ball.GetCentre();
     measured->IsInterior = contact->IsInterior;
@@ -428,7 +430,7 @@ std::unique_ptr<ZorAutoBaseFrontierNode> Extractor::CreateFrontierNode(Support* 
   for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) {
     const Obstacles::Ball ball{place.Point, place.Normal, place.Context->GetFace(), kind};
     // The frontier is where a ball begins to touch; only on a coarse image it lies farther off.
-    for (const double reach : {1.1 * kind.Radius, 2 * kind.Radius}) {
+    for (const double reach : {1.1 * kind.Radius, 2 * kind.Radius + GetRadius()}) {
       _Collidable->FindContacts(ball, reach, contacts);
       if (!contacts.empty()) break;
     }

@@ -36,7 +36,7 @@ void Finder::SetSearchFlags(bool iIsStrict, bool iIsSided) {
 
 void Finder::ComputeCellSizes(std::array<double, 3>& oSizes) {
   const double ofBox = ZorAutoFilletRadiusBounds(Oracle()).GetBoxLength(GetPointsBox());
-  _CellSize = std::max({_FirstDistance, _SecondDistance, ofBox});
+  _CellSize = std::max(LongestStep * std::max(_FirstDistance, _SecondDistance), ofBox);
   oSizes.fill(_CellSize);
 }
 
