@@ -36,7 +36,7 @@ struct ZorBrindleTested ZorAutoFilletCoupleTests {
 class ZorBrindleTested ZorAutoFilletPolyhedralCoupleFinder : public ZorAutoBaseCoupleFinder {
  public:
   // How far neighbours on a poly-line may be apart, in radii.
-  static constexpr double LongestStep = 3;
+  static constexpr double LongestStep = 2;
 
   ZorAutoFilletPolyhedralCoupleFinder(ZorTopOracle* iOracle, ZorAutoFilletCoupleTests::Test iTest, double iDistance, int iKind);
   const char* GetClassNameW() const override;

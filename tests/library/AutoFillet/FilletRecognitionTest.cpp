@@ -218,7 +218,7 @@ TEST_F(FilletRecognition, CouplesLieAcrossTheirEdgeOnTheSideOfTheBall) {
     const double radius = 5. * couple->GetOrientation();
     const ZorMathVector apart = (points[0] + radius * normals[0]) - (points[1] + radius * normals[1]);
     const ZorMathDirection along(normals[0] ^ normals[1]);
-    EXPECT_LT(std::abs(apart * along), 7.5);  // as far as points along the edge don't stand face to face
+    EXPECT_LT(std::abs(apart * along), 5);  // as far as points along the edge don't stand face to face
     EXPECT_LT((apart - (apart * along) * along).Norm(), 0.02);
     const bool isAtConcaveEdge = std::abs(points[0].X + points[0].Y - 85) < 0.1 && std::min(points[0].X, points[0].Y) > 39.9;
     EXPECT_EQ(couple->GetOrientation(), isAtConcaveEdge ? -1 : 1);
