@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <thread>
 
 #include "engine/ZorEngineAccess.h"
 #include "flatten/FaceFit.h"
@@ -74,6 +75,7 @@ struct ZorSkinFit::Data {
   bool FactorFaces();
   bool Solve();
   void Measure();
+  int Refine(double iTolerance);
 
   ZorHandle<ZorBody> Skin;
   const ZorBodyTable& Table;
@@ -90,18 +92,11 @@ ZorSkinFit::ZorSkinFit(const ZorBody* iSkin)
   const ZorBodyTable& table = _Data->Table;
   for (const ZorFace* const face : table.Faces()) _Data->Faces.emplace_back(face);
   for (std::size_t i = 0; i < table.Edges().size(); i++) {
-    Seam seam;
+    Seam& seam = _Data->Seams.emplace_back();
     seam.Edge = table.Edges()[i];
-    std::vector<SplineKnots::Break> breaks;
     for (const ZorBodyTable::FaceUse& use : table.FacesOf(static_cast<int>(i)))
-      if (const ZorPCurve* const curve = seam.Edge->GetPCurve(table.Faces()[static_cast<std::size_t>(use.Face)], use.Side)) {
+      if (const ZorPCurve* const curve = seam.Edge->GetPCurve(table.Faces()[static_cast<std::size_t>(use.Face)], use.Side))
         seam.Sides.push_back({use.Face, curve, {}, {}});
-        const std::vector<SplineKnots::Break> found = FindBreaks(seam.Edge, curve);
-        breaks.insert(breaks.end(), found.begin(), found.end());
-      }
-    const ZorCrvLimits limits = seam.Edge->GetLimits();
-    seam.Knots = SplineKnots(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), std::move(breaks));
-    _Data->Seams.push_back(std::move(seam));
   }
 }
 ZorSkinFit::~ZorSkinFit() = default;
@@ -128,6 +123,13 @@ void ZorSkinFit::Impose(const ZorEdge* iEdge, std::function<ZorMathPoint2D(const
 void ZorSkinFit::Data::Prepare() {
   for (FaceFit& face : Faces) face.Prepare();
   for (Seam& seam : Seams) {
+    std::vector<SplineKnots::Break> breaks;
+    for (const Side& side : seam.Sides) {
+      const std::vector<SplineKnots::Break> found = FindBreaks(seam.Edge, side.Curve);
+      breaks.insert(breaks.end(), found.begin(), found.end());
+    }
+    const ZorCrvLimits limits = seam.Edge->GetLimits();
+    seam.Knots = SplineKnots(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), std::move(breaks));
     constexpr int steps = 20;
     for (int i = 0; i <= steps && seam.Sides.size() > 1; i++) {
       const double param = std::lerp(seam.Knots.GetLow(), seam.Knots.GetHigh(), static_cast<double>(i) / steps);
@@ -199,7 +201,7 @@ bool ZorSkinFit::Data::FactorFaces() {
     Data& Fit;
     std::atomic<std::size_t>& Next;
   };
-  constexpr int threads = 8;
+  const int threads = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 8);
   std::atomic<std::size_t> next{0};
   std::vector<std::unique_ptr<Work>> works;
   std::vector<ZorQelThread*> all;
@@ -285,41 +287,48 @@ void ZorSkinFit::Data::Measure() {
 }
 
 int ZorSkinFit::Run() {
+  for (const FaceFit& face : _Data->Faces)
+    if (!face.HasSamples()) return 2;
+  for (const Seam& seam : _Data->Seams)
+    if (seam.Sides.empty()) return 2;
+  int code = 1;
+  CallEngine("ZorSkinFit", [&] { code = _Data->Refine(_Tolerance); });
+  return code;
+}
+
+// On finer and finer grids until the faces meet.
+int ZorSkinFit::Data::Refine(double iTolerance) {
   constexpr int mostRounds = 12;
   constexpr double worthwhile = 0.8;  // of a face's largest miss: finer grids go on to follow the samples better
-  Data& data = *_Data;
-  for (const FaceFit& face : data.Faces)
-    if (!face.HasSamples()) return 2;
-  if (!data.IsPrepared) data.Prepare();
+  if (!IsPrepared) Prepare();
   for (int round = 0;; round++) {
-    for (Seam& seam : data.Seams) data.Divide(seam);
-    if (!data.Solve()) return 1;
-    data.Measure();
-    std::vector<char> isCoarse(data.Faces.size());
+    for (Seam& seam : Seams) Divide(seam);
+    if (!Solve()) return 1;
+    Measure();
+    std::vector<char> isCoarse(Faces.size());
     bool isGood = true, isRefined = false;
-    for (Seam& seam : data.Seams) {
-      const bool isMissed = seam.Miss > _Tolerance && seam.Miss < worthwhile * std::exchange(seam.LastMiss, seam.Miss);
-      const bool isOpen = seam.Gap > std::max(_Tolerance, seam.OwnGap);
+    for (Seam& seam : Seams) {
+      const bool isMissed = seam.Miss > iTolerance && seam.Miss < worthwhile * std::exchange(seam.LastMiss, seam.Miss);
+      const bool isOpen = seam.Gap > std::max(iTolerance, seam.OwnGap);
       if (!isMissed && !isOpen) continue;
       isGood = isGood && !isOpen;
       // The coarser face can't follow the other one.
       double coarsest = 0;
+      for (const Side& side : seam.Sides) coarsest = std::max(coarsest, Faces[static_cast<std::size_t>(side.Face)].GetCell());
       for (const Side& side : seam.Sides)
-        coarsest = std::max(coarsest, data.Faces[static_cast<std::size_t>(side.Face)].GetCell());
-      for (const Side& side : seam.Sides)
-        if (data.Faces[static_cast<std::size_t>(side.Face)].GetCell() * Finer > coarsest)
+        if (Faces[static_cast<std::size_t>(side.Face)].GetCell() * Finer > coarsest)
           isCoarse[static_cast<std::size_t>(side.Face)] = 1;
     }
-    for (std::size_t i = 0; i < data.Faces.size(); i++) {
-      const double miss = data.Faces[i].GetLargestMiss();
+    for (std::size_t i = 0; i < Faces.size(); i++) {
+      const double miss = Faces[i].GetLargestMiss();
       // A finer grid need not be finer everywhere: it has three tries to follow the samples better.
-      int& failures = data.Failures[i];
-      failures = miss > worthwhile * data.Misses[i] ? failures + 1 : 0;
-      data.Misses[i] = std::min(data.Misses[i], miss);
-      const bool isFollowing = miss > 0.1 * _Tolerance && failures < 3 && data.Faces[i].GetCell() > 3 * data.Faces[i].GetStep();
+      int& failures = Failures[i];
+      failures = miss > worthwhile * Misses[i] ? failures + 1 : 0;
+      Misses[i] = std::min(Misses[i], miss);
+      const bool isFollowing = miss > 0.1 * iTolerance && failures < 3 && Faces[i].GetCell() > 3 * Faces[i].GetStep();
       if (!isCoarse[i] && !isFollowing) continue;
-      if (!data.Faces[i].Refine(data.Faces[i].GetCell() / Finer)) continue;
-      data.IsFresh[i] = 0;
+      if (!Faces[i].Refine(Faces[i].GetCell() / Finer)) continue;
+      IsFresh[i] = 0;
       isRefined = true;
     }
     if (!isRefined || round == mostRounds) return isGood ? 0 : 1;

@@ -23,7 +23,7 @@ class ZorPlatformAPI ZorSkinFit : public ZorQelVirtual {
   void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }  // between faces and their edges; the resolution by default
 
   // 0 when all faces meet, 1 when some stay farther apart than the tolerance, and than the faces of the skin do; 2 when a face
-  // has no places.
+  // has no places or an edge no face.
   int Run();
   double GetGap(const ZorEdge* iEdge) const;  // the largest distance of its faces from its curve
   // The caller's. The curve has the parameters of the edge curve.

@@ -141,10 +141,17 @@ TEST_F(UnfoldRecords, AnotherProcessGetsTheSame) {
       ZorCreateTopShellExpansion(Factory, &Data, BodyOf(MakeHalfCylinder(100, 300))));
   expansion->SetOriginOnReference({100, 0, 0});
   expansion->SetReferenceVector({0, 0, 1});
+  const Unfold constrained = Make(Skin);
+  Tear(*constrained, InnerEdges(Skin)[2]);
+  constrained->SetInitialLocation(Fold->GetStartVertex(), Fold, Face);
+  ZorRawColldouble angles;
+  for (int i = 0; i < 2; i++) angles.Append(0);
+  constrained->SetWireImages(CreateBodyMonoWireMonoEdge(Fold, Factory), MakePolyline({{0, 0, 0}, {60, 0, 0}}), angles, nullptr);
   const std::string report = ReplayElsewhere([&] {
     unfold->Run();
+    EXPECT_EQ(ErrorOf([&] { constrained->Run(); }), "TopOpInFrFSUInvalidSkin_ERR_7672") << "it fell apart";
     expansion->Run();
   });
   if (report.empty()) GTEST_SKIP() << "the replay program is not built";
-  EXPECT_EQ(report, "2 the same, 0 different, 0 refused");
+  EXPECT_EQ(report, "3 the same, 0 different, 0 refused");
 }

@@ -1,0 +1,83 @@
+#include "flatten/ZorSkinFit.h"
+
+#include <gtest/gtest.h>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+
+#include <cmath>
+
+#include "engine/ZorEngineBridge.h"
+#include "support/Solids.h"
+#include "topology/ZorBodyTable.h"
+
+// Two strips of 50 x 60 mm that meet at an angle.
+class SkinFit : public testing::Test {
+ protected:
+  // Places that lie flat, but for a shift of those inside the second strip.
+  void AddPlaces(ZorSkinFit& ioFit, double iShift) const {
+    for (const ZorFace* const face : Skin->GetCells<ZorFace>())
+      for (int i = 0; i < 100; i++) {
+        const ZorSurParam param = face->GetLimits()->GetParam((i / 10 + 0.5) / 10, (i % 10 + 0.5) / 10);
+        const ZorMathPoint point = face->GetSurface()->EvalPoint(param);
+        const double away = std::hypot(point.X - 50, point.Z);
+        ioFit.AddPlace(face, param, {point.X < 50 ? 50 - away : 50 + away, point.Y + (point.X < 50 ? 0 : iShift)});
+      }
+  }
+  ZorEdge* FindFold() const {
+    const ZorBodyTable& table = Skin->GetTable();
+    for (std::size_t edge = 0; edge < table.Edges().size(); edge++)
+      if (table.FacesOf(static_cast<int>(edge)).size() == 2) return table.Edges()[edge];
+    return nullptr;
+  }
+
+  const TestFactory Factory = MakeFactory();
+  ZorBody* const Skin = ZorCreateBodyFromShape(
+      Factory.get(),
+      BRepPrimAPI_MakePrism(BRepBuilderAPI_MakePolygon(gp_Pnt(0, 0, 0), gp_Pnt(50, 0, 0), gp_Pnt(80, 0, 40)).Wire(),
+                            gp_Vec(0, 60, 0))
+          .Shape());
+};
+
+TEST_F(SkinFit, FacesMeetAlsoWhereTheirPlacesDisagree) {
+  for (const double shift : {0.0, 0.5}) {
+    SCOPED_TRACE(shift);
+    ZorSkinFit fit(Skin);
+    AddPlaces(fit, shift);
+    ASSERT_EQ(fit.Run(), 0);
+    const ZorMathPlane plane;
+    const ZorEdge* const fold = FindFold();
+    const ZorCurve* const curve = fit.CreateCurve(fold, plane);
+    EXPECT_LE(fit.GetGap(fold), Factory->GetResolution());
+    for (const ZorFace* const face : Skin->GetCells<ZorFace>()) {
+      const ZorSurface* const surface = fit.CreateSurface(face, plane);
+      const ZorPCurve* const border = fold->GetPCurve(face);
+      for (const double ratio : {0.0, 0.3, 1.0}) {
+        ZorCrvParam param;
+        param.SetParam(ratio, fold->GetLimits());
+        const ZorMathPoint place = curve->EvalPoint(param.GetValue());
+        EXPECT_LT(surface->EvalPoint(border->EvalSurParam(fold->GetEdgeCurve()->Convert(param, border))).DistanceTo(place), 2e-3);
+        EXPECT_NEAR(place.X, 50, shift == 0 ? 1e-6 : 0.1);
+      }
+    }
+  }
+}
+
+TEST_F(SkinFit, ImposedEdgesLieWhereTheyWerePut) {
+  ZorSkinFit fit(Skin);
+  AddPlaces(fit, 0);
+  ZorEdge* const fold = FindFold();
+  const auto place = [&](const ZorCrvParam& param) {
+    const ZorMathPoint point = fold->GetEdgeCurve()->EvalPoint(param.GetValue());
+    return ZorMathPoint2D(50 + 0.01 * point.Y, point.Y);
+  };
+  fit.Impose(fold, place);
+  ASSERT_EQ(fit.Run(), 0);
+  const ZorCurve* const curve = fit.CreateCurve(fold, ZorMathPlane());
+  for (const double ratio : {0.0, 0.4, 1.0}) {
+    ZorCrvParam param;
+    param.SetParam(ratio, fold->GetLimits());
+    const ZorMathPoint2D expected = place(param);
+    EXPECT_LT(curve->EvalPoint(param.GetValue()).DistanceTo({expected.X, expected.Y, 0}), 1e-5);
+  }
+  EXPECT_EQ(ZorSkinFit(Skin).Run(), 2) << "no places at all";
+}
