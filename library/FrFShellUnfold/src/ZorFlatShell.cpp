@@ -56,7 +56,8 @@ class Builder {
         ZorRaise(ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677);
       members.Append({flat[1], flat[1]->GetLimits(), old->GetOrientation(own)});
     }
-    _Curves.push_back(_Factory->CreateEdgeCurve(members, std::max(_Fit.GetGap(edge), _Factory->GetResolution())));
+    constexpr double margin = 1.5;  // between the places where it was measured
+    _Curves.push_back(_Factory->CreateEdgeCurve(members, std::max(margin * _Fit.GetGap(edge), _Factory->GetResolution())));
   }
 
   void MakeVertex(ZorVertex* iVertex) {
