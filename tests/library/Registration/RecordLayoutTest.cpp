@@ -9,6 +9,7 @@
 #include "ZorCreateTop3DCorner.h"
 #include "ZorDisconnectWireFromSetOfPlane.h"
 #include "ZorDistanceBodyBody.h"
+#include "ZorHybridVariableOffsetOpe.h"
 #include "ZorPickOperator.h"
 #include "ZorProjectionWireWire.h"
 #include "ZorTopCompensation.h"
@@ -431,6 +432,31 @@ TEST_F(RecordLayout, EarlierUnfoldings) {
   const std::unique_ptr<ZorTopOperator> projection(ZorCreateProjectionWireWire(Factory, &Data, Path, Axis));
   EXPECT_EQ(Reload(*projection, WithoutBlanks("7b010300000000000000 730100")),
             WithoutBlanks("7b010a00000000000000 730200 6c00000000 6200"));
+}
+
+// Bodies that are no inputs to the run stand by their tags.
+TEST_F(RecordLayout, VariableOffsets) {
+  ZorHybridVariableOffsetOpe* const offset = ZorCreateTopHybridVariableOffset(&Data, Skin);
+  const double two = 2, half = 0.5;
+  offset->AppendSubBody(Floor, -1, Floor->GetCells<ZorFace>(), &two);
+  offset->AppendWireBody(Path, &half, &two);
+  offset->AppendWireBody(Axis, nullptr, nullptr);
+  offset->AppendVertexBody(Aside, 2);
+  offset->AppendMediumWireBody(Polyline({{1, 1, 0}, {2, 2, 0}}), 0.5);
+  offset->SetLayDownTolerance(0.5);
+  offset->SetTangentMultiConstantAllowedMode(1);
+  const std::string input = GetInput(*offset);
+  const auto tag = [](const ZorIQelObject* iObject) {
+    const std::uint32_t value = iObject->GetPersistentTag();
+    return "4c" + ToText(std::as_bytes(std::span(&value, 1)));
+  };
+  const std::string half64 = "64000000000000e03f", two64 = "640000000000000040", none = "730000", one = "730100";
+  const std::string fields = "730700 6c01000000" + tag(Floor) + "73ffff" + one + two64 + "6c01000000" +
+                             tag(Floor->GetCells<ZorFace>()[1]) + "6c02000000" + tag(Path) + one + half64 + one + two64 +
+                             tag(Axis) + none + none + "6c01000000" + tag(Aside) + two64 + none + one + none + none + one +
+                             "730300" + half64 + "6c01000000";
+  EXPECT_EQ(input.substr(20, WithoutBlanks(fields).size()), WithoutBlanks(fields));
+  Expect(offset, input.c_str());
 }
 
 // Pick operators record themselves when they go, in debug mode.
