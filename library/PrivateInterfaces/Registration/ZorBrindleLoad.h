@@ -64,6 +64,7 @@ extern ZorBrindleTested const ZorAttributeIdTable ZorAttributeId;
 
 // Those that are read back with a model, each from the module of its class.
 ZorQelAttribute* ZorCreateAutoBaseCheckData();
+ZorQelAttribute* ZorCreateHvoDebugValueAttr();
 ZorQelAttribute* ZorCreateWybArrayAttribute();
 ZorQelAttribute* ZorCreateUnFoldedAeroTwistedZoneAttr();
 

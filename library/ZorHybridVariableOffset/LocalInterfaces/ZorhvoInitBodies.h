@@ -44,6 +44,7 @@ class ZorhvoBorderWire : public ZorhvoAlgoElt {
   ZorhvoBorderWire(ZorhvoConstraintsComputerContext& ioContext, ZorhvoInitShellBody& iOwner, const ZorDomain* iWire);
   ~ZorhvoBorderWire() override;
   ZorhvoInitShellBody& GetOwner() const { return _Owner; }
+  ZorListPtrZorCell GetEdges() const;
   void CreateLinkCells(const ZorHybAssemble& iAssembly, const ZorBody* iAssembled, short iOrientation);
   bool IsIsolated() const;  // touches nothing
   void CollectFacesWithAliveLinkEdges(ZorListPtrZorFace& ioFaces) const;

@@ -12,6 +12,12 @@ ZorhvoBorderWire::ZorhvoBorderWire(ZorhvoConstraintsComputerContext& ioContext, 
 }
 ZorhvoBorderWire::~ZorhvoBorderWire() = default;
 
+ZorListPtrZorCell ZorhvoBorderWire::GetEdges() const {
+  ZorListPtrZorCell edges;
+  for (const std::unique_ptr<ZorhvoBorderEdge>& edge : _Edges) edges.Append(edge->Edge);
+  return edges;
+}
+
 void ZorhvoBorderWire::CreateLinkCells(const ZorHybAssemble& iAssembly, const ZorBody* iAssembled, short iOrientation) {
   for (const std::unique_ptr<ZorhvoBorderEdge>& edge : _Edges)
     for (ZorEdge* image : iAssembly.GetImages(edge->Edge)) {

@@ -5,6 +5,7 @@
 #include "ZorhvoErrors.h"
 #include "ZorhvoLinkCells.h"
 #include "ZorhvoUtil.h"
+#include "ZorhvoVisualDebug.h"
 #include "cut/ZorHybAssemble.h"
 
 ZorhvoConstraintsComputerOpe::ZorhvoConstraintsComputerOpe(ZorGeoFactory* iFactory, ZorTopData* iTopData,
@@ -25,14 +26,21 @@ int ZorhvoConstraintsComputerOpe::RunOperator() {
   if (_Input.LayDownTolerance > 0) _Context->LayDownTolerance = _Input.LayDownTolerance;
   static constexpr const char* suffixes[] = {"_ClassicalRun", "_FindSmoothContactRun", "_AllContactRun", "_FindSharpContactRun",
                                              "_ClassicalOneSmoothZoneRun"};
-  const char* const suffix = suffixes[static_cast<int>(_Input.RunType)];
+  const auto tell = [&] {
+    if (_Context->DebugObjectMode > 0) try {
+        ZorhvoShowConstraints(*_Context);
+      } catch (const ZorXHContext&) {
+        ZorQelOutput::GetErr() << " Visual debug error\n";
+      }
+    _Context->DumpAllAdministrators(suffixes[static_cast<int>(_Input.RunType)]);
+  };
   try {
     Compute();
   } catch (const ZorXHContext&) {
-    _Context->DumpAllAdministrators(suffix);
+    tell();
     throw;
   }
-  _Context->DumpAllAdministrators(suffix);
+  tell();
   return 1;
 }
 

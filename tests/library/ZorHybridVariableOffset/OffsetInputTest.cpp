@@ -1,7 +1,10 @@
 #include <regex>
+#include <set>
 
+#include "ZorHybridVariableOffset/ZorhvoDebugValueAttr.h"
 #include "library/ZorHybridVariableOffset/Fixture.h"
 #include "stream/ZorQelProgressBar.h"
+#include "stream/ZorQelStream.h"
 #include "support/Bodies.h"
 #include "support/Replay.h"
 
@@ -385,4 +388,50 @@ TEST_F(Plates, RunsAreReplayedElsewhere) {
   const std::string report = ReplayElsewhere([&] { Offset->Run(); });
   if (report.empty()) GTEST_SKIP() << "example-replay isn't built";
   EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
+}
+
+// In debug mode what was found of the constraints stays in the model, with the offsets at the ends of the wires.
+TEST_F(Plates, ConstraintsCanBeLookedAt) {
+  constexpr const char* switches[] = {"ZorMathDebugMode", "ZorHybridVariableOffset_QelMode"};
+  for (const bool isOn : {false, true}) {
+    for (const char* one : switches) isOn ? setenv(one, "1", 1) : unsetenv(one);
+    Make();
+    Constant(0, 1);
+    Variable(1);
+    Constant(2, 4);
+    Offset->Run();
+    ASSERT_TRUE(Offset->GetResult());
+    std::set<std::string> names;
+    std::set<double> values;
+    for (long tag = 1; tag < 100000; tag++) {
+      const ZorIQelObject* const object = Factory->FindObject(tag);
+      if (const auto* const body = dynamic_cast<const ZorBody*>(object)) names.insert(body->GetName());
+      if (const ZorQelAttribute* const attribute = object ? object->GetAttribute(ZorhvoDebugValueAttr::GetId()) : nullptr) {
+        short precision = 0;
+        values.insert(dynamic_cast<const ZorhvoDebugValueAttr&>(*attribute).GetValue(precision));
+      }
+    }
+    for (const char* name : {"BorderWire#1", "LinkAssembleBody", "WireFSet#1.1"}) EXPECT_EQ(names.contains(name), isOn) << name;
+    EXPECT_EQ(values.contains(1) && values.contains(4), isOn);
+  }
+  for (const char* one : switches) unsetenv(one);
+}
+
+TEST(DebugValueAttribute, IsSavedWithItsColor) {
+  for (const bool hasColor : {false, true}) {
+    ZorhvoDebugValueAttr written(1.5, 2), read;
+    if (hasColor) written.PutColor(232, 151, 182);
+    ZorQelStream stream(nullptr);
+    written.Stream(stream);
+    EXPECT_EQ(stream.GetBytes().size(), hasColor ? 24 : 15);
+    ZorQelStream reader(stream.GetBytes(), nullptr);
+    read.UnStream(reader);
+    short precision = 0;
+    EXPECT_EQ(read.GetValue(precision), 1.5);
+    EXPECT_EQ(precision, 2);
+    ASSERT_EQ(read.GetColor() != nullptr, hasColor);
+    if (hasColor) {
+      EXPECT_EQ(read.GetColor()->Blue, 182);
+    }
+  }
 }
