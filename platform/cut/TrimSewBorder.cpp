@@ -65,36 +65,46 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
     return face.Surface->Value(place).Distance(iPoint) <= _Tolerance &&
            _Context->FClass2d(face.Shape).Perform(place) == TopAbs_OUT;
   };
-  for (const TargetEdge& edge : _Edges) {
-    if (edge.Faces.size() != 2 || edge.Curve.IsNull()) continue;
-    for (const bool isEnd : {false, true}) {
-      gp_Pnt end;
-      gp_Vec outwards;
-      edge.Curve->D1(isEnd ? edge.To : edge.From, end, outwards);
-      if (outwards.Magnitude() < gp::Resolution()) continue;
-      const gp_Dir way(isEnd ? outwards : outwards.Reversed());
-      if (iBox.IsOut(gp_Lin(end, way)) || !IsSmooth(edge, isEnd)) continue;
-      Bnd_Box whole = iBox;
-      whole.Add(end);
-      TopoDS_Edge ray;
-      _Builder.MakeEdge(ray, new Geom_Line(end, way), Precision::Confusion());
-      _Builder.Add(ray, BRepBuilderAPI_MakeVertex(end).Vertex());
-      const double length = std::sqrt(whole.SquareExtent());
-      _Builder.Add(ray, BRepBuilderAPI_MakeVertex(end.Translated(gp_Vec(way) * length)).Vertex().Reversed());
-      _Builder.Range(ray, 0, length);
-      IntTools_EdgeEdge crossing(iBorder.Shape, ray);
-      crossing.SetFuzzyValue(_Tolerance);
-      crossing.Perform();
-      if (!crossing.IsDone()) continue;
-      for (const IntTools_CommonPrt& part : crossing.CommonParts()) {
-        const gp_Pnt point = end.Translated(gp_Vec(way) * part.VertexParameter2());
-        if (part.Type() == TopAbs_VERTEX && part.VertexParameter2() > _Tolerance && liesBeyond(edge.Faces[0], point) &&
-            liesBeyond(edge.Faces[1], point))
-          cuts.push_back(part.VertexParameter1());
-      }
+  if (_Rays.empty()) FindRays();
+  for (Ray& ray : _Rays) {
+    if (iBox.IsOut(gp_Lin(ray.End, ray.Way))) continue;
+    const TargetEdge& edge = _Edges[ray.Edge];
+    if (!ray.IsSmooth) ray.IsSmooth = IsSmooth(edge, ray.IsAtEnd);
+    if (!*ray.IsSmooth) continue;
+    Bnd_Box whole = iBox;
+    whole.Add(ray.End);
+    TopoDS_Edge line;
+    _Builder.MakeEdge(line, new Geom_Line(ray.End, ray.Way), Precision::Confusion());
+    _Builder.Add(line, BRepBuilderAPI_MakeVertex(ray.End).Vertex());
+    const double length = std::sqrt(whole.SquareExtent());
+    _Builder.Add(line, BRepBuilderAPI_MakeVertex(ray.End.Translated(gp_Vec(ray.Way) * length)).Vertex().Reversed());
+    _Builder.Range(line, 0, length);
+    IntTools_EdgeEdge crossing(iBorder.Shape, line);
+    crossing.SetFuzzyValue(_Tolerance);
+    crossing.Perform();
+    if (!crossing.IsDone()) continue;
+    for (const IntTools_CommonPrt& part : crossing.CommonParts()) {
+      const gp_Pnt point = ray.End.Translated(gp_Vec(ray.Way) * part.VertexParameter2());
+      if (part.Type() == TopAbs_VERTEX && part.VertexParameter2() > _Tolerance && liesBeyond(edge.Faces[0], point) &&
+          liesBeyond(edge.Faces[1], point))
+        cuts.push_back(part.VertexParameter1());
     }
   }
   return cuts;
+}
+
+void TrimSewRun::FindRays() {
+  for (int index = 0; index < int(_Edges.size()); index++) {
+    const TargetEdge& edge = _Edges[index];
+    if (edge.Faces.size() != 2 || edge.Curve.IsNull()) continue;
+    for (const bool isAtEnd : {false, true}) {
+      gp_Pnt end;
+      gp_Vec outwards;
+      edge.Curve->D1(isAtEnd ? edge.To : edge.From, end, outwards);
+      if (outwards.Magnitude() >= gp::Resolution())
+        _Rays.push_back({index, isAtEnd, end, gp_Dir(isAtEnd ? outwards : outwards.Reversed()), {}});
+    }
+  }
 }
 
 // Whether both faces have one normal at the end of their common edge.

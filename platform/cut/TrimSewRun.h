@@ -14,6 +14,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "cut/TrimSew.h"
@@ -88,6 +89,14 @@ class TrimSewRun {
   void ReplaceInTool(const TopoDS_Vertex& iOld, const TopoDS_Vertex& iNew);
 
   // Where the border meets the target's edges and vertices (TrimSewBorder.cpp)
+  struct Ray {  // an edge of the target, drawn out beyond one of its ends
+    int Edge;
+    bool IsAtEnd;
+    gp_Pnt End;
+    gp_Dir Way;
+    std::optional<bool> IsSmooth;  // the faces beside it there; told when first asked
+  };
+  void FindRays();
   void CutBorder();
   std::vector<double> FindCuts(const Border& iBorder);
   std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox);
@@ -184,6 +193,7 @@ class TrimSewRun {
   std::vector<TargetFace> _Faces;
   std::vector<TargetEdge> _Edges;
   std::vector<int> _NearEdges;  // that the border may reach
+  std::vector<Ray> _Rays;
   std::vector<Piece> _Pieces;
   std::vector<Border> _Borders;
   TopTools_DataMapOfShapeInteger _EndEdges;       // ends of the border that lie on an edge of the target, -1 inside a face
