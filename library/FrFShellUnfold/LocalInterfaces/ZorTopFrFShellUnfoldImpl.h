@@ -83,6 +83,7 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
 
   void TearEdges();
   void TearEdge(ZorEdge* iEdge, ZorListPtr<ZorDomain>& ioDomains);
+  ZorBody* MakeTornWire(const ZorBody* iWire) const;
   void CheckInput();
   void CheckExpansion() const;
   ZorListPtrZorCell FindClosedSharpCorners() const;
@@ -90,7 +91,8 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   void FlattenMesh(int iFineness);
   bool FlattenFinerMesh();
   void MakeFlattener();
-  void ApplyConstraints();
+  void MakeConstraints();
+  bool FlattenConstrained();
   void ComputeResult();
   struct Fault {  // of a shell that can't be the result, with the cells to blame
     ZorNamedError Error;

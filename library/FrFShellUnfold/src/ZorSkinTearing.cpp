@@ -5,6 +5,7 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorSmartBodyDuplicator.h"
+#include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 #include "topology/ZorUnMerge.h"
 
@@ -52,6 +53,17 @@ void ZorTopFrFShellUnfoldImpl::TearEdge(ZorEdge* iEdge, ZorListPtr<ZorDomain>& i
 }
 
 ZorCell* ZorTopFrFShellUnfoldImpl::GetTornImage(ZorCell* iCell) { return _Duplicator ? _Duplicator->GetImage(iCell) : iCell; }
+
+// The same wire on the torn skin; null unless it consists of edges of the skin.
+ZorBody* ZorTopFrFShellUnfoldImpl::MakeTornWire(const ZorBody* iWire) const {
+  ZorListPtrZorCell edges;
+  std::vector<short> senses;
+  for (const ZorDomain::Entry& entry : iWire->GetDomain(1)->GetEntries()) {
+    edges.Append(_Duplicator->GetImage(entry.Cell));
+    senses.push_back(entry.Orientation);
+  }
+  return edges.Locate(nullptr) ? nullptr : ZorTopBuilder(GetFactory()).CreateBody(edges, senses.data());
+}
 
 // Vertices inside the skin where it is bent sharply: not all around them can lie flat. A single fold through a vertex can.
 ZorListPtrZorCell ZorTopFrFShellUnfoldImpl::FindClosedSharpCorners() const {

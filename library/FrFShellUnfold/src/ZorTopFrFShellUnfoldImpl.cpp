@@ -1,6 +1,7 @@
 #include "ZorTopFrFShellUnfoldImpl.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 #include "Registration/ZorOperatorIds.h"
@@ -16,6 +17,11 @@
 #include "topology/ZorSmartBodyDuplicator.h"
 
 namespace {
+
+// Seen from the other side.
+ZorMathPlane Reverse(const ZorMathPlane& iPlane) {
+  return ZorMathPlane(iPlane.GetOrigin(), iPlane.GetFirstDirection(), -iPlane.GetSecondDirection());
+}
 
 // Whether the triangles of the flat mesh run clockwise.
 bool IsMirrored(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener) {
@@ -129,9 +135,35 @@ void ZorTopFrFShellUnfoldImpl::FlattenMesh(int iFineness) {
   _Mesh = std::make_unique<ZorSkinMesh>(_WorkingBody, use, iFineness, GetTopData()->GetSoftwareConfiguration());
   if (_Expansion) CheckExpansion();
   MakeFlattener();
-  if (IsConstrained()) ApplyConstraints();
-  _Flattener->AcceptInternalBoundarie(1);
-  if (_Flattener->Run(nullptr) != 0) ZorRaise(ZorErrors::TopOpInFrFSUResultFlatteningFailed_ERR_7679);
+  if (IsConstrained() ? FlattenConstrained() : _Flattener->Run(nullptr) == 0) return;
+  ZorRaise(ZorErrors::TopOpInFrFSUResultFlatteningFailed_ERR_7679);
+}
+
+bool ZorTopFrFShellUnfoldImpl::FlattenConstrained() {
+  MakeConstraints();
+  const auto flatten = [&](const ZorMathPlane* plane) {  // answers the distortion
+    MakeFlattener();
+    _Constraints->Constrain(*_Mesh, *_Flattener, plane);
+    _FixingPlane = _Constraints->GetPlane();
+    double figures[3];
+    return _Flattener->Run(nullptr) == 0 && _Flattener->ComputeDistortion(-1, figures[0], figures[1], figures[2]) ? figures[2] - 1
+                                                                                                                  : HUGE_VAL;
+  };
+  if (_TargetPlane) {  // its normal is that of the shell
+    const ZorMathPlane target = Reverse(*_TargetPlane);
+    return flatten(&target) < HUGE_VAL;
+  }
+  // The images may show the skin from its other side: that way it is stretched less.
+  constexpr double none = 1e-3;
+  const double seen = flatten(nullptr);
+  if (seen < none) return true;
+  std::unique_ptr<ZorFlattener> former = std::move(_Flattener);
+  const ZorMathPlane plane = _FixingPlane, reversed = Reverse(plane);
+  const double fromBehind = flatten(&reversed);
+  if (fromBehind < seen) return true;
+  _Flattener = std::move(former);
+  _FixingPlane = plane;
+  return seen < HUGE_VAL;
 }
 
 // Where the skin is stretched much, twice as many lines may help. Everything stays as it is when it can't be done.
@@ -175,23 +207,23 @@ void ZorTopFrFShellUnfoldImpl::MakeFlattener() {
     _Flattener = std::make_unique<ZorFlattenerODFStrategy>(*_Mesh, _Expansion->Origin, _Expansion->Direction);
   else
     _Flattener = std::make_unique<ZorFlattenerParamStrategy>(*_Mesh);
+  _Flattener->AcceptInternalBoundarie(1);
 }
 
-void ZorTopFrFShellUnfoldImpl::ApplyConstraints() {
+void ZorTopFrFShellUnfoldImpl::MakeConstraints() {
   _Constraints = std::make_unique<ZorConstraintManager>(_WorkingBody);
   if (_CellsToFix.Size() > 0) {
     ZorListPtrZorEdge edges;
     for (ZorCell* const cell : _CellsToFix) edges.Append(static_cast<ZorEdge*>(GetTornImage(cell)));
     _Constraints->AddFixedEdges(edges);
   } else {
-    _Constraints->AddWires(*_WireImages);
+    ZorWireImages images = *_WireImages;
+    std::vector<ZorTemporary<ZorBody>> torn;
+    if (_Duplicator)
+      for (ZorBody*& wire : images.Wires)
+        if (ZorBody* const image = MakeTornWire(wire)) wire = torn.emplace_back(image).get();
+    _Constraints->AddWires(images);
   }
-  // The shell's normal becomes that of the target plane, and the mesh is seen from the other side.
-  std::optional<ZorMathPlane> target;
-  if (_TargetPlane)
-    target = ZorMathPlane(_TargetPlane->GetOrigin(), _TargetPlane->GetFirstDirection(), -_TargetPlane->GetSecondDirection());
-  _Constraints->Constrain(*_Mesh, *_Flattener, target ? &*target : nullptr);
-  _FixingPlane = _Constraints->GetPlane();
 }
 
 ZorBody* ZorTopFrFShellUnfoldImpl::GetResult(ZorQelJournalList* iJournal) {
@@ -228,9 +260,7 @@ void ZorTopFrFShellUnfoldImpl::ComputeResult() {
 
 std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
   // The shell's normal is on the side from which triangles run clockwise. An unrolled skin may lie either way.
-  const ZorMathVector across = _FixingPlane.GetSecondDirection();
-  _FlatPlane = ZorMathPlane(_FixingPlane.GetOrigin(), _FixingPlane.GetFirstDirection(),
-                            _Expansion && IsMirrored(*_Mesh, *_Flattener) ? across : -across);
+  _FlatPlane = _Expansion && IsMirrored(*_Mesh, *_Flattener) ? _FixingPlane : Reverse(_FixingPlane);
   ZorFlatShell shell =
       ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance());
   if (shell.Failed.Size() > 0) return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, shell.Failed};

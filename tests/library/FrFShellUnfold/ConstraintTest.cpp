@@ -1,3 +1,6 @@
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <TopExp_Explorer.hxx>
+
 #include "Fixture.h"
 #include "build/ZorBodyOfCells.h"
 #include "geometry/ZorLaw.h"
@@ -68,6 +71,40 @@ TEST_F(ImposedWires, AreLaidOnTheSkin) {
   ASSERT_TRUE(Flatten(unfold));
   const bool isUpwards = Border->GetStartVertex()->GetMathPoint().Z < 1;
   EXPECT_LT(GetLargestMiss(unfold, [&](double ratio) { return from + (to - from) * (isUpwards ? 1 - ratio : ratio); }), 1e-5);
+}
+
+// The outer border of a cone lies on half a circle, drawn as it is seen from above or from below. The closed cone is torn first.
+TEST_F(ImposedWires, MayBeDrawnFromEitherSide) {
+  const TopoDS_Shape solid = BRepPrimAPI_MakeCone(50, 100, 100 * std::cos(M_PI / 6)).Shape();
+  ZorBody* const cone = BodyOf(TopExp_Explorer(solid, TopAbs_FACE).Current());
+  ZorListPtrZorCell edges;
+  for (ZorEdge* const edge : cone->GetCells<ZorEdge>())
+    if (edge->GetBoundingBox().GetLow().Z > 86) edges.Append(edge);
+  ASSERT_EQ(edges.Size(), 2);
+  ZorBody* const rim = CreateBodyFromEdges({static_cast<ZorEdge*>(edges[1])}, Factory);
+  for (const double side : {1.0, -1.0}) {
+    SCOPED_TRACE(side);
+    // A quarter of the circle for half of the border.
+    const ZorMathPlane plane(ZorMathPoint(), ZorMathVector(1, 0, 0), ZorMathVector(0, side, 0));
+    ZorCircle* const circle = Factory->CreateCircle(plane, 200);
+    circle->SetLimits({circle->CreateParam(0), circle->CreateParam(M_PI / 2)});
+    const Unfold unfold = Make(cone);
+    Tear(*unfold, InnerEdges(cone)[1]);
+    unfold->SetWireImages(rim, MakeWire({circle}), Angles(1), nullptr);
+    const ZorBody* const flat = Flatten(unfold);
+    ASSERT_TRUE(flat);
+    EXPECT_NEAR(AreaOfBody(flat), 47123.9, 1);
+    ZorListPtrZorCell images;
+    ASSERT_EQ(unfold->GetCellImage(edges[1], images, 0), 0);
+    const auto* const image = static_cast<const ZorEdge*>(images[1]);
+    for (const double ratio : {0.0, 0.3, 1.0}) {
+      ZorCrvParam param;
+      param.SetParam(ratio, image->GetLimits());
+      const ZorMathPoint place = image->GetEdgeCurve()->EvalPoint(param.GetValue());
+      EXPECT_NEAR(std::hypot(place.X, place.Y), 200, 2e-3);
+      EXPECT_GT(place.Y * side, -1e-3);
+    }
+  }
 }
 
 // A dome whose border is drawn together: the rest gives way, and nothing turns over.
