@@ -14,7 +14,8 @@ class ZorBrindleAPI ZorTopFrFShellUnfold : public ZorTopShellUnfoldCommon {
   // Of the flat mesh. Unless told otherwise, answers are 0, or 1 when it is not the time: the mesh is there after the run, and
   // distortions of places after `ComputeDistortion`. Distortions are relative changes of length: 0 is none.
   virtual int GetMeshSize(int& oNbTriangles, int& oNbVertices) = 0;
-  // Arrays by the size of the mesh, or null. (u, v) run from 0 to 1 along the longer side of the flat mesh.
+  // Arrays by the size of the mesh, or null. It may be another mesh once there is a result: then its size must be asked again.
+  // (u, v) run from 0 to 1 along the longer side of the flat mesh.
   virtual int GetMeshResult(double* oUV, double* oFlatPoints, double* oMeshPoints, double* oPlaneNormal, double* oVertexNormals,
                             int* oTriangles) = 0;
   virtual int ComputeDistortion(const int& iVertex, double& oFirst, double& oSecond, double& oThird) = 0;

@@ -116,5 +116,6 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   ZorListPtrZorCell _CellsToFix;
   bool _FittingWithAddedPoints = false;
   double _DistributedRatio = 0;
+  bool _IsMeshSizeTold = false;  // callers make their arrays by it
   std::optional<Expansion> _Expansion;
 };

@@ -172,6 +172,7 @@ bool ZorTopFrFShellUnfoldImpl::FlattenFinerMesh() {
   auto former = std::tuple(std::move(_Mesh), std::move(_Flattener), std::move(_Constraints));
   try {
     FlattenMesh(2);
+    _IsMeshSizeTold = false;
     double figures[3];
     if (_DistributedRatio > 0) _Flattener->DistributeDistortion(_DistributedRatio, figures[0], figures[1], figures[2]);
     return true;

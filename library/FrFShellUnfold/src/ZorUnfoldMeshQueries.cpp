@@ -8,6 +8,7 @@ int ZorTopFrFShellUnfoldImpl::GetMeshSize(int& oNbTriangles, int& oNbVertices) {
   const bool isThere = _Stage >= Stage::Flattened && _Mesh;
   oNbTriangles = isThere ? _Mesh->GetNumberOfTriangles() : -1;
   oNbVertices = isThere ? _Mesh->GetNumberOfVertices() : -1;
+  _IsMeshSizeTold = isThere;
   return isThere ? 0 : 1;
 }
 
@@ -22,7 +23,8 @@ double ZorTopFrFShellUnfoldImpl::GetLongerSide(double (&oLimits)[4]) const {
 int ZorTopFrFShellUnfoldImpl::GetMeshResult(double* oUV, double* oFlatPoints, double* oMeshPoints, double* oPlaneNormal,
                                             double* oVertexNormals, int* oTriangles) {
   if (!IsReady(Stage::Flattened) || !_Mesh) return 1;
-  if (!oUV && !oFlatPoints && !oMeshPoints && !oPlaneNormal && !oVertexNormals && !oTriangles) return 1;
+  const bool needsSize = oUV || oFlatPoints || oMeshPoints || oVertexNormals || oTriangles;
+  if (needsSize ? !_IsMeshSizeTold : !oPlaneNormal) return 1;
   const auto put = [](double* to, int place, const auto& from) {
     double* const at = to + 3 * static_cast<std::ptrdiff_t>(place);
     at[0] = from.X;
