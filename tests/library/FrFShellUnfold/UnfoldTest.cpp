@@ -250,6 +250,13 @@ TEST_F(Unfolding, RefusesWhatCantLieFlat) {
   EXPECT_EQ(ErrorOf([&] { Unfold(ZorCreateTopFrFShellUnfold(Factory, &old, dome))->Run(); }),
             "TopOpInFrFSUDegenSurface_ERR_7671");
 
+  // Five times as fine a mesh has too many triangles.
+  setenv("ZorMathDebugMode", "1", 1);
+  setenv("Qel_UnfoldMesh_RefineRatio", "5", 1);
+  EXPECT_EQ(ErrorOf([&] { Make(skin)->Run(); }), "TopOpInTooComplexOperation_ERR_6139");
+  unsetenv("Qel_UnfoldMesh_RefineRatio");
+  unsetenv("ZorMathDebugMode");
+
   // Torn along an edge from the corner it lies flat.
   const Unfold unfold = Make(closedCorner);
   ZorListPtrZorCell corners;
