@@ -4,13 +4,19 @@
 
 #include "offset/MovedSkin.h"
 
+constexpr double Tangent = 0.9998;  // cosine between the ways along two borders
+
 // Where a grown border meets one that stays, or one that doesn't reach the same new corner, the growth ends at a new border edge.
 // It carries on the edge between their faces.
 void MovedSkin::EndGrowth(int iVertex) {
   std::vector<int> borders;
   for (const int edge : EdgesAt(iVertex))
     if (Edges[edge].IsFree()) borders.push_back(edge);
-  if (borders.size() != 2 || Edges[borders[0]].Sides[0].Face == Edges[borders[1]].Sides[0].Face) return;
+  if (borders.size() != 2) return;
+  // On one face both go on until they meet, unless they are one line.
+  if (Edges[borders[0]].Sides[0].Face == Edges[borders[1]].Sides[0].Face &&
+      FindRay(borders[0], iVertex) * FindRay(borders[1], iVertex) > -Tangent)
+    return;
   if (std::ranges::all_of(borders, [&](int iEdge) { return Edges[iEdge].Growth != 0; })) {
     Solve(iVertex);
     MovedVertex& vertex = Vertices[iVertex];

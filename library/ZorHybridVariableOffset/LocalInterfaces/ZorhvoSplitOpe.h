@@ -21,10 +21,11 @@ class ZorhvoSplitOpe : public ZorTopOperator {
   int RunOperator() override;  // 0, or 1 when no way leads to a result
 
  private:
-  ZorBody* SplitPlainly();
+  ZorBody* SplitPlainly(bool iProlongs);
   ZorBody* SplitByWires();
   int FindSide(const ZorBody* iWire) const;  // 0 when it can't be told
   ZorTemporary<ZorBody> Prolong(ZorBody* iWire, ZorBody* iSkin) const;
+  ZorTemporary<ZorBody> FindWay(ZorBody* iSkin, ZorVertex* iFrom, const ZorMathVector& iDirection) const;  // to the border
 
   ZorHandle<ZorBody> _Body, _Cutter;
   ZorListPtrZorCell _CellsToRemove;

@@ -11,6 +11,14 @@
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopTools.h"
 
+static constexpr double FarShorter = 5;
+
+static double LengthOf(const ZorBody* iWire) {
+  double length = 0;
+  for (const ZorEdge* edge : iWire->GetCells<ZorEdge>()) length += edge->GetLength();
+  return length;
+}
+
 ZorhvoSplitOpe::ZorhvoSplitOpe(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iCutter)
     : ZorTopOperator(iFactory, iTopData), _Body(ZorhvoNeed(iBody)), _Cutter(ZorhvoNeed(iCutter)) {}
 ZorhvoSplitOpe::~ZorhvoSplitOpe() = default;
@@ -31,17 +39,17 @@ int ZorhvoSplitOpe::RunOperator() {
                        ZorMathDebug::_integerGetEnv("ZorHybridVariableOffset_ForceRobustSplit") != 0;
   ZorHandle<ZorError> held;
   ZorBody* result = nullptr;
-  if (!isAsked) try {
-      result = SplitPlainly();
+  const auto splitPlainly = [&](bool iProlongs) {
+    try {
+      result = SplitPlainly(iProlongs);
     } catch (ZorXHContext& caught) {
       held = ZorHandle<ZorError>::Adopt(caught.Take());
     }
+  };
+  // A cutter that ends within the skin may reach other parts of it when it goes on: wires first.
+  if (!isAsked) splitPlainly(!isRobust);
   if (!result && isRobust) result = SplitByWires();
-  if (!result && isAsked) try {  // no wire led through: the whole cutter may
-      result = SplitPlainly();
-    } catch (ZorXHContext& caught) {
-      held = ZorHandle<ZorError>::Adopt(caught.Take());
-    }
+  if (!result && isRobust) splitPlainly(true);
   SetResult(result);
   if (result) {
     if (GetJournal()) _Report->Duplicate(GetJournal(), 1);
@@ -54,12 +62,12 @@ int ZorhvoSplitOpe::RunOperator() {
   return 1;
 }
 
-ZorBody* ZorhvoSplitOpe::SplitPlainly() {
+ZorBody* ZorhvoSplitOpe::SplitPlainly(bool iProlongs) {
   if ((_Side != 0) == (_CellsToRemove.Size() > 0)) ZorhvoRaiseInternalData();
   const ZorHandle<ZorQelJournalList> journal = _Context->MakeJournal();
   ZorTopData data = _Context->MakeData(journal);
   ZorHybSplit split(GetFactory(), &data, _Body, _Cutter, _Side);
-  split.SetExtrapolation(1);
+  split.SetExtrapolation(iProlongs);
   split.SetFreezeMode(0);
   split.SetSelectedCells(_CellsToRemove, {});
   split.Run();
@@ -125,9 +133,10 @@ int ZorhvoSplitOpe::FindSide(const ZorBody* iWire) const {
   return votes > 0 ? 4 : votes < 0 ? 1 : 0;
 }
 
+// Ends within the skin go on to its border. Where that is far, the border that the wire runs along is near, across the wire.
 ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin) const {
   ZorListPtrZorBody parts(iWire);
-  std::vector<ZorTemporary<ZorBody>> ends;
+  std::vector<ZorTemporary<ZorBody>> ways;
   const auto* const wire = static_cast<const ZorWire*>(iWire->GetDomain(1));
   if (!wire->IsClosed()) {
     ZorVertex* vertices[2] = {};
@@ -136,22 +145,36 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin) co
     for (const int i : {0, 1}) {
       const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, vertices[i]->GetMathPoint(), _Context->LengthTolerance);
       if (place.Cell && place.Cell->GetDimension() < 2) continue;
-      ZorTopData data = _Context->MakeData();
-      ZorExtrapDirOnShell way(GetFactory(), &data, iSkin, vertices[i], i == 0 ? -tangents[0] : tangents[1]);
-      way.SetFreezeMode(0);
-      try {
-        way.Run();
-      } catch (const ZorXHContext&) {
-        ZorhvoTell("ZorhvoSplitImp::CreateOneNormalWire");
-        continue;
+      const ZorMathVector onwards = i == 0 ? -tangents[0] : tangents[1];
+      ZorTemporary<ZorBody> best = FindWay(iSkin, vertices[i], onwards);
+      if (!best) continue;
+      if (const auto* const face = dynamic_cast<const ZorFace*>(place.Cell)) {
+        ZorMathDirection normal;
+        face->GetNormal(place.SurfaceParam, normal);
+        for (const int side : {1, -1}) {
+          ZorTemporary<ZorBody> across = FindWay(iSkin, vertices[i], (normal ^ onwards) * side);
+          if (across && FarShorter * LengthOf(across.get()) < LengthOf(best.get())) best = std::move(across);
+        }
       }
-      if (!way.GetResult()) continue;
-      ends.emplace_back(way.GetResult());
-      parts.Append(way.GetResult());
+      parts.Append(best.get());
+      ways.push_back(std::move(best));
     }
   }
   return ZorTemporary<ZorBody>(
       ZorhvoUtilOperator::AssembleBodies(*_Context, parts, _Context->LengthTolerance, nullptr, "CreateSplitingWire"));
+}
+
+ZorTemporary<ZorBody> ZorhvoSplitOpe::FindWay(ZorBody* iSkin, ZorVertex* iFrom, const ZorMathVector& iDirection) const {
+  ZorTopData data = _Context->MakeData();
+  ZorExtrapDirOnShell way(GetFactory(), &data, iSkin, iFrom, iDirection);
+  way.SetFreezeMode(0);
+  try {
+    way.Run();
+  } catch (const ZorXHContext&) {
+    ZorhvoTell("ZorhvoSplitImp::CreateOneNormalWire");
+    return {};
+  }
+  return ZorTemporary<ZorBody>(way.GetResult());
 }
 
 namespace {
