@@ -3,6 +3,8 @@
 #include "ZorBrindleExport.h"
 #include "ZorhvoContext.h"
 
+struct ZorBodyPlace;
+
 // Cuts a skin by another one and removes the parts with given cells, or keeps a side: 1 where the cutter's normals point to, 4
 // the other one. Where a plain cut gives nothing it is made wire by wire.
 class ZorhvoSplitOpe : public ZorTopOperator {
@@ -26,6 +28,7 @@ class ZorhvoSplitOpe : public ZorTopOperator {
   int FindSide(const ZorBody* iWire) const;  // 0 when it can't be told
   ZorTemporary<ZorBody> Prolong(ZorBody* iWire, ZorBody* iSkin) const;
   ZorTemporary<ZorBody> FindWay(ZorBody* iSkin, ZorVertex* iFrom, const ZorMathVector& iDirection) const;  // to the border
+  ZorTemporary<ZorBody> FindShortestWay(const ZorBody* iSkin, const ZorBodyPlace& iFrom) const;
 
   ZorHandle<ZorBody> _Body, _Cutter;
   ZorListPtrZorCell _CellsToRemove;

@@ -4,6 +4,8 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorhvoErrors.h"
 #include "ZorhvoUtil.h"
+#include "build/ZorTopBoundary.h"
+#include "build/ZorTopWire.h"
 #include "cut/ZorHybIntersect.h"
 #include "cut/ZorHybSplit.h"
 #include "geodesic/ZorExtrapDirOnShell.h"
@@ -133,7 +135,7 @@ int ZorhvoSplitOpe::FindSide(const ZorBody* iWire) const {
   return votes > 0 ? 4 : votes < 0 ? 1 : 0;
 }
 
-// Ends within the skin go on to its border. Where that is far, the border that the wire runs along is near, across the wire.
+// Ends within the skin go on to its border. Where that is far, another border is near.
 ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin) const {
   ZorListPtrZorBody parts(iWire);
   std::vector<ZorTemporary<ZorBody>> ways;
@@ -148,14 +150,8 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin) co
       const ZorMathVector onwards = i == 0 ? -tangents[0] : tangents[1];
       ZorTemporary<ZorBody> best = FindWay(iSkin, vertices[i], onwards);
       if (!best) continue;
-      if (const auto* const face = dynamic_cast<const ZorFace*>(place.Cell)) {
-        ZorMathDirection normal;
-        face->GetNormal(place.SurfaceParam, normal);
-        for (const int side : {1, -1}) {
-          ZorTemporary<ZorBody> across = FindWay(iSkin, vertices[i], (normal ^ onwards) * side);
-          if (across && FarShorter * LengthOf(across.get()) < LengthOf(best.get())) best = std::move(across);
-        }
-      }
+      ZorTemporary<ZorBody> shortest = FindShortestWay(iSkin, place);
+      if (shortest && FarShorter * LengthOf(shortest.get()) < LengthOf(best.get())) best = std::move(shortest);
       parts.Append(best.get());
       ways.push_back(std::move(best));
     }
@@ -175,6 +171,20 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::FindWay(ZorBody* iSkin, ZorVertex* iFrom, 
     return {};
   }
   return ZorTemporary<ZorBody>(way.GetResult());
+}
+
+// Within the face where it starts.
+ZorTemporary<ZorBody> ZorhvoSplitOpe::FindShortestWay(const ZorBody* iSkin, const ZorBodyPlace& iFrom) const {
+  const ZorTemporary<ZorBody> border(ZorhvoUtil::CreateBody(*_Context, BoundingOfDomain(iSkin->GetDomain(1))));
+  const auto* const face = dynamic_cast<const ZorFace*>(iFrom.Cell);
+  ZorSurParam end;
+  if (!face || !face->GetSurface()->GetParam(ZorFindNearestOnBody(border.get(), iFrom.Point).Point, end)) return {};
+  const ZorTemporary<ZorPCurve> line(GetFactory()->CreatePLine(face->GetSurface(), iFrom.SurfaceParam, end));
+  const ZorLimitedCurve piece{line.get(), line->GetLimits()};
+  ZorTopData data = _Context->MakeData();
+  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &data, std::span(&piece, 1)));
+  wire->Run();
+  return ZorTemporary<ZorBody>(wire->GetResult());
 }
 
 namespace {
