@@ -7,8 +7,10 @@
 
 #include "library/ZorHybridVariableOffset/Fixture.h"
 #include "search/ZorTopPropagationFace.h"
+#include "support/MachinedParts.h"
 #include "support/Models.h"
 #include "support/Skins.h"
+#include "topology/ZorTopTools.h"
 
 // A wavy sheet in three strips: the first and the last are offset by constant values, the one between them varies.
 TEST_F(HybridVariableOffset, AFreeFormSkinVariesBetweenConstantOnes) {
@@ -69,4 +71,41 @@ TEST_F(HybridVariableOffset, SkinsOfAPartAreOffsetSideBySide) {
       ASSERT_NEAR(distance, std::clamp(distance, values[0], values[1]), 5e-3);
   }
   EXPECT_EQ(count, 9);
+}
+
+// Two faces on both sides of a sharp edge, one of them variable: cut back or prolonged there alone, also within pockets.
+TEST_F(HybridVariableOffset, FacesThatMeetSharplyKeepWhatLiesBesideTheirEdge) {
+  for (const int seed : {3, 10, 13}) {
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeMachinedPart(seed));
+    const ZorVolume* const volume = solid->GetCells<ZorVolume>()[1];
+    const auto* const shell = static_cast<const ZorShell*>(volume->GetOwnDomains()[1]);
+    int count = 0;
+    for (ZorEdge* edge : solid->GetCells<ZorEdge>()) {
+      ZorListPtrZorFace faces;
+      ZorTopTools::GetBnddFacesOnShell(edge, nullptr, solid, faces);
+      ZorTopSharpness sharpness;
+      if (faces.Size() != 2 || faces[1] == faces[2]) continue;
+      edge->GetSharpness(&Data, faces[1], faces[2], sharpness, nullptr, shell, 0.01);
+      if (sharpness.Kind == 2 || ++count % 5 != 0) continue;
+      for (const bool isTurned : {false, true}) {
+        SCOPED_TRACE(std::to_string(seed) + " " + std::to_string(count) + (isTurned ? " turned" : ""));
+        ZorBody *const base = SkinOf(faces, solid, isTurned), *const variable = SkinOf(faces[2], solid, isTurned);
+        const double low = 0.05, high = 0.08;
+        const auto offset = MakeOffset(base);
+        offset->AppendSubBody(SkinOf(faces[1], solid, isTurned), 1, {}, &low);
+        offset->AppendSubBody(variable, 1, {}, nullptr);
+        double border = 0;
+        for (ZorEdge* other : base->GetCells<ZorEdge>()) {
+          border += other->GetLength();
+          if (other->GetSide(faces[1]) == 0) offset->AppendWireBody(WireOf(other), &high, nullptr);
+        }
+        EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+        ASSERT_TRUE(offset->GetResult());
+        EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), 1);
+        EXPECT_TRUE(ZorIsSoundBody(*offset->GetResult()));
+        EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, ZorBodyFigures(*base).Area, 2 * high * border);
+      }
+    }
+    EXPECT_GT(count, 20);
+  }
 }

@@ -57,6 +57,22 @@ TEST_F(SkinExtrapol, GrownBordersMeetInCornersAndTheRestStays) {
   for (ZorEdge* edge : BorderOf(skin, [](const ZorMathBox& iBox) { return High(iBox) < 5; })) EXPECT_TRUE(grown->Contains(edge));
 }
 
+// One side of a slot, 20 long, whose ends are round.
+TEST_F(SkinExtrapol, ABorderThatGoesOnSmoothlyGrowsStraightOut) {
+  const TopoDS_Shape slot =
+      Fuse(Fuse(MakeBox({-10, -5, 0}, {10, 5, 10}), MakeCylinder({-10, 0, 0}, 5, 10)), MakeCylinder({10, 0, 0}, 5, 10));
+  ZorBody* const skin =
+      MakeSkin(Cut(MakeBox({-30, -20, 0}, {30, 20, 10}), slot), [](const ZorMathBox& iBox) { return Low(iBox) > 5; });
+  const double area = ZorBodyFigures(*skin).Area;
+  const ZorListPtr<ZorEdge> side = BorderOf(
+      skin, [](const ZorMathBox& iBox) { return std::abs(iBox.GetLow().Y - 5) < 0.1 && std::abs(iBox.GetHigh().Y - 5) < 0.1; });
+  ASSERT_EQ(side.Size(), 1);
+  ZorTopData data;
+  ZorSkinExtrapol* const extrapol = ZorCreateSkinExtrapol(Factory, &data, skin);
+  extrapol->Append(side, 1);
+  EXPECT_NEAR(ZorBodyFigures(*Run(extrapol)).Area, area + 20 * 1, 1e-6);
+}
+
 TEST_F(SkinExtrapol, OneBorderOfACylinderGrowsBetweenSteps) {
   ZorBody* const skin =
       MakeSkin(MakeCylinder({0, 0, 0}, 10, 20), [](const ZorMathBox& iBox) { return High(iBox) - Low(iBox) > 5; });
