@@ -29,7 +29,7 @@ class FilletRecognition : public Recognition {
   FilletRecognition() { Oracle.ActivateOracleSwitch(1); }
 
   std::unique_ptr<ZorAutoFilletShell> Recognise(const TopoDS_Shape& iShape, double iRadius, int iBrokenSupports = 0) {
-    Tool.SetRadii(iRadius, iRadius, 0);
+    Tool.SetRadii(iRadius, ConcaveRadius > 0 ? ConcaveRadius : iRadius, 0);
     Tool.SetRadiusData({});
     ZorPersistentBody* const body = Cells.CreatePersistentBody(&Context, ZorCreateBodyFromShape(Factory.get(), iShape));
     body->CreateCellsFromZorBody(&Context);
@@ -53,6 +53,7 @@ class FilletRecognition : public Recognition {
     return all;
   }
 
+  double ConcaveRadius = 0;  // 0: as the convex one
   ZorAutoConstantFilletTool Tool{&Oracle};
   ZorAutoFilletBuildableObjectsGenerator Generator{&Oracle};
   ZorAutoBasePolyLineSegmentation::List Segmentations;
@@ -226,6 +227,20 @@ TEST_F(FilletRecognition, CouplesLieAcrossTheirEdgeOnTheSideOfTheBall) {
   }
   EXPECT_GT(concave, 0);
   for (const ZorAutoBasePolyPointCouple* const couple : couples) delete couple;
+}
+
+// A slot 14 wide is filled by the fillets of its concave edges, or not: the convex ones have no say in it.
+TEST_F(FilletRecognition, WallsOfASlotAreMeasuredByTheConcaveRadius) {
+  const TopoDS_Shape slotted = Cut(MakeBox({0, 0, 0}, {100, 100, 50}), MakeBox({43, -1, 20}, {57, 101, 51}));
+  for (const auto& [convex, concave] : {std::pair(5., 8.), std::pair(8., 5.)}) {
+    ConcaveRadius = concave;
+    const auto shell = Recognise(slotted, convex);
+    ASSERT_TRUE(shell);
+    ZorListPtrZorAutoBasePolyPointCouple couples;
+    Generator.FindCouples(shell.get(), GetSegmentations(*shell), couples, ZorAutoFilletBuildableObjectsGenerator::Wall, nullptr);
+    EXPECT_EQ(couples.Size() > 0, 2 * concave > 14) << concave;
+    for (const ZorAutoBasePolyPointCouple* const couple : couples) delete couple;
+  }
 }
 
 TEST_F(FilletRecognition, PreviewShowsTracksAndBordersThatStay) {
