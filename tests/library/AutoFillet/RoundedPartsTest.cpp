@@ -92,6 +92,21 @@ TEST_F(RoundedParts, CornersOfEdgesOfBothKinds) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 750536.505, 0.1);
 }
 
+// The section's corner of 8 is drawn first, then the rims of the ends go around it with 5. Filled corners take a little less
+// away (with 5 everywhere it would be 800 less).
+TEST_F(RoundedParts, AnEdgeWithItsOwnRadius) {
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 100, 100}));
+  ZorTopData data(Configuration);
+  const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopAutoFillet(Factory, &data, body, 5, 5));
+  ZorAutoFilletRadiusData own{nullptr, body->GetCells<ZorEdge>()[1], 8};
+  fillet->SetRadData(&own);
+  EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+  ASSERT_TRUE(fillet->GetResult());
+  const double rest = 1 - M_PI / 4, area = 1e4 - rest * (3 * 25 + 64), outline = 400 + (M_PI / 2 - 2) * (3 * 5 + 8);
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(fillet->GetResult())),
+              area * 100 - 2 * outline * rest * 25 + 2 * M_PI * 125 * (5.0 / 3 - M_PI / 2), 20);
+}
+
 // Every new face comes from others, and all that is gone is said to be.
 void ExpectJournalOfFaces(const ZorQelJournalList* iJournal, const ZorBody* iInput, const ZorBody* iResult) {
   ZorCellIndex told;
