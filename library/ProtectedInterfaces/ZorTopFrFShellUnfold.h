@@ -25,7 +25,7 @@ class ZorBrindleAPI ZorTopFrFShellUnfold : public ZorTopShellUnfoldCommon {
 
   // Vertices that keep the skin from lying flat, until an edge there is torn.
   virtual void GetClosedSharpCorners(ZorListPtrZorCell& oVertices) = 0;
-  // Edges of the skin, each connected run of them in one plane, that stay where they are.
+  // Edges of the skin, all in one plane, that stay where they are.
   virtual void SetCellsToFix(const ZorListPtrZorCell& iEdges) = 0;
   // Wires on edges of the skin that lie exactly on their images in the result, edge for edge by length, or along the whole wire
   // by a law from 0 to 1 for each. All images lie in one plane. The first call counts. Two angles for each wire are kept for who

@@ -149,10 +149,11 @@ void ZorSkinFit::Data::Prepare() {
 
 // As fine as the finest of its faces.
 void ZorSkinFit::Data::Divide(Seam& ioSeam) {
-  constexpr int mostSpans = 60;
+  constexpr int mostSpans = 60, imposedSpans = 16;  // imposed curves bend as they like
   double cell = HUGE_VAL;
   for (const Side& side : ioSeam.Sides) cell = std::min(cell, Faces[static_cast<std::size_t>(side.Face)].GetCell());
-  const int spans = std::clamp(static_cast<int>(std::ceil(ioSeam.Edge->GetLength() / cell)), 1, mostSpans);
+  const int spans =
+      std::clamp(static_cast<int>(std::ceil(ioSeam.Edge->GetLength() / cell)), ioSeam.Imposed ? imposedSpans : 1, mostSpans);
   if (spans == ioSeam.Spans) return;
   ioSeam.Spans = spans;
   ioSeam.Knots.Divide(spans);

@@ -27,7 +27,7 @@ class ZorConstraintManager {
   explicit ZorConstraintManager(ZorBody* iSkin) : _Skin(iSkin) {}
   // Raises an input error when a wire doesn't run along edges of the skin.
   void AddWires(const ZorWireImages& iImages);
-  void AddFixedEdges(const ZorListPtrZorEdge& iEdges);  // each connected run of them stays as it is
+  void AddFixedEdges(const ZorListPtrZorEdge& iEdges);  // which stay where they are
 
   // Hands the places of the mesh's vertices to the flattener. Without a plane the one through all places is taken, with the
   // skin's normal. Raises an input error when they don't lie in it, or when two wires put one vertex in two places.
@@ -52,5 +52,5 @@ class ZorConstraintManager {
   ZorMathPlane _Plane;
   ZorListPtrZorEdge _Edges;
   std::vector<std::unique_ptr<Wire>> _Wires;
-  std::unordered_map<const ZorEdge*, const Wire*> _WireOf;
+  std::unordered_map<const ZorEdge*, const Wire*> _WireOf;  // null for edges that stay where they are
 };

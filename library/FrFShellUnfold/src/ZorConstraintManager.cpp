@@ -4,7 +4,6 @@
 #include <cmath>
 #include <map>
 
-#include "build/ZorBodyOfCells.h"
 #include "project/ZorLayDownOperator.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
@@ -43,26 +42,8 @@ void ZorConstraintManager::AddWires(const ZorWireImages& iImages) {
 void ZorConstraintManager::AddFixedEdges(const ZorListPtrZorEdge& iEdges) {
   for (const ZorEdge* const edge : iEdges)
     if (!edge || !_Skin->Contains(edge)) ZorRaise(ZorErrors::TopOpInNotLyingOn);
-  // Runs of edges that hang together.
-  ZorListPtrZorEdge rest = iEdges;
-  while (rest.Size() > 0) {
-    ZorListPtrZorEdge run(rest[1]);
-    rest.RemoveAt(1);
-    for (bool grows = true; grows;) {
-      grows = false;
-      for (int i = rest.Size(); i >= 1; i--)
-        for (const ZorEdge* const edge : ZorListPtrZorEdge(run))
-          if (const ZorListPtrZorCell ends = edge->GetBoundary(0);
-              ends.Locate(rest[i]->GetStartVertex()) || ends.Locate(rest[i]->GetEndVertex())) {
-            run.Append(rest[i]);
-            rest.RemoveAt(i);
-            grows = true;
-            break;
-          }
-    }
-    const ZorTemporary<ZorBody> wire(CreateBodyFromEdges(run, _Skin->GetFactory()));
-    AddWire(wire.get(), wire.get(), nullptr);
-  }
+  for (ZorEdge* const edge : iEdges)
+    if (_WireOf.emplace(edge, nullptr).second) _Edges.Append(edge);
 }
 
 void ZorConstraintManager::AddWire(const ZorBody* iWire, const ZorBody* iImage, ZorLaw* iLaw) {
@@ -123,7 +104,8 @@ ZorMathPoint ZorConstraintManager::Wire::GetPlace(const ZorCrvParam& iParam) con
 }
 
 ZorMathPoint ZorConstraintManager::GetPlace(const ZorEdge* iEdge, const ZorCrvParam& iParam) const {
-  return _WireOf.at(iEdge)->GetPlace(iParam);
+  const Wire* const wire = _WireOf.at(iEdge);
+  return wire ? wire->GetPlace(iParam) : iEdge->GetEdgeCurve()->EvalPoint(iParam.GetValue());
 }
 
 void ZorConstraintManager::Constrain(const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener, const ZorMathPlane* iPlane) {
