@@ -1,6 +1,7 @@
 #include "flatten/ZorSkinFit.h"
 
 #include <Geom2dAdaptor_Curve.hxx>
+#include <GeomAdaptor_Curve.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <algorithm>
 #include <atomic>
@@ -50,19 +51,31 @@ ZorSurParam EvalSide(const ZorEdge* iEdge, const ZorFace* iFace, const ZorPCurve
   return ZorTurnIntoFace(iFace, iCurve->EvalSurParam(edgeCurve->Convert(edgeCurve->CreateParam(iParam), iCurve)));
 }
 
-std::vector<SplineKnots::Break> FindBreaks(const ZorEdge* iEdge, const ZorPCurve* iCurve) {
-  const ZorEdgeCurve* const edgeCurve = iEdge->GetEdgeCurve();
-  const ZorCrvLimits limits = iEdge->GetLimits();
-  const auto [low, high] = std::minmax(
-      {edgeCurve->Convert(limits.GetLow(), iCurve).GetValue(), edgeCurve->Convert(limits.GetHigh(), iCurve).GetValue()});
-  const Geom2dAdaptor_Curve adaptor(EnginePCurveOf(iCurve), low, high);
-  std::vector<SplineKnots::Break> breaks;
+template <class Adaptor>
+void AddBreaks(const Adaptor& iCurve, const std::function<double(double)>& iToEdge, std::vector<SplineKnots::Break>& ioBreaks) {
   for (const auto& [smoothness, shared] : {std::pair(GeomAbs_C1, 0), std::pair(GeomAbs_C2, 1)}) {
-    TColStd_Array1OfReal ends(1, adaptor.NbIntervals(smoothness) + 1);
-    adaptor.Intervals(ends, smoothness);
-    for (int i = 2; i < ends.Upper(); i++)
-      breaks.push_back({edgeCurve->Convert(iCurve->CreateParam(ends(i)), edgeCurve).GetValue(), shared});
+    TColStd_Array1OfReal ends(1, iCurve.NbIntervals(smoothness) + 1);
+    iCurve.Intervals(ends, smoothness);
+    for (int i = 2; i < ends.Upper(); i++) ioBreaks.push_back({iToEdge(ends(i)), shared});
   }
+}
+
+// Those of its curves on the faces, and of the one in space: that has them too where it crosses the breaks of a surface.
+std::vector<SplineKnots::Break> FindBreaks(const Seam& iSeam) {
+  const ZorEdgeCurve* const edgeCurve = iSeam.Edge->GetEdgeCurve();
+  const ZorCrvLimits limits = iSeam.Edge->GetLimits();
+  std::vector<SplineKnots::Break> breaks;
+  for (const Side& side : iSeam.Sides) {
+    const auto [low, high] = std::minmax({edgeCurve->Convert(limits.GetLow(), side.Curve).GetValue(),
+                                          edgeCurve->Convert(limits.GetHigh(), side.Curve).GetValue()});
+    AddBreaks(
+        Geom2dAdaptor_Curve(EnginePCurveOf(side.Curve), low, high),
+        [&](double param) { return edgeCurve->Convert(side.Curve->CreateParam(param), edgeCurve).GetValue(); }, breaks);
+  }
+  if (const Handle(Geom_Curve) curve = EngineCurveOf(edgeCurve); !curve.IsNull())
+    AddBreaks(
+        GeomAdaptor_Curve(curve, limits.GetLow().GetValue(), limits.GetHigh().GetValue()), [](double param) { return param; },
+        breaks);
   return breaks;
 }
 
@@ -123,13 +136,8 @@ void ZorSkinFit::Impose(const ZorEdge* iEdge, std::function<ZorMathPoint2D(const
 void ZorSkinFit::Data::Prepare() {
   for (FaceFit& face : Faces) face.Prepare();
   for (Seam& seam : Seams) {
-    std::vector<SplineKnots::Break> breaks;
-    for (const Side& side : seam.Sides) {
-      const std::vector<SplineKnots::Break> found = FindBreaks(seam.Edge, side.Curve);
-      breaks.insert(breaks.end(), found.begin(), found.end());
-    }
     const ZorCrvLimits limits = seam.Edge->GetLimits();
-    seam.Knots = SplineKnots(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), std::move(breaks));
+    seam.Knots = SplineKnots(limits.GetLow().GetValue(), limits.GetHigh().GetValue(), FindBreaks(seam));
     constexpr int steps = 20;
     for (int i = 0; i <= steps && seam.Sides.size() > 1; i++) {
       const double param = std::lerp(seam.Knots.GetLow(), seam.Knots.GetHigh(), static_cast<double>(i) / steps);
