@@ -3,6 +3,7 @@
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <Precision.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 
 #include "cut/NearFaces.h"
 #include "cut/SkinSides.h"
@@ -114,6 +115,14 @@ static std::size_t FindPiece(SkinFuse& ioFuse, const std::vector<SkinPiece>& iPi
   const gp_Pnt2d place(inside.U / surface->GetScaleU(), inside.V / surface->GetScaleV());
   for (const std::size_t piece : found)
     if (BRepTopAdaptor_FClass2d(iPieces[piece].Face, Precision::PConfusion()).Perform(place) == TopAbs_IN) return piece;
+  // Where a closed face was divided, its parts may have other surfaces.
+  const gp_Pnt point = ToEngine(surface->EvalPoint(inside));
+  for (std::size_t piece = 0; piece < iPieces.size(); piece++) {
+    ShapeAnalysis_Surface under(BRep_Tool::Surface(iPieces[piece].Face));
+    const gp_Pnt2d foot = under.ValueOfUV(point, Precision::Confusion());
+    if (under.Gap() > Precision::Confusion()) continue;
+    if (BRepTopAdaptor_FClass2d(iPieces[piece].Face, Precision::PConfusion()).Perform(foot) == TopAbs_IN) return piece;
+  }
   return iPieces.size();
 }
 

@@ -9,8 +9,10 @@
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Line.hxx>
 #include <Geom2d_TrimmedCurve.hxx>
+#include <GeomAPI.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
+#include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Precision.hxx>
 #include <TColStd_Array1OfReal.hxx>
@@ -56,6 +58,13 @@ Handle(Geom2d_Curve) Reparametrise(const Handle(Geom2d_Curve) & iCurve, double i
   return Handle(Geom2d_Curve)(spline);
 }
 
+// Where a straight edge runs on a plane, with the parameters of the edge. Null for others.
+Handle(Geom2d_Curve) FindLineOnPlane(const Handle(Geom_Curve) & iCurve, const ZorSurface* iSurface) {
+  const Handle(Geom_Line) line = Handle(Geom_Line)::DownCast(iCurve);
+  const Handle(Geom_Plane) plane = Handle(Geom_Plane)::DownCast(EngineSurfaceOf(iSurface));
+  return line.IsNull() || plane.IsNull() ? Handle(Geom2d_Curve)() : GeomAPI::To2d(line, plane->Pln());
+}
+
 struct EdgeCurves {
   std::vector<SurfaceCurves> OnSurfaces;
   bool SharesParameters = true;  // all with the reference curve
@@ -76,10 +85,13 @@ EdgeCurves CollectCurves(const ZorEdgeCurve* iEdgeCurve, const ZorCrvLimits& iLi
     const auto [middle, between] = convert(0.5);
     const auto [high, to] = convert(1);
     const double tolerance = Precision::PConfusion() * (1 + std::abs(low) + std::abs(high));
-    Handle(Geom2d_Curve) curve = EnginePCurveOf(pCurve);
-    if (std::max({std::abs(low - from), std::abs(middle - between), std::abs(high - to)}) > tolerance) {
-      curve = Reparametrise(curve, from, to, low, high);
-      found.SharesParameters = false;
+    Handle(Geom2d_Curve) curve = FindLineOnPlane(EngineCurveOf(iEdgeCurve), pCurve->GetSurface());
+    if (curve.IsNull()) {
+      curve = EnginePCurveOf(pCurve);
+      if (std::max({std::abs(low - from), std::abs(middle - between), std::abs(high - to)}) > tolerance) {
+        curve = Reparametrise(curve, from, to, low, high);
+        found.SharesParameters = false;
+      }
     }
     const auto known = std::ranges::find(found.OnSurfaces, pCurve->GetSurface(), &SurfaceCurves::Surface);
     if (known == found.OnSurfaces.end())

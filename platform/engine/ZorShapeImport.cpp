@@ -3,8 +3,13 @@
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_CurveRepresentation.hxx>
+#include <BRep_ListIteratorOfListOfCurveRepresentation.hxx>
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
+#include <Geom_Surface.hxx>
 #include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -62,6 +67,40 @@ void LearnCurves(const TopoDS_Edge& ioStanding, const TopoDS_Edge& iRenewed) {
     };
     if (std::none_of(known.begin(), known.end(), isSame)) known.Append(curve->Copy());
   }
+}
+
+// The engine leaves splines where a straight edge runs on a plane. Without them it makes lines as it needs them.
+void DropSplinesOnPlanes(const TopoDS_Edge& ioEdge) {
+  double low = 0, high = 0;
+  if (Handle(Geom_Line)::DownCast(BRep_Tool::Curve(ioEdge, low, high)).IsNull()) return;
+  BRep_ListOfCurveRepresentation& curves = static_cast<BRep_TEdge*>(ioEdge.TShape().get())->ChangeCurves();
+  for (BRep_ListIteratorOfListOfCurveRepresentation curve(curves); curve.More();) {
+    const bool isSpline = curve.Value()->IsCurveOnSurface() && !Handle(Geom_Plane)::DownCast(curve.Value()->Surface()).IsNull() &&
+                          !Handle(Geom2d_BSplineCurve)::DownCast(curve.Value()->PCurve()).IsNull();
+    if (isSpline)
+      curves.Remove(curve);
+    else
+      curve.Next();
+  }
+}
+
+// Whether they lie in different periods of one surface, or the new one in two: its faces lie on both sides of the seam.
+bool HasOtherPeriod(const TopoDS_Edge& iStanding, const TopoDS_Edge& iRenewed) {
+  double low = 0, high = 0;
+  BRep_Tool::Range(iStanding, low, high);
+  const auto& known = static_cast<const BRep_TEdge*>(iStanding.TShape().get())->Curves();
+  for (const Handle(BRep_CurveRepresentation) & curve : static_cast<const BRep_TEdge*>(iRenewed.TShape().get())->Curves()) {
+    if (!curve->IsCurveOnSurface()) continue;
+    const Handle(Geom_Surface)& surface = curve->Surface();
+    if (!surface->IsUPeriodic() && !surface->IsVPeriodic()) continue;
+    const double period = surface->IsUPeriodic() ? surface->UPeriod() : surface->VPeriod();
+    for (const Handle(BRep_CurveRepresentation) & other : known) {
+      if (!other->IsCurveOnSurface(surface, curve->Location()) || other->IsCurveOnClosedSurface()) continue;
+      if (curve->IsCurveOnClosedSurface() || other->PCurve()->Value(low).Distance(curve->PCurve()->Value(low)) > period / 2)
+        return true;
+    }
+  }
+  return false;
 }
 
 // Twice the area that a polygon in the parameter plane goes round, positive when it lies on the left.
@@ -361,6 +400,7 @@ ZorEdge* ZorShapeImport::ImportEdge(const TopoDS_Edge& iEdge) {
   ZorVertex *const start = ImportVertex(first), *const end = ImportVertex(last);
   ZorEdge* edge = FindTwin(shape, start, end);
   if (!edge) {
+    DropSplinesOnPlanes(shape);
     ZorMathInterval range;
     ZorCurve* const curve = ImportCurve(shape, range);
     ZorListVal<ZorEdgeCurveMember> members;
@@ -412,7 +452,8 @@ ZorEdge* ZorShapeImport::FindTwin(const TopoDS_Edge& iEdge, const ZorVertex* iSt
     if ((runsSame ? known->GetStartVertex() : known->GetEndVertex()) == iStart &&
         (runsSame ? known->GetEndVertex() : known->GetStartVertex()) == iEnd &&
         std::max(std::abs(low - knownLow), std::abs(high - knownHigh)) <= Precision::PConfusion() &&
-        BRep_Tool::Tolerance(iEdge) <= toleranceSlack * BRep_Tool::Tolerance(shape) && _Taken.insert(known).second)
+        BRep_Tool::Tolerance(iEdge) <= toleranceSlack * BRep_Tool::Tolerance(shape) && !HasOtherPeriod(shape, iEdge) &&
+        _Taken.insert(known).second)
       return known;
   }
   return nullptr;

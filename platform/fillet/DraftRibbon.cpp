@@ -148,13 +148,15 @@ class RibbonMaker {
     }
   }
 
+  bool RunsInwards(const std::optional<WallBorder>& iBorder) const { return iBorder && iBorder->Inward * _Way.Along > 0; }
+
   // Only where the strip runs into its wall.
   template <class Accept>
   void AddRim(const TopoDS_Face& iWall, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners, const Accept& iAccept) {
     for (TopExp_Explorer each(iWall, TopAbs_EDGE); each.More(); each.Next()) {
       const TopoDS_Edge edge = TopoDS::Edge(each.Current());
-      const std::optional<WallBorder> border = BorderAt(edge, iWall, 0.5);
-      if (!border || border->Inward * _Way.Along <= 0) continue;
+      const double ratios[] = {0.5, 0.25, 0.75, 0.05, 0.95};
+      if (std::ranges::none_of(ratios, [&](double ratio) { return RunsInwards(BorderAt(edge, iWall, ratio)); })) continue;
       for (const TopoDS_Shape& face : iOwners.FindFromKey(edge)) {
         if (face.IsSame(iWall) || !iAccept(edge, TopoDS::Face(face))) continue;
         _Rim.push_back({edge, iWall});
@@ -164,13 +166,13 @@ class RibbonMaker {
     }
   }
 
-  // The parts that are level enough; of a ring the one over its start in one piece.
+  // The parts that are level enough and have the strip in their wall; of a ring the one over its start in one piece.
   std::vector<Line> CutWhereSteep(const Line& iLine, bool iIsClosed) const {
     constexpr int steps = 16;
     const double least = std::sin(_Request.SteepestRim);
     const auto isGood = [&](const Piece& iPiece, double iRatio) {
       const std::optional<WallBorder> border = BorderAt(iPiece.Rim.Edge, iPiece.Rim.Wall, iRatio);
-      return border && (border->Tangent ^ _Way.Pull).Magnitude() > least;
+      return RunsInwards(border) && (border->Tangent ^ _Way.Pull).Magnitude() > least;
     };
     std::vector<Line> parts;
     bool isOpen = false;  // the last part goes on
@@ -245,11 +247,14 @@ class RibbonMaker {
     return part;
   }
 
-  // Between the given ends. One end alone, or two on a ring, leave the longer part.
+  // Between the given ends. One end alone, or two on a ring, leave two parts to choose from.
   Line CutAtEnds(const Line& iLine, bool iIsClosed) const {
     if (!_Request.Start && !_Request.End) return iLine;
     const Spot first{0, iLine.front().From, 0}, last{iLine.size() - 1, iLine.back().To, 0};
-    const auto longer = [](const Line& iOne, const Line& iOther) { return LengthOf(iOne) < LengthOf(iOther) ? iOther : iOne; };
+    const auto choose = [this](const Line& iOne, const Line& iOther) {
+      if (!_Request.Inner || iOne.empty() || iOther.empty()) return LengthOf(iOne) < LengthOf(iOther) ? iOther : iOne;
+      return FindSpot(iOther, *_Request.Inner).Distance < FindSpot(iOne, *_Request.Inner).Distance ? iOther : iOne;
+    };
     if (_Request.Start && _Request.End) {
       Spot from = FindSpot(iLine, *_Request.Start), to = FindSpot(iLine, *_Request.End);
       if (std::pair(to.Piece, to.Ratio) < std::pair(from.Piece, from.Ratio)) std::swap(from, to);
@@ -258,12 +263,12 @@ class RibbonMaker {
       Line around = PartBetween(iLine, to, last);
       const Line rest = PartBetween(iLine, first, from);
       around.insert(around.end(), rest.begin(), rest.end());
-      return longer(between, around);
+      return choose(between, around);
     }
     const Spot spot = FindSpot(iLine, _Request.Start ? *_Request.Start : *_Request.End);
     const Line before = PartBetween(iLine, first, spot);
     Line behind = PartBetween(iLine, spot, last);
-    if (!iIsClosed) return longer(before, behind);
+    if (!iIsClosed) return choose(before, behind);
     behind.insert(behind.end(), before.begin(), before.end());
     return behind;
   }

@@ -14,6 +14,7 @@ struct DraftRibbonRequest {
   double Length;       // along the rulings
   double SteepestRim;  // radians from the pulling direction; where the line that carries the strip is steeper, it ends
   std::optional<gp_Pnt> Start, End;  // on that line
+  std::optional<gp_Pnt> Inner;       // of the parts that the ends leave, the nearest one; else the longest
 };
 
 // The strip alone. Upper borders have, for the cuts of skins, the wall on their left. Each chain of edges gives a shell, whose

@@ -45,6 +45,9 @@ class ZorAutomaticDraftContext {
   };
   void SetRibbonStartPoint(const ZorMathPoint& iPosition, const ZorListPtr<ZorFace>& iFaces) { _Start = {iPosition, iFaces}; }
   void SetRibbonEndPoint(const ZorMathPoint& iPosition, const ZorListPtr<ZorFace>& iFaces) { _End = {iPosition, iFaces}; }
+  // Of the parts that one end alone leaves, or two on a ring, the strip is the one nearest to this point; else the longer one.
+  void SetRibbonInnerPoint(const ZorMathPoint& iPosition) { _Inner = iPosition; }
+  const std::optional<ZorMathPoint>& GetRibbonInnerPoint() const { return _Inner; }
   const std::optional<RibbonPoint>& GetRibbonStartPoint() const { return _Start; }
   const std::optional<RibbonPoint>& GetRibbonEndPoint() const { return _End; }
 
@@ -54,4 +57,5 @@ class ZorAutomaticDraftContext {
   SurfaceHeights _SurfaceHeights;
   ZorBody* _TwistParting = nullptr;
   std::optional<RibbonPoint> _Start, _End;
+  std::optional<ZorMathPoint> _Inner;
 };

@@ -89,7 +89,7 @@ ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
   std::vector<CellOrigin> origins;
   VisitAngles(_Domains, [&](const ZorDynDraftDomain& iDomain, const ZorListPtr<ZorFace>& iFaces, double iAngle) {
     const DraftWay way(ToEngine(iDomain.GetPullingDirection()), iAngle, _Context->IsAdding());
-    DraftRibbonRequest request{body, FacesOf(iFaces, all), {}, way, _Context->GetDraftSkinHeight(), iAngle + 1e-3, {}, {}};
+    DraftRibbonRequest request{body, FacesOf(iFaces, all), {}, way, _Context->GetDraftSkinHeight(), iAngle + 1e-3, {}, {}, {}};
     if (iDomain.GetType() == ZorDynDraftDomain::Neutral) {
       const ZorBody* const neutral = iDomain.GetNeutral();
       for (ZorFace* face : neutral ? neutral->GetCells<ZorFace>() : _Body->GetCells<ZorFace>())
@@ -100,6 +100,7 @@ ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
       request.SteepestRim = std::max(request.SteepestRim, _Context->GetCriticalPointStoppingAngle() * ZorPI / 180);
     if (const auto& start = _Context->GetRibbonStartPoint()) request.Start = ToEngine(start->Position);
     if (const auto& end = _Context->GetRibbonEndPoint()) request.End = ToEngine(end->Position);
+    if (const auto& inner = _Context->GetRibbonInnerPoint()) request.Inner = ToEngine(*inner);
     try {
       const DraftRibbon ribbon = MakeDraftRibbon(request);
       make.Add(shells, ribbon.Shape);

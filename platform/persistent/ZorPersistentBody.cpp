@@ -80,6 +80,10 @@ void ZorPersistentBody::GetAllFaces(ZorListPtr<ZorPersistentFace>& oFaces) const
     if (ZorPersistentFace* const face = cell->CastToFace()) oFaces.Append(face);
 }
 bool ZorPersistentBody::Contains(const ZorPersistentCell* iCell) const { return iCell && !iCell->FindPieces(this).empty(); }
+bool ZorPersistentBody::ContainsWhole(const ZorPersistentCell* iCell) const {
+  return Contains(iCell) ||
+         (iCell && std::ranges::any_of(iCell->_Unions, [this](const ZorPersistentCell* whole) { return ContainsWhole(whole); }));
+}
 ZorListPtr<ZorCell> ZorPersistentBody::GetAllZorCells(const ZorAutoBaseThreadContext* iContext, int iDimension) const {
   const ZorBody* const body = GetBody(iContext);
   return body ? body->GetCells(iDimension) : ZorListPtr<ZorCell>();

@@ -11,6 +11,9 @@ class ZorBrindleTested ZorAutoBaseDressmakerStrategist : public ZorOracleObject 
   virtual void OnTrialFailed(const ZorAutoBaseSewingTrial* iTrial,
                              const ZorListPtrZorPersistentCell& iCells);  // with those to blame
   virtual bool MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials);      // false: that was all
+  // False when the sewing has kept the wrong parts. The trial has failed then.
+  virtual bool IsSewnWell(const ZorBody* iBefore, const ZorBody* iAfter) const;
+  virtual bool CanBeFinished(ZorPersistentBody* iSewn) const;  // the same, asked once for a trial
 
   void SetZones(const ZorListPtrZorAutoBaseZone& iZones) { _Zones = iZones; }
   const ZorListPtrZorAutoBaseZone& GetZones() const { return _Zones; }

@@ -58,6 +58,7 @@ class ZorBrindleTested ZorAutoBaseLinearZone : public ZorAutoBaseHardZone {
 
   void SetResultCells(const ZorListPtrZorPersistentCell& iFaces) { _ResultFaces = iFaces; }
   void AddRelimitingBody(ZorPersistentBody* iBody);  // at most one
+  void SetRelimitingBodies(const ZorListPtrZorPersistentBody& iBodies) { _RelimitingBodies = iBodies; }
   int GetNbRelimitingBodies() const { return _RelimitingBodies.Size(); }
   ZorShell* GetShellInBody(const ZorPersistentBody* iBody) const;  // that holds the zone's faces there
 

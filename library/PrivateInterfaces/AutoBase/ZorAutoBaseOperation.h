@@ -55,8 +55,9 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void Heal();  // smooths edges between faces of one zone
   void FixSharpEdges(ZorPersistentCellsJournal* iJournal);
   void RemoveFatVertices();
-  void Simplify(const ZorPersistentCellsJournal* iJournal, bool iDuplicate);  // created cells alone, or all cells of a duplicate
-  void CommitHighlight() {}                                                   // bodies show without it
+  // Joins what was created, and the other cells of the result.
+  void Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers = {});
+  void CommitHighlight() {}  // bodies show without it
 
   ZorPersistentBody* GetInputBody(bool iAllowNull) const;
   ZorPersistentBody* GetConstructionBody() const;

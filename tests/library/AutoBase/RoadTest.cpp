@@ -424,9 +424,9 @@ TEST_F(Road, SimplifiesTheResult) {
   joined->GetAllFaces(faces);
   ASSERT_EQ(faces.Size(), 10);
   Operation.SetResultBody(joined);
-  Operation.Simplify(&Journal, false);  // nothing was created
+  Operation.Simplify(&Journal);  // nothing was created
   EXPECT_EQ(Operation.GetResultBody(), joined);
-  Operation.Simplify(&Journal, true);
+  Operation.Simplify(&Journal, joined->GetBody(&Context)->GetCells(2));
   const ZorPersistentBody* const result = Operation.GetResultBody();
   EXPECT_EQ(result->GetBody(&Context)->GetCells(2).Size(), 6);
   for (const ZorPersistentFace* const face : faces) EXPECT_TRUE(result->Contains(face));

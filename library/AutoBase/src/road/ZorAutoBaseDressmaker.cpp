@@ -236,6 +236,7 @@ bool Maker::SewPattern(const Pattern& iPattern, ZorListPtrZorPersistentCell& oBl
     if (!next) return false;
     sewing.Result.reset(next);
   }
+  if (!_Strategist->CanBeFinished(sewing.Result.get())) return false;
   ReplaceResult(sewing.Result.release());
   _SupportFaces = std::move(sewing.SupportFaces);
   _SewnCells.Append(sewing.Cells);
@@ -390,7 +391,8 @@ ZorBody* Maker::RunTrimSew(ZorBody* iBody, const Pattern& iPattern, const Sewing
   sewing->SetVertices(vertices);
   try {
     sewing->Run();
-    return sewing->GetResult();
+    ZorTemporary<ZorBody> result(sewing->GetResult());
+    return result && _Strategist->IsSewnWell(targetBody, result.get()) ? result.release() : nullptr;
   } catch (ZorXHContext& caught) {
     CollectBlamed(Oracle(), caught.Get(), iBody, oBlamed);
     return nullptr;

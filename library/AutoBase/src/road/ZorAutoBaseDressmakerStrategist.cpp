@@ -5,6 +5,9 @@ using Strategist = ZorAutoBaseDressmakerStrategist;
 const char* Strategist::GetClassNameW() const { return "ZorAutoBaseDressmakerStrategist"; }
 void Strategist::OnTrialFailed(const ZorAutoBaseSewingTrial*, const ZorListPtrZorPersistentCell&) {}
 
+bool Strategist::IsSewnWell(const ZorBody*, const ZorBody*) const { return true; }
+bool Strategist::CanBeFinished(ZorPersistentBody*) const { return true; }
+
 bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) {
   if (_Passes > 1) return false;
   ZorAutoBaseCompatibleSewingTrialsMaker(Oracle(), _Zones).MakeTrials(ioTrials);

@@ -142,20 +142,17 @@ void Operation::RemoveFatVertices() {
     SetResultBody(better);
 }
 
-void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, bool iDuplicate) {
+void Operation::Simplify(const ZorPersistentCellsJournal* iJournal, const ZorListPtrZorCell& iOthers) {
   if (!_ResultBody) return;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
-  ZorListPtrZorCell cells;
-  if (!iDuplicate) {
-    ZorListPtrZorPersistentCell created;
-    if (iJournal) iJournal->GetAllCreatedCells(created);
-    if (created.Locate(nullptr)) AutoFilletInternalError();
-    cells = ZorPersistentCell::GetListPOfPersistentCellsRepresentation(context, _ResultBody, created);
-    if (cells.Size() == 0) return;  // the operator would take that for all
-  }
-  const TemporaryPersistentBody duplicate(iDuplicate ? _ResultBody->SmartDuplicate(context, journal) : nullptr);
-  ZorBody* const body = (duplicate ? duplicate.get() : _ResultBody)->GetBody(context);
+  ZorListPtrZorPersistentCell created;
+  if (iJournal) iJournal->GetAllCreatedCells(created);
+  if (created.Locate(nullptr)) AutoFilletInternalError();
+  ZorListPtrZorCell cells = ZorPersistentCell::GetListPOfPersistentCellsRepresentation(context, _ResultBody, created);
+  cells.Append(iOthers);
+  if (cells.Size() == 0) return;  // the operator would take that for all
+  ZorBody* const body = _ResultBody->GetBody(context);
 
   ZorBody* simplified = nullptr;
   try {

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "persistent/ZorPersistentBody.h"
+#include "persistent/ZorTopOracle.h"
+
+class ZorAutoDraftTool;
+
+// A solid cut along a parting, whose faces then all look along the pulling direction. The parting goes on round the solid as
+// ground for the drafts.
+class PartedSolid : public ZorOracleObject {
+ public:
+  PartedSolid(ZorTopOracle* iOracle, ZorPersistentBody* iSolid, const ZorListPtr<ZorShell>& iShells,
+              const ZorAutoDraftTool& iTool);
+  PartedSolid(const PartedSolid&) = delete;
+  PartedSolid& operator=(const PartedSolid&) = delete;
+
+  bool IsPartingWithinSolid() const;  // all its faces are the solid's own
+  bool OrientParting();               // false when some faces look along the pulling direction and some against it
+  bool Cut();                         // false when the parting doesn't cut the solid in two
+
+  // What lies above the parting, or below it, with the ground round it, seen from there; the ground alone, and the parts without
+  // it. Null when there is none, or when it isn't one skin.
+  enum Part { Above, Below, Parting, OnlyAbove, OnlyBelow };
+  ZorPersistentSkin* CreateSkin(Part iPart);
+
+ private:
+  struct Faces {
+    ZorListPtrZorCell Cells;
+    ZorRawCollint Orientations;
+    void Append(ZorFace* iFace, int iOrientation) {
+      Cells.Append(iFace);
+      Orientations.Append(iOrientation);
+    }
+    void Append(const Faces& iOther, int iSign = 1) {
+      for (int i = 1; i <= iOther.Cells.Size(); i++) {
+        Cells.Append(iOther.Cells[i]);
+        Orientations.Append(iSign * iOther.Orientations[i]);
+      }
+    }
+  };
+  bool ReplaceByWidePlane();
+  int FindSense(const ZorFace* iFace, int iOrientation) const;
+  ZorTemporary<ZorBody> MakeOneSkin(const Faces& iFaces) const;
+  void SeparatePieces(ZorPersistentBody* ioOrigin, ZorPersistentSkin* ioSkin) const;
+
+  const ZorAutoDraftTool& _Tool;
+  ZorPersistentBody* _Solid;
+  ZorTemporary<ZorBody> _Shells;  // of the solid, as a solid of its own
+  ZorHandle<ZorBody> _PartingBody;
+  ZorTemporary<ZorBody> _OwnParting;
+  ZorTemporary<ZorBody> _CutBody;
+  ZorHandle<ZorQelJournalList> _Journal;
+  Faces _AbovePart, _BelowPart, _Ground;
+};

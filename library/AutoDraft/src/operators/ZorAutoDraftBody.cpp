@@ -1,0 +1,214 @@
+#include "AutoDraft/ZorAutoDraftBody.h"
+
+#include <algorithm>
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoBase/ZorAutoWorkBodyCreator.h"
+#include "AutoDraft/ZorAutoDraftShell.h"
+#include "AutoDraft/ZorAutoDraftTool.h"
+#include "ZorAutoDraftDiagnosis.h"
+#include "build/ZorTopBoundary.h"
+#include "cut/ZorCloseOperator.h"
+#include "cut/ZorHybAssemble.h"
+#include "cut/ZorHybSplit.h"
+#include "math/ZorMathConstants.h"
+#include "persistent/ZorAutoBaseRemoveFace.h"
+#include "persistent/ZorPersistentUtilities.h"
+#include "topology/ZorBodyFigures.h"
+#include "topology/ZorDynMassProperties3D.h"
+
+using Body = ZorAutoDraftBody;
+using Faces = ZorListPtrZorPersistentFace;
+
+void Body::SetTool(ZorAutoDraftTool* iTool) {
+  _Tool = iTool;
+  ZorAutoBaseOperation::SetTool(iTool);
+  if (_Tool) _Tool->SetResultCheck([this](ZorPersistentBody* sewn) { return CanBeFinished(sewn); });
+}
+
+void Body::ComputeDraftFrame() {
+  if (!_Tool) return ZorQelnull();
+  const ZorMathDirection &pull = _Tool->GetPullingDirection(), up(0, 0, 1);
+  const bool isAlong = pull.IsParallel(up);
+  const ZorMathVector axis = isAlong ? ZorMathVector(1, 0, 0) : pull ^ up;
+  const double angle = !isAlong ? pull.GetAngleTo(up) : pull * up < 0 ? ZorPI : 0;
+  const ZorMathLine line(ZorMathPoint(0, 0, 0), axis);
+  const ZorMathTransformation toFrame(angle, line);
+  ZorMathTransformation fromFrame;
+  if (!toFrame.Inverse(fromFrame)) AutoFilletInternalError();
+  _Tool->SetDraftFrame(toFrame, fromFrame);
+}
+
+void Body::InitAtomicOperation(ZorAutoBaseAtomicOperation* iShell) {
+  ZorAutoDraftShell* const shell = iShell ? iShell->AsDraftShell() : nullptr;
+  if (!shell || !_Tool) return ZorQelnull();
+  for (ZorPersistentFace* const face : shell->GetExistingDraftFaces()) _Tool->AddExistingDraftFace(face);
+}
+
+// What is drafted above a parting is a skin, with the parting round it.
+bool Body::HasTrimmingSkin() const { return GetWorkBodyCreator() && GetWorkBodyCreator()->GetAuxiliaryBody(); }
+
+ZorPersistentBody* Body::GetBodyToSewInto() {
+  if (!HasTrimmingSkin()) return ZorAutoBaseOperation::GetBodyToSewInto();
+  if (GetNumberOfAtomicOperations() != 1) AutoFilletInternalError();
+  return GetAtomicOperation(1)->GetPersistentSkin();
+}
+
+bool Body::IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) {
+  const ZorPersistentBody* const input = GetInputBody(false);
+  if (!_Tool || !input || !iSupport) return false;
+  return _Tool->GetMode() == ZorAutoDraftTool::Remove &&
+         !std::ranges::all_of(iSupport->GetFaces(),
+                              [input](const ZorPersistentFace* face) { return input->ContainsWhole(face); });
+}
+
+void Body::ReportNothingToDo(bool iIsTreated, int iMostPolyLines) {
+  if (!iIsTreated || iMostPolyLines == 0) AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftNoDraftToBeDone_ERR_8111);
+}
+
+void Body::ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const {
+  if (!GetResultBody()) return;
+  for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
+    if (const ZorAutoDraftShell* const shell = GetAtomicOperation(i)->AsDraftShell())
+      shell->ReportFacesNotDrafted(iContext, GetResultBody());
+}
+
+static bool IsSolid(const ZorBody* iBody) {
+  const int count = iBody ? iBody->GetNumberOfDomains() : 0;
+  return count > 0 && iBody->GetDomains(3, 3).Size() == count;
+}
+
+// The new body carries on what stood in the old ones.
+ZorPersistentBody* Body::Follow(ZorTemporary<ZorBody> iBody, const ZorListPtrZorPersistentBody& iFrom,
+                                const ZorQelJournalList* iJournal) const {
+  if (!iBody) return nullptr;
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  FreezeZorBody(iBody.get());
+  ZorPersistentBody* const body = Oracle()->GetPersistentCellFactory()->CreatePersistentBody(context, iBody.release(), 1);
+  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
+  for (ZorPersistentBody* const from : iFrom) from->CreateCellsRepresentationFromJournal(context, body, iJournal, &spy);
+  return body;
+}
+
+// The drafted skin without the parting round it, and of the skin below the part within: the two make a solid.
+ZorPersistentBody* Body::JoinWithSkinBelow(ZorPersistentBody* iDrafted, ZorPersistentBody* iBelow) const {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorGeoFactory* const factory = context->GetFactory();
+  const ZorAutoOpCall call("ZorHybTrim");
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+
+  ZorListPtrZorFace ground;
+  for (ZorPersistentSkin* const parting : _Tool->GetPartingSkins()) {
+    Faces faces;
+    parting->GetAllFaces(faces);
+    ground.Append(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iDrafted, faces));
+  }
+  const ZorTemporary<ZorBody> above(ZorPersistentUtilities::RemoveFaces(iDrafted->GetBody(context), ground));
+  ZorBody* const below = iBelow->GetBody(context);
+  if (!above || below->GetNumberOfDomains() != 1) return nullptr;
+  const ZorTemporary<ZorBody> rims(ZorGetBoundingWires(factory, &topData, above.get()));
+  constexpr int keepsRight = 4;  // the drafted skin lies on the left, and so does the ground beyond it, also in holes
+  const std::unique_ptr<ZorHybSplit> split(ZorCreateTopSplitShell(factory, &topData, below, rims.get(), keepsRight));
+  split->Run();
+  const ZorTemporary<ZorBody> within(split->GetResult());
+  if (!within) return nullptr;
+  ZorListPtrZorBody parts(above.get());
+  parts.Append(within.get());
+  const std::unique_ptr<ZorHybAssemble> joining(ZorCreateTopAssemble(factory, &topData, parts));
+  joining->Run();
+  ZorListPtrZorPersistentBody from(iDrafted);
+  from.Append(iBelow);
+  return Follow(ZorTemporary<ZorBody>(joining->GetResult()), from, journal);
+}
+
+ZorPersistentBody* Body::CloseBody(ZorPersistentBody* iBody) const {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorAutoOpCall call("ZorCloseOperator");
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+  const std::unique_ptr<ZorCloseOperator> closing(
+      ZorCreateCloseOperator(context->GetFactory(), &topData, iBody->GetBody(context)));
+  closing->Run();
+  return Follow(ZorTemporary<ZorBody>(closing->GetResult()), iBody, journal);
+}
+
+ZorPersistentBody* Body::Close(ZorPersistentBody* iDrafted) const {
+  try {
+    if (HasTrimmingSkin()) {
+      ZorPersistentBody* const joined = JoinWithSkinBelow(iDrafted, GetWorkBodyCreator()->GetAuxiliaryBody());
+      ZorPersistentBody* const closed = joined ? CloseBody(joined) : nullptr;
+      if (joined) joined->GetPersistentCellFactory()->RemoveBody(joined);
+      return closed;
+    }
+    if (IsSolid(GetInputBody(false)->GetBody(Oracle()->RetrieveThreadContext()))) return CloseBody(iDrafted);
+  } catch (ZorXHContext&) {
+    // It isn't closed.
+  }
+  return nullptr;
+}
+
+// A sound solid that has more matter, or less.
+bool Body::CanBeFinished(ZorPersistentBody* iSewn) const {
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const bool isClosed = IsSolid(iSewn->GetBody(context));
+  ZorPersistentBody* const closed = isClosed ? iSewn : Close(iSewn);
+  const ZorBody* const solid = closed ? closed->GetBody(context) : nullptr;
+  const auto measure = [](const ZorBody* body) { return ZorDynMassProperties3D(body).GetVolume(); };
+  const bool isGood = solid && IsSolid(solid) && ZorIsSoundBody(*solid) &&
+                      (measure(solid) - measure(GetInputBody(false)->GetBody(context))) * _Tool->GetMode() > 0;
+  if (closed && !isClosed) closed->GetPersistentCellFactory()->RemoveBody(closed);
+  return isGood;
+}
+
+HRESULT Body::CloseResult() {
+  if (!GetResultBody()) {
+    ZorQelnull();
+    return E_FAIL;
+  }
+  if (IsSolid(GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()))) return S_OK;
+  if (ZorPersistentBody* const closed = Close(GetResultBody())) {
+    SetResultBody(closed);
+    return S_OK;
+  }
+  AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftResultCannotBeClosed_ERR_8104);
+  return E_FAIL;
+}
+
+void Body::RemoveConicalFaces() {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  if (!GetResultBody() || !_Tool) return ZorQelnull();
+  Faces cones;
+  short side = 1;
+  _Tool->GetReferenceFacesAndSide(cones, side);
+  if (cones.Size() == 0) return;
+  Faces remaining = cones;
+  if (IsSolid(GetResultBody()->GetBody(context))) {
+    ZorAutoBaseRemoveFace removal(context, Oracle()->GetSoftwareConfiguration(), GetResultBody(), cones);
+    removal.SetMatterDirection(side);
+    removal.AllowPartialRemoveFace();
+    Faces allowed = cones;
+    allowed.Append(_Tool->GetRemovableFaces());
+    removal.SetAllowedPersistentFacesToRemove(allowed);
+    if (removal.Run() == 0 && removal.GetResult()) {
+      SetResultBody(removal.GetResult());
+      remaining = removal.GetTrickyPersistentFaces();
+    }
+  }
+  for (ZorPersistentFace* const face : remaining) _Tool->AddRemainingConicalFace(face);
+  if (ZorVLXAutoBaseCheckData* const counts = Oracle()->ReadCheckData())
+    counts->SetNumberOfRemainingConicalFaces(remaining.Size());
+}
+
+void Body::ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const {
+  if (!GetResultBody()) return;
+  if (!_Tool) return ZorQelnull();
+  const ZorListPtrZorFace faces =
+      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, GetResultBody(), _Tool->GetRemainingConicalFaces());
+  if (faces.Size() == 0) return;
+  if (Oracle()->AreWarningsActive()) return WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftConicalFacesRemain_8102, faces);
+  for (int i = 1; i <= faces.Size(); i++)
+    ZorQelOutput::GetOut() << "Tricky Face #" << i << " " << faces[i]->GetPersistentTag() << "\n";
+}

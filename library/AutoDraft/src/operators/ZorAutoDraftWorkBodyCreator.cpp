@@ -1,0 +1,125 @@
+#include "AutoDraft/ZorAutoDraftWorkBodyCreator.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoDraft/ZorAutoDraftShell.h"
+#include "AutoDraft/ZorAutoDraftTool.h"
+#include "PartedSolid.h"
+#include "ZorAutoDraftDiagnosis.h"
+
+using Creator = ZorAutoDraftWorkBodyCreator;
+
+Creator::ZorAutoDraftWorkBodyCreator(ZorAutoDraftTool* iTool) : ZorAutoWorkBodyCreator(iTool->Oracle()), _Tool(iTool) {}
+Creator::~ZorAutoDraftWorkBodyCreator() {
+  if (_TrimmingSkin) _TrimmingSkin->GetPersistentCellFactory()->RemoveBody(_TrimmingSkin);
+}
+ZorPersistentBody* Creator::GetAuxiliaryBody() { return _TrimmingSkin; }
+
+void Creator::CreateAtomicOperations(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
+  if (_Tool->IsBothSides())
+    BuildBothSides(oShells);
+  else if (_Tool->GetPartingBody())
+    BuildWithPartingBody(oShells);
+  else
+    BuildWithoutParting(oShells);
+  if (!_Tool->IsBothSides() && Oracle()->NoErrorAttached()) CompleteWorkBody(oShells);
+}
+
+std::unique_ptr<ZorAutoDraftShell> Creator::CreateShell() const {
+  auto shell = std::make_unique<ZorAutoDraftShell>(Oracle(), _Tool);
+  shell->SetInputBody(GetInputBody());
+  return shell;
+}
+
+// Those that surround the matter. Voids can't be drawn out of a mould: a warning names them.
+ZorListPtr<ZorShell> Creator::FindOuterShells(const ZorBody* iBody) const {
+  ZorListPtr<ZorShell> outer;
+  ZorListPtrZorFace inner;
+  for (const ZorCell* const volume : iBody->GetCells(3))
+    for (ZorDomain* const shell : volume->GetOwnDomains())
+      if (shell->GetLocation() == -1)
+        inner.Append(shell->GetCells<ZorFace>());
+      else
+        outer.Append(ZorTopRibObject::ConvertToShell(shell));
+  if (inner.Size() > 0) WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftInternalSkinsInInputBody_8114, inner);
+  return outer;
+}
+
+void Creator::BuildWithoutParting(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
+  const ZorAutoOpCall call("AutoDraft_BuildWorkBodies_WithoutPartingBody");
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorBody* const solid = GetInputBody() ? GetInputBody()->GetBody(context) : nullptr;
+  if (!solid) return ZorQelnull();
+  for (ZorShell* const outer : FindOuterShells(solid)) {
+    ZorPersistentSkin* const skin = Oracle()->GetPersistentCellFactory()->CreatePersistentSkinFromZorShell(outer, context, 1);
+    if (!skin) return ZorQelnull();
+    skin->CreateCellsFromZorBody(context, 1, 0, 0);
+    std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
+    shell->SetBody(skin);
+    oShells.Append(shell.release());
+  }
+}
+
+void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
+  const ZorAutoOpCall call("AutoDraft_BuildWorkBodies_WithPartingBody");
+  const bool isAdding = _Tool->GetMode() == ZorAutoDraftTool::Add;
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorBody* const solid = GetInputBody() ? GetInputBody()->GetBody(context) : nullptr;
+  if (!solid) return ZorQelnull();
+  PartedSolid parted(Oracle(), GetInputBody(), FindOuterShells(solid), *_Tool);
+  if (isAdding && parted.IsPartingWithinSolid())
+    return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115);
+  if (!parted.OrientParting()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
+  if (!parted.Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+  ZorPersistentSkin* const skin = parted.CreateSkin(PartedSolid::Above);
+  if (isAdding) _TrimmingSkin = parted.CreateSkin(PartedSolid::Below);
+  if (skin) {
+    std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
+    shell->SetBody(skin);
+    oShells.Append(shell.release());
+  }
+  if (Oracle()->NoErrorAttached() && (!skin || (isAdding && !_TrimmingSkin)))
+    AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+}
+
+void Creator::BuildBothSides(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
+  const ZorAutoOpCall call("AutoDraft_BuildBothSidesWorkBodies_WithPartingBody");
+  ZorQelOutput& output = ZorQelOutput::GetOut();
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorBody* const solid = GetInputBody() ? GetInputBody()->GetBody(context) : nullptr;
+  if (!solid) return ZorQelnull();
+  const ZorListPtr<ZorShell> outer = FindOuterShells(solid);
+  if (outer.Size() != 1) {
+    output << "Input Body invalide\n";
+    AutoFilletInternalError();
+  }
+  const ZorBody* const parting = _Tool->GetPartingBody();
+  if (!parting || parting->GetNumberOfDomains() != 1) {
+    output << "Parting Body absent ou invalide car multi-shell\n";
+    AutoFilletInternalError();
+  }
+  PartedSolid parted(Oracle(), GetInputBody(), outer, *_Tool);
+  if (!parted.OrientParting()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
+  if (!parted.Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+  std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
+  for (const PartedSolid::Part part : {PartedSolid::Parting, PartedSolid::OnlyAbove, PartedSolid::OnlyBelow}) {
+    ZorPersistentSkin* const skin = parted.CreateSkin(part);
+    if (!skin) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+    shell->AppendBody(skin);
+  }
+  shell->AnalyseBody();
+  oShells.Append(shell.release());
+}
+
+void Creator::CompleteWorkBody(const ZorListPtr<ZorAutoBaseAtomicOperation>& iShells) {
+  ZorListPtrZorPersistentFace kept;
+  for (ZorAutoBaseAtomicOperation* const shell : iShells)
+    for (int i = 1; i <= shell->GetNumberOfPolyLineSupports(); i++)
+      if (ZorAutoBasePolyLineSupport* const support = shell->GetPolyLineSupport(i); _Tool->HasKeepFace(support))
+        kept.Append(support->GetFaces());
+  kept.RemoveDuplicates();
+  SetFacesToKeep(kept);
+  _Tool->SetFacesToKeep(kept);
+}

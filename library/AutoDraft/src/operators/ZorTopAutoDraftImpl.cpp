@@ -1,0 +1,346 @@
+#include "ZorTopAutoDraftImpl.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoDraft/ZorAutoDraftBody.h"
+#include "AutoDraft/ZorAutoDraftBuildableObjectsGenerator.h"
+#include "AutoDraft/ZorAutoDraftPolyLineSupport.h"
+#include "AutoDraft/ZorAutoDraftTool.h"
+#include "Registration/ZorOperatorIds.h"
+#include "ZorAutoDraftDiagnosis.h"
+#include "cut/ZorTopologicalOperator.h"
+#include "persistent/ZorPersistentCellsJournal.h"
+#include "system/ZorEnvironment.h"
+#include "topology/ZorTopTools.h"
+
+using Impl = ZorTopAutoDraftImpl;
+
+// Everything that lives as long as one run. What warns and what fails is kept by the oracle until the end.
+class Impl::Run {
+ public:
+  explicit Run(Impl& ioOperator);
+  Run(const Run&) = delete;
+  Run& operator=(const Run&) = delete;
+  ~Run();
+  void Execute();
+  ZorError* TakeError() { return _Oracle.TakeAttachedError(); }
+
+ private:
+  bool HasFailed() const { return !_Oracle.NoErrorAttached(); }
+  void CheckInputs();
+  bool IsPartingUsable() const;
+  void CheckKeepFaces();
+  void Draft();
+  void Finish();
+  ZorListPtrZorCell FindCellsToJoin() const;
+  void FillJournal() const;
+  void ComputePreview();
+
+  Impl& _Impl;
+  ZorTemporary<ZorBody> _Marker;  // what is newer and unused goes with the run
+  ZorAutoBaseThreadContext _Context;
+  ZorAutoBaseOracle _Oracle;
+  ZorPersistentCellsJournal _Journal;
+  ZorAutoDraftTool _Tool;
+  ZorAutoDraftBody _Body;
+};
+
+static ZorPersistentCellFactory* Renew(std::unique_ptr<ZorPersistentCellFactory>& ioFactory,
+                                       ZorSoftwareConfiguration* iConfiguration) {
+  ioFactory = std::make_unique<ZorPersistentCellFactory>(iConfiguration);
+  return ioFactory.get();
+}
+
+Impl::Run::Run(Impl& ioOperator)
+    : _Impl(ioOperator),
+      _Marker(ioOperator.GetFactory()->CreateBody()),
+      _Context(ioOperator.GetFactory()),
+      _Oracle(ioOperator.GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(ioOperator.GetFactory()), &_Context,
+              Renew(ioOperator._CellFactory, ioOperator.GetTopData()->GetSoftwareConfiguration())),
+      _Journal(_Oracle.GetPersistentCellFactory(), _Oracle.GetSoftwareConfiguration(), &_Context, true),
+      _Tool(&_Oracle),
+      _Body(&_Oracle) {
+  ZorTopRibObject::ResetMaxTag(2);
+  double from = 0, to = 100;
+  ZorQelProgressBar* const bar = _Impl.GetParentProgressBar(from, to);
+  _Oracle.SetQelProgressBar(bar, from, to);
+  _Oracle.SetMasterOperator(_Impl._Operator);
+  _Oracle.SetCheckData(ZorHandle<ZorVLXAutoBaseCheckData>::Adopt(new ZorVLXAutoBaseCheckData));
+}
+
+Impl::Run::~Run() {
+  if (!ZorAUTOOPDEBUG::IsNoCleanDebugEnabled()) _Oracle.ReadCheckData()->Dump(ZorQelOutput::GetOut());
+  _Oracle.ReallySendWarnings();
+}
+
+void Impl::Run::Execute() {
+  FreezeZorBody(_Impl._InputBody);
+  ZorPersistentBody* const input =
+      _Oracle.GetPersistentCellFactory()->CreatePersistentBodyHelper(_Impl._InputBody, true, true, false, false);
+  _Tool.SetDraft(_Impl._DraftAngle, _Impl._PullingDirection, static_cast<ZorAutoDraftTool::Mode>(_Impl._Mode));
+  _Tool.SetFacesToTreat(ZorPersistentFace::GetPersistentFaces(_Oracle.GetPersistentCellFactory(), _Impl._KeepFaces));
+  ZorAutoBaseProgressBar& bar = *_Oracle.ReadProgressBar();
+  if (_Impl._PartingBody) bar.AddStep(-1, 4);
+  bar.AddStep(-2, 5);
+  bar.AddStep(-3, 1);
+  bar.AddStep(-4, 6);
+  bar.AddStep(-5, 2);
+  bar.AddStep(-6, 2);
+
+  CheckInputs();
+  if (HasFailed()) return;
+  if (_Impl._PartingBody) {
+    _Tool.SetPartingBody(_Impl._PartingBody, _Impl._BothSides);
+    bar.StartStep(-1, 1);
+  }
+  _Body.SetTool(&_Tool);
+  _Body.ComputeDraftFrame();
+  ZorListPtrZorAutoBaseAtomicOperation shells;
+  _Body.Init(input, shells);
+  _Body.AddAtomicOperations(shells);
+  if (!_Impl._BothSides && !HasFailed()) CheckKeepFaces();
+  if (!HasFailed()) _Body.CreatePolyLines();
+  if (HasFailed()) return;
+  _Impl._PreviewOnly ? ComputePreview() : Draft();
+  bar.ForceComplete();
+  _Oracle.CheckForInterruption();
+  if (ZorBody* const result = _Impl._Operator->GetResult(); result && _Impl._AttachCheckDataOnResult && !HasFailed())
+    result->PutAttribute(_Oracle.ReadCheckData());
+}
+
+void Impl::Run::CheckInputs() {
+  int faults = 0;
+  for (int i = 1; i <= _Impl._InputBody->GetNumberOfDomains(); i++) {
+    const ZorDomain* const domain = _Impl._InputBody->GetDomain(i);
+    if (domain->GetDimension() != 3) {
+      ZorQelOutput::GetOut() << "Input Body invalide car non-volumique\n";
+      faults += 2;
+    } else if (domain->GetNumberOfCells() != 1) {
+      ZorQelOutput::GetOut() << "Input Body invalide\n";
+      faults += 1;
+    }
+  }
+  if (faults > 0 || _Impl._InputBody->GetNumberOfDomains() == 0) _Body.AutoFilletInternalError();
+  if (_Impl._PartingBody && !IsPartingUsable())
+    AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftPartingCannotBeUsed_ERR_8105);
+
+  constexpr double largest = 15;
+  const double angle = _Impl._DraftAngle, smallest = _Oracle.Tolerance().Angle() * ZorRadianToDegree, rounding = 1e-9;
+  if (!(angle >= smallest - rounding && angle <= largest + rounding))
+    AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftAngleNotSupported_ERR_8107);
+}
+
+bool Impl::Run::IsPartingUsable() const {
+  const ZorBody& parting = *_Impl._PartingBody;
+  bool isUsable = true;
+  if (parting.IsInfinite()) {
+    const ZorListPtrZorFace faces = parting.GetCells<ZorFace>();
+    if (faces.Size() != 1 || !faces[1]->GetSurface()->IsATypeOf(ZorType::Plane)) {
+      ZorQelOutput::GetOut() << "Parting Body invalide car infini\n";
+      isUsable = false;
+    }
+  }
+  if (parting.GetNumberOfDomains() == 0 || parting.GetDomains(3, 3).Size() > 0 ||
+      parting.GetDomains(2, 2).Size() != parting.GetNumberOfDomains()) {
+    ZorQelOutput::GetOut() << "Parting Body invalide car non surfacique\n";
+    isUsable = false;
+  }
+  return isUsable;
+}
+
+void Impl::Run::CheckKeepFaces() {
+  ZorListPtrZorFace refused;
+  for (ZorFace* const face : _Impl._KeepFaces) {
+    if (!_Impl._InputBody->Contains(face))
+      AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftFunctionalFacesDoNotBelongToInputBody_ERR_8113);
+    const ZorListPtrZorPersistentFace known =
+        ZorPersistentFace::GetPersistentFaceListFromZorFace(_Oracle.GetPersistentCellFactory(), face);
+    for (int i = 1; i <= _Body.GetNumberOfAtomicOperations(); i++) {
+      const ZorPersistentSkin* const skin = _Body.GetAtomicOperation(i)->GetPersistentSkin();
+      for (const ZorFace* const one : ZorPersistentFace::GetListPOfPersistentFacesRepresentation(&_Context, skin, known)) {
+        ZorAutoBasePolyLineSupport* const support = ZorAutoBasePolyLineSupport::GetFromFace(one);
+        if (support && (support->AsDraftSupport()->GetMoldability() & MoldableOrPartly) && !refused.Locate(face))
+          refused.Append(face);
+      }
+    }
+  }
+  if (refused.Size() == 0) return;
+  const ZorNamedError& error = ZorErrors::TopOpInAutoDraftKeepFaceNotSupported_ERR_8108;
+  AttachInputError(&_Oracle, error, DiagnoseCells(&_Oracle, error, refused));
+}
+
+void Impl::Run::Draft() {
+  _Body.GenerateBuildableObjects();
+  if (!_Impl._BothSides) _Body.BuildAndSew(&_Journal);
+  if (HasFailed()) return;
+  if (_Body.GetResultBody()) return Finish();
+  // With all that was built, though it could not be sewn.
+  const ZorNamedError& error = ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103;
+  ZorHandle<ZorQelDiagnosis> diagnosis;
+  if (ZorBody* const built = _Body.ExtractCreatedCellsBody(&_Journal)) {
+    diagnosis = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(error.Key, error.Catalog));
+    diagnosis->SetLocation(built, {}, 0);
+  }
+  AttachInputError(&_Oracle, error, diagnosis);
+}
+
+void Impl::Run::Finish() {
+  ZorAutoBaseProgressBar& whole = *_Oracle.ReadProgressBar();
+  ZorAutoBaseProgressBar bar(&_Oracle, 100, &whole);
+  const bool isAdding = _Impl._Mode == ZorTopAutoDraft::Add;
+  if (isAdding) bar.AddStep(-61, 1);
+  bar.AddStep(-62, 1);
+  bar.AddStep(-63, 5);
+  whole.StartStepWithChildBar(-6, &bar);
+  _Body.ReportUndraftedFaces(&_Context);
+  if (isAdding) {
+    bar.StartStep(-61, 1);
+    _Body.CloseResult();
+    if (HasFailed()) return;
+  }
+  bar.StartStep(-62, 1);
+  _Body.Simplify(&_Journal, FindCellsToJoin());
+  bar.StartStep(-63, 1);
+  _Body.RemoveConicalFaces();
+  _Body.ReportRemainingConicalFaces(&_Context);
+  ZorBody* const result = _Body.GetResultBody()->GetBody(&_Context);
+  if (!result) return ZorQelnull();
+  result->Complete(1, "ZorTopAutoDraft", _Impl.GetTopData());
+  _Impl.SetResult(result);
+  FillJournal();
+}
+
+// What the solid hasn't had, also where only the parting has cut it. Its own faces on the parting become one with that.
+ZorListPtrZorCell Impl::Run::FindCellsToJoin() const {
+  const ZorBody *const input = _Body.GetInputBody(false)->GetBody(&_Context), *const result =
+                                                                                  _Body.GetResultBody()->GetBody(&_Context);
+  ZorListPtrZorCell cells;
+  for (ZorCell* const cell : result->GetCells())
+    if (cell->GetDimension() < 3 && !input->Contains(cell)) cells.Append(cell);
+  for (ZorPersistentSkin* const parting : _Tool.GetPartingSkins()) {
+    ZorListPtrZorPersistentFace faces;
+    parting->GetAllFaces(faces);
+    for (const ZorFace* const face :
+         ZorPersistentFace::GetListPOfPersistentFacesRepresentation(&_Context, _Body.GetResultBody(), faces))
+      cells.Append(ZorTopTools::GetAllEdges(face));
+  }
+  cells.RemoveDuplicates();
+  return cells;
+}
+
+void Impl::Run::FillJournal() const {
+  ZorQelJournalList* const caller = _Impl.GetTopData()->GetJournal();
+  if (!caller) return;
+  auto* const journal = new ZorQelJournalList(_Oracle.GetSoftwareConfiguration());
+  _Journal.FillQelJournal(journal, _Body.GetInputBody(false), _Body.GetResultBody(), 0, 0, 1);
+  if (_Impl._Mode == ZorTopAutoDraft::Add)
+    for (ZorPersistentSkin* const parting : _Tool.GetPartingSkins())
+      _Journal.FillQelJournal(journal, parting, _Body.GetResultBody(), 1, 1, 1);
+  journal->Tass();
+  caller->InsertJournal(journal);
+  if (ZorAUTOOPDEBUG::IsJournalDebugEnabled()) caller->Dump(ZorQelOutput::GetOut());
+}
+
+void Impl::Run::ComputePreview() {
+  const std::unique_ptr<ZorAutoBuildableObjectsGenerator> generator = _Tool.CreateBuildableObjectsGenerator();
+  generator->SetAtomicOperationsOf(&_Body);
+  ZorListPtrZorAutoBaseScan scans;
+  static_cast<ZorAutoDraftBuildableObjectsGenerator&>(*generator).ComputePreviewScans(scans);
+  _Impl._PreviewScans.clear();
+  for (ZorAutoBaseScan* const scan : scans) _Impl._PreviewScans.emplace_back(scan);
+  _Impl.SetResult(_Impl.GetFactory()->CreateBody());
+}
+
+Impl::~ZorTopAutoDraftImpl() = default;
+const ZorString& Impl::GetOperatorId() const { return ZorOperatorIds::TopAutoDraft; }
+
+int Impl::RunOperator() {
+  if (!GetFactory() || !GetTopData()->GetSoftwareConfiguration() || !_InputBody) ZorRaise(ZorErrors::TopOpInNull);
+  ZorAUTOOPDEBUG::Init();
+  ZorError* error = nullptr;
+  {
+    Run run(*this);
+    run.Execute();
+    error = run.TakeError();
+  }
+  ZorAUTOOPDEBUG::Clean();
+  if (error) error->Throw();
+  return 0;
+}
+
+void Impl::GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans) {
+  oScans.Empty();
+  for (std::unique_ptr<ZorAutoBaseScan>& scan : _PreviewScans) oScans.Append(scan.release());
+  _PreviewScans.clear();
+}
+
+void Impl::CreatePreviewBodies() {
+  for (const std::unique_ptr<ZorAutoBaseScan>& scan : _PreviewScans) scan->CreateBody(GetFactory(), *GetTopData());
+}
+
+void Impl::Dump(ZorQelOutput& ioOutput) {
+  ZorExtTopOperator::Dump(ioOutput);
+  const auto write = [&](const char* label, bool is) { ioOutput << label << (is ? "YES" : "NO") << "\n"; };
+  ioOutput << "**** AutoDraft operation ****\nInputBody : " << (_InputBody ? _InputBody->GetPersistentTag() : 0)
+           << "\nDraft Angle : " << _DraftAngle << "deg\nPullingDirection : (" << _PullingDirection.X << ", "
+           << _PullingDirection.Y << ", " << _PullingDirection.Z << ")\nAutoDraft Mode : "
+           << (_Mode == ZorTopAutoDraft::Add      ? "Add"
+               : _Mode == ZorTopAutoDraft::Remove ? "Remove"
+                                                  : "Undefined")
+           << "\n";
+  if (_PartingBody)
+    ioOutput << "PartingBody : " << _PartingBody->GetPersistentTag() << "\n";
+  else
+    ioOutput << "No PartingBody\n";
+  write("BothSides Mode : ", _BothSides);
+  write("Preview Mode : ", _PreviewOnly);
+  ioOutput << (_KeepFaces.Size() > 0 ? "Keep Faces : " : "No Keep Faces");
+  for (const ZorFace* const face : _KeepFaces) ioOutput << face->GetPersistentTag() << " ";
+  ioOutput << "\n";
+}
+
+int Impl::CheckOutput(ZorQelOutput& ioReport) {
+  if (_Operator && _Operator->GetResult()) return ZorExtTopOperator::CheckOutput(ioReport);
+  ioReport << "<** No Result\n   BodyResult existence : KO\n";
+  return 2;
+}
+
+// Null unless both bodies are there.
+static const ZorBody* FindExpected(ZorTopCheckJournal* iRecorded, const ZorBody* iResult, const char* iCheck,
+                                   ZorQelOutput& ioReport) {
+  const ZorBody* const expected = iRecorded ? iRecorded->GetOutputBody() : nullptr;
+  if (!iRecorded) ZorQelnull();
+  if (expected && iResult) return expected;
+  ioReport << (iResult ? "<** No expected result to compared with result\n" : "<** No computed result\n") << "   " << iCheck
+           << " : KO\n";
+  return nullptr;
+}
+
+bool Impl::CheckSharpEdgeMapping(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
+  const ZorBody* const result = _Operator ? _Operator->GetResult() : nullptr;
+  const ZorBody* const expected = FindExpected(iRecorded, result, "BodyMapping", ioReport);
+  if (!expected) return false;
+  static const int tolerance = ZorMathDebug::_integerGetEnv("ZorAutoFilletRestrictedMappingTolerance");
+  ZorTopOracle oracle(GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(GetFactory()), nullptr, nullptr);
+  const ZorAutoBaseUtilities utilities(&oracle, nullptr);
+  const int found = utilities.CountSharpEdges(result), wanted = utilities.CountSharpEdges(expected);
+  ioReport << "Number of sharp edges in result = " << found << "\nNumber of sharp edges in reference = " << wanted << "\n";
+  return std::abs(found - wanted) <= tolerance;
+}
+
+bool Impl::ValidateCheckData(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
+  const ZorBody* const result = _Operator ? _Operator->GetResult() : nullptr;
+  const ZorBody* const expected = FindExpected(iRecorded, result, "VLXCheckData", ioReport);
+  if (!expected) return false;
+  const auto read = [](const ZorBody* body) {
+    return static_cast<const ZorVLXAutoBaseCheckData*>(body->GetAttribute(ZorVLXAutoBaseCheckData::GetId()));
+  };
+  const ZorVLXAutoBaseCheckData nothing, *const counted = read(result), *const recorded = read(expected);
+  if (!counted || !(recorded ? *recorded : nothing).CheckResultCheckData(*counted, result->GetFactory())) return false;
+  ioReport << "   VLXCheckData : OK\n";
+  return true;
+}

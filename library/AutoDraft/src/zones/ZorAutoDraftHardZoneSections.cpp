@@ -1,0 +1,419 @@
+#include "AutoBase/ZorAutoBaseLinkTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoBasePolyPoint.h"
+#include "AutoDraft/ZorAutoDraftHardZone.h"
+#include "AutoDraft/ZorAutoDraftHardZoneConstructor.h"
+#include "AutoDraft/ZorAutoDraftLinearZone.h"
+#include "AutoDraft/ZorAutoDraftLinearZoneInit.h"
+#include "AutoDraft/ZorAutoDraftPolyLineExtractCouple.h"
+#include "AutoDraft/ZorAutoDraftPolyhedron.h"
+#include "AutoDraft/ZorAutoDraftRibbonDrafter.h"
+#include "AutoDraft/ZorAutoDraftTool.h"
+#include "DraftZoneTools.h"
+#include "search/ZorPointSolutions.h"
+#include "stream/ZorQelVersionLevel.h"
+
+// How the line round a corner is taken apart.
+
+using Constructor = ZorAutoDraftHardZoneConstructor;
+
+static constexpr int ExistingDraft = 3;  // the type of such sections, beside those of points
+
+struct Constructor::TrackEnd {
+  ZorAutoBaseLinkTrack* Link = nullptr;
+  ZorAutoDraftLinearZone* Zone = nullptr;
+  int ZoneEnd = 0;
+  bool GoesOn = false;  // its strip hangs from the same line
+  ZorMathPoint Origin;
+};
+
+// Sections and what lies on them; they count from 1. A gap has no sub-sub-sector.
+class Constructor::Sections {
+ public:
+  using Pointer = std::unique_ptr<SubSubSector>;
+  explicit Sections(const ZorAutoBasePolyLineExtractTrack& iTrack) { iTrack.GetPolyPoints(AllPoints); }
+
+  int Size() const { return Types.Size(); }
+  SubSubSector* Get(int i) const { return i >= 1 && i <= Size() ? _Sectors[Place(i)].get() : nullptr; }
+  void Set(int i, Pointer iSector) { _Sectors[Place(i)] = std::move(iSector); }
+  void Reset() {
+    _Sectors.clear();
+    _Sectors.resize(static_cast<std::size_t>(Size()));
+    _Flags.assign(_Sectors.size(), false);
+  }
+  void Flag(int i) { _Flags[Place(i)] = true; }
+  bool IsFlagged(int i) const { return _Flags[Place(i)]; }
+  void RemoveAt(int i) {
+    _Sectors.erase(_Sectors.begin() + (i - 1));
+    _Flags.erase(_Flags.begin() + (i - 1));
+    Types.RemoveAt(i);
+    Bounds.RemoveAt(i);
+  }
+  void InsertGap(int i) {
+    _Sectors.insert(_Sectors.begin() + (i - 1), nullptr);
+    _Flags.insert(_Flags.begin() + (i - 1), false);
+    Types.Insert(i, DraftLimitByCollision);
+    Bounds.Insert(i + 1, Bounds[i]);
+  }
+  Pointer Take(int i) { return std::move(_Sectors[Place(i)]); }
+  const ZorAutoDraftRibbon* GetRibbon(int i) const { return Get(i) ? Get(i)->GetRibbon() : nullptr; }
+  bool IsReflect(int i) const { return GetRibbon(i) && Get(i)->GetRibbon()->AsReflectRibbon(); }
+  bool IsNeutral(int i) const { return GetRibbon(i) && Get(i)->GetRibbon()->AsNeutralRibbon(); }
+
+  Points AllPoints;
+  ZorRawCollint Bounds, Types;
+
+ private:
+  static std::size_t Place(int i) { return static_cast<std::size_t>(i) - 1; }
+  std::vector<Pointer> _Sectors;
+  std::vector<bool> _Flags;
+};
+
+void Constructor::SplitIntoSections(const ZorAutoBasePolyLineExtractTrack* iTrack, ZorRawCollint& oBounds,
+                                    ZorRawCollint& oTypes) const {
+  Points points;
+  iTrack->GetPolyPoints(points);
+  if (points.Size() == 0 || points.Locate(nullptr)) return ZorQelnull();
+  oBounds.Append(1);
+  for (int i = 2; i <= points.Size(); ++i) {
+    if (!points[i]->IsDraftMarked()) continue;
+    oTypes.Append(points[i - 1]->GetDraftType());
+    oBounds.Append(i);
+  }
+  oTypes.Append(points[points.Size()]->GetDraftType());
+  oBounds.Append(points.Size());
+  // Where a line only touches an edge, or a face, the strip of that still needs a section.
+  const auto typeAt = [&](int i) { return points.GetOrNull(i) ? points[i]->GetDraftType() : DraftTypeNone; };
+  const auto insert = [&](int bound, int type, int from) {
+    oTypes.Insert(bound, type);
+    oBounds.Insert(from < oBounds[bound] ? bound : bound + 1, from);
+  };
+  for (int bound = 2; bound < oBounds.Size(); ++bound) {
+    const int at = oBounds[bound];
+    if (typeAt(at) == DraftLimitByAngle) {
+      if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3) && typeAt(at - 1) == DraftLimitByCollision &&
+          typeAt(at + 1) == DraftLimitByCollision)
+        insert(bound++, DraftLimitByAngle, at);
+      continue;
+    }
+    const bool isBeforeOnEdge = typeAt(at - 1) == DraftLimitOnSharpEdge, isAfterOnEdge = typeAt(at + 1) == DraftLimitOnSharpEdge;
+    if (typeAt(at) != DraftLimitOnSharpEdge || (isBeforeOnEdge && isAfterOnEdge)) continue;
+    const auto edgesAt = [&](int i) {
+      ZorListPtrZorEdge edges;
+      if (points.GetOrNull(i) && points[i]->GetUVWContextSet()) points[i]->GetUVWContextSet()->GetEdges(edges);
+      return edges;
+    };
+    ZorListPtrZorEdge edges = edgesAt(at);
+    if (isBeforeOnEdge) edges.Remove(edgesAt(at - 1));
+    if (isAfterOnEdge) edges.Remove(edgesAt(at + 1));
+    if (edges.Size() == 1 && edgesAt(at - 1).Locate(edges[1])) {
+      if (oBounds[bound - 1] != at - 1) insert(bound++, DraftLimitOnSharpEdge, at - 1);
+    } else if (edges.Size() == 1 && edgesAt(at + 1).Locate(edges[1])) {
+      if (oBounds[bound + 1] != at + 1) insert(bound++, DraftLimitOnSharpEdge, at + 1);
+    } else if (edges.Size() == 2 && points[at]->IsDraftEdgeTransition(Oracle())) {
+      insert(bound++, DraftLimitOnSharpEdge, at);
+    }
+  }
+  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)) return;
+  for (int i = 1; i <= oTypes.Size(); ++i)
+    if (oTypes[i] == DraftLimitOnSharpEdge && oBounds[i] < points.Size() && points[oBounds[i]]->GetDraftFlag() &&
+        points[oBounds[i] + 1]->GetDraftFlag())
+      oTypes[i] = ExistingDraft;
+}
+
+bool Constructor::FindTrackEnd(const ZorAutoBasePolyLineExtractTrack& iTrack, int iEnd, TrackEnd& ioEnd) const {
+  const ZorAutoBaseLinkTrack* const opposite = ioEnd.Link ? ioEnd.Link->GetOppositeTrack() : nullptr;
+  ZorAutoBaseZone* const zone = opposite ? opposite->GetZone() : nullptr;
+  ZorAutoBaseLinearZone* const linear = zone ? zone->AsLinearZone() : nullptr;
+  ioEnd.Zone = linear ? linear->AsDraftLinearZone() : nullptr;
+  const ZorAutoBasePolyLineExtract* const beyond = iTrack.GetNeighbourExtract(iEnd);
+  if (!AreThere(ioEnd.Zone, beyond) || ioEnd.Zone->GetDraftSide() == 0) return false;
+  ioEnd.ZoneEnd = linear->GetEndOfLinkTrack(opposite);
+  ioEnd.GoesOn = ioEnd.Zone->GetDraftCouple()->GetExtract(ioEnd.Zone->GetDraftSide()) == beyond;
+  return true;
+}
+
+HRESULT Constructor::ComputeSubSectorOriginData(ZorAutoBaseThreadContext* iContext, const ZorAutoDraftLinearZone* iZone, int iEnd,
+                                                ZorMathPoint& oOrigin) const {
+  const int side = iZone->GetDraftSide();
+  ZorAutoDraftCutRibbon* const cutRibbon = iZone->GetCutRibbon();
+  if (!AreThere(cutRibbon)) return E_FAIL;
+  const ZorAutoBaseGeoTrackBag* const beyond = cutRibbon->GetSideObject(iEnd);
+  const ZorAutoBaseGeoTrack* const line = beyond ? beyond->GetSideGeoTrack(side) : nullptr;
+  const ZorPersistentBody* const body = cutRibbon->GetOutsideBody(iEnd);
+  StripLineEnd ends[2];
+  if (!AreThere(body) || !FindStripLineEnds(line, iContext, body, ends)) return E_FAIL;
+  oOrigin = ends[side * iEnd == 1 ? 0 : 1].Vertex->GetMathPoint();
+  return S_OK;
+}
+
+HRESULT Constructor::ComputeSubSectorOriginDataForNewlyCreatedRibbon(ZorAutoBaseThreadContext* iContext,
+                                                                     const ZorAutoDraftRibbon* iRibbon,
+                                                                     const ZorMathPoint& iPoint, ZorMathPoint& oOrigin) const {
+  const ZorAutoBaseGeoTrack* const line = iRibbon->GetSideGeoTrack();
+  if (!line || !AreThere(iRibbon->GetBody())) return E_FAIL;
+  ZorListPtrZorCell edges;
+  line->GetEdgesInContainer(iContext, iRibbon->GetBody(), edges);
+  double nearest = ZorMathInfinite;
+  for (const ZorCell* const cell : edges) {
+    const auto* const edge = static_cast<const ZorEdge*>(cell);
+    ZorPointOnCurveSearch search(iContext->GetFactory(), iPoint, edge->GetEdgeCurve(), ZorPointSearch::Nearest);
+    search.SetLimits(edge->GetLimits());
+    search.Run();
+    if (search.GetNumberOfPoints() == 0 || search.GetDistance() >= nearest) continue;
+    nearest = search.GetDistance();
+    oOrigin = edge->GetEdgeCurve()->Eval(search.GetParam()).Point;
+  }
+  return nearest < ZorMathInfinite ? S_OK : E_FAIL;
+}
+
+// Where one strip passes from zone to zone, the higher one's is used. At the other zone it ends where that begins.
+std::unique_ptr<Constructor::SubSubSector> Constructor::CreateSubSubSectorFromLinearZones(ZorAutoBaseThreadContext* iContext,
+                                                                                          const TrackEnd (&iEnds)[2]) const {
+  const bool isFirstHigher = iEnds[0].Zone->GetDraftCouple()->GetSkinHeight() > iEnds[1].Zone->GetDraftCouple()->GetSkinHeight();
+  const TrackEnd &own = iEnds[isFirstHigher ? 0 : 1], &other = iEnds[isFirstHigher ? 1 : 0];
+  auto sector = std::make_unique<SubSubSector>(Oracle(), iContext, own.Zone, isFirstHigher ? 1 : -1);
+  sector->SetOrigin(own.Origin);
+  ZorPersistentBody* element = nullptr;
+  ZorDomain* domain = nullptr;
+  ZorAutoBaseLinearZoneInit* const init = other.Zone->GetLinearZoneInit(other.ZoneEnd);
+  if (init) init->GetCuttingElement(element, domain);
+  if (!AreThere(element, domain)) return nullptr;
+  sector->GetEnd().CuttingBody.reset(MakeBodyWith(iContext, domain));
+  if (sector->ComputeSplitBody(MakeJournal(Oracle())) != S_OK) return nullptr;
+  sector->GiveEndGeoTrack(own.Link);
+
+  ZorAutoBaseGeoTrack* const geoTrack =
+      other.Zone->GetCutRibbon() ? other.Zone->GetCutRibbon()->GetEndGeoTrack(other.ZoneEnd) : nullptr;
+  ZorListPtrZorPersistentEdge edges;
+  if (geoTrack) geoTrack->GetPersistentEdges(edges);
+  const ZorEdge* const known =
+      edges.Size() == 1 ? edges[1]->GetEdgeRepresentation(iContext, other.Zone->GetCutRibbon()->GetInsideBody()) : nullptr;
+  ZorEdge* const cut = sector->GetEnd().CutEdge;
+  if (!known || !cut) return nullptr;
+  if (cut != known) {
+    const ZorMathPoint start = cut->GetStartVertex()->GetMathPoint();
+    const bool runsAlong =
+        start.DistanceTo(known->GetStartVertex()->GetMathPoint()) <= start.DistanceTo(known->GetEndVertex()->GetMathPoint());
+    int side = 1;
+    edges[1]->GetEdgeRepresentation(iContext, other.Zone->GetCutRibbon()->GetInsideBody(), &side);
+    edges[1]->SetRepresentationInContainer(iContext, sector->GetSplitBody(), cut, runsAlong ? side : -side);
+  }
+  other.Link->SetGeoTrack(geoTrack);
+  return sector;
+}
+
+// Strips of both zones at the ends, new ones between.
+bool Constructor::CreateSubSubSectors(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal,
+                                      const ZorAutoBasePolyLineExtractTrack& iTrack, const TrackEnd (&iEnds)[2], double iLength,
+                                      Sections& ioSections) {
+  const int count = ioSections.Size();
+  const auto useZone = [&](int section, const TrackEnd& end, int side) {
+    auto sector = std::make_unique<SubSubSector>(Oracle(), iContext, end.Zone, side);
+    sector->SetOrigin(end.Origin);
+    ioSections.Set(section, std::move(sector));
+  };
+  if (iEnds[0].GoesOn) useZone(1, iEnds[0], 1);
+  const ZorAutoDraftRibbonDrafter drafter(Oracle());
+  for (int i = 2; i < count; ++i) {
+    std::unique_ptr<ZorAutoDraftRibbon> ribbon;
+    if (drafter.CreateSectionRibbon(i, ioSections.Bounds, ioSections.Types, &iTrack, _Tool, iLength, 1, ribbon) != S_OK)
+      return false;
+    if (!ribbon) continue;
+    _Ribbons.push_back(std::move(ribbon));
+    if (ioSections.Types[i] != ExistingDraft && !_Ribbons.back()->IsValid(iContext, ioCellsJournal)) return false;
+    ioSections.Set(i, std::make_unique<SubSubSector>(Oracle(), iContext, _Ribbons.back().get(), _Tool));
+  }
+  if (iEnds[1].GoesOn && !(iEnds[0].GoesOn && iEnds[0].Zone == iEnds[1].Zone && count == 2)) useZone(count, iEnds[1], -1);
+
+  int lastGap = 0;
+  for (int i = 1; i <= count; ++i)
+    if (!ioSections.Get(i)) lastGap = i;
+  for (int i = 2; i < lastGap; ++i) {
+    if (!ioSections.Get(i) || ioSections.Get(i - 1)) continue;
+    const int middle = (ioSections.Bounds[i] + ioSections.Bounds[i + 1]) / 2;
+    const ZorAutoBasePolyPoint* point = ioSections.AllPoints.GetOrNull(middle);
+    if (point && point->GetDraftType() == DraftLimitByCollision) point = ioSections.AllPoints.GetOrNull(middle + 1);
+    if (!AreThere(point)) return false;
+    ZorMathPoint place, origin;
+    point->GetPoint(place);
+    if (ComputeSubSectorOriginDataForNewlyCreatedRibbon(iContext, ioSections.GetRibbon(i), place, origin) != S_OK) {
+      Trace("#t : Unable to compute newly created ribbon origin data");
+      return false;
+    }
+    ioSections.Get(i)->SetOrigin(origin);
+  }
+  return true;
+}
+
+// The ends of all strips; a sharp edge between two reflect lines that needs none goes.
+bool Constructor::ComputeEnds(ZorAutoBaseThreadContext* iContext, Sections& ioSections) const {
+  const auto& [points, bounds] = std::tie(ioSections.AllPoints, ioSections.Bounds);
+  for (int i = 1; i <= ioSections.Size(); ++i)
+    if (ioSections.IsReflect(i) && ComputeReflectEndData(iContext, points, bounds[i], bounds[i + 1], ioSections.Get(i)) != S_OK)
+      return false;
+  for (int i = 1; i <= ioSections.Size(); ++i)
+    if (ioSections.IsNeutral(i) && ComputeNeutralEndData(points, bounds[i], bounds[i + 1], ioSections.Get(i - 1),
+                                                         ioSections.Get(i), ioSections.Get(i + 1)) != S_OK)
+      return false;
+  for (int i = 2; i < ioSections.Size();) {
+    if (ioSections.IsReflect(i - 1) && ioSections.IsNeutral(i) && ioSections.IsReflect(i + 1)) {
+      ZorListPtrZorEdge edges;
+      ioSections.GetRibbon(i)->GetPropagatedEdges(edges);
+      if (!IsNeutralBetweenReflectsNeeded(iContext, ioSections.Get(i - 1)->GetEnd().Vertex,
+                                          ioSections.Get(i + 1)->GetStart().Vertex, edges)) {
+        ioSections.Get(i - 1)->GetEnd().Edges = edges;
+        ioSections.Get(i + 1)->GetStart().Edges = edges;
+        ioSections.RemoveAt(i);
+        continue;
+      }
+    }
+    ++i;
+  }
+  return true;
+}
+
+// Reflect lines that turn outwards without meeting leave a gap. Where they meet at a tip there is none, though the track is
+// rounded off beside it.
+void Constructor::InsertReflectCorners(Sections& ioSections) const {
+  const auto meets = [&](const SubSubSector::End& before, const SubSubSector::End& behind) {
+    return before.Vertex && behind.Vertex &&
+           before.Vertex->GetMathPoint().DistanceTo(behind.Vertex->GetMathPoint()) <= Oracle()->Tolerance().Length();
+  };
+  for (int i = ioSections.Size() - 1; i > 1; --i)
+    if (!ioSections.Get(i) && ioSections.IsReflect(i - 1) && ioSections.IsReflect(i + 1) &&
+        meets(ioSections.Get(i - 1)->GetEnd(), ioSections.Get(i + 1)->GetStart()))
+      ioSections.RemoveAt(i);
+  for (int i = 2; i <= ioSections.Size(); ++i) {
+    if (!ioSections.IsReflect(i - 1) || !ioSections.IsReflect(i)) continue;
+    const SubSubSector::End &before = ioSections.Get(i - 1)->GetEnd(), &behind = ioSections.Get(i)->GetStart();
+    if (!before.Vertex || !behind.Vertex || meets(before, behind)) continue;
+    ZorMathVector normals[2], rulings[2];
+    if (!LeanAt(before.Vertex->GetMathPoint(), before.Direction, normals[0], rulings[0]) ||
+        !LeanAt(behind.Vertex->GetMathPoint(), behind.Direction, normals[1], rulings[1]))
+      continue;
+    const double turn = (normals[0] ^ rulings[0]).GetAngleTo(normals[1] ^ rulings[1], _Tool->GetPullingDirection());
+    if (turn < ZorPI) ioSections.InsertGap(i++);
+  }
+}
+
+// Beside the ground a strip from a sharp edge may run into its own support.
+bool Constructor::FlagSections(Sections& ioSections) const {
+  for (int i = 1; i < ioSections.Size(); ++i) {
+    if (ioSections.Types[i] + ioSections.Types[i + 1] != DraftLimitByCollision + DraftLimitOnSharpEdge) continue;
+    const int next = ioSections.Get(i) ? 0 : 1, bound = ioSections.Bounds[i + 1];
+    const ZorAutoBasePolyPoint* point = ioSections.AllPoints[bound];
+    if (point->GetDraftType() != DraftLimitByCollision) point = ioSections.AllPoints.GetOrNull(bound + 1 - 2 * next);
+    if (!point || !AreThere(point->GetUVWContextSet())) return false;
+    if (point->GetUVWContextSet()->GetUVContexts().size() > 1) ioSections.Flag(i + next);
+  }
+  return true;
+}
+
+// A section along a face that leans already has no strip. Its neighbours close themselves against that face.
+bool Constructor::RemoveExistingDrafts(Sections& ioSections) const {
+  for (int i = ioSections.Size() - 1; i >= 2; --i) {
+    if (ioSections.Types[i] != ExistingDraft) continue;
+    SubSubSector* const sector = ioSections.Get(i);
+    if (!AreThere(sector)) return false;
+    ZorListPtrZorEdge edges;
+    ZorListPtrZorFace faces;
+    for (int point = ioSections.Bounds[i]; point <= ioSections.Bounds[i + 1]; ++point) {
+      const ZorAutoBaseUVWContextSet* const places =
+          ioSections.AllPoints[point] ? ioSections.AllPoints[point]->GetUVWContextSet() : nullptr;
+      if (!AreThere(places)) return false;
+      ZorListPtrZorEdge ofPoint;
+      ZorListPtrZorFace facesOfPoint;
+      places->GetEdges(ofPoint);
+      places->GetFaces(facesOfPoint);
+      if (point == ioSections.Bounds[i]) {
+        edges = ofPoint;
+        faces = facesOfPoint;
+      }
+      edges.Intersect(ofPoint);
+      faces.Intersect(facesOfPoint);
+    }
+    ZorListPtrZorPersistentFace drafts;
+    for (const ZorFace* const face : faces)
+      drafts.Append(ZorPersistentFace::GetPersistentFaceListFromZorFace(Oracle()->GetPersistentCellFactory(), face));
+    drafts.Intersect(_Tool->GetExistingDraftFaces());
+    drafts.RemoveDuplicates();
+    if (edges.Size() != 1 || drafts.Size() != 1) return false;
+    const bool closesStart = sector->GetStart().JunctionKind == ZorAutoDraftJunctionKind::Turn,
+               closesEnd = sector->GetEnd().JunctionKind == ZorAutoDraftJunctionKind::Turn;
+    const auto close = [&](SubSubSector* neighbour, int end) {
+      if (!AreThere(neighbour)) return false;
+      SubSubSector::End& at = neighbour->GetEndAt(end);
+      at.JunctionKind = ZorAutoDraftJunctionKind::Orphan;
+      at.OrphanEdge = edges[1];
+      at.OrphanFace = drafts[1];
+      return true;
+    };
+    if ((closesEnd && !close(ioSections.Get(i + 1), -1)) || (closesStart && !close(ioSections.Get(i - 1), 1))) return false;
+    if (closesStart && closesEnd)
+      ioSections.Set(i, nullptr);  // nothing joins the two
+    else
+      ioSections.RemoveAt(i);
+  }
+  return true;
+}
+
+HRESULT Constructor::CreateSubSectors(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal,
+                                      ZorAutoBasePolyLineExtractTrack* iTrack, ZorAutoBaseLinkTrack* iPrevious,
+                                      ZorAutoBaseLinkTrack* iNext, double iLength, SubSectors& ioSubSectors) {
+  if (!AreThere(_Zone, _Tool, iTrack, iPrevious, iNext)) return E_FAIL;
+  const int side = iTrack->GetSide(_Zone);
+  TrackEnd ends[2];
+  ends[0].Link = iPrevious;
+  ends[1].Link = iNext;
+  for (const int place : {0, 1}) {
+    if (!FindTrackEnd(*iTrack, place == 0 ? -side : side, ends[place])) return E_FAIL;
+    if (ends[place].GoesOn &&
+        ComputeSubSectorOriginData(iContext, ends[place].Zone, ends[place].ZoneEnd, ends[place].Origin) != S_OK) {
+      Trace("#t : Unable to compute SubSectors origin data");
+      return E_FAIL;
+    }
+  }
+  Sections sections(*iTrack);
+  SplitIntoSections(iTrack, sections.Bounds, sections.Types);
+  sections.Reset();
+  if (sections.Size() == 1 && ends[0].GoesOn && ends[1].GoesOn) {
+    sections.Set(1, CreateSubSubSectorFromLinearZones(iContext, ends));
+    if (!sections.Get(1)) return E_FAIL;
+  } else {
+    if (!CreateSubSubSectors(iContext, ioCellsJournal, *iTrack, ends, iLength, sections) || !ComputeEnds(iContext, sections))
+      return E_FAIL;
+    InsertReflectCorners(sections);
+    if (!FlagSections(sections)) return E_FAIL;
+    for (int i = 1; i < sections.Size(); ++i)
+      if (ComputeSectionBoundary(sections.AllPoints, sections.Bounds[i + 1], sections.Get(i), sections.Get(i + 1)) != S_OK)
+        return E_FAIL;
+    if (!RemoveExistingDrafts(sections)) return E_FAIL;
+    for (int i = 1; i <= sections.Size(); ++i)
+      if (sections.Get(i) && sections.Get(i)->ComputeSplitBody(MakeJournal(Oracle())) != S_OK) return E_FAIL;
+    if (sections.Get(1)) sections.Get(1)->GiveEndGeoTrack(iPrevious);
+    if (sections.Get(sections.Size())) sections.Get(sections.Size())->GiveEndGeoTrack(iNext);
+  }
+
+  // Each run without a gap is a sub-sector; a track without any strip has one too, its ground.
+  SubSectors made;
+  ZorAutoDraftHardZoneSubSector::SubSubSectors run;
+  bool isFlagged = false, hasAny = false;
+  for (int i = 1; i <= sections.Size() + 1; ++i) {
+    if (i <= sections.Size() && sections.Get(i)) {
+      isFlagged = isFlagged || sections.IsFlagged(i);
+      run.push_back(sections.Take(i));
+      hasAny = true;
+      continue;
+    }
+    if (run.empty() && (hasAny || i <= sections.Size())) continue;
+    made.push_back(
+        std::make_unique<ZorAutoDraftHardZoneSubSector>(Oracle(), iContext, iTrack->GetSupport(), std::move(run), side, _Tool));
+    if (isFlagged) made.back()->SetSectionFlag();
+    run.clear();
+    isFlagged = false;
+  }
+  if (side == -1) std::ranges::reverse(made);
+  std::ranges::move(made, std::back_inserter(ioSubSectors));
+  return S_OK;
+}

@@ -1,0 +1,246 @@
+#include "AutoDraft/ZorAutoDraftHardZoneSubSector.h"
+
+#include "AutoBase/ZorAutoBasePolyLineSupport.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoDraft/ZorAutoDraftHardZoneSubSectorUtilities.h"
+#include "AutoDraft/ZorAutoDraftTool.h"
+#include "DraftZoneTools.h"
+#include "cut/ZorHybIntersect.h"
+#include "cut/ZorHybSplit.h"
+
+using SubSector = ZorAutoDraftHardZoneSubSector;
+using SubSubSector = ZorAutoDraftHardZoneSubSubSector;
+
+SubSector::ZorAutoDraftHardZoneSubSector(ZorTopOracle* iOracle, ZorAutoBaseThreadContext* iContext,
+                                         ZorAutoBasePolyLineSupport* iSupport, SubSubSectors iSubSubSectors, int iSide,
+                                         ZorAutoDraftTool* iTool)
+    : ZorOracleObject(iOracle),
+      _ThreadContext(iContext),
+      _Support(iSupport),
+      _Tool(iTool),
+      _SubSubSectors(std::move(iSubSubSectors)),
+      _Side(iSide) {
+  for (const auto& sector : _SubSubSectors) sector->SetNbSubSubSectors(static_cast<int>(_SubSubSectors.size()));
+  if (_SubSubSectors.empty()) return;
+  _Origin = _SubSubSectors.front()->GetOrigin();
+  if (!_Origin) _Origin = _SubSubSectors.back()->GetOrigin();
+}
+SubSector::~ZorAutoDraftHardZoneSubSector() {
+  while (!_SubSubSectors.empty()) _SubSubSectors.pop_back();
+  for (ZorPersistentBody* const body : {_SupportBody, _ConeEnvelopBody, _SplitResultBody})
+    if (body) body->GetPersistentCellFactory()->RemoveBody(body);
+}
+const char* SubSector::GetClassNameW() const { return "ZorAutoDraftHardZoneSubSector"; }
+
+void SubSector::GetSideTrackFaces(ZorListPtrZorPersistentFace& ioFaces) const {
+  for (const auto& sector : _SubSubSectors) sector->GetSideTrackFaces(ioFaces);
+}
+
+HRESULT SubSector::ComputeConeEnvelopBodies(ZorPersistentCellsJournal* ioCellsJournal, double iLength) {
+  if (_ConeEnvelopBody) return E_FAIL;
+  if (_SubSubSectors.empty()) return S_OK;
+  const auto neighbourOf = [&](std::size_t i, int direction) {
+    const std::size_t next = direction > 0 ? i + 1 : i - 1;
+    return next < _SubSubSectors.size() ? _SubSubSectors[next].get() : nullptr;
+  };
+  for (std::size_t i = 0; i < _SubSubSectors.size(); ++i)
+    if (_SubSubSectors[i]->AddOrphanRevolutions(neighbourOf(i, -1), neighbourOf(i, 1), ioCellsJournal, iLength) != S_OK)
+      return E_FAIL;
+  for (std::size_t i = 0; i + 1 < _SubSubSectors.size(); ++i)
+    if (_SubSubSectors[i]->BuildJunctionWithNext(neighbourOf(i, 1), ioCellsJournal, iLength) != S_OK) return E_FAIL;
+  for (std::size_t i = 0; i + 1 < _SubSubSectors.size(); ++i)
+    if (_SubSubSectors[i]->MergeConcaveWithNext(neighbourOf(i, 1)) != S_OK) return E_FAIL;
+  SubSubSector& last = *_SubSubSectors.back();
+  if (!last.GetChainBody() || _SubSubSectors.front()->GetChainBody() != last.GetChainBody()) return E_FAIL;
+  _ConeEnvelopBody = last.TakeChainBody();
+  if (!_ConeEnvelopBody) _ConeEnvelopBody = last.TakeSplitBody();
+  return S_OK;
+}
+
+// The support of the track, where reflect lines lie on it only above them.
+HRESULT SubSector::ComputeSupportAndConeEnvelopBodies() {
+  if (_SupportBody) return E_FAIL;
+  ZorPersistentBody* const support = _Support ? _Support->GetPersistentExtractBody() : nullptr;
+  if (!AreThere(support)) return E_FAIL;
+  const ZorBody* const body = support->GetBody(_ThreadContext);
+  if (!AreThere(body)) return S_OK;
+  if (!_ConeEnvelopBody) {
+    _SupportBody = support->SmartDuplicate(_ThreadContext, MakeJournal(Oracle()));
+    return _SupportBody ? S_OK : E_FAIL;
+  }
+  _ReflectSplitFaces.Empty();
+  std::vector<TemporaryDraftBody> splits;
+  ZorListPtrZorPersistentBody origins(support);
+  ZorListPtrZorBody parts;
+  for (const auto& sector : _SubSubSectors) {
+    ZorPersistentBody* split = nullptr;
+    if (sector->SplitReflectSupport(_ReflectSplitFaces, split) != S_OK) return E_FAIL;
+    if (!split) continue;
+    splits.emplace_back(split);
+    origins.Append(split);
+    parts.Append(split->GetBody(_ThreadContext));
+  }
+  const ZorShell* const shell = GetOnlyShell(body);
+  if (!shell) return E_FAIL;
+  const ZorListPtrZorFace cut =
+      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(_ThreadContext, support, _ReflectSplitFaces);
+  ZorListPtrZorFace whole = shell->GetCells<ZorFace>();
+  whole.Remove(cut);
+  const ZorTemporary<ZorBody> rest(whole.Size() > 0 ? MakeBodyOfFaces(shell, whole) : nullptr);
+  if (rest) parts.Append(rest.get());
+  const auto journal = MakeJournal(Oracle());
+  _SupportBody = MakePersistent(Oracle(), _ThreadContext, AssembleBodies(Oracle(), _ThreadContext, parts, journal));
+  if (!_SupportBody) return E_FAIL;
+  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
+  for (ZorPersistentBody* const origin : origins)
+    origin->CreateCellsRepresentationFromJournal(_ThreadContext, _SupportBody, journal, &spy);
+  return S_OK;
+}
+
+// The faces round a corner, each once: where a reflect line has cut one, what is left of it.
+class SubSector::Surroundings {
+ public:
+  Surroundings(const SubSector& iOwner) : _Owner(iOwner) { iOwner.GetSideTrackFaces(_OwnFaces); }
+
+  bool Add(const SubSector& iSector, const ZorPersistentBody* iSource) {
+    const ZorBody* const body = iSource ? iSource->GetBody(_Owner._ThreadContext) : nullptr;
+    if (!AreThere(body)) return false;
+    ++_NbSources;
+    for (ZorDomain* const domain : body->GetDomains(2, 2))
+      for (const ZorDomain::Entry& entry : domain->GetEntries()) {
+        auto* const face = static_cast<ZorFace*>(static_cast<ZorCell*>(entry.Cell));
+        ZorPersistentFace* const persistent =
+            ZorPersistentFace::GetUniquePersistentFaceFromZorFace(_Owner.Oracle()->GetPersistentCellFactory(), face);
+        if (!AreThere(persistent)) return false;
+        if (_OwnFaces.Locate(persistent)) continue;
+        const Entry found{face, entry.Orientation, persistent, iSector._ReflectSplitFaces.Locate(persistent) > 0, _NbSources};
+        const auto known = std::ranges::find(_Faces, persistent, &Entry::Persistent);
+        if (known == _Faces.end())
+          _Faces.push_back(found);
+        else if (found.IsCut && !known->IsCut)
+          *known = found;
+        else if (found.IsCut && known->Source != _NbSources)
+          ZorQelOutput::GetOut() << "QORVA : deux reflectLine sur une même face dans la même HardZone\n";
+        else if (known->Source == _NbSources)
+          _Faces.push_back(found);  // another piece of it
+      }
+    return true;
+  }
+
+  // One skin of all; null without faces.
+  ZorBody* Assemble() const {
+    std::vector<ZorTemporary<ZorBody>> parts;
+    ZorListPtrZorBody bodies;
+    for (int source = 1; source <= _NbSources; ++source) {
+      ZorListPtrZorCell faces;
+      ZorRawCollint orientations;
+      for (const Entry& entry : _Faces)
+        if (entry.Source == source) {
+          faces.Append(entry.Face);
+          orientations.Append(entry.Orientation == -1 ? -1 : 1);
+        }
+      if (faces.Size() == 0) continue;
+      parts.emplace_back(
+          ZorAutoBaseUtilities(_Owner.Oracle(), _Owner._ThreadContext).CreateBodyFromCellPack(faces, &orientations));
+      bodies.Append(parts.back().get());
+    }
+    return bodies.Size() > 0 ? AssembleBodies(_Owner.Oracle(), _Owner._ThreadContext, bodies, nullptr) : nullptr;
+  }
+
+ private:
+  struct Entry {
+    ZorFace* Face;
+    short Orientation;
+    ZorPersistentFace* Persistent;
+    bool IsCut;
+    int Source;
+  };
+  const SubSector& _Owner;
+  ZorListPtrZorPersistentFace _OwnFaces;
+  std::vector<Entry> _Faces;
+  int _NbSources = 0;
+};
+
+// Where the envelope meets another skin, but for its own border.
+void SubSector::AddCuttingWires(ZorBody* iEnvelope, ZorBody* iOther, const ZorListPtrZorEdge& iBorder,
+                                std::vector<ZorTemporary<ZorBody>>& ioWires) const {
+  ZorTopData data(Oracle()->GetSoftwareConfiguration());
+  const ZorTemporary<ZorBody> meeting(RunOperator(
+      "ZorHybIntersect", [&] { return ZorCreateTopIntersect(_ThreadContext->GetFactory(), &data, iEnvelope, iOther); }));
+  if (!meeting) return;
+  for (const ZorDomain* const wire : meeting->GetDomains(1, 1)) {
+    ZorListPtrZorCell edges;
+    ZorRawCollint orientations;
+    for (const ZorDomain::Entry& entry : wire->GetEntries()) {
+      const auto isOnBorder = [&](const ZorCellUse& use) { return iBorder.Locate(static_cast<ZorEdge*>(use.Cell)) > 0; };
+      if (std::ranges::any_of(entry.Cell->GetSupports(iEnvelope), isOnBorder)) continue;
+      edges.Append(entry.Cell);
+      orientations.Append(entry.Orientation);
+    }
+    if (edges.Size() == 0) continue;
+    const ZorTemporary<ZorBody> all(ZorAutoBaseUtilities(Oracle(), _ThreadContext).CreateBodyFromCellPack(edges, &orientations));
+    for (int i = 1; all && i <= all->GetNumberOfDomains(); ++i)
+      ioWires.emplace_back(MakeBodyWith(_ThreadContext, all->GetDomain(i)));
+  }
+}
+
+HRESULT SubSector::SplitConeEnvelopBody() {
+  if (_SplitResultBody) return E_FAIL;
+  if (!_ConeEnvelopBody) return S_OK;
+  ZorBody* const envelope = _ConeEnvelopBody->GetBody(_ThreadContext);
+  const ZorShell* const shell = GetOnlyShell(envelope);
+  if (!shell || !_Origin) return E_FAIL;
+  ZorListPtrZorEdge border;
+  ZorRawCollint sizes, orientations;
+  ZorAutoBaseUtilities(Oracle(), _ThreadContext).ComputeShellBorderEdges(envelope, shell, sizes, border, orientations);
+  ZorAutoDraftHardZoneSubSectorUtilities way(Oracle(), _ThreadContext, _Tool, border, orientations, *_Origin);
+  if (way.Init() != S_OK) {
+    Trace("#t : SubSectorUtilities init failed");
+    return E_FAIL;
+  }
+
+  Surroundings surroundings(*this);
+  std::vector<ZorTemporary<ZorBody>> wires;
+  const SubSector* sector = this;
+  do {
+    sector = sector->_Next ? sector->_Next : this;
+    const bool isOwn = sector == this;
+    if (isOwn && _Next && _Next != this && !_SectionFlag) continue;  // others are the ground
+    if (!isOwn && sector->_ConeEnvelopBody)
+      AddCuttingWires(envelope, sector->_ConeEnvelopBody->GetBody(_ThreadContext), border, wires);
+    const ZorPersistentBody* const source = isOwn && _Support ? _Support->GetPersistentExtractBody() : sector->_SupportBody;
+    if (source && !surroundings.Add(*sector, source)) return E_FAIL;
+  } while (sector != this);
+  const ZorTemporary<ZorBody> around(surroundings.Assemble());
+  if (!AreThere(around.get())) return E_FAIL;
+  AddCuttingWires(envelope, around.get(), border, wires);
+
+  std::size_t turns = 2 * wires.size() + 2;
+  for (ZorTemporary<ZorBody>& wire : wires) way.AddCuttingBody(std::move(wire));
+  for (bool isFound = true; isFound; --turns) {
+    if (turns == 0 || way.FindNearestCuttingBody(isFound, false) != S_OK) {
+      Trace("#t : Wires selection KO");
+      return E_FAIL;
+    }
+    if (isFound && way.SplitAtCutPoint() != S_OK) return E_FAIL;
+  }
+  const ZorTemporary<ZorBody> wire = way.TakeSplitWire();
+  if (!wire) return E_FAIL;
+  const auto journal = MakeJournal(Oracle());
+  ZorTopData data(Oracle()->GetSoftwareConfiguration(), journal);
+  _SplitResultBody = MakePersistent(Oracle(), _ThreadContext, RunOperator("ZorHybSplit", [&] {
+                                      ZorHybSplit* const split =
+                                          ZorCreateTopSplitShell(_ThreadContext->GetFactory(), &data, envelope, wire.get(),
+                                                                 _Tool->GetMode() == ZorAutoDraftTool::Remove ? 1 : 4, 0);
+                                      split->DesactiveFatEdgeTreatment();
+                                      return split;
+                                    }));
+  if (!_SplitResultBody) {
+    Trace("#t : Final Split Shell KO");
+    return E_FAIL;
+  }
+  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
+  _ConeEnvelopBody->CreateCellsRepresentationFromJournal(_ThreadContext, _SplitResultBody, journal, &spy);
+  _SplitResultBody->Freeze();
+  return S_OK;
+}

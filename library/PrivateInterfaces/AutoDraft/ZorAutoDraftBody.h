@@ -1,0 +1,34 @@
+#pragma once
+
+#include "AutoBase/ZorAutoBaseOperation.h"
+
+class ZorAutoDraftTool;
+
+// One run of the automatic draft: what it does its own way, and the steps that finish the result.
+class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
+ public:
+  using ZorAutoBaseOperation::ZorAutoBaseOperation;
+  void SetTool(ZorAutoDraftTool* iTool);  // before Init
+
+  void InitAtomicOperation(ZorAutoBaseAtomicOperation* iShell) override;
+  ZorPersistentBody* GetBodyToSewInto() override;
+  bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) override;
+  void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) override;
+
+  void ComputeDraftFrame();  // for the tool
+  void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
+  HRESULT CloseResult();  // makes a solid of a drafted skin, or attaches an error
+  void RemoveConicalFaces();
+  void ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const;
+
+ private:
+  bool HasTrimmingSkin() const;
+  bool CanBeFinished(ZorPersistentBody* iSewn) const;
+  ZorPersistentBody* Close(ZorPersistentBody* iDrafted) const;  // null when there is no way
+  ZorPersistentBody* JoinWithSkinBelow(ZorPersistentBody* iDrafted, ZorPersistentBody* iBelow) const;
+  ZorPersistentBody* CloseBody(ZorPersistentBody* iBody) const;
+  ZorPersistentBody* Follow(ZorTemporary<ZorBody> iBody, const ZorListPtrZorPersistentBody& iFrom,
+                            const ZorQelJournalList* iJournal) const;
+
+  ZorAutoDraftTool* _Tool = nullptr;
+};

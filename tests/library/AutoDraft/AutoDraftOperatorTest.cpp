@@ -1,0 +1,262 @@
+#include "ZorTopAutoDraft.h"
+
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <cmath>
+#include <optional>
+#include <sstream>
+
+#include "ZorAutoBaseScan.h"
+#include "build/ZorTopSkin.h"
+#include "support/JournalCheck.h"
+#include "support/Operators.h"
+#include "support/Replay.h"
+#include "support/Solids.h"
+
+namespace {
+
+using Draft = ZorTopAutoDraft;
+
+class AutoDraft : public Operators {
+ protected:
+  std::unique_ptr<Draft> Create(const TopoDS_Shape& iSolid, double iAngle, Draft::ZorAutoDraftMode iMode) {
+    return std::unique_ptr<Draft>(ZorCreateTopAutoDraft(Factory, &TopData, ZorCreateBodyFromShape(Factory, iSolid), iAngle,
+                                                        ZorMathDirection(0, 0, 1), iMode));
+  }
+  // Without limits unbounded.
+  ZorBody* MakePlane(double iLevel, const ZorSurLimits* iLimits = nullptr) const {
+    return Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({0, 0, iLevel})), iLimits));
+  }
+  // How much the volume changes.
+  static double Measure(Draft& ioDraft, const TopoDS_Shape& iSolid) {
+    ioDraft.Run();
+    const TopoDS_Shape result = ZorGetShapeOfBody(ioDraft.GetResult());
+    EXPECT_TRUE(IsValid(result));
+    return VolumeOf(result) - VolumeOf(iSolid);
+  }
+
+  std::vector<std::byte> Write(Draft& ioDraft) const {
+    ZorQelStream stream(Factory);
+    ioDraft.WriteInput(stream);
+    return {stream.GetBytes().begin(), stream.GetBytes().end()};
+  }
+  std::unique_ptr<Draft> Load(std::span<const std::byte> iBytes) const {
+    ZorQelStream stream(iBytes, Factory);
+    return std::unique_ptr<Draft>(ZorLoadTopAutoDraft(stream));
+  }
+  static std::string DumpOf(Draft& ioDraft) {
+    std::ostringstream text;
+    ZorQelOutput output(&text);
+    ioDraft.Dump(output);
+    return text.str();
+  }
+
+  ZorTopData TopData{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)};
+};
+
+const TopoDS_Shape Plate = MakeBox({-50, -50, -10}, {50, 50, 0});
+
+// A frustum takes the place of a boss 20 high, whether that stands on a plate or alone on a parting.
+TEST_F(AutoDraft, BossesLean) {
+  const TopoDS_Shape cylinder = MakeCylinder({0, 0, 0}, 10, 20), box = MakeBox({-20, -20, 0}, {20, 20, 20});
+  const struct {
+    const char* Name;
+    TopoDS_Shape Boss;
+    Draft::ZorAutoDraftMode Mode;
+    double Change;
+  } cases[] = {
+      {"cylinder, add", cylinder, Draft::Add, 1163.539},
+      {"cylinder, remove", cylinder, Draft::Remove, -1035.291},
+      {"box, add", box, Draft::Add, 2881.283},
+      {"box, remove", box, Draft::Remove, -2717.992},
+  };
+  for (const auto& one : cases) {
+    EXPECT_EQ(ErrorOf([&] {
+                const TopoDS_Shape part = Fuse(Plate, one.Boss);
+                EXPECT_NEAR(Measure(*Create(part, 5, one.Mode), part), one.Change, 0.01) << one.Name;
+              }),
+              "")
+        << one.Name;
+    EXPECT_EQ(ErrorOf([&] {
+                const auto draft = Create(one.Boss, 5, one.Mode);
+                draft->SetPartingBody(MakePlane(0));
+                EXPECT_NEAR(Measure(*draft, one.Boss), one.Change, 0.01) << one.Name << " on a parting";
+              }),
+              "")
+        << one.Name << " on a parting";
+    EXPECT_EQ(ErrorOf([&] { Create(one.Boss, 5, one.Mode)->Run(); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103")
+        << one.Name;
+  }
+}
+
+// Leans by 5 degrees.
+TopoDS_Shape MakeFrustum() { return BRepPrimAPI_MakeCone(10 + 20 * std::tan(5 * M_PI / 180), 10, 20).Shape(); }
+
+std::string WarningsOf(Draft& ioDraft) {
+  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(ioDraft.GetWarning());
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  if (warning) warning->GetDiagnosisList(diagnoses, 1);
+  std::string keys;
+  for (const ZorQelDiagnosis* const diagnosis : diagnoses) keys += diagnosis->GetMsgId();
+  return keys;
+}
+
+TEST_F(AutoDraft, WallsThatLeanAlreadyStay) {
+  const TopoDS_Shape drafted = Fuse(Plate, MakeFrustum()), both = Fuse(drafted, MakeCylinder({30, 30, 0}, 10, 20));
+  for (const auto mode : {Draft::Add, Draft::Remove}) {
+    EXPECT_EQ(ErrorOf([&] { Create(drafted, 5, mode)->Run(); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
+    EXPECT_EQ(ErrorOf([&] {
+                const auto draft = Create(both, 5, mode);
+                draft->SetWarningMode(701);
+                EXPECT_NEAR(Measure(*draft, both), mode == Draft::Add ? 1163.539 : -1035.291, 0.01);
+                EXPECT_EQ(WarningsOf(*draft),
+                          "TopOpInAutoDraftExistingDraft_8110TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101");
+              }),
+              "");
+  }
+}
+
+TEST_F(AutoDraft, TellsWhatItCannotDraft) {
+  const TopoDS_Shape cube = MakeBox({0, 0, 0}, {40, 40, 20}), cone = BRepPrimAPI_MakeCone(20, 0, 20).Shape();
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, cube);
+  ZorFace* top = nullptr;
+  for (ZorFace* const face : solid->GetCells<ZorFace>()) {
+    const ZorMathPoint middle = face->GetSurface()->EvalPoint(face->GetInsideParam());
+    if (middle.Z == 20) top = face;
+  }
+  ZorSurLimits limits;
+  limits.AddInside({-5, -5});
+  limits.AddInside({20, 20});
+  ZorBody *const plane = MakePlane(0), *const above = MakePlane(30), *const below = MakePlane(-5),
+                 *const small = MakePlane(10, &limits), *const other = ZorCreateBodyFromShape(Factory, cube);
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;  // the cube without one
+    double Angle;
+    ZorBody* Parting;
+    ZorFace* Kept;
+    const char* Error;
+  } cases[] = {
+      {"no angle", {}, 0, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
+      {"below the resolution", {}, 1e-9, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
+      {"too steep", {}, 15.1, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
+      {"not a number", {}, std::nan(""), plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
+      {"a solid for parting", {}, 5, other, nullptr, "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105"},
+      {"a parting above", {}, 5, above, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
+      {"a parting below", {}, 5, below, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
+      {"a parting that ends in the solid", {}, 5, small, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
+      {"a top to keep", {}, 5, plane, top, "TopOpInAutoDraftKeepFaceNotSupported_ERR_8108"},
+      {"a face of another solid",
+       {},
+       5,
+       plane,
+       CellOf<ZorFace>(other),
+       "TopOpInAutoDraftFunctionalFacesDoNotBelongToInputBody_ERR_8113"},
+      {"a cone", cone, 5, plane, nullptr, "TopOpInAutoDraftNoDraftToBeDone_ERR_8111"},
+  };
+  for (const auto& one : cases) {
+    const std::unique_ptr<Draft> draft(
+        ZorCreateTopAutoDraft(Factory, &TopData, one.Solid.IsNull() ? solid : ZorCreateBodyFromShape(Factory, one.Solid),
+                              one.Angle, ZorMathDirection(0, 0, 1), Draft::Add));
+    if (one.Parting) draft->SetPartingBody(one.Parting);
+    if (one.Kept) draft->AddKeepFace(one.Kept);
+    EXPECT_EQ(ErrorOf([&] { draft->Run(); }), one.Error) << one.Name;
+    EXPECT_EQ(draft->GetResult() != nullptr, *one.Error == 0) << one.Name;
+  }
+}
+
+TEST_F(AutoDraft, LeavesTheRestAlone) {
+  const TopoDS_Shape cylinder = MakeCylinder({0, 0, 0}, 10, 20);
+  for (const auto mode : {Draft::Add, Draft::Remove})
+    for (const bool isOnPlate : {true, false}) {
+      ZorBody* const solid = ZorCreateBodyFromShape(Factory, isOnPlate ? Fuse(Plate, cylinder) : cylinder);
+      ZorBody* const parting = isOnPlate ? nullptr : MakePlane(0);
+      const auto journal = MakeJournal();
+      ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
+      const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), mode));
+      if (parting) draft->SetPartingBody(parting);
+      ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+      for (ZorFace* const face : draft->GetResult()->GetCells<ZorFace>()) {
+        ZorQelJournal::Objects firsts;
+        journal->FindFirsts(face, firsts);
+        EXPECT_TRUE(solid->Contains(face) || std::ranges::any_of(firsts, [&](const ZorGeometry* first) {
+                      const auto* const cell = static_cast<const ZorCell*>(first);
+                      return solid->Contains(cell) || (parting && parting->Contains(cell));
+                    }));
+      }
+      int kept = 0;
+      for (const ZorFace* const face : solid->GetCells<ZorFace>()) kept += draft->GetResult()->Contains(face) != 0;
+      EXPECT_EQ(kept, isOnPlate ? 6 : 1) << static_cast<int>(mode);
+    }
+}
+
+// The rims from which drafts hang, none on faces, and the lines where they end.
+TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
+  const TopoDS_Shape boss = MakeCylinder({0, 0, 0}, 10, 20), part = Fuse(Plate, boss);
+  struct Circle {
+    double Level, Radius;
+  };
+  const double slope = std::tan(5 * M_PI / 180);
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    std::optional<double> Parting;
+    bool IsOnBothSides;
+    std::vector<Circle> Lines[3];
+  } cases[] = {
+      {"on a plate", part, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
+      {"above a parting", boss, 0, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
+      {"on both sides", boss, 10, true, {{{20, 10}, {0, 10}}, {}, {{10, 10 + 10 * slope}}}},
+  };
+  for (const auto& one : cases) {
+    const auto draft = Create(one.Solid, 5, Draft::Add);
+    if (one.Parting) draft->SetPartingBody(MakePlane(*one.Parting));
+    if (one.IsOnBothSides) draft->ActivateBothSidesMode();
+    draft->SetPreviewOnly(true);
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "") << one.Name;
+    EXPECT_EQ(draft->GetResult()->GetNumberOfDomains(), 0);
+    ZorListPtrZorAutoBaseScan scans;
+    draft->GetPreviewScans(scans);
+    ASSERT_EQ(scans.Size(), 3);
+    for (int type = 1; type <= 3; type++) {
+      const std::unique_ptr<ZorAutoBaseScan> lines(scans[type]);
+      const std::vector<Circle>& expected = one.Lines[type - 1];
+      ASSERT_EQ(lines->GetNumberOfScans(), std::ssize(expected)) << one.Name << type;
+      for (int line = 1; line <= lines->GetNumberOfScans(); line++) {
+        const Circle& circle = expected[static_cast<std::size_t>(line) - 1];
+        EXPECT_GT(lines->GetNumberOfPointsInScan(line), 50);
+        for (int i = 1; i <= lines->GetNumberOfPointsInScan(line); i++) {
+          ZorMathPoint point;
+          ZorMathVector normal;
+          lines->GetPoint(line, i, point, normal);
+          EXPECT_NEAR(point.Z, circle.Level, 1e-3) << one.Name;
+          EXPECT_NEAR(std::hypot(point.X, point.Y), circle.Radius, 0.05) << one.Name;
+        }
+      }
+    }
+  }
+}
+
+TEST_F(AutoDraft, ComesBackFromItsRecord) {
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {40, 40, 20}));
+  const std::unique_ptr<Draft> draft(
+      ZorCreateTopAutoDraft(Factory, &TopData, solid, 3, ZorMathDirection(0, 0.6, 0.8), Draft::Remove));
+  draft->SetPartingBody(MakePlane(10));
+  draft->AddKeepFace(CellOf<ZorFace>(solid, 2));
+  draft->ActivateBothSidesMode();
+  draft->SetPreviewOnly(true);
+  const std::vector<std::byte> bytes = Write(*draft);
+  const std::unique_ptr<Draft> loaded = Load(bytes);
+  ASSERT_NE(loaded, nullptr);
+  EXPECT_EQ(DumpOf(*loaded), DumpOf(*draft));
+  EXPECT_EQ(Write(*loaded), bytes);
+  for (std::size_t size = 0; size < bytes.size(); size += 7) Load(std::span(bytes).first(size));  // harmless, whatever it gives
+}
+
+TEST_F(AutoDraft, GivesTheSameInAnotherProcess) {
+  const auto draft = Create(Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)), 5, Draft::Add);
+  const std::string report = ReplayElsewhere([&] { draft->Run(); });
+  if (report.empty()) GTEST_SKIP() << "example-replay is not built";
+  EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
+}
+
+}  // namespace

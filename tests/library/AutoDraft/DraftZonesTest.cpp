@@ -1,0 +1,106 @@
+#include <BRepBuilderAPI_Transform.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <gp_Trsf.hxx>
+
+#include "../AutoBase/RecognitionFixture.h"
+#include "AutoDraft/ZorAutoDraftUtilities.h"
+#include "ZorTopAutoDraft.h"
+#include "build/ZorTopSkin.h"
+
+namespace {
+
+constexpr double Angle = 5 * ZorDegreeToRadian;
+
+class DraftZones : public Recognition {
+ protected:
+  // Pulled upwards, on an unbounded parting at the level if there is one.
+  TopoDS_Shape Draft(const TopoDS_Shape& iSolid, ZorTopAutoDraft::ZorAutoDraftMode iMode, std::optional<double> iParting) {
+    ZorTopData data(Configuration);
+    const std::unique_ptr<ZorTopAutoDraft> draft(ZorCreateTopAutoDraft(
+        Factory.get(), &data, ZorCreateBodyFromShape(Factory.get(), iSolid), 5, ZorMathDirection(0, 0, 1), iMode));
+    std::unique_ptr<ZorTopSkin> parting;
+    if (iParting) {
+      const ZorMathPlane plane({0, 0, *iParting}, ZorMathVector(1, 0, 0), ZorMathVector(0, 1, 0));
+      parting.reset(ZorCreateTopSkin(Factory.get(), &data, Factory->CreatePlane(plane), nullptr));
+      parting->Run();
+      draft->SetPartingBody(parting->GetResult());
+    }
+    draft->Run();
+    return ZorGetShapeOfBody(draft->GetResult());
+  }
+};
+
+// Walls of this height that lean away from the matter, or into it, by mitres at their corners; of round ones by cones.
+double Widen(double iPerimeter, double iHeight, double iSign, double iCorners = 4) {
+  const double lean = std::tan(Angle);
+  return iPerimeter * lean * iHeight * iHeight / 2 + iSign * iCorners * lean * lean * std::pow(iHeight, 3) / 3;
+}
+
+TEST_F(DraftZones, CornersAreMitred) {
+  const TopoDS_Shape plate = MakeBox({-50, -50, 0}, {50, 50, 10}), high = MakeBox({-20, -20, 10}, {0, 20, 30});
+  const TopoDS_Shape angled = Fuse(plate, Fuse(high, MakeBox({-1, -20, 10}, {20, 0, 30})));
+  const TopoDS_Shape pocket = Cut(plate, MakeBox({-20, -20, 5}, {20, 20, 11}));
+  const TopoDS_Shape window = Cut(plate, MakeBox({-10, -10, -1}, {10, 10, 11}));
+  const TopoDS_Shape drilled = Cut(plate, MakeCylinder({0, 0, -1}, 10, 12));
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    std::optional<double> Parting;
+    double Added, Removed;
+  } cases[] = {
+      {"boss with an inner corner", angled, {}, Widen(160, 20, 1), Widen(160, 20, -1)},
+      {"pocket", pocket, {}, Widen(160, 5, -1), Widen(160, 5, 1)},
+      {"window", window, 5, Widen(400, 5, 1) + Widen(80, 5, -1), Widen(400, 5, -1) + Widen(80, 5, 1)},
+      {"round hole", drilled, 5, Widen(400, 5, 1) + Widen(20 * ZorPI, 5, -1, ZorPI),
+       Widen(400, 5, -1) + Widen(20 * ZorPI, 5, 1, ZorPI)},
+  };
+  for (const auto& one : cases)
+    for (const auto mode : {ZorTopAutoDraft::Add, ZorTopAutoDraft::Remove}) {
+      const TopoDS_Shape drafted = Draft(one.Solid, mode, one.Parting);
+      const double change = mode == ZorTopAutoDraft::Add ? one.Added : -one.Removed;
+      EXPECT_TRUE(IsValid(drafted)) << one.Name << mode;
+      EXPECT_NEAR(VolumeOf(drafted) - VolumeOf(one.Solid), change, 2e-3) << one.Name << mode;
+    }
+}
+
+// Its ends are walls with sharp edges, its sides lean by themselves from some height on.
+TEST_F(DraftZones, StripsFromEdgesAndFromFacesMeet) {
+  gp_Trsf lying;
+  lying.SetRotation(gp::OX(), ZorPI / 2);
+  const TopoDS_Shape cylinder = BRepBuilderAPI_Transform(MakeCylinder({0, 0, -20}, 10, 40), lying).Shape();
+  const TopoDS_Shape drafted = Draft(cylinder, ZorTopAutoDraft::Add, 0);
+  EXPECT_TRUE(IsValid(drafted));
+  // Under each point of the round edges lies a triangle; the strips along the sides add a hundredth.
+  const double underEdges = 2 * std::tan(Angle) / 2 * (4 * std::pow(10, 3) / 3);
+  EXPECT_NEAR(VolumeOf(drafted) - VolumeOf(cylinder), 1.01 * underEdges, 0.005 * underEdges);
+  int leaning = 0;
+  for (TopExp_Explorer face(drafted, TopAbs_FACE); face.More(); face.Next()) {
+    const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+    if (!inside || inside->Point.Z() < 1e-3) continue;  // the patches between the strips are thin
+    EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
+    leaning += inside->Outwards.Z() < std::sin(Angle) + 1e-4;
+  }
+  EXPECT_GE(leaning, 4);
+}
+
+TEST_F(DraftZones, PlanesLeanAlongTangents) {
+  const ZorAutoDraftUtilities utilities(&Oracle);
+  const ZorMathVector pull(0, 0, 1);
+  for (const int mode : {1, -1})
+    for (const ZorMathDirection tangent : {ZorMathDirection(1, 0, 0), ZorMathDirection(-1, 2, 0), ZorMathDirection(1, 1, 3)}) {
+      ZorMathVector normal, ruling;
+      ASSERT_TRUE(utilities.ComputeDraftDirections({}, tangent, pull, std::sin(Angle), std::cos(Angle), normal, ruling, mode));
+      EXPECT_NEAR(normal * pull, std::sin(Angle), 1e-12);
+      EXPECT_NEAR(normal * tangent, 0, 1e-12);
+      EXPECT_NEAR(normal * ruling, 0, 1e-12);
+      EXPECT_NEAR(ruling * pull, -mode * std::cos(Angle), 1e-12);  // away from the line
+      EXPECT_LT((normal ^ ruling) * tangent, 0);
+    }
+  ZorMathVector normal(1, 2, 3), ruling;
+  EXPECT_FALSE(utilities.ComputeDraftDirections({}, pull, pull, std::sin(Angle), std::cos(Angle), normal, ruling, 1));
+  EXPECT_EQ(normal.Z, 3);
+  EXPECT_EQ(utilities.ComputeLimitingElement({}, pull, pull, 1), nullptr);
+}
+
+}  // namespace
