@@ -75,12 +75,16 @@ void MovedSkin::CopyKeptFace(MovedFace& ioFace) {
   });
   ioFace.New = ioFace.Old;
   if (isSame) return;
+  ioFace.New = {};  // when an edge of it is gone
   BRep_Builder builder;
   TopoDS_Shape copy = ioFace.Old.Oriented(TopAbs_FORWARD).EmptyCopied();
   for (TopoDS_Iterator wire(ioFace.Old.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
     TopoDS_Shape border = wire.Value().EmptyCopied();
-    for (TopoDS_Iterator edge(wire.Value(), false); edge.More(); edge.Next())
-      builder.Add(border, Edges[_EdgeNumbers.Find(edge.Value())].New.Oriented(edge.Value().Orientation()));
+    for (TopoDS_Iterator edge(wire.Value(), false); edge.More(); edge.Next()) {
+      const TopoDS_Edge& now = Edges[_EdgeNumbers.Find(edge.Value())].New;
+      if (now.IsNull()) return;
+      builder.Add(border, now.Oriented(edge.Value().Orientation()));
+    }
     border.Closed(true);
     builder.Add(copy, border);
   }

@@ -192,6 +192,10 @@ TopoDS_Shape MovedSkin::MakeFaces() {
     if (shell.IsNull()) builder.MakeShell(shell);
     if (face.IsKept) {
       CopyKeptFace(face);
+      if (face.New.IsNull()) {
+        Refuse("kept face", {number});
+        return {};
+      }
       builder.Add(shell, face.New);
       continue;
     }
