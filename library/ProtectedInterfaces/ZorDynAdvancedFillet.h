@@ -35,6 +35,7 @@ class ZorBrindleAPI ZorDynAdvancedFillet : public ZorDynFillet {
   void UseKeepEdgeSameConvexityModeForImplicitKeepEdges(bool iIsUsed);
 };
 
+// While the variable "ZorUseAutoFilletInFillet" is 1 at the first call in a process, the automatic fillet rounds plain edges.
 ZorBrindleAPI ZorDynAdvancedFillet* ZorCreateDynAdvancedFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody);
 // As drafts want it; the flag is the safe mode of many ribbons.
 ZorBrindleAPI ZorDynFillet* ZorCreateAdvancedDynFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,

@@ -1,8 +1,10 @@
 #include "ZorDynAdvancedFillet.h"
 
 #include "ZorAdvancedEngine.h"
+#include "ZorDynSolidAutoFilletQel.h"
 #include "fillet/ZorDynFillFunctions.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "system/ZorEnvironment.h"
 
 static constexpr const char* Source = "AdvancedFillet.m/src/ZorDynAdvancedFillet";
 using Engine = ZorDynSolidFilletQel;
@@ -85,8 +87,18 @@ void ZorDynAdvancedFillet::UseKeepEdgeSameConvexityModeForImplicitKeepEdges(bool
   if (auto* const engine = EngineOf<Engine>(this)) engine->UseKeepEdgeSameConvexityModeForImplicitKeepEdges(iIsUsed);
 }
 
+static bool IsAutoFilletUsed() {
+  static const bool isUsed = [] {
+    const char* const text = ZorGetEnv("ZorUseAutoFilletInFillet");
+    return text && std::atoi(text) == 1;
+  }();
+  return isUsed;
+}
+
 ZorDynAdvancedFillet* ZorCreateDynAdvancedFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody) {
-  return new ZorDynAdvancedFillet(iFactory, iTopData, new Engine(iFactory, iTopData, iBody));
+  Engine* const engine =
+      IsAutoFilletUsed() ? new ZorDynSolidAutoFilletQel(iFactory, iTopData, iBody) : new Engine(iFactory, iTopData, iBody);
+  return new ZorDynAdvancedFillet(iFactory, iTopData, engine);
 }
 ZorDynFillet* ZorCreateAdvancedDynFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, unsigned char iIsSafe) {
   ZorDynAdvancedFillet* const fillet = ZorCreateDynAdvancedFillet(iFactory, iTopData, iBody);
