@@ -8,6 +8,7 @@
 #include "ZorTopAutoFillet.h"
 
 class ZorAutoConstantFilletTool;
+class ZorPersistentCellFactory;
 
 // What the caller asks of an automatic fillet. Operators that run others hand them a copy.
 struct ZorAutoFilletOptions {
@@ -64,6 +65,15 @@ class ZorTopAutoFilletImpl : public ZorExtTopOperator {
  protected:
   void CheckTooSmallInputRadius(ZorTopOracle& ioOracle, const ZorBody* iBody) const;  // attaches an error
   void TransferWarnings(const ZorTopOperator& iFrom);
+  // For a fillet that does this one's work: before its run, and to have all that it gives.
+  void Prepare(ZorTopOperator& ioOther, double iProgressFrom, double iProgressTo) const;
+  void TakeOver(ZorTopAutoFillet& ioFillet);
+
+  struct PersistentFaces {
+    ZorListPtrZorPersistentFace Keep, Remove, Only;
+  };
+  PersistentFaces FindPersistentFaces(ZorPersistentCellFactory* ioCells) const;  // those of the options
+  void SetUpTool(ZorAutoConstantFilletTool& ioTool, const ZorTopOracle& iOracle, const PersistentFaces& iFaces);
 
   ZorHandle<ZorBody> _InputBody;
   std::vector<std::unique_ptr<ZorAutoBaseScan>> _PreviewScans;

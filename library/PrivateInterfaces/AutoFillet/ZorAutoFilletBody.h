@@ -3,6 +3,7 @@
 #include "AutoBase/ZorAutoBaseOperation.h"
 
 class ZorAutoConstantFilletTool;
+class ZorQelFilletAssistantGroupSet;
 
 // One run of the automatic fillet: what it does its own way, and how much of the body it has rounded.
 class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
@@ -30,6 +31,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   // score.
   bool ComputeRemainingSharpEdges(int iMuteLevel, ZorListPtrZorEdge* oEdges = nullptr,
                                   ZorRawCollint* oConvexities = nullptr) const;
+  std::unique_ptr<ZorQelFilletAssistantGroupSet> CreateFilletAssistantGroupSet() const;  // after CreatePolyLines
 
  private:
   struct SharpEdges;

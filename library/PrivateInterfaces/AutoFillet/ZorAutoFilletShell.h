@@ -4,6 +4,7 @@
 #include "AutoFillet/ZorAutoFilletParting.h"
 
 class ZorAutoConstantFilletTool;
+class ZorQelFilletAssistantGroup;
 
 // What cuts a shell, and what lies beyond. Partings and the skin are not owned.
 struct ZorAutoFilletShellPartings {
@@ -29,6 +30,11 @@ class ZorBrindleTested ZorAutoFilletShell : public ZorAutoBaseAtomicOperation {
 
   // One for the region, whose faces then know it.
   void AddSupport(const ZorPersistentShell* iRegion, ZorPersistentBody* iSkin, ZorShell* iShell);
+
+  // One for each support, numbered on from the first tag, with their links; those that balls or corners bring together are
+  // coupled. Their faces are those of the input body.
+  std::vector<std::unique_ptr<ZorQelFilletAssistantGroup>> CreateFilletAssistantGroups(const ZorPersistentBody* iInputBody,
+                                                                                       int iFirstTag) const;
 
  private:
   ZorAutoFilletShellPartings _Partings;

@@ -2,6 +2,7 @@
 
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
+#include "ZorTopMetaAutoFilletImpl.h"
 #include "ZorTopSingleAutoFilletImpl.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
@@ -11,6 +12,7 @@ ZorTopAutoFillet::ZorTopAutoFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData
 ZorTopAutoFillet::~ZorTopAutoFillet() = default;
 ZorTopVLXAutoFillet::~ZorTopVLXAutoFillet() = default;
 ZorTopSingleAutoFillet::~ZorTopSingleAutoFillet() = default;
+ZorTopMetaAutoFillet::~ZorTopMetaAutoFillet() = default;
 
 ZorTopAutoFilletImpl* ZorTopAutoFillet::GetImpl() {
   auto* const impl = dynamic_cast<ZorTopAutoFilletImpl*>(GetTopExtensible(0));
@@ -144,6 +146,13 @@ ZorTopVLXAutoFillet* ZorCreateTopVLXAutoFillet(ZorGeoFactory* iFactory, ZorTopDa
   ZorTopVLXAutoFillet* const fillet = CreateSwitch(iFactory, iTopData, iBody, iConvexRadius, iConcaveRadius, iRadii);
   fillet->SetAttachCheckDataOnResult(true);
   return fillet;
+}
+
+ZorTopMetaAutoFillet* ZorCreateTopMetaAutoFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
+                                                 double iConvexRadius, double iConcaveRadius, ZorTopAutoFilletImpl* iOptions) {
+  auto* const impl = new ZorTopMetaAutoFilletImpl(iBody, iOptions ? iOptions->Options() : ZorAutoFilletOptions());
+  impl->SetRadii(iConvexRadius, iConcaveRadius);
+  return new ZorTopMetaAutoFillet(iFactory, iTopData, impl);
 }
 
 ZorTopSingleAutoFillet* ZorCreateTopSingleAutoFillet(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,

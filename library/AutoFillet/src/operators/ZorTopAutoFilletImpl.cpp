@@ -2,10 +2,12 @@
 
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
+#include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletRadiusBounds.h"
 #include "Registration/ZorOperatorIds.h"
 #include "ZorAutoFilletScan.h"
 #include "ZorTopAutoFilletParting.h"
+#include "ZorTopMetaAutoFillet.h"
 #include "ZorTopSingleAutoFilletImpl.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
@@ -67,13 +69,16 @@ void ZorTopAutoFilletImpl::GetKeepFacesForRecord(ZorListPtrZorFace& oFaces) { oF
 void ZorTopAutoFilletImpl::GetRemoveFacesForRecord(ZorListPtrZorFace& oFaces) { oFaces = _Options._RemoveFaces; }
 void ZorTopAutoFilletImpl::GetOnlyFacesForRecord(ZorListPtrZorFace& oFaces) { oFaces = _Options._OnlyFaces; }
 
+static bool HasSkin(const ZorBody* iBody) {
+  for (int i = 1; iBody && i <= iBody->GetNumberOfDomains(); i++)
+    if (iBody->GetDomain(i)->GetDimension() == 2) return true;
+  return false;
+}
+
 // Solids and wires are recognised more coarsely than skins.
 double ZorTopAutoFilletImpl::GetRecognitionTolerance(const ZorTopOracle& iOracle) {
   const double resolution = iOracle.Tolerance().Length();
-  const ZorBody* const body = GetInputBody();
-  bool hasSkin = false;
-  for (int i = 1; body && i <= body->GetNumberOfDomains(); i++) hasSkin |= body->GetDomain(i)->GetDimension() == 2;
-  if (hasSkin || !iOracle.IsSwitchActive(ZorQelVersionLevel_Fillet_R17SP5)) return 0.1 * resolution;
+  if (HasSkin(GetInputBody()) || !iOracle.IsSwitchActive(ZorQelVersionLevel_Fillet_R17SP5)) return 0.1 * resolution;
   return std::max(std::min(_Options._ConvexRadius, _Options._ConcaveRadius) / 30, 10 * resolution);
 }
 
@@ -98,6 +103,41 @@ void ZorTopAutoFilletImpl::TransferWarnings(const ZorTopOperator& iFrom) {
   warnings->GetDiagnosisList(diagnoses, 1);
   for (ZorQelDiagnosis* const diagnosis : diagnoses) _Operator->AppendWarning(diagnosis);
   warnings->Flush();
+}
+
+void ZorTopAutoFilletImpl::Prepare(ZorTopOperator& ioOther, double iProgressFrom, double iProgressTo) const {
+  double from = 0, to = 0;
+  ioOther.GetTopExtensible()->SetParentProgressBar(GetParentProgressBar(from, to), iProgressFrom, iProgressTo);
+  ioOther.SetWarningMode(_Operator->GetWarningMode());
+}
+
+void ZorTopAutoFilletImpl::TakeOver(ZorTopAutoFillet& ioFillet) {
+  SetResult(ioFillet.GetResult());
+  ZorListPtrZorAutoBaseScan scans;
+  ioFillet.GetPreviewScans(scans);
+  _PreviewScans.clear();
+  for (ZorAutoBaseScan* const scan : scans) _PreviewScans.emplace_back(scan);
+  ioFillet.GetPotentiallyMissingSliversAndCracks(_PotentiallyMissingSliversAndCracks);
+  TransferWarnings(ioFillet);
+}
+
+ZorTopAutoFilletImpl::PersistentFaces ZorTopAutoFilletImpl::FindPersistentFaces(ZorPersistentCellFactory* ioCells) const {
+  return {ZorPersistentFace::GetPersistentFaces(ioCells, _Options._KeepFaces),
+          ZorPersistentFace::GetPersistentFaces(ioCells, _Options._RemoveFaces),
+          ZorPersistentFace::GetPersistentFaces(ioCells, _Options._OnlyFaces)};
+}
+
+void ZorTopAutoFilletImpl::SetUpTool(ZorAutoConstantFilletTool& ioTool, const ZorTopOracle& iOracle,
+                                     const PersistentFaces& iFaces) {
+  ioTool.SetRadii(_Options._ConvexRadius, _Options._ConcaveRadius, GetRecognitionTolerance(iOracle));
+  ioTool.SetRadiusData(_Options._RadiusData);
+  ioTool.SetOnlyFaces(iFaces.Only);
+  ioTool.SetFacesToTreat(iFaces.Keep);
+  ioTool.SetRemoveFaces(iFaces.Remove);
+  ioTool.UseBlendForLinearZones(&_Options._UseBlendForLinearZones);
+  ioTool.FitTrimRibbon(&_Options._FitTrimRibbon);
+  ioTool.UseEnhancedHardZonesManagement(&_Options._UseEnhancedHardZonesManagement);
+  ioTool.SetPartings(_Options._PartingElements);
 }
 
 void ZorTopAutoFilletImpl::Dump(ZorQelOutput& ioOutput) {
@@ -183,20 +223,19 @@ bool ZorTopAutoFilletImpl::ValidateCheckData(ZorTopCheckJournal* iRecorded, ZorQ
 const ZorString& ZorTopSwitchAutoFilletImpl::GetOperatorId() const { return ZorOperatorIds::TopAutoFillet; }
 
 int ZorTopSwitchAutoFilletImpl::RunOperator() {
-  const std::unique_ptr<ZorTopSingleAutoFillet> fillet(ZorCreateTopSingleAutoFillet(
-      GetFactory(), GetTopData(), _InputBody, _Options._ConvexRadius, _Options._ConcaveRadius, this));
+  const bool isSingle = _Options._AutoFilletV1 || _Options._PreviewOnly || _Options._PartingElements.Size() > 0 || !_InputBody ||
+                        HasSkin(_InputBody);
+  std::unique_ptr<ZorTopAutoFillet> fillet;
+  if (isSingle)
+    fillet.reset(ZorCreateTopSingleAutoFillet(GetFactory(), GetTopData(), _InputBody, _Options._ConvexRadius,
+                                              _Options._ConcaveRadius, this));
+  else
+    fillet.reset(ZorCreateTopMetaAutoFillet(GetFactory(), GetTopData(), _InputBody, _Options._ConvexRadius,
+                                            _Options._ConcaveRadius, this));
   double from = 0, to = 100;
-  ZorQelProgressBar* const bar = GetParentProgressBar(from, to);
-  fillet->GetTopExtensible()->SetParentProgressBar(bar, from, to);
-  fillet->SetWarningMode(_Operator->GetWarningMode());
+  GetParentProgressBar(from, to);
+  Prepare(*fillet, from, to);
   const int code = fillet->Run();
-
-  SetResult(fillet->GetResult());
-  ZorListPtrZorAutoBaseScan scans;
-  fillet->GetPreviewScans(scans);
-  _PreviewScans.clear();
-  for (ZorAutoBaseScan* const scan : scans) _PreviewScans.emplace_back(scan);
-  fillet->GetPotentiallyMissingSliversAndCracks(_PotentiallyMissingSliversAndCracks);
-  TransferWarnings(*fillet);
+  TakeOver(*fillet);
   return code;
 }

@@ -3,6 +3,8 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorTopAutoFilletParting.h"
+#include "ZorTopFilletAssistant.h"
+#include "ZorTopMetaAutoFillet.h"
 #include "ZorTopSingleAutoFilletImpl.h"
 #include "system/ZorEnvironment.h"
 
@@ -49,7 +51,9 @@ bool TakeObjects(const ZorListPtrZorIQelObject& iObjects, std::int32_t iCount, i
   return oTaken.Locate(nullptr) == 0;
 }
 
-ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, bool iIsSingle) {
+using Creator = ZorTopVLXAutoFillet*(ZorGeoFactory*, ZorTopData*, ZorBody*, double, double);
+
+ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, Creator iCreate) {
   ZorLoadedBase base(ioStream);
   Record record;
   ZorBody* const body = base.GetInputBody(1);
@@ -68,11 +72,8 @@ ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, bool iIsSingle) {
     return nullptr;
   }
 
-  std::unique_ptr<ZorTopVLXAutoFillet> fillet;
-  if (iIsSingle)
-    fillet.reset(ZorCreateTopSingleAutoFillet(base.Factory, &base.TopData, body, record.ConvexRadius, record.ConcaveRadius));
-  else
-    fillet.reset(ZorCreateTopVLXAutoFillet(base.Factory, &base.TopData, body, record.ConvexRadius, record.ConcaveRadius));
+  std::unique_ptr<ZorTopVLXAutoFillet> fillet(
+      iCreate(base.Factory, &base.TopData, body, record.ConvexRadius, record.ConcaveRadius));
   fillet->SetAttachCheckDataOnResult(true);
   for (ZorBody* const parting : partings) {
     const std::unique_ptr<ZorTopAutoFilletParting> wrapper(ZorCreateTopAutoFilletCrossParting(parting));
@@ -103,11 +104,26 @@ ZorTopVLXAutoFillet* Load(ZorQelStream& ioStream, bool iIsSingle) {
   return fillet.release();
 }
 
+ZorTopVLXAutoFillet* CreateSwitch(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, double iConvexRadius,
+                                  double iConcaveRadius) {
+  return ZorCreateTopVLXAutoFillet(iFactory, iTopData, iBody, iConvexRadius, iConcaveRadius);
+}
+ZorTopVLXAutoFillet* CreateMeta(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, double iConvexRadius,
+                                double iConcaveRadius) {
+  return ZorCreateTopMetaAutoFillet(iFactory, iTopData, iBody, iConvexRadius, iConcaveRadius);
+}
+ZorTopVLXAutoFillet* CreateSingle(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, double iConvexRadius,
+                                  double iConcaveRadius) {
+  return ZorCreateTopSingleAutoFillet(iFactory, iTopData, iBody, iConvexRadius, iConcaveRadius);
+}
+
 }  // namespace
 
-ZorTopAutoFillet* ZorLoadTopAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, false); }
-ZorTopAutoFillet* ZorLoadTopSwitchAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, false); }
-ZorTopAutoFillet* ZorLoadTopSingleAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, true); }
+ZorTopAutoFillet* ZorLoadTopAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateSwitch); }
+ZorTopAutoFillet* ZorLoadTopSwitchAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateSwitch); }
+ZorTopAutoFillet* ZorLoadTopFilletAssistant(ZorQelStream& ioStream) { return Load(ioStream, CreateSwitch); }
+ZorTopAutoFillet* ZorLoadTopMetaAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateMeta); }
+ZorTopAutoFillet* ZorLoadTopSingleAutoFillet(ZorQelStream& ioStream) { return Load(ioStream, CreateSingle); }
 
 void ZorTopAutoFilletImpl::RequireDefinitionOfInputAndOutputObjects() {
   AddInputBody(GetInputBody(), ZorPlainInput);

@@ -8,29 +8,10 @@
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "Registration/ZorOperatorIds.h"
 #include "ZorAutoFilletDiagnosis.h"
-#include "cut/ZorTopologicalOperator.h"
+#include "ZorAutoFilletSession.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
-
-namespace {
-
-// Around all of a run: what it leaves in the factory and nobody uses goes last.
-class Session {
- public:
-  explicit Session(ZorGeoFactory* iFactory) : _Marker(iFactory->CreateBody()) { ZorTopRibObject::ResetMaxTag(2); }
-  Session(const Session&) = delete;
-  Session& operator=(const Session&) = delete;
-  ~Session() {
-    if (!ZorAUTOOPDEBUG::IsNoCleanNewerUnusedEnabled()) ZorTopologicalOperator::CleanNewerUnused(_Marker.get());
-    ZorAUTOOPDEBUG::Clean();
-  }
-
- private:
-  ZorTemporary<ZorBody> _Marker;
-};
-
-}  // namespace
 
 // Everything that lives as long as one run. What warns and what fails is kept by the oracle until the end.
 class ZorTopSingleAutoFilletImpl::Run {
@@ -47,7 +28,6 @@ class ZorTopSingleAutoFilletImpl::Run {
   void WarnOfSeveralShells();
   ZorPersistentBody* FindInputBody();
   void SetUpTool();
-  ZorListPtrZorPersistentFace FindFaces(const ZorListPtrZorPersistentFace& iPersistent, const ZorListPtrZorFace& iFaces) const;
   void RoundEdges();
   void ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside);
   void ReportNoFillet();
@@ -57,7 +37,7 @@ class ZorTopSingleAutoFilletImpl::Run {
 
   ZorTopSingleAutoFilletImpl& _Impl;
   ZorAutoFilletOptions& _Options;
-  Session _Session;
+  ZorAutoFilletSession _Session;
   ZorAutoBaseThreadContext _OwnContext;
   ZorAutoBaseThreadContext* _Context;
   ZorAutoBaseOracle _Oracle;
@@ -124,21 +104,13 @@ void ZorTopSingleAutoFilletImpl::Run::WarnOfSeveralShells() {
   _Oracle.SendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(warning.Key, warning.Catalog)));
 }
 
-ZorListPtrZorPersistentFace ZorTopSingleAutoFilletImpl::Run::FindFaces(const ZorListPtrZorPersistentFace& iPersistent,
-                                                                       const ZorListPtrZorFace& iFaces) const {
-  return iPersistent.Size() > 0 ? iPersistent : ZorPersistentFace::GetPersistentFaces(_Oracle.GetPersistentCellFactory(), iFaces);
-}
-
+// Those that were given as persistent ones take the place of the options.
 void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
-  _Tool.SetRadii(_Options._ConvexRadius, _Options._ConcaveRadius, _Impl.GetRecognitionTolerance(_Oracle));
-  _Tool.SetRadiusData(_Options._RadiusData);
-  _Tool.SetOnlyFaces(FindFaces(_Impl._PersistentOnlyFaces, _Options._OnlyFaces));
-  _Tool.SetFacesToTreat(FindFaces(_Impl._PersistentKeepFaces, _Options._KeepFaces));
-  _Tool.SetRemoveFaces(FindFaces(_Impl._PersistentRemoveFaces, _Options._RemoveFaces));
-  _Tool.UseBlendForLinearZones(&_Options._UseBlendForLinearZones);
-  _Tool.FitTrimRibbon(&_Options._FitTrimRibbon);
-  _Tool.UseEnhancedHardZonesManagement(&_Options._UseEnhancedHardZonesManagement);
-  _Tool.SetPartings(_Options._PartingElements);
+  PersistentFaces faces = _Impl.FindPersistentFaces(_Oracle.GetPersistentCellFactory());
+  if (_Impl._PersistentKeepFaces.Size() > 0) faces.Keep = _Impl._PersistentKeepFaces;
+  if (_Impl._PersistentRemoveFaces.Size() > 0) faces.Remove = _Impl._PersistentRemoveFaces;
+  if (_Impl._PersistentOnlyFaces.Size() > 0) faces.Only = _Impl._PersistentOnlyFaces;
+  _Impl.SetUpTool(_Tool, _Oracle, faces);
   if (_Options._CurvatureCheck)
     ZorAUTOOPDEBUG::ForceHighCurvatureFailure() ? _Tool.SetCurvatureCheckFailureRadius(_Options._CurvatureCheckRadius)
                                                 : _Tool.SetCurvatureCheckWarningRadius(_Options._CurvatureCheckRadius);

@@ -1,0 +1,301 @@
+#include "ZorTopMetaAutoFilletImpl.h"
+
+#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
+#include "Registration/ZorOperatorIds.h"
+#include "ZorAutoFilletDiagnosis.h"
+#include "ZorTopFilletAssistantImpl.h"
+#include "ZorTopSingleAutoFilletImpl.h"
+#include "persistent/ZorPersistentBody.h"
+#include "stream/ZorQelProgressBar.h"
+#include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
+
+struct ZorTopMetaAutoFilletImpl::Program {
+  std::unique_ptr<ZorTopFilletAssistantGroupSet> Groups;
+  std::unique_ptr<ZorTopFilletAssistantOperationSet> Operations;
+
+  int CountPasses() const {
+    int passes = 0, entries = 0, id = 0;
+    for (int i = 1; i <= Operations->GetNbOperations(); i++) passes += Operations->GetOperation(i)->IsAutoFillet(entries, id);
+    return passes;
+  }
+};
+
+// The passes of a program, each over the body that the last good one has left.
+class ZorTopMetaAutoFilletImpl::Passes {
+ public:
+  Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, double iFrom, double iTo);
+  Passes(const Passes&) = delete;
+  Passes& operator=(const Passes&) = delete;
+  ~Passes();  // a body that isn't delivered goes
+  void Run();
+  const ZorBody* GetRoundedBody() const { return _Body == _InputBody ? nullptr : _Body->GetBody(&_Context); }
+  void Deliver();
+
+ private:
+  struct Entry {
+    ZorListPtrZorPersistentFace Faces;
+    bool IsGood = true;
+  };
+  struct KnownRadius {
+    ZorPersistentEdge* Edge;
+    double Radius;
+  };
+  void Load(int iGroup);
+  Entry TakeEntries(int iCount);
+  bool IsToBeRounded(ZorTopFilletAssistantOperation& iOperation, int iId, bool& ioIsGood);
+  bool Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast);  // whether there is a new body
+  void SetRadii(ZorTopSingleAutoFillet& ioFillet) const;
+  void KeepCheckData(ZorBody* ioBody);
+  void WarnOfWhatIsLeft();
+
+  ZorTopMetaAutoFilletImpl& _Impl;
+  const ZorAutoFilletOptions& _Options;
+  Program& _Program;
+  ZorAutoBaseThreadContext _Context;
+  ZorPersistentCellFactory _Cells;
+  ZorPersistentBody* const _InputBody;
+  ZorPersistentBody* _Body;
+  ZorListPtrZorPersistentFace _RemoveFaces;
+  std::vector<KnownRadius> _Radii;
+  std::vector<Entry> _Stack;
+  std::vector<std::pair<int, bool>> _Done;  // passes by their numbers, and whether what they got was good
+  ZorHandle<ZorError> _Error;               // of the last pass
+  struct GoodPass {
+    std::unique_ptr<ZorTopSingleAutoFillet> Fillet;
+    ZorHandle<ZorQelJournalList> Journal;
+  };
+  std::vector<GoodPass> _GoodPasses;
+  bool _IsDelivered = false;
+  ZorHandle<ZorVLXAutoBaseCheckData> _CheckData = ZorHandle<ZorVLXAutoBaseCheckData>::Adopt(new ZorVLXAutoBaseCheckData);
+  double _Progress, _Step;
+};
+
+static ZorPersistentBody* CreateInput(ZorPersistentCellFactory& ioCells, ZorAutoBaseThreadContext& ioContext, ZorBody* iBody) {
+  FreezeZorBody(iBody);
+  ZorPersistentBody* const body = ioCells.CreatePersistentBodyHelper(iBody, true, true, false, false);
+  body->CreateDomainDimAndBorderCellsFromBodyDomains(&ioContext);
+  return body;
+}
+
+ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, double iFrom, double iTo)
+    : _Impl(ioOperator),
+      _Options(ioOperator._Options),
+      _Program(iProgram),
+      _Context(ioOperator.GetFactory()),
+      _Cells(ioOperator.GetTopData()->GetSoftwareConfiguration()),
+      _InputBody(CreateInput(_Cells, _Context, ioOperator._InputBody)),
+      _Body(_InputBody),
+      _RemoveFaces(ZorPersistentFace::GetPersistentFaces(&_Cells, ioOperator._Options._RemoveFaces)),
+      _Progress(iFrom),
+      _Step((iTo - iFrom) / iProgram.CountPasses()) {
+  for (const ZorAutoFilletRadiusData* const radius : _Options._RadiusData)
+    _Radii.push_back({_InputBody->AddZorEdge(&_Context, radius->Edge), radius->Radius});
+}
+
+void ZorTopMetaAutoFilletImpl::Passes::Load(int iGroup) {
+  ZorListPtrZorFace faces;
+  _Program.Groups->GetGroupFaces(iGroup, faces);
+  _Stack.push_back({ZorPersistentFace::GetPersistentFaces(&_Cells, faces)});
+}
+
+ZorTopMetaAutoFilletImpl::Passes::Entry ZorTopMetaAutoFilletImpl::Passes::TakeEntries(int iCount) {
+  Entry all;
+  for (int i = 0; i < iCount && !_Stack.empty(); i++) {
+    all.Faces.Append(_Stack.back().Faces);
+    all.IsGood &= _Stack.back().IsGood;
+    _Stack.pop_back();
+  }
+  return all;
+}
+
+// A pass that comes again isn't made again.
+bool ZorTopMetaAutoFilletImpl::Passes::IsToBeRounded(ZorTopFilletAssistantOperation& iOperation, int iId, bool& ioIsGood) {
+  const auto known = std::ranges::find(_Done, iId, &std::pair<int, bool>::first);
+  const bool isKnown = iId != 0 && known != _Done.end();
+  if (isKnown) ioIsGood &= known->second;
+  if (iId != 0 && !isKnown) _Done.emplace_back(iId, ioIsGood);
+  if (ZorAUTOOPDEBUG::IsOnlyOneAutoFilletEnabled()) return true;
+  return ioIsGood ? !isKnown && !iOperation.IsFallback() : iOperation.IsFallback() || iOperation.IsFinal();
+}
+
+void ZorTopMetaAutoFilletImpl::Passes::Run() {
+  const int count = _Program.Operations->GetNbOperations();
+  for (int i = 1; i <= count; i++) {
+    ZorTopFilletAssistantOperation& operation = *_Program.Operations->GetOperation(i);
+    ZorQelOutput::GetOut() << "@op@ Processing operation " << i << " / " << count << "\n";
+    int number = 0, id = 0;
+    if (operation.IsLoadGroup(number)) {
+      Load(number);
+    } else if (operation.IsMerge(number)) {
+      _Stack.push_back(TakeEntries(number));
+    } else if (operation.IsAutoFillet(number, id)) {
+      Entry entry = TakeEntries(number);
+      _Error = nullptr;
+      const bool isToBeRounded = IsToBeRounded(operation, id, entry.IsGood);
+      entry.IsGood = isToBeRounded && Round(entry.Faces, operation.IsFallback() || operation.IsFinal());
+      _Stack.push_back(std::move(entry));
+    }
+  }
+}
+
+void ZorTopMetaAutoFilletImpl::Passes::SetRadii(ZorTopSingleAutoFillet& ioFillet) const {
+  std::vector<ZorAutoFilletRadiusData> radii;
+  for (const KnownRadius& known : _Radii) {
+    ZorListPtrZorEdge edges;
+    known.Edge->GetEdgeRepresentationInContainer(&_Context, _Body, edges);
+    for (ZorEdge* const edge : edges) radii.push_back({nullptr, edge, known.Radius});
+  }
+  ZorListPtrZorAutoFilletRadiusData list;
+  for (ZorAutoFilletRadiusData& radius : radii) list.Append(&radius);
+  ioFillet.SetRadData(list);
+}
+
+bool ZorTopMetaAutoFilletImpl::Passes::Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast) {
+  ZorSoftwareConfiguration* const configuration = _Impl.GetTopData()->GetSoftwareConfiguration();
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
+  ZorTopData topData(configuration, journal);
+  std::unique_ptr<ZorTopSingleAutoFillet> fillet(
+      ZorCreateTopSingleAutoFilletOnPersistentBody(_Impl.GetFactory(), &topData, _Body, &_Cells, _Options._ConvexRadius,
+                                                   _Options._ConcaveRadius, {}, _RemoveFaces, iFaces, &_Context));
+  _Impl.Prepare(*fillet, _Progress, _Progress + _Step);
+  _Progress += _Step;
+  SetRadii(*fillet);
+  fillet->UseBlendForLinearZones(_Options._UseBlendForLinearZones);
+  fillet->UseEnhancedHardZonesManagement(_Options._UseEnhancedHardZonesManagement);
+  fillet->SewOnlyOneByOne(_Options._SewOnlyOneByOne);
+  fillet->SetAttachCheckDataOnResult(_Options._AttachCheckDataOnResult);
+  if (_Options._CurvatureCheck) fillet->SetMinRadiusForCheck(_Options._CurvatureCheckRadius);
+  if (_Options._FatalCurvatureCheck) fillet->SetFatalMinRadiusForCheck(_Options._FatalCurvatureCheckRadius);
+  fillet->SetFullSuccessOnly(!iIsLast);
+  fillet->SetMute(iIsLast ? 1 : 2);
+  try {
+    fillet->Run();
+  } catch (ZorXHContext& caught) {
+    if (dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
+    _Error = ZorHandle<ZorError>::Adopt(caught.Take());
+  }
+  ZorPersistentBody* const rounded = fillet->GetResultPersistentBody();
+  if (!rounded || _Error) return false;
+  if (_Body != _InputBody) _Cells.RemoveBody(_Body);
+  _Body = rounded;
+  _Body->CreateDomainDimAndBorderCellsFromBodyDomains(&_Context);
+  KeepCheckData(_Body->GetBody(&_Context));
+  _GoodPasses.push_back({std::move(fillet), journal});
+  return true;
+}
+
+// What each pass has counted is counted for the whole.
+void ZorTopMetaAutoFilletImpl::Passes::KeepCheckData(ZorBody* ioBody) {
+  const ZorQelAttrId& id = ZorVLXAutoBaseCheckData::GetId();
+  if (const auto* const counted = static_cast<ZorVLXAutoBaseCheckData*>(ioBody->GetAttribute(id))) {
+    counted->AddToOtherCheckData(*_CheckData);
+    ioBody->RemoveAttribute(id);
+  }
+  _CheckData->AddSuccessfulMetaOperation();
+}
+
+// The last pass failed, but those before have rounded something.
+void ZorTopMetaAutoFilletImpl::Passes::WarnOfWhatIsLeft() {
+  ZorTopOracle oracle(_Impl.GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(_Impl.GetFactory()), &_Context, &_Cells);
+  ZorListPtrZorEdge edges;
+  ZorAutoBaseUtilities(&oracle, &_Context).CountSharpEdges(_Body->GetBody(&_Context), &edges);
+  if (edges.Size() > 0)
+    _Impl._Operator->AppendWarning(
+        ZorDiagnoseCells(&oracle, ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128, edges));
+}
+
+ZorTopMetaAutoFilletImpl::Passes::~Passes() {
+  if (!_IsDelivered && _Body != _InputBody) _Cells.RemoveBody(_Body);
+}
+
+static void InsertJournal(const ZorTopData& iTopData, ZorQelJournalList* iJournal) {
+  if (!iTopData.GetJournal()) return;
+  iJournal->AddRef();
+  iTopData.GetJournal()->InsertJournal(iJournal);
+}
+
+void ZorTopMetaAutoFilletImpl::Passes::Deliver() {
+  _IsDelivered = true;
+  for (const GoodPass& pass : _GoodPasses) {
+    _Impl.TransferWarnings(*pass.Fillet);
+    InsertJournal(*_Impl.GetTopData(), pass.Journal);
+  }
+  if (_Error && _Error->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id) WarnOfWhatIsLeft();
+  ZorBody* const result = _Body->GetBody(&_Context);
+  if (_Options._AttachCheckDataOnResult) result->PutAttribute(_CheckData);
+  _Impl.SetResult(result);
+}
+
+const ZorString& ZorTopMetaAutoFilletImpl::GetOperatorId() const { return ZorOperatorIds::TopMetaAutoFillet; }
+
+ZorTopMetaAutoFilletImpl::Program ZorTopMetaAutoFilletImpl::AskAssistant() {
+  ZorTopData topData = GetTopData()->GetSilentCopy();
+  const std::unique_ptr<ZorTopFilletAssistant> assistant(ZorCreateTopFilletAssistantWithOptions(
+      GetFactory(), &topData, _InputBody, _Options._ConvexRadius, _Options._ConcaveRadius, this));
+  try {
+    assistant->Run();
+  } catch (ZorXHContext& caught) {
+    if (dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
+    return {};
+  }
+  return {std::unique_ptr<ZorTopFilletAssistantGroupSet>(assistant->GetFilletAssistantGroupSet()),
+          std::unique_ptr<ZorTopFilletAssistantOperationSet>(assistant->GetFilletAssistantOperationSet())};
+}
+
+// The length of all edges that are sharp.
+static double MeasureSharpEdges(const ZorTopData& iTopData, const ZorBody* iBody) {
+  ZorTopOracle oracle(iTopData.GetSoftwareConfiguration(), ZorGetTolerance(iBody->GetFactory()), nullptr, nullptr);
+  ZorListPtrZorEdge edges;
+  ZorAutoBaseUtilities(&oracle, nullptr).CountSharpEdges(iBody, &edges);
+  double length = 0;
+  for (const ZorEdge* const edge : edges) length += edge->GetLength();
+  return length;
+}
+
+// Most bodies are rounded in one go. What that leaves sharp may be rounded in several, but these may also stand in each other's
+// way: the body with less sharp edges is the result.
+int ZorTopMetaAutoFilletImpl::RunOperator() {
+  ZorAUTOOPDEBUG::Init();
+  if (!_InputBody) ZorRaise(ZorErrors::TopOpInNull);
+  constexpr double firstPart = 0.3;
+  double from = 0, to = 100;
+  ZorQelProgressBar* const bar = GetParentProgressBar(from, to);
+  const double middle = from + firstPart * (to - from);
+
+  ZorSoftwareConfiguration* const configuration = GetTopData()->GetSoftwareConfiguration();
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
+  ZorTopData topData(configuration, journal);
+  const std::unique_ptr<ZorTopSingleAutoFillet> whole(
+      ZorCreateTopSingleAutoFillet(GetFactory(), &topData, _InputBody, _Options._ConvexRadius, _Options._ConcaveRadius, this));
+  Prepare(*whole, from, middle);
+  ZorHandle<ZorError> error;
+  try {
+    whole->Run();
+  } catch (ZorXHContext& caught) {
+    if (dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
+    error = ZorHandle<ZorError>::Adopt(caught.Take());
+  }
+  ZorTemporary<ZorBody> rounded(whole->GetResult());
+  const double left = MeasureSharpEdges(topData, rounded ? rounded.get() : static_cast<ZorBody*>(_InputBody));
+  Program program = left > 0 ? AskAssistant() : Program();
+  if (program.Operations && program.CountPasses() > 1) {
+    Passes passes(*this, program, middle, to);
+    passes.Run();
+    const ZorBody* const other = passes.GetRoundedBody();
+    if (other && MeasureSharpEdges(topData, other) < left - ZorGetTolerance(GetFactory()).Length()) {
+      passes.Deliver();
+      return 0;
+    }
+  }
+  if (bar) bar->SetProgress(to);
+  if (error) {
+    error->AddRef();
+    error->Throw();
+  }
+  rounded.release();
+  TakeOver(*whole);
+  InsertJournal(*GetTopData(), journal);
+  return 0;
+}

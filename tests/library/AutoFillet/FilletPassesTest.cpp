@@ -1,0 +1,99 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <cmath>
+#include <gp_Pln.hxx>
+
+#include "ZorTopAutoFillet.h"
+#include "ZorTopAutoFilletParting.h"
+#include "search/ZorBodySearch.h"
+#include "support/MachinedParts.h"
+#include "support/Operators.h"
+#include "support/Solids.h"
+#include "topology/ZorTopTools.h"
+
+namespace {
+
+class FilletPasses : public Operators {
+ protected:
+  ZorBody* Round(ZorTopAutoFillet& ioFillet) {
+    Error = ErrorOf([&] { ioFillet.Run(); });
+    return ioFillet.GetResult();
+  }
+  std::unique_ptr<ZorTopAutoFillet> Create(ZorBody* iBody, double iRadius) {
+    return std::unique_ptr<ZorTopAutoFillet>(ZorCreateTopAutoFillet(Factory, &Data, iBody, iRadius, iRadius));
+  }
+  ZorBody* MakePart(unsigned iSeed, double iShare, double& oRadius) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeMachinedPart(iSeed));
+    const ZorMathBox box = body->GetBoundingBox();
+    oRadius = iShare * (box.GetHigh() - box.GetLow()).Norm();
+    return body;
+  }
+  static bool IsSharp(const ZorEdge* iEdge, const ZorBody* iBody) {
+    ZorListPtrZorFace faces;
+    TopologicalBasic::GetBnddFaces(iEdge, iBody, faces);
+    ZorTopSharpness sharpness;
+    if (faces.Size() == 2) TopologicalBasic::GetGlobalSharpness(nullptr, iEdge, faces[1], faces[2], sharpness, nullptr, nullptr);
+    return sharpness.Kind == 1;
+  }
+
+  std::string Error;
+  ZorTopData Data{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)};
+};
+
+// One pass over the whole part leaves edges sharp here.
+TEST_F(FilletPasses, RoundWhatOnePassLeaves) {
+  for (const auto& [seed, share] : {std::pair{2u, 0.01}, {52u, 0.03}}) {
+    double radius = 0;
+    ZorBody* const part = MakePart(seed, share, radius);
+    ZorBody* const rounded = Round(*Create(part, radius));
+    ASSERT_TRUE(rounded) << Error;
+    const auto isSharp = [&](const ZorEdge* edge) { return IsSharp(edge, rounded); };
+    EXPECT_TRUE(std::ranges::none_of(rounded->GetCells<ZorEdge>(), isSharp)) << seed;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded))) << seed;
+  }
+}
+
+// The middles of the edges tell how far the ball stays away.
+TEST_F(FilletPasses, KeepTheRadiiOfEdgesThatMeet) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));
+  std::vector<ZorAutoFilletRadiusData> radii;
+  for (ZorEdge* const edge : box->GetCells<ZorEdge>()) radii.push_back({nullptr, edge, edge->GetLength() < 50 ? 3.0 : 5.0});
+  ZorListPtrZorAutoFilletRadiusData list;
+  for (ZorAutoFilletRadiusData& data : radii)
+    if (data.Radius < 5) list.Append(&data);
+  const auto fillet = Create(box, 5);
+  fillet->SetRadData(list);
+  ZorBody* const rounded = Round(*fillet);
+  ASSERT_TRUE(rounded) << Error;
+  for (const ZorAutoFilletRadiusData& data : radii) {
+    ZorCrvParam middle;
+    middle.SetParam(0.5, data.Edge->GetLimits());
+    const ZorMathPoint place = data.Edge->GetEdgeCurve()->Eval(middle).Point;
+    EXPECT_NEAR(ZorFindNearestOnBody(rounded, place).Distance, (std::sqrt(2) - 1) * data.Radius, 1e-3);
+  }
+}
+
+TEST_F(FilletPasses, LeaveKeptFacesAlone) {
+  double radius = 0;
+  ZorBody* const part = MakePart(2, 0.01, radius);
+  for (const int face : {1, 3, 6}) {
+    ZorFace* const kept = CellOf<ZorFace>(part, face);
+    const auto fillet = Create(part, radius);
+    fillet->AddKeepFace(kept);
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    EXPECT_TRUE(rounded->Contains(kept)) << face;
+    EXPECT_GT(rounded->GetCells(2).Size(), part->GetCells(2).Size()) << face;
+  }
+}
+
+TEST_F(FilletPasses, RefuseAPartingThatCutsNothing) {
+  const auto fillet = Create(ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40})), 5);
+  const TopoDS_Shape wall = BRepBuilderAPI_MakeFace(gp_Pln({150, 0, 0}, {1, 0, 0}), -200, 200, -200, 200).Shape();
+  const std::unique_ptr<ZorTopAutoFilletParting> parting(
+      ZorCreateTopAutoFilletCrossParting(ZorCreateBodyFromShape(Factory, wall)));
+  fillet->AddPartingElement(parting.get());
+  Round(*fillet);
+  EXPECT_EQ(Error, "TopOpInPartingCannotBeUsed_ERR_6105");
+}
+
+}  // namespace
