@@ -2,9 +2,6 @@
 // that grow over all their borders, alone and with their neighbours, which the engine can't.
 //
 //   benchmark-offset PART.stp...
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <BRepBndLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -14,46 +11,13 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
-#include <functional>
 
 #include "Support.h"
+#include "Trials.h"
 #include "engine/ZorEngineAccess.h"
 #include "offset/OffsetBody.h"
 
 namespace {
-
-struct Score {
-  int Right = 0, Tried = 0;
-  double Time = 0;  // ms
-  void Print(const char* iName) const {
-    std::printf("  %s: %d of %d right, %.0f ms each\n", iName, Right, Tried, Time / std::max(1, Tried));
-  }
-};
-
-// In a process of its own, since some solids crash the engine or never end there.
-void Try(Score& ioScore, const std::function<bool(double& oTime)>& iWork) {
-  constexpr unsigned longest = 60;  // s
-  int pipes[2];
-  if (pipe(pipes) != 0) return;
-  std::fflush(stdout);
-  struct {
-    bool IsRight;
-    double Time;
-  } answer{false, 1000. * longest};
-  const pid_t child = fork();
-  if (child == 0) {
-    alarm(longest);
-    answer.IsRight = iWork(answer.Time);
-    _exit(write(pipes[1], &answer, sizeof answer) == sizeof answer ? 0 : 1);
-  }
-  close(pipes[1]);
-  const bool hasAnswer = read(pipes[0], &answer, sizeof answer) == sizeof answer;
-  close(pipes[0]);
-  waitpid(child, nullptr, 0);
-  ioScore.Tried++;
-  ioScore.Right += hasAnswer && answer.IsRight;
-  ioScore.Time += answer.Time;
-}
 
 // A face, or one with its neighbours.
 TopoDS_Shell MakePatch(const TopoDS_Shape& iFace, bool iIsWide, const TopTools_IndexedDataMapOfShapeListOfShape& iNeighbours) {

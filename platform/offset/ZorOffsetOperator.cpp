@@ -2,11 +2,14 @@
 
 #include <TopTools_DataMapOfShapeReal.hxx>
 #include <deque>
+#include <unordered_set>
 
 #include "fill/CreatedBody.h"
+#include "offset/FewerFaces.h"
 #include "offset/OffsetBody.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
 static constexpr double SmoothAngle = M_PI / 360;
@@ -76,21 +79,29 @@ ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
   };
 }
 
-MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue) {
+MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces) {
   MovedFacesResult moved;
+  const FewerFaces closed(_Body, iRemovedFaces);
+  if (!closed.Body) Refuse(iSide, iRemovedFaces, 0);
   CallEngine("offset", [&] {
     // The engine's normals lead out of the matter, ours into it.
     const double sign = _Body->GetDimension() == 3 ? 1 : -1;
     TopTools_DataMapOfShapeReal moves;
-    for (const ZorFace* face : _Body->GetTable().Faces()) moves.Bind(ShapeOf(face), sign * iValue(face));
+    for (const ZorFace* face : _Body->GetTable().Faces())
+      for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face))) moves.Bind(image, sign * iValue(face));
     moved = OffsetBody(
-        _Body, {[&](const TopoDS_Face& iFace) { return moves.Find(iFace); }, nullptr, GetFactory()->GetResolution() / 100});
+        closed.Body, {[&](const TopoDS_Face& iFace) { return moves.Find(iFace); }, nullptr, GetFactory()->GetResolution() / 100});
   });
-  if (!moved.Shape.IsNull()) return moved;
   ZorListPtr<ZorFace> refused;
+  if (!moved.Shape.IsNull()) {
+    closed.Follow(_Body, moved);
+    return moved;
+  }
   for (ZorFace* face : _Body->GetTable().Faces())
-    if (std::ranges::any_of(moved.Refused, [&](const TopoDS_Face& iFace) { return iFace.IsSame(ShapeOf(face)); }))
-      refused.Append(face);
+    for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face)))
+      if (refused.Locate(face) == 0 &&
+          std::ranges::any_of(moved.Refused, [&](const TopoDS_Face& iFace) { return iFace.IsSame(image); }))
+        refused.Append(face);
   Refuse(iSide, refused, static_cast<int>(moved.Refusal));
 }
 
@@ -113,6 +124,15 @@ std::vector<Creation> ZorOffsetOperator::CollectCreations(const MovedFacesResult
       if (const TopTools_ListOfShape* const images = iMoved.Images.Seek(ShapeOf(cell)))
         for (const TopoDS_Shape& image : *images) creations.push_back({image, cell, iInfo});
   return creations;
+}
+
+void ZorOffsetOperator::ReportGoneFaces(const ZorQelJournalList& iMade) const {
+  if (!GetJournal()) return;
+  std::unordered_set<const ZorGeometry*> origins;
+  for (ZorQelJournal* entry = iMade.Next(nullptr); entry; entry = iMade.Next(entry))
+    for (const ZorHandle<ZorGeometry>& origin : entry->CastToReportItem()->Firsts()) origins.insert(origin);
+  for (ZorFace* face : _Body->GetTable().Faces())
+    if (!origins.contains(face)) GetJournal()->ReportDeletion(face);
 }
 
 void ZorOffsetOperator::GetRefused(int iSide, ZorListPtr<ZorFace>& oFaces) const { oFaces = _Refused[iSide].Faces; }

@@ -29,7 +29,8 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   void SetValues(const ZorListPtr<ZorFace>& iFaces, const std::array<double, 2>& iValues);
   using FaceValue = std::function<double(const ZorFace*)>;
   FaceValue GetValues(int iSide) const;
-  MovedFacesResult MoveBody(int iSide, const FaceValue& iValue);  // or raises
+  // Without some faces of a solid: their neighbours close over them first. Or raises.
+  MovedFacesResult MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces = {});
   [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber);
 
   // With the faces that continue them smoothly.
@@ -37,6 +38,8 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
 
   // What faces, edges and vertices of the body have become.
   std::vector<Creation> CollectCreations(const MovedFacesResult& iMoved, int iInfo) const;
+  // Reports the faces of the body that nothing has come from.
+  void ReportGoneFaces(const ZorQelJournalList& iMade) const;
 
   // Faces to blame on a side. Those with a number could be helped by other surfaces: 1 bent more than the offset allows, 2
   // pointed.

@@ -11,6 +11,7 @@
 #include "offset/MovedFaces.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 
@@ -42,10 +43,6 @@ void Follow(BRepAlgoAPI_Cut& iCut, MovedFacesResult& ioMoved) {
 
 }  // namespace
 
-void ZorShellOperator::SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short) {
-  if (iFaces.Size() > 0) ZorRaiseNotImplemented("ZorShellOperator without some faces");
-}
-
 void ZorShellOperator::GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) const {
   oFaces = _OpeningsSpread ? SpreadOverSmoothEdges(_Openings) : _Openings;
 }
@@ -66,7 +63,9 @@ int ZorShellOperator::RunOperator() {
       return openings.Locate(const_cast<ZorFace*>(iFace)) ? iOpen : value(iFace);
     };
   };
-  MovedFacesResult whole = MoveBody(outer, withOpenings(outer, 0)), cavity = MoveBody(inner, withOpenings(inner, thickness));
+  MovedFacesResult whole = MoveBody(outer, withOpenings(outer, 0), _RemovedFaces[outer]),
+                   cavity = MoveBody(inner, withOpenings(inner, thickness), _RemovedFaces[inner]);
+  const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
   CallEngine("hollow solid", [&] {
     TopoDS_Shape wall;
@@ -80,14 +79,16 @@ int ZorShellOperator::RunOperator() {
         Follow(cut, cavity);
       }
     }
-    if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).size() != 1 || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
+    if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
       return;
     std::vector<Creation> creations = CollectCreations(whole, 0);
     const std::vector<Creation> more = CollectCreations(cavity, 0);
     creations.insert(creations.end(), more.begin(), more.end());
-    result = ImportCreated(GetFactory(), wall, creations, GetJournal());
+    result = ImportCreated(GetFactory(), wall, creations, made);
   });
   if (!result) Refuse(inner, openings, 0);
+  if (GetJournal()) made->Duplicate(GetJournal(), 1);
+  ReportGoneFaces(*made);
   SetResult(result);
   return 1;
 }

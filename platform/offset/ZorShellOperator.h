@@ -18,7 +18,8 @@ class ZorPlatformAPI ZorShellOperator : public ZorOffsetOperator {
   }
   // Whether faces that continue an opening smoothly are open, too: yes by default.
   void SetOpeningFacesPropagation(unsigned char iMode) { _OpeningsSpread = iMode != 0; }
-  void SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short iMode);
+  // Their neighbours close over them: mode 0 in the first offset, else in the second.
+  void SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short iMode) { _RemovedFaces[iMode != 0].Append(iFaces); }
   int RunOperator() override;
 
   // After a failure.
@@ -35,7 +36,7 @@ class ZorPlatformAPI ZorShellOperator : public ZorOffsetOperator {
   void AppendUnregularizedOpening(const ZorListPtr<ZorFace>& iFaces) { _UnregularizedOpenings.Append(iFaces); }
 
  private:
-  ZorListPtr<ZorFace> _Openings, _UnregularizedOpenings;
+  ZorListPtr<ZorFace> _Openings, _UnregularizedOpenings, _RemovedFaces[2];
   ZorHandle<ZorBody> _UnregularizedBody;
   bool _OpeningsSpread = true;
   short _SimplificationLevel = 0;

@@ -4,17 +4,14 @@
 #include "offset/MovedFaces.h"
 #include "topology/ZorQelJournal.h"
 
-void ZorThick::SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short) {
-  if (iFaces.Size() > 0) ZorRaiseNotImplemented("ZorThick without some faces");
-}
-
 int ZorThick::RunOperator() {
   CheckInput(2, 3);
-  const MovedFacesResult moved = MoveBody(0, GetValues(0));
+  const MovedFacesResult moved = MoveBody(0, GetValues(0), _RemovedFaces);
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
   CallEngine("offset", [&] { result = ImportCreated(GetFactory(), moved.Shape, CollectCreations(moved, 0), made); });
   Report(*made);
+  ReportGoneFaces(*made);
   SetResult(result);
   return 1;
 }

@@ -18,7 +18,8 @@ class ZorPlatformAPI ZorThick : public ZorOffsetOperator {
     _FaceType = iType;
     _FaceInfo = iInfo;
   }
-  void SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short iMode);
+  // Of a solid; their neighbours close over them before they move. The mode makes no difference.
+  void SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short) { _RemovedFaces.Append(iFaces); }
   int RunOperator() override;
 
   // After a failure. The mode and the second number ask for no difference here.
@@ -41,6 +42,7 @@ class ZorPlatformAPI ZorThick : public ZorOffsetOperator {
   ZorQelJournal::Type _FaceType = ZorQelJournal::Creation;
   ZorHandle<ZorQelJournalInfo> _FaceInfo;
   ZorListPtr<ZorEdge> _HookingEdges;
+  ZorListPtr<ZorFace> _RemovedFaces;
   short _MapsBoundary = 0, _SharpBorderMode = 0;
   int _G0Derivation = 0, _BioffsetJournal = 0;
   ZorBaseHealing* _Healing = nullptr;

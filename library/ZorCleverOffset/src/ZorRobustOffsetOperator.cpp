@@ -1,0 +1,34 @@
+#include "ZorRobustOffsetOperator.h"
+
+#include "TopologyTools/ZorReplayTools.h"
+#include "geometry/ZorTolerance.h"
+#include "stream/ZorQelVersionLevel.h"
+
+ZorRobustOffsetOperator::ZorRobustOffsetOperator(ZorBody* iBody, ZorTopData* iTopData)
+    : ZorTopOperator(iBody ? iBody->GetFactory() : nullptr, iTopData), _Input(iBody) {}
+ZorRobustOffsetOperator::~ZorRobustOffsetOperator() = default;
+
+void ZorRobustOffsetOperator::SetDeviationAllowed(double iDeviation) {
+  _Regularisation.Deviation = iDeviation;
+  _Regularisation.LimitsDeviation = true;
+}
+
+ZorExtQelReplay* ZorRobustOffsetOperator::IsRecordable(short& oFirst, short& oSecond) {
+  return ZorCreateStreamFactory(oFirst, oSecond);
+}
+
+bool ZorRobustOffsetOperator::IsAtLevel(int iLevel) {
+  return ZorTopCheckRibVersion(iLevel, GetTopData()->GetSoftwareConfiguration(), GetOperatorId().GetText()) != 0;
+}
+double ZorRobustOffsetOperator::GetLengthTolerance() const { return ZorGetTolerance(GetFactory()).Length(); }
+
+void ZorRobustOffsetOperator::DumpRegularisation(ZorQelOutput& ioOutput, const char* iSmoothing) const {
+  if (!_Regularisation.IsOn) return;
+  ioOutput << iSmoothing << "\n";
+  if (_Regularisation.IsLocal) ioOutput << "  SET LOCAL_REGULARIZATION ON \n";
+}
+void ZorRobustOffsetOperator::DumpApproximation(ZorQelOutput& ioOutput) const {
+  if (_Approximation.Mode == 0) return;
+  ioOutput << "  SET APPROX_OFFSET  " << _Approximation.Mode << "\n"
+           << (_Approximation.PostProcessing ? "   POSTPRO " : "") << "\n";
+}

@@ -1,0 +1,243 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <Geom_BezierSurface.hxx>
+#include <TColgp_Array2OfPnt.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS_Face.hxx>
+
+#include "ZorShellOperatorPlus.h"
+#include "ZorThickPlus.h"
+#include "ZorThickSurfacePlus.h"
+#include "engine/ZorEngineBridge.h"
+#include "support/CapturedOutput.h"
+#include "support/JournalCheck.h"
+#include "support/Operators.h"
+#include "support/Replay.h"
+#include "support/Skins.h"
+#include "support/Solids.h"
+#include "topology/ZorBodyFigures.h"
+
+namespace {
+
+class RobustOffset : public Operators {
+ protected:
+  static double VolumeOfBody(const ZorBody* iBody) { return ZorBodyFigures(*iBody).Volume; }
+  static ZorMathPoint MiddleOf(const ZorCell* iCell) {
+    ZorMathPoint low, high;
+    iCell->GetBoundingBox().GetExtremities(low, high);
+    return {(low.X + high.X) / 2, (low.Y + high.Y) / 2, (low.Z + high.Z) / 2};
+  }
+  static ZorFace* TopOf(const ZorBody* iBody) {
+    const ZorListPtrZorFace faces = iBody->GetCells<ZorFace>();
+    return *std::ranges::max_element(faces, {}, [](const ZorFace* iFace) { return MiddleOf(iFace).Z; });
+  }
+  ZorBody* MakeBody(const TopoDS_Shape& iShape) const { return ZorCreateBodyFromShape(Factory, iShape); }
+  static std::string ScriptOf(ZorTopOperator& iOperator) {
+    const CapturedOutput output;
+    iOperator.Dump(ZorQelOutput::GetOut());
+    return output.Get();
+  }
+  // What a loader makes of the operator's record.
+  template <class Operator, class Load>
+  std::unique_ptr<Operator> Reload(Operator& ioOperator, const Load& iLoad) {
+    ZorQelStream stream(Factory);
+    ioOperator.RequireDefinitionOfInputAndOutputObjects();
+    ioOperator.WriteInput(stream);
+    ZorQelStream reader(stream.GetBytes(), Factory);
+    return std::unique_ptr<Operator>(iLoad(reader));
+  }
+};
+
+// A box with a boss on top.
+TopoDS_Shape MakeBossedBox() { return Fuse(MakeBox({0, 0, 0}, {100, 100, 50}), MakeBox({40, 40, 50}, {60, 60, 70})); }
+
+}  // namespace
+
+TEST_F(RobustOffset, ABoxIsHollowed) {
+  ZorBody* const box = MakeBody(MakeBox({0, 0, 0}, {100, 100, 100}));
+  const auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  const std::unique_ptr<ZorShellOperatorPlus> shell(ZorCreateDynShellPlus(&data, box, -5, 0));
+  shell->AppendOpening(TopOf(box));
+  ASSERT_EQ(shell->Run(), 1);
+  EXPECT_NEAR(VolumeOfBody(shell->GetResult()), 230500, 1);  // 100^3 - 90 90 95
+  for (ZorFace* face : box->GetCells<ZorFace>()) {
+    ZorQelJournal::Objects images;
+    journal->FindLasts(face, images);
+    EXPECT_GT(images.Size(), 0);
+  }
+}
+
+TEST_F(RobustOffset, ASkinBecomesAVolume) {
+  const TopoDS_Shape cylinder = MakeCylinder({0, 0, 0}, 10, 20);
+  TopoDS_Shape side;
+  for (TopExp_Explorer face(cylinder, TopAbs_FACE); face.More(); face.Next())
+    if (AreaOf(face.Current()) > 1000) side = face.Current();  // 400 pi, the ends 100 pi
+  ZorBody* const skin = MakeBody(side);
+  // Its normals may lead either way.
+  const double outwards = M_PI * 20 * (144 - 81), inwards = M_PI * 20 * (121 - 64);
+  EXPECT_NEAR(outwards, 3958.4, 0.05);
+  double volumes[2] = {};
+  for (const int turned : {0, 1}) {
+    ZorThickSurfacePlus thick(nullptr, skin, turned ? -2 : -1, turned ? 1 : 2);
+    ASSERT_EQ(thick.Run(), 1);
+    volumes[turned] = VolumeOfBody(thick.GetResult());
+  }
+  EXPECT_NEAR(std::max(volumes[0], volumes[1]), outwards, 0.05);
+  EXPECT_NEAR(std::min(volumes[0], volumes[1]), inwards, 0.05);
+}
+
+TEST_F(RobustOffset, AVolumeIsCombinedWithAnotherBody) {
+  ZorBody* const skin = MakeBody(MakePlanarFace({0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+  ZorBody* const block = MakeBody(MakeBox({0, 0, -5}, {5, 10, 5}));
+  ZorThickSurfacePlus thick(nullptr, skin, -1, 1);
+  const double volumes[] = {600, 100, 400};  // of the block's 500 and the plate's 200 100 are common
+  for (const int type : {1, 2, 3}) {
+    thick.SetBooleanOperation(type, block, nullptr);
+    ASSERT_EQ(thick.Run(), 1);
+    ASSERT_TRUE(thick.GetBooleanResult());
+    EXPECT_NEAR(VolumeOfBody(thick.GetBooleanResult()), volumes[type - 1], 1e-3);
+  }
+  thick.SetBooleanOperation(0, block, nullptr);
+  thick.Run();
+  EXPECT_FALSE(thick.GetBooleanResult());
+}
+
+// Faces that must go are closed over before the rest moves.
+TEST_F(RobustOffset, FacesAreRemoved) {
+  ZorBody* const body = MakeBody(MakeBossedBox());
+  ZorListPtrZorFace boss;
+  for (ZorFace* face : body->GetCells<ZorFace>())
+    if (MiddleOf(face).Z > 55) boss.Append(face);
+  ASSERT_EQ(boss.Size(), 5);
+  const auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  ZorThickPlus thick(&data, body);
+  thick.SetDefaultOffsetValue(1);
+  thick.SetMandatoryFacesToRemove(boss, 0);
+  ASSERT_EQ(thick.Run(), 1);
+  EXPECT_NEAR(VolumeOfBody(thick.GetResult()), 102 * 102 * 52, 1e-2);
+  int gone = 0;
+  for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry))
+    if (entry->CastToReportItem()->GetType() == ZorQelJournal::Deletion) gone++;
+  EXPECT_EQ(gone, 5);
+
+  // On the inside alone the wall is thicker below the boss.
+  for (const bool isRemoved : {false, true}) {
+    ZorShellOperatorPlus shell(body, nullptr, -5, 0);
+    if (isRemoved) shell.SetMandatoryFacesToRemove(boss, 0);
+    ASSERT_EQ(shell.Run(), 1);
+    const double cavity = 90 * 90 * 40 + (isRemoved ? 0 : 10 * 10 * 20);
+    EXPECT_NEAR(VolumeOfBody(shell.GetResult()), 100 * 100 * 50 + 20 * 20 * 20 - cavity, 1e-2);
+  }
+}
+
+TEST_F(RobustOffset, FacesMoveByOffsetsOfTheirOwn) {
+  ZorBody* const box = MakeBody(MakeBox({0, 0, 0}, {10, 10, 10}));
+  ZorThickPlus thick(nullptr, box);
+  thick.SetDefaultOffsetValue(1);
+  thick.Append(TopOf(box), 5);
+  ASSERT_EQ(thick.Run(), 1);
+  EXPECT_NEAR(VolumeOfBody(thick.GetResult()), 12 * 12 * 16, 1e-3);
+
+  ZorShellOperatorPlus shell(box, nullptr, -1, 0);
+  shell.AppendSpecialOffset(TopOf(box), -3, 0);
+  shell.AppendSpecialOffset(TopOf(box), -2, 0);  // the last one counts
+  ASSERT_EQ(shell.Run(), 1);
+  EXPECT_NEAR(VolumeOfBody(shell.GetResult()), 1000 - 8 * 8 * 7, 1e-3);
+}
+
+// What can't be offset ends with the error of the first try, and the faces to blame.
+TEST_F(RobustOffset, AFailureNamesTheFaces) {
+  TColgp_Array2OfPnt poles(1, 3, 1, 2);  // a trough z = x x / 4, so of radius 2
+  for (const int end : {1, 2})
+    for (const int column : {1, 2, 3}) poles(column, end) = gp_Pnt(10 * column - 20, 20 * end - 20, column == 2 ? -25 : 25);
+  ZorBody* const trough = MakeBody(BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-7).Face());
+  int failures = 0;
+  for (const double offset : {1., -1., 4., -4.}) {
+    ZorThickPlus thick(nullptr, trough);
+    thick.SetDefaultOffsetValue(offset);
+    thick.SetOffsetMixte(0, 0);
+    const std::string key = ErrorOf([&] { thick.Run(); });
+    ZorListPtrZorFace tricky, regularisable;
+    ZorRawCollint numbers;
+    thick.GetTrickyFaces(tricky);
+    thick.GetFacesToRegularise(regularisable, numbers);
+    EXPECT_EQ(thick.GetResult() == nullptr, !key.empty());
+    EXPECT_EQ(tricky.Size(), !key.empty());
+    EXPECT_EQ(regularisable.Size(), !key.empty());
+    if (key.empty()) continue;
+    failures++;
+    EXPECT_EQ(std::abs(offset), 4);
+    EXPECT_EQ(key, "TopOpInInvalidOperator");
+    EXPECT_EQ(numbers[1], 1);
+  }
+  EXPECT_EQ(failures, 1);  // on the hollow side
+}
+
+TEST_F(RobustOffset, RecordsKeepEveryOption) {
+  ZorBody* const box = MakeBody(MakeBox({0, 0, 0}, {100, 100, 100}));
+  const ZorListPtrZorFace faces = box->GetCells<ZorFace>();
+  {
+    ZorShellOperatorPlus shell(box, nullptr, 0, 3);
+    shell.AppendOpening(faces[1]);
+    shell.AppendSpecialOffset(faces[2], -1, 2);
+    shell.SetMandatoryFacesToRemove(faces[3], 0);
+    shell.SetMandatoryFacesToRemove(faces[4], 2);
+    shell.SetOffsetMixte(1);
+    shell.SetLocalRegularization(1);
+    shell.SetDeviationAllowed(0.5);
+    shell.SetConstantThickness(0);
+    shell.SetOpeningFacesPropagation(0);
+    shell.SetSimplificationLevel(2);
+    const std::string script = ScriptOf(shell);
+    for (const char* text : {"Internal offset value 0", "SET REMOVE MANDATORY OUT", "CONSTANT_THICKNESS OFF", "PROPAGATION OFF"})
+      EXPECT_NE(script.find(text), std::string::npos) << text;
+    const auto loaded = Reload(shell, [](ZorQelStream& ioStream) { return ZorLoadZorShellOperatorPlus(ioStream); });
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(ScriptOf(*loaded), script);
+  }
+  {
+    ZorThickPlus thick(nullptr, box);
+    thick.SetDefaultOffsetValue(2);
+    thick.Append(faces[1], 3);
+    thick.SetPropagationOff();
+    thick.SetMandatoryFacesToRemove(faces[2], 1);
+    thick.SetOffsetMixte(1, 1);
+    thick.SetDeviationAllowed(0.5);
+    thick.SetJournalTypeForFaceOffset(ZorQelJournal::Modification, new ZorQelJournalInfo(7));
+    const std::string script = ScriptOf(thick);
+    EXPECT_NE(script.find("DIAG_TRICKY_ONLY"), std::string::npos);
+    const auto loaded = Reload(thick, [](ZorQelStream& ioStream) { return ZorLoadZorThickPlus(ioStream); });
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(ScriptOf(*loaded), script);
+  }
+  {
+    ZorBody* const skin = MakeBody(MakePlanarFace({0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+    ZorThickSurfacePlus thick(nullptr, skin, 1, -2.5);
+    thick.Append(skin->GetCells<ZorFace>()[1], 3, 4);
+    thick.SetOffsetMixte(1);
+    thick.SetConstantThickness(0);
+    const std::string script = ScriptOf(thick);
+    EXPECT_NE(script.find("SET G1HEALINGTOLERANCE  2.5"), std::string::npos);
+    const auto loaded = Reload(thick, [](ZorQelStream& ioStream) { return ZorLoadZorThickSurfacePlus(ioStream); });
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(ScriptOf(*loaded), script);
+  }
+}
+
+TEST_F(RobustOffset, RunsAreReplayedElsewhere) {
+  ZorBody* const box = MakeBody(MakeBox({0, 0, 0}, {100, 100, 100}));
+  ZorBody* const skin = MakeBody(MakePlanarFace({0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+  const std::string report = ReplayElsewhere([&] {
+    ZorShellOperatorPlus shell(box, nullptr, -5, 0);
+    shell.AppendOpening(TopOf(box));
+    shell.Run();
+    ZorThickPlus thick(nullptr, box);
+    thick.SetDefaultOffsetValue(1);
+    thick.Run();
+    ZorThickSurfacePlus volume(nullptr, skin, -1, 2);
+    volume.Run();
+  });
+  if (report.empty()) GTEST_SKIP() << "example-replay isn't built";
+  EXPECT_EQ(report, "3 the same, 0 different, 0 refused");
+}
