@@ -2,6 +2,7 @@
 
 #include "Registration/ZorBrindleLoad.h"
 #include "Registration/ZorOperatorIds.h"
+#include "ZorBorderDerivationCleanerOpe.h"
 #include "ZorRegularisedBody.h"
 #include "ZorRobustOffsetTools.h"
 #include "offset/ZorThick.h"
@@ -56,7 +57,7 @@ int ZorThickPlus::RunOperator() {
         _Regularisation.IsOn,
         [&] {
           const int answer = _FirstTry->Run();
-          SetResult(_FirstTry->GetResult());
+          SetResult(CleanBorders(*_FirstTry));
           return answer;
         },
         [&](ZorTopOpInError& ioRefusal) { return RunOnSmootherFaces(ioRefusal); });
@@ -105,9 +106,19 @@ int ZorThickPlus::RunOnSmootherFaces(ZorTopOpInError& ioRefusal) {
   const std::unique_ptr<ZorThick> thick = MakeThick(body);
   const int answer = thick->Run();
   if (answer == 0) return 0;
-  SetResult(thick->GetResult());
+  SetResult(CleanBorders(*thick));
   WarnOfReplacedFaces(ioRefusal);
   return answer;
+}
+
+// The result, with mended borders where the debug switch asks for it.
+ZorBody* ZorThickPlus::CleanBorders(ZorThick& iThick) {
+  ZorBody* const result = iThick.GetResult();
+  if (!ZorSwitch.ZorOffset_BorderDerivationCleaner || !result) return result;
+  const std::unique_ptr<ZorBorderDerivationCleanerOpe> cleaner(
+      ZorCreateTopBorderDerivationCleaner(GetTopData(), _Input, result, iThick.GetHookingEdgesList()));
+  cleaner->Run();
+  return cleaner->GetCleanedBody();
 }
 
 void ZorThickPlus::WarnOfReplacedFaces(const ZorTopOpInError& iRefusal) {
