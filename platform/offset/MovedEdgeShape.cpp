@@ -53,6 +53,8 @@ MovedEdgeShape::MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge)
 
 bool MovedEdgeShape::Run() {
   TakeSamples(FirstPieces);
+  _IsTurnedBack = std::ranges::any_of(
+      _Samples, [&](const Sample& iSample) { return iSample.Slope * _Skin.OnGuide(_Edge, iSample.Param).Tangent < 0; });
   const bool isElementary = FitLine() || FitCircle();
   if (isElementary) {
     if (!IsRising()) return false;

@@ -7,7 +7,8 @@
 class MovedEdgeShape {
  public:
   MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge);
-  bool Run();  // false when the edge turns round on its way
+  bool Run();                                          // false when the edge turns round on its way
+  bool IsTurnedBack() const { return _IsTurnedBack; }  // in part, against its guide: that one bends more than the edge has moved
 
   Handle(Geom_Curve) Curve;
   Handle(Geom2d_Curve) OnFaces[2];  // none on planes, which find theirs by themselves
@@ -39,4 +40,5 @@ class MovedEdgeShape {
   gp_XYZ _Corrections[2];  // from its own ends to the corners
   bool _IsFlat[2];         // no curve is needed on that side
   std::vector<Sample> _Samples;
+  bool _IsTurnedBack = false;
 };

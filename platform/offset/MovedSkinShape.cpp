@@ -73,12 +73,13 @@ bool MovedSkin::MakeVertices() {
 std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge) {
   const double highestGap = std::max(HighestMiss(), 2 * ToleranceOf(iEdge));
   auto shape = std::make_unique<MovedEdgeShape>(*this, iEdge);
-  if (shape->Run() && shape->Gap <= highestGap) return shape;
-  MovedEdge straight = iEdge;
-  if (!GuideBetweenEnds(straight)) return nullptr;
-  shape = std::make_unique<MovedEdgeShape>(*this, straight);
-  if (shape->Run() && shape->Gap <= highestGap) return shape;
-  return nullptr;
+  const bool isRight = shape->Run() && shape->Gap <= highestGap;
+  if (isRight && !shape->IsTurnedBack()) return shape;
+  if (MovedEdge straight = iEdge; GuideBetweenEnds(straight)) {
+    auto other = std::make_unique<MovedEdgeShape>(*this, straight);
+    if (other->Run() && other->Gap <= highestGap) return other;
+  }
+  return isRight ? std::move(shape) : nullptr;
 }
 
 bool MovedSkin::MakeEdges() {

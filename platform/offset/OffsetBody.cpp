@@ -5,7 +5,9 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "offset/HolesApart.h"
 #include "offset/OffsetBody.h"
+#include "offset/SteppedFaces.h"
 
 namespace {
 
@@ -45,13 +47,26 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
   return result;
 }
 
-MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
+static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     return KeepShape(ShapeOf(iBody));
   MovedFacesResult own = MoveFaces(ShapeOf(iBody), iMoves);
   JudgeOffset(iBody, iMoves, own);
   if (!own.Shape.IsNull()) return own;
+  if (iBody->GetDimension() == 3 && !own.Refused.empty()) {
+    MovedFacesResult apart = MoveHolesApart(ShapeOf(iBody), iMoves, own.Refused);
+    JudgeOffset(iBody, iMoves, apart, 0.05);  // faces that run into each other sweep less than they would alone
+    if (!apart.Shape.IsNull()) return apart;
+  }
   MovedFacesResult other = OffsetByEngine(ShapeOf(iBody), iMoves);
   JudgeOffset(iBody, iMoves, other);
   return other.Shape.IsNull() ? own : other;
+}
+
+MovedFacesResult OffsetBody(const ZorBody* iBody, const FaceMoves& iMoves) {
+  const SteppedFaces steps(iBody, iMoves);
+  if (!steps.IsNeeded()) return OffsetEvenly(iBody, iMoves);
+  MovedFacesResult moved = OffsetEvenly(iBody, steps.GetFirstMoves());
+  if (!moved.Shape.IsNull()) steps.Finish(moved);
+  return moved;
 }

@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr double VolumeSlack = 0.01;   // of the volume swept by all faces
 constexpr double DistanceSlack = 0.1;  // of the way
 constexpr int EdgeSamples = 8, FaceSamples = 6;
 
@@ -36,7 +35,7 @@ double VolumeOf(const TopoDS_Shape& iShape, double iPrecision) {
 }
 
 // While a face moves, its area changes like the product of two lengths: what it sweeps lies between a frustum and a wedge.
-bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const MovedFacesResult& iResult) {
+bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const MovedFacesResult& iResult, double iSlack) {
   double low = 0, high = 0, all = 0;
   for (const TopoDS_Face& face : FacesIn(iOld)) {
     const double move = iMoves.Offset(face);
@@ -50,7 +49,7 @@ bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const Mov
     high += std::max(frustum, wedge);
     all += std::abs(wedge);
   }
-  const double slack = VolumeSlack * all;
+  const double slack = iSlack * all;
   const double precision = std::clamp(0.1 * slack / VolumeOf(iOld, 1e-2), 1e-6, 1e-3);
   const double swept = VolumeOf(iResult.Shape, precision) - VolumeOf(iOld, precision);
   return swept >= low - slack && swept <= high + slack;
@@ -143,7 +142,7 @@ std::vector<TopoDS_Face> FindInvalidFaces(const TopoDS_Shape& iOld, const MovedF
 
 }  // namespace
 
-void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult) {
+void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult& ioResult, double iVolumeSlack) {
   if (ioResult.Shape.IsNull()) return;
   const TopoDS_Shape& old = ShapeOf(iBody);
   const auto refuse = [&](const char* iReason, const std::vector<TopoDS_Face>& iFaces) {
@@ -157,7 +156,7 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
     return refuse("invalid", FindInvalidFaces(old, ioResult, check));
   if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult); !near.empty())
     return refuse("too near", near);
-  if (isClosed && !HasSweptVolume(old, iMoves, ioResult)) refuse("volume", FacesIn(old));
+  if (isClosed && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack)) refuse("volume", FacesIn(old));
 }
 
 void JudgeGrowth(const TopoDS_Shape& iSkin, MovedFacesResult& ioResult) {

@@ -102,7 +102,8 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
       if (refused.Locate(face) == 0 &&
           std::ranges::any_of(moved.Refused, [&](const TopoDS_Face& iFace) { return iFace.IsSame(image); }))
         refused.Append(face);
-  Refuse(iSide, refused, static_cast<int>(moved.Refusal));
+  // When nothing is left, no single face is to blame.
+  Refuse(iSide, refused.Size() > 0 ? refused : _Body->GetCells<ZorFace>(), static_cast<int>(moved.Refusal));
 }
 
 void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber) {

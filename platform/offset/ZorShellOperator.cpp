@@ -8,7 +8,7 @@
 
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
-#include "offset/MovedFaces.h"
+#include "offset/SteppedFaces.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorQelJournal.h"
@@ -23,22 +23,6 @@ TopoDS_Shape TakeCavity(const TopoDS_Shape& iWhole, const TopoDS_Shape& iCavity)
   for (const auto& [shape, isCavity] : {std::pair(iWhole, false), std::pair(iCavity, true)})
     for (const TopoDS_Shape& part : PartsOfKind(shape, TopAbs_SHELL)) builder.Add(solid, isCavity ? part.Reversed() : part);
   return solid;
-}
-
-// What became of the images in the last step.
-void Follow(BRepAlgoAPI_Cut& iCut, MovedFacesResult& ioMoved) {
-  TopTools_DataMapOfShapeListOfShape images;
-  for (TopTools_DataMapIteratorOfDataMapOfShapeListOfShape old(ioMoved.Images); old.More(); old.Next()) {
-    TopTools_ListOfShape pieces;
-    for (const TopoDS_Shape& image : old.Value()) {
-      if (iCut.IsDeleted(image)) continue;
-      const TopTools_ListOfShape& modified = iCut.Modified(image);
-      if (modified.IsEmpty()) pieces.Append(image);
-      for (const TopoDS_Shape& piece : modified) pieces.Append(piece);
-    }
-    images.Bind(old.Key(), pieces);
-  }
-  ioMoved.Images = images;
 }
 
 }  // namespace
@@ -75,8 +59,8 @@ int ZorShellOperator::RunOperator() {
       BRepAlgoAPI_Cut cut(whole.Shape, cavity.Shape);
       if (!cut.HasErrors()) {
         wall = cut.Shape();
-        Follow(cut, whole);
-        Follow(cut, cavity);
+        FollowImages(cut, whole);
+        FollowImages(cut, cavity);
       }
     }
     if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())

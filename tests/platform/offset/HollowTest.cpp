@@ -1,4 +1,10 @@
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Edge.hxx>
 
 #include "build/ZorTopSkin.h"
 #include "offset/ZorShellOperator.h"
@@ -20,6 +26,23 @@ class Hollow : public Operators {
   static ZorFace* TopOf(const ZorBody* iBody) {
     const ZorListPtr<ZorFace> faces = iBody->GetCells<ZorFace>();
     return *std::ranges::max_element(faces, {}, [](const ZorFace* iFace) { return High(iFace); });
+  }
+  // Edges that lie at that height.
+  static std::vector<TopoDS_Edge> EdgesOf(const TopoDS_Shape& iSolid, double iHeight) {
+    std::vector<TopoDS_Edge> edges;
+    TopTools_IndexedMapOfShape all;
+    TopExp::MapShapes(iSolid, TopAbs_EDGE, all);
+    for (int i = 1; i <= all.Extent(); i++) {
+      const TopoDS_Edge edge = TopoDS::Edge(all(i));
+      if (BRep_Tool::Pnt(TopExp::FirstVertex(edge)).Z() == iHeight && BRep_Tool::Pnt(TopExp::LastVertex(edge)).Z() == iHeight)
+        edges.push_back(edge);
+    }
+    return edges;
+  }
+  // What four round edges, mitred in the corners, take away from a square prism.
+  static double VolumeOfRoundTop(double iSide, double iRadius) {
+    const double section = iRadius * iRadius * (1 - M_PI / 4);
+    return 4 * section * iSide - 8 * std::pow(iRadius, 3) * (5. / 6 - M_PI / 4);
   }
   static void ExpectOrigins(const ZorQelJournalList* iJournal, const ZorBody* iBody, const ZorBody* iResult) {
     for (ZorCell* cell : BorderCells(iResult)) {
@@ -55,6 +78,41 @@ TEST_F(Hollow, TheWallLiesBetweenBothOffsets) {
     if (isOpen) hollow.AppendOpening(TopOf(body));
     ASSERT_EQ(hollow.Run(), 1);
     EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, volume, 1e-5 * volume);
+    ExpectOrigins(journal, body, hollow.GetResult());
+  }
+}
+
+// Round edges go on from the open face smoothly, where its wall steps; holes grow into each other within the wall.
+TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});
+  BRepFilletAPI_MakeFillet round(box);
+  for (const TopoDS_Edge& edge : EdgesOf(box, 20)) round.Add(3, edge);
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {60, 40, 20});
+  const TopoDS_Shape drilled = Cut(Cut(plate, MakeCylinder({25, 20, -1}, 3, 30)), MakeCylinder({35, 20, -1}, 3, 30));  // 4 apart
+  // The inner box has round edges of radius 1 up to its top, 2 below the open face, and goes straight up from there.
+  const double cap = 36 * 36 * 16 - VolumeOfRoundTop(36, 1);
+  const double opening = (34 * 34) * 2;
+  // Two circles of radius 6, 10 apart, have this in common.
+  const double half = std::acos(5. / 6), common = 2 * 36 * half - 10 * std::sqrt(36 - 25);
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Thickness, Cavity;
+  } cases[] = {
+      {"round edges", round.Shape(), 2, cap + opening},
+      {"holes", drilled, 3, (54 * 34 - (2 * M_PI * 36 - common)) * 17},
+  };
+  for (const auto& [name, solid, thickness, cavity] : cases) {
+    SCOPED_TRACE(name);
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    ZorShellOperator hollow(body, &data, -thickness, 0);
+    hollow.AppendOpening(TopOf(body));
+    hollow.SetOpeningFacesPropagation(0);
+    ASSERT_EQ(hollow.Run(), 1);
+    const double whole = ZorBodyFigures(*body).Volume;
+    EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, whole - cavity, 1e-4 * whole);
     ExpectOrigins(journal, body, hollow.GetResult());
   }
 }

@@ -1,0 +1,127 @@
+#include "offset/SteppedFaces.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepGProp.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <GProp_GProps.hxx>
+#include <Standard_Failure.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
+#include "topology/ZorBodyTable.h"
+
+static constexpr double SmoothAngle = M_PI / 360;
+
+static constexpr double VolumeSlack = 0.01;  // of what a plane sweeps
+
+static double VolumeOf(const TopoDS_Shape& iShape) {
+  GProp_GProps properties;
+  BRepGProp::VolumePropertiesGK(iShape, properties, 1e-5, false, false);
+  return std::abs(properties.Mass());
+}
+
+static bool IsPlane(const TopoDS_Face& iFace) { return BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane; }
+
+// Of two faces that part, the one steps whose way is the rarer one in the solid.
+SteppedFaces::SteppedFaces(const ZorBody* iSolid, const FaceMoves& iMoves) : _Moves(iMoves) {
+  if (iSolid->GetDimension() != 3) return;
+  const ZorBodyTable& table = iSolid->GetTable();
+  std::vector<double> ways;
+  for (const ZorFace* face : table.Faces()) ways.push_back(iMoves.Offset(TopoDS::Face(ShapeOf(face))));
+  for (int edge = 0; edge < std::ssize(table.Edges()); edge++) {
+    const auto uses = table.FacesOf(edge);
+    if (uses.size() != 2 || std::abs(ways[uses[0].Face] - ways[uses[1].Face]) <= iMoves.Tolerance) continue;
+    ZorTopSharpness sharpness;
+    table.Edges()[edge]->GetSharpness(nullptr, table.Faces()[uses[0].Face], table.Faces()[uses[1].Face], sharpness, nullptr,
+                                      nullptr, SmoothAngle);
+    if (sharpness.Kind != 2) continue;
+    int rare = uses[0].Face, common = uses[1].Face;
+    if (std::ranges::count(ways, ways[rare]) > std::ranges::count(ways, ways[common])) std::swap(rare, common);
+    const TopoDS_Face face = TopoDS::Face(ShapeOf(table.Faces()[rare]));
+    const bool isKnown = std::ranges::any_of(_Steps, [&](const Step& iStep) { return iStep.Face.IsSame(face); });
+    if (!isKnown && IsPlane(face)) _Steps.push_back({face, ways[common], ways[rare] - ways[common]});
+  }
+}
+
+FaceMoves SteppedFaces::GetFirstMoves() const {
+  FaceMoves moves = _Moves;
+  moves.Offset = [this](const TopoDS_Face& iFace) {
+    const auto step = std::ranges::find_if(_Steps, [&](const Step& iStep) { return iStep.Face.IsSame(iFace); });
+    return step == _Steps.end() ? _Moves.Offset(iFace) : step->First;
+  };
+  return moves;
+}
+
+// Beyond its neighbours a plane sweeps a prism, and nothing else may change.
+void SteppedFaces::Finish(MovedFacesResult& ioMoved) const {
+  for (const Step& step : _Steps) {
+    bool isRight = false;
+    try {
+      isRight = Raise(step, ioMoved);
+    } catch (const Standard_Failure&) {  // of the engine's boolean
+    }
+    if (isRight) continue;
+    ioMoved.Shape.Nullify();
+    ioMoved.Reason = "step";
+    ioMoved.Refused = {step.Face};
+    return;
+  }
+}
+
+bool SteppedFaces::Raise(const Step& iStep, MovedFacesResult& ioMoved) const {
+  const TopTools_ListOfShape* const found = ioMoved.Images.Seek(iStep.Face);
+  if (!found) return true;  // it has gone on the way
+  const TopTools_ListOfShape images = *found;
+  TopTools_ListOfShape tops;
+  for (const TopoDS_Face& face : FacesIn(ioMoved.Shape)) {
+    if (std::ranges::none_of(images, [&](const TopoDS_Shape& iImage) { return iImage.IsSame(face); })) continue;
+    gp_Dir outwards = BRepAdaptor_Surface(face, false).Plane().Axis().Direction();
+    if (BRepAdaptor_Surface(face, false).Plane().Direct() == (face.Orientation() == TopAbs_REVERSED)) outwards.Reverse();
+    BRepPrimAPI_MakePrism prism(face, gp_Vec(outwards) * iStep.Rest);
+    const double before = VolumeOf(ioMoved.Shape), swept = VolumeOf(prism.Shape());
+    const auto apply = [&](BRepAlgoAPI_BooleanOperation& ioStep) {
+      const double change = ioStep.HasErrors() ? 0 : VolumeOf(ioStep.Shape()) - before;
+      if (std::abs(std::abs(change) - swept) > VolumeSlack * swept + 1e-5 * before) return false;
+      if (HasFreeEdges(ioStep.Shape()) || !BRepCheck_Analyzer(ioStep.Shape()).IsValid()) return false;
+      FollowImages(ioStep, ioMoved);
+      for (const TopoDS_Face& fresh : FacesIn(prism.Shape())) {  // the walls come from the plane too
+        if (fresh.IsSame(face) || ioStep.IsDeleted(fresh)) continue;
+        if (ioStep.Modified(fresh).IsEmpty()) tops.Append(fresh);
+        for (const TopoDS_Shape& piece : ioStep.Modified(fresh)) tops.Append(piece);
+      }
+      const std::vector<TopoDS_Shape> solids = PartsOfKind(ioStep.Shape(), TopAbs_SOLID);
+      ioMoved.Shape = solids.size() == 1 ? solids.front() : ioStep.Shape();
+      return true;
+    };
+    if (iStep.Rest > 0) {
+      BRepAlgoAPI_Fuse fuse(ioMoved.Shape, prism.Shape());
+      if (!apply(fuse)) return false;
+    } else {
+      BRepAlgoAPI_Cut cut(ioMoved.Shape, prism.Shape());
+      if (!apply(cut)) return false;
+    }
+  }
+  ioMoved.Images.Bind(iStep.Face, tops);
+  return true;
+}
+
+void FollowImages(BRepBuilderAPI_MakeShape& iStep, MovedFacesResult& ioMoved) {
+  TopTools_DataMapOfShapeListOfShape images;
+  for (TopTools_DataMapIteratorOfDataMapOfShapeListOfShape old(ioMoved.Images); old.More(); old.Next()) {
+    TopTools_ListOfShape pieces;
+    for (const TopoDS_Shape& image : old.Value()) {
+      if (iStep.IsDeleted(image)) continue;
+      const TopTools_ListOfShape& modified = iStep.Modified(image);
+      if (modified.IsEmpty()) pieces.Append(image);
+      for (const TopoDS_Shape& piece : modified) pieces.Append(piece);
+    }
+    images.Bind(old.Key(), pieces);
+  }
+  ioMoved.Images = images;
+}
