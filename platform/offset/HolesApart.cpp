@@ -6,7 +6,6 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
-#include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -144,7 +143,7 @@ void AddImages(const MovedFacesResult& iPart, const TopTools_DataMapOfShapeShape
 
 }  // namespace
 
-static MovedFacesResult MoveApart(const TopoDS_Shape& iSolid, const FaceMoves& iMoves, const std::vector<TopoDS_Face>& iFaces) {
+MovedFacesResult MoveHolesApart(const TopoDS_Shape& iSolid, const FaceMoves& iMoves, const std::vector<TopoDS_Face>& iFaces) {
   const std::vector<TopoDS_Face> faces = FacesIn(iSolid);
   const HoleFinder finder(faces);
   const auto isGiven = [&](int iFace) {
@@ -227,12 +226,4 @@ static MovedFacesResult MoveApart(const TopoDS_Shape& iSolid, const FaceMoves& i
     AddImages(part, originals, result);
   }
   return result;
-}
-
-MovedFacesResult MoveHolesApart(const TopoDS_Shape& iSolid, const FaceMoves& iMoves, const std::vector<TopoDS_Face>& iFaces) {
-  try {
-    return MoveApart(iSolid, iMoves, iFaces);
-  } catch (const Standard_Failure&) {  // of the engine's cut
-    return {};
-  }
 }

@@ -47,17 +47,26 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
   return result;
 }
 
+// Faces that run into each other sweep less than they would alone.
+static MovedFacesResult OffsetHolesApart(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iFailed) {
+  constexpr double volumeSlack = 0.05;
+  if (iBody->GetDimension() != 3 || iFailed.Refused.empty()) return {};
+  try {
+    MovedFacesResult apart = MoveHolesApart(ShapeOf(iBody), iMoves, iFailed.Refused);
+    JudgeOffset(iBody, iMoves, apart, volumeSlack);
+    return apart;
+  } catch (const Standard_Failure&) {  // of the engine's cut, or of its check
+    return {};
+  }
+}
+
 static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     return KeepShape(ShapeOf(iBody));
   MovedFacesResult own = MoveFaces(ShapeOf(iBody), iMoves);
   JudgeOffset(iBody, iMoves, own);
   if (!own.Shape.IsNull()) return own;
-  if (iBody->GetDimension() == 3 && !own.Refused.empty()) {
-    MovedFacesResult apart = MoveHolesApart(ShapeOf(iBody), iMoves, own.Refused);
-    JudgeOffset(iBody, iMoves, apart, 0.05);  // faces that run into each other sweep less than they would alone
-    if (!apart.Shape.IsNull()) return apart;
-  }
+  if (const MovedFacesResult apart = OffsetHolesApart(iBody, iMoves, own); !apart.Shape.IsNull()) return apart;
   MovedFacesResult other = OffsetByEngine(ShapeOf(iBody), iMoves);
   JudgeOffset(iBody, iMoves, other);
   return other.Shape.IsNull() ? own : other;
