@@ -1,4 +1,4 @@
-#include <regex>
+#include <cctype>
 #include <set>
 
 #include "ZorHybridVariableOffset/ZorhvoDebugValueAttr.h"
@@ -308,7 +308,10 @@ TEST_F(Plates, RecordsAndScriptsHoldTheInput) {
     std::ostringstream text;
     ZorQelOutput output(&text);
     ioOffset.Dump(output);
-    return std::regex_replace(text.str().substr(text.str().find("# ---")), std::regex("tag[0-9]+"), "tag");
+    std::string script;  // tags without their numbers
+    for (const char letter : text.str().substr(text.str().find("# ---")))
+      if (!script.ends_with("tag") || !std::isdigit(static_cast<unsigned char>(letter))) script += letter;
+    return script;
   };
   const std::string script = scriptOf(*Offset);
   EXPECT_EQ(script, R"(# -----------------------------
