@@ -64,7 +64,7 @@ TEST_F(AutoFilletInFillet, RoundsPlainEdgesAndNoOthers) {
              {Case{"an edge", {{0, 5}}, true}, Case{"a larger radius", {{0, 8}}, true}, Case{"two edges", {{0, 5}, {1, 5}}, true},
               Case{"two radii", {{0, 5}, {1, 8}}, false}, Case{"an edge between the walls that stays", {{0, 5}, {2, 5}}, false}})
           areGood &= IsGood(one);
-        std::exit(areGood ? 0 : 1);
+        std::_Exit(areGood ? 0 : 1);
       },
       testing::ExitedWithCode(0), "");
 }

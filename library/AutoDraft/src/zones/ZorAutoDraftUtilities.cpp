@@ -133,7 +133,7 @@ ZorBody* Utilities::SplitShellByIntersectionWire(ZorBody* iSkin, ZorBody* iOther
   ZorRawCollint orientations;
   for (const ZorDomain::Entry& entry : wire->GetEntries()) {
     const ZorListVal<ZorCellUse> supports = entry.Cell->GetSupports(iSkin);
-    if (std::ranges::any_of(supports, [&](const ZorCellUse& use) { return border.Locate(static_cast<ZorEdge*>(use.Cell)) > 0; }))
+    if (std::ranges::any_of(supports, [&](const ZorCellUse& use) { return border.Locate(dynamic_cast<ZorEdge*>(use.Cell)) > 0; }))
       continue;
     edges.Append(entry.Cell);
     orientations.Append(entry.Orientation);
