@@ -172,7 +172,7 @@ void SubSector::AddCuttingWires(ZorBody* iEnvelope, ZorBody* iOther, const ZorLi
     ZorListPtrZorCell edges;
     ZorRawCollint orientations;
     for (const ZorDomain::Entry& entry : wire->GetEntries()) {
-      const auto isOnBorder = [&](const ZorCellUse& use) { return iBorder.Locate(static_cast<ZorEdge*>(use.Cell)) > 0; };
+      const auto isOnBorder = [&](const ZorCellUse& use) { return iBorder.Locate(dynamic_cast<ZorEdge*>(use.Cell)) > 0; };
       if (std::ranges::any_of(entry.Cell->GetSupports(iEnvelope), isOnBorder)) continue;
       edges.Append(entry.Cell);
       orientations.Append(entry.Orientation);
