@@ -3,6 +3,7 @@
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorRecordUnFolding.h"
+#include "ZorReportWire.h"
 #include "cut/ZorHybDisconnect.h"
 #include "cut/ZorHybIntersect.h"
 #include "topology/ZorQelJournal.h"
@@ -54,15 +55,20 @@ int Disconnection::RunOperator() {
       if (common->GetDomain(i)->GetDimension() == 0) crossings->AddDomain(common->GetDomain(i));
   }
   SetResult(_Wire);
-  if (!crossings->GetNumberOfDomains()) return 0;
-  const std::unique_ptr<ZorHybDisconnect> cut(ZorCreateTopDisconnectWire(GetFactory(), GetTopData(), _Wire, crossings.get()));
-  cut->Run();
-  if (!cut->GetResult()) return 0;
-  SetResult(cut->GetResult());
+  if (crossings->GetNumberOfDomains()) {
+    const std::unique_ptr<ZorHybDisconnect> cut(ZorCreateTopDisconnectWire(GetFactory(), GetTopData(), _Wire, crossings.get()));
+    cut->Run();
+    if (cut->GetResult()) SetResult(cut->GetResult());
+  }
+  if (!GetJournal()) return 0;
   for (ZorVertex* vertex : crossings->GetCells<ZorVertex>())
-    if (GetJournal() && GetResult()->Contains(vertex))
+    if (GetResult()->Contains(vertex))
       for (const ZorCellUse& on : vertex->GetSupports(_Wire))
         GetJournal()->ReportCreation(ZorListPtr<ZorGeometry>(on.Cell), vertex);
+  ZorListPtr<ZorCell> kept;
+  for (ZorCell* const edge : _Wire->GetCells(1))
+    if (GetResult()->Contains(edge)) kept.Append(edge);
+  ZorReportKept(kept, GetJournal());
   return 0;
 }
 

@@ -159,7 +159,16 @@ void Projection::Relimit() {
     return pair.Point.Curve == end.Curve &&
            _Wires[0]->Eval(pair.Point).Point.DistanceTo(_Wires[0]->Eval(end).Point) <= GetFactory()->GetResolution();
   };
-  if (_Pairs.IsWhole || (isAt(_Pairs.Pairs.front(), false) && isAt(_Pairs.Pairs.back(), true))) return SetResult(_Bodies[0]);
+  if (_Pairs.IsWhole || (isAt(_Pairs.Pairs.front(), false) && isAt(_Pairs.Pairs.back(), true))) {
+    SetResult(_Bodies[0]);
+    ZorListPtr<ZorCell> kept = _Bodies[0]->GetCells(1);
+    ZorVertex *start = nullptr, *end = nullptr;
+    _Wires[0]->GetWire()->GetExtremities(start, end);
+    for (ZorVertex* const vertex : {start, end})
+      if (vertex && !kept.Locate(vertex)) kept.Append(vertex);
+    if (GetJournal()) ZorReportKept(kept, GetJournal());
+    return;
+  }
 
   std::vector<ZorLimitedCurve> curves;
   std::vector<int> origins;

@@ -32,3 +32,7 @@ void ZorReportWire(const ZorWire* iFrom, const ZorWire* iTo, const std::vector<i
     if (std::ranges::find(vertices, vertex, &std::pair<ZorVertex*, ZorVertex*>::first) == vertices.end()) gone.Append(vertex);
   if (gone.Size()) ioJournal->ReportDeletion(gone);
 }
+
+void ZorReportKept(const ZorListPtr<ZorCell>& iCells, ZorQelJournalList* ioJournal) {
+  for (ZorCell* const cell : iCells) ioJournal->Report(ZorQelJournal::Alone, cell, cell);
+}

@@ -134,7 +134,8 @@ static void LeavePlaces(const ZorUnFoldedAeroWireMapping& iWire, std::span<const
 }
 
 ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells) {
-  ZorTopData data = _TopData;
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
+  ZorTopData data(_TopData.GetSoftwareConfiguration(), journal);
   const std::unique_ptr<ZorProjectionWireWire> feet(
       ZorCreateProjectionWireWire(_Factory, &data, iBody, iMapping.GetFrom().GetSpine().GetBody()));
   feet->SetInitPoints(_InitPoints[0], _InitPoints[1]);
@@ -142,7 +143,10 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, const ZorSkinMappi
   feet->Run();
   _RelimitedWire = feet->GetResult();
   if (!_RelimitedWire) return nullptr;
-  if (_RelimitedWire != iBody) _OwnRelimitedWire = ZorTemporary<ZorBody>(feet->GetResult());
+  if (_RelimitedWire != iBody) {
+    _OwnRelimitedWire = ZorTemporary<ZorBody>(feet->GetResult());
+    if (_TopData.GetJournal()) journal->Duplicate(_TopData.GetJournal(), 0);
+  }
   const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(_RelimitedWire);
   if (!wire) return nullptr;
 

@@ -26,6 +26,20 @@ class Wires : public UnFoldedAero {
     }
     return sets;
   }
+  // Cells that are told to stay, and that nothing else is told of.
+  int CountKept() const {
+    int kept = 0;
+    for (ZorQelJournal* entry = Journal->Next(nullptr); entry; entry = Journal->Next(entry)) {
+      const auto* const item = entry->CastToReportItem();
+      if (!item || item->GetType() != ZorQelJournal::Alone) return -1;
+      for (ZorGeometry* const cell : item->GetFirstObjs()) {
+        ZorQelJournal::Objects lasts;
+        Journal->FindLasts(cell, lasts);
+        kept += lasts.Size() == 1 && lasts[1] == cell;
+      }
+    }
+    return kept;
+  }
 };
 
 }  // namespace
@@ -34,6 +48,7 @@ TEST_F(Wires, HalfCirclesOfOneCentrePairEqualAngles) {
   ZorBody *const small = Arc(gp::XOY(), 50, 0, M_PI), *const large = Arc(gp::XOY(), 100, 0, M_PI);
   const auto projection = Project(small, large);
   EXPECT_EQ(projection->GetResult(), small);
+  EXPECT_EQ(CountKept(), 3) << "an edge and its ends";
   const Sets sets = CorrespondenceOf(*projection);
   ASSERT_EQ(sets.Points.size(), 1u);
   EXPECT_GE(sets.Points[0]->GetNumberOfPoints(), 10);
@@ -95,6 +110,7 @@ TEST_F(Wires, PlanesCutAWire) {
     return Run(ZorCreateDisconnectWireFromSetOfPlane(Factory, &Data, wire, shell, wire, &planes));
   };
   EXPECT_EQ(cut({}), wire);
+  EXPECT_EQ(CountKept(), 2);
   const ZorBody* const parts = cut({10, 25, 90, 300});
   EXPECT_EQ(parts->GetCells<ZorEdge>().Size(), 5);
   EXPECT_NEAR(LengthOf(parts), 100, 1e-9);
