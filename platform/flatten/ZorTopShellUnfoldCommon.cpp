@@ -18,6 +18,7 @@
 #include "topology/ZorCloneManager.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopBuilder.h"
+#include "topology/ZorTopTools.h"
 
 namespace {
 
@@ -189,7 +190,8 @@ int ZorTopShellUnfoldCommon::SetInitialLocation(ZorBody* iFixedWire) {
 }
 
 int ZorTopShellUnfoldCommon::SetInitialLocation(ZorVertex* iVertex, ZorEdge* iEdge, ZorFace* iFace) {
-  if (!iVertex || !iEdge || !iFace || !_WorkingBody->Contains(iFace) || !iEdge->GetSide(iFace) ||
+  if (!iVertex || !iEdge || !_WorkingBody->Contains(iEdge) ||
+      (iFace && !(_WorkingBody->Contains(iFace) && iEdge->GetSide(iFace))) ||
       (iVertex != iEdge->GetStartVertex() && iVertex != iEdge->GetEndVertex()))
     return 1;
   _HasInitialLocation = true;
@@ -230,7 +232,7 @@ void ZorTopShellUnfoldCommon::RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQe
 }
 
 bool ZorTopShellUnfoldCommon::GetTransformation2D(ZorFace* iFace, ZorMathTransformation2D& oTransformation) {
-  if (!iFace || !_UnfoldedFaces.Locate(iFace)) return false;
+  if (!iFace || _UnfoldedFaces.Size() == 0 || (!_UnfoldedFaces.Locate(iFace) && !_SkinFaces.Locate(iFace))) return false;
   oTransformation = ZorMathTransformation2D();
   return true;
 }
@@ -287,12 +289,13 @@ bool ZorTopShellUnfoldCommon::FindMove(ZorMathPlane& oFrom, ZorMathPlane& oTo) {
       const ZorVertex* const vertex = isStart ? edge->GetStartVertex() : edge->GetEndVertex();
       return MakeFrame(vertex->GetMathPoint(), edge->GetTangent(isStart ? edge->GetStartParam() : edge->GetEndParam()), normal);
     };
-    const ZorPCurve* const border = _InitialEdge->GetPCurve(_InitialFace);
+    const ZorFace* const face = _InitialFace ? _InitialFace : ZorTopTools::GetBorderedFaces(_InitialEdge, _InputBody)[1];
+    const ZorPCurve* const border = _InitialEdge->GetPCurve(face);
     const ZorCrvParam place = isStart ? _InitialEdge->GetStartParam() : _InitialEdge->GetEndParam();
     const ZorSurParam param =
-        border ? border->EvalSurParam(_InitialEdge->GetEdgeCurve()->Convert(place, border)) : _InitialFace->GetInsideParam();
+        border ? border->EvalSurParam(_InitialEdge->GetEdgeCurve()->Convert(place, border)) : face->GetInsideParam();
     oFrom = frame(_InitialEdgeImage, flatNormal);
-    oTo = frame(_InitialEdge, GetNormalInShell(_Shell, _InitialFace, param));
+    oTo = frame(_InitialEdge, GetNormalInShell(static_cast<const ZorShell*>(_InputBody->GetDomain(1)), face, param));
   } else if (_FixedWire) {
     ZorBody* found = nullptr;
     RunTransfer(_FixedWire, found, nullptr, 0);

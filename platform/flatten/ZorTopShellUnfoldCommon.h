@@ -28,7 +28,8 @@ class ZorPlatformAPI ZorTopShellUnfoldCommon : public ZorTopOperator {
                              ZorListPtrZorEdge* oSecondChoice = nullptr);
   virtual ZorListPtrZorEdge GetEdgesMustToTear() { return _EdgesMustToTear; }
   // What stays where it is, one of: a face that goes to a plane (none: the whole goes to that plane), a wire, an edge with one of
-  // its vertices and the face beside it. 0, or 1 when something is missing or doesn't belong together.
+  // its vertices and the face beside it. Without a face the edge must not be torn. 0, or 1 when something is missing or doesn't
+  // belong together.
   virtual int SetInitialLocation(const ZorMathPlane& iPlane, ZorFace* iFace);
   virtual int SetInitialLocation(ZorBody* iFixedWire);
   virtual int SetInitialLocation(ZorVertex* iVertex, ZorEdge* iEdge, ZorFace* iFace);

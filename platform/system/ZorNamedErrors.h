@@ -99,6 +99,7 @@ inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6911{6911, "TopOpInUnFold
 inline constexpr ZorNamedError TopOpInPtNotLyingOnShell_ERR_7042{7042, "TopOpInPtNotLyingOnShell_ERR_7042"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtPt_ERR_7100{7100, "TopOpInLineGeodesicPtPt_ERR_7100"};
 inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7115{7115, "TopOpInGeodesicPtPt_ERR_7115"};
+inline constexpr ZorNamedError TopOpInAmbiguousSituation_ERR_7663{7663, "TopOpInAmbiguousSituation_ERR_7663"};
 inline constexpr ZorNamedError TopOpInFrFSUDegenSurface_ERR_7671{7671, "TopOpInFrFSUDegenSurface_ERR_7671"};
 inline constexpr ZorNamedError TopOpInFrFSUInvalidSkin_ERR_7672{7672, "TopOpInFrFSUInvalidSkin_ERR_7672"};
 inline constexpr ZorNamedError TopOpInFrFSUClosedSharpCorner_ERR_7673{7673, "TopOpInFrFSUClosedSharpCorner_ERR_7673"};

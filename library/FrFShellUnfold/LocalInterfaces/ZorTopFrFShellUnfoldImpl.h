@@ -32,6 +32,9 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   ZorBody* GetResult(ZorQelJournalList* iJournal) override;
   ZorBody* GetResult() override { return GetResult(nullptr); }
   void RequireDefinitionOfInputAndOutputObjects() override;
+  ZorListPtrZorIQelObject GetOptionObjects() const;  // what the options name, for records
+  using ZorTopFrFShellUnfold::RunTransfer;
+  void RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQelJournalList* iJournal, unsigned char iGoesBack) override;
 
   int GetMeshSize(int& oNbTriangles, int& oNbVertices) override;
   int GetMeshResult(double* oUV, double* oFlatPoints, double* oMeshPoints, double* oPlaneNormal, double* oVertexNormals,

@@ -8,9 +8,7 @@
 
 ZorFlattenerODFStrategy::ZorFlattenerODFStrategy(const ZorSkinMesh& iMesh, const ZorMathPoint& iOrigin,
                                                  const ZorMathVector& iDirection)
-    : _Mesh(iMesh), _Origin(iOrigin), _Direction(iDirection) {
-  if (iDirection.Norm() == 0) ZorRaise(ZorErrors::TopOpIntInvalidInput);
-}
+    : _Mesh(iMesh), _Origin(iOrigin), _Direction(iDirection) {}
 
 int ZorFlattenerODFStrategy::GetUVforVertex(int iVertex, double& oU, double& oV) {
   if (iVertex < 0 || iVertex >= static_cast<int>(_Places.size())) {

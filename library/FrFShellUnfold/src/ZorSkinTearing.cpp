@@ -13,6 +13,8 @@
 void ZorTopFrFShellUnfoldImpl::TearEdges() {
   _EdgesToTear.RemoveDuplicates();
   if (_EdgesToTear.Size() == 0) return;
+  if (_InitialEdge && !_InitialFace && _EdgesToTear.Locate(_InitialEdge))
+    ZorRaise(ZorErrors::TopOpInAmbiguousSituation_ERR_7663);  // which side stays?
   ZorTopData silent = GetTopData()->GetSilentCopy();
   _TornSkin = ZorTemporary<ZorBody>(GetFactory()->CreateBody());
   _Duplicator = std::make_unique<ZorSmartBodyDuplicator>(_TornSkin.get(), _InputBody, &silent);

@@ -89,11 +89,13 @@ bool ZorTopFrFShellUnfoldImpl::GetTransformation2D(const int& iFace, ZorMathTran
   return true;
 }
 
-void ZorTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_InputBody, ZorPlainInput);
-  const auto add = [&](ZorIQelObject* object) { AddInputObject(object, ZorPlainInput); };
+ZorListPtrZorIQelObject ZorTopFrFShellUnfoldImpl::GetOptionObjects() const {
+  ZorListPtrZorIQelObject objects;
+  const auto add = [&](ZorIQelObject* object) {
+    if (object) objects.Append(object);
+  };
   for (ZorEdge* const edge : _EdgesToTear) add(edge);
-  if (_InitialVertex && _InitialEdge && _InitialFace) {
+  if (_InitialEdge) {
     add(_InitialVertex);
     add(_InitialEdge);
     add(_InitialFace);
@@ -110,6 +112,12 @@ void ZorTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
     add(_WireImages->Images[i]);
     if (!_WireImages->Laws.empty()) add(_WireImages->Laws[static_cast<std::size_t>(i) - 1]);
   }
+  return objects;
+}
+
+void ZorTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_InputBody, ZorPlainInput);
+  for (ZorIQelObject* const object : GetOptionObjects()) AddInputObject(object, ZorPlainInput);
   ZorTopFrFShellUnfold::RequireDefinitionOfInputAndOutputObjects();
 }
 
@@ -287,6 +295,12 @@ std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFl
   return std::nullopt;
 }
 
+void ZorTopFrFShellUnfoldImpl::RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQelJournalList* iJournal,
+                                           unsigned char iGoesBack) {
+  GetResult(nullptr);  // bodies go to its faces
+  ZorTopFrFShellUnfold::RunTransfer(iBody, oBody, iJournal, iGoesBack);
+}
+
 // Of a torn edge, the side of the initial face.
 void ZorTopFrFShellUnfoldImpl::FindInitialEdgeImage() {
   if (!_InitialEdge) return;
@@ -294,7 +308,8 @@ void ZorTopFrFShellUnfoldImpl::FindInitialEdgeImage() {
   GetCellImage(_InitialEdge, edges, 0);
   GetCellImage(_InitialFace, faces, 0);
   for (ZorCell* const edge : edges)
-    if (faces.Size() == 1 && faces[1]->GetBoundary(1).Locate(edge)) _InitialEdgeImage = static_cast<ZorEdge*>(edge);
+    if (edges.Size() == 1 || (faces.Size() == 1 && faces[1]->GetBoundary(1).Locate(edge)))
+      _InitialEdgeImage = static_cast<ZorEdge*>(edge);
 }
 
 void ZorTopFrFShellUnfoldImpl::CheckOverlap() {

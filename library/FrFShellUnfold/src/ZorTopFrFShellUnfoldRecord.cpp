@@ -254,7 +254,7 @@ void ZorTopFrFShellUnfoldImpl::WriteOptions(ZorQelStream& ioStream) const {
   UnfoldRecord record;
   record.Body = TagOf(_InputBody);
   record.EdgesToTear = TagsOf(_EdgesToTear);
-  if (_InitialVertex && _InitialEdge && _InitialFace) {
+  if (_InitialEdge) {
     record.InitialLocation = EdgeBesideFace;
     const ZorCell* const cells[] = {_InitialVertex, _InitialEdge, _InitialFace};
     std::ranges::transform(cells, record.InitialCells, TagOf);

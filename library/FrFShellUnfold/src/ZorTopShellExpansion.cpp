@@ -80,6 +80,7 @@ class ZorTopShellExpansionImpl final : public ZorTopShellExpansion {
   }
   void RequireDefinitionOfInputAndOutputObjects() override {
     AddInputBody(_Skin, ZorPlainInput);
+    for (ZorIQelObject* const object : Unfold().GetOptionObjects()) AddInputObject(object, ZorPlainInput);
     ZorTopShellExpansion::RequireDefinitionOfInputAndOutputObjects();
   }
   void WriteInput(ZorQelStream& ioStream) override {

@@ -101,6 +101,9 @@ TEST_F(ShellExpansion, RefusesAFaceAcrossTheLine) {
   const std::unique_ptr<ZorTopShellExpansion> ofSolid(ZorCreateTopShellExpansion(Factory, &Data, solid));
   EXPECT_EQ(ErrorOf([&] { ofSolid->SetReferenceVector({0, 0, 1}); }), "TopOpInFrFSUInvalidSkin_ERR_7672");
   EXPECT_EQ(ErrorOf([&] { ZorCreateTopShellExpansion(Factory, &Data, nullptr); }), "TopOpInNull");
+  const std::unique_ptr<ZorTopShellExpansion> withoutLine(
+      ZorCreateTopShellExpansion(Factory, &Data, BodyOf(MakeHalfCylinder(100, 300))));
+  EXPECT_EQ(ErrorOf([&] { withoutLine->Run(); }), "TopOpIntInvalidInput");
 }
 
 // What a strategy doesn't override.

@@ -137,8 +137,9 @@ TEST_F(UnfoldRecords, OlderOnesAreRead) {
 
 TEST_F(UnfoldRecords, AnotherProcessGetsTheSame) {
   const Unfold unfold = Make(Skin);
-  const std::unique_ptr<ZorTopShellExpansion> expansion(
-      ZorCreateTopShellExpansion(Factory, &Data, BodyOf(MakeHalfCylinder(100, 300))));
+  ZorBody* const half = BodyOf(MakeHalfCylinder(100, 300));
+  const std::unique_ptr<ZorTopShellExpansion> expansion(ZorCreateTopShellExpansion(Factory, &Data, half));
+  expansion->SetInitialLocation(CreateBodyMonoWireMonoEdge(StraightEdge(half, -100), Factory));
   expansion->SetOriginOnReference({100, 0, 0});
   expansion->SetReferenceVector({0, 0, 1});
   const Unfold constrained = Make(Skin);

@@ -1,5 +1,6 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TopExp_Explorer.hxx>
 #include <algorithm>
@@ -147,18 +148,20 @@ TEST_F(Unfolding, ResultLiesWhereItBelongs) {
   ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
   ZorEdge* const border = StraightEdge(skin, 100);
   ZorFace* const face = CellOf<ZorFace>(skin);
-  const Unfold fixed = Make(skin);
-  ASSERT_EQ(fixed->SetInitialLocation(border->GetStartVertex(), border, face), 0);
-  const ZorBody* const beside = Flatten(fixed);
-  ZorListPtrZorCell images;
-  ASSERT_EQ(fixed->GetCellImage(border, images, 0), 0);
-  const auto* const image = static_cast<const ZorEdge*>(images[1]);
-  ExpectNear(image->GetStartVertex()->GetMathPoint(), border->GetStartVertex()->GetMathPoint(), 1e-5);
-  ExpectNear(image->GetEndVertex()->GetMathPoint(), border->GetEndVertex()->GetMathPoint(), 1e-4);
-  // In the plane that touches the cylinder there, on the side of the skin.
-  EXPECT_NEAR(beside->GetBoundingBox().GetLow().X, 100, 1e-4);
-  EXPECT_NEAR(beside->GetBoundingBox().GetHigh().X, 100, 1e-4);
-  EXPECT_NEAR(beside->GetBoundingBox().GetHigh().Y, 314.159, 1e-2);
+  for (ZorFace* const given : {face, static_cast<ZorFace*>(nullptr)}) {  // a border has one face alone
+    const Unfold fixed = Make(skin);
+    ASSERT_EQ(fixed->SetInitialLocation(border->GetStartVertex(), border, given), 0);
+    const ZorBody* const beside = Flatten(fixed);
+    ZorListPtrZorCell images;
+    ASSERT_EQ(fixed->GetCellImage(border, images, 0), 0);
+    const auto* const image = static_cast<const ZorEdge*>(images[1]);
+    ExpectNear(image->GetStartVertex()->GetMathPoint(), border->GetStartVertex()->GetMathPoint(), 1e-5);
+    ExpectNear(image->GetEndVertex()->GetMathPoint(), border->GetEndVertex()->GetMathPoint(), 1e-4);
+    // In the plane that touches the cylinder there, on the side of the skin.
+    EXPECT_NEAR(beside->GetBoundingBox().GetLow().X, 100, 1e-4);
+    EXPECT_NEAR(beside->GetBoundingBox().GetHigh().X, 100, 1e-4);
+    EXPECT_NEAR(beside->GetBoundingBox().GetHigh().Y, 314.159, 1e-2);
+  }
 
   const ZorMathPlane target(ZorMathPoint(0, 0, 50), ZorMathVector(0, 1, 0), ZorMathVector(-1, 0, 0));
   const Unfold moved = Make(skin);
@@ -172,12 +175,45 @@ TEST_F(Unfolding, ResultLiesWhereItBelongs) {
   EXPECT_NEAR(normal.Z * there->GetDomain(1)->GetOrientation(flatFace), target.GetNormal().Z, 1e-9);
 }
 
+// A closed skin goes on flat from the edge where it is torn, on the side of the face that stays, whichever way its faces look.
+TEST_F(Unfolding, TornSkinLiesBesideItsInitialEdge) {
+  ZorBody* const tube = BodyOf(BRepPrimAPI_MakeCylinder(100, 50).Shell());
+  ZorListPtrZorCell round;
+  for (ZorFace* const face : tube->GetCells<ZorFace>())
+    if (face->GetSurface()->GetTypeCode() != ZorType::Plane) round.Append(face);
+  for (const short sense : {1, -1}) {
+    const std::vector<short> senses(static_cast<std::size_t>(round.Size()), sense);
+    ZorBody* const skin = ZorTopBuilder(Factory).CreateBody(round, senses.data());
+    ZorEdge* const seam = InnerEdges(skin)[1];
+    for (ZorFace* const face : skin->GetCells<ZorFace>()) {
+      const Unfold unfold = Make(skin);
+      Tear(*unfold, seam);
+      ASSERT_EQ(unfold->SetInitialLocation(seam->GetStartVertex(), seam, face), 0);
+      const ZorBody* const flat = Flatten(unfold);
+      ASSERT_TRUE(flat);
+      const ZorMathBox &box = flat->GetBoundingBox(), &side = face->GetBoundingBox();
+      const ZorMathPoint at = seam->GetStartVertex()->GetMathPoint();
+      const ZorMathVector to = side.GetLow() + (side.GetHigh() - side.GetLow()) / 2 - at;
+      const ZorMathVector along = ZorMathVector(0, 0, 1) ^ (at - ZorMathPoint(0, 0, at.Z));
+      const ZorMathVector way = box.GetLow() + (box.GetHigh() - box.GetLow()) / 2 - at;
+      EXPECT_GT((way * along) * (to * along), 0) << sense;
+      EXPECT_NEAR(std::abs(way * ZorMathDirection(along)), 100 * M_PI, 1e-2);
+      ZorMathTransformation2D transformation;
+      EXPECT_TRUE(unfold->GetTransformation2D(face, transformation));
+    }
+    // Without a face nobody knows which side stays.
+    const Unfold unfold = Make(skin);
+    Tear(*unfold, seam);
+    ASSERT_EQ(unfold->SetInitialLocation(seam->GetStartVertex(), seam, nullptr), 0);
+    EXPECT_EQ(ErrorOf([&] { unfold->Run(); }), "TopOpInAmbiguousSituation_ERR_7663");
+  }
+}
+
 // A wire across the folds goes to the flat shell and back.
 TEST_F(Unfolding, WiresAreTransferredBothWays) {
   ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
   const Unfold unfold = Make(skin);
-  ZorBody* const flat = Flatten(unfold);
-  ASSERT_TRUE(flat);
+  ASSERT_EQ(unfold->Run(), 0);
   const ZorMathLine axis(ZorMathPoint(), ZorMathVector(0, 0, 1));
   ZorBody* const helix = MakeWire({Factory->CreateHelix(axis, {100, 0, 0}, 0.2, 2.8, 300, 1, 0)});
   ZorBody *straight = nullptr, *back = nullptr;
