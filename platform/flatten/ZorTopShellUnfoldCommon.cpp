@@ -134,6 +134,16 @@ ZorMathVector GetNormalInShell(const ZorShell* iShell, const ZorFace* iFace, con
   return iShell && iShell->GetOrientation(iFace) < 0 ? -normal : normal;
 }
 
+bool IsStraight(const ZorEdge* iEdge) {
+  const double chord = iEdge->GetStartVertex()->GetMathPoint().DistanceTo(iEdge->GetEndVertex()->GetMathPoint());
+  return std::abs(iEdge->GetLength()) - chord <= iEdge->GetFactory()->GetResolution();
+}
+// At one of its ends. Fitted images bend a little there: for those of straight edges the other end tells better.
+ZorMathVector GetWay(const ZorEdge* iEdge, bool iIsStart, bool iIsStraight) {
+  if (iIsStraight) return iEdge->GetEndVertex()->GetMathPoint() - iEdge->GetStartVertex()->GetMathPoint();
+  return iEdge->GetTangent(iIsStart ? iEdge->GetStartParam() : iEdge->GetEndParam());
+}
+
 // Origin, first direction and normal.
 ZorMathPlane MakeFrame(const ZorMathPoint& iOrigin, const ZorMathVector& iFirst, const ZorMathVector& iNormal) {
   return ZorMathPlane(iOrigin, iFirst, iNormal ^ iFirst);
@@ -287,7 +297,7 @@ bool ZorTopShellUnfoldCommon::FindMove(ZorMathPlane& oFrom, ZorMathPlane& oTo) {
     const bool isStart = _InitialEdge->GetStartVertex() == _InitialVertex;
     const auto frame = [&](const ZorEdge* edge, const ZorMathVector& normal) {
       const ZorVertex* const vertex = isStart ? edge->GetStartVertex() : edge->GetEndVertex();
-      return MakeFrame(vertex->GetMathPoint(), edge->GetTangent(isStart ? edge->GetStartParam() : edge->GetEndParam()), normal);
+      return MakeFrame(vertex->GetMathPoint(), GetWay(edge, isStart, IsStraight(_InitialEdge)), normal);
     };
     const ZorFace* const face = _InitialFace ? _InitialFace : ZorTopTools::GetBorderedFaces(_InitialEdge, _InputBody)[1];
     const ZorPCurve* const border = _InitialEdge->GetPCurve(face);
@@ -301,11 +311,12 @@ bool ZorTopShellUnfoldCommon::FindMove(ZorMathPlane& oFrom, ZorMathPlane& oTo) {
     RunTransfer(_FixedWire, found, nullptr, 0);
     const ZorTemporary<ZorBody> image(found);
     if (!image) return false;
-    const auto frame = [](const ZorBody* body, const ZorMathVector& normal) {
+    const bool isStraight = IsStraight(ZorGetDirectedEdges(_FixedWire->GetDomain(1)).front().Edge);
+    const auto frame = [&](const ZorBody* body, const ZorMathVector& normal) {
       const ZorDirectedEdge first = ZorGetDirectedEdges(body->GetDomain(1)).front();
       const bool isStart = first.GetFirstVertex() == first.Edge->GetStartVertex();
-      const ZorMathVector tangent = first.Edge->GetTangent(isStart ? first.Edge->GetStartParam() : first.Edge->GetEndParam());
-      return MakeFrame(first.GetFirstVertex()->GetMathPoint(), isStart ? tangent : -tangent, normal);
+      const ZorMathVector way = GetWay(first.Edge, isStart, isStraight);
+      return MakeFrame(first.GetFirstVertex()->GetMathPoint(), isStart ? way : -way, normal);
     };
     ZorSurParam param;
     ZorEdge* border = nullptr;

@@ -6,6 +6,7 @@
 
 #include "Fixture.h"
 #include "ZorFlattener.h"
+#include "build/ZorBodyOfCells.h"
 #include "topology/ZorTopBuilder.h"
 
 class ShellExpansion : public Unfolding {
@@ -30,6 +31,27 @@ TEST_F(ShellExpansion, UnrollsAHalfCylinderFromItsBorder) {
   EXPECT_NEAR(size.Y, 314.159, 0.1);
   EXPECT_NEAR(size.Z, 0, 1e-5);
   EXPECT_NEAR(AreaOfBody(flat), 94247.8, 30);
+}
+
+// The border that is to stay does so from end to end, on whichever side of the skin.
+TEST_F(ShellExpansion, KeepsAFixedBorder) {
+  ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
+  for (const double x : {100.0, -100.0}) {
+    ZorEdge* const border = StraightEdge(skin, x);
+    const std::unique_ptr<ZorTopShellExpansion> byWire = MakeExpansion(skin, {100, 0, 0}),
+                                                byEdge = MakeExpansion(skin, {100, 0, 0});
+    byWire->SetInitialLocation(CreateBodyMonoWireMonoEdge(border, Factory));
+    EXPECT_EQ(byEdge->SetInitialLocation(border->GetStartVertex(), border, nullptr), 0);
+    for (ZorTopShellExpansion* const expansion : {byWire.get(), byEdge.get()}) {
+      ASSERT_EQ(expansion->Run(), 0);
+      const ZorMathBox& box = expansion->GetResult()->GetBoundingBox();
+      EXPECT_NEAR(box.GetLow().X, x, 0.1);
+      EXPECT_NEAR(box.GetHigh().X, x, 0.1);
+      EXPECT_NEAR(box.GetLow().Y, 0, 0.1);
+      EXPECT_NEAR(box.GetHigh().Y, 314.159, 0.1);
+      EXPECT_NEAR(box.GetHigh().Z, 300, 0.1);
+    }
+  }
 }
 
 // A plane that is unrolled stays what it is, also beyond notches and holes: seen from the line through its lower border.
