@@ -161,23 +161,28 @@ ZorPCurve* FindExactPCurve(const Handle(Geom_Curve) & iCurve, const ZorMathInter
 
 }  // namespace
 
-ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance) {
-  ZorSurface* surface = iFace->GetSurface();
-  if (ZorPCurve* known = ioEdgeCurve->GetPCurve(surface)) return known;
+ZorTemporary<ZorPCurve> ZorMakePCurve(ZorEdgeCurve* iEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace,
+                                      double iTolerance) {
+  ZorSurface* const surface = iFace->GetSurface();
   const ZorMathInterval limits{iLimits.GetLow().GetValue(), iLimits.GetHigh().GetValue()};
   ZorTemporary<ZorPCurve> pcurve;
-  CallEngine("curve on a surface", [&] { pcurve.reset(FindExactPCurve(EngineCurveOf(ioEdgeCurve), limits, iFace)); });
+  CallEngine("curve on a surface", [&] { pcurve.reset(FindExactPCurve(EngineCurveOf(iEdgeCurve), limits, iFace)); });
   if (!pcurve) {
     ZorSurfaceFeet feet(surface, *iFace->GetLimits(), surface->GetFactory()->GetResolution());
     pcurve.reset(
-        ZorFitPCurve(surface, limits, [&](double iParam) { return feet.FindNearest(ioEdgeCurve->EvalPoint(iParam)).Param; }));
+        ZorFitPCurve(surface, limits, [&](double iParam) { return feet.FindNearest(iEdgeCurve->EvalPoint(iParam)).Param; }));
   }
   for (const double ratio : {0.0, 0.13, 0.37, 0.5, 0.71, 0.89, 1.0}) {
     const double param = limits.Low + ratio * (limits.High - limits.Low);
-    if (pcurve->EvalPoint(param).DistanceTo(ioEdgeCurve->EvalPoint(param)) > iTolerance) return nullptr;
+    if (pcurve->EvalPoint(param).DistanceTo(iEdgeCurve->EvalPoint(param)) > iTolerance) return nullptr;
   }
-  ZorPCurve* member = pcurve.release();
-  ioEdgeCurve->AddMember({member, member->GetLimits(), 1});
+  return pcurve;
+}
+
+ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance) {
+  if (ZorPCurve* const known = ioEdgeCurve->GetPCurve(iFace->GetSurface())) return known;
+  ZorPCurve* const member = ZorMakePCurve(ioEdgeCurve, iLimits, iFace, iTolerance).release();
+  if (member) ioEdgeCurve->AddMember({member, member->GetLimits(), 1});
   return member;
 }
 

@@ -10,8 +10,11 @@
 // those of its reference: convert.
 ZorEdgeCurve* ZorMakeEdgeCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const ZorCrvLimits& iLimits);
 
-// The curve on the surface that runs with the edge curve at the same parameters. An edge curve that has none there yet gets it as
-// a further member. Null when the curve does not lie on the surface within the tolerance.
+// The curve on the surface that runs with the edge curve at the same parameters. Null when the curve does not lie on the surface
+// within the tolerance.
+ZorTemporary<ZorPCurve> ZorMakePCurve(ZorEdgeCurve* iEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace,
+                                      double iTolerance);
+// An edge curve that has none there yet gets it as a further member.
 ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance);
 
 // A curve of the surface through the places that the function gives for its parameters, very close to all between them.

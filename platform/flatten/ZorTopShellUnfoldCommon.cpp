@@ -22,6 +22,27 @@
 
 namespace {
 
+// A part of a curve in the parameters of a face.
+struct FacePart {
+  ZorPCurve* Curve = nullptr;  // null when it doesn't lie there
+  ZorCrvLimits Limits;
+  short Orientation = 1;
+  ZorTemporary<ZorPCurve> Made;  // for now: the body that is carried stays as it is
+};
+FacePart FindOnFace(ZorEdgeCurve* iCurve, const ZorPlacedPart& iPart, const ZorFace* iFace, double iTolerance) {
+  const ZorCrvLimits limits(iCurve->CreateParam(iPart.From), iCurve->CreateParam(iPart.To));
+  if (ZorPCurve* const known = iCurve->GetPCurve(iFace->GetSurface())) {  // another face of the surface may have left it
+    const ZorCrvLimits part(iCurve->Convert(limits.GetLow(), known), iCurve->Convert(limits.GetHigh(), known));
+    const double low = part.GetLow().GetValue(), high = part.GetHigh().GetValue(), slack = 1e-9 * (high - low);
+    if (low >= known->GetLimits().GetLow().GetValue() - slack && high <= known->GetLimits().GetHigh().GetValue() + slack)
+      return {known, part, iCurve->GetOrientation(known), nullptr};
+  }
+  ZorTemporary<ZorPCurve> made = ZorMakePCurve(iCurve, limits, iFace, iTolerance);
+  if (!made) return {};
+  ZorPCurve* const curve = made.get();
+  return {curve, ZorCrvLimits(curve->CreateParam(iPart.From), curve->CreateParam(iPart.To)), 1, std::move(made)};
+}
+
 // Carries wires and points from faces to others that have the same parameters.
 class Carrier {
  public:
@@ -75,14 +96,13 @@ class Carrier {
       for (const ZorPlacedPart& part : parts) {
         const int face = FindFace(part.Cell);
         if (!face) return false;
-        const ZorCrvLimits limits(curve->CreateParam(part.From), curve->CreateParam(part.To));
-        ZorPCurve* const old = ZorFindOrAddPCurve(curve, limits, _From[face], 2 * _Tolerance);
-        if (!old) return false;
-        const ZorCrvLimits oldLimits(curve->Convert(limits.GetLow(), old), curve->Convert(limits.GetHigh(), old));
+        const FacePart own = FindOnFace(curve, part, _From[face], 2 * _Tolerance);
+        if (!own.Curve) return false;
         ZorListPtr<ZorPCurve> images;
-        ZorTopShellUnfoldUtilities::TransferPCurves(nullptr, old, images, {oldLimits}, _To[face]->GetSurface(), nullptr, -1);
+        ZorTopShellUnfoldUtilities::TransferPCurves(nullptr, own.Curve, images, {own.Limits}, _To[face]->GetSurface(), nullptr,
+                                                    -1);
         if (images.Size() != 1) return false;
-        pieces.push_back({images[1], images[1]->GetLimits(), static_cast<short>(along * curve->GetOrientation(old))});
+        pieces.push_back({images[1], images[1]->GetLimits(), static_cast<short>(along * own.Orientation)});
         origins.push_back(edge);
       }
     }
@@ -90,7 +110,11 @@ class Carrier {
     wire.SetFreezeMode(0);
     wire.SetTolerance(_Tolerance);
     wire.SetClosed(iDomain->IsClosed());
-    wire.Run();
+    try {
+      wire.Run();
+    } catch (const ZorXHContext&) {  // it falls apart where the skin is torn
+      return false;
+    }
     const ZorTemporary<ZorBody> body(wire.GetResult());
     if (!body || body->GetNumberOfDomains() != 1) return false;
     ZorDomain* const domain = body->GetDomain(1);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <cmath>
 
@@ -10,6 +11,7 @@
 #include "support/Solids.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorQelJournal.h"
+#include "topology/ZorTopBuilder.h"
 
 // Skins and the operator that lays them flat.
 class Unfolding : public Operators {
@@ -27,6 +29,14 @@ class Unfolding : public Operators {
     BRepBuilderAPI_MakePolygon line;
     for (const gp_Pnt& corner : iLine) line.Add(corner);
     return BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 60, 0)).Shape();
+  }
+  // Of radius 100 and height 50, without ends, in two faces.
+  ZorBody* MakeTube(short iSense) const {
+    ZorListPtrZorCell round;
+    for (ZorFace* const face : BodyOf(BRepPrimAPI_MakeCylinder(100, 50).Shell())->GetCells<ZorFace>())
+      if (face->GetSurface()->GetTypeCode() != ZorType::Plane) round.Append(face);
+    const std::vector<short> senses(static_cast<std::size_t>(round.Size()), iSense);
+    return ZorTopBuilder(Factory).CreateBody(round, senses.data());
   }
   // Edges with two faces.
   static ZorListPtrZorEdge InnerEdges(const ZorBody* iSkin) {

@@ -1,16 +1,15 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
-#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TopExp_Explorer.hxx>
 #include <algorithm>
 #include <map>
 
 #include "Fixture.h"
+#include "build/ZorBodyOfCells.h"
 #include "search/ZorFacePosition.h"
 #include "support/JournalCheck.h"
 #include "support/Models.h"
-#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -177,13 +176,8 @@ TEST_F(Unfolding, ResultLiesWhereItBelongs) {
 
 // A closed skin goes on flat from the edge where it is torn, on the side of the face that stays, whichever way its faces look.
 TEST_F(Unfolding, TornSkinLiesBesideItsInitialEdge) {
-  ZorBody* const tube = BodyOf(BRepPrimAPI_MakeCylinder(100, 50).Shell());
-  ZorListPtrZorCell round;
-  for (ZorFace* const face : tube->GetCells<ZorFace>())
-    if (face->GetSurface()->GetTypeCode() != ZorType::Plane) round.Append(face);
   for (const short sense : {1, -1}) {
-    const std::vector<short> senses(static_cast<std::size_t>(round.Size()), sense);
-    ZorBody* const skin = ZorTopBuilder(Factory).CreateBody(round, senses.data());
+    ZorBody* const skin = MakeTube(sense);
     ZorEdge* const seam = InnerEdges(skin)[1];
     for (ZorFace* const face : skin->GetCells<ZorFace>()) {
       const Unfold unfold = Make(skin);
@@ -227,6 +221,39 @@ TEST_F(Unfolding, WiresAreTransferredBothWays) {
   ASSERT_TRUE(back);
   ExpectNear(back->GetCells<ZorVertex>()[1]->GetMathPoint(), helix->GetCells<ZorVertex>()[1]->GetMathPoint(), 1e-3);
   EXPECT_NEAR(back->GetCells<ZorEdge>()[1]->GetLength(), length, 1e-3);
+}
+
+// Wires pass from face to face, also of one surface; what a tear cuts isn't carried. The skin stays as it is.
+TEST_F(Unfolding, WiresGoOverATornTube) {
+  ZorBody* const skin = MakeTube(1);
+  ZorEdge* const seam = InnerEdges(skin)[1];
+  const ZorMathPoint at = seam->GetStartVertex()->GetMathPoint();
+  const Unfold unfold = Make(skin);
+  Tear(*unfold, seam);
+  const ZorMathLine axis(ZorMathPoint(), ZorMathVector(0, 0, 1));
+  const auto makeHelix = [&](double from, double to) {
+    return MakeWire({Factory->CreateHelix(axis, {at.X, at.Y, 0}, from, to, 20, 1, 0)});
+  };
+  ZorListPtrZorCell ring;
+  for (ZorEdge* const edge : skin->GetCells<ZorEdge>())
+    if (edge->GetBoundingBox().GetHigh().Z < 1) ring.Append(edge);
+  ZorListPtrZorBody wires(makeHelix(0.2, 6.1)), images;
+  for (ZorBody* const wire :
+       {makeHelix(-1, 1), ZorTopBuilder(Factory).CreateBody(ring, nullptr), CreateBodyMonoWireMonoEdge(seam, Factory)})
+    wires.Append(wire);
+  ASSERT_EQ(unfold->Run(), 0);
+  EXPECT_EQ(unfold->RunTransfer(wires, images, nullptr, 0), 2);
+  ASSERT_TRUE(images[1] && !images[2] && !images[3] && images[4]);
+  EXPECT_EQ(images[1]->GetCells<ZorEdge>().Size(), 2);
+  const ZorListPtrZorVertex ends = images[1]->GetCells<ZorVertex>();
+  double farthest = 0;
+  for (const ZorVertex* const first : ends)
+    for (const ZorVertex* const second : ends)
+      farthest = std::max(farthest, first->GetMathPoint().DistanceTo(second->GetMathPoint()));
+  EXPECT_NEAR(farthest, 5.9 * std::hypot(100, 20 / (2 * M_PI)), 1e-2);
+  const Unfold other = Make(skin);
+  Tear(*other, InnerEdges(skin)[2]);
+  EXPECT_NEAR(AreaOfBody(Flatten(other)), 31415.9, 1);
 }
 
 TEST_F(Unfolding, MeshAndDistortionAreThereAtTheirTime) {
