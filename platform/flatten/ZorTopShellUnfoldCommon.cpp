@@ -12,6 +12,7 @@
 #include "curves/ZorSpaceImage.h"
 #include "engine/ZorEngineAccess.h"
 #include "project/ZorPlacement.h"
+#include "search/ZorBodySearch.h"
 #include "search/ZorFacePosition.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
@@ -218,6 +219,8 @@ int ZorTopShellUnfoldCommon::SetInitialLocation(const ZorMathPlane& iPlane, ZorF
 
 int ZorTopShellUnfoldCommon::SetInitialLocation(ZorBody* iFixedWire) {
   if (!iFixedWire || iFixedWire->GetDimension() != 1) return 1;
+  for (const ZorVertex* const vertex : iFixedWire->GetCells<ZorVertex>())
+    if (!ZorFindNearestOnBody(_WorkingBody, vertex->GetMathPoint(), GetTransferTolerance()).Cell) return 1;
   _HasInitialLocation = true;
   _FixedWire = iFixedWire;
   return 0;
@@ -361,9 +364,9 @@ bool ZorTopShellUnfoldCommon::FindMove(ZorMathPlane& oFrom, ZorMathPlane& oTo) {
       oFrom = MakeFrame(local.Point, local.U, flatNormal);
     }
     return true;
-  } else if (_UnfoldPlane || _TargetPlane) {
+  } else if (_UnfoldPlane || _UnfoldOrigin || _TargetPlane) {
     oFrom = _FlatPlane;
-    oTo = _UnfoldPlane ? _UnfoldPlane->GetMathPlane() : *_TargetPlane;
+    oTo = _UnfoldPlane ? _UnfoldPlane->GetMathPlane() : _TargetPlane ? *_TargetPlane : _FlatPlane;
     if (_UnfoldOrigin) oTo = ZorMathPlane(_UnfoldOrigin->GetMathPoint(), oTo.GetFirstDirection(), oTo.GetSecondDirection());
     return true;
   } else {

@@ -20,6 +20,7 @@ class ZorPlatformAPI ZorTopShellUnfoldCommon : public ZorTopOperator {
   ~ZorTopShellUnfoldCommon() override;
 
   virtual void SetUnfoldMethod(ZorShellUnfoldMethod iMethod) { _UnfoldMethod = iMethod; }  // kept for who asks
+  // Where the result goes when nothing is to stay; either may be null.
   virtual void SetUnfoldLocation(ZorPlane* iPlane, ZorPoint* iOrigin);
   // Answers 0 when all can be torn. Else nothing changes, the diagnosis is 1, and the first list names those that are no inner
   // edges of the skin. The other lists stay empty: edges are torn as they are given.
@@ -27,9 +28,9 @@ class ZorPlatformAPI ZorTopShellUnfoldCommon : public ZorTopOperator {
                              ZorListPtrZorEdge& oMissing, ZorListPtrZorEdge* oFirstChoice = nullptr,
                              ZorListPtrZorEdge* oSecondChoice = nullptr);
   virtual ZorListPtrZorEdge GetEdgesMustToTear() { return _EdgesMustToTear; }
-  // What stays where it is, one of: a face that goes to a plane (none: the whole goes to that plane), a wire, an edge with one of
-  // its vertices and the face beside it. Without a face the edge must not be torn. 0, or 1 when something is missing or doesn't
-  // belong together.
+  // What stays where it is, one of: a face that goes to a plane (none: the whole goes to that plane), a wire on the skin, an edge
+  // with one of its vertices and the face beside it. Without a face the edge must not be torn. 0, or 1 when something is missing
+  // or doesn't belong together.
   virtual int SetInitialLocation(const ZorMathPlane& iPlane, ZorFace* iFace);
   virtual int SetInitialLocation(ZorBody* iFixedWire);
   virtual int SetInitialLocation(ZorVertex* iVertex, ZorEdge* iEdge, ZorFace* iFace);

@@ -125,6 +125,10 @@ TEST_F(ShellUnfold, PlacesTheFlatShell) {
        {-300, 0, 500},
        {0, 100 * M_PI, 500}},
       {"a target", [&](GivenUnfolding& unfolding) { unfolding.SetTargetLocation(&aside); }, {-300, 0, 500}, {0, 100 * M_PI, 500}},
+      {"an origin",
+       [&](GivenUnfolding& unfolding) { unfolding.SetUnfoldLocation(nullptr, Factory->CreatePoint(ZorMathPoint(5, 6, 7))); },
+       {5, 6, 7},
+       {5 + 100 * M_PI, 306, 7}},
       {"nothing", [](GivenUnfolding&) {}, {0, 0, 0}, {100 * M_PI, 300, 0}},
   };
   for (const auto& test : cases) {
@@ -148,6 +152,7 @@ TEST_F(ShellUnfold, PlacesTheFlatShell) {
   int diagnosis = 0;
   ZorListPtrZorEdge outer, missing;
   EXPECT_NE(refused.SetEdgesToTear(border, diagnosis, outer, missing), 0);
+  EXPECT_NE(refused.SetInitialLocation(MakePolyline({{100, 0, 0}, {90, 0, 0}})), 0) << "it leaves the skin";
   EXPECT_TRUE(outer.Locate(border)) << "there is nothing to tear at a border";
 }
 
