@@ -179,8 +179,17 @@ ZorTemporary<ZorPCurve> ZorMakePCurve(ZorEdgeCurve* iEdgeCurve, const ZorCrvLimi
   return pcurve;
 }
 
+ZorPCurve* ZorFindPCurve(const ZorEdgeCurve* iEdgeCurve, const ZorCrvLimits& iLimits, const ZorSurface* iSurface) {
+  ZorPCurve* const known = iEdgeCurve->GetPCurve(iSurface);
+  if (!known) return nullptr;
+  const ZorCrvLimits part(iEdgeCurve->Convert(iLimits.GetLow(), known), iEdgeCurve->Convert(iLimits.GetHigh(), known));
+  const ZorCrvLimits whole = known->GetLimits();
+  const double low = whole.GetLow().GetValue(), high = whole.GetHigh().GetValue(), slack = 1e-4 * (high - low);
+  return part.GetLow().GetValue() >= low - slack && part.GetHigh().GetValue() <= high + slack ? known : nullptr;
+}
+
 ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance) {
-  if (ZorPCurve* const known = ioEdgeCurve->GetPCurve(iFace->GetSurface())) return known;
+  if (ioEdgeCurve->GetPCurve(iFace->GetSurface())) return ZorFindPCurve(ioEdgeCurve, iLimits, iFace->GetSurface());
   ZorPCurve* const member = ZorMakePCurve(ioEdgeCurve, iLimits, iFace, iTolerance).release();
   if (member) ioEdgeCurve->AddMember({member, member->GetLimits(), 1});
   return member;

@@ -14,7 +14,9 @@ ZorEdgeCurve* ZorMakeEdgeCurve(ZorGeoFactory* iFactory, ZorCurve* iCurve, const 
 // within the tolerance.
 ZorTemporary<ZorPCurve> ZorMakePCurve(ZorEdgeCurve* iEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace,
                                       double iTolerance);
-// An edge curve that has none there yet gets it as a further member.
+// The one that the edge curve has there, if it reaches over the limits: another face of the surface may have left a part.
+ZorPCurve* ZorFindPCurve(const ZorEdgeCurve* iEdgeCurve, const ZorCrvLimits& iLimits, const ZorSurface* iSurface);
+// An edge curve that has none there yet gets it as a further member. Null also when it has one that doesn't reach so far.
 ZorPCurve* ZorFindOrAddPCurve(ZorEdgeCurve* ioEdgeCurve, const ZorCrvLimits& iLimits, const ZorFace* iFace, double iTolerance);
 
 // A curve of the surface through the places that the function gives for its parameters, very close to all between them.

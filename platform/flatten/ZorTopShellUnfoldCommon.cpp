@@ -32,12 +32,9 @@ struct FacePart {
 };
 FacePart FindOnFace(ZorEdgeCurve* iCurve, const ZorPlacedPart& iPart, const ZorFace* iFace, double iTolerance) {
   const ZorCrvLimits limits(iCurve->CreateParam(iPart.From), iCurve->CreateParam(iPart.To));
-  if (ZorPCurve* const known = iCurve->GetPCurve(iFace->GetSurface())) {  // another face of the surface may have left it
-    const ZorCrvLimits part(iCurve->Convert(limits.GetLow(), known), iCurve->Convert(limits.GetHigh(), known));
-    const double low = part.GetLow().GetValue(), high = part.GetHigh().GetValue(), slack = 1e-9 * (high - low);
-    if (low >= known->GetLimits().GetLow().GetValue() - slack && high <= known->GetLimits().GetHigh().GetValue() + slack)
-      return {known, part, iCurve->GetOrientation(known), nullptr};
-  }
+  if (ZorPCurve* const known = ZorFindPCurve(iCurve, limits, iFace->GetSurface()))
+    return {known, ZorCrvLimits(iCurve->Convert(limits.GetLow(), known), iCurve->Convert(limits.GetHigh(), known)),
+            iCurve->GetOrientation(known), nullptr};
   ZorTemporary<ZorPCurve> made = ZorMakePCurve(iCurve, limits, iFace, iTolerance);
   if (!made) return {};
   ZorPCurve* const curve = made.get();

@@ -114,18 +114,21 @@ class Laying {
     const ZorCrvLimits limits(edgeCurve->CreateParam(iPart.From), edgeCurve->CreateParam(iPart.To));
     ZorGeometry* contact = iPart.Cell->GetGeometry();
     short orientation = 1;
+    bool needsOwnCurve = false;  // another face of the same surface has a part of this one
     if (auto* under = dynamic_cast<ZorEdge*>(iPart.Cell)) {
       const ZorCrvParam middle = edgeCurve->CreateParam((iPart.From + iPart.To) / 2);
       const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(under);
       const ZorCurveMinimum foot = feet->FindNearest(edgeCurve->Eval(middle).Point);
       if (iEdge->GetTangent(middle) * under->GetTangent(under->GetEdgeCurve()->CreateParam(foot.Param)) < 0) orientation = -1;
     } else {
-      contact = ZorFindOrAddPCurve(edgeCurve, limits, static_cast<ZorFace*>(iPart.Cell), _Tolerance);
+      auto* const face = static_cast<ZorFace*>(iPart.Cell);
+      contact = ZorFindOrAddPCurve(edgeCurve, limits, face, _Tolerance);
+      needsOwnCurve = !contact && edgeCurve->GetPCurve(face->GetSurface());
     }
     ZorLinkToSupport(iEdge, iPart.Cell, _Support, orientation, contact);
 
     const bool isMoved = iPart.Distance > _Resolution;
-    if (iIsWhole && !isMoved) {
+    if (iIsWhole && !isMoved && !needsOwnCurve) {
       for (ZorVertex* vertex : {iEdge->GetStartVertex(), iEdge->GetEndVertex()})
         if (const ZorBodyPlace place = ZorFindNearestOnBody(_Support, vertex->GetMathPoint(), _Tolerance); place.Cell)
           ZorLinkToSupport(vertex, place.Cell, _Support);
@@ -137,8 +140,9 @@ class Laying {
     iEdge->GetEdgeCurve(&orientationOnCurve);
     Cut low = FindCut(iEdge, iPart.From), high = FindCut(iEdge, iPart.To);
     ZorEdge* piece = nullptr;
-    if (isMoved) {
+    if (isMoved || needsOwnCurve) {
       piece = CreateMoved(iEdge, iPart, low.Vertex, high.Vertex);
+      if (needsOwnCurve) contact = piece->GetEdgeCurve()->GetPCurve(static_cast<ZorFace*>(iPart.Cell)->GetSurface());
     } else {
       if (orientationOnCurve < 0) std::swap(low, high);
       piece = ZorTopBuilder(_Factory).CreateEdge(edgeCurve, orientationOnCurve, low.Vertex, low.Param, high.Vertex, high.Param);
@@ -181,7 +185,10 @@ class Laying {
     if (const auto* under = dynamic_cast<const ZorEdge*>(iPart.Cell)) {
       target = under->GetEdgeCurve();
     } else {
-      ZorPCurve* pcurve = ZorFindOrAddPCurve(edgeCurve, limits, static_cast<ZorFace*>(iPart.Cell), 2 * _Tolerance);
+      const auto* const face = static_cast<const ZorFace*>(iPart.Cell);
+      ZorPCurve* pcurve = ZorFindOrAddPCurve(edgeCurve, limits, face, 2 * _Tolerance);
+      const ZorTemporary<ZorPCurve> made = pcurve ? nullptr : ZorMakePCurve(edgeCurve, limits, face, 2 * _Tolerance);
+      if (!pcurve) pcurve = made.get();
       if (!pcurve) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
       target = ZorMakeEdgeCurve(_Factory, pcurve, limits);
     }

@@ -1,14 +1,25 @@
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 
 #include "build/ZorTopSkin.h"
 #include "project/ZorHybProject.h"
 #include "project/ZorLayDownOperator.h"
 #include "support/Models.h"
 #include "support/Operators.h"
+#include "support/Skins.h"
 #include "topology/ZorQelJournal.h"
 
 namespace {
@@ -168,6 +179,42 @@ TEST_F(Placements, WireOverSeveralFacesComesInOnePieceForEach) {
     EXPECT_GT(firsts.Locate(face), 0);
   }
   EXPECT_EQ(CellOf<ZorEdge>(wire)->GetSupports(support).Size(), 2);  // the input knows too
+}
+
+// Two faces of one surface: each piece has its own way in the parameters there.
+TEST_F(Placements, WireGoesOverFacesOfOneSurface) {
+  const auto surfaceAt = [](double u, double v) { return gp_Pnt(100 * u, 100 * v, 30 * std::sin(4 * u) * std::cos(3 * v)); };
+  const Handle(Geom_Surface) surface =
+      BRep_Tool::Surface(TopoDS::Face(TopExp_Explorer(MakeSheet(surfaceAt), TopAbs_FACE).Current()));
+  double lowU, highU, lowV, highV;
+  surface->Bounds(lowU, highU, lowV, highV);
+  const double middle = (lowU + highU) / 2;
+  BRepBuilderAPI_Sewing sewing;
+  sewing.Add(BRepBuilderAPI_MakeFace(surface, lowU, middle, lowV, highV, 1e-7).Face());
+  sewing.Add(BRepBuilderAPI_MakeFace(surface, middle, highU, lowV, highV, 1e-7).Face());
+  sewing.Perform();
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, sewing.SewedShape());
+
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, 201);
+  for (int i = 0; i <= 200; i++)
+    points->SetValue(i + 1, surface->Value(lowU + (highU - lowU) * (0.05 + 0.0045 * i),
+                                           lowV + (highV - lowV) * (0.5 + 0.3 * std::sin(0.02 * i))));
+  GeomAPI_Interpolate interpolation(points, false, 1e-9);
+  interpolation.Perform();
+  ZorBody* const wire =
+      ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(interpolation.Curve()).Edge()).Shape());
+  const ZorListPtr<ZorEdge> pieces = LayDown(wire, skin, ZorLayDownAll)->GetCells<ZorEdge>();
+  ASSERT_EQ(pieces.Size(), 2);
+  for (const ZorEdge* const piece : pieces) {
+    const ZorEdgeCurve* const curve = piece->GetEdgeCurve();
+    const ZorPCurve* const onSurface = curve->GetPCurve(CellOf<ZorFace>(skin)->GetSurface());
+    ASSERT_TRUE(onSurface);
+    for (const double ratio : {0.0, 0.4, 1.0}) {
+      ZorCrvParam param;
+      param.SetParam(ratio, piece->GetLimits());
+      ExpectNear(onSurface->EvalPoint(curve->Convert(param, onSurface).GetValue()), curve->Eval(param).Point, 1e-4);
+    }
+  }
 }
 
 TEST_F(Placements, VertexProjectsToEveryFoot) {
