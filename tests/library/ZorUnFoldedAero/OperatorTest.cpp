@@ -95,6 +95,7 @@ TEST_F(UnFoldingOperator, WiresEndWhereTheSpineDoes) {
   const auto unfolding = Prepare(folded, flat, wire);
   unfolding->Run();
   EXPECT_NEAR(LengthOf(unfolding->GetResult()), 80, 3e-3);
+  ExpectCompleteJournal(Journal, {wire}, unfolding->GetResult());
   ZorBody* part = nullptr;
   unfolding->GetRelimitedWire(part);
   ASSERT_TRUE(part);
