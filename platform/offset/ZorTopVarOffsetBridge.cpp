@@ -233,12 +233,19 @@ MovedFacesResult ZorTopVarOffsetBridge::Vary(const std::vector<Track>& iTracks) 
     const LevelField level(lines);
     return vary([&](const gp_XYZ& iPlace) { return level.At(iPlace); });
   }
-  const ValueRange range{std::ranges::min(iTracks | std::views::transform(&Track::GetLow)),
-                         std::ranges::max(iTracks | std::views::transform(&Track::GetHigh))};
+  const double low = std::ranges::min(iTracks | std::views::transform(&Track::GetLow));
+  const double high = std::ranges::max(iTracks | std::views::transform(&Track::GetHigh));
   const SmoothField smooth(TellAlong(iTracks, nullptr));
-  if (StaysInRange(smooth, range)) return vary([&](const gp_XYZ& iPlace) { return smooth.At(iPlace); });
-  const SmoothField stretched(TellAlong(iTracks, &range));
-  return vary([&](const gp_XYZ& iPlace) { return range.Limit(stretched.At(iPlace)); });
+  if (StaysInRange(smooth, {low, high})) return vary([&](const gp_XYZ& iPlace) { return smooth.At(iPlace); });
+  // Values that run along a wire into an end of the range are stretched out of all smoothness, unless that end lies beyond them.
+  MovedFacesResult moved;
+  for (const double margin : {0., Overshoot * (high - low)}) {
+    const ValueRange range{low - margin, high + margin};
+    const SmoothField stretched(TellAlong(iTracks, &range));
+    moved = vary([&](const gp_XYZ& iPlace) { return range.Limit(stretched.At(iPlace)); });
+    if (!moved.Shape.IsNull()) break;
+  }
+  return moved;
 }
 
 bool ZorTopVarOffsetBridge::StaysInRange(const SmoothField& iField, const ValueRange& iRange) const {
