@@ -40,7 +40,7 @@ class ZorBrindleAPI ZorHybridVariableOffsetOpe : public ZorTopOperator {
   void SetQelProgressBar(ZorQelProgressBar* iProgressBar);
   void SetQelMode(short iMode) const;  // from 1 on working bodies have names
 
-  // Instead of Run, step by step: the constraints, then the skins that are wanted, then the join.
+  // Instead of Run, step by step: the constraints, then the skins that are wanted, then the join, once.
   void ComputeConstraints();
   short RunOnSubBody(ZorBody* iSkin);  // 1 when some of its faces can't be offset
   void RunJoin();

@@ -12,6 +12,7 @@ class ZorHybridVariableOffsetImp {
   ~ZorHybridVariableOffsetImp();
   void AppendSubBody(ZorBody* iSkin, short iOrientation, const ZorListPtrZorFace& iFacesToRemove, const double* iValue);
   void AppendWireBody(ZorBody* iWire, const double* iFirst, const double* iLast);
+  void AppendVertexBody(ZorBody* iVertex, double iValue);
   void AppendMediumWireBody(ZorBody* iWire, double iValue);
   void SetLayDownTolerance(double iTolerance);
 

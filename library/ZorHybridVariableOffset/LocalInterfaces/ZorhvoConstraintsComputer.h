@@ -21,6 +21,7 @@ struct ZorhvoComputerInput {
   struct Vertex {
     ZorHandle<ZorBody> Body;
     double Value;
+    bool IsWireEnd = false;  // nobody has given it as such: no warnings
   };
   ZorHandle<ZorBody> BaseSurface;
   std::vector<Shell> Shells;

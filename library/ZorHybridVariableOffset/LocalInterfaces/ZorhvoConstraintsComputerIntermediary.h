@@ -18,7 +18,7 @@ class ZorhvoConstraintsComputerIntermediary {
  private:
   void AddSkins(const std::vector<ZorhvoSubBodyOffset*>& iSkins);
   void AddWiresAndVertices();
-  void AddVertex(ZorBody* iVertex, double iValue);
+  void AddVertex(ZorBody* iVertex, double iValue, bool iIsWireEnd);
   std::unique_ptr<ZorhvoConstraintsComputerOpe> Compute(ZorhvoRunType iType, ZorBody* iBaseSurface);
   std::shared_ptr<const ZorhvoSewnSurface> ReadBack(ZorhvoConstraintsComputerOpe& ioComputer,
                                                     const std::vector<ZorhvoSubBodyOffset*>& iSkins);

@@ -105,7 +105,7 @@ class ZorhvoInitWireBody : public ZorhvoInitBody {
 class ZorhvoInitVertexBody : public ZorhvoInitBody {
  public:
   enum class Use { None, LinkVertex, FinalWire };
-  ZorhvoInitVertexBody(ZorhvoConstraintsComputerContext& ioContext, ZorBody* iVertex, double iValue);
+  ZorhvoInitVertexBody(ZorhvoConstraintsComputerContext& ioContext, ZorBody* iVertex, double iValue, bool iIsWireEnd);
   ZorVertex* GetVertex() const { return _Vertex; }
   void LayDownOnBase(ZorBody* iJoinedBody);
   ZorMathLine MakeLine(const ZorEdge* iEdge, const ZorBody* iSkin) const;  // through the vertex, on the skin and across the edge
@@ -114,7 +114,9 @@ class ZorhvoInitVertexBody : public ZorhvoInitBody {
   Use UsedOn = Use::None;
 
  private:
+  void Warn(ZorhvoAnomaly::Kind iKind);
   ZorVertex* _Vertex;
   ZorVertex* _SupportVertex = nullptr;
   bool _IsDiagnosed = false;
+  const bool _IsWireEnd;
 };

@@ -17,15 +17,26 @@ ZorHybridVariableOffsetImp::ZorHybridVariableOffsetImp(ZorHybridVariableOffsetOp
 }
 ZorHybridVariableOffsetImp::~ZorHybridVariableOffsetImp() { Context.DumpAllAdministrators(""); }
 
+static void CheckValues(std::initializer_list<const double*> iValues) {
+  for (const double* value : iValues)
+    if (value && !std::isfinite(*value)) ZorhvoRaiseInvalidInput();
+}
+
 void ZorHybridVariableOffsetImp::AppendSubBody(ZorBody* iSkin, short iOrientation, const ZorListPtrZorFace& iFacesToRemove,
                                                const double* iValue) {
   if (Context.FindSubBodyOffset(iSkin)) ZorhvoRaiseInvalidInput();
+  CheckValues({iValue});
   auto* const skin = new ZorhvoSubBodyOffset(Context, iSkin, iOrientation, iValue ? std::optional(*iValue) : std::nullopt);
   skin->AppendFacesToRemove(iFacesToRemove, true);
 }
 void ZorHybridVariableOffsetImp::AppendWireBody(ZorBody* iWire, const double* iFirst, const double* iLast) {
   if (Context.FindInputWire(iWire)) ZorhvoRaiseInvalidInput();
+  CheckValues({iFirst, iLast});
   new ZorhvoInputWire(Context, ZorhvoNeed(iWire), iFirst, iLast);
+}
+void ZorHybridVariableOffsetImp::AppendVertexBody(ZorBody* iVertex, double iValue) {
+  CheckValues({&iValue});
+  new ZorhvoInputVertex(Context, ZorhvoNeed(iVertex), iValue);
 }
 void ZorHybridVariableOffsetImp::AppendMediumWireBody(ZorBody* iWire, double iValue) {
   AppendWireBody(iWire, &iValue, nullptr);

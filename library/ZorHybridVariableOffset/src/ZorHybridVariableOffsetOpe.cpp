@@ -42,7 +42,7 @@ void ZorHybridVariableOffsetOpe::AppendWireBody(ZorBody* iWire, const double* iF
   _Implementation->AppendWireBody(iWire, iFirstValue, iLastValue);
 }
 void ZorHybridVariableOffsetOpe::AppendVertexBody(ZorBody* iVertex, double iValue) {
-  new ZorhvoInputVertex(_Implementation->Context, iVertex, iValue);
+  _Implementation->AppendVertexBody(iVertex, iValue);
 }
 void ZorHybridVariableOffsetOpe::AppendMediumWireBody(ZorBody* iWire, double iValue) {
   _Implementation->AppendMediumWireBody(iWire, iValue);
@@ -66,10 +66,14 @@ void ZorHybridVariableOffsetOpe::SetQelMode(short iMode) const { _Implementation
 void ZorHybridVariableOffsetOpe::ComputeConstraints() {
   _RunsInSteps = true;
   Run();
+  SetResult(nullptr);
   _Implementation->ComputeConstraints();
 }
 short ZorHybridVariableOffsetOpe::RunOnSubBody(ZorBody* iSkin) { return _Implementation->RunOnSubBody(iSkin) ? 0 : 1; }
-void ZorHybridVariableOffsetOpe::RunJoin() { SetResult(_Implementation->RunJoin()); }
+void ZorHybridVariableOffsetOpe::RunJoin() {
+  if (_Result) ZorhvoRaiseInternalData();  // the journal would tell everything twice
+  SetResult(_Implementation->RunJoin());
+}
 
 int ZorHybridVariableOffsetOpe::RunOperator() {
   if (!_RunsInSteps && !_Result) SetResult(_Implementation->Run());

@@ -80,7 +80,7 @@ void ZorhvoConstraintsComputerOpe::CreateInitBodies() {
   for (const ZorhvoComputerInput::Wire& wire : _Input.Wires)
     new ZorhvoInitWireBody(*_Context, wire.Body, wire.Value ? &*wire.Value : nullptr);
   for (const ZorhvoComputerInput::Vertex& vertex : _Input.Vertices)
-    new ZorhvoInitVertexBody(*_Context, vertex.Body, vertex.Value);
+    new ZorhvoInitVertexBody(*_Context, vertex.Body, vertex.Value, vertex.IsWireEnd);
   for (ZorhvoInitShellBody* shell : _Context->InitShellBodies.NewestFirst()) shell->CreateBorderWires();
 }
 

@@ -25,28 +25,28 @@ void ZorhvoConstraintsComputerIntermediary::AddSkins(const std::vector<ZorhvoSub
 }
 
 // One for each place and value.
-void ZorhvoConstraintsComputerIntermediary::AddVertex(ZorBody* iVertex, double iValue) {
+void ZorhvoConstraintsComputerIntermediary::AddVertex(ZorBody* iVertex, double iValue, bool iIsWireEnd) {
   const ZorVertex* const vertex = iVertex->GetCells<ZorVertex>().GetOrNull(1);
   for (const ZorhvoComputerInput::Vertex& other : _Input.Vertices)
     if (vertex && std::abs(other.Value - iValue) <= _Context.ValueTolerance &&
         ZorhvoUtil::AreVerticesClose(other.Body->GetCells<ZorVertex>()[1], vertex, _Context.LengthTolerance))
       return;
-  _Input.Vertices.push_back({iVertex, iValue});
+  _Input.Vertices.push_back({iVertex, iValue, iIsWireEnd});
 }
 
 // A wire with two values is a variable one between two vertices.
 void ZorhvoConstraintsComputerIntermediary::AddWiresAndVertices() {
-  for (const ZorhvoInputVertex* vertex : _Context.InputVertices.NewestFirst()) AddVertex(vertex->Body, vertex->Value);
+  for (const ZorhvoInputVertex* vertex : _Context.InputVertices.NewestFirst()) AddVertex(vertex->Body, vertex->Value, false);
   for (const ZorhvoInputWire* wire : _Context.InputWires.NewestFirst()) {
     if (wire->GetType() == ZorhvoInputWire::MediumCurve) continue;
     const bool isConstant = wire->GetType() == ZorhvoInputWire::Constant;
     _Input.Wires.push_back({wire->GetBody(), isConstant ? std::optional(wire->GetFirstValue()) : std::nullopt});
-    if (wire->GetType() != ZorhvoInputWire::ExplicitVariable) continue;
+    if (wire->GetType() != ZorhvoInputWire::ExplicitVariable || wire->GetBody()->GetDimension() != 1) continue;
     const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(wire->GetBody()->GetDomain(1));
     for (const auto& [vertex, value] : {std::pair(edges.front().GetFirstVertex(), wire->GetFirstValue()),
                                         std::pair(edges.back().GetLastVertex(), wire->GetLastValue())}) {
       _WireEnds.emplace_back(ZorhvoUtil::CreateBody(_Context, vertex));
-      AddVertex(_WireEnds.back().get(), value);
+      AddVertex(_WireEnds.back().get(), value, true);
     }
   }
 }

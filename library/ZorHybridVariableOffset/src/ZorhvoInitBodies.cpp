@@ -142,8 +142,9 @@ ZorhvoLinkVertex* ZorhvoInitWireBody::FindEnd(ZorVertex* iVertex, ZorBody* iJoin
   return end;
 }
 
-ZorhvoInitVertexBody::ZorhvoInitVertexBody(ZorhvoConstraintsComputerContext& ioContext, ZorBody* iVertex, double iValue)
-    : ZorhvoInitBody(ioContext, ioContext.InitVertexBodies, iVertex, &iValue) {
+ZorhvoInitVertexBody::ZorhvoInitVertexBody(ZorhvoConstraintsComputerContext& ioContext, ZorBody* iVertex, double iValue,
+                                           bool iIsWireEnd)
+    : ZorhvoInitBody(ioContext, ioContext.InitVertexBodies, iVertex, &iValue), _IsWireEnd(iIsWireEnd) {
   const ZorListPtrZorVertex vertices = iVertex->GetCells<ZorVertex>();
   if (iVertex->GetDimension() != 0 || vertices.Size() != 1) ZorhvoRaiseInvalidInput();
   _Vertex = vertices[1];
@@ -165,14 +166,17 @@ void ZorhvoInitVertexBody::LayDownOnBase(ZorBody* iJoinedBody) {
     if (cell->GetDimension() == 0) _SupportVertex = static_cast<ZorVertex*>(cell);
     if (auto* const link = ZorhvoFindLinkCell<ZorhvoLinkVertex>(_Context, cell)) {
       if (link->GetType() == ConstantVariable && isOwnValue(*link)) {
-        new ZorhvoAnomaly(_Context, ZorhvoAnomaly::RedundantVertex, _Vertex);
+        Warn(ZorhvoAnomaly::RedundantVertex);
         _IsDiagnosed = true;
       }
       if (link->Combine(*this)) link->Report(ZorhvoAnomaly::Tearing, cell);
       link->InitVertices.push_back(this);
     } else if (const auto* const edge = ZorhvoFindLinkCell<ZorhvoLinkEdge>(_Context, cell);
                edge && edge->GetType() == ConstantVariable) {
-      new ZorhvoAnomaly(_Context, isOwnValue(*edge) ? ZorhvoAnomaly::RedundantVertex : ZorhvoAnomaly::Tearing, _Vertex);
+      if (isOwnValue(*edge))
+        Warn(ZorhvoAnomaly::RedundantVertex);
+      else
+        new ZorhvoAnomaly(_Context, ZorhvoAnomaly::Tearing, _Vertex);
       _IsDiagnosed = true;
     }
   }
@@ -196,5 +200,8 @@ ZorMathLine ZorhvoInitVertexBody::MakeLine(const ZorEdge* iEdge, const ZorBody* 
 void ZorhvoInitVertexBody::CheckUse(const ZorBody* iJoinedBody) {
   if (UsedOn == Use::None && !_IsDiagnosed) new ZorhvoAnomaly(_Context, ZorhvoAnomaly::VertexNotUsed, _Vertex);
   if (UsedOn == Use::FinalWire && !(_SupportVertex && ZorhvoUtil::IsTangentContinuousVertex(_SupportVertex, iJoinedBody)))
-    new ZorhvoAnomaly(_Context, ZorhvoAnomaly::SplittingWireVertex, _Vertex);
+    Warn(ZorhvoAnomaly::SplittingWireVertex);
+}
+void ZorhvoInitVertexBody::Warn(ZorhvoAnomaly::Kind iKind) {
+  if (!_IsWireEnd) new ZorhvoAnomaly(_Context, iKind, _Vertex);
 }

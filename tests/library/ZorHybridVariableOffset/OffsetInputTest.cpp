@@ -193,17 +193,73 @@ TEST_F(Plates, DoubtfulInputIsToldByWarnings) {
   }
 }
 
-// The values at the ends of a wire hold evenly between them.
-TEST_F(Plates, AWireMayHaveTwoValues) {
+// The values at the ends of a wire hold evenly between them. Nobody is warned of these ends.
+TEST_F(Plates, WiresMayHaveTwoValues) {
   Make();
   Variable(0);
   Wire(End(0), 1);
-  const double one = 1, three = 3;
+  const double one = 1, two = 2, three = 3;
   Offset->AppendWireBody(Side(0), &one, &three);
+  Offset->AppendWireBody(End(40), &three, &two);
   Offset->Run();
   ASSERT_TRUE(Offset->GetResult());
-  EXPECT_NEAR(ZorFindNearestOnBody(Offset->GetResult(), {20, 0, 2}).Distance, 0, 1e-3);
-  EXPECT_NEAR(ZorFindNearestOnBody(Offset->GetResult(), {40, 0, 3}).Distance, 0, 1e-3);
+  for (const ZorMathPoint& point : {ZorMathPoint(20, 0, 2), ZorMathPoint(40, 0, 3), ZorMathPoint(40, 25, 2.5)})
+    EXPECT_NEAR(ZorFindNearestOnBody(Offset->GetResult(), point).Distance, 0, 1e-3);
+  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(Offset->GetWarning());
+  EXPECT_FALSE(warning) << warning->GetMsgId();
+}
+
+// Both skins have the values of the wire between them, though these begin at the lowest of all.
+TEST_F(Plates, VariableSkinsMeetOnAWireWithTwoValues) {
+  Make();
+  Variable(0);
+  Variable(1);
+  const double one = 1, three = 3;
+  Wire(End(0), one);
+  Wire(End(80), three);
+  Offset->AppendWireBody(End(40), &one, &three);
+  EXPECT_EQ(ErrorOf([&] { Offset->Run(); }), "");
+  ASSERT_TRUE(Offset->GetResult()) << Output.Get();
+  EXPECT_EQ(Offset->GetResult()->GetNumberOfDomains(), 1);
+  EXPECT_NEAR(ZorFindNearestOnBody(Offset->GetResult(), {40, 25, 2}).Distance, 0, 1e-3);
+  const ZorMathBox box = ZorBodyFigures(*Offset->GetResult()).Box;
+  EXPECT_GT(box.GetLow().Z, 1 - 0.01);
+  EXPECT_LT(box.GetHigh().Z, 3 + 0.01);
+}
+
+TEST_F(Plates, OddInputIsRefused) {
+  const double one = 1, nothing = std::numeric_limits<double>::quiet_NaN();
+  const struct {
+    const char* Name;
+    std::function<void()> Give;
+  } cases[] = {
+      {"no skin", [&] { Offset->AppendSubBody(nullptr, 1, {}, &one); }},
+      {"no wire", [&] { Offset->AppendWireBody(nullptr, &one, nullptr); }},
+      {"no vertex", [&] { Offset->AppendVertexBody(nullptr, 1); }},
+      {"no number for a skin", [&] { Offset->AppendSubBody(Skins[1], 1, {}, &nothing); }},
+      {"no number for a wire", [&] { Offset->AppendWireBody(End(40), &one, &nothing); }},
+      {"no number for a vertex",
+       [&] {
+         Offset->AppendVertexBody(MakeVertex({40, 0, 0}), nothing);
+       }},
+      {"empty wire", [&] { Offset->AppendWireBody(Factory->CreateBody(), &one, &one); }},
+      {"vertex as wire",
+       [&] {
+         Offset->AppendWireBody(MakeVertex({40, 0, 0}), &one, &one);
+       }},
+      {"wire as vertex", [&] { Offset->AppendVertexBody(End(40), 1); }},
+  };
+  for (const auto& [name, give] : cases) {
+    SCOPED_TRACE(name);
+    Make();
+    Variable(0);
+    Wire(End(0), 1);
+    EXPECT_NE(ErrorOf([&] {
+                give();
+                Offset->Run();
+              }),
+              "");
+  }
 }
 
 namespace {
@@ -256,6 +312,9 @@ TEST_F(Plates, StepsLeaveOutWhatIsNotAskedFor) {
   Offset->RunJoin();
   ASSERT_TRUE(Offset->GetResult());
   EXPECT_NEAR(ZorBodyFigures(*Offset->GetResult()).Box.GetHigh().X, 80, 1e-3);
+  EXPECT_NE(ErrorOf([&] { Offset->RunJoin(); }), "");
+  Offset->ComputeConstraints();
+  EXPECT_FALSE(Offset->GetResult());
 }
 
 // A tube of radius 5 can't shrink by 10.
