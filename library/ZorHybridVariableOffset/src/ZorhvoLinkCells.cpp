@@ -138,16 +138,16 @@ std::vector<double> ZorhvoLinkEdge::FindOffsetsOfZone(int iZone) const {
   std::vector<double> offsets;
   for (const ZorhvoLinkVertex* vertex : Vertices) {
     const std::size_t before = offsets.size();
-    for (const ZorhvoLinkEdge* edge = this; offsets.size() == before && vertex;) {
+    for (std::vector<const ZorhvoLinkEdge*> way{this}; offsets.size() == before && vertex;) {
       if (!vertex->InitVertices.empty()) offsets.push_back(vertex->InitVertices.front()->GetValue());
       const ZorhvoLinkEdge* next = nullptr;
       for (const ZorhvoLinkEdge* other : vertex->Edges) {
-        if (other == edge || !other->IsInZone(iZone)) continue;
+        if (std::ranges::find(way, other) != way.end() || !other->IsInZone(iZone)) continue;
         next = other;
         if (other->IsConstant() && !other->IsSharp() && offsets.size() == before) offsets.push_back(other->GetValue());
       }
-      vertex = next && next != this ? next->GetOtherVertex(vertex) : nullptr;
-      edge = next;
+      vertex = next ? next->GetOtherVertex(vertex) : nullptr;
+      way.push_back(next);
     }
   }
   return offsets;

@@ -151,6 +151,25 @@ TEST_F(HybridVariableOffset, WiresCurvesAndVerticesGiveTheirValues) {
   for (const double y : {20., 27., 40.}) EXPECT_NEAR(ZorFindNearestOnBody(offset->GetResult(), {50, y, 12.5}).Distance, 0, 1e-3);
 }
 
+// Strips of a flat top go on smoothly into each other, and nothing but the walls around them has a value.
+TEST_F(HybridVariableOffset, VariableSkinsSideBySideTakeTheValueOfTheWallsAround) {
+  const ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, -30}, {90, 50, 0}));
+  const auto isTop = [](const ZorMathBox& iBox) { return iBox.GetLow().Z > -1; };
+  const ZorListPtrZorFace walls = FacesIn(box, [](const ZorMathBox& iBox) { return iBox.GetHigh().Z - iBox.GetLow().Z > 29; });
+  ZorListPtrZorFace all = walls;
+  all.Append(FacesIn(box, isTop));
+  const auto offset = MakeOffset(SkinOf(all, box));
+  for (const double x : {0., 60., 30.}) {
+    const ZorBody* const part = ZorCreateBodyFromShape(Factory, MakeBox({x, 0, -30}, {x + 30, 50, 0}));
+    offset->AppendSubBody(SkinOf(FacesIn(part, isTop), part), 1, {}, nullptr);
+  }
+  const double two = 2;
+  offset->AppendSubBody(SkinOf(walls, box), 1, {}, &two);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ASSERT_TRUE(offset->GetResult()) << Output.Get();
+  EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, 94 * 54 + 2 * (94 + 54) * 32, 1e-3);
+}
+
 // A plane and a ramp that rises from nothing along their common edge.
 TEST_F(HybridVariableOffset, EdgesThatFadeDontPartConstantValues) {
   const auto line = [](const gp_Pnt& iFirst, const gp_Pnt& iLast) { return BRepBuilderAPI_MakeEdge(iFirst, iLast).Edge(); };
