@@ -34,8 +34,8 @@ class ZorBrindleAPI ZorHybridVariableOffsetOpe : public ZorTopOperator {
   // Both: borders without a constraint vary too, and nothing has to go on smoothly from constant skins.
   void SetCompositeOptionsMode(short iMode);
   void SetLinearDeformationMode(short iMode);
-  void SetTangentMultiConstantAllowedMode(
-      short iMode);                             // constant skins with different values may go on smoothly into each other
+  // Constant skins with different values may go on smoothly into each other; walls join what parts there.
+  void SetTangentMultiConstantAllowedMode(short iMode);
   void SetLayDownTolerance(double iTolerance);  // how far wires and vertices may lie beside their skins
   void SetQelProgressBar(ZorQelProgressBar* iProgressBar);
   void SetQelMode(short iMode) const;  // from 1 on working bodies have names

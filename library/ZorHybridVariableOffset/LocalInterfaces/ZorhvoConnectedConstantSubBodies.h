@@ -2,8 +2,6 @@
 
 #include "ZorhvoSubBodyOffset.h"
 
-class ZorHybAssemble;
-
 // Constant skins that touch are offset in one go, each by its own value. The first member speaks for all.
 class ZorhvoConnectedConstantSubBodies : public ZorhvoAlgoElt {
  public:
@@ -20,7 +18,14 @@ class ZorhvoConnectedConstantSubBodies : public ZorhvoAlgoElt {
   void Dump(ZorQelOutput& ioOutput) const override;
 
  private:
+  struct Contact;
   void Prepare();
+  std::vector<Contact> FindContacts() const;
+  bool MayHaveSteps() const;  // across smooth contacts
+  std::vector<ZorListPtrZorFace> PartAt(const std::vector<Contact>& iSteps) const;
+  ZorTemporary<ZorBody> Offset(const ZorListPtrZorFace& iFaces, ZorQelJournalList* ioJournal,
+                               ZorListPtrZorFace& oTrickyFaces) const;
+  ZorTemporary<ZorBody> MakeWall(const Contact& iStep, ZorBody* iLower, ZorQelJournalList* ioJournal) const;
   const ZorhvoSubBodyOffset* FindMember(const ZorFace* iFace) const;
   struct Face {
     ZorFace *Own, *Assembled;

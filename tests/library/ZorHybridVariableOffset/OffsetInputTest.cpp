@@ -227,6 +227,18 @@ TEST_F(Plates, VariableSkinsMeetOnAWireWithTwoValues) {
   EXPECT_LT(box.GetHigh().Z, 3 + 0.01);
 }
 
+// A wall of one millimetre rises where the plates part.
+TEST_F(Plates, ConstantSkinsMayPartInASmoothPlace) {
+  Make();
+  Constant(0, 2);
+  Constant(1, 1);
+  Constant(2, 2);
+  Offset->SetTangentMultiConstantAllowedMode(1);
+  EXPECT_EQ(ErrorOf([&] { Offset->Run(); }), "");
+  ExpectSmoothlyJoined(Offset->GetResult(), Base);
+  EXPECT_NEAR(ZorBodyFigures(*Offset->GetResult()).Area, 3 * 40 * 50 + 2 * 50, 1e-3);
+}
+
 TEST_F(Plates, OddInputIsRefused) {
   const double one = 1, nothing = std::numeric_limits<double>::quiet_NaN();
   const struct {
