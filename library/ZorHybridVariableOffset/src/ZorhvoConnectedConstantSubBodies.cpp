@@ -111,7 +111,7 @@ void ZorhvoConnectedConstantSubBodies::CheckInput(ZorListPtr<ZorQelDiagnosis>& i
   report(ZorErrors::TopOpInVarOffFadingBetweenConstantAreas_ERR_7639, fadingEnds, fading);
 }
 
-// Faces that hang together without these edges; all of them when that doesn't part the sides of each edge.
+// Faces that hang together without these edges. One part when an edge has the same on both sides: a wall can't fade out.
 std::vector<ZorListPtrZorFace> ZorhvoConnectedConstantSubBodies::PartAt(const std::vector<Contact>& iSteps) const {
   const ZorBodyTable& table = _Assembled->GetTable();
   std::vector<ZorListPtrZorFace> parts;
@@ -203,6 +203,12 @@ void ZorhvoConnectedConstantSubBodies::Run() {
   ZorListPtrZorFace tricky;
   try {
     const std::vector<ZorListPtrZorFace> parts = PartAt(steps);
+    if (parts.size() < 2 && !steps.empty()) {
+      for (const Contact& step : steps)
+        for (ZorFace* face : {step.First, step.Second})
+          if (tricky.Locate(face) == 0) tricky.Append(face);
+      ZorRaise(ZorErrors::TopOpInInvalidOperator);
+    }
     const ZorHandle<ZorQelJournalList> made = _Context.MakeJournal(), joined = _Context.MakeJournal();
     std::vector<ZorTemporary<ZorBody>> bodies;
     for (const ZorListPtrZorFace& part : parts) bodies.push_back(Offset(part, made, tricky));

@@ -3,6 +3,7 @@
 #include "ZorhvoErrors.h"
 #include "cut/ZorHybAssemble.h"
 #include "search/ZorPointSolutions.h"
+#include "topology/ZorBodyFigures.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorDynMassProperties3D.h"
 #include "topology/ZorEdgeQueries.h"
@@ -161,18 +162,33 @@ ZorListPtrZorCell ZorhvoUtilJournal::FindFirstCells(const ZorQelJournalList* iJo
   return KeepAlike(firsts, iCell);
 }
 
+// A wide tolerance bridges gaps, but edges that are shorter can spoil the result: then a close one may do.
 ZorBody* ZorhvoUtilOperator::AssembleBodies(const ZorhvoContext& iContext, const ZorListPtrZorBody& iBodies, double iTolerance,
                                             ZorQelJournalList* ioJournal, const char* iLine) {
   if (iBodies.Size() == 1) return ZorhvoUtil::ShareBody(iContext, iBodies[1]);
-  ZorTopData data = iContext.MakeData(ioJournal);
-  ZorHybAssemble assembly(iContext.GetFactory(), &data, iBodies);
-  assembly.SetTolerance(iTolerance);
-  assembly.SetFreezeMode(0);
-  try {
-    assembly.Run();
-  } catch (const ZorXHContext&) {
-    ZorhvoTell(iLine);
-    throw;
+  const auto join = [&](double iWithin, ZorQelJournalList* oMade) {
+    ZorTopData data = iContext.MakeData(oMade);
+    ZorHybAssemble assembly(iContext.GetFactory(), &data, iBodies);
+    assembly.SetTolerance(iWithin);
+    assembly.SetFreezeMode(0);
+    try {
+      assembly.Run();
+    } catch (const ZorXHContext&) {
+      ZorhvoTell(iLine);
+      throw;
+    }
+    return ZorTemporary<ZorBody>(assembly.GetResult());
+  };
+  ZorHandle<ZorQelJournalList> made = iContext.MakeJournal();
+  ZorTemporary<ZorBody> joined = join(iTolerance, made);
+  if (iTolerance > iContext.LengthTolerance && !ZorIsSoundBody(*joined)) {
+    const ZorHandle<ZorQelJournalList> madeClosely = iContext.MakeJournal();
+    ZorTemporary<ZorBody> closely = join(iContext.LengthTolerance, madeClosely);
+    if (closely->GetNumberOfDomains() <= joined->GetNumberOfDomains() && ZorIsSoundBody(*closely)) {
+      joined = std::move(closely);
+      made = madeClosely;
+    }
   }
-  return assembly.GetResult();
+  if (ioJournal) made->Duplicate(ioJournal, 1);
+  return joined.release();
 }

@@ -73,6 +73,30 @@ TEST_F(HybridVariableOffset, SkinsOfAPartAreOffsetSideBySide) {
   EXPECT_EQ(count, 9);
 }
 
+// Two faces of a part meet sharply, and the cuts there leave edges that are shorter than the gaps which joins may bridge.
+TEST_F(HybridVariableOffset, ShortEdgesDontSpoilTheResult) {
+  const TopoDS_Shape part = ReadPart("part-5");
+  if (part.IsNull()) GTEST_SKIP() << "no parts";
+  const ZorBody* const solid = ZorCreateBodyFromShape(Factory, part);
+  const auto faceFrom = [&](const ZorMathPoint& iLow) {
+    return FacesIn(solid, [&](const ZorMathBox& iBox) {
+      return iBox.GetLow().DistanceTo(iLow) < 0.05 && std::abs(iBox.GetHigh().X - 263.53) < 0.05;
+    });
+  };
+  const ZorListPtrZorFace flat = faceFrom({155.49, -32.03, -72.39}), leaning = faceFrom({141.47, -69.85, -82.23});
+  ZorListPtrZorFace both = flat;
+  both.Append(leaning);
+  ASSERT_EQ(both.Size(), 2);
+  const auto offset = MakeOffset(SkinOf(both, solid));
+  const double half = 0.5;
+  offset->AppendSubBody(SkinOf(flat, solid), 1, {}, &half);
+  offset->AppendSubBody(SkinOf(leaning, solid), 1, {}, nullptr);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ASSERT_TRUE(offset->GetResult()) << Output.Get();
+  EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), 1);
+  EXPECT_TRUE(ZorIsSoundBody(*offset->GetResult()));
+}
+
 // Two faces on both sides of a sharp edge, one of them variable: cut back or prolonged there alone, also within pockets.
 TEST_F(HybridVariableOffset, FacesThatMeetSharplyKeepWhatLiesBesideTheirEdge) {
   for (const int seed : {3, 10, 13}) {
