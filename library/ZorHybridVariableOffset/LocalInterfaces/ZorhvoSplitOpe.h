@@ -25,6 +25,7 @@ class ZorhvoSplitOpe : public ZorTopOperator {
  private:
   ZorBody* SplitPlainly(bool iProlongs);
   ZorBody* SplitByWires();
+  static int FindDomainUnder(const ZorBody* iWire, const ZorBody* iSkin);
   int FindSide(const ZorBody* iWire) const;  // 0 when it can't be told
   ZorTemporary<ZorBody> Prolong(ZorBody* iWire, ZorBody* iSkin) const;
   ZorTemporary<ZorBody> FindWay(ZorBody* iSkin, ZorVertex* iFrom, const ZorMathVector& iDirection) const;  // to the border

@@ -96,20 +96,38 @@ ZorBody* ZorhvoSplitOpe::SplitByWires() {
         ZorhvoTell("ZorhvoSplitImp::ComputeSplitOrientation side ambiguity");
         continue;
       }
-      const ZorTemporary<ZorBody> cutter = Prolong(wire.get(), skin);
+      const int own = FindDomainUnder(wire.get(), skin);
+      const ZorTemporary<ZorBody> piece(GetFactory()->CreateBody());
+      piece->AddDomain(skin->GetDomain(own));
+      const ZorTemporary<ZorBody> cutter = Prolong(wire.get(), piece.get());
       const ZorHandle<ZorQelJournalList> journal = _Context->MakeJournal();
       ZorTopData data = _Context->MakeData(journal);
-      ZorHybSplit split(GetFactory(), &data, skin, cutter.get(), side);
+      ZorHybSplit split(GetFactory(), &data, piece.get(), cutter.get(), side);
       split.SetFreezeMode(0);
       split.Run();
-      if (!split.GetResult()) continue;
-      current.reset(split.GetResult());
+      ZorBody* const result = split.GetResult();
+      if (!result) continue;
+      for (int other = 1; other <= skin->GetNumberOfDomains(); other++)
+        if (other != own) result->AddDomain(skin->GetDomain(other));
+      current.reset(result);
       ZorhvoUtilJournal::Insert(_Report, journal);
     }
   } catch (const ZorXHContext&) {
     ZorhvoTell("ZorhvoSplitImp::CreateRobustResult");
   }
   return current.release();
+}
+
+// Pieces of the skin that the wire doesn't lie on have no sides of it.
+int ZorhvoSplitOpe::FindDomainUnder(const ZorBody* iWire, const ZorBody* iSkin) {
+  const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(iWire->GetDomain(1));
+  const ZorEdge* const edge = edges[edges.size() / 2].Edge;
+  ZorCrvParam middle;
+  middle.SetParam(0.5, edge->GetLimits());
+  const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, edge->GetEdgeCurve()->Eval(middle).Point);
+  for (int i = 2; i <= iSkin->GetNumberOfDomains(); i++)
+    if (iSkin->GetDomain(i)->GetCells(place.Carrier->GetDimension()).Locate(place.Carrier) > 0) return i;
+  return 1;
 }
 
 // The cutter's normals tell on which side of the wire the cells lie that have to go.

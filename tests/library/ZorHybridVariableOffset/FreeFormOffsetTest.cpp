@@ -97,6 +97,34 @@ TEST_F(HybridVariableOffset, ShortEdgesDontSpoilTheResult) {
   EXPECT_TRUE(ZorIsSoundBody(*offset->GetResult()));
 }
 
+// A plate with a rib: the end of the plate and a side of the rib are one skin in two pieces. What cuts one leaves the other.
+TEST_F(HybridVariableOffset, PiecesOfASkinAreCutByThemselves) {
+  const ZorBody* const solid =
+      ZorCreateBodyFromShape(Factory, Fuse(MakeBox({0, 0, 0}, {100, 60, 10}), MakeBox({30, 20, 10}, {70, 30, 30})));
+  const auto isUpright = [](const ZorMathBox& iBox) { return iBox.GetHigh().X - iBox.GetLow().X < 1 && iBox.GetLow().X > 69; };
+  const ZorListPtrZorFace ends = FacesIn(solid, isUpright);
+  const ZorListPtrZorFace top =
+      FacesIn(solid, [](const ZorMathBox& iBox) { return iBox.GetLow().Z > 9 && iBox.GetHigh().Z < 11; });
+  ZorListPtrZorFace all = top;
+  all.Append(ends);
+  ASSERT_EQ(all.Size(), 3);
+  const auto offset = MakeOffset(SkinOf(all, solid));
+  const double half = 0.5;
+  offset->AppendSubBody(SkinOf(ends, solid), 1, {}, &half);
+  offset->AppendSubBody(SkinOf(top, solid), 1, {}, nullptr);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ASSERT_TRUE(offset->GetResult()) << Output.Get();
+  EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), 1);
+  EXPECT_TRUE(ZorIsSoundBody(*offset->GetResult()));
+  for (ZorFace* face : all) {
+    ZorQelJournal::Objects images;
+    Journal->FindLasts(face, images);
+    EXPECT_TRUE(std::ranges::any_of(images, [&](const ZorGeometry* iImage) {
+      return offset->GetResult()->Contains(dynamic_cast<const ZorFace*>(iImage)) != 0;
+    }));
+  }
+}
+
 // Two faces on both sides of a sharp edge, one of them variable: cut back or prolonged there alone, also within pockets.
 TEST_F(HybridVariableOffset, FacesThatMeetSharplyKeepWhatLiesBesideTheirEdge) {
   for (const int seed : {3, 10, 13}) {
