@@ -1,11 +1,13 @@
 #include "offset/OffsetBody.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepGProp.hxx>
 #include <BRepTools.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
@@ -20,6 +22,7 @@
 namespace {
 
 constexpr double DistanceSlack = 0.1;  // of the way
+constexpr double FarthestTip = 1000;   // in ways, that a sharp corner may reach out
 constexpr int EdgeSamples = 8, FaceSamples = 6;
 
 double AreaOf(const TopoDS_Shape& iShape) {
@@ -74,6 +77,15 @@ std::vector<gp_Pnt> TakeSamples(const TopoDS_Face& iFace, TopTools_MapOfShape& i
       if (border.Perform(place) != TopAbs_OUT) samples.push_back(surface.Value(place.X(), place.Y()));
     }
   return samples;
+}
+
+// The engine leaves faces all but endless where they miss their neighbours.
+bool StaysNear(const TopoDS_Shape& iOld, double iWay, const TopoDS_Shape& iNew) {
+  Bnd_Box allowed, box;
+  BRepBndLib::Add(iOld, allowed, false);
+  BRepBndLib::Add(iNew, box, false);
+  allowed.Enlarge(FarthestTip * iWay);
+  return !box.IsOpen() && !allowed.IsOut(box.CornerMin()) && !allowed.IsOut(box.CornerMax());
 }
 
 // How far each cell of the original has moved at least, on one side of it.
@@ -154,6 +166,7 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
   if (FacesIn(ioResult.Shape).empty() || (isClosed && HasFreeEdges(ioResult.Shape))) return refuse("open", FacesIn(old));
   if (const BRepCheck_Analyzer check(ioResult.Shape); !check.IsValid())
     return refuse("invalid", FindInvalidFaces(old, ioResult, check));
+  if (!StaysNear(old, Ways(iBody, iMoves).Longest, ioResult.Shape)) return refuse("endless", FacesIn(old));
   if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult); !near.empty())
     return refuse("too near", near);
   if (isClosed && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack)) refuse("volume", FacesIn(old));

@@ -125,6 +125,35 @@ TEST_F(HybridVariableOffset, PiecesOfASkinAreCutByThemselves) {
   }
 }
 
+// The top of a plate and one wall of its pocket move together, the rest of the pocket varies. The engine finds no end to the
+// wall.
+TEST_F(HybridVariableOffset, NoFaceIsEndless) {
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeMachinedPart(303));
+  const auto faceAt = [&](const ZorMathPoint& iLow, const ZorMathPoint& iHigh) {
+    return FacesIn(solid, [&](const ZorMathBox& iBox) {
+      return iBox.GetLow().DistanceTo(iLow) < 0.05 && iBox.GetHigh().DistanceTo(iHigh) < 0.05;
+    });
+  };
+  ZorListPtrZorFace constant = faceAt({-35, -20, 0}, {35, 20, 0}), variable = faceAt({7.18, -7.29, -4.98}, {22.82, 7.29, -4.98});
+  constant.Append(faceAt({19.37, 1.64, -4.98}, {22.41, 6.21, 0}));
+  variable.Append(faceAt({16, 6.21, -4.98}, {19.37, 7.29, 0}));
+  variable.Append(faceAt({8.26, 1.73, -4.98}, {16, 6.89, 0}));
+  ZorListPtrZorFace all = constant;
+  all.Append(variable);
+  ASSERT_EQ(all.Size(), 5);
+  const auto offset = MakeOffset(SkinOf(all, solid));
+  const double half = 0.5;
+  offset->AppendSubBody(SkinOf(constant, solid), 1, {}, &half);
+  offset->AppendSubBody(SkinOf(variable, solid), 1, {}, nullptr);
+  const std::string error = ErrorOf([&] { offset->Run(); });
+  if (!offset->GetResult()) {
+    EXPECT_EQ(error, "TopOpInVarOffUpdateFails_ERR_7648");
+    return;
+  }
+  const ZorMathBox box = offset->GetResult()->GetBoundingBox();
+  EXPECT_LT(box.GetLow().DistanceTo(box.GetHigh()), 90);
+}
+
 // Two faces on both sides of a sharp edge, one of them variable: cut back or prolonged there alone, also within pockets.
 TEST_F(HybridVariableOffset, FacesThatMeetSharplyKeepWhatLiesBesideTheirEdge) {
   for (const int seed : {3, 10, 13}) {
