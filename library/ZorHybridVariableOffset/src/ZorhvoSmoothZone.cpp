@@ -78,6 +78,23 @@ void ZorhvoCreateSmoothZones(ZorhvoHybridVariableOffsetContext& ioContext) {
   ZorhvoConstraintsComputerIntermediary(ioContext).FindZoneWires();
 }
 
+// A piece of which a cut leaves nothing was missed by the cutter. It comes back; true when there is one.
+static bool KeepWholePieces(const ZorBody& iBody, ZorBody& ioResult, ZorQelJournalList* ioJournal) {
+  bool hasMissed = false;
+  for (int i = 1; i <= iBody.GetNumberOfDomains(); i++) {
+    ZorDomain* const domain = iBody.GetDomain(i);
+    if (std::ranges::any_of(domain->GetCells(2), [&](ZorCell* iFace) {
+          return std::ranges::any_of(ZorhvoUtilJournal::FindLastCells(ioJournal, iFace),
+                                     [&](const ZorCell* iImage) { return ioResult.Contains(iImage) != 0; });
+        }))
+      continue;
+    ioResult.AddDomain(domain);
+    ZorhvoUtilJournal::RemoveItemsOf(ioJournal, domain);
+    hasMissed = true;
+  }
+  return hasMissed;
+}
+
 ZorhvoSmoothZone::ZorhvoSmoothZone(ZorhvoHybridVariableOffsetContext& ioContext)
     : ZorhvoAlgoElt(ioContext, ioContext.SmoothZones), _Context(ioContext) {}
 ZorhvoSmoothZone::~ZorhvoSmoothZone() = default;
@@ -253,13 +270,14 @@ void ZorhvoSmoothZone::SplitBy(const ZorhvoSmoothZone& iNeighbour, const std::ve
     split.Run();
   } catch (const ZorXHContext&) {  // the warning tells
   }
-  if (!split.GetResult()) {
+  ZorBody* const result = split.GetResult();
+  if (!result || KeepWholePieces(*body, *result, journal)) {
     ZorListPtrZorCell places;
     for (const ZorhvoZoneWire* wire : iWires) places.Append(wire->Body->GetCells(1));
     new ZorhvoAnomaly(_Context, ZorhvoAnomaly::WarningSplit, places);
-    return;
   }
-  _Split.reset(split.GetResult());
+  if (!result) return;
+  _Split.reset(result);
   ZorhvoUtilJournal::Insert(_SplitJournal, journal);
 }
 

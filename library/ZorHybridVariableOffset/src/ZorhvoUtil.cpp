@@ -130,15 +130,16 @@ void ZorhvoUtilJournal::Insert(ZorQelJournalList* ioJournal, ZorQelJournalList* 
   ioJournal->InsertJournal(iAdded);
 }
 
-void ZorhvoUtilJournal::RemoveVertexItems(ZorQelJournalList* ioJournal) {
-  ioJournal->Tass();
-  const auto isVertex = [](const ZorQelJournal::Objects& iObjects) {
-    return dynamic_cast<const ZorVertex*>(iObjects.GetOrNull(1)) != nullptr;
+void ZorhvoUtilJournal::RemoveItemsOf(ZorQelJournalList* ioJournal, const ZorDomain* iDomain) {
+  const auto isOfDomain = [&](const ZorGeometry* iObject) {
+    const auto* const cell = dynamic_cast<const ZorCell*>(iObject);
+    return cell && iDomain->GetCells(cell->GetDimension()).Locate(const_cast<ZorCell*>(cell)) > 0;
   };
+  ioJournal->Tass();
   for (ZorQelJournal* entry = ioJournal->Next(nullptr); entry;) {
     ZorQelJournalItem* const item = entry->CastToReportItem();
     entry = ioJournal->Next(entry);
-    if (!item || !(isVertex(item->GetFirstObjs()) || isVertex(item->GetLastObjs()))) continue;
+    if (!item || std::ranges::none_of(item->GetFirstObjs(), isOfDomain)) continue;
     ioJournal->RemoveReport(item, 0);
     item->Release();
   }

@@ -47,6 +47,9 @@ class HybridVariableOffset : public Operators {
     EXPECT_EQ(iResult->GetNumberOfDomains(), 1);
     EXPECT_TRUE(ZorIsSoundBody(*iResult));
     ExpectCompleteJournal(Journal, {}, iResult, iBase);
+    ExpectImageOfEachFace(iResult, iBase);
+  }
+  void ExpectImageOfEachFace(const ZorBody* iResult, const ZorBody* iBase) const {
     for (ZorFace* face : iBase->GetCells<ZorFace>()) {
       ZorQelJournal::Objects images;
       Journal->FindLasts(face, images);

@@ -108,7 +108,8 @@ TEST_F(HybridVariableOffset, PiecesOfASkinAreCutByThemselves) {
   ZorListPtrZorFace all = top;
   all.Append(ends);
   ASSERT_EQ(all.Size(), 3);
-  const auto offset = MakeOffset(SkinOf(all, solid));
+  ZorBody* const base = SkinOf(all, solid);
+  const auto offset = MakeOffset(base);
   const double half = 0.5;
   offset->AppendSubBody(SkinOf(ends, solid), 1, {}, &half);
   offset->AppendSubBody(SkinOf(top, solid), 1, {}, nullptr);
@@ -116,13 +117,7 @@ TEST_F(HybridVariableOffset, PiecesOfASkinAreCutByThemselves) {
   ASSERT_TRUE(offset->GetResult()) << Output.Get();
   EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), 1);
   EXPECT_TRUE(ZorIsSoundBody(*offset->GetResult()));
-  for (ZorFace* face : all) {
-    ZorQelJournal::Objects images;
-    Journal->FindLasts(face, images);
-    EXPECT_TRUE(std::ranges::any_of(images, [&](const ZorGeometry* iImage) {
-      return offset->GetResult()->Contains(dynamic_cast<const ZorFace*>(iImage)) != 0;
-    }));
-  }
+  ExpectImageOfEachFace(offset->GetResult(), base);
 }
 
 // The top of a plate and one wall of its pocket move together, the rest of the pocket varies. The engine finds no end to the
@@ -152,6 +147,36 @@ TEST_F(HybridVariableOffset, NoFaceIsEndless) {
   }
   const ZorMathBox box = offset->GetResult()->GetBoundingBox();
   EXPECT_LT(box.GetLow().DistanceTo(box.GetHigh()), 90);
+}
+
+// Of three walls that stand on a floor, the cut by the floor's offset misses one. It stays whole, and a warning tells.
+TEST_F(HybridVariableOffset, WhatACutMissesStays) {
+  const TopoDS_Shape part = ReadPart("part-1");
+  if (part.IsNull()) GTEST_SKIP() << "no parts";
+  const ZorBody* const solid = ZorCreateBodyFromShape(Factory, part);
+  const auto faceAt = [&](const ZorMathPoint& iLow, const ZorMathPoint& iHigh) {
+    return FacesIn(solid, [&](const ZorMathBox& iBox) {
+      return iBox.GetLow().DistanceTo(iLow) < 0.05 && iBox.GetHigh().DistanceTo(iHigh) < 0.05;
+    });
+  };
+  const ZorListPtrZorFace floor = faceAt({-400, -150, 50}, {400, 150, 50}), round = faceAt({-345, -20, 50}, {-325, 20, 100});
+  ZorListPtrZorFace walls = faceAt({-325, -20, 50}, {-245, -20, 100});
+  walls.Append(faceAt({245, -25, 50}, {325, -25, 100}));
+  walls.Append(faceAt({138.87, -125, 50}, {225, -125, 100}));
+  ZorListPtrZorFace all = walls;
+  all.Append(floor);
+  all.Append(round);
+  ASSERT_EQ(all.Size(), 5);
+  ZorBody* const base = SkinOf(all, solid);
+  const auto offset = MakeOffset(base);
+  const double low = 0.3, high = 0.5;
+  offset->AppendSubBody(SkinOf(walls, solid, true), -1, {}, &low);
+  offset->AppendSubBody(SkinOf(floor, solid, true), -1, {}, &high);
+  offset->AppendSubBody(SkinOf(round, solid, true), -1, {}, nullptr);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ASSERT_TRUE(offset->GetResult()) << Output.Get();
+  ExpectImageOfEachFace(offset->GetResult(), base);
+  EXPECT_EQ(HasWarned(*offset, "TopOpInVarOffSplitPb_ERR_7700"), offset->GetResult()->GetNumberOfDomains() > 1);
 }
 
 // Two faces on both sides of a sharp edge, one of them variable: cut back or prolonged there alone, also within pockets.
