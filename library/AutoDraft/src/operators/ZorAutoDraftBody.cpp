@@ -16,6 +16,7 @@
 #include "math/ZorMathConstants.h"
 #include "persistent/ZorAutoBaseRemoveFace.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorDynMassProperties3D.h"
 

@@ -8,6 +8,7 @@
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "PartedSolid.h"
 #include "ZorAutoDraftDiagnosis.h"
+#include "system/ZorNamedErrors.h"
 
 using Creator = ZorAutoDraftWorkBodyCreator;
 

@@ -15,6 +15,7 @@
 #include "cut/ZorTopologicalOperator.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "system/ZorEnvironment.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopTools.h"
 
 using Impl = ZorTopAutoDraftImpl;

@@ -9,6 +9,7 @@
 #include "ZorAutoDraftDiagnosis.h"
 #include "math/ZorMathConstants.h"
 #include "mesh/ZorPolyTriangleTests.h"
+#include "system/ZorNamedErrors.h"
 
 using BothSides = ZorAutoDraftBothSidesCollidablePolyhedron;
 using Image = ZorAutoDraftPolyhedronInRegularGrid;

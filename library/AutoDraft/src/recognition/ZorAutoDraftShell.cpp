@@ -15,6 +15,7 @@
 #include "mesh/ZorCldPolygon.h"
 #include "project/ZorHybProject.h"
 #include "search/ZorTopPropagationEdge.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopTools.h"
 
