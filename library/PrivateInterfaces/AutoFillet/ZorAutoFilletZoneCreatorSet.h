@@ -9,8 +9,10 @@ class ZorAutoBaseLinearZoneCreator;
 class ZorAutoBasePolyLineExtractCouple;
 class ZorAutoConstantFilletTool;
 class ZorAutoFilletBitangentLinearZoneCreator;
+class ZorAutoFilletMultiConvexCornerZoneCreator;
 class ZorAutoFilletShell;
 class ZorAutoFilletTrimRibbonZoneCreator;
+class ZorAutoFilletTwistedHardZoneCreator;
 
 // The fillet's creators, the most particular ones first.
 class ZorBrindleTested ZorAutoFilletZoneCreatorSet : public ZorAutoBaseZoneCreatorSet {
@@ -32,7 +34,9 @@ class ZorBrindleTested ZorAutoFilletZoneCreatorSet : public ZorAutoBaseZoneCreat
   Creator* Add(Arguments... iArguments);
 
   std::vector<std::unique_ptr<ZorAutoBaseSingleZoneCreator>> _OwnedCreators;  // in their order
+  ZorAutoFilletTwistedHardZoneCreator* _Twisted = nullptr;
   ZorAutoFilletBitangentLinearZoneCreator* _Bitangent = nullptr;
   ZorAutoFilletTrimRibbonZoneCreator* _TrimRibbon = nullptr;
+  ZorAutoFilletMultiConvexCornerZoneCreator* _MultiConvexCorner = nullptr;
   ZorAutoBaseLinearZoneCreator* _Linear = nullptr;
 };

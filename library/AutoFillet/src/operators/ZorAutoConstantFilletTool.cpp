@@ -12,6 +12,8 @@
 #include "AutoFillet/ZorAutoFilletFrontiersExtractor.h"
 #include "AutoFillet/ZorAutoFilletPolyhedralCoupleFinder.h"
 #include "AutoFillet/ZorAutoFilletRadiusBounds.h"
+#include "AutoFillet/ZorAutoFilletStepPolyLineExtractCouple.h"
+#include "AutoFillet/ZorAutoFilletWallPolyLineExtractCouple.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
 #include "ZorAutoFilletDiagnosis.h"
 #include "geometry/ZorSurface.h"
@@ -104,16 +106,30 @@ ZorAutoBasePolyLineExtractCouple* Tool::CreateExtractCouple(ZorAutoBasePolyPoint
     ZorQelnull();
     return nullptr;
   }
+  const int convexity = iReference->GetOrientation();
+  if (iReference->IsOfKind(ZorAutoFilletBuildableObjectsGenerator::Step)) {
+    const double first = iReference->GetFirstRadius(), second = iReference->GetSecondRadius();
+    if (HasManyRadii() && first > 0 && second > 0) return new ZorAutoFilletStepPolyLineExtractCouple(Oracle(), first, second);
+    return new ZorAutoFilletStepPolyLineExtractCouple(Oracle(), _ConvexRadius, _ConcaveRadius);
+  }
+  if (iReference->IsOfKind(ZorAutoFilletBuildableObjectsGenerator::Wall)) {
+    if (convexity == 0) Trace("#t : Wall without convexity");
+    auto* const wall = new ZorAutoFilletWallPolyLineExtractCouple(Oracle(), convexity > 0   ? _ConvexRadius
+                                                                            : convexity < 0 ? _ConcaveRadius
+                                                                                            : GetLargerRadius());
+    wall->SetOrientation(convexity);
+    return wall;
+  }
   if (!iReference->IsOfKind(ZorAutoFilletBuildableObjectsGenerator::Bitangent))
     return new ZorAutoBasePolyLineExtractCouple(Oracle(), iReference->GetKind());
-  const bool isConvex = iReference->GetOrientation() == 1;
+  const bool isConvex = convexity == 1;
   auto* const couple = new ZorAutoFilletBitangentPolyLineExtractCouple(Oracle());
   if (HasManyRadii())
     couple->SetRadius(isConvex ? iReference->GetFirstRadius() : iReference->GetSecondRadius());
   else
     couple->SetRadius(isConvex ? _ConvexRadius : _ConcaveRadius);
   couple->DetectSnapping(iReference);
-  couple->SetOrientation(iReference->GetOrientation());
+  couple->SetOrientation(convexity);
   return couple;
 }
 

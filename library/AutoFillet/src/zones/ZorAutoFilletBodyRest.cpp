@@ -21,7 +21,8 @@ bool Fillet::CanTreatRest() const {
 void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   if (!CanTreatRest()) return;
   for (ZorAutoBaseZone* const zone : iZones) {
-    if (!zone->AsHardZone() || !zone->AsHardZone()->AsFilletHardZone()) continue;
+    const bool isFilletCorner = zone->AsHardZone() && zone->AsHardZone()->AsFilletHardZone();
+    if (!isFilletCorner && !zone->AsMultiConvexityCornerZone()) continue;
     ZorListPtrZorAutoBaseZone connected;  // none for one that was reached before
     zone->GetConnectedZones(connected, false);
     for (ZorAutoBaseZone* const other : connected) other->SetDeactivated(true);

@@ -6,6 +6,8 @@
 #include "AutoBase/ZorAutoBaseSkeleton.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoFillet/ZorAutoFilletGeneralized3XInitConstructor.h"
+#include "AutoFillet/ZorAutoFilletIntersectionInitConstructor.h"
+#include "AutoFillet/ZorAutoFilletPointedHardZoneConstructor.h"
 #include "stream/ZorQelVersionLevel.h"
 
 using Zone = ZorAutoFilletHardZone;
@@ -15,15 +17,19 @@ const char* Zone::GetClassNameW() const { return "ZorAutoFilletHardZone"; }
 const char* Zone::GetTypeName() { return "FilletHardZone"; }
 ZorAutoFilletHardZone* Zone::AsFilletHardZone() { return this; }
 void Zone::CreateDefaultConstructor() {
-  if (_Pointed) ZorRaiseNotImplemented("ZorAutoFilletPointedHardZoneConstructor");
-  ZorAutoBaseHardZone::CreateDefaultConstructor();
+  if (!_Pointed) return ZorAutoBaseHardZone::CreateDefaultConstructor();
+  auto* const constructor = new ZorAutoFilletPointedHardZoneConstructor(Oracle());
+  constructor->SetBuildableObject(this);
+  SetConstructor(constructor);
 }
 
 const char* ZorAutoFilletHardZoneInit::GetClassNameW() const { return "ZorAutoFilletHardZoneInit"; }
 void ZorAutoFilletHardZoneInit::SetWaitConstructor() {
+  ZorAutoBaseHardZoneInitConstructor* constructor = nullptr;
   if (GetHardZone() && GetHardZone()->AsMultiConvexityCornerZone())
-    ZorRaiseNotImplemented("ZorAutoFilletIntersectionInitConstructor");
-  auto* const constructor = new ZorAutoFilletGeneralized3XInitConstructor(Oracle());
+    constructor = new ZorAutoFilletIntersectionInitConstructor(Oracle());
+  else
+    constructor = new ZorAutoFilletGeneralized3XInitConstructor(Oracle());
   constructor->SetBuildableObject(this);
   SetConstructor(constructor);
 }

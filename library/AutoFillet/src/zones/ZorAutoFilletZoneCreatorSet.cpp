@@ -1,9 +1,13 @@
 #include "AutoFillet/ZorAutoFilletZoneCreatorSet.h"
 
 #include "AutoFillet/ZorAutoFilletBitangentLinearZoneCreator.h"
-#include "AutoFillet/ZorAutoFilletHardZone.h"
+#include "AutoFillet/ZorAutoFilletMultiConvexCornerZoneCreator.h"
+#include "AutoFillet/ZorAutoFilletPointedHardZoneConstructor.h"
 #include "AutoFillet/ZorAutoFilletTrimRibbonZoneCreator.h"
 #include "AutoFillet/ZorAutoFilletTritangentZone.h"
+#include "AutoFillet/ZorAutoFilletTurningBackZone.h"
+#include "AutoFillet/ZorAutoFilletTwistedHardZoneCreator.h"
+#include "stream/ZorQelVersionLevel.h"
 
 using Set = ZorAutoFilletZoneCreatorSet;
 
@@ -19,10 +23,14 @@ Creator* Set::Add(Arguments... iArguments) {
 Set::ZorAutoFilletZoneCreatorSet(ZorTopOracle* iOracle, ZorAutoBaseBuildableObjectsInstanciator* iInstanciator,
                                  ZorAutoConstantFilletTool* iTool, ZorAutoFilletShell* iShell)
     : ZorAutoBaseZoneCreatorSet(iOracle, iInstanciator) {
+  _Twisted = Add<ZorAutoFilletTwistedHardZoneCreator>();
   _Bitangent = Add<ZorAutoFilletBitangentLinearZoneCreator>(iShell);
   _TrimRibbon = Add<ZorAutoFilletTrimRibbonZoneCreator>(iTool);
+  _MultiConvexCorner = Add<ZorAutoFilletMultiConvexCornerZoneCreator>();
   _Linear = Add<ZorAutoBaseLinearZoneCreator>();
   Add<ZorAutoFilletTritangentZoneCreator>();
+  Add<ZorAutoFilletTurningBackZoneCreator>();
+  if (iOracle->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet)) Add<ZorAutoFilletPointedHardZoneCreator>();
   Add<ZorAutoFilletHardZoneCreator>();
 }
 Set::~ZorAutoFilletZoneCreatorSet() = default;
@@ -38,5 +46,7 @@ void Set::SetBitangentCreatorOption(bool iIsDisabled) { _Bitangent->SetEnabled(!
 void Set::SetTrimRibbonCreatorOption(bool iFits) { _TrimRibbon->SetFitOption(iFits); }
 void Set::SetBitangentCreatorData(ZorPersistentBody* iInputBody) { _Bitangent->SetInputBody(iInputBody); }
 void Set::GetCreatedZoneLists(ZorListPtr<ZorAutoBasePolyLineExtractCouple>& ioCouples) const {
+  ioCouples.Append(_Twisted->GetConsumedCouples());
   ioCouples.Append(_TrimRibbon->GetConsumedCouples());
+  ioCouples.Append(_MultiConvexCorner->GetConsumedCouples());
 }
