@@ -18,8 +18,8 @@ class PlainContext : public ZorAutoBaseFilletPointContext {
     return true;
   }
   int GetSegmentationKey() override { return Key; }
-  ZorAutoBasePolyLineSupport* GetCollidingSupport() const override { return nullptr; }
-  short GetSide() const override { return 0; }
+  ZorAutoBasePolyLineSupport* GetCollidingSupport() const override { return Collided; }
+  short GetSide() const override { return Side; }
   bool GetCollisionFlag() const override { return false; }
   bool IsMarked() const override { return Marked; }
   void Mark() override { Marked = true; }
@@ -29,6 +29,8 @@ class PlainContext : public ZorAutoBaseFilletPointContext {
 
   int Key = 4;
   bool Marked = false;
+  ZorAutoBasePolyLineSupport* Collided = nullptr;
+  short Side = 0;
 };
 class PlainNode : public ZorAutoBaseFrontierNode {
  public:
