@@ -13,6 +13,7 @@ constexpr int StepsPerEdge = 48;
 constexpr int CellsTried[] = {8, 16, 28};
 constexpr double Margin = 0.1;       // beyond all places, in parts of their extent
 constexpr double WidestMiss = 0.01;  // of an edge, in the same parts: what misses it by more is no fill
+constexpr int StepsOfRoom = 32;      // each way over a face that makes room
 
 }  // namespace
 
@@ -22,9 +23,26 @@ int ZorFilling::AddEdge(const ZorEdge* iEdge, const ZorFace* iFace, double iTole
     const RingSide side{TopoDS::Edge(ShapeOf(iEdge)), iFace ? TopoDS::Face(ShapeOf(iFace)) : TopoDS_Face()};
     for (const RingPoint& point : RingOutline({side}).Sample(StepsPerEdge))
       _Places.push_back({FromEngine(gp_Pnt(point.Point)), FromEngine(gp_Vec(point.Normal)), iTolerance, true});
+    if (!_Shell || !iFace) return;
+    const double sense = FindSense(iFace, _Places[_Places.size() - StepsPerEdge / 2]);
+    for (std::size_t i = _Places.size() - StepsPerEdge - 1; i < _Places.size(); i++) _Places[i].Normal *= sense;
   });
   _Origins.emplace_back(const_cast<ZorEdge*>(iEdge));
   return 0;
+}
+
+void ZorFilling::SetRoom(double iOffset, const ZorShell* iShell) {
+  _Room = iOffset;
+  _Shell = iShell;
+}
+
+// Of the place's normal against the oriented one of the face.
+double ZorFilling::FindSense(const ZorFace* iFace, const Place& iPlace) const {
+  ZorSurParam param;
+  ZorMathDirection normal;
+  if (!iFace->GetSurface()->GetParam(iPlace.Point, param) || !iFace->GetNormal(param, normal))
+    ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
+  return normal * iPlace.Normal * _Shell->GetOrientation(iFace) > 0 ? 1 : -1;
 }
 
 int ZorFilling::Add(const ZorEdge* iEdge, int, double iTolerance, int) { return AddEdge(iEdge, nullptr, iTolerance); }
@@ -50,6 +68,32 @@ std::vector<RingPoint> ToRingPoints(const Places& iPlaces) {
   return points;
 }
 
+// Places of a face that takes the offset: one that is as even as can be is laid through the places moved by it, and brought back.
+// It then bends by the offset more than that one.
+std::vector<RingPoint> MakeRoom(const std::vector<RingPoint>& iPoints, const gp_XYZ& iUp, double iOffset, double iTolerance) {
+  std::vector<RingPoint> moved;
+  for (const RingPoint& point : iPoints)
+    if (point.IsTangent()) moved.push_back({point.Point + point.Normal * iOffset, point.Normal, point.Tolerance});
+  if (moved.empty()) return {};
+  const ViewFrame view = MakeView(moved, iUp);
+  const Handle(Geom_BSplineSurface) surface = FitHeight(moved, view, CellsTried[0], Margin);
+  if (surface.IsNull()) return {};
+  const double side = moved.front().Normal * view.Z > 0 ? 1 : -1;
+  double low[2], high[2];
+  surface->Bounds(low[0], high[0], low[1], high[1]);
+  std::vector<RingPoint> places;
+  for (int i = 0; i <= StepsOfRoom; i++)
+    for (int j = 0; j <= StepsOfRoom; j++) {
+      gp_Pnt point;
+      gp_Vec alongU, alongV;
+      surface->D1(low[0] + (high[0] - low[0]) * i / StepsOfRoom, low[1] + (high[1] - low[1]) * j / StepsOfRoom, point, alongU,
+                  alongV);
+      const gp_XYZ normal = alongU.Crossed(alongV).Normalized().XYZ() * side;
+      places.push_back({point.XYZ() - normal * iOffset, normal, iTolerance});
+    }
+  return places;
+}
+
 }  // namespace
 
 ZorSurface* ZorFilling::GetInitialSurface() {
@@ -71,9 +115,15 @@ int ZorFilling::RunOperator() {
   if (!GetInitialSurface()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
   if (!IsInitialSurfacePlane()) ZorRaiseNotImplemented("filling from a surface that isn't a plane");
   CallEngine("filling", [&] {
-    const std::vector<RingPoint> points = ToRingPoints(_Places);
+    std::vector<RingPoint> points = ToRingPoints(_Places);
     const ZorMathPlane plane = static_cast<const ZorPlane&>(*_InitialSurface).GetMathPlane();
-    const ViewFrame view = MakeView(points, ToEngine(plane.GetNormal()).XYZ());
+    const gp_XYZ up = ToEngine(plane.GetNormal()).XYZ();
+    if (_Room != 0) {
+      const std::vector<RingPoint> room = MakeRoom(points, up, _Room, GetFactory()->GetResolution());
+      if (room.empty()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
+      points.insert(points.end(), room.begin(), room.end());
+    }
+    const ViewFrame view = MakeView(points, up);
     Handle(Geom_Surface) surface;
     const auto isWithin = [&](const RingPoint& point, double iTolerance) {
       const gp_XYZ local = view.ToLocal(point.Point);
@@ -86,7 +136,7 @@ int ZorFilling::RunOperator() {
     }
     double extent = 0;
     for (const RingPoint& point : points) extent = std::max(extent, (point.Point - view.Origin).Modulus());
-    for (std::size_t i = 0; i < points.size(); i++)
+    for (std::size_t i = 0; i < _Places.size(); i++)
       if (_Places[i].IsOnEdge && !isWithin(points[i], std::max(points[i].Tolerance, WidestMiss * extent)))
         ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
     const TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, Precision::Confusion()).Face();

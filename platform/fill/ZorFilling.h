@@ -23,6 +23,10 @@ class ZorPlatformAPI ZorFilling : public ZorTopOperator {
   int IsInitialSurfacePlane();
   void SetInitialSurface(ZorSurface* iSurface, int iFlag);
 
+  // The face shall bend so little towards one side that it can be moved by that much along the oriented normals of the shell.
+  // Comes before the edges, of which those with a face of the shell count.
+  void SetRoom(double iOffset, const ZorShell* iShell);
+
   void SetLevel(int iLevel) { _Level = iLevel; }  // of the version; makes no difference here
   int GetLevel() const { return _Level; }
   void SetNoTrimmedResult() {}  // it never is
@@ -38,10 +42,13 @@ class ZorPlatformAPI ZorFilling : public ZorTopOperator {
     bool IsOnEdge;  // a point may be missed, an edge may not
   };
   int AddEdge(const ZorEdge* iEdge, const ZorFace* iFace, double iTolerance);
+  double FindSense(const ZorFace* iFace, const Place& iPlace) const;
 
   std::vector<Place> _Places;
   std::vector<ZorHandle<ZorGeometry>> _Origins;
   ZorHandle<ZorSurface> _InitialSurface;
   int _Level = 0;
+  double _Room = 0;
+  const ZorShell* _Shell = nullptr;
 };
 ZorPlatformAPI ZorFilling* ZorCreateFilling(ZorGeoFactory* iFactory, ZorTopData* iTopData);  // null without factory

@@ -96,6 +96,10 @@ inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6907{6907, "TopOpInUnFold
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6909{6909, "TopOpInUnFoldedAero_ERR_6909"};
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6910{6910, "TopOpInUnFoldedAero_ERR_6910"};
 inline constexpr ZorNamedError TopOpInUnFoldedAero_ERR_6911{6911, "TopOpInUnFoldedAero_ERR_6911"};
+inline constexpr ZorNamedError TopOpInRegulOffsetDeviation_ERR_6950{6950, "TopOpInRegulOffsetDeviation_ERR_6950"};
+inline constexpr ZorNamedError TopOpInRegulOffsetFacesAdj_ERR_6951{6951, "TopOpInRegulOffsetFacesAdj_ERR_6951"};
+inline constexpr ZorNamedError TopOpInRegulOffsetFailure_ERR_6952{6952, "TopOpInRegulOffsetFailure_ERR_6952"};
+inline constexpr ZorNamedError TopOpInRegulOffsetOffsetability_ERR_6953{6953, "TopOpInRegulOffsetOffsetability_ERR_6953"};
 inline constexpr ZorNamedError TopOpInPtNotLyingOnShell_ERR_7042{7042, "TopOpInPtNotLyingOnShell_ERR_7042"};
 inline constexpr ZorNamedError TopOpInLineGeodesicPtPt_ERR_7100{7100, "TopOpInLineGeodesicPtPt_ERR_7100"};
 inline constexpr ZorNamedError TopOpInGeodesicPtPt_ERR_7115{7115, "TopOpInGeodesicPtPt_ERR_7115"};

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "ZorRegulBorder.h"
+
+class ZorFilling;
+
+// A face that stands for a group of faces, larger than these.
+struct ZorRegulFill {
+  ZorTemporary<ZorBody> Body;
+  ZorFace* Face = nullptr;  // null: none was found
+  int Sign = 0;             // of the face's own normal against the oriented ones of the group
+  ZorSurLimits Part;        // across which the group's border lies
+};
+
+// Fills the border of a group. The new face goes on from the neighbours where it can, and passes near the other edges.
+class ZorRegulDeform {
+ public:
+  // The shell holds the faces. All must stay as long as this object.
+  ZorRegulDeform(const ZorRegulContext& iContext, const ZorBody* iBody, const ZorShell* iShell, const ZorListPtrZorFace& iFaces,
+                 const ZorRegulBorder& iBorder);
+  // Without room the face also follows the sharp edges. With room it is made so that it can be moved by that much, along the
+  // oriented normals, and goes on smoothly from all smooth edges.
+  ZorRegulFill Run(double iRoom) const;
+
+ private:
+  ZorTemporary<ZorSurface> FindPlane() const;
+  void AddBorder(ZorFilling& ioFilling, double iRoom) const;
+  int FindSign(const ZorFace* iFace) const;
+  ZorSurLimits FindPart(const ZorFace* iFace) const;
+  ZorSurParam FindFoot(const ZorMathPoint& iPoint, const ZorFace* iFace) const;
+
+  const ZorRegulContext& _Context;
+  const ZorShell* _Shell;
+  const ZorListPtrZorFace& _Faces;
+  const ZorRegulBorder& _Border;
+  std::vector<ZorMathPoint> _Mesh;  // of the group
+  double _FitTolerance;             // of what the face may miss
+};

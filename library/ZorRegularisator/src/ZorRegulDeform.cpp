@@ -1,0 +1,114 @@
+#include "ZorRegulDeform.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "fill/ZorFilling.h"
+#include "math/ZorMathConstants.h"
+#include "mesh/ZorCldPolygon.h"
+#include "search/ZorPointSolutions.h"
+
+namespace {
+
+constexpr double SagOfMesh = 0.2, StepsOfMesh = 32;  // parts of the offset and of the group's size
+constexpr double FitOfOffset = 0.05;                 // the most that a face may miss by itself, in parts of the offset
+constexpr int StepsPerEdge = 8;
+
+ZorMathPoint GetPointAt(const ZorEdge* iEdge, double iRatio) {
+  ZorCrvParam param;
+  param.SetParam(iRatio, iEdge->GetLimits());
+  return iEdge->GetEdgeCurve()->Eval(param).Point;
+}
+
+}  // namespace
+
+ZorRegulDeform::ZorRegulDeform(const ZorRegulContext& iContext, const ZorBody* iBody, const ZorShell* iShell,
+                               const ZorListPtrZorFace& iFaces, const ZorRegulBorder& iBorder)
+    : _Context(iContext), _Shell(iShell), _Faces(iFaces), _Border(iBorder) {
+  const double resolution = iContext.Factory->GetResolution();
+  const double most = std::max(FitOfOffset * std::abs(iContext.Offset), 10 * resolution);
+  _FitTolerance = iContext.DeviationAllowed > resolution ? std::min(iContext.DeviationAllowed, most) : most;
+
+  const ZorTemporary<ZorBody> skin = ZorRegulMakeSkin(iContext, iBody, iFaces);
+  const ZorMathBox box = skin->GetBoundingBox();
+  const ZorTemporary<ZorCldPolygon> mesh(iContext.Factory->CreateCldPolygon(nullptr));
+  const ZorTessSettings settings(static_cast<float>(std::max(SagOfMesh * std::abs(iContext.Offset), resolution)),
+                                 static_cast<float>((box.GetHigh() - box.GetLow()).Norm() / StepsOfMesh),
+                                 static_cast<float>(ZorPI / 4));
+  if (TesselateInCl(skin.get(), settings, mesh.get(), 0, 0, 0, iContext.Configuration) != 0) return;
+  for (int i = 1; i <= mesh->GetMesh()->GetLargestVertex(); i++)
+    if (mesh->GetMesh()->IsVertex(i)) _Mesh.push_back(mesh->GetMesh()->GetPoint(i));
+}
+
+ZorRegulFill ZorRegulDeform::Run(double iRoom) const {
+  ZorRegulFill found;
+  if (_Border.IsAll(ZorRegulBorderEdge::Sharp)) return found;  // nothing holds it
+  const ZorTemporary<ZorSurface> plane = FindPlane();
+  if (!plane) return found;
+  ZorTopData topData = _Context.MakeTopData();
+  const std::unique_ptr<ZorFilling> filling(ZorCreateFilling(_Context.Factory, &topData));
+  filling->SetInitialSurface(plane.get(), 1);
+  if (iRoom != 0) filling->SetRoom(iRoom, _Shell);
+  try {
+    AddBorder(*filling, iRoom);
+    filling->Run();
+  } catch (const ZorXHContext&) {  // the border can't be filled so
+    return found;
+  }
+  found.Body.reset(filling->GetResult());
+  found.Face = filling->Face();
+  found.Sign = FindSign(found.Face);
+  found.Part = FindPart(found.Face);
+  return found;
+}
+
+// That the group is seen from.
+ZorTemporary<ZorSurface> ZorRegulDeform::FindPlane() const {
+  ZorTopData topData = _Context.MakeTopData();
+  const std::unique_ptr<ZorFilling> trial(ZorCreateFilling(_Context.Factory, &topData));
+  AddBorder(*trial, 0);
+  for (const ZorMathPoint& place : _Mesh) {
+    const ZorTemporary<ZorPoint> point(_Context.Factory->CreatePoint(place));
+    trial->Add(point.get(), _FitTolerance);
+  }
+  return ZorTemporary<ZorSurface>(trial->IsInitialSurfacePlane() ? trial->GetInitialSurface() : nullptr);
+}
+
+void ZorRegulDeform::AddBorder(ZorFilling& ioFilling, double iRoom) const {
+  const double resolution = _Context.Factory->GetResolution(), degrees = _Context.Factory->GetResolution(1) * 180 / ZorPI;
+  const bool isFreeAllRound = _Border.IsAll(ZorRegulBorderEdge::Free);
+  for (const ZorRegulBorderEdge& edge : _Border.GetEdges()) {
+    if (edge.Type == ZorRegulBorderEdge::Smooth) {
+      ioFilling.Add(edge.Edge, edge.Inner, edge.IsTangent || iRoom != 0, resolution, 1, degrees);
+    } else if (edge.Type == ZorRegulBorderEdge::Free) {
+      if (edge.IsHeld || (isFreeAllRound && iRoom == 0))
+        ioFilling.Add(edge.Edge, edge.Inner, iRoom != 0, _FitTolerance, 1, degrees);
+    } else if (iRoom == 0) {
+      const ZorTemporary<ZorPoint> middle(_Context.Factory->CreatePoint(GetPointAt(edge.Edge, 0.5)));
+      ioFilling.Add(middle.get(), resolution);
+    }
+  }
+}
+
+ZorSurParam ZorRegulDeform::FindFoot(const ZorMathPoint& iPoint, const ZorFace* iFace) const {
+  ZorPointOnSurfaceSearch search(_Context.Factory, iPoint, iFace->GetSurface(), ZorPointSearch::Nearest);
+  search.Run();
+  return search.GetParam();
+}
+
+int ZorRegulDeform::FindSign(const ZorFace* iFace) const {
+  const ZorFace* const old = _Faces[1];
+  const ZorSurParam inside = old->GetInsideParam();
+  ZorMathDirection oldNormal, newNormal;
+  if (!old->GetNormal(inside, oldNormal) || !iFace->GetNormal(FindFoot(old->GetSurface()->EvalPoint(inside), iFace), newNormal))
+    ZorRaiseQelnull();
+  return (oldNormal * newNormal > 0 ? 1 : -1) * _Shell->GetOrientation(old);
+}
+
+ZorSurLimits ZorRegulDeform::FindPart(const ZorFace* iFace) const {
+  ZorSurLimits part;
+  for (const ZorRegulBorderEdge& edge : _Border.GetEdges())
+    for (int step = 0; step <= StepsPerEdge; step++)
+      part.AddInside(FindFoot(GetPointAt(edge.Edge, static_cast<double>(step) / StepsPerEdge), iFace));
+  return part;
+}

@@ -1,0 +1,185 @@
+#include "ZorRegulGroup.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ZorDistanceBodyBody.h"
+#include "ZorRegulCheck.h"
+#include "cut/ZorDynTrimSew.h"
+#include "cut/ZorHybSplit.h"
+#include "math/ZorMathConstants.h"
+#include "project/ZorHybProject.h"
+#include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopTools.h"
+
+namespace {
+
+// More than the offset that the face must take, in parts of it. At first the face follows the old ones as well as it can.
+constexpr double Rooms[] = {0, 1.1, 1.02};
+
+}  // namespace
+
+ZorRegulGroup::ZorRegulGroup(const ZorRegulContext& iContext, ZorBody* iBody, const ZorRegulProblems& iProblems,
+                             bool iHoldsFreeEdges)
+    : _Context(iContext),
+      _Body(iBody),
+      _Faces(ZorRegulGetFaces(iProblems)),
+      _HoldsFreeEdges(iHoldsFreeEdges),
+      _MaxOffset(ZorMathInfinite) {}
+
+ZorRegulStep ZorRegulGroup::Run() {
+  ZorRegulStep step;
+  if (_Faces.Size() == 0) return step;
+  try {
+    _Shell = ZorTopTools::GetShell(_Body, _Faces[1]);
+    if (!_Shell) ZorRaiseQelnull();
+    _Border.emplace(_Context, _Body, _Faces, _HoldsFreeEdges);
+    if (!_Border->IsConsistent()) return step;
+    step.Status = FindFace();
+    if (step.Status != ZorRegulStatus::Done) return step;
+    const ZorHandle<ZorQelJournalList> made = _Context.MakeJournal();
+    if (_Context.NoTrim)
+      step.Body = std::move(_Fill.Body);
+    else if (_Border->IsAll(ZorRegulBorderEdge::Free) && _Body->GetCells<ZorFace>().Size() == _Faces.Size())
+      step.Body = TrimByFreeBorder();
+    else
+      step.Body = SewIntoShell(made);
+    if (step.Body)
+      step.Journal = Report(*made, step.Body.get());
+    else
+      step.Status = ZorRegulStatus::Fails;
+  } catch (const ZorXHContext&) {
+    step.Status = ZorRegulStatus::Fails;
+  }
+  return step;
+}
+
+bool ZorRegulGroup::HoldsFreeEdges() const {
+  return _Border && std::ranges::any_of(_Border->GetEdges(), &ZorRegulBorderEdge::IsHeld);
+}
+
+ZorRegulStatus ZorRegulGroup::FindFace() {
+  ZorRegulCheck check(_Context);
+  for (const ZorFace* face : _Faces)
+    if (check.Run(face, _Shell->GetOrientation(face), _Context.Offset) != ZorRegulCheck::Pointed)
+      _MaxOffset = std::min(_MaxOffset, check.GetMaxOffset());
+
+  const ZorRegulDeform deform(_Context, _Body, _Shell, _Faces, *_Border);
+  ZorRegulStatus status = ZorRegulStatus::Fails;
+  for (const double room : Rooms) {
+    ZorRegulFill fill = deform.Run(room * _Context.Offset);
+    if (!fill.Face) continue;
+    if (check.Run(fill.Face, fill.Sign, _Context.Offset, fill.Part) != ZorRegulCheck::Possible) {
+      if (status == ZorRegulStatus::Fails) status = ZorRegulStatus::Refuses;
+    } else if (!StaysNear(fill)) {
+      status = ZorRegulStatus::Deviates;
+    } else {
+      _Fill = std::move(fill);
+      return ZorRegulStatus::Done;
+    }
+  }
+  return status;
+}
+
+bool ZorRegulGroup::StaysNear(const ZorRegulFill& iFill) const {
+  if (_Context.DeviationAllowed < _Context.Factory->GetResolution()) return true;
+  ZorTopData topData = _Context.MakeTopData();
+  const std::unique_ptr<ZorDistanceBodyBody> distance(ZorCreateDistanceBodyBody(_Context.Factory, &topData, iFill.Body.get(),
+                                                                                _Body, ZorDistanceBodyBody::Deviation,
+                                                                                ZorDistanceBodyBody::Perpendicular, 1));
+  distance->SetTargetCells(ZorListPtrZorCell(iFill.Face), _Faces);
+  distance->Run();
+  return distance->GetDistance() < _Context.DeviationAllowed + ZorGetTolerance(_Context.Factory).Length();
+}
+
+ZorShell* ZorRegulGroup::GetNewShell() const { return ZorTopTools::GetShell(_Fill.Body.get(), _Fill.Face); }
+
+int ZorRegulGroup::GetNewSign() const { return _Fill.Sign * GetNewShell()->GetOrientation(_Fill.Face); }
+
+// The free edges end the new face as they did the old ones.
+std::vector<ZorTemporary<ZorBody>> ZorRegulGroup::ProjectFreeBorders() const {
+  ZorTopData topData = _Context.MakeTopData();
+  std::vector<ZorTemporary<ZorBody>> projected;
+  for (const ZorTemporary<ZorBody>& wire : _Border->MakeWires(ZorRegulBorderEdge::Free)) {
+    const std::unique_ptr<ZorHybProject> projection(
+        ZorCreateTopProject(_Context.Factory, &topData, wire.get(), _Fill.Body.get(), nullptr));
+    projection->Run();
+    if (!projection->GetResult()) ZorRaiseQelnull();
+    projected.emplace_back(projection->GetResult());
+  }
+  return projected;
+}
+
+// Nothing but the group is there.
+ZorTemporary<ZorBody> ZorRegulGroup::TrimByFreeBorder() {
+  ZorTopData topData = _Context.MakeTopData();
+  const int sign = GetNewSign();
+  const std::vector<ZorTemporary<ZorBody>> borders = ProjectFreeBorders();
+  ZorTemporary<ZorBody> result = std::move(_Fill.Body);
+  for (const ZorTemporary<ZorBody>& border : borders) {
+    const std::unique_ptr<ZorHybSplit> split(
+        ZorCreateTopSplitShell(_Context.Factory, &topData, result.get(), border.get(), sign > 0 ? 1 : 4, 1));
+    split->Run();
+    if (!split->GetResult()) return nullptr;
+    result.reset(split->GetResult());
+  }
+  return result;
+}
+
+ZorTemporary<ZorBody> ZorRegulGroup::SewIntoShell(ZorQelJournalList* ioJournal) {
+  ZorTopData topData = _Context.MakeTopData(ioJournal);
+  const int sign = GetNewSign();
+  const std::unique_ptr<ZorDynTrimSew> sewing(ZorCreateDynTrimSew(_Context.Factory, &topData, _Body));
+  sewing->Replace(_Faces, _Body, _Shell, _Fill.Body.get(), GetNewShell(), static_cast<short>(sign));
+  ZorListPtrZorEdge edges;
+  ZorRawCollint orientations;
+  for (const ZorRegulBorderEdge& edge : _Border->GetEdges(ZorRegulBorderEdge::Smooth)) {
+    edges.Append(edge.Edge);
+    orientations.Append(edge.Orientation * sign);
+  }
+  sewing->SetChains(1, &edges, &orientations);
+  const std::vector<ZorTemporary<ZorBody>> borders = ProjectFreeBorders();
+  edges.Empty();
+  orientations.Empty();
+  for (const ZorTemporary<ZorBody>& border : borders)
+    for (int i = 1; i <= border->GetNumberOfDomains(); i++)
+      for (const ZorDomain::Entry& entry : border->GetDomain(i)->GetEntries()) {
+        edges.Append(static_cast<ZorEdge*>(entry.Cell.Get()));
+        orientations.Append(entry.Orientation * sign);
+      }
+  sewing->SetFreeEdges(edges, orientations);
+  sewing->SetChecked(true);
+  sewing->Run();
+  return ZorTemporary<ZorBody>(sewing->GetResult());
+}
+
+// What became of the cells of the old body. The old faces were changed into the new one, and what came with it comes from them.
+ZorHandle<ZorQelJournalList> ZorRegulGroup::Report(const ZorQelJournalList& iMade, const ZorBody* iResult) const {
+  const ZorHandle<ZorQelJournalList> journal = _Context.MakeJournal();
+  ZorQelJournal::Objects fresh;
+  for (ZorFace* face : iResult->GetCells<ZorFace>())
+    if (!_Body->Contains(face)) fresh.Append(face);
+  for (const ZorQelJournal* entry = iMade.Next(nullptr); entry; entry = iMade.Next(entry)) {
+    const ZorQelJournalItem* const item = const_cast<ZorQelJournal*>(entry)->CastToReportItem();
+    if (!item) continue;
+    ZorQelJournal::Objects origins, lasts = item->GetLastObjs();
+    for (ZorGeometry* first : item->GetFirstObjs()) {
+      auto* const cell = dynamic_cast<ZorCell*>(first);
+      if (cell && _Body->Contains(cell) && _Faces.Locate(dynamic_cast<ZorFace*>(cell)) == 0) origins.Append(first);
+    }
+    const bool hasAll = origins.Size() == item->GetFirstObjs().Size();
+    if (hasAll || (origins.Size() > 0 && lasts.Size() > 0)) {
+      journal->Report(item->GetType(), origins, lasts, item->GetAssociatedInfo());
+      for (ZorGeometry* last : lasts) fresh.Remove(last);  // a neighbour, trimmed
+    } else if (lasts.Size() > 0 && !dynamic_cast<ZorFace*>(lasts[1])) {
+      journal->Report(ZorQelJournal::Creation, _Faces, lasts);
+    }
+  }
+  if (_Context.ConstructionMode == 0 && !_Context.HasReached(ZorQelVersionLevel_Regul_SplitLargeFaces)) {
+    for (ZorGeometry* face : fresh) journal->ReportCreation(_Faces, face);
+    journal->ReportDeletion(_Faces);
+  } else {
+    journal->Report(ZorQelJournal::Modification, _Faces, fresh);
+  }
+  return journal;
+}
