@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "stream/ZorSoftwareConfiguration.h"
+#include "system/ZorError.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopData.h"
