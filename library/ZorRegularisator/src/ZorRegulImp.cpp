@@ -36,7 +36,7 @@ int ZorRegulImp::CompleteRun() {
   _Journal = Context.MakeJournal();
   ZorTemporary<ZorBody> made;
   for (const ZorRegulProblems& group : GroupFaces()) {
-    ZorBody* const body = made ? made.get() : _Body;
+    ZorBody* const body = made ? made.get() : static_cast<ZorBody*>(_Body);
     ZorRegulStep step = RunGroup(body, ZorRegulFollow(group, *_Journal, body));
     if (step.Status == ZorRegulStatus::Done) {
       step.Journal->Duplicate(_Journal, 1);
