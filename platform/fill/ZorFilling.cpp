@@ -68,6 +68,22 @@ std::vector<RingPoint> ToRingPoints(const Places& iPlaces) {
   return points;
 }
 
+// Seen from there, with X along the places: a narrow face then bends in one parameter alone.
+ViewFrame MakeViewAlong(const std::vector<RingPoint>& iPoints, const gp_XYZ& iUp) {
+  ViewFrame view = MakeView(iPoints, iUp);
+  double square[2] = {0, 0}, product = 0;
+  for (const RingPoint& point : iPoints) {
+    const gp_XYZ local = view.ToLocal(point.Point);
+    square[0] += local.X() * local.X();
+    square[1] += local.Y() * local.Y();
+    product += local.X() * local.Y();
+  }
+  const double turn = std::atan2(2 * product, square[0] - square[1]) / 2;
+  view.X = view.X * std::cos(turn) + view.Y * std::sin(turn);
+  view.Y = view.Z.Crossed(view.X);
+  return view;
+}
+
 // Places of a face that takes the offset: one that is as even as can be is laid through the places moved by it, and brought back.
 // It then bends by the offset more than that one.
 std::vector<RingPoint> MakeRoom(const std::vector<RingPoint>& iPoints, const gp_XYZ& iUp, double iOffset, double iTolerance) {
@@ -75,12 +91,18 @@ std::vector<RingPoint> MakeRoom(const std::vector<RingPoint>& iPoints, const gp_
   for (const RingPoint& point : iPoints)
     if (point.IsTangent()) moved.push_back({point.Point + point.Normal * iOffset, point.Normal, point.Tolerance});
   if (moved.empty()) return {};
-  const ViewFrame view = MakeView(moved, iUp);
+  const ViewFrame view = MakeViewAlong(moved, iUp);
   const Handle(Geom_BSplineSurface) surface = FitHeight(moved, view, CellsTried[0], Margin);
   if (surface.IsNull()) return {};
   const double side = moved.front().Normal * view.Z > 0 ? 1 : -1;
-  double low[2], high[2];
-  surface->Bounds(low[0], high[0], low[1], high[1]);
+  double low[] = {1e300, 1e300}, high[] = {-1e300, -1e300};  // the surface is only known between the places
+  for (const RingPoint& point : moved) {
+    const gp_XYZ local = view.ToLocal(point.Point);
+    for (const int way : {0, 1}) {
+      low[way] = std::min(low[way], local.Coord(way + 1));
+      high[way] = std::max(high[way], local.Coord(way + 1));
+    }
+  }
   std::vector<RingPoint> places;
   for (int i = 0; i <= StepsOfRoom; i++)
     for (int j = 0; j <= StepsOfRoom; j++) {
@@ -123,7 +145,7 @@ int ZorFilling::RunOperator() {
       if (room.empty()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
       points.insert(points.end(), room.begin(), room.end());
     }
-    const ViewFrame view = MakeView(points, up);
+    const ViewFrame view = _Room != 0 ? MakeViewAlong(points, up) : MakeView(points, up);
     Handle(Geom_Surface) surface;
     const auto isWithin = [&](const RingPoint& point, double iTolerance) {
       const gp_XYZ local = view.ToLocal(point.Point);

@@ -27,7 +27,6 @@ class ZorRegulDeform {
   void AddBorder(ZorFilling& ioFilling, double iRoom) const;
   int FindSign(const ZorFace* iFace) const;
   ZorSurLimits FindPart(const ZorFace* iFace) const;
-  ZorSurParam FindFoot(const ZorMathPoint& iPoint, const ZorFace* iFace) const;
 
   const ZorRegulContext& _Context;
   const ZorShell* _Shell;

@@ -90,15 +90,12 @@ void ZorRegulDeform::AddBorder(ZorFilling& ioFilling, double iRoom) const {
   }
 }
 
-ZorSurParam ZorRegulDeform::FindFoot(const ZorMathPoint& iPoint, const ZorFace* iFace) const {
-  ZorPointOnSurfaceSearch search(_Context.Factory, iPoint, iFace->GetSurface(), ZorPointSearch::Nearest);
-  search.Run();
-  return search.GetParam();
-}
-
 int ZorRegulDeform::FindSign(const ZorFace* iFace) const {
   const ZorFace* const old = _Faces[1];
   const ZorSurParam inside = old->GetInsideParam();
+  ZorPointOnSurfaceSearch foot(_Context.Factory, old->GetSurface()->EvalPoint(inside), iFace->GetSurface(),
+                               ZorPointSearch::Nearest);
+  foot.Run();
   ZorMathDirection oldNormal, newNormal;
   if (!old->GetNormal(inside, oldNormal) || !iFace->GetNormal(FindFoot(old->GetSurface()->EvalPoint(inside), iFace), newNormal))
     ZorRaiseQelnull();
@@ -107,8 +104,12 @@ int ZorRegulDeform::FindSign(const ZorFace* iFace) const {
 
 ZorSurLimits ZorRegulDeform::FindPart(const ZorFace* iFace) const {
   ZorSurLimits part;
+  ZorPointOnSurfaceSearch foot(_Context.Factory, {}, iFace->GetSurface(), ZorPointSearch::Nearest);
   for (const ZorRegulBorderEdge& edge : _Border.GetEdges())
-    for (int step = 0; step <= StepsPerEdge; step++)
-      part.AddInside(FindFoot(GetPointAt(edge.Edge, static_cast<double>(step) / StepsPerEdge), iFace));
+    for (int step = 0; step <= StepsPerEdge; step++) {
+      foot.SetPoint(GetPointAt(edge.Edge, static_cast<double>(step) / StepsPerEdge));
+      foot.Run();
+      part.AddInside(foot.GetParam());
+    }
   return part;
 }

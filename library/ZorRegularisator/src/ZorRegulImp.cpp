@@ -50,7 +50,6 @@ int ZorRegulImp::CompleteRun() {
                  faces);
   }
   if (!_Diagnoses.empty()) RaiseFailure();
-  _Journal->Tass();
   if (_CallersJournal) _Journal->Duplicate(_CallersJournal, 1);
   _Result = made.release();
   return 0;
@@ -156,15 +155,16 @@ ZorRegulStep ZorRegulImp::RunEnlarged(ZorBody* iBody, const ZorRegulProblems& iP
 
   const ZorTemporary<ZorBody> skin = ZorRegulMakeSkin(Context, iBody, neighbours);
   const ZorTopParallelTool tool{{-1, width}, skin.get(), true};
-  ZorTopData topData = Context.MakeTopData();
+  const ZorHandle<ZorQelJournalList> journal = Context.MakeJournal();
+  ZorTopData topData = Context.MakeTopData(journal);
   std::vector<ZorTemporary<ZorBody>> parallels;
   for (const ZorTemporary<ZorBody>& wire : border.MakeWires(ZorRegulBorderEdge::Smooth)) {
     const std::unique_ptr<ZorTopParallel> parallel(ZorCreateTopParallel(Context.Factory, &topData, wire.get(), &tool));
     parallel->Run();
     if (!parallel->GetResult()) return failed;
     parallels.emplace_back(parallel->GetResult());
+    for (ZorVertex* vertex : parallels.back()->GetCells<ZorVertex>()) journal->ReportCreation(wire->GetCells(1), vertex);
   }
-  const ZorHandle<ZorQelJournalList> journal = Context.MakeJournal();
   const ZorTemporary<ZorBody> cut = ZorRegulCutFaces(Context, iBody, neighbours, parallels, journal);
   if (!cut) return failed;
 

@@ -27,7 +27,7 @@ std::vector<Line> FindLines(const ZorRegulSquare& iSquare, const ZorSurLimits& i
 }
 
 std::vector<ZorTemporary<ZorBody>> MakeWires(const ZorRegulContext& iContext, ZorFace* iFace,
-                                             const std::vector<ZorRegulSquare>& iSquares) {
+                                             const std::vector<ZorRegulSquare>& iSquares, ZorQelJournalList* ioJournal) {
   const double resolution = iContext.Factory->GetResolution();
   std::vector<ZorTemporary<ZorBody>> wires;
   ZorTopData topData = iContext.MakeTopData();
@@ -38,6 +38,7 @@ std::vector<ZorTemporary<ZorBody>> MakeWires(const ZorRegulContext& iContext, Zo
       const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(iContext.Factory, &topData, 1, &line, nullptr, nullptr));
       wire->Run();
       wires.emplace_back(wire->GetResult());
+      for (ZorCell* cell : wires.back()->GetCells()) ioJournal->ReportCreation(iFace, cell);
     }
   return wires;
 }
@@ -59,7 +60,7 @@ ZorTemporary<ZorBody> ZorRegulCutZones(const ZorRegulContext& iContext, ZorBody*
         ZorRegulGrid(iContext.Configuration, iContext.Factory, face, orientation * iContext.Offset).FindSquares();
     if (squares.empty()) continue;
     const ZorHandle<ZorFace> whole(face);
-    ZorTemporary<ZorBody> next = ZorRegulCutFaces(iContext, body, face, MakeWires(iContext, face, squares), ioJournal);
+    ZorTemporary<ZorBody> next = ZorRegulCutFaces(iContext, body, face, MakeWires(iContext, face, squares, ioJournal), ioJournal);
     if (!next) {  // it is a zone as it stands
       parts.push_back({face, 1});
       continue;

@@ -1,6 +1,8 @@
 #include "ZorRegul.h"
 
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 
@@ -9,7 +11,6 @@
 #include "search/ZorBodySearch.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
-#include "support/Skins.h"
 #include "support/Solids.h"
 #include "topology/ZorBodyFigures.h"
 
@@ -88,9 +89,11 @@ TEST_F(Regul, AFaceThatMustStayNearIsLeftAndNamed) {
 
 // A trough z = x x / 4. A ball of 1.2 offsets touches it where sqrt(x x + 4) is its radius.
 TEST_F(Regul, TheGridFindsWhatBendsTooMuch) {
-  ZorBody* const trough = ZorCreateBodyFromShape(Factory, MakeSheet([](double iX, double iY) {
-                                                   return gp_Pnt(20 * iX - 10, 20 * iY, (20 * iX - 10) * (20 * iX - 10) / 4);
-                                                 }));
+  TColgp_Array2OfPnt poles(1, 3, 1, 2);
+  for (const int row : {1, 2, 3})
+    for (const int side : {1, 2}) poles(row, side) = gp_Pnt(10 * row - 20, 20 * side - 20, row == 2 ? -25 : 25);
+  ZorBody* const trough =
+      ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), Precision::Confusion()).Face());
   const ZorFace* const face = CellOf<ZorFace>(trough);
   ZorMathDirection normal;
   face->GetNormal(face->GetInsideParam(), normal);
@@ -104,7 +107,7 @@ TEST_F(Regul, TheGridFindsWhatBendsTooMuch) {
   EXPECT_NEAR(face->GetSurface()->EvalPoint(squares[0].Box.GetLow()).X, -std::sqrt(4.8 * 4.8 - 4), 0.01);
   EXPECT_NEAR(face->GetSurface()->EvalPoint(squares[0].Box.GetHigh()).X, std::sqrt(4.8 * 4.8 - 4), 0.01);
 
-  const auto regul = MakeRegul(trough, 4 * inwards, 0);
+  const auto regul = MakeRegul(trough, 4 * inwards * trough->GetDomain(1)->GetOrientation(face), 0);
   regul->SetLocalRegularization(1);
   regul->SetProblemFace(CellOf<ZorFace>(trough), 1);
   EXPECT_EQ(ErrorOf([&] { regul->Run(); }), "");
