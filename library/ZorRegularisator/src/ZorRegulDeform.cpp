@@ -97,8 +97,7 @@ int ZorRegulDeform::FindSign(const ZorFace* iFace) const {
                                ZorPointSearch::Nearest);
   foot.Run();
   ZorMathDirection oldNormal, newNormal;
-  if (!old->GetNormal(inside, oldNormal) || !iFace->GetNormal(FindFoot(old->GetSurface()->EvalPoint(inside), iFace), newNormal))
-    ZorRaiseQelnull();
+  if (!old->GetNormal(inside, oldNormal) || !iFace->GetNormal(foot.GetParam(), newNormal)) ZorRaiseQelnull();
   return (oldNormal * newNormal > 0 ? 1 : -1) * _Shell->GetOrientation(old);
 }
 
