@@ -93,7 +93,10 @@ ZorRegul* ZorLoadZorRegul(ZorQelStream& ioStream) {
   auto* const body = dynamic_cast<ZorBody*>((base.First.Size() > 0 ? base.First : base.Second).GetOrNull(1));
   if (!body) return nullptr;
   RegulRecord record;
-  if (!ZorReadRecord(ioStream, record)) ZorRaiseQelnull();
+  if (!ZorReadRecord(ioStream, record)) {
+    ZorQelnull();
+    return nullptr;
+  }
   ZorTopData topData = base.TopData;
   auto regul = std::make_unique<ZorRegul>(&topData, body);
   for (const RegulRecord::Problem& problem : record.Problems)

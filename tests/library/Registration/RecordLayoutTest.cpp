@@ -12,6 +12,7 @@
 #include "ZorHybridVariableOffsetOpe.h"
 #include "ZorPickOperator.h"
 #include "ZorProjectionWireWire.h"
+#include "ZorRegul.h"
 #include "ZorTopCompensation.h"
 #include "ZorTopConcatenateCrvOperator.h"
 #include "ZorTopConcatenateSurOperator.h"
@@ -457,6 +458,23 @@ TEST_F(RecordLayout, VariableOffsets) {
                              "730300" + half64 + "6c01000000";
   EXPECT_EQ(input.substr(20, WithoutBlanks(fields).size()), WithoutBlanks(fields));
   Expect(offset, input.c_str());
+}
+
+TEST_F(RecordLayout, RegularisedFaces) {
+  auto* const regul = new ZorRegul(&Data, Skin);
+  ZorFace* const face = Skin->GetCells<ZorFace>()[1];
+  regul->SetProblemFace(face, 2);
+  regul->SetOffsetValue(0.5);
+  regul->SetDeviationAllowed(2);
+  regul->SetLocalRegularization(1);
+  const std::uint32_t tag = face->GetPersistentTag();
+  const std::string problems = "6c01000000 6c" + ToText(std::as_bytes(std::span(&tag, 1))) + "6c02000000",
+                    lengths = "64000000000000e03f 640000000000000040 6c00000000";
+  // The first version doesn't know of parts, and faces that are gone are passed over.
+  EXPECT_EQ(Reload(*regul, WithoutBlanks("7b012900000000000000 730100 " + problems + lengths)),
+            WithoutBlanks("7b012b00000000000000 730200 " + problems + lengths + "6200"));
+  EXPECT_EQ(Reload(*regul, WithoutBlanks("7b010300000000000000 730300")), "refused");
+  Expect(regul, WithoutBlanks("7b012b00000000000000 730200 " + problems + lengths + "6201").c_str());
 }
 
 // Pick operators record themselves when they go, in debug mode.
