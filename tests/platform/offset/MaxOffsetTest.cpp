@@ -1,6 +1,11 @@
 #include "offset/ZorMaxOffset.h"
 
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <gp_Elips.hxx>
 
 #include "support/Operators.h"
 #include "support/Solids.h"
@@ -10,6 +15,7 @@ using MaxOffset = Operators;
 
 // A surface folds at its smallest radius on each side: towards the matter, or away from it. 0 where nothing limits the offset.
 TEST_F(MaxOffset, EachSideIsLimitedByItsSmallestRadius) {
+  const TopoDS_Wire ellipse = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(gp_Elips(gp::XOY(), 10, 5)).Edge());
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -17,6 +23,8 @@ TEST_F(MaxOffset, EachSideIsLimitedByItsSmallestRadius) {
   } cases[] = {
       {"box", MakeBox({0, 0, 0}, {1, 2, 3}), 0, 0},
       {"sphere", MakeSphere({0, 0, 0}, 7), 7, 0},
+      {"cylinder", MakeCylinder({0, 0, 0}, 5, 20), 5, 0},
+      {"elliptic cylinder", BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(ellipse).Face(), gp_Vec(0, 0, 20)).Shape(), 2.5, 0},
       {"torus", BRepPrimAPI_MakeTorus(10, 3).Shape(), 3, 10 - 3},
   };
   for (const auto& [name, solid, inwards, outwards] : cases) {
