@@ -2,8 +2,10 @@
 
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRep_Tool.hxx>
 #include <Geom_BezierSurface.hxx>
-#include <TopExp_Explorer.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 
 #include "ZorRegularisator/ZorRegulGrid.h"
@@ -16,12 +18,32 @@
 
 class Regul : public Operators {
  protected:
-  // A block with one edge rounded by a radius of 3.
-  ZorBody* MakeRoundedBlock() const {
+  // A block with upright edges rounded by a radius of 3.
+  ZorBody* MakeRoundedBlock(int iCount = 1) const {
     const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 50, 40});
     BRepFilletAPI_MakeFillet rounding(block);
-    rounding.Add(3, TopoDS::Edge(TopExp_Explorer(block, TopAbs_EDGE).Current()));
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(block, TopAbs_EDGE, edges);
+    for (int i = 1, done = 0; i <= edges.Size() && done < iCount; i++) {
+      const TopoDS_Edge& edge = TopoDS::Edge(edges(i));
+      const gp_Pnt start = BRep_Tool::Pnt(TopExp::FirstVertex(edge)), end = BRep_Tool::Pnt(TopExp::LastVertex(edge));
+      if (std::abs(start.Z() - end.Z()) < 1) continue;
+      rounding.Add(3, edge);
+      done++;
+    }
     return ZorCreateBodyFromShape(Factory, rounding.Shape());
+  }
+  // z = x x / 4, from x = -10 to 10.
+  ZorBody* MakeTrough() const {
+    TColgp_Array2OfPnt poles(1, 3, 1, 2);
+    for (const int row : {1, 2, 3})
+      for (const int side : {1, 2}) poles(row, side) = gp_Pnt(10 * row - 20, 20 * side - 20, row == 2 ? -25 : 25);
+    return ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), Precision::Confusion()).Face());
+  }
+  static double UpwardsOf(const ZorFace* iFace) {
+    ZorMathDirection normal;
+    iFace->GetNormal(iFace->GetInsideParam(), normal);
+    return normal.Z > 0 ? 1 : -1;
   }
   static ZorFace* RoundFaceOf(const ZorBody* iBody) {
     for (ZorFace* face : iBody->GetCells<ZorFace>())
@@ -87,30 +109,71 @@ TEST_F(Regul, AFaceThatMustStayNearIsLeftAndNamed) {
   EXPECT_LE(Factory->GetNumberOfObjects(), objects + 100);
 }
 
-// A trough z = x x / 4. A ball of 1.2 offsets touches it where sqrt(x x + 4) is its radius.
+// Each group stands on the body that the one before has led to.
+TEST_F(Regul, FacesApartAreReplacedOneAfterTheOther) {
+  ZorBody* const block = MakeRoundedBlock(4);
+  const auto regul = MakeRegul(block, 5, 0);
+  ZorListPtrZorFace fillets, images;
+  for (ZorFace* face : block->GetCells<ZorFace>())
+    if (face->GetSurface()->GetTypeCode() != ZorType::Plane) fillets.Append(face);
+  for (ZorFace* fillet : fillets) regul->SetProblemFace(fillet, 1);
+  ASSERT_EQ(ErrorOf([&] { regul->Run(); }), "");
+  EXPECT_EQ(regul->GetResult()->GetCells<ZorFace>().Size(), block->GetCells<ZorFace>().Size());
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(regul->GetResult())));
+  ExpectCompleteJournal(Journal, {block}, regul->GetResult());
+  regul->GetFacesImages(fillets, images);
+  EXPECT_EQ(images.Size(), 4);
+}
+
+TEST_F(Regul, FacesThatMeetSharplyAreRefused) {
+  ZorBody* const block = MakeRoundedBlock();
+  const auto regul = MakeRegul(block, 5, 0);
+  for (ZorFace* face : block->GetCells<ZorFace>()) regul->SetProblemFace(face, 1);
+  try {
+    regul->Run();
+    ADD_FAILURE();
+  } catch (const ZorXHContext& caught) {
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    dynamic_cast<ZorTopOpInError&>(*caught.Get()).GetDiagnosisList(diagnoses, 1);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInRegulOffsetFacesAdj_ERR_6951");
+  }
+}
+
+// A ball of 1.2 offsets touches the trough where sqrt(x x + 4) is its radius.
 TEST_F(Regul, TheGridFindsWhatBendsTooMuch) {
-  TColgp_Array2OfPnt poles(1, 3, 1, 2);
-  for (const int row : {1, 2, 3})
-    for (const int side : {1, 2}) poles(row, side) = gp_Pnt(10 * row - 20, 20 * side - 20, row == 2 ? -25 : 25);
-  ZorBody* const trough =
-      ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), Precision::Confusion()).Face());
+  ZorBody* const trough = MakeTrough();
   const ZorFace* const face = CellOf<ZorFace>(trough);
-  ZorMathDirection normal;
-  face->GetNormal(face->GetInsideParam(), normal);
-  const double inwards = normal.Z > 0 ? 1 : -1;
-  EXPECT_TRUE(ZorRegulGrid(Newest, Factory, face, -4 * inwards).GetFailingAtoms().empty());
-  const ZorRegulGrid grid(Newest, Factory, face, 4 * inwards);
+  const double upwards = UpwardsOf(face);
+  EXPECT_TRUE(ZorRegulGrid(Newest, Factory, face, -4 * upwards).GetFailingAtoms().empty());
+  const ZorRegulGrid grid(Newest, Factory, face, 4 * upwards);
   EXPECT_EQ(grid.GetFailingAtoms().size(), 20u);
   EXPECT_EQ(grid.GetClusters().size(), 1u);
   const std::vector<ZorRegulSquare> squares = grid.FindSquares();
   ASSERT_EQ(squares.size(), 1u);
   EXPECT_NEAR(face->GetSurface()->EvalPoint(squares[0].Box.GetLow()).X, -std::sqrt(4.8 * 4.8 - 4), 0.01);
   EXPECT_NEAR(face->GetSurface()->EvalPoint(squares[0].Box.GetHigh()).X, std::sqrt(4.8 * 4.8 - 4), 0.01);
+}
 
-  const auto regul = MakeRegul(trough, 4 * inwards * trough->GetDomain(1)->GetOrientation(face), 0);
-  regul->SetLocalRegularization(1);
-  regul->SetProblemFace(CellOf<ZorFace>(trough), 1);
-  EXPECT_EQ(ErrorOf([&] { regul->Run(); }), "");
-  ASSERT_TRUE(regul->GetResult());
-  EXPECT_EQ(regul->GetResult()->GetCells<ZorFace>().Size(), 3);
+// Only the bottom of the trough is replaced, or all of it.
+TEST_F(Regul, ATroughIsReplacedInPartOrWhole) {
+  for (const bool isLocal : {true, false}) {
+    ZorBody* const trough = MakeTrough();
+    ZorFace* const face = CellOf<ZorFace>(trough);
+    const double towards = UpwardsOf(face) * trough->GetDomain(1)->GetOrientation(face);
+    const auto regul = MakeRegul(trough, 4 * towards, 0);
+    regul->SetLocalRegularization(isLocal);
+    regul->SetProblemFace(face, 1);
+    ASSERT_EQ(ErrorOf([&] { regul->Run(); }), "") << isLocal;
+    ZorBody* const result = regul->GetResult();
+    EXPECT_EQ(result->GetCells<ZorFace>().Size(), isLocal ? 3 : 1);
+    EXPECT_EQ(result->GetNumberOfDomains(), 1);
+    const ZorMathBox box = result->GetBoundingBox();
+    EXPECT_NEAR(box.GetLow().Y, 0, 0.01);
+    EXPECT_NEAR(box.GetHigh().Y, 20, 0.01);
+    EXPECT_NEAR(box.GetHigh().X, 10, 0.01);
+    ZorThick moved(&Data, result);
+    moved.SetDefaultOffsetValue(4 * towards);
+    EXPECT_EQ(ErrorOf([&] { moved.Run(); }), "") << isLocal;
+  }
 }
