@@ -32,6 +32,6 @@ class ZorRegulDeform {
   const ZorShell* _Shell;
   const ZorListPtrZorFace& _Faces;
   const ZorRegulBorder& _Border;
-  std::vector<ZorMathPoint> _Mesh;  // of the group
-  double _FitTolerance;             // of what the face may miss
+  ZorMathVector _Area;   // of the group, along its mean normal, as long as what is seen from there
+  double _FitTolerance;  // of what the face may miss
 };

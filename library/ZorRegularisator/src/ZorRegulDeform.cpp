@@ -36,8 +36,12 @@ ZorRegulDeform::ZorRegulDeform(const ZorRegulContext& iContext, const ZorBody* i
                                  static_cast<float>((box.GetHigh() - box.GetLow()).Norm() / StepsOfMesh),
                                  static_cast<float>(ZorPI / 4));
   if (TesselateInCl(skin.get(), settings, mesh.get(), 0, 0, 0, iContext.Configuration) != 0) return;
-  for (int i = 1; i <= mesh->GetMesh()->GetLargestVertex(); i++)
-    if (mesh->GetMesh()->IsVertex(i)) _Mesh.push_back(mesh->GetMesh()->GetPoint(i));
+  for (int i = 1; i <= mesh->GetMesh()->GetLargestTriangle(); i++) {
+    if (!mesh->GetMesh()->IsTriangle(i)) continue;
+    const int* const corners = mesh->GetMesh()->GetTriangle(i).Vertex;
+    const ZorMathPoint& first = mesh->GetMesh()->GetPoint(corners[0]);
+    _Area += ((mesh->GetMesh()->GetPoint(corners[1]) - first) ^ (mesh->GetMesh()->GetPoint(corners[2]) - first)) / 2;
+  }
 }
 
 ZorRegulFill ZorRegulDeform::Run(double iRoom) const {
@@ -62,16 +66,14 @@ ZorRegulFill ZorRegulDeform::Run(double iRoom) const {
   return found;
 }
 
-// That the group is seen from.
+// From which most of the group is seen.
 ZorTemporary<ZorSurface> ZorRegulDeform::FindPlane() const {
-  ZorTopData topData = _Context.MakeTopData();
-  const std::unique_ptr<ZorFilling> trial(ZorCreateFilling(_Context.Factory, &topData));
-  AddBorder(*trial, 0);
-  for (const ZorMathPoint& place : _Mesh) {
-    const ZorTemporary<ZorPoint> point(_Context.Factory->CreatePoint(place));
-    trial->Add(point.get(), _FitTolerance);
-  }
-  return ZorTemporary<ZorSurface>(trial->IsInitialSurfacePlane() ? trial->GetInitialSurface() : nullptr);
+  if (_Area.Norm() <= ZorGetTolerance(_Context.Factory).SquareLength()) return nullptr;
+  const ZorMathDirection up(_Area);
+  const ZorMathVector aside = std::abs(up.X) < 0.5 ? ZorMathVector(1, 0, 0) : ZorMathVector(0, 1, 0);
+  const ZorMathDirection along(up ^ aside);
+  return ZorTemporary<ZorSurface>(
+      _Context.Factory->CreatePlane(ZorMathPlane(GetPointAt(_Border.GetEdges().front().Edge, 0), along, up ^ along)));
 }
 
 void ZorRegulDeform::AddBorder(ZorFilling& ioFilling, double iRoom) const {
