@@ -6,10 +6,12 @@
 #include "ZorDistanceBodyBody.h"
 #include "ZorRegulCheck.h"
 #include "cut/ZorDynTrimSew.h"
+#include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
 #include "math/ZorMathConstants.h"
 #include "project/ZorHybProject.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
 namespace {
@@ -96,16 +98,35 @@ ZorShell* ZorRegulGroup::GetNewShell() const { return ZorTopTools::GetShell(_Fil
 
 int ZorRegulGroup::GetNewSign() const { return _Fill.Sign * GetNewShell()->GetOrientation(_Fill.Face); }
 
-// The free edges end the new face as they did the old ones.
+// The free edges end the new face as they did the old ones: one wire for each, in its sense in the border. Of all feet those
+// count that join the feet of its ends.
 std::vector<ZorTemporary<ZorBody>> ZorRegulGroup::ProjectFreeBorders() const {
   ZorTopData topData = _Context.MakeTopData();
+  ZorTopBuilder builder(_Context.Factory);
   std::vector<ZorTemporary<ZorBody>> projected;
-  for (const ZorTemporary<ZorBody>& wire : _Border->MakeWires(ZorRegulBorderEdge::Free)) {
+  for (const ZorRegulBorderEdge& edge : _Border->GetEdges(ZorRegulBorderEdge::Free)) {
+    const ZorTemporary<ZorBody> wire(builder.CreateBody(ZorListPtrZorCell(edge.Edge)));
     const std::unique_ptr<ZorHybProject> projection(
         ZorCreateTopProject(_Context.Factory, &topData, wire.get(), _Fill.Body.get(), nullptr));
     projection->Run();
-    if (!projection->GetResult()) ZorRaiseQelnull();
-    projected.emplace_back(projection->GetResult());
+    const ZorTemporary<ZorBody> feet(projection->GetResult());
+    if (!feet) ZorRaiseQelnull();
+    const ZorMathPoint &start = edge.Edge->GetStartVertex()->GetMathPoint(), &end = edge.Edge->GetEndVertex()->GetMathPoint();
+    ZorEdge* nearest = nullptr;
+    short orientation = 1;
+    double least = ZorMathInfinite;
+    for (ZorEdge* foot : feet->GetCells<ZorEdge>()) {
+      const ZorMathPoint &first = foot->GetStartVertex()->GetMathPoint(), &last = foot->GetEndVertex()->GetMathPoint();
+      for (const short sense : {1, -1}) {
+        const double missed =
+            sense > 0 ? first.DistanceTo(start) + last.DistanceTo(end) : first.DistanceTo(end) + last.DistanceTo(start);
+        if (missed >= least) continue;
+        least = missed;
+        nearest = foot;
+        orientation = static_cast<short>(sense * edge.Orientation);
+      }
+    }
+    projected.emplace_back(builder.CreateBody(ZorListPtrZorCell(nearest), &orientation));
   }
   return projected;
 }
@@ -115,15 +136,15 @@ ZorTemporary<ZorBody> ZorRegulGroup::TrimByFreeBorder() {
   ZorTopData topData = _Context.MakeTopData();
   const int sign = GetNewSign();
   const std::vector<ZorTemporary<ZorBody>> borders = ProjectFreeBorders();
-  ZorTemporary<ZorBody> result = std::move(_Fill.Body);
-  for (const ZorTemporary<ZorBody>& border : borders) {
-    const std::unique_ptr<ZorHybSplit> split(
-        ZorCreateTopSplitShell(_Context.Factory, &topData, result.get(), border.get(), sign > 0 ? 1 : 4, 1));
-    split->Run();
-    if (!split->GetResult()) return nullptr;
-    result.reset(split->GetResult());
-  }
-  return result;
+  ZorListPtrZorBody wires;
+  for (const ZorTemporary<ZorBody>& border : borders) wires.Append(border.get());
+  const std::unique_ptr<ZorHybAssemble> joining(ZorCreateTopAssemble(_Context.Factory, &topData, wires));
+  joining->Run();
+  const ZorTemporary<ZorBody> border(joining->GetResult());
+  const std::unique_ptr<ZorHybSplit> split(
+      ZorCreateTopSplitShell(_Context.Factory, &topData, _Fill.Body.get(), border.get(), sign > 0 ? 1 : 4, 1));
+  split->Run();
+  return ZorTemporary<ZorBody>(split->GetResult());
 }
 
 ZorTemporary<ZorBody> ZorRegulGroup::SewIntoShell(ZorQelJournalList* ioJournal) {
