@@ -19,7 +19,7 @@ struct ZorRegulBorderEdge {
 // The border of a group of faces, loop by loop. Each loop begins with a run.
 class ZorRegulBorder {
  public:
-  // A face that stands for a part of another one is held wherever its border takes the offset.
+  // The faces stand in one shell of the body. Free edges that take the offset are held when that is asked for.
   ZorRegulBorder(const ZorRegulContext& iContext, const ZorBody* iBody, const ZorListPtrZorFace& iFaces, bool iHoldsFreeEdges);
   const std::vector<ZorRegulBorderEdge>& GetEdges() const { return _Edges; }
   int GetNumberOfLoops() const { return _Edges.empty() ? 0 : _Edges.back().Loop; }

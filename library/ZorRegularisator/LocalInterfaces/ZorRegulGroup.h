@@ -4,8 +4,6 @@
 
 #include "ZorRegulDeform.h"
 
-class ZorDynTrimSew;
-
 // Puts one new face, which takes the offset, in the place of a group of faces that hang together.
 class ZorRegulGroup {
  public:
