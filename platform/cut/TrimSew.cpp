@@ -50,6 +50,7 @@ TrimSewRun::TrimSewRun(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool, d
   _Tool = _ToolCopy.Shape();
   AddKnownCurves();
   for (const TopoDS_Shape& face : iOptions.Replaced) _Replaced.Add(face);
+  for (const TopoDS_Shape& face : iOptions.Sewn) _Sewn.Add(face);
   for (const TopoDS_Shape& corner : iOptions.Corners) _Corners.Add(_ToolCopy.ModifiedShape(corner));
 }
 
@@ -79,7 +80,7 @@ void TrimSewRun::WriteImages() {
     if (edge.PieceCount == 1 && piece.Lot == Fate::Kept) continue;
     AddImage(edge.Shape, piece.Lot == Fate::Kept ? TopoDS_Shape(piece.Shape) : TopoDS_Shape());
   }
-  for (const auto& [edge, added] : _Sewn) AddImage(edge, added);
+  for (const auto& [edge, added] : _SewnEdges) AddImage(edge, added);
   for (const TopoDS_Shape& cell : CellsOfTool()) {
     const TopoDS_Shape copy = _ToolCopy.ModifiedShape(cell);
     const TopTools_ListOfShape* const parts = _Exchanged.Seek(copy);

@@ -22,6 +22,7 @@ struct TrimSewOptions {
   // Faces of the target that the border lies on rather than on others that fit as well. Where the tool takes the place of whole
   // ones, they tell which way it looks.
   std::vector<TopoDS_Shape> Replaced;
+  std::vector<TopoDS_Shape> Sewn;  // those of them that it never takes the place of as a whole
   std::vector<TopoDS_Shape> Kept;  // faces of the target that may be trimmed, but not go
   // A tool may reach beyond its final border: lines on it that it shall lie left of, as it does of its own border, and faces of
   // it that end where they meet the target.

@@ -91,7 +91,7 @@ bool TrimSewRun::DrawOutEdge(const Joint& iJoint) {
   _Builder.Add(added, (isAtEnd ? iJoint.Vertex : old).Oriented(TopAbs_REVERSED));
   _Builder.Range(added, isAtEnd ? edge.To : param, isAtEnd ? param : edge.From);
   Cover(iJoint.Vertex, edge.Curve->Value(param));
-  _Sewn.emplace_back(edge.Shape, added);
+  _SewnEdges.emplace_back(edge.Shape, added);
   GoOnAlong(iJoint, added);
   return true;
 }
@@ -121,7 +121,7 @@ bool TrimSewRun::AddEdge(const Joint& iJoint) {
   if (best < 0) return false;
   const TopoDS_Edge added = MakeMeeting(iJoint, nearest);
   if (added.IsNull()) return false;
-  _Sewn.emplace_back(_Edges[best].Shape, added);
+  _SewnEdges.emplace_back(_Edges[best].Shape, added);
   GoOnAlong(iJoint, added);
   return true;
 }

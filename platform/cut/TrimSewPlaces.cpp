@@ -57,7 +57,7 @@ bool TrimSewRun::FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSampl
           if (use.Place == near && use.Sign == wanted) ioBorder.Face = face;
       if (edge.PieceCount == 1) TakeOver(ioBorder, piece, runsAlong);
       if (ioBorder.Face < 0) _Free.Add(ioBorder.Shape);
-      _Sewn.emplace_back(edge.Shape, ioBorder.Shape);
+      _SewnEdges.emplace_back(edge.Shape, ioBorder.Shape);
       return true;
     }
   }
@@ -67,7 +67,9 @@ bool TrimSewRun::FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSampl
 // Whether the tool would keep the faces that it shall replace: its border meets them along their common border alone, and from
 // there each time.
 bool TrimSewRun::FollowsFromOutside() const {
-  const auto isReplaced = [&](int iFace) { return _Replaced.Contains(_Faces[iFace].Shape); };
+  const auto isReplaced = [&](int iFace) {
+    return _Replaced.Contains(_Faces[iFace].Shape) && !_Sewn.Contains(_Faces[iFace].Shape);
+  };
   bool isOutside = false;
   for (const Border& border : _Borders) {
     if (border.Face < 0) continue;

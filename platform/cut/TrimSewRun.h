@@ -150,7 +150,6 @@ class TrimSewRun {
   std::vector<NewFace> CollectFaces();
   std::vector<std::vector<int>> GroupFaces(const std::vector<NewFace>& iFaces);
   void Assemble(const std::vector<NewFace>& iFaces, const std::vector<std::vector<int>>& iGroups);
-  std::vector<TopoDS_Shape> MakeSolids(const std::vector<TopoDS_Shape>& iShells);
 
   // The answer (TrimSew.cpp)
   std::vector<TopoDS_Shape> CellsOfTool() const;  // the caller's, not the copy's
@@ -182,7 +181,7 @@ class TrimSewRun {
 
   TopoDS_Shape _Target, _Original, _Tool;
   const TrimSewOptions& _Options;
-  TopTools_MapOfShape _Replaced, _Corners;
+  TopTools_MapOfShape _Replaced, _Sewn, _Corners;
   double _Tolerance;
   Handle(IntTools_Context) _Context;
   BRepBuilderAPI_Copy _ToolCopy;
@@ -200,7 +199,7 @@ class TrimSewRun {
   TopTools_DataMapOfShapeListOfShape _Exchanged;  // cells of the copy that were cut or gave way to the target's own
   TopTools_MapOfShape _Free;                      // new edges with one face only, as the target's own border has them
   TopTools_DataMapOfShapeShape _Renewed;          // whole edges of the target to the copies that the tool took over
-  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _Sewn;  // edges of the target with the new edges along or beyond them
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _SewnEdges;  // edges of the target with the new edges along or beyond them
   bool _IsTurned = false;
   TrimSewResult _Result;
 };

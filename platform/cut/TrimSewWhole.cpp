@@ -1,6 +1,3 @@
-#include <BRepClass3d_SolidClassifier.hxx>
-#include <BRepGProp.hxx>
-#include <GProp_GProps.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -9,7 +6,7 @@
 #include <numeric>
 
 #include "cut/TrimSewRun.h"
-#include "engine/ZorShapeParts.h"
+#include "engine/SolidsOfShells.h"
 
 void TrimSewRun::BuildResult() {
   const std::vector<NewFace> faces = CollectFaces();
@@ -143,7 +140,9 @@ void TrimSewRun::Assemble(const std::vector<NewFace>& iFaces, const std::vector<
       for (const TopoDS_Shape& shell : shells[part]) _Builder.Add(solid, shell);
       results.push_back(solid);
     } else {
-      const std::vector<TopoDS_Shape> solids = MakeSolids(shells[part]);
+      // A tool may cut a solid in two, or open a void.
+      const std::vector<TopoDS_Shape> solids = MakeSolids(shells[part], _Tolerance);
+      if (solids.empty() && !shells[part].empty()) return Refuse("void outside the solids", _Tool);
       results.insert(results.end(), solids.begin(), solids.end());
     }
   }
@@ -155,33 +154,4 @@ void TrimSewRun::Assemble(const std::vector<NewFace>& iFaces, const std::vector<
   _Builder.MakeCompound(whole);
   for (const TopoDS_Shape& result : results) _Builder.Add(whole, result);
   _Result.Shape = whole;
-}
-
-// A tool may cut a solid in two, or open a void: shells with matter inside are solids of their own, the others voids in one.
-std::vector<TopoDS_Shape> TrimSewRun::MakeSolids(const std::vector<TopoDS_Shape>& iShells) {
-  std::vector<TopoDS_Shape> solids, voids;
-  for (const TopoDS_Shape& shell : iShells) {
-    GProp_GProps volume;
-    BRepGProp::VolumeProperties(shell, volume);
-    if (volume.Mass() < 0) {
-      voids.push_back(shell);
-      continue;
-    }
-    TopoDS_Solid solid;
-    _Builder.MakeSolid(solid);
-    _Builder.Add(solid, shell);
-    solids.push_back(solid);
-  }
-  for (const TopoDS_Shape& shell : voids) {
-    const gp_Pnt inside = PointOf(TopExp_Explorer(shell, TopAbs_VERTEX).Current());
-    const auto holder = std::ranges::find_if(solids, [&](const TopoDS_Shape& iSolid) {
-      return solids.size() == 1 || BRepClass3d_SolidClassifier(iSolid, inside, _Tolerance).State() == TopAbs_IN;
-    });
-    if (holder == solids.end()) {
-      Refuse("void outside the solids", _Tool);
-      break;
-    }
-    _Builder.Add(*holder, shell);
-  }
-  return solids;
 }

@@ -1,13 +1,12 @@
 #include "cut/ZorDynTrimSew.h"
 
-#include <BRep_Builder.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Compound.hxx>
 
 #include "cut/SewnFaces.h"
 #include "cut/TrimSew.h"
 #include "engine/ZorCellShape.h"
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
@@ -19,7 +18,10 @@ constexpr double looseFit = 4;  // resolutions that a border may lie off the bod
 template <class Cell>
 std::vector<TopoDS_Shape> ShapesOf(const ZorListPtr<Cell>& iCells) {
   std::vector<TopoDS_Shape> shapes;
-  for (const Cell* cell : iCells) shapes.push_back(ShapeOf(cell));
+  for (const Cell* cell : iCells) {
+    if (!cell) ZorRaise(ZorErrors::TopOpInNull);
+    shapes.push_back(ShapeOf(cell));
+  }
   return shapes;
 }
 
@@ -56,13 +58,24 @@ ZorListPtrZorBody CollectBlamed(ZorGeoFactory* iFactory, const ZorDynSolidTrimSe
   error->Throw(iPlace);
 }
 
-// The body without the tool, which may be one of its own domains.
-TopoDS_Shape TargetOf(const ZorBody* iBody, const ZorShell* iTool) {
-  TopoDS_Compound domains;
-  BRep_Builder().MakeCompound(domains);
-  for (int i = 1; i <= iBody->GetNumberOfDomains(); i++)
-    if (iBody->GetDomain(i) != iTool) BRep_Builder().Add(domains, ShapeOf(iBody->GetDomain(i)));
-  return domains;
+// The body without the tool, which may be one of its own domains: what is to be cut, and the domains that stay.
+struct Target {
+  std::vector<TopoDS_Shape> Cut, Others;
+};
+Target TargetOf(const ZorDynSolidTrimSew::Side& iSide, const ZorShell* iTool) {
+  Target target;
+  for (int i = 1; i <= iSide.Body->GetNumberOfDomains(); i++)
+    if (iSide.Body->GetDomain(i) != iTool) target.Cut.push_back(ShapeOf(iSide.Body->GetDomain(i)));
+  if (!iSide.Shell || target.Cut.size() < 2) return target;
+  const TopoDS_Shape& wanted = ShapeOf(iSide.Shell);
+  const auto isOther = [&](const TopoDS_Shape& iDomain) {
+    return std::ranges::none_of(PartsOfKind(iDomain, TopAbs_SHELL),
+                                [&](const TopoDS_Shape& iShell) { return iShell.IsSame(wanted); });
+  };
+  if (std::ranges::all_of(target.Cut, isOther)) return target;
+  std::ranges::copy_if(target.Cut, std::back_inserter(target.Others), isOther);
+  std::erase_if(target.Cut, isOther);
+  return target;
 }
 
 // Refuses a result with faces that aren't valid, and names the tool's cells that became part of them.
@@ -84,18 +97,22 @@ void Check(const TopoDS_Shape& iTarget, TrimSewResult& ioSewn, double iTolerance
 int ZorDynSolidTrimSew::RunOperator() {
   if (!Target.Body || !Tool.Body || !Tool.Shell) ZorRaise(ZorErrors::TopOpInNull);
   ZorTopCheckType::IsBodyOneDimensionValid(Target.Body, 2, 3, 0);
-  const TopoDS_Shape target = TargetOf(Target.Body, Tool.Shell);
+  const auto [cut, others] = TargetOf(Target, Tool.Shell);
+  const TopoDS_Shape target = GatherShapes(cut);
   const TopoDS_Shape tool = IsToolTurned ? ShapeOf(Tool.Shell).Reversed() : ShapeOf(Tool.Shell);
   TrimSewOptions options;
   options.Replaced = ShapesOf(ReplacedFaces);
+  options.Sewn = ShapesOf(SewnFaces);
   options.Kept = ShapesOf(KeptFaces);
   options.Caps = ShapesOf(CapFaces);
   options.Corners = ShapesOf(Vertices);
-  for (const auto& [edge, orientation] : Outline) {
-    // The engine sees the tool from the other side, unless it is turned.
-    const bool isForward = (orientation * SenseOfShape(edge) > 0) == IsToolTurned;
-    options.Outline.push_back(TopoDS::Edge(ShapeOf(edge).Oriented(isForward ? TopAbs_FORWARD : TopAbs_REVERSED)));
-  }
+  for (const Lines& lines : {Chains, FreeEdges})
+    for (const auto& [edge, orientation] : lines) {
+      if (!edge) ZorRaise(ZorErrors::TopOpInNull);
+      // The engine sees the tool from the other side, unless it is turned.
+      const bool isForward = (orientation * SenseOfShape(edge) > 0) == IsToolTurned;
+      options.Outline.push_back(TopoDS::Edge(ShapeOf(edge).Oriented(isForward ? TopAbs_FORWARD : TopAbs_REVERSED)));
+    }
   const auto sew = [&](double iTolerance) {
     TrimSewResult sewn = TrimAndSew(target, tool, iTolerance, options);
     if (IsChecked) Check(target, sewn, looseFit * GetFactory()->GetResolution());
@@ -112,6 +129,11 @@ int ZorDynSolidTrimSew::RunOperator() {
       for (const TopoDS_Shape& image : *images) oImages.Append(image);
   };
   if (Tool.Body != Target.Body) history.Tools = {Tool.Body};
+  if (!others.empty()) {
+    std::vector<TopoDS_Shape> all = others;
+    all.insert(all.begin(), sewn.Shape);
+    sewn.Shape = GatherShapes(all);
+  }
   SetResult(ImportResult(GetFactory(), sewn.Shape, {Target.Body}, history, {}, GetTopData()->GetJournal()));
   return 0;
 }
@@ -124,13 +146,19 @@ void ZorDynTrimSew::Replace(const ZorListPtr<ZorFace>& iFaces, ZorBody* iBody, Z
   _Solid->IsToolTurned = iSign < 0;
 }
 
+static void AddLines(const ZorListPtr<ZorEdge>& iEdges, const ZorRawCollint& iOrientations, ZorDynSolidTrimSew::Lines& ioLines) {
+  if (iEdges.Size() != iOrientations.Size()) ZorRaise(ZorErrors::TopOpInInvalidBodySize);
+  for (int i = 1; i <= iEdges.Size(); i++) ioLines.emplace_back(iEdges[i], iOrientations[i]);
+}
+
 void ZorDynTrimSew::SetChains(int iCount, const ZorListPtr<ZorEdge>* iEdges, const ZorRawCollint* iOrientations) {
-  for (int chain = 0; chain < iCount; chain++) SetFreeEdges(iEdges[chain], iOrientations[chain]);
+  _Solid->Chains.clear();
+  for (int chain = 0; chain < iCount; chain++) AddLines(iEdges[chain], iOrientations[chain], _Solid->Chains);
 }
 
 void ZorDynTrimSew::SetFreeEdges(const ZorListPtr<ZorEdge>& iEdges, const ZorRawCollint& iOrientations) {
-  if (iEdges.Size() != iOrientations.Size()) ZorRaise(ZorErrors::TopOpInInvalidBodySize);
-  for (int i = 1; i <= iEdges.Size(); i++) _Solid->Outline.emplace_back(iEdges[i], iOrientations[i]);
+  _Solid->FreeEdges.clear();
+  AddLines(iEdges, iOrientations, _Solid->FreeEdges);
 }
 
 ZorDynTrimSew* ZorCreateDynTrimSew(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody) {

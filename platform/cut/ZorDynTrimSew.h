@@ -17,9 +17,10 @@ class ZorPlatformAPI ZorDynSolidTrimSew : public ZorExtTopOperator {
   bool IsToolTurned = false;
   ZorListPtr<ZorFace> ReplacedFaces, KeptFaces, SewnFaces, CapFaces;
   ZorListPtr<ZorVertex> Vertices;
-  std::vector<std::pair<ZorEdge*, int>> Outline;  // with the sense in which the tool lies left of it
+  using Lines = std::vector<std::pair<ZorHandle<ZorEdge>, int>>;  // with the sense in which the tool lies left of them
+  Lines Chains, FreeEdges;
   std::map<int, int> Options;
-  bool IsChecked = false;
+  bool IsChecked = true;
 };
 
 // A skin takes the place of faces of a body. Faces that its border runs through are trimmed there, or drawn out to it, what lies
@@ -30,20 +31,22 @@ class ZorPlatformAPI ZorDynTrimSew : public ZorTopOperator {
   ZorDynTrimSew(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorDynSolidTrimSew* iSolid)
       : ZorTopOperator(iFactory, iTopData, 1, iSolid), _Solid(iSolid) {}
 
-  // Faces of one shell of a body by a shell of another body, or of the same one. Sign -1: the tool's normals look the wrong way.
+  // Faces of one shell of a body by a shell of another body, or of the same one. Other domains of the body stay as they are.
+  // Sign -1: the tool's normals look the wrong way.
   void Replace(const ZorListPtr<ZorFace>& iFaces, ZorBody* iBody, ZorShell* iShell, ZorBody* iTool, ZorShell* iToolShell,
                short iSign);
   void SetKeptFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->KeptFaces = iFaces; }  // may be trimmed, but not go
-  void SetSewnFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->SewnFaces = iFaces; }  // of earlier runs
+  // Of earlier runs: the tool may trim them, but never looks as if it were to take their place.
+  void SetSewnFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->SewnFaces = iFaces; }
   // Of the tool, wherever it reaches beyond the border that it shall have. Caps end where they meet the body.
   void SetCapFaces(const ZorListPtr<ZorFace>& iFaces) { _Solid->CapFaces = iFaces; }
   void SetVertices(const ZorListPtr<ZorVertex>& iVertices) { _Solid->Vertices = iVertices; }  // known to lie on the body
   // Lines on the tool that it ends at, beside faces that stay or where the body is open. It lies left of them, seen with its own
-  // normals. Elsewhere the faces beside the replaced ones end it.
+  // normals. Elsewhere the faces beside the replaced ones end it. Each call replaces what the last one gave.
   void SetChains(int iCount, const ZorListPtr<ZorEdge>* iEdges, const ZorRawCollint* iOrientations);
   void SetFreeEdges(const ZorListPtr<ZorEdge>& iEdges, const ZorRawCollint& iOrientations);
 
-  void SetChecked(bool iIs) { _Solid->IsChecked = iIs; }  // what would give faces that aren't valid is refused
+  void SetChecked(bool iIs) { _Solid->IsChecked = iIs; }  // what would give faces that aren't valid is refused, as at first
   void SetOption(int iOption, int iValue) { _Solid->Options[iOption] = iValue; }  // none changes the result
 
  private:

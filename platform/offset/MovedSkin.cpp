@@ -12,6 +12,7 @@
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Wire.hxx>
@@ -62,7 +63,8 @@ Handle(Geom2d_Curve) LayOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge
   return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
 }
 
-MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves) : _Moves(iMoves) {
+MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves)
+    : _Moves(iMoves), _IsSolid(TopExp_Explorer(iSkin, TopAbs_SOLID).More()) {
   TopTools_IndexedMapOfShape faces, edges, vertices;
   TopExp::MapShapes(iSkin, TopAbs_FACE, faces);
   TopExp::MapShapes(iSkin, TopAbs_EDGE, edges);
@@ -81,9 +83,7 @@ MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves) : _Move
   }
   for (MovedEdge& edge : Edges) {
     edge.IsDead = edge.Sides[0].Face < 0;
-    if (edge.IsDead) continue;
-    _IsClosed = _IsClosed && !edge.IsFree();
-    Classify(edge);
+    if (!edge.IsDead) Classify(edge);
   }
   SignGrowths();
   const int vertexCount = static_cast<int>(Vertices.size());

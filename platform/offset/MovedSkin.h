@@ -196,8 +196,8 @@ class MovedSkin {
   TopoDS_Shape MakeFaces();
 
   FaceMoves _Moves;
-  double _Reach = 0;  // the longest way
-  bool _IsClosed = true;
+  bool _IsSolid;
+  double _Reach = 0;                            // the longest way
   TopTools_DataMapOfShapeInteger _EdgeNumbers;  // of the old ones
   int _Opened = 0;
   std::vector<MovedSheet::MovedSurface> _Surfaces;

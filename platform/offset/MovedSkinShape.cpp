@@ -4,12 +4,12 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 
+#include "engine/SolidsOfShells.h"
 #include "offset/MovedEdgeShape.h"
 
 namespace {
@@ -217,18 +217,16 @@ TopoDS_Shape MovedSkin::MakeFaces() {
     Refuse("nothing left", {});
     return {};
   }
-  if (!_IsClosed && shells.size() == 1) return shells.begin()->second;
-  TopoDS_Compound skins;
-  TopoDS_Solid solid;
-  if (_IsClosed)
-    builder.MakeSolid(solid);
-  else
-    builder.MakeCompound(skins);
-  const TopoDS_Shape result = _IsClosed ? TopoDS_Shape(solid) : TopoDS_Shape(skins);
+  std::vector<TopoDS_Shape> results;
   for (auto& [part, shell] : shells) {
-    shell.Closed(_IsClosed);
-    TopoDS_Shape whole = result;
-    builder.Add(whole, shell);
+    shell.Closed(BRep_Tool::IsClosed(shell));
+    results.push_back(shell);
   }
-  return result;
+  if (_IsSolid) results = MakeSolids(results, _Moves.Tolerance);
+  if (results.empty()) Refuse("turned inside out", {});
+  if (results.size() <= 1) return results.empty() ? TopoDS_Shape() : results.front();
+  TopoDS_Compound whole;
+  builder.MakeCompound(whole);
+  for (const TopoDS_Shape& result : results) builder.Add(whole, result);
+  return whole;
 }

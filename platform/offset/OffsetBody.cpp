@@ -35,6 +35,9 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
     maker.MakeOffsetShape();
     if (!maker.IsDone()) return result;
     result.Shape = maker.Shape();
+    if (iShape.ShapeType() == TopAbs_SHELL && result.Shape.ShapeType() == TopAbs_SOLID)
+      if (const std::vector<TopoDS_Shape> shells = PartsOfKind(result.Shape, TopAbs_SHELL); shells.size() == 1)
+        result.Shape = shells.front();
     TopTools_IndexedMapOfShape cells;
     TopExp::MapShapes(iShape, cells);
     for (int i = 1; i <= cells.Extent(); i++)

@@ -31,10 +31,11 @@ double AreaOf(const TopoDS_Shape& iShape) {
   return std::abs(properties.Mass());
 }
 
+// Negative within a closed skin whose normals look inwards.
 double VolumeOf(const TopoDS_Shape& iShape, double iPrecision) {
   GProp_GProps properties;
   BRepGProp::VolumePropertiesGK(iShape, properties, iPrecision, false, false);
-  return std::abs(properties.Mass());
+  return properties.Mass();
 }
 
 // While a face moves, its area changes like the product of two lengths: what it sweeps lies between a frustum and a wedge.
@@ -53,7 +54,7 @@ bool HasSweptVolume(const TopoDS_Shape& iOld, const FaceMoves& iMoves, const Mov
     all += std::abs(wedge);
   }
   const double slack = iSlack * all;
-  const double precision = std::clamp(0.1 * slack / VolumeOf(iOld, 1e-2), 1e-6, 1e-3);
+  const double precision = std::clamp(0.1 * slack / std::abs(VolumeOf(iOld, 1e-2)), 1e-6, 1e-3);
   const double swept = VolumeOf(iResult.Shape, precision) - VolumeOf(iOld, precision);
   return swept >= low - slack && swept <= high + slack;
 }

@@ -23,7 +23,7 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
 
  protected:
   ZorOffsetOperator(ZorBody* iBody, ZorTopData* iTopData, const std::array<double, 2>& iValues);
-  void CheckInput(int iLowDimension, int iHighDimension) const;
+  void Begin(int iLowDimension, int iHighDimension);  // checks the input, and forgets what an earlier run refused
 
   // Positive values lead out of the matter of a solid, along the normals of a skin. Those of a face replace the common ones.
   void SetValues(const ZorListPtr<ZorFace>& iFaces, const std::array<double, 2>& iValues);
@@ -52,10 +52,11 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
 
  private:
   std::unordered_map<const ZorFace*, std::array<double, 2>> _OwnValues;
-  struct {
+  struct Refusal {
     ZorListPtr<ZorFace> Faces;
     int Number = 0;
-  } _Refused[2];
+  };
+  std::array<Refusal, 2> _Refused;
   std::array<short, 2> _Approximation{};
   std::array<double, 2> _ApproximationTolerances{};
 };

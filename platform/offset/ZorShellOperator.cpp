@@ -3,8 +3,8 @@
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRep_Builder.hxx>
-#include <TopoDS.hxx>
-#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Solid.hxx>
+#include <algorithm>
 
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
@@ -13,56 +13,59 @@
 #include "topology/ZorBody.h"
 #include "topology/ZorQelJournal.h"
 
-namespace {
-
-// One solid within another, with nothing in common: the second one's shells bound a cavity.
-TopoDS_Shape TakeCavity(const TopoDS_Shape& iWhole, const TopoDS_Shape& iCavity) {
-  BRep_Builder builder;
-  TopoDS_Solid solid;
-  builder.MakeSolid(solid);
-  for (const auto& [shape, isCavity] : {std::pair(iWhole, false), std::pair(iCavity, true)})
-    for (const TopoDS_Shape& part : PartsOfKind(shape, TopAbs_SHELL)) builder.Add(solid, isCavity ? part.Reversed() : part);
-  return solid;
+// What lies between a solid and another one within it. When they have nothing in common the second one's shell bounds a cavity.
+static TopoDS_Shape TakeCavity(MovedFacesResult& ioWhole, MovedFacesResult& ioCavity, bool iMayMeet) {
+  const std::vector<TopoDS_Shape> outer = PartsOfKind(ioWhole.Shape, TopAbs_SHELL),
+                                  inner = PartsOfKind(ioCavity.Shape, TopAbs_SHELL);
+  if (!iMayMeet && outer.size() == 1 && inner.size() == 1) {
+    const BRep_Builder builder;
+    TopoDS_Solid solid;
+    builder.MakeSolid(solid);
+    builder.Add(solid, outer.front());
+    builder.Add(solid, inner.front().Reversed());
+    return solid;
+  }
+  BRepAlgoAPI_Cut cut(ioWhole.Shape, ioCavity.Shape);
+  if (cut.HasErrors()) return {};
+  FollowImages(cut, ioWhole);
+  FollowImages(cut, ioCavity);
+  return cut.Shape();
 }
-
-}  // namespace
 
 void ZorShellOperator::GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) const {
   oFaces = _OpeningsSpread ? SpreadOverSmoothEdges(_Openings) : _Openings;
+  oFaces.RemoveNulls();
 }
 
-// The outer solid ends at the openings; the inner one sticks out of them and is taken away.
+// The outer solid ends at the openings; the inner one sticks out of them and is taken away. Which offset is the inner one may
+// differ from face to face; the side that is to blame for a failure is the one that it is on the whole.
 int ZorShellOperator::RunOperator() {
-  CheckInput(3, 3);
+  Begin(3, 3);
   ZorListPtr<ZorFace> openings;
   GetOpenFaceListAfterPropag(openings);
   const FaceValue values[] = {GetValues(0), GetValues(1)};
-  const int inner = _CommonValues[0] < _CommonValues[1] ? 0 : 1, outer = 1 - inner;
-  double thickness = 0;
-  for (const ZorFace* face : _Body->GetCells<ZorFace>())
-    thickness = std::max(thickness, std::abs(values[outer](face) - values[inner](face)));
+  double thickness = 0, thinnest = ZorMathInfinite, balance = 0;
+  for (const ZorFace* face : _Body->GetCells<ZorFace>()) {
+    const double way = values[1](face) - values[0](face);
+    thickness = std::max(thickness, std::abs(way));
+    thinnest = std::min(thinnest, std::abs(way));
+    balance += way;
+  }
   if (thickness <= GetFactory()->GetResolution()) ZorRaise(ZorErrors::TopOpInTooSmallLength);
-  const auto withOpenings = [&](int iSide, double iOpen) -> FaceValue {
-    return [&openings, value = values[iSide], iOpen](const ZorFace* iFace) {
-      return openings.Locate(const_cast<ZorFace*>(iFace)) ? iOpen : value(iFace);
+  const int inner = balance >= 0 ? 0 : 1, outer = 1 - inner;
+  const auto valueOf = [&](bool iIsOuter, double iOpen) -> FaceValue {
+    return [&openings, &values, iIsOuter, iOpen](const ZorFace* iFace) {
+      if (openings.Locate(const_cast<ZorFace*>(iFace))) return iOpen;
+      const auto [low, high] = std::minmax({values[0](iFace), values[1](iFace)});
+      return iIsOuter ? high : low;
     };
   };
-  MovedFacesResult whole = MoveBody(outer, withOpenings(outer, 0), _RemovedFaces[outer]),
-                   cavity = MoveBody(inner, withOpenings(inner, thickness), _RemovedFaces[inner]);
+  MovedFacesResult whole = MoveBody(outer, valueOf(true, 0), _RemovedFaces[outer]),
+                   cavity = MoveBody(inner, valueOf(false, thickness), _RemovedFaces[inner]);
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
   CallEngine("hollow solid", [&] {
-    TopoDS_Shape wall;
-    if (openings.Size() == 0) {
-      wall = TakeCavity(whole.Shape, cavity.Shape);
-    } else {
-      BRepAlgoAPI_Cut cut(whole.Shape, cavity.Shape);
-      if (!cut.HasErrors()) {
-        wall = cut.Shape();
-        FollowImages(cut, whole);
-        FollowImages(cut, cavity);
-      }
-    }
+    const TopoDS_Shape wall = TakeCavity(whole, cavity, openings.Size() > 0 || thinnest <= GetFactory()->GetResolution());
     if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
       return;
     std::vector<Creation> creations = CollectCreations(whole, 0);
@@ -70,7 +73,7 @@ int ZorShellOperator::RunOperator() {
     creations.insert(creations.end(), more.begin(), more.end());
     result = ImportCreated(GetFactory(), wall, creations, made);
   });
-  if (!result) Refuse(inner, openings, 0);
+  if (!result) Refuse(inner, openings.Size() > 0 ? openings : _Body->GetCells<ZorFace>(), 0);
   if (GetJournal()) made->Duplicate(GetJournal(), 1);
   ReportGoneFaces(*made);
   SetResult(result);

@@ -5,7 +5,8 @@
 #include "topology/ZorQelJournal.h"
 
 int ZorThick::RunOperator() {
-  CheckInput(2, 3);
+  Begin(2, 3);
+  _HookingEdges = {};
   const MovedFacesResult moved = MoveBody(0, GetValues(0), _RemovedFaces);
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
@@ -18,7 +19,6 @@ int ZorThick::RunOperator() {
 
 // Faces get the wanted type.
 void ZorThick::Report(const ZorQelJournalList& iMade) {
-  _HookingEdges = {};
   for (ZorQelJournal* entry = iMade.Next(nullptr); entry; entry = iMade.Next(entry)) {
     const ZorQelJournalItem* const item = entry->CastToReportItem();
     auto* const cell = static_cast<ZorCell*>(item->GetConstructedObject());

@@ -6,9 +6,12 @@
 #include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Solid.hxx>
 
+#include "cut/SewnFaces.h"
 #include "engine/ZorShapeParts.h"
 #include "fill/CreatedBody.h"
 #include "offset/MovedFaces.h"
@@ -17,13 +20,14 @@
 
 namespace {
 
-// Both skins, and a wall between each pair of border edges.
+// Both skins, and a wall between each pair of border edges. Skins without a border bound a solid and a cavity in it.
 class Thickener {
  public:
   Thickener(const MovedFacesResult& iFirst, const MovedFacesResult& iSecond, double iTolerance)
       : _First(iFirst), _Second(iSecond), _Sewing(iTolerance) {
-    _Sewing.Add(iFirst.Shape);
-    _Sewing.Add(iSecond.Shape);
+    for (const MovedFacesResult* moved : {&iFirst, &iSecond})
+      for (const TopoDS_Shape& shell : PartsOfKind(moved->Shape, TopAbs_SHELL))
+        if (HasFreeEdges(shell)) _Sewing.Add(shell);
   }
   // False when the edge is gone on a side.
   bool AddWall(const TopoDS_Shape& iBorder) {
@@ -37,20 +41,14 @@ class Thickener {
     return true;
   }
   // Null when it doesn't close.
-  TopoDS_Solid Run() {
-    BRep_Builder builder;
-    TopoDS_Solid solid;
-    builder.MakeSolid(solid);
-    if (Walls.empty()) {  // a closed skin: one side bounds a cavity
-      for (const TopoDS_Shape& shell : PartsOfKind(_First.Shape, TopAbs_SHELL)) builder.Add(solid, shell.Reversed());
-      for (const TopoDS_Shape& shell : PartsOfKind(_Second.Shape, TopAbs_SHELL)) builder.Add(solid, shell);
-    } else {
+  TopoDS_Shape Run() {
+    std::vector<TopoDS_Shape> solids = MakeHollowSolids();
+    if (!Walls.empty()) {
       _Sewing.Perform();
-      for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) builder.Add(solid, shell);
+      for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) solids.push_back(MakeSolid({shell}));
     }
-    if (FacesIn(solid).empty() || HasFreeEdges(solid)) return {};
-    BRepLib::OrientClosedSolid(solid);
-    return BRepCheck_Analyzer(solid).IsValid() ? solid : TopoDS_Solid();
+    if (solids.empty() || !std::ranges::all_of(solids, IsRight)) return {};
+    return solids.size() == 1 ? solids.front() : GatherShapes(solids);
   }
   TopoDS_Shape Sewn(const TopoDS_Shape& iShape) const {
     return _Sewing.IsModifiedSubShape(iShape) ? _Sewing.ModifiedSubShape(iShape) : _Sewing.Modified(iShape);
@@ -58,6 +56,40 @@ class Thickener {
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> Walls;  // border edges and what stands on them
 
  private:
+  static TopoDS_Shape MakeSolid(const std::vector<TopoDS_Shape>& iShells) {
+    const BRep_Builder builder;
+    TopoDS_Solid solid;
+    builder.MakeSolid(solid);
+    for (const TopoDS_Shape& shell : iShells) builder.Add(solid, shell);
+    BRepLib::OrientClosedSolid(solid);
+    return solid;
+  }
+  static bool IsRight(const TopoDS_Shape& iSolid) {
+    return !FacesIn(iSolid).empty() && !HasFreeEdges(iSolid) && BRepCheck_Analyzer(iSolid).IsValid();
+  }
+  // Each closed shell with the one that comes from the same faces.
+  std::vector<TopoDS_Shape> MakeHollowSolids() const {
+    std::vector<TopoDS_Shape> solids;
+    const std::vector<TopoDS_Shape> others = PartsOfKind(_Second.Shape, TopAbs_SHELL);
+    for (const TopoDS_Shape& shell : PartsOfKind(_First.Shape, TopAbs_SHELL)) {
+      if (HasFreeEdges(shell)) continue;
+      const auto other = std::ranges::find_if(others, [&](const TopoDS_Shape& iOther) { return HaveOneOrigin(shell, iOther); });
+      if (other != others.end()) solids.push_back(MakeSolid({shell.Reversed(), *other}));
+    }
+    return solids;
+  }
+  bool HaveOneOrigin(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) const {
+    TopTools_IndexedMapOfShape first, second;
+    TopExp::MapShapes(iFirst, TopAbs_FACE, first);
+    TopExp::MapShapes(iSecond, TopAbs_FACE, second);
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(_First.Images); old.More(); old.Next())
+      if (const TopTools_ListOfShape* const others = _Second.Images.Seek(old.Key()))
+        if (!old.Value().IsEmpty() && !others->IsEmpty() && first.Contains(old.Value().First()) &&
+            second.Contains(others->First()))
+          return true;
+    return false;
+  }
+
   const MovedFacesResult &_First, &_Second;
   BRepBuilderAPI_Sewing _Sewing;
 };
@@ -65,7 +97,7 @@ class Thickener {
 }  // namespace
 
 int ZorThickSurface::RunOperator() {
-  CheckInput(2, 2);
+  Begin(2, 2);
   const FaceValue values[] = {GetValues(0), GetValues(1)};
   if (std::ranges::all_of(_Body->GetCells<ZorFace>(), [&](const ZorFace* iFace) {
         return std::abs(values[1](iFace) - values[0](iFace)) <= GetFactory()->GetResolution();
@@ -81,7 +113,7 @@ int ZorThickSurface::RunOperator() {
       if (table.FacesOf(edge).size() == 1 && !thickener.AddWall(ShapeOf(table.Edges()[edge])))
         refused.Append(table.Faces()[table.FacesOf(edge).front().Face]);
     if (refused.Size() > 0) return;
-    const TopoDS_Solid solid = thickener.Run();
+    const TopoDS_Shape solid = thickener.Run();
     if (solid.IsNull()) return;
     std::vector<Creation> creations;
     for (const int side : {0, 1})

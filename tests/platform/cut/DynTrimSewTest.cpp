@@ -71,6 +71,27 @@ TEST_F(TrimSew, TurnsASkinOfTheSameBody) {
   EXPECT_NEAR(VolumeOf(result), roundedVolume, 1e-6);
 }
 
+// Two blocks touch where one is rounded: the other one isn't meant.
+TEST_F(TrimSew, CutsTheGivenShellAlone) {
+  ZorBody* const pair = ZorCreateBodyFromShape(Factory, MakeBox({10, 0, 0}, {20, 10, 10}));
+  const ZorListPtr<ZorFace> others = pair->GetCells<ZorFace>();
+  pair->AddDomain(Block->GetDomain(1));
+  ZorDynTrimSew* const sewing = ZorCreateDynTrimSew(Factory, &Data, pair);
+  sewing->Replace({}, pair, ShellOf(Block), Skin, ShellOf(Skin), 1);
+  ZorBody* const result = Run(sewing);
+  EXPECT_EQ(result->GetNumberOfDomains(), 2);
+  EXPECT_NEAR(VolumeOf(result), 1000 + roundedVolume, 1e-6);
+  for (const ZorFace* face : others) EXPECT_TRUE(result->Contains(face));
+}
+
+TEST_F(TrimSew, AMissingFaceIsAnInputError) {
+  ZorListPtr<ZorFace> faces;
+  faces.Append(static_cast<ZorFace*>(nullptr));
+  const std::unique_ptr<ZorDynTrimSew> sewing(ZorCreateDynTrimSew(Factory, &Data, Block));
+  sewing->Replace(faces, Block, ShellOf(Block), Skin, ShellOf(Skin), 1);
+  EXPECT_EQ(ErrorOf([&] { sewing->Run(); }), "TopOpInNull");
+}
+
 TEST_F(TrimSew, SewsASkinIntoASolid) {
   for (const int orientation : {1, 0}) {
     ZorSewSkin* const sewing = ZorCreateSewSkin(Factory, &Data, Block, Skin);
@@ -165,7 +186,9 @@ TEST_F(TrimSew, EndsATooLargeSkinAtChainsAndFreeEdges) {
     }
     ZorDynTrimSew* const sewing = ZorCreateDynTrimSew(Factory, nullptr, corner);
     sewing->Replace(ZorListPtr<ZorFace>(top), corner, ShellOf(corner), lidShell->GetBodies().front(), lidShell, sign);
+    sewing->SetChains(1, &free, &freeSenses);  // the last one counts
     sewing->SetChains(1, &chain, &chainSenses);
+    sewing->SetFreeEdges(chain, chainSenses);
     sewing->SetFreeEdges(free, freeSenses);
     ZorBody* const result = Run(sewing);
     EXPECT_EQ(result->GetNumberOfDomains(), 1);

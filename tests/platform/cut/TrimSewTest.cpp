@@ -4,6 +4,7 @@
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomConvert.hxx>
@@ -207,6 +208,28 @@ TEST(TrimAndSew, CapEndsWhereItMeetsTheSolid) {
   ASSERT_FALSE(result.Shape.IsNull());
   EXPECT_TRUE(IsValid(result.Shape));
   EXPECT_NEAR(VolumeOf(result.Shape), 1000 - (4 - M_PI) * 5, 1e-6);
+}
+
+// A cone hangs from the border of the upper face. It takes that face's place whichever way it looks; when the face was sewn
+// before, the way counts, and what the two enclose is left.
+TEST(TrimAndSew, SewnFacesDontTurnTheTool) {
+  const auto halve = [](const TopoDS_Shape& iSolid) {
+    const TestFactory factory = MakeFactory();
+    return ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), iSolid));
+  };
+  const TopoDS_Shape pillar = halve(MakeCylinder({0, 0, 0}, 10, 10));
+  const TopoDS_Shape cone = halve(BRepPrimAPI_MakeCone(gp_Ax2({0, 0, 7}, gp::DZ()), 0, 10, 3).Shape());
+  TrimSewOptions options;
+  for (const TopoDS_Face& face : FacesIn(pillar))
+    if (FindPointInside(face)->Point.Z() > 9.9) options.Replaced.push_back(face);
+  for (const bool isSewn : {false, true}) {
+    if (isSewn) options.Sewn = options.Replaced;
+    const TrimSewResult result = TrimAndSew(pillar, WallsOf(cone, 10, 10, false), tolerance, options);
+    EXPECT_EQ(result.Reason, "");
+    ASSERT_FALSE(result.Shape.IsNull());
+    EXPECT_TRUE(IsValid(result.Shape));
+    EXPECT_NEAR(VolumeOf(result.Shape), isSewn ? 100 * M_PI : 900 * M_PI, 1e-3);
+  }
 }
 
 TEST(TrimAndSew, GivenVerticesMayMissTheSolid) {

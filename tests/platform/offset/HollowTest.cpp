@@ -1,9 +1,11 @@
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Edge.hxx>
 
 #include "build/ZorTopSkin.h"
@@ -117,6 +119,39 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
   }
 }
 
+// Its own values may make the second offset of a face the inner one.
+TEST_F(Hollow, EachFaceHasItsOwnInnerSide) {
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10}));
+  ZorShellOperator hollow(body, nullptr, -1, 0);
+  hollow.AppendSpecialOffset(TopOf(body), 0, -2);
+  ASSERT_EQ(hollow.Run(), 1);
+  EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, 1000 - 8 * 8 * 7, 1e-3);
+}
+
+TEST_F(Hollow, SolidsSideBySideAndVoidsAreHollowedEach) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {20, 20, 20});
+  TopoDS_Compound pair;
+  BRep_Builder().MakeCompound(pair);
+  BRep_Builder().Add(pair, box);
+  BRep_Builder().Add(pair, MakeBox({30, 0, 0}, {40, 10, 10}));
+  const double wall = 8000 - 18 * 18 * 18;
+  const struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Volume;
+  } cases[] = {
+      {"two solids", pair, wall + 1000 - 8 * 8 * 8},
+      {"a void", Cut(box, MakeBox({8, 8, 8}, {12, 12, 12})), wall + 6 * 6 * 6 - 4 * 4 * 4},
+  };
+  for (const auto& [name, solid, volume] : cases) {
+    SCOPED_TRACE(name);
+    ZorShellOperator hollow(ZorCreateBodyFromShape(Factory, solid), nullptr, -1, 0);
+    ASSERT_EQ(hollow.Run(), 1);
+    EXPECT_EQ(hollow.GetResult()->GetNumberOfDomains(), 2);
+    EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, volume, 1e-3);
+  }
+}
+
 TEST_F(Hollow, ASkinBecomesAVolume) {
   const ZorSurLimits limits({0, 0}, {10, 20});
   ZorBody* const skin = Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({})), &limits));
@@ -156,6 +191,23 @@ TEST_F(Hollow, AClosedSkinBecomesAVolumeWithACavity) {
     EXPECT_LT(std::min(std::abs(volume - outwards), std::abs(volume - inwards)), 1e-3);
     ExpectOrigins(journal, skin, thick->GetResult());
   }
+}
+
+// An open skin stands beside two closed ones.
+TEST_F(Hollow, OpenAndClosedSkinsBecomeVolumesTogether) {
+  const ZorSurLimits limits({0, 0}, {10, 20});
+  ZorBody* const skin = Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({50, 0, 0})), &limits));
+  for (const double place : {0., 20.})
+    skin->AddDomain(
+        ZorCreateBodyFromShape(Factory, TopExp_Explorer(MakeBox({place, 0, 0}, {place + 10, 10, 10}), TopAbs_SHELL).Current())
+            ->GetDomain(1));
+  const auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  const std::unique_ptr<ZorThickSurface> thick(ZorCreateThickSurface(&data, skin, -1, 1));
+  ASSERT_EQ(thick->Run(), 1);
+  EXPECT_EQ(thick->GetResult()->GetNumberOfDomains(), 3);
+  EXPECT_NEAR(ZorBodyFigures(*thick->GetResult()).Volume, 10 * 20 * 2 + 2 * (12 * 12 * 12 - 8 * 8 * 8), 1e-3);
+  ExpectOrigins(journal, skin, thick->GetResult());
 }
 
 TEST_F(Hollow, ASkinWithoutThicknessIsRefused) {

@@ -1,5 +1,7 @@
 #include "offset/ZorThick.h"
 
+#include <TopExp_Explorer.hxx>
+
 #include "build/ZorTopSkin.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
@@ -76,6 +78,25 @@ TEST_F(Thick, ASkinMovesAlongItsNormals) {
   ExpectNear(high, {10, 20, 2}, 0.01);
 }
 
+// A skin stays one, also without a border, and its normals count wherever they look.
+TEST_F(Thick, AClosedSkinStaysASkin) {
+  ZorBody* const skin = Enter(TopExp_Explorer(MakeBox({0, 0, 0}, {10, 10, 10}), TopAbs_SHELL).Current());
+  const double sides[] = {ZorBodyFigures(*Offset(skin, 1)).Area, ZorBodyFigures(*Offset(skin, -1)).Area};
+  skin->GetDomain(1)->Invert();
+  const ZorBody* const turned = Offset(skin, 1);
+  EXPECT_EQ(turned->GetDimension(), 2);
+  EXPECT_NEAR(sides[0] + sides[1], 6 * (12 * 12 + 8 * 8), 1e-6);
+  EXPECT_NEAR(ZorBodyFigures(*turned).Area, sides[1], 1e-6);
+}
+
+TEST_F(Thick, SolidsSideBySideStaySolids) {
+  ZorBody* const pair = Enter(MakeBox({0, 0, 0}, {10, 10, 10}));
+  pair->AddDomain(Enter(MakeBox({20, 0, 0}, {30, 10, 10}))->GetDomain(1));
+  const ZorBody* const moved = Offset(pair, 1);
+  EXPECT_EQ(moved->GetNumberOfDomains(), 2);
+  EXPECT_NEAR(VolumeOf(moved), 2 * 12 * 12 * 12, 1e-3);
+}
+
 TEST_F(Thick, ARefusalNamesTheFaces) {
   // A hole of radius 3 beside a curved wall that would be turned over: the cylinder's inside can't shrink by more than its
   // radius.
@@ -88,4 +109,9 @@ TEST_F(Thick, ARefusalNamesTheFaces) {
   thick.GetFacesToRegularise(faces, numbers);
   EXPECT_GT(faces.Size(), 0);
   EXPECT_EQ(numbers.Size(), faces.Size());
+
+  thick.SetDefaultOffsetValue(-1);
+  EXPECT_EQ(thick.Run(), 1);
+  thick.GetTrickyFaces(faces);
+  EXPECT_EQ(faces.Size(), 0);
 }
