@@ -1,3 +1,5 @@
+#include <BRepGProp.hxx>
+#include <GProp_GProps.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -103,6 +105,14 @@ std::vector<std::vector<int>> TrimSewRun::GroupFaces(const std::vector<NewFace>&
   return groups;
 }
 
+// A tool that lies on what it would cut off leaves a shell without anything in it.
+static bool IsFlat(const TopoDS_Shape& iShell, double iTolerance) {
+  GProp_GProps volume, area;
+  BRepGProp::VolumeProperties(iShell, volume);
+  BRepGProp::SurfaceProperties(iShell, area);
+  return std::abs(volume.Mass()) <= iTolerance * area.Mass();
+}
+
 // Parts that the border never met stay the same objects.
 void TrimSewRun::Assemble(const std::vector<NewFace>& iFaces, const std::vector<std::vector<int>>& iGroups) {
   std::vector<std::vector<TopoDS_Shape>> shells(_Parts.size());
@@ -125,6 +135,9 @@ void TrimSewRun::Assemble(const std::vector<NewFace>& iFaces, const std::vector<
       if (iFaces[face].Shell >= 0) part = _Shells[iFaces[face].Shell].Part;
     }
     shell.Closed(BRep_Tool::IsClosed(shell));
+    const bool isNew = std::ranges::all_of(group, [&](int iFace) { return iFaces[iFace].Old < 0; });
+    if (isNew && _Parts[part].ShapeType() == TopAbs_SOLID && IsFlat(shell, _Tolerance))
+      return Refuse("tool lies on the target", _Tool);
     shells[part].push_back(shell);
     added[part]++;
   }

@@ -206,7 +206,18 @@ class SkinBuilder {
 
 }  // namespace
 
+static bool HasWidth(const LoftSections& iSections, double iTolerance) {
+  constexpr int steps = 9;
+  for (int i = 0; i <= steps; i++) {
+    const std::vector<gp_XYZ> poles = iSections.Eval(double(i) / steps);
+    if (std::ranges::any_of(poles, [&](const gp_XYZ& iPole) { return (iPole - poles.front()).Modulus() > iTolerance; }))
+      return true;
+  }
+  return false;
+}
+
 LoftedSkin MakeLoftedSkin(const LoftSections& iSections, double iTolerance) {
+  if (!HasWidth(iSections, iTolerance)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
   std::vector<double> breaks{0, 1};
   if (iSections.IsClosed) breaks.push_back(0.5);
   breaks.insert(breaks.end(), iSections.LowBreaks.begin(), iSections.LowBreaks.end());

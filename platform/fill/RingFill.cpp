@@ -27,9 +27,10 @@ struct Candidate {
   Handle(Geom_Surface) Surface;
   std::function<gp_Pnt2d(const gp_XYZ& iPoint, const gp_Pnt2d& iLast)> Locate;
   double Gap = 1e300, Angle = 1e300;
-  double Area = 0;        // of the ring in the parameters; negative when it runs clockwise
-  bool IsTurned = false;  // the surface's normal is opposite to the ring's
-  bool IsClosed = false;  // the ring doesn't run round a closed surface
+  double Area = 0;                  // of the ring in the parameters; negative when it runs clockwise
+  bool IsTurned = false;            // the surface's normal is opposite to the ring's
+  bool IsClosed = false;            // the ring doesn't run round a closed surface
+  std::vector<gp_XYZ> Places = {};  // of the points, in the parameters
 
   double Miss(const RingFillAim& iAim) const { return std::max(Gap / iAim.Gap, Angle / iAim.Angle); }
 };
@@ -43,6 +44,7 @@ void Measure(const std::vector<RingPoint>& iPoints, Candidate& ioCandidate) {
     const gp_Pnt2d place = ioCandidate.Locate(wanted.Point, last);
     ioCandidate.Area += (last.XY() - start.XY()).Crossed(place.XY() - start.XY()) / 2;
     last = place;
+    ioCandidate.Places.emplace_back(place.X(), place.Y(), 0);
     gp_Pnt point;
     gp_Vec u, v;
     ioCandidate.Surface->D1(place.X(), place.Y(), point, u, v);
@@ -122,7 +124,7 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
   for (const Handle(Geom_Surface) & surface : FindExactSurfaces(iRing, points)) {
     Candidate candidate = OnSurface(surface);
     Measure(points, candidate);
-    if (candidate.Miss(iAim) <= 1 && candidate.IsClosed) return candidate;
+    if (candidate.Miss(iAim) <= 1 && candidate.IsClosed) return HasCrossing(candidate.Places) ? Candidate() : candidate;
   }
   Candidate best;
   const auto take = [&](Candidate candidate) {

@@ -1,6 +1,7 @@
 #include "offset/ZorOffsetOperator.h"
 
 #include <TopTools_DataMapOfShapeReal.hxx>
+#include <cmath>
 #include <deque>
 #include <unordered_set>
 
@@ -81,9 +82,13 @@ ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
 }
 
 MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces) {
+  for (const ZorFace* face : _Body->GetTable().Faces())
+    if (!std::isfinite(iValue(face))) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   MovedFacesResult moved;
-  const FewerFaces closed(_Body, iRemovedFaces);
-  if (!closed.Body) Refuse(iSide, iRemovedFaces, 0);
+  ZorListPtr<ZorFace> removed = iRemovedFaces;
+  removed.RemoveNulls();
+  const FewerFaces closed(_Body, removed);
+  if (!closed.Body) Refuse(iSide, removed, 0);
   CallEngine("offset", [&] {
     // The engine's normals lead out of the matter, ours into it.
     const double sign = _Body->GetDimension() == 3 ? 1 : -1;

@@ -26,8 +26,8 @@ class Thickener {
   Thickener(const MovedFacesResult& iFirst, const MovedFacesResult& iSecond, double iTolerance)
       : _First(iFirst), _Second(iSecond), _Sewing(iTolerance) {
     for (const MovedFacesResult* moved : {&iFirst, &iSecond})
-      for (const TopoDS_Shape& shell : PartsOfKind(moved->Shape, TopAbs_SHELL))
-        if (HasFreeEdges(shell)) _Sewing.Add(shell);
+      for (const TopoDS_Shape& skin : PartsOf(moved->Shape))
+        if (HasFreeEdges(skin)) _Sewing.Add(skin);
   }
   // False when the edge is gone on a side.
   bool AddWall(const TopoDS_Shape& iBorder) {

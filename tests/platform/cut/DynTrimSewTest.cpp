@@ -116,6 +116,15 @@ TEST_F(TrimSew, ToleratesABorderThatMissesTheSolid) {
   }
 }
 
+// The skin lies on a face and looks as if what is behind it were to go: nothing would be left.
+TEST_F(TrimSew, ASolidWithoutMatterIsNoResult) {
+  for (ZorFace* face : Block->GetCells<ZorFace>()) {
+    const short turned = -ShellOf(Block)->GetOrientation(face);
+    ZorBody* const lid = ZorTopBuilder(Factory).CreateBody(ZorListPtrZorCell(face), &turned);
+    EXPECT_EQ(ErrorOf([&] { Run(ZorCreateSewSkin(Factory, &Data, Block, lid)); }), "TopOpInNotLyingOn");
+  }
+}
+
 TEST_F(TrimSew, RefusalPointsAtTheSkin) {
   ZorBody* const low =
       ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 9}));  // the skin's upper border hangs in the air

@@ -90,6 +90,11 @@ TEST_F(AutomaticFill, ContinuesTheFacesAroundACorner) {
   }
 }
 
+TEST_F(AutomaticFill, RefusesARingThatCrossesItself) {
+  Boundaries.Append(MakePolyline({{0, 0, 0}, {10, 10, 0}, {10, 0, 0}, {0, 10, 0}, {0, 0, 0}}));
+  EXPECT_EQ(ErrorOf([&] { Run(ZorCreateTopologicalAutomaticFill(Factory, &Data, Boundaries, Supports, 3)); }), "TopOpIntAllGeo");
+}
+
 TEST_F(AutomaticFill, RefusesAnOpenChain) {
   AddRim(3);
   EXPECT_EQ(ErrorOf([&] { Run(ZorCreateTopologicalAutomaticFill(Factory, &Data, Boundaries, Supports, 3)); }), "TopOpIntAllGeo");

@@ -75,6 +75,9 @@ TEST_F(SegmentSweep, RingRoundADisk) {
   const TopoDS_Shape ring = ZorGetShapeOfBody(sweep->GetResult());
   EXPECT_TRUE(IsValid(ring));
   EXPECT_NEAR(AreaOf(ring), M_PI * (13 * 13 - 10 * 10), 0.01);
+
+  sweep->SetLengthLaws(MakeLaw(0, 0));
+  EXPECT_EQ(ErrorOf([&] { sweep->Run(); }), "TopOpInTooSmallLength");
 }
 
 }  // namespace

@@ -15,6 +15,8 @@
 #include "support/Operators.h"
 #include "support/Solids.h"
 #include "topology/ZorBodyFigures.h"
+#include "topology/ZorBodyTable.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -215,4 +217,24 @@ TEST_F(Hollow, ASkinWithoutThicknessIsRefused) {
   ZorBody* const skin = Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({})), &limits));
   const std::unique_ptr<ZorThickSurface> thick(ZorCreateThickSurface(nullptr, skin, 1, 1));
   EXPECT_EQ(ErrorOf([&] { thick->Run(); }), "TopOpInTooSmallLength");
+}
+
+// Five faces of a box, which stay on one side.
+TEST_F(Hollow, ASkinMayBeASideOfItsVolume) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10}));
+  ZorListPtr<ZorCell> faces;
+  std::vector<short> orientations;
+  for (ZorFace* face : box->GetCells<ZorFace>())
+    if (face != TopOf(box)) {
+      faces.Append(face);
+      orientations.push_back(box->GetTable().SensesOf(box->GetTable().IndexOf(face)).front());
+    }
+  ZorBody* const skin = ZorTopBuilder(Factory).CreateBody(faces, orientations.data());
+  for (const double thickness : {1., -1.}) {
+    const std::unique_ptr<ZorThickSurface> thick(ZorCreateThickSurface(nullptr, skin, 0, thickness));
+    ASSERT_EQ(thick->Run(), 1);
+    const double volume = ZorBodyFigures(*thick->GetResult()).Volume;
+    const double outwards = 12 * 12 * 11 - 1000, inwards = 1000 - 8 * 8 * 9;
+    EXPECT_LT(std::min(std::abs(volume - outwards), std::abs(volume - inwards)), 1e-3);
+  }
 }
