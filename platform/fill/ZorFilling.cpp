@@ -2,8 +2,10 @@
 
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <TopoDS.hxx>
+#include <functional>
 
 #include "fill/CreatedBody.h"
+#include "fill/DeformedSurface.h"
 #include "fill/HeightSurface.h"
 #include "system/ZorNamedErrors.h"
 
@@ -132,34 +134,64 @@ int ZorFilling::IsInitialSurfacePlane() { return GetInitialSurface() && _Initial
 
 void ZorFilling::SetInitialSurface(ZorSurface* iSurface, int) { _InitialSurface = iSurface; }
 
+namespace {
+
+// The parameters of the points on a face, and the face's surface for a number of cells.
+struct Footing {
+  std::vector<gp_XY> Places;
+  std::function<Handle(Geom_BSplineSurface)(int iCells)> Fit;
+};
+
+Footing StandOnPlane(const std::vector<RingPoint>& iPoints, const ViewFrame& iView) {
+  Footing footing{{}, [&iPoints, iView](int iCells) { return FitHeight(iPoints, iView, iCells, Margin); }};
+  for (const RingPoint& point : iPoints) {
+    const gp_XYZ local = iView.ToLocal(point.Point);
+    footing.Places.emplace_back(local.X(), local.Y());
+  }
+  return footing;
+}
+
+Footing StandOnSurface(const std::vector<RingPoint>& iPoints, const Handle(Geom_Surface) & iSurface) {
+  const DeformedSurface surface(iSurface, iPoints);
+  return {surface.GetPlaces(), [surface](int iCells) { return surface.Fit(iCells, Margin); }};
+}
+
+}  // namespace
+
 int ZorFilling::RunOperator() {
   if (_Places.empty()) ZorRaise(ZorErrors::TopOpInNull);
   if (!GetInitialSurface()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
-  if (!IsInitialSurfacePlane()) ZorRaiseNotImplemented("filling from a surface that isn't a plane");
+  const bool isPlane = IsInitialSurfacePlane() != 0;
+  if (!isPlane && _Room != 0) ZorRaiseNotImplemented("room over a surface that isn't a plane");
   CallEngine("filling", [&] {
     std::vector<RingPoint> points = ToRingPoints(_Places);
-    const ZorMathPlane plane = static_cast<const ZorPlane&>(*_InitialSurface).GetMathPlane();
-    const gp_XYZ up = ToEngine(plane.GetNormal()).XYZ();
+    gp_XYZ up;
+    if (isPlane) up = ToEngine(static_cast<const ZorPlane&>(*_InitialSurface).GetMathPlane().GetNormal()).XYZ();
     if (_Room != 0) {
       const std::vector<RingPoint> room = MakeRoom(points, up, _Room, GetFactory()->GetResolution());
       if (room.empty()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
       points.insert(points.end(), room.begin(), room.end());
     }
-    const ViewFrame view = _Room != 0 ? MakeViewAlong(points, up) : MakeView(points, up);
-    Handle(Geom_Surface) surface;
-    const auto isWithin = [&](const RingPoint& point, double iTolerance) {
-      const gp_XYZ local = view.ToLocal(point.Point);
-      return surface->Value(local.X(), local.Y()).Distance(gp_Pnt(point.Point)) <= iTolerance;
+    const Footing footing = isPlane ? StandOnPlane(points, _Room != 0 ? MakeViewAlong(points, up) : MakeView(points, up))
+                                    : StandOnSurface(points, EngineSurfaceOf(_InitialSurface));
+    Handle(Geom_BSplineSurface) surface;
+    const auto isWithin = [&](std::size_t iPoint, double iTolerance) {
+      const gp_XY& place = footing.Places[iPoint];
+      return surface->Value(place.X(), place.Y()).Distance(gp_Pnt(points[iPoint].Point)) <= iTolerance;
     };
     for (const int cells : CellsTried) {
-      surface = FitHeight(points, view, cells, Margin);
+      surface = footing.Fit(cells);
       if (surface.IsNull()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
-      if (std::ranges::all_of(points, [&](const RingPoint& point) { return isWithin(point, point.Tolerance); })) break;
+      bool isMet = true;
+      for (std::size_t i = 0; i < points.size() && isMet; i++) isMet = isWithin(i, points[i].Tolerance);
+      if (isMet) break;
     }
+    gp_XYZ middle(0, 0, 0);
+    for (const RingPoint& point : points) middle += point.Point / static_cast<double>(points.size());
     double extent = 0;
-    for (const RingPoint& point : points) extent = std::max(extent, (point.Point - view.Origin).Modulus());
+    for (const RingPoint& point : points) extent = std::max(extent, (point.Point - middle).Modulus());
     for (std::size_t i = 0; i < _Places.size(); i++)
-      if (_Places[i].IsOnEdge && !isWithin(points[i], std::max(points[i].Tolerance, WidestMiss * extent)))
+      if (_Places[i].IsOnEdge && !isWithin(i, std::max(points[i].Tolerance, WidestMiss * extent)))
         ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
     const TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, Precision::Confusion()).Face();
     ZorQelJournal::Objects origins;

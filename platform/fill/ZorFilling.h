@@ -4,7 +4,7 @@
 #include "topology/ZorTopOperator.h"
 
 // A smooth face through edges and past points, larger than what it is made from and not trimmed by it. It is a height over a
-// plane.
+// plane, or a change of another surface that is given.
 class ZorPlatformAPI ZorFilling : public ZorTopOperator {
  public:
   using ZorTopOperator::ZorTopOperator;

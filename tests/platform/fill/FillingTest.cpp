@@ -30,6 +30,33 @@ TEST_F(Filling, ContinuesABall) {
   }
 }
 
+// The wall of a cylinder of radius 50, from -60 to 60 degrees round x, which has to pass a point 2 mm outside of it. Seen from
+// any plane some of it would stand on edge.
+TEST_F(Filling, StartsFromAnySurface) {
+  constexpr double radius = 50, reach = M_PI / 3;
+  ZorFace* wall = nullptr;
+  for (ZorFace* face : ZorCreateBodyFromShape(Factory, MakeCylinder({0, 0, -50}, radius, 100))->GetCells<ZorFace>())
+    if (face->GetSurface()->IsATypeOf(ZorType::Cylinder)) wall = face;
+  ASSERT_TRUE(wall);
+  const std::unique_ptr<ZorFilling> filling(ZorCreateFilling(Factory, nullptr));
+  const auto add = [&](double iAngle, double iHeight, double iRadius) {
+    const ZorMathPoint point{iRadius * std::cos(iAngle), iRadius * std::sin(iAngle), iHeight};
+    EXPECT_EQ(filling->Add(Factory->CreatePoint(point), 0.001), 0);
+    return point;
+  };
+  for (int i = 0; i <= 10; i++)
+    for (const double height : {-20., 20.}) add(reach * (i / 5. - 1), height, radius);
+  const ZorMathPoint raised = add(0, 0, radius + 2);
+  filling->SetInitialSurface(wall->GetSurface(), 1);
+  EXPECT_EQ(filling->IsInitialSurfacePlane(), 0);
+  EXPECT_EQ(filling->Run(), 0);
+  EXPECT_LT(ZorFindNearestOnBody(filling->GetResult(), raised).Distance, 0.01);
+  for (const double angle : {-0.95 * reach, 0.5 * reach}) {
+    const ZorMathPoint onWall{radius * std::cos(angle), radius * std::sin(angle), 20};
+    EXPECT_LT(ZorFindNearestOnBody(filling->GetResult(), onWall).Distance, 0.05);
+  }
+}
+
 TEST_F(Filling, IsPulledTowardsPoints) {
   const std::unique_ptr<ZorFilling> filling(ZorCreateFilling(Factory, nullptr));
   ZorBody* const square = MakePolyline({{0, 0, 0}, {30, 0, 0}, {30, 30, 0}, {0, 30, 0}, {0, 0, 0}});
