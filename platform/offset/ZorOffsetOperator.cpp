@@ -19,7 +19,7 @@ ZorOffsetOperator::ZorOffsetOperator(ZorBody* iBody, ZorTopData* iTopData, const
     : ZorTopOperator(iBody ? iBody->GetFactory() : nullptr, iTopData), _Body(iBody), _CommonValues(iValues) {}
 ZorOffsetOperator::~ZorOffsetOperator() = default;
 
-void ZorOffsetOperator::Begin(int iLowDimension, int iHighDimension) {
+void ZorOffsetOperator::CheckInput(int iLowDimension, int iHighDimension) {
   _Refused = {};
   ZorTopCheckType::IsBodyOneDimensionValid(_Body, iLowDimension, iHighDimension, 0);
 }

@@ -23,7 +23,7 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
 
  protected:
   ZorOffsetOperator(ZorBody* iBody, ZorTopData* iTopData, const std::array<double, 2>& iValues);
-  void Begin(int iLowDimension, int iHighDimension);  // checks the input, and forgets what an earlier run refused
+  void CheckInput(int iLowDimension, int iHighDimension);  // also forgets what an earlier run refused
 
   // Positive values lead out of the matter of a solid, along the normals of a skin. Those of a face replace the common ones.
   void SetValues(const ZorListPtr<ZorFace>& iFaces, const std::array<double, 2>& iValues);

@@ -40,7 +40,7 @@ void ZorShellOperator::GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) c
 // The outer solid ends at the openings; the inner one sticks out of them and is taken away. Which offset is the inner one may
 // differ from face to face; the side that is to blame for a failure is the one that it is on the whole.
 int ZorShellOperator::RunOperator() {
-  Begin(3, 3);
+  CheckInput(3, 3);
   ZorListPtr<ZorFace> openings;
   GetOpenFaceListAfterPropag(openings);
   const FaceValue values[] = {GetValues(0), GetValues(1)};

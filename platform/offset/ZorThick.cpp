@@ -5,8 +5,7 @@
 #include "topology/ZorQelJournal.h"
 
 int ZorThick::RunOperator() {
-  Begin(2, 3);
-  _HookingEdges = {};
+  CheckInput(2, 3);
   const MovedFacesResult moved = MoveBody(0, GetValues(0), _RemovedFaces);
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
@@ -19,6 +18,7 @@ int ZorThick::RunOperator() {
 
 // Faces get the wanted type.
 void ZorThick::Report(const ZorQelJournalList& iMade) {
+  _HookingEdges = {};
   for (ZorQelJournal* entry = iMade.Next(nullptr); entry; entry = iMade.Next(entry)) {
     const ZorQelJournalItem* const item = entry->CastToReportItem();
     auto* const cell = static_cast<ZorCell*>(item->GetConstructedObject());

@@ -97,7 +97,7 @@ class Thickener {
 }  // namespace
 
 int ZorThickSurface::RunOperator() {
-  Begin(2, 2);
+  CheckInput(2, 2);
   const FaceValue values[] = {GetValues(0), GetValues(1)};
   if (std::ranges::all_of(_Body->GetCells<ZorFace>(), [&](const ZorFace* iFace) {
         return std::abs(values[1](iFace) - values[0](iFace)) <= GetFactory()->GetResolution();

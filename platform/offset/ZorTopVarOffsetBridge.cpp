@@ -261,7 +261,7 @@ bool ZorTopVarOffsetBridge::StaysInRange(const SmoothField& iField, const ValueR
 }
 
 int ZorTopVarOffsetBridge::RunOperator() {
-  Begin(2, 2);
+  CheckInput(2, 2);
   if (_Wires.empty()) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   MovedFacesResult moved;
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
