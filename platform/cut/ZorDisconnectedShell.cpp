@@ -20,24 +20,29 @@ static ZorTemporary<ZorBody> BodyAround(ZorShell* iShell) {
   return body;
 }
 
+bool ZorTopologicalOperator::PrepareCut(ZorShell* iShell, ZorBody* iCutter) {
+  const ZorTemporary<ZorBody> skin = BodyAround(iShell);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
+  const ZorCutSkin cut =
+      ZorCutSkinApart(skin.get(), iCutter, _Factory->GetResolution(), ZorTopData(_TopData.GetSoftwareConfiguration(), journal));
+  _CutShell = std::make_shared<CutShell>(iShell, ZorTemporary<ZorBody>(cut.Body), cut.Faces, journal);
+  return cut.IsCut;
+}
+
 int ZorTopologicalOperator::IntersectShells(ZorShell* iShell, ZorShell* iCutter, ZorBody*, ZorBody*, int, int, ZorBody*& oWires,
                                             std::vector<ZorListPtr<ZorEdge>>& oEdges) {
   oWires = nullptr;
   oEdges.clear();
   if (!iShell || !iCutter) ZorRaise(ZorErrors::TopOpInNull);
-  const ZorTemporary<ZorBody> skin = BodyAround(iShell), cutter = BodyAround(iCutter);
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
-  const ZorCutSkin cut = ZorCutSkinApart(skin.get(), cutter.get(), _Factory->GetResolution(),
-                                         ZorTopData(_TopData.GetSoftwareConfiguration(), journal));
-  _CutShell = std::make_shared<CutShell>(iShell, ZorTemporary<ZorBody>(cut.Body), cut.Faces, journal);
-  if (!cut.IsCut) return 0;
+  if (!PrepareCut(iShell, BodyAround(iCutter).get())) return 0;
 
   // Where faces of different parts meet.
   ZorListPtr<ZorCell> edges;
-  for (ZorEdge* edge : cut.Body->GetCells<ZorEdge>()) {
+  const ZorBody* const cut = _CutShell->Body.get();
+  for (ZorEdge* edge : cut->GetCells<ZorEdge>()) {
     int part = 0;
-    for (const ZorCellUse& use : edge->GetBounded(cut.Body)) {
-      const int own = std::ranges::find(cut.Faces, use.Cell, &ZorCutSkin::Face::Cell)->Part;
+    for (const ZorCellUse& use : edge->GetBounded(cut)) {
+      const int own = std::ranges::find(_CutShell->Faces, use.Cell, &ZorCutSkin::Face::Cell)->Part;
       if (part != 0 && part != own) edges.Append(edge);
       part = own;
     }
@@ -49,14 +54,9 @@ int ZorTopologicalOperator::IntersectShells(ZorShell* iShell, ZorShell* iCutter,
   return oWires->GetNumberOfDomains();
 }
 
-void ZorTopologicalOperator::DisconnectShell(ZorShell* ioShell, int, ZorBody* ioBody, ZorBody* iCuttingBody) {
+void ZorTopologicalOperator::DisconnectShell(ZorShell* ioShell, int, ZorBody*, ZorBody* iCuttingBody) {
   if (!ioShell || !iCuttingBody) ZorRaise(ZorErrors::TopOpInNull);
-  if (!_CutShell || _CutShell->Shell != ioShell) {
-    ZorBody* wires = nullptr;
-    std::vector<ZorListPtr<ZorEdge>> edges;
-    IntersectShells(ioShell, dynamic_cast<ZorShell*>(iCuttingBody->GetDomain(1)), ioBody, iCuttingBody, 0, 1, wires, edges);
-    _Factory->Remove(wires, 1);
-  }
+  if (!_CutShell || _CutShell->Shell != ioShell) PrepareCut(ioShell, iCuttingBody);
   const ZorBody* const cut = _CutShell->Body.get();
   std::vector<ZorCellUse> faces;
   for (const ZorCutSkin::Face& face : _CutShell->Faces)

@@ -1,6 +1,7 @@
 #include "cut/ZorHybDisconnect.h"
 
 #include <algorithm>
+#include <map>
 
 #include "cut/ZorSkinSplit.h"
 #include "search/ZorBodySearch.h"
@@ -65,27 +66,35 @@ void ZorHybDisconnect::RunOnWire() {
   std::ranges::stable_sort(cuts, {}, [](const Cut& cut) { return cut.Param.GetValue(); });
 
   ZorTopBuilder builder(GetFactory());
+  std::map<const ZorEdge*, std::vector<ZorEdge*>> cutEdges;  // wires may share an edge: they then share its pieces
+  const auto cutEdge = [&](ZorEdge* edge) {
+    short onCurve = 1;
+    ZorEdgeCurve* const curve = edge->GetEdgeCurve(&onCurve);
+    std::vector<Cut> stops{{{edge, edge->GetStartParam()}, edge->GetStartVertex()}};
+    std::ranges::copy_if(cuts, std::back_inserter(stops), [&](const Cut& cut) { return cut.Edge == edge; });
+    if (onCurve == -1) std::reverse(stops.begin() + 1, stops.end());
+    if (stops.size() == 1) return std::vector{edge};
+    stops.push_back({{edge, edge->GetEndParam()}, edge->GetEndVertex()});
+    std::vector<ZorEdge*> pieces;
+    for (std::size_t stop = 1; stop < stops.size(); stop++) {
+      ZorEdge* const piece = builder.CreateEdge(curve, onCurve, stops[stop - 1].Vertex, stops[stop - 1].Param, stops[stop].Vertex,
+                                                stops[stop].Param);
+      piece->CopySupports(edge);
+      pieces.push_back(piece);
+      if (GetJournal())
+        GetJournal()->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(edge), ZorListPtr<ZorGeometry>(piece));
+    }
+    return pieces;
+  };
   ZorBody* const result = GetFactory()->CreateBody();
   for (int i = 1; i <= _Body->GetNumberOfDomains(); i++) {
     std::vector<ZorCellUse> edges;
     for (const ZorDomain::Entry& entry : _Body->GetDomain(i)->GetEntries()) {
       auto* const edge = static_cast<ZorEdge*>(entry.Cell.Get());
-      short onCurve = 1;
-      ZorEdgeCurve* const curve = edge->GetEdgeCurve(&onCurve);
-      std::vector<Cut> stops{{{edge, edge->GetStartParam()}, edge->GetStartVertex()}};
-      std::ranges::copy_if(cuts, std::back_inserter(stops), [&](const Cut& cut) { return cut.Edge == edge; });
-      if (onCurve == -1) std::reverse(stops.begin() + 1, stops.end());
-      stops.push_back({{edge, edge->GetEndParam()}, edge->GetEndVertex()});
+      std::vector<ZorEdge*>& known = cutEdges[edge];
+      if (known.empty()) known = cutEdge(edge);
       std::vector<ZorCellUse> pieces;
-      for (std::size_t stop = 1; stop < stops.size() && stops.size() > 2; stop++) {
-        ZorEdge* const piece = builder.CreateEdge(curve, onCurve, stops[stop - 1].Vertex, stops[stop - 1].Param,
-                                                  stops[stop].Vertex, stops[stop].Param);
-        piece->CopySupports(edge);
-        pieces.push_back({piece, entry.Orientation, nullptr});
-        if (GetJournal())
-          GetJournal()->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(edge), ZorListPtr<ZorGeometry>(piece));
-      }
-      if (pieces.empty()) pieces.push_back({edge, entry.Orientation, nullptr});
+      for (ZorEdge* piece : known) pieces.push_back({piece, entry.Orientation, nullptr});
       if (entry.Orientation == -1) std::ranges::reverse(pieces);
       edges.insert(edges.end(), pieces.begin(), pieces.end());
     }

@@ -45,6 +45,8 @@ class ZorPlatformAPI ZorTopologicalOperator : public ZorQelVirtual {
   static void CleanNewerUnused(ZorBody* iMarker);  // objects of the factory that are newer than the marker and used by nothing
 
  private:
+  bool PrepareCut(ZorShell* iShell, ZorBody* iCutter);  // false when it isn't cut
+
   ZorGeoFactory* _Factory;
   ZorTopData _TopData;
   ZorBody* _Body;

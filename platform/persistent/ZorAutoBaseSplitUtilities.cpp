@@ -222,7 +222,8 @@ bool ZorAutoBaseSplitUtilities::AutoFilletPartingSplit(ZorBody* iSolid, ZorBody*
     ZorQelnull();
     return false;
   }
-  const ZorCutSkins cut = ZorCutSkinsApart(iSolid, iParting, _Context->GetFactory()->GetResolution(), MakeTopData(ioJournal));
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  const ZorCutSkins cut = ZorCutSkinsApart(iSolid, iParting, _Context->GetFactory()->GetResolution(), MakeTopData(journal));
   const ZorTemporary<ZorBody> whole(cut.Body);
   ZorListPtr<ZorCell> parts[2], inside;  // where the parting's normals point to, and beyond
   ZorRawCollint senses[2], insideSenses;
@@ -237,6 +238,7 @@ bool ZorAutoBaseSplitUtilities::AutoFilletPartingSplit(ZorBody* iSolid, ZorBody*
     insideSenses.Append(SenseIn(cut.Body, face.Cell));
   }
   if (inside.Size() == 0 || parts[0].Size() == 0 || parts[1].Size() == 0) return false;
+  if (ioJournal) journal->Duplicate(ioJournal, 1);
 
   oParting = ZorPersistentUtilities::CreateBodyFromCellPack(inside, &insideSenses);
   // The cut closes both parts. Its normals point into the matter of the first one.

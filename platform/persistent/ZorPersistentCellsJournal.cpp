@@ -73,27 +73,28 @@ struct ZorPersistentCellsJournal::Origins {
 
 ZorPersistentCellsJournal::Origins ZorPersistentCellsJournal::FindOrigins(ZorPersistentCell* iCell,
                                                                           const ZorPersistentBody* iFrom) const {
-  struct Step {
-    const ZorPersistentCell* Cell;
-    bool IsSame;
-  };
   Origins origins;
   ZorCellIndex seen;
-  std::vector<Step> open{{iCell, true}};
-  while (!open.empty()) {
-    const Step step = open.back();
-    open.pop_back();
-    if (!seen.Add(step.Cell)) continue;
-    const ZorPersistentCell::Pieces pieces = step.Cell->FindPieces(iFrom);
-    for (const ZorPersistentCell::Piece& piece : pieces) (step.IsSame ? origins.Same : origins.Sources).Append(piece.Cell);
-    if (!pieces.empty()) continue;
-    // A part of something that was whole there.
-    for (const ZorPersistentCell* whole : step.Cell->_Unions) open.push_back({whole, step.IsSame});
-    const std::int32_t place = _Places.Find(step.Cell);
-    if (place == ZorCellIndex::Absent) continue;
-    for (const Report& report : _Reports[static_cast<std::size_t>(place)].second)
-      for (const ZorPersistentCell* origin : report.Origins) open.push_back({origin, step.IsSame && !report.IsCreation});
-  }
+  // First all that it became what it is from, then what those were made from: what counts is the nearest kinship.
+  std::vector<const ZorPersistentCell*> same{iCell}, made;
+  const auto visit = [&](std::vector<const ZorPersistentCell*>& ioOpen, ZorQelJournal::Objects& ioFound) {
+    while (!ioOpen.empty()) {
+      const ZorPersistentCell* const cell = ioOpen.back();
+      ioOpen.pop_back();
+      if (!seen.Add(cell)) continue;
+      const ZorPersistentCell::Pieces pieces = cell->FindPieces(iFrom);
+      for (const ZorPersistentCell::Piece& piece : pieces) ioFound.Append(piece.Cell);
+      if (!pieces.empty()) continue;
+      // A part of something that was whole there.
+      for (const ZorPersistentCell* whole : cell->_Unions) ioOpen.push_back(whole);
+      const std::int32_t place = _Places.Find(cell);
+      if (place == ZorCellIndex::Absent) continue;
+      for (const Report& report : _Reports[static_cast<std::size_t>(place)].second)
+        for (const ZorPersistentCell* origin : report.Origins) (report.IsCreation ? made : ioOpen).push_back(origin);
+    }
+  };
+  visit(same, origins.Same);
+  visit(made, origins.Sources);
   return origins;
 }
 

@@ -177,6 +177,16 @@ TEST_F(Parts, ShellsAreCutInPlace) {
   }
 }
 
+// Also by all skins of a body at once, without asking for the wires first.
+TEST_F(Parts, ShellsAreCutByWholeBodies) {
+  ZorBody* const sheet = MakeSquare({0, 0, 0}, {0, 0, 1}, 10);
+  ZorBody* const cutters = MakeSquare({-4, 0, 0}, {1, 0, 0}, 20);
+  cutters->AddDomain(MakeSquare({6, 0, 0}, {1, 0, 0}, 20)->GetDomain(1));
+  ZorTopologicalOperator(Factory, nullptr, sheet).DisconnectShell(static_cast<ZorShell*>(sheet->GetDomain(1)), 1, sheet, cutters);
+  EXPECT_EQ(sheet->GetCells(2).Size(), 3);
+  EXPECT_NEAR(AreaOf(sheet), 400, 1e-6);
+}
+
 // Cutters that end 2 mm before the border: a square that stands on a sheet, a line on it, and two sheets that don't reach each
 // other.
 TEST_F(Parts, ShortCuttersAreProlonged) {

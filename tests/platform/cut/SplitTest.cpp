@@ -5,6 +5,7 @@
 #include "support/Models.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -172,4 +173,9 @@ TEST_F(Split, DisconnectKeepsAllOfAWire) {
   }
   EXPECT_FALSE(operation->GetCorrespondingCell(cutters[4]));
   EXPECT_FALSE(Run(ZorCreateTopDisconnectWire(Factory, nullptr, wire, MakeVertex({5, 5, 0}))));
+
+  // Wires with a common edge keep it in common.
+  ZorListPtrZorCell side(wire->GetCells<ZorEdge>()[3]);
+  wire->AddDomain(ZorTopBuilder(Factory).CreateBody(side)->GetDomain(1));
+  EXPECT_EQ(Run(ZorCreateTopDisconnectWire(Factory, nullptr, wire, vertices))->GetCells(1).Size(), 7);
 }

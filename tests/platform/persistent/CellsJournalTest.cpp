@@ -42,6 +42,25 @@ TEST_F(CellsJournal, TellsARunFromItsFirstToItsLastBody) {
   EXPECT_EQ(fillets, 2);
 }
 
+// A cell that was reported twice comes from the same cells in whatever order that was: what it became it from goes first.
+TEST_F(CellsJournal, NearestKinshipCounts) {
+  ZorPersistentBody* const from = Persist(MakeBody(MakeBox({0, 0, 0}, {60, 40, 20})));
+  ZorPersistentBody* const to = Persist(MakeBody(MakeBox({0, 0, 0}, {50, 40, 20})));
+  const auto cellOf = [&](const ZorPersistentBody* body) {
+    return ZorPersistentCell::GetUniquePersistentCellFromZorCell(&Cells, body->GetAllZorCells(&Context, 2)[1]);
+  };
+  for (const bool isCreatedFirst : {true, false}) {
+    ZorPersistentCellsJournal run(&Cells, nullptr, &Context);
+    if (isCreatedFirst) run.ReportCreation(cellOf(from), cellOf(to));
+    run.ReportModification(cellOf(from), cellOf(to));
+    if (!isCreatedFirst) run.ReportCreation(cellOf(from), cellOf(to));
+    const auto told = MakeJournal();
+    run.FillQelJournal(told, from, to, 1, 1, 1);
+    ASSERT_EQ(told->GetNumberOfEntries(), 1);
+    EXPECT_EQ(told->Next(nullptr)->CastToReportItem()->GetType(), ZorQelJournal::Modification);
+  }
+}
+
 // The run works on a body that was prepared from the caller's: a face of that one is several here, known as parts of it.
 TEST_F(CellsJournal, LeadsFromPartsToTheWhole) {
   ZorPersistentBody* const input = Persist(MakeBody(MakeBox({0, 0, 0}, {60, 40, 20})), 0, 0, 0);

@@ -95,6 +95,11 @@ TEST_F(SplitUtilities, SolidsPartAlongASkin) {
     EXPECT_NEAR(ZorDynMassProperties3D(body).GetArea(), area, 1e-6);
     EXPECT_EQ(ZorGetBoundingWires(Factory, nullptr, body), nullptr);  // closed, and all normals look inwards
   }
+  // One that ends inside the solid parts nothing, and the journal doesn't tell otherwise.
+  const auto silent = MakeJournal();
+  ZorBody* const narrow = MakeSquare({0, 5, 4}, {0, 0, 1}, 7);
+  EXPECT_FALSE(Splitting.AutoFilletPartingSplit(solid, narrow, upper, lower, cut, silent, edges, faces));
+  EXPECT_EQ(silent->GetNumberOfEntries(), 0);
 }
 
 // A parting that lies on the top of the box and is wider by 2 mm on one side.
