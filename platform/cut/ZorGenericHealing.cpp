@@ -17,6 +17,14 @@ int ZorExtGenericHealing::RunOperator() {
   SetResult(Body);
   return 0;
 }
+ZorBody* ZorHealBody(ZorTopOperator* iHealing, ZorBody* iBody) {
+  auto* const healing = dynamic_cast<ZorGenericHealing*>(iHealing);
+  if (!healing || !iBody) return iBody;
+  healing->SetBodyToHeal(iBody);
+  healing->Run();
+  ZorBody* const healed = healing->GetResult();
+  return healed ? healed : iBody;
+}
 ZorGenericHealing* ZorCreateGenericHealing(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorShell* iShell) {
   if (!iFactory) return nullptr;
   auto* const data = new ZorExtGenericHealing;

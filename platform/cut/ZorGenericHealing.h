@@ -46,6 +46,8 @@ class ZorPlatformAPI ZorGenericHealing : public ZorTopOperator {
  private:
   ZorExtGenericHealing& Data() { return static_cast<ZorExtGenericHealing&>(*GetTopExtensible(0)); }
 };
+// What the healing makes of the body; the body itself where it isn't a generic one, or there is none.
+ZorPlatformAPI ZorBody* ZorHealBody(ZorTopOperator* iHealing, ZorBody* iBody);
 // Body and shell may come later.
 ZorPlatformAPI ZorGenericHealing* ZorCreateGenericHealing(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody,
                                                           ZorShell* iShell);

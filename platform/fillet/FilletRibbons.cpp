@@ -10,6 +10,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "engine/ZorEngineAccess.h"
@@ -29,18 +30,23 @@ void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& 
   error->Throw(iRaised.Place);
 }
 
+void CheckLength(double iLength) {
+  if (!(iLength > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  if (std::isinf(iLength)) ZorRaise(ZorErrors::TopOpInInvalidOperator);
+}
+
 namespace {
 
 double RadiusOf(const ZorListPtr<ZorDynFilletRadius>& iRadii) {
   if (iRadii.Size() != 1 || !iRadii[1]) ZorRaise(ZorErrors::TopOpInNull);
-  if (!(iRadii[1]->GetRadius() > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  CheckLength(iRadii[1]->GetRadius());
   return iRadii[1]->GetRadius();
 }
 
 // No part of the supports may lie within the ball: neither their faces nor those that go on from them smoothly.
 class ClearanceTest {
  public:
-  ClearanceTest(const FaceNet& iNet, const ZorBody* iBody, const std::vector<int> (&iFaces)[3], double iRadius)
+  ClearanceTest(const FaceNet& iNet, const std::vector<ZorBody*>& iBodies, const std::vector<int> (&iFaces)[3], double iRadius)
       : _Radius(iRadius) {
     constexpr int reach = 2;  // faces further off are too many to ask, and the ball asks again when it gets there
     std::vector<int> near;
@@ -53,8 +59,9 @@ class ClearanceTest {
           const int next = iNet.GetBorder(iNet.GetBorder(border).Mate).Face;
           if (std::ranges::find(near, next) == near.end()) near.push_back(next);
         }
-    for (ZorFace* face : iBody->GetCells<ZorFace>())
-      if (std::ranges::find(near, iNet.FindFace(ShapeOf(face))) != near.end()) _Faces.push_back(face);
+    for (const ZorBody* body : iBodies)
+      for (ZorFace* face : body->GetCells<ZorFace>())
+        if (std::ranges::find(near, iNet.FindFace(ShapeOf(face))) != near.end()) _Faces.push_back(face);
   }
   bool operator()(const gp_Vec& iCentre) const {
     const ZorMathPoint centre{iCentre.X(), iCentre.Y(), iCentre.Z()};
@@ -95,7 +102,7 @@ void FilletRibbons::Add(const ZorDynFaceFaceFilletRibbon& iRibbon, bool iEndsOnN
     make.Add(both, shapes[0]);
     make.Add(both, first.Orientation == -second.Orientation && first.Orientation != 0 ? shapes[1].Reversed() : shapes[1]);
     support.Shape = both;
-    support.Bodies.push_back(bodies[1]);
+    if (bodies[1] != bodies[0]) support.Bodies.push_back(bodies[1]);
   }
   support.Faces[0] = first.Faces;
   support.Faces[1] = second.Faces;
@@ -129,12 +136,13 @@ void FilletRibbons::Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeigh
 
 std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const ZorBody* iBody) {
   if (iRibbon.IsVariable()) ZorRaiseNotImplemented("fillet with a variable radius");
+  if (iRibbon.GetPropagAutoMode() != 1) ZorRaiseNotImplemented("fillet that doesn't follow smooth edges");
   if (iRibbon.GetSupport().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
   std::vector<EdgeToRound> edges;
   for (const ZorEdge* edge : iRibbon.GetSupport()) {
     if (!edge || !iBody->Contains(edge)) ZorRaise(ZorErrors::TopOpInNull);
     const double radius = iRibbon.GetRadiusOf(edge);
-    if (!(radius > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+    CheckLength(radius);
     edges.push_back({TopoDS::Edge(ShapeOf(edge)), radius});
   }
   return edges;
@@ -160,7 +168,7 @@ void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNei
     if (side < 2 && request.Faces[side].empty()) ZorRaise(ZorErrors::TopOpInNull);
   }
   for (const Limit& limit : _Limits) request.Limits.push_back({ShapeOf(limit.Domain), -limit.Orientation});
-  if (request.Faces[2].empty()) request.IsClear = ClearanceTest(net, iSupport.Bodies[0], request.Faces, iRadius);
+  if (request.Faces[2].empty()) request.IsClear = ClearanceTest(net, iSupport.Bodies, request.Faces, iRadius);
   const Ribbon ribbon = MakeRibbon(net, request);
   if (ribbon.Cells.Faces.empty()) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports);
 

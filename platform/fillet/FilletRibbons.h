@@ -77,5 +77,8 @@ std::function<void(const TopoDS_Shape&, TopTools_ListOfShape&)> AnswerFrom(const
 // The edges of the ribbon, each with its radius; raises for what can't be.
 std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const ZorBody* iBody);
 
+// Raises for a radius or length that nothing can have.
+void CheckLength(double iLength);
+
 // Raises with the cells to blame in its diagnosis.
 [[noreturn]] void ZorRaiseForCells(const ZorRaisedError& iRaised, const ZorListPtr<ZorCell>& iCells);

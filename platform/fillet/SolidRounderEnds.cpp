@@ -52,6 +52,7 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       }
       ioCluster.Faces.push_back(face);
       ioCluster.Stops.push_back(face);
+      ioCluster.New.push_back({face, SupportsAt(chain, tip)});
     }
   }
   if (!isSound) return false;
@@ -61,8 +62,7 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
     for (const Ending& ending : _Endings[vertex]) {
       const Chain& chain = _Chains[ending.Chain];
       arcs.push_back(chain.Tips[ending.Tip].End.Edge);
-      for (const int face : chain.Cells.Supports[ending.Tip == 0 ? 0 : chain.Cells.Supports.size() - 1])
-        if (face >= 0) ball.Supports.push_back(_Net->GetFace(face).Face);
+      for (const TopoDS_Shape& support : SupportsAt(chain, ending.Tip)) ball.Supports.push_back(support);
     }
     const Chain& chain = _Chains[_Endings[vertex][0].Chain];
     const TopoDS_Face face = MakeCorner(vertex, centre, arcs);
@@ -76,6 +76,13 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
     ioCluster.Slack += 2 * std::pow(chain.Radius, 3);
   }
   return true;
+}
+
+std::vector<TopoDS_Shape> SolidRounderRun::SupportsAt(const Chain& iChain, int iTip) const {
+  std::vector<TopoDS_Shape> supports;
+  for (const int face : iTip == 0 ? iChain.Cells.Supports.front() : iChain.Cells.Supports.back())
+    if (face >= 0) supports.push_back(_Net->GetFace(face).Face);
+  return supports;
 }
 
 TopoDS_Face SolidRounderRun::MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const {

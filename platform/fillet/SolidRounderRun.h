@@ -102,6 +102,7 @@ class SolidRounderRun {
   gp_Pnt2d PlaceOfVertex(int iVertex, int iFace) const;
   bool MakeMitre(int iVertex);
   void MakeCells(Chain& ioChain, Cluster& ioCluster) const;
+  std::vector<TopoDS_Shape> SupportsAt(const Chain& iChain, int iTip) const;  // of the strip's last piece there
 
   // Stops (SolidRounderStops.cpp)
   bool CutBack(int iChain, int iTip);

@@ -4,6 +4,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 
+#include "cut/ZorGenericHealing.h"
 #include "engine/ZorEngineAccess.h"
 #include "fillet/FilletRibbons.h"
 #include "fillet/SolidChamferer.h"
@@ -21,7 +22,8 @@ static std::vector<EdgeToChamfer> GetChamfers(const ZorDynChamferRibbon& iRibbon
   const double second = iRibbon.GetSecondValue();
   const ZorFace* const first = iRibbon.GetFirstSupport();
   if (iRibbon.GetSupport().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
-  if (!(iRibbon.GetLength() > 0) || !(isAngle || second > 0)) ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  CheckLength(iRibbon.GetLength());
+  if (!isAngle) CheckLength(second);
   if (isAngle && !(second > 0 && second < 180)) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   if (!first && (isAngle || second != iRibbon.GetLength())) ZorRaise(ZorErrors::TopOpInNull);
   if (first && !iBody->Contains(first)) ZorRaise(ZorErrors::TopOpInNull);
@@ -56,6 +58,6 @@ int ZorDynSolidChamferQel::RunOperator() {
   ZorBody* result = nullptr;
   CallEngine("chamfer",
              [&] { result = ImportRounded(body, ChamferEdges(ShapeOf(body), asked), edges, _HasSupportInfo, GetTopData()); });
-  SetResult(result);
+  SetResult(ZorHealBody(GetHealer(), result));
   return 0;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cut/ZorGenericHealing.h"
 #include "engine/ZorEngineAccess.h"
 #include "fillet/FilletRibbons.h"
 #include "system/ZorNamedErrors.h"
@@ -37,7 +38,7 @@ int ZorDynSolidFilletQel::RunOperator() {
   ZorBody* result = nullptr;
   CallEngine("fillet",
              [&] { result = _EdgeRibbons.Size() == ribbons && !_IsSkinAlone && _Limits.empty() ? RoundBody() : MakeRibbons(); });
-  SetResult(result);
+  SetResult(ZorHealBody(GetHealer(), result));
   return 0;
 }
 

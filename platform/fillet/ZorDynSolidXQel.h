@@ -19,7 +19,7 @@ class ZorPlatformAPI ZorDynSolidXQel : public ZorExtTopOperator {
   // Of several solutions the one next to this point.
   void SetBestInInSelectionPoint(const ZorMathPoint& iPoint) { _HelpPoint = iPoint; }
 
-  // Replaced by each call, and deleted with the engine.
+  // Runs on the result. Replaced by each call, and deleted with the engine.
   void SetHealer(ZorTopOperator* iHealer) { _Healer.reset(iHealer); }
   ZorTopOperator* GetHealer() const { return _Healer.get(); }
   void SetCollisionCheckMode(bool iIsChecked) { _IsCollisionChecked = iIsChecked; }

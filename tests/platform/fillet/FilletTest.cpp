@@ -201,6 +201,35 @@ TEST_F(Fillets, EndsWhereTheOptionSays) {
   }
 }
 
+// Two walls of one channel that stands on a plate, 8 mm apart: no ball of 5 mm lies between plate and wall.
+TEST_F(Fillets, KeepsClearOfBothBodies) {
+  ZorBody* const plate = Import(MakeBox({-50, -50, -10}, {50, 50, 0}));
+  ZorBody* const channel = Import(Cut(MakeBox({-50, -20, 0}, {50, 20, 30}), MakeBox({-60, -4, -1}, {60, 4, 20})));
+  const ZorListPtr<ZorFace> ground = FacesAt(plate, {{0, 0, 0}}), walls = FacesAt(channel, {{0, -4, 10}, {0, 4, 10}});
+  for (const double size : {3., 5.}) {
+    ZorDynFilletRadius radius(size);
+    ZorDynFaceFaceFilletRibbon ribbon(plate, nullptr, -1, ground, channel, nullptr, -1, walls, &radius);
+    ribbon.SetRelimitationMode(0, 0);
+    const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(plate);
+    fillet->Append(&ribbon);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), size < 4 ? "" : "TopOpIntAllGeo");
+  }
+}
+
+TEST_F(Fillets, RefusesSizesThatNothingHas) {
+  ZorBody* const body = Import(MakeBox({0, 0, 0}, {100, 50, 40}));
+  for (const double size : {0., -1., std::nan(""), HUGE_VAL}) {
+    ZorDynFilletRadius radius(size);
+    ZorDynEdgeFilletRibbon along(body->GetCells<ZorEdge>()[1], &radius, 1);
+    ZorDynFaceFaceFilletRibbon between(FacesAt(body, {{50, 25, 40}}), FacesAt(body, {{50, 0, 20}}), &radius);
+    const std::unique_ptr<ZorDynFillet> fillets[] = {MakeFillet(body), MakeFillet(body)};
+    fillets[0]->Append(&along);
+    fillets[1]->Append(&between);
+    for (const auto& fillet : fillets)
+      EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), size > 0 ? "TopOpInInvalidOperator" : "TopOpInTooSmallLength");
+  }
+}
+
 TEST_F(Fillets, RefusesRibbonsThatAreMissing) {
   ZorBody* const body = Import(MakeBox({0, 0, 0}, {100, 50, 40}));
   const std::function<void(ZorDynFillet&)> appends[] = {
