@@ -2,6 +2,8 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
 #include <BSplCLib.hxx>
 #include <ElCLib.hxx>
@@ -44,6 +46,12 @@ std::optional<DraftWay::Lean> DraftWay::LeanAt(const gp_Vec& iTangent, const gp_
   lean.Normal = side * (side * iWallNormal > 0 ? rest : -rest) + rise * share;
   lean.Ruling = (Along - lean.Normal * (Along * lean.Normal)).Normalized();
   return lean;
+}
+
+bool LiesOnNeutral(const gp_Pnt& iPoint, const TopoDS_Shape& iNeutral) {
+  constexpr double reach = 1e-3;
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iNeutral);
+  return distance.IsDone() && distance.Value() < reach;
 }
 
 std::optional<WallBorder> BorderAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iRatio) {

@@ -55,6 +55,8 @@ struct WallBorder {
 };
 std::optional<WallBorder> BorderAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iRatio);
 
+bool LiesOnNeutral(const gp_Pnt& iPoint, const TopoDS_Shape& iNeutral);
+
 // A leaning skin that hangs from an edge of a wall.
 struct DraftStrip {
   TopoDS_Edge Edge;       // the strip's upper side

@@ -1,19 +1,37 @@
 #include "fillet/DraftedBody.h"
 
-#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Section.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools_History.hxx>
+#include <BRep_Builder.hxx>
+#include <Bnd_Box.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
-#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+#include <utility>
 
 #include "fillet/DraftStrip.h"
+#include "fillet/FaceNet.h"
 #include "fillet/Isocline.h"
 #include "fillet/SolidDrafter.h"
-#include "system/ZorError.h"
 
 namespace {
+
+auto IsSameAs(const TopoDS_Shape& iShape) {
+  return [&iShape](const TopoDS_Shape& iOther) { return iOther.IsSame(iShape); };
+}
 
 template <class Visit>
 void VisitBorders(const TopoDS_Face& iFace, const Visit& iVisit) {
@@ -24,20 +42,83 @@ void VisitBorders(const TopoDS_Face& iFace, const Visit& iVisit) {
 
 }  // namespace
 
+void DraftedBody::CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral) {
+  std::vector<IsoclineCut::Line> lines;
+  for (const TopoDS_Face& wall : iWalls) {
+    BRepAlgoAPI_Section section(wall, iNeutral, false);
+    section.Approximation(true);
+    section.Build();
+    if (!section.IsDone()) continue;
+    TopoDS_Compound borders;
+    BRep_Builder make;
+    make.MakeCompound(borders);
+    for (TopExp_Explorer border(wall, TopAbs_EDGE); border.More(); border.Next()) make.Add(borders, border.Current());
+    for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next()) {
+      const BRepAdaptor_Curve line(TopoDS::Edge(edge.Current()));
+      const gp_Pnt middle = line.Value((line.FirstParameter() + line.LastParameter()) / 2);
+      if (!LiesOnNeutral(middle, borders)) lines.push_back({TopoDS::Edge(edge.Current()), wall});
+    }
+  }
+  const IsoclineCut cut = CutAlongLines(_Shape, lines);
+  _Shape = cut.Shape;
+  Follow(cut.Images);
+}
+
 void DraftedBody::DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull,
                                    double iAngle) {
-  constexpr double reach = 1e-3;
+  CutAtNeutral(PiecesOf(iWalls), iNeutral);
   const std::vector<TopoDS_Face> walls = PiecesOf(iWalls);
-  int above = 0, below = 0;
-  for (const TopoDS_Face& wall : walls)
-    VisitBorders(wall, [&](const WallBorder& iBorder) {
+  std::vector<int> sides(walls.size());  // 1 above the neutral, -1 below
+  for (std::size_t w = 0; w < walls.size(); ++w)
+    VisitBorders(walls[w], [&](const WallBorder& iBorder) {
       const double way = iBorder.Inward * gp_Vec(iPull);
-      if (std::abs(way) < std::sin(iAngle)) return;
-      const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iBorder.Point).Vertex(), iNeutral);
-      if (distance.IsDone() && distance.Value() < reach) ++(way > 0 ? above : below);
+      if (std::abs(way) < std::sin(iAngle) || !LiesOnNeutral(iBorder.Point, iNeutral)) return;
+      const int side = way > 0 ? 1 : -1;
+      if (sides[w] == -side) throw DraftFailure{"a wall ends on the neutral on both sides", walls[w]};
+      sides[w] = side;
     });
-  if ((above > 0) == (below > 0)) ZorRaiseNotImplemented("draft from a neutral element that isn't a border of the walls");
-  Draft(walls, iPull, iAngle, below > 0);
+  // Walls that don't reach it lie where their neighbours do.
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  for (const TopoDS_Face& wall : walls) TopExp::MapShapesAndAncestors(wall, TopAbs_EDGE, TopAbs_FACE, owners);
+  for (bool isChanged = true; std::exchange(isChanged, false);)
+    for (std::size_t w = 0; w < walls.size(); ++w)
+      for (TopExp_Explorer edge(walls[w], TopAbs_EDGE); edge.More() && sides[w] == 0; edge.Next())
+        for (const TopoDS_Shape& next : owners.FindFromKey(edge.Current())) {
+          const int side = sides[static_cast<std::size_t>(std::ranges::find_if(walls, IsSameAs(next)) - walls.begin())];
+          if (side == 0) continue;
+          sides[w] = side;
+          isChanged = true;
+        }
+  std::vector<TopoDS_Face> above, below;
+  for (std::size_t w = 0; w < walls.size(); ++w) {
+    if (sides[w] == 0) throw DraftFailure{"a wall doesn't reach the neutral", walls[w]};
+    (sides[w] > 0 ? above : below).push_back(walls[w]);
+  }
+  if (!above.empty()) {
+    const TopTools_DataMapOfShapeListOfShape images = Draft({iPull, iAngle, false, above}, iNeutral);
+    TopTools_IndexedMapOfShape all;
+    TopExp::MapShapes(_Shape, TopAbs_FACE, all);
+    for (const TopoDS_Face& wall : std::exchange(below, {}))
+      for (const TopoDS_Shape& image : images.Find(wall)) below.push_back(TopoDS::Face(all.FindKey(all.FindIndex(image))));
+  }
+  if (!below.empty()) Draft({iPull, iAngle, true, below}, iNeutral);
+}
+
+std::vector<TopoDS_Face> FindSmoothWalls(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls,
+                                         const TopTools_MapOfShape& iExcepted, const gp_Dir& iPull, double iAngle) {
+  const FaceNet net(iSolid, 1e-3);
+  std::vector<TopoDS_Face> walls = iWalls;
+  for (std::size_t w = 0; w < walls.size(); ++w) {
+    const int face = net.FindFace(walls[w]);
+    for (const int border : face < 0 ? std::vector<int>() : net.GetFace(face).Borders) {
+      if (!net.IsSmooth(border)) continue;
+      const TopoDS_Face& next = net.GetFace(net.GetBorder(net.GetBorder(border).Mate).Face).Face;
+      const auto at = BorderAt(net.GetEdge(net.GetBorder(border).Edge), walls[w], 0.5);
+      if (!at || std::abs(at->Inward * gp_Vec(iPull)) > std::sin(iAngle + SteepestRim)) continue;
+      if (!iExcepted.Contains(next) && std::ranges::none_of(walls, IsSameAs(next))) walls.push_back(next);
+    }
+  }
+  return walls;
 }
 
 void DraftedBody::DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, const gp_Dir& iPull, double iAngle) {
@@ -51,7 +132,7 @@ void DraftedBody::DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, c
     if (rise < 0) walls.push_back(piece);
   }
   if (walls.empty()) throw DraftFailure{"all faces lean enough", iFaces.front()};
-  Draft(walls, iPull, iAngle, true);
+  Draft({iPull, iAngle, true, walls}, {});
 }
 
 std::vector<TopoDS_Face> DraftedBody::PiecesOf(const std::vector<TopoDS_Face>& iFaces) const {
@@ -69,11 +150,127 @@ std::vector<TopoDS_Face> DraftedBody::PiecesOf(const std::vector<TopoDS_Face>& i
   return pieces;
 }
 
-void DraftedBody::Draft(const std::vector<TopoDS_Face>& iWalls, const gp_Dir& iPull, double iAngle, bool iIsAdding) {
-  const DraftedSolid drafted = DraftSolid(_Shape, {iPull, iAngle, iIsAdding, iWalls});
+TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, const TopoDS_Shape& iNeutral) {
+  DraftedSolid drafted = DraftSolid(_Shape, iRequest);
+  const auto tryAgain = [&](bool iAtAllBorders) {
+    iRequest.Closing = WidenNeighbours(iRequest, iAtAllBorders);
+    if (iRequest.Closing.empty()) return;
+    drafted = DraftSolid(_Shape, iRequest);
+  };
+  // Where nothing lies that the strips could end on, the faces at the far end of the walls grow.
+  if (drafted.Shape.IsNull()) tryAgain(false);
+  // Holes and notches of the walls go on into what comes.
+  if (drafted.Shape.IsNull() && !iNeutral.IsNull()) {
+    iRequest.Neutral = iNeutral;
+    tryAgain(true);
+  }
   if (drafted.Shape.IsNull()) throw DraftFailure{drafted.Reason, drafted.Blamed};
+  JoinPieces(drafted);
   _Shape = drafted.Shape;
   Follow(drafted.Images);
+  return drafted.Images;
+}
+
+namespace {
+
+// The surface of the face, beyond its borders by a length. None where it doesn't go on as it is.
+TopoDS_Shape Widen(const TopoDS_Face& iFace, double iLength) {
+  const BRepAdaptor_Surface face(iFace, true);
+  const double from = face.FirstUParameter(), to = face.LastUParameter();
+  double low = face.FirstVParameter() - iLength, high = face.LastVParameter() + iLength;
+  switch (face.GetType()) {
+    case GeomAbs_Plane:
+      return BRepBuilderAPI_MakeFace(face.Plane(), from - iLength, to + iLength, low, high);
+    case GeomAbs_Cylinder:
+      return BRepBuilderAPI_MakeFace(face.Cylinder(), from, to, low, high);
+    case GeomAbs_Cone: {
+      const gp_Cone cone = face.Cone();
+      const double apex = -cone.RefRadius() / std::sin(cone.SemiAngle()), beside = 1e-3 * iLength;
+      if (face.FirstVParameter() > apex)
+        low = std::max(low, apex + beside);
+      else
+        high = std::min(high, apex - beside);
+      return BRepBuilderAPI_MakeFace(cone, from, to, low, high);
+    }
+    default:
+      return {};
+  }
+}
+
+}  // namespace
+
+std::vector<TopoDS_Shape> DraftedBody::WidenNeighbours(const DraftRequest& iRequest, bool iAtAllBorders) const {
+  const gp_Vec along = DraftWay(iRequest.Pull, iRequest.Angle, iRequest.IsAdding).Along;
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  Bnd_Box box;
+  BRepBndLib::Add(_Shape, box);
+  const double size = std::sqrt(box.SquareExtent());
+  std::vector<TopoDS_Shape> wide;
+  TopTools_MapOfShape known;
+  for (const TopoDS_Face& wall : iRequest.Walls)
+    for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next()) {
+      const auto border = BorderAt(TopoDS::Edge(edge.Current()), wall, 0.5);
+      if (!border || (!iAtAllBorders && border->Inward * along > -std::sin(SteepestRim))) continue;
+      if (iAtAllBorders && LiesOnNeutral(border->Point, iRequest.Neutral)) continue;
+      for (const TopoDS_Shape& next : owners.FindFromKey(edge.Current())) {
+        const TopoDS_Face& face = TopoDS::Face(next);
+        if (std::ranges::any_of(iRequest.Walls, IsSameAs(face)) || !known.Add(face)) continue;
+        if (const TopoDS_Shape each = Widen(face, size); !each.IsNull()) wide.push_back(each);
+      }
+    }
+  return wide;
+}
+
+// Wide neighbours may have cut faces, and what has come on them becomes one face with that from which it goes on.
+void DraftedBody::JoinPieces(DraftedSolid& ioDrafted) {
+  TopTools_MapOfShape known, leaning;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next())
+    for (const TopoDS_Shape& image : old.Value()) known.Add(image);
+  for (const TopoDS_Shape& face : ioDrafted.Leaning) leaning.Add(face);
+  const auto isNewAndRound = [&](const TopoDS_Shape& iFace) {
+    return !known.Contains(iFace) && BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() != GeomAbs_Plane;
+  };
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(ioDrafted.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  TopTools_MapOfShape kept, ends;  // of the edges that may go
+  for (int k = 1; k <= owners.Extent(); ++k) {
+    const TopoDS_Shape& edge = owners.FindKey(k);
+    const auto isKnown = [&](const TopoDS_Shape& iFace) { return known.Contains(iFace); };
+    const auto isLeaning = [&](const TopoDS_Shape& iFace) { return leaning.Contains(iFace); };
+    // Halves of round faces stay halves.
+    if (std::ranges::all_of(owners(k), isLeaning) || std::ranges::all_of(owners(k), isNewAndRound) ||
+        (known.Contains(edge) && std::ranges::all_of(owners(k), isKnown)))
+      kept.Add(edge);
+    else
+      for (TopoDS_Iterator end(edge); end.More(); end.Next()) ends.Add(end.Value());
+  }
+  if (kept.Extent() == owners.Extent()) return;
+  for (TopExp_Explorer vertex(ioDrafted.Shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    if (!ends.Contains(vertex.Current())) kept.Add(vertex.Current());
+  for (const bool joinsEdges : {true, false}) {  // the first may fail where curves of cut edges differ
+    ShapeUpgrade_UnifySameDomain join(ioDrafted.Shape, joinsEdges, true, false);
+    join.KeepShapes(kept);
+    try {
+      join.Build();
+    } catch (const Standard_Failure&) {
+      continue;
+    }
+    if (!BRepCheck_Analyzer(join.Shape()).IsValid()) continue;
+    ioDrafted.Shape = join.Shape();
+    const Handle(BRepTools_History) history = join.History();
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next()) {
+      TopTools_ListOfShape images;
+      for (const TopoDS_Shape& image : old.Value()) {
+        if (history->IsRemoved(image)) continue;
+        const TopTools_ListOfShape& next = history->Modified(image);
+        if (next.IsEmpty()) images.Append(image);
+        for (const TopoDS_Shape& each : next) images.Append(each);
+      }
+      old.ChangeValue() = images;
+    }
+    return;
+  }
 }
 
 void DraftedBody::Follow(const TopTools_DataMapOfShapeListOfShape& iStep) {

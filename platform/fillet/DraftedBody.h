@@ -1,9 +1,13 @@
 #pragma once
 
-#include <TopTools_DataMapOfShapeListOfShape.hxx>
-#include <TopoDS_Face.hxx>
-#include <gp_Dir.hxx>
-#include <vector>
+#include <TopTools_MapOfShape.hxx>
+
+#include "fillet/SolidDrafter.h"
+
+// The walls with the faces that go on smoothly beside them, others than those excepted. Not over their rims, where the
+// inclination ends.
+std::vector<TopoDS_Face> FindSmoothWalls(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls,
+                                         const TopTools_MapOfShape& iExcepted, const gp_Dir& iPull, double iAngle);
 
 // A solid on which one draft follows the other. Faces are always those of the solid as it came. What can't be drafted is thrown
 // as a DraftFailure.
@@ -11,7 +15,7 @@ class DraftedBody {
  public:
   explicit DraftedBody(const TopoDS_Shape& iSolid) : _Shape(iSolid) {}
 
-  // The walls turn round their border on the neutral shape: those above it lose matter, those below it get some.
+  // The walls turn round the lines where the neutral shape meets them: above it they lose matter, below it they get some.
   void DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull, double iAngle);
   // Matter is added below the line where the faces lean by the angle.
   void DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, const gp_Dir& iPull, double iAngle);
@@ -21,7 +25,12 @@ class DraftedBody {
 
  private:
   std::vector<TopoDS_Face> PiecesOf(const std::vector<TopoDS_Face>& iFaces) const;
-  void Draft(const std::vector<TopoDS_Face>& iWalls, const gp_Dir& iPull, double iAngle, bool iIsAdding);
+  void CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral);
+  // Of walls of the shape as it is now. Answers what became of its cells.
+  TopTools_DataMapOfShapeListOfShape Draft(DraftRequest iRequest, const TopoDS_Shape& iNeutral);
+  // The surfaces of the faces beyond the far borders of the walls, or beyond all that don't lie on the neutral.
+  std::vector<TopoDS_Shape> WidenNeighbours(const DraftRequest& iRequest, bool iAtAllBorders) const;
+  static void JoinPieces(DraftedSolid& ioDrafted);
   void Follow(const TopTools_DataMapOfShapeListOfShape& iStep);
 
   TopoDS_Shape _Shape;

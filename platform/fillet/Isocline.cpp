@@ -294,9 +294,7 @@ std::vector<TopoDS_Edge> FindIsoclines(const TopoDS_Face& iFace, const gp_Vec& i
 
 IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iFaces, const gp_Vec& iDirection,
                            double iAngle) {
-  IsoclineCut cut{iShape, {}, {}};
-  TopTools_ListOfShape lines, shape;
-  std::vector<TopoDS_Face> faceOfLine;
+  std::vector<IsoclineCut::Line> lines;
   for (const TopoDS_Face& face : iFaces)
     for (const TopoDS_Edge& edge : FindIsoclines(face, iDirection, iAngle)) {
       TopTools_ListOfShape arguments, tools;
@@ -308,12 +306,17 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
       within.SetNonDestructive(true);
       within.Build();
       if (!within.IsDone()) continue;
-      for (TopExp_Explorer piece(within.Shape(), TopAbs_EDGE); piece.More(); piece.Next()) {
-        lines.Append(piece.Current());
-        faceOfLine.push_back(face);
-      }
+      for (TopExp_Explorer piece(within.Shape(), TopAbs_EDGE); piece.More(); piece.Next())
+        lines.push_back({TopoDS::Edge(piece.Current()), face});
     }
-  if (lines.IsEmpty()) return cut;
+  return CutAlongLines(iShape, lines);
+}
+
+IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
+  IsoclineCut cut{iShape, {}, {}};
+  if (iLines.empty()) return cut;
+  TopTools_ListOfShape lines, shape;
+  for (const IsoclineCut::Line& line : iLines) lines.Append(line.Edge);
   shape.Append(iShape);
   BRepAlgoAPI_Splitter splitter;
   splitter.SetArguments(shape);
@@ -328,13 +331,11 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
   }
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(cut.Shape, TopAbs_EDGE, edges);
-  std::size_t face = 0;
-  for (const TopoDS_Shape& line : lines) {
-    TopTools_ListOfShape pieces = splitter.Modified(line);
-    if (pieces.IsEmpty()) pieces.Append(line);
+  for (const IsoclineCut::Line& line : iLines) {
+    TopTools_ListOfShape pieces = splitter.Modified(line.Edge);
+    if (pieces.IsEmpty()) pieces.Append(line.Edge);
     for (const TopoDS_Shape& piece : pieces)
-      if (const int index = edges.FindIndex(piece)) cut.Lines.push_back({TopoDS::Edge(edges(index)), faceOfLine[face]});
-    ++face;
+      if (const int index = edges.FindIndex(piece)) cut.Lines.push_back({TopoDS::Edge(edges(index)), line.Face});
   }
   for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
     TopTools_IndexedMapOfShape cells;

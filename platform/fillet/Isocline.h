@@ -21,7 +21,7 @@ struct FaceSlope {
 class BRepAdaptor_Surface;
 bool SlopeAt(const BRepAdaptor_Surface& iFace, const gp_Pnt2d& iParams, const gp_Vec& iDirection, FaceSlope& oSlope);
 
-// Cuts faces of a shape there, so that each piece lies on one side.
+// Cuts faces of a shape along lines on them.
 struct IsoclineCut {
   TopoDS_Shape Shape;  // the given one when there is nothing to cut
   struct Line {
@@ -31,5 +31,7 @@ struct IsoclineCut {
   std::vector<Line> Lines;
   TopTools_DataMapOfShapeListOfShape Images;  // of the faces, edges and vertices that have changed
 };
+IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines);
+// There, so that each piece lies on one side.
 ZorPlatformAPI IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iFaces,
                                           const gp_Vec& iDirection, double iAngle);

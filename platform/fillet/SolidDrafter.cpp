@@ -88,6 +88,7 @@ class SolidDrafter {
         const std::optional<WallBorder> border = BorderAt(iEdge, wall, 0.5);
         if (!border) throw DraftFailure{"a wall has a bad border", wall};
         if (border->Inward * _Way.Along < std::sin(_Way.Angle + SteepestRim)) return;
+        if (!_Request.Neutral.IsNull() && !LiesOnNeutral(border->Point, _Request.Neutral)) return;
         for (const TopoDS_Shape& face : owners.FindFromKey(iEdge))
           if (!face.IsSame(wall) && _Walls.Contains(face)) return;
         _Rim.push_back({iEdge, wall});
@@ -126,15 +127,16 @@ class SolidDrafter {
       for (int k = 1; k <= old.Extent(); ++k) {
         const TopoDS_Shape copy = _Copy.ModifiedShape(old(k));
         TopTools_ListOfShape images = imagesOf(copy);
+        bool isWall = false;
         for (std::size_t strip = 0; strip < wallOfStrip.size(); ++strip) {
           if (!wallOfStrip[strip].IsSame(copy)) continue;
-          const TopTools_ListOfShape leaning = imagesOf(skins.GetStrips()[strip]);
-          if (leaning.IsEmpty()) throw DraftFailure{"a strip has no part in the solid", copy};
-          for (const TopoDS_Shape& face : leaning) {
+          isWall = true;
+          for (const TopoDS_Shape& face : imagesOf(skins.GetStrips()[strip])) {  // none where others pass outside
             images.Append(face);
             drafted.Leaning.Append(face);
           }
         }
+        if (isWall && images.IsEmpty()) throw DraftFailure{"a strip has no part in the solid", copy};
         if (!images.IsEmpty()) drafted.Images.Bind(old(k), images);
       }
     }

@@ -14,6 +14,7 @@ struct DraftRequest {
   bool IsAdding;                           // matter, from the upper rim of the walls; else it is removed from the lower rim
   std::vector<TopoDS_Face> Walls;          // each on one side of its isoclines
   std::vector<TopoDS_Shape> Closing = {};  // skins where the draft ends when the solid has no ground there, such as a parting
+  TopoDS_Shape Neutral = {};               // if given, strips hang from borders on it alone
 };
 
 struct DraftedSolid {

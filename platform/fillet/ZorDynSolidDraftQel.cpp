@@ -5,6 +5,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 
+#include "cut/ZorGenericHealing.h"
 #include "engine/ZorShapeParts.h"
 #include "fillet/DraftRibbon.h"
 #include "fillet/DraftedBody.h"
@@ -43,7 +44,7 @@ void VisitAngles(const ZorListPtr<ZorDynDraftDomain>& iDomains, const Visit& iVi
         if (!angle || angle->GetFaces().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
         const double radians = angle->GetDegrees() * ZorPI / 180;
         if (!(radians > LeastAngle && radians < ZorPI / 2 - LeastAngle)) ZorRaise(ZorErrors::TopOpIntInvalidInput);
-        iVisit(*domain, angle->GetFaces(), radians);
+        iVisit(*domain, *ribbon, angle->GetFaces(), radians);
       }
     }
   }
@@ -74,7 +75,9 @@ int ZorDynSolidDraftQel::RunOperator() {
   if (!_Body || _Domains.Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* result = nullptr;
   CallEngine("draft", [&] { result = _Context ? MakeRibbon() : DraftBody(); });
-  SetResult(result);
+  _HealerJournal->ClearFrom(_HealerJournal->Next(nullptr));
+  SetResult(ZorHealBody(_Healer.get(), result));
+  if (ZorQelJournalList* const journal = GetTopData()->GetJournal()) _HealerJournal->Duplicate(journal, 1);
   return 0;
 }
 
@@ -87,7 +90,8 @@ ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
   TopoDS_Compound shells;
   make.MakeCompound(shells);
   std::vector<CellOrigin> origins;
-  VisitAngles(_Domains, [&](const ZorDynDraftDomain& iDomain, const ZorListPtr<ZorFace>& iFaces, double iAngle) {
+  VisitAngles(_Domains, [&](const ZorDynDraftDomain& iDomain, const ZorDynDraftRibbon&, const ZorListPtr<ZorFace>& iFaces,
+                            double iAngle) {
     const DraftWay way(ToEngine(iDomain.GetPullingDirection()), iAngle, _Context->IsAdding());
     DraftRibbonRequest request{body, FacesOf(iFaces, all), {}, way, _Context->GetDraftSkinHeight(), iAngle + 1e-3, {}, {}, {}};
     if (iDomain.GetType() == ZorDynDraftDomain::Neutral) {
@@ -121,12 +125,19 @@ ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
 
 ZorBody* ZorDynSolidDraftQel::DraftBody() {
   DraftedBody drafted(ShapeOf(_Body));
-  VisitAngles(_Domains, [&](const ZorDynDraftDomain& iDomain, const ZorListPtr<ZorFace>& iFaces, double iAngle) {
+  TopTools_MapOfShape named;
+  VisitAngles(_Domains, [&](const auto&, const auto&, const ZorListPtr<ZorFace>& iFaces, double) {
+    for (const ZorFace* face : iFaces)
+      if (face) named.Add(ShapeOf(face));
+  });
+  VisitAngles(_Domains, [&](const ZorDynDraftDomain& iDomain, const ZorDynDraftRibbon& iRibbon, const ZorListPtr<ZorFace>& iFaces,
+                            double iAngle) {
     TopTools_IndexedMapOfShape all;
     TopExp::MapShapes(ShapeOf(_Body), TopAbs_FACE, all);
     const gp_Dir pull(ToEngine(iDomain.GetPullingDirection()));
-    const std::vector<TopoDS_Face> faces = FacesOf(iFaces, all);
+    std::vector<TopoDS_Face> faces = FacesOf(iFaces, all);
     if (iDomain.GetType() == ZorDynDraftDomain::Neutral && !iDomain.GetNeutral()) ZorRaise(ZorErrors::TopOpInNull);
+    if (iRibbon.GetPropagation() == 1) faces = FindSmoothWalls(ShapeOf(_Body), faces, named, pull, iAngle);
     try {
       if (iDomain.GetType() == ZorDynDraftDomain::Neutral)
         drafted.DraftFromNeutral(faces, ShapeOf(iDomain.GetNeutral()), pull, iAngle);

@@ -1,7 +1,9 @@
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <functional>
 
+#include "build/ZorTopSkin.h"
 #include "cut/ZorHybSplit.h"
 #include "fillet/ZorAutomaticDraftContext.h"
 #include "fillet/ZorDynDraft.h"
@@ -170,9 +172,49 @@ TEST_F(Drafts, RefusalsHaveNames) {
   EXPECT_EQ(errorOf(walls, ZorDynDraftDomain::Reflect, 0), "TopOpIntInvalidInput");
   EXPECT_EQ(errorOf(walls, ZorDynDraftDomain::Neutral, 5), "TopOpInNull") << "nothing neutral";
   EXPECT_EQ(errorOf(FindFaces(Boss, IsWall), ZorDynDraftDomain::Reflect, 5), "TopOpInNull") << "faces of another body";
-  ZorBody* const alone = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10}));
-  EXPECT_EQ(ErrorOf([&] { Draft(alone, FindFaces(alone, IsWall), ZorDynDraftDomain::Reflect, nullptr); }), "TopOpIntAllGeo")
+  ZorBody* const ball = ZorCreateBodyFromShape(Factory, MakeSphere({0, 0, 0}, 10));
+  EXPECT_EQ(ErrorOf([&] { Draft(ball, ball->GetCells<ZorFace>(), ZorDynDraftDomain::Reflect, nullptr); }), "TopOpIntAllGeo")
       << "no ground";
+}
+
+// A block alone: its walls turn round a plane that meets them anywhere, and its base grows with them. Holes of a wall go on into
+// what comes, and of a round wall one face stands for all.
+TEST_F(Drafts, WallsTurnRoundTheNeutral) {
+  const TopoDS_Shape block = MakeBox({-20, -20, 0}, {20, 20, 20});
+  const auto frustum = [](double iHeight, double iEnd) {
+    return iHeight / 3 * (1600 + 40 * iEnd + iEnd * iEnd) - 1600 * iHeight;
+  };
+  const auto isFront = [](const FacePoint& iPlace) { return iPlace.Outwards.Y() < -0.5 && iPlace.Point.Y() < -19.9; };
+  const auto isAnyRound = [](const FacePoint& iPlace) { return IsWall(iPlace) && iPlace.Outwards.Y() > 0; };
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCylinder(gp_Ax2({0, -30, 8}, gp_Dir(0, 1, 0)), 3, 60).Shape();
+  struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    Choice IsAsked;
+    double Neutral, Change;
+    int Faces;
+  } const cases[] = {
+      {"from above", block, IsWall, 20, frustum(20, 40 + 40 * Lean), 6},
+      {"from below", block, IsWall, 0, frustum(20, 40 - 40 * Lean), 6},
+      {"from the middle", block, IsWall, 8, frustum(12, 40 - 24 * Lean) + frustum(8, 40 + 16 * Lean), 10},
+      {"with a hole", Cut(block, hole), isFront, 20, 40 * 200 * Lean - ZorPI * 9 * 12 * Lean, 8},
+      {"round", MakeCylinder({0, 0, 0}, 10, 20), isAnyRound, 0,
+       ZorPI * (20. / 3 * (100 + 10 * (10 - 20 * Lean) + std::pow(10 - 20 * Lean, 2)) - 2000), 4},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Name);
+    Journal->ClearFrom(Journal->Next(nullptr));
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, each.Solid);
+    const ZorSurLimits limits({-99, -99}, {99, 99});
+    ZorBody* const neutral =
+        Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({0, 0, each.Neutral})), &limits));
+    ZorBody* const drafted = Draft(body, FindFaces(body, each.IsAsked), ZorDynDraftDomain::Neutral, neutral);
+    ASSERT_TRUE(drafted);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(drafted)));
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(drafted)) - VolumeOf(each.Solid), each.Change, 1e-3 * std::abs(each.Change));
+    EXPECT_EQ(drafted->GetCells(2).Size(), each.Faces);
+    ExpectCompleteJournal(Journal, {body}, drafted);
+  }
 }
 
 // Nothing to lean is no success.
