@@ -20,6 +20,7 @@ double VolumeInside(const TopoDS_Shape& iShape) {
 namespace {
 
 constexpr double Sliver = 1e-3;  // of the walls' area
+constexpr double Beside = 0.1;   // of a cell's border
 
 double LengthOf(const TopoDS_Shape& iEdge) {
   GProp_GProps properties;
@@ -102,7 +103,8 @@ TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, cons
       if (walls.Contains(iFace)) atWall += AreaOf(iFace);
       isOutside = isOutside || _Outside.Contains(iFace);
     });
-    if (atWall <= Sliver * wallArea) {
+    // The solid may keep slivers of walls; a small cell that lies at the wall with much of its border goes like the others.
+    if (atWall <= Sliver * wallArea && (atWall == 0 || atWall < Beside * AreaOf(cell.Current()))) {
       kept.push_back(cell.Current());
       continue;
     }

@@ -3,17 +3,16 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Section.hxx>
-#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepTools_History.hxx>
 #include <BRep_Builder.hxx>
-#include <Bnd_Box.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
@@ -151,21 +150,26 @@ std::vector<TopoDS_Face> DraftedBody::PiecesOf(const std::vector<TopoDS_Face>& i
 }
 
 TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, const TopoDS_Shape& iNeutral) {
-  DraftedSolid drafted = DraftSolid(_Shape, iRequest);
-  const auto tryAgain = [&](bool iAtAllBorders) {
-    iRequest.Closing = WidenNeighbours(iRequest, iAtAllBorders);
-    if (iRequest.Closing.empty()) return;
+  DraftedSolid drafted;
+  const auto isDrafted = [&] {
     drafted = DraftSolid(_Shape, iRequest);
+    if (drafted.Shape.IsNull()) return false;
+    JoinPieces(drafted);
+    if (FollowPieces(drafted)) return true;
+    drafted.Shape.Nullify();
+    drafted.Reason = "something is left between the walls and the strips";
+    return false;
   };
   // Where nothing lies that the strips could end on, the faces at the far end of the walls grow.
-  if (drafted.Shape.IsNull()) tryAgain(false);
-  // Holes and notches of the walls go on into what comes.
-  if (drafted.Shape.IsNull() && !iNeutral.IsNull()) {
+  const auto isDraftedWithWide = [&](bool iAtAllBorders) {
+    iRequest.Closing = WidenNeighbours(iRequest, iAtAllBorders);
+    return !iRequest.Closing.empty() && isDrafted();
+  };
+  if (!isDrafted() && !isDraftedWithWide(false) && !iNeutral.IsNull()) {
     iRequest.Neutral = iNeutral;
-    tryAgain(true);
+    isDraftedWithWide(true);  // holes and notches of the walls go on into what comes
   }
   if (drafted.Shape.IsNull()) throw DraftFailure{drafted.Reason, drafted.Blamed};
-  JoinPieces(drafted);
   _Shape = drafted.Shape;
   Follow(drafted.Images);
   return drafted.Images;
@@ -200,23 +204,28 @@ TopoDS_Shape Widen(const TopoDS_Face& iFace, double iLength) {
 }  // namespace
 
 std::vector<TopoDS_Shape> DraftedBody::WidenNeighbours(const DraftRequest& iRequest, bool iAtAllBorders) const {
-  const gp_Vec along = DraftWay(iRequest.Pull, iRequest.Angle, iRequest.IsAdding).Along;
+  const DraftWay way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding);
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
-  Bnd_Box box;
-  BRepBndLib::Add(_Shape, box);
-  const double size = std::sqrt(box.SquareExtent());
+  DraftWay::Span height;
+  for (const TopoDS_Face& wall : iRequest.Walls)
+    for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next()) {
+      const DraftWay::Span own = way.SpanOf(TopoDS::Edge(edge.Current()));
+      height = {std::min(height.Low, own.Low), std::max(height.High, own.High)};
+    }
+  // No further than the walls move: beyond that, the wide faces would cut more than they close.
+  const double reach = (height.High - height.Low) * (2 * std::tan(iRequest.Angle) + 0.1);
   std::vector<TopoDS_Shape> wide;
   TopTools_MapOfShape known;
   for (const TopoDS_Face& wall : iRequest.Walls)
     for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next()) {
       const auto border = BorderAt(TopoDS::Edge(edge.Current()), wall, 0.5);
-      if (!border || (!iAtAllBorders && border->Inward * along > -std::sin(SteepestRim))) continue;
+      if (!border || (!iAtAllBorders && border->Inward * way.Along > -std::sin(SteepestRim))) continue;
       if (iAtAllBorders && LiesOnNeutral(border->Point, iRequest.Neutral)) continue;
       for (const TopoDS_Shape& next : owners.FindFromKey(edge.Current())) {
         const TopoDS_Face& face = TopoDS::Face(next);
         if (std::ranges::any_of(iRequest.Walls, IsSameAs(face)) || !known.Add(face)) continue;
-        if (const TopoDS_Shape each = Widen(face, size); !each.IsNull()) wide.push_back(each);
+        if (const TopoDS_Shape each = Widen(face, reach); !each.IsNull()) wide.push_back(each);
       }
     }
   return wide;
@@ -271,6 +280,34 @@ void DraftedBody::JoinPieces(DraftedSolid& ioDrafted) {
     }
     return;
   }
+}
+
+// What could not be joined stands as a part of the face from which it goes on. False when a face comes from nothing.
+bool DraftedBody::FollowPieces(DraftedSolid& ioDrafted) {
+  TopTools_DataMapOfShapeShape origins;  // of faces
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next())
+    for (const TopoDS_Shape& image : old.Value())
+      if (image.ShapeType() == TopAbs_FACE) origins.Bind(image, old.Key());
+  const auto goesOn = [&](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
+    const TopoDS_Face &first = TopoDS::Face(iFirst), &second = TopoDS::Face(iSecond);
+    const auto one = BorderAt(TopoDS::Edge(iEdge), first, 0.5), other = BorderAt(TopoDS::Edge(iEdge), second, 0.5);
+    return one && other && one->Normal.Angle(other->Normal) < SmoothAngle &&
+           BRepAdaptor_Surface(first, false).GetType() == BRepAdaptor_Surface(second, false).GetType();
+  };
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(ioDrafted.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  for (int k = 1; k <= owners.Extent(); ++k) {
+    if (owners(k).Extent() != 2) continue;
+    for (const auto& [part, whole] : {std::pair(owners(k).First(), owners(k).Last()), {owners(k).Last(), owners(k).First()}}) {
+      if (origins.IsBound(part) || !origins.IsBound(whole) || !goesOn(owners.FindKey(k), part, whole)) continue;
+      const TopoDS_Shape origin = origins.Find(whole);
+      ioDrafted.Images.ChangeFind(origin).Append(part);
+      origins.Bind(part, origin);
+    }
+  }
+  for (TopExp_Explorer face(ioDrafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (!origins.IsBound(face.Current())) return false;
+  return true;
 }
 
 void DraftedBody::Follow(const TopTools_DataMapOfShapeListOfShape& iStep) {

@@ -31,6 +31,7 @@ class DraftedBody {
   // The surfaces of the faces beyond the far borders of the walls, or beyond all that don't lie on the neutral.
   std::vector<TopoDS_Shape> WidenNeighbours(const DraftRequest& iRequest, bool iAtAllBorders) const;
   static void JoinPieces(DraftedSolid& ioDrafted);
+  static bool FollowPieces(DraftedSolid& ioDrafted);
   void Follow(const TopTools_DataMapOfShapeListOfShape& iStep);
 
   TopoDS_Shape _Shape;

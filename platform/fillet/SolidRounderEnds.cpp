@@ -90,13 +90,20 @@ TopoDS_Face SolidRounderRun::MakeCorner(int iVertex, const gp_Vec& iCentre, cons
   return MakeBallFace(iCentre, chain.Radius, chain.Of.Sign, iEdges);
 }
 
-// Between the sharp edge and a strip's section, for each length that the centre runs.
+// Between the sharp edge and a strip's section, for each length that the centre runs: the area's own centre runs another one.
 static double AreaAcross(const BallStation& iFrom, const BallStation& iTo, bool iIsFlat) {
-  const double turn = std::min(3.0, iFrom.Normal[0].Angle(iFrom.Normal[1]));
-  if (!iIsFlat) return iFrom.Radius * iFrom.Radius * (std::tan(turn / 2) - turn / 2);
-  const auto gravityOf = [](const BallStation& iAt) { return (iAt.Point[0] * 2 + iAt.Point[1] * 2 - iAt.Centre) / 3; };
-  return ((iFrom.Point[0] - iFrom.Centre) ^ (iFrom.Point[1] - iFrom.Centre)).Magnitude() / 2 *
-         (gravityOf(iTo) - gravityOf(iFrom)).Magnitude() / (iTo.Centre - iFrom.Centre).Magnitude();
+  const auto shareOf = [&](const auto& iGravityOf) {
+    return (iGravityOf(iTo) - iGravityOf(iFrom)).Magnitude() / (iTo.Centre - iFrom.Centre).Magnitude();
+  };
+  if (iIsFlat)
+    return ((iFrom.Point[0] - iFrom.Centre) ^ (iFrom.Point[1] - iFrom.Centre)).Magnitude() / 2 *
+           shareOf([](const BallStation& iAt) { return (iAt.Point[0] * 2 + iAt.Point[1] * 2 - iAt.Centre) / 3; });
+  // Centre, contacts and edge make a kite, from which the ball's sector goes.
+  const double half = std::min(1.5, iFrom.Normal[0].Angle(iFrom.Normal[1]) / 2), kite = std::tan(half), area = kite - half;
+  const double away = half < 0.05 ? 1 : (kite * (std::cos(half) + 1 / std::cos(half)) - 2 * std::sin(half)) / 3 / area;
+  return iFrom.Radius * iFrom.Radius * area * shareOf([&](const BallStation& iAt) {
+    return iAt.Centre - (iAt.Normal[0] + iAt.Normal[1]).Normalized() * (iAt.Radius * away);
+  });
 }
 
 void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
