@@ -166,6 +166,7 @@ bool MovedSkin::OpenEar(int iVertex, int iEar) {
     return iPlace.first != before.Face && iPlace.first != ear.Face && iPlace.first != after.Face;
   });
   Vertices[iVertex].Places.erase(ear.Face);
+  for (const int vertex : {iVertex, fresh}) Vertices[vertex].Now = Vertices[vertex].Old;  // where all faces met was a compromise
   Solve(iVertex);
   Solve(fresh);
 

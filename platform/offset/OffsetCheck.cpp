@@ -130,13 +130,15 @@ std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iM
     const TopTools_ListOfShape* const images = iResult.Images.Seek(shape);
     const double move = iMoves.Offset(TopoDS::Face(shape));
     if (!images || move == 0) continue;
-    for (const TopoDS_Shape& image : *images)
+    for (const TopoDS_Shape& image : *images) {
+      if (image.ShapeType() != TopAbs_FACE) continue;  // an edge that the face has got on the way
       for (const gp_Pnt& point : TakeSamples(TopoDS::Face(image), edges[move > 0])) {
         const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(point), (1 - DistanceSlack) * ways.Longest);
         if (!nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell, move > 0)) continue;
         const TopoDS_Shape& carrier = ShapeOf(nearest.Carrier);
         if (carrier.ShapeType() == TopAbs_FACE && found.Add(carrier)) faces.push_back(TopoDS::Face(carrier));
       }
+    }
   }
   return faces;
 }

@@ -8,10 +8,12 @@
 #include "fill/CreatedBody.h"
 #include "offset/FewerFaces.h"
 #include "offset/OffsetBody.h"
+#include "offset/ZorMaxOffset.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
+#include "topology/ZorTopTools.h"
 
 static constexpr double SmoothAngle = M_PI / 360;
 
@@ -29,6 +31,13 @@ void ZorOffsetOperator::SetValues(const ZorListPtr<ZorFace>& iFaces, const std::
     if (face) _OwnValues[face] = iValues;
 }
 
+static bool IsSmooth(const ZorBodyTable& iTable, int iEdge, int iFirst, int iSecond) {
+  ZorTopSharpness sharpness;
+  iTable.Edges()[iEdge]->GetSharpness(nullptr, iTable.Faces()[iFirst], iTable.Faces()[iSecond], sharpness, nullptr, nullptr,
+                                      SmoothAngle);
+  return sharpness.Kind == 2;
+}
+
 // For each face of the table that first of the given faces which it continues over smooth edges, or null.
 static std::vector<const ZorFace*> FindSources(const ZorBodyTable& iTable, const std::function<bool(const ZorFace*)>& iIsGiven) {
   std::vector<const ZorFace*> sources(iTable.Faces().size());
@@ -42,11 +51,7 @@ static std::vector<const ZorFace*> FindSources(const ZorBodyTable& iTable, const
     const int face = reached.front();
     for (const int edge : iTable.EdgesOfFace(face))
       for (const ZorBodyTable::FaceUse& next : iTable.FacesOf(edge)) {
-        if (sources[next.Face]) continue;
-        ZorTopSharpness sharpness;
-        iTable.Edges()[edge]->GetSharpness(nullptr, iTable.Faces()[face], iTable.Faces()[next.Face], sharpness, nullptr, nullptr,
-                                           SmoothAngle);
-        if (sharpness.Kind != 2) continue;
+        if (sources[next.Face] || !IsSmooth(iTable, edge, face, next.Face)) continue;
         sources[next.Face] = sources[face];
         reached.push_back(next.Face);
       }
@@ -62,6 +67,38 @@ ZorListPtr<ZorFace> ZorOffsetOperator::SpreadOverSmoothEdges(const ZorListPtr<Zo
   for (std::size_t face = 0; face < sources.size(); face++)
     if (sources[face]) spread.Append(table.Faces()[face]);
   return spread;
+}
+
+ZorListPtr<ZorFace> ZorOffsetOperator::FindTightRoundings(const FaceValue& iValue) const {
+  const ZorBodyTable& table = _Body->GetTable();
+  std::vector<char> isTight;
+  for (const ZorFace* face : table.Faces()) {
+    short inShell = 1, onSurface = 1;
+    ZorTopTools::GetShell(_Body, face, &inShell);
+    ZorSurface* const surface = face->GetSurface(&onSurface);
+    const int outwards = _Body->GetDimension() == 3 ? -1 : 1;
+    ZorMaxOffset search(GetFactory(), nullptr, surface, *face->GetLimits());
+    search.Run();
+    isTight.push_back(!search.CheckOffset(iValue(face) * outwards * inShell * onSurface));
+  }
+  // From those beside faces that take their way to those behind.
+  ZorListPtr<ZorFace> found;
+  for (bool hasGrown = true; hasGrown;) {
+    hasGrown = false;
+    for (int face = 0; face < std::ssize(isTight); face++) {
+      if (!isTight[face] || found.Locate(table.Faces()[face]) > 0) continue;
+      const bool isRounding = std::ranges::any_of(table.EdgesOfFace(face), [&](int iEdge) {
+        return std::ranges::any_of(table.FacesOf(iEdge), [&](const ZorBodyTable::FaceUse& iNext) {
+          return iNext.Face != face && (!isTight[iNext.Face] || found.Locate(table.Faces()[iNext.Face]) > 0) &&
+                 IsSmooth(table, iEdge, face, iNext.Face);
+        });
+      });
+      if (!isRounding) continue;
+      found.Append(table.Faces()[face]);
+      hasGrown = true;
+    }
+  }
+  return found;
 }
 
 ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {

@@ -36,6 +36,9 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   // With the faces that continue them smoothly.
   ZorListPtr<ZorFace> SpreadOverSmoothEdges(const ZorListPtr<ZorFace>& iFaces) const;
 
+  // Round faces that continue others smoothly but bend more than their way allows: they would vanish on it.
+  ZorListPtr<ZorFace> FindTightRoundings(const FaceValue& iValue) const;
+
   // What faces, edges and vertices of the body have become.
   std::vector<Creation> CollectCreations(const MovedFacesResult& iMoved, int iInfo) const;
   // Reports the faces of the body that nothing has come from.

@@ -6,6 +6,11 @@
 
 int ZorThick::RunOperator() {
   CheckInput(2, 3);
+  if (_NeedsRoundings) {
+    ZorListPtr<ZorFace> tight = FindTightRoundings(GetValues(0));
+    for (ZorFace* removed : _RemovedFaces) tight.Remove(removed);
+    if (tight.Size() > 0) Refuse(0, tight, static_cast<int>(OffsetRefusal::Curved));
+  }
   const MovedFacesResult moved = MoveBody(0, GetValues(0), _RemovedFaces);
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;

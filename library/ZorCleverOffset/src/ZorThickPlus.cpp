@@ -43,6 +43,8 @@ std::unique_ptr<ZorThick> ZorThickPlus::MakeThick(const ZorRegularisedBody& iBod
   thick->SetThickBoundaryMappingRequired(_MapsBoundary);
   thick->SetSharpBorderMode(_SharpBorderMode);
   if (_G0Derivation > 0) thick->SetG0DerivationBehaviourOnBoundary(1, _G0Derivation - 2);
+  // With a limit on how far faces may deviate, none may just vanish.
+  thick->SetRoundingsRequired(_Regularisation.IsOn && _Regularisation.LimitsDeviation && !iBody.IsChanged());
   Approximate(*thick);
   return thick;
 }

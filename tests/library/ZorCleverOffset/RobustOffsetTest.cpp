@@ -1,8 +1,9 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
-#include <TopoDS_Face.hxx>
+#include <TopoDS.hxx>
 
 #include "ZorShellOperatorPlus.h"
 #include "ZorThickPlus.h"
@@ -172,6 +173,57 @@ TEST_F(RobustOffset, AFailureNamesTheFaces) {
     EXPECT_EQ(numbers[1], 1);
   }
   EXPECT_EQ(failures, 1);  // on the hollow side
+}
+
+// A fillet of radius 3 can't move inwards by 5. What replaces it lies at least 0.343 beside it: where the circle of radius 5 that
+// touches both sides passes the smaller one's ends.
+TEST_F(RobustOffset, ATightFilletIsReplacedWithinTheDeviation) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {60, 50, 40});
+  BRepFilletAPI_MakeFillet rounding(box);
+  rounding.Add(3, TopoDS::Edge(TopExp_Explorer(box, TopAbs_EDGE).Current()));
+  ZorBody* const body = MakeBody(rounding.Shape());
+  ZorFace* fillet = nullptr;
+  for (ZorFace* face : body->GetCells<ZorFace>())
+    if (face->GetSurface()->GetTypeCode() != ZorType::Plane) fillet = face;
+  const auto newest = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  for (const double deviation : {2., 0.3}) {
+    const auto journal = MakeJournal();
+    ZorTopData data(newest, journal);
+    ZorThickPlus thick(&data, body);
+    thick.SetDefaultOffsetValue(-5);
+    thick.SetOffsetMixte(1, 0);
+    thick.SetDeviationAllowed(deviation);
+    thick.SetWarningMode(701);
+    const std::string error = ErrorOf([&] { thick.Run(); });
+    if (deviation < 0.343) {
+      EXPECT_EQ(error, "TopOpInInvalidOperator");
+      EXPECT_FALSE(thick.GetResult());
+      ZorListPtrZorFace tricky;
+      thick.GetTrickyFaces(tricky);
+      ASSERT_EQ(tricky.Size(), 1);
+      EXPECT_EQ(tricky[1], fillet);
+      continue;
+    }
+    ASSERT_EQ(error, "");
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(thick.GetResult())));
+    EXPECT_NEAR(VolumeOfBody(thick.GetResult()), 50 * 40 * 30, 100);
+    ZorTopOpInError* const warning = thick.GetWarning();
+    ASSERT_TRUE(warning);
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInThickPlusRegularizedFaces_ERR_6582");
+    ZorListPtr<ZorBody> places, others;
+    diagnoses[1]->GetLocation(places, others, 0);
+    warning->Flush();
+    ASSERT_EQ(places.Size(), 1);
+    EXPECT_TRUE(places[1]->Contains(fillet));
+    for (ZorFace* face : body->GetCells<ZorFace>()) {
+      ZorQelJournal::Objects images;
+      journal->FindLasts(face, images);
+      EXPECT_GT(images.Size(), 0);
+    }
+  }
 }
 
 TEST_F(RobustOffset, RecordsKeepEveryOption) {
