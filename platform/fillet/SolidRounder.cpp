@@ -76,10 +76,11 @@ bool SolidRounderRun::RunRound() {
     };
     std::ranges::stable_sort(ready, std::greater(), countEdges);
     const TopoDS_Shape before = _Solid;
-    Sew(ready);
+    if (!JoinCaps(ready)) Sew(ready);
     if (!_Solid.IsSame(before)) {  // the cells have new numbers
       _Stops.clear();
       _Narrow.clear();
+      _Deep.clear();
     }
     return true;
   }
@@ -94,6 +95,7 @@ void SolidRounderRun::ReadSolid() {
   for (const EdgeToRound& edge : _Asked) smallest = std::min(smallest, edge.Radius);
   _Net = std::make_unique<FaceNet>(_Solid, 1e-3 * smallest);
   _Vertices.Clear();
+  _Boxes.clear();
   TopExp::MapShapes(_Solid, TopAbs_VERTEX, _Vertices);
   _EdgesAt.assign(_Vertices.Extent() + 1, {});
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
@@ -209,7 +211,8 @@ void SolidRounderRun::AlignTips(Chain& ioChain) const {
     std::swap(ioChain.Tips[0], ioChain.Tips[1]);
 }
 
-// Whether the ball passes the middle of the edge.
+// Whether the ball passes the middle of the edge. One that has left the edge's own faces must pass it as near as it would between
+// them: the other side of a narrow pocket isn't meant.
 bool SolidRounderRun::IsPassed(const Chain& iChain, int iEdge) const {
   const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
   const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
@@ -220,10 +223,13 @@ bool SolidRounderRun::IsPassed(const Chain& iChain, int iEdge) const {
       const BallStation &from = patch.Stations[k], &to = patch.Stations[k + 1];
       const double slack = 1e-3 * iChain.Radius;
       if ((middle - from.Centre) * from.Along < -slack || (middle - to.Centre) * to.Along > slack) continue;
-      constexpr int steps = 16;
+      const bool isBetween = std::ranges::all_of(_Net->BordersOf(iEdge), [&](int iBorder) {
+        return _Net->GetBorder(iBorder).Face == from.On[0].Face || _Net->GetBorder(iBorder).Face == from.On[1].Face;
+      });
+      constexpr int steps = 64;
       for (int step = 0; step <= steps; ++step)
         if ((CentreBetween(from, to, patch.Length[k + 1] - patch.Length[k], double(step) / steps) - middle).Magnitude() <
-            2 * depth + (patch.Length[k + 1] - patch.Length[k]) / steps)
+            (isBetween ? 2 : 1.2) * depth + (patch.Length[k + 1] - patch.Length[k]) / steps)
           return true;
     }
   return false;

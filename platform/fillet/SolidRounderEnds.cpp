@@ -164,7 +164,8 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
   std::vector<StripSpot> spots[3];
   for (int k = 0; k < 3; ++k) spots[k] = SpotsNear(chains[k]->Way, PointOf(iVertex), 10 * radius);
   StripSpot first, second;
-  if (NearestSpots(spots[0], spots[1], first, second) > 0.1 * radius) return fail();
+  const gp_Vec vertex = PointOf(iVertex);
+  if (NearestSpots(spots[0], spots[1], first, second, &vertex) > 0.1 * radius) return fail();
   // The face that both touch, and the two others.
   const auto pointOf = [&](const BallContact& iContact) { return _Net->Evaluate(iContact.Face, iContact.Params).Point; };
   BallContact contacts[3];
@@ -286,12 +287,13 @@ bool SolidRounderRun::FindCrossing(const Chain* const (&iChains)[2], int iVertex
   std::vector<StripSpot> spots[2];
   for (int k = 0; k < 2; ++k) spots[k] = SpotsNear(iChains[k]->Way, PointOf(iVertex), 10 * iChains[k]->Radius);
   double nearest = 0.05 * radius;
+  const gp_Vec vertex = PointOf(iVertex);
   oWalls[0] = -1;
   for (int i = 0; i < 2; ++i)
     for (int j = 0; j < 2; ++j) {
       StripSpot first, second;
-      const double away =
-          NearestSpots(OnTrack(*_Net, iChains[0]->Way, spots[0], i), OnTrack(*_Net, iChains[1]->Way, spots[1], j), first, second);
+      const double away = NearestSpots(OnTrack(*_Net, iChains[0]->Way, spots[0], i), OnTrack(*_Net, iChains[1]->Way, spots[1], j),
+                                       first, second, &vertex);
       if (away >= nearest || ContactAt(iChains[0]->Way, first, i).Face != ContactAt(iChains[1]->Way, second, j).Face) continue;
       nearest = away;
       oAt[0] = first;

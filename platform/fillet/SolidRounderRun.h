@@ -34,7 +34,8 @@ class SolidRounderRun {
     Finish How = Finish::Stop;
     int Cap = -1;  // the face
     StripEnd End;
-    bool IsBad = false;  // can't be closed like this
+    bool IsBad = false;      // can't be closed like this
+    bool IsShallow = false;  // a stop where the edge has nearly faded out
   };
   struct Chain {
     SharpChain Of;
@@ -111,8 +112,10 @@ class SolidRounderRun {
   bool CurveInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal, std::vector<gp_Pnt>& oPoints) const;
 
   // Sewing (SolidRounderSew.cpp)
+  bool JoinCaps(const std::vector<Cluster>& iClusters);
   void Sew(const std::vector<Cluster>& iClusters);
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
+  bool HasRoom(const Chain& iChain, int iEdge) const;
   void Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
   void RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
 
@@ -126,12 +129,14 @@ class SolidRounderRun {
   std::unique_ptr<FaceNet> _Net;
   TopTools_IndexedMapOfShape _Vertices;
   std::vector<std::vector<int>> _EdgesAt;  // by vertex
+  mutable std::vector<Bnd_Box> _Boxes;     // by face, made when asked for
   std::vector<double> _Signs;              // by edge, of its chain; 0 without one
   std::vector<int> _Dead;                  // sharp edges at each vertex that stay
   std::vector<Chain> _Chains;
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
   std::set<std::pair<int, int>> _Stops;         // vertex and edge
   std::set<int> _Narrow;                        // chains, by their first edge, that keep to the faces beside them
+  std::set<int> _Deep;                          // those whose stops leave fading edges earlier than others do
   bool _IsChanged = false;                      // since this was read
   bool _IsCycle = false;
 };

@@ -1,4 +1,7 @@
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp_Domain.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_Vinert.hxx>
@@ -6,12 +9,15 @@
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
+#include "fillet/JoinedFaces.h"
 #include "fillet/SolidRounderRun.h"
 
 namespace {
@@ -36,6 +42,19 @@ double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<To
   return volumeUnder(iNew) - volumeUnder(iGone);
 }
 
+// The shape with other faces; null where one goes.
+TopoDS_Shape Exchange(const TopoDS_Shape& iShape, const TopTools_DataMapOfShapeShape& iFaces) {
+  if (iShape.ShapeType() == TopAbs_FACE) {
+    const TopoDS_Shape* const other = iFaces.Seek(iShape);
+    return !other ? iShape : other->IsNull() ? TopoDS_Shape() : other->Oriented(iShape.Orientation());
+  }
+  TopoDS_Shape copy = iShape.Oriented(TopAbs_FORWARD).EmptyCopied();
+  for (TopoDS_Iterator part(iShape, false, false); part.More(); part.Next())
+    if (const TopoDS_Shape exchanged = Exchange(part.Value(), iFaces); !exchanged.IsNull()) BRep_Builder().Add(copy, exchanged);
+  copy.Closed(iShape.Closed());
+  return copy.Oriented(iShape.Orientation());
+}
+
 Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
   Bnd_Box box;
   for (const TopoDS_Face& face : iFaces) BRepBndLib::Add(face, box);
@@ -43,6 +62,46 @@ Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
 }
 
 }  // namespace
+
+// A strip that fills an inner edge widens the face that it ends on. Where that one is split from the edge on, and both parts lie
+// in one plane, they become one first.
+bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
+  TopTools_DataMapOfShapeShape joined;  // null for those that went into others
+  TrimSewResult result;
+  const auto join = [&](int iEdge) {
+    const std::vector<int>& borders = _Net->BordersOf(iEdge);
+    if (borders.size() != 2 || !_Net->IsSmooth(borders[0])) return;
+    const int first = _Net->GetBorder(borders[0]).Face, second = _Net->GetBorder(borders[1]).Face;
+    const TopoDS_Face &kept = _Net->GetFace(first).Face, &gone = _Net->GetFace(second).Face;
+    if (first == second || joined.IsBound(kept) || joined.IsBound(gone)) return;
+    const TopoDS_Face face = JoinPlanarFaces(*_Net, first, second);
+    if (face.IsNull()) return;
+    joined.Bind(kept, face);
+    joined.Bind(gone, TopoDS_Shape());
+    for (const TopoDS_Face& old : {kept, gone}) {
+      result.Images.Bind(old, {});
+      result.Images.ChangeFind(old).Append(face);
+    }
+    for (const int border : _Net->GetFace(first).Borders)
+      if (const int mate = _Net->GetBorder(border).Mate; mate >= 0 && _Net->GetBorder(mate).Face == second)
+        result.Images.Bind(_Net->GetEdge(_Net->GetBorder(border).Edge), {});
+  };
+  for (const Cluster& cluster : iClusters)
+    for (const int chain : cluster.Chains)
+      for (const Tip& tip : _Chains[chain].Tips) {
+        if (_Chains[chain].Of.Sign < 0 || tip.Edge < 0 || tip.How != Finish::Cap) continue;
+        const std::vector<int> caps = CapsOf(tip);
+        for (const int edge : _EdgesAt[tip.Vertex])
+          if (std::ranges::all_of(_Net->BordersOf(edge), [&](int iBorder) {
+                return std::ranges::find(caps, _Net->GetBorder(iBorder).Face) != caps.end();
+              }))
+            join(edge);
+      }
+  if (joined.IsEmpty()) return false;
+  result.Shape = Exchange(_Solid, joined);
+  Accept(result, {});
+  return true;
+}
 
 // All clusters at once; where that fails those away from the bad cells first, then halves. Of a single cluster the strip that the
 // trouble lies at stays sharp, the others try again in the next round.
@@ -85,6 +144,21 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
   }
   // The others have changed the solid since the ball rolled: it may fit in the next round.
   if (_IsChanged) return;
+  std::vector<int> edges, tight;
+  for (const int chain : iClusters[0].Chains)
+    for (const int edge : _Chains[chain].Of.Edges) {
+      edges.push_back(edge);
+      if (!HasRoom(_Chains[chain], edge)) tight.push_back(edge);
+    }
+  if (!tight.empty() && tight.size() < edges.size()) {
+    for (const int edge : tight) _Refused.Add(_Net->GetEdge(edge));
+    return;
+  }
+  bool hasShallow = false;
+  for (const int chain : iClusters[0].Chains)
+    if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsShallow))
+      hasShallow = _Deep.insert(_Chains[chain].Of.Edges[0]).second || hasShallow;
+  if (hasShallow) return;
   int worst = -1;
   double shortest = 1e300;
   for (const int chain : iClusters[0].Chains)
@@ -95,6 +169,30 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
     }
   for (const int chain : iClusters[0].Chains)
     if (worst < 0 || chain == worst) Refuse(_Chains[chain]);
+}
+
+// Whether no face lies within the ball halfway along the edge.
+bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge) const {
+  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+  const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
+  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, middle, 10 * iChain.Radius);
+  if (spots.empty()) return true;
+  const gp_Pnt centre(std::ranges::min_element(spots, {}, [&](const StripSpot& iSpot) {
+                        return (iSpot.Point - middle).Magnitude();
+                      })->Point.XYZ());
+  if (_Boxes.empty())
+    for (int face = 0; face < _Net->GetFaceCount(); ++face) _Boxes.push_back(BoxOf({_Net->GetFace(face).Face}));
+  const double room = 0.98 * iChain.Radius;
+  Bnd_Box ball;
+  ball.Set(centre);
+  ball.Enlarge(room);
+  const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
+  for (int face = 0; face < _Net->GetFaceCount(); ++face)
+    if (!_Boxes[face].IsOut(ball)) {
+      const BRepExtrema_DistShapeShape distance(vertex, _Net->GetFace(face).Face);
+      if (distance.IsDone() && distance.Value() < room) return false;
+    }
+  return true;
 }
 
 // A closed, valid solid whose volume changed about as the rounded edges let expect.

@@ -24,7 +24,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   const auto isInside = [&](const StripSpot& iSpot) {
     for (int i = 0; i < 2; ++i) {
       const BallContact contact = ContactAt(chain.Way, iSpot, i);
-      if (!_Net->IsInside(contact.Face, contact.Params, 0)) return false;
+      if (!_Net->IsInside(contact.Face, contact.Params, 1e-3 * radius)) return false;  // not where the next face begins
     }
     return true;
   };
@@ -42,10 +42,11 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   const auto beside = std::ranges::find_if(spots, isBesideChain);
   std::size_t last = 0;
   for (std::size_t k = beside == spots.end() ? 0 : std::size_t(beside - spots.begin()); k < spots.size(); ++k) {
-    if (isInside(spots[k]))
+    if (!isInside(spots[k])) {
+      if (last > 0) break;
+    } else if (beside == spots.end() || isBesideChain(spots[k])) {
       last = k;
-    else if (last > 0)
-      break;
+    }
   }
   StripSpot end = spots[last];
   if (last + 1 < spots.size() && spots[last + 1].Patch == end.Patch && spots[last + 1].Interval == end.Interval) {
@@ -77,29 +78,51 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
       for (int i = 0; i < 2; ++i)
         for (int j = 0; j < 2; ++j) {
           StripSpot own, their;
-          if (NearestSpots(OnTrack(*_Net, chain.Way, ours, i), OnTrack(*_Net, way, theirs, j), own, their) > 0.02 * radius)
+          if (NearestSpots(OnTrack(*_Net, chain.Way, ours, i), OnTrack(*_Net, way, theirs, j), own, their, &vertex) >
+              0.02 * radius)
             continue;
           back = std::max(back, LengthFrom(chain.Way, own, iTip == 1));
         }
     }
   // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
-  // sharp enough for a stop that can be sewn, if it is anywhere.
-  constexpr int mostTries = 12;
-  constexpr double leastDepth = 0.01;  // in radii, five times the tolerance of sewing
-  std::optional<StripPlace> place;
-  for (int tries = 0; tries < mostTries; ++tries) {
-    back += (tries == 0 ? 0.1 : 0.3) * radius;
+  // just sharp enough for a stop that can be sewn, if it is anywhere.
+  constexpr int mostTries = 36, halvings = 6;
+  constexpr double safeDepth = 0.008;  // in radii; sewing moves things by 0.002
+  const double leastDepth = _Deep.contains(chain.Of.Edges[0]) ? safeDepth : safeDepth / 2;
+  const auto placeAt = [&](double iBack) -> std::optional<StripPlace> {
     StripSpot spot;
-    if (!SpotAt(chain.Way, back, iTip == 1, spot)) break;
+    if (!SpotAt(chain.Way, iBack, iTip == 1, spot)) return {};
     const BallPatch& patch = chain.Way.Patches[spot.Patch];
     const BallStation station = Between(chain, patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
     int edge;
     double param;
-    if (!station.IsGood() || !FindStopEdge(chain, station, edge, param)) continue;
-    const bool isDeep = 1 / std::cos(station.Normal[0].Angle(station.Normal[1]) / 2) - 1 > leastDepth;
-    if (isDeep || !place) place = StripPlace{spot.Patch, spot.Interval, station};
-    if (isDeep) break;
+    if (!station.IsGood() || !FindStopEdge(chain, station, edge, param)) return {};
+    return StripPlace{spot.Patch, spot.Interval, station};
+  };
+  const auto depthOf = [](const StripPlace& iPlace) {
+    return 1 / std::cos(iPlace.Station.Normal[0].Angle(iPlace.Station.Normal[1]) / 2) - 1;
+  };
+  const auto isDeep = [&](const StripPlace& iPlace) { return depthOf(iPlace) > leastDepth; };
+  std::optional<StripPlace> place;
+  for (int tries = 0; tries < mostTries; ++tries) {
+    const double before = back;
+    back += 0.1 * radius;
+    const std::optional<StripPlace> next = placeAt(back);
+    if (!next) continue;
+    const bool isFading = place && !isDeep(*place);
+    if (!place || isDeep(*next)) place = next;
+    if (!isDeep(*place)) continue;
+    double shallow = before;
+    for (int turn = 0; turn < halvings && isFading; ++turn) {
+      const double middle = (shallow + back) / 2;
+      const std::optional<StripPlace> between = placeAt(middle);
+      const bool isBetter = between && isDeep(*between);
+      if (isBetter) place = between;
+      (isBetter ? back : shallow) = middle;
+    }
+    break;
   }
+  chain.Tips[iTip].IsShallow = place && depthOf(*place) < safeDepth;
   chain.IsRefused = !place || !EndWay(chain, iTip, *place);
   return !chain.IsRefused;
 }

@@ -39,11 +39,12 @@ std::vector<StripSpot> OnTrack(const FaceNet& iNet, const BallStrip& iStrip, std
 }
 
 double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<StripSpot>& iSecond, StripSpot& oFirst,
-                    StripSpot& oSecond) {
+                    StripSpot& oSecond, const gp_Vec* iNear) {
+  constexpr double weight = 0.01;  // of the way to the point: crossings are sharper than that
   const auto isPiece = [](const std::vector<StripSpot>& iSpots, std::size_t iSpot) {
     return iSpots[iSpot].Patch == iSpots[iSpot + 1].Patch && iSpots[iSpot].Interval == iSpots[iSpot + 1].Interval;
   };
-  double best = 1e300;
+  double best = 1e300, nearest = 1e300;
   for (std::size_t i = 0; i + 1 < iFirst.size(); ++i) {
     if (!isPiece(iFirst, i)) continue;
     for (std::size_t j = 0; j + 1 < iSecond.size(); ++j) {
@@ -56,15 +57,17 @@ double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<Stri
       const double second = std::clamp((toB + first * ab) / std::max(1e-300, bb), 0.0, 1.0);
       first = std::clamp((second * ab - toA) / std::max(1e-300, aa), 0.0, 1.0);
       const double distance = (between + a * first - b * second).Magnitude();
-      if (distance >= best) continue;
-      best = distance;
+      const double rank = iNear ? distance + weight * (iFirst[i].Point + a * first - *iNear).Magnitude() : distance;
+      if (rank >= best) continue;
+      best = rank;
+      nearest = distance;
       oFirst = iFirst[i];
       oFirst.Share += first / SpotsPerInterval;
       oSecond = iSecond[j];
       oSecond.Share += second / SpotsPerInterval;
     }
   }
-  return best;
+  return nearest;
 }
 
 double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromEnd) {

@@ -15,9 +15,9 @@ std::vector<StripSpot> SpotsNear(const BallStrip& iStrip, const gp_Vec& iNear, d
 BallContact ContactAt(const BallStrip& iStrip, const StripSpot& iSpot, int iContact);
 // The same places on a track.
 std::vector<StripSpot> OnTrack(const FaceNet& iNet, const BallStrip& iStrip, std::vector<StripSpot> iSpots, int iContact);
-// Where two lines of samples come nearest to each other.
+// Where two lines of samples come nearest to each other. Of several crossings the one next to the point, if any is given.
 double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<StripSpot>& iSecond, StripSpot& oFirst,
-                    StripSpot& oSecond);
+                    StripSpot& oSecond, const gp_Vec* iNear = nullptr);
 // From the strip's start, or its end.
 double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromEnd);
 // The place that lies so far in; false beyond the strip.

@@ -68,6 +68,13 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
   // corner that square comes on top.
   const double common = 125 * (5.0 / 3 - M_PI / 2);
   const TopoDS_Shape angle = Cut(MakeBox({-50, -50, 0}, {50, 50, 40}), MakeBox({0, 0, -10}, {60, 60, 50}));
+  // A bar of 100 whose section, with that area and outline, has six outer and two inner corners: these are drawn round, then its
+  // smooth rims are rounded.
+  const auto bar = [common](double iArea, double iOutline) {
+    const double rest = 25 * (1 - M_PI / 4), outline = iOutline + 8 * (M_PI / 2 - 2) * 5;
+    return 100 * (iArea - 4 * rest) - 2 * outline * rest + 2 * M_PI * common;
+  };
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {100, 100, 50});
   const auto isOneOf = [](const gp_Pnt& iFirst, const gp_Pnt& iSecond) {
     return [=](const gp_Pnt& iMiddle) { return std::min(iMiddle.Distance(iFirst), iMiddle.Distance(iSecond)) < 1e-6; };
   };
@@ -85,6 +92,8 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
        1e6 - 100 * 100 * (1 - M_PI / 4)},
       {"mitre", MakeBox({0, 0, 0}, {100, 100, 100}), 5, isOneOf({50, 0, 100}, {0, 50, 100}), 1e6 - 200 * area + common},
       {"mitre in an angle", angle, 5, isOneOf({25, 0, 40}, {0, 25, 40}), 3e5 - 100 * area - common},
+      {"slot little wider than the ball", Cut(plate, MakeBox({40, 0, 20}, {50.5, 100, 50})), 5, all, bar(4685, 360)},
+      {"wall whose ends are split from the plate's", Fuse(plate, MakeBox({40, 0, 50}, {60, 100, 80})), 5, all, bar(5600, 360)},
       {"foot of a boss", boss, 5, isAtHeight(0), VolumeOf(boss) + 2 * M_PI * area * (20 + gravity)},
       {"rim of a boss", boss, 5, isAtHeight(40), VolumeOf(boss) - 2 * M_PI * area * (20 - gravity)},
   };
