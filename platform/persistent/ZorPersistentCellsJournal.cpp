@@ -1,9 +1,11 @@
 #include "persistent/ZorPersistentCellsJournal.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "persistent/JournalTrail.h"
 #include "system/ZorError.h"
+#include "topology/ZorTopTools.h"
 
 ZorPersistentCellsJournal::ZorPersistentCellsJournal(ZorPersistentCellFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
                                                      ZorAutoBaseThreadContext*, bool)
@@ -102,6 +104,15 @@ void ZorPersistentCellsJournal::FillQelJournal(ZorQelJournalList* ioJournal, con
                                                const ZorPersistentBody* iTo, int iIsTool, int iOnlyItsOwn, int iOnlyFaces) const {
   if (!ioJournal || !iFrom || !iTo || !iFrom->_Body || !iTo->_Body) return ZorQelnull();
   ZorCellIndex replaced;
+  // A new edge or vertex of which nothing is known comes from what the faces round it come from.
+  std::unordered_map<const ZorCell*, ZorQelJournal::Objects> originsOfFaces;
+  const auto findOriginsRound = [&](const ZorCell* cell) {
+    ZorQelJournal::Objects all;
+    for (ZorFace* face : ZorTopTools::GetBorderedFaces(cell, iTo->_Body))
+      iFrom->_Body->Contains(face) ? all.Append(face) : all.Append(originsOfFaces[face]);
+    all.RemoveDuplicates();
+    return all;
+  };
   for (const int dimension : {2, 1, 0}) {
     if (iOnlyFaces && dimension < 2) break;
     for (ZorCell* cell : iTo->_Body->GetCells(dimension)) {
@@ -114,7 +125,13 @@ void ZorPersistentCellsJournal::FillQelJournal(ZorQelJournalList* ioJournal, con
         origins.Sources.Append(own.Sources);
       }
       origins.Same.RemoveDuplicates();
+      if (dimension < 2 && !iOnlyItsOwn && origins.Same.Size() + origins.Sources.Size() == 0)
+        origins.Sources = findOriginsRound(cell);
       origins.Sources.RemoveDuplicates();
+      if (dimension == 2) {
+        ZorQelJournal::Objects& ofFace = originsOfFaces[cell] = origins.Same;
+        ofFace.Append(origins.Sources);
+      }
       if (origins.Same.Size() > 0) {
         ioJournal->Report(origins.Same.Size() == 1 ? ZorQelJournal::Modification : ZorQelJournal::Merge, origins.Same, cell);
         for (const ZorGeometry* same : origins.Same) replaced.Add(same);

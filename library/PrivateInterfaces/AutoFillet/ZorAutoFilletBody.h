@@ -32,6 +32,8 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   bool ComputeRemainingSharpEdges(int iMuteLevel, ZorListPtrZorEdge* oEdges = nullptr,
                                   ZorRawCollint* oConvexities = nullptr) const;
   std::unique_ptr<ZorQelFilletAssistantGroupSet> CreateFilletAssistantGroupSet() const;  // after CreatePolyLines
+  // To the journal that leads from the input to the result: each new face comes from an edge or vertex.
+  void ReportRoundedCells(ZorQelJournalList* ioJournal) const;
 
  private:
   struct SharpEdges;

@@ -107,26 +107,41 @@ TEST_F(RoundedParts, AnEdgeWithItsOwnRadius) {
               area * 100 - 2 * outline * rest * 25 + 2 * M_PI * 125 * (5.0 / 3 - M_PI / 2), 20);
 }
 
-// Every new face comes from others, and all that is gone is said to be.
-void ExpectJournalOfFaces(const ZorQelJournalList* iJournal, const ZorBody* iInput, const ZorBody* iResult) {
-  ZorCellIndex told;
+// A new face comes from the edge or the corner whose place it takes.
+void ExpectRoundedCells(const ZorQelJournalList* iJournal, const ZorBody* iInput, const ZorBody* iResult) {
+  ZorCellIndex changed;
   for (ZorQelJournal* entry = iJournal->Next(nullptr); entry; entry = iJournal->Next(entry))
     if (const auto* const item = entry->CastToReportItem(); item && item->GetType() != ZorQelJournal::Creation)
-      for (const ZorGeometry* const first : item->GetFirstObjs()) told.Add(first);
-  int silent = 0, wrong = 0, orphans = 0;
-  for (const ZorCell* const cell : BorderCells(iInput)) {
-    const bool isTold = told.Find(cell) != ZorCellIndex::Absent, isThere = iResult->Contains(cell);
-    silent += !isTold && !isThere;
-    wrong += isTold && isThere;
-  }
+      for (const ZorGeometry* const last : item->GetLastObjs()) changed.Add(last);
+  int orphans = 0, created = 0;
   for (ZorFace* const face : iResult->GetCells<ZorFace>()) {
+    if (iInput->Contains(face) || changed.Find(face) != ZorCellIndex::Absent) continue;
     ZorQelJournal::Objects firsts;
     iJournal->FindFirsts(face, firsts);
-    orphans += !iInput->Contains(face) && firsts.Size() == 0;
+    const auto isRounded = [](const ZorGeometry* first) {
+      const auto* const cell = dynamic_cast<const ZorCell*>(first);
+      return cell && cell->GetDimension() < 2;
+    };
+    orphans += std::ranges::none_of(firsts, isRounded);
+    ++created;
   }
-  EXPECT_EQ(silent, 0);
-  EXPECT_EQ(wrong, 0);
+  EXPECT_GT(created, 0);
   EXPECT_EQ(orphans, 0);
+}
+
+// Each edge of a box has its own face, and so has each corner.
+TEST_F(RoundedParts, NewFacesComeFromEdgesAndCorners) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));
+  ZorBody* const rounded = Round(box, 5);
+  ASSERT_TRUE(rounded) << Error;
+  for (const int dimension : {0, 1})
+    for (ZorCell* const cell : box->GetCells(dimension)) {
+      ZorQelJournal::Objects lasts;
+      Journal->FindLasts(cell, lasts);
+      ASSERT_EQ(lasts.Size(), 1);
+      EXPECT_EQ(static_cast<const ZorFace*>(lasts[1])->GetSurface()->GetTypeCode(),
+                dimension == 0 ? ZorType::Sphere : ZorType::Cylinder);
+    }
 }
 
 // Seen from outside: in the middle of each face that came between others lies a ball that touches its neighbours and comes into
@@ -139,7 +154,8 @@ TEST_F(RoundedParts, BallsTouchTheirFaces) {
     ZorBody* const rounded = Round(body, radius);
     ASSERT_TRUE(rounded) << seed << " " << Error;
     Journal->Tass();
-    ExpectJournalOfFaces(Journal, body, rounded);
+    ExpectCompleteJournal(Journal, {body}, rounded);
+    ExpectRoundedCells(Journal, body, rounded);
     const FaceNet net(ZorGetShapeOfBody(rounded), 1e-3 * radius);
     int balls = 0, lost = 0, sharp = 0;
     for (int index = 0; index < net.GetFaceCount(); index++) {

@@ -214,6 +214,7 @@ void ZorTopSingleAutoFilletImpl::Run::FillJournal(const ZorPersistentBody* iResu
   auto* const journal = new ZorQelJournalList(_Oracle.GetSoftwareConfiguration());
   const bool onlyFaces = !_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal);
   _Journal.FillQelJournal(journal, _Body.GetInputBody(false), iResult, 0, 0, onlyFaces);
+  if (!onlyFaces) _Body.ReportRoundedCells(journal);
   journal->Tass();
   caller->InsertJournal(journal);
   if (ZorAUTOOPDEBUG::IsJournalDebugEnabled()) caller->Dump(ZorQelOutput::GetOut());
