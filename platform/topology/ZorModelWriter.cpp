@@ -237,24 +237,32 @@ void ZorModelWriter::PutObject(const ZorIQelObject& iObject) {
 }
 
 // The links of cells to supports that are recorded too; others would point to nothing. They come after all objects, because a
-// cell may lie on one that is put later.
+// cell may lie on one that is put later. Of a body that the stream holds already the supports are still to be named.
 void ZorModelWriter::PutSupports() {
+  struct Link {
+    int Cell, Support, Geometry;
+    short Orientation;
+  };
+  std::vector<Link> links;
   std::vector<const ZorBody*> bodies;
   for (const ZorIQelObject* object : _Objects)
     if (const auto* const body = dynamic_cast<const ZorBody*>(object)) bodies.push_back(body);
-  for (const ZorIQelObject* object : _Objects) {
-    const auto* const cell = dynamic_cast<const ZorCell*>(object);
+  for (std::size_t number = 0; number < _Objects.size(); number++) {
+    const auto* const cell = dynamic_cast<const ZorCell*>(_Objects[number]);
     if (!cell) continue;
     for (const ZorBody* body : bodies) {
       if (body->Contains(cell)) continue;
       for (const ZorCellUse& support : cell->GetSupports(body)) {
-        const auto geometry = _Places.find(support.Geometry);
-        _Numbers.Put(_Places.at(cell));
-        _Numbers.Put(_Places.at(support.Cell));
-        _Numbers.Put(geometry == _Places.end() ? noPlace : geometry->second);
-        _Numbers.Put(support.Orientation);
+        const int place = Refer(support.Cell);
+        const bool hasGeometry =
+            _Places.contains(support.Geometry) || (support.Geometry && _Stream->IsStored(support.Geometry->GetPersistentTag()));
+        links.push_back({_Places.at(cell), place, hasGeometry ? Refer(support.Geometry) : noPlace, support.Orientation});
       }
     }
+  }
+  for (const Link& link : links) {
+    for (const int place : {link.Cell, link.Support, link.Geometry}) _Numbers.Put(place);
+    _Numbers.Put(link.Orientation);
   }
   _Numbers.Put(noPlace);
 }

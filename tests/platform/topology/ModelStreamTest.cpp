@@ -219,6 +219,22 @@ TEST(ModelStream, KeepsWhatHangsOnCells) {
   EXPECT_EQ(supports[1].Geometry, newFace->GetSurface());
   EXPECT_STREQ(Counterpart(point, *other)->GetName(), "laid");
 
+  // The same when the block is in the stream already.
+  const TestFactory third = MakeFactory();
+  ZorQelStream writer;
+  for (const ZorListPtr<ZorBody>& bodies : {ZorListPtr<ZorBody>(block), both}) {
+    ZorModelWriter model;
+    for (const ZorBody* body : bodies) model.Add(body);
+    model.Write(writer);
+  }
+  ZorQelStream reader(writer.GetBytes(), third.get());
+  for (int record = 0; record < 2; record++) ZorModelReader(third.get()).Read(reader);
+  const ZorListVal<ZorCellUse> added = Counterpart(laid, *third)->GetSupports(Counterpart(block, *third));
+  ASSERT_EQ(added.Size(), 1);
+  EXPECT_EQ(added[1].Cell, Counterpart(face, *third));
+  EXPECT_EQ(added[1].Orientation, -1);
+  EXPECT_EQ(added[1].Geometry, Counterpart(face, *third)->GetSurface());
+
   // A support that isn't recorded is no reason to record it.
   Transfer(point, alone.get());
   EXPECT_FALSE(Counterpart(face, *alone));
