@@ -7,6 +7,9 @@
 // with the mode General, deviations (the largest distance of the second skin from the first, along the first one's normals) with
 // the mode Perpendicular; other combinations raise "TopOpIntNotImplemented" when they run.
 //
+// `Run` answers 2 when it had to do without a face, because that can't be meshed: a warning holds such faces, and the true
+// distance may be another one.
+//
 // It may run again, after ReplaceBody say: what it has learnt about a body that stays is used again.
 //
 // Callers of levels before ZorQelVersionLevel_DistanceBodyBody_FaceFaceNewImpl get minimum distances as they know them: to the

@@ -8,7 +8,7 @@
 // Neither body is copied. Motions that change lengths are refused when it runs.
 class ZorBrindleAPI ZorDistanceBodyBody2 : public ZorQelVirtual {
  public:
-  virtual int Run() = 0;             // 0 done; 1 no answer, the trace output tells why
+  virtual int Run() = 0;             // 0 done; 1 no answer, 2 without faces that can't be meshed: the trace output tells why
   virtual double GetDistance() = 0;  // ZordoubleMax until it is known
   virtual void GetResultPoints(ZorMathPoint& oFirst, ZorMathPoint& oSecond) = 0;  // in space
   // New points of each side's own factory at every call, the caller's; null outside the model.

@@ -26,7 +26,9 @@ class ZorBrindleAPI ZorTopWallThickness : public ZorTopOperator {
 //   spheres  the diameter of the largest sphere inside the matter that touches the face there. 0 on sharp convex edges.
 //   rays     the way through the matter along the normal. 0 where a wall beside leans over the face.
 //
-// `Run` answers 0 when everything is measured, 1 for a body without volume and E_FAIL when a face can't be meshed. It raises
+// `Run` answers 0 when everything is measured, 1 for a body without volume and E_FAIL when nothing can be meshed. A face that
+// can't be, because its border crosses itself say, is left out: `Run` then answers 2, a warning holds such faces, and the matter
+// ends nowhere behind them. It raises
 // "TopOpInWTAVolumeContainsFreeEdge_ERR_8252" or "TopOpInWTANonManifold_ERR_8251" for a volume that its faces don't close or that
 // touches itself along an edge: the diagnoses hold bodies of the edges to blame and of their faces, which stay in the factory.
 // After a failure the result of the run before is still there. A second run on an unchanged body is quicker.

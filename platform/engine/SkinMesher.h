@@ -31,6 +31,7 @@ struct FaceLine {
 struct SkinFace {
   TopoDS_Face Shape;
   std::vector<FaceLine> Lines;
+  bool IsMissing = false;               // it can't be meshed, and is left without lines and triangles
   bool IsNarrow = false;                // see FaceMesher::RunNarrow
   std::vector<int> Straightened;        // edges whose curves on the surface are useless, see SkinMesher::Untangle
   std::vector<FaceMesher::Node> Nodes;  // of the border first
@@ -40,23 +41,25 @@ struct SkinFace {
 };
 
 // All faces of a skin between common points along their edges. First every edge is divided for itself, then every face is meshed
-// for itself; where a face finds an edge too coarse, the edge gets more points and its faces are meshed again.
+// for itself; where a face finds an edge too coarse, the edge gets more points and its faces are meshed again. A face that can't
+// be meshed is left out.
 class SkinMesher {
  public:
   SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector<TopoDS_Edge>& iEdges, const MeshLimits& iLimits);
-  bool Run();
+  void Run();
 
   std::vector<SkinFace> Faces;
   std::vector<SkinEdge> Edges;
   std::vector<ZorMathPoint> Points = {{}};  // vertices, then those along the edges; place 0 is empty
 
  private:
-  bool DivideEdges();
+  void DivideEdges();
   void PartTwins();
   void PlacePoints(SkinEdge& ioEdge);
   bool MeshFace(SkinFace& ioFace, bool iTestsSides) const;
   void Untangle(SkinFace& ioFace);
-  bool ApplyDivisions();
+  void ApplyDivisions();
+  void ForgetUnusedEdges();
   void PartChords();
   void SortPoints();
 

@@ -14,7 +14,6 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
-#include <atomic>
 #include <optional>
 
 #include "engine/EngineSampling.h"
@@ -23,21 +22,30 @@ namespace {
 
 std::size_t At(int iNumber) { return static_cast<std::size_t>(iNumber); }
 
-// Runs the calls on several threads when that pays. Engine errors become the answer false.
+// Runs the calls on several threads when that pays, and answers the numbers of those that failed. Engine errors are failures.
 template <class Call>
-bool RunAll(std::size_t iCount, const Call& iCall) {
-  std::atomic<bool> isGood = true;
+std::vector<std::size_t> RunAll(std::size_t iCount, const Call& iCall) {
+  std::vector<char> isGood(iCount);
   OSD_Parallel::For(
       0, static_cast<int>(iCount),
       [&](int number) {
         try {
-          if (!iCall(At(number))) isGood = false;
+          isGood[At(number)] = iCall(At(number));
         } catch (const Standard_Failure&) {
-          isGood = false;
         }
       },
       iCount < 8);
-  return isGood;
+  std::vector<std::size_t> failed;
+  for (std::size_t number = 0; number < iCount; number++)
+    if (!isGood[number]) failed.push_back(number);
+  return failed;
+}
+
+void LeaveOut(SkinFace& ioFace) {
+  const TopoDS_Face shape = ioFace.Shape;
+  ioFace = {};
+  ioFace.Shape = shape;
+  ioFace.IsMissing = true;
 }
 
 bool IsNarrow(const TopoDS_Face& iFace) {
@@ -112,10 +120,10 @@ SkinMesher::SkinMesher(const std::vector<TopoDS_Face>& iFaces, const std::vector
   _Vertices = Points.size();
 }
 
-bool SkinMesher::DivideEdges() {
+void SkinMesher::DivideEdges() {
   MeshLimits limits = _Limits;
   limits.Sag = std::min(limits.Sag, limits.EdgeSag);
-  const bool isGood = RunAll(Edges.size(), [&](std::size_t number) {
+  const std::vector<std::size_t> failed = RunAll(Edges.size(), [&](std::size_t number) {
     SkinEdge& edge = Edges[number];
     if (edge.IsUnused) return true;
     double low, high;
@@ -129,10 +137,13 @@ bool SkinMesher::DivideEdges() {
       edge.Params = {low, low + (high - low) / 3, high - (high - low) / 3, high};
     return true;
   });
-  if (!isGood) return false;
+  for (SkinFace& face : Faces)
+    if (std::ranges::any_of(face.Lines, [&](const FaceLine& line) {
+          return line.Edge >= 0 && std::ranges::binary_search(failed, At(line.Edge));
+        }))
+      LeaveOut(face);
   PartTwins();
   for (SkinEdge& edge : Edges) PlacePoints(edge);
-  return true;
 }
 
 // Edges between the same two vertices must not become one segment.
@@ -229,10 +240,15 @@ void SkinMesher::Untangle(SkinFace& ioFace) {
   Edges[At(worst)].IsChanged = true;
 }
 
-// Halves the pieces that faces complained about. False when one can't get any shorter.
-bool SkinMesher::ApplyDivisions() {
+// Halves the pieces that faces complained about. A face that isn't content with the shortest ones never will be.
+void SkinMesher::ApplyDivisions() {
+  const auto isShortest = [&](const FaceMesher::Division& division) {
+    const std::vector<double>& params = Edges[At(division.Edge)].Params;
+    return params[At(division.Piece) + 1] - params[At(division.Piece)] <= 1e-7 * (params.back() - params.front());
+  };
   std::vector<FaceMesher::Division> all;
   for (SkinFace& face : Faces) {
+    if (std::ranges::any_of(face.Divisions, isShortest)) LeaveOut(face);
     all.insert(all.end(), face.Divisions.begin(), face.Divisions.end());
     face.Divisions.clear();
   }
@@ -244,12 +260,9 @@ bool SkinMesher::ApplyDivisions() {
   // From the last piece down, so that the numbers of those to come stay right.
   for (auto division = all.rbegin(); division != all.rend(); ++division) {
     std::vector<double>& params = Edges[At(division->Edge)].Params;
-    const double low = params[At(division->Piece)], high = params[At(division->Piece) + 1];
-    if (high - low <= 1e-7 * (params.back() - params.front())) return false;
-    params.insert(params.begin() + division->Piece + 1, (low + high) / 2);
+    params.insert(params.begin() + division->Piece + 1, (params[At(division->Piece)] + params[At(division->Piece) + 1]) / 2);
     if (std::next(division) == all.rend() || std::next(division)->Edge != division->Edge) PlacePoints(Edges[At(division->Edge)]);
   }
-  return true;
 }
 
 // Two faces may join the same two points of their borders by a side of their own, or one face two points that are neighbours on
@@ -306,25 +319,39 @@ void SkinMesher::SortPoints() {
       if (node.Vertex >= 0) node.Vertex = numberOf[At(node.Vertex)];
 }
 
-bool SkinMesher::Run() {
+// Edges of faces that were left out have no place in the mesh.
+void SkinMesher::ForgetUnusedEdges() {
+  for (SkinEdge& edge : Edges) edge.IsUnused = true;
+  for (const SkinFace& face : Faces)
+    for (const FaceLine& line : face.Lines)
+      if (line.Edge >= 0) Edges[At(line.Edge)].IsUnused = false;
+  for (SkinEdge& edge : Edges)
+    if (edge.IsUnused) edge.Params.clear();
+}
+
+void SkinMesher::Run() {
   constexpr int MostRounds = 16, FineRounds = 5;  // after these, lines are fine enough to show what is truly wrong
-  if (!DivideEdges()) return false;
-  for (int round = 0; round < MostRounds; round++) {
+  const auto isWaiting = [](const SkinFace& face) { return !face.Divisions.empty(); };
+  DivideEdges();
+  for (int round = 0;; round++) {
     std::vector<SkinFace*> waiting;
     for (SkinFace& face : Faces)
       if (std::any_of(face.Lines.begin(), face.Lines.end(),
                       [this](const FaceLine& line) { return line.Edge >= 0 && Edges[At(line.Edge)].IsChanged; }))
         waiting.push_back(&face);
-    if (!RunAll(waiting.size(), [&](std::size_t number) { return MeshFace(*waiting[number], round < FineRounds); })) return false;
+    for (const std::size_t failed :
+         RunAll(waiting.size(), [&](std::size_t number) { return MeshFace(*waiting[number], round < FineRounds); }))
+      LeaveOut(*waiting[failed]);
     for (SkinEdge& edge : Edges) edge.IsChanged = false;
-    if (std::all_of(Faces.begin(), Faces.end(), [](const SkinFace& face) { return face.Divisions.empty(); })) {
-      PartChords();
-      if (round > 0) SortPoints();
-      return true;
-    }
+    if (round + 1 == MostRounds)
+      for (SkinFace& face : Faces)
+        if (isWaiting(face)) LeaveOut(face);
+    if (std::ranges::none_of(Faces, isWaiting)) break;
     if (round >= FineRounds)
       for (SkinFace& face : Faces) Untangle(face);
-    if (!ApplyDivisions()) return false;
+    ApplyDivisions();
   }
-  return false;
+  ForgetUnusedEdges();
+  PartChords();
+  SortPoints();
 }

@@ -6,6 +6,8 @@
 #include "engine/SkinMesher.h"
 #include "engine/ZorEngineAccess.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorTopBuilder.h"
+#include "topology/ZorTopOperator.h"
 
 namespace {
 
@@ -97,11 +99,13 @@ class MeshCollector {
     edges.Begin();
     ForEachEdgeContext([&](int vertex, ZorEdge* edge, double param) { edges.Add(vertex, {edge, param}); });
 
-    std::vector<ZorFace*> triangleFaces(1);
-    for (std::size_t number = 0; number < _Skin.Faces.size(); number++)
+    std::vector<ZorFace*> triangleFaces(1), missingFaces;
+    for (std::size_t number = 0; number < _Skin.Faces.size(); number++) {
       triangleFaces.insert(triangleFaces.end(), _Skin.Faces[number].Triangles.size(), _Table.Faces()[number]);
+      if (_Skin.Faces[number].IsMissing) missingFaces.push_back(_Table.Faces()[number]);
+    }
     oLayer.Assign({std::move(faces.Entries), std::move(edges.Entries), std::move(faces.Starts), std::move(edges.Starts),
-                   std::move(triangleFaces)});
+                   std::move(triangleFaces), std::move(missingFaces)});
   }
 
  private:
@@ -156,9 +160,25 @@ int ZorTessPolyMeshTessellator::Compute(const ZorBody* iBody, const ZorTessSetti
   for (const ZorEdge* edge : table.Edges()) edges.push_back(TopoDS::Edge(ShapeOf(edge)));
 
   SkinMesher skin(faces, edges, LimitsOf(iSettings, iBody->GetFactory()->GetResolution()));
-  if (!skin.Run()) return 1;
+  skin.Run();
+  const auto missing = static_cast<std::size_t>(std::ranges::count_if(skin.Faces, &SkinFace::IsMissing));
+  if (missing > 0 && missing == faces.size()) return 1;
   MeshCollector collector(table, skin);
   collector.FillMesh(*ioMesh);
   if (ioLayer) collector.FillLayer(*ioLayer);
-  return 0;
+  return missing ? 2 : 0;
+}
+
+void ZorWarnOfMissingFaces(std::span<ZorFace* const> iFaces, ZorTopOperator& ioOperator) {
+  if (iFaces.empty()) return;
+  ZorListPtr<ZorCell> cells;
+  for (ZorFace* face : iFaces) {
+    ZorQelOutput::GetOut() << "Face[" << face->GetPersistentTag() << "] can't be meshed and is left out\n";
+    cells.Append(face);
+  }
+  constexpr int keepsWarnings = 701;
+  if (ioOperator.GetWarningMode() != keepsWarnings) return;
+  const auto warning = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis("TopOpInInvalidBody", "ZorTopologicalOperators"));
+  warning->SetLocation(ZorListPtr<ZorBody>(ZorTopBuilder(iFaces.front()->GetFactory()).CreateBody(cells)), {}, 0);
+  ioOperator.AppendWarning(warning);
 }

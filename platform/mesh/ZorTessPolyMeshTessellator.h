@@ -6,6 +6,7 @@
 
 class ZorBody;
 class ZorSoftwareConfiguration;
+class ZorTopOperator;
 
 // One conforming mesh for all faces of a body: a vertex on an edge is one vertex for all faces around it, and every edge inside
 // the skin has exactly two triangles. Corners run counter-clockwise seen from outside the matter; the oriented normals of the
@@ -13,10 +14,15 @@ class ZorSoftwareConfiguration;
 // body's order; triangles follow the order of the faces. The same body and settings give the same mesh, on any number of threads.
 class ZorPlatformAPI ZorTessPolyMeshTessellator {
  public:
-  // Replaces what the mesh and the layer (or null) held. 0 when done; a body without faces gives an empty mesh. 1 when a face
-  // can't be meshed, because its border is open or the settings ask for tens of millions of points on it; the mesh is then empty.
-  // The mode, 1 or 6, makes no difference.
+  // Replaces what the mesh and the layer (or null) held. 0 when done; a body without faces gives an empty mesh. A face can't be
+  // meshed when its border is open or crosses itself, or when the settings ask for tens of millions of points on it: 2 when such
+  // faces are missing, which the layer tells, and 1 with an empty mesh when there is nothing else. The mode, 1 or 6, makes no
+  // difference.
   static int Compute(const ZorBody* iBody, const ZorTessSettings& iSettings, int iMode, ZorIPolyMesh* ioMesh,
                      ZorTessPolyMeshVertexAttributeLayer* ioLayer, ZorSoftwareConfiguration* iConfiguration = nullptr,
                      const char* iCaller = "");
 };
+
+// Tells that an operator had to do without these faces: in the trace, and as a warning with a body of them, which stays in their
+// factory.
+ZorPlatformAPI void ZorWarnOfMissingFaces(std::span<ZorFace* const> iFaces, ZorTopOperator& ioOperator);

@@ -71,13 +71,14 @@ class ZorPlatformAPI ZorTessPolyMeshVertexAttributeLayer {
   const ZorTessPolyMeshVertexAttribute* Get(int iVertex) const;       // null when there is none or it was taken
   std::unique_ptr<ZorTessPolyMeshVertexAttribute> Take(int iVertex);  // now the caller's, good without the layer
   ZorFace* GetFace(int iTriangle) const;                              // the one it was made from; null for a stranger
+  std::span<ZorFace* const> GetMissingFaces() const { return _Contexts.MissingFaces; }  // those that couldn't be meshed
 
   // The contexts of all vertices one after the other, and where those of each vertex start (place 0 stays empty).
   struct Contexts {
     std::vector<ZorTessPolyMeshVertexUV> Faces;
     std::vector<ZorTessPolyMeshVertexW> Edges;
     std::vector<int> FaceStarts, EdgeStarts;  // one more than there are places
-    std::vector<ZorFace*> TriangleFaces;
+    std::vector<ZorFace*> TriangleFaces, MissingFaces;
   };
   void Assign(Contexts&& iContexts);
 

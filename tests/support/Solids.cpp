@@ -7,6 +7,7 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass_FaceClassifier.hxx>
@@ -14,6 +15,7 @@
 #include <BRepGProp_Domain.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_VinertGK.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -23,8 +25,10 @@
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRepTools.hxx>
 #include <Bnd_Box.hxx>
+#include <GCE2d_MakeSegment.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -46,6 +50,25 @@ TopoDS_Shape MakeDrilledPlate(double iLength, double iWidth, double iThickness, 
   for (int hole = 0; hole < iHoles; hole++)
     plate = Cut(plate, MakeCylinder({(hole + 0.5) * iLength / iHoles, iWidth / 2, -1}, iRadius, iThickness + 2));
   return plate;
+}
+
+TopoDS_Shape MakeTwistedBlock() {
+  BRepBuilderAPI_MakePolygon outline;
+  for (const auto& [x, y] : {std::pair(0, 0), {20, 0}, {20, 10}, {12, 10}, {8, 14}, {12, 14}, {8, 10}, {0, 10}})
+    outline.Add(gp_Pnt(x, y, 0));
+  outline.Close();
+  return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), outline.Wire()), gp_Vec(0, 0, 5)).Shape();
+}
+
+TopoDS_Shape MakeTwistedFace() {
+  const Handle(Geom_CylindricalSurface) surface = new Geom_CylindricalSurface(gp::XOY(), 10);
+  const gp_Pnt2d corners[] = {{-1, 0}, {1, 4}, {1, 0}, {-0.5, 3}};
+  BRepBuilderAPI_MakeWire border;
+  for (int corner = 0; corner < 4; corner++)
+    border.Add(BRepBuilderAPI_MakeEdge(GCE2d_MakeSegment(corners[corner], corners[(corner + 1) % 4]).Value(), surface));
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, border.Wire());
+  BRepLib::BuildCurves3d(face);
+  return face;
 }
 
 // A closed spline curve round the z axis, extruded, with a hole along the same curve scaled down.

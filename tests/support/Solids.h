@@ -18,6 +18,11 @@ TopoDS_Shape MakeDrilledPlate(double iLength, double iWidth, double iThickness, 
 TopoDS_Shape Fuse(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond);
 TopoDS_Shape Cut(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond);
 
+// A block 20 x 10 x 5 with a twisted loop on its far side: the border of both lids crosses itself, so that neither can be meshed.
+TopoDS_Shape MakeTwistedBlock();
+// A face on a cylinder of radius 10 round z with such a border, which crosses itself at (10, 0, 2).
+TopoDS_Shape MakeTwistedFace();
+
 // Solids with closed faces of every kind, with their exact volumes (0: no closed form).
 struct SolidModel {
   std::string Name;

@@ -5,7 +5,8 @@
 #include "ZorDistanceFacet.h"
 #include "ZorDistanceSite.h"
 
-// A face, edge or vertex in small pieces, each of which knows its parameters: triangles, segments or the point itself.
+// A face, edge or vertex in small pieces, each of which knows its parameters: triangles, segments or the point itself. A face
+// that can't be meshed has none.
 class ZorDistanceMesh {
  public:
   struct Piece {

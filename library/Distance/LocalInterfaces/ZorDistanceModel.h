@@ -24,6 +24,9 @@ class ZorDistanceModel {
   // Faces, then edges, then vertices without edges.
   ZorCell* GetCell(int iCell) const { return _Cells[static_cast<std::size_t>(iCell)]; }
   const ZorDistanceMesh& GetMesh(int iCell);
+  // Faces without a mesh that the search needed.
+  const std::vector<ZorFace*>& GetMissingFaces() const { return _MissingFaces; }
+  void ForgetMissingFaces() { _MissingFaces.clear(); }
   enum class Form { Line, Plane, Ruled, Round };
   Form GetForm(int iCell) const { return _Forms[static_cast<std::size_t>(iCell)]; }
   const ZorDistanceOutline::Part& GetOutlinePart(int iCell);  // where there is an outline
@@ -47,6 +50,7 @@ class ZorDistanceModel {
   std::vector<ZorCell*> _Cells;
   std::vector<std::unique_ptr<ZorDistanceMesh>> _Meshes;
   std::vector<std::unique_ptr<ZorDistanceOutline::Part>> _OutlineParts;
+  std::vector<ZorFace*> _MissingFaces;
   std::vector<Form> _Forms;
   std::vector<int> _Unbounded;
   std::vector<ZorVertex*> _Vertices, _DomainVertices;

@@ -17,6 +17,8 @@ class ZorDistanceRun {
   // Nothing found: the pair has no cells. Raises "TopOpIntNotImplemented" for measures and bodies that it can't take.
   ZorDistancePair Measure(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
                           const Options& iOptions);
+  // Those that the last measure had to do without: they can't be meshed.
+  const std::vector<ZorFace*>& GetMissingFaces() const { return _MissingFaces; }
 
  private:
   ZorDistancePair FindMinimum(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
@@ -25,6 +27,7 @@ class ZorDistanceRun {
   const ZorTopData _TopData;
   std::unique_ptr<ZorDistanceModel> _Models[2];
   ZorDistancePair _Last;  // in these models
+  std::vector<ZorFace*> _MissingFaces;
 };
 
 // From the image of a body under a map back to the body itself. False when the site's cell is no image.

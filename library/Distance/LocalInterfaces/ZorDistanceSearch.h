@@ -10,5 +10,6 @@ ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& 
                                    const ZorDistancePair& iEarlier = {});
 
 // The largest distance of a point of the second skin from its foot on the first one. Points that are nearest to a border or sharp
-// edge of the first skin have none and don't count.
-ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement);
+// edge of the first skin have none and don't count, nor do those of faces that can't be meshed.
+ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
+                                 std::vector<ZorFace*>& oMissingFaces);

@@ -98,7 +98,8 @@ void Climb(FootSearch& ioFeet, const ZorDistancePlacement& iPlacement, double iS
 
 }  // namespace
 
-ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement) {
+ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
+                                 std::vector<ZorFace*>& oMissingFaces) {
   const ZorDistanceTimer timer;
   const ZorMathBox box = iSecond->GetBoundingBox();
   const double size = box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh());
@@ -106,8 +107,9 @@ ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, 
   const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
   ZorTessPolyMeshVertexAttributeLayer layer;
   const ZorTessSettings settings(static_cast<float>(sag), static_cast<float>(step), static_cast<float>(ZorPI / 16));
-  if (ZorTessPolyMeshTessellator::Compute(iSecond, settings, 6, mesh, &layer))
+  if (ZorTessPolyMeshTessellator::Compute(iSecond, settings, 6, mesh, &layer) == 1)
     ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
+  oMissingFaces.assign(layer.GetMissingFaces().begin(), layer.GetMissingFaces().end());
   timer.Tell("Tessellate             ");
 
   FootSearch feet(iFirst, step);

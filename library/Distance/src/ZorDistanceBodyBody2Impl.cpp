@@ -173,7 +173,9 @@ int ZorDistanceBodyBody2Impl::Run() {
     if (side.ScaledBody && !ZorReturnSite(*side.Images, side.GetBody(), ScaleBy(side.Scale), side.Site)) return 1;
   }
   _IsCalculated = true;
-  return 0;
+  for (const ZorFace* face : _Run.GetMissingFaces())
+    Report("Run", ("Face[" + std::to_string(face->GetPersistentTag()) + "] can't be meshed and is left out").c_str());
+  return _Run.GetMissingFaces().empty() ? 0 : 2;
 }
 
 void ZorDistanceBodyBody2Impl::SetTargetCells(const ZorListPtrZorCell& iFirst, const ZorListPtrZorCell& iSecond) {

@@ -3,6 +3,7 @@
 #include "ZorDistanceRun.h"
 #include "ZorDistanceTrace.h"
 #include "build/ZorTopDomains.h"
+#include "mesh/ZorTessPolyMeshTessellator.h"
 #include "search/ZorDistanceMinBodyBody.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
@@ -148,7 +149,8 @@ int ZorDistanceBodyBodyImpl::RunOperator() {
     _Sides[side].Support = pair.Sites[side].Cell;
     if (_IsInModel) _Sides[side].Point = ZorCreatePointAtSite(GetFactory(), pair.Sites[side]);
   }
-  return 0;
+  ZorWarnOfMissingFaces(_Run.GetMissingFaces(), *this);
+  return _Run.GetMissingFaces().empty() ? 0 : 2;
 }
 
 void ZorDistanceBodyBodyImpl::BuildTargetBody(Side& ioSide) {

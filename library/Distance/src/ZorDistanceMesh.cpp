@@ -3,7 +3,6 @@
 #include "geometry/ZorOutline.h"
 #include "mesh/ZorCurveTessellator.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
-#include "system/ZorNamedErrors.h"
 #include "topology/ZorTopBuilder.h"
 
 static constexpr double LargestTurn = 0.35;  // radians along one side of a piece
@@ -93,8 +92,7 @@ void ZorDistanceMesh::AddFace(ZorFace* iFace, double iSag) {
     const ZorTemporary<ZorBody> alone(ZorTopBuilder(iFace->GetFactory()).CreateBody(ZorListPtrZorCell(iFace)));
     const ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(ZorMathInfinite),
                                    static_cast<float>(LargestTurn));
-    if (ZorTessPolyMeshTessellator::Compute(alone.get(), settings, 6, mesh, &layer) || mesh->GetNumberOfTriangles() == 0)
-      ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
+    ZorTessPolyMeshTessellator::Compute(alone.get(), settings, 6, mesh, &layer);
   }
   _Points.assign(mesh->GetPoints().begin(), mesh->GetPoints().end());
   _Params.resize(_Points.size());

@@ -1,5 +1,7 @@
 #include "ZorDistanceModel.h"
 
+#include <algorithm>
+
 #include "geometry/ZorOutline.h"
 #include "search/ZorVolumePosition.h"
 #include "topology/ZorBodyTable.h"
@@ -78,6 +80,9 @@ bool ZorDistanceModel::IsOf(const ZorBody* iBody) const {
 const ZorDistanceMesh& ZorDistanceModel::GetMesh(int iCell) {
   std::unique_ptr<ZorDistanceMesh>& mesh = _Meshes[static_cast<std::size_t>(iCell)];
   if (!mesh) mesh = std::make_unique<ZorDistanceMesh>(GetCell(iCell), _Sag);
+  if (auto* const face = mesh->GetNumberOfPieces() == 0 ? dynamic_cast<ZorFace*>(GetCell(iCell)) : nullptr) {
+    if (std::ranges::find(_MissingFaces, face) == _MissingFaces.end()) _MissingFaces.push_back(face);
+  }
   return *mesh;
 }
 

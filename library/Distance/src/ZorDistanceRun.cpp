@@ -63,7 +63,10 @@ ZorDistancePair ZorDistanceRun::FindMinimum(const ZorBody* iFirst, const ZorBody
   if (situation == ZorDistanceSituation::CellPairs) {
     ZorDistanceModel &one = GetModel(0, first), &other = GetModel(1, second);
     const ZorMathPoint reference = iOptions.UsesReference ? iOptions.Reference : ZorMathPoint();
+    for (ZorDistanceModel* model : {&one, &other}) model->ForgetMissingFaces();
     _Last = ZorFindNearestPair(one, other, iPlacement, iOptions.UpperBound, reference, _Last);
+    for (const ZorDistanceModel* model : {&one, &other})
+      _MissingFaces.insert(_MissingFaces.end(), model->GetMissingFaces().begin(), model->GetMissingFaces().end());
     TellKernel(_Last);
     return _Last;
   }
@@ -79,6 +82,7 @@ ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iS
   output << "ZorDistancePolyPointMeshDistance Creator " << (ZorDistancePolyPointMeshDistance::GetCreator() ? "" : "NOT ")
          << "Registered\n";
   const ZorDistanceTimer timer;
+  _MissingFaces.clear();
   ZorDistancePair pair;
   const auto isKnown = [](int value) { return value >= 0 && value <= 2; };
   const bool isMinimum = iOptions.Type == Operator::Minimum && iOptions.Mode == Operator::General;
@@ -90,7 +94,7 @@ ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iS
       pair = FindMinimum(iFirst, iSecond, iPlacement, iOptions);
     } else if (isDeviation) {
       for (const ZorBody* body : {iFirst, iSecond}) CheckSkin(body);
-      if (!iSecond->IsInfinite()) pair = ZorFindDeviation(iFirst, iSecond, iPlacement);
+      if (!iSecond->IsInfinite()) pair = ZorFindDeviation(iFirst, iSecond, iPlacement, _MissingFaces);
     }
   } catch (ZorXHContext&) {
     output << "DistOpe: Exception occurred in DistDriver->Run()\n";

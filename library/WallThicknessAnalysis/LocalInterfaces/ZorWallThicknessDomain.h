@@ -11,7 +11,8 @@ class ZorWallThicknessGlobalAnalysisDomain : public ZorOracleObject {
   ZorWallThicknessGlobalAnalysisDomain(ZorTopOracle* iOracle, const ZorBody* iBody, double iSag, double iMaxLength);
   const char* GetClassNameW() const override { return "ZorWallThicknessGlobalAnalysisDomain"; }
 
-  // Meshes the volumes and their walls, each once. S_FALSE when there are none, E_FAIL when a face can't be meshed.
+  // Meshes the volumes and their walls, each once. S_FALSE when there are none, E_FAIL when no face can be
+  // meshed.
   HRESULT Prepare(ZorWallThicknessWallKind iWalls);
 
   int GetNumberOfVolumes() const { return static_cast<int>(_Volumes.size()); }  // from 0
@@ -20,6 +21,7 @@ class ZorWallThicknessGlobalAnalysisDomain : public ZorOracleObject {
   const ZorWallThicknessCollidablePolyhedron& GetWalls(int iVolume, ZorWallThicknessWallKind iWalls) const {
     return *_Walls[static_cast<std::size_t>(iWalls)][static_cast<std::size_t>(iVolume)];
   }
+  const std::vector<ZorFace*>& GetMissingFaces() const { return _MissingFaces; }  // those that couldn't be meshed
   double GetSag() const { return _Sag; }
   double GetMaxLength() const { return _MaxLength; }
 
@@ -28,11 +30,12 @@ class ZorWallThicknessGlobalAnalysisDomain : public ZorOracleObject {
     ZorIPolyMesh Mesh;
     ZorTessPolyMeshVertexAttributeLayer Layer;
   };
-  std::unique_ptr<Tessellation> Tessellate(double iEdgeSag, double iMaxLength, double iAngle) const;
+  std::unique_ptr<Tessellation> Tessellate(double iEdgeSag, double iMaxLength, double iAngle);
 
   const ZorBody* _Body;
   double _Sag, _MaxLength;
   std::vector<std::unique_ptr<ZorWallThicknessVolume>> _Volumes;
+  std::vector<ZorFace*> _MissingFaces;
   // Of each volume, once prepared.
   std::vector<std::unique_ptr<ZorWallThicknessPolyhedron>> _Polyhedra;
   std::vector<std::unique_ptr<ZorWallThicknessCollidablePolyhedron>> _Walls[2];

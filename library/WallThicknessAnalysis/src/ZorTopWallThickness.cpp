@@ -3,6 +3,7 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "ZorTopWallThickness3DImpl.h"
 #include "ZorWallThicknessMethod.h"
+#include "mesh/ZorTessPolyMeshTessellator.h"
 
 namespace {
 
@@ -45,7 +46,10 @@ HRESULT ZorTopWallThickness3DImpl::Analyse(const ZorBody& iBody, ZorTopOracle& i
   if (const HRESULT code = domain.Prepare(method->GetWallKind()); code != S_OK) return code;
   _Result = method->Run(domain);
   bar.ForceComplete();
-  return S_OK;
+  if (domain.GetMissingFaces().empty()) return S_OK;
+  constexpr HRESULT IsIncomplete = 2;
+  ZorWarnOfMissingFaces(domain.GetMissingFaces(), *_Operator);
+  return IsIncomplete;
 }
 
 ZorTopWallThickness::ZorTopWallThickness(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorTopWallThicknessImpl* iImpl)

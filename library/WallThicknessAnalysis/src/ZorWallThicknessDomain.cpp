@@ -38,17 +38,19 @@ ZorWallThicknessGlobalAnalysisDomain::ZorWallThicknessGlobalAnalysisDomain(ZorTo
   }
 }
 
-// Null when a face can't be meshed.
+// Null when no face can be meshed.
 std::unique_ptr<ZorWallThicknessGlobalAnalysisDomain::Tessellation> ZorWallThicknessGlobalAnalysisDomain::Tessellate(
-    double iEdgeSag, double iMaxLength, double iAngle) const {
+    double iEdgeSag, double iMaxLength, double iAngle) {
   const double longest = iMaxLength > 0 ? std::min(iMaxLength, ZorMathInfinite) : ZorMathInfinite;
   ZorTessSettings settings(static_cast<float>(_Sag), static_cast<float>(longest), static_cast<float>(iAngle), 0, 2, 3, "Brindle");
   settings.SetSag1D(static_cast<float>(iEdgeSag));
   auto result = std::make_unique<Tessellation>();
-  const int diagnostic = ZorTessPolyMeshTessellator::Compute(_Body, settings, 6, &result->Mesh, &result->Layer,
-                                                             Oracle()->GetSoftwareConfiguration(), "Brindle");
+  ZorTessPolyMeshTessellator::Compute(_Body, settings, 6, &result->Mesh, &result->Layer, Oracle()->GetSoftwareConfiguration(),
+                                      "Brindle");
   Oracle()->CheckForInterruption();
-  return diagnostic == 0 ? std::move(result) : nullptr;
+  for (ZorFace* face : result->Layer.GetMissingFaces())
+    if (std::ranges::find(_MissingFaces, face) == _MissingFaces.end()) _MissingFaces.push_back(face);
+  return result->Mesh.GetNumberOfTriangles() > 0 ? std::move(result) : nullptr;
 }
 
 HRESULT ZorWallThicknessGlobalAnalysisDomain::Prepare(ZorWallThicknessWallKind iWalls) {

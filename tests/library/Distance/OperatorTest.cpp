@@ -510,3 +510,17 @@ TEST_F(DistanceOperator, FollowsABodyThatMovesInAnotherFactory) {
   EXPECT_EQ(measure->Run(), 1);
   EXPECT_FALSE(ZorCreateDistanceBodyBody2(&Data, Factory.get(), fixed, turn, Factory.get(), Box(15), turn, 0));
 }
+
+// The ball stands in the hollow of the face, before the place where its border crosses itself.
+TEST_F(DistanceOperator, TellsWhenAFaceIsMissing) {
+  ZorBody* const face = BodyOf(MakeTwistedFace());
+  ZorBody* const ball = BodyOf(MakeSphere({7, 0, 2}, 1));
+  const std::unique_ptr<ZorDistanceBodyBody> measure(
+      ZorCreateDistanceBodyBody(Factory.get(), &Data, face, ball, ZorDistanceBodyBody::Minimum, ZorDistanceBodyBody::General, 1));
+  measure->SetWarningMode(701);
+  EXPECT_EQ(measure->Run(), 2);
+  EXPECT_TRUE(ZorHandle<ZorTopOpInError>::Adopt(measure->GetWarning()));
+  EXPECT_NEAR(measure->GetDistance(), 2, 1e-5);
+  measure->ReplaceBody(face, Box(0));
+  EXPECT_EQ(measure->Run(), 0);
+}

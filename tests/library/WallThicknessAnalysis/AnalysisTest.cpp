@@ -566,6 +566,34 @@ TEST_F(WallThickness, TellsWhenThereIsNothingToMeasure) {
   EXPECT_EQ(Result(operation->DetachResultingPolyhedralBody())->GetMaxThickness(), 2);  // of the run before
 }
 
+TEST_F(WallThickness, IsMeasuredWithoutFacesThatCantBeMeshed) {
+  ZorBody* const body = ZorCreateBodyFromShape(Factory.get(), MakeTwistedBlock());
+  for (const Method method : {Spheres, Rays}) {
+    const auto operation = Create(body, method, 1);
+    operation->SetWarningMode(701);
+    EXPECT_EQ(operation->Run(), 2);
+    const Result result(operation->DetachResultingPolyhedralBody());
+    ASSERT_TRUE(result);
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(operation->GetWarning());
+    ASSERT_TRUE(warning);
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    ZorListPtrZorBody missing, none;
+    diagnoses[1]->GetLocation(missing, none, 0);
+    EXPECT_EQ(missing[1]->GetCells<ZorFace>().Size(), 2);
+
+    int across = 0;
+    for (const Sample& sample : SamplesOf(*result)) {
+      const auto [x, y, z] = sample.Point;
+      if (y > 0 || x < 1 || x > 7 || z < 0.1 || z > 4.9) continue;
+      EXPECT_NEAR(sample.Thickness, method == Spheres ? std::min(10.0, 2 * x) : 10, 1e-6);
+      across++;
+    }
+    EXPECT_GT(across, 20);
+  }
+}
+
 // Shows progress, and stops the run at some of it.
 class Progress : public ZorQelProgressBar {
  public:

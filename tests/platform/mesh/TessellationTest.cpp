@@ -27,6 +27,7 @@
 #include "mesh/ZorCldPolygon.h"
 #include "mesh/ZorPolyMeshTree.h"
 #include "support/Models.h"
+#include "support/Solids.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -366,6 +367,24 @@ TEST_F(Tessellation, IsFineWhereThatIsAsked) {
   settings.SetStepAt(stepAt);
   ASSERT_EQ(ZorTessPolyMeshTessellator::Compute(large, settings, 1, _Mesh, &_Layer), 0);
   EXPECT_LT(_Mesh->GetNumberOfTriangles(), 20000) << "millions if it were fine everywhere";
+}
+
+TEST_F(Tessellation, LeavesOutFacesWhoseBordersCross) {
+  const ZorBody* const body = BodyOf(MakeTwistedBlock());
+  for (const Settings& settings : {Settings{0.1, ZorMathInfinite, 1}, {0.1, 1, 1}}) {
+    ASSERT_EQ(Mesh(body, settings), 2);
+    ASSERT_EQ(_Layer.GetMissingFaces().size(), 2u);
+    for (const ZorFace* face : _Layer.GetMissingFaces()) {
+      const ZorMathBox box = face->GetBoundingBox();
+      EXPECT_EQ(box.GetLow().Z, box.GetHigh().Z);
+    }
+    double area = 0;
+    for (int triangle = 1; triangle <= _Mesh->GetLargestTriangle(); triangle++)
+      area += ((Corner(triangle, 1) - Corner(triangle, 0)) ^ (Corner(triangle, 2) - Corner(triangle, 0))).Norm() / 2;
+    EXPECT_NEAR(area, 5 * (20 + 2 * 10 + 2 * 8 + 4 + 2 * std::sqrt(32)), 1e-9) << "of all sides";
+  }
+  EXPECT_EQ(Mesh(BodyOf(MakeTwistedFace()), {0.1, 1, 1}), 1);
+  EXPECT_EQ(_Mesh->GetNumberOfTriangles(), 0);
 }
 
 TEST_F(Tessellation, RefusesWhatNoMemoryHolds) {
