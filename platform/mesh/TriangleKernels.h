@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <tuple>
 
@@ -73,10 +74,13 @@ class RayFrame {
       if (std::abs(direction[axis]) > std::abs(direction[_Along])) _Along = axis;
     _First = (_Along + 1) % 3;
     _Second = (_Along + 2) % 3;
-    _ShearFirst = direction[_First] / direction[_Along];
-    _ShearSecond = direction[_Second] / direction[_Along];
     _Scale = 1 / direction[_Along];
+    _ShearFirst = direction[_First] * _Scale;
+    _ShearSecond = direction[_Second] * _Scale;
   }
+  // The axes of that plane, the one along the ray, and how far the ray leans from that one towards each of the others.
+  std::array<int, 3> GetAxes() const { return {_First, _Second, _Along}; }
+  std::array<double, 2> GetShears() const { return {_ShearFirst, _ShearSecond}; }
 
   bool Cross(const ZorMathPoint (&iCorners)[3], ZorPolyRayTriangleCrossing& oCrossing) const {
     const Seen a = See(iCorners[0]), b = See(iCorners[1]), c = See(iCorners[2]);

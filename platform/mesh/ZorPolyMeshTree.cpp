@@ -5,6 +5,9 @@
 #include <limits>
 
 #include "mesh/TriangleKernels.h"
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 // Boxes are single precision and relative to the middle of the mesh: four fit one register. They are widened by more than what
 // rounding can do to them and to a question, so they never hide a triangle; triangles themselves are tested in double precision.
@@ -14,14 +17,21 @@ using Float4 [[gnu::vector_size(16)]] = float;
 using Int4 [[gnu::vector_size(16)]] = int;
 
 constexpr double RoundingMargin = 0x1p-20;  // of the half size of the mesh
-constexpr int LeafSize = 4;
-constexpr int Bins = 8;
-constexpr int FewItems = 6;
+constexpr int Bins = 16;
 
 Float4 Load(const float (&iValues)[4]) { return *reinterpret_cast<const Float4*>(iValues); }
 Float4 Spread(float iValue) { return Float4{iValue, iValue, iValue, iValue}; }
 Float4 Least(Float4 iFirst, Float4 iSecond) { return iFirst < iSecond ? iFirst : iSecond; }
 Float4 Greatest(Float4 iFirst, Float4 iSecond) { return iFirst > iSecond ? iFirst : iSecond; }
+Float4 Size(Float4 iValue) { return Greatest(iValue, -iValue); }
+// One bit for each place that is set.
+unsigned BitsOf(Int4 iPlaces) {
+#ifdef __SSE2__
+  return static_cast<unsigned>(_mm_movemask_ps(reinterpret_cast<__m128>(iPlaces)));
+#else
+  return (iPlaces[0] & 1U) | (iPlaces[1] & 2U) | (iPlaces[2] & 4U) | (iPlaces[3] & 8U);
+#endif
+}
 
 struct Bounds {
   Float4 Low = Spread(std::numeric_limits<float>::infinity()), High = Spread(-std::numeric_limits<float>::infinity());
@@ -62,49 +72,59 @@ struct Slice {
   float Cost() const { return Count ? Box.HalfArea() * static_cast<float>(Count) : 0; }
 };
 
-// Divides the items along the axis on which their middles spread most, so that the boxes of both parts cost the least to search
-// (area x number); a few of them, or all when asked so, simply by number.
+// Divides the items so that the boxes of both parts cost the least to search (area x number), across any axis; a few of them, or
+// all when asked so, simply by number where their middles spread most.
 template <class Item>
 Item* Divide(Item* iFirst, Item* iLast, bool iByCount) {
   Bounds middles;
   for (const Item* item = iFirst; item != iLast; item++) middles.Add({item->Middle(), item->Middle()});
   const Float4 extent = middles.High - middles.Low;
-  const int axis = extent[0] >= extent[1] && extent[0] >= extent[2] ? 0 : extent[1] >= extent[2] ? 1 : 2;
-  const auto middleOf = [axis](const Item& item) { return item.Box.Low[axis] + item.Box.High[axis]; };
+  int axis = extent[0] >= extent[1] && extent[0] >= extent[2] ? 0 : extent[1] >= extent[2] ? 1 : 2;
   const auto halve = [&] {
+    const auto middleOf = [axis](const Item& item) { return item.Box.Low[axis] + item.Box.High[axis]; };
     Item* const half = iFirst + (iLast - iFirst) / 2;
     std::nth_element(iFirst, half, iLast,
                      [&](const Item& first, const Item& second) { return middleOf(first) < middleOf(second); });
     return half;
   };
-  if (iByCount || iLast - iFirst <= FewItems || !(extent[axis] > 0)) return halve();
+  if (iByCount || !(extent[axis] > 0)) return halve();
 
-  Slice slices[Bins];
-  const float low = middles.Low[axis], scale = Bins / extent[axis];
-  const auto sliceOf = [&](const Item& item) { return std::min(static_cast<int>((middleOf(item) - low) * scale), Bins - 1); };
-  for (const Item* item = iFirst; item != iLast; item++) {
-    Slice& slice = slices[sliceOf(*item)];
-    slice.Box.Add(item->Box);
-    slice.Count++;
-  }
-  float costAbove[Bins];
-  Slice above;
-  for (int slice = Bins - 1; slice > 0; slice--) {
-    above.Add(slices[slice]);
-    costAbove[slice] = above.Cost();
-  }
+  Slice slices[3][Bins];
+  const Float4 low = middles.Low;
+  Float4 scale = {};
+  for (int across = 0; across < 3; across++)
+    if (extent[across] > 1e-3F * extent[axis]) scale[across] = Bins / extent[across];
+  const auto sliceOf = [&](const Item& item, int across) {
+    return std::min(static_cast<int>((item.Middle()[across] - low[across]) * scale[across]), Bins - 1);
+  };
+  for (const Item* item = iFirst; item != iLast; item++)
+    for (int across = 0; across < 3; across++) {
+      Slice& slice = slices[across][sliceOf(*item, across)];
+      slice.Box.Add(item->Box);
+      slice.Count++;
+    }
   float leastCost = std::numeric_limits<float>::infinity();
   int best = 0;
-  Slice below;
-  for (int slice = 1; slice < Bins; slice++) {
-    below.Add(slices[slice - 1]);
-    if (!below.Count || below.Count == iLast - iFirst || below.Cost() + costAbove[slice] >= leastCost) continue;
-    leastCost = below.Cost() + costAbove[slice];
-    best = slice;
+  for (int across = 0; across < 3; across++) {
+    if (scale[across] == 0) continue;
+    float costAbove[Bins];
+    Slice above;
+    for (int slice = Bins - 1; slice > 0; slice--) {
+      above.Add(slices[across][slice]);
+      costAbove[slice] = above.Cost();
+    }
+    Slice below;
+    for (int slice = 1; slice < Bins; slice++) {
+      below.Add(slices[across][slice - 1]);
+      if (!below.Count || below.Count == iLast - iFirst || below.Cost() + costAbove[slice] >= leastCost) continue;
+      leastCost = below.Cost() + costAbove[slice];
+      best = slice;
+      axis = across;
+    }
   }
   // Coordinates near the limit of the numbers leave no cost to compare.
   if (!best) return halve();
-  return std::partition(iFirst, iLast, [&](const Item& item) { return sliceOf(item) < best; });
+  return std::partition(iFirst, iLast, [&](const Item& item) { return sliceOf(item, axis) < best; });
 }
 
 // Deeper than this, nodes are halved by number: searches can rely on a short stack.
@@ -112,6 +132,47 @@ constexpr int DeepestByCost = 32;
 constexpr int StackSize = 3 * (DeepestByCost + 32) + 4;
 
 }  // namespace
+
+// Parts of the tree that a search has still to look at. Each is one number, the distance above the part: bits of floats that are
+// not negative sort as the floats do.
+class ZorPolyMeshTree::Waiting {
+ public:
+  Waiting() { _Stack[0] = 0; }  // the root
+  // Takes the next part that is not farther away. False when there is none.
+  bool Pop(float iLimit) {
+    while (_Size > 0) {
+      const std::uint64_t next = _Stack[--_Size];
+      if (std::bit_cast<float>(static_cast<std::uint32_t>(next >> 32)) > iLimit) continue;
+      _Part = static_cast<Part>(next);
+      return true;
+    }
+    return false;
+  }
+  bool IsLeaf() const { return _Part < 0; }
+  const Node& GetNode(const ZorPolyMeshTree& iTree) const { return iTree._Nodes[static_cast<std::size_t>(_Part)]; }
+  const Leaf& GetLeaf(const ZorPolyMeshTree& iTree) const { return iTree._Leaves[static_cast<std::size_t>(~_Part / Width)]; }
+  std::span<const Triangle> GetTriangles(const ZorPolyMeshTree& iTree) const {
+    const int last = ~_Part;
+    return {&iTree._Triangles[static_cast<std::size_t>(last / Width * Width)], static_cast<std::size_t>(last % Width + 1)};
+  }
+
+  // The parts of a node that are set in the bits; the nearest goes on top.
+  void Push(unsigned iBits, Float4 iDistances, const Part (&iParts)[Width]) {
+    const int first = _Size;
+    for (unsigned left = iBits; left; left &= left - 1) {
+      const int part = std::countr_zero(left);
+      const std::uint64_t distance = std::bit_cast<std::uint32_t>(iDistances[part]);
+      int place = _Size++;
+      for (; place > first && _Stack[place - 1] >> 32 < distance; place--) _Stack[place] = _Stack[place - 1];
+      _Stack[place] = distance << 32 | static_cast<std::uint32_t>(iParts[part]);
+    }
+  }
+
+ private:
+  int _Size = 1;
+  Part _Part = 0;
+  std::uint64_t _Stack[StackSize];
+};
 
 ZorPolyMeshTree::ZorPolyMeshTree(const ZorIPolyMesh& iMesh, const ZorMathBox* iRegion) {
   const std::span<const ZorPolyTriangle> triangles = iMesh.GetTriangles();
@@ -144,45 +205,63 @@ ZorPolyMeshTree::ZorPolyMeshTree(const ZorIPolyMesh& iMesh, const ZorMathBox* iR
     }
     item.SetNumber(kept[place]);
   }
-  _Triangles.reserve(items.size());
+  _NumberOfTriangles = static_cast<int>(kept.size());
+  _Triangles.reserve(items.size() * 3 / 2);
   _Nodes.reserve(items.size() / 2 + 1);
   Build(items.data(), items.data() + items.size(), 0);
-  for (Triangle& triangle : _Triangles)
-    for (int corner = 0; corner < 3; corner++)
+  _Leaves.resize(_Triangles.size() / Width);
+  for (std::size_t place = 0; place < _Triangles.size(); place++) {
+    Triangle& triangle = _Triangles[place];
+    if (triangle.Number == 0) continue;
+    for (int corner = 0; corner < 3; corner++) {
       triangle.Corner[corner] = iMesh.GetPoint(iMesh.GetTriangle(triangle.Number).Vertex[corner]);
+      const ZorMathVector relative = triangle.Corner[corner] - _Centre;
+      float(&inLeaf)[3][Width] = _Leaves[place / Width].Corner[corner];
+      inLeaf[0][place % Width] = static_cast<float>(relative.X);
+      inLeaf[1][place % Width] = static_cast<float>(relative.Y);
+      inLeaf[2][place % Width] = static_cast<float>(relative.Z);
+    }
+  }
 }
 
 // Makes the node of these items and all below it; answers its place.
 int ZorPolyMeshTree::Build(Item* iFirst, Item* iLast, int iDepth) {
   Item* limits[Width + 1] = {iFirst, iLast};
+  Bounds boxes[Width];
+  const auto measure = [&](int part) {
+    boxes[part] = {};
+    for (const Item* item = limits[part]; item != limits[part + 1]; item++) boxes[part].Add(item->Box);
+  };
+  measure(0);
   int parts = 1;
   while (parts < Width) {
-    int largest = 0;
-    for (int part = 1; part < parts; part++)
-      if (limits[part + 1] - limits[part] > limits[largest + 1] - limits[largest]) largest = part;
-    if (limits[largest + 1] - limits[largest] <= LeafSize) break;
+    int largest = -1;
+    for (int part = 0; part < parts; part++)
+      if (limits[part + 1] - limits[part] > Width && (largest < 0 || boxes[part].HalfArea() > boxes[largest].HalfArea()))
+        largest = part;
+    if (largest < 0) break;
     Item* const middle = Divide(limits[largest], limits[largest + 1], iDepth > DeepestByCost);
     std::copy_backward(limits + largest + 1, limits + parts + 1, limits + parts + 2);
+    std::copy_backward(boxes + largest + 1, boxes + parts, boxes + parts + 1);
     limits[largest + 1] = middle;
     parts++;
+    measure(largest);
+    measure(largest + 1);
   }
 
   const auto place = _Nodes.size();
   Node node = {};
   _Nodes.push_back(node);
   for (int part = 0; part < Width; part++) {
-    Bounds box;
-    node.Child[part] = -1;
-    node.Count[part] = 0;
+    const Bounds box = part < parts ? boxes[part] : Bounds();
     if (part < parts) {
-      for (const Item* item = limits[part]; item != limits[part + 1]; item++) box.Add(item->Box);
       const auto count = static_cast<int>(limits[part + 1] - limits[part]);
-      if (count <= LeafSize) {
-        node.Child[part] = static_cast<int>(_Triangles.size());
-        node.Count[part] = count;
+      if (count <= Width) {
+        node.Parts[part] = ~(static_cast<Part>(_Triangles.size()) + count - 1);
         for (const Item* item = limits[part]; item != limits[part + 1]; item++) _Triangles.push_back({{}, item->GetNumber()});
+        _Triangles.resize((_Triangles.size() + Width - 1) / Width * Width);
       } else {
-        node.Child[part] = Build(limits[part], limits[part + 1], iDepth + 1);
+        node.Parts[part] = Build(limits[part], limits[part + 1], iDepth + 1);
       }
     }
     for (int axis = 0; axis < 3; axis++) {
@@ -203,43 +282,26 @@ void ZorPolyMeshTree::Approach(const ZorMathPoint& iPoint, double iSquareBound, 
   // Rounding can make a squared distance to a box too large by less than this share.
   const auto limitOf = [](double bound) { return static_cast<float>(std::min(bound * (1 + 1e-6) + 1e-37, 1e38)); };
 
-  struct Waiting {
-    float SquareDistance;
-    int Child, Count;
-  };
-  Waiting stack[StackSize];
-  int waiting = 0;
-  stack[waiting++] = {0, 0, 0};
   double bound = iSquareBound;
   float limit = limitOf(bound);
-  while (waiting) {
-    const Waiting next = stack[--waiting];
-    if (next.SquareDistance > limit) continue;
-    for (int triangle = next.Child; triangle < next.Child + next.Count; triangle++) {
-      const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
-      ZorPolyFoot foot;
-      if (!iAccept(tested.Number) || !FootOnTriangle(iPoint, tested.Corner, 0, foot) || foot.SquareDistance > bound) continue;
-      foot.Triangle = tested.Number;
-      bound = iTest(foot);
-      limit = limitOf(bound);
+  for (Waiting waiting; waiting.Pop(limit);) {
+    if (waiting.IsLeaf()) {
+      for (const Triangle& tested : waiting.GetTriangles(*this)) {
+        ZorPolyFoot foot;
+        if (!iAccept(tested.Number) || !FootOnTriangle(iPoint, tested.Corner, 0, foot) || foot.SquareDistance > bound) continue;
+        foot.Triangle = tested.Number;
+        bound = iTest(foot);
+        limit = limitOf(bound);
+      }
+      continue;
     }
-    if (next.Count) continue;
-
-    const Node& node = _Nodes[static_cast<std::size_t>(next.Child)];
+    const Node& node = waiting.GetNode(*this);
     Float4 distances = {};
     for (int axis = 0; axis < 3; axis++) {
       const Float4 gap = Greatest(Greatest(Load(node.Low[axis]) - place[axis], place[axis] - Load(node.High[axis])), Float4{});
       distances += gap * gap;
     }
-    // The nearest goes on top of the stack.
-    const int first = waiting;
-    for (int part = 0; part < Width; part++) {
-      if (!(distances[part] <= limit)) continue;
-      int position = waiting++;
-      for (; position > first && stack[position - 1].SquareDistance < distances[part]; position--)
-        stack[position] = stack[position - 1];
-      stack[position] = {distances[part], node.Child[part], node.Count[part]};
-    }
+    waiting.Push(BitsOf(distances <= Spread(limit)), distances, node.Parts);
   }
 }
 
@@ -276,6 +338,42 @@ void ZorPolyMeshTree::VisitNear(const ZorMathPoint& iPoint, double iSquareBound,
   });
 }
 
+namespace {
+
+// Tells which of a leaf's triangles a ray may cross: all of them at once, in single precision. What is within its rounding
+// passes.
+class LeafFilter {
+ public:
+  // The start lies on the ray, near the mesh.
+  LeafFilter(const RayFrame& iFrame, const Float4 (&iStart)[3], float iSize)
+      : _Axes(iFrame.GetAxes()), _Rounding(Spread(iSize * 0x1p-19F)) {
+    const auto [first, second] = iFrame.GetShears();
+    _Shears[0] = Spread(static_cast<float>(first));
+    _Shears[1] = Spread(static_cast<float>(second));
+    for (std::size_t axis = 0; axis < 3; axis++) _Start[axis] = iStart[_Axes[axis]];
+  }
+
+  unsigned Find(const float (&iCorners)[3][3][4]) const {
+    Float4 x[3], y[3], sum = _Rounding;
+    for (int corner = 0; corner < 3; corner++) {
+      const Float4 along = Load(iCorners[corner][_Axes[2]]) - _Start[2];
+      x[corner] = Load(iCorners[corner][_Axes[0]]) - _Start[0] - _Shears[0] * along;
+      y[corner] = Load(iCorners[corner][_Axes[1]]) - _Start[1] - _Shears[1] * along;
+      sum += Size(x[corner]) + Size(y[corner]);
+    }
+    // Twice the areas between the ray and each side.
+    const Float4 first = x[2] * y[1] - y[2] * x[1], second = x[0] * y[2] - y[0] * x[2], third = x[1] * y[0] - y[1] * x[0];
+    const Float4 slack = _Rounding * sum;
+    return BitsOf(~((Least(Least(first, second), third) < -slack) & (Greatest(Greatest(first, second), third) > slack)));
+  }
+
+ private:
+  std::array<int, 3> _Axes;
+  Float4 _Start[3], _Shears[2], _Rounding;
+};
+
+}  // namespace
+
 void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector& iDirection, double iFrom, double iTo,
                                std::vector<ZorPolyHit>& ioHits, bool iOnlyNearest) const {
   if (_Nodes.empty() || iDirection.SquareNorm() == 0) return;
@@ -284,14 +382,15 @@ void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector&
   const double direction[3] = {iDirection.X, iDirection.Y, iDirection.Z};
   const double half[3] = {_Box.GetHigh().X - _Centre.X, _Box.GetHigh().Y - _Centre.Y, _Box.GetHigh().Z - _Centre.Z};
   const double margin = _Size * RoundingMargin;
-  double from = iFrom, to = iTo;
+  double from = iFrom, to = iTo, inverses[3];
   for (int axis = 0; axis < 3; axis++) {
+    inverses[axis] = 1 / direction[axis];
     if (direction[axis] == 0) {
       if (std::abs(origin[axis]) > half[axis] + margin) return;
       continue;
     }
-    const double low = (-half[axis] - margin - origin[axis]) / direction[axis];
-    const double high = (half[axis] + margin - origin[axis]) / direction[axis];
+    const double low = (-half[axis] - margin - origin[axis]) * inverses[axis];
+    const double high = (half[axis] + margin - origin[axis]) * inverses[axis];
     from = std::max(from, std::min(low, high));
     to = std::min(to, std::max(low, high));
   }
@@ -299,51 +398,39 @@ void ZorPolyMeshTree::FindHits(const ZorMathPoint& iOrigin, const ZorMathVector&
 
   const double steepest = std::max({std::abs(direction[0]), std::abs(direction[1]), std::abs(direction[2])});
   Float4 start[3], inverse[3];
+  bool isBackwards[3];
   for (int axis = 0; axis < 3; axis++) {
-    const double slope = direction[axis] / steepest;
     start[axis] = Spread(static_cast<float>(origin[axis] + from * direction[axis]));
-    inverse[axis] = Spread(static_cast<float>(std::abs(slope) > 1e-12 ? 1 / slope : 1e12));
+    inverse[axis] = Spread(static_cast<float>(std::clamp(steepest * inverses[axis], -1e12, 1e12)));
+    isBackwards[axis] = inverse[axis][0] < 0;
   }
   const auto lengthTo = [&](double end) { return Spread(static_cast<float>((end - from) * steepest * (1 + 1e-6) + margin)); };
   Float4 length = lengthTo(to);
 
   const RayFrame frame(iOrigin, iDirection);
-  struct Waiting {
-    float Entry;
-    int Child, Count;
-  };
-  Waiting stack[StackSize];
-  int waiting = 0;
-  stack[waiting++] = {0, 0, 0};
-  while (waiting) {
-    const Waiting next = stack[--waiting];
-    if (next.Entry > length[0]) continue;
-    for (int triangle = next.Child; triangle < next.Child + next.Count; triangle++) {
-      const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
-      ZorPolyRayTriangleCrossing crossing;
-      if (!frame.Cross(tested.Corner, crossing) || crossing.Parameter < iFrom || crossing.Parameter > iTo) continue;
-      ioHits.push_back({tested.Number, crossing.Parameter});
-      if (iOnlyNearest && crossing.Parameter < to) length = lengthTo(to = crossing.Parameter);
+  const LeafFilter filter(frame, start, static_cast<float>(_Size));
+  for (Waiting waiting; waiting.Pop(length[0]);) {
+    if (waiting.IsLeaf()) {
+      const std::span<const Triangle> triangles = waiting.GetTriangles(*this);
+      unsigned met = filter.Find(waiting.GetLeaf(*this).Corner) & ((1U << triangles.size()) - 1);
+      for (; met; met &= met - 1) {
+        const Triangle& tested = triangles[static_cast<std::size_t>(std::countr_zero(met))];
+        ZorPolyRayTriangleCrossing crossing;
+        if (!frame.Cross(tested.Corner, crossing) || crossing.Parameter < iFrom || crossing.Parameter > iTo) continue;
+        ioHits.push_back({tested.Number, crossing.Parameter});
+        if (iOnlyNearest && crossing.Parameter < to) length = lengthTo(to = crossing.Parameter);
+      }
+      continue;
     }
-    if (next.Count) continue;
-
-    const Node& node = _Nodes[static_cast<std::size_t>(next.Child)];
+    const Node& node = waiting.GetNode(*this);
     Float4 entry = {}, exit = length;
     for (int axis = 0; axis < 3; axis++) {
-      const Float4 low = (Load(node.Low[axis]) - start[axis]) * inverse[axis];
-      const Float4 high = (Load(node.High[axis]) - start[axis]) * inverse[axis];
-      entry = Greatest(entry, Least(low, high));
-      exit = Least(exit, Greatest(low, high));
+      const float(&near)[Width] = isBackwards[axis] ? node.High[axis] : node.Low[axis];
+      const float(&far)[Width] = isBackwards[axis] ? node.Low[axis] : node.High[axis];
+      entry = Greatest((Load(near) - start[axis]) * inverse[axis], entry);
+      exit = Least(exit, (Load(far) - start[axis]) * inverse[axis]);
     }
-    const Int4 isHit = entry <= exit;
-    // The nearest goes on top of the stack.
-    const int first = waiting;
-    for (int part = 0; part < Width; part++) {
-      if (!isHit[part] || node.Child[part] < 0) continue;
-      int position = waiting++;
-      for (; position > first && stack[position - 1].Entry < entry[part]; position--) stack[position] = stack[position - 1];
-      stack[position] = {entry[part], node.Child[part], node.Count[part]};
-    }
+    waiting.Push(BitsOf(entry <= exit), entry, node.Parts);
   }
 }
 
@@ -370,42 +457,33 @@ int ZorPolyMeshTree::FindTangentSphere(const ZorMathPoint& iPoint, const ZorMath
   };
   shrink();
 
-  struct Waiting {
-    float Radius;  // no smaller sphere meets the box
-    int Child, Count;
-  };
-  Waiting stack[StackSize];
-  int waiting = 0;
-  stack[waiting++] = {0, 0, 0};
   int isFound = 0;
-  while (waiting) {
-    const Waiting next = stack[--waiting];
-    if (next.Radius > limit) continue;
-    for (int triangle = next.Child; triangle < next.Child + next.Count; triangle++) {
-      const Triangle& tested = _Triangles[static_cast<std::size_t>(triangle)];
-      const ZorMathVector corners[3] = {tested.Corner[0] - iPoint, tested.Corner[1] - iPoint, tested.Corner[2] - iPoint};
-      ZorPolySphereContact contact;
-      if (!MeetTangentSphere(iDirection, corners, contact.Radius, contact.Weight)) continue;
-      if (contact.Radius > best) {
-        ZorPolyTriangleFoot foot;
-        const double reach = best + iLimits.Margin;
-        if (iLimits.Margin == 0 || !FootOnTriangle(iPoint + best * iDirection, tested.Corner, 0, foot) ||
-            foot.SquareDistance > reach * reach)
-          continue;
+  for (Waiting waiting; waiting.Pop(limit);) {  // no smaller sphere meets a part than the radius that it waits with
+    if (waiting.IsLeaf()) {
+      for (const Triangle& tested : waiting.GetTriangles(*this)) {
+        const ZorMathVector corners[3] = {tested.Corner[0] - iPoint, tested.Corner[1] - iPoint, tested.Corner[2] - iPoint};
+        ZorPolySphereContact contact;
+        if (!MeetTangentSphere(iDirection, corners, contact.Radius, contact.Weight)) continue;
+        if (contact.Radius > best) {
+          ZorPolyTriangleFoot foot;
+          const double reach = best + iLimits.Margin;
+          if (iLimits.Margin == 0 || !FootOnTriangle(iPoint + best * iDirection, tested.Corner, 0, foot) ||
+              foot.SquareDistance > reach * reach)
+            continue;
+        }
+        contact.Triangle = tested.Number;
+        const double radius = iJudge(contact, best);
+        if (!(radius < best)) continue;
+        best = radius;
+        oContact = contact;
+        oContact.Radius = radius;
+        if (best <= iLimits.Enough) return 1;
+        isFound = 1;
+        shrink();
       }
-      contact.Triangle = tested.Number;
-      const double radius = iJudge(contact, best);
-      if (!(radius < best)) continue;
-      best = radius;
-      oContact = contact;
-      oContact.Radius = radius;
-      if (best <= iLimits.Enough) return 1;
-      isFound = 1;
-      shrink();
+      continue;
     }
-    if (next.Count) continue;
-
-    const Node& node = _Nodes[static_cast<std::size_t>(next.Child)];
+    const Node& node = waiting.GetNode(*this);
     Float4 toPoint = {}, toCentre = {}, height = {};
     for (int axis = 0; axis < 3; axis++) {
       const Float4 low = Load(node.Low[axis]) - margin, high = Load(node.High[axis]) + margin;
@@ -415,15 +493,8 @@ int ZorPolyMeshTree::FindTangentSphere(const ZorMathPoint& iPoint, const ZorMath
       toCentre += fromCentre * fromCentre;
       height += Greatest((low - place[axis]) * slope[axis], (high - place[axis]) * slope[axis]);
     }
-    // The nearest goes on top of the stack.
-    const int first = waiting;
-    for (int part = 0; part < Width; part++) {
-      if (node.Child[part] < 0 || !(toCentre[part] <= squareRadius) || !(height[part] > 0)) continue;
-      const float radius = toPoint[part] / (2 * height[part]) * (1 - 1e-5F);
-      int position = waiting++;
-      for (; position > first && stack[position - 1].Radius < radius; position--) stack[position] = stack[position - 1];
-      stack[position] = {radius, node.Child[part], node.Count[part]};
-    }
+    const unsigned isNear = BitsOf((toCentre <= Spread(squareRadius)) & (height > Float4{}));
+    waiting.Push(isNear, toPoint / (2 * height) * (1 - 1e-5F), node.Parts);
   }
   return isFound;
 }

@@ -28,7 +28,7 @@ class ZorPlatformAPI ZorPolyMeshTree {
   // With a region, only triangles whose boxes touch it.
   explicit ZorPolyMeshTree(const ZorIPolyMesh& iMesh, const ZorMathBox* iRegion = nullptr);
 
-  int GetNumberOfTriangles() const { return static_cast<int>(_Triangles.size()); }
+  int GetNumberOfTriangles() const { return _NumberOfTriangles; }
   const ZorMathBox& GetBox() const { return _Box; }  // of the triangles kept
 
   // The nearest triangle whose squared distance is not above the bound; of equals the lowest number. 0 when there is none, the
@@ -60,16 +60,21 @@ class ZorPlatformAPI ZorPolyMeshTree {
 
  private:
   static constexpr int Width = 4;  // boxes that one step of the processor compares
+  // What lies in a box: a node, or triangles, which go by four. Below 0 it is the complement of the last triangle's place.
+  using Part = std::int32_t;
   struct alignas(64) Node {
-    float Low[3][Width], High[3][Width];
-    std::int32_t Child[Width];  // a node, or the first triangle of a leaf; -1 where there is no box
-    std::int32_t Count[Width];  // triangles of a leaf, 0 for a node
+    float Low[3][Width], High[3][Width];  // no box: infinity and minus infinity
+    Part Parts[Width];
+  };
+  struct alignas(16) Leaf {     // with as many places for triangles
+    float Corner[3][3][Width];  // each coordinate of each corner, relative to the centre
   };
   struct Triangle {
     ZorMathPoint Corner[3];
     int Number;
   };
   struct Item;
+  class Waiting;
   int Build(Item* iFirst, Item* iLast, int iDepth);
   // Calls iTest(foot) for triangles within the bound that iAccept(number) takes, near ones first; it answers the bound from then
   // on.
@@ -78,8 +83,10 @@ class ZorPlatformAPI ZorPolyMeshTree {
   template <class Accept>
   int FindClosestOf(const ZorMathPoint& iPoint, double iSquareBound, const Accept& iAccept, ZorPolyFoot& oFoot) const;
 
-  std::vector<Node> _Nodes;  // the first one is the root
-  std::vector<Triangle> _Triangles;
+  std::vector<Node> _Nodes;          // the first one is the root
+  std::vector<Triangle> _Triangles;  // those of leaf n from place 4n on, with gaps
+  std::vector<Leaf> _Leaves;
+  int _NumberOfTriangles = 0;
   ZorMathBox _Box;
   ZorMathPoint _Centre;  // boxes are relative to it
   double _Size = 0;

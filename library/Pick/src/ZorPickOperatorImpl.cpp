@@ -300,9 +300,10 @@ int ZorPickOperatorImpl::AddResult(const ZorRayIntersectionResult& iResult) {
 }
 
 void ZorPickOperatorImpl::AddResults(std::vector<Hit>& ioHits) {
-  std::ranges::stable_sort(ioHits, [](const Hit& first, const Hit& second) {
-    return std::pair(first.Distance, first.FromRay) < std::pair(second.Distance, second.FromRay);
-  });
+  if (ioHits.size() > 1)
+    std::ranges::stable_sort(ioHits, [](const Hit& first, const Hit& second) {
+      return std::pair(first.Distance, first.FromRay) < std::pair(second.Distance, second.FromRay);
+    });
   for (const Hit& hit : ioHits) {
     ZorRayIntersectionResult result;
     result.Geometry = hit.Cell->Object;
@@ -311,8 +312,14 @@ void ZorPickOperatorImpl::AddResults(std::vector<Hit>& ioHits) {
     result.OrthogonalityIndex = hit.Orthogonality;
     result.OwningBody = hit.Place->Shape->GetBody();
     result.PartId = hit.Place->PartId;
+    const std::vector<ZorGeometry*>& owners = hit.Place->Shape->GetOwners(*hit.Cell);
+    if (ioHits.size() == 1) {  // most rays: nothing to compare with
+      _Results.assign(owners.size() + 1, result);
+      for (std::size_t owner = 0; owner < owners.size(); owner++) _Results[owner + 1].Geometry = owners[owner];
+      return;
+    }
     AddResult(result);
-    for (ZorGeometry* owner : hit.Place->Shape->GetOwners(*hit.Cell)) {
+    for (ZorGeometry* owner : owners) {
       result.Geometry = owner;
       AddResult(result);
     }
