@@ -16,12 +16,16 @@ enum class ZorWallThicknessWallKind { Exact, Closed };
 // What was found at a point close by, which makes the next search shorter: most radii change little, and in a solid ball all
 // points have the same sphere, which each would otherwise have to compare with all walls.
 struct ZorWallThicknessNeighbour {
-  double Radius = 0;         // none yet
+  double Radius = 0;  // none yet
   struct Sphere {
     ZorMathPoint Centre;
     double Radius;
   };
   std::vector<Sphere> Empty;  // no wall enters them; the last one is the nearest
+  // Some of the points that were measured last. In a round wall they lie on the sphere that is looked for.
+  static constexpr int MostPoints = 16, PointStride = 4;
+  std::vector<const ZorWallThicknessPolyhedron::Vertex*> Points;
+  int Measured = 0;
 };
 
 // The faces of a volume as walls that spheres and rays meet. The volume must outlive it. Several threads may ask.
@@ -45,6 +49,8 @@ class ZorWallThicknessCollidablePolyhedron {
  private:
   ZorWallThicknessPatches::Point Touch(const ZorMathPoint& iPoint, const ZorMathVector& iNormal,
                                        ZorPolySphereContact& ioContact) const;
+  bool IsOpposite(const ZorWallThicknessPolyhedron::Vertex& iVertex, const ZorMathVector& iPlace, const ZorMathVector& iNormal,
+                  int iFace) const;
   double MeetWall(const ZorWallThicknessPolyhedron::Vertex& iVertex, double iBest, ZorPolySphereContact& ioContact) const;
   ZorWallThicknessMeasure FindExit(const ZorMathPoint& iFrom, const ZorMathDirection& iNormal, const ZorMathPoint& iBeside,
                                    int iFace) const;

@@ -28,6 +28,8 @@ class ZorWallThicknessPolyhedron {
 
   int GetNumberOfVertices() const { return static_cast<int>(_Vertices.size()) - 1; }
   const Vertex& GetVertex(int iVertex) const { return _Vertices[static_cast<std::size_t>(iVertex)]; }
+  // The vertices in the order in which they are best measured: those that are likely to share a sphere come one after the other.
+  int GetVertexInTurn(int iPlace) const { return _Order[static_cast<std::size_t>(iPlace)]; }
   const Triangle& GetTriangle(int iTriangle) const { return _Triangles[static_cast<std::size_t>(iTriangle)]; }
 
   // Triangles are sorted by skins. Also asked for the number of skins: one more than the last triangle.
@@ -37,6 +39,7 @@ class ZorWallThicknessPolyhedron {
  private:
   class Builder;
   std::vector<Vertex> _Vertices;
+  std::vector<int> _Order;
   std::vector<Triangle> _Triangles;
   std::vector<int> _SkinStarts;
 };

@@ -4,6 +4,11 @@
 
 namespace {
 
+// A wall lies on the other side of a point once it has turned by 20 degrees from the plane there. What turns less goes on beside
+// the point: the same face, above all, where the last traces of the mesh would count for more than its bend.
+constexpr double LeastTurn = 20 * ZorDegreeToRadian;
+const double Straight = std::cos(LeastTurn);
+
 ZorMathDirection GetNormalTo(const ZorMathVector& iDirection) {
   return iDirection ^ (std::abs(iDirection.X) < 0.6 ? ZorMathVector(1, 0, 0) : ZorMathVector(0, 1, 0));
 }
@@ -36,27 +41,27 @@ ZorWallThicknessPatches::Point ZorWallThicknessCollidablePolyhedron::Touch(const
 // The radius of the sphere that meets the wall behind a triangle; infinite when that can't be the smallest one.
 double ZorWallThicknessCollidablePolyhedron::MeetWall(const ZorWallThicknessPolyhedron::Vertex& iVertex, double iBest,
                                                       ZorPolySphereContact& ioContact) const {
-  // A wall lies on the other side of a point once it has turned by 20 degrees from the plane there. What turns less goes on
-  // beside the point: the same face, above all, where the last traces of the mesh would count for more than its bend.
-  constexpr double LeastTurn = 20 * ZorDegreeToRadian;
-  static const double straight = std::cos(LeastTurn);
   const ZorMathVector& normal = iVertex.Normal;
   const int triangle = ioContact.Triangle;
   if (_Patches.IsFlat(triangle) && !(ioContact.Radius < iBest)) return ZorMathInfinite;
-  if (normal * _Patches.GetNormal(triangle) > straight &&
+  if (normal * _Patches.GetNormal(triangle) > Straight &&
       normal.GetAngleTo(_Patches.GetNormal(triangle)) + _Patches.GetBend(triangle) < LeastTurn)
     return ZorMathInfinite;
   const ZorWallThicknessPatches::Point contact = Touch(iVertex.Point, normal, ioContact);
   if (!(ioContact.Radius < iBest)) return ZorMathInfinite;
+  return IsOpposite(iVertex, contact.Place, contact.GetNormal(), _Patches.GetFace(triangle)) ? ioContact.Radius : ZorMathInfinite;
+}
+
+// Whether a wall limits the sphere at the vertex where it is met, seen from there.
+bool ZorWallThicknessCollidablePolyhedron::IsOpposite(const ZorWallThicknessPolyhedron::Vertex& iVertex,
+                                                      const ZorMathVector& iPlace, const ZorMathVector& iNormal,
+                                                      int iFace) const {
   // Both the way there and the wall itself have to turn.
-  if (contact.Place * normal < (1 - straight) * ioContact.Radius || normal * contact.GetNormal() > straight)
-    return ZorMathInfinite;
+  const double height = iPlace * iVertex.Normal, square = iPlace.SquareNorm();
+  if (2 * height * height < (1 - Straight) * square || iVertex.Normal * iNormal > Straight) return false;
   // Where faces meet smoothly or at a concave edge they only seem to turn: edges don't lie exactly on both.
   const double near = 0.5 * _Sag;
-  if (contact.Place.SquareNorm() < near * near &&
-      _Volume.GetMeeting(iVertex.Face, _Patches.GetFace(triangle)) == ZorWallThicknessVolume::Meeting::Beside)
-    return ZorMathInfinite;
-  return ioContact.Radius;
+  return square >= near * near || _Volume.GetMeeting(iVertex.Face, iFace) != ZorWallThicknessVolume::Meeting::Beside;
 }
 
 ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const ZorWallThicknessPolyhedron::Vertex& iVertex,
@@ -76,6 +81,18 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const Zo
     const double room = radius * radius - fromCentre.SquareNorm();
     if (room > 0) limits.Enough = std::max(limits.Enough, room / (2 * (radius + fromCentre * normal)));
   }
+  if (ioNeighbour.Measured++ % ZorWallThicknessNeighbour::PointStride == 0) {
+    if (ioNeighbour.Points.size() == ZorWallThicknessNeighbour::MostPoints) ioNeighbour.Points.erase(ioNeighbour.Points.begin());
+    ioNeighbour.Points.push_back(&iVertex);
+  }
+  if (limits.Enough > 0)  // a wall point that allows no larger sphere than that settles it
+    for (const ZorWallThicknessPolyhedron::Vertex* known : ioNeighbour.Points) {
+      const ZorMathVector place = known->Point - point;
+      const double height = place * normal, radius = height > 0 ? place.SquareNorm() / (2 * height) : ZorMathInfinite;
+      if (!(radius <= limits.Enough + 0.05 * _Sag) || !IsOpposite(iVertex, place, known->Normal, known->Face)) continue;
+      ioNeighbour.Radius = radius;
+      return {2 * radius, known->Face};
+    }
   // No sphere is wider than the way to the wall ahead.
   std::vector<ZorPolyHit> hits;
   _Tree.FindHits(point, normal, _Sag, 2 * limits.Bound, hits);

@@ -76,7 +76,8 @@ ZorWallThicknessMethod::Measures ZorWallThicknessMethod::MeasureVertices(const Z
       Oracle()->CheckForInterruption();
       ZorWallThicknessNeighbour neighbour;  // for each piece anew: threads take them as they come
       const int last = std::min(first + PieceSize, end) - 1;
-      for (int vertex = first; vertex <= last; ++vertex) {
+      for (int place = first; place <= last; ++place) {
+        const int vertex = polyhedron.GetVertexInTurn(place);
         const ZorWallThicknessMeasure measured = Measure(polyhedron, vertex, iDomain.GetWalls(iVolume, GetWallKind()), neighbour);
         measures.Attributes[At(vertex)] = {polyhedron.GetVertex(vertex).Normal, measured.Thickness};
         measures.IsCloseToSharpEdge[At(vertex)] =

@@ -1,5 +1,7 @@
 #include "ZorWallThicknessPolyhedron.h"
 
+#include <algorithm>
+
 #include "ZorWallThicknessTessellation.h"
 
 namespace {
@@ -29,6 +31,7 @@ class ZorWallThicknessPolyhedron::Builder {
     }
     _Polyhedron._SkinStarts.push_back(static_cast<int>(_Polyhedron._Triangles.size()));
     for (std::size_t vertex = 1; vertex < _Around.size(); ++vertex) Finish(_Polyhedron._Vertices[vertex], _Around[vertex]);
+    SortVertices();
   }
 
  private:
@@ -37,8 +40,29 @@ class ZorWallThicknessPolyhedron::Builder {
   };
   struct Surroundings {
     ZorMathVector Inwards, Ways;  // sums over the triangles: their normals, the directions of their sides
+    ZorSurParam Param;            // on the vertex's face
     bool HasNormal = true, IsOnBorder = false;
   };
+
+  // A sphere in a round wall touches it all round, which is where u leads; one in a tube bent to a ring where v does.
+  void SortVertices() {
+    struct Key {
+      int Face;
+      double Row, Along;
+      int Vertex;
+      auto operator<=>(const Key&) const = default;
+    };
+    std::vector<Key> keys;
+    for (std::size_t vertex = 1; vertex < _Polyhedron._Vertices.size(); ++vertex) {
+      const int face = _Polyhedron._Vertices[vertex].Face;
+      const auto [u, v] = _Around[vertex].Param;
+      const bool isRing = face >= 0 && _Volume.GetTable().Faces()[At(face)]->GetSurface()->GetTypeCode() == ZorType::Torus;
+      keys.push_back({face, isRing ? u : v, isRing ? v : u, static_cast<int>(vertex)});
+    }
+    std::sort(keys.begin(), keys.end());
+    _Polyhedron._Order.assign(1, 0);
+    for (const Key& key : keys) _Polyhedron._Order.push_back(key.Vertex);
+  }
 
   void AddTriangle(const ZorPolyTriangle& iSource, int iSkin) {
     Triangle& triangle = _Polyhedron._Triangles.emplace_back();
@@ -64,14 +88,19 @@ class ZorWallThicknessPolyhedron::Builder {
     vertex.Point = _Mesh.GetPoint(iVertex);
     const ZorTessPolyMeshVertexAttribute& contexts = *_Layer.Get(iVertex);
     ZorMathVector sum;
+    ZorSurParam param;
     for (const ZorTessPolyMeshVertexUV& context : contexts.GetUVContexts()) {
       const int face = _Volume.GetTable().IndexOf(context.GetFace());
       if (face < 0 || _Volume.GetSkin(face) != iSkin) continue;
-      if (vertex.Face < 0) vertex.Face = face;
+      if (vertex.Face < 0) {
+        vertex.Face = face;
+        param = context.GetParam();
+      }
       sum += context.EvalNormal() * static_cast<double>(_Volume.GetSide(face));
     }
     vertex.Normal = sum;
     Surroundings& around = _Around.emplace_back();
+    around.Param = param;
     for (const ZorTessPolyMeshVertexW& context : contexts.GetWContexts())
       if (LookAtEdge(contexts, context.GetEdge(), iSkin, vertex)) around.IsOnBorder = true;
     return copy.Vertex;
