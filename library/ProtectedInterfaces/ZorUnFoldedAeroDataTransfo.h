@@ -5,7 +5,9 @@
 
 #include "ZorUnFoldedAeroReportLaw.h"
 #include "geometry/ZorIQelObject.h"
+#include "math/ZorMathSetOfPointsND.h"
 #include "math/ZorMathVector.h"
+#include "topology/ZorTopData.h"
 
 class ZorSkinMapping;
 
@@ -13,7 +15,7 @@ class ZorSkinMapping;
 // flat to folded, the flat bodies are those of FD.
 class ZorBrindleAPI ZorUnFoldedAeroDataTransfo {
  public:
-  ZorUnFoldedAeroDataTransfo();
+  explicit ZorUnFoldedAeroDataTransfo(ZorTopData* iTopData = nullptr);
   ZorUnFoldedAeroDataTransfo(const ZorUnFoldedAeroDataTransfo&) = delete;
   ZorUnFoldedAeroDataTransfo& operator=(const ZorUnFoldedAeroDataTransfo&) = delete;
   ~ZorUnFoldedAeroDataTransfo();
@@ -45,25 +47,65 @@ class ZorBrindleAPI ZorUnFoldedAeroDataTransfo {
   void SetReportLaw(ZorUnFoldedAeroReportLaw* iLaw) { _GivenLaw = iLaw; }
   void GetReportLaw(ZorUnFoldedAeroReportLaw*& oLaw) const { oLaw = _GivenLaw; }
   ZorUnFoldedAeroReportLaw* GetBTLReportLaw() const { return _GivenLaw ? _GivenLaw : _OwnLaw.get(); }  // the one in use
+  // Type 1: the flat form is sheared along its reference curve. ZorTopCompensation.h tells of the lists. Type 0, none, keeps
+  // them.
+  void SetCompensation(int iType, const ZorRawColldouble& iAngles, const ZorRawColldouble& iAbscissae);
+  long GetCompensation(int& oType, ZorRawColldouble& oAngles, ZorRawColldouble& oAbscissae) const;  // lists unless it is 0
   // Zones that must not be used; they are told to the spine.
   long SetUnusedAeras(const ZorListPtr<ZorIQelObject>& iAreas);
   long GetUnusedAeras(ZorListPtr<ZorIQelObject>*& oAreas);
 
   // To be called after any change, before points are carried. 1, or E_FAIL when a body is missing or isn't what it should be.
   // Raises "TopOpInUnFoldedAero_ERR_6903" for spines with different numbers of edges, 6905 when what was left on them doesn't fit
-  // together.
-  int InitTransfo();
+  // together. The argument makes no difference.
+  int InitTransfo(unsigned char iComputeCi = 0);
   const ZorSkinMapping* GetMapping() const { return _Mapping.get(); }
+
+  // Point sets, one for each edge. A list that is set is this object's from then on, with its sets.
+  using PointSets = ZorListPtr<ZorMathSetOfPointsND>;
+  // Of the wire that was carried last: its points (parameter, edge), their feet on the folded spine (parameter, edge), and the
+  // indices at which these pass to another edge.
+  void SetListOfMarchOf3DPointsFD(PointSets* iSets) { _Points.reset(iSets); }
+  void SetListOfMarchOf3DPointsOnSpnFD(PointSets* iSets) { _Feet.reset(iSets); }
+  void SetListOfMarchOfCuttingPoints(PointSets* iSets) { _Passages.reset(iSets); }
+  PointSets* GetListOfMarchOf3DPointsFD() const { return _Points.get(); }
+  PointSets* GetListOfMarchOf3DPointsOnSpnFD() const { return _Feet.get(); }
+  PointSets* GetListOfMarchOfCuttingPoints() const { return _Passages.get(); }
+  void CleanListOfMarchOf3DPointsFD() { _Points.reset(); }
+  void CleanListOfMarchOf3DPointsOnSpnFD() { _Feet.reset(); }
+  void CleanListOfMarchOfCuttingPoints() { _Passages.reset(); }
+  // Those of one edge, from 1. With the check, points go that are very near to the one before them on the curve. E_FAIL when
+  // there are none.
+  long GetMarchOf3DPointsFromEdgeNumber(int iEdge, ZorCurve* iCurve, ZorMathSetOfPointsND*& oPoints, ZorMathSetOfPointsND*& oFeet,
+                                        ZorMathSetOfPointsND*& oPassages, unsigned char iCheck) const;
+  long CheckCleanAndReorderSetsOfPointND(ZorCurve* iCurve, ZorMathSetOfPointsND*& ioPoints, ZorMathSetOfPointsND*& ioFeet,
+                                         ZorMathSetOfPointsND*& ioPassages) const;
+  // Points that earlier mappings have left on the edges of both spines, for those edges that have them on both sides. Null when
+  // there are none. Read by InitTransfo.
+  int GetSpineQelMapping();  // 1
+  PointSets* GetListOfMarchOfSpn_FD() const { return _SpinePoints[0].get(); }
+  PointSets* GetListOfMarchOfSpn_FP() const { return _SpinePoints[1].get(); }
+  void Clean();  // these two
 
  private:
   struct State {
     ZorHandle<ZorBody> Reference, Support, Spine;
     std::optional<ZorMathDirection> Vector;
   };
+  struct End {
+    void operator()(PointSets* iSets) const;
+  };
+  using Owned = std::unique_ptr<PointSets, End>;
+  std::unique_ptr<ZorUnFoldedAeroReportLaw> CreateLaw(ZorBody* iFolded, ZorBody* iFlat) const;
+
+  ZorTopData _TopData;
   State _Folded, _Flat;
   bool _SpnMode = false;
   ZorUnFoldedAeroReportLaw* _GivenLaw = nullptr;
   std::unique_ptr<ZorUnFoldedAeroReportLaw> _OwnLaw;
+  int _CompensationType = 0;
+  ZorRawColldouble _Angles, _Abscissae;
   ZorListPtr<ZorIQelObject> _UnusedAreas;
   std::unique_ptr<ZorSkinMapping> _Mapping;
+  Owned _Points, _Feet, _Passages, _SpinePoints[2];
 };

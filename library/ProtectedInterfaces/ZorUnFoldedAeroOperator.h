@@ -8,6 +8,8 @@ enum RC_MapPoint : int { RC_MapPointOK = 0, RC_MapPointKO = 2 };
 // Carries bodies from one state of a skin to the other. ZorTopUnFoldedAeroOperator is the operator around it.
 class ZorBrindleAPI ZorUnFoldedAeroOperator {
  public:
+  enum SensReport : int { Undefined = 0, FoldedToFlat = 1, FlatToFolded = 2 };
+
   ZorUnFoldedAeroOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData);
   ZorUnFoldedAeroOperator(const ZorUnFoldedAeroOperator&) = delete;
   ZorUnFoldedAeroOperator& operator=(const ZorUnFoldedAeroOperator&) = delete;
@@ -15,19 +17,51 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   void SetBuildParams(ZorGeoFactory* iFactory, ZorTopData* iTopData);
   void SetProjectDistance(double iDistance) { _ProjectDistance = iDistance; }  // how far bodies may lie off the skin; -1: any
   // The body lies on the skin already. Places that belong together are then left on the wire and its image.
-  void ActivateMapping(unsigned char iMode = 1) { _IsOnSupport = iMode != 0; }
+  long ActivateMapping(unsigned char iMode = 1);
   void SetInitPoint(ZorBody* iOnWire, ZorBody* iOnSpine);  // chooses between several feet on the spine
+  // Which side is flat, and sheared when the data have a compensation: FP, or on the way back FD.
+  void SetSensOfMap(SensReport iSens) { _Sens = iSens; }
+  // Points slide along the flat reference curve by their distance from it times the tangent of the angle, as if sections were
+  // turned by it; or times its sine.
+  void SetSlideBySine(unsigned char iMode) { _SlidesBySine = iMode != 0; }
+  // Kept: sections are always exact, and take no longer.
+  void SetQIntersection(unsigned char iMode) { _QIntersection = iMode; }
+  void GetQIntersection(unsigned char& oMode) const { oMode = _QIntersection; }
+  void SetComputeExplicitSolution(unsigned char iMode) { _ComputeExplicitSolution = iMode; }
+  void GetComputeExplicitSolution(unsigned char& oMode) const { oMode = _ComputeExplicitSolution; }
+  long ActivateTopoMap() { return S_OK; }  // makes no difference
 
   // A body of one point or wire. 0, or E_FAIL without result. Raises "TopOpInUnFoldedAero_ERR_6910" when the body doesn't lie
-  // over the skin. What runs on edges of the start shell gets on those of the target shell; both may be null.
-  int MAPBody(ZorBody* iBody, ZorBody*& oResult, const ZorUnFoldedAeroDataTransfo& iData, ZorBody* iShellStart = nullptr,
+  // over the skin. What runs on edges of the start shell gets on those of the target shell; both may be null. The data learn
+  // which points of a wire belong to which ones of the spine.
+  int MAPBody(ZorBody* iBody, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, ZorBody* iShellStart = nullptr,
               ZorBody* iShellTarget = nullptr);
+  // The steps of it, for what lies on the skin, without compensation. 1 with a result, 0 without; wires 0 or E_FAIL. The first
+  // one for wires makes do with a fixed number of points, the second one adds points until the image is exact.
+  int MAPPointBody(ZorBody* iPoint, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, ZorBody* iShellStart,
+                   ZorBody* iShellTarget);
+  long MAPWireBodyNew(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char, ZorBody* iShellStart,
+                      ZorBody* iShellTarget);
+  long MAPWireVq2(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char, ZorBody* iShellStart,
+                  ZorBody* iShellTarget);
+
   // Three coordinates each.
   static RC_MapPoint MAPPoint(const double* iPoint, double* oPoint, const ZorUnFoldedAeroDataTransfo& iData);
+  // With the point's foot on the folded spine, when it is known; the record stays the caller's. The vectors, when both are there,
+  // tell which sides of the reference curves belong together, and are brought to the point.
+  RC_MapPoint MAPPoint(const double* iPoint, double* oPoint, ZorUnFoldedVertex*& iFoot, ZorUnFoldedAeroDataTransfo& ioData,
+                       ZorMathVector*& ioFlatVector, ZorMathVector*& ioFoldedVector) const;
+  // Points of a curve, by their parameters. Their feet on the spine (parameter, edge) may be given. What can't be carried is left
+  // out.
+  long MAPPointS(const ZorMathSetOfPointsND& iPoints, ZorCurve* iCurve, const ZorMathSetOfPointsND* iFeet,
+                 ZorMathSetOfPointsNDTwoTangents& ioImages, ZorUnFoldedAeroDataTransfo& ioData, ZorMathVector*& ioFlatVector,
+                 ZorMathVector*& ioFoldedVector) const;
+  // A point past an end of the spine.
+  long MAPPointFromCi_FD(const double* iPoint, double* oPoint, ZorUnFoldedAeroDataTransfo& ioData, ZorMathVector*& ioFlatVector,
+                         ZorMathVector*& ioFoldedVector) const;
 
   // The part of the last wire over which the spine runs; maybe the wire itself. It is the caller's from now on.
   void GetRelimitedWire(ZorBody*& oWire);
-  void KeepRelimitedWire(ZorTemporary<ZorBody> iBody);    // does away with a body that isn't it
   unsigned char IsTwisted() const { return _IsTwisted; }  // the last image runs back on itself
 
   // The derivative at the first of three points of a curve. 1 when the parameters are all the same.
@@ -38,14 +72,20 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   struct Shells {
     ZorBody *Start, *Target;
   };
-  ZorBody* MapPointBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells);
-  ZorBody* MapWireBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells);
+  ZorBody* MapCompensated(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells);
+  ZorBody* Map(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells);
+  ZorBody* MapPointBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells) const;
+  ZorBody* MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells, bool iAddsPoints);
   ZorTemporary<ZorBody> PutOnSkin(ZorBody* iBody, ZorBody* iSkin) const;
+  void ForgetWire();
+  void KeepRelimitedWire(ZorTemporary<ZorBody> iBody);
 
   ZorHandle<ZorGeoFactory> _Factory;
   ZorTopData _TopData;
   double _ProjectDistance = -1;
-  bool _IsOnSupport = false, _IsTwisted = false;
+  SensReport _Sens = Undefined;
+  bool _IsOnSupport = false, _SlidesBySine = false, _IsTwisted = false;
+  unsigned char _QIntersection = 0, _ComputeExplicitSolution = 0;
   ZorHandle<ZorBody> _InitPoints[2], _RelimitedWire;
   ZorTemporary<ZorBody> _OwnRelimitedWire;  // when it was made here
 };

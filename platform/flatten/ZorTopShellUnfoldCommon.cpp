@@ -347,10 +347,11 @@ bool ZorTopShellUnfoldCommon::FindMove(ZorMathPlane& oFrom, ZorMathPlane& oTo) {
     ZorCrvParam borderParam;
     const double tolerance = GetTransferTolerance();
     const ZorVertex* const start = ZorGetDirectedEdges(_FixedWire->GetDomain(1)).front().GetFirstVertex();
-    const int face = ZorFindFaceOfPoint(_UnfoldedFaces, start, param, border, borderParam, &tolerance);
+    const ZorListPtrZorFace faces = _InputBody->GetCells<ZorFace>();
+    const int face = ZorFindFaceOfPoint(faces, start, param, border, borderParam, &tolerance);
     if (!face) return false;
     oFrom = frame(image.get(), flatNormal);
-    oTo = frame(_FixedWire, GetNormalInShell(_Shell, _UnfoldedFaces[face], param));
+    oTo = frame(_FixedWire, GetNormalInShell(static_cast<const ZorShell*>(_InputBody->GetDomain(1)), faces[face], param));
   } else if (_NewPositionPlane) {
     oFrom = _FlatPlane;
     oTo = *_NewPositionPlane;

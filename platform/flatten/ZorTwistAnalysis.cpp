@@ -19,14 +19,16 @@ int ZorTwistAnalysis::Run() {
       _Surface->Eval(sample.Param, ZorSurEvalCommand::First, place);
       sample.Normal = place.U ^ place.V;
       // Neighbours look the same way on any surface that is bent less sharply than the grid is fine.
-      if (!samples.empty()) {
+      if (_Normal.Norm() > 0) {
+        sample.IsTurned = sample.Normal * _Normal < 0;
+      } else if (!samples.empty()) {
         const Sample& before = samples[samples.size() - (j > 0 ? 1 : steps + 1)];
         sample.IsTurned = before.IsTurned != (sample.Normal * before.Normal < 0);
       }
       turned += sample.IsTurned;
       samples.push_back(sample);
     }
-  const bool isMostTurned = 2 * turned > static_cast<int>(samples.size());
+  const bool isMostTurned = !(_Normal.Norm() > 0) && 2 * turned > static_cast<int>(samples.size());
   for (const Sample& sample : samples) {
     if (sample.IsTurned == isMostTurned) continue;
     _Places.Append(sample.Param.U);

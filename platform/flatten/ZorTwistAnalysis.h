@@ -4,10 +4,12 @@
 #include "stream/ZorSoftwareConfiguration.h"
 #include "system/ZorQelVirtual.h"
 
-// Places where a surface turns over: its normal, u direction x v direction, flips against most of the others.
+// Places where a surface turns over: its normal, u direction x v direction, flips against most of the others, or against one that
+// is given.
 class ZorPlatformAPI ZorTwistAnalysis : public ZorQelVirtual {
  public:
   ZorTwistAnalysis(ZorSurface* iSurface, const ZorSurLimits& iLimits) : _Surface(iSurface), _Limits(iLimits) {}
+  void SetNormal(const ZorMathVector& iNormal) { _Normal = iNormal; }
   void SetSearchAllTwist(bool iIsActive) { _FindsAll = iIsActive; }  // else the first one
   int Run();                                                         // 0
   bool IsTwisted() const { return _Places.Size() > 0; }
@@ -17,6 +19,7 @@ class ZorPlatformAPI ZorTwistAnalysis : public ZorQelVirtual {
  private:
   ZorHandle<ZorSurface> _Surface;
   ZorSurLimits _Limits;
+  ZorMathVector _Normal;  // zero when none is given
   bool _FindsAll = false;
   ZorRawColldouble _Places;
 };

@@ -21,8 +21,10 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   ZorTopFrFShellUnfoldImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin, ZorShell* iShell, ZorBody* iFlat,
                            const ZorListPtrZorFace& iSkinFaces, const ZorListPtrZorFace& iFlatFaces);
   Expansion& SetExpansion() { return _Expansion ? *_Expansion : _Expansion.emplace(); }
-  bool HasLocation() const { return _HasInitialLocation || _TargetPlane || _UnfoldPlane; }
   ZorFlattener* GetFlattener() const { return _Flattener.get(); }  // after the run
+  // Instead of a run: the flat shells of two parts of the skin, which lie in one plane already, become this one's result. The
+  // journal leads from the skin to its parts.
+  void TakeHalves(ZorTopFrFShellUnfoldImpl& ioFirst, ZorTopFrFShellUnfoldImpl& ioSecond, ZorQelJournalList* iParting);
 
   const ZorString& GetOperatorId() const override;
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override;

@@ -5,6 +5,7 @@
 
 #include "flatten/ZorSkinFit.h"
 #include "flatten/ZorTopShellUnfoldCommon.h"
+#include "flatten/ZorTwistAnalysis.h"
 #include "search/ZorFacePosition.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
@@ -137,20 +138,21 @@ ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, Z
 }
 
 ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector& iNormal) {
-  constexpr int steps = 40;
   ZorListPtrZorFace twisted;
   const ZorDomain* const shell = iShell->GetDomain(1);
   for (ZorFace* const face : iShell->GetCells<ZorFace>()) {
     short orientation = 1;
-    const ZorSurface* const surface = face->GetSurface(&orientation);
-    const ZorMathVector normal = iNormal * (orientation * shell->GetOrientation(face));
-    const auto isTwistedAt = [&](const ZorSurParam& param) {
-      ZorSurEvalLocal local;
-      surface->Eval(param, ZorSurEvalCommand::First, local);
-      return (local.U ^ local.V) * normal < 0 && ZorFindPosition(face, param).Side < 0;  // it may turn over beyond the border
-    };
-    for (int i = 0; i < steps * steps; i++)
-      if (isTwistedAt(face->GetLimits()->GetParam((i / steps + 0.5) / steps, (i % steps + 0.5) / steps))) {
+    ZorSurface* const surface = face->GetSurface(&orientation);
+    ZorTwistAnalysis analysis(surface, *face->GetLimits());
+    analysis.SetNormal(iNormal * (orientation * shell->GetOrientation(face)));
+    analysis.SetSearchAllTwist(true);
+    analysis.Run();
+    bool isTwisted = false;
+    ZorRawColldouble places;
+    analysis.GetTwistUVs(isTwisted, places);
+    const auto isInside = [&](int i) { return ZorFindPosition(face, {places[i], places[i + 1]}).Side < 0; };
+    for (int i = 1; i < places.Size(); i += 2)  // it may turn over beyond the border
+      if (isInside(i)) {
         twisted.Append(face);
         break;
       }

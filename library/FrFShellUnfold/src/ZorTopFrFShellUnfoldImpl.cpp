@@ -301,15 +301,41 @@ void ZorTopFrFShellUnfoldImpl::RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQ
   ZorTopFrFShellUnfold::RunTransfer(iBody, oBody, iJournal, iGoesBack);
 }
 
-// Of a torn edge, the side of the initial face.
+void ZorTopFrFShellUnfoldImpl::TakeHalves(ZorTopFrFShellUnfoldImpl& ioFirst, ZorTopFrFShellUnfoldImpl& ioSecond,
+                                          ZorQelJournalList* iParting) {
+  _Stage = Stage::Done;
+  ZorBody* const both = GetFactory()->CreateBody();
+  iParting->Duplicate(_JournalLocal, 0);
+  for (ZorTopFrFShellUnfoldImpl* const half : {&ioFirst, &ioSecond}) {
+    both->AddDomain(ZorTemporary<ZorBody>(half->GetResult(nullptr))->GetDomain(1));
+    half->_JournalLocal->Duplicate(_JournalLocal, 0);
+    _UnfoldedFaces.Append(half->_UnfoldedFaces);
+    _FlatFaces.Append(half->_FlatFaces);
+  }
+  SetResult(both);
+  _JournalLocal->Tass();
+  _FlatPlane = ioFirst._FlatPlane;
+  FindInitialEdgeImage();
+  if (ZorListPtrZorCell parts; _NewPositionFace && GetCellImage(_NewPositionFace, parts, 0) == 0)
+    _NewPositionFace = _UnfoldedFaces[_FlatFaces.Locate(static_cast<ZorFace*>(parts[1]))];
+  MoveResultBody();
+  InsertJournalInParent();
+}
+
+// Of an edge that was torn or cut, the part beside the initial face that has the initial vertex.
 void ZorTopFrFShellUnfoldImpl::FindInitialEdgeImage() {
   if (!_InitialEdge) return;
-  ZorListPtrZorCell edges, faces;
+  ZorListPtrZorCell edges, faces, vertices;
   GetCellImage(_InitialEdge, edges, 0);
   GetCellImage(_InitialFace, faces, 0);
-  for (ZorCell* const edge : edges)
-    if (edges.Size() == 1 || (faces.Size() == 1 && faces[1]->GetBoundary(1).Locate(edge)))
+  GetCellImage(_InitialVertex, vertices, 0);
+  for (ZorCell* const edge : edges) {
+    const auto isBeside = [&](const ZorCell* face) { return face->GetBoundary(1).Locate(edge) != 0; };
+    const auto isEnd = [&](ZorCell* vertex) { return edge->GetBoundary(0).Locate(vertex) != 0; };
+    if (edges.Size() == 1 ||
+        ((faces.Size() == 0 || std::ranges::any_of(faces, isBeside)) && std::ranges::any_of(vertices, isEnd)))
       _InitialEdgeImage = static_cast<ZorEdge*>(edge);
+  }
 }
 
 void ZorTopFrFShellUnfoldImpl::CheckOverlap() {

@@ -60,22 +60,19 @@ class ZorTopShellExpansionImpl final : public ZorTopShellExpansion {
   }
   void RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQelJournalList* iJournal, unsigned char iFlag) override {
     Unfold().RunTransfer(iBody, oBody, iJournal, iFlag);
-    if (!oBody && _FarHalf) _FarHalf->RunTransfer(iBody, oBody, iJournal, iFlag);
   }
 
   const ZorString& GetOperatorId() const override { return ZorOperatorIds::ZorTopShellExpansion; }
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override { return ZorCreateStreamFactory(oFirst, oSecond, 1); }
   int RunOperator() override {
     if (_SecondReference && _Result) return 1;
-    if (_SecondReference) return RunHalves();
-    const int code = Unfold().RunOperator();
+    const int code = _SecondReference ? RunHalves() : Unfold().RunOperator();
     SetResult(Unfold().GetResult(nullptr));
     return code;
   }
   using ZorTopShellExpansion::GetResult;
   ZorBody* GetResult(ZorQelJournalList* iJournal) override {
     if (_Result) Unfold().GetResult(iJournal);
-    if (_Result && _FarHalf) _FarHalf->GetResult(iJournal);
     return _Result;
   }
   void RequireDefinitionOfInputAndOutputObjects() override {
@@ -109,28 +106,33 @@ class ZorTopShellExpansionImpl final : public ZorTopShellExpansion {
 
  private:
   int RunHalves();
-  ZorTemporary<ZorBody> CutHalf(ZorBody* iLaidWire, int iSide);
+  ZorTemporary<ZorBody> CutHalf(ZorBody* iLaidWire, int iSide, ZorQelJournalList* ioJournal);
 
   ZorHandle<ZorBody> _Skin;
-  std::unique_ptr<ZorTopFrFShellUnfoldImpl> _Unfold;  // of the half at the line, where the skin is parted
+  std::unique_ptr<ZorTopFrFShellUnfoldImpl> _Unfold;
   ZorHandle<ZorBody> _SecondReference;
   ZorMathPoint _SecondOrigin;
-  ZorTemporary<ZorBody> _Halves[2];
-  std::unique_ptr<ZorTopFrFShellUnfoldImpl> _FarHalf;
+  ZorTemporary<ZorBody> _Halves[2];  // transfers go by their faces
 };
 
-ZorTemporary<ZorBody> ZorTopShellExpansionImpl::CutHalf(ZorBody* iLaidWire, int iSide) {
-  const std::unique_ptr<ZorHybSplit> split(
-      ZorCreateTopSplit(GetFactory(), GetTopData(), _Skin, iSide, _SecondReference, iLaidWire));
+ZorTemporary<ZorBody> ZorTopShellExpansionImpl::CutHalf(ZorBody* iLaidWire, int iSide, ZorQelJournalList* ioJournal) {
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
+  ZorTopData data(GetTopData()->GetSoftwareConfiguration(), journal);
+  const std::unique_ptr<ZorHybSplit> split(ZorCreateTopSplit(GetFactory(), &data, _Skin, iSide, _SecondReference, iLaidWire));
   split->Run();
   if (!split->GetResult()) ZorRaise(ZorErrors::TopOpInNotLyingOn);
+  journal->Tass();
+  for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry))
+    if (ZorQelJournalItem* const item = entry->CastToReportItem(); item && item->GetType() == ZorQelJournal::Deletion)
+      item->SetActiveMode(0);  // it is in the other half
+  journal->Tass();
+  journal->Duplicate(ioJournal, 0);
   return ZorTemporary<ZorBody>(split->GetResult());
 }
 
 // The halves are unrolled towards each other from a line each, as far apart as the longest way from one line to the other. Where
 // that way is shorter, a gap opens between them.
 int ZorTopShellExpansionImpl::RunHalves() {
-  if (Unfold().HasLocation()) ZorRaiseNotImplemented("places for a skin that is unrolled from two lines");
   const ZorTopFrFShellUnfoldImpl::Expansion near = Unfold().SetExpansion();
   ZorTopData silent = GetTopData()->GetSilentCopy();
   const std::unique_ptr<ZorLayDownOperator> lay(ZorCreateTopPoseSur(GetFactory(), &silent, _SecondReference, _Skin));
@@ -138,33 +140,30 @@ int ZorTopShellExpansionImpl::RunHalves() {
   ZorBody* const laid = lay->GetResult();
   const ZorTemporary<ZorBody> own(laid == _SecondReference ? nullptr : laid);
   if (!laid) ZorRaise(ZorErrors::TopOpInNotLyingOn);
-  _Halves[0] = CutHalf(laid, -1);
-  _Halves[1] = CutHalf(laid, 1);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
+  _Halves[0] = CutHalf(laid, -1, journal);
+  _Halves[1] = CutHalf(laid, 1, journal);
   const auto getDistance = [&](const ZorTemporary<ZorBody>& half) { return half->GetBoundingBox().DistanceTo(near.Origin); };
   if (getDistance(_Halves[1]) < getDistance(_Halves[0])) std::swap(_Halves[0], _Halves[1]);
 
-  _Unfold.reset(ZorTopFrFShellUnfoldImpl::Create(GetFactory(), GetTopData(), _Halves[0].get()));
-  _FarHalf.reset(ZorTopFrFShellUnfoldImpl::Create(GetFactory(), GetTopData(), _Halves[1].get()));
-  _Unfold->SetExpansion() = near;
-  ZorTopFrFShellUnfoldImpl::Expansion& far = _FarHalf->SetExpansion();
-  far = near;
-  const ZorMathDirection along = near.Direction;
-  far.Origin = _SecondOrigin - along * ((_SecondOrigin - near.Origin) * along);  // places along both lines are the same
-  for (ZorTopFrFShellUnfoldImpl* const half : {_Unfold.get(), _FarHalf.get()})
-    if (const int code = half->RunOperator()) return code;
-
-  const auto girths = static_cast<ZorFlattenerODFStrategy*>(_Unfold->GetFlattener())->GetGirths();
-  auto& farStrategy = static_cast<ZorFlattenerODFStrategy&>(*_FarHalf->GetFlattener());
+  std::unique_ptr<ZorTopFrFShellUnfoldImpl> halves[2];
+  for (const int i : {0, 1}) {
+    halves[i].reset(ZorTopFrFShellUnfoldImpl::Create(GetFactory(), &silent, _Halves[i].get()));
+    ZorTopFrFShellUnfoldImpl::Expansion& expansion = halves[i]->SetExpansion();
+    expansion = near;
+    const ZorMathDirection along = near.Direction;  // places along both lines are the same
+    if (i == 1) expansion.Origin = _SecondOrigin - along * ((_SecondOrigin - near.Origin) * along);
+    if (const int code = halves[i]->RunOperator()) return code;
+  }
+  const auto girths = static_cast<ZorFlattenerODFStrategy*>(halves[0]->GetFlattener())->GetGirths();
+  auto& farStrategy = static_cast<ZorFlattenerODFStrategy&>(*halves[1]->GetFlattener());
   double longest = 0;
   for (const auto& [place, girth] : farStrategy.GetGirths()) {
     const auto next = std::ranges::lower_bound(girths, place, {}, &std::pair<double, double>::first);
     longest = std::max(longest, girth + (next == girths.end() ? girths.back() : *next).second);
   }
   farStrategy.MeasureBackFrom(longest);
-  ZorBody* const both = GetFactory()->CreateBody();
-  for (ZorTopFrFShellUnfoldImpl* const half : {_Unfold.get(), _FarHalf.get()})
-    both->AddDomain(ZorTemporary<ZorBody>(half->GetResult(nullptr))->GetDomain(1));
-  SetResult(both);
+  Unfold().TakeHalves(*halves[0], *halves[1], journal);
   return 0;
 }
 

@@ -25,6 +25,9 @@ class ZorSkinMapping {
     std::optional<Place> foot;
     return Map(iPoint, foot);
   }
+  // The steps of it, for a point over the spine. Without foot there is none.
+  std::optional<double> Measure(const ZorMathPoint& iPoint, std::optional<Place>& ioFoot) const;
+  std::optional<ZorMathPoint> FindImage(const Place& iFoot, double iAcross) const;
   std::optional<Place> Carry(const Place& iPlace) const;  // along the spines
 
  private:

@@ -22,7 +22,9 @@ class ZorSpinedSkin {
   std::optional<double> Measure(const Place& iPlace, const ZorMathPoint& iPoint) const;
   // Beyond the skin the section goes straight on. None when the plane misses the reference curve.
   std::optional<ZorMathPoint> FindPoint(const Place& iPlace, double iAcross) const;
-  std::optional<ZorMathVector> GetSide(const Place& iPlace) const;
+  std::optional<ZorMathVector> GetSide(const Place& iPlace) const;  // the way that counts as positive
+  // The whole way round, where the section comes back to its start.
+  std::optional<double> GetGirth(const Place& iPlace) const;
 
   // A point past an end of the spine is told by its foot on the section there, and how far it lies from that, on the section
   // across the first one.

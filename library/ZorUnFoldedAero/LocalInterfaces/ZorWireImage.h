@@ -10,7 +10,8 @@
 // as many as it takes.
 class ZorWireImage {
  public:
-  using Map = std::function<std::optional<ZorMathPoint>(const ZorMathPoint&)>;
+  // Of a point and its place on the wire.
+  using Map = std::function<std::optional<ZorMathPoint>(const ZorMathPoint&, const ZorUnFoldedAeroWireMapping::Place&)>;
   struct Sample {
     double Param;  // on the curve of the edge
     ZorMathPoint Image;
@@ -33,7 +34,7 @@ class ZorWireImage {
   ZorBody* CreateBody(ZorBody* iSkin, const ZorTopData& iTopData) const;
 
  private:
-  bool MapEdge(const ZorLimitedCurve& iCurve, const Map& iMap, bool iAddsPoints, Edge& oEdge);
+  bool MapEdge(int iCurve, const Map& iMap, bool iAddsPoints, Edge& oEdge);
 
   const ZorUnFoldedAeroWireMapping& _Wire;
   double _Resolution;

@@ -7,6 +7,7 @@
 #include "cut/ZorHybDisconnect.h"
 #include "cut/ZorHybIntersect.h"
 #include "topology/ZorQelJournal.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -38,6 +39,19 @@ class Disconnection final : public ZorDisconnectWireFromSetOfPlane {
 
 }  // namespace
 
+// Where the wire runs in a plane for a while, its way in and its way out.
+static void AddCrossings(ZorDomain* iCommon, ZorBody* ioCrossings) {
+  if (iCommon->GetDimension() == 0) return ioCrossings->AddDomain(iCommon);
+  ZorVertex *start = nullptr, *end = nullptr;
+  static_cast<ZorWire*>(iCommon)->GetExtremities(start, end);
+  for (ZorVertex* const vertex : {start, end}) {
+    if (!vertex) continue;
+    ZorDomain* const domain = ZorTopBuilder(vertex->GetFactory()).CreateDomain(0);
+    domain->AddCell(vertex, 1);
+    ioCrossings->AddDomain(domain);
+  }
+}
+
 int Disconnection::RunOperator() {
   SetResult(nullptr);
   ZorTopData silent = GetTopData()->GetSilentCopy();
@@ -51,8 +65,7 @@ int Disconnection::RunOperator() {
     intersection->SetFreezeMode(0);
     intersection->Run();
     const ZorTemporary<ZorBody> common(intersection->GetResult());
-    for (int i = 1; common && i <= common->GetNumberOfDomains(); i++)
-      if (common->GetDomain(i)->GetDimension() == 0) crossings->AddDomain(common->GetDomain(i));
+    for (int i = 1; common && i <= common->GetNumberOfDomains(); i++) AddCrossings(common->GetDomain(i), crossings.get());
   }
   SetResult(_Wire);
   if (crossings->GetNumberOfDomains()) {

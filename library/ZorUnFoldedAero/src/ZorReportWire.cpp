@@ -28,6 +28,18 @@ void ZorReportWire(const ZorWire* iFrom, const ZorWire* iTo, const std::vector<i
     if (to[edge].GetLastVertex() != newEnd) add(origin.GetLastVertex(), to[edge].GetLastVertex());
   }
   for (const auto& [old, made] : vertices) ioJournal->Report(ZorQelJournal::Modification, Objects(old), Objects(made));
+  if (!start && newStart && newEnd) {  // a closed wire has come open: where it closed, or elsewhere
+    ZorVertex* const closing = from.front().GetFirstVertex();
+    if (std::ranges::find(vertices, closing, &std::pair<ZorVertex*, ZorVertex*>::first) == vertices.end()) {
+      Objects ends(newStart);
+      ends.Append(newEnd);
+      ioJournal->Report(ZorQelJournal::Modification, Objects(closing), ends);
+      vertices.emplace_back(closing, newStart);
+    } else {
+      ioJournal->ReportCreation(Objects(from[static_cast<std::size_t>(iOrigins.front())].Edge), newStart);
+      ioJournal->ReportCreation(Objects(from[static_cast<std::size_t>(iOrigins.back())].Edge), newEnd);
+    }
+  }
   for (ZorVertex* vertex : iFrom->GetCells<ZorVertex>())
     if (std::ranges::find(vertices, vertex, &std::pair<ZorVertex*, ZorVertex*>::first) == vertices.end()) gone.Append(vertex);
   if (gone.Size()) ioJournal->ReportDeletion(gone);

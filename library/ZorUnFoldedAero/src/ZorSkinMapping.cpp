@@ -44,16 +44,22 @@ static std::optional<ZorMathPoint> MapEnds(const ZorUnFoldedAeroWireMapping& iFr
   return std::nullopt;
 }
 
-std::optional<ZorMathPoint> ZorSkinMapping::Map(const ZorMathPoint& iPoint, std::optional<Place>& ioFoot) const {
-  if (const std::optional<ZorMathPoint> end = MapEnds(_From.GetReference(), _To.GetReference(), iPoint)) return end;
+std::optional<double> ZorSkinMapping::Measure(const ZorMathPoint& iPoint, std::optional<Place>& ioFoot) const {
   if (ioFoot) ioFoot = _From.GetSpine().FollowFoot(iPoint, *ioFoot);
   if (!ioFoot) ioFoot = _From.GetSpine().FindFoot(iPoint);
-  if (!ioFoot) {
-    if (_HasOwnSpine) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6909);
-    const std::optional<ZorSpinedSkin::PastEnd> past = _From.MeasurePastEnd(iPoint);
-    return past ? _To.FindPointPastEnd(*past) : std::nullopt;
-  }
-  const std::optional<double> across = _From.Measure(*ioFoot, iPoint);
-  const std::optional<Place> place = across ? Carry(*ioFoot) : std::nullopt;
-  return place ? _To.FindPoint(*place, *across) : std::nullopt;
+  return ioFoot ? _From.Measure(*ioFoot, iPoint) : std::nullopt;
+}
+
+std::optional<ZorMathPoint> ZorSkinMapping::FindImage(const Place& iFoot, double iAcross) const {
+  const std::optional<Place> place = Carry(iFoot);
+  return place ? _To.FindPoint(*place, iAcross) : std::nullopt;
+}
+
+std::optional<ZorMathPoint> ZorSkinMapping::Map(const ZorMathPoint& iPoint, std::optional<Place>& ioFoot) const {
+  if (const std::optional<ZorMathPoint> end = MapEnds(_From.GetReference(), _To.GetReference(), iPoint)) return end;
+  const std::optional<double> across = Measure(iPoint, ioFoot);
+  if (ioFoot) return across ? FindImage(*ioFoot, *across) : std::nullopt;
+  if (_HasOwnSpine) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6909);
+  const std::optional<ZorSpinedSkin::PastEnd> past = _From.MeasurePastEnd(iPoint);
+  return past ? _To.FindPointPastEnd(*past) : std::nullopt;
 }

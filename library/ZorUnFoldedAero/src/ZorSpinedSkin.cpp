@@ -178,6 +178,22 @@ std::optional<ZorMathVector> ZorSpinedSkin::GetSide(const Place& iPlace) const {
   return section->Side;
 }
 
+std::optional<double> ZorSpinedSkin::GetGirth(const Place& iPlace) const {
+  const std::optional<Section> section = FindSection(iPlace);
+  if (!section) return std::nullopt;
+  for (double length = _Longest / 6; length <= _Longest; length *= Longer) {
+    const ZorGeodesicPath path =
+        _Walker.WalkSection(section->Start.Face, section->Start.Param, section->Plane, section->Side, length);
+    for (const ZorGeodesicApproach& approach : ZorGeodesicWalker::FindApproaches(path, section->Point)) {
+      if (approach.Distance > OffSkin * _Resolution) continue;
+      const ZorGeodesicPath way = Walk(*section, approach.Length);
+      return approach.Length + (section->Point - way.End) * way.EndDirection;  // exact where the walk ends
+    }
+    if (path.IsAtBorder || path.Length < length * 0.999) break;
+  }
+  return std::nullopt;
+}
+
 std::optional<ZorSpinedSkin::PastEnd> ZorSpinedSkin::MeasurePastEnd(const ZorMathPoint& iPoint) const {
   if (_Spine->IsClosed()) return std::nullopt;
   const auto distanceTo = [&](bool isLast) { return _Spine->Eval(_Spine->GetEnd(isLast)).Point.DistanceTo(iPoint); };

@@ -4,9 +4,6 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorCompensationAngle.h"
 #include "ZorRecordUnFolding.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
-#include "ZorWireImage.h"
-#include "build/ZorTopVertex.h"
 #include "system/ZorNamedErrors.h"
 
 namespace {
@@ -60,80 +57,22 @@ class Compensation final : public ZorTopCompensation {
   void GetSupport(ZorBody*& oSupport) override { oSupport = _Support; }
 
  private:
-  ZorBody* MovePoint(const ZorWireImage::Map& iMap);
-  ZorBody* MoveWire(const ZorWireImage::Map& iMap);
-
   ZorHandle<ZorBody> _Support, _Wire, _Body;
   int _Type = NoType, _ApplyMode = 0;
   ZorRawColldouble _Angles, _Abscissae;
 };
 
-// Places and points that a mapping has left on the wire and its edges go with them.
-void CarryPlaces(const ZorUnFoldedAeroWireMapping& iWire, const ZorWireImage::Map& iMap, ZorBody* ioResult) {
-  const std::unique_ptr<ZorUnFoldedAeroWireMapping> result = ZorUnFoldedAeroWireMapping::Create(ioResult);
-  const int count = iWire.GetCurve().GetNumberOfCurves();
-  if (!result || result->GetCurve().GetNumberOfCurves() != count) return;
-  ZorMathSetOfPointsND given(3), carried(3);
-  ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(iWire.GetWire(), given);
-  for (int i = 0; i < given.GetNumberOfPoints(); i++) {
-    const int curve = static_cast<int>(std::lround(given.GetPoint(i)[1])) - 1;
-    if (curve < 0 || curve >= count) return;
-    const std::optional<ZorMathPoint> image = iMap(iWire.GetCurve().GetPiece(curve).Curve->EvalPoint(given.GetPoint(i)[0]));
-    if (!image) return;
-    double distance;
-    const ZorUnFoldedAeroWireMapping::Place place = result->GetCurve().FindNearest(*image, distance);
-    carried.AddPoint(ZorMathPoint(place.Param.GetValue(), place.Curve + 1, 0));
-  }
-  if (carried.GetNumberOfPoints()) ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetWire(), carried);
-  for (int edge = 0; edge < count; edge++) {
-    ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(iWire.GetCurve().GetEdge(edge), given);
-    carried.Reset();
-    for (int i = 0; i < given.GetNumberOfPoints(); i++) {
-      const double* const point = given.GetPoint(i);
-      if (const std::optional<ZorMathPoint> image = iMap({point[0], point[1], point[2]})) carried.AddPoint(*image);
-    }
-    if (carried.GetNumberOfPoints())
-      ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetCurve().GetEdge(edge), carried);
-  }
-}
-
 }  // namespace
 
 int Compensation::RunOperator() {
   SetResult(nullptr);
-  const auto angle = ZorCompensationAngle::Create(_Support, _Wire, _Angles, _Abscissae);
-  const auto map = [&](const ZorMathPoint& point) {
-    return _ApplyMode == Direct ? std::optional(angle->Eval(point)) : angle->ReverseEval(point);
-  };
-  ZorBody* result = nullptr;
-  if (angle && (_ApplyMode == Direct || _ApplyMode == Reverse) && _Body && _Body->GetNumberOfDomains() == 1) {
-    if (_Body->GetDimension() == 0) result = MovePoint(map);
-    if (_Body->GetDimension() == 1) result = MoveWire(map);
-  }
+  const auto angle = ZorCompensationAngle::Create(_Support, _Wire, _Angles, _Abscissae, ZorCompensationAngle::Sine);
+  const bool isKnownMode = _ApplyMode == Direct || _ApplyMode == Reverse;
+  ZorBody* const result = angle && isKnownMode ? angle->MoveBody(_Body, _Support, _ApplyMode == Reverse, *GetTopData()) : nullptr;
   if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
   ZorBodyPutName(result, "CompensateBody");
   SetResult(result);
   return 0;
-}
-
-ZorBody* Compensation::MovePoint(const ZorWireImage::Map& iMap) {
-  ZorVertex* const vertex = _Body->GetCells<ZorVertex>()[1];
-  const std::optional<ZorMathPoint> image = iMap(vertex->GetMathPoint());
-  if (!image) return nullptr;
-  ZorBody* const result = ZorCreateVertex(GetFactory(), nullptr, GetFactory()->CreatePoint(*image));
-  if (GetJournal())
-    GetJournal()->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(vertex),
-                         ZorListPtr<ZorGeometry>(result->GetCells<ZorVertex>()[1]));
-  return result;
-}
-
-ZorBody* Compensation::MoveWire(const ZorWireImage::Map& iMap) {
-  const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(_Body);
-  if (!wire) return nullptr;
-  const ZorWireImage image(*wire, iMap, true);
-  ZorBody* const result = image.IsWhole() ? image.CreateBody(_Support, *GetTopData()) : nullptr;
-  if (result) CarryPlaces(*wire, iMap, result);
-  return result;
 }
 
 void Compensation::RequireDefinitionOfInputAndOutputObjects() {

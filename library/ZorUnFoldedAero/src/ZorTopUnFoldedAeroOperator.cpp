@@ -7,18 +7,16 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorPairedReportLaw.h"
 #include "ZorRecordUnFolding.h"
-#include "ZorTopCompensation.h"
 #include "ZorUnFoldedAeroOperator.h"
 #include "curves/ZorWireAnalysis.h"
 #include "search/ZorBodySearch.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorQelJournal.h"
 
 namespace {
 
 constexpr double SmoothAngle = M_PI / 360;
-constexpr int FoldedToFlat = 1, FlatToFolded = 2;
-constexpr int Direct = 1, Reverse = 2;  // compensation
 constexpr int WarningsWanted = 701;
 
 struct Record {
@@ -63,7 +61,7 @@ class UnFolding final : public ZorTopUnFoldedAeroOperator {
  public:
   UnFolding(ZorGeoFactory* iFactory, ZorTopData* iTopData)
       : ZorTopUnFoldedAeroOperator(iFactory, iTopData),
-        _Data(std::make_unique<ZorUnFoldedAeroDataTransfo>()),
+        _Data(std::make_unique<ZorUnFoldedAeroDataTransfo>(iTopData)),
         _Engine(iFactory, iTopData) {}
 
   const ZorString& GetOperatorId() const override { return ZorOperatorIds::UnFoldedAeroOperator; }
@@ -136,10 +134,7 @@ class UnFolding final : public ZorTopUnFoldedAeroOperator {
   void GetShellTarget(ZorBody*& oShell) override { oShell = _ShellTarget; }
   void GetWhichSens(int& oSens) override { oSens = _WhichSens; }
   void SetCompensation(int iType, const ZorRawColldouble& iAngles, const ZorRawColldouble& iAbscissae) override {
-    _CompensationType = iType;
-    if (iType == 0) return;
-    _Angles = iAngles;
-    _Abscissae = iAbscissae;
+    _Data->SetCompensation(iType, iAngles, iAbscissae);
   }
   void SetDataTransfo(ZorUnFoldedAeroDataTransfo*& iData) override {
     if (iData && iData != _Data.get()) _Data.reset(iData);
@@ -149,24 +144,18 @@ class UnFolding final : public ZorTopUnFoldedAeroOperator {
   void SetActivateC1Check(unsigned char iMode) override { _ActivateC1Check = iMode != 0; }
   void SetCompensationParams(ZorBody*, const ZorRawColldouble&, const ZorRawColldouble&) override {}
   void GetCompensation(int& oType, ZorRawColldouble& oAngles, ZorRawColldouble& oAbscissae) override {
-    oType = _CompensationType;
-    if (oType == 0) return;
-    oAngles = _Angles;
-    oAbscissae = _Abscissae;
+    _Data->GetCompensation(oType, oAngles, oAbscissae);
   }
 
  private:
   void CheckSpines() const;
-  ZorBody* Map(ZorBody* iBody, const ZorTopData& iTopData, bool iFollowsShells);
-  ZorBody* Compensate(ZorBody* iBody, ZorBody* iSupport, ZorBody* iWire, int iMode, const ZorTopData& iTopData) const;
 
   std::unique_ptr<ZorUnFoldedAeroDataTransfo> _Data;
   ZorUnFoldedAeroOperator _Engine;
   ZorHandle<ZorBody> _Body, _ShellStart, _ShellTarget, _InitPoints[2];
   ZorUnFoldedAeroReportLaw* _GivenLaw = nullptr;
   std::unique_ptr<ZorUnFoldedAeroReportLaw> _LoadedLaw;  // given by a record
-  int _WhichSens = 0, _CompensationType = 0;
-  ZorRawColldouble _Angles, _Abscissae;
+  int _WhichSens = 0;
   double _DistanceToProject = -1;
   bool _ActivateTopoMap = false, _ActivateMapping = false, _ActivateC1Check = true, _HasInitPoints = false;
 };
@@ -185,26 +174,6 @@ void UnFolding::CheckSpines() const {
       ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6907);
 }
 
-ZorBody* UnFolding::Map(ZorBody* iBody, const ZorTopData& iTopData, bool iFollowsShells) {
-  ZorTopData data = iTopData;
-  _Engine.SetBuildParams(GetFactory(), &data);
-  ZorBody* result = nullptr;
-  ZorBody *const start = iFollowsShells ? _ShellStart : nullptr, *const target = iFollowsShells ? _ShellTarget : nullptr;
-  _Engine.MAPBody(iBody, result, *_Data, start, target);
-  return result;
-}
-
-ZorBody* UnFolding::Compensate(ZorBody* iBody, ZorBody* iSupport, ZorBody* iWire, int iMode, const ZorTopData& iTopData) const {
-  ZorTopData data = iTopData;
-  const std::unique_ptr<ZorTopCompensation> compensation(ZorCreateTopCompensation(GetFactory(), &data, iSupport, iWire));
-  compensation->SetFreezeMode(0);
-  compensation->SetAngleCompensation(_Angles, _Abscissae);
-  compensation->SetBodyToCompensate(iBody);
-  compensation->SetApplyMode(iMode);
-  compensation->Run();
-  return compensation->GetResult();
-}
-
 int UnFolding::RunOperator() {
   SetResult(nullptr);
   CheckSpines();
@@ -213,20 +182,16 @@ int UnFolding::RunOperator() {
   _Engine.ActivateMapping(_ActivateMapping);
   _Engine.SetProjectDistance(_DistanceToProject);
   _Engine.SetInitPoint(_InitPoints[0], _InitPoints[1]);
+  _Engine.SetSensOfMap(static_cast<ZorUnFoldedAeroOperator::SensReport>(_WhichSens));
+  _Engine.SetSlideBySine(!ZorSwitch.ZorTopCompensationUnActivate &&
+                         GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopUnFoldedAeroOperatorQel::RunOperator") >=
+                             ZorQelVersionLevel_UnFoldedAero_Compensation);
 
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
-  const ZorTopData data(GetTopData()->GetSoftwareConfiguration(), journal);
+  ZorTopData data(GetTopData()->GetSoftwareConfiguration(), journal);
   ZorBody* result = nullptr;
-  if (_CompensationType == 0 || ZorSwitch.ZorTopCompensationUnActivate) {
-    result = Map(_Body, data, true);
-  } else if (_WhichSens == FlatToFolded && _Body) {
-    ZorTemporary<ZorBody> sheared(Compensate(_Body, _Data->GetSur_FD(), _Data->GetBTL_FD(), Reverse, data));
-    result = Map(sheared.get(), data, true);
-    _Engine.KeepRelimitedWire(std::move(sheared));
-  } else if (_WhichSens == FoldedToFlat || _WhichSens == 0) {
-    const ZorTemporary<ZorBody> flat(Map(_Body, data, false));
-    if (flat) result = Compensate(flat.get(), _Data->GetSur_FP(), _Data->GetBTL_FP(), Direct, data);
-  }
+  _Engine.SetBuildParams(GetFactory(), &data);
+  _Engine.MAPBody(_Body, result, *_Data, _ShellStart, _ShellTarget);
   if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
   journal->Tass();
   if (GetJournal()) journal->Duplicate(GetJournal(), 0);
@@ -256,11 +221,12 @@ void UnFolding::WriteInput(ZorQelStream& ioStream) {
     record.FoldToUnfold = *_Data->GetMAPVector_FP();
     record.UnFoldToFold = *_Data->GetMAPVector_FD();
   }
-  record.CompensationType = _CompensationType;
-  if (_CompensationType) {
-    record.Angles.assign(_Angles.begin(), _Angles.end());
-    record.Abscissae.assign(_Abscissae.begin(), _Abscissae.end());
-  }
+  int compensation = 0;
+  ZorRawColldouble angles, abscissae;
+  _Data->GetCompensation(compensation, angles, abscissae);
+  record.CompensationType = compensation;
+  record.Angles.assign(angles.begin(), angles.end());
+  record.Abscissae.assign(abscissae.begin(), abscissae.end());
   record.ActivateTopoMap = _ActivateTopoMap;
   record.ActivateC1Check = _ActivateC1Check;
   record.HasSpines = _Data->IsSpnMode();
@@ -280,11 +246,14 @@ void UnFolding::WriteInput(ZorQelStream& ioStream) {
 
 void UnFolding::Dump(ZorQelOutput& ioOutput) {
   ZorTopUnFoldedAeroOperator::Dump(ioOutput);
+  int compensation = 0;
+  ZorRawColldouble angles, abscissae;
+  _Data->GetCompensation(compensation, angles, abscissae);
   const auto tagOf = [](const ZorBody* body) { return body ? body->GetPersistentTag() : 0; };
   const auto textOf = [](bool value) { return value ? "TRUE" : "FALSE"; };
   ioOutput << "\n\n\nUnFoldedAero Operation Options: \n----------------------------------------   \n iBodyToTransform "
            << tagOf(_Body) << " iBodyShell_FP " << tagOf(_ShellTarget) << " iBodyShell_FD " << tagOf(_ShellStart)
-           << "\n Compensation\t\t:" << _CompensationType << "\n ActivateTopoMap\t\t:" << textOf(_ActivateTopoMap)
+           << "\n Compensation\t\t:" << compensation << "\n ActivateTopoMap\t\t:" << textOf(_ActivateTopoMap)
            << "\n ActivateC1Check\t\t:" << textOf(_ActivateC1Check) << "\n SpineMode\t\t:" << textOf(_Data->IsSpnMode())
            << "\n ActivateMapping\t\t:" << textOf(_ActivateMapping) << "\n DistanceToProject\t\t:" << _DistanceToProject
            << "\n Cheminement\t\t:" << textOf(_HasInitPoints) << "\n ReportLaw\t\t:" << textOf(_GivenLaw != nullptr) << "\n";

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ZorCompensationAngle.h"
 #include "ZorProjectionWireWire.h"
 #include "ZorShellEdges.h"
 #include "ZorSkinMapping.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
 #include "ZorWireImage.h"
+#include "ZorWoundWire.h"
 #include "build/ZorTopVertex.h"
 #include "project/ZorHybProject.h"
 #include "project/ZorProjectWires.h"
@@ -28,6 +30,10 @@ void ZorUnFoldedAeroOperator::SetBuildParams(ZorGeoFactory* iFactory, ZorTopData
   _Factory = iFactory;
   _TopData = iTopData ? *iTopData : ZorTopData();
 }
+long ZorUnFoldedAeroOperator::ActivateMapping(unsigned char iMode) {
+  _IsOnSupport = iMode != 0;
+  return S_OK;
+}
 void ZorUnFoldedAeroOperator::SetInitPoint(ZorBody* iOnWire, ZorBody* iOnSpine) {
   _InitPoints[0] = iOnWire;
   _InitPoints[1] = iOnSpine;
@@ -37,6 +43,13 @@ void ZorUnFoldedAeroOperator::GetRelimitedWire(ZorBody*& oWire) {
   _OwnRelimitedWire.release();
 }
 
+void ZorUnFoldedAeroOperator::ForgetWire() {
+  _IsTwisted = false;
+  _RelimitedWire = nullptr;
+  _OwnRelimitedWire.reset();
+}
+
+// Does away with a body that isn't it.
 void ZorUnFoldedAeroOperator::KeepRelimitedWire(ZorTemporary<ZorBody> iBody) {
   if (iBody && iBody == _RelimitedWire) _OwnRelimitedWire = std::move(iBody);
 }
@@ -77,33 +90,141 @@ ZorTemporary<ZorBody> ZorUnFoldedAeroOperator::PutOnSkin(ZorBody* iBody, ZorBody
   return ZorTemporary<ZorBody>(result);
 }
 
-int ZorUnFoldedAeroOperator::MAPBody(ZorBody* iBody, ZorBody*& oResult, const ZorUnFoldedAeroDataTransfo& iData,
-                                     ZorBody* iShellStart, ZorBody* iShellTarget) {
+int ZorUnFoldedAeroOperator::MAPBody(ZorBody* iBody, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, ZorBody* iShellStart,
+                                     ZorBody* iShellTarget) {
   oResult = nullptr;
-  _IsTwisted = false;
-  _RelimitedWire = nullptr;
-  _OwnRelimitedWire.reset();
-  const ZorSkinMapping* const mapping = iData.GetMapping();
-  if (!iBody || !mapping || iBody->GetNumberOfDomains() != 1 || iBody->GetDimension() > 1) return E_FAIL;
-  ZorTemporary<ZorBody> projected = PutOnSkin(iBody, iData.GetSur_FD());
-  ZorBody* const onSkin = projected ? projected.get() : iBody;
-  const Shells shells{iShellStart, iShellTarget};
-  oResult = iBody->GetDimension() == 0 ? MapPointBody(onSkin, *mapping, shells) : MapWireBody(onSkin, *mapping, shells);
+  ForgetWire();
+  if (!iBody || !ioData.GetMapping() || iBody->GetNumberOfDomains() != 1 || iBody->GetDimension() > 1) return E_FAIL;
+  ZorTemporary<ZorBody> projected = PutOnSkin(iBody, ioData.GetSur_FD());
+  oResult = MapCompensated(projected ? projected.get() : iBody, ioData, {iShellStart, iShellTarget});
   KeepRelimitedWire(std::move(projected));
   return oResult ? S_OK : E_FAIL;
 }
 
-RC_MapPoint ZorUnFoldedAeroOperator::MAPPoint(const double* iPoint, double* oPoint, const ZorUnFoldedAeroDataTransfo& iData) {
-  if (!iData.GetMapping()) return RC_MapPointKO;
-  const std::optional<ZorMathPoint> image = iData.GetMapping()->Map({iPoint[0], iPoint[1], iPoint[2]});
-  if (!image) return RC_MapPointKO;
-  oPoint[0] = image->X;
-  oPoint[1] = image->Y;
-  oPoint[2] = image->Z;
-  return RC_MapPointOK;
+// The flat form is sheared: before it is folded, or after it was made.
+ZorBody* ZorUnFoldedAeroOperator::MapCompensated(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells) {
+  int type = 0;
+  ZorRawColldouble angles, abscissae;
+  ioData.GetCompensation(type, angles, abscissae);
+  if (type == 0) return Map(iBody, ioData, iShells);
+  if (_Sens != Undefined && _Sens != FoldedToFlat && _Sens != FlatToFolded) return nullptr;
+  const bool goesBack = _Sens == FlatToFolded;
+  ZorBody* const sheet = goesBack ? ioData.GetSur_FD() : ioData.GetSur_FP();
+  const auto angle = ZorCompensationAngle::Create(sheet, goesBack ? ioData.GetBTL_FD() : ioData.GetBTL_FP(), angles, abscissae,
+                                                  _SlidesBySine ? ZorCompensationAngle::Sine : ZorCompensationAngle::Tangent);
+  if (!angle) return nullptr;
+  if (goesBack) {
+    ZorTemporary<ZorBody> sheared(angle->MoveBody(iBody, sheet, true, _TopData));
+    ZorBody* const result = sheared ? Map(sheared.get(), ioData, iShells) : nullptr;
+    KeepRelimitedWire(std::move(sheared));
+    return result;
+  }
+  const ZorTemporary<ZorBody> flat(Map(iBody, ioData, {nullptr, nullptr}));
+  return flat ? angle->MoveBody(flat.get(), sheet, false, _TopData) : nullptr;
 }
 
-ZorBody* ZorUnFoldedAeroOperator::MapPointBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells) {
+ZorBody* ZorUnFoldedAeroOperator::Map(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells) {
+  if (iBody->GetDimension() == 0) return MapPointBody(iBody, *ioData.GetMapping(), iShells);
+  const int level = GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroOperator");
+  return MapWireBody(iBody, ioData, iShells, level >= ZorQelVersionLevel_UnFoldedAero_Iteratif);
+}
+
+int ZorUnFoldedAeroOperator::MAPPointBody(ZorBody* iPoint, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData,
+                                          ZorBody* iShellStart, ZorBody* iShellTarget) {
+  oResult = iPoint && iPoint->GetDimension() == 0 && ioData.GetMapping()
+                ? MapPointBody(iPoint, *ioData.GetMapping(), {iShellStart, iShellTarget})
+                : nullptr;
+  return oResult ? 1 : 0;
+}
+long ZorUnFoldedAeroOperator::MAPWireBodyNew(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char,
+                                             ZorBody* iShellStart, ZorBody* iShellTarget) {
+  oResult = ioData.GetMapping() ? MapWireBody(iWire, ioData, {iShellStart, iShellTarget}, false) : nullptr;
+  return oResult ? S_OK : E_FAIL;
+}
+long ZorUnFoldedAeroOperator::MAPWireVq2(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char,
+                                         ZorBody* iShellStart, ZorBody* iShellTarget) {
+  oResult = ioData.GetMapping() ? MapWireBody(iWire, ioData, {iShellStart, iShellTarget}, true) : nullptr;
+  return oResult ? S_OK : E_FAIL;
+}
+
+// Points.
+
+static long Put(const std::optional<ZorMathPoint>& iPoint, double* oPoint) {
+  if (!iPoint) return E_FAIL;
+  oPoint[0] = iPoint->X;
+  oPoint[1] = iPoint->Y;
+  oPoint[2] = iPoint->Z;
+  return S_OK;
+}
+
+RC_MapPoint ZorUnFoldedAeroOperator::MAPPoint(const double* iPoint, double* oPoint, const ZorUnFoldedAeroDataTransfo& iData) {
+  const bool isThere = iData.GetMapping() && Put(iData.GetMapping()->Map({iPoint[0], iPoint[1], iPoint[2]}), oPoint) == S_OK;
+  return isThere ? RC_MapPointOK : RC_MapPointKO;
+}
+
+// -1 when the vectors pair the sides of the reference curves otherwise than the mapping does. They become those at the place.
+static double Align(const ZorSkinMapping& iMapping, const ZorSkinMapping::Place& iFoot, ZorMathVector* ioFlat,
+                    ZorMathVector* ioFolded) {
+  const std::optional<ZorSkinMapping::Place> image = iMapping.Carry(iFoot);
+  const std::optional<ZorMathVector> folded = iMapping.GetFrom().GetSide(iFoot),
+                                     flat = image ? iMapping.GetTo().GetSide(*image) : std::nullopt;
+  if (!ioFlat || !ioFolded || !flat || !folded) return 1;
+  const double foldedSense = *ioFolded * *folded < 0 ? -1 : 1, flatSense = *ioFlat * *flat < 0 ? -1 : 1;
+  *ioFolded = *folded * foldedSense;
+  *ioFlat = *flat * flatSense;
+  return foldedSense * flatSense;
+}
+
+RC_MapPoint ZorUnFoldedAeroOperator::MAPPoint(const double* iPoint, double* oPoint, ZorUnFoldedVertex*& iFoot,
+                                              ZorUnFoldedAeroDataTransfo& ioData, ZorMathVector*& ioFlatVector,
+                                              ZorMathVector*& ioFoldedVector) const {
+  const ZorSkinMapping* const mapping = ioData.GetMapping();
+  if (!mapping || !iPoint || !oPoint) return RC_MapPointKO;
+  const ZorMathPoint point(iPoint[0], iPoint[1], iPoint[2]);
+  const ZorFrFCompositeCurve& spine = mapping->GetFrom().GetSpine().GetCurve();
+  std::optional<ZorSkinMapping::Place> foot;
+  if (const int curve = iFoot ? static_cast<int>(std::lround(iFoot->EdgeNumber)) - 1 : -1;
+      curve >= 0 && curve < spine.GetNumberOfCurves())
+    foot = {curve, spine.GetPiece(curve).Curve->CreateParam(iFoot->Parameter)};
+  const std::optional<double> across = mapping->Measure(point, foot);
+  if (!foot || !ioFlatVector || !ioFoldedVector)
+    return Put(mapping->Map(point, foot), oPoint) == S_OK ? RC_MapPointOK : RC_MapPointKO;
+  const double sense = Align(*mapping, *foot, ioFlatVector, ioFoldedVector);
+  return across && Put(mapping->FindImage(*foot, sense * *across), oPoint) == S_OK ? RC_MapPointOK : RC_MapPointKO;
+}
+
+long ZorUnFoldedAeroOperator::MAPPointS(const ZorMathSetOfPointsND& iPoints, ZorCurve* iCurve, const ZorMathSetOfPointsND* iFeet,
+                                        ZorMathSetOfPointsNDTwoTangents& ioImages, ZorUnFoldedAeroDataTransfo& ioData,
+                                        ZorMathVector*& ioFlatVector, ZorMathVector*& ioFoldedVector) const {
+  if (!iCurve || !ioData.GetMapping()) return E_FAIL;
+  for (int i = 0; i < iPoints.GetNumberOfPoints(); i++) {
+    ZorUnFoldedVertex record(nullptr), *foot = nullptr;
+    if (iFeet && i < iFeet->GetNumberOfPoints()) {
+      record.Parameter = iFeet->GetPoint(i)[0];
+      record.EdgeNumber = iFeet->GetPoint(i)[1];
+      foot = &record;
+    }
+    const ZorMathPoint point = iCurve->EvalPoint(*iPoints.GetPoint(i));
+    const double from[] = {point.X, point.Y, point.Z};
+    double to[3];
+    if (MAPPoint(from, to, foot, ioData, ioFlatVector, ioFoldedVector) == RC_MapPointOK) ioImages.AddPoint(to);
+  }
+  return S_OK;
+}
+
+long ZorUnFoldedAeroOperator::MAPPointFromCi_FD(const double* iPoint, double* oPoint, ZorUnFoldedAeroDataTransfo& ioData,
+                                                ZorMathVector*& ioFlatVector, ZorMathVector*& ioFoldedVector) const {
+  const ZorSkinMapping* const mapping = ioData.GetMapping();
+  if (!mapping || !iPoint || !oPoint) return E_FAIL;
+  std::optional<ZorSpinedSkin::PastEnd> place = mapping->GetFrom().MeasurePastEnd({iPoint[0], iPoint[1], iPoint[2]});
+  if (!place) return E_FAIL;
+  place->Across *= Align(*mapping, mapping->GetFrom().GetSpine().GetEnd(place->IsLast), ioFlatVector, ioFoldedVector);
+  return Put(mapping->GetTo().FindPointPastEnd(*place), oPoint);
+}
+
+// Bodies.
+
+ZorBody* ZorUnFoldedAeroOperator::MapPointBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells) const {
   ZorVertex* const vertex = iBody->GetCells<ZorVertex>()[1];
   std::optional<ZorMathPoint> image = iMapping.Map(vertex->GetMathPoint());
   if (!image) return nullptr;
@@ -133,11 +254,15 @@ static void LeavePlaces(const ZorUnFoldedAeroWireMapping& iWire, std::span<const
   ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetWire(), to);
 }
 
-ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells) {
+ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells,
+                                              bool iAddsPoints) {
+  const ZorSkinMapping& mapping = *ioData.GetMapping();
+  ForgetWire();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
   ZorTopData data(_TopData.GetSoftwareConfiguration(), journal);
   const std::unique_ptr<ZorProjectionWireWire> feet(
-      ZorCreateProjectionWireWire(_Factory, &data, iBody, iMapping.GetFrom().GetSpine().GetBody()));
+      ZorCreateProjectionWireWire(_Factory, &data, iBody, mapping.GetFrom().GetSpine().GetBody()));
+  if (!feet) return nullptr;
   feet->SetInitPoints(_InitPoints[0], _InitPoints[1]);
   feet->SetFreezeMode(0);
   feet->Run();
@@ -147,15 +272,27 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, const ZorSkinMappi
     _OwnRelimitedWire = ZorTemporary<ZorBody>(feet->GetResult());
     if (_TopData.GetJournal()) journal->Duplicate(_TopData.GetJournal(), 0);
   }
+  ZorUnFoldedAeroDataTransfo::PointSets *points, *spinePoints, *passages;
+  if (feet->GetCorrespondence(points, spinePoints, passages) == S_OK) {
+    ioData.SetListOfMarchOf3DPointsFD(points);
+    ioData.SetListOfMarchOf3DPointsOnSpnFD(spinePoints);
+    ioData.SetListOfMarchOfCuttingPoints(passages);
+  }
   const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(_RelimitedWire);
   if (!wire) return nullptr;
 
   // Each point begins its search for a foot where the last one has ended.
-  std::optional<ZorSkinMapping::Place> foot;
-  const auto map = [&](const ZorMathPoint& point) { return iMapping.Map(point, foot); };
-  const int level = GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroOperator");
-  ZorWireImage image(*wire, map, level >= ZorQelVersionLevel_UnFoldedAero_Iteratif);
-  if (!image.IsWhole()) return nullptr;
+  using Place = ZorSkinMapping::Place;
+  std::optional<Place> foot;
+  const auto map = [&](const ZorMathPoint& point, const Place&) { return mapping.Map(point, foot); };
+  auto made = std::make_unique<ZorWireImage>(*wire, map, iAddsPoints);
+  if (!made->IsWhole()) {
+    const ZorWoundWire wound(*wire, mapping);
+    const auto mapWound = [&](const ZorMathPoint& point, const Place& place) { return wound.Map(point, place); };
+    if (wound.IsKnown()) made = std::make_unique<ZorWireImage>(*wire, mapWound, iAddsPoints);
+    if (!made->IsWhole()) return nullptr;
+  }
+  ZorWireImage& image = *made;
   _IsTwisted = image.IsTwisted();
   for (std::size_t i = 0; iShells.Start && iShells.Target && i < image.GetEdges().size(); i++) {
     ZorWireImage::Edge& edge = image.GetEdges()[i];
@@ -165,7 +302,7 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, const ZorSkinMappi
                               edge.Samples.back().Image, NearEdge * _Factory->GetResolution()))
       edge.Curve = *curve;
   }
-  ZorBody* const result = image.CreateBody(iMapping.GetTo().GetSkin(), _TopData);
+  ZorBody* const result = image.CreateBody(mapping.GetTo().GetSkin(), _TopData);
   if (_IsOnSupport && result) LeavePlaces(*wire, image.GetEdges(), result);
   return result;
 }

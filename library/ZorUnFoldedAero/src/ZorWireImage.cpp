@@ -18,7 +18,7 @@ static constexpr double MostStretched = 1000;
 ZorWireImage::ZorWireImage(const ZorUnFoldedAeroWireMapping& iWire, const Map& iMap, bool iAddsPoints)
     : _Wire(iWire), _Resolution(iWire.GetWire()->GetFactory()->GetResolution()) {
   for (int i = 0; i < iWire.GetCurve().GetNumberOfCurves() && _IsWhole; i++)
-    _IsWhole = MapEdge(iWire.GetCurve().GetPiece(i), iMap, iAddsPoints, _Edges.emplace_back());
+    _IsWhole = MapEdge(i, iMap, iAddsPoints, _Edges.emplace_back());
   for (std::size_t i = 1; i < _Edges.size() && _IsWhole; i++)
     _IsWhole = _Edges[i].Samples.front().Image.DistanceTo(_Edges[i - 1].Samples.back().Image) <= WidestGap * _Resolution;
 }
@@ -81,12 +81,14 @@ bool TurnsBack(const std::vector<Node>& iNodes) {
 
 }  // namespace
 
-bool ZorWireImage::MapEdge(const ZorLimitedCurve& iCurve, const Map& iMap, bool iAddsPoints, Edge& oEdge) {
-  const double from = iCurve.GetFirstParam().GetValue(), to = iCurve.GetLastParam().GetValue();
+bool ZorWireImage::MapEdge(int iCurve, const Map& iMap, bool iAddsPoints, Edge& oEdge) {
+  const ZorLimitedCurve& piece = _Wire.GetCurve().GetPiece(iCurve);
+  const double from = piece.GetFirstParam().GetValue(), to = piece.GetLastParam().GetValue();
   const auto paramAt = [&](double at) { return from + (to - from) * at; };
+  const auto evalAt = [&](double at) { return piece.Curve->EvalPoint(paramAt(at)); };
   std::vector<Node> nodes;
   const auto add = [&](std::vector<Node>& ioNodes, double at) {
-    const std::optional<ZorMathPoint> image = iMap(iCurve.Curve->EvalPoint(paramAt(at)));
+    const std::optional<ZorMathPoint> image = iMap(evalAt(at), {iCurve, piece.Curve->CreateParam(paramAt(at))});
     if (image) ioNodes.push_back({at, *image});
     return image.has_value();
   };
@@ -113,8 +115,7 @@ bool ZorWireImage::MapEdge(const ZorLimitedCurve& iCurve, const Map& iMap, bool 
   }
 
   for (std::size_t i = 1; i < nodes.size(); i++) {
-    const double way =
-        iCurve.Curve->EvalPoint(paramAt(nodes[i].At)).DistanceTo(iCurve.Curve->EvalPoint(paramAt(nodes[i - 1].At)));
+    const double way = evalAt(nodes[i].At).DistanceTo(evalAt(nodes[i - 1].At));
     if (nodes[i].Image.DistanceTo(nodes[i - 1].Image) > MostStretched * way + NearestPoints * _Resolution) return false;
   }
   for (const Node& node : nodes) oEdge.Samples.push_back({paramAt(node.At), node.Image});

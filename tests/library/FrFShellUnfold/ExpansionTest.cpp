@@ -111,6 +111,47 @@ TEST_F(ShellExpansion, UnrollsBothHalvesFromALineEach) {
   EXPECT_LT(flat->GetDomain(1)->GetBoundingBox().GetHigh().Y, flat->GetDomain(2)->GetBoundingBox().GetLow().Y + 0.1);
 }
 
+// A border of the far half stays where it is, and both halves go with it.
+TEST_F(ShellExpansion, PlacesBothHalves) {
+  ZorBody* const skin = BodyOf(MakeHalfCylinder(100, 300));
+  ZorBody* const middle = MakePolyline({{0, 100, 0}, {0, 100, 300}});
+  ZorEdge* const border = StraightEdge(skin, -100);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Data.GetSoftwareConfiguration()));
+  Data = ZorTopData(Data.GetSoftwareConfiguration(), journal);
+  setenv("ZorMathDebugMode", "1", 1);
+  setenv("Qel_ShellExpansion_2Ref", "1", 1);
+  const std::unique_ptr<ZorTopShellExpansion> expansion = MakeExpansion(skin, {100, 0, 0});
+  expansion->SetSecondReference(middle, {0, 0, 1}, {-100, 0, 0});
+  EXPECT_EQ(expansion->SetInitialLocation(border->GetStartVertex(), border, nullptr), 0);
+  EXPECT_EQ(expansion->Run(), 0);
+  unsetenv("Qel_ShellExpansion_2Ref");
+  unsetenv("ZorMathDebugMode");
+  const ZorBody* const flat = expansion->GetResult();
+  ASSERT_EQ(flat->GetNumberOfDomains(), 2);
+  const ZorMathBox& box = flat->GetBoundingBox();
+  EXPECT_NEAR(box.GetLow().X, -100, 0.1);
+  EXPECT_NEAR(box.GetHigh().X, -100, 0.1);
+  EXPECT_NEAR(box.GetLow().Y, 0, 0.1);
+  EXPECT_NEAR(box.GetHigh().Y, 314.159, 0.1);
+  for (ZorCell* const cell : flat->GetCells()) {
+    ZorQelJournal::Objects origins;
+    journal->FindFirsts(cell, origins);
+    EXPECT_GE(origins.Size(), 1);
+    for (ZorGeometry* const origin : origins)
+      EXPECT_TRUE(skin->Contains(static_cast<ZorCell*>(origin)) || middle->Contains(static_cast<ZorCell*>(origin)));
+  }
+  // Points of both halves go to it and back.
+  for (const double angle : {0.5, 2.5}) {
+    ZorBody *const point = MakeVertex({100 * std::cos(angle), 100 * std::sin(angle), 70}), *image = nullptr, *back = nullptr;
+    expansion->RunTransfer(point, image, nullptr, 0);
+    ASSERT_TRUE(image);
+    ExpectNear(CellOf<ZorVertex>(image)->GetMathPoint(), {-100, 100 * (M_PI - angle), 70}, 0.1);
+    expansion->RunTransfer(image, back, nullptr, 1);
+    ASSERT_TRUE(back);
+    ExpectNear(CellOf<ZorVertex>(back)->GetMathPoint(), CellOf<ZorVertex>(point)->GetMathPoint(), 1e-3);
+  }
+}
+
 TEST_F(ShellExpansion, RefusesAFaceAcrossTheLine) {
   const TopoDS_Shape half = BRepPrimAPI_MakeCylinder(100, 300, M_PI).Shape();
   ZorBody* const solid = BodyOf(half);

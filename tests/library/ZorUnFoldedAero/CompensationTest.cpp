@@ -76,6 +76,7 @@ TEST_F(Compensation, RefusesWhatItCantCarry) {
   ZorBody* const ball = BodyOf(BRepPrimAPI_MakeSphere(10).Shell());
   EXPECT_EQ(ErrorOf([&] { Shear(Sheet, Line, point, {}, Direct); }), refused);
   EXPECT_EQ(ErrorOf([&] { Shear(Sheet, Line, point, {0.1}, 0); }), refused);
+  EXPECT_EQ(ErrorOf([&] { Shear(Sheet, Line, point, {std::nan("")}, Direct); }), refused);
   EXPECT_EQ(ErrorOf([&] { Shear(Sheet, Line, point, {0.1, 0.2, 0.3}, Direct, {0, 1}); }), refused);
   EXPECT_EQ(ErrorOf([&] { Shear(ball, Line, point, {0.1}, Direct); }), refused);
   EXPECT_EQ(ErrorOf([&] { Shear(Sheet, Line, Sheet, {0.1}, Direct); }), refused);

@@ -1,8 +1,10 @@
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
 
 #include "Fixture.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -91,6 +93,41 @@ TEST_F(Mapping, ClosedWiresStayClosed) {
   const ZorBody* const back = Map(folded, flat, wound);
   EXPECT_TRUE(back->GetDomain(1)->IsClosed());
   EXPECT_NEAR(LengthOf(back), 60 * M_PI, 1e-3);
+}
+
+// On a closed tube a wire may run farther than half a turn from the spine, and all round.
+TEST_F(Mapping, WiresGoRoundATube) {
+  ZorListPtrZorCell round;
+  for (ZorFace* const face : BodyOf(BRepPrimAPI_MakeCylinder(50, 300).Shell())->GetCells<ZorFace>())
+    if (face->GetSurface()->GetTypeCode() != ZorType::Plane) round.Append(face);
+  const std::vector<short> senses(static_cast<std::size_t>(round.Size()), 1);
+  const State tube{ZorTopBuilder(Factory).CreateBody(round, senses.data()), MakePolyline({{50, 0, 0}, {50, 0, 300}}), nullptr,
+                   ZorMathDirection(0, 1, 0)};
+  const State flat{Rectangle(-1000, 1000, 0, 300), MakePolyline({{0, 0, 0}, {0, 300, 0}}), nullptr, ZorMathDirection(1, 0, 0)};
+  const auto makeHelix = [&](double from, double to) {
+    return MakeWire({Factory->CreateHelix(ZorMathLine(ZorMathPoint(), ZorMathVector(0, 0, 1)), {50, 0, 0}, from, to, 100, 1, 0)});
+  };
+  for (const auto& [from, to] : {std::pair(0.5, 4.0), {1.0, 16.0}, {0.1, 6.2}, {3.0, 3.3}}) {
+    SCOPED_TRACE(to);
+    ZorBody* const helix = makeHelix(from, to);
+    ZorBody* const image = Map(tube, flat, helix);
+    ExpectCompleteJournal(Journal, {helix}, image);
+    EXPECT_NEAR(LengthOf(image), (to - from) * std::hypot(50, 100 / (2 * M_PI)), 1e-3);
+    double nearest = 1e9;
+    for (const ZorMathPoint& point : PointsOf(image)) {
+      const double turns = (point.X - 50 * 2 * M_PI * point.Y / 100) / (100 * M_PI);
+      EXPECT_NEAR(turns, std::round(turns), 1e-5);
+      nearest = std::min(nearest, std::abs(point.X));
+    }
+    EXPECT_LE(nearest, 50 * M_PI);
+    const ZorBody* const back = Map(flat, tube, image);
+    ExpectNear(PointsOf(back).front(), PointsOf(helix).front(), 1e-3);
+    ExpectNear(PointsOf(back).back(), PointsOf(helix).back(), 1e-3);
+  }
+  ZorBody* const ring = Arc(gp_Ax2(gp_Pnt(0, 0, 70), gp::DZ(), gp_Dir(1, 2, 0)), 50, 0, 2 * M_PI);
+  const ZorBody* const opened = Map(tube, flat, ring);
+  EXPECT_NEAR(LengthOf(opened), 100 * M_PI, 1e-3);
+  ExpectCompleteJournal(Journal, {ring}, opened);
 }
 
 // Older levels make do with a fixed number of points.

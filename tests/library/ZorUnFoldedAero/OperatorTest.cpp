@@ -2,6 +2,7 @@
 
 #include "Fixture.h"
 #include "ZorProjectionWireWire.h"
+#include "ZorUnFoldedAeroOperator.h"
 #include "ZorUnFoldedAeroReportLaw.h"
 #include "ZorUnFoldedAeroStreamFactory.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
@@ -153,6 +154,60 @@ TEST_F(UnFoldingOperator, CompensatesThereAndBack) {
   ExpectNear(found.front(), expected.front(), 1e-4);
   ExpectNear(found.back(), expected.back(), 1e-4);
   EXPECT_NEAR(LengthOf(back), LengthOf(wire), 1e-3);
+}
+
+// Once sections were turned by the angle: points slide by its tangent.
+TEST_F(UnFoldingOperator, OlderLevelsSlideByTheTangent) {
+  Data = ZorTopData(
+      ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_UnFoldedAero_Compensation - 1)),
+      Journal);
+  ZorRawColldouble angles, abscissae;
+  angles.Append(0.4);
+  const auto map = [&](const State& from, const State& to, const ZorMathPoint& point, int sense) {
+    const auto unfolding = Prepare(from, to, MakeVertex(point));
+    unfolding->SetWhichSens(sense);
+    unfolding->SetCompensation(1, angles, abscissae);
+    unfolding->Run();
+    return CellOf<ZorVertex>(unfolding->GetResult())->GetMathPoint();
+  };
+  const ZorMathPoint there = map(Folded, Flat, OnSkin(100, 30), 1);
+  EXPECT_NEAR(std::abs(there.X - 100), 30 * std::tan(0.4), 1e-6);
+  EXPECT_NEAR(there.Y, 30, 1e-6);
+  ExpectNear(map(Flat, Folded, there, 2), OnSkin(100, 30), 1e-6);
+  angles[1] = M_PI / 2;
+  EXPECT_EQ(ErrorOf([&] { map(Folded, Flat, OnSkin(100, 30), 1); }), "TopOpInUnFoldedAero_ERR_6900");
+}
+
+// What a caller of the engine may ask beside whole bodies.
+TEST_F(UnFoldingOperator, EngineStepByStep) {
+  ZorUnFoldedAeroDataTransfo data(&Data);
+  data.SetSur_FD(Skin);
+  data.SetSur_FP(Sheet);
+  data.SetBTL_FD(Spine);
+  data.SetBTL_FP(FlatSpine);
+  ASSERT_EQ(data.InitTransfo(), 1);
+  ZorUnFoldedAeroOperator engine(Factory, &Data);
+  const ZorMathPoint point = OnSkin(70, 40);
+  const double from[] = {point.X, point.Y, point.Z};
+  double to[3];
+  ZorUnFoldedVertex* foot = nullptr;
+  ZorMathVector flatSide(0, -1, 0), side(0, 0, 1), *flatVector = &flatSide, *vector = &side;
+  EXPECT_EQ(engine.MAPPoint(from, to, foot, data, flatVector, vector), RC_MapPointOK);
+  ExpectNear({to[0], to[1], to[2]}, {70, -40, 0}, 1e-6);  // the vectors pair the other side
+
+  ZorBody *const wire = MakePolyline({OnSkin(10, 20), OnSkin(100, 20), OnSkin(190, 20)}), *image = nullptr;
+  EXPECT_EQ(engine.MAPBody(wire, image, data), S_OK);
+  ASSERT_TRUE(image);
+  ZorMathSetOfPointsND *points = nullptr, *feet = nullptr, *passages = nullptr;
+  ZorCurve* const curve = CellOf<ZorEdge>(wire, 2)->GetEdgeCurve()->GetReferenceCurve();
+  EXPECT_EQ(data.GetMarchOf3DPointsFromEdgeNumber(3, curve, points, feet, passages, 1), E_FAIL);
+  ASSERT_EQ(data.GetMarchOf3DPointsFromEdgeNumber(2, curve, points, feet, passages, 1), S_OK);
+  ASSERT_EQ(points->GetNumberOfPoints(), feet->GetNumberOfPoints());
+  ZorMathSetOfPointsNDTwoTangents images(3);
+  vector = nullptr;
+  EXPECT_EQ(engine.MAPPointS(*points, curve, feet, images, data, flatVector, vector), S_OK);
+  ASSERT_EQ(images.GetNumberOfPoints(), points->GetNumberOfPoints());
+  for (int i = 0; i < images.GetNumberOfPoints(); i++) EXPECT_NEAR(images.GetPoint(i)[1], 20, 1e-6);
 }
 
 // Laws share out lengths: over the whole wire, edge by edge, or by places that a mapping has left.

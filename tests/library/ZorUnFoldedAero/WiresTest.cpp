@@ -115,4 +115,14 @@ TEST_F(Wires, PlanesCutAWire) {
   EXPECT_EQ(parts->GetCells<ZorEdge>().Size(), 5);
   EXPECT_NEAR(LengthOf(parts), 100, 1e-9);
   ExpectCompleteJournal(Journal, {wire}, parts);
+
+  // Where it runs in a plane that ends, it is cut at both ends of that plane.
+  ZorListPtr<ZorIQelObject> along;
+  along.Append(BodyOf(BRepBuilderAPI_MakeFace(gp_Pln(gp_Ax3(gp_Pnt(30, 0, 0), gp::DY(), gp::DX())), -10, 50, -5, 5).Face()));
+  const ZorBody* const stretches = Run(ZorCreateDisconnectWireFromSetOfPlane(Factory, &Data, wire, shell, wire, &along));
+  ASSERT_EQ(stretches->GetCells<ZorEdge>().Size(), 4);
+  for (const double x : {20.0, 80.0})
+    EXPECT_TRUE(std::ranges::any_of(stretches->GetCells<ZorVertex>(), [&](const ZorVertex* vertex) {
+      return vertex->GetMathPoint().DistanceTo({x, 0, 0}) < 1e-6;
+    }));
 }
