@@ -149,6 +149,6 @@ ZorMathPlane ZorConstraintManager::FindPlane(const ZorSkinMesh& iMesh,
     const ZorMathVector offset = place - origin, square = offset - along * (offset * along);
     if (square.Norm() > across.Norm()) across = square;
   }
-  if (across.Norm() < 1e-3 * far.DistanceTo(origin)) return ZorMathPlane(origin, along, up ^ along);
+  if (across.Norm() <= ZorGetTolerance(_Skin->GetFactory()).Length()) return ZorMathPlane(origin, along, up ^ along);
   return (along ^ across) * up < 0 ? ZorMathPlane(origin, along, -across) : ZorMathPlane(origin, along, across);
 }

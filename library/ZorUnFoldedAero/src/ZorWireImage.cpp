@@ -96,7 +96,8 @@ bool ZorWireImage::MapEdge(int iCurve, const Map& iMap, bool iAddsPoints, Edge& 
   for (int i = 0; i < first; i++)
     if (!add(nodes, i / (first - 1.0))) return false;
   const double length = GetLength(nodes);
-  bool isOpen = iAddsPoints && length > _Resolution;
+  const bool isShort = length <= NearestPoints * _Resolution;
+  bool isOpen = iAddsPoints && !isShort;
   for (int halving = 0; isOpen && halving < MostHalvings; halving++) {
     const std::unique_ptr<ZorQuinticInterpolation> curve = Interpolate(nodes, length);
     std::vector<Node> finer;
@@ -119,10 +120,10 @@ bool ZorWireImage::MapEdge(int iCurve, const Map& iMap, bool iAddsPoints, Edge& 
     if (nodes[i].Image.DistanceTo(nodes[i - 1].Image) > MostStretched * way + NearestPoints * _Resolution) return false;
   }
   for (const Node& node : nodes) oEdge.Samples.push_back({paramAt(node.At), node.Image});
-  if (GetLength(nodes) <= _Resolution) return true;
+  if (nodes.front().Image.DistanceTo(nodes.back().Image) <= _Resolution && isShort) return true;
   _IsTwisted = _IsTwisted || TurnsBack(nodes);
   ZorGeoFactory* const factory = _Wire.GetWire()->GetFactory();
-  if (IsStraight(nodes, Precision * _Resolution))
+  if (isShort || IsStraight(nodes, Precision * _Resolution))
     oEdge.Made.reset(factory->CreateLine(ZorTemporary(factory->CreatePoint(nodes.front().Image)).get(),
                                          ZorTemporary(factory->CreatePoint(nodes.back().Image)).get()));
   else

@@ -4,6 +4,7 @@
 #include "Fixture.h"
 #include "build/ZorBodyOfCells.h"
 #include "geometry/ZorLaw.h"
+#include "math/ZorMathSetOfPointsND.h"
 
 // A half cylinder of radius 100 and length 300, and lines on which its straight border can lie.
 class ImposedWires : public Unfolding {
@@ -40,6 +41,19 @@ TEST_F(ImposedWires, LieExactlyOnTheirImages) {
   ASSERT_TRUE(flat);
   EXPECT_LT(GetLargestMiss(unfold, [&](double ratio) { return from + (to - from) * ratio; }), 1e-5);
   EXPECT_NEAR(AreaOfBody(flat), M_PI * 100 * 300, 0.5);
+}
+
+// A line that is bent by less than its thickness on paper still tells in which plane it lies.
+TEST_F(ImposedWires, BarelyBentImagesTellTheirPlane) {
+  ZorMathSetOfPointsND points(3);
+  const auto place = [](double ratio) { return ZorMathPoint(300 * ratio, 0.4 * ratio * (1 - ratio), 80); };
+  for (int i = 0; i <= 20; i++) points.AddPoint(place(i / 20.0));
+  const Unfold unfold = Make(Skin);
+  unfold->SetWireImages(MakeStraightWire(), MakeWire({Factory->CreateCurve(&points, nullptr)}), Angles(1), nullptr);
+  const ZorBody* const flat = Flatten(unfold);
+  ASSERT_TRUE(flat);
+  EXPECT_LT(GetLargestMiss(unfold, place), 2e-3);
+  EXPECT_NEAR(flat->GetBoundingBox().GetHigh().Z, 80, 1e-5);
 }
 
 // A law moves places along the image; its ends stay.

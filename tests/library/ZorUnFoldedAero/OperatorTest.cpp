@@ -105,6 +105,17 @@ TEST_F(UnFoldingOperator, WiresEndWhereTheSpineDoes) {
   EXPECT_TRUE(Factory->Contains(wire));
 }
 
+// Of a border that turns away from the spine at its end, as good as nothing lies over it.
+TEST_F(UnFoldingOperator, ShortPartsAreCarriedToo) {
+  const ZorMathPoint end = OnSkin(60, 0);
+  const State folded{Skin, MakePolyline({end, {140, 100, 0}})}, flat{Sheet, MakePolyline({{60, 0, 0}, {140, 0, 0}})};
+  for (const double slope : {2.5e-4, 1e-3, 0.5}) {
+    ZorBody* const wire = Map(Flat, Folded, MakePolyline({{60, 0, 0}, {60 - 100 * slope, 100, 0}}));
+    const std::string error = ErrorOf([&] { EXPECT_LT(LengthOf(Map(folded, flat, wire)), 5); });
+    EXPECT_TRUE(error.empty() || error == "TopOpInUnFoldedAero_ERR_6900") << error;
+  }
+}
+
 // Lengths count from the reference curve, positions along another wire.
 TEST_F(UnFoldingOperator, ASpineOfItsOwn) {
   const State folded{Skin, MakePolyline({OnSkin(0, 20), OnSkin(200, 20)}), Spine, ZorMathDirection(0, 0, 1)};
