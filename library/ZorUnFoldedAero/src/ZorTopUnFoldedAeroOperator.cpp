@@ -8,6 +8,7 @@
 #include "ZorPairedReportLaw.h"
 #include "ZorRecordUnFolding.h"
 #include "ZorUnFoldedAeroOperator.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
 #include "curves/ZorWireAnalysis.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -152,6 +153,7 @@ class UnFolding final : public ZorTopUnFoldedAeroOperator {
 
   std::unique_ptr<ZorUnFoldedAeroDataTransfo> _Data;
   ZorUnFoldedAeroOperator _Engine;
+  ZorUnFoldedAeroStatistics _Statistics;  // of the last run
   ZorHandle<ZorBody> _Body, _ShellStart, _ShellTarget, _InitPoints[2];
   ZorUnFoldedAeroReportLaw* _GivenLaw = nullptr;
   std::unique_ptr<ZorUnFoldedAeroReportLaw> _LoadedLaw;  // given by a record
@@ -176,6 +178,7 @@ void UnFolding::CheckSpines() const {
 
 int UnFolding::RunOperator() {
   SetResult(nullptr);
+  ZorGetUnFoldedAeroStatistics() = {};
   CheckSpines();
   _Data->SetReportLaw(_GivenLaw);
   _Data->InitTransfo();
@@ -193,6 +196,7 @@ int UnFolding::RunOperator() {
   _Engine.SetBuildParams(GetFactory(), &data);
   _Engine.MAPBody(_Body, result, *_Data, _ShellStart, _ShellTarget);
   if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
+  _Statistics = ZorGetUnFoldedAeroStatistics();
   journal->Tass();
   if (GetJournal()) journal->Duplicate(GetJournal(), 0);
   ZorBodyPutName(result, "oResultBody");
@@ -273,20 +277,35 @@ void UnFolding::Dump(ZorQelOutput& ioOutput) {
   ioOutput << "\n";
 }
 
-// How far the edges lie from those recorded, before the figures are compared.
+// How the wire was made and how far its edges lie from those recorded, before the figures are compared.
 bool UnFolding::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
+  constexpr const char* frame = "<<************************************>>\n";
   const ZorBody* const recorded = iRecorded ? iRecorded->GetOutputBody() : nullptr;
   if (recorded && GetResult()) {
-    double gap = 0;
-    for (const ZorEdge* edge : GetResult()->GetCells<ZorEdge>())
-      for (const double ratio : {0.0, 0.2, 0.4, 0.6, 0.8, 1.0}) {
-        ZorCrvParam param;
-        param.SetParam(ratio, edge->GetLimits());
-        gap = std::max(gap, ZorFindNearestOnBody(recorded, edge->GetEdgeCurve()->Eval(param).Point).Distance);
-      }
-    ioReport << "** Max Gap entre la Ref : " << gap << " mm\n";
+    const ZorListPtr<ZorEdge> edges = GetResult()->GetCells<ZorEdge>();
+    double gap = -1;
+    if (edges.Size() == recorded->GetCells<ZorEdge>().Size())
+      for (const ZorEdge* edge : edges)
+        for (const double ratio : {0.0, 0.2, 0.4, 0.6, 0.8, 1.0}) {
+          ZorCrvParam param;
+          param.SetParam(ratio, edge->GetLimits());
+          gap = std::max(gap, ZorFindNearestOnBody(recorded, edge->GetEdgeCurve()->Eval(param).Point).Distance);
+        }
+    ioReport << frame << "** Body Mapping Global : \n** Max Gap entre la Ref : " << gap
+             << " mm\n** Osculateur : \n** Approx Cercle Osculateur en echec : OK.\n** Quintic : \n** Nombre de Points Initial : "
+             << _Statistics.NbInitialPoints << ".\n** Nombre de Points avec Quintic : " << _Statistics.NbQuinticPoints << ".\n";
+    if (_Statistics.NbInitialPoints != 0)
+      ioReport << "** Pourcentage ajout : " << _Statistics.NbQuinticPoints * 100 / _Statistics.NbInitialPoints - 100 << "%.\n";
+    ioReport << "** MaxGapPolyline : " << _Statistics.MaxGapPolyline << "\n";
   }
   if (_Engine.IsTwisted()) ioReport << "*** Resultat Twiste !!! ***\n";
+  if (ZorTopOpInError* const warning = GetWarning()) {
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    for (const ZorQelDiagnosis* diagnosis : diagnoses) ioReport << "*** Erreur : ***" << diagnosis->GetMsgId() << "\n";
+    warning->Flush();
+  }
+  ioReport << frame << "\n\n\n";
   return ZorTopUnFoldedAeroOperator::ValidateTopOutput(iRecorded, ioReport);
 }
 

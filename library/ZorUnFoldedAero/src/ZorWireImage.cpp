@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "ZorReportWire.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorQuinticInterpolation.h"
 #include "project/ZorLayDownOperator.h"
@@ -119,15 +120,24 @@ bool ZorWireImage::MapEdge(int iCurve, const Map& iMap, bool iAddsPoints, Edge& 
     const double way = evalAt(nodes[i].At).DistanceTo(evalAt(nodes[i - 1].At));
     if (nodes[i].Image.DistanceTo(nodes[i - 1].Image) > MostStretched * way + NearestPoints * _Resolution) return false;
   }
+  ZorUnFoldedAeroStatistics& statistics = ZorGetUnFoldedAeroStatistics();
+  statistics.NbInitialPoints += first;
+  statistics.NbQuinticPoints += static_cast<int>(nodes.size());
   for (const Node& node : nodes) oEdge.Samples.push_back({paramAt(node.At), node.Image});
   if (nodes.front().Image.DistanceTo(nodes.back().Image) <= _Resolution && isShort) return true;
   _IsTwisted = _IsTwisted || TurnsBack(nodes);
   ZorGeoFactory* const factory = _Wire.GetWire()->GetFactory();
-  if (isShort || IsStraight(nodes, Precision * _Resolution))
+  if (isShort || IsStraight(nodes, Precision * _Resolution)) {
     oEdge.Made.reset(factory->CreateLine(ZorTemporary(factory->CreatePoint(nodes.front().Image)).get(),
                                          ZorTemporary(factory->CreatePoint(nodes.back().Image)).get()));
-  else
-    oEdge.Made.reset(Interpolate(nodes, length)->CreateCurve(factory));
+  } else {
+    const std::unique_ptr<ZorQuinticInterpolation> curve = Interpolate(nodes, length);
+    oEdge.Made.reset(curve->CreateCurve(factory));
+    for (std::size_t i = 1; i < nodes.size(); i++) {
+      const ZorMathPoint middle = nodes[i - 1].Image + (nodes[i].Image - nodes[i - 1].Image) / 2;
+      statistics.MaxGapPolyline = std::max(statistics.MaxGapPolyline, EvalMiddle(*curve, nodes, i - 1).DistanceTo(middle));
+    }
+  }
   oEdge.Curve = {oEdge.Made.get(), oEdge.Made->GetLimits(), 1};
   return true;
 }

@@ -1,4 +1,5 @@
 #include <Geom_CylindricalSurface.hxx>
+#include <sstream>
 
 #include "Fixture.h"
 #include "ZorProjectionWireWire.h"
@@ -326,6 +327,31 @@ TEST_F(UnFoldingOperator, Replays) {
   });
   if (report.empty()) GTEST_SKIP() << "the replay program is not built";
   EXPECT_EQ(report, "3 the same, 0 different, 0 refused");
+}
+
+// A replay tells how the wire was made, and how far it lies from the recorded one.
+TEST_F(UnFoldingOperator, ReportsOnReplay) {
+  const auto unfolding = Prepare(Flat, Folded, MakePolyline({{10, 20, 0}, {190, 120, 0}}));
+  unfolding->Run();
+  const auto reportOn = [&](ZorBody* recorded) {
+    std::ostringstream text;
+    ZorQelOutput report(&text);
+    ZorTopCheckJournal journal(recorded);
+    EXPECT_EQ(unfolding->ValidateTopOutput(&journal, report), recorded == unfolding->GetResult());
+    return text.str();
+  };
+  const std::string same = reportOn(unfolding->GetResult());
+  const auto figureOf = [&](const std::string& name) {
+    const std::size_t at = same.find("** " + name + " : ");
+    return at == std::string::npos ? -1 : std::stod(same.substr(at + name.size() + 6));
+  };
+  EXPECT_NEAR(figureOf("Max Gap entre la Ref"), 0, 1e-6);
+  EXPECT_EQ(figureOf("Nombre de Points Initial"), 5);
+  const double made = figureOf("Nombre de Points avec Quintic");
+  EXPECT_GT(made, 5);
+  EXPECT_EQ(figureOf("Pourcentage ajout"), made * 20 - 100);
+  EXPECT_GT(figureOf("MaxGapPolyline"), 0.01);
+  EXPECT_NE(reportOn(MakePolyline({OnSkin(10, 20), OnSkin(50, 20), OnSkin(190, 20)})).find("Ref : -1 mm"), std::string::npos);
 }
 
 // A replay tool finds the factory by its name, and it the library.
