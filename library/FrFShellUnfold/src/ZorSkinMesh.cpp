@@ -76,11 +76,14 @@ ZorSkinMesh::ZorSkinMesh(ZorBody* iSkin, Use iUse, int iFineness, ZorSoftwareCon
                              << "\n                      # Max allowed                           : " << most << "\n";
       ZorRaise(ZorErrors::TopOpInTooComplexOperation_ERR_6139);
     }
-    RemoveNeedles();
+    if (!ZorGetUnfoldSwitch("Qbo_FrFSU_DONT_RemoveBadTriangles")) RemoveNeedles();
   } else {
     Tessellate(iSkin, iUse, fineness, fineness.Lines, iConfiguration);
   }
   CollectArrays();
+  if (ZorGetUnfoldSwitch("Qel_TracesForUnfoldStages"))
+    ZorQelOutput::GetOut() << "Unfold mesh : " << GetNumberOfTriangles() << " triangles, " << GetNumberOfVertices()
+                           << " vertices\n";
   if (_Faces.empty()) ZorRaise(ZorErrors::TopOpInFrFSUResultFlatteningFailed_ERR_7679);
 }
 

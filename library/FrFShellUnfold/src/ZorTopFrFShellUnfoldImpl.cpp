@@ -80,6 +80,7 @@ void ZorTopFrFShellUnfoldImpl::SetWireImages(const ZorListPtrZorBody& iWiresToCo
     return;
   }
   if (iWiresToConstrain.Size() == 0) return;
+  if (ZorGetUnfoldSwitch("Kwo_DisableLaw")) iLaws = nullptr;
   _WireImages = std::make_unique<ZorWireImages>(ZorMakeWireImages(iWiresToConstrain, iWireImages, iEndAngles, iLaws));
 }
 
@@ -143,7 +144,8 @@ void ZorTopFrFShellUnfoldImpl::FlattenMesh(int iFineness) {
   _Mesh = std::make_unique<ZorSkinMesh>(_WorkingBody, use, iFineness, GetTopData()->GetSoftwareConfiguration());
   if (_Expansion) CheckExpansion();
   MakeFlattener();
-  if (IsConstrained() ? FlattenConstrained() : _Flattener->Run(nullptr) == 0) return;
+  const bool isConstrained = IsConstrained() && !ZorGetUnfoldSwitch("Kwo_DisableApplyConstraints");
+  if (isConstrained ? FlattenConstrained() : _Flattener->Run(nullptr) == 0) return;
   ZorRaise(ZorErrors::TopOpInFrFSUResultFlatteningFailed_ERR_7679);
 }
 
@@ -163,12 +165,13 @@ bool ZorTopFrFShellUnfoldImpl::FlattenConstrained() {
   }
   // The images may show the skin from its other side: that way it is stretched less.
   constexpr double none = 1e-3;
+  const bool isReversed = ZorGetUnfoldSwitch("Qbo_FrFShellUnfold_RevertFixingPlane");
   const double seen = flatten(nullptr);
-  if (seen < none) return true;
+  if (seen < none && !isReversed) return true;
   std::unique_ptr<ZorFlattener> former = std::move(_Flattener);
   const ZorMathPlane plane = _FixingPlane, reversed = Reverse(plane);
   const double fromBehind = flatten(&reversed);
-  if (fromBehind < seen) return true;
+  if (fromBehind < seen || isReversed) return fromBehind < HUGE_VAL;
   _Flattener = std::move(former);
   _FixingPlane = plane;
   return seen < HUGE_VAL;
@@ -339,7 +342,7 @@ void ZorTopFrFShellUnfoldImpl::FindInitialEdgeImage() {
 }
 
 void ZorTopFrFShellUnfoldImpl::CheckOverlap() {
-  if (!ZorOverlaps(*_Mesh, *_Flattener)) return;
+  if (ZorGetUnfoldSwitch("Qbo_FrFSU_DONT_CheckSelfInters") || !ZorOverlaps(*_Mesh, *_Flattener)) return;
   if (ZorGetUnfoldSwitch("Qbo_FrFSU_CheckSelfInters")) ZorRaise(ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675);
   const ZorNamedError& overlap = ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675;
   const auto warning = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(overlap.Key, overlap.Catalog));

@@ -67,6 +67,22 @@ TEST_F(ImposedWires, FollowTheirLaw) {
   unfold->SetWireImages(MakeStraightWire(), MakePolyline({from, to}), Angles(1), &law);
   ASSERT_TRUE(Flatten(unfold));
   EXPECT_LT(GetLargestMiss(unfold, [&](double ratio) { return from + (to - from) * shift(ratio); }), 2e-3);
+
+  const Switch lawless("Kwo_DisableLaw");
+  const Unfold even = Make(Skin);
+  even->SetWireImages(MakeStraightWire(), MakePolyline({from, to}), Angles(1), &law);
+  ASSERT_TRUE(Flatten(even));
+  EXPECT_LT(GetLargestMiss(even, [&](double ratio) { return from + (to - from) * ratio; }), 1e-5);
+}
+
+// Without constraints, in the debug mode, the skin lies somewhere else.
+TEST_F(ImposedWires, CanBeSwitchedOff) {
+  const ZorMathPoint from(1000, 500, 70), to(1300, 500, 70);
+  const Switch free("Kwo_DisableApplyConstraints");
+  const Unfold unfold = Make(Skin);
+  unfold->SetWireImages(MakeStraightWire(), MakePolyline({from, to}), Angles(1), nullptr);
+  EXPECT_NEAR(AreaOfBody(Flatten(unfold)), M_PI * 100 * 300, 0.5);
+  EXPECT_GT(GetLargestMiss(unfold, [&](double ratio) { return from + (to - from) * ratio; }), 100);
 }
 
 TEST_F(ImposedWires, FixedEdgesStayWhereTheyAre) {

@@ -4,6 +4,7 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <cmath>
+#include <cstdlib>
 
 #include "ZorTopFrFShellUnfold.h"
 #include "support/Operators.h"
@@ -12,6 +13,22 @@
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
+
+// A debug switch, on as long as this lives.
+class Switch {
+ public:
+  explicit Switch(const char* iName, const char* iValue = "1") : _Name(iName) {
+    setenv("ZorMathDebugMode", "1", 1);
+    setenv(iName, iValue, 1);
+  }
+  ~Switch() {
+    unsetenv(_Name);
+    unsetenv("ZorMathDebugMode");
+  }
+
+ private:
+  const char* _Name;
+};
 
 // Skins and the operator that lays them flat.
 class Unfolding : public Operators {

@@ -1,6 +1,9 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
+#include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <algorithm>
 #include <map>
@@ -314,11 +317,10 @@ TEST_F(Unfolding, RefusesWhatCantLieFlat) {
             "TopOpInFrFSUDegenSurface_ERR_7671");
 
   // Five times as fine a mesh has too many triangles.
-  setenv("ZorMathDebugMode", "1", 1);
-  setenv("Qel_UnfoldMesh_RefineRatio", "5", 1);
-  EXPECT_EQ(ErrorOf([&] { Make(skin)->Run(); }), "TopOpInTooComplexOperation_ERR_6139");
-  unsetenv("Qel_UnfoldMesh_RefineRatio");
-  unsetenv("ZorMathDebugMode");
+  {
+    const Switch finer("Qel_UnfoldMesh_RefineRatio", "5");
+    EXPECT_EQ(ErrorOf([&] { Make(skin)->Run(); }), "TopOpInTooComplexOperation_ERR_6139");
+  }
 
   // Torn along an edge from the corner it lies flat.
   const Unfold unfold = Make(closedCorner);
@@ -332,4 +334,38 @@ TEST_F(Unfolding, RefusesWhatCantLieFlat) {
   EXPECT_EQ(unfold->ComputeEdgesToTear(0).Size(), 3) << "any one of them leaves the skin in one piece";
   Tear(*unfold, inner[1]);
   EXPECT_NEAR(AreaOfBody(Flatten(unfold)), 300, 1e-3);
+}
+
+// A ramp of more than a turn lies on itself: a warning, or an error when somebody asks for it.
+TEST_F(Unfolding, WarnsOfASkinThatCoversItself) {
+  const auto makeRamp = [&](double turns) {
+    TColgp_Array2OfPnt points(1, 61, 1, 5);
+    for (int i = 1; i <= 61; i++)
+      for (int k = 1; k <= 5; k++) {
+        const double angle = (i - 1) / 60.0 * turns * 2 * M_PI, radius = 40 + 10 * k;
+        points(i, k) = gp_Pnt(radius * std::cos(angle), radius * std::sin(angle), 5 * angle / M_PI);
+      }
+    return BodyOf(BRepBuilderAPI_MakeFace(GeomAPI_PointsToBSplineSurface(points).Surface(), 1e-7).Face());
+  };
+  const auto warningOn = [&](ZorBody* skin) {
+    const Unfold unfold = Make(skin);
+    unfold->SetWarningMode(701);
+    EXPECT_TRUE(Flatten(unfold));
+    ZorTopOpInError* const warning = unfold->GetWarning();
+    if (!warning) return std::string();
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    const std::string key = diagnoses[1]->GetMsgId();
+    warning->Flush();
+    return key;
+  };
+  ZorBody* const ramp = makeRamp(1.2);
+  EXPECT_EQ(warningOn(makeRamp(0.8)), "");
+  EXPECT_EQ(warningOn(ramp), "TopOpInFrFSUSelfIntersectingResult_ERR_7675");
+  {
+    const Switch unchecked("Qbo_FrFSU_DONT_CheckSelfInters");
+    EXPECT_EQ(warningOn(ramp), "");
+  }
+  const Switch checked("Qbo_FrFSU_CheckSelfInters");
+  EXPECT_EQ(ErrorOf([&] { Flatten(Make(ramp)); }), "TopOpInFrFSUSelfIntersectingResult_ERR_7675");
 }
