@@ -179,7 +179,9 @@ bool ZorTopFrFShellUnfoldImpl::FlattenConstrained() {
 
 // Where the skin is stretched much, twice as many lines may help. Everything stays as it is when it can't be done.
 bool ZorTopFrFShellUnfoldImpl::FlattenFinerMesh() {
-  if (_Expansion) return false;
+  if (_Expansion ||
+      GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ComputeResult") < ZorQelVersionLevel_UnfoldFrF_ReRunFix)
+    return false;
   auto former = std::tuple(std::move(_Mesh), std::move(_Flattener), std::move(_Constraints));
   try {
     FlattenMesh(2);

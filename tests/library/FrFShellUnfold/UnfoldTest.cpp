@@ -333,7 +333,13 @@ TEST_F(Unfolding, RefusesWhatCantLieFlat) {
   EXPECT_EQ(atCorner.Size(), 3);
   EXPECT_EQ(unfold->ComputeEdgesToTear(0).Size(), 3) << "any one of them leaves the skin in one piece";
   Tear(*unfold, inner[1]);
-  EXPECT_NEAR(AreaOfBody(Flatten(unfold)), 300, 1e-3);
+  const ZorBody* const flat = Flatten(unfold);
+  EXPECT_NEAR(AreaOfBody(flat), 300, 1e-3);
+  for (int i = 1; i <= 3; i++) {
+    ZorListPtrZorCell images;
+    EXPECT_EQ(unfold->GetCellImage(closedCorner->GetCells(2)[i], images, 0), 0);
+    EXPECT_EQ(images[1], flat->GetCells(2)[i]);
+  }
 }
 
 // A ramp of more than a turn lies on itself: a warning, or an error when somebody asks for it.
