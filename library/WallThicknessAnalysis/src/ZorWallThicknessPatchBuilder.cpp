@@ -32,8 +32,14 @@ class ZorWallThicknessPatches::Builder {
         const int vertex = triangle.Vertex[corner], next = triangle.Vertex[(corner + 1) % 3],
                   neighbour = triangle.Neighbour[corner];
         corners[corner] = {mesh.GetPoint(vertex), GetParam(vertex)};
+        FindPole(corners[corner]);
         if (!neighbour || faces[static_cast<std::size_t>(neighbour)] != face)
           sides[corner] = FindEdge(vertex, next, mesh.GetPoint(vertex) + 0.5 * (mesh.GetPoint(next) - mesh.GetPoint(vertex)));
+      }
+      for (int corner = 0; corner < 3; ++corner) {
+        const ZorSurParam &next = corners[(corner + 1) % 3].Param, &last = corners[(corner + 2) % 3].Param;
+        if (corners[corner].IsAtPoleOfU) corners[corner].Param.U = (next.U + last.U) / 2;
+        if (corners[corner].IsAtPoleOfV) corners[corner].Param.V = (next.V + last.V) / 2;
       }
       Add(face, corners, sides, 0);
     }
@@ -44,7 +50,8 @@ class ZorWallThicknessPatches::Builder {
   struct Corner {
     ZorMathPoint Point;
     ZorSurParam Param;
-    double Miss = 0;  // from the surface to the point: edges lie on it within a tolerance only
+    double Miss = 0;                                // from the surface to the point: edges lie on it within a tolerance only
+    bool IsAtPoleOfU = false, IsAtPoleOfV = false;  // that parameter means nothing there
   };
   struct Side {                     // from a corner to the next one
     const ZorEdge* Edge = nullptr;  // none inside the face
@@ -55,6 +62,15 @@ class ZorWallThicknessPatches::Builder {
     for (const ZorTessPolyMeshVertexUV& context : _Layer.Get(iVertex)->GetUVContexts())
       if (context.GetFace() == _Face) return context.GetParam();
     return {};
+  }
+
+  void FindPole(Corner& ioCorner) const {
+    if (_IsPlane) return;
+    ZorSurEvalLocal local;
+    _Surface->Eval(ioCorner.Param, ZorSurEvalCommand::First, local);
+    constexpr double Negligible = 1e-9;
+    ioCorner.IsAtPoleOfU = local.U.Norm() < Negligible;
+    ioCorner.IsAtPoleOfV = local.V.Norm() < Negligible;
   }
 
   // Two corners may have several edges in common: the side is the piece that runs closest by.
@@ -121,7 +137,8 @@ class ZorWallThicknessPatches::Builder {
   Corner FindMiddle(const Corner& iFrom, const Corner& iTo, const Side& iSide) const {
     constexpr double Aside = 0.08;  // of the chord: more than the middle of any arc that the mesh allows
     const ZorMathVector chord = iTo.Point - iFrom.Point;
-    const double u = (iFrom.Param.U + iTo.Param.U) / 2, v = (iFrom.Param.V + iTo.Param.V) / 2;
+    const double u = iFrom.IsAtPoleOfU ? iTo.Param.U : iTo.IsAtPoleOfU ? iFrom.Param.U : (iFrom.Param.U + iTo.Param.U) / 2;
+    const double v = iFrom.IsAtPoleOfV ? iTo.Param.V : iTo.IsAtPoleOfV ? iFrom.Param.V : (iFrom.Param.V + iTo.Param.V) / 2;
     Corner middle{iFrom.Point + 0.5 * chord, {u, v}};
     if (iSide.Edge) middle.Point = iSide.Edge->GetEdgeCurve()->EvalPoint((iSide.From + iSide.To) / 2);
     if (_IsPlane) return middle;

@@ -222,16 +222,18 @@ TEST_F(WallThickness, OfARingAndAConeIsRightWithinTheSag) {
       ASSERT_NEAR(sample.Thickness, 6, Sag);
 
   constexpr double radius = 10, height = 20;
-  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(radius, 0, height).Shape();
-  const double atRim = std::atan2(height, radius);
-  for (const Sample& sample : SamplesOf(*Measure(cone, Spheres, 2))) {
-    const double fromAxis = std::hypot(sample.Point.X, sample.Point.Y);
-    const double fromRim = sample.Normal.Z > 0.99 ? radius - fromAxis : std::hypot(radius - fromAxis, sample.Point.Z);
-    // It touches base and side, or the side all round.
-    double sphere = fromRim * std::tan(atRim / 2);
-    if (sample.Normal.Z < 0.99) sphere = std::min(sphere, fromAxis / std::sin(atRim));
-    ASSERT_NEAR(sample.Thickness, 2 * sphere, Sag) << fromAxis << " " << sample.Point.Z;
+  for (const double length : {height, 20 * height}) {
+    const double atRim = std::atan2(length, radius);
+    for (const Sample& sample : SamplesOf(*Measure(BRepPrimAPI_MakeCone(radius, 0, length).Shape(), Spheres, length / 10))) {
+      const double fromAxis = std::hypot(sample.Point.X, sample.Point.Y);
+      const double fromRim = sample.Normal.Z > 0.99 ? radius - fromAxis : std::hypot(radius - fromAxis, sample.Point.Z);
+      // It touches base and side, or the side all round.
+      double sphere = fromRim * std::tan(atRim / 2);
+      if (sample.Normal.Z < 0.99) sphere = std::min(sphere, fromAxis / std::sin(atRim));
+      ASSERT_NEAR(sample.Thickness, 2 * sphere, Sag) << length << " " << fromAxis << " " << sample.Point.Z;
+    }
   }
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(radius, 0, height).Shape();
   for (const Sample& sample : SamplesOf(*Measure(cone, Rays, 2))) {
     if (sample.Normal.Z < 0.99) continue;
     const double above = height * (1 - std::hypot(sample.Point.X, sample.Point.Y) / radius);
