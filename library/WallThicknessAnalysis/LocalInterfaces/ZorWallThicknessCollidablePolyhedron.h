@@ -53,7 +53,7 @@ class ZorWallThicknessCollidablePolyhedron {
                   int iFace) const;
   double MeetWall(const ZorWallThicknessPolyhedron::Vertex& iVertex, double iBest, ZorPolySphereContact& ioContact) const;
   ZorWallThicknessMeasure FindExit(const ZorMathPoint& iFrom, const ZorMathDirection& iNormal, const ZorMathPoint& iBeside,
-                                   int iFace) const;
+                                   int iFace, ZorWallThicknessMeasure& ioAtEdge) const;
 
   const ZorWallThicknessVolume& _Volume;
   ZorWallThicknessPatches _Patches;

@@ -110,8 +110,10 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FitSphere(const Zo
 
 // The first wall where a ray leaves the matter, found by one beside it. None when it meets one from outside before: then it has
 // slipped out unnoticed, along a wall or through a gap between mesh and edge.
+// Keeps what a face that meets this one at a convex edge would give: that counts when no ray finds more.
 ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FindExit(const ZorMathPoint& iFrom, const ZorMathDirection& iNormal,
-                                                                       const ZorMathPoint& iBeside, int iFace) const {
+                                                                       const ZorMathPoint& iBeside, int iFace,
+                                                                       ZorWallThicknessMeasure& ioAtEdge) const {
   std::vector<ZorPolyHit> hits;
   _Tree.FindHits(iBeside, iNormal, -_Sag, ZorMathInfinite, hits);  // the mesh of a wall ahead may lie behind
   std::ranges::sort(hits, [](const ZorPolyHit& first, const ZorPolyHit& second) {
@@ -125,9 +127,12 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::FindExit(const Zor
       return {};
     }
     // So close it is a face beside that one, or the other side of a foil.
-    if (thickness < 0.1 * _Sag &&
-        (thickness <= 0 || _Volume.GetMeeting(iFace, _Patches.GetFace(hit.Triangle)) != ZorWallThicknessVolume::Meeting::None))
+    const ZorWallThicknessVolume::Meeting meeting = _Volume.GetMeeting(iFace, _Patches.GetFace(hit.Triangle));
+    if (thickness < 0.1 * _Sag && (thickness <= 0 || meeting != ZorWallThicknessVolume::Meeting::None)) {
+      if (meeting == ZorWallThicknessVolume::Meeting::Convex)
+        ioAtEdge = {std::max({thickness, ioAtEdge.Thickness, 0.0}), _Patches.GetFace(hit.Triangle)};
       continue;
+    }
     return {thickness, _Patches.GetFace(hit.Triangle)};
   }
   return {};
@@ -140,17 +145,17 @@ ZorWallThicknessMeasure ZorWallThicknessCollidablePolyhedron::CastRay(const ZorW
   constexpr double Little = 1e-6;
   constexpr int Rays = 5;
   const ZorMathDirection first = GetNormalTo(iVertex.Normal), second = iVertex.Normal ^ first;
-  ZorWallThicknessMeasure best;
+  ZorWallThicknessMeasure best, atEdge;
   for (const double radius : {Little, 1.5 * _Sag + 0.01}) {
     for (int ray = 0; ray <= Rays; ++ray) {
       const double angle = ray * Zor2PI / Rays;
       const ZorMathVector way = ray == Rays ? iVertex.WayInside : std::cos(angle) * first + std::sin(angle) * second;
       if (way.SquareNorm() == 0) continue;
       const ZorWallThicknessMeasure measure =
-          FindExit(iVertex.Point + Little * way, iVertex.Normal, iVertex.Point + radius * way, iVertex.Face);
+          FindExit(iVertex.Point + Little * way, iVertex.Normal, iVertex.Point + radius * way, iVertex.Face, atEdge);
       if (measure.Thickness >= 0 && !(best.Thickness >= 0 && best.Thickness <= measure.Thickness)) best = measure;
     }
     if (best.Thickness >= 0) break;
   }
-  return best;
+  return best.Thickness >= 0 ? best : atEdge;
 }

@@ -256,29 +256,31 @@ TEST_F(WallThickness, OfALongCylinderIsItsWidth) {
 
 // Between two planes that meet at the tip, the sphere touches both; the ray goes straight up.
 TEST_F(WallThickness, OfAWedgeGrowsFromItsTip) {
-  constexpr double length = 40, width = 60, angle = 0.4;
-  ZorTopBuilder builder(Factory.get());
-  ZorVertex* corners[6];
-  for (int side : {0, 1}) {
-    corners[3 * side] = builder.CreateVertex(ZorMathPoint(0, width * side, 0));
-    corners[3 * side + 1] = builder.CreateVertex(ZorMathPoint(length, width * side, 0));
-    corners[3 * side + 2] = builder.CreateVertex(ZorMathPoint(length, width * side, length * std::tan(angle)));
-  }
-  std::vector<ZorEdge*> edges;
-  std::vector<ZorCellUse> faces;
-  for (const std::vector<int>& round : {std::vector{0, 1, 2}, {3, 5, 4}, {0, 3, 4, 1}, {1, 4, 5, 2}, {2, 5, 3, 0}}) {
-    std::vector<ZorVertex*> polygon;
-    for (const int corner : round) polygon.push_back(corners[corner]);
-    faces.push_back({MakePolygon(Factory.get(), polygon, edges), -1});
-  }
-  ZorBody* const wedge = Blocks(Factory.get()).MakeBody(faces);
-  for (const Method method : {Spheres, Rays})
-    for (const Sample& sample : SamplesOf(*Measure(wedge, method, 3))) {
-      if (sample.Normal.Z < 0.99) continue;  // of the bottom
-      const auto& [x, y, z] = sample.Point;
-      const double sphere = 2 * std::min({x * std::tan(angle / 2), length - x, y, width - y});
-      ASSERT_NEAR(sample.Thickness, method == Spheres ? sphere : x * std::tan(angle), 1e-5) << method << " " << x << " " << y;
+  const struct { double Length, Width, Angle, Step; } wedges[] = {{40, 60, 0.4, 3}, {1, 1, 0.1, 0.05}};
+  for (const auto& [length, width, angle, step] : wedges) {
+    ZorTopBuilder builder(Factory.get());
+    ZorVertex* corners[6];
+    for (int side : {0, 1}) {
+      corners[3 * side] = builder.CreateVertex(ZorMathPoint(0, width * side, 0));
+      corners[3 * side + 1] = builder.CreateVertex(ZorMathPoint(length, width * side, 0));
+      corners[3 * side + 2] = builder.CreateVertex(ZorMathPoint(length, width * side, length * std::tan(angle)));
     }
+    std::vector<ZorEdge*> edges;
+    std::vector<ZorCellUse> faces;
+    for (const std::vector<int>& round : {std::vector{0, 1, 2}, {3, 5, 4}, {0, 3, 4, 1}, {1, 4, 5, 2}, {2, 5, 3, 0}}) {
+      std::vector<ZorVertex*> polygon;
+      for (const int corner : round) polygon.push_back(corners[corner]);
+      faces.push_back({MakePolygon(Factory.get(), polygon, edges), -1});
+    }
+    ZorBody* const wedge = Blocks(Factory.get()).MakeBody(faces);
+    for (const Method method : {Spheres, Rays})
+      for (const Sample& sample : SamplesOf(*Measure(wedge, method, step))) {
+        if (sample.Normal.Z < 0.99) continue;  // of the bottom
+        const auto& [x, y, z] = sample.Point;
+        const double sphere = 2 * std::min({x * std::tan(angle / 2), length - x, y, width - y});
+        ASSERT_NEAR(sample.Thickness, method == Spheres ? sphere : x * std::tan(angle), 1e-5) << method << " " << x << " " << y;
+      }
+  }
 }
 
 // A mesh of a solid to try every triangle of. How far it lies from the solid decides what can be said of a point: walls that have
