@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <limits>
+#include <span>
 
 #include "mesh/TriangleKernels.h"
 #ifdef __SSE2__
@@ -72,8 +73,8 @@ struct Slice {
   float Cost() const { return Count ? Box.HalfArea() * static_cast<float>(Count) : 0; }
 };
 
-// Divides the items so that the boxes of both parts cost the least to search (area x number), across any axis; a few of them, or
-// all when asked so, simply by number where their middles spread most.
+// Divides the items so that the boxes of both parts cost the least to search (area x number), across any axis; when asked so,
+// simply by number where their middles spread most.
 template <class Item>
 Item* Divide(Item* iFirst, Item* iLast, bool iByCount) {
   Bounds middles;
