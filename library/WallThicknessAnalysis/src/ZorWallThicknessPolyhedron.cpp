@@ -79,6 +79,8 @@ class ZorWallThicknessPolyhedron::Builder {
     }
   }
 
+  static constexpr double LeastAgreement = 0.996;  // 5 degrees: of normals of faces that go over into one another
+
   // The vertex as this skin sees it. Skins come one after the other.
   int Copy(int iVertex, int iSkin) {
     CopyOf& copy = _Copies[At(iVertex)];
@@ -103,6 +105,13 @@ class ZorWallThicknessPolyhedron::Builder {
     around.Param = param;
     for (const ZorTessPolyMeshVertexW& context : contexts.GetWContexts())
       if (LookAtEdge(contexts, context.GetEdge(), iSkin, vertex)) around.IsOnBorder = true;
+    // At the tip of a cone each of its halves has another one.
+    if (!around.IsOnBorder && !vertex.IsOnConvexEdge)
+      for (const ZorTessPolyMeshVertexUV& context : contexts.GetUVContexts()) {
+        const int face = _Volume.GetTable().IndexOf(context.GetFace());
+        if (face < 0 || _Volume.GetSkin(face) != iSkin) continue;
+        if (context.EvalNormal() * vertex.Normal * _Volume.GetSide(face) < LeastAgreement) around.HasNormal = false;
+      }
     return copy.Vertex;
   }
 

@@ -222,7 +222,7 @@ TEST_F(WallThickness, OfARingAndAConeIsRightWithinTheSag) {
       ASSERT_NEAR(sample.Thickness, 6, Sag);
 
   constexpr double radius = 10, height = 20;
-  for (const double length : {height, 20 * height}) {
+  for (const double length : {height, 20 * height, height / 6}) {
     const double atRim = std::atan2(length, radius);
     for (const Sample& sample : SamplesOf(*Measure(BRepPrimAPI_MakeCone(radius, 0, length).Shape(), Spheres, length / 10))) {
       const double fromAxis = std::hypot(sample.Point.X, sample.Point.Y);
