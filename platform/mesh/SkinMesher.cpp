@@ -142,6 +142,7 @@ void SkinMesher::DivideEdges() {
           return line.Edge >= 0 && std::ranges::binary_search(failed, At(line.Edge));
         }))
       LeaveOut(face);
+  if (!failed.empty()) ForgetUnusedEdges();  // the others may have millions of points
   PartTwins();
   for (SkinEdge& edge : Edges) PlacePoints(edge);
 }
