@@ -6,6 +6,7 @@
 #include "offset/OffsetBody.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorCloneManager.h"
 #include "topology/ZorTopTools.h"
 
 ZorSkinExtrapol::~ZorSkinExtrapol() = default;
@@ -26,7 +27,7 @@ int ZorSkinExtrapol::RunOperator() {
   if (_Propagates) Spread();
   _TrickyEdges = {};
   if (_Growths.empty()) {
-    SetResult(_Skin);
+    SetResult(MoveToFactory(_Skin));
     return 0;
   }
   CallEngine("extension of a skin", [&] {
@@ -46,9 +47,21 @@ int ZorSkinExtrapol::RunOperator() {
     };
     ResultExpectation expectation;
     expectation.Dimension = 2;
-    SetResult(ImportResult(GetFactory(), grown.Shape, {_Skin}, {imagesOf(true), imagesOf(false)}, expectation, GetJournal()));
+    SetResult(MoveToFactory(
+        ImportResult(GetFactory(), grown.Shape, {_Skin}, {imagesOf(true), imagesOf(false)}, expectation, GetJournal())));
   });
   return 0;
+}
+
+// A copy, when the result shall live elsewhere.
+ZorBody* ZorSkinExtrapol::MoveToFactory(ZorBody* iResult) {
+  if (!_WorkFactory || _WorkFactory == GetFactory()) return iResult;
+  const ZorTemporary<ZorBody> own(iResult == _Skin ? nullptr : iResult);
+  ZorCloneManager copies(_WorkFactory);
+  copies.Add(iResult);
+  copies.Run();
+  if (GetJournal()) copies.WriteReport(GetJournal(), ZorQelJournal::Modification);
+  return static_cast<ZorBody*>(copies.ReadImage(iResult));
 }
 
 // To border edges that go on in the same direction.

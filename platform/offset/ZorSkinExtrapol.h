@@ -25,9 +25,8 @@ class ZorPlatformAPI ZorSkinExtrapol : public ZorTopOperator {
   void GetTrickyEdges(ZorListPtr<ZorEdge>& oEdges) const { oEdges = _TrickyEdges; }
   void GetReverseMatterOutputFaces(ZorListPtr<ZorFace>& oFaces) const { oFaces = {}; }  // grown faces never turn round
 
-  // Kept for who asks.
-  void SetExtremitiesMode(int iMode) { _ExtremitiesMode = iMode; }
-  void DefineFactory(ZorGeoFactory* iFactory) { _WorkFactory = iFactory; }
+  void DefineFactory(ZorGeoFactory* iFactory) { _WorkFactory = iFactory; }  // of the result; at first the skin's
+  void SetExtremitiesMode(int iMode) { _ExtremitiesMode = iMode; }          // kept for who asks
 
  private:
   struct Growth {
@@ -37,6 +36,7 @@ class ZorPlatformAPI ZorSkinExtrapol : public ZorTopOperator {
   void Spread();
   MovedFacesResult Grow(const std::vector<Growth>& iGrowths) const;
   MovedFacesResult GrowInPart(const MovedFacesResult& iFailed);
+  ZorBody* MoveToFactory(ZorBody* iResult);
   bool IsBlamed(const Growth& iGrowth, const MovedFacesResult& iFailed) const;
 
   ZorHandle<ZorBody> _Skin;

@@ -57,6 +57,22 @@ TEST_F(SkinExtrapol, GrownBordersMeetInCornersAndTheRestStays) {
   for (ZorEdge* edge : BorderOf(skin, [](const ZorMathBox& iBox) { return High(iBox) < 5; })) EXPECT_TRUE(grown->Contains(edge));
 }
 
+TEST_F(SkinExtrapol, TheResultMayLiveInAnotherFactory) {
+  const TestFactory other = MakeFactory();
+  const ZorSurLimits limits({0, 0}, {10, 20});
+  ZorBody* const skin = Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({})), &limits));
+  const auto journal = MakeJournal();
+  ZorTopData data(nullptr, journal);
+  ZorSkinExtrapol* const extrapol = ZorCreateSkinExtrapol(Factory, &data, skin);
+  extrapol->DefineFactory(other.get());
+  extrapol->Append(skin->GetCells<ZorEdge>(), 1);
+  const ZorBody* const grown = Run(extrapol);
+  EXPECT_EQ(grown->GetFactory(), other.get());
+  EXPECT_NEAR(ZorBodyFigures(*grown).Area, 12 * 22, 1e-6);
+  journal->Tass();
+  ExpectCompleteJournal(journal, {skin}, grown);
+}
+
 // One side of a slot, 20 long, whose ends are round.
 TEST_F(SkinExtrapol, ABorderThatGoesOnSmoothlyGrowsStraightOut) {
   const TopoDS_Shape slot =
