@@ -1,6 +1,7 @@
 #include "engine/ZorEngineBridge.h"
 
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepLib.hxx>
@@ -33,6 +34,34 @@ TopoDS_Shape CompleteCurves(const TopoDS_Shape& iShape) {
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, false, false).Shape();
   BRepLib::BuildCurves3d(copy);
   return copy;
+}
+
+// The parts of an assembly have places of their own. Operators look at their geometry alone, so that moves there instead. Parts
+// in one place may share cells and stay together.
+TopoDS_Shape MoveToPlace(const TopoDS_Shape& iShape) {
+  const std::vector<TopoDS_Shape> parts = PartsOf(iShape);
+  std::vector<TopoDS_Compound> groups;
+  const BRep_Builder builder;
+  for (const TopoDS_Shape& part : parts) {
+    auto group = std::ranges::find(groups, part.Location(), [](const TopoDS_Compound& iGroup) { return iGroup.Location(); });
+    if (group == groups.end()) {
+      group = groups.emplace(groups.end());
+      builder.MakeCompound(*group);
+      group->Location(part.Location());
+    }
+    builder.Add(*group, part);
+  }
+  if (std::ranges::all_of(groups, [](const TopoDS_Compound& iGroup) { return iGroup.Location().IsIdentity(); })) return iShape;
+  TopoDS_Compound all;
+  builder.MakeCompound(all);
+  for (const TopoDS_Compound& group : groups) {
+    const TopoDS_Shape unmoved = group.Located(TopLoc_Location());
+    if (group.Location().IsIdentity())
+      builder.Add(all, unmoved);
+    else
+      builder.Add(all, BRepBuilderAPI_Transform(unmoved, group.Location().Transformation(), true).Shape());
+  }
+  return all;
 }
 
 // What a face adds to six times the volume round the origin: a flat patch over its border, and a cap on it where it is curved.
@@ -124,7 +153,7 @@ ZorBody* ZorCreateBodyFromShape(ZorGeoFactory* iFactory, const TopoDS_Shape& iSh
   if (!iFactory || PartsOf(iShape).empty()) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* body = nullptr;
   CallEngine("import of a shape", [&] {
-    const TopoDS_Shape divided = DivideClosed(CompleteCurves(iShape)).Shape;
+    const TopoDS_Shape divided = DivideClosed(CompleteCurves(MoveToPlace(iShape))).Shape;
     if (divided.IsNull()) ZorRaise(ZorErrors::TopOpInNonConnectedBody);
     ZorShapeImport import(iFactory);
     body = import.ImportBody(OrientSolids(divided));

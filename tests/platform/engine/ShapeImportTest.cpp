@@ -283,6 +283,27 @@ TEST(ShapeImport, TakesMixedShapes) {
   }
 }
 
+// One box in two places of an assembly, and a third one between them.
+TEST(ShapeImport, PartsOfAnAssemblyComeInPlace) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
+  gp_Trsf near, far;
+  near.SetTranslation(gp_Vec(20, 0, 0));
+  far.SetRotation(gp_Ax1({0, 0, 5}, gp::DX()), M_PI / 2);
+  far.SetTranslationPart(gp_Vec(40, 0, 0));
+  TopoDS_Compound assembly;
+  BRep_Builder().MakeCompound(assembly);
+  for (const TopoDS_Shape& part : {box.Moved(near), box, box.Moved(far)}) BRep_Builder().Add(assembly, part);
+  const TestFactory factory = MakeFactory();
+  const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), assembly);
+  EXPECT_EQ(body->GetNumberOfDomains(), 3);
+  EXPECT_EQ(body->GetCells(2).Size(), 18);
+  const TopoDS_Shape shape = ZorGetShapeOfBody(body);
+  EXPECT_TRUE(IsValid(shape));
+  EXPECT_NEAR(VolumeOf(shape), 3000, 1e-6);
+  EXPECT_NEAR(body->GetBoundingBox().GetHigh().X, 50, 0.01);
+  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) EXPECT_TRUE(face.Current().Location().IsIdentity());
+}
+
 TEST(ShapeImport, TurnsSolidsThatAreInsideOut) {
   // The last ones are hollowed out, or go round, so far that their borders alone say the opposite.
   for (const TopoDS_Shape& solid :
