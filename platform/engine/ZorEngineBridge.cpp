@@ -37,29 +37,34 @@ TopoDS_Shape CompleteCurves(const TopoDS_Shape& iShape) {
 }
 
 // The parts of an assembly have places of their own. Operators look at their geometry alone, so that moves there instead. Parts
-// in one place may share cells and stay together.
+// in one place may share cells and move together.
 TopoDS_Shape MoveToPlace(const TopoDS_Shape& iShape) {
+  struct Group {
+    TopLoc_Location Place;
+    TopoDS_Compound Unmoved;
+    std::vector<TopoDS_Shape> Moved;
+    std::size_t Taken = 0;
+  };
   const std::vector<TopoDS_Shape> parts = PartsOf(iShape);
-  std::vector<TopoDS_Compound> groups;
+  if (std::ranges::all_of(parts, [](const TopoDS_Shape& iPart) { return iPart.Location().IsIdentity(); })) return iShape;
   const BRep_Builder builder;
-  for (const TopoDS_Shape& part : parts) {
-    auto group = std::ranges::find(groups, part.Location(), [](const TopoDS_Compound& iGroup) { return iGroup.Location(); });
-    if (group == groups.end()) {
-      group = groups.emplace(groups.end());
-      builder.MakeCompound(*group);
-      group->Location(part.Location());
-    }
-    builder.Add(*group, part);
-  }
-  if (std::ranges::all_of(groups, [](const TopoDS_Compound& iGroup) { return iGroup.Location().IsIdentity(); })) return iShape;
+  std::vector<Group> groups;
+  const auto groupOf = [&](const TopoDS_Shape& iPart) {
+    const auto group = std::ranges::find(groups, iPart.Location(), &Group::Place);
+    if (group != groups.end()) return group;
+    builder.MakeCompound(groups.emplace_back(Group{iPart.Location(), {}, {}}).Unmoved);
+    return groups.end() - 1;
+  };
+  for (const TopoDS_Shape& part : parts) builder.Add(groupOf(part)->Unmoved, part.Located(TopLoc_Location()));
+  for (Group& group : groups)
+    group.Moved =
+        PartsOf(group.Place.IsIdentity() ? group.Unmoved
+                                         : BRepBuilderAPI_Transform(group.Unmoved, group.Place.Transformation(), true).Shape());
   TopoDS_Compound all;
   builder.MakeCompound(all);
-  for (const TopoDS_Compound& group : groups) {
-    const TopoDS_Shape unmoved = group.Located(TopLoc_Location());
-    if (group.Location().IsIdentity())
-      builder.Add(all, unmoved);
-    else
-      builder.Add(all, BRepBuilderAPI_Transform(unmoved, group.Location().Transformation(), true).Shape());
+  for (const TopoDS_Shape& part : parts) {
+    const auto group = groupOf(part);
+    builder.Add(all, group->Moved[group->Taken++]);
   }
   return all;
 }

@@ -31,6 +31,7 @@
 #include "support/Solids.h"
 #include "system/ZorError.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -283,7 +284,7 @@ TEST(ShapeImport, TakesMixedShapes) {
   }
 }
 
-// One box in two places of an assembly, and a third one between them.
+// One box in three places of an assembly, a ball beside one of them. They come in their order.
 TEST(ShapeImport, PartsOfAnAssemblyComeInPlace) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
   gp_Trsf near, far;
@@ -292,15 +293,20 @@ TEST(ShapeImport, PartsOfAnAssemblyComeInPlace) {
   far.SetTranslationPart(gp_Vec(40, 0, 0));
   TopoDS_Compound assembly;
   BRep_Builder().MakeCompound(assembly);
-  for (const TopoDS_Shape& part : {box.Moved(near), box, box.Moved(far)}) BRep_Builder().Add(assembly, part);
+  const TopoDS_Shape ball = MakeSphere({0, 30, 0}, 5);
+  for (const TopoDS_Shape& part : {box.Moved(near), box, box.Moved(far), ball.Moved(near)}) BRep_Builder().Add(assembly, part);
   const TestFactory factory = MakeFactory();
   const ZorBody* const body = ZorCreateBodyFromShape(factory.get(), assembly);
-  EXPECT_EQ(body->GetNumberOfDomains(), 3);
-  EXPECT_EQ(body->GetCells(2).Size(), 18);
+  ASSERT_EQ(body->GetNumberOfDomains(), 4);
+  const double lows[] = {20, 0, 40, 15};
+  for (int i = 1; i <= 4; i++) {
+    Bnd_Box part;
+    BRepBndLib::AddOptimal(ZorGetShapeOfBody(ZorTopBuilder(factory.get()).CreateBody(body->GetDomain(i)->GetCells(3))), part);
+    EXPECT_NEAR(part.CornerMin().X(), lows[i - 1], 0.01);
+  }
   const TopoDS_Shape shape = ZorGetShapeOfBody(body);
   EXPECT_TRUE(IsValid(shape));
-  EXPECT_NEAR(VolumeOf(shape), 3000, 1e-6);
-  EXPECT_NEAR(body->GetBoundingBox().GetHigh().X, 50, 0.01);
+  EXPECT_NEAR(VolumeOf(shape), 3000 + M_PI * 500 / 3, 1e-3);
   for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) EXPECT_TRUE(face.Current().Location().IsIdentity());
 }
 
