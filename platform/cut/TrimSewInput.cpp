@@ -120,13 +120,14 @@ void TrimSewRun::ReplaceInTool(const TopoDS_Edge& iOld, const std::vector<TopoDS
     target.Location(TopLoc_Location());
     target.Free(true);
     for (const TopoDS_Shape& edge : edges) _Builder.Remove(target, edge);
+    const TopLoc_Location away = wire.Current().Location().Inverted();  // the wire may have a place of its own
     for (const TopoDS_Shape& edge : edges) {
       if (!edge.IsPartner(iOld)) {
         _Builder.Add(target, edge);
         continue;
       }
       for (std::size_t i = 0; i < iParts.size(); i++)
-        _Builder.Add(target, iParts[SignOf(edge) > 0 ? i : iParts.size() - 1 - i].Composed(edge.Orientation()));
+        _Builder.Add(target, iParts[SignOf(edge) > 0 ? i : iParts.size() - 1 - i].Composed(edge.Orientation()).Moved(away));
     }
   }
 }

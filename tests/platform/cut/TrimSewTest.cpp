@@ -17,6 +17,8 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
+#include <gp_Ax1.hxx>
+#include <gp_Trsf.hxx>
 
 #include "engine/ZorEngineBridge.h"
 #include "support/Solids.h"
@@ -208,6 +210,21 @@ TEST(TrimAndSew, CapEndsWhereItMeetsTheSolid) {
   ASSERT_FALSE(result.Shape.IsNull());
   EXPECT_TRUE(IsValid(result.Shape));
   EXPECT_NEAR(VolumeOf(result.Shape), 1000 - (4 - M_PI) * 5, 1e-6);
+}
+
+// A wall is drafted, its upper edge stays. Solid and tool stand where their places put them.
+TEST(TrimAndSew, ShapesMayHavePlaces) {
+  gp_Trsf place;
+  place.SetRotation(gp_Ax1({1, 2, 3}, {1, 1, 0}), 0.5);
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10}).Moved(place);
+  const TopoDS_Shape wall = MakeSkin({{0, 0, 10}, {0, 10, 10}, {1, 10, 0}, {1, 0, 0}}).Moved(place);
+  for (const TopoDS_Shape& tool : {wall, wall.Reversed()}) {
+    const TrimSewResult result = TrimAndSew(box, tool, tolerance);
+    EXPECT_EQ(result.Reason, "");
+    ASSERT_FALSE(result.Shape.IsNull());
+    EXPECT_TRUE(IsValid(result.Shape));
+    EXPECT_LT(std::abs(std::abs(VolumeOf(result.Shape) - 500) - 450), 1e-3);  // 50 are cut off
+  }
 }
 
 // A cone hangs from the border of the upper face. It takes that face's place whichever way it looks; when the face was sewn
