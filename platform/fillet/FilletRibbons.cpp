@@ -74,6 +74,28 @@ class ClearanceTest {
   double _Radius;
 };
 
+// Of the sharp edges between both walls those along the ribbon: no other is as near.
+std::vector<EdgeToRound> FindEdgesBeside(const FaceNet& iNet, const RibbonRequest& iRequest, const TopoDS_Shape& iRibbon) {
+  std::vector<std::pair<double, TopoDS_Edge>> edges;
+  for (const int face : iRequest.Faces[0])
+    for (const int border : iNet.GetFace(face).Borders) {
+      const int mate = iNet.GetBorder(border).Mate;
+      if (mate < 0 || iNet.IsSmooth(border) ||
+          std::ranges::find(iRequest.Faces[1], iNet.GetBorder(mate).Face) == iRequest.Faces[1].end())
+        continue;
+      const TopoDS_Edge& edge = iNet.GetEdge(iNet.GetBorder(border).Edge);
+      const BRepAdaptor_Curve curve(edge);
+      const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+      const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(middle).Vertex(), iRibbon);
+      if (distance.IsDone()) edges.emplace_back(distance.Value(), edge);
+    }
+  std::vector<EdgeToRound> beside;
+  for (const auto& [away, edge] : edges)
+    if (away < 2 * std::ranges::min_element(edges, {}, &std::pair<double, TopoDS_Edge>::first)->first)
+      beside.push_back({edge, iRequest.Radius});
+  return beside;
+}
+
 bool LiesOn(const TopoDS_Edge& iEdge, const TopoDS_Shape& iFace) {
   const BRepAdaptor_Curve curve(iEdge);
   const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
@@ -172,7 +194,8 @@ void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNei
   const Ribbon ribbon = MakeRibbon(net, request);
   if (ribbon.Cells.Faces.empty()) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports);
 
-  _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0});
+  _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0, {}});
+  if (request.Faces[2].empty()) _Shells.back().Edges = FindEdgesBeside(net, request, _Shells.back().Shape);
   _Supports.Append(supports);
   _SmallestRadius = std::min(_SmallestRadius, ribbon.Way.Patches[0].Stations[0].Radius);
   for (std::size_t f = 0; f < ribbon.Cells.Faces.size(); ++f)
@@ -217,6 +240,16 @@ ZorBody* FilletRibbons::ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) c
   return ImportFillet(_Body, all, {}, history, expectation, iHasSupportInfo ? _Walls : WallOfEdge(), iTopData);
 }
 
+std::vector<EdgeToRound> FilletRibbons::FindEdges() const {
+  std::vector<EdgeToRound> edges;
+  for (const Shell& shell : _Shells) {
+    if (shell.Edges.empty()) return {};
+    edges.insert(edges.end(), shell.Edges.begin(), shell.Edges.end());
+  }
+  return edges;
+}
+void FilletRibbons::RaiseForSupports() const { ZorRaiseForCells(ZorErrors::TopOpIntAllTopo, _Supports); }
+
 ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) const {
   TopoDS_Compound tool;
   BRep_Builder make;
@@ -224,14 +257,14 @@ ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) c
   for (const Shell& shell : _Shells)
     for (TopExp_Explorer face(shell.Shape, TopAbs_FACE); face.More(); face.Next()) make.Add(tool, face.Current());
   const TrimSewResult sewn = TrimAndSew(ShapeOf(_Body), tool, 2e-3 * _SmallestRadius, _Options);
-  if (sewn.Shape.IsNull()) ZorRaiseForCells(ZorErrors::TopOpIntAllTopo, _Supports);
+  if (sewn.Shape.IsNull()) return nullptr;
   TopTools_IndexedMapOfShape oldFaces;
   TopExp::MapShapes(ShapeOf(_Body), TopAbs_FACE, oldFaces);
   TopoDS_Compound added;
   make.MakeCompound(added);
   for (TopExp_Explorer face(sewn.Shape, TopAbs_FACE); face.More(); face.Next())
     if (!oldFaces.Contains(face.Current())) make.Add(added, face.Current());
-  if (!BRepCheck_Analyzer(added).IsValid()) ZorRaiseForCells(ZorErrors::TopOpIntAllTopo, _Supports);
+  if (!BRepCheck_Analyzer(added).IsValid()) return nullptr;
   TopTools_DataMapOfShapeListOfShape generated;
   WallOfEdge walls;
   const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {

@@ -42,8 +42,11 @@ class FilletRibbons {
 
   // Alone, with their normals away from the balls. With support info, the journal's items of tracks tell which side they lie on.
   ZorBody* ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) const;
-  // Sewn into the body.
+  // Sewn into the body. Null when they don't go in as they are.
   ZorBody* ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) const;
+  // Sharp edges between the supports that the ribbons run along; none when one has no such edge.
+  std::vector<EdgeToRound> FindEdges() const;
+  [[noreturn]] void RaiseForSupports() const;
 
  private:
   struct Support {
@@ -64,6 +67,7 @@ class FilletRibbons {
   struct Shell {
     TopoDS_Shape Shape;  // as it stands in a solid
     bool IsOutside;      // the ball
+    std::vector<EdgeToRound> Edges;
   };
   std::vector<Shell> _Shells;
   TopTools_DataMapOfShapeListOfShape _Images;  // of supports and limits

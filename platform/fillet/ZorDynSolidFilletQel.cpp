@@ -58,7 +58,14 @@ ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
   add(_FaceFaceRibbons);
   add(_RemoveFaceRibbons);
   add(_EdgeRibbons);
-  return isSkinAlone ? ribbons.ImportSkin(GetTopData(), _HasSupportInfo) : ribbons.ImportBody(GetTopData(), _HasSupportInfo);
+  if (isSkinAlone) return ribbons.ImportSkin(GetTopData(), _HasSupportInfo);
+  if (ZorBody* const body = ribbons.ImportBody(GetTopData(), _HasSupportInfo)) return body;
+  // Along edges the ends find other ways.
+  const std::vector<EdgeToRound> edges = _Limits.empty() ? ribbons.FindEdges() : std::vector<EdgeToRound>();
+  if (edges.empty()) ribbons.RaiseForSupports();
+  const RoundedSolid rounded = RoundEdges(ShapeOf(GetInputBody()), edges);
+  if (!rounded.Left.empty()) ribbons.RaiseForSupports();
+  return ImportRounded(GetInputBody(), rounded, {}, _HasSupportInfo, GetTopData());
 }
 
 ZorBody* ZorDynSolidFilletQel::RoundBody() {

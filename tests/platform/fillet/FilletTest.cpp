@@ -258,8 +258,8 @@ TEST_F(Fillets, RefusesSmoothEdges) {
   EXPECT_FALSE(fillet->GetResult());
 }
 
-// A part where one of the ribbons doesn't go in cleanly.
-TEST_F(Fillets, SewsRibbonsCleanlyOrNotAtAll) {
+// A part where one of the ribbons doesn't go in as it is: its edge is rounded in another way.
+TEST_F(Fillets, SewsRibbonsCleanly) {
   ZorBody* const body = Import(MakeMachinedPart(5005));
   const ZorListPtr<ZorEdge> edges = body->GetCells<ZorEdge>();
   ZorDynFilletRadius radius(0.3);
@@ -274,6 +274,7 @@ TEST_F(Fillets, SewsRibbonsCleanlyOrNotAtAll) {
     fillet->Append(&ribbon);
     const std::string error = ErrorOf([&] { fillet->Run(); });
     EXPECT_EQ(fillet->GetResult() == nullptr, !error.empty());
+    EXPECT_NE(error, "TopOpIntAllTopo") << k;  // there is none between smooth faces alone
     if (!fillet->GetResult()) continue;
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(fillet->GetResult()))) << k;
     ++sewn;
