@@ -74,28 +74,6 @@ class ClearanceTest {
   double _Radius;
 };
 
-// Of the sharp edges between both walls those along the ribbon: no other is as near.
-std::vector<EdgeToRound> FindEdgesBeside(const FaceNet& iNet, const RibbonRequest& iRequest, const TopoDS_Shape& iRibbon) {
-  std::vector<std::pair<double, TopoDS_Edge>> edges;
-  for (const int face : iRequest.Faces[0])
-    for (const int border : iNet.GetFace(face).Borders) {
-      const int mate = iNet.GetBorder(border).Mate;
-      if (mate < 0 || iNet.IsSmooth(border) ||
-          std::ranges::find(iRequest.Faces[1], iNet.GetBorder(mate).Face) == iRequest.Faces[1].end())
-        continue;
-      const TopoDS_Edge& edge = iNet.GetEdge(iNet.GetBorder(border).Edge);
-      const BRepAdaptor_Curve curve(edge);
-      const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
-      const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(middle).Vertex(), iRibbon);
-      if (distance.IsDone()) edges.emplace_back(distance.Value(), edge);
-    }
-  std::vector<EdgeToRound> beside;
-  for (const auto& [away, edge] : edges)
-    if (away < 2 * std::ranges::min_element(edges, {}, &std::pair<double, TopoDS_Edge>::first)->first)
-      beside.push_back({edge, iRequest.Radius});
-  return beside;
-}
-
 bool LiesOn(const TopoDS_Edge& iEdge, const TopoDS_Shape& iFace) {
   const BRepAdaptor_Curve curve(iEdge);
   const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
@@ -194,8 +172,7 @@ void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNei
   const Ribbon ribbon = MakeRibbon(net, request);
   if (ribbon.Cells.Faces.empty()) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports);
 
-  _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0, {}});
-  if (request.Faces[2].empty()) _Shells.back().Edges = FindEdgesBeside(net, request, _Shells.back().Shape);
+  _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0, iSupport, iRadius});
   _Supports.Append(supports);
   _SmallestRadius = std::min(_SmallestRadius, ribbon.Way.Patches[0].Stations[0].Radius);
   for (std::size_t f = 0; f < ribbon.Cells.Faces.size(); ++f)
@@ -243,8 +220,22 @@ ZorBody* FilletRibbons::ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) c
 std::vector<EdgeToRound> FilletRibbons::FindEdges() const {
   std::vector<EdgeToRound> edges;
   for (const Shell& shell : _Shells) {
-    if (shell.Edges.empty()) return {};
-    edges.insert(edges.end(), shell.Edges.begin(), shell.Edges.end());
+    // Of those between both walls the nearest, and others as near.
+    std::vector<std::pair<double, TopoDS_Edge>> between;
+    for (const ZorFace* first : shell.Of.Faces[0])
+      for (const ZorFace* second : shell.Of.Faces[1])
+        for (ZorCell* common : first->GetBoundary(1)) {
+          if (second->GetBoundary(1).Locate(common) == 0) continue;
+          const TopoDS_Edge& edge = TopoDS::Edge(ShapeOf(common));
+          const BRepAdaptor_Curve curve(edge);
+          const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+          const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(middle).Vertex(), shell.Shape);
+          if (distance.IsDone()) between.emplace_back(distance.Value(), edge);
+        }
+    if (between.empty() || shell.Of.Faces[2].Size() > 0) return {};
+    const double nearest = std::ranges::min_element(between, {}, &std::pair<double, TopoDS_Edge>::first)->first;
+    for (const auto& [away, edge] : between)
+      if (away < 2 * nearest) edges.push_back({edge, shell.Radius});
   }
   return edges;
 }

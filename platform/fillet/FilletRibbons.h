@@ -67,7 +67,8 @@ class FilletRibbons {
   struct Shell {
     TopoDS_Shape Shape;  // as it stands in a solid
     bool IsOutside;      // the ball
-    std::vector<EdgeToRound> Edges;
+    Support Of;
+    double Radius;
   };
   std::vector<Shell> _Shells;
   TopTools_DataMapOfShapeListOfShape _Images;  // of supports and limits
