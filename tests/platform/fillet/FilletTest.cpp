@@ -216,6 +216,28 @@ TEST_F(Fillets, KeepsClearOfBothBodies) {
   }
 }
 
+// On the floor of a pocket whose corners are too narrow for the ball, between two flat stops; and round the mouth of a hole that
+// is narrower than the ball.
+TEST_F(Fillets, RoundsWhereRoomIsShort) {
+  const struct {
+    unsigned Part;
+    int Edge;
+    double Radius;
+  } cases[] = {{20026, 34, 2.444}, {22001, 52, 3.899}};
+  for (const auto& [part, edge, size] : cases) {
+    SCOPED_TRACE(part);
+    ZorBody* const body = Import(MakeMachinedPart(part));
+    ZorDynFilletRadius radius(size);
+    ZorDynEdgeFilletRibbon ribbon(body->GetCells<ZorEdge>()[edge], &radius, 1);
+    const ZorHandle<ZorQelJournalList> journal = MakeJournal();
+    const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body, journal);
+    fillet->Append(&ribbon);
+    ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(fillet->GetResult())));
+    ExpectCompleteJournal(journal, {body}, fillet->GetResult());
+  }
+}
+
 TEST_F(Fillets, RefusesSizesThatNothingHas) {
   ZorBody* const body = Import(MakeBox({0, 0, 0}, {100, 50, 40}));
   for (const double size : {0., -1., std::nan(""), HUGE_VAL}) {
