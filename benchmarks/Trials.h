@@ -17,28 +17,36 @@ struct Score {
   }
 };
 
-// The work answers whether its result is right, and how long it took.
-inline void Try(Score& ioScore, const std::function<bool(double& oTime)>& iWork) {
-  constexpr unsigned longest = 60;  // s
+// What the work answers; the answer as it is made when there is none.
+template <class Answer, class Work>
+Answer RunApart(const Work& iWork, unsigned iSeconds = 60) {
   int pipes[2];
-  if (pipe(pipes) != 0) return;
+  Answer answer;
+  if (pipe(pipes) != 0) return answer;
   std::fflush(stdout);
-  struct {
-    bool IsRight;
-    double Time;
-  } answer{false, 1000. * longest};
   const pid_t child = fork();
   if (child == 0) {
-    alarm(longest);
-    answer.IsRight = iWork(answer.Time);
+    alarm(iSeconds);
+    iWork(answer);
     std::fflush(stdout);
     _exit(write(pipes[1], &answer, sizeof answer) == sizeof answer ? 0 : 1);
   }
   close(pipes[1]);
-  const bool hasAnswer = read(pipes[0], &answer, sizeof answer) == sizeof answer;
+  if (read(pipes[0], &answer, sizeof answer) != sizeof answer) answer = {};
   close(pipes[0]);
   waitpid(child, nullptr, 0);
+  return answer;
+}
+
+// The work answers whether its result is right, and how long it took.
+inline void Try(Score& ioScore, const std::function<bool(double& oTime)>& iWork) {
+  constexpr unsigned longest = 60;  // s
+  struct Answer {
+    bool IsRight = false;
+    double Time = 1000. * longest;
+  };
+  const auto answer = RunApart<Answer>([&](Answer& ioAnswer) { ioAnswer.IsRight = iWork(ioAnswer.Time); }, longest);
   ioScore.Tried++;
-  ioScore.Right += hasAnswer && answer.IsRight;
+  ioScore.Right += answer.IsRight;
   ioScore.Time += answer.Time;
 }

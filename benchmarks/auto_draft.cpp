@@ -1,15 +1,34 @@
 // The time that the automatic draft takes on plates with more and more bosses, beside the engine's own draft of their walls.
+// With STEP files instead how many runs on them end well, what the others end with, and how much of the walls gets drafted.
+//
+//   benchmark-auto_draft [PART.stp ...]
+//
+// Parts are pulled along x, y and z, with a parting plane through their middle and without, by 1 and 5 degrees, adding matter and
+// removing it. Each run has a process of its own.
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepGProp.hxx>
 #include <BRepOffsetAPI_DraftAngle.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
+#include <BRep_Builder.hxx>
+#include <GProp_GProps.hxx>
+#include <IntCurvesFace_ShapeIntersector.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <cmath>
+#include <map>
 #include <memory>
+#include <string>
 
 #include "Support.h"
+#include "Trials.h"
 #include "ZorTopAutoDraft.h"
+#include "build/ZorTopSkin.h"
 #include "engine/ZorEngineBridge.h"
 #include "system/ZorError.h"
 
@@ -37,7 +56,7 @@ static bool DraftByEngine(const TopoDS_Shape& iPlate) {
   return draft.IsDone() && BRepCheck_Analyzer(draft.Shape()).IsValid();
 }
 
-int main() {
+static void MeasurePlates() {
   for (const int bosses : {10, 100, 1000}) {
     const TopoDS_Shape plate = MakePlate(bosses);
     ZorGeoFactory* const factory = ZorCreateQelContainer();
@@ -60,5 +79,218 @@ int main() {
                  error, engine, isEngineRight ? "right" : "wrong");
     ZorCloseQelContainer(factory);
   }
-  return 0;
+}
+
+namespace {
+
+struct Trial {
+  gp_Dir Pull;
+  double Angle;  // degrees
+  ZorTopAutoDraft::ZorAutoDraftMode Mode;
+  bool HasParting;
+};
+
+// What the result of a run is worth. Slopes are sines of the normal's rise over the plane across the pull.
+class Judge {
+ public:
+  Judge(const TopoDS_Shape& iSolid, const TopoDS_Shape& iResult, const TopoDS_Shape& iNamed, const Trial& iTrial,
+        double iPartingLevel)
+      : _Solid(iSolid),
+        _Result(iResult),
+        _Named(iNamed),
+        _Trial(iTrial),
+        _Level(iPartingLevel),
+        _Sine(std::sin(iTrial.Angle * M_PI / 180)) {}
+
+  std::string Run() {
+    if (!BRepCheck_Analyzer(_Result).IsValid()) return "invalid";
+    if (!TopExp_Explorer(_Result, TopAbs_SOLID).More()) return "no solid";
+    if ((VolumeOf(_Result) - VolumeOf(_Solid)) * +_Trial.Mode < 0) return "wrong volume";
+    IntCurvesFace_ShapeIntersector rays;
+    rays.Load(_Result, 1e-6);
+    const double within = 0.01 * M_PI / 180;
+    for (TopExp_Explorer face(_Result, TopAbs_FACE); face.More(); face.Next()) {
+      bool isKnown = false;
+      for (const Place& place : PlacesOf(TopoDS::Face(face.Current()))) {
+        const double slope = place.Normal * gp_Vec(_Trial.Pull);
+        const bool isLeaning = std::abs(std::asin(slope) - _Trial.Angle * M_PI / 180) < within;
+        if (!isLeaning && !IsOld(place)) {
+          std::printf("    leans by %.3f at %.3f %.3f %.3f\n", std::asin(slope) * 180 / M_PI, place.Point.X(), place.Point.Y(),
+                      place.Point.Z());
+          return "wrong angle";
+        }
+        if (!isLeaning && !isKnown && IsWall(place)) {
+          if (!IsOn(_Named, place.Point)) return "undrafted without a warning";
+          isKnown = true;
+        }
+        if (!isLeaning || IsOld(place)) continue;
+        const gp_Pnt start = place.Point.Translated(1e-3 * (place.Normal + gp_Vec(_Trial.Pull)));
+        rays.Perform(gp_Lin(start, _Trial.Pull), 0, 1e5);
+        if (rays.IsDone() && rays.NbPnt() > 0) return "below something";
+      }
+    }
+    return "right";
+  }
+
+  // Of the faces that look sidewards, from the parting on.
+  double AreaOfWalls(const TopoDS_Shape& iShape) const {
+    double area = 0;
+    for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next()) {
+      const std::vector<Place> places = PlacesOf(TopoDS::Face(face.Current()));
+      GProp_GProps properties;
+      BRepGProp::SurfaceProperties(face.Current(), properties);
+      if (!places.empty())
+        area += std::abs(properties.Mass()) *
+                double(std::ranges::count_if(places, [this](const Place& place) { return IsWall(place); })) /
+                double(places.size());
+    }
+    return area;
+  }
+
+ private:
+  struct Place {
+    gp_Pnt Point;
+    gp_Vec Normal;
+  };
+  bool IsWall(const Place& iPlace) const {
+    const double slope = iPlace.Normal * gp_Vec(_Trial.Pull);
+    return slope < _Sine - 1e-3 && slope > -0.02 && gp_Vec(iPlace.Point.XYZ()) * gp_Vec(_Trial.Pull) > _Level + 1e-3;
+  }
+  static bool IsOn(const TopoDS_Shape& iSkin, const gp_Pnt& iPoint) {
+    if (iSkin.IsNull()) return false;
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iSkin);
+    return distance.IsDone() && distance.Value() < 1e-4;
+  }
+  static double VolumeOf(const TopoDS_Shape& iShape) {
+    GProp_GProps properties;
+    BRepGProp::VolumeProperties(iShape, properties);
+    return properties.Mass();
+  }
+  static std::vector<Place> PlacesOf(const TopoDS_Face& iFace) {
+    constexpr int steps = 8;
+    std::vector<Place> places;
+    const BRepAdaptor_Surface surface(iFace, true);
+    const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
+    const double u = surface.FirstUParameter(), v = surface.FirstVParameter(), width = surface.LastUParameter() - u,
+                 height = surface.LastVParameter() - v;
+    for (int i = 1; i < steps; i++)
+      for (int j = 1; j < steps; j++) {
+        const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);
+        if (classifier.Perform(params) != TopAbs_IN) continue;
+        Place place;
+        gp_Vec along, across;
+        surface.D1(params.X(), params.Y(), place.Point, along, across);
+        place.Normal = along ^ across;
+        if (place.Normal.Magnitude() < 1e-9) continue;
+        place.Normal /= place.Normal.Magnitude() * (iFace.Orientation() == TopAbs_REVERSED ? -1 : 1);
+        places.push_back(place);
+      }
+    return places;
+  }
+  // On the solid as it was, or on the parting.
+  bool IsOld(const Place& iPlace) const {
+    return (_Trial.HasParting && std::abs(gp_Vec(iPlace.Point.XYZ()) * gp_Vec(_Trial.Pull) - _Level) < 1e-4) ||
+           IsOn(TopExp_Explorer(_Solid, TopAbs_SHELL).Current(), iPlace.Point);
+  }
+
+  const TopoDS_Shape &_Solid, &_Result, &_Named;
+  const Trial& _Trial;
+  double _Level, _Sine;
+};
+
+struct Outcome {
+  char Text[64] = "crashed or too long";
+  double Time = 0, Before = 0, After = 0;  // ms, and areas of walls
+};
+
+// The faces that the warning names.
+TopoDS_Shape ShapeOfWarning(ZorTopAutoDraft& ioDraft, const std::string& iKey) {
+  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(ioDraft.GetWarning());
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  if (warning) warning->GetDiagnosisList(diagnoses, 1);
+  TopoDS_Compound named;
+  BRep_Builder().MakeCompound(named);
+  bool isAny = false;
+  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+    ZorListPtrZorBody first, second;
+    diagnosis->GetLocation(first, second, 1);
+    first.Append(second);
+    for (const ZorBody* const body : first)
+      if (body && iKey == diagnosis->GetMsgId()) {
+        BRep_Builder().Add(named, ZorGetShapeOfBody(body));
+        isAny = true;
+      }
+  }
+  return isAny ? TopoDS_Shape(named) : TopoDS_Shape();
+}
+
+void Draft(const TopoDS_Shape& iSolid, const Trial& iTrial, Outcome& oOutcome) {
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box, false);
+  const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  const ZorMathDirection pull(iTrial.Pull.X(), iTrial.Pull.Y(), iTrial.Pull.Z());
+  ZorGeoFactory* const factory = ZorCreateQelContainer();
+  ZorTopData topData{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)};
+  const std::unique_ptr<ZorTopAutoDraft> draft(
+      ZorCreateTopAutoDraft(factory, &topData, ZorCreateBodyFromShape(factory, iSolid), iTrial.Angle, pull, iTrial.Mode));
+  if (iTrial.HasParting) {
+    const gp_Ax2 axes(middle, iTrial.Pull);
+    const ZorMathPlane plane(ZorMathPoint(middle.X(), middle.Y(), middle.Z()),
+                             ZorMathVector(axes.XDirection().X(), axes.XDirection().Y(), axes.XDirection().Z()),
+                             ZorMathVector(axes.YDirection().X(), axes.YDirection().Y(), axes.YDirection().Z()));
+    const std::unique_ptr<ZorTopSkin> skin(ZorCreateTopSkin(factory, &topData, factory->CreatePlane(plane), nullptr));
+    skin->Run();
+    draft->SetPartingBody(skin->GetResult());
+  }
+  draft->SetWarningMode(701);
+  std::string text;
+  oOutcome.Time = TimeOf(1, [&] {
+    try {
+      draft->Run();
+    } catch (ZorXHContext& caught) {
+      text = caught.Get()->GetMsgId();
+    }
+  });
+  const double level = iTrial.HasParting ? gp_Vec(middle.XYZ()) * gp_Vec(iTrial.Pull) : -1e9;
+  TopoDS_Shape result;
+  if (text.empty()) result = ZorGetShapeOfBody(draft->GetResult());
+  const TopoDS_Shape named = ShapeOfWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101");
+  Judge judge(iSolid, result, named, iTrial, level);
+  if (text.empty()) {
+    text = judge.Run();
+    oOutcome.Before = judge.AreaOfWalls(iSolid);
+    oOutcome.After = judge.AreaOfWalls(result);
+  }
+  std::snprintf(oOutcome.Text, sizeof oOutcome.Text, "%s", text.c_str());
+}
+
+}  // namespace
+
+int main(int iCount, char** iArguments) {
+  if (iCount < 2) {
+    MeasurePlates();
+    return 0;
+  }
+  std::map<std::string, int> outcomes;
+  double before = 0, after = 0;
+  const int status = MeasureFiles(iCount, iArguments, [&](const char* name, const TopoDS_Shape& part) {
+    const TopoDS_Shape solid = TopExp_Explorer(part, TopAbs_SOLID).Current();
+    for (const bool hasParting : {true, false})
+      for (const gp_Dir& pull : {gp::DX(), gp::DY(), gp::DZ()})
+        for (const double angle : {1., 5.})
+          for (const auto mode : {ZorTopAutoDraft::Add, ZorTopAutoDraft::Remove}) {
+            const Trial trial{pull, angle, mode, hasParting};
+            const Outcome outcome = RunApart<Outcome>([&](Outcome& answer) { Draft(solid, trial, answer); });
+            std::printf("%s %c %.0f %s%s: %s, %.0f ms, walls %.0f -> %.0f\n", name, "xyz"[int(pull.Y() + 2 * pull.Z())], angle,
+                        mode == ZorTopAutoDraft::Add ? "add" : "remove", hasParting ? " on parting" : "", outcome.Text,
+                        outcome.Time, outcome.Before, outcome.After);
+            std::fflush(stdout);
+            outcomes[std::string(hasParting ? "with parting: " : "without: ") + outcome.Text]++;
+            before += outcome.Before;
+            after += outcome.After;
+          }
+  });
+  for (const auto& [text, count] : outcomes) std::printf("%5d %s\n", count, text.c_str());
+  std::printf("%.1f %% of the walls are left\n", 100 * after / std::max(before, 1.));
+  return status;
 }

@@ -1,5 +1,6 @@
 #include "fillet/DraftCells.h"
 
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
@@ -8,6 +9,7 @@
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 
@@ -39,6 +41,15 @@ template <class Visit>
 void VisitBorder(const TopoDS_Shape& iCell, const Visit& iVisit) {
   for (TopExp_Explorer face(iCell, TopAbs_FACE); face.More(); face.Next())
     if (face.Current().Orientation() != TopAbs_INTERNAL) iVisit(face.Current());
+}
+
+gp_Vec OutwardNormalOf(const TopoDS_Face& iFace) {
+  const BRepAdaptor_Surface surface(iFace, true);
+  const double u = surface.FirstUParameter(), v = surface.FirstVParameter();
+  gp_Pnt point;
+  gp_Vec along, across;
+  surface.D1((u + surface.LastUParameter()) / 2, (v + surface.LastVParameter()) / 2, point, along, across);
+  return iFace.Orientation() == TopAbs_REVERSED ? across ^ along : along ^ across;
 }
 
 // Within a box, with the solid as a hole.
@@ -122,6 +133,40 @@ TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, cons
   }
   if (!isAnyGone || kept.empty()) throw DraftFailure{"the strips enclose nothing"};
   return MakeSolid(kept);
+}
+
+// Strips lean towards the pulling direction. So a cell of the space lies behind one that it looks at upwards, a cell of the solid
+// behind one that it looks at downwards.
+TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const TopoDS_Shape& iParting, const gp_Vec& iPull) {
+  TopTools_ListOfShape parting;
+  for (TopExp_Explorer face(iParting, TopAbs_FACE); face.More(); face.Next()) parting.Append(face.Current());
+  const TopTools_MapOfShape strips = ImagesOfAll(iStrips), partings = ImagesOfAll(parting);
+  // Of the solid the largest part stays in any case.
+  TopoDS_Shape largest;
+  double most = 0;
+  for (TopExp_Explorer cell(_Splitter.Shape(), TopAbs_SOLID); cell.More() && !_IsAdding; cell.Next())
+    if (const double volume = VolumeInside(cell.Current()); volume > most) {
+      most = volume;
+      largest = cell.Current();
+    }
+  std::vector<TopoDS_Shape> kept;
+  bool isAnyGone = false;
+  for (TopExp_Explorer cell(_Splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
+    bool isOutside = cell.Current().IsSame(largest), isBehind = false;
+    int faces = 0;
+    VisitBorder(cell.Current(), [&](const TopoDS_Shape& iFace) {
+      const bool isUp = (strips.Contains(iFace) || partings.Contains(iFace)) && OutwardNormalOf(TopoDS::Face(iFace)) * iPull > 0;
+      isOutside = isOutside || _Outside.Contains(iFace) || (partings.Contains(iFace) && isUp);
+      isBehind = isBehind || (strips.Contains(iFace) && isUp == _IsAdding);
+      ++faces;
+    });
+    if (faces == 0) throw DraftFailure{"the strips don't cut the solid"};  // the engine has lost a part
+    if (isOutside || !isBehind)
+      kept.push_back(cell.Current());
+    else
+      isAnyGone = true;
+  }
+  return isAnyGone && !kept.empty() ? MakeSolid(kept) : TopoDS_Shape();
 }
 
 // From the faces that have the cells on one side only.

@@ -1,3 +1,4 @@
+#include <BRepAdaptor_Curve.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <GeomAPI_ProjectPointOnSurf.hxx>
@@ -15,7 +16,8 @@
 
 namespace {
 
-constexpr double Overrun = 0.2;  // of the depth, where a strip runs into its neighbour
+constexpr double Overrun = 0.2;   // of the depth, where a strip runs into its neighbour
+constexpr double Tangent = 1e-3;  // sine between a strip and the wall that it leaves smoothly
 
 // A straight line on a surface, by the length along it.
 Handle(Geom2d_Curve) LineOf(const gp_Pnt2d& iFrom, const gp_Pnt2d& iTo, double iLength) {
@@ -87,7 +89,9 @@ DraftSide DraftSkins::EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int 
   if (way * _Way.Along < 0) way.Reverse();
   if (way * _Way.Along < 0.05) throw DraftFailure{"a strip meets its neighbour too flatly", neighbour->Face};
   const gp_Vec& down = neighbour->Down;
-  const bool fallsAway = (way - down / (down * _Way.Along) * (way * _Way.Along)) * neighbour->Border.Inward < 0;
+  const bool isTangent = (way ^ down).Magnitude() < Tangent;
+  const bool fallsAway = isTangent ? iStrip.Normal[iEnd] * neighbour->Border.Inward < 0
+                                   : (way - down / (down * _Way.Along) * (way * _Way.Along)) * neighbour->Border.Inward < 0;
   if (fallsAway) return EndAtCap(iStrip, iEnd, *neighbour, way);
 
   corner.Way = (way + outwards * Overrun).Normalized();
@@ -115,7 +119,7 @@ std::optional<DraftSkins::Neighbour> DraftSkins::FindNeighbour(const RimEdge& iR
         for (TopExp_Explorer mate(face, TopAbs_EDGE); mate.More(); mate.Next())
           if (mate.Current().IsSame(edge))
             if (const auto across = BorderAt(TopoDS::Edge(mate.Current()), TopoDS::Face(face), isFirst ? 1 : 0))
-              return Neighbour{TopoDS::Face(face), down, *across};
+              return Neighbour{TopoDS::Face(face), down, *across, BRepAdaptor_Curve(edge).GetType() == GeomAbs_Line};
     throw DraftFailure{"a wall has a bad border", iRim.Wall};
   }
   return {};
@@ -139,6 +143,12 @@ DraftSide DraftSkins::EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbo
   const DraftSide side = corner.MakeSide(_Way, depth);
 
   old.Way = iNeighbour.Down;
+  if (IsPlane(surface) && (!iNeighbour.IsStraight || (iWay ^ old.Way).Magnitude() < Tangent)) {
+    // The wall curves away from its tangent: the cap reaches into the neighbour itself.
+    const gp_Vec& normal = iNeighbour.Border.Normal;
+    const gp_Vec outwards = iStrip.Normal[iEnd] - normal * (iStrip.Normal[iEnd] * normal);
+    old.Way = (iWay - outwards).Normalized();
+  }
   DraftSide oldSide = old.MakeSide(_Way, depth);
   if (!IsPlane(surface)) {
     const gp_Pnt from = BRep_Tool::Pnt(top), to = BRep_Tool::Pnt(oldSide.End);

@@ -37,6 +37,7 @@ class DraftSkins {
     TopoDS_Face Face;
     gp_Vec Down;  // along the edge between them
     WallBorder Border;
+    bool IsStraight;  // the edge
   };
   struct Outline {  // the sides of a strip, each from the top down
     std::vector<DraftSide> From, To;

@@ -148,6 +148,25 @@ Handle(Geom2d_Curve) ImageOnCone(const BRepAdaptor_Curve& iCurve, const gp_Circ&
   return CurveThrough(turns, first, last);
 }
 
+// The poles with which a spline with these knots has the wanted places, as many as it has poles.
+template <class PlaceAt>
+bool InterpolateSpline(const Geom_BSplineCurve& iSpline, const PlaceAt& iPlaceAt, TColgp_Array1OfPnt& oPoles) {
+  const int count = iSpline.NbPoles(), degree = iSpline.Degree();
+  TColStd_Array1OfReal flat(1, count + degree + 1), params(1, count);
+  iSpline.KnotSequence(flat);
+  TColStd_Array1OfInteger orders(1, count);
+  orders.Init(0);
+  for (int k = 1; k <= count; ++k) {
+    double sum = 0;
+    for (int j = 1; j <= degree; ++j) sum += flat(k + j);
+    params(k) = sum / degree;
+    oPoles(k) = iPlaceAt(params(k));
+  }
+  int problem = 0;
+  BSplCLib::Interpolate(degree, flat, params, orders, oPoles, problem);
+  return problem == 0;
+}
+
 // The edge's curve as a cubic or higher spline with the edge's parameters.
 Handle(Geom_BSplineCurve) SplineOf(const TopoDS_Edge& iEdge) {
   const BRepAdaptor_Curve curve(iEdge);
@@ -160,14 +179,24 @@ Handle(Geom_BSplineCurve) SplineOf(const TopoDS_Edge& iEdge) {
     if (spline->Degree() < 3) spline->IncreaseDegree(3);
     return spline;
   }
+  // A high degree needs few spans, which the engine is quick with.
+  constexpr int degree = 7;
   double gap = 1e300;
-  for (int steps = 32; steps <= 1024 && gap > 2e-8; steps *= 2) {
-    std::vector<gp_Pnt> points;
-    for (int k = 0; k <= steps; ++k) points.push_back(curve.Value(first + k * (last - first) / steps));
-    spline = Handle(Geom_BSplineCurve)::DownCast(CurveThrough(points, first, last));
+  for (int spans = 4; spans <= 256 && gap > 2e-8; spans *= 2) {
+    TColStd_Array1OfReal knots(1, spans + 1);
+    TColStd_Array1OfInteger multiplicities(1, spans + 1);
+    multiplicities.Init(1);
+    multiplicities(1) = multiplicities(spans + 1) = degree + 1;
+    for (int k = 0; k <= spans; ++k) knots(k + 1) = first + k * (last - first) / spans;
+    TColgp_Array1OfPnt poles(1, spans + degree);
+    spline = new Geom_BSplineCurve(poles, knots, multiplicities, degree);
+    if (!InterpolateSpline(
+            *spline, [&](double iParam) { return curve.Value(iParam); }, poles))
+      break;
+    spline = new Geom_BSplineCurve(poles, knots, multiplicities, degree);
     gap = 0;
-    for (int k = 0; k < 4 * steps; ++k) {
-      const double param = first + (k + 0.5) / (4 * steps) * (last - first);
+    for (int k = 0; k < 16 * spans; ++k) {
+      const double param = first + (k + 0.5) / (16 * spans) * (last - first);
       gap = std::max(gap, spline->Value(param).Distance(curve.Value(param)));
     }
   }
@@ -194,45 +223,43 @@ Handle(Geom_BoundedSurface)
 
 // The upper side of a ruled spline must be the edge itself: with a near copy the engine finds a second line beside it, and the
 // cell behind the strip stays open. So the edge's own poles are kept, and knots added until the rulings between them are right.
+// Where a rim comes near to a reflect line they turn ever quicker, and nothing serves.
 struct Ruled {
   Handle(Geom_BSplineCurve) Upper;
   TColgp_Array1OfPnt Rulings;
 };
 template <class RulingAt>
-Ruled FitRulings(const Handle(Geom_BSplineCurve) & iUpper, const RulingAt& iRulingAt, const TopoDS_Edge& iEdge) {
-  const double first = iUpper->FirstParameter(), last = iUpper->LastParameter();
-  const int degree = iUpper->Degree();
-  for (int parts = 1;; parts *= 2) {
-    const Handle(Geom_BSplineCurve) upper = Handle(Geom_BSplineCurve)::DownCast(iUpper->Copy());
-    for (int knot = 1; knot < iUpper->NbKnots(); ++knot)
-      for (int part = knot > 1 ? 0 : 1; part < parts; ++part)
-        upper->InsertKnot(iUpper->Knot(knot) + (iUpper->Knot(knot + 1) - iUpper->Knot(knot)) * part / parts, degree - 1, 1e-12,
-                          false);
+Ruled FitRulings(const Handle(Geom_BSplineCurve) & iUpper, const RulingAt& iRulingAt, double iLength, const TopoDS_Edge& iEdge) {
+  constexpr double steadiness = 2e-5;  // of the normals, in radians
+  constexpr int mostTurns = 6;
+  const int mostPoles = 2 * iUpper->NbPoles() + 60;
+  const Handle(Geom_BSplineCurve) upper = Handle(Geom_BSplineCurve)::DownCast(iUpper->Copy());
+  for (int turn = 0;; ++turn) {
     const int count = upper->NbPoles();
-    TColStd_Array1OfReal flat(1, count + degree + 1), params(1, count);
-    upper->KnotSequence(flat);
-    TColStd_Array1OfInteger orders(1, count);
-    orders.Init(0);
     TColgp_Array1OfPnt rulings(1, count);
-    for (int k = 1; k <= count; ++k) {
-      double sum = 0;
-      for (int j = 1; j <= degree; ++j) sum += flat(k + j);
-      params(k) = sum / degree;
-      rulings(k) = gp_Pnt(iRulingAt(params(k)).XYZ());
+    if (!InterpolateSpline(
+            *upper, [&](double iParam) { return gp_Pnt(iRulingAt(iParam).XYZ()); }, rulings))
+      throw DraftFailure{"an edge is too wild for a strip", iEdge};
+    const Handle(Geom_BSplineCurve) lean =
+        new Geom_BSplineCurve(rulings, upper->Knots(), upper->Multiplicities(), upper->Degree());
+    std::vector<double> more;
+    double worst = 0;
+    for (int knot = 1; knot < upper->NbKnots(); ++knot) {
+      const double from = upper->Knot(knot), to = upper->Knot(knot + 1);
+      const double chord = upper->Value(from).Distance(upper->Value(to));
+      double gap = 0;
+      for (int k = 0; k < 8; ++k) {
+        const double param = from + (k + 0.5) / 8 * (to - from);
+        gap = std::max(gap, gp_Vec(lean->Value(param).XYZ() - iRulingAt(param).XYZ()).Magnitude());
+      }
+      worst = std::max(worst, gap);
+      if (chord > 1e-4 && gap > std::max(1e-9, steadiness * chord / iLength)) more.push_back((from + to) / 2);
     }
-    int problem = 0;
-    BSplCLib::Interpolate(degree, flat, params, orders, rulings, problem);
-    if (problem) throw DraftFailure{"an edge is too wild for a strip", iEdge};
-    const Handle(Geom_BSplineCurve) lean = new Geom_BSplineCurve(rulings, upper->Knots(), upper->Multiplicities(), degree);
-    double gap = 0;
-    for (int k = 0; k < 8 * count; ++k) {
-      const double param = first + (k + 0.5) / (8 * count) * (last - first);
-      gap = std::max(gap, gp_Vec(lean->Value(param).XYZ() - iRulingAt(param).XYZ()).Magnitude());
-    }
-    if (gap <= 1e-7 || parts >= 64 || count >= 2000) {
-      if (gap > 1e-4) throw DraftFailure{"an edge is too wild for a strip", iEdge};
+    if (more.empty() || turn == mostTurns || count > mostPoles) {
+      if (worst > 1e-4) throw DraftFailure{"an edge is too wild for a strip", iEdge};
       return {upper, rulings};
     }
+    for (const double knot : more) upper->InsertKnot(knot, 2, 1e-12, false);
   }
 }
 
@@ -248,7 +275,7 @@ void MakeSplineStrip(const DraftWay& iWay, const TopoDS_Face& iWall, double iLen
     if (!lean) throw DraftFailure{"an edge runs too steeply", edge};
     return lean->Ruling;
   };
-  const Ruled ruled = FitRulings(SplineOf(edge), rulingAt, edge);
+  const Ruled ruled = FitRulings(SplineOf(edge), rulingAt, iLength, edge);
   Handle(Geom_BoundedSurface) skin = RuledSkin(ruled.Upper, ruled.Rulings, iLength);
   double shift = 0;
   if (!ioStrip.Ends[0].IsSame(ioStrip.Ends[1])) {  // a sharp corner may need the skin beyond the edge's ends

@@ -14,6 +14,9 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   ZorPersistentBody* GetBodyToSewInto() override;
   bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) override;
   void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) override;
+  bool CanTreatRest() const override;  // a solid
+  // Walls that no zone has drafted, each feature for itself.
+  void TreatRest(ZorPersistentCellsJournal* ioJournal) override;
 
   void ComputeDraftFrame();  // for the tool
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;

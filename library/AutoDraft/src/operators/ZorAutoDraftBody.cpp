@@ -13,8 +13,10 @@
 #include "cut/ZorCloseOperator.h"
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
+#include "fillet/ZorMouldDraft.h"
 #include "math/ZorMathConstants.h"
 #include "persistent/ZorAutoBaseRemoveFace.h"
+#include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
@@ -79,6 +81,43 @@ void Body::ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const {
 static bool IsSolid(const ZorBody* iBody) {
   const int count = iBody ? iBody->GetNumberOfDomains() : 0;
   return count > 0 && iBody->GetDomains(3, 3).Size() == count;
+}
+
+bool Body::CanTreatRest() const {
+  const ZorPersistentBody* const input = GetInputBody(false);
+  return _Tool && !_Tool->IsBothSides() && input && IsSolid(input->GetBody(Oracle()->RetrieveThreadContext()));
+}
+
+void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  if (GetResultBody() && !IsSolid(GetResultBody()->GetBody(context)))
+    if (ZorPersistentBody* const closed = Close(GetResultBody())) SetResultBody(closed);
+  ZorPersistentBody* const start = GetResultBody() ? GetResultBody() : GetInputBody(false);
+  ZorBody* const solid = start ? start->GetBody(context) : nullptr;
+  if (!solid || !ioJournal) return ZorQelnull();
+  if (!IsSolid(solid)) return;
+
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+  Faces kept = _Tool->GetFacesToKeep();
+  kept.Append(_Tool->GetExistingDraftFaces());
+  ZorTemporary<ZorBody> drafted;
+  try {
+    const ZorAutoOpCall call("ZorDraftForMould");
+    drafted.reset(ZorDraftForMould(
+        &topData, solid,
+        {_Tool->GetPullingDirection(), _Tool->GetDraftAngle(), _Tool->GetMode() == ZorAutoDraftTool::Add, _Tool->GetPartingBody(),
+         ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, start, kept)}));
+  } catch (ZorXHContext& caught) {
+    Trace(caught.what());
+  }
+  if (!drafted) return;
+  ZorListPtrZorCell created;
+  for (ZorFace* const face : drafted->GetCells<ZorFace>())
+    if (!solid->Contains(face)) created.Append(face);
+  ZorPersistentBody* const result = Follow(std::move(drafted), start, journal);
+  ioJournal->ReportCreationFromQelJournal(journal, created);
+  SetResultBody(result);
 }
 
 // The new body carries on what stood in the old ones.

@@ -1,0 +1,522 @@
+#include "fillet/MouldDraft.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Section.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepTools.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <IntCurvesFace_ShapeIntersector.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "fillet/DraftCells.h"
+#include "fillet/Isocline.h"
+
+namespace {
+
+constexpr double Apart = 1e-3;          // from a face, for rays that start beside it
+constexpr double LeastRise = 1.745e-4;  // by which faces have to lean more to be walls
+
+template <class Visit>
+void VisitBorders(const TopoDS_Face& iFace, const Visit& iVisit) {
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    for (const double ratio : {0.25, 0.5, 0.75})
+      if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), iFace, ratio)) iVisit(*border);
+}
+
+// Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true.
+template <class Visit>
+bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit) {
+  constexpr int steps = 6;
+  const BRepAdaptor_Surface surface(iFace, true);
+  const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
+  const double u = surface.FirstUParameter(), v = surface.FirstVParameter(), width = surface.LastUParameter() - u,
+               height = surface.LastVParameter() - v;
+  for (int i = 1; i < steps; ++i)
+    for (int j = 1; j < steps; ++j) {
+      const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);
+      if (classifier.Perform(params) != TopAbs_IN) continue;
+      gp_Pnt point;
+      gp_Vec along, across;
+      surface.D1(params.X(), params.Y(), point, along, across);
+      const gp_Vec normal = along ^ across;
+      const double area = normal.Magnitude();
+      if (area > 1e-12 && iVisit(point, normal / (iFace.Orientation() == TopAbs_REVERSED ? -area : area))) return true;
+    }
+  return false;
+}
+
+void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep) {
+  TopTools_MapOfShape passed;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator known(ioImages); known.More(); known.Next()) {
+    TopTools_ListOfShape images;
+    for (const TopoDS_Shape& image : known.Value()) {
+      passed.Add(image);
+      if (iStep.IsBound(image))
+        for (const TopoDS_Shape& next : iStep.Find(image)) images.Append(next);
+      else
+        images.Append(image);
+    }
+    known.ChangeValue() = images;
+  }
+  for (TopTools_DataMapOfShapeListOfShape::Iterator step(iStep); step.More(); step.Next())
+    if (!passed.Contains(step.Key()) && !ioImages.IsBound(step.Key())) ioImages.Bind(step.Key(), step.Value());
+}
+
+TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
+  TopTools_MapOfShape all;
+  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next()) {
+    if (!iImages.IsBound(face.Value())) all.Add(face.Value());
+    if (!iImages.IsBound(face.Value())) continue;
+    for (const TopoDS_Shape& image : iImages.Find(face.Value())) all.Add(image);
+  }
+  return all;
+}
+
+// How far strips go on below the walls, as a share of their height, and the tolerance of the cuts. Where the ground falls away
+// they have to go further; those that begin tangentially may need a larger tolerance.
+struct Reach {
+  double Overrun, Fuzzy;
+};
+constexpr Reach Reaches[] = {{0.03, 0}, {0.4, 0}, {0.4, 1e-3}};
+
+using Walls = std::vector<TopoDS_Face>;
+
+// The strips of one feature: walls that hang together. Where a strip can't be made, its wall stays and the strips beside it end
+// there.
+class FeatureStrips {
+ public:
+  struct Strip {
+    TopoDS_Face Face, Wall;
+  };
+
+  // All walls of the solid are given, so that nothing hangs from an edge between two of them.
+  FeatureStrips(const DraftWay& iWay, const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
+                const TopTools_MapOfShape& iAllWalls, const Walls& iWalls, const TopTools_MapOfShape& iLeft, double iOverrun)
+      : _Way(iWay), _Solid(iSolid), _Owners(iOwners), _AllWalls(iAllWalls), _Walls(iWalls), _Overrun(iOverrun), _Left(iLeft) {}
+
+  void Run() {
+    constexpr int mostTurns = 40;
+    for (int turn = 0; turn < mostTurns && !TryToHang(); ++turn) {
+    }
+  }
+  const std::vector<Strip>& GetStrips() const { return _Strips; }
+  const TopTools_ListOfShape& GetFaces() const { return _Faces; }  // with the caps at their ends
+
+ private:
+  std::vector<RimEdge> FindRim() const {
+    std::vector<RimEdge> rim;
+    for (const TopoDS_Face& wall : _Walls) {
+      if (_Left.Contains(wall)) continue;
+      for (TopExp_Explorer each(wall, TopAbs_EDGE); each.More(); each.Next()) {
+        const TopoDS_Edge edge = TopoDS::Edge(each.Current());
+        if (_LeftEdges.Contains(edge)) continue;
+        const std::optional<WallBorder> border = BorderAt(edge, wall, 0.5);
+        if (!border || border->Inward * _Way.Along < std::sin(_Way.Angle + SteepestRim)) continue;
+        if (std::ranges::none_of(_Owners.FindFromKey(edge),
+                                 [&](const TopoDS_Shape& iFace) { return !iFace.IsSame(wall) && _AllWalls.Contains(iFace); }))
+          rim.push_back({edge, wall});
+      }
+    }
+    return rim;
+  }
+
+  // False when something had to be left out: then it begins anew.
+  bool TryToHang() {
+    _Strips.clear();
+    _Faces.Clear();
+    const std::vector<RimEdge> rim = FindRim();
+    double foot = -1e300, top = 1e300;
+    for (const TopoDS_Face& wall : _Walls)
+      for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next())
+        if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current())))
+          foot = std::max(foot, _Way.SpanOf(TopoDS::Edge(edge.Current())).High);
+    for (const RimEdge& edge : rim) top = std::min(top, _Way.SpanOf(edge.Edge).Low);
+    TopTools_MapOfShape drafted = _AllWalls;
+    drafted.Subtract(_Left);
+    for (const RimChain& chain : ChainRim(rim)) {
+      DraftSkins skins(_Way, _Solid, drafted, foot + _Overrun * (foot - top));
+      try {
+        skins.Hang(chain);
+      } catch (const DraftFailure& failure) {
+        LeaveOut(chain, failure.Blamed);
+        return false;
+      }
+      for (std::size_t k = 0; k < chain.Edges.size(); ++k) _Strips.push_back({skins.GetStrips()[k], chain.Edges[k].Wall});
+      for (const TopoDS_Shape& face : skins.GetFaces()) _Faces.Append(face);
+    }
+    return true;
+  }
+
+  // The walls whose strips touch the cell to blame, or all of the rim when nobody knows it. Of a hole in a wall the rim alone:
+  // what hangs from above covers it.
+  void LeaveOut(const RimChain& iChain, const TopoDS_Shape& iBlamed) {
+    const auto touches = [&](const RimEdge& iRim) {
+      if (iBlamed.IsNull() || iRim.Wall.IsSame(iBlamed) || iRim.Edge.IsSame(iBlamed)) return true;
+      if (iBlamed.ShapeType() == TopAbs_VERTEX)
+        return TopExp::FirstVertex(iRim.Edge).IsSame(iBlamed) || TopExp::LastVertex(iRim.Edge).IsSame(iBlamed);
+      for (TopExp_Explorer edge(iRim.Wall, TopAbs_EDGE); edge.More(); edge.Next())
+        for (const TopoDS_Shape& face : _Owners.FindFromKey(edge.Current()))
+          if (face.IsSame(iBlamed)) return true;
+      return false;
+    };
+    bool isAny = false;
+    for (const bool isCertain : {true, false}) {
+      for (const RimEdge& rim : iChain.Edges) {
+        if (isCertain && !touches(rim)) continue;
+        isAny = true;
+        const TopoDS_Wire outer = BRepTools::OuterWire(rim.Wall);
+        const auto isIn = [&](const TopoDS_Shape& iWire) {
+          for (TopExp_Explorer edge(iWire, TopAbs_EDGE); edge.More(); edge.Next())
+            if (edge.Current().IsSame(rim.Edge)) return true;
+          return false;
+        };
+        if (isIn(outer))
+          _Left.Add(rim.Wall);
+        else
+          _LeftEdges.Add(rim.Edge);
+      }
+      if (isAny) return;
+    }
+  }
+
+  const DraftWay& _Way;
+  const TopoDS_Shape& _Solid;
+  const TopTools_IndexedDataMapOfShapeListOfShape& _Owners;  // faces of edges
+  const TopTools_MapOfShape& _AllWalls;
+  const Walls& _Walls;
+  double _Overrun;
+  TopTools_MapOfShape _Left, _LeftEdges;
+  std::vector<Strip> _Strips;
+  TopTools_ListOfShape _Faces;
+};
+
+class MouldDrafter {
+ public:
+  MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest)
+      : _Request(iRequest), _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding), _Shape(iSolid) {
+    for (const TopoDS_Face& face : iRequest.Kept) _Kept.Add(face);
+    if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
+  }
+
+  MouldDraft Run() {
+    Imprint();
+    CollectWalls();
+    std::vector<Walls> features = Connect(_Walls);
+    for (const Reach& reach : Reaches) {
+      _Open.clear();
+      DraftTogether(features, reach);
+      features = _Open;
+    }
+    MouldDraft draft;
+    if (_Leaning.IsEmpty()) return draft;
+    draft.Shape = _Shape;
+    for (TopTools_DataMapOfShapeListOfShape::Iterator images(_Images); images.More(); images.Next())
+      for (const TopoDS_Shape& image : images.Value()) {
+        TopTools_DataMapOfShapeListOfShape& kind = _Leaning.Contains(image) ? draft.Leaning : draft.Images;
+        if (!kind.IsBound(images.Key())) kind.Bind(images.Key(), {});
+        kind.ChangeFind(images.Key()).Append(image);
+      }
+    return draft;
+  }
+
+ private:
+  // A plane is made wide enough for all drafts to end on.
+  void PrepareParting() {
+    _Parting = _Request.Parting;
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(_Parting, TopAbs_FACE, faces);
+    const BRepAdaptor_Surface surface(TopoDS::Face(faces(1)), false);
+    if (faces.Extent() == 1 && surface.GetType() == GeomAbs_Plane) {
+      Bnd_Box box;
+      BRepBndLib::Add(_Shape, box);
+      const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+      gp_Pln plane = surface.Plane();
+      const gp_Vec normal(plane.Axis().Direction());
+      plane.SetLocation(middle.Translated(normal * (gp_Vec(middle, plane.Location()) * normal)));
+      const double reach = 3 * std::sqrt(box.SquareExtent());
+      _Parting = BRepBuilderAPI_MakeFace(plane, -reach, reach, -reach, reach);
+    }
+    _AtParting.Load(_Parting, 1e-6);
+  }
+
+  // Along the pulling direction, 0 where the parting is neither below nor above.
+  double HeightOverParting(const gp_Pnt& iPoint) {
+    _AtParting.Perform(gp_Lin(iPoint, _Request.Pull), -1e6, 1e6);
+    double height = 0;
+    for (int hit = 1; _AtParting.IsDone() && hit <= _AtParting.NbPnt(); ++hit)
+      if (const double here = -_AtParting.WParameter(hit); height == 0 || std::abs(here) < std::abs(height)) height = here;
+    return height;
+  }
+
+  bool IsAboveParting(const TopoDS_Face& iFace) {
+    if (_Parting.IsNull()) return true;
+    double height = 0;
+    VisitBorders(iFace, [&](const WallBorder& iBorder) {
+      if (const double here = HeightOverParting(iBorder.Point); std::abs(here) > std::abs(height)) height = here;
+    });
+    return height > 1e-4;
+  }
+
+  void Imprint() {
+    if (!_Parting.IsNull()) {
+      BRepAlgoAPI_Section section(_Shape, _Parting, false);
+      section.ComputePCurveOn1(false);
+      section.Approximation(true);
+      section.Build();
+      TopTools_IndexedMapOfShape edges;
+      TopExp::MapShapes(_Shape, TopAbs_EDGE, edges);
+      std::vector<IsoclineCut::Line> lines;
+      for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next())
+        if (!edges.Contains(edge.Current())) lines.push_back({TopoDS::Edge(edge.Current()), {}});
+      Take(CutAlongLines(_Shape, lines));
+    }
+    std::vector<TopoDS_Face> faces;
+    for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
+      if (IsAboveParting(TopoDS::Face(face.Current()))) faces.push_back(TopoDS::Face(face.Current()));
+    Take(CutAtIsoclines(_Shape, faces, _Way.Pull, _Request.Angle));
+  }
+  void Take(const IsoclineCut& iCut) {
+    _Shape = iCut.Shape;
+    FollowImages(_Images, iCut.Images);
+    _Kept = ImagesOf(_Kept, iCut.Images);
+  }
+
+  // Of a piece that lies on one side of its isoclines.
+  double FindRise(const TopoDS_Face& iFace) const {
+    double rise = 0;
+    int count = 0;
+    VisitBorders(iFace, [&](const WallBorder& iBorder) {
+      rise += iBorder.Normal * _Way.Pull;
+      ++count;
+    });
+    return count > 0 ? rise / count : 0;
+  }
+
+  void CollectWalls() {
+    Walls below;  // what looks down with nothing under it
+    IntCurvesFace_ShapeIntersector solid;
+    solid.Load(_Shape, 1e-6);
+    for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Face face = TopoDS::Face(each.Current());
+      const double rise = FindRise(face);
+      if (rise > _Way.Sine - LeastRise || _Kept.Contains(face) || !IsAboveParting(face)) continue;
+      const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                              solid.Perform(gp_Lin(iPoint.Translated((iNormal - _Way.Pull) * Apart), -_Request.Pull), 0, 1e6);
+                              return solid.IsDone() && solid.NbPnt() > 0;
+                            });
+      (isGround ? below : _Walls).push_back(face);
+    }
+    // Without a parting nothing ends the drafts of walls that reach down there.
+    TopTools_IndexedMapOfShape edges;
+    for (const TopoDS_Face& face : below) TopExp::MapShapes(face, TopAbs_EDGE, edges);
+    std::erase_if(_Walls, [&](const TopoDS_Face& iWall) {
+      for (TopExp_Explorer edge(iWall, TopAbs_EDGE); edge.More(); edge.Next())
+        if (edges.Contains(edge.Current())) return true;
+      return false;
+    });
+    for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
+  }
+
+  static std::vector<Walls> Connect(const Walls& iWalls, bool iOnlySmoothly = false) {
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    TopTools_IndexedMapOfShape faces;
+    for (const TopoDS_Face& wall : iWalls) {
+      faces.Add(wall);
+      TopExp::MapShapesAndAncestors(wall, TopAbs_EDGE, TopAbs_FACE, owners);
+    }
+    const auto normalAt = [](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) {
+      for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+        if (edge.Current().IsSame(iEdge))
+          if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(iFace), 0.5)) return border->Normal;
+      return gp_Vec();
+    };
+    constexpr double smooth = 0.01;
+    std::vector<char> isDone(faces.Extent() + 1);
+    std::vector<Walls> groups;
+    for (int first = 1; first <= faces.Extent(); ++first) {
+      if (isDone[first]) continue;
+      isDone[first] = 1;
+      Walls group{TopoDS::Face(faces(first))};
+      for (std::size_t k = 0; k < group.size(); ++k)
+        for (TopExp_Explorer edge(group[k], TopAbs_EDGE); edge.More(); edge.Next())
+          for (const TopoDS_Shape& face : owners.FindFromKey(edge.Current())) {
+            const int next = faces.FindIndex(face);
+            if (isDone[next]) continue;
+            if (iOnlySmoothly && (normalAt(edge.Current(), group[k]) ^ normalAt(edge.Current(), face)).Magnitude() >= smooth)
+              continue;
+            isDone[next] = 1;
+            group.push_back(TopoDS::Face(faces(next)));
+          }
+      groups.push_back(group);
+    }
+    return groups;
+  }
+
+  // What is left of walls by now.
+  TopTools_MapOfShape PiecesOf(const Walls& iWalls) const {
+    TopTools_MapOfShape pieces;
+    for (const TopoDS_Face& wall : iWalls) pieces.Add(wall);
+    pieces = ImagesOf(pieces, _Later);
+    pieces.Subtract(_Leaning);
+    return pieces;
+  }
+
+  // By halves where that fails. Features whose strips don't reach the ground are noted as open.
+  void DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach) {
+    if (iFeatures.empty() || Draft(iFeatures, iReach)) return;
+    std::vector<Walls> parts = iFeatures.size() > 1 ? iFeatures : Connect(iFeatures[0], true);
+    if (parts.size() == 1) return;
+    const auto middle = parts.begin() + static_cast<std::ptrdiff_t>(parts.size() / 2);
+    DraftTogether({parts.begin(), middle}, iReach);
+    DraftTogether({middle, parts.end()}, iReach);
+  }
+
+  struct Strip {
+    TopoDS_Face Face;
+    TopoDS_Shape Wall;  // of the solid
+    std::size_t Feature;
+  };
+
+  // False when the result isn't sound; then the solid stays as it was.
+  bool Draft(const std::vector<Walls>& iFeatures, const Reach& iReach) {
+    TopTools_MapOfShape covered;
+    for (;;) {
+      BRepBuilderAPI_Copy copy(_Shape, false, false);  // rims get curves on the strips
+      const TopoDS_Shape solid = copy.Shape();
+      TopTools_IndexedMapOfShape old, faces;
+      TopExp::MapShapes(_Shape, TopAbs_FACE, old);
+      TopExp::MapShapes(solid, TopAbs_FACE, faces);
+      TopTools_IndexedDataMapOfShapeListOfShape owners;
+      TopExp::MapShapesAndAncestors(solid, TopAbs_EDGE, TopAbs_FACE, owners);
+      const auto inCopy = [&](const TopoDS_Shape& iFace) {
+        return TopoDS::Face(faces(faces.FindIndex(copy.ModifiedShape(iFace))));
+      };
+      TopTools_MapOfShape allWalls;
+      for (TopTools_MapOfShape::Iterator wall(_AllWalls); wall.More(); wall.Next())
+        if (old.Contains(wall.Value())) allWalls.Add(inCopy(wall.Value()));
+
+      std::vector<Strip> strips;
+      TopTools_ListOfShape skins, leaning;
+      for (std::size_t feature = 0; feature < iFeatures.size(); ++feature) {
+        const TopTools_MapOfShape pieces = PiecesOf(iFeatures[feature]);
+        Walls walls;
+        TopTools_DataMapOfShapeShape wallOf;
+        TopTools_MapOfShape left;
+        for (int k = 1; k <= old.Extent(); ++k)  // in the order of the solid
+          if (pieces.Contains(old(k))) {
+            walls.push_back(inCopy(old(k)));
+            wallOf.Bind(walls.back(), old(k));
+            if (covered.Contains(old(k))) left.Add(walls.back());
+          }
+        FeatureStrips hanging(_Way, solid, owners, allWalls, walls, left, iReach.Overrun);
+        hanging.Run();
+        for (const FeatureStrips::Strip& strip : hanging.GetStrips()) {
+          strips.push_back({strip.Face, wallOf.Find(strip.Wall), feature});
+          leaning.Append(strip.Face);
+        }
+        for (const TopoDS_Shape& face : hanging.GetFaces()) skins.Append(face);
+      }
+      if (strips.empty()) return true;
+      if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
+      try {
+        DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);
+        const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull);
+        if (drafted.IsNull()) {
+          _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
+          return true;
+        }
+        if (!BRepCheck_Analyzer(drafted).IsValid()) throw DraftFailure{"the drafted solid isn't sound"};
+        if (const TopTools_MapOfShape more = FindCovered(drafted, strips, cells); !more.IsEmpty()) {
+          for (TopTools_MapOfShape::Iterator wall(more); wall.More(); wall.Next()) covered.Add(wall.Value());
+          continue;
+        }
+        Accept(drafted, copy, strips, cells, iFeatures);
+        return true;
+      } catch (const DraftFailure& failure) {
+      } catch (const Standard_Failure& failure) {
+      }
+      return false;
+    }
+  }
+
+  static TopTools_ListOfShape PartsIn(const TopTools_IndexedMapOfShape& iResult, const TopTools_ListOfShape& iImages) {
+    TopTools_ListOfShape images;
+    for (const TopoDS_Shape& image : iImages)
+      if (const int index = iResult.FindIndex(image)) images.Append(iResult(index));
+    return images;
+  }
+
+  // Walls whose new faces can't leave the mould, as something stands over them.
+  TopTools_MapOfShape FindCovered(const TopoDS_Shape& iDrafted, const std::vector<Strip>& iStrips, DraftCells& iCells) const {
+    TopTools_IndexedMapOfShape result;
+    TopExp::MapShapes(iDrafted, TopAbs_FACE, result);
+    IntCurvesFace_ShapeIntersector solid;
+    solid.Load(iDrafted, 1e-6);
+    TopTools_MapOfShape covered;
+    for (const Strip& strip : iStrips)
+      for (const TopoDS_Shape& face : PartsIn(result, iCells.ImagesOf(strip.Face)))
+        if (AnyPlace(TopoDS::Face(face), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+              solid.Perform(gp_Lin(iPoint.Translated((iNormal + _Way.Pull) * Apart), _Request.Pull), 0, 1e6);
+              return solid.IsDone() && solid.NbPnt() > 0;
+            }))
+          covered.Add(strip.Wall);
+    return covered;
+  }
+
+  void Accept(const TopoDS_Shape& iDrafted, BRepBuilderAPI_Copy& iCopy, const std::vector<Strip>& iStrips, DraftCells& iCells,
+              const std::vector<Walls>& iFeatures) {
+    TopTools_IndexedMapOfShape result;
+    TopExp::MapShapes(iDrafted, result);
+    TopTools_DataMapOfShapeListOfShape images;
+    for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
+      TopTools_IndexedMapOfShape old;
+      TopExp::MapShapes(_Shape, kind, old);
+      for (int k = 1; k <= old.Extent(); ++k) images.Bind(old(k), PartsIn(result, iCells.ImagesOf(iCopy.ModifiedShape(old(k)))));
+    }
+    TopTools_MapOfShape leaning;
+    std::vector<char> isClosed(iFeatures.size());
+    for (const Strip& strip : iStrips)
+      for (const TopoDS_Shape& face : PartsIn(result, iCells.ImagesOf(strip.Face))) {
+        images.ChangeFind(strip.Wall).Append(face);
+        leaning.Add(face);
+        isClosed[strip.Feature] = 1;
+      }
+    std::vector<char> isOpen(iFeatures.size());
+    for (const Strip& strip : iStrips) isOpen[strip.Feature] = !isClosed[strip.Feature];
+    for (std::size_t feature = 0; feature < iFeatures.size(); ++feature)
+      if (isOpen[feature]) _Open.push_back(iFeatures[feature]);
+    _Leaning = ImagesOf(_Leaning, images);
+    _Leaning.Unite(leaning);
+    _AllWalls = ImagesOf(_AllWalls, images);
+    _AllWalls.Subtract(_Leaning);
+    FollowImages(_Images, images);
+    FollowImages(_Later, images);
+    _Shape = iDrafted;
+  }
+
+  const MouldDraftRequest& _Request;
+  DraftWay _Way;
+  TopoDS_Shape _Shape, _Parting;
+  IntCurvesFace_ShapeIntersector _AtParting;
+  TopTools_DataMapOfShapeListOfShape _Images, _Later;  // since the beginning, and since the imprint
+  TopTools_MapOfShape _Kept, _AllWalls, _Leaning;      // as they are by now; the last ones are new
+  Walls _Walls;                                        // as they were after the imprint
+  std::vector<Walls> _Open;
+};
+
+}  // namespace
+
+MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  return MouldDrafter(iSolid, iRequest).Run();
+}

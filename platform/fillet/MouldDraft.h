@@ -1,0 +1,26 @@
+#pragma once
+
+#include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopoDS_Face.hxx>
+#include <gp_Dir.hxx>
+#include <vector>
+
+#include "system/ZorExport.h"
+
+struct MouldDraftRequest {
+  gp_Dir Pull;
+  double Angle;
+  bool IsAdding;                       // matter; else it is removed
+  TopoDS_Shape Parting = {};           // a skin across the pulling direction. Walls lean above it alone, and may end on it
+  std::vector<TopoDS_Face> Kept = {};  // faces that stay as they are
+};
+
+struct MouldDraft {
+  TopoDS_Shape Shape;                          // null when no wall could be drafted
+  TopTools_DataMapOfShapeListOfShape Images;   // of the solid's faces, edges and vertices that have changed
+  TopTools_DataMapOfShapeListOfShape Leaning;  // the new faces in the place of walls
+};
+
+// Drafts all walls of a solid that can be drafted; the others stay. Faces may have got edges where a draft was tried, or on the
+// parting.
+ZorPlatformAPI MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);

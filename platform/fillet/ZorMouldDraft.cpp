@@ -1,0 +1,28 @@
+#include "fillet/ZorMouldDraft.h"
+
+#include <TopExp.hxx>
+#include <TopoDS.hxx>
+
+#include "engine/ZorEngineAccess.h"
+#include "fillet/FilletRibbons.h"
+#include "fillet/MouldDraft.h"
+#include "system/ZorNamedErrors.h"
+
+ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft) {
+  if (!iTopData || !iSolid) ZorRaise(ZorErrors::TopOpInNull);
+  ZorBody* result = nullptr;
+  CallEngine("draft", [&] {
+    const TopoDS_Shape& solid = ShapeOf(iSolid);
+    MouldDraftRequest request{ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding};
+    if (iDraft.Parting) request.Parting = ShapeOf(iDraft.Parting);
+    for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
+    const MouldDraft drafted = DraftForMould(solid, request);
+    if (drafted.Shape.IsNull()) return;
+    ResultExpectation expectation;
+    expectation.Dimension = 3;
+    expectation.ClosedShells = true;
+    result = ImportResult(iSolid->GetFactory(), drafted.Shape, {iSolid},
+                          {AnswerFrom(drafted.Images), AnswerFrom(drafted.Leaning)}, expectation, iTopData->GetJournal());
+  });
+  return result;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "topology/ZorBody.h"
+#include "topology/ZorTopData.h"
+
+struct ZorMouldDraft {
+  ZorMathDirection PullingDirection;
+  double Angle;                   // degrees
+  bool IsAdding;                  // matter; else it is removed
+  const ZorBody* Parting;         // a skin: walls lean above it alone, and may end on it. Null for none
+  ZorListPtr<ZorFace> KeptFaces;  // walls that stay as they are
+};
+
+// Drafts all walls of a solid that can be drafted. They get new faces; those that can't be drafted stay, and may have got edges
+// where it was tried. Null when none can.
+ZorPlatformAPI ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft);
