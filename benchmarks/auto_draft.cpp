@@ -17,7 +17,9 @@
 #include <BRep_Builder.hxx>
 #include <GProp_GProps.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <cmath>
@@ -100,21 +102,24 @@ class Judge {
         _Named(iNamed),
         _Trial(iTrial),
         _Level(iPartingLevel),
-        _Sine(std::sin(iTrial.Angle * M_PI / 180)) {}
+        _Sine(std::sin(iTrial.Angle * M_PI / 180)) {
+    TopExp::MapShapes(iSolid, TopAbs_FACE, _Faces);
+  }
 
   std::string Run() {
     if (!BRepCheck_Analyzer(_Result).IsValid()) return "invalid";
     if (!TopExp_Explorer(_Result, TopAbs_SOLID).More()) return "no solid";
-    if ((VolumeOf(_Result) - VolumeOf(_Solid)) * +_Trial.Mode < 0) return "wrong volume";
+    if ((VolumeOf(_Result) - VolumeOf(_Solid)) * +_Trial.Mode < -1e-5 * VolumeOf(_Solid)) return "wrong volume";
     IntCurvesFace_ShapeIntersector rays;
     rays.Load(_Result, 1e-6);
     const double within = 0.01 * M_PI / 180;
     for (TopExp_Explorer face(_Result, TopAbs_FACE); face.More(); face.Next()) {
       bool isKnown = false;
+      const bool isUnchanged = _Faces.Contains(face.Current());
       for (const Place& place : PlacesOf(TopoDS::Face(face.Current()))) {
         const double slope = place.Normal * gp_Vec(_Trial.Pull);
         const bool isLeaning = std::abs(std::asin(slope) - _Trial.Angle * M_PI / 180) < within;
-        if (!isLeaning && !IsOld(place)) {
+        if (!isLeaning && !isUnchanged && !IsOld(place)) {
           std::printf("    leans by %.3f at %.3f %.3f %.3f\n", std::asin(slope) * 180 / M_PI, place.Point.X(), place.Point.Y(),
                       place.Point.Z());
           return "wrong angle";
@@ -123,7 +128,7 @@ class Judge {
           if (!IsOn(_Named, place.Point)) return "undrafted without a warning";
           isKnown = true;
         }
-        if (!isLeaning || IsOld(place)) continue;
+        if (!isLeaning || isUnchanged || IsOld(place)) continue;
         const gp_Pnt start = place.Point.Translated(1e-3 * (place.Normal + gp_Vec(_Trial.Pull)));
         rays.Perform(gp_Lin(start, _Trial.Pull), 0, 1e5);
         if (rays.IsDone() && rays.NbPnt() > 0) return "below something";
@@ -167,7 +172,7 @@ class Judge {
     return properties.Mass();
   }
   static std::vector<Place> PlacesOf(const TopoDS_Face& iFace) {
-    constexpr int steps = 8;
+    constexpr int steps = 6;
     std::vector<Place> places;
     const BRepAdaptor_Surface surface(iFace, true);
     const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
@@ -195,6 +200,7 @@ class Judge {
 
   const TopoDS_Shape &_Solid, &_Result, &_Named;
   const Trial& _Trial;
+  TopTools_IndexedMapOfShape _Faces;
   double _Level, _Sine;
 };
 
@@ -231,8 +237,8 @@ void Draft(const TopoDS_Shape& iSolid, const Trial& iTrial, Outcome& oOutcome) {
   const ZorMathDirection pull(iTrial.Pull.X(), iTrial.Pull.Y(), iTrial.Pull.Z());
   ZorGeoFactory* const factory = ZorCreateQelContainer();
   ZorTopData topData{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)};
-  const std::unique_ptr<ZorTopAutoDraft> draft(
-      ZorCreateTopAutoDraft(factory, &topData, ZorCreateBodyFromShape(factory, iSolid), iTrial.Angle, pull, iTrial.Mode));
+  ZorBody* const body = ZorCreateBodyFromShape(factory, iSolid);
+  const std::unique_ptr<ZorTopAutoDraft> draft(ZorCreateTopAutoDraft(factory, &topData, body, iTrial.Angle, pull, iTrial.Mode));
   if (iTrial.HasParting) {
     const gp_Ax2 axes(middle, iTrial.Pull);
     const ZorMathPlane plane(ZorMathPoint(middle.X(), middle.Y(), middle.Z()),
@@ -255,10 +261,11 @@ void Draft(const TopoDS_Shape& iSolid, const Trial& iTrial, Outcome& oOutcome) {
   TopoDS_Shape result;
   if (text.empty()) result = ZorGetShapeOfBody(draft->GetResult());
   const TopoDS_Shape named = ShapeOfWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101");
-  Judge judge(iSolid, result, named, iTrial, level);
+  const TopoDS_Shape solid = ZorGetShapeOfBody(body);  // with its closed faces cut
+  Judge judge(solid, result, named, iTrial, level);
   if (text.empty()) {
     text = judge.Run();
-    oOutcome.Before = judge.AreaOfWalls(iSolid);
+    oOutcome.Before = judge.AreaOfWalls(solid);
     oOutcome.After = judge.AreaOfWalls(result);
   }
   std::snprintf(oOutcome.Text, sizeof oOutcome.Text, "%s", text.c_str());

@@ -232,7 +232,7 @@ template <class RulingAt>
 Ruled FitRulings(const Handle(Geom_BSplineCurve) & iUpper, const RulingAt& iRulingAt, double iLength, const TopoDS_Edge& iEdge) {
   constexpr double steadiness = 2e-5;  // of the normals, in radians
   constexpr int mostTurns = 6;
-  const int mostPoles = 2 * iUpper->NbPoles() + 60;
+  const int mostPoles = 2 * iUpper->NbPoles() + 30;
   const Handle(Geom_BSplineCurve) upper = Handle(Geom_BSplineCurve)::DownCast(iUpper->Copy());
   for (int turn = 0;; ++turn) {
     const int count = upper->NbPoles();
@@ -256,10 +256,10 @@ Ruled FitRulings(const Handle(Geom_BSplineCurve) & iUpper, const RulingAt& iRuli
       if (chord > 1e-4 && gap > std::max(1e-9, steadiness * chord / iLength)) more.push_back((from + to) / 2);
     }
     if (more.empty() || turn == mostTurns || count > mostPoles) {
-      if (worst > 1e-4) throw DraftFailure{"an edge is too wild for a strip", iEdge};
+      if (worst > 1e-4 || count > mostPoles) throw DraftFailure{"an edge is too wild for a strip", iEdge};
       return {upper, rulings};
     }
-    for (const double knot : more) upper->InsertKnot(knot, 2, 1e-12, false);
+    for (const double knot : more) upper->InsertKnot(knot, 1, 1e-12, false);
   }
 }
 

@@ -1,15 +1,19 @@
 #include "fillet/MouldDraft.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Section.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepGProp.hxx>
 #include <BRepTools.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GProp_GProps.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
@@ -17,6 +21,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "fillet/DraftCells.h"
@@ -54,6 +59,12 @@ bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit) {
       if (area > 1e-12 && iVisit(point, normal / (iFace.Orientation() == TopAbs_REVERSED ? -area : area))) return true;
     }
   return false;
+}
+
+double AreaOf(const TopoDS_Shape& iFace) {
+  GProp_GProps properties;
+  BRepGProp::SurfaceProperties(iFace, properties);
+  return std::abs(properties.Mass());
 }
 
 void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep) {
@@ -147,6 +158,8 @@ class FeatureStrips {
     for (const RimChain& chain : ChainRim(rim)) {
       DraftSkins skins(_Way, _Solid, drafted, foot + _Overrun * (foot - top));
       try {
+        for (const RimEdge& edge : chain.Edges)
+          if (ComesToReflectLine(edge)) throw DraftFailure{"an edge runs too steeply", edge.Edge};
         skins.Hang(chain);
       } catch (const DraftFailure& failure) {
         LeaveOut(chain, failure.Blamed);
@@ -156,6 +169,16 @@ class FeatureStrips {
       for (const TopoDS_Shape& face : skins.GetFaces()) _Faces.Append(face);
     }
     return true;
+  }
+
+  // Strips of curved rims wind up there.
+  bool ComesToReflectLine(const RimEdge& iRim) const {
+    constexpr double margin = 2e-3;
+    if (BRepAdaptor_Curve(iRim.Edge).GetType() == GeomAbs_Line) return false;
+    return std::ranges::any_of(std::array{0., 1.}, [&](double iRatio) {
+      const std::optional<WallBorder> border = BorderAt(iRim.Edge, iRim.Wall, iRatio);
+      return border && (_Way.Pull ^ border->Tangent).Magnitude() < _Way.Sine + margin;
+    });
   }
 
   // The walls whose strips touch the cell to blame, or all of the rim when nobody knows it. Of a hole in a wall the rim alone:
@@ -519,4 +542,42 @@ class MouldDrafter {
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   return MouldDrafter(iSolid, iRequest).Run();
+}
+
+bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  constexpr double tolerance = 1e-3, mostPatches = 0.005;  // of the leaning faces' area: where strips meet there may be thin ones
+  const gp_Vec pull(iRequest.Pull);
+  const double sine = std::sin(iRequest.Angle);
+  IntCurvesFace_ShapeIntersector parting, drafted;
+  if (!iRequest.Parting.IsNull()) parting.Load(iRequest.Parting, 1e-6);
+  drafted.Load(iDrafted, 1e-6);
+  const auto meets = [&](IntCurvesFace_ShapeIntersector& ioSkin, const gp_Pnt& iPoint, double iLow, double iHigh) {
+    ioSkin.Perform(gp_Lin(iPoint, iRequest.Pull), iLow, iHigh);
+    return ioSkin.IsDone() && ioSkin.NbPnt() > 0;
+  };
+  TopTools_IndexedMapOfShape old, current;
+  TopExp::MapShapes(iSolid, TopAbs_FACE, old);
+  TopExp::MapShapes(iDrafted, TopAbs_FACE, current);
+  BRepClass3d_SolidClassifier before(iSolid), after(iDrafted);
+  for (int k = 1; k <= old.Extent(); ++k)
+    if (!current.Contains(old(k)) && AnyPlace(TopoDS::Face(old(k)), [&](const gp_Pnt& iPoint, const gp_Vec&) {
+          after.Perform(iPoint, tolerance);
+          return after.State() == (iRequest.IsAdding ? TopAbs_OUT : TopAbs_IN);
+        }))
+      return false;
+  double leaning = 0, patches = 0;
+  for (int k = 1; k <= current.Extent(); ++k) {
+    if (old.Contains(current(k))) continue;
+    bool isLeaning = false, isCovered = false;
+    const bool isPatch = AnyPlace(TopoDS::Face(current(k)), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      before.Perform(iPoint, tolerance);
+      if (before.State() == TopAbs_ON) return false;
+      isLeaning = std::abs(iNormal * pull - sine) < tolerance;
+      isCovered = isCovered || (isLeaning && meets(drafted, iPoint.Translated((iNormal + pull) * Apart), 0, 1e6));
+      return !isLeaning && (iRequest.Parting.IsNull() || !meets(parting, iPoint, -tolerance, tolerance));
+    });
+    if (isCovered) return false;
+    if (isLeaning || isPatch) (isPatch ? patches : leaning) += AreaOf(current(k));
+  }
+  return patches <= mostPatches * leaning;
 }

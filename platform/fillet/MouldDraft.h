@@ -24,3 +24,7 @@ struct MouldDraft {
 // Drafts all walls of a solid that can be drafted; the others stay. Faces may have got edges where a draft was tried, or on the
 // parting.
 ZorPlatformAPI MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);
+
+// Whether a solid is a draft of another one, as far as places on its faces tell: matter has only come or gone as asked, and new
+// skin leans by the angle with nothing over it, or lies on the parting.
+ZorPlatformAPI bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);

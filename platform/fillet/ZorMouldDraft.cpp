@@ -8,15 +8,18 @@
 #include "fillet/MouldDraft.h"
 #include "system/ZorNamedErrors.h"
 
+static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
+  MouldDraftRequest request{ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding};
+  if (iDraft.Parting) request.Parting = ShapeOf(iDraft.Parting);
+  for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
+  return request;
+}
+
 ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft) {
   if (!iTopData || !iSolid) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* result = nullptr;
   CallEngine("draft", [&] {
-    const TopoDS_Shape& solid = ShapeOf(iSolid);
-    MouldDraftRequest request{ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding};
-    if (iDraft.Parting) request.Parting = ShapeOf(iDraft.Parting);
-    for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
-    const MouldDraft drafted = DraftForMould(solid, request);
+    const MouldDraft drafted = DraftForMould(ShapeOf(iSolid), ToEngine(iDraft));
     if (drafted.Shape.IsNull()) return;
     ResultExpectation expectation;
     expectation.Dimension = 3;
@@ -25,4 +28,10 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
                           {AnswerFrom(drafted.Images), AnswerFrom(drafted.Leaning)}, expectation, iTopData->GetJournal());
   });
   return result;
+}
+
+bool ZorIsMouldDraft(const ZorBody* iDrafted, const ZorBody* iSolid, const ZorMouldDraft& iDraft) {
+  bool is = false;
+  CallEngine("draft", [&] { is = IsDraftOf(ShapeOf(iDrafted), ShapeOf(iSolid), ToEngine(iDraft)); });
+  return is;
 }

@@ -14,3 +14,6 @@ struct ZorMouldDraft {
 // Drafts all walls of a solid that can be drafted. They get new faces; those that can't be drafted stay, and may have got edges
 // where it was tried. Null when none can.
 ZorPlatformAPI ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft);
+
+// Whether a solid is such a draft of another one, as far as places on its faces tell.
+ZorPlatformAPI bool ZorIsMouldDraft(const ZorBody* iDrafted, const ZorBody* iSolid, const ZorMouldDraft& iDraft);

@@ -3,6 +3,7 @@
 #include "AutoBase/ZorAutoBaseOperation.h"
 
 class ZorAutoDraftTool;
+struct ZorMouldDraft;
 
 // One run of the automatic draft: what it does its own way, and the steps that finish the result.
 class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
@@ -26,6 +27,7 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
 
  private:
   bool HasTrimmingSkin() const;
+  ZorMouldDraft GetMouldDraft(const ZorListPtrZorFace& iKept) const;
   bool CanBeFinished(ZorPersistentBody* iSewn) const;
   ZorPersistentBody* Close(ZorPersistentBody* iDrafted) const;  // null when there is no way
   ZorPersistentBody* JoinWithSkinBelow(ZorPersistentBody* iDrafted, ZorPersistentBody* iBelow) const;

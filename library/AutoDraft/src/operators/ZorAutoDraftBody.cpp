@@ -83,6 +83,11 @@ static bool IsSolid(const ZorBody* iBody) {
   return count > 0 && iBody->GetDomains(3, 3).Size() == count;
 }
 
+ZorMouldDraft Body::GetMouldDraft(const ZorListPtrZorFace& iKept) const {
+  return {_Tool->GetPullingDirection(), _Tool->GetDraftAngle(), _Tool->GetMode() == ZorAutoDraftTool::Add,
+          _Tool->GetPartingBody(), iKept};
+}
+
 bool Body::CanTreatRest() const {
   const ZorPersistentBody* const input = GetInputBody(false);
   return _Tool && !_Tool->IsBothSides() && input && IsSolid(input->GetBody(Oracle()->RetrieveThreadContext()));
@@ -105,9 +110,7 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   try {
     const ZorAutoOpCall call("ZorDraftForMould");
     drafted.reset(ZorDraftForMould(
-        &topData, solid,
-        {_Tool->GetPullingDirection(), _Tool->GetDraftAngle(), _Tool->GetMode() == ZorAutoDraftTool::Add, _Tool->GetPartingBody(),
-         ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, start, kept)}));
+        &topData, solid, GetMouldDraft(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, start, kept))));
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }
@@ -195,10 +198,11 @@ bool Body::CanBeFinished(ZorPersistentBody* iSewn) const {
   const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const bool isClosed = IsSolid(iSewn->GetBody(context));
   ZorPersistentBody* const closed = isClosed ? iSewn : Close(iSewn);
-  const ZorBody* const solid = closed ? closed->GetBody(context) : nullptr;
+  const ZorBody *const solid = closed ? closed->GetBody(context) : nullptr, *const input = GetInputBody(false)->GetBody(context);
   const auto measure = [](const ZorBody* body) { return ZorDynMassProperties3D(body).GetVolume(); };
   const bool isGood = solid && IsSolid(solid) && ZorIsSoundBody(*solid) &&
-                      (measure(solid) - measure(GetInputBody(false)->GetBody(context))) * _Tool->GetMode() > 0;
+                      (measure(solid) - measure(input)) * _Tool->GetMode() > 0 &&
+                      ZorIsMouldDraft(solid, input, GetMouldDraft({}));
   if (closed && !isClosed) closed->GetPersistentCellFactory()->RemoveBody(closed);
   return isGood;
 }
