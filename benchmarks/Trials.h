@@ -2,6 +2,7 @@
 
 // Work that may crash or never end, as some solids make the engine do, each piece in a process of its own.
 
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -26,7 +27,8 @@ Answer RunApart(const Work& iWork, unsigned iSeconds = 60) {
   std::fflush(stdout);
   const pid_t child = fork();
   if (child == 0) {
-    alarm(iSeconds);
+    const rlimit longest{iSeconds, iSeconds};  // of its own, however busy the machine is
+    setrlimit(RLIMIT_CPU, &longest);
     iWork(answer);
     std::fflush(stdout);
     _exit(write(pipes[1], &answer, sizeof answer) == sizeof answer ? 0 : 1);

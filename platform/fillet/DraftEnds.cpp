@@ -164,6 +164,7 @@ DraftSide DraftSkins::EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbo
   // At the rim's end the cap lies behind the strip's side.
   const Outline sides = iEnd == 1 ? Outline{{side}, {oldSide}} : Outline{{oldSide}, {side}};
   const gp_Vec tangent = iEnd == 1 ? old.Way - iWay : iWay - old.Way;
-  _Faces.Append(MakeFace(surface, {}, {}, start, tangent, old.Way, sides));
+  _Caps.push_back({MakeFace(surface, {}, {}, start, tangent, old.Way, sides), iNeighbour.Face});
+  _Faces.Append(_Caps.back().Face);
   return side;
 }

@@ -30,6 +30,10 @@ class DraftSkins {
   void Hang(const RimChain& iRim);
   const TopTools_ListOfShape& GetFaces() const { return _Faces; }        // with the caps at free ends
   const std::vector<TopoDS_Face>& GetStrips() const { return _Strips; }  // as the rims came
+  struct Cap {
+    TopoDS_Face Face, Neighbour;  // on the surface of that
+  };
+  const std::vector<Cap>& GetCaps() const { return _Caps; }
   const std::vector<TopoDS_Edge>& GetEnds() const { return _Ends; }      // of open rims, first and last side
 
  private:
@@ -58,5 +62,6 @@ class DraftSkins {
   TopTools_IndexedDataMapOfShapeListOfShape _Owners;  // faces of edges
   TopTools_ListOfShape _Faces;
   std::vector<TopoDS_Face> _Strips;
+  std::vector<Cap> _Caps;
   std::vector<TopoDS_Edge> _Ends;
 };

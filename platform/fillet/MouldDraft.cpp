@@ -14,6 +14,7 @@
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
@@ -123,6 +124,7 @@ class FeatureStrips {
   }
   const std::vector<Strip>& GetStrips() const { return _Strips; }
   const TopTools_ListOfShape& GetFaces() const { return _Faces; }  // with the caps at their ends
+  const std::vector<DraftSkins::Cap>& GetCaps() const { return _Caps; }
 
  private:
   std::vector<RimEdge> FindRim() const {
@@ -145,6 +147,7 @@ class FeatureStrips {
   // False when something had to be left out: then it begins anew.
   bool TryToHang() {
     _Strips.clear();
+    _Caps.clear();
     _Faces.Clear();
     const std::vector<RimEdge> rim = FindRim();
     double foot = -1e300, top = 1e300;
@@ -161,14 +164,27 @@ class FeatureStrips {
         for (const RimEdge& edge : chain.Edges)
           if (ComesToReflectLine(edge)) throw DraftFailure{"an edge runs too steeply", edge.Edge};
         skins.Hang(chain);
+        for (std::size_t k = 0; k < chain.Edges.size(); ++k)
+          if (IsSlow(skins.GetStrips()[k])) throw DraftFailure{"an edge is too wild for a strip", chain.Edges[k].Edge};
       } catch (const DraftFailure& failure) {
         LeaveOut(chain, failure.Blamed);
+        return false;
+      } catch (const Standard_Failure&) {
+        LeaveOut(chain, {});
         return false;
       }
       for (std::size_t k = 0; k < chain.Edges.size(); ++k) _Strips.push_back({skins.GetStrips()[k], chain.Edges[k].Wall});
       for (const TopoDS_Shape& face : skins.GetFaces()) _Faces.Append(face);
+      _Caps.insert(_Caps.end(), skins.GetCaps().begin(), skins.GetCaps().end());
     }
     return true;
+  }
+
+  // The engine takes minutes for the cuts of such skins.
+  static bool IsSlow(const TopoDS_Face& iStrip) {
+    constexpr int mostPoles = 120;
+    const Handle(Geom_BSplineSurface) spline = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(iStrip));
+    return !spline.IsNull() && spline->NbUPoles() > mostPoles;
   }
 
   // Strips of curved rims wind up there.
@@ -221,6 +237,7 @@ class FeatureStrips {
   double _Overrun;
   TopTools_MapOfShape _Left, _LeftEdges;
   std::vector<Strip> _Strips;
+  std::vector<DraftSkins::Cap> _Caps;
   TopTools_ListOfShape _Faces;
 };
 
@@ -430,6 +447,7 @@ class MouldDrafter {
         if (old.Contains(wall.Value())) allWalls.Add(inCopy(wall.Value()));
 
       std::vector<Strip> strips;
+      std::vector<DraftSkins::Cap> caps;
       TopTools_ListOfShape skins, leaning;
       for (std::size_t feature = 0; feature < iFeatures.size(); ++feature) {
         const TopTools_MapOfShape pieces = PiecesOf(iFeatures[feature]);
@@ -449,6 +467,8 @@ class MouldDrafter {
           leaning.Append(strip.Face);
         }
         for (const TopoDS_Shape& face : hanging.GetFaces()) skins.Append(face);
+        for (const DraftSkins::Cap& cap : hanging.GetCaps())
+          caps.push_back({cap.Face, TopoDS::Face(old(faces.FindIndex(cap.Neighbour)))});
       }
       if (strips.empty()) return true;
       if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
@@ -464,7 +484,7 @@ class MouldDrafter {
           for (TopTools_MapOfShape::Iterator wall(more); wall.More(); wall.Next()) covered.Add(wall.Value());
           continue;
         }
-        Accept(drafted, copy, strips, cells, iFeatures);
+        Accept(drafted, copy, strips, caps, cells, iFeatures);
         return true;
       } catch (const DraftFailure& failure) {
       } catch (const Standard_Failure& failure) {
@@ -497,8 +517,8 @@ class MouldDrafter {
     return covered;
   }
 
-  void Accept(const TopoDS_Shape& iDrafted, BRepBuilderAPI_Copy& iCopy, const std::vector<Strip>& iStrips, DraftCells& iCells,
-              const std::vector<Walls>& iFeatures) {
+  void Accept(const TopoDS_Shape& iDrafted, BRepBuilderAPI_Copy& iCopy, const std::vector<Strip>& iStrips,
+              const std::vector<DraftSkins::Cap>& iCaps, DraftCells& iCells, const std::vector<Walls>& iFeatures) {
     TopTools_IndexedMapOfShape result;
     TopExp::MapShapes(iDrafted, result);
     TopTools_DataMapOfShapeListOfShape images;
@@ -507,6 +527,9 @@ class MouldDrafter {
       TopExp::MapShapes(_Shape, kind, old);
       for (int k = 1; k <= old.Extent(); ++k) images.Bind(old(k), PartsIn(result, iCells.ImagesOf(iCopy.ModifiedShape(old(k)))));
     }
+    for (const DraftSkins::Cap& cap : iCaps)
+      for (const TopoDS_Shape& face : PartsIn(result, iCells.ImagesOf(cap.Face)))
+        if (!images.Find(cap.Neighbour).Contains(face)) images.ChangeFind(cap.Neighbour).Append(face);
     TopTools_MapOfShape leaning;
     std::vector<char> isClosed(iFeatures.size());
     for (const Strip& strip : iStrips)

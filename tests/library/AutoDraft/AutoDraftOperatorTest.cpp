@@ -1,12 +1,15 @@
 #include "ZorTopAutoDraft.h"
 
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <cmath>
+#include <gp_Cylinder.hxx>
 #include <optional>
 #include <sstream>
 
 #include "ZorAutoBaseScan.h"
 #include "build/ZorTopSkin.h"
+#include "persistent/ZorPersistentUtilities.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Replay.h"
@@ -115,6 +118,12 @@ TEST_F(AutoDraft, WallsThatLeanAlreadyStay) {
   }
 }
 
+// Round the y axis, without its ends.
+TopoDS_Shape MakeLyingTube() {
+  const gp_Ax3 axes(gp_Pnt(20, -10, 10), gp::DY());
+  return BRepBuilderAPI_MakeFace(gp_Cylinder(axes, 5), 0, 2 * M_PI, 0, 60).Face();
+}
+
 TEST_F(AutoDraft, TellsWhatItCannotDraft) {
   const TopoDS_Shape cube = MakeBox({0, 0, 0}, {40, 40, 20}), cone = BRepPrimAPI_MakeCone(20, 0, 20).Shape();
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, cube);
@@ -128,6 +137,14 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
   limits.AddInside({20, 20});
   ZorBody *const plane = MakePlane(0), *const above = MakePlane(30), *const below = MakePlane(-5),
                  *const small = MakePlane(10, &limits), *const other = ZorCreateBodyFromShape(Factory, cube);
+  ZorListPtrZorCell sides;
+  for (ZorFace* const face : solid->GetCells<ZorFace>())
+    if (face != top && sides.Size() < 2) sides.Append(face);
+  ZorRawCollint orientations;
+  for (int i = 1; i <= sides.Size(); i++) orientations.Append(1);
+  ZorBody *const own = ZorPersistentUtilities::CreateBodyFromCellPack(sides, &orientations), *const folded =
+                                                                                                 ZorCreateBodyFromShape(
+                                                                                                     Factory, MakeLyingTube());
   const struct {
     const char* Name;
     TopoDS_Shape Solid;  // the cube without one
@@ -144,6 +161,8 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
       {"a parting above", {}, 5, above, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
       {"a parting below", {}, 5, below, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
       {"a parting that ends in the solid", {}, 5, small, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
+      {"a parting that looks both ways", {}, 5, folded, nullptr, "TopOpInAutoDraftPartingCannotBeOriented_ERR_8106"},
+      {"its own faces for parting", {}, 5, own, nullptr, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115"},
       {"a top to keep", {}, 5, plane, top, "TopOpInAutoDraftKeepFaceNotSupported_ERR_8108"},
       {"a face of another solid",
        {},
@@ -161,6 +180,24 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
     if (one.Kept) draft->AddKeepFace(one.Kept);
     EXPECT_EQ(ErrorOf([&] { draft->Run(); }), one.Error) << one.Name;
     EXPECT_EQ(draft->GetResult() != nullptr, *one.Error == 0) << one.Name;
+  }
+}
+
+// The others lean as far as its plane. What is inside of the solid stays too.
+TEST_F(AutoDraft, KeptWallsAndVoidsStay) {
+  const TopoDS_Shape box = MakeBox({-20, -20, 0}, {20, 20, 20}), hollow = Cut(box, MakeBox({-5, -5, 5}, {5, 5, 10}));
+  const double lean = std::tan(5 * M_PI / 180);
+  for (const auto mode : {Draft::Add, Draft::Remove}) {
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, hollow);
+    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &TopData, solid, 5, ZorMathDirection(0, 0, 1), mode));
+    draft->SetPartingBody(MakePlane(0));
+    draft->SetWarningMode(701);
+    for (ZorFace* const face : solid->GetCells<ZorFace>())
+      if (face->GetSurface()->EvalPoint(face->GetInsideParam()).X == 20) draft->AddKeepFace(face);
+    // By a slope s the section of 40 x 40 grows by 120 s + 2 s * s, or shrinks.
+    const double sign = mode, change = sign * 120 * lean * 200 + 2 * lean * lean * 8000 / 3;
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, hollow), change, 0.01); }), "") << sign;
+    EXPECT_NE(WarningsOf(*draft).find("TopOpInAutoDraftInternalSkinsInInputBody_8114"), std::string::npos);
   }
 }
 

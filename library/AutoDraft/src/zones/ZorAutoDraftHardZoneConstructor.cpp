@@ -143,7 +143,6 @@ bool Constructor::UseResult(ZorAutoBaseConstructionContext* iContext, ZorPersist
 
 bool Constructor::BuildZone(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   if (!FindTool()) return false;
-  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP2)) ZorRaiseNotImplemented("older corners of drafts");
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   const double length = 1.1 * ComputeZoneHeight(_Tool) / std::cos(_Tool->GetDraftAngle() * ZorDegreeToRadian);
   ZorListPtr<ZorAutoBaseTrack> tracks;
