@@ -10,6 +10,7 @@
 #include "ZorAutoBaseScan.h"
 #include "build/ZorTopSkin.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Replay.h"
@@ -91,6 +92,15 @@ TEST_F(AutoDraft, BossesLean) {
   }
 }
 
+TEST_F(AutoDraft, OlderLevelsDraftToo) {
+  const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20}));
+  for (const int level : {ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint - 1, ZorQelVersionLevel_AutoDraft_R19SP1 - 1,
+                          ZorQelVersionLevel_AutoDraft_R19SP2 - 1, ZorQelVersionLevel_AutoDraft_R19SP4 - 1}) {
+    TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)));
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part), 2881.283, 0.01) << level; }), "") << level;
+  }
+}
+
 // Leans by 5 degrees.
 TopoDS_Shape MakeFrustum() { return BRepPrimAPI_MakeCone(10 + 20 * std::tan(5 * M_PI / 180), 10, 20).Shape(); }
 
@@ -138,8 +148,10 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
   ZorBody *const plane = MakePlane(0), *const above = MakePlane(30), *const below = MakePlane(-5),
                  *const small = MakePlane(10, &limits), *const other = ZorCreateBodyFromShape(Factory, cube);
   ZorListPtrZorCell sides;
-  for (ZorFace* const face : solid->GetCells<ZorFace>())
-    if (face != top && sides.Size() < 2) sides.Append(face);
+  for (ZorFace* const face : solid->GetCells<ZorFace>()) {
+    const ZorMathPoint middle = face->GetSurface()->EvalPoint(face->GetInsideParam());
+    if (middle.X == 0 || middle.Y == 0) sides.Append(face);
+  }
   ZorRawCollint orientations;
   for (int i = 1; i <= sides.Size(); i++) orientations.Append(1);
   ZorBody *const own = ZorPersistentUtilities::CreateBodyFromCellPack(sides, &orientations), *const folded =
@@ -152,6 +164,7 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
     ZorBody* Parting;
     ZorFace* Kept;
     const char* Error;
+    bool IsOld = false;
   } cases[] = {
       {"no angle", {}, 0, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
       {"below the resolution", {}, 1e-9, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
@@ -171,11 +184,15 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
        CellOf<ZorFace>(other),
        "TopOpInAutoDraftFunctionalFacesDoNotBelongToInputBody_ERR_8113"},
       {"a cone", cone, 5, plane, nullptr, "TopOpInAutoDraftNoDraftToBeDone_ERR_8111"},
+      {"an unbounded parting, of old", {}, 5, plane, nullptr, "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105", true},
+      {"its own faces for parting, of old", {}, 5, own, nullptr, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112", true},
   };
+  ZorTopData old(ZorHandle<ZorSoftwareConfiguration>::Adopt(
+      new ZorSoftwareConfiguration(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade - 1)));
   for (const auto& one : cases) {
-    const std::unique_ptr<Draft> draft(
-        ZorCreateTopAutoDraft(Factory, &TopData, one.Solid.IsNull() ? solid : ZorCreateBodyFromShape(Factory, one.Solid),
-                              one.Angle, ZorMathDirection(0, 0, 1), Draft::Add));
+    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(
+        Factory, one.IsOld ? &old : &TopData, one.Solid.IsNull() ? solid : ZorCreateBodyFromShape(Factory, one.Solid), one.Angle,
+        ZorMathDirection(0, 0, 1), Draft::Add));
     if (one.Parting) draft->SetPartingBody(one.Parting);
     if (one.Kept) draft->AddKeepFace(one.Kept);
     EXPECT_EQ(ErrorOf([&] { draft->Run(); }), one.Error) << one.Name;

@@ -8,6 +8,7 @@
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "PartedSolid.h"
 #include "ZorAutoDraftDiagnosis.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 
 using Creator = ZorAutoDraftWorkBodyCreator;
@@ -71,7 +72,9 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
   if (!solid) return ZorQelnull();
   PartedSolid parted(Oracle(), GetInputBody(), FindOuterShells(solid), *_Tool);
   if (isAdding && parted.IsPartingWithinSolid())
-    return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115);
+    return AttachInputError(Oracle(), Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade)
+                                          ? ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115
+                                          : ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112);
   if (!parted.OrientParting()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
   if (!parted.Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   ZorPersistentSkin* const skin = parted.CreateSkin(PartedSolid::Above);

@@ -14,6 +14,7 @@
 #include "ZorAutoDraftDiagnosis.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorTopTools.h"
@@ -140,10 +141,15 @@ bool Impl::Run::IsPartingUsable() const {
   bool isUsable = true;
   if (parting.IsInfinite()) {
     const ZorListPtrZorFace faces = parting.GetCells<ZorFace>();
-    if (faces.Size() != 1 || !faces[1]->GetSurface()->IsATypeOf(ZorType::Plane)) {
+    if (faces.Size() != 1 || !faces[1]->GetSurface()->IsATypeOf(ZorType::Plane) ||
+        !_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade)) {
       ZorQelOutput::GetOut() << "Parting Body invalide car infini\n";
       isUsable = false;
     }
+  }
+  if (parting.GetNumberOfDomains() > 1 && !_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3)) {
+    ZorQelOutput::GetOut() << "Parting Body invalide car multi-shell\n";
+    isUsable = false;
   }
   if (parting.GetNumberOfDomains() == 0 || parting.GetDomains(3, 3).Size() > 0 ||
       parting.GetDomains(2, 2).Size() != parting.GetNumberOfDomains()) {
