@@ -81,7 +81,7 @@ DraftSide DraftSkins::EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int 
   if (iStrip.IsPlane) corner.Way = (corner.Way + outwards * Overrun).Normalized();
   const std::optional<Neighbour> neighbour = FindNeighbour(iRim, corner.Top);
   // Another wall has its own strip, from a higher rim, further out.
-  if (!neighbour || _Walls.Contains(neighbour->Face)) return corner.MakeSide(_Way, depth);
+  if (!neighbour || _IsWall(neighbour->Face)) return corner.MakeSide(_Way, depth);
 
   gp_Vec way = iStrip.Normal[iEnd] ^ neighbour->Border.Normal;
   if (way.Magnitude() < SmoothCorner) throw DraftFailure{"a wall goes on smoothly into a face that stays", neighbour->Face};
@@ -114,7 +114,7 @@ std::optional<DraftSkins::Neighbour> DraftSkins::FindNeighbour(const RimEdge& iR
     if (!border) throw DraftFailure{"a wall has a bad border", iRim.Wall};
     const gp_Vec down = isFirst ? border->Tangent : -border->Tangent;
     if (down * _Way.Along < 0.02) continue;  // a step
-    for (const TopoDS_Shape& face : _Owners.FindFromKey(edge))
+    for (const TopoDS_Shape& face : _Owners->FindFromKey(edge))
       if (!face.IsSame(iRim.Wall))
         for (TopExp_Explorer mate(face, TopAbs_EDGE); mate.More(); mate.Next())
           if (mate.Current().IsSame(edge))

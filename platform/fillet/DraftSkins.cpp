@@ -46,11 +46,6 @@ std::vector<RimChain> ChainRim(const std::vector<RimEdge>& iEdges) {
   return chains;
 }
 
-DraftSkins::DraftSkins(const DraftWay& iWay, const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iWalls, double iLevel)
-    : _Way(iWay), _Level(iLevel), _Walls(iWalls) {
-  TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, _Owners);
-}
-
 double DraftSkins::LengthBelow(const DraftWay::Span& iSpan) const {
   return _Length > 0 ? _Length : (_Level - iSpan.Low) / _Way.Cosine;
 }

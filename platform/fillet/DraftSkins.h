@@ -3,6 +3,7 @@
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
+#include <functional>
 
 #include "fillet/DraftCorner.h"
 
@@ -23,7 +24,10 @@ std::vector<RimChain> ChainRim(const std::vector<RimEdge>& iEdges);
 class DraftSkins {
  public:
   // For a solid, whose walls they replace: down to a level, and where a rim ends beside a face that stays, up to that one.
-  DraftSkins(const DraftWay& iWay, const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iWalls, double iLevel);
+  // The faces of the solid's edges must outlive the object.
+  using Owners = TopTools_IndexedDataMapOfShapeListOfShape;
+  DraftSkins(const DraftWay& iWay, const Owners& iOwners, std::function<bool(const TopoDS_Shape&)> iIsWall, double iLevel)
+      : _Way(iWay), _Level(iLevel), _IsWall(std::move(iIsWall)), _Owners(&iOwners) {}
   // Alone: with rulings of one length, and the outer ones as ends.
   DraftSkins(const DraftWay& iWay, double iLength) : _Way(iWay), _Length(iLength) {}
 
@@ -34,7 +38,7 @@ class DraftSkins {
     TopoDS_Face Face, Neighbour;  // on the surface of that
   };
   const std::vector<Cap>& GetCaps() const { return _Caps; }
-  const std::vector<TopoDS_Edge>& GetEnds() const { return _Ends; }      // of open rims, first and last side
+  const std::vector<TopoDS_Edge>& GetEnds() const { return _Ends; }  // of open rims, first and last side
 
  private:
   struct Neighbour {  // of a wall at the end of a rim
@@ -58,8 +62,8 @@ class DraftSkins {
 
   DraftWay _Way;
   double _Length = 0, _Level = 0;  // the first for skins alone
-  TopTools_MapOfShape _Walls;
-  TopTools_IndexedDataMapOfShapeListOfShape _Owners;  // faces of edges
+  std::function<bool(const TopoDS_Shape&)> _IsWall;
+  const Owners* _Owners = nullptr;
   TopTools_ListOfShape _Faces;
   std::vector<TopoDS_Face> _Strips;
   std::vector<Cap> _Caps;

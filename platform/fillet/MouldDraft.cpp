@@ -15,6 +15,7 @@
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <IntCurvesFace_Intersector.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
@@ -24,6 +25,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
 
 #include "fillet/DraftCells.h"
 #include "fillet/Isocline.h"
@@ -67,6 +69,45 @@ double AreaOf(const TopoDS_Shape& iFace) {
   BRepGProp::SurfaceProperties(iFace, properties);
   return std::abs(properties.Mass());
 }
+
+// What lies on lines along a direction. Most faces are left out by their boxes.
+class FacesAlong {
+ public:
+  FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _Direction(iDirection) {
+    _ToFrame.SetTransformation(gp_Ax3(gp::Origin(), iDirection));
+    for (TopExp_Explorer each(iShape, TopAbs_FACE); each.More(); each.Next()) {
+      Bnd_Box box;
+      BRepBndLib::Add(each.Current(), box);
+      _Faces.push_back({box.Transformed(_ToFrame), TopoDS::Face(each.Current()), nullptr});
+    }
+  }
+  // Between two places of the line, seen from the point.
+  bool Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
+    const gp_Pnt inFrame = iPoint.Transformed(_ToFrame);
+    return std::ranges::any_of(_Faces, [&](Face& face) {
+      double low[3], high[3];
+      face.Box.Get(low[0], low[1], low[2], high[0], high[1], high[2]);
+      for (const int k : {0, 1})
+        if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
+      if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
+      if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
+      face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
+      return face.Intersector->IsDone() && face.Intersector->NbPnt() > 0;
+    });
+  }
+
+ private:
+  struct Face {
+    Bnd_Box Box;
+    TopoDS_Face Shape;
+    std::unique_ptr<IntCurvesFace_Intersector> Intersector;
+  };
+  gp_Dir _Direction;
+  gp_Trsf _ToFrame;
+  std::vector<Face> _Faces;
+};
+
+constexpr double Far = 1e6;
 
 void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep) {
   TopTools_MapOfShape passed;
@@ -113,9 +154,9 @@ class FeatureStrips {
   };
 
   // All walls of the solid are given, so that nothing hangs from an edge between two of them.
-  FeatureStrips(const DraftWay& iWay, const TopoDS_Shape& iSolid, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
-                const TopTools_MapOfShape& iAllWalls, const Walls& iWalls, const TopTools_MapOfShape& iLeft, double iOverrun)
-      : _Way(iWay), _Solid(iSolid), _Owners(iOwners), _AllWalls(iAllWalls), _Walls(iWalls), _Overrun(iOverrun), _Left(iLeft) {}
+  FeatureStrips(const DraftWay& iWay, const DraftSkins::Owners& iOwners, const TopTools_MapOfShape& iAllWalls,
+                const Walls& iWalls, const TopTools_MapOfShape& iLeft, double iOverrun)
+      : _Way(iWay), _Owners(iOwners), _AllWalls(iAllWalls), _Walls(iWalls), _Overrun(iOverrun), _Left(iLeft) {}
 
   void Run() {
     constexpr int mostTurns = 40;
@@ -156,10 +197,9 @@ class FeatureStrips {
         if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current())))
           foot = std::max(foot, _Way.SpanOf(TopoDS::Edge(edge.Current())).High);
     for (const RimEdge& edge : rim) top = std::min(top, _Way.SpanOf(edge.Edge).Low);
-    TopTools_MapOfShape drafted = _AllWalls;
-    drafted.Subtract(_Left);
+    const auto isDrafted = [this](const TopoDS_Shape& iFace) { return _AllWalls.Contains(iFace) && !_Left.Contains(iFace); };
     for (const RimChain& chain : ChainRim(rim)) {
-      DraftSkins skins(_Way, _Solid, drafted, foot + _Overrun * (foot - top));
+      DraftSkins skins(_Way, _Owners, isDrafted, foot + _Overrun * (foot - top));
       try {
         for (const RimEdge& edge : chain.Edges)
           if (ComesToReflectLine(edge)) throw DraftFailure{"an edge runs too steeply", edge.Edge};
@@ -230,8 +270,7 @@ class FeatureStrips {
   }
 
   const DraftWay& _Way;
-  const TopoDS_Shape& _Solid;
-  const TopTools_IndexedDataMapOfShapeListOfShape& _Owners;  // faces of edges
+  const DraftSkins::Owners& _Owners;
   const TopTools_MapOfShape& _AllWalls;
   const Walls& _Walls;
   double _Overrun;
@@ -345,15 +384,13 @@ class MouldDrafter {
 
   void CollectWalls() {
     Walls below;  // what looks down with nothing under it
-    IntCurvesFace_ShapeIntersector solid;
-    solid.Load(_Shape, 1e-6);
+    FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
       const double rise = FindRise(face);
       if (rise > _Way.Sine - LeastRise || _Kept.Contains(face) || !IsAboveParting(face)) continue;
       const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-                              solid.Perform(gp_Lin(iPoint.Translated((iNormal - _Way.Pull) * Apart), -_Request.Pull), 0, 1e6);
-                              return solid.IsDone() && solid.NbPnt() > 0;
+                              return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
                             });
       (isGround ? below : _Walls).push_back(face);
     }
@@ -437,7 +474,7 @@ class MouldDrafter {
       TopTools_IndexedMapOfShape old, faces;
       TopExp::MapShapes(_Shape, TopAbs_FACE, old);
       TopExp::MapShapes(solid, TopAbs_FACE, faces);
-      TopTools_IndexedDataMapOfShapeListOfShape owners;
+      DraftSkins::Owners owners;
       TopExp::MapShapesAndAncestors(solid, TopAbs_EDGE, TopAbs_FACE, owners);
       const auto inCopy = [&](const TopoDS_Shape& iFace) {
         return TopoDS::Face(faces(faces.FindIndex(copy.ModifiedShape(iFace))));
@@ -454,13 +491,16 @@ class MouldDrafter {
         Walls walls;
         TopTools_DataMapOfShapeShape wallOf;
         TopTools_MapOfShape left;
-        for (int k = 1; k <= old.Extent(); ++k)  // in the order of the solid
-          if (pieces.Contains(old(k))) {
-            walls.push_back(inCopy(old(k)));
-            wallOf.Bind(walls.back(), old(k));
-            if (covered.Contains(old(k))) left.Add(walls.back());
-          }
-        FeatureStrips hanging(_Way, solid, owners, allWalls, walls, left, iReach.Overrun);
+        std::vector<int> places;  // in the order of the solid
+        for (TopTools_MapOfShape::Iterator piece(pieces); piece.More(); piece.Next())
+          if (const int place = old.FindIndex(piece.Value())) places.push_back(place);
+        std::ranges::sort(places);
+        for (const int place : places) {
+          walls.push_back(inCopy(old(place)));
+          wallOf.Bind(walls.back(), old(place));
+          if (covered.Contains(old(place))) left.Add(walls.back());
+        }
+        FeatureStrips hanging(_Way, owners, allWalls, walls, left, iReach.Overrun);
         hanging.Run();
         for (const FeatureStrips::Strip& strip : hanging.GetStrips()) {
           strips.push_back({strip.Face, wallOf.Find(strip.Wall), feature});
@@ -504,14 +544,12 @@ class MouldDrafter {
   TopTools_MapOfShape FindCovered(const TopoDS_Shape& iDrafted, const std::vector<Strip>& iStrips, DraftCells& iCells) const {
     TopTools_IndexedMapOfShape result;
     TopExp::MapShapes(iDrafted, TopAbs_FACE, result);
-    IntCurvesFace_ShapeIntersector solid;
-    solid.Load(iDrafted, 1e-6);
+    FacesAlong solid(iDrafted, _Request.Pull);
     TopTools_MapOfShape covered;
     for (const Strip& strip : iStrips)
       for (const TopoDS_Shape& face : PartsIn(result, iCells.ImagesOf(strip.Face)))
         if (AnyPlace(TopoDS::Face(face), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-              solid.Perform(gp_Lin(iPoint.Translated((iNormal + _Way.Pull) * Apart), _Request.Pull), 0, 1e6);
-              return solid.IsDone() && solid.NbPnt() > 0;
+              return solid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
             }))
           covered.Add(strip.Wall);
     return covered;
@@ -571,19 +609,14 @@ bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const M
   constexpr double tolerance = 1e-3, mostPatches = 0.005;  // of the leaning faces' area: where strips meet there may be thin ones
   const gp_Vec pull(iRequest.Pull);
   const double sine = std::sin(iRequest.Angle);
-  IntCurvesFace_ShapeIntersector parting, drafted;
-  if (!iRequest.Parting.IsNull()) parting.Load(iRequest.Parting, 1e-6);
-  drafted.Load(iDrafted, 1e-6);
-  const auto meets = [&](IntCurvesFace_ShapeIntersector& ioSkin, const gp_Pnt& iPoint, double iLow, double iHigh) {
-    ioSkin.Perform(gp_Lin(iPoint, iRequest.Pull), iLow, iHigh);
-    return ioSkin.IsDone() && ioSkin.NbPnt() > 0;
-  };
+  FacesAlong parting(iRequest.Parting, iRequest.Pull), drafted(iDrafted, iRequest.Pull);
   TopTools_IndexedMapOfShape old, current;
   TopExp::MapShapes(iSolid, TopAbs_FACE, old);
   TopExp::MapShapes(iDrafted, TopAbs_FACE, current);
   BRepClass3d_SolidClassifier before(iSolid), after(iDrafted);
   for (int k = 1; k <= old.Extent(); ++k)
-    if (!current.Contains(old(k)) && AnyPlace(TopoDS::Face(old(k)), [&](const gp_Pnt& iPoint, const gp_Vec&) {
+    if (!current.Contains(old(k)) && AnyPlace(TopoDS::Face(old(k)), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          if (iNormal * pull < sine) return false;  // walls go
           after.Perform(iPoint, tolerance);
           return after.State() == (iRequest.IsAdding ? TopAbs_OUT : TopAbs_IN);
         }))
@@ -593,11 +626,13 @@ bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const M
     if (old.Contains(current(k))) continue;
     bool isLeaning = false, isCovered = false;
     const bool isPatch = AnyPlace(TopoDS::Face(current(k)), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      if (std::abs(iNormal * pull - sine) < tolerance) {
+        isLeaning = true;
+        isCovered = isCovered || drafted.Meet(iPoint.Translated((iNormal + pull) * Apart), 0, Far);
+        return false;
+      }
       before.Perform(iPoint, tolerance);
-      if (before.State() == TopAbs_ON) return false;
-      isLeaning = std::abs(iNormal * pull - sine) < tolerance;
-      isCovered = isCovered || (isLeaning && meets(drafted, iPoint.Translated((iNormal + pull) * Apart), 0, 1e6));
-      return !isLeaning && (iRequest.Parting.IsNull() || !meets(parting, iPoint, -tolerance, tolerance));
+      return before.State() != TopAbs_ON && !parting.Meet(iPoint, -tolerance, tolerance);
     });
     if (isCovered) return false;
     if (isLeaning || isPatch) (isPatch ? patches : leaning) += AreaOf(current(k));

@@ -98,9 +98,10 @@ class SolidDrafter {
   }
 
   DraftedSolid DraftDownTo(double iLevel, double iFuzzy) {
-    TopTools_MapOfShape walls;
-    for (int k = 1; k <= _Walls.Extent(); ++k) walls.Add(_Walls(k));
-    DraftSkins skins(_Way, _Solid, walls, iLevel);
+    DraftSkins::Owners owners;
+    TopExp::MapShapesAndAncestors(_Solid, TopAbs_EDGE, TopAbs_FACE, owners);
+    DraftSkins skins(
+        _Way, owners, [this](const TopoDS_Shape& iFace) { return _Walls.Contains(iFace); }, iLevel);
     std::vector<TopoDS_Face> wallOfStrip;
     for (const RimChain& chain : ChainRim(_Rim)) {
       skins.Hang(chain);

@@ -15,6 +15,7 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   ZorPersistentBody* GetBodyToSewInto() override;
   bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) override;
   void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) override;
+  void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override;
   bool CanTreatRest() const override;  // a solid
   // Walls that no zone has drafted, each feature for itself.
   void TreatRest(ZorPersistentCellsJournal* ioJournal) override;

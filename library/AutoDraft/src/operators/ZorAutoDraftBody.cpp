@@ -5,6 +5,7 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoBase/ZorAutoBaseZone.h"
 #include "AutoBase/ZorAutoWorkBodyCreator.h"
 #include "AutoDraft/ZorAutoDraftShell.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
@@ -91,6 +92,14 @@ ZorMouldDraft Body::GetMouldDraft(const ZorListPtrZorFace& iKept) const {
 bool Body::CanTreatRest() const {
   const ZorPersistentBody* const input = GetInputBody(false);
   return _Tool && !_Tool->IsBothSides() && input && IsSolid(input->GetBody(Oracle()->RetrieveThreadContext()));
+}
+
+// Each zone is cut with the whole skin, so that the time grows with the square of their number. The solid itself takes all walls
+// at one go.
+void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
+  constexpr int many = 30;
+  if (iZones.Size() < many || !CanTreatRest()) return;
+  for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
 }
 
 void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
