@@ -9,7 +9,6 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepGProp.hxx>
-#include <BRepTools.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -21,7 +20,6 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -237,8 +235,8 @@ class FeatureStrips {
     });
   }
 
-  // The walls whose strips touch the cell to blame, or all of the rim when nobody knows it. Of a hole in a wall the rim alone:
-  // what hangs from above covers it.
+  // The walls whose strips touch the cell to blame, or all of the rim when nobody knows it. Of a rim below the wall's top, as
+  // that of a hole, the edge alone: what hangs from above covers it.
   void LeaveOut(const RimChain& iChain, const TopoDS_Shape& iBlamed) {
     const auto touches = [&](const RimEdge& iRim) {
       if (iBlamed.IsNull() || iRim.Wall.IsSame(iBlamed) || iRim.Edge.IsSame(iBlamed)) return true;
@@ -254,16 +252,17 @@ class FeatureStrips {
       for (const RimEdge& rim : iChain.Edges) {
         if (isCertain && !touches(rim)) continue;
         isAny = true;
-        const TopoDS_Wire outer = BRepTools::OuterWire(rim.Wall);
-        const auto isIn = [&](const TopoDS_Shape& iWire) {
-          for (TopExp_Explorer edge(iWire, TopAbs_EDGE); edge.More(); edge.Next())
-            if (edge.Current().IsSame(rim.Edge)) return true;
-          return false;
-        };
-        if (isIn(outer))
-          _Left.Add(rim.Wall);
-        else
+        DraftWay::Span wall;
+        for (TopExp_Explorer edge(rim.Wall, TopAbs_EDGE); edge.More(); edge.Next()) {
+          if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
+          const DraftWay::Span span = _Way.SpanOf(TopoDS::Edge(edge.Current()));
+          wall.Low = std::min(wall.Low, span.Low);
+          wall.High = std::max(wall.High, span.High);
+        }
+        if (_Way.SpanOf(rim.Edge).Low > wall.Low + 0.05 * (wall.High - wall.Low))
           _LeftEdges.Add(rim.Edge);
+        else
+          _Left.Add(rim.Wall);
       }
       if (isAny) return;
     }
@@ -294,9 +293,10 @@ class MouldDrafter {
     std::vector<Walls> features = Connect(_Walls);
     for (const Reach& reach : Reaches) {
       _Open.clear();
-      DraftTogether(features, reach);
+      DraftTogether(features, reach, false);
       features = _Open;
     }
+    for (const Walls& feature : features) DraftTogether(Connect(feature, true), Reaches[0], true);
     MouldDraft draft;
     if (_Leaning.IsEmpty()) return draft;
     draft.Shape = _Shape;
@@ -449,14 +449,16 @@ class MouldDrafter {
     return pieces;
   }
 
-  // By halves where that fails. Features whose strips don't reach the ground are noted as open.
-  void DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach) {
-    if (iFeatures.empty() || Draft(iFeatures, iReach)) return;
-    std::vector<Walls> parts = iFeatures.size() > 1 ? iFeatures : Connect(iFeatures[0], true);
+  // By halves where that fails, or where nothing comes of it if that is insisted on.
+  void DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach, bool iInsists) {
+    if (iFeatures.empty()) return;
+    const std::size_t open = _Open.size();
+    if (Draft(iFeatures, iReach) && !(iInsists && _Open.size() - open == iFeatures.size())) return;
+    const std::vector<Walls> parts = iFeatures.size() > 1 ? iFeatures : Connect(iFeatures[0], true);
     if (parts.size() == 1) return;
     const auto middle = parts.begin() + static_cast<std::ptrdiff_t>(parts.size() / 2);
-    DraftTogether({parts.begin(), middle}, iReach);
-    DraftTogether({middle, parts.end()}, iReach);
+    DraftTogether({parts.begin(), middle}, iReach, iInsists);
+    DraftTogether({middle, parts.end()}, iReach, iInsists);
   }
 
   struct Strip {

@@ -1,9 +1,13 @@
 #include "ZorTopAutoDraft.h"
 
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <cmath>
 #include <gp_Cylinder.hxx>
+#include <gp_Trsf.hxx>
 #include <optional>
 #include <sstream>
 
@@ -12,6 +16,7 @@
 #include "persistent/ZorPersistentUtilities.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "support/JournalCheck.h"
+#include "support/MachinedParts.h"
 #include "support/Operators.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
@@ -241,6 +246,39 @@ TEST_F(AutoDraft, LeavesTheRestAlone) {
       for (const ZorFace* const face : solid->GetCells<ZorFace>()) kept += draft->GetResult()->Contains(face) != 0;
       EXPECT_EQ(kept, isOnPlate ? 6 : 1) << static_cast<int>(mode);
     }
+}
+
+// Plates on edge, with all that stands on them: nothing above the parting hides anything when matter is added.
+TEST_F(AutoDraft, MachinedPartsLeaveTheMould) {
+  gp_Trsf upright;
+  upright.SetRotation(gp::OY(), -M_PI / 2);
+  for (const unsigned seed : {20001, 20002}) {
+    const TopoDS_Shape part = BRepBuilderAPI_Transform(MakeMachinedPart(seed), upright).Shape();
+    ZorBody *const solid = ZorCreateBodyFromShape(Factory, part), *const parting = MakePlane(0);
+    const auto journal = MakeJournal();
+    ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
+    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), Draft::Add));
+    draft->SetPartingBody(parting);
+    EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 0) << seed; }), "") << seed;
+    if (!draft->GetResult()) continue;
+    for (const ZorFace* const face : solid->GetCells<ZorFace>())
+      EXPECT_TRUE(face->GetBoundingBox().GetHigh().Z > -1e-3 || draft->GetResult()->Contains(face)) << seed;
+    for (ZorFace* const face : draft->GetResult()->GetCells<ZorFace>()) {
+      ZorQelJournal::Objects firsts;
+      journal->FindFirsts(face, firsts);
+      EXPECT_TRUE(solid->Contains(face) || std::ranges::any_of(firsts,
+                                                               [&](const ZorGeometry* first) {
+                                                                 const auto* const cell = static_cast<const ZorCell*>(first);
+                                                                 return solid->Contains(cell) || parting->Contains(cell);
+                                                               }))
+          << seed;
+    }
+    for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
+      const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+      if (!inside || inside->Point.Z() < 1e-3) continue;
+      EXPECT_GT(inside->Outwards.Z(), std::sin(5 * M_PI / 180) - 1e-4) << seed;
+    }
+  }
 }
 
 // The rims from which drafts hang, none on faces, and the lines where they end.
