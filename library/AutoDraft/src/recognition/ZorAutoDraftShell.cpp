@@ -11,6 +11,7 @@
 #include "DraftEdges.h"
 #include "Registration/ZorBrindleLoad.h"
 #include "ZorAutoDraftDiagnosis.h"
+#include "ZorTopPointOperator.h"
 #include "math/ZorMathConstants.h"
 #include "mesh/ZorCldPolygon.h"
 #include "project/ZorHybProject.h"
@@ -96,8 +97,7 @@ void Shell::AnalyseSkin(ZorPersistentSkin* iSkin, int iSide) {
     if (moldability == Moldable) continue;
     for (ZorPersistentFace* const one :
          ZorPersistentFace::GetPersistentFaceListFromZorFace(Oracle()->GetPersistentCellFactory(), face))
-      if (GetInputBody()->ContainsWhole(one))
-        (moldability == NotMoldable ? _NotMoldableFaces : _PartlyMoldableFaces).Append(one);
+      if (GetInputBody()->ContainsWhole(one)) (moldability == NotMoldable ? _NotMoldableFaces : _PartlyMoldableFaces).Append(one);
   }
   CreateSupports(analysis);
   CreateSupportEdges(analysis);
@@ -181,8 +181,7 @@ bool Shell::IsExistingDraftFace(const ZorFace* iFace, ZorShell* iShell) const {
   while (surface->IsATypeOf(ZorType::OffsetSurface)) surface = surface->GetBaseSurface();
   const bool isCone = surface->IsATypeOf(ZorType::Cone);
   if (!isCone && !surface->IsATypeOf(ZorType::Plane)) return false;
-  if (isCone && !static_cast<const ZorQuadric*>(surface)->GetAxis().Third.IsParallel(_PullingDirection))
-    return false;
+  if (isCone && !static_cast<const ZorQuadric*>(surface)->GetAxis().Third.IsParallel(_PullingDirection)) return false;
   ZorMathDirection normal;
   if (!iFace->GetNormal(iFace->GetInsideParam(), normal)) return false;
   return std::abs(-iShell->GetOrientation(iFace) * (normal * _PullingDirection) - _DraftSine) < ZorAutoDraftAngleTolerance;
@@ -360,14 +359,14 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101, undrafted);
 }
 
+// A face whose vertices all lie on the parting may still rise above it.
 bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const {
   if (!iFace || !iParting) return true;
-  const ZorAutoBaseUtilities utilities(Oracle(), Oracle()->RetrieveThreadContext());
   ZorTopData topData(Oracle()->GetSoftwareConfiguration());
-  ZorListPtrZorVertex vertices;
-  for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace)) vertices.Append(edge->GetStartVertex());
-  for (ZorVertex* const vertex : vertices) {
-    const ZorTemporary<ZorBody> point(utilities.CreateBodyFromCellPack(ZorListPtrZorVertex(vertex)));
+  std::vector<ZorMathPoint> places{iFace->GetSurface()->EvalPoint(iFace->GetInsideParam())};
+  for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace)) places.push_back(edge->GetStartVertex()->GetMathPoint());
+  for (const ZorMathPoint& place : places) {
+    const ZorTemporary<ZorBody> point(ZorCreateTopPointXYZ(iParting->GetFactory(), &topData, place.X, place.Y, place.Z));
     try {
       const std::unique_ptr<ZorHybProject> projection(
           ZorCreateTopProject(iParting->GetFactory(), &topData, point.get(), iParting, &_PullingDirection));
@@ -375,7 +374,7 @@ bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const
       const ZorTemporary<ZorBody> shadow(projection->GetResult());
       const ZorListPtrZorVertex found = shadow ? shadow->GetCells<ZorVertex>() : ZorListPtrZorVertex();
       if (found.Size() != 1) continue;
-      const ZorMathVector up = vertex->GetMathPoint() - found[1]->GetMathPoint();
+      const ZorMathVector up = place - found[1]->GetMathPoint();
       if (up * _PullingDirection > 0 && up.SquareNorm() > Oracle()->Tolerance().SquareLength()) return true;
     } catch (ZorXHContext&) {
       // No shadow on the parting.
