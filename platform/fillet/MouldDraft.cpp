@@ -31,6 +31,7 @@
 namespace {
 
 constexpr double Apart = 1e-3;          // from a face, for rays that start beside it
+constexpr double Far = 1e6;             // as long as rays are
 constexpr double LeastRise = 1.745e-4;  // by which faces have to lean more to be walls
 
 template <class Visit>
@@ -104,8 +105,6 @@ class FacesAlong {
   gp_Trsf _ToFrame;
   std::vector<Face> _Faces;
 };
-
-constexpr double Far = 1e6;
 
 void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep) {
   TopTools_MapOfShape passed;
@@ -331,7 +330,7 @@ class MouldDrafter {
 
   // Along the pulling direction, 0 where the parting is neither below nor above.
   double HeightOverParting(const gp_Pnt& iPoint) {
-    _AtParting.Perform(gp_Lin(iPoint, _Request.Pull), -1e6, 1e6);
+    _AtParting.Perform(gp_Lin(iPoint, _Request.Pull), -Far, Far);
     double height = 0;
     for (int hit = 1; _AtParting.IsDone() && hit <= _AtParting.NbPnt(); ++hit)
       if (const double here = -_AtParting.WParameter(hit); height == 0 || std::abs(here) < std::abs(height)) height = here;
@@ -356,7 +355,7 @@ class MouldDrafter {
       TopTools_IndexedMapOfShape edges;
       TopExp::MapShapes(_Shape, TopAbs_EDGE, edges);
       std::vector<IsoclineCut::Line> lines;
-      for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next())
+      for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next())  // some lie on edges of the solid
         if (!edges.Contains(edge.Current())) lines.push_back({TopoDS::Edge(edge.Current()), {}});
       Take(CutAlongLines(_Shape, lines));
     }
@@ -528,8 +527,8 @@ class MouldDrafter {
         }
         Accept(drafted, copy, strips, caps, cells, iFeatures);
         return true;
-      } catch (const DraftFailure& failure) {
-      } catch (const Standard_Failure& failure) {
+      } catch (const DraftFailure&) {
+      } catch (const Standard_Failure&) {
       }
       return false;
     }
