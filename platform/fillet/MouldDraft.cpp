@@ -32,7 +32,7 @@ namespace {
 
 constexpr double Apart = 1e-3;          // from a face, for rays that start beside it
 constexpr double Far = 1e6;             // as long as rays are
-constexpr double LeastRise = 1.745e-4;  // by which faces have to lean more to be walls
+constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which faces may miss the angle
 
 template <class Visit>
 void VisitBorders(const TopoDS_Face& iFace, const Visit& iVisit) {
@@ -627,7 +627,7 @@ bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const M
     if (old.Contains(current(k))) continue;
     bool isLeaning = false, isCovered = false;
     const bool isPatch = AnyPlace(TopoDS::Face(current(k)), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-      if (std::abs(iNormal * pull - sine) < tolerance) {
+      if (std::abs(iNormal * pull - sine) < LeastRise) {
         isLeaning = true;
         isCovered = isCovered || drafted.Meet(iPoint.Translated((iNormal + pull) * Apart), 0, Far);
         return false;
