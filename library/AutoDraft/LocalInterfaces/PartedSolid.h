@@ -18,8 +18,8 @@ class PartedSolid : public ZorOracleObject {
   bool OrientParting();               // false when some faces look along the pulling direction and some against it
   bool Cut();                         // false when the parting doesn't cut the solid in two
 
-  // What lies above the parting, or below it, with the ground round it, seen from there; the ground alone, and the parts without
-  // it. Null when there is none, or when it isn't one skin.
+  // What lies above the parting, or below it, with the ground round it, seen from there: null unless that is one skin. The ground
+  // alone, and the parts without it, may have several pieces: null when there is none.
   enum Part { Above, Below, Parting, OnlyAbove, OnlyBelow };
   ZorPersistentSkin* CreateSkin(Part iPart);
 
@@ -40,7 +40,7 @@ class PartedSolid : public ZorOracleObject {
   };
   bool ReplaceByWidePlane();
   int FindSense(const ZorFace* iFace, int iOrientation) const;
-  ZorTemporary<ZorBody> MakeOneSkin(const Faces& iFaces) const;
+  ZorTemporary<ZorBody> MakeOneSkin(const Faces& iFaces, bool iMayLieApart) const;
   void SeparatePieces(ZorPersistentBody* ioOrigin, ZorPersistentSkin* ioSkin) const;
 
   const ZorAutoDraftTool& _Tool;

@@ -298,6 +298,11 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
       {"on a plate", part, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"above a parting", boss, 0, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"on both sides", boss, 10, true, {{{20, 10}, {0, 10}}, {}, {{10, 10 + 10 * slope}}}},
+      {"of a tube on both sides",
+       Cut(MakeCylinder({0, 0, 0}, 20, 20), MakeCylinder({0, 0, -1}, 10, 22)),
+       10,
+       true,
+       {{{20, 10}, {20, 20}, {0, 10}, {0, 20}}, {}, {{10, 20 + 10 * slope}, {10, 10 - 10 * slope}}}},
   };
   for (const auto& one : cases) {
     const auto draft = Create(one.Solid, 5, Draft::Add);

@@ -138,20 +138,22 @@ bool PartedSolid::Cut() {
   return _AbovePart.Cells.Size() > 0 && _BelowPart.Cells.Size() > 0;
 }
 
-// Closed shells that the parting doesn't touch don't belong to the skin.
-ZorTemporary<ZorBody> PartedSolid::MakeOneSkin(const Faces& iFaces) const {
+// Closed shells that the parting doesn't touch don't belong to the skin. What else lies apart, as the ground in the holes of the
+// solid, is one set of faces if that is allowed.
+ZorTemporary<ZorBody> PartedSolid::MakeOneSkin(const Faces& iFaces, bool iMayLieApart) const {
   ZorTemporary<ZorBody> whole(
       iFaces.Cells.Size() > 0 ? ZorPersistentUtilities::CreateBodyFromCellPack(iFaces.Cells, &iFaces.Orientations) : nullptr);
   if (!whole || whole->GetNumberOfDomains() == 1) return whole;
-  ZorDomain* open = nullptr;
-  for (ZorDomain* const domain : whole->GetDomains(2, 2)) {
+  std::vector<ZorCellUse> faces;
+  int shells = 0;
+  for (const ZorDomain* const domain : whole->GetDomains(2, 2)) {
     if (domain->IsClosed()) continue;
-    if (open) return {};
-    open = domain;
+    shells++;
+    for (const ZorDomain::Entry& entry : domain->GetEntries()) faces.push_back({entry.Cell, entry.Orientation, nullptr});
   }
-  if (!open) return {};
+  if (shells == 0 || (shells > 1 && !iMayLieApart)) return {};
   ZorTemporary<ZorBody> one(whole->GetFactory()->CreateBody());
-  one->AddDomain(open);
+  one->AddDomain(ZorTopBuilder(whole->GetFactory()).CreateShell(faces));
   return one;
 }
 
@@ -162,7 +164,7 @@ ZorPersistentSkin* PartedSolid::CreateSkin(Part iPart) {
   // Under the ground there is matter for what stands above it, over it for what hangs below.
   if (iPart == Above || iPart == Parting) faces.Append(_Ground, -1);
   if (iPart == Below) faces.Append(_Ground);
-  ZorTemporary<ZorBody> body = MakeOneSkin(faces);
+  ZorTemporary<ZorBody> body = MakeOneSkin(faces, iPart != Above && iPart != Below);
   if (!body) return nullptr;
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   FreezeZorBody(body.get());
