@@ -168,7 +168,7 @@ class Judge {
   }
   static double VolumeOf(const TopoDS_Shape& iShape) {
     GProp_GProps properties;
-    BRepGProp::VolumeProperties(iShape, properties);
+    BRepGProp::VolumeProperties(iShape, properties, 1e-6);
     return properties.Mass();
   }
   static std::vector<Place> PlacesOf(const TopoDS_Face& iFace) {
