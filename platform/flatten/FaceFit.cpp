@@ -204,7 +204,7 @@ bool FaceFit::Factor(const std::vector<Tie>& iTies, int iColumns) {
   int firstU = 0, firstV = 0;
   for (const Sample& sample : _Samples) {
     const Row row = MakeRow(sample.Param, firstU, firstV);
-    window.Add(firstU, firstV, row, 1, &sample.Place);
+    window.Add(firstU, firstV, row, sample.Weight, &sample.Place);
   }
   AddPoles(window);
   AddBends(window);

@@ -18,6 +18,7 @@ class FaceFit {
   struct Sample {
     ZorSurParam Param;
     PlanePoint Place;
+    double Weight;
   };
   // A place that must lie where a combination of the unknowns lies.
   struct Tie {
@@ -27,7 +28,9 @@ class FaceFit {
   };
 
   explicit FaceFit(const ZorFace* iFace);
-  void AddSample(const ZorSurParam& iParam, const PlanePoint& iPlace) { _Samples.push_back({iParam, iPlace}); }
+  void AddSample(const ZorSurParam& iParam, const PlanePoint& iPlace, double iWeight) {
+    _Samples.push_back({iParam, iPlace, iWeight});
+  }
   bool HasSamples() const { return !_Samples.empty(); }
   void Prepare();  // once, when all samples are there
 

@@ -9,6 +9,9 @@
 
 #include "math/ZorMathConstants.h"
 
+// To turn back triangles before the start is given up.
+static constexpr int MostTries = 20;
+
 namespace {
 
 template <class T>
@@ -70,7 +73,13 @@ MeshFlattener::MeshFlattener(MeshToFlatten iMesh) : _Mesh(std::move(iMesh)), _Pl
 
 bool MeshFlattener::Run(double iEnough) {
   if (!(_TotalArea > 0 && std::isfinite(_TotalArea)) || !FindBorders() || !StartConformal()) return false;
-  if (CountFlips()) RelaxRigidly(100, iEnough);
+  // What stays turned over while the rest takes its shape weighs more and more.
+  std::vector<double> weights = _Areas;
+  for (int tries = 0; tries < MostTries && CountFlips(); tries++) {
+    RelaxRigidly(weights, tries == 0 ? 100 : 20, iEnough);
+    for (std::size_t triangle = 0; triangle < _Areas.size(); triangle++)
+      if (GetStretch(triangle).Least <= 0) weights[triangle] *= 4;
+  }
   if (CountFlips() && !StartOnCircle()) return false;
   if (!_Targets.empty()) PlaceOnTargets();
   return StepToMinimum(100, iEnough) && CountFlips() == 0;
@@ -233,11 +242,11 @@ bool MeshFlattener::StartOnCircle() {
 }
 
 // In turn every triangle takes its own shape, turned as it lies now, and all are joined again by least squares.
-void MeshFlattener::RelaxRigidly(int iMost, double iEnough) {
+void MeshFlattener::RelaxRigidly(const std::vector<double>& iWeights, int iMost, double iEnough) {
   const int size = static_cast<int>(_Places.size()) - 1;  // the first vertex is held
   std::vector<Eigen::Triplet<double>> entries;
   for (std::size_t triangle = 0; triangle < _Areas.size(); triangle++) {
-    const Eigen::Matrix3d weights = _Areas[triangle] * _Gradients[triangle] * _Gradients[triangle].transpose();
+    const Eigen::Matrix3d weights = iWeights[triangle] * _Gradients[triangle] * _Gradients[triangle].transpose();
     for (int i = 0; i < 3; i++)
       for (int j = 0; j < 3; j++) {
         const int row = At(_Mesh.Triangles[triangle], i) - 1, column = At(_Mesh.Triangles[triangle], j) - 1;
@@ -253,7 +262,7 @@ void MeshFlattener::RelaxRigidly(int iMost, double iEnough) {
     for (std::size_t triangle = 0; triangle < _Areas.size(); triangle++) {
       const Map map = GetMap(triangle, _Places);
       const Map rotation = GetRotation(GetTurn({map(0, 0) + map(1, 1), map(1, 0) - map(0, 1)}));
-      const Eigen::Matrix<double, 3, 2> pull = _Areas[triangle] * _Gradients[triangle] * (rotation - map).transpose();
+      const Eigen::Matrix<double, 3, 2> pull = iWeights[triangle] * _Gradients[triangle] * (rotation - map).transpose();
       for (int i = 0; i < 3; i++)
         if (const int row = At(_Mesh.Triangles[triangle], i) - 1; row >= 0) right.row(row) += pull.row(i);
     }

@@ -44,7 +44,7 @@ class MeshFlattener {
   bool FindBorders();           // false when there are none, or the mesh is no surface in one piece
   bool StartConformal();
   bool StartOnCircle();
-  void RelaxRigidly(int iMost, double iEnough);
+  void RelaxRigidly(const std::vector<double>& iWeights, int iMost, double iEnough);
   void PlaceOnTargets();
   bool StepToMinimum(int iMost, double iEnough);
 

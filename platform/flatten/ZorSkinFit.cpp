@@ -114,9 +114,9 @@ ZorSkinFit::ZorSkinFit(const ZorBody* iSkin)
 }
 ZorSkinFit::~ZorSkinFit() = default;
 
-void ZorSkinFit::AddPlace(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint2D& iPlace) {
+void ZorSkinFit::AddPlace(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint2D& iPlace, double iWeight) {
   if (const int face = _Data->Table.IndexOf(iFace); face >= 0)
-    _Data->Faces[static_cast<std::size_t>(face)].AddSample(iParam, {iPlace.X, iPlace.Y});
+    _Data->Faces[static_cast<std::size_t>(face)].AddSample(iParam, {iPlace.X, iPlace.Y}, iWeight);
 }
 
 void ZorSkinFit::AddPlace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorMathPoint2D& iPlace) {

@@ -16,7 +16,7 @@ class ZorPlatformAPI ZorSkinFit : public ZorQelVirtual {
   ~ZorSkinFit() override;
   // Where places of the skin lie in the plane. Faces follow them as far as a smooth map does; one on an edge counts for its
   // faces.
-  void AddPlace(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint2D& iPlace);
+  void AddPlace(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint2D& iPlace, double iWeight = 1);
   void AddPlace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorMathPoint2D& iPlace);
   // The edge lies exactly there, by the parameters of its edge curve.
   void Impose(const ZorEdge* iEdge, std::function<ZorMathPoint2D(const ZorCrvParam&)> iPlaceOf);

@@ -1,7 +1,10 @@
 #include "ZorFlatShell.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
+#include <optional>
 
 #include "flatten/ZorSkinFit.h"
 #include "flatten/ZorTopShellUnfoldCommon.h"
@@ -17,6 +20,10 @@ ZorMathPoint2D GetPlace(ZorFlattener& ioFlattener, int iVertex) {
   ZorMathPoint2D place;
   ioFlattener.GetUVforVertex(iVertex, place.X, place.Y);
   return place;
+}
+
+ZorSurParam GetMiddle(const std::array<ZorSurParam, 3>& iCorners) {
+  return {(iCorners[0].U + iCorners[1].U + iCorners[2].U) / 3, (iCorners[0].V + iCorners[1].V + iCorners[2].V) / 3};
 }
 
 class Builder {
@@ -110,10 +117,65 @@ class Builder {
   std::vector<ZorFace*> _Faces;
 };
 
+// Of the triangle's corners on its face; none where the middle between them is no place of the triangle.
+std::optional<std::array<ZorSurParam, 3>> GetCorners(const ZorSkinMesh& iMesh, int iTriangle) {
+  const ZorFace* const face = iMesh.GetFace(iTriangle);
+  std::array<ZorSurParam, 3> corners;
+  ZorMathBox box;
+  for (std::size_t i = 0; i < 3; i++) {
+    const int vertex = iMesh.GetTriangles()[3 * static_cast<std::size_t>(iTriangle) + i];
+    const ZorTessCldTessVertexInfo* info = iMesh.GetInfo(vertex);
+    while (info && info->GetFace() != face) info = info->Next();
+    if (!info) return std::nullopt;
+    corners[i] = info->GetSurParam();
+    box.AddInside(iMesh.GetPoint(vertex));
+  }
+  const double size = box.GetLow().DistanceTo(box.GetHigh());
+  const ZorMathPoint middle = face->GetSurface()->EvalPoint(GetMiddle(corners));
+  return middle.DistanceTo(box.GetLow()) <= 2 * size ? std::optional(corners) : std::nullopt;
+}
+
 }  // namespace
 
+int ZorWeighTurnedTriangles(const ZorSkinMesh& iMesh, const ZorFlatShell& iShell, const ZorMathVector& iNormal,
+                            std::vector<double>& ioWeights) {
+  constexpr double more = 10, nearCorner = 0.9;
+  struct Image {
+    const ZorSurface* Surface;
+    ZorMathVector Normal;
+    bool IsTurned = false;
+  };
+  std::map<const ZorCell*, Image> images;
+  for (const auto& [cell, image] : iShell.Images) {
+    if (image->GetDimension() != 2) continue;
+    short orientation = 1;
+    const ZorSurface* const surface = static_cast<ZorFace*>(image)->GetSurface(&orientation);
+    images[cell] = {surface, iNormal * (orientation * iShell.Body->GetDomain(1)->GetOrientation(image))};
+  }
+  std::vector<char> isTurned(static_cast<std::size_t>(iMesh.GetNumberOfTriangles()));
+  for (std::size_t triangle = 0; triangle < isTurned.size(); triangle++) {
+    const auto corners = GetCorners(iMesh, static_cast<int>(triangle));
+    if (!corners) continue;
+    Image& image = images.at(iMesh.GetFace(static_cast<int>(triangle)));
+    const ZorSurParam middle = GetMiddle(*corners);
+    isTurned[triangle] = std::ranges::any_of(*corners, [&](const ZorSurParam& corner) {
+      ZorSurEvalLocal place;
+      image.Surface->Eval({std::lerp(middle.U, corner.U, nearCorner), std::lerp(middle.V, corner.V, nearCorner)},
+                          ZorSurEvalCommand::First, place);
+      return (place.U ^ place.V) * image.Normal < 0;
+    });
+    image.IsTurned = image.IsTurned || isTurned[triangle];
+  }
+  ioWeights.resize(isTurned.size());
+  for (std::size_t triangle = 0; triangle < isTurned.size(); triangle++)
+    if (images.at(iMesh.GetFace(static_cast<int>(triangle))).IsTurned)
+      ioWeights[triangle] = std::max(ioWeights[triangle], 1.0) * (isTurned[triangle] ? more : 1);
+  return static_cast<int>(std::ranges::count(isTurned, 1));
+}
+
 ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener,
-                               const ZorMathPlane& iPlane, const ZorConstraintManager* iConstraints, double iTolerance) {
+                               const ZorMathPlane& iPlane, const ZorConstraintManager* iConstraints, double iTolerance,
+                               const std::vector<double>& iWeights) {
   ZorSkinFit fit(iSkin);
   for (int vertex = 0; vertex < iMesh.GetNumberOfVertices(); vertex++) {
     const ZorMathPoint2D place = GetPlace(ioFlattener, vertex);
@@ -126,6 +188,16 @@ ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, Z
     }
     if (const ZorTessCldTessVertexInfo* const info = iMesh.GetInfo(vertex); info && !isOnEdge)
       fit.AddPlace(info->GetFace(), info->GetSurParam(), place);
+  }
+  for (std::size_t triangle = 0; triangle < iWeights.size(); triangle++) {
+    const auto corners = iWeights[triangle] > 0 ? GetCorners(iMesh, static_cast<int>(triangle)) : std::nullopt;
+    if (!corners) continue;
+    ZorMathPoint2D middle;
+    for (std::size_t i = 0; i < 3; i++) {
+      const ZorMathPoint2D place = GetPlace(ioFlattener, iMesh.GetTriangles()[3 * triangle + i]);
+      middle = {middle.X + place.X / 3, middle.Y + place.Y / 3};
+    }
+    fit.AddPlace(iMesh.GetFace(static_cast<int>(triangle)), GetMiddle(*corners), middle, iWeights[triangle]);
   }
   if (iConstraints)
     for (const ZorEdge* const edge : iConstraints->GetEdges())

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <tuple>
+#include <utility>
 
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
@@ -15,6 +17,9 @@
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyQueries.h"
 #include "topology/ZorSmartBodyDuplicator.h"
+
+// Of flat surfaces to the same mesh, as long as they turn over somewhere.
+static constexpr int MostFits = 4;
 
 namespace {
 
@@ -275,12 +280,26 @@ void ZorTopFrFShellUnfoldImpl::ComputeResult() {
 std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
   // The shell's normal is on the side from which triangles run clockwise. An unrolled skin may lie either way.
   _FlatPlane = _Expansion && IsMirrored(*_Mesh, *_Flattener) ? _FixingPlane : Reverse(_FixingPlane);
-  ZorFlatShell shell =
-      ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance());
-  if (shell.Failed.Size() > 0) return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, shell.Failed};
-  const ZorListPtrZorFace twisted = ZorGetUnfoldSwitch("ZorQel_SHELLEXPANSION_IGNORETWISTS")
-                                        ? ZorListPtrZorFace()
-                                        : ZorFindTwistedFaces(shell.Body.get(), _FlatPlane.GetNormal());
+  // Where the surfaces turn over, they are held more firmly.
+  ZorFlatShell shell;
+  ZorListPtrZorFace twisted;
+  std::vector<double> weights;
+  std::pair least(std::numeric_limits<int>::max(), 0);  // faces and triangles that turn over
+  for (int tries = 0; tries < MostFits && least > std::pair(0, 0); tries++) {
+    ZorFlatShell fitted =
+        ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance(), weights);
+    if (fitted.Failed.Size() > 0) {
+      if (!shell.Body) return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, fitted.Failed};
+      break;
+    }
+    const int triangles = ZorWeighTurnedTriangles(*_Mesh, fitted, _FlatPlane.GetNormal(), weights);
+    const ZorListPtrZorFace faces = ZorFindTwistedFaces(fitted.Body.get(), _FlatPlane.GetNormal());
+    if (std::pair(faces.Size(), triangles) >= least) continue;
+    least = {faces.Size(), triangles};
+    shell = std::move(fitted);
+    twisted = faces;
+  }
+  if (ZorGetUnfoldSwitch("ZorQel_SHELLEXPANSION_IGNORETWISTS")) twisted.Empty();
   if (twisted.Size() > 0) {
     ZorListPtrZorCell origins;
     for (const auto& [cell, image] : shell.Images)

@@ -1,10 +1,12 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
+#include <BRep_Builder.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <map>
 
@@ -141,6 +143,34 @@ TEST_F(Unfolding, FreeFormSkinsOfPartsLieFlat) {
       area += std::abs(faces[i]->GetArea());
     }
     EXPECT_LE(std::sqrt(strain / area), 2 * mean + 0.01) << "areas change by no more than both lengths do";
+  }
+  if (count == 0) GTEST_SKIP() << "the shared models are not there";
+}
+
+// Walls of holes beside their plate: hardly stretched on the whole, much at some corners, where nothing turns over either.
+TEST_F(Unfolding, WallsOfHolesLieFlatBesideTheirPlate) {
+  const struct {
+    const char* Part;
+    std::vector<int> Faces;
+  } cases[] = {{"part-5", {2, 40, 87, 89, 147}}, {"part-1", {17, 49, 82, 83}}};
+  int count = 0;
+  for (const auto& [name, numbers] : cases) {
+    const TopoDS_Shape part = ReadPart(name);
+    if (part.IsNull()) continue;
+    SCOPED_TRACE(name);
+    count++;
+    BRep_Builder builder;
+    TopoDS_Shell shell;
+    builder.MakeShell(shell);
+    TopExp_Explorer at(part, TopAbs_FACE);
+    for (int i = 0; at.More(); at.Next(), i++)
+      if (std::ranges::find(numbers, i) != numbers.end()) builder.Add(shell, at.Current());
+    const Unfold unfold = Make(BodyOf(shell));
+    ASSERT_EQ(unfold->Run(), 0);
+    double smallest = 0, largest = 0, mean = 0;
+    ASSERT_EQ(unfold->ComputeDistortion(-1, smallest, largest, mean), 0);
+    EXPECT_LT(mean, 0.05);
+    EXPECT_EQ(ErrorOf([&] { EXPECT_TRUE(unfold->GetResult()); }), "");
   }
   if (count == 0) GTEST_SKIP() << "the shared models are not there";
 }
