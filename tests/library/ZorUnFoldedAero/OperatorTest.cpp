@@ -329,6 +329,52 @@ TEST_F(UnFoldingOperator, Replays) {
   EXPECT_EQ(report, "3 the same, 0 different, 0 refused");
 }
 
+// Records of every version that there was: each has some fields and bodies more than the one before.
+TEST_F(UnFoldingOperator, ReadsOlderRecords) {
+  for (const short version : {1, 2, 3, 4, 5, 6, 7}) {
+    SCOPED_TRACE(version);
+    const auto written = Prepare(Folded, Flat, MakePolyline({OnSkin(10, 20), OnSkin(190, 20)}));
+    written->SetShellStart(Skin);
+    written->SetShellTarget(Sheet);
+    if (version >= 3) written->SetSpnCurves(Spine, FlatSpine);
+    if (version >= 4) written->SetInitPoint(MakeVertex(OnSkin(10, 20)), MakeVertex({10, 100, 0}));
+    written->Run();
+    ZorQelStream record(Factory);
+    written->ZorTopOperator::WriteInput(record);
+    record.OpenWriteStreamHeader(1);
+    record.WriteShort("iVersion", version);
+    record.WriteBoolean("IsMAPVector", false);
+    for (int i = 0; i < 3; i++) record.WriteLong("", 0);  // no compensation
+    record.WriteBoolean("", false);
+    if (version >= 2) record.WriteBoolean("", true);
+    for (int i = 0; i < 3 && version >= 3; i++) record.WriteBoolean("", true);  // spines and shells
+    record.WriteShort("", 1);
+    record.WriteBoolean("", false);
+    record.WriteDouble("", -1);
+    if (version >= 4) record.WriteBoolean("", true);
+    if (version >= 5) record.WriteBoolean("", true);
+    for (int i = 0; i < 2 && version >= 6; i++) record.WriteLong("", 0);  // a law that isn't known
+    record.CloseWriteStreamHeader();
+    ZorQelStream reader(record.GetBytes(), Factory);
+    const std::unique_ptr<ZorTopUnFoldedAeroOperator> read(ZorLoadUnFoldedAeroOperator(reader));
+    EXPECT_EQ(read != nullptr, version <= 6);
+    if (!read) continue;
+    std::ostringstream text;
+    ZorQelOutput output(&text);
+    read->Dump(output);
+    const auto says = [&](const char* option) { return text.str().find(option) != std::string::npos; };
+    EXPECT_EQ(says("ActivateC1Check\t\t:TRUE"), version >= 2);
+    EXPECT_EQ(says("SpineMode\t\t:TRUE"), version >= 3);
+    EXPECT_EQ(says("Cheminement\t\t:TRUE"), version >= 4);
+    EXPECT_EQ(says("ReportLaw\t\t:TRUE"), version >= 5);
+    ZorBody* shell = nullptr;
+    read->GetShellTarget(shell);
+    EXPECT_EQ(shell, Sheet);
+    read->Run();
+    ExpectNear(CellOf<ZorVertex>(read->GetResult())->GetMathPoint(), {10, 20, 0}, 1e-4);
+  }
+}
+
 // A replay tells how the wire was made, and how far it lies from the recorded one.
 TEST_F(UnFoldingOperator, ReportsOnReplay) {
   const auto unfolding = Prepare(Flat, Folded, MakePolyline({{10, 20, 0}, {190, 120, 0}}));
