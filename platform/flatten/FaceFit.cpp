@@ -95,13 +95,12 @@ void FaceFit::Prepare() {
   _U = SplineKnots(low[0], high[0], FindBreaks(surface, true));
   _V = SplineKnots(low[1], high[1], FindBreaks(surface, false));
   FindPoles();
-  Refine(std::max(_Lengths[0], _Lengths[1]) / 2);
+  Refine(std::max(_Lengths[0], _Lengths[1]) / 2, HUGE_VAL);
 }
 
-bool FaceFit::Refine(double iCell) {
-  constexpr double mostSpans = 80, mostCells = 1600;
+bool FaceFit::Refine(double iCell, double iMostSpans) {
   const double spansU = _Lengths[0] / iCell, spansV = _Lengths[1] / iCell;
-  if (!(spansU <= mostSpans && spansV <= mostSpans && spansU * spansV <= mostCells)) return false;
+  if (!(spansU <= iMostSpans && spansV <= iMostSpans && 4 * spansU * spansV <= iMostSpans * iMostSpans)) return false;
   _Cell = iCell;
   _U.Divide(std::max(1, static_cast<int>(std::ceil(spansU - 1e-9))));
   _V.Divide(std::max(1, static_cast<int>(std::ceil(spansV - 1e-9))));

@@ -34,8 +34,8 @@ class FaceFit {
   bool HasSamples() const { return !_Samples.empty(); }
   void Prepare();  // once, when all samples are there
 
-  // The length of a span over the skin. False when it can't become that short.
-  bool Refine(double iCell);
+  // The length of a span over the skin. False when there would be more of them across the face, or too many in all.
+  bool Refine(double iCell, double iMostSpans);
   double GetCell() const { return _Cell; }
   double GetStep() const { return _Step; }  // between samples
 

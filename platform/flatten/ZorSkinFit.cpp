@@ -88,7 +88,7 @@ struct ZorSkinFit::Data {
   bool FactorFaces();
   bool Solve();
   void Measure();
-  int Refine(double iTolerance);
+  int Refine(double iTolerance, bool iHasFinerGrids);
 
   ZorHandle<ZorBody> Skin;
   const ZorBodyTable& Table;
@@ -301,13 +301,14 @@ int ZorSkinFit::Run() {
   for (const Seam& seam : _Data->Seams)
     if (seam.Sides.empty()) return 2;
   int code = 1;
-  CallEngine("ZorSkinFit", [&] { code = _Data->Refine(_Tolerance); });
+  CallEngine("ZorSkinFit", [&] { code = _Data->Refine(_Tolerance, _HasFinerGrids); });
   return code;
 }
 
 // On finer and finer grids until the faces meet.
-int ZorSkinFit::Data::Refine(double iTolerance) {
+int ZorSkinFit::Data::Refine(double iTolerance, bool iHasFinerGrids) {
   constexpr int mostRounds = 12;
+  const double mostSpans = iHasFinerGrids ? 160 : 80, leastCell = iHasFinerGrids ? 0.5 : 3;  // the second one in steps of samples
   constexpr double worthwhile = 0.8;  // of a face's largest miss: finer grids go on to follow the samples better
   if (!IsPrepared) Prepare();
   for (int round = 0;; round++) {
@@ -334,9 +335,9 @@ int ZorSkinFit::Data::Refine(double iTolerance) {
       int& failures = Failures[i];
       failures = miss > worthwhile * Misses[i] ? failures + 1 : 0;
       Misses[i] = std::min(Misses[i], miss);
-      const bool isFollowing = miss > 0.1 * iTolerance && failures < 3 && Faces[i].GetCell() > 3 * Faces[i].GetStep();
+      const bool isFollowing = miss > 0.1 * iTolerance && failures < 3 && Faces[i].GetCell() > leastCell * Faces[i].GetStep();
       if (!isCoarse[i] && !isFollowing) continue;
-      if (!Faces[i].Refine(Faces[i].GetCell() / Finer)) continue;
+      if (!Faces[i].Refine(Faces[i].GetCell() / Finer, mostSpans)) continue;
       IsFresh[i] = 0;
       isRefined = true;
     }

@@ -20,6 +20,7 @@ class ZorPlatformAPI ZorSkinFit : public ZorQelVirtual {
   void AddPlace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorMathPoint2D& iPlace);
   // The edge lies exactly there, by the parameters of its edge curve.
   void Impose(const ZorEdge* iEdge, std::function<ZorMathPoint2D(const ZorCrvParam&)> iPlaceOf);
+  void SetFinerGrids() { _HasFinerGrids = true; }                    // where the usual ones don't follow the places: takes longer
   void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }  // between faces and their edges; the resolution by default
 
   // 0 when all faces meet, 1 when some stay farther apart than the tolerance, and than the faces of the skin do; 2 when a face
@@ -34,4 +35,5 @@ class ZorPlatformAPI ZorSkinFit : public ZorQelVirtual {
   struct Data;
   std::unique_ptr<Data> _Data;
   double _Tolerance;
+  bool _HasFinerGrids = false;
 };

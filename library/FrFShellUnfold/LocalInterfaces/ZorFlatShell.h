@@ -14,7 +14,7 @@ struct ZorFlatShell {
 // Without constraints (null) nothing is exactly where it was put. Triangles with a weight hold the faces by their middles too.
 ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener,
                                const ZorMathPlane& iPlane, const ZorConstraintManager* iConstraints, double iTolerance,
-                               const std::vector<double>& iWeights);
+                               const std::vector<double>& iWeights, bool iHasFinerGrids);
 // How many triangles turn over somewhere on the faces of the shell. Raises their weights, and gives one to all others of such a
 // face. The normal is that of the shell.
 int ZorWeighTurnedTriangles(const ZorSkinMesh& iMesh, const ZorFlatShell& iShell, const ZorMathVector& iNormal,

@@ -175,7 +175,7 @@ int ZorWeighTurnedTriangles(const ZorSkinMesh& iMesh, const ZorFlatShell& iShell
 
 ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener,
                                const ZorMathPlane& iPlane, const ZorConstraintManager* iConstraints, double iTolerance,
-                               const std::vector<double>& iWeights) {
+                               const std::vector<double>& iWeights, bool iHasFinerGrids) {
   ZorSkinFit fit(iSkin);
   for (int vertex = 0; vertex < iMesh.GetNumberOfVertices(); vertex++) {
     const ZorMathPoint2D place = GetPlace(ioFlattener, vertex);
@@ -189,6 +189,7 @@ ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, Z
     if (const ZorTessCldTessVertexInfo* const info = iMesh.GetInfo(vertex); info && !isOnEdge)
       fit.AddPlace(info->GetFace(), info->GetSurParam(), place);
   }
+  if (iHasFinerGrids) fit.SetFinerGrids();
   for (std::size_t triangle = 0; triangle < iWeights.size(); triangle++) {
     const auto corners = iWeights[triangle] > 0 ? GetCorners(iMesh, static_cast<int>(triangle)) : std::nullopt;
     if (!corners) continue;

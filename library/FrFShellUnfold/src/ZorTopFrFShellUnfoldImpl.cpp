@@ -19,7 +19,7 @@
 #include "topology/ZorSmartBodyDuplicator.h"
 
 // Of flat surfaces to the same mesh, as long as they turn over somewhere.
-static constexpr int MostFits = 4;
+static constexpr int MostFits = 5;
 
 namespace {
 
@@ -280,14 +280,14 @@ void ZorTopFrFShellUnfoldImpl::ComputeResult() {
 std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
   // The shell's normal is on the side from which triangles run clockwise. An unrolled skin may lie either way.
   _FlatPlane = _Expansion && IsMirrored(*_Mesh, *_Flattener) ? _FixingPlane : Reverse(_FixingPlane);
-  // Where the surfaces turn over, they are held more firmly.
+  // Where the surfaces turn over, they are held more firmly, and at last by finer grids.
   ZorFlatShell shell;
   ZorListPtrZorFace twisted;
   std::vector<double> weights;
   std::pair least(std::numeric_limits<int>::max(), 0);  // faces and triangles that turn over
   for (int tries = 0; tries < MostFits && least > std::pair(0, 0); tries++) {
-    ZorFlatShell fitted =
-        ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance(), weights);
+    ZorFlatShell fitted = ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(),
+                                            GetTransferTolerance(), weights, tries + 1 == MostFits);
     if (fitted.Failed.Size() > 0) {
       if (!shell.Body) return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, fitted.Failed};
       break;
