@@ -21,7 +21,10 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<E
 
 RoundedSolid SolidRounderRun::Run() {
   constexpr int mostRounds = 40;
-  for (int round = 0; round < mostRounds && !_Asked.empty() && RunRound(); ++round) {
+  try {
+    for (int round = 0; round < mostRounds && !_Asked.empty() && RunRound(); ++round) {
+    }
+  } catch (const Standard_Failure&) {  // what has been sewn stays
   }
   ReadSolid();
   RoundedSolid result{_Solid, {}, _Links};
@@ -191,10 +194,12 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
     edges.emplace_back(-GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge))), edge);
   std::ranges::sort(edges);
   BallStation start;
-  constexpr std::size_t mostEdges = 4;
-  for (std::size_t k = 0; k < std::min(mostEdges, edges.size()) && !start.IsGood(); ++k)
-    for (const double ratio : {0.5, 0.3, 0.7})
-      if (!start.IsGood()) start = roller.StartAtEdge(_Net->BordersOf(edges[k].second)[0], ratio);
+  for (const double ratio : {0.5, 0.3, 0.7})
+    for (const auto& [length, edge] : edges) {
+      if (start.IsGood()) break;
+      start = roller.StartAtEdge(_Net->BordersOf(edge)[0], ratio);
+      ioChain.Start = edge;
+    }
   if (!start.IsGood()) return false;
   ioChain.Way = roller.Roll(start);
   if (ioChain.Way.Patches.empty() || (ioChain.Way.IsClosed && !ioChain.IsClosed)) return false;
@@ -255,8 +260,8 @@ std::vector<int> SolidRounderRun::ArrangeEdges(const Chain& iChain) const {
   return way;
 }
 
-// The ball may have room along a part of the chain alone. That part goes on, with stops where it was cut off; the rest is for
-// later rounds.
+// The ball may have room along a part of the chain alone. That part goes on, with stops where it was cut off; what is left of the
+// chain becomes chains of its own.
 bool SolidRounderRun::KeepRolled(int iChain) {
   Chain& chain = _Chains[iChain];
   if (chain.Way.IsFlat || chain.Way.IsClosed) return true;
@@ -288,7 +293,7 @@ bool SolidRounderRun::KeepRolled(int iChain) {
     };
     passed.erase(std::ranges::min_element(passed, {}, awayFromEnd));
   }
-  if (passed.empty()) return false;
+  if (passed.empty()) passed.push_back(chain.Start);  // no more than a piece of it
   for (auto place = _Endings.begin(); place != _Endings.end();) {
     std::erase_if(place->second, [&](const Ending& iEnding) { return iEnding.Chain == iChain; });
     place = place->second.empty() ? _Endings.erase(place) : std::next(place);
@@ -303,6 +308,17 @@ bool SolidRounderRun::KeepRolled(int iChain) {
         }))
       _Stops.insert({tip.Vertex, tip.Edge});
   AlignTips(chain);
+  // Between its stops the ball may have room again.
+  std::vector<SharpChain> rest;
+  bool isGap = false;
+  for (const int edge : way) {
+    const bool isRest = std::ranges::find(passed, edge) == passed.end();
+    if (isRest && !std::exchange(isGap, true)) rest.push_back({{}, chain.Of.Sign});
+    if (isRest) rest.back().Edges.push_back(edge);
+    isGap = isRest;
+  }
+  const double radius = chain.Radius;
+  for (const SharpChain& part : rest) AddChain(part, radius);
   return true;
 }
 

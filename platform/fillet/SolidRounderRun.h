@@ -40,6 +40,7 @@ class SolidRounderRun {
   struct Chain {
     SharpChain Of;
     double Radius = 0;
+    int Start = -1;  // the edge from which the ball rolled
     bool IsClosed = false, IsWaiting = false, IsRefused = false;
     BallStrip Way;
     std::vector<StripSurface> Surfaces;
