@@ -135,6 +135,21 @@ void BallRoller::Complete(BallStation& ioStation, const SurfacePoint (&iPoints)[
     ioStation.Point[i] = at.Point;
     ioStation.Speed[i] = at.U * ioStation.Way[i].X() + at.V * ioStation.Way[i].Y();
   }
+  // Between the contacts too each point of the strip must move on with the ball, or the strip folds: where the centre's way bends
+  // towards a point, by no more than the radius.
+  if (_Contacts == 2) {
+    const gp_Vec &first = ioStation.Normal[0], &second = ioStation.Normal[1];
+    const double bend[2] = {1 - ioStation.Speed[0] * along, 1 - ioStation.Speed[1] * along}, cosine = first * second;
+    const double share[2] = {bend[0] - bend[1] * cosine, bend[1] - bend[0] * cosine};
+    if (share[0] > 0 && share[1] > 0) {
+      const double most = std::sqrt((share[0] * bend[0] + share[1] * bend[1]) / (1 - cosine * cosine));
+      ioStation.Room = std::min(ioStation.Room, 1 - most);
+      if (!(most < 0.99)) {
+        ioStation.Fit = BallFit::Tight;
+        return;
+      }
+    }
+  }
   ioStation.Fit = BallFit::Good;
 }
 

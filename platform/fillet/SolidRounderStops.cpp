@@ -86,7 +86,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     }
   // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
   // just sharp enough for a stop that can be sewn, if it is anywhere.
-  constexpr int mostTries = 36, halvings = 6;
+  constexpr int mostTries = 48, fineTries = 24, halvings = 6;
   constexpr double safeDepth = 0.008;  // in radii; sewing moves things by 0.002
   const double leastDepth = _Deep.contains(chain.Of.Edges[0]) ? safeDepth : safeDepth / 2;
   const auto placeAt = [&](double iBack) -> std::optional<StripPlace> {
@@ -106,7 +106,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   std::optional<StripPlace> place;
   for (int tries = 0; tries < mostTries; ++tries) {
     const double before = back;
-    back += 0.1 * radius;
+    back += (tries < fineTries ? 0.1 : 0.4) * radius;  // beside a thin edge the contacts lie far away
     const std::optional<StripPlace> next = placeAt(back);
     if (!next) continue;
     const bool isFading = place && !isDeep(*place);
