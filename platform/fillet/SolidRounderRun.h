@@ -109,6 +109,10 @@ class SolidRounderRun {
   // Stops (SolidRounderStops.cpp)
   bool CutBack(int iChain, int iTip);
   TopoDS_Face MakeStop(Chain& ioChain, int iTip) const;
+  bool MeetSection(int iEdge, const BallStation& iStation, double& ioNearest, double& oParam) const;
+  std::vector<int> EdgesBetween(int iFace, int iOther) const;
+  int BorderOn(int iEdge, int iFace) const;
+  int BorderBeside(int iEdge, const BallStation& iStation, int iContact) const;
   bool FindStopEdge(const Chain& iChain, const BallStation& iStation, int& oEdge, double& oParam) const;
   bool CurveInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal, std::vector<gp_Pnt>& oPoints) const;
 

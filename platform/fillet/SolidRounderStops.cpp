@@ -131,31 +131,62 @@ BallStation SolidRounderRun::Between(const Chain& iChain, const BallStation& iFr
   return BallRoller(*_Net, iChain.Radius, iChain.Of.Sign).Between(iFrom, iTo, iShare);
 }
 
-// Where the section's plane meets the sharp edge, between the two faces that the ball touches there.
-bool SolidRounderRun::FindStopEdge(const Chain& iChain, const BallStation& iStation, int& oEdge, double& oParam) const {
+// Where the section's plane meets an edge, if that is nearer than what is known.
+bool SolidRounderRun::MeetSection(int iEdge, const BallStation& iStation, double& ioNearest, double& oParam) const {
   constexpr int samples = 64, halvings = 60;
   const gp_Vec normal = (iStation.Normal[0] ^ iStation.Normal[1]).Normalized();
+  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+  const auto fromCentre = [&](double iParam) { return gp_Vec(curve.Value(iParam).XYZ()) - iStation.Centre; };
+  const auto isAhead = [&](double iParam) { return fromCentre(iParam) * normal > 0; };
+  const double step = (curve.LastParameter() - curve.FirstParameter()) / samples;
+  bool isMet = false;
+  for (int j = 0; j < samples; ++j) {
+    double low = curve.FirstParameter() + step * j, high = low + step;
+    const bool isLowAhead = isAhead(low);
+    if (isLowAhead == isAhead(high)) continue;
+    for (int turn = 0; turn < halvings; ++turn) (isAhead((low + high) / 2) == isLowAhead ? low : high) = (low + high) / 2;
+    const double away = fromCentre(low).Magnitude();
+    if (away >= ioNearest) continue;
+    ioNearest = away;
+    oParam = (low + high) / 2;
+    isMet = true;
+  }
+  return isMet;
+}
+
+// Smooth edges between two faces.
+std::vector<int> SolidRounderRun::EdgesBetween(int iFace, int iOther) const {
+  std::vector<int> edges;
+  for (const int border : _Net->GetFace(iFace).Borders)
+    if (const int mate = _Net->GetBorder(border).Mate;
+        mate >= 0 && _Net->GetBorder(mate).Face == iOther && _Net->IsSmooth(border))
+      edges.push_back(_Net->GetBorder(border).Edge);
+  return edges;
+}
+
+int SolidRounderRun::BorderOn(int iEdge, int iFace) const {
+  for (const int border : _Net->BordersOf(iEdge))
+    if (_Net->GetBorder(border).Face == iFace) return border;
+  return -1;
+}
+
+// The edge's border on the side of a contact. One contact may have left the edge's face for the next one: the fillet of another
+// edge. -1 where the ball lies elsewhere.
+int SolidRounderRun::BorderBeside(int iEdge, const BallStation& iStation, int iContact) const {
+  const int own = BorderOn(iEdge, iStation.On[iContact].Face), other = BorderOn(iEdge, iStation.On[1 - iContact].Face);
+  if (own >= 0 || other < 0) return own;
+  for (const int border : _Net->BordersOf(iEdge))
+    if (border != other && !EdgesBetween(iStation.On[iContact].Face, _Net->GetBorder(border).Face).empty()) return border;
+  return -1;
+}
+
+// Where the section's plane meets the sharp edge that the ball rolls along.
+bool SolidRounderRun::FindStopEdge(const Chain& iChain, const BallStation& iStation, int& oEdge, double& oParam) const {
   double nearest = 20 * iChain.Radius;
   oEdge = -1;
   for (const int edge : iChain.Of.Edges) {
-    const int first = _Net->GetBorder(_Net->BordersOf(edge)[0]).Face, second = _Net->GetBorder(_Net->BordersOf(edge)[1]).Face;
-    const int on[2] = {iStation.On[0].Face, iStation.On[1].Face};
-    if (!(first == on[0] && second == on[1]) && !(first == on[1] && second == on[0])) continue;
-    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
-    const auto fromCentre = [&](double iParam) { return gp_Vec(curve.Value(iParam).XYZ()) - iStation.Centre; };
-    const auto isAhead = [&](double iParam) { return fromCentre(iParam) * normal > 0; };
-    const double step = (curve.LastParameter() - curve.FirstParameter()) / samples;
-    for (int j = 0; j < samples; ++j) {
-      double low = curve.FirstParameter() + step * j, high = low + step;
-      const bool isLowAhead = isAhead(low);
-      if (isLowAhead == isAhead(high)) continue;
-      for (int turn = 0; turn < halvings; ++turn) (isAhead((low + high) / 2) == isLowAhead ? low : high) = (low + high) / 2;
-      const double away = fromCentre(low).Magnitude();
-      if (away >= nearest) continue;
-      nearest = away;
-      oEdge = edge;
-      oParam = (low + high) / 2;
-    }
+    const int first = BorderBeside(edge, iStation, 0), second = BorderBeside(edge, iStation, 1);
+    if (first >= 0 && second >= 0 && first != second && MeetSection(edge, iStation, nearest, oParam)) oEdge = edge;
   }
   return oEdge >= 0;
 }
@@ -197,18 +228,35 @@ TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
   TopoDS_Vertex corner;
   make.MakeVertex(corner, BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param), 1e-7);
   std::vector<TopoDS_Edge> ring{ioChain.Tips[iTip].End.Edge};
-  for (int i = 0; i < 2; ++i) {
-    const std::vector<int>& borders = _Net->BordersOf(edge);
-    const auto border =
-        std::ranges::find_if(borders, [&](int iBorder) { return _Net->GetBorder(iBorder).Face == station.On[i].Face; });
+  const auto addLine = [&](const BallContact& iFrom, const gp_Pnt2d& iTo, const TopoDS_Vertex& iStart,
+                           const TopoDS_Vertex& iEnd) {
     std::vector<gp_Pnt> points;
-    if (border == borders.end() || !CurveInPlane(station.On[i], _Net->ParamsOn(*border, param), normal, points)) return {};
-    TopoDS_Edge line;
+    if (!CurveInPlane(iFrom, iTo, normal, points)) return false;
+    TopoDS_Edge& line = ring.emplace_back();
     make.MakeEdge(line, CurveThrough(points, 0, 1), 1e-7);
-    make.Add(line, ioChain.Tips[iTip].End.Corners[i].Oriented(TopAbs_FORWARD));
-    make.Add(line, corner.Oriented(TopAbs_REVERSED));
+    make.Add(line, iStart.Oriented(TopAbs_FORWARD));
+    make.Add(line, iEnd.Oriented(TopAbs_REVERSED));
     make.Range(line, 0, 1);
-    ring.push_back(line);
+    return true;
+  };
+  for (int i = 0; i < 2; ++i) {
+    const int border = BorderBeside(edge, station, i);
+    if (border < 0) return {};
+    BallContact from = station.On[i];
+    TopoDS_Vertex start = ioChain.Tips[iTip].End.Corners[i];
+    if (const int face = _Net->GetBorder(border).Face; face != from.Face) {  // first to the edge between both
+      int crossed = -1;
+      double nearest = 20 * ioChain.Radius, at = 0;
+      for (const int between : EdgesBetween(from.Face, face))
+        if (MeetSection(between, station, nearest, at)) crossed = between;
+      if (crossed < 0) return {};
+      TopoDS_Vertex middle;
+      make.MakeVertex(middle, BRepAdaptor_Curve(_Net->GetEdge(crossed)).Value(at), 1e-7);
+      if (!addLine(from, _Net->ParamsOn(BorderOn(crossed, from.Face), at), start, middle)) return {};
+      from = {face, _Net->ParamsOn(BorderOn(crossed, face), at)};
+      start = middle;
+    }
+    if (!addLine(from, _Net->ParamsOn(border, param), start, corner)) return {};
   }
   // Convex: the stop looks to the strip. Concave: away from it.
   const double sense = (iTip ? -1 : 1) * -ioChain.Of.Sign;

@@ -137,3 +137,24 @@ TEST(SolidRounder, StopsBeforeAnEdgeFadesOut) {
     EXPECT_TRUE(IsValid(rounded.Shape));
   }
 }
+
+// The pocket's corners are tighter than the ball, and its wall is too low for both fillets: along the floor the ball rolls on the
+// fillet of the rim, as far as the corners let it.
+TEST(SolidRounder, RoundsAPocketBetweenItsCorners) {
+  const auto isInPocket = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.X() - 30) < 10.1 && std::abs(iMiddle.Y() - 25) < 10.1 && iMiddle.Z() > 15;
+  };
+  const TopoDS_Shape pocket = Cut(MakeBox({0, 0, 0}, {60, 50, 20}), MakeBox({20, 15, 16}, {40, 35, 30}));
+  const RoundedSolid corners =
+      Round(pocket, 2, [&](const gp_Pnt& iMiddle) { return isInPocket(iMiddle) && std::abs(iMiddle.Z() - 18) < 0.1; });
+  ASSERT_TRUE(corners.Left.empty());
+  const RoundedSolid rounded =
+      Round(corners.Shape, 3, [&](const gp_Pnt& iMiddle) { return isInPocket(iMiddle) && std::abs(iMiddle.Z() - 18) > 1; });
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(rounded.Left.size(), 4u);
+  for (const TopoDS_Edge& edge : rounded.Left) {  // in the corners of the floor
+    const BRepAdaptor_Curve curve(edge);
+    const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+    EXPECT_LT(gp_Pnt(std::abs(middle.X() - 30), std::abs(middle.Y() - 25), middle.Z()).Distance({10, 10, 16}), 1);
+  }
+}
