@@ -120,6 +120,7 @@ class SolidRounderRun {
   bool JoinCaps(const std::vector<Cluster>& iClusters);
   void Sew(const std::vector<Cluster>& iClusters);
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
+  bool StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool HasRoom(const Chain& iChain, int iEdge) const;
   void Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
   void RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);

@@ -159,6 +159,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
     if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsShallow))
       hasShallow = _Deep.insert(_Chains[chain].Of.Edges[0]).second || hasShallow;
   if (hasShallow) return;
+  if (StopAtCorner(iClusters[0], badPlaces)) return;
   int worst = -1;
   double shortest = 1e300;
   for (const int chain : iClusters[0].Chains)
@@ -169,6 +170,26 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
     }
   for (const int chain : iClusters[0].Chains)
     if (worst < 0 || chain == worst) Refuse(_Chains[chain]);
+}
+
+// Where the trouble lies at a corner the strips end before it, each for itself. The smallest bad cell tells the place. False
+// where there is no such corner.
+bool SolidRounderRun::StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  if (iBadPlaces.empty()) return false;
+  const Bnd_Box& place = *std::ranges::min_element(iBadPlaces, {}, [](const Bnd_Box& iBox) { return iBox.SquareExtent(); });
+  bool isAnyNew = false;
+  for (const int index : iCluster.Chains) {
+    const Chain& chain = _Chains[index];
+    const double reach = 3 * chain.Radius;
+    for (const Tip& tip : chain.Tips) {
+      if (tip.Edge < 0 || tip.How == Finish::Stop || place.SquareExtent() > reach * reach) continue;
+      Bnd_Box corner;
+      corner.Set(BRep_Tool::Pnt(TopoDS::Vertex(_Vertices(tip.Vertex))));
+      corner.Enlarge(reach);
+      if (!corner.IsOut(place)) isAnyNew = _Stops.insert({tip.Vertex, tip.Edge}).second || isAnyNew;
+    }
+  }
+  return isAnyNew;
 }
 
 // Whether no face lies within the ball halfway along the edge.
