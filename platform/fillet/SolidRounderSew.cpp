@@ -117,12 +117,18 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
   }
   TrimSewResult result;
   std::vector<Bnd_Box> badPlaces;
-  bool isSound = false;
-  try {
-    result = TrimAndSew(_Solid, GatherShapes(faces), 2e-3 * smallest, options);
-    isSound = IsSound(result, iClusters, badPlaces);
-  } catch (const Standard_Failure&) {  // as if refused
-  }
+  const auto sew = [&](double iTolerance) {
+    badPlaces.clear();
+    try {
+      result = TrimAndSew(_Solid, GatherShapes(faces), iTolerance * smallest, options);
+      return IsSound(result, iClusters, badPlaces);
+    } catch (const Standard_Failure&) {  // as if refused
+      return false;
+    }
+  };
+  bool isSound = sew(2e-3);
+  // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
+  if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) isSound = sew(6e-3);
   if (isSound) return Accept(result, iClusters);
   const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
     const Bnd_Box box = BoxOf(iFaces);
