@@ -1,6 +1,11 @@
+#include <Adaptor3d_CurveOnSurface.hxx>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Curve2d.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepLib.hxx>
+#include <BRepLib_ValidateEdge.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -177,16 +182,41 @@ DividedShape Chain(const DividedShape& iFirst, const DividedShape& iSecond) {
           }};
 }
 
+// A piece may stray from its faces a little further than the tolerance of the whole, which the engine's checks refuse.
+void WidenToFaces(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+  BRep_Builder builder;
+  for (const TopoDS_Face& face : FacesIn(iShape)) {
+    const Handle(Adaptor3d_Surface) surface = new BRepAdaptor_Surface(face, false);
+    for (const TopoDS_Edge& edge : EdgesIn(face)) {
+      if (!iEdges.Contains(edge) || BRep_Tool::Degenerated(edge)) continue;
+      const Handle(Adaptor3d_Curve) inSpace = new BRepAdaptor_Curve(edge);
+      for (const TopAbs_Orientation sense : {TopAbs_FORWARD, TopAbs_REVERSED}) {  // seams have a curve for each
+        const Handle(Adaptor2d_Curve2d) inPlane = new BRepAdaptor_Curve2d(TopoDS::Edge(edge.Oriented(sense)), face);
+        BRepLib_ValidateEdge check(inSpace, new Adaptor3d_CurveOnSurface(inPlane, surface), true);
+        check.Process();
+        double tolerance = BRep_Tool::Tolerance(edge);
+        check.UpdateTolerance(tolerance);
+        if (tolerance <= BRep_Tool::Tolerance(edge)) continue;
+        builder.UpdateEdge(edge, tolerance);
+        for (const TopoDS_Shape& end : PartsOfKind(edge, TopAbs_VERTEX)) builder.UpdateVertex(TopoDS::Vertex(end), tolerance);
+      }
+    }
+  }
+}
+
 // The edges that the division made: their curves run at one parameter, and smooth ones are marked.
 void CompleteNewEdges(const TopoDS_Shape& iOld, const TopoDS_Shape& ioNew) {
   TopTools_MapOfShape known;
   for (const TopoDS_Edge& edge : EdgesIn(iOld)) known.Add(edge);
   TopTools_ListOfShape fresh;
+  TopTools_MapOfShape all;
   for (const TopoDS_Edge& edge : EdgesIn(ioNew)) {
     if (known.Contains(edge)) continue;
     if (!BRep_Tool::SameParameter(edge) || !BRep_Tool::SameRange(edge)) ShapeFix_Edge().FixSameParameter(edge);
     fresh.Append(edge);
+    all.Add(edge);
   }
+  WidenToFaces(ioNew, all);
   BRepLib::EncodeRegularity(ioNew, fresh, smoothAngle);
 }
 

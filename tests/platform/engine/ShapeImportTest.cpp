@@ -193,6 +193,17 @@ TEST(ShapeImport, TakesSolidsWithLinesInsideFaces) {
   }
 }
 
+// Files hold curves on surfaces that stray up to the tolerance; a piece of one may stray a little further.
+TEST(ShapeImport, PiecesOfCurvesFromFilesAreValid) {
+  const std::string file = testing::TempDir() + "pieces.stp";
+  for (const unsigned seed : {20018, 20063, 21007}) {
+    SCOPED_TRACE(seed);
+    ASSERT_TRUE(WriteStepFile(MakeRandomSolid(seed), file));
+    const TestFactory factory = MakeFactory();
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(ZorCreateBodyFromShape(factory.get(), ReadStepFile(file)))));
+  }
+}
+
 // Nothing beside a closed face is cut with it, or joined to it.
 TEST(ShapeImport, CutsClosedFacesAlone) {
   const TopoDS_Shape cylinder = BRepPrimAPI_MakeCylinder(5, 20).Shape();
