@@ -16,7 +16,6 @@
 // on a circle, those of a sphere meet in its centre, those of a torus meet its axis.
 namespace {
 
-constexpr double Deviation = 1e-5;  // mm, of the spline from the surface it stands for
 constexpr int Grid = 6;
 
 struct Samples {
@@ -133,7 +132,7 @@ Handle(Geom_Surface) FitSphere(const Samples& iSamples) {
 }
 
 // Null when the normals meet no common axis, or more than one.
-Handle(Geom_Surface) FitTorus(const Samples& iSamples) {
+Handle(Geom_Surface) FitTorus(const Samples& iSamples, bool iIsRough = false) {
   double size = 0;
   for (const gp_XYZ& point : iSamples.Points) size = std::max(size, (point - iSamples.Middle).Modulus());
   math_Matrix matrix(1, 6, 1, 6, 0.);
@@ -144,7 +143,7 @@ Handle(Geom_Surface) FitTorus(const Samples& iSamples) {
       for (int l = 0; l < 6; l++) matrix(k + 1, l + 1) += line[k] * line[l];
   }
   const Eigen eigen = FindEigen(matrix);
-  if (eigen.Values[0] >= 1e-9 * iSamples.Count() || eigen.Values[1] <= 1e-8 * iSamples.Count()) return {};
+  if (!iIsRough && (eigen.Values[0] >= 1e-9 * iSamples.Count() || eigen.Values[1] <= 1e-8 * iSamples.Count())) return {};
   const gp_XYZ direction(eigen.Least(1), eigen.Least(2), eigen.Least(3)), moment(eigen.Least(4), eigen.Least(5), eigen.Least(6));
   if (direction.Modulus() <= 1e-6) return {};
   const gp_XYZ origin = (direction ^ moment) / direction.SquareModulus() * size + iSamples.Middle, axis = direction.Normalized();
@@ -174,8 +173,60 @@ Handle(Geom_Surface) FitTorus(const Samples& iSamples) {
     const auto [distance, height] = section(point);
     minor += std::hypot(height - level, distance - major) / iSamples.Count();
   }
-  if (!(major > 0 && minor > 0 && minor < major)) return {};
+  if (!(major > 0 && minor > 0)) return {};
   return new Geom_ToroidalSurface(gp_Ax3(gp_Pnt(origin + axis * level), gp_Dir(axis)), major, minor);
+}
+
+// Brings a torus as near to the points as it gets, by steps of least squares.
+Handle(Geom_Surface) RefineTorus(const Samples& iSamples, const gp_Torus& iTorus) {
+  constexpr int unknowns = 7, rounds = 6;
+  constexpr double step = 1e-6;
+  double values[unknowns] = {
+      0, 0, 0, 0, 0, iTorus.MajorRadius(), iTorus.MinorRadius()};  // two shifts aside, one along, two tilts
+  const gp_XYZ centre = iTorus.Location().XYZ(), along = iTorus.Axis().Direction().XYZ(),
+               aside = iTorus.Position().XDirection().XYZ(), across = iTorus.Position().YDirection().XYZ();
+  const auto axis = [&] { return (along + aside * values[3] + across * values[4]).Normalized(); };
+  const auto origin = [&] { return centre + aside * values[0] + across * values[1] + along * values[2]; };
+  const auto missOf = [&](const gp_XYZ& iPoint) {
+    const gp_XYZ from = iPoint - origin(), direction = axis();
+    const double height = from * direction;
+    return std::hypot((from - direction * height).Modulus() - values[5], height) - values[6];
+  };
+  for (int round = 0; round < rounds; round++) {
+    math_Matrix matrix(1, unknowns, 1, unknowns, 0.);
+    math_Vector right(1, unknowns, 0.), change(1, unknowns, 0.);
+    for (const gp_XYZ& point : iSamples.Points) {
+      const double miss = missOf(point);
+      double slopes[unknowns];
+      for (int i = 0; i < unknowns; i++) {
+        values[i] += step;
+        slopes[i] = (missOf(point) - miss) / step;
+        values[i] -= step;
+      }
+      for (int i = 0; i < unknowns; i++) {
+        right(i + 1) -= slopes[i] * miss;
+        for (int j = 0; j < unknowns; j++) matrix(i + 1, j + 1) += slopes[i] * slopes[j];
+      }
+    }
+    const math_Gauss solver(matrix);
+    if (!solver.IsDone()) break;
+    solver.Solve(right, change);
+    for (int i = 0; i < unknowns; i++) values[i] += change(i + 1);
+  }
+  if (!(values[5] > 0 && values[6] > 0)) return {};
+  return new Geom_ToroidalSurface(gp_Ax3(gp_Pnt(origin()), gp_Dir(axis()), iTorus.Position().XDirection()), values[5], values[6]);
+}
+
+// Of normals that aren't exact.
+std::vector<Handle(Geom_Surface)> GuessRoughly(const Samples& iSamples) {
+  math_Matrix spread(1, 3, 1, 3, 0.);
+  for (const gp_XYZ& normal : iSamples.Normals) AddProduct(spread, normal - iSamples.MeanNormal);
+  const Eigen eigen = FindEigen(spread);
+  std::vector<Handle(Geom_Surface)> guesses = {FitCylinderOrCone(iSamples, {eigen.Least(1), eigen.Least(2), eigen.Least(3)}),
+                                               FitSphere(iSamples)};
+  if (const auto torus = Handle(Geom_ToroidalSurface)::DownCast(FitTorus(iSamples, true)); !torus.IsNull())
+    if (const Handle(Geom_Surface) refined = RefineTorus(iSamples, torus->Torus()); !refined.IsNull()) guesses.push_back(refined);
+  return guesses;
 }
 
 std::vector<Handle(Geom_Surface)> GuessSurfaces(const Samples& iSamples) {
@@ -190,7 +241,7 @@ std::vector<Handle(Geom_Surface)> GuessSurfaces(const Samples& iSamples) {
   return guesses;
 }
 
-bool IsNear(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geom_Surface) & iGuess) {
+bool IsNear(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geom_Surface) & iGuess, double iDeviation) {
   MovedSheet sheet;
   sheet.Set(iGuess);
   gp_XY foot;
@@ -198,20 +249,20 @@ bool IsNear(const Geom_Surface& iSurface, const ParamBox& iBox, const Handle(Geo
     for (int j = 0; j <= Grid; j++) {
       const gp_XY place = iBox.At(static_cast<double>(i) / Grid, static_cast<double>(j) / Grid);
       const gp_XYZ point = iSurface.Value(place.X(), place.Y()).XYZ();
-      if ((sheet.FindFoot(point, foot).Point - point).Modulus() >= Deviation) return false;
+      if ((sheet.FindFoot(point, foot).Point - point).Modulus() >= iDeviation) return false;
     }
   return true;
 }
 
 }  // namespace
 
-Handle(Geom_Surface) RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) {
+Handle(Geom_Surface) RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox, double iDeviation) {
   if (GeomAdaptor_Surface(iSurface).GetType() <= GeomAbs_Torus) return {};
   const Samples samples = TakeSamples(*iSurface, iBox);
   if (samples.Points.size() < 20) return {};
   try {
-    for (const Handle(Geom_Surface) & guess : GuessSurfaces(samples))
-      if (IsNear(*iSurface, iBox, guess)) return guess;
+    for (const Handle(Geom_Surface) & guess : iDeviation > ExactDeviation ? GuessRoughly(samples) : GuessSurfaces(samples))
+      if (IsNear(*iSurface, iBox, guess, iDeviation)) return guess;
   } catch (const Standard_Failure&) {
   }  // from constructors: it is none of these
   return {};

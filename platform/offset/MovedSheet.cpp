@@ -3,12 +3,15 @@
 #include <ElSLib.hxx>
 #include <GeomLib.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_OffsetSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
 #include <algorithm>
 #include <cmath>
@@ -79,13 +82,27 @@ void RefineFoot(const GeomAdaptor_Surface& iSurface, const gp_XYZ& iPoint, const
   }
 }
 
+// Angle round an axis and distance from it. With a start, a point that has passed the axis belongs to the side that it came from:
+// its distance is negative.
+gp_XY FindRoundPlace(const gp_Ax3& iFrame, const gp_XYZ& iFrom, const double* iStart) {
+  const gp_XY flat(iFrom * iFrame.XDirection().XYZ(), iFrom * iFrame.YDirection().XYZ());
+  const double angle = std::atan2(flat.Y(), flat.X());
+  const bool hasPassed = iStart && std::abs(std::remainder(angle - *iStart, 2 * M_PI)) > 0.75 * M_PI;
+  return hasPassed ? gp_XY(angle + M_PI, -flat.Modulus()) : gp_XY(angle, flat.Modulus());
+}
+
 // On the nappe that its parameters describe, also beyond the apex.
-void FindConeFoot(const gp_Cone& iCone, const gp_XYZ& iPoint, double& oU, double& oV) {
-  const gp_Ax3& frame = iCone.Position();
-  const gp_XYZ from = iPoint - frame.Location().XYZ();
-  const double x = from * frame.XDirection().XYZ(), y = from * frame.YDirection().XYZ(), z = from * frame.Direction().XYZ();
-  oU = std::atan2(y, x);
-  oV = (std::hypot(x, y) - iCone.RefRadius()) * std::sin(iCone.SemiAngle()) + z * std::cos(iCone.SemiAngle());
+gp_XY FindConeFoot(const gp_Cone& iCone, const gp_XYZ& iPoint, const double* iStart) {
+  const gp_XYZ from = iPoint - iCone.Location().XYZ();
+  const gp_XY round = FindRoundPlace(iCone.Position(), from, iStart);
+  return {round.X(), (round.Y() - iCone.RefRadius()) * std::sin(iCone.SemiAngle()) +
+                         from * iCone.Axis().Direction().XYZ() * std::cos(iCone.SemiAngle())};
+}
+
+gp_XY FindTorusFoot(const gp_Torus& iTorus, const gp_XYZ& iPoint, const double* iStart) {
+  const gp_XYZ from = iPoint - iTorus.Location().XYZ();
+  const gp_XY round = FindRoundPlace(iTorus.Position(), from, iStart);
+  return {round.X(), std::atan2(from * iTorus.Axis().Direction().XYZ(), round.Y() - iTorus.MajorRadius())};
 }
 
 double DistanceToAxis(const gp_XYZ& iPoint, const gp_Ax1& iAxis) {
@@ -161,6 +178,7 @@ double MovedSheet::Curvature(const gp_XY& iPlace, const gp_XYZ& iTowards) const 
 
 MovedSheet::Foot MovedSheet::FindFoot(const gp_XYZ& iPoint, gp_XY& ioPlace) const {
   double u = ioPlace.X(), v = ioPlace.Y();
+  const double startU = u, *const start = HasTip() ? &startU : nullptr;
   switch (Type()) {
     case GeomAbs_Plane:
       ElSLib::Parameters(_Adaptor.Plane(), gp_Pnt(iPoint), u, v);
@@ -169,13 +187,13 @@ MovedSheet::Foot MovedSheet::FindFoot(const gp_XYZ& iPoint, gp_XY& ioPlace) cons
       ElSLib::Parameters(_Adaptor.Cylinder(), gp_Pnt(iPoint), u, v);
       break;
     case GeomAbs_Cone:
-      FindConeFoot(_Adaptor.Cone(), iPoint, u, v);
+      FindConeFoot(_Adaptor.Cone(), iPoint, start).Coord(u, v);
       break;
     case GeomAbs_Sphere:
       ElSLib::Parameters(_Adaptor.Sphere(), gp_Pnt(iPoint), u, v);
       break;
     case GeomAbs_Torus:
-      ElSLib::Parameters(_Adaptor.Torus(), gp_Pnt(iPoint), u, v);
+      FindTorusFoot(_Adaptor.Torus(), iPoint, start).Coord(u, v);
       break;
     default:
       RefineFoot(_Adaptor, iPoint, {_LowU, _HighU, _LowV, _HighV}, u, v);
@@ -186,7 +204,8 @@ MovedSheet::Foot MovedSheet::FindFoot(const gp_XYZ& iPoint, gp_XY& ioPlace) cons
   // At a pole the free parameter stays.
   const double longest = std::max(du.Magnitude(), dv.Magnitude());
   const bool isOnAxis = (Type() == GeomAbs_Cone && DistanceToAxis(iPoint, _Adaptor.Cone().Axis()) < NoDirection) ||
-                        (Type() == GeomAbs_Sphere && DistanceToAxis(iPoint, _Adaptor.Sphere().Position().Axis()) < NoDirection);
+                        (Type() == GeomAbs_Sphere && DistanceToAxis(iPoint, _Adaptor.Sphere().Position().Axis()) < NoDirection) ||
+                        (Type() == GeomAbs_Torus && HasTip() && DistanceToAxis(iPoint, _Adaptor.Torus().Axis()) < NoDirection);
   if (isOnAxis || du.Magnitude() < 1e-7 * longest) {
     u = ioPlace.X();
     _Adaptor.D0(u, v, point);
@@ -201,9 +220,46 @@ gp_XY MovedSheet::NextTo(const gp_XY& iPlace, const gp_XY& iOther) const {
   return {ShiftNextTo(iPlace.X(), iOther.X(), _PeriodU), ShiftNextTo(iPlace.Y(), iOther.Y(), _PeriodV)};
 }
 
+double MovedSheet::MovedTubeRadius() const {
+  const gp_Torus torus = _Adaptor.Torus();
+  return torus.MinorRadius() + (torus.Direct() ? 1 : -1) * Side * Move;
+}
+
+bool MovedSheet::HasTip() const {
+  if (Type() == GeomAbs_Cone) return Move != 0;
+  return Move != 0 && CrossesAxis();
+}
+
+bool MovedSheet::CrossesAxis() const { return Type() == GeomAbs_Torus && MovedTubeRadius() > _Adaptor.Torus().MajorRadius(); }
+
+gp_XYZ MovedSheet::Tip() const {
+  if (Type() == GeomAbs_Cone) {
+    const gp_Cone cone = _Adaptor.Cone();
+    const gp_XYZ axis = cone.Axis().Direction().XYZ();
+    return cone.Apex().XYZ() + axis * (Move / (Normal(Middle) * axis));
+  }
+  const gp_Torus torus = _Adaptor.Torus();
+  const double radius = MovedTubeRadius(), height = std::sqrt(radius * radius - torus.MajorRadius() * torus.MajorRadius());
+  return torus.Location().XYZ() + torus.Axis().Direction().XYZ() * std::copysign(height, std::sin(Middle.Y()));
+}
+
+// What lies between both tips of a torus with one, with its parameters.
+MovedSheet::MovedSurface MovedSheet::MovedRound() const {
+  const gp_Torus torus = _Adaptor.Torus();
+  const gp_Ax3& frame = torus.Position();
+  const double radius = MovedTubeRadius(), end = std::acos(-torus.MajorRadius() / radius), first = 2 * M_PI - end;
+  const gp_Pnt centre(torus.Location().XYZ() + frame.XDirection().XYZ() * torus.MajorRadius());
+  const gp_Circ section(gp_Ax2(centre, frame.XDirection() ^ frame.Direction(), frame.XDirection()), radius);
+  const Handle(Geom_Curve) arc = new Geom_TrimmedCurve(new Geom_Circle(section), first, first + 2 * end);
+  const double middle = first + end;
+  const gp_Ax1 axis(torus.Location(), frame.XDirection() ^ frame.YDirection());  // the frame may be left-handed
+  return {new Geom_SurfaceOfRevolution(arc, axis), 2 * M_PI* std::round((middle - Middle.Y()) / (2 * M_PI))};
+}
+
 MovedSheet::MovedSurface MovedSheet::Moved() const {
   const double offset = Move * Side;  // along Su x Sv
   // A copy even when it stands still: halves of a cut face share theirs, and an edge between them needs two.
+  if (CrossesAxis()) return MovedRound();
   if (offset == 0) return {Handle(Geom_Surface)::DownCast(_Surface->Copy())};
   const MovedSurface general{new Geom_OffsetSurface(_Surface, offset, true)};
   if (!IsElementary()) return general;

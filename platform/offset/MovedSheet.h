@@ -32,6 +32,9 @@ class MovedSheet {
   GeomAbs_SurfaceType Type() const { return _Adaptor.GetType(); }
   bool IsElementary() const { return Type() <= GeomAbs_Torus; }
   bool IsPole(const gp_XYZ& iPoint) const;  // of an elementary surface
+  // Of a moved cone, or of a torus that grows over its axis: where it ends on the side of the middle.
+  bool HasTip() const;
+  gp_XYZ Tip() const;
 
   gp_XYZ Value(const gp_XY& iPlace) const { return _Adaptor.Value(iPlace.X(), iPlace.Y()).XYZ(); }
   gp_XYZ Normal(gp_XY iPlace) const;                                    // outwards
@@ -43,7 +46,7 @@ class MovedSheet {
   Foot FindFoot(const gp_XYZ& iPoint, gp_XY& ioPlace) const;
   gp_XY NextTo(const gp_XY& iPlace, const gp_XY& iOther) const;  // shifted by whole periods
 
-  // The moved surface; on a cone its second parameter is shifted. Null where the radius is used up.
+  // The moved surface; on some its second parameter is shifted. Null where the radius is used up.
   struct MovedSurface {
     Handle(Geom_Surface) Surface;
     double ShiftV = 0;
@@ -51,12 +54,18 @@ class MovedSheet {
   MovedSurface Moved() const;
 
  private:
+  double MovedTubeRadius() const;
+  bool CrossesAxis() const;  // a torus, once moved
+  MovedSurface MovedRound() const;
+
   Handle(Geom_Surface) _Surface;
   GeomAdaptor_Surface _Adaptor;
   double _LowU = 0, _HighU = 0, _LowV = 0, _HighV = 0, _PeriodU = 0, _PeriodV = 0;
 };
 
-// The plane, cylinder, cone, sphere or torus that a spline stands for within the box; null when it is none.
-Handle(Geom_Surface) RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox);
+// The plane, cylinder, cone, sphere or torus that a spline stands for within the box; null when none is that near.
+constexpr double ExactDeviation = 1e-5;  // mm
+Handle(Geom_Surface)
+    RecogniseSurface(const Handle(Geom_Surface) & iSurface, const ParamBox& iBox, double iDeviation = ExactDeviation);
 // A spline surface that goes on with its curvature on all sides; any other as it is.
 Handle(Geom_Surface) ExtendSurface(const Handle(Geom_Surface) & iSurface, double iLength);

@@ -25,6 +25,8 @@ constexpr double SmoothAngle = 0.01;  // below it two faces count as tangent
 constexpr double SurfaceReserve = 4;  // ways by which a spline surface goes on beyond its border
 constexpr double GrowthReserve = 2;   // the same where borders grow: a longer one bends more
 constexpr double CurvatureMargin = 1e-6;
+constexpr double TightBend = 0.7;        // way times curvature from which a spline's own ripples count
+constexpr double RoughDeviation = 0.01;  // in ways, by which a round surface may then miss it
 
 // The edges of a wire in their order; those that have none, as the wire holds them.
 std::vector<TopoDS_Edge> OrderedEdges(const TopoDS_Wire& iWire, const TopoDS_Face& iFace) {
@@ -139,6 +141,24 @@ void MovedSkin::ReadEdges(const TopTools_IndexedMapOfShape& iEdges, const TopToo
   }
 }
 
+// A spline that approximates a round surface bends now more, now less than that one: while it moves by most of the radius this
+// grows beyond all measure.
+Handle(Geom_Surface) MovedSkin::Recognise(const MovedFace& iFace, const Handle(Geom_Surface) & iSurface,
+                                          const ParamBox& iBox) const {
+  Handle(Geom_Surface) known = RecogniseSurface(iSurface, iBox);
+  if (!known.IsNull() || iFace.Sheet.Move == 0) return known;
+  GeomLProp_SLProps shape(iSurface, 2, 1e-9);
+  for (int i = 1; i < 6; i++)
+    for (int j = 1; j < 6; j++) {
+      const gp_XY place = iBox.At(i / 6., j / 6.);
+      shape.SetParameters(place.X(), place.Y());
+      if (shape.IsCurvatureDefined() &&
+          std::abs(iFace.Sheet.Move) * std::max(std::abs(shape.MinCurvature()), std::abs(shape.MaxCurvature())) > TightBend)
+        return RecogniseSurface(iSurface, iBox, RoughDeviation * std::abs(iFace.Sheet.Move));
+    }
+  return known;
+}
+
 void MovedSkin::ReadSurface(MovedFace& ioFace) {
   Handle(Geom_Surface) surface = BRep_Tool::Surface(ioFace.Old);
   while (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface)) surface = trimmed->BasisSurface();
@@ -147,7 +167,7 @@ void MovedSkin::ReadSurface(MovedFace& ioFace) {
   MovedSheet& sheet = ioFace.Sheet;
   sheet.Middle = box.At(0.5, 0.5);
   sheet.Side = ioFace.Old.Orientation() == TopAbs_REVERSED ? -1 : 1;
-  if (const Handle(Geom_Surface) known = _Moves.KeepsParameters ? nullptr : RecogniseSurface(surface, box); !known.IsNull()) {
+  if (const Handle(Geom_Surface) known = _Moves.KeepsParameters ? nullptr : Recognise(ioFace, surface, box); !known.IsNull()) {
     gp_Pnt point;
     gp_Vec du, dv;
     surface->D1(sheet.Middle.X(), sheet.Middle.Y(), point, du, dv);
@@ -171,9 +191,10 @@ void MovedSkin::CheckCurvature(int iFace, const ParamBox& iBox) {
   GeomLProp_SLProps shape(BRep_Tool::Surface(face.Old), 2, 1e-9);
   BRepTopAdaptor_FClass2d border(face.Old, 1e-7);
   const double way = face.Old.Orientation() == TopAbs_REVERSED ? -face.Sheet.Move : face.Sheet.Move;
+  const int first = face.Sheet.HasTip() ? 0 : 1;  // what bends little may be narrow
   int tight = 0, all = 0;
-  for (int i = 1; i < 6; i++)
-    for (int j = 1; j < 6; j++) {
+  for (int i = first; i <= 6 - first; i++)
+    for (int j = first; j <= 6 - first; j++) {
       const gp_XY place = iBox.At(i / 6., j / 6.);
       if (border.Perform(gp_Pnt2d(place)) == TopAbs_OUT) continue;
       shape.SetParameters(place.X(), place.Y());
@@ -182,7 +203,7 @@ void MovedSkin::CheckCurvature(int iFace, const ParamBox& iBox) {
       tight += way * shape.MaxCurvature() >= 1 - CurvatureMargin || way * shape.MinCurvature() >= 1 - CurvatureMargin;
     }
   face.IsVanishing = tight > 0 && tight == all;
-  if (tight > 0 && tight < all && face.Sheet.Type() != GeomAbs_Cone) Refuse("curvature", {iFace}, OffsetRefusal::Curved);
+  if (tight > 0 && tight < all && !face.Sheet.HasTip()) Refuse("curvature", {iFace}, OffsetRefusal::Curved);
 }
 
 void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {

@@ -106,6 +106,7 @@ class MovedSkin {
   void ReadVertices(const TopTools_IndexedMapOfShape& iVertices);
   void ReadEdges(const TopTools_IndexedMapOfShape& iEdges, const TopTools_IndexedMapOfShape& iVertices);
   void ReadSurface(MovedFace& ioFace);
+  Handle(Geom_Surface) Recognise(const MovedFace& iFace, const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) const;
   void ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges);
   void CheckCurvature(int iFace, const ParamBox& iBox);
   void Classify(MovedEdge& ioEdge) const;
@@ -173,6 +174,12 @@ class MovedSkin {
   double RateLedge(int iVertex, int iLedge) const;
   int AddVertexAt(int iVertex);
   bool GuideBetweenEnds(MovedEdge& ioEdge);
+
+  // MovedSkinTips.cpp: where fillets end on the axes of pins that vanish.
+  int FindTip(int iVertex) const;
+  bool MoveTip(int iVertex);
+  bool OpenTip(int iVertex);
+  void AddPoles();
 
   // MovedSkinBorders.cpp: where grown borders end.
   void EndGrowth(int iVertex);

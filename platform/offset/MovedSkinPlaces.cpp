@@ -38,9 +38,13 @@ double MovedSkin::FindOnGuide(const MovedEdge& iEdge, const gp_XYZ& iPoint, doub
   const double longest = (iEdge.Last - iEdge.First) / 2;
   for (int round = 0; round < 30; round++) {
     const GuidePoint on = OnGuide(iEdge, param);
+    const gp_XYZ gap = iPoint - on.Point;
     const double speed = on.Tangent.SquareModulus();
     if (speed < 1e-30) break;
-    const double step = std::clamp((iPoint - on.Point) * on.Tangent / speed, -longest, longest);
+    // Near the centre of a bend the curvature decides.
+    const bool isInside = param > iEdge.First && param < iEdge.Last;
+    const double bent = isInside ? speed - gap * iEdge.Curve->DN(param, 2).XYZ() : speed;
+    const double step = std::clamp(gap * on.Tangent / (bent > 1e-3 * speed ? bent : speed), -longest, longest);
     param += step;
     if (std::abs(step) * std::sqrt(speed) < 1e-12) break;
   }
@@ -124,9 +128,7 @@ bool MovedSkin::MoveApex(int iVertex) {
     if (!Edges[edge].IsPole) continue;
     const MovedSheet& sheet = Faces[Edges[edge].Sides[0].Face].Sheet;
     if (sheet.Type() != GeomAbs_Cone) continue;
-    const gp_Cone cone = sheet.Adaptor().Cone();
-    const gp_XYZ axis = cone.Axis().Direction().XYZ();
-    Vertices[iVertex].Now = cone.Apex().XYZ() + axis * (sheet.Move / (sheet.Normal(sheet.Middle) * axis));
+    Vertices[iVertex].Now = sheet.Tip();
     Vertices[iVertex].Miss = 0;
     return true;
   }
@@ -139,7 +141,7 @@ void MovedSkin::Solve(int iVertex) {
   MovedVertex& vertex = Vertices[iVertex];
   vertex.Turn++;
   vertex.IsStale = false;
-  if (!IsGrownAt(iVertex) || MoveApex(iVertex)) return;
+  if (!IsGrownAt(iVertex) || MoveApex(iVertex) || MoveTip(iVertex)) return;
   const gp_XYZ start = vertex.Now;
   Refine(iVertex);
   if (vertex.Miss <= HighestMiss()) return;

@@ -31,7 +31,7 @@ bool MovedSkin::Settle() {
     bool hasOpened = false;
     for (int vertex = 0; first < 0 && vertex < std::ssize(Vertices) && _Opened < MostOpened && !hasOpened; vertex++)
       if (!Vertices[vertex].IsDead && Vertices[vertex].Miss > HighestMiss() && !stuck.contains(vertex)) {
-        hasOpened = CloseWallAt(vertex) || OpenCorner(vertex);
+        hasOpened = CloseWallAt(vertex) || OpenTip(vertex) || OpenCorner(vertex);
         if (!hasOpened) stuck.insert(vertex);
       }
     if (hasOpened) continue;

@@ -27,6 +27,7 @@ double ToleranceOf(const MovedEdge& iEdge) {
 }  // namespace
 
 TopoDS_Shape MovedSkin::Build() {
+  AddPoles();
   _EdgeTips.resize(Edges.size());
   FindKept();
   return MakeSurfaces() && MakeVertices() && MakeEdges() ? MakeFaces() : TopoDS_Shape();

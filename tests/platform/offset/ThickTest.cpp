@@ -1,6 +1,11 @@
 #include "offset/ZorThick.h"
 
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 
 #include "build/ZorTopSkin.h"
 #include "support/JournalCheck.h"
@@ -21,6 +26,23 @@ class Thick : public Operators {
     return thick.GetResult();
   }
   static double VolumeOf(const ZorBody* iBody) { return ZorBodyFigures(*iBody).Volume; }
+  // On a plate of 80 x 80 x 20, with a fillet round its foot; a square one also has its upright edges rounded.
+  static TopoDS_Shape MakePost(double iHalfWidth, double iRadius) {
+    const bool isSquare = iHalfWidth > iRadius;
+    const TopoDS_Shape post = isSquare ? MakeBox({-iHalfWidth, -iHalfWidth, 10}, {iHalfWidth, iHalfWidth, 50})
+                                       : MakeCylinder({0, 0, 10}, iHalfWidth, 40);
+    const TopoDS_Shape plate = Fuse(MakeBox({-40, -40, 0}, {40, 40, 20}), post);
+    BRepFilletAPI_MakeFillet fillet(plate);
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(plate, TopAbs_EDGE, edges);
+    for (int i = 1; i <= edges.Extent(); i++) {
+      const TopoDS_Edge& edge = TopoDS::Edge(edges(i));
+      const gp_Pnt start = BRep_Tool::Pnt(TopExp::FirstVertex(edge)), end = BRep_Tool::Pnt(TopExp::LastVertex(edge));
+      const bool isFoot = start.Z() == 20 && end.Z() == 20, isUpright = isSquare && std::abs(start.Z() - end.Z()) > 1;
+      if (std::abs(start.X()) < 39 && (isFoot || isUpright)) fillet.Add(iRadius, edge);
+    }
+    return fillet.Shape();
+  }
 };
 
 }  // namespace
@@ -46,6 +68,29 @@ TEST_F(Thick, SolidsGrowAndShrinkByTheirFormulas) {
     ASSERT_TRUE(moved);
     EXPECT_NEAR(VolumeOf(moved), volume, 1e-5 * volume);
     EXPECT_NEAR(VolumeOf(Offset(moved, -offset)), VolumeOf(body), 1e-5 * volume);
+  }
+}
+
+// Round posts thinner than the offset vanish, round edges become sharp. The fillet round the foot stays and ends in a tip. At a
+// height below its centre it lies this far outside of the post's sides.
+TEST_F(Thick, FilletsOutliveWhatStoodOnThem) {
+  const double radius = 4, offset = 4.8, grown = radius + offset;
+  const double plate = std::pow(80 - 2 * offset, 2) * (20 - 2 * offset);
+  for (const double halfWidth : {4., 15.}) {
+    SCOPED_TRACE(halfWidth);
+    double volume = plate;
+    constexpr int slices = 20000;
+    for (int i = 0; i < slices; i++) {
+      const double below = (i + 0.5) / slices * grown, side = radius - std::sqrt(grown * grown - below * below);
+      const double round = std::max(0., radius + side);  // of the section's corners
+      const double half = halfWidth + side;
+      const double section = halfWidth > radius ? 4 * half * half - (4 - M_PI) * round * round : M_PI * round * round;
+      volume += section * grown / slices;
+    }
+    if (halfWidth > radius) volume += std::pow(2 * (halfWidth - offset), 2) * (50 - offset - 20 - radius);
+    const ZorBody* const moved = Offset(Enter(MakePost(halfWidth, radius)), -offset);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(moved)));
+    EXPECT_NEAR(VolumeOf(moved), volume, 1e-4 * volume);
   }
 }
 
