@@ -6,6 +6,7 @@
 #include <Geom_OffsetSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <algorithm>
 #include <cmath>
@@ -146,7 +147,17 @@ int ZorSurface::FindParam(const ZorMathPoint& iPoint, ZorSurParam& oParam) const
   // The search is worth keeping, but serves one thread at a time: whoever finds none makes another one.
   std::unique_ptr<ZorSurfaceFeet> feet(_Feet.exchange(nullptr));
   if (!feet) feet = std::make_unique<ZorSurfaceFeet>(this, GetMaxLimits(), resolution);
-  const ZorSurfaceMinimum nearest = feet->FindNearest(iPoint);
+  ZorSurfaceMinimum nearest = feet->FindNearest(iPoint);
+  // An endless one is searched by its lines, each from where the point stands beside it.
+  if (const auto* const extruded = dynamic_cast<const Geom_SurfaceOfLinearExtrusion*>(&EngineOf(_Engine))) {
+    constexpr int lines = 24;
+    for (int line = 0; line <= lines && nearest.Distance > resolution; line++) {
+      const ZorSurParam start = _Limits.GetParam(static_cast<double>(line) / lines, 0.5);
+      const gp_Vec gap(ToEngine(EvalPoint({start.U, 0})), ToEngine(iPoint));
+      const ZorSurfaceMinimum found = feet->FindFrom(iPoint, {start.U, gap * gp_Vec(extruded->Direction()) * _ScaleV});
+      if (found.Distance < nearest.Distance) nearest = found;
+    }
+  }
   delete _Feet.exchange(feet.release());
   if (nearest.Distance > resolution) return 0;
   oParam = nearest.Param;

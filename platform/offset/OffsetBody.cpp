@@ -70,6 +70,8 @@ static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMov
   JudgeOffset(iBody, iMoves, own);
   if (!own.Shape.IsNull()) return own;
   if (const MovedFacesResult apart = OffsetHolesApart(iBody, iMoves, own); !apart.Shape.IsNull()) return apart;
+  // Folds of a skin go unnoticed: it has no volume to be judged by.
+  if (own.Refusal == OffsetRefusal::Curved && iBody->GetDimension() != 3) return own;
   MovedFacesResult other = OffsetByEngine(ShapeOf(iBody), iMoves);
   JudgeOffset(iBody, iMoves, other);
   return other.Shape.IsNull() ? own : other;

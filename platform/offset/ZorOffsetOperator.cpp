@@ -118,35 +118,37 @@ ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
   };
 }
 
-MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces) {
-  for (const ZorFace* face : _Body->GetTable().Faces())
+MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces,
+                                             ZorBody* iOtherBody) {
+  ZorBody* const body = iOtherBody ? iOtherBody : _Body.operator ZorBody*();
+  for (const ZorFace* face : body->GetTable().Faces())
     if (!std::isfinite(iValue(face))) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   MovedFacesResult moved;
   ZorListPtr<ZorFace> removed = iRemovedFaces;
   removed.RemoveNulls();
-  const FewerFaces closed(_Body, removed);
+  const FewerFaces closed(body, removed);
   if (!closed.Body) Refuse(iSide, removed, 0);
   CallEngine("offset", [&] {
     // The engine's normals lead out of the matter, ours into it.
-    const double sign = _Body->GetDimension() == 3 ? 1 : -1;
+    const double sign = body->GetDimension() == 3 ? 1 : -1;
     TopTools_DataMapOfShapeReal moves;
-    for (const ZorFace* face : _Body->GetTable().Faces())
+    for (const ZorFace* face : body->GetTable().Faces())
       for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face))) moves.Bind(image, sign * iValue(face));
     moved = OffsetBody(
         closed.Body, {[&](const TopoDS_Face& iFace) { return moves.Find(iFace); }, nullptr, GetFactory()->GetResolution() / 100});
   });
   ZorListPtr<ZorFace> refused;
   if (!moved.Shape.IsNull()) {
-    closed.Follow(_Body, moved);
+    closed.Follow(body, moved);
     return moved;
   }
-  for (ZorFace* face : _Body->GetTable().Faces())
+  for (ZorFace* face : body->GetTable().Faces())
     for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face)))
       if (refused.Locate(face) == 0 &&
           std::ranges::any_of(moved.Refused, [&](const TopoDS_Face& iFace) { return iFace.IsSame(image); }))
         refused.Append(face);
   // When nothing is left, no single face is to blame.
-  Refuse(iSide, refused.Size() > 0 ? refused : _Body->GetCells<ZorFace>(), static_cast<int>(moved.Refusal));
+  Refuse(iSide, refused.Size() > 0 ? refused : body->GetCells<ZorFace>(), static_cast<int>(moved.Refusal));
 }
 
 void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber) {
@@ -161,10 +163,12 @@ void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int
   error->Throw();
 }
 
-std::vector<Creation> ZorOffsetOperator::CollectCreations(const MovedFacesResult& iMoved, int iInfo) const {
+std::vector<Creation> ZorOffsetOperator::CollectCreations(const MovedFacesResult& iMoved, int iInfo,
+                                                          const ZorBody* iOtherBody) const {
+  const ZorBody* const body = iOtherBody ? iOtherBody : _Body.operator ZorBody*();
   std::vector<Creation> creations;
   for (const int dimension : {2, 1, 0})
-    for (ZorCell* cell : _Body->GetCells(dimension))
+    for (ZorCell* cell : body->GetCells(dimension))
       if (const TopTools_ListOfShape* const images = iMoved.Images.Seek(ShapeOf(cell)))
         for (const TopoDS_Shape& image : *images) creations.push_back({image, cell, iInfo});
   return creations;

@@ -30,7 +30,8 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   using FaceValue = std::function<double(const ZorFace*)>;
   FaceValue GetValues(int iSide) const;
   // Without some faces of a solid: their neighbours close over them first. Or raises.
-  MovedFacesResult MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces = {});
+  MovedFacesResult MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces = {},
+                            ZorBody* iOtherBody = nullptr);
   [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber);
 
   // With the faces that continue them smoothly.
@@ -40,7 +41,7 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   ZorListPtr<ZorFace> FindTightRoundings(const FaceValue& iValue) const;
 
   // What faces, edges and vertices of the body have become.
-  std::vector<Creation> CollectCreations(const MovedFacesResult& iMoved, int iInfo) const;
+  std::vector<Creation> CollectCreations(const MovedFacesResult& iMoved, int iInfo, const ZorBody* iOtherBody = nullptr) const;
   // Reports the faces of the body that nothing has come from.
   void ReportGoneFaces(const ZorQelJournalList& iMade) const;
 

@@ -37,6 +37,23 @@ void ZorShellOperator::GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) c
   oFaces.RemoveNulls();
 }
 
+struct ZorShellOperator::Side {
+  MovedFacesResult Moved;
+  ZorHandle<ZorBody> Body;  // that has moved
+};
+
+ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iValue, double iWayOfOpenings) {
+  const bool isMoving = std::ranges::any_of(_Body->GetCells<ZorFace>(), [&](const ZorFace* iFace) { return iValue(iFace) != 0; });
+  const bool isInitial = _UnregularizedBody && !isMoving;
+  ZorListPtr<ZorFace> openings = _UnregularizedOpenings;
+  if (!isInitial) GetOpenFaceListAfterPropag(openings);
+  const FaceValue ways = [&](const ZorFace* iFace) {
+    return openings.Locate(const_cast<ZorFace*>(iFace)) ? iWayOfOpenings : isInitial ? 0 : iValue(iFace);
+  };
+  const ZorHandle<ZorBody> body = isInitial ? _UnregularizedBody : _Body;
+  return {MoveBody(iSide, ways, isInitial ? ZorListPtr<ZorFace>() : _RemovedFaces[iSide], body), body};
+}
+
 // The outer solid ends at the openings; the inner one sticks out of them and is taken away. Which offset is the inner one may
 // differ from face to face; the side that is to blame for a failure is the one that it is on the whole.
 int ZorShellOperator::RunOperator() {
@@ -53,23 +70,22 @@ int ZorShellOperator::RunOperator() {
   }
   if (thickness <= GetFactory()->GetResolution()) ZorRaise(ZorErrors::TopOpInTooSmallLength);
   const int inner = balance >= 0 ? 0 : 1, outer = 1 - inner;
-  const auto valueOf = [&](bool iIsOuter, double iOpen) -> FaceValue {
-    return [&openings, &values, iIsOuter, iOpen](const ZorFace* iFace) {
-      if (openings.Locate(const_cast<ZorFace*>(iFace))) return iOpen;
+  const auto valueOf = [&](bool iIsOuter) -> FaceValue {
+    return [&values, iIsOuter](const ZorFace* iFace) {
       const auto [low, high] = std::minmax({values[0](iFace), values[1](iFace)});
       return iIsOuter ? high : low;
     };
   };
-  MovedFacesResult whole = MoveBody(outer, valueOf(true, 0), _RemovedFaces[outer]),
-                   cavity = MoveBody(inner, valueOf(false, thickness), _RemovedFaces[inner]);
+  Side whole = MoveSide(outer, valueOf(true), 0), cavity = MoveSide(inner, valueOf(false), thickness);
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
   CallEngine("hollow solid", [&] {
-    const TopoDS_Shape wall = TakeCavity(whole, cavity, openings.Size() > 0 || thinnest <= GetFactory()->GetResolution());
+    const bool mayMeet = openings.Size() > 0 || thinnest <= GetFactory()->GetResolution();
+    const TopoDS_Shape wall = TakeCavity(whole.Moved, cavity.Moved, mayMeet);
     if (wall.IsNull() || PartsOfKind(wall, TopAbs_SOLID).empty() || HasFreeEdges(wall) || !BRepCheck_Analyzer(wall).IsValid())
       return;
-    std::vector<Creation> creations = CollectCreations(whole, 0);
-    const std::vector<Creation> more = CollectCreations(cavity, 0);
+    std::vector<Creation> creations = CollectCreations(whole.Moved, 0, whole.Body);
+    const std::vector<Creation> more = CollectCreations(cavity.Moved, 0, cavity.Body);
     creations.insert(creations.end(), more.begin(), more.end());
     result = ImportCreated(GetFactory(), wall, creations, made);
   });

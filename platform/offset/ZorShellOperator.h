@@ -30,12 +30,17 @@ class ZorPlatformAPI ZorShellOperator : public ZorOffsetOperator {
   void GetFacesToIgnore(ZorListPtr<ZorFace>& oFaces, short) const { oFaces = {}; }  // none is ever left out
   void GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) const;
 
-  // Kept for who asks.
-  void SetSimplificationLevel(short iLevel) { _SimplificationLevel = iLevel; }
+  // The solid may be made of another one with faces that take the offset. On a side that doesn't move, that one stands then.
   void SetUnregularizedBody(ZorBody* iBody) { _UnregularizedBody = iBody; }
   void AppendUnregularizedOpening(const ZorListPtr<ZorFace>& iFaces) { _UnregularizedOpenings.Append(iFaces); }
 
+  // Kept for who asks.
+  void SetSimplificationLevel(short iLevel) { _SimplificationLevel = iLevel; }
+
  private:
+  struct Side;
+  Side MoveSide(int iSide, const FaceValue& iValue, double iWayOfOpenings);
+
   ZorListPtr<ZorFace> _Openings, _UnregularizedOpenings, _RemovedFaces[2];
   ZorHandle<ZorBody> _UnregularizedBody;
   bool _OpeningsSpread = true;

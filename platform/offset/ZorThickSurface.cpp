@@ -1,11 +1,14 @@
 #include "offset/ZorThickSurface.h"
 
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFill.hxx>
 #include <BRepLib.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Precision.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
@@ -19,6 +22,15 @@
 #include "topology/ZorBodyTable.h"
 
 namespace {
+
+bool IsTurned(const TopoDS_Edge& iFirst, const TopoDS_Edge& iSecond) {
+  const auto apart = [&](const TopoDS_Vertex& iOne, const TopoDS_Vertex& iOther) {
+    return BRep_Tool::Pnt(iOne).Distance(BRep_Tool::Pnt(iOther));
+  };
+  const TopoDS_Vertex start = TopExp::FirstVertex(iFirst), end = TopExp::LastVertex(iFirst),
+                      otherStart = TopExp::FirstVertex(iSecond), otherEnd = TopExp::LastVertex(iSecond);
+  return apart(start, otherEnd) + apart(end, otherStart) < apart(start, otherStart) + apart(end, otherEnd);
+}
 
 // Both skins, and a wall between each pair of border edges. Skins without a border bound a solid and a cavity in it.
 class Thickener {
@@ -34,8 +46,11 @@ class Thickener {
     const TopTools_ListOfShape* const first = _First.Images.Seek(iBorder);
     const TopTools_ListOfShape* const second = _Second.Images.Seek(iBorder);
     if (!first || !second || first->Extent() != 1 || second->Extent() != 1) return false;
-    const TopoDS_Face wall = BRepFill::Face(TopoDS::Edge(first->First().Oriented(TopAbs_FORWARD)),
-                                            TopoDS::Edge(second->First().Oriented(TopAbs_FORWARD)));
+    const TopoDS_Edge bottom = TopoDS::Edge(first->First().Oriented(TopAbs_FORWARD));
+    TopoDS_Edge top = TopoDS::Edge(second->First().Oriented(TopAbs_FORWARD));
+    if (IsTurned(bottom, top)) top.Reverse();
+    TopoDS_Face wall = BRepFill::Face(bottom, top);
+    if (BRepBuilderAPI_MakeFace plane(BRepTools::OuterWire(wall), true); plane.IsDone()) wall = plane.Face();
     _Sewing.Add(wall);
     Walls.emplace_back(iBorder, wall);
     return true;
@@ -45,7 +60,10 @@ class Thickener {
     std::vector<TopoDS_Shape> solids = MakeHollowSolids();
     if (!Walls.empty()) {
       _Sewing.Perform();
-      for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) solids.push_back(MakeSolid({shell}));
+      for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) {
+        solids.push_back(MakeSolid({shell}));
+        if (!IsRight(solids.back())) BRepLib::SameParameter(solids.back(), Precision::Confusion(), true);  // edges were joined
+      }
     }
     if (solids.empty() || !std::ranges::all_of(solids, IsRight)) return {};
     return solids.size() == 1 ? solids.front() : GatherShapes(solids);
@@ -103,11 +121,19 @@ int ZorThickSurface::RunOperator() {
         return std::abs(values[1](iFace) - values[0](iFace)) <= GetFactory()->GetResolution();
       }))
     ZorRaise(ZorErrors::TopOpInTooSmallLength);
-  const MovedFacesResult moved[] = {MoveBody(0, values[0]), MoveBody(1, values[1])};
+  MovedFacesResult moved[] = {MoveBody(0, values[0]), MoveBody(1, values[1])};
   ZorBody* result = nullptr;
   const ZorBodyTable& table = _Body->GetTable();
   ZorListPtr<ZorFace> refused;
   CallEngine("thick surface", [&] {
+    if (_InitialSkin) {
+      MovedFacesResult& initial = moved[_InitialSide];
+      initial.Shape = ShapeOf(_InitialSkin);
+      initial.Images.Clear();
+      for (int edge = 0; edge < std::ssize(table.Edges()); edge++)
+        if (const ZorEdge* const border = table.FacesOf(edge).size() == 1 ? FindInitialBorder(table.Edges()[edge]) : nullptr)
+          initial.Images.Bound(ShapeOf(table.Edges()[edge]), {})->Append(ShapeOf(border));
+    }
     Thickener thickener(moved[0], moved[1], GetFactory()->GetResolution());
     for (int edge = 0; edge < std::ssize(table.Edges()); edge++)
       if (table.FacesOf(edge).size() == 1 && !thickener.AddWall(ShapeOf(table.Edges()[edge])))
@@ -117,7 +143,10 @@ int ZorThickSurface::RunOperator() {
     if (solid.IsNull()) return;
     std::vector<Creation> creations;
     for (const int side : {0, 1})
-      for (const Creation& creation : CollectCreations(moved[side], side + 1)) creations.push_back(creation);
+      if (_InitialSkin && side == _InitialSide)
+        for (ZorCell* cell : _InitialSkin->GetCells()) creations.push_back({ShapeOf(cell), cell, side + 1});
+      else
+        for (const Creation& creation : CollectCreations(moved[side], side + 1)) creations.push_back(creation);
     for (const auto& [border, wall] : thickener.Walls)
       for (ZorEdge* edge : table.Edges())
         if (ShapeOf(edge).IsSame(border)) creations.push_back({wall, edge});
@@ -127,6 +156,26 @@ int ZorThickSurface::RunOperator() {
   if (!result) Refuse(0, refused.Size() > 0 ? refused : _Body->GetCells<ZorFace>(), 0);
   SetResult(result);
   return 1;
+}
+
+// The same, or that which it was made from: its ends are still there, nearly.
+ZorEdge* ZorThickSurface::FindInitialBorder(ZorEdge* iBorder) const {
+  if (_InitialSkin->Contains(iBorder)) return iBorder;
+  const ZorBodyTable& table = _InitialSkin->GetTable();
+  const ZorMathPoint &start = iBorder->GetStartVertex()->GetMathPoint(), &end = iBorder->GetEndVertex()->GetMathPoint();
+  ZorEdge* nearest = nullptr;
+  double least = ZorMathInfinite;
+  for (int edge = 0; edge < std::ssize(table.Edges()); edge++) {
+    ZorEdge* const old = table.Edges()[edge];
+    if (table.FacesOf(edge).size() != 1 || _Body->Contains(old)) continue;
+    const ZorMathPoint &first = old->GetStartVertex()->GetMathPoint(), &last = old->GetEndVertex()->GetMathPoint();
+    const double missed =
+        std::min(first.DistanceTo(start) + last.DistanceTo(end), first.DistanceTo(end) + last.DistanceTo(start));
+    if (missed >= least) continue;
+    least = missed;
+    nearest = old;
+  }
+  return nearest;
 }
 
 void ZorThickSurface::GetTrickyFaces(ZorListPtr<ZorFace>& oFaces) const {

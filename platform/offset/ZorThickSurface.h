@@ -9,6 +9,12 @@ class ZorPlatformAPI ZorThickSurface : public ZorOffsetOperator {
   ZorThickSurface(ZorTopData* iTopData, ZorBody* iSkin, double iFirst, double iSecond)
       : ZorOffsetOperator(iSkin, iTopData, {iFirst, iSecond}) {}
   void Append(ZorFace* iFace, double iFirst, double iSecond) { SetValues(iFace, {iFirst, iSecond}); }
+  // The skin may be made of another one with faces that take the offset. On the side that doesn't move, 0 or 1, the first one
+  // stands then.
+  void SetInitialSkin(ZorBody* iSkin, int iSide) {
+    _InitialSkin = iSkin;
+    _InitialSide = iSide;
+  }
   int RunOperator() override;
 
   // After a failure.
@@ -21,6 +27,10 @@ class ZorPlatformAPI ZorThickSurface : public ZorOffsetOperator {
   void SetG1HealingTolerance(double iTolerance) { _HealingTolerance = iTolerance; }
 
  private:
+  ZorEdge* FindInitialBorder(ZorEdge* iBorder) const;
+
+  ZorHandle<ZorBody> _InitialSkin;
+  int _InitialSide = 0;
   unsigned char _HealingMode = 1;
   double _HealingTolerance = 0;
 };

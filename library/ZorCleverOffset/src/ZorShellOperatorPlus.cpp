@@ -106,14 +106,26 @@ void ZorShellOperatorPlus::NameInputFaces(const ZorQelJournalList& iReplacements
   for (ZorQelJournal *entry = journal->Next(nullptr), *next = nullptr; entry; entry = next) {
     next = journal->Next(entry);
     ZorQelJournalItem* const item = entry->CastToReportItem();
-    if (!item || (item->GetType() != ZorQelJournal::Creation && item->GetType() != ZorQelJournal::Modification)) continue;
-    auto* const from = item->Firsts().size() == 1 ? dynamic_cast<ZorFace*>(item->GetFirstObjs()[1]) : nullptr;
-    auto* const made = dynamic_cast<ZorFace*>(item->GetConstructedObject());
-    if (!from || !made || _Input->Contains(from)) continue;
+    if (!item) continue;
     ZorQelJournal::Objects origins;
-    iReplacements.FindFirsts(from, origins);
-    if (origins.Size() != 1 || !dynamic_cast<ZorFace*>(origins[1])) continue;
-    journal->Report(ZorQelJournal::Creation, origins, ZorQelJournal::Objects(made), item->GetAssociatedInfo());
+    bool isComplete = true;
+    for (ZorGeometry* first : item->GetFirstObjs()) {
+      ZorQelJournal::Objects before;
+      if (const auto* const cell = dynamic_cast<ZorCell*>(first); !cell || _Input->Contains(cell)) {
+        origins.Append(first);
+        continue;
+      }
+      isComplete = false;
+      iReplacements.FindFirsts(first, before);
+      for (ZorGeometry* origin : before)
+        if (origin != first) origins.Append(origin);
+    }
+    if (isComplete) continue;
+    if (item->GetType() != ZorQelJournal::Deletion) {
+      if (origins.Size() == 0) continue;
+      origins.RemoveDuplicates();
+      journal->Report(ZorQelJournal::Creation, origins, item->GetLastObjs(), item->GetAssociatedInfo());
+    }
     journal->RemoveReport(item, 0);
     item->Release();
   }

@@ -2,7 +2,6 @@
 
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
-#include "ZorInitialFaces.h"
 #include "ZorRegularisedBody.h"
 #include "ZorRobustOffsetTools.h"
 #include "cut/ZorTopologicalOperator.h"
@@ -78,13 +77,11 @@ int ZorThickSurfacePlus::RunOnSmootherFaces() {
           {GetOffsetToRegularise(), _Regularisation.IsLocal, _Regularisation.LimitsDeviation, _Regularisation.Deviation}))
     return 0;
   const std::unique_ptr<ZorThickSurface> thick = MakeThickSurface(body);
-  if (thick->Run() == 0) return 0;
-  ZorBody* volume = thick->GetResult();
   const double first = std::abs(_Offsets[0]), second = std::abs(_Offsets[1]), tolerance = GetLengthTolerance();
   const int unmoved = first < tolerance && tolerance < second ? 0 : second < tolerance && tolerance < first ? 1 : -1;
-  if (!_IsThicknessConstant && unmoved >= 0)
-    volume = ZorGiveInitialFacesBack(*GetTopData(), volume, _Input, faces, unmoved + 1, _Offsets[1 - unmoved] < 0);
-  SetResult(volume);
+  if (!_IsThicknessConstant && unmoved >= 0) thick->SetInitialSkin(_Input, unmoved);
+  if (thick->Run() == 0) return 0;
+  SetResult(thick->GetResult());
   return 1;
 }
 

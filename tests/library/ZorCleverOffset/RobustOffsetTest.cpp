@@ -1,6 +1,11 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_BezierSurface.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -9,6 +14,7 @@
 #include "ZorThickPlus.h"
 #include "ZorThickSurfacePlus.h"
 #include "engine/ZorEngineBridge.h"
+#include "search/ZorBodySearch.h"
 #include "support/CapturedOutput.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
@@ -27,9 +33,29 @@ class RobustOffset : public Operators {
     iCell->GetBoundingBox().GetExtremities(low, high);
     return {(low.X + high.X) / 2, (low.Y + high.Y) / 2, (low.Z + high.Z) / 2};
   }
+  // As the face that lies there stands in the body.
+  static ZorMathVector NormalAt(const ZorBody* iBody, const ZorMathPoint& iPoint) {
+    const auto* const face = static_cast<const ZorFace*>(ZorFindNearestOnBody(iBody, iPoint).Cell);
+    ZorSurParam place;
+    ZorMathDirection normal;
+    face->GetSurface()->GetParam(iPoint, place);
+    face->GetNormal(place, normal);
+    return normal * static_cast<double>(iBody->GetDomain(1)->GetOrientation(face));
+  }
   static ZorFace* TopOf(const ZorBody* iBody) {
     const ZorListPtrZorFace faces = iBody->GetCells<ZorFace>();
     return *std::ranges::max_element(faces, {}, [](const ZorFace* iFace) { return MiddleOf(iFace).Z; });
+  }
+  // z = x x / 4 up to x = 10, so of radius 2 at the bottom, with planes that go on from it.
+  static TopoDS_Wire MakeTrough() {
+    TColgp_Array1OfPnt poles(1, 3);
+    poles(1) = gp_Pnt(-10, 0, 25);
+    poles(2) = gp_Pnt(0, 0, -25);
+    poles(3) = gp_Pnt(10, 0, 25);
+    BRepBuilderAPI_MakeWire wire(BRepBuilderAPI_MakeEdge(gp_Pnt(-14, 0, 45), poles(1)));
+    wire.Add(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles)));
+    wire.Add(BRepBuilderAPI_MakeEdge(poles(3), gp_Pnt(14, 0, 45)));
+    return wire.Wire();
   }
   ZorBody* MakeBody(const TopoDS_Shape& iShape) const { return ZorCreateBodyFromShape(Factory, iShape); }
   static std::string ScriptOf(ZorTopOperator& iOperator) {
@@ -224,6 +250,51 @@ TEST_F(RobustOffset, ATightFilletIsReplacedWithinTheDeviation) {
       EXPECT_GT(images.Size(), 0);
     }
   }
+}
+
+// What is too tight for one side gets replaced there; on the other, which doesn't move, the first face may stay.
+TEST_F(RobustOffset, TheSideThatStaysKeepsItsFaces) {
+  const auto newest = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  BRepBuilderAPI_MakeWire border(MakeTrough());
+  border.Add(BRepBuilderAPI_MakeEdge(gp_Pnt(-14, 0, 45), gp_Pnt(14, 0, 45)));
+  ZorBody* const skin = MakeBody(BRepPrimAPI_MakePrism(MakeTrough(), gp_Vec(0, 40, 0)).Shape());
+  ZorBody* const solid = MakeBody(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire()).Face(), gp_Vec(0, 40, 0)).Shape());
+  const ZorMathPoint bottom{0, 20, 0};
+  for (const bool isSolid : {false, true})
+    for (const bool isConstant : {true, false}) {
+      SCOPED_TRACE(testing::Message() << isSolid << isConstant);
+      ZorBody* const body = isSolid ? solid : skin;
+      const auto journal = MakeJournal();
+      ZorTopData data(newest, journal);
+      const auto run = [&](auto&& ioOperator) {
+        ioOperator.SetOffsetMixte(1);
+        ioOperator.SetConstantThickness(isConstant);
+        EXPECT_EQ(ErrorOf([&] { ioOperator.Run(); }), "");
+        return ioOperator.GetResult();
+      };
+      ZorBody* result = nullptr;
+      if (isSolid) {
+        ZorShellOperatorPlus shell(body, &data, -3, 0);
+        shell.AppendOpening(TopOf(body));
+        result = run(shell);
+      } else {
+        const double upwards = NormalAt(skin, bottom).Z > 0 ? 1 : -1;
+        result = run(ZorThickSurfacePlus(&data, body, 0, 3 * upwards));
+      }
+      ASSERT_TRUE(result);
+      EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
+      const double missed = ZorFindNearestOnBody(result, bottom).Distance;
+      if (isConstant)
+        EXPECT_GT(missed, 0.1);
+      else
+        EXPECT_LT(missed, 1e-3);
+      for (ZorFace* face : result->GetCells<ZorFace>()) {
+        ZorQelJournal::Objects origins;
+        journal->FindFirsts(face, origins);
+        EXPECT_GT(origins.Size(), 0);
+        for (ZorGeometry* origin : origins) EXPECT_TRUE(body->Contains(dynamic_cast<ZorCell*>(origin)));
+      }
+    }
 }
 
 TEST_F(RobustOffset, RecordsKeepEveryOption) {
