@@ -13,6 +13,7 @@
 #include "search/ZorBodySearch.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
+#include "support/Replay.h"
 #include "support/Solids.h"
 #include "topology/ZorBodyFigures.h"
 
@@ -138,6 +139,17 @@ TEST_F(Regul, FacesThatMeetSharplyAreRefused) {
     ASSERT_EQ(diagnoses.Size(), 1);
     EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInRegulOffsetFacesAdj_ERR_6951");
   }
+}
+
+TEST_F(Regul, RunsAreReplayedElsewhere) {
+  ZorBody* const block = MakeRoundedBlock();
+  const std::string report = ReplayElsewhere([&] {
+    const auto regul = MakeRegul(block, 5, 2);
+    regul->SetProblemFace(RoundFaceOf(block), 1);
+    regul->Run();
+  });
+  if (report.empty()) GTEST_SKIP() << "example-replay isn't built";
+  EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
 }
 
 // A ball of 1.2 offsets touches the trough where sqrt(x x + 4) is its radius.

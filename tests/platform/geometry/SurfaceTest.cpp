@@ -1,4 +1,5 @@
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
@@ -13,6 +14,7 @@
 #include <Geom_ToroidalSurface.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 
 #include "Fixture.h"
@@ -124,6 +126,20 @@ TEST_F(Surfaces, EvaluateAndInvert) {
       EXPECT_EQ(surface.GetParam(local.Point + local.Normal * 0.0005, found), 1);
       EXPECT_EQ(surface.GetParam(local.Point - local.Normal * 0.002, found), 0);
     }
+  }
+}
+
+// Without limits of its own, as faces have them.
+TEST_F(Surfaces, PlacesOnAnEndlessExtrusionAreFound) {
+  TColgp_Array1OfPnt poles(1, 3);
+  for (const int i : {1, 2, 3}) poles(i) = gp_Pnt(10 * i, 0, i == 2 ? -50 : 0);
+  const ZorSurface* const surface = Make(new Geom_SurfaceOfLinearExtrusion(new Geom_BezierCurve(poles), gp::DY()));
+  for (int i = 0; i < 100; i++) {
+    const ZorSurParam at{Between(0, 1), Between(-100, 100)};
+    ZorSurParam found;
+    ASSERT_EQ(surface->GetParam(surface->EvalPoint(at), found), 1) << at.U << " " << at.V;
+    EXPECT_NEAR(found.U, at.U, 1e-6);
+    EXPECT_NEAR(found.V, at.V, 1e-6);
   }
 }
 
