@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ZorRegulBorder.h"
+#include "mesh/ZorCldPolygon.h"
 
 class ZorFilling;
 
@@ -21,10 +22,16 @@ class ZorRegulDeform {
   // Without room the face also follows the sharp edges. With room it is made so that it can be moved by that much, along the
   // oriented normals, and goes on smoothly from all smooth edges.
   ZorRegulFill Run(double iRoom) const;
+  // Past the old faces, too, wherever a ball larger than the offset touches them, and along the ball elsewhere.
+  ZorRegulFill RunOnBall() const;
 
  private:
+  using Points = std::vector<ZorMathPoint>;
+  ZorRegulFill Fill(double iRoom, const Points& iInside) const;
+  ZorHandle<ZorIPolyMesh> MoveMesh(ZorIPolyMesh* iMesh, double iDistance, bool iIsBack) const;
+  int FindSideOfMesh() const;
   ZorTemporary<ZorSurface> FindPlane() const;
-  void AddBorder(ZorFilling& ioFilling, double iRoom) const;
+  void AddBorder(ZorFilling& ioFilling, double iRoom, bool iIsAll) const;
   int FindSign(const ZorFace* iFace) const;
   ZorSurLimits FindPart(const ZorFace* iFace) const;
 
@@ -32,6 +39,7 @@ class ZorRegulDeform {
   const ZorShell* _Shell;
   const ZorListPtrZorFace& _Faces;
   const ZorRegulBorder& _Border;
+  ZorTemporary<ZorCldPolygon> _Mesh;
   ZorMathVector _Area;   // of the group, along its mean normal, as long as what is seen from there
   double _FitTolerance;  // of what the face may miss
 };

@@ -5,14 +5,18 @@
 
 #include "fill/ZorFilling.h"
 #include "math/ZorMathConstants.h"
-#include "mesh/ZorCldPolygon.h"
+#include "mesh/ZorPolyPointMeshDistance.h"
+#include "offset/ZorPolyMeshOffset.h"
 #include "search/ZorPointSolutions.h"
+#include "stream/ZorQelVersionLevel.h"
 
 namespace {
 
 constexpr double SagOfMesh = 0.2, StepsOfMesh = 32;  // parts of the offset and of the group's size
 constexpr double FitOfOffset = 0.05;                 // the most that a face may miss by itself, in parts of the offset
 constexpr int StepsPerEdge = 8;
+constexpr double BallOfOffset = 1.5;  // in offsets
+constexpr std::size_t MostPointsInside = 400;
 
 ZorMathPoint GetPointAt(const ZorEdge* iEdge, double iRatio) {
   ZorCrvParam param;
@@ -31,20 +35,69 @@ ZorRegulDeform::ZorRegulDeform(const ZorRegulContext& iContext, const ZorBody* i
 
   const ZorTemporary<ZorBody> skin = ZorRegulMakeSkin(iContext, iBody, iFaces);
   const ZorMathBox box = skin->GetBoundingBox();
-  const ZorTemporary<ZorCldPolygon> mesh(iContext.Factory->CreateCldPolygon(nullptr));
+  _Mesh.reset(iContext.Factory->CreateCldPolygon(nullptr));
   const ZorTessSettings settings(static_cast<float>(std::max(SagOfMesh * std::abs(iContext.Offset), resolution)),
                                  static_cast<float>((box.GetHigh() - box.GetLow()).Norm() / StepsOfMesh),
                                  static_cast<float>(ZorPI / 4));
-  if (TesselateInCl(skin.get(), settings, mesh.get(), 0, 0, 0, iContext.Configuration) != 0) return;
-  for (int i = 1; i <= mesh->GetMesh()->GetLargestTriangle(); i++) {
-    if (!mesh->GetMesh()->IsTriangle(i)) continue;
-    const int* const corners = mesh->GetMesh()->GetTriangle(i).Vertex;
-    const ZorMathPoint& first = mesh->GetMesh()->GetPoint(corners[0]);
-    _Area += ((mesh->GetMesh()->GetPoint(corners[1]) - first) ^ (mesh->GetMesh()->GetPoint(corners[2]) - first)) / 2;
+  if (TesselateInCl(skin.get(), settings, _Mesh.get(), 0, 0, 0, iContext.Configuration) != 0) return;
+  const ZorIPolyMesh* const mesh = _Mesh->GetMesh();
+  for (int i = 1; i <= mesh->GetLargestTriangle(); i++) {
+    if (!mesh->IsTriangle(i)) continue;
+    const int* const corners = mesh->GetTriangle(i).Vertex;
+    const ZorMathPoint& first = mesh->GetPoint(corners[0]);
+    _Area += ((mesh->GetPoint(corners[1]) - first) ^ (mesh->GetPoint(corners[2]) - first)) / 2;
   }
 }
 
-ZorRegulFill ZorRegulDeform::Run(double iRoom) const {
+ZorRegulFill ZorRegulDeform::Run(double iRoom) const { return Fill(iRoom, {}); }
+
+ZorRegulFill ZorRegulDeform::RunOnBall() const {
+  const double distance = BallOfOffset * _Context.Offset * FindSideOfMesh();
+  const ZorHandle<ZorIPolyMesh> moved = MoveMesh(_Mesh->GetMesh(), distance, false);
+  const ZorHandle<ZorIPolyMesh> smooth = moved ? MoveMesh(moved, distance, true) : nullptr;
+  if (!smooth) return {};
+  std::vector<bool> isOnBorder(smooth->GetPoints().size());
+  for (const auto& [first, last] : _Mesh->GetBorderBars()) isOnBorder[first] = isOnBorder[last] = true;
+  Points inside;
+  for (int vertex = 1; vertex <= smooth->GetLargestVertex(); vertex++)
+    if (smooth->IsVertex(vertex) && !isOnBorder[vertex]) inside.push_back(smooth->GetPoint(vertex));
+  Points some;
+  for (std::size_t i = 0; i < inside.size(); i += 1 + inside.size() / MostPointsInside) some.push_back(inside[i]);
+  return some.empty() ? ZorRegulFill() : Fill(0, some);
+}
+
+ZorHandle<ZorIPolyMesh> ZorRegulDeform::MoveMesh(ZorIPolyMesh* iMesh, double iDistance, bool iIsBack) const {
+  auto moved = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  const ZorIPolyMesh* const origin = iIsBack ? _Mesh->GetMesh() : nullptr;
+  if (_Context.HasReached(ZorQelVersionLevel_Regul_SwitchToPolyMeshOffset)) {
+    ZorPolyMeshOffset offset(_Context.Configuration, nullptr, iMesh, moved, iIsBack ? -iDistance : iDistance);
+    offset.SetOrigin(origin);
+    return offset.Run() >= 0 ? moved : nullptr;
+  }
+  ZorFuzzyOffsetOper offset(_Context.Configuration, iMesh, moved);
+  offset.SetOrigin(origin);
+  offset.SetOffsetSize(iDistance);
+  return offset.Run(iIsBack ? 0 : 2) ? moved : nullptr;
+}
+
+// Of its normals against the oriented ones of the group.
+int ZorRegulDeform::FindSideOfMesh() const {
+  const ZorFace* const face = _Faces[1];
+  const ZorSurParam inside = face->GetInsideParam();
+  const ZorIPolyMesh* const mesh = _Mesh->GetMesh();
+  ZorIPolyMeshTriangleIterator triangles(_Mesh->GetMesh());
+  ZorPolyFoot foot;
+  ZorMathDirection normal;
+  if (ZorPolyPointMeshDistance().Run(face->GetSurface()->EvalPoint(inside), mesh, &triangles, foot) != S_OK ||
+      !face->GetNormal(inside, normal))
+    ZorRaiseQelnull();
+  const int* const corners = mesh->GetTriangle(foot.Triangle).Vertex;
+  const ZorMathPoint& first = mesh->GetPoint(corners[0]);
+  const ZorMathVector area = (mesh->GetPoint(corners[1]) - first) ^ (mesh->GetPoint(corners[2]) - first);
+  return (area * normal > 0 ? 1 : -1) * _Shell->GetOrientation(face);
+}
+
+ZorRegulFill ZorRegulDeform::Fill(double iRoom, const Points& iInside) const {
   ZorRegulFill found;
   if (_Border.IsAll(ZorRegulBorderEdge::Sharp)) return found;  // nothing holds it
   const ZorTemporary<ZorSurface> plane = FindPlane();
@@ -54,7 +107,11 @@ ZorRegulFill ZorRegulDeform::Run(double iRoom) const {
   filling->SetInitialSurface(plane.get(), 1);
   if (iRoom != 0) filling->SetRoom(iRoom, _Shell);
   try {
-    AddBorder(*filling, iRoom);
+    AddBorder(*filling, iRoom, iInside.empty());
+    for (const ZorMathPoint& place : iInside) {
+      const ZorTemporary<ZorPoint> point(_Context.Factory->CreatePoint(place));
+      filling->Add(point.get(), _FitTolerance);
+    }
     filling->Run();
   } catch (const ZorXHContext&) {  // the border can't be filled so
     return found;
@@ -76,16 +133,17 @@ ZorTemporary<ZorSurface> ZorRegulDeform::FindPlane() const {
       _Context.Factory->CreatePlane(ZorMathPlane(GetPointAt(_Border.GetEdges().front().Edge, 0), along, up ^ along)));
 }
 
-void ZorRegulDeform::AddBorder(ZorFilling& ioFilling, double iRoom) const {
+// What isn't smooth there shows how the old faces end: where others tell of the inside, it doesn't count.
+void ZorRegulDeform::AddBorder(ZorFilling& ioFilling, double iRoom, bool iIsAll) const {
   const double resolution = _Context.Factory->GetResolution(), degrees = _Context.Factory->GetResolution(1) * 180 / ZorPI;
   const bool isFreeAllRound = _Border.IsAll(ZorRegulBorderEdge::Free);
   for (const ZorRegulBorderEdge& edge : _Border.GetEdges()) {
     if (edge.Type == ZorRegulBorderEdge::Smooth) {
       ioFilling.Add(edge.Edge, edge.Inner, edge.IsTangent || iRoom != 0, resolution, 1, degrees);
     } else if (edge.Type == ZorRegulBorderEdge::Free) {
-      if (edge.IsHeld || (isFreeAllRound && iRoom == 0))
+      if (edge.IsHeld || (isFreeAllRound && iRoom == 0 && iIsAll))
         ioFilling.Add(edge.Edge, edge.Inner, iRoom != 0, _FitTolerance, 1, degrees);
-    } else if (iRoom == 0) {
+    } else if (iRoom == 0 && iIsAll) {
       const ZorTemporary<ZorPoint> middle(_Context.Factory->CreatePoint(GetPointAt(edge.Edge, 0.5)));
       ioFilling.Add(middle.get(), resolution);
     }

@@ -68,18 +68,21 @@ ZorRegulStatus ZorRegulGroup::FindFace() {
 
   const ZorRegulDeform deform(_Context, _Body, _Shell, _Faces, *_Border);
   ZorRegulStatus status = ZorRegulStatus::Fails;
-  for (const double room : Rooms) {
-    ZorRegulFill fill = deform.Run(room * _Context.Offset);
-    if (!fill.Face) continue;
-    if (check.Run(fill.Face, fill.Sign, _Context.Offset, fill.Part) != ZorRegulCheck::Possible) {
+  const auto isRight = [&](ZorRegulFill&& ioFill) {
+    if (!ioFill.Face) return false;
+    if (check.Run(ioFill.Face, ioFill.Sign, _Context.Offset, ioFill.Part) != ZorRegulCheck::Possible) {
       if (status == ZorRegulStatus::Fails) status = ZorRegulStatus::Refuses;
-    } else if (!StaysNear(fill)) {
+    } else if (!StaysNear(ioFill)) {
       status = ZorRegulStatus::Deviates;
     } else {
-      _Fill = std::move(fill);
-      return ZorRegulStatus::Done;
+      _Fill = std::move(ioFill);
+      return true;
     }
-  }
+    return false;
+  };
+  for (const double room : Rooms)
+    if (isRight(deform.Run(room * _Context.Offset))) return ZorRegulStatus::Done;
+  if (isRight(deform.RunOnBall())) return ZorRegulStatus::Done;
   return status;
 }
 
