@@ -172,7 +172,8 @@ int ZorFilling::RunOperator() {
       if (room.empty()) ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllGeo);
       points.insert(points.end(), room.begin(), room.end());
     }
-    const Footing footing = isPlane ? StandOnPlane(points, _Room != 0 ? MakeViewAlong(points, up) : MakeView(points, up))
+    const bool isAlong = _Room != 0 || std::ranges::count(_Places, false, &Place::IsOnEdge) > StepsPerEdge;
+    const Footing footing = isPlane ? StandOnPlane(points, isAlong ? MakeViewAlong(points, up) : MakeView(points, up))
                                     : StandOnSurface(points, EngineSurfaceOf(_InitialSurface));
     Handle(Geom_BSplineSurface) surface;
     const auto isWithin = [&](std::size_t iPoint, double iTolerance) {

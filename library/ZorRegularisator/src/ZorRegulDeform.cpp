@@ -110,7 +110,7 @@ ZorRegulFill ZorRegulDeform::Fill(double iRoom, const Points& iInside) const {
     AddBorder(*filling, iRoom, iInside.empty());
     for (const ZorMathPoint& place : iInside) {
       const ZorTemporary<ZorPoint> point(_Context.Factory->CreatePoint(place));
-      filling->Add(point.get(), _FitTolerance);
+      filling->Add(point.get(), SagOfMesh * std::abs(_Context.Offset));
     }
     filling->Run();
   } catch (const ZorXHContext&) {  // the border can't be filled so
