@@ -24,6 +24,8 @@ class ZorRegulDeform {
   ZorRegulFill Run(double iRoom) const;
   // Past the old faces, too, wherever a ball larger than the offset touches them, and along the ball elsewhere.
   ZorRegulFill RunOnBall() const;
+  // Some place of the old faces is at least that far from the new one.
+  double FindDeviation(const ZorRegulFill& iFill) const;
 
  private:
   using Points = std::vector<ZorMathPoint>;

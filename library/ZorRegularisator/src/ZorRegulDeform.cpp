@@ -66,6 +66,20 @@ ZorRegulFill ZorRegulDeform::RunOnBall() const {
   return some.empty() ? ZorRegulFill() : Fill(0, some);
 }
 
+double ZorRegulDeform::FindDeviation(const ZorRegulFill& iFill) const {
+  constexpr int mostPlaces = 100;
+  const ZorIPolyMesh* const mesh = _Mesh->GetMesh();
+  ZorPointOnSurfaceSearch foot(_Context.Factory, {}, iFill.Face->GetSurface(), ZorPointSearch::Nearest);
+  double deviation = 0;
+  for (int vertex = 1; vertex <= mesh->GetLargestVertex(); vertex += 1 + mesh->GetLargestVertex() / mostPlaces) {
+    if (!mesh->IsVertex(vertex)) continue;
+    foot.SetPoint(mesh->GetPoint(vertex));
+    foot.Run();
+    deviation = std::max(deviation, iFill.Face->GetSurface()->EvalPoint(foot.GetParam()).DistanceTo(mesh->GetPoint(vertex)));
+  }
+  return deviation;
+}
+
 ZorHandle<ZorIPolyMesh> ZorRegulDeform::MoveMesh(ZorIPolyMesh* iMesh, double iDistance, bool iIsBack) const {
   auto moved = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
   const ZorIPolyMesh* const origin = iIsBack ? _Mesh->GetMesh() : nullptr;

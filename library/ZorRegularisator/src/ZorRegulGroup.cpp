@@ -72,7 +72,7 @@ ZorRegulStatus ZorRegulGroup::FindFace() {
     if (!ioFill.Face) return false;
     if (check.Run(ioFill.Face, ioFill.Sign, _Context.Offset, ioFill.Part) != ZorRegulCheck::Possible) {
       if (status == ZorRegulStatus::Fails) status = ZorRegulStatus::Refuses;
-    } else if (!StaysNear(ioFill)) {
+    } else if (LimitsDeviation() && (deform.FindDeviation(ioFill) > _Context.DeviationAllowed || !StaysNear(ioFill))) {
       status = ZorRegulStatus::Deviates;
     } else {
       _Fill = std::move(ioFill);
@@ -86,8 +86,9 @@ ZorRegulStatus ZorRegulGroup::FindFace() {
   return status;
 }
 
+bool ZorRegulGroup::LimitsDeviation() const { return _Context.DeviationAllowed >= _Context.Factory->GetResolution(); }
+
 bool ZorRegulGroup::StaysNear(const ZorRegulFill& iFill) const {
-  if (_Context.DeviationAllowed < _Context.Factory->GetResolution()) return true;
   ZorTopData topData = _Context.MakeTopData();
   const std::unique_ptr<ZorDistanceBodyBody> distance(ZorCreateDistanceBodyBody(_Context.Factory, &topData, iFill.Body.get(),
                                                                                 _Body, ZorDistanceBodyBody::Deviation,

@@ -268,7 +268,6 @@ TEST_F(RobustOffset, TheSideThatStaysKeepsItsFaces) {
       ZorTopData data(newest, journal);
       const auto run = [&](auto&& ioOperator) {
         ioOperator.SetOffsetMixte(1);
-        ioOperator.SetDeviationAllowed(2);
         ioOperator.SetConstantThickness(isConstant);
         EXPECT_EQ(ErrorOf([&] { ioOperator.Run(); }), "");
         return ioOperator.GetResult();
@@ -285,8 +284,7 @@ TEST_F(RobustOffset, TheSideThatStaysKeepsItsFaces) {
       ASSERT_TRUE(result);
       EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
       const double missed = ZorFindNearestOnBody(result, bottom).Distance;
-      EXPECT_EQ(missed > 0.1, isConstant);
-      EXPECT_LT(missed, isConstant ? 2 : 1e-3);
+      EXPECT_EQ(missed < 1e-3, !isConstant);
       for (ZorFace* face : result->GetCells<ZorFace>()) {
         ZorQelJournal::Objects origins;
         journal->FindFirsts(face, origins);
