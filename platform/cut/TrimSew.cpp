@@ -25,7 +25,7 @@ TrimSewResult TrimAndSew(const TopoDS_Shape& iTarget, const TopoDS_Shape& iTool,
   const bool isCut = !iOptions.Outline.empty() || !iOptions.Caps.empty();
   TrimSewResult result;
   if (!isCut) result = Sew(iTarget, iTool, iTolerance, iOptions);
-  if (!isCut && (!result.Shape.IsNull() || iOptions.Replaced.empty())) return result;
+  if (!isCut && (!result.Shape.IsNull() || iOptions.Replaced.empty() || iOptions.IsExact)) return result;
 
   ToolTrimmer trimmer(iTarget, iTool, iTolerance);
   if (!iOptions.Caps.empty() && !trimmer.CutCaps(iOptions.Caps)) return Refuse("caps don't meet the target", iOptions.Caps);

@@ -24,7 +24,8 @@ struct TrimSewOptions {
   std::vector<TopoDS_Shape> Replaced;
   std::vector<TopoDS_Shape> Sewn;  // those of them that it never takes the place of as a whole
   std::vector<TopoDS_Shape> Kept;  // faces of the target that may be trimmed, but not go
-  // A tool may reach beyond its final border: lines on it that it shall lie left of, as it does of its own border, and faces of
+  bool IsExact = false;            // the tool is sewn with the border that it has, or not at all
+  // Else it may reach beyond its final border: lines on it that it shall lie left of, as it does of its own border, and faces of
   // it that end where they meet the target.
   std::vector<TopoDS_Edge> Outline;
   std::vector<TopoDS_Shape> Caps;

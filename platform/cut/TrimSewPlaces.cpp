@@ -167,8 +167,9 @@ int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::ve
     if (!face.Poles.IsVoid() && std::ranges::any_of(iSamples, [&](const gp_Pnt& iSample) { return face.Poles.IsOut(iSample); }))
       continue;
     Found next = {candidate, 0, {}};
+    gp_Pnt2d foot;
     for (std::size_t i = 0; i < iSamples.size() && next.Gap <= iReach; i++) {
-      const gp_Pnt2d foot = face.Surface->ValueOfUV(iSamples[i], 1e-7);
+      foot = i == 0 ? face.Surface->ValueOfUV(iSamples[i], 1e-7) : face.Surface->NextValueOfUV(foot, iSamples[i], 1e-7, iReach);
       if (i == 0) next.Middle = foot;
       next.Gap = std::max(next.Gap, face.Surface->Value(foot).Distance(iSamples[i]));
     }

@@ -106,6 +106,7 @@ int ZorDynSolidTrimSew::RunOperator() {
   options.Kept = ShapesOf(KeptFaces);
   options.Caps = ShapesOf(CapFaces);
   options.Corners = ShapesOf(Vertices);
+  options.IsExact = IsExact;
   for (const Lines& lines : {Chains, FreeEdges})
     for (const auto& [edge, orientation] : lines) {
       if (!edge) ZorRaise(ZorErrors::TopOpInNull);

@@ -20,7 +20,7 @@ class ZorPlatformAPI ZorDynSolidTrimSew : public ZorExtTopOperator {
   using Lines = std::vector<std::pair<ZorHandle<ZorEdge>, int>>;  // with the sense in which the tool lies left of them
   Lines Chains, FreeEdges;
   std::map<int, int> Options;
-  bool IsChecked = true;
+  bool IsChecked = true, IsExact = false;
 };
 
 // A skin takes the place of faces of a body. Faces that its border runs through are trimmed there, or drawn out to it, what lies
@@ -47,6 +47,9 @@ class ZorPlatformAPI ZorDynTrimSew : public ZorTopOperator {
   void SetFreeEdges(const ZorListPtr<ZorEdge>& iEdges, const ZorRawCollint& iOrientations);
 
   void SetChecked(bool iIs) { _Solid->IsChecked = iIs; }  // what would give faces that aren't valid is refused, as at first
+  // The tool's border is where it shall be. Without that, one that can't be sewn is cut by the faces beside the replaced ones and
+  // tried again, which takes long.
+  void SetExact(bool iIs) { _Solid->IsExact = iIs; }
   void SetOption(int iOption, int iValue) { _Solid->Options[iOption] = iValue; }  // none changes the result
 
  private:

@@ -68,6 +68,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void DumpZones(ZorQelOutput& ioOutput);
 
  protected:
+  void ReplaceResult(ZorBody* iBody, const ZorQelJournalList* iJournal);  // by what an operator has made from it
   void SetClosedInput(bool iIs) { _ClosedInput = iIs; }
   void SetWorkBodyCreator(std::unique_ptr<ZorAutoWorkBodyCreator> iCreator);
   ZorAutoWorkBodyCreator* GetWorkBodyCreator() const { return _WorkBodyCreator.get(); }
@@ -81,7 +82,6 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void Sew(ZorPersistentCellsJournal* iJournal);
   std::vector<Healing> CollectEdgesToHeal() const;
   ZorBody* HealShell(ZorBody* iBody, const Healing& iHealing, ZorQelJournalList* ioJournal) const;
-  void ReplaceResult(ZorBody* iBody, const ZorQelJournalList* iJournal);
 
   ZorAutoTool* _Tool = nullptr;
   std::unique_ptr<ZorAutoWorkBodyCreator> _WorkBodyCreator;

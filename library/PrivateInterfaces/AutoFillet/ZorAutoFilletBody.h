@@ -17,7 +17,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void InitAtomicOperation(ZorAutoBaseAtomicOperation* iShell) override;
   bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) override;
   void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) override;
-  bool CanTreatRest() const override;  // a closed body without partings
+  bool CanTreatRest() const override;  // a closed body
   // Rounds the edges that are still sharp by balls that roll along all of them, wherever these find a place.
   void TreatRest(ZorPersistentCellsJournal* iJournal) override;
   // Balls round the corners that fills only bridge: with the rest, and all that hangs together with them.
@@ -32,6 +32,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   bool ComputeRemainingSharpEdges(int iMuteLevel, ZorListPtrZorEdge* oEdges = nullptr,
                                   ZorRawCollint* oConvexities = nullptr) const;
   std::unique_ptr<ZorQelFilletAssistantGroupSet> CreateFilletAssistantGroupSet() const;  // after CreatePolyLines
+  void DivideAtPartings(const ZorPersistentCellsJournal& iJournal);                      // the fillets of both sides end there
   // To the journal that leads from the input to the result: each new face comes from an edge or vertex.
   void ReportRoundedCells(ZorQelJournalList* ioJournal) const;
 

@@ -27,6 +27,10 @@ class FilletPasses : public Operators {
     oRadius = iShare * (box.GetHigh() - box.GetLow()).Norm();
     return body;
   }
+  std::unique_ptr<ZorTopAutoFilletParting> MakeParting(double iX) {
+    const TopoDS_Shape wall = BRepBuilderAPI_MakeFace(gp_Pln({iX, 0, 0}, {1, 0, 0}), -200, 200, -200, 200).Shape();
+    return std::unique_ptr<ZorTopAutoFilletParting>(ZorCreateTopAutoFilletCrossParting(ZorCreateBodyFromShape(Factory, wall)));
+  }
   static bool IsSharp(const ZorEdge* iEdge, const ZorBody* iBody) {
     ZorListPtrZorFace faces;
     TopologicalBasic::GetBnddFaces(iEdge, iBody, faces);
@@ -86,11 +90,32 @@ TEST_F(FilletPasses, LeaveKeptFacesAlone) {
   }
 }
 
+// The fillets of the four long edges end at the parting, those of both its sides. All else is as without it.
+TEST_F(FilletPasses, EndFilletsAtAParting) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));
+  const auto fillet = Create(box, 5);
+  const std::unique_ptr<ZorTopAutoFilletParting> parting = MakeParting(40);
+  fillet->AddPartingElement(parting.get());
+  ZorBody* const rounded = Round(*fillet);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 235875.4, 0.1);
+  int ends[2] = {}, across = 0;
+  for (const ZorFace* const face : rounded->GetCells<ZorFace>()) {
+    const ZorMathBox reach = face->GetBoundingBox();
+    if (face->GetSurface()->GetTypeCode() != ZorType::Cylinder) continue;
+    ends[0] += std::abs(reach.GetHigh().X - 40) < 0.01;
+    ends[1] += std::abs(reach.GetLow().X - 40) < 0.01;
+    across += reach.GetLow().X < 39 && reach.GetHigh().X > 41;
+  }
+  EXPECT_EQ(ends[0], 4);
+  EXPECT_EQ(ends[1], 4);
+  EXPECT_EQ(across, 0);
+}
+
 TEST_F(FilletPasses, RefuseAPartingThatCutsNothing) {
   const auto fillet = Create(ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40})), 5);
-  const TopoDS_Shape wall = BRepBuilderAPI_MakeFace(gp_Pln({150, 0, 0}, {1, 0, 0}), -200, 200, -200, 200).Shape();
-  const std::unique_ptr<ZorTopAutoFilletParting> parting(
-      ZorCreateTopAutoFilletCrossParting(ZorCreateBodyFromShape(Factory, wall)));
+  const std::unique_ptr<ZorTopAutoFilletParting> parting = MakeParting(150);
   fillet->AddPartingElement(parting.get());
   Round(*fillet);
   EXPECT_EQ(Error, "TopOpInPartingCannotBeUsed_ERR_6105");

@@ -388,6 +388,7 @@ ZorBody* Maker::RunTrimSew(ZorBody* iBody, const Pattern& iPattern, const Sewing
   sewing->SetSewnFaces(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, target, sewn));
   sewing->SetCapFaces(caps);
   sewing->SetChecked(true);
+  sewing->SetExact(_WithoutCaps);
   sewing->SetVertices(vertices);
   try {
     sewing->Run();

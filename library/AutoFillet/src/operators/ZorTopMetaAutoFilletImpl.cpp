@@ -10,6 +10,7 @@
 #include "stream/ZorQelProgressBar.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorQelJournal.h"
+#include "topology/ZorTopTools.h"
 
 struct ZorTopMetaAutoFilletImpl::Program {
   std::unique_ptr<ZorTopFilletAssistantGroupSet> Groups;
@@ -25,7 +26,8 @@ struct ZorTopMetaAutoFilletImpl::Program {
 // The passes of a program, each over the body that the last good one has left.
 class ZorTopMetaAutoFilletImpl::Passes {
  public:
-  Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, double iFrom, double iTo);
+  // One pass over the whole body has left these edges sharp.
+  Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const ZorListPtrZorEdge& iLeft, double iFrom, double iTo);
   Passes(const Passes&) = delete;
   Passes& operator=(const Passes&) = delete;
   ~Passes();  // a body that isn't delivered goes
@@ -45,6 +47,7 @@ class ZorTopMetaAutoFilletImpl::Passes {
   void Load(int iGroup);
   Entry TakeEntries(int iCount);
   bool IsToBeRounded(ZorTopFilletAssistantOperation& iOperation, int iId, bool& ioIsGood);
+  bool IsKnownToFail(const ZorListPtrZorPersistentFace& iFaces) const;
   bool Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast);  // whether there is a new body
   void SetRadii(ZorTopSingleAutoFillet& ioFillet) const;
   void KeepCheckData(ZorBody* ioBody);
@@ -58,6 +61,8 @@ class ZorTopMetaAutoFilletImpl::Passes {
   ZorPersistentBody* const _InputBody;
   ZorPersistentBody* _Body;
   ZorListPtrZorPersistentFace _RemoveFaces;
+  std::vector<ZorListPtrZorPersistentFace> _LeftPlaces;  // all faces round each edge that was left sharp
+  ZorListPtrZorPersistentFace _PostponedFaces;
   std::vector<KnownRadius> _Radii;
   std::vector<Entry> _Stack;
   std::vector<std::pair<int, bool>> _Done;  // passes by their numbers, and whether what they got was good
@@ -79,7 +84,8 @@ static ZorPersistentBody* CreateInput(ZorPersistentCellFactory& ioCells, ZorAuto
   return body;
 }
 
-ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, double iFrom, double iTo)
+ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const ZorListPtrZorEdge& iLeft,
+                                         double iFrom, double iTo)
     : _Impl(ioOperator),
       _Options(ioOperator._Options),
       _Program(iProgram),
@@ -92,6 +98,13 @@ ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, P
       _Step((iTo - iFrom) / iProgram.CountPasses()) {
   for (const ZorAutoFilletRadiusData* const radius : _Options._RadiusData)
     _Radii.push_back({_InputBody->AddZorEdge(&_Context, radius->Edge), radius->Radius});
+  for (const ZorEdge* const edge : iLeft) {
+    ZorListPtrZorFace faces;
+    for (const ZorVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
+      faces.Append(ZorTopTools::GetBorderedFaces(vertex, ioOperator._InputBody));
+    faces.RemoveDuplicates();
+    _LeftPlaces.push_back(ZorPersistentFace::GetPersistentFaces(&_Cells, faces));
+  }
 }
 
 void ZorTopMetaAutoFilletImpl::Passes::Load(int iGroup) {
@@ -138,6 +151,7 @@ void ZorTopMetaAutoFilletImpl::Passes::Run() {
       _Stack.push_back(std::move(entry));
     }
   }
+  if (_Body != _InputBody && _PostponedFaces.Size() > 0) Round(_PostponedFaces, true);
 }
 
 void ZorTopMetaAutoFilletImpl::Passes::SetRadii(ZorTopSingleAutoFillet& ioFillet) const {
@@ -152,7 +166,22 @@ void ZorTopMetaAutoFilletImpl::Passes::SetRadii(ZorTopSingleAutoFillet& ioFillet
   ioFillet.SetRadData(list);
 }
 
+// On the input body, an edge with all its neighbours under treatment stays as sharp as in the pass over the whole.
+bool ZorTopMetaAutoFilletImpl::Passes::IsKnownToFail(const ZorListPtrZorPersistentFace& iFaces) const {
+  ZorCellIndex treated;
+  for (const ZorPersistentFace* const face : iFaces) treated.Add(face);
+  return std::ranges::any_of(_LeftPlaces, [&](const ZorListPtrZorPersistentFace& place) {
+    return std::ranges::all_of(place, [&](const void* face) { return treated.Find(face) != ZorCellIndex::Absent; });
+  });
+}
+
 bool ZorTopMetaAutoFilletImpl::Passes::Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast) {
+  if (_Body == _InputBody && (iIsLast || IsKnownToFail(iFaces))) {
+    // The last one takes what it can get: as much as the pass over the whole, unless another one comes before it.
+    if (iIsLast) _PostponedFaces.Append(iFaces);
+    _Progress += _Step;
+    return false;
+  }
   ZorSoftwareConfiguration* const configuration = _Impl.GetTopData()->GetSoftwareConfiguration();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
   ZorTopData topData(configuration, journal);
@@ -244,14 +273,30 @@ ZorTopMetaAutoFilletImpl::Program ZorTopMetaAutoFilletImpl::AskAssistant() {
           std::unique_ptr<ZorTopFilletAssistantOperationSet>(assistant->GetFilletAssistantOperationSet())};
 }
 
-// The length of all edges that are sharp.
-static double MeasureSharpEdges(const ZorTopData& iTopData, const ZorBody* iBody) {
+static ZorListPtrZorEdge FindSharpEdges(const ZorTopData& iTopData, const ZorBody* iBody) {
   ZorTopOracle oracle(iTopData.GetSoftwareConfiguration(), ZorGetTolerance(iBody->GetFactory()), nullptr, nullptr);
   ZorListPtrZorEdge edges;
   ZorAutoBaseUtilities(&oracle, nullptr).CountSharpEdges(iBody, &edges);
+  return edges;
+}
+static double MeasureLength(const ZorListPtrZorEdge& iEdges) {
   double length = 0;
-  for (const ZorEdge* const edge : edges) length += edge->GetLength();
+  for (const ZorEdge* const edge : iEdges) length += edge->GetLength();
   return length;
+}
+
+// The edges of the input that are still sharp, as they were or shorter.
+static ZorListPtrZorEdge FindInputEdges(const ZorListPtrZorEdge& iSharp, const ZorBody* iInput,
+                                        const ZorQelJournalList* iJournal) {
+  ZorListPtrZorEdge edges;
+  for (ZorEdge* const edge : iSharp) {
+    ZorQelJournal::Objects firsts(edge);
+    if (!iInput->Contains(edge)) iJournal->FindFirsts(edge, firsts);
+    for (ZorGeometry* const first : firsts)
+      if (auto* const origin = dynamic_cast<ZorEdge*>(first); origin && iInput->Contains(origin)) edges.Append(origin);
+  }
+  edges.RemoveDuplicates();
+  return edges;
 }
 
 // Most bodies are rounded in one go. What that leaves sharp may be rounded in several, but these may also stand in each other's
@@ -278,13 +323,14 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
     error = ZorHandle<ZorError>::Adopt(caught.Take());
   }
   ZorTemporary<ZorBody> rounded(whole->GetResult());
-  const double left = MeasureSharpEdges(topData, rounded ? rounded.get() : static_cast<ZorBody*>(_InputBody));
+  const ZorListPtrZorEdge sharp = FindSharpEdges(topData, rounded ? rounded.get() : static_cast<ZorBody*>(_InputBody));
+  const double left = MeasureLength(sharp);
   Program program = left > 0 ? AskAssistant() : Program();
   if (program.Operations && program.CountPasses() > 1) {
-    Passes passes(*this, program, middle, to);
+    Passes passes(*this, program, FindInputEdges(sharp, _InputBody, journal), middle, to);
     passes.Run();
     const ZorBody* const other = passes.GetRoundedBody();
-    if (other && MeasureSharpEdges(topData, other) < left - ZorGetTolerance(GetFactory()).Length()) {
+    if (other && MeasureLength(FindSharpEdges(topData, other)) < left - ZorGetTolerance(GetFactory()).Length()) {
       passes.Deliver();
       return 0;
     }

@@ -193,6 +193,7 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
   _Body.FixSharpEdges(&_Journal);
   _Body.RemoveFatVertices();
   if (!_Impl._FullSuccessOnly) _Body.Simplify(&_Journal);
+  _Body.DivideAtPartings(_Journal);
   if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
   if (isComplete || !_Impl._FullSuccessOnly) return Deliver(_Body.GetResultBody());
   ZorQelOutput::GetOut() << "Vembin Autofillet not fully OK\n";

@@ -5,6 +5,7 @@
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "ZorDynAdvancedFillet.h"
+#include "cut/ZorFaceDivision.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
@@ -14,9 +15,7 @@
 
 using Fillet = ZorAutoFilletBody;
 
-bool Fillet::CanTreatRest() const {
-  return _Tool && _Tool->GetPartings().Size() == 0 && IsClosedInputWithoutFreeBorders() && !ZorAUTOOPDEBUG::IsInBuildOnlyMode();
-}
+bool Fillet::CanTreatRest() const { return _Tool && IsClosedInputWithoutFreeBorders() && !ZorAUTOOPDEBUG::IsInBuildOnlyMode(); }
 
 void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   if (!CanTreatRest()) return;
@@ -96,4 +95,21 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
     ioJournal->ReportCreationFromQelJournal(journal, changed);
   }
   SetResultBody(result);
+}
+
+void Fillet::DivideAtPartings(const ZorPersistentCellsJournal& iJournal) {
+  if (!_Tool || !GetResultBody()) return;
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
+  for (const ZorAutoFilletParting* const parting : _Tool->GetPartings()) {
+    ZorListPtrZorPersistentCell created;
+    iJournal.GetAllCreatedCells(created);
+    ZorListPtrZorFace fillets;
+    for (ZorCell* const cell : ZorPersistentCell::GetListPOfPersistentCellsRepresentation(context, GetResultBody(), created))
+      if (auto* const face = dynamic_cast<ZorFace*>(cell)) fillets.Append(face);
+    const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
+    const ZorTopData topData(configuration, journal);
+    if (ZorBody* const divided = ZorDivideFaces(GetResultBody()->GetBody(context), fillets, parting->GetPartingBody(), topData))
+      ReplaceResult(divided, journal);
+  }
 }
