@@ -26,6 +26,7 @@ ZorBody* ZorDivideFaces(ZorBody* iBody, const ZorListPtr<ZorFace>& iFaces, ZorBo
     if (!section.IsDone()) return;
 
     BRepFeat_SplitShape division(ShapeOf(iBody));
+    division.SetCheckInterior(false);  // the lines don't cross, and looking takes long
     bool isCut = false;
     for (TopExp_Explorer line(section.Shape(), TopAbs_EDGE); line.More(); line.Next()) {
       TopoDS_Shape face;
