@@ -1,3 +1,4 @@
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
@@ -14,6 +15,7 @@
 #include "ZorAutoFilletScan.h"
 #include "ZorTopAutoFilletParting.h"
 #include "ZorTopVLXAutoFillet.h"
+#include "search/ZorBodySearch.h"
 #include "support/Operators.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
@@ -190,6 +192,42 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
     const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
     EXPECT_EQ(warning ? warning->GetMsgId() : std::string(), one.Warning) << one.Name;
   }
+}
+
+// Two fillets meet where a sharp edge ends that would go on as one of them.
+TEST_F(AutoFilletOperator, WarnsOfEdgesThatEndAtTheirOwnFillet) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {100, 60, 40});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+    if (middle.IsEqual({50, 0, 40}, 1)) rounding.Add(5, TopoDS::Edge(edge.Current()));
+    if (middle.IsEqual({100, 0, 20}, 1)) rounding.Add(8, TopoDS::Edge(edge.Current()));
+  }
+  for (const auto& [radius, isWarned] : {std::pair{5.0, true}, {8.0, true}, {3.0, false}}) {
+    const auto fillet = Create(ZorCreateBodyFromShape(Factory, rounding.Shape()), radius, radius);
+    fillet->SetWarningMode(701);
+    fillet->SetPreviewOnly(true);
+    ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    const auto isOfEdge = [](const ZorQelDiagnosis* one) {
+      return std::string(one->GetMsgId()) == "TopOpInAutoFilletSnapping_ERR_8055";
+    };
+    EXPECT_EQ(std::ranges::any_of(diagnoses, isOfEdge), isWarned) << radius;
+  }
+}
+
+// The ball finds its way on the upper face, but not on the low one beside it.
+TEST_F(AutoFilletOperator, SaysThatNoFilletCouldBeMade) {
+  ZorBody* const plate = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 100, 4}));
+  const auto faceAt = [&](const ZorMathPoint& point) { return static_cast<ZorFace*>(ZorFindNearestOnBody(plate, point).Cell); };
+  const auto fillet = Create(plate, 5, 5);
+  fillet->AddOnlyFace(faceAt({50, 50, 4}));
+  fillet->AddOnlyFace(faceAt({0, 50, 2}));
+  EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpInAutoFilletNoFilletCouldBeCreated_6127");
 }
 
 // On each face of a cube the tracks run at the distance of the radius from its borders.
