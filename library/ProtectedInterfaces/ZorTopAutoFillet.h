@@ -29,8 +29,8 @@ class ZorBrindleAPI ZorTopAutoFillet : public ZorTopOperator {
   bool ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) override;
   ZorExtQelReplay* IsRecordable(short& oFirst, short& oSecond) override;
 
-  // Faces of the input body. Edges between two faces to keep stay sharp; faces to remove may vanish under the fillets; with only
-  // faces, nothing is rounded but their borders.
+  // Faces of the input body. Faces to keep stay as they are, so that edges which end there stay sharp; faces to remove may vanish
+  // under the fillets; with only faces, nothing is rounded but the edges between them.
   virtual void AddKeepFace(ZorFace* iFace);
   virtual void AddRemoveFace(ZorFace* iFace);
   virtual void AddOnlyFace(ZorFace* iFace);

@@ -56,6 +56,7 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   const ZorListPtrZorPersistentFace& GetRemoveFaces() const { return _RemoveFaces; }
   const ZorListPtrZorPersistentFace& GetOnlyFaces() const { return _OnlyFaces; }
   const ZorListPtrZorAutoFilletParting& GetPartings() const { return _Partings; }
+  ZorListPtrZorPersistentFace GetUntouchedFaces() const;  // those that the caller keeps, and what goes on smoothly from them
   bool IsRemoveFaceSupport(ZorAutoBasePolyLineSupport* iSupport) const { return _RemoveFaceSupports.Locate(iSupport) > 0; }
 
   // Parts of the body's length or of the smallest radius, whichever is longer.

@@ -10,7 +10,10 @@ class ZorBrindleTested ZorAutoFilletDressmakerStrategist : public ZorAutoBaseDre
   const char* GetClassNameW() const override;
   void OnTrialFailed(const ZorAutoBaseSewingTrial* iTrial, const ZorListPtrZorPersistentCell& iCells) override;
   bool MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) override;
+  bool IsSewnWell(const ZorBody* iBefore, const ZorBody* iAfter) const override;
+  void SetUntouchedFaces(const ZorListPtrZorPersistentFace& iFaces) { _UntouchedFaces = iFaces; }  // not even trimmed
 
  private:
+  ZorListPtrZorPersistentFace _UntouchedFaces;
   ZorListPtrZorAutoBaseZone _FailedZones;  // of the present pass
 };

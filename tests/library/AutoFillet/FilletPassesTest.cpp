@@ -90,6 +90,21 @@ TEST_F(FilletPasses, LeaveKeptFacesAlone) {
   }
 }
 
+// What ends at a kept face stays sharp: only the four edges on the other side are free, and their fillets meet in sharp lines.
+TEST_F(FilletPasses, DoNotTrimKeptFaces) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));
+  ZorFace* const kept = CellOf<ZorFace>(box);
+  const auto fillet = Create(box, 5);
+  fillet->AddKeepFace(kept);
+  ZorBody* const rounded = Round(*fillet);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(rounded->Contains(kept));
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  int sharp = 0;
+  for (const ZorEdge* const edge : rounded->GetCells<ZorEdge>()) sharp += IsSharp(edge, rounded);
+  EXPECT_EQ(sharp, 12);
+}
+
 // The fillets of the four long edges end at the parting, those of both its sides. All else is as without it.
 TEST_F(FilletPasses, EndFilletsAtAParting) {
   ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));

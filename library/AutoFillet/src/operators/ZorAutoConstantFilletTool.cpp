@@ -142,7 +142,14 @@ void Tool::ConfigureDressmaker(ZorAutoBaseDressmaker* ioDressmaker) {
   faces.Append(_FacesKeptOutOfSewing);
   faces.RemoveNulls();
   ioDressmaker->SetFacesToKeep(faces);
-  ioDressmaker->SetStrategist(std::make_unique<ZorAutoFilletDressmakerStrategist>(Oracle()));
+  auto strategist = std::make_unique<ZorAutoFilletDressmakerStrategist>(Oracle());
+  strategist->SetUntouchedFaces(GetUntouchedFaces());
+  ioDressmaker->SetStrategist(std::move(strategist));
+}
+
+// Beside the faces that the caller asked for, fillets may end.
+ZorListPtrZorPersistentFace Tool::GetUntouchedFaces() const {
+  return GetFacesToTreat().Size() > 0 && _OnlyFaces.Size() == 0 ? GetFacesToKeep() : GetFacesToTreat();
 }
 
 std::unique_ptr<ZorAutoOpConstructionContext> Tool::CreateConstructionContext(ZorAutoBaseThreadContext* iContext) {

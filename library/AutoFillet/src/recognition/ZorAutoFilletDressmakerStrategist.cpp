@@ -39,3 +39,14 @@ bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) {
   _FailedZones.Empty();
   return pass <= lastPass;
 }
+
+bool Strategist::IsSewnWell(const ZorBody* iBefore, const ZorBody* iAfter) const {
+  if (_UntouchedFaces.Size() == 0) return true;
+  const auto isTouched = [&](const ZorCell* cell) {
+    const ZorListPtrZorPersistentCell known = Oracle()->GetPersistentCellFactory()->GetPersistentCells(cell);
+    return !iAfter->Contains(cell) && std::ranges::any_of(known, [&](ZorPersistentCell* one) {
+      return one->CastToFace() && _UntouchedFaces.Locate(one->CastToFace()) > 0;
+    });
+  };
+  return std::ranges::none_of(iBefore->GetCells(2), isTouched);
+}

@@ -49,14 +49,17 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   ZorListPtrZorEdge edges;
   ZorRawCollint convexities;
   ComputeRemainingSharpEdges(2, &edges, &convexities);
-  const ZorListPtrZorFace kept =
-      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, start, _Tool->GetFacesToTreat());
+  const ZorListPtrZorFace untouched =
+      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, start, _Tool->GetUntouchedFaces());
   std::map<double, ZorListPtrZorEdge> byRadius;
   for (int i = 1; i <= edges.Size(); i++) {
     const double radius = FindRadius(edges[i], convexities[i]);
-    const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(edges[i], body);
-    const bool isKept = std::ranges::all_of(faces, [&](ZorFace* face) { return kept.Locate(face) > 0; });
-    if (radius > 0 && !isKept) byRadius[radius].Append(edges[i]);
+    const auto reachesUntouched = [&](const ZorVertex* vertex) {  // which a fillet would trim there
+      return std::ranges::any_of(ZorTopTools::GetBorderedFaces(vertex, body),
+                                 [&](ZorFace* face) { return untouched.Locate(face) > 0; });
+    };
+    if (radius > 0 && !reachesUntouched(edges[i]->GetStartVertex()) && !reachesUntouched(edges[i]->GetEndVertex()))
+      byRadius[radius].Append(edges[i]);
   }
   if (byRadius.empty()) return;
 
