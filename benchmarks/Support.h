@@ -12,12 +12,16 @@
 
 // A square plate of 8 mm with as many rows of holes, each 10 mm wide.
 inline TopoDS_Shape DrilledPlate(int iRows) {
-  TopoDS_Shape plate = BRepPrimAPI_MakeBox(16 * iRows, 16 * iRows, 8).Shape();
+  TopTools_ListOfShape plate, holes;
+  plate.Append(BRepPrimAPI_MakeBox(16 * iRows, 16 * iRows, 8).Shape());
   for (int x = 0; x < iRows; x++)
     for (int y = 0; y < iRows; y++)
-      plate =
-          BRepAlgoAPI_Cut(plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(16 * x + 8, 16 * y + 8, -1), gp::DZ()), 5, 10)).Shape();
-  return plate;
+      holes.Append(BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(16 * x + 8, 16 * y + 8, -1), gp::DZ()), 5, 10).Shape());
+  BRepAlgoAPI_Cut cut;
+  cut.SetArguments(plate);
+  cut.SetTools(holes);
+  cut.Build();
+  return cut.Shape();
 }
 
 inline TopoDS_Shape ReadStep(const char* iFile) {

@@ -3,6 +3,7 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <optional>
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
@@ -27,8 +28,9 @@ bool IsSmooth(const ZorBodyTable& iTable, int iEdge) {
   return sharpness.Kind == 2;
 }
 
-// What has to stay. Faces and edges that would close in themselves stay cut: joined, they would be cut again elsewhere.
-ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCell>& iFree, bool iOnlyPlanes) {
+// What has to stay, when something may go. Faces and edges that would close in themselves stay cut: joined, they would be cut
+// again elsewhere.
+std::optional<ZorListPtr<ZorCell>> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCell>& iFree, bool iOnlyPlanes) {
   const ZorBodyTable& table = iBody->GetTable();
   ZorCellIndex free;
   for (const ZorCell* cell : iFree) free.Add(cell);
@@ -58,6 +60,13 @@ ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCel
       }
     return isClosed;
   };
+  // Faces on one surface go on smoothly.
+  const auto mayJoinFaces = [&](int edge) {
+    const auto uses = table.FacesOf(edge);
+    return uses.size() != 2 ||
+           (SurfaceOf(table, uses[0])->GetTypeCode() == SurfaceOf(table, uses[1])->GetTypeCode() && IsSmooth(table, edge));
+  };
+  bool isAnyFree = false;
   for (int edge = 0; edge < edges; edge++) {
     ZorEdge* const cell = table.Edges()[static_cast<std::size_t>(edge)];
     bool mayGo = isFree(cell);
@@ -68,7 +77,9 @@ ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCel
     const bool isRound = std::ranges::any_of(table.FacesOf(edge), [&](const ZorBodyTable::FaceUse& use) {
       return SurfaceOf(table, use)->GetTypeCode() != ZorType::Plane;
     });
-    if (!mayGo || closesFace(edge) || (iOnlyPlanes && isRound)) fixed.Append(cell);
+    const bool isFixed = !mayGo || (iOnlyPlanes && isRound) || closesFace(edge);
+    if (isFixed) fixed.Append(cell);
+    isAnyFree = isAnyFree || (!isFixed && mayJoinFaces(edge));
   }
   for (int vertex = 0; vertex < static_cast<int>(table.Vertices().size()); vertex++) {
     ZorVertex* const cell = table.Vertices()[static_cast<std::size_t>(vertex)];
@@ -78,7 +89,9 @@ ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCel
     const bool closesEdge = around.size() == 2 && edgeAt(0)->GetBoundary(0).Locate(edgeAt(1)->GetStartVertex()) > 0 &&
                             edgeAt(0)->GetBoundary(0).Locate(edgeAt(1)->GetEndVertex()) > 0;
     if (!mayGo || closesEdge) fixed.Append(cell);
+    isAnyFree = isAnyFree || (mayGo && !closesEdge && around.size() == 2);
   }
+  if (!isAnyFree) return std::nullopt;
   return fixed;
 }
 
@@ -87,12 +100,13 @@ ZorListPtr<ZorCell> FindFixedCells(const ZorBody* iBody, const ZorListPtr<ZorCel
 // Null when there is nothing to join.
 ZorBody* ZorTopSimplify::Join(bool iOnlyPlanes) {
   ZorBody* joined = nullptr;
+  const std::optional<ZorListPtr<ZorCell>> fixed = FindFixedCells(_Body, _Cells, iOnlyPlanes);
+  if (!fixed) return nullptr;
   CallEngine("simplification", [&] {
     // The class changes the curves of its input.
     BRepBuilderAPI_Copy copy(ShapeOf(_Body), false, false);
     ShapeUpgrade_UnifySameDomain unification(copy.Shape(), true, true, false);
-    for (const ZorCell* cell : FindFixedCells(_Body, _Cells, iOnlyPlanes))
-      unification.KeepShape(copy.ModifiedShape(ShapeOf(cell)));
+    for (const ZorCell* cell : *fixed) unification.KeepShape(copy.ModifiedShape(ShapeOf(cell)));
     unification.Build();
     const Handle(BRepTools_History) history = unification.History();
     if (!history->HasModified() && !history->HasRemoved()) return;
