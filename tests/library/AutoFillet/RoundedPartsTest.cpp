@@ -1,4 +1,5 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <TopExp_Explorer.hxx>
@@ -191,6 +192,26 @@ TEST_F(RoundedParts, BallsTouchTheirFaces) {
     EXPECT_EQ(lost, 0) << seed;
     EXPECT_EQ(sharp, 0) << seed;
   }
+}
+
+// A box without its lid: fillets end at the open border, and meet in spheres at the four corners below.
+TEST_F(RoundedParts, OpenSkins) {
+  const double a = 100, b = 60, c = 40, r = 5;
+  BRepBuilderAPI_Sewing sewing;
+  for (TopExp_Explorer face(MakeBox({0, 0, 0}, {a, b, c}), TopAbs_FACE); face.More(); face.Next())
+    if (FindPointInside(TopoDS::Face(face.Current()))->Point.Z() < c - 1e-3) sewing.Add(face.Current());
+  sewing.Perform();
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, sewing.SewedShape());
+  ZorBody* const rounded = Round(skin, r);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  EXPECT_EQ(rounded->GetCells(2).Size(), 5 + 8 + 4);
+  double area = 0;
+  for (const ZorFace* const face : rounded->GetCells<ZorFace>()) area += face->GetArea();
+  const double low = a + b - 4 * r;  // half the length of the edges below, without the corners
+  EXPECT_NEAR(area, (a - 2 * r) * (b - 2 * r) + 2 * low * (c - r) + M_PI / 2 * r * (4 * (c - r) + 2 * low) + 2 * M_PI * r * r,
+              0.1);
+  ExpectCompleteJournal(Journal, {skin}, rounded);
 }
 
 // Rounding convex edges only takes matter away, rounding concave ones only adds it.

@@ -198,7 +198,7 @@ bool Ribbon::Run::CreateGeoTracks(ZorPersistentBody* ioBody) {
     const ZorAutoBaseCuttingElement* const limit = _Zone.GetLinearZoneInit(end);
     if (limit && limit->GetCells()) declaration->SetGeometryOnBody(limit->GetCells(), limit->GetCellsBody(), true, false);
   }
-  constexpr int ring[] = {0, 2, 1, 3, 0};
+  constexpr int ring[] = {0, 3, 1, 2, 0};  // as they follow each other round the strip
   for (int i = 0; i < 4; ++i)
     if (declarations[ring[i]] && declarations[ring[i + 1]])
       ZorAutoBaseGeoTrackDeclaration::Link(declarations[ring[i]].get(), declarations[ring[i + 1]].get());
