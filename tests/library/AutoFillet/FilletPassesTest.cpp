@@ -76,6 +76,35 @@ TEST_F(FilletPasses, KeepTheRadiiOfEdgesThatMeet) {
   }
 }
 
+// Level edges get a smaller ball than the others. They must look as if all had it.
+TEST_F(FilletPasses, KeepRadiiUntilTheLastOne) {
+  for (const unsigned seed : {20053u, 20062u}) {
+    double radius = 0;
+    ZorBody* const part = MakePart(seed, 0.03, radius);
+    std::vector<ZorAutoFilletRadiusData> level;
+    for (ZorEdge* const edge : part->GetCells<ZorEdge>())
+      if (std::abs(edge->GetStartVertex()->GetMathPoint().Z - edge->GetEndVertex()->GetMathPoint().Z) < 1e-3)
+        level.push_back({nullptr, edge, 0.7 * radius});
+    ZorListPtrZorAutoFilletRadiusData list;
+    for (ZorAutoFilletRadiusData& data : level) list.Append(&data);
+    const auto mixed = Create(part, radius), even = Create(part, 0.7 * radius);
+    mixed->SetRadData(list);
+    ZorBody *const rounded = Round(*mixed), *const expected = Round(*even);
+    ASSERT_TRUE(rounded && expected) << Error;
+    int compared = 0;
+    for (const ZorAutoFilletRadiusData& data : level) {
+      ZorCrvParam middle;
+      middle.SetParam(0.5, data.Edge->GetLimits());
+      const ZorMathPoint place = data.Edge->GetEdgeCurve()->Eval(middle).Point;
+      const double away = ZorFindNearestOnBody(rounded, place).Distance, wanted = ZorFindNearestOnBody(expected, place).Distance;
+      if (std::min(away, wanted) < 0.02 * radius) continue;  // sharp
+      EXPECT_NEAR(away, wanted, 0.01 * wanted) << seed;
+      ++compared;
+    }
+    EXPECT_GT(compared, 20) << seed;
+  }
+}
+
 TEST_F(FilletPasses, LeaveKeptFacesAlone) {
   double radius = 0;
   ZorBody* const part = MakePart(2, 0.01, radius);

@@ -131,6 +131,14 @@ void Connexion::FillSupportGraph(const Shell& iShell, bool iWithVertices, ZorLis
   }
 }
 
+// The edges of a shell that was drawn out at its borders are others than the caller's.
+static bool IsSameEdge(const ZorPersistentCellFactory& iCells, const ZorEdge* iFirst, const ZorEdge* iSecond) {
+  if (iFirst == iSecond) return true;
+  ZorListPtrZorPersistentCell common = iCells.GetPersistentCells(iFirst);
+  common.Intersect(iCells.GetPersistentCells(iSecond));
+  return common.Size() > 0;
+}
+
 void Connexion::LinkByCommonEdges(const Shell& iShell, int iFirst, int iSecond, bool iWithVertices,
                                   ZorListPtrZorEdge& ioLivingDeadEdges) {
   ZorListPtrZorEdge edges;
@@ -150,7 +158,8 @@ void Connexion::LinkByCommonEdges(const Shell& iShell, int iFirst, int iSecond, 
     convexities.emplace_back(edge, sharpness->Convexity);
     if (!hasOwnRadii) continue;
     for (const ZorAutoFilletRadiusData* const data : _RadiusData)
-      if (data->Edge == edge) (sharpness->Convexity == -1 ? concaveRadius : convexRadius) = data->Radius;
+      if (IsSameEdge(*Oracle()->GetPersistentCellFactory(), data->Edge, edge))
+        (sharpness->Convexity == -1 ? concaveRadius : convexRadius) = data->Radius;
   }
 
   for (const auto& [edge, convexity] : convexities) {
