@@ -4,7 +4,6 @@
 //
 // Plates with more and more holes, of 14, 38, 134 and 974 faces, show how the time grows with the number of edges; the parts are
 // rounded by 0.2 and 1 % of their diagonal.
-#include <BRepAdaptor_Curve.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <TopExp_Explorer.hxx>
