@@ -56,6 +56,15 @@ TEST_F(FilletPasses, RoundWhatOnePassLeaves) {
   }
 }
 
+// Along one of its edges the ball finds no end.
+TEST_F(FilletPasses, EndWhereTheBallDoesNot) {
+  double radius = 0;
+  ZorBody* const part = MakePart(32, 0.03, radius);
+  ZorBody* const rounded = Round(*Create(part, radius));
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+}
+
 // The middles of the edges tell how far the ball stays away.
 TEST_F(FilletPasses, KeepTheRadiiOfEdgesThatMeet) {
   ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));

@@ -123,10 +123,12 @@ ZorPersistentBody* Ribbon::Run::CreateBody() {
                       _Zone.GetNeighbourZone(1) == _Zone.GetNeighbourZone(-1);
   std::optional<CrossPartingLinker> linker;
   if (_Parting) linker.emplace(*_Oracle, _Context, _Parting);
-  ZorBody* const result = fillet.Run(couple.GetRadius(), _Journal, linker ? &*linker : nullptr, _Zone.IsRelimitedByInputBody(),
-                                     isRing || _Zone.GivesNoTrackCells());
-  if (!result) return nullptr;
+  ZorTemporary<ZorBody> strip(fillet.Run(couple.GetRadius(), _Journal, linker ? &*linker : nullptr,
+                                         _Zone.IsRelimitedByInputBody(), isRing || _Zone.GivesNoTrackCells()));
+  // With more pieces than the body has edges, the ball has gone round and round.
+  if (!strip || strip->GetCells(2).Size() > support->GetCells(1).Size()) return nullptr;
 
+  ZorBody* const result = strip.release();
   FreezeZorBody(result);
   ZorPersistentCellFactory* const factory = _Oracle->GetPersistentCellFactory();
   ZorPersistentBody* const body = factory->CreatePersistentBody(_Context, result, 1);
