@@ -211,6 +211,7 @@ TEST_F(RoundedParts, OpenSkins) {
   const double low = a + b - 4 * r;  // half the length of the edges below, without the corners
   EXPECT_NEAR(area, (a - 2 * r) * (b - 2 * r) + 2 * low * (c - r) + M_PI / 2 * r * (4 * (c - r) + 2 * low) + 2 * M_PI * r * r,
               0.1);
+  Journal->Tass();
   ExpectCompleteJournal(Journal, {skin}, rounded);
 }
 
