@@ -10,7 +10,8 @@ class ZorhvoConnectedConstantSubBodies : public ZorhvoAlgoElt {
   void Add(ZorhvoSubBodyOffset& ioSkin);
   // Skins with different values may not go on smoothly into each other.
   void CheckInput(ZorListPtr<ZorQelDiagnosis>& ioDiagnoses);
-  void Run();  // once, for whichever member comes first
+  static bool MayHaveSteps(const ZorhvoHybridVariableOffsetContext& iContext);  // across smooth contacts
+  void Run();                                                                   // once, for whichever member comes first
   void Restart() { _IsPrepared = _IsDone = false; }
   bool IsSpeaker(const ZorhvoSubBodyOffset* iSkin) const { return _Members.front() == iSkin; }
   ZorBody* GetResult() const { return _Result.get(); }
@@ -21,7 +22,6 @@ class ZorhvoConnectedConstantSubBodies : public ZorhvoAlgoElt {
   struct Contact;
   void Prepare();
   std::vector<Contact> FindContacts() const;
-  bool MayHaveSteps() const;  // across smooth contacts
   std::vector<ZorListPtrZorFace> PartAt(const std::vector<Contact>& iSteps) const;
   ZorTemporary<ZorBody> Offset(const ZorListPtrZorFace& iFaces, ZorQelJournalList* ioJournal,
                                ZorListPtrZorFace& oTrickyFaces) const;

@@ -59,6 +59,8 @@ class ZorhvoConstraintsComputerOpe : public ZorTopOperator {
   ZorListPtrZorFace GetShellSmoothContactFaces(const ZorBody* iShell) const;  // of the skin itself
   bool AreShellsInContact(const ZorBody* iFirst, const ZorBody* iSecond, bool iOnlySmooth) const;
   bool HasVariableNeighbour(const ZorBody* iShell) const;
+  bool HasMixedContact(const ZorBody* iShell) const;  // with a variable skin: smooth here, sharp there
+  ZorListPtrZorCell GetSteps() const;                 // edges where constant skins with different values go on smoothly
   const std::vector<ZorhvoConstraintWire>& GetConstraintWires(const ZorBody* iShell) const;
   std::vector<ZorhvoZoneWire> GetSmoothZoneWires(int iZone) const;
 

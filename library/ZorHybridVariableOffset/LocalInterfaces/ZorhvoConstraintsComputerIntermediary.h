@@ -12,6 +12,8 @@ class ZorhvoConstraintsComputerIntermediary {
   void FindSmoothContacts();  // parts constant skins where variable ones go on from them
   void FindZoneWires();
   std::unique_ptr<ZorhvoConstraintsComputerOpe> FindContacts(const std::vector<ZorhvoSubBodyOffset*>& iSkins);
+  // After Run: constant skins with different values may not go on smoothly into each other.
+  void CheckSteps();
   // After Run: a constant skin that touches no variable one has no part in the result.
   void CheckConstantSkinsAreUsed() const;
 
@@ -27,4 +29,5 @@ class ZorhvoConstraintsComputerIntermediary {
   ZorhvoComputerInput _Input;
   std::vector<ZorTemporary<ZorBody>> _WireEnds;
   std::vector<const ZorhvoSubBodyOffset*> _Unused;
+  ZorTemporary<ZorBody> _Steps;
 };

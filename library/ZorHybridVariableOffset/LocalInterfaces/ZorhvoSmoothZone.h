@@ -24,7 +24,10 @@ class ZorhvoSmoothZone : public ZorhvoAlgoElt {
  private:
   void Extend();
   ZorListPtrZorCell FindContactEdges(const std::vector<const ZorhvoZoneWire*>& iWires, const ZorBody* iBody) const;
-  void SplitBy(const ZorhvoSmoothZone& iNeighbour, const std::vector<const ZorhvoZoneWire*>& iWires, int iConvexity);
+  // Along wires with one convexity.
+  void SplitBy(const ZorhvoSmoothZone& iNeighbour, const std::vector<const ZorhvoZoneWire*>& iWires,
+               const ZorListPtrZorCell& iContacts);
+  double FindReach(const ZorhvoSmoothZone& iNeighbour, const std::vector<const ZorhvoZoneWire*>& iWires) const;
 
   ZorhvoHybridVariableOffsetContext& _Context;
   ZorTemporary<ZorBody> _LocalBaseSurface, _Joined, _Split;

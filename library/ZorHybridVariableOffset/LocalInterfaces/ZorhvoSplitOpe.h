@@ -22,14 +22,22 @@ class ZorhvoSplitOpe : public ZorTopOperator {
   void Dump(ZorQelOutput& ioOutput) override;
   int RunOperator() override;  // 0, or 1 when no way leads to a result
 
+  // Whether a cut took away some of the places where the skins meet, and beside them no more than lies between them and itself.
+  // Whatever lies within the reach may go too.
+  static bool IsCutAlong(const ZorhvoContext& iContext, const ZorListPtrZorCell& iContacts, const ZorBody* iBody,
+                         const ZorBody* iResult, double iReach = 0);
+
  private:
   ZorBody* SplitPlainly(bool iProlongs);
   ZorBody* SplitByWires();
+  ZorTemporary<ZorBody> SplitByWire(ZorBody* iWire, ZorBody* iSkin, int iSide, bool iIsShort);  // null when it can't be right
   static int FindDomainUnder(const ZorBody* iWire, const ZorBody* iSkin);
   int FindSide(const ZorBody* iWire) const;  // 0 when it can't be told
-  ZorTemporary<ZorBody> Prolong(ZorBody* iWire, ZorBody* iSkin) const;
-  ZorTemporary<ZorBody> FindWay(ZorBody* iSkin, ZorVertex* iFrom, const ZorMathVector& iDirection) const;  // to the border
-  ZorTemporary<ZorBody> FindShortestWay(const ZorBody* iSkin, const ZorBodyPlace& iFrom) const;
+  // All three tell the journal what their edges come from.
+  ZorTemporary<ZorBody> Prolong(ZorBody* iWire, ZorBody* iSkin, bool iIsShort, ZorQelJournalList* ioJournal) const;
+  ZorTemporary<ZorBody> FindWay(ZorBody* iSkin, ZorVertex* iFrom, const ZorMathVector& iDirection,
+                                ZorQelJournalList* ioJournal) const;  // to the border
+  ZorTemporary<ZorBody> FindShortestWay(const ZorBody* iSkin, const ZorBodyPlace& iFrom, ZorQelJournalList* ioJournal) const;
 
   ZorHandle<ZorBody> _Body, _Cutter;
   ZorListPtrZorCell _CellsToRemove;

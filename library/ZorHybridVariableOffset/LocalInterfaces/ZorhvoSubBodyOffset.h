@@ -17,7 +17,7 @@ class ZorhvoSubBodyOffset : public ZorhvoAlgoElt {
 
   ZorBody* GetBody() const { return _Body; }
   ZorBody* GetBodyToOffset() const { return _Extended ? _Extended.get() : GetBody(); }  // beyond the contacts of its zone
-  short GetOrientation() const { return _Extended ? short{1} : _Orientation; }      // of that one
+  short GetOrientation() const { return _Extended ? short{1} : _Orientation; }          // of that one
   short GetGivenOrientation() const { return _Orientation; }
   const std::optional<double>& GetValue() const { return _Value; }
   bool IsVariable() const { return !_Value; }
@@ -28,8 +28,10 @@ class ZorhvoSubBodyOffset : public ZorhvoAlgoElt {
 
   void AppendFacesToRemove(const ZorListPtrZorFace& iFaces, bool iIsGiven);
   const ZorListPtrZorFace& GetGivenFacesToRemove() const { return _GivenFacesToRemove; }
-  void CreateChildren();                                          // of a variable skin: its smooth parts
-  void CreateChildrenFromFaces(const ZorListPtrZorFace& iFaces);  // of a constant one: those that variable skins go on from
+  void CreateChildren();  // of a variable skin: its smooth parts
+  // Of a constant one: those that variable skins go on from. A single one stays with the rest, unless the variable skin meets
+  // that sharply.
+  void CreateChildrenFromFaces(const ZorListPtrZorFace& iFaces, bool iHasSharpContact);
   void SetExtendedSurface(const ZorBody* iSurface, const ZorQelJournalList* iJournal);
 
   void Run();

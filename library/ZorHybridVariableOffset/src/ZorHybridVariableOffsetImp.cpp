@@ -141,6 +141,7 @@ void ZorHybridVariableOffsetImp::ComputeConstraints() {
       for (ZorhvoConnectedConstantSubBodies* group : Context.Groups.NewestFirst()) group->CheckInput(ioDiagnoses);
     });
   }
+  intermediary.CheckSteps();
   intermediary.CheckConstantSkinsAreUsed();
   Context.Advance(20);
 }

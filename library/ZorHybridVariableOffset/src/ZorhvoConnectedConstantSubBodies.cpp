@@ -79,14 +79,14 @@ std::vector<ZorhvoConnectedConstantSubBodies::Contact> ZorhvoConnectedConstantSu
   return contacts;
 }
 
-bool ZorhvoConnectedConstantSubBodies::MayHaveSteps() const {
-  return ZorSwitch.ZorVariableOffset_MultiConstantG1Allowed != 0 || _Context.TangentMultiConstantAllowedMode != 0;
+bool ZorhvoConnectedConstantSubBodies::MayHaveSteps(const ZorhvoHybridVariableOffsetContext& iContext) {
+  return ZorSwitch.ZorVariableOffset_MultiConstantG1Allowed != 0 || iContext.TangentMultiConstantAllowedMode != 0;
 }
 
 void ZorhvoConnectedConstantSubBodies::CheckInput(ZorListPtr<ZorQelDiagnosis>& ioDiagnoses) {
   const ZorhvoTimer timer(_Context, 2, "ZorhvoConnectedConstantSubBodies::CheckInput", GetNumber());
   Prepare();
-  if (!_Assembled || MayHaveSteps()) return;
+  if (!_Assembled || MayHaveSteps(_Context)) return;
   ZorListPtrZorCell smooth, weaklySharp, fading, fadingEnds;
   for (const Contact& contact : FindContacts()) {
     ZorEdge* const edge = contact.Edge;
@@ -198,7 +198,7 @@ void ZorhvoConnectedConstantSubBodies::Run() {
   if (std::exchange(_IsDone, true) || !_Assembled) return;
   const ZorhvoTimer timer(_Context, 2, "ZorhvoConnectedConstantSubBodies::RunOffset", GetNumber());
   std::vector<Contact> steps;
-  if (MayHaveSteps()) steps = FindContacts();
+  if (MayHaveSteps(_Context)) steps = FindContacts();
   std::erase_if(steps, [](const Contact& iContact) { return !iContact.IsSmoothWithin(SmoothAngle); });
   ZorListPtrZorFace tricky;
   try {

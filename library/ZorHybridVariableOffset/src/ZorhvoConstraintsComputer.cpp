@@ -166,6 +166,24 @@ bool ZorhvoConstraintsComputerOpe::AreShellsInContact(const ZorBody* iFirst, con
 bool ZorhvoConstraintsComputerOpe::HasVariableNeighbour(const ZorBody* iShell) const {
   return FindShell(iShell).HasVariableNeighbour();
 }
+bool ZorhvoConstraintsComputerOpe::HasMixedContact(const ZorBody* iShell) const {
+  const ZorhvoInitShellBody& shell = FindShell(iShell);
+  return std::ranges::any_of(_Context->InitShellBodies.OldestFirst(), [&](const ZorhvoInitShellBody* iOther) {
+    return iOther->GetType() == ZorhvoConstraint::Variable && shell.IsNeighbour(*iOther, false) &&
+           !shell.IsNeighbour(*iOther, true);
+  });
+}
+ZorListPtrZorCell ZorhvoConstraintsComputerOpe::GetSteps() const {
+  ZorListPtrZorCell steps;
+  for (const ZorhvoLinkEdge* link : _Context->LinkEdges.OldestFirst()) {
+    if (link->GetSharpness() != ZorhvoLinkEdge::Sharpness::Smooth || link->BorderEdges.size() < 2) continue;
+    const ZorhvoInitShellBody &first = link->BorderEdges.front()->Wire.GetOwner(),
+                              &second = link->BorderEdges.back()->Wire.GetOwner();
+    if (first.IsConstant() && second.IsConstant() && std::abs(first.GetValue() - second.GetValue()) > _Context->ValueTolerance)
+      steps.Append(link->GetCell());
+  }
+  return steps;
+}
 const std::vector<ZorhvoConstraintWire>& ZorhvoConstraintsComputerOpe::GetConstraintWires(const ZorBody* iShell) const {
   return FindShell(iShell).ConstraintWires;
 }

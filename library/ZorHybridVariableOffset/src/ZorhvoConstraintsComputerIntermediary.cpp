@@ -1,5 +1,6 @@
 #include "ZorhvoConstraintsComputerIntermediary.h"
 
+#include "ZorhvoConnectedConstantSubBodies.h"
 #include "ZorhvoErrors.h"
 #include "ZorhvoInputWire.h"
 #include "ZorhvoSmoothZone.h"
@@ -100,7 +101,15 @@ std::shared_ptr<const ZorhvoSewnSurface> ZorhvoConstraintsComputerIntermediary::
   const auto computer = Compute(ZorhvoRunType::Classical, _Context.BaseSurface);
   for (const ZorhvoSubBodyOffset* skin : skins)
     if (!skin->IsVariable() && !computer->HasVariableNeighbour(skin->GetBody())) _Unused.push_back(skin);
+  if (const ZorListPtrZorCell steps = computer->GetSteps(); steps.Size() > 0)
+    _Steps.reset(ZorhvoUtil::CreateBody(_Context, steps));
   return ReadBack(*computer, skins);
+}
+
+// Skins with different values are checked where they are offset together. These are not.
+void ZorhvoConstraintsComputerIntermediary::CheckSteps() {
+  if (_Steps && _Context.MultiConstantMode != 0 && !ZorhvoConnectedConstantSubBodies::MayHaveSteps(_Context))
+    ZorhvoUtil::RaiseAt(ZorErrors::TopOpInVarOffSmoothBetweenConstantAreas_ERR_7638, _Steps.release());
 }
 
 std::shared_ptr<const ZorhvoSewnSurface> ZorhvoConstraintsComputerIntermediary::RunOnZone(ZorhvoSmoothZone& ioZone,
@@ -118,7 +127,9 @@ void ZorhvoConstraintsComputerIntermediary::FindSmoothContacts() {
   AddSkins(skins);
   const auto computer = Compute(ZorhvoRunType::FindSmoothContact, _Context.BaseSurface);
   for (ZorhvoSubBodyOffset* skin : skins)
-    if (!skin->IsVariable()) skin->CreateChildrenFromFaces(computer->GetShellSmoothContactFaces(skin->GetBody()));
+    if (!skin->IsVariable())
+      skin->CreateChildrenFromFaces(computer->GetShellSmoothContactFaces(skin->GetBody()),
+                                    computer->HasMixedContact(skin->GetBody()));
 }
 
 void ZorhvoConstraintsComputerIntermediary::FindZoneWires() {

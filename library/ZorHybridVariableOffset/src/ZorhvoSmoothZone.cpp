@@ -211,6 +211,12 @@ void ZorhvoSmoothZone::CollectJournals(ZorQelJournalList* ioJournal) const {
 void ZorhvoSmoothZone::RunSplit() {
   if (!_Joined) return;
   _SplitJournal = _Context.MakeJournal();
+  struct Cut {
+    const ZorhvoSmoothZone& Neighbour;
+    std::vector<const ZorhvoZoneWire*> Wires;
+    bool HasContacts;
+  };
+  std::vector<Cut> cuts;
   std::vector<int> neighbours;
   for (const ZorhvoZoneWire& wire : Wires)
     if (std::ranges::find(neighbours, wire.Neighbour) == neighbours.end()) neighbours.push_back(wire.Neighbour);
@@ -226,7 +232,12 @@ void ZorhvoSmoothZone::RunSplit() {
       contacts.clear();
       for (const ZorhvoZoneWire* wire : all) contacts.push_back({wire});
     }
-    for (const std::vector<const ZorhvoZoneWire*>& wires : contacts) SplitBy(*neighbour, wires, wires.front()->Convexity);
+    for (const std::vector<const ZorhvoZoneWire*>& wires : contacts)
+      cuts.push_back({*neighbour, wires, FindContactEdges(wires, _Joined.get()).Size() > 0});
+  }
+  for (const Cut& cut : cuts) {
+    const ZorListPtrZorCell contacts = FindContactEdges(cut.Wires, GetResult());
+    if (contacts.Size() > 0 || !cut.HasContacts) SplitBy(cut.Neighbour, cut.Wires, contacts);  // else another cut took them
   }
   ZorhvoUtil::NameBody(_Context, _Split.get(), "SZSplit", GetNumber());
 }
@@ -252,32 +263,57 @@ ZorListPtrZorCell ZorhvoSmoothZone::FindContactEdges(const std::vector<const Zor
   return contacts;
 }
 
+static ZorMathPoint MiddleOf(const ZorCell* iEdge) {
+  const auto* const edge = static_cast<const ZorEdge*>(iEdge);
+  ZorCrvParam middle;
+  middle.SetParam(0.5, edge->GetLimits());
+  return edge->GetEdgeCurve()->Eval(middle).Point;
+}
+
+// How far from the wires a cut without contact edges may lead.
+double ZorhvoSmoothZone::FindReach(const ZorhvoSmoothZone& iNeighbour, const std::vector<const ZorhvoZoneWire*>& iWires) const {
+  constexpr double Slack = 4;
+  double reach = 0;
+  for (const ZorhvoZoneWire* wire : iWires)
+    for (const ZorCell* edge : wire->Body->GetCells(1))
+      reach = std::max(reach, wire->Extrapolation + ZorFindNearestOnBody(GetResult(), MiddleOf(edge)).Distance +
+                                  ZorFindNearestOnBody(iNeighbour._Joined.get(), MiddleOf(edge)).Distance);
+  return Slack * reach;
+}
+
 void ZorhvoSmoothZone::SplitBy(const ZorhvoSmoothZone& iNeighbour, const std::vector<const ZorhvoZoneWire*>& iWires,
-                               int iConvexity) {
+                               const ZorListPtrZorCell& iContacts) {
   ZorBody* const body = GetResult();
-  const ZorListPtrZorCell contacts = FindContactEdges(iWires, body);
+  ZorListPtrZorCell places;
+  for (const ZorhvoZoneWire* wire : iWires) places.Append(wire->Body->GetCells(1));
   const ZorHandle<ZorQelJournalList> journal = _Context.MakeJournal();
   ZorTopData data = _Context.MakeData(journal);
   ZorhvoSplitOpe split(_Context.GetFactory(), &data, body, iNeighbour._Joined.get());
   split.SetFreezeMode(0);
-  if (contacts.Size() > 0)
-    split.AppendCellToRemove(contacts);
-  else if (iConvexity != 2)
-    split.SetSideSelect(iConvexity == 1 ? 1 : 4);
+  const int convexity = iWires.front()->Convexity;
+  if (iContacts.Size() > 0)
+    split.AppendCellToRemove(iContacts);
+  else if (convexity != 2)
+    split.SetSideSelect(convexity == 1 ? 1 : 4);
   split.SetNoExtrapolationCase(
       std::ranges::any_of(iWires, [&](const ZorhvoZoneWire* iWire) { return iWire->Extrapolation <= _Context.LengthTolerance; }));
   try {
     split.Run();
   } catch (const ZorXHContext&) {  // the warning tells
   }
-  ZorBody* const result = split.GetResult();
-  if (!result || KeepWholePieces(*body, *result, journal)) {
-    ZorListPtrZorCell places;
-    for (const ZorhvoZoneWire* wire : iWires) places.Append(wire->Body->GetCells(1));
+  ZorTemporary<ZorBody> result(split.GetResult());
+  if (result && iContacts.Size() == 0 &&
+      !ZorhvoSplitOpe::IsCutAlong(_Context, places, body, result.get(), FindReach(iNeighbour, iWires)))
+    result.reset();
+  // A contact edge that is still there lies on the neighbour, or wasn't cut.
+  const auto isUncut = [&](const ZorCell* iContact) {
+    return ZorFindNearestOnBody(result.get(), MiddleOf(iContact)).Distance < _Context.LengthTolerance &&
+           ZorFindNearestOnBody(iNeighbour._Joined.get(), MiddleOf(iContact)).Distance > JoinTolerance;
+  };
+  if (!result || KeepWholePieces(*body, *result, journal) || std::ranges::any_of(iContacts, isUncut))
     new ZorhvoAnomaly(_Context, ZorhvoAnomaly::WarningSplit, places);
-  }
   if (!result) return;
-  _Split.reset(result);
+  _Split = std::move(result);
   ZorhvoUtilJournal::Insert(_SplitJournal, journal);
 }
 

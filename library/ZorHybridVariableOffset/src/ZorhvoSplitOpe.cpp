@@ -1,5 +1,7 @@
 #include "ZorhvoSplitOpe.h"
 
+#include <unordered_map>
+
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorhvoErrors.h"
@@ -73,18 +75,57 @@ ZorBody* ZorhvoSplitOpe::SplitPlainly(bool iProlongs) {
   split.SetFreezeMode(0);
   split.SetSelectedCells(_CellsToRemove, {});
   split.Run();
+  ZorTemporary<ZorBody> result(split.GetResult());
+  if (!result || (_CellsToRemove.Size() > 0 && !IsCutAlong(*_Context, _CellsToRemove, _Body, result.get()))) return nullptr;
   ZorhvoUtilJournal::Insert(_Report, journal);
-  return split.GetResult();
+  return result.release();
+}
+
+bool ZorhvoSplitOpe::IsCutAlong(const ZorhvoContext& iContext, const ZorListPtrZorCell& iContacts, const ZorBody* iBody,
+                                const ZorBody* iResult, double iReach) {
+  constexpr double Slack = 4;
+  const auto distanceTo = [](const ZorBody* iTarget, const ZorEdge* iEdge, double iRatio) {
+    ZorCrvParam param;
+    param.SetParam(iRatio, iEdge->GetLimits());
+    return ZorFindNearestOnBody(iTarget, iEdge->GetEdgeCurve()->Eval(param).Point).Distance;
+  };
+  std::unordered_map<const ZorCell*, double> widths;  // of what has gone beside each of them
+  double widest = 0;
+  for (ZorCell* cell : iContacts) {
+    const auto* const edge = dynamic_cast<const ZorEdge*>(cell);
+    if (!edge || distanceTo(iBody, edge, 0.5) > iContext.LengthTolerance) continue;
+    double& width = widths[edge];
+    for (const double ratio : {0.1, 0.5, 0.9}) width = std::max(width, distanceTo(iResult, edge, ratio));
+    widest = std::max(widest, width);
+  }
+  if (widest <= iContext.LengthTolerance && iReach == 0) return false;
+  const ZorTemporary<ZorBody> contacts(ZorhvoUtil::CreateBody(iContext, iContacts));
+  for (const ZorEdge* edge : iBody->GetCells<ZorEdge>()) {
+    if (iResult->Contains(edge)) continue;
+    for (const double ratio : {0., 0.25, 0.5, 0.75, 1.}) {
+      ZorCrvParam param;
+      param.SetParam(ratio, edge->GetLimits());
+      const ZorMathPoint point = edge->GetEdgeCurve()->Eval(param).Point;
+      if (ZorFindNearestOnBody(iResult, point, 10 * iContext.LengthTolerance).Cell) continue;
+      const ZorBodyPlace nearest = ZorFindNearestOnBody(contacts.get(), point);
+      const auto width = widths.find(nearest.Carrier);
+      if (nearest.Distance > std::max(iReach, Slack * (width == widths.end() ? 0 : width->second)) + iContext.LengthTolerance)
+        return false;
+    }
+  }
+  return true;
 }
 
 // Each wire where the skins meet, carried on to the border, cuts what the others have left.
 ZorBody* ZorhvoSplitOpe::SplitByWires() {
   ZorTemporary<ZorBody> current;
   try {
-    ZorTopData silent = _Context->MakeData();
-    ZorHybIntersect intersection(GetFactory(), &silent, _Body, _Cutter);
+    const ZorHandle<ZorQelJournalList> journal = _Context->MakeJournal();
+    ZorTopData data = _Context->MakeData(journal);
+    ZorHybIntersect intersection(GetFactory(), &data, _Body, _Cutter);
     intersection.SetFreezeMode(0);
     intersection.Run();
+    ZorhvoUtilJournal::Insert(_Report, journal);
     const ZorTemporary<ZorBody> wires(intersection.GetResult());
     for (int i = 1; wires && i <= wires->GetNumberOfDomains(); i++) {
       if (wires->GetDomain(i)->GetDimension() != 1) continue;
@@ -99,23 +140,30 @@ ZorBody* ZorhvoSplitOpe::SplitByWires() {
       const int own = FindDomainUnder(wire.get(), skin);
       const ZorTemporary<ZorBody> piece(GetFactory()->CreateBody());
       piece->AddDomain(skin->GetDomain(own));
-      const ZorTemporary<ZorBody> cutter = Prolong(wire.get(), piece.get());
-      const ZorHandle<ZorQelJournalList> journal = _Context->MakeJournal();
-      ZorTopData data = _Context->MakeData(journal);
-      ZorHybSplit split(GetFactory(), &data, piece.get(), cutter.get(), side);
-      split.SetFreezeMode(0);
-      split.Run();
-      ZorBody* const result = split.GetResult();
+      ZorTemporary<ZorBody> result = SplitByWire(wire.get(), piece.get(), side, false);
+      if (!result) result = SplitByWire(wire.get(), piece.get(), side, true);
       if (!result) continue;
       for (int other = 1; other <= skin->GetNumberOfDomains(); other++)
         if (other != own) result->AddDomain(skin->GetDomain(other));
-      current.reset(result);
-      ZorhvoUtilJournal::Insert(_Report, journal);
+      current = std::move(result);
     }
   } catch (const ZorXHContext&) {
     ZorhvoTell("ZorhvoSplitImp::CreateRobustResult");
   }
   return current.release();
+}
+
+ZorTemporary<ZorBody> ZorhvoSplitOpe::SplitByWire(ZorBody* iWire, ZorBody* iSkin, int iSide, bool iIsShort) {
+  const ZorHandle<ZorQelJournalList> journal = _Context->MakeJournal();
+  const ZorTemporary<ZorBody> cutter = Prolong(iWire, iSkin, iIsShort, journal);
+  ZorTopData data = _Context->MakeData(journal);
+  ZorHybSplit split(GetFactory(), &data, iSkin, cutter.get(), iSide);
+  split.SetFreezeMode(0);
+  split.Run();
+  ZorTemporary<ZorBody> result(split.GetResult());
+  if (!result || (_CellsToRemove.Size() > 0 && !IsCutAlong(*_Context, _CellsToRemove, iSkin, result.get()))) return {};
+  ZorhvoUtilJournal::Insert(_Report, journal);
+  return result;
 }
 
 // Pieces of the skin that the wire doesn't lie on have no sides of it.
@@ -153,8 +201,8 @@ int ZorhvoSplitOpe::FindSide(const ZorBody* iWire) const {
   return votes > 0 ? 4 : votes < 0 ? 1 : 0;
 }
 
-// Ends within the skin go on to its border. Where that is far, another border is near.
-ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin) const {
+// Ends within the skin go on to its border. Where that is far, or short ways are wanted, another border is near.
+ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin, bool iIsShort, ZorQelJournalList* ioJournal) const {
   ZorListPtrZorBody parts(iWire);
   std::vector<ZorTemporary<ZorBody>> ways;
   const auto* const wire = static_cast<const ZorWire*>(iWire->GetDomain(1));
@@ -166,20 +214,22 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin) co
       const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, vertices[i]->GetMathPoint(), _Context->LengthTolerance);
       if (place.Cell && place.Cell->GetDimension() < 2) continue;
       const ZorMathVector onwards = i == 0 ? -tangents[0] : tangents[1];
-      ZorTemporary<ZorBody> best = FindWay(iSkin, vertices[i], onwards);
+      ZorTemporary<ZorBody> best = FindWay(iSkin, vertices[i], onwards, ioJournal);
+      if (!best && !iIsShort) continue;
+      ZorTemporary<ZorBody> shortest = FindShortestWay(iSkin, place, ioJournal);
+      if (shortest && (iIsShort || FarShorter * LengthOf(shortest.get()) < LengthOf(best.get()))) best = std::move(shortest);
       if (!best) continue;
-      ZorTemporary<ZorBody> shortest = FindShortestWay(iSkin, place);
-      if (shortest && FarShorter * LengthOf(shortest.get()) < LengthOf(best.get())) best = std::move(shortest);
       parts.Append(best.get());
       ways.push_back(std::move(best));
     }
   }
   return ZorTemporary<ZorBody>(
-      ZorhvoUtilOperator::AssembleBodies(*_Context, parts, _Context->LengthTolerance, nullptr, "CreateSplitingWire"));
+      ZorhvoUtilOperator::AssembleBodies(*_Context, parts, _Context->LengthTolerance, ioJournal, "CreateSplitingWire"));
 }
 
-ZorTemporary<ZorBody> ZorhvoSplitOpe::FindWay(ZorBody* iSkin, ZorVertex* iFrom, const ZorMathVector& iDirection) const {
-  ZorTopData data = _Context->MakeData();
+ZorTemporary<ZorBody> ZorhvoSplitOpe::FindWay(ZorBody* iSkin, ZorVertex* iFrom, const ZorMathVector& iDirection,
+                                              ZorQelJournalList* ioJournal) const {
+  ZorTopData data = _Context->MakeData(ioJournal);
   ZorExtrapDirOnShell way(GetFactory(), &data, iSkin, iFrom, iDirection);
   way.SetFreezeMode(0);
   try {
@@ -192,9 +242,10 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::FindWay(ZorBody* iSkin, ZorVertex* iFrom, 
 }
 
 // Within the face where it starts.
-ZorTemporary<ZorBody> ZorhvoSplitOpe::FindShortestWay(const ZorBody* iSkin, const ZorBodyPlace& iFrom) const {
+ZorTemporary<ZorBody> ZorhvoSplitOpe::FindShortestWay(const ZorBody* iSkin, const ZorBodyPlace& iFrom,
+                                                      ZorQelJournalList* ioJournal) const {
   const ZorTemporary<ZorBody> border(ZorhvoUtil::CreateBody(*_Context, BoundingOfDomain(iSkin->GetDomain(1))));
-  const auto* const face = dynamic_cast<const ZorFace*>(iFrom.Cell);
+  auto* const face = dynamic_cast<ZorFace*>(iFrom.Cell);
   ZorSurParam end;
   if (!face || !face->GetSurface()->GetParam(ZorFindNearestOnBody(border.get(), iFrom.Point).Point, end)) return {};
   const ZorTemporary<ZorPCurve> line(GetFactory()->CreatePLine(face->GetSurface(), iFrom.SurfaceParam, end));
@@ -202,6 +253,7 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::FindShortestWay(const ZorBody* iSkin, cons
   ZorTopData data = _Context->MakeData();
   const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &data, std::span(&piece, 1)));
   wire->Run();
+  for (ZorCell* edge : wire->GetResult()->GetCells(1)) ioJournal->ReportCreation(face, edge);
   return ZorTemporary<ZorBody>(wire->GetResult());
 }
 

@@ -76,11 +76,11 @@ void ZorhvoSubBodyOffset::CreateChildren() {
   for (ZorTemporary<ZorBody>& part : FindSmoothParts(_Context, _Body, _Body->GetCells<ZorFace>())) AddChild(part.get());
 }
 
-void ZorhvoSubBodyOffset::CreateChildrenFromFaces(const ZorListPtrZorFace& iFaces) {
+void ZorhvoSubBodyOffset::CreateChildrenFromFaces(const ZorListPtrZorFace& iFaces, bool iHasSharpContact) {
   if (iFaces.Size() == 0) return;
   _IsInSmoothContact = true;
   const std::vector<ZorTemporary<ZorBody>> parts = FindSmoothParts(_Context, _Body, iFaces);
-  if (parts.size() < 2) return;
+  if (parts.size() < (iHasSharpContact ? 1 : 2)) return;
   ZorListPtrZorCell covered;
   for (const ZorTemporary<ZorBody>& part : parts) {
     AddChild(part.get());

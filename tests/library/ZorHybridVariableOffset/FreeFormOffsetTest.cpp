@@ -1,6 +1,9 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <set>
@@ -117,7 +120,41 @@ TEST_F(HybridVariableOffset, PiecesOfASkinAreCutByThemselves) {
   ASSERT_TRUE(offset->GetResult()) << Output.Get();
   EXPECT_EQ(offset->GetResult()->GetNumberOfDomains(), 1);
   EXPECT_TRUE(ZorIsSoundBody(*offset->GetResult()));
+  ExpectCompleteJournal(Journal, {}, offset->GetResult(), base);
   ExpectImageOfEachFace(offset->GetResult(), base);
+}
+
+// A wall of a pocket varies. One rounded corner goes on smoothly from it and moves together with the top and the floor, which it
+// meets sharply: these are cut along the wall and not right through.
+TEST_F(HybridVariableOffset, ASkinMayMeetAnotherSmoothlyAndSharply) {
+  const TopoDS_Shape pocket = MakeBox({30, 20, 10}, {70, 40, 20});
+  BRepFilletAPI_MakeFillet rounded(pocket);
+  for (TopExp_Explorer edge(pocket, TopAbs_EDGE); edge.More() && rounded.NbContours() == 0; edge.Next()) {
+    GProp_GProps line;
+    BRepGProp::LinearProperties(edge.Current(), line);
+    if (line.CentreOfMass().Distance({70, 20, 15}) < 0.1) rounded.Add(5, TopoDS::Edge(edge.Current()));
+  }
+  const ZorBody* const solid = ZorCreateBodyFromShape(Factory, Cut(MakeBox({0, 0, 0}, {100, 60, 20}), rounded.Shape()));
+  const auto isFlat = [](const ZorMathBox& iBox) { return iBox.GetHigh().Z - iBox.GetLow().Z < 1 && iBox.GetLow().Z > 9; };
+  const auto isCorner = [](const ZorMathBox& iBox) {
+    return iBox.GetLow().X > 64 && iBox.GetLow().Y > 19 && iBox.GetHigh().Y < 26;
+  };
+  const auto isWall = [](const ZorMathBox& iBox) { return iBox.GetLow().Y > 19 && iBox.GetHigh().Y < 21; };
+  ZorListPtrZorFace constant = FacesIn(solid, isFlat);
+  constant.Append(FacesIn(solid, isCorner));
+  const ZorListPtrZorFace wall = FacesIn(solid, isWall);
+  ZorListPtrZorFace all = constant;
+  all.Append(wall);
+  ASSERT_EQ(all.Size(), 4);
+  ZorBody* const base = SkinOf(all, solid);
+  const auto offset = MakeOffset(base);
+  const double half = 0.5;
+  offset->AppendSubBody(SkinOf(constant, solid), 1, {}, &half);
+  offset->AppendSubBody(SkinOf(wall, solid), 1, {}, nullptr);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ExpectSmoothlyJoined(offset->GetResult(), base);
+  EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, ZorBodyFigures(*base).Area, 100);
+  EXPECT_FALSE(HasWarned(*offset, "TopOpInVarOffSplitPb_ERR_7700"));
 }
 
 // The top of a plate and one wall of its pocket move together, the rest of the pocket varies. The engine finds no end to the

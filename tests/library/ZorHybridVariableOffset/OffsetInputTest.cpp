@@ -101,6 +101,12 @@ TEST_F(Plates, EachWrongInputHasItsKey) {
          Constant(0, 1);
          Constant(1, 2);
        }},
+      {"TopOpInVarOffSmoothBetweenConstantAreas_ERR_7638",
+       [&] {
+         Constant(0, 1);
+         Constant(1, 2);
+         Variable(2);
+       }},
       {"TopOpInVarOffWeaklySharpBetweenConstantAreas_ERR_7647",
        [&] {
          Constant(1, 1);
