@@ -25,7 +25,7 @@ class ZorhvoSplitOpe : public ZorTopOperator {
   // Whether a cut took away some of the places where the skins meet, and beside them no more than lies between them and itself.
   // Whatever lies within the reach may go too.
   static bool IsCutAlong(const ZorhvoContext& iContext, const ZorListPtrZorCell& iContacts, const ZorBody* iBody,
-                         const ZorBody* iResult, double iReach = 0);
+                         const ZorBody* iCutter, const ZorBody* iResult, double iReach = 0);
 
  private:
   ZorBody* SplitPlainly(bool iProlongs);

@@ -303,7 +303,7 @@ void ZorhvoSmoothZone::SplitBy(const ZorhvoSmoothZone& iNeighbour, const std::ve
   }
   ZorTemporary<ZorBody> result(split.GetResult());
   if (result && iContacts.Size() == 0 &&
-      !ZorhvoSplitOpe::IsCutAlong(_Context, places, body, result.get(), FindReach(iNeighbour, iWires)))
+      !ZorhvoSplitOpe::IsCutAlong(_Context, places, body, iNeighbour._Joined.get(), result.get(), FindReach(iNeighbour, iWires)))
     result.reset();
   // A contact edge that is still there lies on the neighbour, or wasn't cut.
   const auto isUncut = [&](const ZorCell* iContact) {

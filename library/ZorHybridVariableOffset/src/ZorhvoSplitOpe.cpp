@@ -12,6 +12,7 @@
 #include "cut/ZorHybSplit.h"
 #include "geodesic/ZorExtrapDirOnShell.h"
 #include "search/ZorBodySearch.h"
+#include "topology/ZorBodyTable.h"
 #include "topology/ZorDirectedEdge.h"
 #include "topology/ZorTopTools.h"
 
@@ -76,29 +77,29 @@ ZorBody* ZorhvoSplitOpe::SplitPlainly(bool iProlongs) {
   split.SetSelectedCells(_CellsToRemove, {});
   split.Run();
   ZorTemporary<ZorBody> result(split.GetResult());
-  if (!result || (_CellsToRemove.Size() > 0 && !IsCutAlong(*_Context, _CellsToRemove, _Body, result.get()))) return nullptr;
+  if (!result || (_CellsToRemove.Size() > 0 && !IsCutAlong(*_Context, _CellsToRemove, _Body, _Cutter, result.get())))
+    return nullptr;
   ZorhvoUtilJournal::Insert(_Report, journal);
   return result.release();
 }
 
 bool ZorhvoSplitOpe::IsCutAlong(const ZorhvoContext& iContext, const ZorListPtrZorCell& iContacts, const ZorBody* iBody,
-                                const ZorBody* iResult, double iReach) {
+                                const ZorBody* iCutter, const ZorBody* iResult, double iReach) {
   constexpr double Slack = 4;
   const auto distanceTo = [](const ZorBody* iTarget, const ZorEdge* iEdge, double iRatio) {
     ZorCrvParam param;
     param.SetParam(iRatio, iEdge->GetLimits());
     return ZorFindNearestOnBody(iTarget, iEdge->GetEdgeCurve()->Eval(param).Point).Distance;
   };
-  std::unordered_map<const ZorCell*, double> widths;  // of what has gone beside each of them
-  double widest = 0;
+  std::unordered_map<const ZorCell*, double> widths;  // of what may go beside each of them
+  bool hasGone = false;
   for (ZorCell* cell : iContacts) {
     const auto* const edge = dynamic_cast<const ZorEdge*>(cell);
     if (!edge || distanceTo(iBody, edge, 0.5) > iContext.LengthTolerance) continue;
-    double& width = widths[edge];
-    for (const double ratio : {0.1, 0.5, 0.9}) width = std::max(width, distanceTo(iResult, edge, ratio));
-    widest = std::max(widest, width);
+    hasGone = hasGone || distanceTo(iResult, edge, 0.5) > iContext.LengthTolerance;
+    for (const double ratio : {0.1, 0.5, 0.9}) widths[edge] = std::max(widths[edge], distanceTo(iCutter, edge, ratio));
   }
-  if (widest <= iContext.LengthTolerance && iReach == 0) return false;
+  if (!hasGone && iReach == 0) return false;
   const ZorTemporary<ZorBody> contacts(ZorhvoUtil::CreateBody(iContext, iContacts));
   for (const ZorEdge* edge : iBody->GetCells<ZorEdge>()) {
     if (iResult->Contains(edge)) continue;
@@ -161,7 +162,7 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::SplitByWire(ZorBody* iWire, ZorBody* iSkin
   split.SetFreezeMode(0);
   split.Run();
   ZorTemporary<ZorBody> result(split.GetResult());
-  if (!result || (_CellsToRemove.Size() > 0 && !IsCutAlong(*_Context, _CellsToRemove, iSkin, result.get()))) return {};
+  if (!result || (_CellsToRemove.Size() > 0 && !IsCutAlong(*_Context, _CellsToRemove, iSkin, _Cutter, result.get()))) return {};
   ZorhvoUtilJournal::Insert(_Report, journal);
   return result;
 }
@@ -201,6 +202,14 @@ int ZorhvoSplitOpe::FindSide(const ZorBody* iWire) const {
   return votes > 0 ? 4 : votes < 0 ? 1 : 0;
 }
 
+static bool IsOnBorder(const ZorBody* iSkin, const ZorCell* iCell) {
+  if (!iCell || iCell->GetDimension() > 1) return false;
+  const ZorBodyTable& table = iSkin->GetTable();
+  const auto isFree = [&](int iEdge) { return table.FacesOf(iEdge).size() == 1; };
+  const int index = table.IndexOf(iCell);
+  return iCell->GetDimension() == 1 ? isFree(index) : std::ranges::any_of(table.EdgesOf(index), isFree);
+}
+
 // Ends within the skin go on to its border. Where that is far, or short ways are wanted, another border is near.
 ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin, bool iIsShort, ZorQelJournalList* ioJournal) const {
   ZorListPtrZorBody parts(iWire);
@@ -212,7 +221,7 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin, bo
     wire->GetExtremities(vertices[0], vertices[1], &tangents[0], &tangents[1]);
     for (const int i : {0, 1}) {
       const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, vertices[i]->GetMathPoint(), _Context->LengthTolerance);
-      if (place.Cell && place.Cell->GetDimension() < 2) continue;
+      if (IsOnBorder(iSkin, place.Cell)) continue;
       const ZorMathVector onwards = i == 0 ? -tangents[0] : tangents[1];
       ZorTemporary<ZorBody> best = FindWay(iSkin, vertices[i], onwards, ioJournal);
       if (!best && !iIsShort) continue;
@@ -245,7 +254,7 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::FindWay(ZorBody* iSkin, ZorVertex* iFrom, 
 ZorTemporary<ZorBody> ZorhvoSplitOpe::FindShortestWay(const ZorBody* iSkin, const ZorBodyPlace& iFrom,
                                                       ZorQelJournalList* ioJournal) const {
   const ZorTemporary<ZorBody> border(ZorhvoUtil::CreateBody(*_Context, BoundingOfDomain(iSkin->GetDomain(1))));
-  auto* const face = dynamic_cast<ZorFace*>(iFrom.Cell);
+  auto* const face = dynamic_cast<ZorFace*>(iFrom.Carrier);
   ZorSurParam end;
   if (!face || !face->GetSurface()->GetParam(ZorFindNearestOnBody(border.get(), iFrom.Point).Point, end)) return {};
   const ZorTemporary<ZorPCurve> line(GetFactory()->CreatePLine(face->GetSurface(), iFrom.SurfaceParam, end));
