@@ -13,7 +13,8 @@
 ZorHybridVariableOffsetImp::ZorHybridVariableOffsetImp(ZorHybridVariableOffsetOpe* iOperator, ZorBody* iBaseSurface)
     : Context(iBaseSurface, iOperator) {
   if (const char* const mode = ZorGetEnv("ZorVariableOffset_MediumCurve"); mode && std::atoi(mode) == 1)
-    Context.MediumCurveMode = Context.Options.NewConstraintComputer ? 2 : 1;
+    Context.MediumCurveMode =
+        Context.Options.NewConstraintComputer || ZorMathDebug::_integerGetEnv("ZorVariableOffset_DevR17") != 0 ? 2 : 1;
 }
 ZorHybridVariableOffsetImp::~ZorHybridVariableOffsetImp() { Context.DumpAllAdministrators(""); }
 

@@ -217,7 +217,7 @@ namespace {
 
 // Bodies stand in records by their tags.
 struct ComputerRecord {
-  static constexpr std::int16_t Version = 4;
+  static constexpr std::int16_t Version = 5;
   struct ConstantShell {
     std::uint32_t Tag = 0;
     std::int16_t Orientation = 1;
@@ -234,6 +234,15 @@ struct ComputerRecord {
     double Value = 0;
     void Fields(ZorRecordFields& ioFields) { ioFields(Tag, Value); }
   };
+  struct Vertex {
+    std::uint32_t Tag = 0;
+    double Value = 0;
+    bool IsWireEnd = false;
+    void Fields(ZorRecordFields& ioFields) {
+      ioFields(Tag, Value);
+      if (ioFields.GetVersion() >= 5) ioFields(IsWireEnd);
+    }
+  };
   struct Zone {
     std::uint32_t Tag = 0;
     std::int16_t Number = 0;
@@ -245,7 +254,8 @@ struct ComputerRecord {
   std::uint32_t BaseSurface = 0;
   std::vector<ConstantShell> ConstantShells;
   std::vector<VariableShell> VariableShells;
-  std::vector<Constant> ConstantWires, Vertices;
+  std::vector<Constant> ConstantWires;
+  std::vector<Vertex> Vertices;
   std::vector<std::uint32_t> VariableWires;
   std::vector<Zone> Zones;
 
@@ -275,7 +285,7 @@ ZorhvoComputerInput MakeInput(const ZorGeoFactory* iFactory, const ComputerRecor
   for (const auto& shell : iRecord.VariableShells) input.Shells.push_back({find(shell.Tag), shell.Orientation, std::nullopt});
   for (const auto& wire : iRecord.ConstantWires) input.Wires.push_back({find(wire.Tag), wire.Value});
   for (const std::uint32_t wire : iRecord.VariableWires) input.Wires.push_back({find(wire), std::nullopt});
-  for (const auto& vertex : iRecord.Vertices) input.Vertices.push_back({find(vertex.Tag), vertex.Value});
+  for (const auto& vertex : iRecord.Vertices) input.Vertices.push_back({find(vertex.Tag), vertex.Value, vertex.IsWireEnd});
   for (const auto& zone : iRecord.Zones)
     for (ZorhvoComputerInput::Shell& shell : input.Shells)
       if (shell.Body->GetPersistentTag() == zone.Tag) shell.SmoothZone = zone.Number;
@@ -313,7 +323,7 @@ void ZorhvoConstraintsComputerOpe::WriteInput(ZorQelStream& ioStream) {
       record.VariableWires.push_back(tag);
   }
   for (const ZorhvoComputerInput::Vertex& vertex : _Input.Vertices)
-    record.Vertices.push_back({vertex.Body->GetPersistentTag(), vertex.Value});
+    record.Vertices.push_back({vertex.Body->GetPersistentTag(), vertex.Value, vertex.IsWireEnd});
   ZorWriteRecord(ioStream, record);
 }
 

@@ -25,11 +25,11 @@ void ZorhvoConstraintsComputerIntermediary::AddSkins(const std::vector<ZorhvoSub
         {skin->GetBodyToOffset(), skin->GetOrientation(), skin->GetValue(), skin->Zone ? skin->Zone->GetNumber() : 0});
 }
 
-// One for each place and value.
+// Wires that meet share an end.
 void ZorhvoConstraintsComputerIntermediary::AddVertex(ZorBody* iVertex, double iValue, bool iIsWireEnd) {
   const ZorVertex* const vertex = iVertex->GetCells<ZorVertex>().GetOrNull(1);
   for (const ZorhvoComputerInput::Vertex& other : _Input.Vertices)
-    if (vertex && std::abs(other.Value - iValue) <= _Context.ValueTolerance &&
+    if (iIsWireEnd && std::abs(other.Value - iValue) <= _Context.ValueTolerance &&
         ZorhvoUtil::AreVerticesClose(other.Body->GetCells<ZorVertex>()[1], vertex, _Context.LengthTolerance))
       return;
   _Input.Vertices.push_back({iVertex, iValue, iIsWireEnd});

@@ -96,8 +96,10 @@ bool ZorhvoSplitOpe::IsCutAlong(const ZorhvoContext& iContext, const ZorListPtrZ
   for (ZorCell* cell : iContacts) {
     const auto* const edge = dynamic_cast<const ZorEdge*>(cell);
     if (!edge || distanceTo(iBody, edge, 0.5) > iContext.LengthTolerance) continue;
-    hasGone = hasGone || distanceTo(iResult, edge, 0.5) > iContext.LengthTolerance;
-    for (const double ratio : {0.1, 0.5, 0.9}) widths[edge] = std::max(widths[edge], distanceTo(iCutter, edge, ratio));
+    for (const double ratio : {0.1, 0.5, 0.9}) {
+      hasGone = hasGone || distanceTo(iResult, edge, ratio) > iContext.LengthTolerance;
+      widths[edge] = std::max(widths[edge], distanceTo(iCutter, edge, ratio));
+    }
   }
   if (!hasGone && iReach == 0) return false;
   const ZorTemporary<ZorBody> contacts(ZorhvoUtil::CreateBody(iContext, iContacts));
@@ -250,20 +252,27 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::FindWay(ZorBody* iSkin, ZorVertex* iFrom, 
   return ZorTemporary<ZorBody>(way.GetResult());
 }
 
-// Within the face where it starts.
+// Along the edge or within the face where it starts.
 ZorTemporary<ZorBody> ZorhvoSplitOpe::FindShortestWay(const ZorBody* iSkin, const ZorBodyPlace& iFrom,
                                                       ZorQelJournalList* ioJournal) const {
   const ZorTemporary<ZorBody> border(ZorhvoUtil::CreateBody(*_Context, BoundingOfDomain(iSkin->GetDomain(1))));
+  const ZorMathPoint target = ZorFindNearestOnBody(border.get(), iFrom.Point).Point;
+  const auto run = [&](const ZorLimitedCurve& iPiece, ZorCell* iOrigin) {
+    ZorTopData data = _Context->MakeData();
+    const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &data, std::span(&iPiece, 1)));
+    wire->Run();
+    for (ZorCell* made : wire->GetResult()->GetCells(1)) ioJournal->ReportCreation(iOrigin, made);
+    return ZorTemporary<ZorBody>(wire->GetResult());
+  };
+  if (auto* const edge = dynamic_cast<ZorEdge*>(iFrom.Cell))
+    for (const ZorVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
+      if (vertex->GetMathPoint().DistanceTo(target) < _Context->LengthTolerance)
+        return run({edge->GetEdgeCurve(), ZorCrvLimits(iFrom.CurveParam, edge->GetParam(vertex))}, edge);
   auto* const face = dynamic_cast<ZorFace*>(iFrom.Carrier);
   ZorSurParam end;
-  if (!face || !face->GetSurface()->GetParam(ZorFindNearestOnBody(border.get(), iFrom.Point).Point, end)) return {};
+  if (!face || !face->GetSurface()->GetParam(target, end)) return {};
   const ZorTemporary<ZorPCurve> line(GetFactory()->CreatePLine(face->GetSurface(), iFrom.SurfaceParam, end));
-  const ZorLimitedCurve piece{line.get(), line->GetLimits()};
-  ZorTopData data = _Context->MakeData();
-  const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(GetFactory(), &data, std::span(&piece, 1)));
-  wire->Run();
-  for (ZorCell* edge : wire->GetResult()->GetCells(1)) ioJournal->ReportCreation(face, edge);
-  return ZorTemporary<ZorBody>(wire->GetResult());
+  return run({line.get(), line->GetLimits()}, face);
 }
 
 namespace {

@@ -105,6 +105,7 @@ void ZorhvoUtil::DumpTag(ZorQelOutput& ioOutput, const char* iName, const ZorIQe
 
 void ZorhvoUtil::DumpCells(ZorQelOutput& ioOutput, const ZorListPtrZorCell& iCells, const char* iLabel) {
   static constexpr const char* kinds[] = {"Vertex", "Edge", "", ""};
+  if (&ioOutput == &ZorQelOutput::GetOut()) ioOutput << "HybrdiVariableOffset Debug :\n";
   ioOutput << "  " << iLabel << ".Size =" << iCells.Size() << "\n";
   for (int i = 1; i <= iCells.Size(); i++)
     ioOutput << "  " << iLabel << "[" << i << "] = " << kinds[iCells[i]->GetDimension()] << " tag"

@@ -78,6 +78,12 @@ TEST_F(Plates, EachWrongInputHasItsKey) {
          Wire(End(0), 1);
          Wire(Side(0), 2);
        }},
+      {"TopOpInVarOffTearing_ERR_7631",
+       [&] {
+         Variable(0);
+         Wire(End(0), 1);
+         for (int i = 0; i < 2; i++) Offset->AppendVertexBody(MakeVertex({40, 0, 0}), 2);
+       }},
       {"TopOpInVarOffUnderDefined_ERR_7630",
        [&] {
          Variable(0);
@@ -186,6 +192,15 @@ TEST_F(Plates, DoubtfulInputIsToldByWarnings) {
          Offset->AppendVertexBody(MakeVertex({0, 0, 0}), 1);
        }},
       {"TopOpInVarOffHighVariation_ERR_7634", [&] { Wire(End(40), 60); }},
+      {"TopOpIntVarOffImplicitVertex_ERR_7703",  // where long borders go on smoothly
+       [&] {
+         ZorListPtrZorCell rest = Skins[1]->GetCells(2);
+         rest.Append(Skins[2]->GetCells(2));
+         Offset->AppendSubBody(ZorTopBuilder(Factory).CreateBody(rest), 1, {}, nullptr);
+         Wire(End(40), 2);
+         Wire(End(120), 3);
+         Offset->SetCompositeOptionsMode(1);
+       }},
   };
   for (const auto& [key, give] : cases) {
     SCOPED_TRACE(key);
@@ -366,6 +381,17 @@ TEST_F(HybridVariableOffset, WhatRefusesIsNamedOrLeftOut) {
       EXPECT_NEAR(ZorBodyFigures(*offset->GetResult()).Area, 100 * 10, 1e-3);
     }
   }
+}
+
+TEST_F(HybridVariableOffset, NothingIsLeftWhenAllRefuse) {
+  const ZorBody* const cylinder = ZorCreateBodyFromShape(Factory, MakeCylinder({0, 0, 0}, 5, 20));
+  ZorBody* const base =
+      SkinOf(FacesIn(cylinder, [](const ZorMathBox& iBox) { return iBox.GetHigh().Z - iBox.GetLow().Z > 19; }), cylinder);
+  const double inwards = -10;
+  const auto offset = MakeOffset(base);
+  offset->SetPartialResultMode(1);
+  offset->AppendSubBody(base, 1, {}, &inwards);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "TopOpIntVarOffAllOffsetsFail_ERR_7644");
 }
 
 // What is given to the operator comes back from its record, and the script for replay tools names it.
