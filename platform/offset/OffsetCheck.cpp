@@ -110,7 +110,9 @@ class Ways {
 
  private:
   double OfFace(int iFace, bool iIsOutside) const { return std::max(0., iIsOutside ? _OfFaces[iFace] : -_OfFaces[iFace]); }
+  // Nothing moves over what lies beside the border of a skin.
   double OfEdge(int iEdge, bool iIsOutside) const {
+    if (_Table.FacesOf(iEdge).size() < 2) return 0;
     double least = Longest;
     for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(iEdge)) least = std::min(least, OfFace(use.Face, iIsOutside));
     return least;
