@@ -146,6 +146,9 @@ void ZorhvoSmoothZone::Extend() {
     ZorhvoUtilJournal::Insert(_LocalJournal, journal);
   }
 
+  ZorListPtrZorCell missed;  // no edge has come to run along the whole wire
+  for (const ZorhvoZoneWire* wire : wires)
+    if (!isWhole(wire)) missed.Append(wire->Body->GetCells(1));
   const ZorHandle<ZorQelJournalList> journal = _Context.MakeJournal();
   ZorTopData data = _Context.MakeData(journal);
   ZorSkinExtrapolThickPlus extrapolation(_LocalBaseSurface.get(), &data);
@@ -168,7 +171,9 @@ void ZorhvoSmoothZone::Extend() {
     ZorhvoTell("SkinExtrapol Operator Error.");
     _StuckEdges = appended;
   }
-  if (_StuckEdges.Size() > 0) new ZorhvoAnomaly(_Context, ZorhvoAnomaly::WarningExtrapolation, _StuckEdges);
+  ZorListPtrZorCell stuck = _StuckEdges;
+  stuck.Append(missed);
+  if (stuck.Size() > 0) new ZorhvoAnomaly(_Context, ZorhvoAnomaly::WarningExtrapolation, stuck);
 }
 
 void ZorhvoSmoothZone::GroupConstantSkins() {
