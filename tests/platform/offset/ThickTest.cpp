@@ -1,6 +1,9 @@
 #include "offset/ZorThick.h"
 
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -12,6 +15,7 @@
 #include "support/Operators.h"
 #include "support/Solids.h"
 #include "topology/ZorBodyFigures.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -121,6 +125,37 @@ TEST_F(Thick, ASkinMovesAlongItsNormals) {
   moved->GetBoundingBox().GetExtremities(low, high);
   ExpectNear(low, {0, 0, 2}, 0.01);
   ExpectNear(high, {10, 20, 2}, 0.01);
+}
+
+// A plate around a hexagonal post, with one side of the post. Where the side moves, the border of the plate beside it comes near
+// to where it was.
+TEST_F(Thick, ABorderMayRunBesideAFaceThatMoves) {
+  constexpr double radius = 10;
+  BRepBuilderAPI_MakePolygon outline;
+  for (int i = 0; i < 6; i++)
+    outline.Add({50 + radius * std::cos(i * M_PI / 3 + M_PI / 6), 30 + radius * std::sin(i * M_PI / 3 + M_PI / 6), 9});
+  outline.Close();
+  const TopoDS_Shape post = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, 20)).Shape();
+  const ZorBody* const solid = Enter(Fuse(MakeBox({0, 0, 0}, {100, 60, 10}), post));
+  ZorListPtrZorFace faces;
+  std::vector<short> senses;
+  for (ZorFace* face : solid->GetCells<ZorFace>()) {
+    const ZorMathBox& box = face->GetBoundingBox();
+    const bool isPlate = box.GetLow().Z > 9 && box.GetHigh().Z<11, isSide = box.GetLow().X> 58 && box.GetHigh().X < 59;
+    if (!isPlate && !isSide) continue;
+    faces.Append(face);
+    senses.push_back(static_cast<short>(-solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]->GetOrientation(face)));
+  }
+  ASSERT_EQ(faces.Size(), 2);
+  const ZorBody* const moved = Offset(ZorTopBuilder(Factory).CreateBody(faces, senses.data()), 1);
+  EXPECT_EQ(moved->GetNumberOfDomains(), 1);
+  EXPECT_TRUE(ZorIsSoundBody(*moved));
+  double plate = 0;
+  for (const ZorFace* face : moved->GetCells<ZorFace>()) plate = std::max(plate, face->GetArea());
+  // Both ends of the side move straight out at most, and along the next sides at least.
+  const double lost = 100 * 60 - 1.5 * std::sqrt(3) * radius * radius - plate;
+  EXPECT_GT(lost, radius - std::tan(M_PI / 6));
+  EXPECT_LT(lost, radius + radius / 2);
 }
 
 // A skin stays one, also without a border, and its normals count wherever they look.
