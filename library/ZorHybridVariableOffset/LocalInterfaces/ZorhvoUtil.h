@@ -36,6 +36,8 @@ struct ZorhvoUtil {
 struct ZorhvoUtilJournal {
   static void Insert(ZorQelJournalList* ioJournal, ZorQelJournalList* iAdded);        // null adds nothing
   static void RemoveItemsOf(ZorQelJournalList* ioJournal, const ZorDomain* iDomain);  // that tell what its cells have become
+  // That tell what the cutter's own cells would be if it were cut too.
+  static void RemoveItemsOfCutter(ZorQelJournalList* ioJournal, const ZorBody* iCutter, const ZorBody* iResult);
   // What has become of the cell, of its own kind alone: itself when the journal doesn't know it.
   static ZorListPtrZorCell FindLastCells(const ZorQelJournalList* iJournal, ZorCell* iCell);
   static ZorListPtrZorCell FindFirstCells(const ZorQelJournalList* iJournal, ZorCell* iCell);

@@ -318,6 +318,7 @@ void ZorhvoSmoothZone::SplitBy(const ZorhvoSmoothZone& iNeighbour, const std::ve
   if (!result || KeepWholePieces(*body, *result, journal) || std::ranges::any_of(iContacts, isUncut))
     new ZorhvoAnomaly(_Context, ZorhvoAnomaly::WarningSplit, places);
   if (!result) return;
+  ZorhvoUtilJournal::RemoveItemsOfCutter(journal, iNeighbour._Joined.get(), result.get());
   _Split = std::move(result);
   ZorhvoUtilJournal::Insert(_SplitJournal, journal);
 }

@@ -1,5 +1,7 @@
 #include "ZorhvoUtil.h"
 
+#include <functional>
+
 #include "ZorhvoErrors.h"
 #include "cut/ZorHybAssemble.h"
 #include "search/ZorPointSolutions.h"
@@ -131,19 +133,34 @@ void ZorhvoUtilJournal::Insert(ZorQelJournalList* ioJournal, ZorQelJournalList* 
   ioJournal->InsertJournal(iAdded);
 }
 
+static void RemoveItems(ZorQelJournalList* ioJournal, const std::function<bool(const ZorQelJournalItem&)>& iIsWrong) {
+  ioJournal->Tass();
+  for (ZorQelJournal* entry = ioJournal->Next(nullptr); entry;) {
+    ZorQelJournalItem* const item = entry->CastToReportItem();
+    entry = ioJournal->Next(entry);
+    if (!item || !iIsWrong(*item)) continue;
+    ioJournal->RemoveReport(item, 0);
+    item->Release();
+  }
+}
+
+void ZorhvoUtilJournal::RemoveItemsOfCutter(ZorQelJournalList* ioJournal, const ZorBody* iCutter, const ZorBody* iResult) {
+  const auto isIn = [](const ZorBody* iBody, const ZorGeometry* iObject) {
+    const auto* const cell = dynamic_cast<const ZorCell*>(iObject);
+    return cell && iBody->Contains(cell) != 0;
+  };
+  RemoveItems(ioJournal, [&](const ZorQelJournalItem& iItem) {
+    return std::ranges::all_of(iItem.Firsts(), [&](const auto& iFirst) { return isIn(iCutter, iFirst); }) &&
+           std::ranges::none_of(iItem.Lasts(), [&](const auto& iLast) { return isIn(iResult, iLast); });
+  });
+}
+
 void ZorhvoUtilJournal::RemoveItemsOf(ZorQelJournalList* ioJournal, const ZorDomain* iDomain) {
   const auto isOfDomain = [&](const ZorGeometry* iObject) {
     const auto* const cell = dynamic_cast<const ZorCell*>(iObject);
     return cell && iDomain->GetCells(cell->GetDimension()).Locate(const_cast<ZorCell*>(cell)) > 0;
   };
-  ioJournal->Tass();
-  for (ZorQelJournal* entry = ioJournal->Next(nullptr); entry;) {
-    ZorQelJournalItem* const item = entry->CastToReportItem();
-    entry = ioJournal->Next(entry);
-    if (!item || std::ranges::none_of(item->GetFirstObjs(), isOfDomain)) continue;
-    ioJournal->RemoveReport(item, 0);
-    item->Release();
-  }
+  RemoveItems(ioJournal, [&](const ZorQelJournalItem& iItem) { return std::ranges::any_of(iItem.GetFirstObjs(), isOfDomain); });
 }
 
 static ZorListPtrZorCell KeepAlike(const ZorQelJournal::Objects& iObjects, ZorCell* iCell) {
