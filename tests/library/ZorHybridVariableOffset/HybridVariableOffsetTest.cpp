@@ -210,3 +210,22 @@ TEST_F(HybridVariableOffset, SkinsThatCantBeExtendedStayApart) {
     EXPECT_EQ(HasWarned(*offset, "TopOpInVarOffSplitPb_ERR_7700"), isSharp);
   }
 }
+
+// A cone up to its tip can't be extended towards the plate that it stands on, which sinks. The plate is cut by it all the same.
+TEST_F(HybridVariableOffset, WhatOnlyCutsOthersKeepsItsOrigin) {
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2({50, 30, 10}, gp::DZ()), 9, 0, 8).Shape();
+  const ZorBody* const solid = ZorCreateBodyFromShape(Factory, Fuse(MakeBox({0, 0, 0}, {100, 60, 10}), cone));
+  const ZorListPtrZorFace plate =
+      FacesIn(solid, [](const ZorMathBox& iBox) { return iBox.GetLow().Z > 9 && iBox.GetHigh().Z < 11; });
+  const ZorListPtrZorFace round = FacesIn(solid, [](const ZorMathBox& iBox) { return iBox.GetHigh().Z > 17; });
+  ZorListPtrZorFace all = plate;
+  all.Append(round);
+  ZorBody* const base = SkinOf(all, solid);
+  const auto offset = MakeOffset(base);
+  const double down = -0.5;
+  offset->AppendSubBody(SkinOf(plate, solid), 1, {}, &down);
+  offset->AppendSubBody(SkinOf(round, solid), 1, {}, nullptr);
+  EXPECT_EQ(ErrorOf([&] { offset->Run(); }), "");
+  ASSERT_TRUE(offset->GetResult()) << Output.Get();
+  ExpectImageOfEachFace(offset->GetResult(), base);
+}
