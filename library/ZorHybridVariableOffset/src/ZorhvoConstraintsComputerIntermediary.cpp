@@ -77,8 +77,10 @@ std::shared_ptr<const ZorhvoSewnSurface> ZorhvoConstraintsComputerIntermediary::
     ZorhvoConstraintsComputerOpe& ioComputer, const std::vector<ZorhvoSubBodyOffset*>& iSkins) {
   for (ZorhvoSubBodyOffset* skin : iSkins)
     if (skin->IsVariable()) {
-      const std::vector<ZorhvoConstraintWire>& wires = ioComputer.GetConstraintWires(skin->GetBodyToOffset());
-      skin->Wires.insert(skin->Wires.end(), wires.begin(), wires.end());
+      const std::vector<ZorhvoConstraintWire> known = _Context.Options.TestBetterWireList ? skin->Wires : decltype(skin->Wires){};
+      for (const ZorhvoConstraintWire& wire : ioComputer.GetConstraintWires(skin->GetBodyToOffset()))
+        if (std::ranges::find(known, wire.IsConstant, &ZorhvoConstraintWire::IsConstant) == known.end())
+          skin->Wires.push_back(wire);
     }
   auto sewn = std::make_shared<ZorhvoSewnSurface>();
   sewn->ContactFaces = ioComputer.GetSmoothContactFaces();

@@ -130,8 +130,15 @@ ZorBody* ZorhvoSplitOpe::SplitByWires() {
     intersection.Run();
     ZorhvoUtilJournal::Insert(_Report, journal);
     const ZorTemporary<ZorBody> wires(intersection.GetResult());
+    const auto countClosed = [&] {
+      int count = 0;
+      for (int i = 1; i <= wires->GetNumberOfDomains(); i++) count += wires->GetDomain(i)->IsClosed() != 0;
+      return count;
+    };
+    const bool areOpenEnough = _Context->Options.TestCompositeSharpEdge && wires && wires->GetNumberOfDomains() >= 3 &&
+                               countClosed() < wires->GetNumberOfDomains();
     for (int i = 1; wires && i <= wires->GetNumberOfDomains(); i++) {
-      if (wires->GetDomain(i)->GetDimension() != 1) continue;
+      if (wires->GetDomain(i)->GetDimension() != 1 || (areOpenEnough && wires->GetDomain(i)->IsClosed())) continue;
       ZorBody* const skin = current ? current.get() : static_cast<ZorBody*>(_Body);
       const ZorTemporary<ZorBody> wire(GetFactory()->CreateBody());
       wire->AddDomain(wires->GetDomain(i));
