@@ -433,6 +433,25 @@ TEST_F(Road, SimplifiesTheResult) {
   EXPECT_EQ(joined->GetBody(&Context), nullptr);
 }
 
+// A zone may name faces between which it has left a sharp edge.
+TEST_F(Road, BlendsSharpEdgesOfZones) {
+  Planned.Strips = {MakeRounding({10, 5, 10})};
+  Build(Operation);
+  ZorListPtrZorPersistentFace all, faces;
+  Input->GetAllFaces(all);
+  for (ZorPersistentFace* const face : all) {
+    const ZorFace* const cell = face->GetFaceRepresentation(&Context, Input);
+    const ZorMathPoint inside = cell->GetSurface()->EvalPoint(cell->GetInsideParam());
+    if (std::min(inside.X, inside.Z) < 1e-9) faces.Append(face);
+  }
+  ASSERT_EQ(faces.Size(), 2);
+  Operation.GetZones()[1]->SetSharpEdgeFaces(faces);
+  Operation.FixSharpEdges(&Journal);
+  EXPECT_EQ(Operation.GetResultBody()->GetBody(&Context)->GetCells(2).Size(), 8);
+  EXPECT_LT(VolumeOfResult(Operation), 1000 - volumePerEdge - 1);
+  for (const ZorPersistentFace* const face : all) EXPECT_TRUE(Operation.GetResultBody()->Contains(face));
+}
+
 TEST_F(Road, DumpsZonesWithoutAny) {
   std::ostringstream text;
   ZorQelOutput output(&text);

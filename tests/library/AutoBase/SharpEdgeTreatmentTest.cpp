@@ -53,31 +53,44 @@ TEST_F(SharpEdges, ABlendTakesThePlaceOfTheEdge) {
   EXPECT_TRUE(result->Contains(faces[1]));
 }
 
-// A notch cuts the edge between the faces in two.
+// A notch cuts one edge between the faces in two. With the whole edge on the other side, which is blended, or without it.
 TEST_F(SharpEdges, TwoBetweenTheSameFacesAreTold) {
-  Box = ZorCreateBodyFromShape(Factory.get(),
-                               Cut(MakeBox(gp_Pnt(0, 0, 0), gp_Pnt(20, 20, 10)), MakeBox(gp_Pnt(-1, -1, 4), gp_Pnt(2, 2, 6))));
-  Body = Cells.CreatePersistentBody(&Context, Box);
   Body->CreateCellsFromZorBody(&Context);
-  ZorListPtrZorPersistentFace faces(FaceAt({5, 0, 5}));
-  faces.Append(FaceAt({0, 5, 5}));
-  ZorTopBoundary master(Factory.get(), nullptr, Box);  // any operator
-  master.SetWarningMode(701);
-  Oracle.SetMasterOperator(&master);
-  ZorAutoBaseSharpEdgeTreatment treatment(&Oracle, &Journal, Body, faces);
-  treatment.Run();
-  EXPECT_EQ(treatment.GetResult(), nullptr);
-  Oracle.ReallySendWarnings();
-  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(master.GetWarning());
-  ASSERT_TRUE(warning);
-  ZorListPtr<ZorQelDiagnosis> diagnoses;
-  warning->GetDiagnosisList(diagnoses, 1);
-  ASSERT_EQ(diagnoses.Size(), 1);
-  EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInAutoFilletSharpEdgeGenerated_8151");
-  ZorListPtrZorBody told, none;
-  diagnoses[1]->GetLocation(told, none, 1);
-  ASSERT_EQ(told.Size(), 1);
-  EXPECT_EQ(told[1]->GetCells(1).Size(), 2);
+  ZorPersistentFace *const front = FaceAt({5, 0, 5}), *const side = FaceAt({0, 5, 5});
+  ZorFace* const sideOfBox = side->GetFaceRepresentation(&Context, Body);
+  ZorBody* const notched = ZorCreateBodyFromShape(
+      Factory.get(), Cut(MakeBox(gp_Pnt(0, 0, 0), gp_Pnt(20, 20, 10)), MakeBox(gp_Pnt(18, -1, 4), gp_Pnt(21, 2, 6))));
+  for (const bool hasWholeEdge : {false, true}) {
+    ZorPersistentBody* const body = Cells.CreatePersistentBody(&Context, notched);
+    const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Configuration));
+    for (ZorFace* const face : notched->GetCells<ZorFace>()) {
+      const ZorMathPoint inside = face->GetSurface()->EvalPoint(face->GetInsideParam());
+      if (inside.Y < 1e-9) front->SetRepresentationInContainer(&Context, body, face);
+      if (inside.X > 20 - 1e-9 || (hasWholeEdge && inside.X < 1e-9))
+        journal->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(sideOfBox), ZorListPtr<ZorGeometry>(face));
+    }
+    const ZorTopJournalSpy spy(Configuration);
+    Body->CreateCellsListRepresentationFromJournal(&Context, side, body, journal, &spy);
+    ZorListPtrZorPersistentFace faces(front);
+    faces.Append(side);
+    ZorTopBoundary master(Factory.get(), nullptr, Box);  // any operator
+    master.SetWarningMode(701);
+    Oracle.SetMasterOperator(&master);
+    ZorAutoBaseSharpEdgeTreatment treatment(&Oracle, &Journal, body, faces);
+    treatment.Run();
+    EXPECT_EQ(treatment.GetResult() != nullptr, hasWholeEdge);
+    Oracle.ReallySendWarnings();
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(master.GetWarning());
+    ASSERT_TRUE(warning);
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInAutoFilletSharpEdgeGenerated_8151");
+    ZorListPtrZorBody told, none;
+    diagnoses[1]->GetLocation(told, none, 1);
+    ASSERT_EQ(told.Size(), 1);
+    EXPECT_EQ(told[1]->GetCells(1).Size(), 2);
+  }
 }
 
 }  // namespace

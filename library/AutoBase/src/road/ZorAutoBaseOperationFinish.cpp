@@ -3,6 +3,7 @@
 #include "../zones/ZoneTools.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
+#include "AutoBase/ZorAutoBaseSharpEdgeTreatment.h"
 #include "cut/ZorGenericHealing.h"
 #include "cut/ZorTopSimplify.h"
 #include "persistent/ZorPersistentCellsJournal.h"
@@ -124,12 +125,15 @@ void Operation::ReplaceResult(ZorBody* iBody, const ZorQelJournalList* iJournal)
   SetResultBody(result);
 }
 
-void Operation::FixSharpEdges(ZorPersistentCellsJournal*) {
+void Operation::FixSharpEdges(ZorPersistentCellsJournal* iJournal) {
   if (!_ResultBody) return;
   for (const ZorAutoBaseZone* const zone : _Zones) {
     ZorListPtrZorPersistentFace faces;
     zone->GetSharpEdgeFaces(faces);
-    if (faces.Size() > 0) ZorRaiseNotImplemented("ZorAutoBaseSharpEdgeTreatment");
+    if (faces.Size() == 0) continue;
+    ZorAutoBaseSharpEdgeTreatment treatment(Oracle(), iJournal, _ResultBody, faces);
+    treatment.Run();
+    if (treatment.GetResult()) SetResultBody(treatment.GetResult());
   }
 }
 

@@ -69,7 +69,6 @@ ZorPersistentBody* Treatment::TreatFacePair(ZorPersistentBody* iBody, ZorPersist
   ZorPersistentCellFactory& cells = *Oracle()->PersistentCellFactory();
 
   ZorTemporary<ZorBody> result;  // with all blends so far
-  bool isSewn = false;           // the last one is in it
   std::vector<TemporaryPersistentBody> blends;
   std::vector<ZorHandle<ZorEdge>> untreated;
   for (int i = 1; i <= first.Size(); ++i)
@@ -77,24 +76,22 @@ ZorPersistentBody* Treatment::TreatFacePair(ZorPersistentBody* iBody, ZorPersist
       if (!first[i] || !second[j]) continue;
       ZorBody* const working = result ? result.get() : input;
       const ZorListPtrZorEdge edges = FindSharpEdges(utilities, first[i], second[j]);
-      if (edges.Size() == 1)
-        if (ZorTemporary<ZorBody> blend{TreatSharpEdge(working, edges[1], first[i], second[j], journal)}) {
-          ZorTemporary<ZorBody> sewn(SewIntoBody(blend.get(), working, journal));
-          isSewn = sewn != nullptr;
-          if (isSewn) {
-            FollowFaces(first, i, journal, sewn.get());
-            FollowFaces(second, 1, journal, sewn.get());
-            FreezeZorBody(blend.get());
-            blends.emplace_back(cells.CreatePersistentBody(Context(), blend.release(), 1));
-            blends.back()->CreateCellsFromZorBody(Context(), 1, 0, 0);
-            result = std::move(sewn);
-          }
-        }
-      if (!isSewn) untreated.insert(untreated.end(), edges.begin(), edges.end());
+      ZorTemporary<ZorBody> blend(edges.Size() == 1 ? TreatSharpEdge(working, edges[1], first[i], second[j], journal) : nullptr);
+      ZorTemporary<ZorBody> sewn(blend ? SewIntoBody(blend.get(), working, journal) : nullptr);
+      if (!sewn) {
+        untreated.insert(untreated.end(), edges.begin(), edges.end());
+        continue;
+      }
+      FollowFaces(first, i, journal, sewn.get());
+      FollowFaces(second, 1, journal, sewn.get());
+      FreezeZorBody(blend.get());
+      blends.emplace_back(cells.CreatePersistentBody(Context(), blend.release(), 1));
+      blends.back()->CreateCellsFromZorBody(Context(), 1, 0, 0);
+      result = std::move(sewn);
     }
 
   ZorPersistentBody* treated = nullptr;
-  if (isSewn) {
+  if (result) {
     FreezeZorBody(result.get());
     treated = cells.CreatePersistentBody(Context(), result.release(), 1);
     const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
