@@ -70,4 +70,31 @@ TEST_F(ExtractsOnFaces, GivePlacesAtADistanceFromTheirEnds) {
     }
 }
 
+// Round a cylinder of radius 10, over the line where its parameters begin again.
+TEST_F(ExtractsOnFaces, GoOnWhereAClosedSurfaceBeginsAgain) {
+  const auto operation = Treat(MakeCylinder({0, 0, 0}, 10, 20));
+  for (ZorFace* const face : operation->GetPersistentSkin()->GetBody(&Context)->GetCells<ZorFace>()) {
+    if (face->GetSurface()->IsATypeOf(ZorType::Plane)) continue;
+    ZorAutoBaseFrontier frontier;
+    for (int i = -4; i <= 4; i++) {
+      const double angle = (i + 0.5) / 4;
+      const ZorMathPoint point(10 * std::cos(angle), 10 * std::sin(angle), 5);
+      ZorSurParam param;
+      ASSERT_EQ(face->GetSurface()->GetParam(point, param), 1);
+      frontier.Nodes.push_back(std::make_unique<PlainNode>(point, point - ZorMathPoint(0, 0, 5)));
+      frontier.Nodes.back()->SetUVWContexts(
+          ZorAutoBaseUVWContextSet::NewFromUVContexts({ZorAutoBaseUVContext(param.U, param.V, face, 1)}));
+    }
+    ZorAutoBasePolyLine line(&Oracle, nullptr);
+    line.InitFromFrontier(&frontier, nullptr, false, nullptr);
+    const auto extract = line.GetExtractContainer()->CreateExtract(3, 9);  // from just before the line on
+    const auto context = extract->CreateUVContextAtDistance(-1, 3.5);
+    ASSERT_TRUE(context);
+    ZorMathPoint place;
+    ASSERT_EQ(context->EvalPoint(place), S_OK);
+    EXPECT_NEAR(place.Y, 10 * std::sin(-1.5 / 4 + 0.35), 0.1);
+    EXPECT_GT(place.X, 9);
+  }
+}
+
 }  // namespace

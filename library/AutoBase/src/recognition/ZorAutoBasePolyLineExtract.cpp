@@ -1,9 +1,11 @@
 #include "AutoBase/ZorAutoBasePolyLineExtract.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "AutoBase/ZorAutoBasePolyLine.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
+#include "search/ZorFacePosition.h"
 
 namespace {
 
@@ -209,10 +211,14 @@ std::optional<ZorAutoBaseUVContext> ZorAutoBasePolyLineExtract::CreateUVContextA
     }
     const ZorAutoBaseUVContext *before = nullptr, *after = nullptr;
     if (!ZorAutoBasePolyPoint::FindCommonFaceContexts(points[i - 1], points[i], before, after)) return std::nullopt;
-    const double part = left / step;
-    return ZorAutoBaseUVContext(before->GetU() + part * (after->GetU() - before->GetU()),
-                                before->GetV() + part * (after->GetV() - before->GetV()), after->GetFace(),
-                                after->GetOrientation());
+    // On a closed surface both may be of different turns.
+    const ZorSurface& surface = *after->GetGeometry();
+    const ZorSurParam low = surface.GetLimits().GetLow(), high = surface.GetLimits().GetHigh();
+    const double part = left / step, u = after->GetU() - before->GetU(), v = after->GetV() - before->GetV();
+    const ZorSurParam place = ZorTurnIntoFace(
+        after->GetFace(), {before->GetU() + part * (surface.IsClosedU() ? std::remainder(u, high.U - low.U) : u),
+                           before->GetV() + part * (surface.IsClosedV() ? std::remainder(v, high.V - low.V) : v)});
+    return ZorAutoBaseUVContext(place.U, place.V, after->GetFace(), after->GetOrientation());
   }
   return std::nullopt;
 }

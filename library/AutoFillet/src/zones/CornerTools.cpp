@@ -1,5 +1,8 @@
 #include "CornerTools.h"
 
+#include <algorithm>
+#include <numeric>
+
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "AutoBase/ZorAutoBaseHardZoneInit.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
@@ -45,4 +48,22 @@ ZorSurParam GetTurns(const ZorSurface* iSurface) {
   const ZorSurLimits limits = iSurface->GetLimits();
   return {iSurface->IsClosedU() ? limits.GetHigh().U - limits.GetLow().U : 0,
           iSurface->IsClosedV() ? limits.GetHigh().V - limits.GetLow().V : 0};
+}
+
+// On a closed surface the values lie on both sides of the widest gap between them, when that is more than half a turn.
+double FindMeanParam(std::vector<double> iValues, double iLow, double iTurn) {
+  double sum = std::accumulate(iValues.begin(), iValues.end(), 0.0);
+  const auto count = static_cast<double>(iValues.size());
+  if (iTurn == 0) return sum / count;
+  std::ranges::sort(iValues);
+  double widest = iTurn / 2;
+  std::size_t before = 0;
+  for (std::size_t i = 1; i < iValues.size(); ++i)
+    if (iValues[i] - iValues[i - 1] > widest) {
+      widest = iValues[i] - iValues[i - 1];
+      before = i;
+    }
+  sum += static_cast<double>(before) * iTurn;
+  const double mean = sum / count;
+  return mean > iLow + iTurn ? mean - iTurn : mean;
 }

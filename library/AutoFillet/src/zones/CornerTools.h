@@ -36,3 +36,5 @@ struct BallSupport {
 
 // How far it is once round the surface in each direction; 0 where it isn't closed.
 ZorSurParam GetTurns(const ZorSurface* iSurface);
+// The mean of values of one parameter, where that begins with the low one and is closed after a turn, or isn't (0).
+double FindMeanParam(std::vector<double> iValues, double iLow, double iTurn);

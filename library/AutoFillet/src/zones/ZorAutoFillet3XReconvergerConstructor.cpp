@@ -1,7 +1,6 @@
 #include "AutoFillet/ZorAutoFillet3XReconvergerConstructor.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
@@ -30,24 +29,6 @@ ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAut
   return constructor;
 }
 
-// On a closed surface the values lie on both sides of the widest gap between them, when that is more than half a turn.
-static double FindMean(std::vector<double> iValues, double iLow, double iTurn) {
-  double sum = std::accumulate(iValues.begin(), iValues.end(), 0.0);
-  const auto count = static_cast<double>(iValues.size());
-  if (iTurn == 0) return sum / count;
-  std::ranges::sort(iValues);
-  double widest = iTurn / 2;
-  std::size_t before = 0;
-  for (std::size_t i = 1; i < iValues.size(); ++i)
-    if (iValues[i] - iValues[i - 1] > widest) {
-      widest = iValues[i] - iValues[i - 1];
-      before = i;
-    }
-  sum += static_cast<double>(before) * iTurn;
-  const double mean = sum / count;
-  return mean > iLow + iTurn ? mean - iTurn : mean;
-}
-
 Constructor::Places Constructor::FindMiddles(const std::vector<const ZorAutoBaseUVWContextSet*>& iPoints) {
   struct OnSurface {
     ZorSurface* Surface;
@@ -68,7 +49,7 @@ Constructor::Places Constructor::FindMiddles(const std::vector<const ZorAutoBase
   for (const ZorAutoBaseUVContext& face : faces) {
     const OnSurface& known = *std::ranges::find(surfaces, face.GetGeometry(), &OnSurface::Surface);
     const ZorSurParam low = known.Surface->GetLimits().GetLow(), turns = GetTurns(known.Surface);
-    middles.emplace_back(FindMean(known.U, low.U, turns.U), FindMean(known.V, low.V, turns.V), face.GetFace(),
+    middles.emplace_back(FindMeanParam(known.U, low.U, turns.U), FindMeanParam(known.V, low.V, turns.V), face.GetFace(),
                          face.GetOrientation());
   }
   return middles;

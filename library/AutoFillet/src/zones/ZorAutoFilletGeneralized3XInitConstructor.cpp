@@ -78,14 +78,9 @@ HRESULT Constructor::ReconvergeSphere(ZorAutoBaseThreadContext* iContext, const 
   if (innerFirst.Surface != innerSecond.Surface || outerFirst.Surface == outerSecond.Surface) return E_FAIL;
   if (!(iFirst.Radius > 0) || !(iSecond.Radius > 0)) return E_FAIL;
 
-  // Halfway between both, the shorter way round.
-  const ZorSurParam turns = GetTurns(innerFirst.Surface);
-  const auto halfway = [](double from, double to, double turn) {
-    const double way = turn > 0 ? std::remainder(to - from, turn) : to - from;
-    return from + way / 2;
-  };
-  const ZorSurParam middle{halfway(innerFirst.Param.U, innerSecond.Param.U, turns.U),
-                           halfway(innerFirst.Param.V, innerSecond.Param.V, turns.V)};
+  const ZorSurParam low = innerFirst.Surface->GetLimits().GetLow(), turns = GetTurns(innerFirst.Surface);
+  const ZorSurParam middle{FindMeanParam({innerFirst.Param.U, innerSecond.Param.U}, low.U, turns.U),
+                           FindMeanParam({innerFirst.Param.V, innerSecond.Param.V}, low.V, turns.V)};
   ZorGeoFactory* const factory = iContext->GetFactory();
   const ZorConstantFilletTool firstTool(iFirst.Radius), secondTool(iSecond.Radius);
   ZorConnectSphereReconverge ball(factory, nullptr, outerFirst.Surface, outerFirst.Sign, outerFirst.Limits, outerFirst.Param,

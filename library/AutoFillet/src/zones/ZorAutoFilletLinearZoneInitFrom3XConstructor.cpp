@@ -17,7 +17,8 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet))
     disk.reset(CreateEndDisk(context, _CornerInit->GetPoint((_Index + 2) % 3), _CornerInit->GetPoint(_Index), plane.GetNormal()));
   else
-    disk.reset(ZorCreateCircularBody(factory, _CornerInit->GetBall().Centre, factory->CreatePlane(plane),
+    disk.reset(ZorCreateCircularBody(factory, _CornerInit->GetBall().Centre,
+                                     ZorTemporary<ZorPlane>(factory->CreatePlane(plane)).get(),
                                      1.5 * _CornerInit->GetBall().Radius));
   ZorDomain* const shell = disk ? disk->GetDomain(1) : nullptr;
   if (!shell) return ZorQelnull();
