@@ -8,6 +8,7 @@
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBaseZoneCreatorSet.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "SkeletonFixture.h"
 
 namespace {
@@ -221,6 +222,35 @@ TEST_F(ZoneCreators, ARingAroundAHoleHasFreeEnds) {
   CornerCreator(&Oracle, &Instanciator).AnalyseElementConvexity(Skeleton.GetBones()[0].get(), count, areUsable, areAlike);
   EXPECT_EQ(count, 0);
   EXPECT_FALSE(areUsable || areAlike);
+}
+
+TEST_F(ZoneCreators, ABandWithoutAZoneCountsAsFailed) {
+  class Counting : public ZorTopOracle {
+   public:
+    using ZorTopOracle::ZorTopOracle;
+    ZorVLXAutoBaseCheckData* ReadCheckData() override { return &Data; }
+    ZorVLXAutoBaseCheckData Data;
+  } oracle(Configuration, ZorGetTolerance(Factory.get()), &Context, &Cells);
+  class Set : public ZorAutoBaseZoneCreatorSet {
+   public:
+    using ZorAutoBaseZoneCreatorSet::RegisterCreator;
+    using ZorAutoBaseZoneCreatorSet::ZorAutoBaseZoneCreatorSet;
+  } set(&oracle, &Instanciator);
+  class Failing : public BandCreator {
+   public:
+    using BandCreator::BandCreator;
+    HRESULT CreateZones(ZorAutoBaseSkeletonElement*, ZorListPtr<ZorAutoBaseZone>&, Tracks&,
+                        ZorListPtrZorAutoBaseBuildableObject&) override {
+      return E_FAIL;
+    }
+  } bands(&oracle, &Instanciator);
+  set.RegisterCreator(&bands);
+  BuildTetrahedron();
+  ZorListPtr<ZorAutoBaseZone> zones;
+  Tracks tracks;
+  ZorListPtrZorAutoBaseBuildableObject objects;
+  set.CreateZones(&Skeleton, zones, tracks, objects);
+  EXPECT_EQ(oracle.Data.GetNumberOfFailedLinearZones(), 6);
 }
 
 }  // namespace

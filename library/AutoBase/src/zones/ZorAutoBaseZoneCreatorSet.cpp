@@ -2,6 +2,7 @@
 
 #include "AutoBase/ZorAutoBaseSkeleton.h"
 #include "AutoBase/ZorAutoBaseZone.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "stream/ZorQelOutput.h"
 
 using Set = ZorAutoBaseZoneCreatorSet;
@@ -26,10 +27,14 @@ void Set::CreateZones(const ZorAutoBaseSkeleton* iSkeleton, ZorListPtr<ZorAutoBa
     ZorListPtr<ZorAutoBaseSkeletonElement> left;
     for (ZorAutoBaseSkeletonElement* const element : remaining) {
       if (element->IsTreated() || IsExcluded(element)) continue;
-      if (creator->IsConcerned(element))
-        creator->CreateZones(element, ioZones, ioTracks, ioObjects);
-      else
+      if (!creator->IsConcerned(element)) {
         left.Append(element);
+        continue;
+      }
+      const HRESULT status = creator->CreateZones(element, ioZones, ioTracks, ioObjects);
+      const ZorAutoBaseSkeletonBone* const bone = status < 0 ? element->AsBone() : nullptr;
+      ZorVLXAutoBaseCheckData* const checkData = Oracle()->ReadCheckData();
+      if (bone && !bone->GetLinearZone() && checkData) checkData->AddFailedLinearZone();
     }
     if (left.Size() < remaining.Size())
       output << "  " << creator->GetClassNameW() << " created " << remaining.Size() - left.Size() << " instance(s)\n";
