@@ -39,8 +39,9 @@ class ZorBrindleTested ZorAutoBaseGeoTrackContextualKnowledge : public ZorAutoBa
  protected:
   ZorAutoBaseGeoTrack* CreateGeoTrackFromEdges(const ZorListPtrZorEdge& iEdges, const ZorRawCollint& iOrientations,
                                                ZorPersistentBody* ioBody) const;
-  // What lies after the edges of the previous geo-track and before those of the next one.
-  void GetBorderEdgesBetween(ZorAutoBaseGeoTrackCreator* iCreator, const ZorListPtrZorCell& iPrevious,
+  // What lies after the edges of the previous geo-track and before those of the next one: nothing where these touch. False when
+  // there is no such place.
+  bool GetBorderEdgesBetween(ZorAutoBaseGeoTrackCreator* iCreator, const ZorListPtrZorCell& iPrevious,
                              const ZorListPtrZorCell& iNext, ZorListPtrZorEdge& oEdges, ZorRawCollint& oOrientations) const;
   ZorEdge* GetNeighbourBorderEdge(ZorAutoBaseGeoTrackCreator* iCreator, const ZorListPtrZorCell& iEdges, int iDirection,
                                   int& oOrientation) const;  // or null

@@ -77,6 +77,7 @@ TEST_F(LinearZones, CornerPlacesLieOnTheTracksRoundTheCorner) {
   };
   for (const Case& now : {Case{0.2, -0.2, 0.5, 1.8, S_OK, true},
                           {0.2, -0.2, 0.5, 5, S_OK, false},
+                          {0, 0, 1, 2, S_OK, true},            // on the points of the tracks themselves
                           {-4.5, 0, 0.5, 1.8, S_OK, true},     // a little way into the first band
                           {-8.5, 0, 0.5, 1.8, E_FAIL, false},  // too far
                           {5, 5, 0.5, 1.8, E_FAIL, false}}) {

@@ -169,38 +169,49 @@ TEST_F(GeoTracks, AVertexHasItsPointInItsBody) {
   EXPECT_EQ(*vertex->GetStoredPoint(), ZorMathPoint(0, 0, 1));
 }
 
-// The top alone: two opposite sides are known, what lies between them follows.
+// The top alone: two sides are known, what lies between them follows. Where they touch that is a vertex.
 TEST_F(GeoTracks, ARingIsFoundFromTwoSides) {
   ZorPersistentBody* const skin =
       Cells.CreatePersistentBody(&Thread, Body->CreateExtractBody(&Thread, ZorListPtrZorPersistentCell(PersistentTop())));
-  ZorAutoBaseGeoTrackCreator creator(&Oracle, skin, Thread);
-  EXPECT_EQ(creator.GetNumberOfBorderLoops(), 1);
-  std::vector<std::unique_ptr<ZorAutoBaseGeoTrackDeclaration>> ring;
-  for (int i = 0; i < 4; i++) {
-    ring.push_back(std::make_unique<ZorAutoBaseGeoTrackDeclaration>(&creator, 1, 0));
-    creator.AddDeclaration(ring.back().get());
-  }
-  for (std::size_t i = 0; i < 4; i++) ZorAutoBaseGeoTrackDeclaration::Link(ring[i].get(), ring[(i + 1) % 4].get());
-  const ZorTopJournalSpy spy(nullptr);
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));  // nothing has happened
-  ZorAutoBaseGeoTrackFollowThroughJournalKnowledge first(&Oracle, ring[0].get(), &spy, journal,
-                                                         ZorListPtrZorPersistentCell(Edges[1]), Body, false);
-  ZorAutoBaseGeoTrackFollowThroughJournalKnowledge third(&Oracle, ring[2].get(), &spy, journal,
-                                                         ZorListPtrZorPersistentCell(Edges[3]), Body, false);
-  creator.AddKnowledge(&first);
-  creator.AddKnowledge(&third);
-  ASSERT_TRUE(creator.CreateGeoTracks());
   short sense = 0;  // the border runs round the normal of the shell, the loop round that of the face
   ZorTopTools::GetShell(skin->GetBody(&Thread), Top, &sense);
-  for (int i = 0; i < 4; i++) {
-    const int place = sense > 0 ? i + 1 : (4 - i) % 4 + 1;
-    ZorListPtrZorPersistentEdge found;
-    ZorRawCollint orientations;
-    ring[static_cast<std::size_t>(i)]->GetGeoTrack()->GetPersistentEdges(found, &orientations);
-    ASSERT_EQ(found.Size(), 1);
-    EXPECT_EQ(found[1], Edges[place]);
-    EXPECT_EQ(orientations[1], sense * Orientations[place]);
-    EXPECT_EQ(ring[static_cast<std::size_t>(i)]->GetGeoTrack()->GetPieceSideFace(1, -1), PersistentTop());
+  const auto placeOf = [&](int i) { return sense > 0 ? i + 1 : (4 - i) % 4 + 1; };  // along the border, from 0
+  const ZorTopJournalSpy spy(nullptr);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));  // nothing has happened
+  struct Case {
+    int Second;                            // where the other known side lies
+    std::vector<std::vector<int>> Tracks;  // of the ring
+  };
+  for (const Case& now : {Case{2, {{0}, {1}, {2}, {3}}}, {1, {{0}, {}, {1}, {2, 3}}}, {3, {{0}, {1, 2}, {3}, {}}}}) {
+    ZorAutoBaseGeoTrackCreator creator(&Oracle, skin, Thread);
+    EXPECT_EQ(creator.GetNumberOfBorderLoops(), 1);
+    std::vector<std::unique_ptr<ZorAutoBaseGeoTrackDeclaration>> ring;
+    for (int i = 0; i < 4; i++) {
+      ring.push_back(std::make_unique<ZorAutoBaseGeoTrackDeclaration>(&creator, 1, 0));
+      creator.AddDeclaration(ring.back().get());
+    }
+    for (std::size_t i = 0; i < 4; i++) ZorAutoBaseGeoTrackDeclaration::Link(ring[i].get(), ring[(i + 1) % 4].get());
+    ZorAutoBaseGeoTrackFollowThroughJournalKnowledge first(&Oracle, ring[0].get(), &spy, journal,
+                                                           ZorListPtrZorPersistentCell(Edges[placeOf(0)]), Body, false);
+    ZorAutoBaseGeoTrackFollowThroughJournalKnowledge third(&Oracle, ring[2].get(), &spy, journal,
+                                                           ZorListPtrZorPersistentCell(Edges[placeOf(now.Second)]), Body, false);
+    creator.AddKnowledge(&first);
+    creator.AddKnowledge(&third);
+    ASSERT_TRUE(creator.CreateGeoTracks());
+    for (std::size_t i = 0; i < 4; i++) {
+      const ZorAutoBaseGeoTrack& track = *ring[i]->GetGeoTrack();
+      ZorListPtrZorPersistentEdge found;
+      ZorRawCollint orientations;
+      track.GetPersistentEdges(found, &orientations);
+      EXPECT_EQ(track.IsDegenerate(), now.Tracks[i].empty());
+      ASSERT_EQ(found.Size(), static_cast<int>(now.Tracks[i].size()));
+      for (int k = 1; k <= found.Size(); k++) {
+        const int place = placeOf(now.Tracks[i][static_cast<std::size_t>(k) - 1]);
+        EXPECT_EQ(found[k], Edges[place]);
+        EXPECT_EQ(orientations[k], sense * Orientations[place]);
+        EXPECT_EQ(track.GetPieceSideFace(k, -1), PersistentTop());
+      }
+    }
   }
 }
 

@@ -1,9 +1,15 @@
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <TopoDS_Wire.hxx>
+#include <gp_Circ.hxx>
+
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "AutoBase/ZorAutoBaseGhostTrack.h"
 #include "AutoBase/ZorAutoBaseHardZoneInit.h"
+#include "AutoBase/ZorAutoBaseLinearZoneConstructor.h"
 #include "AutoBase/ZorAutoBaseLinearZoneInit.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
@@ -320,6 +326,23 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
     capArea += found->GetArea();
   }
   EXPECT_NEAR(capArea, (10 + 3) * 4, 0.01);
+}
+
+// At the end of a strip that is an arc of radius 10.
+TEST_F(LinearZones, CapsReachNoFartherThanTheirEdgeIsWide) {
+  class Constructor : public ZorAutoBaseLinearZoneConstructor2 {
+   public:
+    using ZorAutoBaseLinearZoneConstructor2::ZorAutoBaseLinearZoneConstructor2;
+    int GetDisplayGroup() override { return 0; }
+    void GetColor(ZorAutoBaseColor&) override {}
+  } const constructor(&Oracle);
+  for (const double degrees : {20, 90, 130, 179, 181, 300}) {
+    const double half = degrees * ZorPI / 360, chord = 20 * std::sin(half);
+    const TopoDS_Edge arc = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(), 10), 0, 2 * half);
+    const ZorBody* const wire = ZorCreateBodyFromShape(Factory.get(), BRepBuilderAPI_MakeWire(arc).Wire());
+    const double expected = degrees < 120 ? 10 * std::tan(half) : chord;
+    EXPECT_NEAR(constructor.ComputeCapExtrapolationLength(wire), 2 * expected, 1e-9) << degrees;
+  }
 }
 
 }  // namespace

@@ -141,18 +141,19 @@ ZorEdge* Contextual::GetNeighbourBorderEdge(ZorAutoBaseGeoTrackCreator* iCreator
   oOrientation = place ? loop.Orientations[place] : 0;
   return place ? loop.Edges[place] : nullptr;
 }
-void Contextual::GetBorderEdgesBetween(ZorAutoBaseGeoTrackCreator* iCreator, const ZorListPtrZorCell& iPrevious,
+bool Contextual::GetBorderEdgesBetween(ZorAutoBaseGeoTrackCreator* iCreator, const ZorListPtrZorCell& iPrevious,
                                        const ZorListPtrZorCell& iNext, ZorListPtrZorEdge& oEdges,
                                        ZorRawCollint& oOrientations) const {
   oEdges.Empty();
   oOrientations.Empty();
   const Loop loop = FindLoop(iCreator, iPrevious);
   const int start = FindPlaceBeside(loop, iPrevious, 1), end = FindPlaceBeside(loop, iNext, -1);
-  if (!start || !end) return;
+  if (!start || !end) return false;
+  if (iNext.Locate(loop.Edges[start])) return true;
   for (int place = start;; place = place == loop.Edges.Size() ? 1 : place + 1) {
     oEdges.Append(loop.Edges[place]);
     oOrientations.Append(loop.Orientations[place]);
-    if (place == end) return;
+    if (place == end) return true;
   }
 }
 
@@ -196,7 +197,9 @@ ZorAutoBaseGeoTrack* Surrounded::CreateGeoTrack(ZorAutoBaseGeoTrackCreator* iCre
   }
   ZorListPtrZorEdge edges;
   ZorRawCollint orientations;
-  GetBorderEdgesBetween(iCreator, GetEdges(previous, iCreator), GetEdges(next, iCreator), edges, orientations);
+  if (!GetBorderEdgesBetween(iCreator, GetEdges(previous, iCreator), GetEdges(next, iCreator), edges, orientations))
+    return nullptr;
+  if (edges.Size() == 0) return ZorAutoBaseGeoTrack::CreateFlagged(Oracle());  // a single vertex
   return CreateGeoTrackFromEdges(edges, orientations, iCreator->GetPersistentBody());
 }
 

@@ -64,7 +64,7 @@ static bool IsNear(const ZorAutoBaseUVContext& iContext, const ZorAutoBasePolyLi
   ZorMathPoint point;
   if (iContext.EvalPoint(point) != S_OK) return false;
   const double distance = iTrack->SquareDistanceTo(point);
-  return distance > 0 && distance <= iTrack->GetMeanSquareSpacing();
+  return distance >= 0 && distance <= iTrack->GetMeanSquareSpacing();
 }
 
 HRESULT Constructor::FilterCornerCandidates(ZorAutoBaseThreadContext* iContext, const ZorAutoBaseLinearZoneInit* iFirst,

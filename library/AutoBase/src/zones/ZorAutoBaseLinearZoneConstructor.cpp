@@ -51,7 +51,8 @@ bool Frame::FindEndFaces(ZorAutoBaseThreadContext* iContext, const ZorAutoBasePo
   return iCouple->FindEndFaces(iContext, iBody, oFirst, oSecond, 0);
 }
 
-// To where the tangents at its ends meet, and as far again.
+// To where the tangents at its ends meet, and as far again. Near a half circle that is far off, and beyond it behind the ends:
+// there the distance between the ends stands for it.
 double Frame::ComputeCapExtrapolationLength(const ZorBody* iEdgesBody) const {
   if (!iEdgesBody) {
     ZorQelnull();
@@ -65,8 +66,9 @@ double Frame::ComputeCapExtrapolationLength(const ZorBody* iEdgesBody) const {
   const double factor = _BindsEnds && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_CapSurfaceV2_Rattrape) ? 3.0 : 2.0;
   const ZorMathLine first(start->GetMathPoint(), startTangent), second(end->GetMathPoint(), endTangent * -1.0);
   double distance = 0, param = 0, otherParam = 0;
-  if (first.DistanceTo(second, distance, param, otherParam) == 1) return factor * std::max(param, otherParam);
-  return factor * start->GetMathPoint().DistanceTo(end->GetMathPoint());
+  const double chord = start->GetMathPoint().DistanceTo(end->GetMathPoint());
+  const bool meetAhead = first.DistanceTo(second, distance, param, otherParam) == 1 && std::min(param, otherParam) > 0;
+  return factor * (meetAhead ? std::min(chord, std::max(param, otherParam)) : chord);
 }
 
 // Gives the link track of that end the edges where the surface ends.
@@ -88,6 +90,12 @@ bool Frame::BindEnd(ZorAutoBaseThreadContext* iContext, int iEnd, const Surfaces
   if (iSurfaces.IsCapRequested) geoTrack->SetMark(true);
   link->SetGeoTrack(geoTrack);
   return true;
+}
+
+// Their edges go with the surface. A constructor that comes after this one finds them free.
+void Frame::ReleaseEnds() const {
+  for (const int end : ends)
+    if (ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(end)) link->SetGeoTrack(nullptr);
 }
 
 void Frame::ReportFreeEnds(ZorPersistentCellsJournal* ioCellsJournal) const {
@@ -122,7 +130,10 @@ void Frame::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJo
       const ZorTemporary<ZorBody> wire(body->CreateExtractBody(context, surfaces.EndEdges[place]));
       capLengths[place] = ComputeCapExtrapolationLength(wire.get());
     }
-    if (_BindsEnds && !BindEnd(context, ends[place], surfaces, body.get())) return ZorQelnull();
+    if (_BindsEnds && !BindEnd(context, ends[place], surfaces, body.get())) {
+      ReleaseEnds();
+      return ZorQelnull();
+    }
   }
   ZorPersistentShell* const shell = body->CreatePersistentShell(context, 1);
   if (shell) {
@@ -133,8 +144,7 @@ void Frame::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJo
   ZorPersistentBody* const target = iContext->ReadConstructionBody();
   if (target && !body->MergeBodyInto(context, target)) {
     Trace("#t : Merge failed (#o)", _LinearZone);
-    for (const int end : ends)  // their edges go with the body
-      if (ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(end)) link->SetGeoTrack(nullptr);
+    ReleaseEnds();
     return SetFailure();
   }
   _LinearZone->SetPersistentShell(shell, GetDisplayGroup());

@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
@@ -14,7 +16,7 @@ namespace {
 // A plane square to a side track at the setback distance from its end. The normal points into the zone.
 struct Cut {
   bool IsFound = false;
-  ZorMathPoint Extremity;
+  std::optional<ZorMathPoint> Extremity;
   ZorMathPlane Plane;
 };
 
@@ -77,8 +79,9 @@ void ZorAutoBaseLinearZone::CreateSetbackBody(int iEnd, double iSetbackDistance,
   double farthest = 0;
   for (const int place : {0, 1}) {
     const Cut& cut = cuts[place];
-    if (!cut.IsFound) continue;
-    const double behind = -(cut.Plane.GetNormal() * (cuts[1 - place].Extremity - cut.Plane.GetOrigin()));
+    const std::optional<ZorMathPoint>& across = cuts[1 - place].Extremity;
+    if (!cut.IsFound || !across) continue;
+    const double behind = -(cut.Plane.GetNormal() * (*across - cut.Plane.GetOrigin()));
     if (behind < 0 || (best && behind <= farthest + context->GetFactory()->GetResolution())) continue;
     best = &cut;
     farthest = behind;
