@@ -213,10 +213,11 @@ TEST_F(AutoFilletOperator, WarnsOfEdgesThatEndAtTheirOwnFillet) {
     ASSERT_TRUE(warning);
     ZorListPtr<ZorQelDiagnosis> diagnoses;
     warning->GetDiagnosisList(diagnoses, 1);
-    const auto isOfEdge = [](const ZorQelDiagnosis* one) {
-      return std::string(one->GetMsgId()) == "TopOpInAutoFilletSnapping_ERR_8055";
+    const auto isTold = [&](const std::string& key) {
+      return std::ranges::any_of(diagnoses, [&](const ZorQelDiagnosis* one) { return one->GetMsgId() == key; });
     };
-    EXPECT_EQ(std::ranges::any_of(diagnoses, isOfEdge), isWarned) << radius;
+    EXPECT_EQ(isTold("TopOpInAutoFilletSnapping_ERR_8055"), isWarned) << radius;
+    EXPECT_TRUE(isTold("TopOpInAutoFilletTooManyFilletsInInput_6121")) << radius;  // it lies inside a smooth surface
   }
 }
 

@@ -41,12 +41,12 @@ TEST_F(FilletCouples, HaveTheRadiiOfTheirBalls) {
   const struct {
     int Kind, Convexity;
     double Radius;
-  } cases[] = {{1, 1, 5}, {1, -1, 10}, {3, 1, 5}, {3, -1, 10}, {3, 0, 10}, {5, 1, 0}};
+  } cases[] = {{1, 1, 6}, {1, -1, 12}, {3, 1, 6}, {3, -1, 12}, {3, 0, 12}, {5, 1, 0}};
   for (const auto& [kind, convexity, radius] : cases) {
     ZorAutoBasePolyPointCouple points(&Oracle, kind);
     points.SetOrientation(convexity);
-    points.SetFirstRadius(5);
-    points.SetSecondRadius(10);
+    points.SetFirstRadius(6);  // of the edges there
+    points.SetSecondRadius(12);
     const std::unique_ptr<ZorAutoBasePolyLineExtractCouple> couple(tool.CreateExtractCouple(&points));
     double found = -1;
     couple->GetRadius(1, found);

@@ -107,16 +107,15 @@ ZorAutoBasePolyLineExtractCouple* Tool::CreateExtractCouple(ZorAutoBasePolyPoint
     return nullptr;
   }
   const int convexity = iReference->GetOrientation();
-  if (iReference->IsOfKind(ZorAutoFilletBuildableObjectsGenerator::Step)) {
-    const double first = iReference->GetFirstRadius(), second = iReference->GetSecondRadius();
-    if (HasManyRadii() && first > 0 && second > 0) return new ZorAutoFilletStepPolyLineExtractCouple(Oracle(), first, second);
-    return new ZorAutoFilletStepPolyLineExtractCouple(Oracle(), _ConvexRadius, _ConcaveRadius);
-  }
+  const bool hasOwnRadii = HasManyRadii() && iReference->GetFirstRadius() > 0 && iReference->GetSecondRadius() > 0;
+  const double convex = hasOwnRadii ? iReference->GetFirstRadius() : _ConvexRadius;
+  const double concave = hasOwnRadii ? iReference->GetSecondRadius() : _ConcaveRadius;
+  if (iReference->IsOfKind(ZorAutoFilletBuildableObjectsGenerator::Step))
+    return new ZorAutoFilletStepPolyLineExtractCouple(Oracle(), convex, concave);
   if (iReference->IsOfKind(ZorAutoFilletBuildableObjectsGenerator::Wall)) {
     if (convexity == 0) Trace("#t : Wall without convexity");
-    auto* const wall = new ZorAutoFilletWallPolyLineExtractCouple(Oracle(), convexity > 0   ? _ConvexRadius
-                                                                            : convexity < 0 ? _ConcaveRadius
-                                                                                            : GetLargerRadius());
+    const double radius = convexity > 0 ? convex : convexity < 0 ? concave : std::max(convex, concave);
+    auto* const wall = new ZorAutoFilletWallPolyLineExtractCouple(Oracle(), radius);
     wall->SetOrientation(convexity);
     return wall;
   }

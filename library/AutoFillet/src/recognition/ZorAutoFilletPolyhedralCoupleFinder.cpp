@@ -6,6 +6,7 @@
 #include "AutoBase/ZorAutoBaseFaceCoupleSet.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
+#include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "AutoFillet/ZorAutoFilletRadiusBounds.h"
 #include "stream/ZorQelVersionLevel.h"
 
@@ -171,14 +172,16 @@ bool Finder::SetRadii(Couple& ioCouple, const ZorAutoBasePolyLineSupport* iFirst
     return true;
   };
   if (const ZorAutoFilletFaceLink* const link = _Connexion->GetFaceLink(iFirst, iSecond)) return set(*link, *link);
-  // Over a step both meet a third support, one across a convex edge, the other across a concave one.
+  // Over a step both meet a third support, one across a convex edge, the other across a concave one; at a wall both edges are
+  // alike.
+  const int product = GetKind() == ZorAutoFilletBuildableObjectsGenerator::Wall ? 1 : -1;
   ZorListPtrZorAutoBasePolyLineSupport neighbours;
   _Connexion->GetNeighbourSupports(iFirst, neighbours, 0);
   for (const ZorAutoBasePolyLineSupport* const neighbour : neighbours) {
     const ZorAutoFilletFaceLink *const fromFirst = _Connexion->GetFaceLink(iFirst, neighbour), *const toSecond =
                                                                                                    _Connexion->GetFaceLink(
                                                                                                        neighbour, iSecond);
-    if (fromFirst && toSecond && fromFirst->GetKind() * toSecond->GetKind() == -1)
+    if (fromFirst && toSecond && fromFirst->GetKind() * toSecond->GetKind() == product)
       return fromFirst->GetKind() == 1 ? set(*fromFirst, *toSecond) : set(*toSecond, *fromFirst);
   }
   return true;
