@@ -60,6 +60,7 @@ class ZorBrindleAPI ZorUnFoldedAeroDataTransfo {
   // together. The argument makes no difference.
   int InitTransfo(unsigned char iComputeCi = 0);
   const ZorSkinMapping* GetMapping() const { return _Mapping.get(); }
+  void SetQuickSections(unsigned char iMode);  // by the one who carries points
 
   // Point sets, one for each edge. A list that is set is this object's from then on, with its sets.
   using PointSets = ZorListPtr<ZorMathSetOfPointsND>;

@@ -24,9 +24,10 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   // Points slide along the flat reference curve by their distance from it times the tangent of the angle, as if sections were
   // turned by it; or times its sine.
   void SetSlideBySine(unsigned char iMode) { _SlidesBySine = iMode != 0; }
-  // Kept: sections are always exact, and take no longer.
+  // Sections that are lines or arcs are measured by their formula, the others point by point as without it.
   void SetQIntersection(unsigned char iMode) { _QIntersection = iMode; }
   void GetQIntersection(unsigned char& oMode) const { oMode = _QIntersection; }
+  // Kept: there is but one solution.
   void SetComputeExplicitSolution(unsigned char iMode) { _ComputeExplicitSolution = iMode; }
   void GetComputeExplicitSolution(unsigned char& oMode) const { oMode = _ComputeExplicitSolution; }
   long ActivateTopoMap() { return S_OK; }  // makes no difference
@@ -77,6 +78,7 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   ZorBody* MapPointBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells) const;
   ZorBody* MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells, bool iAddsPoints);
   ZorTemporary<ZorBody> PutOnSkin(ZorBody* iBody, ZorBody* iSkin) const;
+  const ZorSkinMapping* GetMapping(ZorUnFoldedAeroDataTransfo& ioData) const;
   void ForgetWire();
   void KeepRelimitedWire(ZorTemporary<ZorBody> iBody);
 

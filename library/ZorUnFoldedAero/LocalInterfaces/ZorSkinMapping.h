@@ -15,6 +15,14 @@ class ZorSkinMapping {
   // Null when a body isn't what it should be. The law is the caller's.
   static std::unique_ptr<ZorSkinMapping> Create(const State& iFrom, const State& iTo, ZorUnFoldedAeroReportLaw* iLaw);
 
+  // How points are carried: with feet on the spine that lie farther away than its end, when it bends round the point; and where
+  // sections are arcs by their formula, which is quicker.
+  void SetFartherFeet(bool iIsActive) { _TakesFartherFeet = iIsActive; }
+  void SetArcs(bool iIsActive) {
+    _From.SetArcs(iIsActive);
+    _To.SetArcs(iIsActive);
+  }
+
   const ZorSpinedSkin& GetFrom() const { return _From; }
   const ZorSpinedSkin& GetTo() const { return _To; }
 
@@ -39,6 +47,6 @@ class ZorSkinMapping {
                  ZorUnFoldedAeroReportLaw* iLaw);
 
   ZorSpinedSkin _From, _To;
-  bool _HasOwnSpine;
+  bool _HasOwnSpine, _TakesFartherFeet = true;
   ZorUnFoldedAeroReportLaw* _Law;
 };

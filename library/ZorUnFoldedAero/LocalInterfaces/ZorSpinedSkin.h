@@ -15,6 +15,7 @@ class ZorSpinedSkin {
   ZorSpinedSkin(ZorBody* iSkin, std::shared_ptr<ZorUnFoldedAeroWireMapping> iSpine,
                 std::shared_ptr<ZorUnFoldedAeroWireMapping> iReference, const ZorMathDirection* iSide);
 
+  void SetArcs(bool iIsActive) { _HasArcs = iIsActive; }  // where sections are lines or arcs, their formula is taken
   ZorBody* GetSkin() const { return _Skin; }
   const ZorUnFoldedAeroWireMapping& GetSpine() const { return *_Spine; }
   const ZorUnFoldedAeroWireMapping& GetReference() const { return _Reference ? *_Reference : *_Spine; }
@@ -47,6 +48,9 @@ class ZorSpinedSkin {
   std::optional<Section> FindSection(const Place& iPlace) const;
   Section FindSectionAcross(const ZorGeodesicPath& iPath, const ZorMathVector& iSide) const;
   std::optional<double> Measure(const Section& iSection, const ZorMathPoint& iPoint) const;
+  struct Arc;
+  std::optional<Arc> FindArc(const Section& iSection) const;
+  bool IsOnSkin(const Section& iSection, const Arc& iArc, double iLength) const;
   // Ends on the section, at that length from its start.
   ZorGeodesicPath Walk(const Section& iSection, double iLength) const;
   int FindSign(const ZorMathDirection* iSide) const;
@@ -56,5 +60,6 @@ class ZorSpinedSkin {
   ZorGeodesicWalker _Walker;
   double _Resolution, _Longest;
   int _Sign = 1;  // of the left
+  bool _HasArcs = false;
   mutable ZorPlaceOnFace _Last;
 };

@@ -27,8 +27,8 @@ class ZorUnFoldedAeroWireMapping {
   Local Eval(const Place& iPlace) const;
 
   // The nearest foot, also past an end by the resolution. None where an end is nearer, unless the wire bends round the point
-  // there.
-  std::optional<Place> FindFoot(const ZorMathPoint& iPoint) const;
+  // there and such feet are wanted.
+  std::optional<Place> FindFoot(const ZorMathPoint& iPoint, bool iAlsoFartherThanEnd = true) const;
   // The one that the point has when it moves away from another with that foot; none past an end or a corner.
   std::optional<Place> FollowFoot(const ZorMathPoint& iPoint, const Place& iFrom) const;
   // Where the wire crosses a plane, nearest to the plane's origin.

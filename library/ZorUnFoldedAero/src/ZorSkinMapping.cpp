@@ -46,7 +46,7 @@ static std::optional<ZorMathPoint> MapEnds(const ZorUnFoldedAeroWireMapping& iFr
 
 std::optional<double> ZorSkinMapping::Measure(const ZorMathPoint& iPoint, std::optional<Place>& ioFoot) const {
   if (ioFoot) ioFoot = _From.GetSpine().FollowFoot(iPoint, *ioFoot);
-  if (!ioFoot) ioFoot = _From.GetSpine().FindFoot(iPoint);
+  if (!ioFoot) ioFoot = _From.GetSpine().FindFoot(iPoint, _TakesFartherFeet);
   return ioFoot ? _From.Measure(*ioFoot, iPoint) : std::nullopt;
 }
 

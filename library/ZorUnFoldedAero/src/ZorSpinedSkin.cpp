@@ -15,6 +15,8 @@ static constexpr double MostPastBorder = 7;
 static constexpr int MostStepsToFoot = 10;
 // In resolutions: how far a point may lie off the skin.
 static constexpr double OffSkin = 3;
+// The same of an arc that stands for a section.
+static constexpr double ArcPrecision = 1e-3;
 // Where along the reference curve its sides are told from each other.
 static constexpr std::array PlacesForSides{0.5, 0.25, 0.75, 0.0, 1.0};
 
@@ -127,6 +129,56 @@ ZorGeodesicPath ZorSpinedSkin::Walk(const Section& iSection, double iLength) con
   return path;
 }
 
+// The circle that a section has in common with the skin up to its bend at the start; a line when it isn't bent.
+struct ZorSpinedSkin::Arc {
+  ZorMathPoint Start;
+  ZorMathVector Along, Inwards;  // unit vectors: the positive way, and across it in the plane of the section
+  double Bend;
+
+  ZorMathPoint Eval(double iLength) const {
+    const double angle = Bend * iLength, half = std::sin(angle / 2);
+    return std::abs(angle) < 1e-9 ? Start + Along * iLength
+                                  : Start + Along * (std::sin(angle) / Bend) + Inwards * (2 * half * half / Bend);
+  }
+  // To the foot of the point on the arc.
+  double Measure(const ZorMathPoint& iPoint) const {
+    const double along = (iPoint - Start) * Along, inwards = (iPoint - Start) * Inwards;
+    return std::abs(Bend * along) < 1e-9 && std::abs(Bend * inwards) < 1 ? along
+                                                                         : std::atan2(Bend * along, 1 - Bend * inwards) / Bend;
+  }
+};
+
+std::optional<ZorSpinedSkin::Arc> ZorSpinedSkin::FindArc(const Section& iSection) const {
+  constexpr double leastSine = 0.1;  // of the angle between the section and the skin
+  ZorSurEvalLocal local;
+  iSection.Start.Face->GetSurface()->Eval(iSection.Start.Param, ZorSurEvalCommand::First + ZorSurEvalCommand::Second, local);
+  const ZorMathVector cross = local.U ^ local.V;
+  const double uu = local.U * local.U, uv = local.U * local.V, vv = local.V * local.V, square = uu * vv - uv * uv;
+  if (!(square > 1e-12 * uu * vv)) return std::nullopt;
+  const ZorMathVector normal = cross / std::sqrt(square);
+  ZorMathVector along = normal ^ iSection.Plane;
+  if (along.Norm() < leastSine) return std::nullopt;
+  along = along / along.Norm() * (along * iSection.Side < 0 ? -1.0 : 1.0);
+  const ZorMathVector inwards = iSection.Plane ^ along;
+  const double byU = (along * local.U * vv - along * local.V * uv) / square,
+               byV = (along * local.V * uu - along * local.U * uv) / square;
+  const double bend = (local.UU * (byU * byU) + local.UV * (2 * byU * byV) + local.VV * (byV * byV)) * normal;
+  return Arc{iSection.Point, along, inwards, bend / (normal * inwards)};
+}
+
+// Half-way and at its end. What lies there, and has the same bend at the start, lies there all the way.
+bool ZorSpinedSkin::IsOnSkin(const Section& iSection, const Arc& iArc, double iLength) const {
+  constexpr double mostOfTurn = 0.9;  // the other way may be the shorter one beyond half of it
+  if (!(std::abs(iLength * iArc.Bend) < mostOfTurn * M_PI)) return false;
+  ZorPlaceOnFace place = iSection.Start;
+  for (const double part : {0.5, 1.0}) {
+    const std::optional<ZorPlaceOnFace> next = FindNear(place, iArc.Eval(part * iLength), ArcPrecision * _Resolution);
+    if (!next) return false;
+    place = *next;
+  }
+  return true;
+}
+
 // Nobody knows beforehand on which side the point is reached, nor how far the section bends on the way. Short walks on both sides
 // come first; then longer ones, unless the section ends or comes back to its start; and past borders only when the skin itself
 // doesn't lead there: over holes and notches of a face, not where its surface goes on beyond it.
@@ -134,6 +186,10 @@ std::optional<double> ZorSpinedSkin::Measure(const Section& iSection, const ZorM
   const ZorMathVector chord = iPoint - iSection.Point;
   const double straight = chord.Norm();
   if (straight <= 1e-9) return 0;
+  if (const std::optional<Arc> arc = _HasArcs ? FindArc(iSection) : std::nullopt) {
+    const double length = arc->Measure(iPoint);
+    if (arc->Eval(length).DistanceTo(iPoint) <= ArcPrecision * _Resolution && IsOnSkin(iSection, *arc, length)) return length;
+  }
   const double first = chord * iSection.Side < 0 ? -1 : 1;
   const auto comesBy = [&](const ZorGeodesicPath& path, const ZorMathPoint& point) {
     std::vector<ZorGeodesicApproach> approaches = ZorGeodesicWalker::FindApproaches(path, point);
@@ -169,6 +225,8 @@ std::optional<double> ZorSpinedSkin::Measure(const Place& iPlace, const ZorMathP
 std::optional<ZorMathPoint> ZorSpinedSkin::FindPoint(const Place& iPlace, double iAcross) const {
   const std::optional<Section> section = FindSection(iPlace);
   if (!section) return std::nullopt;
+  if (const std::optional<Arc> arc = _HasArcs ? FindArc(*section) : std::nullopt; arc && IsOnSkin(*section, *arc, iAcross))
+    return arc->Eval(iAcross);
   return Walk(*section, iAcross).End;
 }
 

@@ -185,6 +185,8 @@ int UnFolding::RunOperator() {
   _Engine.ActivateMapping(_ActivateMapping);
   _Engine.SetProjectDistance(_DistanceToProject);
   _Engine.SetInitPoint(_InitPoints[0], _InitPoints[1]);
+  _Engine.SetQIntersection(GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopUnFoldedAeroOperatorQel::RunOperator") >=
+                           ZorQelVersionLevel_UnFoldedAero_QuickComputation);
   _Engine.SetSensOfMap(static_cast<ZorUnFoldedAeroOperator::SensReport>(_WhichSens));
   _Engine.SetSlideBySine(!ZorSwitch.ZorTopCompensationUnActivate &&
                          GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopUnFoldedAeroOperatorQel::RunOperator") >=

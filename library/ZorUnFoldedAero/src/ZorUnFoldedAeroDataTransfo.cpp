@@ -87,7 +87,14 @@ int ZorUnFoldedAeroDataTransfo::InitTransfo(unsigned char) {
   _Mapping =
       ZorSkinMapping::Create({_Folded.Support, _Folded.Reference, folded, hasVectors ? &*_Folded.Vector : nullptr},
                              {_Flat.Support, _Flat.Reference, flat, hasVectors ? &*_Flat.Vector : nullptr}, GetBTLReportLaw());
-  return _Mapping ? 1 : E_FAIL;
+  if (!_Mapping) return E_FAIL;
+  _Mapping->SetFartherFeet(GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroDataTransfo") >=
+                           ZorQelVersionLevel_UnFoldedAero_CheckRefCurves);
+  return 1;
+}
+
+void ZorUnFoldedAeroDataTransfo::SetQuickSections(unsigned char iMode) {
+  if (_Mapping) _Mapping->SetArcs(iMode != 0);
 }
 
 void ZorUnFoldedAeroDataTransfo::Clean() {

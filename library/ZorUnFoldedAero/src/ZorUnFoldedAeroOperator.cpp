@@ -54,6 +54,11 @@ void ZorUnFoldedAeroOperator::KeepRelimitedWire(ZorTemporary<ZorBody> iBody) {
   if (iBody && iBody == _RelimitedWire) _OwnRelimitedWire = std::move(iBody);
 }
 
+const ZorSkinMapping* ZorUnFoldedAeroOperator::GetMapping(ZorUnFoldedAeroDataTransfo& ioData) const {
+  ioData.SetQuickSections(_QIntersection);
+  return ioData.GetMapping();
+}
+
 static bool LiesOnSkin(const ZorBody* iBody, const ZorBody* iSkin) {
   const double resolution = iSkin->GetFactory()->GetResolution();
   const auto lies = [&](const ZorMathPoint& point) { return ZorFindNearestOnBody(iSkin, point, resolution).Cell != nullptr; };
@@ -94,7 +99,7 @@ int ZorUnFoldedAeroOperator::MAPBody(ZorBody* iBody, ZorBody*& oResult, ZorUnFol
                                      ZorBody* iShellTarget) {
   oResult = nullptr;
   ForgetWire();
-  if (!iBody || !ioData.GetMapping() || iBody->GetNumberOfDomains() != 1 || iBody->GetDimension() > 1) return E_FAIL;
+  if (!iBody || !GetMapping(ioData) || iBody->GetNumberOfDomains() != 1 || iBody->GetDimension() > 1) return E_FAIL;
   ZorTemporary<ZorBody> projected = PutOnSkin(iBody, ioData.GetSur_FD());
   oResult = MapCompensated(projected ? projected.get() : iBody, ioData, {iShellStart, iShellTarget});
   KeepRelimitedWire(std::move(projected));
@@ -124,26 +129,26 @@ ZorBody* ZorUnFoldedAeroOperator::MapCompensated(ZorBody* iBody, ZorUnFoldedAero
 }
 
 ZorBody* ZorUnFoldedAeroOperator::Map(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells) {
-  if (iBody->GetDimension() == 0) return MapPointBody(iBody, *ioData.GetMapping(), iShells);
+  if (iBody->GetDimension() == 0) return MapPointBody(iBody, *GetMapping(ioData), iShells);
   const int level = GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroOperator");
   return MapWireBody(iBody, ioData, iShells, level >= ZorQelVersionLevel_UnFoldedAero_Iteratif);
 }
 
 int ZorUnFoldedAeroOperator::MAPPointBody(ZorBody* iPoint, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData,
                                           ZorBody* iShellStart, ZorBody* iShellTarget) {
-  oResult = iPoint && iPoint->GetDimension() == 0 && ioData.GetMapping()
-                ? MapPointBody(iPoint, *ioData.GetMapping(), {iShellStart, iShellTarget})
+  oResult = iPoint && iPoint->GetDimension() == 0 && GetMapping(ioData)
+                ? MapPointBody(iPoint, *GetMapping(ioData), {iShellStart, iShellTarget})
                 : nullptr;
   return oResult ? 1 : 0;
 }
 long ZorUnFoldedAeroOperator::MAPWireBodyNew(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char,
                                              ZorBody* iShellStart, ZorBody* iShellTarget) {
-  oResult = ioData.GetMapping() ? MapWireBody(iWire, ioData, {iShellStart, iShellTarget}, false) : nullptr;
+  oResult = GetMapping(ioData) ? MapWireBody(iWire, ioData, {iShellStart, iShellTarget}, false) : nullptr;
   return oResult ? S_OK : E_FAIL;
 }
 long ZorUnFoldedAeroOperator::MAPWireVq2(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char,
                                          ZorBody* iShellStart, ZorBody* iShellTarget) {
-  oResult = ioData.GetMapping() ? MapWireBody(iWire, ioData, {iShellStart, iShellTarget}, true) : nullptr;
+  oResult = GetMapping(ioData) ? MapWireBody(iWire, ioData, {iShellStart, iShellTarget}, true) : nullptr;
   return oResult ? S_OK : E_FAIL;
 }
 
@@ -178,7 +183,7 @@ static double Align(const ZorSkinMapping& iMapping, const ZorSkinMapping::Place&
 RC_MapPoint ZorUnFoldedAeroOperator::MAPPoint(const double* iPoint, double* oPoint, ZorUnFoldedVertex*& iFoot,
                                               ZorUnFoldedAeroDataTransfo& ioData, ZorMathVector*& ioFlatVector,
                                               ZorMathVector*& ioFoldedVector) const {
-  const ZorSkinMapping* const mapping = ioData.GetMapping();
+  const ZorSkinMapping* const mapping = GetMapping(ioData);
   if (!mapping || !iPoint || !oPoint) return RC_MapPointKO;
   const ZorMathPoint point(iPoint[0], iPoint[1], iPoint[2]);
   const ZorFrFCompositeCurve& spine = mapping->GetFrom().GetSpine().GetCurve();
@@ -196,7 +201,7 @@ RC_MapPoint ZorUnFoldedAeroOperator::MAPPoint(const double* iPoint, double* oPoi
 long ZorUnFoldedAeroOperator::MAPPointS(const ZorMathSetOfPointsND& iPoints, ZorCurve* iCurve, const ZorMathSetOfPointsND* iFeet,
                                         ZorMathSetOfPointsNDTwoTangents& ioImages, ZorUnFoldedAeroDataTransfo& ioData,
                                         ZorMathVector*& ioFlatVector, ZorMathVector*& ioFoldedVector) const {
-  if (!iCurve || !ioData.GetMapping()) return E_FAIL;
+  if (!iCurve || !GetMapping(ioData)) return E_FAIL;
   for (int i = 0; i < iPoints.GetNumberOfPoints(); i++) {
     ZorUnFoldedVertex record(nullptr), *foot = nullptr;
     if (iFeet && i < iFeet->GetNumberOfPoints()) {
@@ -214,7 +219,7 @@ long ZorUnFoldedAeroOperator::MAPPointS(const ZorMathSetOfPointsND& iPoints, Zor
 
 long ZorUnFoldedAeroOperator::MAPPointFromCi_FD(const double* iPoint, double* oPoint, ZorUnFoldedAeroDataTransfo& ioData,
                                                 ZorMathVector*& ioFlatVector, ZorMathVector*& ioFoldedVector) const {
-  const ZorSkinMapping* const mapping = ioData.GetMapping();
+  const ZorSkinMapping* const mapping = GetMapping(ioData);
   if (!mapping || !iPoint || !oPoint) return E_FAIL;
   std::optional<ZorSpinedSkin::PastEnd> place = mapping->GetFrom().MeasurePastEnd({iPoint[0], iPoint[1], iPoint[2]});
   if (!place) return E_FAIL;
@@ -256,7 +261,7 @@ static void LeavePlaces(const ZorUnFoldedAeroWireMapping& iWire, std::span<const
 
 ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells,
                                               bool iAddsPoints) {
-  const ZorSkinMapping& mapping = *ioData.GetMapping();
+  const ZorSkinMapping& mapping = *GetMapping(ioData);
   ForgetWire();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
   ZorTopData data(_TopData.GetSoftwareConfiguration(), journal);

@@ -35,13 +35,14 @@ bool ZorUnFoldedAeroWireMapping::IsFoot(const ZorMathPoint& iPoint, const Local&
   return std::abs(way * iLocal.Tangent) <= FootError * (1 + way.Norm());
 }
 
-std::optional<Place> ZorUnFoldedAeroWireMapping::FindFoot(const ZorMathPoint& iPoint) const {
+std::optional<Place> ZorUnFoldedAeroWireMapping::FindFoot(const ZorMathPoint& iPoint, bool iAlsoFartherThanEnd) const {
   const auto placeOf = [&](const ZorBodyPlace& found) { return _Curve->FindPlace(found.CurveParam); };
   const ZorBodyPlace nearest = ZorFindNearestOnBody(_Body, iPoint);
   const Place place = placeOf(nearest);
   if (place.Curve < 0) return std::nullopt;
   const Local end = Eval(place);
   if (IsClosed() || std::abs((iPoint - end.Point) * end.Tangent) <= _Wire->GetFactory()->GetResolution()) return place;
+  if (!iAlsoFartherThanEnd) return std::nullopt;
   // An end is nearest. A foot farther away holds when the wire, seen from that end, turns towards it on the point's side.
   const bool isLast = (iPoint - end.Point) * end.Tangent > 0;
   const ZorMathVector outwards = isLast ? end.Tangent : -end.Tangent, toPoint = iPoint - end.Point;

@@ -2,8 +2,10 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
 
 #include "Fixture.h"
+#include "ZorUnFoldedAeroOperator.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
@@ -141,6 +143,54 @@ TEST_F(Mapping, OlderLevelsAreNearlyAsGood) {
     worst = std::max(worst, std::abs(point.Y - 100 * std::atan(std::tan(0.6) * std::sin(point.X / 100))));
   EXPECT_LT(worst, 0.05);
   EXPECT_GT(worst, 1e-7);
+}
+
+// Past the end of a spine that comes back beside the point. Feet farther away than the end didn't count once.
+TEST_F(Mapping, FeetFartherAwayThanTheEnd) {
+  const State sheet{Rectangle(-150, 150, -150, 150), MakePolyline({{70, -100, 0}, {70, 100, 0}}),
+                    MakePolyline({{0, 0, 0}, {0, 100, 0}, {60, 100, 0}, {60, -100, 0}})};
+  const ZorMathPoint point(5, -10, 0);
+  const auto map = [&] {
+    const auto unfolding = Prepare(sheet, sheet, MakeVertex(point));
+    unfolding->SetActivateC1Check(0);
+    unfolding->Run();
+    return CellOf<ZorVertex>(unfolding->GetResult())->GetMathPoint();
+  };
+  ExpectNear(map(), point, 1e-6);
+  Data = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(
+                        new ZorSoftwareConfiguration(ZorQelVersionLevel_UnFoldedAero_CheckRefCurves - 1)),
+                    Journal);
+  EXPECT_EQ(ErrorOf(map), "TopOpInUnFoldedAero_ERR_6909");
+}
+
+// Quick or not, it is the same: on arcs, and where sections are none.
+TEST_F(Mapping, QuickSectionsAreExact) {
+  const State skins[] = {HalfCylinder(100, 100),
+                         Ball(100),
+                         {Patch(new Geom_ToroidalSurface(gp_Ax3(), 100, 30), 0, 2, 0, 3), Arc(gp::XOY(), 130, 0, 2)}};
+  const State flat = FlatBall(100);
+  for (const State& skin : skins) {
+    ZorUnFoldedAeroDataTransfo data(&Data);
+    data.SetSur_FD(skin.Skin);
+    data.SetSur_FP(flat.Skin);
+    data.SetBTL_FD(skin.Reference);
+    data.SetBTL_FP(flat.Reference);
+    ASSERT_EQ(data.InitTransfo(), 1);
+    const ZorFace* const face = CellOf<ZorFace>(skin.Skin);
+    for (const auto& [u, v] : {std::pair(0.2, 0.3), {0.5, 0.8}, {0.9, 0.6}}) {
+      const ZorMathPoint point = face->GetSurface()->EvalPoint(face->GetLimits()->GetParam(u, v));
+      const double from[] = {point.X, point.Y, point.Z};
+      double images[2][3];
+      for (const unsigned char isQuick : {0, 1}) {
+        ZorUnFoldedAeroOperator engine(Factory, &Data);
+        engine.SetQIntersection(isQuick);
+        ZorUnFoldedVertex* foot = nullptr;
+        ZorMathVector *flatVector = nullptr, *vector = nullptr;
+        EXPECT_EQ(engine.MAPPoint(from, images[isQuick], foot, data, flatVector, vector), RC_MapPointOK);
+      }
+      ExpectNear({images[1][0], images[1][1], images[1][2]}, {images[0][0], images[0][1], images[0][2]}, 1e-5);
+    }
+  }
 }
 
 // Cut where it passes from face to face of the other skin; what runs out of it stays whole.
