@@ -191,6 +191,7 @@ bool ZorSkinFit::Data::FactorFaces() {
   struct Work : ZorQelThread {
     explicit Work(Data& ioData, std::atomic<std::size_t>& ioNext) : Fit(ioData), Next(ioNext) {}
     int Run() override {
+      bool isWhole = true;
       for (std::size_t i = Next++; i < Fit.Faces.size(); i = Next++) {
         if (Fit.IsFresh[i]) continue;
         std::vector<FaceFit::Tie> ties;
@@ -202,10 +203,10 @@ bool ZorSkinFit::Data::FactorFaces() {
               ties.push_back({side.Tied[k], seam.Knots.GetBasis(seam.Tied[k]), columns});
           columns += seam.Knots.GetCount();
         }
-        if (!Fit.Faces[i].Factor(ties, columns)) return 1;
-        Fit.IsFresh[i] = 1;
+        Fit.IsFresh[i] = Fit.Faces[i].Factor(ties, columns);
+        isWhole = isWhole && Fit.IsFresh[i];
       }
-      return 0;
+      return isWhole ? 0 : 1;
     }
     Data& Fit;
     std::atomic<std::size_t>& Next;
@@ -300,7 +301,7 @@ int ZorSkinFit::Run() {
     if (!face.HasSamples()) return 2;
   for (const Seam& seam : _Data->Seams)
     if (seam.Sides.empty()) return 2;
-  int code = 1;
+  int code = 2;
   CallEngine("ZorSkinFit", [&] { code = _Data->Refine(_Tolerance, _HasFinerGrids); });
   return code;
 }
@@ -313,7 +314,7 @@ int ZorSkinFit::Data::Refine(double iTolerance, bool iHasFinerGrids) {
   if (!IsPrepared) Prepare();
   for (int round = 0;; round++) {
     for (Seam& seam : Seams) Divide(seam);
-    if (!Solve()) return 1;
+    if (!Solve()) return 2;
     Measure();
     std::vector<char> isCoarse(Faces.size());
     bool isGood = true, isRefined = false;
@@ -343,6 +344,13 @@ int ZorSkinFit::Data::Refine(double iTolerance, bool iHasFinerGrids) {
     }
     if (!isRefined || round == mostRounds) return isGood ? 0 : 1;
   }
+}
+
+ZorListPtr<ZorFace> ZorSkinFit::GetMissing() const {
+  ZorListPtr<ZorFace> missing;
+  for (std::size_t i = 0; i < _Data->Faces.size(); i++)
+    if (!_Data->Faces[i].HasSamples() || (_Data->IsPrepared && !_Data->IsFresh[i])) missing.Append(_Data->Table.Faces()[i]);
+  return missing;
 }
 
 double ZorSkinFit::GetGap(const ZorEdge* iEdge) const {

@@ -23,9 +23,10 @@ class ZorPlatformAPI ZorSkinFit : public ZorQelVirtual {
   void SetFinerGrids() { _HasFinerGrids = true; }                    // where the usual ones don't follow the places: takes longer
   void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }  // between faces and their edges; the resolution by default
 
-  // 0 when all faces meet, 1 when some stay farther apart than the tolerance, and than the faces of the skin do; 2 when a face
-  // has no places or an edge no face.
+  // 0 when all faces meet, 1 when some stay farther apart than the tolerance, and than the faces of the skin do; 2 when there is
+  // no map for some.
   int Run();
+  ZorListPtr<ZorFace> GetMissing() const;     // those without places, or with some that can't be followed
   double GetGap(const ZorEdge* iEdge) const;  // the largest distance of its faces from its curve
   // The caller's. The curve has the parameters of the edge curve.
   ZorNurbsSurface* CreateSurface(const ZorFace* iFace, const ZorMathPlane& iPlane) const;

@@ -90,7 +90,7 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   void TearEdge(ZorEdge* iEdge, ZorListPtr<ZorDomain>& ioDomains);
   ZorBody* MakeTornWire(const ZorBody* iWire) const;
   void CheckInput();
-  void CheckExpansion() const;
+  void CheckExpansion();
   ZorListPtrZorCell FindClosedSharpCorners() const;
   bool IsConstrained() const { return _WireImages || _CellsToFix.Size() > 0; }
   void FlattenMesh(int iFineness);
@@ -106,7 +106,7 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   std::optional<Fault> BuildFlatShell();
   void FindInitialEdgeImage();
   void CheckOverlap();
-  [[noreturn]] void RaiseAt(const ZorNamedError& iError, const ZorListPtrZorCell& iCells) const;
+  [[noreturn]] void RaiseAt(const ZorNamedError& iError, const ZorListPtrZorCell& iCells);
   bool IsReady(Stage iFrom) const { return _Stage >= iFrom && _Flattener; }
   double GetLongerSide(double (&oLimits)[4]) const;
 

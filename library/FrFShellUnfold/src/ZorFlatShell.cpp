@@ -175,7 +175,7 @@ int ZorWeighTurnedTriangles(const ZorSkinMesh& iMesh, const ZorFlatShell& iShell
 
 ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener,
                                const ZorMathPlane& iPlane, const ZorConstraintManager* iConstraints, double iTolerance,
-                               const std::vector<double>& iWeights, bool iHasFinerGrids) {
+                               const ZorFlatFit& iFit) {
   ZorSkinFit fit(iSkin);
   for (int vertex = 0; vertex < iMesh.GetNumberOfVertices(); vertex++) {
     const ZorMathPoint2D place = GetPlace(ioFlattener, vertex);
@@ -189,28 +189,33 @@ ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, Z
     if (const ZorTessCldTessVertexInfo* const info = iMesh.GetInfo(vertex); info && !isOnEdge)
       fit.AddPlace(info->GetFace(), info->GetSurParam(), place);
   }
-  if (iHasFinerGrids) fit.SetFinerGrids();
-  for (std::size_t triangle = 0; triangle < iWeights.size(); triangle++) {
-    const auto corners = iWeights[triangle] > 0 ? GetCorners(iMesh, static_cast<int>(triangle)) : std::nullopt;
+  if (iFit.HasFinerGrids) fit.SetFinerGrids();
+  if (iFit.MeetsClosely) fit.SetTolerance(iSkin->GetFactory()->GetResolution() / 10);
+  for (std::size_t triangle = 0; triangle < iFit.Weights.size(); triangle++) {
+    const auto corners = iFit.Weights[triangle] > 0 ? GetCorners(iMesh, static_cast<int>(triangle)) : std::nullopt;
     if (!corners) continue;
     ZorMathPoint2D middle;
     for (std::size_t i = 0; i < 3; i++) {
       const ZorMathPoint2D place = GetPlace(ioFlattener, iMesh.GetTriangles()[3 * triangle + i]);
       middle = {middle.X + place.X / 3, middle.Y + place.Y / 3};
     }
-    fit.AddPlace(iMesh.GetFace(static_cast<int>(triangle)), GetMiddle(*corners), middle, iWeights[triangle]);
+    fit.AddPlace(iMesh.GetFace(static_cast<int>(triangle)), GetMiddle(*corners), middle, iFit.Weights[triangle]);
   }
   if (iConstraints)
     for (const ZorEdge* const edge : iConstraints->GetEdges())
       fit.Impose(edge, [&, edge](const ZorCrvParam& param) { return iPlane.Project(iConstraints->GetPlace(edge, param)); });
-  if (fit.Run() == 2) ZorRaise(ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677);
   ZorFlatShell shell;
+  if (fit.Run() == 2) {
+    for (ZorFace* const face : fit.GetMissing()) shell.Missing.Append(face);
+    if (shell.Missing.Size() == 0) ZorRaise(ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677);
+    return shell;
+  }
   for (ZorEdge* const edge : iSkin->GetCells<ZorEdge>())
     if (!(fit.GetGap(edge) <= iTolerance)) shell.Failed.Append(edge);
   return shell.Failed.Size() > 0 ? std::move(shell) : Builder(iSkin, iPlane, fit).Run();
 }
 
-ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector& iNormal) {
+ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector& iNormal, bool iIsWithinBorder) {
   ZorListPtrZorFace twisted;
   const ZorDomain* const shell = iShell->GetDomain(1);
   for (ZorFace* const face : iShell->GetCells<ZorFace>()) {
@@ -223,9 +228,9 @@ ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector
     bool isTwisted = false;
     ZorRawColldouble places;
     analysis.GetTwistUVs(isTwisted, places);
-    const auto isInside = [&](int i) { return ZorFindPosition(face, {places[i], places[i + 1]}).Side < 0; };
-    for (int i = 1; i < places.Size(); i += 2)  // it may turn over beyond the border
-      if (isInside(i)) {
+    const auto counts = [&](int i) { return !iIsWithinBorder || ZorFindPosition(face, {places[i], places[i + 1]}).Side < 0; };
+    for (int i = 1; i < places.Size(); i += 2)
+      if (counts(i)) {
         twisted.Append(face);
         break;
       }

@@ -4,7 +4,7 @@
 #include "system/ZorNamedErrors.h"
 
 // Faces that stand across the line can't be unrolled from it, nor can sections be found where a surface has no two directions.
-void ZorTopFrFShellUnfoldImpl::CheckExpansion() const {
+void ZorTopFrFShellUnfoldImpl::CheckExpansion() {
   if (_Expansion->Direction.Norm() == 0) ZorRaise(ZorErrors::TopOpIntInvalidInput);
   const double angle = ZorGetDefaultTolerance().Angle();
   const auto areParallel = [&](const ZorMathVector& first, const ZorMathVector& second) {

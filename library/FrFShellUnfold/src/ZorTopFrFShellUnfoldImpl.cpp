@@ -51,7 +51,8 @@ ZorTopFrFShellUnfoldImpl* ZorTopFrFShellUnfoldImpl::Create(ZorGeoFactory* iFacto
 
 ZorTopFrFShellUnfoldImpl::ZorTopFrFShellUnfoldImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin,
                                                    ZorShell* iShell)
-    : ZorTopFrFShellUnfold(iFactory, iTopData, iSkin, iShell) {
+    : ZorTopFrFShellUnfold(iFactory, iTopData, iSkin, iShell),
+      _FittingWithAddedPoints(ZorGetUnfoldSwitch("Qel_EdgeFlattening") != 0) {
   _SkinFaces = iSkin->GetCells<ZorFace>();
 }
 ZorTopFrFShellUnfoldImpl::ZorTopFrFShellUnfoldImpl(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSkin,
@@ -127,9 +128,18 @@ void ZorTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
   ZorTopFrFShellUnfold::RequireDefinitionOfInputAndOutputObjects();
 }
 
-// Raises with the cells to blame.
-void ZorTopFrFShellUnfoldImpl::RaiseAt(const ZorNamedError& iError, const ZorListPtrZorCell& iCells) const {
-  if (ZorTopOpInError* const error = MakeDiagError(iError.Key, GetFactory(), iCells)) error->Throw();
+// Raises with the cells to blame: the caller knows those of the skin, not those of its torn copy.
+void ZorTopFrFShellUnfoldImpl::RaiseAt(const ZorNamedError& iError, const ZorListPtrZorCell& iCells) {
+  ZorListPtrZorCell cells;
+  for (ZorCell* const cell : iCells) {
+    ZorListPtrZorCell origins;
+    if (_Duplicator && GetCellImage(cell, origins, 1) == 0)
+      cells.Append(origins);
+    else
+      cells.Append(cell);
+  }
+  cells.RemoveDuplicates();
+  if (ZorTopOpInError* const error = MakeDiagError(iError.Key, GetFactory(), cells)) error->Throw();
   ZorRaise(iError);
 }
 
@@ -267,7 +277,8 @@ void ZorTopFrFShellUnfoldImpl::ComputeResult() {
     _Result = nullptr;
     for (const ZorNamedError& known :
          {ZorErrors::TopOpInFrFSUResultIsTwisted_ERR_7678, ZorErrors::TopOpInFrFSUDegenSurface_ERR_7671,
-          ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675})
+          ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, ZorErrors::TopOpInFrFSUSelfIntersectingResult_ERR_7675,
+          ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677})
       if (caught.Get()->GetId() == known.Id) throw;
     ZorQelOutput::GetOut() << "--------------------------------- ComputeResult ERROR --------------------------------------\n"
                            << caught.Get()->GetMessage()
@@ -283,17 +294,22 @@ std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFl
   // Where the surfaces turn over, they are held more firmly, and at last by finer grids.
   ZorFlatShell shell;
   ZorListPtrZorFace twisted;
-  std::vector<double> weights;
+  ZorFlatFit fit;
+  fit.MeetsClosely = _FittingWithAddedPoints;
+  const bool isWithinBorder =
+      GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "TwistOnFace") >= ZorQelVersionLevel_UnfoldFrF_CheckTwistOnFace;
   std::pair least(std::numeric_limits<int>::max(), 0);  // faces and triangles that turn over
   for (int tries = 0; tries < MostFits && least > std::pair(0, 0); tries++) {
-    ZorFlatShell fitted = ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(),
-                                            GetTransferTolerance(), weights, tries + 1 == MostFits);
-    if (fitted.Failed.Size() > 0) {
-      if (!shell.Body) return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, fitted.Failed};
-      break;
+    fit.HasFinerGrids = tries + 1 == MostFits;
+    ZorFlatShell fitted =
+        ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance(), fit);
+    if (!fitted.Body) {
+      if (shell.Body) break;
+      if (fitted.Missing.Size() > 0) return Fault{ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677, fitted.Missing};
+      return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, fitted.Failed};
     }
-    const int triangles = ZorWeighTurnedTriangles(*_Mesh, fitted, _FlatPlane.GetNormal(), weights);
-    const ZorListPtrZorFace faces = ZorFindTwistedFaces(fitted.Body.get(), _FlatPlane.GetNormal());
+    const int triangles = ZorWeighTurnedTriangles(*_Mesh, fitted, _FlatPlane.GetNormal(), fit.Weights);
+    const ZorListPtrZorFace faces = ZorFindTwistedFaces(fitted.Body.get(), _FlatPlane.GetNormal(), isWithinBorder);
     if (std::pair(faces.Size(), triangles) >= least) continue;
     least = {faces.Size(), triangles};
     shell = std::move(fitted);

@@ -372,6 +372,35 @@ TEST_F(Unfolding, RefusesWhatCantLieFlat) {
   }
 }
 
+// A box without lid is torn at one of its four corners: the others are to blame, as vertices of the skin that was given.
+TEST_F(Unfolding, BlamesCellsOfTheSkinItself) {
+  const ZorBody* const solid = BodyOf(MakeBox({0, 0, 0}, {10, 10, 10}));
+  ZorListPtrZorCell sides;
+  for (ZorFace* const face : solid->GetCells<ZorFace>())
+    if (face->GetBoundingBox().GetLow().Z < 5) sides.Append(face);
+  const std::vector<short> senses(5, 1);
+  ZorBody* const tray = ZorTopBuilder(Factory).CreateBody(sides, senses.data());
+  const Unfold unfold = Make(tray);
+  for (ZorEdge* const edge : InnerEdges(tray))
+    if (std::abs(edge->GetStartVertex()->GetMathPoint().Z - edge->GetEndVertex()->GetMathPoint().Z) > 5) {
+      Tear(*unfold, edge);
+      break;
+    }
+  try {
+    unfold->Run();
+    ADD_FAILURE() << "three corners are closed";
+  } catch (ZorXHContext& caught) {
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    static_cast<ZorTopOpInError*>(caught.Get())->GetDiagnosisList(diagnoses, 0);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    ZorListPtrZorBody blamed, others;
+    diagnoses[1]->GetLocation(blamed, others, 0);
+    const ZorListPtrZorCell corners = blamed[1]->GetCells(0);
+    EXPECT_EQ(corners.Size(), 3);
+    for (const ZorCell* const corner : corners) EXPECT_TRUE(tray->Contains(corner));
+  }
+}
+
 // A ramp of more than a turn lies on itself: a warning, or an error when somebody asks for it.
 TEST_F(Unfolding, WarnsOfASkinThatCoversItself) {
   const auto makeRamp = [&](double turns) {

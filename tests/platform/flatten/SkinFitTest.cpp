@@ -79,5 +79,17 @@ TEST_F(SkinFit, ImposedEdgesLieWhereTheyWerePut) {
     const ZorMathPoint2D expected = place(param);
     EXPECT_LT(curve->EvalPoint(param.GetValue()).DistanceTo({expected.X, expected.Y, 0}), 1e-5);
   }
-  EXPECT_EQ(ZorSkinFit(Skin).Run(), 2) << "no places at all";
+}
+
+TEST_F(SkinFit, NamesFacesWithoutAMap) {
+  ZorSkinFit empty(Skin);
+  EXPECT_EQ(empty.Run(), 2);
+  EXPECT_EQ(empty.GetMissing().Size(), 2);
+  ZorSkinFit fit(Skin);
+  AddPlaces(fit, 0);
+  ZorFace* const second = Skin->GetCells<ZorFace>()[2];
+  fit.AddPlace(second, second->GetLimits()->GetParam(0.5, 0.5), {std::nan(""), 0});
+  EXPECT_EQ(fit.Run(), 2);
+  ASSERT_EQ(fit.GetMissing().Size(), 1);
+  EXPECT_EQ(fit.GetMissing()[1], second);
 }
