@@ -32,7 +32,7 @@ class ZorBrindleAPI ZorTopFrFShellUnfold : public ZorTopShellUnfoldCommon {
   // asks.
   virtual void SetWireImages(const ZorListPtrZorBody& iWiresToConstrain, const ZorListPtrZorBody& iWireImages,
                              const ZorRawColldouble& iEndAngles, ZorLaw** iLaws) = 0;
-  virtual void SetFittingWithAddedPoints() = 0;  // faces meet ten times as closely along their edges; takes longer
+  virtual void SetFittingWithAddedPoints() = 0;  // faces meet more closely along their edges where they can
   using ZorTopShellUnfoldCommon::GetTransformation2D;
   virtual bool GetTransformation2D(const int& iFace, ZorMathTransformation2D& oTransformation) = 0;
   // Which common edges of two faces may be torn one by one. With the reset also those that must be torn are found anew.

@@ -15,7 +15,7 @@ struct ZorFlatShell {
 struct ZorFlatFit {
   std::vector<double> Weights;  // triangles with one hold their faces by their middles too
   bool HasFinerGrids = false;
-  bool MeetsClosely = false;  // along edges, by a tenth of the resolution
+  bool MeetsClosely = false;  // along edges: to a tenth of the resolution where they can
 };
 // By the places that the flattener gives to the mesh's vertices, in a plane from above which its triangles run counter-clockwise.
 // Without constraints (null) nothing is exactly where it was put.

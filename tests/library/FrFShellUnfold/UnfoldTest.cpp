@@ -153,6 +153,21 @@ TEST_F(Unfolding, WallsOfHolesLieFlatBesideTheirPlate) {
     const char* Part;
     std::vector<int> Faces;
   } cases[] = {{"part-5", {2, 40, 87, 89, 147}}, {"part-1", {17, 49, 82, 83}}};
+  const auto getGap = [](const ZorBody* flat) {  // between faces and their edges
+    double gap = 0;
+    for (const ZorEdge* const edge : InnerEdges(flat))
+      for (int i = 0; i <= 200; i++) {
+        ZorCrvParam param;
+        param.SetParam(i / 200.0, edge->GetLimits());
+        const ZorMathPoint place = edge->GetEdgeCurve()->EvalPoint(param.GetValue());
+        for (const ZorFace* const face : flat->GetCells<ZorFace>())
+          if (const ZorPCurve* const border = edge->GetPCurve(face)) {
+            const ZorSurParam at = border->EvalSurParam(edge->GetEdgeCurve()->Convert(param, border));
+            gap = std::max(gap, face->GetSurface()->EvalPoint(at).DistanceTo(place));
+          }
+      }
+    return gap;
+  };
   int count = 0;
   for (const auto& [name, numbers] : cases) {
     const TopoDS_Shape part = ReadPart(name);
@@ -165,12 +180,16 @@ TEST_F(Unfolding, WallsOfHolesLieFlatBesideTheirPlate) {
     TopExp_Explorer at(part, TopAbs_FACE);
     for (int i = 0; at.More(); at.Next(), i++)
       if (std::ranges::find(numbers, i) != numbers.end()) builder.Add(shell, at.Current());
-    const Unfold unfold = Make(BodyOf(shell));
+    ZorBody* const skin = BodyOf(shell);
+    const Unfold unfold = Make(skin);
     ASSERT_EQ(unfold->Run(), 0);
     double smallest = 0, largest = 0, mean = 0;
     ASSERT_EQ(unfold->ComputeDistortion(-1, smallest, largest, mean), 0);
     EXPECT_LT(mean, 0.05);
-    EXPECT_EQ(ErrorOf([&] { EXPECT_TRUE(unfold->GetResult()); }), "");
+    ASSERT_EQ(ErrorOf([&] { ASSERT_TRUE(unfold->GetResult()); }), "");
+    const Unfold closer = Make(skin);
+    closer->SetFittingWithAddedPoints();
+    EXPECT_LT(getGap(Flatten(closer)), 0.8 * getGap(unfold->GetResult()));
   }
   if (count == 0) GTEST_SKIP() << "the shared models are not there";
 }
