@@ -27,6 +27,7 @@
 
 #include "fillet/DraftCells.h"
 #include "fillet/Isocline.h"
+#include "fillet/MouldIslands.h"
 
 namespace {
 
@@ -289,7 +290,13 @@ class MouldDrafter {
   MouldDraft Run() {
     Imprint();
     CollectWalls();
+    DraftIslands();
     std::vector<Walls> features = Connect(_Walls);
+    std::erase_if(features, [this](const Walls& iFeature) {
+      TopTools_MapOfShape pieces = PiecesOf(iFeature);
+      pieces.Subtract(_Settled);
+      return pieces.IsEmpty();
+    });
     for (const Reach& reach : Reaches) {
       _Open.clear();
       DraftTogether(features, reach, false);
@@ -439,6 +446,40 @@ class MouldDrafter {
     return groups;
   }
 
+  // Drafts alone what can be. Those that were in each other's way come after one another.
+  void DraftIslands() {
+    const int most = _AllWalls.Extent();
+    for (TopTools_MapOfShape open = _AllWalls;;) {
+      const std::vector<MouldIsland> islands = FindMouldIslands(_Shape, _Request.Pull, _Request.Angle, {_AllWalls, open, most});
+      if (islands.empty()) return;
+      MouldIslandExchange exchange(_Shape);
+      TopTools_MapOfShape treated;
+      for (const MouldIsland& island : islands) {
+        for (const TopoDS_Face& face : island.Faces) open.Remove(face);
+        if (!_Parting.IsNull() &&
+            !std::ranges::all_of(island.Faces, [this](const TopoDS_Face& iFace) { return IsAboveParting(iFace); }))
+          continue;
+        MouldDraftRequest request{_Request.Pull, _Request.Angle, _Request.IsAdding};
+        for (TopExp_Explorer face(island.Alone, TopAbs_FACE); face.More(); face.Next())
+          if (!_AllWalls.Contains(face.Current())) request.Kept.push_back(TopoDS::Face(face.Current()));
+        try {
+          const MouldDraft draft = DraftForMould(island.Alone, request);
+          if (draft.Shape.IsNull() || exchange.Put(island, draft))
+            for (const TopoDS_Face& face : island.Faces) treated.Add(face);
+        } catch (const DraftFailure&) {
+        } catch (const Standard_Failure&) {
+        }
+      }
+      if (!exchange.GetLeaning().IsEmpty()) {
+        const TopoDS_Shape solid = exchange.MakeSolid();
+        Follow(solid, exchange.GetImages(), exchange.GetLeaning());
+      }
+      treated = ImagesOf(treated, exchange.GetImages());
+      treated.Intersect(_AllWalls);
+      _Settled.Unite(treated);
+    }
+  }
+
   // What is left of walls by now.
   TopTools_MapOfShape PiecesOf(const Walls& iWalls) const {
     TopTools_MapOfShape pieces;
@@ -581,12 +622,17 @@ class MouldDrafter {
     for (const Strip& strip : iStrips) isOpen[strip.Feature] = !isClosed[strip.Feature];
     for (std::size_t feature = 0; feature < iFeatures.size(); ++feature)
       if (isOpen[feature]) _Open.push_back(iFeatures[feature]);
-    _Leaning = ImagesOf(_Leaning, images);
-    _Leaning.Unite(leaning);
-    _AllWalls = ImagesOf(_AllWalls, images);
+    Follow(iDrafted, images, leaning);
+  }
+
+  void Follow(const TopoDS_Shape& iDrafted, const TopTools_DataMapOfShapeListOfShape& iImages,
+              const TopTools_MapOfShape& iLeaning) {
+    _Leaning = ImagesOf(_Leaning, iImages);
+    _Leaning.Unite(iLeaning);
+    _AllWalls = ImagesOf(_AllWalls, iImages);
     _AllWalls.Subtract(_Leaning);
-    FollowImages(_Images, images);
-    FollowImages(_Later, images);
+    FollowImages(_Images, iImages);
+    FollowImages(_Later, iImages);
     _Shape = iDrafted;
   }
 
@@ -596,6 +642,7 @@ class MouldDrafter {
   IntCurvesFace_ShapeIntersector _AtParting;
   TopTools_DataMapOfShapeListOfShape _Images, _Later;  // since the beginning, and since the imprint
   TopTools_MapOfShape _Kept, _AllWalls, _Leaning;      // as they are by now; the last ones are new
+  TopTools_MapOfShape _Settled;                        // walls that stay, as nothing can be done alone either
   Walls _Walls;                                        // as they were after the imprint
   std::vector<Walls> _Open;
 };

@@ -333,6 +333,45 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   }
 }
 
+TEST_F(AutoDraft, ExistingDraftsAreNoHindranceOnBothSides) {
+  const auto draft = Create(Fuse(Plate, MakeFrustum()), 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(-5));
+  draft->ActivateBothSidesMode();
+  draft->SetPreviewOnly(true);
+  draft->SetWarningMode(701);
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  EXPECT_EQ(WarningsOf(*draft), "TopOpInAutoDraftExistingDraft_8110");
+  ZorListPtrZorAutoBaseScan scans;
+  draft->GetPreviewScans(scans);
+  ASSERT_EQ(scans.Size(), 3);
+  for (ZorAutoBaseScan* const scan : scans) delete scan;
+}
+
+// Each boss and pocket for itself, with whatever stands on it, though they crowd on one ground. A hole goes through.
+TEST_F(AutoDraft, ManyFeaturesOnOneGround) {
+  TopoDS_Shape part = Plate;
+  double added = 0;
+  const double lean = std::tan(5 * M_PI / 180), height = 4;
+  const auto widen = [&](double iRadius, double iSign) {  // of a cylinder
+    return M_PI * height * (iSign * iRadius * lean * height + lean * lean * height * height / 3);
+  };
+  for (int row = 0; row < 3; row++)
+    for (int column = 0; column < 4; column++) {
+      const gp_Pnt foot(7 * column - 10, 7 * row - 10, 0);
+      if ((row + column) % 2 == 0) {
+        part = Fuse(part, MakeCylinder(foot, 3, height));
+        added += widen(3, 1);
+      } else {
+        part = Cut(part, MakeCylinder({foot.X(), foot.Y(), -height}, 3, 2 * height));
+        added -= widen(3, -1);
+      }
+    }
+  const TopoDS_Shape low = MakeCylinder({30, 30, 0}, 10, height), high = MakeCylinder({30, 30, height}, 5, height);
+  part = Fuse(Fuse(part, low), high);
+  added += widen(10, 1) + widen(5, 1);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part), added, 0.01); }), "");
+}
+
 TEST_F(AutoDraft, ComesBackFromItsRecord) {
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {40, 40, 20}));
   const std::unique_ptr<Draft> draft(

@@ -4,6 +4,8 @@
 #include <gp_Trsf.hxx>
 
 #include "../AutoBase/RecognitionFixture.h"
+#include "AutoDraft/ZorAutoDraftBody.h"
+#include "AutoDraft/ZorAutoDraftTool.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "ZorTopAutoDraft.h"
 #include "build/ZorTopSkin.h"
@@ -82,6 +84,43 @@ TEST_F(DraftZones, StripsFromEdgesAndFromFacesMeet) {
     leaning += inside->Outwards.Z() < std::sin(Angle) + 1e-4;
   }
   EXPECT_GE(leaning, 4);
+}
+
+// The result of a skin is a skin: it can't be closed, and no cone goes from it.
+TEST_F(DraftZones, OpenResultsAndTheirConesAreTold) {
+  TopExp_Explorer side(MakeCylinder({0, 0, 0}, 10, 20), TopAbs_FACE);
+  ZorPersistentBody* const skin =
+      Cells.CreatePersistentBodyHelper(ZorCreateBodyFromShape(Factory.get(), side.Current()), true, true, false, false);
+  ZorTopData data(Configuration);
+  const std::unique_ptr<ZorTopAutoDraft> caller(
+      ZorCreateTopAutoDraft(Factory.get(), &data, skin->GetBody(&Context), 5, ZorMathDirection(0, 0, 1), ZorTopAutoDraft::Add));
+  caller->SetWarningMode(701);
+  Oracle.SetMasterOperator(caller.get());
+  ZorAutoDraftTool tool(&Oracle);
+  tool.SetDraft(5, ZorMathDirection(0, 0, 1), ZorAutoDraftTool::Add);
+  ZorAutoDraftBody body(&Oracle);
+  body.SetTool(&tool);
+  ZorListPtrZorAutoBaseAtomicOperation shells;
+  body.Init(skin, shells);
+  body.SetResultBody(skin);
+  ZorListPtrZorPersistentFace faces;
+  skin->GetAllFaces(faces);
+  tool.AddConicalFaceToRemove(faces[1]);
+  body.RemoveConicalFaces();
+  body.ReportRemainingConicalFaces(&Context);
+  Oracle.ReallySendWarnings();
+  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(caller->GetWarning());
+  ASSERT_TRUE(warning);
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  warning->GetDiagnosisList(diagnoses, 1);
+  ASSERT_EQ(diagnoses.Size(), 1);
+  EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInAutoDraftConicalFacesRemain_8102");
+
+  EXPECT_EQ(body.CloseResult(), E_FAIL);
+  ZorError* const error = Oracle.TakeAttachedError();
+  ASSERT_NE(error, nullptr);
+  EXPECT_EQ(std::string(error->GetMsgId()), "TopOpInAutoDraftResultCannotBeClosed_ERR_8104");
+  error->Release();
 }
 
 TEST_F(DraftZones, PlanesLeanAlongTangents) {
