@@ -53,7 +53,7 @@ class IslandFinder {
 
   std::vector<MouldIsland> Run() {
     for (int face = 1; face <= _Faces.Extent(); ++face)
-      if (IsLevel(TopoDS::Face(_Faces(face)))) CollectOn(face);
+      if (MayBeGround(TopoDS::Face(_Faces(face)))) CollectOn(face);
     std::ranges::stable_sort(_Candidates, std::greater(), [](const Candidate& iOne) { return iOne.Faces.size(); });
     std::vector<char> isTaken(_Faces.Extent() + 1);
     std::vector<Extent> places;
@@ -77,9 +77,9 @@ class IslandFinder {
     std::vector<int> Faces;
   };
 
-  bool IsLevel(const TopoDS_Face& iFace) const {
+  bool MayBeGround(const TopoDS_Face& iFace) const {
     const BRepAdaptor_Surface surface(iFace, false);
-    if (surface.GetType() != GeomAbs_Plane) return false;
+    if (surface.GetType() != GeomAbs_Plane || iFace.NbChildren() < 2) return false;
     const gp_Pln plane = surface.Plane();
     const gp_Dir normal = plane.Direct() == (iFace.Orientation() == TopAbs_FORWARD) ? plane.Axis().Direction()
                                                                                     : plane.Axis().Direction().Reversed();
