@@ -107,9 +107,10 @@ int MovedSkin::AddVertexAt(int iVertex) {
   return static_cast<int>(Vertices.size()) - 1;
 }
 
-// The unmoved edge's direction away from its end.
+// The unmoved edge's direction away from its end; nothing for an edge that is a point.
 gp_XYZ MovedSkin::FindRay(int iEdge, int iVertex) const {
   const MovedEdge& edge = Edges[iEdge];
+  if (edge.Curve.IsNull()) return {};
   const bool isStart = edge.Ends[0] == iVertex;
   return OnGuide(edge, isStart ? edge.First : edge.Last).Tangent.Normalized() * (isStart ? 1 : -1);
 }

@@ -1,5 +1,7 @@
 #include "offset/ZorSkinExtrapol.h"
 
+#include <utility>
+
 #include "build/ZorTopSkin.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
@@ -103,4 +105,15 @@ TEST_F(SkinExtrapol, OneBorderOfACylinderGrowsBetweenSteps) {
   spreading->SetPropagationMode(1);
   spreading->Append(upper[1], 4);
   EXPECT_NEAR(ZorBodyFigures(*Run(spreading)).Area, 2 * M_PI * 10 * 24, 1e-3);
+}
+
+// The borders of half a sphere end at its poles, where the face has an edge without a length.
+TEST_F(SkinExtrapol, ABorderThatEndsAtAPoleGrows) {
+  ZorBody* const skin =
+      MakeSkin(MakeSphere({0, 0, 0}, 10), [first = true](const ZorMathBox&) mutable { return std::exchange(first, false); });
+  const ZorListPtr<ZorEdge> border = BorderOf(skin, [](const ZorMathBox&) { return true; });
+  ASSERT_EQ(border.Size(), 2);
+  ZorSkinExtrapol* const extrapol = ZorCreateSkinExtrapol(Factory, nullptr, skin);
+  extrapol->Append(border[1], 1);
+  EXPECT_GT(ZorBodyFigures(*Run(extrapol)).Area, 2 * M_PI * 100);
 }
