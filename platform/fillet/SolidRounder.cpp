@@ -10,12 +10,12 @@
 
 #include "fillet/SolidRounderRun.h"
 
-RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges) {
-  return SolidRounderRun(iSolid, iEdges).Run();
+RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted) {
+  return SolidRounderRun(iSolid, iEdges, iIsGainWanted).Run();
 }
 
-SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges)
-    : _Solid(iSolid), _Asked(iEdges) {
+SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted)
+    : _Solid(iSolid), _Asked(iEdges), _IsGainWanted(iIsGainWanted) {
   for (const EdgeToRound& edge : iEdges) _Radii.Bind(edge.Edge, edge.Radius);
 }
 
@@ -63,9 +63,17 @@ bool SolidRounderRun::RunRound() {
   ChooseFinishes();
   std::vector<Cluster> ready;
   bool isAnyChanged = false;
+  const auto make = [&](Cluster& ioCluster) {
+    try {
+      return Make(ioCluster);
+    } catch (const Standard_Failure&) {  // the others go on
+      for (const int chain : ioCluster.Chains) _Chains[chain].IsRefused = true;
+      return false;
+    }
+  };
   for (Cluster& cluster : FindClusters()) {
     if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting; })) continue;
-    if (Make(cluster))
+    if (make(cluster))
       ready.push_back(std::move(cluster));
     else
       isAnyChanged = Retry(cluster) || isAnyChanged;

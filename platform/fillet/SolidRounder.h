@@ -25,5 +25,7 @@ struct RoundedSolid {
 
 // Rounds edges of a solid, each along its smooth continuations, with the ball's own sphere where three ribbons meet. Where convex
 // and concave edges meet the odd one is rounded first, so that the others become one smooth chain. The solid must be free of
-// closed faces and locations; it isn't altered.
-ZorPlatformAPI RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges);
+// closed faces and locations; it isn't altered. Where a ribbon ends in the middle of things a flat face closes it, whose borders
+// are sharp: on request ribbons are left out that would take away less sharp edge than they bring.
+ZorPlatformAPI RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges,
+                                       bool iIsGainWanted = false);

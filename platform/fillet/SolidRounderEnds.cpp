@@ -1,6 +1,9 @@
+#include <BRepAdaptor_Curve.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -42,6 +45,8 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
           if (const StripFaces& cells = _Chains[ending.Chain].Cells; ending.Chain != index && !cells.Faces.empty())
             tip.End.Edge = cells.Ends[ending.Tip].Edge;
     MakeCells(chain, ioCluster);
+    const double length = LengthOf(chain);
+    double left = 0, rims = 0;
     for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip) {
       if (chain.Tips[tip].How != Finish::Stop) continue;
       const TopoDS_Face face = MakeStop(chain, tip);
@@ -53,6 +58,15 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       ioCluster.Faces.push_back(face);
       ioCluster.Stops.push_back(face);
       ioCluster.New.push_back({face, SupportsAt(chain, tip)});
+      left += LengthLeftAt(chain, tip);
+      for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+        rims += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())));
+    }
+    // An edge that has room for the ball is worth its stops when most of it goes.
+    if (_IsGainWanted && length - left < rims &&
+        (2 * left > length || std::ranges::none_of(chain.Of.Edges, [&](int iEdge) { return IsFitting(chain, iEdge); }))) {
+      chain.IsRefused = true;
+      isSound = false;
     }
   }
   if (!isSound) return false;
@@ -102,8 +116,8 @@ static double AreaAcross(const BallStation& iFrom, const BallStation& iTo, bool 
   const double half = std::min(1.5, iFrom.Normal[0].Angle(iFrom.Normal[1]) / 2), kite = std::tan(half), area = kite - half;
   const double away = half < 0.05 ? 1 : (kite * (std::cos(half) + 1 / std::cos(half)) - 2 * std::sin(half)) / 3 / area;
   return iFrom.Radius * iFrom.Radius * area * shareOf([&](const BallStation& iAt) {
-    return iAt.Centre - (iAt.Normal[0] + iAt.Normal[1]).Normalized() * (iAt.Radius * away);
-  });
+           return iAt.Centre - (iAt.Normal[0] + iAt.Normal[1]).Normalized() * (iAt.Radius * away);
+         });
 }
 
 void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {

@@ -6,6 +6,7 @@
 #include <TopTools_MapOfShape.hxx>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "cut/TrimSew.h"
@@ -18,7 +19,7 @@
 // ribbons that wait for nothing are sewn in at once. The steps stand in this order, a file for each group.
 class SolidRounderRun {
  public:
-  SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges);
+  SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted = false);
   virtual ~SolidRounderRun() = default;
   RoundedSolid Run();
 
@@ -109,6 +110,7 @@ class SolidRounderRun {
   // Stops (SolidRounderStops.cpp)
   bool CutBack(int iChain, int iTip);
   TopoDS_Face MakeStop(Chain& ioChain, int iTip) const;
+  double LengthLeftAt(const Chain& iChain, int iTip) const;
   bool MeetSection(int iEdge, const BallStation& iStation, double& ioNearest, double& oParam) const;
   std::vector<int> EdgesBetween(int iFace, int iOther) const;
   int BorderOn(int iEdge, int iFace) const;
@@ -122,11 +124,14 @@ class SolidRounderRun {
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
   bool StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool HasRoom(const Chain& iChain, int iEdge) const;
+  bool IsFitting(const Chain& iChain, int iEdge) const;
+  std::optional<StripSpot> SpotBeside(const Chain& iChain, int iEdge) const;
   void Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
   void RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
 
   TopoDS_Shape _Solid;
   std::vector<EdgeToRound> _Asked;
+  bool _IsGainWanted;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
   std::vector<RoundedSolid::Link> _Links;

@@ -198,15 +198,20 @@ bool SolidRounderRun::StopAtCorner(const Cluster& iCluster, const std::vector<Bn
   return isAnyNew;
 }
 
-// Whether no face lies within the ball halfway along the edge.
-bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge) const {
+// Where the ball is halfway along the edge.
+std::optional<StripSpot> SolidRounderRun::SpotBeside(const Chain& iChain, int iEdge) const {
   const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
   const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
   const std::vector<StripSpot> spots = SpotsNear(iChain.Way, middle, 10 * iChain.Radius);
-  if (spots.empty()) return true;
-  const gp_Pnt centre(std::ranges::min_element(spots, {}, [&](const StripSpot& iSpot) {
-                        return (iSpot.Point - middle).Magnitude();
-                      })->Point.XYZ());
+  if (spots.empty()) return {};
+  return *std::ranges::min_element(spots, {}, [&](const StripSpot& iSpot) { return (iSpot.Point - middle).Magnitude(); });
+}
+
+// Whether no face lies within the ball halfway along the edge.
+bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge) const {
+  const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge);
+  if (!spot) return true;
+  const gp_Pnt centre(spot->Point.XYZ());
   if (_Boxes.empty())
     for (int face = 0; face < _Net->GetFaceCount(); ++face) _Boxes.push_back(BoxOf({_Net->GetFace(face).Face}));
   const double room = 0.98 * iChain.Radius;
@@ -220,6 +225,15 @@ bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge) const {
       if (distance.IsDone() && distance.Value() < room) return false;
     }
   return true;
+}
+
+// Whether the ball lies between the edge's own faces and has room there.
+bool SolidRounderRun::IsFitting(const Chain& iChain, int iEdge) const {
+  const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge);
+  if (!spot) return false;
+  for (int i = 0; i < 2; ++i)
+    if (BorderOn(iEdge, ContactAt(iChain.Way, *spot, i).Face) < 0) return false;
+  return HasRoom(iChain, iEdge);
 }
 
 // A closed, valid solid whose volume changed about as the rounded edges let expect.

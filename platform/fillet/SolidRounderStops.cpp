@@ -217,6 +217,15 @@ bool SolidRounderRun::CurveInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo
   return true;
 }
 
+// Of the sharp edge between a stop and the chain's end, as the crow flies.
+double SolidRounderRun::LengthLeftAt(const Chain& iChain, int iTip) const {
+  const BallStation& station = iTip ? iChain.Way.Patches.back().Stations.back() : iChain.Way.Patches.front().Stations.front();
+  int edge;
+  double param;
+  if (!FindStopEdge(iChain, station, edge, param)) return 0;
+  return BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param).Distance(gp_Pnt(PointOf(iChain.Tips[iTip].Vertex).XYZ()));
+}
+
 // The flat face between the strip's end and the edge that goes on sharp.
 TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
   const BallStation& station = iTip ? ioChain.Way.Patches.back().Stations.back() : ioChain.Way.Patches.front().Stations.front();

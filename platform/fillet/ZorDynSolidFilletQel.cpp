@@ -76,7 +76,7 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
     for (const EdgeToRound& edge : GetRadii(*ribbon, body)) asked.push_back(edge);
     edges.Append(ribbon->GetSupport());
   }
-  RoundedSolid rounded = RoundEdges(ShapeOf(body), asked);
+  RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial);
   if (_IsPartial) rounded.Left.clear();
   return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
 }

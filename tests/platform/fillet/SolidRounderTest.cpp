@@ -13,23 +13,37 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 
+#include <array>
 #include <functional>
 
 #include "Shapes.h"
 #include "support/Models.h"
 
-static TopoDS_Shape MakeTetrahedron(double iEdge) {
-  const double a = iEdge / std::sqrt(8.0);
-  const gp_Pnt corners[4] = {{a, a, a}, {a, -a, -a}, {-a, a, -a}, {-a, -a, a}};
+static TopoDS_Shape MakeOfTriangles(const std::vector<std::array<gp_Pnt, 3>>& iTriangles) {
   BRepBuilderAPI_Sewing sewing;
-  for (int k = 0; k < 4; ++k)
-    sewing.Add(
-        BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(corners[k], corners[(k + 1) % 4], corners[(k + 2) % 4], true).Wire())
-            .Face());
+  for (const auto& [first, second, third] : iTriangles)
+    sewing.Add(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(first, second, third, true).Wire()).Face());
   sewing.Perform();
   TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Solid();
   BRepLib::OrientClosedSolid(solid);
   return solid;
+}
+
+static TopoDS_Shape MakeTetrahedron(double iEdge) {
+  const double a = iEdge / std::sqrt(8.0);
+  const gp_Pnt corners[4] = {{a, a, a}, {a, -a, -a}, {-a, a, -a}, {-a, -a, a}};
+  std::vector<std::array<gp_Pnt, 3>> faces;
+  for (int k = 0; k < 4; ++k) faces.push_back({corners[k], corners[(k + 1) % 4], corners[(k + 2) % 4]});
+  return MakeOfTriangles(faces);
+}
+
+static TopoDS_Shape MakeOctahedron(double iEdge) {
+  const double a = iEdge / std::sqrt(2.0);
+  std::vector<std::array<gp_Pnt, 3>> faces;
+  for (const double x : {-a, a})
+    for (const double y : {-a, a})
+      for (const double z : {-a, a}) faces.push_back({gp_Pnt(x, 0, 0), gp_Pnt(0, y, 0), gp_Pnt(0, 0, z)});
+  return MakeOfTriangles(faces);
 }
 
 using Choice = std::function<bool(const gp_Pnt& iMiddle)>;
@@ -157,4 +171,27 @@ TEST(SolidRounder, RoundsAPocketBetweenItsCorners) {
     const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
     EXPECT_LT(gp_Pnt(std::abs(middle.X() - 30), std::abs(middle.Y() - 25), middle.Z()).Distance({10, 10, 16}), 1);
   }
+}
+
+// One edge of an octahedron gets a stop at either end. With a large ball most of the edge stays, and the stops have longer
+// borders than what goes.
+TEST(SolidRounder, LeavesOutStripsThatBringMoreSharpEdgeThanTheyTake) {
+  const TopoDS_Shape solid = MakeOctahedron(20);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+  for (const double radius : {2.0, 12.0}) {
+    SCOPED_TRACE(radius);
+    const std::vector<EdgeToRound> asked{{TopoDS::Edge(edges(1)), radius}};
+    const TopoDS_Shape rounded = RoundEdges(solid, asked).Shape;
+    EXPECT_FALSE(rounded.IsSame(solid));
+    EXPECT_TRUE(IsValid(rounded));
+    EXPECT_EQ(RoundEdges(solid, asked, true).Shape.IsSame(solid), radius > 10);
+  }
+}
+
+// Between two tori some ribbons have no room for a stop.
+TEST(SolidRounder, GoesOnWhereOneStopFails) {
+  const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(rounded.Left.size(), 4u);
 }
