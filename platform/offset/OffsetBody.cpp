@@ -8,6 +8,7 @@
 #include "offset/HolesApart.h"
 #include "offset/OffsetBody.h"
 #include "offset/SteppedFaces.h"
+#include "offset/UntangledFaces.h"
 
 namespace {
 
@@ -50,15 +51,27 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
   return result;
 }
 
-// Faces that run into each other sweep less than they would alone.
+constexpr double VolumeSlack = 0.05;  // faces that run into each other sweep less than they would alone
+
 static MovedFacesResult OffsetHolesApart(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iFailed) {
-  constexpr double volumeSlack = 0.05;
   if (iBody->GetDimension() != 3 || iFailed.Refused.empty()) return {};
   try {
     MovedFacesResult apart = MoveHolesApart(ShapeOf(iBody), iMoves, iFailed.Refused);
-    JudgeOffset(iBody, iMoves, apart, volumeSlack);
+    JudgeOffset(iBody, iMoves, apart, VolumeSlack);
     return apart;
   } catch (const Standard_Failure&) {  // of the engine's cut, or of its check
+    return {};
+  }
+}
+
+static MovedFacesResult Untangle(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved) {
+  if (iBody->GetDimension() != 3 || iMoved.Shape.IsNull()) return {};
+  try {
+    MovedFacesResult untangled = iMoved;
+    UntangleFaces(untangled);
+    JudgeOffset(iBody, iMoves, untangled, VolumeSlack);
+    return untangled;
+  } catch (const Standard_Failure&) {  // of the engine's cuts, or of its check
     return {};
   }
 }
@@ -66,10 +79,12 @@ static MovedFacesResult OffsetHolesApart(const ZorBody* iBody, const FaceMoves& 
 static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     return KeepShape(ShapeOf(iBody));
-  MovedFacesResult own = MoveFaces(ShapeOf(iBody), iMoves);
+  const MovedFacesResult moved = MoveFaces(ShapeOf(iBody), iMoves);
+  MovedFacesResult own = moved;
   JudgeOffset(iBody, iMoves, own);
   if (!own.Shape.IsNull()) return own;
   if (const MovedFacesResult apart = OffsetHolesApart(iBody, iMoves, own); !apart.Shape.IsNull()) return apart;
+  if (const MovedFacesResult untangled = Untangle(iBody, iMoves, moved); !untangled.Shape.IsNull()) return untangled;
   // Folds of a skin go unnoticed: it has no volume to be judged by.
   if (own.Refusal == OffsetRefusal::Curved && iBody->GetDimension() != 3) return own;
   MovedFacesResult other = OffsetByEngine(ShapeOf(iBody), iMoves);

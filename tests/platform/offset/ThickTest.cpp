@@ -98,6 +98,22 @@ TEST_F(Thick, FilletsOutliveWhatStoodOnThem) {
   }
 }
 
+// A notch that comes nearer to the far side than twice the offset parts the plate: the border of its bottom and top crosses
+// itself.
+TEST_F(Thick, ANotchPartsWhatShrinks) {
+  ZorBody* const plate = Enter(Cut(MakeBox({0, 0, 0}, {100, 60, 30}), MakeBox({40, -1, -1}, {60, 45, 31})));
+  const auto journal = MakeJournal();
+  ZorBody* const parts = Offset(plate, -8, journal);
+  ASSERT_TRUE(parts);
+  EXPECT_EQ(parts->GetNumberOfDomains(), 2);
+  EXPECT_NEAR(VolumeOf(parts), 2 * (32 - 8) * (60 - 16) * (30 - 16), 1e-2);
+  for (ZorFace* face : parts->GetCells<ZorFace>()) {
+    ZorQelJournal::Objects origins;
+    journal->FindFirsts(face, origins);
+    EXPECT_EQ(origins.Size(), 1);
+  }
+}
+
 TEST_F(Thick, TheJournalLeadsFromEachCellToItsOrigin) {
   ZorBody* const body = Enter(MakeBox({0, 0, 0}, {10, 10, 10}));
   const auto journal = MakeJournal();

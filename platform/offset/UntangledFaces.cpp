@@ -1,0 +1,231 @@
+#include "offset/UntangledFaces.h"
+
+#include <BOPAlgo_Builder.hxx>
+#include <BOPAlgo_BuilderFace.hxx>
+#include <BOPAlgo_MakerVolume.hxx>
+#include <BOPTools_AlgoTools.hxx>
+#include <BOPTools_AlgoTools2D.hxx>
+#include <BOPTools_AlgoTools3D.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <IntTools_Context.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Shell.hxx>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "engine/SolidsOfShells.h"
+#include "engine/ZorShapeParts.h"
+
+namespace {
+
+constexpr double Tolerance = 1e-5;  // mm, between shells
+constexpr int StepsPerEdge = 64;
+
+// A part of a moved face that the face's border runs round so many times: once as a rule, the other way round where the border
+// has crossed itself.
+struct Part {
+  TopoDS_Face Shape;
+  TopoDS_Shape Face;
+  int Turns;
+};
+
+int CountTurns(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) {
+  double angle = 0;
+  for (TopExp_Explorer explorer(iFace, TopAbs_EDGE); explorer.More(); explorer.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(explorer.Current());
+    double low = 0, high = 0;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, iFace, low, high);
+    if (curve.IsNull()) continue;
+    gp_XY before = curve->Value(low).XY() - iPlace.XY();
+    for (int i = 1; i <= StepsPerEdge; i++) {
+      const gp_XY after = curve->Value(low + (high - low) * i / StepsPerEdge).XY() - iPlace.XY();
+      angle += std::atan2(before ^ after, before * after) * (edge.Orientation() == TopAbs_REVERSED ? -1 : 1);
+      before = after;
+    }
+  }
+  return static_cast<int>(std::lround(angle / (2 * M_PI)));
+}
+
+void AddPartsOf(const TopoDS_Face& iFace, const Handle(IntTools_Context) & iContext, std::vector<Part>& ioParts) {
+  const TopoDS_Face face = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  BOPAlgo_Builder crossings;
+  for (const TopoDS_Edge& edge : EdgesIn(face))
+    if (!BRep_Tool::Degenerated(edge)) crossings.AddArgument(edge.Oriented(TopAbs_FORWARD));
+  crossings.Perform();
+  if (crossings.HasErrors()) return;
+  TopoDS_Face plain;
+  BRep_Builder().MakeFace(plain, BRep_Tool::Surface(face), BRep_Tool::Tolerance(face));
+  TopTools_ListOfShape uses;
+  for (const TopoDS_Edge& edge : EdgesIn(crossings.Shape())) {
+    BOPTools_AlgoTools2D::BuildPCurveForEdgeOnFace(edge, plain, iContext);
+    for (const TopAbs_Orientation sense : {TopAbs_FORWARD, TopAbs_REVERSED}) uses.Append(edge.Oriented(sense));
+  }
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+    if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) uses.Append(edge.Current());
+  BOPAlgo_BuilderFace builder;
+  builder.SetFace(plain);
+  builder.SetShapes(uses);
+  builder.SetAvoidInternalShapes(true);
+  builder.Perform();
+  for (const TopoDS_Shape& area : builder.Areas()) {
+    gp_Pnt inside;
+    gp_Pnt2d place;
+    if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(area), inside, place, iContext) != 0) continue;
+    if (const int turns = CountTurns(face, place); turns != 0)
+      ioParts.push_back({TopoDS::Face(area.Oriented(iFace.Orientation())), iFace, turns});
+  }
+}
+
+// Cells between parts, each with the number of times that the faces enclose it; 0 is what lies outside.
+class Cells {
+ public:
+  Cells(const TopoDS_Shape& iSolids) {
+    for (const TopoDS_Shape& solid : PartsOfKind(iSolids, TopAbs_SOLID)) {
+      _Count++;
+      for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next()) {
+        const TopAbs_Orientation sense = face.Current().Orientation();
+        const int wall = Walls.Add(face.Current().Oriented(TopAbs_FORWARD));
+        if (wall > std::ssize(_Sides)) _Sides.emplace_back();
+        if (sense == TopAbs_FORWARD) _Sides[wall - 1].Below = _Count;
+        if (sense == TopAbs_REVERSED) _Sides[wall - 1].Above = _Count;
+      }
+    }
+  }
+  TopTools_IndexedMapOfShape Walls;
+  void AddPart(int iWall, int iTurns, bool iIsTurned) {
+    _Sides[iWall - 1].Turns += iIsTurned ? -iTurns : iTurns;
+    _Sides[iWall - 1].IsWrong = _Sides[iWall - 1].IsWrong || iTurns < 0;
+  }
+
+  // False when the faces enclose nothing, or don't close.
+  bool Run() {
+    _Depths.assign(_Count + 1, std::nullopt);
+    _Depths[0] = 0;
+    for (bool hasChanged = true; hasChanged;) {
+      hasChanged = false;
+      for (const Side& side : _Sides) {
+        std::optional<int>&above = _Depths[side.Above], &below = _Depths[side.Below];
+        if (above && below && *below != *above + side.Turns) return false;
+        if (above.has_value() == below.has_value()) continue;
+        if (above)
+          below = *above + side.Turns;
+        else
+          above = *below - side.Turns;
+        hasChanged = true;
+      }
+    }
+    DropTurned();
+    return std::ranges::any_of(_Depths, [](const std::optional<int>& iDepth) { return iDepth && *iDepth > 0; });
+  }
+  // The walls between what is enclosed and what isn't, looking out.
+  std::vector<TopoDS_Face> GetBorder() const {
+    std::vector<TopoDS_Face> border;
+    for (int wall = 1; wall <= Walls.Extent(); wall++) {
+      const bool isAbove = IsInside(_Sides[wall - 1].Above), isBelow = IsInside(_Sides[wall - 1].Below);
+      if (isAbove != isBelow) border.push_back(TopoDS::Face(Walls(wall).Oriented(isBelow ? TopAbs_FORWARD : TopAbs_REVERSED)));
+    }
+    return border;
+  }
+
+ private:
+  // What has turned round in two directions seems enclosed, but most of its walls are wrong.
+  void DropTurned() {
+    std::vector<int> balances(_Count + 1);
+    for (const Side& side : _Sides)
+      for (const int cell : {side.Above, side.Below}) balances[cell] += side.IsWrong ? -1 : 1;
+    for (int cell = 1; cell <= _Count; cell++)
+      if (balances[cell] < 0) _Depths[cell] = 0;
+  }
+  struct Side {
+    int Above = 0, Below = 0, Turns = 0;
+    bool IsWrong = false;  // part of a face within a border that has turned round
+  };
+  bool IsInside(int iCell) const { return _Depths[iCell].value_or(0) > 0; }
+  int _Count = 0;
+  std::vector<Side> _Sides;
+  std::vector<std::optional<int>> _Depths;
+};
+
+TopoDS_Shape MakeShape(const std::vector<TopoDS_Face>& iBorder) {
+  const BRep_Builder builder;
+  TopoDS_Compound faces;
+  builder.MakeCompound(faces);
+  for (const TopoDS_Face& face : iBorder) builder.Add(faces, face);
+  TopTools_ListOfShape skins;
+  BOPTools_AlgoTools::MakeConnexityBlocks(faces, TopAbs_EDGE, TopAbs_FACE, skins);
+  std::vector<TopoDS_Shape> shells;
+  for (const TopoDS_Shape& skin : skins) {
+    TopoDS_Shell shell;
+    builder.MakeShell(shell);
+    for (const TopoDS_Face& face : FacesIn(skin)) builder.Add(shell, face);
+    shell.Closed(true);
+    shells.push_back(shell);
+  }
+  const std::vector<TopoDS_Shape> solids = MakeSolids(shells, Tolerance);
+  if (solids.size() <= 1) return solids.empty() ? TopoDS_Shape() : solids.front();
+  TopoDS_Compound whole;
+  builder.MakeCompound(whole);
+  for (const TopoDS_Shape& solid : solids) builder.Add(whole, solid);
+  return whole;
+}
+
+}  // namespace
+
+void UntangleFaces(MovedFacesResult& ioMoved) {
+  const TopoDS_Shape tangled = ioMoved.Shape;
+  ioMoved.Shape.Nullify();
+  const Handle(IntTools_Context) context = new IntTools_Context;
+  const BRepCheck_Analyzer check(tangled);
+  std::vector<Part> parts;
+  for (const TopoDS_Face& face : FacesIn(tangled))
+    if (check.IsValid(face))
+      parts.push_back({face, face, 1});
+    else
+      AddPartsOf(face, context, parts);
+
+  BOPAlgo_MakerVolume maker;
+  for (const Part& part : parts) maker.AddArgument(part.Shape);
+  maker.SetAvoidInternalShapes(true);
+  maker.Perform();
+  if (maker.HasErrors()) return;
+  const auto imagesOf = [&](const TopoDS_Shape& iShape) {
+    TopTools_ListOfShape images = maker.Modified(iShape);
+    if (images.IsEmpty()) images.Append(iShape);
+    return images;
+  };
+  Cells cells(maker.Shape());
+  for (const Part& part : parts)
+    for (const TopoDS_Shape& image : imagesOf(part.Shape))
+      if (const int wall = cells.Walls.FindIndex(image); wall > 0) {
+        const bool isTurned = BOPTools_AlgoTools::IsSplitToReverse(cells.Walls(wall), part.Shape, context);
+        cells.AddPart(wall, part.Turns, isTurned);
+      }
+  if (!cells.Run()) return;
+  ioMoved.Shape = MakeShape(cells.GetBorder());
+  if (ioMoved.Shape.IsNull()) return;
+
+  TopTools_IndexedMapOfShape left;
+  TopExp::MapShapes(ioMoved.Shape, left);
+  for (TopTools_DataMapIteratorOfDataMapOfShapeListOfShape old(ioMoved.Images); old.More(); old.Next()) {
+    TopTools_ListOfShape images;
+    const auto add = [&](const TopoDS_Shape& iShape) {
+      for (const TopoDS_Shape& image : imagesOf(iShape))
+        if (left.Contains(image)) images.Append(left(left.FindIndex(image)));
+    };
+    for (const TopoDS_Shape& image : old.Value())
+      if (image.ShapeType() != TopAbs_FACE) {
+        add(image);
+      } else {
+        for (const Part& part : parts)
+          if (part.Face.IsSame(image)) add(part.Shape);
+      }
+    ioMoved.Images.ChangeFind(old.Key()) = images;
+  }
+}
