@@ -42,6 +42,11 @@ class ZorBrindleAPI ZorRobustOffsetOperator : public ZorTopOperator {
     if (_ToleranceC1) ioOperator.SetToleranceForApproxC1(*_ToleranceC1);
     if (_ToleranceC2) ioOperator.SetToleranceForApproxC2(*_ToleranceC2);
   }
+  // With a limit on how far faces may deviate, none may just vanish.
+  template <class Operator>
+  void RequireRoundings(Operator& ioOperator, bool iIsRegularised) const {
+    ioOperator.SetRoundingsRequired(_Regularisation.IsOn && _Regularisation.LimitsDeviation && !iIsRegularised);
+  }
   void DumpRegularisation(ZorQelOutput& ioOutput, const char* iSmoothing) const;  // the text that switches it on
   void DumpApproximation(ZorQelOutput& ioOutput) const;
 

@@ -101,6 +101,19 @@ ZorListPtr<ZorFace> ZorOffsetOperator::FindTightRoundings(const FaceValue& iValu
   return found;
 }
 
+void ZorOffsetOperator::CheckRoundings(const std::vector<SideToCheck>& iSides) {
+  if (!_NeedsRoundings) return;
+  ZorListPtr<ZorFace> refused;
+  for (const SideToCheck& side : iSides) {
+    ZorListPtr<ZorFace> tight = FindTightRoundings(side.Value);
+    for (ZorFace* face : side.LeftOut) tight.Remove(face);
+    if (tight.Size() > 0) _Refused[side.Side] = {tight, static_cast<int>(OffsetRefusal::Curved)};
+    refused.Append(tight);
+  }
+  refused.RemoveDuplicates();
+  if (refused.Size() > 0) RaiseRefusal(refused);
+}
+
 ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
   std::unordered_map<const ZorFace*, double> values;
   if (!_Propagates)
@@ -153,6 +166,10 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
 
 void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber) {
   _Refused[iSide] = {iFaces, iNumber};
+  RaiseRefusal(iFaces);
+}
+
+void ZorOffsetOperator::RaiseRefusal(const ZorListPtr<ZorFace>& iFaces) const {
   constexpr ZorNamedError named = ZorErrors::TopOpInInvalidOperator;
   auto* const error = new ZorTopOpInError(named.Id, named.Key, named.Catalog);
   if (iFaces.Size() > 0) {

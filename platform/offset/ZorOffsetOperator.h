@@ -3,6 +3,7 @@
 #include <array>
 #include <functional>
 #include <unordered_map>
+#include <vector>
 
 #include "topology/ZorTopOperator.h"
 
@@ -20,6 +21,8 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   void SetApproxOffsetMode(short iMode, short iPostProcessing) { _Approximation = {iMode, iPostProcessing}; }
   void SetToleranceForApproxC1(double iTolerance) { _ApproximationTolerances[0] = iTolerance; }
   void SetToleranceForApproxC2(double iTolerance) { _ApproximationTolerances[1] = iTolerance; }
+  // Round faces that bend more than the offset allows vanish on the way: then they are refused instead.
+  void SetRoundingsRequired(bool iAreRequired) { _NeedsRoundings = iAreRequired; }
 
  protected:
   ZorOffsetOperator(ZorBody* iBody, ZorTopData* iTopData, const std::array<double, 2>& iValues);
@@ -37,8 +40,14 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   // With the faces that continue them smoothly.
   ZorListPtr<ZorFace> SpreadOverSmoothEdges(const ZorListPtr<ZorFace>& iFaces) const;
 
-  // Round faces that continue others smoothly but bend more than their way allows: they would vanish on it.
-  ZorListPtr<ZorFace> FindTightRoundings(const FaceValue& iValue) const;
+  // Where they are required, refuses the roundings that don't take the way of their side, those of all sides at once. The faces
+  // left out may vanish.
+  struct SideToCheck {
+    int Side;
+    FaceValue Value;
+    ZorListPtr<ZorFace> LeftOut;
+  };
+  void CheckRoundings(const std::vector<SideToCheck>& iSides);
 
   // What faces, edges and vertices of the body have become.
   std::vector<Creation> CollectCreations(const MovedFacesResult& iMoved, int iInfo, const ZorBody* iOtherBody = nullptr) const;
@@ -55,6 +64,11 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   bool _Propagates = true;  // a face's own values hold for what continues it smoothly
 
  private:
+  // Round faces that continue others smoothly but bend more than their way allows: they would vanish on it.
+  ZorListPtr<ZorFace> FindTightRoundings(const FaceValue& iValue) const;
+  [[noreturn]] void RaiseRefusal(const ZorListPtr<ZorFace>& iFaces) const;
+
+  bool _NeedsRoundings = false;
   std::unordered_map<const ZorFace*, std::array<double, 2>> _OwnValues;
   struct Refusal {
     ZorListPtr<ZorFace> Faces;

@@ -6,11 +6,7 @@
 
 int ZorThick::RunOperator() {
   CheckInput(2, 3);
-  if (_NeedsRoundings) {
-    ZorListPtr<ZorFace> tight = FindTightRoundings(GetValues(0));
-    for (ZorFace* removed : _RemovedFaces) tight.Remove(removed);
-    if (tight.Size() > 0) Refuse(0, tight, static_cast<int>(OffsetRefusal::Curved));
-  }
+  CheckRoundings({{0, GetValues(0), _RemovedFaces}});
   const MovedFacesResult moved = MoveBody(0, GetValues(0), _RemovedFaces);
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;

@@ -20,8 +20,6 @@ class ZorPlatformAPI ZorThick : public ZorOffsetOperator {
   }
   // Of a solid; their neighbours close over them before they move. The mode makes no difference.
   void SetMandatoryFacesToRemove(const ZorListPtr<ZorFace>& iFaces, short) { _RemovedFaces.Append(iFaces); }
-  // Rounded edges that bend more than the offset allows vanish on the way: then they are refused instead.
-  void SetRoundingsRequired(bool iAreRequired) { _NeedsRoundings = iAreRequired; }
   int RunOperator() override;
 
   // After a failure. The mode and the second number ask for no difference here.
@@ -45,7 +43,6 @@ class ZorPlatformAPI ZorThick : public ZorOffsetOperator {
   ZorHandle<ZorQelJournalInfo> _FaceInfo;
   ZorListPtr<ZorEdge> _HookingEdges;
   ZorListPtr<ZorFace> _RemovedFaces;
-  bool _NeedsRoundings = false;
   short _MapsBoundary = 0, _SharpBorderMode = 0;
   int _G0Derivation = 0, _BioffsetJournal = 0;
   ZorBaseHealing* _Healing = nullptr;

@@ -121,6 +121,7 @@ int ZorThickSurface::RunOperator() {
         return std::abs(values[1](iFace) - values[0](iFace)) <= GetFactory()->GetResolution();
       }))
     ZorRaise(ZorErrors::TopOpInTooSmallLength);
+  CheckRoundings({{0, values[0], {}}, {1, values[1], {}}});
   MovedFacesResult moved[] = {MoveBody(0, values[0]), MoveBody(1, values[1])};
   ZorBody* result = nullptr;
   const ZorBodyTable& table = _Body->GetTable();
@@ -199,8 +200,11 @@ void ZorThickSurface::GetFacesToRegularise(ZorListPtr<ZorFace>& oFaces, ZorRawCo
   ZorRawCollint numbers;
   GetRegularisable(0, oFaces, oNumbers);
   GetRegularisable(1, second, numbers);
-  oFaces.Append(second);
-  for (const int number : numbers) oNumbers.Append(number);
+  for (int i = 1; i <= second.Size(); i++)
+    if (oFaces.Locate(second[i]) == 0) {
+      oFaces.Append(second[i]);
+      oNumbers.Append(numbers[i]);
+    }
 }
 
 ZorThickSurface* ZorCreateThickSurface(ZorTopData* iTopData, ZorBody* iSkin, double iFirst, double iSecond, short) {

@@ -43,6 +43,7 @@ std::unique_ptr<ZorShellOperator> ZorShellOperatorPlus::MakeShell(const ZorRegul
     if (_RemovedFaces[side].Size() > 0) shell->SetMandatoryFacesToRemove(iBody.FindImages(_RemovedFaces[side]), side);
   shell->AppendOpening(iBody.FindImages(_Openings));
   for (const ZorOwnOffsets& own : _OwnOffsets) shell->AppendSpecialOffset(iBody.FindImages(own.Face), own.First, own.Second);
+  RequireRoundings(*shell, iBody.IsChanged());
   Approximate(*shell);
   shell->SetOpeningFacesPropagation(_OpeningsSpread);
   shell->SetSimplificationLevel(_SimplificationLevel);

@@ -43,8 +43,7 @@ std::unique_ptr<ZorThick> ZorThickPlus::MakeThick(const ZorRegularisedBody& iBod
   thick->SetThickBoundaryMappingRequired(_MapsBoundary);
   thick->SetSharpBorderMode(_SharpBorderMode);
   if (_G0Derivation > 0) thick->SetG0DerivationBehaviourOnBoundary(1, _G0Derivation - 2);
-  // With a limit on how far faces may deviate, none may just vanish.
-  thick->SetRoundingsRequired(_Regularisation.IsOn && _Regularisation.LimitsDeviation && !iBody.IsChanged());
+  RequireRoundings(*thick, iBody.IsChanged());
   Approximate(*thick);
   return thick;
 }
@@ -87,6 +86,7 @@ int ZorThickPlus::RunOnSmootherFaces(ZorTopOpInError& ioRefusal) {
   ZorRawCollint numbers;
   _FirstTry->GetFacesToRegularise(faces, numbers);
   if (faces.Size() == 0) return 0;
+  ZorQelOutput::GetOut() << "ACTIONPLUS\n";
   ZorRegularisedBody body(_Input);
   try {
     if (!body.Replace(

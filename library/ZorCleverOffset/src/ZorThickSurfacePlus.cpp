@@ -30,6 +30,7 @@ std::unique_ptr<ZorThickSurface> ZorThickSurfacePlus::MakeThickSurface(const Zor
   auto thick = std::make_unique<ZorThickSurface>(GetTopData(), iBody.GetBody(), _Offsets[0], _Offsets[1]);
   for (const ZorOwnOffsets& own : _OwnOffsets)
     for (ZorFace* image : iBody.FindImages(own.Face)) thick->Append(image, own.First, own.Second);
+  RequireRoundings(*thick, iBody.IsChanged());
   Approximate(*thick);
   thick->SetG1HealingMode(_HealingMode);
   thick->SetG1HealingTolerance(_HealingTolerance);

@@ -1,3 +1,4 @@
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
@@ -249,6 +250,48 @@ TEST_F(RobustOffset, ATightFilletIsReplacedWithinTheDeviation) {
       journal->FindLasts(face, images);
       EXPECT_GT(images.Size(), 0);
     }
+  }
+}
+
+// One upright edge is rounded more tightly than the walls are thick. Faces keep their own offsets when another face takes the
+// fillet's place; where that one would deviate too much nothing is made, rather than let the fillet vanish.
+TEST_F(RobustOffset, OwnOffsetsOutliveTheSecondPass) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {60, 50, 40});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next())
+    if (BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+        curve.Value(curve.FirstParameter()).X() < 1 && curve.Value(curve.LastParameter()).X() < 1 &&
+        curve.Value(curve.FirstParameter()).Y() < 1 && curve.Value(curve.LastParameter()).Y() < 1) {
+      rounding.Add(3, TopoDS::Edge(edge.Current()));
+      break;
+    }
+  ZorBody* const body = MakeBody(rounding.Shape());
+  const ZorListPtrZorFace faces = body->GetCells<ZorFace>();
+  ZorFace* const floor = *std::ranges::min_element(faces, {}, [](const ZorFace* iFace) { return MiddleOf(iFace).Z; });
+  const auto newest = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  ZorTopData data(newest);
+  const double whole = VolumeOfBody(body);
+  for (const double deviation : {2., 0.3}) {
+    SCOPED_TRACE(deviation);
+    const auto check = [&](ZorRobustOffsetOperator& ioOperator, double iVolume) {
+      ioOperator.SetDeviationAllowed(deviation);
+      const std::string error = ErrorOf([&] { ioOperator.Run(); });
+      EXPECT_EQ(error, deviation < 0.343 ? "TopOpInInvalidOperator" : "");
+      ASSERT_EQ(ioOperator.GetResult() == nullptr, !error.empty());
+      if (!error.empty()) return;
+      EXPECT_TRUE(IsValid(ZorGetShapeOfBody(ioOperator.GetResult())));
+      EXPECT_NEAR(VolumeOfBody(ioOperator.GetResult()), iVolume, 300);  // what the rounder edge takes away
+    };
+    ZorThickPlus thick(&data, body);
+    thick.SetDefaultOffsetValue(-5);
+    thick.Append(floor, -6);
+    thick.SetOffsetMixte(1, 0);
+    check(thick, 50 * 40 * 29);
+    ZorShellOperatorPlus shell(body, &data, -5, 0);
+    shell.AppendSpecialOffset(floor, -6, 0);
+    shell.AppendOpening(TopOf(body));
+    shell.SetOffsetMixte(1);
+    check(shell, whole - 50 * 40 * 34);
   }
 }
 
