@@ -99,10 +99,7 @@ class Cells {
     }
   }
   TopTools_IndexedMapOfShape Walls;
-  void AddPart(int iWall, int iTurns, bool iIsTurned) {
-    _Sides[iWall - 1].Turns += iIsTurned ? -iTurns : iTurns;
-    _Sides[iWall - 1].IsWrong = _Sides[iWall - 1].IsWrong || iTurns < 0;
-  }
+  void AddTurns(int iWall, int iTurns) { _Sides[iWall - 1].Turns += iTurns; }
 
   // False when the faces enclose nothing, or don't close.
   bool Run() {
@@ -121,7 +118,6 @@ class Cells {
         hasChanged = true;
       }
     }
-    DropTurned();
     return std::ranges::any_of(_Depths, [](const std::optional<int>& iDepth) { return iDepth && *iDepth > 0; });
   }
   // The walls between what is enclosed and what isn't, looking out.
@@ -135,17 +131,8 @@ class Cells {
   }
 
  private:
-  // What has turned round in two directions seems enclosed, but most of its walls are wrong.
-  void DropTurned() {
-    std::vector<int> balances(_Count + 1);
-    for (const Side& side : _Sides)
-      for (const int cell : {side.Above, side.Below}) balances[cell] += side.IsWrong ? -1 : 1;
-    for (int cell = 1; cell <= _Count; cell++)
-      if (balances[cell] < 0) _Depths[cell] = 0;
-  }
   struct Side {
     int Above = 0, Below = 0, Turns = 0;
-    bool IsWrong = false;  // part of a face within a border that has turned round
   };
   bool IsInside(int iCell) const { return _Depths[iCell].value_or(0) > 0; }
   int _Count = 0;
@@ -205,7 +192,7 @@ void UntangleFaces(MovedFacesResult& ioMoved) {
     for (const TopoDS_Shape& image : imagesOf(part.Shape))
       if (const int wall = cells.Walls.FindIndex(image); wall > 0) {
         const bool isTurned = BOPTools_AlgoTools::IsSplitToReverse(cells.Walls(wall), part.Shape, context);
-        cells.AddPart(wall, part.Turns, isTurned);
+        cells.AddTurns(wall, isTurned ? -part.Turns : part.Turns);
       }
   if (!cells.Run()) return;
   ioMoved.Shape = MakeShape(cells.GetBorder());

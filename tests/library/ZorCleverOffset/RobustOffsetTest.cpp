@@ -337,6 +337,25 @@ TEST_F(RobustOffset, TheSideThatStaysKeepsItsFaces) {
     }
 }
 
+// A new face for all of the trough would deviate more; locally only its bottom is replaced.
+TEST_F(RobustOffset, ATroughIsHollowedWithinTheDeviation) {
+  constexpr double deviation = 2;
+  BRepBuilderAPI_MakeWire border(MakeTrough());
+  border.Add(BRepBuilderAPI_MakeEdge(gp_Pnt(-14, 0, 45), gp_Pnt(14, 0, 45)));
+  ZorBody* const body = MakeBody(BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire()).Face(), gp_Vec(0, 40, 0)).Shape());
+  const auto newest = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  ZorTopData data(newest);
+  ZorShellOperatorPlus shell(body, &data, -3, 0);
+  shell.AppendOpening(TopOf(body));
+  shell.SetOffsetMixte(1);
+  shell.SetLocalRegularization(1);
+  shell.SetDeviationAllowed(deviation);
+  EXPECT_EQ(ErrorOf([&] { shell.Run(); }), "");
+  ASSERT_TRUE(shell.GetResult());
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(shell.GetResult())));
+  for (const double y : {0., 10., 20., 40.}) EXPECT_LT(ZorFindNearestOnBody(shell.GetResult(), {0, y, 0}).Distance, deviation);
+}
+
 TEST_F(RobustOffset, RecordsKeepEveryOption) {
   ZorBody* const box = MakeBody(MakeBox({0, 0, 0}, {100, 100, 100}));
   const ZorListPtrZorFace faces = box->GetCells<ZorFace>();
