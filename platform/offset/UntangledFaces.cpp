@@ -18,6 +18,7 @@
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <optional>
 
 #include "engine/SolidsOfShells.h"
@@ -83,6 +84,53 @@ void AddPartsOf(const TopoDS_Face& iFace, const Handle(IntTools_Context) & iCont
   }
 }
 
+// Cuts parts at each other: those of tangled faces and what lies beside them, since the engine is slow with many.
+class CutParts {
+ public:
+  explicit CutParts(const std::vector<Part>& iParts) {
+    std::vector<char> isCut(iParts.size());
+    TopTools_IndexedMapOfShape edges;  // of those that are cut, or have changed
+    for (const Part& part : iParts)
+      if (!part.Face.IsSame(part.Shape)) TopExp::MapShapes(part.Face, TopAbs_EDGE, edges);
+    TopTools_IndexedMapOfShape wider;  // by one more face all round
+    for (const Part& part : iParts)
+      if (const std::vector<TopoDS_Edge> own = EdgesIn(part.Face);
+          std::ranges::any_of(own, [&](const TopoDS_Edge& iEdge) { return edges.Contains(iEdge); }))
+        for (const TopoDS_Edge& edge : own) wider.Add(edge);
+    edges = wider;
+    for (bool hasGrown = true; hasGrown;) {
+      hasGrown = false;
+      for (std::size_t i = 0; i < iParts.size(); i++) {
+        if (isCut[i]) continue;
+        const std::vector<TopoDS_Edge> own = EdgesIn(iParts[i].Shape);
+        isCut[i] = !iParts[i].Face.IsSame(iParts[i].Shape) ||
+                   std::ranges::any_of(own, [&](const TopoDS_Edge& iEdge) { return edges.Contains(iEdge); });
+        hasGrown = hasGrown || isCut[i];
+      }
+      if (!hasGrown) return;
+      _Cut = std::make_unique<BOPAlgo_Builder>();
+      for (std::size_t i = 0; i < iParts.size(); i++)
+        if (isCut[i]) _Cut->AddArgument(iParts[i].Shape);
+      _Cut->Perform();
+      if (_Cut->HasErrors()) return;
+      edges.Clear();
+      for (std::size_t i = 0; i < iParts.size(); i++)
+        if (isCut[i])
+          for (const TopoDS_Edge& edge : EdgesIn(iParts[i].Shape))
+            if (!_Cut->Modified(edge).IsEmpty()) edges.Add(edge);
+    }
+  }
+  bool IsDone() const { return _Cut && !_Cut->HasErrors(); }
+  TopTools_ListOfShape ImagesOf(const TopoDS_Shape& iShape) const {
+    TopTools_ListOfShape images = _Cut->Modified(iShape);
+    if (images.IsEmpty()) images.Append(iShape);
+    return images;
+  }
+
+ private:
+  mutable std::unique_ptr<BOPAlgo_Builder> _Cut;
+};
+
 // Cells between parts, each with the number of times that the faces enclose it; 0 is what lies outside.
 class Cells {
  public:
@@ -99,7 +147,10 @@ class Cells {
     }
   }
   TopTools_IndexedMapOfShape Walls;
-  void AddTurns(int iWall, int iTurns) { _Sides[iWall - 1].Turns += iTurns; }
+  void AddPart(int iWall, int iTurns, bool iIsTurned) {
+    _Sides[iWall - 1].Turns += iIsTurned ? -iTurns : iTurns;
+    _Sides[iWall - 1].IsWrong = _Sides[iWall - 1].IsWrong || iTurns < 0;
+  }
 
   // False when the faces enclose nothing, or don't close.
   bool Run() {
@@ -118,6 +169,7 @@ class Cells {
         hasChanged = true;
       }
     }
+    DropTurned();
     return std::ranges::any_of(_Depths, [](const std::optional<int>& iDepth) { return iDepth && *iDepth > 0; });
   }
   // The walls between what is enclosed and what isn't, looking out.
@@ -131,8 +183,17 @@ class Cells {
   }
 
  private:
+  // What has turned round in two directions seems enclosed, but most of its walls are wrong.
+  void DropTurned() {
+    std::vector<int> balances(_Count + 1);
+    for (const Side& side : _Sides)
+      for (const int cell : {side.Above, side.Below}) balances[cell] += side.IsWrong ? -1 : 1;
+    for (int cell = 1; cell <= _Count; cell++)
+      if (balances[cell] < 0) _Depths[cell] = 0;
+  }
   struct Side {
     int Above = 0, Below = 0, Turns = 0;
+    bool IsWrong = false;  // within a border that has turned round
   };
   bool IsInside(int iCell) const { return _Depths[iCell].value_or(0) > 0; }
   int _Count = 0;
@@ -177,22 +238,24 @@ void UntangleFaces(MovedFacesResult& ioMoved) {
     else
       AddPartsOf(face, context, parts);
 
+  const CutParts cut(parts);
+  if (!cut.IsDone()) return;
+  const auto imagesOf = [&](const TopoDS_Shape& iShape) { return cut.ImagesOf(iShape); };
   BOPAlgo_MakerVolume maker;
-  for (const Part& part : parts) maker.AddArgument(part.Shape);
+  maker.SetIntersect(false);
+  TopTools_IndexedMapOfShape walls;
+  for (const Part& part : parts)
+    for (const TopoDS_Shape& image : imagesOf(part.Shape)) walls.Add(image);
+  for (int wall = 1; wall <= walls.Extent(); wall++) maker.AddArgument(walls(wall));
   maker.SetAvoidInternalShapes(true);
   maker.Perform();
   if (maker.HasErrors()) return;
-  const auto imagesOf = [&](const TopoDS_Shape& iShape) {
-    TopTools_ListOfShape images = maker.Modified(iShape);
-    if (images.IsEmpty()) images.Append(iShape);
-    return images;
-  };
   Cells cells(maker.Shape());
   for (const Part& part : parts)
     for (const TopoDS_Shape& image : imagesOf(part.Shape))
       if (const int wall = cells.Walls.FindIndex(image); wall > 0) {
         const bool isTurned = BOPTools_AlgoTools::IsSplitToReverse(cells.Walls(wall), part.Shape, context);
-        cells.AddTurns(wall, isTurned ? -part.Turns : part.Turns);
+        cells.AddPart(wall, part.Turns, isTurned);
       }
   if (!cells.Run()) return;
   ioMoved.Shape = MakeShape(cells.GetBorder());
