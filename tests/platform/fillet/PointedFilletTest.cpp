@@ -1,0 +1,90 @@
+#include <BRepAdaptor_Curve.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+
+#include "fillet/ZorTopPointEndedFilletManager.h"
+#include "search/ZorTopPropagationEdge.h"
+#include "support/FadingStep.h"
+#include "support/Operators.h"
+
+namespace {
+
+class PointedFillet : public Operators {
+ protected:
+  // Both chains of edges that end there.
+  void FindChains(ZorBody* iBody, const ZorMathPoint& iPoint) {
+    for (ZorVertex* const vertex : iBody->GetCells<ZorVertex>())
+      if (vertex->GetMathPoint().DistanceTo(iPoint) < 1e-6) Tip = vertex;
+    ASSERT_TRUE(Tip);
+    for (ZorEdge* const edge : Tip->GetEdges()) {
+      Found.emplace_back(ZorCreatePropagationEdge(Factory, &Data, iBody, edge));
+      Found.back()->Run();
+      if (Found.back()->GetConvexity() != 0) Chains.Append(Found.back().get());
+    }
+    ASSERT_EQ(Chains.Size(), 2);
+  }
+
+  ZorTopData Data{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)};
+  ZorVertex* Tip = nullptr;
+  std::vector<std::unique_ptr<ZorTopPropagationEdge>> Found;
+  ZorListPtr<ZorTopPropagationEdge> Chains;
+};
+
+// At the length x from the tip the centre of the upper ball lies on a cylinder, that of the lower one at its radius. They are the
+// sum of the radii apart, and touch each other at the wall.
+TEST_F(PointedFillet, LiesBetweenTwoBallsThatTouch) {
+  const double upper = 0.8, lower = 0.5, sum = upper + lower, swell = 100;
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeFadingStep());
+  FindChains(body, {-40, 0, 0});
+  ZorTopPointEndedFilletManager fillet(Factory, &Data);
+  fillet.SetInputBody(body);
+  fillet.SetVertexInCommun(Tip);
+  fillet.SetPropagationEdgeList(Chains);
+  fillet.SetRadii(upper, lower);
+  ASSERT_EQ(fillet.Run(), 0);
+  const auto apart = [&](double x) {
+    const double below = lower - (swell - std::sqrt((swell + upper) * (swell + upper) - x * x));
+    return std::sqrt(std::max(0.0, sum * sum - below * below));
+  };
+  const TopoDS_Shape skin = ZorGetShapeOfBody(fillet.GetResult());
+  EXPECT_TRUE(IsValid(skin));
+  int onFloors[2] = {0, 0};
+  for (TopExp_Explorer edges(skin, TopAbs_EDGE); edges.More(); edges.Next()) {
+    if (BRep_Tool::Degenerated(TopoDS::Edge(edges.Current()))) continue;
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edges.Current()));
+    const auto at = [&](double share) {
+      return curve.Value(curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter()));
+    };
+    if (std::abs(at(0).X() - at(1).X()) < 1 || std::abs(at(0.5).Y()) < 1e-3) continue;  // across, or on the wall
+    const bool isLower = at(0.5).Y() > 0;
+    ++onFloors[isLower];
+    for (const double share : {0.0, 0.03, 0.2, 0.51, 0.83, 1.0}) {
+      const gp_Pnt point = at(share);
+      const double x = point.X() + 40;
+      if (isLower) {
+        EXPECT_NEAR(point.Z(), 0, 1e-5);
+        EXPECT_NEAR(point.Y(), apart(x) * lower / sum, 1e-4) << x;
+      } else {
+        EXPECT_NEAR(std::hypot(x, point.Z() - swell), swell, 1e-5);
+        EXPECT_NEAR(point.Y(), -apart(x * (swell + upper) / swell) * upper / sum, 1e-4) << x;
+      }
+    }
+  }
+  EXPECT_EQ(onFloors[0], 1);
+  EXPECT_EQ(onFloors[1], 1);
+}
+
+// Nowhere is the step as high as both radii.
+TEST_F(PointedFillet, NeedsAHighStep) {
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeFadingStep());
+  FindChains(body, {40, 0, 0});
+  ZorTopPointEndedFilletManager fillet(Factory, &Data);
+  fillet.SetInputBody(body);
+  fillet.SetVertexInCommun(Tip);
+  fillet.SetPropagationEdgeList(Chains);
+  fillet.SetRadii(3, 3);
+  EXPECT_EQ(fillet.Run(), 1);
+  EXPECT_FALSE(fillet.GetResult());
+}
+
+}  // namespace
