@@ -5,8 +5,8 @@
 class ZorAutoFilletTurningBackZone;
 class ZorTopPropagationEdge;
 
-// Closes the zone along a fillet that narrows to the vertex where both chains of edges end. Where there is none, as always until
-// such fillets are made, a fill takes its place.
+// Fills the zone up to the borders of a fillet that narrows to the vertex where both chains of edges end. Where that fails, the
+// plain fill takes its place.
 class ZorBrindleTested ZorAutoFilletTurningBackZoneConstructor : public ZorAutoBaseFillZoneConstructor {
  public:
   using ZorAutoBaseFillZoneConstructor::ZorAutoBaseFillZoneConstructor;
@@ -23,6 +23,7 @@ class ZorBrindleTested ZorAutoFilletTurningBackZoneConstructor : public ZorAutoB
   ZorVertex* FindCommonVertex(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, Chains& oChains) const;
   ZorBody* CreatePointEndedFillet(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, ZorVertex* iVertex,
                                   const Chains& iChains) const;
+  bool RebuildTrack(ZorAutoBaseThreadContext* iContext, const ZorBody* iFillet, const ZorVertex* iVertex) const;
 
   ZorAutoFilletTurningBackZone* _Zone = nullptr;
 };

@@ -7,6 +7,7 @@
 #include "AutoBase/ZorAutoBasePolyLine.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
+#include "AutoBase/ZorAutoBaseTrackAlong.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorAutoBaseVertexBuilder.h"
 #include "ZoneTools.h"
@@ -53,12 +54,14 @@ class Constructor : public ZorAutoBaseConstructor {
   const char* GetClassNameW() const override { return "ZorAutoBasePolyLineTrackBasicConstructor"; }
   void SetExpectations() override;
   void Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) override;
+  ZorAutoBaseGeoTrack* LayAlong(ZorAutoBaseThreadContext* iContext, const std::vector<Points>& iRuns) const;
 
  private:
   Points CollectPoints(ZorAutoBaseThreadContext* iContext) const;
   void TrimLoopAtStart(Points& ioPoints) const;
   bool GoesOnAtBothEnds(const Points& iPoints) const;
   ZorBody* SmoothPoints(ZorGeoFactory* iFactory, const Points& iPoints, bool iIsLinear) const;
+  ZorBody* SmoothRuns(ZorGeoFactory* iFactory, const std::vector<Points>& iRuns, bool iIsLinear) const;
   ZorBody* CreateSmoothedWire(ZorAutoBaseThreadContext* iContext, bool iProlongStart, bool iProlongEnd, bool iIsLinear) const;
   ZorBody* Project(ZorGeoFactory* iFactory, ZorBody* iWire, ZorBody* iSupport) const;
   ZorAutoBaseGeoTrack* ProjectOnSupport(ZorAutoBaseThreadContext* iContext, ZorBody* iWire) const;
@@ -180,7 +183,7 @@ ZorBody* Constructor::CreateSmoothedWire(ZorAutoBaseThreadContext* iContext, boo
   }
 
   // Runs end where the track begins or ceases to collide.
-  std::vector<ZorTemporary<ZorBody>> wires;
+  std::vector<Points> runs;
   Points run;
   for (std::size_t i = 0; i < points.size(); ++i) {
     run.push_back(points[i]);
@@ -189,14 +192,21 @@ ZorBody* Constructor::CreateSmoothedWire(ZorAutoBaseThreadContext* iContext, boo
                        points[i + 1].What != Kind::End &&
                        (points[i - 1].What == Kind::Colliding || points[i + 1].What == Kind::Colliding);
     if (!isLast && !isCut) continue;
-    if (ZorBody* const wire = SmoothPoints(iContext->GetFactory(), run, iIsLinear)) wires.emplace_back(wire);
+    runs.push_back(std::move(run));
     run = {points[i]};
   }
+  return SmoothRuns(iContext->GetFactory(), runs, iIsLinear);
+}
+
+ZorBody* Constructor::SmoothRuns(ZorGeoFactory* iFactory, const std::vector<Points>& iRuns, bool iIsLinear) const {
+  std::vector<ZorTemporary<ZorBody>> wires;
+  for (const Points& run : iRuns)
+    if (ZorBody* const wire = SmoothPoints(iFactory, run, iIsLinear)) wires.emplace_back(wire);
   if (wires.size() < 2) return wires.empty() ? nullptr : wires[0].release();
   ZorListPtrZorBody parts;
   for (const auto& wire : wires) parts.Append(wire.get());
   ZorTopData topData(Oracle()->SoftwareConfiguration());
-  const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(iContext->GetFactory(), &topData, parts));
+  const std::unique_ptr<ZorHybAssemble> assembly(ZorCreateTopAssemble(iFactory, &topData, parts));
   assembly->Run();
   return assembly->GetResult();
 }
@@ -245,6 +255,11 @@ ZorAutoBaseGeoTrack* Constructor::ProjectOnSupport(ZorAutoBaseThreadContext* iCo
   return geoTrack;
 }
 
+ZorAutoBaseGeoTrack* Constructor::LayAlong(ZorAutoBaseThreadContext* iContext, const std::vector<Points>& iRuns) const {
+  const ZorTemporary<ZorBody> wire(SmoothRuns(iContext->GetFactory(), iRuns, true));
+  return wire ? ProjectOnSupport(iContext, wire.get()) : nullptr;
+}
+
 void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   const bool isClosed = _Track->IsClosed();
@@ -283,4 +298,15 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
 
 }  // namespace
 
+bool ZorAutoBaseLayTrackAlong(ZorAutoBaseThreadContext* iContext, ZorAutoBasePolyLineExtractTrack* ioTrack,
+                              const std::vector<std::vector<ZorMathPoint>>& iRuns) {
+  std::vector<Points> runs;
+  for (const std::vector<ZorMathPoint>& run : iRuns) {
+    runs.emplace_back();
+    for (const ZorMathPoint& place : run) runs.back().push_back({place, Kind::Plain});
+  }
+  const ZorHandle<ZorAutoBaseGeoTrack> geoTrack = Constructor(ioTrack).LayAlong(iContext, runs);
+  if (geoTrack) ioTrack->SetGeoTrack(geoTrack);
+  return geoTrack != nullptr;
+}
 void ZorAutoBasePolyLineExtractTrack::CreateBasicConstructor() { SetConstructor(new Constructor(this)); }

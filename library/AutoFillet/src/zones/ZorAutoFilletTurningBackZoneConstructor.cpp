@@ -1,8 +1,12 @@
 #include "AutoFillet/ZorAutoFilletTurningBackZoneConstructor.h"
 
+#include <algorithm>
+
+#include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
-#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoBaseTrackAlong.h"
 #include "AutoFillet/ZorAutoFilletBitangentLinearZone.h"
+#include "AutoFillet/ZorAutoFilletBitangentPolyLineExtractCouple.h"
 #include "AutoFillet/ZorAutoFilletSuperEdge.h"
 #include "AutoFillet/ZorAutoFilletTurningBackZone.h"
 #include "fillet/ZorTopPointEndedFilletManager.h"
@@ -70,18 +74,75 @@ ZorBody* Constructor::CreatePointEndedFillet(ZorAutoBaseThreadContext* iContext,
   ZorTopPointEndedFilletManager fillet(iContext->GetFactory(), &topData);
   fillet.SetVertexInCommun(iVertex);
   fillet.SetPropagationEdgeList(iChains);
+  fillet.SetRadii(_Zone->GetFillet(0).Zone->GetBitangentCouple()->GetRadius(),
+                  _Zone->GetFillet(1).Zone->GetBitangentCouple()->GetRadius());
   fillet.SetDistanceForExtrapolation(_Zone->GetExtrapolationDistance());
   fillet.SetInputBody(iBody->GetBody(iContext));
-  fillet.Run();
+  try {
+    fillet.Run();
+  } catch (ZorXHContext& caught) {
+    AutoFilletTrace(caught.what());
+    return nullptr;
+  }
   return fillet.GetResult();
 }
 
-void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
+// From the tip on, as far as the place where the track ends.
+static std::vector<ZorMathPoint> FollowBorder(const ZorEdge* iEdge, const ZorMathPoint& iTip, const ZorMathPoint& iEnd) {
+  constexpr int steps = 40;
+  std::vector<ZorMathPoint> points;
+  for (int i = 0; i <= steps; ++i) {
+    ZorCrvParam place;
+    place.SetParam(static_cast<double>(i) / steps, iEdge->GetLimits());
+    points.push_back(iEdge->GetEdgeCurve()->EvalPoint(place.GetValue()));
+  }
+  if (points.back().DistanceTo(iTip) < points.front().DistanceTo(iTip)) std::ranges::reverse(points);
+  const double reach = iEnd.DistanceTo(iTip) - points[0].DistanceTo(points[1]) / 2;
+  while (points.size() > 1 && points.back().DistanceTo(iTip) > reach) points.pop_back();
+  points.front() = iTip;
+  points.push_back(iEnd);
+  return points;
+}
+
+// Along the borders of the fillet that lie on the floors of the step: from one end to the tip, and back to the other.
+bool Constructor::RebuildTrack(ZorAutoBaseThreadContext* iContext, const ZorBody* iFillet, const ZorVertex* iVertex) const {
+  ZorListPtr<ZorAutoBaseTrack> tracks;
+  _Zone->GetTracks(tracks);
+  ZorAutoBasePolyLineExtractTrack* const track = tracks[_Zone->GetRebuiltTrackIndex()]->AsPolyLineExtractTrack();
+  if (!track) return false;
+  const ZorMathPoint tip = iVertex->GetMathPoint();
+  std::vector<std::vector<ZorMathPoint>> runs;
+  for (const int end : {-1, 1}) {
+    ZorMathPoint place;
+    if (!track->GetVertex(end) || track->GetVertex(end)->GetMathPoint(iContext, place) != S_OK) return false;
+    std::vector<ZorMathPoint> nearest;
+    double smallest = _Zone->GetExtrapolationDistance();  // else it is the fillet of another corner
+    for (const ZorEdge* const edge : iFillet->GetCells<ZorEdge>()) {
+      const double ends[] = {edge->GetStartVertex()->GetMathPoint().DistanceTo(tip),
+                             edge->GetEndVertex()->GetMathPoint().DistanceTo(tip)};
+      const double resolution = iContext->GetFactory()->GetResolution();
+      if ((ends[0] < resolution) == (ends[1] < resolution)) continue;
+      const ZorVertex* const far = ends[0] < resolution ? edge->GetEndVertex() : edge->GetStartVertex();
+      const double distance = far->GetMathPoint().DistanceTo(place);
+      if (distance >= smallest) continue;
+      smallest = distance;
+      nearest = FollowBorder(edge, tip, place);
+    }
+    if (nearest.empty()) return false;
+    if (end < 0) std::ranges::reverse(nearest);
+    runs.push_back(std::move(nearest));
+  }
+  return ZorAutoBaseLayTrackAlong(iContext, track, runs);
+}
+
+void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   if (!_Zone) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   const ZorPersistentBody* const body = _Zone->GetKeptTrackIndex() > 0 ? FindCommonInputBody(context) : nullptr;
   Chains chains;
   ZorVertex* const vertex = body ? FindCommonVertex(context, body, chains) : nullptr;
-  if (!vertex || !CreatePointEndedFillet(context, body, vertex, chains)) return SetFailure();
-  ZorRaiseNotImplemented("a zone along a point-ended fillet");
+  if (!vertex) return SetFailure();
+  const ZorTemporary<ZorBody> fillet(CreatePointEndedFillet(context, body, vertex, chains));
+  if (!fillet || !RebuildTrack(context, fillet.get(), vertex)) return SetFailure();
+  ZorAutoBaseFillZoneConstructor::Build(iContext, ioCellsJournal);
 }
