@@ -5,15 +5,17 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
+#include "AutoFillet/ZorAutoFilletTurningBackZone.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "support/FadingStep.h"
 #include "topology/ZorDynMassProperties3D.h"
 
 namespace {
 
 class FilletRun : public Recognition {
  protected:
-  void Begin(const TopoDS_Shape& iShape) {
-    Tool.SetRadii(5, 10, 1e-4);
+  void Begin(const TopoDS_Shape& iShape, double iConvexRadius = 5, double iConcaveRadius = 10) {
+    Tool.SetRadii(iConvexRadius, iConcaveRadius, 1e-4);
     Tool.SetRadiusData({});
     Run.SetTool(&Tool);
     ZorPersistentBody* const body =
@@ -114,6 +116,23 @@ TEST_F(FilletRun, LengthsAreThoseOfTheBodyOrTheSmallestRadius) {
   EXPECT_DOUBLE_EQ(Tool.GetRadiusOrBodyLengthTwoThirds(small), 2);
   EXPECT_DOUBLE_EQ(Tool.GetHalfLargestRadius(), 10);
   EXPECT_DOUBLE_EQ(Tool.GetQuarterOfSmallerRadius(), 1.5);  // of the two for all edges
+}
+
+// At both ends of its wall.
+TEST_F(FilletRun, AStepThatFadesOutTurnsBack) {
+  Begin(MakeFadingStep(), 0.8, 0.8);
+  Run.CreatePolyLines();
+  Run.GenerateBuildableObjects();
+  int corners = 0;
+  for (ZorAutoBaseZone* const zone : Run.GetZones()) {
+    if (zone->GetClassNameW() != std::string_view("ZorAutoFilletTurningBackZone")) continue;
+    ++corners;
+    const auto& corner = static_cast<const ZorAutoFilletTurningBackZone&>(*zone);
+    // The step is as high there as both radii, and the outer borders of the fillets lie as far apart across it.
+    EXPECT_NEAR(corner.GetExtrapolationDistance(), 0.8 * std::sqrt(2), 0.05);
+    EXPECT_GT(corner.GetKeptTrackIndex(), 0);
+  }
+  EXPECT_EQ(corners, 2);
 }
 
 TEST_F(FilletRun, FilletsOfACubeEndAtItsCorners) {
