@@ -410,7 +410,7 @@ TEST_F(Unfolding, BlamesCellsOfTheSkinItself) {
     ADD_FAILURE() << "three corners are closed";
   } catch (ZorXHContext& caught) {
     ZorListPtr<ZorQelDiagnosis> diagnoses;
-    static_cast<ZorTopOpInError*>(caught.Get())->GetDiagnosisList(diagnoses, 0);
+    static_cast<ZorTopOpInError*>(caught.Get())->GetDiagnosisList(diagnoses, 1);
     ASSERT_EQ(diagnoses.Size(), 1);
     ZorListPtrZorBody blamed, others;
     diagnoses[1]->GetLocation(blamed, others, 0);
