@@ -29,7 +29,11 @@ Answer RunApart(const Work& iWork, unsigned iSeconds = 60) {
   if (child == 0) {
     const rlimit longest{iSeconds, iSeconds};  // of its own, however busy the machine is
     setrlimit(RLIMIT_CPU, &longest);
-    iWork(answer);
+    try {
+      iWork(answer);
+    } catch (...) {  // a failure like any other
+      _exit(1);
+    }
     std::fflush(stdout);
     _exit(write(pipes[1], &answer, sizeof answer) == sizeof answer ? 0 : 1);
   }

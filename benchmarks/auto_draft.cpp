@@ -66,7 +66,7 @@ static void MeasurePlates() {
     ZorBody* const body = ZorCreateBodyFromShape(factory, plate);
     const std::unique_ptr<ZorTopAutoDraft> draft(
         ZorCreateTopAutoDraft(factory, &topData, body, Angle, ZorMathDirection(0, 0, 1), ZorTopAutoDraft::Add));
-    const char* error = "";
+    std::string error;
     const double own = TimeOf(1, [&] {
       try {
         draft->Run();
@@ -78,7 +78,7 @@ static void MeasurePlates() {
     bool isEngineRight = false;
     const double engine = TimeOf(1, [&] { isEngineRight = DraftByEngine(plate); });
     std::fprintf(stderr, "%d bosses: %.0f ms, %s %s; by the engine %.0f ms, %s\n", bosses, own, isRight ? "right" : "wrong",
-                 error, engine, isEngineRight ? "right" : "wrong");
+                 error.c_str(), engine, isEngineRight ? "right" : "wrong");
     ZorCloseQelContainer(factory);
   }
 }

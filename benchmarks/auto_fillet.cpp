@@ -63,7 +63,7 @@ static void Measure(const char* iName, const TopoDS_Shape& iSolid, double iRadiu
 
   ZorTopData topData{ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)};
   const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopAutoFillet(factory, &topData, body, iRadius, iRadius));
-  const char* outcome = "";
+  std::string outcome;
   ZorQelOutput::GetOut().SetStream(nullptr);
   const double own = TimeOf(1, [&] {
     try {
@@ -77,8 +77,8 @@ static void Measure(const char* iName, const TopoDS_Shape& iSolid, double iRadiu
   std::printf(
       "%s, radius %.3g: %zu sharp edges in %.0f ms, %.1f ms each, %s; %.0f %% of them one by one by the engine in %.0f ms, "
       "%.1f times as long\n",
-      iName, iRadius, edges.size(), own, own / static_cast<double>(edges.size()), outcome, 100 * engine.Share, engine.Time,
-      engine.Time / own);
+      iName, iRadius, edges.size(), own, own / static_cast<double>(edges.size()), outcome.c_str(), 100 * engine.Share,
+      engine.Time, engine.Time / own);
   std::fflush(stdout);
   ZorCloseQelContainer(factory);
 }

@@ -5,8 +5,6 @@
 //
 // Radii are 0.2, 1 and 3 % of the diagonal, for whole solids the first. Each work on a whole solid, and all of the library's,
 // runs in a process of its own, as it may crash or take long.
-#include <sys/wait.h>
-#include <unistd.h>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
@@ -18,6 +16,7 @@
 #include <TopTools_MapOfShape.hxx>
 
 #include "Support.h"
+#include "Trials.h"
 #include "engine/ZorEngineBridge.h"
 #include "fillet/BallStrip.h"
 #include "fillet/SharpChain.h"
@@ -45,28 +44,6 @@ static Outcome RollAlong(const FaceNet& iNet, const SharpChain& iChain, double i
   return outcome;
 }
 
-// Does the work in another process, and answers what it gave.
-template <class Answer, class Work>
-static Answer RunApart(unsigned iSeconds, const Work& iWork) {
-  int pipes[2];
-  Answer answer;
-  if (pipe(pipes) != 0) return answer;
-  const pid_t child = fork();
-  if (child == 0) {
-    alarm(iSeconds);
-    try {
-      answer = iWork();
-    } catch (...) {  // a failure like any other
-    }
-    _exit(write(pipes[1], &answer, sizeof answer) < 0);
-  }
-  close(pipes[1]);
-  if (read(pipes[0], &answer, sizeof answer) != sizeof answer) answer = {};
-  close(pipes[0]);
-  waitpid(child, nullptr, 0);
-  return answer;
-}
-
 static TopoDS_Shape FilletByLibrary(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Edge>& iEdges, double iRadius) {
   BRepBuilderAPI_Copy copy(iSolid, false, false);
   BRepFilletAPI_MakeFillet fillet(copy.Shape());
@@ -78,12 +55,10 @@ static bool IsSolid(const TopoDS_Shape& iShape) {
   return !iShape.IsNull() && TopExp_Explorer(iShape, TopAbs_FACE).More() && BRepCheck_Analyzer(iShape).IsValid();
 }
 static Outcome TryLibrary(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Edge>& iEdges, double iRadius, int iRuns) {
-  return RunApart<Outcome>(60, [&] {
-    Outcome outcome;
+  return RunApart<Outcome>([&](Outcome& oOutcome) {
     TopoDS_Shape result;
-    outcome.Time = TimeOf(iRuns, [&] { result = FilletByLibrary(iSolid, iEdges, iRadius); });
-    outcome.IsGood = IsSolid(result);
-    return outcome;
+    oOutcome.Time = TimeOf(iRuns, [&] { result = FilletByLibrary(iSolid, iEdges, iRadius); });
+    oOutcome.IsGood = IsSolid(result);
   });
 }
 
@@ -93,17 +68,16 @@ struct WholeSolid {
   double Time = 0;
 };
 static WholeSolid RoundAll(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Edge>& iEdges, double iRadius) {
-  return RunApart<WholeSolid>(120, [&] {
-    WholeSolid outcome;
+  const auto round = [&](WholeSolid& oOutcome) {
     std::vector<EdgeToRound> asked;
     for (const TopoDS_Edge& edge : iEdges) asked.push_back({edge, iRadius});
     RoundedSolid result;
-    outcome.Time = TimeOf(1, [&] { result = RoundEdges(iSolid, asked); });
-    outcome.Edges = int(iEdges.size());
-    outcome.Rounded = outcome.Edges - int(result.Left.size());
-    outcome.IsValid = IsSolid(result.Shape);
-    return outcome;
-  });
+    oOutcome.Time = TimeOf(1, [&] { result = RoundEdges(iSolid, asked); });
+    oOutcome.Edges = int(iEdges.size());
+    oOutcome.Rounded = oOutcome.Edges - int(result.Left.size());
+    oOutcome.IsValid = IsSolid(result.Shape);
+  };
+  return RunApart<WholeSolid>(round, 120);
 }
 
 static double Median(std::vector<double> iTimes) {

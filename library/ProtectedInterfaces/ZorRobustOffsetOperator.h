@@ -1,9 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "ZorBrindleExport.h"
 #include "topology/ZorTopOperator.h"
+
+class ZorRegularisedBody;
 
 // What the robust offset operators share. Each runs an offset of the platform. When that one refuses faces that smoother ones
 // could stand for, and regularisation is on, they are replaced and it runs once more. What doesn't succeed then ends with the
@@ -36,6 +39,11 @@ class ZorBrindleAPI ZorRobustOffsetOperator : public ZorTopOperator {
 
   bool IsAtLevel(int iLevel);
   double GetLengthTolerance() const;
+  // The first try's result becomes this one's. The retry sets its own.
+  int RunOrRetry(ZorTopOperator& ioFirstTry, const std::function<int()>& iRetry);
+  // With the options of the regularisation, see ZorRegularisedBody::Replace.
+  bool ReplaceFaces(ZorRegularisedBody& ioBody, const ZorTopData& iTopData, const ZorListPtrZorFace& iFaces,
+                    const ZorRawCollint& iNumbers, double iOffset) const;
   template <class Operator>
   void Approximate(Operator& ioOperator) const {
     if (_Approximation.Mode != 0) ioOperator.SetApproxOffsetMode(_Approximation.Mode, _Approximation.PostProcessing);

@@ -19,6 +19,12 @@ double VolumeInside(const TopoDS_Shape& iShape) {
   return properties.Mass();
 }
 
+double AreaOf(const TopoDS_Shape& iFace) {
+  GProp_GProps properties;
+  BRepGProp::SurfaceProperties(iFace, properties);
+  return std::abs(properties.Mass());
+}
+
 namespace {
 
 constexpr double Sliver = 1e-3;  // of the walls' area
@@ -28,12 +34,6 @@ double LengthOf(const TopoDS_Shape& iEdge) {
   GProp_GProps properties;
   BRepGProp::LinearProperties(iEdge, properties);
   return properties.Mass();
-}
-
-double AreaOf(const TopoDS_Shape& iFace) {
-  GProp_GProps properties;
-  BRepGProp::SurfaceProperties(iFace, properties);
-  return std::abs(properties.Mass());
 }
 
 // Visits the faces that bound the cell.

@@ -28,3 +28,4 @@ class DraftCells {
 };
 
 double VolumeInside(const TopoDS_Shape& iShape);
+double AreaOf(const TopoDS_Shape& iFace);

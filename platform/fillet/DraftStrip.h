@@ -2,6 +2,8 @@
 
 #include <Geom2d_Curve.hxx>
 #include <Geom_Surface.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -54,6 +56,14 @@ struct WallBorder {
   gp_Vec Tangent, Normal, Inward;
 };
 std::optional<WallBorder> BorderAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iRatio);
+
+// At three places of each edge.
+template <class Visit>
+void VisitBorders(const TopoDS_Face& iFace, const Visit& iVisit) {
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    for (const double ratio : {0.25, 0.5, 0.75})
+      if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), iFace, ratio)) iVisit(*border);
+}
 
 bool LiesOnNeutral(const gp_Pnt& iPoint, const TopoDS_Shape& iNeutral);
 

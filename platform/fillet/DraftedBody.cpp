@@ -32,13 +32,6 @@ auto IsSameAs(const TopoDS_Shape& iShape) {
   return [&iShape](const TopoDS_Shape& iOther) { return iOther.IsSame(iShape); };
 }
 
-template <class Visit>
-void VisitBorders(const TopoDS_Face& iFace, const Visit& iVisit) {
-  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
-    for (const double ratio : {0.25, 0.5, 0.75})
-      if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), iFace, ratio)) iVisit(*border);
-}
-
 }  // namespace
 
 void DraftedBody::CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral) {
@@ -60,7 +53,7 @@ void DraftedBody::CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const Top
   }
   const IsoclineCut cut = CutAlongLines(_Shape, lines);
   _Shape = cut.Shape;
-  Follow(cut.Images);
+  FollowImages(_Images, cut.Images);
 }
 
 void DraftedBody::DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull,
@@ -123,7 +116,7 @@ std::vector<TopoDS_Face> FindSmoothWalls(const TopoDS_Shape& iSolid, const std::
 void DraftedBody::DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, const gp_Dir& iPull, double iAngle) {
   const IsoclineCut cut = CutAtIsoclines(_Shape, PiecesOf(iFaces), gp_Vec(iPull), iAngle);
   _Shape = cut.Shape;
-  Follow(cut.Images);
+  FollowImages(_Images, cut.Images);
   std::vector<TopoDS_Face> walls;
   for (const TopoDS_Face& piece : PiecesOf(iFaces)) {
     double rise = 0;  // over the angle, which a piece has at its reflect line alone
@@ -171,7 +164,7 @@ TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, con
   }
   if (drafted.Shape.IsNull()) throw DraftFailure{drafted.Reason, drafted.Blamed};
   _Shape = drafted.Shape;
-  Follow(drafted.Images);
+  FollowImages(_Images, drafted.Images);
   return drafted.Images;
 }
 
@@ -310,9 +303,9 @@ bool DraftedBody::FollowPieces(DraftedSolid& ioDrafted) {
   return true;
 }
 
-void DraftedBody::Follow(const TopTools_DataMapOfShapeListOfShape& iStep) {
+void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep) {
   TopTools_MapOfShape passed;
-  for (TopTools_DataMapOfShapeListOfShape::Iterator known(_Images); known.More(); known.Next()) {
+  for (TopTools_DataMapOfShapeListOfShape::Iterator known(ioImages); known.More(); known.Next()) {
     TopTools_ListOfShape images;
     for (const TopoDS_Shape& image : known.Value()) {
       passed.Add(image);
@@ -324,5 +317,5 @@ void DraftedBody::Follow(const TopTools_DataMapOfShapeListOfShape& iStep) {
     known.ChangeValue() = images;
   }
   for (TopTools_DataMapOfShapeListOfShape::Iterator step(iStep); step.More(); step.Next())
-    if (!passed.Contains(step.Key()) && !_Images.IsBound(step.Key())) _Images.Bind(step.Key(), step.Value());
+    if (!passed.Contains(step.Key()) && !ioImages.IsBound(step.Key())) ioImages.Bind(step.Key(), step.Value());
 }

@@ -9,6 +9,9 @@
 std::vector<TopoDS_Face> FindSmoothWalls(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls,
                                          const TopTools_MapOfShape& iExcepted, const gp_Dir& iPull, double iAngle);
 
+// Takes images of cells one step further. What came with an earlier step gets none of its own.
+void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep);
+
 // A solid on which one draft follows the other. Faces are always those of the solid as it came. What can't be drafted is thrown
 // as a DraftFailure.
 class DraftedBody {
@@ -32,7 +35,6 @@ class DraftedBody {
   std::vector<TopoDS_Shape> WidenNeighbours(const DraftRequest& iRequest, bool iAtAllBorders) const;
   static void JoinPieces(DraftedSolid& ioDrafted);
   static bool FollowPieces(DraftedSolid& ioDrafted);
-  void Follow(const TopTools_DataMapOfShapeListOfShape& iStep);
 
   TopoDS_Shape _Shape;
   TopTools_DataMapOfShapeListOfShape _Images;

@@ -225,7 +225,7 @@ std::vector<EdgeToRound> FilletRibbons::FindEdges() const {
     for (const ZorFace* first : shell.Of.Faces[0])
       for (const ZorFace* second : shell.Of.Faces[1])
         for (ZorCell* common : first->GetBoundary(1)) {
-          if (second->GetBoundary(1).Locate(common) == 0) continue;
+          if (second->GetBoundary(1).Locate(common) == 0 || !_Body->Contains(common)) continue;
           const TopoDS_Edge& edge = TopoDS::Edge(ShapeOf(common));
           const BRepAdaptor_Curve curve(edge);
           const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);

@@ -8,11 +8,9 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
-#include <BRepGProp.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
-#include <GProp_GProps.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <IntCurvesFace_Intersector.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
@@ -26,6 +24,7 @@
 #include <memory>
 
 #include "fillet/DraftCells.h"
+#include "fillet/DraftedBody.h"
 #include "fillet/Isocline.h"
 #include "fillet/MouldIslands.h"
 
@@ -34,13 +33,6 @@ namespace {
 constexpr double Apart = 1e-3;          // from a face, for rays that start beside it
 constexpr double Far = 1e6;             // as long as rays are
 constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which faces may miss the angle
-
-template <class Visit>
-void VisitBorders(const TopoDS_Face& iFace, const Visit& iVisit) {
-  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
-    for (const double ratio : {0.25, 0.5, 0.75})
-      if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), iFace, ratio)) iVisit(*border);
-}
 
 // Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true.
 template <class Visit>
@@ -62,12 +54,6 @@ bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit) {
       if (area > 1e-12 && iVisit(point, normal / (iFace.Orientation() == TopAbs_REVERSED ? -area : area))) return true;
     }
   return false;
-}
-
-double AreaOf(const TopoDS_Shape& iFace) {
-  GProp_GProps properties;
-  BRepGProp::SurfaceProperties(iFace, properties);
-  return std::abs(properties.Mass());
 }
 
 // What lies on lines along a direction. Most faces are left out by their boxes.
@@ -106,23 +92,6 @@ class FacesAlong {
   gp_Trsf _ToFrame;
   std::vector<Face> _Faces;
 };
-
-void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep) {
-  TopTools_MapOfShape passed;
-  for (TopTools_DataMapOfShapeListOfShape::Iterator known(ioImages); known.More(); known.Next()) {
-    TopTools_ListOfShape images;
-    for (const TopoDS_Shape& image : known.Value()) {
-      passed.Add(image);
-      if (iStep.IsBound(image))
-        for (const TopoDS_Shape& next : iStep.Find(image)) images.Append(next);
-      else
-        images.Append(image);
-    }
-    known.ChangeValue() = images;
-  }
-  for (TopTools_DataMapOfShapeListOfShape::Iterator step(iStep); step.More(); step.Next())
-    if (!passed.Contains(step.Key()) && !ioImages.IsBound(step.Key())) ioImages.Bind(step.Key(), step.Value());
-}
 
 TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
   TopTools_MapOfShape all;

@@ -3,10 +3,8 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
-#include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -158,9 +156,7 @@ class SolidDrafter {
     double area = 0;
     DraftWay::Span span;
     for (const TopoDS_Shape& face : iDrafted.Leaning) {
-      GProp_GProps properties;
-      BRepGProp::SurfaceProperties(face, properties);
-      area += std::abs(properties.Mass());
+      area += AreaOf(face);
       VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
         const DraftWay::Span edge = _Way.SpanOf(iEdge);
         span.Low = std::min(span.Low, edge.Low);

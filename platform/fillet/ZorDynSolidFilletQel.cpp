@@ -64,7 +64,7 @@ ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
   const std::vector<EdgeToRound> edges = _Limits.empty() ? ribbons.FindEdges() : std::vector<EdgeToRound>();
   if (edges.empty()) ribbons.RaiseForSupports();
   const RoundedSolid rounded = RoundEdges(ShapeOf(GetInputBody()), edges);
-  if (!rounded.Left.empty()) ribbons.RaiseForSupports();
+  if (!rounded.Left.empty() || rounded.Shape.IsSame(ShapeOf(GetInputBody()))) ribbons.RaiseForSupports();
   return ImportRounded(GetInputBody(), rounded, {}, _HasSupportInfo, GetTopData());
 }
 

@@ -2,13 +2,13 @@
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 
+#include "cut/SewnFaces.h"
 #include "engine/SolidsOfShells.h"
 #include "offset/MovedEdgeShape.h"
 
@@ -226,8 +226,5 @@ TopoDS_Shape MovedSkin::MakeFaces() {
   if (_IsSolid) results = MakeSolids(results, _Moves.Tolerance);
   if (results.empty()) Refuse("turned inside out", {});
   if (results.size() <= 1) return results.empty() ? TopoDS_Shape() : results.front();
-  TopoDS_Compound whole;
-  builder.MakeCompound(whole);
-  for (const TopoDS_Shape& result : results) builder.Add(whole, result);
-  return whole;
+  return GatherShapes(results);
 }

@@ -21,6 +21,7 @@
 #include <memory>
 #include <optional>
 
+#include "cut/SewnFaces.h"
 #include "engine/SolidsOfShells.h"
 #include "engine/ZorShapeParts.h"
 
@@ -218,10 +219,7 @@ TopoDS_Shape MakeShape(const std::vector<TopoDS_Face>& iBorder) {
   }
   const std::vector<TopoDS_Shape> solids = MakeSolids(shells, Tolerance);
   if (solids.size() <= 1) return solids.empty() ? TopoDS_Shape() : solids.front();
-  TopoDS_Compound whole;
-  builder.MakeCompound(whole);
-  for (const TopoDS_Shape& solid : solids) builder.Add(whole, solid);
-  return whole;
+  return GatherShapes(solids);
 }
 
 }  // namespace

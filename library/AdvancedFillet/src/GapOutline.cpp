@@ -8,6 +8,7 @@
 #include "math/ZorMathSetOfPointsND.h"
 #include "project/ZorProjectWires.h"
 #include "search/ZorCurveIntersection.h"
+#include "topology/ZorEdgeQueries.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
 
@@ -22,10 +23,9 @@ GapOutline::GapOutline(ZorTopData iTopData, ZorBody* iBody, ZorFace* iFirstCap, 
 bool GapOutline::Find() {
   for (Cap& cap : _Caps)
     if (!ReadCap(cap) || !OrderChain(cap)) return false;
-  const bool hasSides =
-      EdgesAt(_Caps[0].Ends[0]).Size() -
-          std::ranges::count_if(EdgesAt(_Caps[0].Ends[0]), [&](ZorEdge* edge) { return _Caps[0].Border.Locate(edge) > 0; }) >
-      1;
+  ZorListPtrZorEdge leaving = EdgesAt(_Caps[0].Ends[0]);
+  leaving.Remove(_Caps[0].Border);
+  const bool hasSides = leaving.Size() > 1;
   const Departure from = FindDeparture(_Caps[0].Middle, _Caps[0], -1), to = FindDeparture(_Caps[1].Middle, _Caps[1], -1);
   _MiddleLine = CreateBridge(from, to, _Parting);
   if (!_MiddleLine) return false;
@@ -57,9 +57,6 @@ bool GapOutline::ReadCap(Cap& ioCap) const {
   return true;
 }
 
-static ZorVertex* OtherEnd(const ZorEdge* iEdge, const ZorVertex* iVertex) {
-  return iEdge->GetStartVertex() == iVertex ? iEdge->GetEndVertex() : iEdge->GetStartVertex();
-}
 static bool IsEnd(const ZorEdge* iEdge, const ZorVertex* iVertex) {
   return iEdge->GetStartVertex() == iVertex || iEdge->GetEndVertex() == iVertex;
 }
@@ -78,7 +75,7 @@ bool GapOutline::OrderChain(Cap& ioCap) const {
     ZorEdge* const edge = *next;
     ordered.Append(edge);
     rest.Remove(edge);
-    current = OtherEnd(edge, current);
+    current = GetOtherVertex(edge, current);
     vertices.Append(current);
   }
 
@@ -130,7 +127,7 @@ GapOutline::Departure GapOutline::FindDeparture(ZorVertex* iVertex, Cap& ioCap, 
   const bool goesOn = std::ranges::any_of(around, [&](const ZorEdge* edge) {
     return edge != found && TopologicalBasic::CheckTangencyContinuity(found, edge, iVertex) == GoesOn;
   });
-  ZorVertex* const far = OtherEnd(found, iVertex);
+  ZorVertex* const far = GetOtherVertex(found, iVertex);
   ZorListPtrZorEdge beyond = EdgesAt(far);
   beyond.Remove(found);
   if (!goesOn || iPart < 0 || beyond.Size() != 1) return {found, iVertex};
@@ -231,7 +228,7 @@ ZorListPtrZorEdge GapOutline::FollowSide(int iSide) const {
   if (first == around.end()) return {};
 
   ZorListPtrZorEdge way(*first);
-  while ((vertex = OtherEnd(way[way.Size()], vertex)) != _Caps[1].Ends[iSide]) {
+  while ((vertex = GetOtherVertex(way[way.Size()], vertex)) != _Caps[1].Ends[iSide]) {
     const ZorListPtrZorEdge edges = EdgesAt(vertex);
     const auto next = std::ranges::find_if(edges, [&](ZorEdge* edge) {
       return !way.Locate(edge) && TopologicalBasic::CheckTangencyContinuity(way[way.Size()], edge, vertex) == GoesOn;

@@ -228,9 +228,8 @@ ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector
     bool isTwisted = false;
     ZorRawColldouble places;
     analysis.GetTwistUVs(isTwisted, places);
-    const auto counts = [&](int i) { return !iIsWithinBorder || ZorFindPosition(face, {places[i], places[i + 1]}).Side < 0; };
     for (int i = 1; i < places.Size(); i += 2)
-      if (counts(i)) {
+      if (!iIsWithinBorder || ZorFindPosition(face, {places[i], places[i + 1]}).Side < 0) {
         twisted.Append(face);
         break;
       }

@@ -158,8 +158,8 @@ void ZorTopFrFShellUnfoldImpl::FlattenMesh(int iFineness) {
   const Use use = !_Expansion ? Use::Flattening : _Expansion->Mode == 1 ? Use::FineExpansion : Use::Expansion;
   _Mesh = std::make_unique<ZorSkinMesh>(_WorkingBody, use, iFineness, GetTopData()->GetSoftwareConfiguration());
   if (_Expansion) CheckExpansion();
-  MakeFlattener();
   const bool isConstrained = IsConstrained() && !ZorGetUnfoldSwitch("Kwo_DisableApplyConstraints");
+  if (!isConstrained) MakeFlattener();
   if (isConstrained ? FlattenConstrained() : _Flattener->Run(nullptr) == 0) return;
   ZorRaise(ZorErrors::TopOpInFrFSUResultFlatteningFailed_ERR_7679);
 }

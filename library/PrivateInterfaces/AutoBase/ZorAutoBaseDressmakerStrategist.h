@@ -22,6 +22,11 @@ class ZorBrindleTested ZorAutoBaseDressmakerStrategist : public ZorOracleObject 
   int GetNumberOfTrials() const { return _Passes; }                           // passes, with the present one
   ZorAutoBaseZone* FindZoneContaining(const ZorPersistentCell* iCell) const;  // the last one; null without
 
+ protected:
+  // Up to seven passes. Zones that spoilt a pass are left out of the next one, until everything is tried once more, then group by
+  // group. The list is empty afterwards.
+  bool MakeLearningTrials(ZorAutoBaseSewingTrials& ioTrials, ZorListPtrZorAutoBaseZone& ioSpoilers) const;
+
  private:
   ZorListPtrZorAutoBaseZone _Zones;
   int _Passes = 0;

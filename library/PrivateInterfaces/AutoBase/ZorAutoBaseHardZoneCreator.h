@@ -5,9 +5,11 @@
 #include "persistent/ZorPersistentBody.h"
 
 class ZorAutoBaseBuildableObjectsInstanciator;
+class ZorAutoBaseHardZone;
 class ZorAutoBaseHardZoneInit;
 class ZorAutoBaseLinearZoneInit;
 class ZorAutoBasePolyLineExtract;
+class ZorAutoBasePolyLineExtractCouple;
 class ZorAutoBasePolyLineExtractTrack;
 class ZorAutoBaseSkeletonBone;
 class ZorAutoBaseSkeletonCartilage;
@@ -37,6 +39,10 @@ class ZorBrindleTested ZorAutoBaseSingleZoneCreator : public ZorOracleObject {
   const ZorListPtrZorPersistentBody& GetBodies() const { return _Bodies; }
   ZorPersistentBody* GetBody(int iPosition) const;  // from 1
   ZorAutoBaseBuildableObjectsInstanciator* GetInstanciator() const { return _Instanciator; }
+  const ZorListPtr<ZorAutoBasePolyLineExtractCouple>& GetConsumedCouples() const { return _ConsumedCouples; }
+
+ protected:
+  ZorListPtr<ZorAutoBasePolyLineExtractCouple> _ConsumedCouples;  // of bones that have gone into a corner; they belong to no zone
 
  private:
   bool _Enabled = true;
@@ -67,6 +73,9 @@ class ZorBrindleTested ZorAutoBaseHardZoneCreator : public ZorAutoBaseSingleZone
   // Tells the init which ends of linear zones meet across an extract track of the joint.
   void RegisterNeighbourTracks(ZorAutoBaseSkeletonJoint* iJoint, ZorAutoBaseHardZoneInit* ioInit,
                                const ZorAutoBasePolyLineExtractTrack* iExcludedTrack = nullptr) const;
+  // The joint goes to the zone, which has the tracks round it and gets a new init that waits. False without an init.
+  bool TakeJoint(ZorAutoBaseSkeletonJoint* iJoint, ZorAutoBaseHardZone* iZone, bool iIsDegenerated,
+                 ZorListPtrZorAutoBaseBuildableObject& ioObjects) const;
 
   // Adds the number of fillets that end in the joints, without bones that are among the elements themselves, and appends their
   // ends by convexity. Usable are ends with such a fillet and gaps with an extract.

@@ -50,7 +50,8 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void CreatePolyLines(bool iChecks = false, ZorListPtrZorAutoBasePolyPoint* ioOutside = nullptr);  // see InitFromFrontier
   void GenerateBuildableObjects();
   void BuildAndSew(ZorPersistentCellsJournal* iJournal);
-  ZorBody* ExtractCreatedCellsBody(const ZorPersistentCellsJournal* iJournal) const;  // what was built; the caller's, or null
+  // As the error of the run, with all that was built.
+  void ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal) const;
   void RemoveConstructionBody();
   void Heal();  // smooths edges between faces of one zone
   void FixSharpEdges(ZorPersistentCellsJournal* iJournal);

@@ -2,7 +2,6 @@
 
 #include "AutoBase/ZorAutoBaseHardZoneCreator.h"
 
-class ZorAutoBasePolyLineExtractCouple;
 class ZorAutoFilletBitangentLinearZone;
 
 // Takes corners of three fillets that aren't all of one convexity. The corner may also be a short bone with the joints at its
@@ -15,9 +14,6 @@ class ZorBrindleTested ZorAutoFilletMultiConvexCornerZoneCreator : public ZorAut
   HRESULT CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
                       ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) override;
 
-  // Of bones that have gone into a corner. They belong to no zone.
-  const ZorListPtr<ZorAutoBasePolyLineExtractCouple>& GetConsumedCouples() const { return _ConsumedCouples; }
-
  private:
   struct OddFillet {
     ZorAutoBaseSkeletonCartilage* Cartilage = nullptr;
@@ -25,6 +21,4 @@ class ZorBrindleTested ZorAutoFilletMultiConvexCornerZoneCreator : public ZorAut
   };
   OddFillet FindOddFillet(ZorAutoBaseSkeletonElement* iElement) const;
   ZorAutoBasePolyLineExtract* FindSupportExtract(const ZorAutoBaseSkeletonCartilage* iOdd) const;
-
-  ZorListPtr<ZorAutoBasePolyLineExtractCouple> _ConsumedCouples;
 };

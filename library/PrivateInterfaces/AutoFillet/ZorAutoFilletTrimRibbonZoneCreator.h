@@ -2,7 +2,6 @@
 
 #include "AutoBase/ZorAutoBaseLinearZoneCreator.h"
 
-class ZorAutoBasePolyLineExtractCouple;
 class ZorAutoBasePolyLineSupport;
 class ZorAutoConstantFilletTool;
 
@@ -18,8 +17,6 @@ class ZorBrindleTested ZorAutoFilletTrimRibbonZoneCreator : public ZorAutoBaseLi
                       ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) override;
 
   void SetFitOption(bool iFits) { _Fits = iFits; }  // a fillet of its own for the wall, not one fill with both corners
-  // Of bones that have gone into a fill. They belong to no zone.
-  const ZorListPtr<ZorAutoBasePolyLineExtractCouple>& GetConsumedCouples() const { return _ConsumedCouples; }
 
  private:
   HRESULT CreateFillZone(ZorAutoBaseSkeletonBone* iBone, ZorListPtr<ZorAutoBaseZone>& ioZones,
@@ -31,5 +28,4 @@ class ZorBrindleTested ZorAutoFilletTrimRibbonZoneCreator : public ZorAutoBaseLi
 
   ZorAutoConstantFilletTool* _Tool;
   bool _Fits = false;
-  ZorListPtr<ZorAutoBasePolyLineExtractCouple> _ConsumedCouples;
 };

@@ -2,8 +2,6 @@
 
 #include "AutoBase/ZorAutoBaseHardZoneCreator.h"
 
-class ZorAutoBasePolyLineExtractCouple;
-
 // Takes joints where two bones that leave and come back cross each other: one fill covers both the joint and such bones.
 class ZorBrindleTested ZorAutoFilletTwistedHardZoneCreator : public ZorAutoBaseHardZoneCreator {
  public:
@@ -12,10 +10,4 @@ class ZorBrindleTested ZorAutoFilletTwistedHardZoneCreator : public ZorAutoBaseH
   bool IsConcerned(ZorAutoBaseSkeletonElement* iElement) override;
   HRESULT CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<ZorAutoBaseZone>& ioZones,
                       ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) override;
-
-  // Of bones that have gone into a fill. They belong to no zone.
-  const ZorListPtr<ZorAutoBasePolyLineExtractCouple>& GetConsumedCouples() const { return _ConsumedCouples; }
-
- private:
-  ZorListPtr<ZorAutoBasePolyLineExtractCouple> _ConsumedCouples;
 };

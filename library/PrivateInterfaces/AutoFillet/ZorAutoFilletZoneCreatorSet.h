@@ -9,10 +9,8 @@ class ZorAutoBaseLinearZoneCreator;
 class ZorAutoBasePolyLineExtractCouple;
 class ZorAutoConstantFilletTool;
 class ZorAutoFilletBitangentLinearZoneCreator;
-class ZorAutoFilletMultiConvexCornerZoneCreator;
 class ZorAutoFilletShell;
 class ZorAutoFilletTrimRibbonZoneCreator;
-class ZorAutoFilletTwistedHardZoneCreator;
 
 // The fillet's creators, the most particular ones first.
 class ZorBrindleTested ZorAutoFilletZoneCreatorSet : public ZorAutoBaseZoneCreatorSet {
@@ -34,9 +32,7 @@ class ZorBrindleTested ZorAutoFilletZoneCreatorSet : public ZorAutoBaseZoneCreat
   Creator* Add(Arguments... iArguments);
 
   std::vector<std::unique_ptr<ZorAutoBaseSingleZoneCreator>> _OwnedCreators;  // in their order
-  ZorAutoFilletTwistedHardZoneCreator* _Twisted = nullptr;
   ZorAutoFilletBitangentLinearZoneCreator* _Bitangent = nullptr;
   ZorAutoFilletTrimRibbonZoneCreator* _TrimRibbon = nullptr;
-  ZorAutoFilletMultiConvexCornerZoneCreator* _MultiConvexCorner = nullptr;
   ZorAutoBaseLinearZoneCreator* _Linear = nullptr;
 };

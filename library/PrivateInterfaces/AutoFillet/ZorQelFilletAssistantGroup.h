@@ -75,6 +75,8 @@ class ZorBrindleTested ZorQelFilletAssistantGroup : public ZorTopFilletAssistant
   ZorFilletAssistantGroupLink* GetOrCreateLink(ZorQelFilletAssistantGroup* iOther, int iKind);
   const ZorListPtrZorFilletAssistantGroupLink& GetLinks() const { return _Links; }
   ZorListPtrZorQelFilletAssistantGroup GetLinkedGroups(int iKind) const;
+  // Each face once.
+  static ZorListPtrZorFace GetFacesOfGroups(const Groups& iGroups);
   void MergeLinks() const;  // of groups that all have an owner
 
  private:

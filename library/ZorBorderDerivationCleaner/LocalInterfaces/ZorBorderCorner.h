@@ -28,7 +28,6 @@ struct ZorBorderCorner {
 // One corner, or the two ends of one first edge.
 using ZorBorderBlock = std::vector<ZorBorderCorner>;
 
-ZorVertex* ZorFindOtherEnd(const ZorEdge* iEdge, const ZorVertex* iVertex);
 ZorVertex* ZorFindCommonVertex(const ZorEdge* iFirst, const ZorEdge* iSecond);  // null when they don't meet
 // The border of the body that goes on from an edge along the same face; null when there is none.
 ZorEdge* ZorFindNextBorder(const ZorBody* iBody, const ZorFace* iFace, const ZorEdge* iEdge, const ZorVertex* iVertex);

@@ -21,9 +21,6 @@ static bool EndsAt(const ZorEdge* iEdge, const ZorVertex* iVertex) {
 }
 static bool Bounds(const ZorEdge* iEdge, const ZorFace* iFace) { return iEdge->GetSide(iFace) != 0; }
 
-ZorVertex* ZorFindOtherEnd(const ZorEdge* iEdge, const ZorVertex* iVertex) {
-  return iEdge->GetStartVertex() == iVertex ? iEdge->GetEndVertex() : iEdge->GetStartVertex();
-}
 ZorVertex* ZorFindCommonVertex(const ZorEdge* iFirst, const ZorEdge* iSecond) {
   for (ZorVertex* vertex : {iFirst->GetStartVertex(), iFirst->GetEndVertex()})
     if (EndsAt(iSecond, vertex)) return vertex;

@@ -8,6 +8,7 @@
 #include "project/ZorHybProject.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorEdgeQueries.h"
 #include "topology/ZorTopTools.h"
 
 namespace {
@@ -59,10 +60,10 @@ void ZorCornerTreatment::Orient(ZorBorderCorner& ioCorner) const {
 ZorTemporary<ZorBody> ZorCornerTreatment::MakeBorder(const ZorBorderBlock& iBlock) const {
   const ZorBorderCorner& corner = iBlock.front();
   ZorGeoFactory* const factory = _Base->GetFactory();
-  ZorVertex* const baseStart = ZorFindOtherEnd(corner.FirstBaseEdge, corner.BaseVertex);
+  ZorVertex* const baseStart = GetOtherVertex(corner.FirstBaseEdge, corner.BaseVertex);
   if (baseStart == corner.BaseVertex) ZorRaise(ZorErrors::TopOpInTooCloseLimits);  // a closed one has no ends to hold on to
   const bool isDouble = iBlock.size() > 1;
-  ZorVertex* const start = isDouble ? iBlock.back().SecondVertex : ZorFindOtherEnd(corner.FirstEdge, corner.FirstVertex);
+  ZorVertex* const start = isDouble ? iBlock.back().SecondVertex : GetOtherVertex(corner.FirstEdge, corner.FirstVertex);
   const Temporary reference = MakeWireFrom(corner.FirstBaseEdge, baseStart, factory);
   const Temporary first(CreateBodyMonoVertex(start, factory)), second(CreateBodyMonoVertex(corner.SecondVertex, factory));
   Temporary companion, newCompanion;

@@ -1,6 +1,8 @@
 #include "ZorRobustOffsetOperator.h"
 
 #include "TopologyTools/ZorReplayTools.h"
+#include "ZorRegularisedBody.h"
+#include "ZorRobustOffsetTools.h"
 #include "geometry/ZorTolerance.h"
 #include "stream/ZorQelVersionLevel.h"
 
@@ -21,6 +23,22 @@ bool ZorRobustOffsetOperator::IsAtLevel(int iLevel) {
   return ZorTopCheckRibVersion(iLevel, GetTopData()->GetSoftwareConfiguration(), GetOperatorId().GetText()) != 0;
 }
 double ZorRobustOffsetOperator::GetLengthTolerance() const { return ZorGetTolerance(GetFactory()).Length(); }
+
+int ZorRobustOffsetOperator::RunOrRetry(ZorTopOperator& ioFirstTry, const std::function<int()>& iRetry) {
+  return ZorRunOrRetry(
+      _Regularisation.IsOn,
+      [&] {
+        const int answer = ioFirstTry.Run();
+        SetResult(ioFirstTry.GetResult());
+        return answer;
+      },
+      [&](ZorTopOpInError&) { return iRetry(); });
+}
+bool ZorRobustOffsetOperator::ReplaceFaces(ZorRegularisedBody& ioBody, const ZorTopData& iTopData,
+                                           const ZorListPtrZorFace& iFaces, const ZorRawCollint& iNumbers, double iOffset) const {
+  return ioBody.Replace(iTopData, iFaces, iNumbers,
+                        {iOffset, _Regularisation.IsLocal, _Regularisation.LimitsDeviation, _Regularisation.Deviation});
+}
 
 void ZorRobustOffsetOperator::DumpRegularisation(ZorQelOutput& ioOutput, const char* iSmoothing) const {
   if (!_Regularisation.IsOn) return;

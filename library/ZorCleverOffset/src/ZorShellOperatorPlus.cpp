@@ -54,14 +54,7 @@ int ZorShellOperatorPlus::RunOperator() {
   ZorQelOutput::GetOut() << "ShellOperatorPLUS\n";
   if (_Result) return 1;
   _FirstTry = MakeShell(ZorRegularisedBody(_Input));
-  return ZorRunOrRetry(
-      _Regularisation.IsOn,
-      [&] {
-        const int answer = _FirstTry->Run();
-        SetResult(_FirstTry->GetResult());
-        return answer;
-      },
-      [&](ZorTopOpInError&) { return RunOnSmootherFaces(); });
+  return RunOrRetry(*_FirstTry, [&] { return RunOnSmootherFaces(); });
 }
 
 // The outside first, then the inside of what came out of that.
@@ -74,10 +67,7 @@ int ZorShellOperatorPlus::RunOnSmootherFaces() {
     ZorListPtrZorFace faces;
     ZorRawCollint numbers;
     _FirstTry->GetFacesToRegularise(faces, numbers, side);
-    if (faces.Size() > 0 &&
-        !body.Replace(data, faces, numbers,
-                      {-_Offsets[side], _Regularisation.IsLocal, _Regularisation.LimitsDeviation, _Regularisation.Deviation}))
-      return 0;
+    if (faces.Size() > 0 && !ReplaceFaces(body, data, faces, numbers, -_Offsets[side])) return 0;
   }
   if (!body.IsChanged()) return 0;
   const std::unique_ptr<ZorShellOperator> shell = MakeShell(body);

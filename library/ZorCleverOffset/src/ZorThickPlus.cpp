@@ -89,10 +89,7 @@ int ZorThickPlus::RunOnSmootherFaces(ZorTopOpInError& ioRefusal) {
   ZorQelOutput::GetOut() << "ACTIONPLUS\n";
   ZorRegularisedBody body(_Input);
   try {
-    if (!body.Replace(
-            *GetTopData(), faces, numbers,
-            {GetOffsetToRegularise(), _Regularisation.IsLocal, _Regularisation.LimitsDeviation, _Regularisation.Deviation}))
-      return 0;
+    if (!ReplaceFaces(body, *GetTopData(), faces, numbers, GetOffsetToRegularise())) return 0;
   } catch (ZorXHContext& caught) {
     _TrickyFaces = body.GetTrickyFaces();
     const auto* const error = dynamic_cast<const ZorTopOpInError*>(caught.Get());

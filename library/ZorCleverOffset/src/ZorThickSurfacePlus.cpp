@@ -45,14 +45,7 @@ int ZorThickSurfacePlus::RunOperator() {
 
 int ZorThickSurfacePlus::Thicken() {
   _FirstTry = MakeThickSurface(ZorRegularisedBody(_Input));
-  return ZorRunOrRetry(
-      _Regularisation.IsOn,
-      [&] {
-        const int answer = _FirstTry->Run();
-        SetResult(_FirstTry->GetResult());
-        return answer;
-      },
-      [&](ZorTopOpInError&) { return RunOnSmootherFaces(); });
+  return RunOrRetry(*_FirstTry, [&] { return RunOnSmootherFaces(); });
 }
 
 // The longer one; with equal lengths its sign doesn't count.
@@ -73,10 +66,7 @@ int ZorThickSurfacePlus::RunOnSmootherFaces() {
     if (all.Size() != faces.Size()) return 0;
   }
   ZorRegularisedBody body(_Input);
-  if (!body.Replace(
-          *GetTopData(), faces, numbers,
-          {GetOffsetToRegularise(), _Regularisation.IsLocal, _Regularisation.LimitsDeviation, _Regularisation.Deviation}))
-    return 0;
+  if (!ReplaceFaces(body, *GetTopData(), faces, numbers, GetOffsetToRegularise())) return 0;
   const std::unique_ptr<ZorThickSurface> thick = MakeThickSurface(body);
   const double first = std::abs(_Offsets[0]), second = std::abs(_Offsets[1]), tolerance = GetLengthTolerance();
   const int unmoved = first < tolerance && tolerance < second ? 0 : second < tolerance && tolerance < first ? 1 : -1;

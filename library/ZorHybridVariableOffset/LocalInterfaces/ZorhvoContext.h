@@ -12,7 +12,7 @@ class ZorhvoAnomaly;
 struct ZorhvoOptions {
   explicit ZorhvoOptions(int iLevel);
   int TestBetterWireList = 0, TestCompositeSharpEdge = 0, TimeConsuming = 0;
-  bool DevR15Healing, CheckInputBodies3DBox, WeaklySharpEdgeError, NewConstraintComputer, NewTopAssembleCall, DevR18TrimExtrapol;
+  bool DevR15Healing, CheckInputBodies3DBox, WeaklySharpEdgeError, NewConstraintComputer, DevR18TrimExtrapol;
   int CheckInputOverlap;  // 0, 2 or 3: the way in which overlaps are found
   bool SharpMediumCurveDetection, RobustSplit, StabilzeImpliceVertexValue, Thick_BetterDistrictAndSector, BiOffsetFaceJournal;
 };

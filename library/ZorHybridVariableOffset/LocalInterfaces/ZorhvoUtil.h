@@ -9,6 +9,8 @@ struct ZorhvoUtil {
   static bool AreVerticesClose(const ZorVertex* iFirst, const ZorVertex* iSecond, double iTolerance);
   // Also when they run opposite ways.
   static bool AreEdgesClose(const ZorEdge* iFirst, const ZorEdge* iSecond, double iTolerance);
+  static ZorMathPoint GetPointOn(const ZorEdge* iEdge, double iRatio = 0.5);
+  static double GetLength(const ZorListPtrZorEdge& iEdges);
   static double ComputeArea(const ZorhvoContext& iContext, const ZorBody* iBody);  // 0 when there is none to be had
   // The cells of the body that carry the cell: itself when the body holds it.
   static std::vector<ZorCell*> GetSupports(ZorCell* iCell, const ZorBody* iBody);
@@ -40,7 +42,6 @@ struct ZorhvoUtilJournal {
   static void RemoveItemsOfCutter(ZorQelJournalList* ioJournal, const ZorBody* iCutter, const ZorBody* iResult);
   // What has become of the cell, of its own kind alone: itself when the journal doesn't know it.
   static ZorListPtrZorCell FindLastCells(const ZorQelJournalList* iJournal, ZorCell* iCell);
-  static ZorListPtrZorCell FindFirstCells(const ZorQelJournalList* iJournal, ZorCell* iCell);
 };
 
 struct ZorhvoUtilOperator {

@@ -11,7 +11,6 @@ ZorhvoOptions::ZorhvoOptions(int iLevel)
       CheckInputBodies3DBox(iLevel >= ZorQelVersionLevel_HybridVarOffset_CheckInputBodies3DBox),
       WeaklySharpEdgeError(iLevel >= ZorQelVersionLevel_HybridVarOffset_WeaklySharpEdgeError),
       NewConstraintComputer(iLevel >= ZorQelVersionLevel_HybridVarOffset_NewConstraintComputer),
-      NewTopAssembleCall(iLevel >= ZorQelVersionLevel_HybridVarOffset_NewTopAssembleCall),
       DevR18TrimExtrapol(iLevel >= ZorQelVersionLevel_HybridVarOffset_DevR18TrimExtrapol),
       CheckInputOverlap(iLevel >= ZorQelVersionLevel_HybridVarOffset_CheckInputOverlapLevel3   ? 3
                         : iLevel >= ZorQelVersionLevel_HybridVarOffset_CheckInputOverlapLevel2 ? 2

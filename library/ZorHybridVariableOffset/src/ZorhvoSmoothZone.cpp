@@ -26,20 +26,11 @@ ZorListPtrZorEdge FindFreeEdgesAlong(const ZorBody* iSkin, const ZorBody* iWire)
     ZorEdge* const edge = table.Edges()[static_cast<std::size_t>(i)];
     if (table.FacesOf(i).size() != 1 || !iWire->GetBoundingBox().IsIntersecting(edge->GetBoundingBox(), JoinTolerance)) continue;
     bool runsAlong = true;
-    for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98}) {
-      ZorCrvParam param;
-      param.SetParam(ratio, edge->GetLimits());
-      runsAlong = runsAlong && ZorFindNearestOnBody(iWire, edge->GetEdgeCurve()->Eval(param).Point, JoinTolerance).Cell;
-    }
+    for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98})
+      runsAlong = runsAlong && ZorFindNearestOnBody(iWire, ZorhvoUtil::GetPointOn(edge, ratio), JoinTolerance).Cell;
     if (runsAlong) edges.Append(edge);
   }
   return edges;
-}
-
-double LengthOf(const ZorListPtrZorEdge& iEdges) {
-  double length = 0;
-  for (const ZorEdge* edge : iEdges) length += edge->GetLength();
-  return length;
 }
 
 // Which of them belong together, over any number of others: each gets the first of its kind.
@@ -126,8 +117,8 @@ void ZorhvoSmoothZone::Extend() {
   for (const ZorhvoZoneWire& wire : Wires)
     if (wire.Extrapolation > _Context.LengthTolerance) wires.push_back(&wire);
   const auto isWhole = [&](const ZorhvoZoneWire* iWire) {
-    return std::abs(LengthOf(FindFreeEdgesAlong(_LocalBaseSurface.get(), iWire->Body)) -
-                    LengthOf(iWire->Body->GetCells<ZorEdge>())) < JoinTolerance;
+    return std::abs(ZorhvoUtil::GetLength(FindFreeEdgesAlong(_LocalBaseSurface.get(), iWire->Body)) -
+                    ZorhvoUtil::GetLength(iWire->Body->GetCells<ZorEdge>())) < JoinTolerance;
   };
   if (!std::ranges::all_of(wires, isWhole)) {
     const ZorTemporary<ZorBody> all(_Context.GetFactory()->CreateBody());
@@ -268,12 +259,7 @@ ZorListPtrZorCell ZorhvoSmoothZone::FindContactEdges(const std::vector<const Zor
   return contacts;
 }
 
-static ZorMathPoint MiddleOf(const ZorCell* iEdge) {
-  const auto* const edge = static_cast<const ZorEdge*>(iEdge);
-  ZorCrvParam middle;
-  middle.SetParam(0.5, edge->GetLimits());
-  return edge->GetEdgeCurve()->Eval(middle).Point;
-}
+static ZorMathPoint MiddleOf(const ZorCell* iEdge) { return ZorhvoUtil::GetPointOn(static_cast<const ZorEdge*>(iEdge)); }
 
 // How far from the wires a cut without contact edges may lead.
 double ZorhvoSmoothZone::FindReach(const ZorhvoSmoothZone& iNeighbour, const std::vector<const ZorhvoZoneWire*>& iWires) const {

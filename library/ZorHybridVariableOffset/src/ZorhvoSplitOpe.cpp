@@ -18,12 +18,6 @@
 
 static constexpr double FarShorter = 5;
 
-static double LengthOf(const ZorBody* iWire) {
-  double length = 0;
-  for (const ZorEdge* edge : iWire->GetCells<ZorEdge>()) length += edge->GetLength();
-  return length;
-}
-
 ZorhvoSplitOpe::ZorhvoSplitOpe(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody, ZorBody* iCutter)
     : ZorTopOperator(iFactory, iTopData), _Body(ZorhvoNeed(iBody)), _Cutter(ZorhvoNeed(iCutter)) {}
 ZorhvoSplitOpe::~ZorhvoSplitOpe() = default;
@@ -87,9 +81,7 @@ bool ZorhvoSplitOpe::IsCutAlong(const ZorhvoContext& iContext, const ZorListPtrZ
                                 const ZorBody* iCutter, const ZorBody* iResult, double iReach) {
   constexpr double Slack = 4;
   const auto distanceTo = [](const ZorBody* iTarget, const ZorEdge* iEdge, double iRatio) {
-    ZorCrvParam param;
-    param.SetParam(iRatio, iEdge->GetLimits());
-    return ZorFindNearestOnBody(iTarget, iEdge->GetEdgeCurve()->Eval(param).Point).Distance;
+    return ZorFindNearestOnBody(iTarget, ZorhvoUtil::GetPointOn(iEdge, iRatio)).Distance;
   };
   std::unordered_map<const ZorCell*, double> widths;  // of what may go beside each of them
   bool hasGone = false;
@@ -106,9 +98,7 @@ bool ZorhvoSplitOpe::IsCutAlong(const ZorhvoContext& iContext, const ZorListPtrZ
   for (const ZorEdge* edge : iBody->GetCells<ZorEdge>()) {
     if (iResult->Contains(edge)) continue;
     for (const double ratio : {0., 0.25, 0.5, 0.75, 1.}) {
-      ZorCrvParam param;
-      param.SetParam(ratio, edge->GetLimits());
-      const ZorMathPoint point = edge->GetEdgeCurve()->Eval(param).Point;
+      const ZorMathPoint point = ZorhvoUtil::GetPointOn(edge, ratio);
       if (ZorFindNearestOnBody(iResult, point, 10 * iContext.LengthTolerance).Cell) continue;
       const ZorBodyPlace nearest = ZorFindNearestOnBody(contacts.get(), point);
       const auto width = widths.find(nearest.Carrier);
@@ -179,10 +169,7 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::SplitByWire(ZorBody* iWire, ZorBody* iSkin
 // Pieces of the skin that the wire doesn't lie on have no sides of it.
 int ZorhvoSplitOpe::FindDomainUnder(const ZorBody* iWire, const ZorBody* iSkin) {
   const std::vector<ZorDirectedEdge> edges = ZorGetDirectedEdges(iWire->GetDomain(1));
-  const ZorEdge* const edge = edges[edges.size() / 2].Edge;
-  ZorCrvParam middle;
-  middle.SetParam(0.5, edge->GetLimits());
-  const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, edge->GetEdgeCurve()->Eval(middle).Point);
+  const ZorBodyPlace place = ZorFindNearestOnBody(iSkin, ZorhvoUtil::GetPointOn(edges[edges.size() / 2].Edge));
   for (int i = 2; i <= iSkin->GetNumberOfDomains(); i++)
     if (iSkin->GetDomain(i)->GetCells(place.Carrier->GetDimension()).Locate(place.Carrier) > 0) return i;
   return 1;
@@ -235,7 +222,8 @@ ZorTemporary<ZorBody> ZorhvoSplitOpe::Prolong(ZorBody* iWire, ZorBody* iSkin, bo
       ZorTemporary<ZorBody> best = FindWay(iSkin, vertices[i], onwards, ioJournal);
       if (!best && !iIsShort) continue;
       ZorTemporary<ZorBody> shortest = FindShortestWay(iSkin, place, ioJournal);
-      if (shortest && (iIsShort || FarShorter * LengthOf(shortest.get()) < LengthOf(best.get()))) best = std::move(shortest);
+      const auto lengthOf = [](const ZorTemporary<ZorBody>& way) { return ZorhvoUtil::GetLength(way->GetCells<ZorEdge>()); };
+      if (shortest && (iIsShort || FarShorter * lengthOf(shortest) < lengthOf(best))) best = std::move(shortest);
       if (!best) continue;
       parts.Append(best.get());
       ways.push_back(std::move(best));

@@ -26,13 +26,22 @@ bool ZorhvoUtil::AreEdgesClose(const ZorEdge* iFirst, const ZorEdge* iSecond, do
   if (!areClose(iSecond->GetStartVertex(), iSecond->GetEndVertex()) &&
       !areClose(iSecond->GetEndVertex(), iSecond->GetStartVertex()))
     return false;
-  ZorCrvParam middle;
-  middle.SetParam(0.5, iFirst->GetLimits());
-  ZorPointOnCurveSearch nearest(iSecond->GetFactory(), iFirst->GetEdgeCurve()->Eval(middle).Point, iSecond->GetEdgeCurve(),
-                                ZorPointSearch::Nearest);
+  ZorPointOnCurveSearch nearest(iSecond->GetFactory(), GetPointOn(iFirst), iSecond->GetEdgeCurve(), ZorPointSearch::Nearest);
   nearest.SetLimits(iSecond->GetLimits());
   nearest.Run();
   return nearest.GetDistance() < iTolerance;
+}
+
+ZorMathPoint ZorhvoUtil::GetPointOn(const ZorEdge* iEdge, double iRatio) {
+  ZorCrvParam param;
+  param.SetParam(iRatio, iEdge->GetLimits());
+  return iEdge->GetEdgeCurve()->Eval(param).Point;
+}
+
+double ZorhvoUtil::GetLength(const ZorListPtrZorEdge& iEdges) {
+  double length = 0;
+  for (const ZorEdge* edge : iEdges) length += edge->GetLength();
+  return length;
 }
 
 double ZorhvoUtil::ComputeArea(const ZorhvoContext& iContext, const ZorBody* iBody) {
@@ -163,22 +172,14 @@ void ZorhvoUtilJournal::RemoveItemsOf(ZorQelJournalList* ioJournal, const ZorDom
   RemoveItems(ioJournal, [&](const ZorQelJournalItem& iItem) { return std::ranges::any_of(iItem.GetFirstObjs(), isOfDomain); });
 }
 
-static ZorListPtrZorCell KeepAlike(const ZorQelJournal::Objects& iObjects, ZorCell* iCell) {
-  ZorListPtrZorCell cells;
-  for (ZorGeometry* object : iObjects)
-    if (auto* const cell = dynamic_cast<ZorCell*>(object); cell && cell->GetDimension() == iCell->GetDimension())
-      cells.Append(cell);
-  return cells.Size() > 0 ? cells : ZorListPtrZorCell(iCell);
-}
 ZorListPtrZorCell ZorhvoUtilJournal::FindLastCells(const ZorQelJournalList* iJournal, ZorCell* iCell) {
   ZorQelJournal::Objects lasts;
   iJournal->FindLasts(iCell, lasts);
-  return KeepAlike(lasts, iCell);
-}
-ZorListPtrZorCell ZorhvoUtilJournal::FindFirstCells(const ZorQelJournalList* iJournal, ZorCell* iCell) {
-  ZorQelJournal::Objects firsts;
-  iJournal->FindFirsts(iCell, firsts);
-  return KeepAlike(firsts, iCell);
+  ZorListPtrZorCell cells;
+  for (ZorGeometry* object : lasts)
+    if (auto* const cell = dynamic_cast<ZorCell*>(object); cell && cell->GetDimension() == iCell->GetDimension())
+      cells.Append(cell);
+  return cells.Size() > 0 ? cells : ZorListPtrZorCell(iCell);
 }
 
 // A wide tolerance bridges gaps, but edges that are shorter can spoil the result: then a close one may do.

@@ -128,6 +128,7 @@ ZorRegulStep ZorRegulImp::RunZones(ZorBody* iBody, const ZorRegulProblems& iProb
   if (std::ranges::all_of(iProblems, [](const ZorRegulProblem& iProblem) { return iProblem.Diagnosis == 1; }))
     all.Body = ZorRegulCutZones(Context, iBody, iProblems, zones, all.Journal);
   if (!all.Body) zones = {iProblems};
+  if (zones.empty()) return {};  // cut, but not where it was needed
   ZorRegulContext context = Context;
   context.ConstructionMode = 1;
   for (const ZorRegulProblems& zone : zones) {

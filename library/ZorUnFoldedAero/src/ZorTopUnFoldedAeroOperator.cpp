@@ -185,12 +185,10 @@ int UnFolding::RunOperator() {
   _Engine.ActivateMapping(_ActivateMapping);
   _Engine.SetProjectDistance(_DistanceToProject);
   _Engine.SetInitPoint(_InitPoints[0], _InitPoints[1]);
-  _Engine.SetQIntersection(GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopUnFoldedAeroOperatorQel::RunOperator") >=
-                           ZorQelVersionLevel_UnFoldedAero_QuickComputation);
+  const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopUnFoldedAeroOperatorQel::RunOperator");
+  _Engine.SetQIntersection(level >= ZorQelVersionLevel_UnFoldedAero_QuickComputation);
   _Engine.SetSensOfMap(static_cast<ZorUnFoldedAeroOperator::SensReport>(_WhichSens));
-  _Engine.SetSlideBySine(!ZorSwitch.ZorTopCompensationUnActivate &&
-                         GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopUnFoldedAeroOperatorQel::RunOperator") >=
-                             ZorQelVersionLevel_UnFoldedAero_Compensation);
+  _Engine.SetSlideBySine(!ZorSwitch.ZorTopCompensationUnActivate && level >= ZorQelVersionLevel_UnFoldedAero_Compensation);
 
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
   ZorTopData data(GetTopData()->GetSoftwareConfiguration(), journal);

@@ -191,9 +191,10 @@ RC_MapPoint ZorUnFoldedAeroOperator::MAPPoint(const double* iPoint, double* oPoi
   if (const int curve = iFoot ? static_cast<int>(std::lround(iFoot->EdgeNumber)) - 1 : -1;
       curve >= 0 && curve < spine.GetNumberOfCurves())
     foot = {curve, spine.GetPiece(curve).Curve->CreateParam(iFoot->Parameter)};
+  const auto map = [&] { return Put(mapping->Map(point, foot), oPoint) == S_OK ? RC_MapPointOK : RC_MapPointKO; };
+  if (!ioFlatVector || !ioFoldedVector) return map();
   const std::optional<double> across = mapping->Measure(point, foot);
-  if (!foot || !ioFlatVector || !ioFoldedVector)
-    return Put(mapping->Map(point, foot), oPoint) == S_OK ? RC_MapPointOK : RC_MapPointKO;
+  if (!foot) return map();
   const double sense = Align(*mapping, *foot, ioFlatVector, ioFoldedVector);
   return across && Put(mapping->FindImage(*foot, sense * *across), oPoint) == S_OK ? RC_MapPointOK : RC_MapPointKO;
 }

@@ -1,6 +1,6 @@
 #include "SupportTools.h"
 
-#include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "topology/ZorTopTools.h"
 
 std::optional<ZorTopSharpness> FindSharpness(const ZorTopOracle* iOracle, const ZorEdge* iEdge, const ZorShell* iShell,
@@ -13,16 +13,9 @@ std::optional<ZorTopSharpness> FindSharpness(const ZorTopOracle* iOracle, const 
   return sharpness;
 }
 
-ZorHandle<ZorQelDiagnosis> DiagnoseCells(ZorTopOracle* iOracle, const ZorNamedError& iMessage, const ZorListPtrZorCell& iCells) {
-  const auto diagnosis = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(iMessage.Key, iMessage.Catalog));
-  const ZorAutoBaseUtilities utilities(iOracle, iOracle->RetrieveThreadContext());
-  diagnosis->SetLocation(utilities.CreateBodyFromCellPack(iCells), {}, 0);
-  return diagnosis;
-}
-
 void AttachErrorOfCells(ZorTopOracle* iOracle, const ZorNamedError& iError, const ZorListPtrZorCell& iCells) {
   auto* const error = new ZorTopOpInError(iError.Id, iError.Key, iError.Catalog);
-  const ZorHandle<ZorQelDiagnosis> diagnosis = DiagnoseCells(iOracle, iError, iCells);
+  const ZorHandle<ZorQelDiagnosis> diagnosis = ZorDiagnoseCells(iOracle, iError, iCells);
   diagnosis->AddRef();
   error->SetDiagnosisList(ZorListPtr<ZorQelDiagnosis>(diagnosis), 0);
   iOracle->AttachError(error);

@@ -11,6 +11,5 @@
 std::optional<ZorTopSharpness> FindSharpness(const ZorTopOracle* iOracle, const ZorEdge* iEdge, const ZorShell* iShell,
                                              const ZorBody* iBody);
 
-// A message that blames the cells, and the same as an error of the run.
-ZorHandle<ZorQelDiagnosis> DiagnoseCells(ZorTopOracle* iOracle, const ZorNamedError& iMessage, const ZorListPtrZorCell& iCells);
+// An error of the run that blames the cells.
 void AttachErrorOfCells(ZorTopOracle* iOracle, const ZorNamedError& iError, const ZorListPtrZorCell& iCells);

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorAutoFilletRadiiSpecification.h"
 #include "SupportTools.h"
@@ -266,7 +267,7 @@ void Connexion::CheckAdjacentSupports(const Shell& iShell) {
     }
   if (tooClose.Size() == 0) return;
   tooClose.RemoveDuplicates();
-  Oracle()->SendWarning(DiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletComputeAdjacent_ERR_8062, tooClose));
+  Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletComputeAdjacent_ERR_8062, tooClose));
 }
 
 void Connexion::ReportLivingDeadEdges(const ZorListPtrZorEdge& iEdges) const {

@@ -14,6 +14,20 @@ bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) {
   return true;
 }
 
+bool Strategist::MakeLearningTrials(ZorAutoBaseSewingTrials& ioTrials, ZorListPtrZorAutoBaseZone& ioSpoilers) const {
+  constexpr int learningPasses = 4, groupPass = 6, lastPass = 7;
+  const int pass = GetNumberOfTrials();
+  if (pass == groupPass) {
+    ZorAutoBaseConnectedSewingTrialsMaker(Oracle(), GetZones()).MakeTrials(ioTrials);
+  } else if (pass <= lastPass) {
+    ZorAutoBaseCompatibleSewingTrialsMaker maker(Oracle(), GetZones());
+    if (pass <= learningPasses) maker.SetExcludedZones(ioSpoilers);
+    maker.MakeTrials(ioTrials);
+  }
+  ioSpoilers.Empty();
+  return pass <= lastPass;
+}
+
 bool Strategist::GetNextTrials(ZorAutoBaseSewingTrials& oTrials) {
   oTrials.clear();
   ++_Passes;

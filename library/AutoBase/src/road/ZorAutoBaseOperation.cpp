@@ -123,11 +123,19 @@ void Operation::GenerateBuildableObjects() {
   generator->GenerateAll(_Zones, _BuildableObjects, _GroupSizes);
 }
 
-ZorBody* Operation::ExtractCreatedCellsBody(const ZorPersistentCellsJournal* iJournal) const {
+void Operation::ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal) const {
   ZorListPtrZorPersistentCell cells;
   if (iJournal) iJournal->GetAllCreatedCells(cells);
-  if (!_ConstructionBody || cells.Size() == 0) return nullptr;
-  return _ConstructionBody->CreateExtractBody(Oracle()->RetrieveThreadContext(), cells);
+  ZorBody* const built = _ConstructionBody && cells.Size() > 0
+                             ? _ConstructionBody->CreateExtractBody(Oracle()->RetrieveThreadContext(), cells)
+                             : nullptr;
+  auto* const error = new ZorTopOpInError(iError.Id, iError.Key, iError.Catalog);
+  if (built) {
+    auto* const diagnosis = new ZorQelDiagnosis(iError.Key, iError.Catalog);
+    diagnosis->SetLocation(built, {}, 0);
+    error->SetDiagnosisList(diagnosis, 0);
+  }
+  Oracle()->AttachError(error);
 }
 
 void Operation::RemoveConstructionBody() {

@@ -1,9 +1,9 @@
 #include "AutoBase/ZorAutoBaseSharpEdgeTreatment.h"
 
-#include "../recognition/SupportTools.h"
 #include "../zones/ZoneTools.h"
 #include "AreThere.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "curves/ZorQuinticInterpolation.h"
 #include "cut/ZorDynTrimSew.h"
@@ -113,7 +113,7 @@ ZorPersistentBody* Treatment::TreatFacePair(ZorPersistentBody* iBody, ZorPersist
   for (const ZorHandle<ZorEdge>& edge : untreated) sharp.Append(edge);
   sharp.RemoveDuplicates();
   if (sharp.Size() > 0)
-    Oracle()->SendWarning(DiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151, sharp), 1);
+    Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151, sharp), 1);
   return treated;
 }
 

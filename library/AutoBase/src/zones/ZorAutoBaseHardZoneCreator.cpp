@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "AutoBase/ZorAutoBaseBuildableObjectsInstanciator.h"
 #include "AutoBase/ZorAutoBaseGhostTrack.h"
 #include "AutoBase/ZorAutoBaseHardZoneInit.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
@@ -134,6 +135,22 @@ void Hard::RegisterNeighbourTracks(Joint* iJoint, ZorAutoBaseHardZoneInit* ioIni
     if (previous->GetLinearZone() == next->GetLinearZone() && !ZorAutoBaseIsSharpEdgeInSmoothSkinActive(Oracle())) continue;
     ioInit->AddLinearZoneInitPair(previous, next, track);
   }
+}
+
+bool Hard::TakeJoint(Joint* iJoint, ZorAutoBaseHardZone* iZone, bool iIsDegenerated,
+                     ZorListPtrZorAutoBaseBuildableObject& ioObjects) const {
+  ZorAutoBaseHardZoneInit* const init = GetInstanciator()->CreateHardZoneInit(iZone);
+  if (!init) {
+    ZorQelnull();
+    return false;
+  }
+  ioObjects.Append(init);
+  if (iIsDegenerated) init->SetDegenerated(true);
+  init->SetWaitConstructor();
+  RegisterNeighbourTracks(iJoint, init);
+  iJoint->SetAttachedObject(iZone);
+  iJoint->SetTreated(true);
+  return true;
 }
 
 void Hard::AnalyseJointsConvexity(const ZorListPtr<Element>& iElements, int& ioCount, bool& oAllUsable, bool& oSameConvexity,

@@ -177,7 +177,7 @@ void Impl::Run::CheckKeepFaces() {
   }
   if (refused.Size() == 0) return;
   const ZorNamedError& error = ZorErrors::TopOpInAutoDraftKeepFaceNotSupported_ERR_8108;
-  AttachInputError(&_Oracle, error, DiagnoseCells(&_Oracle, error, refused));
+  AttachInputError(&_Oracle, error, ZorDiagnoseCells(&_Oracle, error, refused));
 }
 
 void Impl::Run::Draft() {
@@ -185,14 +185,7 @@ void Impl::Run::Draft() {
   if (!_Impl._BothSides) _Body.BuildAndSew(&_Journal);
   if (HasFailed()) return;
   if (_Body.GetResultBody()) return Finish();
-  // With all that was built, though it could not be sewn.
-  const ZorNamedError& error = ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103;
-  ZorHandle<ZorQelDiagnosis> diagnosis;
-  if (ZorBody* const built = _Body.ExtractCreatedCellsBody(&_Journal)) {
-    diagnosis = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(error.Key, error.Catalog));
-    diagnosis->SetLocation(built, {}, 0);
-  }
-  AttachInputError(&_Oracle, error, diagnosis);
+  _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal);
 }
 
 void Impl::Run::Finish() {

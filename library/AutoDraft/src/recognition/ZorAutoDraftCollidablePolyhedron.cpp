@@ -169,9 +169,10 @@ double Single::ComputeKeptSupportsHeight(const ZorAutoDraftStructuringElement& i
     const auto isAhead = [&](int corner) { return (triangle[corner] - apex) * axis > resolution; };
     using Intersection = ZorAutoDraftConeTriangleIntersection;
     const bool leansOver = isAdjacent && axis * away > resolution;
-    const bool isBlocked = leansOver ? ((near & Intersection::Edge01) && isAhead(2)) || ((near & Intersection::Edge02) && isAhead(1)) ||
-                                           ((near & Intersection::Edge12) && isAhead(0))
-                                     : !(isAdjacent && near > Intersection::Plane) && Intersection::IsPiercedByRay(apex, axis, triangle);
+    const bool isBlocked =
+        leansOver ? ((near & Intersection::Edge01) && isAhead(2)) || ((near & Intersection::Edge02) && isAhead(1)) ||
+                        ((near & Intersection::Edge12) && isAhead(0))
+                  : !(isAdjacent && near > Intersection::Plane) && Intersection::IsPiercedByRay(apex, axis, triangle);
     highest = isBlocked ? ZorMathInfinite : std::max(highest, sliding.ComputeLastContactAlongAxis(apex, triangle).Param);
     return isBlocked ? 2 : 0;
   });

@@ -46,18 +46,9 @@ static bool HasLonelyCorner(const ZorAutoBaseSewingTrial& iTrial) {
 }
 
 bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) {
-  constexpr int learningPasses = 4, groupPass = 6, lastPass = 7;
-  const int pass = GetNumberOfTrials();
-  if (pass == groupPass) {
-    ZorAutoBaseConnectedSewingTrialsMaker(Oracle(), GetZones()).MakeTrials(ioTrials);
-  } else if (pass <= lastPass) {
-    ZorAutoBaseCompatibleSewingTrialsMaker maker(Oracle(), GetZones());
-    if (pass <= learningPasses) maker.SetExcludedZones(_ExcludedZones);
-    maker.MakeTrials(ioTrials);
-  }
-  _ExcludedZones.Empty();
+  const bool isGoingOn = MakeLearningTrials(ioTrials, _ExcludedZones);
   std::erase_if(ioTrials, [](const auto& trial) { return HasLonelyCorner(*trial); });
-  return pass <= lastPass;
+  return isGoingOn;
 }
 
 // Drafts lean what was there: most of the faces that go come back. Corners without the strips beside them may be sewn to little

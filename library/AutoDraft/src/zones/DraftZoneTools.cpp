@@ -1,5 +1,6 @@
 #include "DraftZoneTools.h"
 
+#include "AutoBase/ZorAutoBaseUtilities.h"
 #include "cut/ZorHybAssemble.h"
 #include "persistent/ZorPersistentUtilities.h"
 
@@ -7,6 +8,15 @@ ZorPersistentBody* MakePersistent(const ZorTopOracle* iOracle, ZorAutoBaseThread
   if (!iBody) return nullptr;
   FreezeZorBody(iBody);
   return iOracle->GetPersistentCellFactory()->CreatePersistentBody(iContext, iBody, 1);
+}
+
+ZorPersistentBody* MakePersistent(const ZorTopOracle* iOracle, ZorAutoBaseThreadContext* iContext, ZorBody* iBody,
+                                  const ZorListPtrZorPersistentBody& iFrom, const ZorQelJournalList* iJournal) {
+  ZorPersistentBody* const made = MakePersistent(iOracle, iContext, iBody);
+  if (!made) return nullptr;
+  const ZorTopJournalSpy spy(iOracle->GetSoftwareConfiguration());
+  for (ZorPersistentBody* const from : iFrom) from->CreateCellsRepresentationFromJournal(iContext, made, iJournal, &spy);
+  return made;
 }
 
 ZorBody* AssembleBodies(const ZorTopOracle* iOracle, ZorAutoBaseThreadContext* iContext, const ZorListPtrZorBody& iBodies,
@@ -33,11 +43,7 @@ ZorPersistentBody* AssemblePersistentBodies(const ZorTopOracle* iOracle, ZorAuto
   ZorListPtrZorBody bodies;
   for (const ZorPersistentBody* const body : iBodies) bodies.Append(body ? body->GetBody(iContext) : nullptr);
   const auto journal = MakeJournal(iOracle);
-  ZorPersistentBody* const assembled = MakePersistent(iOracle, iContext, AssembleBodies(iOracle, iContext, bodies, journal));
-  if (!assembled) return nullptr;
-  const ZorTopJournalSpy spy(iOracle->GetSoftwareConfiguration());
-  for (ZorPersistentBody* const body : iBodies) body->CreateCellsRepresentationFromJournal(iContext, assembled, journal, &spy);
-  return assembled;
+  return MakePersistent(iOracle, iContext, AssembleBodies(iOracle, iContext, bodies, journal), iBodies, journal);
 }
 
 ZorShell* GetOnlyShell(const ZorBody* iBody) {
@@ -50,6 +56,19 @@ ZorBody* MakeBodyOfFaces(const ZorShell* iShell, const ZorListPtrZorFace& iFaces
   ZorRawCollint orientations;
   for (const ZorFace* const face : iFaces) orientations.Append(iShell->GetOrientation(face) == -1 ? -1 : 1);
   return ZorPersistentUtilities::CreateBodyFromCellPack(iFaces, &orientations);
+}
+
+ZorBody* MakeWireWithoutBorder(const ZorAutoBaseUtilities& iUtilities, const ZorDomain* iWire, const ZorBody* iSkin,
+                               const ZorListPtrZorEdge& iBorder) {
+  ZorListPtrZorCell edges;
+  ZorRawCollint orientations;
+  const auto isOnBorder = [&](const ZorCellUse& use) { return iBorder.Locate(dynamic_cast<ZorEdge*>(use.Cell)) > 0; };
+  for (const ZorDomain::Entry& entry : iWire->GetEntries()) {
+    if (std::ranges::any_of(entry.Cell->GetSupports(iSkin), isOnBorder)) continue;
+    edges.Append(entry.Cell);
+    orientations.Append(entry.Orientation);
+  }
+  return edges.Size() > 0 ? iUtilities.CreateBodyFromCellPack(edges, &orientations) : nullptr;
 }
 
 ZorBody* MakeBodyWith(ZorAutoBaseThreadContext* iContext, ZorDomain* iFirst, ZorDomain* iSecond) {

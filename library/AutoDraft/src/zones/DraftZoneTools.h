@@ -8,6 +8,8 @@
 #include "persistent/ZorTopOracle.h"
 #include "topology/ZorQelJournal.h"
 
+class ZorAutoBaseUtilities;
+
 // What the draft's zones do in the same way.
 
 struct DraftBodyRemover {
@@ -43,6 +45,9 @@ ZorBody* RunOperator(const char* iName, const Create& iCreate) {
 
 // Null for none.
 ZorPersistentBody* MakePersistent(const ZorTopOracle* iOracle, ZorAutoBaseThreadContext* iContext, ZorBody* iBody);
+// The same, where the body carries on what stood in those that an operator made it from.
+ZorPersistentBody* MakePersistent(const ZorTopOracle* iOracle, ZorAutoBaseThreadContext* iContext, ZorBody* iBody,
+                                  const ZorListPtrZorPersistentBody& iFrom, const ZorQelJournalList* iJournal);
 // Also for a single body the result is a new one. It moves the bar of the run on.
 ZorBody* AssembleBodies(const ZorTopOracle* iOracle, ZorAutoBaseThreadContext* iContext, const ZorListPtrZorBody& iBodies,
                         ZorQelJournalList* ioJournal, double iProgress = 0.1);
@@ -63,5 +68,8 @@ bool FindStripLineEnds(const ZorAutoBaseGeoTrack* iTrack, const ZorAutoBaseThrea
 ZorShell* GetOnlyShell(const ZorBody* iBody);
 // Of the faces, with the orientations that they have in the shell.
 ZorBody* MakeBodyOfFaces(const ZorShell* iShell, const ZorListPtrZorFace& iFaces);
+// Of a wire that lies on the skin, without what runs along the skin's border. Null when nothing is left.
+ZorBody* MakeWireWithoutBorder(const ZorAutoBaseUtilities& iUtilities, const ZorDomain* iWire, const ZorBody* iSkin,
+                               const ZorListPtrZorEdge& iBorder);
 // A body that has one domain more.
 ZorBody* MakeBodyWith(ZorAutoBaseThreadContext* iContext, ZorDomain* iFirst, ZorDomain* iSecond = nullptr);

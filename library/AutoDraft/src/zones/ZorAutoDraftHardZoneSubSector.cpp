@@ -89,12 +89,9 @@ HRESULT SubSector::ComputeSupportAndConeEnvelopBodies() {
   const ZorTemporary<ZorBody> rest(whole.Size() > 0 ? MakeBodyOfFaces(shell, whole) : nullptr);
   if (rest) parts.Append(rest.get());
   const auto journal = MakeJournal(Oracle());
-  _SupportBody = MakePersistent(Oracle(), _ThreadContext, AssembleBodies(Oracle(), _ThreadContext, parts, journal));
-  if (!_SupportBody) return E_FAIL;
-  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
-  for (ZorPersistentBody* const origin : origins)
-    origin->CreateCellsRepresentationFromJournal(_ThreadContext, _SupportBody, journal, &spy);
-  return S_OK;
+  _SupportBody =
+      MakePersistent(Oracle(), _ThreadContext, AssembleBodies(Oracle(), _ThreadContext, parts, journal), origins, journal);
+  return _SupportBody ? S_OK : E_FAIL;
 }
 
 // The faces round a corner, each once: where a reflect line has cut one, what is left of it.
@@ -169,16 +166,8 @@ void SubSector::AddCuttingWires(ZorBody* iEnvelope, ZorBody* iOther, const ZorLi
       "ZorHybIntersect", [&] { return ZorCreateTopIntersect(_ThreadContext->GetFactory(), &data, iEnvelope, iOther); }));
   if (!meeting) return;
   for (const ZorDomain* const wire : meeting->GetDomains(1, 1)) {
-    ZorListPtrZorCell edges;
-    ZorRawCollint orientations;
-    for (const ZorDomain::Entry& entry : wire->GetEntries()) {
-      const auto isOnBorder = [&](const ZorCellUse& use) { return iBorder.Locate(dynamic_cast<ZorEdge*>(use.Cell)) > 0; };
-      if (std::ranges::any_of(entry.Cell->GetSupports(iEnvelope), isOnBorder)) continue;
-      edges.Append(entry.Cell);
-      orientations.Append(entry.Orientation);
-    }
-    if (edges.Size() == 0) continue;
-    const ZorTemporary<ZorBody> all(ZorAutoBaseUtilities(Oracle(), _ThreadContext).CreateBodyFromCellPack(edges, &orientations));
+    const ZorTemporary<ZorBody> all(
+        MakeWireWithoutBorder(ZorAutoBaseUtilities(Oracle(), _ThreadContext), wire, iEnvelope, iBorder));
     for (int i = 1; all && i <= all->GetNumberOfDomains(); ++i)
       ioWires.emplace_back(MakeBodyWith(_ThreadContext, all->GetDomain(i)));
   }
@@ -228,19 +217,17 @@ HRESULT SubSector::SplitConeEnvelopBody() {
   if (!wire) return E_FAIL;
   const auto journal = MakeJournal(Oracle());
   ZorTopData data(Oracle()->GetSoftwareConfiguration(), journal);
-  _SplitResultBody = MakePersistent(Oracle(), _ThreadContext, RunOperator("ZorHybSplit", [&] {
-                                      ZorHybSplit* const split =
-                                          ZorCreateTopSplitShell(_ThreadContext->GetFactory(), &data, envelope, wire.get(),
-                                                                 _Tool->GetMode() == ZorAutoDraftTool::Remove ? 1 : 4, 0);
-                                      split->DesactiveFatEdgeTreatment();
-                                      return split;
-                                    }));
+  ZorBody* const cut = RunOperator("ZorHybSplit", [&] {
+    ZorHybSplit* const split = ZorCreateTopSplitShell(_ThreadContext->GetFactory(), &data, envelope, wire.get(),
+                                                      _Tool->GetMode() == ZorAutoDraftTool::Remove ? 1 : 4, 0);
+    split->DesactiveFatEdgeTreatment();
+    return split;
+  });
+  _SplitResultBody = MakePersistent(Oracle(), _ThreadContext, cut, _ConeEnvelopBody, journal);
   if (!_SplitResultBody) {
     Trace("#t : Final Split Shell KO");
     return E_FAIL;
   }
-  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
-  _ConeEnvelopBody->CreateCellsRepresentationFromJournal(_ThreadContext, _SplitResultBody, journal, &spy);
   _SplitResultBody->Freeze();
   return S_OK;
 }

@@ -141,9 +141,7 @@ HRESULT Sector::SplitBody(ZorPersistentBody* iSkin, ZorQelJournalList* ioJournal
     current.reset(part);
   }
   if (current) {
-    _SplitBody = MakePersistent(Oracle(), _ThreadContext, current.release());
-    const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
-    iSkin->CreateCellsRepresentationFromJournal(_ThreadContext, _SplitBody, ioJournal, &spy);
+    _SplitBody = MakePersistent(Oracle(), _ThreadContext, current.release(), iSkin, ioJournal);
   } else {
     _SplitBody = iSkin->SmartDuplicate(_ThreadContext, ioJournal);
   }

@@ -124,15 +124,13 @@ HRESULT Sector::CutSkinByContour(ZorPersistentCellsJournal* ioCellsJournal, Sect
   if (outside.Size() == 0) return E_FAIL;
   const auto journal = MakeJournal(Oracle());
   ZorTopData data(Oracle()->GetSoftwareConfiguration(), journal);
-  oBody = MakePersistent(Oracle(), _ThreadContext, RunOperator("ZorHybSplit", [&] {
-                           ZorHybSplit* const split =
-                               ZorCreateTopSplitShellWithKeepRemove(_ThreadContext->GetFactory(), &data, skin, contour.get());
-                           split->SetSelectedCells(outside, {});
-                           return split;
-                         }));
+  ZorBody* const cut = RunOperator("ZorHybSplit", [&] {
+    ZorHybSplit* const split = ZorCreateTopSplitShellWithKeepRemove(_ThreadContext->GetFactory(), &data, skin, contour.get());
+    split->SetSelectedCells(outside, {});
+    return split;
+  });
+  oBody = MakePersistent(Oracle(), _ThreadContext, cut, iSkin, journal);
   if (!oBody) return E_FAIL;
-  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
-  iSkin->CreateCellsRepresentationFromJournal(_ThreadContext, oBody, journal, &spy);
   oBody->CreateCellsFromZorBody(_ThreadContext, 1, 0, 0);
   if (!ioCellsJournal) return S_OK;
   ZorListPtrZorPersistentFace sideFaces, faces;

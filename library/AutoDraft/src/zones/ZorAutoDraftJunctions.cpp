@@ -169,11 +169,10 @@ HRESULT Sector::MergeConcaveWithNext(Sector* iNext) {
   ZorBody* const simple = RunOperator("ZorTopSimplify", [&] { return ZorCreateTopSimplify(factory, &data, trimmed.get()); });
   if (!simple) return E_FAIL;
   if (simple == trimmed.get()) trimmed.release();
-  ZorPersistentBody* const merged = MakePersistent(Oracle(), _ThreadContext, simple);
+  ZorListPtrZorPersistentBody parts(first);
+  parts.Append(second);
+  ZorPersistentBody* const merged = MakePersistent(Oracle(), _ThreadContext, simple, parts, journal);
   if (!AreThere(merged)) return E_FAIL;
-  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
-  for (ZorPersistentBody* const part : {first, second})
-    part->CreateCellsRepresentationFromJournal(_ThreadContext, merged, journal, &spy);
   _Next = iNext;
   iNext->SetChainBody(merged);
   return S_OK;

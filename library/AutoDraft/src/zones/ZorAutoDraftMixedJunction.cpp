@@ -41,7 +41,7 @@ class Sector::MixedJunction {
   bool ReachPlane();
   bool Finish(ZorBody* iPlanePiece, const ZorQelJournalList* iJournal, TemporaryDraftBody iPatch,
               ZorListPtrZorPersistentBody& oBodies);
-  ZorBody* TrimReflectSkin(TemporaryDraftBody& oTrimmed);
+  TemporaryDraftBody TrimReflectSkin() const;
   ZorMathPoint GetJunctionPoint() const { return _Owner._End.Vertex->GetMathPoint(); }
   ZorBody* GetPlaneBody() const { return _Plane->GetBody(_Context); }
 
@@ -126,28 +126,23 @@ bool Sector::MixedJunction::ReachPlane() {
   return _Longer != nullptr;
 }
 
-ZorBody* Sector::MixedJunction::TrimReflectSkin(TemporaryDraftBody& oTrimmed) {
+TemporaryDraftBody Sector::MixedJunction::TrimReflectSkin() const {
   const auto journal = MakeJournal(_Oracle);
   ZorTopData data(_Oracle->GetSoftwareConfiguration(), journal);
   const int keep = _Owner._Tool->GetMode() == ZorAutoDraftTool::Remove ? 4 : 1;
   ZorBody* const trimmed = RunOperator("ZorHybSplit", [&] {
     return ZorCreateTopSplitShell(_Context->GetFactory(), &data, _ReflectSkin->GetBody(_Context), GetPlaneBody(), keep, 1);
   });
-  oTrimmed.reset(MakePersistent(_Oracle, _Context, trimmed));
-  if (!oTrimmed) return nullptr;
-  const ZorTopJournalSpy spy(_Oracle->GetSoftwareConfiguration());
-  _ReflectSkin->CreateCellsRepresentationFromJournal(_Context, oTrimmed.get(), journal, &spy);
-  return trimmed;
+  return TemporaryDraftBody(MakePersistent(_Oracle, _Context, trimmed, _ReflectSkin, journal));
 }
 
 bool Sector::MixedJunction::Finish(ZorBody* iPlanePiece, const ZorQelJournalList* iJournal, TemporaryDraftBody iPatch,
                                    ZorListPtrZorPersistentBody& oBodies) {
-  TemporaryDraftBody piece(MakePersistent(_Oracle, _Context, iPlanePiece)), trimmed;
+  TemporaryDraftBody piece(MakePersistent(_Oracle, _Context, iPlanePiece, _Plane.get(), iJournal));
   if (!piece || !iPatch) return false;
-  const ZorTopJournalSpy spy(_Oracle->GetSoftwareConfiguration());
-  _Plane->CreateCellsRepresentationFromJournal(_Context, piece.get(), iJournal, &spy);
   piece->CreateCellsFromZorBody(_Context, 1, 0, 0);
-  if (!TrimReflectSkin(trimmed)) return false;
+  TemporaryDraftBody trimmed = TrimReflectSkin();
+  if (!trimmed) return false;
   oBodies = _Neutral->GetChainBody();
   oBodies.Append(iPatch.release());
   oBodies.Append(piece.release());

@@ -81,8 +81,7 @@ void Couple::ComputeSupportExtractBody(const Extract* iExtract) {
   if (!_SupportBody) ZorQelnull();
 }
 
-// Visits each point of the extract with the points that face it, one at a time: iVisit(point, its last one?, other). Without
-// another one the last is null. False when a point is missing.
+// Visits each point of the extract with the points that face it. False when a point is missing.
 template <class Visit>
 bool Couple::VisitCouples(const Extract& iExtract, const Visit& iVisit) {
   for (int position = 1; position <= iExtract.GetNbPolyPoints(); ++position) {

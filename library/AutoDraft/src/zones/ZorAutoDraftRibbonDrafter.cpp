@@ -79,7 +79,7 @@ struct Drafter::NeutralSearch {
   double Sine;
   bool IsAlternate = false;  // the two points lie beside the edge, not along it
   ZorListPtrZorPersistentFace ToDraft = {}, Neutral = {};
-  ZorListPtrZorCell StartEdges = {};
+  ZorListPtrZorEdge StartEdges = {};
   ZorFace* Reference = nullptr;
   const ZorAutoDraftPolyLineSupport* ReferenceSupport = nullptr;
 };
@@ -146,7 +146,7 @@ bool Drafter::SortCommonFaces(NeutralSearch& ioSearch, const Points& iPoints) co
     } else {
       commonEdges.Intersect(edges);
     }
-    for (ZorEdge* const edge : commonEdges) AddOnce(ioSearch.StartEdges, static_cast<ZorCell*>(edge));
+    for (ZorEdge* const edge : commonEdges) AddOnce(ioSearch.StartEdges, edge);
     before = places;
   }
   return true;
@@ -176,15 +176,14 @@ bool Drafter::PropagateEdges(const NeutralSearch& iSearch, ZorListPtrZorPersiste
                              ZorListPtrZorPersistentFace& ioNeutralFaces, ZorListPtrZorEdge& ioEdges) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorPersistentCellFactory* const cells = Oracle()->GetPersistentCellFactory();
-  ZorListPtrZorEdge starts, edges;
-  for (ZorCell* const cell : iSearch.StartEdges) starts.Append(static_cast<ZorEdge*>(cell));
+  ZorListPtrZorEdge edges;
   ZorListPtrZorFace sides[2];
   ZorTopData data(Oracle()->GetSoftwareConfiguration());
   {
     const ZorAutoOpCall call("ZorTopPropagationEdge");
     try {
       const std::unique_ptr<ZorTopPropagationEdge> propagation(
-          ZorCreatePropagationEdge(context->GetFactory(), &data, iSearch.Body, starts));
+          ZorCreatePropagationEdge(context->GetFactory(), &data, iSearch.Body, iSearch.StartEdges));
       if (propagation) {
         propagation->Run();
         edges = propagation->GetEdges();

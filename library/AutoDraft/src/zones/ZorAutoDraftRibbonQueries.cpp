@@ -173,10 +173,8 @@ HRESULT Reflect::SplitSupportAlongSideTrack(ZorListPtrZorPersistentFace& ioFaces
     }));
     if (reflectLine) result = SplitAbove(toSplit.get(), reflectLine.get(), &data);
   }
-  oBody = MakePersistent(Oracle(), context, result);
+  oBody = MakePersistent(Oracle(), context, result, support, journal);
   if (!oBody) return E_FAIL;
-  const ZorTopJournalSpy spy(Oracle()->GetSoftwareConfiguration());
-  support->CreateCellsRepresentationFromJournal(context, oBody, journal, &spy);
   ioFaces.Append(sideFaces);
   return S_OK;
 }

@@ -94,16 +94,13 @@ TemporaryDraftBody Sector::StepJunction::Trim(const Side& iSide, ZorBody* iWire,
                                               const ZorListPtrZorCell& iKept) const {
   const auto journal = MakeJournal(_Oracle);
   ZorTopData data(_Oracle->GetSoftwareConfiguration(), journal);
-  TemporaryDraftBody trimmed(MakePersistent(_Oracle, _Context, RunOperator("ZorHybSplit", [&] {
-                                              ZorHybSplit* const split = ZorCreateTopSplitShellWithKeepRemove(
-                                                  _Context->GetFactory(), &data, iSide.Skin->GetBody(_Context), iWire);
-                                              split->SetSelectedCells(iRemoved, iKept);
-                                              return split;
-                                            })));
-  if (!trimmed) return nullptr;
-  const ZorTopJournalSpy spy(_Oracle->GetSoftwareConfiguration());
-  iSide.Skin->CreateCellsRepresentationFromJournal(_Context, trimmed.get(), journal, &spy);
-  return trimmed;
+  ZorBody* const trimmed = RunOperator("ZorHybSplit", [&] {
+    ZorHybSplit* const split =
+        ZorCreateTopSplitShellWithKeepRemove(_Context->GetFactory(), &data, iSide.Skin->GetBody(_Context), iWire);
+    split->SetSelectedCells(iRemoved, iKept);
+    return split;
+  });
+  return TemporaryDraftBody(MakePersistent(_Oracle, _Context, trimmed, iSide.Skin, journal));
 }
 
 bool Sector::StepJunction::Build(ZorListPtrZorPersistentBody& oBodies) {

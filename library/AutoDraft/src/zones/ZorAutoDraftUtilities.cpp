@@ -129,16 +129,7 @@ ZorBody* Utilities::SplitShellByIntersectionWire(ZorBody* iSkin, ZorBody* iOther
     ZorRawCollint sizes, orientations;
     utilities.ComputeShellBorderEdges(iSkin, shell, sizes, border, orientations);
   }
-  ZorListPtrZorCell edges;
-  ZorRawCollint orientations;
-  for (const ZorDomain::Entry& entry : wire->GetEntries()) {
-    const ZorListVal<ZorCellUse> supports = entry.Cell->GetSupports(iSkin);
-    if (std::ranges::any_of(supports, [&](const ZorCellUse& use) { return border.Locate(dynamic_cast<ZorEdge*>(use.Cell)) > 0; }))
-      continue;
-    edges.Append(entry.Cell);
-    orientations.Append(entry.Orientation);
-  }
-  const ZorTemporary<ZorBody> cutter(edges.Size() > 0 ? utilities.CreateBodyFromCellPack(edges, &orientations) : nullptr);
+  const ZorTemporary<ZorBody> cutter(MakeWireWithoutBorder(utilities, wire, iSkin, border));
   if (!cutter || cutter->GetNumberOfDomains() != 1) return nullptr;
   return RunOperator("ZorHybSplit", [&] {
     ZorHybSplit* const split =

@@ -1,6 +1,7 @@
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseDressmaker.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
@@ -15,7 +16,6 @@
 #include "AutoFillet/ZorAutoFilletStepPolyLineExtractCouple.h"
 #include "AutoFillet/ZorAutoFilletWallPolyLineExtractCouple.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
-#include "ZorAutoFilletDiagnosis.h"
 #include "geometry/ZorSurface.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"

@@ -4,13 +4,13 @@
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
-#include "ZorAutoFilletDiagnosis.h"
 #include "system/ZorNamedErrors.h"
 
 ZorAutoFilletBody::ZorAutoFilletBody(ZorTopOracle* iOracle) : ZorAutoBaseOperation(iOracle) { SetClosedInput(true); }

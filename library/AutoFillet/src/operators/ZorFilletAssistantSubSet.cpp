@@ -27,13 +27,7 @@ Grade::ZorFilletAssistantGroupGrade(const Groups& iGroups, int iIndex, const Zor
   outer.Remove(iGroups);
   outer.RemoveDuplicates();
 
-  ZorListPtrZorFace faces;
-  for (Group* const group : iGroups) {
-    ZorListPtrZorFace own;
-    group->GetFaces(own);
-    faces.Append(own);
-  }
-  faces.RemoveDuplicates();
+  const ZorListPtrZorFace faces = Group::GetFacesOfGroups(iGroups);
   const auto isPlanar = [](const ZorFace* face) { return face->GetSurface()->GetBaseSurface()->IsATypeOf(ZorType::Plane) != 0; };
   const auto isConvex = [](const Link* link) { return link->GetKind() == 1; };
 

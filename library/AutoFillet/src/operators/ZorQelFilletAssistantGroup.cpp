@@ -88,6 +88,17 @@ Group::Groups Group::GetLinkedGroups(int iKind) const {
   return linked;
 }
 
+ZorListPtrZorFace Group::GetFacesOfGroups(const Groups& iGroups) {
+  ZorListPtrZorFace faces;
+  for (Group* const group : iGroups) {
+    ZorListPtrZorFace own;
+    group->GetFaces(own);
+    faces.Append(own);
+  }
+  faces.RemoveDuplicates();
+  return faces;
+}
+
 void Group::MergeLinks() const {
   for (Link* const link : _Links) {
     Merged *const first = link->GetFirstGroup()->GetOwner(), *const second = link->GetSecondGroup()->GetOwner();
@@ -104,12 +115,7 @@ void ZorSupportFilletAssistantGroup::CreateOperations(Operations& ioOperations, 
 
 void Merged::GetFaces(ZorListPtrZorFace& oFaces) {
   oFaces.Empty();
-  for (const Groups& list : _Lists)
-    for (Group* const group : list) {
-      ZorListPtrZorFace faces;
-      group->GetFaces(faces);
-      oFaces.Append(faces);
-    }
+  for (const Groups& list : _Lists) oFaces.Append(GetFacesOfGroups(list));
   oFaces.RemoveDuplicates();
 }
 

@@ -86,12 +86,7 @@ std::unique_ptr<GroupSet> GroupSet::MergeBySubSets(const std::vector<const SubSe
 
 // All faces of the groups go on smoothly, and either all of them are bent alike or the first one like no other.
 static bool FormOneShape(const Groups& iGroups, const ZorBody* iBody) {
-  ZorListPtrZorFace faces;
-  for (Group* const group : iGroups) {
-    ZorListPtrZorFace own;
-    group->GetFaces(own);
-    faces.Append(own);
-  }
+  const ZorListPtrZorFace faces = Group::GetFacesOfGroups(iGroups);
   if (!iBody || faces.Size() == 0) return false;
   constexpr int smooth = 3, bentAlike = 2;
   ZorListPtrZorFace selected;

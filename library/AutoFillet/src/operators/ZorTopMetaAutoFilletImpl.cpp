@@ -1,9 +1,9 @@
 #include "ZorTopMetaAutoFilletImpl.h"
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "Registration/ZorOperatorIds.h"
-#include "ZorAutoFilletDiagnosis.h"
 #include "ZorTopFilletAssistantImpl.h"
 #include "ZorTopSingleAutoFilletImpl.h"
 #include "persistent/ZorPersistentBody.h"

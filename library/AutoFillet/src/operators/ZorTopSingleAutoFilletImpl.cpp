@@ -3,11 +3,11 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "Registration/ZorOperatorIds.h"
-#include "ZorAutoFilletDiagnosis.h"
 #include "ZorAutoFilletSession.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -30,7 +30,6 @@ class ZorTopSingleAutoFilletImpl::Run {
   void SetUpTool();
   void RoundEdges();
   void ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside);
-  void ReportNoFillet();
   void Finish();
   void Deliver(ZorPersistentBody* iResult);
   void FillJournal(const ZorPersistentBody* iResult) const;
@@ -159,31 +158,18 @@ void ZorTopSingleAutoFilletImpl::Run::RoundEdges() {
   _Body.GenerateBuildableObjects();
   _Body.BuildAndSew(&_Journal);
   if (HasFailed()) return;
-  _Body.GetResultBody() ? Finish() : ReportNoFillet();
+  if (_Body.GetResultBody()) return Finish();
+  _Body.ReportNothingSewn(ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127, &_Journal);
 }
 
 void ZorTopSingleAutoFilletImpl::Run::ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside) {
   const std::unique_ptr<ZorAutoBuildableObjectsGenerator> generator = _Tool.CreateBuildableObjectsGenerator();
-  ZorListPtrZorAutoBaseAtomicOperation shells;
-  for (int i = 1; i <= _Body.GetNumberOfAtomicOperations(); i++) shells.Append(_Body.GetAtomicOperation(i));
-  generator->SetAtomicOperations(shells);
+  generator->SetAtomicOperationsOf(&_Body);
   ZorListPtrZorAutoBaseScan scans;
   static_cast<ZorAutoFilletBuildableObjectsGenerator&>(*generator).ComputePreviewScans(scans, &iOutside);
   _Impl._PreviewScans.clear();
   for (ZorAutoBaseScan* const scan : scans) _Impl._PreviewScans.emplace_back(scan);
   _Impl.SetResult(_Impl.GetFactory()->CreateBody());
-}
-
-// With all that was built, though it could not be sewn.
-void ZorTopSingleAutoFilletImpl::Run::ReportNoFillet() {
-  const ZorNamedError& named = ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127;
-  auto* const error = new ZorTopOpInError(named.Id, named.Key, named.Catalog);
-  if (ZorBody* const built = _Body.ExtractCreatedCellsBody(&_Journal)) {
-    auto* const diagnosis = new ZorQelDiagnosis(named.Key, named.Catalog);
-    diagnosis->SetLocation(built, {}, 0);
-    error->SetDiagnosisList(diagnosis, 0);
-  }
-  _Oracle.AttachError(error);
 }
 
 void ZorTopSingleAutoFilletImpl::Run::Finish() {

@@ -3,12 +3,12 @@
 #include <cmath>
 #include <optional>
 
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorAutoTool.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
-#include "ZorAutoFilletDiagnosis.h"
 #include "search/ZorTopPropagationEdge.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"

@@ -26,19 +26,7 @@ void Strategist::OnTrialFailed(const ZorAutoBaseSewingTrial* iTrial, const ZorLi
   _FailedZones.Append(borderZones);
 }
 
-bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) {
-  constexpr int learningPasses = 4, groupPass = 6, lastPass = 7;
-  const int pass = GetNumberOfTrials();
-  if (pass == groupPass) {
-    ZorAutoBaseConnectedSewingTrialsMaker(Oracle(), GetZones()).MakeTrials(ioTrials);
-  } else if (pass <= lastPass) {
-    ZorAutoBaseCompatibleSewingTrialsMaker maker(Oracle(), GetZones());
-    if (pass <= learningPasses) maker.SetExcludedZones(_FailedZones);
-    maker.MakeTrials(ioTrials);
-  }
-  _FailedZones.Empty();
-  return pass <= lastPass;
-}
+bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) { return MakeLearningTrials(ioTrials, _FailedZones); }
 
 bool Strategist::IsSewnWell(const ZorBody* iBefore, const ZorBody* iAfter) const {
   if (_UntouchedFaces.Size() == 0) return true;

@@ -6,10 +6,10 @@
 #include <ranges>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoFillet/ZorAutoFilletPolyLineSupport.h"
 #include "AutoFillet/ZorAutoFilletPolyPointContext.h"
 #include "AutoFillet/ZorAutoFilletPolyhedron.h"
-#include "ZorAutoFilletDiagnosis.h"
 #include "math/ZorMathPlane.h"
 #include "search/ZorFacePosition.h"
 #include "stream/ZorQelVersionLevel.h"

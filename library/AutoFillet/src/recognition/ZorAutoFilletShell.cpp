@@ -1,10 +1,10 @@
 #include "AutoFillet/ZorAutoFilletShell.h"
 
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
 #include "AutoBase/ZorFaceAutoBaseAttr.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletPolyLineSupport.h"
-#include "ZorAutoFilletDiagnosis.h"
 #include "system/ZorNamedErrors.h"
 
 using CreationData = ZorAutoFilletShellCreationData;

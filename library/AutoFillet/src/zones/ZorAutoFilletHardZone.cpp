@@ -1,6 +1,5 @@
 #include "AutoFillet/ZorAutoFilletHardZone.h"
 
-#include "AutoBase/ZorAutoBaseBuildableObjectsInstanciator.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBaseSkeleton.h"
@@ -85,16 +84,10 @@ HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<Zo
     }
     isDegenerated |= fillet->GetEndFlag1(cartilage->GetBoneEnd());
   }
-  ZorAutoBaseHardZoneInit* const init = GetInstanciator()->CreateHardZoneInit(zone);
-  ioObjects.Append(init);
-  if (isDegenerated) init->SetDegenerated(true);
-  init->SetWaitConstructor();
-  RegisterNeighbourTracks(joint, init);
+  if (!TakeJoint(joint, zone, isDegenerated, ioObjects)) return E_FAIL;
   if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet))
     zone->CreateDefaultConstructor();
   else
     zone->ZorAutoBaseHardZone::CreateDefaultConstructor();
-  joint->SetAttachedObject(zone);
-  joint->SetTreated(true);
   return S_OK;
 }

@@ -1,8 +1,6 @@
 #include "AutoFillet/ZorAutoFilletTurningBackZone.h"
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
-#include "AutoBase/ZorAutoBaseBuildableObjectsInstanciator.h"
-#include "AutoBase/ZorAutoBaseHardZoneInit.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
@@ -128,16 +126,7 @@ HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<Zo
     zone->SetFillet(fillet->GetBitangentCouple()->GetOrientation(), fillet, cartilage->GetBoneEnd());
   }
   zone->ChooseFarthestEnds();
-  ZorAutoBaseHardZoneInit* const init = GetInstanciator()->CreateHardZoneInit(zone);
-  if (!init) {
-    ZorQelnull();
-    return E_FAIL;
-  }
-  ioObjects.Append(init);
-  init->SetWaitConstructor();
-  RegisterNeighbourTracks(joint, init);
+  if (!TakeJoint(joint, zone, false, ioObjects)) return E_FAIL;
   zone->CreateTurningBackConstructor();
-  joint->SetAttachedObject(zone);
-  joint->SetTreated(true);
   return S_OK;
 }

@@ -23,10 +23,10 @@ Creator* Set::Add(Arguments... iArguments) {
 Set::ZorAutoFilletZoneCreatorSet(ZorTopOracle* iOracle, ZorAutoBaseBuildableObjectsInstanciator* iInstanciator,
                                  ZorAutoConstantFilletTool* iTool, ZorAutoFilletShell* iShell)
     : ZorAutoBaseZoneCreatorSet(iOracle, iInstanciator) {
-  _Twisted = Add<ZorAutoFilletTwistedHardZoneCreator>();
+  Add<ZorAutoFilletTwistedHardZoneCreator>();
   _Bitangent = Add<ZorAutoFilletBitangentLinearZoneCreator>(iShell);
   _TrimRibbon = Add<ZorAutoFilletTrimRibbonZoneCreator>(iTool);
-  _MultiConvexCorner = Add<ZorAutoFilletMultiConvexCornerZoneCreator>();
+  Add<ZorAutoFilletMultiConvexCornerZoneCreator>();
   _Linear = Add<ZorAutoBaseLinearZoneCreator>();
   Add<ZorAutoFilletTritangentZoneCreator>();
   Add<ZorAutoFilletTurningBackZoneCreator>();
@@ -46,7 +46,5 @@ void Set::SetBitangentCreatorOption(bool iIsDisabled) { _Bitangent->SetEnabled(!
 void Set::SetTrimRibbonCreatorOption(bool iFits) { _TrimRibbon->SetFitOption(iFits); }
 void Set::SetBitangentCreatorData(ZorPersistentBody* iInputBody) { _Bitangent->SetInputBody(iInputBody); }
 void Set::GetCreatedZoneLists(ZorListPtr<ZorAutoBasePolyLineExtractCouple>& ioCouples) const {
-  ioCouples.Append(_Twisted->GetConsumedCouples());
-  ioCouples.Append(_TrimRibbon->GetConsumedCouples());
-  ioCouples.Append(_MultiConvexCorner->GetConsumedCouples());
+  for (const auto& creator : _OwnedCreators) ioCouples.Append(creator->GetConsumedCouples());
 }
