@@ -122,8 +122,15 @@ ZorMathVector ZorFrFCompositeCurveMapping::EvalFirstDeriv(double iGlobalParam) c
   return tangent * (piece.Orientation * _Length);
 }
 
-ZorFrFCompositeCurveMapping* CreatePreciseCompositeCurveMapping(const ZorFrFCompositeCurve* iCurve) {
+template <class Curve>
+static ZorFrFCompositeCurveMapping* CreateMapping(const Curve& iCurve) {
   if (!iCurve) return nullptr;
   auto mapping = std::make_unique<ZorFrFCompositeCurveMapping>(iCurve);
   return mapping->GetLength() > 0 ? mapping.release() : nullptr;
+}
+ZorFrFCompositeCurveMapping* CreatePreciseCompositeCurveMapping(const ZorFrFCompositeCurve* iCurve) {
+  return CreateMapping(iCurve);
+}
+ZorFrFCompositeCurveMapping* CreatePreciseCompositeCurveMapping(std::shared_ptr<const ZorFrFCompositeCurve> iCurve) {
+  return CreateMapping(iCurve);
 }

@@ -36,10 +36,14 @@ ZorPlatformAPI ZorFrFCompositeCurve* CreateCompositeCurve(const ZorBody* iBody, 
 ZorPlatformAPI ZorFrFCompositeCurve* CreateCompositeCurve(const ZorBody* iBody, ZorListPtrZorEdge& oEdges, int = -1, int = -1);
 
 // Global parameters of a composite curve: parts of the whole length, from 0 to 1 along the wire. It needs the curve while it
-// lives.
+// lives; a shared one it keeps.
 class ZorPlatformAPI ZorFrFCompositeCurveMapping : public ZorQelVirtual {
  public:
   explicit ZorFrFCompositeCurveMapping(const ZorFrFCompositeCurve* iCurve);
+  explicit ZorFrFCompositeCurveMapping(std::shared_ptr<const ZorFrFCompositeCurve> iCurve)
+      : ZorFrFCompositeCurveMapping(iCurve.get()) {
+    _Kept = std::move(iCurve);
+  }
   const ZorFrFCompositeCurve* GetCompositeCurve() const { return _Curve; }
   double GetLength() const { return _Length; }
   const std::vector<double>& GetBounds() const { return _Bounds; }  // where each curve begins, and 1
@@ -53,9 +57,12 @@ class ZorPlatformAPI ZorFrFCompositeCurveMapping : public ZorQelVirtual {
 
  private:
   const ZorFrFCompositeCurve* _Curve;
+  std::shared_ptr<const ZorFrFCompositeCurve> _Kept;
   std::vector<ZorMassProperties1D> _Lengths;
   std::vector<double> _Bounds;
   double _Length = 0;
 };
 // Null for a curve without length. The caller deletes it.
 ZorPlatformAPI ZorFrFCompositeCurveMapping* CreatePreciseCompositeCurveMapping(const ZorFrFCompositeCurve* iCurve);
+ZorPlatformAPI ZorFrFCompositeCurveMapping* CreatePreciseCompositeCurveMapping(
+    std::shared_ptr<const ZorFrFCompositeCurve> iCurve);

@@ -24,7 +24,8 @@ class ZorUnFoldedAeroWireMapping {
     ZorMathPoint Point;
     ZorMathDirection Tangent;  // along the wire
   };
-  Local Eval(const Place& iPlace) const;
+  Local Eval(const Place& iPlace) const { return Eval(*_Curve, iPlace); }
+  static Local Eval(const ZorFrFCompositeCurve& iCurve, const Place& iPlace);
 
   // The nearest foot, also past an end by the resolution. None where an end is nearer, unless the wire bends round the point
   // there and such feet are wanted.

@@ -1,132 +1,181 @@
 #include "ZorCompensationAngle.h"
 
-#include <algorithm>
 #include <cmath>
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
-#include "ZorWireImage.h"
-#include "build/ZorTopVertex.h"
+#include "ZorCompensationAngleDefine.h"
+#include "ZorQelTransfo2DDefineTools.h"
+#include "ZorTransfo2DImage.h"
+#include "ZorUnFoldedAeroWireMapping.h"
+#include "geometry/ZorLaw.h"
 #include "search/ZorBodySearch.h"
+#include "system/ZorError.h"
 
-static constexpr int MostSteps = 50;
-static constexpr double StepOfDerivative = 1e-4, GoodEnough = 1e-10;
-static constexpr double SmallestCosine = 1e-12;
-
-static ZorLaw* CreateLaw(ZorGeoFactory* iFactory, const ZorRawColldouble& iAngles, const ZorRawColldouble& iAbscissae) {
-  const auto isFinite = [](double value) { return std::isfinite(value); };
-  if (!std::ranges::all_of(iAngles, isFinite) || !std::ranges::all_of(iAbscissae, isFinite)) return nullptr;
-  ZorListVal<ZorMathPoint2D> pairs;
-  if (iAngles.Size() == 1)
-    for (const double end : {0.0, 1.0}) pairs.Append({end, iAngles[1]});
-  else if (iAngles.Size() == iAbscissae.Size())
-    for (int i = 1; i <= iAngles.Size(); i++) pairs.Append({iAbscissae[i], iAngles[i]});
-  else if (iAngles.Size() == 2)
-    for (const int end : {0, 1}) pairs.Append({static_cast<double>(end), iAngles[end + 1]});
-  return pairs.Size() ? iFactory->CreateLaw(pairs) : nullptr;
-}
-
-std::unique_ptr<ZorCompensationAngle> ZorCompensationAngle::Create(const ZorBody* iSupport, ZorBody* iWire,
-                                                                   const ZorRawColldouble& iAngles,
-                                                                   const ZorRawColldouble& iAbscissae, Slope iSlope) {
-  const ZorListPtr<ZorFace> faces = iSupport ? iSupport->GetCells<ZorFace>() : ZorListPtr<ZorFace>();
-  const auto* const plane = faces.Size() ? dynamic_cast<const ZorPlane*>(faces[1]->GetSurface()) : nullptr;
-  std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(iWire);
-  if (!plane || !wire) return nullptr;
-  ZorLaw* const law = CreateLaw(iWire->GetFactory(), iAngles, iAbscissae);
-  if (!law) return nullptr;
-  return std::unique_ptr<ZorCompensationAngle>(new ZorCompensationAngle(plane->GetMathPlane(), std::move(wire), law, iSlope));
-}
-
-// Past the ends of the wire the distance is that from its tangent, so that the plane stays in one piece.
-std::optional<ZorMathPoint> ZorCompensationAngle::Eval(const ZorMathPoint& iPoint) const {
-  const ZorBodyPlace nearest = ZorFindNearestOnBody(_Wire->GetBody(), iPoint);
-  const ZorUnFoldedAeroWireMapping::Place place = _Wire->GetCurve().FindPlace(nearest.CurveParam);
-  const ZorUnFoldedAeroWireMapping::Local foot = _Wire->Eval(place);
-  const double distance = _Plane.GetNormal() * ((iPoint - foot.Point) ^ foot.Tangent);
-  const double angle = _Law->Eval(_Wire->GetMapping().GetGlobalParam(place));
-  if (_Slope == Tangent && std::cos(angle) <= SmallestCosine) return std::nullopt;
-  return iPoint + foot.Tangent * (distance * (_Slope == Tangent ? std::tan(angle) : std::sin(angle)));
-}
-
-std::optional<ZorMathPoint> ZorCompensationAngle::ReverseEval(const ZorMathPoint& iPoint) const {
-  const ZorMathVector u = _Plane.GetFirstDirection(), v = _Plane.GetSecondDirection();
-  ZorMathPoint point = iPoint;
-  for (int step = 0; step < MostSteps; step++) {
-    const std::optional<ZorMathPoint> image = Eval(point);
-    if (!image) break;
-    const ZorMathVector miss = iPoint - *image;
-    if (miss.Norm() <= GoodEnough) return point;
-    const auto derive = [&](const ZorMathVector& way) {
-      const auto after = Eval(point + way * StepOfDerivative), before = Eval(point - way * StepOfDerivative);
-      return after && before ? (*after - *before) / (2 * StepOfDerivative) : ZorMathVector(0, 0, 0);
-    };
-    const ZorMathVector byU = derive(u), byV = derive(v);
-    const double a = byU * u, b = byV * u, c = byU * v, d = byV * v, turn = a * d - b * c;
-    if (!(std::abs(turn) > 1e-12)) break;
-    point += u * ((miss * u * d - miss * v * b) / turn) + v * ((miss * v * a - miss * u * c) / turn);
-  }
-  return std::nullopt;
-}
+static constexpr double StepOfDerivative = 1e-4, SmallestCosine = 1e-12;
 
 namespace {
 
-using Slide = std::function<std::optional<ZorMathPoint>(const ZorMathPoint&)>;
+class Compensation final : public ZorCompensationAngle {
+ public:
+  Compensation(const ZorMathPlane* iPlane, ZorBody* iSupport, ZorBody* iWire, ZorFrFCompositeCurveMapping* iMapping, ZorLaw* iLaw)
+      : _Plane(iPlane ? std::make_unique<ZorMathPlane>(*iPlane) : nullptr),
+        _Support(iSupport),
+        _Wire(iWire),
+        _Mapping(iMapping),
+        _Law(iLaw) {}
 
-// Places and points that a mapping has left on the wire and its edges go with them.
-void CarryPlaces(const ZorUnFoldedAeroWireMapping& iWire, const Slide& iSlide, ZorBody* ioResult) {
-  const std::unique_ptr<ZorUnFoldedAeroWireMapping> result = ZorUnFoldedAeroWireMapping::Create(ioResult);
-  const int count = iWire.GetCurve().GetNumberOfCurves();
-  if (!result || result->GetCurve().GetNumberOfCurves() != count) return;
-  ZorMathSetOfPointsND given(3), carried(3);
-  ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(iWire.GetWire(), given);
-  for (int i = 0; i < given.GetNumberOfPoints(); i++) {
-    const int curve = static_cast<int>(std::lround(given.GetPoint(i)[1])) - 1;
-    if (curve < 0 || curve >= count) return;
-    const std::optional<ZorMathPoint> image = iSlide(iWire.GetCurve().GetPiece(curve).Curve->EvalPoint(given.GetPoint(i)[0]));
-    if (!image) return;
-    double distance;
-    const ZorUnFoldedAeroWireMapping::Place place = result->GetCurve().FindNearest(*image, distance);
-    carried.AddPoint(ZorMathPoint(place.Param.GetValue(), place.Curve + 1, 0));
+  int Eval(double iU, double iV, int iOrder, double iDU, double iDV, double& oU, double& oV, double& oDU,
+           double& oDV) const override;
+  void SetPlane(ZorMathPlane* iPlane) override {
+    if (iPlane != _Plane.get()) _Plane.reset(iPlane);
   }
-  if (carried.GetNumberOfPoints()) ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetWire(), carried);
-  for (int edge = 0; edge < count; edge++) {
-    ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(iWire.GetCurve().GetEdge(edge), given);
-    carried.Reset();
-    for (int i = 0; i < given.GetNumberOfPoints(); i++) {
-      const double* const point = given.GetPoint(i);
-      if (const std::optional<ZorMathPoint> image = iSlide({point[0], point[1], point[2]})) carried.AddPoint(*image);
-    }
-    if (carried.GetNumberOfPoints())
-      ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetCurve().GetEdge(edge), carried);
+  int GetPlane(ZorMathPlane*& oPlane) const override {
+    oPlane = _Plane.get();
+    return 0;
   }
-}
+  int SetSupport(ZorBody* iSupport) override {
+    _Support = iSupport;
+    return 0;
+  }
+  int GetSupport(ZorBody*& oSupport) const override {
+    oSupport = _Support;
+    return 0;
+  }
+  int SetLaw(ZorLaw* iLaw) override {
+    _Law = iLaw;
+    return 0;
+  }
+  int GetLaw(ZorLaw*& oLaw) const override {
+    oLaw = _Law;
+    return 0;
+  }
+  void SlideByTangent() { _SlidesByTangent = true; }
 
-ZorBody* MovePoint(const ZorBody* iBody, const Slide& iSlide, const ZorTopData& iTopData) {
-  ZorVertex* const vertex = iBody->GetCells<ZorVertex>()[1];
-  const std::optional<ZorMathPoint> image = iSlide(vertex->GetMathPoint());
-  if (!image) return nullptr;
-  ZorGeoFactory* const factory = iBody->GetFactory();
-  ZorBody* const result = ZorCreateVertex(factory, nullptr, factory->CreatePoint(*image));
-  if (iTopData.GetJournal())
-    iTopData.GetJournal()->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(vertex),
-                                  ZorListPtr<ZorGeometry>(result->GetCells<ZorVertex>()[1]));
-  return result;
-}
+ private:
+  std::optional<ZorMathPoint2D> EvalPoint(const ZorMathPoint2D& iPoint) const;
 
-ZorBody* MoveWire(ZorBody* iBody, ZorBody* iSupport, const Slide& iSlide, const ZorTopData& iTopData) {
-  const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(iBody);
-  if (!wire) return nullptr;
-  const auto map = [&](const ZorMathPoint& point, const ZorUnFoldedAeroWireMapping::Place&) { return iSlide(point); };
-  const ZorWireImage image(*wire, map, true);
-  ZorBody* const result = image.IsWhole() ? image.CreateBody(iSupport, iTopData) : nullptr;
-  if (result) CarryPlaces(*wire, iSlide, result);
-  return result;
-}
+  std::unique_ptr<ZorMathPlane> _Plane;
+  ZorHandle<ZorBody> _Support, _Wire;
+  std::unique_ptr<ZorFrFCompositeCurveMapping> _Mapping;
+  ZorHandle<ZorLaw> _Law;
+  bool _SlidesByTangent = false;
+};
+
+class Definition final : public ZorCompensationAngleDefine {
+ public:
+  Definition(ZorGeoFactory* iFactory, const ZorTopData& iTopData, ZorBody* iSupport, ZorBody* iWire,
+             const ZorRawColldouble& iAngles, const ZorRawColldouble& iAbscissas)
+      : _Factory(iFactory), _TopData(iTopData), _Support(iSupport), _Wire(iWire), _Angles(iAngles), _Abscissas(iAbscissas) {}
+
+  int Run() override;
+  ZorCompensationAngle* GetTransformation() override {
+    _Own.release();
+    return _Transformation;
+  }
+  int GetSupport(ZorBody*& oSupport) const override {
+    oSupport = _Support;
+    return 0;
+  }
+  int GetWire(ZorBody*& oWire) const override {
+    oWire = _Wire;
+    return 0;
+  }
+  int SetSupport(ZorBody* iSupport) override {
+    _Support = iSupport;
+    return 0;
+  }
+  int SetWire(ZorBody* iWire) override {
+    _Wire = iWire;
+    return 0;
+  }
+  int SetAngleLists(ZorRawColldouble, ZorRawColldouble) override { return 0; }
+
+ private:
+  ZorHandle<ZorGeoFactory> _Factory;
+  ZorTopData _TopData;
+  ZorHandle<ZorBody> _Support, _Wire;
+  ZorRawColldouble _Angles, _Abscissas;
+  ZorCompensationAngle* _Transformation = nullptr;
+  std::unique_ptr<ZorCompensationAngle> _Own;  // the same, until somebody asks for it
+};
 
 }  // namespace
 
-ZorBody* ZorCompensationAngle::MoveBody(ZorBody* iBody, ZorBody* iSupport, bool iGoesBack, const ZorTopData& iTopData) const {
-  if (!iBody || iBody->GetNumberOfDomains() != 1 || iBody->GetDimension() > 1) return nullptr;
-  const auto slide = [&](const ZorMathPoint& point) { return iGoesBack ? ReverseEval(point) : Eval(point); };
-  return iBody->GetDimension() == 0 ? MovePoint(iBody, slide, iTopData) : MoveWire(iBody, iSupport, slide, iTopData);
+std::optional<ZorMathPoint2D> Compensation::EvalPoint(const ZorMathPoint2D& iPoint) const {
+  if (!_Plane || !_Wire || !_Mapping || !_Law) {
+    ZorQelnull();
+    return std::nullopt;
+  }
+  const ZorMathPoint point = _Plane->EvalPoint(iPoint.X, iPoint.Y);
+  const ZorFrFCompositeCurve& wire = *_Mapping->GetCompositeCurve();
+  const ZorFrFCCvParam place = wire.FindPlace(ZorFindNearestOnBody(_Wire, point).CurveParam);
+  if (place.Curve < 0) return std::nullopt;
+  const ZorUnFoldedAeroWireMapping::Local foot = ZorUnFoldedAeroWireMapping::Eval(wire, place);
+  const double distance = _Plane->GetNormal() * ((point - foot.Point) ^ foot.Tangent);
+  const double angle = _Law->Eval(_Mapping->GetGlobalParam(place));
+  if (_SlidesByTangent && std::cos(angle) <= SmallestCosine) return std::nullopt;
+  return _Plane->Project(point + foot.Tangent * (distance * (_SlidesByTangent ? std::tan(angle) : std::sin(angle))));
+}
+
+int Compensation::Eval(double iU, double iV, int iOrder, double iDU, double iDV, double& oU, double& oV, double& oDU,
+                       double& oDV) const {
+  const ZorMathPoint2D point(iU, iV);
+  if (iOrder == 1) {
+    const std::optional<ZorMathPoint2D> image = EvalPoint(point);
+    if (!image) return 1;
+    oU = image->X;
+    oV = image->Y;
+  } else if (iOrder == 2) {
+    const ZorMathVector2D way(iDU, iDV);
+    const double length = way.Norm();
+    const ZorMathVector2D step = length > 0 ? way * (StepOfDerivative / length) : way;
+    const std::optional<ZorMathPoint2D> before = EvalPoint(point - step), after = EvalPoint(point + step);
+    if (!before || !after) return 1;
+    const ZorMathVector2D image = (*after - *before) * (length / (2 * StepOfDerivative));
+    oDU = image.X;
+    oDV = image.Y;
+  }
+  return 0;
+}
+
+void ZorSlideByTangent(ZorCompensationAngle* ioAngle) {
+  if (auto* const compensation = dynamic_cast<Compensation*>(ioAngle)) compensation->SlideByTangent();
+}
+
+ZorCompensationAngle* ZorCreateCompensationAngle(ZorGeoFactory* iFactory, ZorTopData* iTopData, const ZorMathPlane* iPlane,
+                                                 ZorBody* iSupport, ZorBody* iWire, ZorFrFCompositeCurveMapping* iMapping,
+                                                 ZorLaw* iLaw) {
+  if (!iFactory || !iTopData || !iPlane || !iSupport || !iWire || !iMapping || !iLaw) ZorQelnull();
+  return new Compensation(iPlane, iSupport, iWire, iMapping, iLaw);
+}
+
+int Definition::Run() {
+  _Own.reset();
+  _Transformation = nullptr;
+  const ZorListPtr<ZorFace> faces = _Support ? _Support->GetCells<ZorFace>() : ZorListPtr<ZorFace>();
+  const auto* const surface = faces.Size() ? dynamic_cast<const ZorPlane*>(faces[1]->GetSurface()) : nullptr;
+  if (!_Factory || !surface) {
+    ZorQelnull();
+    return E_FAIL;
+  }
+  const auto configuration = _TopData.GetSoftwareConfiguration()
+                                 ? ZorHandle<ZorSoftwareConfiguration>(_TopData.GetSoftwareConfiguration())
+                                 : ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  const std::unique_ptr<ZorQelTransfo2DDefineTools> tools(ZorCreateQelTransfo2DDefineTools(_Factory, configuration));
+  ZorFrFCompositeCurveMapping* found = nullptr;
+  ZorLaw* made = nullptr;
+  const long status = tools->DefineAngleLaw(_Angles, _Abscissas, _Wire, found, made);
+  std::unique_ptr<ZorFrFCompositeCurveMapping> mapping(found);
+  const ZorTemporary<ZorLaw> law(made);
+  if (status != S_OK) return E_FAIL;
+  const ZorMathPlane plane = surface->GetMathPlane();
+  _Own.reset(ZorCreateCompensationAngle(_Factory, &_TopData, &plane, _Support, _Wire, mapping.release(), law.get()));
+  _Transformation = _Own.get();
+  return S_OK;
+}
+
+ZorCompensationAngleDefine* ZorCreateCompensationAngleDefine(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iSupport,
+                                                             ZorBody* iWire, const ZorRawColldouble& iAngles,
+                                                             const ZorRawColldouble& iAbscissas) {
+  if (!iFactory || !iTopData || !iSupport || !iWire) ZorQelnull();
+  return new Definition(iFactory, iTopData ? *iTopData : ZorTopData(), iSupport, iWire, iAngles, iAbscissas);
 }

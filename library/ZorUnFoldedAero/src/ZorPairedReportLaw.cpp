@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroAttributes.h"
 #include "build/ZorTopVertex.h"
 #include "search/ZorPointSolutions.h"
 #include "system/ZorError.h"

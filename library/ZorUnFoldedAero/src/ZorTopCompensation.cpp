@@ -2,7 +2,8 @@
 
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
-#include "ZorCompensationAngle.h"
+#include "ZorCompensationAngleDefine.h"
+#include "ZorQelTransfo2DApply.h"
 #include "ZorRecordUnFolding.h"
 #include "system/ZorNamedErrors.h"
 
@@ -66,9 +67,17 @@ class Compensation final : public ZorTopCompensation {
 
 int Compensation::RunOperator() {
   SetResult(nullptr);
-  const auto angle = ZorCompensationAngle::Create(_Support, _Wire, _Angles, _Abscissae, ZorCompensationAngle::Sine);
-  const bool isKnownMode = _ApplyMode == Direct || _ApplyMode == Reverse;
-  ZorBody* const result = angle && isKnownMode ? angle->MoveBody(_Body, _Support, _ApplyMode == Reverse, *GetTopData()) : nullptr;
+  if (_Type != AngleType || !_Support || !_Wire) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
+  const std::unique_ptr<ZorCompensationAngleDefine> definition(
+      ZorCreateCompensationAngleDefine(GetFactory(), GetTopData(), _Support, _Wire, _Angles, _Abscissae));
+  definition->Run();
+  const std::unique_ptr<ZorCompensationAngle> angle(definition->GetTransformation());
+  if (!angle) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
+  const std::unique_ptr<ZorQelTransfo2DApply> application(ZorCreateQelTransfo2DApply(GetFactory(), GetTopData(), angle.get()));
+  application->SetBody(_Body);
+  application->SetApplyMode(_ApplyMode);
+  application->Run();
+  ZorBody* const result = application->GetResult();
   if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6900);
   ZorBodyPutName(result, "CompensateBody");
   SetResult(result);

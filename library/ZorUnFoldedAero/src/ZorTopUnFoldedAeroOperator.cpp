@@ -8,7 +8,7 @@
 #include "ZorPairedReportLaw.h"
 #include "ZorRecordUnFolding.h"
 #include "ZorUnFoldedAeroOperator.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "curves/ZorWireAnalysis.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"

@@ -4,7 +4,7 @@
 
 #include "ZorPairedReportLaw.h"
 #include "ZorSkinMapping.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroAttributes.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 

@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ZorCompensationAngle.h"
+#include "ZorCompensationAngleDefine.h"
 #include "ZorProjectionWireWire.h"
 #include "ZorShellEdges.h"
 #include "ZorSkinMapping.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
+#include "ZorTransfo2DImage.h"
+#include "ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroTopoTools.h"
 #include "ZorWireImage.h"
 #include "ZorWoundWire.h"
 #include "build/ZorTopVertex.h"
-#include "project/ZorHybProject.h"
-#include "project/ZorProjectWires.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
@@ -76,23 +76,16 @@ static bool LiesOnSkin(const ZorBody* iBody, const ZorBody* iSkin) {
 // Nothing when the body lies there already.
 ZorTemporary<ZorBody> ZorUnFoldedAeroOperator::PutOnSkin(ZorBody* iBody, ZorBody* iSkin) const {
   if (_IsOnSupport || LiesOnSkin(iBody, iSkin)) return nullptr;
-  ZorTopData data = _TopData;
-  const double distance = _ProjectDistance > 0 ? _ProjectDistance + _Factory->GetResolution() : ZorMathInfinite;
-  ZorBody* result = nullptr;
-  const auto run = [&](auto* projection) {
-    const std::unique_ptr<ZorTopOperator> owner(projection);
-    projection->SetMaxDistanceValue(distance);
-    projection->SetFreezeMode(0);
-    projection->Run();
-    result = projection->GetResult();
-  };
-  if (iBody->GetDimension() == 0)
-    run(ZorCreateTopEuclideanProjection(_Factory, &data, iBody, iSkin, nullptr));
-  else
-    run(ZorCreateTopProjectWiresOnShell(_Factory, &data, nullptr, iBody, iSkin));
+  const auto configuration = _TopData.GetSoftwareConfiguration()
+                                 ? ZorHandle<ZorSoftwareConfiguration>(_TopData.GetSoftwareConfiguration())
+                                 : ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
+  ZorTopData data(configuration, journal);
+  ZorBody_var result;
+  ZorUnFoldedAeroTopoTools::ClosestProjectionWithOutAddingCells(_Factory, iBody, iSkin, result, &data, _ProjectDistance, 0);
   if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6910);
-  if (data.GetJournal()) data.GetJournal()->ForgetObjects(iSkin->GetCells());
-  return ZorTemporary<ZorBody>(result);
+  if (_TopData.GetJournal()) journal->Duplicate(_TopData.GetJournal(), 0);
+  return ZorTemporary<ZorBody>(static_cast<ZorBody*>(result));
 }
 
 int ZorUnFoldedAeroOperator::MAPBody(ZorBody* iBody, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, ZorBody* iShellStart,
@@ -115,17 +108,20 @@ ZorBody* ZorUnFoldedAeroOperator::MapCompensated(ZorBody* iBody, ZorUnFoldedAero
   if (_Sens != Undefined && _Sens != FoldedToFlat && _Sens != FlatToFolded) return nullptr;
   const bool goesBack = _Sens == FlatToFolded;
   ZorBody* const sheet = goesBack ? ioData.GetSur_FD() : ioData.GetSur_FP();
-  const auto angle = ZorCompensationAngle::Create(sheet, goesBack ? ioData.GetBTL_FD() : ioData.GetBTL_FP(), angles, abscissae,
-                                                  _SlidesBySine ? ZorCompensationAngle::Sine : ZorCompensationAngle::Tangent);
+  const std::unique_ptr<ZorCompensationAngleDefine> definition(ZorCreateCompensationAngleDefine(
+      _Factory, &_TopData, sheet, goesBack ? ioData.GetBTL_FD() : ioData.GetBTL_FP(), angles, abscissae));
+  definition->Run();
+  const std::unique_ptr<ZorCompensationAngle> angle(definition->GetTransformation());
   if (!angle) return nullptr;
+  if (!_SlidesBySine) ZorSlideByTangent(angle.get());
   if (goesBack) {
-    ZorTemporary<ZorBody> sheared(angle->MoveBody(iBody, sheet, true, _TopData));
+    ZorTemporary<ZorBody> sheared(ZorCreateTransfo2DImage(*angle, iBody, true, _TopData));
     ZorBody* const result = sheared ? Map(sheared.get(), ioData, iShells) : nullptr;
     KeepRelimitedWire(std::move(sheared));
     return result;
   }
   const ZorTemporary<ZorBody> flat(Map(iBody, ioData, {nullptr, nullptr}));
-  return flat ? angle->MoveBody(flat.get(), sheet, false, _TopData) : nullptr;
+  return flat ? ZorCreateTransfo2DImage(*angle, flat.get(), false, _TopData) : nullptr;
 }
 
 ZorBody* ZorUnFoldedAeroOperator::Map(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells) {

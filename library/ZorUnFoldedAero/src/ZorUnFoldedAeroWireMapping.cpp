@@ -23,8 +23,8 @@ ZorUnFoldedAeroWireMapping::ZorUnFoldedAeroWireMapping(ZorBody* iBody)
       _Curve(CreateCompositeCurve(iBody)),
       _Mapping(CreatePreciseCompositeCurveMapping(_Curve.get())) {}
 
-Local ZorUnFoldedAeroWireMapping::Eval(const Place& iPlace) const {
-  const ZorLimitedCurve& piece = _Curve->GetPiece(iPlace.Curve);
+Local ZorUnFoldedAeroWireMapping::Eval(const ZorFrFCompositeCurve& iCurve, const Place& iPlace) {
+  const ZorLimitedCurve& piece = iCurve.GetPiece(iPlace.Curve);
   const ZorCrvEvalLocal local =
       piece.Curve->Eval(iPlace.Param, ZorCrvEvalCommand::EvalPoint | ZorCrvEvalCommand::EvalFirstDerivative);
   return {local.Point, local.First * static_cast<double>(piece.Orientation)};

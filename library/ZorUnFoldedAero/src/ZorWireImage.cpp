@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "ZorReportWire.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorQuinticInterpolation.h"
 #include "project/ZorLayDownOperator.h"

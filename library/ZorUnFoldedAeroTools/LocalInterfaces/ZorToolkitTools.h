@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
+#include "ZorUnFoldedAeroHandles.h"
 #include "build/ZorBodyOfCells.h"
 #include "project/ZorHybProject.h"
 #include "system/ZorError.h"

@@ -1,4 +1,4 @@
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroAttributes.h"
 
 #include "Registration/ZorBrindleLoad.h"
 #include "geometry/ZorIQelDomainBinder.h"

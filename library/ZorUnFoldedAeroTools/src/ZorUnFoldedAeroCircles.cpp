@@ -2,8 +2,8 @@
 #include <cmath>
 
 #include "ZorToolkitTools.h"
+#include "ZorUnFoldedAeroGeomTools.h"
 #include "ZorUnFoldedAeroOperator.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroGeomTools.h"
 #include "math/ZorMathCircleArc2D.h"
 #include "math/ZorMathConstants.h"
 #include "math/ZorMathPlane.h"

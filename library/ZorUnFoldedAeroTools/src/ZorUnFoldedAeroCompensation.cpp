@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <cmath>
 
 #include "ZorToolkitTools.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroGeomTools.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroTopoTools.h"
+#include "ZorUnFoldedAeroGeomTools.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAngleLaw.h"
+#include "ZorUnFoldedAeroTopoTools.h"
 #include "curves/ZorFrFCompositeCurve.h"
 #include "math/ZorMathConstants.h"
 #include "search/ZorBodySearch.h"
@@ -159,26 +161,31 @@ long Tools::ReEvaluateMAPVector(const ZorGeoFactory_var&, const ZorBody_var&, co
   return E_FAIL;
 }
 
+ZorLaw* ZorCreateAngleLaw(ZorGeoFactory* iFactory, const ZorRawColldouble& iAngles, const ZorRawColldouble& iAbscissas) {
+  const auto isFinite = [](double value) { return std::isfinite(value); };
+  if (!std::ranges::all_of(iAngles, isFinite) || !std::ranges::all_of(iAbscissas, isFinite)) return nullptr;
+  constexpr double wholeTurn = 2 * ZorPI;
+  ZorListVal<ZorMathPoint2D> pairs;
+  if (iAngles.Size() == 1)
+    for (const double end : {0.0, 1.0}) pairs.Append({end, iAngles[1] + wholeTurn});
+  else if (iAngles.Size() == iAbscissas.Size())
+    for (int i = 1; i <= iAngles.Size(); i++) pairs.Append({iAbscissas[i], iAngles[i]});
+  else if (iAngles.Size() == 2)
+    for (const int end : {0, 1}) pairs.Append({static_cast<double>(end), iAngles[end + 1] + wholeTurn});
+  return pairs.Size() ? iFactory->CreateLaw(pairs) : nullptr;
+}
+
 long Tools::CreateAngleLawOnWire(const ZorRawColldouble& iAbscissas, const ZorRawColldouble& iAngles, const ZorBody_var& iWire,
                                  const ZorMathDirection& iAxis) {
   if (!iWire || !_Factory) return E_FAIL;
-  constexpr double wholeTurn = 2 * ZorPI;
-  ZorListVal<ZorMathPoint2D> pairs;
-  if (iAngles.Size() == 1) {
-    for (const double end : {0.0, 1.0}) pairs.Append({end, iAngles[1] + wholeTurn});
-  } else if (iAngles.Size() > 0 && iAngles.Size() == iAbscissas.Size()) {
-    for (int i = 1; i <= iAngles.Size(); i++) pairs.Append({iAbscissas[i], iAngles[i]});
-  } else if (iAngles.Size() == 2) {
-    for (const int end : {0, 1}) pairs.Append({static_cast<double>(end), iAngles[end + 1] + wholeTurn});
-  } else {
-    return E_NOTIMPL;
-  }
+  ZorTemporary<ZorLaw> law(ZorCreateAngleLaw(_Factory, iAngles, iAbscissas));
+  if (!law) return E_NOTIMPL;
   _Axis = iAxis;
+  _AngleLaw = std::move(law);
   _CompositeMapping.reset();
   _CompositeCurve.reset(CreateCompositeCurve(iWire));
   _CompositeMapping.reset(CreatePreciseCompositeCurveMapping(_CompositeCurve.get()));
-  _AngleLaw = ZorTemporary<ZorLaw>(_Factory->CreateLaw(pairs));
-  return _AngleLaw && _CompositeMapping ? S_OK : E_FAIL;
+  return _CompositeMapping ? S_OK : E_FAIL;
 }
 
 long Tools::EvalCompensation(SensReport iSense, const ZorUnFoldedAeroTopoEval::WireParm& iPosition, double& oAngle,

@@ -1,11 +1,12 @@
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroGeomTools.h"
+#include "ZorUnFoldedAeroGeomTools.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "ZorToolkitTools.h"
 #include "ZorUnFoldedAeroDataTransfo.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroTopoTools.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
+#include "ZorUnFoldedAeroTopoTools.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorCurveToCanonic.h"
 #include "curves/ZorFrFCompositeCurve.h"

@@ -1,4 +1,4 @@
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroJournalTools.h"
+#include "ZorUnFoldedAeroJournalTools.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "curves/ZorQuinticInterpolation.h"
 #include "system/ZorError.h"
 

@@ -1,11 +1,11 @@
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroToolkitUtilities.h"
+#include "ZorUnFoldedAeroToolkitUtilities.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "ZorToolkitTools.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroGeomTools.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroTopoTools.h"
+#include "ZorUnFoldedAeroGeomTools.h"
+#include "ZorUnFoldedAeroTopoTools.h"
 #include "curves/ZorMaxCurveCurvature.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"

@@ -1,9 +1,9 @@
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroTopoEval.h"
+#include "ZorUnFoldedAeroTopoEval.h"
 
 #include "Registration/ZorBrindleLoad.h"
 #include "ZorToolkitTools.h"
 #include "ZorTopSplineOperator.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroGeomTools.h"
+#include "ZorUnFoldedAeroGeomTools.h"
 #include "topology/ZorInPlace.h"
 #include "topology/ZorSmartBodyDuplicator.h"
 

@@ -1,6 +1,6 @@
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
-
+#include "ZorUnFoldedAeroReportLaw.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroCurveVectorialFunction.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 
 void ZorUnFoldedVertex::Reset() {
   if (Factory && PointBody) Factory->Remove(PointBody, 1);

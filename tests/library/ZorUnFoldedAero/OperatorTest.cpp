@@ -3,10 +3,10 @@
 
 #include "Fixture.h"
 #include "ZorProjectionWireWire.h"
+#include "ZorUnFoldedAeroAttributes.h"
 #include "ZorUnFoldedAeroOperator.h"
 #include "ZorUnFoldedAeroReportLaw.h"
 #include "ZorUnFoldedAeroStreamFactory.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
 #include "support/Replay.h"
 #include "topology/ZorTopBuilder.h"
 

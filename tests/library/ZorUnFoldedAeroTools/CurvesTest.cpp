@@ -3,6 +3,7 @@
 #include "Fixture.h"
 #include "ZorUnFoldedAeroDataTransfo.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroQuinticSampler.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroGeomTools.h"
+#include "ZorUnFoldedAeroGeomTools.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Skins.h"

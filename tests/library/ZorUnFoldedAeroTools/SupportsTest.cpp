@@ -1,10 +1,10 @@
 #include <cmath>
 
 #include "Fixture.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroAttributes.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroJournalTools.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroToolkitUtilities.h"
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroTopoTools.h"
+#include "ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroJournalTools.h"
+#include "ZorUnFoldedAeroToolkitUtilities.h"
+#include "ZorUnFoldedAeroTopoTools.h"
 #include "geometry/ZorIQelDomainBinder.h"
 #include "support/Solids.h"
 #include "system/ZorMetaClass.h"

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
+#include "ZorUnFoldedAeroHandles.h"
 #include "system/ZorString.h"
 #include "topology/ZorQelJournal.h"
 
 // Rewrites the journal of a chain of operators so that it leads from the cells of the input to those of the result. 0 is success,
 // E_FAIL failure. The forms that take the pointer by reference put a new journal in the place of the old one and release that.
-class ZorBrindleTested ZorUnFoldedAeroJournalTools {
+class ZorBrindleAPI ZorUnFoldedAeroJournalTools {
  public:
   // Adds one item for each cell of the result that came from the input; all that was there before is switched off.
   static long FormatJournal(const ZorBody_var& iInput, const ZorBody_var& iResult, ZorQelJournalList* ioJournal,

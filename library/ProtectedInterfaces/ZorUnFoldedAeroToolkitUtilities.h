@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
+#include "ZorUnFoldedAeroHandles.h"
 #include "math/ZorMathBox.h"
 #include "math/ZorMathSetOfPointsND.h"
 #include "topology/ZorTopData.h"
@@ -8,7 +8,7 @@
 // Measures of wires, points that correspond on two of them, and ends that go back to a border. 0 is success, E_FAIL failure.
 //
 // Point sets come one for each edge of a wire, in order. A side is +1 for a set that runs with its edge in the wire, else -1.
-class ZorBrindleTested ZorUnFoldedAeroToolkitUtilities {
+class ZorBrindleAPI ZorUnFoldedAeroToolkitUtilities {
  public:
   static long DistanceTo(const ZorMathBox& iFirst, const ZorMathBox& iSecond, double& oDistance);
   static long CalcWireLength(const ZorBody_var& iWire, double& ioLength);  // adds to it

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Registration/ZorBrindleTested.h"
 #include "ZorUnFoldedAeroReportLaw.h"
 
+// What the tools of the unfolding take and give: handles, which keep an object as long as they hold it.
 using ZorGeoFactory_var = ZorHandle<ZorGeoFactory>;
 using ZorGeometry_var = ZorHandle<ZorGeometry>;
 using ZorPoint_var = ZorHandle<ZorPoint>;
@@ -14,11 +14,3 @@ using ZorEdge_var = ZorHandle<ZorEdge>;
 using ZorBody_var = ZorHandle<ZorBody>;
 using ZorListPtrZorPoint = ZorListPtr<ZorPoint>;
 using ZorListPtrZorMathSetOfPointsND = ZorListPtr<ZorMathSetOfPointsND>;
-
-// What the tools have done in this thread, until somebody resets it.
-struct ZorUnFoldedAeroStatistics {
-  int NbInitialPoints = 0;    // given to quintic samplers
-  int NbQuinticPoints = 0;    // that they left
-  double MaxGapPolyline = 0;  // between an interpolated curve and the polyline of its points
-};
-ZorBrindleTested ZorUnFoldedAeroStatistics& ZorGetUnFoldedAeroStatistics();

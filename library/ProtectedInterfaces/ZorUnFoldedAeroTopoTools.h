@@ -1,12 +1,12 @@
 #pragma once
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
+#include "ZorUnFoldedAeroHandles.h"
 #include "system/ZorString.h"
 #include "topology/ZorTopData.h"
 
 // Projections on supports, normals of shells and extended shells. 0 is success, E_FAIL failure; bodies that are made stay in the
 // factory. Lists are added to.
-class ZorBrindleTested ZorUnFoldedAeroTopoTools {
+class ZorBrindleAPI ZorUnFoldedAeroTopoTools {
  public:
   // The nearest part of the projection of a point or wire. A distance above 0 limits it. Top data must have a journal and a
   // configuration, or be null.

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedVertex.h"
+#include "ZorUnFoldedAeroHandles.h"
 #include "topology/ZorTopData.h"
 
 // Places, tangents and copies of wires. 0 is success, E_FAIL failure. Bodies that are made stay in the factory.
-class ZorBrindleTested ZorUnFoldedAeroTopoEval {
+class ZorBrindleAPI ZorUnFoldedAeroTopoEval {
  public:
   // A place on a wire. The product of the orientations turns the curve's sense into the wire's.
   struct WireParm {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroTopoEval.h"
+#include "ZorUnFoldedAeroTopoEval.h"
 #include "geometry/ZorLaw.h"
 #include "math/ZorMathSetOfPointsND.h"
 
@@ -11,7 +11,7 @@ class ZorUnFoldedAeroDataTransfo;
 // Points, planes, sections and curves of an unfolding. 0 is success, E_FAIL failure; bodies that are made stay in the factory.
 //
 // A body that is cut or walked on has one domain. A point body has a vertex in its first domain.
-class ZorBrindleTested ZorUnFoldedAeroGeomTools {
+class ZorBrindleAPI ZorUnFoldedAeroGeomTools {
  public:
   // The way in which a length is carried over: which side of the compensation is applied.
   enum SensReport : int { ToFlat = 1, ToFolded = 2 };

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "Registration/ZorBrindleTested.h"
+
+// What the tools have done in this thread, until somebody resets it.
+struct ZorUnFoldedAeroStatistics {
+  int NbInitialPoints = 0;    // given to quintic samplers
+  int NbQuinticPoints = 0;    // that they left
+  double MaxGapPolyline = 0;  // between an interpolated curve and the polyline of its points
+};
+ZorBrindleTested ZorUnFoldedAeroStatistics& ZorGetUnFoldedAeroStatistics();
