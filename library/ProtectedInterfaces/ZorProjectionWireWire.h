@@ -17,8 +17,9 @@ class ZorBrindleAPI ZorProjectionWireWire : public ZorTopOperator {
 
   // A point near each wire, to choose between several feet. Without them: where the wires cross, else half-way along the first.
   virtual void SetInitPoints(ZorBody* iFirst, ZorBody* iSecond) = 0;
-  virtual void SetComputeExplicitSolution(unsigned char iComputes) = 0;  // kept: pairs are always exact
-  virtual void SetSamplingMode(int iMode) = 0;                           // 3: a hundred pairs for each edge, else fewer
+  // Pairs are always exact. 1 adds as many as a smooth curve through the points takes to keep to the first wire.
+  virtual void SetComputeExplicitSolution(unsigned char iComputes) = 0;
+  virtual void SetSamplingMode(int iMode) = 0;  // 3: a hundred pairs for each edge, else fewer
 
   virtual ZorWire* GetWire1() = 0;
   virtual ZorWire* GetWire2() = 0;

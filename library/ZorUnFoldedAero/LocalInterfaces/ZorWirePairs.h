@@ -12,6 +12,13 @@ struct ZorWirePairs {
   Pair Start;            // from which the others were found
   bool IsWhole = false;  // all of the first wire has feet
 };
-// The start lies near the points when there are any. No pairs when no point has a foot.
+// The start lies near the points when there are any; else half-way along one of the wires or, if wanted, anywhere. No pairs when
+// there is no foot. Besides where feet pass to another edge, pairs are made at given parts of each edge of the first wire, from 0
+// to 1 along the wire.
+struct ZorWirePairSearch {
+  const ZorMathPoint *NearFirst = nullptr, *NearSecond = nullptr;
+  bool LooksEverywhere = true;
+  std::vector<std::vector<double>> PartsOfEdges;
+};
 ZorWirePairs ZorPairWires(const ZorUnFoldedAeroWireMapping& iFirst, const ZorUnFoldedAeroWireMapping& iSecond,
-                          const ZorMathPoint* iNearFirst, const ZorMathPoint* iNearSecond, int iStepsOfEdge);
+                          const ZorWirePairSearch& iSearch);

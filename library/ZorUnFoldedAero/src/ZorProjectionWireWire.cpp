@@ -1,16 +1,20 @@
 #include "ZorProjectionWireWire.h"
 
+#include <algorithm>
 #include <cmath>
 
+#include "Registration/ZorBrindleLoad.h"
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorRecordUnFolding.h"
 #include "ZorReportWire.h"
+#include "ZorUnFoldedAeroGeomTools.h"
 #include "ZorUnFoldedAeroReportLaw.h"
 #include "ZorWirePairs.h"
 #include "build/ZorTopVertex.h"
 #include "build/ZorTopWire.h"
 #include "search/ZorDistanceMinBodyBody.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorQelJournal.h"
 
 using Wire = ZorUnFoldedAeroWireMapping;
@@ -77,6 +81,10 @@ class Projection final : public ZorProjectionWireWire {
   // The pairs on one edge of the first wire.
   using Run = std::span<const Pair>;
   std::vector<Run> GetRuns() const;
+  std::vector<double> ChooseParts(int iCurve);
+  bool HasReached(int iLevel) {
+    return ZorTopCheckRibVersion(iLevel, GetTopData()->GetSoftwareConfiguration(), "ZorProjectionWireWireImpl") != 0;
+  }
   bool IsTooShort(const Run& iRun) const;
   void Relimit();
   long CreateVertex(const Wire* iWire, double iParam, double iEdge, ZorBody*& oVertex) const;
@@ -126,12 +134,47 @@ int Projection::RunOperator() {
       second = &crossings[1]->GetMathPoint();
     }
   }
-  _Pairs = ZorPairWires(*_Wires[0], *_Wires[1], first, second, _Options.SamplingMode == DenseSampling ? ManySteps : FewSteps);
+  ZorWirePairSearch search{first, second, HasReached(ZorQelVersionLevel_UnFoldedAero_ProjWireWireMethodsInits), {}};
+  for (int curve = 0; curve < _Wires[0]->GetCurve().GetNumberOfCurves(); curve++)
+    search.PartsOfEdges.push_back(ChooseParts(curve));
+  _Pairs = ZorPairWires(*_Wires[0], *_Wires[1], search);
   if (_Pairs.Pairs.empty())
     ZorQelnull();
   else
     Relimit();
   return 0;
+}
+
+// Even steps, and with an explicit solution also the points that a smooth curve through them takes to keep to the edge. Where
+// they lie much farther apart than elsewhere, there are more.
+std::vector<double> Projection::ChooseParts(int iCurve) {
+  const Wire& wire = *_Wires[0];
+  const ZorLimitedCurve& piece = wire.GetCurve().GetPiece(iCurve);
+  const double from = piece.GetFirstParam().GetValue(), range = piece.GetLastParam().GetValue() - from;
+  const int steps = _Options.SamplingMode == DenseSampling ? ManySteps : FewSteps;
+  std::vector<double> parts;
+  for (int step = 0; step <= steps; step++) parts.push_back(static_cast<double>(step) / steps);
+  if (_Options.ComputesExplicitSolution) {
+    ZorMathSetOfPointsND points(3), parameters(1);
+    ZorUnFoldedAeroGeomTools::ExtractPointFromEdge(GetFactory(), wire.GetCurve().GetEdge(iCurve), points, parameters,
+                                                   GetTopData(), 1, 0);
+    for (int i = 0; i < parameters.GetNumberOfPoints(); i++) parts.push_back((*parameters.GetPoint(i) - from) / range);
+  }
+  if (ZorSwitch.UnFoldedAero_VectorsExtremitiesReport)
+    for (const double offset : {0.005, 0.01})
+      for (const double part : {offset / std::abs(range), 1 - offset / std::abs(range)}) parts.push_back(part);
+  std::ranges::sort(parts);
+  if (!HasReached(ZorQelVersionLevel_UnFoldedAero_MapPointFix)) return parts;
+
+  const auto placeOf = [&](double part) {
+    return wire.GetMapping().GetGlobalParam({iCurve, piece.Curve->CreateParam(from + range * part)});
+  };
+  const std::vector<double> found = parts;
+  const double widest = 2 * (placeOf(1) - placeOf(0)) / static_cast<double>(found.size());
+  for (std::size_t i = 1; i < found.size(); i++)
+    if (placeOf(found[i]) - placeOf(found[i - 1]) >= widest) parts.push_back((found[i] + found[i - 1]) / 2);
+  std::ranges::sort(parts);
+  return parts;
 }
 
 std::vector<Projection::Run> Projection::GetRuns() const {

@@ -12,26 +12,28 @@ static constexpr int Parts = 16;
 // How exactly the end of the feet is found, as a share of an edge's range.
 static constexpr double EndError = 1e-12;
 
-static std::optional<Pair> FindStart(const Wire& iFirst, const Wire& iSecond, const ZorMathPoint* iNearFirst,
-                                     const ZorMathPoint* iNearSecond) {
+static std::optional<Pair> FindStart(const Wire& iFirst, const Wire& iSecond, const ZorWirePairSearch& iSearch) {
   double distance;
   const auto pairFrom = [&](const Place& point) -> std::optional<Pair> {
     const std::optional<Place> foot = iSecond.FindFoot(iFirst.Eval(point).Point);
     return foot ? std::optional(Pair{point, *foot}) : std::nullopt;
   };
-  if (iNearFirst) {
-    const Place point = iFirst.GetCurve().FindNearest(*iNearFirst, distance);
-    if (iNearSecond) {
-      const Place near = iSecond.GetCurve().FindNearest(*iNearSecond, distance);
+  if (iSearch.NearFirst) {
+    const Place point = iFirst.GetCurve().FindNearest(*iSearch.NearFirst, distance);
+    if (iSearch.NearSecond) {
+      const Place near = iSecond.GetCurve().FindNearest(*iSearch.NearSecond, distance);
       if (const std::optional<Place> foot = iSecond.FollowFoot(iFirst.Eval(point).Point, near)) return Pair{point, *foot};
     }
     if (const std::optional<Pair> pair = pairFrom(point)) return pair;
   }
-  std::vector<double> parts{0.5, 0, 1};
-  for (int part = 1; part < Parts; part++) parts.push_back(static_cast<double>(part) / Parts);
+  std::vector<double> parts{0.5};
+  if (iSearch.LooksEverywhere) parts.insert(parts.end(), {0, 1});
+  for (int part = 1; iSearch.LooksEverywhere && part < Parts; part++) parts.push_back(static_cast<double>(part) / Parts);
   for (const double part : parts)
     if (const std::optional<Pair> pair = pairFrom(iFirst.GetMapping().GetPlace(part))) return pair;
-  return std::nullopt;
+  const Place middle = iSecond.GetMapping().GetPlace(0.5);
+  const std::optional<Place> above = iFirst.FindCrossing(iSecond.Eval(middle));
+  return above ? std::optional(Pair{*above, middle}) : std::nullopt;
 }
 
 namespace {
@@ -39,8 +41,8 @@ namespace {
 // Follows the feet along the first wire in one sense.
 class March {
  public:
-  March(const Wire& iFirst, const Wire& iSecond, int iSense, int iSteps)
-      : _First(iFirst), _Second(iSecond), _Sense(iSense), _Steps(iSteps) {}
+  March(const Wire& iFirst, const Wire& iSecond, int iSense, const std::vector<std::vector<double>>& iParts)
+      : _First(iFirst), _Second(iSecond), _Sense(iSense), _Parts(iParts) {}
 
   // Adds pairs after the start. True when it reaches the end of the wire, or has been all round.
   bool Run(const Pair& iStart, std::vector<Pair>& ioPairs) {
@@ -81,9 +83,13 @@ class March {
     double last = iFrom;
     if (iFrom == 0)
       if (const std::optional<Pair> first = PairAt(iCurve, 0, _Last.Foot)) ioPairs.push_back(_Last = *first);
-    const int steps = std::max(1, static_cast<int>(std::ceil(_Steps * (iTo - iFrom))));
-    for (int step = 1; step <= steps && iTo > iFrom; step++) {
-      const double ratio = iFrom + (iTo - iFrom) * step / steps;
+    if (!(iTo > iFrom)) return true;
+    std::vector<double> ratios{iTo};
+    for (const double part : _Parts[static_cast<std::size_t>(iCurve)])
+      if (const double ratio = _Sense > 0 ? part : 1 - part; ratio > iFrom + EndError && ratio < iTo - EndError)
+        ratios.push_back(ratio);
+    std::ranges::sort(ratios);
+    for (const double ratio : ratios) {
       const std::optional<Pair> next = PairAt(iCurve, ratio, _Last.Foot);
       if (!next || next->Foot.Curve != _Last.Foot.Curve) AddPassage(iCurve, last, ratio, next, ioPairs);
       if (!next) return false;
@@ -113,20 +119,20 @@ class March {
   }
 
   const Wire &_First, &_Second;
-  int _Sense, _Steps;
+  int _Sense;
+  const std::vector<std::vector<double>>& _Parts;
   Pair _Last;
 };
 
 }  // namespace
 
-ZorWirePairs ZorPairWires(const Wire& iFirst, const Wire& iSecond, const ZorMathPoint* iNearFirst,
-                          const ZorMathPoint* iNearSecond, int iStepsOfEdge) {
+ZorWirePairs ZorPairWires(const Wire& iFirst, const Wire& iSecond, const ZorWirePairSearch& iSearch) {
   ZorWirePairs found;
-  const std::optional<Pair> start = FindStart(iFirst, iSecond, iNearFirst, iNearSecond);
+  const std::optional<Pair> start = FindStart(iFirst, iSecond, iSearch);
   if (!start) return found;
   found.Start = *start;
   std::vector<Pair> after{*start}, before;
-  const bool reachesEnd = March(iFirst, iSecond, 1, iStepsOfEdge).Run(*start, after);
+  const bool reachesEnd = March(iFirst, iSecond, 1, iSearch.PartsOfEdges).Run(*start, after);
   if (reachesEnd && iFirst.IsClosed()) {
     // All round: in the order of the wire again.
     const auto partOf = [&](const Pair& pair) { return iFirst.GetMapping().GetGlobalParam(pair.Point); };
@@ -137,7 +143,7 @@ ZorWirePairs ZorPairWires(const Wire& iFirst, const Wire& iSecond, const ZorMath
     found.IsWhole = true;
     return found;
   }
-  const bool reachesStart = March(iFirst, iSecond, -1, iStepsOfEdge).Run(*start, before);
+  const bool reachesStart = March(iFirst, iSecond, -1, iSearch.PartsOfEdges).Run(*start, before);
   found.Pairs.assign(before.rbegin(), before.rend());
   found.Pairs.insert(found.Pairs.end(), after.begin(), after.end());
   found.IsWhole = reachesEnd && reachesStart;
