@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "Registration/ZorBrindleLoad.h"
 #include "Registration/ZorOperatorIds.h"
@@ -166,13 +167,13 @@ std::vector<double> Projection::ChooseParts(int iCurve) {
   std::ranges::sort(parts);
   if (!HasReached(ZorQelVersionLevel_UnFoldedAero_MapPointFix)) return parts;
 
-  const auto placeOf = [&](double part) {
-    return wire.GetMapping().GetGlobalParam({iCurve, piece.Curve->CreateParam(from + range * part)});
-  };
-  const std::vector<double> found = parts;
-  const double widest = 2 * (placeOf(1) - placeOf(0)) / static_cast<double>(found.size());
-  for (std::size_t i = 1; i < found.size(); i++)
-    if (placeOf(found[i]) - placeOf(found[i - 1]) >= widest) parts.push_back((found[i] + found[i - 1]) / 2);
+  std::vector<double> gaps;
+  for (std::size_t i = 1; i < parts.size(); i++)
+    gaps.push_back(
+        piece.Curve->EvalPoint(from + range * parts[i]).DistanceTo(piece.Curve->EvalPoint(from + range * parts[i - 1])));
+  const double widest = 2 * std::accumulate(gaps.begin(), gaps.end(), 0.0) / static_cast<double>(gaps.size());
+  for (std::size_t i = 0; i < gaps.size(); i++)
+    if (gaps[i] >= widest) parts.push_back((parts[i] + parts[i + 1]) / 2);
   std::ranges::sort(parts);
   return parts;
 }

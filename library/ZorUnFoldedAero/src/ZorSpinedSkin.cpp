@@ -166,14 +166,23 @@ std::optional<ZorSpinedSkin::Arc> ZorSpinedSkin::FindArc(const Section& iSection
   return Arc{iSection.Point, along, inwards, bend / (normal * inwards)};
 }
 
-// Half-way and at its end. What lies there, and has the same bend at the start, lies there all the way.
+// Between two places of a face, but for their surroundings: into a hole, or over a notch.
+static bool LeavesFace(const ZorPlaceOnFace& iFrom, const ZorPlaceOnFace& iTo, double iSurroundings) {
+  if (iSurroundings >= 0.5) return false;
+  const auto placeAt = [&](double ratio) {
+    return ZorSurParam{std::lerp(iFrom.Param.U, iTo.Param.U, ratio), std::lerp(iFrom.Param.V, iTo.Param.V, ratio)};
+  };
+  return ZorFindExit(iFrom.Face, placeAt(iSurroundings), placeAt(1 - iSurroundings)) < 1;
+}
+
+// Half-way and at its end. What lies there, and has the same bend at the start, lies on the surface all the way.
 bool ZorSpinedSkin::IsOnSkin(const Section& iSection, const Arc& iArc, double iLength) const {
   constexpr double mostOfTurn = 0.9;  // the other way may be the shorter one beyond half of it
   if (!(std::abs(iLength * iArc.Bend) < mostOfTurn * M_PI)) return false;
   ZorPlaceOnFace place = iSection.Start;
   for (const double part : {0.5, 1.0}) {
     const std::optional<ZorPlaceOnFace> next = FindNear(place, iArc.Eval(part * iLength), ArcPrecision * _Resolution);
-    if (!next) return false;
+    if (!next || LeavesFace(place, *next, 2 * _Resolution / std::abs(iLength))) return false;
     place = *next;
   }
   return true;

@@ -1,4 +1,6 @@
+#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
@@ -214,4 +216,21 @@ TEST_F(Mapping, WiresLieOnTheFacesOfTheOtherSkin) {
   ASSERT_EQ(edges.Size(), 2);
   for (ZorEdge* edge : edges) EXPECT_EQ(edge->GetSupports(flat.Skin).Size(), 1);
   EXPECT_EQ(map(3).Size(), 1);
+}
+
+// Down one wall of it, over its floor and up the other wall, however flat the face around it is.
+TEST_F(Mapping, SectionsGoThroughPockets) {
+  const TopoDS_Shape block = BRepPrimAPI_MakeBox(gp_Pnt(0, 0, -20), gp_Pnt(100, 100, 0)),
+                     pocket = BRepPrimAPI_MakeBox(gp_Pnt(40, 30, -10), gp_Pnt(60, 70, 0));
+  const ZorBody* const solid = BodyOf(BRepAlgoAPI_Cut(block, pocket).Shape());
+  ZorBody* const skin = Factory->CreateBody();
+  skin->AddDomain(solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]);
+  ZorBody* const line = MakePolyline({{10, 0, 0}, {10, 100, 0}});
+  const ZorMathDirection side(1, 0, 0);
+  const State folded{skin, line, nullptr, side}, flat{Rectangle(-200, 200, -10, 110), line, nullptr, side};
+  for (const auto& [point, length] : {std::pair(ZorMathPoint(75, 50, 0), 95.0), {{75, 10, 0}, 75.0}, {{50, 50, -10}, 60.0}}) {
+    const ZorMathPoint image(length, point.Y, 0);
+    ExpectNear(MapPoint(folded, flat, point), image, 1e-6);
+    ExpectNear(MapPoint(flat, folded, image), point, 1e-6);
+  }
 }
