@@ -13,6 +13,7 @@
 #include "ZorWireImage.h"
 #include "ZorWoundWire.h"
 #include "build/ZorTopVertex.h"
+#include "project/ZorProjectWires.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
@@ -82,7 +83,17 @@ ZorTemporary<ZorBody> ZorUnFoldedAeroOperator::PutOnSkin(ZorBody* iBody, ZorBody
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
   ZorTopData data(configuration, journal);
   ZorBody_var result;
-  ZorUnFoldedAeroTopoTools::ClosestProjectionWithOutAddingCells(_Factory, iBody, iSkin, result, &data, _ProjectDistance, 0);
+  // Where feet jump, at sharp edges, a whole wire finds its way on; else its nearest part counts.
+  if (iBody->GetDimension() == 1) {
+    const std::unique_ptr<ZorTopSmartProject> whole(ZorCreateTopSmartProject(_Factory, &data, iBody, iSkin, nullptr));
+    if (_ProjectDistance > 0) whole->SetMaxDistanceValue(_ProjectDistance + _Factory->GetResolution());
+    whole->SetFreezeMode(0);
+    whole->Run();
+    result = whole->GetResult();
+    journal->ForgetObjects(iSkin->GetCells());
+  }
+  if (!result)
+    ZorUnFoldedAeroTopoTools::ClosestProjectionWithOutAddingCells(_Factory, iBody, iSkin, result, &data, _ProjectDistance, 0);
   if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6910);
   if (_TopData.GetJournal()) journal->Duplicate(_TopData.GetJournal(), 0);
   return ZorTemporary<ZorBody>(static_cast<ZorBody*>(result));

@@ -11,7 +11,6 @@
 #include "curves/ZorCleanCurve.h"
 #include "offset/ZorSkinExtrapol.h"
 #include "offset/ZorThick.h"
-#include "project/ZorProjectWires.h"
 #include "search/ZorBodySearch.h"
 #include "search/ZorFacePosition.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -44,14 +43,12 @@ Ranking RankPieces(const ZorHybProject& iProjection, int iCount, double iToleran
 ZorBody* ProjectNearest(ZorGeoFactory* iFactory, ZorBody* iBody, ZorBody* iSupport, ZorLocalRun& ioRun, double iDistance) {
   const double resolution = iFactory->GetResolution(), limit = iDistance > 0 ? resolution + iDistance : ZorMathInfinite;
   const bool isWire = iBody->GetDimension() == 1;
-  const auto run = [](auto* projection, double farthest) {
+  const auto project = [&](double farthest) {
+    std::unique_ptr<ZorHybProject> projection(ZorCreateTopProject(iFactory, &ioRun.Data, iBody, iSupport, nullptr));
     projection->SetFreezeMode(0);
     if (farthest < ZorMathInfinite) projection->SetMaxDistanceValue(farthest);
     ZorAnswerErrors(E_FAIL, [&]() -> long { return projection->Run(); });
-    return std::unique_ptr<std::remove_pointer_t<decltype(projection)>>(projection);
-  };
-  const auto project = [&](double farthest) {
-    return run(ZorCreateTopProject(iFactory, &ioRun.Data, iBody, iSupport, nullptr), farthest);
+    return projection;
   };
   std::unique_ptr<ZorHybProject> projection = project(limit);
   ZorBody* const result = projection->GetResult();
@@ -59,19 +56,7 @@ ZorBody* ProjectNearest(ZorGeoFactory* iFactory, ZorBody* iBody, ZorBody* iSuppo
 
   const double tolerance = isWire ? 10 * resolution : ZorGetTolerance(iFactory).Relative();
   const Ranking ranking = RankPieces(*projection, result->GetNumberOfDomains(), tolerance);
-  if (ranking.Count == 1) {
-    // Feet jump at sharp edges. A wire that finds its way over them comes in one piece.
-    if (isWire && iBody->GetNumberOfDomains() == 1 && iSupport->GetDimension() == 2) {
-      ZorLocalRun wholeRun(ioRun.Data.GetSoftwareConfiguration());
-      if (ZorBody* const whole =
-              run(ZorCreateTopSmartProject(iFactory, &wholeRun.Data, iBody, iSupport, nullptr), limit)->GetResult()) {
-        iFactory->Remove(result, 1);
-        ioRun = std::move(wholeRun);
-        return whole;
-      }
-    }
-    return ZorKeepNearestPieces(result, ranking.Nearest, &ioRun.Data);
-  }
+  if (ranking.Count == 1) return ZorKeepNearestPieces(result, ranking.Nearest, &ioRun.Data);
   if (!isWire) {
     ZorBody* const nearest = iFactory->CreateBody();
     nearest->AddDomain(result->GetDomain(ranking.Nearest));
