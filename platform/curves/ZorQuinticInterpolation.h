@@ -31,6 +31,7 @@ class ZorPlatformAPI ZorQuinticInterpolation : public ZorQelVirtual {
   // 0. Raises "TopOpInInvalidOperator" when neighbours coincide, parameters don't rise or an imposed vector isn't finite.
   int Run();
 
+  const ZorMathSetOfPointsND& GetPoints() const { return _Points; }
   const std::vector<double>& GetParameters() const { return _Parameters; }
   const ZorMathSetOfPointsND& GetTangents() const { return _Tangents; }
   const ZorMathSetOfPointsND& GetSecondDerivatives() const { return _Seconds; }

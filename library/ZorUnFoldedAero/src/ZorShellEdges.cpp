@@ -17,7 +17,8 @@ static ZorPlaceOnEdge FindOnEdge(ZorEdge* iEdge, const ZorMathPoint& iPoint, dou
   return {iEdge, search.GetParam()};
 }
 
-std::optional<ZorPlaceOnEdge> ZorFindShellEdge(const ZorBody* iShell, const ZorMathPoint& iPoint, double iDistance) {
+// The nearest place on an edge of the shell within the distance.
+static std::optional<ZorPlaceOnEdge> FindShellEdge(const ZorBody* iShell, const ZorMathPoint& iPoint, double iDistance) {
   std::optional<ZorPlaceOnEdge> found;
   double least = iDistance;
   for (ZorEdge* edge : iShell->GetCells<ZorEdge>()) {
@@ -33,7 +34,7 @@ std::optional<ZorPlaceOnEdge> ZorFindShellEdge(const ZorBody* iShell, const ZorM
 
 std::optional<ZorLimitedCurve> ZorFindShellCurve(const ZorBody* iShell, const ZorMathPoint& iStart, const ZorMathPoint& iMiddle,
                                                  const ZorMathPoint& iEnd, double iDistance) {
-  const std::optional<ZorPlaceOnEdge> middle = ZorFindShellEdge(iShell, iMiddle, iDistance);
+  const std::optional<ZorPlaceOnEdge> middle = FindShellEdge(iShell, iMiddle, iDistance);
   if (!middle) return std::nullopt;
   double toStart, toEnd;
   const ZorCrvParam start = FindOnEdge(middle->Edge, iStart, toStart).Param, end = FindOnEdge(middle->Edge, iEnd, toEnd).Param;

@@ -9,6 +9,7 @@
 #include "ZorSkinMapping.h"
 #include "ZorTransfo2DImage.h"
 #include "ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroToolkitUtilities.h"
 #include "ZorUnFoldedAeroTopoTools.h"
 #include "ZorWireImage.h"
 #include "ZorWoundWire.h"
@@ -60,6 +61,23 @@ const ZorSkinMapping* ZorUnFoldedAeroOperator::GetMapping(ZorUnFoldedAeroDataTra
   return ioData.GetMapping();
 }
 
+namespace {
+
+// Tools take top data with a configuration and a journal, whatever the caller gave.
+struct Step {
+  explicit Step(const ZorTopData& iTopData)
+      : Configuration(iTopData.GetSoftwareConfiguration()
+                          ? ZorHandle<ZorSoftwareConfiguration>(iTopData.GetSoftwareConfiguration())
+                          : ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration)),
+        Journal(ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Configuration))),
+        Data(Configuration, Journal) {}
+  ZorHandle<ZorSoftwareConfiguration> Configuration;
+  ZorHandle<ZorQelJournalList> Journal;
+  ZorTopData Data;
+};
+
+}  // namespace
+
 static bool LiesOnSkin(const ZorBody* iBody, const ZorBody* iSkin) {
   const double resolution = iSkin->GetFactory()->GetResolution();
   const auto lies = [&](const ZorMathPoint& point) { return ZorFindNearestOnBody(iSkin, point, resolution).Cell != nullptr; };
@@ -77,25 +95,22 @@ static bool LiesOnSkin(const ZorBody* iBody, const ZorBody* iSkin) {
 // Nothing when the body lies there already.
 ZorTemporary<ZorBody> ZorUnFoldedAeroOperator::PutOnSkin(ZorBody* iBody, ZorBody* iSkin) const {
   if (_IsOnSupport || LiesOnSkin(iBody, iSkin)) return nullptr;
-  const auto configuration = _TopData.GetSoftwareConfiguration()
-                                 ? ZorHandle<ZorSoftwareConfiguration>(_TopData.GetSoftwareConfiguration())
-                                 : ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
-  ZorTopData data(configuration, journal);
+  Step step(_TopData);
   ZorBody_var result;
   // Where feet jump, at sharp edges, a whole wire finds its way on; else its nearest part counts.
   if (iBody->GetDimension() == 1) {
-    const std::unique_ptr<ZorTopSmartProject> whole(ZorCreateTopSmartProject(_Factory, &data, iBody, iSkin, nullptr));
+    const std::unique_ptr<ZorTopSmartProject> whole(ZorCreateTopSmartProject(_Factory, &step.Data, iBody, iSkin, nullptr));
     if (_ProjectDistance > 0) whole->SetMaxDistanceValue(_ProjectDistance + _Factory->GetResolution());
     whole->SetFreezeMode(0);
     whole->Run();
     result = whole->GetResult();
-    journal->ForgetObjects(iSkin->GetCells());
+    step.Journal->ForgetObjects(iSkin->GetCells());
   }
   if (!result)
-    ZorUnFoldedAeroTopoTools::ClosestProjectionWithOutAddingCells(_Factory, iBody, iSkin, result, &data, _ProjectDistance, 0);
+    ZorUnFoldedAeroTopoTools::ClosestProjectionWithOutAddingCells(_Factory, iBody, iSkin, result, &step.Data, _ProjectDistance,
+                                                                  0);
   if (!result) ZorRaise(ZorErrors::TopOpInUnFoldedAero_ERR_6910);
-  if (_TopData.GetJournal()) journal->Duplicate(_TopData.GetJournal(), 0);
+  if (_TopData.GetJournal()) step.Journal->Duplicate(_TopData.GetJournal(), 0);
   return ZorTemporary<ZorBody>(static_cast<ZorBody*>(result));
 }
 
@@ -239,12 +254,14 @@ long ZorUnFoldedAeroOperator::MAPPointFromCi_FD(const double* iPoint, double* oP
 
 ZorBody* ZorUnFoldedAeroOperator::MapPointBody(ZorBody* iBody, const ZorSkinMapping& iMapping, const Shells& iShells) const {
   ZorVertex* const vertex = iBody->GetCells<ZorVertex>()[1];
-  std::optional<ZorMathPoint> image = iMapping.Map(vertex->GetMathPoint());
+  const std::optional<ZorMathPoint> image = iMapping.Map(vertex->GetMathPoint());
   if (!image) return nullptr;
-  if (iShells.Start && iShells.Target && ZorLiesOnEdge(vertex, iShells.Start))
-    if (const auto place = ZorFindShellEdge(iShells.Target, *image, NearEdge * _Factory->GetResolution()))
-      image = place->Edge->GetEdgeCurve()->Eval(place->Param).Point;
-  ZorBody* const result = ZorCreateVertex(_Factory, nullptr, _Factory->CreatePoint(*image));
+  ZorBody_var result = ZorCreateVertex(_Factory, nullptr, _Factory->CreatePoint(*image));
+  if (iShells.Start && iShells.Target) {
+    Step step(_TopData);
+    ZorUnFoldedAeroToolkitUtilities::FollowTopologicalInformationsForVertex(
+        _Factory, iBody, result, iShells.Start, iShells.Target, iMapping.GetTo().GetSkin(), 0, &step.Data);
+  }
   if (_TopData.GetJournal())
     _TopData.GetJournal()->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(vertex),
                                   ZorListPtr<ZorGeometry>(result->GetCells<ZorVertex>()[1]));

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "ZorReportWire.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroQuinticPiece.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "build/ZorTopWire.h"
 #include "curves/ZorQuinticInterpolation.h"
@@ -43,17 +44,9 @@ std::unique_ptr<ZorQuinticInterpolation> Interpolate(const std::vector<Node>& iN
       ZorCreateCrvQuinticInterpolation(nullptr, &points, params.data(), nullptr, nullptr, nullptr, 0));
 }
 
-// Half-way between two points of the interpolation.
-ZorMathPoint EvalMiddle(const ZorQuinticInterpolation& iCurve, const std::vector<Node>& iNodes, std::size_t iNode) {
-  const auto vectorAt = [](const ZorMathSetOfPointsND& set, std::size_t node) {
-    const double* const values = set.GetPoint(static_cast<int>(node));
-    return ZorMathVector(values[0], values[1], values[2]);
-  };
-  const double length = iCurve.GetParameters()[iNode + 1] - iCurve.GetParameters()[iNode];
-  const ZorMathVector speeds = vectorAt(iCurve.GetTangents(), iNode) - vectorAt(iCurve.GetTangents(), iNode + 1);
-  const ZorMathVector bends = vectorAt(iCurve.GetSecondDerivatives(), iNode) + vectorAt(iCurve.GetSecondDerivatives(), iNode + 1);
-  return iNodes[iNode].Image + (iNodes[iNode + 1].Image - iNodes[iNode].Image) / 2 + speeds * (length * 5 / 32) +
-         bends * (length * length / 64);
+ZorMathPoint EvalMiddle(const ZorQuinticInterpolation& iCurve, std::size_t iNode) {
+  const int node = static_cast<int>(iNode);
+  return ZorUnFoldedAeroQuinticPiece(iCurve, node, node + 1).EvalPoint(0.5);
 }
 
 double GetLength(const std::vector<Node>& iNodes) {
@@ -109,7 +102,7 @@ bool ZorWireImage::MapEdge(int iCurve, const Map& iMap, bool iAddsPoints, Edge& 
       finer.back().IsOpen = false;
       if (nodes[i].Image.DistanceTo(nodes[i + 1].Image) <= NearestPoints * _Resolution) continue;
       if (!add(finer, (nodes[i].At + nodes[i + 1].At) / 2)) return false;
-      const bool isOff = EvalMiddle(*curve, nodes, i).DistanceTo(finer.back().Image) > Precision * _Resolution;
+      const bool isOff = EvalMiddle(*curve, i).DistanceTo(finer.back().Image) > Precision * _Resolution;
       finer.back().IsOpen = finer[finer.size() - 2].IsOpen = isOff;
       isOpen = isOpen || isOff;
     }
@@ -135,7 +128,7 @@ bool ZorWireImage::MapEdge(int iCurve, const Map& iMap, bool iAddsPoints, Edge& 
     oEdge.Made.reset(curve->CreateCurve(factory));
     for (std::size_t i = 1; i < nodes.size(); i++) {
       const ZorMathPoint middle = nodes[i - 1].Image + (nodes[i].Image - nodes[i - 1].Image) / 2;
-      statistics.MaxGapPolyline = std::max(statistics.MaxGapPolyline, EvalMiddle(*curve, nodes, i - 1).DistanceTo(middle));
+      statistics.MaxGapPolyline = std::max(statistics.MaxGapPolyline, EvalMiddle(*curve, i - 1).DistanceTo(middle));
     }
   }
   oEdge.Curve = {oEdge.Made.get(), oEdge.Made->GetLimits(), 1};

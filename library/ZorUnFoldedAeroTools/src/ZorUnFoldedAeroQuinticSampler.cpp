@@ -3,62 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroQuinticPiece.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "curves/ZorQuinticInterpolation.h"
 #include "system/ZorError.h"
-
-namespace {
-
-ZorMathVector VectorOf(const ZorMathSetOfPointsND& iSet, int iIndex) {
-  const double* const at = iSet.GetPoint(iIndex);
-  return {at[0], at[1], at[2]};
-}
-
-// The quintic between two points of an interpolation, over a parameter from 0.
-class Piece {
- public:
-  Piece(const ZorMathSetOfPointsND& iPoints, const ZorQuinticInterpolation& iInterpolation, int iFrom, int iTo)
-      : _Length(iInterpolation.GetParameters()[static_cast<std::size_t>(iTo)] -
-                iInterpolation.GetParameters()[static_cast<std::size_t>(iFrom)]) {
-    const double h = _Length;
-    const ZorMathVector slope = VectorOf(iInterpolation.GetTangents(), iFrom);
-    const ZorMathVector bend = VectorOf(iInterpolation.GetSecondDerivatives(), iFrom);
-    const ZorMathVector way = VectorOf(iPoints, iTo) - VectorOf(iPoints, iFrom) - slope * h - bend * (h * h / 2);
-    const ZorMathVector turn = (VectorOf(iInterpolation.GetTangents(), iTo) - slope - bend * h) * h;
-    const ZorMathVector twist = (VectorOf(iInterpolation.GetSecondDerivatives(), iTo) - bend) * (h * h);
-    _Coefficients[0] = VectorOf(iPoints, iFrom);
-    _Coefficients[1] = slope;
-    _Coefficients[2] = bend / 2;
-    _Coefficients[3] = (way * 10 - turn * 4 + twist / 2) / std::pow(h, 3);
-    _Coefficients[4] = (way * -15 + turn * 7 - twist) / std::pow(h, 4);
-    _Coefficients[5] = (way * 6 - turn * 3 + twist / 2) / std::pow(h, 5);
-  }
-  // To the piece's point below the part of it that is given.
-  double GetDistance(const ZorMathPoint& iPoint, double iRatio) const {
-    const ZorMathVector point = iPoint - ZorMathPoint();
-    double at = iRatio * _Length;
-    double smallest = (Eval(at, false) - point).Norm();
-    for (int i = 0; i < 5; i++) {
-      const ZorMathVector slope = Eval(at, true);
-      if (!(slope.SquareNorm() > 0)) break;
-      at = std::clamp(at - (Eval(at, false) - point) * slope / slope.SquareNorm(), 0.0, _Length);
-      smallest = std::min(smallest, (Eval(at, false) - point).Norm());
-    }
-    return smallest;
-  }
-
- private:
-  ZorMathVector Eval(double iParam, bool iIsSlope) const {
-    ZorMathVector value;
-    for (int power = 5; power >= (iIsSlope ? 1 : 0); power--)
-      value = value * iParam + _Coefficients[power] * (iIsSlope ? power : 1);
-    return value;
-  }
-  double _Length;
-  ZorMathVector _Coefficients[6];
-};
-
-}  // namespace
 
 ZorUnFoldedAeroQuinticSampler::ZorUnFoldedAeroQuinticSampler(ZorGeoFactory* iFactory, ZorSoftwareConfiguration* iConfiguration,
                                                              ZorCurve* iCurve, const ZorCrvLimits&, double)
@@ -113,7 +61,7 @@ bool ZorUnFoldedAeroQuinticSampler::Refine(const ZorQuinticInterpolation& iInter
     parameters.AddPoint(_Parameters->GetPoint(i));
     if (i == last) break;
     const ZorMathPoint middle = EvalBetween(i, i + 1, 0.5);
-    if (Piece(*_Points, iInterpolation, i, i + 1).GetDistance(middle, 0.5) <= resolution) continue;
+    if (ZorUnFoldedAeroQuinticPiece(iInterpolation, i, i + 1).GetDistance(middle, 0.5) <= resolution) continue;
     points.AddPoint(middle);
     const double param = (*_Parameters->GetPoint(i) + *_Parameters->GetPoint(i + 1)) / 2;
     parameters.AddPoint(&param);
@@ -137,7 +85,7 @@ void ZorUnFoldedAeroQuinticSampler::Thin(const ZorQuinticInterpolation& iInterpo
     parameters.AddPoint(_Parameters->GetPoint(from));
     if (from == last) break;
     const auto keepsToCurve = [&](int end) {
-      const Piece piece(*_Points, iInterpolation, from, end);
+      const ZorUnFoldedAeroQuinticPiece piece(iInterpolation, from, end);
       const int samples = 2 * (end - from);
       for (int i = 1; i < samples; i++) {
         const double ratio = static_cast<double>(i) / samples;
