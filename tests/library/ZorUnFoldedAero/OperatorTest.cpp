@@ -3,6 +3,7 @@
 
 #include "Fixture.h"
 #include "ZorProjectionWireWire.h"
+#include "ZorTopCompensation.h"
 #include "ZorUnFoldedAeroAttributes.h"
 #include "ZorUnFoldedAeroOperator.h"
 #include "ZorUnFoldedAeroReportLaw.h"
@@ -320,13 +321,18 @@ TEST_F(UnFoldingOperator, Replays) {
   compensated->SetCompensation(1, angles, abscissae);
   const std::unique_ptr<ZorTopOperator> projection(
       ZorCreateProjectionWireWire(Factory, &Data, MakePolyline({{50, 90, 0}, {250, 90, 0}}), Spine));
+  const std::unique_ptr<ZorTopCompensation> shear(ZorCreateTopCompensation(Factory, &Data, Sheet, FlatSpine));
+  shear->SetAngleCompensation(angles, abscissae);
+  shear->SetBodyToCompensate(MakePolyline({{10, 20, 0}, {60, 70, 0}, {90, 20, 0}}));
+  shear->SetApplyMode(2);
   const std::string report = ReplayElsewhere([&] {
     mapped->Run();
     compensated->Run();
     projection->Run();
+    shear->Run();
   });
   if (report.empty()) GTEST_SKIP() << "the replay program is not built";
-  EXPECT_EQ(report, "3 the same, 0 different, 0 refused");
+  EXPECT_EQ(report, "4 the same, 0 different, 0 refused");
 }
 
 // Records of every version that there was: each has some fields and bodies more than the one before.
