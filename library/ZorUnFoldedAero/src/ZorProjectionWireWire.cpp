@@ -24,6 +24,8 @@ using Pair = ZorWirePairs::Pair;
 // Pairs for each edge.
 static constexpr int FewSteps = 16, ManySteps = 100;
 static constexpr int DenseSampling = 3;
+// In resolutions: how far the ends of neighbouring edges may lie apart, with one between them that is too short to stay.
+static constexpr double WidestGap = 10;
 
 namespace {
 
@@ -225,6 +227,7 @@ void Projection::Relimit() {
   if (curves.empty()) return;
   ZorTopData silent = GetTopData()->GetSilentCopy();
   const std::unique_ptr<ZorTopWire> made(ZorCreateTopWire(GetFactory(), &silent, curves));
+  made->SetTolerance(WidestGap * GetFactory()->GetResolution());
   made->SetFreezeMode(0);
   made->Run();
   SetResult(made->GetResult());

@@ -97,13 +97,14 @@ ZorTemporary<ZorBody> ZorUnFoldedAeroOperator::PutOnSkin(ZorBody* iBody, ZorBody
   if (_IsOnSupport || LiesOnSkin(iBody, iSkin)) return nullptr;
   Step step(_TopData);
   ZorBody_var result;
-  // Where feet jump, at sharp edges, a whole wire finds its way on; else its nearest part counts.
+  // A wire finds its way on over sharp edges, where feet jump. When it begins beside the skin, its nearest part counts.
   if (iBody->GetDimension() == 1) {
-    const std::unique_ptr<ZorTopSmartProject> whole(ZorCreateTopSmartProject(_Factory, &step.Data, iBody, iSkin, nullptr));
-    if (_ProjectDistance > 0) whole->SetMaxDistanceValue(_ProjectDistance + _Factory->GetResolution());
-    whole->SetFreezeMode(0);
-    whole->Run();
-    result = whole->GetResult();
+    const std::unique_ptr<ZorTopProjectWiresOnShell> way(
+        ZorCreateTopProjectWiresOnShell(_Factory, &step.Data, nullptr, iBody, iSkin));
+    if (_ProjectDistance > 0) way->SetMaxDistanceValue(_ProjectDistance + _Factory->GetResolution());
+    way->SetFreezeMode(0);
+    way->Run();
+    result = way->GetResult();
     step.Journal->ForgetObjects(iSkin->GetCells());
   }
   if (!result)

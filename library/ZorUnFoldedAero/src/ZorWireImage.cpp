@@ -9,6 +9,7 @@
 #include "build/ZorTopWire.h"
 #include "curves/ZorQuinticInterpolation.h"
 #include "project/ZorLayDownOperator.h"
+#include "system/ZorError.h"
 
 // Points of an edge to begin with, and how often all gaps are halved at most.
 static constexpr int FirstPoints = 5, MostHalvings = 16;
@@ -159,7 +160,10 @@ ZorBody* ZorWireImage::CreateBody(ZorBody* iSkin, const ZorTopData& iTopData) co
   ZorTopData layingData(iTopData.GetSoftwareConfiguration(), layingJournal);
   const std::unique_ptr<ZorLayDownOperator> laying(ZorCreateTopLayDown(factory, &layingData, made.get(), iSkin));
   laying->SetFreezeMode(0);
-  laying->Run();
+  try {
+    laying->Run();
+  } catch (const ZorXHContext&) {  // some of it has no curve on a face
+  }
   if (made != laying->GetResult()) {
     ZorTemporary<ZorBody> laid(laying->GetResult());
     if (laying->GetDiagnostic() == ZorLayDownAll || laying->GetDiagnostic() == ZorLayDownMoved) {
