@@ -62,13 +62,17 @@ bool ZorPairedReportLaw::AddPointsOfEdges() {
     ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(_Folded->GetCurve().GetEdge(i), folded);
     ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(_Flat->GetCurve().GetEdge(i), flat);
     if (!folded.GetNumberOfPoints() || folded.GetNumberOfPoints() != flat.GetNumberOfPoints()) return false;
+    Pairs pairs;
     for (int point = 0; point < folded.GetNumberOfPoints(); point++) {
-      const ZorMathPoint2D pair{FindPart(*_Folded, i, folded.GetPoint(point), last.X),
-                                FindPart(*_Flat, i, flat.GetPoint(point), last.Y)};
-      if (pair.X < 0 || pair.Y < 0) return false;
-      if (pair != last) _Pairs.push_back(pair);
-      last = pair;
+      last = {FindPart(*_Folded, i, folded.GetPoint(point), last.X), FindPart(*_Flat, i, flat.GetPoint(point), last.Y)};
+      if (last.X < 0 || last.Y < 0) return false;
+      pairs.push_back(last);
     }
+    // Points run with their edge, which the wire may run backwards.
+    if (pairs.front().X > pairs.back().X) std::ranges::reverse(pairs);
+    for (const ZorMathPoint2D& pair : pairs)
+      if (_Pairs.empty() || pair != _Pairs.back()) _Pairs.push_back(pair);
+    last = pairs.back();
   }
   return true;
 }

@@ -259,6 +259,9 @@ TEST_F(UnFoldingOperator, ReportLaws) {
   EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroMapping3DReportLaw), 5), 10, 1e-9);
   EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroMapping3DReportLaw), 7.5), 35, 1e-9);
   EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroMapping3DReportLaw), 35, true), 7.5, 1e-9);
+  leave(folded, 2, {40, 20, 10});  // in the sense of an edge that runs against the wire
+  leave(flat, 2, {80, 65, 60});
+  EXPECT_NEAR(carry(make(ZorCreateUnFoldedAeroMapping3DReportLaw), 20), 65, 1e-9);
 }
 
 // A wire and its image know which of their places belong together: later they are spines whose lengths run differently.
