@@ -100,6 +100,39 @@ TEST_F(Wires, AClosedWireIsPairedAllRound) {
     EXPECT_GE(sets.Points[0]->GetPoint(i)[0], sets.Points[0]->GetPoint(i - 1)[0]);
 }
 
+// Half-way along either wire nothing lies over the other. Older levels don't look any farther.
+TEST_F(Wires, AShortOverlapIsFound) {
+  ZorBody *const first = MakePolyline({{15, 5, 0}, {100, 5, 0}}), *const second = MakePolyline({{0, 0, 0}, {20, 0, 0}});
+  const auto measure = [&](ZorSoftwareConfiguration* configuration) {
+    ZorTopData data(configuration);
+    const std::unique_ptr<ZorProjectionWireWire> projection(ZorCreateProjectionWireWire(Factory, &data, first, second));
+    projection->Run();
+    return projection->GetResult() ? LengthOf(projection->GetResult()) : 0;
+  };
+  const auto old = ZorHandle<ZorSoftwareConfiguration>::Adopt(
+      new ZorSoftwareConfiguration(ZorQelVersionLevel_UnFoldedAero_ProjWireWireMethodsInits - 1));
+  EXPECT_NEAR(measure(Newest), 5, 3e-3);
+  EXPECT_EQ(measure(old), 0);
+}
+
+// An explicit solution has the points that a smooth curve takes; and none lie much farther apart than the others.
+TEST_F(Wires, PairsFollowTheCurve) {
+  ZorMathSetOfPointsND points(3);
+  const double params[] = {0, 1, 2, 3};
+  for (const double x : {0.0, 1.0, 2.0, 100.0}) points.AddPoint(ZorMathPoint(x, 5, 0));
+  ZorBody *const uneven = MakeWire({Factory->CreateCurve(&points, params)}), *const line =
+                                                                                 MakePolyline({{-10, 0, 0}, {200, 0, 0}});
+  const auto count = [&](ZorBody* first, ZorBody* second, bool isExplicit) {
+    const std::unique_ptr<ZorProjectionWireWire> projection(ZorCreateProjectionWireWire(Factory, &Data, first, second));
+    projection->SetComputeExplicitSolution(isExplicit);
+    projection->Run();
+    return CorrespondenceOf(*projection).Points.at(0)->GetNumberOfPoints();
+  };
+  EXPECT_GT(count(uneven, line, false), count(MakePolyline({{0, 5, 0}, {100, 5, 0}}), line, false));
+  ZorBody *const small = Arc(gp::XOY(), 50, 0, M_PI), *const large = Arc(gp::XOY(), 100, 0, M_PI);
+  EXPECT_GT(count(small, large, true), count(small, large, false));
+}
+
 // Each plane that crosses the wire once gives one edge more; others none.
 TEST_F(Wires, PlanesCutAWire) {
   ZorBody *const shell = Rectangle(-10, 110, -10, 10), *const wire = MakePolyline({{0, 0, 0}, {60, 0, 0}, {100, 0, 0}});
