@@ -11,11 +11,6 @@ void ZorMathSetOfPointsNDWithVectors::RemovePoint(int iIndex) {
   _Vectors.RemovePoint(iIndex);
 }
 
-void ZorMathSetOfPointsNDWithVectors::Reset() {
-  _Points.Reset();
-  _Vectors.Reset();
-}
-
 void ZorMathSetOfPointsNDWithVectors::RemoveMultiplePoints(double iTolerance) {
   ZorMathSetOfPointsND kept = _Points;
   kept.RemoveMultiplePoints(iTolerance);

@@ -19,7 +19,6 @@ class ZorPlatformAPI ZorMathSetOfPointsNDWithVectors {
   void InsertPoint(int iIndex, const double* iPoint, const double* iVector = nullptr);
   void SetVector(int iIndex, const double* iVector) { _Vectors.SetPoint(iIndex, iVector); }
   void RemovePoint(int iIndex);
-  void Reset();
   // As for points alone.
   void RemoveMultiplePoints(double iTolerance);
   void AutoInvert();  // the vectors turn round

@@ -5,6 +5,7 @@
 #include "math/ZorMathConstants.h"
 #include "math/ZorMathSetOfPoints.h"
 #include "math/ZorMathSetOfPointsND.h"
+#include "math/ZorMathSetOfPointsNDWithVectors.h"
 
 namespace {
 
@@ -109,3 +110,17 @@ TEST(SetOfPoints, MeanPlaneIsTheBestOne) {
 }
 
 }  // namespace
+
+TEST(SetOfPointsND, VectorsMoveWithTheirPoints) {
+  ZorMathSetOfPointsNDWithVectors set(2);
+  const double points[][2] = {{0, 0}, {0.001, 0}, {5, 0}, {9, 1}}, vectors[][2] = {{1, 0}, {7, 7}, {0, 1}, {3, 4}};
+  for (const int i : {0, 1, 3}) set.AddPoint(points[i], vectors[i]);
+  set.InsertPoint(2, points[2]);
+  set.SetVector(2, vectors[2]);
+  set.RemoveMultiplePoints(0.01);
+  EXPECT_EQ(Coordinates(set.GetPoints()), (std::vector<double>{0, 0, 5, 0, 9, 1}));
+  EXPECT_EQ(Coordinates(set.GetVectors()), (std::vector<double>{1, 0, 0, 1, 3, 4}));
+  set.AutoInvert();
+  EXPECT_EQ(Coordinates(set.GetPoints()), (std::vector<double>{9, 1, 5, 0, 0, 0}));
+  EXPECT_EQ(Coordinates(set.GetVectors()), (std::vector<double>{-3, -4, 0, -1, -1, 0}));
+}
