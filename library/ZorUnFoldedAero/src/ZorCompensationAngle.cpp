@@ -1,5 +1,6 @@
 #include "ZorCompensationAngle.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "ZorCompensationAngleDefine.h"
@@ -11,6 +12,8 @@
 #include "system/ZorError.h"
 
 static constexpr double StepOfDerivative = 1e-4, SmallestCosine = 1e-12;
+// As a part of its length.
+static constexpr double EndOfWire = 1e-9;
 
 namespace {
 
@@ -110,10 +113,13 @@ std::optional<ZorMathPoint2D> Compensation::EvalPoint(const ZorMathPoint2D& iPoi
   const ZorFrFCCvParam place = wire.FindPlace(ZorFindNearestOnBody(_Wire, point).CurveParam);
   if (place.Curve < 0) return std::nullopt;
   const ZorUnFoldedAeroWireMapping::Local foot = ZorUnFoldedAeroWireMapping::Eval(wire, place);
-  const double distance = _Plane->GetNormal() * ((point - foot.Point) ^ foot.Tangent);
-  const double angle = _Law->Eval(_Mapping->GetGlobalParam(place));
+  const double part = _Mapping->GetGlobalParam(place), angle = _Law->Eval(part);
   if (_SlidesByTangent && std::cos(angle) <= SmallestCosine) return std::nullopt;
-  return _Plane->Project(point + foot.Tangent * (distance * (_SlidesByTangent ? std::tan(angle) : std::sin(angle))));
+  // Square to the way from the foot: along the wire, and round its corners.
+  const ZorMathVector way = point - foot.Point, normal = _Plane->GetNormal();
+  const bool isAtEnd = std::min(part, 1 - part) <= EndOfWire && !static_cast<ZorWire*>(_Wire->GetDomain(1))->IsClosed();
+  const ZorMathVector slide = isAtEnd ? foot.Tangent * (normal * (way ^ foot.Tangent)) : normal ^ way;
+  return _Plane->Project(point + slide * (_SlidesByTangent ? std::tan(angle) : std::sin(angle)));
 }
 
 int Compensation::Eval(double iU, double iV, int iOrder, double iDU, double iDV, double& oU, double& oV, double& oDU,

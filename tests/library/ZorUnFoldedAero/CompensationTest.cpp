@@ -87,6 +87,15 @@ TEST_F(Compensation, ComesBackFromChangingAngles) {
     }
 }
 
+// On the outside of a corner of the reference all points have one foot: they turn about it.
+TEST_F(Compensation, GoesRoundCorners) {
+  ZorBody* const corner = MakePolyline({{-90, 0, 0}, {0, 0, 0}, {0, -90, 0}});
+  const ZorBody* const image = Shear(Sheet, corner, Arc(gp::XOY(), 40, -0.3, M_PI / 2 + 0.3), {M_PI / 6}, Direct);
+  int turned = 0;
+  for (const ZorMathPoint& point : PointsOf(image)) turned += std::abs(point.DistanceTo({0, 0, 0}) - 40 * std::sqrt(1.25)) < 1e-3;
+  EXPECT_GE(turned, 30);
+}
+
 TEST_F(Compensation, RefusesWhatItCantCarry) {
   const std::string refused = "TopOpInUnFoldedAero_ERR_6900";
   ZorBody* const point = MakeVertex({1, 1, 0});
