@@ -17,7 +17,7 @@ static constexpr int MostStepsToFoot = 10;
 static constexpr double OffSkin = 3;
 // The same of an arc that stands for a section.
 static constexpr double ArcPrecision = 1e-3;
-// Where along the reference curve its sides are told from each other.
+// Where along the reference curve its sides are told from each other: most often half-way.
 static constexpr std::array PlacesForSides{0.5, 0.25, 0.75, 0.0, 1.0};
 
 // Next to a place of a face. None when it lies off the face, or farther from the point than the tolerance.
@@ -68,6 +68,7 @@ ZorMathVector ZorSpinedSkin::GetLeft(const ZorPlaceOnFace& iPlace, const ZorMath
 }
 
 int ZorSpinedSkin::FindSign(const ZorMathDirection* iSide) const {
+  constexpr double clear = 0.1;
   const ZorUnFoldedAeroWireMapping& reference = GetReference();
   double clearest = 0;
   for (const double part : PlacesForSides) {
@@ -75,15 +76,23 @@ int ZorSpinedSkin::FindSign(const ZorMathDirection* iSide) const {
     const ZorPlaceOnFace place = FindOnSkin(local.Point);
     if (!place.Face) continue;
     const ZorMathVector left = GetLeft(place, local.Tangent);
-    if (iSide) {
-      if (left * *iSide * left * *iSide > clearest * clearest) clearest = left * *iSide;
+    const auto walk = [&](const ZorMathVector& way) {
+      return _Walker.WalkSection(place.Face, place.Param, local.Tangent, way, 10 * _Resolution);
+    };
+    if (!iSide) {
+      const bool isLeft = walk(left).Length > _Resolution, isRight = walk(-left).Length > _Resolution;
+      if (isLeft != isRight) return isLeft ? 1 : -1;
       continue;
     }
-    const auto hasSkin = [&](const ZorMathVector& way) {
-      return _Walker.WalkSection(place.Face, place.Param, local.Tangent, way, 10 * _Resolution).Length > _Resolution;
+    // At a sharp edge the skin leaves to the other side in the plane of another face.
+    const auto leave = [&](const ZorMathVector& way) {
+      const ZorGeodesicPath path = walk(way);
+      return path.Length > _Resolution ? ZorMathVector(path.EndDirection) : way;
     };
-    const bool isLeft = hasSkin(left), isRight = hasSkin(-left);
-    if (isLeft != isRight) return isLeft ? 1 : -1;
+    const bool isOnEdge = ZorFindPosition(place.Face, place.Param).Side == 0;
+    const double towards = (isOnEdge ? (leave(left) - leave(-left)) / 2 : left) * *iSide;
+    if (std::abs(towards) > std::abs(clearest)) clearest = towards;
+    if (std::abs(clearest) > clear) break;
   }
   return clearest < 0 ? -1 : 1;
 }
