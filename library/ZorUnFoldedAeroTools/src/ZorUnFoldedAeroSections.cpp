@@ -10,6 +10,7 @@
 #include "search/ZorBodySearch.h"
 #include "search/ZorDistanceMinBodyBody.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorDirectedEdge.h"
 
 // Planes across wires, the sections that they make, and points at a length along them.
 
@@ -49,12 +50,22 @@ int GetWayInwards(const ZorBody* iSection, const ZorBody* iPlace) {
 // The same where a direction tells. It becomes the section's tangent.
 int FollowDirection(const ZorGeoFactory_var& iFactory, const ZorBody* iSection, const ZorBody* iPlace, ZorMathVector& ioDirection,
                     ZorTopData* iTopData) {
-  ZorMathVector tangent;
-  if (ZorUnFoldedAeroTopoEval::TangentFromWirePt(iFactory, const_cast<ZorBody*>(iSection), const_cast<ZorBody*>(iPlace), tangent,
+  ZorMathVector onwards;
+  if (ZorUnFoldedAeroTopoEval::TangentFromWirePt(iFactory, const_cast<ZorBody*>(iSection), const_cast<ZorBody*>(iPlace), onwards,
                                                  iTopData) != S_OK)
     return 0;
-  const int way = tangent * ioDirection < 0 ? -1 : 1;
-  ioDirection = tangent * way;
+  ZorMathVector backwards = -onwards;
+  // Where the section bends round a sharp edge, each way has its own.
+  const ZorMathPoint place = ZorGetFirstVertex(iPlace)->GetMathPoint();
+  for (const ZorDirectedEdge& edge : ZorGetDirectedEdges(iSection->GetDomain(1))) {
+    const auto isAt = [&](const ZorVertex* vertex) {
+      return vertex->GetMathPoint().DistanceTo(place) <= iFactory->GetResolution();
+    };
+    if (isAt(edge.GetFirstVertex())) onwards = edge.GetTangent(edge.GetFirstParam());
+    if (isAt(edge.GetLastVertex())) backwards = -edge.GetTangent(edge.GetLastParam());
+  }
+  const int way = ZorMathDirection(onwards) * ioDirection < ZorMathDirection(backwards) * ioDirection ? -1 : 1;
+  ioDirection = way < 0 ? backwards : onwards;
   return way;
 }
 

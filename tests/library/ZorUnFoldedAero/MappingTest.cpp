@@ -234,3 +234,18 @@ TEST_F(Mapping, SectionsGoThroughPockets) {
     ExpectNear(MapPoint(flat, folded, image), point, 1e-6);
   }
 }
+
+// From an edge of a block the vectors tell which of its faces belongs to which side.
+TEST_F(Mapping, SidesOfASharpEdge) {
+  const ZorBody* const block = BodyOf(BRepPrimAPI_MakeBox(100, 80, 60).Solid());
+  ZorBody* const skin = Factory->CreateBody();
+  skin->AddDomain(CellOf<ZorVolume>(block)->GetOwnDomains()[1]);
+  const State flat{Rectangle(0, 100, -200, 200), MakePolyline({{0, 0, 0}, {100, 0, 0}}), nullptr, ZorMathDirection(0, 1, 0)};
+  for (const auto& [from, to] : {std::pair(ZorMathPoint(0, 0, 0), ZorMathPoint(100, 0, 0)), {{100, 0, 0}, {0, 0, 0}}})
+    for (const ZorMathDirection& side : {ZorMathDirection(0, 1, 0), ZorMathDirection(0, 0, 1)}) {
+      const State folded{skin, MakePolyline({from, to}), nullptr, side};
+      const ZorMathPoint point = from + (to - from) * 0.3 + side * 25;
+      ExpectNear(MapPoint(folded, flat, point), {30, 25, 0}, 1e-6);
+      ExpectNear(MapPoint(flat, folded, {30, 25, 0}), point, 1e-6);
+    }
+}

@@ -1,3 +1,4 @@
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <cmath>
 
 #include "Fixture.h"
@@ -87,6 +88,29 @@ TEST_F(AeroTools, WalksAlongSections) {
                                                          &Data),
             S_OK);
   ExpectNear(PointOf(point), {2.5, 0, 20}, 1e-6);  // the one next to the plane's origin
+}
+
+// From an edge of a block along either face, where the tangent of the section on the other face tells nothing.
+TEST_F(AeroTools, WalksEitherWayFromSharpEdges) {
+  ZorBody* const block = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeBox(100, 80, 60).Solid());
+  ZorBody* const skin = Factory->CreateBody();
+  skin->AddDomain(CellOf<ZorVolume>(block)->GetOwnDomains()[1]);
+  const struct {
+    ZorMathPoint From, To;  // along an edge
+    ZorMathVector Ways[2];
+  } edges[] = {{{0, 0, 0}, {100, 0, 0}, {{0, 1, 0}, {0, 0, 1}}},
+               {{0, 80, 60}, {100, 80, 60}, {{0, -1, 0}, {0, 0, -1}}},
+               {{100, 0, 60}, {100, 80, 60}, {{-1, 0, 0}, {0, 0, -1}}}};
+  for (const auto& [from, to, ways] : edges)
+    for (const ZorMathVector& way : ways) {
+      const ZorMathPoint middle = from + (to - from) / 2;
+      ZorMathVector direction = way;
+      ZorBody_var point;
+      ASSERT_EQ(Tools.CreatePtAtLengthFromWire(skin, MakePolyline({from, to}), MakeVertex(middle), &direction,
+                                               ZorUnFoldedAeroGeomTools::ToFlat, 20, point, &Data),
+                S_OK);
+      ExpectNear(PointOf(point), middle + way * 20, 1e-6);
+    }
 }
 
 // A section turned by 30 degrees is walked until it is as far away as before: a shear.
