@@ -18,6 +18,9 @@
 
 using Tools = ZorUnFoldedAeroTopoTools;
 
+// In resolutions: how far an edge may lie off its faces.
+static constexpr double WidestGap = 100;
+
 // Projections.
 
 namespace {
@@ -141,7 +144,11 @@ long Tools::FindGeometricSupportFromPoint(const ZorGeoFactory_var& iFactory, Zor
   const ZorTemporary<ZorBody> laid = ZorMakePointBody(iFactory, place.Point);
   ZorEdge* border = nullptr;
   ZorCrvParam borderParam;
-  const int face = ZorFindFaceOfPoint(iFaces, ZorGetFirstVertex(laid.get()), oParam, border, borderParam);
+  const double widestGap = WidestGap * iFactory->GetResolution();
+  const auto find = [&](const double* tolerance) {
+    return ZorFindFaceOfPoint(iFaces, ZorGetFirstVertex(laid.get()), oParam, border, borderParam, tolerance);
+  };
+  const int exact = find(nullptr), face = exact ? exact : find(&widestGap);
   if (!face) return E_FAIL;
   ioPoint = place.Point;
   oCell = iFaces[face];
@@ -236,13 +243,14 @@ long Tools::GetShellMathNormalAtVertex(const ZorGeoFactory_var& iFactory, const 
     if (!place.Cell) return E_FAIL;
     const ZorListPtrZorFace faces = place.Cell->GetDimension() == 2 ? ZorListPtrZorFace(static_cast<ZorFace*>(place.Cell))
                                                                     : ZorTopTools::GetBorderedFaces(place.Cell, iShell);
+    const double widestGap = WidestGap * iFactory->GetResolution();
     for (ZorFace* const face : faces) {
       const ZorTemporary<ZorBody> foot = ZorMakePointBody(iFactory, place.Point);
       ZorSurParam param;
       ZorEdge* border = nullptr;
       ZorCrvParam borderParam;
       ZorMathDirection normal;
-      if (!ZorFindFaceOfPoint(face, ZorGetFirstVertex(foot.get()), param, border, borderParam) ||
+      if (!ZorFindFaceOfPoint(face, ZorGetFirstVertex(foot.get()), param, border, borderParam, &widestGap) ||
           !face->GetSurface()->GetNormal(param, normal))
         continue;
       short inShell = 1;
