@@ -560,10 +560,18 @@ class WireProjector {
     if (!face || from.DistanceTo(to) <= _Settings.Resolution) return;
     ZorEdge* const edge = ZorFaceSearch::Of(face)->FindNearestOnBorder(from + (to - from) / 2).OnEdge.Edge;
     const std::shared_ptr<ZorCurveFeet> feet = ZorFeetOfEdge(edge);
+    const ZorCurveMinimum start = feet->FindNearest(from), end = feet->FindNearest(to);
+    // Or they go on within the next face, when the edge doesn't lead there.
+    auto* const next = dynamic_cast<ZorFace*>(iTo.Place.Carrier);
+    ZorSurParam entry;
+    if (next && end.Distance > _Settings.Resolution && next->GetSurface()->GetParam(from, entry)) {
+      ZorPCurve* const line = _Settings.Factory->CreatePLine(next->GetSurface(), entry, iTo.Place.SurfaceParam);
+      AddEdge(iSource, iSense, next, WayOn(line), iFrom, iTo, iFrom.Place.Distance);
+      return;
+    }
     ZorEdgeCurve* curve = edge->GetEdgeCurve();
-    AddEdge(iSource, iSense, edge,
-            {curve, curve->CreateParam(feet->FindNearest(from).Param), curve->CreateParam(feet->FindNearest(to).Param)}, iFrom,
-            iTo, iFrom.Place.Distance);
+    AddEdge(iSource, iSense, edge, {curve, curve->CreateParam(start.Param), curve->CreateParam(end.Param)}, iFrom, iTo,
+            iFrom.Place.Distance);
   }
 
   void AddPiece(ZorEdge* iSource, short iSense, EdgeTracer::Trace iSteps) {
@@ -637,10 +645,12 @@ class WireProjector {
         return {edgeCurve, edgeCurve->CreateParam(limits.GetLow().GetValue()),
                 edgeCurve->CreateParam(limits.GetHigh().GetValue())};
     }
-    ZorPCurve* pcurve = fitted.release();
-    ZorEdgeCurve* edgeCurve = ZorMakeEdgeCurve(factory, pcurve, pcurve->GetLimits());
-    return {edgeCurve, edgeCurve->Convert(pcurve->GetLimits().GetLow(), edgeCurve),
-            edgeCurve->Convert(pcurve->GetLimits().GetHigh(), edgeCurve)};
+    return WayOn(fitted.release());
+  }
+  Way WayOn(ZorPCurve* iCurve) const {
+    ZorEdgeCurve* edgeCurve = ZorMakeEdgeCurve(_Settings.Factory, iCurve, iCurve->GetLimits());
+    return {edgeCurve, edgeCurve->Convert(iCurve->GetLimits().GetLow(), edgeCurve),
+            edgeCurve->Convert(iCurve->GetLimits().GetHigh(), edgeCurve)};
   }
 
   // A curve of the surface through the feet, at the parameters of the source.

@@ -2,9 +2,11 @@
 
 #include "Fixture.h"
 #include "ZorUnFoldedAeroOperator.h"
+#include "search/ZorBodySearch.h"
 #include "search/ZorFacePosition.h"
 #include "support/MachinedParts.h"
 #include "support/Models.h"
+#include "support/Skins.h"
 #include "topology/ZorTopBuilder.h"
 
 namespace {
@@ -78,4 +80,23 @@ TEST_F(Parts, PointsOfModelsComeBack) {
     EXPECT_GE(count.Carried, 20) << model.Name;
     EXPECT_GE(count.Back, 0.95 * count.Carried) << model.Name;
   }
+}
+
+// Its feet jump from the border of a face into the next one.
+TEST_F(Parts, AWireFindsItsWayOverAModel) {
+  const TopoDS_Shape part = ReadPart("part-5");
+  if (part.IsNull()) GTEST_SKIP() << "the model isn't there";
+  ZorBody* const skin = BodyOf(CutSmoothSkin(part, 30));
+  ZorEdge* longest = nullptr;
+  for (ZorEdge* edge : skin->GetCells<ZorEdge>())
+    if (edge->GetBounded(skin).Size() == 1 && (!longest || edge->GetLength() > longest->GetLength())) longest = edge;
+  ZorBody* const spine = ZorTopBuilder(Factory).CreateBody(ZorListPtr<ZorCell>(longest));
+  const State folded{skin, spine},
+      flat{Rectangle(-9000, 9000, -9000, 9000), MakePolyline({{0, 0, 0}, {longest->GetLength(), 0, 0}})};
+  const auto unfolding = Prepare(folded, flat, MakePolyline({{-215.344, 70.964, -98.843}, {6.881, 3.646, -96.741}}));
+  unfolding->Run();
+  ZorBody* wire = nullptr;
+  unfolding->GetRelimitedWire(wire);
+  for (const ZorMathPoint& point : PointsOf(Map(flat, folded, unfolding->GetResult()), 10))
+    EXPECT_LE(ZorFindNearestOnBody(wire, point).Distance, 0.01);
 }
