@@ -6,6 +6,8 @@
 // Samples for each turn: between two of them lengths across change by far less than half a turn.
 static constexpr double SamplesOfTurn = 12;
 static constexpr int FewestSamples = 8, MostSamples = 20000;
+// In resolutions: how far a section may miss its start after a turn.
+static constexpr double MostPitch = 3;
 
 // The length across that differs by whole turns and comes nearest to another one.
 static double BringNear(double iAcross, double iNear, double iGirth) {
@@ -49,5 +51,9 @@ std::optional<ZorMathPoint> ZorWoundWire::Map(const ZorMathPoint& iPoint, const 
   const std::optional<double> across = _Mapping.Measure(iPoint, foot);
   const std::optional<double> girth = across ? _Mapping.GetFrom().GetGirth(*foot) : std::nullopt;
   if (!girth) return std::nullopt;
-  return _Mapping.FindImage(*foot, BringNear(*across, GetNear(_Wire.GetMapping().GetGlobalParam(iPlace)), *girth));
+  const double wound = BringNear(*across, GetNear(_Wire.GetMapping().GetGlobalParam(iPlace)), *girth);
+  // A section that winds like a thread comes back beside its start, not to it.
+  const double farthest = MostPitch * _Wire.GetWire()->GetFactory()->GetResolution() * (1 + std::abs(wound - *across) / *girth);
+  const std::optional<ZorMathPoint> again = wound != *across ? _Mapping.GetFrom().FindPoint(*foot, wound) : iPoint;
+  return again && again->DistanceTo(iPoint) <= farthest ? _Mapping.FindImage(*foot, wound) : std::nullopt;
 }
