@@ -249,3 +249,15 @@ TEST_F(Mapping, SidesOfASharpEdge) {
       ExpectNear(MapPoint(flat, folded, {30, 25, 0}), point, 1e-6);
     }
 }
+
+// Of a wire that begins beside the skin, the part over it is carried, whichever way it runs.
+TEST_F(Mapping, APartOfAWireLiesOverTheSkin) {
+  ZorBody* const line = MakePolyline({{0, 0, 0}, {100, 0, 0}});
+  const State skin{Rectangle(0, 100, 0, 100), line}, sheet{Rectangle(0, 100, 0, 100), line};
+  for (ZorBody* const wire : {MakePolyline({{-50, 50, 5}, {40, 50, 5}}), MakePolyline({{40, 50, 5}, {-50, 50, 5}})}) {
+    const ZorBody* const image = Map(skin, sheet, wire);
+    EXPECT_NEAR(LengthOf(image), 40, 3e-3);
+    for (const ZorMathPoint& point : PointsOf(image)) EXPECT_NEAR(point.Y, 50, 1e-4);
+  }
+  EXPECT_EQ(ErrorOf([&] { Map(skin, sheet, MakePolyline({{-50, 50, 5}, {-10, 50, 5}})); }), "TopOpInUnFoldedAero_ERR_6910");
+}
