@@ -9,6 +9,7 @@
 #include "ZorSkinMapping.h"
 #include "ZorTransfo2DImage.h"
 #include "ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroJournalTools.h"
 #include "ZorUnFoldedAeroToolkitUtilities.h"
 #include "ZorUnFoldedAeroTopoTools.h"
 #include "ZorWireImage.h"
@@ -105,7 +106,7 @@ ZorTemporary<ZorBody> ZorUnFoldedAeroOperator::PutOnSkin(ZorBody* iBody, ZorBody
     way->SetFreezeMode(0);
     way->Run();
     result = way->GetResult();
-    step.Journal->ForgetObjects(iSkin->GetCells());
+    if (result) ZorUnFoldedAeroJournalTools::FormatProjectJournal(iBody, result, iSkin, step.Journal);
   }
   if (!result)
     ZorUnFoldedAeroTopoTools::ClosestProjectionWithOutAddingCells(_Factory, iBody, iSkin, result, &step.Data, _ProjectDistance,

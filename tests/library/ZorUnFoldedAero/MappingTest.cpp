@@ -257,6 +257,7 @@ TEST_F(Mapping, APartOfAWireLiesOverTheSkin) {
   for (ZorBody* const wire : {MakePolyline({{-50, 50, 5}, {40, 50, 5}}), MakePolyline({{40, 50, 5}, {-50, 50, 5}})}) {
     const ZorBody* const image = Map(skin, sheet, wire);
     EXPECT_NEAR(LengthOf(image), 40, 3e-3);
+    ExpectCompleteJournal(Journal, {wire}, image);
     for (const ZorMathPoint& point : PointsOf(image)) EXPECT_NEAR(point.Y, 50, 1e-4);
   }
   EXPECT_EQ(ErrorOf([&] { Map(skin, sheet, MakePolyline({{-50, 50, 5}, {-10, 50, 5}})); }), "TopOpInUnFoldedAero_ERR_6910");
