@@ -7,7 +7,8 @@
 struct ZorUnFoldedVertex;
 
 // Pairs each point of a wire with its foot on a second one, from a first pair on and in both senses, as far as the feet go. The
-// result is the part of the first wire that has feet: the wire itself when all of it has.
+// result is the part of the first wire that has feet, with what lies outside corners of the second one: the wire itself when that
+// is all of it.
 //
 // Edges count from 1 and are passed as numbers that get rounded; parameters are those of the curve under the edge. Operations
 // that answer a long give 0, or E_FAIL and nothing.

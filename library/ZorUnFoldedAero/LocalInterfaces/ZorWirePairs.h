@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ZorProjectionWireWire.h"
 #include "ZorUnFoldedAeroWireMapping.h"
 
 // Points of a wire and their feet on another, along the first one, from where feet begin to where they end.
@@ -18,7 +19,11 @@ struct ZorWirePairs {
 struct ZorWirePairSearch {
   const ZorMathPoint *NearFirst = nullptr, *NearSecond = nullptr;
   bool LooksEverywhere = true;
+  bool PassesCorners = true;  // of the second wire, on whose outside there are no feet; else the pairs end there
   std::vector<std::vector<double>> PartsOfEdges;
 };
 ZorWirePairs ZorPairWires(const ZorUnFoldedAeroWireMapping& iFirst, const ZorUnFoldedAeroWireMapping& iSecond,
                           const ZorWirePairSearch& iSearch);
+
+// Its result ends where the second wire has such a corner.
+void ZorStopAtCorners(ZorProjectionWireWire* ioProjection);

@@ -60,6 +60,7 @@ class Projection final : public ZorProjectionWireWire {
   void SetComputeExplicitSolution(unsigned char iComputes) override { _Options.ComputesExplicitSolution = iComputes != 0; }
   void SetSamplingMode(int iMode) override { _Options.SamplingMode = iMode; }
   void SetOptions(const Record& iOptions) { _Options = iOptions; }
+  void StopAtCorners() { _PassesCorners = false; }
 
   ZorWire* GetWire1() override { return _Wires[0] ? _Wires[0]->GetWire() : nullptr; }
   ZorWire* GetWire2() override { return _Wires[1] ? _Wires[1]->GetWire() : nullptr; }
@@ -88,15 +89,17 @@ class Projection final : public ZorProjectionWireWire {
   bool HasReached(int iLevel) {
     return ZorTopCheckRibVersion(iLevel, GetTopData()->GetSoftwareConfiguration(), "ZorProjectionWireWireImpl") != 0;
   }
-  bool IsTooShort(const Run& iRun) const;
+  bool IsTooShort(const Wire::Place& iFrom, const Wire::Place& iTo) const;
   void Relimit();
   long CreateVertex(const Wire* iWire, double iParam, double iEdge, ZorBody*& oVertex) const;
   static long Eval(const Wire* iWire, double iParam, double iEdge, ZorMathPoint& oPoint);
 
   ZorHandle<ZorBody> _Bodies[2], _Points[2];
   Record _Options;
+  bool _PassesCorners = true;
   std::unique_ptr<Wire> _Wires[2];
   ZorWirePairs _Pairs;
+  std::vector<int> _Origins;  // for each edge of the result, that of the first wire; empty for the wire itself
 };
 
 std::optional<Wire::Place> FindPlace(const Wire* iWire, double iParam, double iEdge) {
@@ -112,9 +115,12 @@ const ZorMathPoint* GetPointOf(const ZorBody* iBody) {
 
 }  // namespace
 
+void ZorStopAtCorners(ZorProjectionWireWire* ioProjection) { static_cast<Projection*>(ioProjection)->StopAtCorners(); }
+
 int Projection::RunOperator() {
   SetResult(nullptr);
   _Pairs = {};
+  _Origins.clear();
   for (const int i : {0, 1}) _Wires[i] = Wire::Create(_Bodies[i]);
   if (!_Wires[0] || !_Wires[1] || _Bodies[0] == _Bodies[1]) {
     ZorQelnull();
@@ -137,7 +143,8 @@ int Projection::RunOperator() {
       second = &crossings[1]->GetMathPoint();
     }
   }
-  ZorWirePairSearch search{first, second, HasReached(ZorQelVersionLevel_UnFoldedAero_ProjWireWireMethodsInits), {}};
+  ZorWirePairSearch search{
+      first, second, HasReached(ZorQelVersionLevel_UnFoldedAero_ProjWireWireMethodsInits), _PassesCorners, {}};
   for (int curve = 0; curve < _Wires[0]->GetCurve().GetNumberOfCurves(); curve++)
     search.PartsOfEdges.push_back(ChooseParts(curve));
   _Pairs = ZorPairWires(*_Wires[0], *_Wires[1], search);
@@ -191,10 +198,9 @@ std::vector<Projection::Run> Projection::GetRuns() const {
   return runs;
 }
 
-bool Projection::IsTooShort(const Run& iRun) const {
-  const ZorMassProperties1D lengths(nullptr, _Wires[0]->GetCurve().GetPiece(iRun.front().Point.Curve).Curve);
-  return std::abs(lengths.GetLengthFromParams(iRun.front().Point.Param, iRun.back().Point.Param)) <=
-         GetFactory()->GetResolution();
+bool Projection::IsTooShort(const Wire::Place& iFrom, const Wire::Place& iTo) const {
+  const ZorMassProperties1D lengths(nullptr, _Wires[0]->GetCurve().GetPiece(iFrom.Curve).Curve);
+  return std::abs(lengths.GetLengthFromParams(iFrom.Param, iTo.Param)) <= GetFactory()->GetResolution();
 }
 
 // Ends that are missed by less than the resolution don't count.
@@ -216,13 +222,22 @@ void Projection::Relimit() {
     return;
   }
 
+  // All from the first pair to the last one, feet or not.
   std::vector<ZorLimitedCurve> curves;
-  std::vector<int> origins;
-  for (const Run& run : GetRuns()) {
-    if (IsTooShort(run)) continue;
-    const ZorLimitedCurve& piece = wire.GetPiece(run.front().Point.Curve);
-    curves.push_back({piece.Curve, ZorCrvLimits(run.front().Point.Param, run.back().Point.Param), piece.Orientation});
-    origins.push_back(run.front().Point.Curve);
+  const std::vector<Run> runs = GetRuns();
+  for (std::size_t i = 0; i < runs.size(); i++) {
+    const int curve = runs[i].front().Point.Curve, count = wire.GetNumberOfCurves();
+    for (int between = i ? (runs[i - 1].front().Point.Curve + 1) % count : curve; between != curve;
+         between = (between + 1) % count) {
+      curves.push_back(wire.GetPiece(between));
+      _Origins.push_back(between);
+    }
+    const ZorLimitedCurve& piece = wire.GetPiece(curve);
+    const ZorCrvParam from = i == 0 ? runs[i].front().Point.Param : piece.GetFirstParam(),
+                      to = i + 1 == runs.size() ? runs[i].back().Point.Param : piece.GetLastParam();
+    if (IsTooShort({curve, from}, {curve, to})) continue;
+    curves.push_back({piece.Curve, ZorCrvLimits(from, to), piece.Orientation});
+    _Origins.push_back(curve);
   }
   if (curves.empty()) return;
   ZorTopData silent = GetTopData()->GetSilentCopy();
@@ -231,19 +246,15 @@ void Projection::Relimit() {
   made->SetFreezeMode(0);
   made->Run();
   SetResult(made->GetResult());
-  if (GetJournal()) ZorReportWire(_Wires[0]->GetWire(), static_cast<ZorWire*>(GetResult()->GetDomain(1)), origins, GetJournal());
+  if (GetJournal()) ZorReportWire(_Wires[0]->GetWire(), static_cast<ZorWire*>(GetResult()->GetDomain(1)), _Origins, GetJournal());
 }
 
 void Projection::GetInitCellNumbers(int& oFirst, int& oSecond) {
   oSecond = _Pairs.Start.Foot.Curve + 1;
   oFirst = _Pairs.Start.Point.Curve + 1;
   if (!GetResult() || GetResult() == _Bodies[0]) return;
-  int number = 0;
-  for (const Run& run : GetRuns()) {
-    if (!IsTooShort(run)) number++;
-    if (run.front().Point.Curve == _Pairs.Start.Point.Curve) break;
-  }
-  oFirst = std::max(number, 1);
+  const auto start = std::ranges::find(_Origins, _Pairs.Start.Point.Curve);
+  oFirst = start == _Origins.end() ? 1 : static_cast<int>(start - _Origins.begin()) + 1;
 }
 
 long Projection::GetCorrespondence(ZorListPtr<ZorMathSetOfPointsND>*& oPoints, ZorListPtr<ZorMathSetOfPointsND>*& oFeet,

@@ -13,6 +13,7 @@
 #include "ZorUnFoldedAeroToolkitUtilities.h"
 #include "ZorUnFoldedAeroTopoTools.h"
 #include "ZorWireImage.h"
+#include "ZorWirePairs.h"
 #include "ZorWoundWire.h"
 #include "build/ZorTopVertex.h"
 #include "project/ZorProjectWires.h"
@@ -295,6 +296,7 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDat
   const std::unique_ptr<ZorProjectionWireWire> feet(
       ZorCreateProjectionWireWire(_Factory, &data, iBody, mapping.GetFrom().GetSpine().GetBody()));
   if (!feet) return nullptr;
+  ZorStopAtCorners(feet.get());
   feet->SetInitPoints(_InitPoints[0], _InitPoints[1]);
   feet->SetFreezeMode(0);
   feet->Run();

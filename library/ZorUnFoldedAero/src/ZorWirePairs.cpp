@@ -41,8 +41,8 @@ namespace {
 // Follows the feet along the first wire in one sense.
 class March {
  public:
-  March(const Wire& iFirst, const Wire& iSecond, int iSense, const std::vector<std::vector<double>>& iParts)
-      : _First(iFirst), _Second(iSecond), _Sense(iSense), _Parts(iParts) {}
+  March(const Wire& iFirst, const Wire& iSecond, int iSense, const ZorWirePairSearch& iSearch)
+      : _First(iFirst), _Second(iSecond), _Sense(iSense), _Search(iSearch) {}
 
   // Adds pairs after the start. True when it reaches the end of the wire, or has been all round.
   bool Run(const Pair& iStart, std::vector<Pair>& ioPairs) {
@@ -52,13 +52,13 @@ class March {
     for (int passed = 0, curve = iStart.Point.Curve; passed <= count; passed++) {
       const double to = passed == count ? RatioOf(iStart.Point) : 1;
       if (!PassEdge(curve, from, to, ioPairs)) return false;
-      if (passed == count) return true;
+      if (passed == count) return !_IsBetweenFeet;
       curve += _Sense;
       if (_First.IsClosed()) curve = (curve + count) % count;
-      if (curve < 0 || curve >= count) return true;
+      if (curve < 0 || curve >= count) return !_IsBetweenFeet;
       from = 0;
     }
-    return true;
+    return !_IsBetweenFeet;
   }
 
  private:
@@ -85,18 +85,41 @@ class March {
       if (const std::optional<Pair> first = PairAt(iCurve, 0, _Last.Foot)) ioPairs.push_back(_Last = *first);
     if (!(iTo > iFrom)) return true;
     std::vector<double> ratios{iTo};
-    for (const double part : _Parts[static_cast<std::size_t>(iCurve)])
+    for (const double part : _Search.PartsOfEdges[static_cast<std::size_t>(iCurve)])
       if (const double ratio = _Sense > 0 ? part : 1 - part; ratio > iFrom + EndError && ratio < iTo - EndError)
         ratios.push_back(ratio);
     std::ranges::sort(ratios);
     for (const double ratio : ratios) {
       const std::optional<Pair> next = PairAt(iCurve, ratio, _Last.Foot);
-      if (!next || next->Foot.Curve != _Last.Foot.Curve) AddPassage(iCurve, last, ratio, next, ioPairs);
-      if (!next) return false;
-      ioPairs.push_back(_Last = *next);
+      if (_IsBetweenFeet && next)
+        AddRestart(iCurve, last, ratio, *next, ioPairs);
+      else if (!_IsBetweenFeet && (!next || next->Foot.Curve != _Last.Foot.Curve))
+        AddPassage(iCurve, last, ratio, next, ioPairs);
+      _IsBetweenFeet = !next;
+      if (next) ioPairs.push_back(_Last = *next);
+      if (!next && (!_Search.PassesCorners || IsAtEnd(_Last.Foot))) return false;
       last = ratio;
     }
     return true;
+  }
+  bool IsAtEnd(const Place& iFoot) const {
+    const ZorMathPoint foot = _Second.Eval(iFoot).Point;
+    const auto isAt = [&](bool isLast) {
+      return _Second.Eval(_Second.GetEnd(isLast)).Point.DistanceTo(foot) <= _Second.GetWire()->GetFactory()->GetResolution();
+    };
+    return !_Second.IsClosed() && (isAt(false) || isAt(true));
+  }
+  // Where feet begin again beyond a corner of the second wire.
+  void AddRestart(int iCurve, double iFrom, double iTo, const Pair& iNext, std::vector<Pair>& ioPairs) {
+    Pair after = iNext;
+    while (iTo - iFrom > EndError) {
+      const double middle = (iFrom + iTo) / 2;
+      if (middle <= iFrom || middle >= iTo) break;
+      const std::optional<Pair> pair = PairAt(iCurve, middle, after.Foot);
+      (pair ? iTo : iFrom) = middle;
+      if (pair) after = *pair;
+    }
+    ioPairs.push_back(after);
   }
   // Where the feet pass to another edge, or end: the last one before and, on another edge, the first one after.
   void AddPassage(int iCurve, double iFrom, double iTo, const std::optional<Pair>& iNext, std::vector<Pair>& ioPairs) {
@@ -120,8 +143,9 @@ class March {
 
   const Wire &_First, &_Second;
   int _Sense;
-  const std::vector<std::vector<double>>& _Parts;
+  const ZorWirePairSearch& _Search;
   Pair _Last;
+  bool _IsBetweenFeet = false;
 };
 
 }  // namespace
@@ -132,7 +156,7 @@ ZorWirePairs ZorPairWires(const Wire& iFirst, const Wire& iSecond, const ZorWire
   if (!start) return found;
   found.Start = *start;
   std::vector<Pair> after{*start}, before;
-  const bool reachesEnd = March(iFirst, iSecond, 1, iSearch.PartsOfEdges).Run(*start, after);
+  const bool reachesEnd = March(iFirst, iSecond, 1, iSearch).Run(*start, after);
   if (reachesEnd && iFirst.IsClosed()) {
     // All round: in the order of the wire again.
     const auto partOf = [&](const Pair& pair) { return iFirst.GetMapping().GetGlobalParam(pair.Point); };
@@ -143,7 +167,7 @@ ZorWirePairs ZorPairWires(const Wire& iFirst, const Wire& iSecond, const ZorWire
     found.IsWhole = true;
     return found;
   }
-  const bool reachesStart = March(iFirst, iSecond, -1, iSearch.PartsOfEdges).Run(*start, before);
+  const bool reachesStart = March(iFirst, iSecond, -1, iSearch).Run(*start, before);
   found.Pairs.assign(before.rbegin(), before.rend());
   found.Pairs.insert(found.Pairs.end(), after.begin(), after.end());
   found.IsWhole = reachesEnd && reachesStart;

@@ -100,6 +100,19 @@ TEST_F(Wires, AClosedWireIsPairedAllRound) {
     EXPECT_GE(sets.Points[0]->GetPoint(i)[0], sets.Points[0]->GetPoint(i - 1)[0]);
 }
 
+// Outside a corner of the second wire, even over a whole edge, nothing has a foot; beyond it feet go on.
+TEST_F(Wires, FeetGoOnBeyondCorners) {
+  ZorBody* const corner = MakePolyline({{0, 0, 0}, {50, 0, 0}, {50, 50, 0}});
+  ZorBody* const round = MakePolyline({{0, -5, 0}, {51, -5, 0}, {55, -1, 0}, {55, 50, 0}});
+  EXPECT_EQ(Project(round, corner)->GetResult(), round);
+  ZorBody* const longer = MakePolyline({{-10, -5, 0}, {51, -5, 0}, {55, -1, 0}, {55, 70, 0}});
+  const auto projection = Project(longer, corner);
+  const double whole = LengthOf(longer);
+  EXPECT_NEAR(LengthOf(projection->GetResult()), whole - 30, 3e-3);
+  EXPECT_EQ(projection->GetResult()->GetCells<ZorEdge>().Size(), 3);
+  for (const auto& points : CorrespondenceOf(*projection).Points) EXPECT_NE(points->GetPoint(0)[1], 2) << "no feet";
+}
+
 // Half-way along either wire nothing lies over the other. Older levels don't look any farther.
 TEST_F(Wires, AShortOverlapIsFound) {
   ZorBody *const first = MakePolyline({{15, 5, 0}, {100, 5, 0}}), *const second = MakePolyline({{0, 0, 0}, {20, 0, 0}});
