@@ -22,6 +22,11 @@ using Temporary = ZorTemporary<ZorBody>;
 struct Frame {
   ZorMathDirection Normal;
   ZorMathDirection Across;
+  ZorFace* Face = nullptr;
+  bool IsAlong(const ZorMathVector& iVector) const {
+    constexpr double halfDegree = ZorPI / 360;
+    return std::abs(Normal.GetAngleTo(iVector) - ZorPIBY2) <= halfDegree;
+  }
 };
 
 // The place of the wire that is nearest to the point, as a body.
@@ -41,20 +46,20 @@ bool FindAcross(const ZorGeoFactory_var& iFactory, const ZorBody_var& iCurve, co
   return true;
 }
 
-bool FindFrame(const ZorGeoFactory_var& iFactory, const ZorBody_var& iCurve, const ZorBody_var& iSupport, const ZorBody* iFoot,
-               Frame& oFrame, ZorTopData* iTopData) {
+// On the first of the faces that holds the point.
+bool FindFrame(const ZorGeoFactory_var& iFactory, const ZorBody_var& iCurve, const ZorBody_var& iSupport,
+               const ZorListPtrZorFace& iFaces, const ZorBody* iFoot, Frame& oFrame, ZorTopData* iTopData) {
   ZorMathPoint point;
   ZorSurface* surface = nullptr;
   ZorCell* cell = nullptr;
-  ZorFace* face = nullptr;
   ZorSurParam param;
   if (!iFoot || Tools::GetMathPoint(iFoot, point) != S_OK ||
-      ZorUnFoldedAeroTopoTools::FindGeometricSupportFromPoint(iFactory, iTopData, point, iSupport, iSupport->GetCells<ZorFace>(),
-                                                              surface, cell, face, param) != S_OK ||
-      !face->GetNormal(param, oFrame.Normal))
+      ZorUnFoldedAeroTopoTools::FindGeometricSupportFromPoint(iFactory, iTopData, point, iSupport, iFaces, surface, cell,
+                                                              oFrame.Face, param) != S_OK ||
+      !oFrame.Face->GetNormal(param, oFrame.Normal))
     return false;
   short inShell = 1;
-  ZorTopTools::GetShell(iSupport, face, &inShell);
+  ZorTopTools::GetShell(iSupport, oFrame.Face, &inShell);
   if (inShell == -1) oFrame.Normal = -oFrame.Normal;
   return FindAcross(iFactory, iCurve, iFoot, oFrame.Normal, oFrame.Across, iTopData);
 }
@@ -82,13 +87,21 @@ long Tools::EvalVectorialProductOnNewPoint(const ZorGeoFactory_var& iFactory, co
     ZorUnFoldedAeroTopoTools::MiddlePointOnWire(iFactory, iTopData, iCurve, found);
     const Temporary middle(static_cast<ZorBody*>(found));
     Frame there, here;
-    if (!FindFrame(iFactory, iCurve, iSupport, middle.get(), there, iTopData) ||
-        !FindFrame(iFactory, iCurve, iSupport, iPoint, here, iTopData))
+    const ZorListPtrZorFace faces = iSupport->GetCells<ZorFace>();
+    if (!FindFrame(iFactory, iCurve, iSupport, faces, middle.get(), there, iTopData)) return E_FAIL;
+    // Where the curve is a sharp edge, the face counts that the vector runs along, here and there.
+    if (!there.IsAlong(ioVector)) {
+      ZorListPtrZorFace others = faces;
+      others.Remove(there.Face);
+      Frame other;
+      if (FindFrame(iFactory, iCurve, iSupport, others, middle.get(), other, iTopData) && other.IsAlong(ioVector)) there = other;
+    }
+    if (!FindFrame(iFactory, iCurve, iSupport, there.Face, iPoint, here, iTopData) &&
+        !FindFrame(iFactory, iCurve, iSupport, faces, iPoint, here, iTopData))
       return E_FAIL;
-    constexpr double halfDegree = ZorPI / 360;
     const int side = GetSide(there.Across, ioVector);
     if (side == 0) return E_FAIL;
-    oIsTangent = std::abs(there.Normal.GetAngleTo(ioVector) - ZorPIBY2) <= halfDegree;
+    oIsTangent = there.IsAlong(ioVector);
     ioVector = here.Across * side;
     return S_OK;
   });

@@ -110,6 +110,14 @@ TEST_F(AeroTools, WalksEitherWayFromSharpEdges) {
                                                ZorUnFoldedAeroGeomTools::ToFlat, 20, point, &Data),
                 S_OK);
       ExpectNear(PointOf(point), middle + way * 20, 1e-6);
+
+      ZorMathVector vector = way;
+      unsigned char isTangent = 0;
+      ASSERT_EQ(ZorUnFoldedAeroGeomTools::EvalVectorialProductOnNewPoint(
+                    Factory, MakePolyline({from, to}), skin, MakeVertex(from + (to - from) * 0.2), vector, isTangent, &Data),
+                S_OK);
+      EXPECT_TRUE(isTangent);
+      EXPECT_NEAR(vector * way, 1, 1e-9);
     }
 }
 
