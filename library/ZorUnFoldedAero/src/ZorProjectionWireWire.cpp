@@ -11,6 +11,7 @@
 #include "ZorReportWire.h"
 #include "ZorUnFoldedAeroGeomTools.h"
 #include "ZorUnFoldedAeroReportLaw.h"
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "ZorWirePairs.h"
 #include "build/ZorTopVertex.h"
 #include "build/ZorTopWire.h"
@@ -165,9 +166,11 @@ std::vector<double> Projection::ChooseParts(int iCurve) {
   std::vector<double> parts;
   for (int step = 0; step <= steps; step++) parts.push_back(static_cast<double>(step) / steps);
   if (_Options.ComputesExplicitSolution) {
+    const ZorUnFoldedAeroStatistics before = ZorGetUnFoldedAeroStatistics();  // they tell of images alone
     ZorMathSetOfPointsND points(3), parameters(1);
     ZorUnFoldedAeroGeomTools::ExtractPointFromEdge(GetFactory(), wire.GetCurve().GetEdge(iCurve), points, parameters,
                                                    GetTopData(), 1, 0);
+    ZorGetUnFoldedAeroStatistics() = before;
     for (int i = 0; i < parameters.GetNumberOfPoints(); i++) parts.push_back((*parameters.GetPoint(i) - from) / range);
   }
   if (ZorSwitch.UnFoldedAero_VectorsExtremitiesReport)
