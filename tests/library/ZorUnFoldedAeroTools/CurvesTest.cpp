@@ -53,6 +53,9 @@ TEST_F(AeroTools, SmoothsAndMeasuresTheGap) {
   ZorRawCollint twisted;
   double gap = 0;
   const ZorUnFoldedAeroDataTransfo none;
+  ZorMathSetOfPointsNDTwoTangents empty(3);
+  EXPECT_EQ(Tools.LissageNew(&empty, nullptr, nullptr, orientation, curve, edge, twisted, gap, 0, none), S_OK);
+  EXPECT_FALSE(edge);
   ASSERT_EQ(Tools.LissageNew(&points, nullptr, nullptr, orientation, curve, edge, twisted, gap, 0, none), S_OK);
   ASSERT_TRUE(edge);
   EXPECT_EQ(orientation, 1);

@@ -299,6 +299,13 @@ TEST_F(AeroTools, WeldsWiresToPoints) {
   ASSERT_EQ(TopoEval::ExtremitiesWireMerger(Factory, wire, first, second, target, &Data), S_OK);
   EXPECT_NE(wire, old);
   EXPECT_EQ(target->GetCells<ZorVertex>().Size(), 3);
+
+  // Mirrored directions aren't the same: the curve doesn't go straight.
+  ZorBody* const bent = Factory->CreateBody();
+  ASSERT_EQ(TopoEval::CreateEdgesOnSupportFromTowPointsAndTangents(Factory, MakeVertex({0, 0, 0}), MakeVertex({80, 60, 0}),
+                                                                   {0.8, 0.6, 0}, {0.8, -0.6, 0}, nullptr, made, &Data, bent),
+            S_OK);
+  EXPECT_GT(CellOf<ZorEdge>(bent)->GetLength(), 101);
 }
 
 TEST_F(AeroTools, RewritesJournals) {
