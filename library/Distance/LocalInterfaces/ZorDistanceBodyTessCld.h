@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Distance/ZorDistanceTree.h"
 #include "ZorDistanceMinR17InitList.h"
-#include "ZorDistanceTree.h"
 #include "mesh/ZorCldPolygon.h"
 #include "mesh/ZorPolyVoxelTree.h"
 #include "stream/ZorSoftwareConfiguration.h"

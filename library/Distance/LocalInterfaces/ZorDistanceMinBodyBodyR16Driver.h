@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ZorDistanceSearch.h"
+#include "ZorDistanceMinBodyBodyDriver.h"
 #include "topology/ZorTopData.h"
 
 // The minimum distance as the platform's own operator measures it: to the border also from inside a solid, whatever the upper
@@ -9,7 +9,7 @@ class ZorDistanceMinBodyBodyR16Driver {
  public:
   ZorDistanceMinBodyBodyR16Driver(const ZorTopData& iTopData, ZorBody* iFirst, ZorBody* iSecond)
       : _TopData(iTopData), _First(iFirst), _Second(iSecond) {}
-  ZorDistancePair Run();
+  ZorDistanceBodyBodyResult Run();
 
  private:
   ZorTopData _TopData;

@@ -2,8 +2,8 @@
 
 #include <set>
 
+#include "ZorDistanceMinBodyBodyDriver.h"
 #include "ZorDistanceMinR17MeshGrid.h"
-#include "ZorDistanceSearch.h"
 #include "topology/ZorTopData.h"
 
 // The minimum distance as older levels find it between skins and solids with curved faces, and between infinite lines and planes:
@@ -15,7 +15,7 @@ class ZorDistanceMinBodyBodyR17Driver {
   ZorDistanceMinBodyBodyR17Driver(const ZorTopData& iTopData, ZorBody* iFirst, ZorBody* iSecond, const ZorMathPoint& iReference);
   ~ZorDistanceMinBodyBodyR17Driver();
   // Raises "TopOpIntNotImplemented" for wires and points, unless both bodies are infinite, and for bodies of mixed dimension.
-  ZorDistancePair Run();
+  ZorDistanceBodyBodyResult Run();
 
  private:
   using Grid = ZorDistanceMinR17MeshGrid;
@@ -25,15 +25,15 @@ class ZorDistanceMinBodyBodyR17Driver {
   };
 
   void CheckInputBodies() const;
-  ZorDistancePair CalculateGenMinDistanceInfiniteInfinite() const;
-  ZorDistancePair CalculateGenMinDistance();
+  ZorDistanceBodyBodyResult CalculateGenMinDistanceInfiniteInfinite() const;
+  ZorDistanceBodyBodyResult CalculateGenMinDistance();
   void CalculateGenMinDistanceDiscretePtPt(Inits& ioInits) const;
   void CalculateGenMinDistanceDiscreteInfinitePlanePt(Inits& ioInits) const;
   void CalculateGenMinDistanceDiscretePtTri(Inits& ioInits) const;
   void CalculateGenMinDistanceDiscreteTriTri(Inits& ioInits) const;
   Comparisons Search(const Grid& iFirst, const Grid& iSecond, Inits& ioInits) const;
-  void ConvergeInits(const Inits& iInits, ZorDistancePair& ioBest);
-  ZorDistanceModel& GetModel(int iSide, ZorFace* iFace);
+  void ConvergeInits(const Inits& iInits, ZorDistanceBodyBodyResult& ioBest);
+  ZorDistanceComputationData& GetModel(int iSide, ZorFace* iFace);
 
   struct FaceModel;
   ZorTopData _TopData;

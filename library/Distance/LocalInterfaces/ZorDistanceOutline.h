@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "ZorDistanceSite.h"
+#include "Distance/ZorDistancePointOnCell.h"
 
 // What of a body can be farthest in some direction: its vertices, curved edges, and faces that bulge in two directions.
 // Everything else lies between these.
@@ -27,7 +27,7 @@ class ZorDistanceOutline {
 
   // The site on the lowest cell that holds all these places, about where their mean with these weights is. No cell when there is
   // none.
-  ZorDistanceSite FindSite(std::span<const int> iPlaces, std::span<const double> iWeights) const;
+  ZorDistancePointOnCell FindSite(std::span<const int> iPlaces, std::span<const double> iWeights) const;
 
   // What is as far in the direction as the site: it alone, a line through it, or more than that.
   enum class Top { Point, Line, Wide, Exceeded };
@@ -36,7 +36,7 @@ class ZorDistanceOutline {
     ZorMathVector Line;
   };
   // The direction is a unit vector. Exceeded: something is farther.
-  Summit FindSummit(const Part& iPart, const ZorMathVector& iDirection, const ZorDistanceSite& iSite) const;
+  Summit FindSummit(const Part& iPart, const ZorMathVector& iDirection, const ZorDistancePointOnCell& iSite) const;
 
  private:
   struct Element {
@@ -54,7 +54,7 @@ class ZorDistanceOutline {
   // The element with its places, or null when it stays under the height: most curves are never the farthest.
   const Element* FindHigher(int iElement, const ZorMathVector& iDirection, double iSize, double iHeight) const;
   bool IsPeak(const Element& iElement, int iPlace, const ZorMathVector& iDirection) const;
-  ZorDistanceSite MakeSite(int iPlace) const;
+  ZorDistancePointOnCell MakeSite(int iPlace) const;
   const Element* GetOwner(int iPlace) const;  // null for a vertex
   // Places on cells of the body's table, by their numbers there.
   bool IsOnEdge(int iPlace, int iEdge) const;
@@ -75,7 +75,7 @@ class ZorDistanceOutline {
 // The nearest two points of parts that a plane keeps apart. `Pair` is found when that is proven; then `IsOnly` tells whether no
 // other two points are as near. Nothing is nearer than `Least` in any case, as the direction shows.
 struct ZorPairAcross {
-  ZorDistancePair Pair;
+  ZorDistanceBodyBodyResult Pair;
   bool IsOnly = false;
   double Least = 0;
   ZorMathVector Direction;  // from the first to the second

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorDistanceBodyBody.h"
-#include "ZorDistanceSearch.h"
+#include "ZorDistanceMinBodyBodyDriver.h"
 #include "topology/ZorCloneManager.h"
 
 // One measure between two bodies, again and again: what was learnt about a body stays until another one takes its side.
@@ -15,24 +15,24 @@ class ZorDistanceRun {
   };
   explicit ZorDistanceRun(const ZorTopData& iTopData) : _TopData(iTopData) {}
   // Nothing found: the pair has no cells. Raises "TopOpIntNotImplemented" for measures and bodies that it can't take.
-  ZorDistancePair Measure(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
-                          const Options& iOptions);
+  ZorDistanceBodyBodyResult Measure(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
+                                    const Options& iOptions);
   // Those that the last measure had to do without: they can't be meshed.
   const std::vector<ZorFace*>& GetMissingFaces() const { return _MissingFaces; }
 
  private:
-  ZorDistancePair FindMinimum(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
-                              const Options& iOptions);
-  ZorDistanceModel& GetModel(int iSide, const ZorBody* iBody);
+  ZorDistanceBodyBodyResult FindMinimum(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
+                                        const Options& iOptions);
+  ZorDistanceComputationData& GetModel(int iSide, const ZorBody* iBody);
   const ZorTopData _TopData;
-  std::unique_ptr<ZorDistanceModel> _Models[2];
-  ZorDistancePair _Last;  // in these models
+  std::unique_ptr<ZorDistanceComputationData> _Models[2];
+  ZorDistanceBodyBodyResult _Last;  // in these models
   std::vector<ZorFace*> _MissingFaces;
 };
 
 // From the image of a body under a map back to the body itself. False when the site's cell is no image.
 bool ZorReturnSite(const ZorCloneManager& iImages, const ZorBody* iBody, const ZorMathTransformation& iMap,
-                   ZorDistanceSite& ioSite);
+                   ZorDistancePointOnCell& ioSite);
 // A point of the factory on the site's own curve or surface.
-ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistanceSite& iSite);
+ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistancePointOnCell& iSite);
 bool ZorIsInModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint);

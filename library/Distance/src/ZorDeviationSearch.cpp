@@ -1,4 +1,4 @@
-#include "ZorDistanceSearch.h"
+#include "ZorDistanceMinBodyBodyDriver.h"
 #include "ZorDistanceTrace.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 #include "search/ZorBodySearch.h"
@@ -16,12 +16,12 @@ class FootSearch {
   FootSearch(const ZorBody* iSkin, double iMargin)
       : _Skin(iSkin), _Margin(iMargin), _Resolution(iSkin->GetFactory()->GetResolution()) {}
 
-  ZorDistanceSite Find(const ZorMathPoint& iPoint, double& oDistance) {
+  ZorDistancePointOnCell Find(const ZorMathPoint& iPoint, double& oDistance) {
     ZorBodyPlace nearest = ZorFindNearestOnBody(_Skin, iPoint, _Distance + iPoint.DistanceTo(_Point) + _Resolution);
     _Point = iPoint;
     _Distance = oDistance = nearest.Distance;
     if (!nearest.Cell) return {};
-    const ZorDistanceSite site = SiteOf(nearest);
+    const ZorDistancePointOnCell site = SiteOf(nearest);
     if (IsFoot(site, iPoint)) return site;
     if (nearest.Distance <= _Margin) return {};
     const std::vector<ZorBodyPlace> feet = ZorFindFeetOnBody(_Skin, iPoint, nullptr);
@@ -32,13 +32,13 @@ class FootSearch {
   }
 
  private:
-  static ZorDistanceSite SiteOf(const ZorBodyPlace& iPlace) {
-    ZorDistanceSite site = ZorDistanceSite::OnFace(static_cast<ZorFace*>(iPlace.Carrier), iPlace.SurfaceParam);
+  static ZorDistancePointOnCell SiteOf(const ZorBodyPlace& iPlace) {
+    ZorDistancePointOnCell site = ZorDistancePointOnCell::OnFace(static_cast<ZorFace*>(iPlace.Carrier), iPlace.SurfaceParam);
     site.Point = iPlace.Point;
     return site;
   }
   // Also beside a border by less than the resolution.
-  bool IsFoot(const ZorDistanceSite& iSite, const ZorMathPoint& iPoint) const {
+  bool IsFoot(const ZorDistancePointOnCell& iSite, const ZorMathPoint& iPoint) const {
     ZorSurEvalLocal local;
     iSite.Surface->Eval(iSite.GetSurParam(), ZorSurEvalCommand::Point | ZorSurEvalCommand::First, local);
     const ZorMathVector apart = iPoint - local.Point;
@@ -54,7 +54,7 @@ class FootSearch {
 
 struct Sample {
   double Distance;
-  ZorDistanceSite Foot, Site;
+  ZorDistancePointOnCell Foot, Site;
 };
 
 // Climbs over the face to where the distance no longer grows, with ever shorter steps. Where a border stops it, here or below,
@@ -98,8 +98,8 @@ void Climb(FootSearch& ioFeet, const ZorDistancePlacement& iPlacement, double iS
 
 }  // namespace
 
-ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
-                                 std::vector<ZorFace*>& oMissingFaces) {
+ZorDistanceBodyBodyResult ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
+                                           std::vector<ZorFace*>& oMissingFaces) {
   const ZorDistanceTimer timer;
   const ZorMathBox box = iSecond->GetBoundingBox();
   const double size = box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh());
@@ -121,7 +121,7 @@ ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, 
     Sample sample;
     sample.Foot = feet.Find(iPlacement * mesh->GetPoint(vertex), sample.Distance);
     if (!sample.Foot.Cell) continue;
-    sample.Site = ZorDistanceSite::OnFace(context->GetFace(), context->GetParam());
+    sample.Site = ZorDistancePointOnCell::OnFace(context->GetFace(), context->GetParam());
     sample.Site.Point = mesh->GetPoint(vertex);
     samples.push_back(sample);
   }
@@ -131,7 +131,7 @@ ZorDistancePair ZorFindDeviation(const ZorBody* iFirst, const ZorBody* iSecond, 
   std::stable_sort(samples.begin(), samples.end(),
                    [](const Sample& one, const Sample& other) { return one.Distance > other.Distance; });
   std::vector<ZorMathPoint> starts;
-  ZorDistancePair largest;
+  ZorDistanceBodyBodyResult largest;
   for (Sample& sample : samples) {
     if (starts.size() == Climbs) break;
     const ZorMathPoint start = sample.Site.Point;

@@ -28,7 +28,7 @@ class ZorDistanceBodyBody2Impl final : public ZorDistanceBodyBody2 {
     double Scale = 1;                  // of the motion
     std::unique_ptr<ZorTransfoManager> Images;
     ZorTemporary<ZorBody> ScaledBody;  // what is measured when the motion scales
-    ZorDistanceSite Site;              // of the result, in the body's own frame
+    ZorDistancePointOnCell Site;       // of the result, in the body's own frame
     ZorBody* GetBody() const { return TargetBody ? TargetBody.get() : Body; }
     const ZorBody* GetMeasuredBody() const { return ScaledBody ? ScaledBody.get() : GetBody(); }
     // Where that one goes: lengths stay.
@@ -157,7 +157,7 @@ int ZorDistanceBodyBody2Impl::Run() {
   ZorTellReferencePoint(_Options.Reference);
   ZorDistanceRun::Options options = _Options;
   options.Reference = toFirst * _Options.Reference;
-  const ZorDistancePair pair =
+  const ZorDistanceBodyBodyResult pair =
       _Run.Measure(_Sides[0].GetMeasuredBody(), _Sides[1].GetMeasuredBody(), ZorDistancePlacement(relative), options);
   if (!pair.IsFound()) {
     Report("CommonData::RunSingleFactoryDistanceOperator", "SingleFactoryDistanceOperator failed");

@@ -140,7 +140,7 @@ int ZorDistanceBodyBodyImpl::RunOperator() {
     ZorQelnull();
     return 1;
   }
-  const ZorDistancePair pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(), _Options);
+  const ZorDistanceBodyBodyResult pair = _Run.Measure(_Sides[0].GetBody(), _Sides[1].GetBody(), ZorDistancePlacement(), _Options);
   if (!pair.IsFound()) return 1;  // the former result stays
   ResetResult();
   _Distance = pair.Distance;

@@ -18,9 +18,9 @@ struct Plane {
     const ZorMathPoint2D foot = Math.Project(iPoint);
     return Math.EvalPoint(foot.X, foot.Y);
   }
-  ZorDistanceSite MakeSite(const ZorMathPoint& iPoint) const {
+  ZorDistancePointOnCell MakeSite(const ZorMathPoint& iPoint) const {
     const ZorMathPoint2D foot = Math.Project(iPoint);
-    ZorDistanceSite site = ZorDistanceSite::OnFace(Face, {foot.X, foot.Y});
+    ZorDistancePointOnCell site = ZorDistancePointOnCell::OnFace(Face, {foot.X, foot.Y});
     site.Point = iPoint;
     return site;
   }
@@ -33,8 +33,8 @@ struct Line {
   double Low, High;
   double Project(const ZorMathPoint& iPoint) const { return (iPoint - Math.GetOrigin()) * Math.GetDirection(); }
   double ProjectWithin(const ZorMathPoint& iPoint) const { return std::clamp(Project(iPoint), Low, High); }
-  ZorDistanceSite MakeSite(double iParam) const {
-    ZorDistanceSite site = ZorDistanceSite::OnEdge(Edge, iParam);
+  ZorDistancePointOnCell MakeSite(double iParam) const {
+    ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(Edge, iParam);
     site.Point = Math.EvalPoint(iParam);
     return site;
   }
@@ -54,7 +54,7 @@ Support GetSupport(const ZorBody* iBody) {
     if (!plane) RaiseNotImplemented();
     return Plane{face, plane->GetMathPlane()};
   }
-  const ZorDistanceSite site = ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(cells[1]), 0);
+  const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(cells[1]), 0);
   const auto* const line = dynamic_cast<const ZorLine*>(site.Curve);
   if (!line) RaiseNotImplemented();
   return Line{static_cast<ZorEdge*>(cells[1]), line->GetMathLine(), site.Low[0], site.High[0]};
@@ -67,7 +67,7 @@ class InfiniteDistance {
         _Reference(iReference),
         _Angle(iFactory->GetResolution() / (2 * std::sqrt(3.0) * iFactory->GetModelSize())) {}
 
-  ZorDistancePair FindPlanePlaneDistance(const Plane& iFirst, const Plane& iSecond) const {
+  ZorDistanceBodyBodyResult FindPlanePlaneDistance(const Plane& iFirst, const Plane& iSecond) const {
     const ZorMathVector along = iFirst.Math.GetNormal() ^ iSecond.Math.GetNormal();
     ZorMathPoint first = iFirst.Project(_Reference), second = iSecond.Project(first);
     if (along.Norm() >= _Angle) {
@@ -80,7 +80,7 @@ class InfiniteDistance {
     return Join(iFirst.MakeSite(first), iSecond.MakeSite(second));
   }
 
-  ZorDistancePair FindLineLineDistance(const Line& iFirst, const Line& iSecond) const {
+  ZorDistanceBodyBodyResult FindLineLineDistance(const Line& iFirst, const Line& iSecond) const {
     const ZorMathVector normal = iFirst.Math.GetDirection() ^ iSecond.Math.GetDirection();
     double first = iFirst.Project(_Reference);
     if (normal.Norm() >= _Angle) {
@@ -101,7 +101,7 @@ class InfiniteDistance {
     return Join(iFirst.MakeSite(first), iSecond.MakeSite(second));
   }
 
-  ZorDistancePair FindPlaneLineDistance(const Plane& iPlane, const Line& iLine) const {
+  ZorDistanceBodyBodyResult FindPlaneLineDistance(const Plane& iPlane, const Line& iLine) const {
     const double rise = iLine.Math.GetDirection() * iPlane.Math.GetNormal();
     double param = iLine.Project(_Reference);
     if (std::abs(rise) >= _Angle) param = (iPlane.Math.GetOrigin() - iLine.Math.GetOrigin()) * iPlane.Math.GetNormal() / rise;
@@ -112,17 +112,23 @@ class InfiniteDistance {
   }
 
   // The same for std::visit.
-  ZorDistancePair operator()(const Plane& iFirst, const Plane& iSecond) const { return FindPlanePlaneDistance(iFirst, iSecond); }
-  ZorDistancePair operator()(const Line& iFirst, const Line& iSecond) const { return FindLineLineDistance(iFirst, iSecond); }
-  ZorDistancePair operator()(const Plane& iFirst, const Line& iSecond) const { return FindPlaneLineDistance(iFirst, iSecond); }
-  ZorDistancePair operator()(const Line& iFirst, const Plane& iSecond) const {
-    ZorDistancePair pair = FindPlaneLineDistance(iSecond, iFirst);
+  ZorDistanceBodyBodyResult operator()(const Plane& iFirst, const Plane& iSecond) const {
+    return FindPlanePlaneDistance(iFirst, iSecond);
+  }
+  ZorDistanceBodyBodyResult operator()(const Line& iFirst, const Line& iSecond) const {
+    return FindLineLineDistance(iFirst, iSecond);
+  }
+  ZorDistanceBodyBodyResult operator()(const Plane& iFirst, const Line& iSecond) const {
+    return FindPlaneLineDistance(iFirst, iSecond);
+  }
+  ZorDistanceBodyBodyResult operator()(const Line& iFirst, const Plane& iSecond) const {
+    ZorDistanceBodyBodyResult pair = FindPlaneLineDistance(iSecond, iFirst);
     std::swap(pair.Sites[0], pair.Sites[1]);
     return pair;
   }
 
  private:
-  static ZorDistancePair Join(const ZorDistanceSite& iFirst, const ZorDistanceSite& iSecond) {
+  static ZorDistanceBodyBodyResult Join(const ZorDistancePointOnCell& iFirst, const ZorDistancePointOnCell& iSecond) {
     return {iFirst.Point.DistanceTo(iSecond.Point), {iFirst, iSecond}};
   }
   bool IsInModel(const ZorMathPoint& iPoint) const { return ZorIsInModel(_Factory, iPoint); }
@@ -134,6 +140,7 @@ class InfiniteDistance {
 
 }  // namespace
 
-ZorDistancePair ZorMeasureInfiniteBodies(const ZorBody* iFirst, const ZorBody* iSecond, const ZorMathPoint& iReference) {
+ZorDistanceBodyBodyResult ZorMeasureInfiniteBodies(const ZorBody* iFirst, const ZorBody* iSecond,
+                                                   const ZorMathPoint& iReference) {
   return std::visit(InfiniteDistance(iFirst->GetFactory(), iReference), GetSupport(iFirst), GetSupport(iSecond));
 }

@@ -2,19 +2,19 @@
 
 #include "search/ZorDistanceMinBodyBody.h"
 
-static ZorDistanceSite MakeSite(ZorCell* iCell, const ZorPoint* iPoint) {
-  ZorDistanceSite site;
+static ZorDistancePointOnCell MakeSite(ZorCell* iCell, const ZorPoint* iPoint) {
+  ZorDistancePointOnCell site;
   if (const auto* const onSurface = dynamic_cast<const ZorPointOnSurface*>(iPoint))
-    site = ZorDistanceSite::OnFace(static_cast<ZorFace*>(iCell), onSurface->GetParam());
+    site = ZorDistancePointOnCell::OnFace(static_cast<ZorFace*>(iCell), onSurface->GetParam());
   else if (const auto* const onCurve = dynamic_cast<const ZorPointOnCurve*>(iPoint))
-    site = ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(iCell), onCurve->GetParam().GetValue());
+    site = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(iCell), onCurve->GetParam().GetValue());
   else
-    site = ZorDistanceSite::OnVertex(static_cast<ZorVertex*>(iCell));
+    site = ZorDistancePointOnCell::OnVertex(static_cast<ZorVertex*>(iCell));
   site.Point = iPoint->GetMathPoint();
   return site;
 }
 
-ZorDistancePair ZorDistanceMinBodyBodyR16Driver::Run() {
+ZorDistanceBodyBodyResult ZorDistanceMinBodyBodyR16Driver::Run() {
   const std::unique_ptr<ZorDistanceMinBodyBody> distance(
       ZorCreateDistanceMinTopo(_First->GetFactory(), &_TopData, _First, _Second, 1));
   distance->SetPointComputationMode(1);

@@ -31,7 +31,7 @@ int GetCapacity(const char* iSwitch, int iUsual) {
 struct ZorDistanceMinBodyBodyR17Driver::FaceModel {
   ZorFace* Face;
   ZorTemporary<ZorBody> Body;
-  std::unique_ptr<ZorDistanceModel> Model;
+  std::unique_ptr<ZorDistanceComputationData> Model;
 };
 
 ZorDistanceMinBodyBodyR17Driver::ZorDistanceMinBodyBodyR17Driver(const ZorTopData& iTopData, ZorBody* iFirst, ZorBody* iSecond,
@@ -43,7 +43,7 @@ ZorDistanceMinBodyBodyR17Driver::ZorDistanceMinBodyBodyR17Driver(const ZorTopDat
       _Resolution(iFirst->GetFactory()->GetResolution()) {}
 ZorDistanceMinBodyBodyR17Driver::~ZorDistanceMinBodyBodyR17Driver() = default;
 
-ZorDistancePair ZorDistanceMinBodyBodyR17Driver::Run() {
+ZorDistanceBodyBodyResult ZorDistanceMinBodyBodyR17Driver::Run() {
   CheckInputBodies();
   if (_IsInfinite[0] && _IsInfinite[1]) return CalculateGenMinDistanceInfiniteInfinite();
   const ZorDistanceTimer timer;
@@ -73,21 +73,21 @@ void ZorDistanceMinBodyBodyR17Driver::CheckInputBodies() const {
   }
 }
 
-ZorDistancePair ZorDistanceMinBodyBodyR17Driver::CalculateGenMinDistanceInfiniteInfinite() const {
+ZorDistanceBodyBodyResult ZorDistanceMinBodyBodyR17Driver::CalculateGenMinDistanceInfiniteInfinite() const {
   TellBeginning("CalculateGenMinDistanceInfiniteInfinite");
   const ZorDistanceTimer timer;
-  const ZorDistancePair pair = ZorMeasureInfiniteBodies(_Tess[0].GetBody(), _Tess[1].GetBody(), _Reference);
+  const ZorDistanceBodyBodyResult pair = ZorMeasureInfiniteBodies(_Tess[0].GetBody(), _Tess[1].GetBody(), _Reference);
   timer.Tell("ExactProcessInfiniteInfinite");
   return pair;
 }
 
 // Points near points lead to most pairs of near faces; those whose meshes are nearest in the middle of a triangle come later.
-ZorDistancePair ZorDistanceMinBodyBodyR17Driver::CalculateGenMinDistance() {
+ZorDistanceBodyBodyResult ZorDistanceMinBodyBodyR17Driver::CalculateGenMinDistance() {
   TellBeginning("CalculateGenMinDistance");
   const ZorDistanceTimer timer;
   const auto isOn = [](const char* name) { return ZorMathDebug::_integerGetEnv(name) != 0; };
   const bool isPlane = _IsInfinite[0] || _IsInfinite[1];
-  ZorDistancePair best;
+  ZorDistanceBodyBodyResult best;
   if (isPlane || !isOn("Dze_DISABLE_PTPT_INITS")) {
     Inits inits(20 + GetCapacity("Dze_MaxExtraInits", 0), _Margin);
     isPlane ? CalculateGenMinDistanceDiscreteInfinitePlanePt(inits) : CalculateGenMinDistanceDiscretePtPt(inits);
@@ -202,14 +202,15 @@ ZorDistanceMinBodyBodyR17Driver::Comparisons ZorDistanceMinBodyBodyR17Driver::Se
 }
 
 // Exactly, face by face. One that fails doesn't take the others along.
-void ZorDistanceMinBodyBodyR17Driver::ConvergeInits(const Inits& iInits, ZorDistancePair& ioBest) {
+void ZorDistanceMinBodyBodyR17Driver::ConvergeInits(const Inits& iInits, ZorDistanceBodyBodyResult& ioBest) {
   for (const ZorDistanceMinR17Init& init : iInits.GetInits()) {
     if (ioBest.Distance <= _Resolution || init.Distance > ioBest.Distance + _Margin) return;
     if (!_Measured.emplace(init.Faces[0], init.Faces[1]).second) continue;
     try {
       const ZorDistanceTimer timer;
-      ZorDistanceModel &first = GetModel(0, init.Faces[0]), &second = GetModel(1, init.Faces[1]);
-      const ZorDistancePair pair = ZorFindNearestPair(first, second, ZorDistancePlacement(), ioBest.Distance, _Reference);
+      ZorDistanceComputationData &first = GetModel(0, init.Faces[0]), &second = GetModel(1, init.Faces[1]);
+      const ZorDistanceBodyBodyResult pair =
+          ZorFindNearestPair(first, second, ZorDistancePlacement(), ioBest.Distance, _Reference);
       if (pair.IsFound()) ioBest = pair;
       timer.Tell("FineMinDistanceConvergence");
     } catch (ZorXHContext&) {
@@ -218,12 +219,12 @@ void ZorDistanceMinBodyBodyR17Driver::ConvergeInits(const Inits& iInits, ZorDist
   }
 }
 
-ZorDistanceModel& ZorDistanceMinBodyBodyR17Driver::GetModel(int iSide, ZorFace* iFace) {
+ZorDistanceComputationData& ZorDistanceMinBodyBodyR17Driver::GetModel(int iSide, ZorFace* iFace) {
   std::vector<FaceModel>& faces = _Faces[iSide];
   auto found = std::ranges::find(faces, iFace, &FaceModel::Face);
   if (found == faces.end()) {
     ZorTemporary<ZorBody> body(ZorTopBuilder(iFace->GetFactory()).CreateBody(ZorListPtrZorCell(iFace)));
-    auto model = std::make_unique<ZorDistanceModel>(body.get());
+    auto model = std::make_unique<ZorDistanceComputationData>(body.get());
     faces.push_back({iFace, std::move(body), std::move(model)});
     found = faces.end() - 1;
   }

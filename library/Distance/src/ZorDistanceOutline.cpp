@@ -12,7 +12,7 @@ static double HeightOf(const ZorMathPoint& iPoint, const ZorMathVector& iDirecti
 }
 
 // The ends of a straight edge count by themselves where the vertices don't lie on it, but only near it.
-static ZorOutline FindLooseEnds(const ZorDistanceSite& iEdge) {
+static ZorOutline FindLooseEnds(const ZorDistancePointOnCell& iEdge) {
   const auto* const edge = static_cast<const ZorEdge*>(iEdge.Cell);
   const ZorMathPoint ends[] = {iEdge.Curve->EvalPoint(iEdge.Low[0]), iEdge.Curve->EvalPoint(iEdge.High[0])};
   const auto isLoose = [&](const ZorMathPoint& end) {
@@ -31,7 +31,7 @@ ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
   _Params.resize(_Points.size());
   _Owners.resize(_Points.size(), -1);
   for (std::size_t edge = 0; edge < table.Edges().size(); edge++) {
-    const ZorDistanceSite site = ZorDistanceSite::OnEdge(table.Edges()[edge], 0);
+    const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(table.Edges()[edge], 0);
     if (const ZorCurveBall ball = ZorFindBall(site.Curve); ball.Radius > 0) {
       _Elements.push_back({site.Cell, static_cast<int>(edge), ball.Centre, ball.Radius, ball.Axis});
       continue;
@@ -107,7 +107,7 @@ const ZorDistanceOutline::Element* ZorDistanceOutline::FindHigher(int iElement, 
   };
   if (!isHigher()) return nullptr;
   if (element.First < element.End) return &element;
-  const ZorDistanceSite site = ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(element.Cell), 0);
+  const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(element.Cell), 0);
   AddPlaces(iElement, ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}));
   return isHigher() ? &element : nullptr;
 }
@@ -149,12 +149,12 @@ ZorDistanceOutline::Farthest ZorDistanceOutline::FindFarthest(const Part& iPart,
   return farthest;
 }
 
-ZorDistanceSite ZorDistanceOutline::MakeSite(int iPlace) const {
+ZorDistancePointOnCell ZorDistanceOutline::MakeSite(int iPlace) const {
   const Element* const owner = GetOwner(iPlace);
-  if (!owner) return ZorDistanceSite::OnVertex(_Body->GetTable().Vertices()[static_cast<std::size_t>(iPlace)]);
+  if (!owner) return ZorDistancePointOnCell::OnVertex(_Body->GetTable().Vertices()[static_cast<std::size_t>(iPlace)]);
   const ZorSurParam param = _Params[static_cast<std::size_t>(iPlace)];
-  if (owner->Cell->GetDimension() == 1) return ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(owner->Cell), param.U);
-  return ZorDistanceSite::OnFace(static_cast<ZorFace*>(owner->Cell), param);
+  if (owner->Cell->GetDimension() == 1) return ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(owner->Cell), param.U);
+  return ZorDistancePointOnCell::OnFace(static_cast<ZorFace*>(owner->Cell), param);
 }
 
 bool ZorDistanceOutline::IsOnEdge(int iPlace, int iEdge) const {
@@ -189,7 +189,7 @@ ZorSurParam ZorDistanceOutline::FindParamOnFace(int iPlace, int iFace) const {
   return curve->EvalSurParam(edgeCurve->Convert(edgeCurve->CreateParam(FindParamOnEdge(iPlace, border)), curve));
 }
 
-ZorDistanceSite ZorDistanceOutline::FindSite(std::span<const int> iPlaces, std::span<const double> iWeights) const {
+ZorDistancePointOnCell ZorDistanceOutline::FindSite(std::span<const int> iPlaces, std::span<const double> iWeights) const {
   const int first = iPlaces.front();
   if (iPlaces.size() == 1) return MakeSite(first);
   const ZorBodyTable& table = _Body->GetTable();
@@ -201,11 +201,11 @@ ZorDistanceSite ZorDistanceOutline::FindSite(std::span<const int> iPlaces, std::
       mean.U += iWeights[i] * param.U;
       mean.V += iWeights[i] * param.V;
     }
-    return ZorDistanceSite::OnFace(table.Faces()[static_cast<std::size_t>(face)], mean);
+    return ZorDistancePointOnCell::OnFace(table.Faces()[static_cast<std::size_t>(face)], mean);
   };
   const Element* const owner = GetOwner(first);
   if (owner && owner->Cell->GetDimension() == 2)
-    return areOnFace(owner->Number) ? makeFaceSite(owner->Number) : ZorDistanceSite();
+    return areOnFace(owner->Number) ? makeFaceSite(owner->Number) : ZorDistancePointOnCell();
 
   const int own[] = {owner ? owner->Number : -1};
   const std::span<const int> edges = owner ? std::span(own) : table.EdgesOf(first);
@@ -213,7 +213,7 @@ ZorDistanceSite ZorDistanceOutline::FindSite(std::span<const int> iPlaces, std::
     if (!std::ranges::all_of(iPlaces, [&](int place) { return IsOnEdge(place, edge); })) continue;
     double mean = 0;
     for (std::size_t i = 0; i < iPlaces.size(); i++) mean += iWeights[i] * FindParamOnEdge(iPlaces[i], edge);
-    return ZorDistanceSite::OnEdge(table.Edges()[static_cast<std::size_t>(edge)], mean);
+    return ZorDistancePointOnCell::OnEdge(table.Edges()[static_cast<std::size_t>(edge)], mean);
   }
   for (const int edge : edges)
     for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge))
@@ -236,7 +236,7 @@ bool ZorDistanceOutline::IsPeak(const Element& iElement, int iPlace, const ZorMa
 }
 
 ZorDistanceOutline::Summit ZorDistanceOutline::FindSummit(const Part& iPart, const ZorMathVector& iDirection,
-                                                          const ZorDistanceSite& iSite) const {
+                                                          const ZorDistancePointOnCell& iSite) const {
   constexpr double Slip = 1e-7, SamePlace = 1e-5;  // mm
   const double height = HeightOf(iSite.Point, iDirection);
   Summit summit{Top::Point, {}};
@@ -264,7 +264,7 @@ ZorDistanceOutline::Summit ZorDistanceOutline::FindSummit(const Part& iPart, con
     const double need = height - SameHeight - element.Slack;
     for (int place = element.First; place < element.End; place++) {
       if (HeightOf(GetPoint(place), iDirection) <= need || !IsPeak(element, place, iDirection)) continue;
-      ZorDistanceSite site = MakeSite(place);
+      ZorDistancePointOnCell site = MakeSite(place);
       ZorClimbSite(site, iDirection, element.Radius / 2);
       if (HeightOf(site.Point, iDirection) <= height - SameHeight || !ZorSettleSite(site)) continue;
       if (!add(site.Point)) return summit;
@@ -386,7 +386,7 @@ ZorPairAcross ZorFindPairAcross(const ZorOutlinePart& iFirst, const ZorOutlinePa
   answer.Direction = gap.GetDirection();
   if (!isOpen) return answer;
 
-  ZorDistancePair pair;
+  ZorDistanceBodyBodyResult pair;
   const ZorDistanceOutline* const outlines[2] = {&iFirst.Outline, &iSecond.Outline};
   for (int side = 0; side < 2; side++) {
     int places[4];

@@ -17,7 +17,7 @@ void CheckSkin(const ZorBody* iBody) {
 }
 
 // What a search through one kind of cells after the other tells last.
-void TellKernel(const ZorDistancePair& iPair) {
+void TellKernel(const ZorDistanceBodyBodyResult& iPair) {
   if (!iPair.IsFound()) return;
   constexpr const char* Names[] = {"Vertex", "Edge", "Face", "Volume"};
   const auto [low, high] = std::minmax({iPair.Sites[0].Cell->GetDimension(), iPair.Sites[1].Cell->GetDimension()});
@@ -26,19 +26,20 @@ void TellKernel(const ZorDistancePair& iPair) {
 }
 
 // The drivers of older levels work within one factory, where the bodies stand.
-ZorDistancePair MeasureLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst, ZorBody* iSecond,
-                                  const ZorMathPoint& iReference) {
+ZorDistanceBodyBodyResult MeasureLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst,
+                                            ZorBody* iSecond, const ZorMathPoint& iReference) {
   if (iSituation == ZorDistanceSituation::OldOperator) return ZorDistanceMinBodyBodyR16Driver(iTopData, iFirst, iSecond).Run();
   return ZorDistanceMinBodyBodyR17Driver(iTopData, iFirst, iSecond, iReference).Run();
 }
 
-ZorDistancePair MeasureImageLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst,
-                                       ZorBody* iSecond, const ZorMathTransformation& iToFirst, const ZorMathPoint& iReference) {
+ZorDistanceBodyBodyResult MeasureImageLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst,
+                                                 ZorBody* iSecond, const ZorMathTransformation& iToFirst,
+                                                 const ZorMathPoint& iReference) {
   ZorTransfoManager images(iToFirst, iFirst->GetFactory());
   images.Add(iSecond);
   images.Run();
   const ZorTemporary<ZorBody> image(static_cast<ZorBody*>(images.ReadImage(iSecond)));
-  ZorDistancePair pair = MeasureLikeBefore(iSituation, iTopData, iFirst, image.get(), iReference);
+  ZorDistanceBodyBodyResult pair = MeasureLikeBefore(iSituation, iTopData, iFirst, image.get(), iReference);
   if (!pair.IsFound()) return pair;
   if (!ZorReturnSite(images, iSecond, iToFirst, pair.Sites[1])) return {};
   return pair;
@@ -46,26 +47,26 @@ ZorDistancePair MeasureImageLikeBefore(ZorDistanceSituation iSituation, const Zo
 
 }  // namespace
 
-ZorDistanceModel& ZorDistanceRun::GetModel(int iSide, const ZorBody* iBody) {
-  std::unique_ptr<ZorDistanceModel>& model = _Models[iSide];
+ZorDistanceComputationData& ZorDistanceRun::GetModel(int iSide, const ZorBody* iBody) {
+  std::unique_ptr<ZorDistanceComputationData>& model = _Models[iSide];
   if (!model || !model->IsOf(iBody)) {
     _Last = {};
-    model = std::make_unique<ZorDistanceModel>(iBody);
+    model = std::make_unique<ZorDistanceComputationData>(iBody);
   }
   return *model;
 }
 
-ZorDistancePair ZorDistanceRun::FindMinimum(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
-                                            const Options& iOptions) {
+ZorDistanceBodyBodyResult ZorDistanceRun::FindMinimum(const ZorBody* iFirst, const ZorBody* iSecond,
+                                                      const ZorDistancePlacement& iPlacement, const Options& iOptions) {
   auto *const first = const_cast<ZorBody*>(iFirst), *const second = const_cast<ZorBody*>(iSecond);
   for (ZorBody* body : {first, second}) ZorTopCheckType::IsBodyOneDimensionValid(body, 0, 3, 1);
   const ZorDistanceSituation situation = IdentifySituation(first, second, _TopData.GetSoftwareConfiguration());
   if (situation == ZorDistanceSituation::CellPairs) {
-    ZorDistanceModel &one = GetModel(0, first), &other = GetModel(1, second);
+    ZorDistanceComputationData &one = GetModel(0, first), &other = GetModel(1, second);
     const ZorMathPoint reference = iOptions.UsesReference ? iOptions.Reference : ZorMathPoint();
-    for (ZorDistanceModel* model : {&one, &other}) model->ForgetMissingFaces();
+    for (ZorDistanceComputationData* model : {&one, &other}) model->ForgetMissingFaces();
     _Last = ZorFindNearestPair(one, other, iPlacement, iOptions.UpperBound, reference, _Last);
-    for (const ZorDistanceModel* model : {&one, &other})
+    for (const ZorDistanceComputationData* model : {&one, &other})
       _MissingFaces.insert(_MissingFaces.end(), model->GetMissingFaces().begin(), model->GetMissingFaces().end());
     TellKernel(_Last);
     return _Last;
@@ -75,15 +76,15 @@ ZorDistancePair ZorDistanceRun::FindMinimum(const ZorBody* iFirst, const ZorBody
   return MeasureImageLikeBefore(situation, _TopData, first, second, iPlacement.GetMap(), iOptions.Reference);
 }
 
-ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iSecond, const ZorDistancePlacement& iPlacement,
-                                        const Options& iOptions) {
+ZorDistanceBodyBodyResult ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iSecond,
+                                                  const ZorDistancePlacement& iPlacement, const Options& iOptions) {
   using Operator = ZorDistanceBodyBody;
   ZorQelOutput& output = ZorQelOutput::GetOut();
   output << "ZorDistancePolyPointMeshDistance Creator " << (ZorDistancePolyPointMeshDistance::GetCreator() ? "" : "NOT ")
          << "Registered\n";
   const ZorDistanceTimer timer;
   _MissingFaces.clear();
-  ZorDistancePair pair;
+  ZorDistanceBodyBodyResult pair;
   const auto isKnown = [](int value) { return value >= 0 && value <= 2; };
   const bool isMinimum = iOptions.Type == Operator::Minimum && iOptions.Mode == Operator::General;
   const bool isDeviation = iOptions.Type == Operator::Deviation && iOptions.Mode == Operator::Perpendicular;
@@ -106,7 +107,7 @@ ZorDistancePair ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iS
 }
 
 bool ZorReturnSite(const ZorCloneManager& iImages, const ZorBody* iBody, const ZorMathTransformation& iMap,
-                   ZorDistanceSite& ioSite) {
+                   ZorDistancePointOnCell& ioSite) {
   for (ZorCell* cell : iBody->GetCells(ioSite.Cell->GetDimension())) {
     if (iImages.ReadImage(cell) != ioSite.Cell) continue;
     ZorMathTransformation back;
@@ -115,11 +116,11 @@ bool ZorReturnSite(const ZorCloneManager& iImages, const ZorBody* iBody, const Z
     if (auto* const face = dynamic_cast<ZorFace*>(cell)) {
       ZorSurParam param = ioSite.GetSurParam();
       face->GetSurface()->GetParam(point, param);
-      ioSite = ZorDistanceSite::OnFace(face, param);
+      ioSite = ZorDistancePointOnCell::OnFace(face, param);
     } else if (auto* const edge = dynamic_cast<ZorEdge*>(cell)) {
       ZorCrvParam param = edge->GetEdgeCurve()->CreateParam(ioSite.Param[0]);
       edge->GetEdgeCurve()->GetParam(point, param);
-      ioSite = ZorDistanceSite::OnEdge(edge, param.GetValue());
+      ioSite = ZorDistancePointOnCell::OnEdge(edge, param.GetValue());
     }
     ioSite.Cell = cell;
     ioSite.Point = point;
@@ -129,7 +130,7 @@ bool ZorReturnSite(const ZorCloneManager& iImages, const ZorBody* iBody, const Z
   return false;
 }
 
-ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistanceSite& iSite) {
+ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistancePointOnCell& iSite) {
   if (const auto* const face = dynamic_cast<const ZorFace*>(iSite.Cell))
     return iFactory->CreatePoint(face->GetSurface(), iSite.GetSurParam());
   if (const auto* const edge = dynamic_cast<const ZorEdge*>(iSite.Cell))

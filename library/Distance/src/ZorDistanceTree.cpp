@@ -1,20 +1,21 @@
-#include "ZorDistanceTree.h"
+#include "Distance/ZorDistanceTree.h"
 
 #include "math/ZorMathConstants.h"
 
 // Around both.
-static ZorNormalCone Join(const ZorNormalCone& iFirst, const ZorNormalCone& iSecond) {
+static ZorDistanceDirSet Join(const ZorDistanceDirSet& iFirst, const ZorDistanceDirSet& iSecond) {
   if (!iFirst.IsKnown() || !iSecond.IsKnown()) return {};
   const ZorMathVector second = iFirst.Axis * iSecond.Axis < 0 ? -iSecond.Axis : iSecond.Axis;
   const ZorMathDirection axis(iFirst.Axis + second);
-  const auto reach = [&](const ZorMathVector& own, const ZorNormalCone& cone) {
+  const auto reach = [&](const ZorMathVector& own, const ZorDistanceDirSet& cone) {
     return std::acos(std::min(own * axis, 1.0)) + std::atan2(cone.Sine, cone.Cosine);
   };
   const double angle = std::max(reach(iFirst.Axis, iFirst), reach(second, iSecond));
-  return angle < ZorPIBY2 ? ZorNormalCone(axis, angle) : ZorNormalCone();
+  return angle < ZorPIBY2 ? ZorDistanceDirSet(axis, angle) : ZorDistanceDirSet();
 }
 
-ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem, std::span<const ZorNormalCone> iNormals) {
+ZorDistanceTree::ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem,
+                                 std::span<const ZorDistanceDirSet> iNormals) {
   std::vector<int> items;
   for (std::size_t item = 0; item < iBoxes.size(); item++)
     if (!iBoxes[item].IsEmpty()) items.push_back(static_cast<int>(item));

@@ -1,16 +1,16 @@
-#include "ZorDistanceSite.h"
+#include "Distance/ZorDistancePointOnCell.h"
 
 #include "search/ZorFacePosition.h"
 
-ZorDistanceSite ZorDistanceSite::OnVertex(ZorVertex* iVertex) {
-  ZorDistanceSite site;
+ZorDistancePointOnCell ZorDistancePointOnCell::OnVertex(ZorVertex* iVertex) {
+  ZorDistancePointOnCell site;
   site.Cell = iVertex;
   site.Point = iVertex->GetMathPoint();
   return site;
 }
 
-ZorDistanceSite ZorDistanceSite::OnEdge(ZorEdge* iEdge, double iParam) {
-  ZorDistanceSite site;
+ZorDistancePointOnCell ZorDistancePointOnCell::OnEdge(ZorEdge* iEdge, double iParam) {
+  ZorDistancePointOnCell site;
   site.Cell = iEdge;
   const ZorCurve* curve = iEdge->GetEdgeCurve();
   while (curve->GetTypeCode() == ZorType::SimCurve) curve = static_cast<const ZorEdgeCurve*>(curve)->GetReferenceCurve();
@@ -23,8 +23,8 @@ ZorDistanceSite ZorDistanceSite::OnEdge(ZorEdge* iEdge, double iParam) {
   return site;
 }
 
-ZorDistanceSite ZorDistanceSite::OnFace(ZorFace* iFace, const ZorSurParam& iParam) {
-  ZorDistanceSite site;
+ZorDistancePointOnCell ZorDistancePointOnCell::OnFace(ZorFace* iFace, const ZorSurParam& iParam) {
+  ZorDistancePointOnCell site;
   site.Cell = iFace;
   site.Surface = iFace->GetSurface();
   site.Freedom = 2;
@@ -42,7 +42,7 @@ struct Local {
   ZorMathVector First[2], Second[2][2];
 };
 
-void Evaluate(ZorDistanceSite& ioSite, const ZorDistancePlacement* iPlacement, Local& oLocal) {
+void Evaluate(ZorDistancePointOnCell& ioSite, const ZorDistancePlacement* iPlacement, Local& oLocal) {
   if (ioSite.Surface) {
     ZorSurEvalLocal local;
     ioSite.Surface->Eval(ioSite.GetSurParam(), ZorSurEvalCommand::Point | ZorSurEvalCommand::First | ZorSurEvalCommand::Second,
@@ -96,7 +96,8 @@ namespace {
 // The two sites as one set of variables, measured in lengths.
 class Descent {
  public:
-  Descent(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, const ZorDistancePlacement& iPlacement, double iLongestStep)
+  Descent(ZorDistancePointOnCell& ioFirst, ZorDistancePointOnCell& ioSecond, const ZorDistancePlacement& iPlacement,
+          double iLongestStep)
       : _Sites{&ioFirst, &ioSecond}, _Placement(iPlacement), _LongestStep(iLongestStep) {
     for (int side = 0; side < 2; side++)
       for (int i = 0; i < _Sites[side]->Freedom; i++) _Variables[_Count++] = {side, i};
@@ -112,7 +113,7 @@ class Descent {
       double move[4];
       const double length = FindMove(damping, move);
       if (length < Settled) break;
-      const ZorDistanceSite sites[2] = {*_Sites[0], *_Sites[1]};
+      const ZorDistancePointOnCell sites[2] = {*_Sites[0], *_Sites[1]};
       const Local locals[2] = {_Locals[0], _Locals[1]};
       Apply(move);
       const double next = GetValue();
@@ -145,7 +146,7 @@ class Descent {
     int free[4], count = 0;
     for (int i = 0; i < _Count; i++) {
       const auto [side, number] = _Variables[i];
-      const ZorDistanceSite& site = *_Sites[side];
+      const ZorDistancePointOnCell& site = *_Sites[side];
       oMove[i] = 0;
       // The difference shrinks when the first point follows it and the second one runs against it.
       tangents[i] = _Locals[side].First[number] * (side == 0 ? -1.0 : 1.0);
@@ -190,14 +191,14 @@ class Descent {
   void Apply(const double (&iMove)[4]) {
     for (int i = 0; i < _Count; i++) {
       const auto [side, number] = _Variables[i];
-      ZorDistanceSite& site = *_Sites[side];
+      ZorDistancePointOnCell& site = *_Sites[side];
       site.Param[number] = std::clamp(site.Param[number] + iMove[i], site.Low[number], site.High[number]);
     }
     if (_Sites[0]->Freedom) Evaluate(*_Sites[0], nullptr, _Locals[0]);
     if (_Sites[1]->Freedom) Evaluate(*_Sites[1], &_Placement, _Locals[1]);
   }
 
-  ZorDistanceSite* _Sites[2];
+  ZorDistancePointOnCell* _Sites[2];
   const ZorDistancePlacement& _Placement;
   const double _LongestStep;
   Variable _Variables[4];
@@ -207,7 +208,7 @@ class Descent {
 
 }  // namespace
 
-double ZorConvergeSites(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, const ZorDistancePlacement& iPlacement,
+double ZorConvergeSites(ZorDistancePointOnCell& ioFirst, ZorDistancePointOnCell& ioSecond, const ZorDistancePlacement& iPlacement,
                         double iLongestStep) {
   return Descent(ioFirst, ioSecond, iPlacement, iLongestStep).Run();
 }
@@ -215,7 +216,7 @@ double ZorConvergeSites(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, con
 namespace {
 
 // At a pole one parameter turns on the spot: faces the steepest way up.
-void TurnAtPole(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, Local& ioLocal) {
+void TurnAtPole(ZorDistancePointOnCell& ioSite, const ZorMathVector& iDirection, Local& ioLocal) {
   for (int turning = 0; turning < ioSite.Freedom; turning++) {
     const int leading = 1 - turning;
     if (ioSite.Freedom < 2 || ioLocal.First[turning].Norm() > 1e-9 * ioLocal.First[leading].Norm()) continue;
@@ -237,7 +238,7 @@ void TurnAtPole(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, Local&
 
 }  // namespace
 
-double ZorClimbSite(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, double iLongestStep) {
+double ZorClimbSite(ZorDistancePointOnCell& ioSite, const ZorMathVector& iDirection, double iLongestStep) {
   Local local;
   Evaluate(ioSite, nullptr, local);
   TurnAtPole(ioSite, iDirection, local);
@@ -272,7 +273,7 @@ double ZorClimbSite(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, do
     for (int row = 0; row < count; row++) length = std::max(length, std::abs(values[row]) * iLongestStep);
     const double share = length > longest ? longest / length : 1;
     if (length * share < Settled) break;
-    const ZorDistanceSite before = ioSite;
+    const ZorDistancePointOnCell before = ioSite;
     for (int row = 0; row < count; row++) {
       const int i = free[row];
       ioSite.Param[i] =
@@ -292,13 +293,13 @@ double ZorClimbSite(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, do
   return height;
 }
 
-bool ZorSettleSite(ZorDistanceSite& ioSite) {
+bool ZorSettleSite(ZorDistancePointOnCell& ioSite) {
   constexpr double SamePlace = 1e-6;  // mm
   if (ioSite.Surface) {
     const ZorFacePosition position = ZorFindPosition(static_cast<const ZorFace*>(ioSite.Cell), ioSite.GetSurParam(), &SamePlace);
     if (position.Side > 0) return false;
     if (position.Side == 0 && position.Edge) {
-      ioSite = ZorDistanceSite::OnEdge(position.Edge, position.Param.GetValue());
+      ioSite = ZorDistancePointOnCell::OnEdge(position.Edge, position.Param.GetValue());
       ioSite.Point = ioSite.Curve->EvalPoint(ioSite.Param[0]);
     }
   }
@@ -306,7 +307,7 @@ bool ZorSettleSite(ZorDistanceSite& ioSite) {
     const auto* const edge = static_cast<const ZorEdge*>(ioSite.Cell);
     for (ZorVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
       if (vertex && vertex->GetMathPoint().DistanceTo(ioSite.Point) <= SamePlace) {
-        ioSite = ZorDistanceSite::OnVertex(vertex);
+        ioSite = ZorDistancePointOnCell::OnVertex(vertex);
         break;
       }
   }

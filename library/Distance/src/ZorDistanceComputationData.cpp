@@ -1,4 +1,4 @@
-#include "ZorDistanceModel.h"
+#include "ZorDistanceComputationData.h"
 
 #include <algorithm>
 
@@ -12,22 +12,22 @@ static bool IsUnbounded(const ZorCell* iCell) {
   return !box.IsEmpty() && box.GetLow().DistanceTo(box.GetHigh()) > 2 * iCell->GetFactory()->GetModelSize();
 }
 
-static ZorDistanceModel::Form FormOf(const ZorCell* iCell) {
-  if (iCell->GetDimension() < 2) return ZorDistanceModel::Form::Line;
+static ZorDistanceComputationData::Form FormOf(const ZorCell* iCell) {
+  if (iCell->GetDimension() < 2) return ZorDistanceComputationData::Form::Line;
   const ZorSurface* const surface = static_cast<const ZorFace*>(iCell)->GetSurface();
-  if (dynamic_cast<const ZorPlane*>(surface)) return ZorDistanceModel::Form::Plane;
-  return ZorIsRuled(surface) ? ZorDistanceModel::Form::Ruled : ZorDistanceModel::Form::Round;
+  if (dynamic_cast<const ZorPlane*>(surface)) return ZorDistanceComputationData::Form::Plane;
+  return ZorIsRuled(surface) ? ZorDistanceComputationData::Form::Ruled : ZorDistanceComputationData::Form::Round;
 }
 
-ZorDistanceModel::ZorDistanceModel(const ZorBody* iBody)
+ZorDistanceComputationData::ZorDistanceComputationData(const ZorBody* iBody)
     : _Body(iBody), _ChangeMark(iBody->GetChangeMark()), _Tag(iBody->GetPersistentTag()), _IsInfinite(iBody->IsInfinite() != 0) {}
 
-const ZorDistanceOutline* ZorDistanceModel::GetOutline() {
+const ZorDistanceOutline* ZorDistanceComputationData::GetOutline() {
   if (!_Outline && !_IsInfinite && !_Body->GetTable().Vertices().empty()) _Outline = std::make_unique<ZorDistanceOutline>(_Body);
   return _Outline.get();
 }
 
-void ZorDistanceModel::PrepareCells() {
+void ZorDistanceComputationData::PrepareCells() {
   if (_HasCells) return;
   const ZorBodyTable& table = _Body->GetTable();
   _Cells.assign(table.Faces().begin(), table.Faces().end());
@@ -36,6 +36,7 @@ void ZorDistanceModel::PrepareCells() {
     if (table.EdgesOf(static_cast<int>(vertex)).empty()) _Cells.push_back(table.Vertices()[vertex]);
   _Meshes.resize(_Cells.size());
   _OutlineParts.resize(_Cells.size());
+  _CanonicalForms.resize(_Cells.size());
 
   std::vector<ZorMathBox> boxes;
   ZorMathBox finite;
@@ -71,28 +72,38 @@ void ZorDistanceModel::PrepareCells() {
   }
   _HasCells = true;
 }
-ZorDistanceModel::~ZorDistanceModel() = default;
+ZorDistanceComputationData::~ZorDistanceComputationData() = default;
 
-bool ZorDistanceModel::IsOf(const ZorBody* iBody) const {
+bool ZorDistanceComputationData::IsOf(const ZorBody* iBody) const {
   return _Body == iBody && _Tag == iBody->GetPersistentTag() && _ChangeMark == iBody->GetChangeMark();
 }
 
-const ZorDistanceMesh& ZorDistanceModel::GetMesh(int iCell) {
-  std::unique_ptr<ZorDistanceMesh>& mesh = _Meshes[static_cast<std::size_t>(iCell)];
-  if (!mesh) mesh = std::make_unique<ZorDistanceMesh>(GetCell(iCell), _Sag);
+const ZorDistanceCellTess& ZorDistanceComputationData::GetMesh(int iCell) {
+  std::unique_ptr<ZorDistanceCellTess>& mesh = _Meshes[static_cast<std::size_t>(iCell)];
+  if (!mesh) mesh = std::make_unique<ZorDistanceCellTess>(GetCell(iCell), _Sag);
   if (auto* const face = mesh->GetNumberOfPieces() == 0 ? dynamic_cast<ZorFace*>(GetCell(iCell)) : nullptr) {
     if (std::ranges::find(_MissingFaces, face) == _MissingFaces.end()) _MissingFaces.push_back(face);
   }
   return *mesh;
 }
 
-const ZorDistanceOutline::Part& ZorDistanceModel::GetOutlinePart(int iCell) {
+const ZorCanonicalForm& ZorDistanceComputationData::GetCanonicalForm(int iCell) {
+  ZorCanonicalForm& form = _CanonicalForms[static_cast<std::size_t>(iCell)];
+  if (form.Type != ZorCanonicalForm::Kind::Unknown) return form;
+  if (std::ranges::find(_Unbounded, iCell) == _Unbounded.end())
+    form = ZorCanonicalForm(GetCell(iCell));
+  else
+    form.Type = ZorCanonicalForm::Kind::Other;
+  return form;
+}
+
+const ZorDistanceOutline::Part& ZorDistanceComputationData::GetOutlinePart(int iCell) {
   std::unique_ptr<ZorDistanceOutline::Part>& part = _OutlineParts[static_cast<std::size_t>(iCell)];
   if (!part) part = std::make_unique<ZorDistanceOutline::Part>(GetOutline()->FindPart(GetCell(iCell)));
   return *part;
 }
 
-ZorCell* ZorDistanceModel::FindVolumeAround(const ZorMathPoint& iPoint) {
+ZorCell* ZorDistanceComputationData::FindVolumeAround(const ZorMathPoint& iPoint) {
   const auto volumes = _Body->GetTable().Volumes();
   for (std::size_t volume = 0; volume < volumes.size(); volume++)
     if (_Volumes[volume] && volumes[volume]->GetBoundingBox().IsContaining(iPoint, 0) && _Volumes[volume]->Find(iPoint) < 0)

@@ -34,11 +34,11 @@ class ZorDistancePlacement {
 };
 
 // All normals of a piece of surface, in either sense, lie within the angle around the axis. By default nothing is known of them.
-struct ZorNormalCone {
+struct ZorDistanceDirSet {
   ZorMathVector Axis;
   double Cosine = -1, Sine = 0;  // of the angle
-  ZorNormalCone() = default;
-  ZorNormalCone(const ZorMathVector& iAxis, double iAngle) : Axis(iAxis), Cosine(std::cos(iAngle)), Sine(std::sin(iAngle)) {}
+  ZorDistanceDirSet() = default;
+  ZorDistanceDirSet(const ZorMathVector& iAxis, double iAngle) : Axis(iAxis), Cosine(std::cos(iAngle)), Sine(std::sin(iAngle)) {}
   bool IsKnown() const { return Cosine > 0; }
   // Whether no normal lies along any direction that differs from the vector by no more than the given angle.
   bool IsOffDirection(const ZorMathVector& iDirection, double iLength, double iCosine, double iSine) const {
@@ -56,11 +56,12 @@ class ZorDistanceTree {
     double Size = 0;  // of the half diagonal, squared
     int Child = -1;   // the first of two neighbours; -1 for a leaf
     int Item = -1;    // of a leaf
-    ZorNormalCone Normals;
+    ZorDistanceDirSet Normals;
   };
   ZorDistanceTree() = default;
   // Items are numbered from there. The cones, when there are any, are theirs.
-  explicit ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem = 0, std::span<const ZorNormalCone> iNormals = {});
+  explicit ZorDistanceTree(std::span<const ZorMathBox> iBoxes, int iFirstItem = 0,
+                           std::span<const ZorDistanceDirSet> iNormals = {});
   std::span<const Node> GetNodes() const { return _Nodes; }  // the first one is the root; children come after their parent
 
  private:

@@ -1,4 +1,4 @@
-#include "ZorDistanceSearch.h"
+#include "ZorDistanceMinBodyBodyDriver.h"
 
 namespace {
 
@@ -13,15 +13,15 @@ class PlaneFace {
     const ZorMathPoint2D foot = _Plane.Project(iPoint);
     return !IsApart({foot.X - iMargin, foot.X + iMargin}, _U) && !IsApart({foot.Y - iMargin, foot.Y + iMargin}, _V);
   }
-  ZorDistanceSite MakeSite(const ZorMathPoint& iPoint) const {
+  ZorDistancePointOnCell MakeSite(const ZorMathPoint& iPoint) const {
     const ZorMathPoint2D foot = _Plane.Project(iPoint);
-    ZorDistanceSite site = ZorDistanceSite::OnFace(_Face, {foot.X, foot.Y});
+    ZorDistancePointOnCell site = ZorDistancePointOnCell::OnFace(_Face, {foot.X, foot.Y});
     site.Point = _Plane.EvalPoint(site.Param[0], site.Param[1]);
     return site;
   }
 
   // Nothing of the mesh comes nearer to the inside of the face.
-  double FindLeastHeight(const ZorDistanceMesh& iMesh, const ZorMathTransformation& iToFace) const {
+  double FindLeastHeight(const ZorDistanceCellTess& iMesh, const ZorMathTransformation& iToFace) const {
     if (iMesh.GetTree().GetNodes().empty()) return ZorMathInfinite;
     const ZorDistanceTree::Node& all = iMesh.GetTree().GetNodes().front();
     const ZorMathVector middle = iToFace * all.Centre - _Plane.GetOrigin();
@@ -69,11 +69,11 @@ class PlaneFace {
   ZorMathInterval _U, _V;
 };
 
-class NearestPairSearch {
+class ZorDistanceMinBodyBodyDriver {
  public:
   // `iAcross` is what the outlines of both have told.
-  NearestPairSearch(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement, double iBound,
-                    const ZorPairAcross& iAcross)
+  ZorDistanceMinBodyBodyDriver(ZorDistanceComputationData& ioFirst, ZorDistanceComputationData& ioSecond,
+                               const ZorDistancePlacement& iPlacement, double iBound, const ZorPairAcross& iAcross)
       : _Models{&ioFirst, &ioSecond}, _Placement(iPlacement), _IsParted(iAcross.Least > 0) {
     _Placement.GetMap().Inverse(_Back);
     _Contact = ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3;
@@ -83,18 +83,20 @@ class NearestPairSearch {
     if (_IsParted) _Bound.SetDirection(iAcross.Direction, _Placement);
   }
 
-  ZorDistancePair Run(const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
-    const auto middle = [](const ZorDistanceModel& model) {
+  ZorDistanceBodyBodyResult Run(const ZorMathPoint& iReference, const ZorDistanceBodyBodyResult& iEarlier) {
+    const auto middle = [](const ZorDistanceComputationData& model) {
       const ZorDistanceTree& tree = model.GetFaceTree().GetNodes().empty() ? model.GetLineTree() : model.GetFaceTree();
       return tree.GetNodes().empty() ? ZorMathPoint() : tree.GetNodes().front().Centre;
     };
     SetDirection(_Placement * middle(*_Models[1]) - middle(*_Models[0]));
-    const ZorDistancePair nearby = FollowPair(iEarlier);
+    const ZorDistanceBodyBodyResult nearby = FollowPair(iEarlier);
     CompareVertices();
     CompareInfiniteCells(iReference);
     // Cells are compared for places inside both of them: their borders are cells too. Lines come first, since most bodies are
     // nearest there, and little of the faces is left to look at then.
+    CompareVerticesWith(&ZorDistanceComputationData::GetLineTree);
     CompareCells(_Models[0]->GetLineTree(), _Models[1]->GetLineTree());
+    CompareVerticesWith(&ZorDistanceComputationData::GetFaceTree);
     CompareCells(_Models[0]->GetFaceTree(), _Models[1]->GetLineTree());
     CompareCells(_Models[0]->GetLineTree(), _Models[1]->GetFaceTree());
     CompareCells(_Models[0]->GetFaceTree(), _Models[1]->GetFaceTree());
@@ -120,7 +122,7 @@ class NearestPairSearch {
   }
   bool IsNearer(double iDistance) const { return iDistance < _Length - _Tie; }
 
-  void Keep(double iDistance, const ZorDistanceSite& iFirst, const ZorDistanceSite& iSecond) {
+  void Keep(double iDistance, const ZorDistancePointOnCell& iFirst, const ZorDistancePointOnCell& iSecond) {
     _Best = {iDistance, {iFirst, iSecond}};
     SetBound(iDistance);
     if (iDistance > _Contact) SetDirection(_Placement * iSecond.Point - iFirst.Point);
@@ -128,9 +130,9 @@ class NearestPairSearch {
 
   // The earlier pair as it is now: where to look, and what to beat. The search decides nevertheless, so that its answer doesn't
   // depend on what was asked before.
-  ZorDistancePair FollowPair(const ZorDistancePair& iEarlier) {
-    ZorDistancePair now = iEarlier;
-    for (const ZorDistanceSite& site : now.Sites)
+  ZorDistanceBodyBodyResult FollowPair(const ZorDistanceBodyBodyResult& iEarlier) {
+    ZorDistanceBodyBodyResult now = iEarlier;
+    for (const ZorDistancePointOnCell& site : now.Sites)
       if (!site.Cell || site.Cell->GetDimension() == 3) return {};
     ZorConvergeSites(now.Sites[0], now.Sites[1], _Placement, ZorMathInfinite);
     if (!ZorSettleSite(now.Sites[0]) || !ZorSettleSite(now.Sites[1])) return {};
@@ -148,15 +150,40 @@ class NearestPairSearch {
                         ZorVertex* const one = _Models[0]->GetVertices()[static_cast<std::size_t>(first)];
                         ZorVertex* const other = _Models[1]->GetVertices()[static_cast<std::size_t>(second)];
                         const double distance = one->GetMathPoint().DistanceTo(_Placement * other->GetMathPoint());
-                        if (IsNearer(distance)) Keep(distance, ZorDistanceSite::OnVertex(one), ZorDistanceSite::OnVertex(other));
+                        if (IsNearer(distance))
+                          Keep(distance, ZorDistancePointOnCell::OnVertex(one), ZorDistancePointOnCell::OnVertex(other));
                       });
+  }
+
+  // Ends of edges, against cells of simple forms: the closed forms know places inside of edges alone.
+  void CompareVerticesWith(const ZorDistanceTree& (ZorDistanceComputationData::*iGetTree)() const) {
+    ZorVisitNearPairs((_Models[0]->*iGetTree)(), _Models[1]->GetVertexTree(), _Placement, _Bound, [this](int cell, int vertex) {
+      ZorVertex* const end = _Models[1]->GetVertices()[static_cast<std::size_t>(vertex)];
+      CompareCanonically(_Models[0]->GetCell(cell), _Models[0]->GetCanonicalForm(cell), end, ZorCanonicalForm(end));
+    });
+    ZorVisitNearPairs(_Models[0]->GetVertexTree(), (_Models[1]->*iGetTree)(), _Placement, _Bound, [this](int vertex, int cell) {
+      ZorVertex* const end = _Models[0]->GetVertices()[static_cast<std::size_t>(vertex)];
+      CompareCanonically(end, ZorCanonicalForm(end), _Models[1]->GetCell(cell), _Models[1]->GetCanonicalForm(cell));
+    });
+  }
+
+  // False when there is no closed form for the two.
+  bool CompareCanonically(ZorCell* iFirst, const ZorCanonicalForm& iFirstForm, ZorCell* iSecond,
+                          const ZorCanonicalForm& iSecondForm) {
+    using Evaluator = ZorCanonicalDistanceMinCellCell;
+    if (iFirstForm.Type == ZorCanonicalForm::Kind::Other || iSecondForm.Type == ZorCanonicalForm::Kind::Other) return false;
+    Evaluator::PointOnCellData first(iFirst, iFirstForm), second(iSecond, iSecondForm, &_Placement);
+    ZorDistanceBodyBodyResult pair;
+    const Evaluator::Answer answer = Evaluator::Measure(first, second, _Length - _Tie, pair);
+    if (pair.Distance < _Length) Keep(pair.Distance, pair.Sites[0], pair.Sites[1]);
+    return answer != Evaluator::Answer::NoClosedForm;
   }
 
   // Between unbounded cells many pairs may be equally near: begin with one next to the reference point.
   void CompareInfiniteCells(const ZorMathPoint& iReference) {
-    const auto isPlace = [&](ZorCell* cell, const ZorMathPoint& point, ZorDistanceSite& site) {
+    const auto isPlace = [&](ZorCell* cell, const ZorMathPoint& point, ZorDistancePointOnCell& site) {
       if (auto* const edge = dynamic_cast<ZorEdge*>(cell)) {
-        site = ZorDistanceSite::OnEdge(edge, 0);
+        site = ZorDistancePointOnCell::OnEdge(edge, 0);
         site.Param[0] = site.Curve->FindFootNear(point, 0, {site.Low[0], site.High[0]});
         return true;
       }
@@ -164,11 +191,11 @@ class NearestPairSearch {
       const auto* const plane = face ? dynamic_cast<const ZorPlane*>(face->GetSurface()) : nullptr;
       if (!plane) return false;
       const ZorMathPoint2D foot = plane->GetMathPlane().Project(point);
-      site = ZorDistanceSite::OnFace(face, {foot.X, foot.Y});
+      site = ZorDistancePointOnCell::OnFace(face, {foot.X, foot.Y});
       return true;
     };
     for (const int first : _Models[0]->GetUnboundedCells()) {
-      ZorDistanceSite one, other;
+      ZorDistancePointOnCell one, other;
       if (!isPlace(_Models[0]->GetCell(first), iReference, one)) continue;
       for (const int second : _Models[1]->GetUnboundedCells())
         if (isPlace(_Models[1]->GetCell(second), _Back * iReference, other)) Converge(one, other, ZorMathInfinite);
@@ -180,7 +207,10 @@ class NearestPairSearch {
   }
 
   void CompareCells(int iFirst, int iSecond) {
-    using Form = ZorDistanceModel::Form;
+    if (CompareCanonically(_Models[0]->GetCell(iFirst), _Models[0]->GetCanonicalForm(iFirst), _Models[1]->GetCell(iSecond),
+                           _Models[1]->GetCanonicalForm(iSecond)))
+      return;
+    using Form = ZorDistanceComputationData::Form;
     const Form first = _Models[0]->GetForm(iFirst), second = _Models[1]->GetForm(iSecond);
     _Tried.clear();
     if (first == Form::Plane || second == Form::Plane) {
@@ -191,7 +221,7 @@ class NearestPairSearch {
       return;
     }
     if ((first != Form::Line || second != Form::Line) && AreApart(iFirst, iSecond)) return;
-    const ZorDistanceMesh &one = _Models[0]->GetMesh(iFirst), &other = _Models[1]->GetMesh(iSecond);
+    const ZorDistanceCellTess &one = _Models[0]->GetMesh(iFirst), &other = _Models[1]->GetMesh(iSecond);
     _Deviation = one.GetDeviation() + other.GetDeviation();
     SetBound(_Length);
     const auto compare = [&](int onePiece, int otherPiece) {
@@ -220,8 +250,8 @@ class NearestPairSearch {
 
   struct Part {
     ZorCell* Cell;
-    const ZorDistanceMesh& Mesh;
-    const ZorDistanceMesh::Piece& Piece;
+    const ZorDistanceCellTess& Mesh;
+    const ZorDistanceCellTess::Piece& Piece;
   };
 
   void ComparePieces(const Part& iFirst, const Part& iSecond) {
@@ -245,17 +275,17 @@ class NearestPairSearch {
     const PlaneFace face(static_cast<ZorFace*>(_Models[iSide]->GetCell(cells[iSide])));
     const ZorMathTransformation& toFace = iSide == 0 ? _Placement.GetMap() : _Back;
     ZorCell* const cell = _Models[1 - iSide]->GetCell(cells[1 - iSide]);
-    const ZorDistanceMesh& mesh = _Models[1 - iSide]->GetMesh(cells[1 - iSide]);
+    const ZorDistanceCellTess& mesh = _Models[1 - iSide]->GetMesh(cells[1 - iSide]);
     if (!IsNearer(face.FindLeastHeight(mesh, toFace))) return;
     for (int number = 0; number < mesh.GetNumberOfPieces(); number++) {
-      const ZorDistanceMesh::Piece& piece = mesh.GetPiece(number);
+      const ZorDistanceCellTess::Piece& piece = mesh.GetPiece(number);
       // A curved piece may lead on from a point.
       const double margin = piece.Deviation > 0 ? piece.Length : 0;
       const ZorDistanceFacet lowest = face.FindLowest(mesh.GetFacet(piece), toFace);
       for (const ZorMathPoint& point : lowest.GetCorners()) {
         if (!IsNearer(std::abs(face.HeightOf(point)) - piece.Deviation) || !face.IsUnder(point, margin)) continue;
         const ZorMathPoint own = iSide == 0 ? _Back * point : _Placement * point;
-        ZorDistanceSite sites[2];
+        ZorDistancePointOnCell sites[2];
         sites[iSide] = face.MakeSite(point);
         sites[1 - iSide] = MakeSite({cell, mesh, piece}, own);
         sites[1 - iSide].Point = own;
@@ -268,15 +298,15 @@ class NearestPairSearch {
     }
   }
 
-  static ZorDistanceSite MakeSite(const Part& iPart, const ZorMathPoint& iPoint) {
-    if (iPart.Piece.Size == 1) return ZorDistanceSite::OnVertex(static_cast<ZorVertex*>(iPart.Cell));
+  static ZorDistancePointOnCell MakeSite(const Part& iPart, const ZorMathPoint& iPoint) {
+    if (iPart.Piece.Size == 1) return ZorDistancePointOnCell::OnVertex(static_cast<ZorVertex*>(iPart.Cell));
     const ZorSurParam param = iPart.Mesh.FindParam(iPart.Piece, iPoint);
-    return iPart.Piece.Size == 2 ? ZorDistanceSite::OnEdge(static_cast<ZorEdge*>(iPart.Cell), param.U)
-                                 : ZorDistanceSite::OnFace(static_cast<ZorFace*>(iPart.Cell), param);
+    return iPart.Piece.Size == 2 ? ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(iPart.Cell), param.U)
+                                 : ZorDistancePointOnCell::OnFace(static_cast<ZorFace*>(iPart.Cell), param);
   }
 
   // Goes down from there, unless a way has begun nearby between the same cells.
-  void Try(ZorDistanceSite iFirst, ZorDistanceSite iSecond, const ZorMathPoint (&iPoints)[2], double iFirstLength,
+  void Try(ZorDistancePointOnCell iFirst, ZorDistancePointOnCell iSecond, const ZorMathPoint (&iPoints)[2], double iFirstLength,
            double iSecondLength) {
     for (const Trial& trial : _Tried)
       if (trial.Points[0].DistanceTo(iPoints[0]) <= iFirstLength / 2 &&
@@ -286,11 +316,11 @@ class NearestPairSearch {
     Converge(iFirst, iSecond, 2 * std::max(iFirstLength, iSecondLength));
   }
 
-  void Converge(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, double iLongestStep) {
+  void Converge(ZorDistancePointOnCell& ioFirst, ZorDistancePointOnCell& ioSecond, double iLongestStep) {
     if (IsNearer(ZorConvergeSites(ioFirst, ioSecond, _Placement, iLongestStep))) Accept(ioFirst, ioSecond);
   }
 
-  void Accept(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond) {
+  void Accept(ZorDistancePointOnCell& ioFirst, ZorDistancePointOnCell& ioSecond) {
     if (!ZorSettleSite(ioFirst) || !ZorSettleSite(ioSecond)) return;
     const double distance = ioFirst.Point.DistanceTo(_Placement * ioSecond.Point);
     if (distance < _Length) Keep(distance, ioFirst, ioSecond);
@@ -298,17 +328,17 @@ class NearestPairSearch {
 
   // Borders that don't meet: each domain lies inside a volume of the other body as a whole or not at all.
   void FindInside(int iOuter) {
-    ZorDistanceModel &outer = *_Models[iOuter], &inner = *_Models[1 - iOuter];
+    ZorDistanceComputationData &outer = *_Models[iOuter], &inner = *_Models[1 - iOuter];
     if (!outer.HasVolumes()) return;
     const ZorMathTransformation& toOuter = iOuter == 0 ? _Placement.GetMap() : _Back;
     for (ZorVertex* vertex : inner.GetDomainVertices()) {
       const ZorMathPoint point = toOuter * vertex->GetMathPoint();
       ZorCell* const volume = outer.FindVolumeAround(point);
       if (!volume) continue;
-      ZorDistanceSite sites[2];
+      ZorDistancePointOnCell sites[2];
       sites[iOuter].Cell = volume;
       sites[iOuter].Point = point;
-      sites[1 - iOuter] = ZorDistanceSite::OnVertex(vertex);
+      sites[1 - iOuter] = ZorDistancePointOnCell::OnVertex(vertex);
       Keep(0, sites[0], sites[1]);
       return;
     }
@@ -317,11 +347,11 @@ class NearestPairSearch {
   struct Trial {
     ZorMathPoint Points[2];  // seen from the first body
   };
-  ZorDistanceModel* _Models[2];
+  ZorDistanceComputationData* _Models[2];
   const ZorDistancePlacement& _Placement;
   const bool _IsParted;  // by a plane: neither holds the other, and its normal tells most cells apart
   ZorMathTransformation _Back;
-  ZorDistancePair _Best;
+  ZorDistanceBodyBodyResult _Best;
   double _Length = ZorMathInfinite;  // that a pair must beat
   ZorMathVector _Direction;          // about from the first to the second
   ZorDistanceBound _Bound;
@@ -332,8 +362,8 @@ class NearestPairSearch {
   std::vector<Trial> _Tried;
 };
 
-ZorPairAcross FindPairAcross(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
-                             double iBound, const ZorDistancePair& iEarlier) {
+ZorPairAcross FindPairAcross(ZorDistanceComputationData& ioFirst, ZorDistanceComputationData& ioSecond,
+                             const ZorDistancePlacement& iPlacement, double iBound, const ZorDistanceBodyBodyResult& iEarlier) {
   const ZorDistanceOutline *const first = ioFirst.GetOutline(), *const second = ioSecond.GetOutline();
   if (!first || !second) return {};
   // Where the nearest points were is about where they are.
@@ -344,8 +374,9 @@ ZorPairAcross FindPairAcross(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSeco
 
 }  // namespace
 
-ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& ioSecond, const ZorDistancePlacement& iPlacement,
-                                   double iBound, const ZorMathPoint& iReference, const ZorDistancePair& iEarlier) {
+ZorDistanceBodyBodyResult ZorFindNearestPair(ZorDistanceComputationData& ioFirst, ZorDistanceComputationData& ioSecond,
+                                             const ZorDistancePlacement& iPlacement, double iBound,
+                                             const ZorMathPoint& iReference, const ZorDistanceBodyBodyResult& iEarlier) {
   // A pair just as far counts: bodies that meet are found under a bound of 0 too.
   const double bound = iBound + ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3;
   const ZorPairAcross across = FindPairAcross(ioFirst, ioSecond, iPlacement, bound, iEarlier);
@@ -353,6 +384,6 @@ ZorDistancePair ZorFindNearestPair(ZorDistanceModel& ioFirst, ZorDistanceModel& 
   if (across.IsOnly) return across.Pair;
   ioFirst.PrepareCells();
   ioSecond.PrepareCells();
-  return NearestPairSearch(ioFirst, ioSecond, iPlacement, bound, across)
+  return ZorDistanceMinBodyBodyDriver(ioFirst, ioSecond, iPlacement, bound, across)
       .Run(iReference, across.Pair.IsFound() ? across.Pair : iEarlier);
 }

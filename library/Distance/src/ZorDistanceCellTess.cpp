@@ -1,4 +1,4 @@
-#include "ZorDistanceMesh.h"
+#include "ZorDistanceCellTess.h"
 
 #include "geometry/ZorOutline.h"
 #include "mesh/ZorCurveTessellator.h"
@@ -7,7 +7,7 @@
 
 static constexpr double LargestTurn = 0.35;  // radians along one side of a piece
 
-ZorDistanceMesh::ZorDistanceMesh(ZorCell* iCell, double iSag) {
+ZorDistanceCellTess::ZorDistanceCellTess(ZorCell* iCell, double iSag) {
   if (iCell->GetDimension() == 2) {
     AddFace(static_cast<ZorFace*>(iCell), iSag);
   } else if (iCell->GetDimension() == 1) {
@@ -26,18 +26,18 @@ ZorDistanceMesh::ZorDistanceMesh(ZorCell* iCell, double iSag) {
     }
     _Deviation = std::max(_Deviation, piece.Deviation);
   }
-  const std::vector<ZorNormalCone> normals =
-      iCell->GetDimension() == 2 ? FindNormals(*static_cast<ZorFace*>(iCell)->GetSurface()) : std::vector<ZorNormalCone>();
+  const std::vector<ZorDistanceDirSet> normals =
+      iCell->GetDimension() == 2 ? FindNormals(*static_cast<ZorFace*>(iCell)->GetSurface()) : std::vector<ZorDistanceDirSet>();
   _Tree = ZorDistanceTree(boxes, 0, normals);
 }
 
 // Between the corners of a piece the surface may lean a little farther than at any of them.
-std::vector<ZorNormalCone> ZorDistanceMesh::FindNormals(const ZorSurface& iSurface) const {
+std::vector<ZorDistanceDirSet> ZorDistanceCellTess::FindNormals(const ZorSurface& iSurface) const {
   std::vector<ZorMathDirection> atPoints(_Points.size());
   std::vector<char> isThere(_Points.size());
   for (std::size_t point = 0; point < _Points.size(); point++)
     isThere[point] = iSurface.GetNormal(_Params[point], atPoints[point]) != 0;
-  std::vector<ZorNormalCone> cones(_Pieces.size());
+  std::vector<ZorDistanceDirSet> cones(_Pieces.size());
   for (std::size_t number = 0; number < _Pieces.size(); number++) {
     ZorMathVector sum;
     bool areThere = true;
@@ -51,13 +51,13 @@ std::vector<ZorNormalCone> ZorDistanceMesh::FindNormals(const ZorSurface& iSurfa
     for (const int corner : _Pieces[number].Corners) cosine = std::min(cosine, axis * atPoints[static_cast<std::size_t>(corner)]);
     constexpr double Widening = 1.5, Margin = 0.05, Widest = 1.2;
     const double angle = Widening * std::acos(std::max(cosine, -1.0)) + Margin;
-    if (angle < Widest) cones[number] = ZorNormalCone(axis, angle);
+    if (angle < Widest) cones[number] = ZorDistanceDirSet(axis, angle);
   }
   return cones;
 }
 
-void ZorDistanceMesh::AddEdge(ZorEdge* iEdge, double iSag) {
-  const ZorDistanceSite site = ZorDistanceSite::OnEdge(iEdge, 0);
+void ZorDistanceCellTess::AddEdge(ZorEdge* iEdge, double iSag) {
+  const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(iEdge, 0);
   const bool isStraight = ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}).Places.empty();
   if (isStraight) {
     for (const double param : {site.Low[0], site.High[0]}) {
@@ -85,7 +85,7 @@ void ZorDistanceMesh::AddEdge(ZorEdge* iEdge, double iSag) {
   }
 }
 
-void ZorDistanceMesh::AddFace(ZorFace* iFace, double iSag) {
+void ZorDistanceCellTess::AddFace(ZorFace* iFace, double iSag) {
   const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
   ZorTessPolyMeshVertexAttributeLayer layer;
   {
@@ -110,7 +110,7 @@ void ZorDistanceMesh::AddFace(ZorFace* iFace, double iSag) {
   }
 }
 
-ZorDistanceFacet ZorDistanceMesh::GetFacet(const Piece& iPiece, const ZorDistancePlacement* iPlacement) const {
+ZorDistanceFacet ZorDistanceCellTess::GetFacet(const Piece& iPiece, const ZorDistancePlacement* iPlacement) const {
   ZorDistanceFacet facet;
   facet.Size = iPiece.Size;
   for (int corner = 0; corner < facet.Size; corner++) {
@@ -120,7 +120,7 @@ ZorDistanceFacet ZorDistanceMesh::GetFacet(const Piece& iPiece, const ZorDistanc
   return facet;
 }
 
-ZorSurParam ZorDistanceMesh::FindParam(const Piece& iPiece, const ZorMathPoint& iPoint) const {
+ZorSurParam ZorDistanceCellTess::FindParam(const Piece& iPiece, const ZorMathPoint& iPoint) const {
   const auto at = [&](const auto& list, int corner) { return list[static_cast<std::size_t>(iPiece.Corners[corner])]; };
   const ZorMathPoint origin = at(_Points, 0);
   if (iPiece.Size == 2) {

@@ -3,17 +3,18 @@
 #include <memory>
 #include <vector>
 
-#include "ZorDistanceMesh.h"
+#include "Distance/ZorCanonicalDistanceMinCellCell.h"
+#include "ZorDistanceCellTess.h"
 #include "ZorDistanceOutline.h"
 
 class ZorVolumePosition;
 
 // A body made ready for distances. What a search needs is made when it first needs it, and stays for later ones: an outline that
 // is enough for most pairs of bodies that lie apart, then boxes around all cells, and meshes of those that it comes near.
-class ZorDistanceModel {
+class ZorDistanceComputationData {
  public:
-  explicit ZorDistanceModel(const ZorBody* iBody);
-  ~ZorDistanceModel();
+  explicit ZorDistanceComputationData(const ZorBody* iBody);
+  ~ZorDistanceComputationData();
   bool IsOf(const ZorBody* iBody) const;  // and the body has not changed since
 
   const ZorBody* GetBody() const { return _Body; }
@@ -23,12 +24,13 @@ class ZorDistanceModel {
   void PrepareCells();  // for everything below; harmless when they are ready
   // Faces, then edges, then vertices without edges.
   ZorCell* GetCell(int iCell) const { return _Cells[static_cast<std::size_t>(iCell)]; }
-  const ZorDistanceMesh& GetMesh(int iCell);
+  const ZorDistanceCellTess& GetMesh(int iCell);
   // Faces without a mesh that the search needed.
   const std::vector<ZorFace*>& GetMissingFaces() const { return _MissingFaces; }
   void ForgetMissingFaces() { _MissingFaces.clear(); }
   enum class Form { Line, Plane, Ruled, Round };
   Form GetForm(int iCell) const { return _Forms[static_cast<std::size_t>(iCell)]; }
+  const ZorCanonicalForm& GetCanonicalForm(int iCell);  // unbounded cells have none
   const ZorDistanceOutline::Part& GetOutlinePart(int iCell);  // where there is an outline
   const ZorDistanceTree& GetFaceTree() const { return _FaceTree; }
   const ZorDistanceTree& GetLineTree() const { return _LineTree; }  // of edges, and vertices without edges
@@ -48,10 +50,11 @@ class ZorDistanceModel {
   bool _IsInfinite, _HasCells = false;
   std::unique_ptr<ZorDistanceOutline> _Outline;
   std::vector<ZorCell*> _Cells;
-  std::vector<std::unique_ptr<ZorDistanceMesh>> _Meshes;
+  std::vector<std::unique_ptr<ZorDistanceCellTess>> _Meshes;
   std::vector<std::unique_ptr<ZorDistanceOutline::Part>> _OutlineParts;
   std::vector<ZorFace*> _MissingFaces;
   std::vector<Form> _Forms;
+  std::vector<ZorCanonicalForm> _CanonicalForms;
   std::vector<int> _Unbounded;
   std::vector<ZorVertex*> _Vertices, _DomainVertices;
   std::vector<std::unique_ptr<ZorVolumePosition>> _Volumes;  // null for one with an open shell, which has no inside

@@ -2,12 +2,12 @@
 
 #include <vector>
 
+#include "Distance/ZorDistancePointOnCell.h"
 #include "ZorDistanceFacet.h"
-#include "ZorDistanceSite.h"
 
 // A face, edge or vertex in small pieces, each of which knows its parameters: triangles, segments or the point itself. A face
 // that can't be meshed has none.
-class ZorDistanceMesh {
+class ZorDistanceCellTess {
  public:
   struct Piece {
     int Corners[3] = {0, 0, 0};
@@ -16,7 +16,7 @@ class ZorDistanceMesh {
     double Length = 0;     // of the longest side
   };
 
-  ZorDistanceMesh(ZorCell* iCell, double iSag);
+  ZorDistanceCellTess(ZorCell* iCell, double iSag);
   const ZorDistanceTree& GetTree() const { return _Tree; }
   int GetNumberOfPieces() const { return static_cast<int>(_Pieces.size()); }
   const Piece& GetPiece(int iPiece) const { return _Pieces[static_cast<std::size_t>(iPiece)]; }
@@ -30,7 +30,7 @@ class ZorDistanceMesh {
  private:
   void AddFace(ZorFace* iFace, double iSag);
   void AddEdge(ZorEdge* iEdge, double iSag);
-  std::vector<ZorNormalCone> FindNormals(const ZorSurface& iSurface) const;
+  std::vector<ZorDistanceDirSet> FindNormals(const ZorSurface& iSurface) const;
   std::vector<ZorMathPoint> _Points;
   std::vector<ZorSurParam> _Params;
   std::vector<Piece> _Pieces;

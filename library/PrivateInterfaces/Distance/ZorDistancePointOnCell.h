@@ -1,10 +1,10 @@
 #pragma once
 
-#include "ZorDistanceTree.h"
+#include "Distance/ZorDistanceTree.h"
 #include "topology/ZorBody.h"
 
 // A place on a vertex, edge or face that may move there: parameters within a box. On an edge the first parameter alone counts.
-struct ZorDistanceSite {
+struct ZorDistancePointOnCell {
   ZorCell* Cell = nullptr;
   const ZorSurface* Surface = nullptr;  // of a face
   const ZorCurve* Curve = nullptr;      // of an edge, the innermost reference curve: it has the edge curve's parameters
@@ -12,29 +12,29 @@ struct ZorDistanceSite {
   double Param[2] = {0, 0}, Low[2] = {0, 0}, High[2] = {0, 0};
   ZorMathPoint Point;  // in the body's own frame
 
-  static ZorDistanceSite OnVertex(ZorVertex* iVertex);
-  static ZorDistanceSite OnEdge(ZorEdge* iEdge, double iParam);
-  static ZorDistanceSite OnFace(ZorFace* iFace, const ZorSurParam& iParam);
+  static ZorDistancePointOnCell OnVertex(ZorVertex* iVertex);
+  static ZorDistancePointOnCell OnEdge(ZorEdge* iEdge, double iParam);
+  static ZorDistancePointOnCell OnFace(ZorFace* iFace, const ZorSurParam& iParam);
   ZorSurParam GetSurParam() const { return {Param[0], Param[1]}; }
 };
 
-struct ZorDistancePair {
+struct ZorDistanceBodyBodyResult {
   double Distance = ZorMathInfinite;
-  ZorDistanceSite Sites[2];  // on the lowest cells that carry the points, or in a volume
+  ZorDistancePointOnCell Sites[2];  // on the lowest cells that carry the points, or in a volume
   bool IsFound() const { return Sites[0].Cell != nullptr; }
 };
 
 // Moves both sites down to where their distance no longer shrinks within the boxes, and answers it. Neither moves farther than
 // the given length in one step, so that the way ends in the valley where it began.
-double ZorConvergeSites(ZorDistanceSite& ioFirst, ZorDistanceSite& ioSecond, const ZorDistancePlacement& iPlacement,
+double ZorConvergeSites(ZorDistancePointOnCell& ioFirst, ZorDistancePointOnCell& ioSecond, const ZorDistancePlacement& iPlacement,
                         double iLongestStep);
 
 // Moves the site up to where it no longer gets farther in the direction, a unit vector of its body's frame. Answers how far that
 // is from the frame's origin.
-double ZorClimbSite(ZorDistanceSite& ioSite, const ZorMathVector& iDirection, double iLongestStep);
+double ZorClimbSite(ZorDistancePointOnCell& ioSite, const ZorMathVector& iDirection, double iLongestStep);
 
 // Puts the site on the lowest cell that is there. False outside its face.
-bool ZorSettleSite(ZorDistanceSite& ioSite);
+bool ZorSettleSite(ZorDistancePointOnCell& ioSite);
 
 // Solves a symmetric system of up to four equations whose diagonal is about 1. False when the matrix isn't positive.
 bool ZorSolvePositive(double (&ioMatrix)[4][4], double (&ioValues)[4], int iSize);
