@@ -1,7 +1,5 @@
 #include "Distance/ZorCanonicalDistanceMinCellCell.h"
 
-#include "search/ZorFacePosition.h"
-
 using Kind = ZorCanonicalForm::Kind;
 
 ZorCanonicalForm::ZorCanonicalForm(ZorCell* iCell) : Type(Kind::Other) {
@@ -89,7 +87,8 @@ bool ZorCanonicalDistanceMinCellCell::PointOnCellData::FindOnFace() {
     param = {place * _Own.First, place * (_Own.Axis ^ _Own.First)};
   } else {
     if (!face->GetSurface()->GetParam(point, param)) return false;
-    param = ZorTurnIntoFace(face, param);
+    const double turn = Zor2PI * _Own.Radius;
+    param.U += turn * std::ceil((face->GetLimits()->GetLow().U - Rounding - param.U) / turn);
   }
   if (!face->GetLimits()->IsContaining(param, Rounding)) return false;
   _Place = ZorDistancePointOnCell::OnFace(face, param);
