@@ -4,6 +4,7 @@
 
 #include "Distance/ZorDistancePointOnCell.h"
 #include "ZorDistanceFacet.h"
+#include "mesh/ZorIPolyMesh.h"
 
 // A face, edge or vertex in small pieces, each of which knows its parameters: triangles, segments or the point itself. A face
 // that can't be meshed has none.
@@ -14,12 +15,16 @@ class ZorDistanceCellTess {
     int Size = 0;
     double Deviation = 0;  // how far the true cell may lie from it
     double Length = 0;     // of the longest side
+    int Triangle = 0;      // its number in the mesh of a face
   };
 
-  ZorDistanceCellTess(ZorCell* iCell, double iSag);
+  // With a region, what lies outside isn't in the tree.
+  ZorDistanceCellTess(ZorCell* iCell, double iSag, const ZorMathBox* iRegion = nullptr);
   const ZorDistanceTree& GetTree() const { return _Tree; }
   int GetNumberOfPieces() const { return static_cast<int>(_Pieces.size()); }
   const Piece& GetPiece(int iPiece) const { return _Pieces[static_cast<std::size_t>(iPiece)]; }
+  ZorIPolyMesh* GetTriangles() const { return _Triangles; }  // of a face; else null
+  const Piece& GetPieceOf(int iTriangle) const { return *std::ranges::lower_bound(_Pieces, iTriangle, {}, &Piece::Triangle); }
   const std::vector<ZorMathPoint>& GetPoints() const { return _Points; }
   const std::vector<ZorSurParam>& GetParams() const { return _Params; }  // of the points; on an edge U alone
   ZorDistanceFacet GetFacet(const Piece& iPiece, const ZorDistancePlacement* iPlacement = nullptr) const;
@@ -31,6 +36,7 @@ class ZorDistanceCellTess {
   void AddFace(ZorFace* iFace, double iSag);
   void AddEdge(ZorEdge* iEdge, double iSag);
   std::vector<ZorDistanceDirSet> FindNormals(const ZorSurface& iSurface) const;
+  ZorHandle<ZorIPolyMesh> _Triangles;
   std::vector<ZorMathPoint> _Points;
   std::vector<ZorSurParam> _Params;
   std::vector<Piece> _Pieces;

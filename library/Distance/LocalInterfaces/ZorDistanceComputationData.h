@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "Distance/ZorCanonicalDistanceMinCellCell.h"
@@ -25,12 +26,14 @@ class ZorDistanceComputationData {
   // Faces, then edges, then vertices without edges.
   ZorCell* GetCell(int iCell) const { return _Cells[static_cast<std::size_t>(iCell)]; }
   const ZorDistanceCellTess& GetMesh(int iCell);
+  // Meshes that are made from now on hold nothing outside; those there were are forgotten.
+  void SetRegion(const ZorMathBox& iRegion);
   // Faces without a mesh that the search needed.
   const std::vector<ZorFace*>& GetMissingFaces() const { return _MissingFaces; }
   void ForgetMissingFaces() { _MissingFaces.clear(); }
   enum class Form { Line, Plane, Ruled, Round };
   Form GetForm(int iCell) const { return _Forms[static_cast<std::size_t>(iCell)]; }
-  const ZorCanonicalForm& GetCanonicalForm(int iCell);  // unbounded cells have none
+  const ZorCanonicalForm& GetCanonicalForm(int iCell);        // unbounded cells have none
   const ZorDistanceOutline::Part& GetOutlinePart(int iCell);  // where there is an outline
   const ZorDistanceTree& GetFaceTree() const { return _FaceTree; }
   const ZorDistanceTree& GetLineTree() const { return _LineTree; }  // of edges, and vertices without edges
@@ -51,6 +54,7 @@ class ZorDistanceComputationData {
   std::unique_ptr<ZorDistanceOutline> _Outline;
   std::vector<ZorCell*> _Cells;
   std::vector<std::unique_ptr<ZorDistanceCellTess>> _Meshes;
+  std::optional<ZorMathBox> _Region;
   std::vector<std::unique_ptr<ZorDistanceOutline::Part>> _OutlineParts;
   std::vector<ZorFace*> _MissingFaces;
   std::vector<Form> _Forms;

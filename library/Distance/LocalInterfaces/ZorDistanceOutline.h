@@ -13,6 +13,7 @@ class ZorDistanceOutline {
   // What of it belongs to one cell with its borders, or to all of the body.
   struct Part {
     std::vector<int> Vertices, Elements;
+    mutable int Last = -1;  // that was the farthest place of it
   };
   const Part& GetAll() const { return _All; }
   Part FindPart(const ZorCell* iCell) const;
@@ -48,6 +49,10 @@ class ZorDistanceOutline {
     int First = 0, End = 0;   // its places
     int RowLength = 0;        // of their grid
     double Slack = 0;         // how far it may reach beyond them
+    // Most are, by far. The size is that of the direction.
+    bool IsBelow(double iHeight, const ZorMathVector& iDirection, double iSize) const {
+      return (Centre - ZorMathPoint()) * iDirection + (Radius + Slack) * iSize <= iHeight;
+    }
   };
   void AddElement(ZorCell* iCell, int iNumber, const struct ZorOutline& iOutline);
   void AddPlaces(int iElement, const struct ZorOutline& iOutline) const;

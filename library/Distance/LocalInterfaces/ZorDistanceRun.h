@@ -33,6 +33,3 @@ class ZorDistanceRun {
 // From the image of a body under a map back to the body itself. False when the site's cell is no image.
 bool ZorReturnSite(const ZorCloneManager& iImages, const ZorBody* iBody, const ZorMathTransformation& iMap,
                    ZorDistancePointOnCell& ioSite);
-// A point of the factory on the site's own curve or surface.
-ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistancePointOnCell& iSite);
-bool ZorIsInModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint);

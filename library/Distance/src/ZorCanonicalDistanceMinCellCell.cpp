@@ -1,5 +1,7 @@
 #include "Distance/ZorCanonicalDistanceMinCellCell.h"
 
+#include "ZorDistanceUtilities.h"
+
 using Kind = ZorCanonicalForm::Kind;
 
 ZorCanonicalForm::ZorCanonicalForm(ZorCell* iCell) : Type(Kind::Other) {
@@ -7,18 +9,19 @@ ZorCanonicalForm::ZorCanonicalForm(ZorCell* iCell) : Type(Kind::Other) {
     Type = Kind::Point;
     Origin = static_cast<const ZorVertex*>(iCell)->GetMathPoint();
   } else if (iCell->GetDimension() == 1) {
-    const ZorCurve* const curve = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(iCell), 0).Curve;
-    if (curve->GetTypeCode() == ZorType::Line) {
-      const ZorMathLine line = static_cast<const ZorLine*>(curve)->GetMathLine();
+    const ZorDistancePointOnCell edge = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(iCell), 0);
+    Ends = {edge.Low[0], edge.High[0]};
+    if (edge.Curve->GetTypeCode() == ZorType::Line) {
+      const ZorMathLine line = static_cast<const ZorLine*>(edge.Curve)->GetMathLine();
       Type = Kind::Line;
       Origin = line.GetOrigin();
       Axis = line.GetDirection();
-    } else if (curve->GetTypeCode() == ZorType::Circle) {
-      const auto* const circle = static_cast<const ZorCircle*>(curve);
+    } else if (edge.Curve->GetTypeCode() == ZorType::Circle) {
+      const auto* const circle = static_cast<const ZorCircle*>(edge.Curve);
       Type = Kind::Circle;
       Origin = circle->GetCenter();
       Axis = circle->GetNormal();
-      First = ZorMathDirection(curve->EvalPoint(0) - Origin);
+      First = ZorMathDirection(circle->EvalPoint(0) - Origin);
       Radius = circle->GetRadius();
     }
   } else if (iCell->GetDimension() == 2) {
@@ -47,7 +50,16 @@ ZorCanonicalForm::ZorCanonicalForm(const ZorCanonicalForm& iOwn, const ZorDistan
       Origin(iPlacement * iOwn.Origin),
       Axis(iPlacement * iOwn.Axis),
       First(iPlacement * iOwn.First),
-      Radius(iOwn.Radius) {}
+      Radius(iOwn.Radius),
+      Ends(iOwn.Ends) {
+  // A mirror turns circles the other way round.
+  if (Type == Kind::Circle) Axis = First ^ (iPlacement * (iOwn.Axis ^ iOwn.First));
+}
+
+ZorMathPoint ZorCanonicalForm::EvalPoint(double iParam) const {
+  if (Type == Kind::Line) return Origin + Axis * iParam;
+  return Origin + (First * std::cos(iParam) + (Axis ^ First) * std::sin(iParam)) * Radius;
+}
 
 static constexpr double Rounding = 1e-6;  // mm
 
@@ -65,15 +77,14 @@ bool ZorCanonicalDistanceMinCellCell::PointOnCellData::FindOnEdge() {
   auto* const edge = static_cast<ZorEdge*>(_Cell);
   const ZorMathPoint point = _Place.Point;
   const ZorMathVector place = point - _Own.Origin;
-  _Place = ZorDistancePointOnCell::OnEdge(edge, 0);
   double param = place * _Own.Axis, slack = Rounding;
   if (_Own.Type == Kind::Circle) {
     slack /= _Own.Radius;
     param = std::atan2(place * (_Own.Axis ^ _Own.First), place * _Own.First);
-    param += Zor2PI * std::ceil((_Place.Low[0] - slack - param) / Zor2PI);
+    param += Zor2PI * std::ceil((_Own.Ends.Low - slack - param) / Zor2PI);
   }
-  if (param < _Place.Low[0] - slack || param > _Place.High[0] + slack) return false;
-  _Place.Param[0] = std::clamp(param, _Place.Low[0], _Place.High[0]);
+  if (param < _Own.Ends.Low - slack || param > _Own.Ends.High + slack) return false;
+  _Place = ZorDistancePointOnCell::OnEdge(edge, param);
   _Place.Point = point;
   return ZorSettleSite(_Place);
 }
@@ -96,19 +107,22 @@ bool ZorCanonicalDistanceMinCellCell::PointOnCellData::FindOnFace() {
   return ZorSettleSite(_Place);
 }
 
-static double FindSmallestAngle(const ZorGeoFactory* iFactory) {
-  return iFactory->GetResolution() / (2 * ZorSQRT3 * iFactory->GetModelSize());
+void ZorCanonicalDistanceMinCellCell::Candidates::Add(const ZorMathPoint& iFirst, const ZorMathPoint& iSecond) {
+  const double square = (iSecond - iFirst).SquareNorm();
+  if (square >= _Square) return;
+  int place = _Count++;
+  for (; place > 0 && square < _List[place - 1].SquareDistance; place--) _List[place] = _List[place - 1];
+  _List[place] = {iFirst, iSecond, square};
 }
 
-ZorCanonicalDistanceMinCellCell::ZorCanonicalDistanceMinCellCell(PointOnCellData& ioFirst, PointOnCellData& ioSecond)
-    : _First(ioFirst), _Second(ioSecond), _Angle(FindSmallestAngle(ioFirst.GetCell()->GetFactory())) {}
+double ZorCanonicalDistanceMinCellCell::GetAngle() const {
+  return ZorDistanceUtilities::GetAngleTolerance(_First.GetCell()->GetFactory());
+}
 
 ZorCanonicalDistanceMinCellCell::Answer ZorCanonicalDistanceMinCellCell::Run(double iBound, ZorDistanceBodyBodyResult& oResult) {
-  Candidates candidates;
-  const Answer answer = Compute(candidates);
-  if (answer != Answer::Found) return answer;
+  Candidates candidates(iBound);
+  if (!Compute(candidates)) return Answer::NoClosedForm;
   for (const Candidate& candidate : candidates.Get()) {
-    if (candidate.Point1.DistanceTo(candidate.Point2) >= iBound) break;
     // The second cell is the simpler one.
     if (!_Second.IsValid(candidate.Point2) || !_First.IsValid(candidate.Point1)) continue;
     oResult = {_First.GetPoint().DistanceTo(_Second.GetPoint()), {_First.GetPlace(), _Second.GetPlace()}};
@@ -132,108 +146,161 @@ ZorMathPoint ProjectOnRound(const ZorCanonicalForm& iRound, const ZorMathPoint& 
   const double distance = aside.Norm();
   return middle + (distance > 0 ? aside / distance : iRound.First) * iRound.Radius;
 }
+ZorMathPoint ProjectOnFace(const ZorCanonicalForm& iForm, const ZorMathPoint& iPoint) {
+  return iForm.Type == Kind::Plane ? ProjectOnPlane(iForm, iPoint) : ProjectOnRound(iForm, iPoint);
+}
+ZorMathPoint ProjectOnCircle(const ZorCanonicalForm& iCircle, const ZorMathPoint& iPoint) {
+  const ZorMathVector aside = ProjectOnPlane(iCircle, iPoint) - iCircle.Origin;
+  const double distance = aside.Norm();
+  return iCircle.Origin + (distance > 0 ? aside / distance : iCircle.First) * iCircle.Radius;
+}
 // Half the length of a chord so far from the middle.
 double FindHalfChord(double iRadius, double iDistance) {
   return std::sqrt(std::max(iRadius * iRadius - iDistance * iDistance, 0.0));
 }
 
+// Two edges, or an edge and a vertex.
 class ZorCanonicalDistanceMinEdgeEdge final : public ZorCanonicalDistanceMinCellCell {
  public:
   using ZorCanonicalDistanceMinCellCell::ZorCanonicalDistanceMinCellCell;
 
  private:
-  Answer Compute(Candidates& oCandidates) const override {
+  bool Compute(Candidates& oCandidates) const override {
     const ZorCanonicalForm &first = GetFirst(), &second = GetSecond();
-    if (first.Type != Kind::Line || second.Type != Kind::Line) return Answer::NoClosedForm;
-    if (AreParallel(first.Axis, second.Axis)) return Answer::Continuum;
-    const ZorMathVector across = first.Axis ^ second.Axis, apart = second.Origin - first.Origin;
-    const double square = across.SquareNorm();
-    oCandidates.Add(first.Origin + first.Axis * ((apart ^ second.Axis) * across / square),
-                    second.Origin + second.Axis * ((apart ^ first.Axis) * across / square));
-    return Answer::Found;
+    if (first.Type == Kind::Line && second.Type == Kind::Line) {
+      CompareLines(first, second, oCandidates);
+    } else if (second.Type != Kind::Point) {
+      return false;
+    } else if (first.Type == Kind::Line) {
+      const double foot = (second.Origin - first.Origin) * first.Axis;
+      oCandidates.Add(first.EvalPoint(std::clamp(foot, first.Ends.Low, first.Ends.High)), second.Origin);
+    } else {
+      oCandidates.Add(ProjectOnCircle(first, second.Origin), second.Origin);
+      for (const double end : {first.Ends.Low, first.Ends.High}) oCandidates.Add(first.EvalPoint(end), second.Origin);
+    }
+    return true;
+  }
+
+  // Of parallel ones the places next to where the first begins.
+  static void CompareLines(const ZorCanonicalForm& iFirst, const ZorCanonicalForm& iSecond, Candidates& oCandidates) {
+    const ZorMathVector apart = iFirst.Origin - iSecond.Origin;
+    const double first = iFirst.Axis * apart, second = iSecond.Axis * apart, cosine = iFirst.Axis * iSecond.Axis;
+    const double square = 1 - cosine * cosine;  // of the sine
+    const auto limit = [](double param, const ZorCanonicalForm& line) {
+      return std::clamp(param, line.Ends.Low, line.Ends.High);
+    };
+    double one = square > 1e-14 ? limit((cosine * second - first) / square, iFirst) : iFirst.Ends.Low;
+    const double foot = cosine * one + second, other = limit(foot, iSecond);
+    if (other != foot) one = limit(cosine * other - first, iFirst);
+    oCandidates.Add(iFirst.EvalPoint(one), iSecond.EvalPoint(other));
   }
 };
 
+// Where the edge comes nearest to the endless surface, or leaves it: one of its ends, or a place between them.
 class ZorCanonicalDistanceMinFaceEdge final : public ZorCanonicalDistanceMinCellCell {
  public:
   using ZorCanonicalDistanceMinCellCell::ZorCanonicalDistanceMinCellCell;
 
  private:
-  Answer Compute(Candidates& oCandidates) const override {
+  bool Compute(Candidates& oCandidates) const override {
     const ZorCanonicalForm &face = GetFirst(), &edge = GetSecond();
     if (edge.Type == Kind::Line) {
       if (face.Type == Kind::Plane) return ComparePlaneLine(face, edge, oCandidates);
-      if (face.Type == Kind::Cylinder) return CompareCylinderLine(face, edge, oCandidates);
-      if (face.Type == Kind::Sphere) return CompareSphereLine(face, edge, oCandidates);
-    } else if (edge.Type == Kind::Circle) {
-      if (face.Type == Kind::Plane) return ComparePlaneCircle(face, edge, oCandidates);
-      if (face.Type == Kind::Cylinder) return CompareCylinderCircle(face, edge, oCandidates);
+      if (face.Type == Kind::Cylinder) CompareCylinderLine(face, edge, oCandidates);
+      if (face.Type == Kind::Sphere) CompareSphereLine(face, edge, oCandidates);
+    } else {
+      if (face.Type == Kind::Sphere) return false;
+      if (face.Type == Kind::Plane) ComparePlaneCircle(face, edge, oCandidates);
+      if (face.Type == Kind::Cylinder && !CompareCylinderCircle(face, edge, oCandidates)) return false;
     }
-    return Answer::NoClosedForm;
+    for (const double end : {edge.Ends.Low, edge.Ends.High}) {
+      const ZorMathPoint point = edge.EvalPoint(end);
+      oCandidates.Add(ProjectOnFace(face, point), point);
+    }
+    return true;
   }
 
-  Answer ComparePlaneLine(const ZorCanonicalForm& iPlane, const ZorCanonicalForm& iLine, Candidates& oCandidates) const {
-    if (ArePerpendicular(iPlane.Axis, iLine.Axis)) return Answer::Continuum;
-    oCandidates.Add(iLine.Origin + iLine.Axis * ((iPlane.Origin - iLine.Origin) * iPlane.Axis / (iLine.Axis * iPlane.Axis)));
-    return Answer::Found;
+  static bool ComparePlaneLine(const ZorCanonicalForm& iPlane, const ZorCanonicalForm& iLine, Candidates& oCandidates) {
+    const double rise = iLine.Axis * iPlane.Axis, height = (iLine.Origin - iPlane.Origin) * iPlane.Axis;
+    const double low = height + iLine.Ends.Low * rise, high = height + iLine.Ends.High * rise;
+    if ((low < 0) != (high < 0)) {
+      const ZorMathPoint crossing = iLine.EvalPoint(-height / rise);
+      oCandidates.Add(crossing, crossing);
+    }
+    const auto addEnd = [&](double param, double above) {
+      if (std::abs(above) >= oCandidates.GetBound()) return;
+      const ZorMathPoint end = iLine.EvalPoint(param);
+      oCandidates.Add(end - iPlane.Axis * above, end);
+    };
+    addEnd(iLine.Ends.Low, low);
+    addEnd(iLine.Ends.High, high);
+    return true;
   }
 
-  Answer ComparePlaneCircle(const ZorCanonicalForm& iPlane, const ZorCanonicalForm& iCircle, Candidates& oCandidates) const {
-    const double height = (iCircle.Origin - iPlane.Origin) * iPlane.Axis;
-    ZorMathPoint nearest = iCircle.Origin + iCircle.First * iCircle.Radius;
-    if (!AreParallel(iPlane.Axis, iCircle.Axis)) {
-      const ZorMathVector along = ZorMathDirection(iPlane.Axis ^ iCircle.Axis), up = iCircle.Axis ^ along;  // in its plane
-      const double rise = up * iPlane.Axis, across = -height / rise;
-      if (std::abs(across) < iCircle.Radius) {
-        const double half = FindHalfChord(iCircle.Radius, across);
-        for (const double side : {half, -half}) oCandidates.Add(iCircle.Origin + up * across + along * side);
-        return Answer::Found;
+  static void ComparePlaneCircle(const ZorCanonicalForm& iPlane, const ZorCanonicalForm& iCircle, Candidates& oCandidates) {
+    const ZorMathVector lean = iPlane.Axis ^ iCircle.Axis;
+    const double height = (iCircle.Origin - iPlane.Origin) * iPlane.Axis, rise = lean.Norm();
+    if (std::abs(height) - iCircle.Radius * rise >= oCandidates.GetBound() || rise < 1e-12) return;
+    const ZorMathVector along = lean / rise, up = iCircle.Axis ^ along;  // in its plane
+    const double across = -height / (up * iPlane.Axis);
+    if (std::abs(across) < iCircle.Radius) {
+      const double half = FindHalfChord(iCircle.Radius, across);
+      for (const double side : {half, -half}) {
+        const ZorMathPoint crossing = iCircle.Origin + up * across + along * side;
+        oCandidates.Add(ProjectOnPlane(iPlane, crossing), crossing);
       }
-      nearest = iCircle.Origin + up * std::copysign(iCircle.Radius, across);
+    } else {
+      const ZorMathPoint nearest = iCircle.Origin + up * std::copysign(iCircle.Radius, across);
+      oCandidates.Add(ProjectOnPlane(iPlane, nearest), nearest);
     }
-    oCandidates.Add(ProjectOnPlane(iPlane, nearest), nearest);
-    return Answer::Found;
   }
 
-  Answer CompareCylinderLine(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iLine, Candidates& oCandidates) const {
-    if (AreParallel(iCylinder.Axis, iLine.Axis)) return Answer::Continuum;
+  void CompareCylinderLine(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iLine, Candidates& oCandidates) const {
     const ZorMathVector across = iCylinder.Axis ^ iLine.Axis, apart = iLine.Origin - iCylinder.Origin;
-    const double sine = across.Norm(), distance = std::abs(apart * across) / sine;
-    const ZorMathPoint middle = iLine.Origin + iLine.Axis * ((apart ^ iCylinder.Axis) * across / (sine * sine));
-    if (distance >= iCylinder.Radius) {
-      oCandidates.Add(ProjectOnRound(iCylinder, middle), middle);
-      return Answer::Found;
-    }
+    const double sine = across.Norm();
+    if (sine < GetAngle()) return;  // everywhere as far
+    const double distance = std::abs(apart * across) / sine, param = (apart ^ iCylinder.Axis) * across / (sine * sine);
+    if (distance - iCylinder.Radius >= oCandidates.GetBound()) return;
     const double half = FindHalfChord(iCylinder.Radius, distance) / sine;
-    for (const double side : {half, -half}) oCandidates.Add(middle + iLine.Axis * side);
-    return Answer::Found;
+    AddMiddle(iCylinder, iLine, param, half, oCandidates);
   }
 
-  Answer CompareSphereLine(const ZorCanonicalForm& iSphere, const ZorCanonicalForm& iLine, Candidates& oCandidates) const {
-    const ZorMathPoint middle = ProjectOnAxis(iLine, iSphere.Origin);
-    const double distance = middle.DistanceTo(iSphere.Origin);
-    if (distance >= iSphere.Radius) {
-      oCandidates.Add(ProjectOnRound(iSphere, middle), middle);
-      return Answer::Found;
+  static void CompareSphereLine(const ZorCanonicalForm& iSphere, const ZorCanonicalForm& iLine, Candidates& oCandidates) {
+    const double param = (iSphere.Origin - iLine.Origin) * iLine.Axis;
+    const double distance = iLine.EvalPoint(param).DistanceTo(iSphere.Origin);
+    if (distance - iSphere.Radius >= oCandidates.GetBound()) return;
+    AddMiddle(iSphere, iLine, param, FindHalfChord(iSphere.Radius, distance), oCandidates);
+  }
+
+  // Next to the middle of a line beside a round surface, or where it runs through.
+  static void AddMiddle(const ZorCanonicalForm& iRound, const ZorCanonicalForm& iLine, double iParam, double iHalf,
+                        Candidates& oCandidates) {
+    for (const double side : {iHalf, -iHalf}) {
+      const double param = iParam + side;
+      if (param < iLine.Ends.Low || param > iLine.Ends.High) continue;
+      const ZorMathPoint point = iLine.EvalPoint(param);
+      oCandidates.Add(ProjectOnRound(iRound, point), point);
+      if (iHalf == 0) return;
     }
-    const double half = FindHalfChord(iSphere.Radius, distance);
-    for (const double side : {half, -half}) oCandidates.Add(middle + iLine.Axis * side);
-    return Answer::Found;
   }
 
-  Answer CompareCylinderCircle(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iCircle,
-                               Candidates& oCandidates) const {
-    if (AreParallel(iCylinder.Axis, iCircle.Axis)) return CompareCircleAcross(iCylinder, iCircle, oCandidates);
-    if (ArePerpendicular(iCylinder.Axis, iCircle.Axis)) return CompareCircleAlong(iCylinder, iCircle, oCandidates);
-    return Answer::NoClosedForm;
+  bool CompareCylinderCircle(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iCircle, Candidates& oCandidates) const {
+    const double angle = GetAngle();
+    if ((iCylinder.Axis ^ iCircle.Axis).SquareNorm() < angle * angle)
+      CompareCircleAcross(iCylinder, iCircle, oCandidates);
+    else if (std::abs(iCylinder.Axis * iCircle.Axis) < angle)
+      CompareCircleAlong(iCylinder, iCircle, oCandidates);
+    else
+      return false;
+    return true;
   }
 
-  // The circle lies in a cross-section of the cylinder: two circles in a plane.
-  Answer CompareCircleAcross(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iCircle, Candidates& oCandidates) const {
+  // The circle lies in a cross-section of the cylinder: two circles in a plane. Round one middle they are everywhere as far.
+  static void CompareCircleAcross(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iCircle, Candidates& oCandidates) {
     constexpr double SameMiddle = 1e-9;  // mm
     const ZorMathPoint middle = ProjectOnAxis(iCylinder, iCircle.Origin);
     const double distance = middle.DistanceTo(iCircle.Origin), radius = iCylinder.Radius, other = iCircle.Radius;
-    if (distance < SameMiddle) return Answer::Continuum;
+    if (distance < SameMiddle) return;
     const ZorMathVector aside = (iCircle.Origin - middle) / distance;
     if (distance >= radius + other) {
       oCandidates.Add(middle + aside * radius, iCircle.Origin - aside * other);
@@ -243,14 +310,16 @@ class ZorCanonicalDistanceMinFaceEdge final : public ZorCanonicalDistanceMinCell
     } else {
       const double across = (radius * radius - other * other + distance * distance) / (2 * distance);
       const ZorMathVector along = (iCylinder.Axis ^ aside) * FindHalfChord(radius, across);
-      for (const double side : {1.0, -1.0}) oCandidates.Add(middle + aside * across + along * side);
+      for (const double side : {1.0, -1.0}) {
+        const ZorMathPoint crossing = middle + aside * across + along * side;
+        oCandidates.Add(crossing, crossing);
+      }
     }
-    return Answer::Found;
   }
 
   // The axis runs along the circle's plane, which cuts the cylinder in two lines or passes by. Between the lines, and beside
   // them, the circle is nearest where it reaches farthest to either side; an arc may have but one of these places.
-  Answer CompareCircleAlong(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iCircle, Candidates& oCandidates) const {
+  static void CompareCircleAlong(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iCircle, Candidates& oCandidates) {
     const ZorMathVector across = iCylinder.Axis ^ iCircle.Axis, aside = iCircle.Origin - ProjectOnAxis(iCylinder, iCircle.Origin);
     const double centre = aside * across, half = FindHalfChord(iCylinder.Radius, aside * iCircle.Axis);
     const auto add = [&](const ZorMathPoint& point) { oCandidates.Add(ProjectOnRound(iCylinder, point), point); };
@@ -262,69 +331,42 @@ class ZorCanonicalDistanceMinFaceEdge final : public ZorCanonicalDistanceMinCell
       const double rise = FindHalfChord(iCircle.Radius, distance);
       for (const double side : {rise, -rise}) add(iCircle.Origin + across * distance + iCylinder.Axis * side);
     }
-    if (count == 2) return Answer::Found;  // to either side it leads away
-    const ZorMathPoint ends[] = {iCircle.Origin + across * iCircle.Radius, iCircle.Origin - across * iCircle.Radius};
-    const auto gapAt = [&](const ZorMathPoint& point) { return point.DistanceTo(ProjectOnRound(iCylinder, point)); };
-    const int nearer = gapAt(ends[0]) <= gapAt(ends[1]) ? 0 : 1;
-    add(ends[nearer]);
-    add(ends[1 - nearer]);
-    return Answer::Found;
+    if (count == 2) return;  // to either side it leads away
+    for (const double side : {iCircle.Radius, -iCircle.Radius}) add(iCircle.Origin + across * side);
   }
 };
 
+// Planes and cylinders are nearest to a plane at a border.
 class ZorCanonicalDistanceMinFaceFace final : public ZorCanonicalDistanceMinCellCell {
  public:
   using ZorCanonicalDistanceMinCellCell::ZorCanonicalDistanceMinCellCell;
 
  private:
-  Answer Compute(Candidates& oCandidates) const override {
+  bool Compute(Candidates& oCandidates) const override {
     const ZorCanonicalForm &first = GetFirst(), &second = GetSecond();
-    const auto isStraight = [](const ZorCanonicalForm& form) { return form.Type == Kind::Plane || form.Type == Kind::Cylinder; };
-    if (first.Type == Kind::Plane && second.Type == Kind::Sphere) {
-      const Candidate nearest = ComparePlaneSphere(first, second);
-      oCandidates.Add(nearest.Point1, nearest.Point2);
-    } else if (first.Type == Kind::Sphere && second.Type == Kind::Plane) {
-      const Candidate nearest = ComparePlaneSphere(second, first);
-      oCandidates.Add(nearest.Point2, nearest.Point1);
-    } else if ((first.Type == Kind::Plane && isStraight(second)) || (second.Type == Kind::Plane && isStraight(first))) {
-      return Answer::Continuum;
-    } else {
-      return Answer::NoClosedForm;
-    }
-    return Answer::Found;
-  }
-
-  // Where they cross, any point of the circle: it leaves neither face without crossing a border.
-  static Candidate ComparePlaneSphere(const ZorCanonicalForm& iPlane, const ZorCanonicalForm& iSphere) {
-    const ZorMathPoint foot = ProjectOnPlane(iPlane, iSphere.Origin);
-    const double distance = foot.DistanceTo(iSphere.Origin);
-    if (distance >= iSphere.Radius) return {foot, ProjectOnRound(iSphere, foot)};
-    const ZorMathPoint common = foot + iPlane.First * FindHalfChord(iSphere.Radius, distance);
-    return {common, common};
+    if (first.Type != Kind::Plane && second.Type != Kind::Plane) return false;
+    const bool isSphereFirst = first.Type == Kind::Sphere;
+    if (!isSphereFirst && second.Type != Kind::Sphere) return true;
+    const ZorCanonicalForm &plane = isSphereFirst ? second : first, &sphere = isSphereFirst ? first : second;
+    ZorMathPoint foot = ProjectOnPlane(plane, sphere.Origin), point;
+    const double height = foot.DistanceTo(sphere.Origin);
+    if (height > sphere.Radius)
+      point = ProjectOnRound(sphere, foot);
+    else  // any point of the circle where they cross: it leaves neither face without crossing a border
+      point = foot = foot + plane.First * FindHalfChord(sphere.Radius, height);
+    isSphereFirst ? oCandidates.Add(point, foot) : oCandidates.Add(foot, point);
+    return true;
   }
 };
 
-// The foot of a vertex on an edge or face.
 class ZorCanonicalDistanceMinFaceVertex final : public ZorCanonicalDistanceMinCellCell {
  public:
   using ZorCanonicalDistanceMinCellCell::ZorCanonicalDistanceMinCellCell;
 
  private:
-  Answer Compute(Candidates& oCandidates) const override {
-    const ZorCanonicalForm& form = GetFirst();
-    const ZorMathPoint& point = GetSecond().Origin;
-    if (form.Type == Kind::Other) return Answer::NoClosedForm;
-    if (form.Type == Kind::Point) oCandidates.Add(form.Origin, point);
-    if (form.Type == Kind::Line) oCandidates.Add(ProjectOnAxis(form, point), point);
-    if (form.Type == Kind::Plane) oCandidates.Add(ProjectOnPlane(form, point), point);
-    if (form.Type == Kind::Cylinder || form.Type == Kind::Sphere) oCandidates.Add(ProjectOnRound(form, point), point);
-    if (form.Type == Kind::Circle) oCandidates.Add(ProjectOnCircle(form, point), point);
-    return Answer::Found;
-  }
-  static ZorMathPoint ProjectOnCircle(const ZorCanonicalForm& iCircle, const ZorMathPoint& iPoint) {
-    const ZorMathVector aside = ProjectOnPlane(iCircle, iPoint) - iCircle.Origin;
-    const double distance = aside.Norm();
-    return iCircle.Origin + (distance > 0 ? aside / distance : iCircle.First) * iCircle.Radius;
+  bool Compute(Candidates& oCandidates) const override {
+    oCandidates.Add(ProjectOnFace(GetFirst(), GetSecond().Origin), GetSecond().Origin);
+    return true;
   }
 };
 
@@ -339,9 +381,9 @@ ZorCanonicalDistanceMinCellCell::Answer ZorCanonicalDistanceMinCellCell::Measure
     if (answer == Answer::Found) std::swap(oResult.Sites[0], oResult.Sites[1]);
     return answer;
   }
-  if (ioFirst.GetForm().Type == Kind::Other || ioSecond.GetForm().Type == Kind::Other) return Answer::NoClosedForm;
-  if (second == 0) return ZorCanonicalDistanceMinFaceVertex(ioFirst, ioSecond).Run(iBound, oResult);
+  if (ioFirst.GetForm().Type == Kind::Other || ioSecond.GetForm().Type == Kind::Other || first == 0) return Answer::NoClosedForm;
   if (first == 1) return ZorCanonicalDistanceMinEdgeEdge(ioFirst, ioSecond).Run(iBound, oResult);
+  if (second == 0) return ZorCanonicalDistanceMinFaceVertex(ioFirst, ioSecond).Run(iBound, oResult);
   if (second == 1) return ZorCanonicalDistanceMinFaceEdge(ioFirst, ioSecond).Run(iBound, oResult);
   return ZorCanonicalDistanceMinFaceFace(ioFirst, ioSecond).Run(iBound, oResult);
 }

@@ -3,6 +3,7 @@
 #include "ZorDistanceBodyBody2.h"
 #include "ZorDistanceRun.h"
 #include "ZorDistanceTrace.h"
+#include "ZorDistanceUtilities.h"
 #include "build/ZorTopDomains.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
@@ -57,9 +58,9 @@ class ZorDistanceBodyBody2Impl final : public ZorDistanceBodyBody2 {
     oFirst = oSecond = nullptr;
     if (!IsCalculated("GetLinkPoints")) return;
     for (const Side& side : _Sides)
-      if (!ZorIsInModel(side.Factory, side.Site.Point)) return;
-    oFirst = ZorCreatePointAtSite(_Sides[0].Factory, _Sides[0].Site);
-    oSecond = ZorCreatePointAtSite(_Sides[1].Factory, _Sides[1].Site);
+      if (!ZorDistanceUtilities::IsInModel(side.Factory, side.Site.Point)) return;
+    oFirst = ZorDistanceUtilities::CreatePoint(_Sides[0].Factory, _Sides[0].Site);
+    oSecond = ZorDistanceUtilities::CreatePoint(_Sides[1].Factory, _Sides[1].Site);
   }
   void GetSupportCells(ZorCell*& oFirst, ZorCell*& oSecond) override {
     oFirst = oSecond = nullptr;

@@ -2,6 +2,7 @@
 #include "TopologyTools/ZorReplayTools.h"
 #include "ZorDistanceRun.h"
 #include "ZorDistanceTrace.h"
+#include "ZorDistanceUtilities.h"
 #include "build/ZorTopDomains.h"
 #include "mesh/ZorTessPolyMeshTessellator.h"
 #include "search/ZorDistanceMinBodyBody.h"
@@ -115,8 +116,9 @@ class ZorDistanceBodyBodyImpl final : public ZorDistanceBodyBody {
   void Release(Side& ioSide);
   void ResetResult();
   bool HasPointsInModel() const {
-    return _IsInModel &&
-           std::ranges::all_of(_Sides, [&](const Side& side) { return ZorIsInModel(GetFactory(), side.GetPosition()); });
+    return _IsInModel && std::ranges::all_of(_Sides, [&](const Side& side) {
+             return ZorDistanceUtilities::IsInModel(GetFactory(), side.GetPosition());
+           });
   }
   // Whether the distance is that of the points; tells it when not.
   bool CheckClaim(ZorQelOutput& ioOutput, const char* iLabel, double iDistance, const ZorMathPoint& iFirst,
@@ -144,10 +146,11 @@ int ZorDistanceBodyBodyImpl::RunOperator() {
   if (!pair.IsFound()) return 1;  // the former result stays
   ResetResult();
   _Distance = pair.Distance;
-  _IsInModel = ZorIsInModel(GetFactory(), pair.Sites[0].Point) && ZorIsInModel(GetFactory(), pair.Sites[1].Point);
+  _IsInModel = ZorDistanceUtilities::IsInModel(GetFactory(), pair.Sites[0].Point) &&
+               ZorDistanceUtilities::IsInModel(GetFactory(), pair.Sites[1].Point);
   for (int side = 0; side < 2; side++) {
     _Sides[side].Support = pair.Sites[side].Cell;
-    if (_IsInModel) _Sides[side].Point = ZorCreatePointAtSite(GetFactory(), pair.Sites[side]);
+    if (_IsInModel) _Sides[side].Point = ZorDistanceUtilities::CreatePoint(GetFactory(), pair.Sites[side]);
   }
   ZorWarnOfMissingFaces(_Run.GetMissingFaces(), *this);
   return _Run.GetMissingFaces().empty() ? 0 : 2;
@@ -370,8 +373,8 @@ bool ZorDistanceBodyBodyImpl::ValidateOutput(ZorQelStream& ioStream, ZorQelOutpu
     ioReport << "Distance Mapping KO!!: " << difference
              << (record.Distance > _Distance ? " (Actual < Reference)" : " (Actual > Reference)") << "\n";
   }
-  const bool wasInModel =
-      record.IsInModel && ZorIsInModel(GetFactory(), record.Points[0]) && ZorIsInModel(GetFactory(), record.Points[1]);
+  const bool wasInModel = record.IsInModel && ZorDistanceUtilities::IsInModel(GetFactory(), record.Points[0]) &&
+                          ZorDistanceUtilities::IsInModel(GetFactory(), record.Points[1]);
   if (wasInModel != HasPointsInModel()) {
     ioReport << "ResultPoint Mapping KO!!: "
              << (wasInModel ? "Reference Solution is within ModelSizeBox, but actual solution is outside ModelSizeBox"

@@ -7,7 +7,7 @@
 
 static constexpr double LargestTurn = 0.35;  // radians along one side of a piece
 
-ZorDistanceCellTess::ZorDistanceCellTess(ZorCell* iCell, double iSag) {
+ZorDistanceCellTess::ZorDistanceCellTess(ZorCell* iCell, double iSag, const ZorMathBox* iRegion) {
   if (iCell->GetDimension() == 2) {
     AddFace(static_cast<ZorFace*>(iCell), iSag);
   } else if (iCell->GetDimension() == 1) {
@@ -25,6 +25,7 @@ ZorDistanceCellTess::ZorDistanceCellTess(ZorCell* iCell, double iSag) {
       piece.Length = std::max(piece.Length, facet.Corner[corner].DistanceTo(facet.Corner[(corner + 1) % facet.Size]));
     }
     _Deviation = std::max(_Deviation, piece.Deviation);
+    if (iRegion && !boxes[number].IsIntersecting(*iRegion, piece.Deviation)) boxes[number] = {};
   }
   const std::vector<ZorDistanceDirSet> normals =
       iCell->GetDimension() == 2 ? FindNormals(*static_cast<ZorFace*>(iCell)->GetSurface()) : std::vector<ZorDistanceDirSet>();
@@ -86,7 +87,8 @@ void ZorDistanceCellTess::AddEdge(ZorEdge* iEdge, double iSag) {
 }
 
 void ZorDistanceCellTess::AddFace(ZorFace* iFace, double iSag) {
-  const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  _Triangles = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
+  ZorIPolyMesh* const mesh = _Triangles;
   ZorTessPolyMeshVertexAttributeLayer layer;
   {
     const ZorTemporary<ZorBody> alone(ZorTopBuilder(iFace->GetFactory()).CreateBody(ZorListPtrZorCell(iFace)));
@@ -105,6 +107,7 @@ void ZorDistanceCellTess::AddFace(ZorFace* iFace, double iSag) {
     if (!mesh->IsTriangle(triangle)) continue;
     Piece& piece = _Pieces.emplace_back();
     piece.Size = 3;
+    piece.Triangle = triangle;
     piece.Deviation = iSag;  // on a plane too, along curved borders
     std::copy_n(mesh->GetTriangle(triangle).Vertex, 3, piece.Corners);
   }

@@ -2,15 +2,10 @@
 
 #include <algorithm>
 
+#include "ZorDistanceUtilities.h"
 #include "geometry/ZorOutline.h"
 #include "search/ZorVolumePosition.h"
 #include "topology/ZorBodyTable.h"
-
-// Unbounded lines and planes reach beyond every model.
-static bool IsUnbounded(const ZorCell* iCell) {
-  const ZorMathBox& box = iCell->GetBoundingBox();
-  return !box.IsEmpty() && box.GetLow().DistanceTo(box.GetHigh()) > 2 * iCell->GetFactory()->GetModelSize();
-}
 
 static ZorDistanceComputationData::Form FormOf(const ZorCell* iCell) {
   if (iCell->GetDimension() < 2) return ZorDistanceComputationData::Form::Line;
@@ -41,7 +36,7 @@ void ZorDistanceComputationData::PrepareCells() {
   std::vector<ZorMathBox> boxes;
   ZorMathBox finite;
   for (ZorCell* cell : _Cells) {
-    if (IsUnbounded(cell))
+    if (ZorDistanceUtilities::IsUnbounded(cell))
       _Unbounded.push_back(static_cast<int>(boxes.size()));
     else
       finite.AddInside(cell->GetBoundingBox());
@@ -80,11 +75,16 @@ bool ZorDistanceComputationData::IsOf(const ZorBody* iBody) const {
 
 const ZorDistanceCellTess& ZorDistanceComputationData::GetMesh(int iCell) {
   std::unique_ptr<ZorDistanceCellTess>& mesh = _Meshes[static_cast<std::size_t>(iCell)];
-  if (!mesh) mesh = std::make_unique<ZorDistanceCellTess>(GetCell(iCell), _Sag);
+  if (!mesh) mesh = std::make_unique<ZorDistanceCellTess>(GetCell(iCell), _Sag, _Region ? &*_Region : nullptr);
   if (auto* const face = mesh->GetNumberOfPieces() == 0 ? dynamic_cast<ZorFace*>(GetCell(iCell)) : nullptr) {
     if (std::ranges::find(_MissingFaces, face) == _MissingFaces.end()) _MissingFaces.push_back(face);
   }
   return *mesh;
+}
+
+void ZorDistanceComputationData::SetRegion(const ZorMathBox& iRegion) {
+  _Region = iRegion;
+  for (std::unique_ptr<ZorDistanceCellTess>& mesh : _Meshes) mesh.reset();
 }
 
 const ZorCanonicalForm& ZorDistanceComputationData::GetCanonicalForm(int iCell) {

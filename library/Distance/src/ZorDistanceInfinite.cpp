@@ -2,7 +2,7 @@
 
 #include <variant>
 
-#include "ZorDistanceRun.h"
+#include "ZorDistanceUtilities.h"
 #include "system/ZorError.h"
 
 namespace {
@@ -63,17 +63,11 @@ Support GetSupport(const ZorBody* iBody) {
 class InfiniteDistance {
  public:
   InfiniteDistance(const ZorGeoFactory* iFactory, const ZorMathPoint& iReference)
-      : _Factory(iFactory),
-        _Reference(iReference),
-        _Angle(iFactory->GetResolution() / (2 * std::sqrt(3.0) * iFactory->GetModelSize())) {}
+      : _Factory(iFactory), _Reference(iReference), _Angle(ZorDistanceUtilities::GetAngleTolerance(iFactory)) {}
 
   ZorDistanceBodyBodyResult FindPlanePlaneDistance(const Plane& iFirst, const Plane& iSecond) const {
-    const ZorMathVector along = iFirst.Math.GetNormal() ^ iSecond.Math.GetNormal();
     ZorMathPoint first = iFirst.Project(_Reference), second = iSecond.Project(first);
-    if (along.Norm() >= _Angle) {
-      const ZorMathVector across = along ^ iFirst.Math.GetNormal();
-      const double offset = (iSecond.Math.GetOrigin() - iFirst.Math.GetOrigin()) * iSecond.Math.GetNormal();
-      const ZorMathLine common(iFirst.Math.GetOrigin() + across * (offset / along.SquareNorm()), along);
+    if (ZorMathLine common; ZorDistanceUtilities::PlanePlaneIntersection(iFirst.Math, iSecond.Math, _Angle, common)) {
       common.Project(_Reference, first);
       second = first;
     }
@@ -81,13 +75,11 @@ class InfiniteDistance {
   }
 
   ZorDistanceBodyBodyResult FindLineLineDistance(const Line& iFirst, const Line& iSecond) const {
-    const ZorMathVector normal = iFirst.Math.GetDirection() ^ iSecond.Math.GetDirection();
-    double first = iFirst.Project(_Reference);
-    if (normal.Norm() >= _Angle) {
-      const ZorMathVector apart = iSecond.Math.GetOrigin() - iFirst.Math.GetOrigin();
-      first = (apart ^ iSecond.Math.GetDirection()) * normal / normal.SquareNorm();
+    double first = 0, second = 0;
+    if (!ZorDistanceUtilities::LineLineDistance(iFirst.Math, iSecond.Math, _Angle, first, second)) {
+      first = iFirst.Project(_Reference);
+      second = iSecond.Project(iFirst.Math.EvalPoint(first));
     }
-    double second = iSecond.Project(iFirst.Math.EvalPoint(first));
     // Beyond an end: from there to the other line, and once more when that one has ended too.
     double firstWithin = std::clamp(first, iFirst.Low, iFirst.High);
     const double foot = iSecond.Project(iFirst.Math.EvalPoint(firstWithin));
@@ -102,9 +94,8 @@ class InfiniteDistance {
   }
 
   ZorDistanceBodyBodyResult FindPlaneLineDistance(const Plane& iPlane, const Line& iLine) const {
-    const double rise = iLine.Math.GetDirection() * iPlane.Math.GetNormal();
-    double param = iLine.Project(_Reference);
-    if (std::abs(rise) >= _Angle) param = (iPlane.Math.GetOrigin() - iLine.Math.GetOrigin()) * iPlane.Math.GetNormal() / rise;
+    double param = 0;
+    if (!ZorDistanceUtilities::PlaneLineRelation(iPlane.Math, iLine.Math, _Angle, param)) param = iLine.Project(_Reference);
     const double within = std::clamp(param, iLine.Low, iLine.High);
     if (IsInModel(iLine.Math.EvalPoint(within))) param = within;
     const ZorMathPoint point = iLine.Math.EvalPoint(param);
@@ -131,11 +122,11 @@ class InfiniteDistance {
   static ZorDistanceBodyBodyResult Join(const ZorDistancePointOnCell& iFirst, const ZorDistancePointOnCell& iSecond) {
     return {iFirst.Point.DistanceTo(iSecond.Point), {iFirst, iSecond}};
   }
-  bool IsInModel(const ZorMathPoint& iPoint) const { return ZorIsInModel(_Factory, iPoint); }
+  bool IsInModel(const ZorMathPoint& iPoint) const { return ZorDistanceUtilities::IsInModel(_Factory, iPoint); }
 
   const ZorGeoFactory* _Factory;
   const ZorMathPoint _Reference;
-  const double _Angle;  // one that spans the resolution across the whole model: below it all is parallel
+  const double _Angle;
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "ZorDistanceMinBodyBodyR17Driver.h"
 
 #include "ZorDistanceInfinite.h"
+#include "ZorDistanceMinR17PointTriangle.h"
 #include "ZorDistanceTrace.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
@@ -17,6 +18,15 @@ void TellGrid(const ZorDistanceMinR17MeshGrid& iGrid, const char* iName) {
   ZorQelOutput::GetOut() << "--> PointCount " << iName << " : " << iGrid.GetNumberOfElements() << "    VoxelCount " << iName
                          << " : " << iGrid.GetNumberOfVoxels() << "\n    NSub" << iName << " : " << iGrid.GetSubdivisions(0)
                          << " ; " << iGrid.GetSubdivisions(1) << " ; " << iGrid.GetSubdivisions(2) << "\n";
+}
+
+double MeasureElements(const ZorDistanceFacet& iFirst, const ZorDistanceFacet& iSecond) {
+  if (iFirst.Size == iSecond.Size) return std::sqrt(ZorMeasureFacets(iFirst, iSecond).SquareDistance);
+  const bool isSecondPoint = iSecond.Size == 1;
+  const ZorDistanceMinR17Triangle triangle(isSecondPoint ? iFirst : iSecond);
+  ZorMathPoint foot;
+  return std::sqrt(
+      ZorDistanceMinR17PointTriangle(triangle, (isSecondPoint ? iSecond : iFirst).Corner[0]).ComputeSquareDistance(foot));
 }
 
 // The number behind a switch of the debug mode: how many inits to refine.
@@ -186,7 +196,7 @@ ZorDistanceMinBodyBodyR17Driver::Comparisons ZorDistanceMinBodyBodyR17Driver::Se
         const Grid::Ball& otherBall = iSecond.GetBall(otherElement);
         const double reach = ioInits.GetReach() + ball.Radius + otherBall.Radius;
         if ((otherBall.Centre - ball.Centre).SquareNorm() >= reach * reach) continue;
-        const double distance = std::sqrt(ZorMeasureFacets(facet, iSecond.GetFacet(otherElement)).SquareDistance);
+        const double distance = MeasureElements(facet, iSecond.GetFacet(otherElement));
         if (distance >= ioInits.GetReach()) continue;
         iFirst.VisitFaces(element, [&](ZorFace* face) {
           iSecond.VisitFaces(otherElement, [&](ZorFace* otherFace) {

@@ -7,7 +7,7 @@
 
 static constexpr double SameHeight = 1e-6;  // mm
 
-static double HeightOf(const ZorMathPoint& iPoint, const ZorMathVector& iDirection) {
+static inline double HeightOf(const ZorMathPoint& iPoint, const ZorMathVector& iDirection) {
   return iPoint.X * iDirection.X + iPoint.Y * iDirection.Y + iPoint.Z * iDirection.Z;
 }
 
@@ -102,8 +102,9 @@ const ZorDistanceOutline::Element* ZorDistanceOutline::FindHigher(int iElement, 
                                                                   double iHeight) const {
   const Element& element = _Elements[static_cast<std::size_t>(iElement)];
   const auto isHigher = [&] {
-    const double aside = iDirection * element.Axis, across = std::sqrt(std::max(iSize * iSize - aside * aside, 0.0));
-    return HeightOf(element.Centre, iDirection) + element.Radius * across + element.Slack * iSize > iHeight;
+    const double above = iHeight - HeightOf(element.Centre, iDirection) - element.Slack * iSize;
+    const double aside = iDirection * element.Axis;
+    return above < 0 || element.Radius * element.Radius * (iSize * iSize - aside * aside) > above * above;
   };
   if (!isHigher()) return nullptr;
   if (element.First < element.End) return &element;
@@ -129,8 +130,12 @@ ZorDistanceOutline::Farthest ZorDistanceOutline::FindFarthest(const Part& iPart,
   for (const int vertex : iPart.Vertices) consider(vertex);
   farthest.Reach = height;
   const double size = iDirection.Norm();
+  // The place that was farthest before is about as high as any: what lies below it needn't be looked at.
+  const double known = iPart.Last < 0 ? height : HeightOf(GetPoint(iPart.Last), iDirection) - SameHeight * size;
   for (const int number : iPart.Elements) {
-    const Element* const found = FindHigher(number, iDirection, size, farthest.Reach);
+    const double need = std::max(known, farthest.Reach);
+    if (_Elements[static_cast<std::size_t>(number)].IsBelow(need, iDirection, size)) continue;
+    const Element* const found = FindHigher(number, iDirection, size, need);
     if (!found) continue;
     const Element& element = *found;
     double own = -ZordoubleMax;
@@ -146,6 +151,7 @@ ZorDistanceOutline::Farthest ZorDistanceOutline::FindFarthest(const Part& iPart,
     height = own;
     farthest.Place = top;
   }
+  iPart.Last = farthest.Place;
   return farthest;
 }
 
@@ -225,7 +231,8 @@ ZorDistancePointOnCell ZorDistanceOutline::FindSite(std::span<const int> iPlaces
 bool ZorDistanceOutline::IsPeak(const Element& iElement, int iPlace, const ZorMathVector& iDirection) const {
   const int place = iPlace - iElement.First, row = place / iElement.RowLength, column = place % iElement.RowLength;
   const double height = HeightOf(GetPoint(iPlace), iDirection);
-  for (int i = -1; i <= 1; i++)
+  const int rows = iElement.End - iElement.First > iElement.RowLength ? 1 : 0;  // a curve has but one
+  for (int i = -rows; i <= rows; i++)
     for (int j = -1; j <= 1; j++) {
       const int neighbour = iElement.First + (row + i) * iElement.RowLength + column + j;
       if (column + j < 0 || column + j >= iElement.RowLength || neighbour < iElement.First || neighbour >= iElement.End) continue;
@@ -258,6 +265,7 @@ ZorDistanceOutline::Summit ZorDistanceOutline::FindSummit(const Part& iPart, con
   for (const int vertex : iPart.Vertices)
     if (!add(GetPoint(vertex))) return summit;
   for (const int number : iPart.Elements) {
+    if (_Elements[static_cast<std::size_t>(number)].IsBelow(height - SameHeight, iDirection, 1)) continue;
     const Element* const found = FindHigher(number, iDirection, 1, height - SameHeight);
     if (!found) continue;
     const Element& element = *found;

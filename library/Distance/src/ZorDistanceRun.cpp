@@ -16,13 +16,17 @@ void CheckSkin(const ZorBody* iBody) {
     ZorRaiseNotImplemented("deviation of bodies that are no skins");
 }
 
-// What a search through one kind of cells after the other tells last.
-void TellKernel(const ZorDistanceBodyBodyResult& iPair) {
-  if (!iPair.IsFound()) return;
-  constexpr const char* Names[] = {"Vertex", "Edge", "Face", "Volume"};
-  const auto [low, high] = std::minmax({iPair.Sites[0].Cell->GetDimension(), iPair.Sites[1].Cell->GetDimension()});
-  ZorQelOutput::GetOut() << Names[high] << "-" << (high == 3 ? "Body" : Names[low])
-                         << " Kernel returned Dist = " << iPair.Distance << "\n";
+void TellBodies(const ZorBody* iFirst, const ZorBody* iSecond) {
+  ZorQelOutput& output = ZorQelOutput::GetOut();
+  if (output.IsSilent()) return;
+  output << "Body1 Dim=" << iFirst->GetDimension() << ", Body2 Dim=" << iSecond->GetDimension() << "\n";
+  constexpr const char* Names[] = {" vertices.\n", " edges.\n", " faces.\n"};
+  int number = 0;
+  for (const ZorBody* body : {iFirst, iSecond}) {
+    number++;
+    for (int dimension = std::min(body->GetDimension(), 2); dimension >= 0; dimension--)
+      output << "Body" << number << " has " << body->GetCells(dimension).Size() << Names[dimension];
+  }
 }
 
 // The drivers of older levels work within one factory, where the bodies stand.
@@ -32,14 +36,15 @@ ZorDistanceBodyBodyResult MeasureLikeBefore(ZorDistanceSituation iSituation, con
   return ZorDistanceMinBodyBodyR17Driver(iTopData, iFirst, iSecond, iReference).Run();
 }
 
-ZorDistanceBodyBodyResult MeasureImageLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst,
-                                                 ZorBody* iSecond, const ZorMathTransformation& iToFirst,
-                                                 const ZorMathPoint& iReference) {
+// With an image of the second body beside the first one.
+template <class Measure>
+ZorDistanceBodyBodyResult MeasureImage(const ZorBody* iFirst, ZorBody* iSecond, const ZorMathTransformation& iToFirst,
+                                       const Measure& iMeasure) {
   ZorTransfoManager images(iToFirst, iFirst->GetFactory());
   images.Add(iSecond);
   images.Run();
   const ZorTemporary<ZorBody> image(static_cast<ZorBody*>(images.ReadImage(iSecond)));
-  ZorDistanceBodyBodyResult pair = MeasureLikeBefore(iSituation, iTopData, iFirst, image.get(), iReference);
+  ZorDistanceBodyBodyResult pair = iMeasure(image.get());
   if (!pair.IsFound()) return pair;
   if (!ZorReturnSite(images, iSecond, iToFirst, pair.Sites[1])) return {};
   return pair;
@@ -62,18 +67,25 @@ ZorDistanceBodyBodyResult ZorDistanceRun::FindMinimum(const ZorBody* iFirst, con
   for (ZorBody* body : {first, second}) ZorTopCheckType::IsBodyOneDimensionValid(body, 0, 3, 1);
   const ZorDistanceSituation situation = IdentifySituation(first, second, _TopData.GetSoftwareConfiguration());
   if (situation == ZorDistanceSituation::CellPairs) {
-    ZorDistanceComputationData &one = GetModel(0, first), &other = GetModel(1, second);
+    TellBodies(first, second);
+    const ZorDistanceMinRoad road(_TopData);
     const ZorMathPoint reference = iOptions.UsesReference ? iOptions.Reference : ZorMathPoint();
+    if (road.ConvergesOnTopology && first->GetFactory() != second->GetFactory())
+      return MeasureImage(first, second, iPlacement.GetMap(), [&](const ZorBody* image) {
+        ZorDistanceComputationData one(first), other(image);
+        return ZorFindNearestPair(one, other, {}, iOptions.UpperBound, reference, {}, road);
+      });
+    ZorDistanceComputationData &one = GetModel(0, first), &other = GetModel(1, second);
     for (ZorDistanceComputationData* model : {&one, &other}) model->ForgetMissingFaces();
-    _Last = ZorFindNearestPair(one, other, iPlacement, iOptions.UpperBound, reference, _Last);
+    _Last = ZorFindNearestPair(one, other, iPlacement, iOptions.UpperBound, reference, _Last, road);
     for (const ZorDistanceComputationData* model : {&one, &other})
       _MissingFaces.insert(_MissingFaces.end(), model->GetMissingFaces().begin(), model->GetMissingFaces().end());
-    TellKernel(_Last);
     return _Last;
   }
   if (first->GetFactory() == second->GetFactory())
     return MeasureLikeBefore(situation, _TopData, first, second, iOptions.Reference);
-  return MeasureImageLikeBefore(situation, _TopData, first, second, iPlacement.GetMap(), iOptions.Reference);
+  return MeasureImage(first, second, iPlacement.GetMap(),
+                      [&](ZorBody* image) { return MeasureLikeBefore(situation, _TopData, first, image, iOptions.Reference); });
 }
 
 ZorDistanceBodyBodyResult ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iSecond,
@@ -128,16 +140,4 @@ bool ZorReturnSite(const ZorCloneManager& iImages, const ZorBody* iBody, const Z
   }
   ZorQelnull();
   return false;
-}
-
-ZorPoint* ZorCreatePointAtSite(ZorGeoFactory* iFactory, const ZorDistancePointOnCell& iSite) {
-  if (const auto* const face = dynamic_cast<const ZorFace*>(iSite.Cell))
-    return iFactory->CreatePoint(face->GetSurface(), iSite.GetSurParam());
-  if (const auto* const edge = dynamic_cast<const ZorEdge*>(iSite.Cell))
-    return iFactory->CreatePoint(edge->GetEdgeCurve(), edge->GetEdgeCurve()->CreateParam(iSite.Param[0]));
-  return iFactory->CreatePoint(iSite.Point);
-}
-
-bool ZorIsInModel(const ZorGeoFactory* iFactory, const ZorMathPoint& iPoint) {
-  return std::max({std::abs(iPoint.X), std::abs(iPoint.Y), std::abs(iPoint.Z)}) <= iFactory->GetModelSize();
 }

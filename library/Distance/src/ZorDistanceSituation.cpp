@@ -1,13 +1,8 @@
 #include "ZorDistanceSituation.h"
 
+#include "ZorDistanceUtilities.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
-#include "topology/ZorBodyTable.h"
-
-static bool HasPlanesOnly(const ZorBody* iBody) {
-  return std::ranges::all_of(iBody->GetTable().Faces(),
-                             [](const ZorFace* face) { return dynamic_cast<const ZorPlane*>(face->GetSurface()) != nullptr; });
-}
 
 ZorDistanceSituation IdentifySituation(const ZorBody* iFirst, const ZorBody* iSecond,
                                        const ZorSoftwareConfiguration* iConfiguration) {
@@ -23,6 +18,7 @@ ZorDistanceSituation IdentifySituation(const ZorBody* iFirst, const ZorBody* iSe
     if (knowsFaces && (high == 3 || (low >= 1 && high == 2))) return ZorDistanceSituation::CellPairs;
   }
   if (iFirst->IsInfinite() && iSecond->IsInfinite()) return ZorDistanceSituation::Tessellation;
-  if (low < 2 || (HasPlanesOnly(iFirst) && HasPlanesOnly(iSecond))) return ZorDistanceSituation::OldOperator;
+  if (low < 2 || (ZorDistanceUtilities::IsPlanar(iFirst) && ZorDistanceUtilities::IsPlanar(iSecond)))
+    return ZorDistanceSituation::OldOperator;
   return ZorDistanceSituation::Tessellation;
 }

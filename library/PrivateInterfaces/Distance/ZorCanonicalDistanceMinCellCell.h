@@ -10,21 +10,22 @@ struct ZorBrindleTested ZorCanonicalForm {
   ZorMathPoint Origin;
   ZorMathVector Axis, First;  // unit vectors; where parameters begin, on circles and planes
   double Radius = 0;
+  ZorMathInterval Ends;  // of an edge: lengths from the origin of a line, angles on a circle
 
   ZorCanonicalForm() = default;
   explicit ZorCanonicalForm(ZorCell* iCell);
   ZorCanonicalForm(const ZorCanonicalForm& iOwn, const ZorDistancePlacement& iPlacement);  // seen from elsewhere
+  ZorMathPoint EvalPoint(double iParam) const;                                             // on an edge
 };
 
-// The nearest two points of two cells of simple forms, without a mesh or a search. Places inside both cells count alone: their
-// borders are cells too.
+// The nearest two points of two cells of simple forms, without a mesh or a search. An edge counts with its ends, a face without
+// its border, whose edges are cells too.
 class ZorBrindleTested ZorCanonicalDistanceMinCellCell {
  public:
   enum class Answer {
     Found,
     NoClosedForm,
-    NoMinimum,  // inside both, or none below the bound
-    Continuum   // all along they are equally near, and so they are at a border
+    NoMinimum  // none inside the faces, or none below the bound
   };
   // A cell where it stands; without placement in its own frame.
   class PointOnCellData {
@@ -54,33 +55,31 @@ class ZorBrindleTested ZorCanonicalDistanceMinCellCell {
  protected:
   struct Candidate {
     ZorMathPoint Point1, Point2;
+    double SquareDistance;
   };
+  // Pairs below the bound, the nearest first.
   class Candidates {
    public:
-    void Add(const ZorMathPoint& iFirst, const ZorMathPoint& iSecond) { _List[_Count++] = {iFirst, iSecond}; }
-    void Add(const ZorMathPoint& iCommon) { Add(iCommon, iCommon); }
+    explicit Candidates(double iBound) : _Bound(iBound), _Square(iBound * iBound) {}
+    double GetBound() const { return _Bound; }
+    void Add(const ZorMathPoint& iFirst, const ZorMathPoint& iSecond);
     std::span<const Candidate> Get() const { return {_List, static_cast<std::size_t>(_Count)}; }
 
    private:
-    Candidate _List[4];
+    const double _Bound, _Square;
+    Candidate _List[6];
     int _Count = 0;
   };
 
-  ZorCanonicalDistanceMinCellCell(PointOnCellData& ioFirst, PointOnCellData& ioSecond);
+  ZorCanonicalDistanceMinCellCell(PointOnCellData& ioFirst, PointOnCellData& ioSecond) : _First(ioFirst), _Second(ioSecond) {}
   ~ZorCanonicalDistanceMinCellCell() = default;
   Answer Run(double iBound, ZorDistanceBodyBodyResult& oResult);
-  // Places where the infinite forms are nearest, the nearest first.
-  virtual Answer Compute(Candidates& oCandidates) const = 0;
+  // Places where the forms may be nearest. False when there is no closed form for the two.
+  virtual bool Compute(Candidates& oCandidates) const = 0;
   const ZorCanonicalForm& GetFirst() const { return _First.GetForm(); }
   const ZorCanonicalForm& GetSecond() const { return _Second.GetForm(); }
-  bool AreParallel(const ZorMathVector& iFirst, const ZorMathVector& iSecond) const {
-    return (iFirst ^ iSecond).SquareNorm() < _Angle * _Angle;
-  }
-  bool ArePerpendicular(const ZorMathVector& iFirst, const ZorMathVector& iSecond) const {
-    return std::abs(iFirst * iSecond) < _Angle;
-  }
+  double GetAngle() const;  // one that spans the resolution across the whole model: below it all is parallel
 
  private:
   PointOnCellData &_First, &_Second;
-  const double _Angle;  // one that spans the resolution across the whole model
 };

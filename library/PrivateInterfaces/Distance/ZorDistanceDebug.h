@@ -10,7 +10,7 @@ class ZorBrindleTested ZorDistanceDebug {
 };
 
 // A switch of the distance module, read from the environment when it is first asked, in debug mode alone.
-class ZorDistanceDebugSwitch {
+class ZorBrindleTested ZorDistanceDebugSwitch {
  public:
   explicit ZorDistanceDebugSwitch(const char* iName);
   bool IsOn();
@@ -22,7 +22,7 @@ class ZorDistanceDebugSwitch {
   int _Value = 0;
 };
 
-extern ZorDistanceDebugSwitch ZorUseNaiveDriver;
-extern ZorDistanceDebugSwitch ZorUseConvergeGen;
-extern ZorDistanceDebugSwitch ZorGeomOpeWithInits;
-extern ZorDistanceDebugSwitch ZorCallBPGMethod;
+extern ZorBrindleTested ZorDistanceDebugSwitch ZorUseNaiveDriver;
+extern ZorBrindleTested ZorDistanceDebugSwitch ZorUseConvergeGen;
+extern ZorBrindleTested ZorDistanceDebugSwitch ZorGeomOpeWithInits;
+extern ZorBrindleTested ZorDistanceDebugSwitch ZorCallBPGMethod;

@@ -105,10 +105,11 @@ class ZorDistanceBound {
 // Calls `iVisit(first item, second item)` for pairs whose boxes are nearer than the bound, of two neighbours the nearer one
 // first. The visitor may lower the bound on its way. The order is the same every time. Where surfaces don't meet, they are
 // nearest to anything only along their normals: with `iContact`, boxes farther apart than that are left out where no normal leads
-// from one to the other.
+// from one to the other. Not in order, neighbours come as they stand in their tree.
 template <class Visit>
 void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSecond, const ZorDistancePlacement& iPlacement,
-                       const ZorDistanceBound& iBound, const Visit& iVisit, double iContact = ZorMathInfinite) {
+                       const ZorDistanceBound& iBound, const Visit& iVisit, double iContact = ZorMathInfinite,
+                       bool iIsInOrder = true) {
   struct Pair {
     double SquareGap;
     int First, Second;
@@ -155,7 +156,7 @@ void ZorVisitNearPairs(const ZorDistanceTree& iFirst, const ZorDistanceTree& iSe
       add(next.First, b.Child + 1);
       add(next.First, b.Child);
     }
-    if (count == before + 2 && waiting[before].SquareGap < waiting[before + 1].SquareGap)
+    if (iIsInOrder && count == before + 2 && waiting[before].SquareGap < waiting[before + 1].SquareGap)
       std::swap(waiting[before], waiting[before + 1]);
   }
 }

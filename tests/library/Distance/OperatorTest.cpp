@@ -369,9 +369,13 @@ TEST_F(DistanceOperator, TellsOfEveryRun) {
   const auto enter = [](const std::string& step) {
     return ">>>>>>>>>>> ZorDistanceMinBodyBodyR17Driver::" + step + "() <<<<<<<<<<\n";
   };
+  const auto solid = [](const std::string& name) {
+    return name + " has 6 faces.\n" + name + " has 12 edges.\n" + name + " has 8 vertices.\n";
+  };
   ZorBody *const box = Box(0), *const cylinder = BodyOf(MakeCylinder({20, 5, 0}, 3, 10));
-  EXPECT_EQ(tell(NewestLevel, box, BodyOf(MakeBox({15, 15, 15}, {20, 20, 20}))),
-            begin + "Vertex-Vertex Kernel returned Dist = #\n" + end);
+  EXPECT_EQ(
+      tell(NewestLevel, box, BodyOf(MakeBox({15, 15, 15}, {20, 20, 20}))),
+      begin + "Body1 Dim=3, Body2 Dim=3\n" + solid("Body1") + solid("Body2") + "Vertex-Vertex Kernel returned Dist = #\n" + end);
   EXPECT_EQ(tell(0, box, Box(15)), begin + end);
   EXPECT_EQ(tell(0, Line({0, 0, 0}, {1, 0, 0}), Line({7, 3, 4}, {1, 0, 0})),
             begin + enter("CalculateGenMinDistanceInfiniteInfinite") + time("ExactProcessInfiniteInfinite") + end);
