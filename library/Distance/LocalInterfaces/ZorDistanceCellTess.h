@@ -24,7 +24,9 @@ class ZorDistanceCellTess {
   int GetNumberOfPieces() const { return static_cast<int>(_Pieces.size()); }
   const Piece& GetPiece(int iPiece) const { return _Pieces[static_cast<std::size_t>(iPiece)]; }
   ZorIPolyMesh* GetTriangles() const { return _Triangles; }  // of a face; else null
-  const Piece& GetPieceOf(int iTriangle) const { return *std::ranges::lower_bound(_Pieces, iTriangle, {}, &Piece::Triangle); }
+  int FindPiece(int iTriangle) const {
+    return static_cast<int>(std::ranges::lower_bound(_Pieces, iTriangle, {}, &Piece::Triangle) - _Pieces.begin());
+  }
   const std::vector<ZorMathPoint>& GetPoints() const { return _Points; }
   const std::vector<ZorSurParam>& GetParams() const { return _Params; }  // of the points; on an edge U alone
   ZorDistanceFacet GetFacet(const Piece& iPiece, const ZorDistancePlacement* iPlacement = nullptr) const;

@@ -2,20 +2,20 @@
 
 #include <set>
 
+#include "ZorDistanceBodyBodyDriverBase.h"
 #include "ZorDistanceMinBodyBodyDriver.h"
 #include "ZorDistanceMinR17MeshGrid.h"
-#include "topology/ZorTopData.h"
 
 // The minimum distance as older levels find it between skins and solids with curved faces, and between infinite lines and planes:
 // coarse meshes tell which faces come nearest, and these are measured as they are. It knows borders alone, also inside a solid,
-// and no upper bound. Made for one run.
-class ZorDistanceMinBodyBodyR17Driver {
+// and no upper bound.
+class ZorDistanceMinBodyBodyR17Driver final : public ZorDistanceBodyBodyDriverBase {
  public:
   // The reference point picks the place between infinite bodies.
   ZorDistanceMinBodyBodyR17Driver(const ZorTopData& iTopData, ZorBody* iFirst, ZorBody* iSecond, const ZorMathPoint& iReference);
-  ~ZorDistanceMinBodyBodyR17Driver();
+  ~ZorDistanceMinBodyBodyR17Driver() override;
   // Raises "TopOpIntNotImplemented" for wires and points, unless both bodies are infinite, and for bodies of mixed dimension.
-  ZorDistanceBodyBodyResult Run();
+  ZorDistanceBodyBodyResult Run() override;
 
  private:
   using Grid = ZorDistanceMinR17MeshGrid;
@@ -36,7 +36,6 @@ class ZorDistanceMinBodyBodyR17Driver {
   ZorDistanceComputationData& GetModel(int iSide, ZorFace* iFace);
 
   struct FaceModel;
-  ZorTopData _TopData;
   ZorDistanceBodyTessCld _Tess[2];
   ZorMathPoint _Reference;
   bool _IsInfinite[2];

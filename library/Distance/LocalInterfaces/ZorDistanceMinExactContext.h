@@ -10,13 +10,13 @@ struct ZorDistanceMinRoad {
   explicit ZorDistanceMinRoad(const ZorTopData& iTopData);
   bool IsTraced() const { return UsesAllPairs || DescendsInOrder || ConvergesOnTopology; }  // by a switch: no way round it then
 
-  bool UsesAllPairs = false;         // of cells, without trees
-  bool DescendsInOrder = false;      // through the trees, not to the nearest cells first
-  bool ConvergesOnTopology = false;  // by ZorDistanceBodyBodyConvergeGen; both bodies stand in one factory
-  bool MeshesGiveInits = true;       // else geometric operators look for their solutions themselves
-  bool MeasuresPieces = true;        // of both meshes; else points of one to the other one
-  bool KeepsMeshes = true;           // whole, for later runs; else only what is near the other body
-  bool KnowsMargin = true;           // of points over endless planes; else some that lead nearer are left out
+  bool UsesAllPairs = false;            // of cells, without trees
+  bool DescendsInOrder = false;         // through the trees, not to the nearest cells first
+  bool ConvergesOnTopology = false;     // by ZorDistanceBodyBodyConvergeGen; both bodies stand in one factory
+  bool MeshesGiveInits = true;          // else geometric operators look for their solutions themselves
+  bool KeepsMeshes = true;              // whole, for later runs, and compares their pieces; else points with what is near
+  bool AsksRegisteredDistance = false;  // from these points
+  bool KnowsMargin = true;              // of points over endless planes; else some that lead nearer are left out
   const ZorTopData* TopData = nullptr;
 };
 

@@ -209,7 +209,7 @@ class ZorCanonicalDistanceMinFaceEdge final : public ZorCanonicalDistanceMinCell
       if (face.Type == Kind::Cylinder) CompareCylinderLine(face, edge, oCandidates);
       if (face.Type == Kind::Sphere) CompareSphereLine(face, edge, oCandidates);
     } else {
-      if (face.Type == Kind::Sphere) return false;
+      if (face.Type == Kind::Sphere) CompareSphereCircle(face, edge, oCandidates);
       if (face.Type == Kind::Plane) ComparePlaneCircle(face, edge, oCandidates);
       if (face.Type == Kind::Cylinder && !CompareCylinderCircle(face, edge, oCandidates)) return false;
     }
@@ -270,6 +270,24 @@ class ZorCanonicalDistanceMinFaceEdge final : public ZorCanonicalDistanceMinCell
     const double distance = iLine.EvalPoint(param).DistanceTo(iSphere.Origin);
     if (distance - iSphere.Radius >= oCandidates.GetBound()) return;
     AddMiddle(iSphere, iLine, param, FindHalfChord(iSphere.Radius, distance), oCandidates);
+  }
+
+  // Its place nearest to the middle of the sphere, or farthest from it, or where it runs through.
+  static void CompareSphereCircle(const ZorCanonicalForm& iSphere, const ZorCanonicalForm& iCircle, Candidates& oCandidates) {
+    constexpr double SameMiddle = 1e-9;  // mm
+    const ZorMathVector aside = ProjectOnPlane(iCircle, iSphere.Origin) - iCircle.Origin;
+    const double distance = aside.Norm(), height = (iSphere.Origin - iCircle.Origin) * iCircle.Axis, radius = iCircle.Radius;
+    if (distance < SameMiddle) return;  // everywhere as far
+    const ZorMathVector towards = aside / distance, along = iCircle.Axis ^ towards;
+    const double across =
+        (height * height + distance * distance + radius * radius - iSphere.Radius * iSphere.Radius) / (2 * distance);
+    const auto add = [&](const ZorMathPoint& point) { oCandidates.Add(ProjectOnRound(iSphere, point), point); };
+    if (std::abs(across) < radius) {
+      const double half = FindHalfChord(radius, across);
+      for (const double side : {half, -half}) add(iCircle.Origin + towards * across + along * side);
+    } else {
+      for (const double side : {radius, -radius}) add(iCircle.Origin + towards * side);
+    }
   }
 
   // Next to the middle of a line beside a round surface, or where it runs through.
@@ -336,7 +354,7 @@ class ZorCanonicalDistanceMinFaceEdge final : public ZorCanonicalDistanceMinCell
   }
 };
 
-// Planes and cylinders are nearest to a plane at a border.
+// Planes and cylinders are nearest to a plane at a border, and so are cylinders side by side.
 class ZorCanonicalDistanceMinFaceFace final : public ZorCanonicalDistanceMinCellCell {
  public:
   using ZorCanonicalDistanceMinCellCell::ZorCanonicalDistanceMinCellCell;
@@ -344,6 +362,12 @@ class ZorCanonicalDistanceMinFaceFace final : public ZorCanonicalDistanceMinCell
  private:
   bool Compute(Candidates& oCandidates) const override {
     const ZorCanonicalForm &first = GetFirst(), &second = GetSecond();
+    if (first.Type == Kind::Sphere && second.Type == Kind::Sphere) {
+      CompareSpheres(first, second, oCandidates);
+      return true;
+    }
+    if (first.Type == Kind::Cylinder && second.Type == Kind::Cylinder)
+      return (first.Axis ^ second.Axis).SquareNorm() < GetAngle() * GetAngle();
     if (first.Type != Kind::Plane && second.Type != Kind::Plane) return false;
     const bool isSphereFirst = first.Type == Kind::Sphere;
     if (!isSphereFirst && second.Type != Kind::Sphere) return true;
@@ -356,6 +380,26 @@ class ZorCanonicalDistanceMinFaceFace final : public ZorCanonicalDistanceMinCell
       point = foot = foot + plane.First * FindHalfChord(sphere.Radius, height);
     isSphereFirst ? oCandidates.Add(point, foot) : oCandidates.Add(foot, point);
     return true;
+  }
+
+  // On the line through both middles; round one middle they are everywhere as far.
+  static void CompareSpheres(const ZorCanonicalForm& iFirst, const ZorCanonicalForm& iSecond, Candidates& oCandidates) {
+    constexpr double SameMiddle = 1e-9;  // mm
+    const ZorMathVector apart = iSecond.Origin - iFirst.Origin;
+    const double distance = apart.Norm(), radius = iFirst.Radius, other = iSecond.Radius;
+    if (distance < SameMiddle) return;
+    const ZorMathVector towards = apart / distance;
+    if (distance >= radius + other) {
+      oCandidates.Add(iFirst.Origin + towards * radius, iSecond.Origin - towards * other);
+    } else if (distance <= std::abs(radius - other)) {
+      const ZorMathVector nearest = radius < other ? -towards : towards;
+      oCandidates.Add(iFirst.Origin + nearest * radius, iSecond.Origin + nearest * other);
+    } else {  // any point of the circle where they cross
+      const double across = (radius * radius - other * other + distance * distance) / (2 * distance);
+      const ZorMathVector square = towards ^ (std::abs(towards * iFirst.Axis) < 0.9 ? iFirst.Axis : iFirst.First);
+      const ZorMathPoint crossing = iFirst.Origin + towards * across + square * (FindHalfChord(radius, across) / square.Norm());
+      oCandidates.Add(crossing, crossing);
+    }
   }
 };
 

@@ -16,7 +16,7 @@ static ZorDistancePointOnCell MakeSite(ZorCell* iCell, const ZorPoint* iPoint) {
 
 ZorDistanceBodyBodyResult ZorDistanceMinBodyBodyR16Driver::Run() {
   const std::unique_ptr<ZorDistanceMinBodyBody> distance(
-      ZorCreateDistanceMinTopo(_First->GetFactory(), &_TopData, _First, _Second, 1));
+      ZorCreateDistanceMinTopo(_Bodies[0]->GetFactory(), &_TopData, _Bodies[0], _Bodies[1], 1));
   distance->SetPointComputationMode(1);
   if (distance->Run()) return {};
   ZorPoint* points[2];

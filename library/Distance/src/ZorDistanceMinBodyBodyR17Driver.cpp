@@ -46,7 +46,7 @@ struct ZorDistanceMinBodyBodyR17Driver::FaceModel {
 
 ZorDistanceMinBodyBodyR17Driver::ZorDistanceMinBodyBodyR17Driver(const ZorTopData& iTopData, ZorBody* iFirst, ZorBody* iSecond,
                                                                  const ZorMathPoint& iReference)
-    : _TopData(iTopData),
+    : ZorDistanceBodyBodyDriverBase(iTopData, iFirst, iSecond),
       _Tess{{iFirst, _TopData.GetSoftwareConfiguration()}, {iSecond, _TopData.GetSoftwareConfiguration()}},
       _Reference(iReference),
       _IsInfinite{iFirst->IsInfinite() != 0, iSecond->IsInfinite() != 0},

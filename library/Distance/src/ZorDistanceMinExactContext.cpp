@@ -15,7 +15,7 @@ ZorDistanceMinRoad::ZorDistanceMinRoad(const ZorTopData& iTopData)
       TopData(&iTopData) {
   const int level = GetQelLevel(iTopData.GetSoftwareConfiguration(), "ZorDistanceMinBodyBodyDriver::Run");
   MeshesGiveInits = level >= ZorQelVersionLevel_DistanceBodyBody_DistanceCrvSurWithInits || ZorGeomOpeWithInits.IsOn();
-  MeasuresPieces = level >= ZorQelVersionLevel_DistanceBodyBody_NewPtMeshDistAlgo;
+  AsksRegisteredDistance = level < ZorQelVersionLevel_DistanceBodyBody_NewPtMeshDistAlgo;
   KeepsMeshes = level >= ZorQelVersionLevel_DistanceBodyBody_CacheTessellation;
   KnowsMargin = level >= ZorQelVersionLevel_DistanceBodyBody_CanonicalInitTolCheckCorrection;
 }

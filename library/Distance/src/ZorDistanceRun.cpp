@@ -32,8 +32,12 @@ void TellBodies(const ZorBody* iFirst, const ZorBody* iSecond) {
 // The drivers of older levels work within one factory, where the bodies stand.
 ZorDistanceBodyBodyResult MeasureLikeBefore(ZorDistanceSituation iSituation, const ZorTopData& iTopData, ZorBody* iFirst,
                                             ZorBody* iSecond, const ZorMathPoint& iReference) {
-  if (iSituation == ZorDistanceSituation::OldOperator) return ZorDistanceMinBodyBodyR16Driver(iTopData, iFirst, iSecond).Run();
-  return ZorDistanceMinBodyBodyR17Driver(iTopData, iFirst, iSecond, iReference).Run();
+  std::unique_ptr<ZorDistanceBodyBodyDriverBase> driver;
+  if (iSituation == ZorDistanceSituation::OldOperator)
+    driver = std::make_unique<ZorDistanceMinBodyBodyR16Driver>(iTopData, iFirst, iSecond);
+  else
+    driver = std::make_unique<ZorDistanceMinBodyBodyR17Driver>(iTopData, iFirst, iSecond, iReference);
+  return driver->Run();
 }
 
 // With an image of the second body beside the first one.

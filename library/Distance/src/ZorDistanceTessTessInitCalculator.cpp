@@ -1,5 +1,6 @@
 #include "ZorDistanceTessTessInitCalculator.h"
 
+#include "ZorDistanceMeshTriangleSearch.h"
 #include "ZorDistancePolyPointMeshDistance.h"
 
 ZorDistancePointOnCell ZorFindSite(ZorCell* iCell, const ZorDistanceCellTess& iMesh, const ZorDistanceCellTess::Piece& iPiece,
@@ -24,7 +25,7 @@ ZorDistanceTessTessInitCalculator::Part ZorDistanceTessTessInitCalculator::GetPa
 
 void ZorDistanceTessTessInitCalculator::Run() {
   const int dense = _Meshes[1]->GetTriangles() ? 0 : 1;
-  if (_Context.GetRoad().MeasuresPieces || !_Meshes[1 - dense]->GetTriangles())
+  if (_Context.GetRoad().KeepsMeshes || !_Meshes[1 - dense]->GetTriangles())
     Visit();
   else
     ComparePoints(dense);
@@ -62,49 +63,69 @@ void ZorDistanceTessTessInitCalculator::ComparePieces(const Part& iFirst, const 
                    iFirst.Piece.Length, iSecond.Piece.Length);
 }
 
-// From the corners of one mesh to the triangles of the other one, as long as no corner next to it is nearer.
+namespace {
+
+// From points to the triangles of a face, with the operator that is registered where the caller's level knows no other.
+class MeshDistance {
+ public:
+  using Foot = ZorDistanceMeshTriangleSearch::Foot;
+  MeshDistance(const ZorDistanceCellTess& iMesh, bool iIsRegistered)
+      : _Mesh(iMesh),
+        _Registered(iIsRegistered ? ZorDistancePolyPointMeshDistance::New(iMesh.GetTriangles(), nullptr) : nullptr) {}
+  Foot Find(const ZorMathPoint& iPoint, double iBound) const {
+    if (!_Registered) return ZorDistanceMeshTriangleSearch(_Mesh).FindClosestTriangle(iPoint, iBound);
+    if (_Registered->Compute(0, 0, iPoint)) return {};
+    const int piece = _Mesh.FindPiece(_Registered->GetTriangle());
+    const ZorDistanceFacet triangle = _Mesh.GetFacet(_Mesh.GetPiece(piece));
+    ZorMathVector foot;
+    for (int corner = 0; corner < 3; corner++)
+      foot += (triangle.Corner[corner] - ZorMathPoint()) * _Registered->GetResult().Weight[corner];
+    return {piece, std::sqrt(_Registered->GetResult().SquareDistance), ZorMathPoint() + foot};
+  }
+
+ private:
+  const ZorDistanceCellTess& _Mesh;
+  const std::unique_ptr<ZorDistancePolyPointMeshDistance> _Registered;
+};
+
+}  // namespace
+
+// From the corners of one mesh to the triangles of the other one: of each piece the nearest, if the way on may lead near enough.
 void ZorDistanceTessTessInitCalculator::ComparePoints(int iDense) {
-  const ZorDistanceCellTess &dense = *_Meshes[iDense], &sparse = *_Meshes[1 - iDense];
-  const std::unique_ptr<ZorDistancePolyPointMeshDistance> toMesh(
-      ZorDistancePolyPointMeshDistance::New(sparse.GetTriangles(), nullptr));
-  if (!toMesh) return Visit();
+  const int sparse = 1 - iDense;
+  const ZorDistanceCellTess &points = *_Meshes[iDense], &triangles = *_Meshes[sparse];
+  const MeshDistance toMesh(triangles, _Context.GetRoad().AsksRegisteredDistance);
   const ZorMathTransformation& toSparse = iDense == 0 ? _Context.GetBack() : _Context.GetPlacement().GetMap();
   struct Corner {
-    double Distance;
-    int Piece, Triangle;
-    ZorMathPoint Own, Foot;
+    MeshDistance::Foot Foot;
+    int Piece;
+    ZorMathPoint Own;
   };
+  const double deviation = points.GetDeviation() + triangles.GetDeviation();
   std::vector<Corner> corners;
-  for (int piece = 0; piece < dense.GetNumberOfPieces(); piece++) {
-    const ZorDistanceFacet facet = dense.GetFacet(dense.GetPiece(piece));
-    Corner nearest{ZorMathInfinite, piece, 0, {}, {}};
+  for (int number = 0; number < points.GetNumberOfPieces(); number++) {
+    const ZorDistanceCellTess::Piece& piece = points.GetPiece(number);
+    const double bound = _Context.GetLimit() + piece.Length + deviation;
+    Corner nearest{{-1, bound, {}}, number, {}};
+    const ZorDistanceFacet facet = points.GetFacet(piece);
     for (const ZorMathPoint& own : facet.GetCorners()) {
-      const ZorMathPoint point = toSparse * own;
-      if (toMesh->Compute(0, 0, point)) continue;
-      const double distance = std::sqrt(toMesh->GetResult().SquareDistance);
-      if (distance >= nearest.Distance) continue;
-      nearest = {distance, piece, toMesh->GetTriangle(), own, {}};
-      const ZorDistanceFacet triangle = sparse.GetFacet(sparse.GetPieceOf(nearest.Triangle));
-      ZorMathVector foot;
-      for (int corner = 0; corner < 3; corner++)
-        foot += (triangle.Corner[corner] - ZorMathPoint()) * toMesh->GetResult().Weight[corner];
-      nearest.Foot = ZorMathPoint() + foot;
+      const MeshDistance::Foot foot = toMesh.Find(toSparse * own, nearest.Foot.Distance);
+      if (foot.Piece >= 0 && foot.Distance < nearest.Foot.Distance) nearest = {foot, number, own};
     }
-    const double reach = dense.GetPiece(piece).Length + dense.GetDeviation() + sparse.GetDeviation();
-    if (nearest.Triangle && _Context.IsNearer(nearest.Distance - reach)) corners.push_back(nearest);
+    if (nearest.Foot.Piece >= 0) corners.push_back(nearest);
   }
   _IsFound = !corners.empty();
   if (_IsAnyEnough) return;
-  std::ranges::stable_sort(corners, {}, &Corner::Distance);
+  std::ranges::stable_sort(corners, {}, [](const Corner& corner) { return corner.Foot.Distance; });
   for (const Corner& corner : corners) {
-    const ZorDistanceCellTess::Piece &piece = dense.GetPiece(corner.Piece), &other = sparse.GetPieceOf(corner.Triangle);
-    if (!_Context.IsNearer(corner.Distance - piece.Length - dense.GetDeviation() - sparse.GetDeviation())) return;
+    const ZorDistanceCellTess::Piece &piece = points.GetPiece(corner.Piece), &other = triangles.GetPiece(corner.Foot.Piece);
+    if (!_Context.IsNearer(corner.Foot.Distance - piece.Length - deviation)) continue;
     ZorDistancePointOnCell sites[2];
-    sites[iDense] = ZorFindSite(GetPart(iDense, corner.Piece).Cell, dense, piece, corner.Own);
-    sites[1 - iDense] = ZorFindSite(_Context.GetData(1 - iDense).GetCell(_Cells[1 - iDense]), sparse, other, corner.Foot);
-    const ZorMathPoint own = iDense == 0 ? corner.Own : _Context.GetPlacement() * corner.Own;
-    const ZorMathPoint foot = iDense == 1 ? corner.Foot : _Context.GetPlacement() * corner.Foot;
-    _Context.AddInit(sites[0], sites[1], {iDense == 0 ? own : foot, iDense == 0 ? foot : own},
-                     iDense == 0 ? piece.Length : other.Length, iDense == 0 ? other.Length : piece.Length);
+    sites[iDense] = ZorFindSite(GetPart(iDense, corner.Piece).Cell, points, piece, corner.Own);
+    sites[sparse] = ZorFindSite(GetPart(sparse, corner.Foot.Piece).Cell, triangles, other, corner.Foot.Point);
+    const ZorMathPoint places[2] = {iDense == 0 ? corner.Own : corner.Foot.Point,
+                                    _Context.GetPlacement() * (iDense == 0 ? corner.Foot.Point : corner.Own)};
+    _Context.AddInit(sites[0], sites[1], places, iDense == 0 ? piece.Length : other.Length,
+                     iDense == 0 ? other.Length : piece.Length);
   }
 }

@@ -116,6 +116,7 @@ TEST_F(Distance, ClosedFormsOfCellsMeetAGeneralSearch) {
                {"cylinder and line", cylinder, segment},
                {"sphere and line", sphere, segment},
                {"plane and circle", plane, arc},
+               {"sphere and circle", sphere, arc},
                {"cylinder and circle across it", cylinder, arcAcross},
                {"cylinder and circle along it", cylinder, arcAlong}};
   constexpr unsigned FirstSeed = 1, Pairs = 40;
@@ -144,7 +145,7 @@ TEST_F(Distance, ClosedFormsOfCellsMeetAGeneralSearch) {
   }
 }
 
-TEST_F(Distance, ClosedFormsFindTheFeetOfVerticesAndTheNearestPointsOfPlanesAndSpheres) {
+TEST_F(Distance, ClosedFormsFindFeetOfVerticesAndNearestPointsOfSpheres) {
   int feet = 0, pairs = 0;
   for (unsigned seed = 1; seed <= 60; seed++) {
     SCOPED_TRACE(seed);
@@ -169,11 +170,20 @@ TEST_F(Distance, ClosedFormsFindTheFeetOfVerticesAndTheNearestPointsOfPlanesAndS
     const double radius = shapes.Draw(1, 9);
     ZorBody *const sheet = BodyOf(BRepBuilderAPI_MakeFace(plane, -60, 60, -60, 60)),
                    *const ball = BodyOf(BRepPrimAPI_MakeSphere(gp_Ax2(centre, shapes.Direction()), radius).Shape());
-    double distance = ZorMathInfinite;
-    for (ZorFace* half : ball->GetCells<ZorFace>())
-      distance = std::min(distance, Evaluate(sheet->GetCells<ZorFace>()[1], half).Pair.Distance);
+    const auto measureFaces = [](const ZorBody* one, const ZorBody* other) {
+      double distance = ZorMathInfinite;
+      for (ZorFace* half : one->GetCells<ZorFace>())
+        for (ZorFace* otherHalf : other->GetCells<ZorFace>())
+          distance = std::min(distance, Evaluate(half, otherHalf).Pair.Distance);
+      return distance;
+    };
+    const double distance = measureFaces(sheet, ball);
     EXPECT_NEAR(distance, std::max(plane.Distance(centre) - radius, 0.0), 1e-9);
     pairs += distance > 0.1;
+    const gp_Pnt beside = shapes.Point(15);
+    const double apart = beside.Distance(centre), other = shapes.Draw(1, 19);
+    ZorBody* const otherBall = BodyOf(BRepPrimAPI_MakeSphere(gp_Ax2(beside, shapes.Direction()), other).Shape());
+    EXPECT_NEAR(measureFaces(ball, otherBall), std::max({apart - radius - other, std::abs(radius - other) - apart, 0.0}), 1e-9);
   }
   EXPECT_GT(feet, 60);
   EXPECT_GT(pairs, 5);
