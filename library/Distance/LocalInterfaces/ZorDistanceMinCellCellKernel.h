@@ -15,6 +15,8 @@ class ZorDistanceMinCellCellKernel {
   ZorCell* GetCell(int iSide, int iCell) const { return _Context.GetData(iSide).GetCell(iCell); }
   Form GetForm(int iSide, int iCell) const { return _Context.GetData(iSide).GetForm(iCell); }
   bool MeasureCanonically(int iFirst, int iSecond);  // false when there is no closed form for the two
+  // Faces whose surfaces are offsets of one surface lie as far apart as these differ, where it doesn't turn back on itself.
+  bool CanSkipPair(int iFirst, int iSecond);
   // Keeps the nearest pair of two cells that a plane parts, or sees that they are too far from each other; false when it takes
   // more than their outlines.
   bool AreApart(int iFirst, int iSecond);

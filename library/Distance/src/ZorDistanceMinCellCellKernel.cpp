@@ -19,6 +19,43 @@ bool ZorDistanceMinCellCellKernel::MeasureCanonically(int iFirst, int iSecond) {
   return answer != Evaluator::Answer::NoClosedForm;
 }
 
+// How far a surface is offset from the one below all offsets.
+static double FindOffset(const ZorSurface*& ioSurface) {
+  double offset = 0;
+  while (const auto* const above = dynamic_cast<const ZorOffsetSurface*>(ioSurface)) {
+    offset += above->GetOffset();
+    ioSurface = above->GetBaseSurface();
+  }
+  return offset;
+}
+
+// Offsets bring a copy of their base along.
+static bool AreSame(const ZorSurface* iFirst, const ZorSurface* iSecond) {
+  const auto *const first = dynamic_cast<const ZorNurbsSurface*>(iFirst), *const second =
+                                                                              dynamic_cast<const ZorNurbsSurface*>(iSecond);
+  if (!first || !second) return iFirst == iSecond;
+  if (first->GetKnotsU() != second->GetKnotsU() || first->GetKnotsV() != second->GetKnotsV()) return false;
+  for (int u = 1; u <= first->GetKnotsU().GetNumberOfControlPoints(); u++)
+    for (int v = 1; v <= first->GetKnotsV().GetNumberOfControlPoints(); v++)
+      if (!(first->GetControlPoint(u, v) == second->GetControlPoint(u, v)) || first->GetWeight(u, v) != second->GetWeight(u, v))
+        return false;
+  return true;
+}
+
+bool ZorDistanceMinCellCellKernel::CanSkipPair(int iFirst, int iSecond) {
+  const ZorSurface *first = static_cast<const ZorFace*>(GetCell(0, iFirst))->GetSurface(),
+                   *second = static_cast<const ZorFace*>(GetCell(1, iSecond))->GetSurface();
+  const double offset = FindOffset(first) - FindOffset(second);
+  if (offset == 0 || _Context.IsNearer(std::abs(offset) - _Context.GetTie()) || !_Context.GetPlacement().GetMap().IsIdentity() ||
+      !AreSame(first, second))
+    return false;
+  const auto isBowl = [&](int side, int cell) {
+    const auto nodes = _Context.GetData(side).GetMesh(cell).GetTree().GetNodes();
+    return !nodes.empty() && nodes.front().Normals.IsKnown();
+  };
+  return isBowl(0, iFirst) && isBowl(1, iSecond);
+}
+
 bool ZorDistanceMinCellCellKernel::AreApart(int iFirst, int iSecond) {
   ZorDistanceComputationData &one = _Context.GetData(0), &other = _Context.GetData(1);
   if (!one.GetOutline() || !other.GetOutline() || _Context.GetRoad().IsTraced()) return false;
@@ -47,18 +84,40 @@ void ZorDistanceMinCellCellKernel::RunFromMeshes(int iFirst, int iSecond) {
   _Context.EndPair();
 }
 
+// From the side of the curve, where there is one.
 void ZorDistanceMinCellCellKernel::RunGeometricOperator(int iFirst, int iSecond) {
-  const auto makeSite = [](ZorCell* cell) {
-    return cell->GetDimension() == 1 ? ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(cell), 0)
-                                     : ZorDistancePointOnCell::OnFace(static_cast<ZorFace*>(cell), {});
-  };
-  ZorGeometricDistance distance(makeSite(GetCell(0, iFirst)), makeSite(GetCell(1, iSecond)));
-  distance.SetPlacement(_Context.GetPlacement());
-  distance.SetDistanceMax(_Context.GetLimit());
-  distance.Run();
-  for (int solution = 1; solution <= distance.GetNumberOfSolutions(); solution++) {
-    ZorDistancePointOnCell first = distance.GetPlace(0, solution), second = distance.GetPlace(1, solution);
-    if (_Context.Accept(first, second)) return;
+  ZorCell* const cells[2] = {GetCell(0, iFirst), GetCell(1, iSecond)};
+  const auto *const firstEdge = dynamic_cast<const ZorEdge*>(cells[0]), *const secondEdge =
+                                                                            dynamic_cast<const ZorEdge*>(cells[1]);
+  const auto *const firstFace = dynamic_cast<const ZorFace*>(cells[0]), *const secondFace =
+                                                                            dynamic_cast<const ZorFace*>(cells[1]);
+  const int from = firstFace && secondEdge ? 1 : 0;
+  std::unique_ptr<ZorGeometricDistance> distance;
+  if (firstEdge && secondEdge) {
+    auto edges = std::make_unique<ZorDistanceMinCrvCrvVq2>(firstEdge->GetEdgeCurve(), secondEdge->GetEdgeCurve());
+    edges->SetLimits(firstEdge->GetLimits(), secondEdge->GetLimits());
+    distance = std::move(edges);
+  } else if (firstFace && secondFace) {
+    auto faces = std::unique_ptr<ZorDistanceSurSur>(
+        ZorCreateDistance(firstFace->GetFactory(), nullptr, firstFace->GetSurface(), secondFace->GetSurface(), 2, 1));
+    faces->SetLimits(*firstFace->GetLimits(), *secondFace->GetLimits());
+    distance = std::move(faces);
+  } else {
+    const ZorEdge* const edge = firstEdge ? firstEdge : secondEdge;
+    const ZorFace* const face = firstFace ? firstFace : secondFace;
+    auto toFace = std::unique_ptr<ZorDistanceCrvSur>(
+        ZorCreateDistance(edge->GetFactory(), nullptr, edge->GetEdgeCurve(), face->GetSurface(), 2, 1));
+    toFace->SetLimits(edge->GetLimits());
+    toFace->SetLimits(*face->GetLimits());
+    distance = std::move(toFace);
+  }
+  distance->SetPlacement(from == 0 ? _Context.GetPlacement() : ZorDistancePlacement(_Context.GetBack()));
+  distance->SetDistanceMax(_Context.GetLimit());
+  distance->Run();
+  for (int solution = 1; solution <= distance->GetNumberOfSolutions(); solution++) {
+    ZorDistancePointOnCell places[2] = {distance->GetPlace(from, solution), distance->GetPlace(1 - from, solution)};
+    for (int side = 0; side < 2; side++) places[side].Cell = cells[side];
+    if (_Context.Accept(places[0], places[1])) return;
   }
 }
 
@@ -87,7 +146,7 @@ void ZorDistanceMinFaceFaceKernel::Run(int iFirst, int iSecond) {
   if (MeasureCanonically(iFirst, iSecond)) return;
   const Form first = GetForm(0, iFirst), second = GetForm(1, iSecond);
   if (first != Form::Plane && second != Form::Plane) {
-    if (!AreApart(iFirst, iSecond)) RunFromMeshes(iFirst, iSecond);
+    if (!CanSkipPair(iFirst, iSecond) && !AreApart(iFirst, iSecond)) RunFromMeshes(iFirst, iSecond);
     return;
   }
   // Where a plane meets a surface that straight lines run across, or is nearest to it, there is a border of one of them too.
@@ -115,15 +174,15 @@ class PlaneFace {
     return site;
   }
 
-  // Nothing of the mesh comes nearer to the inside of the face.
-  double FindLeastHeight(const ZorDistanceCellTess& iMesh, const ZorMathTransformation& iToFace) const {
-    if (iMesh.GetTree().GetNodes().empty()) return ZorMathInfinite;
-    const ZorDistanceTree::Node& all = iMesh.GetTree().GetNodes().front();
-    const ZorMathVector middle = iToFace * all.Centre - _Plane.GetOrigin();
+  // Nothing of the box comes nearer to the inside of the face.
+  double FindLeastHeight(const ZorMathBox& iBox, const ZorMathTransformation& iToFace) const {
+    if (iBox.IsEmpty()) return ZorMathInfinite;
+    const ZorMathVector half = (iBox.GetHigh() - iBox.GetLow()) / 2,
+                        middle = iToFace * (iBox.GetLow() + half) - _Plane.GetOrigin();
     const auto rangeAlong = [&](const ZorMathVector& direction) {
-      const double reach = iMesh.GetDeviation() + std::abs(iToFace.GetColumn(0) * direction) * all.Half.X +
-                           std::abs(iToFace.GetColumn(1) * direction) * all.Half.Y +
-                           std::abs(iToFace.GetColumn(2) * direction) * all.Half.Z;
+      const double reach = std::abs(iToFace.GetColumn(0) * direction) * half.X +
+                           std::abs(iToFace.GetColumn(1) * direction) * half.Y +
+                           std::abs(iToFace.GetColumn(2) * direction) * half.Z;
       return ZorMathInterval{middle * direction - reach, middle * direction + reach};
     };
     const ZorMathInterval heights = rangeAlong(_Plane.GetNormal());
@@ -173,8 +232,8 @@ void ZorDistanceMinFaceEdgeKernel::RunWithPlane(int iSide, int iFirst, int iSeco
   const ZorMathTransformation& toFace = iSide == 0 ? _Context.GetPlacement().GetMap() : _Context.GetBack();
   const ZorMathTransformation& fromFace = iSide == 0 ? _Context.GetBack() : _Context.GetPlacement().GetMap();
   ZorCell* const cell = GetCell(round, cells[round]);
+  if (!_Context.IsNearer(face.FindLeastHeight(cell->GetBoundingBox(), toFace))) return;
   const ZorDistanceCellTess& mesh = _Context.GetData(round).GetMesh(cells[round]);
-  if (!_Context.IsNearer(face.FindLeastHeight(mesh, toFace))) return;
   const bool isStrict = !_Context.GetRoad().KnowsMargin && ZorDistanceUtilities::IsUnbounded(plane);
   const auto isNear = [&](double height, double deviation) {
     const double limit = _Context.GetLimit();

@@ -5,17 +5,21 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepOffsetAPI_MakeOffsetShape.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
+#include <functional>
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
 #include <gp_Sphere.hxx>
 
 #include "Fixture.h"
+#include "support/Skins.h"
 
 namespace {
 
@@ -147,5 +151,29 @@ TEST_F(Distance, DeviatesAlongTheNormalsOfTheFirstSkin) {
   for (const Case& each : cases) {
     SCOPED_TRACE(each.Name);
     EXPECT_NEAR(Measure(BodyOf(each.First), BodyOf(each.Second), ZorDistanceBodyBody::Deviation).Distance, each.Deviation, 3e-4);
+  }
+}
+
+// A surface that turns back on itself may come nearer to its offset than that lies away.
+TEST_F(Distance, KnowsHowFarOffsetsLieApart) {
+  const auto wave = [](double u, double v) { return gp_Pnt(60 * u, 60 * v, 6 * std::cos(5 * u) * std::sin(4 * v)); };
+  const auto spiral = [](double u, double v) {
+    const double angle = 9 * v, radius = 10 + 5 * angle / (2 * M_PI);
+    return gp_Pnt(radius * std::cos(angle), radius * std::sin(angle), 10 * u);
+  };
+  const struct {
+    std::function<gp_Pnt(double, double)> Place;
+    double Offset;
+    bool IsNearer;
+  } cases[] = {{wave, 3, false}, {wave, -2, false}, {spiral, 4, true}, {spiral, -4, true}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Offset);
+    const TopoDS_Shape sheet = MakeSheet(each.Place);
+    BRepOffsetAPI_MakeOffsetShape offset;
+    offset.PerformBySimple(sheet, each.Offset);
+    const double distance = Measure(BodyOf(sheet), BodyOf(offset.Shape())).Distance;
+    EXPECT_NEAR(distance, each.IsNearer ? BRepExtrema_DistShapeShape(sheet, offset.Shape()).Value() : std::abs(each.Offset),
+                1e-5);
+    EXPECT_EQ(distance < std::abs(each.Offset) - 0.1, each.IsNearer);
   }
 }
