@@ -40,7 +40,7 @@ class ZorDistanceComputationData {
   const std::vector<int>& GetUnboundedCells() const { return _Unbounded; }
   const std::vector<ZorVertex*>& GetVertices() const { return _Vertices; }  // all but those at infinite ends
   const ZorDistanceTree& GetVertexTree() const { return _VertexTree; }
-  const std::vector<ZorVertex*>& GetDomainVertices() const { return _DomainVertices; }  // one of each domain
+  const std::vector<ZorListPtrZorCell>& GetDomainVertices() const { return _DomainVertices; }  // of each domain that has some
   bool HasVolumes() const { return !_Volumes.empty(); }
   // The volume that holds the point, which is not on any border; or null.
   ZorCell* FindVolumeAround(const ZorMathPoint& iPoint);
@@ -60,7 +60,8 @@ class ZorDistanceComputationData {
   std::vector<Form> _Forms;
   std::vector<ZorCanonicalForm> _CanonicalForms;
   std::vector<int> _Unbounded;
-  std::vector<ZorVertex*> _Vertices, _DomainVertices;
+  std::vector<ZorVertex*> _Vertices;
+  std::vector<ZorListPtrZorCell> _DomainVertices;
   std::vector<std::unique_ptr<ZorVolumePosition>> _Volumes;  // null for one with an open shell, which has no inside
   ZorDistanceTree _FaceTree, _LineTree, _VertexTree;
 };

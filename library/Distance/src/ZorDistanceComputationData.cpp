@@ -58,8 +58,8 @@ void ZorDistanceComputationData::PrepareCells() {
   }
   _VertexTree = ZorDistanceTree(boxes);
   for (int number = 1; number <= _Body->GetNumberOfDomains(); number++) {
-    const ZorListPtrZorCell inDomain = _Body->GetDomain(number)->GetCells(0);
-    if (inDomain.Size()) _DomainVertices.push_back(static_cast<ZorVertex*>(inDomain[1]));
+    ZorListPtrZorCell inDomain = _Body->GetDomain(number)->GetCells(0);
+    if (inDomain.Size()) _DomainVertices.push_back(std::move(inDomain));
   }
   for (const ZorVolume* volume : table.Volumes()) {
     const bool isClosed = std::ranges::all_of(volume->OwnDomains(), [](const auto& shell) { return shell->IsClosed() != 0; });

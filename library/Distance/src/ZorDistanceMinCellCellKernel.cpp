@@ -266,8 +266,12 @@ void ZorDistanceMinVolumeBodyKernel::Run(int iOuter) {
   ZorDistanceComputationData &outer = _Context.GetData(iOuter), &inner = _Context.GetData(1 - iOuter);
   if (!outer.HasVolumes()) return;
   const ZorMathTransformation& toOuter = iOuter == 0 ? _Context.GetPlacement().GetMap() : _Context.GetBack();
-  for (ZorVertex* vertex : inner.GetDomainVertices()) {
-    const ZorMathPoint point = toOuter * vertex->GetMathPoint();
+  const ZorMathBox& box = outer.GetBody()->GetBoundingBox();
+  const auto seen = [&](const ZorCell* cell) { return toOuter * static_cast<const ZorVertex*>(cell)->GetMathPoint(); };
+  for (const ZorListPtrZorCell& domain : inner.GetDomainVertices()) {
+    if (!std::ranges::all_of(domain, [&](const ZorCell* cell) { return box.IsContaining(seen(cell), 0) != 0; })) continue;
+    auto* const vertex = static_cast<ZorVertex*>(domain[1]);
+    const ZorMathPoint point = seen(vertex);
     ZorCell* const volume = outer.FindVolumeAround(point);
     if (!volume) continue;
     ZorDistancePointOnCell sites[2];
