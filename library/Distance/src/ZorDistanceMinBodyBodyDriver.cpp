@@ -2,6 +2,7 @@
 
 #include "ZorDistanceMinCellCellKernel.h"
 #include "stream/ZorQelOutput.h"
+#include "topology/ZorBodyTable.h"
 
 namespace {
 
@@ -48,6 +49,7 @@ class ZorDistanceMinBodyBodyDriver {
     Visit(first.GetLineTree(), second.GetFaceTree(), ZorDistanceMinFaceEdgeKernel(_Context));
     Visit(first.GetFaceTree(), second.GetFaceTree(), ZorDistanceMinFaceFaceKernel(_Context));
     if (!_Context.GetBest().IsFound() && nearby.IsFound()) _Context.RestoreBest(nearby);
+    PreferVertices();
     Tell();
     if (!_IsParted && !_Context.HasContact()) {
       ZorDistanceMinVolumeBodyKernel kernel(_Context);
@@ -114,6 +116,75 @@ class ZorDistanceMinBodyBodyDriver {
         if (isPlace(_Context.GetData(1).GetCell(second), _Context.GetBack() * iReference, other))
           _Context.Converge(one, other, ZorMathInfinite);
     }
+  }
+
+  // Of equally near pairs callers get one with a vertex if there is any, on an edge rather than in a face, and of the second body
+  // rather than the first.
+  static int RankOf(const ZorDistanceBodyBodyResult& iPair) {
+    constexpr int Ranks[3][3] = {{0, 2, 4}, {1, 5, 7}, {3, 6, 8}};
+    return Ranks[iPair.Sites[0].Cell->GetDimension()][iPair.Sites[1].Cell->GetDimension()];
+  }
+
+  void PreferVertices() {
+    const ZorDistanceBodyBodyResult best = _Context.GetBest();
+    if (!best.IsFound() || RankOf(best) < 2) return;
+    const ZorMathDirection apart(_Context.GetPlacement() * best.Sites[1].Point - best.Sites[0].Point);
+    if (!_Context.HasContact() && !(IsOnLevelFace(0, apart) && IsOnLevelFace(1, _Context.GetPlacement().TurnBack(apart)))) return;
+    for (const int dimension : {1, 2})
+      for (const int side : {1, 0}) {
+        const ZorDistanceBodyBodyResult pair = FindVertexPair(side, dimension, best.Distance);
+        if (!pair.IsFound()) continue;
+        if (RankOf(pair) <= RankOf(best)) _Context.Keep(std::min(pair.Distance, best.Distance), pair.Sites[0], pair.Sites[1]);
+        return;
+      }
+  }
+
+  // Whether a plane face square to the nearest pair ends there: then many others are as near.
+  bool IsOnLevelFace(int iSide, const ZorMathVector& iDirection) const {
+    ZorDistanceComputationData& data = _Context.GetData(iSide);
+    const ZorBodyTable& table = data.GetBody()->GetTable();
+    const ZorCell* const cell = _Context.GetBest().Sites[iSide].Cell;
+    const int number = table.IndexOf(cell);
+    const auto isLevel = [&](int face) {
+      constexpr double Leaning = 1e-12;
+      const ZorCanonicalForm& form = data.GetCanonicalForm(face);
+      return form.Type == ZorCanonicalForm::Kind::Plane && std::abs(form.Axis * iDirection) > 1 - Leaning;
+    };
+    const auto isBetween = [&](int edge) {
+      return std::ranges::any_of(table.FacesOf(edge), [&](const ZorBodyTable::FaceUse& use) { return isLevel(use.Face); });
+    };
+    if (cell->GetDimension() == 2) return isLevel(number);
+    return cell->GetDimension() == 1 ? isBetween(number) : std::ranges::any_of(table.EdgesOf(number), isBetween);
+  }
+
+  // The first vertex of that side that lies as far from a cell of the other one.
+  ZorDistanceBodyBodyResult FindVertexPair(int iSide, int iDimension, double iDistance) {
+    constexpr double SameDistance = 1e-7;  // mm
+    ZorDistanceComputationData &cells = _Context.GetData(1 - iSide), &vertices = _Context.GetData(iSide);
+    const ZorDistancePlacement placement = iSide == 1 ? _Context.GetPlacement() : ZorDistancePlacement(_Context.GetBack());
+    ZorDistanceBound bound;
+    bound.SetLength(iDistance + SameDistance);
+    ZorDistanceBodyBodyResult found;
+    std::pair<int, int> first(std::numeric_limits<int>::max(), 0);
+    const auto compare = [&](int cell, int vertex) {
+      const ZorCanonicalForm& form = cells.GetCanonicalForm(cell);
+      if (std::pair(vertex, cell) >= first || form.Type == ZorCanonicalForm::Kind::Other ||
+          cells.GetCell(cell)->GetDimension() != iDimension)
+        return;
+      ZorVertex* const end = vertices.GetVertices()[static_cast<std::size_t>(vertex)];
+      const ZorCanonicalForm endForm(end);
+      ZorCanonicalDistanceMinCellCell::PointOnCellData one(cells.GetCell(cell), form), other(end, endForm, &placement);
+      ZorDistanceBodyBodyResult pair;
+      if (ZorCanonicalDistanceMinCellCell::Measure(one, other, iDistance + SameDistance, pair) !=
+          ZorCanonicalDistanceMinCellCell::Answer::Found)
+        return;
+      found = pair;
+      first = {vertex, cell};
+    };
+    ZorVisitNearPairs(iDimension == 1 ? cells.GetLineTree() : cells.GetFaceTree(), vertices.GetVertexTree(), placement, bound,
+                      compare);
+    if (iSide == 0) std::swap(found.Sites[0], found.Sites[1]);
+    return found;
   }
 
   // To what may still be nearest.

@@ -104,6 +104,13 @@ TEST_F(Distance, NamesTheLowestCellsThatCarryThePoints) {
   EXPECT_EQ(dimensions(sphere(20, 5, 20)), std::pair(1, 2));
   EXPECT_EQ(dimensions(sphere(20, 5, 4)), std::pair(2, 2));
   EXPECT_EQ(dimensions(Point(5, 4, 3)), std::pair(3, 0));
+  // Of equally near pairs those with a vertex count first: on an edge, then in a face; of the second body, then of the first.
+  EXPECT_EQ(dimensions(MakeBox({0, 0, 12}, {10, 10, 20})), std::pair(0, 0));
+  EXPECT_EQ(dimensions(MakeBox({0, 3, 12}, {5, 6, 20})), std::pair(1, 0));
+  EXPECT_EQ(dimensions(MakeBox({0, -3, 12}, {5, 16, 20})), std::pair(0, 1));
+  EXPECT_EQ(dimensions(MakeBox({5, 5, 12}, {15, 15, 20})), std::pair(2, 0));
+  EXPECT_EQ(dimensions(MakeBox({-5, -5, 12}, {15, 15, 20})), std::pair(0, 2));
+  EXPECT_EQ(dimensions(MakeBox({-5, 3, 12}, {15, 6, 20})), std::pair(1, 1));
 }
 
 TEST_F(Distance, DeviatesAlongTheNormalsOfTheFirstSkin) {
