@@ -33,7 +33,7 @@ class ZorDistanceComputationData {
   void ForgetMissingFaces() { _MissingFaces.clear(); }
   enum class Form { Line, Plane, Ruled, Round };
   Form GetForm(int iCell) const { return _Forms[static_cast<std::size_t>(iCell)]; }
-  const ZorCanonicalForm& GetCanonicalForm(int iCell);        // unbounded cells have none
+  const ZorCanonicalForm& GetCanonicalForm(int iCell);        // endless lines have none
   const ZorDistanceOutline::Part& GetOutlinePart(int iCell);  // where there is an outline
   const ZorDistanceTree& GetFaceTree() const { return _FaceTree; }
   const ZorDistanceTree& GetLineTree() const { return _LineTree; }  // of edges, and vertices without edges

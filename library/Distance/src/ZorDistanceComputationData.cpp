@@ -90,7 +90,7 @@ void ZorDistanceComputationData::SetRegion(const ZorMathBox& iRegion) {
 const ZorCanonicalForm& ZorDistanceComputationData::GetCanonicalForm(int iCell) {
   ZorCanonicalForm& form = _CanonicalForms[static_cast<std::size_t>(iCell)];
   if (form.Type != ZorCanonicalForm::Kind::Unknown) return form;
-  if (std::ranges::find(_Unbounded, iCell) == _Unbounded.end())
+  if (GetForm(iCell) == Form::Plane || std::ranges::find(_Unbounded, iCell) == _Unbounded.end())
     form = ZorCanonicalForm(GetCell(iCell));
   else
     form.Type = ZorCanonicalForm::Kind::Other;

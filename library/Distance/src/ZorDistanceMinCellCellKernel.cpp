@@ -271,13 +271,15 @@ void ZorDistanceMinVolumeBodyKernel::Run(int iOuter) {
   for (const ZorListPtrZorCell& domain : inner.GetDomainVertices()) {
     if (!std::ranges::all_of(domain, [&](const ZorCell* cell) { return box.IsContaining(seen(cell), 0) != 0; })) continue;
     auto* const vertex = static_cast<ZorVertex*>(domain[1]);
-    const ZorMathPoint point = seen(vertex);
-    ZorCell* const volume = outer.FindVolumeAround(point);
+    ZorCell* const volume = outer.FindVolumeAround(seen(vertex));
     if (!volume) continue;
-    ZorDistancePointOnCell sites[2];
+    // Where the borders are nearest, if that is there.
+    ZorDistancePointOnCell sites[2] = {_Context.GetBest().Sites[0], _Context.GetBest().Sites[1]};
+    ZorDistancePointOnCell& own = sites[1 - iOuter];
+    if (!own.Cell || outer.FindVolumeAround(toOuter * own.Point) != volume) own = ZorDistancePointOnCell::OnVertex(vertex);
+    sites[iOuter] = {};
     sites[iOuter].Cell = volume;
-    sites[iOuter].Point = point;
-    sites[1 - iOuter] = ZorDistancePointOnCell::OnVertex(vertex);
+    sites[iOuter].Point = toOuter * own.Point;
     return _Context.Keep(0, sites[0], sites[1]);
   }
 }

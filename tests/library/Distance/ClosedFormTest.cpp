@@ -104,6 +104,11 @@ TEST_F(Distance, NamesTheLowestCellsThatCarryThePoints) {
   EXPECT_EQ(dimensions(sphere(20, 5, 20)), std::pair(1, 2));
   EXPECT_EQ(dimensions(sphere(20, 5, 4)), std::pair(2, 2));
   EXPECT_EQ(dimensions(Point(5, 4, 3)), std::pair(3, 0));
+  // Inside, where the borders are nearest.
+  const Answer inside = Measure(box, BodyOf(MakeBox({2, 3, 4}, {6, 7, 6})));
+  EXPECT_EQ(std::pair(inside.Cells[0]->GetDimension(), inside.Cells[1]->GetDimension()), std::pair(3, 0));
+  EXPECT_EQ(inside.Points[0], inside.Points[1]);
+  EXPECT_EQ(inside.Points[1].X, 2);
   // Of equally near pairs those with a vertex count first: on an edge, then in a face; of the second body, then of the first.
   EXPECT_EQ(dimensions(MakeBox({0, 0, 12}, {10, 10, 20})), std::pair(0, 0));
   EXPECT_EQ(dimensions(MakeBox({0, 3, 12}, {5, 6, 20})), std::pair(1, 0));

@@ -1,5 +1,6 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
 #include <cmath>
 #include <cstring>
 #include <sstream>
@@ -162,6 +163,27 @@ TEST_F(DistanceOperator, MeasuresInfiniteLinesAndPlanes) {
 }
 
 // Of all the nearest pairs of parallel bodies the one at the reference point.
+// A ring is lowest as far below its middle as its tube reaches when it leans.
+TEST_F(DistanceOperator, OlderLevelsMissSomePlacesOverEndlessPlanes) {
+  ZorBody* const plane = Plane(ZorMathPlane({0, 0, -20}, ZorMathVector(0, 0, 1)));
+  int missed = 0;
+  for (int turn = 1; turn <= 40; turn++) {
+    SCOPED_TRACE(turn);
+    const double lean = turn * 0.037;
+    const gp_Ax2 axes(gp::Origin(), gp_Dir(std::sin(lean) * std::cos(turn), std::sin(lean) * std::sin(turn), std::cos(lean)));
+    ZorBody* const ring = BodyOf(BRepPrimAPI_MakeTorus(axes, 10, 2).Shape());
+    const double distance = 20 - 10 * std::sin(lean) - 2;
+    Data = AtLevel(NewestLevel);
+    EXPECT_NEAR(Measure(ring, plane).Distance, distance, 1e-6);
+    Data = AtLevel(ZorQelVersionLevel_DistanceBodyBody_CanonicalInitTolCheckCorrection - 1);
+    const double older = Measure(ring, plane).Distance;
+    EXPECT_GE(older, distance - 1e-6);
+    EXPECT_LE(older, distance + 0.05);  // not by more than meshes err
+    missed += older > distance + 1e-5;
+  }
+  EXPECT_GT(missed, 0);
+}
+
 TEST_F(DistanceOperator, ReferencePointPicksThePlace) {
   for (const int level : {0, NewestLevel}) {
     SCOPED_TRACE(level);
