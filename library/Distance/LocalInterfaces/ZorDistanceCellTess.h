@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "Distance/ZorDistancePointOnCell.h"
@@ -18,8 +19,9 @@ class ZorDistanceCellTess {
     int Triangle = 0;      // its number in the mesh of a face
   };
 
-  // With a region, what lies outside isn't in the tree.
-  ZorDistanceCellTess(ZorCell* iCell, double iSag, const ZorMathBox* iRegion = nullptr);
+  // Of any cell. With a region, what lies outside isn't in the tree.
+  static std::unique_ptr<ZorDistanceCellTess> New(ZorCell* iCell, double iSag, const ZorMathBox* iRegion = nullptr);
+  virtual ~ZorDistanceCellTess() = default;
   const ZorDistanceTree& GetTree() const { return _Tree; }
   int GetNumberOfPieces() const { return static_cast<int>(_Pieces.size()); }
   const Piece& GetPiece(int iPiece) const { return _Pieces[static_cast<std::size_t>(iPiece)]; }
@@ -34,14 +36,31 @@ class ZorDistanceCellTess {
   // The parameters of a point on a triangle or segment.
   ZorSurParam FindParam(const Piece& iPiece, const ZorMathPoint& iPoint) const;
 
- private:
-  void AddFace(ZorFace* iFace, double iSag);
-  void AddEdge(ZorEdge* iEdge, double iSag);
-  std::vector<ZorDistanceDirSet> FindNormals(const ZorSurface& iSurface) const;
+ protected:
+  ZorDistanceCellTess() = default;
+  void BuildTree(const ZorMathBox* iRegion, std::span<const ZorDistanceDirSet> iNormals = {});
   ZorHandle<ZorIPolyMesh> _Triangles;
   std::vector<ZorMathPoint> _Points;
   std::vector<ZorSurParam> _Params;
   std::vector<Piece> _Pieces;
+
+ private:
   ZorDistanceTree _Tree;
   double _Deviation = 0;
+};
+
+class ZorDistanceFaceMesh final : public ZorDistanceCellTess {
+ public:
+  ZorDistanceFaceMesh(ZorFace* iFace, double iSag, const ZorMathBox* iRegion);
+
+ private:
+  std::vector<ZorDistanceDirSet> FindNormals(const ZorSurface& iSurface) const;
+};
+class ZorDistanceEdgeMesh final : public ZorDistanceCellTess {
+ public:
+  ZorDistanceEdgeMesh(ZorEdge* iEdge, double iSag, const ZorMathBox* iRegion);
+};
+class ZorDistanceVertexMesh final : public ZorDistanceCellTess {
+ public:
+  explicit ZorDistanceVertexMesh(const ZorVertex* iVertex);
 };

@@ -7,15 +7,13 @@
 
 static constexpr double LargestTurn = 0.35;  // radians along one side of a piece
 
-ZorDistanceCellTess::ZorDistanceCellTess(ZorCell* iCell, double iSag, const ZorMathBox* iRegion) {
-  if (iCell->GetDimension() == 2) {
-    AddFace(static_cast<ZorFace*>(iCell), iSag);
-  } else if (iCell->GetDimension() == 1) {
-    AddEdge(static_cast<ZorEdge*>(iCell), iSag);
-  } else {
-    _Points = {static_cast<ZorVertex*>(iCell)->GetMathPoint()};
-    _Pieces.emplace_back().Size = 1;
-  }
+std::unique_ptr<ZorDistanceCellTess> ZorDistanceCellTess::New(ZorCell* iCell, double iSag, const ZorMathBox* iRegion) {
+  if (iCell->GetDimension() == 2) return std::make_unique<ZorDistanceFaceMesh>(static_cast<ZorFace*>(iCell), iSag, iRegion);
+  if (iCell->GetDimension() == 1) return std::make_unique<ZorDistanceEdgeMesh>(static_cast<ZorEdge*>(iCell), iSag, iRegion);
+  return std::make_unique<ZorDistanceVertexMesh>(static_cast<const ZorVertex*>(iCell));
+}
+
+void ZorDistanceCellTess::BuildTree(const ZorMathBox* iRegion, std::span<const ZorDistanceDirSet> iNormals) {
   std::vector<ZorMathBox> boxes(_Pieces.size());
   for (std::size_t number = 0; number < _Pieces.size(); number++) {
     Piece& piece = _Pieces[number];
@@ -27,13 +25,17 @@ ZorDistanceCellTess::ZorDistanceCellTess(ZorCell* iCell, double iSag, const ZorM
     _Deviation = std::max(_Deviation, piece.Deviation);
     if (iRegion && !boxes[number].IsIntersecting(*iRegion, piece.Deviation)) boxes[number] = {};
   }
-  const std::vector<ZorDistanceDirSet> normals =
-      iCell->GetDimension() == 2 ? FindNormals(*static_cast<ZorFace*>(iCell)->GetSurface()) : std::vector<ZorDistanceDirSet>();
-  _Tree = ZorDistanceTree(boxes, 0, normals);
+  _Tree = ZorDistanceTree(boxes, 0, iNormals);
+}
+
+ZorDistanceVertexMesh::ZorDistanceVertexMesh(const ZorVertex* iVertex) {
+  _Points = {iVertex->GetMathPoint()};
+  _Pieces.emplace_back().Size = 1;
+  BuildTree(nullptr);
 }
 
 // Between the corners of a piece the surface may lean a little farther than at any of them.
-std::vector<ZorDistanceDirSet> ZorDistanceCellTess::FindNormals(const ZorSurface& iSurface) const {
+std::vector<ZorDistanceDirSet> ZorDistanceFaceMesh::FindNormals(const ZorSurface& iSurface) const {
   std::vector<ZorMathDirection> atPoints(_Points.size());
   std::vector<char> isThere(_Points.size());
   for (std::size_t point = 0; point < _Points.size(); point++)
@@ -57,7 +59,7 @@ std::vector<ZorDistanceDirSet> ZorDistanceCellTess::FindNormals(const ZorSurface
   return cones;
 }
 
-void ZorDistanceCellTess::AddEdge(ZorEdge* iEdge, double iSag) {
+ZorDistanceEdgeMesh::ZorDistanceEdgeMesh(ZorEdge* iEdge, double iSag, const ZorMathBox* iRegion) {
   const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(iEdge, 0);
   const bool isStraight = ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}).Places.empty();
   if (isStraight) {
@@ -84,9 +86,10 @@ void ZorDistanceCellTess::AddEdge(ZorEdge* iEdge, double iSag) {
     piece.Corners[1] = end;
     piece.Deviation = isStraight ? 0 : iSag;
   }
+  BuildTree(iRegion);
 }
 
-void ZorDistanceCellTess::AddFace(ZorFace* iFace, double iSag) {
+ZorDistanceFaceMesh::ZorDistanceFaceMesh(ZorFace* iFace, double iSag, const ZorMathBox* iRegion) {
   _Triangles = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
   ZorIPolyMesh* const mesh = _Triangles;
   ZorTessPolyMeshVertexAttributeLayer layer;
@@ -111,6 +114,7 @@ void ZorDistanceCellTess::AddFace(ZorFace* iFace, double iSag) {
     piece.Deviation = iSag;  // on a plane too, along curved borders
     std::copy_n(mesh->GetTriangle(triangle).Vertex, 3, piece.Corners);
   }
+  BuildTree(iRegion, FindNormals(*iFace->GetSurface()));
 }
 
 ZorDistanceFacet ZorDistanceCellTess::GetFacet(const Piece& iPiece, const ZorDistancePlacement* iPlacement) const {

@@ -75,7 +75,7 @@ bool ZorDistanceComputationData::IsOf(const ZorBody* iBody) const {
 
 const ZorDistanceCellTess& ZorDistanceComputationData::GetMesh(int iCell) {
   std::unique_ptr<ZorDistanceCellTess>& mesh = _Meshes[static_cast<std::size_t>(iCell)];
-  if (!mesh) mesh = std::make_unique<ZorDistanceCellTess>(GetCell(iCell), _Sag, _Region ? &*_Region : nullptr);
+  if (!mesh) mesh = ZorDistanceCellTess::New(GetCell(iCell), _Sag, _Region ? &*_Region : nullptr);
   if (auto* const face = mesh->GetNumberOfPieces() == 0 ? dynamic_cast<ZorFace*>(GetCell(iCell)) : nullptr) {
     if (std::ranges::find(_MissingFaces, face) == _MissingFaces.end()) _MissingFaces.push_back(face);
   }

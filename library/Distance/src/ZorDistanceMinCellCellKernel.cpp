@@ -156,10 +156,11 @@ void ZorDistanceMinFaceFaceKernel::Run(int iFirst, int iSecond) {
 
 namespace {
 
-// A plane face, and what is near it. Points are seen from its own body.
-class PlaneFace {
+// A plane face without a mesh, and what is near it. Points are seen from its own body.
+class ZorDistanceCanonicalSurfaceMesh {
  public:
-  explicit PlaneFace(ZorFace* iFace) : _Face(iFace), _Plane(static_cast<const ZorPlane*>(iFace->GetSurface())->GetMathPlane()) {
+  explicit ZorDistanceCanonicalSurfaceMesh(ZorFace* iFace)
+      : _Face(iFace), _Plane(static_cast<const ZorPlane*>(iFace->GetSurface())->GetMathPlane()) {
     iFace->GetLimits()->GetExtremities(_U.Low, _U.High, _V.Low, _V.High);
   }
   double HeightOf(const ZorMathPoint& iPoint) const { return (iPoint - _Plane.GetOrigin()) * _Plane.GetNormal(); }
@@ -228,7 +229,7 @@ class PlaneFace {
 void ZorDistanceMinFaceEdgeKernel::RunWithPlane(int iSide, int iFirst, int iSecond) {
   const int cells[2] = {iFirst, iSecond}, round = 1 - iSide;
   auto* const plane = static_cast<ZorFace*>(GetCell(iSide, cells[iSide]));
-  const PlaneFace face(plane);
+  const ZorDistanceCanonicalSurfaceMesh face(plane);
   const ZorMathTransformation& toFace = iSide == 0 ? _Context.GetPlacement().GetMap() : _Context.GetBack();
   const ZorMathTransformation& fromFace = iSide == 0 ? _Context.GetBack() : _Context.GetPlacement().GetMap();
   ZorCell* const cell = GetCell(round, cells[round]);
