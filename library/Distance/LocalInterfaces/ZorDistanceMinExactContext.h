@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "ZorDistanceComputationData.h"
 #include "topology/ZorTopData.h"
 
@@ -8,7 +10,8 @@
 struct ZorDistanceMinRoad {
   ZorDistanceMinRoad() = default;
   explicit ZorDistanceMinRoad(const ZorTopData& iTopData);
-  bool IsTraced() const { return UsesAllPairs || DescendsInOrder || ConvergesOnTopology; }  // by a switch: no way round it then
+  // By a switch: then there is no quicker way round the cells.
+  bool IsForced() const { return UsesAllPairs || DescendsInOrder || ConvergesOnTopology; }
 
   bool UsesAllPairs = false;            // of cells, without trees
   bool DescendsInOrder = false;         // through the trees, not to the nearest cells first
@@ -40,7 +43,7 @@ class ZorDistanceMinExactContext {
   double GetLimit() const { return _Length - _Tie; }  // a pair has to be nearer than that
   bool IsNearer(double iDistance) const { return iDistance < GetLimit(); }
   double GetTie() const { return _Tie; }
-  void SetLimit(double iLength) { SetBound(iLength); }
+  void SetLimit(double iLength);
   void Keep(double iDistance, const ZorDistancePointOnCell& iFirst, const ZorDistancePointOnCell& iSecond);
   // Keeps them when they lie on their cells and are nearer.
   bool Accept(ZorDistancePointOnCell& ioFirst, ZorDistancePointOnCell& ioSecond);
@@ -65,7 +68,6 @@ class ZorDistanceMinExactContext {
   }
 
  private:
-  void SetBound(double iBound);
   void ConvergeOnTopology();
   struct Init {
     double Distance;

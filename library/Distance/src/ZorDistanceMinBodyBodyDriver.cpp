@@ -1,5 +1,7 @@
 #include "ZorDistanceMinBodyBodyDriver.h"
 
+#include <limits>
+
 #include "ZorDistanceMinCellCellKernel.h"
 #include "stream/ZorQelOutput.h"
 #include "topology/ZorBodyTable.h"
@@ -134,8 +136,9 @@ class ZorDistanceMinBodyBodyDriver {
       for (const int side : {1, 0}) {
         const ZorDistanceBodyBodyResult pair = FindVertexPair(side, dimension, best.Distance);
         if (!pair.IsFound()) continue;
-        if (RankOf(pair) <= RankOf(best)) _Context.Keep(std::min(pair.Distance, best.Distance), pair.Sites[0], pair.Sites[1]);
-        return;
+        if (RankOf(pair) > RankOf(best)) return;
+        if (RankOf(pair) < RankOf(best)) _Told = ZorMathInfinite;
+        return _Context.Keep(std::min(pair.Distance, best.Distance), pair.Sites[0], pair.Sites[1]);
       }
   }
 
@@ -230,7 +233,7 @@ ZorDistanceBodyBodyResult ZorFindNearestPair(ZorDistanceComputationData& ioFirst
   // A pair just as far counts: bodies that meet are found under a bound of 0 too.
   const double bound = iBound + ioFirst.GetBody()->GetFactory()->GetResolution() * 1e-3;
   const ZorPairAcross across =
-      iRoad.IsTraced() ? ZorPairAcross() : FindPairAcross(ioFirst, ioSecond, iPlacement, bound, iEarlier);
+      iRoad.IsForced() ? ZorPairAcross() : FindPairAcross(ioFirst, ioSecond, iPlacement, bound, iEarlier);
   if (across.Least >= bound) return {};
   if (across.IsOnly) {
     TellKernel(iRoad, across.Pair);

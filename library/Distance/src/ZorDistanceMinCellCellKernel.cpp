@@ -58,7 +58,7 @@ bool ZorDistanceMinCellCellKernel::CanSkipPair(int iFirst, int iSecond) {
 
 bool ZorDistanceMinCellCellKernel::AreApart(int iFirst, int iSecond) {
   ZorDistanceComputationData &one = _Context.GetData(0), &other = _Context.GetData(1);
-  if (!one.GetOutline() || !other.GetOutline() || _Context.GetRoad().IsTraced()) return false;
+  if (!one.GetOutline() || !other.GetOutline() || _Context.GetRoad().IsForced()) return false;
   const ZorPairAcross across =
       ZorFindPairAcross({*one.GetOutline(), one.GetOutlinePart(iFirst)}, {*other.GetOutline(), other.GetOutlinePart(iSecond)},
                         _Context.GetPlacement(), _Context.GetDirection(), _Context.GetLimit());

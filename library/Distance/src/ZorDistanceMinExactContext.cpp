@@ -31,19 +31,19 @@ ZorDistanceMinExactContext::ZorDistanceMinExactContext(ZorDistanceComputationDat
   _Placement.GetMap().Inverse(_Back);
   // At the far ends of unbounded cells numbers are less exact.
   if (ioFirst.IsInfinite() && ioSecond.IsInfinite()) _Tie = 1e-5;
-  SetBound(iBound);
+  SetLimit(iBound);
   if (iParting) _Bound.SetDirection(*iParting, _Placement);
 }
 
-void ZorDistanceMinExactContext::SetBound(double iBound) {
-  _Length = iBound;
-  _Bound.SetLength(HasContact() ? 0 : iBound - _Tie);  // in contact nothing is nearer
-  _Reach.SetLength(HasContact() ? 0 : iBound - _Tie + _Deviation);
+void ZorDistanceMinExactContext::SetLimit(double iLength) {
+  _Length = iLength;
+  _Bound.SetLength(HasContact() ? 0 : iLength - _Tie);  // in contact nothing is nearer
+  _Reach.SetLength(HasContact() ? 0 : iLength - _Tie + _Deviation);
 }
 
 void ZorDistanceMinExactContext::SetDeviation(double iDeviation) {
   _Deviation = iDeviation;
-  SetBound(_Length);
+  SetLimit(_Length);
 }
 
 void ZorDistanceMinExactContext::SetDirection(const ZorMathVector& iApart) {
@@ -55,7 +55,7 @@ void ZorDistanceMinExactContext::SetDirection(const ZorMathVector& iApart) {
 void ZorDistanceMinExactContext::Keep(double iDistance, const ZorDistancePointOnCell& iFirst,
                                       const ZorDistancePointOnCell& iSecond) {
   _Best = {iDistance, {iFirst, iSecond}};
-  SetBound(iDistance);
+  SetLimit(iDistance);
   if (iDistance > _Contact) SetDirection(_Placement * iSecond.Point - iFirst.Point);
 }
 
