@@ -3,12 +3,16 @@
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_Line.hxx>
+#include <Geom_SphericalSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <algorithm>
 #include <cmath>
 #include <gp_Circ.hxx>
+#include <span>
 
 #include "engine/ZorEngineAccess.h"
 
@@ -40,9 +44,9 @@ double LongestStep(const std::vector<double>& iParams) {
 }
 
 // Much faster than a cast.
-template <class T>
-bool IsA(const Handle(Geom_Curve) & iCurve) {
-  return !iCurve.IsNull() && iCurve->DynamicType() == STANDARD_TYPE(T);
+template <class T, class Geometry>
+bool IsA(const opencascade::handle<Geometry>& iGeometry) {
+  return !iGeometry.IsNull() && iGeometry->DynamicType() == STANDARD_TYPE(T);
 }
 
 bool IsStraight(const GeomAdaptor_Curve& iCurve) {
@@ -130,7 +134,15 @@ ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart) 
   return outline;
 }
 
-ZorCurveBall ZorFindBall(const ZorCurve* iCurve) {
+// A spline doesn't leave the hull of its poles.
+static ZorOutlineBall FindBallAround(std::span<const gp_Pnt> iPoles) {
+  ZorMathBox box;
+  for (const gp_Pnt& pole : iPoles) box.AddInside(FromEngine(pole));
+  const ZorMathVector half = (box.GetHigh() - box.GetLow()) / 2;
+  return {box.GetLow() + half, half.Norm(), {}};
+}
+
+ZorOutlineBall ZorFindBall(const ZorCurve* iCurve) {
   const Handle(Geom_Curve) curve = EngineCurveOf(iCurve);
   if (IsA<Geom_Circle>(curve)) {
     const auto* const circle = static_cast<const Geom_Circle*>(curve.get());
@@ -138,10 +150,24 @@ ZorCurveBall ZorFindBall(const ZorCurve* iCurve) {
   }
   const auto* const spline = IsA<Geom_BSplineCurve>(curve) ? static_cast<const Geom_BSplineCurve*>(curve.get()) : nullptr;
   if (!spline || spline->NbPoles() == 2) return {};
-  ZorMathBox box;  // a spline doesn't leave the hull of its poles
-  for (const gp_Pnt& pole : spline->Poles()) box.AddInside(FromEngine(pole));
-  const ZorMathVector half = (box.GetHigh() - box.GetLow()) / 2;
-  return {box.GetLow() + half, half.Norm(), {}};
+  return FindBallAround({&spline->Poles().First(), static_cast<std::size_t>(spline->NbPoles())});
+}
+
+ZorOutlineBall ZorFindBall(const ZorSurface* iSurface) {
+  const Handle(Geom_Surface) surface = EngineSurfaceOf(iSurface);
+  if (IsA<Geom_BSplineSurface>(surface)) {
+    const TColgp_Array2OfPnt& poles = static_cast<const Geom_BSplineSurface*>(surface.get())->Poles();
+    return FindBallAround({&poles.Value(poles.LowerRow(), poles.LowerCol()), static_cast<std::size_t>(poles.Length())});
+  }
+  if (IsA<Geom_SphericalSurface>(surface)) {
+    const auto* const sphere = static_cast<const Geom_SphericalSurface*>(surface.get());
+    return {FromEngine(sphere->Location()), sphere->Radius(), {}};
+  }
+  if (IsA<Geom_ToroidalSurface>(surface)) {
+    const auto* const torus = static_cast<const Geom_ToroidalSurface*>(surface.get());
+    return {FromEngine(torus->Location()), torus->MajorRadius() + torus->MinorRadius(), {}};
+  }
+  return {};
 }
 
 ZorOutline ZorFindOutline(const ZorSurface* iSurface, const ZorSurLimits& iPart) {

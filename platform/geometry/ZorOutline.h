@@ -19,12 +19,13 @@ struct ZorOutline {
 ZorPlatformAPI ZorOutline ZorFindOutline(const ZorCurve* iCurve, const ZorMathInterval& iPart);
 // None on a ruled surface: the border reaches as far, however the part is trimmed.
 ZorPlatformAPI ZorOutline ZorFindOutline(const ZorSurface* iSurface, const ZorSurLimits& iPart);
-// A ball that holds all of a circle or spline, found without evaluating it; none for other curves and straight ones.
-struct ZorCurveBall {
+// A ball that holds all of a circle, sphere, torus or spline, found without evaluating it; none for others and straight ones.
+struct ZorOutlineBall {
   ZorMathPoint Centre;
   double Radius = -1;
   ZorMathVector Axis;  // of a circle, a unit vector: nothing lies beside the plane across it
 };
-ZorPlatformAPI ZorCurveBall ZorFindBall(const ZorCurve* iCurve);
+ZorPlatformAPI ZorOutlineBall ZorFindBall(const ZorCurve* iCurve);
+ZorPlatformAPI ZorOutlineBall ZorFindBall(const ZorSurface* iSurface);
 // Whether straight lines run all across the surface: planes, cylinders, cones, extrusions and splines like them.
 ZorPlatformAPI bool ZorIsRuled(const ZorSurface* iSurface);

@@ -32,7 +32,7 @@ ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
   _Owners.resize(_Points.size(), -1);
   for (std::size_t edge = 0; edge < table.Edges().size(); edge++) {
     const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(table.Edges()[edge], 0);
-    if (const ZorCurveBall ball = ZorFindBall(site.Curve); ball.Radius > 0) {
+    if (const ZorOutlineBall ball = ZorFindBall(site.Curve); ball.Radius > 0) {
       _Elements.push_back({site.Cell, static_cast<int>(edge), ball.Centre, ball.Radius, ball.Axis});
       continue;
     }
@@ -43,6 +43,10 @@ ZorDistanceOutline::ZorDistanceOutline(const ZorBody* iBody) : _Body(iBody) {
   for (std::size_t face = 0; face < table.Faces().size(); face++) {
     ZorFace* const cell = table.Faces()[face];
     if (ZorIsRuled(cell->GetSurface())) continue;  // before its limits are found
+    if (const ZorOutlineBall ball = ZorFindBall(cell->GetSurface()); ball.Radius > 0) {
+      _Elements.push_back({cell, static_cast<int>(face), ball.Centre, ball.Radius});
+      continue;
+    }
     AddElement(cell, static_cast<int>(face), ZorFindOutline(cell->GetSurface(), *cell->GetLimits()));
   }
   _All.Vertices.resize(table.Vertices().size());
@@ -108,8 +112,13 @@ const ZorDistanceOutline::Element* ZorDistanceOutline::FindHigher(int iElement, 
   };
   if (!isHigher()) return nullptr;
   if (element.First < element.End) return &element;
-  const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(element.Cell), 0);
-  AddPlaces(iElement, ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}));
+  if (element.Cell->GetDimension() == 2) {
+    const auto* const face = static_cast<const ZorFace*>(element.Cell);
+    AddPlaces(iElement, ZorFindOutline(face->GetSurface(), *face->GetLimits()));
+  } else {
+    const ZorDistancePointOnCell site = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(element.Cell), 0);
+    AddPlaces(iElement, ZorFindOutline(site.Curve, {site.Low[0], site.High[0]}));
+  }
   return isHigher() ? &element : nullptr;
 }
 

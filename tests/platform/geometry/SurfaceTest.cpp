@@ -177,6 +177,9 @@ TEST_F(Surfaces, ReachNoFartherThanTheirOutline) {
       for (const ZorOutline::Place& place : outline.Places)
         ExpectNear(place.Point, known.Form(place.Param.U, place.Param.V), 1e-9);
       ExpectReach(samples, outline, border);
+      const ZorOutlineBall ball = ZorFindBall(known.Surface);
+      for (const ZorMathPoint& sample : samples)
+        EXPECT_TRUE(ball.Radius < 0 || sample.DistanceTo(ball.Centre) < ball.Radius + 1e-9);
     }
   }
 }
