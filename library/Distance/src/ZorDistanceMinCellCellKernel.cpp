@@ -31,8 +31,8 @@ static double FindOffset(const ZorSurface*& ioSurface) {
 
 // Offsets bring a copy of their base along.
 static bool AreSame(const ZorSurface* iFirst, const ZorSurface* iSecond) {
-  const auto *const first = dynamic_cast<const ZorNurbsSurface*>(iFirst), *const second =
-                                                                              dynamic_cast<const ZorNurbsSurface*>(iSecond);
+  const auto* const first = dynamic_cast<const ZorNurbsSurface*>(iFirst);
+  const auto* const second = dynamic_cast<const ZorNurbsSurface*>(iSecond);
   if (!first || !second) return iFirst == iSecond;
   if (first->GetKnotsU() != second->GetKnotsU() || first->GetKnotsV() != second->GetKnotsV()) return false;
   for (int u = 1; u <= first->GetKnotsU().GetNumberOfControlPoints(); u++)
@@ -84,32 +84,29 @@ void ZorDistanceMinCellCellKernel::RunFromMeshes(int iFirst, int iSecond) {
   _Context.EndPair();
 }
 
-// From the side of the curve, where there is one.
 void ZorDistanceMinCellCellKernel::RunGeometricOperator(int iFirst, int iSecond) {
   ZorCell* const cells[2] = {GetCell(0, iFirst), GetCell(1, iSecond)};
-  const auto *const firstEdge = dynamic_cast<const ZorEdge*>(cells[0]), *const secondEdge =
-                                                                            dynamic_cast<const ZorEdge*>(cells[1]);
-  const auto *const firstFace = dynamic_cast<const ZorFace*>(cells[0]), *const secondFace =
-                                                                            dynamic_cast<const ZorFace*>(cells[1]);
-  const int from = firstFace && secondEdge ? 1 : 0;
+  const int from = cells[0]->GetDimension() > cells[1]->GetDimension() ? 1 : 0;  // the curve's side, where there is one
+  ZorGeoFactory* const factory = cells[0]->GetFactory();
   std::unique_ptr<ZorGeometricDistance> distance;
-  if (firstEdge && secondEdge) {
-    auto edges = std::make_unique<ZorDistanceMinCrvCrvVq2>(firstEdge->GetEdgeCurve(), secondEdge->GetEdgeCurve());
-    edges->SetLimits(firstEdge->GetLimits(), secondEdge->GetLimits());
-    distance = std::move(edges);
-  } else if (firstFace && secondFace) {
-    auto faces = std::unique_ptr<ZorDistanceSurSur>(
-        ZorCreateDistance(firstFace->GetFactory(), nullptr, firstFace->GetSurface(), secondFace->GetSurface(), 2, 1));
-    faces->SetLimits(*firstFace->GetLimits(), *secondFace->GetLimits());
-    distance = std::move(faces);
+  if (cells[1 - from]->GetDimension() == 1) {
+    const auto *const one = static_cast<const ZorEdge*>(cells[0]), *const other = static_cast<const ZorEdge*>(cells[1]);
+    auto toCurve = std::make_unique<ZorDistanceMinCrvCrvVq2>(one->GetEdgeCurve(), other->GetEdgeCurve());
+    toCurve->SetLimits(one->GetLimits(), other->GetLimits());
+    distance = std::move(toCurve);
+  } else if (const auto* const face = static_cast<const ZorFace*>(cells[1 - from]); cells[from]->GetDimension() == 1) {
+    const auto* const edge = static_cast<const ZorEdge*>(cells[from]);
+    std::unique_ptr<ZorDistanceCrvSur> toSurface(
+        ZorCreateDistance(factory, nullptr, edge->GetEdgeCurve(), face->GetSurface(), 2, 1));
+    toSurface->SetLimits(edge->GetLimits());
+    toSurface->SetLimits(*face->GetLimits());
+    distance = std::move(toSurface);
   } else {
-    const ZorEdge* const edge = firstEdge ? firstEdge : secondEdge;
-    const ZorFace* const face = firstFace ? firstFace : secondFace;
-    auto toFace = std::unique_ptr<ZorDistanceCrvSur>(
-        ZorCreateDistance(edge->GetFactory(), nullptr, edge->GetEdgeCurve(), face->GetSurface(), 2, 1));
-    toFace->SetLimits(edge->GetLimits());
-    toFace->SetLimits(*face->GetLimits());
-    distance = std::move(toFace);
+    const auto* const other = static_cast<const ZorFace*>(cells[from]);
+    std::unique_ptr<ZorDistanceSurSur> toSurface(
+        ZorCreateDistance(factory, nullptr, other->GetSurface(), face->GetSurface(), 2, 1));
+    toSurface->SetLimits(*other->GetLimits(), *face->GetLimits());
+    distance = std::move(toSurface);
   }
   distance->SetPlacement(from == 0 ? _Context.GetPlacement() : ZorDistancePlacement(_Context.GetBack()));
   distance->SetDistanceMax(_Context.GetLimit());
