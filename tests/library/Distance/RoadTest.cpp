@@ -7,6 +7,7 @@
 #include "Distance/ZorDistanceDebug.h"
 #include "Distance/ZorDistanceGeometricOperators.h"
 #include "Fixture.h"
+#include "ZorDistanceBodyBody2.h"
 #include "ZorDistancePolyPointMeshDistance.h"
 #include "support/Skins.h"
 
@@ -83,6 +84,9 @@ TEST_F(Distance, FindsTheSameOnEachRoad) {
       {nullptr, nullptr, ZorQelVersionLevel_DistanceBodyBody_CanonicalInitTolCheckCorrection - 1, "Kernel returned Dist", true},
   };
   constexpr unsigned FirstSeed = 1, Pairs = 12;
+  const TestFactory elsewhere = MakeFactory();
+  const TopoDS_Shape moved = Move(MakeRandomSolid(FirstSeed + 500), FirstSeed);  // the second body of the first pair
+  ZorBody* const distant = ZorCreateBodyFromShape(elsewhere.get(), moved);
   std::vector<std::pair<ZorBody*, ZorBody*>> pairs;
   std::vector<double> expected;
   for (unsigned seed = FirstSeed; seed < FirstSeed + Pairs; seed++) {
@@ -99,6 +103,9 @@ TEST_F(Distance, FindsTheSameOnEachRoad) {
       SCOPED_TRACE(FirstSeed + pair);
       EXPECT_NEAR(Measure(pairs[pair].first, pairs[pair].second).Distance, expected[pair], 1e-5);
     }
+    const std::unique_ptr<ZorDistanceBodyBody2> across(ZorCreateDistanceBodyBody2(
+        &Data, Factory.get(), pairs[0].first, ZorMathTransformation(), elsewhere.get(), distant, ZorMathTransformation(), 0));
+    EXPECT_NEAR(across->GetDistance(), expected[0], 1e-5);
     EXPECT_NE(output.Get().find(road.Told), std::string::npos);
     EXPECT_EQ(creator.Count > 0, road.AsksCreator);
   }
