@@ -130,8 +130,7 @@ class ZorDistanceMinBodyBodyDriver {
   void PreferVertices() {
     const ZorDistanceBodyBodyResult best = _Context.GetBest();
     if (!best.IsFound() || RankOf(best) < 2) return;
-    const ZorMathDirection apart(_Context.GetPlacement() * best.Sites[1].Point - best.Sites[0].Point);
-    if (!_Context.HasContact() && !(IsOnLevelFace(0, apart) && IsOnLevelFace(1, _Context.GetPlacement().TurnBack(apart)))) return;
+    if (!IsBetweenParallelPlanes()) return;  // then many others are as near
     for (const int dimension : {1, 2})
       for (const int side : {1, 0}) {
         const ZorDistanceBodyBodyResult pair = FindVertexPair(side, dimension, best.Distance);
@@ -142,22 +141,40 @@ class ZorDistanceMinBodyBodyDriver {
       }
   }
 
-  // Whether a plane face square to the nearest pair ends there: then many others are as near.
-  bool IsOnLevelFace(int iSide, const ZorMathVector& iDirection) const {
+  // The planes of both bodies that end where they are nearest.
+  bool IsBetweenParallelPlanes() const {
+    const ZorDistanceBodyBodyResult& best = _Context.GetBest();
+    const ZorMathDirection apart(_Context.GetPlacement() * best.Sites[1].Point - best.Sites[0].Point);
+    const auto areParallel = [](const ZorMathVector& one, const ZorMathVector& other) {
+      constexpr double Leaning = 1e-12;
+      return std::abs(one * other) > 1 - Leaning;
+    };
+    bool areThere = false;
+    VisitPlanesAround(0, [&](const ZorMathVector& first) {
+      if (!_Context.HasContact() && !areParallel(first, apart)) return;
+      VisitPlanesAround(
+          1, [&](const ZorMathVector& second) { areThere = areThere || areParallel(first, _Context.GetPlacement() * second); });
+    });
+    return areThere;
+  }
+
+  // Calls `iVisit(normal)` for plane faces that hold the nearest place of that side.
+  template <class Action>
+  void VisitPlanesAround(int iSide, const Action& iVisit) const {
     ZorDistanceComputationData& data = _Context.GetData(iSide);
     const ZorBodyTable& table = data.GetBody()->GetTable();
     const ZorCell* const cell = _Context.GetBest().Sites[iSide].Cell;
     const int number = table.IndexOf(cell);
-    const auto isLevel = [&](int face) {
-      constexpr double Leaning = 1e-12;
+    const auto visitFace = [&](int face) {
       const ZorCanonicalForm& form = data.GetCanonicalForm(face);
-      return form.Type == ZorCanonicalForm::Kind::Plane && std::abs(form.Axis * iDirection) > 1 - Leaning;
+      if (form.Type == ZorCanonicalForm::Kind::Plane) iVisit(form.Axis);
     };
-    const auto isBetween = [&](int edge) {
-      return std::ranges::any_of(table.FacesOf(edge), [&](const ZorBodyTable::FaceUse& use) { return isLevel(use.Face); });
+    const auto visitEdge = [&](int edge) {
+      for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge)) visitFace(use.Face);
     };
-    if (cell->GetDimension() == 2) return isLevel(number);
-    return cell->GetDimension() == 1 ? isBetween(number) : std::ranges::any_of(table.EdgesOf(number), isBetween);
+    if (cell->GetDimension() == 2) visitFace(number);
+    if (cell->GetDimension() == 1) visitEdge(number);
+    if (cell->GetDimension() == 0) std::ranges::for_each(table.EdgesOf(number), visitEdge);
   }
 
   // The first vertex of that side that lies as far from a cell of the other one.
