@@ -29,8 +29,6 @@ class ZorDistanceCellTess {
   int FindPiece(int iTriangle) const {
     return static_cast<int>(std::ranges::lower_bound(_Pieces, iTriangle, {}, &Piece::Triangle) - _Pieces.begin());
   }
-  const std::vector<ZorMathPoint>& GetPoints() const { return _Points; }
-  const std::vector<ZorSurParam>& GetParams() const { return _Params; }  // of the points; on an edge U alone
   ZorDistanceFacet GetFacet(const Piece& iPiece, const ZorDistancePlacement* iPlacement = nullptr) const;
   double GetDeviation() const { return _Deviation; }  // the largest of all
   // The parameters of a point on a triangle or segment.
@@ -41,7 +39,7 @@ class ZorDistanceCellTess {
   void BuildTree(const ZorMathBox* iRegion, std::span<const ZorDistanceDirSet> iNormals = {});
   ZorHandle<ZorIPolyMesh> _Triangles;
   std::vector<ZorMathPoint> _Points;
-  std::vector<ZorSurParam> _Params;
+  std::vector<ZorSurParam> _Params;  // of the points; on an edge U alone
   std::vector<Piece> _Pieces;
 
  private:

@@ -3,6 +3,7 @@
 #include "Distance/ZorDistanceDebug.h"
 #include "ZorDistanceBodyBodyConvergeGen.h"
 #include "ZorTopoEvalQel.h"
+#include "search/ZorFacePosition.h"
 #include "stream/ZorQelOutput.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
@@ -104,17 +105,9 @@ class SingleCell {
     ZorDistancePointOnCell site;
     const ZorMathPoint point(coords[0], coords[1], coords[2]);
     if (auto* const face = dynamic_cast<ZorFace*>(cell)) {
-      ZorFace* under = nullptr;
-      ZorSurface* surface = nullptr;
-      ZorEdge* edge = nullptr;
-      ZorCurve* curve = nullptr;
-      ZorPCurve* pcurve = nullptr;
-      ZorVertex* vertex = nullptr;
-      ZorSurParam param;
-      ZorCrvParam curveParam, pcurveParam;
-      _Evaluator.GetQelParam(static_cast<const ZorTopoEvalParamQel*>(iParam), cell, under, surface, edge, curve, pcurve, vertex,
-                             param, curveParam, pcurveParam);
-      site = ZorDistancePointOnCell::OnFace(face, param);
+      ZorSurParam param = face->GetInsideParam();
+      face->GetSurface()->GetParam(point, param);
+      site = ZorDistancePointOnCell::OnFace(face, ZorTurnIntoFace(face, param));
     } else if (auto* const edge = dynamic_cast<ZorEdge*>(cell)) {
       ZorCrvParam param = edge->GetLimits().GetLow();
       edge->GetEdgeCurve()->GetParam(point, param);

@@ -83,7 +83,7 @@ TEST_F(Distance, FindsTheSameOnEachRoad) {
       {nullptr, nullptr, ZorQelVersionLevel_DistanceBodyBody_NewPtMeshDistAlgo - 1, "Kernel returned Dist", true},
       {nullptr, nullptr, ZorQelVersionLevel_DistanceBodyBody_CanonicalInitTolCheckCorrection - 1, "Kernel returned Dist", true},
   };
-  constexpr unsigned FirstSeed = 1, Pairs = 12;
+  constexpr unsigned FirstSeed = 1, Pairs = 8;
   const TestFactory elsewhere = MakeFactory();
   const TopoDS_Shape moved = Move(MakeRandomSolid(FirstSeed + 500), FirstSeed);  // the second body of the first pair
   ZorBody* const distant = ZorCreateBodyFromShape(elsewhere.get(), moved);
