@@ -7,8 +7,14 @@
 // with the true ball. The first border that a contact crosses ends the step, exactly there; the ball goes on from the next face.
 class BallMarch {
  public:
-  BallMarch(const BallRoller& iRoller, const BallStation& iStart)
-      : _Roller(iRoller), _Net(iRoller._Net), _First(iStart), _Now(iStart), _Size(iStart.Radius), _Step(iStart.Radius) {
+  BallMarch(const BallRoller& iRoller, const BallStation& iStart, double iDirection)
+      : _Roller(iRoller),
+        _Net(iRoller._Net),
+        _Direction(iDirection),
+        _First(iStart),
+        _Now(iStart),
+        _Size(iStart.Radius),
+        _Step(iStart.Radius) {
     _Patches.emplace_back().Append(iStart, 0);
   }
 
@@ -35,6 +41,7 @@ class BallMarch {
       if (isSound && length > 1e-6 * _Size) {
         const BallStation middle = _Roller.Between(_Now, next, 0.5);
         error = ErrorAt(middle, next, length);
+        if (_Roller.SizeAt && !isBack) error = std::max(error, std::abs(middle.Radius - SizeAhead(length / 2).Radius));
         isSound = error < 1e300;
         // Runs into another part of a support?
         if (isSound && error <= Tolerance() && _Roller.IsClear && !IsOver() &&
@@ -96,6 +103,34 @@ class BallMarch {
   }
   BallEnd EndByRoom() const { return EndBy(_Now.Room < 0.2 ? BallFit::Tight : BallFit::Lost); }
 
+  // As the roller wants it, so far ahead.
+  BallSize SizeAhead(double iLength) const {
+    BallSize size = _Roller.SizeAt(_Direction * (_Run + iLength));
+    size.Growth *= _Direction;
+    return size;
+  }
+  static void PutSize(BallStation& ioStation, const BallSize& iSize) {
+    ioStation.Radius = iSize.Radius;
+    ioStation.Growth = iSize.Growth;
+    ioStation.Swell = iSize.Swell;
+  }
+  // Finds the ball near a place ahead. Where its radius varies, that follows from how far it gets.
+  template <class Find>
+  bool FindAhead(BallStation& ioStation, double iLength, const Find& iFind) const {
+    constexpr int mostTurns = 30;
+    if (!_Roller.SizeAt) return iFind();
+    for (int turn = 0; turn < mostTurns; ++turn) {
+      PutSize(ioStation, SizeAhead(iLength));
+      if (!iFind()) return false;
+      const double length = std::copysign(BallStep(_Now, ioStation), (ioStation.Centre - _Now.Centre) * _Now.Along);
+      const bool isSettled = std::abs((length - iLength) * ioStation.Growth) < 1e-8 * _Size;
+      iLength = length;
+      if (isSettled) return true;
+    }
+    ioStation.Fit = BallFit::Lost;
+    return false;
+  }
+
   // The ball a step further on. ioLength shrinks where a border lies ahead, to not run far over it.
   BallStation Predict(double& ioLength) const {
     BallRoller::Exit ahead;
@@ -110,7 +145,7 @@ class BallMarch {
     BallStation next = _Now;
     for (int i = 0; i < _Roller._Contacts; ++i) next.On[i].Params.Translate(_Now.Way[i] * iLength);
     next.Radius += _Now.Growth * iLength;
-    _Roller.Touch(next, _Now.Centre + _Now.Along * iLength, _Now.Along);
+    FindAhead(next, iLength, [&] { return _Roller.Touch(next, _Now.Centre + _Now.Along * iLength, _Now.Along); });
     return next;
   }
   // A little before the contact, to see a border on which it stands.
@@ -130,6 +165,7 @@ class BallMarch {
     if (!(before < -1e-6 * _Size && after >= -1e-9 * _Size && away < 1.5 * reach + 1e-6 * _Size)) return false;
     BallStation close = _Now;
     for (int i = 0; i < _Roller._Contacts; ++i) close.On[i].Params.Translate(_Now.Way[i] * away);
+    PutSize(close, {_First.Radius, _First.Growth, _First.Swell});
     if (!_Roller.Touch(close, _First.Centre, _First.Along) || (close.Centre - _First.Centre).Magnitude() > 1e-5 * _Size)
       return false;
     ioNext = close;
@@ -154,7 +190,9 @@ class BallMarch {
       BallStation at = _Now;
       for (int i = 0; i < _Roller._Contacts; ++i)
         if (i != found.Contact) at.On[i].Params.Translate(_Now.Way[i] * (ioLength * found.Ratio));
-      if (!_Roller.TouchOnBorder(at, found.Contact, found.Border, found.Param)) return false;
+      if (!FindAhead(at, ioLength * found.Ratio,
+                     [&] { return _Roller.TouchOnBorder(at, found.Contact, found.Border, found.Param); }))
+        return false;
       const FaceBorder& border = _Net.GetBorder(found.Border);
       gp_Pnt2d place;
       gp_Vec2d speed;
@@ -233,6 +271,7 @@ class BallMarch {
 
   const BallRoller& _Roller;
   const FaceNet& _Net;
+  const double _Direction;  // -1 back from the start
   const BallStation _First;
   BallStation _Now;
   double _Size, _Step, _Run = 0, _Left = 0;  // _Left: where it left its support
@@ -256,9 +295,19 @@ static std::vector<BallPatch> Turned(const std::vector<BallPatch>& iPatches) {
 }
 
 BallStrip BallRoller::Roll(const BallStation& iStart) const {
+  if (!SizeAt) return RollFrom(iStart);
+  BallStation start = iStart;
+  const BallSize size = SizeAt(0);
+  start.Radius = size.Radius;
+  start.Growth = size.Growth;
+  start.Swell = size.Swell;
+  return iStart.IsGood() && Touch(start, iStart.Centre, iStart.Along) ? RollFrom(start) : BallStrip();
+}
+
+BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
   BallStrip strip;
   strip.Contacts = _Contacts;
-  BallMarch ahead(*this, iStart);
+  BallMarch ahead(*this, iStart, 1);
   strip.Ends[1] = ahead.Run();
   strip.EndBorder[1] = ahead.GetEndBorder();
   strip.IsClosed = strip.Ends[1] == BallEnd::Closed;
@@ -266,10 +315,11 @@ BallStrip BallRoller::Roll(const BallStation& iStart) const {
   if (!strip.IsClosed) {
     BallStation start = iStart;
     start.Reverse();
-    BallMarch back(*this, start);
+    BallMarch back(*this, start, -1);
     strip.Ends[0] = back.Run();
     strip.EndBorder[0] = back.GetEndBorder();
     strip.Patches = Turned(back.TakePatches());
+    for (const BallPatch& patch : strip.Patches) strip.StartLength += patch.Length.back();
   }
   std::vector<BallPatch> rest = ahead.TakePatches();
   // The first patch ahead goes on from the last one behind, unless the start stood on a border.

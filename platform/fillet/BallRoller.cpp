@@ -111,6 +111,15 @@ void BallRoller::Complete(BallStation& ioStation, const SurfacePoint (&iPoints)[
     const gp_Vec way = system.U[0] * step[0] + system.V[0] * step[1] + system.Normal[0] * step[6];
     along = way.Normalized();
     growth = step[6] / way.Magnitude();
+  } else if (ioStation.Growth != 0) {
+    // The centre leaves each face as fast as the ball grows.
+    growth = ioStation.Growth;
+    const double sum = 1 + iPoints[0].Normal * iPoints[1].Normal, rest = 1 - 2 * growth * growth / sum;
+    if (!(rest > 0)) {
+      ioStation.Fit = BallFit::Tight;
+      return;
+    }
+    along = (iPoints[0].Normal + iPoints[1].Normal) * (_Sign * growth / sum) + along * std::sqrt(rest);
   }
   ioStation.Along = along;
   ioStation.Growth = growth;
@@ -158,6 +167,11 @@ BallStation BallRoller::Between(const BallStation& iFrom, const BallStation& iTo
   BallStation middle = iFrom;
   middle.Along = (iFrom.Along + iTo.Along).Normalized();
   middle.Radius = CubicBetween(iFrom.Radius, iFrom.Growth, iTo.Radius, iTo.Growth, length, iShare);
+  if (_Contacts == 2 && length > 0) {
+    const double x = iShare, change = (iTo.Radius - iFrom.Radius) / length;
+    middle.Growth = 6 * x * (1 - x) * change + iFrom.Growth * (1 - x) * (1 - 3 * x) + iTo.Growth * x * (3 * x - 2);
+    middle.Swell = (6 * (1 - 2 * x) * change + iFrom.Growth * (6 * x - 4) + iTo.Growth * (6 * x - 2)) / length;
+  }
   for (int i = 0; i < _Contacts; ++i) middle.On[i].Params = ParamsBetween(iFrom, iTo, i, length, iShare);
   Touch(middle, CentreBetween(iFrom, iTo, length, iShare), middle.Along);
   return middle;

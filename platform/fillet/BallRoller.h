@@ -17,6 +17,11 @@ struct BallContact {
   gp_Pnt2d Params;
 };
 
+// A radius with its first and second derivative by the length that the centre runs.
+struct BallSize {
+  double Radius = 0, Growth = 0, Swell = 0;
+};
+
 // One place of the ball: its contacts, centre and way on; everything with its derivative by the length that the centre runs.
 // The third contact is on the face that the ball consumes, if any: then the radius follows from the three.
 struct BallStation {
@@ -25,12 +30,15 @@ struct BallStation {
   gp_Vec Point[3], Speed[3];
   gp_Vec Normal[3], Turn[3];  // from the contact to the centre
   gp_Vec Centre, Along;
-  double Radius = 0, Growth = 0;
+  double Radius = 0, Growth = 0, Swell = 0;
   double Room = 1;  // 0 where the ball is as round as the face
   BallFit Fit = BallFit::Lost;
 
   bool IsGood() const { return Fit == BallFit::Good; }
   void Reverse();  // the way
+  // Of the circle in which the ball touches its strip: as it grows, that lies behind its middle.
+  gp_Vec SectionCentre() const { return Centre - Along * (Radius * Growth); }
+  gp_Vec SectionNormal() const { return ((Point[0] - SectionCentre()) ^ (Point[1] - SectionCentre())).Normalized(); }
 };
 
 // Why a strip ends: back at its start, at a border that the ball can't roll over, where it is rounder than a face or meets
@@ -50,6 +58,7 @@ struct BallStrip {
   BallEnd Ends[2] = {BallEnd::Lost, BallEnd::Lost};
   int EndBorder[2] = {-1, -1};  // where it stopped
   bool IsClosed = false;
+  double StartLength = 0;  // from the first patch's start to where the ball set out
   int Contacts = 2;
   bool IsFlat = false;  // no ball's: straight from contact to contact
 };
@@ -85,6 +94,7 @@ class ZorPlatformAPI BallRoller {
   double LongestWay = 1e300;                   // to each side of the start
   std::function<bool(const gp_Vec&)> IsClear;  // no part of the supports within the ball there; none: not asked
   std::vector<char> Allowed[3];                // by face, for each contact; empty: all that follow smoothly
+  std::function<BallSize(double)> SizeAt;      // by the length from the start on, below 0 behind it; none: one radius
 
   double GetRadius() const { return _Radius; }
   double GetSign() const { return _Sign; }
@@ -113,6 +123,7 @@ class ZorPlatformAPI BallRoller {
   struct Exit;    // where a contact leaves its face
   struct OnEdge;  // the border that a contact is held on
 
+  BallStrip RollFrom(const BallStation& iStart) const;
   template <int Contacts>
   bool Solve(BallStation& ioStation, const gp_Vec& iAt, const gp_Vec& iNormal, OnEdge* ioEdge) const;
   void Complete(BallStation& ioStation, const SurfacePoint (&iPoints)[3]) const;

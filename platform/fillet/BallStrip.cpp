@@ -28,27 +28,49 @@ struct SectionCircle {
   gp_Vec Out[3], OutSpeed[3];  // unit vectors to the contacts
 };
 
+// How the ball's way bends as it grows: from how the normals turn.
+gp_Vec BendOf(const BallStation& iStation) {
+  const gp_Vec &first = iStation.Normal[0], &second = iStation.Normal[1];
+  const double growth = iStation.Growth, sum = 1 + first * second,
+               sumSpeed = iStation.Turn[0] * second + first * iStation.Turn[1];
+  gp_Vec across = first ^ second, acrossSpeed = (iStation.Turn[0] ^ second) + (first ^ iStation.Turn[1]);
+  const double size = std::copysign(across.Magnitude(), across * iStation.Along);
+  across /= size;
+  acrossSpeed = (acrossSpeed / size) - across * (across * acrossSpeed / size);
+  const double share = std::sqrt(1 - 2 * growth * growth / sum);
+  const double shareSpeed = (growth * growth * sumSpeed / sum - 2 * growth * iStation.Swell) / (sum * share);
+  return (first + second) * ((iStation.Swell - growth * sumSpeed / sum) / sum) +
+         (iStation.Turn[0] + iStation.Turn[1]) * (growth / sum) + acrossSpeed * share + across * shareSpeed;
+}
+
 SectionCircle CircleOf(const BallStation& iStation, int iContacts) {
   SectionCircle circle{iStation.Centre, iStation.Along, iStation.Radius, iStation.Growth, {}, {}};
-  if (iContacts == 2) {
+  if (iContacts == 2 && iStation.Growth == 0 && iStation.Swell == 0) {
     for (int i = 0; i < 2; ++i) {
       circle.Out[i] = iStation.Normal[i].Reversed();
       circle.OutSpeed[i] = iStation.Turn[i].Reversed();
     }
     return circle;
   }
-  // A ball that grows touches beside its middle: in the plane through the three contacts.
-  const gp_Vec a = iStation.Point[1] - iStation.Point[0], b = iStation.Point[2] - iStation.Point[0];
-  const gp_Vec aSpeed = iStation.Speed[1] - iStation.Speed[0], bSpeed = iStation.Speed[2] - iStation.Speed[0];
-  const gp_Vec across = a ^ b, acrossSpeed = (aSpeed ^ b) + (a ^ bSpeed);
-  const gp_Vec normal = across.Normalized(), normalSpeed = (acrossSpeed - normal * (normal * acrossSpeed)) / across.Magnitude();
-  const gp_Vec to = iStation.Point[0] - iStation.Centre, toSpeed = iStation.Speed[0] - iStation.Along;
-  const double beside = to * normal, besideSpeed = toSpeed * normal + to * normalSpeed;
-  circle.Centre += normal * beside;
-  circle.CentreSpeed += normal * besideSpeed + normalSpeed * beside;
+  // A ball that grows touches beside its middle.
+  if (iContacts == 2) {
+    const double beside = iStation.Radius * iStation.Growth;
+    const double besideSpeed = iStation.Growth * iStation.Growth + iStation.Radius * iStation.Swell;
+    circle.Centre = iStation.SectionCentre();
+    circle.CentreSpeed = iStation.Along * (1 - besideSpeed) - BendOf(iStation) * beside;
+  } else {  // in the plane through the three contacts
+    const gp_Vec a = iStation.Point[1] - iStation.Point[0], b = iStation.Point[2] - iStation.Point[0];
+    const gp_Vec aSpeed = iStation.Speed[1] - iStation.Speed[0], bSpeed = iStation.Speed[2] - iStation.Speed[0];
+    const gp_Vec across = a ^ b, acrossSpeed = (aSpeed ^ b) + (a ^ bSpeed);
+    const gp_Vec normal = across.Normalized(), normalSpeed = (acrossSpeed - normal * (normal * acrossSpeed)) / across.Magnitude();
+    const gp_Vec to = iStation.Point[0] - iStation.Centre, toSpeed = iStation.Speed[0] - iStation.Along;
+    const double beside = to * normal, besideSpeed = toSpeed * normal + to * normalSpeed;
+    circle.Centre += normal * beside;
+    circle.CentreSpeed += normal * besideSpeed + normalSpeed * beside;
+  }
   circle.Radius = (iStation.Point[0] - circle.Centre).Magnitude();
   circle.Growth = (iStation.Point[0] - circle.Centre) * (iStation.Speed[0] - circle.CentreSpeed) / circle.Radius;
-  for (int i = 0; i < 3; ++i) {
+  for (int i = 0; i < iContacts; ++i) {
     circle.Out[i] = (iStation.Point[i] - circle.Centre) / circle.Radius;
     circle.OutSpeed[i] = (iStation.Speed[i] - circle.CentreSpeed - circle.Out[i] * circle.Growth) / circle.Radius;
   }

@@ -116,6 +116,8 @@ void FilletRibbons::Add(const ZorDynRemoveFaceFilletRibbon& iRibbon, bool iEndsO
 
 // One ribbon for each chain of edges that go on smoothly.
 void FilletRibbons::Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeighbours) {
+  if (iRibbon.IsVariable()) ZorRaiseNotImplemented("ribbon with a variable radius, alone or with limits");
+  if (iRibbon.GetPropagAutoMode() != 1) ZorRaiseNotImplemented("ribbon that doesn't follow smooth edges, alone or with limits");
   const TopoDS_Shape& shape = ShapeOf(_Body);
   const FaceNet net(shape, 1e-3 * GetRadii(iRibbon, _Body)[0].Radius);
   std::set<int> done;
@@ -134,16 +136,46 @@ void FilletRibbons::Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeigh
   }
 }
 
-std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const ZorBody* iBody) {
-  if (iRibbon.IsVariable()) ZorRaiseNotImplemented("fillet with a variable radius");
-  if (iRibbon.GetPropagAutoMode() != 1) ZorRaiseNotImplemented("fillet that doesn't follow smooth edges");
+static std::shared_ptr<const VaryingRadius> GetVarying(const ZorDynEdgeFilletRibbon& iRibbon, const ZorBody* iBody,
+                                                       bool iIsLinear) {
+  if (!iRibbon.IsVariable()) return nullptr;
+  auto varying = std::make_shared<VaryingRadius>();
+  varying->IsLinear = iIsLinear;
+  for (const ZorDynFilletRadius* radius : iRibbon.GetRadii()) {
+    if (!radius) continue;
+    CheckLength(radius->GetRadius());
+    const ZorCell* const location = radius->GetLocation();
+    if (location && !iBody->Contains(location)) ZorRaise(ZorErrors::TopOpInNull);
+    if (!location)
+      varying->AtOtherEnds = radius->GetRadius();
+    else if (location->GetDimension() == 0)
+      varying->Places.push_back({TopoDS::Vertex(ShapeOf(location)), radius->GetRadius()});
+  }
+  // An edge's own radius holds at both of its ends, unless these have theirs.
+  const std::size_t own = varying->Places.size();
+  for (const ZorDynFilletRadius* radius : iRibbon.GetRadii())
+    if (const auto* const edge = dynamic_cast<const ZorEdge*>(radius ? radius->GetLocation() : nullptr))
+      for (const ZorVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()}) {
+        const TopoDS_Vertex& vertex = TopoDS::Vertex(ShapeOf(end));
+        if (std::none_of(varying->Places.begin(), varying->Places.begin() + std::ptrdiff_t(own),
+                         [&](const VaryingRadius::Place& iPlace) { return iPlace.Vertex.IsSame(vertex); }))
+          varying->Places.push_back({vertex, radius->GetRadius()});
+      }
+  return varying;
+}
+
+std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const ZorBody* iBody, bool iIsLinear) {
   if (iRibbon.GetSupport().Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
+  const std::shared_ptr<const VaryingRadius> varying = GetVarying(iRibbon, iBody, iIsLinear);
+  double largest = varying ? varying->AtOtherEnds : 0;
+  if (varying)
+    for (const VaryingRadius::Place& place : varying->Places) largest = std::max(largest, place.Radius);
   std::vector<EdgeToRound> edges;
   for (const ZorEdge* edge : iRibbon.GetSupport()) {
     if (!edge || !iBody->Contains(edge)) ZorRaise(ZorErrors::TopOpInNull);
-    const double radius = iRibbon.GetRadiusOf(edge);
+    const double radius = varying ? largest : iRibbon.GetRadiusOf(edge);
     CheckLength(radius);
-    edges.push_back({TopoDS::Edge(ShapeOf(edge)), radius});
+    edges.push_back({TopoDS::Edge(ShapeOf(edge)), radius, varying, iRibbon.GetPropagAutoMode() == 1});
   }
   return edges;
 }

@@ -79,8 +79,8 @@ class FilletRibbons {
 
 std::function<void(const TopoDS_Shape&, TopTools_ListOfShape&)> AnswerFrom(const TopTools_DataMapOfShapeListOfShape& iImages);
 
-// The edges of the ribbon, each with its radius; raises for what can't be.
-std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const ZorBody* iBody);
+// The edges of the ribbon, each with its radius; raises for what can't be. Between vertices a radius varies straight or smoothly.
+std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const ZorBody* iBody, bool iIsLinear = false);
 
 // Raises for a radius or length that nothing can have.
 void CheckLength(double iLength);

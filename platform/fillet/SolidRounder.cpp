@@ -4,6 +4,7 @@
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <numeric>
 #include <utility>
@@ -17,6 +18,14 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
 SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted)
     : _Solid(iSolid), _Asked(iEdges), _IsGainWanted(iIsGainWanted) {
   for (const EdgeToRound& edge : iEdges) _Radii.Bind(edge.Edge, edge.Radius);
+  // An edge that isn't followed ends where others go on.
+  if (std::ranges::all_of(iEdges, &EdgeToRound::IsFollowed)) return;
+  TopTools_IndexedDataMapOfShapeListOfShape around;
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_VERTEX, TopAbs_EDGE, around);
+  for (const EdgeToRound& edge : iEdges)
+    for (TopoDS_Iterator end(edge.Edge); end.More() && !edge.IsFollowed; end.Next())
+      for (const TopoDS_Shape& next : around.FindFromKey(end.Value()))
+        if (!_Radii.IsBound(next)) _Refused.Add(next);
 }
 
 RoundedSolid SolidRounderRun::Run() {
@@ -188,31 +197,88 @@ void SolidRounderRun::FindTips(int iChain) {
     _Endings[chain.Tips[tip].Vertex].push_back({iChain, tip, chain.Tips[tip].Edge});
 }
 
+BallRoller SolidRounderRun::MakeRoller(const Chain& iChain, double iRadius) const {
+  BallRoller roller(*_Net, iRadius, iChain.Of.Sign);
+  if (!_Narrow.contains(iChain.Of.Edges[0])) return roller;
+  roller.Allowed[0].assign(_Net->GetFaceCount(), 0);
+  for (const int edge : iChain.Of.Edges)
+    for (const int border : _Net->BordersOf(edge)) roller.Allowed[0][_Net->GetBorder(border).Face] = 1;
+  roller.Allowed[1] = roller.Allowed[0];
+  return roller;
+}
+
 bool SolidRounderRun::Roll(Chain& ioChain) const {
-  BallRoller roller(*_Net, ioChain.Radius, ioChain.Of.Sign);
+  const std::vector<RadiusPlace> places = FindRadiusPlaces(ioChain);
+  double size = places.empty() ? ioChain.Radius : 0;
+  for (const RadiusPlace& place : places) size += place.Radius / double(places.size());
+  BallRoller roller = MakeRoller(ioChain, size);
   roller.Overrun = ioChain.IsClosed ? 0 : 4 * ioChain.Radius;
-  if (_Narrow.contains(ioChain.Of.Edges[0])) {
-    roller.Allowed[0].assign(_Net->GetFaceCount(), 0);
-    for (const int edge : ioChain.Of.Edges)
-      for (const int border : _Net->BordersOf(edge)) roller.Allowed[0][_Net->GetBorder(border).Face] = 1;
-    roller.Allowed[1] = roller.Allowed[0];
-  }
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges)
     edges.emplace_back(-GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge))), edge);
   std::ranges::sort(edges);
   BallStation start;
+  double at = 0;
   for (const double ratio : {0.5, 0.3, 0.7})
     for (const auto& [length, edge] : edges) {
       if (start.IsGood()) break;
       start = roller.StartAtEdge(_Net->BordersOf(edge)[0], ratio);
       ioChain.Start = edge;
+      at = ratio;
     }
   if (!start.IsGood()) return false;
-  ioChain.Way = roller.Roll(start);
+  if (places.empty()) {
+    ioChain.Way = roller.Roll(start);
+  } else {
+    const auto startWith = [&](double iRadius) {
+      return MakeRoller(ioChain, iRadius).StartAtEdge(_Net->BordersOf(ioChain.Start)[0], at);
+    };
+    ioChain.Way = RollThrough(roller, startWith, places, FindVarying(ioChain)->IsLinear);
+  }
   if (ioChain.Way.Patches.empty() || (ioChain.Way.IsClosed && !ioChain.IsClosed)) return false;
   if (!ioChain.IsClosed) AlignTips(ioChain);
   return true;
+}
+
+const VaryingRadius* SolidRounderRun::FindVarying(const Chain& iChain) const {
+  for (const int edge : iChain.Of.Edges)
+    for (const TopoDS_Shape& origin : OriginsOf(_Net->GetEdge(edge)))
+      for (const EdgeToRound& asked : _Asked)
+        if (asked.Varying && asked.Edge.IsSame(origin)) return asked.Varying.get();
+  return nullptr;
+}
+
+// Where the radius is given, with the directions of the edges as they came. At corners with other strips it is held, for all to
+// have one ball there.
+std::vector<RadiusPlace> SolidRounderRun::FindRadiusPlaces(const Chain& iChain) const {
+  const VaryingRadius* const varying = FindVarying(iChain);
+  if (!varying) return {};
+  const auto holdAt = [&](const gp_Pnt& iPoint, double iRadius) {
+    const auto isShared = [&](const Tip& iTip) {
+      return iTip.Edge >= 0 && PointOf(iTip.Vertex).IsEqual(gp_Vec(iPoint.XYZ()), 1e-6, 1e-6) &&
+             _Endings.at(iTip.Vertex).size() > 1;
+    };
+    return std::ranges::any_of(iChain.Tips, isShared) ? 2 * iRadius : 0;
+  };
+  std::vector<RadiusPlace> places;
+  TopTools_MapOfShape known;
+  const auto add = [&](const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, double iRadius) {
+    if (!known.Add(iVertex)) return;
+    const BRepAdaptor_Curve curve(iEdge);
+    gp_Pnt point;
+    gp_Vec along;
+    curve.D1(BRep_Tool::Parameter(iVertex, iEdge), point, along);
+    places.push_back({gp_Vec(point.XYZ()), along.Normalized(), iRadius, holdAt(point, iRadius)});
+  };
+  for (const int edge : iChain.Of.Edges)
+    for (const TopoDS_Shape& origin : OriginsOf(_Net->GetEdge(edge)))
+      for (TopoDS_Iterator end(origin.Oriented(TopAbs_FORWARD)); end.More(); end.Next())
+        for (const VaryingRadius::Place& place : varying->Places)
+          if (place.Vertex.IsSame(end.Value())) add(TopoDS::Edge(origin), TopoDS::Vertex(end.Value()), place.Radius);
+  for (const Tip& tip : iChain.Tips)
+    if (tip.Edge >= 0 && varying->AtOtherEnds > 0)
+      add(_Net->GetEdge(tip.Edge), TopoDS::Vertex(_Vertices(tip.Vertex)), varying->AtOtherEnds);
+  return places;
 }
 
 // Which tip is which end of the strip.
@@ -380,7 +446,14 @@ void SolidRounderRun::ChooseFinishes() {
   }
 }
 
-double SolidRounderRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&) const { return _Chains[iEnding.Chain].Radius; }
+double SolidRounderRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&) const {
+  const Chain& chain = _Chains[iEnding.Chain];
+  const std::vector<RadiusPlace> places = FindRadiusPlaces(chain);
+  if (places.empty()) return chain.Radius;
+  const gp_Vec tip = PointOf(chain.Tips[iEnding.Tip].Vertex);
+  return std::ranges::min_element(places, {}, [&](const RadiusPlace& iPlace) { return (iPlace.Point - tip).Magnitude(); })
+      ->Radius;
+}
 
 std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() const {
   std::vector<int> roots(_Chains.size());

@@ -2,13 +2,28 @@
 
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Shape.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <memory>
 #include <vector>
 
 #include "system/ZorExport.h"
 
+// A radius that changes along a chain of edges, through what it is at some vertices.
+struct VaryingRadius {
+  struct Place {
+    TopoDS_Vertex Vertex;
+    double Radius;
+  };
+  std::vector<Place> Places;
+  double AtOtherEnds = 0;  // of the chain; 0: as at the nearest place
+  bool IsLinear = false;   // else it levels out at the ends
+};
+
 struct EdgeToRound {
   TopoDS_Edge Edge;
-  double Radius;
+  double Radius;                                           // the largest, where it varies
+  std::shared_ptr<const VaryingRadius> Varying = nullptr;  // one for all edges of a chain
+  bool IsFollowed = true;                                  // over its smooth continuations
 };
 
 struct RoundedSolid {
@@ -23,7 +38,7 @@ struct RoundedSolid {
   std::vector<Link> Links;
 };
 
-// Rounds edges of a solid, each along its smooth continuations, with the ball's own sphere where three ribbons meet. Where convex
+// Rounds edges of a solid, along their smooth continuations, with the ball's own sphere where three ribbons meet. Where convex
 // and concave edges meet the odd one is rounded first, so that the others become one smooth chain. The solid must be free of
 // closed faces and locations; it isn't altered. Where a ribbon ends in the middle of things a flat face closes it, whose borders
 // are sharp: on request ribbons are left out that would take away less sharp edge than they bring.

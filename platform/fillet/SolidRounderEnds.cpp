@@ -100,8 +100,8 @@ std::vector<TopoDS_Shape> SolidRounderRun::SupportsAt(const Chain& iChain, int i
 }
 
 TopoDS_Face SolidRounderRun::MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const {
-  const Chain& chain = _Chains[_Endings.at(iVertex)[0].Chain];
-  return MakeBallFace(iCentre, chain.Radius, chain.Of.Sign, iEdges);
+  const std::vector<Ending>& endings = _Endings.at(iVertex);
+  return MakeBallFace(iCentre, SizeAt(endings[0], endings), _Chains[endings[0].Chain].Of.Sign, iEdges);
 }
 
 // Between the sharp edge and a strip's section, for each length that the centre runs: the area's own centre runs another one.
@@ -115,7 +115,8 @@ static double AreaAcross(const BallStation& iFrom, const BallStation& iTo, bool 
   // Centre, contacts and edge make a kite, from which the ball's sector goes.
   const double half = std::min(1.5, iFrom.Normal[0].Angle(iFrom.Normal[1]) / 2), kite = std::tan(half), area = kite - half;
   const double away = half < 0.05 ? 1 : (kite * (std::cos(half) + 1 / std::cos(half)) - 2 * std::sin(half)) / 3 / area;
-  return iFrom.Radius * iFrom.Radius * area * shareOf([&](const BallStation& iAt) {
+  const double square = (iFrom.Radius * iFrom.Radius + iFrom.Radius * iTo.Radius + iTo.Radius * iTo.Radius) / 3;
+  return square * area * shareOf([&](const BallStation& iAt) {
            return iAt.Centre - (iAt.Normal[0] + iAt.Normal[1]).Normalized() * (iAt.Radius * away);
          });
 }
@@ -166,7 +167,7 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
   const std::vector<Ending>& endings = _Endings[iVertex];
   Chain* chains[3];
   for (int k = 0; k < 3; ++k) chains[k] = &_Chains[endings[k].Chain];
-  const double radius = chains[0]->Radius;
+  const double radius = SizeAt(endings[0], endings);
   const auto fail = [&] {
     Chain* const shortest =
         *std::min_element(chains, chains + 3, [&](Chain* a, Chain* b) { return LengthOf(*a) < LengthOf(*b); });
@@ -223,6 +224,8 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
       place.Station.On[i] = contacts[mate];
       chain.Tips[endings[k].Tip].End.Corners[i] = corners[mate];
     }
+    place.Station.Radius = radius;
+    place.Station.Growth = place.Station.Swell = 0;
     BallRoller(*_Net, radius, chain.Of.Sign).Complete(place.Station);
     if (!place.Station.IsGood()) return fail();
     if (EndWay(chain, endings[k].Tip, place)) continue;

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "cut/TrimSew.h"
+#include "fillet/RadiusLaw.h"
 #include "fillet/SharpChain.h"
 #include "fillet/SolidRounder.h"
 #include "fillet/StripCorners.h"
@@ -67,11 +68,15 @@ class SolidRounderRun {
   // What depends on the kind of strip. Those that end on each other at a vertex must have one size there; without it the largest
   // goes first.
   virtual bool Roll(Chain& ioChain) const;
-  virtual double SizeAt(const Ending& iEnding, const std::vector<Ending>& iAll) const;
+  virtual double SizeAt(const Ending& iEnding, const std::vector<Ending>& iAll) const;  // the ball's radius there
   virtual BallStation Between(const Chain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const;
   virtual bool FitBall(int iVertex, gp_Vec& oCentre);
   virtual bool EndAtCorner(int) { return true; }  // instead, when the surfaces are there
   virtual TopoDS_Face MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const;
+
+  const VaryingRadius* FindVarying(const Chain& iChain) const;
+  std::vector<RadiusPlace> FindRadiusPlaces(const Chain& iChain) const;
+  BallRoller MakeRoller(const Chain& iChain, double iRadius) const;
 
   bool FindCrossing(const Chain* const (&iChains)[2], int iVertex, StripSpot (&oAt)[2], int (&oWalls)[2]) const;
   static MitreSide SideAt(const Chain& iChain, const StripSpot& iSpot, int iWall);

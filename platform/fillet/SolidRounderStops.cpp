@@ -134,9 +134,9 @@ BallStation SolidRounderRun::Between(const Chain& iChain, const BallStation& iFr
 // Where the section's plane meets an edge, if that is nearer than what is known.
 bool SolidRounderRun::MeetSection(int iEdge, const BallStation& iStation, double& ioNearest, double& oParam) const {
   constexpr int samples = 64, halvings = 60;
-  const gp_Vec normal = (iStation.Normal[0] ^ iStation.Normal[1]).Normalized();
+  const gp_Vec centre = iStation.SectionCentre(), normal = iStation.SectionNormal();
   const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
-  const auto fromCentre = [&](double iParam) { return gp_Vec(curve.Value(iParam).XYZ()) - iStation.Centre; };
+  const auto fromCentre = [&](double iParam) { return gp_Vec(curve.Value(iParam).XYZ()) - centre; };
   const auto isAhead = [&](double iParam) { return fromCentre(iParam) * normal > 0; };
   const double step = (curve.LastParameter() - curve.FirstParameter()) / samples;
   bool isMet = false;
@@ -229,7 +229,7 @@ double SolidRounderRun::LengthLeftAt(const Chain& iChain, int iTip) const {
 // The flat face between the strip's end and the edge that goes on sharp.
 TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
   const BallStation& station = iTip ? ioChain.Way.Patches.back().Stations.back() : ioChain.Way.Patches.front().Stations.front();
-  const gp_Vec normal = (station.Normal[0] ^ station.Normal[1]).Normalized();
+  const gp_Vec normal = station.SectionNormal();
   int edge = -1;
   double param = 0;
   if (!FindStopEdge(ioChain, station, edge, param)) return {};
@@ -269,5 +269,5 @@ TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
   }
   // Convex: the stop looks to the strip. Concave: away from it.
   const double sense = (iTip ? -1 : 1) * -ioChain.Of.Sign;
-  return MakeFlatFace(station.Centre, station.Along * sense, ring);
+  return MakeFlatFace(station.SectionCentre(), station.Along * sense, ring);
 }

@@ -74,7 +74,7 @@ class ZorPlatformAPI ZorDynEdgeFilletRibbon : public ZorDynFilletRibbon {
   bool IsVariable() const;
   const ZorListPtr<ZorEdge>& GetSupport() const { return _Edges; }
   const ZorListPtr<ZorDynFilletRadius>& GetRadii() const { return _Radii; }
-  double GetRadiusOf(const ZorEdge* iEdge) const;  // 0 without any
+  double GetRadiusOf(const ZorEdge* iEdge) const;  // where it doesn't vary; 0 without any
 
  private:
   ZorListPtr<ZorEdge> _Edges;

@@ -73,7 +73,7 @@ ZorBody* ZorDynSolidFilletQel::RoundBody() {
   std::vector<EdgeToRound> asked;
   ZorListPtr<ZorEdge> edges;
   for (const ZorDynEdgeFilletRibbon* ribbon : _EdgeRibbons) {
-    for (const EdgeToRound& edge : GetRadii(*ribbon, body)) asked.push_back(edge);
+    for (const EdgeToRound& edge : GetRadii(*ribbon, body, _RadiusLawMode == 1)) asked.push_back(edge);
     edges.Append(ribbon->GetSupport());
   }
   RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial);

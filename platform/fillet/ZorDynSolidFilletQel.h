@@ -24,6 +24,9 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   // Of a body, edges that can't be rounded stay sharp; it is an error only when all do.
   void SetPartialMode(bool iIsPartial) { _IsPartial = iIsPartial; }
 
+  // How radii vary between vertices: smoothly, levelling out at the ends, for 0; straight for 1.
+  void SetRadiusLawMode(int iMode) { _RadiusLawMode = iMode; }
+
   // Kept for who asks.
   void SetContinuityLevel(int iLevel, double iValue) { _Continuity = {iLevel, iValue}; }
   int GetContinuityLevel() const { return _Continuity.first; }
@@ -35,7 +38,6 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   ZorFilletVariousParameters* GetFilletVariousParameters() const { return _VariousParameters; }
   void SetMultiRibbonSafeMode(bool iIsSafe) { _IsMultiRibbonSafe = iIsSafe; }
   bool GetMultiRibbonSafeMode() const { return _IsMultiRibbonSafe; }
-  void SetRadiusLawMode(int iMode) { _RadiusLawMode = iMode; }
   void SetFilletIntersectionMode() { _Modes.Intersection = true; }
   void SetFilletLongPropagation() { _Modes.LongPropagation = true; }
   void SetFlatEnding() { _Modes.FlatEnding = true; }
@@ -57,7 +59,7 @@ class ZorPlatformAPI ZorDynSolidFilletQel : public ZorDynSolidXQel {
   const ZorListPtr<ZorDynFaceFaceFilletRibbon>& GetFaceFaceRibbons() const { return _FaceFaceRibbons; }
   ZorListPtr<ZorBody> GetFurtherBodies() const;
   const ZorListPtr<ZorVertex>& GetVertexBlendList() const { return _VertexBlends; }
-  int GetRadiusLawMode() const { return _RadiusLawMode; }  // 0 plain
+  int GetRadiusLawMode() const { return _RadiusLawMode; }
 
  private:
   struct Limit {
