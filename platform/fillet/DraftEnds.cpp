@@ -1,4 +1,5 @@
 #include <BRepAdaptor_Curve.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <GeomAPI_ProjectPointOnSurf.hxx>
@@ -11,6 +12,7 @@
 #include <TopoDS.hxx>
 
 #include "fillet/DraftSkins.h"
+#include "fillet/FaceNet.h"
 
 // The ends of strips beside faces that stay.
 
@@ -83,6 +85,7 @@ DraftSide DraftSkins::EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int 
   // Another wall has its own strip, from a higher rim, further out.
   if (!neighbour || _IsWall(neighbour->Face)) return corner.MakeSide(_Way, depth);
 
+  if (_HasFlatEnds && neighbour->IsSmooth) return EndFlat(iRim, iStrip, iEnd, *neighbour);
   gp_Vec way = iStrip.Normal[iEnd] ^ neighbour->Border.Normal;
   if (way.Magnitude() < SmoothCorner) throw DraftFailure{"a wall goes on smoothly into a face that stays", neighbour->Face};
   way.Normalize();
@@ -119,10 +122,28 @@ std::optional<DraftSkins::Neighbour> DraftSkins::FindNeighbour(const RimEdge& iR
         for (TopExp_Explorer mate(face, TopAbs_EDGE); mate.More(); mate.Next())
           if (mate.Current().IsSame(edge))
             if (const auto across = BorderAt(TopoDS::Edge(mate.Current()), TopoDS::Face(face), isFirst ? 1 : 0))
-              return Neighbour{TopoDS::Face(face), down, *across, BRepAdaptor_Curve(edge).GetType() == GeomAbs_Line};
+              return Neighbour{TopoDS::Face(face), down, *across, BRepAdaptor_Curve(edge).GetType() == GeomAbs_Line,
+                               border->Normal.Angle(across->Normal) < SmoothAngle};
     throw DraftFailure{"a wall has a bad border", iRim.Wall};
   }
   return {};
+}
+
+// A cap in the plane across the wall.
+DraftSide DraftSkins::EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, Neighbour iNeighbour) {
+  const gp_Vec outwards = iStrip.Tangent[iEnd] * (iEnd == 1 ? 1 : -1);
+  gp_Vec normal = (iNeighbour.Down ^ iNeighbour.Border.Normal).Normalized();
+  if (normal * outwards < 0) normal.Reverse();
+  gp_Vec way = (iStrip.Normal[iEnd] ^ normal).Normalized();
+  if (way * _Way.Along < 0) way.Reverse();
+  if (way * _Way.Along < 0.05) throw DraftFailure{"a strip ends too flatly", iNeighbour.Face};
+  BRep_Builder().MakeFace(iNeighbour.Face, new Geom_Plane(BRep_Tool::Pnt(iStrip.Ends[iEnd]), gp_Dir(normal)), 1e-7);
+  iNeighbour.Border.Normal = normal;
+  iNeighbour.Border.Params = gp_Pnt2d(0, 0);
+  const DraftSide side = EndAtCap(iStrip, iEnd, iNeighbour, way);
+  _FlatEnds.push_back({_Caps.back().Face, iRim.Wall});
+  _Caps.pop_back();
+  return side;
 }
 
 // The cap lies on the neighbour's surface, between the old corner and the new one.

@@ -38,6 +38,12 @@ class DraftSkins {
     TopoDS_Face Face, Neighbour;  // on the surface of that
   };
   const std::vector<Cap>& GetCaps() const { return _Caps; }
+  // A face that stays and goes on smoothly from the wall has no corner to cap: on request the strip ends flat there.
+  void SetFlatEnds() { _HasFlatEnds = true; }
+  struct FlatEnd {
+    TopoDS_Face Face, Wall;
+  };
+  const std::vector<FlatEnd>& GetFlatEnds() const { return _FlatEnds; }
   const std::vector<TopoDS_Edge>& GetEnds() const { return _Ends; }  // of open rims, first and last side
 
  private:
@@ -46,6 +52,7 @@ class DraftSkins {
     gp_Vec Down;  // along the edge between them
     WallBorder Border;
     bool IsStraight;  // the edge
+    bool IsSmooth;
   };
   struct Outline {  // the sides of a strip, each from the top down
     std::vector<DraftSide> From, To;
@@ -56,6 +63,7 @@ class DraftSkins {
                  std::vector<Outline>& ioOutlines);
   DraftSide EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd);
   std::optional<Neighbour> FindNeighbour(const RimEdge& iRim, const TopoDS_Vertex& iVertex) const;
+  DraftSide EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, Neighbour iNeighbour);
   DraftSide EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbour& iNeighbour, const gp_Vec& iWay);
   TopoDS_Face MakeFace(const Handle(Geom_Surface) & iOn, const TopoDS_Edge& iUpper, const Handle(Geom2d_Curve) & iImage,
                        const gp_Pnt2d& iParams, const gp_Vec& iTangent, const gp_Vec& iDown, const Outline& iSides) const;
@@ -67,5 +75,7 @@ class DraftSkins {
   TopTools_ListOfShape _Faces;
   std::vector<TopoDS_Face> _Strips;
   std::vector<Cap> _Caps;
+  bool _HasFlatEnds = false;
+  std::vector<FlatEnd> _FlatEnds;
   std::vector<TopoDS_Edge> _Ends;
 };

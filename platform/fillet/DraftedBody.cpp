@@ -56,31 +56,37 @@ void DraftedBody::CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const Top
   FollowImages(_Images, cut.Images);
 }
 
-void DraftedBody::DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull,
-                                   double iAngle) {
-  CutAtNeutral(PiecesOf(iWalls), iNeutral);
-  const std::vector<TopoDS_Face> walls = PiecesOf(iWalls);
-  std::vector<int> sides(walls.size());  // 1 above the neutral, -1 below
-  for (std::size_t w = 0; w < walls.size(); ++w)
-    VisitBorders(walls[w], [&](const WallBorder& iBorder) {
+std::vector<int> DraftedBody::FindSides(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull,
+                                        double iAngle) {
+  std::vector<int> sides(iWalls.size());
+  for (std::size_t w = 0; w < iWalls.size(); ++w)
+    VisitBorders(iWalls[w], [&](const WallBorder& iBorder) {
       const double way = iBorder.Inward * gp_Vec(iPull);
       if (std::abs(way) < std::sin(iAngle) || !LiesOnNeutral(iBorder.Point, iNeutral)) return;
       const int side = way > 0 ? 1 : -1;
-      if (sides[w] == -side) throw DraftFailure{"a wall ends on the neutral on both sides", walls[w]};
+      if (sides[w] == -side) throw DraftFailure{"a wall ends on the neutral on both sides", iWalls[w]};
       sides[w] = side;
     });
   // Walls that don't reach it lie where their neighbours do.
   TopTools_IndexedDataMapOfShapeListOfShape owners;
-  for (const TopoDS_Face& wall : walls) TopExp::MapShapesAndAncestors(wall, TopAbs_EDGE, TopAbs_FACE, owners);
+  for (const TopoDS_Face& wall : iWalls) TopExp::MapShapesAndAncestors(wall, TopAbs_EDGE, TopAbs_FACE, owners);
   for (bool isChanged = true; std::exchange(isChanged, false);)
-    for (std::size_t w = 0; w < walls.size(); ++w)
-      for (TopExp_Explorer edge(walls[w], TopAbs_EDGE); edge.More() && sides[w] == 0; edge.Next())
+    for (std::size_t w = 0; w < iWalls.size(); ++w)
+      for (TopExp_Explorer edge(iWalls[w], TopAbs_EDGE); edge.More() && sides[w] == 0; edge.Next())
         for (const TopoDS_Shape& next : owners.FindFromKey(edge.Current())) {
-          const int side = sides[static_cast<std::size_t>(std::ranges::find_if(walls, IsSameAs(next)) - walls.begin())];
+          const int side = sides[static_cast<std::size_t>(std::ranges::find_if(iWalls, IsSameAs(next)) - iWalls.begin())];
           if (side == 0) continue;
           sides[w] = side;
           isChanged = true;
         }
+  return sides;
+}
+
+void DraftedBody::DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull,
+                                   double iAngle) {
+  CutAtNeutral(PiecesOf(iWalls), iNeutral);
+  const std::vector<TopoDS_Face> walls = PiecesOf(iWalls);
+  const std::vector<int> sides = FindSides(walls, iNeutral, iPull, iAngle);
   std::vector<TopoDS_Face> above, below;
   for (std::size_t w = 0; w < walls.size(); ++w) {
     if (sides[w] == 0) throw DraftFailure{"a wall doesn't reach the neutral", walls[w]};
@@ -113,7 +119,9 @@ std::vector<TopoDS_Face> FindSmoothWalls(const TopoDS_Shape& iSolid, const std::
   return walls;
 }
 
-void DraftedBody::DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, const gp_Dir& iPull, double iAngle) {
+void DraftedBody::DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, const gp_Dir& iPull, double iAngle,
+                                       const TopoDS_Shape& iParting) {
+  if (!iParting.IsNull()) CutAtNeutral(PiecesOf(iFaces), iParting);
   const IsoclineCut cut = CutAtIsoclines(_Shape, PiecesOf(iFaces), gp_Vec(iPull), iAngle);
   _Shape = cut.Shape;
   FollowImages(_Images, cut.Images);
@@ -123,8 +131,15 @@ void DraftedBody::DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, c
     VisitBorders(piece, [&](const WallBorder& iBorder) { rise += iBorder.Normal * gp_Vec(iPull) - std::sin(iAngle); });
     if (rise < 0) walls.push_back(piece);
   }
+  if (!iParting.IsNull()) {
+    const std::vector<int> sides = FindSides(walls, iParting, iPull, iAngle);
+    std::size_t next = 0;
+    std::erase_if(walls, [&](const TopoDS_Face&) { return sides[next++] < 1; });
+  }
   if (walls.empty()) throw DraftFailure{"all faces lean enough", iFaces.front()};
-  Draft({iPull, iAngle, true, walls}, {});
+  DraftRequest request{iPull, iAngle, true, walls};
+  request.Parting = iParting;
+  Draft(request, {});
 }
 
 std::vector<TopoDS_Face> DraftedBody::PiecesOf(const std::vector<TopoDS_Face>& iFaces) const {
@@ -165,6 +180,13 @@ TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, con
   if (drafted.Shape.IsNull()) throw DraftFailure{drafted.Reason, drafted.Blamed};
   _Shape = drafted.Shape;
   FollowImages(_Images, drafted.Images);
+  TopTools_MapOfShape ends;
+  for (const TopoDS_Shape& end : std::exchange(_FlatEnds, drafted.FlatEnds)) {
+    if (!drafted.Images.IsBound(end)) continue;
+    for (const TopoDS_Shape& image : drafted.Images.Find(end)) _FlatEnds.Append(image);
+  }
+  for (const TopoDS_Shape& end : std::exchange(_FlatEnds, {}))
+    if (ends.Add(end)) _FlatEnds.Append(end);
   return drafted.Images;
 }
 
@@ -229,6 +251,7 @@ void DraftedBody::JoinPieces(DraftedSolid& ioDrafted) {
   TopTools_MapOfShape known, leaning;
   for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next())
     for (const TopoDS_Shape& image : old.Value()) known.Add(image);
+  for (const TopoDS_Shape& end : ioDrafted.FlatEnds) known.Remove(end);  // it goes on beyond a parting
   for (const TopoDS_Shape& face : ioDrafted.Leaning) leaning.Add(face);
   const auto isNewAndRound = [&](const TopoDS_Shape& iFace) {
     return !known.Contains(iFace) && BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() != GeomAbs_Plane;
@@ -261,16 +284,16 @@ void DraftedBody::JoinPieces(DraftedSolid& ioDrafted) {
     if (!BRepCheck_Analyzer(join.Shape()).IsValid()) continue;
     ioDrafted.Shape = join.Shape();
     const Handle(BRepTools_History) history = join.History();
-    for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next()) {
-      TopTools_ListOfShape images;
-      for (const TopoDS_Shape& image : old.Value()) {
-        if (history->IsRemoved(image)) continue;
-        const TopTools_ListOfShape& next = history->Modified(image);
-        if (next.IsEmpty()) images.Append(image);
-        for (const TopoDS_Shape& each : next) images.Append(each);
+    const auto follow = [&](TopTools_ListOfShape& ioShapes) {
+      for (const TopoDS_Shape& shape : std::exchange(ioShapes, {})) {
+        if (history->IsRemoved(shape)) continue;
+        const TopTools_ListOfShape& next = history->Modified(shape);
+        if (next.IsEmpty()) ioShapes.Append(shape);
+        for (const TopoDS_Shape& each : next) ioShapes.Append(each);
       }
-      old.ChangeValue() = images;
-    }
+    };
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next()) follow(old.ChangeValue());
+    follow(ioDrafted.FlatEnds);
     return;
   }
 }

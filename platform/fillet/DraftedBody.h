@@ -20,14 +20,20 @@ class DraftedBody {
 
   // The walls turn round the lines where the neutral shape meets them: above it they lose matter, below it they get some.
   void DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull, double iAngle);
-  // Matter is added below the line where the faces lean by the angle.
-  void DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, const gp_Dir& iPull, double iAngle);
+  // Matter is added below the line where the faces lean by the angle, down to the ground, or to a parting if one is given.
+  void DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, const gp_Dir& iPull, double iAngle,
+                            const TopoDS_Shape& iParting);
 
   const TopoDS_Shape& GetShape() const { return _Shape; }
   const TopTools_DataMapOfShapeListOfShape& GetImages() const { return _Images; }  // of cells as they came
+  // The flat faces at which drafts end in the middle of things.
+  const TopTools_ListOfShape& GetFlatEnds() const { return _FlatEnds; }
 
  private:
   std::vector<TopoDS_Face> PiecesOf(const std::vector<TopoDS_Face>& iFaces) const;
+  // 1 for walls above the neutral, -1 below; 0 for those that have nothing to do with it.
+  static std::vector<int> FindSides(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull,
+                                    double iAngle);
   void CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral);
   // Of walls of the shape as it is now. Answers what became of its cells.
   TopTools_DataMapOfShapeListOfShape Draft(DraftRequest iRequest, const TopoDS_Shape& iNeutral);
@@ -38,4 +44,5 @@ class DraftedBody {
 
   TopoDS_Shape _Shape;
   TopTools_DataMapOfShapeListOfShape _Images;
+  TopTools_ListOfShape _FlatEnds;
 };

@@ -21,6 +21,20 @@ void VisitEdges(const TopoDS_Shape& iFace, const Visit& iVisit) {
     if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) iVisit(TopoDS::Edge(edge.Current()));
 }
 
+// Of some faces those that have an edge in common with one.
+TopTools_ListOfShape FacesBeside(const TopoDS_Shape& iFace, const TopTools_ListOfShape& iFaces) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(iFace, TopAbs_EDGE, edges);
+  TopTools_ListOfShape beside;
+  for (const TopoDS_Shape& face : iFaces)
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      if (edges.Contains(edge.Current())) {
+        beside.Append(face);
+        break;
+      }
+  return beside;
+}
+
 class SolidDrafter {
  public:
   SolidDrafter(const TopoDS_Shape& iSolid, const DraftRequest& iRequest)
@@ -100,6 +114,7 @@ class SolidDrafter {
     TopExp::MapShapesAndAncestors(_Solid, TopAbs_EDGE, TopAbs_FACE, owners);
     DraftSkins skins(
         _Way, owners, [this](const TopoDS_Shape& iFace) { return _Walls.Contains(iFace); }, iLevel);
+    skins.SetFlatEnds();
     std::vector<TopoDS_Face> wallOfStrip;
     for (const RimChain& chain : ChainRim(_Rim)) {
       skins.Hang(chain);
@@ -107,6 +122,7 @@ class SolidDrafter {
     }
     TopTools_ListOfShape all = skins.GetFaces();
     for (const TopoDS_Shape& skin : _Request.Closing) all.Append(skin);
+    if (!_Request.Parting.IsNull()) all.Append(_Request.Parting);
     DraftCells cells(_Solid, _Request.IsAdding, all, iFuzzy);
     DraftedSolid drafted;
     drafted.Shape = cells.RemoveAt(_Walls, _Rim);
@@ -120,6 +136,9 @@ class SolidDrafter {
         if (const int index = result.FindIndex(image)) images.Append(result(index));
       return images;
     };
+    TopTools_ListOfShape atParting;
+    for (TopExp_Explorer face(_Request.Parting, TopAbs_FACE); face.More(); face.Next())
+      for (const TopoDS_Shape& image : imagesOf(face.Current())) atParting.Append(image);
     for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
       TopTools_IndexedMapOfShape old;
       TopExp::MapShapes(_Original, kind, old);
@@ -133,6 +152,14 @@ class SolidDrafter {
           for (const TopoDS_Shape& face : imagesOf(skins.GetStrips()[strip])) {  // none where others pass outside
             images.Append(face);
             drafted.Leaning.Append(face);
+            for (const TopoDS_Shape& beside : FacesBeside(face, atParting)) images.Append(beside);
+          }
+        }
+        for (const DraftSkins::FlatEnd& end : skins.GetFlatEnds()) {
+          if (!end.Wall.IsSame(copy)) continue;
+          for (const TopoDS_Shape& face : imagesOf(end.Face)) {
+            images.Append(face);
+            drafted.FlatEnds.Append(face);
           }
         }
         if (isWall && images.IsEmpty()) throw DraftFailure{"a strip has no part in the solid", copy};

@@ -15,6 +15,7 @@ struct DraftRequest {
   std::vector<TopoDS_Face> Walls;          // each on one side of its isoclines
   std::vector<TopoDS_Shape> Closing = {};  // skins where the draft ends when the solid has no ground there, such as a parting
   TopoDS_Shape Neutral = {};               // if given, strips hang from borders on it alone
+  TopoDS_Shape Parting = {};               // if given, the draft ends there in the air
 };
 
 struct DraftedSolid {
@@ -22,6 +23,7 @@ struct DraftedSolid {
   const char* Reason = nullptr;
   TopoDS_Shape Blamed;                        // then the cell of the solid that it failed at, if one is known
   TopTools_ListOfShape Leaning;               // the new faces in the place of the walls
+  TopTools_ListOfShape FlatEnds;              // across walls that go on smoothly into faces that stay; images of the walls too
   double Change = 0;                          // of the volume
   TopTools_DataMapOfShapeListOfShape Images;  // of the solid's faces, edges and vertices; of a wall its leaning faces
 };

@@ -28,7 +28,8 @@ class ZorDynDraftRibbon {
   int _Propagation;
 };
 
-// Ribbons with one pulling direction. They hang from where the faces meet the neutral body, or from their reflect lines.
+// Ribbons with one pulling direction. They hang from where the faces meet the neutral body, or from their reflect lines; then a
+// neutral body, if there is one, is the parting at which they end.
 class ZorDynDraftDomain {
  public:
   enum Type { Reflect = 2, Neutral = 3 };

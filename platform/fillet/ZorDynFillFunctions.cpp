@@ -4,4 +4,7 @@ int ZorDynC1SingleFaceFilling(ZorGeoFactory*, ZorTopData*, ZorTopFillingTool*, Z
                               ZorTopFillingReport*&) {
   ZorRaiseNotImplemented("filling by one smooth face");
 }
-ZorDynGapFillFunction ZorGetTqvGapFillFunction() { return nullptr; }
+
+static ZorDynGapFillFunction gapFillFunction = nullptr;
+ZorDynGapFillFunction ZorGetTqvGapFillFunction() { return gapFillFunction; }
+void ZorSetTqvGapFillFunction(ZorDynGapFillFunction iFunction) { gapFillFunction = iFunction; }

@@ -8,5 +8,6 @@
 ZorPlatformAPI int ZorDynC1SingleFaceFilling(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorTopFillingTool* iTool,
                                              ZorBody* iBody, ZorShell* iShell, ZorTopFillingInput* iInput,
                                              ZorTopFillingReport*& oReport);
-// The function that closes gaps between cap faces; null as long as there is none.
+// The function that closes gaps between cap faces. The library above sets it while it is loaded; null without it.
 ZorPlatformAPI ZorDynGapFillFunction ZorGetTqvGapFillFunction();
+ZorPlatformAPI void ZorSetTqvGapFillFunction(ZorDynGapFillFunction iFunction);

@@ -1,6 +1,8 @@
 #include "fillet/ZorDynSolidDraftQel.h"
 
+#include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
+#include <GProp_GProps.hxx>
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -12,7 +14,10 @@
 #include "fillet/FilletRibbons.h"
 #include "fillet/NewCells.h"
 #include "fillet/ZorAutomaticDraftContext.h"
+#include "search/ZorBodySearch.h"
+#include "search/ZorTopPropagationFace.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorTopTools.h"
 
 ZorImplementClass(ZorDynSolidDraftQel, 1, ZorExtTopOperator, "ZorNull");
 
@@ -142,7 +147,7 @@ ZorBody* ZorDynSolidDraftQel::DraftBody() {
       if (iDomain.GetType() == ZorDynDraftDomain::Neutral)
         drafted.DraftFromNeutral(faces, ShapeOf(iDomain.GetNeutral()), pull, iAngle);
       else
-        drafted.DraftFromReflectLine(faces, pull, iAngle);
+        drafted.DraftFromReflectLine(faces, pull, iAngle, iDomain.GetNeutral() ? ShapeOf(iDomain.GetNeutral()) : TopoDS_Shape());
     } catch (const DraftFailure& failure) {
       RaiseFor(failure.Blamed, _Body, iFaces);
     }
@@ -150,6 +155,64 @@ ZorBody* ZorDynSolidDraftQel::DraftBody() {
   ResultExpectation expectation;
   expectation.Dimension = 3;
   expectation.ClosedShells = true;
-  return ImportResult(GetFactory(), drafted.GetShape(), {_Body}, {AnswerFrom(drafted.GetImages()), {}}, expectation,
-                      GetTopData()->GetJournal());
+  ZorBody* const result = ImportResult(GetFactory(), drafted.GetShape(), {_Body}, {AnswerFrom(drafted.GetImages()), {}},
+                                       expectation, GetTopData()->GetJournal());
+  if (_GapFillMode == 0 || !_GapFillFunction) return result;
+  ZorListPtr<ZorFace> caps;
+  for (const TopoDS_Shape& end : drafted.GetFlatEnds()) {
+    GProp_GProps properties;
+    BRepGProp::SurfaceProperties(end, properties);
+    const ZorBodyPlace place = ZorFindNearestOnBody(result, FromEngine(properties.CentreOfMass()));
+    if (auto* const cap = dynamic_cast<ZorFace*>(place.Cell)) caps.Append(cap);
+  }
+  for (const ZorDynDraftDomain* const domain : _Domains)
+    if (domain->GetType() == ZorDynDraftDomain::Reflect && domain->GetNeutral())
+      return FillGaps(result, caps, domain->GetNeutral());
+  return result;
+}
+
+namespace {
+
+// A gap lies between caps that look at each other over faces that go on smoothly.
+bool IsGapBetween(ZorFace* iFirst, ZorFace* iSecond, ZorBody* iBody) {
+  const auto middleOf = [](const ZorFace* iFace) { return iFace->GetSurface()->EvalPoint(iFace->GetInsideParam()); };
+  const ZorMathVector way = middleOf(iSecond) - middleOf(iFirst);
+  const auto looksAlong = [&](const ZorFace* iFace, double iSign) {  // normals point into the matter
+    ZorMathDirection normal;
+    short side = 1;
+    ZorTopTools::GetShell(iBody, iFace, &side);
+    return iFace->GetNormal(iFace->GetInsideParam(), normal) && (normal * way) * double(side) * iSign < 0;
+  };
+  if (!looksAlong(iFirst, 1) || !looksAlong(iSecond, -1)) return false;
+  const auto neighboursOf = [&](const ZorFace* iFace) {
+    ZorListPtr<ZorFace> neighbours;
+    for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace))
+      neighbours.Append(ZorTopTools::GetBorderedFaces(edge, iBody));
+    neighbours.RemoveDuplicates();
+    neighbours.Remove(const_cast<ZorFace*>(iFace));
+    return neighbours;
+  };
+  ZorTopData topData;
+  const std::unique_ptr<ZorTopPropagationFace> between(
+      ZorCreatePropagationFace(iBody->GetFactory(), &topData, iBody, neighboursOf(iFirst)));
+  between->Run();
+  const ZorListPtr<ZorFace> reached = between->GetFaces();
+  return std::ranges::any_of(neighboursOf(iSecond), [&](ZorFace* iFace) { return reached.Locate(iFace) > 0; });
+}
+
+}  // namespace
+
+// One that can't be filled stays.
+ZorBody* ZorDynSolidDraftQel::FillGaps(ZorBody* iDrafted, ZorListPtr<ZorFace> iCaps, ZorBody* iParting) {
+  ZorBody* body = iDrafted;
+  for (int i = 1; i <= iCaps.Size(); i++)
+    for (int k = i + 1; k <= iCaps.Size(); k++) {
+      if (!body->Contains(iCaps[i]) || !body->Contains(iCaps[k]) || !IsGapBetween(iCaps[i], iCaps[k], body)) continue;
+      ZorTopData topData = *GetTopData();
+      ZorBody* const filled = _GapFillFunction(GetFactory(), &topData, body, iParting, iCaps[i], iCaps[k]);
+      if (!filled) continue;
+      const ZorTemporary<ZorBody> before(body);
+      body = filled;
+    }
+  return body;
 }

@@ -35,7 +35,12 @@ class ZorPlatformAPI ZorDynSolidDraftQel : public ZorExtTopOperator {
   ZorTopOperator* GetHealer() const { return _Healer.get(); }
   ZorQelJournalList* GetTempHealerJournal() const { return _HealerJournal; }
 
-  // Kept for who asks: a strip keeps its angle all along, so that there is nothing to untwist, to reorder or to fill.
+  // Where drafted faces end beside one that goes on smoothly but stays, a gap is left to the next ones. On request, for any mode
+  // but 0, the gap-fill function closes it, along the parting at which both drafts end.
+  void SetAutomaticGapFillMode(int iMode) { _GapFillMode = iMode; }
+  int GetAutomaticGapFillMode() const { return _GapFillMode; }
+
+  // Kept for who asks: a strip keeps its angle all along, so that there is nothing to untwist or to reorder.
   ZorDynDraftType GetType() const { return _Type; }
   ZorDynFillFunction GetFillFunction() const { return _FillFunction; }
   ZorDynFilletCreator GetFilletCreator() const { return _FilletCreator; }
@@ -49,8 +54,6 @@ class ZorPlatformAPI ZorDynSolidDraftQel : public ZorExtTopOperator {
   int GetAutomaticUntwistMode() const { return _UntwistMode; }
   void SetAutomaticUntwistOffset(double iOffset) { _UntwistOffset = iOffset; }
   double GetAutomaticUntwistOffset() const { return _UntwistOffset; }
-  void SetAutomaticGapFillMode(int iMode) { _GapFillMode = iMode; }
-  int GetAutomaticGapFillMode() const { return _GapFillMode; }
   int GetNumberOfTwistZones() const { return 0; }
   int GetReorderZone(int, ZorDynDraftReorderZone*, ZorDynDraftReorderZoneParams*,
                      ZorDynDraftReorderZoneParams** = nullptr) const {
@@ -63,6 +66,7 @@ class ZorPlatformAPI ZorDynSolidDraftQel : public ZorExtTopOperator {
  private:
   ZorBody* MakeRibbon();
   ZorBody* DraftBody();
+  ZorBody* FillGaps(ZorBody* iDrafted, ZorListPtr<ZorFace> iCaps, ZorBody* iParting);
 
   ZorHandle<ZorBody> _Body;
   ZorDynDraftType _Type;

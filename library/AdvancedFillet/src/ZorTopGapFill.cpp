@@ -6,6 +6,7 @@
 #include "cut/ZorDynTrimSew.h"
 #include "cut/ZorHybAssemble.h"
 #include "fill/ZorTopologicalAutomaticFill.h"
+#include "fillet/ZorDynFillFunctions.h"
 #include "stream/ZorQelProgressBar.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"
@@ -37,6 +38,12 @@ ZorBody* ZorTopGapFillFunctionTqv(ZorGeoFactory* iFactory, ZorTopData* iTopData,
     return nullptr;
   }
 }
+
+// Drafts find it through the platform.
+[[maybe_unused]] static const bool isRegistered = [] {
+  ZorSetTqvGapFillFunction(ZorTopGapFillFunctionTqv);
+  return true;
+}();
 
 int Impl::RunOperator() {
   if (!_Parting) return 0;
@@ -99,6 +106,7 @@ ZorBody* Impl::FillGap(ZorTopData& ioTopData) const {
   GapOutline outline(ioTopData, _Body, _Caps[0], _Caps[1], *_Parting);
   if (!outline.Find()) return nullptr;
   ZorTemporary<ZorBody> halves[2];
+  ZorListPtrZorFace origins;
   for (const int half : {0, 1}) {
     const GapHalf lines = outline.CreateHalf(half);
     halves[half] = Fill(lines);
@@ -106,6 +114,7 @@ ZorBody* Impl::FillGap(ZorTopData& ioTopData) const {
     constexpr int filled = 1;
     const auto info = ZorHandle<ZorQelJournalInfo>::Adopt(new ZorQelJournalInfo(filled));
     for (ZorCell* const face : halves[half]->GetCells(2)) ioTopData.GetJournal()->ReportCreation(lines.Origins, face, info);
+    origins.Append(lines.Origins);
   }
   constexpr double reach = 0.002;
   ZorListPtrZorBody both(halves[0].get());
@@ -117,5 +126,19 @@ ZorBody* Impl::FillGap(ZorTopData& ioTopData) const {
   if (!filling) return nullptr;
   const std::unique_ptr<ZorSewSkin> sewing(ZorCreateSewSkin(GetFactory(), &ioTopData, _Body, filling.get()));
   sewing->SetOrientation(LooksLike(outline.GetFaceBesideFirstCap(), halves[0].get(), filling.get()));
-  return RunStep(sewing);
+  ZorBody* const result = RunStep(sewing);
+  // The edge between the halves, and what else comes of their borders.
+  origins.RemoveDuplicates();
+  for (const int dimension : {1, 0})
+    for (ZorCell* const cell : result ? result->GetCells(dimension) : ZorListPtrZorCell()) {
+      if (_Body->Contains(cell)) continue;
+      ZorQelJournal::Objects firsts;
+      ioTopData.GetJournal()->FindFirsts(cell, firsts);
+      const auto isOfBody = [&](const ZorGeometry* first) {
+        const auto* const known = dynamic_cast<const ZorCell*>(first);
+        return known && _Body->Contains(known);
+      };
+      if (std::ranges::none_of(firsts, isOfBody)) ioTopData.GetJournal()->ReportCreation(origins, cell);
+    }
+  return result;
 }
