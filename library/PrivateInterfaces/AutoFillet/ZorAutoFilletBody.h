@@ -20,6 +20,8 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   bool CanTreatRest() const override;  // a closed body
   // Rounds the edges that are still sharp by balls that roll along all of them, wherever these find a place.
   void TreatRest(ZorPersistentCellsJournal* iJournal) override;
+  // Once more for each group of edges alone: what the zones have made must outlive it. Only while the backup is switched on.
+  void CallFilletOnUnfilletedParts(ZorPersistentCellsJournal* iJournal);
   // Balls round the corners that fills only bridge: with the rest, and all that hangs together with them.
   void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override;
 
@@ -41,6 +43,11 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   SharpEdges FindRemainingSharpEdges(const ZorBody* iBody) const;
   void WriteScore(int iRemaining) const;
   double FindRadius(ZorEdge* iEdge, int iConvexity) const;  // 0: it shall stay sharp
+  struct RestEdge;
+  std::vector<RestEdge> FindRest(const ZorPersistentBody* iBody) const;
+  // Null when nothing was rounded. With cells to keep also when one of them is gone, or there is no less sharp edge than before.
+  ZorPersistentBody* RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
+                               const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal);
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
   ZorAutoConstantFilletTool* _Tool = nullptr;

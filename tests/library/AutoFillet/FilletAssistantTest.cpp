@@ -94,6 +94,23 @@ TEST_F(FilletAssistant, LeavesNoFaceOut) {
   }
 }
 
+// The two sides of a disk meet its rim at an edge each: while these are to be seen they stay in the model, and no fillet follows.
+TEST_F(FilletAssistant, ShowsWhereSkinsMeetOnRequest) {
+  constexpr const char* switches[] = {"ZorMathDebugMode", "ZorAutoFilletShowEdgesBetweenTwoSmoothSkins"};
+  const TopoDS_Shape ring = Cut(MakeCylinder({0, 0, 0}, 30, 10), MakeCylinder({0, 0, -5}, 10, 20));
+  int bodies[2] = {};
+  for (const bool isOn : {false, true}) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, ring);
+    for (const char* one : switches) isOn ? setenv(one, "1", 1) : unsetenv(one);
+    const Answer answer = Ask(body, 1);
+    EXPECT_TRUE(answer.Groups);
+    EXPECT_EQ(Error, isOn ? "TopOpInAutoFilletNonManifold_ERR_8061" : "");
+    for (long tag = 1; tag < 10000; tag++) bodies[isOn] += dynamic_cast<const ZorBody*>(Factory->FindObject(tag)) != nullptr;
+  }
+  for (const char* one : switches) unsetenv(one);
+  EXPECT_GT(bodies[1], bodies[0] + 1);
+}
+
 // Groups in a row, each linked to the next one.
 class AssistantGroups : public testing::Test {
  protected:

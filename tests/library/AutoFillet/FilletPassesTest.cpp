@@ -2,8 +2,10 @@
 #include <cmath>
 #include <gp_Pln.hxx>
 
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "ZorTopAutoFillet.h"
 #include "ZorTopAutoFilletParting.h"
+#include "ZorTopVLXAutoFillet.h"
 #include "search/ZorBodySearch.h"
 #include "support/MachinedParts.h"
 #include "support/Operators.h"
@@ -172,6 +174,27 @@ TEST_F(FilletPasses, RefuseAPartingThatCutsNothing) {
   fillet->AddPartingElement(parting.get());
   Round(*fillet);
   EXPECT_EQ(Error, "TopOpInPartingCannotBeUsed_ERR_6105");
+}
+
+// What is still sharp in the end gets another try, group by group. Here the ball has no room beside some edges.
+TEST_F(FilletPasses, GiveTheRestAnotherTryOnRequest) {
+  constexpr const char* switches[] = {"ZorMathDebugMode", "ZorAutoFilletUltimateBackup"};
+  double sharp[2] = {};
+  for (const bool isOn : {false, true}) {
+    for (const char* one : switches) isOn ? setenv(one, "1", 1) : unsetenv(one);
+    double radius = 0;
+    ZorBody* const part = MakePart(40001, 0.03, radius);
+    const std::unique_ptr<ZorTopVLXAutoFillet> fillet(ZorCreateTopVLXAutoFillet(Factory, &Data, part, radius, radius));
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+    for (const ZorEdge* const edge : rounded->GetCells<ZorEdge>()) sharp[isOn] += IsSharp(edge, rounded) ? edge->GetLength() : 0;
+    const auto* const data = static_cast<ZorVLXAutoBaseCheckData*>(rounded->GetAttribute(ZorVLXAutoBaseCheckData::GetId()));
+    ASSERT_TRUE(data);
+    EXPECT_EQ(data->GetNumberOfEdgesFilletedByManualBackup() > 0, isOn);
+  }
+  for (const char* one : switches) unsetenv(one);
+  EXPECT_LE(sharp[1], sharp[0]);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "ZorTopAutoFilletImpl.h"
 
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
@@ -223,8 +224,9 @@ bool ZorTopAutoFilletImpl::ValidateCheckData(ZorTopCheckJournal* iRecorded, ZorQ
 const ZorString& ZorTopSwitchAutoFilletImpl::GetOperatorId() const { return ZorOperatorIds::TopAutoFillet; }
 
 int ZorTopSwitchAutoFilletImpl::RunOperator() {
-  const bool isSingle = _Options._AutoFilletV1 || _Options._PreviewOnly || _Options._PartingElements.Size() > 0 || !_InputBody ||
-                        HasSkin(_InputBody);
+  ZorAUTOOPDEBUG::Init();
+  const bool isPlain = !_Options._PreviewOnly && _Options._PartingElements.Size() == 0 && _InputBody && !HasSkin(_InputBody);
+  const bool isSingle = _Options._AutoFilletV1 || (!isPlain && !ZorAUTOOPDEBUG::ShowEdgesBetweenTwoSmoothSkins());
   std::unique_ptr<ZorTopAutoFillet> fillet;
   if (isSingle)
     fillet.reset(ZorCreateTopSingleAutoFillet(GetFactory(), GetTopData(), _InputBody, _Options._ConvexRadius,

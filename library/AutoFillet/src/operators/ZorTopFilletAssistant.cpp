@@ -1,5 +1,6 @@
 #include "ZorTopFilletAssistant.h"
 
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
@@ -9,6 +10,7 @@
 #include "ZorAutoFilletSession.h"
 #include "ZorTopFilletAssistantImpl.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "system/ZorEnvironment.h"
 #include "system/ZorNamedErrors.h"
 
 using Assistant = ZorTopFilletAssistant;
@@ -89,6 +91,10 @@ int Impl::RunOperator() {
     SetUpTool(tool, oracle, FindPersistentFaces(&cells));
     CheckTooSmallInputRadius(oracle, _InputBody);
     if (oracle.NoErrorAttached()) Analyse(oracle, tool);
+    if (ZorAUTOOPDEBUG::ShowEdgesBetweenTwoSmoothSkins()) {  // whoever looks at them wants no fillets
+      const ZorNamedError& shown = ZorErrors::TopOpInAutoFilletNonManifold_ERR_8061;
+      oracle.AttachError(new ZorTopOpInError(shown.Id, shown.Key, shown.Catalog));
+    }
     for (ZorAutoFilletParting* const parting : _Options._PartingElements) parting->Clean();
     oracle.ReallySendWarnings();
     error = oracle.TakeAttachedError();
@@ -109,7 +115,8 @@ void Impl::Analyse(ZorAutoBaseOracle& ioOracle, ZorAutoConstantFilletTool& ioToo
   body.AddAtomicOperations(shells);
   ioOracle.RemoveWarning(6121);
   if (!ioOracle.NoErrorAttached()) return;
-  body.CreatePolyLines();
+  static const bool isWithoutPolyLines = ZorMathDebug::_integerGetEnv("ZorFilletAssistantNextGeneration") != 0;
+  if (!isWithoutPolyLines) body.CreatePolyLines();
   if (!ioOracle.NoErrorAttached()) return;
   std::unique_ptr<ZorQelFilletAssistantGroupSet> groups = body.CreateFilletAssistantGroupSet();
   _OperationSet = ZorFilletAssistantGroupSetBuilder(&ioOracle, *groups, _InputBody).Run();

@@ -1,4 +1,6 @@
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletPolyLineSupport.h"
 #include "AutoFillet/ZorAutoFilletShell.h"
@@ -86,6 +88,16 @@ class Coupler {
   int _Level = 0;
 };
 
+// Leaves the edges between two groups in the factory where they hang together in several places.
+void ShowEdgesBetween(const ZorAutoBaseUtilities& iUtilities, Group* iFirst, Group* iSecond) {
+  const ZorListPtrZorFace first = Group::GetFacesOfGroups(iFirst), second = Group::GetFacesOfGroups(iSecond);
+  ZorListPtrZorCell common;
+  iUtilities.GetCommonBoundingCells(first, second, common);
+  if (common.Size() == 0) return;
+  ZorTemporary<ZorBody> body(iUtilities.CreateBodyFromCellPack(common));
+  if (body && body->GetNumberOfDomains() > 1) body.release();
+}
+
 }  // namespace
 
 std::vector<std::unique_ptr<Group>> ZorAutoFilletShell::CreateFilletAssistantGroups(const ZorPersistentBody* iInputBody,
@@ -107,6 +119,9 @@ std::vector<std::unique_ptr<Group>> ZorAutoFilletShell::CreateFilletAssistantGro
     for (int k = 1; k <= neighbours.Size(); k++)
       for (const int kind : {1, -1})
         if (kinds[k] == 0 || kinds[k] == kind) groups[i]->GetOrCreateLink(groups[neighbours[k]->GetNumber()], kind);
+    for (int k = 1; k <= neighbours.Size() && ZorAUTOOPDEBUG::ShowEdgesBetweenTwoSmoothSkins(); k++)
+      if (kinds[k] != 0)
+        ShowEdgesBetween({Oracle(), Oracle()->RetrieveThreadContext()}, groups[i], groups[neighbours[k]->GetNumber()]);
   }
   Coupler coupler(graph->GetVertexGroups(), groups);
   for (int i = 1; i <= groups.Size(); i++)

@@ -1,12 +1,17 @@
 #include <map>
+#include <numeric>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseEdgeReferenceData.h"
 #include "AutoBase/ZorAutoBaseHardZone.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "ZorDynAdvancedFillet.h"
 #include "cut/ZorFaceDivision.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "stream/ZorQelProgressBar.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
@@ -41,17 +46,20 @@ double Fillet::FindRadius(ZorEdge* iEdge, int iConvexity) const {
   return iConvexity > 0 ? _Tool->GetConvexRadius() : iConvexity < 0 ? _Tool->GetConcaveRadius() : 0;
 }
 
-void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
+struct Fillet::RestEdge {
+  ZorEdge* Edge;
+  double Radius;
+};
+
+std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  ZorPersistentBody* const start = GetResultBody() ? GetResultBody() : GetInputBody(false);
-  ZorBody* const body = start ? start->GetBody(context) : nullptr;
-  if (!body || !ioJournal) return ZorQelnull();
+  const ZorBody* const body = iBody->GetBody(context);
   ZorListPtrZorEdge edges;
   ZorRawCollint convexities;
   ComputeRemainingSharpEdges(2, &edges, &convexities);
   const ZorListPtrZorFace untouched =
-      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, start, _Tool->GetUntouchedFaces());
-  std::map<double, ZorListPtrZorEdge> byRadius;
+      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iBody, _Tool->GetUntouchedFaces());
+  std::vector<RestEdge> rest;
   for (int i = 1; i <= edges.Size(); i++) {
     const double radius = FindRadius(edges[i], convexities[i]);
     const auto reachesUntouched = [&](const ZorVertex* vertex) {  // which a fillet would trim there
@@ -59,10 +67,17 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
                                  [&](ZorFace* face) { return untouched.Locate(face) > 0; });
     };
     if (radius > 0 && !reachesUntouched(edges[i]->GetStartVertex()) && !reachesUntouched(edges[i]->GetEndVertex()))
-      byRadius[radius].Append(edges[i]);
+      rest.push_back({edges[i], radius});
   }
-  if (byRadius.empty()) return;
+  return rest;
+}
 
+ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
+                                     const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal) {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorBody* const body = iBody->GetBody(context);
+  std::map<double, ZorListPtrZorEdge> byRadius;
+  for (const RestEdge& edge : iEdges) byRadius[edge.Radius].Append(edge.Edge);
   ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
   ZorTopData topData(configuration, journal);
@@ -78,18 +93,36 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   }
   ZorBody* rounded = nullptr;
   try {
-    const ZorAutoOpCall call("ZorDynSolidFillet");
+    const ZorAutoOpCall call(iCall);
     fillet.Run();
     rounded = fillet.GetResult();
   } catch (ZorXHContext& caught) {
+    if (dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
     AutoFilletTrace(caught.what());
   }
-  if (!rounded) return;
+  if (!rounded) return nullptr;
 
   rounded->Freeze();
-  ZorPersistentBody* const result = Oracle()->GetPersistentCellFactory()->CreatePersistentBody(context, rounded);
+  ZorPersistentCellFactory& cells = *Oracle()->GetPersistentCellFactory();
+  ZorPersistentBody* const result = cells.CreatePersistentBody(context, rounded);
   const ZorTopJournalSpy spy(configuration);
-  start->CreateCellsRepresentationFromJournal(context, result, journal, &spy);
+  iBody->CreateCellsRepresentationFromJournal(context, result, journal, &spy);
+  const auto isGone = [&](const ZorPersistentCell* cell) {
+    ZorListPtrZorCell images;
+    cell->GetRepresentationInContainer(context, result, images);
+    return images.Size() == 0;
+  };
+  const auto measureSharp = [&](const ZorBody* of) {
+    ZorListPtrZorEdge sharp;
+    ZorAutoBaseUtilities(Oracle(), context).CountSharpEdges(of, &sharp);
+    return std::accumulate(sharp.begin(), sharp.end(), 0.0,
+                           [](double sum, const ZorEdge* edge) { return sum + edge->GetLength(); });
+  };
+  if (iKept && (std::ranges::any_of(*iKept, isGone) || measureSharp(rounded) >= measureSharp(body))) {
+    AutoFilletTrace("#t : Fillet operation made a face disappear, or more sharp edges");
+    cells.RemoveBody(result);
+    return nullptr;
+  }
   const int lowest = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal) ? 1 : 2;
   for (int dimension = 2; dimension >= lowest; dimension--) {
     ZorListPtrZorCell changed;
@@ -97,7 +130,74 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
       if (!body->Contains(cell)) changed.Append(cell);
     ioJournal->ReportCreationFromQelJournal(journal, changed);
   }
-  SetResultBody(result);
+  return result;
+}
+
+void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
+  ZorPersistentBody* const start = GetResultBody() ? GetResultBody() : GetInputBody(false);
+  if (!start || !start->GetBody(Oracle()->RetrieveThreadContext()) || !ioJournal) return ZorQelnull();
+  const std::vector<RestEdge> rest = FindRest(start);
+  if (rest.empty()) return;
+  if (ZorPersistentBody* const result = RoundRest(start, rest, "ZorDynSolidFillet", nullptr, ioJournal)) SetResultBody(result);
+}
+
+void Fillet::CallFilletOnUnfilletedParts(ZorPersistentCellsJournal* ioJournal) {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorPersistentBody* const start = GetResultBody();
+  if (!start || !_Tool || !ioJournal) return ZorQelnull();
+  ZorListPtrZorEdge remaining, grouped;
+  ComputeRemainingSharpEdges(0, &remaining);
+  if (ZorVLXAutoBaseCheckData* const data = Oracle()->ReadCheckData())
+    data->SetNumberOfEdgesFilletedByManualBackup(remaining.Size());
+  const std::vector<RestEdge> rest = FindRest(start);
+  if (rest.empty()) return;
+  ZorListPtrZorPersistentCell created, kept;
+  ioJournal->GetAllCreatedCells(created);
+  for (ZorPersistentCell* const cell : created) {
+    ZorListPtrZorCell images;
+    cell->GetRepresentationInContainer(context, start, images);
+    if (images.Size() > 0) kept.Append(cell);
+  }
+
+  struct Group {
+    std::vector<RestEdge> Edges;
+    ZorAutoBaseEdgeReferenceData Place;
+  };
+  ZorListPtrZorEdge edges;
+  for (const RestEdge& edge : rest) edges.Append(edge.Edge);
+  ZorRawCollint sizes, order;
+  ZorAutoBaseUtilities(Oracle(), context).GroupEdgesNonManifold(edges, grouped, sizes);
+  std::vector<Group> groups(sizes.Size());
+  int next = 0;
+  for (int i = 0; i < sizes.Size(); i++) {
+    ZorListPtrZorCell cells;
+    for (int k = 0; k < sizes[i + 1]; k++) {
+      groups[i].Edges.push_back(*std::ranges::find(rest, grouped[++next], &RestEdge::Edge));
+      cells.Append(grouped[next]);
+    }
+    groups[i].Place.Init(nullptr, cells);
+  }
+  ZorListPtrZorAutoBaseEdgeReferenceData places;
+  for (Group& group : groups) places.Append(&group.Place);
+  ZorAutoBaseEdgeReferenceData::ComputeOrder(places, order, context->GetFactory()->GetResolution());
+  ZorPersistentBody* current = start;
+  for (const int number : order) {
+    const Group& group = groups[number - 1];
+    const ZorBody* const body = current->GetBody(context);
+    if (!std::ranges::all_of(group.Edges, [&](const RestEdge& edge) { return body->Contains(edge.Edge); })) {
+      AutoFilletTrace("#t : CallFilletOnGroupedEdges - edge is not in body to fillet");
+      continue;
+    }
+    ZorPersistentBody* const result = RoundRest(current, group.Edges, "ZorDynSolidFillet_Backup", &kept, ioJournal);
+    if (!result) continue;
+    if (current != start) Oracle()->GetPersistentCellFactory()->RemoveBody(current);
+    current = result;
+  }
+  Oracle()->CheckForInterruption();
+  if (current != start)
+    SetResultBody(current);
+  else
+    AutoFilletTrace("#t : CallFilletOnUnfilletedParts KO");
 }
 
 void Fillet::DivideAtPartings(const ZorPersistentCellsJournal& iJournal) {
