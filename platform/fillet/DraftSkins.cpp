@@ -1,6 +1,8 @@
 #include "fillet/DraftSkins.h"
 
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -8,7 +10,10 @@
 #include <Geom_ConicalSurface.hxx>
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <gp_Circ.hxx>
+#include <gp_Pln.hxx>
 
 std::vector<RimChain> ChainRim(const std::vector<RimEdge>& iEdges) {
   TopTools_IndexedMapOfShape vertices;
@@ -56,14 +61,17 @@ double DraftSkins::DepthBelow(const TopoDS_Vertex& iTop) const {
 void DraftSkins::Hang(const RimChain& iRim) {
   const std::size_t count = iRim.Edges.size();
   std::vector<DraftStrip> strips;
+  std::optional<Closing> closing;
   for (const RimEdge& edge : iRim.Edges) {
     const double length = LengthBelow(_Way.SpanOf(edge.Edge));
     if (length < 1e-6) throw DraftFailure{"an edge lies below its strip", edge.Edge};
     strips.push_back(HangStrip(_Way, edge.Edge, edge.Wall, length));
     if (!strips.back().IsCone || !iRim.IsClosed || count > 2) continue;
     const Handle(Geom_ConicalSurface) cone = Handle(Geom_ConicalSurface)::DownCast(strips.back().Surface);
-    if (cone->SemiAngle() < 0 && _Way.LevelOf(cone->Apex()) < _Way.LevelOf(strips.back().Ends[0]) + length * _Way.Cosine + 1e-6)
-      throw DraftFailure{"a cone closes above the ground", edge.Edge};
+    const double tip = _Way.LevelOf(cone->Apex());
+    if (cone->SemiAngle() >= 0 || tip >= _Way.LevelOf(strips.back().Ends[0]) + length * _Way.Cosine + 1e-6) continue;
+    if (!_BeforeTip || count != 2) throw DraftFailure{"a cone closes above the ground", edge.Edge};
+    if (!closing) closing = CloseCone(edge, strips.back(), tip);
   }
   std::vector<DraftCorner> corners(count);  // behind each strip
   for (std::size_t k = 0; k < count; ++k) {
@@ -79,7 +87,7 @@ void DraftSkins::Hang(const RimChain& iRim) {
     _Ends.push_back(outlines[0].From[0].Edge);
     _Ends.push_back(outlines[count - 1].To[0].Edge);
   }
-  CloseTips(strips, iRim.IsClosed, corners, outlines);
+  CloseTips(strips, iRim.IsClosed, corners, outlines, closing);
   for (std::size_t k = 0; k < count; ++k) {
     const DraftStrip& strip = strips[k];
     _Strips.push_back(
@@ -91,7 +99,7 @@ void DraftSkins::Hang(const RimChain& iRim) {
 // Strips that come to an end too early are closed there, the highest end first; from there on their neighbours meet each other.
 // Then all sides are known.
 void DraftSkins::CloseTips(const std::vector<DraftStrip>& iStrips, bool iIsClosed, std::vector<DraftCorner>& ioCorners,
-                           std::vector<Outline>& ioOutlines) {
+                           std::vector<Outline>& ioOutlines, const std::optional<Closing>& iClosing) {
   const int count = int(iStrips.size());
   std::vector<int> next(count), before(count);
   for (int k = 0; k < count; ++k) {
@@ -122,6 +130,7 @@ void DraftSkins::CloseTips(const std::vector<DraftStrip>& iStrips, bool iIsClose
     for (const int k : {a, first})
       addSide(k, ioCorners[k].MakeSide(_Way, _Way.LevelOf(tip.Point) - _Way.LevelOf(ioCorners[k].Top), vertex));
     isDone[first] = 1;
+    ++_Twists;
     next[a] = b;
     before[b] = a;
     const auto placeOn = [&](const DraftStrip& iStrip, const gp_Pnt2d& iParams) {
@@ -131,7 +140,24 @@ void DraftSkins::CloseTips(const std::vector<DraftStrip>& iStrips, bool iIsClose
     ioCorners[a] = StartCorner(_Way, vertex, placeOn(iStrips[a], tip.Params[0]), placeOn(iStrips[b], tip.Params[2]), _Way.Along);
   }
   for (int k = 0; k < count; ++k)
-    if (!isDone[k] && next[k] >= 0) addSide(k, ioCorners[k].MakeSide(_Way, DepthBelow(ioCorners[k].Top)));
+    if (!isDone[k] && next[k] >= 0)
+      addSide(k, iClosing ? ioCorners[k].MakeSide(_Way, iClosing->Level - _Way.LevelOf(ioCorners[k].Top), iClosing->End)
+                          : ioCorners[k].MakeSide(_Way, DepthBelow(ioCorners[k].Top)));
+}
+
+// Both halves of the cone end in its tip, or a little beyond a disk on the way there.
+DraftSkins::Closing DraftSkins::CloseCone(const RimEdge& iRim, const DraftStrip& iStrip, double iTip) {
+  const Handle(Geom_ConicalSurface) cone = Handle(Geom_ConicalSurface)::DownCast(iStrip.Surface);
+  ++_Twists;
+  const double before = std::min(*_BeforeTip, 0.9 * (iTip - _Way.LevelOf(iStrip.Ends[0])));
+  if (!(before > 0)) return {iTip, MakeDraftVertex(cone->Apex())};
+  constexpr double wider = 1.01;  // than the cone there
+  const gp_Ax2 axes(cone->Apex().Translated(_Way.Along * -before), gp_Dir(_Way.Along.Reversed()));
+  const gp_Circ ring(axes, wider * before * std::tan(std::abs(cone->SemiAngle())));
+  const TopoDS_Wire border = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(ring).Edge());
+  _FlatEnds.push_back({BRepBuilderAPI_MakeFace(gp_Pln(gp_Ax3(axes)), border), iRim.Wall});
+  _Faces.Append(_FlatEnds.back().Face);
+  return {iTip - before / 2, {}};
 }
 
 // Sides that end in one vertex need no edge below. The face looks where the wall did.

@@ -40,6 +40,10 @@ class DraftSkins {
   const std::vector<Cap>& GetCaps() const { return _Caps; }
   // A face that stays and goes on smoothly from the wall has no corner to cap: on request the strip ends flat there.
   void SetFlatEnds() { _HasFlatEnds = true; }
+  // Where a round hollow narrows to a point above the level, the strips would twist. On request they end there, or flat at a
+  // distance before it.
+  void SetClosing(double iBeforeTip) { _BeforeTip = iBeforeTip; }
+  int GetTwists() const { return _Twists; }  // strips that ended early
   struct FlatEnd {
     TopoDS_Face Face, Wall;
   };
@@ -57,10 +61,15 @@ class DraftSkins {
   struct Outline {  // the sides of a strip, each from the top down
     std::vector<DraftSide> From, To;
   };
+  struct Closing {  // where all sides end
+    double Level;
+    TopoDS_Vertex End;  // if they do so in one point
+  };
   double LengthBelow(const DraftWay::Span& iSpan) const;
   double DepthBelow(const TopoDS_Vertex& iTop) const;
   void CloseTips(const std::vector<DraftStrip>& iStrips, bool iIsClosed, std::vector<DraftCorner>& ioCorners,
-                 std::vector<Outline>& ioOutlines);
+                 std::vector<Outline>& ioOutlines, const std::optional<Closing>& iClosing);
+  Closing CloseCone(const RimEdge& iRim, const DraftStrip& iStrip, double iTip);
   DraftSide EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd);
   std::optional<Neighbour> FindNeighbour(const RimEdge& iRim, const TopoDS_Vertex& iVertex) const;
   DraftSide EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, Neighbour iNeighbour);
@@ -76,6 +85,8 @@ class DraftSkins {
   std::vector<TopoDS_Face> _Strips;
   std::vector<Cap> _Caps;
   bool _HasFlatEnds = false;
+  std::optional<double> _BeforeTip;
+  int _Twists = 0;
   std::vector<FlatEnd> _FlatEnds;
   std::vector<TopoDS_Edge> _Ends;
 };

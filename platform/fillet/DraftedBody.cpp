@@ -159,6 +159,7 @@ std::vector<TopoDS_Face> DraftedBody::PiecesOf(const std::vector<TopoDS_Face>& i
 
 TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, const TopoDS_Shape& iNeutral) {
   DraftedSolid drafted;
+  iRequest.BeforeTip = _BeforeTip;
   const auto isDrafted = [&] {
     drafted = DraftSolid(_Shape, iRequest);
     if (drafted.Shape.IsNull()) return false;
@@ -179,6 +180,7 @@ TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, con
   }
   if (drafted.Shape.IsNull()) throw DraftFailure{drafted.Reason, drafted.Blamed};
   _Shape = drafted.Shape;
+  _Twists += drafted.Twists;
   FollowImages(_Images, drafted.Images);
   TopTools_MapOfShape ends;
   for (const TopoDS_Shape& end : std::exchange(_FlatEnds, drafted.FlatEnds)) {

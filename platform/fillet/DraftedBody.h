@@ -16,7 +16,9 @@ void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_D
 // as a DraftFailure.
 class DraftedBody {
  public:
-  explicit DraftedBody(const TopoDS_Shape& iSolid) : _Shape(iSolid) {}
+  // Hollows may narrow to a point only when told how far before it they end.
+  explicit DraftedBody(const TopoDS_Shape& iSolid, std::optional<double> iBeforeTip = {})
+      : _Shape(iSolid), _BeforeTip(iBeforeTip) {}
 
   // The walls turn round the lines where the neutral shape meets them: above it they lose matter, below it they get some.
   void DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull, double iAngle);
@@ -28,6 +30,7 @@ class DraftedBody {
   const TopTools_DataMapOfShapeListOfShape& GetImages() const { return _Images; }  // of cells as they came
   // The flat faces at which drafts end in the middle of things.
   const TopTools_ListOfShape& GetFlatEnds() const { return _FlatEnds; }
+  int GetTwists() const { return _Twists; }  // places where they would have twisted
 
  private:
   std::vector<TopoDS_Face> PiecesOf(const std::vector<TopoDS_Face>& iFaces) const;
@@ -45,4 +48,6 @@ class DraftedBody {
   TopoDS_Shape _Shape;
   TopTools_DataMapOfShapeListOfShape _Images;
   TopTools_ListOfShape _FlatEnds;
+  std::optional<double> _BeforeTip;
+  int _Twists = 0;
 };

@@ -115,6 +115,7 @@ class SolidDrafter {
     DraftSkins skins(
         _Way, owners, [this](const TopoDS_Shape& iFace) { return _Walls.Contains(iFace); }, iLevel);
     skins.SetFlatEnds();
+    if (_Request.BeforeTip) skins.SetClosing(*_Request.BeforeTip);
     std::vector<TopoDS_Face> wallOfStrip;
     for (const RimChain& chain : ChainRim(_Rim)) {
       skins.Hang(chain);
@@ -126,6 +127,7 @@ class SolidDrafter {
     DraftCells cells(_Solid, _Request.IsAdding, all, iFuzzy);
     DraftedSolid drafted;
     drafted.Shape = cells.RemoveAt(_Walls, _Rim);
+    drafted.Twists = skins.GetTwists();
     drafted.Change = _Request.IsAdding ? cells.GetRemovedVolume() : -cells.GetRemovedVolume();
 
     TopTools_IndexedMapOfShape result;
@@ -182,7 +184,9 @@ class SolidDrafter {
     const double lean = _Way.Sine - lowest / std::sqrt(std::max(1e-12, 1 - lowest * lowest));
     double area = 0;
     DraftWay::Span span;
-    for (const TopoDS_Shape& face : iDrafted.Leaning) {
+    TopTools_ListOfShape measured = iDrafted.Leaning;
+    for (int k = 1; k <= _Walls.Extent() && iDrafted.Twists > 0; ++k) measured.Append(_Walls(k));  // filled below the strips' end
+    for (const TopoDS_Shape& face : measured) {
       area += AreaOf(face);
       VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
         const DraftWay::Span edge = _Way.SpanOf(iEdge);

@@ -4,6 +4,7 @@
 #include <TopTools_ListOfShape.hxx>
 #include <TopoDS_Face.hxx>
 #include <gp_Dir.hxx>
+#include <optional>
 #include <vector>
 
 #include "system/ZorExport.h"
@@ -16,6 +17,7 @@ struct DraftRequest {
   std::vector<TopoDS_Shape> Closing = {};  // skins where the draft ends when the solid has no ground there, such as a parting
   TopoDS_Shape Neutral = {};               // if given, strips hang from borders on it alone
   TopoDS_Shape Parting = {};               // if given, the draft ends there in the air
+  std::optional<double> BeforeTip = {};    // if given, hollows may narrow to a point, or end flat so far before it
 };
 
 struct DraftedSolid {
@@ -25,6 +27,7 @@ struct DraftedSolid {
   TopTools_ListOfShape Leaning;               // the new faces in the place of the walls
   TopTools_ListOfShape FlatEnds;              // across walls that go on smoothly into faces that stay; images of the walls too
   double Change = 0;                          // of the volume
+  int Twists = 0;                             // strips that ended early
   TopTools_DataMapOfShapeListOfShape Images;  // of the solid's faces, edges and vertices; of a wall its leaning faces
 };
 

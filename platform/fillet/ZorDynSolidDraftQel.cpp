@@ -129,7 +129,7 @@ ZorBody* ZorDynSolidDraftQel::MakeRibbon() {
 }
 
 ZorBody* ZorDynSolidDraftQel::DraftBody() {
-  DraftedBody drafted(ShapeOf(_Body));
+  DraftedBody drafted(ShapeOf(_Body), _UntwistMode == 0 ? std::nullopt : std::optional(std::max(0.0, _UntwistOffset)));
   TopTools_MapOfShape named;
   VisitAngles(_Domains, [&](const auto&, const auto&, const ZorListPtr<ZorFace>& iFaces, double) {
     for (const ZorFace* face : iFaces)
@@ -152,6 +152,7 @@ ZorBody* ZorDynSolidDraftQel::DraftBody() {
       RaiseFor(failure.Blamed, _Body, iFaces);
     }
   });
+  _TwistZones = drafted.GetTwists();
   ResultExpectation expectation;
   expectation.Dimension = 3;
   expectation.ClosedShells = true;

@@ -40,7 +40,17 @@ class ZorPlatformAPI ZorDynSolidDraftQel : public ZorExtTopOperator {
   void SetAutomaticGapFillMode(int iMode) { _GapFillMode = iMode; }
   int GetAutomaticGapFillMode() const { return _GapFillMode; }
 
-  // Kept for who asks: a strip keeps its angle all along, so that there is nothing to untwist or to reorder.
+  // Leaning walls of a round hollow would pass through each other below its tip. Such a draft is refused; for any mode but 0 it
+  // ends there, or flat at an offset before it.
+  void SetAutomaticUntwistMode(int iMode) { _UntwistMode = iMode; }
+  int GetAutomaticUntwistMode() const { return _UntwistMode; }
+  void SetAutomaticUntwistOffset(double iOffset) { _UntwistOffset = iOffset; }
+  double GetAutomaticUntwistOffset() const { return _UntwistOffset; }
+  int GetNumberOfTwistZones() const {
+    return _TwistZones;
+  }  // of the last run: where walls ended early, for that or between others
+
+  // Kept for who asks: a strip keeps its angle all along, so that there is nothing to reorder.
   ZorDynDraftType GetType() const { return _Type; }
   ZorDynFillFunction GetFillFunction() const { return _FillFunction; }
   ZorDynFilletCreator GetFilletCreator() const { return _FilletCreator; }
@@ -50,11 +60,6 @@ class ZorPlatformAPI ZorDynSolidDraftQel : public ZorExtTopOperator {
   double GetContinuityValue() const { return _Continuity.second; }
   void SetUntwistDraftFillFunction(ZorDynFillFunction iFunction) { _UntwistFillFunction = iFunction; }
   ZorDynFillFunction GetUntwistDraftFillFunction() const { return _UntwistFillFunction; }
-  void SetAutomaticUntwistMode(int iMode) { _UntwistMode = iMode; }
-  int GetAutomaticUntwistMode() const { return _UntwistMode; }
-  void SetAutomaticUntwistOffset(double iOffset) { _UntwistOffset = iOffset; }
-  double GetAutomaticUntwistOffset() const { return _UntwistOffset; }
-  int GetNumberOfTwistZones() const { return 0; }
   int GetReorderZone(int, ZorDynDraftReorderZone*, ZorDynDraftReorderZoneParams*,
                      ZorDynDraftReorderZoneParams** = nullptr) const {
     return 0;
@@ -78,6 +83,6 @@ class ZorPlatformAPI ZorDynSolidDraftQel : public ZorExtTopOperator {
   ZorHandle<ZorQelJournalList> _HealerJournal;
   std::unique_ptr<ZorTopOperator> _Healer;
   std::pair<int, double> _Continuity{0, 0};
-  int _UntwistMode = 0, _GapFillMode = 0;
+  int _UntwistMode = 0, _GapFillMode = 0, _TwistZones = 0;
   double _UntwistOffset = 0;
 };

@@ -217,6 +217,35 @@ TEST_F(Drafts, WallsTurnRoundTheNeutral) {
   }
 }
 
+// A deep hole closes on the way down. It ends in a tip, or flat before it.
+TEST_F(Drafts, HollowsNarrowToAPointOnRequest) {
+  ZorBody* const body =
+      ZorCreateBodyFromShape(Factory, Cut(MakeBox({-20, -20, 0}, {20, 20, 90}), MakeCylinder({0, 0, 5}, 5, 100)));
+  const ZorListPtr<ZorFace> walls =
+      FindFaces(body, [](const FacePoint& p) { return std::hypot(p.Point.X(), p.Point.Y()) < 6 && p.Point.Z() > 5; });
+  const auto cone = [](double iRadius) { return ZorPI * std::pow(iRadius, 3) / Lean / 3; };
+  for (const auto& [mode, offset] : {std::pair(0, 0.0), {1, 0.0}, {1, 12.0}}) {
+    SCOPED_TRACE(offset);
+    ZorTopData data(nullptr, Journal);
+    Journal->ClearFrom(Journal->Next(nullptr));
+    auto* const engine = new ZorDynSolidDraftQel(Factory, &data, body, 0, nullptr, nullptr, nullptr);
+    engine->SetAutomaticUntwistMode(mode);
+    engine->SetAutomaticUntwistOffset(offset);
+    ZorDynDraft draft(Factory, &data, engine);
+    ZorDynDraftAngle angle(walls, 5);
+    ZorDynDraftRibbon ribbon(&angle, 1);
+    ZorDynDraftDomain domain(Up, &ribbon, ZorDynDraftDomain::Reflect);
+    draft.Add(&domain);
+    EXPECT_EQ(ErrorOf([&] { draft.Run(); }), mode ? "" : "TopOpIntAllGeo");
+    if (mode == 0) continue;
+    ASSERT_TRUE(draft.GetResult());
+    EXPECT_EQ(engine->GetNumberOfTwistZones(), 1);
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(draft.GetResult())));
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(draft.GetResult())), 144000 - cone(5) + cone(offset * Lean), 0.1);
+    ExpectCompleteJournal(Journal, {body}, draft.GetResult());
+  }
+}
+
 // Nothing to lean is no success.
 TEST_F(Drafts, AskForFaces) {
   ZorDynDraftRibbon empty({}, 1);
