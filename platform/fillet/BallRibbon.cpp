@@ -60,7 +60,11 @@ class RibbonMaker {
     BallRoller roller(_Net, iStart.Radius, _Sign, _Contacts);
     roller.Overrun = iOverrun * iStart.Radius;
     roller.IsClear = _Request.IsClear;
-    return roller.Roll(iStart);
+    if (_Request.Places.empty()) return roller.Roll(iStart);
+    const auto startWith = [&](double iRadius) {
+      return BallRoller(_Net, iRadius, _Sign).StartAtEdge(_StartBorder, _StartRatio);
+    };
+    return _StartBorder < 0 ? BallStrip() : RollThrough(roller, startWith, _Request.Places, _Request.IsLinear);
   }
   static std::size_t CountMet(const Ribbon& iRibbon) {
     std::set<std::pair<int, int>> limits;
@@ -146,6 +150,8 @@ class RibbonMaker {
       const BallStation start = roller.StartAtEdge(place.Border, place.Ratio);
       if (!start.IsGood()) continue;
       _Sign = place.Sign;
+      _StartBorder = place.Border;
+      _StartRatio = place.Ratio;
       return start;
     }
     return StartAnywhere();
@@ -377,6 +383,8 @@ class RibbonMaker {
   const RibbonRequest& _Request;
   const int _Contacts;
   double _Sign = 0;
+  int _StartBorder = -1;  // where the ball set out, if from an edge
+  double _StartRatio = 0;
   gp_Vec _Seed;
   int _EndLimits[2] = {-1, -1};
 };

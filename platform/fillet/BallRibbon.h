@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "fillet/BallStrip.h"
+#include "fillet/RadiusLaw.h"
 
 // Something that ends a ribbon. A flat face across the strip ends it at a section, any other skin cuts it.
 struct RibbonLimit {
@@ -13,8 +14,10 @@ struct RibbonLimit {
 struct RibbonRequest {
   // From which the ball goes on over smooth edges: of both walls, and those that the ribbon takes the place of, if any.
   std::vector<int> Faces[3];
-  double Radius = 0;  // follows from the faces where some are consumed
-  double Sign = 0;    // 1 outside of the faces, -1 inside; 0: where the edges between them are convex or concave
+  double Radius = 0;                // follows from the faces where some are consumed
+  std::vector<RadiusPlace> Places;  // of a ribbon along edges whose radius varies; then the other is one of its size
+  bool IsLinear = false;            // between these
+  double Sign = 0;                  // 1 outside of the faces, -1 inside; 0: where the edges between them are convex or concave
   std::vector<RibbonLimit> Limits;
   std::optional<gp_Vec> Help;                  // near the part that is wanted
   double Overrun = 0;                          // past the ends of the supports, in radii, for limits that lie there

@@ -115,24 +115,33 @@ void FilletRibbons::Add(const ZorDynRemoveFaceFilletRibbon& iRibbon, bool iEndsO
 }
 
 // One ribbon for each chain of edges that go on smoothly.
-void FilletRibbons::Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeighbours) {
-  if (iRibbon.IsVariable()) ZorRaiseNotImplemented("ribbon with a variable radius, alone or with limits");
+void FilletRibbons::Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeighbours, bool iIsLinear) {
   if (iRibbon.GetPropagAutoMode() != 1) ZorRaiseNotImplemented("ribbon that doesn't follow smooth edges, alone or with limits");
   const TopoDS_Shape& shape = ShapeOf(_Body);
-  const FaceNet net(shape, 1e-3 * GetRadii(iRibbon, _Body)[0].Radius);
+  const std::vector<EdgeToRound> all = GetRadii(iRibbon, _Body, iIsLinear);
+  const FaceNet net(shape, 1e-3 * all[0].Radius);
   std::set<int> done;
-  for (const EdgeToRound& asked : GetRadii(iRibbon, _Body)) {
+  for (const EdgeToRound& asked : all) {
     const std::vector<int> edges{net.FindEdge(asked.Edge)};
     const std::vector<int>& borders = net.BordersOf(edges[0]);
     if (done.contains(edges[0])) continue;
-    for (const SharpChain& chain : FindSharpChains(net, {}, &edges)) done.insert(chain.Edges.begin(), chain.Edges.end());
     Support support{shape, {_Body}, 0, {}};
+    double radius = asked.Radius;
+    for (const SharpChain& chain : FindSharpChains(net, {}, &edges)) {
+      done.insert(chain.Edges.begin(), chain.Edges.end());
+      if (!asked.Varying) continue;
+      std::vector<TopoDS_Edge> along;
+      for (const int edge : chain.Edges) along.push_back(net.GetEdge(edge));
+      support.Places = FindRadiusPlaces(*asked.Varying, along, along);
+      support.IsLinear = asked.Varying->IsLinear;
+      for (const RadiusPlace& place : support.Places) radius = std::min(radius, place.Radius);  // it fits where others don't
+    }
     for (ZorFace* face : _Body->GetCells<ZorFace>())
       for (std::size_t side = 0; side < std::min<std::size_t>(2, borders.size()); ++side)
         if (net.FindFace(ShapeOf(face)) == net.GetBorder(borders[side]).Face) support.Faces[side].Append(face);
     const BRepAdaptor_Curve curve(asked.Edge);
     support.Help = FromEngine(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
-    Add(support, asked.Radius, iEndsOnNeighbours);
+    Add(support, radius, iEndsOnNeighbours);
   }
 }
 
@@ -184,6 +193,8 @@ void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNei
   const FaceNet net(iSupport.Shape, 1e-3 * iRadius);
   RibbonRequest request;
   request.Radius = iRadius;
+  request.Places = iSupport.Places;
+  request.IsLinear = iSupport.IsLinear;
   request.Sign = iSupport.Sign;
   request.Overrun = 4;
   request.EndsOnNeighbours = iEndsOnNeighbours;
@@ -200,7 +211,8 @@ void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNei
     if (side < 2 && request.Faces[side].empty()) ZorRaise(ZorErrors::TopOpInNull);
   }
   for (const Limit& limit : _Limits) request.Limits.push_back({ShapeOf(limit.Domain), -limit.Orientation});
-  if (request.Faces[2].empty()) request.IsClear = ClearanceTest(net, iSupport.Bodies, request.Faces, iRadius);
+  const double room = iSupport.Places.empty() ? iRadius : 0.9 * iRadius;  // a law that isn't settled yet may be smaller
+  if (request.Faces[2].empty()) request.IsClear = ClearanceTest(net, iSupport.Bodies, request.Faces, room);
   const Ribbon ribbon = MakeRibbon(net, request);
   if (ribbon.Cells.Faces.empty()) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports);
 

@@ -38,7 +38,7 @@ class FilletRibbons {
   // On neighbours, a ribbon ends on the face beyond the support that ends, else at the support's end.
   void Add(const ZorDynFaceFaceFilletRibbon& iRibbon, bool iEndsOnNeighbours);
   void Add(const ZorDynRemoveFaceFilletRibbon& iRibbon, bool iEndsOnNeighbours);
-  void Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeighbours);
+  void Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeighbours, bool iIsLinear);
 
   // Alone, with their normals away from the balls. With support info, the journal's items of tracks tell which side they lie on.
   ZorBody* ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) const;
@@ -55,6 +55,8 @@ class FilletRibbons {
     double Sign;
     ZorListPtr<ZorFace> Faces[3];
     std::optional<ZorMathPoint> Help = {};
+    std::vector<RadiusPlace> Places = {};
+    bool IsLinear = false;
   };
   void Add(const Support& iSupport, double iRadius, bool iEndsOnNeighbours);
   void Note(const TopoDS_Shape& iOrigin, const TopoDS_Shape& iImage);

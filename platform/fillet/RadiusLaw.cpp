@@ -1,5 +1,9 @@
 #include "fillet/RadiusLaw.h"
 
+#include <BRepAdaptor_Curve.hxx>
+#include <BRep_Tool.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -76,6 +80,37 @@ BallSize RadiusLaw::Evaluate(const Piece& iPiece, double iAt) const {
           slopes[end] + turn * (3 * t * t - 2 * t * t * t), way * turn / bend * 6 * (t - t * t)};
 }
 
+std::vector<RadiusPlace> FindRadiusPlaces(const VaryingRadius& iRadius, const std::vector<TopoDS_Edge>& iEdges,
+                                          const std::vector<TopoDS_Edge>& iOrigins) {
+  std::vector<RadiusPlace> places;
+  TopTools_MapOfShape known;
+  const auto add = [&](const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, double iSize) {
+    if (!known.Add(iVertex)) return;
+    gp_Pnt point;
+    gp_Vec along;
+    BRepAdaptor_Curve(iEdge).D1(BRep_Tool::Parameter(iVertex, iEdge), point, along);
+    places.push_back({gp_Vec(point.XYZ()), along.Normalized(), iSize});
+  };
+  const auto visitEnds = [](const TopoDS_Edge& iEdge, const auto& iVisit) {
+    for (TopoDS_Iterator end(iEdge.Oriented(TopAbs_FORWARD)); end.More(); end.Next()) iVisit(TopoDS::Vertex(end.Value()));
+  };
+  for (const TopoDS_Edge& edge : iOrigins)
+    visitEnds(edge, [&](const TopoDS_Vertex& iEnd) {
+      for (const VaryingRadius::Place& place : iRadius.Places)
+        if (place.Vertex.IsSame(iEnd)) add(edge, iEnd, place.Radius);
+    });
+  TopTools_MapOfShape free;
+  for (const TopoDS_Edge& edge : iEdges)
+    visitEnds(edge, [&](const TopoDS_Vertex& iEnd) {
+      if (!free.Add(iEnd)) free.Remove(iEnd);
+    });
+  for (const TopoDS_Edge& edge : iRadius.AtOtherEnds > 0 ? iEdges : std::vector<TopoDS_Edge>())
+    visitEnds(edge, [&](const TopoDS_Vertex& iEnd) {
+      if (free.Contains(iEnd)) add(edge, iEnd, iRadius.AtOtherEnds);
+    });
+  return places;
+}
+
 // How far from its start the ball passes the place. Where it doesn't get there, its nearest station counts.
 static double FindLength(const BallStrip& iStrip, const RadiusPlace& iPlace) {
   constexpr int halvings = 50;
@@ -106,6 +141,7 @@ static double FindLength(const BallStrip& iStrip, const RadiusPlace& iPlace) {
       passed.Take(CentreBetween(from, to, length, low), iPlace.Point, run + patch.Length[k] + low * length);
     }
     run += patch.Length.back();
+    nearest.Take(last->Centre, iPlace.Point, run);
   }
   return passed.Away < 1e300 ? passed.Length : nearest.Length;
 }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "fillet/BallRoller.h"
+#include "fillet/SolidRounder.h"
 
 // A radius that passes through given values along a way, with continuous growth and swell.
 class ZorPlatformAPI RadiusLaw {
@@ -34,6 +35,11 @@ struct RadiusPlace {
   gp_Vec Point, Along;
   double Radius, Hold = 0;
 };
+
+// The places of a radius that varies along edges, in any order. The vertices where it is given may be those of edges that these
+// have come from.
+ZorPlatformAPI std::vector<RadiusPlace> FindRadiusPlaces(const VaryingRadius& iRadius, const std::vector<TopoDS_Edge>& iEdges,
+                                                         const std::vector<TopoDS_Edge>& iOrigins);
 
 // Rolls a ball whose radius varies between the places. The start is asked for with any radius, in one plane. Without patches
 // where it doesn't get along.

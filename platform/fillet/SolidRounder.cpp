@@ -208,7 +208,7 @@ BallRoller SolidRounderRun::MakeRoller(const Chain& iChain, double iRadius) cons
 }
 
 bool SolidRounderRun::Roll(Chain& ioChain) const {
-  const std::vector<RadiusPlace> places = FindRadiusPlaces(ioChain);
+  const std::vector<RadiusPlace> places = FindPlaces(ioChain);
   double size = places.empty() ? ioChain.Radius : 0;
   for (const RadiusPlace& place : places) size += place.Radius / double(places.size());
   BallRoller roller = MakeRoller(ioChain, size);
@@ -248,36 +248,20 @@ const VaryingRadius* SolidRounderRun::FindVarying(const Chain& iChain) const {
   return nullptr;
 }
 
-// Where the radius is given, with the directions of the edges as they came. At corners with other strips it is held, for all to
-// have one ball there.
-std::vector<RadiusPlace> SolidRounderRun::FindRadiusPlaces(const Chain& iChain) const {
+// At corners with other strips the radius is held, for all to have one ball there.
+std::vector<RadiusPlace> SolidRounderRun::FindPlaces(const Chain& iChain) const {
   const VaryingRadius* const varying = FindVarying(iChain);
   if (!varying) return {};
-  const auto holdAt = [&](const gp_Pnt& iPoint, double iRadius) {
-    const auto isShared = [&](const Tip& iTip) {
-      return iTip.Edge >= 0 && PointOf(iTip.Vertex).IsEqual(gp_Vec(iPoint.XYZ()), 1e-6, 1e-6) &&
-             _Endings.at(iTip.Vertex).size() > 1;
-    };
-    return std::ranges::any_of(iChain.Tips, isShared) ? 2 * iRadius : 0;
-  };
-  std::vector<RadiusPlace> places;
-  TopTools_MapOfShape known;
-  const auto add = [&](const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, double iRadius) {
-    if (!known.Add(iVertex)) return;
-    const BRepAdaptor_Curve curve(iEdge);
-    gp_Pnt point;
-    gp_Vec along;
-    curve.D1(BRep_Tool::Parameter(iVertex, iEdge), point, along);
-    places.push_back({gp_Vec(point.XYZ()), along.Normalized(), iRadius, holdAt(point, iRadius)});
-  };
-  for (const int edge : iChain.Of.Edges)
-    for (const TopoDS_Shape& origin : OriginsOf(_Net->GetEdge(edge)))
-      for (TopoDS_Iterator end(origin.Oriented(TopAbs_FORWARD)); end.More(); end.Next())
-        for (const VaryingRadius::Place& place : varying->Places)
-          if (place.Vertex.IsSame(end.Value())) add(TopoDS::Edge(origin), TopoDS::Vertex(end.Value()), place.Radius);
-  for (const Tip& tip : iChain.Tips)
-    if (tip.Edge >= 0 && varying->AtOtherEnds > 0)
-      add(_Net->GetEdge(tip.Edge), TopoDS::Vertex(_Vertices(tip.Vertex)), varying->AtOtherEnds);
+  std::vector<TopoDS_Edge> edges, origins;
+  for (const int edge : iChain.Of.Edges) {
+    edges.push_back(_Net->GetEdge(edge));
+    for (const TopoDS_Shape& origin : OriginsOf(edges.back())) origins.push_back(TopoDS::Edge(origin));
+  }
+  std::vector<RadiusPlace> places = FindRadiusPlaces(*varying, edges, origins);
+  for (RadiusPlace& place : places)
+    for (const Tip& tip : iChain.Tips)
+      if (tip.Edge >= 0 && (PointOf(tip.Vertex) - place.Point).Magnitude() < 1e-6 && _Endings.at(tip.Vertex).size() > 1)
+        place.Hold = 2 * place.Radius;
   return places;
 }
 
@@ -448,7 +432,7 @@ void SolidRounderRun::ChooseFinishes() {
 
 double SolidRounderRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&) const {
   const Chain& chain = _Chains[iEnding.Chain];
-  const std::vector<RadiusPlace> places = FindRadiusPlaces(chain);
+  const std::vector<RadiusPlace> places = FindPlaces(chain);
   if (places.empty()) return chain.Radius;
   const gp_Vec tip = PointOf(chain.Tips[iEnding.Tip].Vertex);
   return std::ranges::min_element(places, {}, [&](const RadiusPlace& iPlace) { return (iPlace.Point - tip).Magnitude(); })

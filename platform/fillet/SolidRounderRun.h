@@ -75,7 +75,7 @@ class SolidRounderRun {
   virtual TopoDS_Face MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const;
 
   const VaryingRadius* FindVarying(const Chain& iChain) const;
-  std::vector<RadiusPlace> FindRadiusPlaces(const Chain& iChain) const;
+  std::vector<RadiusPlace> FindPlaces(const Chain& iChain) const;  // where its radius is given; none: it has one
   BallRoller MakeRoller(const Chain& iChain, double iRadius) const;
 
   bool FindCrossing(const Chain* const (&iChains)[2], int iVertex, StripSpot (&oAt)[2], int (&oWalls)[2]) const;

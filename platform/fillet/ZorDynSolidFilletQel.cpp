@@ -57,7 +57,8 @@ ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
   };
   add(_FaceFaceRibbons);
   add(_RemoveFaceRibbons);
-  add(_EdgeRibbons);
+  for (const ZorDynEdgeFilletRibbon* ribbon : _EdgeRibbons)
+    ribbons.Add(*ribbon, !isSkinAlone || ribbon->GetMaxOption() == 1, _RadiusLawMode == 1);
   if (isSkinAlone) return ribbons.ImportSkin(GetTopData(), _HasSupportInfo);
   if (ZorBody* const body = ribbons.ImportBody(GetTopData(), _HasSupportInfo)) return body;
   // Along edges the ends find other ways.

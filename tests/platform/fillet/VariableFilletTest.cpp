@@ -31,7 +31,8 @@ class VariableFillets : public Operators {
     return nullptr;
   }
   // One ribbon for all edges. Places that aren't vertices give the radius elsewhere.
-  ZorBody* Round(ZorBody* iBody, const ZorListPtr<ZorEdge>& iEdges, const std::vector<Radius>& iRadii, int iMode) {
+  ZorBody* Round(ZorBody* iBody, const ZorListPtr<ZorEdge>& iEdges, const std::vector<Radius>& iRadii, int iMode,
+                 bool iIsAlone = false) {
     ZorListPtr<ZorDynFilletRadius> radii;
     std::vector<std::unique_ptr<ZorDynFilletRadius>> own;
     for (const Radius& radius : iRadii) {
@@ -45,6 +46,7 @@ class VariableFillets : public Operators {
     ZorTopData topData(nullptr, Journal);
     auto* const engine = new ZorDynSolidFilletQel(Factory, &topData, iBody);
     engine->SetRadiusLawMode(iMode);
+    engine->DisableRelimitation(iIsAlone);
     ZorDynFillet fillet(Factory, &topData, engine);
     fillet.Append(&ribbon);
     fillet.Run();
@@ -106,9 +108,9 @@ TEST_F(VariableFillets, BallsTouchBothFacesWithTheRadiusThere) {
   ZorBody* const boss =
       ZorCreateBodyFromShape(Factory, Fuse(MakeBox({0, 0, 0}, {100, 60, 20}), MakeBox({0, 0, 20}, {100, 30, 50})));
   const gp_Pnt from(0, 30, 20), to(100, 30, 20);
-  for (const int mode : {0, 1}) {
-    SCOPED_TRACE(mode);
-    ZorBody* const rounded = Round(boss, FindEdge(boss, from, to), {{from, 3}, {to, 12}}, mode);
+  for (const auto& [mode, isAlone] : {std::pair(0, false), {1, false}, {1, true}}) {
+    SCOPED_TRACE(mode + isAlone);
+    ZorBody* const rounded = Round(boss, FindEdge(boss, from, to), {{from, 3}, {to, 12}}, mode, isAlone);
     ASSERT_TRUE(rounded);
     const TopoDS_Shape wall = ShapeAlone(FacesAt(boss, {{50, 30, 40}})[1]), floor = ShapeAlone(FacesAt(boss, {{50, 50, 20}})[1]);
     int count = 0;
