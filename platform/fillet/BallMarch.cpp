@@ -153,11 +153,12 @@ class BallMarch {
 
   // Where the start stood on a border.
   bool IsAtStart() const {
-    return _Run > _Size && !IsOver() && (_Now.Centre - _First.Centre).Magnitude() < 1e-5 * _Size && _Now.Along * _First.Along > 0;
+    return !_Roller.StaysOpen && _Run > _Size && !IsOver() && (_Now.Centre - _First.Centre).Magnitude() < 1e-5 * _Size &&
+           _Now.Along * _First.Along > 0;
   }
   // Whether the step passes the start: it then ends exactly there.
   bool CloseRing(BallStation& ioNext) const {
-    if (_Run == 0 || IsOver() || !(_Now.Along * _First.Along > 0)) return false;
+    if (_Roller.StaysOpen || _Run == 0 || IsOver() || !(_Now.Along * _First.Along > 0)) return false;
     for (int i = 0; i < _Roller._Contacts; ++i)
       if (_Now.On[i].Face != _First.On[i].Face) return false;
     const double before = (_Now.Centre - _First.Centre) * _First.Along, after = (ioNext.Centre - _First.Centre) * _First.Along;
@@ -312,7 +313,7 @@ BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
   strip.EndBorder[1] = ahead.GetEndBorder();
   strip.IsClosed = strip.Ends[1] == BallEnd::Closed;
   strip.Ends[0] = BallEnd::Closed;
-  if (!strip.IsClosed) {
+  if (!strip.IsClosed && !StaysOpen) {
     BallStation start = iStart;
     start.Reverse();
     BallMarch back(*this, start, -1);

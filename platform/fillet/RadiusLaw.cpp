@@ -111,25 +111,31 @@ std::vector<RadiusPlace> FindRadiusPlaces(const VaryingRadius& iRadius, const st
   return places;
 }
 
-// How far from its start the ball passes the place. Where it doesn't get there, its nearest station counts.
-static double FindLength(const BallStrip& iStrip, const RadiusPlace& iPlace) {
+// How far from its start the ball passes the place, at first. Where it doesn't get there, its nearest station counts.
+static double FindLength(const BallStrip& iStrip, const RadiusPlace& iPlace, double iBehind = -1e300) {
   constexpr int halvings = 50;
+  constexpr double alike = 1.3;  // distances from the place, of a ball that comes by again
   struct Spot {
-    double Length = 0, Away = 1e300;
-    void Take(const gp_Vec& iFrom, const gp_Vec& iTo, double iLength) {
-      if (const double away = (iFrom - iTo).Magnitude(); away < Away) *this = {iLength, away};
-    }
-  } passed, nearest;
+    double Length, Away;
+  };
+  std::vector<Spot> passed;
+  Spot nearest{0, 1e300};
+  const auto awayOf = [&](const gp_Vec& iCentre) { return (iCentre - iPlace.Point).Magnitude(); };
   const auto isBehind = [&](const gp_Vec& iCentre) { return (iCentre - iPlace.Point) * iPlace.Along < 0; };
+  const auto take = [&](const gp_Vec& iCentre, double iLength) {
+    if (iLength > iBehind) passed.push_back({iLength, awayOf(iCentre)});
+  };
   double run = -iStrip.StartLength;
   const BallStation* last = iStrip.IsClosed ? &iStrip.Patches.back().Stations.back() : &iStrip.Patches.front().Stations.front();
   for (const BallPatch& patch : iStrip.Patches) {
     const BallStation& first = patch.Stations.front();
-    if (isBehind(last->Centre) != isBehind(first.Centre)) passed.Take(first.Centre, iPlace.Point, run);  // on the border
+    if (isBehind(last->Centre) != isBehind(first.Centre)) take(first.Centre, run);  // on the border
     last = &patch.Stations.back();
-    for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
-      const BallStation &from = patch.Stations[k], &to = patch.Stations[k + 1];
-      nearest.Take(from.Centre, iPlace.Point, run + patch.Length[k]);
+    for (std::size_t k = 0; k < patch.Stations.size(); ++k) {
+      const BallStation& from = patch.Stations[k];
+      if (const double away = awayOf(from.Centre); away < nearest.Away) nearest = {run + patch.Length[k], away};
+      if (k + 1 == patch.Stations.size()) break;
+      const BallStation& to = patch.Stations[k + 1];
       const bool isFromBehind = isBehind(from.Centre);
       if (isFromBehind == isBehind(to.Centre)) continue;
       const double length = patch.Length[k + 1] - patch.Length[k];
@@ -138,12 +144,14 @@ static double FindLength(const BallStrip& iStrip, const RadiusPlace& iPlace) {
         const double middle = (low + high) / 2;
         (isBehind(CentreBetween(from, to, length, middle)) == isFromBehind ? low : high) = middle;
       }
-      passed.Take(CentreBetween(from, to, length, low), iPlace.Point, run + patch.Length[k] + low * length);
+      take(CentreBetween(from, to, length, low), run + patch.Length[k] + low * length);
     }
     run += patch.Length.back();
-    nearest.Take(last->Centre, iPlace.Point, run);
   }
-  return passed.Away < 1e300 ? passed.Length : nearest.Length;
+  if (passed.empty()) return nearest.Length;
+  const double least = std::ranges::min_element(passed, {}, &Spot::Away)->Away;
+  std::erase_if(passed, [&](const Spot& iSpot) { return iSpot.Away > alike * least + 1e-9; });
+  return std::ranges::min_element(passed, {}, &Spot::Length)->Length;
 }
 
 static RadiusLaw MakeLaw(const std::vector<RadiusPlace>& iPlaces, const std::vector<double>& iLengths, bool iIsLinear,
@@ -171,27 +179,40 @@ static RadiusLaw MakeLaw(const std::vector<RadiusPlace>& iPlaces, const std::vec
 
 BallStrip RollThrough(BallRoller& ioRoller, const std::function<BallStation(double iRadius)>& iStart,
                       const std::vector<RadiusPlace>& iPlaces, bool iIsLinear) {
-  constexpr int mostTurns = 15;
+  constexpr int mostTurns = 20;
   constexpr double exact = 1e-6, near = 1e-3;
   double size = 0;
   for (const RadiusPlace& place : iPlaces) size += place.Radius / double(iPlaces.size());
-  // Where it passes the places follows from its radius, and that from there: first with one radius, then until it stays.
-  BallStrip strip = ioRoller.Roll(iStart(size));
-  std::vector<double> lengths;
+  // Where it passes the places follows from its radius, and that from there: first with one radius, then until it stays. A ring
+  // is left open meanwhile, since its length changes too.
+  const BallStation first = iStart(size);
+  BallStrip strip = ioRoller.Roll(first);
+  const bool isRing = strip.IsClosed;
+  std::vector<double> lengths;  // of a ring also its own
   double moved = 1e300;
-  for (int turn = 0; turn < mostTurns && !strip.Patches.empty(); ++turn) {
-    const std::vector<double> before = std::exchange(lengths, {});
-    moved = before.empty() ? 1e300 : 0;
-    for (const RadiusPlace& place : iPlaces) {
-      lengths.push_back(FindLength(strip, place));
-      if (!before.empty()) moved = std::max(moved, std::abs(lengths.back() - before[lengths.size() - 1]));
-    }
-    if (moved < exact * size) return strip;
-    double whole = 0;
-    for (const BallPatch& patch : strip.Patches) whole += patch.Length.back();
-    const RadiusLaw law = MakeLaw(iPlaces, lengths, iIsLinear, strip.IsClosed ? whole : 0);
+  const auto roll = [&](double iRing) {
+    const RadiusLaw law = MakeLaw(iPlaces, lengths, iIsLinear, iRing);
     ioRoller.SizeAt = law;
     strip = ioRoller.Roll(iStart(law(0).Radius));
+  };
+  for (int turn = 0; turn < mostTurns && !strip.Patches.empty(); ++turn) {
+    const std::vector<double> before = std::exchange(lengths, {});
+    for (const RadiusPlace& place : iPlaces) lengths.push_back(FindLength(strip, place, isRing ? 0 : -1e300));
+    double ring = 0;
+    for (const BallPatch& patch : strip.Patches) ring += patch.Length.back();
+    if (isRing && turn > 0) ring = FindLength(strip, {first.Centre, first.Along, size}, ring / 2);
+    if (isRing) lengths.push_back(ring);
+    moved = before.empty() ? 1e300 : 0;
+    for (std::size_t k = 0; k < before.size(); ++k) moved = std::max(moved, std::abs(lengths[k] - before[k]));
+    if (moved < exact * size) break;
+    ioRoller.StaysOpen = isRing;
+    ioRoller.LongestWay = isRing ? 1.2 * ring : 1e300;
+    roll(isRing ? ring : 0);
   }
-  return moved < near * size ? strip : BallStrip();
+  if (moved > near * size || strip.Patches.empty()) return {};
+  if (!isRing) return strip;
+  ioRoller.StaysOpen = false;
+  ioRoller.LongestWay = 1e300;
+  roll(lengths.back());
+  return strip.IsClosed ? strip : BallStrip();
 }
