@@ -7,6 +7,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 
+#include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
 
@@ -37,6 +38,9 @@ ZorBody* ZorDivideFaces(ZorBody* iBody, const ZorListPtr<ZorFace>& iFaces, ZorBo
     if (!isCut) return;
     division.Build();
     if (!division.IsDone()) return;
+    // Lines on round faces lie beside them by more than they say.
+    const TopoDS_Shape& whole = ShapeOf(iBody);
+    if (!SettleNewFaces(FindFacesOnlyIn(division.Shape(), whole), whole, iBody->GetFactory()->GetResolution()).empty()) return;
     ResultExpectation expectation;
     expectation.Dimension = iBody->GetCells(3).Size() > 0 ? 3 : 2;
     result =

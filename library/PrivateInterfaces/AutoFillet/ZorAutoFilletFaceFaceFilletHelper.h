@@ -42,7 +42,7 @@ class ZorBrindleTested ZorAutoFilletFaceFaceFilletHelper : public ZorOracleObjec
     int Tag;
     bool IsFilled;
   };
-  ZorShell* GetSingleDomain(const ZorBody* iBody) const;
+  ZorListPtr<ZorDomain> GetShells(const ZorBody* iBody) const;
 
   ZorAutoBaseThreadContext* _Context;
   Side _Sides[2];

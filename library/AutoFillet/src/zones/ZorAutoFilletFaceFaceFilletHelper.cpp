@@ -19,11 +19,10 @@ void Helper::SetDomainSupports(ZorBody* iBody1, ZorBody* iBody2, ZorDomain* iDom
 }
 void Helper::AddLimitingBody(ZorBody* iBody, int iTag, bool iIsFilled) { _Limits.push_back({iBody, iTag, iIsFilled}); }
 
-ZorShell* Helper::GetSingleDomain(const ZorBody* iBody) const {
-  if (!iBody || iBody->GetNumberOfDomains() != 1) AutoFilletInternalError();
-  ZorShell* const shell = ConvertToShell(iBody->GetDomain(1));
-  if (!shell) ZorQelnull();
-  return shell;
+ZorListPtr<ZorDomain> Helper::GetShells(const ZorBody* iBody) const {
+  if (!iBody || iBody->GetDomains(2, 2).Size() != iBody->GetNumberOfDomains() || iBody->GetNumberOfDomains() == 0)
+    AutoFilletInternalError();
+  return iBody->GetDomains(2, 2);
 }
 
 ZorBody* Helper::Run(double iRadius, ZorQelJournalList* ioJournal, ZorFilletCrossPartingLinker* iLinker,
@@ -67,7 +66,7 @@ ZorBody* Helper::Run(double iRadius, ZorQelJournalList* ioJournal, ZorFilletCros
   }
   if (isWhole) fillet->DisableRelimitation(true);
   for (const Limit& limit : _Limits)
-    if (ZorShell* const shell = GetSingleDomain(limit.Body))
+    for (ZorDomain* const shell : GetShells(limit.Body))  // a parting meets the matter in several places
       fillet->AddLimitingElement(limit.Body, shell, static_cast<short>(limit.Tag), limit.IsFilled ? 2 : 0);
   if (iLinker) fillet->SetCrossPartingLinker(iLinker);
   if (_InitMode) ribbon.SetNotchRelimitationMode(0);
