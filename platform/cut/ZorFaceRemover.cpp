@@ -2,6 +2,7 @@
 
 #include <BOPTools_AlgoTools.hxx>
 #include <BRepAlgoAPI_Defeaturing.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_ReShape.hxx>
@@ -84,21 +85,34 @@ ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournal
     result = RemoveInnerLoops(iFaces, ioJournal);
     if (result) return result;
     CallEngine("removal of faces", [&] {
+      // The class changes the edges of its input.
+      BRepBuilderAPI_Copy copy(ShapeOf(_Solid), false, false);
       BRepAlgoAPI_Defeaturing removal;
-      removal.SetShape(ShapeOf(_Solid));
-      for (const ZorFace* face : iFaces) removal.AddFaceToRemove(ShapeOf(face));
+      removal.SetShape(copy.Shape());
+      for (const ZorFace* face : iFaces) removal.AddFaceToRemove(copy.ModifiedShape(ShapeOf(face)));
       removal.Build();
       if (!removal.IsDone() || removal.HasErrors() || !BRepCheck_Analyzer(removal.Shape()).IsValid()) return;
       TopTools_IndexedMapOfShape present;
       TopExp::MapShapes(removal.Shape(), TopAbs_FACE, present);
       const auto isThere = [&](const ZorFace* face) {
-        if (present.Contains(ShapeOf(face))) return true;
-        for (const TopoDS_Shape& image : removal.Modified(ShapeOf(face)))
+        const TopoDS_Shape copied = copy.ModifiedShape(ShapeOf(face));
+        if (present.Contains(copied)) return true;
+        for (const TopoDS_Shape& image : removal.Modified(copied))
           if (present.Contains(image)) return true;
         return false;
       };
       if (std::ranges::any_of(iFaces, isThere)) return;
-      result = ImportResult(GetFactory(), removal.Shape(), {_Solid}, HistoryOf(removal), ExpectSolid(), ioJournal);
+      const auto modified = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
+        const TopoDS_Shape copied = copy.ModifiedShape(iOld);
+        if (removal.IsDeleted(copied)) return;
+        const TopTools_ListOfShape& images = removal.Modified(copied);
+        if (images.IsEmpty()) oImages.Append(copied);
+        for (const TopoDS_Shape& image : images) oImages.Append(image);
+      };
+      const auto generated = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
+        for (const TopoDS_Shape& image : removal.Generated(copy.ModifiedShape(iOld))) oImages.Append(image);
+      };
+      result = ImportResult(GetFactory(), removal.Shape(), {_Solid}, {modified, generated}, ExpectSolid(), ioJournal);
     });
   } catch (const ZorXHContext&) {  // a face that the engine stumbles over stays
     return nullptr;

@@ -117,16 +117,18 @@ TEST_F(FilletPasses, KeepRadiiUntilTheLastOne) {
 }
 
 TEST_F(FilletPasses, LeaveKeptFacesAlone) {
-  double radius = 0;
-  ZorBody* const part = MakePart(2, 0.01, radius);
-  for (const int face : {1, 3, 6}) {
+  for (const auto& [seed, face] : {std::pair(2u, 1), {2u, 3}, {2u, 6}, {40026u, 17}, {40050u, 23}}) {
+    SCOPED_TRACE(std::to_string(seed) + " " + std::to_string(face));
+    double radius = 0;
+    ZorBody* const part = MakePart(seed, 0.01, radius);
     ZorFace* const kept = CellOf<ZorFace>(part, face);
     const auto fillet = Create(part, radius);
     fillet->AddKeepFace(kept);
     ZorBody* const rounded = Round(*fillet);
     ASSERT_TRUE(rounded) << Error;
-    EXPECT_TRUE(rounded->Contains(kept)) << face;
-    EXPECT_GT(rounded->GetCells(2).Size(), part->GetCells(2).Size()) << face;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+    EXPECT_TRUE(rounded->Contains(kept));
+    EXPECT_GT(rounded->GetCells(2).Size(), part->GetCells(2).Size());
   }
 }
 
@@ -166,6 +168,21 @@ TEST_F(FilletPasses, EndFilletsAtAParting) {
   EXPECT_EQ(ends[0], 4);
   EXPECT_EQ(ends[1], 4);
   EXPECT_EQ(across, 0);
+}
+
+// It meets one part in several places, and the fillets of another one where they are round.
+TEST_F(FilletPasses, EndAtPartingsThroughParts) {
+  for (const auto& [seed, x] : {std::pair(40046u, -1.62714), {40048u, -1.36}}) {
+    SCOPED_TRACE(seed);
+    double radius = 0;
+    ZorBody* const part = MakePart(seed, 0.01, radius);
+    const auto fillet = Create(part, radius);
+    const std::unique_ptr<ZorTopAutoFilletParting> parting = MakeParting(x);
+    fillet->AddPartingElement(parting.get());
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  }
 }
 
 TEST_F(FilletPasses, RefuseAPartingThatCutsNothing) {

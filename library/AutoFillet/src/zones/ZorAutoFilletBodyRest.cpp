@@ -86,9 +86,10 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   ZorDynAdvancedFillet fillet(context->GetFactory(), &topData, engine);
   std::vector<std::unique_ptr<ZorDynFilletRadius>> radii;
   std::vector<std::unique_ptr<ZorDynEdgeFilletRibbon>> ribbons;
+  const int propagation = _Tool->GetUntouchedFaces().Size() > 0 ? 0 : 1;  // smooth edges may lead on to such a face
   for (const auto& [radius, alike] : byRadius) {
     radii.push_back(std::make_unique<ZorDynFilletRadius>(radius));
-    ribbons.push_back(std::make_unique<ZorDynEdgeFilletRibbon>(alike, radii.back().get(), 1));
+    ribbons.push_back(std::make_unique<ZorDynEdgeFilletRibbon>(alike, radii.back().get(), propagation));
     fillet.Append(ribbons.back().get());
   }
   ZorBody* rounded = nullptr;
