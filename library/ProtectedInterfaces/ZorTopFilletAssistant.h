@@ -36,6 +36,18 @@ class ZorBrindleAPI ZorTopFilletAssistantOperation : public ZorQelVirtual {
   virtual bool IsFinal() = 0;                 // for those too
 };
 
+// For programs that others write: steps that tell what they are for.
+class ZorBrindleAPI ZorTopFilletAssistantOperationAutoFillet : public ZorTopFilletAssistantOperation {
+ public:
+  ~ZorTopFilletAssistantOperationAutoFillet() override;
+  virtual int GetNbEntries() = 0;
+};
+class ZorBrindleAPI ZorTopFilletAssistantOperationLoadGroup : public ZorTopFilletAssistantOperation {
+ public:
+  ~ZorTopFilletAssistantOperationLoadGroup() override;
+  virtual int GetGroup() = 0;
+};
+
 // In the order of the run, from 1.
 class ZorBrindleAPI ZorTopFilletAssistantOperationSet : public ZorQelVirtual {
  public:

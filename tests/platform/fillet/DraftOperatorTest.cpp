@@ -217,6 +217,40 @@ TEST_F(Drafts, WallsTurnRoundTheNeutral) {
   }
 }
 
+// All round a block, from its upper and its lower rim to a parting between: two frusta on one base. A pocket stays out of it.
+TEST_F(Drafts, WallsMeetAtAParting) {
+  const TopoDS_Shape block = Cut(MakeBox({-20, -20, 0}, {20, 20, 20}), MakeBox({-8, -8, 5}, {8, 8, 30}));
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, block);
+  const auto isOuter = [](const FacePoint& p) {
+    return std::max(std::abs(p.Point.X()), std::abs(p.Point.Y())) > 19.9 && std::abs(p.Outwards.Z()) < 0.5;
+  };
+  const ZorListPtr<ZorFace> walls = FindFaces(body, isOuter);
+  ASSERT_EQ(walls.Size(), 4);
+  const ZorSurLimits limits({-99, -99}, {99, 99});
+  for (const double height : {10.0, 13.0}) {  // at the second the drafts don't meet each other there
+    SCOPED_TRACE(height);
+    Journal->ClearFrom(Journal->Next(nullptr));
+    ZorBody* const parting = Run(ZorCreateTopSkin(Factory, nullptr, Factory->CreatePlane(LevelPlane({0, 0, height})), &limits));
+    ZorTopData data(nullptr, Journal);
+    ZorDynDraft draft(Factory, &data, new ZorDynSolidDraftQel(Factory, &data, body, 0, nullptr, nullptr, nullptr));
+    ZorDynDraftAngle angle(walls, 5);
+    ZorDynDraftRibbon ribbon(&angle, 1);
+    ZorDynDraftDomain up(Up, &ribbon, ZorDynDraftDomain::Reflect, parting),
+        down(Up * -1, &ribbon, ZorDynDraftDomain::Reflect, parting);
+    draft.Add(&up);
+    draft.Add(&down);
+    EXPECT_EQ(ErrorOf([&] { draft.Run(); }), "");
+    ASSERT_TRUE(draft.GetResult());
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(draft.GetResult())));
+    const auto frustum = [](double iHeight) {
+      const double foot = 40 + 2 * iHeight * Lean;
+      return iHeight / 3 * (1600 + 40 * foot + foot * foot);
+    };
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(draft.GetResult())), frustum(20 - height) + frustum(height) - 16 * 16 * 15, 0.1);
+    ExpectCompleteJournal(Journal, {body}, draft.GetResult());
+  }
+}
+
 // A deep hole closes on the way down. It ends in a tip, or flat before it.
 TEST_F(Drafts, HollowsNarrowToAPointOnRequest) {
   ZorBody* const body =

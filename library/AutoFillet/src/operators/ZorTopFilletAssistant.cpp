@@ -19,6 +19,8 @@ using Impl = ZorTopFilletAssistantImpl;
 ZorTopFilletAssistantGroup::~ZorTopFilletAssistantGroup() = default;
 ZorTopFilletAssistantGroupSet::~ZorTopFilletAssistantGroupSet() = default;
 ZorTopFilletAssistantOperation::~ZorTopFilletAssistantOperation() = default;
+ZorTopFilletAssistantOperationAutoFillet::~ZorTopFilletAssistantOperationAutoFillet() = default;
+ZorTopFilletAssistantOperationLoadGroup::~ZorTopFilletAssistantOperationLoadGroup() = default;
 ZorTopFilletAssistantOperationSet::~ZorTopFilletAssistantOperationSet() = default;
 
 Assistant::ZorTopFilletAssistant(ZorGeoFactory* iFactory, ZorTopData* iTopData, Impl* iImpl)
