@@ -111,19 +111,18 @@ std::vector<RadiusPlace> FindRadiusPlaces(const VaryingRadius& iRadius, const st
   return places;
 }
 
-// How far from its start the ball passes the place, at first. Where it doesn't get there, its nearest station counts.
-static double FindLength(const BallStrip& iStrip, const RadiusPlace& iPlace, double iBehind = -1e300) {
+// How far from its start the ball passes the place: nearest to it or, on a ring, to where it did so before. Where it doesn't get
+// there, its nearest station counts.
+static double FindLength(const BallStrip& iStrip, const RadiusPlace& iPlace, const double* iBefore) {
   constexpr int halvings = 50;
-  constexpr double alike = 1.3;  // distances from the place, of a ball that comes by again
   struct Spot {
-    double Length, Away;
-  };
-  std::vector<Spot> passed;
-  Spot nearest{0, 1e300};
+    double Length = 0, Away = 1e300;
+  } passed, nearest;
   const auto awayOf = [&](const gp_Vec& iCentre) { return (iCentre - iPlace.Point).Magnitude(); };
   const auto isBehind = [&](const gp_Vec& iCentre) { return (iCentre - iPlace.Point) * iPlace.Along < 0; };
   const auto take = [&](const gp_Vec& iCentre, double iLength) {
-    if (iLength > iBehind) passed.push_back({iLength, awayOf(iCentre)});
+    if (const double away = iBefore ? std::abs(iLength - *iBefore) : awayOf(iCentre); away < passed.Away)
+      passed = {iLength, away};
   };
   double run = -iStrip.StartLength;
   const BallStation* last = iStrip.IsClosed ? &iStrip.Patches.back().Stations.back() : &iStrip.Patches.front().Stations.front();
@@ -148,10 +147,7 @@ static double FindLength(const BallStrip& iStrip, const RadiusPlace& iPlace, dou
     }
     run += patch.Length.back();
   }
-  if (passed.empty()) return nearest.Length;
-  const double least = std::ranges::min_element(passed, {}, &Spot::Away)->Away;
-  std::erase_if(passed, [&](const Spot& iSpot) { return iSpot.Away > alike * least + 1e-9; });
-  return std::ranges::min_element(passed, {}, &Spot::Length)->Length;
+  return passed.Away < 1e300 ? passed.Length : nearest.Length;
 }
 
 static RadiusLaw MakeLaw(const std::vector<RadiusPlace>& iPlaces, const std::vector<double>& iLengths, bool iIsLinear,
@@ -197,10 +193,11 @@ BallStrip RollThrough(BallRoller& ioRoller, const std::function<BallStation(doub
   };
   for (int turn = 0; turn < mostTurns && !strip.Patches.empty(); ++turn) {
     const std::vector<double> before = std::exchange(lengths, {});
-    for (const RadiusPlace& place : iPlaces) lengths.push_back(FindLength(strip, place, isRing ? 0 : -1e300));
+    for (std::size_t k = 0; k < iPlaces.size(); ++k)
+      lengths.push_back(FindLength(strip, iPlaces[k], isRing && turn > 0 ? &before[k] : nullptr));
     double ring = 0;
     for (const BallPatch& patch : strip.Patches) ring += patch.Length.back();
-    if (isRing && turn > 0) ring = FindLength(strip, {first.Centre, first.Along, size}, ring / 2);
+    if (isRing && turn > 0) ring = FindLength(strip, {first.Centre, first.Along, size}, &before.back());
     if (isRing) lengths.push_back(ring);
     moved = before.empty() ? 1e300 : 0;
     for (std::size_t k = 0; k < before.size(); ++k) moved = std::max(moved, std::abs(lengths[k] - before[k]));
