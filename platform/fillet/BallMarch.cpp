@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fillet/BallStrip.h"
 #include "fillet/BallSystem.h"
 
 // One way of the ball, from its start on until something ends it. A step is as long as the cubic through both of its ends stays
@@ -41,6 +42,7 @@ class BallMarch {
       if (isSound && length > 1e-6 * _Size) {
         const BallStation middle = _Roller.Between(_Now, next, 0.5);
         error = ErrorAt(middle, next, length);
+        if (_Roller.SizeAt && error < 1e300) error = std::max(error, GapHalfway(_Now, next, middle, length));
         if (_Roller.SizeAt && !isBack) error = std::max(error, std::abs(middle.Radius - SizeAhead(length / 2).Radius));
         isSound = error < 1e300;
         // Runs into another part of a support?

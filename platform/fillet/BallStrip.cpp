@@ -225,6 +225,18 @@ StripSurface MakeExactSurface(const BallPatch& iPatch, const ExactForm& iForm, i
 
 }  // namespace
 
+double GapHalfway(const BallStation& iFrom, const BallStation& iTo, const BallStation& iMiddle, double iLength) {
+  const std::vector<MovingPole> from = PolesAcross(iFrom, {}), to = PolesAcross(iTo, {});
+  gp_Vec point;
+  double weight = 0;
+  for (std::size_t j = 0; j < from.size(); ++j) {
+    const double share = j == 1 ? 2 : 1;
+    point += CubicBetween(from[j].Point, from[j].Speed, to[j].Point, to[j].Speed, iLength, 0.5) * share;
+    weight += CubicBetween(from[j].Weight, from[j].WeightSpeed, to[j].Weight, to[j].WeightSpeed, iLength, 0.5) * share;
+  }
+  return std::abs((point / weight - iMiddle.Centre).Magnitude() - iMiddle.Radius);
+}
+
 gp_Pnt2d StripSurface::PlaceAt(double iShareAcross, double iLength) const {
   const double across = Across[0] + iShareAcross * (Across[1] - Across[0]);
   return IsRound() ? gp_Pnt2d(iLength * Scale, across) : gp_Pnt2d(across, iLength);

@@ -27,6 +27,8 @@ struct ZorPlatformAPI StripSurface {
   Handle(Geom_Curve) CurveAt(int iWall) const;  // the same track in space
 };
 ZorPlatformAPI std::vector<StripSurface> MakeStripSurfaces(const BallStrip& iStrip);
+// Halfway between two stations, from the middle of the surface to the ball that is there.
+double GapHalfway(const BallStation& iFrom, const BallStation& iTo, const BallStation& iMiddle, double iLength);
 
 // How a strip ends: at a section, or slantwise. What is given is used, what is missing made.
 struct StripEnd {
