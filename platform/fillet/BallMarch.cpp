@@ -315,7 +315,7 @@ BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
   strip.EndBorder[1] = ahead.GetEndBorder();
   strip.IsClosed = strip.Ends[1] == BallEnd::Closed;
   strip.Ends[0] = BallEnd::Closed;
-  if (!strip.IsClosed && !StaysOpen) {
+  if (!strip.IsClosed) {
     BallStation start = iStart;
     start.Reverse();
     BallMarch back(*this, start, -1);

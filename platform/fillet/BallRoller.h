@@ -96,7 +96,7 @@ class ZorPlatformAPI BallRoller {
   std::vector<char> Allowed[3];                // by face, for each contact; empty: all that follow smoothly
   std::function<BallSize(double)> SizeAt;      // by the length from the start on, below 0 behind it; none: one radius
 
-  bool StaysOpen = false;  // rolls ahead alone, and on past its start
+  bool StaysOpen = false;  // on a ring it rolls on past its start
 
   double GetRadius() const { return _Radius; }
   double GetSign() const { return _Sign; }

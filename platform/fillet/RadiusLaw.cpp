@@ -181,6 +181,7 @@ BallStrip RollThrough(BallRoller& ioRoller, const std::function<BallStation(doub
   for (const RadiusPlace& place : iPlaces) size += place.Radius / double(iPlaces.size());
   // Where it passes the places follows from its radius, and that from there: first with one radius, then until it stays. A ring
   // is left open meanwhile, since its length changes too.
+  ioRoller.SizeAt = nullptr;
   const BallStation first = iStart(size);
   BallStrip strip = ioRoller.Roll(first);
   const bool isRing = strip.IsClosed;
@@ -202,8 +203,10 @@ BallStrip RollThrough(BallRoller& ioRoller, const std::function<BallStation(doub
     moved = before.empty() ? 1e300 : 0;
     for (std::size_t k = 0; k < before.size(); ++k) moved = std::max(moved, std::abs(lengths[k] - before[k]));
     if (moved < exact * size) break;
-    ioRoller.StaysOpen = isRing;
-    ioRoller.LongestWay = isRing ? 1.2 * ring : 1e300;
+    if (isRing) {
+      ioRoller.StaysOpen = true;
+      ioRoller.LongestWay = 1.2 * ring;
+    }
     roll(isRing ? ring : 0);
   }
   if (moved > near * size || strip.Patches.empty()) return {};

@@ -227,15 +227,21 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
       at = ratio;
     }
   if (!start.IsGood()) return false;
-  if (places.empty()) {
-    ioChain.Way = roller.Roll(start);
-  } else {
-    const auto startWith = [&](double iRadius) {
-      return MakeRoller(ioChain, iRadius).StartAtEdge(_Net->BordersOf(ioChain.Start)[0], at);
-    };
-    ioChain.Way = RollThrough(roller, startWith, places, FindVarying(ioChain)->IsLinear);
+  const auto startWith = [&](double iRadius) {
+    return MakeRoller(ioChain, iRadius).StartAtEdge(_Net->BordersOf(ioChain.Start)[0], at);
+  };
+  const auto roll = [&] {
+    return places.empty() ? roller.Roll(start) : RollThrough(roller, startWith, places, FindVarying(ioChain)->IsLinear);
+  };
+  ioChain.Way = roll();
+  if (ioChain.Way.IsClosed && !ioChain.IsClosed) {  // the rest of the rim stays sharp
+    double whole = 0;
+    for (const BallPatch& patch : ioChain.Way.Patches) whole += patch.Length.back();
+    roller.StaysOpen = true;
+    roller.LongestWay = std::min(0.499 * whole, LengthOf(ioChain) + roller.Overrun);
+    ioChain.Way = roll();
   }
-  if (ioChain.Way.Patches.empty() || (ioChain.Way.IsClosed && !ioChain.IsClosed)) return false;
+  if (ioChain.Way.Patches.empty()) return false;
   if (!ioChain.IsClosed) AlignTips(ioChain);
   return true;
 }

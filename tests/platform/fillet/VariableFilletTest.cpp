@@ -193,4 +193,30 @@ TEST_F(VariableFillets, MeetTheirNeighbours) {
   EXPECT_EQ(countSharp(rounded), 14);
 }
 
+// The rim of a plate with round corners: one edge of it, or with all that it goes on in.
+TEST_F(VariableFillets, FollowSmoothEdgesOnlyWhenAsked) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 20}));
+  ZorListPtr<ZorEdge> corners;
+  for (const gp_Pnt& foot : {gp_Pnt(0, 0, 0), gp_Pnt(100, 0, 0), gp_Pnt(100, 60, 0), gp_Pnt(0, 60, 0)})
+    corners.Append(FindEdge(box, foot, foot.Translated({0, 0, 20})));
+  ZorBody* const plate = Round(box, corners, {{{50, 30, 10}, 15}}, 0);
+  ASSERT_TRUE(plate);
+  const ZorListPtr<ZorEdge> asked = FindEdge(plate, {15, 0, 20}, {85, 0, 20});
+  ZorEdge* const opposite = FindEdge(plate, {15, 60, 20}, {85, 60, 20});
+  ASSERT_TRUE(asked[1] && opposite);
+  for (const int propagation : {0, 1}) {
+    SCOPED_TRACE(propagation);
+    ZorDynFilletRadius radius(2);
+    ZorDynEdgeFilletRibbon ribbon(asked, &radius, propagation);
+    ZorTopData topData(nullptr, Journal);
+    ZorDynFillet fillet(Factory, &topData, new ZorDynSolidFilletQel(Factory, &topData, plate));
+    fillet.Append(&ribbon);
+    EXPECT_EQ(ErrorOf([&] { fillet.Run(); }), "");
+    ASSERT_TRUE(fillet.GetResult());
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(fillet.GetResult())));
+    EXPECT_FALSE(fillet.GetResult()->Contains(asked[1]));
+    EXPECT_EQ(bool(fillet.GetResult()->Contains(opposite)), propagation == 0);
+  }
+}
+
 }  // namespace
