@@ -1,5 +1,7 @@
 #include "ZorTopMetaAutoFilletImpl.h"
 
+#include <utility>
+
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
@@ -151,7 +153,10 @@ void ZorTopMetaAutoFilletImpl::Passes::Run() {
       _Stack.push_back(std::move(entry));
     }
   }
-  if (_Body != _InputBody && _PostponedFaces.Size() > 0) Round(_PostponedFaces, true);
+  if (_Body == _InputBody || _PostponedFaces.Size() == 0) return;
+  const ZorHandle<ZorError> before = std::exchange(_Error, nullptr);
+  Round(_PostponedFaces, true);
+  if (!_Error) _Error = before;
 }
 
 void ZorTopMetaAutoFilletImpl::Passes::SetRadii(ZorTopSingleAutoFillet& ioFillet) const {
