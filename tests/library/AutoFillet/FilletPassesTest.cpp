@@ -117,10 +117,15 @@ TEST_F(FilletPasses, KeepRadiiUntilTheLastOne) {
 }
 
 TEST_F(FilletPasses, LeaveKeptFacesAlone) {
-  for (const auto& [seed, face] : {std::pair(2u, 1), {2u, 3}, {2u, 6}, {40026u, 17}, {40050u, 23}}) {
+  const struct {
+    unsigned Seed;
+    double Share;
+    int Face;
+  } cases[] = {{2, 0.01, 1}, {2, 0.01, 3}, {2, 0.01, 6}, {40026, 0.01, 17}, {40050, 0.01, 23}, {40202, 0.03, 1}};
+  for (const auto& [seed, share, face] : cases) {
     SCOPED_TRACE(std::to_string(seed) + " " + std::to_string(face));
     double radius = 0;
-    ZorBody* const part = MakePart(seed, 0.01, radius);
+    ZorBody* const part = MakePart(seed, share, radius);
     ZorFace* const kept = CellOf<ZorFace>(part, face);
     const auto fillet = Create(part, radius);
     fillet->AddKeepFace(kept);

@@ -62,7 +62,7 @@ class ZorTopMetaAutoFilletImpl::Passes {
   ZorPersistentCellFactory _Cells;
   ZorPersistentBody* const _InputBody;
   ZorPersistentBody* _Body;
-  ZorListPtrZorPersistentFace _RemoveFaces;
+  ZorListPtrZorPersistentFace _KeepFaces, _RemoveFaces;
   std::vector<ZorListPtrZorPersistentFace> _LeftPlaces;  // all faces round each edge that was left sharp
   ZorListPtrZorPersistentFace _PostponedFaces;
   std::vector<KnownRadius> _Radii;
@@ -95,6 +95,7 @@ ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, P
       _Cells(ioOperator.GetTopData()->GetSoftwareConfiguration()),
       _InputBody(CreateInput(_Cells, _Context, ioOperator._InputBody)),
       _Body(_InputBody),
+      _KeepFaces(ZorPersistentFace::GetPersistentFaces(&_Cells, ioOperator._Options._KeepFaces)),
       _RemoveFaces(ZorPersistentFace::GetPersistentFaces(&_Cells, ioOperator._Options._RemoveFaces)),
       _Progress(iFrom),
       _Step((iTo - iFrom) / iProgram.CountPasses()) {
@@ -192,7 +193,7 @@ bool ZorTopMetaAutoFilletImpl::Passes::Round(const ZorListPtrZorPersistentFace& 
   ZorTopData topData(configuration, journal);
   std::unique_ptr<ZorTopSingleAutoFillet> fillet(
       ZorCreateTopSingleAutoFilletOnPersistentBody(_Impl.GetFactory(), &topData, _Body, &_Cells, _Options._ConvexRadius,
-                                                   _Options._ConcaveRadius, {}, _RemoveFaces, iFaces, &_Context));
+                                                   _Options._ConcaveRadius, _KeepFaces, _RemoveFaces, iFaces, &_Context));
   _Impl.Prepare(*fillet, _Progress, _Progress + _Step);
   _Progress += _Step;
   SetRadii(*fillet);
