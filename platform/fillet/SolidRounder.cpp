@@ -16,7 +16,10 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
 }
 
 SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted)
-    : _Solid(iSolid), _Asked(iEdges), _IsGainWanted(iIsGainWanted) {
+    : _Solid(iSolid),
+      _Asked(iEdges),
+      _HasVarying(std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; })),
+      _IsGainWanted(iIsGainWanted) {
   for (const EdgeToRound& edge : iEdges) _Radii.Bind(edge.Edge, edge.Radius);
   // An edge that isn't followed ends where others go on.
   if (std::ranges::all_of(iEdges, &EdgeToRound::IsFollowed)) return;
@@ -247,6 +250,7 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
 }
 
 const VaryingRadius* SolidRounderRun::FindVarying(const Chain& iChain) const {
+  if (!_HasVarying) return nullptr;
   for (const int edge : iChain.Of.Edges)
     for (const TopoDS_Shape& origin : OriginsOf(_Net->GetEdge(edge)))
       for (const EdgeToRound& asked : _Asked)

@@ -136,7 +136,7 @@ class SolidRounderRun {
 
   TopoDS_Shape _Solid;
   std::vector<EdgeToRound> _Asked;
-  bool _IsGainWanted;
+  bool _HasVarying, _IsGainWanted;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
   std::vector<RoundedSolid::Link> _Links;
