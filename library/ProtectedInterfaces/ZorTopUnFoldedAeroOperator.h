@@ -21,8 +21,8 @@ class ZorUnFoldedAeroReportLaw;
 //
 // Errors have keys "TopOpInUnFoldedAero_ERR_" with a number: 6900 no result; 6902 a spine has several parts; 6903 spines with
 // different numbers of edges and no law; 6904 no spine; 6905 places left on the spines don't fit together; 6907 a spine has a
-// corner; 6909 a point has no foot on its own spine; 6910 the body doesn't lie over the skin. In warning mode 701, 6912 warns of
-// a wire that runs back on itself.
+// corner; 6909 a point has no foot on its own spine; 6910 the body doesn't lie over the skin; 6911 a wire runs back on itself. In
+// warning mode 701, 6912 warns of one that does so for a moment.
 class ZorBrindleAPI ZorTopUnFoldedAeroOperator : public ZorTopOperator {
  public:
   ZorTopUnFoldedAeroOperator(ZorGeoFactory* iFactory, ZorTopData* iTopData) : ZorTopOperator(iFactory, iTopData) {}

@@ -3,7 +3,9 @@
 #include "ZorUnFoldedAeroDataTransfo.h"
 #include "topology/ZorTopData.h"
 
-enum RC_MapPoint : int { RC_MapPointOK = 0, RC_MapPointKO = 2 };
+// Only the first and the third are answered: supports go on where they are too short, and quick sections that aren't exact give
+// way to the others, without the caller.
+enum RC_MapPoint : int { RC_MapPointOK = 0, RC_MapPointRetry = 1, RC_MapPointKO = 2, RC_MapPointQuickKO = 3 };
 
 // Carries bodies from one state of a skin to the other. ZorTopUnFoldedAeroOperator is the operator around it.
 class ZorBrindleAPI ZorUnFoldedAeroOperator {
@@ -27,16 +29,19 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   // Sections that are lines or arcs are measured by their formula, the others point by point as without it.
   void SetQIntersection(unsigned char iMode) { _QIntersection = iMode; }
   void GetQIntersection(unsigned char& oMode) const { oMode = _QIntersection; }
-  // Kept: there is but one solution.
+  // Kept for who asks: there is but one solution.
   void SetComputeExplicitSolution(unsigned char iMode) { _ComputeExplicitSolution = iMode; }
   void GetComputeExplicitSolution(unsigned char& oMode) const { oMode = _ComputeExplicitSolution; }
   long ActivateTopoMap() { return S_OK; }  // makes no difference
+  // Makes none either: the data's compensation counts. E_FAIL without a body.
+  long SetCompensationParams(ZorBody* iBody, const ZorRawColldouble&, const ZorRawColldouble&) { return iBody ? S_OK : E_FAIL; }
 
   // A body of one point or wire. 0, or E_FAIL without result. Raises "TopOpInUnFoldedAero_ERR_6910" when the body doesn't lie
   // over the skin. What runs on edges of the start shell gets on those of the target shell; both may be null. The data learn
   // which points of a wire belong to which ones of the spine.
   int MAPBody(ZorBody* iBody, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, ZorBody* iShellStart = nullptr,
               ZorBody* iShellTarget = nullptr);
+  // Raises "TopOpInUnFoldedAero_ERR_6911" when the image of an edge runs back on itself.
   // The steps of it, for what lies on the skin, without compensation. 1 with a result, 0 without; wires 0 or E_FAIL. The first
   // one for wires makes do with a fixed number of points, the second one adds points until the image is exact.
   int MAPPointBody(ZorBody* iPoint, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, ZorBody* iShellStart,
@@ -45,6 +50,12 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
                       ZorBody* iShellTarget);
   long MAPWireVq2(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char, ZorBody* iShellStart,
                   ZorBody* iShellTarget);
+
+  // For the image of an edge of the wire (from 1), with points of it in their order: when the edge runs along the start shell's,
+  // the part of an edge of the target shell that lies there. The orientation turns with it. E_FAIL when there is none.
+  long FindEquivalentCellBetweenTwoShell(ZorCell*& ioCell, const int& iEdge, const ZorMathSetOfPointsNDTwoTangents* iPoints,
+                                         short& ioOrientation, const ZorUnFoldedAeroDataTransfo& iData, ZorBody* iWire,
+                                         ZorBody* iShellStart, ZorBody* iShellTarget) const;
 
   // Three coordinates each.
   static RC_MapPoint MAPPoint(const double* iPoint, double* oPoint, const ZorUnFoldedAeroDataTransfo& iData);
@@ -81,6 +92,11 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   const ZorSkinMapping* GetMapping(ZorUnFoldedAeroDataTransfo& ioData) const;
   void ForgetWire();
   void KeepRelimitedWire(ZorTemporary<ZorBody> iBody);
+  bool HasReached(int iLevel) const;
+  void CheckVectors(const ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData) const;
+  bool FollowsSpine(const ZorUnFoldedAeroDataTransfo& iData) const;
+  int ChooseSampling(const ZorSkinMapping& iMapping) const;
+  ZorBody* FindPartOverSpine(ZorBody* iWire, ZorUnFoldedAeroDataTransfo& ioData, bool iAddsPoints);
 
   ZorHandle<ZorGeoFactory> _Factory;
   ZorTopData _TopData;

@@ -12,8 +12,14 @@ class ZorSkinMapping {
     ZorBody *Skin, *Reference, *Spine;
     const ZorMathDirection* Side;
   };
-  // Null when a body isn't what it should be. The law is the caller's.
+  // Null when a body isn't what it should be. The law is the caller's, or this object's when it is handed over.
   static std::unique_ptr<ZorSkinMapping> Create(const State& iFrom, const State& iTo, ZorUnFoldedAeroReportLaw* iLaw);
+  static std::unique_ptr<ZorSkinMapping> Create(const State& iFrom, const State& iTo,
+                                                std::unique_ptr<ZorUnFoldedAeroReportLaw> iLaw) {
+    std::unique_ptr<ZorSkinMapping> mapping = Create(iFrom, iTo, iLaw.get());
+    if (mapping) mapping->_OwnLaw = std::move(iLaw);
+    return mapping;
+  }
 
   // How points are carried: with feet on the spine that lie farther away than its end, when it bends round the point; and where
   // sections are arcs by their formula, which is quicker.
@@ -49,4 +55,5 @@ class ZorSkinMapping {
   ZorSpinedSkin _From, _To;
   bool _HasOwnSpine, _TakesFartherFeet = true;
   ZorUnFoldedAeroReportLaw* _Law;
+  std::unique_ptr<ZorUnFoldedAeroReportLaw> _OwnLaw;
 };

@@ -143,7 +143,9 @@ class UnFolding final : public ZorTopUnFoldedAeroOperator {
   void GetDataTransfo(ZorUnFoldedAeroDataTransfo*& oData) override { oData = _Data.get(); }
   void SetActivateTopoMap(unsigned char iMode) override { _ActivateTopoMap = iMode != 0; }
   void SetActivateC1Check(unsigned char iMode) override { _ActivateC1Check = iMode != 0; }
-  void SetCompensationParams(ZorBody*, const ZorRawColldouble&, const ZorRawColldouble&) override {}
+  void SetCompensationParams(ZorBody* iBody, const ZorRawColldouble& iFirst, const ZorRawColldouble& iSecond) override {
+    _Engine.SetCompensationParams(iBody, iFirst, iSecond);
+  }
   void GetCompensation(int& oType, ZorRawColldouble& oAngles, ZorRawColldouble& oAbscissae) override {
     _Data->GetCompensation(oType, oAngles, oAbscissae);
   }
@@ -180,13 +182,16 @@ int UnFolding::RunOperator() {
   SetResult(nullptr);
   ZorGetUnFoldedAeroStatistics() = {};
   CheckSpines();
+  const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopUnFoldedAeroOperatorQel::RunOperator");
+  const bool isQuick = !ZorSwitch.ForceUnQuickComputation &&
+                       (ZorSwitch.ForceQuickComputation || level >= ZorQelVersionLevel_UnFoldedAero_QuickComputation);
+  _Engine.SetQIntersection(isQuick);
+  _Engine.SetComputeExplicitSolution(isQuick);
   _Data->SetReportLaw(_GivenLaw);
-  _Data->InitTransfo();
+  _Data->InitTransfo(!isQuick);
   _Engine.ActivateMapping(_ActivateMapping);
   _Engine.SetProjectDistance(_DistanceToProject);
   _Engine.SetInitPoint(_InitPoints[0], _InitPoints[1]);
-  const int level = GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ZorTopUnFoldedAeroOperatorQel::RunOperator");
-  _Engine.SetQIntersection(level >= ZorQelVersionLevel_UnFoldedAero_QuickComputation);
   _Engine.SetSensOfMap(static_cast<ZorUnFoldedAeroOperator::SensReport>(_WhichSens));
   _Engine.SetSlideBySine(!ZorSwitch.ZorTopCompensationUnActivate && level >= ZorQelVersionLevel_UnFoldedAero_Compensation);
 
@@ -271,6 +276,7 @@ void UnFolding::Dump(ZorQelOutput& ioOutput) {
   if (flat && folded) {
     write("\n pFoldToUnFoldDir\t\t:", *flat);
     write(" pUnFoldToFoldDir\t\t:", *folded);
+    ioOutput << "\nIsMAPVectorStable (Need Run Operator) : " << textOf(_Data->GetMAPVectorStable()) << "\n";
   } else {
     ioOutput << " No MAP Vector\n";
   }

@@ -5,8 +5,13 @@
 #include "ZorPairedReportLaw.h"
 #include "ZorSkinMapping.h"
 #include "ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroGeomTools.h"
+#include "build/ZorTopVertex.h"
+#include "search/ZorBodySearch.h"
+#include "stream/ZorQelOutput.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorQelJournal.h"
 
 ZorUnFoldedAeroDataTransfo::ZorUnFoldedAeroDataTransfo(ZorTopData* iTopData) : _TopData(iTopData ? *iTopData : ZorTopData()) {}
 ZorUnFoldedAeroDataTransfo::~ZorUnFoldedAeroDataTransfo() = default;
@@ -23,6 +28,17 @@ void ZorUnFoldedAeroDataTransfo::SetSpn_FD(ZorBody* iWire) {
 void ZorUnFoldedAeroDataTransfo::SetSpn_FP(ZorBody* iWire) {
   _Flat.Spine = iWire;
   _SpnMode = true;
+}
+
+void ZorUnFoldedAeroDataTransfo::SetSur_FDX(ZorBody* iShell) {
+  if (iShell == GetSur_FDX()) return;
+  _Extended.reset(iShell == _Folded.Support ? nullptr : iShell);
+  if (_Mapping) MakeMapping();
+}
+
+ZorUnFoldedAeroReportLaw* ZorUnFoldedAeroDataTransfo::GetBTLReportLaw() const {
+  if (_ReferenceLaw) return _ReferenceLaw.get();
+  return _GivenLaw ? _GivenLaw : _OwnLaw.get();
 }
 
 void ZorUnFoldedAeroDataTransfo::SetCompensation(int iType, const ZorRawColldouble& iAngles, const ZorRawColldouble& iAbscissae) {
@@ -47,12 +63,21 @@ long ZorUnFoldedAeroDataTransfo::GetUnusedAeras(ZorListPtr<ZorIQelObject>*& oAre
   oAreas = &_UnusedAreas;
   return S_OK;
 }
+long ZorUnFoldedAeroDataTransfo::InitializeUnusedAeras() {
+  const ZorBody* const body = GetSpn_FD();
+  auto* const spine = body && body->GetNumberOfDomains() ? dynamic_cast<ZorWire*>(body->GetDomain(1)) : nullptr;
+  if (!_UnusedAreas.Size() || !spine) return S_OK;
+  return ZorUnFoldedAeroTwistedZoneAttrUtilities::CreateTwistedZoneAttribute(spine, _UnusedAreas);
+}
+
+bool ZorUnFoldedAeroDataTransfo::HasReached(int iLevel) const {
+  return GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroDataTransfo") >= iLevel;
+}
 
 // By what earlier mappings have left on the spines or on their edges; else edge by edge. What is on a whole spine didn't count
 // once.
 std::unique_ptr<ZorUnFoldedAeroReportLaw> ZorUnFoldedAeroDataTransfo::CreateLaw(ZorBody* iFolded, ZorBody* iFlat) const {
-  const bool usesWires =
-      GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroDataTransfo") >= ZorQelVersionLevel_UnFoldedAero_ReportLaw;
+  const bool usesWires = HasReached(ZorQelVersionLevel_UnFoldedAero_ReportLaw);
   const auto hasArray = [](ZorGeometry* geometry) {
     ZorMathSetOfPointsND points(3);
     ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(geometry, points);
@@ -72,29 +97,123 @@ std::unique_ptr<ZorUnFoldedAeroReportLaw> ZorUnFoldedAeroDataTransfo::CreateLaw(
   return law;
 }
 
-int ZorUnFoldedAeroDataTransfo::InitTransfo(unsigned char) {
+int ZorUnFoldedAeroDataTransfo::InitTransfo(unsigned char iComputeCi) {
   _Mapping.reset();
   _OwnLaw.reset();
+  _ReferenceLaw.reset();
+  _Extended.reset();
   ZorBody *const folded = GetSpn_FD(), *const flat = GetSpn_FP();
   if (!folded || !flat || folded->GetNumberOfDomains() != 1 || flat->GetNumberOfDomains() != 1) return E_FAIL;
   if (!_GivenLaw) {
     GetSpineQelMapping();
     _OwnLaw = CreateLaw(folded, flat);
   }
-  if (_UnusedAreas.Size())
-    ZorUnFoldedAeroTwistedZoneAttrUtilities::CreateTwistedZoneAttribute(folded->GetDomain(1), _UnusedAreas);
-  const bool hasVectors = _Folded.Vector && _Flat.Vector;
-  _Mapping =
-      ZorSkinMapping::Create({_Folded.Support, _Folded.Reference, folded, hasVectors ? &*_Folded.Vector : nullptr},
-                             {_Flat.Support, _Flat.Reference, flat, hasVectors ? &*_Flat.Vector : nullptr}, GetBTLReportLaw());
+  if (IsSpnMode())
+    _ReferenceLaw = std::make_unique<ZorPairedReportLaw>(ZorPairedReportLaw::Global, _Folded.Reference, _Flat.Reference);
+  InitializeUnusedAeras();
+  MakeMapping();
   if (!_Mapping) return E_FAIL;
-  _Mapping->SetFartherFeet(GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroDataTransfo") >=
-                           ZorQelVersionLevel_UnFoldedAero_CheckRefCurves);
+  for (State* const state : {&_Folded, &_Flat}) {
+    ZorBody* ends[] = {nullptr, nullptr};
+    if (iComputeCi) Ci_FDFP(state->Support->GetFactory(), state->Reference, state->Support, ends[0], ends[1]);
+    for (const int end : {0, 1})
+      if (ends[end]) {
+        state->Ends[end] = ends[end];
+        state->OwnEnds[end].reset(ends[end]);
+      }
+  }
   return 1;
 }
 
+void ZorUnFoldedAeroDataTransfo::MakeMapping() {
+  const bool hasVectors = _Folded.Vector && _Flat.Vector;
+  _Mapping = ZorSkinMapping::Create({GetSur_FDX(), _Folded.Reference, GetSpn_FD(), hasVectors ? &*_Folded.Vector : nullptr},
+                                    {_Flat.Support, _Flat.Reference, GetSpn_FP(), hasVectors ? &*_Flat.Vector : nullptr},
+                                    _GivenLaw ? _GivenLaw : _OwnLaw.get());
+  if (_Mapping) _Mapping->SetFartherFeet(HasReached(ZorQelVersionLevel_UnFoldedAero_CheckRefCurves));
+}
+
 void ZorUnFoldedAeroDataTransfo::SetQuickSections(unsigned char iMode) {
-  if (_Mapping) _Mapping->SetArcs(iMode != 0);
+  if (!_Mapping) return;
+  if (iMode) CheckReferences();
+  _Mapping->SetArcs(iMode != 0);
+}
+
+void ZorUnFoldedAeroDataTransfo::CheckReferences() {
+  constexpr double parts[] = {0, 0.31, 0.5, 0.83, 1};
+  for (State* const state : {&_Folded, &_Flat}) {
+    if (!state->IsReferenceOnSupport) continue;
+    const ZorUnFoldedAeroWireMapping& reference = (state == &_Folded ? _Mapping->GetFrom() : _Mapping->GetTo()).GetReference();
+    const double resolution = state->Support->GetFactory()->GetResolution();
+    if (std::ranges::all_of(parts, [&](double part) {
+          const ZorMathPoint point = reference.Eval(reference.GetMapping().GetPlace(part)).Point;
+          return ZorFindNearestOnBody(state->Support, point, resolution).Cell != nullptr;
+        }))
+      continue;
+    state->IsReferenceOnSupport = false;
+    if (_Folded.IsReferenceOnSupport || _Flat.IsReferenceOnSupport) ZorQelOutput::GetOut() << "LyingOnRefCurvesKO%\n";
+  }
+}
+
+// Once they were taken a little inside the ends.
+long ZorUnFoldedAeroDataTransfo::Ci_FDFP(ZorGeoFactory* iFactory, ZorBody* iReference, ZorBody* iSupport, ZorBody*& oFirst,
+                                         ZorBody*& oLast) const {
+  using Tools = ZorUnFoldedAeroGeomTools;
+  const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(iReference);
+  if (!iFactory || !iSupport || !wire) return E_FAIL;
+  if (wire->IsClosed()) return S_OK;
+  const double inside = HasReached(ZorQelVersionLevel_UnFoldedAero_ShellExtrapolation) ? 0 : 0.1 / wire->GetMapping().GetLength();
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
+  ZorTopData data(_TopData.GetSoftwareConfiguration(), journal);
+  ZorBody** const sections[] = {&oFirst, &oLast};
+  for (const int end : {0, 1}) {
+    const ZorUnFoldedAeroWireMapping::Place place = wire->GetMapping().GetPlace(end ? 1 - inside : inside);
+    const ZorTemporary<ZorBody> point(
+        ZorCreateVertex(iFactory, nullptr, iFactory->CreatePoint(wire->GetCurve().GetPiece(place.Curve).Curve, place.Param)));
+    ZorBody_var plane, section;
+    Tools::CreatePlaneNrmlToCrvPnt(iFactory, iReference, point.get(), plane, &data);
+    const ZorTemporary<ZorBody> owner(static_cast<ZorBody*>(plane));
+    Tools::IntersectPlaneShell(iFactory, plane, iSupport, section, &data);
+    if (section) *sections[end] = section;
+  }
+  return S_OK;
+}
+
+// The wires at the ends are spines then, and lengths count along them from where the reference curves end.
+std::unique_ptr<const ZorSkinMapping> ZorUnFoldedAeroDataTransfo::CreateEndMapping(bool iIsLast, int iSense) const {
+  if (!_Mapping) return nullptr;
+  struct Side {
+    ZorBody* Wire;
+    double Length, End;
+    ZorMathDirection Outwards;
+    int Sense;  // of the wire, against the positive side of the reference curve
+  } sides[2];
+  const State* const states[] = {&_Folded, &_Flat};
+  for (const int i : {0, 1}) {
+    const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(states[i]->Ends[iIsLast]);
+    const ZorSpinedSkin& skin = i ? _Mapping->GetTo() : _Mapping->GetFrom();
+    const ZorUnFoldedAeroWireMapping& reference = skin.GetReference();
+    const std::optional<ZorMathVector> positive = skin.GetSide(skin.GetSpine().GetEnd(iIsLast));
+    if (!wire || !positive) return nullptr;
+    const ZorUnFoldedAeroWireMapping::Local end = reference.Eval(reference.GetEnd(iIsLast));
+    double distance;
+    const ZorUnFoldedAeroWireMapping::Place place = wire->GetCurve().FindNearest(end.Point, distance);
+    sides[i] = {states[i]->Ends[iIsLast], wire->GetMapping().GetLength(), wire->GetMapping().GetGlobalParam(place),
+                iIsLast ? ZorMathVector(end.Tangent) : -ZorMathVector(end.Tangent),
+                wire->Eval(place).Tangent * *positive < 0 ? -1 : 1};
+  }
+  const auto& [from, to] = sides;
+  const int sense = iSense * from.Sense * to.Sense;
+  const double rate = sense * from.Length / to.Length;
+  const auto imageOf = [&](double part) { return to.End + (part - from.End) * rate; };
+  // As far as both wires go.
+  const auto [low, high] = std::minmax({from.End - to.End / rate, from.End + (1 - to.End) / rate});
+  const double first = std::max(0.0, low), last = std::min(1.0, high);
+  if (!(last > first)) return nullptr;
+  auto law = std::make_unique<ZorPairedReportLaw>(ZorPairedReportLaw::Global, from.Wire, to.Wire,
+                                                  ZorPairedReportLaw::Pairs{{first, imageOf(first)}, {last, imageOf(last)}});
+  return ZorSkinMapping::Create({GetSur_FDX(), from.Wire, nullptr, &from.Outwards},
+                                {_Flat.Support, to.Wire, nullptr, &to.Outwards}, std::move(law));
 }
 
 void ZorUnFoldedAeroDataTransfo::Clean() {

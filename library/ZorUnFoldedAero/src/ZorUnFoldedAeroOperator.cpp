@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Registration/ZorBrindleLoad.h"
 #include "ZorCompensationAngleDefine.h"
 #include "ZorProjectionWireWire.h"
 #include "ZorShellEdges.h"
 #include "ZorSkinMapping.h"
 #include "ZorTransfo2DImage.h"
 #include "ZorUnFoldedAeroAttributes.h"
+#include "ZorUnFoldedAeroGeomTools.h"
 #include "ZorUnFoldedAeroJournalTools.h"
 #include "ZorUnFoldedAeroToolkitUtilities.h"
 #include "ZorUnFoldedAeroTopoTools.h"
@@ -16,6 +18,7 @@
 #include "ZorWirePairs.h"
 #include "ZorWoundWire.h"
 #include "build/ZorTopVertex.h"
+#include "build/ZorTopWire.h"
 #include "project/ZorProjectWires.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -56,6 +59,10 @@ void ZorUnFoldedAeroOperator::ForgetWire() {
 // Does away with a body that isn't it.
 void ZorUnFoldedAeroOperator::KeepRelimitedWire(ZorTemporary<ZorBody> iBody) {
   if (iBody && iBody == _RelimitedWire) _OwnRelimitedWire = std::move(iBody);
+}
+
+bool ZorUnFoldedAeroOperator::HasReached(int iLevel) const {
+  return GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroOperator") >= iLevel;
 }
 
 const ZorSkinMapping* ZorUnFoldedAeroOperator::GetMapping(ZorUnFoldedAeroDataTransfo& ioData) const {
@@ -122,10 +129,27 @@ int ZorUnFoldedAeroOperator::MAPBody(ZorBody* iBody, ZorBody*& oResult, ZorUnFol
   oResult = nullptr;
   ForgetWire();
   if (!iBody || !GetMapping(ioData) || iBody->GetNumberOfDomains() != 1 || iBody->GetDimension() > 1) return E_FAIL;
+  CheckVectors(iBody, ioData);
   ZorTemporary<ZorBody> projected = PutOnSkin(iBody, ioData.GetSur_FD());
   oResult = MapCompensated(projected ? projected.get() : iBody, ioData, {iShellStart, iShellTarget});
   KeepRelimitedWire(std::move(projected));
   return oResult ? S_OK : E_FAIL;
+}
+
+// They come from the caller, who may have meant another place.
+void ZorUnFoldedAeroOperator::CheckVectors(const ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData) const {
+  const ZorMathDirection *const flatVector = ioData.GetMAPVector_FP(), *const foldedVector = ioData.GetMAPVector_FD();
+  const ZorListPtr<ZorVertex> vertices = iBody->GetCells<ZorVertex>();
+  if (!flatVector || !foldedVector || !vertices.Size()) return;
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
+  ZorTopData data(_TopData.GetSoftwareConfiguration(), journal);
+  const ZorTemporary<ZorBody> point(ZorUnFoldedAeroGeomTools::CreatePointBodyFromVertex(_Factory, vertices[1]));
+  ZorMathVector flat = *flatVector, folded = *foldedVector;
+  unsigned char isStable = 1;
+  ZorUnFoldedAeroGeomTools::ReEvaluateMAPVector(_Factory, ioData.GetBTL_FD(), ioData.GetBTL_FP(), ioData.GetBTLReportLaw(),
+                                                ioData.GetSur_FP(), ioData.GetSur_FD(), point.get(), flat, folded, isStable,
+                                                &data);
+  ioData.SetMAPVectorStable(isStable);
 }
 
 // The flat form is sheared: before it is folded, or after it was made.
@@ -155,8 +179,7 @@ ZorBody* ZorUnFoldedAeroOperator::MapCompensated(ZorBody* iBody, ZorUnFoldedAero
 
 ZorBody* ZorUnFoldedAeroOperator::Map(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells) {
   if (iBody->GetDimension() == 0) return MapPointBody(iBody, *GetMapping(ioData), iShells);
-  const int level = GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorUnFoldedAeroOperator");
-  return MapWireBody(iBody, ioData, iShells, level >= ZorQelVersionLevel_UnFoldedAero_Iteratif);
+  return MapWireBody(iBody, ioData, iShells, HasReached(ZorQelVersionLevel_UnFoldedAero_Iteratif));
 }
 
 int ZorUnFoldedAeroOperator::MAPPointBody(ZorBody* iPoint, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData,
@@ -218,6 +241,8 @@ RC_MapPoint ZorUnFoldedAeroOperator::MAPPoint(const double* iPoint, double* oPoi
     foot = {curve, spine.GetPiece(curve).Curve->CreateParam(iFoot->Parameter)};
   const auto map = [&] { return Put(mapping->Map(point, foot), oPoint) == S_OK ? RC_MapPointOK : RC_MapPointKO; };
   if (!ioFlatVector || !ioFoldedVector) return map();
+  if (const ZorMathDirection* const given = ioData.GetMAPVector_FD(); given && !ioData.GetMAPVectorStable())
+    *ioFoldedVector = *given;
   const std::optional<double> across = mapping->Measure(point, foot);
   if (!foot) return map();
   const double sense = Align(*mapping, *foot, ioFlatVector, ioFoldedVector);
@@ -247,9 +272,18 @@ long ZorUnFoldedAeroOperator::MAPPointFromCi_FD(const double* iPoint, double* oP
                                                 ZorMathVector*& ioFlatVector, ZorMathVector*& ioFoldedVector) const {
   const ZorSkinMapping* const mapping = GetMapping(ioData);
   if (!mapping || !iPoint || !oPoint) return E_FAIL;
-  std::optional<ZorSpinedSkin::PastEnd> place = mapping->GetFrom().MeasurePastEnd({iPoint[0], iPoint[1], iPoint[2]});
+  const ZorMathPoint point(iPoint[0], iPoint[1], iPoint[2]);
+  const ZorUnFoldedAeroWireMapping& spine = mapping->GetFrom().GetSpine();
+  const auto senseAt = [&](bool isLast) { return Align(*mapping, spine.GetEnd(isLast), ioFlatVector, ioFoldedVector); };
+  const auto distanceTo = [&](bool isLast) { return spine.Eval(spine.GetEnd(isLast)).Point.DistanceTo(point); };
+  if (ioData.GetC1_FD() || ioData.GetC2_FD()) {
+    const bool isLast = !ioData.GetC1_FD() || (ioData.GetC2_FD() && distanceTo(true) <= distanceTo(false));
+    const auto end = ioData.CreateEndMapping(isLast, senseAt(isLast) < 0 ? -1 : 1);
+    return end ? Put(end->Map(point), oPoint) : E_FAIL;
+  }
+  std::optional<ZorSpinedSkin::PastEnd> place = mapping->GetFrom().MeasurePastEnd(point);
   if (!place) return E_FAIL;
-  place->Across *= Align(*mapping, mapping->GetFrom().GetSpine().GetEnd(place->IsLast), ioFlatVector, ioFoldedVector);
+  place->Across *= senseAt(place->IsLast);
   return Put(mapping->GetTo().FindPointPastEnd(*place), oPoint);
 }
 
@@ -287,32 +321,71 @@ static void LeavePlaces(const ZorUnFoldedAeroWireMapping& iWire, std::span<const
   ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetWire(), to);
 }
 
-ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells,
-                                              bool iAddsPoints) {
-  const ZorSkinMapping& mapping = *GetMapping(ioData);
-  ForgetWire();
+// Once wires were carried whole, beyond the ends of the spine too, unless something else asked for their feet on it.
+bool ZorUnFoldedAeroOperator::FollowsSpine(const ZorUnFoldedAeroDataTransfo& iData) const {
+  if (_InitPoints[0] || _QIntersection || ZorSwitch.UnFoldedAero_ForceQualityImprovement) return true;
+  return iData.IsSpnMode() && !ZorSwitch.UnFoldedAero_DesactivateQualityImprovement &&
+         (ZorSwitch.UnFoldedAero_QualityImprovementMarching ||
+          HasReached(ZorQelVersionLevel_UnFoldedAero_QualityImprovementMarching));
+}
+
+// With a fixed number of points there must be more of them when one spine is bent much more than the other.
+int ZorUnFoldedAeroOperator::ChooseSampling(const ZorSkinMapping& iMapping) const {
+  constexpr int few = 0, many = 3;
+  constexpr double straight = 1e-10, muchMore = 100;
+  ZorTopData data = _TopData;
+  double bends[] = {0, 0};
+  ZorUnFoldedAeroToolkitUtilities::MaxWireCurvature(iMapping.GetFrom().GetSpine().GetBody(), bends[0], &data);
+  ZorUnFoldedAeroToolkitUtilities::MaxWireCurvature(iMapping.GetTo().GetSpine().GetBody(), bends[1], &data);
+  const auto [least, most] = std::minmax({bends[0], bends[1]});
+  const bool differ = most >= straight && (least < straight || most > muchMore * least);
+  return differ || ZorSwitch.UnFoldedAero_ForceBestPreciseMode ? many : few;
+}
+
+// The wire itself when all of it lies there. The journal and the data are told.
+ZorBody* ZorUnFoldedAeroOperator::FindPartOverSpine(ZorBody* iWire, ZorUnFoldedAeroDataTransfo& ioData, bool iAddsPoints) {
+  const ZorSkinMapping& mapping = *ioData.GetMapping();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
   ZorTopData data(_TopData.GetSoftwareConfiguration(), journal);
   const std::unique_ptr<ZorProjectionWireWire> feet(
-      ZorCreateProjectionWireWire(_Factory, &data, iBody, mapping.GetFrom().GetSpine().GetBody()));
+      ZorCreateProjectionWireWire(_Factory, &data, iWire, mapping.GetFrom().GetSpine().GetBody()));
   if (!feet) return nullptr;
   ZorStopAtCorners(feet.get());
   feet->SetInitPoints(_InitPoints[0], _InitPoints[1]);
+  feet->SetComputeExplicitSolution(_ComputeExplicitSolution);
+  if (!iAddsPoints) feet->SetSamplingMode(ChooseSampling(mapping));
   feet->SetFreezeMode(0);
   feet->Run();
-  _RelimitedWire = feet->GetResult();
-  if (!_RelimitedWire) return nullptr;
-  if (_RelimitedWire != iBody) {
-    _OwnRelimitedWire = ZorTemporary<ZorBody>(feet->GetResult());
-    if (_TopData.GetJournal()) journal->Duplicate(_TopData.GetJournal(), 0);
-  }
+  if (feet->GetResult() && feet->GetResult() != iWire && _TopData.GetJournal()) journal->Duplicate(_TopData.GetJournal(), 0);
   ZorUnFoldedAeroDataTransfo::PointSets *points, *spinePoints, *passages;
-  if (feet->GetCorrespondence(points, spinePoints, passages) == S_OK) {
+  if (feet->GetResult() && feet->GetCorrespondence(points, spinePoints, passages) == S_OK) {
     ioData.SetListOfMarchOf3DPointsFD(points);
     ioData.SetListOfMarchOf3DPointsOnSpnFD(spinePoints);
     ioData.SetListOfMarchOfCuttingPoints(passages);
   }
-  const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(_RelimitedWire);
+  return feet->GetResult();
+}
+
+// For a moment an image may run back on itself, as where the wire touches the centre of the spine's bend. More is an error.
+static void CheckTurns(ZorGeoFactory* iFactory, std::span<const ZorWireImage::Edge> iEdges) {
+  constexpr double moment = 100;  // in resolutions
+  for (const ZorWireImage::Edge& edge : iEdges) {
+    if (!edge.Curve.Curve) continue;
+    ZorMathSetOfPointsND points(3, static_cast<int>(edge.Samples.size()));
+    for (const ZorWireImage::Sample& sample : edge.Samples) points.AddPoint(sample.Image);
+    points.RemoveMultiplePoints(moment * iFactory->GetResolution());
+    ZorRawCollint turns;
+    if (points.GetNumberOfPoints() > 2) ZorUnFoldedAeroGeomTools::IsSetOfPointTwisted(iFactory, &points, &turns);
+  }
+}
+
+ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells,
+                                              bool iAddsPoints) {
+  const ZorSkinMapping& mapping = *GetMapping(ioData);
+  ForgetWire();
+  ZorBody* const part = iAddsPoints || FollowsSpine(ioData) ? FindPartOverSpine(iBody, ioData, iAddsPoints) : iBody;
+  ZorTemporary<ZorBody> owner(part == iBody ? nullptr : part);
+  const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(part);
   if (!wire) return nullptr;
 
   // Each point begins its search for a foot where the last one has ended.
@@ -327,7 +400,8 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDat
     if (!made->IsWhole()) return nullptr;
   }
   ZorWireImage& image = *made;
-  _IsTwisted = image.IsTwisted();
+  _IsTwisted = image.IsTwisted() && HasReached(ZorQelVersionLevel_UnFoldedAero_Twist);
+  if (_IsTwisted) CheckTurns(_Factory, image.GetEdges());
   for (std::size_t i = 0; iShells.Start && iShells.Target && i < image.GetEdges().size(); i++) {
     ZorWireImage::Edge& edge = image.GetEdges()[i];
     if (!edge.Curve.Curve || !ZorLiesOnEdge(wire->GetCurve().GetEdge(static_cast<int>(i)), iShells.Start)) continue;
@@ -338,7 +412,39 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDat
   }
   ZorBody* const result = image.CreateBody(mapping.GetTo().GetSkin(), _TopData);
   if (_IsOnSupport && result) LeavePlaces(*wire, image.GetEdges(), result);
+  _RelimitedWire = part;
+  _OwnRelimitedWire = std::move(owner);
   return result;
+}
+
+long ZorUnFoldedAeroOperator::FindEquivalentCellBetweenTwoShell(ZorCell*& ioCell, const int& iEdge,
+                                                                const ZorMathSetOfPointsNDTwoTangents* iPoints,
+                                                                short& ioOrientation, const ZorUnFoldedAeroDataTransfo&,
+                                                                ZorBody* iWire, ZorBody* iShellStart,
+                                                                ZorBody* iShellTarget) const {
+  const auto* const edge = dynamic_cast<const ZorEdge*>(ioCell);
+  const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(iWire);
+  const int count = iPoints ? iPoints->GetNumberOfPoints() : 0;
+  if (!edge || !wire || !iShellStart || !iShellTarget || count < 1 || iEdge < 1 || iEdge > wire->GetCurve().GetNumberOfCurves() ||
+      !ZorLiesOnEdge(wire->GetCurve().GetEdge(iEdge - 1), iShellStart))
+    return E_FAIL;
+  const auto pointAt = [&](int index) {
+    const double* const values = iPoints->GetPoint(index);
+    return ZorMathPoint(values[0], values[1], values[2]);
+  };
+  const ZorMathPoint middle = count > 2 ? pointAt(count / 2) : pointAt(0) + (pointAt(count - 1) - pointAt(0)) / 2;
+  const auto found = ZorFindShellCurve(iShellTarget, edge->GetStartVertex()->GetMathPoint(), middle,
+                                       edge->GetEndVertex()->GetMathPoint(), NearEdge * _Factory->GetResolution());
+  if (!found) return E_FAIL;
+  ZorTopData silent = _TopData.GetSilentCopy();
+  const ZorLimitedCurve curve{found->Curve, found->Limits, 1};
+  const std::unique_ptr<ZorTopWire> made(ZorCreateTopWire(_Factory, &silent, std::span(&curve, 1)));
+  made->SetFreezeMode(0);
+  made->Run();
+  ioCell = made->GetResult()->GetCells(1)[1];
+  _Factory->Remove(made->GetResult(), 0);
+  ioOrientation = static_cast<short>(ioOrientation * found->Orientation);
+  return S_OK;
 }
 
 int ZorUnFoldedAeroOperator::EvalOneSidedTangent(const ZorMathPoint& iP0, const ZorMathPoint& iP1, const ZorMathPoint& iP2,

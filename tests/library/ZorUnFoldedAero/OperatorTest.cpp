@@ -223,6 +223,200 @@ TEST_F(UnFoldingOperator, EngineStepByStep) {
   for (int i = 0; i < images.GetNumberOfPoints(); i++) EXPECT_NEAR(images.GetPoint(i)[1], 20, 1e-6);
 }
 
+// Points beyond the reference curves count from sections at their ends, or from the caller's wires.
+TEST_F(UnFoldingOperator, WiresAtTheEnds) {
+  ZorUnFoldedAeroDataTransfo data(&Data);
+  data.SetSur_FD(Skin);
+  data.SetSur_FP(Sheet);
+  data.SetBTL_FD(MakePolyline({{60, 100, 0}, {140, 100, 0}}));
+  data.SetBTL_FP(MakePolyline({{60, 0, 0}, {140, 0, 0}}));
+  ASSERT_EQ(data.InitTransfo(0), 1);
+  EXPECT_FALSE(data.GetC1_FD() || data.GetC2_FP());
+  const ZorUnFoldedAeroOperator engine(Factory, &Data);
+  const auto carry = [&](double along) {
+    const ZorMathPoint point = OnSkin(along, 40);
+    const double from[] = {point.X, point.Y, point.Z};
+    double to[] = {0, 0, 0};
+    ZorMathVector *flatVector = nullptr, *vector = nullptr;
+    EXPECT_EQ(engine.MAPPointFromCi_FD(from, to, data, flatVector, vector), S_OK);
+    return ZorMathPoint(to[0], to[1], to[2]);
+  };
+  ExpectNear(carry(20), {20, 40, 0}, 1e-6);
+  ASSERT_EQ(data.InitTransfo(1), 1);
+  ASSERT_TRUE(data.GetC1_FD() && data.GetC2_FD() && data.GetC1_FP() && data.GetC2_FP());
+  EXPECT_NEAR(LengthOf(data.GetC1_FD()), 50 * M_PI, 1e-3);
+  EXPECT_NEAR(data.GetC2_FP()->GetBoundingBox().GetLow().X, 140, 1e-6);
+  ExpectNear(carry(20), {20, 40, 0}, 1e-6);
+  ExpectNear(carry(175), {175, 40, 0}, 1e-6);
+  data.SetC1_FP(MakePolyline({{50, 50 * M_PI, 0}, {50, 0, 0}}));
+  ExpectNear(carry(20), {10, 40, 0}, 1e-6);
+
+  ZorBody *first = nullptr, *last = nullptr;
+  EXPECT_EQ(data.Ci_FDFP(Factory, Arc(gp::XOY(), 20, 0, 2 * M_PI), Sheet, first, last), S_OK);
+  EXPECT_FALSE(first || last) << "a closed wire has no ends";
+}
+
+// Lengths count on the extended skin, and what the caller says of curves and vectors is looked at.
+TEST_F(UnFoldingOperator, WhatTheDataKnow) {
+  ZorBody* const part = Patch(new Geom_CylindricalSurface(Axes, 100), 0, 0.3, 0, 200);
+  ZorUnFoldedAeroDataTransfo data(&Data);
+  data.SetSur_FD(part);
+  data.SetSur_FP(Sheet);
+  data.SetBTL_FD(Spine);
+  data.SetBTL_FP(MakePolyline({{0, 0, 5}, {200, 0, 5}}));
+  data.SetBTL_FD_LyingOn_Sur_FD(1);
+  data.SetBTL_FP_LyingOn_Sur_FP(1);
+  ASSERT_EQ(data.InitTransfo(), 1);
+  EXPECT_EQ(data.GetSur_FDX(), part);
+  data.SetSur_FDX(Patch(new Geom_CylindricalSurface(Axes, 100), 0, 1.5, 0, 200));
+  ZorUnFoldedAeroOperator engine(Factory, &Data);
+  engine.SetQIntersection(1);
+  const ZorMathPoint point = OnSkin(70, 140);
+  const double from[] = {point.X, point.Y, point.Z};
+  double to[] = {0, 0, 0};
+  ZorUnFoldedVertex* foot = nullptr;
+  ZorMathVector *flatVector = nullptr, *vector = nullptr;
+  EXPECT_EQ(engine.MAPPoint(from, to, foot, data, flatVector, vector), RC_MapPointOK);
+  ExpectNear({to[0], to[1], to[2]}, {70, 140, 0}, 1e-6);
+  EXPECT_TRUE(data.IsBTL_FD_LyingOn_Sur_FD());
+  EXPECT_FALSE(data.IsBTL_FP_LyingOn_Sur_FP());
+
+  for (const bool isAcross : {false, true}) {
+    const auto unfolding = Prepare({Skin, Spine, nullptr, isAcross ? ZorMathDirection(0, 0, 1) : ZorMathDirection(1, 0, 0)},
+                                   {Sheet, FlatSpine, nullptr, ZorMathDirection(0, 1, 0)}, MakeVertex(OnSkin(70, 40)));
+    unfolding->Run();
+    ZorUnFoldedAeroDataTransfo* used = nullptr;
+    unfolding->GetDataTransfo(used);
+    EXPECT_EQ(used->GetMAPVectorStable() != 0, isAcross);
+  }
+}
+
+// An edge gives way to what lies there on the target shell.
+TEST_F(UnFoldingOperator, CellsOfTheOtherShell) {
+  ZorUnFoldedAeroDataTransfo data(&Data);
+  const ZorUnFoldedAeroOperator engine(Factory, &Data);
+  ZorEdge* border = nullptr;
+  for (ZorEdge* const edge : Skin->GetCells<ZorEdge>())
+    if (edge->GetBoundingBox().GetHigh().Y < 1) border = edge;  // along x, at the end of the quarter
+  ASSERT_TRUE(border);
+  ZorBody *const wire = ZorTopBuilder(Factory).CreateBody(ZorListPtr<ZorCell>(border)), *const image =
+                                                                                            MakePolyline({{150, 50 * M_PI, 0},
+                                                                                                          {20, 50 * M_PI, 0}});
+  ZorMathSetOfPointsNDTwoTangents points(3);
+  for (const double x : {150.0, 100.0, 20.0}) points.AddPoint(ZorMathPoint(x, 50 * M_PI, 0));
+  for (ZorBody* const start : {Sheet, Skin}) {
+    ZorCell* cell = CellOf<ZorEdge>(image);
+    short orientation = 1;
+    EXPECT_EQ(engine.FindEquivalentCellBetweenTwoShell(cell, 1, &points, orientation, data, wire, start, Sheet),
+              start == Skin ? S_OK : E_FAIL);
+    const auto* const edge = static_cast<const ZorEdge*>(cell);
+    EXPECT_NEAR(edge->GetLength(), 130, 1e-6);
+    EXPECT_EQ(cell != CellOf<ZorEdge>(image), start == Skin);
+    EXPECT_EQ(edge->GetStartVertex()->GetMathPoint().X > 100, orientation == 1);
+  }
+}
+
+// At the centre of the spine's bend all sections meet: what touches it comes back the way it went there.
+TEST_F(UnFoldingOperator, WiresThatRunBack) {
+  const State straight{Rectangle(-10, 90, -10, 100), MakePolyline({{0, 0, 0}, {25 * M_PI, 0, 0}}), nullptr,
+                       ZorMathDirection(0, 1, 0)};
+  const State bent{Rectangle(-100, 100, -100, 100), Arc(gp::XOY(), 50, 0, M_PI / 2), nullptr, ZorMathDirection(-1, -1, 0)};
+  const auto run = [&](double top, double to, short level = ZorQelVersionLevel_UnFoldedAero_Twist) {
+    Data = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)), Journal);
+    const auto unfolding =
+        Prepare(straight, bent, Arc(gp_Ax2(gp_Pnt(12.5 * M_PI, top - 40, 0), gp::DZ()), 40, M_PI / 2 - 0.6, M_PI / 2 + to));
+    unfolding->SetWarningMode(701);
+    unfolding->Run();
+    ZorTopOpInError* const warning = unfolding->GetWarning();
+    if (!warning) return std::string();
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    const std::string key = diagnoses[1]->GetMsgId();
+    warning->Flush();
+    return key;
+  };
+  EXPECT_EQ(run(40, 0.6), "");
+  EXPECT_EQ(run(50, 0.02), "TopOpInUnFoldedAero_ERR_6912");
+  EXPECT_EQ(ErrorOf([&] { run(50, 0.6); }), "TopOpInUnFoldedAero_ERR_6911");
+  EXPECT_EQ(run(50, 0.6, ZorQelVersionLevel_UnFoldedAero_Twist - 1), "") << "nobody looked once";
+}
+
+// Once a wire was carried whole when nothing was told about its feet.
+TEST_F(UnFoldingOperator, OlderLevelsCarryWholeWires) {
+  const State folded{Skin, MakePolyline({{60, 100, 0}, {140, 100, 0}})}, flat{Sheet, MakePolyline({{60, 0, 0}, {140, 0, 0}})};
+  Data = ZorTopData(
+      ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_UnFoldedAero_Iteratif - 1)),
+      Journal);
+  const auto unfolding = Prepare(folded, flat, MakePolyline({OnSkin(10, 50), OnSkin(190, 50)}));
+  unfolding->Run();
+  EXPECT_NEAR(LengthOf(unfolding->GetResult()), 180, 1e-3);
+  unfolding->SetInitPoint(MakeVertex(OnSkin(100, 50)), MakeVertex({100, 100, 0}));
+  unfolding->Run();
+  EXPECT_NEAR(LengthOf(unfolding->GetResult()), 80, 3e-3);
+}
+
+// They are read while the library is loaded, so each case needs a process of its own.
+TEST_F(UnFoldingOperator, DebugSwitches) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  constexpr short old = ZorQelVersionLevel_UnFoldedAero_Iteratif - 1, newest = ZorQelVersionLevel_UnFoldedAero_MapPointFix;
+  enum Answer { HasEnds = 1, FollowsSpine = 2, IsDense = 4 };
+  const auto run = [&](short level) {
+    Data = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)), Journal);
+    const auto unfolding =
+        Prepare({Skin, MakePolyline({{0, 100, 0}, {200, 100, 0}}), Spine},
+                {Sheet, MakePolyline({{0, 0, 0}, {200, 0, 0}}), FlatSpine}, MakePolyline({{50, 100, 0}, {90, 100, 0}}));
+    unfolding->Run();
+    ZorUnFoldedAeroDataTransfo* data = nullptr;
+    unfolding->GetDataTransfo(data);
+    const auto* const points = data->GetListOfMarchOf3DPointsFD();
+    return (data->GetC1_FD() ? HasEnds : 0) + (points ? FollowsSpine : 0) +
+           (points && (*points)[1]->GetNumberOfPoints() > 50 ? IsDense : 0);
+  };
+  const struct {
+    short Level;
+    std::vector<const char*> Names;
+    int Answer;
+  } cases[] = {
+      {newest, {}, FollowsSpine},
+      {newest, {"ForceUnQuickComputation"}, FollowsSpine + HasEnds},
+      {old, {}, HasEnds},
+      {old, {"ForceQuickComputation"}, FollowsSpine},
+      {old, {"UnFoldedAero_ForceQualityImprovement"}, FollowsSpine + HasEnds},
+      {old, {"UnFoldedAero_QualityImprovementMarching"}, FollowsSpine + HasEnds},
+      {old, {"UnFoldedAero_QualityImprovementMarching", "UnFoldedAero_DesactivateQualityImprovement"}, HasEnds},
+      {old, {"ForceQuickComputation", "UnFoldedAero_ForceBestPreciseMode"}, FollowsSpine + IsDense},
+  };
+  setenv("ZorMathDebugMode", "1", 1);
+  for (const auto& one : cases) {
+    for (const char* const name : one.Names) setenv(name, "1", 1);
+    EXPECT_EXIT(std::_Exit(run(one.Level)), testing::ExitedWithCode(one.Answer), "");
+    for (const char* const name : one.Names) unsetenv(name);
+  }
+  unsetenv("ZorMathDebugMode");
+}
+
+// A wire that was made on the way isn't handed out when the run fails after that.
+TEST_F(UnFoldingOperator, FailedRunsNameNoWire) {
+  const State flat{Sheet, MakePolyline({{0, 0, 0}, {200, 0, 0}}), MakePolyline({{80, 0, 0}, {90, 0, 0}, {90, 20, 0}})};
+  const State folded{Skin, Spine, MakePolyline({{80, 100, 0}, {90, 100, 0}, {110, 100, 0}})};
+  ZorRawColldouble angles, abscissae;
+  angles.Append(0.4);
+  int failed = 0;
+  for (const double across : {5.0, 30.0, 80.0, 140.0}) {
+    const auto unfolding = Prepare(flat, folded, MakePolyline({{20, across, 0}, {180, across, 0}}));
+    unfolding->SetActivateC1Check(0);
+    unfolding->SetWhichSens(2);
+    unfolding->SetCompensation(1, angles, abscissae);
+    const bool hasFailed = !ErrorOf([&] { unfolding->Run(); }).empty();
+    ZorBody* wire = nullptr;
+    unfolding->GetRelimitedWire(wire);
+    EXPECT_EQ(wire == nullptr, hasFailed);
+    EXPECT_TRUE(!wire || Factory->Contains(wire));
+    failed += hasFailed;
+  }
+  EXPECT_GT(failed, 0);
+}
+
 // Laws share out lengths: over the whole wire, edge by edge, or by places that a mapping has left.
 TEST_F(UnFoldingOperator, ReportLaws) {
   ZorBody *const folded = MakePolyline({{0, 0, 0}, {10, 0, 0}, {40, 0, 0}}), *const flat = MakePolyline(
