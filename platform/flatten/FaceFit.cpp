@@ -68,6 +68,11 @@ struct FaceFit::Window {
 
 FaceFit::FaceFit(const ZorFace* iFace) : _Face(iFace) {}
 
+void FaceFit::AddSample(const ZorSurParam& iParam, const PlanePoint& iPlace, double iWeight) {
+  const bool isPrepared = _Cell > 0;
+  _Samples.push_back({isPrepared ? ZorTurnIntoFace(_Face, iParam) : iParam, iPlace, iWeight});
+}
+
 void FaceFit::Prepare() {
   const ZorSurface* const surface = _Face->GetSurface();
   double low[2], high[2];
@@ -104,6 +109,7 @@ bool FaceFit::Refine(double iCell, double iMostSpans) {
   _Cell = iCell;
   _U.Divide(std::max(1, static_cast<int>(std::ceil(spansU - 1e-9))));
   _V.Divide(std::max(1, static_cast<int>(std::ceil(spansV - 1e-9))));
+  _Base = nullptr;
   return true;
 }
 
@@ -197,17 +203,22 @@ void FaceFit::AddBends(Window& ioWindow) const {
     }
 }
 
-bool FaceFit::Factor(const std::vector<Tie>& iTies, int iColumns) {
+void FaceFit::Assemble(const std::vector<Tie>& iTies, int iColumns) {
   const int columns = _V.GetCount();
-  Window window(_U.GetCount(), columns);
+  if (!_Base) {
+    const auto base = std::make_shared<Window>(_U.GetCount(), columns);
+    AddPoles(*base);
+    AddBends(*base);
+    _Base = base;
+  }
+  Window window = *_Base;
   int firstU = 0, firstV = 0;
   for (const Sample& sample : _Samples) {
     const Row row = MakeRow(sample.Param, firstU, firstV);
     window.Add(firstU, firstV, row, sample.Weight, &sample.Place);
   }
-  AddPoles(window);
-  AddBends(window);
-  Eigen::MatrixXd coupling = Eigen::MatrixXd::Zero(window.Right.rows(), iColumns);
+  std::vector<Eigen::Triplet<double>> couplings;
+  couplings.reserve(iTies.size() * (Degree + 1) * (Degree + 1) * (Degree + 1));
   _Form = Eigen::MatrixXd::Zero(iColumns, iColumns);
   for (const Tie& tie : iTies) {
     const Row row = MakeRow(tie.Param, firstU, firstV);
@@ -216,15 +227,24 @@ bool FaceFit::Factor(const std::vector<Tie>& iTies, int iColumns) {
     const int column = tie.Column + tie.Along.First;
     for (int i = 0; i <= Degree; i++)
       for (int j = 0; j <= Degree; j++)
-        coupling.block<1, Degree + 1>((firstU + i) * columns + firstV + j, column) += Firmness * row(i, j) * along.transpose();
+        for (int k = 0; k <= Degree; k++)
+          couplings.emplace_back((firstU + i) * columns + firstV + j, column + k, Firmness * row(i, j) * along[k]);
     _Form.block<Degree + 1, Degree + 1>(column, column) += Firmness * along * along.transpose();
   }
-  const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(window.MakeMatrix());
+  _Coupling.resize(window.Right.rows(), iColumns);
+  _Coupling.setFromTriplets(couplings.begin(), couplings.end());
+  _Matrix = window.MakeMatrix();
+  _Right = window.Right;
+  _Answer.resize(0, 0);
+}
+
+bool FaceFit::Condense() {
+  const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(_Matrix);
   if (solver.info() != Eigen::Success) return false;
-  _Answer = solver.solve(coupling);
-  _Alone = solver.solve(window.Right);
-  _Form -= coupling.transpose() * _Answer;
-  _Pull = coupling.transpose() * _Alone;
+  _Answer = solver.solve(Eigen::MatrixXd(_Coupling));
+  _Alone = solver.solve(_Right);
+  _Form -= _Coupling.transpose() * _Answer;
+  _Pull = _Coupling.transpose() * _Alone;
   return _Answer.allFinite() && _Alone.allFinite();
 }
 

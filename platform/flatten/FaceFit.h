@@ -2,6 +2,7 @@
 
 #include <Eigen/Core>
 #include <Eigen/SparseCholesky>
+#include <algorithm>
 #include <memory>
 
 #include "flatten/SplineKnots.h"
@@ -28,23 +29,30 @@ class FaceFit {
   };
 
   explicit FaceFit(const ZorFace* iFace);
-  void AddSample(const ZorSurParam& iParam, const PlanePoint& iPlace, double iWeight) {
-    _Samples.push_back({iParam, iPlace, iWeight});
-  }
+  void AddSample(const ZorSurParam& iParam, const PlanePoint& iPlace, double iWeight);
   bool HasSamples() const { return !_Samples.empty(); }
-  void Prepare();  // once, when all samples are there
+  void Prepare();  // once, when there are samples all over the face
 
   // The length of a span over the skin. False when there would be more of them across the face, or too many in all.
   bool Refine(double iCell, double iMostSpans);
   double GetCell() const { return _Cell; }
   double GetStep() const { return _Step; }  // between samples
 
-  // Solves the face for any places of the unknowns. False when it can't be.
-  bool Factor(const std::vector<Tie>& iTies, int iColumns);
-  // By the unknowns: what remains of the system, and of its right side.
+  // The normal equations: (matrix, -coupling; -coupling', form) by the control points and the unknowns, with a right side for the
+  // control points.
+  void Assemble(const std::vector<Tie>& iTies, int iColumns);
+  // Solves the face for any places of the unknowns. What remains are a form and a pull by them alone. False when it can't be.
+  bool Condense();
+  bool IsCondensed() const { return _Answer.size() > 0; }
+  // With many unknowns for its size it is quicker to solve it together with them.
+  bool HasManyTies() const { return _Coupling.cols() > Degree * std::min(_U.GetCount(), _V.GetCount()); }
+  const Eigen::SparseMatrix<double>& GetMatrix() const { return _Matrix; }  // its lower half
+  const Eigen::SparseMatrix<double>& GetCoupling() const { return _Coupling; }
+  const Eigen::MatrixX2d& GetRight() const { return _Right; }
   const Eigen::MatrixXd& GetForm() const { return _Form; }
   const Eigen::MatrixX2d& GetPull() const { return _Pull; }
-  void Solve(const Eigen::MatrixX2d& iUnknowns) { _Points = _Alone + _Answer * iUnknowns; }
+  void SetUnknowns(const Eigen::MatrixX2d& iUnknowns) { _Points = _Alone + _Answer * iUnknowns; }  // when it is condensed
+  void SetPoints(const Eigen::MatrixX2d& iPoints) { _Points = iPoints; }
 
   PlanePoint Eval(const ZorSurParam& iParam) const;
   double GetLargestMiss() const;  // of the samples
@@ -69,7 +77,9 @@ class FaceFit {
   std::vector<Sample> _Samples;
   std::vector<Pole> _Poles;
   SplineKnots _U, _V;
+  std::shared_ptr<const Window> _Base;                // of the equations: what doesn't change with the samples
   double _Lengths[2] = {0, 0}, _Cell = 0, _Step = 0;  // over the skin
-  Eigen::MatrixX2d _Points, _Alone, _Pull;            // control points, v counts fastest
+  Eigen::SparseMatrix<double> _Matrix, _Coupling;
+  Eigen::MatrixX2d _Points, _Right, _Alone, _Pull;  // control points, v counts fastest
   Eigen::MatrixXd _Answer, _Form;
 };

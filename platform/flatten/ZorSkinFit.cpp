@@ -88,7 +88,7 @@ struct ZorSkinFit::Data {
   bool FactorFaces();
   bool Solve();
   void Measure();
-  int Refine(double iTolerance, bool iHasFinerGrids);
+  int Refine(double iTolerance);
 
   ZorHandle<ZorBody> Skin;
   const ZorBodyTable& Table;
@@ -115,8 +115,10 @@ ZorSkinFit::ZorSkinFit(const ZorBody* iSkin)
 ZorSkinFit::~ZorSkinFit() = default;
 
 void ZorSkinFit::AddPlace(const ZorFace* iFace, const ZorSurParam& iParam, const ZorMathPoint2D& iPlace, double iWeight) {
-  if (const int face = _Data->Table.IndexOf(iFace); face >= 0)
-    _Data->Faces[static_cast<std::size_t>(face)].AddSample(iParam, {iPlace.X, iPlace.Y}, iWeight);
+  const int face = _Data->Table.IndexOf(iFace);
+  if (face < 0) return;
+  _Data->Faces[static_cast<std::size_t>(face)].AddSample(iParam, {iPlace.X, iPlace.Y}, iWeight);
+  if (_Data->IsPrepared) _Data->IsFresh[static_cast<std::size_t>(face)] = 0;
 }
 
 void ZorSkinFit::AddPlace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorMathPoint2D& iPlace) {
@@ -150,8 +152,6 @@ void ZorSkinFit::Data::Prepare() {
     }
   }
   IsFresh.assign(Faces.size(), 0);
-  Misses.assign(Faces.size(), HUGE_VAL);
-  Failures.assign(Faces.size(), 0);
   IsPrepared = true;
 }
 
@@ -186,7 +186,7 @@ void ZorSkinFit::Data::Divide(Seam& ioSeam) {
   }
 }
 
-// Each by itself, for any places of the control points of its edges' curves.
+// Each by itself. Most are solved there and then, for any places of the control points of their edges' curves.
 bool ZorSkinFit::Data::FactorFaces() {
   struct Work : ZorQelThread {
     explicit Work(Data& ioData, std::atomic<std::size_t>& ioNext) : Fit(ioData), Next(ioNext) {}
@@ -203,7 +203,9 @@ bool ZorSkinFit::Data::FactorFaces() {
               ties.push_back({side.Tied[k], seam.Knots.GetBasis(seam.Tied[k]), columns});
           columns += seam.Knots.GetCount();
         }
-        Fit.IsFresh[i] = Fit.Faces[i].Factor(ties, columns);
+        FaceFit& face = Fit.Faces[i];
+        face.Assemble(ties, columns);
+        Fit.IsFresh[i] = Fit.Faces.size() == 1 || face.HasManyTies() || face.Condense();
         isWhole = isWhole && Fit.IsFresh[i];
       }
       return isWhole ? 0 : 1;
@@ -241,14 +243,31 @@ bool ZorSkinFit::Data::Solve() {
     }
     return unknowns;
   };
+  std::vector<int> firsts(Faces.size());  // control points of faces that are solved here
   for (std::size_t i = 0; i < Faces.size(); i++) {
+    const FaceFit& face = Faces[i];
     const std::vector<int> unknowns = getUnknowns(i);
     for (std::size_t a = 0; a < unknowns.size(); a++) {
-      right.row(unknowns[a]) += Faces[i].GetPull().row(static_cast<long>(a));
+      if (face.IsCondensed()) right.row(unknowns[a]) += face.GetPull().row(static_cast<long>(a));
       for (std::size_t b = 0; b < unknowns.size(); b++)
-        if (unknowns[a] >= unknowns[b])
-          entries.emplace_back(unknowns[a], unknowns[b], Faces[i].GetForm()(static_cast<long>(a), static_cast<long>(b)));
+        if (const double value = face.GetForm()(static_cast<long>(a), static_cast<long>(b));
+            value != 0 && unknowns[a] >= unknowns[b])
+          entries.emplace_back(unknowns[a], unknowns[b], value);
     }
+    if (face.IsCondensed()) continue;
+    const int first = firsts[i] = count;
+    count += static_cast<int>(face.GetRight().rows());
+    right.conservativeResize(count, 2);
+    right.bottomRows(face.GetRight().rows()) = face.GetRight();
+    const auto add = [&](const Eigen::SparseMatrix<double>& matrix, const auto& columnOf, double sign) {
+      for (int column = 0; column < matrix.outerSize(); column++)
+        for (Eigen::SparseMatrix<double>::InnerIterator at(matrix, column); at; ++at)
+          entries.emplace_back(first + static_cast<int>(at.row()), columnOf(column), sign * at.value());
+    };
+    add(
+        face.GetMatrix(), [&](int column) { return first + column; }, 1);
+    add(
+        face.GetCoupling(), [&](int column) { return unknowns[static_cast<std::size_t>(column)]; }, -1);
   }
   for (const Seam& seam : Seams)
     for (std::size_t k = 0; seam.Imposed && k < seam.Tied.size(); k++) {
@@ -277,7 +296,11 @@ bool ZorSkinFit::Data::Solve() {
     return picked;
   };
   for (Seam& seam : Seams) seam.Points = pick(seam.Unknowns);
-  for (std::size_t i = 0; i < Faces.size(); i++) Faces[i].Solve(pick(getUnknowns(i)));
+  for (std::size_t i = 0; i < Faces.size(); i++)
+    if (Faces[i].IsCondensed())
+      Faces[i].SetUnknowns(pick(getUnknowns(i)));
+    else
+      Faces[i].SetPoints(points.middleRows(firsts[i], Faces[i].GetRight().rows()));
   return true;
 }
 
@@ -302,16 +325,34 @@ int ZorSkinFit::Run() {
   for (const Seam& seam : _Data->Seams)
     if (seam.Sides.empty()) return 2;
   int code = 2;
-  CallEngine("ZorSkinFit", [&] { code = _Data->Refine(_Tolerance, _HasFinerGrids); });
+  CallEngine("ZorSkinFit", [&] { code = _Data->Refine(_Tolerance); });
   return code;
 }
 
+void ZorSkinFit::Refine(const ZorFace* iFace, double iLength) {
+  constexpr double mostSpans = 220, most = 4;  // the second one against the grid before
+  const int index = _Data->Table.IndexOf(iFace);
+  if (index < 0 || !_Data->IsPrepared) return;
+  // A neighbour that can't follow the edge between them spoils the face too.
+  for (const int edge : _Data->Table.EdgesOfFace(index))
+    for (const Side& side : _Data->Seams[static_cast<std::size_t>(edge)].Sides) {
+      const auto place = static_cast<std::size_t>(side.Face);
+      FaceFit& face = _Data->Faces[place];
+      const double cell = face.GetCell();
+      if (cell <= iLength || !_Data->IsFresh[place]) continue;
+      if (face.Refine(std::clamp(iLength, cell / most, cell / Finer), mostSpans) || face.Refine(cell / Finer, mostSpans))
+        _Data->IsFresh[place] = 0;
+    }
+}
+
 // On finer and finer grids until the faces meet.
-int ZorSkinFit::Data::Refine(double iTolerance, bool iHasFinerGrids) {
+int ZorSkinFit::Data::Refine(double iTolerance) {
   constexpr int mostRounds = 12;
-  const double mostSpans = iHasFinerGrids ? 160 : 80, leastCell = iHasFinerGrids ? 0.5 : 3;  // the second one in steps of samples
-  constexpr double worthwhile = 0.8;  // of a face's largest miss: finer grids go on to follow the samples better
+  constexpr double mostSpans = 80, leastCell = 3;  // the second one in steps of samples
+  constexpr double worthwhile = 0.8;               // of a face's largest miss: finer grids go on to follow the samples better
   if (!IsPrepared) Prepare();
+  Misses.assign(Faces.size(), HUGE_VAL);
+  Failures.assign(Faces.size(), 0);
   for (int round = 0;; round++) {
     for (Seam& seam : Seams) Divide(seam);
     if (!Solve()) return 2;

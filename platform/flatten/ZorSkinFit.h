@@ -20,12 +20,14 @@ class ZorPlatformAPI ZorSkinFit : public ZorQelVirtual {
   void AddPlace(const ZorEdge* iEdge, const ZorCrvParam& iParam, const ZorMathPoint2D& iPlace);
   // The edge lies exactly there, by the parameters of its edge curve.
   void Impose(const ZorEdge* iEdge, std::function<ZorMathPoint2D(const ZorCrvParam&)> iPlaceOf);
-  void SetFinerGrids() { _HasFinerGrids = true; }                    // where the usual ones don't follow the places: takes longer
   void SetTolerance(double iTolerance) { _Tolerance = iTolerance; }  // between faces and their edges; the resolution by default
 
-  // 0 when all faces meet, 1 when some stay farther apart than the tolerance, and than the faces of the skin do; 2 when there is
-  // no map for some.
+  // It may be run again with more places, and goes on from where it was. 0 when all faces meet, 1 when some stay farther apart
+  // than the tolerance, and than the faces of the skin do; 2 when there is no map for some.
   int Run();
+  // Where a face doesn't follow its places: from the next run on its map and those of its neighbours may change over shorter
+  // lengths of the skin than now, down to the one given.
+  void Refine(const ZorFace* iFace, double iLength);
   ZorListPtr<ZorFace> GetMissing() const;     // those without places, or with some that can't be followed
   double GetGap(const ZorEdge* iEdge) const;  // the largest distance of its faces from its curve
   // The caller's. The curve has the parameters of the edge curve.
@@ -36,5 +38,4 @@ class ZorPlatformAPI ZorSkinFit : public ZorQelVirtual {
   struct Data;
   std::unique_ptr<Data> _Data;
   double _Tolerance;
-  bool _HasFinerGrids = false;
 };

@@ -6,7 +6,6 @@
 #include <map>
 #include <optional>
 
-#include "flatten/ZorSkinFit.h"
 #include "flatten/ZorTopShellUnfoldCommon.h"
 #include "flatten/ZorTwistAnalysis.h"
 #include "search/ZorFacePosition.h"
@@ -137,46 +136,9 @@ std::optional<std::array<ZorSurParam, 3>> GetCorners(const ZorSkinMesh& iMesh, i
 
 }  // namespace
 
-int ZorWeighTurnedTriangles(const ZorSkinMesh& iMesh, const ZorFlatShell& iShell, const ZorMathVector& iNormal,
-                            std::vector<double>& ioWeights) {
-  constexpr double more = 10, nearCorner = 0.9;
-  struct Image {
-    const ZorSurface* Surface;
-    ZorMathVector Normal;
-    bool IsTurned = false;
-  };
-  std::map<const ZorCell*, Image> images;
-  for (const auto& [cell, image] : iShell.Images) {
-    if (image->GetDimension() != 2) continue;
-    short orientation = 1;
-    const ZorSurface* const surface = static_cast<ZorFace*>(image)->GetSurface(&orientation);
-    images[cell] = {surface, iNormal * (orientation * iShell.Body->GetDomain(1)->GetOrientation(image))};
-  }
-  std::vector<char> isTurned(static_cast<std::size_t>(iMesh.GetNumberOfTriangles()));
-  for (std::size_t triangle = 0; triangle < isTurned.size(); triangle++) {
-    const auto corners = GetCorners(iMesh, static_cast<int>(triangle));
-    if (!corners) continue;
-    Image& image = images.at(iMesh.GetFace(static_cast<int>(triangle)));
-    const ZorSurParam middle = GetMiddle(*corners);
-    isTurned[triangle] = std::ranges::any_of(*corners, [&](const ZorSurParam& corner) {
-      ZorSurEvalLocal place;
-      image.Surface->Eval({std::lerp(middle.U, corner.U, nearCorner), std::lerp(middle.V, corner.V, nearCorner)},
-                          ZorSurEvalCommand::First, place);
-      return (place.U ^ place.V) * image.Normal < 0;
-    });
-    image.IsTurned = image.IsTurned || isTurned[triangle];
-  }
-  ioWeights.resize(isTurned.size());
-  for (std::size_t triangle = 0; triangle < isTurned.size(); triangle++)
-    if (images.at(iMesh.GetFace(static_cast<int>(triangle))).IsTurned)
-      ioWeights[triangle] = std::max(ioWeights[triangle], 1.0) * (isTurned[triangle] ? more : 1);
-  return static_cast<int>(std::ranges::count(isTurned, 1));
-}
-
-ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener,
-                               const ZorMathPlane& iPlane, const ZorConstraintManager* iConstraints, double iTolerance,
-                               const ZorFlatFit& iFit) {
-  ZorSkinFit fit(iSkin);
+ZorFlatFit::ZorFlatFit(const ZorBody* iSkin, const ZorSkinMesh& iMesh, ZorFlattener& ioFlattener, const ZorMathPlane& iPlane,
+                       const ZorConstraintManager* iConstraints)
+    : _Skin(iSkin), _Mesh(iMesh), _Flattener(ioFlattener), _Plane(iPlane), _Fit(iSkin) {
   for (int vertex = 0; vertex < iMesh.GetNumberOfVertices(); vertex++) {
     const ZorMathPoint2D place = GetPlace(ioFlattener, vertex);
     // Where edges lie off the surface only their curves tell the parameters there.
@@ -184,35 +146,99 @@ ZorFlatShell ZorBuildFlatShell(const ZorBody* iSkin, const ZorSkinMesh& iMesh, Z
     for (const ZorTessCldTessVertexInfo* info = iMesh.GetInfo(vertex); info; info = info->Next()) {
       if (!info->GetEdge()) continue;
       isOnEdge = true;
-      fit.AddPlace(info->GetEdge(), info->GetCrvParam(), place);
+      _Fit.AddPlace(info->GetEdge(), info->GetCrvParam(), place);
     }
     if (const ZorTessCldTessVertexInfo* const info = iMesh.GetInfo(vertex); info && !isOnEdge)
-      fit.AddPlace(info->GetFace(), info->GetSurParam(), place);
+      _Fit.AddPlace(info->GetFace(), info->GetSurParam(), place);
   }
-  if (iFit.HasFinerGrids) fit.SetFinerGrids();
-  if (iFit.MeetsClosely) fit.SetTolerance(iSkin->GetFactory()->GetResolution() / 10);
-  for (std::size_t triangle = 0; triangle < iFit.Weights.size(); triangle++) {
-    const auto corners = iFit.Weights[triangle] > 0 ? GetCorners(iMesh, static_cast<int>(triangle)) : std::nullopt;
-    if (!corners) continue;
-    ZorMathPoint2D middle;
-    for (std::size_t i = 0; i < 3; i++) {
-      const ZorMathPoint2D place = GetPlace(ioFlattener, iMesh.GetTriangles()[3 * triangle + i]);
-      middle = {middle.X + place.X / 3, middle.Y + place.Y / 3};
-    }
-    fit.AddPlace(iMesh.GetFace(static_cast<int>(triangle)), GetMiddle(*corners), middle, iFit.Weights[triangle]);
-  }
-  if (iConstraints)
-    for (const ZorEdge* const edge : iConstraints->GetEdges())
-      fit.Impose(edge, [&, edge](const ZorCrvParam& param) { return iPlane.Project(iConstraints->GetPlace(edge, param)); });
+  if (!iConstraints) return;
+  for (const ZorEdge* const edge : iConstraints->GetEdges())
+    _Fit.Impose(
+        edge, [&, edge, iConstraints](const ZorCrvParam& param) { return _Plane.Project(iConstraints->GetPlace(edge, param)); });
+}
+
+void ZorFlatFit::MeetClosely() { _Fit.SetTolerance(_Skin->GetFactory()->GetResolution() / 10); }
+
+ZorFlatShell ZorFlatFit::CreateShell(double iTolerance) {
   ZorFlatShell shell;
-  if (fit.Run() == 2) {
-    for (ZorFace* const face : fit.GetMissing()) shell.Missing.Append(face);
+  if (_Fit.Run() == 2) {
+    for (ZorFace* const face : _Fit.GetMissing()) shell.Missing.Append(face);
     if (shell.Missing.Size() == 0) ZorRaise(ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677);
     return shell;
   }
-  for (ZorEdge* const edge : iSkin->GetCells<ZorEdge>())
-    if (!(fit.GetGap(edge) <= iTolerance)) shell.Failed.Append(edge);
-  return shell.Failed.Size() > 0 ? std::move(shell) : Builder(iSkin, iPlane, fit).Run();
+  for (ZorEdge* const edge : _Skin->GetCells<ZorEdge>())
+    if (!(_Fit.GetGap(edge) <= iTolerance)) shell.Failed.Append(edge);
+  return shell.Failed.Size() > 0 ? std::move(shell) : Builder(_Skin, _Plane, _Fit).Run();
+}
+
+// More than it did before.
+void ZorFlatFit::Hold(std::size_t iTriangle, double iWeight) {
+  ZorMathPoint2D middle;
+  for (std::size_t i = 0; i < 3; i++) {
+    const ZorMathPoint2D place = GetPlace(_Flattener, _Mesh.GetTriangles()[3 * iTriangle + i]);
+    middle = {middle.X + place.X / 3, middle.Y + place.Y / 3};
+  }
+  _Fit.AddPlace(_Mesh.GetFace(static_cast<int>(iTriangle)), GetMiddle(*_Corners[iTriangle]), middle,
+                iWeight - _Weights[iTriangle]);
+  _Weights[iTriangle] = iWeight;
+}
+
+// Triangles that turn over hold their faces by their middles too, firmly, and all others of such a face a little. The maps of
+// these faces may change over the length of such a triangle.
+int ZorFlatFit::Improve(const ZorFlatShell& iShell, const ZorMathVector& iNormal, const ZorListPtrZorFace& iTwisted) {
+  constexpr double more = 10, nearCorner = 0.9;
+  const auto count = static_cast<std::size_t>(_Mesh.GetNumberOfTriangles());
+  for (std::size_t triangle = _Corners.size(); triangle < count; triangle++)
+    _Corners.push_back(GetCorners(_Mesh, static_cast<int>(triangle)));
+  _Weights.resize(count);
+  struct Image {
+    const ZorSurface* Surface;
+    ZorMathVector Normal;
+    bool IsTurned = false;
+    struct Mean {
+      double Sum = 0;
+      int Count = 0;
+    };
+    Mean All{}, Turned{};  // the area of triangles on the skin
+  };
+  std::map<ZorCell*, Image> images;
+  for (const auto& [cell, image] : iShell.Images) {
+    if (image->GetDimension() != 2) continue;
+    short orientation = 1;
+    const ZorSurface* const surface = static_cast<ZorFace*>(image)->GetSurface(&orientation);
+    images[cell] = {surface, iNormal * (orientation * iShell.Body->GetDomain(1)->GetOrientation(image)),
+                    iTwisted.Locate(static_cast<ZorFace*>(image)) != 0};
+  }
+  std::vector<char> isTurned(count);
+  for (std::size_t triangle = 0; triangle < count; triangle++) {
+    if (!_Corners[triangle]) continue;
+    Image& image = images.at(_Mesh.GetFace(static_cast<int>(triangle)));
+    const ZorSurParam middle = GetMiddle(*_Corners[triangle]);
+    isTurned[triangle] = std::ranges::any_of(*_Corners[triangle], [&](const ZorSurParam& corner) {
+      ZorSurEvalLocal place;
+      image.Surface->Eval({std::lerp(middle.U, corner.U, nearCorner), std::lerp(middle.V, corner.V, nearCorner)},
+                          ZorSurEvalCommand::First, place);
+      return (place.U ^ place.V) * image.Normal < 0;
+    });
+    image.IsTurned = image.IsTurned || isTurned[triangle];
+    const int* const vertices = &_Mesh.GetTriangles()[3 * triangle];
+    const ZorMathPoint corner = _Mesh.GetPoint(vertices[0]);
+    const double area = ((_Mesh.GetPoint(vertices[1]) - corner) ^ (_Mesh.GetPoint(vertices[2]) - corner)).Norm() / 2;
+    for (auto* const mean : {&image.All, isTurned[triangle] ? &image.Turned : nullptr})
+      if (mean) {
+        mean->Sum += area;
+        mean->Count++;
+      }
+  }
+  for (const auto& [face, image] : images) {
+    const auto& [sum, number] = image.Turned.Count > 0 ? image.Turned : image.All;
+    if (image.IsTurned && number > 0) _Fit.Refine(static_cast<ZorFace*>(face), std::sqrt(sum / number));
+  }
+  for (std::size_t triangle = 0; triangle < count; triangle++)
+    if (_Corners[triangle] && images.at(_Mesh.GetFace(static_cast<int>(triangle))).IsTurned)
+      if (const double weight = std::max(_Weights[triangle], 1.0) * (isTurned[triangle] ? more : 1); weight > _Weights[triangle])
+        Hold(triangle, weight);
+  return static_cast<int>(std::ranges::count(isTurned, 1));
 }
 
 ZorListPtrZorFace ZorFindTwistedFaces(const ZorBody* iShell, const ZorMathVector& iNormal, bool iIsWithinBorder) {

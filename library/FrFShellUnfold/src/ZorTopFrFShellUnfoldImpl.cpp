@@ -18,8 +18,8 @@
 #include "topology/ZorBodyQueries.h"
 #include "topology/ZorSmartBodyDuplicator.h"
 
-// Of flat surfaces to the same mesh, as long as they turn over somewhere.
-static constexpr int MostFits = 5;
+// Of flat surfaces to the same mesh, as long as they turn over somewhere; and how many of them may bring nothing.
+static constexpr int MostFits = 10, MostVainFits = 2;
 
 namespace {
 
@@ -291,26 +291,29 @@ void ZorTopFrFShellUnfoldImpl::ComputeResult() {
 std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
   // The shell's normal is on the side from which triangles run clockwise. An unrolled skin may lie either way.
   _FlatPlane = _Expansion && IsMirrored(*_Mesh, *_Flattener) ? _FixingPlane : Reverse(_FixingPlane);
-  // Where the surfaces turn over, they are held more firmly, and at last by finer grids.
+  // Where the surfaces turn over, they are fitted more closely.
   ZorFlatShell shell;
   ZorListPtrZorFace twisted;
-  ZorFlatFit fit;
-  fit.MeetsClosely = _FittingWithAddedPoints;
+  ZorFlatFit fit(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get());
+  if (_FittingWithAddedPoints) fit.MeetClosely();
   const bool isWithinBorder =
       GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "TwistOnFace") >= ZorQelVersionLevel_UnfoldFrF_CheckTwistOnFace;
   std::pair least(std::numeric_limits<int>::max(), 0);  // faces and triangles that turn over
-  for (int tries = 0; tries < MostFits && least > std::pair(0, 0); tries++) {
-    fit.HasFinerGrids = tries + 1 == MostFits;
-    ZorFlatShell fitted =
-        ZorBuildFlatShell(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get(), GetTransferTolerance(), fit);
+  int vain = 0;
+  for (int tries = 0; tries < MostFits && vain < MostVainFits && least > std::pair(0, 0); tries++) {
+    ZorFlatShell fitted = fit.CreateShell(GetTransferTolerance());
     if (!fitted.Body) {
       if (shell.Body) break;
       if (fitted.Missing.Size() > 0) return Fault{ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677, fitted.Missing};
       return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, fitted.Failed};
     }
-    const int triangles = ZorWeighTurnedTriangles(*_Mesh, fitted, _FlatPlane.GetNormal(), fit.Weights);
     const ZorListPtrZorFace faces = ZorFindTwistedFaces(fitted.Body.get(), _FlatPlane.GetNormal(), isWithinBorder);
-    if (std::pair(faces.Size(), triangles) >= least) continue;
+    const int triangles = fit.Improve(fitted, _FlatPlane.GetNormal(), faces);
+    if (std::pair(faces.Size(), triangles) >= least) {
+      vain++;
+      continue;
+    }
+    vain = 0;
     least = {faces.Size(), triangles};
     shell = std::move(fitted);
     twisted = faces;

@@ -13,6 +13,7 @@
 #include "Fixture.h"
 #include "build/ZorBodyOfCells.h"
 #include "search/ZorFacePosition.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/JournalCheck.h"
 #include "support/Models.h"
 
@@ -152,7 +153,8 @@ TEST_F(Unfolding, WallsOfHolesLieFlatBesideTheirPlate) {
   const struct {
     const char* Part;
     std::vector<int> Faces;
-  } cases[] = {{"part-5", {2, 40, 87, 89, 147}}, {"part-1", {17, 49, 82, 83}}};
+    const char* OldError;
+  } cases[] = {{"part-5", {2, 40, 87, 89, 147}, "TopOpInFrFSUResultIsTwisted_ERR_7678"}, {"part-1", {17, 49, 82, 83}, ""}};
   const auto getGap = [](const ZorBody* flat) {  // between faces and their edges
     double gap = 0;
     for (const ZorEdge* const edge : InnerEdges(flat))
@@ -169,7 +171,7 @@ TEST_F(Unfolding, WallsOfHolesLieFlatBesideTheirPlate) {
     return gap;
   };
   int count = 0;
-  for (const auto& [name, numbers] : cases) {
+  for (const auto& [name, numbers, oldError] : cases) {
     const TopoDS_Shape part = ReadPart(name);
     if (part.IsNull()) continue;
     SCOPED_TRACE(name);
@@ -190,6 +192,12 @@ TEST_F(Unfolding, WallsOfHolesLieFlatBesideTheirPlate) {
     const Unfold closer = Make(skin);
     closer->SetFittingWithAddedPoints();
     EXPECT_LT(getGap(Flatten(closer)), 0.8 * getGap(unfold->GetResult()));
+    // Once surfaces might not turn over beyond their borders either, as one does in a hole.
+    ZorTopData old(ZorHandle<ZorSoftwareConfiguration>::Adopt(
+        new ZorSoftwareConfiguration(ZorQelVersionLevel_UnfoldFrF_CheckTwistOnFace - 1)));
+    const Unfold stricter(ZorCreateTopFrFShellUnfold(Factory, &old, skin));
+    stricter->Run();
+    EXPECT_EQ(ErrorOf([&] { stricter->GetResult(); }), oldError);
   }
   if (count == 0) GTEST_SKIP() << "the shared models are not there";
 }
