@@ -3,6 +3,7 @@
 #include <GeomAdaptor_Surface.hxx>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/SurfaceFit.h"
 #include "engine/ZorEngineAccess.h"
@@ -25,46 +26,6 @@ std::vector<SplineKnots::Break> FindBreaks(const ZorSurface* iSurface, bool iIsU
 }
 
 }  // namespace
-
-// The normal equations. Only control points that share a span meet: a row is a window of the grid around its point.
-struct FaceFit::Window {
-  Window(int iRows, int iColumns)
-      : Rows(iRows),
-        Columns(iColumns),
-        Values(static_cast<std::size_t>(iRows * iColumns * Reach * Reach)),
-        Right(Eigen::MatrixX2d::Zero(iRows * iColumns, 2)) {}
-  double& At(int iRow, int iColumn, int iRowsOn, int iColumnsOn) {
-    return Values[static_cast<std::size_t>(((iRow * Columns + iColumn) * Reach + iRowsOn + Degree) * Reach + iColumnsOn +
-                                           Degree)];
-  }
-  // (row . control points - place)^2
-  void Add(int iFirstU, int iFirstV, const Row& iRow, double iWeight, const PlanePoint* iPlace = nullptr) {
-    for (int i = 0; i <= Degree; i++)
-      for (int j = 0; j <= Degree; j++) {
-        const double weight = iWeight * iRow(i, j);
-        if (iPlace) Right.row((iFirstU + i) * Columns + iFirstV + j) += weight * iPlace->transpose();
-        for (int k = 0; k <= Degree; k++) {
-          double* const values = &At(iFirstU + i, iFirstV + j, k - i, -j);
-          for (int l = 0; l <= Degree; l++) values[l] += weight * iRow(k, l);
-        }
-      }
-  }
-  Eigen::SparseMatrix<double> MakeMatrix() {
-    const int size = Rows * Columns;
-    Eigen::SparseMatrix<double> matrix(size, size);
-    matrix.reserve(Eigen::VectorXi::Constant(size, Reach * (Degree + 1)));
-    for (int i = 0; i < Rows; i++)
-      for (int j = 0; j < Columns; j++)
-        for (int k = 0; k <= Degree && i + k < Rows; k++)
-          for (int l = k == 0 ? 0 : -std::min(Degree, j); l <= Degree && j + l < Columns; l++)
-            matrix.insert((i + k) * Columns + j + l, i * Columns + j) = At(i, j, k, l) + (k == 0 && l == 0 ? Hold : 0);
-    matrix.makeCompressed();
-    return matrix;
-  }
-  int Rows, Columns;
-  std::vector<double> Values;
-  Eigen::MatrixX2d Right;
-};
 
 FaceFit::FaceFit(const ZorFace* iFace) : _Face(iFace) {}
 
@@ -103,13 +64,17 @@ void FaceFit::Prepare() {
   Refine(std::max(_Lengths[0], _Lengths[1]) / 2, HUGE_VAL);
 }
 
-bool FaceFit::Refine(double iCell, double iMostSpans) {
+bool FaceFit::CanRefine(double iCell, double iMostSpans) const {
   const double spansU = _Lengths[0] / iCell, spansV = _Lengths[1] / iCell;
-  if (!(spansU <= iMostSpans && spansV <= iMostSpans && 4 * spansU * spansV <= iMostSpans * iMostSpans)) return false;
+  return spansU <= iMostSpans && spansV <= iMostSpans && 4 * spansU * spansV <= iMostSpans * iMostSpans;
+}
+
+bool FaceFit::Refine(double iCell, double iMostSpans) {
+  if (!CanRefine(iCell, iMostSpans)) return false;
   _Cell = iCell;
-  _U.Divide(std::max(1, static_cast<int>(std::ceil(spansU - 1e-9))));
-  _V.Divide(std::max(1, static_cast<int>(std::ceil(spansV - 1e-9))));
-  _Base = nullptr;
+  _U.Divide(std::max(1, static_cast<int>(std::ceil(_Lengths[0] / iCell - 1e-9))));
+  _V.Divide(std::max(1, static_cast<int>(std::ceil(_Lengths[1] / iCell - 1e-9))));
+  MakeSplines();
   return true;
 }
 
@@ -131,110 +96,144 @@ void FaceFit::FindPoles() {
     }
 }
 
-void FaceFit::AddPoles(Window& ioWindow) const {
-  int firstU = 0, firstV = 0;
+void FaceFit::RefineAt(const std::vector<ZorSurParam>& iPlaces, double iLength) {
+  for (const ZorSurParam& place : iPlaces) _Details.push_back({place, iLength});
+  _HasNewDetails = true;
+}
+
+void FaceFit::MakeSplines() {
+  constexpr int mostSpans = 40000;  // of the finest grid
+  int most = 0;
+  const int spans = _U.GetNumberOfSpans() * _V.GetNumberOfSpans();
+  while (most < NestedSplines::MostDepth && spans << (2 * most + 2) <= mostSpans) most++;
+  std::vector<NestedSplines::Detail> details;
+  for (const Detail& detail : _Details)
+    details.push_back({detail.Param, std::clamp(static_cast<int>(std::ceil(std::log2(_Cell / detail.Length))), 0, most)});
+  _Splines = NestedSplines(_U, _V, details);
+  _Base.clear();
+  _HasNewDetails = false;
+}
+
+void FaceFit::AddPoles() {
+  Values values;
   for (const Pole& pole : _Poles) {
-    const std::vector<double>& knots = (pole.IsU ? _V : _U).GetKnots();
+    const std::vector<double>& knots = (pole.IsU ? _Splines.GetV() : _Splines.GetU()).GetKnots();
     for (std::size_t i = 0; i + 1 < knots.size(); i++)
       for (int k = 0; k <= Degree; k++) {
         const double other = std::lerp(knots[i], knots[i + 1], static_cast<double>(k) / Degree);
-        const Row row = MakeRow(pole.IsU ? ZorSurParam{pole.Param, other} : ZorSurParam{other, pole.Param}, firstU, firstV);
-        ioWindow.Add(firstU, firstV, row, Firmness, &pole.Place);
+        const int span = _Splines.Eval(pole.IsU ? ZorSurParam{pole.Param, other} : ZorSurParam{other, pole.Param}, values);
+        _Base[static_cast<std::size_t>(span)].Add(values.col(0), Firmness, pole.Place);
       }
   }
 }
 
-FaceFit::Row FaceFit::MakeRow(const ZorSurParam& iParam, int& oFirstU, int& oFirstV) const {
-  const Basis u = _U.GetBasis(iParam.U), v = _V.GetBasis(iParam.V);
-  oFirstU = u.First;
-  oFirstV = v.First;
-  Row row;
-  for (int i = 0; i <= Degree; i++)
-    for (int j = 0; j <= Degree; j++) row(i, j) = u.Values0[static_cast<std::size_t>(i)] * v.Values0[static_cast<std::size_t>(j)];
-  return row;
-}
-
 // A map that keeps lengths doesn't bend over the skin: its second derivatives are those of the surface within itself. So noise in
 // the samples is calmed, and the map goes on where there are none, without any harm to one that is right.
-void FaceFit::AddBends(Window& ioWindow) const {
+void FaceFit::AddBends() {
   constexpr double places[] = {0.1127, 0.5, 0.8873};
   const ZorSurface* const surface = _Face->GetSurface();
-  const std::vector<double>&knotsU = _U.GetKnots(), &knotsV = _V.GetKnots();
-  std::vector<Basis> alongV;
-  for (std::size_t j = 0; j + 1 < knotsV.size(); j++)
-    for (const double place : places) alongV.push_back(_V.GetBasis(std::lerp(knotsV[j], knotsV[j + 1], place)));
-  for (std::size_t i = 0; i + 1 < knotsU.size(); i++)
-    for (const double placeU : places) {
-      const double u = std::lerp(knotsU[i], knotsU[i + 1], placeU);
-      const Basis basisU = _U.GetBasis(u);
-      for (std::size_t j = 0; j + 1 < knotsV.size(); j++)
-        for (std::size_t k = 0; k < 3; k++) {
-          ZorSurEvalLocal at;
-          surface->Eval({u, std::lerp(knotsV[j], knotsV[j + 1], places[k])}, ZorSurEvalCommand::First + ZorSurEvalCommand::Second,
-                        at);
-          const double uu = at.U * at.U, uv = at.U * at.V, vv = at.V * at.V, square = uu * vv - uv * uv;
-          if (!(square > 1e-8 * uu * vv)) continue;
-          const Basis& basisV = alongV[3 * j + k];
-          const auto combine = [](const SplineKnots::Values& first, const SplineKnots::Values& second) {
-            Row row;
-            for (int a = 0; a <= Degree; a++)
-              for (int b = 0; b <= Degree; b++)
-                row(a, b) = first[static_cast<std::size_t>(a)] * second[static_cast<std::size_t>(b)];
-            return row;
-          };
-          const Row slopeU = combine(basisU.Values1, basisV.Values0), slopeV = combine(basisU.Values0, basisV.Values1);
-          // What is left of a second derivative when the surface's own share is taken away.
-          const auto bend = [&](const Row& second, const ZorMathVector& own) {
-            const double a = own * at.U, b = own * at.V;
-            return Row(second - (vv * a - uv * b) / square * slopeU - (uu * b - uv * a) / square * slopeV);
-          };
-          const Row bendUU = bend(combine(basisU.Values2, basisV.Values0), at.UU);
-          const Row bendUV = bend(combine(basisU.Values1, basisV.Values1), at.UV);
-          const Row bendVV = bend(combine(basisU.Values0, basisV.Values2), at.VV);
-          // Along two unit directions of the skin, the first one that of u.
-          const double alongU = 1 / std::sqrt(uu), acrossV = std::sqrt(uu / square), acrossU = -uv / uu * acrossV;
-          const double weight =
-              Calmness * _Step * _Step * std::sqrt(square) * (knotsU[i + 1] - knotsU[i]) * (knotsV[j + 1] - knotsV[j]) / 9;
-          ioWindow.Add(basisU.First, basisV.First, alongU * alongU * bendUU, weight);
-          ioWindow.Add(basisU.First, basisV.First, alongU * (acrossU * bendUU + acrossV * bendUV), 2 * weight);
-          ioWindow.Add(basisU.First, basisV.First,
-                       acrossU * acrossU * bendUU + 2 * acrossU * acrossV * bendUV + acrossV * acrossV * bendVV, weight);
-        }
-    }
+  Values values;
+  std::vector<int> counts(_Splines.GetSpans().size());
+  for (const Sample& sample : _Samples) counts[static_cast<std::size_t>(_Splines.Eval(sample.Param, values))]++;
+  for (const NestedSplines::Span& span : _Splines.GetSpans()) {
+    // Details have more samples than the rest of the face.
+    const double size = std::pow(_Cell, 2) / std::pow(4, span.Depth),
+                 number = std::max(1, counts[static_cast<std::size_t>(&span - _Splines.GetSpans().data())]);
+    const double step = span.Depth > 0 ? std::min(_Step * _Step, size / number) : _Step * _Step;  // squared
+    Eigen::MatrixXd bends(27, span.Functions.size());
+    bends.setZero();
+    int row = 0, place = 0;
+    for (const double placeU : places)
+      for (const double placeV : places) {
+        const ZorSurParam param{std::lerp(span.LowU, span.HighU, placeU), std::lerp(span.LowV, span.HighV, placeV)};
+        ZorSurEvalLocal at;
+        surface->Eval(param, ZorSurEvalCommand::First + ZorSurEvalCommand::Second, at);
+        const double uu = at.U * at.U, uv = at.U * at.V, vv = at.V * at.V, square = uu * vv - uv * uv;
+        if (!(square > 1e-8 * uu * vv)) continue;
+        place = _Splines.Eval(param, values);
+        // What is left of a second derivative when the surface's own share is taken away.
+        const auto bend = [&](int second, const ZorMathVector& own) {
+          const double a = own * at.U, b = own * at.V;
+          return Eigen::VectorXd(values.col(second) - (vv * a - uv * b) / square * values.col(1) -
+                                 (uu * b - uv * a) / square * values.col(2));
+        };
+        const Eigen::VectorXd bendUU = bend(3, at.UU), bendUV = bend(4, at.UV), bendVV = bend(5, at.VV);
+        // Along two unit directions of the skin, the first one that of u.
+        const double alongU = 1 / std::sqrt(uu), acrossV = std::sqrt(uu / square), acrossU = -uv / uu * acrossV;
+        const double weight =
+            std::sqrt(Calmness * step * std::sqrt(square) * (span.HighU - span.LowU) * (span.HighV - span.LowV) / 9);
+        bends.row(row++) = weight * alongU * alongU * bendUU;
+        bends.row(row++) = weight * M_SQRT2 * alongU * (acrossU * bendUU + acrossV * bendUV);
+        bends.row(row++) = weight * (acrossU * acrossU * bendUU + 2 * acrossU * acrossV * bendUV + acrossV * acrossV * bendVV);
+      }
+    if (row > 0) _Base[static_cast<std::size_t>(place)].Form.selfadjointView<Eigen::Lower>().rankUpdate(bends.transpose());
+  }
 }
 
 void FaceFit::Assemble(const std::vector<Tie>& iTies, int iColumns) {
-  const int columns = _V.GetCount();
-  if (!_Base) {
-    const auto base = std::make_shared<Window>(_U.GetCount(), columns);
-    AddPoles(*base);
-    AddBends(*base);
-    _Base = base;
+  if (_HasNewDetails) MakeSplines();
+  const std::vector<NestedSplines::Span>& spans = _Splines.GetSpans();
+  if (_Base.empty()) {
+    for (const NestedSplines::Span& span : spans) {
+      const auto count = static_cast<long>(span.Functions.size());
+      _Base.push_back({Eigen::MatrixXd::Zero(count, count), Eigen::MatrixX2d::Zero(count, 2)});
+    }
+    AddPoles();
+    AddBends();
   }
-  Window window = *_Base;
-  int firstU = 0, firstV = 0;
+  std::vector<Sum> sums = _Base;
+  Values values;
   for (const Sample& sample : _Samples) {
-    const Row row = MakeRow(sample.Param, firstU, firstV);
-    window.Add(firstU, firstV, row, sample.Weight, &sample.Place);
+    const int span = _Splines.Eval(sample.Param, values);
+    sums[static_cast<std::size_t>(span)].Add(values.col(0), sample.Weight, sample.Place);
   }
-  std::vector<Eigen::Triplet<double>> couplings;
-  couplings.reserve(iTies.size() * (Degree + 1) * (Degree + 1) * (Degree + 1));
+  std::vector<Eigen::Triplet<double>> entries;
   _Form = Eigen::MatrixXd::Zero(iColumns, iColumns);
   for (const Tie& tie : iTies) {
-    const Row row = MakeRow(tie.Param, firstU, firstV);
-    window.Add(firstU, firstV, row, Firmness);
+    const auto span = static_cast<std::size_t>(_Splines.Eval(tie.Param, values));
+    sums[span].Add(values.col(0), Firmness);
     const Eigen::Map<const Eigen::Matrix<double, Degree + 1, 1>> along(tie.Along.Values0.data());
     const int column = tie.Column + tie.Along.First;
-    for (int i = 0; i <= Degree; i++)
-      for (int j = 0; j <= Degree; j++)
-        for (int k = 0; k <= Degree; k++)
-          couplings.emplace_back((firstU + i) * columns + firstV + j, column + k, Firmness * row(i, j) * along[k]);
+    for (long i = 0; i < values.rows(); i++)
+      for (int k = 0; k <= Degree; k++)
+        entries.emplace_back(spans[span].Functions[static_cast<std::size_t>(i)], column + k, Firmness * values(i, 0) * along[k]);
     _Form.block<Degree + 1, Degree + 1>(column, column) += Firmness * along * along.transpose();
   }
-  _Coupling.resize(window.Right.rows(), iColumns);
-  _Coupling.setFromTriplets(couplings.begin(), couplings.end());
-  _Matrix = window.MakeMatrix();
-  _Right = window.Right;
+  _Coupling.resize(_Splines.GetCount(), iColumns);
+  _Coupling.setFromTriplets(entries.begin(), entries.end());
+
+  _Right = Eigen::MatrixX2d::Zero(_Splines.GetCount(), 2);
+  struct Use {
+    std::size_t Span;
+    long Place;  // among the functions of the span
+  };
+  std::vector<std::vector<Use>> uses(static_cast<std::size_t>(_Splines.GetCount()));
+  for (std::size_t span = 0; span < spans.size(); span++)
+    for (long i = 0; i < sums[span].Right.rows(); i++) {
+      const int function = spans[span].Functions[static_cast<std::size_t>(i)];
+      _Right.row(function) += sums[span].Right.row(i);
+      uses[static_cast<std::size_t>(function)].push_back({span, i});
+    }
+  // Column by column. The functions of a span rise.
+  _Matrix.resize(_Splines.GetCount(), _Splines.GetCount());
+  std::vector<double> column(uses.size());
+  std::vector<int> rows;
+  for (int function = 0; function < _Splines.GetCount(); function++) {
+    column[static_cast<std::size_t>(function)] = Hold;
+    rows.assign(1, function);
+    for (const Use& use : uses[static_cast<std::size_t>(function)])
+      for (long i = use.Place; i < sums[use.Span].Form.rows(); i++) {
+        const int row = spans[use.Span].Functions[static_cast<std::size_t>(i)];
+        double& value = column[static_cast<std::size_t>(row)];
+        if (value == 0) rows.push_back(row);
+        value += sums[use.Span].Form(i, use.Place);
+      }
+    std::ranges::sort(rows);
+    rows.erase(std::ranges::unique(rows).begin(), rows.end());
+    _Matrix.startVec(function);
+    for (const int row : rows) _Matrix.insertBack(row, function) = std::exchange(column[static_cast<std::size_t>(row)], 0);
+  }
+  _Matrix.finalize();
   _Answer.resize(0, 0);
 }
 
@@ -249,12 +248,12 @@ bool FaceFit::Condense() {
 }
 
 PlanePoint FaceFit::Eval(const ZorSurParam& iParam) const {
-  const Basis u = _U.GetBasis(iParam.U), v = _V.GetBasis(iParam.V);
+  const Basis u = _Splines.GetU().GetBasis(iParam.U), v = _Splines.GetV().GetBasis(iParam.V);
   PlanePoint place = PlanePoint::Zero();
   for (int i = 0; i <= Degree; i++)
     for (int j = 0; j <= Degree; j++)
       place += u.Values0[static_cast<std::size_t>(i)] * v.Values0[static_cast<std::size_t>(j)] *
-               _Points.row((u.First + i) * _V.GetCount() + v.First + j).transpose();
+               _Points.row((u.First + i) * _Splines.GetV().GetCount() + v.First + j).transpose();
   return place;
 }
 
@@ -265,11 +264,12 @@ double FaceFit::GetLargestMiss() const {
 }
 
 ZorNurbsSurface* FaceFit::CreateSurface(ZorGeoFactory* iFactory, const ZorMathPlane& iPlane) const {
-  ZorMathGridOfPoints points(_U.GetCount(), _V.GetCount());
-  for (int i = 0; i < _U.GetCount(); i++)
-    for (int j = 0; j < _V.GetCount(); j++) {
-      const auto place = _Points.row(i * _V.GetCount() + j);
+  const SplineKnots &u = _Splines.GetU(), &v = _Splines.GetV();
+  ZorMathGridOfPoints points(u.GetCount(), v.GetCount());
+  for (int i = 0; i < u.GetCount(); i++)
+    for (int j = 0; j < v.GetCount(); j++) {
+      const auto place = _Points.row(i * v.GetCount() + j);
       points.SetPoint(i, j, iPlane.EvalPoint(place[0], place[1]));
     }
-  return iFactory->CreateNurbsSurface(_U.GetVector(), _V.GetVector(), points);
+  return iFactory->CreateNurbsSurface(u.GetVector(), v.GetVector(), points);
 }

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "flatten/SplineKnots.h"
+#include "flatten/NestedSplines.h"
 #include "topology/ZorBody.h"
 
 using PlanePoint = Eigen::Vector2d;
@@ -35,11 +35,14 @@ class FaceFit {
 
   // The length of a span over the skin. False when there would be more of them across the face, or too many in all.
   bool Refine(double iCell, double iMostSpans);
+  bool CanRefine(double iCell, double iMostSpans) const;
+  // The same around some places, where spans get shorter than the length if they can.
+  void RefineAt(const std::vector<ZorSurParam>& iPlaces, double iLength);
   double GetCell() const { return _Cell; }
   double GetStep() const { return _Step; }  // between samples
 
-  // The normal equations: (matrix, -coupling; -coupling', form) by the control points and the unknowns, with a right side for the
-  // control points.
+  // The normal equations: (matrix, -coupling; -coupling', form) by the face's factors and the unknowns, with a right side for the
+  // factors.
   void Assemble(const std::vector<Tie>& iTies, int iColumns);
   // Solves the face for any places of the unknowns. What remains are a form and a pull by them alone. False when it can't be.
   bool Condense();
@@ -51,35 +54,50 @@ class FaceFit {
   const Eigen::MatrixX2d& GetRight() const { return _Right; }
   const Eigen::MatrixXd& GetForm() const { return _Form; }
   const Eigen::MatrixX2d& GetPull() const { return _Pull; }
-  void SetUnknowns(const Eigen::MatrixX2d& iUnknowns) { _Points = _Alone + _Answer * iUnknowns; }  // when it is condensed
-  void SetPoints(const Eigen::MatrixX2d& iPoints) { _Points = iPoints; }
+  void SetUnknowns(const Eigen::MatrixX2d& iUnknowns) { SetFactors(_Alone + _Answer * iUnknowns); }  // when it is condensed
+  void SetFactors(const Eigen::MatrixX2d& iFactors) { _Points = _Splines.GetPoints(iFactors); }
 
   PlanePoint Eval(const ZorSurParam& iParam) const;
   double GetLargestMiss() const;  // of the samples
   ZorNurbsSurface* CreateSurface(ZorGeoFactory* iFactory, const ZorMathPlane& iPlane) const;
 
  private:
-  static constexpr int Degree = SplineKnots::Degree, Reach = 2 * Degree + 1;
-  using Row = Eigen::Matrix<double, Degree + 1, Degree + 1>;  // of control points, by u and v
-  struct Window;
+  static constexpr int Degree = SplineKnots::Degree;
+  using Values = NestedSplines::Values;
+  struct Sum {             // over what lies in one span, by its functions
+    Eigen::MatrixXd Form;  // its lower half counts
+    Eigen::MatrixX2d Right;
+    // (row . factors - place)^2
+    void Add(const Eigen::Ref<const Eigen::VectorXd>& iRow, double iWeight, const PlanePoint& iPlace = PlanePoint::Zero()) {
+      Form.selfadjointView<Eigen::Lower>().rankUpdate(iRow, iWeight);
+      Right.noalias() += iWeight * iRow * iPlace.transpose();
+    }
+  };
   void FindPoles();
-  void AddPoles(Window& ioWindow) const;
-  void AddBends(Window& ioWindow) const;
-  Row MakeRow(const ZorSurParam& iParam, int& oFirstU, int& oFirstV) const;
+  void AddPoles();
+  void AddBends();
+  void MakeSplines();
 
   struct Pole {  // a side of the parameters that is one point of the skin
     bool IsU;
     double Param;
     PlanePoint Place;
   };
+  struct Detail {
+    ZorSurParam Param;
+    double Length;
+  };
 
   const ZorFace* _Face;
   std::vector<Sample> _Samples;
   std::vector<Pole> _Poles;
+  std::vector<Detail> _Details;
+  bool _HasNewDetails = false;
   SplineKnots _U, _V;
-  std::shared_ptr<const Window> _Base;                // of the equations: what doesn't change with the samples
+  NestedSplines _Splines;                             // on the grid of these knots, and on finer ones at the details
+  std::vector<Sum> _Base;                             // what doesn't change with the samples
   double _Lengths[2] = {0, 0}, _Cell = 0, _Step = 0;  // over the skin
   Eigen::SparseMatrix<double> _Matrix, _Coupling;
-  Eigen::MatrixX2d _Points, _Right, _Alone, _Pull;  // control points, v counts fastest
+  Eigen::MatrixX2d _Points, _Right, _Alone, _Pull;  // the first one: control points on the finest grid, v counts fastest
   Eigen::MatrixXd _Answer, _Form;
 };

@@ -31,9 +31,42 @@ void SplineKnots::Divide(int iSpans) {
     _Knots.push_back(end.Param);
     _Multiplicities.push_back(Degree - end.Shared);
   }
+  SetFlat();
+}
+
+void SplineKnots::SetFlat() {
   _Flat.clear();
   for (std::size_t i = 0; i < _Knots.size(); i++)
     _Flat.insert(_Flat.end(), static_cast<std::size_t>(_Multiplicities[i]), _Knots[i]);
+}
+
+void SplineKnots::Halve() {
+  for (std::size_t i = _Knots.size() - 1; i > 0; i--) {
+    _Knots.insert(_Knots.begin() + static_cast<std::ptrdiff_t>(i), (_Knots[i - 1] + _Knots[i]) / 2);
+    _Multiplicities.insert(_Multiplicities.begin() + static_cast<std::ptrdiff_t>(i), 1);
+  }
+  SetFlat();
+}
+
+int SplineKnots::FindSpan(double iParam) const {
+  return static_cast<int>(std::upper_bound(_Knots.begin() + 1, _Knots.end() - 1, iParam) - _Knots.begin()) - 1;
+}
+
+std::pair<int, int> SplineKnots::GetSupport(int iControlPoint) const {
+  const auto find = [&](int flat) {
+    return static_cast<int>(std::ranges::lower_bound(_Knots, _Flat[static_cast<std::size_t>(flat)]) - _Knots.begin());
+  };
+  return {find(iControlPoint), find(iControlPoint + Degree + 1)};
+}
+
+std::vector<double> SplineKnots::GetMiddles() const {
+  std::vector<double> middles;
+  for (int i = 0; i < GetCount(); i++) {
+    double sum = 0;
+    for (int k = 1; k <= Degree; k++) sum += _Flat[static_cast<std::size_t>(i + k)];
+    middles.push_back(std::clamp(sum / Degree, _Low, _High));
+  }
+  return middles;
 }
 
 // The derivatives of the functions of a degree from those of the next lower one, which begin one place later.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "geometry/ZorKnotVector.h"
@@ -24,6 +25,11 @@ class SplineKnots {
   SplineKnots(double iLow, double iHigh, std::vector<Break> iBreaks);  // breaks in any order; those at the ends are left out
 
   void Divide(int iSpans);  // into as many of equal length, and more for the breaks
+  void Halve();             // all spans
+  int GetNumberOfSpans() const { return static_cast<int>(_Knots.size()) - 1; }
+  int FindSpan(double iParam) const;                                            // from 0
+  std::pair<int, int> GetSupport(int iControlPoint) const;                      // its first span, and the one after its last
+  std::vector<double> GetMiddles() const;                                       // of the knots of each control point
   int GetCount() const { return static_cast<int>(_Flat.size()) - Degree - 1; }  // of control points
   const std::vector<double>& GetKnots() const { return _Knots; }
   double GetLow() const { return _Low; }
@@ -32,6 +38,7 @@ class SplineKnots {
   ZorKnotVector GetVector() const { return {Degree, _Knots, _Multiplicities}; }
 
  private:
+  void SetFlat();
   Values Derive(const Values& iLower, int iDegree, std::size_t iFirst) const;
 
   double _Low = 0, _High = 1;

@@ -243,7 +243,7 @@ bool ZorSkinFit::Data::Solve() {
     }
     return unknowns;
   };
-  std::vector<int> firsts(Faces.size());  // control points of faces that are solved here
+  std::vector<int> firsts(Faces.size());  // factors of faces that are solved here
   for (std::size_t i = 0; i < Faces.size(); i++) {
     const FaceFit& face = Faces[i];
     const std::vector<int> unknowns = getUnknowns(i);
@@ -300,7 +300,7 @@ bool ZorSkinFit::Data::Solve() {
     if (Faces[i].IsCondensed())
       Faces[i].SetUnknowns(pick(getUnknowns(i)));
     else
-      Faces[i].SetPoints(points.middleRows(firsts[i], Faces[i].GetRight().rows()));
+      Faces[i].SetFactors(points.middleRows(firsts[i], Faces[i].GetRight().rows()));
   return true;
 }
 
@@ -329,20 +329,26 @@ int ZorSkinFit::Run() {
   return code;
 }
 
-void ZorSkinFit::Refine(const ZorFace* iFace, double iLength) {
-  constexpr double mostSpans = 220, most = 4;  // the second one against the grid before
+void ZorSkinFit::Refine(const ZorFace* iFace, const std::vector<ZorSurParam>& iWhere, double iLength) {
+  constexpr double mostSpans = 120, most = 4;  // the second one against the grid before
   const int index = _Data->Table.IndexOf(iFace);
   if (index < 0 || !_Data->IsPrepared) return;
+  const auto refine = [&](int place, const std::vector<ZorSurParam>& where) {
+    FaceFit& face = _Data->Faces[static_cast<std::size_t>(place)];
+    char& isFresh = _Data->IsFresh[static_cast<std::size_t>(place)];
+    const double cell = face.GetCell();
+    if (cell <= iLength) return;
+    if (!face.CanRefine(cell / Finer, mostSpans))
+      face.RefineAt(where, iLength);
+    else if (isFresh && !face.Refine(std::clamp(iLength, cell / most, cell / Finer), mostSpans))
+      face.Refine(cell / Finer, mostSpans);
+    isFresh = 0;
+  };
+  refine(index, iWhere);
   // A neighbour that can't follow the edge between them spoils the face too.
   for (const int edge : _Data->Table.EdgesOfFace(index))
-    for (const Side& side : _Data->Seams[static_cast<std::size_t>(edge)].Sides) {
-      const auto place = static_cast<std::size_t>(side.Face);
-      FaceFit& face = _Data->Faces[place];
-      const double cell = face.GetCell();
-      if (cell <= iLength || !_Data->IsFresh[place]) continue;
-      if (face.Refine(std::clamp(iLength, cell / most, cell / Finer), mostSpans) || face.Refine(cell / Finer, mostSpans))
-        _Data->IsFresh[place] = 0;
-    }
+    for (const Side& side : _Data->Seams[static_cast<std::size_t>(edge)].Sides)
+      if (side.Face != index) refine(side.Face, side.Measured);
 }
 
 // On finer and finer grids until the faces meet.

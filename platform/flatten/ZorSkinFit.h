@@ -25,9 +25,9 @@ class ZorPlatformAPI ZorSkinFit : public ZorQelVirtual {
   // It may be run again with more places, and goes on from where it was. 0 when all faces meet, 1 when some stay farther apart
   // than the tolerance, and than the faces of the skin do; 2 when there is no map for some.
   int Run();
-  // Where a face doesn't follow its places: from the next run on its map and those of its neighbours may change over shorter
-  // lengths of the skin than now, down to the one given.
-  void Refine(const ZorFace* iFace, double iLength);
+  // Where a face doesn't follow its places: from the next run on its map may change over a shorter length of the skin there than
+  // before, but not below the one given; and the same of its neighbours at their common edges.
+  void Refine(const ZorFace* iFace, const std::vector<ZorSurParam>& iWhere, double iLength);
   ZorListPtr<ZorFace> GetMissing() const;     // those without places, or with some that can't be followed
   double GetGap(const ZorEdge* iEdge) const;  // the largest distance of its faces from its curve
   // The caller's. The curve has the parameters of the edge curve.

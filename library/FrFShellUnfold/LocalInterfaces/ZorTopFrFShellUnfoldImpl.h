@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "ZorConstraintManager.h"
+#include "ZorFlatShell.h"
 #include "ZorTopFrFShellUnfold.h"
 #include "topology/ZorSmartBodyDuplicator.h"
 
@@ -94,7 +95,6 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   ZorListPtrZorCell FindClosedSharpCorners() const;
   bool IsConstrained() const { return _WireImages || _CellsToFix.Size() > 0; }
   void FlattenMesh(int iFineness);
-  bool FlattenFinerMesh();
   void MakeFlattener();
   void MakeConstraints();
   bool FlattenConstrained();
@@ -103,7 +103,24 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
     ZorNamedError Error;
     ZorListPtrZorCell Cells;
   };
-  std::optional<Fault> BuildFlatShell();
+  struct FittedShell {
+    ZorFlatShell Shell;
+    std::optional<Fault> Failure;
+    int Turned = 0;  // triangles of the mesh that turn over somewhere on it, maybe too little for a fault
+    bool IsBetterThan(const FittedShell& iOther) const {
+      return std::pair(Failure.has_value(), Turned) < std::pair(iOther.Failure.has_value(), iOther.Turned);
+    }
+  };
+  FittedShell FitFlatShell();
+  void TakeFlatShell(ZorFlatShell& ioShell);
+  struct FlatMesh {
+    std::unique_ptr<ZorSkinMesh> Mesh;
+    std::unique_ptr<ZorFlattener> Flattener;  // goes before its mesh
+    std::unique_ptr<ZorConstraintManager> Constraints;
+    ZorMathPlane FixingPlane, FlatPlane;
+  };
+  std::optional<FlatMesh> FlattenFinerMesh();
+  void SetFlatMesh(FlatMesh& ioMesh);
   void FindInitialEdgeImage();
   void CheckOverlap();
   [[noreturn]] void RaiseAt(const ZorNamedError& iError, const ZorListPtrZorCell& iCells);

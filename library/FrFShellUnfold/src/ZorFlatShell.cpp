@@ -199,7 +199,8 @@ int ZorFlatFit::Improve(const ZorFlatShell& iShell, const ZorMathVector& iNormal
       double Sum = 0;
       int Count = 0;
     };
-    Mean All{}, Turned{};  // the area of triangles on the skin
+    Mean All{}, Turned{};              // the area of triangles on the skin
+    std::vector<ZorSurParam> Where{};  // those that turn over
   };
   std::map<ZorCell*, Image> images;
   for (const auto& [cell, image] : iShell.Images) {
@@ -221,6 +222,7 @@ int ZorFlatFit::Improve(const ZorFlatShell& iShell, const ZorMathVector& iNormal
       return (place.U ^ place.V) * image.Normal < 0;
     });
     image.IsTurned = image.IsTurned || isTurned[triangle];
+    if (isTurned[triangle]) image.Where.push_back(middle);
     const int* const vertices = &_Mesh.GetTriangles()[3 * triangle];
     const ZorMathPoint corner = _Mesh.GetPoint(vertices[0]);
     const double area = ((_Mesh.GetPoint(vertices[1]) - corner) ^ (_Mesh.GetPoint(vertices[2]) - corner)).Norm() / 2;
@@ -232,7 +234,7 @@ int ZorFlatFit::Improve(const ZorFlatShell& iShell, const ZorMathVector& iNormal
   }
   for (const auto& [face, image] : images) {
     const auto& [sum, number] = image.Turned.Count > 0 ? image.Turned : image.All;
-    if (image.IsTurned && number > 0) _Fit.Refine(static_cast<ZorFace*>(face), std::sqrt(sum / number));
+    if (image.IsTurned && number > 0) _Fit.Refine(static_cast<ZorFace*>(face), image.Where, std::sqrt(sum / number));
   }
   for (std::size_t triangle = 0; triangle < count; triangle++)
     if (_Corners[triangle] && images.at(_Mesh.GetFace(static_cast<int>(triangle))).IsTurned)

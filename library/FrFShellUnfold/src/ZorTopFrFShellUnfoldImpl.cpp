@@ -192,23 +192,30 @@ bool ZorTopFrFShellUnfoldImpl::FlattenConstrained() {
   return seen < HUGE_VAL;
 }
 
-// Where the skin is stretched much, twice as many lines may help. Everything stays as it is when it can't be done.
-bool ZorTopFrFShellUnfoldImpl::FlattenFinerMesh() {
+// Where the skin is stretched much, twice as many lines may help. Answers the mesh before; everything stays as it is when it
+// can't be done.
+std::optional<ZorTopFrFShellUnfoldImpl::FlatMesh> ZorTopFrFShellUnfoldImpl::FlattenFinerMesh() {
   if (_Expansion ||
       GetQelLevel(GetTopData()->GetSoftwareConfiguration(), "ComputeResult") < ZorQelVersionLevel_UnfoldFrF_ReRunFix)
-    return false;
-  auto former = std::tuple(std::move(_Mesh), std::move(_Flattener), std::move(_Constraints));
+    return std::nullopt;
+  FlatMesh former{std::move(_Mesh), std::move(_Flattener), std::move(_Constraints), _FixingPlane, _FlatPlane};
   try {
     FlattenMesh(2);
-    _IsMeshSizeTold = false;
     double figures[3];
     if (_DistributedRatio > 0) _Flattener->DistributeDistortion(_DistributedRatio, figures[0], figures[1], figures[2]);
-    return true;
+    return former;
   } catch (ZorXHContext&) {
-    _Flattener.reset();  // before its mesh
-    std::tie(_Mesh, _Flattener, _Constraints) = std::move(former);
-    return false;
+    SetFlatMesh(former);
+    return std::nullopt;
   }
+}
+
+void ZorTopFrFShellUnfoldImpl::SetFlatMesh(FlatMesh& ioMesh) {
+  _Flattener = std::move(ioMesh.Flattener);  // before its mesh goes
+  _Mesh = std::move(ioMesh.Mesh);
+  _Constraints = std::move(ioMesh.Constraints);
+  _FixingPlane = ioMesh.FixingPlane;
+  _FlatPlane = ioMesh.FlatPlane;
 }
 
 void ZorTopFrFShellUnfoldImpl::CheckInput() {
@@ -265,9 +272,18 @@ ZorBody* ZorTopFrFShellUnfoldImpl::GetResult(ZorQelJournalList* iJournal) {
 void ZorTopFrFShellUnfoldImpl::ComputeResult() {
   _Stage = Stage::Computing;
   try {
-    std::optional<Fault> fault = BuildFlatShell();
-    if (fault && FlattenFinerMesh()) fault = BuildFlatShell();
-    if (fault) RaiseAt(fault->Error, fault->Cells);
+    FittedShell fitted = FitFlatShell();
+    if (fitted.Failure || fitted.Turned > 0)
+      if (std::optional<FlatMesh> former = FlattenFinerMesh()) {
+        if (FittedShell finer = FitFlatShell(); finer.IsBetterThan(fitted)) {
+          fitted = std::move(finer);
+          _IsMeshSizeTold = false;
+        } else {
+          SetFlatMesh(*former);
+        }
+      }
+    if (fitted.Failure) RaiseAt(fitted.Failure->Error, fitted.Failure->Cells);
+    TakeFlatShell(fitted.Shell);
     FindInitialEdgeImage();
     CheckOverlap();
     if (!_Constraints) MoveResultBody();
@@ -288,11 +304,12 @@ void ZorTopFrFShellUnfoldImpl::ComputeResult() {
   _Stage = Stage::Done;
 }
 
-std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFlatShell() {
+ZorTopFrFShellUnfoldImpl::FittedShell ZorTopFrFShellUnfoldImpl::FitFlatShell() {
   // The shell's normal is on the side from which triangles run clockwise. An unrolled skin may lie either way.
   _FlatPlane = _Expansion && IsMirrored(*_Mesh, *_Flattener) ? _FixingPlane : Reverse(_FixingPlane);
   // Where the surfaces turn over, they are fitted more closely.
-  ZorFlatShell shell;
+  FittedShell best;
+  ZorFlatShell& shell = best.Shell;
   ZorListPtrZorFace twisted;
   ZorFlatFit fit(_WorkingBody, *_Mesh, *_Flattener, _FixingPlane, _Constraints.get());
   if (_FittingWithAddedPoints) fit.MeetClosely();
@@ -304,8 +321,11 @@ std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFl
     ZorFlatShell fitted = fit.CreateShell(GetTransferTolerance());
     if (!fitted.Body) {
       if (shell.Body) break;
-      if (fitted.Missing.Size() > 0) return Fault{ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677, fitted.Missing};
-      return Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, fitted.Failed};
+      if (fitted.Missing.Size() > 0)
+        best.Failure = Fault{ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677, fitted.Missing};
+      else
+        best.Failure = Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, fitted.Failed};
+      return best;
     }
     const ZorListPtrZorFace faces = ZorFindTwistedFaces(fitted.Body.get(), _FlatPlane.GetNormal(), isWithinBorder);
     const int triangles = fit.Improve(fitted, _FlatPlane.GetNormal(), faces);
@@ -323,19 +343,23 @@ std::optional<ZorTopFrFShellUnfoldImpl::Fault> ZorTopFrFShellUnfoldImpl::BuildFl
     ZorListPtrZorCell origins;
     for (const auto& [cell, image] : shell.Images)
       if (image->GetDimension() == 2 && twisted.Locate(static_cast<ZorFace*>(image))) origins.Append(cell);
-    return Fault{ZorErrors::TopOpInFrFSUResultIsTwisted_ERR_7678, origins};
+    best.Failure = Fault{ZorErrors::TopOpInFrFSUResultIsTwisted_ERR_7678, origins};
   }
+  best.Turned = least.second;
+  return best;
+}
+
+void ZorTopFrFShellUnfoldImpl::TakeFlatShell(ZorFlatShell& ioShell) {
   const ZorQelJournal::Type type = _EdgesToTear.Size() > 0 ? ZorQelJournal::Modification : _ItemType;
   _UnfoldedFaces.Empty();
   _FlatFaces.Empty();
-  for (const auto& [cell, image] : shell.Images) {
+  for (const auto& [cell, image] : ioShell.Images) {
     _JournalLocal->Report(type, cell, image);
     if (cell->GetDimension() != 2) continue;
     _UnfoldedFaces.Append(static_cast<ZorFace*>(cell));
     _FlatFaces.Append(static_cast<ZorFace*>(image));
   }
-  SetResult(shell.Body.release());
-  return std::nullopt;
+  SetResult(ioShell.Body.release());
 }
 
 void ZorTopFrFShellUnfoldImpl::RunTransfer(ZorBody* iBody, ZorBody*& oBody, ZorQelJournalList* iJournal,

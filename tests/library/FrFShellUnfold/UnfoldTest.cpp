@@ -1,3 +1,4 @@
+#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRep_Builder.hxx>
@@ -200,6 +201,41 @@ TEST_F(Unfolding, WallsOfHolesLieFlatBesideTheirPlate) {
     EXPECT_EQ(ErrorOf([&] { stricter->GetResult(); }), oldError);
   }
   if (count == 0) GTEST_SKIP() << "the shared models are not there";
+}
+
+// A plate of 150 x 120 x 6 mm with holes of 2.6 mm, whose walls lie flat inside them: the plate has to give way round each.
+TEST_F(Unfolding, PlatesWithManySmallHoles) {
+  TopoDS_Shape plate = MakeBox({0, 0, 0}, {150, 120, 6});
+  for (int i = 0; i < 12; i++)
+    plate = BRepAlgoAPI_Cut(
+                plate, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(21 + i % 4 * 36, 20 + i / 4 * 40, -1), gp::DZ()), 1.3, 9).Shape())
+                .Shape();
+  const ZorBody* const solid = BodyOf(plate);
+  ZorListPtrZorCell cells;
+  std::vector<short> senses;
+  for (ZorFace* const face : solid->GetCells<ZorFace>()) {
+    if (face->GetBoundingBox().GetLow().Z < 5 && face->GetSurface()->GetTypeCode() == ZorType::Plane) continue;
+    cells.Append(face);
+    senses.push_back(solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]->GetOrientation(face));
+  }
+  ASSERT_EQ(cells.Size(), 1 + 2 * 12);
+  ZorBody* const skin = ZorTopBuilder(Factory).CreateBody(cells, senses.data());
+  const Unfold unfold = Make(skin);
+  const ZorBody* const flat = Flatten(unfold);
+  ASSERT_TRUE(flat);
+  const ZorListPtrZorFace faces = flat->GetCells<ZorFace>();
+  for (int i = 1; i <= faces.Size(); i++) {
+    int turned = 0, places = 0;
+    for (int k = 0; k < 900; k++) {
+      const ZorSurParam param = faces[i]->GetLimits()->GetParam((k / 30 + 0.5) / 30, (k % 30 + 0.5) / 30);
+      if (ZorFindPosition(faces[i], param).Side >= 0) continue;
+      ZorSurEvalLocal at;
+      faces[i]->GetSurface()->Eval(param, ZorSurEvalCommand::First, at);
+      turned += (at.U ^ at.V).Z > 0;
+      places++;
+    }
+    EXPECT_TRUE(turned == 0 || turned == places) << "face " << i;
+  }
 }
 
 // What was to stay lies where it was; or the whole in a plane, with its normal.

@@ -81,6 +81,43 @@ TEST_F(SkinFit, ImposedEdgesLieWhereTheyWerePut) {
   }
 }
 
+// A dent of 2 mm in a strip of 50 x 60 mm: its face follows it when it is told where.
+TEST_F(SkinFit, FollowsDetailsWhereAsked) {
+  ZorSkinFit fit(Skin);
+  AddPlaces(fit, 0);
+  const ZorFace* const face = Skin->GetCells<ZorFace>()[1];
+  const ZorSurface* const surface = face->GetSurface();
+  const ZorSurParam middle = face->GetLimits()->GetParam(0.4, 0.6);
+  const ZorMathPoint centre = surface->EvalPoint(middle);
+  const auto placeOf = [&](const ZorMathPoint& point) {
+    return ZorMathPoint2D(point.X, point.Y + 0.3 * std::exp(-std::pow(point.DistanceTo(centre), 2)));
+  };
+  std::vector<ZorSurParam> around;
+  for (int i = -12; i <= 12; i++)
+    for (int j = -12; j <= 12; j++) {
+      const ZorSurParam param = face->GetLimits()->GetParam(0.4 + i * 0.006, 0.6 + j * 0.006);
+      around.push_back(param);
+      fit.AddPlace(face, param, placeOf(surface->EvalPoint(param)));
+    }
+  const auto run = [&] {
+    EXPECT_EQ(fit.Run(), 0);
+    const ZorSurface* const flat = fit.CreateSurface(face, ZorMathPlane());
+    double miss = 0;
+    for (const ZorSurParam& param : around) {
+      const ZorMathPoint2D place = placeOf(surface->EvalPoint(param));
+      miss = std::max(miss, flat->EvalPoint(param).DistanceTo({place.X, place.Y, 0}));
+    }
+    return miss;
+  };
+  double miss = run();
+  EXPECT_GT(miss, 0.03);
+  for (int step = 0; step < 4 && miss > 0.01; step++) {
+    fit.Refine(face, {middle}, 0.4);
+    miss = run();
+  }
+  EXPECT_LT(miss, 0.01);
+}
+
 TEST_F(SkinFit, NamesFacesWithoutAMap) {
   ZorSkinFit empty(Skin);
   EXPECT_EQ(empty.Run(), 2);
