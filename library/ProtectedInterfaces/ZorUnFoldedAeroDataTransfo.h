@@ -71,8 +71,8 @@ class ZorBrindleAPI ZorUnFoldedAeroDataTransfo {
   // their edges; else edges of the same number share out their lengths evenly.
   void SetReportLaw(ZorUnFoldedAeroReportLaw* iLaw) { _GivenLaw = iLaw; }
   void GetReportLaw(ZorUnFoldedAeroReportLaw*& oLaw) const { oLaw = _GivenLaw; }
-  ZorUnFoldedAeroReportLaw* GetBTLReportLaw()
-      const;                     // between the reference curves: the same one, unless they have spines beside
+  // Between the reference curves: the same one, unless they have spines beside them.
+  ZorUnFoldedAeroReportLaw* GetBTLReportLaw() const;
   void DumpReportLaw() const {}  // laws have nothing to tell
   // Type 1: the flat form is sheared along its reference curve. ZorTopCompensation.h tells of the lists. Type 0, none, keeps
   // them.
