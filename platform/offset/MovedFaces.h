@@ -16,6 +16,8 @@ struct FaceMoves {
   std::function<double(const TopoDS_Edge&)> Growth = nullptr;
   double Tolerance = 1e-5;
   bool KeepsParameters = false;  // a spline stays one, even where it stands for a cylinder
+  bool IsTrial = false;          // the caller knows another way: no long attempts
+  bool IsPart = false;           // of a larger solid, for which there are other ways, too
 };
 
 // What other surfaces could do about a failure. Callers know these numbers.

@@ -7,8 +7,11 @@
 #include "engine/ZorShapeParts.h"
 #include "offset/HolesApart.h"
 #include "offset/OffsetBody.h"
+#include "offset/OffsetCells.h"
+#include "offset/OffsetHalves.h"
 #include "offset/SteppedFaces.h"
 #include "offset/UntangledFaces.h"
+#include "topology/ZorBodyTable.h"
 
 namespace {
 
@@ -54,7 +57,7 @@ MovedFacesResult OffsetByEngine(const TopoDS_Shape& iShape, const FaceMoves& iMo
 constexpr double VolumeSlack = 0.05;  // faces that run into each other sweep less than they would alone
 
 static MovedFacesResult OffsetHolesApart(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iFailed) {
-  if (iBody->GetDimension() != 3 || iFailed.Refused.empty()) return {};
+  if (iFailed.Refused.empty()) return {};
   try {
     MovedFacesResult apart = MoveHolesApart(ShapeOf(iBody), iMoves, iFailed.Refused);
     JudgeOffset(iBody, iMoves, apart, VolumeSlack);
@@ -65,7 +68,7 @@ static MovedFacesResult OffsetHolesApart(const ZorBody* iBody, const FaceMoves& 
 }
 
 static MovedFacesResult Untangle(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved) {
-  if (iBody->GetDimension() != 3 || iMoved.Shape.IsNull()) return {};
+  if (iMoved.Shape.IsNull()) return {};
   try {
     MovedFacesResult untangled = iMoved;
     UntangleFaces(untangled);
@@ -76,17 +79,66 @@ static MovedFacesResult Untangle(const ZorBody* iBody, const FaceMoves& iMoves, 
   }
 }
 
+static MovedFacesResult OffsetCells(const ZorBody* iBody, const FaceMoves& iMoves) {
+  double low = 0, high = 0;
+  for (const TopoDS_Face& face : FacesIn(ShapeOf(iBody))) {
+    low = std::min(low, iMoves.Offset(face));
+    high = std::max(high, iMoves.Offset(face));
+  }
+  if (low < 0 && high > 0) return {};
+  try {
+    MovedFacesResult moved = OffsetByCells(iBody, iMoves);
+    JudgeOffset(iBody, iMoves, moved, VolumeSlack);
+    return moved;
+  } catch (const Standard_Failure&) {  // of the engine's cuts, or of its check
+    return {};
+  }
+}
+
+static MovedFacesResult OffsetHalves(const ZorBody* iBody, const FaceMoves& iMoves) {
+  try {
+    MovedFacesResult halves = OffsetInHalves(iBody, iMoves);
+    if (halves.Shape.IsNull()) return halves;
+    JudgeOffset(iBody, iMoves, halves, VolumeSlack);
+    if (halves.Shape.IsNull()) halves.Refused.clear();
+    return halves;
+  } catch (const Standard_Failure&) {  // of the engine's cuts, or of its check
+    return {};
+  }
+}
+
+// Large solids in parts, until each part is small enough for cells. Where a part fails its faces are to blame.
+static MovedFacesResult OffsetTangledSolid(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved,
+                                           const MovedFacesResult& iJudged) {
+  constexpr std::size_t many = 80, some = 30;
+  const std::size_t count = iBody->GetTable().Faces().size();
+  const bool isCurved = iJudged.Refusal == OffsetRefusal::Curved;  // other surfaces can help
+  MovedFacesResult halves;
+  if (count > many && !isCurved) {
+    halves = OffsetHalves(iBody, iMoves);
+    if (!halves.Shape.IsNull() || (iMoves.IsPart && !halves.Refused.empty())) return halves;
+  }
+  if (const MovedFacesResult apart = OffsetHolesApart(iBody, iMoves, iJudged); !apart.Shape.IsNull()) return apart;
+  if (const MovedFacesResult untangled = Untangle(iBody, iMoves, iMoved); !untangled.Shape.IsNull()) return untangled;
+  if (count > many || isCurved) return halves.Refused.empty() ? iJudged : halves;
+  if (count > some) {
+    halves = OffsetHalves(iBody, iMoves);
+    return halves.Shape.IsNull() && halves.Refused.empty() ? iJudged : halves;
+  }
+  const MovedFacesResult cells = OffsetCells(iBody, iMoves);
+  return cells.Shape.IsNull() ? iJudged : cells;
+}
+
 static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMoves) {
   if (std::ranges::all_of(FacesIn(ShapeOf(iBody)), [&](const TopoDS_Face& iFace) { return iMoves.Offset(iFace) == 0; }))
     return KeepShape(ShapeOf(iBody));
   const MovedFacesResult moved = MoveFaces(ShapeOf(iBody), iMoves);
   MovedFacesResult own = moved;
   JudgeOffset(iBody, iMoves, own);
-  if (!own.Shape.IsNull()) return own;
-  if (const MovedFacesResult apart = OffsetHolesApart(iBody, iMoves, own); !apart.Shape.IsNull()) return apart;
-  if (const MovedFacesResult untangled = Untangle(iBody, iMoves, moved); !untangled.Shape.IsNull()) return untangled;
+  if (!own.Shape.IsNull() || iMoves.IsTrial) return own;
+  if (iBody->GetDimension() == 3) return OffsetTangledSolid(iBody, iMoves, moved, own);
   // Folds of a skin go unnoticed: it has no volume to be judged by.
-  if (own.Refusal == OffsetRefusal::Curved && iBody->GetDimension() != 3) return own;
+  if (own.Refusal == OffsetRefusal::Curved) return own;
   MovedFacesResult other = OffsetByEngine(ShapeOf(iBody), iMoves);
   JudgeOffset(iBody, iMoves, other);
   return other.Shape.IsNull() ? own : other;

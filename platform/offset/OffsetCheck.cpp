@@ -1,4 +1,5 @@
 #include "offset/OffsetBody.h"
+#include "offset/WaysOfCells.h"
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
@@ -89,42 +90,10 @@ bool StaysNear(const TopoDS_Shape& iOld, double iWay, const TopoDS_Shape& iNew) 
   return !box.IsOpen() && !allowed.IsOut(box.CornerMin()) && !allowed.IsOut(box.CornerMax());
 }
 
-// How far each cell of the original has moved at least, on one side of it.
-class Ways {
- public:
-  Ways(const ZorBody* iBody, const FaceMoves& iMoves) : _Table(iBody->GetTable()) {
-    for (const ZorFace* face : _Table.Faces()) {
-      _OfFaces.push_back(iMoves.Offset(TopoDS::Face(ShapeOf(face))));
-      Longest = std::max(Longest, std::abs(_OfFaces.back()));
-    }
-  }
-  double Of(const ZorCell* iCell, bool iIsOutside) const {
-    const int index = _Table.IndexOf(iCell);
-    if (iCell->GetDimension() == 2) return OfFace(index, iIsOutside);
-    if (iCell->GetDimension() == 1) return OfEdge(index, iIsOutside);
-    double least = Longest;
-    for (const int edge : _Table.EdgesOf(index)) least = std::min(least, OfEdge(edge, iIsOutside));
-    return least;
-  }
-  double Longest = 0;
-
- private:
-  double OfFace(int iFace, bool iIsOutside) const { return std::max(0., iIsOutside ? _OfFaces[iFace] : -_OfFaces[iFace]); }
-  // Nothing moves over what lies beside the border of a skin.
-  double OfEdge(int iEdge, bool iIsOutside) const {
-    if (_Table.FacesOf(iEdge).size() < 2) return 0;
-    double least = Longest;
-    for (const ZorBodyTable::FaceUse& use : _Table.FacesOf(iEdge)) least = std::min(least, OfFace(use.Face, iIsOutside));
-    return least;
-  }
-  const ZorBodyTable& _Table;
-  std::vector<double> _OfFaces;
-};
-
 // The faces of the original that some point is too near to. A face that moves inwards may pass through another that moves
 // outwards.
 std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iResult) {
-  const Ways ways(iBody, iMoves);
+  const WaysOfCells ways(iBody, iMoves);
   std::vector<TopoDS_Face> faces;
   TopTools_MapOfShape found, edges[2];
   for (const ZorFace* old : iBody->GetTable().Faces()) {
@@ -138,6 +107,7 @@ std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iM
         const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(point), (1 - DistanceSlack) * ways.Longest);
         if (!nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell, move > 0)) continue;
         const TopoDS_Shape& carrier = ShapeOf(nearest.Carrier);
+
         if (carrier.ShapeType() == TopAbs_FACE && found.Add(carrier)) faces.push_back(TopoDS::Face(carrier));
       }
     }
@@ -171,7 +141,7 @@ void JudgeOffset(const ZorBody* iBody, const FaceMoves& iMoves, MovedFacesResult
   if (FacesIn(ioResult.Shape).empty() || (isClosed && HasFreeEdges(ioResult.Shape))) return refuse("open", FacesIn(old));
   if (const BRepCheck_Analyzer check(ioResult.Shape); !check.IsValid())
     return refuse("invalid", FindInvalidFaces(old, ioResult, check));
-  if (!StaysNear(old, Ways(iBody, iMoves).Longest, ioResult.Shape)) return refuse("endless", FacesIn(old));
+  if (!StaysNear(old, WaysOfCells(iBody, iMoves).Longest, ioResult.Shape)) return refuse("endless", FacesIn(old));
   if (const std::vector<TopoDS_Face> near = FindNearFaces(iBody, iMoves, ioResult); !near.empty())
     return refuse("too near", near);
   if (isClosed && !HasSweptVolume(old, iMoves, ioResult, iVolumeSlack)) refuse("volume", FacesIn(old));

@@ -14,20 +14,16 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Compound.hxx>
-#include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <cmath>
 #include <memory>
 #include <optional>
 
-#include "cut/SewnFaces.h"
-#include "engine/SolidsOfShells.h"
 #include "engine/ZorShapeParts.h"
+#include "offset/CellWalls.h"
 
 namespace {
 
-constexpr double Tolerance = 1e-5;  // mm, between shells
 constexpr int StepsPerEdge = 64;
 
 // A part of a moved face that the face's border runs round so many times: once as a rule, the other way round where the border
@@ -133,94 +129,53 @@ class CutParts {
 };
 
 // Cells between parts, each with the number of times that the faces enclose it; 0 is what lies outside.
-class Cells {
+class Depths {
  public:
-  Cells(const TopoDS_Shape& iSolids) {
-    for (const TopoDS_Shape& solid : PartsOfKind(iSolids, TopAbs_SOLID)) {
-      _Count++;
-      for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next()) {
-        const TopAbs_Orientation sense = face.Current().Orientation();
-        const int wall = Walls.Add(face.Current().Oriented(TopAbs_FORWARD));
-        if (wall > std::ssize(_Sides)) _Sides.emplace_back();
-        if (sense == TopAbs_FORWARD) _Sides[wall - 1].Below = _Count;
-        if (sense == TopAbs_REVERSED) _Sides[wall - 1].Above = _Count;
-      }
-    }
-  }
-  TopTools_IndexedMapOfShape Walls;
+  explicit Depths(const CellWalls& iCells) : _Cells(iCells), _Turns(iCells.Walls.Extent()), _AreWrong(iCells.Walls.Extent()) {}
   void AddPart(int iWall, int iTurns, bool iIsTurned) {
-    _Sides[iWall - 1].Turns += iIsTurned ? -iTurns : iTurns;
-    _Sides[iWall - 1].IsWrong = _Sides[iWall - 1].IsWrong || iTurns < 0;
+    _Turns[iWall - 1] += iIsTurned ? -iTurns : iTurns;
+    if (iTurns < 0) _AreWrong[iWall - 1] = 1;
   }
 
   // False when the faces enclose nothing, or don't close.
   bool Run() {
-    _Depths.assign(_Count + 1, std::nullopt);
+    _Depths.assign(_Cells.GetNumberOfCells() + 1, std::nullopt);
     _Depths[0] = 0;
     for (bool hasChanged = true; hasChanged;) {
       hasChanged = false;
-      for (const Side& side : _Sides) {
-        std::optional<int>&above = _Depths[side.Above], &below = _Depths[side.Below];
-        if (above && below && *below != *above + side.Turns) return false;
+      for (int wall = 1; wall <= std::ssize(_Turns); wall++) {
+        const CellWalls::Sides& sides = _Cells.SidesOf(wall);
+        std::optional<int>&above = _Depths[sides.Above], &below = _Depths[sides.Below];
+        const int turns = _Turns[wall - 1];
+        if (above && below && *below != *above + turns) return false;
         if (above.has_value() == below.has_value()) continue;
         if (above)
-          below = *above + side.Turns;
+          below = *above + turns;
         else
-          above = *below - side.Turns;
+          above = *below - turns;
         hasChanged = true;
       }
     }
     DropTurned();
     return std::ranges::any_of(_Depths, [](const std::optional<int>& iDepth) { return iDepth && *iDepth > 0; });
   }
-  // The walls between what is enclosed and what isn't, looking out.
-  std::vector<TopoDS_Face> GetBorder() const {
-    std::vector<TopoDS_Face> border;
-    for (int wall = 1; wall <= Walls.Extent(); wall++) {
-      const bool isAbove = IsInside(_Sides[wall - 1].Above), isBelow = IsInside(_Sides[wall - 1].Below);
-      if (isAbove != isBelow) border.push_back(TopoDS::Face(Walls(wall).Oriented(isBelow ? TopAbs_FORWARD : TopAbs_REVERSED)));
-    }
-    return border;
-  }
+  bool IsInside(int iCell) const { return _Depths[iCell].value_or(0) > 0; }
 
  private:
   // What has turned round in two directions seems enclosed, but most of its walls are wrong.
   void DropTurned() {
-    std::vector<int> balances(_Count + 1);
-    for (const Side& side : _Sides)
-      for (const int cell : {side.Above, side.Below}) balances[cell] += side.IsWrong ? -1 : 1;
-    for (int cell = 1; cell <= _Count; cell++)
+    std::vector<int> balances(_Depths.size());
+    for (int wall = 1; wall <= std::ssize(_Turns); wall++)
+      for (const int cell : {_Cells.SidesOf(wall).Above, _Cells.SidesOf(wall).Below})
+        balances[cell] += _AreWrong[wall - 1] ? -1 : 1;
+    for (std::size_t cell = 1; cell < balances.size(); cell++)
       if (balances[cell] < 0) _Depths[cell] = 0;
   }
-  struct Side {
-    int Above = 0, Below = 0, Turns = 0;
-    bool IsWrong = false;  // within a border that has turned round
-  };
-  bool IsInside(int iCell) const { return _Depths[iCell].value_or(0) > 0; }
-  int _Count = 0;
-  std::vector<Side> _Sides;
+  const CellWalls& _Cells;
+  std::vector<int> _Turns;      // by which each wall parts depths
+  std::vector<char> _AreWrong;  // within a border that has turned round
   std::vector<std::optional<int>> _Depths;
 };
-
-TopoDS_Shape MakeShape(const std::vector<TopoDS_Face>& iBorder) {
-  const BRep_Builder builder;
-  TopoDS_Compound faces;
-  builder.MakeCompound(faces);
-  for (const TopoDS_Face& face : iBorder) builder.Add(faces, face);
-  TopTools_ListOfShape skins;
-  BOPTools_AlgoTools::MakeConnexityBlocks(faces, TopAbs_EDGE, TopAbs_FACE, skins);
-  std::vector<TopoDS_Shape> shells;
-  for (const TopoDS_Shape& skin : skins) {
-    TopoDS_Shell shell;
-    builder.MakeShell(shell);
-    for (const TopoDS_Face& face : FacesIn(skin)) builder.Add(shell, face);
-    shell.Closed(true);
-    shells.push_back(shell);
-  }
-  const std::vector<TopoDS_Shape> solids = MakeSolids(shells, Tolerance);
-  if (solids.size() <= 1) return solids.empty() ? TopoDS_Shape() : solids.front();
-  return GatherShapes(solids);
-}
 
 }  // namespace
 
@@ -248,15 +203,16 @@ void UntangleFaces(MovedFacesResult& ioMoved) {
   maker.SetAvoidInternalShapes(true);
   maker.Perform();
   if (maker.HasErrors()) return;
-  Cells cells(maker.Shape());
+  const CellWalls cells(maker.Shape());
+  Depths depths(cells);
   for (const Part& part : parts)
     for (const TopoDS_Shape& image : imagesOf(part.Shape))
       if (const int wall = cells.Walls.FindIndex(image); wall > 0) {
         const bool isTurned = BOPTools_AlgoTools::IsSplitToReverse(cells.Walls(wall), part.Shape, context);
-        cells.AddPart(wall, part.Turns, isTurned);
+        depths.AddPart(wall, part.Turns, isTurned);
       }
-  if (!cells.Run()) return;
-  ioMoved.Shape = MakeShape(cells.GetBorder());
+  if (!depths.Run()) return;
+  ioMoved.Shape = cells.Gather([&](int iCell) { return depths.IsInside(iCell); });
   if (ioMoved.Shape.IsNull()) return;
 
   TopTools_IndexedMapOfShape left;

@@ -132,7 +132,7 @@ ZorOffsetOperator::FaceValue ZorOffsetOperator::GetValues(int iSide) const {
 }
 
 MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces,
-                                             ZorBody* iOtherBody) {
+                                             ZorBody* iOtherBody, bool iIsTrial) {
   ZorBody* const body = iOtherBody ? iOtherBody : _Body.operator ZorBody*();
   for (const ZorFace* face : body->GetTable().Faces())
     if (!std::isfinite(iValue(face))) ZorRaise(ZorErrors::TopOpInInvalidOperator);
@@ -147,8 +147,9 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
     TopTools_DataMapOfShapeReal moves;
     for (const ZorFace* face : body->GetTable().Faces())
       for (const TopoDS_Shape& image : closed.ImagesOf(ShapeOf(face))) moves.Bind(image, sign * iValue(face));
-    moved = OffsetBody(
-        closed.Body, {[&](const TopoDS_Face& iFace) { return moves.Find(iFace); }, nullptr, GetFactory()->GetResolution() / 100});
+    FaceMoves wanted{[&](const TopoDS_Face& iFace) { return moves.Find(iFace); }, nullptr, GetFactory()->GetResolution() / 100};
+    wanted.IsTrial = iIsTrial;
+    moved = OffsetBody(closed.Body, wanted);
   });
   ZorListPtr<ZorFace> refused;
   if (!moved.Shape.IsNull()) {

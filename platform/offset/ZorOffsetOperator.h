@@ -33,8 +33,9 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   using FaceValue = std::function<double(const ZorFace*)>;
   FaceValue GetValues(int iSide) const;
   // Without some faces of a solid: their neighbours close over them first. Or raises.
+  // A trial gives up soon.
   MovedFacesResult MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces = {},
-                            ZorBody* iOtherBody = nullptr);
+                            ZorBody* iOtherBody = nullptr, bool iIsTrial = false);
   [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber);
 
   // With the faces that continue them smoothly.

@@ -55,16 +55,18 @@ bool ZorPolyMeshOffset::MoveOut(std::vector<ZorMathPoint>& ioPoints) const {
     if (!_Mesh->IsVertex(vertex) || normals[number].Norm() == 0 || (!_Box.IsEmpty() && !_Box.IsContaining(point, 0))) continue;
     const ZorMathVector way = normals[number] * (_Distance / normals[number].Norm());
     point = point + way;
-    for (int step = 0; step < MostSteps; step++) {
+    bool isFree = false;
+    for (int step = 0; step < MostSteps && !isFree; step++) {
       ZorPolyFoot foot;
       if (search.Run(point, accelerator.get(), foot) != S_OK) return false;
       const int* const corners = _Mesh->GetTriangle(foot.Triangle).Vertex;
       ZorMathVector from(0, 0, 0);
       for (int i = 0; i < 3; i++) from += (point - _Mesh->GetPoint(corners[i])) * foot.Weight[i];
       const double length = from.Norm();
-      if (length >= (1 - Precision) * distance) break;
-      point = point + (length > 0 ? from * (distance / length - 1) : way);
+      isFree = length >= (1 - Precision) * distance;
+      if (!isFree) point = point + (length > 0 ? from * (distance / length - 1) : way);
     }
+    if (!isFree) return false;
   }
   return true;
 }

@@ -47,11 +47,20 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
   const bool isInitial = _UnregularizedBody && !isMoving;
   ZorListPtr<ZorFace> openings = _UnregularizedOpenings;
   if (!isInitial) GetOpenFaceListAfterPropag(openings);
-  const FaceValue ways = [&](const ZorFace* iFace) {
-    return openings.Locate(const_cast<ZorFace*>(iFace)) ? iWayOfOpenings : isInitial ? 0 : iValue(iFace);
-  };
   const ZorHandle<ZorBody> body = isInitial ? _UnregularizedBody : _Body;
-  return {MoveBody(iSide, ways, isInitial ? ZorListPtr<ZorFace>() : _RemovedFaces[iSide], body), body};
+  const auto move = [&](double iWay, bool iIsTrial) -> Side {
+    const FaceValue ways = [&](const ZorFace* iFace) {
+      return openings.Locate(const_cast<ZorFace*>(iFace)) ? iWay : isInitial ? 0 : iValue(iFace);
+    };
+    return {MoveBody(iSide, ways, isInitial ? ZorListPtr<ZorFace>() : _RemovedFaces[iSide], body, iIsTrial), body};
+  };
+  if (iWayOfOpenings != 0 && openings.Size() > 0) {
+    try {
+      return move(iWayOfOpenings, true);
+    } catch (ZorXHContext&) {  // it can't stick out of the openings, but may end there
+    }
+  }
+  return move(0, false);
 }
 
 // The outer solid ends at the openings; the inner one sticks out of them and is taken away. Which offset is the inner one may

@@ -49,31 +49,32 @@ ZorTemporary<ZorBody> ZorRegulCutZones(const ZorRegulContext& iContext, ZorBody*
                                        std::vector<ZorRegulProblems>& oZones, ZorQelJournalList* ioJournal) {
   ZorTemporary<ZorBody> cut;
   ZorRegulProblems parts;
-  for (const ZorRegulProblem& problem : iProblems) {
-    ZorBody* const body = cut ? cut.get() : iBody;
-    const ZorListPtrZorFace images = ZorRegulGetFaceImages(problem.Face, *ioJournal, body);
-    if (images.Size() != 1) continue;
-    ZorFace* const face = images[1];
+  const auto getBody = [&] { return cut ? cut.get() : iBody; };
+  const auto cutFace = [&](ZorFace* iFace) {
     short orientation = 1;
-    ZorTopTools::GetShell(body, face, &orientation);
+    ZorTopTools::GetShell(getBody(), iFace, &orientation);
     const std::vector<ZorRegulSquare> squares =
-        ZorRegulGrid(iContext.Configuration, iContext.Factory, face, orientation * iContext.Offset).FindSquares();
-    if (squares.empty()) continue;
-    const ZorHandle<ZorFace> whole(face);
-    ZorTemporary<ZorBody> next = ZorRegulCutFaces(iContext, body, face, MakeWires(iContext, face, squares, ioJournal), ioJournal);
-    if (!next) {  // it is a zone as it stands
-      parts.push_back({face, 1});
-      continue;
-    }
-    for (ZorFace* piece : ZorRegulGetFaceImages(face, *ioJournal, next.get())) {
-      ZorSurParam inside;
-      if (!face->GetSurface()->GetParam(piece->GetSurface()->EvalPoint(piece->GetInsideParam()), inside)) continue;
-      const auto square =
-          std::ranges::find_if(squares, [&](const ZorRegulSquare& iSquare) { return iSquare.Box.IsContaining(inside) != 0; });
-      if (square != squares.end()) parts.push_back({piece, square->IsPointed ? 2 : 1});
-    }
-    cut = std::move(next);
-  }
+        ZorRegulGrid(iContext.Configuration, iContext.Factory, iFace, orientation * iContext.Offset).FindSquares();
+    const ZorHandle<ZorFace> whole(iFace);
+    ZorTemporary<ZorBody> next;
+    if (!squares.empty())
+      next = ZorRegulCutFaces(iContext, getBody(), iFace, MakeWires(iContext, iFace, squares, ioJournal), ioJournal);
+    const std::size_t count = parts.size();
+    if (next)
+      for (ZorFace* piece : ZorRegulGetFaceImages(iFace, *ioJournal, next.get())) {
+        ZorSurParam inside;
+        if (!iFace->GetSurface()->GetParam(piece->GetSurface()->EvalPoint(piece->GetInsideParam()), inside)) continue;
+        const auto square =
+            std::ranges::find_if(squares, [&](const ZorRegulSquare& iSquare) { return iSquare.Box.IsContaining(inside) != 0; });
+        if (square != squares.end()) parts.push_back({piece, square->IsPointed ? 2 : 1});
+      }
+    if (parts.size() == count) parts.push_back({iFace, 1});  // it is a zone as it stands
+    if (next) cut = std::move(next);
+  };
+  for (const ZorRegulProblem& problem : iProblems)
+    for (ZorFace* image : ZorRegulGetFaceImages(problem.Face, *ioJournal, getBody()))
+      for (ZorFace* face : ZorRegulGetFaceImages(image, *ioJournal, getBody()))
+        cutFace(face);  // the image before may have renewed it
   if (!cut) return cut;
   // Later cuts may have renewed the parts of earlier faces.
   parts = ZorRegulFollow(parts, *ioJournal, cut.get());

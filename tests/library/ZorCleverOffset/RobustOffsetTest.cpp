@@ -295,6 +295,27 @@ TEST_F(RobustOffset, OwnOffsetsOutliveTheSecondPass) {
   }
 }
 
+// Beside the trough a level strip of 20 x 40 is thicker by 2. Its offset ends where that of the slope has come to, at x = 11.74
+// half way between.
+TEST_F(RobustOffset, AThickSkinKeepsOwnOffsetsOverTheSecondPass) {
+  BRepBuilderAPI_MakeWire line(MakeTrough());
+  line.Add(BRepBuilderAPI_MakeEdge(gp_Pnt(14, 0, 45), gp_Pnt(34, 0, 45)));
+  ZorBody* const skin = MakeBody(BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 40, 0)).Shape());
+  const ZorListPtrZorFace faces = skin->GetCells<ZorFace>();
+  ZorFace* const strip = *std::ranges::max_element(faces, {}, [](const ZorFace* iFace) { return MiddleOf(iFace).X; });
+  const double upwards = NormalAt(skin, {0, 20, 0}).Z > 0 ? 1 : -1;
+  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
+  double volumes[2] = {};
+  for (const bool hasOwn : {false, true}) {
+    ZorThickSurfacePlus thick(&data, skin, 0, 3 * upwards);
+    if (hasOwn) thick.Append(strip, 0, 5 * upwards);
+    thick.SetOffsetMixte(1);
+    ASSERT_EQ(ErrorOf([&] { thick.Run(); }), "");
+    volumes[hasOwn] = VolumeOfBody(thick.GetResult());
+  }
+  EXPECT_NEAR(volumes[1] - volumes[0], 2 * (34 - 11.74) * 40, 1);
+}
+
 // What is too tight for one side gets replaced there; on the other, which doesn't move, the first face may stay.
 TEST_F(RobustOffset, TheSideThatStaysKeepsItsFaces) {
   const auto newest = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);

@@ -1,3 +1,4 @@
+#include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -11,6 +12,7 @@
 #include "build/ZorTopSkin.h"
 #include "offset/ZorShellOperator.h"
 #include "offset/ZorThickSurface.h"
+#include "search/ZorBodySearch.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
@@ -118,6 +120,55 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
     const double whole = ZorBodyFigures(*body).Volume;
     EXPECT_NEAR(ZorBodyFigures(*hollow.GetResult()).Volume, whole - cavity, 1e-4 * whole);
     ExpectOrigins(journal, body, hollow.GetResult());
+  }
+}
+
+// Faces that vanish within the wall, or grow through others, whatever they are: what is near the closed faces is wall, what is
+// far from them isn't.
+TEST_F(Hollow, TangledFacesLeaveTheWallWhereItBelongs) {
+  for (const unsigned seed : {40001, 40007, 40025}) {
+    SCOPED_TRACE(seed);
+    const TopoDS_Shape solid = MakeRandomSolid(seed);
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+    const ZorMathBox box = body->GetBoundingBox();
+    const ZorMathVector size = box.GetHigh() - box.GetLow();
+    const double thickness = 0.01 * size.Norm();
+    ZorListPtr<ZorFace> closed = body->GetCells<ZorFace>(), planes;
+    for (ZorFace* face : closed)
+      if (dynamic_cast<const ZorPlane*>(face->GetSurface())) planes.Append(face);
+    ZorFace* const open = *std::ranges::max_element(planes, {}, [](const ZorFace* iFace) { return iFace->GetArea(); });
+    closed.Remove(open);
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    ZorShellOperator hollow(body, &data, -thickness, 0);
+    hollow.AppendOpening(open);
+    hollow.SetOpeningFacesPropagation(0);
+    ASSERT_EQ(hollow.Run(), 1);
+    ExpectOrigins(journal, body, hollow.GetResult());
+
+    const TopoDS_Shape wall = ZorGetShapeOfBody(hollow.GetResult());
+    BRepClass3d_SolidClassifier inSolid(solid), inWall(wall);
+    ZorBody* const border = ZorTopBuilder(Factory).CreateBody(closed);
+    int near = 0, far = 0;
+    for (int i = 0; i < 1000; i++) {
+      const auto part = [&](double iRate) { return std::fmod(i * iRate, 1); };
+      const ZorMathPoint point =
+          box.GetLow() + ZorMathVector(size.X * part(0.754878), size.Y * part(0.569840), size.Z * part(0.438579));
+      const gp_Pnt place(point.X, point.Y, point.Z);
+      inSolid.Perform(place, 1e-7);
+      if (inSolid.State() != TopAbs_IN) continue;
+      inWall.Perform(place, 1e-7);
+      const double distance = ZorFindNearestOnBody(border, point).Distance;
+      if (distance < 0.95 * thickness) {
+        near++;
+        EXPECT_EQ(inWall.State(), TopAbs_IN) << distance / thickness;
+      } else if (distance > 2 * thickness) {
+        far++;
+        EXPECT_EQ(inWall.State(), TopAbs_OUT) << distance / thickness;
+      }
+    }
+    EXPECT_GT(near, 10);
+    EXPECT_GT(far, 10);
   }
 }
 

@@ -1,0 +1,50 @@
+#include "offset/CellWalls.h"
+
+#include <BOPTools_AlgoTools.hxx>
+#include <BRep_Builder.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Shell.hxx>
+
+#include "cut/SewnFaces.h"
+#include "engine/SolidsOfShells.h"
+#include "engine/ZorShapeParts.h"
+
+static constexpr double Tolerance = 1e-5;  // mm, between shells
+
+CellWalls::CellWalls(const TopoDS_Shape& iCells) {
+  for (const TopoDS_Shape& solid : PartsOfKind(iCells, TopAbs_SOLID)) {
+    _Count++;
+    for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next()) {
+      const TopAbs_Orientation sense = face.Current().Orientation();
+      const int wall = Walls.Add(face.Current().Oriented(TopAbs_FORWARD));
+      if (wall > std::ssize(_Sides)) _Sides.emplace_back();
+      if (sense == TopAbs_FORWARD) _Sides[wall - 1].Below = _Count;
+      if (sense == TopAbs_REVERSED) _Sides[wall - 1].Above = _Count;
+    }
+  }
+}
+
+TopoDS_Shape CellWalls::Gather(const std::function<bool(int iCell)>& iIsKept) const {
+  const BRep_Builder builder;
+  TopoDS_Compound border;
+  builder.MakeCompound(border);
+  for (int wall = 1; wall <= Walls.Extent(); wall++) {
+    const bool isAbove = iIsKept(SidesOf(wall).Above), isBelow = iIsKept(SidesOf(wall).Below);
+    if (isAbove != isBelow) builder.Add(border, Walls(wall).Oriented(isBelow ? TopAbs_FORWARD : TopAbs_REVERSED));
+  }
+  TopTools_ListOfShape skins;
+  BOPTools_AlgoTools::MakeConnexityBlocks(border, TopAbs_EDGE, TopAbs_FACE, skins);
+  std::vector<TopoDS_Shape> shells;
+  for (const TopoDS_Shape& skin : skins) {
+    TopoDS_Shell shell;
+    builder.MakeShell(shell);
+    for (const TopoDS_Face& face : FacesIn(skin)) builder.Add(shell, face);
+    shell.Closed(true);
+    shells.push_back(shell);
+  }
+  const std::vector<TopoDS_Shape> solids = MakeSolids(shells, Tolerance);
+  if (solids.size() <= 1) return solids.empty() ? TopoDS_Shape() : solids.front();
+  return GatherShapes(solids);
+}
