@@ -86,47 +86,39 @@ static MovedFacesResult OffsetCells(const ZorBody* iBody, const FaceMoves& iMove
     high = std::max(high, iMoves.Offset(face));
   }
   if (low < 0 && high > 0) return {};
-  try {
-    MovedFacesResult moved = OffsetByCells(iBody, iMoves);
-    JudgeOffset(iBody, iMoves, moved, VolumeSlack);
-    return moved;
-  } catch (const Standard_Failure&) {  // of the engine's cuts, or of its check
-    return {};
+  for (const double growth : {4., 16., 2.}) {
+    try {
+      MovedFacesResult moved = OffsetByCells(iBody, iMoves, growth);
+      JudgeOffset(iBody, iMoves, moved, VolumeSlack);
+      if (!moved.Shape.IsNull()) return moved;
+    } catch (const Standard_Failure&) {  // of the engine's cuts, or of its check
+    }
   }
+  return {};
 }
 
 static MovedFacesResult OffsetHalves(const ZorBody* iBody, const FaceMoves& iMoves) {
   try {
     MovedFacesResult halves = OffsetInHalves(iBody, iMoves);
-    if (halves.Shape.IsNull()) return halves;
     JudgeOffset(iBody, iMoves, halves, VolumeSlack);
-    if (halves.Shape.IsNull()) halves.Refused.clear();
     return halves;
   } catch (const Standard_Failure&) {  // of the engine's cuts, or of its check
     return {};
   }
 }
 
-// Large solids in parts, until each part is small enough for cells. Where a part fails its faces are to blame.
+// From what takes least to what helps most. Large solids in parts, until each part is small enough for cells; where a part fails
+// its faces are to blame.
 static MovedFacesResult OffsetTangledSolid(const ZorBody* iBody, const FaceMoves& iMoves, const MovedFacesResult& iMoved,
                                            const MovedFacesResult& iJudged) {
   constexpr std::size_t many = 80, some = 30;
   const std::size_t count = iBody->GetTable().Faces().size();
-  const bool isCurved = iJudged.Refusal == OffsetRefusal::Curved;  // other surfaces can help
-  MovedFacesResult halves;
-  if (count > many && !isCurved) {
-    halves = OffsetHalves(iBody, iMoves);
-    if (!halves.Shape.IsNull() || (iMoves.IsPart && !halves.Refused.empty())) return halves;
-  }
   if (const MovedFacesResult apart = OffsetHolesApart(iBody, iMoves, iJudged); !apart.Shape.IsNull()) return apart;
-  if (const MovedFacesResult untangled = Untangle(iBody, iMoves, iMoved); !untangled.Shape.IsNull()) return untangled;
-  if (count > many || isCurved) return halves.Refused.empty() ? iJudged : halves;
-  if (count > some) {
-    halves = OffsetHalves(iBody, iMoves);
-    return halves.Shape.IsNull() && halves.Refused.empty() ? iJudged : halves;
-  }
-  const MovedFacesResult cells = OffsetCells(iBody, iMoves);
-  return cells.Shape.IsNull() ? iJudged : cells;
+  if (!iMoves.IsPart || count <= many)
+    if (const MovedFacesResult untangled = Untangle(iBody, iMoves, iMoved); !untangled.Shape.IsNull()) return untangled;
+  if (iJudged.Refusal == OffsetRefusal::Curved) return iJudged;  // other surfaces can help
+  const MovedFacesResult rest = count > some ? OffsetHalves(iBody, iMoves) : OffsetCells(iBody, iMoves);
+  return rest.Shape.IsNull() && rest.Refused.empty() ? iJudged : rest;
 }
 
 static MovedFacesResult OffsetEvenly(const ZorBody* iBody, const FaceMoves& iMoves) {

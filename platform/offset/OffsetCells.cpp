@@ -26,7 +26,6 @@
 
 namespace {
 
-constexpr double Growth = 4;  // of moved faces beyond their borders, in ways
 constexpr double SameSurface = 1e-6;
 constexpr double BesideWall = 0.05;  // in ways, of points that are asked
 constexpr int MostFreeForms = 4;     // the engine is slow with their offsets
@@ -146,7 +145,8 @@ std::vector<WallSample> TakeSamples(const TopoDS_Face& iWall, const Handle(IntTo
 
 class CellOffset {
  public:
-  CellOffset(const ZorBody* iSolid, const FaceMoves& iMoves) : _Solid(iSolid), _Moves(iMoves), _Skin(ShapeOf(iSolid), iMoves) {
+  CellOffset(const ZorBody* iSolid, const FaceMoves& iMoves, double iGrowth)
+      : _Solid(iSolid), _Moves(iMoves), _Growth(iGrowth), _Skin(ShapeOf(iSolid), iMoves) {
     for (const MovedFace& face : _Skin.Faces) _Reach = std::max(_Reach, std::abs(face.Sheet.Move));
   }
   MovedFacesResult Run() {
@@ -169,6 +169,7 @@ class CellOffset {
 
   const ZorBody* _Solid;
   const FaceMoves& _Moves;
+  const double _Growth;
   const MovedSkin _Skin;
   double _Reach = 0;
   std::optional<CellWalls> _Cells;
@@ -180,7 +181,7 @@ bool CellOffset::MakeCells() {
   std::vector<std::pair<TopoDS_Face, const Carrier*>> grown;
   BOPAlgo_MakerVolume maker;
   for (const Carrier& carrier : carriers)
-    if (const TopoDS_Face face = GrowFace(carrier, Growth * _Reach); !face.IsNull()) {
+    if (const TopoDS_Face face = GrowFace(carrier, _Growth * _Reach); !face.IsNull()) {
       grown.emplace_back(face, &carrier);
       maker.AddArgument(face);
     }
@@ -256,4 +257,6 @@ void CellOffset::DropTraces(const TopoDS_Shape& iWhole, MovedFacesResult& oResul
 
 }  // namespace
 
-MovedFacesResult OffsetByCells(const ZorBody* iSolid, const FaceMoves& iMoves) { return CellOffset(iSolid, iMoves).Run(); }
+MovedFacesResult OffsetByCells(const ZorBody* iSolid, const FaceMoves& iMoves, double iGrowth) {
+  return CellOffset(iSolid, iMoves, iGrowth).Run();
+}

@@ -35,7 +35,7 @@ double AreaOf(const TopoDS_Shape& iShape) {
 // Negative within a closed skin whose normals look inwards.
 double VolumeOf(const TopoDS_Shape& iShape, double iPrecision) {
   GProp_GProps properties;
-  BRepGProp::VolumePropertiesGK(iShape, properties, iPrecision, false, false);
+  BRepGProp::VolumeProperties(iShape, properties, iPrecision, false);
   return properties.Mass();
 }
 

@@ -22,7 +22,7 @@ static constexpr double VolumeSlack = 0.01;  // of what a plane sweeps
 
 static double VolumeOf(const TopoDS_Shape& iShape) {
   GProp_GProps properties;
-  BRepGProp::VolumePropertiesGK(iShape, properties, 1e-5, false, false);
+  BRepGProp::VolumeProperties(iShape, properties, 1e-5, false);
   return std::abs(properties.Mass());
 }
 

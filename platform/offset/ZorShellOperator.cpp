@@ -11,6 +11,7 @@
 #include "offset/SteppedFaces.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorBodyTable.h"
 #include "topology/ZorQelJournal.h"
 
 // What lies between a solid and another one within it. When they have nothing in common the second one's shell bounds a cavity.
@@ -37,6 +38,22 @@ void ZorShellOperator::GetOpenFaceListAfterPropag(ZorListPtr<ZorFace>& oFaces) c
   oFaces.RemoveNulls();
 }
 
+// Where other faces stand on an opening, nothing can stick out of it without cutting off their walls.
+static bool IsStoodOn(const ZorBody* iSolid, const ZorListPtr<ZorFace>& iOpenings) {
+  constexpr double smoothAngle = M_PI / 360;
+  const ZorBodyTable& table = iSolid->GetTable();
+  for (int edge = 0; edge < std::ssize(table.Edges()); edge++) {
+    const auto uses = table.FacesOf(edge);
+    if (uses.size() != 2) continue;
+    ZorFace *const first = table.Faces()[uses[0].Face], *const second = table.Faces()[uses[1].Face];
+    if ((iOpenings.Locate(first) > 0) == (iOpenings.Locate(second) > 0)) continue;
+    ZorTopSharpness sharpness;
+    table.Edges()[edge]->GetSharpness(nullptr, first, second, sharpness, nullptr, nullptr, smoothAngle);
+    if (sharpness.Kind == 1 && sharpness.Convexity < 0) return true;
+  }
+  return false;
+}
+
 struct ZorShellOperator::Side {
   MovedFacesResult Moved;
   ZorHandle<ZorBody> Body;  // that has moved
@@ -54,7 +71,7 @@ ZorShellOperator::Side ZorShellOperator::MoveSide(int iSide, const FaceValue& iV
     };
     return {MoveBody(iSide, ways, isInitial ? ZorListPtr<ZorFace>() : _RemovedFaces[iSide], body, iIsTrial), body};
   };
-  if (iWayOfOpenings != 0 && openings.Size() > 0) {
+  if (iWayOfOpenings != 0 && openings.Size() > 0 && !IsStoodOn(body, openings)) {
     try {
       return move(iWayOfOpenings, true);
     } catch (ZorXHContext&) {  // it can't stick out of the openings, but may end there
