@@ -8,6 +8,7 @@
 #include <BRepTools.hxx>
 #include <BRepTools_History.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
+#include <BRep_Tool.hxx>
 #include <IntTools_Context.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
@@ -28,6 +29,7 @@ namespace {
 
 constexpr double SameSurface = 1e-6;
 constexpr double BesideWall = 0.05;  // in ways, of points that are asked
+constexpr int Certain = 1000000;     // votes
 constexpr int MostFreeForms = 4;     // the engine is slow with their offsets
 constexpr int SamplesPerWall = 2;    // in each direction
 
@@ -161,6 +163,7 @@ class CellOffset {
  private:
   bool MakeCells();
   TopoDS_Shape ChooseCells();
+  bool TurnDoubtfulCell(std::vector<int>& ioVotes) const;
   void DropTraces(const TopoDS_Shape& iWhole, MovedFacesResult& oResult) const;
   int OriginOf(const TopoDS_Shape& iWall) const {
     const std::vector<int>& faces = _FacesOfWalls[_Cells->Walls.FindIndex(iWall)];
@@ -220,7 +223,33 @@ TopoDS_Shape CellOffset::ChooseCells() {
         }
     }
   }
-  return _Cells->Gather([&](int iCell) { return iCell > 0 && votes[iCell] > 0; });
+  votes[0] = -Certain;
+  while (TurnDoubtfulCell(votes)) {
+  }
+  return _Cells->Gather([&](int iCell) { return votes[iCell] > 0; });
+}
+
+// Where what stays touches itself along an edge, the least certain of the cells round it was misjudged.
+bool CellOffset::TurnDoubtfulCell(std::vector<int>& ioVotes) const {
+  TopTools_IndexedDataMapOfShapeListOfShape walls;
+  for (int wall = 1; wall <= _Cells->Walls.Extent(); wall++) {
+    const CellWalls::Sides& sides = _Cells->SidesOf(wall);
+    if ((ioVotes[sides.Above] > 0) != (ioVotes[sides.Below] > 0))
+      TopExp::MapShapesAndAncestors(_Cells->Walls(wall), TopAbs_EDGE, TopAbs_FACE, walls);
+  }
+  for (int edge = 1; edge <= walls.Extent(); edge++) {
+    if (walls(edge).Extent() < 3 || BRep_Tool::Degenerated(TopoDS::Edge(walls.FindKey(edge)))) continue;
+    int doubtful = 0;
+    for (const TopoDS_Shape& wall : walls(edge)) {
+      const CellWalls::Sides& sides = _Cells->SidesOf(_Cells->Walls.FindIndex(wall));
+      for (const int cell : {sides.Above, sides.Below})
+        if (std::abs(ioVotes[cell]) < std::abs(ioVotes[doubtful])) doubtful = cell;
+    }
+    if (doubtful == 0) continue;
+    ioVotes[doubtful] = ioVotes[doubtful] > 0 ? -Certain : Certain;  // once
+    return true;
+  }
+  return false;
 }
 
 // Where faces have grown too far they cut others, whose pieces become one again.

@@ -126,7 +126,7 @@ TEST_F(Hollow, OpeningsMayHaveRoundEdgesAndHolesMayMeet) {
 // Faces that vanish within the wall, or grow through others, whatever they are: what is near the closed faces is wall, what is
 // far from them isn't.
 TEST_F(Hollow, TangledFacesLeaveTheWallWhereItBelongs) {
-  for (const unsigned seed : {40001, 40007, 40025}) {
+  for (const unsigned seed : {40001, 40007, 40013, 40025}) {
     SCOPED_TRACE(seed);
     const TopoDS_Shape solid = MakeRandomSolid(seed);
     ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
