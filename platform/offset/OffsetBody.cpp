@@ -86,7 +86,9 @@ static MovedFacesResult OffsetCells(const ZorBody* iBody, const FaceMoves& iMove
     high = std::max(high, iMoves.Offset(face));
   }
   if (low < 0 && high > 0) return {};
+  constexpr std::size_t few = 15;
   for (const double growth : {4., 16., 2.}) {
+    if (growth != 4 && iBody->GetTable().Faces().size() > few) break;  // it would take long
     try {
       MovedFacesResult moved = OffsetByCells(iBody, iMoves, growth);
       JudgeOffset(iBody, iMoves, moved, VolumeSlack);
