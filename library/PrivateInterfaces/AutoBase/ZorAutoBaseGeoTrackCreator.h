@@ -63,7 +63,8 @@ class ZorBrindleTested ZorAutoBaseGeoTrackCreator : public ZorOracleObject {
 
   ZorPersistentBody* GetPersistentBody() const { return _Body; }
   ZorAutoBaseThreadContext* GetThreadContext() const { return &_ThreadContext; }
-  // Borders of all shells of the body run with the faces on their left.
+  // Borders of all shells of the body run with the faces on their left, or on their right where the tracks of zones do.
+  void SetFacesOnRight() { _HasFacesOnRight = true; }
   int GetNumberOfBorderLoops();
   int GetBorderEdgeOrientation(const ZorEdge* iEdge);  // 0 for an edge that isn't on the border
   void GetBorderLoop(const ZorShell* iShell, ZorEdge* iEdge, ZorListPtrZorEdge& oEdges, ZorRawCollint& oOrientations);
@@ -80,7 +81,7 @@ class ZorBrindleTested ZorAutoBaseGeoTrackCreator : public ZorOracleObject {
   std::vector<std::unique_ptr<ZorAutoBaseGeoTrackKnowledge>> _OwnedKnowledges;
   ZorListPtr<ZorShell> _LoopShells;
   ZorRawCollint _LoopStarts;  // in the list of edges, and where the last one ends
-  bool _BordersComputed = false;
+  bool _BordersComputed = false, _HasFacesOnRight = false;
   ZorListPtrZorEdge _BorderEdges;
   ZorRawCollint _BorderOrientations;
   ZorAutoBaseThreadContext& _ThreadContext;

@@ -194,25 +194,49 @@ TEST_F(RoundedParts, BallsTouchTheirFaces) {
   }
 }
 
+TopoDS_Shape WithoutFaceAt(const TopoDS_Shape& iSolid, double iHeight) {
+  BRepBuilderAPI_Sewing sewing;
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    if (std::abs(FindPointInside(TopoDS::Face(face.Current()))->Point.Z() - iHeight) > 1e-3) sewing.Add(face.Current());
+  sewing.Perform();
+  return sewing.SewedShape();
+}
+double AreaOfFaces(const ZorBody* iBody) {
+  double area = 0;
+  for (const ZorFace* const face : iBody->GetCells<ZorFace>()) area += face->GetArea();
+  return area;
+}
+
 // A box without its lid: fillets end at the open border, and meet in spheres at the four corners below.
 TEST_F(RoundedParts, OpenSkins) {
   const double a = 100, b = 60, c = 40, r = 5;
-  BRepBuilderAPI_Sewing sewing;
-  for (TopExp_Explorer face(MakeBox({0, 0, 0}, {a, b, c}), TopAbs_FACE); face.More(); face.Next())
-    if (FindPointInside(TopoDS::Face(face.Current()))->Point.Z() < c - 1e-3) sewing.Add(face.Current());
-  sewing.Perform();
-  ZorBody* const skin = ZorCreateBodyFromShape(Factory, sewing.SewedShape());
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, WithoutFaceAt(MakeBox({0, 0, 0}, {a, b, c}), c));
   ZorBody* const rounded = Round(skin, r);
   ASSERT_TRUE(rounded) << Error;
   EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
   EXPECT_EQ(rounded->GetCells(2).Size(), 5 + 8 + 4);
-  double area = 0;
-  for (const ZorFace* const face : rounded->GetCells<ZorFace>()) area += face->GetArea();
   const double low = a + b - 4 * r;  // half the length of the edges below, without the corners
-  EXPECT_NEAR(area, (a - 2 * r) * (b - 2 * r) + 2 * low * (c - r) + M_PI / 2 * r * (4 * (c - r) + 2 * low) + 2 * M_PI * r * r,
-              0.1);
+  EXPECT_NEAR(AreaOfFaces(rounded),
+              (a - 2 * r) * (b - 2 * r) + 2 * low * (c - r) + M_PI / 2 * r * (4 * (c - r) + 2 * low) + 2 * M_PI * r * r, 0.1);
   Journal->Tass();
   ExpectCompleteJournal(Journal, {skin}, rounded);
+}
+
+// An L with and without its floor. Solids and skins are rounded in different ways; above the floor both must come to the same.
+TEST_F(RoundedParts, CornersOfBothKindsInOpenSkins) {
+  const double a = 100, r = 5;
+  const TopoDS_Shape solid = Cut(MakeBox({0, 0, 0}, {a, a, a}), MakeBox({0, a / 2, a / 2}, {a, a, a}));
+  ZorBody* const whole = Round(ZorCreateBodyFromShape(Factory, solid), r);
+  ASSERT_TRUE(whole) << Error;
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, WithoutFaceAt(solid, 0));
+  ZorBody* const open = Round(skin, r);
+  ASSERT_TRUE(open) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(open)));
+  const double side = a - 2 * r, floor = side * side, rim = 4 * side * M_PI / 2 * r, corners = 2 * M_PI * r * r;
+  const double walls = (4 * side + 2 * M_PI * r) * r;
+  EXPECT_NEAR(AreaOfFaces(open), AreaOfFaces(whole) - floor - rim - corners + walls, 0.1);
+  Journal->Tass();
+  ExpectCompleteJournal(Journal, {skin}, open);
 }
 
 // Rounding convex edges only takes matter away, rounding concave ones only adds it.

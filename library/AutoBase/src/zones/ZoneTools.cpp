@@ -3,7 +3,7 @@
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "build/ZorTopBoundary.h"
 
-BorderLoops FindBorderLoops(const ZorTopOracle* iOracle, ZorShell* iShell) {
+BorderLoops FindBorderLoops(const ZorTopOracle* iOracle, ZorShell* iShell, bool iHasFacesOnRight) {
   ZorGeoFactory* const factory = iShell->GetFactory();
   const ZorTemporary<ZorBody> body(factory->CreateBody());
   body->AddDomain(iShell);
@@ -15,11 +15,12 @@ BorderLoops FindBorderLoops(const ZorTopOracle* iOracle, ZorShell* iShell) {
     const ZorTemporary<ZorBody> wires(boundary->GetResult());
     for (int i = 1; wires && i <= wires->GetNumberOfDomains(); ++i) {
       const ZorDomain* const wire = wires->GetDomain(i);
-      loops.Sizes.Append(wire->GetNumberOfCells());
-      for (int j = 1; j <= wire->GetNumberOfCells(); ++j) {
+      const int count = wire->GetNumberOfCells();
+      loops.Sizes.Append(count);
+      for (int j = 1; j <= count; ++j) {
         short orientation = 0;
-        loops.Edges.Append(static_cast<ZorEdge*>(wire->GetCell(j, &orientation)));
-        loops.Orientations.Append(orientation);
+        loops.Edges.Append(static_cast<ZorEdge*>(wire->GetCell(iHasFacesOnRight ? count + 1 - j : j, &orientation)));
+        loops.Orientations.Append(iHasFacesOnRight ? -orientation : orientation);
       }
     }
   } catch (ZorXHContext&) {

@@ -14,13 +14,13 @@ struct PersistentBodyRemover {
 };
 using TemporaryPersistentBody = std::unique_ptr<ZorPersistentBody, PersistentBodyRemover>;
 
-// The free edges of a shell, loop after loop, with the faces on their left.
+// The free edges of a shell, loop after loop, with the faces on their left or right.
 struct BorderLoops {
   ZorRawCollint Sizes;
   ZorListPtrZorEdge Edges;
   ZorRawCollint Orientations;
 };
-BorderLoops FindBorderLoops(const ZorTopOracle* iOracle, ZorShell* iShell);
+BorderLoops FindBorderLoops(const ZorTopOracle* iOracle, ZorShell* iShell, bool iHasFacesOnRight = false);
 
 // 1 when both edges run between the same places, -1 when one runs back, 0 when they don't.
 int CompareEnds(const ZorEdge* iFirst, const ZorEdge* iSecond);

@@ -29,7 +29,7 @@ static ZorPersistentEdge* FindSideEdge(ZorAutoBaseThreadContext* iContext, const
   return nullptr;
 }
 
-// A strip that continues the shell beyond the track, or turns back over it.
+// A strip along the track at a right angle to the shell: where its normals point to for the orientation 1, behind it for -1.
 ZorPersistentShell* ZorAutoBaseLinkTrack::NewCapSurface(ZorPersistentShell* iSupport, double iOrientation, double iLength,
                                                         ZorPersistentBody* ioConstructionBody,
                                                         ZorPersistentCellsJournal* ioCellsJournal, bool& ioHasFailed,
@@ -50,7 +50,7 @@ ZorPersistentShell* ZorAutoBaseLinkTrack::NewCapSurface(ZorPersistentShell* iSup
 
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->SoftwareConfiguration()));
   ZorTopData topData(Oracle()->SoftwareConfiguration(), journal);
-  const ZorTemporary<ZorLaw> angle = CreateConstantLaw(context->GetFactory(), iOrientation * -90);
+  const ZorTemporary<ZorLaw> angle = CreateConstantLaw(context->GetFactory(), iOrientation * 90 - 90);
   const ZorTemporary<ZorLaw> length = CreateConstantLaw(context->GetFactory(), iLength);
   ZorBody* strip = nullptr;
   Trace("#t : CreatingCapSurface");

@@ -56,12 +56,19 @@ ZorPersistentBody* Constructor::CreatePersistentBodyOfFaceSets(const Run& iRun, 
   return part;
 }
 
+static bool IsFillet(ZorAutoBaseCutEngine* iEngine) {
+  while (ZorAutoBaseRecursiveCutEngine* const recursive = iEngine->AsRecursiveCutEngine()) iEngine = recursive->GetParentEngine();
+  ZorAutoBaseCutRibbon* const cut = iEngine->AsCutRibbon();
+  return cut && cut->GetRibbon() && cut->GetRibbon()->AsFilletRibbon();
+}
+
 // The sides follow what is cut. An end follows the cutter there, or else what is cut too.
 bool Constructor::CutGeoTracks(const Run& iRun, const ZorAutoBaseSplitFaceSet* iSet, ZorAutoBaseGeoTrackBag& ioGeoTracks,
                                ZorPersistentBody* ioBody, ZorBody* const (&iEndCutters)[2], bool iIsReversed) const {
   using Knowledge = ZorAutoBaseGeoTrackFollowThroughJournalKnowledge;
   const int sense = iIsReversed ? -1 : 1;
   ZorAutoBaseGeoTrackCreator creator(Oracle(), ioBody, *iRun.Context);
+  if (IsFillet(_Engine)) creator.SetFacesOnRight();
   ZorListPtrZorCell edges;
   iSet->GetAllCells(edges, 1);
   ZorTopJournalSpy spy(Oracle()->SoftwareConfiguration());

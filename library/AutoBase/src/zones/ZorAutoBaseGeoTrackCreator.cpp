@@ -65,7 +65,7 @@ void Creator::ComputeBorders() {
   _LoopStarts.Append(1);
   for (ZorDomain* const domain : body->GetDomains(2, 2)) {
     auto* const shell = static_cast<ZorShell*>(domain);
-    const BorderLoops loops = FindBorderLoops(Oracle(), shell);
+    const BorderLoops loops = FindBorderLoops(Oracle(), shell, _HasFacesOnRight);
     for (const int size : loops.Sizes) {
       _LoopShells.Append(shell);
       _LoopStarts.Append(_LoopStarts[_LoopStarts.Size()] + size);

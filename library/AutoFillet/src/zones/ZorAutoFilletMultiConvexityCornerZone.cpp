@@ -111,7 +111,7 @@ ZorBody* CapConstructor::SweepBand(ZorAutoBaseThreadContext* iContext) const {
     for (const double parameter : {0.0, 1.0}) pairs.Append({parameter, value});
     return ZorTemporary<ZorLaw>(factory->CreateLaw(pairs));
   };
-  const ZorTemporary<ZorLaw> angle = createConstant(-90), length = createConstant(ribbon->GetRadius() / 10);
+  const ZorTemporary<ZorLaw> angle = createConstant(180), length = createConstant(ribbon->GetRadius() / 10);
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
   ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
   Trace("#t : CreatingCapSurface");

@@ -147,6 +147,7 @@ bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, const Fillet& i
   using Knowledge = ZorAutoBaseGeoTrackFollowThroughJournalKnowledge;
   ZorPersistentBody* const body = iFillet.Body.get();
   ZorAutoBaseGeoTrackCreator creator(Oracle(), body, *iContext);
+  creator.SetFacesOnRight();
   struct Wanted {
     ZorAutoBaseTrack* Track;
     int Orientation;

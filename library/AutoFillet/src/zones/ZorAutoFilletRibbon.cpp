@@ -156,6 +156,7 @@ bool Ribbon::Run::CreateGeoTracks(ZorPersistentBody* ioBody) {
                      !tracks[0]->IsClosed() && !tracks[1]->IsClosed();
 
   ZorAutoBaseGeoTrackCreator creator(_Oracle, ioBody, *_Context);
+  creator.SetFacesOnRight();
   std::unique_ptr<ZorAutoBaseGeoTrackDeclaration> declarations[4];  // by their keys
   std::vector<std::unique_ptr<Knowledge>> knowledges;
   ZorSoftwareConfiguration* const configuration = _Oracle->GetSoftwareConfiguration();
@@ -200,7 +201,7 @@ bool Ribbon::Run::CreateGeoTracks(ZorPersistentBody* ioBody) {
     const ZorAutoBaseCuttingElement* const limit = _Zone.GetLinearZoneInit(end);
     if (limit && limit->GetCells()) declaration->SetGeometryOnBody(limit->GetCells(), limit->GetCellsBody(), true, false);
   }
-  constexpr int ring[] = {0, 3, 1, 2, 0};  // as they follow each other round the strip
+  constexpr int ring[] = {0, 2, 1, 3, 0};  // as they follow each other round the strip
   for (int i = 0; i < 4; ++i)
     if (declarations[ring[i]] && declarations[ring[i + 1]])
       ZorAutoBaseGeoTrackDeclaration::Link(declarations[ring[i]].get(), declarations[ring[i + 1]].get());

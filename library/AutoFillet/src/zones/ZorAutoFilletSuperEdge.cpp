@@ -57,8 +57,8 @@ ZorEdge* SuperEdge::FindEdge(ZorAutoBaseThreadContext* iContext, const ZorPersis
     ZorQelnull();
     return nullptr;
   }
-  // Poly-lines have the edge on their left and the inside of the support on their right, seen with the shell's normals.
-  oOrientation = edge->GetSide(first) * inShell == 1 ? -1 : 1;
+  // Poly-lines have the inside of the support on their left, seen with the shell's normals.
+  oOrientation = edge->GetSide(first) * inShell == 1 ? 1 : -1;
   return edge;
 }
 bool SuperEdge::HasEdge(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody) const {

@@ -146,6 +146,7 @@ bool Constructor::BindTracks(ZorAutoBaseThreadContext* iContext, ZorPersistentBo
   ofSides.SetChildEdgeShouldHaveAPLineOnParentFace(true);
   ofEnds.SetLookedUpDimension(1);
   ZorAutoBaseGeoTrackCreator creator(Oracle(), ioBody, *iContext);
+  creator.SetFacesOnRight();
   struct Wanted {
     ZorAutoBaseTrack* Track = nullptr;
     std::unique_ptr<ZorAutoBaseGeoTrackDeclaration> Declaration;
