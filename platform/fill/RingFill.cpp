@@ -143,8 +143,9 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
     }
   for (const int cells : CellsTried) {
     const std::optional<DevelopedRing> ring = DevelopedRing::Make(iRing, std::max(24, 4 * cells));
-    const Handle(Geom_Surface) surface = ring ? ring->Fit(cells) : nullptr;
-    if (surface.IsNull()) break;
+    if (!ring) break;
+    const Handle(Geom_Surface) surface = ring->Fit(cells);
+    if (surface.IsNull()) continue;  // what folds with few cells may lie smooth with more
     const Handle(ShapeAnalysis_Surface) feet = new ShapeAnalysis_Surface(surface);
     take({surface, [feet](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
             return feet->NextValueOfUV(iLast, iPoint, Precision::Confusion());

@@ -79,7 +79,8 @@ class PairFinder {
     }
     return 0;
   }
-  std::optional<Pair> FindAt(double iLength) const {
+  // The last one at the end.
+  std::optional<Pair> FindAt(double iLength, bool iIsEnd) const {
     double left = iLength;
     for (std::size_t i = 1; i < _Rims[1].size(); ++i) {
       const RimPoint &from = _Rims[1][i - 1], &to = _Rims[1][i];
@@ -91,7 +92,7 @@ class PairFinder {
       RimPoint at = to;
       at.Point = from.Point + (to.Point - from.Point) * (left / step);
       at.Along = (from.Along + (to.Along - from.Along) * (left / step)).Normalized();
-      return Find(at);
+      return Find(at, iIsEnd);
     }
     return {};
   }
@@ -122,7 +123,7 @@ class PairFinder {
   }
 
   // As between level floors at an upright wall, then exactly.
-  std::optional<Pair> Find(const RimPoint& iLower) const {
+  std::optional<Pair> Find(const RimPoint& iLower, bool iIsEnd) const {
     const std::optional<Section> section = FindSection(iLower);
     if (!section) return {};
     const double height = std::clamp(section->Height, 0.0, _Sum), below = _Sum - height;
@@ -131,10 +132,11 @@ class PairFinder {
     Contact contacts[3] = {{section->Upper.Floor, ParamsNear(section->Upper.Floor, section->Upper.Point - aside * _Radii[0])},
                            {iLower.Floor, ParamsNear(iLower.Floor, iLower.Point + aside * _Radii[1])},
                            {iLower.Wall, ParamsNear(iLower.Wall, between)}};
-    return Solve(contacts, iLower.Point, iLower.Along);
+    return Solve(contacts, iLower.Point, iLower.Along, iIsEnd);
   }
 
-  std::optional<Pair> Solve(Contact (&ioContacts)[3], const gp_Vec& iAt, const gp_Vec& iAlong) const {
+  // Both balls touch each other at the wall, with their centres in the plane across; at the end they touch the wall there too.
+  std::optional<Pair> Solve(Contact (&ioContacts)[3], const gp_Vec& iAt, const gp_Vec& iAlong, bool iIsEnd) const {
     constexpr int mostTurns = 30;
     for (int turn = 0; turn < mostTurns; ++turn) {
       SurfacePoint points[3];
@@ -157,18 +159,29 @@ class PairFinder {
         const int i = column / 2;
         const SurfacePoint& point = points[i];
         const gp_Vec& way = column % 2 == 0 ? point.U : point.V;
+        const gp_Vec& turned = column % 2 == 0 ? point.NormalU : point.NormalV;
         scales[column] = way.Magnitude();
-        const gp_Vec moved =
-            (i == 2 ? way : way + (column % 2 == 0 ? point.NormalU : point.NormalV) * offsets[i]) / scales[column];
-        const gp_Vec ofMiss = i == 2 ? moved : moved * -shares[i];
+        const auto movedBy = [&](double iOffset) { return (way + turned * iOffset) / scales[column]; };
+        if (iIsEnd) {
+          for (int ball = 0; ball < 2; ++ball)
+            for (int k = 0; k < 3 && (i == 2 || i == ball); ++k)
+              rows[3 * ball + k][column] = movedBy(offsets[ball]).Coord(k + 1) * (i == 2 ? -1 : 1);
+          continue;
+        }
+        const gp_Vec moved = movedBy(i == 2 ? 0 : offsets[i]), ofMiss = i == 2 ? moved : moved * -shares[i];
         for (int k = 0; k < 3; ++k) rows[k][column] = ofMiss.Coord(k + 1);
         if (i == 2) continue;
         rows[3][column] = apart * moved * (i == 0 ? -1 : 1) / _Sum;
         rows[4 + i][column] = moved * iAlong;
       }
-      for (int k = 0; k < 3; ++k) rows[k][6] = -miss.Coord(k + 1);
-      rows[3][6] = -(apart.SquareMagnitude() - _Sum * _Sum) / (2 * _Sum);
-      for (int i = 0; i < 2; ++i) rows[4 + i][6] = (iAt - pair.Centres[i]) * iAlong;
+      if (iIsEnd) {
+        for (int row = 0; row < 6; ++row)
+          rows[row][6] = (points[2].Point + points[2].Normal * offsets[row / 3] - pair.Centres[row / 3]).Coord(row % 3 + 1);
+      } else {
+        for (int k = 0; k < 3; ++k) rows[k][6] = -miss.Coord(k + 1);
+        rows[3][6] = -(apart.SquareMagnitude() - _Sum * _Sum) / (2 * _Sum);
+        for (int i = 0; i < 2; ++i) rows[4 + i][6] = (iAt - pair.Centres[i]) * iAlong;
+      }
       if (!SolveSmallSystem(rows, steps)) return {};
       double largest = 0;
       for (const double step : steps) largest = std::max(largest, std::abs(step));
@@ -241,7 +254,7 @@ TopoDS_Shell MakePointedFillet(const FaceNet& iNet, const FadingStep& iStep) {
   if (length == 0) return {};
   std::vector<Pair> pairs;
   for (int i = 1; i < stationCount; ++i) {
-    const std::optional<Pair> pair = finder.FindAt(length * i / (stationCount - 1));
+    const std::optional<Pair> pair = finder.FindAt(length * i / (stationCount - 1), i + 1 == stationCount);
     if (!pair) return {};
     pairs.push_back(*pair);
   }

@@ -46,15 +46,17 @@ void ZorAutoBaseObjectBuilder::GetAllCreatedObjects(ZorListPtrZorAutoBaseBuildab
 void ZorAutoBaseObjectBuilder::Run() {
   Progress progress(_Bar, _Step, _CostObjects.Size() > 0 ? _CostObjects : _Objects);
   // Constructors may give new ones to objects that are done already, and make further objects.
-  const auto isOpen = [](const ZorAutoBaseBuildableObject* object) {
-    return object && object->GetConstructor() && object->GetConstructor()->_Phase != ZorAutoBaseConstructor::Phase::Done;
+  const auto isWanted = [&](const ZorAutoBaseBuildableObject* object) { return object && (!_IsWanted || _IsWanted(object)); };
+  const auto isOpen = [&](const ZorAutoBaseBuildableObject* object) {
+    return isWanted(object) && object->GetConstructor() &&
+           object->GetConstructor()->_Phase != ZorAutoBaseConstructor::Phase::Done;
   };
   for (bool isComplete = false; !isComplete;) {
     ZorListPtrZorAutoBaseBuildableObject objects = _Objects;
     objects.Append(_Context->GetCreatedObjects());
     Learn(objects);
     for (ZorAutoBaseBuildableObject* object : objects)
-      if (object) BuildObject(object, progress);
+      if (isWanted(object)) BuildObject(object, progress);
     isComplete =
         std::ranges::none_of(objects, isOpen) && objects.Size() == _Objects.Size() + _Context->GetCreatedObjects().Size();
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include "persistent/ZorAutoBaseBuildableObject.h"
 
 // Builds objects through their constructors, in the order in which they were appended, but what one waits for comes before it,
@@ -17,6 +18,8 @@ class ZorPlatformAPI ZorAutoBaseObjectBuilder : public ZorOracleObject {
   void AppendObjects(const ZorListPtrZorAutoBaseBuildableObject& iObjects, const ZorRawCollint& iGroupSizes);
   void SetObjectsForBuildCostComputation(const ZorListPtrZorAutoBaseBuildableObject& iObjects) { _CostObjects = iObjects; }
   void SetPersistentCellsJournal(ZorPersistentCellsJournal* iJournal) { _Journal = iJournal; }
+  // Asked before each object of the list: whether it is still worth building. It may be built all the same, for others.
+  void SetFilter(const std::function<bool(const ZorAutoBaseBuildableObject*)>& iIsWanted) { _IsWanted = iIsWanted; }
   void SetProgressBar(ZorQelProgressBar* iBar, int iStep);                          // the run is this step of it
   void Run();                                                                       // errors of constructors pass
   void GetAllCreatedObjects(ZorListPtrZorAutoBaseBuildableObject& oObjects) const;  // by constructors; now the caller's
@@ -30,6 +33,7 @@ class ZorPlatformAPI ZorAutoBaseObjectBuilder : public ZorOracleObject {
 
   ZorAutoBaseConstructionContext* _Context;
   ZorPersistentCellsJournal* _Journal = nullptr;
+  std::function<bool(const ZorAutoBaseBuildableObject*)> _IsWanted;
   ZorQelProgressBar* _Bar = nullptr;
   int _Step = 0;
   ZorListPtrZorAutoBaseBuildableObject _Objects;      // to build

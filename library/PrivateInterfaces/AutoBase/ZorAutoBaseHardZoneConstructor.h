@@ -55,7 +55,6 @@ class ZorBrindleTested ZorAutoBaseFillZoneConstructor : public ZorAutoBaseHardZo
   // Null when it is refused, or a track isn't found again in it.
   ZorPersistentBody* CreateFillBody(ZorAutoBaseConstructionContext* iContext, ZorBody* iFill, const Boundaries& iBoundaries,
                                     const ZorQelJournalList* iJournal) const;
-
- private:
-  ZorBody* Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, const Boundaries& iBoundaries) const;
+  // The surface between the boundaries, with a journal that leads from their edges to its own. Null where there is none.
+  virtual ZorBody* Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, const Boundaries& iBoundaries) const;
 };

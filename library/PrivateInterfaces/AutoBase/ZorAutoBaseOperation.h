@@ -6,6 +6,7 @@
 #include "AutoBase/ZorAutoBaseZone.h"
 
 class ZorAutoBaseAtomicOperation;
+class ZorAutoBaseObjectBuilder;
 class ZorAutoTool;
 class ZorAutoWorkBodyCreator;
 
@@ -35,6 +36,9 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   virtual bool CanTreatRest() const;
   virtual void TreatRest(ZorPersistentCellsJournal* iJournal);
   virtual void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones);  // those that it deactivates aren't built
+  // The length of what the result leaves untreated. Where that is any and zones were left out, all are tried too, and the better
+  // result stays. 0 unless an operation measures it.
+  virtual double MeasureUntreated() const;
 
   void SetTool(ZorAutoTool* iTool) { _Tool = iTool; }
   ZorAutoTool* GetTool() const { return _Tool; }
@@ -78,6 +82,9 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   struct Healing;
   void AttachRecognitionError() const;
   void SelectObjectsToBuild(ZorListPtrZorAutoBaseBuildableObject& oObjects, ZorRawCollint& oGroupSizes) const;
+  void FinishZones(ZorPersistentCellsJournal* iJournal);
+  bool BuildWholeGroups(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal);
+  void TakeCreatedObjects(const ZorAutoBaseObjectBuilder& iBuilder);
   void Build(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal);
   void IncorporateZoneBodies();
   void Sew(ZorPersistentCellsJournal* iJournal);

@@ -22,6 +22,7 @@ class ZorBrindleTested ZorAutoBaseUnifiedPointCouples : public ZorOracleObject {
 
   // Joins runs where all points between them are coupled alike, and separates the others.
   void ResolveSelfConflicts();
+  void JoinAcrossGaps();
   void ResolveConflictsWith(ZorAutoBaseUnifiedPointCouples& ioOther);  // on the segmentations that they share
   // Appends one for each couple of runs. The extracts go to the containers of their poly-lines.
   void CreateExtractCouples(const ZorAutoBaseExtractCoupleFactory& iFactory,

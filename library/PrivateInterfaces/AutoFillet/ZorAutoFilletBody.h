@@ -1,8 +1,11 @@
 #pragma once
 
+#include <functional>
+
 #include "AutoBase/ZorAutoBaseOperation.h"
 
 class ZorAutoConstantFilletTool;
+class ZorDynAdvancedFillet;
 class ZorQelFilletAssistantGroupSet;
 
 // One run of the automatic fillet: what it does its own way, and how much of the body it has rounded.
@@ -18,12 +21,14 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) override;
   void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) override;
   bool CanTreatRest() const override;  // a closed body
+  // On solids: where a full round ends between fillets that touch each other, it would meet them at an angle, and gets a corner
+  // instead. Corners that are only filled are left out at first, with all that hangs together with them: balls are exact there.
+  void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override;
+  double MeasureUntreated() const override;
   // Rounds the edges that are still sharp by balls that roll along all of them, wherever these find a place.
   void TreatRest(ZorPersistentCellsJournal* iJournal) override;
   // Once more for each group of edges alone: what the zones have made must outlive it. Only while the backup is switched on.
   void CallFilletOnUnfilletedParts(ZorPersistentCellsJournal* iJournal);
-  // Balls round the corners that fills only bridge: with the rest, and all that hangs together with them.
-  void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override;
 
   void SetTool(ZorAutoConstantFilletTool* iTool);  // before Init
   // Faces without a poly-line whose border edges are all alike.
@@ -39,13 +44,21 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void ReportRoundedCells(ZorQelJournalList* ioJournal) const;
 
  private:
+  // Walls thinner than two balls and gaps narrower than one, where no zone closed them: with one full round each.
+  void RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal);
   struct SharpEdges;
   SharpEdges FindRemainingSharpEdges(const ZorBody* iBody) const;
   void WriteScore(int iRemaining) const;
   double FindRadius(ZorEdge* iEdge, int iConvexity) const;  // 0: it shall stay sharp
-  struct RestEdge;
+  struct RestEdge {
+    ZorEdge* Edge;
+    double Radius;
+  };
   std::vector<RestEdge> FindRest(const ZorPersistentBody* iBody) const;
-  // Null when nothing was rounded. With cells to keep also when one of them is gone, or there is no less sharp edge than before.
+  // The fillet gets its ribbons from the caller. Null when nothing was rounded. With cells to keep also when one of them is gone,
+  // or there is no less sharp edge than before.
+  ZorPersistentBody* RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
+                               const char* iCall, const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal);
   ZorPersistentBody* RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
                                const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal);
 

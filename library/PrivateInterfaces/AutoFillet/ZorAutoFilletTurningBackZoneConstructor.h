@@ -5,8 +5,8 @@
 class ZorAutoFilletTurningBackZone;
 class ZorTopPropagationEdge;
 
-// Fills the zone up to the borders of a fillet that narrows to the vertex where both chains of edges end. Where that fails, the
-// plain fill takes its place.
+// Closes the zone by a fillet that narrows to the vertex where both chains of edges end, or by a fill up to that fillet's borders
+// where the others end elsewhere. Where that fails, the plain fill takes its place.
 class ZorBrindleTested ZorAutoFilletTurningBackZoneConstructor : public ZorAutoBaseFillZoneConstructor {
  public:
   using ZorAutoBaseFillZoneConstructor::ZorAutoBaseFillZoneConstructor;
@@ -25,5 +25,8 @@ class ZorBrindleTested ZorAutoFilletTurningBackZoneConstructor : public ZorAutoB
                                   const Chains& iChains) const;
   bool RebuildTrack(ZorAutoBaseThreadContext* iContext, const ZorBody* iFillet, const ZorVertex* iVertex) const;
 
+  ZorBody* Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, const Boundaries& iBoundaries) const override;
+
   ZorAutoFilletTurningBackZone* _Zone = nullptr;
+  ZorTemporary<ZorBody> _Fillet;  // while the zone is built
 };

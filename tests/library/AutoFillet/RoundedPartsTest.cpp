@@ -11,6 +11,7 @@
 #include "fillet/FaceNet.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
+#include "support/FadingStep.h"
 #include "support/JournalCheck.h"
 #include "support/MachinedParts.h"
 #include "support/Models.h"
@@ -237,6 +238,30 @@ TEST_F(RoundedParts, CornersOfBothKindsInOpenSkins) {
   EXPECT_NEAR(AreaOfFaces(open), AreaOfFaces(whole) - floor - rim - corners + walls, 0.1);
   Journal->Tass();
   ExpectCompleteJournal(Journal, {skin}, open);
+}
+
+int CountSharpEdges(const ZorBody* iBody, double iRadius) {
+  const FaceNet net(ZorGetShapeOfBody(iBody), 1e-3 * iRadius);
+  int sharp = 0;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.BordersOf(edge).size() == 2) sharp += !net.IsSmooth(net.BordersOf(edge)[0]);  // others shrink to a tip
+  return sharp;
+}
+
+// Both rims of its wall end at one vertex. Near there the balls above and below touch each other on the wall: at half its height,
+// as wide of it as their centres are apart across.
+TEST_F(RoundedParts, AStepThatFadesOut) {
+  const double r = 0.8, swell = 100;
+  ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, MakeFadingStep()), r);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  EXPECT_EQ(CountSharpEdges(rounded, r), 0);
+  for (const double x : {3., 8., 15.}) {  // from the tip
+    const double height = swell + r - std::sqrt((swell + r) * (swell + r) - x * x);
+    const double apart = std::sqrt(4 * r * r - (2 * r - height) * (2 * r - height));
+    for (const double end : {-1., 1.})
+      EXPECT_NEAR(ZorFindNearestOnBody(rounded, {end * (40 - x), apart / 2, r}).Distance, r, 1e-3) << x;
+  }
 }
 
 // Rounding convex edges only takes matter away, rounding concave ones only adds it.

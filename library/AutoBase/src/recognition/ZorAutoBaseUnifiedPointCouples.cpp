@@ -143,6 +143,31 @@ void Unified::ResolveSelfConflicts() {
   }
 }
 
+// Here and there the search misses a partner. Runs with no more than a few points between them, none of which is coupled with
+// anything else, are one.
+void Unified::JoinAcrossGaps() {
+  constexpr int most = 5;  // with the last point of the one run and the first of the next
+  const auto isShort = [&](const Conflict& pair, const std::array<int, 2>& directions) {
+    for (int side = 1; side <= 2; ++side) {
+      const int direction = directions[static_cast<std::size_t>(side) - 1];
+      ZorAutoBaseSubInterval gap = pair.First->GetSubInterval(side);
+      if (direction != 0 && gap.GetGap(&pair.Second->GetSubInterval(side), direction, gap) && gap.GetNbIndices() > most)
+        return false;
+    }
+    return true;
+  };
+  for (std::size_t i = 0; i < _Runs.GetCouples().size(); ++i)
+    for (std::size_t j = i + 1; j < _Runs.GetCouples().size(); ++j) {
+      const Conflict pair{_Runs.GetCouples()[i].get(), _Runs.GetCouples()[j].get()};
+      std::array<int, 2> directions{};
+      bool wraps = false;
+      if (!FindBridge(pair, directions, wraps) || wraps || !isShort(pair, directions)) continue;
+      pair.First->MergeWith(*pair.Second, directions);
+      _Runs.RemoveCouples(pair.Second);
+      j = i;  // what it reaches now may go on
+    }
+}
+
 void Unified::ResolveConflictsWith(Unified& ioOther) {
   const ZorAutoBaseSideCorrespondence sides = MatchSides(ioOther);
   if (sides.empty()) return;
@@ -259,7 +284,11 @@ void Builder::Run(ZorListPtr<ZorAutoBasePolyLineExtractCouple>& oExtractCouples)
   oExtractCouples.Empty();
   if (!_Factory) return ZorQelnull();
   GatherCouples();
-  for (Unified* const unified : _Unified) unified->ResolveSelfConflicts();
+  for (Unified* const unified : _Unified) {
+    unified->ResolveSelfConflicts();
+    constexpr int ofFillets = 1;
+    if (unified->GetReferenceCouple()->IsOfKind(ofFillets)) unified->JoinAcrossGaps();
+  }
   for (int i = 1; i <= _Segmentations.Size(); ++i) ResolveConflictsAround(i);
   for (const Unified* const unified : _Unified) unified->CreateExtractCouples(_Factory, oExtractCouples);
   _Unified.Empty();

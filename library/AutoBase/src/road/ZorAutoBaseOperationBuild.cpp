@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <map>
+#include <utility>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseDressmaker.h"
@@ -35,13 +37,77 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
       _Tool ? _Tool->CreateConstructionContext(Oracle()->RetrieveThreadContext()) : nullptr;
   if (!context) return ZorQelnull();
   OnZonesCreated(_Zones);
+  const bool isAnyLeftOut = std::ranges::any_of(_Zones, &ZorAutoBaseZone::IsDeactivated);
   Build(*context, iJournal);
+  FinishZones(iJournal);
+  const double untreated = isAnyLeftOut ? MeasureUntreated() : 0;
+  if (untreated > 0 && BuildWholeGroups(*context, iJournal)) {
+    ZorPersistentBody* const first = std::exchange(_ResultBody, nullptr);
+    for (ZorAutoBaseZone* const zone : _Zones) zone->SetSewn(false);
+    FinishZones(iJournal);
+    if (!_ResultBody || MeasureUntreated() >= untreated)
+      SetResultBody(first);
+    else if (first)
+      first->GetPersistentCellFactory()->RemoveBody(first);
+  }
+  if (_ResultBody) context->GenerateWarnings(_ResultBody);
+}
+
+void Operation::FinishZones(ZorPersistentCellsJournal* iJournal) {
   Oracle()->CheckForInterruption();
   OnZonesBuilt(_Zones);
   if (ZorAUTOOPDEBUG::IsGroupSurfacesDebugEnabled()) return;
   Sew(iJournal);
   if (CanTreatRest()) TreatRest(iJournal);
-  if (_ResultBody) context->GenerateWarnings(_ResultBody);
+}
+
+// Of the zones that were left out. A group with a zone that can't be built isn't sewn in the end: what is left of it needs no
+// building, so corners come first, which fail most. False when there is none.
+bool Operation::BuildWholeGroups(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal) {
+  std::vector<ZorListPtrZorAutoBaseZone> groups;
+  std::map<const ZorAutoBaseBuildableObject*, std::size_t> groupOf;
+  ZorListPtrZorAutoBaseZone zones;
+  for (ZorAutoBaseZone* const start : _Zones) {
+    if (!start->IsDeactivated()) continue;
+    ZorListPtrZorAutoBaseZone group;  // none for one that was reached before
+    start->GetConnectedZones(group, false);
+    for (const ZorAutoBaseZone* const zone : group) groupOf[zone] = groups.size();
+    zones.Append(group);
+    groups.push_back(std::move(group));
+  }
+  for (ZorAutoBaseZone* const zone : _Zones) zone->SetMark(false);
+  std::ranges::stable_partition(zones, [](ZorAutoBaseZone* iZone) { return !iZone->AsLinearZone(); });
+
+  const auto isWhole = [&](std::size_t iGroup) {
+    return std::ranges::none_of(groups[iGroup],
+                                [](const ZorAutoBaseZone* iZone) { return iZone->GetStatus() == ZorAutoFilletFailed; });
+  };
+  ZorAutoBaseObjectBuilder builder(Oracle(), &ioContext);
+  ZorRawCollint sizes;
+  sizes.Append(zones.Size());
+  builder.AppendObjects(zones, sizes);
+  builder.SetFilter([&](const ZorAutoBaseBuildableObject* iObject) {
+    const auto known = groupOf.find(iObject);
+    return known == groupOf.end() || isWhole(known->second);
+  });
+  builder.SetPersistentCellsJournal(iJournal);
+  builder.Run();
+  TakeCreatedObjects(builder);
+  bool isAny = false;
+  for (std::size_t i = 0; i < groups.size(); ++i) {
+    const bool isBuilt = groups[i].Size() > 0 && isWhole(i);
+    for (ZorAutoBaseZone* const zone : groups[i]) zone->SetDeactivated(!isBuilt);
+    isAny = isAny || isBuilt;
+  }
+  return isAny;
+}
+
+// A context tells all that were ever made in it.
+void Operation::TakeCreatedObjects(const ZorAutoBaseObjectBuilder& iBuilder) {
+  ZorListPtrZorAutoBaseBuildableObject created;
+  iBuilder.GetAllCreatedObjects(created);
+  created.Remove(_BuildableObjects);
+  _BuildableObjects.Append(created);
 }
 
 // The list as it is, without those that the sewing can do without. Groups may become empty.
@@ -86,11 +152,6 @@ void Operation::Build(ZorAutoOpConstructionContext& ioContext, ZorPersistentCell
   builder.SetPersistentCellsJournal(iJournal);
   builder.SetProgressBar(Oracle()->ReadProgressBar(), -4);
 
-  const auto takeCreatedObjects = [&] {
-    ZorListPtrZorAutoBaseBuildableObject created;
-    builder.GetAllCreatedObjects(created);
-    _BuildableObjects.Append(created);
-  };
   try {
     BuilderThread thread(builder);
     ZorQelThread* const threads[] = {&thread};
@@ -99,10 +160,10 @@ void Operation::Build(ZorAutoOpConstructionContext& ioContext, ZorPersistentCell
     else
       builder.Run();
   } catch (...) {
-    takeCreatedObjects();
+    TakeCreatedObjects(builder);
     throw;
   }
-  takeCreatedObjects();
+  TakeCreatedObjects(builder);
   if (isOnThread) IncorporateZoneBodies();
 }
 

@@ -11,6 +11,7 @@
 #include "ZoneTools.h"
 #include "cut/ZorBodyChecker.h"
 #include "fill/ZorTopologicalAutomaticFill.h"
+#include "search/ZorFacePosition.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorDynMassProperties3D.h"
 #include "topology/ZorQelJournal.h"
@@ -127,6 +128,23 @@ bool FillZone::PrepareBoundaries(ZorAutoBaseThreadContext* iContext, const ZorLi
   return true;
 }
 
+// On a grid: a fill that has run wild has a hundred times the area that it should have, and takes seconds to measure exactly.
+static double EstimateArea(const ZorFace* iFace) {
+  constexpr int steps = 20;
+  const ZorSurLimits& limits = *iFace->GetLimits();
+  double area = 0;
+  for (int i = 0; i < steps; ++i)
+    for (int j = 0; j < steps; ++j) {
+      const ZorSurParam param = limits.GetParam((i + 0.5) / steps, (j + 0.5) / steps);
+      if (ZorFindPosition(iFace, param).Side == 1) continue;
+      ZorSurEvalLocal place;
+      iFace->GetSurface()->Eval(param, ZorSurEvalCommand::First, place);
+      area += (place.U ^ place.V).Norm();
+    }
+  const ZorSurParam low = limits.GetLow(), high = limits.GetHigh();
+  return area * (high.U - low.U) * (high.V - low.V) / (steps * steps);
+}
+
 ZorBody* FillZone::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, const Boundaries& iBoundaries) const {
   ZorListPtrZorBody edges, supports;
   double length = 0;
@@ -151,12 +169,12 @@ ZorBody* FillZone::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, c
   }
   ZorAUTOOPDEBUG::EndCallOperator("ZorTopologicalAutomaticFill");
   if (!result) return nullptr;
-  // Twice the disk with that border.
-  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP5) &&
-      ZorDynMassProperties3D(result.get()).GetArea() > length * length / (2 * ZorPI))
-    return nullptr;
   for (const ZorFace* const face : result->GetCells<ZorFace>())
     if (IsTwistedFace(face, 1, Oracle()->SoftwareConfiguration())) return nullptr;
+  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP5)) return result.release();
+  double area = 0;
+  for (const ZorFace* const face : result->GetCells<ZorFace>()) area += EstimateArea(face);
+  if (area > length * length / (2 * ZorPI)) return nullptr;  // twice the disk with that border
   return result.release();
 }
 

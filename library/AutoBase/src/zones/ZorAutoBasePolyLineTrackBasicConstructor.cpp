@@ -270,8 +270,8 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
     if (!vertex) return ZorQelnull();
     if (vertex->_Vertex || isClosed) continue;
     const ZorAutoBaseVertexBuilder* const builder = _Track->GetEndVertexBuilder(end);
-    vertex->_Vertex =
-        builder ? builder->GetPersistentVertex(vertex) : Oracle()->PersistentCellFactory()->CreatePersistentVertex();
+    if (builder) vertex->_Vertex = builder->GetPersistentVertex(vertex);
+    if (!vertex->_Vertex) vertex->_Vertex = Oracle()->PersistentCellFactory()->CreatePersistentVertex();  // no ball found it
   }
   ZorAutoBaseZone* const zone = _Track->GetZone();
   if (!zone || !_Track->GetPolyLine()) return ZorQelnull();

@@ -3,7 +3,6 @@
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseEdgeReferenceData.h"
-#include "AutoBase/ZorAutoBaseHardZone.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
@@ -15,24 +14,12 @@
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
-// Corners where convex and concave edges meet, ends at an edge that stays sharp: there one fillet has to be in the body before
-// the next one can be made. Zones, which are all built before any is sewn, don't give that.
+// Ends at an edge that stays sharp, corners that no zone could be built for: there one fillet has to be in the body before the
+// next one can be made. Zones, which are all built before any is sewn, don't give that.
 
 using Fillet = ZorAutoFilletBody;
 
 bool Fillet::CanTreatRest() const { return _Tool && IsClosedInputWithoutFreeBorders() && !ZorAUTOOPDEBUG::IsInBuildOnlyMode(); }
-
-void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
-  if (!CanTreatRest()) return;
-  for (ZorAutoBaseZone* const zone : iZones) {
-    const bool isFilletCorner = zone->AsHardZone() && zone->AsHardZone()->AsFilletHardZone();
-    if (!isFilletCorner && !zone->AsMultiConvexityCornerZone()) continue;
-    ZorListPtrZorAutoBaseZone connected;  // none for one that was reached before
-    zone->GetConnectedZones(connected, false);
-    for (ZorAutoBaseZone* const other : connected) other->SetDeactivated(true);
-  }
-  for (ZorAutoBaseZone* const zone : iZones) zone->SetMark(false);
-}
 
 double Fillet::FindRadius(ZorEdge* iEdge, int iConvexity) const {
   const ZorPersistentCellFactory& cells = *Oracle()->GetPersistentCellFactory();
@@ -45,11 +32,6 @@ double Fillet::FindRadius(ZorEdge* iEdge, int iConvexity) const {
   }
   return iConvexity > 0 ? _Tool->GetConvexRadius() : iConvexity < 0 ? _Tool->GetConcaveRadius() : 0;
 }
-
-struct Fillet::RestEdge {
-  ZorEdge* Edge;
-  double Radius;
-};
 
 std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
@@ -74,24 +56,33 @@ std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) c
 
 ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
                                      const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal) {
-  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  ZorBody* const body = iBody->GetBody(context);
   std::map<double, ZorListPtrZorEdge> byRadius;
   for (const RestEdge& edge : iEdges) byRadius[edge.Radius].Append(edge.Edge);
-  ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
-  ZorTopData topData(configuration, journal);
-  auto* const engine = new ZorDynSolidFilletQel(context->GetFactory(), &topData, body);
-  engine->SetPartialMode(true);
-  ZorDynAdvancedFillet fillet(context->GetFactory(), &topData, engine);
   std::vector<std::unique_ptr<ZorDynFilletRadius>> radii;
   std::vector<std::unique_ptr<ZorDynEdgeFilletRibbon>> ribbons;
   const int propagation = _Tool->GetUntouchedFaces().Size() > 0 ? 0 : 1;  // smooth edges may lead on to such a face
   for (const auto& [radius, alike] : byRadius) {
     radii.push_back(std::make_unique<ZorDynFilletRadius>(radius));
     ribbons.push_back(std::make_unique<ZorDynEdgeFilletRibbon>(alike, radii.back().get(), propagation));
-    fillet.Append(ribbons.back().get());
   }
+  const auto append = [&](ZorDynAdvancedFillet& ioFillet) {
+    for (const auto& ribbon : ribbons) ioFillet.Append(ribbon.get());
+  };
+  return RunFillet(iBody, append, iCall, iKept, ioJournal);
+}
+
+ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
+                                     const char* iCall, const ZorListPtrZorPersistentCell* iKept,
+                                     ZorPersistentCellsJournal* ioJournal) {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorBody* const body = iBody->GetBody(context);
+  ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
+  ZorTopData topData(configuration, journal);
+  auto* const engine = new ZorDynSolidFilletQel(context->GetFactory(), &topData, body);
+  engine->SetPartialMode(true);
+  ZorDynAdvancedFillet fillet(context->GetFactory(), &topData, engine);
+  iAppend(fillet);
   ZorBody* rounded = nullptr;
   try {
     const ZorAutoOpCall call(iCall);
@@ -135,8 +126,10 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
 }
 
 void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
-  ZorPersistentBody* const start = GetResultBody() ? GetResultBody() : GetInputBody(false);
-  if (!start || !start->GetBody(Oracle()->RetrieveThreadContext()) || !ioJournal) return ZorQelnull();
+  const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
+  if (!getStart() || !getStart()->GetBody(Oracle()->RetrieveThreadContext()) || !ioJournal) return ZorQelnull();
+  RoundNarrowPlaces(ioJournal);
+  ZorPersistentBody* const start = getStart();
   const std::vector<RestEdge> rest = FindRest(start);
   if (rest.empty()) return;
   if (ZorPersistentBody* const result = RoundRest(start, rest, "ZorDynSolidFillet", nullptr, ioJournal)) SetResultBody(result);

@@ -10,7 +10,10 @@
 #include "AutoFillet/ZorAutoFilletSuperEdge.h"
 #include "AutoFillet/ZorAutoFilletTurningBackZone.h"
 #include "fillet/ZorTopPointEndedFilletManager.h"
+#include "persistent/ZorPersistentUtilities.h"
+#include "search/ZorBodySearch.h"
 #include "search/ZorTopPropagationEdge.h"
+#include "topology/ZorQelJournal.h"
 
 using Constructor = ZorAutoFilletTurningBackZoneConstructor;
 
@@ -135,6 +138,42 @@ bool Constructor::RebuildTrack(ZorAutoBaseThreadContext* iContext, const ZorBody
   return ZorAutoBaseLayTrackAlong(iContext, track, runs);
 }
 
+// The edge that runs along all of the other one, or null.
+static ZorEdge* FindEdgeAlong(const ZorListPtrZorEdge& iEdges, const ZorEdge* iOther, double iSlack) {
+  ZorCrvParam middle;
+  middle.SetParam(0.5, iOther->GetLimits());
+  const ZorMathPoint places[] = {iOther->GetStartVertex()->GetMathPoint(), iOther->GetEndVertex()->GetMathPoint(),
+                                 iOther->GetEdgeCurve()->EvalPoint(middle.GetValue())};
+  ZorEdge* nearest = nullptr;
+  for (ZorEdge* const edge : iEdges) {
+    const ZorTemporary<ZorBody> alone(ZorPersistentUtilities::CreateBodyFromCellPack(edge));
+    double away = 0;
+    for (const ZorMathPoint& place : places) away = std::max(away, ZorFindNearestOnBody(alone.get(), place).Distance);
+    if (away >= iSlack) continue;
+    iSlack = away;
+    nearest = edge;
+  }
+  return nearest;
+}
+
+// The fillet itself, where the two others end as it does.
+ZorBody* Constructor::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, const Boundaries& iBoundaries) const {
+  const double slack = 10 * iFactory->GetResolution();
+  const ZorListPtrZorEdge edges = _Fillet->GetCells<ZorEdge>();
+  std::vector<std::pair<ZorEdge*, ZorEdge*>> pairs;
+  for (const auto& boundary : iBoundaries.Edges)
+    for (ZorEdge* const edge : boundary->GetCells<ZorEdge>()) {
+      pairs.emplace_back(edge, FindEdgeAlong(edges, edge, slack));
+      if (!pairs.back().second) return ZorAutoBaseFillZoneConstructor::Fill(iFactory, ioJournal, iBoundaries);
+    }
+  for (const auto& [edge, own] : pairs)
+    ioJournal->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(edge), ZorListPtr<ZorGeometry>(own));
+  ZorBody* const fill = iFactory->CreateBody();
+  fill->AddDomain(_Fillet->GetDomain(1));
+  fill->Complete();
+  return fill;
+}
+
 void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) {
   if (!_Zone) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
@@ -142,7 +181,8 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   Chains chains;
   ZorVertex* const vertex = body ? FindCommonVertex(context, body, chains) : nullptr;
   if (!vertex) return SetFailure();
-  const ZorTemporary<ZorBody> fillet(CreatePointEndedFillet(context, body, vertex, chains));
-  if (!fillet || !RebuildTrack(context, fillet.get(), vertex)) return SetFailure();
+  _Fillet.reset(CreatePointEndedFillet(context, body, vertex, chains));
+  if (!_Fillet || !RebuildTrack(context, _Fillet.get(), vertex)) return SetFailure();
   ZorAutoBaseFillZoneConstructor::Build(iContext, ioCellsJournal);
+  _Fillet.reset();
 }
