@@ -12,6 +12,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <algorithm>
 
 double VolumeInside(const TopoDS_Shape& iShape) {
   GProp_GProps properties;
@@ -80,6 +81,15 @@ DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTool
   _Splitter.Build();
   if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
   _Outside = ImagesOfAll(outside);
+
+  // Where skins miss each other the engine leaves out whole cells.
+  TopTools_MapOfShape found;
+  for (TopExp_Explorer cell(_Splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next())
+    VisitBorder(cell.Current(), [&](const TopoDS_Shape& iFace) { found.Add(iFace); });
+  for (TopExp_Explorer face(arguments.First(), TopAbs_FACE); face.More(); face.Next())
+    if (const TopTools_ListOfShape images = ImagesOf(face.Current());
+        images.IsEmpty() || !std::ranges::all_of(images, [&](const TopoDS_Shape& image) { return found.Contains(image); }))
+      throw DraftFailure{"a part is lost between the strips"};
 }
 
 TopTools_ListOfShape DraftCells::ImagesOf(const TopoDS_Shape& iOld) {

@@ -4,6 +4,7 @@
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <ElSLib.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -15,6 +16,8 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <optional>
+
+#include "fillet/DraftedBody.h"
 
 bool SlopeAt(const BRepAdaptor_Surface& iFace, const gp_Pnt2d& iParams, const gp_Vec& iDirection, FaceSlope& oSlope) {
   gp_Pnt point;
@@ -312,7 +315,9 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
   return CutAlongLines(iShape, lines);
 }
 
-IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
+namespace {
+
+IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
   IsoclineCut cut{iShape, {}, {}};
   if (iLines.empty()) return cut;
   TopTools_ListOfShape lines, shape;
@@ -343,5 +348,27 @@ IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<Isocline
     for (int k = 1; k <= cells.Extent(); ++k)
       if (const TopTools_ListOfShape& images = splitter.Modified(cells(k)); !images.IsEmpty()) cut.Images.Bind(cells(k), images);
   }
+  return cut;
+}
+
+}  // namespace
+
+// The engine spoils faces or loses them at some lines, as those through the tip of a cone. These are left out.
+IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
+  IsoclineCut cut = CutTogether(iShape, iLines);
+  if (iLines.empty() || BRepCheck_Analyzer(cut.Shape).IsValid() || !BRepCheck_Analyzer(iShape).IsValid()) return cut;
+  if (iLines.size() == 1) return {iShape, {}, {}};
+  const auto middle = iLines.begin() + static_cast<std::ptrdiff_t>(iLines.size() / 2);
+  cut = CutAlongLines(iShape, {iLines.begin(), middle});
+  const IsoclineCut rest = CutAlongLines(cut.Shape, {middle, iLines.end()});
+  std::vector<IsoclineCut::Line> lines = rest.Lines;
+  for (const IsoclineCut::Line& line : cut.Lines)
+    if (!rest.Images.IsBound(line.Edge))
+      lines.push_back(line);
+    else
+      for (const TopoDS_Shape& piece : rest.Images.Find(line.Edge)) lines.push_back({TopoDS::Edge(piece), line.Face});
+  cut.Shape = rest.Shape;
+  cut.Lines = lines;
+  FollowImages(cut.Images, rest.Images);
   return cut;
 }

@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRep_Tool.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -14,6 +16,7 @@
 #include "Shapes.h"
 #include "fillet/Isocline.h"
 #include "fillet/SolidDrafter.h"
+#include "support/Models.h"
 
 static const gp_Dir Up(0, 0, 1);
 static const double Angle = 5 * M_PI / 180, Lean = std::tan(Angle);
@@ -100,4 +103,16 @@ TEST(SolidDrafter, GoesOnFromTheIsocline) {
   const double segment = M_PI * (100 * (height + 5) - (std::pow(height, 3) + 125) / 3);
   EXPECT_NEAR(drafted.Change, M_PI * (height + 5) / 3 * (radius * radius + radius * foot + foot * foot) - segment, 0.01);
   ExpectLeaning(drafted);
+}
+
+// Lines through the tips of its countersinks spoil what they cut.
+TEST(Isoclines, LeaveSolidsSound) {
+  const TopoDS_Shape part = ReadPart("part-11");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models are not there";
+  const TopoDS_Shape solid = Divide(part);
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next()) faces.push_back(TopoDS::Face(face.Current()));
+  const IsoclineCut cut = CutAtIsoclines(solid, faces, gp_Vec(gp::DX()), M_PI / 180);
+  EXPECT_GT(cut.Lines.size(), 10U);
+  EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
 }
