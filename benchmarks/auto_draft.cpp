@@ -119,7 +119,8 @@ class Judge {
       for (const Place& place : PlacesOf(TopoDS::Face(face.Current()))) {
         const double slope = place.Normal * gp_Vec(_Trial.Pull);
         const bool isLeaning = std::abs(std::asin(slope) - _Trial.Angle * M_PI / 180) < within;
-        if (!isLeaning && !isUnchanged && !IsOld(place)) {
+        // What leans more may go on, or end, at the new place of a wall.
+        if (!isLeaning && slope < _Sine && !isUnchanged && !IsOld(place)) {
           std::printf("    leans by %.3f at %.3f %.3f %.3f\n", std::asin(slope) * 180 / M_PI, place.Point.X(), place.Point.Y(),
                       place.Point.Z());
           return "wrong angle";

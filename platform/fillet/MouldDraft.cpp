@@ -6,8 +6,11 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -27,6 +30,7 @@
 #include "fillet/DraftedBody.h"
 #include "fillet/Isocline.h"
 #include "fillet/MouldIslands.h"
+#include "fillet/TurnedWall.h"
 
 namespace {
 
@@ -112,6 +116,16 @@ constexpr Reach Reaches[] = {{0.03, 0}, {0.4, 0}, {0.4, 1e-3}};
 
 using Walls = std::vector<TopoDS_Face>;
 
+// Strips of curved rims wind up there.
+bool ComesToReflectLine(const DraftWay& iWay, const RimEdge& iRim) {
+  constexpr double margin = 2e-3;
+  if (BRepAdaptor_Curve(iRim.Edge).GetType() == GeomAbs_Line) return false;
+  return std::ranges::any_of(std::array{0., 1.}, [&](double iRatio) {
+    const std::optional<WallBorder> border = BorderAt(iRim.Edge, iRim.Wall, iRatio);
+    return border && (iWay.Pull ^ border->Tangent).Magnitude() < iWay.Sine + margin;
+  });
+}
+
 // The strips of one feature: walls that hang together. Where a strip can't be made, its wall stays and the strips beside it end
 // there.
 class FeatureStrips {
@@ -169,7 +183,7 @@ class FeatureStrips {
       DraftSkins skins(_Way, _Owners, isDrafted, foot + _Overrun * (foot - top));
       try {
         for (const RimEdge& edge : chain.Edges)
-          if (ComesToReflectLine(edge)) throw DraftFailure{"an edge runs too steeply", edge.Edge};
+          if (ComesToReflectLine(_Way, edge)) throw DraftFailure{"an edge runs too steeply", edge.Edge};
         skins.Hang(chain);
         for (std::size_t k = 0; k < chain.Edges.size(); ++k)
           if (IsSlow(skins.GetStrips()[k])) throw DraftFailure{"an edge is too wild for a strip", chain.Edges[k].Edge};
@@ -192,16 +206,6 @@ class FeatureStrips {
     constexpr int mostPoles = 120;
     const Handle(Geom_BSplineSurface) spline = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(iStrip));
     return !spline.IsNull() && spline->NbUPoles() > mostPoles;
-  }
-
-  // Strips of curved rims wind up there.
-  bool ComesToReflectLine(const RimEdge& iRim) const {
-    constexpr double margin = 2e-3;
-    if (BRepAdaptor_Curve(iRim.Edge).GetType() == GeomAbs_Line) return false;
-    return std::ranges::any_of(std::array{0., 1.}, [&](double iRatio) {
-      const std::optional<WallBorder> border = BorderAt(iRim.Edge, iRim.Wall, iRatio);
-      return border && (_Way.Pull ^ border->Tangent).Magnitude() < _Way.Sine + margin;
-    });
   }
 
   // The walls whose strips touch the cell to blame, or all of the rim when nobody knows it. Of a rim below the wall's top, as
@@ -256,10 +260,14 @@ class MouldDrafter {
     if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
   }
 
-  MouldDraft Run() {
+  void FindWalls() {
     Imprint();
     CollectWalls();
     DraftIslands();
+  }
+
+  void HangStrips(std::size_t iMostFailures) {
+    _FailuresLeft = iMostFailures;
     std::vector<Walls> features = Connect(_Walls);
     std::erase_if(features, [this](const Walls& iFeature) {
       TopTools_MapOfShape pieces = PiecesOf(iFeature);
@@ -272,6 +280,25 @@ class MouldDrafter {
       features = _Open;
     }
     for (const Walls& feature : features) DraftTogether(Connect(feature, true), Reaches[0], true);
+  }
+
+  // Planes that still stand are turned as a whole, the largest first; if asked for, only those where strips would wind up.
+  void TurnWalls(bool iHasSteepRim) {
+    constexpr std::size_t most = 40;
+    std::vector<Wall> walls = FindPlanesToTurn(iHasSteepRim);
+    if (walls.size() > most) walls.resize(most);
+    _SinceTurns.Clear();
+    for (const Wall& wall : walls)
+      for (const TopoDS_Face& face : FindPieces(wall.Face)) {
+        if (!_AllWalls.Contains(face) || !_Tried.Add(face)) continue;  // gone with another one, or in vain before
+        try {
+          Turn(face);
+        } catch (const Standard_Failure&) {
+        }
+      }
+  }
+
+  MouldDraft GetDraft() const {
     MouldDraft draft;
     if (_Leaning.IsEmpty()) return draft;
     draft.Shape = _Shape;
@@ -282,6 +309,21 @@ class MouldDrafter {
         kind.ChangeFind(images.Key()).Append(image);
       }
     return draft;
+  }
+
+  double GetWallArea() const {
+    double area = 0;
+    for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
+      if (_AllWalls.Contains(face.Current())) area += AreaOf(face.Current());
+    return area;
+  }
+  // Whether planes that could turn are a good part of the walls.
+  bool HasPlanesToTurn(bool iHasSteepRim) const {
+    constexpr double enough = 0.05;
+    double open = 0, area = GetWallArea();
+    for (const Wall& wall : FindPlanesToTurn(iHasSteepRim)) open += wall.Area;
+    for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) area += AreaOf(face.Value());
+    return open > enough * area;
   }
 
  private:
@@ -301,15 +343,15 @@ class MouldDrafter {
       const double reach = 3 * std::sqrt(box.SquareExtent());
       _Parting = BRepBuilderAPI_MakeFace(plane, -reach, reach, -reach, reach);
     }
-    _AtParting.Load(_Parting, 1e-6);
+    _AtParting->Load(_Parting, 1e-6);
   }
 
   // Along the pulling direction, 0 where the parting is neither below nor above.
   double HeightOverParting(const gp_Pnt& iPoint) {
-    _AtParting.Perform(gp_Lin(iPoint, _Request.Pull), -Far, Far);
+    _AtParting->Perform(gp_Lin(iPoint, _Request.Pull), -Far, Far);
     double height = 0;
-    for (int hit = 1; _AtParting.IsDone() && hit <= _AtParting.NbPnt(); ++hit)
-      if (const double here = -_AtParting.WParameter(hit); height == 0 || std::abs(here) < std::abs(height)) height = here;
+    for (int hit = 1; _AtParting->IsDone() && hit <= _AtParting->NbPnt(); ++hit)
+      if (const double here = -_AtParting->WParameter(hit); height == 0 || std::abs(here) < std::abs(height)) height = here;
     return height;
   }
 
@@ -449,6 +491,90 @@ class MouldDrafter {
     }
   }
 
+  struct Wall {
+    double Area;
+    TopoDS_Face Face;
+  };
+  // Planes that still stand, with nothing over them, the largest first.
+  std::vector<Wall> FindPlanesToTurn(bool iHasSteepRim) const {
+    constexpr double least = 0.005;  // of the walls' area
+    std::vector<Wall> walls;
+    const double area = GetWallArea();
+    FacesAlong solid(_Shape, _Request.Pull);
+    for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Face face = TopoDS::Face(each.Current());
+      if (!_AllWalls.Contains(face) || !IsSteepPlane(face) || AreaOf(face) < least * area || (iHasSteepRim && !HasSteepRim(face)))
+        continue;
+      if (!AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+            return solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+          }))
+        walls.push_back({AreaOf(face), face});
+    }
+    std::ranges::stable_sort(walls, std::greater(), &Wall::Area);
+    return walls;
+  }
+
+  bool IsSteepPlane(const TopoDS_Face& iFace) const {
+    constexpr double steepest = 0.2;
+    const BRepAdaptor_Surface surface(iFace, false);
+    return surface.GetType() == GeomAbs_Plane && std::abs(gp_Vec(surface.Plane().Axis().Direction()) * _Way.Pull) < steepest;
+  }
+
+  bool HasSteepRim(const TopoDS_Face& iFace) const {
+    for (TopExp_Explorer edge(BRepTools::OuterWire(iFace), TopAbs_EDGE); edge.More(); edge.Next()) {
+      const std::optional<WallBorder> border = BorderAt(TopoDS::Edge(edge.Current()), iFace, 0.5);
+      if (border && border->Inward * _Way.Along > _Way.Sine && ComesToReflectLine(_Way, {TopoDS::Edge(edge.Current()), iFace}))
+        return true;
+    }
+    return false;
+  }
+
+  std::vector<TopoDS_Face> FindPieces(const TopoDS_Face& iWall) const {
+    std::vector<TopoDS_Face> pieces;
+    for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next())
+      if (each.Current().IsSame(iWall) || (_SinceTurns.IsBound(iWall) && _SinceTurns.Find(iWall).Contains(each.Current())))
+        pieces.push_back(TopoDS::Face(each.Current()));
+    return pieces;
+  }
+
+  void Turn(const TopoDS_Face& iWall) {
+    gp_Vec normal;
+    gp_Pnt place;
+    VisitBorders(iWall, [&](const WallBorder& iBorder) {
+      normal = iBorder.Normal;
+      place = iBorder.Point;
+    });
+    Walls all{iWall};  // with what may go on smoothly from it
+    for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Face face = TopoDS::Face(each.Current());
+      if (face.IsSame(iWall) || _Kept.Contains(face)) continue;
+      double least = 1, most = -1, rise = 0;
+      VisitBorders(face, [&](const WallBorder& iBorder) {
+        least = std::min(least, iBorder.Normal * normal);
+        most = std::max(most, iBorder.Normal * normal);
+        rise += normal * gp_Vec(place, iBorder.Point);
+      });
+      if (least < -1e-3 || most < 0.5) continue;
+      // The new place depends on walls alone, but it may cover other faces too.
+      const bool isCovered = _Request.IsAdding ? rise > 1e-5 : rise < -1e-5;
+      if (isCovered ? IsAboveParting(face) : least > 0.5 && _AllWalls.Contains(face)) all.push_back(face);
+    }
+    const TurnedWall turned = TurnWall(_Shape, Connect(all, true)[0], _Way, _Parting);
+    if (turned.Shape.IsNull()) return;
+    FacesAlong solid(turned.Shape, _Request.Pull);
+    TopTools_MapOfShape leaning;
+    for (const TopoDS_Shape& face : turned.Leaning) {
+      leaning.Add(face);
+      if (AnyPlace(TopoDS::Face(face), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+            return solid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
+          })) {
+        return;
+      }
+    }
+    FollowImages(_SinceTurns, turned.Images);
+    Follow(turned.Shape, turned.Images, leaning);
+  }
+
   // What is left of walls by now.
   TopTools_MapOfShape PiecesOf(const Walls& iWalls) const {
     TopTools_MapOfShape pieces;
@@ -460,9 +586,10 @@ class MouldDrafter {
 
   // By halves where that fails, or where nothing comes of it if that is insisted on.
   void DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach, bool iInsists) {
-    if (iFeatures.empty()) return;
+    if (iFeatures.empty() || _FailuresLeft == 0) return;
     const std::size_t open = _Open.size();
     if (Draft(iFeatures, iReach) && !(iInsists && _Open.size() - open == iFeatures.size())) return;
+    --_FailuresLeft;
     const std::vector<Walls> parts = iFeatures.size() > 1 ? iFeatures : Connect(iFeatures[0], true);
     if (parts.size() == 1) return;
     const auto middle = parts.begin() + static_cast<std::ptrdiff_t>(parts.size() / 2);
@@ -479,7 +606,7 @@ class MouldDrafter {
   // False when the result isn't sound; then the solid stays as it was.
   bool Draft(const std::vector<Walls>& iFeatures, const Reach& iReach) {
     TopTools_MapOfShape covered;
-    for (;;) {
+    for (int turnsLeft = 10;;) {
       BRepBuilderAPI_Copy copy(_Shape, false, false);  // rims get curves on the strips
       const TopoDS_Shape solid = copy.Shape();
       TopTools_IndexedMapOfShape old, faces;
@@ -533,6 +660,7 @@ class MouldDrafter {
         if (!BRepCheck_Analyzer(drafted).IsValid()) throw DraftFailure{"the drafted solid isn't sound"};
         if (const TopTools_MapOfShape more = FindCovered(drafted, strips, cells); !more.IsEmpty()) {
           for (TopTools_MapOfShape::Iterator wall(more); wall.More(); wall.Next()) covered.Add(wall.Value());
+          if (--turnsLeft == 0) return false;
           continue;
         }
         Accept(drafted, copy, strips, caps, cells, iFeatures);
@@ -608,18 +736,68 @@ class MouldDrafter {
   const MouldDraftRequest& _Request;
   DraftWay _Way;
   TopoDS_Shape _Shape, _Parting;
-  IntCurvesFace_ShapeIntersector _AtParting;
+  std::shared_ptr<IntCurvesFace_ShapeIntersector> _AtParting = std::make_shared<IntCurvesFace_ShapeIntersector>();
   TopTools_DataMapOfShapeListOfShape _Images, _Later;  // since the beginning, and since the imprint
   TopTools_MapOfShape _Kept, _AllWalls, _Leaning;      // as they are by now; the last ones are new
-  TopTools_MapOfShape _Settled;                        // walls that stay, as nothing can be done alone either
-  Walls _Walls;                                        // as they were after the imprint
+  TopTools_DataMapOfShapeListOfShape _SinceTurns;
+  TopTools_MapOfShape _Tried;    // to turn
+  TopTools_MapOfShape _Settled;  // walls that stay, as nothing can be done alone either
+  Walls _Walls;                  // as they were after the imprint
   std::vector<Walls> _Open;
+  std::size_t _FailuresLeft = 0;  // on large solids each takes seconds
 };
+
+// Whether all that is new leans by the angle or more, or goes on from a plane of the solid, or lies on the parting.
+bool HasRightSkin(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  constexpr double beside = 1e-4, nearParting = 5e-3;
+  TopTools_IndexedMapOfShape old;
+  TopExp::MapShapes(iSolid, TopAbs_FACE, old);
+  FacesAlong parting(iRequest.Parting, iRequest.Pull);
+  const TopoDS_Shape skin = TopExp_Explorer(iSolid, TopAbs_SHELL).Current();
+  const auto isKnown = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    for (int k = 1; k <= old.Extent(); ++k)
+      if (const BRepAdaptor_Surface face(TopoDS::Face(old(k)), false); face.GetType() == GeomAbs_Plane)
+        if (const gp_Pln plane = face.Plane();
+            plane.Distance(iPoint) < beside && std::abs(iNormal * gp_Vec(plane.Axis().Direction())) > 1 - 1e-8)
+          return true;
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), skin);
+    return distance.IsDone() && distance.Value() < beside;
+  };
+  const double sine = std::sin(iRequest.Angle);
+  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next())
+    if (!old.Contains(face.Current()) && AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          return iNormal * gp_Vec(iRequest.Pull) < sine - LeastRise && !parting.Meet(iPoint, -nearParting, nearParting) &&
+                 !isKnown(iPoint, iNormal);
+        }))
+      return false;
+  return true;
+}
 
 }  // namespace
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  return MouldDrafter(iSolid, iRequest).Run();
+  MouldDrafter strips(iSolid, iRequest);
+  strips.FindWalls();
+  const auto isRight = [&](const MouldDraft& iDraft) {
+    return !iDraft.Shape.IsNull() && HasRightSkin(iDraft.Shape, iSolid, iRequest);
+  };
+  if (strips.HasPlanesToTurn(true)) {
+    MouldDrafter turns = strips;
+    turns.TurnWalls(true);
+    turns.HangStrips(4);
+    turns.TurnWalls(false);
+    const MouldDraft turned = turns.GetDraft();
+    const bool isGood = isRight(turned);
+    if (isGood && !turns.HasPlanesToTurn(false)) return turned;
+    strips.HangStrips(8);
+    return isGood && turns.GetWallArea() < strips.GetWallArea() ? turned : strips.GetDraft();
+  }
+  strips.HangStrips(12);
+  const MouldDraft hung = strips.GetDraft();
+  if (!strips.HasPlanesToTurn(false)) return hung;
+  strips.TurnWalls(false);
+  const MouldDraft turned = strips.GetDraft();
+  return isRight(turned) ? turned : hung;
 }
 
 bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {

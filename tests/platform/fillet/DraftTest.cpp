@@ -2,6 +2,7 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRep_Tool.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
@@ -15,6 +16,7 @@
 
 #include "Shapes.h"
 #include "fillet/Isocline.h"
+#include "fillet/MouldDraft.h"
 #include "fillet/SolidDrafter.h"
 #include "support/Models.h"
 
@@ -103,6 +105,23 @@ TEST(SolidDrafter, GoesOnFromTheIsocline) {
   const double segment = M_PI * (100 * (height + 5) - (std::pow(height, 3) + 125) / 3);
   EXPECT_NEAR(drafted.Change, M_PI * (height + 5) / 3 * (radius * radius + radius * foot + foot * foot) - segment, 0.01);
   ExpectLeaning(drafted);
+}
+
+// Strips would wind up where the border of a disc on edge gets steep, so that its flat sides turn round the highest place.
+TEST(MouldDraft, TurnsPlanesWithRoundBorders) {
+  constexpr double radius = 30;
+  const TopoDS_Shape disc = Divide(BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), radius, 10).Shape());
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(disc, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  // The sides lie half a disc's area and its moment apart from where they were.
+  const double added = 2 * Lean * (radius * M_PI * radius * radius / 2 - 2 * std::pow(radius, 3) / 3);
+  EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(disc), added, 0.005 * added);
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && inside->Point.Z() > 1e-3) {
+      EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
+    }
 }
 
 // Lines through the tips of its countersinks spoil what they cut.

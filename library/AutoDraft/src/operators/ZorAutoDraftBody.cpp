@@ -97,7 +97,7 @@ bool Body::CanTreatRest() const {
 // Each zone is cut with the whole skin, so that the time grows with the square of their number. The solid itself takes all walls
 // at one go.
 void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
-  constexpr int many = 30;
+  constexpr int many = 16;
   if (iZones.Size() < many || !CanTreatRest()) return;
   for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
 }

@@ -1,0 +1,318 @@
+#include "fillet/TurnedWall.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepClass3d.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "fillet/DraftCells.h"
+
+namespace {
+
+constexpr double Smooth = 0.01;  // sine between faces that go on into each other
+
+class WallTurner {
+ public:
+  WallTurner(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
+             const TopoDS_Shape& iParting)
+      : _Solid(iSolid), _Way(iWay), _Parting(iParting), _IsAdding(iWay.Along * iWay.Pull < 0) {
+    gp_Vec normal;
+    gp_Pnt place;
+    VisitBorders(iWall[0], [&](const WallBorder& iBorder) {
+      normal = iBorder.Normal;
+      place = iBorder.Point;
+    });
+    for (const TopoDS_Face& face : iWall) {
+      double rise = 0;
+      VisitBorders(face, [&](const WallBorder& iBorder) {
+        const double here = normal * gp_Vec(place, iBorder.Point);
+        if (std::abs(here) > std::abs(rise)) rise = here;
+      });
+      (std::abs(rise) < 1e-5 || (rise < 0) == _IsAdding ? _Wall : _Beside).push_back(face);
+    }
+    _Out = (normal - _Way.Pull * (normal * _Way.Pull)).Normalized();
+    _Lean = _Out * _Way.Cosine + _Way.Pull * _Way.Sine;
+    TopExp::MapShapesAndAncestors(_Solid, TopAbs_EDGE, TopAbs_FACE, _Owners);
+  }
+
+  TurnedWall Run() {
+    TurnedWall turned = Turn();
+    if (turned.Shape.IsNull() && !_Beside.empty()) {
+      _Beside.clear();
+      turned = Turn();
+    }
+    if (turned.Shape.IsNull() && _Wall.size() > 1) {
+      _Wall.resize(1);
+      turned = Turn();
+    }
+    return turned;
+  }
+
+ private:
+  TurnedWall Turn() {
+    FindPlace();
+    if (_Depth < 1e-6) return {};  // it leans already
+    TopTools_ListOfShape solid;
+    solid.Append(_Solid);
+    const TopTools_ListOfShape wedges = MakeWedges();
+    if (wedges.IsEmpty()) return {};
+    BRepAlgoAPI_Fuse fusion;
+    BRepAlgoAPI_Cut cut;
+    BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
+    joining.SetArguments(solid);
+    joining.SetTools(wedges);
+    joining.SetNonDestructive(true);
+    joining.Build();
+    if (!joining.IsDone() || joining.HasErrors()) return {};
+    TopTools_IndexedMapOfShape solids;
+    TopExp::MapShapes(joining.Shape(), TopAbs_SOLID, solids);
+    if (solids.Extent() != 1 || !BRepCheck_Analyzer(solids(1)).IsValid()) return {};
+    TurnedWall turned;
+    turned.Shape = _IsAdding ? WithoutNewVoids(solids(1)) : solids(1);
+    return Trace(joining, turned) ? turned : TurnedWall();
+  }
+
+  // Holes that are covered on both sides are filled.
+  TopoDS_Shape WithoutNewVoids(const TopoDS_Shape& iSolid) const {
+    TopTools_IndexedMapOfShape before;
+    TopExp::MapShapes(_Solid, TopAbs_SHELL, before);
+    TopTools_IndexedMapOfShape shells;
+    TopExp::MapShapes(iSolid, TopAbs_SHELL, shells);
+    if (shells.Extent() <= before.Extent() || before.Extent() != 1) return iSolid;
+    const TopoDS_Shell outer = BRepClass3d::OuterShell(TopoDS::Solid(iSolid));
+    BRep_Builder make;
+    TopoDS_Solid filled;
+    make.MakeSolid(filled);
+    make.Add(filled, outer);
+    return filled;
+  }
+
+  double HeightOf(const gp_Pnt& iPoint) const { return _Lean * gp_Vec(iPoint.XYZ()); }
+
+  // The new plane touches the wall at a border, or passes near by where that would be one point.
+  void FindPlace() {
+    constexpr int steps = 16;
+    constexpr double beside = 1e-3;
+    const double sign = _IsAdding ? 1 : -1;
+    double farthest = -1e300, nearest = 1e300;
+    bool isLine = false;
+    for (const TopoDS_Face& face : _Wall)
+      for (TopExp_Explorer each(face, TopAbs_EDGE); each.More(); each.Next()) {
+        if (BRep_Tool::Degenerated(TopoDS::Edge(each.Current()))) continue;
+        const BRepAdaptor_Curve curve(TopoDS::Edge(each.Current()));
+        const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / steps;
+        const auto heightAt = [&](double iPlace) { return sign * HeightOf(curve.Value(first + iPlace * step)); };
+        double best = -1e300, least = 1e300, place = 0;
+        for (int k = 0; k <= steps; ++k) {
+          const double height = heightAt(k);
+          least = std::min(least, height);
+          if (height > best) {
+            best = height;
+            place = k;
+          }
+        }
+        for (double width = 0.5; width > 1e-7; width /= 2)
+          for (const double next : {place - width, place + width})
+            if (next >= 0 && next <= steps && heightAt(next) > best) {
+              best = heightAt(next);
+              place = next;
+            }
+        nearest = std::min(nearest, least);
+        if (best > farthest + 1e-7) isLine = false;
+        if (best > farthest - 1e-7 && best - least < 1e-7) isLine = true;
+        farthest = std::max(farthest, best);
+      }
+    if (!isLine) farthest += beside;
+    _Height = sign * farthest;
+    _Depth = (farthest - nearest) / (_Lean * _Out);
+  }
+
+  // What stands on a wall is within the matter that is added, which covers holes too. What is hollow already may be cut again,
+  // but what stands on the wall goes on.
+  TopoDS_Shape WithoutIdleHoles(const TopoDS_Face& iFace) const {
+    const TopoDS_Wire outer = BRepTools::OuterWire(iFace);
+    TopoDS_Shape face = iFace.EmptyCopied();
+    bool isWhole = true;
+    for (TopoDS_Iterator wire(iFace); wire.More(); wire.Next()) {
+      if (wire.Value().IsSame(outer) || (!_IsAdding && IsFootOfBoss(iFace, wire.Value())))
+        BRep_Builder().Add(face, wire.Value());
+      else
+        isWhole = false;
+    }
+    return isWhole ? TopoDS_Shape(iFace) : face;
+  }
+  bool IsFootOfBoss(const TopoDS_Face& iFace, const TopoDS_Shape& iWire) const {
+    double rise = 0;
+    for (TopExp_Explorer edge(iWire, TopAbs_EDGE); edge.More(); edge.Next())
+      for (const TopoDS_Shape& next : _Owners.FindFromKey(edge.Current()))
+        if (!next.IsSame(iFace))
+          VisitBorders(TopoDS::Face(next), [&](const WallBorder& iBorder) {
+            rise += _Out * gp_Vec(BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge.Current()))), iBorder.Point);
+          });
+    return rise > 0;
+  }
+
+  // What lies between the wall and the new plane.
+  TopTools_ListOfShape MakeWedges() const {
+    const gp_Vec way = _Out * ((_IsAdding ? 1.1 : -1.1) * _Depth + (_IsAdding ? 0.1 : -0.1));
+    const gp_Pnt foot = gp_Pnt((_Lean * _Height).XYZ());
+    const gp_Pln plane(foot, gp_Dir(_Lean));
+    constexpr double far = 1e5;
+    TopTools_ListOfShape wedges, tools;
+    tools.Append(BRepBuilderAPI_MakeFace(plane, -far, far, -far, far).Face());
+    std::vector<TopoDS_Face> all = _Wall;
+    all.insert(all.end(), _Beside.begin(), _Beside.end());
+    for (const TopoDS_Face& face : all) {
+      BRepPrimAPI_MakePrism prism(WithoutIdleHoles(face), way);
+      TopTools_ListOfShape arguments;
+      arguments.Append(prism.Shape());
+      BRepAlgoAPI_Splitter splitter;
+      splitter.SetArguments(arguments);
+      splitter.SetTools(tools);
+      splitter.SetNonDestructive(true);
+      splitter.Build();
+      if (!splitter.IsDone() || splitter.HasErrors()) return {};
+      for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
+        double most = 0;
+        for (TopExp_Explorer vertex(cell.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+          const double here = HeightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))) - _Height;
+          if (std::abs(here) > std::abs(most)) most = here;
+        }
+        if ((most < 0) == _IsAdding) wedges.Append(cell.Current());
+      }
+    }
+    return wedges;
+  }
+
+  // Finds out what has become of the solid's cells. False when something has come that neither leans nor goes on from a face, nor
+  // is level.
+  bool Trace(BRepAlgoAPI_BooleanOperation& ioJoining, TurnedWall& ioTurned) const {
+    TopTools_IndexedMapOfShape result;
+    TopExp::MapShapes(ioTurned.Shape, result);
+    TopTools_DataMapOfShapeShape sources;  // of the result's faces
+    for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
+      TopTools_IndexedMapOfShape old;
+      TopExp::MapShapes(_Solid, kind, old);
+      for (int k = 1; k <= old.Extent(); ++k) {
+        TopTools_ListOfShape images;
+        const auto add = [&](const TopoDS_Shape& iImage) {
+          const int index = result.FindIndex(iImage);
+          if (index == 0) return;
+          images.Append(result(index));
+          if (kind == TopAbs_FACE) sources.Bind(iImage, old(k));
+        };
+        for (const TopoDS_Shape& image : ioJoining.Modified(old(k))) add(image);
+        if (images.IsEmpty()) add(old(k));
+        ioTurned.Images.Bind(old(k), images);
+      }
+    }
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    TopExp::MapShapesAndAncestors(ioTurned.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+    std::vector<TopoDS_Face> others;
+    for (TopExp_Explorer face(ioTurned.Shape, TopAbs_FACE); face.More(); face.Next()) {
+      if (sources.IsBound(face.Current())) continue;
+      if (!LiesOnPlane(TopoDS::Face(face.Current()))) {
+        others.push_back(TopoDS::Face(face.Current()));
+        continue;
+      }
+      ioTurned.Leaning.Append(face.Current());
+      ioTurned.Images.ChangeFind(_Wall[0]).Append(face.Current());
+    }
+    // Faces that go on from one another are found in turn.
+    for (std::size_t left = others.size() + 1; !others.empty() && others.size() < left;) {
+      left = others.size();
+      std::erase_if(others, [&](const TopoDS_Face& iFace) {
+        const TopoDS_Shape from = FindSource(iFace, owners, sources);
+        if (from.IsNull()) return false;
+        sources.Bind(iFace, from);
+        ioTurned.Images.ChangeFind(from).Append(iFace);
+        return true;
+      });
+    }
+    // Beside steps of the wall's neighbours there may be narrow faces that lean less, but none that looks down.
+    double leaning = 0, rest = 0;
+    for (const TopoDS_Shape& face : ioTurned.Leaning) leaning += AreaOf(face);
+    for (const TopoDS_Face& face : others) {
+      bool looksDown = false, isSteep = false;
+      VisitBorders(face, [&](const WallBorder& iBorder) {
+        const double rise = iBorder.Normal * _Way.Pull;
+        looksDown = looksDown || (rise < -0.02 && !LiesOnParting(iBorder.Point));
+        if (rise > -0.5 && rise < _Way.Sine) isSteep = true;
+      });
+      if (looksDown) return false;
+      if (isSteep) rest += AreaOf(face);
+      ioTurned.Images.ChangeFind(_Wall[0]).Append(face);
+    }
+    return rest <= 0.1 * leaning && leaning > 0;
+  }
+
+  bool LiesOnPlane(const TopoDS_Face& iFace) const {
+    bool lies = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
+    VisitBorders(iFace, [&](const WallBorder& iBorder) {
+      lies = lies && std::abs(HeightOf(iBorder.Point) - _Height) < 1e-5 && (iBorder.Normal - _Lean).Magnitude() < 1e-6;
+    });
+    return lies;
+  }
+
+  // The cut there follows it within a thousandth.
+  bool LiesOnParting(const gp_Pnt& iPoint) const {
+    if (_Parting.IsNull()) return false;
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), _Parting);
+    return distance.IsDone() && distance.Value() < 5e-3;
+  }
+
+  // The face of the solid that goes on into the new one.
+  static TopoDS_Shape FindSource(const TopoDS_Face& iFace, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
+                                 const TopTools_DataMapOfShapeShape& iSources) {
+    for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
+      const auto own = BorderAt(TopoDS::Edge(each.Current()), iFace, 0.5);
+      if (!own) continue;
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(each.Current())) {
+        if (next.IsSame(iFace) || !iSources.IsBound(next)) continue;
+        for (TopExp_Explorer mate(next, TopAbs_EDGE); mate.More(); mate.Next())
+          if (mate.Current().IsSame(each.Current()))
+            if (const auto across = BorderAt(TopoDS::Edge(mate.Current()), TopoDS::Face(next), 0.5))
+              if ((own->Normal - across->Normal).Magnitude() < Smooth) return iSources.Find(next);
+      }
+    }
+    return {};
+  }
+
+  const TopoDS_Shape& _Solid;
+  const DraftWay& _Way;
+  const TopoDS_Shape& _Parting;
+  bool _IsAdding;
+  std::vector<TopoDS_Face> _Wall;    // the plane first, and what curves away from its new place
+  std::vector<TopoDS_Face> _Beside;  // what comes towards it, as the fillet round the foot of a boss: it is covered
+  TopTools_IndexedDataMapOfShapeListOfShape _Owners;
+  gp_Vec _Out, _Lean;              // level and away from the matter; the new plane's normal
+  double _Height = 0, _Depth = 0;  // of the new plane along its normal, and how far the wall lies from it
+};
+
+}  // namespace
+
+TurnedWall TurnWall(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
+                    const TopoDS_Shape& iParting) {
+  return WallTurner(iSolid, iWall, iWay, iParting).Run();
+}
