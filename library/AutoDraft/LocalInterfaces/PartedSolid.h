@@ -22,6 +22,8 @@ class PartedSolid : public ZorOracleObject {
   // alone, and the parts without it, may have several pieces: null when there is none.
   enum Part { Above, Below, Parting, OnlyAbove, OnlyBelow };
   ZorPersistentSkin* CreateSkin(Part iPart);
+  // The solid's faces that lie on the parting, in its place.
+  const ZorListPtrZorFace& GetFacesOnParting() const { return _FacesOnParting; }
 
  private:
   struct Faces {
@@ -51,4 +53,5 @@ class PartedSolid : public ZorOracleObject {
   ZorTemporary<ZorBody> _CutBody;
   ZorHandle<ZorQelJournalList> _Journal;
   Faces _AbovePart, _BelowPart, _Ground;
+  ZorListPtrZorFace _FacesOnParting;
 };

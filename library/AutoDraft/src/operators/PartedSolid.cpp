@@ -125,6 +125,7 @@ bool PartedSolid::Cut() {
       delete set;
     }
   };
+  for (int i = 2; i <= confused.Size(); i += 2) _FacesOnParting.Append(confused[i]);  // each comes after the parting's
   visit(ofSolid, [this](ZorFace* face, int orientation, int location) {
     constexpr int onParting = 10;
     // A face on the parting belongs to the side that it looks at: its normal points into the matter.

@@ -83,12 +83,13 @@ class GroundFinder {
     const auto mesh = ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh);
     const ZorTessSettings settings(static_cast<float>(iTool.GetTessellationSag()), static_cast<float>(ZorMathInfinite),
                                    static_cast<float>(ZorPIBY4), 0, 2, 3);
-    ZorTessPolyMeshTessellator::Compute(iSkin->GetBody(context), settings, 1, mesh, nullptr,
-                                        iTool.Oracle()->GetSoftwareConfiguration(), "");
+    _IsWhole = ZorTessPolyMeshTessellator::Compute(iSkin->GetBody(context), settings, 1, mesh, nullptr,
+                                                   iTool.Oracle()->GetSoftwareConfiguration(), "") == 0;
     _Tree = std::make_unique<ZorPolyMeshTree>(*mesh);
   }
 
   bool IsGround(ZorAutoBasePolyLineSupport& iSupport) const {
+    if (!_IsWhole) return false;  // a face that has no mesh may lie below
     const ZorListPtrZorFace faces = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
         iSupport.Oracle()->RetrieveThreadContext(), iSupport.GetPersistentBody(), iSupport.GetFaces());
     return std::ranges::all_of(faces, [this](const ZorFace* face) { return LooksOutDownwards(*face); });
@@ -110,6 +111,7 @@ class GroundFinder {
   const ZorShell* _Shell;
   double _Resolution;
   std::unique_ptr<ZorPolyMeshTree> _Tree;
+  bool _IsWhole = false;
 };
 
 }  // namespace

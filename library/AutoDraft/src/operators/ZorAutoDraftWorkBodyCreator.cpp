@@ -79,6 +79,11 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
   if (!parted.Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   ZorPersistentSkin* const skin = parted.CreateSkin(PartedSolid::Above);
   if (isAdding) _TrimmingSkin = parted.CreateSkin(PartedSolid::Below);
+  if (_TrimmingSkin && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_ForFailedExtrapol))
+    for (const ZorFace* const face : parted.GetFacesOnParting())
+      for (ZorPersistentFace* const one :
+           ZorPersistentFace::GetPersistentFaceListFromZorFace(Oracle()->GetPersistentCellFactory(), face))
+        _Tool->AddRemovableFace(one);
   if (skin) {
     std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
     shell->SetBody(skin);
