@@ -747,8 +747,9 @@ class MouldDrafter {
   std::size_t _FailuresLeft = 0;  // on large solids each takes seconds
 };
 
-// Whether all that is new leans by the angle or more, or goes on from a plane of the solid, or lies on the parting.
-bool HasRightSkin(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+// The share of the skin that is new and neither leans by the angle or more, nor goes on from a plane of the solid, nor lies on
+// the parting.
+double FindWrongShare(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   constexpr double beside = 1e-4, nearParting = 5e-3;
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iSolid, TopAbs_FACE, old);
@@ -764,13 +765,17 @@ bool HasRightSkin(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, cons
     return distance.IsDone() && distance.Value() < beside;
   };
   const double sine = std::sin(iRequest.Angle);
-  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next())
+  double wrong = 0, all = 0;
+  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next()) {
+    const double area = AreaOf(face.Current());
+    all += area;
     if (!old.Contains(face.Current()) && AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
           return iNormal * gp_Vec(iRequest.Pull) < sine - LeastRise && !parting.Meet(iPoint, -nearParting, nearParting) &&
                  !isKnown(iPoint, iNormal);
         }))
-      return false;
-  return true;
+      wrong += area;
+  }
+  return wrong / all;
 }
 
 }  // namespace
@@ -778,8 +783,15 @@ bool HasRightSkin(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, cons
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   MouldDrafter strips(iSolid, iRequest);
   strips.FindWalls();
-  const auto isRight = [&](const MouldDraft& iDraft) {
-    return !iDraft.Shape.IsNull() && HasRightSkin(iDraft.Shape, iSolid, iRequest);
+  // Small patches, as of walls that couldn't lean, are better than nothing.
+  constexpr double mostPatches = 0.002;
+  const auto choose = [&](const MouldDrafter& iHung, const MouldDraft& iTurned, double iWrong, bool iIsBetter) {
+    const MouldDraft hung = iHung.GetDraft();
+    if (iTurned.Shape.IsNull()) return hung;
+    return (iWrong == 0 && iIsBetter) || (hung.Shape.IsNull() && iWrong <= mostPatches) ? iTurned : hung;
+  };
+  const auto findWrong = [&](const MouldDraft& iDraft) {
+    return iDraft.Shape.IsNull() ? 1 : FindWrongShare(iDraft.Shape, iSolid, iRequest);
   };
   if (strips.HasPlanesToTurn(true)) {
     MouldDrafter turns = strips;
@@ -787,17 +799,17 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     turns.HangStrips(4);
     turns.TurnWalls(false);
     const MouldDraft turned = turns.GetDraft();
-    const bool isGood = isRight(turned);
-    if (isGood && !turns.HasPlanesToTurn(false)) return turned;
+    const double wrong = findWrong(turned);
+    if (wrong == 0 && !turns.HasPlanesToTurn(false)) return turned;
     strips.HangStrips(8);
-    return isGood && turns.GetWallArea() < strips.GetWallArea() ? turned : strips.GetDraft();
+    return choose(strips, turned, wrong, turns.GetWallArea() < strips.GetWallArea());
   }
   strips.HangStrips(12);
-  const MouldDraft hung = strips.GetDraft();
-  if (!strips.HasPlanesToTurn(false)) return hung;
-  strips.TurnWalls(false);
-  const MouldDraft turned = strips.GetDraft();
-  return isRight(turned) ? turned : hung;
+  if (!strips.HasPlanesToTurn(false)) return strips.GetDraft();
+  MouldDrafter turns = strips;
+  turns.TurnWalls(false);
+  const MouldDraft turned = turns.GetDraft();
+  return choose(strips, turned, findWrong(turned), true);
 }
 
 bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
