@@ -201,8 +201,13 @@ bool Constructor::Cut(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iBo
   const bool isRing = ZorAutoBaseIsSharpEdgeInSmoothSkinActive(Oracle()) && _Engine->HasSameZoneAtBothEnds();
   FaceSets sets;
   ZorListPtrZorEdge cutEdges;
-  ZorBody* const split = ZorAutoBaseSplitUtilities(Oracle(), iContext)
-                             .MultiIntersectAndDisconnect(run.Journal, body, cutters, sets, cutEdges, isRing ? 1 : 0);
+  ZorBody* split = nullptr;
+  try {
+    split = ZorAutoBaseSplitUtilities(Oracle(), iContext)
+                .MultiIntersectAndDisconnect(run.Journal, body, cutters, sets, cutEdges, isRing ? 1 : 0);
+  } catch (ZorXHContext&) {
+    // One ribbon that can't be cut doesn't end the run.
+  }
   const std::vector<std::unique_ptr<ZorAutoBaseSplitFaceSet>> owned(sets.begin(), sets.end());
   if (!split) return false;
   FreezeZorBody(split);
