@@ -5,6 +5,7 @@
 #include <BRepAlgoAPI_Section.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -12,9 +13,13 @@
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepTools.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <ElCLib.hxx>
+#include <GeomProjLib.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
 #include <IntCurvesFace_Intersector.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <Standard_Failure.hxx>
@@ -163,7 +168,68 @@ class FeatureStrips {
           rim.push_back({edge, wall});
       }
     }
+    BridgeNotches(rim);
     return rim;
+  }
+
+  // Where a hole or a notch interrupts a round rim, that goes on across it.
+  void BridgeNotches(std::vector<RimEdge>& ioRim) const {
+    const std::vector<RimEdge> rim = ioRim;
+    const auto startOf = [](const RimEdge& iRim) { return TopExp::FirstVertex(iRim.Edge, true); };
+    const auto endOf = [](const RimEdge& iRim) { return TopExp::LastVertex(iRim.Edge, true); };
+    for (const RimEdge& before : rim) {
+      const BRepAdaptor_Curve curve(before.Edge);
+      if (curve.GetType() != GeomAbs_Circle || (_Way.Pull ^ gp_Vec(curve.Circle().Axis().Direction())).Magnitude() > 1e-9)
+        continue;
+      const gp_Circ circle = curve.Circle();
+      const bool isReversed = before.Edge.Orientation() == TopAbs_REVERSED;
+      const double from = ElCLib::Parameter(circle, BRep_Tool::Pnt(endOf(before)));
+      const RimEdge* behind = nullptr;
+      double way = M_PI;
+      for (const RimEdge& other : rim) {
+        const BRepAdaptor_Curve next(other.Edge);
+        if (next.GetType() != GeomAbs_Circle || next.Circle().Location().Distance(circle.Location()) > 1e-6 ||
+            std::abs(next.Circle().Radius() - circle.Radius()) > 1e-6 || !IsBeside(before.Wall, other.Wall))
+          continue;
+        const double turn = (isReversed ? -1 : 1) * (ElCLib::Parameter(circle, BRep_Tool::Pnt(startOf(other))) - from);
+        const double ahead = turn - 2 * M_PI * std::floor((turn + 1e-6) / (2 * M_PI));
+        if (ahead >= way) continue;
+        way = ahead;
+        behind = &other;
+      }
+      if (!behind || way < 1e-6) continue;
+      // Between them nothing hangs.
+      std::vector<RimEdge> between;
+      TopoDS_Vertex at = endOf(before);
+      while (!at.IsSame(startOf(*behind)) && between.size() < rim.size()) {
+        const auto next = std::ranges::find_if(rim, [&](const RimEdge& iRim) { return startOf(iRim).IsSame(at); });
+        if (next == rim.end()) break;
+        between.push_back(*next);
+        at = endOf(*next);
+      }
+      if (at.IsSame(startOf(*behind)))
+        std::erase_if(ioRim, [&](const RimEdge& iRim) {
+          return std::ranges::any_of(between, [&](const RimEdge& iOther) { return iOther.Edge.IsSame(iRim.Edge); });
+        });
+      const double first = isReversed ? from - way : from;
+      const Handle(Geom_Curve) arc = new Geom_Circle(circle);
+      BRepBuilderAPI_MakeEdge make(arc, isReversed ? startOf(*behind) : endOf(before),
+                                   isReversed ? endOf(before) : startOf(*behind), first, first + way);
+      if (!make.IsDone()) continue;
+      TopoDS_Edge bridge = make;
+      double tolerance = 1e-7;
+      BRep_Builder().UpdateEdge(bridge, GeomProjLib::Curve2d(arc, first, first + way, BRep_Tool::Surface(before.Wall), tolerance),
+                                before.Wall, tolerance);
+      if (isReversed) bridge.Reverse();
+      ioRim.push_back({bridge, before.Wall});
+    }
+  }
+  bool IsBeside(const TopoDS_Face& iWall, const TopoDS_Face& iOther) const {
+    if (iWall.IsSame(iOther)) return true;
+    for (TopExp_Explorer edge(iWall, TopAbs_EDGE); edge.More(); edge.Next())
+      for (const TopoDS_Shape& face : _Owners.FindFromKey(edge.Current()))
+        if (face.IsSame(iOther)) return true;
+    return false;
   }
 
   // False when something had to be left out: then it begins anew.
@@ -357,11 +423,13 @@ class MouldDrafter {
 
   bool IsAboveParting(const TopoDS_Face& iFace) {
     if (_Parting.IsNull()) return true;
-    double height = 0;
+    double lowest = 0, highest = 0;
     VisitBorders(iFace, [&](const WallBorder& iBorder) {
-      if (const double here = HeightOverParting(iBorder.Point); std::abs(here) > std::abs(height)) height = here;
+      const double height = HeightOverParting(iBorder.Point);
+      lowest = std::min(lowest, height);
+      highest = std::max(highest, height);
     });
-    return height > 1e-4;
+    return highest > 1e-4 && highest > -10 * lowest;  // a face that couldn't be cut there isn't
   }
 
   void Imprint() {

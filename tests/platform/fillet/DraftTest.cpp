@@ -18,6 +18,7 @@
 #include "fillet/Isocline.h"
 #include "fillet/MouldDraft.h"
 #include "fillet/SolidDrafter.h"
+#include "support/MachinedParts.h"
 #include "support/Models.h"
 
 static const gp_Dir Up(0, 0, 1);
@@ -122,6 +123,19 @@ TEST(MouldDraft, TurnsPlanesWithRoundBorders) {
     if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && inside->Point.Z() > 1e-3) {
       EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
     }
+}
+
+// The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
+TEST(MouldDraft, LeansShaftsOverBores) {
+  constexpr double radius = 11.66, top = 28.39, level = 18.5;  // of the shaft, and of the parting above the bore's axis
+  const TopoDS_Shape part = Divide(MakeMachinedPart(40007));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln({0, 0, level}, Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(part, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const double upper = radius - (top - level) * Lean;
+  const double removed = M_PI * (top - level) * (radius * radius - (radius * radius + radius * upper + upper * upper) / 3);
+  EXPECT_NEAR(VolumeOf(part) - VolumeOf(drafted.Shape), removed, 0.01 * removed);
 }
 
 // Lines through the tips of its countersinks spoil what they cut.
