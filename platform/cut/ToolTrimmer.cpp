@@ -1,8 +1,6 @@
 #include "cut/ToolTrimmer.h"
 
-#include <BOPTools_AlgoTools.hxx>
 #include <BOPTools_AlgoTools3D.hxx>
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
@@ -23,6 +21,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "cut/ShapeSplitting.h"
 #include "engine/ZorShapeParts.h"
 
 namespace {
@@ -36,35 +35,6 @@ TopoDS_Compound Gather(const Shapes& iShapes) {
   for (const TopoDS_Shape& shape : iShapes) BRep_Builder().Add(all, shape);
   return all;
 }
-
-// Shapes cut by others, with the pieces turned as what they come from.
-class Splitting {
- public:
-  Splitting(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools, double iTolerance)
-      : _Context(new IntTools_Context) {
-    _Splitter.SetArguments(iArguments);
-    _Splitter.SetTools(iTools);
-    _Splitter.SetFuzzyValue(iTolerance);
-    _Splitter.SetNonDestructive(true);
-    _Splitter.Build();
-  }
-  bool IsDone() const { return !_Splitter.HasErrors(); }
-  std::vector<TopoDS_Shape> PiecesOf(const TopoDS_Shape& iShape) {
-    const TopTools_ListOfShape& images = _Splitter.Modified(iShape);
-    if (images.IsEmpty()) return {iShape};
-    std::vector<TopoDS_Shape> pieces;
-    for (const TopoDS_Shape& image : images) {
-      const bool isTurned = iShape.ShapeType() != TopAbs_VERTEX &&
-                            BOPTools_AlgoTools::IsSplitToReverse(image.Oriented(TopAbs_FORWARD), iShape, _Context);
-      pieces.push_back(image.Oriented(isTurned ? TopAbs_REVERSED : TopAbs_FORWARD));
-    }
-    return pieces;
-  }
-
- private:
-  BRepAlgoAPI_Splitter _Splitter;
-  Handle(IntTools_Context) _Context;
-};
 
 // Numbers of connected groups; what lies beyond a wall is another one.
 template <class IsWall>
@@ -165,7 +135,7 @@ bool ToolTrimmer::CutAlong(const std::vector<TopoDS_Edge>& iOutline, const std::
   for (const TopoDS_Edge& line : iOutline) tools.Append(line);
   for (const TopoDS_Face& neighbour : iNeighbours) tools.Append(neighbour);
   if (tools.IsEmpty()) return false;
-  Splitting splitting(arguments, tools, _Tolerance);
+  ShapeSplitting splitting(arguments, tools, _Tolerance);
   if (!splitting.IsDone()) return false;
 
   TopTools_DataMapOfShapeInteger lines, uses;
@@ -250,7 +220,7 @@ bool ToolTrimmer::CutCaps(const std::vector<TopoDS_Shape>& iCaps) {
     if (!box.IsOut(reach)) tools.Append(face);
   }
   if (arguments.IsEmpty() || tools.IsEmpty()) return false;
-  Splitting splitting(arguments, tools, _Tolerance);
+  ShapeSplitting splitting(arguments, tools, _Tolerance);
   if (!splitting.IsDone()) return false;
 
   // The other faces learn of the pieces of their common edges.

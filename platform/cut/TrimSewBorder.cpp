@@ -54,20 +54,41 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   return cuts;
 }
 
+// Whether a ray may meet a box, told quickly: all rays are asked for each border.
+static bool MayMeet(const gp_Pnt& iEnd, const gp_Dir& iWay, const gp_XYZ& iLow, const gp_XYZ& iHigh) {
+  double from = 0, to = 1e300;
+  for (int k = 1; k <= 3; k++) {
+    const double way = iWay.Coord(k), low = iLow.Coord(k) - iEnd.Coord(k), high = iHigh.Coord(k) - iEnd.Coord(k);
+    if (std::abs(way) < 1e-12) {
+      if (low > 0 || high < 0) return false;
+      continue;
+    }
+    from = std::max(from, std::min(low / way, high / way));
+    to = std::min(to, std::max(low / way, high / way));
+  }
+  return from <= to;
+}
+
 // Where faces share one surface, a border that runs outside them must change from one to the other where their common edge, drawn
 // out, reaches it.
 std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox) {
   std::vector<double> cuts;
-  const auto liesBeyond = [&](int iFace, const gp_Pnt& iPoint) {
-    TargetFace& face = _Faces[iFace];
-    ReadSurface(face);
-    const gp_Pnt2d place = face.Surface->ValueOfUV(iPoint, 1e-7);
-    return face.Surface->Value(place).Distance(iPoint) <= _Tolerance &&
-           _Context->FClass2d(face.Shape).Perform(place) == TopAbs_OUT;
+  // Both surfaces first: to look into a face with many holes takes longer.
+  const auto liesBeyond = [&](const std::vector<int>& iFaces, const gp_Pnt& iPoint) {
+    std::vector<gp_Pnt2d> places;
+    for (const int face : iFaces) {
+      ReadSurface(_Faces[face]);
+      places.push_back(_Faces[face].Surface->ValueOfUV(iPoint, 1e-7));
+      if (_Faces[face].Surface->Value(places.back()).Distance(iPoint) > _Tolerance) return false;
+    }
+    for (std::size_t i = 0; i < places.size(); i++)
+      if (_Context->FClass2d(_Faces[iFaces[i]].Shape).Perform(places[i]) != TopAbs_OUT) return false;
+    return true;
   };
   if (_Rays.empty()) FindRays();
+  const gp_XYZ low = iBox.CornerMin().XYZ(), high = iBox.CornerMax().XYZ();
   for (Ray& ray : _Rays) {
-    if (iBox.IsOut(gp_Lin(ray.End, ray.Way))) continue;
+    if (!MayMeet(ray.End, ray.Way, low, high)) continue;
     const TargetEdge& edge = _Edges[ray.Edge];
     if (!ray.IsSmooth) ray.IsSmooth = IsSmooth(edge, ray.IsAtEnd);
     if (!*ray.IsSmooth) continue;
@@ -85,8 +106,7 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
     if (!crossing.IsDone()) continue;
     for (const IntTools_CommonPrt& part : crossing.CommonParts()) {
       const gp_Pnt point = ray.End.Translated(gp_Vec(ray.Way) * part.VertexParameter2());
-      if (part.Type() == TopAbs_VERTEX && part.VertexParameter2() > _Tolerance && liesBeyond(edge.Faces[0], point) &&
-          liesBeyond(edge.Faces[1], point))
+      if (part.Type() == TopAbs_VERTEX && part.VertexParameter2() > _Tolerance && liesBeyond(edge.Faces, point))
         cuts.push_back(part.VertexParameter1());
     }
   }

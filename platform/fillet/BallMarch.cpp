@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <utility>
 
 #include "fillet/BallStrip.h"
 #include "fillet/BallSystem.h"
@@ -20,13 +22,47 @@ class BallMarch {
   }
 
   BallEnd Run() {
+    const BallEnd end = March();
+    if (!_Opening) return end;
+    // It has no other side: the way ends before it.
+    const Opening start = *std::exchange(_Opening, std::nullopt);
+    _Patches = start.Before;
+    if (start.IsTight) return BallEnd::Tight;
+    _Now = start.From;
+    _Run = _Left;
+    _Step = _Size;
+    std::ranges::fill(_IsBeyond, false);
+    _IsBeyond[start.Contact] = true;
+    _IsEnding = true;
+    return _Roller.Overrun > 0 ? March() : BallEnd::Border;
+  }
+
+  std::vector<BallPatch> TakePatches() {
+    while (!_Patches.empty() && _Patches.back().Stations.size() < 2) _Patches.pop_back();
+    return std::move(_Patches);
+  }
+  int GetEndBorder() const { return _EndBorder; }
+  const std::vector<BallStrip::Opening>& GetOpenings() const { return _Openings; }
+
+ private:
+  struct Opening {  // where the ball rolls past one now
+    int Contact;
+    std::vector<BallPatch> Before;
+    BallStation From;
+    bool IsTight;  // begins where another fillet does
+    Bnd_Box Place;
+  };
+
+  BallEnd March() {
     constexpr int mostSteps = 20000, mostIdleSteps = 12;
     int idle = 0;
     for (int count = 0; count < mostSteps; ++count) {
       if (_Run > _Roller.LongestWay) return BallEnd::Full;
       if (IsOver()) {
-        if (_Run > _Left + _Roller.Overrun * (1 - 1e-6)) return BallEnd::Border;
-        _Step = std::min(_Step, _Left + _Roller.Overrun - _Run);
+        const double most = _Opening ? _Roller.LongestOpening : _Roller.Overrun;
+        if (_Run > _Left + most * (1 - 1e-6)) return BallEnd::Border;
+        _Step = std::min(_Step, _Left + most - _Run);
+        if (_Opening) _Step = std::min(_Step, 0.2 * _Size);
       }
       double length = _Step;
       BallStation next = Predict(length);
@@ -66,32 +102,51 @@ class BallMarch {
       } else if (++idle > mostIdleSteps) {
         return BallEnd::Lost;
       }
+      if (isBack && _Opening) LeaveOpening();
       if (isBack) return BallEnd::Closed;
       _Now = next;
+      if (_Opening) PassOpening();
       if (exit.Contact < 0) continue;
-      if (!_Roller.MayEnter(exit.Contact, exit.Border)) {
-        if (!IsOver()) {
-          _EndBorder = exit.Border;
-          _Left = _Run;
-        }
-        if (_Roller.Overrun <= 0) return BallEnd::Border;
-        _IsBeyond[exit.Contact] = true;  // the same patch goes on, on the surface alone
+      const BallStation there = _Now;
+      const bool isSmooth = _Roller.MayEnter(exit.Contact, exit.Border);
+      if (isSmooth) EnterNext(exit);
+      if (isSmooth && _Now.IsGood()) {
+        if (IsAtStart()) return BallEnd::Closed;
         continue;
       }
-      EnterNext(exit);
-      if (!_Now.IsGood()) return EndBy(_Now.Fit);
-      if (IsAtStart()) return BallEnd::Closed;
+      if (_Opening) return BallEnd::Border;
+      const bool isOpening = isSmooth ? _Now.Fit == BallFit::Tight : _Roller.IsOpening(exit.Border);
+      const bool isPassing = isOpening && !IsOver() && !_IsEnding && _Roller.LongestOpening > 0;
+      if (isSmooth && !isPassing) return EndBy(_Now.Fit);
+      if (!IsOver()) {
+        _EndBorder = exit.Border;
+        _Left = _Run;
+      }
+      _Now = there;
+      if (isPassing) {
+        _Opening = Opening{exit.Contact, _Patches, there, isSmooth, {}};
+        PassOpening();
+      }
+      if (!_Opening && _Roller.Overrun <= 0) return BallEnd::Border;
+      _IsBeyond[exit.Contact] = true;  // the same patch goes on, on the surface alone
     }
     return BallEnd::Lost;
   }
 
-  std::vector<BallPatch> TakePatches() {
-    while (!_Patches.empty() && _Patches.back().Stations.size() < 2) _Patches.pop_back();
-    return std::move(_Patches);
+  // Until the contact is back on its face.
+  void PassOpening() {
+    for (const gp_Vec& point : {_Now.Point[0], _Now.Point[1]}) _Opening->Place.Add(gp_Pnt(point.XYZ()));
+    const BallContact& contact = _Now.On[_Opening->Contact];
+    if (_Run < _Left + 1e-3 * _Size || !_Net.IsInside(contact.Face, contact.Params, 0)) return;
+    LeaveOpening();
   }
-  int GetEndBorder() const { return _EndBorder; }
+  void LeaveOpening() {
+    _Openings.push_back({_Now.On[_Opening->Contact].Face, _Opening->Place});
+    _IsBeyond[_Opening->Contact] = false;
+    _Opening.reset();
+    _EndBorder = -1;
+  }
 
- private:
   double Tolerance() const { return 2e-5 * _Size; }
   double Slack() const { return _Roller.Slack(); }
   bool IsOver() const { return _IsBeyond[0] || _IsBeyond[1] || _IsBeyond[2]; }
@@ -160,7 +215,7 @@ class BallMarch {
   }
   // Whether the step passes the start: it then ends exactly there.
   bool CloseRing(BallStation& ioNext) const {
-    if (_Roller.StaysOpen || _Run == 0 || IsOver() || !(_Now.Along * _First.Along > 0)) return false;
+    if (_Roller.StaysOpen || _Run == 0 || (IsOver() && !_Opening) || !(_Now.Along * _First.Along > 0)) return false;
     for (int i = 0; i < _Roller._Contacts; ++i)
       if (_Now.On[i].Face != _First.On[i].Face) return false;
     const double before = (_Now.Centre - _First.Centre) * _First.Along, after = (ioNext.Centre - _First.Centre) * _First.Along;
@@ -279,6 +334,9 @@ class BallMarch {
   BallStation _Now;
   double _Size, _Step, _Run = 0, _Left = 0;  // _Left: where it left its support
   bool _IsBeyond[3] = {false, false, false};
+  std::optional<Opening> _Opening;
+  std::vector<BallStrip::Opening> _Openings;  // passed
+  bool _IsEnding = false;
   int _EndBorder = -1;
   std::vector<BallPatch> _Patches;
 };
@@ -313,6 +371,7 @@ BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
   BallMarch ahead(*this, iStart, 1);
   strip.Ends[1] = ahead.Run();
   strip.EndBorder[1] = ahead.GetEndBorder();
+  strip.Openings = ahead.GetOpenings();
   strip.IsClosed = strip.Ends[1] == BallEnd::Closed;
   strip.Ends[0] = BallEnd::Closed;
   if (!strip.IsClosed) {
@@ -321,6 +380,7 @@ BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
     BallMarch back(*this, start, -1);
     strip.Ends[0] = back.Run();
     strip.EndBorder[0] = back.GetEndBorder();
+    strip.Openings.insert(strip.Openings.end(), back.GetOpenings().begin(), back.GetOpenings().end());
     strip.Patches = Turned(back.TakePatches());
     for (const BallPatch& patch : strip.Patches) strip.StartLength += patch.Length.back();
   }

@@ -183,6 +183,9 @@ bool BallRoller::MayEnter(int iContact, int iBorder) const {
   return border.Mate >= 0 && _Net.IsSmooth(iBorder) && (allowed.empty() || allowed[_Net.GetBorder(border.Mate).Face]);
 }
 
+// A hole in a wall whose rim is rounded, or what stands on a wall whose foot is.
+bool BallRoller::IsOpening(int iBorder) const { return _Net.KindOf(_Net.GetBorder(iBorder).Edge) * _Sign < 0; }
+
 // Where the way of a contact in the parameter plane first leaves its face for good.
 void BallRoller::FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& iWay, Exit& ioExit, double iSlack) const {
   double low[2] = {1e300, 1e300}, high[2] = {-1e300, -1e300};

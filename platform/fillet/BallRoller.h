@@ -1,5 +1,6 @@
 #pragma once
 
+#include <Bnd_Box.hxx>
 #include <functional>
 #include <vector>
 
@@ -60,7 +61,12 @@ struct BallStrip {
   bool IsClosed = false;
   double StartLength = 0;  // from the first patch's start to where the ball set out
   int Contacts = 2;
-  bool IsFlat = false;  // no ball's: straight from contact to contact
+  bool IsFlat = false;            // no ball's: straight from contact to contact
+  struct Opening {  // of a support, that it passes
+    int Face;
+    Bnd_Box Place;
+  };
+  std::vector<Opening> Openings;
 };
 
 // The length between two stations, as along an arc.
@@ -91,6 +97,7 @@ class ZorPlatformAPI BallRoller {
       : _Net(iNet), _Radius(iRadius), _Sign(iSign), _Contacts(iContacts) {}
 
   double Overrun = 0;                          // how far to go on past the end of a support, for a later cut
+  double LongestOpening = 0;                   // of a support, that it rolls past as if there were none
   double LongestWay = 1e300;                   // to each side of the start
   std::function<bool(const gp_Vec&)> IsClear;  // no part of the supports within the ball there; none: not asked
   std::vector<char> Allowed[3];                // by face, for each contact; empty: all that follow smoothly
@@ -130,6 +137,7 @@ class ZorPlatformAPI BallRoller {
   bool Solve(BallStation& ioStation, const gp_Vec& iAt, const gp_Vec& iNormal, OnEdge* ioEdge) const;
   void Complete(BallStation& ioStation, const SurfacePoint (&iPoints)[3]) const;
   bool MayEnter(int iContact, int iBorder) const;
+  bool IsOpening(int iBorder) const;  // the border of one may be
   void FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& iWay, Exit& ioExit, double iSlack) const;
   double Slack() const { return 1e-4 * _Radius + 2 * _Net.GetDeflection(); }
 

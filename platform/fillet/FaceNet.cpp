@@ -8,6 +8,7 @@
 #include <TopExp_Explorer.hxx>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/ZorEngineAccess.h"
 
@@ -63,6 +64,13 @@ FaceNet::FaceNet(const TopoDS_Shape& iShape, double iDeflection) : _Deflection(i
     }
   _IsSmooth.assign(_Borders.size(), -1);
   _Lines.resize(_Borders.size());
+}
+
+std::shared_ptr<const FaceNet> FaceNet::Share(const TopoDS_Shape& iShape, double iDeflection) {
+  thread_local std::pair<TopoDS_Shape, std::shared_ptr<const FaceNet>> last;
+  if (!last.second || !last.first.IsEqual(iShape) || last.second->GetDeflection() != iDeflection)
+    last = {iShape, std::make_shared<const FaceNet>(iShape, iDeflection)};
+  return last.second;
 }
 
 void FaceNet::Prepare(int iFace) const {

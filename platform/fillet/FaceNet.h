@@ -53,6 +53,8 @@ struct NetFace {
 class ZorPlatformAPI FaceNet {
  public:
   FaceNet(const TopoDS_Shape& iShape, double iDeflection);  // of the borders' polylines
+  // For ribbon after ribbon on one shape: each thread keeps its last net.
+  static std::shared_ptr<const FaceNet> Share(const TopoDS_Shape& iShape, double iDeflection);
 
   int GetFaceCount() const { return int(_Faces.size()); }
   int GetEdgeCount() const { return _EdgeMap.Extent(); }

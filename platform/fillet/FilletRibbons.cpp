@@ -11,6 +11,7 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <set>
 
 #include "engine/ZorEngineAccess.h"
@@ -190,7 +191,8 @@ std::vector<EdgeToRound> GetRadii(const ZorDynEdgeFilletRibbon& iRibbon, const Z
 }
 
 void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNeighbours) {
-  const FaceNet net(iSupport.Shape, 1e-3 * iRadius);
+  const std::shared_ptr<const FaceNet> shared = FaceNet::Share(iSupport.Shape, 1e-3 * iRadius);
+  const FaceNet& net = *shared;
   RibbonRequest request;
   request.Radius = iRadius;
   request.Places = iSupport.Places;
@@ -249,12 +251,26 @@ std::function<void(const TopoDS_Shape&, TopTools_ListOfShape&)> AnswerFrom(const
   };
 }
 
+// What the ribbons touch of a body, to not look through the whole for each of them.
+ZorBody* FilletRibbons::CreateBodyOfTouched(const ZorBody* iBody) const {
+  ZorListPtr<ZorCell> touched;
+  for (ZorFace* face : iBody->GetCells<ZorFace>())
+    if (_Images.IsBound(ShapeOf(face))) touched.Append(face);
+  return touched.Size() > 0 ? ZorTopBuilder(iBody->GetFactory()).CreateBody(touched) : nullptr;
+}
+
 ZorBody* FilletRibbons::ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) const {
   TopoDS_Compound all;
   BRep_Builder make;
   make.MakeCompound(all);
   for (const Shell& shell : _Shells) make.Add(all, shell.IsOutside ? shell.Shape : shell.Shape.Reversed());
-  ShapeHistory history{{}, AnswerFrom(_Images), _Origins};
+  ShapeHistory history{{}, AnswerFrom(_Images)};
+  std::vector<ZorTemporary<ZorBody>> touched;
+  for (const ZorBody* body : _Origins)
+    if (ZorBody* const part = CreateBodyOfTouched(body)) {
+      touched.emplace_back(part);
+      history.Tools.push_back(part);
+    }
   for (const Limit& limit : _Limits) history.Tools.push_back(limit.Body);
   ResultExpectation expectation;
   expectation.Dimension = 2;

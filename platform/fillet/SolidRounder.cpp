@@ -103,7 +103,7 @@ bool SolidRounderRun::RunRound() {
     if (!_Solid.IsSame(before)) {  // the cells have new numbers
       _Stops.clear();
       _Narrow.clear();
-      _Deep.clear();
+      _Safe.clear();
     }
     return true;
   }
@@ -216,6 +216,7 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
   for (const RadiusPlace& place : places) size += place.Radius / double(places.size());
   BallRoller roller = MakeRoller(ioChain, size);
   roller.Overrun = ioChain.IsClosed ? 0 : 4 * ioChain.Radius;
+  if (places.empty()) roller.LongestOpening = 3 * ioChain.Radius;
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges)
     edges.emplace_back(-GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge))), edge);
@@ -237,7 +238,17 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
     return places.empty() ? roller.Roll(start) : RollThrough(roller, startWith, places, FindVarying(ioChain)->IsLinear);
   };
   ioChain.Way = roll();
-  if (ioChain.Way.IsClosed && !ioChain.IsClosed) {  // the rest of the rim stays sharp
+  // Past openings only where the ball has room beside them.
+  const auto countFits = [&] {
+    int count = 0;
+    for (const int edge : ioChain.Of.Edges) count += CountFits(ioChain, edge);
+    return count;
+  };
+  if (!ioChain.Way.Openings.empty() && 2 * countFits() < 3 * int(ioChain.Of.Edges.size())) {
+    roller.LongestOpening = 0;
+    ioChain.Way = roll();
+  }
+  if (ioChain.Way.IsClosed && !ioChain.IsClosed && !_IsGainWanted) {  // the rest of the rim stays sharp
     double whole = 0;
     for (const BallPatch& patch : ioChain.Way.Patches) whole += patch.Length.back();
     roller.StaysOpen = true;
@@ -332,6 +343,14 @@ std::vector<int> SolidRounderRun::ArrangeEdges(const Chain& iChain) const {
 // chain becomes chains of its own.
 bool SolidRounderRun::KeepRolled(int iChain) {
   Chain& chain = _Chains[iChain];
+  const auto forgetTips = [&] {
+    for (auto place = _Endings.begin(); place != _Endings.end();) {
+      std::erase_if(place->second, [&](const Ending& iEnding) { return iEnding.Chain == iChain; });
+      place = place->second.empty() ? _Endings.erase(place) : std::next(place);
+    }
+    chain.Tips[0] = chain.Tips[1] = {};
+  };
+  if (chain.Way.IsClosed && !std::exchange(chain.IsClosed, true)) forgetTips();  // past a gap too small for the ball
   if (chain.Way.IsFlat || chain.Way.IsClosed) return true;
   // In running order, a ring from behind its longest gap on.
   std::vector<int> way = ArrangeEdges(chain);
@@ -362,12 +381,8 @@ bool SolidRounderRun::KeepRolled(int iChain) {
     passed.erase(std::ranges::min_element(passed, {}, awayFromEnd));
   }
   if (passed.empty()) passed.push_back(chain.Start);  // no more than a piece of it
-  for (auto place = _Endings.begin(); place != _Endings.end();) {
-    std::erase_if(place->second, [&](const Ending& iEnding) { return iEnding.Chain == iChain; });
-    place = place->second.empty() ? _Endings.erase(place) : std::next(place);
-  }
+  forgetTips();
   const std::vector<int> whole = std::exchange(chain.Of.Edges, passed);
-  chain.Tips[0] = chain.Tips[1] = {};
   FindTips(iChain);
   if (chain.IsRefused || chain.IsClosed) return false;
   for (const Tip& tip : chain.Tips)

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "cut/ShapeSplitting.h"
+#include "engine/ZorShapeParts.h"
 #include "fillet/SolidRounderRun.h"
 
 // The faces that a cluster puts into the solid. False where an end can't be closed: its chain is then refused and the tip bad.
@@ -62,9 +64,8 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
         rims += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())));
     }
-    // An edge that has room for the ball is worth its stops when most of it goes.
     if (_IsGainWanted && length - left < rims &&
-        (2 * left > length || std::ranges::none_of(chain.Of.Edges, [&](int iEdge) { return IsFitting(chain, iEdge); }))) {
+        std::ranges::none_of(chain.Of.Edges, [&](int iEdge) { return CountFits(chain, iEdge) == 3; })) {
       chain.IsRefused = true;
       isSound = false;
     }
@@ -121,8 +122,75 @@ static double AreaAcross(const BallStation& iFrom, const BallStation& iTo, bool 
          });
 }
 
+// Those that begin at its rim, and those behind a further rim.
+std::set<int> SolidRounderRun::FacesWithin(const BallStrip::Opening& iOpening) const {
+  std::set<int> first, all;
+  const auto addNeighbours = [&](int iFace, bool iIsSharp, std::set<int>& ioFaces) {
+    for (const int border : _Net->GetFace(iFace).Borders) {
+      const int mate = _Net->GetBorder(border).Mate;
+      if (mate < 0 || (iIsSharp && _Net->IsSmooth(border))) continue;
+      if (const int face = _Net->GetBorder(mate).Face; !BoxesOfFaces()[face].IsOut(iOpening.Place)) ioFaces.insert(face);
+    }
+  };
+  addNeighbours(iOpening.Face, false, first);
+  for (const int face : first) addNeighbours(face, true, all);
+  all.merge(first);
+  return all;
+}
+
+// Where the strip runs past an opening of a wall, the faces within that one end it: what lies in the open goes.
+void SolidRounderRun::TrimAtOpenings(Chain& ioChain) const {
+  if (ioChain.Way.Openings.empty()) return;
+  std::set<int> walls;
+  for (const BallPatch& patch : ioChain.Way.Patches)
+    for (int i = 0; i < 2; ++i) walls.insert(patch.Stations[0].On[i].Face);
+  std::set<int> faces;
+  for (const BallStrip::Opening& opening : ioChain.Way.Openings) faces.merge(FacesWithin(opening));
+  TopTools_ListOfShape strip, within;
+  for (const TopoDS_Face& face : ioChain.Cells.Faces) strip.Append(face);
+  for (const int face : faces)
+    if (!walls.contains(face)) within.Append(_Net->GetFace(face).Face);
+  if (within.IsEmpty()) return;
+  ShapeSplitting splitting(strip, within, 1e-5 * ioChain.Radius);
+  if (!splitting.IsDone()) return;
+
+  // In the open a track has no wall.
+  StripFaces trimmed;
+  TopTools_MapOfShape open, edges;
+  for (const StripTrack& track : ioChain.Cells.Tracks)
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(track.Edge)) {
+      double from, to;
+      BRep_Tool::Range(TopoDS::Edge(piece), from, to);
+      if (_Net->IsInside(track.Face, track.OnSupport->Value((from + to) / 2), 1e-3 * ioChain.Radius)) {
+        trimmed.Tracks.push_back(track);
+        trimmed.Tracks.back().Edge = TopoDS::Edge(piece);
+      } else {
+        open.Add(piece);
+      }
+    }
+  for (std::size_t f = 0; f < ioChain.Cells.Faces.size(); ++f)
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(ioChain.Cells.Faces[f])) {
+      const std::vector<TopoDS_Edge> around = EdgesIn(piece);
+      if (std::ranges::any_of(around, [&](const TopoDS_Edge& iEdge) { return open.Contains(iEdge); })) continue;
+      trimmed.Faces.push_back(TopoDS::Face(piece));
+      trimmed.Supports.push_back(ioChain.Cells.Supports[f]);
+      for (const TopoDS_Edge& edge : around) edges.Add(edge);
+    }
+  if (trimmed.Faces.empty()) return;
+  for (int tip = 0; tip < 2; ++tip) {
+    StripEnd& end = trimmed.Ends[tip] = ioChain.Cells.Ends[tip];
+    if (end.Edge.IsNull()) continue;
+    const std::vector<TopoDS_Shape> pieces = splitting.PiecesOf(end.Edge);
+    if (pieces.size() != 1 || !edges.Contains(pieces[0])) return;
+    end.Edge = TopoDS::Edge(pieces[0]);
+    for (TopoDS_Vertex& corner : end.Corners) corner = TopoDS::Vertex(splitting.PiecesOf(corner)[0]);
+  }
+  ioChain.Cells = trimmed;
+}
+
 void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
   ioChain.Cells = MakeStripFaces(*_Net, ioChain.Way, ioChain.Surfaces, ioChain.Of.Sign, ioChain.Tips[0].End, ioChain.Tips[1].End);
+  TrimAtOpenings(ioChain);
   for (int end = 0; end < 2; ++end) {
     Tip& tip = ioChain.Tips[end];
     tip.End = ioChain.Cells.Ends[end];
@@ -239,8 +307,11 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
 bool SolidRounderRun::EndWay(Chain& ioChain, int iTip, StripPlace iPlace) {
   std::vector<BallPatch>& patches = ioChain.Way.Patches;
   const std::vector<BallStation>& stations = patches[iPlace.Patch].Stations;
-  const auto isKept = [&](std::size_t iStation) {  // what lies on the strip's side of the end
-    return (stations[iStation].Centre - iPlace.Station.Centre) * iPlace.Station.Along * (iTip ? -1 : 1) > 1e-6 * ioChain.Radius;
+  const std::size_t next = iPlace.Interval + (iTip ? 0 : 1);
+  const auto isKept = [&](std::size_t iStation) {  // what lies on the strip's side of the end; the next one may lie at it
+    return iStation != next ? (iStation < next) == (iTip == 1)
+                            : (stations[iStation].Centre - iPlace.Station.Centre) * iPlace.Station.Along * (iTip ? -1 : 1) >
+                                  1e-6 * ioChain.Radius;
   };
   if (!isKept(iTip ? 0 : stations.size() - 1)) {
     if (iTip)

@@ -36,8 +36,8 @@ class SolidRounderRun {
     Finish How = Finish::Stop;
     int Cap = -1;  // the face
     StripEnd End;
-    bool IsBad = false;      // can't be closed like this
-    bool IsShallow = false;  // a stop where the edge has nearly faded out
+    bool IsBad = false;    // can't be closed like this
+    bool IsRisky = false;  // a stop where the edge has nearly faded out, or next to other strips
   };
   struct Chain {
     SharpChain Of;
@@ -82,6 +82,7 @@ class SolidRounderRun {
   static MitreSide SideAt(const Chain& iChain, const StripSpot& iSpot, int iWall);
   static void DropBeyond(Chain& ioChain, int iTip, int iPatch);
   gp_Vec PointOf(int iVertex) const;
+  const std::vector<Bnd_Box>& BoxesOfFaces() const;
   std::vector<TopoDS_Shape> OriginsOf(
       const TopoDS_Shape& iCell) const;  // in the solid given; the cell itself where it is as it was
 
@@ -110,6 +111,8 @@ class SolidRounderRun {
   gp_Pnt2d PlaceOfVertex(int iVertex, int iFace) const;
   bool MakeMitre(int iVertex);
   void MakeCells(Chain& ioChain, Cluster& ioCluster) const;
+  void TrimAtOpenings(Chain& ioChain) const;
+  std::set<int> FacesWithin(const BallStrip::Opening& iOpening) const;
   std::vector<TopoDS_Shape> SupportsAt(const Chain& iChain, int iTip) const;  // of the strip's last piece there
 
   // Stops (SolidRounderStops.cpp)
@@ -121,16 +124,21 @@ class SolidRounderRun {
   int BorderOn(int iEdge, int iFace) const;
   int BorderBeside(int iEdge, const BallStation& iStation, int iContact) const;
   bool FindStopEdge(const Chain& iChain, const BallStation& iStation, int& oEdge, double& oParam) const;
-  bool CurveInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal, std::vector<gp_Pnt>& oPoints) const;
+  struct StopLines {
+    gp_Pnt Corner;  // on the sharp edge
+    std::vector<std::vector<gp_Pnt>> Sides[2];
+  };
+  std::optional<StopLines> TraceStop(const Chain& iChain, const BallStation& iStation) const;
+  std::vector<gp_Pnt> LineInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal, double iSlack) const;
 
   // Sewing (SolidRounderSew.cpp)
   bool JoinCaps(const std::vector<Cluster>& iClusters);
   void Sew(const std::vector<Cluster>& iClusters);
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
   bool StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
-  bool HasRoom(const Chain& iChain, int iEdge) const;
-  bool IsFitting(const Chain& iChain, int iEdge) const;
-  std::optional<StripSpot> SpotBeside(const Chain& iChain, int iEdge) const;
+  bool HasRoom(const Chain& iChain, int iEdge, double iRatio = 0.5) const;
+  int CountFits(const Chain& iChain, int iEdge) const;
+  std::optional<StripSpot> SpotBeside(const Chain& iChain, int iEdge, double iRatio) const;
   void Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
   void RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters);
 
@@ -152,7 +160,7 @@ class SolidRounderRun {
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
   std::set<std::pair<int, int>> _Stops;         // vertex and edge
   std::set<int> _Narrow;                        // chains, by their first edge, that keep to the faces beside them
-  std::set<int> _Deep;                          // those whose stops leave fading edges earlier than others do
+  std::set<int> _Safe;                          // those whose stops aren't risky
   bool _IsChanged = false;                      // since this was read
   bool _IsCycle = false;
 };

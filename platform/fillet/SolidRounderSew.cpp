@@ -13,6 +13,7 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "cut/SewnFaces.h"
@@ -135,10 +136,9 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
     return std::ranges::any_of(badPlaces, [&](const Bnd_Box& iPlace) { return !box.IsOut(iPlace); });
   };
   if (iClusters.size() > 1) {
-    constexpr std::size_t mostBlamed = 5;
     std::vector<Cluster> good, blamed;
     for (const Cluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
-    if (!blamed.empty() && !good.empty() && blamed.size() < mostBlamed) {
+    if (!blamed.empty() && !good.empty()) {
       Sew(good);
       for (const Cluster& cluster : blamed) Sew({cluster});
       return;
@@ -160,22 +160,23 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
     for (const int edge : tight) _Refused.Add(_Net->GetEdge(edge));
     return;
   }
-  bool hasShallow = false;
+  bool isAnyRisky = false;
   for (const int chain : iClusters[0].Chains)
-    if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsShallow))
-      hasShallow = _Deep.insert(_Chains[chain].Of.Edges[0]).second || hasShallow;
-  if (hasShallow) return;
+    if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsRisky))
+      isAnyRisky = _Safe.insert(_Chains[chain].Of.Edges[0]).second || isAnyRisky;
+  if (isAnyRisky) return;
   if (StopAtCorner(iClusters[0], badPlaces)) return;
-  int worst = -1;
-  double shortest = 1e300;
+  // Of those at the smallest bad cell the shortest stays sharp.
+  if (badPlaces.empty()) badPlaces.emplace_back().SetWhole();
+  std::ranges::sort(badPlaces, {}, [](const Bnd_Box& iPlace) { return iPlace.IsWhole() ? 1e300 : iPlace.SquareExtent(); });
+  const Chain* worst = nullptr;
+  for (std::size_t place = 0; place < badPlaces.size() && !worst; ++place)
+    for (const int index : iClusters[0].Chains)
+      if (const Chain& chain = _Chains[index];
+          !BoxOf(chain.Cells.Faces).IsOut(badPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
+        worst = &chain;
   for (const int chain : iClusters[0].Chains)
-    if (const double length = LengthOf(_Chains[chain]);
-        length < shortest && (badPlaces.empty() || isHit(_Chains[chain].Cells.Faces))) {
-      shortest = length;
-      worst = chain;
-    }
-  for (const int chain : iClusters[0].Chains)
-    if (worst < 0 || chain == worst) Refuse(_Chains[chain]);
+    if (!worst || &_Chains[chain] == worst) Refuse(_Chains[chain]);
 }
 
 // Where the trouble lies at a corner the strips end before it, each for itself. The smallest bad cell tells the place. False
@@ -198,42 +199,56 @@ bool SolidRounderRun::StopAtCorner(const Cluster& iCluster, const std::vector<Bn
   return isAnyNew;
 }
 
-// Where the ball is halfway along the edge.
-std::optional<StripSpot> SolidRounderRun::SpotBeside(const Chain& iChain, int iEdge) const {
+// Where the ball is beside that place of the edge.
+std::optional<StripSpot> SolidRounderRun::SpotBeside(const Chain& iChain, int iEdge, double iRatio) const {
   const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
-  const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
-  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, middle, 10 * iChain.Radius);
+  const gp_Vec place(curve.Value((1 - iRatio) * curve.FirstParameter() + iRatio * curve.LastParameter()).XYZ());
+  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, place, 10 * iChain.Radius);
   if (spots.empty()) return {};
-  return *std::ranges::min_element(spots, {}, [&](const StripSpot& iSpot) { return (iSpot.Point - middle).Magnitude(); });
+  const StripSpot nearest =
+      *std::ranges::min_element(spots, {}, [&](const StripSpot& iSpot) { return (iSpot.Point - place).Magnitude(); });
+  const auto isBeyond = [&](const BallStation& iEnd, double iWay) {
+    return (nearest.Point - iEnd.Centre).Magnitude() < 1e-6 * iChain.Radius &&
+           (place - iEnd.Centre) * iEnd.Along * iWay > 1e-3 * iChain.Radius;
+  };
+  if (!iChain.Way.IsClosed &&
+      (isBeyond(iChain.Way.Patches.front().Stations.front(), -1) || isBeyond(iChain.Way.Patches.back().Stations.back(), 1)))
+    return {};
+  return nearest;
 }
 
-// Whether no face lies within the ball halfway along the edge.
-bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge) const {
-  const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge);
-  if (!spot) return true;
-  const gp_Pnt centre(spot->Point.XYZ());
+const std::vector<Bnd_Box>& SolidRounderRun::BoxesOfFaces() const {
   if (_Boxes.empty())
     for (int face = 0; face < _Net->GetFaceCount(); ++face) _Boxes.push_back(BoxOf({_Net->GetFace(face).Face}));
+  return _Boxes;
+}
+
+// Whether no face lies within the ball there.
+bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) const {
+  const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
+  if (!spot) return true;
+  const gp_Pnt centre(spot->Point.XYZ());
+  const std::vector<Bnd_Box>& boxes = BoxesOfFaces();
   const double room = 0.98 * iChain.Radius;
   Bnd_Box ball;
   ball.Set(centre);
   ball.Enlarge(room);
   const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
   for (int face = 0; face < _Net->GetFaceCount(); ++face)
-    if (!_Boxes[face].IsOut(ball)) {
+    if (!boxes[face].IsOut(ball)) {
       const BRepExtrema_DistShapeShape distance(vertex, _Net->GetFace(face).Face);
       if (distance.IsDone() && distance.Value() < room) return false;
     }
   return true;
 }
 
-// Whether the ball lies between the edge's own faces and has room there.
-bool SolidRounderRun::IsFitting(const Chain& iChain, int iEdge) const {
-  const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge);
-  if (!spot) return false;
-  for (int i = 0; i < 2; ++i)
-    if (BorderOn(iEdge, ContactAt(iChain.Way, *spot, i).Face) < 0) return false;
-  return HasRoom(iChain, iEdge);
+// How many of three places along the edge the ball passes between its own faces and with room.
+int SolidRounderRun::CountFits(const Chain& iChain, int iEdge) const {
+  return int(std::ranges::count_if(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+    const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
+    return spot && BorderOn(iEdge, ContactAt(iChain.Way, *spot, 0).Face) >= 0 &&
+           BorderOn(iEdge, ContactAt(iChain.Way, *spot, 1).Face) >= 0 && HasRoom(iChain, iEdge, iRatio);
+  }));
 }
 
 // A closed, valid solid whose volume changed about as the rounded edges let expect.

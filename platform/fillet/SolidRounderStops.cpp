@@ -19,6 +19,10 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     vertex = (iTip ? chain.Way.Patches.back().Stations.back() : chain.Way.Patches.front().Stations.front()).Centre;
     spots = SpotsNear(chain.Way, vertex, 12 * radius);
   }
+  std::erase_if(spots, [&](const StripSpot& iSpot) {  // the other end of a strip that comes back
+    const double length = LengthFrom(chain.Way, iSpot, iTip == 1);
+    return length > 30 * radius && length > LengthFrom(chain.Way, iSpot, iTip != 1);
+  });
   if (spots.size() < 2) return false;
   if (iTip == 0) std::ranges::reverse(spots);  // from the middle to the tip
   const auto isInside = [&](const StripSpot& iSpot) {
@@ -58,22 +62,27 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     }
   }
   double back = LengthFrom(chain.Way, end, iTip == 1);
+  const auto givesWay = [&](const Chain& iOther, int iOtherTip) {  // of two stops the longer strip's goes first
+    return iOther.Tips[iOtherTip].How == Finish::Stop && LengthOf(iOther) < 0.99 * LengthOf(chain);
+  };
   // Those that end at the same vertex, and stops near it: over an edge too short for the ball even the strip's own other end.
   for (const auto& [place, endings] : _Endings)
     for (const Ending& other : endings) {
       const bool isSame = place == chain.Tips[iTip].Vertex, isOwn = other.Chain == iChain;
-      if ((isOwn && other.Tip == iTip) || (!isSame && (_Chains[other.Chain].Tips[other.Tip].How != Finish::Stop ||
-                                                       (PointOf(place) - vertex).Magnitude() > 2 * radius)))
+      if ((isOwn && other.Tip == iTip) || (!isOwn && givesWay(_Chains[other.Chain], other.Tip)) ||
+          (!isSame &&
+           (_Chains[other.Chain].Tips[other.Tip].How != Finish::Stop || (PointOf(place) - vertex).Magnitude() > 2 * radius)))
         continue;
       const BallStrip& way = _Chains[other.Chain].Way;
       std::vector<StripSpot> theirs = SpotsNear(way, PointOf(place), 12 * radius), ours = spots;
-      if (isOwn) {
-        const auto isNearer = [&](int iEnd) {
-          return
-              [&, iEnd](const StripSpot& iSpot) { return LengthFrom(way, iSpot, iEnd == 1) < LengthFrom(way, iSpot, iEnd != 1); };
+      if (isOwn) {  // its ends alone: both halves meet in the middle anyway
+        const auto isFarFrom = [&](int iEnd) {
+          return [&, iEnd](const StripSpot& iSpot) {
+            return LengthFrom(way, iSpot, iEnd == 1) > LengthFrom(way, iSpot, iEnd != 1) - radius;
+          };
         };
-        std::erase_if(theirs, isNearer(iTip));
-        std::erase_if(ours, isNearer(other.Tip));
+        std::erase_if(theirs, isFarFrom(other.Tip));
+        std::erase_if(ours, isFarFrom(iTip));
       }
       for (int i = 0; i < 2; ++i)
         for (int j = 0; j < 2; ++j) {
@@ -87,16 +96,15 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
   // just sharp enough for a stop that can be sewn, if it is anywhere.
   constexpr int mostTries = 48, fineTries = 24, halvings = 6;
-  constexpr double safeDepth = 0.008;  // in radii; sewing moves things by 0.002
-  const double leastDepth = _Deep.contains(chain.Of.Edges[0]) ? safeDepth : safeDepth / 2;
+  constexpr double safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
+  const bool isSafe = _Safe.contains(chain.Of.Edges[0]);
+  const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = back + safeGap * radius;
   const auto placeAt = [&](double iBack) -> std::optional<StripPlace> {
     StripSpot spot;
     if (!SpotAt(chain.Way, iBack, iTip == 1, spot)) return {};
     const BallPatch& patch = chain.Way.Patches[spot.Patch];
     const BallStation station = Between(chain, patch.Stations[spot.Interval], patch.Stations[spot.Interval + 1], spot.Share);
-    int edge;
-    double param;
-    if (!station.IsGood() || !FindStopEdge(chain, station, edge, param)) return {};
+    if (!station.IsGood() || !TraceStop(chain, station)) return {};
     return StripPlace{spot.Patch, spot.Interval, station};
   };
   const auto depthOf = [](const StripPlace& iPlace) {
@@ -106,7 +114,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   std::optional<StripPlace> place;
   for (int tries = 0; tries < mostTries; ++tries) {
     const double before = back;
-    back += (tries < fineTries ? 0.1 : 0.4) * radius;  // beside a thin edge the contacts lie far away
+    back += (tries == 0 && !isSafe ? 0.3 * safeGap : tries < fineTries ? 0.1 : 0.4) * radius;  // contacts may lie far away
     const std::optional<StripPlace> next = placeAt(back);
     if (!next) continue;
     const bool isFading = place && !isDeep(*place);
@@ -122,7 +130,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
     }
     break;
   }
-  chain.Tips[iTip].IsShallow = place && depthOf(*place) < safeDepth;
+  chain.Tips[iTip].IsRisky = place && (depthOf(*place) < safeDepth || back < least);
   chain.IsRefused = !place || !EndWay(chain, iTip, *place);
   return !chain.IsRefused;
 }
@@ -191,10 +199,11 @@ bool SolidRounderRun::FindStopEdge(const Chain& iChain, const BallStation& iStat
   return oEdge >= 0;
 }
 
-// On a face, in a plane: from a contact to a point of a border.
-bool SolidRounderRun::CurveInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal,
-                                   std::vector<gp_Pnt>& oPoints) const {
+// On a face, in a plane: from a contact to a point of a border. Empty where there is no such line, or where it leaves the face.
+std::vector<gp_Pnt> SolidRounderRun::LineInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal,
+                                                 double iSlack) const {
   constexpr int steps = 12, mostTurns = 20;
+  std::vector<gp_Pnt> points;
   const gp_Vec start = _Net->Evaluate(iFrom.Face, iFrom.Params).Point, chord = _Net->Evaluate(iFrom.Face, iTo).Point - start;
   for (int j = 0; j <= steps; ++j) {
     const double share = double(j) / steps;
@@ -206,15 +215,42 @@ bool SolidRounderRun::CurveInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo
       double rows[2][3] = {{point.U * iNormal, point.V * iNormal, gap * iNormal},
                            {point.U * chord, point.V * chord, gap * chord}};
       double step[2];
-      if (!SolveSmallSystem(rows, step)) return false;
+      if (!SolveSmallSystem(rows, step)) return {};
       at.Translate(gp_Vec2d(step[0], step[1]));
       if ((point.U * step[0] + point.V * step[1]).Magnitude() < 1e-10 * chord.Magnitude()) break;
     }
     const gp_Vec point = _Net->Evaluate(iFrom.Face, at).Point;
-    if ((point - target).Magnitude() > 0.5 * chord.Magnitude()) return false;
-    oPoints.emplace_back(point.XYZ());
+    if ((point - target).Magnitude() > 0.5 * chord.Magnitude() || !_Net->IsInside(iFrom.Face, at, iSlack)) return {};
+    points.emplace_back(point.XYZ());
   }
-  return true;
+  return points;
+}
+
+// From each contact to the sharp edge, by way of the edge between where the contact has left the edge's own face.
+std::optional<SolidRounderRun::StopLines> SolidRounderRun::TraceStop(const Chain& iChain, const BallStation& iStation) const {
+  const gp_Vec normal = iStation.SectionNormal();
+  const double slack = 2e-3 * iChain.Radius;
+  int edge = -1;
+  double param = 0;
+  if (!FindStopEdge(iChain, iStation, edge, param)) return {};
+  StopLines lines;
+  lines.Corner = BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param);
+  for (int i = 0; i < 2; ++i) {
+    const int border = BorderBeside(edge, iStation, i);
+    BallContact from = iStation.On[i];
+    if (const int face = _Net->GetBorder(border).Face; face != from.Face) {
+      int crossed = -1;
+      double nearest = 20 * iChain.Radius, at = 0;
+      for (const int between : EdgesBetween(from.Face, face))
+        if (MeetSection(between, iStation, nearest, at)) crossed = between;
+      if (crossed < 0) return {};
+      lines.Sides[i].push_back(LineInPlane(from, _Net->ParamsOn(BorderOn(crossed, from.Face), at), normal, slack));
+      from = {face, _Net->ParamsOn(BorderOn(crossed, face), at)};
+    }
+    lines.Sides[i].push_back(LineInPlane(from, _Net->ParamsOn(border, param), normal, slack));
+    if (std::ranges::any_of(lines.Sides[i], &std::vector<gp_Pnt>::empty)) return {};
+  }
+  return lines;
 }
 
 // Of the sharp edge between a stop and the chain's end, as the crow flies.
@@ -229,43 +265,27 @@ double SolidRounderRun::LengthLeftAt(const Chain& iChain, int iTip) const {
 // The flat face between the strip's end and the edge that goes on sharp.
 TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
   const BallStation& station = iTip ? ioChain.Way.Patches.back().Stations.back() : ioChain.Way.Patches.front().Stations.front();
-  const gp_Vec normal = station.SectionNormal();
-  int edge = -1;
-  double param = 0;
-  if (!FindStopEdge(ioChain, station, edge, param)) return {};
+  const std::optional<StopLines> lines = TraceStop(ioChain, station);
+  if (!lines) return {};
   BRep_Builder make;
-  TopoDS_Vertex corner;
-  make.MakeVertex(corner, BRepAdaptor_Curve(_Net->GetEdge(edge)).Value(param), 1e-7);
-  std::vector<TopoDS_Edge> ring{ioChain.Tips[iTip].End.Edge};
-  const auto addLine = [&](const BallContact& iFrom, const gp_Pnt2d& iTo, const TopoDS_Vertex& iStart,
-                           const TopoDS_Vertex& iEnd) {
-    std::vector<gp_Pnt> points;
-    if (!CurveInPlane(iFrom, iTo, normal, points)) return false;
-    TopoDS_Edge& line = ring.emplace_back();
-    make.MakeEdge(line, CurveThrough(points, 0, 1), 1e-7);
-    make.Add(line, iStart.Oriented(TopAbs_FORWARD));
-    make.Add(line, iEnd.Oriented(TopAbs_REVERSED));
-    make.Range(line, 0, 1);
-    return true;
+  const auto makeVertex = [&](const gp_Pnt& iPoint) {
+    TopoDS_Vertex vertex;
+    make.MakeVertex(vertex, iPoint, 1e-7);
+    return vertex;
   };
+  const TopoDS_Vertex corner = makeVertex(lines->Corner);
+  std::vector<TopoDS_Edge> ring{ioChain.Tips[iTip].End.Edge};
   for (int i = 0; i < 2; ++i) {
-    const int border = BorderBeside(edge, station, i);
-    if (border < 0) return {};
-    BallContact from = station.On[i];
     TopoDS_Vertex start = ioChain.Tips[iTip].End.Corners[i];
-    if (const int face = _Net->GetBorder(border).Face; face != from.Face) {  // first to the edge between both
-      int crossed = -1;
-      double nearest = 20 * ioChain.Radius, at = 0;
-      for (const int between : EdgesBetween(from.Face, face))
-        if (MeetSection(between, station, nearest, at)) crossed = between;
-      if (crossed < 0) return {};
-      TopoDS_Vertex middle;
-      make.MakeVertex(middle, BRepAdaptor_Curve(_Net->GetEdge(crossed)).Value(at), 1e-7);
-      if (!addLine(from, _Net->ParamsOn(BorderOn(crossed, from.Face), at), start, middle)) return {};
-      from = {face, _Net->ParamsOn(BorderOn(crossed, face), at)};
-      start = middle;
+    for (const std::vector<gp_Pnt>& points : lines->Sides[i]) {
+      const TopoDS_Vertex end = &points == &lines->Sides[i].back() ? corner : makeVertex(points.back());
+      TopoDS_Edge& line = ring.emplace_back();
+      make.MakeEdge(line, CurveThrough(points, 0, 1), 1e-7);
+      make.Add(line, start.Oriented(TopAbs_FORWARD));
+      make.Add(line, end.Oriented(TopAbs_REVERSED));
+      make.Range(line, 0, 1);
+      start = end;
     }
-    if (!addLine(from, _Net->ParamsOn(border, param), start, corner)) return {};
   }
   // Convex: the stop looks to the strip. Concave: away from it.
   const double sense = (iTip ? -1 : 1) * -ioChain.Of.Sign;

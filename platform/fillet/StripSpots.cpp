@@ -108,6 +108,7 @@ BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPl
   BallStrip result;
   result.Contacts = iStrip.Contacts;
   result.IsFlat = iStrip.IsFlat;
+  result.Openings = iStrip.Openings;
   result.Ends[0] = iFrom ? BallEnd::Limit : iStrip.Ends[0];
   result.Ends[1] = iTo ? BallEnd::Limit : iStrip.Ends[1];
   if (!iFrom) result.EndBorder[0] = iStrip.EndBorder[0];

@@ -60,12 +60,15 @@ ZorBodyPlace ZorFindNearestOnBody(const ZorBody* iBody, const ZorMathPoint& iPoi
     if (table.FacesOf(static_cast<int>(i)).empty()) add(table.Edges()[i]);
   for (std::size_t i = 0; i < table.Vertices().size(); i++)
     if (table.EdgesOf(static_cast<int>(i)).empty()) add(table.Vertices()[i]);
-  std::sort(candidates.begin(), candidates.end(), [](const Candidate& first, const Candidate& second) {
-    return std::pair(first.Distance, first.Rank) < std::pair(second.Distance, second.Rank);
-  });
+  const auto isFarther = [](const Candidate& first, const Candidate& second) {
+    return std::pair(first.Distance, first.Rank) > std::pair(second.Distance, second.Rank);
+  };
+  std::ranges::make_heap(candidates, isFarther);  // few of them are looked at
 
   ZorBodyPlace nearest;
-  for (const Candidate& candidate : candidates) {
+  for (; !candidates.empty(); candidates.pop_back()) {
+    std::ranges::pop_heap(candidates, isFarther);
+    const Candidate& candidate = candidates.back();
     const double bound = std::min(iBound, nearest.Distance + Tie);
     if (candidate.Distance > bound) break;
     const ZorBodyPlace place = ZorFindNearestOnCell(candidate.Cell, iPoint, bound);

@@ -195,3 +195,48 @@ TEST(SolidRounder, GoesOnWhereOneStopFails) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_LT(rounded.Left.size(), 4u);
 }
+
+// Between its stops the ball goes almost from end to end, also of an edge that isn't much longer than the ball.
+TEST(SolidRounder, StopsAreNearTheEndsOfShortEdges) {
+  const double length = 20, radius = 2, half = std::acos(1.0 / 3) / 2;
+  const TopoDS_Shape solid = MakeOctahedron(length);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+  const TopoDS_Shape rounded = RoundEdges(solid, {{TopoDS::Edge(edges(1)), radius}}).Shape;
+  EXPECT_GT(VolumeOf(solid) - VolumeOf(rounded), 0.85 * length * radius * radius * (std::tan(half) - half));
+}
+
+// A rim's fillet runs over a hole beside it, or meets that of the hole's rim: from the top each place is as deep as the deeper
+// fillet.
+TEST(SolidRounder, PassesHolesAndOtherFilletsOnTheWay) {
+  const double radius = 5, hole = 3, step = 0.05;
+  const auto depthAt = [&](double iFromEdge) {
+    const double in = std::max(0.0, radius - iFromEdge);
+    return radius - std::sqrt(radius * radius - in * in);
+  };
+  for (const bool isHoleRounded : {false, true}) {
+    SCOPED_TRACE(isHoleRounded);
+    const double away = isHoleRounded ? 12 : 7;
+    const TopoDS_Shape plate = Divide(Cut(MakeBox({-20, 0, 0}, {20, 40, 20}), MakeCylinder({0, away, -1}, hole, 30)));
+    const RoundedSolid rounded = Round(plate, radius, [&](const gp_Pnt& iMiddle) {
+      return iMiddle.Distance({0, 0, 20}) < 1e-3 || (isHoleRounded && iMiddle.Distance({0, away, 20}) < hole + 1e-3);
+    });
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    double gone = 0;
+    for (double x = -20 + step / 2; x < 20; x += step)
+      for (double y = step / 2; y < 40; y += step) {
+        const double fromHole = std::hypot(x, y - away) - hole;
+        if (fromHole > 0) gone += std::max(depthAt(y), isHoleRounded ? depthAt(fromHole) : 0) * step * step;
+      }
+    EXPECT_NEAR(VolumeOf(plate) - VolumeOf(rounded.Shape), gone, 0.2);
+  }
+}
+
+// Three quarters of a disk: the fillet of its rim comes back beside its own start.
+TEST(SolidRounder, GoesMoreThanHalfRound) {
+  const TopoDS_Shape disk = Cut(MakeCylinder({0, 0, 0}, 30, 20), MakeBox({0, 0, -1}, {40, 40, 21}));
+  const RoundedSolid rounded = Round(disk, 3, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+}
