@@ -38,6 +38,7 @@ class ZorTopAutoDraftImpl : public ZorExtTopOperator {
 
  private:
   class Run;
+  bool IsAdding() const { return _Mode != ZorTopAutoDraft::Remove; }
 
   ZorHandle<ZorBody> _InputBody, _PartingBody;
   double _DraftAngle;  // degrees

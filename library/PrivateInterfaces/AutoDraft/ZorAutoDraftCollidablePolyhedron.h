@@ -31,8 +31,7 @@ class ZorBrindleTested ZorAutoDraftSingleCollidablePolyhedron : public ZorAutoDr
     int Mode;             // of ZorAutoDraftTool
     const ZorMathTransformation *ToDraftFrame, *FromDraftFrame;
   };
-  // Images are kept on their supports. One that can't be made is left out, with a warning; null when there are obstacles but no
-  // image at all.
+  // Images are kept on their supports. One that can't be made is left out; null when there are obstacles but no image at all.
   static std::unique_ptr<ZorAutoDraftSingleCollidablePolyhedron> New(ZorTopOracle* iOracle, const Cone& iCone,
                                                                      const ZorListPtrZorAutoBasePolyLineSupport& iObstacles,
                                                                      const ZorListPtrZorAutoBasePolyLineSupport& iKept);

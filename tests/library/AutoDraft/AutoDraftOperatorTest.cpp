@@ -15,6 +15,7 @@
 #include "ZorAutoBaseScan.h"
 #include "build/ZorTopSkin.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "stream/ZorQelProgressBar.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "support/JournalCheck.h"
 #include "support/MachinedParts.h"
@@ -78,6 +79,7 @@ TEST_F(AutoDraft, BossesLean) {
       {"cylinder, remove", cylinder, Draft::Remove, -1035.291},
       {"box, add", box, Draft::Add, 2881.283},
       {"box, remove", box, Draft::Remove, -2717.992},
+      {"a mode that there isn't", cylinder, static_cast<Draft::ZorAutoDraftMode>(0), 1163.539},  // adds, too
   };
   for (const auto& one : cases) {
     EXPECT_EQ(ErrorOf([&] {
@@ -302,6 +304,17 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
   }
 }
 
+TEST_F(AutoDraft, StoppedRunsHaveNoResult) {
+  struct Bar : ZorQelProgressBar {
+    bool OnProgress(double iProgress) override { return iProgress < 100; }
+  };
+  const auto bar = ZorHandle<ZorQelProgressBar>::Adopt(new Bar);  // outlives the operator
+  const auto draft = Create(Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)), 5, Draft::Add);
+  draft->GetTopExtensible(1)->SetParentProgressBar(bar, 0, 100);
+  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "TopOpInterrupted");
+  EXPECT_EQ(draft->GetResult(), nullptr);
+}
+
 // The rims from which drafts hang, none on faces, and the lines where they end.
 TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   const TopoDS_Shape boss = MakeCylinder({0, 0, 0}, 10, 20), part = Fuse(Plate, boss);
@@ -315,6 +328,7 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
     std::optional<double> Parting;
     bool IsOnBothSides;
     std::vector<Circle> Lines[3];
+    Draft::ZorAutoDraftMode Mode = Draft::Add;
   } cases[] = {
       {"on a plate", part, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"above a parting", boss, 0, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
@@ -324,9 +338,15 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
        10,
        true,
        {{{20, 10}, {20, 20}, {0, 10}, {0, 20}}, {}, {{10, 20 + 10 * slope}, {10, 10 - 10 * slope}}}},
+      {"removed on both sides",
+       boss,
+       10,
+       true,
+       {{{10, 10}, {10, 10}}, {}, {{20, 10 - 10 * slope}, {0, 10 - 10 * slope}}},
+       Draft::Remove},
   };
   for (const auto& one : cases) {
-    const auto draft = Create(one.Solid, 5, Draft::Add);
+    const auto draft = Create(one.Solid, 5, one.Mode);
     if (one.Parting) draft->SetPartingBody(MakePlane(*one.Parting));
     if (one.IsOnBothSides) draft->ActivateBothSidesMode();
     draft->SetPreviewOnly(true);

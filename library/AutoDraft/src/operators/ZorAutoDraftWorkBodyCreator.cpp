@@ -109,12 +109,19 @@ void Creator::BuildBothSides(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
     output << "Parting Body absent ou invalide car multi-shell\n";
     AutoFilletInternalError();
   }
-  PartedSolid parted(Oracle(), GetInputBody(), outer, *_Tool);
-  if (!parted.OrientParting()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
-  if (!parted.Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+  // Added matter ends on the parting. Where it is removed drafts hang from there: each side then has ground of its own.
+  const bool isAdding = _Tool->GetMode() == ZorAutoDraftTool::Add;
   std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
-  for (const PartedSolid::Part part : {PartedSolid::Parting, PartedSolid::OnlyAbove, PartedSolid::OnlyBelow}) {
-    ZorPersistentSkin* const skin = parted.CreateSkin(part);
+  std::unique_ptr<PartedSolid> parted;
+  for (const PartedSolid::Part part : {PartedSolid::Parting, isAdding ? PartedSolid::OnlyAbove : PartedSolid::Above,
+                                       isAdding ? PartedSolid::OnlyBelow : PartedSolid::Below}) {
+    if (!parted || !isAdding) {
+      parted = std::make_unique<PartedSolid>(Oracle(), GetInputBody(), outer, *_Tool);
+      if (!parted->OrientParting())
+        return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
+      if (!parted->Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+    }
+    ZorPersistentSkin* const skin = parted->CreateSkin(part);
     if (!skin) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
     shell->AppendBody(skin);
   }

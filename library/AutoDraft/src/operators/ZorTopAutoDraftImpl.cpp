@@ -6,13 +6,13 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoBase/ZorAutoBaseSession.h"
 #include "AutoDraft/ZorAutoDraftBody.h"
 #include "AutoDraft/ZorAutoDraftBuildableObjectsGenerator.h"
 #include "AutoDraft/ZorAutoDraftPolyLineSupport.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "Registration/ZorOperatorIds.h"
 #include "ZorAutoDraftDiagnosis.h"
-#include "cut/ZorTopologicalOperator.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
@@ -39,16 +39,18 @@ class Impl::Run {
   void Draft();
   void Finish();
   ZorListPtrZorCell FindCellsToJoin() const;
+  void GiveResult();
   void FillJournal() const;
   void ComputePreview();
 
   Impl& _Impl;
-  ZorTemporary<ZorBody> _Marker;  // what is newer and unused goes with the run
+  ZorAutoBaseSession _Session;
   ZorAutoBaseThreadContext _Context;
   ZorAutoBaseOracle _Oracle;
   ZorPersistentCellsJournal _Journal;
   ZorAutoDraftTool _Tool;
   ZorAutoDraftBody _Body;
+  ZorBody* _Result = nullptr;
 };
 
 static ZorPersistentCellFactory* Renew(std::unique_ptr<ZorPersistentCellFactory>& ioFactory,
@@ -59,14 +61,13 @@ static ZorPersistentCellFactory* Renew(std::unique_ptr<ZorPersistentCellFactory>
 
 Impl::Run::Run(Impl& ioOperator)
     : _Impl(ioOperator),
-      _Marker(ioOperator.GetFactory()->CreateBody()),
+      _Session(ioOperator.GetFactory()),
       _Context(ioOperator.GetFactory()),
       _Oracle(ioOperator.GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(ioOperator.GetFactory()), &_Context,
               Renew(ioOperator._CellFactory, ioOperator.GetTopData()->GetSoftwareConfiguration())),
       _Journal(_Oracle.GetPersistentCellFactory(), _Oracle.GetSoftwareConfiguration(), &_Context, true),
       _Tool(&_Oracle),
       _Body(&_Oracle) {
-  ZorTopRibObject::ResetMaxTag(2);
   double from = 0, to = 100;
   ZorQelProgressBar* const bar = _Impl.GetParentProgressBar(from, to);
   _Oracle.SetQelProgressBar(bar, from, to);
@@ -83,7 +84,7 @@ void Impl::Run::Execute() {
   FreezeZorBody(_Impl._InputBody);
   ZorPersistentBody* const input =
       _Oracle.GetPersistentCellFactory()->CreatePersistentBodyHelper(_Impl._InputBody, true, true, false, false);
-  _Tool.SetDraft(_Impl._DraftAngle, _Impl._PullingDirection, static_cast<ZorAutoDraftTool::Mode>(_Impl._Mode));
+  _Tool.SetDraft(_Impl._DraftAngle, _Impl._PullingDirection, _Impl.IsAdding() ? ZorAutoDraftTool::Add : ZorAutoDraftTool::Remove);
   _Tool.SetFacesToTreat(ZorPersistentFace::GetPersistentFaces(_Oracle.GetPersistentCellFactory(), _Impl._KeepFaces));
   ZorAutoBaseProgressBar& bar = *_Oracle.ReadProgressBar();
   if (_Impl._PartingBody) bar.AddStep(-1, 4);
@@ -110,8 +111,14 @@ void Impl::Run::Execute() {
   _Impl._PreviewOnly ? ComputePreview() : Draft();
   bar.ForceComplete();
   _Oracle.CheckForInterruption();
-  if (ZorBody* const result = _Impl._Operator->GetResult(); result && _Impl._AttachCheckDataOnResult && !HasFailed())
-    result->PutAttribute(_Oracle.ReadCheckData());
+  if (_Result && !HasFailed()) GiveResult();
+}
+
+// Last, so that a run that fails or is stopped has none.
+void Impl::Run::GiveResult() {
+  _Impl.SetResult(_Result);
+  if (_Impl._AttachCheckDataOnResult) _Result->PutAttribute(_Oracle.ReadCheckData());
+  if (!_Impl._PreviewOnly) FillJournal();
 }
 
 void Impl::Run::CheckInputs() {
@@ -191,7 +198,7 @@ void Impl::Run::Draft() {
 void Impl::Run::Finish() {
   ZorAutoBaseProgressBar& whole = *_Oracle.ReadProgressBar();
   ZorAutoBaseProgressBar bar(&_Oracle, 100, &whole);
-  const bool isAdding = _Impl._Mode == ZorTopAutoDraft::Add;
+  const bool isAdding = _Impl.IsAdding();
   if (isAdding) bar.AddStep(-61, 1);
   bar.AddStep(-62, 1);
   bar.AddStep(-63, 5);
@@ -207,11 +214,9 @@ void Impl::Run::Finish() {
   bar.StartStep(-63, 1);
   _Body.RemoveConicalFaces();
   _Body.ReportRemainingConicalFaces(&_Context);
-  ZorBody* const result = _Body.GetResultBody()->GetBody(&_Context);
-  if (!result) return ZorQelnull();
-  result->Complete(1, "ZorTopAutoDraft", _Impl.GetTopData());
-  _Impl.SetResult(result);
-  FillJournal();
+  _Result = _Body.GetResultBody()->GetBody(&_Context);
+  if (!_Result) return ZorQelnull();
+  _Result->Complete(1, "ZorTopAutoDraft", _Impl.GetTopData());
 }
 
 // What the solid hasn't had, also where only the parting has cut it. Its own faces on the parting become one with that.
@@ -237,7 +242,7 @@ void Impl::Run::FillJournal() const {
   if (!caller) return;
   auto* const journal = new ZorQelJournalList(_Oracle.GetSoftwareConfiguration());
   _Journal.FillQelJournal(journal, _Body.GetInputBody(false), _Body.GetResultBody(), 0, 0, 1);
-  if (_Impl._Mode == ZorTopAutoDraft::Add)
+  if (_Impl.IsAdding())
     for (ZorPersistentSkin* const parting : _Tool.GetPartingSkins())
       _Journal.FillQelJournal(journal, parting, _Body.GetResultBody(), 1, 1, 1);
   journal->Tass();
@@ -252,7 +257,7 @@ void Impl::Run::ComputePreview() {
   static_cast<ZorAutoDraftBuildableObjectsGenerator&>(*generator).ComputePreviewScans(scans);
   _Impl._PreviewScans.clear();
   for (ZorAutoBaseScan* const scan : scans) _Impl._PreviewScans.emplace_back(scan);
-  _Impl.SetResult(_Impl.GetFactory()->CreateBody());
+  _Result = _Impl.GetFactory()->CreateBody();
 }
 
 Impl::~ZorTopAutoDraftImpl() = default;
@@ -267,7 +272,6 @@ int Impl::RunOperator() {
     run.Execute();
     error = run.TakeError();
   }
-  ZorAUTOOPDEBUG::Clean();
   if (error) error->Throw();
   return 0;
 }

@@ -6,6 +6,7 @@
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "DraftEdges.h"
 #include "geometry/ZorLocalAnalysis2D.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
 using Contexts = ZorAutoBaseUVWContextSet;
@@ -178,7 +179,8 @@ bool Extractor::ComputeWeightsForLimitingBorderPoint(DraftVertex& iColliding, Dr
   point.Pairs[0].Free.EvalPoint(to);
   double colliding = 1, free = 0;
   const bool isCollision = _Collidable->ComputeLimitingPointWeights(from, to, colliding, free, &point.FreeFaces);
-  if (point.Steep && point.TurnsAway && (!isCollision || colliding > *point.Steep)) {
+  const bool mayEnd = point.TurnsAway || !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3);
+  if (point.Steep && mayEnd && (!isCollision || colliding > *point.Steep)) {
     oLimit.Type = DraftLimitByAngle;
     oWeights = {*point.Steep, 1 - *point.Steep};
     return true;

@@ -18,6 +18,7 @@
 #include "AutoDraft/ZorAutoDraftZoneCreatorSet.h"
 #include "ZorAutoBaseScan.h"
 #include "math/ZorMathConstants.h"
+#include "stream/ZorQelVersionLevel.h"
 
 using Couples = ZorListPtrZorAutoBasePolyPointCouple;
 using ExtractCouples = ZorListPtr<ZorAutoBasePolyLineExtractCouple>;
@@ -93,7 +94,7 @@ void Generator::CreateDraftSegmentations(ZorAutoBaseAtomicOperation* iOperation,
 }
 
 void Generator::NoteTransition(Point* iBefore, Point* iAfter) {
-  if (!iBefore) return;
+  if (!iBefore || !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade)) return;
   const int before = iBefore->GetDraftType(), after = iAfter->GetDraftType();
   const bool comesToEdge = before == DraftLimitByAngle && after == DraftLimitOnSharpEdge;
   if (!comesToEdge && !(before == DraftLimitOnSharpEdge && after == DraftLimitByAngle)) return;

@@ -6,10 +6,9 @@
 #include "AutoBase/ZorAutoBaseCollision.h"
 #include "AutoDraft/ZorAutoDraftStructuringElement.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
-#include "ZorAutoDraftDiagnosis.h"
 #include "math/ZorMathConstants.h"
 #include "mesh/ZorPolyTriangleTests.h"
-#include "system/ZorNamedErrors.h"
+#include "stream/ZorQelVersionLevel.h"
 
 using BothSides = ZorAutoDraftBothSidesCollidablePolyhedron;
 using Image = ZorAutoDraftPolyhedronInRegularGrid;
@@ -24,7 +23,9 @@ const char* BothSides::GetClassNameW() const { return "ZorAutoDraftBothSidesColl
 
 std::unique_ptr<Single> Single::New(ZorTopOracle* iOracle, const Cone& iCone, const Supports& iObstacles, const Supports& iKept) {
   std::unique_ptr<Single> made(new Single(iOracle, iCone));
-  if (!made->CollectImages(iObstacles, made->_Obstacles) || !made->CollectImages(iKept, made->_Kept)) return nullptr;
+  const bool keptOnesHide = iOracle->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4);
+  if (!made->CollectImages(iObstacles, made->_Obstacles) || (keptOnesHide && !made->CollectImages(iKept, made->_Kept)))
+    return nullptr;
   return made;
 }
 
@@ -38,10 +39,6 @@ bool Single::CollectImages(const Supports& iSupports, Images& oImages) const {
     if (const ZorAutoBaseCollidablePolyhedron* const image = support->GetPolyhedronInGrid()) {
       const Image* const known = const_cast<ZorAutoBaseCollidablePolyhedron*>(image)->AsDraftPolyhedronInRegularGrid();
       leaves.push_back({known->GetStaticPolyhedron().GetBox(), known});
-    } else {
-      WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101,
-                  ZorPersistentFace::GetListPOfPersistentFacesRepresentation(Oracle()->RetrieveThreadContext(),
-                                                                             support->GetPersistentBody(), support->GetFaces()));
     }
   }
   if (leaves.empty()) return iSupports.Size() == 0;

@@ -8,6 +8,7 @@
 #include "AutoDraft/ZorAutoDraftShell.h"
 #include "AutoDraft/ZorAutoDraftStructuringElement.h"
 #include "math/ZorMathConstants.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
 
 using Contexts = ZorAutoBaseUVWContextSet;
@@ -282,6 +283,7 @@ bool Extractor::IsOnExistingDraft(const Contexts& iContexts) const {
   faces.Intersect(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(Oracle()->RetrieveThreadContext(),
                                                                              _Shell->GetBody(_Pass), drafts));
   if (faces.Size() == 0) return false;
+  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)) return true;
   return std::ranges::any_of(iContexts.GetWContexts(), [this](const ZorAutoBaseWContext& place) {
     const ZorCurve* curve = place.GetEdge()->GetEdgeCurve();
     while (curve && curve->IsATypeOf(ZorType::EdgeCurve)) curve = static_cast<const ZorEdgeCurve*>(curve)->GetReferenceCurve();

@@ -4,6 +4,7 @@
 #include "AutoDraft/ZorAutoDraftCollidablePolyhedron.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "DraftEdges.h"
+#include "stream/ZorQelVersionLevel.h"
 
 using Contact = ZorAutoDraftSlidingContact;
 using Image = ZorAutoDraftPolyhedronInRegularGrid;
@@ -36,7 +37,7 @@ bool Single::ComputeLimitingPointWeights(const ZorMathPoint& iFirst, const ZorMa
                 {_Cone.Cosine, GetAxis()}};
   oFirstWeight = 1;
   // From where the last contact ends another triangle may still be in the cone.
-  constexpr int passes = 2;
+  const int passes = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4) ? 2 : 1;
   for (int pass = 0; pass < passes; pass++) {
     const ZorMathVector way = search.Second - search.First;
     search.Last = 0;

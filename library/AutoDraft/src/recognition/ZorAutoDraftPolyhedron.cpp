@@ -26,7 +26,7 @@ std::unique_ptr<Polyhedron> Polyhedron::New(ZorTopOracle* iOracle, ZorAutoDraftP
   }
   const ZorTemporary<ZorCldPolygon> tessellation(body->GetFactory()->CreateCldPolygon(nullptr));
   const ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(iStep), static_cast<float>(ZorPIBY4), 0, 2, 3);
-  if (TesselateInCl(body, settings, tessellation.get(), 1, 5, 0, iOracle->GetSoftwareConfiguration()) != 0) return nullptr;
+  if (TesselateInCl(body, settings, tessellation.get(), 1, 5, 0, iOracle->GetSoftwareConfiguration()) == 1) return nullptr;
   std::unique_ptr<Polyhedron> polyhedron(new Polyhedron(iOracle, true, ZorHandle<ZorIPolyMesh>::Adopt(new ZorIPolyMesh), iSag));
   if (polyhedron->Fill(*tessellation, shell, iSupport, iTransformation)) return polyhedron;
   ZorQelnull();

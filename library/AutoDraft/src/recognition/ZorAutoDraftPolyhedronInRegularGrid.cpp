@@ -33,7 +33,7 @@ std::unique_ptr<Grid> Grid::New(ZorTopOracle* iOracle, double iSag, ZorAutoDraft
   const ZorTemporary<ZorCldPolygon> polygon(body->GetFactory()->CreateCldPolygon(nullptr));
   const ZorTessSettings settings(static_cast<float>(iSag), static_cast<float>(ZorMathInfinite), static_cast<float>(ZorPIBY4), 0,
                                  2, 3);
-  if (TesselateInCl(body, settings, polygon.get(), 1, 6, 0, iOracle->GetSoftwareConfiguration()) != 0) return nullptr;
+  if (TesselateInCl(body, settings, polygon.get(), 1, 6, 0, iOracle->GetSoftwareConfiguration()) == 1) return nullptr;
   auto polyhedron = ZorAutoBaseStaticPolyhedron::New(iOracle, polygon.get(), 0, true, true, &iToDraftFrame);
   if (!polyhedron) return nullptr;
 

@@ -16,6 +16,7 @@
 #include "mesh/ZorCldPolygon.h"
 #include "project/ZorHybProject.h"
 #include "search/ZorTopPropagationEdge.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
 #include "topology/ZorTopTools.h"
@@ -160,8 +161,8 @@ Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* i
     places++;
     // Vertices that lean by the angle have no say.
     const double lean = -orientation * onSurface * (*first->GetNormal() * _PullingDirection) - _DraftSine;
-    if (std::abs(lean) <= iTolerance) continue;
-    const Moldability place = lean > 0 ? Moldable : NotMoldable;
+    if (std::abs(lean) <= iTolerance && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3)) continue;
+    const Moldability place = lean >= -iTolerance ? Moldable : NotMoldable;
     weighIn(answer.Face, place);
     for (const ZorTessCldTessVertexInfo* info = first; info; info = info->Next())
       if (const int position = info->GetEdge() ? iEdges.Locate(info->GetEdge()) : 0)
@@ -207,7 +208,7 @@ void Shell::CreateSupports(Analysis& ioAnalysis) {
     support->SetMoldability(moldability);
     support->SetSide(ioAnalysis.Side);
     persistent.Intersect(_ExistingDraftFaces);
-    support->SetExistingDraftFaces(persistent);
+    if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)) support->SetExistingDraftFaces(persistent);
     ioAnalysis.Supports.push_back(support);
     const auto mark = ZorHandle<ZorFaceAutoBaseAttr>::Adopt(new ZorFaceAutoBaseAttr(support));
     for (ZorFace* const face : group) GetAttributeManager().PutAttribute(face, mark);

@@ -109,7 +109,9 @@ ZorPersistentBody* Constructor::AssembleSubSectors(ZorAutoBaseThreadContext* iCo
     Trace("#t : Assemble result is multi-shell");
     return nullptr;
   }
-  return CheckTwistedSkin(shell, Oracle()->GetSoftwareConfiguration()) ? nullptr : result.release();
+  const bool isTwisted = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint) &&
+                         CheckTwistedSkin(shell, Oracle()->GetSoftwareConfiguration());
+  return isTwisted ? nullptr : result.release();
 }
 
 // The strips beside the corner end on edges of it.

@@ -224,7 +224,8 @@ bool Constructor::CreateSubSubSectors(ZorAutoBaseThreadContext* iContext, ZorPer
     if (ioSections.Types[i] != ExistingDraft && !_Ribbons.back()->IsValid(iContext, ioCellsJournal)) return false;
     ioSections.Set(i, std::make_unique<SubSubSector>(Oracle(), iContext, _Ribbons.back().get(), _Tool));
   }
-  if (iEnds[1].GoesOn && !(iEnds[0].GoesOn && iEnds[0].Zone == iEnds[1].Zone && count == 2)) useZone(count, iEnds[1], -1);
+  const bool isOnce = count == 2 || !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_AlmostTotalHardZone);
+  if (iEnds[1].GoesOn && !(iEnds[0].GoesOn && iEnds[0].Zone == iEnds[1].Zone && isOnce)) useZone(count, iEnds[1], -1);
 
   int lastGap = 0;
   for (int i = 1; i <= count; ++i)

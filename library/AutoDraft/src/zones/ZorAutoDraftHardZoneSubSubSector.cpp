@@ -7,6 +7,7 @@
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "DraftZoneTools.h"
 #include "cut/ZorHybSplit.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
 
 using Sector = ZorAutoDraftHardZoneSubSubSector;
@@ -33,8 +34,9 @@ ZorMathVector Sector::GetUpwards() const {
 }
 
 Sector* Sector::FindChainEnd() {
+  const int most = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_AlmostTotalHardZone) ? _NbSubSubSectors + 1 : 10;
   Sector* last = this;
-  for (int steps = 0; steps <= _NbSubSubSectors && last->_Next; ++steps) last = last->_Next;
+  for (int steps = 0; steps < most && last->_Next; ++steps) last = last->_Next;
   return last;
 }
 ZorPersistentBody* Sector::GetChainBody() {

@@ -3,11 +3,11 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoBase/ZorAutoBaseSession.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "Registration/ZorOperatorIds.h"
 #include "TopologyTools/ZorReplayTools.h"
-#include "ZorAutoFilletSession.h"
 #include "ZorTopFilletAssistantImpl.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
@@ -77,7 +77,7 @@ int Impl::RunOperator() {
   if (!_InputBody) ZorRaise(ZorErrors::TopOpInNull);
   ZorError* error = nullptr;
   {
-    const ZorAutoFilletSession session(GetFactory());
+    const ZorAutoBaseSession session(GetFactory());
     ZorAutoBaseThreadContext context(GetFactory());
     ZorSoftwareConfiguration* const configuration = GetTopData()->GetSoftwareConfiguration();
     ZorPersistentCellFactory cells(configuration);

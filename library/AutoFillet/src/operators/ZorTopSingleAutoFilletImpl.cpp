@@ -3,12 +3,12 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
+#include "AutoBase/ZorAutoBaseSession.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "Registration/ZorOperatorIds.h"
-#include "ZorAutoFilletSession.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
@@ -36,7 +36,7 @@ class ZorTopSingleAutoFilletImpl::Run {
 
   ZorTopSingleAutoFilletImpl& _Impl;
   ZorAutoFilletOptions& _Options;
-  ZorAutoFilletSession _Session;
+  ZorAutoBaseSession _Session;
   ZorAutoBaseThreadContext _OwnContext;
   ZorAutoBaseThreadContext* _Context;
   ZorAutoBaseOracle _Oracle;

@@ -5,12 +5,12 @@
 #include "persistent/ZorTopOracle.h"
 
 // Around all of a run: what it leaves in the factory and nobody uses goes last.
-class ZorAutoFilletSession {
+class ZorAutoBaseSession {
  public:
-  explicit ZorAutoFilletSession(ZorGeoFactory* iFactory) : _Marker(iFactory->CreateBody()) { ZorTopRibObject::ResetMaxTag(2); }
-  ZorAutoFilletSession(const ZorAutoFilletSession&) = delete;
-  ZorAutoFilletSession& operator=(const ZorAutoFilletSession&) = delete;
-  ~ZorAutoFilletSession() {
+  explicit ZorAutoBaseSession(ZorGeoFactory* iFactory) : _Marker(iFactory->CreateBody()) { ZorTopRibObject::ResetMaxTag(2); }
+  ZorAutoBaseSession(const ZorAutoBaseSession&) = delete;
+  ZorAutoBaseSession& operator=(const ZorAutoBaseSession&) = delete;
+  ~ZorAutoBaseSession() {
     if (!ZorAUTOOPDEBUG::IsNoCleanNewerUnusedEnabled()) ZorTopologicalOperator::CleanNewerUnused(_Marker.get());
     ZorAUTOOPDEBUG::Clean();
   }
