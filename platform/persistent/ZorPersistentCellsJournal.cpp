@@ -121,7 +121,8 @@ void ZorPersistentCellsJournal::FillQelJournal(ZorQelJournalList* ioJournal, con
       const ZorListPtr<ZorPersistentCell> known = _Factory->GetPersistentCells(cell);
       for (ZorPersistentCell* persistent : known) {
         const Origins own = FindOrigins(persistent, iFrom);
-        origins.Same.Append(own.Same);
+        for (ZorGeometry* same : own.Same)  // what is still there hasn't become anything else
+          (iTo->_Body->Contains(static_cast<ZorCell*>(same)) ? origins.Sources : origins.Same).Append(same);
         origins.Sources.Append(own.Sources);
       }
       origins.Same.RemoveDuplicates();

@@ -24,6 +24,7 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
   HRESULT CloseResult();  // makes a solid of a drafted skin, or attaches an error
   void RemoveConicalFaces();
+  void KeepUntouchedCells();  // of the input
   void ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const;
 
  private:

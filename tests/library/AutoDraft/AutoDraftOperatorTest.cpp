@@ -226,6 +226,19 @@ TEST_F(AutoDraft, KeptWallsAndVoidsStay) {
   }
 }
 
+// All faces are the solid's, or come from its own or the parting's.
+bool HaveOrigins(const ZorBody* iResult, const ZorQelJournalList* iJournal, const ZorBody* iSolid, const ZorBody* iParting) {
+  const auto isKnown = [&](const ZorGeometry* object) {
+    const auto* const cell = static_cast<const ZorCell*>(object);
+    return iSolid->Contains(cell) || (iParting && iParting->Contains(cell));
+  };
+  return std::ranges::all_of(iResult->GetCells<ZorFace>(), [&](ZorFace* face) {
+    ZorQelJournal::Objects firsts;
+    iJournal->FindFirsts(face, firsts);
+    return iSolid->Contains(face) || std::ranges::any_of(firsts, isKnown);
+  });
+}
+
 TEST_F(AutoDraft, LeavesTheRestAlone) {
   const TopoDS_Shape cylinder = MakeCylinder({0, 0, 0}, 10, 20);
   for (const auto mode : {Draft::Add, Draft::Remove})
@@ -237,14 +250,7 @@ TEST_F(AutoDraft, LeavesTheRestAlone) {
       const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), mode));
       if (parting) draft->SetPartingBody(parting);
       ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
-      for (ZorFace* const face : draft->GetResult()->GetCells<ZorFace>()) {
-        ZorQelJournal::Objects firsts;
-        journal->FindFirsts(face, firsts);
-        EXPECT_TRUE(solid->Contains(face) || std::ranges::any_of(firsts, [&](const ZorGeometry* first) {
-                      const auto* const cell = static_cast<const ZorCell*>(first);
-                      return solid->Contains(cell) || (parting && parting->Contains(cell));
-                    }));
-      }
+      EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting));
       int kept = 0;
       for (const ZorFace* const face : solid->GetCells<ZorFace>()) kept += draft->GetResult()->Contains(face) != 0;
       EXPECT_EQ(kept, isOnPlate ? 6 : 1) << static_cast<int>(mode);
@@ -266,16 +272,7 @@ TEST_F(AutoDraft, MachinedPartsLeaveTheMould) {
     if (!draft->GetResult()) continue;
     for (const ZorFace* const face : solid->GetCells<ZorFace>())
       EXPECT_TRUE(face->GetBoundingBox().GetHigh().Z > -1e-3 || draft->GetResult()->Contains(face)) << seed;
-    for (ZorFace* const face : draft->GetResult()->GetCells<ZorFace>()) {
-      ZorQelJournal::Objects firsts;
-      journal->FindFirsts(face, firsts);
-      EXPECT_TRUE(solid->Contains(face) || std::ranges::any_of(firsts,
-                                                               [&](const ZorGeometry* first) {
-                                                                 const auto* const cell = static_cast<const ZorCell*>(first);
-                                                                 return solid->Contains(cell) || parting->Contains(cell);
-                                                               }))
-          << seed;
-    }
+    EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting)) << seed;
     for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
       const auto inside = FindPointInside(TopoDS::Face(face.Current()));
       if (!inside || inside->Point.Z() < 1e-3) continue;
@@ -300,6 +297,35 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
       const auto inside = FindPointInside(TopoDS::Face(face.Current()));
       if (!inside || inside->Point.Z() < 1e-3) continue;
       EXPECT_GT(inside->Outwards.Z(), std::sin(angle) - 1e-4);
+    }
+  }
+}
+
+// Also those at the foot of walls that are drafted by themselves, on the parting.
+TEST_F(AutoDraft, FacesOfPartlyDraftedPartsHaveOrigins) {
+  gp_Trsf upright;
+  upright.SetRotation(gp::OY(), -M_PI / 2);
+  ZorBody *const solid = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_Transform(MakeMachinedPart(40002), upright).Shape()),
+                 *const parting = MakePlane(0);
+  const auto journal = MakeJournal();
+  ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
+  const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), Draft::Add));
+  draft->SetPartingBody(parting);
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting));
+}
+
+// Though the walls hang from their borders.
+TEST_F(AutoDraft, FacesBetweenDraftsStayTheSame) {
+  const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20}));
+  for (const auto mode : {Draft::Add, Draft::Remove}) {
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, part);
+    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &TopData, solid, 5, ZorMathDirection(0, 0, 1), mode));
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+    for (const ZorFace* const face : solid->GetCells<ZorFace>()) {
+      const ZorMathPoint middle = face->GetSurface()->EvalPoint(face->GetInsideParam());
+      const bool isTouched = middle.Z == 10 || middle.Z == (mode == Draft::Add ? 0 : 20);
+      EXPECT_EQ(draft->GetResult()->Contains(face) == 0, isTouched) << middle.Z;
     }
   }
 }

@@ -14,11 +14,13 @@
 #include "cut/ZorCloseOperator.h"
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
+#include "cut/ZorKeptCells.h"
 #include "fillet/ZorMouldDraft.h"
 #include "math/ZorMathConstants.h"
 #include "persistent/ZorAutoBaseRemoveFace.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyFigures.h"
 #include "topology/ZorDynMassProperties3D.h"
@@ -125,8 +127,16 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   }
   if (!drafted) return;
   ZorListPtrZorCell created;
-  for (ZorFace* const face : drafted->GetCells<ZorFace>())
-    if (!solid->Contains(face)) created.Append(face);
+  for (ZorFace* const face : drafted->GetCells<ZorFace>()) {
+    if (solid->Contains(face)) continue;
+    created.Append(face);
+    ZorQelJournal::Objects origins;
+    journal->FindFirsts(face, origins);
+    if (origins.Size() > 0 || !_Tool->GetPartingBody()) continue;
+    // It lies on the parting, at the foot of a wall.
+    const ZorMathPoint place = face->GetSurface()->EvalPoint(face->GetInsideParam());
+    journal->ReportCreation(ZorListPtr<ZorGeometry>(ZorFindNearestOnBody(_Tool->GetPartingBody(), place).Carrier), face);
+  }
   ZorPersistentBody* const result = Follow(std::move(drafted), start, journal);
   ioJournal->ReportCreationFromQelJournal(journal, created);
   SetResultBody(result);
@@ -253,6 +263,23 @@ void Body::RemoveConicalFaces() {
   for (ZorPersistentFace* const face : remaining) _Tool->AddRemainingConicalFace(face);
   if (ZorVLXAutoBaseCheckData* const counts = Oracle()->ReadCheckData())
     counts->SetNumberOfRemainingConicalFaces(remaining.Size());
+}
+
+// What lies beside a draft has got a new border, often in the old place.
+void Body::KeepUntouchedCells() {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorPersistentBody* const result = GetResultBody();
+  if (!result) return;
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
+  ZorTemporary<ZorBody> kept;
+  try {
+    const ZorAutoOpCall call("ZorBringBackCells");
+    kept.reset(ZorBringBackCells(&topData, result->GetBody(context), GetInputBody(false)->GetBody(context)));
+  } catch (ZorXHContext& caught) {
+    Trace(caught.what());
+  }
+  if (kept) SetResultBody(Follow(std::move(kept), result, journal));
 }
 
 void Body::ReportRemainingConicalFaces(ZorAutoBaseThreadContext* iContext) const {

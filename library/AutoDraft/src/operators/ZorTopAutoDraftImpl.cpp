@@ -213,6 +213,7 @@ void Impl::Run::Finish() {
   _Body.Simplify(&_Journal, FindCellsToJoin());
   bar.StartStep(-63, 1);
   _Body.RemoveConicalFaces();
+  _Body.KeepUntouchedCells();
   _Body.ReportRemainingConicalFaces(&_Context);
   _Result = _Body.GetResultBody()->GetBody(&_Context);
   if (!_Result) return ZorQelnull();

@@ -1,0 +1,158 @@
+#include "cut/ZorKeptCells.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepTools_ReShape.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomLib.hxx>
+#include <Geom_Plane.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopoDS.hxx>
+#include <array>
+#include <map>
+#include <optional>
+
+#include "engine/ZorEngineAccess.h"
+
+namespace {
+
+class Exchange {
+ public:
+  Exchange(const TopoDS_Shape& iShape, const TopoDS_Shape& iOrigin) : _Shape(iShape) {
+    TopExp::MapShapes(iShape, _Shapes);
+    TopExp::MapShapes(iOrigin, _Known);
+    TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, _FacesOfEdges);
+  }
+
+  // Null when nothing was exchanged.
+  TopoDS_Shape Run() {
+    ExchangeVertices();
+    ExchangeEdges();
+    return _IsAny ? _Exchange->Apply(_Shape) : TopoDS_Shape();
+  }
+  TopoDS_Shape ImageOf(const TopoDS_Shape& iOld) const { return _Exchange->Value(iOld); }
+
+ private:
+  template <class Visit>
+  static void VisitMissing(const TopTools_IndexedMapOfShape& iFrom, const TopTools_IndexedMapOfShape& iIn, TopAbs_ShapeEnum iKind,
+                           const Visit& iVisit) {
+    for (int i = 1; i <= iFrom.Extent(); i++)
+      if (iFrom(i).ShapeType() == iKind && !iIn.Contains(iFrom(i))) iVisit(iFrom(i));
+  }
+  void Replace(const TopoDS_Shape& iOld, const TopoDS_Shape& iKnown, bool iIsReversed = false) {
+    _Exchange->Replace(iOld.Oriented(TopAbs_FORWARD), iKnown.Oriented(iIsReversed ? TopAbs_REVERSED : TopAbs_FORWARD));
+    _IsAny = true;
+  }
+
+  void ExchangeVertices() {
+    std::multimap<double, TopoDS_Vertex> along;  // x
+    double reach = 0;
+    VisitMissing(_Known, _Shapes, TopAbs_VERTEX, [&](const TopoDS_Shape& known) {
+      along.emplace(BRep_Tool::Pnt(TopoDS::Vertex(known)).X(), TopoDS::Vertex(known));
+      reach = std::max(reach, BRep_Tool::Tolerance(TopoDS::Vertex(known)));
+    });
+    VisitMissing(_Shapes, _Known, TopAbs_VERTEX, [&](const TopoDS_Shape& vertex) {
+      const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex));
+      for (auto near = along.lower_bound(place.X() - reach); near != along.end() && near->first <= place.X() + reach; ++near) {
+        if (BRep_Tool::Pnt(near->second).Distance(place) > BRep_Tool::Tolerance(near->second)) continue;
+        Replace(vertex, near->second);
+        along.erase(near);
+        return;
+      }
+    });
+  }
+
+  using Ends = std::array<int, 2>;  // among the known shapes
+  std::optional<Ends> FindEnds(const TopoDS_Edge& iEdge) const {
+    const TopoDS_Vertex first = TopExp::FirstVertex(iEdge), last = TopExp::LastVertex(iEdge);
+    if (first.IsNull() || last.IsNull() || BRep_Tool::Degenerated(iEdge)) return {};
+    Ends ends{_Known.FindIndex(ImageOf(first)), _Known.FindIndex(ImageOf(last))};
+    std::ranges::sort(ends);
+    if (ends[0] == 0) return {};
+    return ends;
+  }
+
+  void ExchangeEdges() {
+    std::multimap<Ends, TopoDS_Edge> between;
+    VisitMissing(_Known, _Shapes, TopAbs_EDGE, [&](const TopoDS_Shape& known) {
+      const TopoDS_Edge edge = TopoDS::Edge(known.Oriented(TopAbs_FORWARD));
+      if (const auto ends = FindEnds(edge)) between.emplace(*ends, edge);
+    });
+    VisitMissing(_Shapes, _Known, TopAbs_EDGE, [&](const TopoDS_Shape& shape) {
+      const TopoDS_Edge edge = TopoDS::Edge(shape.Oriented(TopAbs_FORWARD));
+      const auto ends = FindEnds(edge);
+      if (!ends) return;
+      const auto [begin, end] = between.equal_range(*ends);
+      for (auto known = begin; known != end; ++known) {
+        const std::optional<bool> isReversed = RunsAlong(edge, known->second);
+        if (!isReversed || !TakeCurves(edge, known->second, *isReversed)) continue;
+        Replace(edge, known->second, *isReversed);
+        between.erase(known);
+        return;
+      }
+    });
+  }
+
+  // Whether it does so backwards; none when it runs elsewhere, or has other parameters on its way.
+  static std::optional<bool> RunsAlong(const TopoDS_Edge& iEdge, const TopoDS_Edge& iKnown) {
+    constexpr int steps = 6;
+    const BRepAdaptor_Curve edge(iEdge), known(iKnown);
+    const auto at = [](const BRepAdaptor_Curve& curve, double share) {
+      return curve.Value(curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter()));
+    };
+    const double tolerance = BRep_Tool::Tolerance(iKnown);
+    for (const bool isReversed : {false, true}) {
+      bool isAlong = true;
+      for (int i = 0; i <= steps && isAlong; i++) {
+        const double share = static_cast<double>(i) / steps;
+        isAlong = at(edge, isReversed ? 1 - share : share).Distance(at(known, share)) <= tolerance;
+      }
+      if (isAlong) return isReversed;
+    }
+    return {};
+  }
+
+  // Faces need curves of their edges, but for planes.
+  bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed) const {
+    for (const TopoDS_Shape& shape : _FacesOfEdges.FindFromKey(iEdge)) {
+      TopLoc_Location place;
+      const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(shape), place);
+      double low = 0, high = 0, knownLow = 0, knownHigh = 0;
+      if (surface->IsKind(STANDARD_TYPE(Geom_Plane)) ||
+          !BRep_Tool::CurveOnSurface(ioKnown, surface, place, knownLow, knownHigh).IsNull())
+        continue;
+      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, surface, place, low, high);
+      if (curve.IsNull() || iIsReversed || BRep_Tool::IsClosed(iEdge, surface, place)) return false;
+      BRep_Tool::Range(ioKnown, knownLow, knownHigh);
+      Handle(Geom2d_Curve) ofKnown;
+      GeomLib::SameRange(Precision::PConfusion(), curve, low, high, knownLow, knownHigh, ofKnown);
+      if (ofKnown.IsNull()) return false;
+      BRep_Builder().UpdateEdge(ioKnown, ofKnown, surface, place, BRep_Tool::Tolerance(ioKnown));
+    }
+    return true;
+  }
+
+  TopoDS_Shape _Shape;
+  TopTools_IndexedMapOfShape _Shapes, _Known;
+  TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdges;
+  Handle(BRepTools_ReShape) _Exchange = new BRepTools_ReShape;
+  bool _IsAny = false;
+};
+
+}  // namespace
+
+ZorBody* ZorBringBackCells(ZorTopData* iTopData, ZorBody* iBody, ZorBody* iOrigin) {
+  ZorBody* result = nullptr;
+  CallEngine("exchange of cells", [&] {
+    Exchange exchange(ShapeOf(iBody), ShapeOf(iOrigin));
+    const TopoDS_Shape shape = exchange.Run();
+    if (shape.IsNull() || !BRepCheck_Analyzer(shape).IsValid()) return;
+    const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
+      if (const TopoDS_Shape now = exchange.ImageOf(old); !now.IsNull() && !now.IsSame(old)) images.Append(now);
+    };
+    result = ImportResult(iBody->GetFactory(), shape, {iBody}, {image, {}, {iOrigin}}, {}, iTopData->GetJournal());
+  });
+  return result;
+}
