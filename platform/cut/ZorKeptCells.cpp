@@ -2,17 +2,22 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepClass3d_SolidExplorer.hxx>
+#include <BRepGProp_Face.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GeomAPI_ProjectPointOnSurf.hxx>
 #include <GeomLib.hxx>
 #include <Geom_Plane.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <array>
 #include <map>
 #include <optional>
+#include <vector>
 
 #include "engine/ZorEngineAccess.h"
 
@@ -30,6 +35,7 @@ class Exchange {
   TopoDS_Shape Run() {
     ExchangeVertices();
     ExchangeEdges();
+    ExchangeFaces();
     return _IsAny ? _Exchange->Apply(_Shape) : TopoDS_Shape();
   }
   TopoDS_Shape ImageOf(const TopoDS_Shape& iOld) const { return _Exchange->Value(iOld); }
@@ -114,24 +120,84 @@ class Exchange {
     return {};
   }
 
-  // Faces need curves of their edges, but for planes.
-  bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed) const {
-    for (const TopoDS_Shape& shape : _FacesOfEdges.FindFromKey(iEdge)) {
-      TopLoc_Location place;
-      const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(shape), place);
-      double low = 0, high = 0, knownLow = 0, knownHigh = 0;
-      if (surface->IsKind(STANDARD_TYPE(Geom_Plane)) ||
-          !BRep_Tool::CurveOnSurface(ioKnown, surface, place, knownLow, knownHigh).IsNull())
-        continue;
-      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, surface, place, low, high);
-      if (curve.IsNull() || iIsReversed || BRep_Tool::IsClosed(iEdge, surface, place)) return false;
-      BRep_Tool::Range(ioKnown, knownLow, knownHigh);
-      Handle(Geom2d_Curve) ofKnown;
-      GeomLib::SameRange(Precision::PConfusion(), curve, low, high, knownLow, knownHigh, ofKnown);
-      if (ofKnown.IsNull()) return false;
-      BRep_Builder().UpdateEdge(ioKnown, ofKnown, surface, place, BRep_Tool::Tolerance(ioKnown));
-    }
+  // Faces need curves of their edges, but for planes. At a seam there are two.
+  static bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed, const TopoDS_Face& iFace) {
+    TopLoc_Location place;
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, place);
+    double knownLow = 0, knownHigh = 0;
+    if (surface->IsKind(STANDARD_TYPE(Geom_Plane)) ||
+        !BRep_Tool::CurveOnSurface(ioKnown, surface, place, knownLow, knownHigh).IsNull())
+      return true;
+    BRep_Tool::Range(ioKnown, knownLow, knownHigh);
+    const auto convert = [&](bool isOther) {
+      double low = 0, high = 0;
+      const TopoDS_Shape edge = iEdge.Oriented(isOther != iIsReversed ? TopAbs_REVERSED : TopAbs_FORWARD);
+      Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), surface, place, low, high), converted;
+      if (curve.IsNull()) return converted;
+      if (iIsReversed) {
+        low = curve->ReversedParameter(std::exchange(high, curve->ReversedParameter(low)));
+        curve = curve->Reversed();
+      }
+      GeomLib::SameRange(Precision::PConfusion(), curve, low, high, knownLow, knownHigh, converted);
+      return converted;
+    };
+    const bool isSeam = BRep_Tool::IsClosed(iEdge, surface, place);
+    const Handle(Geom2d_Curve) curve = convert(false), other = isSeam ? convert(true) : nullptr;
+    if (curve.IsNull() || (isSeam && other.IsNull())) return false;
+    const double tolerance = BRep_Tool::Tolerance(ioKnown);
+    isSeam ? BRep_Builder().UpdateEdge(ioKnown, curve, other, surface, place, tolerance)
+           : BRep_Builder().UpdateEdge(ioKnown, curve, surface, place, tolerance);
     return true;
+  }
+  bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed) const {
+    return std::ranges::all_of(_FacesOfEdges.FindFromKey(iEdge), [&](const TopoDS_Shape& face) {
+      return TakeCurves(iEdge, ioKnown, iIsReversed, TopoDS::Face(face));
+    });
+  }
+
+  // Empty when one of them isn't known.
+  std::vector<int> FindBorder(const TopoDS_Shape& iFace) const {
+    std::vector<int> edges;
+    for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
+      edges.push_back(_Known.FindIndex(ImageOf(edge.Current().Oriented(TopAbs_FORWARD))));
+      if (edges.back() == 0) return {};
+    }
+    std::ranges::sort(edges);
+    return edges;
+  }
+
+  void ExchangeFaces() {
+    std::multimap<std::vector<int>, TopoDS_Face> within;
+    VisitMissing(_Known, _Shapes, TopAbs_FACE, [&](const TopoDS_Shape& known) {
+      within.emplace(FindBorder(known), TopoDS::Face(known.Oriented(TopAbs_FORWARD)));
+    });
+    VisitMissing(_Shapes, _Known, TopAbs_FACE, [&](const TopoDS_Shape& shape) {
+      const TopoDS_Face face = TopoDS::Face(shape.Oriented(TopAbs_FORWARD));
+      const std::vector<int> border = FindBorder(face);
+      if (border.empty()) return;
+      const auto [begin, end] = within.equal_range(border);
+      for (auto known = begin; known != end; ++known) {
+        const std::optional<bool> isReversed = LiesOn(face, known->second);
+        if (!isReversed) continue;
+        Replace(face, known->second, *isReversed);
+        within.erase(known);
+        return;
+      }
+    });
+  }
+
+  // As far as a place inside tells; whether it looks the other way.
+  static std::optional<bool> LiesOn(const TopoDS_Face& iFace, const TopoDS_Face& iKnown) {
+    gp_Pnt inside, there;
+    gp_Vec normal, normalThere;
+    double u = 0, v = 0;
+    if (!BRepClass3d_SolidExplorer::FindAPointInTheFace(iFace, inside, u, v)) return {};
+    GeomAPI_ProjectPointOnSurf foot(inside, BRep_Tool::Surface(iKnown));
+    if (foot.NbPoints() == 0 || foot.LowerDistance() > BRep_Tool::Tolerance(iKnown)) return {};
+    BRepGProp_Face(iFace).Normal(u, v, there, normal);
+    foot.LowerDistanceParameters(u, v);
+    BRepGProp_Face(iKnown).Normal(u, v, there, normalThere);
+    return normal * normalThere < 0;
   }
 
   TopoDS_Shape _Shape;
