@@ -4,8 +4,10 @@
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRep_Builder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <cmath>
 #include <gp_Cylinder.hxx>
 #include <gp_Trsf.hxx>
@@ -348,6 +350,13 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
     double Level, Radius;
   };
   const double slope = std::tan(5 * M_PI / 180);
+  // Top and bottom of the other solid have no image.
+  gp_Trsf aside;
+  aside.SetTranslation(gp_Vec(200, 0, 0));
+  TopoDS_Compound twisted;
+  BRep_Builder().MakeCompound(twisted);
+  BRep_Builder().Add(twisted, part);
+  BRep_Builder().Add(twisted, MakeTwistedBlock().Moved(aside));
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -357,6 +366,7 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
     Draft::ZorAutoDraftMode Mode = Draft::Add;
   } cases[] = {
       {"on a plate", part, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
+      {"beside faces that can't be meshed", twisted, {}, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"above a parting", boss, 0, false, {{{20, 10}}, {}, {{0, 10 + 20 * slope}}}},
       {"on both sides", boss, 10, true, {{{20, 10}, {0, 10}}, {}, {{10, 10 + 10 * slope}}}},
       {"of a tube on both sides",
