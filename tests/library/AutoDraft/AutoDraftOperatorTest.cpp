@@ -103,7 +103,8 @@ TEST_F(AutoDraft, BossesLean) {
 }
 
 TEST_F(AutoDraft, OlderLevelsDraftToo) {
-  const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20}));
+  const TopoDS_Shape hollow = Cut(Plate, MakeBox({-45, -45, -7}, {-40, -40, -3}));
+  const TopoDS_Shape part = Fuse(hollow, MakeBox({-20, -20, 0}, {20, 20, 20}));
   for (const int level : {ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint - 1, ZorQelVersionLevel_AutoDraft_R19SP1 - 1,
                           ZorQelVersionLevel_AutoDraft_R19SP2 - 1, ZorQelVersionLevel_AutoDraft_R19SP4 - 1}) {
     TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)));

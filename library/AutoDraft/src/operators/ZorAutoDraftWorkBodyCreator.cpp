@@ -35,13 +35,15 @@ std::unique_ptr<ZorAutoDraftShell> Creator::CreateShell() const {
   return shell;
 }
 
-// Those that surround the matter. Voids can't be drawn out of a mould: a warning names them.
+// Those that surround the matter. Voids can't be drawn out of a mould: a warning names them. Older versions treated them like the
+// rest, but for a parting.
 ZorListPtr<ZorShell> Creator::FindOuterShells(const ZorBody* iBody) const {
   ZorListPtr<ZorShell> outer;
   ZorListPtrZorFace inner;
+  const bool leavesOutVoids = _Tool->GetPartingBody() || Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
   for (const ZorCell* const volume : iBody->GetCells(3))
     for (ZorDomain* const shell : volume->GetOwnDomains())
-      if (shell->GetLocation() == -1)
+      if (leavesOutVoids && shell->GetLocation() == -1)
         inner.Append(shell->GetCells<ZorFace>());
       else
         outer.Append(ZorTopRibObject::ConvertToShell(shell));
