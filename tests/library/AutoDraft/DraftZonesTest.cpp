@@ -45,6 +45,7 @@ TEST_F(DraftZones, CornersAreMitred) {
   const TopoDS_Shape pocket = Cut(plate, MakeBox({-20, -20, 5}, {20, 20, 11}));
   const TopoDS_Shape window = Cut(plate, MakeBox({-10, -10, -1}, {10, 10, 11}));
   const TopoDS_Shape drilled = Cut(plate, MakeCylinder({0, 0, -1}, 10, 12));
+  const TopoDS_Shape deep = Cut(plate, MakeCylinder({0, 0, 2}, 10, 12)), hollow = Cut(plate, MakeCylinder({0, 0, -1}, 10, 9));
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -54,6 +55,9 @@ TEST_F(DraftZones, CornersAreMitred) {
       {"boss with an inner corner", angled, {}, Widen(160, 20, 1), Widen(160, 20, -1)},
       {"pocket", pocket, {}, Widen(160, 5, -1), Widen(160, 5, 1)},
       {"window", window, 5, Widen(400, 5, 1) + Widen(80, 5, -1), Widen(400, 5, -1) + Widen(80, 5, 1)},
+      {"pocket down through the parting", deep, 5, Widen(400, 5, 1) + Widen(20 * ZorPI, 5, -1, ZorPI),
+       Widen(400, 5, -1) + Widen(20 * ZorPI, 5, 1, ZorPI)},
+      {"pocket up through the parting", hollow, 5, Widen(400, 5, 1), Widen(400, 5, -1)},
       {"round hole", drilled, 5, Widen(400, 5, 1) + Widen(20 * ZorPI, 5, -1, ZorPI),
        Widen(400, 5, -1) + Widen(20 * ZorPI, 5, 1, ZorPI)},
   };

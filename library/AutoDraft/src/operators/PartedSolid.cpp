@@ -139,8 +139,9 @@ bool PartedSolid::Cut() {
   return _AbovePart.Cells.Size() > 0 && _BelowPart.Cells.Size() > 0;
 }
 
-// Closed shells that the parting doesn't touch don't belong to the skin. What else lies apart, as the ground in the holes of the
-// solid, is one set of faces if that is allowed.
+// Closed shells that the parting doesn't touch don't belong to the skin. Pockets that it closes do where matter is added, as the
+// skins of both sides then make the solid again. What else lies apart, as the ground in the holes of the solid, is one set of
+// faces if that is allowed.
 ZorTemporary<ZorBody> PartedSolid::MakeOneSkin(const Faces& iFaces, bool iMayLieApart) const {
   ZorTemporary<ZorBody> whole(
       iFaces.Cells.Size() > 0 ? ZorPersistentUtilities::CreateBodyFromCellPack(iFaces.Cells, &iFaces.Orientations) : nullptr);
@@ -148,8 +149,11 @@ ZorTemporary<ZorBody> PartedSolid::MakeOneSkin(const Faces& iFaces, bool iMayLie
   std::vector<ZorCellUse> faces;
   int shells = 0;
   for (const ZorDomain* const domain : whole->GetDomains(2, 2)) {
-    if (domain->IsClosed()) continue;
-    shells++;
+    const bool isClosed = domain->IsClosed() != 0;
+    const ZorListPtrZorCell ofShell = domain->GetCells<ZorFace>();
+    const auto isGround = [this](ZorCell* face) { return _Ground.Cells.Locate(face) != 0; };
+    if (isClosed && (_Tool.GetMode() == ZorAutoDraftTool::Remove || std::ranges::none_of(ofShell, isGround))) continue;
+    shells += !isClosed;
     for (const ZorDomain::Entry& entry : domain->GetEntries()) faces.push_back({entry.Cell, entry.Orientation, nullptr});
   }
   if (shells == 0 || (shells > 1 && !iMayLieApart)) return {};
