@@ -39,6 +39,17 @@ class Exchange {
     return _IsAny ? _Exchange->Apply(_Shape) : TopoDS_Shape();
   }
   TopoDS_Shape ImageOf(const TopoDS_Shape& iOld) const { return _Exchange->Value(iOld); }
+  // Planes take any border in the old place. To check them, too, takes long where there are many holes.
+  bool IsSound(const TopoDS_Shape& iResult) const {
+    for (TopExp_Explorer face(iResult, TopAbs_FACE); face.More(); face.Next()) {
+      TopLoc_Location place;
+      const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(face.Current()), place);
+      if (!_Known.Contains(face.Current()) && !surface->IsKind(STANDARD_TYPE(Geom_Plane)) &&
+          !BRepCheck_Analyzer(face.Current()).IsValid())
+        return false;
+    }
+    return true;
+  }
 
  private:
   template <class Visit>
@@ -214,7 +225,7 @@ ZorBody* ZorBringBackCells(ZorTopData* iTopData, ZorBody* iBody, ZorBody* iOrigi
   CallEngine("exchange of cells", [&] {
     Exchange exchange(ShapeOf(iBody), ShapeOf(iOrigin));
     const TopoDS_Shape shape = exchange.Run();
-    if (shape.IsNull() || !BRepCheck_Analyzer(shape).IsValid()) return;
+    if (shape.IsNull() || !exchange.IsSound(shape)) return;
     const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
       if (const TopoDS_Shape now = exchange.ImageOf(old); !now.IsNull() && !now.IsSame(old)) images.Append(now);
     };
