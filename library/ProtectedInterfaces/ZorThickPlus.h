@@ -53,7 +53,7 @@ class ZorBrindleAPI ZorThickPlus : public ZorRobustOffsetOperator {
   std::unique_ptr<ZorThick> MakeThick(const ZorRegularisedBody& iBody);
   int RunOnSmootherFaces(ZorTopOpInError& ioRefusal);
   double GetOffsetToRegularise();
-  ZorBody* CleanBorders(ZorThick& iThick);
+  ZorBody* CleanBorders(ZorThick& iThick, ZorBody* iMoved);
   void WarnOfReplacedFaces(const ZorTopOpInError& iRefusal);
   bool IsSolid() const;
   void DumpOptions(ZorQelOutput& ioOutput) const;

@@ -47,7 +47,7 @@ class ZorBrindleAPI ZorThickSurfacePlus : public ZorRobustOffsetOperator {
   std::unique_ptr<ZorThickSurface> MakeThickSurface(const ZorRegularisedBody& iBody);
   int Thicken();
   int RunOnSmootherFaces();
-  double GetOffsetToRegularise();
+  double GetOffsetToRegularise(short iSide);
   ZorBody* GiveFacesBack(ZorBody* iVolume, const ZorListPtrZorFace& iFaces);
   void Combine();
 

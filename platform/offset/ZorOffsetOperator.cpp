@@ -153,6 +153,7 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
   });
   ZorListPtr<ZorFace> refused;
   if (!moved.Shape.IsNull()) {
+    _Refused[iSide] = {};  // by an earlier trial
     closed.Follow(body, moved);
     return moved;
   }
@@ -168,6 +169,20 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
 void ZorOffsetOperator::Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber) {
   _Refused[iSide] = {iFaces, iNumber};
   RaiseRefusal(iFaces);
+}
+
+void ZorOffsetOperator::MoveBothSides(const std::function<void(int)>& iMove) {
+  ZorListPtr<ZorFace> refused;
+  for (const int side : {0, 1}) {
+    try {
+      iMove(side);
+    } catch (ZorXHContext&) {
+      if (_Refused[side].Faces.Size() == 0) throw;
+      refused.Append(_Refused[side].Faces);
+    }
+  }
+  refused.RemoveDuplicates();
+  if (refused.Size() > 0) RaiseRefusal(refused);
 }
 
 void ZorOffsetOperator::RaiseRefusal(const ZorListPtr<ZorFace>& iFaces) const {
@@ -199,6 +214,14 @@ void ZorOffsetOperator::ReportGoneFaces(const ZorQelJournalList& iMade) const {
     for (const ZorHandle<ZorGeometry>& origin : entry->CastToReportItem()->Firsts()) origins.insert(origin);
   for (ZorFace* face : _Body->GetTable().Faces())
     if (!origins.contains(face)) GetJournal()->ReportDeletion(face);
+}
+
+double ZorOffsetOperator::GetRefusedWay(short iSide) const {
+  const FaceValue value = GetValues(iSide != 0);
+  double longest = 0;
+  for (const ZorFace* face : _Refused[iSide != 0].Faces)
+    if (std::abs(value(face)) > std::abs(longest)) longest = value(face);
+  return longest;
 }
 
 void ZorOffsetOperator::GetRefused(int iSide, ZorListPtr<ZorFace>& oFaces) const { oFaces = _Refused[iSide].Faces; }

@@ -23,6 +23,8 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   void SetToleranceForApproxC2(double iTolerance) { _ApproximationTolerances[1] = iTolerance; }
   // Round faces that bend more than the offset allows vanish on the way: then they are refused instead.
   void SetRoundingsRequired(bool iAreRequired) { _NeedsRoundings = iAreRequired; }
+  // After a failure: the longest way that the refused faces of a side had before them.
+  double GetRefusedWay(short iSide = 0) const;
 
  protected:
   ZorOffsetOperator(ZorBody* iBody, ZorTopData* iTopData, const std::array<double, 2>& iValues);
@@ -37,6 +39,8 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
   MovedFacesResult MoveBody(int iSide, const FaceValue& iValue, const ZorListPtr<ZorFace>& iRemovedFaces = {},
                             ZorBody* iOtherBody = nullptr, bool iIsTrial = false);
   [[noreturn]] void Refuse(int iSide, const ZorListPtr<ZorFace>& iFaces, int iNumber);
+  // The second side is tried even when the first one is refused, so that the error names the faces of both.
+  void MoveBothSides(const std::function<void(int)>& iMove);
 
   // With the faces that continue them smoothly.
   ZorListPtr<ZorFace> SpreadOverSmoothEdges(const ZorListPtr<ZorFace>& iFaces) const;

@@ -105,7 +105,13 @@ int ZorShellOperator::RunOperator() {
   std::vector<SideToCheck> sides{{outer, valueOf(true), _RemovedFaces[outer]}, {inner, valueOf(false), _RemovedFaces[inner]}};
   for (SideToCheck& side : sides) side.LeftOut.Append(openings);
   CheckRoundings(sides);
-  Side whole = MoveSide(outer, valueOf(true), 0), cavity = MoveSide(inner, valueOf(false), thickness);
+  Side whole, cavity;
+  MoveBothSides([&](int iSide) {
+    if (iSide == outer)
+      whole = MoveSide(outer, valueOf(true), 0);
+    else
+      cavity = MoveSide(inner, valueOf(false), thickness);
+  });
   const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
   CallEngine("hollow solid", [&] {

@@ -1,5 +1,6 @@
 #include "offset/ZorThickSurface.h"
 
+#include <BOPTools_AlgoTools.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -61,8 +62,9 @@ class Thickener {
     if (!Walls.empty()) {
       _Sewing.Perform();
       for (const TopoDS_Shape& shell : PartsOfKind(_Sewing.SewedShape(), TopAbs_SHELL)) {
-        solids.push_back(MakeSolid({shell}));
-        if (!IsRight(solids.back())) BRepLib::SameParameter(solids.back(), Precision::Confusion(), true);  // edges were joined
+        TopoDS_Shape& solid = solids.emplace_back(MakeSolid({shell}));
+        if (!IsRight(solid)) BRepLib::SameParameter(solid, Precision::Confusion(), true);  // edges were joined
+        if (!IsRight(solid)) BOPTools_AlgoTools::CorrectCurveOnSurface(solid, {});
       }
     }
     if (solids.empty() || !std::ranges::all_of(solids, IsRight)) return {};
@@ -122,7 +124,8 @@ int ZorThickSurface::RunOperator() {
       }))
     ZorRaise(ZorErrors::TopOpInTooSmallLength);
   CheckRoundings({{0, values[0], {}}, {1, values[1], {}}});
-  MovedFacesResult moved[] = {MoveBody(0, values[0]), MoveBody(1, values[1])};
+  MovedFacesResult moved[2];
+  MoveBothSides([&](int iSide) { moved[iSide] = MoveBody(iSide, values[iSide]); });
   ZorBody* result = nullptr;
   const ZorBodyTable& table = _Body->GetTable();
   ZorListPtr<ZorFace> refused;
@@ -184,6 +187,7 @@ void ZorThickSurface::GetTrickyFaces(ZorListPtr<ZorFace>& oFaces) const {
   GetRefused(0, oFaces);
   GetRefused(1, second);
   oFaces.Append(second);
+  oFaces.RemoveDuplicates();
 }
 void ZorThickSurface::GetAllTrickyFaces(ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers) const {
   GetFacesToRegularise(oFaces, oNumbers);

@@ -19,6 +19,9 @@ class ZorPlatformAPI ZorThickSurface : public ZorOffsetOperator {
 
   // After a failure.
   void GetFacesToRegularise(ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers) const;
+  void GetFacesToRegularise(ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers, short iSide) const {
+    GetRegularisable(iSide != 0, oFaces, oNumbers);
+  }
   void GetAllTrickyFaces(ZorListPtr<ZorFace>& oFaces, ZorRawCollint& oNumbers) const;
   void GetTrickyFaces(ZorListPtr<ZorFace>& oFaces) const;
 

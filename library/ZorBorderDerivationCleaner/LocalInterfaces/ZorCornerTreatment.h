@@ -10,8 +10,9 @@ class ZorCornerTreatment {
   ZorCornerTreatment(ZorBody* iBase, ZorBody* iOffset, const ZorBorderCornerFinder& iFinder, ZorTopData& ioTopData)
       : _Base(iBase), _Offset(iOffset), _Finder(iFinder), _TopData(ioTopData) {}
 
-  // Afterwards the hooking edge continues the edge between both faces, so that it is the first one that ends too early.
-  void Orient(ZorBorderCorner& ioCorner) const;
+  // Afterwards the hooking edge continues the edge between both faces, so that it is the first one that ends too early. False
+  // when there is no such edge.
+  bool Orient(ZorBorderCorner& ioCorner) const;
   // The border that the block shall have: from the far end of its first edge, or from its other corner, to the hooking edge's
   // end.
   ZorTemporary<ZorBody> MakeBorder(const ZorBorderBlock& iBlock) const;

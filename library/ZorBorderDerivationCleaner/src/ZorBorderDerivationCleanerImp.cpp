@@ -59,7 +59,7 @@ void ZorBorderDerivationCleanerImp::Run() {
   std::vector<ZorEdge*> torn;         // that bound the skin
   for (ZorBorderBlock& block : finder.Run()) {
     for (const ZorBorderCorner& corner : block) torn.push_back(corner.HookingEdge);
-    if (block.size() == 1) ZorCornerTreatment(BaseSkin, OffsetSkin, finder, data).Orient(block.front());
+    if (block.size() == 1 && !ZorCornerTreatment(BaseSkin, OffsetSkin, finder, data).Orient(block.front())) continue;
     const auto sameFace = std::ranges::find_if(
         grown, [&](const ZorBorderBlock& iOther) { return iOther.front().FirstFace == block.front().FirstFace; });
     if (onlyPatches || block.size() > 1)

@@ -48,11 +48,13 @@ ZorEdge* ZorCornerTreatment::FindSharedEdge(const ZorBorderCorner& iCorner) cons
   return nullptr;
 }
 
-void ZorCornerTreatment::Orient(ZorBorderCorner& ioCorner) const {
-  const ZorEdge* const shared = ZorNeedBorderData(FindSharedEdge(ioCorner));
+bool ZorCornerTreatment::Orient(ZorBorderCorner& ioCorner) const {
+  const ZorEdge* const shared = FindSharedEdge(ioCorner);
+  if (!shared) return false;
   const ZorVertex* const vertex = ZorNeedBorderData(ZorFindCommonVertex(shared, ioCorner.HookingEdge));
   const double cosine = -(DirectionFrom(shared, vertex) * DirectionFrom(ioCorner.HookingEdge, vertex));
   if (cosine <= std::cos(M_PI / 4)) ioCorner.SwapSides();
+  return true;
 }
 
 // Similar to the border before the offset. Where that one goes on along the same face, the new one lies to its continuation as it

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -25,6 +26,11 @@ int ZorRunOrRetry(bool iMayRetry, const Run& iRun, const Retry& iRetry) {
     if (answer == 0) throw;
     return answer;
   }
+}
+
+// The offset, or the way that faces were refused when it doesn't include that.
+inline double ZorIncludeWay(double iOffset, double iWay) {
+  return iWay == 0 || (iOffset * iWay > 0 && std::abs(iOffset) >= std::abs(iWay)) ? iOffset : iWay;
 }
 
 // Faces stand in records by their tags. One that the factory doesn't know any more is passed over.

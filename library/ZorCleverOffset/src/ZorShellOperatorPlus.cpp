@@ -67,7 +67,8 @@ int ZorShellOperatorPlus::RunOnSmootherFaces() {
     ZorListPtrZorFace faces;
     ZorRawCollint numbers;
     _FirstTry->GetFacesToRegularise(faces, numbers, side);
-    if (faces.Size() > 0 && !ReplaceFaces(body, data, faces, numbers, -_Offsets[side])) return 0;
+    const double offset = -ZorIncludeWay(_Offsets[side], _FirstTry->GetRefusedWay(side));
+    if (faces.Size() > 0 && !ReplaceFaces(body, data, faces, numbers, offset)) return 0;
   }
   if (!body.IsChanged()) return 0;
   const std::unique_ptr<ZorShellOperator> shell = MakeShell(body);

@@ -58,7 +58,7 @@ int ZorThickPlus::RunOperator() {
         _Regularisation.IsOn,
         [&] {
           const int answer = _FirstTry->Run();
-          SetResult(CleanBorders(*_FirstTry));
+          SetResult(CleanBorders(*_FirstTry, _Input));
           return answer;
         },
         [&](ZorTopOpInError& ioRefusal) { return RunOnSmootherFaces(ioRefusal); });
@@ -70,15 +70,16 @@ int ZorThickPlus::RunOperator() {
   error->Throw();
 }
 
-// The largest one, along the normals of the faces, which lead into the matter of a solid.
+// The largest one, along the normals of the faces, which lead into the matter of a solid. It must lead where the refused faces
+// were to go.
 double ZorThickPlus::GetOffsetToRegularise() {
-  const double common = _DefaultOffset.value_or(0);
-  if (!IsSolid()) return common;
-  double offset = -common;
+  const double side = IsSolid() ? -1 : 1;
+  double offset = side * _DefaultOffset.value_or(0);
   const bool keepsSign = IsAtLevel(ZorQelVersionLevel_Offset_ImproveOffsetDiagnosis);
-  for (const OwnOffset& own : _OwnOffsets)
-    if (std::abs(own.Value) > std::abs(offset)) offset = keepsSign ? -own.Value : std::abs(own.Value);
-  return offset;
+  if (IsSolid())
+    for (const OwnOffset& own : _OwnOffsets)
+      if (std::abs(own.Value) > std::abs(offset)) offset = keepsSign ? -own.Value : std::abs(own.Value);
+  return keepsSign ? ZorIncludeWay(offset, side * _FirstTry->GetRefusedWay()) : offset;
 }
 
 int ZorThickPlus::RunOnSmootherFaces(ZorTopOpInError& ioRefusal) {
@@ -105,17 +106,17 @@ int ZorThickPlus::RunOnSmootherFaces(ZorTopOpInError& ioRefusal) {
   const std::unique_ptr<ZorThick> thick = MakeThick(body);
   const int answer = thick->Run();
   if (answer == 0) return 0;
-  SetResult(CleanBorders(*thick));
+  SetResult(CleanBorders(*thick, body.GetBody()));
   WarnOfReplacedFaces(ioRefusal);
   return answer;
 }
 
-// The result, with mended borders where the debug switch asks for it.
-ZorBody* ZorThickPlus::CleanBorders(ZorThick& iThick) {
+// The result, with mended borders where the debug switch asks for it. Solids have none.
+ZorBody* ZorThickPlus::CleanBorders(ZorThick& iThick, ZorBody* iMoved) {
   ZorBody* const result = iThick.GetResult();
-  if (!ZorSwitch.ZorOffset_BorderDerivationCleaner || !result) return result;
+  if (!ZorSwitch.ZorOffset_BorderDerivationCleaner || !result || IsSolid()) return result;
   const std::unique_ptr<ZorBorderDerivationCleanerOpe> cleaner(
-      ZorCreateTopBorderDerivationCleaner(GetTopData(), _Input, result, iThick.GetHookingEdgesList()));
+      ZorCreateTopBorderDerivationCleaner(GetTopData(), iMoved, result, iThick.GetHookingEdgesList()));
   cleaner->Run();
   return cleaner->GetCleanedBody();
 }

@@ -48,12 +48,11 @@ int ZorThickSurfacePlus::Thicken() {
   return RunOrRetry(*_FirstTry, [&] { return RunOnSmootherFaces(); });
 }
 
-// The longer one; with equal lengths its sign doesn't count.
-double ZorThickSurfacePlus::GetOffsetToRegularise() {
+// The longer one; with equal lengths its sign doesn't count. It must lead where the refused faces of that side were to go.
+double ZorThickSurfacePlus::GetOffsetToRegularise(short iSide) {
   const double first = std::abs(_Offsets[0]), second = std::abs(_Offsets[1]), tolerance = GetLengthTolerance();
   if (!IsAtLevel(ZorQelVersionLevel_Offset_ImproveOffsetDiagnosis)) return std::max(first, second);
-  if (std::abs(first - second) < tolerance) return first;
-  return _Offsets[second > first];
+  return ZorIncludeWay(std::abs(first - second) < tolerance ? first : _Offsets[second > first], _FirstTry->GetRefusedWay(iSide));
 }
 
 int ZorThickSurfacePlus::RunOnSmootherFaces() {
@@ -66,7 +65,10 @@ int ZorThickSurfacePlus::RunOnSmootherFaces() {
     if (all.Size() != faces.Size()) return 0;
   }
   ZorRegularisedBody body(_Input);
-  if (!ReplaceFaces(body, *GetTopData(), faces, numbers, GetOffsetToRegularise())) return 0;
+  for (const short side : {0, 1}) {
+    _FirstTry->GetFacesToRegularise(faces, numbers, side);
+    if (faces.Size() > 0 && !ReplaceFaces(body, *GetTopData(), faces, numbers, GetOffsetToRegularise(side))) return 0;
+  }
   const std::unique_ptr<ZorThickSurface> thick = MakeThickSurface(body);
   const double first = std::abs(_Offsets[0]), second = std::abs(_Offsets[1]), tolerance = GetLengthTolerance();
   const int unmoved = first < tolerance && tolerance < second ? 0 : second < tolerance && tolerance < first ? 1 : -1;

@@ -141,6 +141,52 @@ TEST_F(BorderCleaner, CornersThatStayAreNamed) {
   }
 }
 
+// Each face ends too early at one end of the edge between them.
+TEST_F(BorderCleaner, BothFacesOfAnEdgeGrow) {
+  Make(false);
+  Offset = ZorCreateBodyFromShape(Factory, Sew({{{0, 0, 1}, {10, 0, 1}, {10, 10, 1}, {10, 12, 1}, {0, 12, 1}},
+                                                {{10, -2, 1}, {20, -2, 11}, {20, 10, 11}, {10, 10, 1}, {10, 0, 1}}}));
+  Journal = MakeJournal();
+  Report<ZorFace>({5, 5, 0}, {5, 6, 1});
+  Report<ZorFace>({15, 5, 5}, {15, 4, 6});
+  Report<ZorEdge>({5, 0, 0}, {5, 0, 1});
+  Report<ZorEdge>({15, 0, 5}, {15, -2, 6});
+  Report<ZorEdge>({5, 10, 0}, {5, 12, 1});
+  Report<ZorEdge>({15, 10, 5}, {15, 10, 6});
+  Hooks = Find<ZorEdge>(Offset, {10, -1, 1});
+  Hooks.Append(Find<ZorEdge>(Offset, {10, 11, 1}));
+  Journal->Report(ZorQelJournal::Creation, Both({5, 0, 0}, {15, 0, 5}), Hooks[1]);
+  Journal->Report(ZorQelJournal::Creation, Both({5, 10, 0}, {15, 10, 5}), Hooks[2]);
+  const auto cleaner = MakeCleaner();
+  ASSERT_EQ(cleaner->Run(), 1);
+  const double added = (10 + std::hypot(10, 10)) * 2 / 2;  // a triangle beside each hook
+  EXPECT_NEAR(ZorBodyFigures(*cleaner->GetCleanedBody()).Area - ZorBodyFigures(*Offset).Area, added, 1e-3);
+  EXPECT_EQ(cleaner->GetCleanedBody()->GetNumberOfDomains(), 1);
+}
+
+// Another strip has come between the faces of the corner: it stays, and is named.
+TEST_F(BorderCleaner, CornersOfFacesThatDoNotMeetStay) {
+  Make(false);
+  Offset = ZorCreateBodyFromShape(Factory, Sew({{{0, 0, 1}, {9, 0, 1}, {9, 10, 1}, {0, 10, 1}},
+                                                {{9, 0, 1}, {10, 0, 1}, {10, 10, 1}, {9, 10, 1}},
+                                                {{10, -2, 1}, {20, -2, 11}, {20, 10, 11}, {10, 10, 1}, {10, 0, 1}}}));
+  Journal = MakeJournal();
+  Report<ZorFace>({5, 5, 0}, {4.5, 5, 1});
+  Report<ZorFace>({15, 5, 5}, {15, 4, 6});
+  Report<ZorEdge>({5, 0, 0}, {9.5, 0, 1});
+  Report<ZorEdge>({15, 0, 5}, {15, -2, 6});
+  Hooks = Find<ZorEdge>(Offset, {10, -1, 1});
+  Journal->Report(ZorQelJournal::Creation, Both({5, 0, 0}, {15, 0, 5}), Hooks[1]);
+  const auto cleaner = MakeCleaner();
+  cleaner->SetWarningMode(701);
+  ASSERT_EQ(ErrorOf([&] { cleaner->Run(); }), "");
+  ASSERT_TRUE(cleaner->GetCleanedBody());
+  EXPECT_EQ(CountHooksOnBorder(cleaner->GetCleanedBody(), {10}), 1);
+  ZorTopOpInError* const warning = cleaner->GetWarning();
+  ASSERT_TRUE(warning);
+  warning->Flush();
+}
+
 TEST_F(BorderCleaner, WrongInputIsRefused) {
   Make(false);
   ZorTopData data(nullptr, Journal), silent;

@@ -47,15 +47,23 @@ class RobustOffset : public Operators {
     const ZorListPtrZorFace faces = iBody->GetCells<ZorFace>();
     return *std::ranges::max_element(faces, {}, [](const ZorFace* iFace) { return MiddleOf(iFace).Z; });
   }
-  // z = x x / 4 up to x = 10, so of radius 2 at the bottom, with planes that go on from it.
-  static TopoDS_Wire MakeTrough() {
-    TColgp_Array1OfPnt poles(1, 3);
-    poles(1) = gp_Pnt(-10, 0, 25);
-    poles(2) = gp_Pnt(0, 0, -25);
-    poles(3) = gp_Pnt(10, 0, 25);
-    BRepBuilderAPI_MakeWire wire(BRepBuilderAPI_MakeEdge(gp_Pnt(-14, 0, 45), poles(1)));
-    wire.Add(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles)));
-    wire.Add(BRepBuilderAPI_MakeEdge(poles(3), gp_Pnt(14, 0, 45)));
+  // z = x x / 4 up to x = 10, so of radius 2 at the bottom, with planes that go on from it. Upside down it is a ridge; a trough
+  // may go on into one.
+  static TopoDS_Wire MakeTrough(bool iIsRidge = false, bool iHasBoth = false) {
+    BRepBuilderAPI_MakeWire wire;
+    gp_Pnt end(-14, 0, iIsRidge ? -45 : 45);
+    const auto addBend = [&](double iX, double iZ, double iSide) {
+      TColgp_Array1OfPnt poles(1, 3);
+      poles(1) = gp_Pnt(iX - 10, 0, iZ + 25 * iSide);
+      poles(2) = gp_Pnt(iX, 0, iZ - 25 * iSide);
+      poles(3) = gp_Pnt(iX + 10, 0, iZ + 25 * iSide);
+      wire.Add(BRepBuilderAPI_MakeEdge(end, poles(1)));
+      wire.Add(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles)));
+      end = poles(3);
+    };
+    addBend(0, 0, iIsRidge ? -1 : 1);
+    if (iHasBoth) addBend(24, 70, -1);
+    wire.Add(BRepBuilderAPI_MakeEdge(end, end.Translated(gp_Vec(4, 0, iIsRidge || iHasBoth ? -20 : 20))));
     return wire.Wire();
   }
   ZorBody* MakeBody(const TopoDS_Shape& iShape) const { return ZorCreateBodyFromShape(Factory, iShape); }
@@ -314,6 +322,68 @@ TEST_F(RobustOffset, AThickSkinKeepsOwnOffsetsOverTheSecondPass) {
     volumes[hasOwn] = VolumeOfBody(thick.GetResult());
   }
   EXPECT_NEAR(volumes[1] - volumes[0], 2 * (34 - 11.74) * 40, 1);
+}
+
+// Whichever side is too tight, also when it isn't the one that moves most. What lies above a trough lies below a ridge.
+TEST_F(RobustOffset, FacesAreReplacedForTheSideThatRefusesThem) {
+  const auto newest = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  ZorTopData data(newest);
+  const auto thicken = [&](const TopoDS_Wire& iLine, double iFirst, double iSecond) {
+    ZorBody* const skin = MakeBody(BRepPrimAPI_MakePrism(iLine, gp_Vec(0, 40, 0)).Shape());
+    ZorThickSurfacePlus thick(&data, skin, iFirst, iSecond);
+    thick.SetOffsetMixte(1);
+    EXPECT_EQ(ErrorOf([&] { thick.Run(); }), "") << iFirst << " " << iSecond;
+    EXPECT_TRUE(thick.GetResult() && IsValid(ZorGetShapeOfBody(thick.GetResult())));
+    return thick.GetResult() ? VolumeOfBody(thick.GetResult()) : 0;
+  };
+  for (const auto& [first, second] : {std::pair(-3., 3.), {-3., 2.5}, {-2.5, 3.}})
+    EXPECT_NEAR(thicken(MakeTrough(), first, second), thicken(MakeTrough(true), -second, -first), 1);
+  thicken(MakeTrough(false, true), -3, 3);  // one is too tight above, the other below
+}
+
+// The largest offset may be that of another face, which leads the other way, or of the fillet alone.
+TEST_F(RobustOffset, AFilletIsReplacedForItsOwnWay) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {60, 50, 40});
+  BRepFilletAPI_MakeFillet rounding(box);
+  rounding.Add(3, TopoDS::Edge(TopExp_Explorer(box, TopAbs_EDGE).Current()));  // upright
+  ZorBody* const body = MakeBody(rounding.Shape());
+  const ZorListPtrZorFace faces = body->GetCells<ZorFace>();
+  ZorFace* const floor = *std::ranges::min_element(faces, {}, [](const ZorFace* iFace) { return MiddleOf(iFace).Z; });
+  ZorFace* const fillet =
+      *std::ranges::find_if(faces, [](const ZorFace* iFace) { return iFace->GetSurface()->GetTypeCode() != ZorType::Plane; });
+  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
+  ZorThickPlus thick(&data, body);
+  thick.SetDefaultOffsetValue(-5);
+  thick.Append(floor, 6);
+  thick.SetOffsetMixte(1, 0);
+  thick.SetDeviationAllowed(2);
+  EXPECT_EQ(ErrorOf([&] { thick.Run(); }), "");
+  ASSERT_TRUE(thick.GetResult());
+  EXPECT_NEAR(VolumeOfBody(thick.GetResult()), 50 * 40 * 41, 100);
+
+  ZorShellOperatorPlus shell(body, &data, -2, 0);
+  shell.AppendSpecialOffset(fillet, -5, 0);
+  shell.AppendOpening(TopOf(body));
+  shell.SetOffsetMixte(1);
+  shell.SetDeviationAllowed(2);
+  EXPECT_EQ(ErrorOf([&] { shell.Run(); }), "");
+  ASSERT_TRUE(shell.GetResult());
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(shell.GetResult())));
+}
+
+// The switch is read while the library is loaded, so in a process of its own.
+TEST_F(RobustOffset, SolidsHaveNoBordersToClean) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("ZorMathDebugMode", "1", 1);
+  setenv("ZorOffset_BorderDerivationCleaner", "1", 1);
+  const auto run = [&] {
+    ZorThickPlus thick(nullptr, MakeBody(MakeBox({0, 0, 0}, {10, 10, 10})));
+    thick.SetDefaultOffsetValue(1);
+    return ErrorOf([&] { thick.Run(); }).empty() && std::abs(VolumeOfBody(thick.GetResult()) - 12 * 12 * 12) < 1e-3;
+  };
+  EXPECT_EXIT(std::_Exit(run() ? 0 : 1), testing::ExitedWithCode(0), "");
+  unsetenv("ZorMathDebugMode");
+  unsetenv("ZorOffset_BorderDerivationCleaner");
 }
 
 // What is too tight for one side gets replaced there; on the other, which doesn't move, the first face may stay.
