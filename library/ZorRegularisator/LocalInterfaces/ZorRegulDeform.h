@@ -22,8 +22,9 @@ class ZorRegulDeform {
   // Without room the face also follows the sharp edges. With room it is made so that it can be moved by that much, along the
   // oriented normals, and goes on smoothly from all smooth edges.
   ZorRegulFill Run(double iRoom) const;
-  // Past the old faces, too, wherever a ball larger than the offset touches them, and along the ball elsewhere.
-  ZorRegulFill RunOnBall() const;
+  // Past the old faces, too, wherever a ball larger than the offset touches them, and along the ball elsewhere. All that may lie
+  // nearer to its mean plane, by a part of its height.
+  ZorRegulFill RunOnBall(double iRelief) const;
   // Some place of the old faces is at least that far from the new one.
   double FindDeviation(const ZorRegulFill& iFill) const;
 

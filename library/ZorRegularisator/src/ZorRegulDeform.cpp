@@ -51,19 +51,26 @@ ZorRegulDeform::ZorRegulDeform(const ZorRegulContext& iContext, const ZorBody* i
 
 ZorRegulFill ZorRegulDeform::Run(double iRoom) const { return Fill(iRoom, {}); }
 
-ZorRegulFill ZorRegulDeform::RunOnBall() const {
+ZorRegulFill ZorRegulDeform::RunOnBall(double iRelief) const {
   const double distance = BallOfOffset * _Context.Offset * FindSideOfMesh();
   const ZorHandle<ZorIPolyMesh> moved = MoveMesh(_Mesh->GetMesh(), distance, false);
   const ZorHandle<ZorIPolyMesh> smooth = moved ? MoveMesh(moved, distance, true) : nullptr;
   if (!smooth) return {};
   std::vector<bool> isOnBorder(smooth->GetPoints().size());
-  for (const auto& [first, last] : _Mesh->GetBorderBars()) isOnBorder[first] = isOnBorder[last] = true;
+  if (iRelief == 1)
+    for (const auto& [first, last] : _Mesh->GetBorderBars()) isOnBorder[first] = isOnBorder[last] = true;
   Points inside;
   for (int vertex = 1; vertex <= smooth->GetLargestVertex(); vertex++)
     if (smooth->IsVertex(vertex) && !isOnBorder[vertex]) inside.push_back(smooth->GetPoint(vertex));
   Points some;
   for (std::size_t i = 0; i < inside.size(); i += 1 + inside.size() / MostPointsInside) some.push_back(inside[i]);
-  return some.empty() ? ZorRegulFill() : Fill(0, some);
+  if (some.empty() || _Area.Norm() == 0) return {};
+  const ZorMathDirection up(_Area);
+  const ZorMathPoint origin = some.front();
+  double mean = 0;
+  for (const ZorMathPoint& place : some) mean += (place - origin) * up / static_cast<double>(some.size());
+  for (ZorMathPoint& place : some) place = place - up * ((1 - iRelief) * ((place - origin) * up - mean));
+  return Fill(0, some);
 }
 
 double ZorRegulDeform::FindDeviation(const ZorRegulFill& iFill) const {

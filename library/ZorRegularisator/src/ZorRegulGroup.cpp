@@ -18,6 +18,7 @@ namespace {
 
 // More than the offset that the face must take, in parts of it. At first the face follows the old ones as well as it can.
 constexpr double Rooms[] = {0, 1.1, 1.02};
+constexpr double Reliefs[] = {0.7, 0.5, 0.3, 0.15, 0.05, 0};  // what is left of the heights of a face that nothing holds
 
 }  // namespace
 
@@ -82,7 +83,10 @@ ZorRegulStatus ZorRegulGroup::FindFace() {
   };
   for (const double room : Rooms)
     if (isRight(deform.Run(room * _Context.Offset))) return ZorRegulStatus::Done;
-  if (isRight(deform.RunOnBall())) return ZorRegulStatus::Done;
+  if (isRight(deform.RunOnBall(1))) return ZorRegulStatus::Done;
+  if (_Border->IsAll(ZorRegulBorderEdge::Free) && !HoldsFreeEdges())
+    for (const double relief : Reliefs)
+      if (isRight(deform.RunOnBall(relief))) return ZorRegulStatus::Done;
   return status;
 }
 

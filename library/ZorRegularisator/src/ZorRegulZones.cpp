@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ZorRegulCheck.h"
 #include "ZorRegularisator/ZorRegulGrid.h"
 #include "build/ZorTopWire.h"
 #include "topology/ZorTopTools.h"
@@ -49,6 +50,7 @@ ZorTemporary<ZorBody> ZorRegulCutZones(const ZorRegulContext& iContext, ZorBody*
                                        std::vector<ZorRegulProblems>& oZones, ZorQelJournalList* ioJournal) {
   ZorTemporary<ZorBody> cut;
   ZorRegulProblems parts;
+  ZorRegulCheck check(iContext);
   const auto getBody = [&] { return cut ? cut.get() : iBody; };
   const auto cutFace = [&](ZorFace* iFace) {
     short orientation = 1;
@@ -66,7 +68,10 @@ ZorTemporary<ZorBody> ZorRegulCutZones(const ZorRegulContext& iContext, ZorBody*
         if (!iFace->GetSurface()->GetParam(piece->GetSurface()->EvalPoint(piece->GetInsideParam()), inside)) continue;
         const auto square =
             std::ranges::find_if(squares, [&](const ZorRegulSquare& iSquare) { return iSquare.Box.IsContaining(inside) != 0; });
-        if (square != squares.end()) parts.push_back({piece, square->IsPointed ? 2 : 1});
+        if (square != squares.end())
+          parts.push_back({piece, square->IsPointed ? 2 : 1});
+        else if (check.Run(piece, orientation, iContext.Offset) == ZorRegulCheck::Impossible)
+          parts.push_back({piece, 1});  // a wire didn't lead through
       }
     if (parts.size() == count) parts.push_back({iFace, 1});  // it is a zone as it stands
     if (next) cut = std::move(next);

@@ -3,6 +3,8 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRep_Tool.hxx>
+#include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -139,6 +141,48 @@ TEST_F(Regul, FacesThatMeetSharplyAreRefused) {
     ASSERT_EQ(diagnoses.Size(), 1);
     EXPECT_STREQ(diagnoses[1]->GetMsgId(), "TopOpInRegulOffsetFacesAdj_ERR_6951");
   }
+}
+
+// Waves along x and y, of 80 by 80. What a success tells must hold: the new faces take the offset, also those parts that no cut
+// has come round.
+TEST_F(Regul, WavyFacesTakeTheOffsetAfterwards) {
+  struct Wave {
+    double Place, Width, Height;
+    bool IsAlongX;
+  };
+  const struct {
+    std::vector<Wave> Waves;
+    double Offset;
+  } cases[] = {{{{-12, 7, 7, false}, {14, 7, -6, true}}, 8},
+               {{{-12, 7, 7, false}, {14, 7, -6, true}}, -8},
+               {{{-15, 6, 5, false}, {15, 6, 5, false}, {0, 8, 6, true}}, 8}};
+  constexpr int count = 21;
+  for (const auto& [waves, offset] : cases)
+    for (const bool isLocal : {false, true}) {
+      SCOPED_TRACE(testing::Message() << waves.size() << " waves " << offset << (isLocal ? " local" : ""));
+      TColgp_Array2OfPnt points(1, count, 1, count);
+      for (int i = 1; i <= count; i++)
+        for (int j = 1; j <= count; j++) {
+          gp_Pnt& point = points(i, j) = gp_Pnt(4 * i - 44, 4 * j - 44, 0);
+          for (const Wave& wave : waves) {
+            const double away = ((wave.IsAlongX ? point.Y() : point.X()) - wave.Place) / wave.Width;
+            point.SetZ(point.Z() + wave.Height * std::exp(-away * away));
+          }
+        }
+      GeomAPI_PointsToBSplineSurface surface;
+      surface.Interpolate(points);
+      ZorBody* const skin = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(surface.Surface(), 1e-6).Face());
+      ZorThick first(&Data, skin);
+      first.SetDefaultOffsetValue(offset);
+      EXPECT_NE(ErrorOf([&] { first.Run(); }), "");
+      const auto regul = MakeRegul(skin, offset, 0);
+      regul->SetLocalRegularization(isLocal);
+      regul->SetProblemFace(CellOf<ZorFace>(skin), 1);
+      ASSERT_EQ(ErrorOf([&] { regul->Run(); }), "");
+      ZorThick second(&Data, regul->GetResult());
+      second.SetDefaultOffsetValue(offset);
+      EXPECT_EQ(ErrorOf([&] { second.Run(); }), "");
+    }
 }
 
 TEST_F(Regul, RunsAreReplayedElsewhere) {
