@@ -19,6 +19,7 @@ class ZorRegulGroup {
 
  private:
   ZorRegulStatus FindFace();
+  bool IsEndless(const ZorBody& iResult) const;
   bool LimitsDeviation() const;
   bool StaysNear(const ZorRegulFill& iFill) const;
   std::vector<ZorTemporary<ZorBody>> ProjectFreeBorders() const;

@@ -47,6 +47,7 @@ ZorRegulStep ZorRegulGroup::Run() {
       step.Body = TrimByFreeBorder();
     else
       step.Body = SewIntoShell(made);
+    if (step.Body && !_Context.NoTrim && IsEndless(*step.Body)) step.Body.reset();
     if (step.Body)
       step.Journal = Report(*made, step.Body.get());
     else
@@ -55,6 +56,13 @@ ZorRegulStep ZorRegulGroup::Run() {
     step.Status = ZorRegulStatus::Fails;
   }
   return step;
+}
+
+// Where the new face misses its border it goes on as far as it can.
+bool ZorRegulGroup::IsEndless(const ZorBody& iResult) const {
+  const ZorMathBox old = _Body->GetBoundingBox(), now = iResult.GetBoundingBox();
+  const double size = (old.GetHigh() - old.GetLow()).Norm();
+  return now.GetLow().DistanceTo(old.GetLow()) > size || now.GetHigh().DistanceTo(old.GetHigh()) > size;
 }
 
 bool ZorRegulGroup::HoldsFreeEdges() const {
@@ -134,6 +142,7 @@ std::vector<ZorTemporary<ZorBody>> ZorRegulGroup::ProjectFreeBorders() const {
         orientation = static_cast<short>(sense * edge.Orientation);
       }
     }
+    if (!nearest) ZorRaiseQelnull();
     projected.emplace_back(builder.CreateBody(ZorListPtrZorCell(nearest), &orientation));
   }
   return projected;

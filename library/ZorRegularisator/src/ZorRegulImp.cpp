@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Registration/ZorBrindleLoad.h"
+#include "ZorRegulCheck.h"
 #include "ZorRegulGroup.h"
 #include "ZorRegulZones.h"
 #include "build/ZorBodyOfCells.h"
@@ -137,6 +138,13 @@ ZorRegulStep ZorRegulImp::RunZones(ZorBody* iBody, const ZorRegulProblems& iProb
     if (step.Status != ZorRegulStatus::Done) return step;
     step.Journal->Duplicate(all.Journal, 1);
     all.Body = std::move(step.Body);
+  }
+  // What is left of the old faces has to take the offset, too.
+  ZorRegulCheck check(Context);
+  for (const ZorRegulProblem& image : ZorRegulFollow(iProblems, *all.Journal, all.Body.get())) {
+    short orientation = 1;
+    ZorTopTools::GetShell(all.Body.get(), image.Face, &orientation);
+    if (check.Run(image.Face, orientation, Context.Offset) == ZorRegulCheck::Impossible) return {};
   }
   all.Status = ZorRegulStatus::Done;
   return all;
