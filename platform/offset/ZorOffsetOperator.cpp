@@ -69,18 +69,35 @@ ZorListPtr<ZorFace> ZorOffsetOperator::SpreadOverSmoothEdges(const ZorListPtr<Zo
   return spread;
 }
 
+// Whether the face can't be moved by that much, positive along the normals of a skin and out of a solid, within the limits.
+static bool IsTight(const ZorBody* iBody, const ZorFace* iFace, double iWay, const ZorSurLimits& iLimits) {
+  short inShell = 1, onSurface = 1;
+  ZorTopTools::GetShell(iBody, iFace, &inShell);
+  ZorSurface* const surface = iFace->GetSurface(&onSurface);
+  const int outwards = iBody->GetDimension() == 3 ? -1 : 1;
+  ZorMaxOffset search(iBody->GetFactory(), nullptr, surface, iLimits);
+  search.Run();
+  return !search.CheckOffset(iWay * outwards * inShell * onSurface);
+}
+
+ZorListPtr<ZorFace> ZorOffsetOperator::FindTurnedFaces(const ZorBody* iSkin, const FaceValue& iValue,
+                                                       const MovedFacesResult& iMoved) const {
+  constexpr double aside = 1e-3;  // of the face's size
+  ZorListPtr<ZorFace> turned;
+  for (ZorFace* face : iSkin->GetTable().Faces()) {
+    const TopTools_ListOfShape* const images = iMoved.Images.Seek(ShapeOf(face));
+    if (iValue(face) == 0 || !images || images->IsEmpty() || images->First().ShapeType() != TopAbs_FACE) continue;
+    const ZorSurParam inside = face->GetInsideParam(), low = face->GetLimits()->GetLow(), high = face->GetLimits()->GetHigh();
+    const double u = aside * (high.U - low.U), v = aside * (high.V - low.V);
+    if (IsTight(iSkin, face, iValue(face), {{inside.U - u, inside.V - v}, {inside.U + u, inside.V + v}})) turned.Append(face);
+  }
+  return turned;
+}
+
 ZorListPtr<ZorFace> ZorOffsetOperator::FindTightRoundings(const FaceValue& iValue) const {
   const ZorBodyTable& table = _Body->GetTable();
   std::vector<char> isTight;
-  for (const ZorFace* face : table.Faces()) {
-    short inShell = 1, onSurface = 1;
-    ZorTopTools::GetShell(_Body, face, &inShell);
-    ZorSurface* const surface = face->GetSurface(&onSurface);
-    const int outwards = _Body->GetDimension() == 3 ? -1 : 1;
-    ZorMaxOffset search(GetFactory(), nullptr, surface, *face->GetLimits());
-    search.Run();
-    isTight.push_back(!search.CheckOffset(iValue(face) * outwards * inShell * onSurface));
-  }
+  for (const ZorFace* face : table.Faces()) isTight.push_back(IsTight(_Body, face, iValue(face), *face->GetLimits()));
   // From those beside faces that take their way to those behind.
   ZorListPtr<ZorFace> found;
   for (bool hasGrown = true; hasGrown;) {
@@ -155,6 +172,8 @@ MovedFacesResult ZorOffsetOperator::MoveBody(int iSide, const FaceValue& iValue,
   if (!moved.Shape.IsNull()) {
     _Refused[iSide] = {};  // by an earlier trial
     closed.Follow(body, moved);
+    if (body->GetDimension() == 2) refused = FindTurnedFaces(body, iValue, moved);
+    if (refused.Size() > 0) Refuse(iSide, refused, static_cast<int>(OffsetRefusal::Curved));
     return moved;
   }
   for (ZorFace* face : body->GetTable().Faces())

@@ -71,6 +71,8 @@ class ZorPlatformAPI ZorOffsetOperator : public ZorTopOperator {
  private:
   // Round faces that continue others smoothly but bend more than their way allows: they would vanish on it.
   ZorListPtr<ZorFace> FindTightRoundings(const FaceValue& iValue) const;
+  // Faces of a skin that have passed their centres and turned inside out.
+  ZorListPtr<ZorFace> FindTurnedFaces(const ZorBody* iSkin, const FaceValue& iValue, const MovedFacesResult& iMoved) const;
   [[noreturn]] void RaiseRefusal(const ZorListPtr<ZorFace>& iFaces) const;
 
   bool _NeedsRoundings = false;

@@ -1,7 +1,9 @@
 #include "offset/ZorThickSurface.h"
 
 #include <BOPTools_AlgoTools.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFill.hxx>
@@ -21,6 +23,7 @@
 #include "offset/MovedFaces.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
+#include "topology/ZorQelJournal.h"
 
 namespace {
 
@@ -42,16 +45,24 @@ class Thickener {
       for (const TopoDS_Shape& skin : PartsOf(moved->Shape))
         if (HasFreeEdges(skin)) _Sewing.Add(skin);
   }
-  // False when the edge is gone on a side.
+  // False when nothing can stand on the edge.
   bool AddWall(const TopoDS_Shape& iBorder) {
     const TopTools_ListOfShape* const first = _First.Images.Seek(iBorder);
     const TopTools_ListOfShape* const second = _Second.Images.Seek(iBorder);
-    if (!first || !second || first->Extent() != 1 || second->Extent() != 1) return false;
+    const int firsts = first ? first->Extent() : 0, seconds = second ? second->Extent() : 0;
+    if (firsts == 0 && seconds == 0) return true;  // the walls beside it meet
+    if (firsts + seconds == 1) return AddGable(iBorder, firsts == 1 ? _First : _Second, firsts == 1 ? _Second : _First);
+    if (firsts != 1 || seconds != 1) return false;
     const TopoDS_Edge bottom = TopoDS::Edge(first->First().Oriented(TopAbs_FORWARD));
     TopoDS_Edge top = TopoDS::Edge(second->First().Oriented(TopAbs_FORWARD));
     if (IsTurned(bottom, top)) top.Reverse();
-    TopoDS_Face wall = BRepFill::Face(bottom, top);
-    if (BRepBuilderAPI_MakeFace plane(BRepTools::OuterWire(wall), true); plane.IsDone()) wall = plane.Face();
+    TopoDS_Face wall;
+    try {
+      wall = BRepFill::Face(bottom, top);
+      if (BRepBuilderAPI_MakeFace plane(BRepTools::OuterWire(wall), true); plane.IsDone()) wall = plane.Face();
+    } catch (const Standard_Failure&) {
+      if (wall.IsNull()) return false;
+    }
     _Sewing.Add(wall);
     Walls.emplace_back(iBorder, wall);
     return true;
@@ -76,6 +87,29 @@ class Thickener {
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> Walls;  // border edges and what stands on them
 
  private:
+  // On the other side the edge has drawn together to a corner.
+  bool AddGable(const TopoDS_Shape& iBorder, const MovedFacesResult& iBase, const MovedFacesResult& iOther) {
+    const TopoDS_Edge base = TopoDS::Edge(iBase.Images.Find(iBorder).First().Oriented(TopAbs_FORWARD));
+    TopoDS_Vertex corner;
+    for (const TopoDS_Vertex& end : {TopExp::FirstVertex(TopoDS::Edge(iBorder)), TopExp::LastVertex(TopoDS::Edge(iBorder))})
+      if (const TopTools_ListOfShape* const images = iOther.Images.Seek(end); images && !images->IsEmpty())
+        if (images->First().ShapeType() == TopAbs_VERTEX) corner = TopoDS::Vertex(images->First());
+    if (corner.IsNull()) return false;
+    const gp_Pnt top = BRep_Tool::Pnt(corner), start = BRep_Tool::Pnt(TopExp::FirstVertex(base)),
+                 end = BRep_Tool::Pnt(TopExp::LastVertex(base));
+    try {
+      BRepBuilderAPI_MakeWire border(base);
+      border.Add(BRepBuilderAPI_MakeEdge(end, top));
+      border.Add(BRepBuilderAPI_MakeEdge(top, start));
+      BRepBuilderAPI_MakeFace gable(border.Wire(), true);
+      if (!gable.IsDone()) return false;
+      _Sewing.Add(gable.Face());
+      Walls.emplace_back(iBorder, gable.Face());
+    } catch (const Standard_Failure&) {
+      return false;
+    }
+    return true;
+  }
   static TopoDS_Shape MakeSolid(const std::vector<TopoDS_Shape>& iShells) {
     const BRep_Builder builder;
     TopoDS_Solid solid;
@@ -126,6 +160,7 @@ int ZorThickSurface::RunOperator() {
   CheckRoundings({{0, values[0], {}}, {1, values[1], {}}});
   MovedFacesResult moved[2];
   MoveBothSides([&](int iSide) { moved[iSide] = MoveBody(iSide, values[iSide]); });
+  const auto made = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));
   ZorBody* result = nullptr;
   const ZorBodyTable& table = _Body->GetTable();
   ZorListPtr<ZorFace> refused;
@@ -155,9 +190,11 @@ int ZorThickSurface::RunOperator() {
       for (ZorEdge* edge : table.Edges())
         if (ShapeOf(edge).IsSame(border)) creations.push_back({wall, edge});
     for (Creation& creation : creations) creation.New = thickener.Sewn(creation.New);
-    result = ImportCreated(GetFactory(), solid, creations, GetJournal());
+    result = ImportCreated(GetFactory(), solid, creations, made);
   });
   if (!result) Refuse(0, refused.Size() > 0 ? refused : _Body->GetCells<ZorFace>(), 0);
+  if (GetJournal()) made->Duplicate(GetJournal(), 1);
+  ReportGoneFaces(*made);
   SetResult(result);
   return 1;
 }

@@ -1,4 +1,5 @@
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
@@ -258,6 +259,48 @@ TEST_F(RobustOffset, ATightFilletIsReplacedWithinTheDeviation) {
       journal->FindLasts(face, images);
       EXPECT_GT(images.Size(), 0);
     }
+  }
+}
+
+// Past its centre a bowl would come out again, turned inside out.
+TEST_F(RobustOffset, ABowlDoesNotPassItsCentre) {
+  const TopoDS_Shape block = Cut(MakeBox({-9, -9, -9}, {9, 9, 0}), MakeSphere({0, 0, 0}, 3));
+  TopoDS_Shape bowl;
+  for (TopExp_Explorer face(block, TopAbs_FACE); face.More(); face.Next())
+    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Sphere) bowl = face.Current();
+  ZorBody* const skin = MakeBody(bowl);
+  for (const double offset : {2.5, 3.5, 8.}) {
+    ZorThickSurfacePlus thick(nullptr, skin, -offset, offset);
+    EXPECT_EQ(ErrorOf([&] { thick.Run(); }), offset < 3 ? "" : "TopOpInInvalidOperator") << offset;
+    ZorListPtrZorFace tricky;
+    thick.GetTrickyFaces(tricky);
+    EXPECT_EQ(tricky.Size(), offset < 3 ? 0 : skin->GetCells<ZorFace>().Size());
+    if (offset > 3) continue;
+    // Half the shell between the spheres.
+    EXPECT_NEAR(VolumeOfBody(thick.GetResult()), 2 * M_PI / 3 * (std::pow(3 + offset, 3) - std::pow(3 - offset, 3)), 0.1);
+  }
+}
+
+// A small rounding is gone on one side, or on both.
+TEST_F(RobustOffset, FacesThatVanishAreReported) {
+  BRepBuilderAPI_MakeWire line(BRepBuilderAPI_MakeEdge(gp_Pnt(10, 0, 0), gp_Pnt(1, 0, 0)));
+  const gp_Circ circle(gp_Ax2(gp_Pnt(1, 0, 1), gp_Dir(0, 1, 0)), 1);
+  line.Add(BRepBuilderAPI_MakeEdge(circle, gp_Pnt(1, 0, 0), gp_Pnt(0, 0, 1)));
+  line.Add(BRepBuilderAPI_MakeEdge(gp_Pnt(0, 0, 1), gp_Pnt(0, 0, 10)));
+  ZorBody* const skin = MakeBody(BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 20, 0)).Shape());
+  const double inwards = NormalAt(skin, {5, 10, 0}).Z > 0 ? 1 : -1;
+  for (const double from : {0., 1.5}) {
+    SCOPED_TRACE(from);
+    const auto journal = MakeJournal();
+    ZorTopData data(nullptr, journal);
+    ZorThickSurfacePlus thick(&data, skin, from * inwards, 3 * inwards);
+    ASSERT_EQ(ErrorOf([&] { thick.Run(); }), "");
+    const double corner = from > 0 ? 0 : 1 - M_PI / 4;
+    EXPECT_NEAR(VolumeOfBody(thick.GetResult()), (std::pow(10 - from, 2) - 7 * 7 - corner) * 20, 1e-2);
+    int gone = 0;
+    for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry))
+      gone += entry->CastToReportItem()->GetType() == ZorQelJournal::Deletion;
+    EXPECT_EQ(gone, from > 0);
   }
 }
 
