@@ -105,13 +105,32 @@ std::vector<RingPoint> MakeRoom(const std::vector<RingPoint>& iPoints, const gp_
       high[way] = std::max(high[way], local.Coord(way + 1));
     }
   }
+  // How far the places reach in some directions.
+  constexpr int directions = 32;
+  const auto reach = [](int iDirection, double iX, double iY) {
+    const double angle = 2 * M_PI * iDirection / directions;
+    return iX * std::cos(angle) + iY * std::sin(angle);
+  };
+  double reaches[directions];
+  for (int direction = 0; direction < directions; direction++) {
+    reaches[direction] = -1e300;
+    for (const RingPoint& point : moved) {
+      const gp_XYZ local = view.ToLocal(point.Point);
+      reaches[direction] = std::max(reaches[direction], reach(direction, local.X(), local.Y()));
+    }
+  }
+  const double slack = 1e-3 * std::max(high[0] - low[0], high[1] - low[1]);
   std::vector<RingPoint> places;
   for (int i = 0; i <= StepsOfRoom; i++)
     for (int j = 0; j <= StepsOfRoom; j++) {
+      const double u = low[0] + (high[0] - low[0]) * i / StepsOfRoom, v = low[1] + (high[1] - low[1]) * j / StepsOfRoom;
+      bool isBetween = true;
+      for (int direction = 0; direction < directions && isBetween; direction++)
+        isBetween = reach(direction, u, v) <= reaches[direction] + slack;
+      if (!isBetween) continue;
       gp_Pnt point;
       gp_Vec alongU, alongV;
-      surface->D1(low[0] + (high[0] - low[0]) * i / StepsOfRoom, low[1] + (high[1] - low[1]) * j / StepsOfRoom, point, alongU,
-                  alongV);
+      surface->D1(u, v, point, alongU, alongV);
       const gp_XYZ normal = alongU.Crossed(alongV).Normalized().XYZ() * side;
       places.push_back({point.XYZ() - normal * iOffset, normal, iTolerance});
     }

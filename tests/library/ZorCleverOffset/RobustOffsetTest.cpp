@@ -384,6 +384,19 @@ TEST_F(RobustOffset, FacesAreReplacedForTheSideThatRefusesThem) {
   thicken(MakeTrough(false, true), -3, 3);  // one is too tight above, the other below
 }
 
+// What a new face leaves out of its rectangle doesn't bend it.
+TEST_F(RobustOffset, ASlantedTroughTakesBothOffsets) {
+  ZorBody* const skin = MakeBody(BRepPrimAPI_MakePrism(MakeTrough(), gp_Vec(10, 40, 0)).Shape());
+  ZorTopData data(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
+  for (const double offset : {-4., 4.}) {
+    ZorThickPlus thick(&data, skin);
+    thick.SetDefaultOffsetValue(offset);
+    thick.SetOffsetMixte(1, 0);
+    EXPECT_EQ(ErrorOf([&] { thick.Run(); }), "") << offset;
+    EXPECT_TRUE(thick.GetResult() && IsValid(ZorGetShapeOfBody(thick.GetResult())));
+  }
+}
+
 // The largest offset may be that of another face, which leads the other way, or of the fillet alone.
 TEST_F(RobustOffset, AFilletIsReplacedForItsOwnWay) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {60, 50, 40});
