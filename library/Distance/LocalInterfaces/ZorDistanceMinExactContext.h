@@ -85,6 +85,10 @@ class ZorDistanceMinExactContext {
   double _Deviation = 0;
   double _Contact;
   double _Tie = 1e-8;  // mm: a pair must be nearer by more than this to take another one's place
-  std::vector<std::array<ZorMathPoint, 2>> _Tried;
+  struct Start {
+    ZorMathPoint Point;
+    double Param[2];
+  };
+  std::vector<std::array<Start, 2>> _Tried;
   std::vector<Init> _Inits;  // that wait, where bodies of single cells are made for them
 };

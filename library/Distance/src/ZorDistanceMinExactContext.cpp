@@ -70,9 +70,17 @@ bool ZorDistanceMinExactContext::Accept(ZorDistancePointOnCell& ioFirst, ZorDist
 
 void ZorDistanceMinExactContext::AddInit(ZorDistancePointOnCell iFirst, ZorDistancePointOnCell iSecond,
                                          const ZorMathPoint (&iPoints)[2], double iFirstLength, double iSecondLength) {
-  for (const std::array<ZorMathPoint, 2>& tried : _Tried)
-    if (tried[0].DistanceTo(iPoints[0]) <= iFirstLength / 2 && tried[1].DistanceTo(iPoints[1]) <= iSecondLength / 2) return;
-  _Tried.push_back({iPoints[0], iPoints[1]});
+  // Where a curve closes or a face folds back, places side by side are far apart on the cell: no way leads from one to the other.
+  const auto isNearby = [](const Start& tried, const ZorDistancePointOnCell& site, const ZorMathPoint& point, double length) {
+    if (tried.Point.DistanceTo(point) > length / 2) return false;
+    for (int i = 0; i < site.Freedom; i++)
+      if (std::abs(tried.Param[i] - site.Param[i]) > (site.High[i] - site.Low[i]) / 2) return false;
+    return true;
+  };
+  for (const std::array<Start, 2>& tried : _Tried)
+    if (isNearby(tried[0], iFirst, iPoints[0], iFirstLength) && isNearby(tried[1], iSecond, iPoints[1], iSecondLength)) return;
+  _Tried.push_back(
+      {Start{iPoints[0], {iFirst.Param[0], iFirst.Param[1]}}, Start{iPoints[1], {iSecond.Param[0], iSecond.Param[1]}}});
   if (_Road.ConvergesOnTopology && (iFirst.Surface || iSecond.Surface))
     _Inits.push_back({iPoints[0].DistanceTo(iPoints[1]), {iFirst, iSecond}});
   else

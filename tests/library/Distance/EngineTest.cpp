@@ -1,9 +1,11 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <TopExp_Explorer.hxx>
 #include <cmath>
 #include <gp_Ax1.hxx>
+#include <gp_Circ.hxx>
 #include <random>
 
 #include "Fixture.h"
@@ -123,5 +125,21 @@ TEST_F(Distance, DoesNotDependOnWhatItMeasuredBefore) {
       EXPECT_EQ(cells[0], freshCells[0]);
       EXPECT_EQ(cells[1], freshCells[1]);
     }
+  }
+}
+
+// Many of the nearest places lie beside the one where the ring begins and ends.
+TEST_F(Distance, IsTheSameWhereverARingBegins) {
+  const auto makeRing = [&](const gp_Dir& begin) {
+    return BodyOf(BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp::Origin(), gp::DZ(), begin), 5)));
+  };
+  ZorBody *const ring = makeRing(gp::DX()), *const turned = makeRing(-gp::DX());
+  Motions motions(1);
+  for (int step = 0; step < 60; step++) {
+    SCOPED_TRACE(step);
+    const gp_Pnt middle(motions.Draw(3, 8), motions.Draw(-1.5, 1.5), motions.Draw(-2, 2));
+    const gp_Vec along(motions.Draw(-4, 4), motions.Draw(-4, 4), motions.Draw(-4, 4));
+    ZorBody* const line = BodyOf(BRepBuilderAPI_MakeEdge(middle.Translated(-along), middle.Translated(along)));
+    EXPECT_NEAR(Measure(ring, line).Distance, Measure(turned, line).Distance, 1e-6);
   }
 }
