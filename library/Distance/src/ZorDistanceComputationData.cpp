@@ -47,8 +47,9 @@ void ZorDistanceComputationData::PrepareCells() {
   _FaceTree = ZorDistanceTree(std::span(boxes).first(faceCount));
   _LineTree = ZorDistanceTree(std::span(boxes).subspan(faceCount), static_cast<int>(faceCount));
   constexpr double SharePerPiece = 1e-3;
+  // On parts of a few resolutions too the pieces are small.
   _Sag = std::max(finite.IsEmpty() ? 0 : finite.GetLow().DistanceTo(finite.GetHigh()) * SharePerPiece,
-                  _Body->GetFactory()->GetResolution());
+                  _Body->GetFactory()->GetResolution() / 10);
 
   boxes.clear();
   for (ZorVertex* vertex : table.Vertices()) {

@@ -2,6 +2,9 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <GeomAPI_PointsToBSpline.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <cmath>
 #include <gp_Ax1.hxx>
@@ -141,5 +144,23 @@ TEST_F(Distance, IsTheSameWhereverARingBegins) {
     const gp_Vec along(motions.Draw(-4, 4), motions.Draw(-4, 4), motions.Draw(-4, 4));
     ZorBody* const line = BodyOf(BRepBuilderAPI_MakeEdge(middle.Translated(-along), middle.Translated(along)));
     EXPECT_NEAR(Measure(ring, line).Distance, Measure(turned, line).Distance, 1e-6);
+  }
+}
+
+TEST_F(Distance, SmallPartsAreMeasuredLikeLargeOnes) {
+  Motions motions(7);
+  constexpr double Scale = 0.02;
+  gp_Trsf shrink;
+  shrink.SetScale(gp::Origin(), Scale);
+  const auto draw = [&] { return gp_Pnt(motions.Draw(-6, 6), motions.Draw(-6, 6), motions.Draw(-6, 6)); };
+  for (int step = 0; step < 100; step++) {
+    SCOPED_TRACE(step);
+    TColgp_Array1OfPnt places(1, 6);
+    for (gp_Pnt& place : places) place = draw();
+    const TopoDS_Shape spline = BRepBuilderAPI_MakeEdge(GeomAPI_PointsToBSpline(places, 3, 3).Curve());
+    const TopoDS_Shape ring =
+        BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(draw(), gp_Dir(motions.Draw(-1, 1), motions.Draw(-1, 1), 1)), motions.Draw(1, 6)));
+    EXPECT_NEAR(Measure(BodyOf(Move(spline, shrink)), BodyOf(Move(ring, shrink))).Distance,
+                Measure(BodyOf(spline), BodyOf(ring)).Distance * Scale, 1e-6);
   }
 }
