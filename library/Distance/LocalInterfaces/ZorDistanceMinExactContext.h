@@ -20,6 +20,7 @@ struct ZorDistanceMinRoad {
   bool KeepsMeshes = true;              // whole, for later runs, and compares their pieces; else points with what is near
   bool AsksRegisteredDistance = false;  // from these points
   bool KnowsMargin = true;              // of points over endless planes; else some that lead nearer are left out
+  bool BeginsInside = false;            // the first of two endless cells, where no reference point picks the place
   const ZorTopData* TopData = nullptr;
 };
 

@@ -1,6 +1,7 @@
 #include "ZorDistanceMinBodyBodyDriver.h"
 
 #include <limits>
+#include <numeric>
 
 #include "ZorDistanceMinCellCellKernel.h"
 #include "stream/ZorQelOutput.h"
@@ -96,6 +97,13 @@ class ZorDistanceMinBodyBodyDriver {
     return now;
   }
 
+  static ZorMathPoint FindMiddle(ZorCell* iCell) {
+    if (const auto* const face = dynamic_cast<const ZorFace*>(iCell))
+      return face->GetSurface()->EvalPoint(face->GetInsideParam());
+    const ZorDistancePointOnCell edge = ZorDistancePointOnCell::OnEdge(static_cast<ZorEdge*>(iCell), 0);
+    return edge.Curve->EvalPoint(std::midpoint(edge.Low[0], edge.High[0]));
+  }
+
   // Between unbounded cells many pairs may be equally near: begin with one next to the reference point.
   void CompareInfiniteCells(const ZorMathPoint& iReference) {
     const auto isPlace = [&](ZorCell* cell, const ZorMathPoint& point, ZorDistancePointOnCell& site) {
@@ -112,10 +120,12 @@ class ZorDistanceMinBodyBodyDriver {
       return true;
     };
     for (const int first : _Context.GetData(0).GetUnboundedCells()) {
+      ZorCell* const cell = _Context.GetData(0).GetCell(first);
+      const ZorMathPoint reference = _Context.GetRoad().BeginsInside ? FindMiddle(cell) : iReference;
       ZorDistancePointOnCell one, other;
-      if (!isPlace(_Context.GetData(0).GetCell(first), iReference, one)) continue;
+      if (!isPlace(cell, reference, one)) continue;
       for (const int second : _Context.GetData(1).GetUnboundedCells())
-        if (isPlace(_Context.GetData(1).GetCell(second), _Context.GetBack() * iReference, other))
+        if (isPlace(_Context.GetData(1).GetCell(second), _Context.GetBack() * reference, other))
           _Context.Converge(one, other, ZorMathInfinite);
     }
   }

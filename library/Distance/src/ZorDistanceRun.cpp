@@ -5,6 +5,7 @@
 #include "ZorDistancePolyPointMeshDistance.h"
 #include "ZorDistanceSituation.h"
 #include "ZorDistanceTrace.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "system/ZorError.h"
 #include "topology/ZorCloneManager.h"
 
@@ -72,8 +73,11 @@ ZorDistanceBodyBodyResult ZorDistanceRun::FindMinimum(const ZorBody* iFirst, con
   const ZorDistanceSituation situation = IdentifySituation(first, second, _TopData.GetSoftwareConfiguration());
   if (situation == ZorDistanceSituation::CellPairs) {
     TellBodies(first, second);
-    const ZorDistanceMinRoad road(_TopData);
+    ZorDistanceMinRoad road(_TopData);
     const ZorMathPoint reference = iOptions.UsesReference ? iOptions.Reference : ZorMathPoint();
+    road.BeginsInside =
+        !iOptions.UsesReference && GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorDistanceRun::FindMinimum") <
+                                       ZorQelVersionLevel_DistanceBodyBody_RefPointCorrection;
     if (road.ConvergesOnTopology && first->GetFactory() != second->GetFactory())
       return MeasureImage(first, second, iPlacement.GetMap(), [&](const ZorBody* image) {
         ZorDistanceComputationData one(first), other(image);
