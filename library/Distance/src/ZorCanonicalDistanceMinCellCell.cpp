@@ -181,7 +181,7 @@ class ZorCanonicalDistanceMinEdgeEdge final : public ZorCanonicalDistanceMinCell
     return true;
   }
 
-  // Of parallel ones the places next to where the first begins.
+  // Of parallel ones an end of the second and the place beside it, if the first reaches that far; else an end of the first.
   static void CompareLines(const ZorCanonicalForm& iFirst, const ZorCanonicalForm& iSecond, Candidates& oCandidates) {
     const ZorMathVector apart = iFirst.Origin - iSecond.Origin;
     const double first = iFirst.Axis * apart, second = iSecond.Axis * apart, cosine = iFirst.Axis * iSecond.Axis;
@@ -189,7 +189,13 @@ class ZorCanonicalDistanceMinEdgeEdge final : public ZorCanonicalDistanceMinCell
     const auto limit = [](double param, const ZorCanonicalForm& line) {
       return std::clamp(param, line.Ends.Low, line.Ends.High);
     };
-    double one = square > 1e-14 ? limit((cosine * second - first) / square, iFirst) : iFirst.Ends.Low;
+    double one = iFirst.Ends.Low;
+    if (square > 1e-14) {
+      one = limit((cosine * second - first) / square, iFirst);
+    } else {
+      for (const double end : {iSecond.Ends.High, iSecond.Ends.Low})
+        if (const double beside = cosine * end - first; limit(beside, iFirst) == beside) one = beside;
+    }
     const double foot = cosine * one + second, other = limit(foot, iSecond);
     if (other != foot) one = limit(cosine * other - first, iFirst);
     oCandidates.Add(iFirst.EvalPoint(one), iSecond.EvalPoint(other));

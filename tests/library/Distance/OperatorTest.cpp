@@ -198,6 +198,39 @@ TEST_F(DistanceOperator, ReferencePointPicksThePlace) {
   }
 }
 
+// Callers who know no reference point get a place in the middle of the first line.
+TEST_F(DistanceOperator, OlderLevelsPickAPlaceOnTheFirstBody) {
+  const struct {
+    int Level;
+    double Place;
+  } cases[] = {{ZorQelVersionLevel_DistanceBodyBody_WireBodyNewImpl, 70}, {NewestLevel, 0}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Level);
+    Data = AtLevel(each.Level);
+    const Answer answer = Measure(Line({70, 0, 0}, {1, 0, 0}), Line({7, 3, 4}, {1, 0, 0}));
+    EXPECT_LT(answer.Points[0].DistanceTo({each.Place, 0, 0}), 1e-6);
+    EXPECT_LT(answer.Points[1].DistanceTo({each.Place, 3, 4}), 1e-6);
+  }
+}
+
+// Where several pairs are as near, one with a vertex, and of the second body if it has any there.
+TEST_F(DistanceOperator, ParallelEdgesAreNearestAtAVertexOfTheSecond) {
+  const auto segment = [&](double from, double to, double y) {
+    return BodyOf(BRepBuilderAPI_MakeEdge(gp_Pnt(from, y, 0), gp_Pnt(to, y, 0)));
+  };
+  const struct {
+    double First[2], Second[2];
+    int Dimensions[2];
+  } cases[] = {{{0, 10}, {2, 7}, {1, 0}},  {{2, 7}, {0, 10}, {0, 1}},  {{0, 10}, {5, 15}, {1, 0}},
+               {{5, 15}, {0, 10}, {1, 0}}, {{5, 15}, {10, 0}, {1, 0}}, {{0, 10}, {0, 10}, {0, 0}}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(testing::Message() << each.First[0] << " " << each.Second[0]);
+    const Answer answer = Measure(segment(each.First[0], each.First[1], 0), segment(each.Second[0], each.Second[1], 3));
+    EXPECT_NEAR(answer.Distance, 3, 1e-9);
+    for (int side = 0; side < 2; side++) EXPECT_EQ(answer.Cells[side]->GetDimension(), each.Dimensions[side]);
+  }
+}
+
 TEST_F(DistanceOperator, MeasuresCellsAndDomains) {
   ZorBody *const one = Box(0), *const other = Box(15);
   EXPECT_NEAR(Measure(one->GetDomain(1), other->GetDomain(1)).Distance, 5, 1e-9);
