@@ -69,6 +69,12 @@ class ZorDistanceMinExactContext {
   }
 
  private:
+  struct Start {
+    ZorMathPoint Point;
+    double Param[2];
+  };
+  bool IsBesideStart(const Start& iStart, int iSide, const ZorDistancePointOnCell& iSite, const ZorMathPoint& iPoint,
+                     double iLength) const;
   void ConvergeOnTopology();
   struct Init {
     double Distance;
@@ -86,10 +92,6 @@ class ZorDistanceMinExactContext {
   double _Deviation = 0;
   double _Contact;
   double _Tie = 1e-8;  // mm: a pair must be nearer by more than this to take another one's place
-  struct Start {
-    ZorMathPoint Point;
-    double Param[2];
-  };
   std::vector<std::array<Start, 2>> _Tried;
   std::vector<Init> _Inits;  // that wait, where bodies of single cells are made for them
 };

@@ -1,5 +1,7 @@
 #include "ZorDistanceMinExactContext.h"
 
+#include <numeric>
+
 #include "Distance/ZorDistanceDebug.h"
 #include "ZorDistanceBodyBodyConvergeGen.h"
 #include "ZorTopoEvalQel.h"
@@ -68,19 +70,34 @@ bool ZorDistanceMinExactContext::Accept(ZorDistancePointOnCell& ioFirst, ZorDist
   return true;
 }
 
+// Where a cell closes or comes back to itself, places side by side are far apart on it: no way leads from one to the other. What
+// lies between them tells.
+bool ZorDistanceMinExactContext::IsBesideStart(const Start& iStart, int iSide, const ZorDistancePointOnCell& iSite,
+                                               const ZorMathPoint& iPoint, double iLength) const {
+  if (iStart.Point.DistanceTo(iPoint) > iLength / 2) return false;
+  constexpr double Short = 1.0 / 32;
+  double between[2] = {0, 0}, longest = 0;
+  for (int i = 0; i < iSite.Freedom; i++) {
+    between[i] = std::midpoint(iStart.Param[i], iSite.Param[i]);
+    longest = std::max(longest, std::abs(iStart.Param[i] - iSite.Param[i]) / (iSite.High[i] - iSite.Low[i]));
+  }
+  if (longest <= Short) return true;
+  const ZorMathPoint own =
+      iSite.Surface ? iSite.Surface->EvalPoint({between[0], between[1]}) : iSite.Curve->EvalPoint(between[0]);
+  return (iSide == 0 ? own : _Placement * own).DistanceTo(iPoint) <= iLength / 2;
+}
+
 void ZorDistanceMinExactContext::AddInit(ZorDistancePointOnCell iFirst, ZorDistancePointOnCell iSecond,
                                          const ZorMathPoint (&iPoints)[2], double iFirstLength, double iSecondLength) {
-  // Where a curve closes or a face folds back, places side by side are far apart on the cell: no way leads from one to the other.
-  const auto isNearby = [](const Start& tried, const ZorDistancePointOnCell& site, const ZorMathPoint& point, double length) {
-    if (tried.Point.DistanceTo(point) > length / 2) return false;
-    for (int i = 0; i < site.Freedom; i++)
-      if (std::abs(tried.Param[i] - site.Param[i]) > (site.High[i] - site.Low[i]) / 2) return false;
-    return true;
-  };
-  for (const std::array<Start, 2>& tried : _Tried)
-    if (isNearby(tried[0], iFirst, iPoints[0], iFirstLength) && isNearby(tried[1], iSecond, iPoints[1], iSecondLength)) return;
-  _Tried.push_back(
-      {Start{iPoints[0], {iFirst.Param[0], iFirst.Param[1]}}, Start{iPoints[1], {iSecond.Param[0], iSecond.Param[1]}}});
+  // Between edges there are few, and shallow valleys side by side: each is followed.
+  if (iFirst.Surface || iSecond.Surface) {
+    for (const std::array<Start, 2>& tried : _Tried)
+      if (IsBesideStart(tried[0], 0, iFirst, iPoints[0], iFirstLength) &&
+          IsBesideStart(tried[1], 1, iSecond, iPoints[1], iSecondLength))
+        return;
+    _Tried.push_back(
+        {Start{iPoints[0], {iFirst.Param[0], iFirst.Param[1]}}, Start{iPoints[1], {iSecond.Param[0], iSecond.Param[1]}}});
+  }
   if (_Road.ConvergesOnTopology && (iFirst.Surface || iSecond.Surface))
     _Inits.push_back({iPoints[0].DistanceTo(iPoints[1]), {iFirst, iSecond}});
   else

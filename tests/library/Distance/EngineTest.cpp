@@ -164,3 +164,19 @@ TEST_F(Distance, SmallPartsAreMeasuredLikeLargeOnes) {
                 Measure(BodyOf(spline), BodyOf(ring)).Distance * Scale, 1e-6);
   }
 }
+
+// A tangle comes close to itself in many places, where one way down doesn't stand for the others.
+TEST_F(Distance, FindsTheNearestPartOfATangle) {
+  Motions motions(4);
+  for (int step = 0; step < 60; step++) {
+    SCOPED_TRACE(step);
+    const auto draw = [&](double reach) {
+      return gp_Pnt(motions.Draw(-reach, reach), motions.Draw(-reach, reach), motions.Draw(-reach, reach));
+    };
+    TColgp_Array1OfPnt places(1, 30);
+    for (gp_Pnt& place : places) place = draw(3);
+    const TopoDS_Shape tangle = BRepBuilderAPI_MakeEdge(GeomAPI_PointsToBSpline(places, 3, 3).Curve());
+    const TopoDS_Shape ring = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(draw(4), gp_Dir(draw(1).XYZ())), motions.Draw(1, 6)));
+    EXPECT_LE(Measure(BodyOf(tangle), BodyOf(ring)).Distance, MeasureByEngine(tangle, ring) + 1e-6);
+  }
+}
