@@ -39,8 +39,8 @@ class ZorDistanceMinEdgeEdgeKernel final : public ZorDistanceMinCellCellKernel {
   using ZorDistanceMinCellCellKernel::ZorDistanceMinCellCellKernel;
   void Run(int iFirst, int iSecond) override;
 };
-using ZorDistanceMinEdgeVertexKernel = ZorDistanceMinEdgeEdgeKernel;
 
+// Also serves faces against vertices, which count as edges.
 class ZorDistanceMinFaceEdgeKernel : public ZorDistanceMinCellCellKernel {
  public:
   using ZorDistanceMinCellCellKernel::ZorDistanceMinCellCellKernel;
@@ -50,7 +50,6 @@ class ZorDistanceMinFaceEdgeKernel : public ZorDistanceMinCellCellKernel {
   // The cell on that side is a plane face. Places of the other one count that are lowest over it, or where it runs through.
   void RunWithPlane(int iSide, int iFirst, int iSecond);
 };
-using ZorDistanceMinFaceVertexKernel = ZorDistanceMinFaceEdgeKernel;
 
 class ZorDistanceMinFaceFaceKernel final : public ZorDistanceMinFaceEdgeKernel {
  public:
