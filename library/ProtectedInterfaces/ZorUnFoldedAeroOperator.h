@@ -1,7 +1,11 @@
 #pragma once
 
 #include "ZorUnFoldedAeroDataTransfo.h"
+#include "ZorUnFoldedListOfSets.h"
 #include "topology/ZorTopData.h"
+
+class ZorUnFoldedAeroWireMapping;
+class ZorWoundWire;
 
 // Only the first and the third are answered: supports go on where they are too short, and quick sections that aren't exact give
 // way to the others, without the caller.
@@ -18,7 +22,8 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
 
   void SetBuildParams(ZorGeoFactory* iFactory, ZorTopData* iTopData);
   void SetProjectDistance(double iDistance) { _ProjectDistance = iDistance; }  // how far bodies may lie off the skin; -1: any
-  // The body lies on the skin already. Places that belong together are then left on the wire and its image.
+  // The body lies on the skin already. Places that belong together are then left on the wire and its image; below the level of
+  // iterations they are points in space on their edges, if these have one image each.
   long ActivateMapping(unsigned char iMode = 1);
   void SetInitPoint(ZorBody* iOnWire, ZorBody* iOnSpine);  // chooses between several feet on the spine
   // Which side is flat, and sheared when the data have a compensation: FP, or on the way back FD.
@@ -50,6 +55,44 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
                       ZorBody* iShellTarget);
   long MAPWireVq2(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char, ZorBody* iShellStart,
                   ZorBody* iShellTarget);
+
+  // The steps of the second one, with what is known of the wire's edges. 0, or E_FAIL when something isn't there.
+
+  // Carries the points of an edge and adds others, to the sets of the edge too, until a smooth curve through the images is exact.
+  // The curve is that under the edge. Feet on the spine (parameter, edge), if given, tell where to look for them, and become
+  // those of all points. With one mapping vector of each state in their sets, these count, and there will be some for each point.
+  long MAPSetOfPointVq2(int iEdge, ZorCurve* iCurve, ZorMathSetOfPointsND* ioFeet, ZorUnFoldedListOfSets& ioLists,
+                        ZorUnFoldedAeroDataTransfo& ioData) const;
+  // One point (parameter, edge) between those of the edge, and its foot. New vectors are the caller's. What has no image was no
+  // failure once.
+  long MAPPointVq2(int iEdge, const double* iPoint, ZorCurve* iCurve, double* oFoot, double* oImage, ZorMathVector*& oFlatVector,
+                   ZorMathVector*& oFoldedVector, ZorUnFoldedListOfSets& iLists, ZorUnFoldedAeroDataTransfo& ioData) const;
+  // The data's mapping vectors, brought to a point body.
+  long InitializeMAPVectorVq2(ZorUnFoldedAeroDataTransfo& ioData, ZorBody* iPoint, ZorMathVector& oFlat, ZorMathVector& oFolded,
+                              ZorTopData* iTopData) const;
+  // New ones from sets that hold one each. Without them the mode is off.
+  static long InitMAPVectorsVq2(unsigned char& ioVectorMode, ZorMathVector*& oFlat, ZorMathVector*& oFolded,
+                                const ZorMathSetOfPointsND* iFlatVectors, const ZorMathSetOfPointsND* iFoldedVectors);
+  // Gives points the tangents at their ends, then takes the two points next to each end out of all three sets.
+  long EvalExtrimitiesFirstDerivVq2(ZorMathSetOfPointsND& ioFirst, ZorMathSetOfPointsND& ioSecond,
+                                    ZorMathSetOfPointsNDTwoTangents& ioPoints, ZorMathSetOfPointsND&,
+                                    ZorMathSetOfPointsND&) const;
+  // For each joint of the wire, also where it closes, 1 when it is smooth there; and their number plus one.
+  static void InputWireAnalysisVq2(const ZorWire* iWire, ZorRawCollint& oTangentJunctions, int& oCount);
+  // Joins the images of neighbouring edges half-way between their ends, once with a common tangent where the wire is smooth.
+  // Tells which ones are shorter than the resolution.
+  void C0C1OuputWireVq2(int iCount, int iNbEdges, const ZorRawCollint& iTangentJunctions,
+                        const ZorListPtr<ZorMathSetOfPointsND>& ioFlatSets, ZorRawCollint& oDegenerated) const;
+  // After ActivateMapping: leaves the places (parameter, edge, 0) that belong together on the last wire and its image.
+  long StickMappingVq2(ZorBody* iResult, int iNbEdges, const ZorUnFoldedListOfSets& iLists,
+                       const ZorUnFoldedAeroDataTransfo& iData) const;
+  static void CleanVq2(ZorUnFoldedListOfSets& ioLists);
+  // They do nothing but tell whether the engine is ready.
+  long MAPCurveVq2(ZorCurve* iFirst, ZorCurve*, ZorUnFoldedAeroDataTransfo&, unsigned char) const {
+    return iFirst ? SamplingVq2() : E_FAIL;
+  }
+  long SamplingVq2() const { return IsReady() ? S_OK : E_FAIL; }
+  long FindEquivalentPointsOnSpineVq2() const { return SamplingVq2(); }
 
   // For the image of an edge of the wire (from 1), with points of it in their order: when the edge runs along the start shell's,
   // the part of an edge of the target shell that lies there. The orientation turns with it. E_FAIL when there is none.
@@ -90,6 +133,7 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   ZorBody* MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells, bool iAddsPoints);
   ZorTemporary<ZorBody> PutOnSkin(ZorBody* iBody, ZorBody* iSkin) const;
   const ZorSkinMapping* GetMapping(ZorUnFoldedAeroDataTransfo& ioData) const;
+  bool IsReady() const { return _Factory && _TopData.GetJournal(); }
   void ForgetWire();
   void KeepRelimitedWire(ZorTemporary<ZorBody> iBody);
   bool HasReached(int iLevel) const;
@@ -97,6 +141,13 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   bool FollowsSpine(const ZorUnFoldedAeroDataTransfo& iData) const;
   int ChooseSampling(const ZorSkinMapping& iMapping) const;
   ZorBody* FindPartOverSpine(ZorBody* iWire, ZorUnFoldedAeroDataTransfo& ioData, bool iAddsPoints);
+  bool CarryEdge(int iEdge, ZorCurve* iCurve, ZorMathSetOfPointsND* ioFeet, const ZorWoundWire* iWound, bool iAddsPoints,
+                 ZorUnFoldedListOfSets& ioLists, ZorUnFoldedAeroDataTransfo& ioData) const;
+  bool CarryEdges(const ZorUnFoldedAeroWireMapping& iWire, const ZorListPtr<ZorMathSetOfPointsND>& ioFeet,
+                  const ZorWoundWire* iWound, bool iAddsPoints, ZorUnFoldedListOfSets& ioLists,
+                  ZorUnFoldedAeroDataTransfo& ioData) const;
+  void JoinEdges(int iCount, int iNbEdges, const ZorRawCollint& iTangentJunctions,
+                 const ZorListPtr<ZorMathSetOfPointsND>& ioFlatSets, ZorRawCollint& oDegenerated, bool iHasTangents) const;
 
   ZorHandle<ZorGeoFactory> _Factory;
   ZorTopData _TopData;

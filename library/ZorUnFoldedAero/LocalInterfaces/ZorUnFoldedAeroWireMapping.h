@@ -19,6 +19,8 @@ class ZorUnFoldedAeroWireMapping {
   const ZorFrFCompositeCurve& GetCurve() const { return *_Curve; }
   const ZorFrFCompositeCurveMapping& GetMapping() const { return *_Mapping; }
   Place GetEnd(bool iIsLast) const { return _Mapping->GetPlace(iIsLast ? 1 : 0); }
+  // As records tell it: a parameter, and the number of an edge from 1, which gets rounded. None when there is no such edge.
+  std::optional<Place> GetPlace(double iParam, double iEdge) const;
 
   struct Local {
     ZorMathPoint Point;

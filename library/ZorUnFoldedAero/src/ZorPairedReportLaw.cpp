@@ -83,9 +83,8 @@ bool ZorPairedReportLaw::AddPlacesOfWires() {
   ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(_Flat->GetWire(), flat);
   if (folded.GetNumberOfPoints() != flat.GetNumberOfPoints()) return false;
   const auto partOf = [](const Mapping& wire, const double* place) {
-    const int curve = static_cast<int>(std::lround(place[1])) - 1;
-    if (curve < 0 || curve >= wire.GetCurve().GetNumberOfCurves()) return -1.0;
-    return wire.GetMapping().GetGlobalParam({curve, wire.GetCurve().GetPiece(curve).Curve->CreateParam(place[0])});
+    const std::optional<Mapping::Place> found = wire.GetPlace(place[0], place[1]);
+    return found ? wire.GetMapping().GetGlobalParam(*found) : -1.0;
   };
   for (int i = 0; i < folded.GetNumberOfPoints(); i++) {
     const ZorMathPoint2D pair{partOf(*_Folded, folded.GetPoint(i)), partOf(*_Flat, flat.GetPoint(i))};
@@ -96,9 +95,7 @@ bool ZorPairedReportLaw::AddPlacesOfWires() {
 }
 
 static std::optional<Mapping::Place> FindPlace(const Mapping& iWire, const ZorUnFoldedVertex& iRecord) {
-  const int curve = static_cast<int>(std::lround(iRecord.EdgeNumber)) - 1;
-  if (curve >= 0 && curve < iWire.GetCurve().GetNumberOfCurves())
-    return Mapping::Place{curve, iWire.GetCurve().GetPiece(curve).Curve->CreateParam(iRecord.Parameter)};
+  if (const std::optional<Mapping::Place> place = iWire.GetPlace(iRecord.Parameter, iRecord.EdgeNumber)) return place;
   const ZorListPtr<ZorVertex> vertices = iRecord.PointBody ? iRecord.PointBody->GetCells<ZorVertex>() : ZorListPtr<ZorVertex>();
   if (!vertices.Size()) return std::nullopt;
   double distance;

@@ -104,9 +104,7 @@ class Projection final : public ZorProjectionWireWire {
 };
 
 std::optional<Wire::Place> FindPlace(const Wire* iWire, double iParam, double iEdge) {
-  const int curve = static_cast<int>(std::floor(iEdge + 0.5)) - 1;
-  if (!iWire || curve < 0 || curve >= iWire->GetCurve().GetNumberOfCurves()) return std::nullopt;
-  return Wire::Place{curve, iWire->GetCurve().GetPiece(curve).Curve->CreateParam(iParam)};
+  return iWire ? iWire->GetPlace(iParam, iEdge) : std::nullopt;
 }
 
 const ZorMathPoint* GetPointOf(const ZorBody* iBody) {

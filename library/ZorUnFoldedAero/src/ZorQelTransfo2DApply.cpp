@@ -65,9 +65,29 @@ ZorBody* MovePoint(const ZorBody* iBody, const Slide& iSlide, const ZorTopData& 
 ZorBody* MoveWire(ZorBody* iBody, ZorBody* iSupport, const Slide& iSlide, const ZorTopData& iTopData) {
   const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(iBody);
   if (!wire) return nullptr;
-  const auto map = [&](const ZorMathPoint& point, const ZorUnFoldedAeroWireMapping::Place&) { return iSlide(point); };
-  const ZorWireImage image(*wire, map, true);
-  ZorBody* const result = image.IsWhole() ? image.CreateBody(iSupport, iTopData) : nullptr;
+  ZorWireImage image(*wire);
+  std::optional<ZorMathPoint> last;
+  for (int i = 0; i < wire->GetCurve().GetNumberOfCurves(); i++) {
+    const ZorLimitedCurve& piece = wire->GetCurve().GetPiece(i);
+    const auto carry = [&](ZorCarriedPoint& point) {
+      const std::optional<ZorMathPoint> moved = iSlide(piece.Curve->EvalPoint(point.Param));
+      if (moved) point.Image = *moved;
+      return moved.has_value();
+    };
+    std::vector<ZorCarriedPoint> points = ZorTakeSteps(piece);
+    if (!ZorCarryPoints(piece.Curve, carry, true, points)) return nullptr;
+    if (last && last->DistanceTo(points.front().Image) > ZorWidestGapOfImages * iBody->GetFactory()->GetResolution())
+      return nullptr;
+    last = points.back().Image;
+    std::vector<double> params;
+    ZorMathSetOfPointsNDTwoTangents images(3);
+    for (const ZorCarriedPoint& point : points) {
+      params.push_back(point.Param);
+      images.AddPoint(point.Image);
+    }
+    image.AddEdge(params, images);
+  }
+  ZorBody* const result = image.CreateBody(iSupport, iTopData);
   if (result) CarryPlaces(*wire, iSlide, result);
   return result;
 }

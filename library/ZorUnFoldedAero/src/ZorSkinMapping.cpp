@@ -28,10 +28,7 @@ std::optional<ZorSkinMapping::Place> ZorSkinMapping::Carry(const Place& iPlace) 
   ZorUnFoldedVertex* carried = nullptr;
   _Law->ReportFDToFP(&here, carried);
   const ZorOwnUnFoldedVertex there(carried);
-  if (!there) return std::nullopt;
-  const int curve = static_cast<int>(std::lround(there->EdgeNumber)) - 1;
-  if (curve < 0 || curve >= _To.GetSpine().GetCurve().GetNumberOfCurves()) return std::nullopt;
-  return Place{curve, _To.GetSpine().GetCurve().GetPiece(curve).Curve->CreateParam(there->Parameter)};
+  return there ? _To.GetSpine().GetPlace(there->Parameter, there->EdgeNumber) : std::nullopt;
 }
 
 // The ends of the reference curves belong together, whatever the spines say.

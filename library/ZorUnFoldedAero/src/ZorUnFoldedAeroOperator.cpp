@@ -3,20 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Registration/ZorBrindleLoad.h"
 #include "ZorCompensationAngleDefine.h"
-#include "ZorProjectionWireWire.h"
 #include "ZorShellEdges.h"
 #include "ZorSkinMapping.h"
 #include "ZorTransfo2DImage.h"
-#include "ZorUnFoldedAeroAttributes.h"
 #include "ZorUnFoldedAeroGeomTools.h"
 #include "ZorUnFoldedAeroJournalTools.h"
 #include "ZorUnFoldedAeroToolkitUtilities.h"
 #include "ZorUnFoldedAeroTopoTools.h"
-#include "ZorWireImage.h"
-#include "ZorWirePairs.h"
-#include "ZorWoundWire.h"
 #include "build/ZorTopVertex.h"
 #include "build/ZorTopWire.h"
 #include "project/ZorProjectWires.h"
@@ -128,7 +122,7 @@ int ZorUnFoldedAeroOperator::MAPBody(ZorBody* iBody, ZorBody*& oResult, ZorUnFol
                                      ZorBody* iShellTarget) {
   oResult = nullptr;
   ForgetWire();
-  if (!iBody || !GetMapping(ioData) || iBody->GetNumberOfDomains() != 1 || iBody->GetDimension() > 1) return E_FAIL;
+  if (!IsReady() || !iBody || !GetMapping(ioData) || iBody->GetNumberOfDomains() != 1 || iBody->GetDimension() > 1) return E_FAIL;
   CheckVectors(iBody, ioData);
   ZorTemporary<ZorBody> projected = PutOnSkin(iBody, ioData.GetSur_FD());
   oResult = MapCompensated(projected ? projected.get() : iBody, ioData, {iShellStart, iShellTarget});
@@ -138,18 +132,12 @@ int ZorUnFoldedAeroOperator::MAPBody(ZorBody* iBody, ZorBody*& oResult, ZorUnFol
 
 // They come from the caller, who may have meant another place.
 void ZorUnFoldedAeroOperator::CheckVectors(const ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData) const {
-  const ZorMathDirection *const flatVector = ioData.GetMAPVector_FP(), *const foldedVector = ioData.GetMAPVector_FD();
   const ZorListPtr<ZorVertex> vertices = iBody->GetCells<ZorVertex>();
-  if (!flatVector || !foldedVector || !vertices.Size()) return;
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
-  ZorTopData data(_TopData.GetSoftwareConfiguration(), journal);
+  if (!vertices.Size()) return;
+  Step step(_TopData);
   const ZorTemporary<ZorBody> point(ZorUnFoldedAeroGeomTools::CreatePointBodyFromVertex(_Factory, vertices[1]));
-  ZorMathVector flat = *flatVector, folded = *foldedVector;
-  unsigned char isStable = 1;
-  ZorUnFoldedAeroGeomTools::ReEvaluateMAPVector(_Factory, ioData.GetBTL_FD(), ioData.GetBTL_FP(), ioData.GetBTLReportLaw(),
-                                                ioData.GetSur_FP(), ioData.GetSur_FD(), point.get(), flat, folded, isStable,
-                                                &data);
-  ioData.SetMAPVectorStable(isStable);
+  ZorMathVector flat, folded;
+  InitializeMAPVectorVq2(ioData, point.get(), flat, folded, &step.Data);
 }
 
 // The flat form is sheared: before it is folded, or after it was made.
@@ -184,20 +172,11 @@ ZorBody* ZorUnFoldedAeroOperator::Map(ZorBody* iBody, ZorUnFoldedAeroDataTransfo
 
 int ZorUnFoldedAeroOperator::MAPPointBody(ZorBody* iPoint, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData,
                                           ZorBody* iShellStart, ZorBody* iShellTarget) {
+  if (!IsReady()) return E_FAIL;
   oResult = iPoint && iPoint->GetDimension() == 0 && GetMapping(ioData)
                 ? MapPointBody(iPoint, *GetMapping(ioData), {iShellStart, iShellTarget})
                 : nullptr;
   return oResult ? 1 : 0;
-}
-long ZorUnFoldedAeroOperator::MAPWireBodyNew(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char,
-                                             ZorBody* iShellStart, ZorBody* iShellTarget) {
-  oResult = GetMapping(ioData) ? MapWireBody(iWire, ioData, {iShellStart, iShellTarget}, false) : nullptr;
-  return oResult ? S_OK : E_FAIL;
-}
-long ZorUnFoldedAeroOperator::MAPWireVq2(ZorBody* iWire, ZorBody*& oResult, ZorUnFoldedAeroDataTransfo& ioData, unsigned char,
-                                         ZorBody* iShellStart, ZorBody* iShellTarget) {
-  oResult = GetMapping(ioData) ? MapWireBody(iWire, ioData, {iShellStart, iShellTarget}, true) : nullptr;
-  return oResult ? S_OK : E_FAIL;
 }
 
 // Points.
@@ -234,11 +213,8 @@ RC_MapPoint ZorUnFoldedAeroOperator::MAPPoint(const double* iPoint, double* oPoi
   const ZorSkinMapping* const mapping = GetMapping(ioData);
   if (!mapping || !iPoint || !oPoint) return RC_MapPointKO;
   const ZorMathPoint point(iPoint[0], iPoint[1], iPoint[2]);
-  const ZorFrFCompositeCurve& spine = mapping->GetFrom().GetSpine().GetCurve();
   std::optional<ZorSkinMapping::Place> foot;
-  if (const int curve = iFoot ? static_cast<int>(std::lround(iFoot->EdgeNumber)) - 1 : -1;
-      curve >= 0 && curve < spine.GetNumberOfCurves())
-    foot = {curve, spine.GetPiece(curve).Curve->CreateParam(iFoot->Parameter)};
+  if (iFoot) foot = mapping->GetFrom().GetSpine().GetPlace(iFoot->Parameter, iFoot->EdgeNumber);
   const auto map = [&] { return Put(mapping->Map(point, foot), oPoint) == S_OK ? RC_MapPointOK : RC_MapPointKO; };
   if (!ioFlatVector || !ioFoldedVector) return map();
   if (const ZorMathDirection* const given = ioData.GetMAPVector_FD(); given && !ioData.GetMAPVectorStable())
@@ -302,118 +278,6 @@ ZorBody* ZorUnFoldedAeroOperator::MapPointBody(ZorBody* iBody, const ZorSkinMapp
   if (_TopData.GetJournal())
     _TopData.GetJournal()->Report(ZorQelJournal::Modification, ZorListPtr<ZorGeometry>(vertex),
                                   ZorListPtr<ZorGeometry>(result->GetCells<ZorVertex>()[1]));
-  return result;
-}
-
-// Each point of the image that was carried, as a place on the wire and on its image: (parameter, edge, 0).
-static void LeavePlaces(const ZorUnFoldedAeroWireMapping& iWire, std::span<const ZorWireImage::Edge> iEdges, ZorBody* ioResult) {
-  const std::unique_ptr<ZorUnFoldedAeroWireMapping> result = ZorUnFoldedAeroWireMapping::Create(ioResult);
-  if (!result) return;
-  ZorMathSetOfPointsND from(3), to(3);
-  double distance;
-  for (std::size_t i = 0; i < iEdges.size(); i++)
-    for (const ZorWireImage::Sample& sample : iEdges[i].Samples) {
-      const ZorUnFoldedAeroWireMapping::Place place = result->GetCurve().FindNearest(sample.Image, distance);
-      from.AddPoint(ZorMathPoint(sample.Param, static_cast<double>(i + 1), 0));
-      to.AddPoint(ZorMathPoint(place.Param.GetValue(), place.Curve + 1, 0));
-    }
-  ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(iWire.GetWire(), from);
-  ZorUnFoldedAeroArrayUtilities::CreateArrayAttribute(result->GetWire(), to);
-}
-
-// Once wires were carried whole, beyond the ends of the spine too, unless something else asked for their feet on it.
-bool ZorUnFoldedAeroOperator::FollowsSpine(const ZorUnFoldedAeroDataTransfo& iData) const {
-  if (_InitPoints[0] || _QIntersection || ZorSwitch.UnFoldedAero_ForceQualityImprovement) return true;
-  return iData.IsSpnMode() && !ZorSwitch.UnFoldedAero_DesactivateQualityImprovement &&
-         (ZorSwitch.UnFoldedAero_QualityImprovementMarching ||
-          HasReached(ZorQelVersionLevel_UnFoldedAero_QualityImprovementMarching));
-}
-
-// With a fixed number of points there must be more of them when one spine is bent much more than the other.
-int ZorUnFoldedAeroOperator::ChooseSampling(const ZorSkinMapping& iMapping) const {
-  constexpr int few = 0, many = 3;
-  constexpr double straight = 1e-10, muchMore = 100;
-  ZorTopData data = _TopData;
-  double bends[] = {0, 0};
-  ZorUnFoldedAeroToolkitUtilities::MaxWireCurvature(iMapping.GetFrom().GetSpine().GetBody(), bends[0], &data);
-  ZorUnFoldedAeroToolkitUtilities::MaxWireCurvature(iMapping.GetTo().GetSpine().GetBody(), bends[1], &data);
-  const auto [least, most] = std::minmax({bends[0], bends[1]});
-  const bool differ = most >= straight && (least < straight || most > muchMore * least);
-  return differ || ZorSwitch.UnFoldedAero_ForceBestPreciseMode ? many : few;
-}
-
-// The wire itself when all of it lies there. The journal and the data are told.
-ZorBody* ZorUnFoldedAeroOperator::FindPartOverSpine(ZorBody* iWire, ZorUnFoldedAeroDataTransfo& ioData, bool iAddsPoints) {
-  const ZorSkinMapping& mapping = *ioData.GetMapping();
-  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_TopData.GetSoftwareConfiguration()));
-  ZorTopData data(_TopData.GetSoftwareConfiguration(), journal);
-  const std::unique_ptr<ZorProjectionWireWire> feet(
-      ZorCreateProjectionWireWire(_Factory, &data, iWire, mapping.GetFrom().GetSpine().GetBody()));
-  if (!feet) return nullptr;
-  ZorStopAtCorners(feet.get());
-  feet->SetInitPoints(_InitPoints[0], _InitPoints[1]);
-  feet->SetComputeExplicitSolution(_ComputeExplicitSolution);
-  if (!iAddsPoints) feet->SetSamplingMode(ChooseSampling(mapping));
-  feet->SetFreezeMode(0);
-  feet->Run();
-  if (feet->GetResult() && feet->GetResult() != iWire && _TopData.GetJournal()) journal->Duplicate(_TopData.GetJournal(), 0);
-  ZorUnFoldedAeroDataTransfo::PointSets *points, *spinePoints, *passages;
-  if (feet->GetResult() && feet->GetCorrespondence(points, spinePoints, passages) == S_OK) {
-    ioData.SetListOfMarchOf3DPointsFD(points);
-    ioData.SetListOfMarchOf3DPointsOnSpnFD(spinePoints);
-    ioData.SetListOfMarchOfCuttingPoints(passages);
-  }
-  return feet->GetResult();
-}
-
-// For a moment an image may run back on itself, as where the wire touches the centre of the spine's bend. More is an error.
-static void CheckTurns(ZorGeoFactory* iFactory, std::span<const ZorWireImage::Edge> iEdges) {
-  constexpr double moment = 100;  // in resolutions
-  for (const ZorWireImage::Edge& edge : iEdges) {
-    if (!edge.Curve.Curve) continue;
-    ZorMathSetOfPointsND points(3, static_cast<int>(edge.Samples.size()));
-    for (const ZorWireImage::Sample& sample : edge.Samples) points.AddPoint(sample.Image);
-    points.RemoveMultiplePoints(moment * iFactory->GetResolution());
-    ZorRawCollint turns;
-    if (points.GetNumberOfPoints() > 2) ZorUnFoldedAeroGeomTools::IsSetOfPointTwisted(iFactory, &points, &turns);
-  }
-}
-
-ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells,
-                                              bool iAddsPoints) {
-  const ZorSkinMapping& mapping = *GetMapping(ioData);
-  ForgetWire();
-  ZorBody* const part = iAddsPoints || FollowsSpine(ioData) ? FindPartOverSpine(iBody, ioData, iAddsPoints) : iBody;
-  ZorTemporary<ZorBody> owner(part == iBody ? nullptr : part);
-  const std::unique_ptr<ZorUnFoldedAeroWireMapping> wire = ZorUnFoldedAeroWireMapping::Create(part);
-  if (!wire) return nullptr;
-
-  // Each point begins its search for a foot where the last one has ended.
-  using Place = ZorSkinMapping::Place;
-  std::optional<Place> foot;
-  const auto map = [&](const ZorMathPoint& point, const Place&) { return mapping.Map(point, foot); };
-  auto made = std::make_unique<ZorWireImage>(*wire, map, iAddsPoints);
-  if (!made->IsWhole()) {
-    const ZorWoundWire wound(*wire, mapping);
-    const auto mapWound = [&](const ZorMathPoint& point, const Place& place) { return wound.Map(point, place); };
-    if (wound.IsKnown()) made = std::make_unique<ZorWireImage>(*wire, mapWound, iAddsPoints);
-    if (!made->IsWhole()) return nullptr;
-  }
-  ZorWireImage& image = *made;
-  _IsTwisted = image.IsTwisted() && HasReached(ZorQelVersionLevel_UnFoldedAero_Twist);
-  if (_IsTwisted) CheckTurns(_Factory, image.GetEdges());
-  for (std::size_t i = 0; iShells.Start && iShells.Target && i < image.GetEdges().size(); i++) {
-    ZorWireImage::Edge& edge = image.GetEdges()[i];
-    if (!edge.Curve.Curve || !ZorLiesOnEdge(wire->GetCurve().GetEdge(static_cast<int>(i)), iShells.Start)) continue;
-    if (const auto curve =
-            ZorFindShellCurve(iShells.Target, edge.Samples.front().Image, edge.Samples[edge.Samples.size() / 2].Image,
-                              edge.Samples.back().Image, NearEdge * _Factory->GetResolution()))
-      edge.Curve = *curve;
-  }
-  ZorBody* const result = image.CreateBody(mapping.GetTo().GetSkin(), _TopData);
-  if (_IsOnSupport && result) LeavePlaces(*wire, image.GetEdges(), result);
-  _RelimitedWire = part;
-  _OwnRelimitedWire = std::move(owner);
   return result;
 }
 

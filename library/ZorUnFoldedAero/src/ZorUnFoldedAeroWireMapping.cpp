@@ -30,6 +30,12 @@ Local ZorUnFoldedAeroWireMapping::Eval(const ZorFrFCompositeCurve& iCurve, const
   return {local.Point, local.First * static_cast<double>(piece.Orientation)};
 }
 
+std::optional<Place> ZorUnFoldedAeroWireMapping::GetPlace(double iParam, double iEdge) const {
+  const int curve = static_cast<int>(std::floor(iEdge + 0.5)) - 1;
+  if (curve < 0 || curve >= _Curve->GetNumberOfCurves()) return std::nullopt;
+  return Place{curve, _Curve->GetPiece(curve).Curve->CreateParam(iParam)};
+}
+
 bool ZorUnFoldedAeroWireMapping::IsFoot(const ZorMathPoint& iPoint, const Local& iLocal) const {
   const ZorMathVector way = iPoint - iLocal.Point;
   return std::abs(way * iLocal.Tangent) <= FootError * (1 + way.Norm());

@@ -11,129 +11,146 @@
 #include "project/ZorLayDownOperator.h"
 #include "system/ZorError.h"
 
-// Points of an edge to begin with, and how often all gaps are halved at most.
-static constexpr int FirstPoints = 5, MostHalvings = 16;
-// In resolutions: how well the curve keeps to the images, how near points come to each other, and how far ends may lie apart.
-static constexpr double Precision = 0.1, NearestPoints = 25, WidestGap = 10;
+// How often all gaps are halved at most.
+static constexpr int MostHalvings = 16;
+// In resolutions: how well the curve keeps to the images, and how near points come to each other.
+static constexpr double Precision = 0.1, NearestPoints = 25;
 // An image that is stretched more than that is torn.
 static constexpr double MostStretched = 1000;
+// Sine of the angle at which a straight image may leave the tangent that it shares with its neighbour.
+static constexpr double SmoothTurn = 1e-3;
 
-ZorWireImage::ZorWireImage(const ZorUnFoldedAeroWireMapping& iWire, const Map& iMap, bool iAddsPoints)
-    : _Wire(iWire), _Resolution(iWire.GetWire()->GetFactory()->GetResolution()) {
-  for (int i = 0; i < iWire.GetCurve().GetNumberOfCurves() && _IsWhole; i++)
-    _IsWhole = MapEdge(i, iMap, iAddsPoints, _Edges.emplace_back());
-  for (std::size_t i = 1; i < _Edges.size() && _IsWhole; i++)
-    _IsWhole = _Edges[i].Samples.front().Image.DistanceTo(_Edges[i - 1].Samples.back().Image) <= WidestGap * _Resolution;
+using Images = ZorMathSetOfPointsNDTwoTangents;
+
+static ZorMathPoint PointOf(const ZorMathSetOfPointsND& iPoints, int iIndex) {
+  const double* const values = iPoints.GetPoint(iIndex);
+  return {values[0], values[1], values[2]};
 }
 
-namespace {
-
-struct Node {
-  double At;  // from 0 to 1 along the edge
-  ZorMathPoint Image;
-  bool IsOpen = true;  // what comes after it is still to be tested
-};
-
-std::unique_ptr<ZorQuinticInterpolation> Interpolate(const std::vector<Node>& iNodes, double iLength) {
-  ZorMathSetOfPointsND points(3, static_cast<int>(iNodes.size()));
+// Smooth, at speeds near 1, and with the tangents at the ends that there are.
+static std::unique_ptr<ZorQuinticInterpolation> Interpolate(const std::vector<double>& iParams, const Images& iImages) {
+  const double length = iImages.Length(), range = iParams.back() - iParams.front();
   std::vector<double> params;
-  for (const Node& node : iNodes) {
-    points.AddPoint(node.Image);
-    params.push_back(node.At * iLength);  // speeds near 1
+  for (const double param : iParams) params.push_back((param - iParams.front()) / range * length);
+  std::vector<int> kinds(iParams.size(), ZorQuinticInterpolation::Free), norms(iParams.size(), 0);
+  ZorMathSetOfPointsND tangents = iImages;
+  const auto impose = [&](const double* tangent, int index) {
+    if (!tangent) return;
+    tangents.SetPoint(index, tangent);
+    kinds[static_cast<std::size_t>(index)] = ZorQuinticInterpolation::Tangent;
+  };
+  impose(iImages.GetFirstTangent(), 0);
+  impose(iImages.GetLastTangent(), iImages.GetNumberOfPoints() - 1);
+  std::unique_ptr<ZorQuinticInterpolation> curve(
+      ZorCreateCrvQuinticInterpolation(nullptr, &iImages, params.data(), &tangents, nullptr, kinds.data(), 1));
+  curve->SetTangentNorms(norms.data());
+  curve->Run();
+  return curve;
+}
+
+static std::unique_ptr<ZorQuinticInterpolation> Interpolate(const std::vector<ZorCarriedPoint>& iPoints) {
+  std::vector<double> params;
+  Images images(3, static_cast<int>(iPoints.size()));
+  for (const ZorCarriedPoint& point : iPoints) {
+    params.push_back(point.Param);
+    images.AddPoint(point.Image);
   }
-  return std::unique_ptr<ZorQuinticInterpolation>(
-      ZorCreateCrvQuinticInterpolation(nullptr, &points, params.data(), nullptr, nullptr, nullptr, 0));
+  return Interpolate(params, images);
 }
 
-ZorMathPoint EvalMiddle(const ZorQuinticInterpolation& iCurve, std::size_t iNode) {
-  const int node = static_cast<int>(iNode);
-  return ZorUnFoldedAeroQuinticPiece(iCurve, node, node + 1).EvalPoint(0.5);
+static ZorMathPoint EvalMiddle(const ZorQuinticInterpolation& iCurve, std::size_t iPoint) {
+  const int point = static_cast<int>(iPoint);
+  return ZorUnFoldedAeroQuinticPiece(iCurve, point, point + 1).EvalPoint(0.5);
 }
 
-double GetLength(const std::vector<Node>& iNodes) {
-  double length = 0;
-  for (std::size_t i = 1; i < iNodes.size(); i++) length += iNodes[i].Image.DistanceTo(iNodes[i - 1].Image);
-  return length;
-}
-
-bool IsStraight(const std::vector<Node>& iNodes, double iTolerance) {
-  const ZorMathLine line(iNodes.front().Image, iNodes.back().Image - iNodes.front().Image);
-  double last = -1;
-  for (const Node& node : iNodes) {
+static bool IsStraight(const Images& iImages, double iTolerance) {
+  const int last = iImages.GetNumberOfPoints() - 1;
+  const ZorMathLine line(PointOf(iImages, 0), PointOf(iImages, last) - PointOf(iImages, 0));
+  const ZorMathDirection along(PointOf(iImages, last) - PointOf(iImages, 0));
+  for (const double* const tangent : {iImages.GetFirstTangent(), iImages.GetLastTangent()})
+    if (tangent && (ZorMathVector(tangent[0], tangent[1], tangent[2]) ^ along).Norm() > SmoothTurn) return false;
+  double before = -1;
+  for (int i = 0; i <= last; i++) {
     ZorMathPoint foot;
-    const double at = line.Project(node.Image, foot);
-    if (foot.DistanceTo(node.Image) > iTolerance || at <= last) return false;
-    last = at;
+    const double at = line.Project(PointOf(iImages, i), foot);
+    if (foot.DistanceTo(PointOf(iImages, i)) > iTolerance || at <= before) return false;
+    before = at;
   }
   return true;
 }
 
-bool TurnsBack(const std::vector<Node>& iNodes) {
-  for (std::size_t i = 2; i < iNodes.size(); i++)
-    if ((iNodes[i].Image - iNodes[i - 1].Image) * (iNodes[i - 1].Image - iNodes[i - 2].Image) < 0) return true;
-  return false;
+std::vector<ZorCarriedPoint> ZorTakeSteps(const ZorLimitedCurve& iCurve, int iCount) {
+  const double from = iCurve.GetFirstParam().GetValue(), to = iCurve.GetLastParam().GetValue();
+  std::vector<ZorCarriedPoint> points(static_cast<std::size_t>(iCount));
+  for (int i = 0; i < iCount; i++) points[static_cast<std::size_t>(i)].Param = from + (to - from) * (i / (iCount - 1.0));
+  return points;
 }
 
-}  // namespace
-
-bool ZorWireImage::MapEdge(int iCurve, const Map& iMap, bool iAddsPoints, Edge& oEdge) {
-  const ZorLimitedCurve& piece = _Wire.GetCurve().GetPiece(iCurve);
-  const double from = piece.GetFirstParam().GetValue(), to = piece.GetLastParam().GetValue();
-  const auto paramAt = [&](double at) { return from + (to - from) * at; };
-  const auto evalAt = [&](double at) { return piece.Curve->EvalPoint(paramAt(at)); };
-  std::vector<Node> nodes;
-  const auto add = [&](std::vector<Node>& ioNodes, double at) {
-    const std::optional<ZorMathPoint> image = iMap(evalAt(at), {iCurve, piece.Curve->CreateParam(paramAt(at))});
-    if (image) ioNodes.push_back({at, *image});
-    return image.has_value();
-  };
-  const int first = iAddsPoints ? FirstPoints : 4 * FirstPoints;
-  for (int i = 0; i < first; i++)
-    if (!add(nodes, i / (first - 1.0))) return false;
-  const double length = GetLength(nodes);
-  const bool isShort = length <= NearestPoints * _Resolution;
-  bool isOpen = iAddsPoints && !isShort;
+bool ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoints, std::vector<ZorCarriedPoint>& ioPoints) {
+  const double resolution = iCurve->GetFactory()->GetResolution();
+  double length = 0;
+  for (std::size_t i = 0; i < ioPoints.size(); i++) {
+    if (i && !ioPoints[i].Foot) ioPoints[i].Foot = ioPoints[i - 1].Foot;
+    if (i) ioPoints[i].FlatSide = ioPoints[i - 1].FlatSide;
+    if (i) ioPoints[i].FoldedSide = ioPoints[i - 1].FoldedSide;
+    if (!iCarry(ioPoints[i])) return false;
+    if (i) length += ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image);
+  }
+  const std::size_t first = ioPoints.size();
+  bool isOpen = iAddsPoints && length > NearestPoints * resolution;
   for (int halving = 0; isOpen && halving < MostHalvings; halving++) {
-    const std::unique_ptr<ZorQuinticInterpolation> curve = Interpolate(nodes, length);
-    std::vector<Node> finer;
+    const std::unique_ptr<ZorQuinticInterpolation> curve = Interpolate(ioPoints);
+    std::vector<ZorCarriedPoint> finer;
     isOpen = false;
-    for (std::size_t i = 0; i < nodes.size(); i++) {
-      finer.push_back(nodes[i]);
-      if (i + 1 == nodes.size() || !nodes[i].IsOpen) continue;
+    for (std::size_t i = 0; i < ioPoints.size(); i++) {
+      finer.push_back(ioPoints[i]);
+      if (i + 1 == ioPoints.size() || !ioPoints[i].IsOpen) continue;
       finer.back().IsOpen = false;
-      if (nodes[i].Image.DistanceTo(nodes[i + 1].Image) <= NearestPoints * _Resolution) continue;
-      if (!add(finer, (nodes[i].At + nodes[i + 1].At) / 2)) return false;
-      const bool isOff = EvalMiddle(*curve, i).DistanceTo(finer.back().Image) > Precision * _Resolution;
-      finer.back().IsOpen = finer[finer.size() - 2].IsOpen = isOff;
+      if (ioPoints[i].Image.DistanceTo(ioPoints[i + 1].Image) <= NearestPoints * resolution) continue;
+      ZorCarriedPoint middle = ioPoints[i];
+      middle.Param = (ioPoints[i].Param + ioPoints[i + 1].Param) / 2;
+      if (!iCarry(middle)) return false;
+      const bool isOff = EvalMiddle(*curve, i).DistanceTo(middle.Image) > Precision * resolution;
+      finer.back().IsOpen = middle.IsOpen = isOff;
+      finer.push_back(middle);
       isOpen = isOpen || isOff;
     }
-    nodes = std::move(finer);
+    ioPoints = std::move(finer);
   }
 
-  for (std::size_t i = 1; i < nodes.size(); i++) {
-    const double way = evalAt(nodes[i].At).DistanceTo(evalAt(nodes[i - 1].At));
-    if (nodes[i].Image.DistanceTo(nodes[i - 1].Image) > MostStretched * way + NearestPoints * _Resolution) return false;
+  for (std::size_t i = 1; i < ioPoints.size(); i++) {
+    const double way = iCurve->EvalPoint(ioPoints[i].Param).DistanceTo(iCurve->EvalPoint(ioPoints[i - 1].Param));
+    if (ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image) > MostStretched * way + NearestPoints * resolution) return false;
   }
-  ZorUnFoldedAeroStatistics& statistics = ZorGetUnFoldedAeroStatistics();
-  statistics.NbInitialPoints += first;
-  statistics.NbQuinticPoints += static_cast<int>(nodes.size());
-  for (const Node& node : nodes) oEdge.Samples.push_back({paramAt(node.At), node.Image});
-  if (nodes.front().Image.DistanceTo(nodes.back().Image) <= _Resolution && isShort) return true;
-  _IsTwisted = _IsTwisted || TurnsBack(nodes);
-  ZorGeoFactory* const factory = _Wire.GetWire()->GetFactory();
-  if (isShort || IsStraight(nodes, Precision * _Resolution)) {
-    oEdge.Made.reset(factory->CreateLine(ZorTemporary(factory->CreatePoint(nodes.front().Image)).get(),
-                                         ZorTemporary(factory->CreatePoint(nodes.back().Image)).get()));
-  } else {
-    const std::unique_ptr<ZorQuinticInterpolation> curve = Interpolate(nodes, length);
-    oEdge.Made.reset(curve->CreateCurve(factory));
-    for (std::size_t i = 1; i < nodes.size(); i++) {
-      const ZorMathPoint middle = nodes[i - 1].Image + (nodes[i].Image - nodes[i - 1].Image) / 2;
-      statistics.MaxGapPolyline = std::max(statistics.MaxGapPolyline, EvalMiddle(*curve, i - 1).DistanceTo(middle));
-    }
-  }
-  oEdge.Curve = {oEdge.Made.get(), oEdge.Made->GetLimits(), 1};
+  ZorGetUnFoldedAeroStatistics().NbInitialPoints += static_cast<int>(first);
+  ZorGetUnFoldedAeroStatistics().NbQuinticPoints += static_cast<int>(ioPoints.size());
   return true;
+}
+
+// Null when there is nothing between the ends.
+static ZorCurve* CreateCurve(ZorGeoFactory* iFactory, const std::vector<double>& iParams, const Images& iImages) {
+  const double resolution = iFactory->GetResolution();
+  const ZorMathPoint start = PointOf(iImages, 0), end = PointOf(iImages, iImages.GetNumberOfPoints() - 1);
+  const bool isShort = iImages.Length() <= NearestPoints * resolution;
+  if (isShort && start.DistanceTo(end) <= resolution) return nullptr;
+  if (isShort || IsStraight(iImages, Precision * resolution))
+    return iFactory->CreateLine(ZorTemporary(iFactory->CreatePoint(start)).get(), ZorTemporary(iFactory->CreatePoint(end)).get());
+  const std::unique_ptr<ZorQuinticInterpolation> curve = Interpolate(iParams, iImages);
+  double& gap = ZorGetUnFoldedAeroStatistics().MaxGapPolyline;
+  for (int i = 1; i < iImages.GetNumberOfPoints(); i++) {
+    const ZorMathPoint middle = PointOf(iImages, i - 1) + (PointOf(iImages, i) - PointOf(iImages, i - 1)) / 2;
+    gap = std::max(gap, EvalMiddle(*curve, static_cast<std::size_t>(i) - 1).DistanceTo(middle));
+  }
+  return curve->CreateCurve(iFactory);
+}
+
+ZorWireImage::ZorWireImage(const ZorUnFoldedAeroWireMapping& iWire)
+    : _Wire(iWire), _Resolution(iWire.GetWire()->GetFactory()->GetResolution()) {}
+
+void ZorWireImage::AddEdge(const std::vector<double>& iParams, const Images& iImages) {
+  Edge& edge = _Edges.emplace_back();
+  edge.Made.reset(CreateCurve(_Wire.GetWire()->GetFactory(), iParams, iImages));
+  if (edge.Made) edge.Curve = {edge.Made.get(), edge.Made->GetLimits(), 1};
 }
 
 // An image that doesn't lie on the skin all along stays as it is.
@@ -149,7 +166,7 @@ ZorBody* ZorWireImage::CreateBody(ZorBody* iSkin, const ZorTopData& iTopData) co
   if (curves.empty()) return nullptr;
   ZorTopData silent = iTopData.GetSilentCopy();
   const std::unique_ptr<ZorTopWire> wire(ZorCreateTopWire(factory, &silent, curves));
-  wire->SetTolerance(WidestGap * _Resolution);
+  wire->SetTolerance(ZorWidestGapOfImages * _Resolution);
   wire->SetFreezeMode(0);
   wire->Run();
   ZorTemporary<ZorBody> made(wire->GetResult());
