@@ -50,7 +50,9 @@ class ZorTopFrFShellUnfoldImpl final : public ZorTopFrFShellUnfold {
   void SetCellsToFix(const ZorListPtrZorCell& iEdges) override;
   void SetWireImages(const ZorListPtrZorBody& iWiresToConstrain, const ZorListPtrZorBody& iWireImages,
                      const ZorRawColldouble& iEndAngles, ZorLaw** iLaws) override;
-  void SetFittingWithAddedPoints() override { _FittingWithAddedPoints = true; }
+  void SetFittingWithAddedPoints() override {
+    if (!ZorGetUnfoldSwitch("Kwo_DisableBijection")) _FittingWithAddedPoints = true;
+  }
   using ZorTopFrFShellUnfold::GetTransformation2D;
   bool GetTransformation2D(const int& iFace, ZorMathTransformation2D& oTransformation) override;
   double GetTransferTolerance() override;

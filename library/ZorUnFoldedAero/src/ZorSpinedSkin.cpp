@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "search/ZorBodySearch.h"
 #include "search/ZorFacePosition.h"
 
@@ -208,6 +209,7 @@ std::optional<double> ZorSpinedSkin::Measure(const Section& iSection, const ZorM
     const double length = arc->Measure(iPoint);
     if (arc->Eval(length).DistanceTo(iPoint) <= ArcPrecision * _Resolution && IsOnSkin(iSection, *arc, length)) return length;
   }
+  ZorGetUnFoldedAeroStatistics().HasArcFailed |= _HasArcs;
   const double first = chord * iSection.Side < 0 ? -1 : 1;
   const auto comesBy = [&](const ZorGeodesicPath& path, const ZorMathPoint& point) {
     std::vector<ZorGeodesicApproach> approaches = ZorGeodesicWalker::FindApproaches(path, point);
@@ -245,6 +247,7 @@ std::optional<ZorMathPoint> ZorSpinedSkin::FindPoint(const Place& iPlace, double
   if (!section) return std::nullopt;
   if (const std::optional<Arc> arc = _HasArcs ? FindArc(*section) : std::nullopt; arc && IsOnSkin(*section, *arc, iAcross))
     return arc->Eval(iAcross);
+  ZorGetUnFoldedAeroStatistics().HasArcFailed |= _HasArcs;
   return Walk(*section, iAcross).End;
 }
 
@@ -261,7 +264,8 @@ std::optional<double> ZorSpinedSkin::GetGirth(const Place& iPlace) const {
     const ZorGeodesicPath path =
         _Walker.WalkSection(section->Start.Face, section->Start.Param, section->Plane, section->Side, length);
     for (const ZorGeodesicApproach& approach : ZorGeodesicWalker::FindApproaches(path, section->Point)) {
-      if (approach.Distance > OffSkin * _Resolution) continue;
+      // It also comes by its start before it has left it.
+      if (approach.Distance > OffSkin * _Resolution || approach.Length <= 2 * OffSkin * _Resolution) continue;
       const ZorGeodesicPath way = Walk(*section, approach.Length);
       return approach.Length + (section->Point - way.End) * way.EndDirection;  // exact where the walk ends
     }

@@ -298,8 +298,9 @@ bool UnFolding::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOutput& i
           gap = std::max(gap, ZorFindNearestOnBody(recorded, edge->GetEdgeCurve()->Eval(param).Point).Distance);
         }
     ioReport << frame << "** Body Mapping Global : \n** Max Gap entre la Ref : " << gap
-             << " mm\n** Osculateur : \n** Approx Cercle Osculateur en echec : OK.\n** Quintic : \n** Nombre de Points Initial : "
-             << _Statistics.NbInitialPoints << ".\n** Nombre de Points avec Quintic : " << _Statistics.NbQuinticPoints << ".\n";
+             << " mm\n** Osculateur : \n** Approx Cercle Osculateur en echec : " << (_Statistics.HasArcFailed ? "KO." : "OK.")
+             << "\n** Quintic : \n** Nombre de Points Initial : " << _Statistics.NbInitialPoints
+             << ".\n** Nombre de Points avec Quintic : " << _Statistics.NbQuinticPoints << ".\n";
     if (_Statistics.NbInitialPoints != 0)
       ioReport << "** Pourcentage ajout : " << _Statistics.NbQuinticPoints * 100 / _Statistics.NbInitialPoints - 100 << "%.\n";
     ioReport << "** MaxGapPolyline : " << _Statistics.MaxGapPolyline << "\n";

@@ -86,14 +86,15 @@ std::vector<ZorCarriedPoint> ZorTakeSteps(const ZorLimitedCurve& iCurve, int iCo
   return points;
 }
 
-bool ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoints, std::vector<ZorCarriedPoint>& ioPoints) {
+ZorCarried ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoints,
+                          std::vector<ZorCarriedPoint>& ioPoints) {
   const double resolution = iCurve->GetFactory()->GetResolution();
   double length = 0;
   for (std::size_t i = 0; i < ioPoints.size(); i++) {
     if (i && !ioPoints[i].Foot) ioPoints[i].Foot = ioPoints[i - 1].Foot;
     if (i) ioPoints[i].FlatSide = ioPoints[i - 1].FlatSide;
     if (i) ioPoints[i].FoldedSide = ioPoints[i - 1].FoldedSide;
-    if (!iCarry(ioPoints[i])) return false;
+    if (!iCarry(ioPoints[i])) return ZorCarried::None;
     if (i) length += ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image);
   }
   const std::size_t first = ioPoints.size();
@@ -109,7 +110,7 @@ bool ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoi
       if (ioPoints[i].Image.DistanceTo(ioPoints[i + 1].Image) <= NearestPoints * resolution) continue;
       ZorCarriedPoint middle = ioPoints[i];
       middle.Param = (ioPoints[i].Param + ioPoints[i + 1].Param) / 2;
-      if (!iCarry(middle)) return false;
+      if (!iCarry(middle)) return ZorCarried::None;
       const bool isOff = EvalMiddle(*curve, i).DistanceTo(middle.Image) > Precision * resolution;
       finer.back().IsOpen = middle.IsOpen = isOff;
       finer.push_back(middle);
@@ -120,11 +121,12 @@ bool ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoi
 
   for (std::size_t i = 1; i < ioPoints.size(); i++) {
     const double way = iCurve->EvalPoint(ioPoints[i].Param).DistanceTo(iCurve->EvalPoint(ioPoints[i - 1].Param));
-    if (ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image) > MostStretched * way + NearestPoints * resolution) return false;
+    if (ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image) > MostStretched * way + NearestPoints * resolution)
+      return ZorCarried::Torn;
   }
   ZorGetUnFoldedAeroStatistics().NbInitialPoints += static_cast<int>(first);
   ZorGetUnFoldedAeroStatistics().NbQuinticPoints += static_cast<int>(ioPoints.size());
-  return true;
+  return ZorCarried::Whole;
 }
 
 // Null when there is nothing between the ends.

@@ -1,4 +1,6 @@
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Ellipse.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <sstream>
 
 #include "Fixture.h"
@@ -601,6 +603,13 @@ TEST_F(UnFoldingOperator, ReportsOnReplay) {
   EXPECT_EQ(figureOf("Pourcentage ajout"), made * 20 - 100);
   EXPECT_GT(figureOf("MaxGapPolyline"), 0.01);
   EXPECT_NE(reportOn(MakePolyline({OnSkin(10, 20), OnSkin(50, 20), OnSkin(190, 20)})).find("Ref : -1 mm"), std::string::npos);
+  // Sections of a cylinder are arcs, those of an elliptic one aren't.
+  EXPECT_NE(same.find("echec : OK."), std::string::npos);
+  const Handle(Geom_Ellipse) ellipse = new Geom_Ellipse(Axes.Ax2(), 100, 60);
+  unfolding->SetSurfSupports(Sheet, Patch(new Geom_SurfaceOfLinearExtrusion(ellipse, gp::DX()), 0, M_PI / 2, 0, 200));
+  unfolding->SetBodyToTransform(MakePolyline({{10, 20, 0}, {190, 100, 0}}));
+  unfolding->Run();
+  EXPECT_NE(reportOn(unfolding->GetResult()).find("echec : KO."), std::string::npos);
 }
 
 // A replay tool finds the factory by its name, and it the library.

@@ -71,6 +71,39 @@ TEST_F(Parts, PointsComeBack) {
   }
 }
 
+// The edges of parts as wires, along the longest one to a plane and back. What can't be carried is refused at once, also on a
+// closed skin, whose sections may come back to where they began without having left it.
+TEST_F(Parts, WiresComeBack) {
+  for (const unsigned seed : {40001U, 40005U, 40011U}) {
+    const ZorBody* const solid = BodyOf(MakeMachinedPart(seed));
+    ZorBody* const skin = Factory->CreateBody();
+    skin->AddDomain(solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]);
+    const ZorListPtr<ZorEdge> edges = skin->GetCells<ZorEdge>();
+    ZorEdge* const longest = *std::ranges::max_element(edges, {}, &ZorEdge::GetLength);
+    const State folded{skin, ZorTopBuilder(Factory).CreateBody(ZorListPtr<ZorCell>(longest))},
+        flat{Rectangle(-9000, 9000, -9000, 9000), MakePolyline({{0, 0, 0}, {longest->GetLength(), 0, 0}})};
+    int carried = 0, back = 0;
+    for (ZorEdge* const edge : edges) {
+      ZorBody *const wire = ZorTopBuilder(Factory).CreateBody(ZorListPtr<ZorCell>(edge)), *image = nullptr, *part = nullptr;
+      const auto there = Prepare(folded, flat, wire);
+      there->SetActivateC1Check(0);
+      if (!ErrorOf([&] { there->Run(); }).empty()) continue;
+      image = there->GetResult();
+      there->GetRelimitedWire(part);
+      carried++;
+      const auto again = Prepare(flat, folded, image);
+      again->SetActivateC1Check(0);
+      if (!ErrorOf([&] { again->Run(); }).empty()) continue;
+      double worst = 0;
+      for (const ZorMathPoint& point : PointsOf(again->GetResult(), 10))
+        worst = std::max(worst, ZorFindNearestOnBody(part, point).Distance);
+      back += worst <= 0.005 && std::abs(LengthOf(again->GetResult()) - LengthOf(part)) <= 0.05;
+    }
+    EXPECT_GE(carried, 14) << seed;
+    EXPECT_EQ(back, carried) << seed;
+  }
+}
+
 // Their faces leave gaps that sections pass.
 TEST_F(Parts, PointsOfModelsComeBack) {
   for (const PartModel& model : PartModels()) {
