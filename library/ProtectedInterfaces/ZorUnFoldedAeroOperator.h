@@ -6,7 +6,6 @@
 
 class ZorUnFoldedAeroWireMapping;
 class ZorWoundWire;
-enum class ZorCarried;
 
 // Only the first and the third are answered: supports go on where they are too short, and quick sections that aren't exact give
 // way to the others, without the caller.
@@ -142,11 +141,11 @@ class ZorBrindleAPI ZorUnFoldedAeroOperator {
   bool FollowsSpine(const ZorUnFoldedAeroDataTransfo& iData) const;
   int ChooseSampling(const ZorSkinMapping& iMapping) const;
   ZorBody* FindPartOverSpine(ZorBody* iWire, ZorUnFoldedAeroDataTransfo& ioData, bool iAddsPoints);
-  ZorCarried CarryEdge(int iEdge, ZorCurve* iCurve, ZorMathSetOfPointsND* ioFeet, const ZorWoundWire* iWound, bool iAddsPoints,
-                       ZorUnFoldedListOfSets& ioLists, ZorUnFoldedAeroDataTransfo& ioData) const;
-  ZorCarried CarryEdges(const ZorUnFoldedAeroWireMapping& iWire, const ZorListPtr<ZorMathSetOfPointsND>& ioFeet,
-                        const ZorWoundWire* iWound, bool iAddsPoints, ZorUnFoldedListOfSets& ioLists,
-                        ZorUnFoldedAeroDataTransfo& ioData) const;
+  bool CarryEdge(int iEdge, ZorCurve* iCurve, ZorMathSetOfPointsND* ioFeet, const ZorWoundWire* iWound, bool iAddsPoints,
+                 ZorUnFoldedListOfSets& ioLists, ZorUnFoldedAeroDataTransfo& ioData) const;
+  bool CarryEdges(const ZorUnFoldedAeroWireMapping& iWire, const ZorListPtr<ZorMathSetOfPointsND>& ioFeet,
+                  const ZorWoundWire* iWound, bool iAddsPoints, ZorUnFoldedListOfSets& ioLists,
+                  ZorUnFoldedAeroDataTransfo& ioData) const;
   void JoinEdges(int iCount, int iNbEdges, const ZorRawCollint& iTangentJunctions,
                  const ZorListPtr<ZorMathSetOfPointsND>& ioFlatSets, ZorRawCollint& oDegenerated, bool iHasTangents) const;
 

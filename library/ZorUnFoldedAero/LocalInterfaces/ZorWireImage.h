@@ -21,12 +21,10 @@ using ZorCarryPoint = std::function<bool(ZorCarriedPoint&)>;
 // Even steps along a curve, not yet carried: by default as many as it takes to begin with when others are added.
 std::vector<ZorCarriedPoint> ZorTakeSteps(const ZorLimitedCurve& iCurve, int iCount = 5);
 
-// Torn: neighbours have images, but these are none.
-enum class ZorCarried { Whole, Torn, None };
 // Carries points of a curve, each with its foot or from that of the one before it. With the flag more are added until a smooth
-// curve through the images keeps to those of others within a tenth of the resolution.
-ZorCarried ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoints,
-                          std::vector<ZorCarriedPoint>& ioPoints);
+// curve through the images keeps to those of others within a tenth of the resolution. False when one has no image, or neighbours
+// have none that are neighbours.
+bool ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoints, std::vector<ZorCarriedPoint>& ioPoints);
 
 // In resolutions: how far the images of neighbouring edges may lie apart.
 inline constexpr double ZorWidestGapOfImages = 10;

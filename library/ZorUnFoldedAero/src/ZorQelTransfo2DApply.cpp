@@ -75,7 +75,7 @@ ZorBody* MoveWire(ZorBody* iBody, ZorBody* iSupport, const Slide& iSlide, const 
       return moved.has_value();
     };
     std::vector<ZorCarriedPoint> points = ZorTakeSteps(piece);
-    if (ZorCarryPoints(piece.Curve, carry, true, points) != ZorCarried::Whole) return nullptr;
+    if (!ZorCarryPoints(piece.Curve, carry, true, points)) return nullptr;
     if (last && last->DistanceTo(points.front().Image) > ZorWidestGapOfImages * iBody->GetFactory()->GetResolution())
       return nullptr;
     last = points.back().Image;

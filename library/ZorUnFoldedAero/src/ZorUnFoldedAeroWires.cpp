@@ -103,13 +103,13 @@ ZorBody* ZorUnFoldedAeroOperator::FindPartOverSpine(ZorBody* iWire, ZorUnFoldedA
 
 // Points.
 
-ZorCarried ZorUnFoldedAeroOperator::CarryEdge(int iEdge, ZorCurve* iCurve, PointSet* ioFeet, const ZorWoundWire* iWound,
-                                              bool iAddsPoints, ZorUnFoldedListOfSets& ioLists,
-                                              ZorUnFoldedAeroDataTransfo& ioData) const {
+bool ZorUnFoldedAeroOperator::CarryEdge(int iEdge, ZorCurve* iCurve, PointSet* ioFeet, const ZorWoundWire* iWound,
+                                        bool iAddsPoints, ZorUnFoldedListOfSets& ioLists,
+                                        ZorUnFoldedAeroDataTransfo& ioData) const {
   const ZorSkinMapping* const mapping = GetMapping(ioData);
   PointSet *const folded = ioLists.FoldedPoints.GetOrNull(iEdge), *const flatVectors = ioLists.FlatMAPVectors.GetOrNull(iEdge),
                   *const foldedVectors = ioLists.FoldedMAPVectors.GetOrNull(iEdge);
-  if (!_Factory || !mapping || !iCurve || !folded || !folded->GetNumberOfPoints()) return ZorCarried::None;
+  if (!_Factory || !mapping || !iCurve || !folded || !folded->GetNumberOfPoints()) return false;
   const Wire& spine = mapping->GetFrom().GetSpine();
   unsigned char hasVectors = flatVectors && foldedVectors;
   ZorMathVector *flatVector = nullptr, *foldedVector = nullptr;
@@ -143,8 +143,10 @@ ZorCarried ZorUnFoldedAeroOperator::CarryEdge(int iEdge, ZorCurve* iCurve, Point
       if (MAPPoint(coordinates, image, foot, ioData, flat, side) != RC_MapPointOK) return false;
       point.Image = {image[0], image[1], image[2]};
     } else {
-      const std::optional<ZorMathPoint> image =
+      std::optional<ZorMathPoint> image =
           iWound ? iWound->Map(from, {iEdge - 1, iCurve->CreateParam(point.Param)}) : mapping->Map(from, point.Foot);
+      // From the nearest foot, when the section at the one next to the last doesn't lead there.
+      if (!image && !iWound) image = mapping->Map(from, point.Foot = std::nullopt);
       if (!image) return false;
       point.Image = *image;
     }
@@ -155,7 +157,7 @@ ZorCarried ZorUnFoldedAeroOperator::CarryEdge(int iEdge, ZorCurve* iCurve, Point
     if (!point.Foot) point.Foot = spine.GetCurve().FindNearest(from, distance);
     return true;
   };
-  if (const ZorCarried carried = ZorCarryPoints(iCurve, carry, iAddsPoints, points); carried != ZorCarried::Whole) return carried;
+  if (!ZorCarryPoints(iCurve, carry, iAddsPoints, points)) return false;
 
   PointSet* const passages = ioLists.CuttingPoints.GetOrNull(iEdge);
   for (PointSet* const set : {folded, ioFeet, passages, hasVectors ? flatVectors : nullptr, hasVectors ? foldedVectors : nullptr})
@@ -172,12 +174,12 @@ ZorCarried ZorUnFoldedAeroOperator::CarryEdge(int iEdge, ZorCurve* iCurve, Point
     foldedVectors->AddPoint(ZorMathPoint() + points[i].FoldedSide);
   }
   ioLists.FlatPoints.Append(flat);
-  return ZorCarried::Whole;
+  return true;
 }
 
 long ZorUnFoldedAeroOperator::MAPSetOfPointVq2(int iEdge, ZorCurve* iCurve, PointSet* ioFeet, ZorUnFoldedListOfSets& ioLists,
                                                ZorUnFoldedAeroDataTransfo& ioData) const {
-  return CarryEdge(iEdge, iCurve, ioFeet, nullptr, true, ioLists, ioData) == ZorCarried::Whole ? S_OK : E_FAIL;
+  return CarryEdge(iEdge, iCurve, ioFeet, nullptr, true, ioLists, ioData) ? S_OK : E_FAIL;
 }
 
 long ZorUnFoldedAeroOperator::MAPPointVq2(int iEdge, const double* iPoint, ZorCurve* iCurve, double* oFoot, double* oImage,
@@ -393,9 +395,8 @@ static void CheckTurns(ZorGeoFactory* iFactory, const PointSets& iImages) {
 
 // Begins with even steps where points are added, or none are known. Each edge begins its search for feet where the last one has
 // ended.
-ZorCarried ZorUnFoldedAeroOperator::CarryEdges(const Wire& iWire, const PointSets& ioFeet, const ZorWoundWire* iWound,
-                                               bool iAddsPoints, ZorUnFoldedListOfSets& ioLists,
-                                               ZorUnFoldedAeroDataTransfo& ioData) const {
+bool ZorUnFoldedAeroOperator::CarryEdges(const Wire& iWire, const PointSets& ioFeet, const ZorWoundWire* iWound, bool iAddsPoints,
+                                         ZorUnFoldedListOfSets& ioLists, ZorUnFoldedAeroDataTransfo& ioData) const {
   CleanVq2(ioLists);
   for (int i = 1; i <= iWire.GetCurve().GetNumberOfCurves(); i++) {
     const ZorLimitedCurve& piece = iWire.GetCurve().GetPiece(i - 1);
@@ -411,15 +412,13 @@ ZorCarried ZorUnFoldedAeroOperator::CarryEdges(const Wire& iWire, const PointSet
     points.SetPoint(0, ends[0]);
     points.SetPoint(points.GetNumberOfPoints() - 1, ends[1]);
     if (i > 1 && !feet.GetNumberOfPoints()) feet.AddPoint(ioFeet[i - 1]->GetPoint(ioFeet[i - 1]->GetNumberOfPoints() - 1));
-    if (const ZorCarried carried = CarryEdge(i, piece.Curve, &feet, iWound, iAddsPoints, ioLists, ioData);
-        carried != ZorCarried::Whole)
-      return carried;
+    if (!CarryEdge(i, piece.Curve, &feet, iWound, iAddsPoints, ioLists, ioData)) return false;
     const PointSet *const before = ioLists.FlatPoints.GetOrNull(i - 1), *const image = ioLists.FlatPoints[i];
     if (before && PointOf(*before, before->GetNumberOfPoints() - 1).DistanceTo(PointOf(*image, 0)) >
                       ZorWidestGapOfImages * _Factory->GetResolution())
-      return ZorCarried::Torn;
+      return false;
   }
-  return ZorCarried::Whole;
+  return true;
 }
 
 ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDataTransfo& ioData, const Shells& iShells,
@@ -456,11 +455,10 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDat
     lists.EdgeOrientations.Append(1);
     allFeet.Append(feet);
   }
-  ZorCarried carried = CarryEdges(*wire, allFeet, nullptr, iAddsPoints, lists, ioData);
-  if (carried == ZorCarried::Torn)
-    if (const ZorWoundWire wound(*wire, mapping); wound.IsKnown())
-      carried = CarryEdges(*wire, allFeet, &wound, iAddsPoints, lists, ioData);
-  if (carried != ZorCarried::Whole) return nullptr;
+  if (!CarryEdges(*wire, allFeet, nullptr, iAddsPoints, lists, ioData)) {
+    const ZorWoundWire wound(*wire, mapping);
+    if (!wound.IsKnown() || !CarryEdges(*wire, allFeet, &wound, iAddsPoints, lists, ioData)) return nullptr;
+  }
   _IsTwisted = HasReached(ZorQelVersionLevel_UnFoldedAero_Twist) &&
                std::ranges::any_of(lists.FlatPoints, [](const PointSet* image) { return TurnsBack(*image); });
   if (_IsTwisted) CheckTurns(_Factory, lists.FlatPoints);

@@ -15,6 +15,8 @@
 static constexpr int MostHalvings = 16;
 // In resolutions: how well the curve keeps to the images, and how near points come to each other.
 static constexpr double Precision = 0.1, NearestPoints = 25;
+// No curve goes through points that are nearer than that.
+static constexpr double StandsStill = 1e-9;
 // An image that is stretched more than that is torn.
 static constexpr double MostStretched = 1000;
 // Sine of the angle at which a straight image may leave the tangent that it shares with its neighbour.
@@ -86,20 +88,52 @@ std::vector<ZorCarriedPoint> ZorTakeSteps(const ZorLimitedCurve& iCurve, int iCo
   return points;
 }
 
-ZorCarried ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoints,
-                          std::vector<ZorCarriedPoint>& ioPoints) {
+// A section through a corner of the skin may go another way than all those beside it. Such a point goes; an end takes the image
+// next to it. The points that were added on the way there go too.
+static void DropStrays(const ZorCurve* iCurve, std::vector<ZorCarriedPoint>& ioPoints, double iResolution) {
+  const auto isTorn = [&](std::size_t one, std::size_t other) {
+    return ioPoints[one].Image.DistanceTo(ioPoints[other].Image) > NearestPoints * iResolution;
+  };
+  const auto jumps = [&](std::size_t one, std::size_t other) {
+    const double way = iCurve->EvalPoint(ioPoints[one].Param).DistanceTo(iCurve->EvalPoint(ioPoints[other].Param));
+    return way <= NearestPoints / 2 * iResolution && isTorn(one, other);
+  };
+  bool hasStrays = false;
+  for (std::size_t i = 0; i < ioPoints.size() && ioPoints.size() > 2; i++) {
+    const bool isFirst = i == 0, isLast = i + 1 == ioPoints.size();
+    if ((!isFirst && !jumps(i - 1, i)) || (!isLast && !jumps(i, i + 1))) continue;
+    if (isFirst || isLast)
+      ioPoints[i].Image = ioPoints[isFirst ? 1 : i - 1].Image;
+    else if (!isTorn(i - 1, i + 1))
+      ioPoints.erase(ioPoints.begin() + static_cast<std::ptrdiff_t>(i--));
+    else
+      continue;
+    hasStrays = true;
+  }
+  for (std::size_t i = 1; hasStrays && i + 1 < ioPoints.size();)
+    if (isTorn(i - 1, i) && (i + 2 < ioPoints.size() || isTorn(i, i + 1)))
+      i++;
+    else
+      ioPoints.erase(ioPoints.begin() + static_cast<std::ptrdiff_t>(i));
+}
+
+bool ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoints, std::vector<ZorCarriedPoint>& ioPoints) {
   const double resolution = iCurve->GetFactory()->GetResolution();
-  double length = 0;
   for (std::size_t i = 0; i < ioPoints.size(); i++) {
     if (i && !ioPoints[i].Foot) ioPoints[i].Foot = ioPoints[i - 1].Foot;
     if (i) ioPoints[i].FlatSide = ioPoints[i - 1].FlatSide;
     if (i) ioPoints[i].FoldedSide = ioPoints[i - 1].FoldedSide;
-    if (!iCarry(ioPoints[i])) return ZorCarried::None;
-    if (i) length += ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image);
+    if (!iCarry(ioPoints[i])) return false;
   }
   const std::size_t first = ioPoints.size();
+  double length = 0;
+  for (std::size_t i = 1; i < ioPoints.size(); i++) length += ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image);
   bool isOpen = iAddsPoints && length > NearestPoints * resolution;
+  const auto areOne = [](const ZorCarriedPoint& one, const ZorCarriedPoint& other) {
+    return one.Image.DistanceTo(other.Image) <= StandsStill;
+  };
   for (int halving = 0; isOpen && halving < MostHalvings; halving++) {
+    if (std::ranges::adjacent_find(ioPoints, areOne) != ioPoints.end()) return false;
     const std::unique_ptr<ZorQuinticInterpolation> curve = Interpolate(ioPoints);
     std::vector<ZorCarriedPoint> finer;
     isOpen = false;
@@ -110,7 +144,7 @@ ZorCarried ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iA
       if (ioPoints[i].Image.DistanceTo(ioPoints[i + 1].Image) <= NearestPoints * resolution) continue;
       ZorCarriedPoint middle = ioPoints[i];
       middle.Param = (ioPoints[i].Param + ioPoints[i + 1].Param) / 2;
-      if (!iCarry(middle)) return ZorCarried::None;
+      if (!iCarry(middle)) return false;
       const bool isOff = EvalMiddle(*curve, i).DistanceTo(middle.Image) > Precision * resolution;
       finer.back().IsOpen = middle.IsOpen = isOff;
       finer.push_back(middle);
@@ -118,15 +152,15 @@ ZorCarried ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iA
     }
     ioPoints = std::move(finer);
   }
+  if (isOpen) DropStrays(iCurve, ioPoints, resolution);
 
   for (std::size_t i = 1; i < ioPoints.size(); i++) {
     const double way = iCurve->EvalPoint(ioPoints[i].Param).DistanceTo(iCurve->EvalPoint(ioPoints[i - 1].Param));
-    if (ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image) > MostStretched * way + NearestPoints * resolution)
-      return ZorCarried::Torn;
+    if (ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image) > MostStretched * way + NearestPoints * resolution) return false;
   }
   ZorGetUnFoldedAeroStatistics().NbInitialPoints += static_cast<int>(first);
   ZorGetUnFoldedAeroStatistics().NbQuinticPoints += static_cast<int>(ioPoints.size());
-  return ZorCarried::Whole;
+  return true;
 }
 
 // Null when there is nothing between the ends.

@@ -128,6 +128,9 @@ TEST_F(Mapping, WiresGoRoundATube) {
     ExpectNear(PointsOf(back).front(), PointsOf(helix).front(), 1e-3);
     ExpectNear(PointsOf(back).back(), PointsOf(helix).back(), 1e-3);
   }
+  // After whole turns points that are far apart have images above each other.
+  const ZorBody* const wound = Map(flat, tube, MakePolyline({{-200 * M_PI, 100, 0}, {200 * M_PI, 160, 0}}));
+  EXPECT_NEAR(LengthOf(wound), std::hypot(400 * M_PI, 60), 1e-3);
   ZorBody* const ring = Arc(gp_Ax2(gp_Pnt(0, 0, 70), gp::DZ(), gp_Dir(1, 2, 0)), 50, 0, 2 * M_PI);
   const ZorBody* const opened = Map(tube, flat, ring);
   EXPECT_NEAR(LengthOf(opened), 100 * M_PI, 1e-3);

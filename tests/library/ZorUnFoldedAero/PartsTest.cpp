@@ -72,9 +72,10 @@ TEST_F(Parts, PointsComeBack) {
 }
 
 // The edges of parts as wires, along the longest one to a plane and back. What can't be carried is refused at once, also on a
-// closed skin, whose sections may come back to where they began without having left it.
+// closed skin, whose sections may come back to where they began without having left it. One section through a corner doesn't
+// cost a wire its image.
 TEST_F(Parts, WiresComeBack) {
-  for (const unsigned seed : {40001U, 40005U, 40011U}) {
+  for (const auto& [seed, fewest] : {std::pair(40001U, 34), {40031U, 50}}) {
     const ZorBody* const solid = BodyOf(MakeMachinedPart(seed));
     ZorBody* const skin = Factory->CreateBody();
     skin->AddDomain(solid->GetCells<ZorVolume>()[1]->GetOwnDomains()[1]);
@@ -99,7 +100,7 @@ TEST_F(Parts, WiresComeBack) {
         worst = std::max(worst, ZorFindNearestOnBody(part, point).Distance);
       back += worst <= 0.005 && std::abs(LengthOf(again->GetResult()) - LengthOf(part)) <= 0.05;
     }
-    EXPECT_GE(carried, 14) << seed;
+    EXPECT_GE(carried, fewest) << seed;
     EXPECT_EQ(back, carried) << seed;
   }
 }
