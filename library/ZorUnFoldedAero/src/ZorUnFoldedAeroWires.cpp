@@ -459,8 +459,8 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDat
     const ZorWoundWire wound(*wire, mapping);
     if (!wound.IsKnown() || !CarryEdges(*wire, allFeet, &wound, iAddsPoints, lists, ioData)) return nullptr;
   }
-  _IsTwisted = HasReached(ZorQelVersionLevel_UnFoldedAero_Twist) &&
-               std::ranges::any_of(lists.FlatPoints, [](const PointSet* image) { return TurnsBack(*image); });
+  const auto isTwisted = [&](const PointSet* image) { return image->Length() > _Factory->GetResolution() && TurnsBack(*image); };
+  _IsTwisted = HasReached(ZorQelVersionLevel_UnFoldedAero_Twist) && std::ranges::any_of(lists.FlatPoints, isTwisted);
   if (_IsTwisted) CheckTurns(_Factory, lists.FlatPoints);
 
   ZorRawCollint junctions;

@@ -16,7 +16,7 @@ static constexpr int MostHalvings = 16;
 // In resolutions: how well the curve keeps to the images, and how near points come to each other.
 static constexpr double Precision = 0.1, NearestPoints = 25;
 // No curve goes through points that are nearer than that.
-static constexpr double StandsStill = 1e-9;
+static constexpr double OnePoint = 1e-9;
 // An image that is stretched more than that is torn.
 static constexpr double MostStretched = 1000;
 // Sine of the angle at which a straight image may leave the tangent that it shares with its neighbour.
@@ -129,11 +129,12 @@ bool ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoi
   double length = 0;
   for (std::size_t i = 1; i < ioPoints.size(); i++) length += ioPoints[i].Image.DistanceTo(ioPoints[i - 1].Image);
   bool isOpen = iAddsPoints && length > NearestPoints * resolution;
-  const auto areOne = [](const ZorCarriedPoint& one, const ZorCarriedPoint& other) {
-    return one.Image.DistanceTo(other.Image) <= StandsStill;
+  const auto standsStill = [&] {
+    const auto areOne = [](const auto& one, const auto& other) { return one.Image.DistanceTo(other.Image) <= OnePoint; };
+    return length > NearestPoints * resolution && std::ranges::adjacent_find(ioPoints, areOne) != ioPoints.end();
   };
   for (int halving = 0; isOpen && halving < MostHalvings; halving++) {
-    if (std::ranges::adjacent_find(ioPoints, areOne) != ioPoints.end()) return false;
+    if (standsStill()) return false;
     const std::unique_ptr<ZorQuinticInterpolation> curve = Interpolate(ioPoints);
     std::vector<ZorCarriedPoint> finer;
     isOpen = false;
@@ -153,6 +154,7 @@ bool ZorCarryPoints(ZorCurve* iCurve, const ZorCarryPoint& iCarry, bool iAddsPoi
     ioPoints = std::move(finer);
   }
   if (isOpen) DropStrays(iCurve, ioPoints, resolution);
+  if (standsStill()) return false;
 
   for (std::size_t i = 1; i < ioPoints.size(); i++) {
     const double way = iCurve->EvalPoint(ioPoints[i].Param).DistanceTo(iCurve->EvalPoint(ioPoints[i - 1].Param));
