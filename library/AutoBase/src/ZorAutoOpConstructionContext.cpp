@@ -23,22 +23,27 @@ bool Context::ValidateBody(ZorPersistentBody* iBody, const char*) {
   return !_FailureRadius || CheckBodyCurvature(iBody, *_FailureRadius);
 }
 
+ZorListPtr<ZorFace> Context::FindSharpBends(const ZorTopOracle* iOracle, ZorBody* iBody, double iRadius) {
+  constexpr double justReached = 1 + 1e-9;  // the checker refuses what bends more sharply; here the radius itself is too small
+  ZorTopData topData(iOracle->GetSoftwareConfiguration());
+  ZorBodyChecker* checker = ZorBodyChecker::Create(iOracle->RetrieveThreadContext()->GetFactory(), &topData, iBody);
+  ZorRawCollint curvature;
+  curvature.Append(2);
+  checker->SetRules(curvature);
+  static_cast<ZorBodyChecker2*>(checker)->SetParam({iRadius * justReached});
+  checker->Run();
+  ZorListPtr<ZorFace> bent = checker->GetInvalidFaces();
+  ZorBodyChecker::Remove(checker);
+  return bent;
+}
+
 bool Context::CheckBodyCurvature(const ZorPersistentBody* iBody, double iRadius) const {
   ZorBody* const body = iBody->GetBody(GetThreadContext());
   if (!body) {
     ZorQelnull();
     return false;
   }
-  constexpr double justReached = 1 + 1e-9;  // the checker refuses what bends more sharply; here the radius itself is too small
-  ZorTopData topData(Oracle()->GetSoftwareConfiguration());
-  ZorBodyChecker* checker = ZorBodyChecker::Create(GetThreadContext()->GetFactory(), &topData, body);
-  ZorRawCollint curvature;
-  curvature.Append(2);
-  checker->SetRules(curvature);
-  static_cast<ZorBodyChecker2*>(checker)->SetParam({iRadius * justReached});
-  const bool isGood = checker->Run() == 0;
-  ZorBodyChecker::Remove(checker);
-
+  const bool isGood = FindSharpBends(Oracle(), body, iRadius).Size() == 0;
   ZorQelOutput& out = ZorQelOutput::GetOut();
   out << "Body " << body->GetPersistentTag() << " : ";
   if (isGood)

@@ -55,6 +55,7 @@ class ZorTopAutoFilletImpl : public ZorExtTopOperator {
 
   ZorAutoFilletOptions& Options() { return _Options; }
   void SetRadii(double iConvexRadius, double iConcaveRadius);
+  static void AddFace(ZorListPtrZorFace& ioFaces, ZorFace* iFace);  // records count on each of them
   void AddPartingElement(ZorTopAutoFilletParting* iParting);
   void GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans);  // now the caller's
 
@@ -64,7 +65,8 @@ class ZorTopAutoFilletImpl : public ZorExtTopOperator {
 
  protected:
   void CheckTooSmallInputRadius(ZorTopOracle& ioOracle, const ZorBody* iBody) const;  // attaches an error
-  void TransferWarnings(const ZorTopOperator& iFrom);
+  // All, or those with the messages given.
+  void TransferWarnings(const ZorTopOperator& iFrom, const std::vector<ZorNamedError>& iOnly = {});
   // For a fillet that does this one's work: before its run, and to have all that it gives.
   void Prepare(ZorTopOperator& ioOther, double iProgressFrom, double iProgressTo) const;
   void TakeOver(ZorTopAutoFillet& ioFillet);

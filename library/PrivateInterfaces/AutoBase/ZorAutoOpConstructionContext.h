@@ -20,6 +20,7 @@ class ZorBrindleTested ZorAutoOpConstructionContext : public ZorAutoBaseConstruc
   void SetCurvatureCheckWarningRadius(double iRadius) { _WarningRadius = iRadius; }
   bool ValidateBody(ZorPersistentBody* iBody, const char* iName);  // whether it may be used
   void GenerateWarnings(ZorPersistentBody* iResult) const;         // one for all faces there that only the warning radius refused
+  static ZorListPtr<ZorFace> FindSharpBends(const ZorTopOracle* iOracle, ZorBody* iBody, double iRadius);  // faces that reach it
 
  private:
   bool CheckBodyCurvature(const ZorPersistentBody* iBody, double iRadius) const;

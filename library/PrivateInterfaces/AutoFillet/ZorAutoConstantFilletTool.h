@@ -40,6 +40,8 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   bool UseEnhancedHardZonesManagement(const bool* iNew = nullptr) { return Set(_UseEnhancedHardZonesManagement, iNew); }
   void SetCurvatureCheckFailureRadius(double iRadius) { _CurvatureCheckFailureRadius = iRadius; }
   void SetCurvatureCheckWarningRadius(double iRadius) { _CurvatureCheckWarningRadius = iRadius; }
+  const std::optional<double>& GetCurvatureCheckFailureRadius() const { return _CurvatureCheckFailureRadius; }
+  const std::optional<double>& GetCurvatureCheckWarningRadius() const { return _CurvatureCheckWarningRadius; }
   void SetAssistantMode(bool iIs) { _AssistantMode = iIs; }
   void SetNoExtrapolation(bool iIs) { _NoExtrapolation = iIs; }  // of the shells under treatment
   void AddFaceKeptOutOfSewing(ZorPersistentFace* iFace) { _FacesKeptOutOfSewing.Append(iFace); }

@@ -42,6 +42,8 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void DivideAtPartings(const ZorPersistentCellsJournal& iJournal);                      // the fillets of both sides end there
   // To the journal that leads from the input to the result: each new face comes from an edge or vertex.
   void ReportRoundedCells(ZorQelJournalList* ioJournal) const;
+  // With that journal: of new faces that bend too sharply, and of edges beside them that are sharp.
+  void WarnOfNewFaces(const ZorQelJournalList* iJournal) const;
 
  private:
   // Walls thinner than two balls and gaps narrower than one, where no zone closed them: with one full round each.
@@ -55,10 +57,13 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
     double Radius;
   };
   std::vector<RestEdge> FindRest(const ZorPersistentBody* iBody) const;
-  // The fillet gets its ribbons from the caller. Null when nothing was rounded. With cells to keep also when one of them is gone,
-  // or there is no less sharp edge than before.
+  bool BendsGently(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo, ZorListPtrZorCell* oBlamed) const;
+  void ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo) const;
+  // The fillet gets its ribbons from the caller. Null when nothing was rounded, or where it bends too sharply: then with the
+  // edges and vertices to blame. With cells to keep also when one of them is gone, or there is no less sharp edge than before.
   ZorPersistentBody* RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
-                               const char* iCall, const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal);
+                               const char* iCall, const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal,
+                               ZorListPtrZorCell* oBlamed = nullptr);
   ZorPersistentBody* RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
                                const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal);
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "AutoBase/ZorAutoBaseUtilities.h"
+#include "cut/ZorBodyChecker.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "topology/ZorTopTools.h"
 
@@ -173,8 +175,28 @@ void ZorAutoBaseGeoTrack::RemoveSharedPieces(const ZorAutoBaseGeoTrack* iOther) 
   std::erase_if(_Pieces, [&](const auto& piece) { return edges.Locate(piece->GetEdge()) > 0; });
 }
 
-bool ZorAutoBaseGeoTrack::CheckIntersectionWith(ZorAutoBaseThreadContext*, const ZorAutoBaseGeoTrack* iOther, int& oFound) const {
+bool ZorAutoBaseGeoTrack::CheckIntersectionWith(ZorAutoBaseThreadContext* iContext, const ZorAutoBaseGeoTrack* iOther,
+                                                int& oFound) const {
   oFound = 0;
   if (!_ReferenceBody || !iOther || !iOther->_ReferenceBody) return false;
-  ZorRaiseNotImplemented("ZorCreateWireIntersectionChecker");
+  ZorListPtrZorCell edges, others;
+  ZorRawCollint orientations, ofOthers;
+  GetEdgesInContainer(iContext, _ReferenceBody, edges, &orientations);
+  iOther->GetEdgesInContainer(iContext, iOther->_ReferenceBody, others, &ofOthers);
+  edges.Append(others);
+  orientations.Append(ofOthers);
+  const ZorTemporary<ZorBody> both(ZorAutoBaseUtilities(Oracle(), iContext).CreateBodyFromCellPack(edges, &orientations));
+  if (!both) return false;
+  constexpr int touchingEnds = 5;
+  try {
+    ZorTopData topData(Oracle()->SoftwareConfiguration());
+    const std::unique_ptr<ZorWireIntersectionChecker> checker(
+        ZorCreateWireIntersectionChecker(iContext->GetFactory(), &topData, both.get()));
+    checker->Run();
+    oFound =
+        std::ranges::any_of(checker->GetDiagnoses(), [](const ZorWireIntersection& one) { return one.Kind != touchingEnds; });
+    return true;
+  } catch (ZorXHContext&) {
+    return false;
+  }
 }

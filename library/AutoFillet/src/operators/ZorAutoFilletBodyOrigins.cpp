@@ -1,8 +1,11 @@
 #include <unordered_map>
 
-#include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
+#include "AutoBase/ZorAutoOpConstructionContext.h"
+#include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "search/ZorBodySearch.h"
+#include "system/ZorNamedErrors.h"
 #include "topology/ZorQelJournal.h"
 
 // Which edges and vertices of the input the new faces have taken the place of. Nobody else knows it for all of them: fills, and
@@ -34,16 +37,69 @@ ZorListPtrZorCell FindNewFaces(const ZorQelJournalList* iJournal, const ZorBody*
 
 void Fillet::ReportRoundedCells(ZorQelJournalList* ioJournal) const {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-  const ZorBody *const input = GetInputBody(false)->GetBody(context), *const result = GetResultBody()->GetBody(context);
+  ReportOrigins(ioJournal, GetInputBody(false)->GetBody(context), GetResultBody()->GetBody(context));
+}
+
+void Fillet::WarnOfNewFaces(const ZorQelJournalList* iJournal) const {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorBody* const result = GetResultBody()->GetBody(context);
+  const ZorListPtrZorCell faces = FindNewFaces(iJournal, GetInputBody(false)->GetBody(context), result);
+  if (faces.Size() == 0) return;
   const ZorAutoBaseUtilities utilities(Oracle(), context);
-  const ZorListPtrZorCell faces = FindNewFaces(ioJournal, input, result);
+  const auto warn = [&](const ZorNamedError& iWarning, const ZorListPtrZorCell& iCells) {
+    if (iCells.Size() == 0) return;
+    Oracle()->RemoveWarning(iWarning.Id);  // which knew some of them
+    Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), iWarning, iCells));
+  };
+  if (const std::optional<double>& radius = _Tool->GetCurvatureCheckWarningRadius()) {
+    const ZorTemporary<ZorBody> newFaces(utilities.CreateBodyFromCellPack(faces));
+    warn(ZorErrors::TopOpInAutoFilletLowCurvatureGenerated_6124,
+         ZorAutoOpConstructionContext::FindSharpBends(Oracle(), newFaces.get(), *radius));
+  }
+  // Who asks for faces to keep, or for partings, asks for such edges.
+  if (_Tool->GetUntouchedFaces().Size() > 0 || _Tool->GetPartings().Size() > 0) return;
+  ZorCellIndex isNew;
+  for (const ZorCell* const face : faces) isNew.Add(face);
   ZorListPtrZorEdge edges;
-  utilities.CountSharpEdges(input, &edges);
+  ZorListPtrZorFace firsts, seconds;
+  ZorListPtrZorCell sharp;
+  utilities.CountSharpEdges(result, &edges, &firsts, &seconds);
+  for (int i = 1; i <= edges.Size(); ++i)
+    if (isNew.Find(firsts[i]) != ZorCellIndex::Absent || isNew.Find(seconds[i]) != ZorCellIndex::Absent) sharp.Append(edges[i]);
+  warn(ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151, sharp);
+}
+
+// Whether no new face reaches the radius that the caller doesn't want.
+bool Fillet::BendsGently(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo,
+                         ZorListPtrZorCell* oBlamed) const {
+  const std::optional<double>& radius = _Tool->GetCurvatureCheckFailureRadius();
+  const ZorListPtrZorCell faces = radius ? FindNewFaces(ioJournal, iFrom, iTo) : ZorListPtrZorCell();
+  if (faces.Size() == 0) return true;
+  const ZorAutoBaseUtilities utilities(Oracle(), Oracle()->RetrieveThreadContext());
+  const ZorTemporary<ZorBody> newFaces(utilities.CreateBodyFromCellPack(faces));
+  const ZorListPtrZorFace bent = ZorAutoOpConstructionContext::FindSharpBends(Oracle(), newFaces.get(), *radius);
+  if (bent.Size() == 0) return true;
+  if (!oBlamed) return false;
+  ReportOrigins(ioJournal, iFrom, iTo);
+  for (ZorFace* const face : bent) {
+    ZorQelJournal::Objects firsts;
+    ioJournal->FindFirsts(face, firsts);
+    for (ZorGeometry* const first : firsts)
+      if (auto* const cell = dynamic_cast<ZorCell*>(first); cell && cell->GetDimension() < 2) oBlamed->Append(cell);
+  }
+  return false;
+}
+
+void Fillet::ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo) const {
+  const ZorAutoBaseUtilities utilities(Oracle(), Oracle()->RetrieveThreadContext());
+  const ZorListPtrZorCell faces = FindNewFaces(ioJournal, iFrom, iTo);
+  ZorListPtrZorEdge edges;
+  utilities.CountSharpEdges(iFrom, &edges);
   ZorListPtrZorCell rounded;  // the edges that aren't there any more as they were
   std::unordered_map<const ZorVertex*, int> edgesAt;
   for (ZorEdge* const edge : edges) {
     for (ZorVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()}) ++edgesAt[vertex];
-    if (!result->Contains(edge)) rounded.Append(edge);
+    if (!iTo->Contains(edge)) rounded.Append(edge);
   }
   if (faces.Size() == 0 || rounded.Size() == 0) return;
 
@@ -51,7 +107,7 @@ void Fillet::ReportRoundedCells(ZorQelJournalList* ioJournal) const {
       oldEdges(utilities.CreateBodyFromCellPack(rounded));
   std::unordered_map<const ZorCell*, ZorQelJournal::Objects> origins;
   const auto assign = [&](ZorCell* iCell, const ZorMathPoint& iPoint) {
-    const double away = ZorFindNearestOnBody(result, iPoint).Distance;
+    const double away = ZorFindNearestOnBody(iTo, iPoint).Distance;
     if (away <= Oracle()->Tolerance().Length()) return;  // still sharp there
     const ZorBodyPlace place = ZorFindNearestOnBody(newFaces.get(), iPoint);
     if (place.Carrier && place.Distance <= away + Oracle()->Tolerance().Length()) origins[place.Carrier].Append(iCell);

@@ -33,13 +33,13 @@ ZorExtQelReplay* ZorTopAutoFillet::IsRecordable(short& oFirst, short& oSecond) {
 const ZorString& ZorTopAutoFillet::GetDefaultOperatorId() { return ZorOperatorIds::TopAutoFillet; }
 
 void ZorTopAutoFillet::AddKeepFace(ZorFace* iFace) {
-  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->Options()._KeepFaces.Append(iFace);
+  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._KeepFaces, iFace);
 }
 void ZorTopAutoFillet::AddRemoveFace(ZorFace* iFace) {
-  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->Options()._RemoveFaces.Append(iFace);
+  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._RemoveFaces, iFace);
 }
 void ZorTopAutoFillet::AddOnlyFace(ZorFace* iFace) {
-  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->Options()._OnlyFaces.Append(iFace);
+  if (ZorTopAutoFilletImpl* const impl = GetImpl()) impl->AddFace(impl->Options()._OnlyFaces, iFace);
 }
 void ZorTopAutoFillet::AddKeepEdge(ZorEdge*) {}
 

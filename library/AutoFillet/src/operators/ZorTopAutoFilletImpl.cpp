@@ -29,6 +29,10 @@ void ZorTopAutoFilletImpl::SetRadii(double iConvexRadius, double iConcaveRadius)
   _Options._ConcaveRadius = iConcaveRadius;
 }
 
+void ZorTopAutoFilletImpl::AddFace(ZorListPtrZorFace& ioFaces, ZorFace* iFace) {
+  iFace ? void(ioFaces.Append(iFace)) : ZorQelnull();
+}
+
 void ZorTopAutoFilletImpl::SetRadData(const ZorListPtrZorAutoFilletRadiusData& iRadii) {
   _Options._RadiusData.Empty();
   for (const ZorAutoFilletRadiusData* const radius : iRadii)
@@ -97,12 +101,15 @@ void ZorTopAutoFilletImpl::CheckTooSmallInputRadius(ZorTopOracle& ioOracle, cons
   ioOracle.AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
 }
 
-void ZorTopAutoFilletImpl::TransferWarnings(const ZorTopOperator& iFrom) {
+void ZorTopAutoFilletImpl::TransferWarnings(const ZorTopOperator& iFrom, const std::vector<ZorNamedError>& iOnly) {
   ZorTopOpInError* const warnings = iFrom.GetWarning();
   if (!warnings) return;
   ZorListPtr<ZorQelDiagnosis> diagnoses;
   warnings->GetDiagnosisList(diagnoses, 1);
-  for (ZorQelDiagnosis* const diagnosis : diagnoses) _Operator->AppendWarning(diagnosis);
+  for (ZorQelDiagnosis* const diagnosis : diagnoses)
+    if (iOnly.empty() ||
+        std::ranges::any_of(iOnly, [&](const ZorNamedError& one) { return std::string_view(diagnosis->GetMsgId()) == one.Key; }))
+      _Operator->AppendWarning(diagnosis);
   warnings->Flush();
 }
 

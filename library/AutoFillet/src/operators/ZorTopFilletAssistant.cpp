@@ -37,13 +37,13 @@ ZorExtQelReplay* Assistant::IsRecordable(short& oFirst, short& oSecond) { return
 const ZorString& Assistant::GetDefaultOperatorId() { return ZorOperatorIds::TopFilletAssistant; }
 
 void Assistant::AddKeepFace(ZorFace* iFace) {
-  if (Impl* const impl = GetFilletAssistantImpl()) impl->Options()._KeepFaces.Append(iFace);
+  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._KeepFaces, iFace);
 }
 void Assistant::AddRemoveFace(ZorFace* iFace) {
-  if (Impl* const impl = GetFilletAssistantImpl()) impl->Options()._RemoveFaces.Append(iFace);
+  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._RemoveFaces, iFace);
 }
 void Assistant::AddOnlyFace(ZorFace* iFace) {
-  if (Impl* const impl = GetFilletAssistantImpl()) impl->Options()._OnlyFaces.Append(iFace);
+  if (Impl* const impl = GetFilletAssistantImpl()) impl->AddFace(impl->Options()._OnlyFaces, iFace);
 }
 void Assistant::AddPartingElement(ZorTopAutoFilletParting* iParting) {
   if (Impl* const impl = GetFilletAssistantImpl()) impl->AddPartingElement(iParting);

@@ -337,6 +337,10 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
     passes.Run();
     const ZorBody* const other = passes.GetRoundedBody();
     if (other && MeasureLength(FindSharpEdges(topData, other)) < left - ZorGetTolerance(GetFactory()).Length()) {
+      // What was said of the input still holds.
+      TransferWarnings(*whole,
+                       {ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122, ZorErrors::TopOpInAutoFilletSnapping_ERR_8055,
+                        ZorErrors::TopOpInAutoFilletMultipleShells_ERR_8063});
       passes.Deliver();
       return 0;
     }

@@ -198,13 +198,15 @@ void ZorTopSingleAutoFilletImpl::Run::Deliver(ZorPersistentBody* iResult) {
 }
 
 void ZorTopSingleAutoFilletImpl::Run::FillJournal(const ZorPersistentBody* iResult) const {
-  ZorQelJournalList* const caller = _Impl.GetTopData()->GetJournal();
-  if (!caller) return;
-  auto* const journal = new ZorQelJournalList(_Oracle.GetSoftwareConfiguration());
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_Oracle.GetSoftwareConfiguration()));
   const bool onlyFaces = !_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal);
   _Journal.FillQelJournal(journal, _Body.GetInputBody(false), iResult, 0, 0, onlyFaces);
+  if (_Impl._Mute < 2) _Body.WarnOfNewFaces(journal);
+  ZorQelJournalList* const caller = _Impl.GetTopData()->GetJournal();
+  if (!caller) return;
   if (!onlyFaces) _Body.ReportRoundedCells(journal);
   journal->Tass();
+  journal->AddRef();
   caller->InsertJournal(journal);
   if (ZorAUTOOPDEBUG::IsJournalDebugEnabled()) caller->Dump(ZorQelOutput::GetOut());
 }

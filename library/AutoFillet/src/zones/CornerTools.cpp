@@ -65,5 +65,5 @@ double FindMeanParam(std::vector<double> iValues, double iLow, double iTurn) {
     }
   sum += static_cast<double>(before) * iTurn;
   const double mean = sum / count;
-  return mean > iLow + iTurn ? mean - iTurn : mean;
+  return mean > iLow + iTurn ? mean - iTurn : mean < iLow ? mean + iTurn : mean;
 }

@@ -56,11 +56,13 @@ std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) c
 
 ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector<RestEdge>& iEdges, const char* iCall,
                                      const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal) {
+  if (iEdges.empty()) return nullptr;
   std::map<double, ZorListPtrZorEdge> byRadius;
   for (const RestEdge& edge : iEdges) byRadius[edge.Radius].Append(edge.Edge);
   std::vector<std::unique_ptr<ZorDynFilletRadius>> radii;
   std::vector<std::unique_ptr<ZorDynEdgeFilletRibbon>> ribbons;
-  const int propagation = _Tool->GetUntouchedFaces().Size() > 0 ? 0 : 1;  // smooth edges may lead on to such a face
+  // Smooth edges may lead on to such a face, or to an edge that was left out.
+  const int propagation = _Tool->GetUntouchedFaces().Size() > 0 || _Tool->GetCurvatureCheckFailureRadius() ? 0 : 1;
   for (const auto& [radius, alike] : byRadius) {
     radii.push_back(std::make_unique<ZorDynFilletRadius>(radius));
     ribbons.push_back(std::make_unique<ZorDynEdgeFilletRibbon>(alike, radii.back().get(), propagation));
@@ -68,12 +70,19 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   const auto append = [&](ZorDynAdvancedFillet& ioFillet) {
     for (const auto& ribbon : ribbons) ioFillet.Append(ribbon.get());
   };
-  return RunFillet(iBody, append, iCall, iKept, ioJournal);
+  ZorListPtrZorCell blamed;
+  ZorPersistentBody* const result = RunFillet(iBody, append, iCall, iKept, ioJournal, &blamed);
+  if (blamed.Size() == 0) return result;
+  std::vector<RestEdge> others = iEdges;
+  const auto isBlamed = [&](const RestEdge& edge) {
+    return blamed.Locate(edge.Edge) || blamed.Locate(edge.Edge->GetStartVertex()) || blamed.Locate(edge.Edge->GetEndVertex());
+  };
+  return std::erase_if(others, isBlamed) > 0 ? RoundRest(iBody, others, iCall, iKept, ioJournal) : nullptr;
 }
 
 ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
                                      const char* iCall, const ZorListPtrZorPersistentCell* iKept,
-                                     ZorPersistentCellsJournal* ioJournal) {
+                                     ZorPersistentCellsJournal* ioJournal, ZorListPtrZorCell* oBlamed) {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorBody* const body = iBody->GetBody(context);
   ZorSoftwareConfiguration* const configuration = Oracle()->GetSoftwareConfiguration();
@@ -93,6 +102,10 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     AutoFilletTrace(caught.what());
   }
   if (!rounded) return nullptr;
+  if (!BendsGently(journal, body, rounded, oBlamed)) {
+    const ZorTemporary<ZorBody> refused(rounded);
+    return nullptr;
+  }
 
   rounded->Freeze();
   ZorPersistentCellFactory& cells = *Oracle()->GetPersistentCellFactory();

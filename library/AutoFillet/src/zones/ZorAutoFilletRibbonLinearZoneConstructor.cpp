@@ -5,6 +5,7 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseCutEngine.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
+#include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoFillet/ZorAutoFilletBitangentLinearZone.h"
 #include "AutoFillet/ZorAutoFilletBitangentPolyLineExtractCouple.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -50,7 +51,9 @@ bool Constructor::UseCutBody(ZorAutoBaseConstructionContext* iContext) const {
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   ZorAutoBaseRecursiveCutEngine* const engine = _BitangentZone->GetRecursiveCutEngine();
   ZorPersistentBody* const body = engine->GetInsideBody();
-  if (!body || !BindTracks(body) || !SetSideTrackEndVertices(context, body)) return false;
+  ZorAutoOpConstructionContext* const operation = iContext->AsAutoOpConstructionContext();
+  if (!body || (operation && !operation->ValidateBody(body, "RIBBON"))) return false;
+  if (!BindTracks(body) || !SetSideTrackEndVertices(context, body)) return false;
   ZorPersistentBody* const target = iContext->ReadConstructionBody();
   if (target && !body->MergeBodyInto(context, target)) return false;
   ZorPersistentShell* const shell = body->CreatePersistentShell(context);
