@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "AutoFillet/ZorAutoFilletParting.h"
@@ -65,8 +67,8 @@ class ZorTopAutoFilletImpl : public ZorExtTopOperator {
 
  protected:
   void CheckTooSmallInputRadius(ZorTopOracle& ioOracle, const ZorBody* iBody) const;  // attaches an error
-  // All, or those with the messages given.
-  void TransferWarnings(const ZorTopOperator& iFrom, const std::vector<ZorNamedError>& iOnly = {});
+  // All, or those whose keys are wanted.
+  void TransferWarnings(const ZorTopOperator& iFrom, const std::function<bool(std::string_view)>& iIsWanted = {});
   // For a fillet that does this one's work: before its run, and to have all that it gives.
   void Prepare(ZorTopOperator& ioOther, double iProgressFrom, double iProgressTo) const;
   void TakeOver(ZorTopAutoFillet& ioFillet);

@@ -67,6 +67,7 @@ TEST_F(AutoFilletOperator, ComesBackFromItsRecord) {
   ZorBody* const cube = MakeCube();
   const std::unique_ptr<ZorTopVLXAutoFillet> fillet(ZorCreateTopVLXAutoFillet(Factory, &Data, cube, 5, 3));
   fillet->AddKeepFace(CellOf<ZorFace>(cube, 2));
+  fillet->AddKeepFace(nullptr);  // isn't counted
   fillet->AddRemoveFace(CellOf<ZorFace>(cube, 3));
   fillet->AddRemoveFace(CellOf<ZorFace>(cube, 4));
   fillet->AddOnlyFace(CellOf<ZorFace>(cube, 5));
@@ -229,6 +230,39 @@ TEST_F(AutoFilletOperator, SaysThatNoFilletCouldBeMade) {
   fillet->AddOnlyFace(faceAt({50, 50, 4}));
   fillet->AddOnlyFace(faceAt({0, 50, 2}));
   EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpInAutoFilletNoFilletCouldBeCreated_6127");
+}
+
+// All fillets of a box or cylinder bend with their radius; one edge of the box has a smaller one.
+TEST_F(AutoFilletOperator, MindsTheLeastRadiusAskedFor) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {100, 60, 40}), cylinder = MakeCylinder({0, 0, 0}, 30, 50);
+  const std::string few = "TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128",
+                    low = "TopOpInAutoFilletLowCurvatureGenerated_6124";
+  const struct {
+    TopoDS_Shape Shape;
+    double EdgeRadius, Least;
+    bool IsFatal;
+    std::string Error, Warning;
+  } cases[] = {{box, 5, 4, false, "", ""},
+               {box, 5, 6, false, "", low},
+               {box, 2, 3, false, "", low},
+               {box, 5, 4, true, "", ""},
+               {box, 5, 6, true, "TopOpInAutoFilletNoFilletCouldBeCreated_6127", ""},
+               {box, 2, 3, true, "", few},
+               {cylinder, 5, 6, false, "", low},
+               {cylinder, 5, 6, true, "TopOpInAutoFilletNoFilletCouldBeCreated_6127", ""}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(std::to_string(&one - cases));
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, one.Shape);
+    const auto fillet = Create(body, 5, 5);
+    ZorAutoFilletRadiusData radius{nullptr, CellOf<ZorEdge>(body), one.EdgeRadius};
+    if (one.EdgeRadius < 5) fillet->SetRadData(&radius);
+    one.IsFatal ? fillet->SetFatalMinRadiusForCheck(one.Least) : fillet->SetMinRadiusForCheck(one.Least);
+    fillet->SetWarningMode(701);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), one.Error);
+    EXPECT_EQ(fillet->GetResult() != nullptr, one.Error.empty());
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
+    EXPECT_EQ(warning ? warning->GetMsgId() : std::string(), one.Warning);
+  }
 }
 
 // On each face of a cube the tracks run at the distance of the radius from its borders.

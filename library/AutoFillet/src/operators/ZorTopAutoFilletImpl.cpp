@@ -101,15 +101,13 @@ void ZorTopAutoFilletImpl::CheckTooSmallInputRadius(ZorTopOracle& ioOracle, cons
   ioOracle.AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
 }
 
-void ZorTopAutoFilletImpl::TransferWarnings(const ZorTopOperator& iFrom, const std::vector<ZorNamedError>& iOnly) {
+void ZorTopAutoFilletImpl::TransferWarnings(const ZorTopOperator& iFrom, const std::function<bool(std::string_view)>& iIsWanted) {
   ZorTopOpInError* const warnings = iFrom.GetWarning();
   if (!warnings) return;
   ZorListPtr<ZorQelDiagnosis> diagnoses;
   warnings->GetDiagnosisList(diagnoses, 1);
   for (ZorQelDiagnosis* const diagnosis : diagnoses)
-    if (iOnly.empty() ||
-        std::ranges::any_of(iOnly, [&](const ZorNamedError& one) { return std::string_view(diagnosis->GetMsgId()) == one.Key; }))
-      _Operator->AppendWarning(diagnosis);
+    if (!iIsWanted || iIsWanted(diagnosis->GetMsgId())) _Operator->AppendWarning(diagnosis);
   warnings->Flush();
 }
 

@@ -231,14 +231,25 @@ void ZorTopMetaAutoFilletImpl::Passes::KeepCheckData(ZorBody* ioBody) {
   _CheckData->AddSuccessfulMetaOperation();
 }
 
-// The last pass failed, but those before have rounded something.
+// Each pass knows only its own faces, and later ones round what it has left: the last body tells what is sharp. Between faces of
+// the input it was so before.
 void ZorTopMetaAutoFilletImpl::Passes::WarnOfWhatIsLeft() {
   ZorTopOracle oracle(_Impl.GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(_Impl.GetFactory()), &_Context, &_Cells);
   ZorListPtrZorEdge edges;
-  ZorAutoBaseUtilities(&oracle, &_Context).CountSharpEdges(_Body->GetBody(&_Context), &edges);
-  if (edges.Size() > 0)
-    _Impl._Operator->AppendWarning(
-        ZorDiagnoseCells(&oracle, ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128, edges));
+  ZorListPtrZorFace firsts, seconds;
+  ZorAutoBaseUtilities(&oracle, &_Context).CountSharpEdges(_Body->GetBody(&_Context), &edges, &firsts, &seconds);
+  const auto isOld = [&](const ZorFace* face) {
+    return std::ranges::any_of(_Cells.GetPersistentCells(face), [&](const ZorPersistentCell* known) {
+      return known->GetCellRepresentation(&_Context, _InputBody) != nullptr;
+    });
+  };
+  ZorListPtrZorCell left, generated;
+  for (int i = 1; i <= edges.Size(); i++) (isOld(firsts[i]) && isOld(seconds[i]) ? left : generated).Append(edges[i]);
+  const auto warn = [&](const ZorNamedError& warning, const ZorListPtrZorCell& cells) {
+    if (cells.Size() > 0) _Impl._Operator->AppendWarning(ZorDiagnoseCells(&oracle, warning, cells));
+  };
+  warn(ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128, left);
+  warn(ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151, generated);
 }
 
 ZorTopMetaAutoFilletImpl::Passes::~Passes() {
@@ -253,11 +264,16 @@ static void InsertJournal(const ZorTopData& iTopData, ZorQelJournalList* iJourna
 
 void ZorTopMetaAutoFilletImpl::Passes::Deliver() {
   _IsDelivered = true;
+  // Edges that the caller doesn't want rounded are nobody's news: then the passes know better.
+  const bool isForAll = _Options._KeepFaces.Size() == 0 && _Options._OnlyFaces.Size() == 0;
   for (const GoodPass& pass : _GoodPasses) {
-    _Impl.TransferWarnings(*pass.Fillet);
+    _Impl.TransferWarnings(*pass.Fillet, [&](std::string_view key) {
+      return !isForAll || (key != ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128.Key &&
+                           key != ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151.Key);
+    });
     InsertJournal(*_Impl.GetTopData(), pass.Journal);
   }
-  if (_Error && _Error->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id) WarnOfWhatIsLeft();
+  if (isForAll || (_Error && _Error->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id)) WarnOfWhatIsLeft();
   ZorBody* const result = _Body->GetBody(&_Context);
   if (_Options._AttachCheckDataOnResult) result->PutAttribute(_CheckData);
   _Impl.SetResult(result);
@@ -338,9 +354,11 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
     const ZorBody* const other = passes.GetRoundedBody();
     if (other && MeasureLength(FindSharpEdges(topData, other)) < left - ZorGetTolerance(GetFactory()).Length()) {
       // What was said of the input still holds.
-      TransferWarnings(*whole,
-                       {ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122, ZorErrors::TopOpInAutoFilletSnapping_ERR_8055,
-                        ZorErrors::TopOpInAutoFilletMultipleShells_ERR_8063});
+      TransferWarnings(*whole, [](std::string_view key) {
+        return key == ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122.Key ||
+               key == ZorErrors::TopOpInAutoFilletSnapping_ERR_8055.Key ||
+               key == ZorErrors::TopOpInAutoFilletMultipleShells_ERR_8063.Key;
+      });
       passes.Deliver();
       return 0;
     }

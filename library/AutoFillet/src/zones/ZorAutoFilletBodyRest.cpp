@@ -48,7 +48,8 @@ std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) c
       return std::ranges::any_of(ZorTopTools::GetBorderedFaces(vertex, body),
                                  [&](ZorFace* face) { return untouched.Locate(face) > 0; });
     };
-    if (radius > 0 && !reachesUntouched(edges[i]->GetStartVertex()) && !reachesUntouched(edges[i]->GetEndVertex()))
+    if (radius > _Tool->GetCurvatureCheckFailureRadius().value_or(0) && !reachesUntouched(edges[i]->GetStartVertex()) &&
+        !reachesUntouched(edges[i]->GetEndVertex()))
       rest.push_back({edges[i], radius});
   }
   return rest;
