@@ -232,11 +232,11 @@ Handle(Geom_Surface) MakeStrip(const std::vector<Pair>& iPairs, const gp_Pnt& iT
   if (problem != 0) return {};
   TColgp_Array2OfPnt poles(1, 3, 1, count);
   TColStd_Array2OfReal weights(1, 3, 1, count);
-  for (int i = 0; i < count; ++i)
-    for (int j = 0; j < 3; ++j) {
-      const double* const pole = &values[dimension * i + 4 * j];
-      weights(j + 1, i + 1) = pole[3];
-      poles(j + 1, i + 1) = gp_Pnt(pole[0] / pole[3], pole[1] / pole[3], pole[2] / pole[3]);
+  for (int j = weights.LowerRow(); j <= weights.UpperRow(); ++j)
+    for (int i = 0; i < count; ++i) {
+      const double* const pole = &values[dimension * i + 4 * (j - 1)];
+      weights(j, i + 1) = pole[3];
+      poles(j, i + 1) = gp_Pnt(pole[0] / pole[3], pole[1] / pole[3], pole[2] / pole[3]);
     }
   TColStd_Array1OfReal across(1, 2);
   across(1) = 0;
