@@ -58,6 +58,27 @@ TEST_F(FilletPasses, RoundWhatOnePassLeaves) {
   }
 }
 
+// Whether they were there before or are new: who gets no warning has none.
+TEST_F(FilletPasses, NameAllEdgesThatAreSharp) {
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeRandomSolid(42002));
+  const ZorMathBox box = body->GetBoundingBox();
+  const auto fillet = Create(body, 0.01 * (box.GetHigh() - box.GetLow()).Norm());
+  fillet->SetWarningMode(701);
+  ZorBody* const rounded = Round(*fillet);
+  ASSERT_TRUE(rounded) << Error;
+  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  warning->GetDiagnosisList(diagnoses, 1);
+  ZorListPtrZorEdge named;
+  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+    ZorListPtrZorBody first, second;
+    diagnosis->GetLocation(first, second, 1);
+    for (const ZorBody* const located : first) named.Append(located->GetCells<ZorEdge>());
+  }
+  for (ZorEdge* const edge : rounded->GetCells<ZorEdge>()) EXPECT_TRUE(!IsSharp(edge, rounded) || named.Locate(edge));
+}
+
 // Along one of its edges the ball finds no end.
 TEST_F(FilletPasses, EndWhereTheBallDoesNot) {
   double radius = 0;
