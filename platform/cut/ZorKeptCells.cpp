@@ -2,16 +2,14 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepClass3d_SolidExplorer.hxx>
-#include <BRepGProp_Face.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
-#include <GeomAPI_ProjectPointOnSurf.hxx>
 #include <GeomLib.hxx>
 #include <Geom_Plane.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <array>
@@ -19,6 +17,7 @@
 #include <optional>
 #include <vector>
 
+#include "cut/RejoinedCells.h"
 #include "engine/ZorEngineAccess.h"
 
 namespace {
@@ -32,15 +31,20 @@ class Exchange {
   }
 
   // Null when nothing was exchanged.
-  TopoDS_Shape Run() {
+  TopoDS_Shape Run(bool iRejoinsPieces) {
     ExchangeVertices();
     ExchangeEdges();
     ExchangeFaces();
+    if (iRejoinsPieces) RejoinPieces();
     return _IsAny ? _Exchange->Apply(_Shape) : TopoDS_Shape();
   }
-  TopoDS_Shape ImageOf(const TopoDS_Shape& iOld) const { return _Exchange->Value(iOld); }
+  TopoDS_Shape ImageOf(const TopoDS_Shape& iOld) const {
+    return _Rejoined.IsBound(iOld) ? _Rejoined.Find(iOld) : _Exchange->Value(iOld);
+  }
   // Planes take any border in the old place. To check them, too, takes long where there are many holes.
   bool IsSound(const TopoDS_Shape& iResult) const {
+    for (TopExp_Explorer shell(iResult, TopAbs_SHELL); shell.More() && !_Rejoined.IsEmpty(); shell.Next())
+      if (!BRep_Tool::IsClosed(shell.Current())) return false;
     for (TopExp_Explorer face(iResult, TopAbs_FACE); face.More(); face.Next()) {
       TopLoc_Location place;
       const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(face.Current()), place);
@@ -188,33 +192,31 @@ class Exchange {
       if (border.empty()) return;
       const auto [begin, end] = within.equal_range(border);
       for (auto known = begin; known != end; ++known) {
-        const std::optional<bool> isReversed = LiesOn(face, known->second);
-        if (!isReversed) continue;
-        Replace(face, known->second, *isReversed);
+        const auto place = FindPlaceOn(face, known->second);
+        if (!place) continue;
+        Replace(face, known->second, place->IsReversed);
         within.erase(known);
         return;
       }
     });
   }
 
-  // As far as a place inside tells; whether it looks the other way.
-  static std::optional<bool> LiesOn(const TopoDS_Face& iFace, const TopoDS_Face& iKnown) {
-    gp_Pnt inside, there;
-    gp_Vec normal, normalThere;
-    double u = 0, v = 0;
-    if (!BRepClass3d_SolidExplorer::FindAPointInTheFace(iFace, inside, u, v)) return {};
-    GeomAPI_ProjectPointOnSurf foot(inside, BRep_Tool::Surface(iKnown));
-    if (foot.NbPoints() == 0 || foot.LowerDistance() > BRep_Tool::Tolerance(iKnown)) return {};
-    BRepGProp_Face(iFace).Normal(u, v, there, normal);
-    foot.LowerDistanceParameters(u, v);
-    BRepGProp_Face(iKnown).Normal(u, v, there, normalThere);
-    return normal * normalThere < 0;
+  // What was cut in vain.
+  void RejoinPieces() {
+    for (const RejoinedCell& cell : FindRejoinedCells(_Shape, _Known, [this](const TopoDS_Shape& old) { return ImageOf(old); })) {
+      for (const TopoDS_Shape& piece : cell.Pieces) {
+        _Exchange->Remove(piece.Oriented(TopAbs_FORWARD));
+        _Rejoined.Bind(piece, cell.Known);
+      }
+      Replace(cell.Pieces[0], cell.Known, cell.IsReversed);
+    }
   }
 
   TopoDS_Shape _Shape;
   TopTools_IndexedMapOfShape _Shapes, _Known;
   TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdges;
   Handle(BRepTools_ReShape) _Exchange = new BRepTools_ReShape;
+  TopTools_DataMapOfShapeShape _Rejoined;
   bool _IsAny = false;
 };
 
@@ -222,14 +224,17 @@ class Exchange {
 
 ZorBody* ZorBringBackCells(ZorTopData* iTopData, ZorBody* iBody, ZorBody* iOrigin) {
   ZorBody* result = nullptr;
-  CallEngine("exchange of cells", [&] {
-    Exchange exchange(ShapeOf(iBody), ShapeOf(iOrigin));
-    const TopoDS_Shape shape = exchange.Run();
-    if (shape.IsNull() || !exchange.IsSound(shape)) return;
-    const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
-      if (const TopoDS_Shape now = exchange.ImageOf(old); !now.IsNull() && !now.IsSame(old)) images.Append(now);
-    };
-    result = ImportResult(iBody->GetFactory(), shape, {iBody}, {image, {}, {iOrigin}}, {}, iTopData->GetJournal());
-  });
+  for (const bool rejoinsPieces : {true, false}) {
+    CallEngine("exchange of cells", [&] {
+      Exchange exchange(ShapeOf(iBody), ShapeOf(iOrigin));
+      const TopoDS_Shape shape = exchange.Run(rejoinsPieces);
+      if (shape.IsNull() || !exchange.IsSound(shape)) return;
+      const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
+        if (const TopoDS_Shape now = exchange.ImageOf(old); !now.IsNull() && !now.IsSame(old)) images.Append(now);
+      };
+      result = ImportResult(iBody->GetFactory(), shape, {iBody}, {image, {}, {iOrigin}}, {}, iTopData->GetJournal());
+    });
+    if (result) break;
+  }
   return result;
 }

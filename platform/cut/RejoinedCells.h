@@ -1,0 +1,26 @@
+#pragma once
+
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS_Face.hxx>
+#include <functional>
+#include <gp_Pnt2d.hxx>
+#include <optional>
+#include <vector>
+
+// A place inside of a face, seen from another one that is there too.
+struct PlaceOnFace {
+  gp_Pnt2d Params;
+  bool IsReversed;  // the faces look in opposite ways
+};
+std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther);
+
+// A cell that isn't in a shape, but lies there in pieces with nothing between them.
+struct RejoinedCell {
+  TopoDS_Shape Known;
+  std::vector<TopoDS_Shape> Pieces;
+  bool IsReversed;  // as against the first piece
+};
+// Edges and faces. What the shape has of the known cells already, or cells that stand for them, is told by iImageOf.
+std::vector<RejoinedCell> FindRejoinedCells(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape& iKnown,
+                                            const std::function<TopoDS_Shape(const TopoDS_Shape&)>& iImageOf);
