@@ -13,8 +13,10 @@
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <array>
+#include <cmath>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "cut/RejoinedCells.h"
@@ -28,6 +30,9 @@ class Exchange {
     TopExp::MapShapes(iShape, _Shapes);
     TopExp::MapShapes(iOrigin, _Known);
     TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, _FacesOfEdges);
+    TopLoc_Location place;
+    for (TopExp_Explorer face(iOrigin, TopAbs_FACE); face.More(); face.Next())
+      _KnownSurfaces.insert(BRep_Tool::Surface(TopoDS::Face(face.Current()), place).get());
   }
 
   // Null when nothing was exchanged.
@@ -135,14 +140,18 @@ class Exchange {
     return {};
   }
 
+  static bool IsTurnAway(const Handle(Geom_Surface) & iSurface, const gp_Pnt2d& iPlace, const gp_Pnt2d& iOther) {
+    return (iSurface->IsUPeriodic() && std::abs(iPlace.X() - iOther.X()) > iSurface->UPeriod() / 2) ||
+           (iSurface->IsVPeriodic() && std::abs(iPlace.Y() - iOther.Y()) > iSurface->VPeriod() / 2);
+  }
+
   // Faces need curves of their edges, but for planes. At a seam there are two.
-  static bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed, const TopoDS_Face& iFace) {
+  bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed, const TopoDS_Face& iFace) const {
     TopLoc_Location place;
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, place);
     double knownLow = 0, knownHigh = 0;
-    if (surface->IsKind(STANDARD_TYPE(Geom_Plane)) ||
-        !BRep_Tool::CurveOnSurface(ioKnown, surface, place, knownLow, knownHigh).IsNull())
-      return true;
+    if (surface->IsKind(STANDARD_TYPE(Geom_Plane))) return true;
+    const Handle(Geom2d_Curve) own = BRep_Tool::CurveOnSurface(ioKnown, surface, place, knownLow, knownHigh);
     BRep_Tool::Range(ioKnown, knownLow, knownHigh);
     const auto convert = [&](bool isOther) {
       double low = 0, high = 0;
@@ -158,6 +167,12 @@ class Exchange {
     };
     const bool isSeam = BRep_Tool::IsClosed(iEdge, surface, place);
     const Handle(Geom2d_Curve) curve = convert(false), other = isSeam ? convert(true) : nullptr;
+    if (!own.IsNull()) {
+      // That may lie a turn away, from where a draft was hung on the edge.
+      const double middle = (knownLow + knownHigh) / 2;
+      if (curve.IsNull() || !IsTurnAway(surface, curve->Value(middle), own->Value(middle))) return true;
+      if (_KnownSurfaces.contains(surface.get())) return false;
+    }
     if (curve.IsNull() || (isSeam && other.IsNull())) return false;
     const double tolerance = BRep_Tool::Tolerance(ioKnown);
     isSeam ? BRep_Builder().UpdateEdge(ioKnown, curve, other, surface, place, tolerance)
@@ -215,6 +230,7 @@ class Exchange {
   TopoDS_Shape _Shape;
   TopTools_IndexedMapOfShape _Shapes, _Known;
   TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdges;
+  std::set<const Geom_Surface*> _KnownSurfaces;
   Handle(BRepTools_ReShape) _Exchange = new BRepTools_ReShape;
   TopTools_DataMapOfShapeShape _Rejoined;
   bool _IsAny = false;

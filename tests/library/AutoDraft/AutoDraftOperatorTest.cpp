@@ -2,10 +2,14 @@
 
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRep_Builder.hxx>
+#include <GProp_GProps.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <cmath>
@@ -330,6 +334,33 @@ TEST_F(AutoDraft, FacesBetweenDraftsStayTheSame) {
       const bool isTouched = middle.Z == 10 || middle.Z == (mode == Draft::Add ? 0 : 20);
       EXPECT_EQ(draft->GetResult()->Contains(face) == 0, isTouched) << middle.Z;
     }
+  }
+}
+
+// Neither where a draft was tried in vain, nor beside others: no new face lies just where an old one was.
+TEST_F(AutoDraft, FacesAreNotRenewedInPlace) {
+  const auto propertiesOf = [](const TopoDS_Shape& iFace) {
+    GProp_GProps properties;
+    BRepGProp::SurfaceProperties(iFace, properties);
+    return properties;
+  };
+  const struct {
+    unsigned Seed;
+    Draft::ZorAutoDraftMode Mode;
+  } cases[] = {{40007, Draft::Remove}, {40028, Draft::Add}};
+  for (const auto& one : cases) {
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeMachinedPart(one.Seed));
+    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &TopData, solid, 5, ZorMathDirection(0, 0, 1), one.Mode));
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+    TopTools_IndexedMapOfShape old, now;
+    TopExp::MapShapes(ZorGetShapeOfBody(solid), TopAbs_FACE, old);
+    TopExp::MapShapes(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE, now);
+    for (int i = 1; i <= old.Extent(); i++)
+      for (int j = 1; j <= now.Extent() && !now.Contains(old(i)); j++) {
+        const GProp_GProps before = propertiesOf(old(i)), after = propertiesOf(now(j));
+        EXPECT_FALSE(std::abs(before.Mass() - after.Mass()) < 1e-6 && before.CentreOfMass().Distance(after.CentreOfMass()) < 1e-6)
+            << one.Seed << ", face " << i;
+      }
   }
 }
 
