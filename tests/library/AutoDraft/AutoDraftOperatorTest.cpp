@@ -110,9 +110,29 @@ TEST_F(AutoDraft, OlderLevelsDraftToo) {
   const TopoDS_Shape hollow = Cut(Plate, MakeBox({-45, -45, -7}, {-40, -40, -3}));
   const TopoDS_Shape part = Fuse(hollow, MakeBox({-20, -20, 0}, {20, 20, 20}));
   for (const int level : {ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint - 1, ZorQelVersionLevel_AutoDraft_R19SP1 - 1,
-                          ZorQelVersionLevel_AutoDraft_R19SP2 - 1, ZorQelVersionLevel_AutoDraft_R19SP4 - 1}) {
+                          ZorQelVersionLevel_AutoDraft_R19SP2 - 1, ZorQelVersionLevel_AutoDraft_R19SP3 - 1,
+                          ZorQelVersionLevel_AutoDraft_R19SP4 - 1}) {
     TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)));
     EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part), 2881.283, 0.01) << level; }), "") << level;
+  }
+}
+
+// The upper half of a lying hole is over the lower one. Old levels don't see that where both are one face.
+TEST_F(AutoDraft, FacesMayCoverThemselves) {
+  const gp_Ax2 lying(gp_Pnt(-60, 0, -5), gp::DX(), gp::DZ());
+  const TopoDS_Shape part = Cut(Plate, BRepPrimAPI_MakeCylinder(lying, 3, 120));
+  TopData = ZorTopData(
+      ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_AutoDraft_R19SP1 - 1)));
+  for (const bool isOld : {true, false}) {
+    if (!isOld) TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
+    const auto draft = Create(part, 5, Draft::Add);
+    draft->SetPreviewOnly(true);
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+    ZorListPtrZorAutoBaseScan scans;
+    draft->GetPreviewScans(scans);
+    ASSERT_EQ(scans.Size(), 3);
+    EXPECT_EQ(scans[2]->GetNumberOfScans(), isOld ? 2 : 0);
+    for (ZorAutoBaseScan* const scan : scans) delete scan;
   }
 }
 

@@ -89,6 +89,29 @@ bool Extractor::CollectPlaces(const DraftVertex& iColliding, const DraftVertex& 
   return !ioPoint.Pairs.empty();
 }
 
+// How the face bends downhill: into the matter where it turns away from what was free.
+static bool BendsAway(const Place& iFree, const ZorMathVector& iNormal, const ZorMathVector& iPull, int iMode) {
+  ZorMathVector downhill = -(iPull - (iPull * iNormal) * iNormal);
+  downhill.Normalize();
+  short onSurface = 1;
+  const ZorSurface* const surface = iFree.GetFace()->GetSurface(&onSurface);
+  const ZorLocalAnalysis2D analysis(surface, iFree.GetParam());
+  ZorMathVector2D direction;
+  return analysis.ProjectVector(downhill, direction) &&
+         analysis.GetCurvatureAlongDirection(direction) * onSurface * iFree.GetOrientation() * iMode >= 0;
+}
+
+// The same told from the two places alone, as of old.
+static bool LiesAway(const Place& iColliding, const ZorMathVector& iAtColliding, const Place& iFree, const ZorMathVector& iAtFree,
+                     const ZorMathVector& iPull, int iMode) {
+  constexpr double leastDrop = 0.5, sameNormal = 0.99995;
+  ZorMathPoint colliding, free;
+  iColliding.EvalPoint(colliding);
+  iFree.EvalPoint(free);
+  const ZorMathVector way = static_cast<double>(iMode) * (free - colliding);
+  return way * iAtColliding > 0 || way * iPull < -leastDrop || iAtColliding * iAtFree > sameNormal;
+}
+
 void Extractor::FindLimitByAngle(BorderPoint& ioPoint) const {
   for (const BorderPoint::Pair& pair : ioPoint.Pairs) {
     ZorMathVector atColliding, atFree;
@@ -100,16 +123,10 @@ void Extractor::FindLimitByAngle(BorderPoint& ioPoint) const {
     const double weight = std::clamp((_SinAngle - free) / difference, 0., 1.);
     ioPoint.Steep = std::max(ioPoint.Steep.value_or(0), weight);
 
-    // How the face bends downhill: into the matter where it turns away from what was free.
-    ZorMathVector downhill = -(_Direction - (_Direction * atFree) * atFree);
-    downhill.Normalize();
-    short onSurface = 1;
-    const ZorSurface* const surface = pair.Free.GetFace()->GetSurface(&onSurface);
-    const ZorLocalAnalysis2D analysis(surface, pair.Free.GetParam());
-    ZorMathVector2D direction;
-    if (analysis.ProjectVector(downhill, direction) &&
-        analysis.GetCurvatureAlongDirection(direction) * onSurface * pair.Free.GetOrientation() * _Tool->GetMode() >= 0)
-      ioPoint.TurnsAway = true;
+    const bool turnsAway = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)
+                               ? BendsAway(pair.Free, atFree, _Direction, _Tool->GetMode())
+                               : LiesAway(pair.Colliding, atColliding, pair.Free, atFree, _Direction, _Tool->GetMode());
+    ioPoint.TurnsAway = ioPoint.TurnsAway || turnsAway;
   }
 }
 

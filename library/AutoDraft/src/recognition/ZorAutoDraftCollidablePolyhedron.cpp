@@ -125,11 +125,12 @@ bool Single::Collide(ZorAutoBaseStructuringElement* iElement, ZorListPtrZorAutoB
   const ZorMathPoint& apex = element->GetPoint();
   ZorAutoDraftConeTriangleIntersection cone(_Cone.Cosine, GetAxis(), _Cone.Tolerance, Oracle()->Tolerance().Length());
   ZorListPtrZorFace ownDrafts;
-  element->GetFacesOnExistingDrafts(ownDrafts);
+  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)) element->GetFacesOnExistingDrafts(ownDrafts);
+  const bool farOnesCount = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);  // of the own faces
   std::optional<double> keptHeight;
   VisitTriangles(_Obstacles, apex, [&](const Image& image, int number) {
     const Triangle triangle = image.GetTriangle(number);
-    if (element->HasFace(image.GetFace(number)) && IsNear(apex, triangle, 10 * _Cone.Tolerance)) return 0;
+    if (element->HasFace(image.GetFace(number)) && (!farOnesCount || IsNear(apex, triangle, 10 * _Cone.Tolerance))) return 0;
     if (!cone.ComputeConeTriangleIntersection(apex, triangle) || TouchesFaces(image, number, ownDrafts)) return 0;
     if (!keptHeight) keptHeight = ComputeKeptSupportsHeight(*element);
     if (IsHidden(apex, triangle, *keptHeight)) return 0;

@@ -212,7 +212,7 @@ bool Extractor::FindCrossing(VertexAttribute* iFirst, VertexAttribute* iSecond, 
   const auto between = [&](double ofTo) { return Contexts::NewEdgeBarycenter(*from, 1 - ofTo, *to, ofTo, Oracle(), &sag, face); };
   Single* const single = _Collidable->AsSingleCollidablePolyhedron();
   bool mayMoveFrom = single != nullptr, mayMoveTo = single != nullptr;
-  constexpr int rounds = 5;
+  const int rounds = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3) ? 5 : 2;
   for (int round = 0; round < rounds; round++) {
     const ZorAutoBaseUVContext *ofFrom = nullptr, *ofTo = nullptr;
     for (const ZorAutoBaseUVContext& first : from->GetUVContexts())

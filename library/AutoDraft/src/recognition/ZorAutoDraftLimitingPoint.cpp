@@ -44,7 +44,7 @@ bool Single::ComputeLimitingPointWeights(const ZorMathPoint& iFirst, const ZorMa
     search.LastThin = -1;
     search.Radius = _Cone.Tolerance / (way.Norm() + tolerance.Length());
     SearchOnce(search);
-    oFirstWeight *= 1 - search.Last;
+    if (search.Last < 1 || Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3)) oFirstWeight *= 1 - search.Last;
     if (search.Last <= 0 || search.Last >= 1 || search.Last * search.Last * way.SquareNorm() <= tolerance.SquareLength() ||
         search.Radius > search.Last - search.LastThin || _ContactKind != 0)
       break;
@@ -55,11 +55,12 @@ bool Single::ComputeLimitingPointWeights(const ZorMathPoint& iFirst, const ZorMa
 }
 
 void Single::SearchOnce(Search& ioSearch) {
+  const bool farOnesCount = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);  // of the own faces
   VisitTriangles(_Obstacles, ioSearch.First, [&](const Image& image, int number) {
     const Triangle triangle = image.GetTriangle(number);
     const double near = 10 * _Cone.Tolerance;
     if (ioSearch.Faces && ioSearch.Faces->Locate(image.GetFace(number)) &&
-        (IsNear(ioSearch.First, triangle, near) || IsNear(ioSearch.Second, triangle, near)))
+        (!farOnesCount || IsNear(ioSearch.First, triangle, near) || IsNear(ioSearch.Second, triangle, near)))
       return 0;
     if (ioSearch.Cone.ComputeConeTriangleIntersection(ioSearch.First, triangle)) NoteContact(ioSearch, image, number);
     return 0;
@@ -78,9 +79,10 @@ void Single::NoteContact(Search& ioSearch, const Image& iImage, int iTriangle) {
   ioSearch.Last = std::max(ioSearch.Last, contact.Param);
   if (!_CollidingSupports.Locate(iImage.GetSupport())) _CollidingSupports.Append(iImage.GetSupport());
   const int kind = ClassifyContact(ioSearch, iImage, iTriangle, contact);
+  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors)) return;
   if (_ContactKind == 0)
     _ContactKind = static_cast<short>(kind);
-  else if (kind != 0 && kind != _ContactKind)
+  else if (kind != _ContactKind && (kind != 0 || !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3)))
     _ContactKind = -1;
 }
 
