@@ -104,6 +104,23 @@ void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
 }
 
+bool Body::DraftManyWalls(ZorPersistentCellsJournal* ioJournal) {
+  constexpr int many = 12;
+  int walls = 0;
+  for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
+    if (const ZorAutoDraftShell* const shell = GetAtomicOperation(i)->AsDraftShell()) {
+      ZorListPtrZorAutoBasePolyLineSupport supports;
+      shell->GetPolyLineSupports(supports);
+      walls += static_cast<int>(std::ranges::count_if(supports, [](ZorAutoBasePolyLineSupport* support) {
+        return support->AsDraftSupport()->GetMoldability() == NotMoldable;
+      }));
+    }
+  if (walls < many || !CanTreatRest()) return false;
+  TreatRest(ioJournal);
+  Oracle()->CheckForInterruption();
+  return GetResultBody() != nullptr;
+}
+
 void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   if (GetResultBody() && !IsSolid(GetResultBody()->GetBody(context)))

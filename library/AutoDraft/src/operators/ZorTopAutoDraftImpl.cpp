@@ -106,9 +106,13 @@ void Impl::Run::Execute() {
   _Body.Init(input, shells);
   _Body.AddAtomicOperations(shells);
   if (!_Impl._BothSides && !HasFailed()) CheckKeepFaces();
-  if (!HasFailed()) _Body.CreatePolyLines();
+  const bool isDrafted = !HasFailed() && !_Impl._PreviewOnly && _Body.DraftManyWalls(&_Journal);
+  if (!isDrafted && !HasFailed()) _Body.CreatePolyLines();
   if (HasFailed()) return;
-  _Impl._PreviewOnly ? ComputePreview() : Draft();
+  if (_Impl._PreviewOnly)
+    ComputePreview();
+  else
+    isDrafted ? Finish() : Draft();
   bar.ForceComplete();
   _Oracle.CheckForInterruption();
   if (_Result && !HasFailed()) GiveResult();
