@@ -195,12 +195,13 @@ class Judge {
   }
   // On the solid as it was, or on the parting.
   bool IsOld(const Place& iPlace) const {
-    // Planes that stay may go on.
+    // Planes that stay may go on, and so may walls that are told of.
     for (int k = 1; k <= _Faces.Extent(); k++)
       if (const BRepAdaptor_Surface face(TopoDS::Face(_Faces(k)), false); face.GetType() == GeomAbs_Plane)
         if (face.Plane().Distance(iPlace.Point) < 1e-4 &&
             std::abs(iPlace.Normal * gp_Vec(face.Plane().Axis().Direction())) > 1 - 1e-8)
           return true;
+    if (IsOn(_Named, iPlace.Point)) return true;
     return (_Trial.HasParting && std::abs(gp_Vec(iPlace.Point.XYZ()) * gp_Vec(_Trial.Pull) - _Level) < 1e-4) ||
            IsOn(TopExp_Explorer(_Solid, TopAbs_SHELL).Current(), iPlace.Point);
   }

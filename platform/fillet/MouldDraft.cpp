@@ -17,11 +17,13 @@
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
+#include <ElSLib.hxx>
 #include <GeomProjLib.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <IntCurvesFace_Intersector.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -818,23 +820,93 @@ class MouldDrafter {
   std::size_t _FailuresLeft = 0;  // on large solids each takes seconds
 };
 
-// The share of the skin that is new and neither leans by the angle or more, nor goes on from a plane of the solid, nor lies on
-// the parting.
+// A solid's faces, and the surfaces on which they may go on.
+class KnownSkin {
+ public:
+  // Faces go on no further than the reach.
+  KnownSkin(const TopoDS_Shape& iSolid, double iReach) : _Reach(iReach) {
+    for (TopExp_Explorer each(iSolid, TopAbs_FACE); each.More(); each.Next()) {
+      _Faces.push_back({{}, BRepAdaptor_Surface(TopoDS::Face(each.Current()), false)});
+      BRepBndLib::Add(each.Current(), _Faces.back().Box);
+      _Faces.back().Box.Enlarge(Beside);
+    }
+  }
+  bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
+    return std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnThrough(iFace.Surface, iPoint, iNormal); }) ||
+           std::ranges::any_of(_Faces,
+                               [&](const Face& iFace) {
+                                 if (iFace.Box.IsOut(iPoint)) return false;
+                                 const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(),
+                                                                           iFace.Surface.Face());
+                                 return distance.IsDone() && distance.Value() < Beside;
+                               }) ||
+           std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
+  }
+
+ private:
+  static constexpr double Beside = 1e-4;
+  struct Face {
+    Bnd_Box Box;
+    BRepAdaptor_Surface Surface;
+  };
+
+  // Planes, and round walls that stay beside those that turn.
+  static bool GoesOnThrough(const BRepAdaptor_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    double u = 0, v = 0;
+    switch (iSurface.GetType()) {
+      case GeomAbs_Plane:
+        ElSLib::Parameters(iSurface.Plane(), iPoint, u, v);
+        break;
+      case GeomAbs_Cylinder:
+        ElSLib::Parameters(iSurface.Cylinder(), iPoint, u, v);
+        break;
+      case GeomAbs_Cone:
+        ElSLib::Parameters(iSurface.Cone(), iPoint, u, v);
+        break;
+      default:
+        return false;
+    }
+    gp_Pnt foot;
+    gp_Vec along, across;
+    iSurface.D1(u, v, foot, along, across);
+    const gp_Vec normal = along ^ across;
+    return foot.Distance(iPoint) < Beside && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
+  }
+
+  // Round walls may come as splines: these go on along their tangents.
+  bool GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
+    constexpr double smooth = 5e-3;
+    if (iFace.Surface.GetType() < GeomAbs_BezierSurface) return false;
+    Bnd_Box box = iFace.Box;
+    box.Enlarge(_Reach);
+    if (box.IsOut(iPoint)) return false;
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Surface.Face());
+    if (!distance.IsDone() || distance.Value() > _Reach) return false;
+    const gp_Pnt border = distance.PointOnShape2(1);
+    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace.Surface.Face()));
+    const gp_Pnt2d params = surface.ValueOfUV(border, 1e-6);
+    gp_Pnt foot;
+    gp_Vec along, across;
+    iFace.Surface.D1(params.X(), params.Y(), foot, along, across);
+    const gp_Vec normal = along ^ across;
+    return (iNormal ^ normal).Magnitude() < smooth * normal.Magnitude() &&
+           std::abs(gp_Vec(border, iPoint) * normal) < 10 * Beside * normal.Magnitude();
+  }
+
+  std::vector<Face> _Faces;
+  double _Reach;
+};
+
+// The share of the skin that is new and neither leans by the angle or more, nor goes on from a face of the solid, nor lies on the
+// parting.
 double FindWrongShare(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  constexpr double beside = 1e-4, nearParting = 5e-3;
+  constexpr double nearParting = 5e-3;
   TopTools_IndexedMapOfShape old;
   TopExp::MapShapes(iSolid, TopAbs_FACE, old);
   FacesAlong parting(iRequest.Parting, iRequest.Pull);
-  const TopoDS_Shape skin = TopExp_Explorer(iSolid, TopAbs_SHELL).Current();
-  const auto isKnown = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-    for (int k = 1; k <= old.Extent(); ++k)
-      if (const BRepAdaptor_Surface face(TopoDS::Face(old(k)), false); face.GetType() == GeomAbs_Plane)
-        if (const gp_Pln plane = face.Plane();
-            plane.Distance(iPoint) < beside && std::abs(iNormal * gp_Vec(plane.Axis().Direction())) > 1 - 1e-8)
-          return true;
-    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), skin);
-    return distance.IsDone() && distance.Value() < beside;
-  };
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box);
+  const KnownSkin known(iSolid, 2 * std::tan(iRequest.Angle) * std::sqrt(box.SquareExtent()));
   const double sine = std::sin(iRequest.Angle);
   double wrong = 0, all = 0;
   for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next()) {
@@ -842,7 +914,7 @@ double FindWrongShare(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, 
     all += area;
     if (!old.Contains(face.Current()) && AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
           return iNormal * gp_Vec(iRequest.Pull) < sine - LeastRise && !parting.Meet(iPoint, -nearParting, nearParting) &&
-                 !isKnown(iPoint, iNormal);
+                 !known.PassesThrough(iPoint, iNormal);
         }))
       wrong += area;
   }

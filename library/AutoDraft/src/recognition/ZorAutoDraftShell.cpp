@@ -356,6 +356,16 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
         undrafted.Append(one);
     }
   }
+  // Those that stay may have grown beside others that turned.
+  const ZorBody* const before = GetInputBody()->GetBody(iContext);
+  for (ZorFace* const face : result->GetCells<ZorFace>()) {
+    if (before->Contains(face) || undrafted.Locate(face)) continue;
+    ZorMathDirection normal;
+    if (!face->GetNormal(face->GetInsideParam(), normal)) continue;
+    const double rise = -ZorTopTools::GetShell(result, face)->GetOrientation(face) * (normal * _PullingDirection);
+    if (rise < _DraftSine - ZorAutoDraftAngleTolerance && HasVertexAboveParting(face, _DraftTool->GetPartingBody()))
+      undrafted.Append(face);
+  }
   if (undrafted.Size() > 0 && Oracle()->AreWarningsActive())
     WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101, undrafted);
 }
