@@ -22,8 +22,9 @@ class ZorBrindleTested ZorAutoFilletGeneralized3XInitConstructor : public ZorAut
     double Radius;
     int Orientation;
   };
-  HRESULT ReconvergeSphere(ZorAutoBaseThreadContext* iContext, const Strip& iFirst, const Strip& iSecond,
-                           Candidates& oPlaces) const;
+  // The ball may roll on over so many smooth edges of the outer supports.
+  HRESULT ReconvergeSphere(ZorAutoBaseThreadContext* iContext, const Strip& iFirst, const Strip& iSecond, Candidates& oPlaces,
+                           int iMostSteps) const;
   HRESULT ComputeSetbackContexts(const ZorAutoBaseLinearZoneInit* iFirst, const ZorAutoBaseLinearZoneInit* iSecond,
                                  SetbackPlaces& oPlaces) const;
   bool CreateVertices(ZorAutoBaseThreadContext* iContext, const CornerPlaces& iPlaces) const;

@@ -251,16 +251,18 @@ int CountSharpEdges(const ZorBody* iBody, double iRadius) {
 // Both rims of its wall end at one vertex. Near there the balls above and below touch each other on the wall: at half its height,
 // as wide of it as their centres are apart across.
 TEST_F(RoundedParts, AStepThatFadesOut) {
-  const double r = 0.8, swell = 100;
-  ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, MakeFadingStep()), r);
-  ASSERT_TRUE(rounded) << Error;
-  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
-  EXPECT_EQ(CountSharpEdges(rounded, r), 0);
-  for (const double x : {3., 8., 15.}) {  // from the tip
-    const double height = swell + r - std::sqrt((swell + r) * (swell + r) - x * x);
-    const double apart = std::sqrt(4 * r * r - (2 * r - height) * (2 * r - height));
-    for (const double end : {-1., 1.})
-      EXPECT_NEAR(ZorFindNearestOnBody(rounded, {end * (40 - x), apart / 2, r}).Distance, r, 1e-3) << x;
+  const double swell = 100;
+  for (const double r : {0.6, 0.8, 1.0, 1.5}) {  // the balls of 1 part where one arc of the swell ends
+    ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, MakeFadingStep()), r);
+    ASSERT_TRUE(rounded) << Error;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded))) << r;
+    EXPECT_EQ(CountSharpEdges(rounded, r), 0) << r;
+    for (const double x : {3., 8., 15.}) {  // from the tip
+      const double height = swell + r - std::sqrt((swell + r) * (swell + r) - x * x);
+      const double apart = std::sqrt(4 * r * r - (2 * r - height) * (2 * r - height));
+      for (const double end : {-1., 1.})
+        EXPECT_NEAR(ZorFindNearestOnBody(rounded, {end * (40 - x), apart / 2, r}).Distance, r, 1.25e-3 * r) << r << " " << x;
+    }
   }
 }
 

@@ -6,12 +6,15 @@
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineSupport.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
 #include "AutoFillet/ZorAutoFilletBitangentLinearZoneInit.h"
 #include "CornerTools.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "fillet/ZorConnectSphereReconverge.h"
+#include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopTools.h"
 
 using Constructor = ZorAutoFilletGeneralized3XInitConstructor;
 
@@ -64,12 +67,26 @@ HRESULT Constructor::ComputeSphereContexts(ZorAutoBaseThreadContext* iContext, Z
     return strip;
   };
   const std::optional<Strip> first = findStrip(iFirst), second = findStrip(iSecond);
-  return first && second ? ReconvergeSphere(iContext, *first, *second, oPlaces) : E_FAIL;
+  constexpr int mostSteps = 3;
+  return first && second ? ReconvergeSphere(iContext, *first, *second, oPlaces, mostSteps) : E_FAIL;
+}
+
+// What lies beyond the face over a smooth edge: the nearest place on the others of its support.
+static std::optional<ZorAutoBaseUVContext> FindBeyond(ZorAutoBaseThreadContext* iContext, const ZorAutoBaseUVContext& iStart,
+                                                      const ZorSurParam& iParam) {
+  ZorAutoBasePolyLineSupport* const support = ZorAutoBasePolyLineSupport::GetFromFace(iStart.GetFace());
+  const ZorBody* const body = support && support->GetFaces().Size() > 1 ? support->GetBody(iContext) : nullptr;
+  short before = 0, after = 0;
+  if (!body || !ZorTopTools::GetShell(body, iStart.GetFace(), &before)) return {};
+  const ZorBodyPlace nearest = ZorFindNearestOnBody(body, iStart.GetGeometry()->EvalPoint(iParam));
+  auto* const face = dynamic_cast<ZorFace*>(nearest.Cell);
+  if (!face || face == iStart.GetFace() || !ZorTopTools::GetShell(body, face, &after)) return {};
+  return ZorAutoBaseUVContext(nearest.SurfaceParam.U, nearest.SurfaceParam.V, face, iStart.GetOrientation() * before * after);
 }
 
 // The first strip ends on the shared support with its second place, the second strip with its first one.
 HRESULT Constructor::ReconvergeSphere(ZorAutoBaseThreadContext* iContext, const Strip& iFirst, const Strip& iSecond,
-                                      Candidates& oPlaces) const {
+                                      Candidates& oPlaces, int iMostSteps) const {
   oPlaces = {};
   const BallSupport outerFirst(*iFirst.First, iFirst.Orientation), innerFirst(*iFirst.Second, iFirst.Orientation);
   const BallSupport innerSecond(*iSecond.First, iSecond.Orientation), outerSecond(*iSecond.Second, iSecond.Orientation);
@@ -106,6 +123,16 @@ HRESULT Constructor::ReconvergeSphere(ZorAutoBaseThreadContext* iContext, const 
   if (!between) return E_FAIL;
   ofFirst = findPlace(1, *iFirst.First);
   ofSecond = findPlace(3, *iSecond.Second);
+  if ((ofFirst && ofSecond) || iMostSteps == 0) return S_OK;
+  std::optional<ZorAutoBaseUVContext> nextFirst, nextSecond;
+  if (!ofFirst) nextFirst = FindBeyond(iContext, *iFirst.First, ball.GetParam(1));
+  if (!ofSecond) nextSecond = FindBeyond(iContext, *iSecond.Second, ball.GetParam(3));
+  if (!nextFirst && !nextSecond) return S_OK;
+  Strip first = iFirst, second = iSecond;
+  if (nextFirst) first.First = &*nextFirst;
+  if (nextSecond) second.Second = &*nextSecond;
+  Candidates next;
+  if (ReconvergeSphere(iContext, first, second, next, iMostSteps - 1) == S_OK && next[0] && next[1]) oPlaces = next;
   return S_OK;
 }
 

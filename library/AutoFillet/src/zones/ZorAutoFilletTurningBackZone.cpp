@@ -126,7 +126,7 @@ HRESULT Creator::CreateZones(ZorAutoBaseSkeletonElement* iElement, ZorListPtr<Zo
     zone->SetFillet(fillet->GetBitangentCouple()->GetOrientation(), fillet, cartilage->GetBoneEnd());
   }
   zone->ChooseFarthestEnds();
-  if (!TakeJoint(joint, zone, false, ioObjects)) return E_FAIL;
+  if (!TakeJoint(joint, zone, true, ioObjects)) return E_FAIL;  // the balls of both fillets meet in one place alone
   zone->CreateTurningBackConstructor();
   return S_OK;
 }
