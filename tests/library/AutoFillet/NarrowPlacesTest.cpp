@@ -1,36 +1,50 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRep_Builder.hxx>
+#include <TopExp_Explorer.hxx>
 #include <map>
+#include <typeindex>
 
 #include "../AutoBase/RecognitionFixture.h"
+#include "AutoBase/ZorAutoBaseHardZoneConstructor.h"
 #include "AutoBase/ZorAutoBaseZone.h"
+#include "AutoFillet/ZorAutoBaseDegeneratedHardZoneConstructor.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
+#include "AutoFillet/ZorAutoFilletTritangentFilletLinearZoneConstructor.h"
 #include "ZorTopAutoFillet.h"
 #include "fillet/FaceNet.h"
+#include "persistent/ZorPersistentCellsJournal.h"
 #include "support/Solids.h"
 
 namespace {
 
 class NarrowPlaces : public Recognition {
  protected:
+  // Recognises the zones of a shape, as the operator does.
+  struct Run {
+    Run(NarrowPlaces& ioTest, const TopoDS_Shape& iShape, double iRadius) : Tool(&ioTest.Oracle), Body(&ioTest.Oracle) {
+      Tool.SetRadii(iRadius, iRadius, 1e-4);
+      Tool.SetRadiusData({});
+      const bool fits = true;
+      Tool.FitTrimRibbon(&fits);
+      Body.SetTool(&Tool);
+      ZorListPtrZorAutoBaseAtomicOperation shells;
+      ZorBody* const body = ZorCreateBodyFromShape(ioTest.Factory.get(), iShape);
+      Body.Init(ioTest.Cells.CreatePersistentBodyHelper(body, true, true, false, false), shells);
+      Body.AddAtomicOperations(shells);
+      Body.CreatePolyLines();
+      Body.GenerateBuildableObjects();
+    }
+    ZorAutoConstantFilletTool Tool;
+    ZorAutoFilletBody Body;
+  };
   // How many zones of each class the solid gets.
   std::map<std::string, int> FindZones(const TopoDS_Shape& iSolid, double iRadius) {
-    ZorAutoConstantFilletTool tool(&Oracle);
-    ZorAutoFilletBody run(&Oracle);
-    tool.SetRadii(iRadius, iRadius, 1e-4);
-    tool.SetRadiusData({});
-    const bool fits = true;  // as the operator asks for
-    tool.FitTrimRibbon(&fits);
-    run.SetTool(&tool);
-    ZorListPtrZorAutoBaseAtomicOperation shells;
-    run.Init(Cells.CreatePersistentBodyHelper(ZorCreateBodyFromShape(Factory.get(), iSolid), true, true, false, false), shells);
-    run.AddAtomicOperations(shells);
-    run.CreatePolyLines();
-    run.GenerateBuildableObjects();
+    Run run(*this, iSolid, iRadius);
     std::map<std::string, int> zones;
-    for (const ZorAutoBaseZone* const zone : run.GetZones()) zones[zone->GetClassNameW()]++;
+    for (const ZorAutoBaseZone* const zone : run.Body.GetZones()) zones[zone->GetClassNameW()]++;
     return zones;
   }
   TopoDS_Shape Round(const TopoDS_Shape& iSolid, double iRadius) {
@@ -46,10 +60,21 @@ class NarrowPlaces : public Recognition {
   }
 };
 
-// Between y = 0 and 100 from 6 to 20 wide, above the height 30.
-TopoDS_Shape MakeWedge() {
-  BRepBuilderAPI_MakePolygon floor({47, 0, 30}, {53, 0, 30}, {60, 100, 30}, {40, 100, 30}, true);
+// Between y = 0 and 100, above the height 30.
+TopoDS_Shape MakeWedge(double iFirstWidth = 6, double iLastWidth = 20) {
+  const double first = iFirstWidth / 2, last = iLastWidth / 2;
+  BRepBuilderAPI_MakePolygon floor({50 - first, 0, 30}, {50 + first, 0, 30}, {50 + last, 100, 30}, {50 - last, 100, 30}, true);
   return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, 40)).Shape();
+}
+
+// The skin of a solid that stands on the height 0, without what it stands on.
+TopoDS_Shape RemoveBase(const TopoDS_Shape& iSolid) {
+  BRep_Builder make;
+  TopoDS_Shell skin;
+  make.MakeShell(skin);
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    if (FindPointInside(TopoDS::Face(face.Current()))->Point.Z() > 1e-6) make.Add(skin, face.Current());
+  return skin;
 }
 
 int CountSharpEdges(const TopoDS_Shape& iSolid) {
@@ -83,6 +108,39 @@ TEST_F(NarrowPlaces, HaveZonesOfTheirOwn) {
     EXPECT_TRUE(IsValid(rounded)) << name;
     EXPECT_LT(VolumeOf(rounded), VolumeOf(solid)) << name;
     EXPECT_EQ(CountSharpEdges(rounded), 0) << name;
+  }
+}
+
+// Where a slot becomes as wide as the ball, the fillet over its floor goes on as two. Only where these run nearly side by side do
+// all three end on one section, and need no face between them.
+TEST_F(NarrowPlaces, EndWhereTheBallTouchesTheFloor) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {100, 100, 50});
+  const struct {
+    double FirstWidth, LastWidth;
+    bool IsFirstVersion;
+    std::type_index OfFloor, OfCorner;
+  } cases[] = {
+      {6, 20, true, typeid(ZorAutoFilletTritangentFilletLinearZoneConstructor), typeid(ZorAutoBaseFillZoneConstructor)},
+      {6, 20, false, typeid(ZorAutoFilletTritangentFilletLinearZoneConstructor3), typeid(ZorAutoBaseFillZoneConstructor)},
+      {9.6, 10.6, false, typeid(ZorAutoFilletTritangentFilletLinearZoneConstructor3),
+       typeid(ZorAutoBaseDegeneratedHardZoneConstructor)},
+  };
+  for (const auto& [first, last, isFirstVersion, ofFloor, ofCorner] : cases) {
+    if (!isFirstVersion) Oracle.ActivateOracleSwitch(1);
+    Run run(*this, RemoveBase(Cut(block, MakeWedge(first, last))), 5);
+    ZorPersistentCellsJournal journal(&Cells, Configuration, &Context);
+    run.Body.BuildAndSew(&journal);
+    std::map<std::type_index, int> sewn;
+    for (const ZorAutoBaseZone* const zone : run.Body.GetZones()) {
+      EXPECT_TRUE(zone->IsSewn()) << zone->GetClassNameW() << " " << last;
+      if (zone->IsSewn()) ++sewn[typeid(*zone->GetConstructor())];
+    }
+    EXPECT_EQ(sewn[ofFloor], 1) << last;
+    EXPECT_GT(sewn[ofCorner], 0) << last;
+    ASSERT_TRUE(run.Body.GetResultBody()) << last;
+    const TopoDS_Shape rounded = ZorGetShapeOfBody(run.Body.GetResultBody()->GetBody(&Context));
+    EXPECT_TRUE(IsValid(rounded)) << last;
+    EXPECT_EQ(CountSharpEdges(rounded), 0) << last;
   }
 }
 

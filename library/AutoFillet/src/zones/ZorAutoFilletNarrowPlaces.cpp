@@ -71,11 +71,24 @@ ZorListPtrZorFace FindFaces(const ZorListPtr<Support>& iSupports, const ZorAutoB
 
 }  // namespace
 
+// Whether the walls lean apart there, so that fillets along them don't end on one section with the one between them.
+static bool IsWidening(const ZorAutoBaseLinearZone& iZone, int iEnd) {
+  constexpr double smallestAngle = 0.01;
+  ZorMathVector tangents[2];  // the sides run in opposite ways
+  for (const int side : {1, -1}) {
+    ZorAutoBaseTrack* const track = iZone.GetSideTrack(side);
+    ZorAutoBasePolyLineExtractTrack* const extract = track ? track->AsPolyLineExtractTrack() : nullptr;
+    if (!extract || extract->GetEndTangent(side * iEnd, tangents[side > 0 ? 0 : 1]) != S_OK) return true;
+  }
+  return tangents[0].GetAngleTo(-tangents[1]) > smallestAngle;
+}
+
 void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
-  if (!CanTreatRest()) return;
   for (ZorAutoBaseZone* const zone : iZones)
     if (ZorAutoBaseLinearZone* const linear = zone->AsLinearZone())
-      for (const int end : {1, -1}) linear->SetEndFlag2(end, false);
+      for (const int end : {1, -1})
+        if (linear->GetEndFlag2(end) && (CanTreatRest() || IsWidening(*linear, end))) linear->SetEndFlag2(end, false);
+  if (!CanTreatRest()) return;
   for (ZorAutoBaseZone* const zone : iZones) {
     if (!zone->AsHardZone() || !zone->AsHardZone()->AsFilletHardZone()) continue;
     ZorListPtrZorAutoBaseZone connected;  // none for one that was reached before
