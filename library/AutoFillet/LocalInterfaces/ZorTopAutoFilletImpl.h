@@ -67,6 +67,7 @@ class ZorTopAutoFilletImpl : public ZorExtTopOperator {
 
  protected:
   void CheckTooSmallInputRadius(ZorTopOracle& ioOracle, const ZorBody* iBody) const;  // attaches an error
+  bool IsFreezing() const;  // else reports that there is no other way
   // All, or those whose keys are wanted.
   void TransferWarnings(const ZorTopOperator& iFrom, const std::function<bool(std::string_view)>& iIsWanted = {});
   // For a fillet that does this one's work: before its run, and to have all that it gives.

@@ -5,6 +5,7 @@
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "ZorTopAutoFillet.h"
 #include "ZorTopAutoFilletParting.h"
+#include "ZorTopMetaAutoFillet.h"
 #include "ZorTopVLXAutoFillet.h"
 #include "search/ZorBodySearch.h"
 #include "support/MachinedParts.h"
@@ -77,6 +78,16 @@ TEST_F(FilletPasses, NameAllEdgesThatAreSharp) {
     for (const ZorBody* const located : first) named.Append(located->GetCells<ZorEdge>());
   }
   for (ZorEdge* const edge : rounded->GetCells<ZorEdge>()) EXPECT_TRUE(!IsSharp(edge, rounded) || named.Locate(edge));
+}
+
+// They work over frozen bodies alone.
+TEST_F(FilletPasses, NeedToFreezeTheirBodies) {
+  for (const bool isFreezing : {false, true}) {
+    ZorBody* const block = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {40, 30, 20}));
+    const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopMetaAutoFillet(Factory, &Data, block, 2, 2));
+    fillet->SetFreezeMode(isFreezing);
+    EXPECT_EQ(Round(*fillet) != nullptr, isFreezing) << Error;
+  }
 }
 
 // Along one of its edges the ball finds no end.

@@ -1,7 +1,12 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
+#include <Geom_BezierSurface.hxx>
+#include <ShapeFix_Face.hxx>
 #include <TopExp_Explorer.hxx>
 #include <map>
 #include <typeindex>
@@ -12,6 +17,7 @@
 #include "AutoFillet/ZorAutoBaseDegeneratedHardZoneConstructor.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
+#include "AutoFillet/ZorAutoFilletPointedHardZoneConstructor.h"
 #include "AutoFillet/ZorAutoFilletTritangentFilletLinearZoneConstructor.h"
 #include "ZorTopAutoFillet.h"
 #include "fillet/FaceNet.h"
@@ -85,6 +91,36 @@ int CountSharpEdges(const TopoDS_Shape& iSolid) {
   return sharp;
 }
 
+// A block under two plates that share the line y = 0 of their tops: the second one is twisted round it, from 15 below the first
+// one to 15 above. In the middle both are flush, and the edge turns from a convex to a concave one.
+TopoDS_Shape MakeTwistedPlates() {
+  const gp_Pnt a(-50, -50, 0), b(50, -50, 0), c(50, 0, 0), middle(0, 0, 0), d(-50, 0, 0), e(50, 50, 15), f(-50, 50, -15);
+  const gp_Pnt below[] = {{-50, -50, -40}, {50, -50, -40}, {50, 50, -40}, {-50, 50, -40}};
+  const auto makeWire = [](std::initializer_list<gp_Pnt> iPoints) {
+    BRepBuilderAPI_MakePolygon wire;
+    for (const gp_Pnt& point : iPoints) wire.Add(point);
+    wire.Close();
+    return wire.Wire();
+  };
+  TColgp_Array2OfPnt poles(1, 2, 1, 2);
+  poles(1, 1) = d;
+  poles(2, 1) = c;
+  poles(1, 2) = f;
+  poles(2, 2) = e;
+  ShapeFix_Face twisted(BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), makeWire({d, middle, c, e, f}), false));
+  twisted.Perform();
+  BRepBuilderAPI_Sewing sewing(1e-5);
+  sewing.Add(twisted.Face());
+  for (const TopoDS_Wire& wire : {makeWire({a, b, c, middle, d}), makeWire({a, b, below[1], below[0]}),
+                                  makeWire({b, c, e, below[2], below[1]}), makeWire({e, f, below[3], below[2]}),
+                                  makeWire({f, d, a, below[0], below[3]}), makeWire({below[0], below[1], below[2], below[3]})})
+    sewing.Add(BRepBuilderAPI_MakeFace(wire).Face());
+  sewing.Perform();
+  TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape()));
+  BRepLib::OrientClosedSolid(solid);
+  return solid;
+}
+
 // Where the fillets of both sides would run into each other or into something else.
 TEST_F(NarrowPlaces, HaveZonesOfTheirOwn) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {100, 100, 50});
@@ -109,6 +145,22 @@ TEST_F(NarrowPlaces, HaveZonesOfTheirOwn) {
     EXPECT_LT(VolumeOf(rounded), VolumeOf(solid)) << name;
     EXPECT_EQ(CountSharpEdges(rounded), 0) << name;
   }
+}
+
+// Both fillets run out into one point. The corner there is tried as what is left of them before it is filled.
+TEST_F(NarrowPlaces, EndWhereAnEdgeTurnsOver) {
+  const TopoDS_Shape plates = MakeTwistedPlates();
+  ASSERT_TRUE(IsValid(plates));
+  Run run(*this, plates, 5);
+  const auto isPointed = [](ZorAutoBaseZone* iZone) {
+    return dynamic_cast<ZorAutoFilletPointedHardZoneConstructor*>(iZone->GetConstructor()) != nullptr;
+  };
+  EXPECT_EQ(std::ranges::count_if(run.Body.GetZones(), isPointed), 1);
+  const TopoDS_Shape rounded = Round(plates, 5);
+  ASSERT_FALSE(rounded.IsNull());
+  EXPECT_TRUE(IsValid(rounded));
+  EXPECT_LT(VolumeOf(rounded), VolumeOf(plates));
+  EXPECT_EQ(CountSharpEdges(rounded), 0);
 }
 
 // Where a slot becomes as wide as the ball, the fillet over its floor goes on as two. Only where these run nearly side by side do

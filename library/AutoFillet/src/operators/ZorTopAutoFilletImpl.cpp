@@ -101,6 +101,13 @@ void ZorTopAutoFilletImpl::CheckTooSmallInputRadius(ZorTopOracle& ioOracle, cons
   ioOracle.AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
 }
 
+bool ZorTopAutoFilletImpl::IsFreezing() const {
+  if (_Operator->GetFreezeMode() != 0) return true;
+  ZorQelOutput::GetOut() << "AutoFillet : ZorBodyFreezeOff mode is UNSUPPORTED\n";
+  ZorQelnull();
+  return false;
+}
+
 void ZorTopAutoFilletImpl::TransferWarnings(const ZorTopOperator& iFrom, const std::function<bool(std::string_view)>& iIsWanted) {
   ZorTopOpInError* const warnings = iFrom.GetWarning();
   if (!warnings) return;

@@ -325,6 +325,7 @@ static ZorListPtrZorEdge FindInputEdges(const ZorListPtrZorEdge& iSharp, const Z
 // way: the body with less sharp edges is the result.
 int ZorTopMetaAutoFilletImpl::RunOperator() {
   ZorAUTOOPDEBUG::Init();
+  if (!IsFreezing()) return 0;
   if (!_InputBody) ZorRaise(ZorErrors::TopOpInNull);
   constexpr double firstPart = 0.3;
   double from = 0, to = 100;

@@ -229,11 +229,7 @@ const ZorString& ZorTopSingleAutoFilletImpl::GetOperatorId() const { return ZorO
 
 int ZorTopSingleAutoFilletImpl::RunOperator() {
   ZorAUTOOPDEBUG::Init();
-  if (_Operator->GetFreezeMode() == 0) {
-    ZorQelOutput::GetOut() << "AutoFillet : ZorBodyFreezeOff mode is UNSUPPORTED\n";
-    ZorQelnull();
-    return 0;
-  }
+  if (!IsFreezing()) return 0;
   if (!GetInputBody()) ZorRaise(ZorErrors::TopOpInNull);
   ZorError* error = nullptr;
   {
