@@ -75,7 +75,7 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
   }
 }
 
-// The face without the holes that have old edges alone. The check of a face with many takes the square of their number.
+// The face without the holes that have old edges alone.
 TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iOldEdges,
                              std::vector<TopoDS_Shape>& ioHoles) {
   constexpr int fewWires = 4;
@@ -103,6 +103,58 @@ bool IsHoleInside(const TopoDS_Shape& iHole, const TopoDS_Face& iFace) {
          BRepClass_FaceClassifier(iFace, curve->Value((from + to) / 2), Precision::Confusion()).State() != TopAbs_OUT;
 }
 
+// The face as several with few outlines each, the outer one in all of them. Outlines that may touch each other stay together.
+void DivideOutlines(const TopoDS_Shape& iFace, std::vector<TopoDS_Shape>& ioParts) {
+  constexpr int fewWires = 8;
+  if (iFace.NbChildren() <= 2 * fewWires) return ioParts.push_back(iFace);
+  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  const TopoDS_Wire outer = BRepTools::OuterWire(forward);
+  struct Hole {
+    TopoDS_Shape Wire;
+    double Low[2] = {0, 0}, High[2] = {0, 0};
+    std::size_t Group = 0;
+  };
+  std::vector<Hole> holes;
+  for (TopoDS_Iterator wire(forward); wire.More(); wire.Next()) {
+    if (wire.Value().IsSame(outer)) continue;
+    if (wire.Value().ShapeType() != TopAbs_WIRE) return ioParts.push_back(iFace);
+    Hole& hole = holes.emplace_back(wire.Value());
+    BRepTools::UVBounds(forward, TopoDS::Wire(wire.Value()), hole.Low[0], hole.High[0], hole.Low[1], hole.High[1]);
+  }
+  std::ranges::sort(holes, {}, [](const Hole& iHole) { return iHole.Low[0]; });
+  for (std::size_t i = 0; i < holes.size(); i++) holes[i].Group = i;
+  const auto rootOf = [&](std::size_t iHole) {
+    while (holes[iHole].Group != iHole) iHole = holes[iHole].Group;
+    return iHole;
+  };
+  for (std::size_t i = 0; i < holes.size(); i++)
+    for (std::size_t j = i + 1; j < holes.size() && holes[j].Low[0] <= holes[i].High[0]; j++)
+      if (holes[j].Low[1] <= holes[i].High[1] && holes[i].Low[1] <= holes[j].High[1]) holes[rootOf(j)].Group = rootOf(i);
+  std::vector<std::vector<TopoDS_Shape>> groups(holes.size());
+  for (std::size_t i = 0; i < holes.size(); i++) groups[rootOf(i)].push_back(holes[i].Wire);
+
+  // A long outer one is looked at no more often than need be.
+  const int most = std::max(fewWires, outer.NbChildren());
+  TopoDS_Shape part;
+  for (const std::vector<TopoDS_Shape>& group : groups) {
+    if (group.empty()) continue;
+    if (part.IsNull() || part.NbChildren() > most) {
+      if (!part.IsNull()) ioParts.push_back(part.Oriented(iFace.Orientation()));
+      part = forward.EmptyCopied();
+      BRep_Builder().Add(part, outer);
+    }
+    for (const TopoDS_Shape& wire : group) BRep_Builder().Add(part, wire);
+  }
+  ioParts.push_back(part.Oriented(iFace.Orientation()));
+}
+
+// The engine takes the square of the number of a face's outlines.
+TopoDS_Compound GatherForCheck(const std::vector<TopoDS_Shape>& iFaces) {
+  std::vector<TopoDS_Shape> parts;
+  for (const TopoDS_Shape& face : iFaces) DivideOutlines(face, parts);
+  return GatherShapes(parts);
+}
+
 // The cells of these faces that are not valid.
 std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFaces, const TopoDS_Shape& iOld) {
   TopTools_IndexedMapOfShape oldEdges;
@@ -114,7 +166,7 @@ std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFac
     for (const TopoDS_Shape& hole : holes)
       if (!IsHoleInside(hole, TopoDS::Face(reduced.back()))) invalid.push_back(hole);
   }
-  const TopoDS_Compound all = GatherShapes(reduced);
+  const TopoDS_Compound all = GatherForCheck(reduced);
   const BRepCheck_Analyzer check(all);
   if (check.IsValid()) return invalid;
   TopTools_IndexedMapOfShape cells;
@@ -151,6 +203,8 @@ std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iSolid, const Topo
     if (!others.Contains(face.Current())) faces.push_back(face.Current());
   return faces;
 }
+
+bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces) { return BRepCheck_Analyzer(GatherForCheck(iFaces)).IsValid(); }
 
 double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces) {
   double largest = 0;

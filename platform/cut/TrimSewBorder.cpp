@@ -78,6 +78,7 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
     std::vector<gp_Pnt2d> places;
     for (const int face : iFaces) {
       ReadSurface(_Faces[face]);
+      if (!_Faces[face].Poles.IsVoid() && _Faces[face].Poles.IsOut(iPoint)) return false;
       places.push_back(_Faces[face].Surface->ValueOfUV(iPoint, 1e-7));
       if (_Faces[face].Surface->Value(places.back()).Distance(iPoint) > _Tolerance) return false;
     }

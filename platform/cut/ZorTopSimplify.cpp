@@ -1,7 +1,6 @@
 #include "cut/ZorTopSimplify.h"
 
 #include <BRepBuilderAPI_Copy.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <optional>
 
@@ -124,7 +123,7 @@ ZorBody* ZorTopSimplify::Join(bool iOnlyPlanes) {
     if (expectation.Dimension == 3) expectation.Rest = {{ShapeOf(_Body), -1}};
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
     ZorTemporary<ZorBody> result(ImportResult(GetFactory(), unification.Shape(), {_Body}, images, expectation, journal));
-    if (!BRepCheck_Analyzer(GatherShapes(FindFacesOnlyIn(ShapeOf(result.get()), ShapeOf(_Body)))).IsValid())
+    if (!AreFacesValid(FindFacesOnlyIn(ShapeOf(result.get()), ShapeOf(_Body))))
       ZorRaise<ZorTopOpIntError>(ZorErrors::TopOpIntAllTopo);
     if (GetJournal()) journal->Duplicate(GetJournal(), 1);
     joined = result.release();

@@ -10,6 +10,7 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <functional>
+#include <span>
 
 #include "fill/DevelopedRing.h"
 #include "fill/HeightSurface.h"
@@ -119,6 +120,25 @@ std::vector<Handle(Geom_Surface)> FindExactSurfaces(const RingOutline& iRing, co
   return surfaces;
 }
 
+// Whether more cells may do, as far as those before tell.
+class Forecast {
+ public:
+  void Note(int iCells, double iMiss) {
+    _Power = _Cells > 0 ? std::log(_Miss / iMiss) / std::log(static_cast<double>(iCells) / _Cells) : 0;
+    _Cells = iCells;
+    _Miss = iMiss;
+  }
+  bool MaySuffice(int iCells) const {
+    constexpr int fewCells = 28;  // soon tried
+    constexpr double slack = 2;
+    return iCells <= fewCells || _Power <= 0 || _Miss * std::pow(static_cast<double>(_Cells) / iCells, _Power) < slack;
+  }
+
+ private:
+  int _Cells = 0;
+  double _Miss = 0, _Power = 0;
+};
+
 Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
   const std::vector<RingPoint> points = iRing.Sample(StepsToCheck);
   for (const Handle(Geom_Surface) & surface : FindExactSurfaces(iRing, points)) {
@@ -129,29 +149,60 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
   Candidate best;
   const auto take = [&](Candidate candidate) {
     Measure(points, candidate);
-    if (best.Surface.IsNull() || candidate.Miss(iAim) < best.Miss(iAim)) best = candidate;
+    const double miss = candidate.Miss(iAim);
+    if (best.Surface.IsNull() || miss < best.Miss(iAim)) best = std::move(candidate);
+    return miss;
   };
-  if (const std::optional<ViewFrame> view = FindView(iRing))
-    for (const int cells : CellsTried) {
-      const Handle(Geom_Surface) surface = FitHeight(iRing.Sample(std::max(24, 4 * cells)), *view, cells);
-      if (surface.IsNull()) break;
-      take({surface, [view = *view](const gp_XYZ& iPoint, const gp_Pnt2d&) {
-              const gp_XYZ local = view.ToLocal(iPoint);
-              return gp_Pnt2d(local.X(), local.Y());
-            }});
-      if (best.Miss(iAim) <= 1) return best;
+  const std::optional<ViewFrame> view = FindView(iRing);
+  const auto takeHeight = [&](int iCells) {
+    const Handle(Geom_Surface) surface = FitHeight(iRing.Sample(std::max(24, 4 * iCells)), *view, iCells);
+    if (surface.IsNull()) return -1.0;
+    return take({surface, [view = *view](const gp_XYZ& iPoint, const gp_Pnt2d&) {
+                   const gp_XYZ local = view.ToLocal(iPoint);
+                   return gp_Pnt2d(local.X(), local.Y());
+                 }});
+  };
+  const auto takeDeveloped = [&](const DevelopedRing& iDeveloped, int iCells) {
+    const Handle(Geom_Surface) surface = iDeveloped.Fit(iCells);
+    if (surface.IsNull()) return -1.0;
+    const Handle(ShapeAnalysis_Surface) feet = new ShapeAnalysis_Surface(surface);
+    return take({surface, [feet](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
+                   return feet->NextValueOfUV(iLast, iPoint, Precision::Confusion());
+                 }});
+  };
+  std::vector<int> leftOut;
+  Forecast heights, developed;
+  for (const int cells : view ? std::span<const int>(CellsTried) : std::span<const int>()) {
+    if (!heights.MaySuffice(cells)) {
+      leftOut.push_back(cells);
+      continue;
     }
+    const double miss = takeHeight(cells);
+    if (miss < 0) break;
+    if (miss <= 1) return best;
+    heights.Note(cells, miss);
+  }
+  std::optional<DevelopedRing> skipped;
+  int skippedCells = 0;
   for (const int cells : CellsTried) {
     const std::optional<DevelopedRing> ring = DevelopedRing::Make(iRing, std::max(24, 4 * cells));
     if (!ring) break;
-    const Handle(Geom_Surface) surface = ring->Fit(cells);
-    if (surface.IsNull()) continue;  // what folds with few cells may lie smooth with more
-    const Handle(ShapeAnalysis_Surface) feet = new ShapeAnalysis_Surface(surface);
-    take({surface, [feet](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
-            return feet->NextValueOfUV(iLast, iPoint, Precision::Confusion());
-          }});
-    if (best.Miss(iAim) <= 1) break;
+    if (cells != CellsTried[std::size(CellsTried) - 1] && !developed.MaySuffice(cells)) {  // the most at once
+      skipped = ring;
+      skippedCells = cells;
+      continue;
+    }
+    const double miss = takeDeveloped(*ring, cells);
+    if (miss < 0) {  // what folds with few cells may lie smooth with more, and the other way round
+      if (skipped) takeDeveloped(*skipped, skippedCells);
+      continue;
+    }
+    if (miss <= 1) break;
+    developed.Note(cells, miss);
   }
+  constexpr double usable = 10;
+  for (const int cells : leftOut)
+    if (best.Miss(iAim) > usable && takeHeight(cells) < 0) break;
   return best;
 }
 

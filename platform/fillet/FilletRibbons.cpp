@@ -2,7 +2,6 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Builder.hxx>
 #include <TopExp.hxx>
@@ -14,6 +13,7 @@
 #include <memory>
 #include <set>
 
+#include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "fillet/SharpChain.h"
 #include "search/ZorBodySearch.h"
@@ -309,13 +309,7 @@ ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) c
     for (TopExp_Explorer face(shell.Shape, TopAbs_FACE); face.More(); face.Next()) make.Add(tool, face.Current());
   const TrimSewResult sewn = TrimAndSew(ShapeOf(_Body), tool, 2e-3 * _SmallestRadius, _Options);
   if (sewn.Shape.IsNull()) return nullptr;
-  TopTools_IndexedMapOfShape oldFaces;
-  TopExp::MapShapes(ShapeOf(_Body), TopAbs_FACE, oldFaces);
-  TopoDS_Compound added;
-  make.MakeCompound(added);
-  for (TopExp_Explorer face(sewn.Shape, TopAbs_FACE); face.More(); face.Next())
-    if (!oldFaces.Contains(face.Current())) make.Add(added, face.Current());
-  if (!BRepCheck_Analyzer(added).IsValid()) return nullptr;
+  if (!AreFacesValid(FindFacesOnlyIn(sewn.Shape, ShapeOf(_Body)))) return nullptr;
   TopTools_DataMapOfShapeListOfShape generated;
   WallOfEdge walls;
   const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
