@@ -68,5 +68,6 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
                                const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal);
 
   ZorListPtrZorPersistentFace _FacesAtFailedExtrapolations;
+  ZorListPtrZorEdge _EdgesWithoutRoom;  // of the input, that no ball has touched: with other zones it wouldn't either
   ZorAutoConstantFilletTool* _Tool = nullptr;
 };

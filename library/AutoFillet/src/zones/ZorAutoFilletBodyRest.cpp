@@ -144,9 +144,15 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   if (!getStart() || !getStart()->GetBody(Oracle()->RetrieveThreadContext()) || !ioJournal) return ZorQelnull();
   RoundNarrowPlaces(ioJournal);
   ZorPersistentBody* const start = getStart();
-  const std::vector<RestEdge> rest = FindRest(start);
-  if (rest.empty()) return;
-  if (ZorPersistentBody* const result = RoundRest(start, rest, "ZorDynSolidFillet", nullptr, ioJournal)) SetResultBody(result);
+  std::vector<RestEdge> rest = FindRest(start);
+  std::erase_if(rest, [&](const RestEdge& edge) { return _EdgesWithoutRoom.Locate(edge.Edge) > 0; });
+  ZorPersistentBody* const result = rest.empty() ? nullptr : RoundRest(start, rest, "ZorDynSolidFillet", nullptr, ioJournal);
+  if (!result) return;
+  SetResultBody(result);
+  const ZorBody *const input = GetInputBody(false)->GetBody(Oracle()->RetrieveThreadContext()),
+                       *const rounded = result->GetBody(Oracle()->RetrieveThreadContext());
+  for (const RestEdge& edge : rest)
+    if (input->Contains(edge.Edge) && rounded->Contains(edge.Edge)) _EdgesWithoutRoom.Append(edge.Edge);
 }
 
 void Fillet::CallFilletOnUnfilletedParts(ZorPersistentCellsJournal* ioJournal) {
