@@ -11,7 +11,7 @@ TopoDS_Compound GatherShapes(const std::vector<TopoDS_Shape>& iShapes);
 // The faces of one shape that the other doesn't have.
 std::vector<TopoDS_Shape> FindFacesOnlyIn(const TopoDS_Shape& iShape, const TopoDS_Shape& iOther);
 // As the engine tells it, in a time that grows with the number of a face's outlines, not with its square.
-bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces);
+ZorPlatformAPI bool AreFacesValid(const std::vector<TopoDS_Shape>& iFaces);
 // Between edges and their curves on the faces, in mm.
 double FindLargestGap(const std::vector<TopoDS_Shape>& iFaces);
 // Gives edges and vertices that came with the new faces the tolerance that these need, as long as it stays below the most.

@@ -1,0 +1,44 @@
+#include "cut/SewnFaces.h"
+
+#include <gtest/gtest.h>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Wire.hxx>
+#include <gp_Circ.hxx>
+#include <gp_Pln.hxx>
+
+namespace {
+
+struct Hole {
+  double X, Y, Radius;
+};
+
+// A plate of 100 x 100 with 49 holes of radius 3, and one more.
+TopoDS_Face MakePlate(const Hole& iExtra) {
+  BRepBuilderAPI_MakeFace face(gp_Pln(), 0, 100, 0, 100);
+  const auto add = [&](const Hole& iHole) {
+    const gp_Circ circle(gp_Ax2(gp_Pnt(iHole.X, iHole.Y, 0), -gp::DZ()), iHole.Radius);
+    face.Add(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(circle)));
+  };
+  for (int i = 0; i < 49; i++) add({12.0 + 12 * (i % 7), 12.0 + 12 * (i / 7), 3});
+  add(iExtra);
+  return face;
+}
+
+}  // namespace
+
+TEST(SewnFaces, FaultsAmongManyOutlinesAreFound) {
+  const struct {
+    Hole Extra;
+    bool IsValid;
+  } cases[] = {
+      {{18, 18, 3}, true},   // between four others
+      {{50, 48, 3}, false},  // across another one
+      {{48, 48, 2}, false},  // within it
+      {{99, 54, 3}, false},  // across the outer border
+      {{120, 54, 3}, false}  // beyond it
+  };
+  for (const auto& [extra, isValid] : cases) EXPECT_EQ(AreFacesValid({MakePlate(extra)}), isValid) << extra.X << " " << extra.Y;
+}
