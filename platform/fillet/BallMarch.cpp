@@ -6,6 +6,12 @@
 #include "fillet/BallStrip.h"
 #include "fillet/BallSystem.h"
 
+static void PutSize(BallStation& ioStation, const BallSize& iSize) {
+  ioStation.Radius = iSize.Radius;
+  ioStation.Growth = iSize.Growth;
+  ioStation.Swell = iSize.Swell;
+}
+
 // One way of the ball, from its start on until something ends it. A step is as long as the cubic through both of its ends stays
 // with the true ball. The first border that a contact crosses ends the step, exactly there; the ball goes on from the next face.
 class BallMarch {
@@ -165,11 +171,6 @@ class BallMarch {
     BallSize size = _Roller.SizeAt(_Direction * (_Run + iLength));
     size.Growth *= _Direction;
     return size;
-  }
-  static void PutSize(BallStation& ioStation, const BallSize& iSize) {
-    ioStation.Radius = iSize.Radius;
-    ioStation.Growth = iSize.Growth;
-    ioStation.Swell = iSize.Swell;
   }
   // Finds the ball near a place ahead. Where its radius varies, that follows from how far it gets.
   template <class Find>
@@ -358,10 +359,7 @@ static std::vector<BallPatch> Turned(const std::vector<BallPatch>& iPatches) {
 BallStrip BallRoller::Roll(const BallStation& iStart) const {
   if (!SizeAt) return RollFrom(iStart);
   BallStation start = iStart;
-  const BallSize size = SizeAt(0);
-  start.Radius = size.Radius;
-  start.Growth = size.Growth;
-  start.Swell = size.Swell;
+  PutSize(start, SizeAt(0));
   return iStart.IsGood() && Touch(start, iStart.Centre, iStart.Along) ? RollFrom(start) : BallStrip();
 }
 

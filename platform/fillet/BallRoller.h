@@ -61,8 +61,8 @@ struct BallStrip {
   bool IsClosed = false;
   double StartLength = 0;  // from the first patch's start to where the ball set out
   int Contacts = 2;
-  bool IsFlat = false;            // no ball's: straight from contact to contact
-  struct Opening {  // of a support, that it passes
+  bool IsFlat = false;  // no ball's: straight from contact to contact
+  struct Opening {      // of a support, that it passes
     int Face;
     Bnd_Box Place;
   };

@@ -134,6 +134,7 @@ void FilletRibbons::Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeigh
       std::vector<TopoDS_Edge> along;
       for (const int edge : chain.Edges) along.push_back(net.GetEdge(edge));
       support.Places = FindRadiusPlaces(*asked.Varying, along, along);
+      if (support.Places.empty()) CheckLength(0);  // these edges were given no radius
       support.IsLinear = asked.Varying->IsLinear;
       for (const RadiusPlace& place : support.Places) radius = std::min(radius, place.Radius);  // it fits where others don't
     }

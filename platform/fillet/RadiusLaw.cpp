@@ -106,7 +106,7 @@ std::vector<RadiusPlace> FindRadiusPlaces(const VaryingRadius& iRadius, const st
     });
   for (const TopoDS_Edge& edge : iRadius.AtOtherEnds > 0 ? iEdges : std::vector<TopoDS_Edge>())
     visitEnds(edge, [&](const TopoDS_Vertex& iEnd) {
-      if (free.Contains(iEnd)) add(edge, iEnd, iRadius.AtOtherEnds);
+      if (free.Contains(iEnd) || places.empty()) add(edge, iEnd, iRadius.AtOtherEnds);  // rings have no free end
     });
   return places;
 }

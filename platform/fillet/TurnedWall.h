@@ -2,7 +2,6 @@
 
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopTools_ListOfShape.hxx>
-
 #include <vector>
 
 #include "fillet/DraftStrip.h"

@@ -46,9 +46,8 @@ class ZorPlatformAPI ZorDynSolidDraftQel : public ZorExtTopOperator {
   int GetAutomaticUntwistMode() const { return _UntwistMode; }
   void SetAutomaticUntwistOffset(double iOffset) { _UntwistOffset = iOffset; }
   double GetAutomaticUntwistOffset() const { return _UntwistOffset; }
-  int GetNumberOfTwistZones() const {
-    return _TwistZones;
-  }  // of the last run: where walls ended early, for that or between others
+  // Of the last run: where walls ended early, for that or between others.
+  int GetNumberOfTwistZones() const { return _TwistZones; }
 
   // Kept for who asks: a strip keeps its angle all along, so that there is nothing to reorder.
   ZorDynDraftType GetType() const { return _Type; }

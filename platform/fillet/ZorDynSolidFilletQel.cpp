@@ -52,13 +52,12 @@ ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
   };
   look(_FaceFaceRibbons);
   look(_RemoveFaceRibbons);
-  const auto add = [&](const auto& iRibbons) {
-    for (const auto* ribbon : iRibbons) ribbons.Add(*ribbon, !isSkinAlone || ribbon->GetMaxOption() == 1);
+  const auto add = [&](const auto& iRibbons, auto... iIsLinear) {
+    for (const auto* ribbon : iRibbons) ribbons.Add(*ribbon, !isSkinAlone || ribbon->GetMaxOption() == 1, iIsLinear...);
   };
   add(_FaceFaceRibbons);
   add(_RemoveFaceRibbons);
-  for (const ZorDynEdgeFilletRibbon* ribbon : _EdgeRibbons)
-    ribbons.Add(*ribbon, !isSkinAlone || ribbon->GetMaxOption() == 1, _RadiusLawMode == 1);
+  add(_EdgeRibbons, _RadiusLawMode == 1);
   if (isSkinAlone) return ribbons.ImportSkin(GetTopData(), _HasSupportInfo);
   if (ZorBody* const body = ribbons.ImportBody(GetTopData(), _HasSupportInfo)) return body;
   // Along edges the ends find other ways.

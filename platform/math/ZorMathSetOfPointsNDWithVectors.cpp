@@ -1,5 +1,7 @@
 #include "math/ZorMathSetOfPointsNDWithVectors.h"
 
+#include <cstring>
+
 void ZorMathSetOfPointsNDWithVectors::InsertPoint(int iIndex, const double* iPoint, const double* iVector) {
   const std::vector<double> none(static_cast<std::size_t>(GetDimension()));
   _Points.InsertPoint(iIndex, iPoint);
@@ -14,10 +16,11 @@ void ZorMathSetOfPointsNDWithVectors::RemovePoint(int iIndex) {
 void ZorMathSetOfPointsNDWithVectors::RemoveMultiplePoints(double iTolerance) {
   ZorMathSetOfPointsND kept = _Points;
   kept.RemoveMultiplePoints(iTolerance);
-  // They are those of the whole set in the same order.
+  // They are those of the whole set in the same order, bit by bit: a point that isn't a number equals nothing.
+  const std::size_t size = static_cast<std::size_t>(GetDimension()) * sizeof(double);
   ZorMathSetOfPointsND vectors(GetDimension(), kept.GetNumberOfPoints());
   for (int i = 0, next = 0; next < kept.GetNumberOfPoints(); i++) {
-    if (!std::equal(kept.GetPoint(next), kept.GetPoint(next) + GetDimension(), _Points.GetPoint(i))) continue;
+    if (std::memcmp(kept.GetPoint(next), _Points.GetPoint(i), size) != 0) continue;
     vectors.AddPoint(_Vectors.GetPoint(i));
     next++;
   }

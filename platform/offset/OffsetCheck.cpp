@@ -1,5 +1,4 @@
 #include "offset/OffsetBody.h"
-#include "offset/WaysOfCells.h"
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
@@ -17,6 +16,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "offset/WaysOfCells.h"
 #include "search/ZorBodySearch.h"
 #include "topology/ZorBodyTable.h"
 
@@ -107,7 +107,6 @@ std::vector<TopoDS_Face> FindNearFaces(const ZorBody* iBody, const FaceMoves& iM
         const ZorBodyPlace nearest = ZorFindNearestOnBody(iBody, FromEngine(point), (1 - DistanceSlack) * ways.Longest);
         if (!nearest.Cell || nearest.Distance >= (1 - DistanceSlack) * ways.Of(nearest.Cell, move > 0)) continue;
         const TopoDS_Shape& carrier = ShapeOf(nearest.Carrier);
-
         if (carrier.ShapeType() == TopAbs_FACE && found.Add(carrier)) faces.push_back(TopoDS::Face(carrier));
       }
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+
 #include "persistent/ZorAutoBaseBuildableObject.h"
 
 // Builds objects through their constructors, in the order in which they were appended, but what one waits for comes before it,

@@ -61,7 +61,7 @@ ZorMathPoint ZorCanonicalForm::EvalPoint(double iParam) const {
   return Origin + (First * std::cos(iParam) + (Axis ^ First) * std::sin(iParam)) * Radius;
 }
 
-static constexpr double Rounding = 1e-6;  // mm
+static constexpr double Rounding = 1e-6, SameMiddle = 1e-9;  // mm
 
 bool ZorCanonicalDistanceMinCellCell::PointOnCellData::IsValid(const ZorMathPoint& iPoint) {
   _Place.Point = _Placement
@@ -280,7 +280,6 @@ class ZorCanonicalDistanceMinFaceEdge final : public ZorCanonicalDistanceMinCell
 
   // Its place nearest to the middle of the sphere, or farthest from it, or where it runs through.
   static void CompareSphereCircle(const ZorCanonicalForm& iSphere, const ZorCanonicalForm& iCircle, Candidates& oCandidates) {
-    constexpr double SameMiddle = 1e-9;  // mm
     const ZorMathVector aside = ProjectOnPlane(iCircle, iSphere.Origin) - iCircle.Origin;
     const double distance = aside.Norm(), height = (iSphere.Origin - iCircle.Origin) * iCircle.Axis, radius = iCircle.Radius;
     if (distance < SameMiddle) return;  // everywhere as far
@@ -321,7 +320,6 @@ class ZorCanonicalDistanceMinFaceEdge final : public ZorCanonicalDistanceMinCell
 
   // The circle lies in a cross-section of the cylinder: two circles in a plane. Round one middle they are everywhere as far.
   static void CompareCircleAcross(const ZorCanonicalForm& iCylinder, const ZorCanonicalForm& iCircle, Candidates& oCandidates) {
-    constexpr double SameMiddle = 1e-9;  // mm
     const ZorMathPoint middle = ProjectOnAxis(iCylinder, iCircle.Origin);
     const double distance = middle.DistanceTo(iCircle.Origin), radius = iCylinder.Radius, other = iCircle.Radius;
     if (distance < SameMiddle) return;
@@ -390,7 +388,6 @@ class ZorCanonicalDistanceMinFaceFace final : public ZorCanonicalDistanceMinCell
 
   // On the line through both middles; round one middle they are everywhere as far.
   static void CompareSpheres(const ZorCanonicalForm& iFirst, const ZorCanonicalForm& iSecond, Candidates& oCandidates) {
-    constexpr double SameMiddle = 1e-9;  // mm
     const ZorMathVector apart = iSecond.Origin - iFirst.Origin;
     const double distance = apart.Norm(), radius = iFirst.Radius, other = iSecond.Radius;
     if (distance < SameMiddle) return;

@@ -49,7 +49,7 @@ ZorDistanceBodyBodyResult MeasureImage(const ZorBody* iFirst, ZorBody* iSecond, 
   images.Add(iSecond);
   images.Run();
   const ZorTemporary<ZorBody> image(static_cast<ZorBody*>(images.ReadImage(iSecond)));
-  ZorDistanceBodyBodyResult pair = iMeasure(image.get());
+  ZorDistanceBodyBodyResult pair = iMeasure(image.get(), images);
   if (!pair.IsFound()) return pair;
   if (!ZorReturnSite(images, iSecond, iToFirst, pair.Sites[1])) return {};
   return pair;
@@ -79,9 +79,13 @@ ZorDistanceBodyBodyResult ZorDistanceRun::FindMinimum(const ZorBody* iFirst, con
         !iOptions.UsesReference && GetQelLevel(_TopData.GetSoftwareConfiguration(), "ZorDistanceRun::FindMinimum") <
                                        ZorQelVersionLevel_DistanceBodyBody_RefPointCorrection;
     if (road.ConvergesOnTopology && first->GetFactory() != second->GetFactory())
-      return MeasureImage(first, second, iPlacement.GetMap(), [&](const ZorBody* image) {
+      return MeasureImage(first, second, iPlacement.GetMap(), [&](const ZorBody* image, const ZorCloneManager& images) {
         ZorDistanceComputationData one(first), other(image);
-        return ZorFindNearestPair(one, other, {}, iOptions.UpperBound, reference, {}, road);
+        const ZorDistanceBodyBodyResult pair = ZorFindNearestPair(one, other, {}, iOptions.UpperBound, reference, {}, road);
+        _MissingFaces = one.GetMissingFaces();
+        for (ZorFace* const face : second->GetCells<ZorFace>())
+          if (std::ranges::count(other.GetMissingFaces(), images.ReadImage(face)) > 0) _MissingFaces.push_back(face);
+        return pair;
       });
     ZorDistanceComputationData &one = GetModel(0, first), &other = GetModel(1, second);
     for (ZorDistanceComputationData* model : {&one, &other}) model->ForgetMissingFaces();
@@ -92,8 +96,9 @@ ZorDistanceBodyBodyResult ZorDistanceRun::FindMinimum(const ZorBody* iFirst, con
   }
   if (first->GetFactory() == second->GetFactory())
     return MeasureLikeBefore(situation, _TopData, first, second, iOptions.Reference);
-  return MeasureImage(first, second, iPlacement.GetMap(),
-                      [&](ZorBody* image) { return MeasureLikeBefore(situation, _TopData, first, image, iOptions.Reference); });
+  return MeasureImage(first, second, iPlacement.GetMap(), [&](ZorBody* image, const ZorCloneManager&) {
+    return MeasureLikeBefore(situation, _TopData, first, image, iOptions.Reference);
+  });
 }
 
 ZorDistanceBodyBodyResult ZorDistanceRun::Measure(const ZorBody* iFirst, const ZorBody* iSecond,

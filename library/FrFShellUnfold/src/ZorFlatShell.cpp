@@ -163,7 +163,6 @@ ZorFlatShell ZorFlatFit::CreateShell(double iTolerance) {
   ZorFlatShell shell;
   if (_Fit.Run() == 2) {
     for (ZorFace* const face : _Fit.GetMissing()) shell.Missing.Append(face);
-    if (shell.Missing.Size() == 0) ZorRaise(ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677);
     return shell;
   }
   for (ZorEdge* const edge : _Skin->GetCells<ZorEdge>())

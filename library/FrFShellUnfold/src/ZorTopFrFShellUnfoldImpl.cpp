@@ -321,10 +321,10 @@ ZorTopFrFShellUnfoldImpl::FittedShell ZorTopFrFShellUnfoldImpl::FitFlatShell() {
     ZorFlatShell fitted = fit.CreateShell(GetTransferTolerance());
     if (!fitted.Body) {
       if (shell.Body) break;
-      if (fitted.Missing.Size() > 0)
-        best.Failure = Fault{ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677, fitted.Missing};
-      else
+      if (fitted.Failed.Size() > 0)
         best.Failure = Fault{ZorErrors::TopOpInFrFSUResultAssemblyFailed_ERR_7680, fitted.Failed};
+      else
+        best.Failure = Fault{ZorErrors::TopOpInFrFSUResultComputationFailed_ERR_7677, fitted.Missing};
       return best;
     }
     const ZorListPtrZorFace faces = ZorFindTwistedFaces(fitted.Body.get(), _FlatPlane.GetNormal(), isWithinBorder);

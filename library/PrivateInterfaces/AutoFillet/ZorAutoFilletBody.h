@@ -56,6 +56,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
     ZorEdge* Edge;
     double Radius;
   };
+  double MeasureSharpEdges(const ZorBody* iBody) const;  // their length
   std::vector<RestEdge> FindRest(const ZorPersistentBody* iBody) const;
   bool BendsGently(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo, ZorListPtrZorCell* oBlamed) const;
   void ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo) const;

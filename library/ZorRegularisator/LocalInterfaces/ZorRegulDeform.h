@@ -22,9 +22,10 @@ class ZorRegulDeform {
   // Without room the face also follows the sharp edges. With room it is made so that it can be moved by that much, along the
   // oriented normals, and goes on smoothly from all smooth edges.
   ZorRegulFill Run(double iRoom) const;
-  // Past the old faces, too, wherever a ball larger than the offset touches them, and along the ball elsewhere. All that may lie
-  // nearer to its mean plane, by a part of its height.
-  ZorRegulFill RunOnBall(double iRelief) const;
+  // The old faces wherever a ball larger than the offset touches them, and the ball elsewhere. Null when that can't be found.
+  ZorHandle<ZorIPolyMesh> RollBall() const;
+  // Past that mesh, too. All of it may lie nearer to its mean plane, by a part of its height.
+  ZorRegulFill RunOnBall(const ZorIPolyMesh* iRolled, double iRelief) const;
   // Some place of the old faces is at least that far from the new one.
   double FindDeviation(const ZorRegulFill& iFill) const;
 

@@ -51,17 +51,20 @@ ZorRegulDeform::ZorRegulDeform(const ZorRegulContext& iContext, const ZorBody* i
 
 ZorRegulFill ZorRegulDeform::Run(double iRoom) const { return Fill(iRoom, {}); }
 
-ZorRegulFill ZorRegulDeform::RunOnBall(double iRelief) const {
+ZorHandle<ZorIPolyMesh> ZorRegulDeform::RollBall() const {
   const double distance = BallOfOffset * _Context.Offset * FindSideOfMesh();
   const ZorHandle<ZorIPolyMesh> moved = MoveMesh(_Mesh->GetMesh(), distance, false);
-  const ZorHandle<ZorIPolyMesh> smooth = moved ? MoveMesh(moved, distance, true) : nullptr;
-  if (!smooth) return {};
-  std::vector<bool> isOnBorder(smooth->GetPoints().size());
+  return moved ? MoveMesh(moved, distance, true) : nullptr;
+}
+
+ZorRegulFill ZorRegulDeform::RunOnBall(const ZorIPolyMesh* iRolled, double iRelief) const {
+  if (!iRolled) return {};
+  std::vector<bool> isOnBorder(iRolled->GetPoints().size());
   if (iRelief == 1)
     for (const auto& [first, last] : _Mesh->GetBorderBars()) isOnBorder[first] = isOnBorder[last] = true;
   Points inside;
-  for (int vertex = 1; vertex <= smooth->GetLargestVertex(); vertex++)
-    if (smooth->IsVertex(vertex) && !isOnBorder[vertex]) inside.push_back(smooth->GetPoint(vertex));
+  for (int vertex = 1; vertex <= iRolled->GetLargestVertex(); vertex++)
+    if (iRolled->IsVertex(vertex) && !isOnBorder[vertex]) inside.push_back(iRolled->GetPoint(vertex));
   Points some;
   for (std::size_t i = 0; i < inside.size(); i += 1 + inside.size() / MostPointsInside) some.push_back(inside[i]);
   if (some.empty() || _Area.Norm() == 0) return {};

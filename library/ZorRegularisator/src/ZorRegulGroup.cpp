@@ -91,10 +91,11 @@ ZorRegulStatus ZorRegulGroup::FindFace() {
   };
   for (const double room : Rooms)
     if (isRight(deform.Run(room * _Context.Offset))) return ZorRegulStatus::Done;
-  if (isRight(deform.RunOnBall(1))) return ZorRegulStatus::Done;
+  const ZorHandle<ZorIPolyMesh> rolled = deform.RollBall();
+  if (isRight(deform.RunOnBall(rolled, 1))) return ZorRegulStatus::Done;
   if (_Border->IsAll(ZorRegulBorderEdge::Free) && !HoldsFreeEdges())
     for (const double relief : Reliefs)
-      if (isRight(deform.RunOnBall(relief))) return ZorRegulStatus::Done;
+      if (isRight(deform.RunOnBall(rolled, relief))) return ZorRegulStatus::Done;
   return status;
 }
 

@@ -1,7 +1,5 @@
 #include "ZorQelTransfo2DApply.h"
 
-#include <cmath>
-
 #include "ZorTransfo2DImage.h"
 #include "ZorUnFoldedAeroAttributes.h"
 #include "ZorUnFoldedAeroGeomTools.h"
@@ -28,9 +26,9 @@ void CarryPlaces(const ZorUnFoldedAeroWireMapping& iWire, const Slide& iSlide, Z
   ZorMathSetOfPointsND given(3), carried(3);
   ZorUnFoldedAeroArrayUtilities::GetArrayAttribute(iWire.GetWire(), given);
   for (int i = 0; i < given.GetNumberOfPoints(); i++) {
-    const int curve = static_cast<int>(std::lround(given.GetPoint(i)[1])) - 1;
-    if (curve < 0 || curve >= count) return;
-    const std::optional<ZorMathPoint> image = iSlide(iWire.GetCurve().GetPiece(curve).Curve->EvalPoint(given.GetPoint(i)[0]));
+    const auto from = iWire.GetPlace(given.GetPoint(i)[0], given.GetPoint(i)[1]);
+    if (!from) return;
+    const std::optional<ZorMathPoint> image = iSlide(iWire.GetCurve().GetPiece(from->Curve).Curve->Eval(from->Param).Point);
     if (!image) return;
     double distance;
     const ZorUnFoldedAeroWireMapping::Place place = result->GetCurve().FindNearest(*image, distance);

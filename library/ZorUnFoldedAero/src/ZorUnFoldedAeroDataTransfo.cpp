@@ -114,6 +114,11 @@ int ZorUnFoldedAeroDataTransfo::InitTransfo(unsigned char iComputeCi) {
   MakeMapping();
   if (!_Mapping) return E_FAIL;
   for (State* const state : {&_Folded, &_Flat}) {
+    for (const int end : {0, 1})
+      if (iComputeCi && state->OwnEnds[end]) {
+        state->Ends[end] = nullptr;
+        state->OwnEnds[end].reset();
+      }
     ZorBody* ends[] = {nullptr, nullptr};
     if (iComputeCi) Ci_FDFP(state->Support->GetFactory(), state->Reference, state->Support, ends[0], ends[1]);
     for (const int end : {0, 1})

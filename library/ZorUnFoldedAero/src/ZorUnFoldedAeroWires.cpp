@@ -434,12 +434,10 @@ ZorBody* ZorUnFoldedAeroOperator::MapWireBody(ZorBody* iBody, ZorUnFoldedAeroDat
   const int count = wire->GetCurve().GetNumberOfCurves();
 
   // Those of the data where there are any.
-  const std::unique_ptr<ZorUnFoldedListOfSets, void (*)(ZorUnFoldedListOfSets*)> owned(new ZorUnFoldedListOfSets(_Factory),
-                                                                                       [](ZorUnFoldedListOfSets* old) {
-                                                                                         CleanVq2(*old);
-                                                                                         delete old;
-                                                                                       });
-  ZorUnFoldedListOfSets& lists = *owned;
+  struct OwnLists : ZorUnFoldedListOfSets {
+    using ZorUnFoldedListOfSets::ZorUnFoldedListOfSets;
+    ~OwnLists() { CleanVq2(*this); }
+  } lists(_Factory);
   std::vector<std::unique_ptr<PointSet>> others;
   PointSets allFeet;
   const bool isTold = hasFeet && ioData.GetListOfMarchOf3DPointsFD() && ioData.GetListOfMarchOf3DPointsFD()->Size() == count;

@@ -19,8 +19,8 @@
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletPointedHardZoneConstructor.h"
 #include "AutoFillet/ZorAutoFilletTritangentFilletLinearZoneConstructor.h"
+#include "SharpEdges.h"
 #include "ZorTopAutoFillet.h"
-#include "fillet/FaceNet.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "support/Solids.h"
 
@@ -83,14 +83,6 @@ TopoDS_Shape RemoveBase(const TopoDS_Shape& iSolid) {
   return skin;
 }
 
-int CountSharpEdges(const TopoDS_Shape& iSolid) {
-  const FaceNet net(iSolid, 1e-3);
-  int sharp = 0;
-  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-    if (net.BordersOf(edge).size() == 2) sharp += !net.IsSmooth(net.BordersOf(edge)[0]);
-  return sharp;
-}
-
 // A block under two plates that share the line y = 0 of their tops: the second one is twisted round it, from 15 below the first
 // one to 15 above. In the middle both are flush, and the edge turns from a convex to a concave one.
 TopoDS_Shape MakeTwistedPlates() {
@@ -143,7 +135,7 @@ TEST_F(NarrowPlaces, HaveZonesOfTheirOwn) {
     ASSERT_FALSE(rounded.IsNull()) << name;
     EXPECT_TRUE(IsValid(rounded)) << name;
     EXPECT_LT(VolumeOf(rounded), VolumeOf(solid)) << name;
-    EXPECT_EQ(CountSharpEdges(rounded), 0) << name;
+    EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 0) << name;
   }
 }
 
@@ -160,7 +152,7 @@ TEST_F(NarrowPlaces, EndWhereAnEdgeTurnsOver) {
   ASSERT_FALSE(rounded.IsNull());
   EXPECT_TRUE(IsValid(rounded));
   EXPECT_LT(VolumeOf(rounded), VolumeOf(plates));
-  EXPECT_EQ(CountSharpEdges(rounded), 0);
+  EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 0);
 }
 
 // Where a slot becomes as wide as the ball, the fillet over its floor goes on as two. Only where these run nearly side by side do
@@ -192,7 +184,7 @@ TEST_F(NarrowPlaces, EndWhereTheBallTouchesTheFloor) {
     ASSERT_TRUE(run.Body.GetResultBody()) << last;
     const TopoDS_Shape rounded = ZorGetShapeOfBody(run.Body.GetResultBody()->GetBody(&Context));
     EXPECT_TRUE(IsValid(rounded)) << last;
-    EXPECT_EQ(CountSharpEdges(rounded), 0) << last;
+    EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 0) << last;
   }
 }
 

@@ -7,8 +7,8 @@
 #include <TopoDS_Vertex.hxx>
 #include <cmath>
 
+#include "SharpEdges.h"
 #include "ZorTopAutoFillet.h"
-#include "fillet/FaceNet.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
 #include "support/FadingStep.h"
@@ -240,14 +240,6 @@ TEST_F(RoundedParts, CornersOfBothKindsInOpenSkins) {
   ExpectCompleteJournal(Journal, {skin}, open);
 }
 
-int CountSharpEdges(const ZorBody* iBody, double iRadius) {
-  const FaceNet net(ZorGetShapeOfBody(iBody), 1e-3 * iRadius);
-  int sharp = 0;
-  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-    if (net.BordersOf(edge).size() == 2) sharp += !net.IsSmooth(net.BordersOf(edge)[0]);  // others shrink to a tip
-  return sharp;
-}
-
 // Both rims of its wall end at one vertex. Near there the balls above and below touch each other on the wall: at half its height,
 // as wide of it as their centres are apart across.
 TEST_F(RoundedParts, AStepThatFadesOut) {
@@ -256,7 +248,7 @@ TEST_F(RoundedParts, AStepThatFadesOut) {
     ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, MakeFadingStep()), r);
     ASSERT_TRUE(rounded) << Error;
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded))) << r;
-    EXPECT_EQ(CountSharpEdges(rounded, r), 0) << r;
+    EXPECT_EQ(CountSharpEdges(ZorGetShapeOfBody(rounded), 1e-3 * r), 0) << r;
     for (const double x : {3., 8., 15.}) {  // from the tip
       const double height = swell + r - std::sqrt((swell + r) * (swell + r) - x * x);
       const double apart = std::sqrt(4 * r * r - (2 * r - height) * (2 * r - height));

@@ -162,7 +162,6 @@ TEST_F(DistanceOperator, MeasuresInfiniteLinesAndPlanes) {
   }
 }
 
-// Of all the nearest pairs of parallel bodies the one at the reference point.
 // A ring is lowest as far below its middle as its tube reaches when it leans.
 TEST_F(DistanceOperator, OlderLevelsMissSomePlacesOverEndlessPlanes) {
   ZorBody* const plane = Plane(ZorMathPlane({0, 0, -20}, ZorMathVector(0, 0, 1)));
@@ -184,6 +183,7 @@ TEST_F(DistanceOperator, OlderLevelsMissSomePlacesOverEndlessPlanes) {
   EXPECT_GT(missed, 0);
 }
 
+// Of all the nearest pairs of parallel bodies the one at the reference point.
 TEST_F(DistanceOperator, ReferencePointPicksThePlace) {
   for (const int level : {0, NewestLevel}) {
     SCOPED_TRACE(level);

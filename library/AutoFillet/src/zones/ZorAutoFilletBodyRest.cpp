@@ -1,5 +1,4 @@
 #include <map>
-#include <numeric>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseEdgeReferenceData.h"
@@ -118,13 +117,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     cell->GetRepresentationInContainer(context, result, images);
     return images.Size() == 0;
   };
-  const auto measureSharp = [&](const ZorBody* of) {
-    ZorListPtrZorEdge sharp;
-    ZorAutoBaseUtilities(Oracle(), context).CountSharpEdges(of, &sharp);
-    return std::accumulate(sharp.begin(), sharp.end(), 0.0,
-                           [](double sum, const ZorEdge* edge) { return sum + edge->GetLength(); });
-  };
-  if (iKept && (std::ranges::any_of(*iKept, isGone) || measureSharp(rounded) >= measureSharp(body))) {
+  if (iKept && (std::ranges::any_of(*iKept, isGone) || MeasureSharpEdges(rounded) >= MeasureSharpEdges(body))) {
     AutoFilletTrace("#t : Fillet operation made a face disappear, or more sharp edges");
     cells.RemoveBody(result);
     return nullptr;
@@ -148,11 +141,11 @@ void Fillet::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   std::erase_if(rest, [&](const RestEdge& edge) { return _EdgesWithoutRoom.Locate(edge.Edge) > 0; });
   ZorPersistentBody* const result = rest.empty() ? nullptr : RoundRest(start, rest, "ZorDynSolidFillet", nullptr, ioJournal);
   if (!result) return;
-  SetResultBody(result);
   const ZorBody *const input = GetInputBody(false)->GetBody(Oracle()->RetrieveThreadContext()),
                        *const rounded = result->GetBody(Oracle()->RetrieveThreadContext());
   for (const RestEdge& edge : rest)
     if (input->Contains(edge.Edge) && rounded->Contains(edge.Edge)) _EdgesWithoutRoom.Append(edge.Edge);
+  SetResultBody(result);  // edges of the former one go with it
 }
 
 void Fillet::CallFilletOnUnfilletedParts(ZorPersistentCellsJournal* ioJournal) {

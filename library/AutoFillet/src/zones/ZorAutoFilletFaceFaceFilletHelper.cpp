@@ -20,9 +20,9 @@ void Helper::SetDomainSupports(ZorBody* iBody1, ZorBody* iBody2, ZorDomain* iDom
 void Helper::AddLimitingBody(ZorBody* iBody, int iTag, bool iIsFilled) { _Limits.push_back({iBody, iTag, iIsFilled}); }
 
 ZorListPtr<ZorDomain> Helper::GetShells(const ZorBody* iBody) const {
-  if (!iBody || iBody->GetDomains(2, 2).Size() != iBody->GetNumberOfDomains() || iBody->GetNumberOfDomains() == 0)
-    AutoFilletInternalError();
-  return iBody->GetDomains(2, 2);
+  const ZorListPtr<ZorDomain> shells = iBody ? iBody->GetDomains(2, 2) : ZorListPtr<ZorDomain>();
+  if (shells.Size() == 0 || shells.Size() != iBody->GetNumberOfDomains()) AutoFilletInternalError();
+  return shells;
 }
 
 ZorBody* Helper::Run(double iRadius, ZorQelJournalList* ioJournal, ZorFilletCrossPartingLinker* iLinker,

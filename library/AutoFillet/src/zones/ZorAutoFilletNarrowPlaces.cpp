@@ -8,7 +8,6 @@
 #include "ZorDynAdvancedFillet.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
-#include "topology/ZorDynMassProperties3D.h"
 #include "topology/ZorTopTools.h"
 
 using Fillet = ZorAutoFilletBody;
@@ -98,16 +97,19 @@ void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   for (ZorAutoBaseZone* const zone : iZones) zone->SetMark(false);
 }
 
+double Fillet::MeasureSharpEdges(const ZorBody* iBody) const {
+  ZorListPtrZorEdge edges;
+  ZorAutoBaseUtilities(Oracle(), Oracle()->RetrieveThreadContext()).CountSharpEdges(iBody, &edges);
+  double length = 0;
+  for (const ZorEdge* const edge : edges) length += edge->GetLength();
+  return length;
+}
+
 // Also between new faces: a strip that stops has sharp borders there.
 double Fillet::MeasureUntreated() const {
   if (!CanTreatRest()) return 0;
-  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorPersistentBody* const body = GetResultBody() ? GetResultBody() : GetInputBody(false);
-  ZorListPtrZorEdge edges;
-  ZorAutoBaseUtilities(Oracle(), context).CountSharpEdges(body->GetBody(context), &edges);
-  double length = 0;
-  for (const ZorEdge* const edge : edges) length += ZorDynMassProperties3D(edge).GetLength();
-  return length;
+  return MeasureSharpEdges(body->GetBody(Oracle()->RetrieveThreadContext()));
 }
 
 void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
@@ -145,7 +147,7 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
             corners.empty() ? nullptr : RoundRest(getStart(), corners, "ZorDynSolidFillet", nullptr, ioJournal)) {
       SetResultBody(rounded);
       closing = findClosing();
-      const ZorListPtrZorFace flat = closing;
+      const ZorListPtrZorFace flat = closing, walls = FindFaces(band.Walls, context, getStart());
       const ZorBody* const body = getStart()->GetBody(context);
       for (ZorFace* const face : body->GetCells<ZorFace>()) {
         ZorListPtrZorFace beside;
@@ -153,8 +155,7 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
           beside.Append(ZorTopTools::GetBorderedFaces(static_cast<ZorEdge*>(edge), body));
         beside.RemoveDuplicates();
         beside.Intersect(flat);
-        if (beside.Size() > 1 && !flat.Locate(face) && !FindFaces(band.Walls, context, getStart()).Locate(face))
-          closing.Append(face);
+        if (beside.Size() > 1 && !flat.Locate(face) && !walls.Locate(face)) closing.Append(face);
       }
     }
     const ZorListPtrZorFace first = FindFaces(band.Walls[1], context, getStart()),
