@@ -7,23 +7,17 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
-#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
-#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepTools.hxx>
-#include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
-#include <ElSLib.hxx>
 #include <GeomProjLib.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
-#include <IntCurvesFace_Intersector.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
-#include <ShapeAnalysis_Surface.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -37,73 +31,14 @@
 #include "fillet/DraftedBody.h"
 #include "fillet/Isocline.h"
 #include "fillet/MouldIslands.h"
+#include "fillet/MouldSkin.h"
 #include "fillet/PlainDraft.h"
 #include "fillet/TurnedWall.h"
 
 namespace {
 
-constexpr double Apart = 1e-3;          // from a face, for rays that start beside it
-constexpr double Far = 1e6;             // as long as rays are
-constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which faces may miss the angle
-
-// Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true.
-template <class Visit>
-bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit) {
-  constexpr int steps = 6;
-  const BRepAdaptor_Surface surface(iFace, true);
-  const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
-  const double u = surface.FirstUParameter(), v = surface.FirstVParameter(), width = surface.LastUParameter() - u,
-               height = surface.LastVParameter() - v;
-  for (int i = 1; i < steps; ++i)
-    for (int j = 1; j < steps; ++j) {
-      const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);
-      if (classifier.Perform(params) != TopAbs_IN) continue;
-      gp_Pnt point;
-      gp_Vec along, across;
-      surface.D1(params.X(), params.Y(), point, along, across);
-      const gp_Vec normal = along ^ across;
-      const double area = normal.Magnitude();
-      if (area > 1e-12 && iVisit(point, normal / (iFace.Orientation() == TopAbs_REVERSED ? -area : area))) return true;
-    }
-  return false;
-}
-
-// What lies on lines along a direction. Most faces are left out by their boxes.
-class FacesAlong {
- public:
-  FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _Direction(iDirection) {
-    _ToFrame.SetTransformation(gp_Ax3(gp::Origin(), iDirection));
-    for (TopExp_Explorer each(iShape, TopAbs_FACE); each.More(); each.Next()) {
-      Bnd_Box box;
-      BRepBndLib::Add(each.Current(), box);
-      _Faces.push_back({box.Transformed(_ToFrame), TopoDS::Face(each.Current()), nullptr});
-    }
-  }
-  // Between two places of the line, seen from the point.
-  bool Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
-    const gp_Pnt inFrame = iPoint.Transformed(_ToFrame);
-    return std::ranges::any_of(_Faces, [&](Face& face) {
-      double low[3], high[3];
-      face.Box.Get(low[0], low[1], low[2], high[0], high[1], high[2]);
-      for (const int k : {0, 1})
-        if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
-      if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
-      if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
-      face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
-      return face.Intersector->IsDone() && face.Intersector->NbPnt() > 0;
-    });
-  }
-
- private:
-  struct Face {
-    Bnd_Box Box;
-    TopoDS_Face Shape;
-    std::unique_ptr<IntCurvesFace_Intersector> Intersector;
-  };
-  gp_Dir _Direction;
-  gp_Trsf _ToFrame;
-  std::vector<Face> _Faces;
-};
+constexpr double Apart = 1e-3;  // from a face, for rays that start beside it
+constexpr double Far = 1e6;     // as long as rays are
 
 TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
   TopTools_MapOfShape all;
@@ -323,8 +258,8 @@ class FeatureStrips {
 
 class MouldDrafter {
  public:
-  MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest)
-      : _Request(iRequest), _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding), _Shape(iSolid) {
+  MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin)
+      : _Request(iRequest), _Skin(ioSkin), _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding), _Shape(iSolid) {
     for (const TopoDS_Face& face : iRequest.Kept) _Kept.Add(face);
     if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
   }
@@ -351,6 +286,8 @@ class MouldDrafter {
     for (const Walls& feature : features) DraftTogether(Connect(feature, true), Reaches[0], true);
   }
 
+  // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
+  void SetStrict() { _IsStrict = true; }
   // Planes that still stand are turned as a whole, the largest first; if asked for, only those where strips would wind up.
   void TurnWalls(bool iHasSteepRim) {
     constexpr std::size_t most = 40;
@@ -617,7 +554,7 @@ class MouldDrafter {
       normal = iBorder.Normal;
       place = iBorder.Point;
     });
-    Walls all{iWall};  // with what may go on smoothly from it
+    Walls all{iWall}, corners;  // with what may go on smoothly from it
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
       if (face.IsSame(iWall) || _Kept.Contains(face)) continue;
@@ -630,10 +567,23 @@ class MouldDrafter {
       if (least < -1e-3 || most < 0.5) continue;
       // The new place depends on walls alone, but it may cover other faces too.
       const bool isCovered = _Request.IsAdding ? rise > 1e-5 : rise < -1e-5;
-      if (isCovered ? IsAboveParting(face) : least > 0.5 && _AllWalls.Contains(face)) all.push_back(face);
+      if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face)) (isCovered || least > 0.5 ? all : corners).push_back(face);
     }
-    const TurnedWall turned = TurnWall(_Shape, Connect(all, true)[0], _Way, _Parting);
-    if (turned.Shape.IsNull()) return;
+    const auto turn = [&] { return TurnWall(_Shape, Connect(all, true)[0], _Way, _Parting); };
+    const auto findWrong = [&](const TurnedWall& iTurned) {
+      return iTurned.Shape.IsNull() ? 1e300 : _Skin.FindWrongArea(iTurned.Shape, _Shape);
+    };
+    TurnedWall turned = turn();
+    double wrong = findWrong(turned);
+    if (wrong > 0 && !corners.empty()) {  // a step may stay before rounded corners that don't turn too
+      all.insert(all.end(), corners.begin(), corners.end());
+      const TurnedWall whole = turn();
+      if (const double rest = findWrong(whole); rest < wrong) {
+        turned = whole;
+        wrong = rest;
+      }
+    }
+    if (turned.Shape.IsNull() || (_IsStrict && wrong > 0)) return;
     FacesAlong solid(turned.Shape, _Request.Pull);
     TopTools_MapOfShape leaning;
     for (const TopoDS_Shape& face : turned.Leaning) {
@@ -807,6 +757,8 @@ class MouldDrafter {
   }
 
   const MouldDraftRequest& _Request;
+  MouldSkin& _Skin;
+  bool _IsStrict = false;
   DraftWay _Way;
   TopoDS_Shape _Shape, _Parting;
   std::shared_ptr<IntCurvesFace_ShapeIntersector> _AtParting = std::make_shared<IntCurvesFace_ShapeIntersector>();
@@ -820,139 +772,53 @@ class MouldDrafter {
   std::size_t _FailuresLeft = 0;  // on large solids each takes seconds
 };
 
-// A solid's faces, and the surfaces on which they may go on.
-class KnownSkin {
- public:
-  // Faces go on no further than the reach.
-  KnownSkin(const TopoDS_Shape& iSolid, double iReach) : _Reach(iReach) {
-    for (TopExp_Explorer each(iSolid, TopAbs_FACE); each.More(); each.Next()) {
-      _Faces.push_back({{}, BRepAdaptor_Surface(TopoDS::Face(each.Current()), false)});
-      BRepBndLib::Add(each.Current(), _Faces.back().Box);
-      _Faces.back().Box.Enlarge(Beside);
-    }
-  }
-  bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
-    return std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnThrough(iFace.Surface, iPoint, iNormal); }) ||
-           std::ranges::any_of(_Faces,
-                               [&](const Face& iFace) {
-                                 if (iFace.Box.IsOut(iPoint)) return false;
-                                 const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(),
-                                                                           iFace.Surface.Face());
-                                 return distance.IsDone() && distance.Value() < Beside;
-                               }) ||
-           std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
-  }
-
- private:
-  static constexpr double Beside = 1e-4;
-  struct Face {
-    Bnd_Box Box;
-    BRepAdaptor_Surface Surface;
-  };
-
-  // Planes, and round walls that stay beside those that turn.
-  static bool GoesOnThrough(const BRepAdaptor_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-    double u = 0, v = 0;
-    switch (iSurface.GetType()) {
-      case GeomAbs_Plane:
-        ElSLib::Parameters(iSurface.Plane(), iPoint, u, v);
-        break;
-      case GeomAbs_Cylinder:
-        ElSLib::Parameters(iSurface.Cylinder(), iPoint, u, v);
-        break;
-      case GeomAbs_Cone:
-        ElSLib::Parameters(iSurface.Cone(), iPoint, u, v);
-        break;
-      default:
-        return false;
-    }
-    gp_Pnt foot;
-    gp_Vec along, across;
-    iSurface.D1(u, v, foot, along, across);
-    const gp_Vec normal = along ^ across;
-    return foot.Distance(iPoint) < Beside && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
-  }
-
-  // Round walls may come as splines: these go on along their tangents.
-  bool GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
-    constexpr double smooth = 5e-3;
-    if (iFace.Surface.GetType() < GeomAbs_BezierSurface) return false;
-    Bnd_Box box = iFace.Box;
-    box.Enlarge(_Reach);
-    if (box.IsOut(iPoint)) return false;
-    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Surface.Face());
-    if (!distance.IsDone() || distance.Value() > _Reach) return false;
-    const gp_Pnt border = distance.PointOnShape2(1);
-    ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace.Surface.Face()));
-    const gp_Pnt2d params = surface.ValueOfUV(border, 1e-6);
-    gp_Pnt foot;
-    gp_Vec along, across;
-    iFace.Surface.D1(params.X(), params.Y(), foot, along, across);
-    const gp_Vec normal = along ^ across;
-    return (iNormal ^ normal).Magnitude() < smooth * normal.Magnitude() &&
-           std::abs(gp_Vec(border, iPoint) * normal) < 10 * Beside * normal.Magnitude();
-  }
-
-  std::vector<Face> _Faces;
-  double _Reach;
-};
-
-// The share of the skin that is new and neither leans by the angle or more, nor goes on from a face of the solid, nor lies on the
-// parting.
-double FindWrongShare(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  constexpr double nearParting = 5e-3;
-  TopTools_IndexedMapOfShape old;
-  TopExp::MapShapes(iSolid, TopAbs_FACE, old);
-  FacesAlong parting(iRequest.Parting, iRequest.Pull);
-  Bnd_Box box;
-  BRepBndLib::Add(iSolid, box);
-  const KnownSkin known(iSolid, 2 * std::tan(iRequest.Angle) * std::sqrt(box.SquareExtent()));
-  const double sine = std::sin(iRequest.Angle);
-  double wrong = 0, all = 0;
-  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next()) {
-    const double area = AreaOf(face.Current());
-    all += area;
-    if (!old.Contains(face.Current()) && AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-          return iNormal * gp_Vec(iRequest.Pull) < sine - LeastRise && !parting.Meet(iPoint, -nearParting, nearParting) &&
-                 !known.PassesThrough(iPoint, iNormal);
-        }))
-      wrong += area;
-  }
-  return wrong / all;
-}
-
 }  // namespace
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  MouldDrafter strips(iSolid, iRequest);
+  MouldSkin skin(iSolid, iRequest);
+  MouldDrafter strips(iSolid, iRequest, skin);
   strips.FindWalls();
+  const bool hasSteepRims = strips.HasPlanesToTurn(true);
+  if (!hasSteepRims) {
+    strips.HangStrips(12);
+    if (!strips.HasPlanesToTurn(false)) return strips.GetDraft();
+  }
+  struct Turns {
+    MouldDraft Draft;
+    double Wrong = 1;  // share of the skin
+    double WallsLeft = 0;
+    bool HasMore = true;
+  };
+  const auto turn = [&](bool iIsStrict) {
+    MouldDrafter turning = strips;
+    if (iIsStrict) turning.SetStrict();
+    if (hasSteepRims) {
+      turning.TurnWalls(true);
+      turning.HangStrips(4);
+    }
+    turning.TurnWalls(false);
+    Turns turns{turning.GetDraft()};
+    if (turns.Draft.Shape.IsNull()) return turns;
+    double area = 0;
+    for (TopExp_Explorer face(turns.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
+    turns.Wrong = skin.FindWrongArea(turns.Draft.Shape, iSolid) / area;
+    turns.WallsLeft = turning.GetWallArea();
+    turns.HasMore = turning.HasPlanesToTurn(false);
+    return turns;
+  };
+  Turns turns = turn(false);
+  if (turns.Wrong > 0 && !turns.Draft.Shape.IsNull())
+    if (const Turns strict = turn(true); strict.Wrong < turns.Wrong) turns = strict;
+  if (hasSteepRims) {
+    if (turns.Wrong == 0 && !turns.HasMore) return turns.Draft;
+    strips.HangStrips(8);
+  }
+  const MouldDraft hung = strips.GetDraft();
+  if (turns.Draft.Shape.IsNull()) return hung;
   // Small patches, as of walls that couldn't lean, are better than nothing.
   constexpr double mostPatches = 0.002;
-  const auto choose = [&](const MouldDrafter& iHung, const MouldDraft& iTurned, double iWrong, bool iIsBetter) {
-    const MouldDraft hung = iHung.GetDraft();
-    if (iTurned.Shape.IsNull()) return hung;
-    return (iWrong == 0 && iIsBetter) || (hung.Shape.IsNull() && iWrong <= mostPatches) ? iTurned : hung;
-  };
-  const auto findWrong = [&](const MouldDraft& iDraft) {
-    return iDraft.Shape.IsNull() ? 1 : FindWrongShare(iDraft.Shape, iSolid, iRequest);
-  };
-  if (strips.HasPlanesToTurn(true)) {
-    MouldDrafter turns = strips;
-    turns.TurnWalls(true);
-    turns.HangStrips(4);
-    turns.TurnWalls(false);
-    const MouldDraft turned = turns.GetDraft();
-    const double wrong = findWrong(turned);
-    if (wrong == 0 && !turns.HasPlanesToTurn(false)) return turned;
-    strips.HangStrips(8);
-    return choose(strips, turned, wrong, turns.GetWallArea() < strips.GetWallArea());
-  }
-  strips.HangStrips(12);
-  if (!strips.HasPlanesToTurn(false)) return strips.GetDraft();
-  MouldDrafter turns = strips;
-  turns.TurnWalls(false);
-  const MouldDraft turned = turns.GetDraft();
-  return choose(strips, turned, findWrong(turned), true);
+  const bool isBetter = !hasSteepRims || turns.WallsLeft < strips.GetWallArea();
+  return (turns.Wrong == 0 && isBetter) || (hung.Shape.IsNull() && turns.Wrong <= mostPatches) ? turns.Draft : hung;
 }
 
 bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {

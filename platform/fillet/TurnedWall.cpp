@@ -19,6 +19,7 @@
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
@@ -181,26 +182,28 @@ class WallTurner {
     constexpr double far = 1e5;
     TopTools_ListOfShape wedges, tools;
     tools.Append(BRepBuilderAPI_MakeFace(plane, -far, far, -far, far).Face());
-    std::vector<TopoDS_Face> all = _Wall;
-    all.insert(all.end(), _Beside.begin(), _Beside.end());
-    for (const TopoDS_Face& face : all) {
-      BRepPrimAPI_MakePrism prism(WithoutIdleHoles(face), way);
-      TopTools_ListOfShape arguments;
-      arguments.Append(prism.Shape());
-      BRepAlgoAPI_Splitter splitter;
-      splitter.SetArguments(arguments);
-      splitter.SetTools(tools);
-      splitter.SetNonDestructive(true);
-      splitter.Build();
-      if (!splitter.IsDone() || splitter.HasErrors()) return {};
-      for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
-        double most = 0;
-        for (TopExp_Explorer vertex(cell.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
-          const double here = HeightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))) - _Height;
-          if (std::abs(here) > std::abs(most)) most = here;
-        }
-        if ((most < 0) == _IsAdding) wedges.Append(cell.Current());
+    // Neighbours have a wall in common.
+    BRep_Builder make;
+    TopoDS_Compound faces;
+    make.MakeCompound(faces);
+    for (const auto* const group : {&_Wall, &_Beside})
+      for (const TopoDS_Face& face : *group) make.Add(faces, WithoutIdleHoles(face));
+    BRepPrimAPI_MakePrism prism(faces, way);
+    TopTools_ListOfShape arguments;
+    arguments.Append(prism.Shape());
+    BRepAlgoAPI_Splitter splitter;
+    splitter.SetArguments(arguments);
+    splitter.SetTools(tools);
+    splitter.SetNonDestructive(true);
+    splitter.Build();
+    if (!splitter.IsDone() || splitter.HasErrors()) return {};
+    for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
+      double most = 0;
+      for (TopExp_Explorer vertex(cell.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+        const double here = HeightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))) - _Height;
+        if (std::abs(here) > std::abs(most)) most = here;
       }
+      if ((most < 0) == _IsAdding) wedges.Append(cell.Current());
     }
     return wedges;
   }

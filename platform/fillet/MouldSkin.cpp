@@ -1,0 +1,131 @@
+#include "fillet/MouldSkin.h"
+
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_Tool.hxx>
+#include <ElSLib.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "fillet/DraftCells.h"
+
+FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _Direction(iDirection) {
+  _ToFrame.SetTransformation(gp_Ax3(gp::Origin(), iDirection));
+  for (TopExp_Explorer each(iShape, TopAbs_FACE); each.More(); each.Next()) {
+    Bnd_Box box;
+    BRepBndLib::Add(each.Current(), box);
+    _Faces.push_back({box.Transformed(_ToFrame), TopoDS::Face(each.Current()), nullptr});
+  }
+}
+
+bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
+  const gp_Pnt inFrame = iPoint.Transformed(_ToFrame);
+  return std::ranges::any_of(_Faces, [&](Face& face) {
+    double low[3], high[3];
+    face.Box.Get(low[0], low[1], low[2], high[0], high[1], high[2]);
+    for (const int k : {0, 1})
+      if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
+    if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
+    if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
+    face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
+    return face.Intersector->IsDone() && face.Intersector->NbPnt() > 0;
+  });
+}
+
+namespace {
+
+constexpr double Beside = 1e-4;
+
+// Planes, and round walls that stay beside those that turn.
+bool GoesOnThrough(const BRepAdaptor_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+  double u = 0, v = 0;
+  switch (iSurface.GetType()) {
+    case GeomAbs_Plane:
+      ElSLib::Parameters(iSurface.Plane(), iPoint, u, v);
+      break;
+    case GeomAbs_Cylinder:
+      ElSLib::Parameters(iSurface.Cylinder(), iPoint, u, v);
+      break;
+    case GeomAbs_Cone:
+      ElSLib::Parameters(iSurface.Cone(), iPoint, u, v);
+      break;
+    default:
+      return false;
+  }
+  gp_Pnt foot;
+  gp_Vec along, across;
+  iSurface.D1(u, v, foot, along, across);
+  const gp_Vec normal = along ^ across;
+  return foot.Distance(iPoint) < Beside && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
+}
+
+}  // namespace
+
+MouldSkin::MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest)
+    : _Solid(iSolid), _Request(iRequest), _Parting(iRequest.Parting, iRequest.Pull) {}
+
+void MouldSkin::CollectFaces() {
+  Bnd_Box all;
+  for (TopExp_Explorer each(_Solid, TopAbs_FACE); each.More(); each.Next()) {
+    _Faces.push_back({{}, BRepAdaptor_Surface(TopoDS::Face(each.Current()), false)});
+    BRepBndLib::Add(each.Current(), _Faces.back().Box);
+    all.Add(_Faces.back().Box);
+    _Faces.back().Box.Enlarge(Beside);
+  }
+  _Reach = 2 * std::tan(_Request.Angle) * std::sqrt(all.SquareExtent());
+}
+
+bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
+  return std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnThrough(iFace.Surface, iPoint, iNormal); }) ||
+         std::ranges::any_of(_Faces,
+                             [&](const Face& iFace) {
+                               if (iFace.Box.IsOut(iPoint)) return false;
+                               const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(),
+                                                                         iFace.Surface.Face());
+                               return distance.IsDone() && distance.Value() < Beside;
+                             }) ||
+         std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
+}
+
+// Round walls may come as splines: these go on along their tangents.
+bool MouldSkin::GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
+  constexpr double smooth = 5e-3;
+  if (iFace.Surface.GetType() < GeomAbs_BezierSurface) return false;
+  Bnd_Box box = iFace.Box;
+  box.Enlarge(_Reach);
+  if (box.IsOut(iPoint)) return false;
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Surface.Face());
+  if (!distance.IsDone() || distance.Value() > _Reach) return false;
+  const gp_Pnt border = distance.PointOnShape2(1);
+  ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace.Surface.Face()));
+  const gp_Pnt2d params = surface.ValueOfUV(border, 1e-6);
+  gp_Pnt foot;
+  gp_Vec along, across;
+  iFace.Surface.D1(params.X(), params.Y(), foot, along, across);
+  const gp_Vec normal = along ^ across;
+  return (iNormal ^ normal).Magnitude() < smooth * normal.Magnitude() &&
+         std::abs(gp_Vec(border, iPoint) * normal) < 10 * Beside * normal.Magnitude();
+}
+
+double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer) {
+  constexpr double nearParting = 5e-3;
+  if (_Faces.empty()) CollectFaces();
+  TopTools_IndexedMapOfShape former;
+  TopExp::MapShapes(iFormer, TopAbs_FACE, former);
+  const double sine = std::sin(_Request.Angle);
+  double wrong = 0;
+  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next())
+    if (!former.Contains(face.Current()) &&
+        AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          return iNormal * gp_Vec(_Request.Pull) < sine - LeastRise && !_Parting.Meet(iPoint, -nearParting, nearParting) &&
+                 !PassesThrough(iPoint, iNormal);
+        }))
+      wrong += AreaOf(face.Current());
+  return wrong;
+}

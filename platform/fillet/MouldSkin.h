@@ -1,0 +1,80 @@
+#pragma once
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
+#include <Bnd_Box.hxx>
+#include <IntCurvesFace_Intersector.hxx>
+#include <TopoDS_Face.hxx>
+#include <gp_Trsf.hxx>
+#include <gp_Vec.hxx>
+#include <memory>
+#include <vector>
+
+#include "fillet/MouldDraft.h"
+
+constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which faces may miss the angle
+
+// Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true.
+template <class Visit>
+bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit) {
+  constexpr int steps = 6;
+  const BRepAdaptor_Surface surface(iFace, true);
+  const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
+  const double u = surface.FirstUParameter(), v = surface.FirstVParameter(), width = surface.LastUParameter() - u,
+               height = surface.LastVParameter() - v;
+  for (int i = 1; i < steps; ++i)
+    for (int j = 1; j < steps; ++j) {
+      const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);
+      if (classifier.Perform(params) != TopAbs_IN) continue;
+      gp_Pnt point;
+      gp_Vec along, across;
+      surface.D1(params.X(), params.Y(), point, along, across);
+      const gp_Vec normal = along ^ across;
+      const double area = normal.Magnitude();
+      if (area > 1e-12 && iVisit(point, normal / (iFace.Orientation() == TopAbs_REVERSED ? -area : area))) return true;
+    }
+  return false;
+}
+
+// What lies on lines along a direction. Most faces are left out by their boxes.
+class FacesAlong {
+ public:
+  FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection);
+  // Between two places of the line, seen from the point.
+  bool Meet(const gp_Pnt& iPoint, double iLow, double iHigh);
+
+ private:
+  struct Face {
+    Bnd_Box Box;
+    TopoDS_Face Shape;
+    std::unique_ptr<IntCurvesFace_Intersector> Intersector;
+  };
+  gp_Dir _Direction;
+  gp_Trsf _ToFrame;
+  std::vector<Face> _Faces;
+};
+
+// Tells faces that a draft may have from others. Those lean by the angle or more, go on from a face of the solid, or lie on the
+// parting.
+class MouldSkin {
+ public:
+  // Both must outlive the object.
+  MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);
+  // The area of other faces, without those that a former shape has.
+  double FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer);
+
+ private:
+  struct Face {
+    Bnd_Box Box;
+    BRepAdaptor_Surface Surface;
+  };
+  void CollectFaces();
+  bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal) const;
+  bool GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const;
+
+  const TopoDS_Shape& _Solid;
+  const MouldDraftRequest& _Request;
+  FacesAlong _Parting;
+  std::vector<Face> _Faces;
+  double _Reach = 0;  // faces go on no further
+};
