@@ -569,15 +569,17 @@ class MouldDrafter {
       const bool isCovered = _Request.IsAdding ? rise > 1e-5 : rise < -1e-5;
       if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face)) (isCovered || least > 0.5 ? all : corners).push_back(face);
     }
-    const auto turn = [&] { return TurnWall(_Shape, Connect(all, true)[0], _Way, _Parting); };
     const auto findWrong = [&](const TurnedWall& iTurned) {
       return iTurned.Shape.IsNull() ? 1e300 : _Skin.FindWrongArea(iTurned.Shape, _Shape);
     };
-    TurnedWall turned = turn();
-    double wrong = findWrong(turned);
-    if (wrong > 0 && !corners.empty()) {  // a step may stay before rounded corners that don't turn too
-      all.insert(all.end(), corners.begin(), corners.end());
-      const TurnedWall whole = turn();
+    const Walls group = Connect(all, true)[0];
+    all.insert(all.end(), corners.begin(), corners.end());
+    const Walls withCorners = Connect(all, true)[0];
+    const bool hasCorners = withCorners.size() > group.size();
+    TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
+    double wrong = hasCorners || _IsStrict ? findWrong(turned) : 0;
+    if (wrong > 0 && hasCorners) {  // a step may stay before rounded corners that don't turn too
+      const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting);
       if (const double rest = findWrong(whole); rest < wrong) {
         turned = whole;
         wrong = rest;
