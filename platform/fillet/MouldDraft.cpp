@@ -554,7 +554,7 @@ class MouldDrafter {
       normal = iBorder.Normal;
       place = iBorder.Point;
     });
-    Walls all{iWall}, corners;  // with what may go on smoothly from it
+    Walls near{iWall}, corners;  // with what may go on smoothly from it
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
       if (face.IsSame(iWall) || _Kept.Contains(face)) continue;
@@ -567,14 +567,15 @@ class MouldDrafter {
       if (least < -1e-3 || most < 0.5) continue;
       // The new place depends on walls alone, but it may cover other faces too.
       const bool isCovered = _Request.IsAdding ? rise > 1e-5 : rise < -1e-5;
-      if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face)) (isCovered || least > 0.5 ? all : corners).push_back(face);
+      if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face))
+        (isCovered || least > 0.5 ? near : corners).push_back(face);
     }
     const auto findWrong = [&](const TurnedWall& iTurned) {
       return iTurned.Shape.IsNull() ? 1e300 : _Skin.FindWrongArea(iTurned.Shape, _Shape);
     };
-    const Walls group = Connect(all, true)[0];
-    all.insert(all.end(), corners.begin(), corners.end());
-    const Walls withCorners = Connect(all, true)[0];
+    const Walls group = Connect(near, true)[0];
+    near.insert(near.end(), corners.begin(), corners.end());
+    const Walls withCorners = Connect(near, true)[0];
     const bool hasCorners = withCorners.size() > group.size();
     TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
     double wrong = hasCorners || _IsStrict ? findWrong(turned) : 0;
@@ -586,16 +587,17 @@ class MouldDrafter {
       }
     }
     if (turned.Shape.IsNull() || (_IsStrict && wrong > 0)) return;
-    FacesAlong solid(turned.Shape, _Request.Pull);
     TopTools_MapOfShape leaning;
-    for (const TopoDS_Shape& face : turned.Leaning) {
-      leaning.Add(face);
-      if (AnyPlace(TopoDS::Face(face), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
+    // Nor may the wall cover what leans already.
+    FacesAlong solid(turned.Shape, _Request.Pull);
+    TopTools_MapOfShape all = ImagesOf(_Leaning, turned.Images);
+    all.Unite(leaning);
+    for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next())
+      if (AnyPlace(TopoDS::Face(face.Value()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
             return solid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
-          })) {
+          }))
         return;
-      }
-    }
     FollowImages(_SinceTurns, turned.Images);
     Follow(turned.Shape, turned.Images, leaning);
   }
