@@ -138,6 +138,24 @@ TEST(MouldDraft, LeansShaftsOverBores) {
   EXPECT_NEAR(VolumeOf(part) - VolumeOf(drafted.Shape), removed, 0.01 * removed);
 }
 
+// One of its walls would leave a step when it turns. It stays, and the others lean nevertheless.
+TEST(MouldDraft, WallsThatStayHinderNoOthers) {
+  const TopoDS_Shape part = Divide(MakeMachinedPart(40006));
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(part, {pull, M_PI / 180, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0, standing = 0;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && inside->Point.X() > 1e-3) {
+      const double rise = inside->Outwards.X();
+      if (std::abs(rise) < 1e-3) standing += AreaOf(face.Current());
+      if (std::abs(rise - std::sin(M_PI / 180)) < 1e-4) leaning += AreaOf(face.Current());
+    }
+  EXPECT_LT(standing, 0.1 * leaning);
+}
+
 // Lines through the tips of its countersinks spoil what they cut.
 TEST(Isoclines, LeaveSolidsSound) {
   const TopoDS_Shape part = ReadPart("part-11");
