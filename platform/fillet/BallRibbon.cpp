@@ -60,7 +60,11 @@ class RibbonMaker {
     BallRoller roller(_Net, iStart.Radius, _Sign, _Contacts);
     roller.Overrun = iOverrun * iStart.Radius;
     roller.IsClear = _Request.IsClear;
-    if (_Request.Places.empty()) return roller.Roll(iStart);
+    if (_Request.Places.empty()) {
+      BallStrip strip = roller.Roll(iStart);
+      for (const int end : {0, 1}) roller.AddTip(strip, end);
+      return strip;
+    }
     const auto startWith = [&](double iRadius) {
       return BallRoller(_Net, iRadius, _Sign).StartAtEdge(_StartBorder, _StartRatio);
     };

@@ -124,25 +124,9 @@ void BallRoller::Complete(BallStation& ioStation, const SurfacePoint (&iPoints)[
   ioStation.Along = along;
   ioStation.Growth = growth;
   ioStation.Centre = (iPoints[0].Point + iPoints[1].Point + (iPoints[0].Normal + iPoints[1].Normal) * offset) * 0.5;
-  for (int i = 0; i < _Contacts; ++i) {
-    const SurfacePoint& at = iPoints[i];
-    // The offset map in the tangent plane: it must keep every direction's sense.
-    const gp_Vec u = at.U + at.NormalU * offset, v = at.V + at.NormalV * offset;
-    const double e = at.U * at.U, f = at.U * at.V, g = at.V * at.V, area = e * g - f * f;
-    const double uu = at.U * u, vu = at.V * u, uv = at.U * v, vv = at.V * v;
-    const double determinant = (uu * vv - vu * uv) / area, trace = (g * uu - f * vu - f * uv + e * vv) / area;
-    if (!(determinant > 1e-4) || !(trace > 0)) {
-      ioStation.Fit = BallFit::Tight;
-      return;
-    }
-    ioStation.Room = std::min(ioStation.Room, determinant / std::max(1.0, trace / 2));
-    // The centre moves by the offset map of the contact's way, and along the normal as the ball grows.
-    const double alongU = at.U * along, alongV = at.V * along, scale = determinant * area;
-    ioStation.Way[i] = gp_Vec2d((alongU * vv - alongV * uv) / scale, (uu * alongV - vu * alongU) / scale);
-    ioStation.Normal[i] = at.Normal * _Sign;
-    ioStation.Turn[i] = (at.NormalU * ioStation.Way[i].X() + at.NormalV * ioStation.Way[i].Y()) * _Sign;
-    ioStation.Point[i] = at.Point;
-    ioStation.Speed[i] = at.U * ioStation.Way[i].X() + at.V * ioStation.Way[i].Y();
+  if (!CompleteContacts(ioStation, iPoints)) {
+    ioStation.Fit = BallFit::Tight;
+    return;
   }
   // Between the contacts too each point of the strip must move on with the ball, or the strip folds: where the centre's way bends
   // towards a point, by no more than the radius.
@@ -160,6 +144,83 @@ void BallRoller::Complete(BallStation& ioStation, const SurfacePoint (&iPoints)[
     }
   }
   ioStation.Fit = BallFit::Good;
+}
+
+// False where a face is rounder than the ball.
+bool BallRoller::CompleteContacts(BallStation& ioStation, const SurfacePoint (&iPoints)[3]) const {
+  const double offset = _Sign * ioStation.Radius;
+  const gp_Vec& along = ioStation.Along;
+  for (int i = 0; i < _Contacts; ++i) {
+    const SurfacePoint& at = iPoints[i];
+    // The offset map in the tangent plane: it must keep every direction's sense.
+    const gp_Vec u = at.U + at.NormalU * offset, v = at.V + at.NormalV * offset;
+    const double e = at.U * at.U, f = at.U * at.V, g = at.V * at.V, area = e * g - f * f;
+    const double uu = at.U * u, vu = at.V * u, uv = at.U * v, vv = at.V * v;
+    const double determinant = (uu * vv - vu * uv) / area, trace = (g * uu - f * vu - f * uv + e * vv) / area;
+    if (!(determinant > 1e-4) || !(trace > 0)) return false;
+    ioStation.Room = std::min(ioStation.Room, determinant / std::max(1.0, trace / 2));
+    // The centre moves by the offset map of the contact's way, and along the normal as the ball grows.
+    const double alongU = at.U * along, alongV = at.V * along, scale = determinant * area;
+    ioStation.Way[i] = gp_Vec2d((alongU * vv - alongV * uv) / scale, (uu * alongV - vu * alongU) / scale);
+    ioStation.Normal[i] = at.Normal * _Sign;
+    ioStation.Turn[i] = (at.NormalU * ioStation.Way[i].X() + at.NormalV * ioStation.Way[i].Y()) * _Sign;
+    ioStation.Point[i] = at.Point;
+    ioStation.Speed[i] = at.U * ioStation.Way[i].X() + at.V * ioStation.Way[i].Y();
+  }
+  return true;
+}
+
+// At an end of the edge between the faces, ahead and no farther than the strip's narrowing lets expect.
+BallStation BallRoller::FindTip(const BallStation& iLast) const {
+  constexpr double noAngle = 1e-4;
+  const double narrowing = (iLast.Normal[0] - iLast.Normal[1]) * (iLast.Turn[1] - iLast.Turn[0]);
+  const double reach = 3 * (iLast.Normal[0] - iLast.Normal[1]).SquareMagnitude() / narrowing;
+  BallStation best;
+  if (!(narrowing > 0)) return best;
+  double nearest = reach;
+  for (const int index : _Net.GetFace(iLast.On[0].Face).Borders) {
+    const FaceBorder& border = _Net.GetBorder(index);
+    if (border.Mate < 0 || _Net.GetBorder(border.Mate).Face != iLast.On[1].Face) continue;
+    for (const double ratio : {0.0, 1.0}) {
+      if (std::abs(_Net.AngleAt(index, ratio)) > noAngle) continue;
+      const double param = border.First + ratio * (border.Last - border.First);
+      BallStation tip = iLast;
+      tip.On[0].Params = _Net.ParamsOn(index, param);
+      tip.On[1].Params = _Net.ParamsOn(border.Mate, param);
+      const SurfacePoint points[3] = {_Net.Evaluate(tip.On[0].Face, tip.On[0].Params),
+                                      _Net.Evaluate(tip.On[1].Face, tip.On[1].Params)};
+      if (!points[0].IsGood || !points[1].IsGood) continue;
+      const gp_Vec normal = (points[0].Normal + points[1].Normal).Normalized();
+      tip.Centre = (points[0].Point + points[1].Point) * 0.5 + normal * (_Sign * tip.Radius);
+      const gp_Vec way = tip.Centre - iLast.Centre;
+      const double length = way.Magnitude();
+      if (length >= nearest || !(way * iLast.Along > 0.9 * length)) continue;
+      const gp_Vec along = way * (2 / length) - iLast.Along;  // as on an arc
+      tip.Along = (along - normal * (along * normal)).Normalized();
+      if (!CompleteContacts(tip, points)) continue;
+      tip.Point[0] = tip.Point[1] = (points[0].Point + points[1].Point) * 0.5;
+      tip.Normal[0] = tip.Normal[1] = normal * _Sign;
+      nearest = length;
+      best = tip;
+    }
+  }
+  return best;
+}
+
+void BallRoller::AddTip(BallStrip& ioStrip, int iEnd) const {
+  if (ioStrip.Patches.empty() || ioStrip.Ends[iEnd] != BallEnd::Flat || _Contacts != 2 || SizeAt) return;
+  BallPatch& patch = iEnd == 0 ? ioStrip.Patches.front() : ioStrip.Patches.back();
+  BallStation last = iEnd == 0 ? patch.Stations.front() : patch.Stations.back();
+  if (iEnd == 0) last.Reverse();
+  BallStation tip = FindTip(last);
+  if (!tip.IsGood()) return;
+  const double step = BallStep(last, tip);
+  if (iEnd == 1) return patch.Append(tip, step);
+  tip.Reverse();
+  patch.Stations.insert(patch.Stations.begin(), tip);
+  for (double& length : patch.Length) length += step;
+  patch.Length.insert(patch.Length.begin(), 0);
+  ioStrip.StartLength += step;
 }
 
 BallStation BallRoller::Between(const BallStation& iFrom, const BallStation& iTo, double iShare) const {

@@ -123,6 +123,9 @@ class ZorPlatformAPI BallRoller {
   bool TouchOnBorder(BallStation& ioStation, int iContact, int iBorder, double& ioParam) const;
   // All that follows from the contacts.
   void Complete(BallStation& ioStation) const;
+  // Where the faces run into one, the strip narrows to the place of their common edge that has no angle. Adds it at that end, if
+  // it lies as near as the strip narrows.
+  void AddTip(BallStrip& ioStrip, int iEnd) const;
   // The ball at a share of the way between neighbours.
   BallStation Between(const BallStation& iFrom, const BallStation& iTo, double iShare) const;
 
@@ -136,6 +139,8 @@ class ZorPlatformAPI BallRoller {
   template <int Contacts>
   bool Solve(BallStation& ioStation, const gp_Vec& iAt, const gp_Vec& iNormal, OnEdge* ioEdge) const;
   void Complete(BallStation& ioStation, const SurfacePoint (&iPoints)[3]) const;
+  bool CompleteContacts(BallStation& ioStation, const SurfacePoint (&iPoints)[3]) const;
+  BallStation FindTip(const BallStation& iLast) const;
   bool MayEnter(int iContact, int iBorder) const;
   bool IsOpening(int iBorder) const;  // the border of one may be
   void FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& iWay, Exit& ioExit, double iSlack) const;

@@ -331,9 +331,12 @@ class StripMaker {
     Section section = end && !end->Places.empty() ? MakeSlant(surface, *end, corners, slack, last)
                                                   : MakeArc(iSection, surface, corners, slack, last);
     const bool isGiven = end && !end->Edge.IsNull();
+    const bool isPoint = end && !isGiven && corners[0].Distance(corners[1]) < 1e-7;
     for (int i = 0; i < 2; ++i) {
       TopoDS_Vertex& corner = section.Corners[i];
-      if (end && !end->Corners[i].IsNull()) {
+      if (isPoint && i == 1) {
+        corner = section.Corners[0];
+      } else if (end && !end->Corners[i].IsNull()) {
         corner = end->Corners[i];
         _Make.UpdateVertex(corner, 1.01 * BRep_Tool::Pnt(corner).Distance(corners[i]) + slack);
       } else {
@@ -347,13 +350,18 @@ class StripMaker {
     return section;
   }
 
-  // The ball's own arc, or the line across a flat strip.
+  // The ball's own arc, or the line across a flat strip; nothing in space at the tip of one.
   Section MakeArc(std::size_t iSection, const StripSurface& iSurface, gp_Pnt (&oCorners)[2], double iSlack, double& oLast) {
     Section section;
     const BallStation& station =
         iSection == _Count ? _Strip.Patches.back().Stations.back() : _Strip.Patches[iSection].Stations.front();
     section.Length[0] = section.Length[1] = iSection == _Count ? iSurface.Length : 0;
     for (int i = 0; i < 2; ++i) oCorners[i] = gp_Pnt(station.Point[i].XYZ());
+    if (oCorners[0].Distance(oCorners[1]) < 1e-7) {
+      _Make.MakeEdge(section.Edge);
+      _Make.Degenerated(section.Edge, true);
+      return section;
+    }
     if (iSurface.Kind == Form::Free) {
       _Make.MakeEdge(section.Edge, iSurface.Surface->VIso(section.Length[0]), iSlack);
       return section;

@@ -330,6 +330,16 @@ ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) c
   return ImportFillet(_Body, sewn.Shape, {_Body}, {AnswerFrom(sewn.Images), AnswerFrom(generated)}, expectation, walls, iTopData);
 }
 
+// An edge that ends at a vertex of the input was made anew with that, but its curve stays.
+static int FindWall(const WallOfEdge& iWalls, const TopoDS_Edge& iEdge) {
+  if (const int* const wall = iWalls.Seek(iEdge)) return *wall;
+  double low = 0, high = 0;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, low, high);
+  for (WallOfEdge::Iterator track(iWalls); track.More(); track.Next())
+    if (BRep_Tool::Curve(TopoDS::Edge(track.Key()), low, high) == curve) return track.Value();
+  return 0;
+}
+
 ZorBody* ImportFillet(ZorBody* iBody, const TopoDS_Shape& iShape, const std::vector<ZorBody*>& iInputs,
                       const ShapeHistory& iHistory, const ResultExpectation& iExpectation, const WallOfEdge& iWalls,
                       ZorTopData* iTopData) {
@@ -341,8 +351,8 @@ ZorBody* ImportFillet(ZorBody* iBody, const TopoDS_Shape& iShape, const std::vec
   for (ZorQelJournal* entry = journal->Next(nullptr); entry; entry = journal->Next(entry)) {
     const ZorQelJournalItem* const item = entry->CastToReportItem();
     const auto* const edge = dynamic_cast<const ZorEdge*>(item->GetConstructedObject());
-    const int* const wall = edge ? iWalls.Seek(ShapeOf(edge)) : nullptr;
-    iTopData->GetJournal()->Report(item->GetType(), item->GetFirstObjs(), item->GetLastObjs(), wall ? infos[*wall - 1] : nullptr);
+    const int wall = edge ? FindWall(iWalls, TopoDS::Edge(ShapeOf(edge))) : 0;
+    iTopData->GetJournal()->Report(item->GetType(), item->GetFirstObjs(), item->GetLastObjs(), wall ? infos[wall - 1] : nullptr);
   }
   return result;
 }

@@ -139,20 +139,26 @@ TEST_F(NarrowPlaces, HaveZonesOfTheirOwn) {
   }
 }
 
-// Both fillets run out into one point. The corner there is tried as what is left of them before it is filled.
+// Both fillets run out into one point, with nothing between them.
 TEST_F(NarrowPlaces, EndWhereAnEdgeTurnsOver) {
   const TopoDS_Shape plates = MakeTwistedPlates();
   ASSERT_TRUE(IsValid(plates));
-  Run run(*this, plates, 5);
-  const auto isPointed = [](ZorAutoBaseZone* iZone) {
-    return dynamic_cast<ZorAutoFilletPointedHardZoneConstructor*>(iZone->GetConstructor()) != nullptr;
-  };
-  EXPECT_EQ(std::ranges::count_if(run.Body.GetZones(), isPointed), 1);
-  const TopoDS_Shape rounded = Round(plates, 5);
-  ASSERT_FALSE(rounded.IsNull());
-  EXPECT_TRUE(IsValid(rounded));
-  EXPECT_LT(VolumeOf(rounded), VolumeOf(plates));
-  EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 0);
+  for (const double radius : {3.0, 4.0, 5.0}) {
+    Run run(*this, plates, radius);
+    const auto isPointed = [](ZorAutoBaseZone* iZone) {
+      return dynamic_cast<ZorAutoFilletPointedHardZoneConstructor*>(iZone->GetConstructor()) != nullptr;
+    };
+    EXPECT_EQ(std::ranges::count_if(run.Body.GetZones(), isPointed), 1) << radius;
+    const TopoDS_Shape rounded = Round(plates, radius);
+    ASSERT_FALSE(rounded.IsNull()) << radius;
+    EXPECT_TRUE(IsValid(rounded)) << radius;
+    EXPECT_LT(VolumeOf(rounded), VolumeOf(plates)) << radius;
+    EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 0) << radius;
+    double nearest = 1e300;
+    for (TopExp_Explorer vertex(rounded, TopAbs_VERTEX); vertex.More(); vertex.Next())
+      nearest = std::min(nearest, BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).Distance(gp_Pnt(0, 0, 0)));
+    EXPECT_LT(nearest, 1e-6) << radius;
+  }
 }
 
 // Where a slot becomes as wide as the ball, the fillet over its floor goes on as two. Only where these run nearly side by side do

@@ -243,8 +243,28 @@ bool Maker::SewPattern(const Pattern& iPattern, ZorListPtrZorPersistentCell& oBl
   return true;
 }
 
-// One body, or one for each shell that is sewn apart. The shells of several trials are one set of faces. None when the zones
-// don't hang together as they should.
+// For each domain, from 0 on, the first one that it hangs together with. Zones have an edge each where they meet.
+static std::vector<int> GroupByEdges(const ZorBody& iBody) {
+  std::vector<ZorListPtrZorEdge> edges(iBody.GetNumberOfDomains());
+  std::vector<int> groups(edges.size());
+  for (int i = 0; i < std::ssize(edges); i++) {
+    groups[i] = i;
+    for (const ZorDomain::Entry& face : iBody.GetDomain(i + 1)->GetEntries())
+      for (ZorCell* const edge : face.Cell->GetBoundary(1)) edges[i].Append(static_cast<ZorEdge*>(edge));
+    for (int j = 0; j < i; j++) {
+      const auto meets = [&](const ZorEdge* iEdge) {
+        return std::ranges::any_of(edges[j], [&](const ZorEdge* iOther) { return CompareEnds(iEdge, iOther) != 0; });
+      };
+      if (groups[i] == groups[j] || std::ranges::none_of(edges[i], meets)) continue;
+      const auto [first, last] = std::minmax(groups[i], groups[j]);
+      std::ranges::replace(groups, int(last), int(first));
+    }
+  }
+  return groups;
+}
+
+// One body, or one for each group of shells that is sewn apart. The shells of several trials are one set of faces. None when the
+// zones don't hang together as they should.
 std::vector<ZorTemporary<ZorBody>> Maker::ExtractBodies(const Pattern& iPattern) const {
   std::vector<ZorTemporary<ZorBody>> bodies;
   ZorTemporary<ZorBody> whole(_ConstructionBody->CreateExtractBodyFromShells(iPattern.Shells, iPattern.ShellSides));
@@ -265,9 +285,12 @@ std::vector<ZorTemporary<ZorBody>> Maker::ExtractBodies(const Pattern& iPattern)
     bodies.push_back(std::move(whole));
     return bodies;
   }
-  for (int i = 1; i <= domains; i++) {
+  const std::vector<int> groups = GroupByEdges(*whole);
+  for (int group = 0; group < domains; group++) {
+    if (groups[group] != group) continue;
     bodies.emplace_back(whole->GetFactory()->CreateBody());
-    bodies.back()->AddDomain(whole->GetDomain(i));
+    for (int i = group; i < domains; i++)
+      if (groups[i] == group) bodies.back()->AddDomain(whole->GetDomain(i + 1));
   }
   return bodies;
 }
