@@ -1,5 +1,8 @@
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 
+#include <algorithm>
+#include <set>
+
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
@@ -137,6 +140,86 @@ void Generator::FilterTightWallCouples(Couples& ioTightWall, Couples& ioBitangen
   ioTightWall.RemoveNulls();
 }
 
+namespace {
+
+// Couples of one fillet, point beside point.
+struct CoupleRun {
+  Couples Members;
+  std::set<const ZorAutoBasePolyLineSupport*> Supports;
+  int Orientation = 0;
+
+  static ZorMathPoint PlaceOf(const ZorAutoBasePolyPointCouple& iCouple) {
+    ZorMathPoint places[2];
+    for (const int side : {1, 2}) iCouple.GetPoint(side)->GetPoint(places[side - 1]);
+    return places[0] + (places[1] - places[0]) / 2;
+  }
+  double GetExtent() const {
+    double extent = 0;
+    for (const ZorAutoBasePolyPointCouple* const couple : Members)
+      extent = std::max(extent, PlaceOf(*Members[1]).DistanceTo(PlaceOf(*couple)));
+    return extent;
+  }
+  double DistanceTo(const CoupleRun& iOther) const {
+    double nearest = 1e300;
+    for (const ZorAutoBasePolyPointCouple* const own : Members)
+      for (const ZorAutoBasePolyPointCouple* const other : iOther.Members)
+        nearest = std::min(nearest, PlaceOf(*own).DistanceTo(PlaceOf(*other)));
+    return nearest;
+  }
+};
+
+std::vector<CoupleRun> FindRuns(const Couples& iCouples) {
+  std::vector<CoupleRun> runs;
+  std::set<const ZorAutoBasePolyPointCouple*> known;
+  for (ZorAutoBasePolyPointCouple* const start : iCouples) {
+    if (!start->IsOfKind(Generator::Bitangent) || !known.insert(start).second) continue;
+    CoupleRun run{start, {}, start->GetOrientation()};
+    for (const int side : {1, 2}) run.Supports.insert(start->GetPoint(side)->GetPolyLineSupport());
+    for (int i = 1; i <= run.Members.Size(); ++i)
+      for (const int side : {1, 2}) {
+        ZorAutoBasePolyPoint* const point = run.Members[i]->GetPoint(side);
+        for (ZorAutoBasePolyPoint* const beside : {point->GetNeighbour(-1), point, point->GetNeighbour(1)}) {
+          Couples alike, others;
+          if (beside) beside->SplitCouplesByKind(Generator::Bitangent, alike, others);
+          for (ZorAutoBasePolyPointCouple* const couple : alike)
+            if (couple->GetOrientation() == run.Orientation && known.insert(couple).second) run.Members.Append(couple);
+        }
+      }
+    runs.push_back(std::move(run));
+  }
+  return runs;
+}
+
+}  // namespace
+
+// Where a step is hardly higher than two balls, their tracks on its wall nearly touch, and some points there find no partner.
+// What is found beyond such a gap belongs to the place where both fillets turn into each other.
+static void RemoveStrayCouples(double iRadius, Couples& ioCouples) {
+  const std::vector<CoupleRun> runs = FindRuns(ioCouples);
+  OwnCouples strays;
+  for (const CoupleRun& stray : runs) {
+    const double extent = stray.GetExtent();
+    if (extent > 2 * iRadius) continue;
+    // Smaller gaps don't part a fillet.
+    double gap = 1e300;
+    bool hasMain = false;
+    for (const CoupleRun& run : runs) {
+      if (&run == &stray || run.Orientation != stray.Orientation || run.Supports != stray.Supports) continue;
+      const double distance = run.DistanceTo(stray);
+      gap = std::min(gap, distance);
+      hasMain |= distance < 4 * iRadius && run.GetExtent() > 2 * extent;
+    }
+    if (!hasMain || gap < 2 * iRadius) continue;
+    const bool isAtStep = std::ranges::any_of(runs, [&](const CoupleRun& iRun) {
+      return iRun.Orientation == -stray.Orientation &&
+             std::ranges::any_of(iRun.Supports, [&](const auto* iSupport) { return stray.Supports.contains(iSupport); }) &&
+             iRun.DistanceTo(stray) < 4 * iRadius;
+    });
+    if (isAtStep) strays.Append(stray.Members);
+  }
+  ioCouples.Remove(strays);
+}
+
 void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperation, ZorListPtrZorAutoBaseZone& ioZones,
                                            ZorListPtrZorAutoBaseBuildableObject& ioObjects, ZorQelProgressBar* iBar, int iStep) {
   if (!iOperation || !_Tool) return ZorQelnull();
@@ -170,6 +253,7 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
     for (int i = 1; i <= iOperation->GetNumberOfPolyLines(); ++i) iOperation->GetPolyLine(i)->ShowPoints({15, 0, 0, 0});
 
   RemoveNonNearestCouples(whole, Bitangent, couples);
+  RemoveStrayCouples(_Tool->GetMaxRadius(), couples);
   FreeCachedDirections(whole);
   ZorListPtr<ZorAutoBasePolyLineExtractCouple> extractCouples;
   CreatePolyLineExtractCouples(
