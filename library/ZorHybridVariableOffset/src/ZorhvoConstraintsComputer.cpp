@@ -55,7 +55,8 @@ void ZorhvoConstraintsComputerOpe::Compute() {
   if (_Input.RunType == ZorhvoRunType::FindSharpContact) return FindZoneWires();
 
   const bool isWhole = _Input.RunType == ZorhvoRunType::Classical;
-  if (!isWhole && std::ranges::any_of(_Context->Anomalies.NewestFirst(), &ZorhvoAnomaly::IsFatal)) return;
+  const std::vector<ZorhvoAnomaly*> anomalies = _Context->Anomalies.NewestFirst();
+  if (!isWhole && std::ranges::any_of(anomalies, &ZorhvoAnomaly::IsFatal)) return;
   std::vector<ZorhvoInitShellBody*> variables = _Context->InitShellBodies.NewestFirst();
   std::erase_if(variables, [](const ZorhvoInitShellBody* iShell) { return iShell->GetType() != ZorhvoConstraint::Variable; });
   for (ZorhvoInitShellBody* shell : variables) shell->CreateFinalWires();

@@ -106,8 +106,10 @@ ZorBody* ZorhvoUtil::CreateBody(const ZorhvoContext& iContext, const ZorListPtrZ
 }
 
 void ZorhvoUtil::NameBody(const ZorhvoContext& iContext, ZorBody* iBody, const char* iName, int iNumber) {
-  if (iContext.DebugObjectMode > 0 && iBody)
-    ZorBodyPutName(iBody, (iNumber > 0 ? iName + ("#" + std::to_string(iNumber)) : std::string(iName)).c_str());
+  if (iContext.DebugObjectMode <= 0 || !iBody) return;
+  std::string name(iName);
+  if (iNumber > 0) (name += '#') += std::to_string(iNumber);
+  ZorBodyPutName(iBody, name.c_str());
 }
 
 void ZorhvoUtil::DumpTag(ZorQelOutput& ioOutput, const char* iName, const ZorIQelObject* iObject) {
