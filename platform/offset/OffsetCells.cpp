@@ -4,13 +4,10 @@
 #include <BOPTools_AlgoTools3D.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepTools.hxx>
-#include <BRepTools_History.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <IntTools_Context.hxx>
-#include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
@@ -23,6 +20,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "offset/CellWalls.h"
+#include "offset/JoinedFaces.h"
 #include "offset/MovedInside.h"
 
 namespace {
@@ -259,29 +257,10 @@ void CellOffset::DropTraces(const TopoDS_Shape& iWhole, MovedFacesResult& oResul
   TopTools_MapOfShape borders;
   for (int edge = 1; edge <= neighbours.Extent(); edge++)
     if (OriginOf(neighbours(edge).First()) != OriginOf(neighbours(edge).Last())) borders.Add(neighbours.FindKey(edge));
-  ShapeUpgrade_UnifySameDomain unifier(iWhole, true, true, false);
-  unifier.KeepShapes(borders);
-  bool isUnified = false;
-  try {
-    unifier.Build();
-    isUnified = !HasFreeEdges(unifier.Shape()) && BRepCheck_Analyzer(unifier.Shape()).IsValid();
-  } catch (const Standard_Failure&) {  // then they stay apart
-  }
-  oResult.Shape = isUnified ? unifier.Shape() : iWhole;
-
-  TopTools_IndexedMapOfShape left;
-  TopExp::MapShapes(oResult.Shape, TopAbs_FACE, left);
-  for (const TopoDS_Face& wall : FacesIn(iWhole)) {
-    const int face = OriginOf(wall);
-    if (face < 0) continue;
-    TopTools_ListOfShape images;
-    if (isUnified) images = unifier.History()->Modified(wall);
-    if (images.IsEmpty()) images.Append(wall);
-    TopTools_ListOfShape* all = oResult.Images.ChangeSeek(_Skin.Faces[face].Old);
-    if (!all) all = oResult.Images.Bound(_Skin.Faces[face].Old, {});
-    for (const TopoDS_Shape& image : images)
-      if (const int number = left.FindIndex(image); number > 0 && !all->Contains(left(number))) all->Append(left(number));
-  }
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Face>> origins;
+  for (const TopoDS_Face& wall : FacesIn(iWhole))
+    if (const int face = OriginOf(wall); face >= 0) origins.emplace_back(wall, _Skin.Faces[face].Old);
+  TakeJoined(iWhole, borders, origins, oResult);
 }
 
 }  // namespace

@@ -3,12 +3,9 @@
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
-#include <BRepTools_History.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
-#include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
 #include <TopTools_DataMapOfShapeReal.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
@@ -22,6 +19,7 @@
 #include "engine/SolidsOfShells.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
+#include "offset/JoinedFaces.h"
 #include "offset/OffsetBody.h"
 #include "offset/SteppedFaces.h"
 #include "topology/ZorBodyTable.h"
@@ -182,28 +180,10 @@ void HalvedSolid::Join(MovedFacesResult& ioResult) const {
     const double low = CornerOf(box, false).Coord(_Parting.Axis), high = CornerOf(box, true).Coord(_Parting.Axis);
     if (std::max(std::abs(low - _Parting.Place), std::abs(high - _Parting.Place)) > 10 * SewingTolerance) kept.Add(edges(i));
   }
-  ShapeUpgrade_UnifySameDomain unifier(whole, true, true, false);
-  unifier.KeepShapes(kept);
-  bool isUnified = false;
-  try {
-    unifier.Build();
-    isUnified = !HasFreeEdges(unifier.Shape()) && BRepCheck_Analyzer(unifier.Shape()).IsValid();
-  } catch (const Standard_Failure&) {  // then the faces stay cut
-  }
-  ioResult.Shape = isUnified ? unifier.Shape() : whole;
-  TopTools_IndexedMapOfShape left;
-  TopExp::MapShapes(ioResult.Shape, TopAbs_FACE, left);
-  for (const auto& [face, origin] : _Pieces) {
-    if (origin.IsNull()) continue;
-    const TopoDS_Shape sewn = sewing.IsModified(face) ? sewing.Modified(face) : face;
-    TopTools_ListOfShape images;
-    if (isUnified) images = unifier.History()->Modified(sewn);
-    if (images.IsEmpty()) images.Append(sewn);
-    TopTools_ListOfShape* all = ioResult.Images.ChangeSeek(origin);
-    if (!all) all = ioResult.Images.Bound(origin, {});
-    for (const TopoDS_Shape& image : images)
-      if (const int number = left.FindIndex(image); number > 0 && !all->Contains(left(number))) all->Append(left(number));
-  }
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Face>> origins;
+  for (const auto& [face, origin] : _Pieces)
+    if (!origin.IsNull()) origins.emplace_back(sewing.IsModified(face) ? sewing.Modified(face) : face, origin);
+  TakeJoined(whole, kept, origins, ioResult);
 }
 
 }  // namespace

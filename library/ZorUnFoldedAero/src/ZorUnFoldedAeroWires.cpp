@@ -9,6 +9,7 @@
 #include "ZorUnFoldedAeroGeomTools.h"
 #include "ZorUnFoldedAeroOperator.h"
 #include "ZorUnFoldedAeroToolkitUtilities.h"
+#include "ZorUnFoldedAeroTools/ZorPointOfSet.h"
 #include "ZorWireImage.h"
 #include "ZorWirePairs.h"
 #include "ZorWoundWire.h"
@@ -28,10 +29,6 @@ static constexpr double NearEdge = 2;
 // Wires that turn by less than that are smooth.
 static constexpr double SmoothAngle = 0.0087266463;
 
-static ZorMathPoint PointOf(const PointSet& iPoints, int iIndex) {
-  const double* const values = iPoints.GetPoint(iIndex);
-  return {values[0], values[1], values[2]};
-}
 static void AddPlace(PointSet& ioSet, double iParam, double iEdge) {
   const double values[] = {iParam, iEdge};
   ioSet.AddPoint(values);

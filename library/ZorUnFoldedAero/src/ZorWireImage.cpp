@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "ZorReportWire.h"
+#include "ZorUnFoldedAeroTools/ZorPointOfSet.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroQuinticPiece.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "build/ZorTopWire.h"
@@ -23,11 +24,6 @@ static constexpr double MostStretched = 1000;
 static constexpr double SmoothTurn = 1e-3;
 
 using Images = ZorMathSetOfPointsNDTwoTangents;
-
-static ZorMathPoint PointOf(const ZorMathSetOfPointsND& iPoints, int iIndex) {
-  const double* const values = iPoints.GetPoint(iIndex);
-  return {values[0], values[1], values[2]};
-}
 
 // Smooth, at speeds near 1, and with the tangents at the ends that there are.
 static std::unique_ptr<ZorQuinticInterpolation> Interpolate(const std::vector<double>& iParams, const Images& iImages) {

@@ -4,6 +4,7 @@
 #include "ZorToolkitTools.h"
 #include "ZorUnFoldedAeroGeomTools.h"
 #include "ZorUnFoldedAeroOperator.h"
+#include "ZorUnFoldedAeroTools/ZorPointOfSet.h"
 #include "math/ZorMathCircleArc2D.h"
 #include "math/ZorMathConstants.h"
 #include "math/ZorMathPlane.h"
@@ -61,11 +62,6 @@ bool Interpolate(const ThreePoints& iFrom, const ThreePoints& iTo, double iPlace
   oPlace = iTo.GetFirst() * iPlace * (iPlace - third) / (first * (first - third)) +
            iTo.GetThird() * iPlace * (iPlace - first) / (third * (third - first));
   return true;
-}
-
-ZorMathPoint PointOf(const ZorMathSetOfPointsND& iPoints, int iIndex) {
-  const double* const at = iPoints.GetPoint(iIndex);
-  return {at[0], at[1], at[2]};
 }
 
 }  // namespace

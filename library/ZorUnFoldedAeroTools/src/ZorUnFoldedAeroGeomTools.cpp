@@ -5,6 +5,7 @@
 
 #include "ZorToolkitTools.h"
 #include "ZorUnFoldedAeroDataTransfo.h"
+#include "ZorUnFoldedAeroTools/ZorPointOfSet.h"
 #include "ZorUnFoldedAeroTools/ZorUnFoldedAeroStatistics.h"
 #include "ZorUnFoldedAeroTopoTools.h"
 #include "build/ZorTopWire.h"
@@ -19,10 +20,6 @@ using PointSet = ZorMathSetOfPointsND;
 
 namespace {
 
-ZorMathPoint PointOf(const PointSet& iPoints, int iIndex) {
-  const double* const at = iPoints.GetPoint(iIndex);
-  return {at[0], at[1], at[2]};
-}
 ZorMathPoint FirstOf(const PointSet& iPoints) { return PointOf(iPoints, 0); }
 ZorMathPoint LastOf(const PointSet& iPoints) { return PointOf(iPoints, iPoints.GetNumberOfPoints() - 1); }
 
