@@ -148,6 +148,21 @@ std::string WarningsOf(Draft& ioDraft) {
   return keys;
 }
 
+std::vector<TopoDS_Face> FacesNamedByWarning(Draft& ioDraft, const std::string& iKey) {
+  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(ioDraft.GetWarning());
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  if (warning) warning->GetDiagnosisList(diagnoses, 1);
+  std::vector<TopoDS_Face> faces;
+  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+    ZorListPtrZorBody bodies, others;
+    if (iKey == diagnosis->GetMsgId()) diagnosis->GetLocation(bodies, others, 1);
+    for (const ZorBody* const body : bodies)
+      for (TopExp_Explorer face(ZorGetShapeOfBody(body), TopAbs_FACE); face.More(); face.Next())
+        faces.push_back(TopoDS::Face(face.Current()));
+  }
+  return faces;
+}
+
 TEST_F(AutoDraft, WallsThatLeanAlreadyStay) {
   const TopoDS_Shape drafted = Fuse(Plate, MakeFrustum()), both = Fuse(drafted, MakeCylinder({30, 30, 0}, 10, 20));
   for (const auto mode : {Draft::Add, Draft::Remove}) {
@@ -295,8 +310,10 @@ TEST_F(AutoDraft, MachinedPartsLeaveTheMould) {
     ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
     const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), Draft::Add));
     draft->SetPartingBody(parting);
+    draft->SetWarningMode(701);
     EXPECT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, part), 0) << seed; }), "") << seed;
     if (!draft->GetResult()) continue;
+    EXPECT_TRUE(FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101").empty()) << seed;
     for (const ZorFace* const face : solid->GetCells<ZorFace>())
       EXPECT_TRUE(face->GetBoundingBox().GetHigh().Z > -1e-3 || draft->GetResult()->Contains(face)) << seed;
     EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting)) << seed;

@@ -343,21 +343,21 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
   faces.Append(_NotMoldableFaces);
   faces.RemoveNulls();
   faces.RemoveDuplicates();
+  const ZorBody* const before = GetInputBody()->GetBody(iContext);
   ZorListPtrZorFace undrafted;
   for (ZorPersistentFace* const face : faces) {
     if (_DraftTool->GetFacesToKeep().Locate(face) || !IsPersistentInside(face)) continue;
+    const bool isWall = !_PartlyMoldableFaces.Locate(face);
     ZorListPtrZorFace left;
     face->GetFaceRepresentationInContainer(iContext, iResult, left);
-    for (ZorFace* const one : left) {
-      if (_PartlyMoldableFaces.Locate(face) &&
-          ComputeFaceMoldability(one, ZorTopTools::GetShell(result, one), ZorAutoDraftAngleTolerance).Face == Moldable)
+    for (ZorFace* const one : left) {  // some lean now, and some lie below the parting
+      const bool isSame = isWall && before->Contains(one);
+      if (!isSame && ComputeFaceMoldability(one, ZorTopTools::GetShell(result, one), ZorAutoDraftAngleTolerance).Face == Moldable)
         continue;
-      if (_DraftTool->GetMode() == ZorAutoDraftTool::Add || HasVertexAboveParting(one, _DraftTool->GetPartingBody()))
-        undrafted.Append(one);
+      if (HasVertexAboveParting(one, _DraftTool->GetPartingBody())) undrafted.Append(one);
     }
   }
   // Those that stay may have grown beside others that turned.
-  const ZorBody* const before = GetInputBody()->GetBody(iContext);
   for (ZorFace* const face : result->GetCells<ZorFace>()) {
     if (before->Contains(face) || undrafted.Locate(face)) continue;
     ZorMathDirection normal;
