@@ -819,10 +819,12 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   }
   const MouldDraft hung = strips.GetDraft();
   if (turns.Draft.Shape.IsNull()) return hung;
-  // Small patches, as of walls that couldn't lean, are better than nothing.
+  // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
   const bool isBetter = !hasSteepRims || turns.WallsLeft < strips.GetWallArea();
-  return (turns.Wrong == 0 && isBetter) || (hung.Shape.IsNull() && turns.Wrong <= mostPatches) ? turns.Draft : hung;
+  return (turns.Wrong == 0 && isBetter) || (hung.Shape.IsNull() && !iRequest.Parting.IsNull() && turns.Wrong <= mostPatches)
+             ? turns.Draft
+             : hung;
 }
 
 bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {

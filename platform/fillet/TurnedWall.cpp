@@ -266,7 +266,7 @@ class WallTurner {
       });
       if (looksDown) return false;
       if (isSteep) rest += AreaOf(face);
-      ioTurned.Images.ChangeFind(_Wall[0]).Append(face);
+      ioTurned.Images.ChangeFind(FindNeighbour(face, owners, sources)).Append(face);
     }
     return rest <= 0.1 * leaning && leaning > 0;
   }
@@ -301,6 +301,17 @@ class WallTurner {
       }
     }
     return {};
+  }
+
+  // What goes on to the wall's new place has made the face, unless there is nothing but the wall.
+  TopoDS_Shape FindNeighbour(const TopoDS_Face& iFace, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
+                             const TopTools_DataMapOfShapeShape& iSources) const {
+    for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(edge.Current()))
+        if (iSources.IsBound(next) &&
+            std::ranges::none_of(_Wall, [&](const TopoDS_Face& iWall) { return iWall.IsSame(iSources.Find(next)); }))
+          return iSources.Find(next);
+    return _Wall[0];
   }
 
   const TopoDS_Shape& _Solid;

@@ -344,6 +344,9 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
   faces.RemoveNulls();
   faces.RemoveDuplicates();
   const ZorBody* const before = GetInputBody()->GetBody(iContext);
+  const auto isMoldable = [&](ZorFace* face) {
+    return ComputeFaceMoldability(face, ZorTopTools::GetShell(result, face), ZorAutoDraftAngleTolerance).Face == Moldable;
+  };
   ZorListPtrZorFace undrafted;
   for (ZorPersistentFace* const face : faces) {
     if (_DraftTool->GetFacesToKeep().Locate(face) || !IsPersistentInside(face)) continue;
@@ -352,19 +355,14 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     face->GetFaceRepresentationInContainer(iContext, iResult, left);
     for (ZorFace* const one : left) {  // some lean now, and some lie below the parting
       const bool isSame = isWall && before->Contains(one);
-      if (!isSame && ComputeFaceMoldability(one, ZorTopTools::GetShell(result, one), ZorAutoDraftAngleTolerance).Face == Moldable)
-        continue;
+      if (!isSame && isMoldable(one)) continue;
       if (HasVertexAboveParting(one, _DraftTool->GetPartingBody())) undrafted.Append(one);
     }
   }
   // Those that stay may have grown beside others that turned.
   for (ZorFace* const face : result->GetCells<ZorFace>()) {
     if (before->Contains(face) || undrafted.Locate(face)) continue;
-    ZorMathDirection normal;
-    if (!face->GetNormal(face->GetInsideParam(), normal)) continue;
-    const double rise = -ZorTopTools::GetShell(result, face)->GetOrientation(face) * (normal * _PullingDirection);
-    if (rise < _DraftSine - ZorAutoDraftAngleTolerance && HasVertexAboveParting(face, _DraftTool->GetPartingBody()))
-      undrafted.Append(face);
+    if (!isMoldable(face) && HasVertexAboveParting(face, _DraftTool->GetPartingBody())) undrafted.Append(face);
   }
   if (undrafted.Size() > 0 && Oracle()->AreWarningsActive())
     WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101, undrafted);
