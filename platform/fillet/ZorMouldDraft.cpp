@@ -4,6 +4,7 @@
 #include <TopoDS.hxx>
 
 #include "engine/ZorEngineAccess.h"
+#include "fillet/ElementaryFaces.h"
 #include "fillet/FilletRibbons.h"
 #include "fillet/MouldDraft.h"
 #include "system/ZorNamedErrors.h"
@@ -19,7 +20,11 @@ ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldD
   if (!iTopData || !iSolid) ZorRaise(ZorErrors::TopOpInNull);
   ZorBody* result = nullptr;
   CallEngine("draft", [&] {
-    const MouldDraft drafted = DraftForMould(ShapeOf(iSolid), ToEngine(iDraft));
+    ElementaryFaces elementary(ShapeOf(iSolid));
+    MouldDraftRequest request = ToEngine(iDraft);
+    for (TopoDS_Face& face : request.Kept) face = elementary.InPlaceOf(face);
+    MouldDraft drafted = DraftForMould(elementary.GetSolid(), request);
+    elementary.BringBack(drafted);
     if (drafted.Shape.IsNull()) return;
     ResultExpectation expectation;
     expectation.Dimension = 3;

@@ -1,6 +1,7 @@
 #include "ZorTopAutoDraft.h"
 
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
@@ -326,23 +327,24 @@ TEST_F(AutoDraft, MachinedPartsLeaveTheMould) {
 }
 
 // A disc on edge: its flat sides lean from its border down, or from the parting up. The border leans enough but for a narrow
-// strip on each side.
+// strip on each side. All may be splines.
 TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
   const double radius = 30, width = 10, angle = 5 * M_PI / 180;
   const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), radius, width);
   const double sides = 4 * std::pow(radius, 3) / 3 * std::tan(angle),
                strips = radius * radius * (2 * angle - std::sin(2 * angle)) * width;
-  for (const auto mode : {Draft::Add, Draft::Remove}) {
-    const auto draft = Create(disc, 5, mode);
-    draft->SetPartingBody(MakePlane(0));
-    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, disc), +mode * (sides + strips), 1); }), "");
-    if (!draft->GetResult()) continue;
-    for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
-      const auto inside = FindPointInside(TopoDS::Face(face.Current()));
-      if (!inside || inside->Point.Z() < 1e-3) continue;
-      EXPECT_GT(inside->Outwards.Z(), std::sin(angle) - 1e-4);
+  for (const TopoDS_Shape& part : {disc, BRepBuilderAPI_NurbsConvert(disc).Shape()})
+    for (const auto mode : {Draft::Add, Draft::Remove}) {
+      const auto draft = Create(part, 5, mode);
+      draft->SetPartingBody(MakePlane(0));
+      EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), +mode * (sides + strips), 1); }), "");
+      if (!draft->GetResult()) continue;
+      for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
+        const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+        if (!inside || inside->Point.Z() < 1e-3) continue;
+        EXPECT_GT(inside->Outwards.Z(), std::sin(angle) - 1e-4);
+      }
     }
-  }
 }
 
 // Also those at the foot of walls that are drafted by themselves, on the parting.
