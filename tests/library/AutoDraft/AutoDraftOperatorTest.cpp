@@ -327,24 +327,37 @@ TEST_F(AutoDraft, MachinedPartsLeaveTheMould) {
 }
 
 // A disc on edge: its flat sides lean from its border down, or from the parting up. The border leans enough but for a narrow
-// strip on each side. All may be splines.
+// strip on each side.
 TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
   const double radius = 30, width = 10, angle = 5 * M_PI / 180;
   const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), radius, width);
   const double sides = 4 * std::pow(radius, 3) / 3 * std::tan(angle),
                strips = radius * radius * (2 * angle - std::sin(2 * angle)) * width;
-  for (const TopoDS_Shape& part : {disc, BRepBuilderAPI_NurbsConvert(disc).Shape()})
-    for (const auto mode : {Draft::Add, Draft::Remove}) {
-      const auto draft = Create(part, 5, mode);
-      draft->SetPartingBody(MakePlane(0));
-      EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), +mode * (sides + strips), 1); }), "");
-      if (!draft->GetResult()) continue;
-      for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
-        const auto inside = FindPointInside(TopoDS::Face(face.Current()));
-        if (!inside || inside->Point.Z() < 1e-3) continue;
-        EXPECT_GT(inside->Outwards.Z(), std::sin(angle) - 1e-4);
-      }
+  for (const auto mode : {Draft::Add, Draft::Remove}) {
+    const auto draft = Create(disc, 5, mode);
+    draft->SetPartingBody(MakePlane(0));
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, disc), +mode * (sides + strips), 1); }), "");
+    if (!draft->GetResult()) continue;
+    for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
+      const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+      if (!inside || inside->Point.Z() < 1e-3) continue;
+      EXPECT_GT(inside->Outwards.Z(), std::sin(angle) - 1e-4);
     }
+  }
+}
+
+TEST_F(AutoDraft, SplinesLeanLikeWhatTheyStandFor) {
+  const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30, 10);
+  const TopoDS_Shape part = Fuse(disc, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(5, -40, 5), gp::DY()), 3, 80));
+  double changes[2] = {};
+  for (const bool isSpline : {false, true}) {
+    const TopoDS_Shape solid = isSpline ? BRepBuilderAPI_NurbsConvert(part).Shape() : part;
+    const auto draft = Create(solid, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(0));
+    EXPECT_EQ(ErrorOf([&] { changes[isSpline] = Measure(*draft, solid); }), "");
+  }
+  EXPECT_NEAR(changes[0], changes[1], 0.1);
+  EXPECT_GT(changes[0], 1000);
 }
 
 // Also those at the foot of walls that are drafted by themselves, on the parting.
