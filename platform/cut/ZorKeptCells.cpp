@@ -46,8 +46,11 @@ class Exchange {
   TopoDS_Shape ImageOf(const TopoDS_Shape& iOld) const {
     return _Rejoined.IsBound(iOld) ? _Rejoined.Find(iOld) : _Exchange->Value(iOld);
   }
-  // Planes take any border in the old place. To check them, too, takes long where there are many holes.
+  // Planes take any border in the old place. To check them, too, takes long where there are many holes. But where faces are a
+  // hair's breadth apart, cuts leave edges within them that bound nothing, and little is sure.
   bool IsSound(const TopoDS_Shape& iResult) const {
+    for (TopExp_Explorer edge(iResult, TopAbs_EDGE); edge.More(); edge.Next())
+      if (edge.Current().Orientation() == TopAbs_INTERNAL) return BRepCheck_Analyzer(iResult).IsValid();
     for (TopExp_Explorer shell(iResult, TopAbs_SHELL); shell.More() && !_Rejoined.IsEmpty(); shell.Next())
       if (!BRep_Tool::IsClosed(shell.Current())) return false;
     for (TopExp_Explorer face(iResult, TopAbs_FACE); face.More(); face.Next()) {

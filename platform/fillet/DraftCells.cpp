@@ -26,12 +26,6 @@ double AreaOf(const TopoDS_Shape& iFace) {
   return std::abs(properties.Mass());
 }
 
-bool HasIdleEdges(const TopoDS_Shape& iSolid) {
-  for (TopExp_Explorer edge(iSolid, TopAbs_EDGE); edge.More(); edge.Next())
-    if (edge.Current().Orientation() == TopAbs_INTERNAL) return true;
-  return false;
-}
-
 namespace {
 
 constexpr double Sliver = 1e-3;  // of the walls' area
@@ -78,7 +72,7 @@ TopoDS_Shape SpaceAround(const TopoDS_Shape& iSolid, TopTools_ListOfShape& oOuts
 
 // To add matter is to take it away from the space around, so one way serves both.
 DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins, double iFuzzy)
-    : _IsAdding(iIsAdding), _HadIdleEdges(HasIdleEdges(iSolid)), _Skins(iSkins) {
+    : _IsAdding(iIsAdding), _Skins(iSkins) {
   TopTools_ListOfShape arguments, outside;
   arguments.Append(iIsAdding ? SpaceAround(iSolid, outside) : iSolid);
   _Splitter.SetArguments(arguments);
@@ -236,6 +230,5 @@ TopoDS_Shape DraftCells::MakeSolid(const std::vector<TopoDS_Shape>& iCells) cons
     if (VolumeInside(alone) > 0 && ++outerShells > 1) throw DraftFailure{"the drafted solid falls apart"};
     make.Add(solid, shell);
   }
-  if (!_HadIdleEdges && HasIdleEdges(solid)) throw DraftFailure{"the cut has left an edge within a face"};
   return solid;
 }

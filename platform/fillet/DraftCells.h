@@ -20,7 +20,7 @@ class DraftCells {
   TopTools_MapOfShape ImagesOfAll(const TopTools_ListOfShape& iOld);
   TopoDS_Shape MakeSolid(const std::vector<TopoDS_Shape>& iCells) const;
 
-  bool _IsAdding, _HadIdleEdges;
+  bool _IsAdding;
   TopTools_ListOfShape _Skins;
   TopTools_MapOfShape _Outside;  // the far border of the space
   BRepAlgoAPI_Splitter _Splitter;
@@ -29,5 +29,3 @@ class DraftCells {
 
 double VolumeInside(const TopoDS_Shape& iShape);
 double AreaOf(const TopoDS_Shape& iFace);
-// Where faces are a hair's breadth apart, cuts leave edges within them that bound nothing. The solid isn't sound for long then.
-bool HasIdleEdges(const TopoDS_Shape& iSolid);

@@ -590,14 +590,11 @@ class MouldDrafter {
     TopTools_MapOfShape leaning;
     for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
     // Nor may the wall cover what leans already.
-    FacesAlong solid(turned.Shape, _Request.Pull);
+    Overhangs overhangs(turned.Shape, _Request.Pull);
     TopTools_MapOfShape all = ImagesOf(_Leaning, turned.Images);
     all.Unite(leaning);
     for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next())
-      if (AnyPlace(TopoDS::Face(face.Value()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-            return solid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
-          }))
-        return;
+      if (overhangs.Cover(TopoDS::Face(face.Value()))) return;
     FollowImages(_SinceTurns, turned.Images);
     Follow(turned.Shape, turned.Images, leaning);
   }
@@ -710,14 +707,11 @@ class MouldDrafter {
   TopTools_MapOfShape FindCovered(const TopoDS_Shape& iDrafted, const std::vector<Strip>& iStrips, DraftCells& iCells) const {
     TopTools_IndexedMapOfShape result;
     TopExp::MapShapes(iDrafted, TopAbs_FACE, result);
-    FacesAlong solid(iDrafted, _Request.Pull);
+    Overhangs overhangs(iDrafted, _Request.Pull);
     TopTools_MapOfShape covered;
     for (const Strip& strip : iStrips)
       for (const TopoDS_Shape& face : PartsIn(result, iCells.ImagesOf(strip.Face)))
-        if (AnyPlace(TopoDS::Face(face), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-              return solid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
-            }))
-          covered.Add(strip.Wall);
+        if (overhangs.Cover(TopoDS::Face(face))) covered.Add(strip.Wall);
     return covered;
   }
 
@@ -831,7 +825,8 @@ bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const M
   constexpr double tolerance = 1e-3, mostPatches = 0.005;  // of the leaning faces' area: where strips meet there may be thin ones
   const gp_Vec pull(iRequest.Pull);
   const double sine = std::sin(iRequest.Angle);
-  FacesAlong parting(iRequest.Parting, iRequest.Pull), drafted(iDrafted, iRequest.Pull);
+  FacesAlong parting(iRequest.Parting, iRequest.Pull);
+  Overhangs overhangs(iDrafted, iRequest.Pull);
   TopTools_IndexedMapOfShape old, current;
   TopExp::MapShapes(iSolid, TopAbs_FACE, old);
   TopExp::MapShapes(iDrafted, TopAbs_FACE, current);
@@ -846,17 +841,16 @@ bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const M
   double leaning = 0, patches = 0;
   for (int k = 1; k <= current.Extent(); ++k) {
     if (old.Contains(current(k))) continue;
-    bool isLeaning = false, isCovered = false;
+    bool isLeaning = false;
     const bool isPatch = AnyPlace(TopoDS::Face(current(k)), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
       if (std::abs(iNormal * pull - sine) < LeastRise) {
         isLeaning = true;
-        isCovered = isCovered || drafted.Meet(iPoint.Translated((iNormal + pull) * Apart), 0, Far);
         return false;
       }
       before.Perform(iPoint, tolerance);
       return before.State() != TopAbs_ON && !parting.Meet(iPoint, -tolerance, tolerance);
     });
-    if (isCovered) return false;
+    if (isLeaning && overhangs.Cover(TopoDS::Face(current(k)))) return false;
     if (isLeaning || isPatch) (isPatch ? patches : leaning) += AreaOf(current(k));
   }
   return patches <= mostPatches * leaning;

@@ -38,6 +38,24 @@ bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
   });
 }
 
+Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull) : _Solid(iSolid, iPull), _Pull(iPull) {
+  constexpr double inside = 1e-2;
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {
+      if (iBorder.Normal * gp_Vec(_Pull) < -LeastRise) _Places.push_back(iBorder.Point.Translated(iBorder.Inward * inside));
+    });
+}
+
+bool Overhangs::Cover(const TopoDS_Face& iFace) {
+  constexpr double apart = 1e-3, far = 1e6;
+  FacesAlong alone(iFace, _Pull);
+  return AnyPlace(iFace,
+                  [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                    return _Solid.Meet(iPoint.Translated((iNormal + gp_Vec(_Pull)) * apart), 0, far);
+                  }) ||
+         std::ranges::any_of(_Places, [&](const gp_Pnt& iPoint) { return alone.Meet(iPoint, -far, -apart); });
+}
+
 namespace {
 
 constexpr double Beside = 1e-4;

@@ -54,6 +54,18 @@ class FacesAlong {
   std::vector<Face> _Faces;
 };
 
+// Tells whether anything stands over faces of a solid, so that they can't leave the mould.
+class Overhangs {
+ public:
+  Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull);
+  bool Cover(const TopoDS_Face& iFace);
+
+ private:
+  FacesAlong _Solid;
+  gp_Dir _Pull;
+  std::vector<gp_Pnt> _Places;  // at the borders of what looks down, which is easily missed from a wide wall below
+};
+
 // Tells faces that a draft may have from others. Those lean by the angle or more, go on from a face of the solid, or lie on the
 // parting.
 class MouldSkin {

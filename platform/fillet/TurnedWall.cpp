@@ -88,8 +88,7 @@ class WallTurner {
     if (!joining.IsDone() || joining.HasErrors()) return {};
     TopTools_IndexedMapOfShape solids;
     TopExp::MapShapes(joining.Shape(), TopAbs_SOLID, solids);
-    if (solids.Extent() != 1 || (HasIdleEdges(solids(1)) && !HasIdleEdges(_Solid)) || !BRepCheck_Analyzer(solids(1)).IsValid())
-      return {};
+    if (solids.Extent() != 1 || !BRepCheck_Analyzer(solids(1)).IsValid()) return {};
     TurnedWall turned;
     turned.Shape = _IsAdding ? WithoutNewVoids(solids(1)) : solids(1);
     return Trace(joining, turned) ? turned : TurnedWall();
