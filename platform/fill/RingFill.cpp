@@ -1,5 +1,6 @@
 #include "fill/RingFill.h"
 
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
@@ -27,6 +28,7 @@ constexpr int CellsTried[] = {8, 16, 28, 48, 80};
 struct Candidate {
   Handle(Geom_Surface) Surface;
   std::function<gp_Pnt2d(const gp_XYZ& iPoint, const gp_Pnt2d& iLast)> Locate;
+  gp_Pnt2d Near = {0, 0};  // where the ring lies, but for a period
   double Gap = 1e300, Angle = 1e300;
   double Area = 0;                  // of the ring in the parameters; negative when it runs clockwise
   bool IsTurned = false;            // the surface's normal is opposite to the ring's
@@ -38,7 +40,7 @@ struct Candidate {
 
 void Measure(const std::vector<RingPoint>& iPoints, Candidate& ioCandidate) {
   ioCandidate.Gap = ioCandidate.Angle = 0;
-  const gp_Pnt2d start = ioCandidate.Locate(iPoints.front().Point, gp_Pnt2d(0, 0));
+  const gp_Pnt2d start = ioCandidate.Locate(iPoints.front().Point, ioCandidate.Near);
   gp_Pnt2d last = start;
   double sense = 0;
   for (const RingPoint& wanted : iPoints) {
@@ -60,17 +62,19 @@ void Measure(const std::vector<RingPoint>& iPoints, Candidate& ioCandidate) {
   ioCandidate.IsClosed = ioCandidate.Locate(iPoints.front().Point, last).Distance(start) < 1;  // else it is off by a period
 }
 
-Candidate OnSurface(const Handle(Geom_Surface) & iSurface) {
+Candidate OnSurface(const Handle(Geom_Surface) & iSurface, const gp_Pnt2d& iNear) {
   const Handle(ShapeAnalysis_Surface) feet = new ShapeAnalysis_Surface(iSurface);
   const double periodU = iSurface->IsUPeriodic() ? iSurface->UPeriod() : 0;
   const double periodV = iSurface->IsVPeriodic() ? iSurface->VPeriod() : 0;
   const auto shifted = [](double iParam, double iLast, double iPeriod) {
     return iPeriod > 0 ? iParam + iPeriod * std::round((iLast - iParam) / iPeriod) : iParam;
   };
-  return {iSurface, [=](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
+  return {iSurface,
+          [=](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
             const gp_Pnt2d foot = feet->ValueOfUV(iPoint, Precision::Confusion());
             return gp_Pnt2d(shifted(foot.X(), iLast.X(), periodU), shifted(foot.Y(), iLast.Y(), periodV));
-          }};
+          },
+          iNear};
 }
 
 // Normals that all pass through one point at one distance.
@@ -107,16 +111,23 @@ bool IsElementary(const Handle(Geom_Surface) & iSurface) {
          type == GeomAbs_Torus;
 }
 
-// Surfaces that may hold the whole ring, simplest first.
-std::vector<Handle(Geom_Surface)> FindExactSurfaces(const RingOutline& iRing, const std::vector<RingPoint>& iPoints) {
-  std::vector<Handle(Geom_Surface)> surfaces;
-  if (iRing.GetArea().Modulus() > 0) surfaces.push_back(new Geom_Plane(iPoints.front().Point, iRing.GetArea()));
+// Surfaces that may hold the whole ring, simplest first. On a support's own surface the ring lies beside the support: edges that
+// both share have one image there.
+std::vector<Candidate> FindExactSurfaces(const RingOutline& iRing, const std::vector<RingPoint>& iPoints) {
+  std::vector<Candidate> surfaces;
+  const auto add = [&](const Handle(Geom_Surface) & surface, const gp_Pnt2d& near = {0, 0}) {
+    surfaces.push_back(OnSurface(surface, near));
+  };
+  if (iRing.GetArea().Modulus() > 0) add(new Geom_Plane(iPoints.front().Point, iRing.GetArea()));
   for (const RingSide& side : iRing.GetSides()) {
     if (side.Support.IsNull()) continue;
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(side.Support);
-    if (IsElementary(surface) && std::ranges::find(surfaces, surface) == surfaces.end()) surfaces.push_back(surface);
+    if (!IsElementary(surface) || std::ranges::find(surfaces, surface, &Candidate::Surface) != surfaces.end()) continue;
+    double low[2], high[2];
+    BRepTools::UVBounds(side.Support, low[0], high[0], low[1], high[1]);
+    add(surface, {(low[0] + high[0]) / 2, (low[1] + high[1]) / 2});
   }
-  if (const Handle(Geom_Surface) sphere = FindSphere(iPoints); !sphere.IsNull()) surfaces.push_back(sphere);
+  if (const Handle(Geom_Surface) sphere = FindSphere(iPoints); !sphere.IsNull()) add(sphere);
   return surfaces;
 }
 
@@ -141,8 +152,7 @@ class Forecast {
 
 Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
   const std::vector<RingPoint> points = iRing.Sample(StepsToCheck);
-  for (const Handle(Geom_Surface) & surface : FindExactSurfaces(iRing, points)) {
-    Candidate candidate = OnSurface(surface);
+  for (Candidate& candidate : FindExactSurfaces(iRing, points)) {
     Measure(points, candidate);
     if (candidate.Miss(iAim) <= 1 && candidate.IsClosed) return HasCrossing(candidate.Places) ? Candidate() : candidate;
   }
@@ -246,7 +256,7 @@ PCurve ProjectCurve(const Handle(Geom_Curve) & iCurve, double iFirst, double iLa
 // New edges on the curves of the ring's own, new corners between them.
 class FaceBuilder {
  public:
-  FaceBuilder(const RingOutline& iRing, const Candidate& iOn) : _Ring(iRing), _On(iOn) {}
+  FaceBuilder(const RingOutline& iRing, const Candidate& iOn) : _Ring(iRing), _On(iOn), _Place(iOn.Near) {}
 
   void Build(RingFill& oFill) {
     const std::vector<RingOutline::Link>& links = _Ring.GetLinks();
@@ -297,7 +307,7 @@ class FaceBuilder {
   const RingOutline& _Ring;
   const Candidate& _On;
   BRep_Builder _Builder;
-  gp_Pnt2d _Place{0, 0};  // where the last edge ended
+  gp_Pnt2d _Place;  // where the last edge ended
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
 #include <Geom_BezierSurface.hxx>
@@ -108,6 +109,25 @@ TEST(RingFill, ContinuesItsSupports) {
   ASSERT_TRUE(inside);
   EXPECT_NEAR(inside->Point.Z(), height(inside->Point.X(), inside->Point.Y()), 0.005);  // seen aslant it is no quadric
   EXPECT_LT(inside->Outwards.Z(), 0);                                                   // as the first support is turned
+}
+
+// Their common edge has one image on the tube that both lie on, here beyond half a turn.
+TEST(RingFill, LiesBesideItsSupport) {
+  const gp_Cylinder tube(gp_Ax3(gp::XOY()), 5);
+  const TopoDS_Face wall = BRepBuilderAPI_MakeFace(tube, 4, 5, 0, 4).Face();
+  const auto rim = [](double level) {
+    return BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(0, 0, level), gp::DZ()), 5), 5, 5.5).Edge();
+  };
+  const auto upright = [](double angle) {
+    const gp_Pnt foot(5 * std::cos(angle), 5 * std::sin(angle), 0);
+    return MakeLine(foot, foot.Translated(gp_Vec(0, 0, 4)));
+  };
+  const RingFill fill = FillRing({{upright(5), wall}, {rim(0), {}}, {upright(5.5), {}}, {rim(4), {}}});
+  ASSERT_FALSE(fill.Face.IsNull());
+  double low = 0, high = 0, bottom = 0, top = 0;
+  BRepTools::UVBounds(fill.Face, low, high, bottom, top);
+  EXPECT_NEAR(low, 5, 1e-6);
+  EXPECT_NEAR(high, 5.5, 1e-6);
 }
 
 // Three arcs round a tube of radius 5, whose wall ends there or goes on beyond.
