@@ -6,6 +6,7 @@
 #include "AutoDraft/ZorAutoDraftHardZoneSubSubSector.h"
 
 class ZorAutoBasePolyLineSupport;
+class ZorAutoDraftHardZoneSubSectorUtilities;
 
 // A run of strips round a corner. They are joined to one skin, the cone envelope, which is cut where it meets the other ones of
 // the corner and the ground. Those of a corner stand in a ring. Steps answer E_FAIL when they fail, and a second time.
@@ -21,6 +22,7 @@ class ZorBrindleTested ZorAutoDraftHardZoneSubSector : public ZorOracleObject {
 
   HRESULT ComputeConeEnvelopBodies(ZorPersistentCellsJournal* ioCellsJournal, double iLength);
   HRESULT ComputeSupportAndConeEnvelopBodies();
+  HRESULT ComputeSupportAndConeEnvelopBodiesWithFlag(bool iFlag);  // instead of the last one in older versions
   HRESULT SplitConeEnvelopBody();
 
   void SetNext(ZorAutoDraftHardZoneSubSector* iNext) { _Next = iNext; }
@@ -32,6 +34,15 @@ class ZorBrindleTested ZorAutoDraftHardZoneSubSector : public ZorOracleObject {
 
  private:
   class Surroundings;
+  using Way = ZorAutoDraftHardZoneSubSectorUtilities;
+  bool SplitReflectSupports();
+  HRESULT AssembleSupport(ZorPersistentBody* iSupport, const ZorListPtrZorPersistentBody& iParts, const ZorListPtrZorFace& iFaces,
+                          bool iIsOnePiece);
+  ZorListPtrZorFace FindCrossedFaces(const ZorShell* iShell, const ZorListPtrZorFace& iFaces) const;
+  bool IsCutByOwnSupport() const { return !_Next || _Next == this || _SectionFlag; }
+  bool FollowWires(Way& ioWay, std::vector<ZorTemporary<ZorBody>>& ioWires, bool iFlag) const;
+  bool FollowAll(Way& ioWay, ZorBody* iEnvelope, const ZorListPtrZorEdge& iBorder) const;
+  bool FollowOneAfterAnother(Way& ioWay, ZorBody* iEnvelope, const ZorListPtrZorEdge& iBorder) const;
   void AddCuttingWires(ZorBody* iEnvelope, ZorBody* iOther, const ZorListPtrZorEdge& iBorder,
                        std::vector<ZorTemporary<ZorBody>>& ioWires) const;
 
@@ -39,7 +50,7 @@ class ZorBrindleTested ZorAutoDraftHardZoneSubSector : public ZorOracleObject {
   ZorAutoBasePolyLineSupport* _Support;
   ZorPersistentBody* _ConeEnvelopBody = nullptr;
   ZorPersistentBody* _SplitResultBody = nullptr;
-  ZorPersistentBody* _SupportBody = nullptr;
+  ZorPersistentBody* _SupportBody = nullptr;  // in older versions maybe the envelope itself
   ZorAutoDraftTool* _Tool;
   ZorAutoDraftHardZoneSubSector* _Next = nullptr;
   SubSubSectors _SubSubSectors;
@@ -47,4 +58,5 @@ class ZorBrindleTested ZorAutoDraftHardZoneSubSector : public ZorOracleObject {
   std::optional<ZorMathPoint> _Origin;  // on the line that the strips hang from
   bool _SectionFlag = false;
   ZorListPtrZorPersistentFace _ReflectSplitFaces;  // that reflect lines have cut
+  ZorListPtrZorPersistentBody _ReflectSplits;      // what is left of them
 };

@@ -43,6 +43,7 @@ class ZorBrindleTested ZorAutoDraftHardZoneSubSectorUtilities : public ZorOracle
 
   ZorAutoBaseThreadContext* _ThreadContext;
   int _Mode;
+  bool _IsNewer;  // the way may turn off where it ends
   ZorListPtrZorEdge _BorderEdges;
   ZorRawCollint _BorderOrientations;
   std::vector<ZorTemporary<ZorBody>> _CuttingBodies;

@@ -90,10 +90,12 @@ class ZorBrindleTested ZorAutoDraftHardZoneSubSubSector : public ZorOracleObject
   HRESULT BuildNeutralReflectJunctionByExtrapolation(ZorPersistentCellsJournal* ioCellsJournal,
                                                      ZorAutoDraftHardZoneSubSubSector* iNext,
                                                      ZorListPtrZorPersistentBody& oBodies);
+  HRESULT BuildNeutralReflectJunctionByFill(ZorPersistentCellsJournal* ioCellsJournal, ZorAutoDraftHardZoneSubSubSector* iNext,
+                                            ZorListPtrZorPersistentBody& oBodies);  // in older versions
   HRESULT BuildReflectStepJunction(ZorPersistentCellsJournal* ioCellsJournal, ZorAutoDraftHardZoneSubSubSector* iNext,
                                    ZorListPtrZorPersistentBody& oBodies);
 
-  // Steps of the last three. They change nothing here.
+  // Steps of the last ones. They change nothing here.
   struct NearestWire {
     ZorTemporary<ZorBody> Body;  // that holds it
     ZorWire* Wire = nullptr;
@@ -123,6 +125,9 @@ class ZorBrindleTested ZorAutoDraftHardZoneSubSubSector : public ZorOracleObject
   HRESULT SplitShellByClosedPolygon(ZorQelJournalList* ioJournal, const ZorMathPoint& iFirst, const ZorMathPoint& iSecond,
                                     double iCosine, const ZorAutoDraftRibbon* iRibbon, const ZorMathVector& iRuling,
                                     ZorBody* iBody, ZorWire* iWire, ZorBody* iShell, ZorBody*& oBody) const;
+  // Between three wires, each on its support. It goes on smoothly beside the first two.
+  HRESULT FillCornerPatch(ZorPersistentCellsJournal* ioCellsJournal, const std::array<ZorBody*, 3>& iWires,
+                          const std::array<ZorBody*, 3>& iSupports, ZorPersistentBody*& oBody) const;
 
  private:
   class MixedJunction;

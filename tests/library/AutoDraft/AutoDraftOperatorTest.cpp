@@ -115,6 +115,12 @@ TEST_F(AutoDraft, OlderLevelsDraftToo) {
                           ZorQelVersionLevel_AutoDraft_R19SP4 - 1}) {
     TopData = ZorTopData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level)));
     EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part), 2881.283, 0.01) << level; }), "") << level;
+    // Two lines at which faces turn, between sharp edges that get too steep.
+    if (level < ZorQelVersionLevel_AutoDraft_PreProcessUpgrade) continue;
+    const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30, 10);
+    const auto draft = Create(disc, 5, Draft::Add);
+    draft->SetPartingBody(MakePlane(0));
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, disc), 3157.6, 1) << level; }), "") << level;
   }
 }
 

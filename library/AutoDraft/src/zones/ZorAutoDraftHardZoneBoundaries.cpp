@@ -138,7 +138,9 @@ HRESULT Constructor::ComputeCriticalPointOnEdge(const ZorFace* iFace, const ZorE
   const ZorSurface* const surface = iFace->GetSurface();
   ZorPCurve* const onFace = iEdge->GetPCurve(iFace);
   if (!AreThere(onFace) || !surface->GetParam(iNear, place) || !surface->GetNormal(place, normal)) return E_FAIL;
-  const ZorMathDirection direction(iDirection * normal >= 0 ? iDirection : -iDirection);
+  const bool isBackwards =
+      _Tool->GetMode() == ZorAutoDraftTool::Remove && !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
+  const ZorMathDirection direction((iDirection * normal >= 0) != isBackwards ? iDirection : -iDirection);
   const ZorCrvLimits limits = iEdge->GetLimits();
   const ZorCrvLimits onCurve(iEdge->GetEdgeCurve()->Convert(limits.GetLow(), onFace),
                              iEdge->GetEdgeCurve()->Convert(limits.GetHigh(), onFace));
@@ -194,7 +196,8 @@ bool Constructor::FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector&
   if (isReflect(ioPrevious) && isReflect(ioNext)) {
     oBoundary.Vertex = before.Vertex;
     if (!AreThere(before.Vertex, behind.Vertex) || !AreThere(iPoint->GetUVWContextSet())) return false;
-    oBoundary.IsStep = before.Vertex->GetMathPoint().DistanceTo(behind.Vertex->GetMathPoint()) > Oracle()->Tolerance().Length();
+    oBoundary.IsStep = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint) &&
+                       before.Vertex->GetMathPoint().DistanceTo(behind.Vertex->GetMathPoint()) > Oracle()->Tolerance().Length();
     if (!oBoundary.IsStep || (before.Edges && before.Edges->Size() > 0)) return true;
     const auto places = iPoint->GetUVWContextSet()->GetWContexts();
     if (places.empty()) return false;
@@ -217,9 +220,12 @@ bool Constructor::FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector&
   const double steepness =
       ZorMathDirection(direction * static_cast<double>(neutral == 1 ? -mode : mode)).GetAngleTo(-_Tool->GetPullingDirection());
   const double tolerance = Oracle()->Tolerance().Angle();
-  oBoundary.IsCritical = steepness > _Tool->GetDraftAngle() * ZorDegreeToRadian - tolerance &&
+  oBoundary.IsCritical = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint) &&
+                         steepness > _Tool->GetDraftAngle() * ZorDegreeToRadian - tolerance &&
                          steepness < _Tool->GetStoppingAngle() * ZorDegreeToRadian + tolerance;
-  if (!oBoundary.IsCritical || steepness <= _Tool->GetSectionAngle() * ZorDegreeToRadian - tolerance) return true;
+  if (!oBoundary.IsCritical || steepness <= _Tool->GetSectionAngle() * ZorDegreeToRadian - tolerance ||
+      !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors))
+    return true;
   return FindCriticalPoint(*iPoint, *ribbon, direction, place, sector.GetEndAt(neutral == 1 ? -1 : 1));
 }
 
@@ -242,12 +248,14 @@ HRESULT Constructor::ComputeSectionBoundary(const Points& iPoints, int iBoundary
   Kind kind = boundary.IsMixed ? Kind::MixedTurn : boundary.IsStep ? Kind::Step : Kind::Turn;
   if (boundary.IsCritical)
     kind = Kind::Critical;
-  else if (fromTangent < tolerance && fromTangent * height < Oracle()->Tolerance().Length())
+  else if (fromTangent < tolerance && (fromTangent * height < Oracle()->Tolerance().Length() ||
+                                       !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1)))
     kind = Kind::Tangent;
   else if (angle > ZorPI)
     kind = Kind::Concave;
   const bool isCut = kind == Kind::Turn || kind == Kind::MixedTurn || kind == Kind::Tangent ||
-                     (kind == Kind::Concave && angle <= Zor2PI - 2 * tolerance);
+                     (kind == Kind::Concave && (angle <= Zor2PI - 2 * tolerance ||
+                                                !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors)));
   for (const int place : {0, 1}) {
     SubSubSector::End& end = *ends[place];
     if (isCut) {

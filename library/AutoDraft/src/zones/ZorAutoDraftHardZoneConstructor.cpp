@@ -84,8 +84,12 @@ bool Constructor::BuildEnvelopes(ZorPersistentCellsJournal* ioCellsJournal, doub
       return false;
     }
   for (std::size_t i = 0; i < iSubSectors.size(); ++i) iSubSectors[i]->SetNext(iSubSectors[(i + 1) % iSubSectors.size()].get());
+  const bool isNewer = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP2);
+  const auto hasEnvelope = [](const auto& sector) { return sector->GetConeEnvelopBody() != nullptr; };
+  const bool hasSupport = iSubSectors.size() != 2 || std::ranges::all_of(iSubSectors, hasEnvelope);
   for (const auto& sector : iSubSectors)
-    if (sector->ComputeSupportAndConeEnvelopBodies() != S_OK) {
+    if ((isNewer ? sector->ComputeSupportAndConeEnvelopBodies()
+                 : sector->ComputeSupportAndConeEnvelopBodiesWithFlag(hasSupport)) != S_OK) {
       Trace("#t : Unable to compute SupportAndConeEnvelopBodies");
       return false;
     }

@@ -82,6 +82,7 @@ void Constructor::SplitIntoSections(const ZorAutoBasePolyLineExtractTrack* iTrac
   }
   oTypes.Append(points[points.Size()]->GetDraftType());
   oBounds.Append(points.Size());
+  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors)) return;
   // Where a line only touches an edge, or a face, the strip of that still needs a section.
   const auto typeAt = [&](int i) { return points.GetOrNull(i) ? points[i]->GetDraftType() : DraftTypeNone; };
   const auto insert = [&](int bound, int type, int from) {
@@ -298,15 +299,23 @@ void Constructor::InsertReflectCorners(Sections& ioSections) const {
   }
 }
 
-// Beside the ground a strip from a sharp edge may run into its own support.
+// Beside the ground a strip from a sharp edge may run into its own support. Older versions look whether that is steep there.
 bool Constructor::FlagSections(Sections& ioSections) const {
+  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors)) return true;
+  const double level = std::cos(_Tool->GetDraftAngle() * ZorDegreeToRadian) - Oracle()->Tolerance().Angle();
+  const auto isSteep = [&](const ZorAutoBaseUVContext& place) {
+    ZorMathVector normal;
+    return place.GetNormal(normal) == S_OK && -_Tool->GetMode() * (normal * _Tool->GetPullingDirection()) < level;
+  };
+  const bool isNewer = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP2);
   for (int i = 1; i < ioSections.Size(); ++i) {
     if (ioSections.Types[i] + ioSections.Types[i + 1] != DraftLimitByCollision + DraftLimitOnSharpEdge) continue;
     const int next = ioSections.Get(i) ? 0 : 1, bound = ioSections.Bounds[i + 1];
     const ZorAutoBasePolyPoint* point = ioSections.AllPoints[bound];
     if (point->GetDraftType() != DraftLimitByCollision) point = ioSections.AllPoints.GetOrNull(bound + 1 - 2 * next);
     if (!point || !AreThere(point->GetUVWContextSet())) return false;
-    if (point->GetUVWContextSet()->GetUVContexts().size() > 1) ioSections.Flag(i + next);
+    const auto& places = point->GetUVWContextSet()->GetUVContexts();
+    if (places.size() > 1 && (isNewer || std::ranges::any_of(places, isSteep))) ioSections.Flag(i + next);
   }
   return true;
 }
@@ -410,7 +419,8 @@ HRESULT Constructor::CreateSubSectors(ZorAutoBaseThreadContext* iContext, ZorPer
     if (run.empty() && (hasAny || i <= sections.Size())) continue;
     made.push_back(
         std::make_unique<ZorAutoDraftHardZoneSubSector>(Oracle(), iContext, iTrack->GetSupport(), std::move(run), side, _Tool));
-    if (isFlagged) made.back()->SetSectionFlag();
+    const bool isLast = i > sections.Size();
+    if (isFlagged && (!isLast || Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP2))) made.back()->SetSectionFlag();
     run.clear();
     isFlagged = false;
   }

@@ -7,6 +7,7 @@
 #include "DraftZoneTools.h"
 #include "cut/ZorHybIntersect.h"
 #include "cut/ZorHybSplit.h"
+#include "stream/ZorQelVersionLevel.h"
 
 using SubSector = ZorAutoDraftHardZoneSubSector;
 using SubSubSector = ZorAutoDraftHardZoneSubSubSector;
@@ -27,7 +28,10 @@ SubSector::ZorAutoDraftHardZoneSubSector(ZorTopOracle* iOracle, ZorAutoBaseThrea
 }
 SubSector::~ZorAutoDraftHardZoneSubSector() {
   while (!_SubSubSectors.empty()) _SubSubSectors.pop_back();
-  for (ZorPersistentBody* const body : {_SupportBody, _ConeEnvelopBody, _SplitResultBody})
+  if (_SupportBody == _ConeEnvelopBody) _SupportBody = nullptr;
+  ZorListPtrZorPersistentBody owned = _ReflectSplits;
+  for (ZorPersistentBody* const body : {_SupportBody, _ConeEnvelopBody, _SplitResultBody}) owned.Append(body);
+  for (ZorPersistentBody* const body : owned)
     if (body) body->GetPersistentCellFactory()->RemoveBody(body);
 }
 const char* SubSector::GetClassNameW() const { return "ZorAutoDraftHardZoneSubSector"; }
@@ -57,6 +61,33 @@ HRESULT SubSector::ComputeConeEnvelopBodies(ZorPersistentCellsJournal* ioCellsJo
   return S_OK;
 }
 
+// What reflect lines have left of the support, for each strip that hangs from one.
+bool SubSector::SplitReflectSupports() {
+  for (const auto& sector : _SubSubSectors) {
+    ZorPersistentBody* split = nullptr;
+    if (sector->SplitReflectSupport(_ReflectSplitFaces, split) != S_OK) return false;
+    if (split) _ReflectSplits.Append(split);
+  }
+  return true;
+}
+
+// The parts and faces of the support in one skin, or its first piece.
+HRESULT SubSector::AssembleSupport(ZorPersistentBody* iSupport, const ZorListPtrZorPersistentBody& iParts,
+                                   const ZorListPtrZorFace& iFaces, bool iIsOnePiece) {
+  const ZorTemporary<ZorBody> rest(iFaces.Size() > 0 ? MakeBodyOfFaces(GetOnlyShell(iSupport->GetBody(_ThreadContext)), iFaces)
+                                                     : nullptr);
+  ZorListPtrZorPersistentBody origins(iSupport);
+  origins.Append(iParts);
+  ZorListPtrZorBody bodies;
+  for (const ZorPersistentBody* const part : iParts) bodies.Append(part->GetBody(_ThreadContext));
+  if (rest) bodies.Append(rest.get());
+  const auto journal = MakeJournal(Oracle());
+  ZorTemporary<ZorBody> skin(AssembleBodies(Oracle(), _ThreadContext, bodies, journal));
+  if (skin && iIsOnePiece && skin->GetNumberOfDomains() > 1) skin.reset(MakeBodyWith(_ThreadContext, skin->GetDomain(1)));
+  _SupportBody = MakePersistent(Oracle(), _ThreadContext, skin.release(), origins, journal);
+  return _SupportBody ? S_OK : E_FAIL;
+}
+
 // The support of the track, where reflect lines lie on it only above them.
 HRESULT SubSector::ComputeSupportAndConeEnvelopBodies() {
   if (_SupportBody) return E_FAIL;
@@ -68,30 +99,70 @@ HRESULT SubSector::ComputeSupportAndConeEnvelopBodies() {
     _SupportBody = support->SmartDuplicate(_ThreadContext, MakeJournal(Oracle()));
     return _SupportBody ? S_OK : E_FAIL;
   }
-  _ReflectSplitFaces.Empty();
-  std::vector<TemporaryDraftBody> splits;
-  ZorListPtrZorPersistentBody origins(support);
-  ZorListPtrZorBody parts;
-  for (const auto& sector : _SubSubSectors) {
-    ZorPersistentBody* split = nullptr;
-    if (sector->SplitReflectSupport(_ReflectSplitFaces, split) != S_OK) return E_FAIL;
-    if (!split) continue;
-    splits.emplace_back(split);
-    origins.Append(split);
-    parts.Append(split->GetBody(_ThreadContext));
+  const ZorShell* const shell = GetOnlyShell(body);
+  if (!shell || !SplitReflectSupports()) return E_FAIL;
+  ZorListPtrZorFace whole = shell->GetCells<ZorFace>();
+  whole.Remove(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(_ThreadContext, support, _ReflectSplitFaces));
+  return AssembleSupport(support, _ReflectSplits, whole, false);
+}
+
+// Older versions take the envelope and its ground for one skin. Without the flag the envelope is enough.
+HRESULT SubSector::ComputeSupportAndConeEnvelopBodiesWithFlag(bool iFlag) {
+  if (_SupportBody) return E_FAIL;
+  if (!iFlag && _ConeEnvelopBody) {
+    _SupportBody = _ConeEnvelopBody;
+    return S_OK;
+  }
+  ZorPersistentBody* const support = _Support ? _Support->GetPersistentExtractBody() : nullptr;
+  if (!AreThere(support)) return E_FAIL;
+  const ZorBody* const body = support->GetBody(_ThreadContext);
+  if (!AreThere(body)) return S_OK;
+  const bool isTrimming = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors);
+  if (!_ConeEnvelopBody && !isTrimming) {
+    _SupportBody = support->SmartDuplicate(_ThreadContext, MakeJournal(Oracle()));
+    return _SupportBody ? S_OK : E_FAIL;
   }
   const ZorShell* const shell = GetOnlyShell(body);
   if (!shell) return E_FAIL;
-  const ZorListPtrZorFace cut =
-      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(_ThreadContext, support, _ReflectSplitFaces);
-  ZorListPtrZorFace whole = shell->GetCells<ZorFace>();
-  whole.Remove(cut);
-  const ZorTemporary<ZorBody> rest(whole.Size() > 0 ? MakeBodyOfFaces(shell, whole) : nullptr);
-  if (rest) parts.Append(rest.get());
-  const auto journal = MakeJournal(Oracle());
-  _SupportBody =
-      MakePersistent(Oracle(), _ThreadContext, AssembleBodies(Oracle(), _ThreadContext, parts, journal), origins, journal);
-  return _SupportBody ? S_OK : E_FAIL;
+  ZorListPtrZorFace faces = shell->GetCells<ZorFace>();
+  const auto facesOf = [&](const ZorListPtrZorPersistentFace& persistent) {
+    return ZorPersistentFace::GetListPOfPersistentFacesRepresentation(_ThreadContext, support, persistent);
+  };
+  if (!_ConeEnvelopBody) {
+    ZorListPtrZorPersistentFace ofOthers;
+    for (const SubSector* other = _Next; other && other != this; other = other->_Next) other->GetSideTrackFaces(ofOthers);
+    faces.Remove(facesOf(ofOthers));
+    return faces.Size() > 0 ? AssembleSupport(support, {}, faces, false) : E_FAIL;
+  }
+  if (!SplitReflectSupports()) return E_FAIL;
+  ZorListPtrZorPersistentBody parts(_ConeEnvelopBody);
+  parts.Append(_ReflectSplits);
+  faces.Remove(facesOf(_ReflectSplitFaces));
+  const bool isTrimmed = isTrimming && !_SectionFlag;
+  if (isTrimmed) {
+    ZorListPtrZorPersistentFace own;
+    GetSideTrackFaces(own);
+    ZorListPtrZorFace around = faces;
+    around.Remove(facesOf(own));
+    faces.Remove(FindCrossedFaces(shell, around));
+  }
+  return AssembleSupport(support, parts, faces, isTrimmed);
+}
+
+// Those of the shell that the envelope runs through.
+ZorListPtrZorFace SubSector::FindCrossedFaces(const ZorShell* iShell, const ZorListPtrZorFace& iFaces) const {
+  ZorListPtrZorFace crossed;
+  if (iFaces.Size() == 0) return crossed;
+  const ZorTemporary<ZorBody> around(MakeBodyOfFaces(iShell, iFaces));
+  ZorTopData data(Oracle()->GetSoftwareConfiguration());
+  const ZorTemporary<ZorBody> meeting(RunOperator("ZorHybIntersect", [&] {
+    return ZorCreateTopIntersect(_ThreadContext->GetFactory(), &data, _ConeEnvelopBody->GetBody(_ThreadContext), around.get());
+  }));
+  if (!meeting) return crossed;
+  for (const ZorEdge* const edge : meeting->GetCells<ZorEdge>())
+    for (const ZorCellUse& use : edge->GetSupports(around.get()))
+      if (auto* const face = dynamic_cast<ZorFace*>(use.Cell)) crossed.Append(face);
+  return crossed;
 }
 
 // The faces round a corner, each once: where a reflect line has cut one, what is left of it.
@@ -173,6 +244,73 @@ void SubSector::AddCuttingWires(ZorBody* iEnvelope, ZorBody* iOther, const ZorLi
   }
 }
 
+// Turns off the way round the envelope along each wire that crosses it first.
+bool SubSector::FollowWires(Way& ioWay, std::vector<ZorTemporary<ZorBody>>& ioWires, bool iFlag) const {
+  std::size_t turns = 2 * ioWires.size() + 2;
+  for (ZorTemporary<ZorBody>& wire : ioWires) ioWay.AddCuttingBody(std::move(wire));
+  for (bool isFound = true; isFound; --turns) {
+    if (turns == 0 || ioWay.FindNearestCuttingBody(isFound, iFlag) != S_OK) {
+      Trace("#t : Wires selection KO");
+      return false;
+    }
+    if (isFound && ioWay.SplitAtCutPoint() != S_OK) return false;
+  }
+  return true;
+}
+
+bool SubSector::FollowAll(Way& ioWay, ZorBody* iEnvelope, const ZorListPtrZorEdge& iBorder) const {
+  Surroundings surroundings(*this);
+  std::vector<ZorTemporary<ZorBody>> wires;
+  const SubSector* sector = this;
+  do {
+    sector = sector->_Next ? sector->_Next : this;
+    const bool isOwn = sector == this;
+    if (isOwn && !IsCutByOwnSupport()) continue;  // others are the ground
+    if (!isOwn && sector->_ConeEnvelopBody)
+      AddCuttingWires(iEnvelope, sector->_ConeEnvelopBody->GetBody(_ThreadContext), iBorder, wires);
+    const ZorPersistentBody* const source = isOwn && _Support ? _Support->GetPersistentExtractBody() : sector->_SupportBody;
+    if (source && !surroundings.Add(*sector, source)) return false;
+  } while (sector != this);
+  const ZorTemporary<ZorBody> around(surroundings.Assemble());
+  if (!AreThere(around.get())) return false;
+  AddCuttingWires(iEnvelope, around.get(), iBorder, wires);
+  return FollowWires(ioWay, wires, false);
+}
+
+// The older way.
+bool SubSector::FollowOneAfterAnother(Way& ioWay, ZorBody* iEnvelope, const ZorListPtrZorEdge& iBorder) const {
+  ZorListPtrZorPersistentFace ownFaces;
+  GetSideTrackFaces(ownFaces);
+  const SubSector* sector = this;
+  do {
+    sector = sector->_Next ? sector->_Next : this;
+    const bool isOwn = sector == this;
+    if (isOwn && !IsCutByOwnSupport()) continue;
+    const ZorPersistentBody* const source = !isOwn     ? sector->_SupportBody
+                                            : _Support ? _Support->GetPersistentExtractBody()
+                                                       : nullptr;
+    const ZorBody* const body = source ? source->GetBody(_ThreadContext) : nullptr;
+    if (!AreThere(body)) return false;
+    const ZorListPtrZorCell left = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(_ThreadContext, source, ownFaces);
+    ZorListPtrZorCell faces;
+    ZorRawCollint orientations;
+    for (const ZorDomain* const shell : body->GetDomains(2, 2))
+      for (const ZorDomain::Entry& entry : shell->GetEntries()) {
+        if (left.Locate(entry.Cell)) continue;
+        faces.Append(entry.Cell);
+        orientations.Append(entry.Orientation == -1 ? -1 : 1);
+      }
+    if (faces.Size() == 0) continue;
+    const ZorTemporary<ZorBody> around(
+        ZorAutoBaseUtilities(Oracle(), _ThreadContext).CreateBodyFromCellPack(faces, &orientations));
+    std::vector<ZorTemporary<ZorBody>> wires;
+    AddCuttingWires(iEnvelope, around.get(), iBorder, wires);
+    if (!FollowWires(ioWay, wires, !sector->_ConeEnvelopBody)) return false;
+    ioWay.RemoveCuttingBodies();
+  } while (sector != this);
+  return true;
+}
+
 HRESULT SubSector::SplitConeEnvelopBody() {
   if (_SplitResultBody) return E_FAIL;
   if (!_ConeEnvelopBody) return S_OK;
@@ -182,37 +320,15 @@ HRESULT SubSector::SplitConeEnvelopBody() {
   ZorListPtrZorEdge border;
   ZorRawCollint sizes, orientations;
   ZorAutoBaseUtilities(Oracle(), _ThreadContext).ComputeShellBorderEdges(envelope, shell, sizes, border, orientations);
-  ZorAutoDraftHardZoneSubSectorUtilities way(Oracle(), _ThreadContext, _Tool, border, orientations, *_Origin);
+  Way way(Oracle(), _ThreadContext, _Tool, border, orientations, *_Origin);
   if (way.Init() != S_OK) {
     Trace("#t : SubSectorUtilities init failed");
     return E_FAIL;
   }
-
-  Surroundings surroundings(*this);
-  std::vector<ZorTemporary<ZorBody>> wires;
-  const SubSector* sector = this;
-  do {
-    sector = sector->_Next ? sector->_Next : this;
-    const bool isOwn = sector == this;
-    if (isOwn && _Next && _Next != this && !_SectionFlag) continue;  // others are the ground
-    if (!isOwn && sector->_ConeEnvelopBody)
-      AddCuttingWires(envelope, sector->_ConeEnvelopBody->GetBody(_ThreadContext), border, wires);
-    const ZorPersistentBody* const source = isOwn && _Support ? _Support->GetPersistentExtractBody() : sector->_SupportBody;
-    if (source && !surroundings.Add(*sector, source)) return E_FAIL;
-  } while (sector != this);
-  const ZorTemporary<ZorBody> around(surroundings.Assemble());
-  if (!AreThere(around.get())) return E_FAIL;
-  AddCuttingWires(envelope, around.get(), border, wires);
-
-  std::size_t turns = 2 * wires.size() + 2;
-  for (ZorTemporary<ZorBody>& wire : wires) way.AddCuttingBody(std::move(wire));
-  for (bool isFound = true; isFound; --turns) {
-    if (turns == 0 || way.FindNearestCuttingBody(isFound, false) != S_OK) {
-      Trace("#t : Wires selection KO");
-      return E_FAIL;
-    }
-    if (isFound && way.SplitAtCutPoint() != S_OK) return E_FAIL;
-  }
+  const bool isFollowed = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP2)
+                              ? FollowAll(way, envelope, border)
+                              : FollowOneAfterAnother(way, envelope, border);
+  if (!isFollowed) return E_FAIL;
   const ZorTemporary<ZorBody> wire = way.TakeSplitWire();
   if (!wire) return E_FAIL;
   const auto journal = MakeJournal(Oracle());

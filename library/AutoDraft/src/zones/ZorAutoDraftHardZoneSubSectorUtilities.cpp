@@ -7,6 +7,7 @@
 #include "cut/ZorHybIntersect.h"
 #include "cut/ZorHybSplit.h"
 #include "search/ZorPointSolutions.h"
+#include "stream/ZorQelVersionLevel.h"
 
 using Utilities = ZorAutoDraftHardZoneSubSectorUtilities;
 
@@ -16,6 +17,7 @@ Utilities::ZorAutoDraftHardZoneSubSectorUtilities(ZorTopOracle* iOracle, ZorAuto
     : ZorOracleObject(iOracle),
       _ThreadContext(iContext),
       _Mode(iTool->GetMode()),
+      _IsNewer(iOracle->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP2)),
       _BorderEdges(iBorderEdges),
       _BorderOrientations(iOrientations),
       _Resolution(iContext->GetFactory()->GetResolution()),
@@ -68,6 +70,7 @@ HRESULT Utilities::Init() {
   }
   const bool isVertex = holders.size() == 2;  // the start of one of the edges
   if (holders.size() != 1 && !isVertex) return E_FAIL;
+  if (isVertex && border[holders[0]].Curve == border[holders[1]].Curve && !_IsNewer) return E_FAIL;
   const std::size_t first = isVertex && !IsNear(border[holders[0]], border[holders[0]].Start, _Origin) ? holders[1] : holders[0];
   const double origin = *FindOn(border[first], _Origin);
   const auto add = [&](const Piece& piece) {
@@ -94,8 +97,9 @@ HRESULT Utilities::Init() {
 bool Utilities::IsBeyondOrigin(std::size_t iPiece, const ZorMathPoint& iPoint, bool iFlag) const {
   const Piece& piece = _Pieces[iPiece];
   if (iPoint.DistanceTo(_Origin) <= 2 * _Resolution && iPiece < _NbBorderPieces)
-    return iPiece + 1 == _Pieces.size() && iPiece > 0;
-  return iPiece == 0 || iPiece + 1 == _Pieces.size() || !iFlag || !IsNear(piece, piece.End, iPoint);
+    return _IsNewer && iPiece + 1 == _Pieces.size() && iPiece > 0;
+  return iPiece == 0 || iPiece + 1 == _Pieces.size() || !iFlag || !IsNear(piece, piece.End, iPoint) ||
+         !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
 }
 
 HRESULT Utilities::FindFirstCutPoint(const ZorBody* iPoints, bool& oIsFound, bool iFlag) {
@@ -187,5 +191,6 @@ HRESULT Utilities::SplitAtCutPoint() {
 
 ZorTemporary<ZorBody> Utilities::TakeSplitWire() { return std::move(_SplitWire); }
 void Utilities::RemoveCuttingBodies() {
-  for (ZorTemporary<ZorBody>& body : _CuttingBodies) body.reset();
+  _CuttingBodies.clear();
+  _CurrentCuttingBody = NoBody;
 }

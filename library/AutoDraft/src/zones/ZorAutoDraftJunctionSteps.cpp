@@ -9,7 +9,10 @@
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybIntersect.h"
 #include "cut/ZorHybSplit.h"
+#include "fill/ZorTopologicalAutomaticFill.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "project/ZorLayDownOperator.h"
+#include "stream/ZorQelVersionLevel.h"
 
 // Steps of the junctions that close more than a turn.
 
@@ -133,6 +136,10 @@ HRESULT Sector::CutSkinByContour(ZorPersistentCellsJournal* ioCellsJournal, Sect
   if (!oBody) return E_FAIL;
   oBody->CreateCellsFromZorBody(_ThreadContext, 1, 0, 0);
   if (!ioCellsJournal) return S_OK;
+  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade)) {
+    ioCellsJournal->ReportCreationFromQelJournal(journal, cut->GetCells(2));
+    return S_OK;
+  }
   ZorListPtrZorPersistentFace sideFaces, faces;
   iSector->GetSideTrackFaces(sideFaces);
   oBody->GetAllFaces(faces);
@@ -170,8 +177,38 @@ HRESULT Sector::SplitShellByClosedPolygon(ZorQelJournalList* ioJournal, const Zo
   ZorTopData data(Oracle()->GetSoftwareConfiguration(), ioJournal);
   oBody = RunOperator("ZorHybSplit", [&] {
     ZorHybSplit* const split = ZorCreateTopSplitShell(factory, &data, iShell, polygon.get(), inside * normal < 0 ? 1 : 4, 1);
-    split->DesactiveFatEdgeTreatment();
+    if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1)) split->DesactiveFatEdgeTreatment();
     return split;
   });
   return oBody ? S_OK : E_FAIL;
+}
+
+HRESULT Sector::FillCornerPatch(ZorPersistentCellsJournal* ioCellsJournal, const std::array<ZorBody*, 3>& iWires,
+                                const std::array<ZorBody*, 3>& iSupports, ZorPersistentBody*& oBody) const {
+  oBody = nullptr;
+  ZorGeoFactory* const factory = _ThreadContext->GetFactory();
+  const auto journal = MakeJournal(Oracle());
+  ZorTopData data(Oracle()->GetSoftwareConfiguration(), journal);
+  ZorListPtrZorBody boundaries, supports;
+  std::vector<ZorTemporary<ZorBody>> owned;
+  for (std::size_t i = 0; i < 3; ++i) {
+    if (!iWires[i] || !iSupports[i]) return E_FAIL;
+    ZorBody* const laid =
+        RunOperator("ZorLayDownOperator", [&] { return ZorCreateTopLayDown(factory, &data, iWires[i], iSupports[i]); });
+    if (!laid) return E_FAIL;
+    if (laid != iWires[i]) owned.emplace_back(laid);
+    boundaries.Append(laid);
+    supports.Append(iSupports[i]);
+  }
+  ZorBody* const patch = RunOperator("ZorTopologicalAutomaticFill", [&] {
+    ZorTopologicalAutomaticFill* const fill = ZorCreateTopologicalAutomaticFill(factory, &data, boundaries, supports, 3);
+    fill->SetContinuity(3, 0);
+    fill->SetFreezeMode(0);
+    return fill;
+  });
+  oBody = MakePersistent(Oracle(), _ThreadContext, patch);
+  if (!oBody) return E_FAIL;
+  oBody->CreateCellsFromZorBody(_ThreadContext, 1, 0, 0);
+  if (ioCellsJournal) ioCellsJournal->ReportCreationFromQelJournal(journal, patch->GetCells(2));
+  return S_OK;
 }

@@ -10,6 +10,7 @@
 #include "cut/ZorTopSimplify.h"
 #include "fill/ZorTopRevol.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "stream/ZorQelVersionLevel.h"
 
 // How strips round a corner are joined.
 
@@ -31,8 +32,9 @@ HRESULT Sector::BuildRevolution(ZorPersistentCellsJournal* ioCellsJournal, Secto
   const ZorMathDirection axis(isAdding ? -_Tool->GetPullingDirection() : _Tool->GetPullingDirection());
   ZorMathVector ruling = edge->GetTangent(edge->GetLimits().GetLow());
   if (ruling * axis < 0) ruling = -ruling;
-  double length = std::max(iLength, GetChord(edge));
-  if (_End.CutEdge) length = std::max(length, GetChord(_End.CutEdge));
+  const bool isNewer = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
+  double length = isNewer ? std::max(iLength, GetChord(edge)) : iLength;
+  if (isNewer && _End.CutEdge) length = std::max(length, GetChord(_End.CutEdge));
   ZorTopData data(Oracle()->GetSoftwareConfiguration());
   const ZorMathPoint origin = line->Vertex->GetMathPoint();
   ZorTemporary<ZorBody> profile;
@@ -113,7 +115,10 @@ HRESULT Sector::BuildJunctionWithNext(Sector* iNext, ZorPersistentCellsJournal* 
       break;
     }
     case Kind::Critical: {
-      if (BuildNeutralReflectJunctionByExtrapolation(ioCellsJournal, iNext, parts) != S_OK) return E_FAIL;
+      if ((Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1)
+               ? BuildNeutralReflectJunctionByExtrapolation(ioCellsJournal, iNext, parts)
+               : BuildNeutralReflectJunctionByFill(ioCellsJournal, iNext, parts)) != S_OK)
+        return E_FAIL;
       for (int i = 2; i <= parts.Size(); ++i) made.emplace_back(parts[i]);
       break;
     }
@@ -161,7 +166,7 @@ HRESULT Sector::MergeConcaveWithNext(Sector* iNext) {
     trim->DesactiveFatEdgeTreatment();
     return trim;
   }));
-  if (trimmed && !GetOnlyShell(trimmed.get())) {
+  if (trimmed && !GetOnlyShell(trimmed.get()) && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1)) {
     Trace("#t : ConcaveMerge result multi-shell");
     return E_FAIL;
   }

@@ -5,6 +5,8 @@
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "DraftZoneTools.h"
+#include "ZorTopPointOperator.h"
+#include "ZorTopSplineOperator.h"
 #include "build/ZorTopSkin.h"
 #include "cut/ZorHybSplit.h"
 #include "persistent/ZorPersistentCellsJournal.h"
@@ -34,14 +36,17 @@ class Sector::MixedJunction {
     return _ReflectRibbon && _NeutralRibbon && _Owner._End.Vertex && MakePlane() && ReachPlane();
   }
   bool BuildByExtrapolation(ZorListPtrZorPersistentBody& oBodies);
+  bool BuildByFill(ZorListPtrZorPersistentBody& oBodies);
 
  private:
   bool MakePlane();
   bool FindPlace();
   bool ReachPlane();
-  bool Finish(ZorBody* iPlanePiece, const ZorQelJournalList* iJournal, TemporaryDraftBody iPatch,
-              ZorListPtrZorPersistentBody& oBodies);
+  // Of the plane: below its place, beside the curve and the wire in which it meets the reflect strip.
+  TemporaryDraftBody CutPlane(const NearestWire& iMeeting, ZorBody* iCurve) const;
   TemporaryDraftBody TrimReflectSkin() const;
+  bool Finish(TemporaryDraftBody iPatch, TemporaryDraftBody iPlanePiece, TemporaryDraftBody iTrimmed,
+              ZorListPtrZorPersistentBody& oBodies) const;
   ZorMathPoint GetJunctionPoint() const { return _Owner._End.Vertex->GetMathPoint(); }
   ZorBody* GetPlaneBody() const { return _Plane->GetBody(_Context); }
 
@@ -136,17 +141,22 @@ TemporaryDraftBody Sector::MixedJunction::TrimReflectSkin() const {
   return TemporaryDraftBody(MakePersistent(_Oracle, _Context, trimmed, _ReflectSkin, journal));
 }
 
-bool Sector::MixedJunction::Finish(ZorBody* iPlanePiece, const ZorQelJournalList* iJournal, TemporaryDraftBody iPatch,
-                                   ZorListPtrZorPersistentBody& oBodies) {
-  TemporaryDraftBody piece(MakePersistent(_Oracle, _Context, iPlanePiece, _Plane.get(), iJournal));
-  if (!piece || !iPatch) return false;
-  piece->CreateCellsFromZorBody(_Context, 1, 0, 0);
-  TemporaryDraftBody trimmed = TrimReflectSkin();
-  if (!trimmed) return false;
+TemporaryDraftBody Sector::MixedJunction::CutPlane(const NearestWire& iMeeting, ZorBody* iCurve) const {
+  const auto journal = MakeJournal(_Oracle);
+  ZorBody* cut = nullptr;
+  if (_Owner.SplitShellByClosedPolygon(journal, iMeeting.Far->GetMathPoint(), _Place, _Cosine, _NeutralRibbon, _Ruling, iCurve,
+                                       iMeeting.Wire, GetPlaneBody(), cut) != S_OK)
+    return nullptr;
+  TemporaryDraftBody piece(MakePersistent(_Oracle, _Context, cut, _Plane.get(), journal));
+  if (piece) piece->CreateCellsFromZorBody(_Context, 1, 0, 0);
+  return piece;
+}
+
+bool Sector::MixedJunction::Finish(TemporaryDraftBody iPatch, TemporaryDraftBody iPlanePiece, TemporaryDraftBody iTrimmed,
+                                   ZorListPtrZorPersistentBody& oBodies) const {
+  if (!iPatch || !iPlanePiece || !iTrimmed) return false;
   oBodies = _Neutral->GetChainBody();
-  oBodies.Append(iPatch.release());
-  oBodies.Append(piece.release());
-  oBodies.Append(trimmed.release());
+  for (TemporaryDraftBody* const part : {&iPatch, &iPlanePiece, &iTrimmed}) oBodies.Append(part->release());
   return true;
 }
 
@@ -177,16 +187,74 @@ bool Sector::MixedJunction::BuildByExtrapolation(ZorListPtrZorPersistentBody& oB
                               skin.get(), patch) != S_OK)
     return false;
   TemporaryDraftBody ownPatch(patch);
-  const auto journal = MakeJournal(_Oracle);
-  ZorBody* piece = nullptr;
-  if (_Owner.SplitShellByClosedPolygon(journal, under.Wire.Far->GetMathPoint(), _Place, _Cosine, _NeutralRibbon, _Ruling,
-                                       between.get(), under.Wire.Wire, GetPlaneBody(), piece) != S_OK)
+  TemporaryDraftBody piece = CutPlane(under.Wire, between.get());
+  return piece && Finish(std::move(ownPatch), std::move(piece), TrimReflectSkin(), oBodies);
+}
+
+// Of the wire at its end near a point, upwards.
+static std::optional<ZorMathVector> FindRisingTangent(const ZorWire* iWire, const ZorMathPoint& iEnd,
+                                                      const ZorMathVector& iUpwards, double iTolerance) {
+  ZorVertex* ends[2] = {};
+  ZorMathVector tangents[2];
+  iWire->GetExtremities(ends[0], ends[1], &tangents[0], &tangents[1]);
+  for (const int end : {0, 1})
+    if (ends[end] && ends[end]->GetMathPoint().DistanceTo(iEnd) <= iTolerance)
+      return tangents[end] * iUpwards < 0 ? -tangents[end] : tangents[end];
+  return std::nullopt;
+}
+
+// The patch is filled between the reflect line, the sharp edge and a curve on the plane that goes on from both skins.
+bool Sector::MixedJunction::BuildByFill(ZorListPtrZorPersistentBody& oBodies) {
+  ZorGeoFactory* const factory = _Context->GetFactory();
+  ZorTopData data(_Oracle->GetSoftwareConfiguration());
+  NearestWire meeting;
+  if (_Owner.IntersectAndPickNearestWire(_ReflectSkin->GetBody(_Context), GetPlaneBody(), GetJunctionPoint(), meeting) != S_OK)
     return false;
-  return Finish(piece, journal, std::move(ownPatch), oBodies);
+  const auto makePoint = [&](const ZorMathPoint& point) {
+    return ZorTemporary<ZorBody>(ZorCreateTopPointXYZ(factory, &data, point.X, point.Y, point.Z));
+  };
+  const ZorTemporary<ZorBody> near = makePoint(meeting.Near->GetMathPoint()), place = makePoint(_Place),
+                              junction = makePoint(GetJunctionPoint());
+  const ZorTemporary<ZorBody> edgeEnds(MakeBodyWith(_Context, place->GetDomain(1), junction->GetDomain(1))),
+      lineEnds(MakeBodyWith(_Context, near->GetDomain(1), junction->GetDomain(1)));
+  ZorTemporary<ZorBody> edge, line;
+  if (_Owner.SplitRibbonBorder(_Neutral, nullptr, 1, edgeEnds.get(), edge) != S_OK ||
+      _Owner.SplitRibbonBorder(_Reflect, _ReflectSkin, -_Sign, lineEnds.get(), line) != S_OK)
+    return false;
+  const double tolerance = _Oracle->Tolerance().Length();
+  const auto tangentAt = [&](const ZorDomain* wire, const ZorMathPoint& end) {
+    return FindRisingTangent(static_cast<const ZorWire*>(wire), end, _Upwards, tolerance);
+  };
+  const auto fromMeeting = tangentAt(meeting.Wire, meeting.Near->GetMathPoint()),
+             fromEdge = tangentAt(edge->GetDomain(1), _Place);
+  if (!fromMeeting || !fromEdge) return false;
+  const ZorTemporary<ZorBody> curve(RunOperator("ZorTopSplineOperator", [&] {
+    ZorBody* const points[] = {near.get(), place.get()};
+    const ZorMathVector tangents[] = {*fromMeeting, *fromEdge};
+    const int impositions[] = {1, 1};
+    ZorTopSplineOperator* const spline = ZorCreateTopSplineOperator(factory, &data, 2, points, tangents, nullptr, impositions);
+    spline->SetSupport(GetPlaneBody());
+    return spline;
+  }));
+  if (!curve) return false;
+  TemporaryDraftBody piece = CutPlane(meeting, curve.get()), trimmed = TrimReflectSkin();
+  if (!piece || !trimmed) return false;
+  ZorPersistentBody* patch = nullptr;
+  if (_Owner.FillCornerPatch(
+          _CellsJournal, {line.get(), edge.get(), curve.get()},
+          {trimmed->GetBody(_Context), _NeutralRibbon->GetNeutralFacesBody(_Context), piece->GetBody(_Context)}, patch) != S_OK)
+    return false;
+  return Finish(TemporaryDraftBody(patch), std::move(piece), std::move(trimmed), oBodies);
 }
 
 HRESULT Sector::BuildNeutralReflectJunctionByExtrapolation(ZorPersistentCellsJournal* ioCellsJournal, Sector* iNext,
                                                            ZorListPtrZorPersistentBody& oBodies) {
   MixedJunction junction(this, iNext, ioCellsJournal);
   return junction.Prepare() && junction.BuildByExtrapolation(oBodies) ? S_OK : E_FAIL;
+}
+
+HRESULT Sector::BuildNeutralReflectJunctionByFill(ZorPersistentCellsJournal* ioCellsJournal, Sector* iNext,
+                                                  ZorListPtrZorPersistentBody& oBodies) {
+  MixedJunction junction(this, iNext, ioCellsJournal);
+  return junction.Prepare() && junction.BuildByFill(oBodies) ? S_OK : E_FAIL;
 }
