@@ -10,8 +10,9 @@
 std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   double from = 0, to = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iBorder.Shape, from, to);
-  const gp_Pnt first = curve->Value(from), last = curve->Value(to);
   std::vector<double> cuts;
+  if (to - from <= Precision::PConfusion()) return cuts;  // the engine writes beyond its arrays where a spline has no length
+  const gp_Pnt first = curve->Value(from), last = curve->Value(to);
   const auto add = [&](double iParam) {
     const gp_Pnt point = curve->Value(iParam);
     const auto isNear = [&](const gp_Pnt& iOther, double iReach) { return point.Distance(iOther) < 2 * iReach; };
