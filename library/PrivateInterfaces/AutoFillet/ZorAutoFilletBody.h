@@ -51,17 +51,19 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   struct SharpEdges;
   SharpEdges FindRemainingSharpEdges(const ZorBody* iBody) const;
   void WriteScore(int iRemaining) const;
-  double FindRadius(ZorEdge* iEdge, int iConvexity) const;  // 0: it shall stay sharp
+  double FindRadius(ZorEdge* iEdge, const ZorBody* iBody, int iConvexity) const;  // 0: it shall stay sharp
   struct RestEdge {
     ZorEdge* Edge;
     double Radius;
   };
   double MeasureSharpEdges(const ZorBody* iBody) const;  // their length
   std::vector<RestEdge> FindRest(const ZorPersistentBody* iBody) const;
-  bool BendsGently(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo, ZorListPtrZorCell* oBlamed) const;
+  bool IsWanted(ZorQelJournalList* ioJournal, const ZorPersistentBody* iFrom, const ZorBody* iTo,
+                ZorListPtrZorCell* oBlamed) const;
   void ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo) const;
-  // The fillet gets its ribbons from the caller. Null when nothing was rounded, or where it bends too sharply: then with the
-  // edges and vertices to blame. With cells to keep also when one of them is gone, or there is no less sharp edge than before.
+  // The fillet gets its ribbons from the caller. Null when nothing was rounded, or where it bends too sharply or trims a
+  // face that the caller keeps: then with the edges and vertices to blame. With cells to keep also when one of them is gone, or
+  // there is no less sharp edge than before.
   ZorPersistentBody* RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
                                const char* iCall, const ZorListPtrZorPersistentCell* iKept, ZorPersistentCellsJournal* ioJournal,
                                ZorListPtrZorCell* oBlamed = nullptr);

@@ -90,13 +90,15 @@ TEST_F(FilletPasses, NeedToFreezeTheirBodies) {
   }
 }
 
-// Along one of its edges the ball finds no end.
+// Along one edge of the first part the ball finds no end; a fillet of the second one has a border without length.
 TEST_F(FilletPasses, EndWhereTheBallDoesNot) {
-  double radius = 0;
-  ZorBody* const part = MakePart(32, 0.03, radius);
-  ZorBody* const rounded = Round(*Create(part, radius));
-  ASSERT_TRUE(rounded) << Error;
-  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  for (const unsigned seed : {32u, 40072u}) {
+    double radius = 0;
+    ZorBody* const part = MakePart(seed, 0.03, radius);
+    ZorBody* const rounded = Round(*Create(part, radius));
+    ASSERT_TRUE(rounded) << Error;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  }
 }
 
 // The middles of the edges tell how far the ball stays away.
@@ -182,6 +184,28 @@ TEST_F(FilletPasses, DoNotTrimKeptFaces) {
   int sharp = 0;
   for (const ZorEdge* const edge : rounded->GetCells<ZorEdge>()) sharp += IsSharp(edge, rounded);
   EXPECT_EQ(sharp, 12);
+}
+
+// One full round over a thin wall, or along a narrow pocket, would end on the faces in front, beside or below it.
+TEST_F(FilletPasses, DoNotTrimKeptFacesBesideNarrowPlaces) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {100, 100, 50});
+  const struct {
+    TopoDS_Shape Solid;
+    std::vector<ZorMathPoint> Places;
+  } cases[] = {{Fuse(block, MakeBox({40, 20, 50}, {46, 80, 80})), {{43, 20, 65}, {20, 20, 50}}},
+               {Fuse(block, MakeBox({40, 0, 50}, {46, 100, 80})), {{43, 0, 65}}},
+               {Cut(block, MakeBox({40, 20, 20}, {48, 80, 50})), {{44, 20, 35}, {44, 50, 20}}}};
+  for (const auto& [solid, places] : cases)
+    for (const ZorMathPoint& place : places) {
+      ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+      auto* const kept = static_cast<ZorFace*>(ZorFindNearestOnBody(body, place).Cell);
+      const auto fillet = Create(body, 5);
+      fillet->AddKeepFace(kept);
+      ZorBody* const rounded = Round(*fillet);
+      ASSERT_TRUE(rounded) << Error;
+      EXPECT_TRUE(rounded->Contains(kept)) << place.X << " " << place.Y << " " << place.Z;
+      EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+    }
 }
 
 // The fillets of the four long edges end at the parting, those of both its sides. All else is as without it.

@@ -7,6 +7,7 @@
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorQelJournal.h"
+#include "topology/ZorTopTools.h"
 
 // Which edges and vertices of the input the new faces have taken the place of. Nobody else knows it for all of them: fills, and
 // faces that were joined or healed, have lost their zone.
@@ -69,19 +70,42 @@ void Fillet::WarnOfNewFaces(const ZorQelJournalList* iJournal) const {
   warn(ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151, sharp);
 }
 
-// Whether no new face reaches the radius that the caller doesn't want.
-bool Fillet::BendsGently(ZorQelJournalList* ioJournal, const ZorBody* iFrom, const ZorBody* iTo,
-                         ZorListPtrZorCell* oBlamed) const {
+// New faces beside what a fillet has left of faces that the caller keeps.
+static ZorListPtrZorFace FindTrimming(const ZorListPtrZorFace& iKept, const ZorQelJournalList* iJournal, const ZorBody* iFrom,
+                                      const ZorBody* iTo) {
+  ZorListPtrZorFace faces;
+  for (ZorFace* const kept : iKept) {
+    if (iTo->Contains(kept)) continue;
+    ZorQelJournal::Objects lasts;
+    iJournal->FindLasts(kept, lasts);
+    for (ZorGeometry* const last : lasts)
+      if (auto* const face = dynamic_cast<ZorFace*>(last); face && iTo->Contains(face))
+        for (ZorCell* const edge : face->GetBoundary(1))
+          faces.Append(ZorTopTools::GetBorderedFaces(static_cast<ZorEdge*>(edge), iTo));
+  }
+  faces.RemoveDuplicates();
+  faces.Remove(iFrom->GetCells<ZorFace>());
+  return faces;
+}
+
+// Whether no new face reaches the radius that the caller doesn't want, nor a face that he keeps.
+bool Fillet::IsWanted(ZorQelJournalList* ioJournal, const ZorPersistentBody* iFrom, const ZorBody* iTo,
+                      ZorListPtrZorCell* oBlamed) const {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorBody* const from = iFrom->GetBody(context);
+  const ZorListPtrZorFace kept =
+      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iFrom, _Tool->GetUntouchedFaces());
+  const bool isTrimmed = std::ranges::any_of(kept, [&](ZorFace* face) { return !iTo->Contains(face); });
   const std::optional<double>& radius = _Tool->GetCurvatureCheckFailureRadius();
-  const ZorListPtrZorCell faces = radius ? FindNewFaces(ioJournal, iFrom, iTo) : ZorListPtrZorCell();
-  if (faces.Size() == 0) return true;
-  const ZorAutoBaseUtilities utilities(Oracle(), Oracle()->RetrieveThreadContext());
-  const ZorTemporary<ZorBody> newFaces(utilities.CreateBodyFromCellPack(faces));
-  const ZorListPtrZorFace bent = ZorAutoOpConstructionContext::FindSharpBends(Oracle(), newFaces.get(), *radius);
-  if (bent.Size() == 0) return true;
+  ZorListPtrZorFace unwanted = isTrimmed ? FindTrimming(kept, ioJournal, from, iTo) : ZorListPtrZorFace();
+  if (const ZorListPtrZorCell faces = radius ? FindNewFaces(ioJournal, from, iTo) : ZorListPtrZorCell(); faces.Size() > 0) {
+    const ZorTemporary<ZorBody> newFaces(ZorAutoBaseUtilities(Oracle(), context).CreateBodyFromCellPack(faces));
+    unwanted.Append(ZorAutoOpConstructionContext::FindSharpBends(Oracle(), newFaces.get(), *radius));
+  }
+  if (!isTrimmed && unwanted.Size() == 0) return true;
   if (!oBlamed) return false;
-  ReportOrigins(ioJournal, iFrom, iTo);
-  for (ZorFace* const face : bent) {
+  ReportOrigins(ioJournal, from, iTo);
+  for (ZorFace* const face : unwanted) {
     ZorQelJournal::Objects firsts;
     ioJournal->FindFirsts(face, firsts);
     for (ZorGeometry* const first : firsts)

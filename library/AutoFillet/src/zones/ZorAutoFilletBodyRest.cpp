@@ -1,7 +1,9 @@
 #include <map>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseEdgeReferenceData.h"
+#include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
@@ -20,16 +22,34 @@ using Fillet = ZorAutoFilletBody;
 
 bool Fillet::CanTreatRest() const { return _Tool && IsClosedInputWithoutFreeBorders() && !ZorAUTOOPDEBUG::IsInBuildOnlyMode(); }
 
-double Fillet::FindRadius(ZorEdge* iEdge, int iConvexity) const {
+// A radius of its own is that of all edges between the same supports that are bent alike, so that smooth rims have one. Inside a
+// support each edge has its own.
+double Fillet::FindRadius(ZorEdge* iEdge, const ZorBody* iBody, int iConvexity) const {
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorPersistentCellFactory& cells = *Oracle()->GetPersistentCellFactory();
-  const ZorPersistentBody* const input = GetInputBody(false);
+  if (iConvexity == 0) return 0;
+  const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(iEdge, iBody);
+  for (int i = 1; i <= GetNumberOfAtomicOperations() && faces.Size() == 2; i++) {
+    const ZorAutoBaseAtomicOperation& shell = *GetAtomicOperation(i);
+    const auto findSupport = [&](const ZorFace* face) -> const ZorAutoBasePolyLineSupport* {
+      ZorListPtrZorCell images;
+      for (const ZorPersistentCell* const known : cells.GetPersistentCells(face))
+        known->GetRepresentationInContainer(context, shell.GetPersistentSkin(), images);
+      return images.Size() > 0 ? ZorAutoBasePolyLineSupport::GetFromFace(static_cast<ZorFace*>(images[1])) : nullptr;
+    };
+    auto* const connexion = static_cast<ZorAutoBasePolyLineSupportConnexion*>(shell.GetCreationData());
+    const ZorAutoBasePolyLineSupport *const first = findSupport(faces[1]), *const second = findSupport(faces[2]);
+    if (!connexion || !first || !second || first == second) continue;
+    if (const ZorAutoFilletFaceLink* const link = connexion->GetFaceLink(first, second))
+      return iConvexity > 0 ? link->GetFirstRadius() : link->GetSecondRadius();
+  }
   for (const ZorAutoFilletRadiusData* const radius : _Tool->GetRadiusData()) {
-    if (!radius || !radius->Edge) continue;
+    if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius)) break;
     if (radius->Edge == iEdge) return radius->Radius;
     for (const ZorPersistentCell* const known : cells.GetPersistentCells(iEdge))
-      if (known->GetCellRepresentation(Oracle()->RetrieveThreadContext(), input) == radius->Edge) return radius->Radius;
+      if (known->GetCellRepresentation(context, GetInputBody(false)) == radius->Edge) return radius->Radius;
   }
-  return iConvexity > 0 ? _Tool->GetConvexRadius() : iConvexity < 0 ? _Tool->GetConcaveRadius() : 0;
+  return iConvexity > 0 ? _Tool->GetConvexRadius() : _Tool->GetConcaveRadius();
 }
 
 std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) const {
@@ -42,7 +62,7 @@ std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) c
       ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iBody, _Tool->GetUntouchedFaces());
   std::vector<RestEdge> rest;
   for (int i = 1; i <= edges.Size(); i++) {
-    const double radius = FindRadius(edges[i], convexities[i]);
+    const double radius = FindRadius(edges[i], body, convexities[i]);
     const auto reachesUntouched = [&](const ZorVertex* vertex) {  // which a fillet would trim there
       return std::ranges::any_of(ZorTopTools::GetBorderedFaces(vertex, body),
                                  [&](ZorFace* face) { return untouched.Locate(face) > 0; });
@@ -102,7 +122,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     AutoFilletTrace(caught.what());
   }
   if (!rounded) return nullptr;
-  if (!BendsGently(journal, body, rounded, oBlamed)) {
+  if (!IsWanted(journal, iBody, rounded, oBlamed)) {
     const ZorTemporary<ZorBody> refused(rounded);
     return nullptr;
   }
