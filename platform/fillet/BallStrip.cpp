@@ -463,12 +463,14 @@ class StripMaker {
     _Make.Add(face, wire);
     const BallContact(&on)[3] = patch.Stations[0].On;
     _Result.Supports.push_back({on[0].Face, on[1].Face, on[2].Face});
-    // The ball lies outside for the sign 1: there the strip looks to its centre.
-    const gp_Pnt2d place = surface.PlaceAt(0.5, 0);
+    // The ball lies outside for the sign 1: there the strip looks to its centre. Not asked at a tip.
+    const BallStation &first = patch.Stations.front(), &last = patch.Stations.back();
+    const bool isFirst = (first.Point[1] - first.Point[0]).Magnitude() > (last.Point[1] - last.Point[0]).Magnitude();
+    const gp_Pnt2d place = surface.PlaceAt(0.5, isFirst ? 0 : surface.Length);
     gp_Pnt point;
     gp_Vec u, v;
     surface.Surface->D1(place.X(), place.Y(), point, u, v);
-    const gp_Vec toCentre = patch.Stations.front().Centre - gp_Vec(point.XYZ());
+    const gp_Vec toCentre = (isFirst ? first : last).Centre - gp_Vec(point.XYZ());
     _Result.Faces.push_back(TopoDS::Face(face.Oriented((u ^ v) * toCentre * _Sign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED)));
   }
 

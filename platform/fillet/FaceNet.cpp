@@ -163,7 +163,7 @@ int FaceNet::KindOf(int iEdge) const {
     convex += angle > SmoothAngle;
     concave += angle < -SmoothAngle;
   }
-  return convex == 5 ? 1 : concave == 5 ? -1 : 0;
+  return convex >= 3 && concave == 0 ? 1 : concave >= 3 && convex == 0 ? -1 : 0;
 }
 
 SurfacePoint FaceNet::Evaluate(int iFace, const gp_Pnt2d& iParams) const {

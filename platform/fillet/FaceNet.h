@@ -80,7 +80,7 @@ class ZorPlatformAPI FaceNet {
   bool IsSmooth(int iBorder) const;
   // Between the outward normals at a share of the edge, above 0 where the solid is convex. Only with a mate.
   double AngleAt(int iBorder, double iRatio) const;
-  // Between two faces, sharp, and with one kind of angle all along: 1 convex, -1 concave, else 0.
+  // Between two faces, sharp, and with one kind of angle all along, which may fade out at an end: 1 convex, -1 concave, else 0.
   int KindOf(int iEdge) const;
 
   SurfacePoint Evaluate(int iFace, const gp_Pnt2d& iParams) const;

@@ -431,7 +431,9 @@ void SolidRounderRun::ChooseFinishes() {
       const bool isAlone = dead == 0 && endings.size() == 3;
       tip.How = Finish::Stop;
       if (_Stops.contains({vertex, tip.Edge})) continue;
-      if (same == 3 && other == 0 && isAlone && isOneSize) {
+      if (RunsOut(chain, endings[k].Tip)) {
+        tip.How = Finish::Point;
+      } else if (same == 3 && other == 0 && isAlone && isOneSize) {
         tip.How = Finish::Ball;
       } else if (same == 3 && other == 0 && isAlone) {  // it makes one smooth chain of the others
         takeLargestFirst();

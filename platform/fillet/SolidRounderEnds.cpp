@@ -29,6 +29,9 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       if (_Chains[index].Tips[tip].How == Finish::Stop && !CutBack(index, tip)) return false;
   for (const int index : ioCluster.Chains) {
     Chain& chain = _Chains[index];
+    for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip)
+      if (chain.Tips[tip].How == Finish::Point && !MakePoint(chain, tip)) chain.IsRefused = chain.Tips[tip].IsBad = true;
+    if (chain.IsRefused) return false;
     chain.Surfaces = MakeStripSurfaces(chain.Way);
     for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip)
       if (chain.Tips[tip].How == Finish::Cap && !MakeCap(chain, tip)) {
@@ -367,6 +370,24 @@ bool SolidRounderRun::MakeCap(Chain& ioChain, int iTip) const {
   tip.Cap = cap.Face;
   tip.End.Places = cap.Places;
   return cap.Face >= 0;
+}
+
+// Whether the edge fades out there, and the ball came as near as it can.
+bool SolidRounderRun::RunsOut(const Chain& iChain, int iTip) const {
+  constexpr double noAngle = 1e-4;
+  if (iChain.IsClosed || iChain.Way.IsFlat || iChain.Way.Ends[iTip] != BallEnd::Flat) return false;
+  const int edge = iChain.Tips[iTip].Edge;
+  TopoDS_Vertex ends[2];
+  TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
+  const int border = _Net->BordersOf(edge)[0];
+  const bool isAtStart = _Vertices.FindIndex(ends[0]) == iChain.Tips[iTip].Vertex;
+  return std::abs(_Net->AngleAt(border, isAtStart ? 0 : 1)) < noAngle;
+}
+
+bool SolidRounderRun::MakePoint(Chain& ioChain, int iTip) const {
+  BallRoller(*_Net, ioChain.Radius, ioChain.Of.Sign).AddTip(ioChain.Way, iTip);
+  const BallStation& last = iTip ? ioChain.Way.Patches.back().Stations.back() : ioChain.Way.Patches.front().Stations.front();
+  return (last.Point[1] - last.Point[0]).Magnitude() < 1e-7;
 }
 
 // Where tracks of two strips cross near a vertex, on a face that both touch.

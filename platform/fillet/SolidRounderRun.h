@@ -29,6 +29,7 @@ class SolidRounderRun {
     Ball,   // the ball's own sphere, where three ribbons of one radius meet
     Cap,    // on the surface of the face that the edge runs into
     Mitre,  // on the ribbon of another edge, where a third edge stays sharp
+    Point,  // at the edge's own end, where its faces run into one
     Stop    // a flat face across, from which the edge goes on sharp
   };
   struct Tip {
@@ -107,6 +108,8 @@ class SolidRounderRun {
   bool Make(Cluster& ioCluster);
   static bool EndWay(Chain& ioChain, int iTip, StripPlace iPlace);
   bool MakeCap(Chain& ioChain, int iTip) const;
+  bool RunsOut(const Chain& iChain, int iTip) const;
+  bool MakePoint(Chain& ioChain, int iTip) const;
   std::vector<int> CapsOf(const Tip& iTip) const;
   gp_Pnt2d PlaceOfVertex(int iVertex, int iFace) const;
   bool MakeMitre(int iVertex);

@@ -64,8 +64,8 @@ Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
 
 }  // namespace
 
-// A strip that fills an inner edge widens the face that it ends on. Where that one is split from the edge on, and both parts lie
-// in one plane, they become one first.
+// A strip widens the face that it ends on where the edges round that are of the other kind. Where that one is split from the
+// strip's edge on, and both parts lie in one plane, they become one first.
 bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
   TopTools_DataMapOfShapeShape joined;  // null for those that went into others
   TrimSewResult result;
@@ -90,7 +90,10 @@ bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
   for (const Cluster& cluster : iClusters)
     for (const int chain : cluster.Chains)
       for (const Tip& tip : _Chains[chain].Tips) {
-        if (_Chains[chain].Of.Sign < 0 || tip.Edge < 0 || tip.How != Finish::Cap) continue;
+        if (tip.Edge < 0 || tip.How != Finish::Cap || std::ranges::none_of(_EdgesAt[tip.Vertex], [&](int iEdge) {
+              return _Net->KindOf(iEdge) * _Chains[chain].Of.Sign > 0;
+            }))
+          continue;
         const std::vector<int> caps = CapsOf(tip);
         for (const int edge : _EdgesAt[tip.Vertex])
           if (std::ranges::all_of(_Net->BordersOf(edge), [&](int iBorder) {
@@ -164,6 +167,10 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
   for (const int chain : iClusters[0].Chains)
     if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsRisky))
       isAnyRisky = _Safe.insert(_Chains[chain].Of.Edges[0]).second || isAnyRisky;
+  if (isAnyRisky) return;
+  for (const int chain : iClusters[0].Chains)
+    for (const Tip& tip : _Chains[chain].Tips)
+      if (tip.How == Finish::Point) isAnyRisky = _Stops.insert({tip.Vertex, tip.Edge}).second || isAnyRisky;
   if (isAnyRisky) return;
   if (StopAtCorner(iClusters[0], badPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.

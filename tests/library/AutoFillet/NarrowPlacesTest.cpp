@@ -143,7 +143,7 @@ TEST_F(NarrowPlaces, HaveZonesOfTheirOwn) {
 TEST_F(NarrowPlaces, EndWhereAnEdgeTurnsOver) {
   const TopoDS_Shape plates = MakeTwistedPlates();
   ASSERT_TRUE(IsValid(plates));
-  for (const double radius : {3.0, 4.0, 5.0}) {
+  for (const double radius : {0.5, 2.5, 3.0, 5.0, 9.0}) {
     Run run(*this, plates, radius);
     const auto isPointed = [](ZorAutoBaseZone* iZone) {
       return dynamic_cast<ZorAutoFilletPointedHardZoneConstructor*>(iZone->GetConstructor()) != nullptr;

@@ -106,6 +106,8 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
        1e6 - 100 * 100 * (1 - M_PI / 4)},
       {"mitre", MakeBox({0, 0, 0}, {100, 100, 100}), 5, isOneOf({50, 0, 100}, {0, 50, 100}), 1e6 - 200 * area + common},
       {"mitre in an angle", angle, 5, isOneOf({25, 0, 40}, {0, 25, 40}), 3e5 - 100 * area - common},
+      {"edge over a split floor", Cut(Cut(plate, MakeBox({40, 0, 30}, {50, 45, 50})), MakeBox({0, 40, 30}, {100, 50, 50})), 5,
+       isOneOf({40, 40, 40}, {50, 40, 40}), 5e5 - 20 * (100 * 10 + 40 * 10) - 2 * 20 * area},
       {"slot little wider than the ball", Cut(plate, MakeBox({40, 0, 20}, {50.5, 100, 50})), 5, all, bar(4685, 360)},
       {"wall whose ends are split from the plate's", Fuse(plate, MakeBox({40, 0, 50}, {60, 100, 80})), 5, all, bar(5600, 360)},
       {"foot of a boss", boss, 5, isAtHeight(0), VolumeOf(boss) + 2 * M_PI * area * (20 + gravity)},
