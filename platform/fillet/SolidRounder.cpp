@@ -64,6 +64,8 @@ bool SolidRounderRun::RunRound() {
   ReadSolid();
   FindChains();
   if (_Chains.empty()) return false;
+  FindSteps();
+  if (RoundLowSteps()) return true;
   // The balls roll first: what doesn't fit stays sharp and changes the corners.
   bool isAnyRefused = false;
   for (int index = 0; index < int(_Chains.size()); ++index)
@@ -230,6 +232,10 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
       ioChain.Start = edge;
       at = ratio;
     }
+  if (!start.IsGood()) {
+    start = StartAtStep(ioChain);
+    ioChain.Start = ioChain.Of.Edges[0];
+  }
   if (!start.IsGood()) return false;
   const auto startWith = [&](double iRadius) {
     return MakeRoller(ioChain, iRadius).StartAtEdge(_Net->BordersOf(ioChain.Start)[0], at);
@@ -368,8 +374,9 @@ bool SolidRounderRun::KeepRolled(int iChain) {
     }
     std::rotate(way.begin(), start, way.end());
   }
-  const auto first = std::ranges::find_if(way, isPassed);
-  const auto last = std::find_if(way.rbegin(), way.rend(), isPassed).base();
+  const auto isAtStep = [&](int iTip) { return !chain.IsClosed && _Steps.contains(chain.Tips[iTip].Vertex); };
+  const auto first = isAtStep(0) ? way.begin() : std::ranges::find_if(way, isPassed);
+  const auto last = isAtStep(1) ? way.end() : std::find_if(way.rbegin(), way.rend(), isPassed).base();
   std::vector<int> passed(first, std::max(first, last));
   if (passed.size() == way.size() && !chain.IsClosed) return true;
   if (passed.size() == way.size()) {  // a ring that is interrupted within one edge
@@ -431,7 +438,9 @@ void SolidRounderRun::ChooseFinishes() {
       const bool isAlone = dead == 0 && endings.size() == 3;
       tip.How = Finish::Stop;
       if (_Stops.contains({vertex, tip.Edge})) continue;
-      if (RunsOut(chain, endings[k].Tip)) {
+      if (_Steps.contains(vertex)) {
+        tip.How = Finish::Step;
+      } else if (RunsOut(chain, endings[k].Tip)) {
         tip.How = Finish::Point;
       } else if (same == 3 && other == 0 && isAlone && isOneSize) {
         tip.How = Finish::Ball;
@@ -476,7 +485,8 @@ std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() const {
   for (const auto& [vertex, endings] : _Endings)
     for (const Ending& ending : endings) {
       const Finish how = _Chains[ending.Chain].Tips[ending.Tip].How;
-      if (how == Finish::Ball || how == Finish::Mitre) roots[rootOf(ending.Chain)] = rootOf(endings[0].Chain);
+      if (how == Finish::Ball || how == Finish::Mitre || how == Finish::Step)
+        roots[rootOf(ending.Chain)] = rootOf(endings[0].Chain);
     }
   std::map<int, Cluster> clusters;
   for (int chain = 0; chain < int(_Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);

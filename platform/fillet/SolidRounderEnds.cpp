@@ -14,15 +14,17 @@
 
 // The faces that a cluster puts into the solid. False where an end can't be closed: its chain is then refused and the tip bad.
 bool SolidRounderRun::Make(Cluster& ioCluster) {
-  std::set<int> balls, mitres;
+  std::set<int> balls, mitres, steps;
   for (const int chain : ioCluster.Chains)
     for (const Tip& tip : _Chains[chain].Tips) {
       if (tip.Edge >= 0 && tip.How == Finish::Ball) balls.insert(tip.Vertex);
       if (tip.Edge >= 0 && tip.How == Finish::Mitre) mitres.insert(tip.Vertex);
+      if (tip.Edge >= 0 && tip.How == Finish::Step) steps.insert(tip.Vertex);
     }
   std::map<int, gp_Vec> centres;
   bool isSound = true;
   for (const int vertex : balls) isSound = FitBall(vertex, centres[vertex]) && isSound;
+  for (const int vertex : steps) isSound = isSound && EndAtStep(vertex);
   if (!isSound) return false;
   for (const int index : ioCluster.Chains)
     for (int tip = 0; tip < 2 && !_Chains[index].IsClosed; ++tip)
@@ -73,6 +75,13 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       isSound = false;
     }
   }
+  for (const int vertex : steps)
+    if (isSound && !MakeStep(vertex, ioCluster)) {
+      for (const int index : ioCluster.Chains)
+        for (Tip& tip : _Chains[index].Tips)
+          if (tip.Vertex == vertex) _Chains[index].IsRefused = tip.IsBad = true;
+      isSound = false;
+    }
   if (!isSound) return false;
   for (const auto& [vertex, centre] : centres) {
     std::vector<TopoDS_Edge> arcs;

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "cut/TrimSew.h"
+#include "fillet/PointedFillet.h"
 #include "fillet/RadiusLaw.h"
 #include "fillet/SharpChain.h"
 #include "fillet/SolidRounder.h"
@@ -30,6 +31,7 @@ class SolidRounderRun {
     Cap,    // on the surface of the face that the edge runs into
     Mitre,  // on the ribbon of another edge, where a third edge stays sharp
     Point,  // at the edge's own end, where its faces run into one
+    Step,   // where a step becomes too low for it and the one beside it: both end at one section there
     Stop    // a flat face across, from which the edge goes on sharp
   };
   struct Tip {
@@ -52,6 +54,11 @@ class SolidRounderRun {
   };
   struct Ending {
     int Chain, Tip, Edge;
+  };
+  struct Step {  // that fades out at a vertex: its convex chain comes first
+    int Vertex, Chains[2];
+    FadingStep Shape;
+    std::optional<StepBalls> End;  // none: the same two chains meet at its other end, and it is nowhere higher
   };
   struct NewCell {
     TopoDS_Shape Cell;
@@ -118,6 +125,16 @@ class SolidRounderRun {
   std::set<int> FacesWithin(const BallStrip::Opening& iOpening) const;
   std::vector<TopoDS_Shape> SupportsAt(const Chain& iChain, int iTip) const;  // of the strip's last piece there
 
+  // Steps that fade out (SolidRounderSteps.cpp)
+  void FindSteps();
+  bool ReadStep(const std::vector<Ending>& iEndings, Step& ioStep) const;
+  int TipAt(const Step& iStep, int iWhich) const;  // of that chain
+  bool RoundLowSteps();
+  BallStation StartAtStep(const Chain& iChain) const;
+  BallStation StationAt(const Step& iStep, int iWhich, BallStation iGuess) const;
+  bool EndAtStep(int iVertex);
+  bool MakeStep(int iVertex, Cluster& ioCluster) const;
+
   // Stops (SolidRounderStops.cpp)
   bool CutBack(int iChain, int iTip);
   TopoDS_Face MakeStop(Chain& ioChain, int iTip) const;
@@ -161,6 +178,7 @@ class SolidRounderRun {
   std::vector<int> _Dead;                  // sharp edges at each vertex that stay
   std::vector<Chain> _Chains;
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
+  std::map<int, Step> _Steps;                   // by vertex
   std::set<std::pair<int, int>> _Stops;         // vertex and edge
   std::set<int> _Narrow;                        // chains, by their first edge, that keep to the faces beside them
   std::set<int> _Safe;                          // those whose stops aren't risky

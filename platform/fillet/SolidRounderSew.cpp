@@ -170,7 +170,8 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
   if (isAnyRisky) return;
   for (const int chain : iClusters[0].Chains)
     for (const Tip& tip : _Chains[chain].Tips)
-      if (tip.How == Finish::Point) isAnyRisky = _Stops.insert({tip.Vertex, tip.Edge}).second || isAnyRisky;
+      if (tip.How == Finish::Point || tip.How == Finish::Step)
+        isAnyRisky = _Stops.insert({tip.Vertex, tip.Edge}).second || isAnyRisky;
   if (isAnyRisky) return;
   if (StopAtCorner(iClusters[0], badPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.

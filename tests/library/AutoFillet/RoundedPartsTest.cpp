@@ -244,7 +244,8 @@ TEST_F(RoundedParts, CornersOfBothKindsInOpenSkins) {
 // as wide of it as their centres are apart across.
 TEST_F(RoundedParts, AStepThatFadesOut) {
   const double swell = 100;
-  for (const double r : {0.6, 0.8, 0.9, 1.0, 1.5}) {  // the balls of 1 part where one arc of the swell ends
+  // The balls of 1 part where one arc of the swell ends, those of 2.1 and more nowhere.
+  for (const double r : {0.6, 0.8, 0.9, 1.0, 1.5, 1.8, 2.0, 2.1, 3.0, 5.0, 8.0}) {
     ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, MakeFadingStep()), r);
     ASSERT_TRUE(rounded) << Error;
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded))) << r;

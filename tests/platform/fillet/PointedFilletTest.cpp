@@ -3,6 +3,7 @@
 #include <TopoDS.hxx>
 
 #include "fillet/ZorTopPointEndedFilletManager.h"
+#include "library/AutoFillet/SharpEdges.h"
 #include "search/ZorTopPropagationEdge.h"
 #include "support/FadingStep.h"
 #include "support/Operators.h"
@@ -74,17 +75,31 @@ TEST_F(PointedFillet, LiesBetweenTwoBallsThatTouch) {
   EXPECT_EQ(onFloors[1], 1);
 }
 
-// Nowhere is the step as high as both radii.
-TEST_F(PointedFillet, NeedsAHighStep) {
-  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeFadingStep());
-  FindChains(body, {40, 0, 0});
-  ZorTopPointEndedFilletManager fillet(Factory, &Data);
-  fillet.SetInputBody(body);
-  fillet.SetVertexInCommun(Tip);
-  fillet.SetPropagationEdgeList(Chains);
-  fillet.SetRadii(3, 3);
-  EXPECT_EQ(fillet.Run(), 1);
-  EXPECT_FALSE(fillet.GetResult());
+// Where the step is nowhere as high as both radii, the fillet runs on to its other end. A step that doesn't fade out there needs
+// to become as high.
+TEST_F(PointedFillet, RunsFromTipToTip) {
+  const TopoDS_Shape step = MakeFadingStep();
+  for (const bool isWhole : {true, false}) {
+    ZorBody* const body =
+        ZorCreateBodyFromShape(Factory, isWhole ? step : Cut(step, MakeBox({-100, -100, -100}, {-20, 100, 100})));
+    Chains.Empty();
+    FindChains(body, {40, 0, 0});
+    ZorTopPointEndedFilletManager fillet(Factory, &Data);
+    fillet.SetInputBody(body);
+    fillet.SetVertexInCommun(Tip);
+    fillet.SetPropagationEdgeList(Chains);
+    fillet.SetRadii(3, 3);
+    EXPECT_EQ(fillet.Run(), isWhole ? 0 : 1);
+    EXPECT_EQ(fillet.GetResult() != nullptr, isWhole);
+    if (!isWhole) continue;
+    const TopoDS_Shape skin = ZorGetShapeOfBody(fillet.GetResult());
+    EXPECT_TRUE(IsValid(skin));
+    EXPECT_EQ(fillet.GetResult()->GetCells<ZorFace>().Size(), 2);
+    EXPECT_EQ(CountSharpEdges(skin, 1e-3), 0);
+    const ZorMathBox box = fillet.GetResult()->GetBoundingBox();
+    EXPECT_NEAR(box.GetLow().X, -40, 1e-3);
+    EXPECT_NEAR(box.GetHigh().X, 40, 1e-3);
+  }
 }
 
 }  // namespace
