@@ -117,7 +117,7 @@ class BallMarch {
       const bool isSmooth = _Roller.MayEnter(exit.Contact, exit.Border);
       if (isSmooth) EnterNext(exit);
       if (isSmooth && _Now.IsGood()) {
-        if (IsAtStart()) return BallEnd::Closed;
+        if (IsAtStart() || DropTail()) return BallEnd::Closed;
         continue;
       }
       if (_Opening) return BallEnd::Border;
@@ -213,6 +213,21 @@ class BallMarch {
   bool IsAtStart() const {
     return !_Roller.StaysOpen && _Run > _Size && !IsOver() && (_Now.Centre - _First.Centre).Magnitude() < 1e-5 * _Size &&
            _Now.Along * _First.Along > 0;
+  }
+  // A start that lies a hair outside of its faces isn't passed again. The ring then begins where the ball has entered a face as
+  // it does now.
+  bool DropTail() {
+    if (_Roller.StaysOpen || _Roller.SizeAt || IsOver()) return false;
+    const auto isHere = [&](const BallPatch& iPatch) {
+      const BallStation& entry = iPatch.Stations[0];
+      for (int i = 0; i < _Roller._Contacts; ++i)
+        if (entry.On[i].Face != _Now.On[i].Face) return false;
+      return (entry.Centre - _Now.Centre).Magnitude() < 1e-5 * _Size && entry.Along * _Now.Along > 0;
+    };
+    const auto ring = std::find_if(_Patches.begin(), std::prev(_Patches.end()), isHere);
+    if (ring == std::prev(_Patches.end())) return false;
+    _Patches.erase(_Patches.begin(), ring);
+    return true;
   }
   // Whether the step passes the start: it then ends exactly there.
   bool CloseRing(BallStation& ioNext) const {

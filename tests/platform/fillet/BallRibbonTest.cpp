@@ -84,6 +84,26 @@ TEST_F(BossOnPlate, ClosesFromAnyStart) {
     }
 }
 
+// A hair beyond the border of the wall's half, on its surface: the ball never gets there again.
+TEST_F(BossOnPlate, ClosesFromBesideTheFace) {
+  for (const int border : Net.GetFace(FaceAt(Net, {20, 0, 15})).Borders) {
+    if (Net.KindOf(Net.GetBorder(border).Edge) != -1) continue;
+    for (const double ratio : {0.0, 1.0}) {
+      const BallRoller roller(Net, 5, 1);
+      BallStation start = roller.StartAtEdge(border, ratio);
+      const gp_Vec centre = start.Centre, along = start.Along;
+      for (const double away : {1e-3, -1e-3}) {
+        ASSERT_TRUE(roller.Touch(start, centre + along * away, along));
+        const BallStrip strip = roller.Roll(start);
+        EXPECT_TRUE(strip.IsClosed) << ratio << " " << away;
+        double length = 0;
+        for (const BallPatch& patch : strip.Patches) length += patch.Length.back();
+        EXPECT_NEAR(length, 2 * M_PI * 25, 1e-3);
+      }
+    }
+  }
+}
+
 TEST_F(BossOnPlate, DisksKeepTheirSides) {
   const double quarter = Torus / 4;
   struct {
