@@ -1,6 +1,9 @@
 #include "cut/TrimSew.h"
 
+#include <NCollection_DataMap.hxx>
 #include <TopExp.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
+#include <set>
 
 #include "cut/ToolTrimmer.h"
 #include "cut/TrimSewRun.h"
@@ -95,25 +98,33 @@ void TrimSewRun::WriteImages() {
   }
 }
 
-// The caller knows his own tool, not our copy. What isn't of the tool is told by the tool's cells that touch it.
+// The caller knows his own tool, not our copy. What isn't of the tool is told by a cell of the tool that touches it.
 void TrimSewRun::NameRefused() {
   if (_Result.Refused.empty()) return;
   const std::vector<TopoDS_Shape> cells = CellsOfTool();
+  NCollection_DataMap<TopoDS_Shape, std::vector<std::size_t>, TopTools_ShapeMapHasher> places;  // of what became of the cells
+  const auto note = [&](const TopoDS_Shape& iImage, std::size_t iPlace) {
+    if (!places.IsBound(iImage)) places.Bind(iImage, {});
+    places.ChangeFind(iImage).push_back(iPlace);
+  };
+  for (std::size_t i = 0; i < cells.size(); i++) {
+    const TopoDS_Shape copy = _ToolCopy.ModifiedShape(cells[i]);
+    note(copy, i);
+    if (const TopTools_ListOfShape* const exchanged = _Exchanged.Seek(copy))
+      for (const TopoDS_Shape& part : *exchanged) note(part, i);
+  }
   TopTools_IndexedMapOfShape named;
   for (const TopoDS_Shape& refused : _Result.Refused) {
+    const int before = named.Extent();
+    if (const std::vector<std::size_t>* const own = places.Seek(refused))
+      for (const std::size_t place : *own) named.Add(cells[place]);
+    if (named.Extent() != before) continue;
     TopTools_IndexedMapOfShape parts;
     TopExp::MapShapes(refused, parts);
-    const int before = named.Extent();
-    for (const bool isExact : {true, false})
-      for (const TopoDS_Shape& cell : cells) {
-        if (!isExact && named.Extent() != before) break;
-        const TopoDS_Shape copy = _ToolCopy.ModifiedShape(cell);
-        const auto isMeant = [&](const TopoDS_Shape& iCell) { return isExact ? iCell.IsSame(refused) : parts.Contains(iCell); };
-        bool isHit = isMeant(copy);
-        if (const TopTools_ListOfShape* const exchanged = _Exchanged.Seek(copy))
-          for (const TopoDS_Shape& part : *exchanged) isHit = isHit || isMeant(part);
-        if (isHit) named.Add(cell);
-      }
+    std::set<std::size_t> touching;
+    for (int i = 1; i <= parts.Size(); i++)
+      if (const std::vector<std::size_t>* const found = places.Seek(parts(i))) touching.insert(found->begin(), found->end());
+    for (auto place = touching.begin(); place != touching.end() && named.Extent() == before; ++place) named.Add(cells[*place]);
   }
   _Result.Refused.clear();
   for (int i = 1; i <= named.Size(); i++) _Result.Refused.push_back(named(i));

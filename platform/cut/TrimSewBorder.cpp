@@ -1,10 +1,48 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_Line.hxx>
 #include <IntTools_EdgeEdge.hxx>
 #include <IntTools_FClass2d.hxx>
 #include <TopExp.hxx>
 
 #include "cut/TrimSewRun.h"
+
+// A curve is far away from most of its own box: boxes of its parts tell sooner that it meets nothing.
+static std::vector<Bnd_Box> BoxesAlong(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, double iReach) {
+  constexpr int fewest = 8, most = 64, steps = 4;
+  const auto spline = Handle(Geom_BSplineCurve)::DownCast(iCurve);
+  const int count = spline.IsNull() ? fewest : std::clamp(2 * spline->NbKnots(), fewest, most);
+  const double step = (iTo - iFrom) / (count * steps);
+  std::vector<Bnd_Box> boxes(count);
+  gp_Pnt next = iCurve->Value(iFrom);
+  for (int part = 0; part < count; part++) {
+    gp_XYZ points[steps + 1] = {next.XYZ()};
+    boxes[part].Add(next);
+    for (int i = 1; i <= steps; i++) {
+      next = iCurve->Value(iFrom + (part * steps + i) * step);
+      points[i] = next.XYZ();
+      boxes[part].Add(next);
+    }
+    double bend = 0;  // more than the curve leaves its chords by
+    for (int i = 2; i <= steps; i++) bend = std::max(bend, (points[i] - points[i - 1] * 2 + points[i - 2]).Modulus());
+    boxes[part].Enlarge(bend + iReach);
+  }
+  return boxes;
+}
+static bool MayMeet(const std::vector<Bnd_Box>& iFirst, const std::vector<Bnd_Box>& iSecond) {
+  return std::ranges::any_of(iFirst, [&](const Bnd_Box& iOne) {
+    return std::ranges::any_of(iSecond, [&](const Bnd_Box& iOther) { return !iOne.IsOut(iOther); });
+  });
+}
+static bool MayMeet(const std::vector<Bnd_Box>& iParts, const gp_Pnt& iPoint) {
+  return std::ranges::any_of(iParts, [&](const Bnd_Box& iPart) { return !iPart.IsOut(iPoint); });
+}
+
+const std::vector<Bnd_Box>& TrimSewRun::BoxesOf(TargetEdge& ioEdge) const {
+  if (ioEdge.Parts.empty())
+    ioEdge.Parts = BoxesAlong(ioEdge.Curve, ioEdge.From, ioEdge.To, _Tolerance + BRep_Tool::Tolerance(ioEdge.Shape));
+  return ioEdge.Parts;
+}
 
 // Parameters at which a border edge crosses edges of the target or passes its vertices.
 std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
@@ -35,14 +73,15 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
 
   Bnd_Box box = BoxOf(curve, from, to);
   box.Enlarge(_Tolerance);
+  const std::vector<Bnd_Box> parts = BoxesAlong(curve, from, to, _Tolerance + BRep_Tool::Tolerance(iBorder.Shape));
   for (int i = 1; i <= _VertexMap.Size(); i++) {
     const gp_Pnt point = PointOf(_VertexMap(i));
     double param = 0;
-    if (!box.IsOut(point) && FootOn(curve, from, to, point, param) <= _Tolerance) add(param);
+    if (!box.IsOut(point) && MayMeet(parts, point) && FootOn(curve, from, to, point, param) <= _Tolerance) add(param);
   }
   for (const int place : _NearEdges) {
-    const TargetEdge& edge = _Edges[place];
-    if (edge.Box.IsOut(box)) continue;
+    TargetEdge& edge = _Edges[place];
+    if (edge.Box.IsOut(box) || !MayMeet(parts, BoxesOf(edge))) continue;
     IntTools_EdgeEdge crossing(iBorder.Shape, edge.Shape);
     crossing.SetFuzzyValue(_Tolerance);
     crossing.Perform();
@@ -50,7 +89,7 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
     for (const IntTools_CommonPrt& part : crossing.CommonParts())
       if (part.Type() == TopAbs_VERTEX && !runsAlong(edge, part.VertexParameter1())) add(part.VertexParameter1());
   }
-  for (const double param : FindCutsBeyond(iBorder, box)) add(param);
+  for (const double param : FindCutsBeyond(iBorder, box, parts)) add(param);
   std::ranges::sort(cuts);
   return cuts;
 }
@@ -72,7 +111,7 @@ static bool MayMeet(const gp_Pnt& iEnd, const gp_Dir& iWay, const gp_XYZ& iLow, 
 
 // Where faces share one surface, a border that runs outside them must change from one to the other where their common edge, drawn
 // out, reaches it.
-std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox) {
+std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const std::vector<Bnd_Box>& iParts) {
   std::vector<double> cuts;
   // Both surfaces first: to look into a face with many holes takes longer.
   const auto liesBeyond = [&](const std::vector<int>& iFaces, const gp_Pnt& iPoint) {
@@ -90,7 +129,10 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
   if (_Rays.empty()) FindRays();
   const gp_XYZ low = iBox.CornerMin().XYZ(), high = iBox.CornerMax().XYZ();
   for (Ray& ray : _Rays) {
-    if (!MayMeet(ray.End, ray.Way, low, high)) continue;
+    const auto mayMeet = [&](const Bnd_Box& iPart) {
+      return MayMeet(ray.End, ray.Way, iPart.CornerMin().XYZ(), iPart.CornerMax().XYZ());
+    };
+    if (!MayMeet(ray.End, ray.Way, low, high) || std::ranges::none_of(iParts, mayMeet)) continue;
     const TargetEdge& edge = _Edges[ray.Edge];
     if (!ray.IsSmooth) ray.IsSmooth = IsSmooth(edge, ray.IsAtEnd);
     if (!*ray.IsSmooth) continue;
@@ -205,10 +247,11 @@ void TrimSewRun::PlaceEnds() {
     Bnd_Box box;
     box.Set(point);
     box.Enlarge(reach);
+    const auto isOut = [&](const Bnd_Box& iPart) { return iPart.IsOut(box); };
     int cut = -1;
     double at = 0;
     for (const int edge : _NearEdges) {
-      if (_Edges[edge].Box.IsOut(box)) continue;
+      if (_Edges[edge].Box.IsOut(box) || std::ranges::all_of(BoxesOf(_Edges[edge]), isOut)) continue;
       double param = 0;
       const double distance = FootOn(_Edges[edge], point, param);
       if (distance > nearest) continue;

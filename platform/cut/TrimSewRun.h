@@ -61,6 +61,7 @@ class TrimSewRun {
     double From = 0, To = 0;
     Handle(Geom_Curve) Curve;  // null at a pole
     Bnd_Box Box;
+    std::vector<Bnd_Box> Parts;  // of the curve; made when first asked for
     std::vector<int> Faces;
     std::vector<std::pair<double, TopoDS_Vertex>> Cuts;
     int FirstPiece = 0, PieceCount = 1;
@@ -98,8 +99,9 @@ class TrimSewRun {
   };
   void FindRays();
   void CutBorder();
+  const std::vector<Bnd_Box>& BoxesOf(TargetEdge& ioEdge) const;
   std::vector<double> FindCuts(const Border& iBorder);
-  std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox);
+  std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const std::vector<Bnd_Box>& iParts);
   bool IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const;
   void PlaceEnds();
   void CutTargetEdges();
