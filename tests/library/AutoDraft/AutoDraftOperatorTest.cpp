@@ -271,8 +271,25 @@ TEST_F(AutoDraft, KeptWallsAndVoidsStay) {
     // By a slope s the section of 40 x 40 grows by 120 s + 2 s * s, or shrinks.
     const double sign = mode, change = sign * 120 * lean * 200 + 2 * lean * lean * 8000 / 3;
     EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, hollow), change, 0.01); }), "") << sign;
-    EXPECT_NE(WarningsOf(*draft).find("TopOpInAutoDraftInternalSkinsInInputBody_8114"), std::string::npos);
+    EXPECT_EQ(WarningsOf(*draft), "TopOpInAutoDraftInternalSkinsInInputBody_8114");
   }
+}
+
+// Faces that lean, that lie beyond the parting or that have been cut there aren't told of.
+TEST_F(AutoDraft, NamesOnlyWhatIsNotDrafted) {
+  const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20})), ball = MakeSphere({0, 0, 0}, 20);
+  const struct {
+    TopoDS_Shape Solid;
+    double Parting;
+  } cases[] = {{part, -5}, {ball, 0}};
+  for (const auto& one : cases)
+    for (const auto mode : {Draft::Add, Draft::Remove}) {
+      const auto draft = Create(one.Solid, 5, mode);
+      draft->SetPartingBody(MakePlane(one.Parting));
+      draft->SetWarningMode(701);
+      EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
+      EXPECT_EQ(WarningsOf(*draft), "");
+    }
 }
 
 // All faces are the solid's, or come from its own or the parting's.

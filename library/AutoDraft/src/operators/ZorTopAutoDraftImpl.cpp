@@ -207,7 +207,6 @@ void Impl::Run::Finish() {
   bar.AddStep(-62, 1);
   bar.AddStep(-63, 5);
   whole.StartStepWithChildBar(-6, &bar);
-  _Body.ReportUndraftedFaces(&_Context);
   if (isAdding) {
     bar.StartStep(-61, 1);
     _Body.CloseResult();
@@ -218,6 +217,7 @@ void Impl::Run::Finish() {
   bar.StartStep(-63, 1);
   _Body.RemoveConicalFaces();
   _Body.KeepUntouchedCells();
+  _Body.ReportUndraftedFaces(&_Context);
   _Body.ReportRemainingConicalFaces(&_Context);
   _Result = _Body.GetResultBody()->GetBody(&_Context);
   if (!_Result) return ZorQelnull();
@@ -308,7 +308,7 @@ void Impl::Dump(ZorQelOutput& ioOutput) {
   write("BothSides Mode : ", _BothSides);
   write("Preview Mode : ", _PreviewOnly);
   ioOutput << (_KeepFaces.Size() > 0 ? "Keep Faces : " : "No Keep Faces");
-  for (const ZorFace* const face : _KeepFaces) ioOutput << face->GetPersistentTag() << " ";
+  for (const ZorFace* const face : _KeepFaces) ioOutput << (face ? face->GetPersistentTag() : 0) << " ";
   ioOutput << "\n";
 }
 

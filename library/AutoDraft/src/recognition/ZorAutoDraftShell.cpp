@@ -339,30 +339,33 @@ void Shell::MarkVertices(const Analysis& iAnalysis) {
 void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iResult) const {
   const ZorBody* const result = iResult ? iResult->GetBody(iContext) : nullptr;
   if (!result) return ZorQelnull();
+  const ZorListPtrZorFace kept =
+      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, _DraftTool->GetFacesToKeep());
   ZorListPtrZorPersistentFace faces = _PartlyMoldableFaces;
   faces.Append(_NotMoldableFaces);
   faces.RemoveNulls();
   faces.RemoveDuplicates();
   const ZorBody* const before = GetInputBody()->GetBody(iContext);
-  const auto isMoldable = [&](ZorFace* face) {
-    return ComputeFaceMoldability(face, ZorTopTools::GetShell(result, face), ZorAutoDraftAngleTolerance).Face == Moldable;
-  };
-  ZorListPtrZorFace undrafted;
+  ZorListPtrZorFace left, walls;
   for (ZorPersistentFace* const face : faces) {
-    if (_DraftTool->GetFacesToKeep().Locate(face) || !IsPersistentInside(face)) continue;
-    const bool isWall = !_PartlyMoldableFaces.Locate(face);
-    ZorListPtrZorFace left;
-    face->GetFaceRepresentationInContainer(iContext, iResult, left);
-    for (ZorFace* const one : left) {  // some lean now, and some lie below the parting
-      const bool isSame = isWall && before->Contains(one);
-      if (!isSame && isMoldable(one)) continue;
-      if (HasVertexAboveParting(one, _DraftTool->GetPartingBody())) undrafted.Append(one);
-    }
+    ZorListPtrZorFace ofFace;
+    if (IsPersistentInside(face)) face->GetFaceRepresentationInContainer(iContext, iResult, ofFace);
+    left.Append(ofFace);
+    if (!_PartlyMoldableFaces.Locate(face)) walls.Append(ofFace);
   }
   // Those that stay may have grown beside others that turned.
-  for (ZorFace* const face : result->GetCells<ZorFace>()) {
-    if (before->Contains(face) || undrafted.Locate(face)) continue;
-    if (!isMoldable(face) && HasVertexAboveParting(face, _DraftTool->GetPartingBody())) undrafted.Append(face);
+  for (ZorFace* const face : result->GetCells<ZorFace>())
+    if (!before->Contains(face)) left.Append(face);
+  left.RemoveDuplicates();
+  left.Remove(kept);
+
+  ZorListPtrZorFace undrafted;
+  for (ZorFace* const face : left) {  // some lean now, and some lie below the parting
+    const bool isSameWall = before->Contains(face) && walls.Locate(face);
+    const auto isMoldable = [&] {
+      return ComputeFaceMoldability(face, ZorTopTools::GetShell(result, face), ZorAutoDraftAngleTolerance).Face == Moldable;
+    };
+    if ((isSameWall || !isMoldable()) && HasVertexAboveParting(face, _DraftTool->GetPartingBody())) undrafted.Append(face);
   }
   if (undrafted.Size() > 0 && Oracle()->AreWarningsActive())
     WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101, undrafted);
@@ -374,6 +377,14 @@ bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const
   ZorTopData topData(Oracle()->GetSoftwareConfiguration());
   std::vector<ZorMathPoint> places{iFace->GetSurface()->EvalPoint(iFace->GetInsideParam())};
   for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace)) places.push_back(edge->GetStartVertex()->GetMathPoint());
+  if (const ZorSurface* const surface = iParting->GetCells<ZorFace>()[1]->GetSurface();
+      iParting->IsInfinite() && surface->IsATypeOf(ZorType::Plane)) {
+    const ZorMathPlane plane = static_cast<const ZorPlane*>(surface)->GetMathPlane();
+    const double side = plane.GetNormal() * _PullingDirection > 0 ? 1 : -1;
+    return std::ranges::any_of(places, [&](const ZorMathPoint& place) {
+      return side * ((place - plane.GetOrigin()) * plane.GetNormal()) > Oracle()->Tolerance().Length();
+    });
+  }
   for (const ZorMathPoint& place : places) {
     const ZorTemporary<ZorBody> point(ZorCreateTopPointXYZ(iParting->GetFactory(), &topData, place.X, place.Y, place.Z));
     try {
