@@ -31,6 +31,7 @@ class SolidChamferRun : public SolidRounderRun {
   BallStation Between(const Chain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const override;
   bool FitBall(int, gp_Vec&) override { return true; }
   bool EndAtCorner(int iVertex) override;
+  bool MayTurn() const override { return false; }
   TopoDS_Face MakeCorner(int iVertex, const gp_Vec& iCentre, const std::vector<TopoDS_Edge>& iEdges) const override;
 
   std::vector<ChamferEdge> ArrangeEdges(const Chain& iChain) const;

@@ -66,6 +66,7 @@ bool SolidRounderRun::RunRound() {
   if (_Chains.empty()) return false;
   FindSteps();
   if (RoundLowSteps()) return true;
+  if (WidenTurns()) return true;
   // The balls roll first: what doesn't fit stays sharp and changes the corners.
   bool isAnyRefused = false;
   for (int index = 0; index < int(_Chains.size()); ++index)
@@ -135,6 +136,7 @@ void SolidRounderRun::ReadSolid() {
 void SolidRounderRun::FindChains() {
   _Chains.clear();
   _Endings.clear();
+  _Turns.clear();
   _Dead.assign(_Vertices.Extent() + 1, 0);
   _Signs.assign(_Net->GetEdgeCount(), 0);
   const auto isRefused = [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); };
@@ -161,7 +163,8 @@ void SolidRounderRun::FindChains() {
     }
     for (const SharpChain& part : parts) {
       for (const int edge : part.Edges) _Signs[edge] = part.Sign;
-      AddChain(part, radii.size() == 1 ? *radii.begin() : radiusOf(part.Edges[0]));
+      const double radius = radii.size() == 1 ? *radii.begin() : radiusOf(part.Edges[0]);
+      for (const SharpChain& piece : PartAtTurns(part, radius)) AddChain(piece, radius);
     }
   }
   if (_Chains.empty()) return;
@@ -440,6 +443,8 @@ void SolidRounderRun::ChooseFinishes() {
       if (_Stops.contains({vertex, tip.Edge})) continue;
       if (_Steps.contains(vertex)) {
         tip.How = Finish::Step;
+      } else if (FindTurn(vertex)) {
+        if (endings.size() == 1) tip.How = Finish::Ball;
       } else if (RunsOut(chain, endings[k].Tip)) {
         tip.How = Finish::Point;
       } else if (same == 3 && other == 0 && isAlone && isOneSize) {
@@ -464,6 +469,12 @@ void SolidRounderRun::ChooseFinishes() {
       for (const Ending& ending : endings)
         if (isShared(ending)) tipOf(ending).How = Finish::Stop;
   }
+  for (const TightTurn& turn : _Turns) {
+    const std::vector<Ending> endings = EndingsAt(turn.Ends[0]);
+    const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
+    if (turn.IsExact && !std::ranges::all_of(endings, [&](const Ending& iEnding) { return tipOf(iEnding).How == Finish::Ball; }))
+      for (const Ending& ending : endings) tipOf(ending).How = Finish::Stop;
+  }
 }
 
 double SolidRounderRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&) const {
@@ -475,7 +486,7 @@ double SolidRounderRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&
       ->Radius;
 }
 
-std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() const {
+std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() {
   std::vector<int> roots(_Chains.size());
   std::iota(roots.begin(), roots.end(), 0);
   const auto rootOf = [&](int iChain) {
@@ -486,7 +497,7 @@ std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() const {
     for (const Ending& ending : endings) {
       const Finish how = _Chains[ending.Chain].Tips[ending.Tip].How;
       if (how == Finish::Ball || how == Finish::Mitre || how == Finish::Step)
-        roots[rootOf(ending.Chain)] = rootOf(endings[0].Chain);
+        roots[rootOf(ending.Chain)] = rootOf(EndingsAt(vertex)[0].Chain);
     }
   std::map<int, Cluster> clusters;
   for (int chain = 0; chain < int(_Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);

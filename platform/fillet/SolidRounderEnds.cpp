@@ -17,7 +17,10 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
   std::set<int> balls, mitres, steps;
   for (const int chain : ioCluster.Chains)
     for (const Tip& tip : _Chains[chain].Tips) {
-      if (tip.Edge >= 0 && tip.How == Finish::Ball) balls.insert(tip.Vertex);
+      if (tip.Edge >= 0 && tip.How == Finish::Ball) {
+        const TightTurn* const turn = FindTurn(tip.Vertex);
+        balls.insert(turn ? turn->Ends[0] : tip.Vertex);
+      }
       if (tip.Edge >= 0 && tip.How == Finish::Mitre) mitres.insert(tip.Vertex);
       if (tip.Edge >= 0 && tip.How == Finish::Step) steps.insert(tip.Vertex);
     }
@@ -86,10 +89,14 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
   for (const auto& [vertex, centre] : centres) {
     std::vector<TopoDS_Edge> arcs;
     NewCell ball;
-    for (const Ending& ending : _Endings[vertex]) {
+    for (const Ending& ending : EndingsAt(vertex)) {
       const Chain& chain = _Chains[ending.Chain];
       arcs.push_back(chain.Tips[ending.Tip].End.Edge);
       for (const TopoDS_Shape& support : SupportsAt(chain, ending.Tip)) ball.Supports.push_back(support);
+    }
+    if (const TightTurn* const turn = FindTurn(vertex)) {
+      arcs.push_back(turn->Arc);
+      ioCluster.New.push_back({turn->Arc, {_Net->GetFace(turn->Faces[0]).Face}});
     }
     const Chain& chain = _Chains[_Endings[vertex][0].Chain];
     const TopoDS_Face face = MakeCorner(vertex, centre, arcs);
@@ -242,22 +249,23 @@ void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
   ioCluster.Slack += 3 * std::pow(radius, 3);
 }
 
-// Three strips of one ball meet where it touches all three faces: each ends at that section.
+// Strips of one ball meet where it touches all three faces: each ends at that section. Three of them, or two at a tight turn.
 bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
-  const std::vector<Ending>& endings = _Endings[iVertex];
-  Chain* chains[3];
-  for (int k = 0; k < 3; ++k) chains[k] = &_Chains[endings[k].Chain];
+  const std::vector<Ending> endings = EndingsAt(iVertex);
+  const int count = int(endings.size());
+  TightTurn* const turn = FindTurn(iVertex);
+  std::vector<Chain*> chains;
+  for (const Ending& ending : endings) chains.push_back(&_Chains[ending.Chain]);
   const double radius = SizeAt(endings[0], endings);
   const auto fail = [&] {
-    Chain* const shortest =
-        *std::min_element(chains, chains + 3, [&](Chain* a, Chain* b) { return LengthOf(*a) < LengthOf(*b); });
+    Chain* const shortest = *std::ranges::min_element(chains, {}, [&](Chain* iChain) { return LengthOf(*iChain); });
     const bool isTooShort = LengthOf(*shortest) < 3 * radius;  // it stays sharp, the others end before it
     if (isTooShort) shortest->IsRefused = true;
-    for (int k = 0; k < 3 && !isTooShort; ++k) chains[k]->IsRefused = chains[k]->Tips[endings[k].Tip].IsBad = true;
+    for (int k = 0; k < count && !isTooShort; ++k) chains[k]->IsRefused = chains[k]->Tips[endings[k].Tip].IsBad = true;
     return false;
   };
   std::vector<StripSpot> spots[3];
-  for (int k = 0; k < 3; ++k) spots[k] = SpotsNear(chains[k]->Way, PointOf(iVertex), 10 * radius);
+  for (int k = 0; k < count; ++k) spots[k] = SpotsNear(chains[k]->Way, PointOf(iVertex), 10 * radius);
   StripSpot first, second;
   const gp_Vec vertex = PointOf(iVertex);
   if (NearestSpots(spots[0], spots[1], first, second, &vertex) > 0.1 * radius) return fail();
@@ -281,7 +289,8 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
     if (!_Net->IsInside(contacts[i].Face, contacts[i].Params, 1e-3 * radius)) return fail();
     BRep_Builder().MakeVertex(corners[i], gp_Pnt(pointOf(contacts[i]).XYZ()), 1e-7);
   }
-  for (int k = 0; k < 3; ++k) {
+  if (turn) turn->Arc = MakeBallArc(oCentre, corners[1], corners[2]);
+  for (int k = 0; k < count; ++k) {
     Chain& chain = *chains[k];
     StripPlace place;
     StripSpot spot, dummy;

@@ -60,6 +60,17 @@ class SolidRounderRun {
     FadingStep Shape;
     std::optional<StepBalls> End;  // none: the same two chains meet at its other end, and it is nowhere higher
   };
+  // A part of a rim where one wall turns as tightly as the ball, or tighter: that doesn't roll through. Where it fits exactly
+  // it turns on the spot and leaves a piece of itself.
+  struct TightTurn {
+    std::vector<int> Edges, Faces;  // of the rim, and beside them
+    int Ends[2] = {0, 0};           // vertices of the rim
+    BallContact On[3];              // the floor, and the walls that meet here
+    gp_Vec Centre;
+    double Radius = 0, Sign = 1, Share = 1;  // how much of the ball's radius the wall has
+    bool IsExact = false;
+    TopoDS_Edge Arc = {};  // on the faces, in a cluster
+  };
   struct NewCell {
     TopoDS_Shape Cell;
     std::vector<TopoDS_Shape> Supports;
@@ -73,8 +84,8 @@ class SolidRounderRun {
     double Change = 0, Slack = 0;  // of the solid's volume
   };
 
-  // What depends on the kind of strip. Those that end on each other at a vertex must have one size there; without it the largest
-  // goes first.
+  // What depends on the kind of strip. Those that end on each other at a vertex must have one size there; without it the
+  // largest goes first.
   virtual bool Roll(Chain& ioChain) const;
   virtual double SizeAt(const Ending& iEnding, const std::vector<Ending>& iAll) const;  // the ball's radius there
   virtual BallStation Between(const Chain& iChain, const BallStation& iFrom, const BallStation& iTo, double iShare) const;
@@ -105,11 +116,20 @@ class SolidRounderRun {
   std::vector<int> ArrangeEdges(const Chain& iChain) const;  // in running order
   bool KeepRolled(int iChain);
   void ChooseFinishes();
-  std::vector<Cluster> FindClusters() const;
+  std::vector<Cluster> FindClusters();
   bool Retry(const Cluster& iCluster);
   void Refuse(const Chain& iChain);
   double LengthOf(int iEdge) const;
   double LengthOf(const Chain& iChain) const;
+
+  // Tight turns (SolidRounderTurns.cpp)
+  virtual bool MayTurn() const { return true; }  // on the spot
+  std::vector<SharpChain> PartAtTurns(const SharpChain& iChain, double iRadius);
+  double RoomAt(int iEdge, double iSign, double iRadius, int& oFace) const;
+  bool FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) const;
+  bool WidenTurns();
+  TightTurn* FindTurn(int iVertex);
+  std::vector<Ending> EndingsAt(int iVertex);  // of all strips at the corner
 
   // Ends (SolidRounderEnds.cpp)
   bool Make(Cluster& ioCluster);
@@ -179,9 +199,10 @@ class SolidRounderRun {
   std::vector<Chain> _Chains;
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
   std::map<int, Step> _Steps;                   // by vertex
-  std::set<std::pair<int, int>> _Stops;         // vertex and edge
-  std::set<int> _Narrow;                        // chains, by their first edge, that keep to the faces beside them
-  std::set<int> _Safe;                          // those whose stops aren't risky
-  bool _IsChanged = false;                      // since this was read
+  std::vector<TightTurn> _Turns;
+  std::set<std::pair<int, int>> _Stops;  // vertex and edge
+  std::set<int> _Narrow;                 // chains, by their first edge, that keep to the faces beside them
+  std::set<int> _Safe;                   // those whose stops aren't risky
+  bool _IsChanged = false;               // since this was read
   bool _IsCycle = false;
 };

@@ -2,6 +2,7 @@
 
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TopExp.hxx>
@@ -65,6 +66,17 @@ std::vector<TopoDS_Edge> ArrangeRing(std::vector<TopoDS_Edge> iEdges) {
   }
   if (!TopExp::LastVertex(ring.back(), true).IsSame(TopExp::FirstVertex(ring[0], true))) return {};
   return ring;
+}
+
+TopoDS_Edge MakeBallArc(const gp_Vec& iCentre, const TopoDS_Vertex& iFrom, const TopoDS_Vertex& iTo) {
+  const gp_Vec from = gp_Vec(BRep_Tool::Pnt(iFrom).XYZ()) - iCentre, to = gp_Vec(BRep_Tool::Pnt(iTo).XYZ()) - iCentre;
+  BRep_Builder make;
+  TopoDS_Edge arc;
+  make.MakeEdge(arc, new Geom_Circle(gp_Ax2(gp_Pnt(iCentre.XYZ()), gp_Dir(from ^ to), gp_Dir(from)), from.Magnitude()), 1e-7);
+  make.Add(arc, iFrom.Oriented(TopAbs_FORWARD));
+  make.Add(arc, iTo.Oriented(TopAbs_REVERSED));
+  make.Range(arc, 0, from.Angle(to));
+  return arc;
 }
 
 // The ring as a wire, or turned round.

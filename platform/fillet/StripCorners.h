@@ -10,6 +10,9 @@ bool TouchThreeFaces(const FaceNet& iNet, double iSignedRadius, BallContact (&io
 // Edges that share their vertices, in running order; empty where they form no ring.
 std::vector<TopoDS_Edge> ArrangeRing(std::vector<TopoDS_Edge> iEdges);
 
+// The great arc of a ball from one of its points to another, the shorter way.
+TopoDS_Edge MakeBallArc(const gp_Vec& iCentre, const TopoDS_Vertex& iFrom, const TopoDS_Vertex& iTo);
+
 // The ball's own surface between great arcs; null where they form no ring. The normal looks to the centre for the sign 1.
 TopoDS_Face MakeBallFace(const gp_Vec& iCentre, double iRadius, double iSign, const std::vector<TopoDS_Edge>& iArcs);
 

@@ -17,6 +17,7 @@
 #include <functional>
 
 #include "Shapes.h"
+#include "fillet/FaceNet.h"
 #include "support/Models.h"
 
 static TopoDS_Shape MakeOfTriangles(const std::vector<std::array<gp_Pnt, 3>>& iTriangles) {
@@ -48,15 +49,17 @@ static TopoDS_Shape MakeOctahedron(double iEdge) {
 
 using Choice = std::function<bool(const gp_Pnt& iMiddle)>;
 
+static gp_Pnt MiddleOf(const TopoDS_Edge& iEdge) {
+  const BRepAdaptor_Curve curve(iEdge);
+  return curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+}
+
 static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choice& iIsAsked) {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
   std::vector<EdgeToRound> asked;
-  for (int k = 1; k <= edges.Extent(); ++k) {
-    const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k)));
-    if (iIsAsked(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2)))
-      asked.push_back({TopoDS::Edge(edges(k)), iRadius});
-  }
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const TopoDS_Edge& edge = TopoDS::Edge(edges(k)); iIsAsked(MiddleOf(edge))) asked.push_back({edge, iRadius});
   return RoundEdges(iSolid, asked);
 }
 
@@ -169,9 +172,34 @@ TEST(SolidRounder, RoundsAPocketBetweenItsCorners) {
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_EQ(rounded.Left.size(), 4u);
   for (const TopoDS_Edge& edge : rounded.Left) {  // in the corners of the floor
-    const BRepAdaptor_Curve curve(edge);
-    const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+    const gp_Pnt middle = MiddleOf(edge);
     EXPECT_LT(gp_Pnt(std::abs(middle.X() - 30), std::abs(middle.Y() - 25), middle.Z()).Distance({10, 10, 16}), 1);
+  }
+}
+
+// Round corners of a pocket or a boss: as round as the ball they stay, tighter ones get its radius.
+TEST(SolidRounder, TurnsInTightCorners) {
+  const double r = 3, depth = 9;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});
+  const Choice isInside = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.X() - 30, iMiddle.Y() - 20) < 17; };
+  const Choice isUpright = [&](const gp_Pnt& iMiddle) {
+    return isInside(iMiddle) && std::abs(std::abs(iMiddle.Z() - 20) - depth / 2) < 1e-3;
+  };
+  for (const TopoDS_Shape& solid :
+       {Cut(block, MakeBox({18, 12, 20 - depth}, {42, 28, 20})), Fuse(block, MakeBox({18, 12, 20}, {42, 28, 20 + depth}))}) {
+    const double expected = VolumeOf(Round(solid, r, isInside).Shape);
+    for (const double corner : {0.3 * r, r}) {
+      const TopoDS_Shape cornered = Round(solid, corner, isUpright).Shape;
+      std::vector<EdgeToRound> rims;
+      const FaceNet net(cornered, 1e-3);
+      for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+        if (net.KindOf(edge) != 0 && isInside(MiddleOf(net.GetEdge(edge)))) rims.push_back({net.GetEdge(edge), r});
+      ASSERT_EQ(rims.size(), 16u);
+      const RoundedSolid rounded = RoundEdges(cornered, rims, corner < r);
+      EXPECT_TRUE(IsValid(rounded.Shape)) << corner;
+      EXPECT_TRUE(rounded.Left.empty()) << corner;
+      EXPECT_NEAR(VolumeOf(rounded.Shape), expected, 1e-3) << corner;
+    }
   }
 }
 

@@ -1,0 +1,198 @@
+#include <BRepAdaptor_Curve.hxx>
+#include <BRep_Tool.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <TopExp.hxx>
+#include <algorithm>
+
+#include "fillet/SolidRounderRun.h"
+
+// What is left between a wall and the ball that rolls along its rim, as a share of the way: 0 where both are equally round.
+double SolidRounderRun::RoomAt(int iEdge, double iSign, double iRadius, int& oFace) const {
+  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+  const double param = (curve.FirstParameter() + curve.LastParameter()) / 2;
+  gp_Pnt point;
+  gp_Vec along;
+  curve.D1(param, point, along);
+  double least = 1;
+  if (along.Magnitude() < gp::Resolution()) return least;
+  along.Normalize();
+  for (const int border : _Net->BordersOf(iEdge)) {
+    const int face = _Net->GetBorder(border).Face;
+    const SurfacePoint at = _Net->Evaluate(face, _Net->ParamsOn(border, param));
+    if (!at.IsGood) continue;
+    const gp_Vec2d way = at.ParamsOf(along);
+    const double room = 1 + iSign * iRadius * ((at.NormalU * way.X() + at.NormalV * way.Y()) * along);
+    if (room >= least) continue;
+    least = room;
+    oFace = face;
+  }
+  return least;
+}
+
+// The ball that touches the floor and both walls beside the turn. False where they don't hold it.
+bool SolidRounderRun::FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) const {
+  std::map<int, std::vector<int>> edgesAt;
+  for (const int edge : ioTurn.Edges) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
+    for (const TopoDS_Vertex& end : ends) edgesAt[_Vertices.FindIndex(end)].push_back(edge);
+  }
+  int count = 0;
+  for (const auto& [vertex, edges] : edgesAt) {
+    if (edges.size() != 1) continue;
+    int next = -1;
+    for (const int edge : _EdgesAt[vertex])
+      if (iRim.contains(edge)) next = edge;
+    if (next < 0 || count == 2) return false;
+    // The wall goes on from the turn's own face, the other side of the edge is the floor.
+    const auto findAt = [&](int iBorder) {
+      const FaceBorder& border = _Net->GetBorder(iBorder);
+      TopoDS_Vertex start = TopExp::FirstVertex(_Net->GetEdge(border.Edge));
+      const gp_Pnt2d place = border.Curve->Value(_Vertices.FindIndex(start) == vertex ? border.First : border.Last);
+      return BallContact{border.Face, place};
+    };
+    const auto normalAt = [&](const BallContact& iAt) { return _Net->Evaluate(iAt.Face, iAt.Params).Normal; };
+    gp_Vec own;
+    for (const int border : _Net->BordersOf(edges[0]))
+      if (std::ranges::find(ioTurn.Faces, _Net->GetBorder(border).Face) != ioTurn.Faces.end()) own = normalAt(findAt(border));
+    BallContact beside[2] = {findAt(_Net->BordersOf(next)[0]), findAt(_Net->BordersOf(next)[1])};
+    if (normalAt(beside[0]) * own < normalAt(beside[1]) * own) std::swap(beside[0], beside[1]);
+    if (count == 0) ioTurn.On[0] = beside[1];
+    ioTurn.On[1 + count] = beside[0];
+    ioTurn.Ends[count++] = vertex;
+  }
+  if (count != 2 || ioTurn.On[1].Face == ioTurn.On[2].Face) return false;
+  const double radius = ioTurn.Radius;
+  if (!TouchThreeFaces(*_Net, ioTurn.Sign * radius, ioTurn.On, ioTurn.Centre)) return false;
+  gp_Vec middle;
+  for (int i = 0; i < 3; ++i) {
+    if (!_Net->IsInside(ioTurn.On[i].Face, ioTurn.On[i].Params, 1e-3 * radius)) return false;
+    if (i > 0) middle += _Net->Evaluate(ioTurn.On[i].Face, ioTurn.On[i].Params).Point - ioTurn.Centre;
+  }
+  if (middle.Magnitude() < 1e-3 * radius) return false;
+  const gp_Pnt deepest((ioTurn.Centre + middle.Normalized() * radius).XYZ());
+  ioTurn.IsExact = std::ranges::any_of(ioTurn.Faces, [&](int iFace) {
+    ShapeAnalysis_Surface surface(BRep_Tool::Surface(_Net->GetFace(iFace).Face));
+    surface.ValueOfUV(deepest, 1e-7);
+    return surface.Gap() < 1e-3 * radius;
+  });
+  return true;
+}
+
+// The rim without the turns where the ball stays in its place.
+std::vector<SharpChain> SolidRounderRun::PartAtTurns(const SharpChain& iChain, double iRadius) {
+  constexpr double leastRoom = 5e-3;
+  if (!MayTurn() || iRadius <= 0) return {iChain};
+  std::set<int> rim;
+  std::map<int, int> tight;  // edges, with their faces
+  for (const int edge : iChain.Edges) {
+    int face = -1;
+    if (RoomAt(edge, iChain.Sign, iRadius, face) < leastRoom)
+      tight[edge] = face;
+    else
+      rim.insert(edge);
+  }
+  if (tight.empty() || rim.empty()) return {iChain};
+  bool isAnyExact = false;
+  while (!tight.empty()) {
+    TightTurn turn;
+    turn.Radius = iRadius;
+    turn.Sign = iChain.Sign;
+    const auto take = [&](std::map<int, int>::iterator iEdge) {
+      turn.Edges.push_back(iEdge->first);
+      turn.Faces.push_back(iEdge->second);
+      tight.erase(iEdge);
+    };
+    take(tight.begin());
+    const auto isBeside = [&](const std::pair<const int, int>& iEdge) {
+      TopoDS_Vertex common;
+      return std::ranges::any_of(turn.Edges, [&](int iOther) {
+        return TopExp::CommonVertex(_Net->GetEdge(iEdge.first), _Net->GetEdge(iOther), common);
+      });
+    };
+    for (auto next = std::ranges::find_if(tight, isBeside); next != tight.end(); next = std::ranges::find_if(tight, isBeside))
+      take(next);
+    int face = -1;
+    turn.Share = 1 / (1 - RoomAt(turn.Edges[0], turn.Sign, iRadius, face));
+    if (!FitTurn(turn, rim)) {
+      rim.insert(turn.Edges.begin(), turn.Edges.end());
+      continue;
+    }
+    if (!turn.IsExact) rim.insert(turn.Edges.begin(), turn.Edges.end());
+    isAnyExact = isAnyExact || turn.IsExact;
+    _Turns.push_back(turn);
+  }
+  if (!isAnyExact) return {iChain};
+  return FindSharpChains(
+      *_Net, [&](int iEdge) { return !rim.contains(iEdge); }, &iChain.Edges);
+}
+
+SolidRounderRun::TightTurn* SolidRounderRun::FindTurn(int iVertex) {
+  const auto found = std::ranges::find_if(
+      _Turns, [&](const TightTurn& iTurn) { return iTurn.IsExact && (iTurn.Ends[0] == iVertex || iTurn.Ends[1] == iVertex); });
+  return found == _Turns.end() ? nullptr : &*found;
+}
+
+std::vector<SolidRounderRun::Ending> SolidRounderRun::EndingsAt(int iVertex) {
+  const TightTurn* const turn = FindTurn(iVertex);
+  if (!turn) return _Endings[iVertex];
+  std::vector<Ending> all;
+  for (const int vertex : turn->Ends)
+    if (const auto found = _Endings.find(vertex); found != _Endings.end())
+      all.insert(all.end(), found->second.begin(), found->second.end());
+  return all;
+}
+
+// Turns tighter than the ball get its radius, between the same walls. Only where all that is sharp may change: else they stay.
+bool SolidRounderRun::WidenTurns() {
+  if (!_IsGainWanted) return false;
+  const std::size_t count = _Chains.size();
+  std::vector<Cluster> clusters;
+  for (const TightTurn& turn : _Turns) {
+    if (turn.IsExact) continue;
+    const auto isBetween = [&](int iEdge) {
+      const std::vector<int>& borders = _Net->BordersOf(iEdge);
+      const auto has = [&](int iFace) {
+        return std::ranges::any_of(borders, [&](int iBorder) { return _Net->GetBorder(iBorder).Face == iFace; });
+      };
+      return borders.size() == 2 && has(turn.On[1].Face) && std::ranges::any_of(turn.Faces, has);
+    };
+    const std::vector<int>& around = _EdgesAt[turn.Ends[0]];
+    const auto upright = std::ranges::find_if(around, isBetween);
+    if (upright == around.end() || _Refused.Contains(_Net->GetEdge(*upright))) continue;
+    Chain& chain = _Chains.emplace_back();
+    chain.Of = {{*upright}, turn.Sign};
+    chain.Radius = turn.Radius;
+    chain.Start = *upright;
+    BallRoller roller(*_Net, turn.Radius, turn.Sign);
+    roller.Overrun = 4 * turn.Radius;
+    BallStation start;
+    start.Radius = turn.Radius;
+    for (int i = 0; i < 2; ++i) start.On[i] = turn.On[1 + i];
+    roller.Complete(start);
+    if (start.IsGood()) chain.Way = roller.Roll(start);
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(*upright), ends[0], ends[1]);
+    for (int tip = 0; tip < 2; ++tip) {
+      chain.Tips[tip].Vertex = _Vertices.FindIndex(ends[tip]);
+      chain.Tips[tip].Edge = *upright;
+      chain.Tips[tip].How = Finish::Cap;
+    }
+    Cluster cluster;
+    cluster.Chains.push_back(int(_Chains.size()) - 1);
+    bool isMade = !chain.Way.Patches.empty() && !chain.Way.IsClosed;
+    if (isMade) {
+      AlignTips(chain);
+      isMade = Make(cluster);
+    }
+    if (!isMade) {
+      Refuse(_Chains.back());
+      continue;
+    }
+    cluster.Change *= 1 - turn.Share * turn.Share;
+    clusters.push_back(std::move(cluster));
+  }
+  Sew(clusters);
+  _Chains.resize(count);
+  return _IsChanged;
+}
