@@ -16,7 +16,7 @@
 
 double VolumeInside(const TopoDS_Shape& iShape) {
   GProp_GProps properties;
-  BRepGProp::VolumePropertiesGK(iShape, properties, 1e-2);
+  BRepGProp::VolumeProperties(iShape, properties, 1e-2);
   return properties.Mass();
 }
 

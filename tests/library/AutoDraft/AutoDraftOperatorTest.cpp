@@ -241,6 +241,7 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
        CellOf<ZorFace>(other),
        "TopOpInAutoDraftFunctionalFacesDoNotBelongToInputBody_ERR_8113"},
       {"a cone", cone, 5, plane, nullptr, "TopOpInAutoDraftNoDraftToBeDone_ERR_8111"},
+      {"a skin", MakeLyingTube(), 5, plane, nullptr, "TopOpIntNotImplemented"},
       {"an unbounded parting, of old", {}, 5, plane, nullptr, "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105", true},
       {"its own faces for parting, of old", {}, 5, own, nullptr, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112", true},
   };

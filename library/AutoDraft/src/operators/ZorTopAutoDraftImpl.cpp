@@ -137,7 +137,8 @@ void Impl::Run::CheckInputs() {
       faults += 1;
     }
   }
-  if (faults > 0 || _Impl._InputBody->GetNumberOfDomains() == 0) _Body.AutoFilletInternalError();
+  if (faults > 0 || _Impl._InputBody->GetNumberOfDomains() == 0)
+    ZorRaise<TopologicalOperatorsInternalError>(ZorErrors::TopOpIntNotImplemented);
   if (_Impl._PartingBody && !IsPartingUsable())
     AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftPartingCannotBeUsed_ERR_8105);
 
@@ -337,7 +338,8 @@ bool Impl::CheckSharpEdgeMapping(ZorTopCheckJournal* iRecorded, ZorQelOutput& io
   ZorTopOracle oracle(GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(GetFactory()), nullptr, nullptr);
   const ZorAutoBaseUtilities utilities(&oracle, nullptr);
   const int found = utilities.CountSharpEdges(result), wanted = utilities.CountSharpEdges(expected);
-  ioReport << "Number of sharp edges in result = " << found << "\nNumber of sharp edges in reference = " << wanted << "\n";
+  ioReport << "   Reference Body Tag : " << expected->GetPersistentTag() << "\nNumber of sharp edges in result = " << found
+           << "\nNumber of sharp edges in reference = " << wanted << "\n";
   return std::abs(found - wanted) <= tolerance;
 }
 

@@ -339,34 +339,32 @@ void Shell::MarkVertices(const Analysis& iAnalysis) {
 void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iResult) const {
   const ZorBody* const result = iResult ? iResult->GetBody(iContext) : nullptr;
   if (!result) return ZorQelnull();
-  const ZorListPtrZorFace kept =
-      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, _DraftTool->GetFacesToKeep());
   ZorListPtrZorPersistentFace faces = _PartlyMoldableFaces;
   faces.Append(_NotMoldableFaces);
   faces.RemoveNulls();
   faces.RemoveDuplicates();
   const ZorBody* const before = GetInputBody()->GetBody(iContext);
-  ZorListPtrZorFace left, walls;
+  const auto isMoldable = [&](ZorFace* face) {
+    return ComputeFaceMoldability(face, ZorTopTools::GetShell(result, face), ZorAutoDraftAngleTolerance).Face == Moldable;
+  };
+  ZorListPtrZorFace undrafted;
   for (ZorPersistentFace* const face : faces) {
-    ZorListPtrZorFace ofFace;
-    if (IsPersistentInside(face)) face->GetFaceRepresentationInContainer(iContext, iResult, ofFace);
-    left.Append(ofFace);
-    if (!_PartlyMoldableFaces.Locate(face)) walls.Append(ofFace);
+    if (_DraftTool->GetFacesToKeep().Locate(face) || !IsPersistentInside(face)) continue;
+    const bool isWall = !_PartlyMoldableFaces.Locate(face);
+    ZorListPtrZorFace left;
+    face->GetFaceRepresentationInContainer(iContext, iResult, left);
+    for (ZorFace* const one : left) {  // some lean now, and some lie below the parting
+      const bool isSame = isWall && before->Contains(one);
+      if (!isSame && isMoldable(one)) continue;
+      if (HasVertexAboveParting(one, _DraftTool->GetPartingBody())) undrafted.Append(one);
+    }
   }
   // Those that stay may have grown beside others that turned.
-  for (ZorFace* const face : result->GetCells<ZorFace>())
-    if (!before->Contains(face)) left.Append(face);
-  left.RemoveDuplicates();
-  left.Remove(kept);
-
-  ZorListPtrZorFace undrafted;
-  for (ZorFace* const face : left) {  // some lean now, and some lie below the parting
-    const bool isSameWall = before->Contains(face) && walls.Locate(face);
-    const auto isMoldable = [&] {
-      return ComputeFaceMoldability(face, ZorTopTools::GetShell(result, face), ZorAutoDraftAngleTolerance).Face == Moldable;
-    };
-    if ((isSameWall || !isMoldable()) && HasVertexAboveParting(face, _DraftTool->GetPartingBody())) undrafted.Append(face);
+  for (ZorFace* const face : result->GetCells<ZorFace>()) {
+    if (before->Contains(face) || undrafted.Locate(face)) continue;
+    if (!isMoldable(face) && HasVertexAboveParting(face, _DraftTool->GetPartingBody())) undrafted.Append(face);
   }
+  undrafted.Remove(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, _DraftTool->GetFacesToKeep()));
   if (undrafted.Size() > 0 && Oracle()->AreWarningsActive())
     WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101, undrafted);
 }
