@@ -175,6 +175,8 @@ class SolidRounderRun {
   bool JoinCaps(const std::vector<Cluster>& iClusters);
   void Sew(const std::vector<Cluster>& iClusters);
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
+  std::vector<TopoDS_Shape> FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
+                                      const std::vector<TopoDS_Shape>& iNewFaces) const;
   bool StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool HasRoom(const Chain& iChain, int iEdge, double iRatio = 0.5) const;
   int CountFits(const Chain& iChain, int iEdge) const;

@@ -259,6 +259,33 @@ int SolidRounderRun::CountFits(const Chain& iChain, int iEdge) const {
   }));
 }
 
+// Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them.
+std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
+                                                     const std::vector<TopoDS_Shape>& iNewFaces) const {
+  constexpr double mostAngle = 0.02;
+  std::vector<TopoDS_Shape> faces = iNewFaces, tracks, kinks;
+  double smallest = 1e300;
+  for (const Cluster& cluster : iClusters)
+    for (const int index : cluster.Chains) {
+      const Chain& chain = _Chains[index];
+      smallest = std::min(smallest, chain.Radius);
+      for (const StripTrack& track : chain.Way.IsFlat ? std::vector<StripTrack>() : chain.Cells.Tracks)
+        if (const TopTools_ListOfShape* const images = iResult.Images.Seek(track.Edge))
+          for (const TopoDS_Shape& image : *images) {
+            tracks.push_back(image);
+            if (const int old = _Net->FindEdge(image); old >= 0)
+              for (const int border : _Net->BordersOf(old)) faces.push_back(_Net->GetFace(_Net->GetBorder(border).Face).Face);
+          }
+    }
+  const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
+  for (const TopoDS_Shape& track : tracks) {
+    const int edge = net.FindEdge(track);
+    if (edge >= 0 && net.BordersOf(edge).size() == 2 && std::abs(net.AngleAt(net.BordersOf(edge)[0], 0.5)) > mostAngle)
+      kinks.push_back(track);
+  }
+  return kinks;
+}
+
 // A closed, valid solid whose volume changed about as the rounded edges let expect.
 bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
                               std::vector<Bnd_Box>& oBadPlaces) const {
@@ -277,6 +304,7 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
   const double mostGap = std::clamp(2 * FindLargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
   const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, _Solid, mostGap);
   if (!invalid.empty()) return blame(invalid);
+  if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
   const auto isRight = [&](double iPrecision) { return std::abs(VolumeChange(gone, added, iPrecision) - change) <= slack; };
   return isRight(0) || isRight(1e-6);  // splines need a finer integration
 }

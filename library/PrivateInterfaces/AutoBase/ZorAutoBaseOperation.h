@@ -36,9 +36,9 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   virtual bool CanTreatRest() const;
   virtual void TreatRest(ZorPersistentCellsJournal* iJournal);
   virtual void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones);  // those that it deactivates aren't built
-  // The length of what the result leaves untreated. Where that is any and zones were left out, all are tried too, and the better
-  // result stays. 0 unless an operation measures it.
-  virtual double MeasureUntreated() const;
+  // What the result leaves untreated. Zones beside that are tried too where they were left out, and the better result stays. None
+  // unless an operation looks for them.
+  virtual void FindUntreated(ZorListPtrZorEdge& oEdges) const;
 
   void SetTool(ZorAutoTool* iTool) { _Tool = iTool; }
   ZorAutoTool* GetTool() const { return _Tool; }
@@ -83,7 +83,8 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void AttachRecognitionError() const;
   void SelectObjectsToBuild(ZorListPtrZorAutoBaseBuildableObject& oObjects, ZorRawCollint& oGroupSizes) const;
   void FinishZones(ZorPersistentCellsJournal* iJournal);
-  bool BuildWholeGroups(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal);
+  bool BuildWholeGroups(const ZorListPtrZorEdge& iUntreated, ZorAutoOpConstructionContext& ioContext,
+                        ZorPersistentCellsJournal* iJournal);
   void TakeCreatedObjects(const ZorAutoBaseObjectBuilder& iBuilder);
   void Build(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal);
   void IncorporateZoneBodies();

@@ -24,7 +24,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   // On solids: where a full round ends between fillets that touch each other, it would meet them at an angle, and gets a corner
   // instead. Corners that are only filled are left out at first, with all that hangs together with them: balls are exact there.
   void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override;
-  double MeasureUntreated() const override;
+  void FindUntreated(ZorListPtrZorEdge& oEdges) const override;
   // Rounds the edges that are still sharp by balls that roll along all of them, wherever these find a place.
   void TreatRest(ZorPersistentCellsJournal* iJournal) override;
   // Once more for each group of edges alone: what the zones have made must outlive it. Only while the backup is switched on.

@@ -33,7 +33,7 @@ ZorPersistentBody* Operation::GetBodyToSewInto() { return _InputBody; }
 bool Operation::CanTreatRest() const { return false; }
 void Operation::TreatRest(ZorPersistentCellsJournal*) {}
 void Operation::OnZonesCreated(const ZorListPtrZorAutoBaseZone&) {}
-double Operation::MeasureUntreated() const { return 0; }
+void Operation::FindUntreated(ZorListPtrZorEdge&) const {}
 
 void Operation::CreateAtomicOperations(Shells& oShells) {
   SetWorkBodyCreator(_Tool ? _Tool->CreateWorkBodyCreator() : nullptr);

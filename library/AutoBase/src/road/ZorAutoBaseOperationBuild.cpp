@@ -5,7 +5,9 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseDressmaker.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
+#include "AutoBase/ZorAutoBasePolyPoint.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorAutoTool.h"
 #include "persistent/ZorAutoBaseObjectBuilder.h"
@@ -32,6 +34,12 @@ class BuilderThread : public ZorQelThread {
 
 }  // namespace
 
+static double MeasureLength(const ZorListPtrZorEdge& iEdges) {
+  double length = 0;
+  for (const ZorEdge* const edge : iEdges) length += edge->GetLength();
+  return length;
+}
+
 void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
   const std::unique_ptr<ZorAutoOpConstructionContext> context =
       _Tool ? _Tool->CreateConstructionContext(Oracle()->RetrieveThreadContext()) : nullptr;
@@ -40,12 +48,18 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
   const bool isAnyLeftOut = std::ranges::any_of(_Zones, &ZorAutoBaseZone::IsDeactivated);
   Build(*context, iJournal);
   FinishZones(iJournal);
-  const double untreated = isAnyLeftOut ? MeasureUntreated() : 0;
-  if (untreated > 0 && BuildWholeGroups(*context, iJournal)) {
+  const auto findUntreated = [&] {
+    ZorListPtrZorEdge edges;
+    if (isAnyLeftOut) FindUntreated(edges);
+    return edges;
+  };
+  const ZorListPtrZorEdge untreated = findUntreated();
+  const double length = MeasureLength(untreated);
+  if (length > 0 && BuildWholeGroups(untreated, *context, iJournal)) {
     ZorPersistentBody* const first = std::exchange(_ResultBody, nullptr);
     for (ZorAutoBaseZone* const zone : _Zones) zone->SetSewn(false);
     FinishZones(iJournal);
-    if (!_ResultBody || MeasureUntreated() >= untreated)
+    if (!_ResultBody || MeasureLength(findUntreated()) >= length)
       SetResultBody(first);
     else if (first)
       first->GetPersistentCellFactory()->RemoveBody(first);
@@ -61,9 +75,30 @@ void Operation::FinishZones(ZorPersistentCellsJournal* iJournal) {
   if (CanTreatRest()) TreatRest(iJournal);
 }
 
-// Of the zones that were left out. A group with a zone that can't be built isn't sewn in the end: what is left of it needs no
-// building, so corners come first, which fail most. False when there is none.
-bool Operation::BuildWholeGroups(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal) {
+// Whether one of the edges lies between the tracks of a zone.
+static bool IsAnyWithin(const ZorListPtrZorEdge& iEdges, const ZorListPtrZorAutoBaseZone& iZones) {
+  return std::ranges::any_of(iZones, [&](const ZorAutoBaseZone* iZone) {
+    ZorListPtr<ZorAutoBaseTrack> tracks;
+    iZone->GetTracks(tracks);
+    ZorMathBox box;
+    for (ZorAutoBaseTrack* const track : tracks) {
+      ZorListPtr<ZorAutoBasePolyPoint> points;
+      if (const ZorAutoBasePolyLineExtractTrack* const onExtracts = track->AsPolyLineExtractTrack())
+        onExtracts->GetPolyPoints(points);
+      for (const ZorAutoBasePolyPoint* const point : points) {
+        ZorMathPoint place;
+        point->GetPoint(place);
+        box.AddInside(place);
+      }
+    }
+    return std::ranges::any_of(iEdges, [&](const ZorEdge* iEdge) { return box.IsIntersecting(iEdge->GetBoundingBox(), 0); });
+  });
+}
+
+// Of the zones that were left out, beside what is untreated. A group with a zone that can't be built isn't sewn in the end: what
+// is left of it needs no building, so corners come first, which fail most. False when there is none.
+bool Operation::BuildWholeGroups(const ZorListPtrZorEdge& iUntreated, ZorAutoOpConstructionContext& ioContext,
+                                 ZorPersistentCellsJournal* iJournal) {
   std::vector<ZorListPtrZorAutoBaseZone> groups;
   std::map<const ZorAutoBaseBuildableObject*, std::size_t> groupOf;
   ZorListPtrZorAutoBaseZone zones;
@@ -71,6 +106,7 @@ bool Operation::BuildWholeGroups(ZorAutoOpConstructionContext& ioContext, ZorPer
     if (!start->IsDeactivated()) continue;
     ZorListPtrZorAutoBaseZone group;  // none for one that was reached before
     start->GetConnectedZones(group, false);
+    if (!IsAnyWithin(iUntreated, group)) continue;
     for (const ZorAutoBaseZone* const zone : group) groupOf[zone] = groups.size();
     zones.Append(group);
     groups.push_back(std::move(group));

@@ -106,10 +106,11 @@ double Fillet::MeasureSharpEdges(const ZorBody* iBody) const {
 }
 
 // Also between new faces: a strip that stops has sharp borders there.
-double Fillet::MeasureUntreated() const {
-  if (!CanTreatRest()) return 0;
+void Fillet::FindUntreated(ZorListPtrZorEdge& oEdges) const {
+  if (!CanTreatRest()) return;
   const ZorPersistentBody* const body = GetResultBody() ? GetResultBody() : GetInputBody(false);
-  return MeasureSharpEdges(body->GetBody(Oracle()->RetrieveThreadContext()));
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorAutoBaseUtilities(Oracle(), context).CountSharpEdges(body->GetBody(context), &oEdges);
 }
 
 void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
