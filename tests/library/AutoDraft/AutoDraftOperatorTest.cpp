@@ -384,18 +384,26 @@ TEST_F(AutoDraft, SplinesLeanLikeWhatTheyStandFor) {
   EXPECT_GT(changes[0], 1000);
 }
 
-// Also those at the foot of walls that are drafted by themselves, on the parting.
+// Also those at the foot of walls that are drafted by themselves, on the parting or beside it.
 TEST_F(AutoDraft, FacesOfPartlyDraftedPartsHaveOrigins) {
-  gp_Trsf upright;
-  upright.SetRotation(gp::OY(), -M_PI / 2);
-  ZorBody *const solid = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_Transform(MakeMachinedPart(40002), upright).Shape()),
-                 *const parting = MakePlane(0);
-  const auto journal = MakeJournal();
-  ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
-  const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), Draft::Add));
-  draft->SetPartingBody(parting);
-  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
-  EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting));
+  const struct {
+    unsigned Seed;
+    gp_Ax1 Axis;
+    double Angle;
+    bool HasParting;
+  } cases[] = {{40002, gp::OY(), -M_PI / 2, true}, {41001, gp::OX(), M_PI / 2, false}};
+  for (const auto& one : cases) {
+    gp_Trsf upright;
+    upright.SetRotation(one.Axis, one.Angle);
+    ZorBody *const solid = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_Transform(MakeMachinedPart(one.Seed), upright).Shape()),
+                   *const parting = one.HasParting ? MakePlane(0) : nullptr;
+    const auto journal = MakeJournal();
+    ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
+    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), Draft::Add));
+    if (parting) draft->SetPartingBody(parting);
+    ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "") << one.Seed;
+    EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting)) << one.Seed;
+  }
 }
 
 // Though the walls hang from their borders.

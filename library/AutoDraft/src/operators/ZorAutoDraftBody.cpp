@@ -149,10 +149,11 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
     created.Append(face);
     ZorQelJournal::Objects origins;
     journal->FindFirsts(face, origins);
-    if (origins.Size() > 0 || !_Tool->GetPartingBody()) continue;
-    // It lies on the parting, at the foot of a wall.
+    if (origins.Size() > 0) continue;
+    // It lies on the parting, at the foot of a wall; without one beside what it has taken the place of.
+    const ZorBody* const ground = _Tool->GetPartingBody() ? _Tool->GetPartingBody() : solid;
     const ZorMathPoint place = face->GetSurface()->EvalPoint(face->GetInsideParam());
-    journal->ReportCreation(ZorListPtr<ZorGeometry>(ZorFindNearestOnBody(_Tool->GetPartingBody(), place).Carrier), face);
+    journal->ReportCreation(ZorListPtr<ZorGeometry>(ZorFindNearestOnBody(ground, place).Carrier), face);
   }
   ZorPersistentBody* const result = Follow(std::move(drafted), start, journal);
   ioJournal->ReportCreationFromQelJournal(journal, created);
