@@ -583,9 +583,18 @@ TEST_F(AutoDraft, ComesBackFromItsRecord) {
 
 TEST_F(AutoDraft, GivesTheSameInAnotherProcess) {
   const auto draft = Create(Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)), 5, Draft::Add);
-  const std::string report = ReplayElsewhere([&] { draft->Run(); });
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({-20, -20, 0}, {20, 20, 20}));
+  const std::unique_ptr<Draft> parted(
+      ZorCreateTopAutoDraft(Factory, &TopData, solid, 3, ZorMathDirection(0, 0, 1), Draft::Remove));
+  parted->SetPartingBody(MakePlane(5));
+  for (ZorFace* const face : solid->GetCells<ZorFace>())
+    if (face->GetSurface()->EvalPoint(face->GetInsideParam()).X == 20) parted->AddKeepFace(face);
+  const std::string report = ReplayElsewhere([&] {
+    draft->Run();
+    parted->Run();
+  });
   if (report.empty()) GTEST_SKIP() << "example-replay is not built";
-  EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
+  EXPECT_EQ(report, "2 the same, 0 different, 0 refused");
 }
 
 }  // namespace
