@@ -4,7 +4,10 @@
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -18,6 +21,7 @@
 #include <optional>
 
 #include "fillet/DraftedBody.h"
+#include "offset/MovedSheet.h"
 
 bool SlopeAt(const BRepAdaptor_Surface& iFace, const gp_Pnt2d& iParams, const gp_Vec& iDirection, FaceSlope& oSlope) {
   gp_Pnt point;
@@ -289,7 +293,45 @@ class RoundIsoclines {
 
 }  // namespace
 
+// A spline that stands for a round surface, as a face of that; else the face itself.
+static TopoDS_Face FindPlainFace(const TopoDS_Face& iFace) {
+  ParamBox box{};
+  BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+  const Handle(Geom_Surface) spline = BRep_Tool::Surface(iFace), plain = RecogniseSurface(spline, box);
+  if (plain.IsNull()) return iFace;
+  MovedSheet sheet;
+  sheet.Set(plain);
+  constexpr int steps = 8;
+  gp_XY middle;
+  const auto normalAt = [](const Handle(Geom_Surface) & iSurface, const gp_XY& iPlace) {
+    gp_Pnt point;
+    gp_Vec u, v;
+    iSurface->D1(iPlace.X(), iPlace.Y(), point, u, v);
+    return u ^ v;
+  };
+  sheet.FindFoot(spline->Value(box.At(0.5, 0.5).X(), box.At(0.5, 0.5).Y()).XYZ(), middle);
+  ParamBox own{1e300, -1e300, 1e300, -1e300};
+  for (int i = 0; i <= steps; ++i)
+    for (int j = 0; j <= steps; ++j) {
+      const gp_XY on = box.At(double(i) / steps, double(j) / steps);
+      gp_XY place = middle;
+      sheet.FindFoot(spline->Value(on.X(), on.Y()).XYZ(), place);
+      own = {std::min(own.LowU, place.X()), std::max(own.HighU, place.X()), std::min(own.LowV, place.Y()),
+             std::max(own.HighV, place.Y())};
+    }
+  if (own.HighU - own.LowU < 1e-9 || own.HighV - own.LowV < 1e-9 || own.HighU - own.LowU > 2 * M_PI) return iFace;
+  const bool isTurned = normalAt(spline, box.At(0.5, 0.5)) * normalAt(plain, middle) < 0;
+  BRepBuilderAPI_MakeFace make(plain, own.LowU, own.HighU, own.LowV, own.HighV, 1e-7);
+  if (!make.IsDone()) return iFace;
+  return TopoDS::Face(
+      make.Face().Oriented(isTurned == (iFace.Orientation() == TopAbs_REVERSED) ? TopAbs_FORWARD : TopAbs_REVERSED));
+}
+
 std::vector<TopoDS_Edge> FindIsoclines(const TopoDS_Face& iFace, const gp_Vec& iDirection, double iAngle) {
+  if (BRepAdaptor_Surface(iFace, false).GetType() > GeomAbs_Torus) {
+    const BRepAdaptor_Surface plain(FindPlainFace(iFace), true);
+    if (const auto edges = RoundIsoclines(plain, iDirection, iAngle).Find()) return *edges;
+  }
   const BRepAdaptor_Surface face(iFace, true);
   if (const auto edges = RoundIsoclines(face, iDirection, iAngle).Find()) return *edges;
   return IsoclineMarch(face, iDirection, std::sin(iAngle)).Run();

@@ -2,7 +2,9 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepAlgoAPI_Section.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
@@ -22,6 +24,8 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -30,6 +34,7 @@
 #include "fillet/DraftCells.h"
 #include "fillet/DraftedBody.h"
 #include "fillet/Isocline.h"
+#include "fillet/LeaningWalls.h"
 #include "fillet/MouldIslands.h"
 #include "fillet/MouldSkin.h"
 #include "fillet/PlainDraft.h"
@@ -264,10 +269,28 @@ class MouldDrafter {
     if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
   }
 
-  void FindWalls() {
-    Imprint();
+  void LeanWalls() {
+    ImprintParting();
+    CollectWalls();
+    LeanPlainWalls();
+  }
+  // What is left, with the parts of round faces that lean too little.
+  void FindRest() {
+    ImprintIsoclines();
     CollectWalls();
     DraftIslands();
+  }
+  // Whether walls stand that nothing covers.
+  bool HasRest() const {
+    constexpr double little = 0.01;
+    double open = 0, leaning = 0;
+    for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) leaning += AreaOf(face.Value());
+    FacesAlong solid(_Shape, _Request.Pull);
+    for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More() && open <= little * leaning; face.Next()) {
+      if (_Leaning.Contains(face.Current()) || _Kept.Contains(face.Current())) continue;
+      open += MeasureOpen(TopoDS::Face(face.Current()), solid);
+    }
+    return open > little * leaning;
   }
 
   void HangStrips(std::size_t iMostFailures) {
@@ -353,7 +376,7 @@ class MouldDrafter {
   }
 
   // Along the pulling direction, 0 where the parting is neither below nor above.
-  double HeightOverParting(const gp_Pnt& iPoint) {
+  double HeightOverParting(const gp_Pnt& iPoint) const {
     _AtParting->Perform(gp_Lin(iPoint, _Request.Pull), -Far, Far);
     double height = 0;
     for (int hit = 1; _AtParting->IsDone() && hit <= _AtParting->NbPnt(); ++hit)
@@ -361,7 +384,8 @@ class MouldDrafter {
     return height;
   }
 
-  bool IsAboveParting(const TopoDS_Face& iFace) {
+  bool IsAboveParting(const gp_Pnt& iPoint) const { return _Parting.IsNull() || HeightOverParting(iPoint) > 1e-4; }
+  bool IsAboveParting(const TopoDS_Face& iFace) const {
     if (_Parting.IsNull()) return true;
     double lowest = 0, highest = 0;
     VisitBorders(iFace, [&](const WallBorder& iBorder) {
@@ -372,7 +396,7 @@ class MouldDrafter {
     return highest > 1e-4 && highest > -10 * lowest;  // a face that couldn't be cut there isn't
   }
 
-  void Imprint() {
+  void ImprintParting() {
     if (!_Parting.IsNull()) {
       BRepAlgoAPI_Section section(_Shape, _Parting, false);
       section.ComputePCurveOn1(false);
@@ -385,10 +409,30 @@ class MouldDrafter {
         if (!edges.Contains(edge.Current())) lines.push_back({TopoDS::Edge(edge.Current()), {}});
       Take(CutAlongLines(_Shape, lines));
     }
+  }
+  void ImprintIsoclines() {
     std::vector<TopoDS_Face> faces;
+    FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
-      if (IsAboveParting(TopoDS::Face(face.Current()))) faces.push_back(TopoDS::Face(face.Current()));
+      if (!_Leaning.Contains(face.Current()) && IsAboveParting(TopoDS::Face(face.Current())) &&
+          HasOpenStrip(TopoDS::Face(face.Current()), solid))
+        faces.push_back(TopoDS::Face(face.Current()));
     Take(CutAtIsoclines(_Shape, faces, _Way.Pull, _Request.Angle));
+  }
+  // Whether a face leans enough in part only, where nothing covers it.
+  bool HasOpenStrip(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
+    double least = 1, most = -1;
+    bool isOpen = false;
+    for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+      for (const double ratio : {0.01, 0.25, 0.5, 0.75, 0.99})
+        if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), iFace, ratio)) {
+          const double rise = border->Normal * _Way.Pull;
+          least = std::min(least, rise);
+          most = std::max(most, rise);
+          const gp_Pnt inside = border->Point.Translated(border->Inward * Apart + (border->Normal + _Way.Pull) * Apart);
+          if (rise < _Way.Sine && !isOpen) isOpen = !ioSolid.Meet(inside, 0, Far);
+        }
+    return isOpen && least < _Way.Sine - LeastRise && most > _Way.Sine + LeastRise;
   }
   void Take(const IsoclineCut& iCut) {
     _Shape = iCut.Shape;
@@ -407,7 +451,22 @@ class MouldDrafter {
     return count > 0 ? rise / count : 0;
   }
 
+  // The area of a face that leans too little, above the parting and with nothing over it.
+  double MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
+    int open = 0, all = 0;
+    const bool isCovered = AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      ++all;
+      if (const double rise = iNormal * _Way.Pull; rise > _Way.Sine - LeastRise || rise < -0.02 || !IsAboveParting(iPoint))
+        return false;
+      ++open;
+      return ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
+    });
+    return isCovered || all == 0 ? 0 : AreaOf(iFace) * open / all;
+  }
+
   void CollectWalls() {
+    _Walls.clear();
+    _AllWalls.Clear();
     Walls below;  // what looks down with nothing under it
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
@@ -428,6 +487,80 @@ class MouldDrafter {
       return false;
     });
     for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
+  }
+
+  // Of cells that an operation of the engine has cut or renewed.
+  static TopTools_DataMapOfShapeListOfShape ImagesAfter(BRepAlgoAPI_BuilderAlgo& ioOperation, const TopoDS_Shape& iBefore,
+                                                        const TopoDS_Shape& iAfter) {
+    TopTools_DataMapOfShapeListOfShape images;
+    TopTools_IndexedMapOfShape old, result;
+    TopExp::MapShapes(iBefore, old);
+    TopExp::MapShapes(iAfter, result);
+    for (int k = 1; k <= old.Extent(); ++k) {
+      if (old(k).ShapeType() < TopAbs_FACE || old(k).ShapeType() == TopAbs_WIRE) continue;
+      if (const TopTools_ListOfShape& pieces = ioOperation.Modified(old(k)); !pieces.IsEmpty())
+        images.Bind(old(k), PartsIn(result, pieces));
+      else if (!result.Contains(old(k)))
+        images.Bind(old(k), {});
+    }
+    return images;
+  }
+
+  // Walls lean above the parting alone. To add matter, what lies above stands on a floor of its own meanwhile: there they grow
+  // over what lies below.
+  void LeanPlainWalls() {
+    const bool isCut = _Request.IsAdding && !_Parting.IsNull();
+    if (!isCut) {
+      const LeaningWalls leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way);
+      if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning);
+      return;
+    }
+    TopTools_ListOfShape solid, parting;
+    solid.Append(_Shape);
+    parting.Append(_Parting);
+    BRepAlgoAPI_Splitter cut;
+    cut.SetArguments(solid);
+    cut.SetTools(parting);
+    cut.SetNonDestructive(true);
+    cut.Build();
+    if (!cut.IsDone() || cut.HasErrors()) return;
+    TopTools_DataMapOfShapeListOfShape images = ImagesAfter(cut, _Shape, cut.Shape());
+    TopoDS_Compound above;
+    BRep_Builder make;
+    make.MakeCompound(above);
+    TopTools_ListOfShape below;
+    for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next()) {
+      double most = 0;
+      for (TopExp_Explorer vertex(each.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next())
+        if (const double height = HeightOverParting(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
+            std::abs(height) > std::abs(most))
+          most = height;
+      if (most > 0)
+        make.Add(above, each.Current());
+      else
+        below.Append(each.Current());
+    }
+    if (below.IsEmpty() || above.NbChildren() == 0) return;
+    const LeaningWalls leaning = ::LeanWalls(above, ImagesOf(_AllWalls, images), ImagesOf(_Kept, images), _Way);
+    if (leaning.Leaning.IsEmpty()) return;
+    TopTools_ListOfShape upper;
+    for (TopoDS_Iterator each(leaning.Shape); each.More(); each.Next()) upper.Append(each.Value());
+    BRepAlgoAPI_Fuse joining;
+    joining.SetArguments(upper);
+    joining.SetTools(below);
+    joining.SetNonDestructive(true);
+    joining.Build();
+    TopTools_IndexedMapOfShape solids;
+    if (joining.IsDone() && !joining.HasErrors()) TopExp::MapShapes(joining.Shape(), TopAbs_SOLID, solids);
+    if (solids.Extent() != 1 || !BRepCheck_Analyzer(solids(1)).IsValid()) return;
+    FollowImages(images, leaning.Images);
+    TopoDS_Compound both;
+    make.MakeCompound(both);
+    make.Add(both, leaning.Shape);
+    for (const TopoDS_Shape& each : below) make.Add(both, each);
+    const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, both, solids(1));
+    FollowImages(images, joined);
+    Follow(solids(1), images, ImagesOf(leaning.Leaning, joined));
   }
 
   static std::vector<Walls> Connect(const Walls& iWalls, bool iOnlySmoothly = false) {
@@ -749,6 +882,7 @@ class MouldDrafter {
     _Leaning.Unite(iLeaning);
     _AllWalls = ImagesOf(_AllWalls, iImages);
     _AllWalls.Subtract(_Leaning);
+    _Kept = ImagesOf(_Kept, iImages);
     FollowImages(_Images, iImages);
     FollowImages(_Later, iImages);
     _Shape = iDrafted;
@@ -775,7 +909,9 @@ class MouldDrafter {
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   MouldSkin skin(iSolid, iRequest);
   MouldDrafter strips(iSolid, iRequest, skin);
-  strips.FindWalls();
+  strips.LeanWalls();
+  if (!strips.HasRest()) return strips.GetDraft();
+  strips.FindRest();
   const bool hasSteepRims = strips.HasPlanesToTurn(true);
   if (!hasSteepRims) {
     strips.HangStrips(12);

@@ -3,6 +3,7 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
 #include <ShapeAnalysis_Surface.hxx>
@@ -14,6 +15,7 @@
 #include <cmath>
 
 #include "fillet/DraftCells.h"
+#include "offset/MovedSheet.h"
 
 FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _Direction(iDirection) {
   _ToFrame.SetTransformation(gp_Ax3(gp::Origin(), iDirection));
@@ -34,7 +36,10 @@ bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
     if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
     if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
     face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
-    return face.Intersector->IsDone() && face.Intersector->NbPnt() > 0;
+    // Beside a border it may be the tolerance alone that is met.
+    for (int hit = 1; face.Intersector->IsDone() && hit <= face.Intersector->NbPnt(); ++hit)
+      if (face.Intersector->State(hit) == TopAbs_IN) return true;
+    return false;
   });
 }
 
@@ -61,7 +66,7 @@ namespace {
 constexpr double Beside = 1e-4;
 
 // Planes, and round walls that stay beside those that turn.
-bool GoesOnThrough(const BRepAdaptor_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal) {
   double u = 0, v = 0;
   switch (iSurface.GetType()) {
     case GeomAbs_Plane:
@@ -91,7 +96,11 @@ MouldSkin::MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iReque
 void MouldSkin::CollectFaces() {
   Bnd_Box all;
   for (TopExp_Explorer each(_Solid, TopAbs_FACE); each.More(); each.Next()) {
-    _Faces.push_back({{}, BRepAdaptor_Surface(TopoDS::Face(each.Current()), false)});
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    ParamBox box{};
+    BRepTools::UVBounds(face, box.LowU, box.HighU, box.LowV, box.HighV);
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(face), plain = RecogniseSurface(surface, box);
+    _Faces.push_back({{}, BRepAdaptor_Surface(face, false), GeomAdaptor_Surface(plain.IsNull() ? surface : plain)});
     BRepBndLib::Add(each.Current(), _Faces.back().Box);
     all.Add(_Faces.back().Box);
     _Faces.back().Box.Enlarge(Beside);
@@ -100,7 +109,7 @@ void MouldSkin::CollectFaces() {
 }
 
 bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
-  return std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnThrough(iFace.Surface, iPoint, iNormal); }) ||
+  return std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal); }) ||
          std::ranges::any_of(_Faces,
                              [&](const Face& iFace) {
                                if (iFace.Box.IsOut(iPoint)) return false;

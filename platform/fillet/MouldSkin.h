@@ -3,6 +3,7 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <Bnd_Box.hxx>
+#include <GeomAdaptor_Surface.hxx>
 #include <IntCurvesFace_Intersector.hxx>
 #include <TopoDS_Face.hxx>
 #include <gp_Trsf.hxx>
@@ -79,6 +80,7 @@ class MouldSkin {
   struct Face {
     Bnd_Box Box;
     BRepAdaptor_Surface Surface;
+    GeomAdaptor_Surface Plain;  // what a spline stands for, if anything
   };
   void CollectFaces();
   bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal) const;

@@ -6,40 +6,19 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_Line.hxx>
-#include <TColStd_Array1OfInteger.hxx>
-#include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
 #include <algorithm>
 #include <cmath>
 #include <gce_MakeCirc.hxx>
 
+#include "offset/CubicThrough.h"
+
 namespace {
 
 constexpr double ExactDistance = 2e-7;  // mm, of samples from the line or circle that they make
 constexpr double LeastGap = 1e-7;
 constexpr int FirstPieces = 4, MostPieces = 128;
-
-// Through points with their slopes; Shape is a spline of the engine.
-template <class Shape, class Poles, class Samples, class Point, class Slope>
-Handle(Shape) MakeCubic(const Samples& iSamples, const Point& iPoint, const Slope& iSlope) {
-  const int count = static_cast<int>(iSamples.size());
-  Poles poles(1, 2 * count);
-  TColStd_Array1OfReal knots(1, count);
-  TColStd_Array1OfInteger multiplicities(1, count);
-  multiplicities.Init(2);
-  multiplicities(1) = multiplicities(count) = 4;
-  int pole = 1;
-  poles(pole++) = iPoint(iSamples.front());
-  for (int i = 0; i < count; i++) {
-    knots(i + 1) = iSamples[i].Param;
-    const auto tangent = [&](int iOther) { return iSlope(iSamples[i]) * ((iSamples[iOther].Param - iSamples[i].Param) / 3); };
-    if (i > 0) poles(pole++) = iPoint(iSamples[i]) + tangent(i - 1);
-    if (i + 1 < count) poles(pole++) = iPoint(iSamples[i]) + tangent(i + 1);
-  }
-  poles(pole) = iPoint(iSamples.back());
-  return new Shape(poles, knots, multiplicities, 3);
-}
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <Geom_Surface.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
@@ -18,6 +19,9 @@ struct FaceMoves {
   bool KeepsParameters = false;  // a spline stays one, even where it stands for a cylinder
   bool IsTrial = false;          // the caller knows another way: no long attempts
   bool IsPart = false;           // of a larger solid, for which there are other ways, too
+  // Another surface that takes the place of a face's own; null for those that stay. Cells away from them stay the same objects.
+  std::function<Handle(Geom_Surface)(const TopoDS_Face&)> Surface = nullptr;
+  double Reach = 0;  // the longest way of a border to such a surface
 };
 
 // What other surfaces could do about a failure. Callers know these numbers.

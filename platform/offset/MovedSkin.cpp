@@ -66,7 +66,7 @@ Handle(Geom2d_Curve) LayOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge
 }
 
 MovedSkin::MovedSkin(const TopoDS_Shape& iSkin, const FaceMoves& iMoves)
-    : _Moves(iMoves), _IsSolid(TopExp_Explorer(iSkin, TopAbs_SOLID).More()) {
+    : _Moves(iMoves), _IsSolid(TopExp_Explorer(iSkin, TopAbs_SOLID).More()), _Reach(iMoves.Reach) {
   TopTools_IndexedMapOfShape faces, edges, vertices;
   TopExp::MapShapes(iSkin, TopAbs_FACE, faces);
   TopExp::MapShapes(iSkin, TopAbs_EDGE, edges);
@@ -167,7 +167,10 @@ void MovedSkin::ReadSurface(MovedFace& ioFace) {
   MovedSheet& sheet = ioFace.Sheet;
   sheet.Middle = box.At(0.5, 0.5);
   sheet.Side = ioFace.Old.Orientation() == TopAbs_REVERSED ? -1 : 1;
-  if (const Handle(Geom_Surface) known = _Moves.KeepsParameters ? nullptr : Recognise(ioFace, surface, box); !known.IsNull()) {
+  Handle(Geom_Surface) known = _Moves.Surface ? _Moves.Surface(ioFace.Old) : nullptr;
+  ioFace.IsReplaced = !known.IsNull();
+  if (known.IsNull() && !_Moves.KeepsParameters) known = Recognise(ioFace, surface, box);
+  if (!known.IsNull()) {
     gp_Pnt point;
     gp_Vec du, dv;
     surface->D1(sheet.Middle.X(), sheet.Middle.Y(), point, du, dv);

@@ -41,6 +41,7 @@ struct MovedFace {
   bool IsVanishing = false;   // curved more than the offset allows all over: it has to go with its borders
   bool IsRecognised = false;  // an elementary surface took the place of its spline
   bool IsTurned = false;      // that one's normal is the opposite
+  bool IsReplaced = false;    // by another surface that was asked for
   bool IsKept = false;        // nothing changes, see MovedSkinKept.cpp
   TopoDS_Face Old;
   TopoDS_Shape New;
@@ -127,6 +128,7 @@ class MovedSkin {
   StepWish WishOfWall(const MovedEdge& iEdge, double iParam, const gp_XYZ& iPoint) const;
   Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
   void Solve(int iVertex);
+  gp_XYZ FindWayOut(int iVertex) const;
   void Refine(int iVertex);
   bool MoveApex(int iVertex);
   const std::vector<int>& EdgesAt(int iVertex) const;
@@ -186,7 +188,9 @@ class MovedSkin {
   void AddStep(int iVertex, int iEdge);
 
   // MovedSkinKept.cpp: what a growth leaves alone.
+  bool KeepsRest() const { return _Moves.Growth || _Moves.Surface; }
   bool IsGrownAt(int iVertex) const;
+  bool StaysOnFaces(const MovedEdge& iEdge) const;
   void FindKept();
   bool IsSameVertex(int iVertex) const;  // the old shape itself
   bool IsSameEdge(const MovedEdge& iEdge) const;
@@ -204,7 +208,7 @@ class MovedSkin {
 
   FaceMoves _Moves;
   bool _IsSolid;
-  double _Reach = 0;                            // the longest way
+  double _Reach;                                // the longest way
   TopTools_DataMapOfShapeInteger _EdgeNumbers;  // of the old ones
   int _Opened = 0;
   std::vector<MovedSheet::MovedSurface> _Surfaces;

@@ -1,36 +1,110 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <GeomAdaptor_Curve.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <array>
 
+#include "offset/CubicThrough.h"
 #include "offset/MovedSkin.h"
 
-// Where a skin grows at some borders only, the rest stays: the same shapes away from the growth; beside it, new ones on the same
-// curves and surfaces, since a shape knows its neighbours.
+// Where a skin grows at some borders only, or gets some other surfaces, the rest stays: the same shapes away from that; beside
+// it, new ones on the same curves and surfaces, since a shape knows its neighbours.
+
+namespace {
+
+constexpr double SamePlace = 1e-7;
+
+struct ImagePlace {
+  double Param;
+  gp_XY Place, Slope;
+};
+
+// The curve of an edge that stays, in the parameters of a recognised surface. Splines may bend anew at each knot.
+Handle(Geom2d_Curve) ImageOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge) {
+  constexpr int mostPieces = 128;
+  const GeomAdaptor_Curve curve(iEdge.Curve, iEdge.First, iEdge.Last);
+  TColStd_Array1OfReal bends(1, curve.NbIntervals(GeomAbs_C2) + 1);
+  curve.Intervals(bends, GeomAbs_C2);
+  for (int pieces = 2;; pieces *= 2) {
+    std::vector<ImagePlace> places;
+    for (int bend = 1; bend < bends.Length(); bend++)
+      for (int k = 0; k < pieces; k++) places.push_back({bends(bend) + (bends(bend + 1) - bends(bend)) * k / pieces, {}, {}});
+    places.push_back({iEdge.Last, {}, {}});
+    const auto lay = [&](ImagePlace& ioPlace, const gp_XY& iNear) {
+      gp_Pnt point, foot;
+      gp_Vec tangent, u, v;
+      curve.D1(ioPlace.Param, point, tangent);
+      ioPlace.Place = iNear;
+      iSheet.FindFoot(point.XYZ(), ioPlace.Place);
+      iSheet.Adaptor().D1(ioPlace.Place.X(), ioPlace.Place.Y(), foot, u, v);
+      const double uu = u * u, uv = u * v, vv = v * v, determinant = uu * vv - uv * uv;
+      if (determinant > 1e-12 * uu * vv)
+        ioPlace.Slope = {(tangent * u * vv - tangent * v * uv) / determinant,
+                         (tangent * v * uu - tangent * u * uv) / determinant};
+    };
+    const std::size_t middle = places.size() / 2;  // from there on, so that ends at poles follow
+    lay(places[middle], iSheet.Middle);
+    for (std::size_t k = middle + 1; k < places.size(); k++) lay(places[k], places[k - 1].Place);
+    for (std::size_t k = middle; k-- > 0;) lay(places[k], places[k + 1].Place);
+    const auto image = MakeCubic<Geom2d_BSplineCurve, TColgp_Array1OfPnt2d>(
+        places, [](const ImagePlace& iPlace) { return iPlace.Place; }, [](const ImagePlace& iPlace) { return iPlace.Slope; });
+    double gap = 0;
+    for (std::size_t k = 0; k + 1 < places.size(); k++) {
+      const double param = (places[k].Param + places[k + 1].Param) / 2;
+      gap = std::max(gap, (iSheet.Value(image->Value(param).XY()) - curve.Value(param).XYZ()).Modulus());
+    }
+    if (gap < SamePlace / 2 || pieces >= mostPieces) return Handle(Geom2d_Curve)(image);
+  }
+}
+
+}  // namespace
 
 bool MovedSkin::IsGrownAt(int iVertex) const {
-  return !_Moves.Growth || std::ranges::any_of(EdgesAt(iVertex), [&](int iEdge) {
-    return Edges[iEdge].Growth != 0 || Edges[iEdge].Old.front().ShapeType() != TopAbs_EDGE;
+  return !KeepsRest() || std::ranges::any_of(EdgesAt(iVertex), [&](int iEdge) {
+    const MovedEdge& edge = Edges[iEdge];
+    return edge.Growth != 0 || edge.Old.front().ShapeType() != TopAbs_EDGE ||
+           std::ranges::any_of(edge.Sides,
+                               [&](const MovedSide& iSide) { return iSide.Face >= 0 && Faces[iSide.Face].IsReplaced; });
   });
 }
 
+// Also those that have other surfaces now.
+bool MovedSkin::StaysOnFaces(const MovedEdge& iEdge) const {
+  return iEdge.Old.size() == 1 && std::ranges::all_of(iEdge.Sides, [&](const MovedSide& iSide) {
+           if (iSide.Face < 0 || !Faces[iSide.Face].IsReplaced || iEdge.IsPole) return true;
+           return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+             gp_XY place = iSide.At(iRatio);
+             const gp_XYZ point = iEdge.Curve->Value(iEdge.First + iRatio * (iEdge.Last - iEdge.First)).XYZ();
+             return (Faces[iSide.Face].Sheet.FindFoot(point, place).Point - point).Modulus() < 10 * SamePlace;
+           });
+         });
+}
+
 void MovedSkin::FindKept() {
-  if (!_Moves.Growth) return;
+  if (!KeepsRest()) return;
   const auto isKept = [&](int iVertex) {
     const MovedVertex& vertex = Vertices[iVertex];
-    return !IsGrownAt(iVertex) && vertex.Origins.size() == 1 && vertex.Twin < 0 && vertex.Now.IsEqual(vertex.Old, 0);
+    return (_Moves.Surface || !IsGrownAt(iVertex)) && vertex.Origins.size() == 1 && vertex.Twin < 0 &&
+           vertex.Now.IsEqual(vertex.Old, _Moves.Surface ? SamePlace : 0);
   };
   std::vector<char> keptVertices(Vertices.size());
   for (int vertex = 0; vertex < std::ssize(Vertices); vertex++) keptVertices[vertex] = !Vertices[vertex].IsDead && isKept(vertex);
-  for (MovedEdge& edge : Edges) edge.IsKept = !edge.IsDead && keptVertices[edge.Ends[0]] && keptVertices[edge.Ends[1]];
-  for (MovedFace& face : Faces) face.IsKept = !face.IsDead;
-  // A recognised surface has other parameters: where it changes, the edges beside it need new curves, and so on.
+  for (MovedEdge& edge : Edges)
+    edge.IsKept = !edge.IsDead && keptVertices[edge.Ends[0]] && keptVertices[edge.Ends[1]] && StaysOnFaces(edge);
+  for (MovedFace& face : Faces) face.IsKept = !face.IsDead && !face.IsReplaced;
+  for (const MovedEdge& edge : Edges)
+    for (const MovedSide& side : edge.Sides)
+      if (edge.IsDead && side.Face >= 0) Faces[side.Face].IsKept = false;
+  // A recognised surface has other parameters: where it changes, the edges beside it need new curves.
   for (bool hasChanged = true; hasChanged;) {
     hasChanged = false;
     for (MovedEdge& edge : Edges) {
       const auto isChanged = [&](const MovedSide& iSide) { return iSide.Face >= 0 && !Faces[iSide.Face].IsKept; };
-      if (edge.IsKept && std::ranges::any_of(edge.Sides, [&](const MovedSide& iSide) {
+      if (edge.IsKept && (_Moves.Growth || edge.IsPole) && std::ranges::any_of(edge.Sides, [&](const MovedSide& iSide) {
             return isChanged(iSide) && Faces[iSide.Face].IsRecognised;
           }))
         edge.IsKept = false;
@@ -63,9 +137,12 @@ void MovedSkin::CopyKeptEdge(MovedEdge& ioEdge) {
   builder.Add(ioEdge.New, Vertices[ioEdge.Ends[0]].New.Oriented(TopAbs_FORWARD));
   builder.Add(ioEdge.New, Vertices[ioEdge.Ends[1]].New.Oriented(TopAbs_REVERSED));
   for (const MovedSide& side : ioEdge.Sides)
-    if (side.Face >= 0 && !Faces[side.Face].IsKept && Faces[side.Face].Sheet.Type() != GeomAbs_Plane)
-      builder.UpdateEdge(ioEdge.New, Handle(Geom2d_Curve)::DownCast(side.Curve->Copy()), _Surfaces[side.Face].Surface,
-                         TopLoc_Location(), BRep_Tool::Tolerance(old));
+    if (side.Face >= 0 && !Faces[side.Face].IsKept && Faces[side.Face].Sheet.Type() != GeomAbs_Plane) {
+      const Handle(Geom2d_Curve) curve = Faces[side.Face].IsRecognised ? ImageOnSheet(Faces[side.Face].Sheet, ioEdge)
+                                                                       : Handle(Geom2d_Curve)::DownCast(side.Curve->Copy());
+      builder.UpdateEdge(ioEdge.New, curve, _Surfaces[side.Face].Surface, TopLoc_Location(), BRep_Tool::Tolerance(old));
+      _EdgeTips[&ioEdge - Edges.data()][side.Face] = {curve->Value(ioEdge.First).XY(), curve->Value(ioEdge.Last).XY()};
+    }
   for (const int end : ioEdge.Ends) _VertexTolerances[end] = std::max(_VertexTolerances[end], BRep_Tool::Tolerance(old));
 }
 

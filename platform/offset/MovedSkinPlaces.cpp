@@ -82,6 +82,11 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
   const gp_XYZ tangent = on.Tangent.Normalized();
   const double ratio = std::clamp((iParam - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.);
   Station station{iStart ? iStart->Point : on.Point, {}};
+  if (!iStart && _Moves.Surface)
+    for (const int end : {0, 1}) {
+      const MovedVertex& vertex = Vertices[iEdge.Ends[end]];
+      station.Point += (vertex.Now - vertex.Old) * (end == 0 ? 1 - ratio : ratio);
+    }
   gp_XY homes[2];
   for (const int i : {0, 1})
     if (iEdge.Sides[i].Face >= 0) {
@@ -142,6 +147,7 @@ void MovedSkin::Solve(int iVertex) {
   vertex.Turn++;
   vertex.IsStale = false;
   if (!IsGrownAt(iVertex) || MoveApex(iVertex) || MoveTip(iVertex)) return;
+  if (_Moves.Surface) vertex.Now = FindWayOut(iVertex);
   const gp_XYZ start = vertex.Now;
   Refine(iVertex);
   if (vertex.Miss <= HighestMiss()) return;
@@ -157,6 +163,54 @@ void MovedSkin::Solve(int iVertex) {
   }
   vertex.Now = best;
   vertex.Miss = miss;
+}
+
+// Where an edge between faces that stay leads to the new surface of another one. On round faces there is a second such place
+// beyond the border.
+gp_XYZ MovedSkin::FindWayOut(int iVertex) const {
+  constexpr int steps = 32;
+  const MovedVertex& vertex = Vertices[iVertex];
+  const auto isReplaced = [&](const MovedSide& iSide) { return iSide.Face >= 0 && Faces[iSide.Face].IsReplaced; };
+  for (const int face : FacesAt(iVertex)) {
+    if (!Faces[face].IsReplaced) continue;
+    const auto home = vertex.Places.find(face);
+    const auto distanceAt = [&](const gp_XYZ& iPoint) {
+      gp_XY place = home == vertex.Places.end() ? Faces[face].Sheet.Middle : home->second;
+      const MovedSheet::Foot foot = Faces[face].Sheet.FindFoot(iPoint, place);
+      return foot.Normal * (iPoint - foot.Point);
+    };
+    const double start = distanceAt(vertex.Old);
+    if (std::abs(start) < LastStep) continue;
+    for (const int number : EdgesAt(iVertex)) {
+      const MovedEdge& edge = Edges[number];
+      if (edge.IsPole || edge.Curve.IsNull() || std::ranges::any_of(edge.Sides, isReplaced)) continue;
+      const bool isStart = edge.Ends[0] == iVertex;
+      const double from = isStart ? edge.First : edge.Last, way = isStart ? edge.Last - edge.First : edge.First - edge.Last;
+      const auto pointAt = [&](double iShare) { return OnGuide(edge, from + iShare * way).Point; };
+      double nearest = std::abs(start), place = 0;
+      for (int step = 1; step <= steps; step++) {
+        const double here = distanceAt(pointAt(double(step) / steps));
+        if (std::abs(here) < nearest) {
+          nearest = std::abs(here);
+          place = double(step) / steps;
+        }
+        if (here * start > 0) continue;
+        double low = double(step - 1) / steps, high = double(step) / steps;
+        for (int halving = 0; halving < 40; halving++)
+          (distanceAt(pointAt((low + high) / 2)) * start > 0 ? low : high) = (low + high) / 2;
+        return pointAt((low + high) / 2);
+      }
+      // They may just touch.
+      for (double width = 0.5 / steps; width > 1e-9; width /= 2)
+        for (const double next : {place - width, place + width})
+          if (const double here = std::abs(distanceAt(pointAt(next))); next > 0 && here < nearest) {
+            nearest = here;
+            place = next;
+          }
+      if (nearest < HighestMiss()) return pointAt(place);
+    }
+  }
+  return vertex.Now;
 }
 
 void MovedSkin::Refine(int iVertex) {

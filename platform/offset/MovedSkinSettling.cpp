@@ -17,7 +17,7 @@ void AppendNew(const std::vector<TopoDS_Shape>& iShapes, std::vector<TopoDS_Shap
 }  // namespace
 
 // Real data isn't exactly tangent: a corner may miss its faces by a small part of the way.
-double MovedSkin::HighestMiss() const { return std::max(10 * _Moves.Tolerance, 0.03 * _Reach); }
+double MovedSkin::HighestMiss() const { return std::max(10 * _Moves.Tolerance, _Moves.Surface ? 0 : 0.03 * _Reach); }
 
 bool MovedSkin::Settle() {
   std::set<int> stuck;  // corners that don't open

@@ -51,7 +51,8 @@ bool MovedSkin::MakeVertices() {
     if (vertex.IsDead || !vertex.New.IsNull()) continue;
     double& tolerance = _VertexTolerances[number];
     tolerance = std::max(tolerance, Slack * vertex.Miss);
-    if (!IsGrownAt(number)) tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
+    if (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance)))
+      tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
     if (vertex.Miss > HighestMiss()) {
       Refuse("corner", {});
       for (const int face : FacesAt(number)) Blamed.push_back(face);

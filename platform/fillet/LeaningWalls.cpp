@@ -1,0 +1,491 @@
+#include "fillet/LeaningWalls.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_Plane.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+#include "fillet/DraftCells.h"
+#include "fillet/DraftedBody.h"
+#include "fillet/MouldSkin.h"
+#include "offset/MovedFaces.h"
+#include "offset/MovedSheet.h"
+
+namespace {
+
+constexpr double Near = 1e-6, Far = 1e6, Apart = 1e-3;
+constexpr double Inexact = 1e-3;  // by which real data miss each other
+
+// A wall seen along the pulling direction, where it is a line or a circle that gets wider or narrower with the height.
+class WallProfile {
+ public:
+  static std::optional<WallProfile> Find(const TopoDS_Face& iFace, const DraftWay& iWay) {
+    constexpr double steepest = 0.2, parallel = 1e-7;
+    Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+    ParamBox box{};
+    BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+    const gp_XY middle = box.At(0.5, 0.5);
+    gp_Pnt point;
+    gp_Vec u, v;
+    surface->D1(middle.X(), middle.Y(), point, u, v);
+    gp_Vec normal = u ^ v;
+    if (normal.Magnitude() < 1e-12) return {};
+    normal.Normalize();
+    if (iFace.Orientation() == TopAbs_REVERSED) normal.Reverse();
+    const double rise = normal * iWay.Pull;
+    if (std::abs(rise) > steepest) return {};
+    if (const Handle(Geom_Surface) known = RecogniseSurface(surface, box); !known.IsNull()) surface = known;
+    const GeomAdaptor_Surface adaptor(surface);
+    WallProfile profile(iWay);
+    profile._Slope = rise / std::sqrt(1 - rise * rise);
+    const auto setAxis = [&](const gp_Ax1& iAxis) {
+      if ((gp_Vec(iAxis.Direction()) ^ iWay.Pull).Magnitude() > parallel) return false;
+      profile._Axis = iAxis.Location();
+      gp_Vec out(profile._Axis, point);
+      out -= iWay.Pull * (out * iWay.Pull);
+      profile._Side = out * normal > 0 ? 1 : -1;
+      return true;
+    };
+    switch (adaptor.GetType()) {
+      case GeomAbs_Plane:
+        profile._Out = (normal - iWay.Pull * rise).Normalized();
+        break;
+      case GeomAbs_Cylinder:
+        if (!setAxis(adaptor.Cylinder().Axis())) return {};
+        break;
+      case GeomAbs_Cone:
+        if (!setAxis(adaptor.Cone().Axis())) return {};
+        break;
+      default:
+        return {};
+    }
+    profile._Offset = profile.OffsetOf(point) + profile.HeightOf(point) * profile._Slope;
+    return profile;
+  }
+
+  bool IsSame(const WallProfile& iOther) const {
+    return _Side == iOther._Side && std::abs(_Offset - iOther._Offset) < Near && std::abs(_Slope - iOther._Slope) < Near &&
+           (_Side == 0 ? (_Out - iOther._Out).Magnitude() : (gp_Vec(_Axis, iOther._Axis) ^ _Way->Pull).Magnitude()) < Near;
+  }
+  double HeightOf(const gp_Pnt& iPoint) const { return _Way->Pull * gp_Vec(iPoint.XYZ()); }
+  // Outwards from the wall.
+  double DistanceOf(const gp_Pnt& iPoint) const { return OffsetOf(iPoint) - _Offset + HeightOf(iPoint) * _Slope; }
+  // The height from which the leaning wall must begin to pass through a point.
+  double PivotFor(const gp_Pnt& iPoint) const {
+    const double tangent = _Way->Sine / _Way->Cosine;
+    return HeightOf(iPoint) + DistanceOf(iPoint) / (tangent - _Slope);
+  }
+  double WayAt(double iHeight, double iPivot) const { return (iPivot - iHeight) * (_Way->Sine / _Way->Cosine - _Slope); }
+
+  // Across the pulling direction; all round for round walls.
+  struct Width {
+    double Low = 1e300, High = -1e300;
+  };
+  Width FindWidth(const TopoDS_Shape& iFace) const;
+
+  // Null where a hole would close.
+  Handle(Geom_Surface) LeanFrom(double iPivot, double iLowest, double iHighest) const {
+    const gp_Vec& pull = _Way->Pull;
+    const double offset = _Offset - iPivot * _Slope, tangent = _Way->Sine / _Way->Cosine;
+    if (_Side == 0)
+      return new Geom_Plane(gp_Pnt((_Out * offset + pull * iPivot).XYZ()), gp_Dir(_Out * _Way->Cosine + pull * _Way->Sine));
+    const double least = 1e-3;
+    for (const double height : {iLowest, iPivot, iHighest})
+      if (_Side * (offset - (height - iPivot) * tangent) < least) return {};
+    const gp_Pnt centre = _Axis.Translated(pull * (iPivot - HeightOf(_Axis)));
+    return new Geom_ConicalSurface(gp_Ax3(centre, gp_Dir(_Side > 0 ? -pull : pull)), _Way->Angle, _Side * offset);
+  }
+
+ private:
+  explicit WallProfile(const DraftWay& iWay) : _Way(&iWay) {}
+  double OffsetOf(const gp_Pnt& iPoint) const {
+    if (_Side == 0) return _Out * gp_Vec(iPoint.XYZ());
+    const gp_Vec from(_Axis, iPoint);
+    return _Side * (from ^ _Way->Pull).Magnitude();
+  }
+
+  const DraftWay* _Way;
+  gp_Vec _Out;                     // of a plane
+  gp_Pnt _Axis;                    // of a round wall, on it
+  int _Side = 0;                   // then: whether the matter is within, or outside
+  double _Offset = 0, _Slope = 0;  // outwards at height 0, and how much less with each unit of height
+};
+
+template <class Visit>
+void VisitEdges(const TopoDS_Shape& iFace, const Visit& iVisit) {
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) iVisit(TopoDS::Edge(edge.Current()));
+}
+
+// The largest answer at points of an edge.
+template <class Measure>
+double FindMost(const TopoDS_Edge& iEdge, const Measure& iMeasure) {
+  constexpr int steps = 16;
+  const BRepAdaptor_Curve curve(iEdge);
+  const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / steps;
+  double most = -1e300, place = 0;
+  for (int k = 0; k <= steps; ++k)
+    if (const double here = iMeasure(curve.Value(first + k * step)); here > most) {
+      most = here;
+      place = k;
+    }
+  for (double width = 0.5; width > 1e-6; width /= 2)
+    for (const double next : {place - width, place + width})
+      if (next >= 0 && next <= steps)
+        if (const double here = iMeasure(curve.Value(first + next * step)); here > most) {
+          most = here;
+          place = next;
+        }
+  return most;
+}
+
+WallProfile::Width WallProfile::FindWidth(const TopoDS_Shape& iFace) const {
+  if (_Side != 0) return {0, 1};
+  Width width;
+  const gp_Vec across = _Way->Pull ^ _Out;
+  VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+    width.High = std::max(width.High, FindMost(iEdge, [&](const gp_Pnt& iPoint) { return across * gp_Vec(iPoint.XYZ()); }));
+    width.Low = std::min(width.Low, -FindMost(iEdge, [&](const gp_Pnt& iPoint) { return -across * gp_Vec(iPoint.XYZ()); }));
+  });
+  return width;
+}
+
+class WallLeaner {
+ public:
+  WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
+             const DraftWay& iWay)
+      : _Way(iWay), _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1), _Kept(iKept) {
+    _Result.Shape = iSolids;
+    Map();
+    for (int face = 1; face <= _Faces.Extent(); ++face)
+      if (iWalls.Contains(_Faces(face)))
+        if (const auto profile = WallProfile::Find(TopoDS::Face(_Faces(face)), _Way)) _Walls.push_back({_Faces(face), *profile});
+  }
+
+  LeaningWalls Run() {
+    LeaveCovered();
+    const std::vector<std::vector<int>> groups = FindGroups();
+    std::vector<double> pivots;
+    for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
+    AlignPivots(groups, pivots);
+    for (std::size_t k = 0; k < groups.size(); ++k) Lean(groups[k], pivots[k]);
+    return _Result;
+  }
+
+ private:
+  struct Wall {
+    TopoDS_Shape Face;  // as it is by now
+    WallProfile Profile;
+  };
+
+  void Map() {
+    _Faces.Clear();
+    _FacesOfEdge.Clear();
+    _FacesOfVertex.Clear();
+    TopExp::MapShapes(_Result.Shape, TopAbs_FACE, _Faces);
+    TopExp::MapShapesAndAncestors(_Result.Shape, TopAbs_EDGE, TopAbs_FACE, _FacesOfEdge);
+    TopExp::MapShapesAndAncestors(_Result.Shape, TopAbs_VERTEX, TopAbs_FACE, _FacesOfVertex);
+  }
+
+  void LeaveCovered() {
+    FacesAlong solid(_Result.Shape, _Way.Pull);
+    std::erase_if(_Walls, [&](const Wall& iWall) { return IsCovered(iWall.Face, solid); });
+  }
+  bool IsCovered(const TopoDS_Shape& iFace, FacesAlong& ioSolid) const {
+    return AnyPlace(TopoDS::Face(iFace), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
+    });
+  }
+
+  bool IsSmooth(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopoDS_Face& iOther) const {
+    constexpr double smooth = 0.01;
+    const auto normal = BorderAt(iEdge, iFace, 0.5), other = BorderAt(iEdge, iOther, 0.5);
+    return normal && other && (normal->Normal - other->Normal).Magnitude() < smooth;
+  }
+
+  // Of walls that go on smoothly into each other, the largest first.
+  std::vector<std::vector<int>> FindGroups() const {
+    std::vector<int> groups(_Walls.size());
+    std::iota(groups.begin(), groups.end(), 0);
+    const auto firstOf = [&](int iWall) {
+      while (groups[iWall] != iWall) iWall = groups[iWall];
+      return iWall;
+    };
+    for (int wall = 0; wall < std::ssize(_Walls); ++wall)
+      VisitEdges(_Walls[wall].Face, [&](const TopoDS_Edge& iEdge) {
+        for (int other = 0; other < wall; ++other)
+          for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+            if (next.IsSame(_Walls[other].Face) && firstOf(wall) != firstOf(other) &&
+                IsSmooth(iEdge, TopoDS::Face(_Walls[wall].Face), TopoDS::Face(next)))
+              groups[firstOf(wall)] = firstOf(other);
+      });
+    std::vector<std::pair<double, std::vector<int>>> sorted;
+    for (int first = 0; first < std::ssize(_Walls); ++first) {
+      if (groups[first] != first) continue;
+      auto& [area, members] = sorted.emplace_back();
+      for (int wall = 0; wall < std::ssize(_Walls); ++wall)
+        if (firstOf(wall) == first) {
+          members.push_back(wall);
+          area += AreaOf(_Walls[wall].Face);
+        }
+    }
+    std::ranges::stable_sort(sorted, std::greater(), [](const auto& iGroup) { return iGroup.first; });
+    std::vector<std::vector<int>> found;
+    for (const auto& [area, members] : sorted) found.push_back(members);
+    return found;
+  }
+
+  // Where the walls begin to lean. Rounds over their rims may reach beyond the leaning walls otherwise.
+  double FindPivot(const std::vector<int>& iGroup) const {
+    double pivot = -1e300;
+    TopTools_MapOfShape group;
+    for (const int wall : iGroup) group.Add(_Walls[wall].Face);
+    for (const int wall : iGroup) {
+      const auto& [face, profile] = _Walls[wall];
+      const auto pivotFor = [&](const gp_Pnt& iPoint) { return _Sign * profile.PivotFor(iPoint); };
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        pivot = std::max(pivot, FindMost(iEdge, pivotFor));
+        for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge)) {
+          if (group.Contains(next) || !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next))) continue;
+          double ahead = -1e300, behind = -1e300;
+          VisitEdges(next, [&](const TopoDS_Edge& iOther) {
+            ahead = std::max(ahead, FindMost(iOther, [&](const gp_Pnt& iPoint) { return _Sign * profile.DistanceOf(iPoint); }));
+            behind =
+                std::max(behind, FindMost(iOther, [&](const gp_Pnt& iPoint) { return -_Sign * profile.DistanceOf(iPoint); }));
+          });
+          // Else it is the same surface, or comes forward.
+          if (ahead < Inexact && behind > Inexact)
+            VisitEdges(next, [&](const TopoDS_Edge& iOther) { pivot = std::max(pivot, FindMost(iOther, pivotFor)); });
+        }
+      });
+    }
+    return _Sign * pivot;
+  }
+
+  struct Span {
+    double Low = 1e300, High = -1e300;
+  };
+  Span SpanOf(const TopoDS_Shape& iFace, const WallProfile& iProfile) const {
+    Span span;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+      span.High = std::max(span.High, FindMost(iEdge, [&](const gp_Pnt& iPoint) { return iProfile.HeightOf(iPoint); }));
+      span.Low = std::min(span.Low, -FindMost(iEdge, [&](const gp_Pnt& iPoint) { return -iProfile.HeightOf(iPoint); }));
+    });
+    return span;
+  }
+
+  struct NewSurface {
+    TopoDS_Shape Face;
+    Handle(Geom_Surface) Surface;
+  };
+
+  // Whether a face lies between a wall and its new place.
+  bool IsPassed(const TopoDS_Shape& iFace, const WallProfile& iProfile, double iPivot) const {
+    bool isPassed = true;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+      isPassed =
+          isPassed && FindMost(iEdge, [&](const gp_Pnt& iPoint) {
+                        return std::max(-_Sign * iProfile.DistanceOf(iPoint), _Sign * (iProfile.PivotFor(iPoint) - iPivot));
+                      }) < Near;
+    });
+    return isPassed;
+  }
+
+  // Of walls on one surface, one above the other, the upper would stand over the lower. So they lean from the same height.
+  void AlignPivots(const std::vector<std::vector<int>>& iGroups, std::vector<double>& ioPivots) const {
+    std::vector<WallProfile::Width> widths;
+    for (const Wall& wall : _Walls) widths.push_back(wall.Profile.FindWidth(wall.Face));
+    const auto isAbove = [&](int iWall, int iOther) {
+      return _Walls[iWall].Profile.IsSame(_Walls[iOther].Profile) && widths[iWall].Low < widths[iOther].High - Near &&
+             widths[iOther].Low < widths[iWall].High - Near;
+    };
+    for (bool isChanged = true; std::exchange(isChanged, false);)
+      for (std::size_t k = 0; k < iGroups.size(); ++k)
+        for (std::size_t other = 0; other < iGroups.size(); ++other)
+          if (_Sign * (ioPivots[other] - ioPivots[k]) > Near && std::ranges::any_of(iGroups[k], [&](int iWall) {
+                return std::ranges::any_of(iGroups[other], [&](int iOther) { return isAbove(iWall, iOther); });
+              })) {
+            ioPivots[k] = ioPivots[other];
+            isChanged = true;
+          }
+  }
+
+  enum Outcome { Leaning, Failed, Covered };
+  Outcome Lean(std::vector<int> iGroup, double pivot) {
+    std::erase_if(iGroup, [this](int iWall) { return _Walls[iWall].Face.IsNull(); });  // others have passed it
+    if (iGroup.empty()) return Failed;
+    std::vector<NewSurface> surfaces;
+    TopTools_MapOfShape known;
+    for (const int wall : iGroup) known.Add(_Walls[wall].Face);
+    double reach = 0;
+    for (const int wall : iGroup) {
+      const auto& [face, profile] = _Walls[wall];
+      const Span span = SpanOf(face, profile);
+      const Handle(Geom_Surface) surface = profile.LeanFrom(pivot, span.Low, span.High);
+      if (surface.IsNull()) return Failed;
+      reach = std::max({reach, std::abs(profile.WayAt(span.Low, pivot)), std::abs(profile.WayAt(span.High, pivot))});
+      const std::size_t first = surfaces.size();
+      surfaces.push_back({face, surface});
+      for (std::size_t k = first; k < surfaces.size(); ++k)
+        VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
+          for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+            if (!known.Contains(next) && !_Kept.Contains(next) && IsPassed(next, profile, pivot)) {
+              known.Add(next);
+              surfaces.push_back({next, surface});
+            }
+        });
+    }
+    return reach < Near ? Failed : Move(surfaces, reach);
+  }
+
+  // With what lies around, as far as it may change.
+  TopTools_MapOfShape FindPatch(const std::vector<NewSurface>& iSurfaces) const {
+    constexpr int rings = 2;
+    TopTools_MapOfShape patch;
+    std::vector<TopoDS_Shape> front;
+    for (const NewSurface& each : iSurfaces)
+      if (patch.Add(each.Face)) front.push_back(each.Face);
+    for (int ring = 0; ring < rings; ++ring)
+      for (const TopoDS_Shape& face : std::exchange(front, {}))
+        for (TopExp_Explorer vertex(face, TopAbs_VERTEX); vertex.More(); vertex.Next())
+          for (const TopoDS_Shape& next : _FacesOfVertex.FindFromKey(vertex.Current()))
+            if (patch.Add(next)) front.push_back(next);
+    return patch;
+  }
+
+  Outcome Move(const std::vector<NewSurface>& iSurfaces, double iReach) {
+    const TopTools_MapOfShape patch = FindPatch(iSurfaces);
+    BRep_Builder make;
+    TopoDS_Shell skin;
+    make.MakeShell(skin);
+    for (int face = 1; face <= _Faces.Extent(); ++face)
+      if (patch.Contains(_Faces(face))) make.Add(skin, _Faces(face));
+    FaceMoves moves{[](const TopoDS_Face&) { return 0; }};
+    moves.Surface = [&](const TopoDS_Face& iFace) {
+      const auto found = std::ranges::find_if(iSurfaces, [&](const NewSurface& iNew) { return iNew.Face.IsSame(iFace); });
+      return found == iSurfaces.end() ? Handle(Geom_Surface)() : found->Surface;
+    };
+    moves.Reach = iReach;
+    moves.Tolerance = 1e-4;
+    MovedFacesResult moved;
+    try {
+      moved = MoveFaces(skin, moves);
+    } catch (const Standard_Failure& failure) {
+      moved.Reason = std::string("threw ") + failure.DynamicType()->Name() + " " +
+                     (failure.GetMessageString() ? failure.GetMessageString() : "");
+    }
+    std::string verdict = moved.Reason;
+    if (!moved.Shape.IsNull()) verdict = Accept(patch, iSurfaces, moved);
+    return verdict.empty() ? Leaning : Failed;
+  }
+
+  static TopTools_MapOfShape FollowFaces(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
+    TopTools_MapOfShape faces;
+    for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next())
+      if (const TopTools_ListOfShape* const images = iImages.Seek(face.Value())) {
+        for (const TopoDS_Shape& image : *images)
+          if (image.ShapeType() == TopAbs_FACE) faces.Add(image);  // else an edge that it has got on the way
+      } else {
+        faces.Add(face.Value());
+      }
+    return faces;
+  }
+
+  const char* Accept(const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces,
+                     const MovedFacesResult& iMoved) {
+    // What bounds the patch must be as it was.
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(iMoved.Shape, cells);
+    TopTools_MapOfShape old;
+    for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next())
+      for (TopExp_Explorer edge(face.Value(), TopAbs_EDGE); edge.More(); edge.Next())
+        for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(edge.Current()))
+          if (!iPatch.Contains(next) && !cells.Contains(edge.Current())) return "border changed";
+    for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next())
+      if (!iPatch.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return "invalid";
+
+    BRep_Builder make;
+    bool isDone = false;
+    const std::function<TopoDS_Shape(const TopoDS_Shape&)> renew = [&](const TopoDS_Shape& iShape) {
+      TopoDS_Shape renewed = iShape.EmptyCopied();
+      bool isHere = false;
+      for (TopoDS_Iterator part(iShape, false); part.More(); part.Next())
+        if (part.Value().ShapeType() != TopAbs_FACE)
+          make.Add(renewed, renew(part.Value()));
+        else if (iPatch.Contains(part.Value()))
+          isHere = true;
+        else
+          make.Add(renewed, part.Value());
+      if (isHere && !std::exchange(isDone, true))
+        for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next()) make.Add(renewed, face.Current());
+      renewed.Closed(iShape.Closed());
+      return renewed;
+    };
+    const TopoDS_Shape shape = renew(_Result.Shape);
+    TopTools_DataMapOfShapeListOfShape images = iMoved.Images;
+    for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next()) {
+      TopTools_IndexedMapOfShape gone;
+      TopExp::MapShapes(face.Value(), gone);
+      for (int k = 1; k <= gone.Extent(); ++k)
+        if (gone(k).ShapeType() != TopAbs_WIRE && !images.IsBound(gone(k))) images.Bind(gone(k), {});
+    }
+    TopTools_MapOfShape turned;
+    for (const NewSurface& each : iSurfaces) turned.Add(each.Face);
+    TopTools_MapOfShape leaning = FollowFaces(turned, images);
+    FacesAlong solid(shape, _Way.Pull);
+    for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
+      if (IsCovered(face.Value(), solid)) return "covered";
+    TopoDS_Shell changed;
+    make.MakeShell(changed);
+    for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next())
+      if (!iPatch.Contains(face.Current())) make.Add(changed, face.Current());
+    FacesAlong above(changed, _Way.Pull);
+    for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next())
+      if (!iPatch.Contains(face.Value()) && IsCovered(face.Value(), above)) return "covered before";
+
+    FollowImages(_Result.Images, images);
+    leaning.Unite(FollowFaces(_Result.Leaning, images));
+    _Result.Leaning = leaning;
+    _Kept = FollowFaces(_Kept, images);
+    _Result.Shape = shape;
+    Map();
+    for (Wall& wall : _Walls) {
+      int index = 0;
+      if (const TopTools_ListOfShape* const now = images.Seek(wall.Face))
+        for (const TopoDS_Shape& image : *now) index = std::max(index, _Faces.FindIndex(image));
+      else
+        index = _Faces.FindIndex(wall.Face);
+      wall.Face = index > 0 ? _Faces(index) : TopoDS_Shape();
+    }
+    return "";
+  }
+
+  const DraftWay& _Way;
+  const int _Sign;  // 1 to add matter
+  TopTools_MapOfShape _Kept;
+  LeaningWalls _Result;
+  std::vector<Wall> _Walls;
+  TopTools_IndexedMapOfShape _Faces;
+  TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdge, _FacesOfVertex;
+};
+
+}  // namespace
+
+LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
+                       const DraftWay& iWay) {
+  return WallLeaner(iSolids, iWalls, iKept, iWay).Run();
+}
