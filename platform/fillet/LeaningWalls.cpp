@@ -27,7 +27,7 @@
 
 namespace {
 
-constexpr double Near = 1e-6, Far = 1e6, Apart = 1e-3;
+constexpr double Near = 1e-6;
 constexpr double Inexact = 1e-3;  // by which real data miss each other
 
 // A wall seen along the pulling direction, where it is a line or a circle that gets wider or narrower with the height.
@@ -202,13 +202,8 @@ class WallLeaner {
   }
 
   void LeaveCovered() {
-    FacesAlong solid(_Result.Shape, _Way.Pull);
-    std::erase_if(_Walls, [&](const Wall& iWall) { return IsCovered(iWall.Face, solid); });
-  }
-  bool IsCovered(const TopoDS_Shape& iFace, FacesAlong& ioSolid) const {
-    return AnyPlace(TopoDS::Face(iFace), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-      return ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
-    });
+    Overhangs overhangs(_Result.Shape, _Way.Pull);
+    std::erase_if(_Walls, [&](const Wall& iWall) { return overhangs.Cover(TopoDS::Face(iWall.Face)); });
   }
 
   bool IsSmooth(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopoDS_Face& iOther) const {
@@ -305,6 +300,19 @@ class WallLeaner {
     return isPassed;
   }
 
+  // A round at the far end of a wall that curves away from its new place before it can meet that.
+  bool IsLeftBehind(const TopoDS_Shape& iFace, const TopoDS_Edge& iEdge, const Wall& iWall, double iPivot) const {
+    const auto border = BorderAt(iEdge, TopoDS::Face(iWall.Face), 0.5);
+    if (!border || border->Inward * _Way.Along > -0.5 || !IsSmooth(iEdge, TopoDS::Face(iWall.Face), TopoDS::Face(iFace)))
+      return false;
+    double farthest = -1e300;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iOther) {
+      farthest = std::max(
+          farthest, FindMost(iOther, [&](const gp_Pnt& iPoint) { return _Sign * (iWall.Profile.PivotFor(iPoint) - iPivot); }));
+    });
+    return farthest < -Inexact;
+  }
+
   // Of walls on one surface, one above the other, the upper would stand over the lower. So they lean from the same height.
   void AlignPivots(const std::vector<std::vector<int>>& iGroups, std::vector<double>& ioPivots) const {
     std::vector<WallProfile::Width> widths;
@@ -343,7 +351,8 @@ class WallLeaner {
       for (std::size_t k = first; k < surfaces.size(); ++k)
         VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
           for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
-            if (!known.Contains(next) && !_Kept.Contains(next) && IsPassed(next, profile, pivot)) {
+            if (!known.Contains(next) && !_Kept.Contains(next) &&
+                (IsPassed(next, profile, pivot) || (k == first && IsLeftBehind(next, iEdge, _Walls[wall], pivot)))) {
               known.Add(next);
               surfaces.push_back({next, surface});
             }
@@ -446,16 +455,16 @@ class WallLeaner {
     TopTools_MapOfShape turned;
     for (const NewSurface& each : iSurfaces) turned.Add(each.Face);
     TopTools_MapOfShape leaning = FollowFaces(turned, images);
-    FacesAlong solid(shape, _Way.Pull);
+    Overhangs overhangs(shape, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
-      if (IsCovered(face.Value(), solid)) return "covered";
+      if (overhangs.Cover(TopoDS::Face(face.Value()))) return "covered";
     TopoDS_Shell changed;
     make.MakeShell(changed);
     for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next())
       if (!iPatch.Contains(face.Current())) make.Add(changed, face.Current());
-    FacesAlong above(changed, _Way.Pull);
+    Overhangs above(changed, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next())
-      if (!iPatch.Contains(face.Value()) && IsCovered(face.Value(), above)) return "covered before";
+      if (!iPatch.Contains(face.Value()) && above.Cover(TopoDS::Face(face.Value()))) return "covered before";
 
     FollowImages(_Result.Images, images);
     leaning.Unite(FollowFaces(_Result.Leaning, images));

@@ -105,7 +105,7 @@ void MovedSkin::FindKept() {
     for (MovedEdge& edge : Edges) {
       const auto isChanged = [&](const MovedSide& iSide) { return iSide.Face >= 0 && !Faces[iSide.Face].IsKept; };
       if (edge.IsKept && (_Moves.Growth || edge.IsPole) && std::ranges::any_of(edge.Sides, [&](const MovedSide& iSide) {
-            return isChanged(iSide) && Faces[iSide.Face].IsRecognised;
+            return isChanged(iSide) && (edge.IsPole || Faces[iSide.Face].IsRecognised);
           }))
         edge.IsKept = false;
       if (edge.IsKept || edge.IsDead) continue;
@@ -157,7 +157,7 @@ void MovedSkin::CopyKeptFace(MovedFace& ioFace) {
   TopoDS_Shape copy = ioFace.Old.Oriented(TopAbs_FORWARD).EmptyCopied();
   for (TopoDS_Iterator wire(ioFace.Old.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
     TopoDS_Shape border = wire.Value().EmptyCopied();
-    for (TopoDS_Iterator edge(wire.Value(), false); edge.More(); edge.Next()) {
+    for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) {
       const TopoDS_Edge& now = Edges[_EdgeNumbers.Find(edge.Value())].New;
       if (now.IsNull()) return;
       builder.Add(border, now.Oriented(edge.Value().Orientation()));
