@@ -75,7 +75,7 @@ bool ElementaryFaces::Exchange(const TopoDS_Face& iFace) {
 
 // Gives the edge a curve on the surface, within half a turn of the middle.
 bool ElementaryFaces::Trail(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface, double iMiddle) {
-  constexpr int steps = 8;
+  constexpr int steps = 23;  // as the engine checks them
   double low = 0, high = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, low, high);
   if (curve.IsNull()) return false;
@@ -93,7 +93,7 @@ bool ElementaryFaces::Trail(const TopoDS_Edge& iEdge, const Handle(Geom_Surface)
   if (away > std::max(2 * ExactDeviation, BRep_Tool::Tolerance(iEdge))) return false;
   const BRep_Builder make;
   _Traces.push_back({iEdge, iSurface});
-  make.UpdateEdge(iEdge, trail, iSurface, {}, 1.1 * away);
+  make.UpdateEdge(iEdge, trail, iSurface, {}, 1.5 * away);
   for (TopoDS_Iterator vertex(iEdge); vertex.More(); vertex.Next())
     make.UpdateVertex(TopoDS::Vertex(vertex.Value()), BRep_Tool::Tolerance(iEdge));
   return true;

@@ -21,8 +21,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void TreatRest(ZorPersistentCellsJournal* ioJournal) override;
 
   void ComputeDraftFrame();  // for the tool
-  // Where there are many, all at once before anything is looked for. False when there are few, or when nothing comes of it.
-  bool DraftManyWalls(ZorPersistentCellsJournal* ioJournal);
+  // All walls, without a look for lines and zones. False when there are fewer than told, or when nothing comes of it.
+  bool DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls);
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
   HRESULT CloseResult();  // makes a solid of a drafted skin, or attaches an error
   void RemoveConicalFaces();

@@ -1,8 +1,10 @@
 #include "ZorTopAutoDraft.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -368,6 +370,21 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
       EXPECT_GT(inside->Outwards.Z(), std::sin(angle) - 1e-4);
     }
   }
+}
+
+// Without a sharp edge no draft hangs from a line where matter is removed.
+TEST_F(AutoDraft, RoundedPartsLean) {
+  const TopoDS_Shape sharp = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(sharp, TopAbs_EDGE, edges);
+  BRepFilletAPI_MakeFillet rounds(sharp);
+  for (int i = 1; i <= edges.Extent(); i++) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(edges(i)));
+    const bool isSeam = edge.GetType() == GeomAbs_Line && std::abs(edge.Value(edge.LastParameter()).X()) < 49;
+    if (!isSeam) rounds.Add(2, TopoDS::Edge(edges(i)));
+  }
+  const TopoDS_Shape part = rounds.Shape();
+  EXPECT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*Create(part, 5, Draft::Remove), part), -500); }), "");
 }
 
 TEST_F(AutoDraft, SplinesLeanLikeWhatTheyStandFor) {

@@ -104,8 +104,7 @@ void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
 }
 
-bool Body::DraftManyWalls(ZorPersistentCellsJournal* ioJournal) {
-  constexpr int many = 12;
+bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls) {
   int walls = 0;
   for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
     if (const ZorAutoDraftShell* const shell = GetAtomicOperation(i)->AsDraftShell()) {
@@ -115,7 +114,7 @@ bool Body::DraftManyWalls(ZorPersistentCellsJournal* ioJournal) {
         return support->AsDraftSupport()->GetMoldability() == NotMoldable;
       }));
     }
-  if (walls < many || !CanTreatRest()) return false;
+  if (walls < iLeastWalls || !CanTreatRest()) return false;
   TreatRest(ioJournal);
   Oracle()->CheckForInterruption();
   return GetResultBody() != nullptr;

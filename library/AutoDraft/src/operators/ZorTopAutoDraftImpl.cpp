@@ -106,8 +106,16 @@ void Impl::Run::Execute() {
   _Body.Init(input, shells);
   _Body.AddAtomicOperations(shells);
   if (!_Impl._BothSides && !HasFailed()) CheckKeepFaces();
-  const bool isDrafted = !HasFailed() && !_Impl._PreviewOnly && _Body.DraftManyWalls(&_Journal);
-  if (!isDrafted && !HasFailed()) _Body.CreatePolyLines();
+  constexpr int many = 12;
+  bool isDrafted = !HasFailed() && !_Impl._PreviewOnly && _Body.DraftAtOnce(&_Journal, many);
+  if (!isDrafted && !HasFailed()) {
+    _Body.CreatePolyLines();
+    // Without a line to hang a draft from there may still be walls, between rounds.
+    if (HasFailed() && !_Impl._PreviewOnly && _Body.DraftAtOnce(&_Journal, 1)) {
+      _Oracle.TakeAttachedError()->Flush();
+      isDrafted = true;
+    }
+  }
   if (HasFailed()) return;
   if (_Impl._PreviewOnly)
     ComputePreview();
