@@ -369,12 +369,17 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101, undrafted);
 }
 
-// A face whose vertices all lie on the parting may still rise above it.
+// A face whose vertices all lie on the parting may still rise above it, round a hole too.
 bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const {
   if (!iFace || !iParting) return true;
   ZorTopData topData(Oracle()->GetSoftwareConfiguration());
   std::vector<ZorMathPoint> places{iFace->GetSurface()->EvalPoint(iFace->GetInsideParam())};
-  for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace)) places.push_back(edge->GetStartVertex()->GetMathPoint());
+  for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace)) {
+    ZorCrvParam middle;
+    middle.SetParam(0.5, edge->GetLimits());
+    places.push_back(edge->GetStartVertex()->GetMathPoint());
+    places.push_back(edge->GetEdgeCurve()->Eval(middle).Point);
+  }
   if (const ZorSurface* const surface = iParting->GetCells<ZorFace>()[1]->GetSurface();
       iParting->IsInfinite() && surface->IsATypeOf(ZorType::Plane)) {
     const ZorMathPlane plane = static_cast<const ZorPlane*>(surface)->GetMathPlane();
