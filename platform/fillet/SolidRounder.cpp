@@ -64,16 +64,21 @@ bool SolidRounderRun::RunRound() {
   ReadSolid();
   FindChains();
   if (_Chains.empty()) return false;
-  FindSteps();
-  if (RoundLowSteps()) return true;
-  if (WidenTurns()) return true;
+  if (RoundSteps(FindSteps()) || WidenTurns()) return true;
   // The balls roll first: what doesn't fit stays sharp and changes the corners.
   bool isAnyRefused = false;
-  for (int index = 0; index < int(_Chains.size()); ++index)
-    if (Chain& chain = _Chains[index]; chain.IsRefused || !Roll(chain) || !KeepRolled(index)) {
-      Refuse(chain);
-      isAnyRefused = true;
-    }
+  std::vector<Step> steps;
+  for (int index = 0; index < int(_Chains.size()); ++index) {
+    Chain& chain = _Chains[index];
+    const bool isRolled = !chain.IsRefused && Roll(chain);
+    if (isRolled && KeepRolled(index)) continue;
+    isAnyRefused = true;
+    if (std::optional<Step> step = isRolled ? std::nullopt : FindStepOf(index))
+      steps.push_back(*step);
+    else
+      Refuse(_Chains[index]);
+  }
+  if (RoundSteps(steps)) return true;
   if (isAnyRefused) return true;
   ChooseFinishes();
   std::vector<Cluster> ready;

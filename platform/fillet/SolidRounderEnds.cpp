@@ -79,7 +79,7 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
     }
   }
   for (const int vertex : steps)
-    if (isSound && !MakeStep(vertex, ioCluster)) {
+    if (isSound && !MakeStep(_Steps.at(vertex), ioCluster)) {
       for (const int index : ioCluster.Chains)
         for (Tip& tip : _Chains[index].Tips)
           if (tip.Vertex == vertex) _Chains[index].IsRefused = tip.IsBad = true;

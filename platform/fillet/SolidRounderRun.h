@@ -10,10 +10,10 @@
 #include <set>
 
 #include "cut/TrimSew.h"
-#include "fillet/PointedFillet.h"
 #include "fillet/RadiusLaw.h"
 #include "fillet/SharpChain.h"
 #include "fillet/SolidRounder.h"
+#include "fillet/StepFillet.h"
 #include "fillet/StripCorners.h"
 #include "fillet/StripSpots.h"
 
@@ -55,10 +55,11 @@ class SolidRounderRun {
   struct Ending {
     int Chain, Tip, Edge;
   };
-  struct Step {  // that fades out at a vertex: its convex chain comes first
-    int Vertex, Chains[2];
-    FadingStep Shape;
-    std::optional<StepBalls> End;  // none: the same two chains meet at its other end, and it is nowhere higher
+  struct Step {      // too low for two strips: at a vertex where it fades out, or as a whole
+    int Vertex = 0;  // 0: as a whole
+    int Chains[2];   // the convex one first
+    LowStep Shape;
+    std::optional<StepBalls> End;  // where both strips go on
   };
   // A part of a rim where one wall turns as tightly as the ball, or tighter: that doesn't roll through. Where it fits exactly
   // it turns on the spot and leaves a piece of itself.
@@ -145,15 +146,21 @@ class SolidRounderRun {
   std::set<int> FacesWithin(const BallStrip::Opening& iOpening) const;
   std::vector<TopoDS_Shape> SupportsAt(const Chain& iChain, int iTip) const;  // of the strip's last piece there
 
-  // Steps that fade out (SolidRounderSteps.cpp)
-  void FindSteps();
-  bool ReadStep(const std::vector<Ending>& iEndings, Step& ioStep) const;
+  // Low steps (SolidRounderSteps.cpp)
+  struct Rim {
+    std::vector<StepEdge> Edges;  // walls on the left
+    int Start, End;               // vertices
+  };
+  Rim ReadRim(const Chain& iChain, bool iIsTurned) const;
+  std::vector<Step> FindSteps();  // those that fade out; answers the ones to be rounded as a whole
+  std::optional<Step> FindStepOf(int iChain) const;
+  bool ReadStep(const int (&iChains)[2], bool iIsTurned, Step& ioStep) const;
+  bool RoundSteps(const std::vector<Step>& iSteps);
   int TipAt(const Step& iStep, int iWhich) const;  // of that chain
-  bool RoundLowSteps();
   BallStation StartAtStep(const Chain& iChain) const;
   BallStation StationAt(const Step& iStep, int iWhich, BallStation iGuess) const;
   bool EndAtStep(int iVertex);
-  bool MakeStep(int iVertex, Cluster& ioCluster) const;
+  bool MakeStep(const Step& iStep, Cluster& ioCluster) const;
 
   // Stops (SolidRounderStops.cpp)
   bool CutBack(int iChain, int iTip);
@@ -189,6 +196,7 @@ class SolidRounderRun {
   bool _HasVarying, _IsGainWanted;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
+  TopTools_MapOfShape _TriedSteps;  // by the first edge of the convex chain
   std::vector<RoundedSolid::Link> _Links;
 
   // Of the solid as it is now

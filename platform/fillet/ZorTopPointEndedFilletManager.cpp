@@ -5,7 +5,7 @@
 
 #include "engine/ZorEngineAccess.h"
 #include "fillet/NewCells.h"
-#include "fillet/PointedFillet.h"
+#include "fillet/StepFillet.h"
 #include "search/ZorTopPropagationEdge.h"
 #include "system/ZorNamedErrors.h"
 
@@ -33,7 +33,8 @@ int ZorTopPointEndedFilletManager::RunOperator() {
   if (convex->GetConvexity() != 1 || concave->GetConvexity() != -1) return 1;
   CallEngine("point-ended fillet", [&] {
     const FaceNet net(ShapeOf(_Body), 1e-3 * std::min(_Radii[0], _Radii[1]));
-    FadingStep step{{}, ToEngine(_Vertex->GetMathPoint()), {_Radii[0], _Radii[1]}};
+    const gp_Pnt tip = ToEngine(_Vertex->GetMathPoint());
+    LowStep step{{}, {tip, tip}, {_Radii[0], _Radii[1]}};
     // The wall is the face that both chains have beside them where they meet.
     const auto sideOfWall = [&](const ZorTopPropagationEdge& iChain, const ZorTopPropagationEdge& iOther) {
       const auto endOf = [&](const ZorTopPropagationEdge& iEach) {
