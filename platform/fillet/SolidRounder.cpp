@@ -112,12 +112,12 @@ bool SolidRounderRun::RunRound() {
       _Stops.clear();
       _Narrow.clear();
       _Safe.clear();
+      _Cycle = 0;
     }
     return true;
   }
   if (isAnyChanged) return true;
-  // All wait for each other.
-  return !std::exchange(_IsCycle, true);
+  return ++_Cycle <= 2;
 }
 
 void SolidRounderRun::ReadSolid() {
@@ -458,7 +458,7 @@ void SolidRounderRun::ChooseFinishes() {
         takeLargestFirst();
       } else if (same == 1 && other + dead == 2) {
         tip.How = Finish::Cap;
-      } else if (same == 2 && other == 1 && dead == 0 && !_IsCycle) {
+      } else if (same == 2 && other == 1 && dead == 0 && _Cycle < 2) {
         chain.IsWaiting = true;
       } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2 && isOneSize) {
         tip.How = Finish::Mitre;
@@ -479,6 +479,26 @@ void SolidRounderRun::ChooseFinishes() {
     const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
     if (turn.IsExact && !std::ranges::all_of(endings, [&](const Ending& iEnding) { return tipOf(iEnding).How == Finish::Ball; }))
       for (const Ending& ending : endings) tipOf(ending).How = Finish::Stop;
+  }
+  if (_Cycle == 1 && MayTurn()) PutOffBalls();
+}
+
+// Strips that share a ball wait for each other. One that could go alone ends on the face at such a corner instead, and the others
+// turn round it later.
+void SolidRounderRun::PutOffBalls() {
+  for (const auto& [vertex, endings] : _Endings) {
+    const auto isAlone = [&](const Ending& iEnding) {
+      const Chain& chain = _Chains[iEnding.Chain];
+      return !chain.IsWaiting && chain.Tips[iEnding.Tip].How == Finish::Ball && chain.Tips[1 - iEnding.Tip].How != Finish::Ball;
+    };
+    const auto first = endings.size() == 3 ? std::ranges::find_if(endings, isAlone) : endings.end();
+    if (first == endings.end()) continue;
+    for (const Ending& ending : endings) {
+      _Chains[ending.Chain].IsWaiting = true;
+      _Chains[ending.Chain].Tips[ending.Tip].How = Finish::Stop;
+    }
+    _Chains[first->Chain].IsWaiting = false;
+    _Chains[first->Chain].Tips[first->Tip].How = Finish::Cap;
   }
 }
 

@@ -117,6 +117,7 @@ class SolidRounderRun {
   std::vector<int> ArrangeEdges(const Chain& iChain) const;  // in running order
   bool KeepRolled(int iChain);
   void ChooseFinishes();
+  void PutOffBalls();
   std::vector<Cluster> FindClusters();
   bool Retry(const Cluster& iCluster);
   void Refuse(const Chain& iChain);
@@ -214,5 +215,5 @@ class SolidRounderRun {
   std::set<int> _Narrow;                 // chains, by their first edge, that keep to the faces beside them
   std::set<int> _Safe;                   // those whose stops aren't risky
   bool _IsChanged = false;               // since this was read
-  bool _IsCycle = false;
+  int _Cycle = 0;                        // all wait for each other: 1 balls at corners wait too, 2 none does
 };

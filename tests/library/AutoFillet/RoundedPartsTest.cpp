@@ -252,9 +252,12 @@ TEST_F(RoundedParts, AStepThatFadesOut) {
     EXPECT_EQ(CountSharpEdges(ZorGetShapeOfBody(rounded), 1e-3 * r), 0) << r;
     for (const double x : {3., 8., 15.}) {  // from the tip
       const double height = swell + r - std::sqrt((swell + r) * (swell + r) - x * x);
-      const double apart = std::sqrt(4 * r * r - (2 * r - height) * (2 * r - height));
+      const double below = 2 * r - height, apart = std::sqrt(4 * r * r - below * below);
+      // The border between both strips rises half as much as the step does, aslant to the balls.
+      const double aslant = x / swell / 2 * below / (2 * r);
       for (const double end : {-1., 1.})
-        EXPECT_NEAR(ZorFindNearestOnBody(rounded, {end * (40 - x), apart / 2, r}).Distance, r, 1.25e-3 * r) << r << " " << x;
+        EXPECT_NEAR(ZorFindNearestOnBody(rounded, {end * (40 - x), apart / 2, r}).Distance, r, (1e-3 + aslant * aslant / 2) * r)
+            << r << " " << x;
     }
   }
 }

@@ -18,6 +18,7 @@
 
 #include "Shapes.h"
 #include "fillet/FaceNet.h"
+#include "library/AutoFillet/SharpEdges.h"
 #include "support/Models.h"
 
 static TopoDS_Shape MakeOfTriangles(const std::vector<std::array<gp_Pnt, 3>>& iTriangles) {
@@ -123,6 +124,19 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
     EXPECT_TRUE(IsValid(rounded.Shape));
     EXPECT_NEAR(VolumeOf(rounded.Shape), each.Volume, 1e-6 * each.Volume);
   }
+}
+
+// Where they cross and at their ends one edge waits for the next one all round.
+TEST(SolidRounder, RoundsSlotsThatCross) {
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {100, 100, 50});
+  const TopoDS_Shape cross = Cut(Cut(plate, MakeBox({45, 0, 30}, {55, 100, 50})), MakeBox({0, 45, 30}, {100, 55, 50}));
+  const RoundedSolid rounded = Round(cross, 2, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+  const double left = VolumeOf(Cut(rounded.Shape, MakeBox({50, -1, -1}, {101, 101, 51})));
+  EXPECT_NEAR(left, VolumeOf(rounded.Shape) / 2, 0.1);
+  EXPECT_NEAR(left, VolumeOf(Cut(rounded.Shape, MakeBox({-1, 50, -1}, {101, 101, 51}))), 0.1);
 }
 
 // Its round walls are splines, which edges follow less closely in some places than in others.
