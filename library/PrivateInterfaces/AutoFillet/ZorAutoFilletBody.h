@@ -55,6 +55,7 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   struct RestEdge {
     ZorEdge* Edge;
     double Radius;
+    int Convexity;
   };
   double MeasureSharpEdges(const ZorBody* iBody) const;  // their length
   std::vector<RestEdge> FindRest(const ZorPersistentBody* iBody) const;

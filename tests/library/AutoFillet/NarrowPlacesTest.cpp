@@ -139,6 +139,20 @@ TEST_F(NarrowPlaces, HaveZonesOfTheirOwn) {
   }
 }
 
+// One full round over top and ends, then one fillet round the foot. The ball there rolls on the wall, exactly to its end, or on
+// the full round.
+TEST_F(NarrowPlaces, LowRibsHaveFullRounds) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});
+  const struct { double Width, Height; } ribs[] = {{2, 5}, {4, 5}, {5.5, 4}, {5.9, 7}};
+  for (const auto& [width, height] : ribs) {
+    const TopoDS_Shape solid = Fuse(block, MakeBox({18, 20 - width / 2, 20}, {42, 20 + width / 2, 20 + height}));
+    const TopoDS_Shape rounded = Round(solid, 3);
+    ASSERT_FALSE(rounded.IsNull()) << width;
+    EXPECT_TRUE(IsValid(rounded)) << width;
+    EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 0) << width;
+  }
+}
+
 // Both fillets run out into one point, with nothing between them.
 TEST_F(NarrowPlaces, EndWhereAnEdgeTurnsOver) {
   const TopoDS_Shape plates = MakeTwistedPlates();

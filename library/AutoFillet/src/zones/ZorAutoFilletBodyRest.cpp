@@ -69,7 +69,7 @@ std::vector<Fillet::RestEdge> Fillet::FindRest(const ZorPersistentBody* iBody) c
     };
     if (radius > _Tool->GetCurvatureCheckFailureRadius().value_or(0) && !reachesUntouched(edges[i]->GetStartVertex()) &&
         !reachesUntouched(edges[i]->GetEndVertex()))
-      rest.push_back({edges[i], radius});
+      rest.push_back({edges[i], radius, convexities[i]});
   }
   return rest;
 }

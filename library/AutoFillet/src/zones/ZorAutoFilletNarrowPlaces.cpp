@@ -1,3 +1,5 @@
+#include <map>
+
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
@@ -17,28 +19,37 @@ namespace {
 
 // Two walls and the narrow faces that close the wall, or the gap, between them.
 struct Band {
-  ZorListPtr<Support> Walls, Closing;
+  ZorListPtrZorPersistentFace Walls[2], Closing;
+
+  bool HasWalls(const Band& iOther) const {
+    const auto has = [&](const ZorListPtrZorPersistentFace& iWall) {
+      return std::ranges::any_of(iWall,
+                                 [&](ZorPersistentFace* iFace) { return Walls[0].Locate(iFace) || Walls[1].Locate(iFace); });
+    };
+    return has(iOther.Walls[0]) && has(iOther.Walls[1]);
+  }
 };
+void AddBand(const Band& iBand, std::vector<Band>& ioBands) {
+  const auto known = std::ranges::find_if(ioBands, [&](const Band& iOther) { return iOther.HasWalls(iBand); });
+  if (known == ioBands.end())
+    ioBands.push_back(iBand);
+  else if (!known->Closing.Locate(iBand.Closing[1]))
+    known->Closing.Append(iBand.Closing);
+}
 
 std::vector<Band> FindBands(const ZorListPtrZorAutoBaseZone& iZones) {
   std::vector<Band> bands;
   for (ZorAutoBaseZone* const zone : iZones) {
     const ZorAutoBaseLinearZone* const linear = zone->IsSewn() ? nullptr : zone->AsLinearZone();
     ZorAutoFilletWallPolyLineExtractCouple* const couple = linear ? linear->GetExtractCouple()->AsWallExtractCouple() : nullptr;
-    Band band;
-    if (couple) couple->GetSupports(band.Closing);
-    if (band.Closing.Size() != 1) continue;
+    ZorListPtr<Support> closing, walls;
+    if (couple) couple->GetSupports(closing);
+    if (closing.Size() != 1) continue;
     for (const int side : {1, -1})
       if (const ZorAutoBasePolyLineExtractTrack* const track = linear->GetSideTrack(side)->AsPolyLineExtractTrack())
-        band.Walls.Append(track->GetSupport());
-    if (band.Walls.Size() != 2 || band.Walls[1] == band.Walls[2]) continue;
-    const auto known = std::ranges::find_if(bands, [&](const Band& iOther) {
-      return iOther.Walls.Locate(band.Walls[1]) > 0 && iOther.Walls.Locate(band.Walls[2]) > 0;
-    });
-    if (known == bands.end())
-      bands.push_back(band);
-    else if (!known->Closing.Locate(band.Closing[1]))
-      known->Closing.Append(band.Closing);
+        walls.Append(track->GetSupport());
+    if (walls.Size() == 2 && walls[1] != walls[2])
+      AddBand({{walls[1]->GetFaces(), walls[2]->GetFaces()}, closing[1]->GetFaces()}, bands);
   }
   return bands;
 }
@@ -59,13 +70,58 @@ bool IsNarrow(const ZorFace* iFace, const std::vector<ZorTemporary<ZorBody>>& iW
   return true;
 }
 
-ZorListPtrZorFace FindFaces(const ZorListPtr<Support>& iSupports, const ZorAutoBaseThreadContext* iContext,
-                            const ZorPersistentBody* iBody) {
-  ZorListPtrZorFace faces;
-  for (const Support* const support : iSupports)
-    faces.Append(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iBody, support->GetFaces()));
-  faces.RemoveDuplicates();
-  return faces;
+struct SharpEdge {
+  ZorEdge* Edge;
+  int Convexity;
+};
+
+// The same where no zone was recognised, on a low rib for one: narrow faces that turn sharply into a wall on both sides.
+void AddBandsBetween(const std::vector<SharpEdge>& iEdges, const ZorBody* iBody, double iWidth,
+                     const ZorAutoBaseUtilities& iTools, ZorPersistentCellFactory* ioCells, std::vector<Band>& ioBands) {
+  struct Side {
+    ZorFace* Wall;
+    int Convexity;
+    double Length, Angle;
+  };
+  std::map<ZorFace*, std::vector<Side>> sidesOf;
+  for (const SharpEdge& edge : iEdges) {
+    const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(edge.Edge, iBody);
+    if (faces.Size() != 2) continue;
+    const Side side{nullptr, edge.Convexity, edge.Edge->GetLength(),
+                    iTools.ComputeEdgeSharpnessAngle(edge.Edge, faces[1], faces[2])};
+    for (const int i : {1, 2}) {
+      std::vector<Side>& sides = sidesOf[faces[i]];
+      const auto known = std::ranges::find(sides, faces[3 - i], &Side::Wall);
+      if (known == sides.end()) {
+        sides.push_back(side);
+        sides.back().Wall = faces[3 - i];
+      } else {
+        known->Length += side.Length;
+      }
+    }
+  }
+  for (ZorFace* const face : iBody->GetCells<ZorFace>()) {
+    const auto found = sidesOf.find(face);
+    if (found == sidesOf.end()) continue;
+    const Side* best[2] = {};
+    double longest = 0;
+    for (const Side& first : found->second)
+      for (const Side& second : found->second) {
+        if (&first >= &second || first.Convexity != second.Convexity || first.Angle + second.Angle < 2 * ZorPI / 3) continue;
+        ZorListPtr<ZorCell> common = first.Wall->GetBoundary(1);
+        common.Intersect(second.Wall->GetBoundary(1));
+        if (common.Size() > 0) continue;  // they meet beside it
+        std::vector<ZorTemporary<ZorBody>> walls;
+        for (ZorFace* const wall : {first.Wall, second.Wall})
+          walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(wall));
+        if (first.Length + second.Length <= longest || !IsNarrow(face, walls, iWidth)) continue;
+        longest = first.Length + second.Length;
+        best[0] = &first;
+        best[1] = &second;
+      }
+    const auto persistent = [&](ZorFace* iFace) { return ZorPersistentFace::GetPersistentFaces(ioCells, iFace); };
+    if (longest > 0) AddBand({{persistent(best[0]->Wall), persistent(best[1]->Wall)}, persistent(face)}, ioBands);
+  }
 }
 
 }  // namespace
@@ -116,26 +172,35 @@ void Fillet::FindUntreated(ZorListPtrZorEdge& oEdges) const {
 void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
   const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto getStart = [&] { return GetResultBody() ? GetResultBody() : GetInputBody(false); };
-  for (const Band& band : FindBands(GetZones())) {
+  const auto findFaces = [&](const ZorListPtrZorPersistentFace& iFaces) {
+    return ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, getStart(), iFaces);
+  };
+  const double width = 2 * _Tool->GetMaxRadius();
+  std::vector<Band> bands = FindBands(GetZones());
+  std::vector<SharpEdge> sharp;
+  for (const RestEdge& edge : FindRest(getStart())) sharp.push_back({edge.Edge, edge.Convexity});
+  AddBandsBetween(sharp, getStart()->GetBody(context), width, ZorAutoBaseUtilities(Oracle(), Oracle()->RetrieveThreadContext()),
+                  Oracle()->GetPersistentCellFactory(), bands);
+  for (const Band& band : bands) {
     const auto findClosing = [&] {
       std::vector<ZorTemporary<ZorBody>> walls;
-      for (Support* const wall : band.Walls)
-        if (const ZorListPtrZorFace faces = FindFaces(wall, context, getStart()); faces.Size() > 0)
+      for (const ZorListPtrZorPersistentFace& wall : band.Walls)
+        if (const ZorListPtrZorFace faces = findFaces(wall); faces.Size() > 0)
           walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(faces));
       ZorListPtrZorFace closing;
-      for (Support* const support : band.Closing) {
-        const ZorListPtrZorFace faces = FindFaces(support, context, getStart());
-        if (walls.size() == 2 &&
-            std::ranges::all_of(faces, [&](const ZorFace* iFace) { return IsNarrow(iFace, walls, 2 * _Tool->GetMaxRadius()); }))
-          closing.Append(faces);
-      }
+      for (ZorFace* const face : findFaces(band.Closing))
+        if (walls.size() == 2 && IsNarrow(face, walls, width)) closing.Append(face);
       return closing;
     };
     ZorListPtrZorFace closing = findClosing();
-    ZorListPtrZorFace untouched =
-        ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, getStart(), _Tool->GetUntouchedFaces());
+    const auto findWalls = [&] {
+      ZorListPtrZorFace walls = findFaces(band.Walls[0]);
+      walls.Append(findFaces(band.Walls[1]));
+      return walls;
+    };
+    ZorListPtrZorFace untouched = findFaces(_Tool->GetUntouchedFaces());
     ZorListPtrZorFace all = closing;
-    all.Append(FindFaces(band.Walls, context, getStart()));
+    all.Append(findWalls());
     untouched.Intersect(all);
     if (closing.Size() == 0 || untouched.Size() > 0) continue;
     // Where one of them ends at the next the ball goes round the corner on a fillet.
@@ -148,7 +213,7 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
             corners.empty() ? nullptr : RoundRest(getStart(), corners, "ZorDynSolidFillet", nullptr, ioJournal)) {
       SetResultBody(rounded);
       closing = findClosing();
-      const ZorListPtrZorFace flat = closing, walls = FindFaces(band.Walls, context, getStart());
+      const ZorListPtrZorFace flat = closing, walls = findWalls();
       const ZorBody* const body = getStart()->GetBody(context);
       for (ZorFace* const face : body->GetCells<ZorFace>()) {
         ZorListPtrZorFace beside;
@@ -159,8 +224,7 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
         if (beside.Size() > 1 && !flat.Locate(face) && !walls.Locate(face)) closing.Append(face);
       }
     }
-    const ZorListPtrZorFace first = FindFaces(band.Walls[1], context, getStart()),
-                            second = FindFaces(band.Walls[2], context, getStart());
+    const ZorListPtrZorFace first = findFaces(band.Walls[0]), second = findFaces(band.Walls[1]);
     if (first.Size() == 0 || second.Size() == 0 || closing.Size() == 0) continue;
     ZorDynRemoveFaceFilletRibbon ribbon(first, second, closing);
     const auto append = [&](ZorDynAdvancedFillet& ioFillet) { ioFillet.Append(&ribbon); };
