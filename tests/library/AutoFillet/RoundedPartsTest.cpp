@@ -146,6 +146,35 @@ TEST_F(RoundedParts, NewFacesComeFromEdgesAndCorners) {
     }
 }
 
+// Also of cells between new faces, and of faces that several passes have taken away.
+TEST_F(RoundedParts, TellWhatBecameOfAllCells) {
+  const struct {
+    TopoDS_Shape Solid;
+    double Convex, Concave;
+    int KeptFace, OwnRadii;  // one edge in so many has half the radius
+  } cases[] = {{MakeRandomSolid(44045), 0.01, 0.01, 0, 3}, {MakeMachinedPart(41084), 0.005, 0.03, 18, 0}};
+  for (const auto& [solid, convex, concave, keptFace, ownRadii] : cases) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+    const ZorMathBox box = body->GetBoundingBox();
+    const double diagonal = (box.GetHigh() - box.GetLow()).Norm();
+    Journal = MakeJournal();
+    ZorTopData data(Configuration, Journal);
+    const std::unique_ptr<ZorTopAutoFillet> fillet(
+        ZorCreateTopAutoFillet(Factory, &data, body, convex * diagonal, concave * diagonal));
+    if (keptFace > 0) fillet->AddKeepFace(body->GetCells<ZorFace>()[keptFace]);
+    const ZorListPtr<ZorEdge> edges = body->GetCells<ZorEdge>();
+    std::vector<ZorAutoFilletRadiusData> radii;
+    for (int i = 1; ownRadii > 0 && i <= edges.Size(); i += ownRadii) radii.push_back({nullptr, edges[i], convex * diagonal / 2});
+    ZorListPtrZorAutoFilletRadiusData list;
+    for (ZorAutoFilletRadiusData& own : radii) list.Append(&own);
+    fillet->SetRadData(list);
+    EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+    ASSERT_TRUE(fillet->GetResult());
+    Journal->Tass();
+    ExpectCompleteJournal(Journal, {body}, fillet->GetResult());
+  }
+}
+
 // Seen from outside: in the middle of each face that came between others lies a ball that touches its neighbours and comes into
 // none; on a sphere it touches all three faces of the corner. No edge beside such a face is sharp.
 TEST_F(RoundedParts, BallsTouchTheirFaces) {

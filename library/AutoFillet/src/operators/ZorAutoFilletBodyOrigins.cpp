@@ -22,6 +22,40 @@ ZorMathPoint GetMiddle(const ZorEdge* iEdge) {
   return iEdge->GetEdgeCurve()->Eval(middle).Point;
 }
 
+bool IsCellOf(const ZorGeometry* iObject, const ZorBody* iBody) {
+  const auto* const cell = dynamic_cast<const ZorCell*>(iObject);
+  return cell && iBody->Contains(cell);
+}
+
+// The faces of the former body that a new one lies between. The others are new, too.
+ZorListPtrZorFace FindFacesBeside(ZorFace* iFace, const ZorCellIndex& iOthers, const ZorQelJournalList* iJournal,
+                                  const ZorBody* iFrom, const ZorBody* iTo) {
+  ZorListPtrZorFace faces;
+  for (ZorCell* const edge : iFace->GetBoundary(1))
+    for (ZorFace* const neighbour : ZorTopTools::GetBorderedFaces(static_cast<ZorEdge*>(edge), iTo)) {
+      ZorQelJournal::Objects firsts(neighbour);
+      if (iOthers.Find(neighbour) != ZorCellIndex::Absent) continue;
+      if (!iFrom->Contains(neighbour)) iJournal->FindFirsts(neighbour, firsts);
+      for (ZorGeometry* const first : firsts)
+        if (auto* const face = dynamic_cast<ZorFace*>(first); face && iFrom->Contains(face)) faces.Append(face);
+    }
+  faces.RemoveDuplicates();
+  return faces;
+}
+
+// A face that is said to be made from a single one would seem to have taken its place.
+void RemoveCopies(ZorQelJournalList* ioJournal, const ZorCellIndex& iNewFaces) {
+  for (ZorQelJournal* entry = ioJournal->Next(nullptr); entry;) {
+    ZorQelJournalItem* const item = entry->CastToReportItem();
+    entry = ioJournal->Next(entry);
+    if (!item || item->GetType() != ZorQelJournal::Creation || item->Firsts().size() != 1 || item->Lasts().size() != 1) continue;
+    const ZorGeometry *const first = item->Firsts()[0], *const last = item->Lasts()[0];
+    if (!dynamic_cast<const ZorFace*>(first) || iNewFaces.Find(last) == ZorCellIndex::Absent) continue;
+    ioJournal->RemoveReport(item, 0);
+    item->Release();
+  }
+}
+
 // Faces that the journal doesn't know as what became of others.
 ZorListPtrZorCell FindNewFaces(const ZorQelJournalList* iJournal, const ZorBody* iFrom, const ZorBody* iTo) {
   ZorCellIndex changed;
@@ -143,15 +177,39 @@ void Fillet::ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, c
     for (ZorVertex* const vertex :
          {static_cast<const ZorEdge*>(cell)->GetStartVertex(), static_cast<const ZorEdge*>(cell)->GetEndVertex()})
       if (edgesAt[vertex] >= edgesOfCorner && seen.Add(vertex)) assign(vertex, vertex->GetMathPoint());
-  // Further pieces of a long strip, and of corners.
+  ZorCellIndex isNew;
+  for (const ZorCell* const face : faces) isNew.Add(face);
+  RemoveCopies(ioJournal, isNew);
+  // Further pieces of a long strip, and of corners. Best is an edge between the faces that the piece lies between.
   for (ZorCell* const face : faces) {
     ZorQelJournal::Objects& of = origins[face];
     if (of.Size() == 0) {
       const ZorMathBox box = face->GetBoundingBox();
       const ZorTemporary<ZorBody> alone(utilities.CreateBodyFromCellPack(face));
       const ZorMathPoint inside = ZorFindNearestOnBody(alone.get(), box.GetLow() + (box.GetHigh() - box.GetLow()) * 0.5).Point;
-      of.Append(ZorFindNearestOnBody(oldEdges.get(), inside).Cell);
+      const ZorListPtrZorFace beside = FindFacesBeside(static_cast<ZorFace*>(face), isNew, ioJournal, iFrom, iTo);
+      ZorListPtrZorCell between;
+      for (ZorCell* const edge : rounded) {
+        ZorListPtrZorFace ofEdge = ZorTopTools::GetBorderedFaces(static_cast<ZorEdge*>(edge), iFrom);
+        ofEdge.Intersect(beside);
+        if (ofEdge.Size() > 1) between.Append(edge);
+      }
+      const ZorTemporary<ZorBody> edgesBetween(between.Size() > 0 ? utilities.CreateBodyFromCellPack(between) : nullptr);
+      of.Append(ZorFindNearestOnBody(edgesBetween ? edgesBetween.get() : oldEdges.get(), inside).Cell);
     }
     ioJournal->ReportCreation(of, face);
   }
+  // Edges and vertices between new faces come from the faces round what these have taken the place of.
+  for (const int dimension : {1, 0})
+    for (ZorCell* const cell : iTo->GetCells(dimension)) {
+      if (iFrom->Contains(cell)) continue;
+      ZorQelJournal::Objects firsts, around;
+      ioJournal->FindFirsts(cell, firsts);
+      if (std::ranges::any_of(firsts, [&](const ZorGeometry* first) { return IsCellOf(first, iFrom); })) continue;
+      for (const ZorFace* const face : ZorTopTools::GetBorderedFaces(cell, iTo))
+        for (ZorGeometry* const origin : origins[face])
+          around.Append(ZorTopTools::GetBorderedFaces(static_cast<ZorCell*>(origin), iFrom));
+      around.RemoveDuplicates();
+      if (around.Size() > 0) ioJournal->ReportCreation(around, cell);
+    }
 }
