@@ -5,6 +5,7 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shape.hxx>
+#include <gp_Pnt.hxx>
 #include <string>
 #include <vector>
 
@@ -36,6 +37,7 @@ struct TrimSewOptions {
 struct TrimSewResult {
   TopoDS_Shape Shape;                 // null on failure
   std::vector<TopoDS_Shape> Refused;  // cells of the tool that could not be placed
+  std::vector<gp_Pnt> Places;         // where that was, if it is known better than by whole cells
   std::string Reason;                 // of the failure, for traces
   // Faces and edges of the target that were cut or went, and all cells of the tool, to what stands for them.
   TopTools_DataMapOfShapeListOfShape Images;

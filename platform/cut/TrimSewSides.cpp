@@ -2,6 +2,7 @@
 #include <Geom2d_Line.hxx>
 #include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <set>
 
 #include "cut/TrimSewRun.h"
 
@@ -31,12 +32,20 @@ void TrimSewRun::ChoosePieces() {
   std::vector<int> settled;
   std::vector<bool> isPassed(_Faces.size(), false);
   bool isFine = true;
-  const auto settle = [&](int iPiece, Fate iFate) {
+  // Each answer is known by the vertex that it comes from. Of those that disagree the wrong one does so with most.
+  TopTools_IndexedMapOfShape sources;
+  std::vector<int> sourceOf(_Pieces.size(), 0);
+  std::vector<std::set<int>> disagreeing;
+  const auto settle = [&](int iPiece, Fate iFate, int iSource) {
     if (_Pieces[iPiece].Lot == Fate::Open) {
       _Pieces[iPiece].Lot = iFate;
+      sourceOf[iPiece] = iSource;
       settled.push_back(iPiece);
     } else if (_Pieces[iPiece].Lot != iFate) {
       isFine = false;
+      disagreeing.resize(sources.Extent() + 1);
+      disagreeing[iSource].insert(sourceOf[iPiece]);
+      disagreeing[sourceOf[iPiece]].insert(iSource);
     }
   };
   const auto spread = [&] {
@@ -44,19 +53,22 @@ void TrimSewRun::ChoosePieces() {
       const int next = settled.back();
       settled.pop_back();
       const Fate fate = _Pieces[next].Lot;
-      for (const int other : equals[next]) settle(other, fate);
+      for (const int other : equals[next]) settle(other, fate, sourceOf[next]);
       for (const int face : _Edges[_Pieces[next].Origin].Faces) {
         if (!_Faces[face].Borders.empty() || isPassed[face]) continue;
         isPassed[face] = true;
         VisitPieces(_Faces[face], [&](const Use& iUse) {
-          if (!_Pieces[iUse.Place].IsPole) settle(iUse.Place, fate);
+          if (!_Pieces[iUse.Place].IsPole) settle(iUse.Place, fate, sourceOf[next]);
         });
       }
     }
   };
 
   for (std::size_t p = 0; p < _Pieces.size(); p++)
-    if (_Pieces[p].Lot != Fate::Open) settled.push_back(static_cast<int>(p));
+    if (_Pieces[p].Lot != Fate::Open) {
+      sourceOf[p] = sources.Add(_Pieces[p].Start);
+      settled.push_back(static_cast<int>(p));
+    }
   std::vector<std::pair<int, Use>> loops;  // one piece for each loop of the touched faces, those that the border meets first
   for (std::size_t f = 0; f < _Faces.size(); f++) {
     if (_Faces[f].Borders.empty()) continue;
@@ -100,10 +112,12 @@ void TrimSewRun::ChoosePieces() {
           equals[corner.In].push_back(corner.Out);
           equals[corner.Out].push_back(corner.In);
         } else if (std::abs(surplus[i]) == 1) {
-          settle(corner.In, surplus[i] > 0 ? Fate::Kept : Fate::Gone);
-          settle(corner.Out, surplus[i] < 0 ? Fate::Kept : Fate::Gone);
+          const int source = sources.Add(vertices(static_cast<int>(i) + 1));
+          settle(corner.In, surplus[i] > 0 ? Fate::Kept : Fate::Gone, source);
+          settle(corner.Out, surplus[i] < 0 ? Fate::Kept : Fate::Gone, source);
         } else {
           isFine = false;
+          _Result.Places.push_back(PointOf(vertices(static_cast<int>(i) + 1)));
         }
       }
     }
@@ -112,7 +126,7 @@ void TrimSewRun::ChoosePieces() {
   // Loops that no border of the tool touches: the place in their face tells.
   for (const auto& [face, use] : loops) {
     if (_Pieces[use.Place].Lot != Fate::Open) continue;
-    settle(use.Place, IsInside(_Faces[face], use) ? Fate::Kept : Fate::Gone);
+    settle(use.Place, IsInside(_Faces[face], use) ? Fate::Kept : Fate::Gone, sources.Add(_Pieces[use.Place].Start));
     spread();
   }
   for (Piece& piece : _Pieces)
@@ -120,6 +134,10 @@ void TrimSewRun::ChoosePieces() {
   if (isFine) return;
   Refuse("sides disagree", TopoDS_Shape());
   for (const Border& border : _Borders) _Result.Refused.push_back(border.Shape);
+  if (disagreeing.empty() || !_Result.Places.empty()) return;
+  const std::size_t most = std::ranges::max(disagreeing, {}, &std::set<int>::size).size();
+  for (std::size_t source = 1; source < disagreeing.size(); source++)
+    if (disagreeing[source].size() == most) _Result.Places.push_back(PointOf(sources(static_cast<int>(source))));
 }
 
 void TrimSewRun::ReadOutline(TargetFace& ioFace) {

@@ -225,7 +225,7 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
   double size = places.empty() ? ioChain.Radius : 0;
   for (const RadiusPlace& place : places) size += place.Radius / double(places.size());
   BallRoller roller = MakeRoller(ioChain, size);
-  roller.Overrun = ioChain.IsClosed ? 0 : 4 * ioChain.Radius;
+  roller.Overrun = ioChain.IsClosed ? 0 : (_Long.Contains(_Net->GetEdge(ioChain.Of.Edges[0])) ? 16 : 4) * ioChain.Radius;
   if (places.empty()) roller.LongestOpening = 3 * ioChain.Radius;
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges)
@@ -300,8 +300,42 @@ std::vector<RadiusPlace> SolidRounderRun::FindPlaces(const Chain& iChain) const 
   return places;
 }
 
+// Whether the strip runs from the second tip to the first, by the edge on which the ball set out. None where that isn't known.
+std::optional<bool> SolidRounderRun::IsTurned(const Chain& iChain) const {
+  int vertex = iChain.Tips[0].Vertex;
+  for (const int edge : ArrangeEdges(iChain)) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
+    const bool isForward = _Vertices.FindIndex(ends[0]) == vertex;
+    vertex = _Vertices.FindIndex(ends[isForward ? 1 : 0]);
+    if (edge != iChain.Start) continue;
+    StripSpot start;
+    if (ends[0].IsSame(ends[1]) || !SpotAt(iChain.Way, iChain.Way.StartLength, false, start)) return {};
+    const BallStation& station = iChain.Way.Patches[start.Patch].Stations[start.Interval];
+    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+    gp_Vec along;
+    double nearest = 1e300;
+    constexpr int samples = 20;
+    for (int k = 1; k < samples; ++k) {
+      gp_Pnt point;
+      gp_Vec way;
+      curve.D1(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * k / samples, point, way);
+      const double away = (gp_Vec(point.XYZ()) - station.Centre).Magnitude();
+      if (away >= nearest) continue;
+      nearest = away;
+      along = way;
+    }
+    return station.Along * along * (isForward ? 1 : -1) < 0;
+  }
+  return {};
+}
+
 // Which tip is which end of the strip.
 void SolidRounderRun::AlignTips(Chain& ioChain) const {
+  if (const std::optional<bool> isTurned = IsTurned(ioChain)) {
+    if (*isTurned) std::swap(ioChain.Tips[0], ioChain.Tips[1]);
+    return;
+  }
   const gp_Vec first = ioChain.Way.Patches.front().Stations.front().Centre,
                last = ioChain.Way.Patches.back().Stations.back().Centre;
   const gp_Vec from = PointOf(ioChain.Tips[0].Vertex), to = PointOf(ioChain.Tips[1].Vertex);
@@ -542,6 +576,7 @@ bool SolidRounderRun::Retry(const Cluster& iCluster) {
     for (const Tip& tip : chain.Tips) {
       if (!tip.IsBad || tip.How == Finish::Stop) continue;
       isHelped = true;
+      if (tip.IsShort && _Long.Add(_Net->GetEdge(chain.Of.Edges[0]))) continue;
       if (tip.How != Finish::Cap || !_Narrow.insert(chain.Of.Edges[0]).second) _Stops.insert({tip.Vertex, tip.Edge});
     }
     if (!isHelped) Refuse(chain);

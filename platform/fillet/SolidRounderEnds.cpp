@@ -335,10 +335,12 @@ bool SolidRounderRun::EndWay(Chain& ioChain, int iTip, StripPlace iPlace) {
                                   1e-6 * ioChain.Radius;
   };
   if (!isKept(iTip ? 0 : stations.size() - 1)) {
-    if (iTip)
+    if (iTip) {
       patches.resize(iPlace.Patch);
-    else
+    } else {
+      for (int p = 0; p <= iPlace.Patch; ++p) ioChain.Way.StartLength -= patches[p].Length.back();
       patches.erase(patches.begin(), patches.begin() + iPlace.Patch + 1);
+    }
     return !patches.empty();
   }
   while (!isKept(iTip ? iPlace.Interval : iPlace.Interval + 1)) iPlace.Interval += iTip ? -1 : 1;
@@ -387,6 +389,7 @@ bool SolidRounderRun::MakeCap(Chain& ioChain, int iTip) const {
   const StripCap cap = EndOnFace(*_Net, faces, gp_Pnt(PointOf(tip.Vertex).XYZ()), iTip == 1, ioChain.Way, ioChain.Surfaces);
   tip.Cap = cap.Face;
   tip.End.Places = cap.Places;
+  tip.IsShort = cap.IsBeyond;
   return cap.Face >= 0;
 }
 
@@ -438,6 +441,7 @@ MitreSide SolidRounderRun::SideAt(const Chain& iChain, const StripSpot& iSpot, i
 }
 
 void SolidRounderRun::DropBeyond(Chain& ioChain, int iTip, int iPatch) {
+  for (int p = 0; p < iPatch && iTip == 0; ++p) ioChain.Way.StartLength -= ioChain.Way.Patches[p].Length.back();
   const auto keep = [&](auto& ioList) {
     if (iTip == 1)
       ioList.resize(iPatch + 1);

@@ -40,6 +40,7 @@ class SolidRounderRun {
     int Cap = -1;  // the face
     StripEnd End;
     bool IsBad = false;    // can't be closed like this
+    bool IsShort = false;  // the strip ends before what shall close it
     bool IsRisky = false;  // a stop where the edge has nearly faded out, or next to other strips
   };
   struct Chain {
@@ -112,6 +113,7 @@ class SolidRounderRun {
   void FindChains();
   void AddChain(const SharpChain& iChain, double iRadius);
   void FindTips(int iChain);
+  std::optional<bool> IsTurned(const Chain& iChain) const;
   void AlignTips(Chain& ioChain) const;
   bool IsPassed(const Chain& iChain, int iEdge) const;
   std::vector<int> ArrangeEdges(const Chain& iChain) const;  // in running order
@@ -198,6 +200,7 @@ class SolidRounderRun {
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
   TopTools_MapOfShape _TriedSteps;  // by the first edge of the convex chain
+  TopTools_MapOfShape _Long;        // first edges of chains whose strips go on farther beyond their ends
   std::vector<RoundedSolid::Link> _Links;
 
   // Of the solid as it is now

@@ -293,7 +293,8 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
     for (const TopoDS_Shape& cell : iCells) BRepBndLib::Add(cell, oBadPlaces.emplace_back());
     return false;
   };
-  if (iResult.Shape.IsNull()) return blame(iResult.Refused);
+  for (const gp_Pnt& place : iResult.Places) oBadPlaces.emplace_back().Set(place);
+  if (iResult.Shape.IsNull()) return !iResult.Places.empty() ? false : blame(iResult.Refused);
   double change = 0, slack = 0, largest = 0;
   for (const Cluster& cluster : iClusters) {
     change += cluster.Change;

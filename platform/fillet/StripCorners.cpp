@@ -190,45 +190,127 @@ static std::vector<StripEnd::Place> CutPatchByFace(const FaceNet& iNet, const St
   return places;
 }
 
+// How far a point lies off a face's surface, on the side of its normal. The place below it is found from one near it.
+static double HeightOver(const FaceNet& iNet, BallContact& ioFoot, const gp_Vec& iPoint, double iSize) {
+  constexpr int mostTurns = 12;
+  double height = 0;
+  for (int turn = 0; turn < mostTurns; ++turn) {
+    const SurfacePoint at = iNet.Evaluate(ioFoot.Face, ioFoot.Params);
+    if (!at.IsGood) return 0;
+    const gp_Vec gap = iPoint - at.Point, beside = gap - at.Normal * (gap * at.Normal);
+    height = gap * at.Normal;
+    ioFoot.Params.Translate(at.ParamsOf(beside));
+    if (beside.Magnitude() < 1e-4 * iSize) break;
+  }
+  return height;
+}
+
+// Where the first track of a patch passes through the surface of a face, from a place on both sides of it that is near: the
+// nearest one each way. A surface that it meets at a small angle may be far.
+static std::vector<std::pair<double, BallContact>> CrossFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize,
+                                                             const BallContact& iOnFace, double iLength) {
+  constexpr double reach = 40, firstStep = 0.2, growth = 1.1;  // in radii
+  std::vector<std::pair<double, BallContact>> crossings;
+  const auto heightAt = [&](double iAt, BallContact& ioFoot) {
+    const gp_Pnt2d place = iPatch.PlaceAt(0, iAt);
+    return HeightOver(iNet, ioFoot, gp_Vec(iPatch.Surface->Value(place.X(), place.Y()).XYZ()), iSize);
+  };
+  for (const int way : {-1, 1}) {
+    BallContact foot = iOnFace;
+    double before = heightAt(iLength, foot), step = firstStep * iSize;
+    for (double at = iLength; std::abs(at - iLength) < reach * iSize && at >= 0 && at <= iPatch.Length; step *= growth) {
+      at += way * step;
+      const double height = heightAt(std::clamp(at, 0.0, iPatch.Length), foot);
+      if (height * before < 0) {
+        crossings.emplace_back(at - way * step * std::abs(height) / (std::abs(height) + std::abs(before)), foot);
+        break;
+      }
+      before = height;
+    }
+  }
+  std::ranges::sort(crossings, {}, [&](const auto& iCrossing) { return std::abs(iCrossing.first - iLength); });
+  return crossings;
+}
+
 static bool IsOnPatch(const StripSurface& iPatch, const std::vector<StripEnd::Place>& iPlaces, double iSize) {
   return std::ranges::all_of(iPlaces, [&](const StripEnd::Place& iPlace) {
     return iPlace.Length > -1e-6 * iSize && iPlace.Length < iPatch.Length + 1e-6 * iSize;
   });
 }
 
-StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
-                   BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces) {
-  // The place lies in the last patch, or one before it where the strip went on smoothly.
-  constexpr int mostPatches = 4, samples = 64;
-  const int count = int(ioSurfaces.size());
-  for (int back = 0; back < std::min(mostPatches, count); ++back) {
-    const int at = iIsLast ? count - 1 - back : back;
-    const StripSurface& surface = ioSurfaces[at];
-    const double size = ioStrip.Patches[at].Stations[0].Radius;
-    double nearest = 1e300, from = 0;
+namespace {
+
+struct PatchPlace {
+  int Patch = 0;
+  double Length = 0;
+};
+
+// Where the strip passes a point first, on its way from where the ball set out to an end. Beyond its end it may come round again.
+PatchPlace PassPoint(const BallStrip& iStrip, const std::vector<StripSurface>& iSurfaces, const gp_Pnt& iPoint, bool iIsLast) {
+  constexpr int samples = 64;
+  struct Sample {
+    PatchPlace Place;
+    double Away;
+  };
+  std::vector<Sample> way;
+  double run = 0, nearest = 1e300;
+  for (int p = 0; p < int(iSurfaces.size()); ++p) {
+    const StripSurface& surface = iSurfaces[p];
     for (int j = 0; j <= samples; ++j) {
       const double length = surface.Length * j / samples;
+      if ((run + length < iStrip.StartLength) == iIsLast && iStrip.StartLength > 0) continue;
       const gp_Pnt2d place = surface.PlaceAt(0, length);
-      const double away = surface.Surface->Value(place.X(), place.Y()).Distance(iNear);
-      if (away >= nearest) continue;
-      nearest = away;
-      from = length;
+      way.push_back({{p, length}, surface.Surface->Value(place.X(), place.Y()).Distance(iPoint)});
+      nearest = std::min(nearest, way.back().Away);
     }
-    for (const BallContact& face : iFaces) {
-      const std::vector<StripEnd::Place> places = CutPatchByFace(iNet, surface, size, face, from);
-      if (places.empty() || !IsOnPatch(surface, places, size)) continue;
-      const auto keep = [&](auto& ioList) {
-        if (iIsLast)
-          ioList.resize(at + 1);
-        else
-          ioList.erase(ioList.begin(), ioList.begin() + at);
-      };
-      keep(ioStrip.Patches);
-      keep(ioSurfaces);
-      return {face.Face, places};
-    }
+    run += surface.Length;
   }
-  return {};
+  if (way.empty()) return {iIsLast ? int(iSurfaces.size()) - 1 : 0, iIsLast ? iSurfaces.back().Length : 0};
+  if (!iIsLast) std::ranges::reverse(way);
+  const double reach = nearest + iStrip.Patches[0].Stations[0].Radius;
+  auto first = std::ranges::find_if(way, [&](const Sample& iSample) { return iSample.Away <= reach; });
+  while (first + 1 != way.end() && (first + 1)->Away <= first->Away) ++first;
+  return first->Place;
+}
+
+}  // namespace
+
+StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
+                   BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces) {
+  const PatchPlace home = PassPoint(ioStrip, ioSurfaces, iNear, iIsLast);
+  StripCap cap;
+  // There, or where the strip goes on smoothly.
+  for (const bool isFar : {false, true})
+    for (const int aside : {0, 1, -1, -2, -3}) {
+      const int at = home.Patch + (iIsLast ? aside : -aside);
+      if (at < 0 || at >= int(ioSurfaces.size()) || (isFar && cap.IsBeyond)) continue;
+      const StripSurface& surface = ioSurfaces[at];
+      const double size = ioStrip.Patches[at].Stations[0].Radius;
+      const double from = at == home.Patch ? home.Length : at > home.Patch ? 0 : surface.Length;
+      for (const BallContact& face : iFaces) {
+        std::vector<std::pair<double, BallContact>> guesses{{from, face}};
+        if (isFar) guesses = CrossFace(iNet, surface, size, face, from);
+        for (const auto& [length, onFace] : guesses) {
+          const std::vector<StripEnd::Place> places = CutPatchByFace(iNet, surface, size, onFace, length);
+          if (places.empty()) continue;
+          if (!IsOnPatch(surface, places, size)) {
+            cap.IsBeyond = cap.IsBeyond || at == (iIsLast ? int(ioSurfaces.size()) - 1 : 0);
+            continue;
+          }
+          const auto keep = [&](auto& ioList) {
+            if (iIsLast)
+              ioList.resize(at + 1);
+            else
+              ioList.erase(ioList.begin(), ioList.begin() + at);
+          };
+          for (int p = 0; p < at && !iIsLast; ++p) ioStrip.StartLength -= ioSurfaces[p].Length;
+          keep(ioStrip.Patches);
+          keep(ioSurfaces);
+          return {face.Face, places};
+        }
+      }
+    }
+  return cap;
 }
 
 namespace {

@@ -23,6 +23,7 @@ TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::ve
 struct StripCap {
   int Face = -1;  // of the net; -1 none
   std::vector<StripEnd::Place> Places;
+  bool IsBeyond = false;  // none because the strip ends before it
 };
 // Ends the strip on the first of the faces that it meets near that point, each given with a place on it. What lies beyond goes,
 // also of the surfaces.

@@ -111,6 +111,12 @@ BallStrip PartOf(const BallStrip& iStrip, const StripPlace* iFrom, const StripPl
   result.Openings = iStrip.Openings;
   result.Ends[0] = iFrom ? BallEnd::Limit : iStrip.Ends[0];
   result.Ends[1] = iTo ? BallEnd::Limit : iStrip.Ends[1];
+  result.StartLength = iStrip.StartLength;
+  if (iFrom) {
+    const BallPatch& patch = iStrip.Patches[iFrom->Patch];
+    result.StartLength -= LengthFrom(iStrip, {iFrom->Patch, iFrom->Interval, 0, {}}, false) +
+                          BallStep(patch.Stations[iFrom->Interval], iFrom->Station);
+  }
   if (!iFrom) result.EndBorder[0] = iStrip.EndBorder[0];
   if (!iTo) result.EndBorder[1] = iStrip.EndBorder[1];
   for (int turn = 0, p = first; turn <= count; ++turn, p = (p + 1) % count) {
