@@ -1,7 +1,9 @@
 #pragma once
 
 #include <Geom2d_Curve.hxx>
+#include <NCollection_DataMap.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shape.hxx>
@@ -10,6 +12,9 @@
 #include <vector>
 
 #include "system/ZorExport.h"
+
+// Where border edges of tools meet the edges of a target, by their parameters.
+using TrimSewCuts = NCollection_DataMap<TopoDS_Shape, std::vector<double>, TopTools_ShapeMapHasher>;
 
 // What a caller knows beforehand.
 struct TrimSewOptions {
@@ -26,6 +31,7 @@ struct TrimSewOptions {
   std::vector<TopoDS_Shape> Sewn;  // those of them that it never takes the place of as a whole
   std::vector<TopoDS_Shape> Kept;  // faces of the target that may be trimmed, but not go
   bool IsExact = false;            // the tool is sewn with the border that it has, or not at all
+  TrimSewCuts* Cuts = nullptr;     // kept for tools that come again in other company, with the same target and tolerance
   // Else it may reach beyond its final border: lines on it that it shall lie left of, as it does of its own border, and faces of
   // it that end where they meet the target.
   std::vector<TopoDS_Edge> Outline;

@@ -6,6 +6,7 @@
 #include <TopExp.hxx>
 
 #include "cut/TrimSewRun.h"
+#include "engine/ZorShapeParts.h"
 
 // A curve is far away from most of its own box: boxes of its parts tell sooner that it meets nothing.
 static std::vector<Bnd_Box> BoxesAlong(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, double iReach) {
@@ -189,10 +190,18 @@ bool TrimSewRun::IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const {
   return normals[0].IsParallel(normals[1], 1e-4);
 }
 
+const std::vector<double>& TrimSewRun::FindCutsOnce(const Border& iBorder, TrimSewCuts& ioKnown) {
+  if (_Originals.IsEmpty())
+    for (const TopoDS_Shape& edge : EdgesIn(_Original)) _Originals.Bind(_ToolCopy.ModifiedShape(edge), edge);
+  const TopoDS_Shape& original = _Originals.Find(iBorder.Shape);
+  if (!ioKnown.IsBound(original)) ioKnown.Bind(original, FindCuts(iBorder));
+  return ioKnown.Find(original);
+}
+
 void TrimSewRun::CutBorder() {
   std::vector<Border> cut;
   for (const Border& border : _Borders) {
-    const std::vector<double> params = FindCuts(border);
+    const std::vector<double> params = _Options.Cuts ? FindCutsOnce(border, *_Options.Cuts) : FindCuts(border);
     if (params.empty()) {
       cut.push_back(border);
       continue;

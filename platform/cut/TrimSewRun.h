@@ -101,6 +101,7 @@ class TrimSewRun {
   void CutBorder();
   const std::vector<Bnd_Box>& BoxesOf(TargetEdge& ioEdge) const;
   std::vector<double> FindCuts(const Border& iBorder);
+  const std::vector<double>& FindCutsOnce(const Border& iBorder, TrimSewCuts& ioKnown);
   std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const std::vector<Bnd_Box>& iParts);
   bool IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const;
   void PlaceEnds();
@@ -187,6 +188,7 @@ class TrimSewRun {
   double _Tolerance;
   Handle(IntTools_Context) _Context;
   BRepBuilderAPI_Copy _ToolCopy;
+  TopTools_DataMapOfShapeShape _Originals;  // of the border's edges; only when cuts are kept
   BRep_Builder _Builder;
   TopTools_IndexedMapOfShape _EdgeMap, _VertexMap;
   std::vector<TopoDS_Shape> _Parts;

@@ -217,6 +217,7 @@ class SolidRounderRun {
   std::set<std::pair<int, int>> _Stops;  // vertex and edge
   std::set<int> _Narrow;                 // chains, by their first edge, that keep to the faces beside them
   std::set<int> _Safe;                   // those whose stops aren't risky
+  TrimSewCuts _Cuts;                     // of strips in it
   bool _IsChanged = false;               // since this was read
   int _Cycle = 0;                        // all wait for each other: 1 balls at corners wait too, 2 none does
 };

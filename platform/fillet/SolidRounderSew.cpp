@@ -119,10 +119,14 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
     options.Curves.insert(options.Curves.end(), cluster.Curves.begin(), cluster.Curves.end());
     for (const int chain : cluster.Chains) smallest = std::min(smallest, _Chains[chain].Radius);
   }
+  constexpr double usualTolerance = 2e-3;
+  const bool isOneSize = std::ranges::all_of(_Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
+  if (isOneSize) options.Cuts = &_Cuts;
   TrimSewResult result;
   std::vector<Bnd_Box> badPlaces;
   const auto sew = [&](double iTolerance) {
     badPlaces.clear();
+    if (iTolerance > usualTolerance) options.Cuts = nullptr;
     try {
       result = TrimAndSew(_Solid, GatherShapes(faces), iTolerance * smallest, options);
       return IsSound(result, iClusters, badPlaces);
@@ -130,7 +134,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
       return false;
     }
   };
-  bool isSound = sew(2e-3);
+  bool isSound = sew(usualTolerance);
   // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
   if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) isSound = sew(6e-3);
   if (isSound) return Accept(result, iClusters);
@@ -338,6 +342,7 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   }
   RenewLinks(iResult, iClusters);
   _Solid = iResult.Shape;
+  _Cuts.Clear();
   _IsChanged = true;
 }
 
