@@ -25,11 +25,20 @@ struct ZorTopMetaAutoFilletImpl::Program {
   }
 };
 
+namespace {
+
+// What one pass over the whole body has left sharp.
+struct Rest {
+  ZorListPtrZorEdge Edges;  // of the input, as they were or shorter
+  ZorListPtrZorFace Faces;  // of the input, beside new sharp edges
+};
+
+}  // namespace
+
 // The passes of a program, each over the body that the last good one has left.
 class ZorTopMetaAutoFilletImpl::Passes {
  public:
-  // One pass over the whole body has left these edges sharp.
-  Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const ZorListPtrZorEdge& iLeft, double iFrom, double iTo);
+  Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const Rest& iLeft, double iFrom, double iTo);
   Passes(const Passes&) = delete;
   Passes& operator=(const Passes&) = delete;
   ~Passes();  // a body that isn't delivered goes
@@ -49,8 +58,10 @@ class ZorTopMetaAutoFilletImpl::Passes {
   void Load(int iGroup);
   Entry TakeEntries(int iCount);
   bool IsToBeRounded(ZorTopFilletAssistantOperation& iOperation, int iId, bool& ioIsGood);
-  bool IsKnownToFail(const ZorListPtrZorPersistentFace& iFaces) const;
-  bool Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast);  // whether there is a new body
+  bool IsAsBefore(const ZorListPtrZorPersistentFace& iPlace) const;
+  bool IsWorthIt(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast, bool& oIsGood) const;
+  // Whether the next pass can build on it.
+  bool Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast);
   void SetRadii(ZorTopSingleAutoFillet& ioFillet) const;
   void KeepCheckData(ZorBody* ioBody);
   void WarnOfWhatIsLeft();
@@ -64,6 +75,7 @@ class ZorTopMetaAutoFilletImpl::Passes {
   ZorPersistentBody* _Body;
   ZorListPtrZorPersistentFace _KeepFaces, _RemoveFaces;
   std::vector<ZorListPtrZorPersistentFace> _LeftPlaces;  // all faces round each edge that was left sharp
+  ZorListPtrZorPersistentFace _FacesNearLeft;            // those, and what new sharp edges lie on
   ZorListPtrZorPersistentFace _PostponedFaces;
   std::vector<KnownRadius> _Radii;
   std::vector<Entry> _Stack;
@@ -86,8 +98,8 @@ static ZorPersistentBody* CreateInput(ZorPersistentCellFactory& ioCells, ZorAuto
   return body;
 }
 
-ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const ZorListPtrZorEdge& iLeft,
-                                         double iFrom, double iTo)
+ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, Program& iProgram, const Rest& iLeft, double iFrom,
+                                         double iTo)
     : _Impl(ioOperator),
       _Options(ioOperator._Options),
       _Program(iProgram),
@@ -101,13 +113,15 @@ ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, P
       _Step((iTo - iFrom) / iProgram.CountPasses()) {
   for (const ZorAutoFilletRadiusData* const radius : _Options._RadiusData)
     _Radii.push_back({_InputBody->AddZorEdge(&_Context, radius->Edge), radius->Radius});
-  for (const ZorEdge* const edge : iLeft) {
+  for (const ZorEdge* const edge : iLeft.Edges) {
     ZorListPtrZorFace faces;
     for (const ZorVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
       faces.Append(ZorTopTools::GetBorderedFaces(vertex, ioOperator._InputBody));
     faces.RemoveDuplicates();
     _LeftPlaces.push_back(ZorPersistentFace::GetPersistentFaces(&_Cells, faces));
+    _FacesNearLeft.Append(_LeftPlaces.back());
   }
+  _FacesNearLeft.Append(ZorPersistentFace::GetPersistentFaces(&_Cells, iLeft.Faces));
 }
 
 void ZorTopMetaAutoFilletImpl::Passes::Load(int iGroup) {
@@ -156,7 +170,7 @@ void ZorTopMetaAutoFilletImpl::Passes::Run() {
   }
   if (_Body == _InputBody || _PostponedFaces.Size() == 0) return;
   const ZorHandle<ZorError> before = std::exchange(_Error, nullptr);
-  Round(_PostponedFaces, true);
+  Round(ZorListPtrZorPersistentFace(_PostponedFaces), true);
   if (!_Error) _Error = before;
 }
 
@@ -172,21 +186,39 @@ void ZorTopMetaAutoFilletImpl::Passes::SetRadii(ZorTopSingleAutoFillet& ioFillet
   ioFillet.SetRadData(list);
 }
 
-// On the input body, an edge with all its neighbours under treatment stays as sharp as in the pass over the whole.
-bool ZorTopMetaAutoFilletImpl::Passes::IsKnownToFail(const ZorListPtrZorPersistentFace& iFaces) const {
+bool ZorTopMetaAutoFilletImpl::Passes::IsAsBefore(const ZorListPtrZorPersistentFace& iPlace) const {
+  return std::ranges::all_of(iPlace, [&](const ZorPersistentFace* face) {
+    const ZorFace* const now = face->GetFaceRepresentation(&_Context, _Body);
+    return now && now == face->GetFaceRepresentation(&_Context, _InputBody);
+  });
+}
+
+// The pass over the whole has rounded all but a few places. Only there another order may help, and only after something has
+// changed: an edge with all its neighbours under treatment, and these as before, stays as sharp. Away from these places the last
+// pass can do everything. Small bodies take so little time that changes farther away get their chance too.
+bool ZorTopMetaAutoFilletImpl::Passes::IsWorthIt(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast, bool& oIsGood) const {
+  constexpr int fewFaces = 64;
+  const bool isSmall = _InputBody->GetBody(&_Context)->GetCells(2).Size() <= fewFaces;
+  const auto isUnchanged = [&](const ZorListPtrZorPersistentFace& place) {
+    return isSmall ? _Body == _InputBody : IsAsBefore(place);
+  };
+  oIsGood = false;
+  if (iIsLast) return !isUnchanged(_FacesNearLeft);
   ZorCellIndex treated;
   for (const ZorPersistentFace* const face : iFaces) treated.Add(face);
-  return std::ranges::any_of(_LeftPlaces, [&](const ZorListPtrZorPersistentFace& place) {
-    return std::ranges::all_of(place, [&](const void* face) { return treated.Find(face) != ZorCellIndex::Absent; });
+  const auto isTreated = [&](const void* face) { return treated.Find(face) != ZorCellIndex::Absent; };
+  oIsGood = !isSmall && std::ranges::none_of(_FacesNearLeft, isTreated);
+  return !oIsGood && std::ranges::none_of(_LeftPlaces, [&](const ZorListPtrZorPersistentFace& place) {
+    return std::ranges::all_of(place, isTreated) && isUnchanged(place);
   });
 }
 
 bool ZorTopMetaAutoFilletImpl::Passes::Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast) {
-  if (_Body == _InputBody && (iIsLast || IsKnownToFail(iFaces))) {
-    // The last one takes what it can get: as much as the pass over the whole, unless another one comes before it.
+  if (bool isGood = false; !IsWorthIt(iFaces, iIsLast, isGood)) {
+    // The last one takes what it can get, unless another one comes before it.
     if (iIsLast) _PostponedFaces.Append(iFaces);
     _Progress += _Step;
-    return false;
+    return isGood;
   }
   ZorSoftwareConfiguration* const configuration = _Impl.GetTopData()->GetSoftwareConfiguration();
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
@@ -307,18 +339,21 @@ static double MeasureLength(const ZorListPtrZorEdge& iEdges) {
   return length;
 }
 
-// The edges of the input that are still sharp, as they were or shorter.
-static ZorListPtrZorEdge FindInputEdges(const ZorListPtrZorEdge& iSharp, const ZorBody* iInput,
-                                        const ZorQelJournalList* iJournal) {
-  ZorListPtrZorEdge edges;
+static Rest FindRest(const ZorListPtrZorEdge& iSharp, const ZorBody* iInput, const ZorQelJournalList* iJournal) {
+  Rest rest;
   for (ZorEdge* const edge : iSharp) {
     ZorQelJournal::Objects firsts(edge);
     if (!iInput->Contains(edge)) iJournal->FindFirsts(edge, firsts);
-    for (ZorGeometry* const first : firsts)
-      if (auto* const origin = dynamic_cast<ZorEdge*>(first); origin && iInput->Contains(origin)) edges.Append(origin);
+    for (ZorGeometry* const first : firsts) {
+      auto* const cell = dynamic_cast<ZorCell*>(first);
+      if (!cell || !iInput->Contains(cell)) continue;
+      if (auto* const origin = dynamic_cast<ZorEdge*>(cell)) rest.Edges.Append(origin);
+      if (auto* const face = dynamic_cast<ZorFace*>(cell)) rest.Faces.Append(face);
+    }
   }
-  edges.RemoveDuplicates();
-  return edges;
+  rest.Edges.RemoveDuplicates();
+  rest.Faces.RemoveDuplicates();
+  return rest;
 }
 
 // Most bodies are rounded in one go. What that leaves sharp may be rounded in several, but these may also stand in each other's
@@ -350,7 +385,7 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
   const double left = MeasureLength(sharp);
   Program program = left > 0 ? AskAssistant() : Program();
   if (program.Operations && program.CountPasses() > 1) {
-    Passes passes(*this, program, FindInputEdges(sharp, _InputBody, journal), middle, to);
+    Passes passes(*this, program, FindRest(sharp, _InputBody, journal), middle, to);
     passes.Run();
     const ZorBody* const other = passes.GetRoundedBody();
     if (other && MeasureLength(FindSharpEdges(topData, other)) < left - ZorGetTolerance(GetFactory()).Length()) {
