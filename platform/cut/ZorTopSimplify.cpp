@@ -65,6 +65,19 @@ std::optional<ZorListPtr<ZorCell>> FindFixedCells(const ZorBody* iBody, const Zo
     return uses.size() != 2 ||
            (SurfaceOf(table, uses[0])->GetTypeCode() == SurfaceOf(table, uses[1])->GetTypeCode() && IsSmooth(table, edge));
   };
+  // Joined round a point, pieces of a ball have no border there: the engine looks for one for ever.
+  const auto isOnBalls = [&](int edge) {
+    return std::ranges::all_of(table.FacesOf(edge), [&](const ZorBodyTable::FaceUse& use) {
+      return SurfaceOf(table, use)->GetTypeCode() == ZorType::Sphere;
+    });
+  };
+  const auto endsWithinBall = [&](int edge) {
+    const ZorEdge* const own = table.Edges()[static_cast<std::size_t>(edge)];
+    return isOnBalls(edge) && std::ranges::any_of(own->GetBoundary(0), [&](const ZorCell* vertex) {
+             const auto around = table.EdgesOf(table.IndexOf(vertex));
+             return around.size() > 2 && std::ranges::all_of(around, isOnBalls);
+           });
+  };
   bool isAnyFree = false;
   for (int edge = 0; edge < edges; edge++) {
     ZorEdge* const cell = table.Edges()[static_cast<std::size_t>(edge)];
@@ -76,7 +89,7 @@ std::optional<ZorListPtr<ZorCell>> FindFixedCells(const ZorBody* iBody, const Zo
     const bool isRound = std::ranges::any_of(table.FacesOf(edge), [&](const ZorBodyTable::FaceUse& use) {
       return SurfaceOf(table, use)->GetTypeCode() != ZorType::Plane;
     });
-    const bool isFixed = !mayGo || (iOnlyPlanes && isRound) || closesFace(edge);
+    const bool isFixed = !mayGo || (iOnlyPlanes && isRound) || endsWithinBall(edge) || closesFace(edge);
     if (isFixed) fixed.Append(cell);
     isAnyFree = isAnyFree || (!isFixed && mayJoinFaces(edge));
   }

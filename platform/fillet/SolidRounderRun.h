@@ -132,6 +132,7 @@ class SolidRounderRun {
   double RoomAt(int iEdge, double iSign, double iRadius, int& oFace) const;
   bool FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) const;
   bool WidenTurns();
+  bool MakeDome(const Chain& iChain, Cluster& ioCluster) const;
   TightTurn* FindTurn(int iVertex);
   std::vector<Ending> EndingsAt(int iVertex);  // of all strips at the corner
 

@@ -1,8 +1,12 @@
 #include <BRepAdaptor_Curve.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
+#include <cmath>
+#include <gp_Cylinder.hxx>
+#include <gp_Pln.hxx>
 
 #include "fillet/SolidRounderRun.h"
 
@@ -143,11 +147,87 @@ std::vector<SolidRounderRun::Ending> SolidRounderRun::EndingsAt(int iVertex) {
   return all;
 }
 
+// Round holes that are narrower than the ball, and bosses: their floor, or top, goes for half a ball of their own radius. The
+// solid has no closed faces: four pieces, which begin and end at vertices of the rim or between them.
+bool SolidRounderRun::MakeDome(const Chain& iChain, Cluster& ioCluster) const {
+  if (!iChain.IsClosed) return false;
+  int floor = -1;
+  gp_Cylinder wall;
+  std::vector<int> walls;  // by edge
+  for (const int edge : iChain.Of.Edges) {
+    int face = -1;
+    if (RoomAt(edge, iChain.Of.Sign, iChain.Radius, face) > 1e-3 || _Net->GetFace(face).Surface->GetType() != GeomAbs_Cylinder)
+      return false;
+    const gp_Cylinder own = _Net->GetFace(face).Surface->Cylinder();
+    if (walls.empty()) wall = own;
+    if (!own.Axis().IsCoaxial(wall.Axis(), 1e-6, 1e-6) || std::abs(own.Radius() - wall.Radius()) > 1e-6) return false;
+    walls.push_back(face);
+    for (const int border : _Net->BordersOf(edge))
+      if (const int other = _Net->GetBorder(border).Face; other != face) {
+        if (floor >= 0 && other != floor) return false;
+        floor = other;
+      }
+  }
+  if (floor < 0 || _Net->GetFace(floor).Surface->GetType() != GeomAbs_Plane) return false;
+  const gp_Dir up = gp_Dir(_Net->Evaluate(floor, {}).Normal * iChain.Of.Sign);
+  if (!up.IsParallel(wall.Axis().Direction(), 1e-6)) return false;
+  const double radius = wall.Radius();
+  const gp_Pln plane = _Net->GetFace(floor).Surface->Plane();
+  const double away = gp_Vec(wall.Location(), plane.Location()) * gp_Vec(up);
+  const gp_Vec pole = gp_Vec(wall.Location().XYZ()) + gp_Vec(up) * away, centre = pole + gp_Vec(up) * radius;
+
+  BRep_Builder make;
+  TopoDS_Vertex top;
+  make.MakeVertex(top, gp_Pnt(pole.XYZ()), 1e-7);
+  std::map<int, std::pair<TopoDS_Vertex, TopoDS_Edge>> spokes;  // by vertex of the rim
+  const auto makeSpoke = [&](const gp_Vec& iOnRim) {
+    TopoDS_Vertex foot;
+    make.MakeVertex(foot, gp_Pnt((iOnRim + gp_Vec(up) * radius).XYZ()), 1e-7);
+    return std::pair{foot, MakeBallArc(centre, foot, top)};
+  };
+  for (std::size_t k = 0; k < iChain.Of.Edges.size(); ++k) {
+    const BRepAdaptor_Curve rim(_Net->GetEdge(iChain.Of.Edges[k]));
+    const double from = rim.FirstParameter(), to = rim.LastParameter();
+    const int pieces = rim.GetType() == GeomAbs_Circle ? int(std::ceil((to - from) / (0.6 * M_PI))) : 2;
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(iChain.Of.Edges[k]), ends[0], ends[1]);
+    std::pair<TopoDS_Vertex, TopoDS_Edge> last;
+    for (int piece = 0; piece <= pieces; ++piece) {
+      const gp_Vec place(rim.Value(from + (to - from) * piece / pieces).XYZ());
+      std::pair<TopoDS_Vertex, TopoDS_Edge> spoke;
+      if (piece == 0 || piece == pieces) {
+        const int vertex = _Vertices.FindIndex(ends[piece == 0 ? 0 : 1]);
+        if (!spokes.contains(vertex)) spokes[vertex] = makeSpoke(PointOf(vertex));
+        spoke = spokes[vertex];
+      } else {
+        spoke = makeSpoke(place);
+      }
+      if (piece > 0) {
+        const TopoDS_Edge arc = MakeBallArc(centre, last.first, spoke.first);
+        const TopoDS_Face face = MakeBallFace(centre, radius, iChain.Of.Sign, {arc, spoke.second, last.second});
+        if (face.IsNull()) return false;
+        ioCluster.Faces.push_back(face);
+        ioCluster.New.push_back({face, {_Net->GetFace(floor).Face, _Net->GetFace(walls[k]).Face}});
+        ioCluster.New.push_back({arc, {_Net->GetFace(walls[k]).Face}, 1});
+      }
+      last = spoke;
+    }
+  }
+  ioCluster.Change = iChain.Of.Sign * M_PI / 3 * std::pow(radius, 3);
+  ioCluster.Slack = 0.1 * std::abs(ioCluster.Change);
+  return true;
+}
+
 // Turns tighter than the ball get its radius, between the same walls. Only where all that is sharp may change: else they stay.
 bool SolidRounderRun::WidenTurns() {
   if (!_IsGainWanted) return false;
   const std::size_t count = _Chains.size();
   std::vector<Cluster> clusters;
+  for (int index = 0; index < int(count); ++index)
+    if (Cluster dome; MakeDome(_Chains[index], dome)) {
+      dome.Chains.push_back(index);
+      clusters.push_back(std::move(dome));
+    }
   for (const TightTurn& turn : _Turns) {
     if (turn.IsExact) continue;
     const auto isBetween = [&](int iEdge) {

@@ -217,6 +217,29 @@ TEST(SolidRounder, TurnsInTightCorners) {
   }
 }
 
+// The floor of a narrow hole and the top of a thin pin.
+TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 40, 20});
+  const double radius = 2.5, wedge = M_PI / 3 * radius * radius * radius;
+  const struct {
+    TopoDS_Shape Solid;
+    double Height, Change;
+  } cases[] = {{Cut(block, MakeCylinder({20, 20, 10}, radius, 20)), 10, wedge},
+               {Fuse(block, MakeCylinder({20, 20, 10}, radius, 20)), 30, -wedge}};
+  for (const auto& [solid, height, change] : cases) {
+    const TopoDS_Shape divided = Divide(solid);
+    const FaceNet net(divided, 1e-3);
+    std::vector<EdgeToRound> rim;
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+      if (net.KindOf(edge) != 0 && MiddleOf(net.GetEdge(edge)).Distance({20, 20, height}) < 3)
+        rim.push_back({net.GetEdge(edge), 3});
+    const RoundedSolid rounded = RoundEdges(divided, rim, true);
+    EXPECT_TRUE(rounded.Left.empty()) << height;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << height;
+    EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid) + change, 1e-3) << height;
+  }
+}
+
 // One edge of an octahedron gets a stop at either end. With a large ball most of the edge stays, and the stops have longer
 // borders than what goes.
 TEST(SolidRounder, LeavesOutStripsThatBringMoreSharpEdgeThanTheyTake) {

@@ -20,6 +20,7 @@ namespace {
 // Two walls and the narrow faces that close the wall, or the gap, between them.
 struct Band {
   ZorListPtrZorPersistentFace Walls[2], Closing;
+  double Width;  // both balls have that
 
   bool HasWalls(const Band& iOther) const {
     const auto has = [&](const ZorListPtrZorPersistentFace& iWall) {
@@ -37,7 +38,7 @@ void AddBand(const Band& iBand, std::vector<Band>& ioBands) {
     known->Closing.Append(iBand.Closing);
 }
 
-std::vector<Band> FindBands(const ZorListPtrZorAutoBaseZone& iZones) {
+std::vector<Band> FindBands(const ZorListPtrZorAutoBaseZone& iZones, double iWidth) {
   std::vector<Band> bands;
   for (ZorAutoBaseZone* const zone : iZones) {
     const ZorAutoBaseLinearZone* const linear = zone->IsSewn() ? nullptr : zone->AsLinearZone();
@@ -49,7 +50,7 @@ std::vector<Band> FindBands(const ZorListPtrZorAutoBaseZone& iZones) {
       if (const ZorAutoBasePolyLineExtractTrack* const track = linear->GetSideTrack(side)->AsPolyLineExtractTrack())
         walls.Append(track->GetSupport());
     if (walls.Size() == 2 && walls[1] != walls[2])
-      AddBand({{walls[1]->GetFaces(), walls[2]->GetFaces()}, closing[1]->GetFaces()}, bands);
+      AddBand({{walls[1]->GetFaces(), walls[2]->GetFaces()}, closing[1]->GetFaces(), iWidth}, bands);
   }
   return bands;
 }
@@ -70,57 +71,95 @@ bool IsNarrow(const ZorFace* iFace, const std::vector<ZorTemporary<ZorBody>>& iW
   return true;
 }
 
-struct SharpEdge {
-  ZorEdge* Edge;
-  int Convexity;
-};
-
 // The same where no zone was recognised, on a low rib for one: narrow faces that turn sharply into a wall on both sides.
-void AddBandsBetween(const std::vector<SharpEdge>& iEdges, const ZorBody* iBody, double iWidth,
-                     const ZorAutoBaseUtilities& iTools, ZorPersistentCellFactory* ioCells, std::vector<Band>& ioBands) {
-  struct Side {
-    ZorFace* Wall;
+// Edges are given with their convexity.
+template <class Edges>
+void AddBandsBetween(const Edges& iEdges, const ZorPersistentBody* iBody, double iWidth, ZorTopOracle* iOracle,
+                     std::vector<Band>& ioBands) {
+  ZorAutoBaseThreadContext* const context = iOracle->RetrieveThreadContext();
+  const ZorAutoBaseUtilities utilities(iOracle, context);
+  const ZorBody* const body = iBody->GetBody(context);
+  struct Side {  // a wall, with all its faces that go on into each other
+    ZorListPtrZorFace Walls;
     int Convexity;
-    double Length, Angle;
+    double Radius, Length, Angle;
   };
-  std::map<ZorFace*, std::vector<Side>> sidesOf;
-  for (const SharpEdge& edge : iEdges) {
-    const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(edge.Edge, iBody);
+  std::map<const ZorFace*, std::vector<Side>> sidesOf;
+  ZorCellIndex sharp;
+  for (const auto& edge : iEdges) {
+    sharp.Add(edge.Edge);
+    const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(edge.Edge, body);
     if (faces.Size() != 2) continue;
-    const Side side{nullptr, edge.Convexity, edge.Edge->GetLength(),
-                    iTools.ComputeEdgeSharpnessAngle(edge.Edge, faces[1], faces[2])};
-    for (const int i : {1, 2}) {
-      std::vector<Side>& sides = sidesOf[faces[i]];
-      const auto known = std::ranges::find(sides, faces[3 - i], &Side::Wall);
-      if (known == sides.end()) {
-        sides.push_back(side);
-        sides.back().Wall = faces[3 - i];
-      } else {
-        known->Length += side.Length;
-      }
-    }
+    const double angle = utilities.ComputeEdgeSharpnessAngle(edge.Edge, faces[1], faces[2]);
+    for (const int i : {1, 2})
+      sidesOf[faces[i]].push_back({faces[3 - i], edge.Convexity, edge.Radius, edge.Edge->GetLength(), angle});
   }
-  for (ZorFace* const face : iBody->GetCells<ZorFace>()) {
+  const auto isOneWall = [&](const Side& iFirst, const Side& iSecond) {
+    if (iFirst.Convexity != iSecond.Convexity) return false;
+    return std::ranges::any_of(iFirst.Walls, [&](const ZorFace* iWall) {
+      const ZorListPtr<ZorCell> border = iWall->GetBoundary(1);
+      return std::ranges::any_of(iSecond.Walls, [&](const ZorFace* iOther) {
+        if (iWall == iOther) return true;
+        ZorListPtr<ZorCell> common = iOther->GetBoundary(1);
+        common.Intersect(border);
+        return std::ranges::any_of(common, [&](const ZorCell* iEdge) { return sharp.Find(iEdge) == ZorCellIndex::Absent; });
+      });
+    });
+  };
+  for (ZorFace* const face : body->GetCells<ZorFace>()) {
     const auto found = sidesOf.find(face);
-    if (found == sidesOf.end()) continue;
+    if (found == sidesOf.end() || found->second.size() < 2) continue;
+    double length = 0;
+    for (const Side& side : found->second) length += side.Length;
+    if (face->GetArea() > iWidth * (length + 2 * iWidth)) continue;  // spares looking at wide faces closely
+    std::vector<Side> sides;
+    for (Side side : found->second) {
+      for (auto known = std::ranges::find_if(sides, [&](const Side& iOther) { return isOneWall(side, iOther); });
+           known != sides.end();
+           known = std::ranges::find_if(sides, [&](const Side& iOther) { return isOneWall(side, iOther); })) {
+        side.Walls.Append(known->Walls);
+        side.Length += known->Length;
+        side.Radius = std::max(side.Radius, known->Radius);
+        sides.erase(known);
+      }
+      side.Walls.RemoveDuplicates();
+      sides.push_back(side);
+    }
+    std::erase_if(sides, [&](const Side& iSide) {
+      ZorMathBox reach;
+      for (const ZorFace* const wall : iSide.Walls) reach.AddInside(wall->GetBoundingBox());
+      reach.Inflate(iWidth);
+      return !reach.IsContaining(face->GetBoundingBox(), 0);
+    });
     const Side* best[2] = {};
     double longest = 0;
-    for (const Side& first : found->second)
-      for (const Side& second : found->second) {
-        if (&first >= &second || first.Convexity != second.Convexity || first.Angle + second.Angle < 2 * ZorPI / 3) continue;
-        ZorListPtr<ZorCell> common = first.Wall->GetBoundary(1);
-        common.Intersect(second.Wall->GetBoundary(1));
-        if (common.Size() > 0) continue;  // they meet beside it
+    for (const Side& first : sides)
+      for (const Side& second : sides) {
+        if (&first >= &second || first.Convexity != second.Convexity || first.Angle + second.Angle < 2 * ZorPI / 3 ||
+            first.Length + second.Length <= longest)
+          continue;
+        const auto isBeside = [&](const ZorFace* iWall) {
+          return std::ranges::any_of(second.Walls, [&](const ZorFace* iOther) {
+            ZorListPtr<ZorCell> common = iOther->GetBoundary(1);
+            common.Intersect(iWall->GetBoundary(1));
+            return common.Size() > 0;
+          });
+        };
+        if (std::ranges::any_of(first.Walls, isBeside)) continue;
         std::vector<ZorTemporary<ZorBody>> walls;
-        for (ZorFace* const wall : {first.Wall, second.Wall})
-          walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(wall));
-        if (first.Length + second.Length <= longest || !IsNarrow(face, walls, iWidth)) continue;
+        for (const Side* const side : {&first, &second})
+          walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(side->Walls));
+        if (!IsNarrow(face, walls, first.Radius + second.Radius)) continue;
         longest = first.Length + second.Length;
         best[0] = &first;
         best[1] = &second;
       }
-    const auto persistent = [&](ZorFace* iFace) { return ZorPersistentFace::GetPersistentFaces(ioCells, iFace); };
-    if (longest > 0) AddBand({{persistent(best[0]->Wall), persistent(best[1]->Wall)}, persistent(face)}, ioBands);
+    const auto persistent = [&](const ZorListPtrZorFace& iFaces) {
+      return ZorPersistentFace::GetPersistentFaces(iOracle->GetPersistentCellFactory(), iFaces);
+    };
+    if (longest > 0)
+      AddBand({{persistent(best[0]->Walls), persistent(best[1]->Walls)}, persistent(face), best[0]->Radius + best[1]->Radius},
+              ioBands);
   }
 }
 
@@ -144,8 +183,23 @@ void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
       for (const int end : {1, -1})
         if (linear->GetEndFlag2(end) && (CanTreatRest() || IsWidening(*linear, end))) linear->SetEndFlag2(end, false);
   if (!CanTreatRest()) return;
+  // A fillet of one rim would take the room of a full round.
+  std::vector<Band> bands;
+  AddBandsBetween(FindRest(GetInputBody(false)), GetInputBody(false), 2 * _Tool->GetMaxRadius(), Oracle(), bands);
+  const auto isOnBand = [&](ZorAutoBaseZone* iZone) {
+    ZorListPtr<Support> supports;
+    ZorListPtr<ZorAutoBaseTrack> tracks;
+    if (iZone->AsLinearZone() && iZone->AsLinearZone()->AsBitangentLinearZone()) iZone->GetLaidDownTracks(tracks, supports);
+    return std::ranges::any_of(supports, [&](Support* iSupport) {
+      return std::ranges::any_of(bands, [&](const Band& iBand) {
+        ZorListPtrZorPersistentFace common = iBand.Closing;
+        common.Intersect(iSupport->GetFaces());
+        return common.Size() > 0;
+      });
+    });
+  };
   for (ZorAutoBaseZone* const zone : iZones) {
-    if (!zone->AsHardZone() || !zone->AsHardZone()->AsFilletHardZone()) continue;
+    if (!(zone->AsHardZone() && zone->AsHardZone()->AsFilletHardZone()) && !isOnBand(zone)) continue;
     ZorListPtrZorAutoBaseZone connected;  // none for one that was reached before
     zone->GetConnectedZones(connected, false);
     for (ZorAutoBaseZone* const other : connected) other->SetDeactivated(true);
@@ -176,11 +230,8 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     return ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, getStart(), iFaces);
   };
   const double width = 2 * _Tool->GetMaxRadius();
-  std::vector<Band> bands = FindBands(GetZones());
-  std::vector<SharpEdge> sharp;
-  for (const RestEdge& edge : FindRest(getStart())) sharp.push_back({edge.Edge, edge.Convexity});
-  AddBandsBetween(sharp, getStart()->GetBody(context), width, ZorAutoBaseUtilities(Oracle(), Oracle()->RetrieveThreadContext()),
-                  Oracle()->GetPersistentCellFactory(), bands);
+  std::vector<Band> bands = FindBands(GetZones(), width);
+  AddBandsBetween(FindRest(getStart()), getStart(), width, Oracle(), bands);
   for (const Band& band : bands) {
     const auto findClosing = [&] {
       std::vector<ZorTemporary<ZorBody>> walls;
@@ -189,7 +240,7 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
           walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(faces));
       ZorListPtrZorFace closing;
       for (ZorFace* const face : findFaces(band.Closing))
-        if (walls.size() == 2 && IsNarrow(face, walls, width)) closing.Append(face);
+        if (walls.size() == 2 && IsNarrow(face, walls, band.Width)) closing.Append(face);
       return closing;
     };
     ZorListPtrZorFace closing = findClosing();
