@@ -29,8 +29,9 @@ class ZorBrindleTested ZorAutoDraftShell : public ZorAutoBaseAtomicOperation {
     std::vector<ZorAutoDraftMoldability> Edges;
     bool IsExistingDraft = false;
   };
+  // Of a face that goes on below an unbounded parting, only what lies above counts when that is given.
   FaceMoldability ComputeFaceMoldability(ZorFace* iFace, ZorShell* iShell, double iTolerance,
-                                         const ZorListPtrZorEdge& iEdges = {}) const;
+                                         const ZorListPtrZorEdge& iEdges = {}, const ZorBody* iParting = nullptr) const;
 
  private:
   struct Analysis;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
@@ -132,8 +133,16 @@ void Shell::ComputeMoldability(Analysis& ioAnalysis) {
   _ExistingDraftFaces.RemoveDuplicates();
 }
 
+// Over a plane that goes on for ever. None for other partings.
+static std::optional<double> FindHeight(const ZorMathPoint& iPoint, const ZorBody* iParting, const ZorMathVector& iPull) {
+  const ZorSurface* const surface = iParting && iParting->IsInfinite() ? iParting->GetCells<ZorFace>()[1]->GetSurface() : nullptr;
+  if (!surface || !surface->IsATypeOf(ZorType::Plane)) return {};
+  const ZorMathPlane plane = static_cast<const ZorPlane*>(surface)->GetMathPlane();
+  return (plane.GetNormal() * iPull > 0 ? 1 : -1) * ((iPoint - plane.GetOrigin()) * plane.GetNormal());
+}
+
 Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* iShell, double iTolerance,
-                                                     const ZorListPtrZorEdge& iEdges) const {
+                                                     const ZorListPtrZorEdge& iEdges, const ZorBody* iParting) const {
   FaceMoldability answer;
   if (!iFace || !iShell) return answer;
   const short orientation = iShell->GetOrientation(iFace);
@@ -158,6 +167,7 @@ Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* i
     if (!mesh.IsVertex(vertex)) continue;
     const ZorTessCldTessVertexInfo* const first = polygon->GetVertexInfo(vertex);
     if (!first || !first->GetNormal()) continue;
+    if (FindHeight(mesh.GetPoint(vertex), iParting, _PullingDirection).value_or(1) <= Oracle()->Tolerance().Length()) continue;
     places++;
     // Vertices that lean by the angle have no say.
     const double lean = -orientation * onSurface * (*first->GetNormal() * _PullingDirection) - _DraftSine;
@@ -344,8 +354,10 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
   faces.RemoveNulls();
   faces.RemoveDuplicates();
   const ZorBody* const before = GetInputBody()->GetBody(iContext);
+  ZorBody* const parting = _DraftTool->GetPartingBody();
   const auto isMoldable = [&](ZorFace* face) {
-    return ComputeFaceMoldability(face, ZorTopTools::GetShell(result, face), ZorAutoDraftAngleTolerance).Face == Moldable;
+    constexpr double tolerance = 5 * ZorAutoDraftAngleTolerance;  // faces end about where they lean enough
+    return ComputeFaceMoldability(face, ZorTopTools::GetShell(result, face), tolerance, {}, parting).Face == Moldable;
   };
   ZorListPtrZorFace undrafted;
   for (ZorPersistentFace* const face : faces) {
@@ -356,13 +368,19 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     for (ZorFace* const one : left) {  // some lean now, and some lie below the parting
       const bool isSame = isWall && before->Contains(one);
       if (!isSame && isMoldable(one)) continue;
-      if (HasVertexAboveParting(one, _DraftTool->GetPartingBody())) undrafted.Append(one);
+      if (HasVertexAboveParting(one, parting)) undrafted.Append(one);
     }
   }
-  // Those that stay may have grown beside others that turned.
+  // Those that stay may have grown beside others that turned. Pockets that open below the parting have no place in the skin
+  // above.
+  const auto isKnown = [&](ZorFace* face) {
+    if (!before->Contains(face)) return false;
+    const auto ofFace = ZorPersistentFace::GetPersistentFaceListFromZorFace(Oracle()->GetPersistentCellFactory(), face);
+    return !parting || std::ranges::any_of(ofFace, [this](ZorPersistentFace* one) { return IsPersistentInside(one); });
+  };
   for (ZorFace* const face : result->GetCells<ZorFace>()) {
-    if (before->Contains(face) || undrafted.Locate(face)) continue;
-    if (!isMoldable(face) && HasVertexAboveParting(face, _DraftTool->GetPartingBody())) undrafted.Append(face);
+    if (undrafted.Locate(face) || isKnown(face) || ZorTopTools::GetShell(result, face)->GetLocation() == -1) continue;
+    if (HasVertexAboveParting(face, parting) && !isMoldable(face)) undrafted.Append(face);
   }
   undrafted.Remove(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, _DraftTool->GetFacesToKeep()));
   if (undrafted.Size() > 0 && Oracle()->AreWarningsActive())
@@ -380,14 +398,10 @@ bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const
     places.push_back(edge->GetStartVertex()->GetMathPoint());
     places.push_back(edge->GetEdgeCurve()->Eval(middle).Point);
   }
-  if (const ZorSurface* const surface = iParting->GetCells<ZorFace>()[1]->GetSurface();
-      iParting->IsInfinite() && surface->IsATypeOf(ZorType::Plane)) {
-    const ZorMathPlane plane = static_cast<const ZorPlane*>(surface)->GetMathPlane();
-    const double side = plane.GetNormal() * _PullingDirection > 0 ? 1 : -1;
+  if (FindHeight(places[0], iParting, _PullingDirection))
     return std::ranges::any_of(places, [&](const ZorMathPoint& place) {
-      return side * ((place - plane.GetOrigin()) * plane.GetNormal()) > Oracle()->Tolerance().Length();
+      return *FindHeight(place, iParting, _PullingDirection) > Oracle()->Tolerance().Length();
     });
-  }
   for (const ZorMathPoint& place : places) {
     const ZorTemporary<ZorBody> point(ZorCreateTopPointXYZ(iParting->GetFactory(), &topData, place.X, place.Y, place.Z));
     try {
