@@ -50,7 +50,6 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   double from = 0, to = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iBorder.Shape, from, to);
   std::vector<double> cuts;
-  if (to - from <= Precision::PConfusion()) return cuts;  // the engine writes beyond its arrays where a spline has no length
   const gp_Pnt first = curve->Value(from), last = curve->Value(to);
   const auto add = [&](double iParam) {
     const gp_Pnt point = curve->Value(iParam);
@@ -201,12 +200,15 @@ const std::vector<double>& TrimSewRun::FindCutsOnce(const Border& iBorder, TrimS
 void TrimSewRun::CutBorder() {
   std::vector<Border> cut;
   for (const Border& border : _Borders) {
+    double low = 0, high = 0;
+    BRep_Tool::Range(border.Shape, low, high);
+    // The engine writes beyond its arrays there, or never ends.
+    if (high - low <= Precision::PConfusion()) return Refuse("border without length", border.Shape);
     const std::vector<double> params = _Options.Cuts ? FindCutsOnce(border, *_Options.Cuts) : FindCuts(border);
     if (params.empty()) {
       cut.push_back(border);
       continue;
     }
-    double low = 0, high = 0;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, low, high);
     std::vector<TopoDS_Edge> parts;
     TopoDS_Vertex start = TopExp::FirstVertex(border.Shape);
