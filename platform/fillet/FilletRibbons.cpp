@@ -1,9 +1,14 @@
 #include "fillet/FilletRibbons.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_ToroidalSurface.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -14,6 +19,7 @@
 #include <set>
 
 #include "cut/SewnFaces.h"
+#include "cut/ShapeSplitting.h"
 #include "engine/ZorEngineAccess.h"
 #include "fillet/SharpChain.h"
 #include "search/ZorBodySearch.h"
@@ -74,6 +80,45 @@ class ClearanceTest {
   std::vector<ZorFace*> _Faces;
   double _Radius;
 };
+
+// Along the line where the ball touches the consumed faces.
+void PartAtMiddle(Ribbon& ioRibbon, double iTolerance) {
+  StripFaces& cells = ioRibbon.Cells;
+  if (cells.Faces.size() != ioRibbon.Way.Patches.size()) return;  // cut aslant
+  TopTools_ListOfShape faces, lines;
+  for (std::size_t f = 0; f < cells.Faces.size(); ++f) {
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(cells.Faces[f]);
+    const gp_Pnt touched(ioRibbon.Way.Patches[f].Stations.front().Point[2].XYZ());
+    const gp_Pnt2d place = ShapeAnalysis_Surface(surface).ValueOfUV(touched, 1e-7);
+    double low[2], high[2];
+    BRepTools::UVBounds(cells.Faces[f], low[0], high[0], low[1], high[1]);
+    const int way = surface->IsKind(STANDARD_TYPE(Geom_ToroidalSurface)) ? 0 : 1;  // along the ribbon
+    const Handle(Geom_Curve) line = way == 0 ? surface->VIso(place.Y()) : surface->UIso(place.X());
+    faces.Append(cells.Faces[f]);
+    lines.Append(BRepBuilderAPI_MakeEdge(line, low[way], high[way]).Edge());
+  }
+  ShapeSplitting splitting(faces, lines, iTolerance);
+  if (!splitting.IsDone()) return;
+  const auto pieceOf = [&](const TopoDS_Edge& iEdge) { return TopoDS::Edge(splitting.PiecesOf(iEdge)[0]); };
+  for (StripTrack& track : cells.Tracks) track.Edge = pieceOf(track.Edge);
+  StripFaces parted;
+  for (std::size_t f = 0; f < cells.Faces.size(); ++f)
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(cells.Faces[f])) {
+      std::array<int, 3> supports{-1, -1, cells.Supports[f][2]};
+      for (const StripTrack& track : cells.Tracks)
+        for (TopExp_Explorer edge(piece, TopAbs_EDGE); edge.More(); edge.Next())
+          if (edge.Current().IsSame(track.Edge)) supports[track.Wall] = track.Face;
+      parted.Faces.push_back(TopoDS::Face(piece));
+      parted.Supports.push_back(supports);
+    }
+  std::vector<Ribbon::Border> borders;
+  for (const Ribbon::Border& border : ioRibbon.Borders)
+    for (const TopoDS_Shape& piece : splitting.PiecesOf(border.Edge))
+      borders.push_back({TopoDS::Edge(piece), border.Limit, border.Face});
+  ioRibbon.Borders = borders;
+  cells.Faces = parted.Faces;
+  cells.Supports = parted.Supports;
+}
 
 bool LiesOn(const TopoDS_Edge& iEdge, const TopoDS_Shape& iFace) {
   const BRepAdaptor_Curve curve(iEdge);
@@ -216,8 +261,9 @@ void FilletRibbons::Add(const Support& iSupport, double iRadius, bool iEndsOnNei
   for (const Limit& limit : _Limits) request.Limits.push_back({ShapeOf(limit.Domain), -limit.Orientation});
   const double room = iSupport.Places.empty() ? iRadius : 0.9 * iRadius;  // a law that isn't settled yet may be smaller
   if (request.Faces[2].empty()) request.IsClear = ClearanceTest(net, iSupport.Bodies, request.Faces, room);
-  const Ribbon ribbon = MakeRibbon(net, request);
+  Ribbon ribbon = MakeRibbon(net, request);
   if (ribbon.Cells.Faces.empty()) ZorRaiseForCells(ZorErrors::TopOpIntAllGeo, supports);
+  if (_IsParted && !request.Faces[2].empty()) PartAtMiddle(ribbon, 1e-6 * ribbon.Way.Patches[0].Stations[0].Radius);
 
   _Shells.push_back({ribbon.Cells.MakeShell(), ribbon.Sign > 0, iSupport, iRadius});
   _Supports.Append(supports);

@@ -35,6 +35,9 @@ class FilletRibbons {
   FilletRibbons(ZorBody* iBody, const std::vector<Limit>& iLimits, const std::optional<ZorMathPoint>& iHelp)
       : _Body(iBody), _Limits(iLimits), _Help(iHelp) {}
 
+  // Over consumed faces a section has two arcs: with a face for each of them, instead of one that bends where they meet.
+  void PartArcs() { _IsParted = true; }
+
   // On neighbours, a ribbon ends on the face beyond the support that ends, else at the support's end.
   void Add(const ZorDynFaceFaceFilletRibbon& iRibbon, bool iEndsOnNeighbours);
   void Add(const ZorDynRemoveFaceFilletRibbon& iRibbon, bool iEndsOnNeighbours);
@@ -65,6 +68,7 @@ class FilletRibbons {
   ZorBody* _Body;
   std::vector<Limit> _Limits;
   std::optional<ZorMathPoint> _Help;
+  bool _IsParted = false;
   std::vector<ZorBody*> _Origins;  // whose cells the journal names
   ZorListPtr<ZorCell> _Supports;
   struct Shell {

@@ -46,6 +46,7 @@ ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
   std::vector<FilletRibbons::Limit> limits;
   for (const Limit& limit : _Limits) limits.push_back({limit.Body, limit.Domain, limit.Orientation});
   FilletRibbons ribbons(GetInputBody(), limits, _HelpPoint);
+  if (_Modes.DoubleCircle) ribbons.PartArcs();
   bool isSkinAlone = _IsSkinAlone;
   const auto look = [&](const auto& iRibbons) {
     for (const ZorDynFilletRibbon* ribbon : iRibbons) isSkinAlone = isSkinAlone || ribbon->GetRelimitationMode() >= 0;

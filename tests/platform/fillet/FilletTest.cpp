@@ -95,11 +95,19 @@ TEST_F(Fillets, ConsumesTheFloorOfASlot) {
   ZorBody* const body = Import(Cut(MakeBox({-50, -50, -30}, {50, 50, 0}), MakeBox({-60, -5, -10}, {60, 5, 10})));
   ZorDynRemoveFaceFilletRibbon ribbon(FacesAt(body, {{0, -5, -2}}), FacesAt(body, {{0, 5, -2}}), FacesAt(body, {{0, 0, -10}}));
   ribbon.SetRelimitationMode(0, 0);
-  const std::unique_ptr<ZorDynFillet> fillet = MakeFillet(body);
-  fillet->Append(&ribbon);
-  EXPECT_EQ(fillet->Run(), 0);
-  ASSERT_TRUE(fillet->GetResult());
-  EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(fillet->GetResult())), M_PI * 5 * 100, 1e-3);
+  for (const bool hasDoubleCircles : {false, true}) {  // then each quarter has a face of its own
+    ZorTopData topData(nullptr, nullptr);
+    auto* const engine = new ZorDynSolidFilletQel(Factory, &topData, body);
+    if (hasDoubleCircles) engine->SetDoubleCircleTritangentFilletMode();
+    ZorDynFillet fillet(Factory, &topData, engine);
+    fillet.Append(&ribbon);
+    EXPECT_EQ(fillet.Run(), 0);
+    ASSERT_TRUE(fillet.GetResult());
+    const TopoDS_Shape skin = ZorGetShapeOfBody(fillet.GetResult());
+    EXPECT_TRUE(IsValid(skin));
+    EXPECT_NEAR(AreaOf(skin), M_PI * 5 * 100, 1e-3);
+    EXPECT_EQ(fillet.GetResult()->GetCells<ZorFace>().Size(), hasDoubleCircles ? 2 : 1);
+  }
 }
 
 // The error names the supports between which no ball of that size fits.
