@@ -2,14 +2,17 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
@@ -51,6 +54,20 @@ gp_Vec OutwardNormalOf(const TopoDS_Face& iFace) {
   gp_Vec along, across;
   surface.D1((u + surface.LastUParameter()) / 2, (v + surface.LastVParameter()) / 2, point, along, across);
   return iFace.Orientation() == TopAbs_REVERSED ? across ^ along : along ^ across;
+}
+
+bool IsNear(const TopoDS_Shape& iCell, const TopTools_MapOfShape& iFaces, double iReach) {
+  TopTools_IndexedMapOfShape vertices;
+  TopExp::MapShapes(iCell, TopAbs_VERTEX, vertices);
+  TopoDS_Compound near;
+  BRep_Builder().MakeCompound(near);
+  VisitBorder(iCell, [&](const TopoDS_Shape& iFace) {
+    if (iFaces.Contains(iFace)) BRep_Builder().Add(near, iFace);
+  });
+  for (int k = 1; k <= vertices.Extent(); ++k)
+    if (const BRepExtrema_DistShapeShape distance(vertices(k), near); distance.IsDone() && distance.Value() > iReach)
+      return false;
+  return true;
 }
 
 // Within a box, with the solid as a hole.
@@ -147,7 +164,8 @@ TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, cons
 
 // Strips lean towards the pulling direction. So a cell of the space lies behind one that it looks at upwards, a cell of the solid
 // behind one that it looks at downwards.
-TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const TopoDS_Shape& iParting, const gp_Vec& iPull) {
+TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const TopoDS_Shape& iParting, const gp_Vec& iPull,
+                                      double iReach) {
   TopTools_ListOfShape parting;
   for (TopExp_Explorer face(iParting, TopAbs_FACE); face.More(); face.Next()) parting.Append(face.Current());
   const TopTools_MapOfShape strips = ImagesOfAll(iStrips), partings = ImagesOfAll(parting);
@@ -171,10 +189,12 @@ TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const
       ++faces;
     });
     if (faces == 0) throw DraftFailure{"the strips don't cut the solid"};  // the engine has lost a part
-    if (isOutside || !isBehind)
+    if (isOutside || !isBehind) {
       kept.push_back(cell.Current());
-    else
-      isAnyGone = true;
+      continue;
+    }
+    if (!IsNear(cell.Current(), strips, iReach)) throw DraftFailure{"a draft would take away more than a wall"};
+    isAnyGone = true;
   }
   return isAnyGone && !kept.empty() ? MakeSolid(kept) : TopoDS_Shape();
 }

@@ -9,8 +9,10 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -261,6 +263,25 @@ class FeatureStrips {
   TopTools_ListOfShape _Faces;
 };
 
+// How far walls move at most.
+double FindReach(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  constexpr double margin = 1.5;
+  const gp_Vec pull(iRequest.Pull);
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box, false);
+  const gp_Pnt low = box.CornerMin(), high = box.CornerMax(), middle((low.XYZ() + high.XYZ()) / 2);
+  const gp_Vec diagonal(low, high);
+  const double half =
+      (std::abs(diagonal.X() * pull.X()) + std::abs(diagonal.Y() * pull.Y()) + std::abs(diagonal.Z() * pull.Z())) / 2;
+  double height = 2 * half;
+  if (const TopExp_Explorer face(iRequest.Parting, TopAbs_FACE); face.More())
+    if (const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()), false); surface.GetType() == GeomAbs_Plane) {
+      const gp_Vec normal(surface.Plane().Axis().Direction());
+      height = std::min(height, half - gp_Vec(middle, surface.Plane().Location()) * normal / (pull * normal));
+    }
+  return margin * std::tan(iRequest.Angle) * height + Apart;
+}
+
 class MouldDrafter {
  public:
   MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin)
@@ -476,7 +497,11 @@ class MouldDrafter {
       const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                               return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
                             });
-      (isGround ? below : _Walls).push_back(face);
+      // By taking matter away nothing leaves the mould from under a roof, but for the roof itself.
+      const bool isOpen = _Request.IsAdding || AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                            return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+                          });
+      if (isGround || isOpen) (isGround ? below : _Walls).push_back(face);
     }
     // Without a parting nothing ends the drafts of walls that reach down there.
     TopTools_IndexedMapOfShape edges;
@@ -809,7 +834,7 @@ class MouldDrafter {
       if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
       try {
         DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);
-        const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull);
+        const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull, FindReach(_Shape, _Request));
         if (drafted.IsNull()) {
           _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
           return true;
@@ -957,6 +982,31 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
              : hung;
 }
 
+namespace {
+
+// Whether a solid has lost more at the other one's skin than drafts take away, such as a boss on a wall.
+bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double iReach) {
+  constexpr double tolerance = 1e-3;
+  TopTools_IndexedMapOfShape current;
+  TopExp::MapShapes(iSolid, TopAbs_FACE, current);
+  BRepClass3d_SolidClassifier inSolid(iSolid), inOther(iOther);
+  for (TopExp_Explorer face(iOther, TopAbs_FACE); face.More(); face.Next())
+    if (!current.Contains(face.Current()) &&
+        AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          const gp_Pnt inside = iPoint.Translated(iNormal * -iReach);
+          inSolid.Perform(inside, tolerance);
+          if (inSolid.State() != TopAbs_OUT) return false;
+          inOther.Perform(inside, tolerance);
+          if (inOther.State() != TopAbs_IN) return false;
+          const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iSolid);
+          return distance.IsDone() && distance.Value() > iReach;
+        }))
+      return true;
+  return false;
+}
+
+}  // namespace
+
 bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   constexpr double tolerance = 1e-3, mostPatches = 0.005;  // of the leaning faces' area: where strips meet there may be thin ones
   const gp_Vec pull(iRequest.Pull);
@@ -989,5 +1039,7 @@ bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const M
     if (isLeaning && overhangs.Cover(TopoDS::Face(current(k)))) return false;
     if (isLeaning || isPatch) (isPatch ? patches : leaning) += AreaOf(current(k));
   }
-  return patches <= mostPatches * leaning;
+  const double reach = FindReach(iSolid, iRequest);
+  return patches <= mostPatches * leaning &&
+         !(iRequest.IsAdding ? LacksFeature(iSolid, iDrafted, reach) : LacksFeature(iDrafted, iSolid, reach));
 }
