@@ -372,6 +372,24 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
   }
 }
 
+// Nor does what is taken away at a wall take what stands on it. The hole has a roof: its walls stay, and that is told.
+TEST_F(AutoDraft, FeaturesOfWallsStay) {
+  const TopoDS_Shape block = MakeBox({-20, -20, 0}, {20, 20, 30}),
+                     boss = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(10, 0, 20), gp::DX()), 4, 18),
+                     part = Cut(Fuse(block, boss), MakeCylinder({0, 0, -1}, 5, 21));
+  const auto draft = Create(part, 5, Draft::Remove);
+  draft->SetPartingBody(MakePlane(10));
+  draft->SetWarningMode(701);
+  ASSERT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*draft, part), 0); }), "");
+  EXPECT_GT(draft->GetResult()->GetBoundingBox().GetHigh().X, 27);
+  double hole = 0;
+  for (const TopoDS_Face& face : FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101")) {
+    const auto inside = FindPointInside(face);
+    if (inside && std::abs(std::hypot(inside->Point.X(), inside->Point.Y()) - 5) < 1e-6) hole += AreaOf(face);
+  }
+  EXPECT_GT(hole, 300);
+}
+
 // Without a sharp edge no draft hangs from a line where matter is removed.
 TEST_F(AutoDraft, RoundedPartsLean) {
   const TopoDS_Shape sharp = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));

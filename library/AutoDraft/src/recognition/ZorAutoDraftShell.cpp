@@ -163,21 +163,41 @@ Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* i
   };
   const ZorIPolyMesh& mesh = *polygon->GetMesh();
   int places = 0;
+  // Places that lean by the angle have no say.
+  const bool isStrict = !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3);
+  const auto judge = [&](double lean) {
+    places++;
+    return std::abs(lean) <= iTolerance && !isStrict ? MoldabilityUndefined : lean >= -iTolerance ? Moldable : NotMoldable;
+  };
+  struct Place {
+    double Lean = 0, Height = 0;
+  };
+  std::vector<std::optional<Place>> vertices(mesh.GetPoints().size());
   for (int vertex = 1; vertex <= mesh.GetLargestVertex(); vertex++) {
     if (!mesh.IsVertex(vertex)) continue;
     const ZorTessCldTessVertexInfo* const first = polygon->GetVertexInfo(vertex);
     if (!first || !first->GetNormal()) continue;
-    if (FindHeight(mesh.GetPoint(vertex), iParting, _PullingDirection).value_or(1) <= Oracle()->Tolerance().Length()) continue;
-    places++;
-    // Vertices that lean by the angle have no say.
-    const double lean = -orientation * onSurface * (*first->GetNormal() * _PullingDirection) - _DraftSine;
-    if (std::abs(lean) <= iTolerance && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3)) continue;
-    const Moldability place = lean >= -iTolerance ? Moldable : NotMoldable;
-    weighIn(answer.Face, place);
+    const Place place{-orientation * onSurface * (*first->GetNormal() * _PullingDirection) - _DraftSine,
+                      FindHeight(mesh.GetPoint(vertex), iParting, _PullingDirection).value_or(1)};
+    vertices[static_cast<std::size_t>(vertex)] = place;
+    if (place.Height <= 0) continue;
+    const Moldability moldability = judge(place.Lean);
+    if (moldability == MoldabilityUndefined) continue;
+    weighIn(answer.Face, moldability);
     for (const ZorTessCldTessVertexInfo* info = first; info; info = info->Next())
       if (const int position = info->GetEdge() ? iEdges.Locate(info->GetEdge()) : 0)
-        weighIn(answer.Edges[static_cast<std::size_t>(position) - 1], place);
+        weighIn(answer.Edges[static_cast<std::size_t>(position) - 1], moldability);
   }
+  // Just above the parting the face may lean less.
+  for (const ZorPolyTriangle& triangle : mesh.GetTriangles())
+    for (int corner = 0; corner < 3 && iParting; corner++) {
+      const auto &one = vertices[static_cast<std::size_t>(triangle.Vertex[corner])],
+                 &next = vertices[static_cast<std::size_t>(triangle.Vertex[(corner + 1) % 3])];
+      if (!one || !next || (one->Height > 0) == (next->Height > 0)) continue;
+      const double share = one->Height / (one->Height - next->Height);
+      if (const Moldability here = judge(one->Lean + share * (next->Lean - one->Lean)); here != MoldabilityUndefined)
+        weighIn(answer.Face, here);
+    }
   if (answer.Face == MoldabilityUndefined && places > 0) {
     answer.Face = Moldable;
     answer.IsExistingDraft = true;
