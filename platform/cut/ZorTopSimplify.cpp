@@ -4,6 +4,7 @@
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <optional>
 
+#include "cut/AlignedSeams.h"
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
@@ -117,8 +118,11 @@ ZorBody* ZorTopSimplify::Join(bool iOnlyPlanes) {
   CallEngine("simplification", [&] {
     // The class changes the curves of its input.
     BRepBuilderAPI_Copy copy(ShapeOf(_Body), false, false);
+    TopTools_IndexedMapOfShape kept;
+    for (const ZorCell* cell : *fixed) kept.Add(copy.ModifiedShape(ShapeOf(cell)));
+    AlignSeams(copy.Shape(), kept);
     ShapeUpgrade_UnifySameDomain unification(copy.Shape(), true, true, false);
-    for (const ZorCell* cell : *fixed) unification.KeepShape(copy.ModifiedShape(ShapeOf(cell)));
+    for (int k = 1; k <= kept.Extent(); k++) unification.KeepShape(kept(k));
     unification.Build();
     const Handle(BRepTools_History) history = unification.History();
     if (!history->HasModified() && !history->HasRemoved()) return;

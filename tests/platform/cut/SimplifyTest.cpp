@@ -1,3 +1,7 @@
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <Geom_CylindricalSurface.hxx>
+
 #include "build/ZorRemoveFacesInShell.h"
 #include "build/ZorTopSkin.h"
 #include "cut/ZorCloseOperator.h"
@@ -20,7 +24,54 @@ class Simplify : public Operators {
   }
 };
 
+struct Patch {
+  double From, To, Low, High;  // degrees, mm
+};
+
+// Faces on one cylinder, each with a surface that begins elsewhere, every other one upside down.
+TopoDS_Shape MakePatches(const std::vector<Patch>& iPatches, int iSeed) {
+  const double degree = ZorPI / 180;
+  BRepBuilderAPI_Sewing sewing(1e-5);
+  int turn = iSeed;
+  for (const auto& [from, to, low, high] : iPatches) {
+    const bool isDown = turn % 2 == 1;
+    const double start = isDown ? to + 30 * (turn % 5) : from - 30 * (turn % 5);
+    const gp_Dir across(std::cos(start * degree), std::sin(start * degree), 0);
+    const double first = 30 * (turn++ % 5) * degree, last = first + (to - from) * degree;
+    const Handle(Geom_Surface) round =
+        new Geom_CylindricalSurface(gp_Ax3(gp_Pnt(1, 2, 3), gp_Dir(0, 0, isDown ? -1 : 1), across), 3);
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(round, first, last, isDown ? -high : low, isDown ? -low : high, 1e-7);
+    sewing.Add(face.Oriented(isDown ? TopAbs_REVERSED : TopAbs_FORWARD));
+  }
+  sewing.Perform();
+  return sewing.SewedShape();
+}
+
 }  // namespace
+
+// The engine's search for the outline had no end where surfaces began within what they make up, or didn't begin alike.
+TEST_F(Simplify, JoinsRoundFacesThatBeginAnywhere) {
+  const struct {
+    std::vector<Patch> Patches;
+    int Faces;
+  } cases[] = {{{{0, 20, 0, 8}, {20, 90, 0, 8}, {90, 180, 0, 8}, {20, 90, -5, 0}}, 1},
+               {{{0, 180, 0, 8}, {20, 90, -5, 0}}, 1},
+               {{{0, 120, 0, 8}, {120, 240, 0, 8}, {240, 360, 0, 8}, {120, 240, -5, 0}}, 2},   // all round: halves
+               {{{0, 180, 0, 8}, {180, 360, 0, 8}, {90, 270, -4, 0}, {270, 450, -4, 0}}, 4}};  // no common border
+  for (const auto& test : cases)
+    for (int seed = 0; seed < 6; seed++) {
+      SCOPED_TRACE(testing::Message() << &test - cases << " seed " << seed);
+      double area = 0;
+      for (const Patch& patch : test.Patches) area += (patch.To - patch.From) * ZorPI / 180 * 3 * (patch.High - patch.Low);
+      ZorBody* const skin = ZorCreateBodyFromShape(Factory, MakePatches(test.Patches, seed));
+      const auto journal = MakeJournal();
+      ZorTopData data(nullptr, journal);
+      const ZorBody* const simple = Run(ZorCreateTopSimplify(Factory, &data, skin));
+      EXPECT_EQ(simple->GetCells(2).Size(), test.Faces);
+      EXPECT_NEAR(ZorDynMassProperties3D(simple).GetArea(), area, 1e-6);
+      ExpectCompleteJournal(journal, {skin}, simple);
+    }
+}
 
 // Two boxes side by side, joined: 14 faces, of which four pairs lie on one plane. A cylinder has nothing to join.
 TEST_F(Simplify, JoinsWhatGoesOn) {
