@@ -134,53 +134,90 @@ void ForgetOldCurves(const RoundFace& iFace, const TopTools_IndexedDataMapOfShap
   }
 }
 
-}  // namespace
+// Faces that go on in each other about one axis, and the edges between them.
+struct RoundGroup {
+  std::vector<RoundFace> Faces;
+  std::vector<TopoDS_Shape> Between;
 
-void AlignSeams(const TopoDS_Shape& ioCopy, TopTools_IndexedMapOfShape& ioKept) {
+  std::optional<double> FindBorder() const {
+    const gp_Ax3& frame = Faces.front().Axes;
+    std::vector<Arc> arcs;
+    for (const RoundFace& face : Faces)
+      arcs.push_back({WithinTurn(face.AngleIn(frame, face.RunsAlong(frame) ? face.Low : face.High)), face.High - face.Low});
+    return FindCommonBorder(arcs);
+  }
+  bool BeginTogether() const {
+    return std::ranges::all_of(Faces, [&](const RoundFace& face) {
+      const double turns[] = {std::floor(face.Low / Turn + AngleTolerance), std::ceil(face.High / Turn - AngleTolerance)};
+      return turns[1] - turns[0] < 1.5 && std::abs(face.AngleIn(Faces.front().Axes, 0)) < AngleTolerance;
+    });
+  }
+};
+
+// Borders on the widest circles of tori stay.
+std::vector<RoundGroup> FindGroups(const TopoDS_Shape& iShape, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
+                                   TopTools_IndexedMapOfShape& ioKept) {
   TopTools_IndexedMapOfShape faces;
-  TopExp::MapShapes(ioCopy, TopAbs_FACE, faces);
-  TopTools_IndexedDataMapOfShapeListOfShape owners;
-  TopExp::MapShapesAndAncestors(ioCopy, TopAbs_EDGE, TopAbs_FACE, owners);
+  TopExp::MapShapes(iShape, TopAbs_FACE, faces);
   std::vector<std::optional<RoundFace>> rounds;
   for (int k = 1; k <= faces.Extent(); k++) rounds.push_back(ReadRoundFace(TopoDS::Face(faces(k))));
 
+  std::vector<RoundGroup> groups;
   std::vector<bool> isSeen(rounds.size(), false);
   for (std::size_t start = 0; start < rounds.size(); start++) {
     if (!rounds[start] || isSeen[start]) continue;
     isSeen[start] = true;
-    std::vector<std::size_t> group{start};
-    std::vector<TopoDS_Shape> between;
-    for (std::size_t k = 0; k < group.size(); k++)
-      for (TopExp_Explorer edge(rounds[group[k]]->Face, TopAbs_EDGE); edge.More(); edge.Next()) {
+    RoundGroup group{{*rounds[start]}, {}};
+    for (std::size_t k = 0; k < group.Faces.size(); k++)
+      for (TopExp_Explorer edge(group.Faces[k].Face, TopAbs_EDGE); edge.More(); edge.Next()) {
         if (ioKept.Contains(edge.Current())) continue;
-        for (const TopoDS_Shape& owner : owners.FindFromKey(edge.Current())) {
+        for (const TopoDS_Shape& owner : iOwners.FindFromKey(edge.Current())) {
           const auto other = static_cast<std::size_t>(faces.FindIndex(owner) - 1);
-          if (other == group[k] || !rounds[other] || !AreOnOneAxis(*rounds[start], *rounds[other])) continue;
+          if (owner.IsSame(group.Faces[k].Face) || !rounds[other] || !AreOnOneAxis(*rounds[start], *rounds[other])) continue;
           if (IsOnWidestCircle(*rounds[other], TopoDS::Edge(edge.Current()))) {
             ioKept.Add(edge.Current());
             break;
           }
-          between.push_back(edge.Current());
-          if (!isSeen[other]) group.push_back(other);
+          group.Between.push_back(edge.Current());
+          if (!isSeen[other]) group.Faces.push_back(*rounds[other]);
           isSeen[other] = true;
         }
       }
-    if (group.size() < 2) continue;
-    const gp_Ax3& frame = rounds[start]->Axes;
-    std::vector<Arc> arcs;
-    for (const std::size_t k : group) {
-      const RoundFace& face = *rounds[k];
-      arcs.push_back({WithinTurn(face.AngleIn(frame, face.RunsAlong(frame) ? face.Low : face.High)), face.High - face.Low});
-    }
-    const std::optional<double> border = FindCommonBorder(arcs);
-    for (const std::size_t k : group) {
-      if (!border) break;
-      const double atStart = rounds[k]->AngleIn(frame, 0);
-      BeginAt(*rounds[k], rounds[k]->RunsAlong(frame) ? *border - atStart : atStart - *border);
-    }
-    if (border)
-      for (const std::size_t k : group) ForgetOldCurves(*rounds[k], owners);
-    else
-      for (const TopoDS_Shape& edge : between) ioKept.Add(edge);
+    if (group.Faces.size() > 1) groups.push_back(std::move(group));
   }
+  return groups;
+}
+
+TopTools_IndexedDataMapOfShapeListOfShape FindOwners(const TopoDS_Shape& iShape) {
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
+  return owners;
+}
+
+}  // namespace
+
+void AlignSeams(const TopoDS_Shape& ioCopy, TopTools_IndexedMapOfShape& ioKept) {
+  const TopTools_IndexedDataMapOfShapeListOfShape owners = FindOwners(ioCopy);
+  for (const RoundGroup& group : FindGroups(ioCopy, owners, ioKept)) {
+    const std::optional<double> border = group.FindBorder();
+    if (!border) {
+      for (const TopoDS_Shape& edge : group.Between) ioKept.Add(edge);
+      continue;
+    }
+    const gp_Ax3& frame = group.Faces.front().Axes;
+    for (const RoundFace& face : group.Faces) {
+      const double atStart = face.AngleIn(frame, 0);
+      BeginAt(face, face.RunsAlong(frame) ? *border - atStart : atStart - *border);
+    }
+    for (const RoundFace& face : group.Faces) ForgetOldCurves(face, owners);
+  }
+}
+
+void KeepApartWhereSeamsDiffer(const TopoDS_Shape& iShape, TopTools_MapOfShape& ioKept) {
+  TopTools_IndexedMapOfShape kept;
+  for (TopTools_MapOfShape::Iterator shape(ioKept); shape.More(); shape.Next()) kept.Add(shape.Value());
+  for (const RoundGroup& group : FindGroups(iShape, FindOwners(iShape), kept))
+    if (!group.BeginTogether())
+      for (const TopoDS_Shape& edge : group.Between) ioKept.Add(edge);
+  for (int k = 1; k <= kept.Extent(); k++) ioKept.Add(kept(k));
 }

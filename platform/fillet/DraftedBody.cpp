@@ -21,6 +21,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cut/AlignedSeams.h"
 #include "fillet/DraftStrip.h"
 #include "fillet/FaceNet.h"
 #include "fillet/Isocline.h"
@@ -275,6 +276,7 @@ void DraftedBody::JoinPieces(DraftedSolid& ioDrafted) {
   if (kept.Extent() == owners.Extent()) return;
   for (TopExp_Explorer vertex(ioDrafted.Shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
     if (!ends.Contains(vertex.Current())) kept.Add(vertex.Current());
+  KeepApartWhereSeamsDiffer(ioDrafted.Shape, kept);
   for (const bool joinsEdges : {true, false}) {  // the first may fail where curves of cut edges differ
     ShapeUpgrade_UnifySameDomain join(ioDrafted.Shape, joinsEdges, true, false);
     join.KeepShapes(kept);

@@ -6,12 +6,15 @@
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 
+#include "cut/AlignedSeams.h"
 #include "engine/ZorShapeParts.h"
 
 void TakeJoined(const TopoDS_Shape& iWhole, const TopTools_MapOfShape& iKept,
                 const std::vector<std::pair<TopoDS_Shape, TopoDS_Face>>& iOrigins, MovedFacesResult& oResult) {
   ShapeUpgrade_UnifySameDomain unifier(iWhole, true, true, false);
-  unifier.KeepShapes(iKept);
+  TopTools_MapOfShape kept = iKept;
+  KeepApartWhereSeamsDiffer(iWhole, kept);
+  unifier.KeepShapes(kept);
   bool isUnified = false;
   try {
     unifier.Build();
