@@ -31,6 +31,7 @@ class ZorBrindleAPI ZorTopAutoFillet : public ZorTopOperator {
 
   // Faces of the input body. Faces to keep stay as they are, so that edges which end there stay sharp; faces to remove may vanish
   // under the fillets; with only faces, nothing is rounded but the edges between them.
+  // Faces that go on smoothly from a face to keep or an only face count with it.
   virtual void AddKeepFace(ZorFace* iFace);
   virtual void AddRemoveFace(ZorFace* iFace);
   virtual void AddOnlyFace(ZorFace* iFace);
