@@ -286,7 +286,7 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
   if (!TouchThreeFaces(*_Net, chains[0]->Of.Sign * radius, contacts, oCentre)) return fail();
   TopoDS_Vertex corners[3];
   for (int i = 0; i < 3; ++i) {
-    if (!_Net->IsInside(contacts[i].Face, contacts[i].Params, 1e-3 * radius)) return fail();
+    if (!_Net->IsInside(contacts[i].Face, contacts[i].Params, (turn ? 1e-2 : 1e-3) * radius)) return fail();
     BRep_Builder().MakeVertex(corners[i], gp_Pnt(pointOf(contacts[i]).XYZ()), 1e-7);
   }
   if (turn) turn->Arc = MakeBallArc(oCentre, corners[1], corners[2]);
@@ -309,7 +309,7 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
         away = distance;
         mate = j;
       }
-      if (mate < 0 || contacts[mate].Face != guess.Face) return fail();
+      if (mate < 0 || (!turn && contacts[mate].Face != guess.Face)) return fail();
       place.Station.On[i] = contacts[mate];
       chain.Tips[endings[k].Tip].End.Corners[i] = corners[mate];
     }

@@ -130,6 +130,7 @@ class SolidRounderRun {
   virtual bool MayTurn() const { return true; }  // on the spot
   std::vector<SharpChain> PartAtTurns(const SharpChain& iChain, double iRadius);
   double RoomAt(int iEdge, double iSign, double iRadius, int& oFace) const;
+  bool IsFree(int iFace) const;
   bool FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) const;
   bool WidenTurns();
   bool MakeDome(const Chain& iChain, Cluster& ioCluster) const;

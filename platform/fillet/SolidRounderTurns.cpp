@@ -10,6 +10,25 @@
 
 #include "fillet/SolidRounderRun.h"
 
+struct Roundest {
+  gp_Vec Way;
+  double Curvature;
+};
+// The way in which the surface bends most to the ball's side.
+static Roundest FindRoundest(const SurfacePoint& iAt, double iSign) {
+  const double e = iAt.U * iAt.U, f = iAt.U * iAt.V, g = iAt.V * iAt.V, area = e * g - f * f;
+  const double l = iAt.U * iAt.NormalU, m = (iAt.U * iAt.NormalV + iAt.V * iAt.NormalU) / 2, n = iAt.V * iAt.NormalV;
+  const double mean = (e * n - 2 * f * m + g * l) / (2 * area), product = (l * n - m * m) / area;
+  const double curvature = mean - iSign * std::sqrt(std::max(0.0, mean * mean - product));
+  // Either row of the equations tells the way.
+  gp_Vec2d way(f * curvature - m, l - e * curvature);
+  const gp_Vec2d other(g * curvature - n, m - f * curvature);
+  if ((iAt.U * other.X() + iAt.V * other.Y()).Magnitude() > (iAt.U * way.X() + iAt.V * way.Y()).Magnitude()) way = other;
+  const gp_Vec inSpace = iAt.U * way.X() + iAt.V * way.Y();
+  const double length = inSpace.Magnitude();
+  return {length > gp::Resolution() ? inSpace / length : gp_Vec(), curvature};
+}
+
 // What is left between a wall and the ball that rolls along its rim, as a share of the way: 0 where both are equally round.
 double SolidRounderRun::RoomAt(int iEdge, double iSign, double iRadius, int& oFace) const {
   const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
@@ -25,13 +44,20 @@ double SolidRounderRun::RoomAt(int iEdge, double iSign, double iRadius, int& oFa
     const SurfacePoint at = _Net->Evaluate(face, _Net->ParamsOn(border, param));
     if (!at.IsGood) continue;
     const gp_Vec2d way = at.ParamsOf(along);
-    const double room = 1 + iSign * iRadius * ((at.NormalU * way.X() + at.NormalV * way.Y()) * along);
+    double room = 1 + iSign * iRadius * ((at.NormalU * way.X() + at.NormalV * way.Y()) * along);
+    // An edge that runs aslant round a wall as round as the ball keeps that in its place too.
+    constexpr double leastPart = 0.3;
+    const Roundest across = FindRoundest(at, iSign);
+    if (std::abs(across.Way * along) > leastPart) room = std::min(room, 1 + iSign * iRadius * across.Curvature);
     if (room >= least) continue;
     least = room;
     oFace = face;
   }
   return least;
 }
+
+// Fillets on free surfaces, and over low steps, are only nearly as round as their ball.
+bool SolidRounderRun::IsFree(int iFace) const { return _Net->GetFace(iFace).Surface->GetType() == GeomAbs_BSplineSurface; }
 
 // The ball that touches the floor and both walls beside the turn. False where they don't hold it.
 bool SolidRounderRun::FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) const {
@@ -70,7 +96,7 @@ bool SolidRounderRun::FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) cons
   if (!TouchThreeFaces(*_Net, ioTurn.Sign * radius, ioTurn.On, ioTurn.Centre)) return false;
   gp_Vec middle;
   for (int i = 0; i < 3; ++i) {
-    if (!_Net->IsInside(ioTurn.On[i].Face, ioTurn.On[i].Params, 1e-3 * radius)) return false;
+    if (!_Net->IsInside(ioTurn.On[i].Face, ioTurn.On[i].Params, 1e-2 * radius)) return false;
     if (i > 0) middle += _Net->Evaluate(ioTurn.On[i].Face, ioTurn.On[i].Params).Point - ioTurn.Centre;
   }
   if (middle.Magnitude() < 1e-3 * radius) return false;
@@ -78,20 +104,19 @@ bool SolidRounderRun::FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) cons
   ioTurn.IsExact = std::ranges::any_of(ioTurn.Faces, [&](int iFace) {
     ShapeAnalysis_Surface surface(BRep_Tool::Surface(_Net->GetFace(iFace).Face));
     surface.ValueOfUV(deepest, 1e-7);
-    return surface.Gap() < 1e-3 * radius;
+    return surface.Gap() < (IsFree(iFace) ? 4e-3 : 1e-3) * radius;
   });
   return true;
 }
 
 // The rim without the turns where the ball stays in its place.
 std::vector<SharpChain> SolidRounderRun::PartAtTurns(const SharpChain& iChain, double iRadius) {
-  constexpr double leastRoom = 5e-3;
   if (!MayTurn() || iRadius <= 0) return {iChain};
   std::set<int> rim;
   std::map<int, int> tight;  // edges, with their faces
   for (const int edge : iChain.Edges) {
     int face = -1;
-    if (RoomAt(edge, iChain.Sign, iRadius, face) < leastRoom)
+    if (const double room = RoomAt(edge, iChain.Sign, iRadius, face); room < (face >= 0 && IsFree(face) ? 0.03 : 5e-3))
       tight[edge] = face;
     else
       rim.insert(edge);
@@ -229,7 +254,7 @@ bool SolidRounderRun::WidenTurns() {
       clusters.push_back(std::move(dome));
     }
   for (const TightTurn& turn : _Turns) {
-    if (turn.IsExact) continue;
+    if (turn.IsExact || turn.Share > 1.006) continue;  // not tighter than the ball
     const auto isBetween = [&](int iEdge) {
       const std::vector<int>& borders = _Net->BordersOf(iEdge);
       const auto has = [&](int iFace) {
