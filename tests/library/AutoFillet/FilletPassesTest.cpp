@@ -261,7 +261,7 @@ TEST_F(FilletPasses, GiveTheRestAnotherTryOnRequest) {
   for (const bool isOn : {false, true}) {
     for (const char* one : switches) isOn ? setenv(one, "1", 1) : unsetenv(one);
     double radius = 0;
-    ZorBody* const part = MakePart(40010, 0.03, radius);
+    ZorBody* const part = MakePart(46003, 0.03, radius);
     const std::unique_ptr<ZorTopVLXAutoFillet> fillet(ZorCreateTopVLXAutoFillet(Factory, &Data, part, radius, radius));
     ZorBody* const rounded = Round(*fillet);
     ASSERT_TRUE(rounded) << Error;
