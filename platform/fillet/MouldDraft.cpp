@@ -293,6 +293,7 @@ class MouldDrafter {
   void LeanWalls() {
     ImprintParting();
     CollectWalls();
+    DraftIslands();  // before each wall is set into the ground with all of them
     LeanPlainWalls();
   }
   // What is left, with the parts of round faces that lean too little.
