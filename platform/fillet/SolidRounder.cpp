@@ -68,17 +68,21 @@ bool SolidRounderRun::RunRound() {
   // The balls roll first: what doesn't fit stays sharp and changes the corners.
   bool isAnyRefused = false;
   std::vector<Step> steps;
+  std::vector<int> inSteps;
   for (int index = 0; index < int(_Chains.size()); ++index) {
     Chain& chain = _Chains[index];
     const bool isRolled = !chain.IsRefused && Roll(chain);
     if (isRolled && KeepRolled(index)) continue;
     isAnyRefused = true;
-    if (std::optional<Step> step = isRolled ? std::nullopt : FindStepOf(index))
+    if (std::optional<Step> step = isRolled ? std::nullopt : FindStepOf(index)) {
       steps.push_back(*step);
-    else
+      inSteps.push_back(index);
+    } else {
       Refuse(_Chains[index]);
+    }
   }
   if (RoundSteps(steps)) return true;
+  for (const int index : inSteps) Refuse(_Chains[index]);  // all were tried before
   if (isAnyRefused) return true;
   ChooseFinishes();
   std::vector<Cluster> ready;
