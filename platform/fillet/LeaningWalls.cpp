@@ -15,6 +15,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 #include <utility>
@@ -182,7 +183,9 @@ class WallLeaner {
     std::vector<double> pivots;
     for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
     AlignPivots(groups, pivots);
-    for (std::size_t k = 0; k < groups.size(); ++k) Lean(groups[k], pivots[k]);
+    for (std::size_t k = 0; k < groups.size(); ++k)
+      if (!Lean(groups[k], pivots[k]) && groups[k].size() > 1)
+        for (const int wall : SortByArea(groups[k])) Lean({wall}, FindPivot({wall}));  // where rounds between them may be cut
     return _Result;
   }
 
@@ -271,6 +274,12 @@ class WallLeaner {
     return _Sign * pivot;
   }
 
+  std::vector<int> SortByArea(std::vector<int> iGroup) const {
+    std::erase_if(iGroup, [this](int iWall) { return _Walls[iWall].Face.IsNull(); });
+    std::ranges::stable_sort(iGroup, std::greater(), [this](int iWall) { return AreaOf(_Walls[iWall].Face); });
+    return iGroup;
+  }
+
   struct Span {
     double Low = 1e300, High = -1e300;
   };
@@ -332,10 +341,9 @@ class WallLeaner {
           }
   }
 
-  enum Outcome { Leaning, Failed, Covered };
-  Outcome Lean(std::vector<int> iGroup, double pivot) {
+  bool Lean(std::vector<int> iGroup, double iPivot) {
     std::erase_if(iGroup, [this](int iWall) { return _Walls[iWall].Face.IsNull(); });  // others have passed it
-    if (iGroup.empty()) return Failed;
+    if (iGroup.empty()) return false;
     std::vector<NewSurface> surfaces;
     TopTools_MapOfShape known;
     for (const int wall : iGroup) known.Add(_Walls[wall].Face);
@@ -343,32 +351,31 @@ class WallLeaner {
     for (const int wall : iGroup) {
       const auto& [face, profile] = _Walls[wall];
       const Span span = SpanOf(face, profile);
-      const Handle(Geom_Surface) surface = profile.LeanFrom(pivot, span.Low, span.High);
-      if (surface.IsNull()) return Failed;
-      reach = std::max({reach, std::abs(profile.WayAt(span.Low, pivot)), std::abs(profile.WayAt(span.High, pivot))});
+      const Handle(Geom_Surface) surface = profile.LeanFrom(iPivot, span.Low, span.High);
+      if (surface.IsNull()) return false;
+      reach = std::max({reach, std::abs(profile.WayAt(span.Low, iPivot)), std::abs(profile.WayAt(span.High, iPivot))});
       const std::size_t first = surfaces.size();
       surfaces.push_back({face, surface});
       for (std::size_t k = first; k < surfaces.size(); ++k)
         VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
           for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
             if (!known.Contains(next) && !_Kept.Contains(next) &&
-                (IsPassed(next, profile, pivot) || (k == first && IsLeftBehind(next, iEdge, _Walls[wall], pivot)))) {
+                (IsPassed(next, profile, iPivot) || (k == first && IsLeftBehind(next, iEdge, _Walls[wall], iPivot)))) {
               known.Add(next);
               surfaces.push_back({next, surface});
             }
         });
     }
-    return reach < Near ? Failed : Move(surfaces, reach);
+    return reach >= Near && Move(surfaces, reach);
   }
 
-  // With what lies around, as far as it may change.
-  TopTools_MapOfShape FindPatch(const std::vector<NewSurface>& iSurfaces) const {
-    constexpr int rings = 2;
+  // With what lies around.
+  TopTools_MapOfShape FindPatch(const std::vector<NewSurface>& iSurfaces, int iRings) const {
     TopTools_MapOfShape patch;
     std::vector<TopoDS_Shape> front;
     for (const NewSurface& each : iSurfaces)
       if (patch.Add(each.Face)) front.push_back(each.Face);
-    for (int ring = 0; ring < rings; ++ring)
+    for (int ring = 0; ring < iRings; ++ring)
       for (const TopoDS_Shape& face : std::exchange(front, {}))
         for (TopExp_Explorer vertex(face, TopAbs_VERTEX); vertex.More(); vertex.Next())
           for (const TopoDS_Shape& next : _FacesOfVertex.FindFromKey(vertex.Current()))
@@ -376,13 +383,23 @@ class WallLeaner {
     return patch;
   }
 
-  Outcome Move(const std::vector<NewSurface>& iSurfaces, double iReach) {
-    const TopTools_MapOfShape patch = FindPatch(iSurfaces);
+  bool Move(const std::vector<NewSurface>& iSurfaces, double iReach) {
+    constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
+    return std::ranges::any_of(std::array{near, far}, [&](int iRings) {
+      const TopTools_MapOfShape patch = FindPatch(iSurfaces, iRings);
+      const MovedFacesResult moved = MovePatch(patch, iSurfaces, iReach);
+      if (moved.Shape.IsNull()) return false;
+      if (StaysWithin(patch, moved.Shape)) return Accept(patch, iSurfaces, moved);
+      return false;
+    });
+  }
+
+  MovedFacesResult MovePatch(const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces, double iReach) const {
     BRep_Builder make;
     TopoDS_Shell skin;
     make.MakeShell(skin);
     for (int face = 1; face <= _Faces.Extent(); ++face)
-      if (patch.Contains(_Faces(face))) make.Add(skin, _Faces(face));
+      if (iPatch.Contains(_Faces(face))) make.Add(skin, _Faces(face));
     FaceMoves moves{[](const TopoDS_Face&) { return 0; }};
     moves.Surface = [&](const TopoDS_Face& iFace) {
       const auto found = std::ranges::find_if(iSurfaces, [&](const NewSurface& iNew) { return iNew.Face.IsSame(iFace); });
@@ -390,16 +407,22 @@ class WallLeaner {
     };
     moves.Reach = iReach;
     moves.Tolerance = 1e-4;
-    MovedFacesResult moved;
     try {
-      moved = MoveFaces(skin, moves);
-    } catch (const Standard_Failure& failure) {
-      moved.Reason = std::string("threw ") + failure.DynamicType()->Name() + " " +
-                     (failure.GetMessageString() ? failure.GetMessageString() : "");
+      return MoveFaces(skin, moves);
+    } catch (const Standard_Failure&) {
+      return {};
     }
-    std::string verdict = moved.Reason;
-    if (!moved.Shape.IsNull()) verdict = Accept(patch, iSurfaces, moved);
-    return verdict.empty() ? Leaning : Failed;
+  }
+
+  // Whether the patch still fits into the solid.
+  bool StaysWithin(const TopTools_MapOfShape& iPatch, const TopoDS_Shape& iMoved) const {
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(iMoved, TopAbs_EDGE, cells);
+    for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next())
+      for (TopExp_Explorer edge(face.Value(), TopAbs_EDGE); edge.More(); edge.Next())
+        for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(edge.Current()))
+          if (!iPatch.Contains(next) && !cells.Contains(edge.Current())) return false;
+    return true;
   }
 
   static TopTools_MapOfShape FollowFaces(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
@@ -414,18 +437,10 @@ class WallLeaner {
     return faces;
   }
 
-  const char* Accept(const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces,
-                     const MovedFacesResult& iMoved) {
-    // What bounds the patch must be as it was.
-    TopTools_IndexedMapOfShape cells;
-    TopExp::MapShapes(iMoved.Shape, cells);
-    TopTools_MapOfShape old;
-    for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next())
-      for (TopExp_Explorer edge(face.Value(), TopAbs_EDGE); edge.More(); edge.Next())
-        for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(edge.Current()))
-          if (!iPatch.Contains(next) && !cells.Contains(edge.Current())) return "border changed";
+  // False where something is wrong with the result.
+  bool Accept(const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces, const MovedFacesResult& iMoved) {
     for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next())
-      if (!iPatch.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return "invalid";
+      if (!iPatch.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return false;
 
     BRep_Builder make;
     bool isDone = false;
@@ -457,14 +472,14 @@ class WallLeaner {
     TopTools_MapOfShape leaning = FollowFaces(turned, images);
     Overhangs overhangs(shape, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
-      if (overhangs.Cover(TopoDS::Face(face.Value()))) return "covered";
+      if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
     TopoDS_Shell changed;
     make.MakeShell(changed);
     for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next())
       if (!iPatch.Contains(face.Current())) make.Add(changed, face.Current());
     Overhangs above(changed, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next())
-      if (!iPatch.Contains(face.Value()) && above.Cover(TopoDS::Face(face.Value()))) return "covered before";
+      if (!iPatch.Contains(face.Value()) && above.Cover(TopoDS::Face(face.Value()))) return false;
 
     FollowImages(_Result.Images, images);
     leaning.Unite(FollowFaces(_Result.Leaning, images));
@@ -480,7 +495,7 @@ class WallLeaner {
         index = _Faces.FindIndex(wall.Face);
       wall.Face = index > 0 ? _Faces(index) : TopoDS_Shape();
     }
-    return "";
+    return true;
   }
 
   const DraftWay& _Way;

@@ -293,14 +293,15 @@ class MouldDrafter {
   void LeanWalls() {
     ImprintParting();
     CollectWalls();
-    DraftIslands();  // before each wall is set into the ground with all of them
+    constexpr std::size_t many = 8;  // from then on it is quicker not to look at all the others for each
+    DraftIslands(many);
     LeanPlainWalls();
   }
   // What is left, with the parts of round faces that lean too little.
   void FindRest() {
     ImprintIsoclines();
     CollectWalls();
-    DraftIslands();
+    DraftIslands(1);
   }
   // Whether walls stand that nothing covers.
   bool HasRest() const {
@@ -334,18 +335,19 @@ class MouldDrafter {
   // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
   void SetStrict() { _IsStrict = true; }
   // Planes that still stand are turned as a whole, the largest first; if asked for, only those where strips would wind up.
-  void TurnWalls(bool iHasSteepRim) {
-    constexpr std::size_t most = 40;
-    std::vector<Wall> walls = FindPlanesToTurn(iHasSteepRim);
-    if (walls.size() > most) walls.resize(most);
+  void TurnWalls() {
+    int failuresLeft = 5;
+    const std::vector<Wall> walls = FindPlanesToTurn(false);
     _SinceTurns.Clear();
     for (const Wall& wall : walls)
       for (const TopoDS_Face& face : FindPieces(wall.Face)) {
         if (!_AllWalls.Contains(face) || !_Tried.Add(face)) continue;  // gone with another one, or in vain before
+        bool hasTurned = false;
         try {
-          Turn(face);
+          hasTurned = Turn(face);
         } catch (const Standard_Failure&) {
         }
+        if (!hasTurned && --failuresLeft == 0) return;  // on large solids each takes seconds
       }
   }
 
@@ -625,11 +627,11 @@ class MouldDrafter {
   }
 
   // Drafts alone what can be. Those that were in each other's way come after one another.
-  void DraftIslands() {
+  void DraftIslands(std::size_t iLeast) {
     const int most = _AllWalls.Extent();
     for (TopTools_MapOfShape open = _AllWalls;;) {
       const std::vector<MouldIsland> islands = FindMouldIslands(_Shape, _Request.Pull, _Request.Angle, {_AllWalls, open, most});
-      if (islands.empty()) return;
+      if (islands.size() < iLeast) return;
       MouldIslandExchange exchange(_Shape);
       TopTools_MapOfShape treated;
       for (const MouldIsland& island : islands) {
@@ -706,7 +708,7 @@ class MouldDrafter {
     return pieces;
   }
 
-  void Turn(const TopoDS_Face& iWall) {
+  bool Turn(const TopoDS_Face& iWall) {
     gp_Vec normal;
     gp_Pnt place;
     VisitBorders(iWall, [&](const WallBorder& iBorder) {
@@ -745,7 +747,7 @@ class MouldDrafter {
         wrong = rest;
       }
     }
-    if (turned.Shape.IsNull() || (_IsStrict && wrong > 0)) return;
+    if (turned.Shape.IsNull() || (_IsStrict && wrong > 0)) return false;
     TopTools_MapOfShape leaning;
     for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
     // Nor may the wall cover what leans already.
@@ -753,9 +755,10 @@ class MouldDrafter {
     TopTools_MapOfShape all = ImagesOf(_Leaning, turned.Images);
     all.Unite(leaning);
     for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next())
-      if (overhangs.Cover(TopoDS::Face(face.Value()))) return;
+      if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
     FollowImages(_SinceTurns, turned.Images);
     Follow(turned.Shape, turned.Images, leaning);
+    return true;
   }
 
   // What is left of walls by now.
@@ -938,49 +941,31 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   strips.LeanWalls();
   if (!strips.HasRest()) return strips.GetDraft();
   strips.FindRest();
-  const bool hasSteepRims = strips.HasPlanesToTurn(true);
-  if (!hasSteepRims) {
-    strips.HangStrips(12);
-    if (!strips.HasPlanesToTurn(false)) return strips.GetDraft();
-  }
-  struct Turns {
+
+  struct Result {
     MouldDraft Draft;
     double Wrong = 1;  // share of the skin
-    double WallsLeft = 0;
-    bool HasMore = true;
   };
-  const auto turn = [&](bool iIsStrict) {
-    MouldDrafter turning = strips;
-    if (iIsStrict) turning.SetStrict();
-    if (hasSteepRims) {
-      turning.TurnWalls(true);
-      turning.HangStrips(4);
-    }
-    turning.TurnWalls(false);
-    Turns turns{turning.GetDraft()};
-    if (turns.Draft.Shape.IsNull()) return turns;
+  const auto draftRest = [&](bool iIsStrict) {
+    MouldDrafter drafter = strips;
+    if (iIsStrict) drafter.SetStrict();
+    drafter.TurnWalls();
+    if (drafter.HasRest()) drafter.HangStrips(4);
+    Result result{drafter.GetDraft()};
+    if (result.Draft.Shape.IsNull()) return result;
     double area = 0;
-    for (TopExp_Explorer face(turns.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
-    turns.Wrong = skin.FindWrongArea(turns.Draft.Shape, iSolid) / area;
-    turns.WallsLeft = turning.GetWallArea();
-    turns.HasMore = turning.HasPlanesToTurn(false);
-    return turns;
+    for (TopExp_Explorer face(result.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
+    result.Wrong = skin.FindWrongArea(result.Draft.Shape, iSolid) / area;
+    return result;
   };
-  Turns turns = turn(false);
-  if (turns.Wrong > 0 && !turns.Draft.Shape.IsNull())
-    if (const Turns strict = turn(true); strict.Wrong < turns.Wrong) turns = strict;
-  if (hasSteepRims) {
-    if (turns.Wrong == 0 && !turns.HasMore) return turns.Draft;
-    strips.HangStrips(8);
-  }
-  const MouldDraft hung = strips.GetDraft();
-  if (turns.Draft.Shape.IsNull()) return hung;
+  Result result = draftRest(false);
+  if (result.Wrong > 0 && !result.Draft.Shape.IsNull())
+    if (const Result strict = draftRest(true); strict.Wrong < result.Wrong) result = strict;
+  if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
-  const bool isBetter = !hasSteepRims || turns.WallsLeft < strips.GetWallArea();
-  return (turns.Wrong == 0 && isBetter) || (hung.Shape.IsNull() && !iRequest.Parting.IsNull() && turns.Wrong <= mostPatches)
-             ? turns.Draft
-             : hung;
+  const MouldDraft before = strips.GetDraft();
+  return before.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : before;
 }
 
 namespace {
