@@ -18,6 +18,7 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <utility>
 
 #include "fillet/DraftCells.h"
@@ -183,9 +184,18 @@ class WallLeaner {
     std::vector<double> pivots;
     for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
     AlignPivots(groups, pivots);
-    for (std::size_t k = 0; k < groups.size(); ++k)
-      if (!Lean(groups[k], pivots[k]) && groups[k].size() > 1)
-        for (const int wall : SortByArea(groups[k])) Lean({wall}, FindPivot({wall}));  // where rounds between them may be cut
+    // Large walls one after the other, since they may fail. The rest, such as many holes, at one go.
+    constexpr double large = 0.02;  // of all walls' area
+    double area = 0;
+    std::vector<Group> all;
+    for (std::size_t k = 0; k < groups.size(); ++k) {
+      all.push_back({groups[k], pivots[k], 0});
+      for (const int wall : groups[k]) all.back().Area += AreaOf(_Walls[wall].Face);
+      area += all.back().Area;
+    }
+    const auto rest = std::ranges::find_if(all, [&](const Group& iGroup) { return iGroup.Area < large * area; });
+    for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
+    LeanTogether(std::span(rest, all.end()));
     return _Result;
   }
 
@@ -193,6 +203,10 @@ class WallLeaner {
   struct Wall {
     TopoDS_Shape Face;  // as it is by now
     WallProfile Profile;
+  };
+  struct Group {
+    std::vector<int> Walls;
+    double Pivot, Area;
   };
 
   void Map() {
@@ -341,31 +355,47 @@ class WallLeaner {
           }
   }
 
-  bool Lean(std::vector<int> iGroup, double iPivot) {
-    std::erase_if(iGroup, [this](int iWall) { return _Walls[iWall].Face.IsNull(); });  // others have passed it
-    if (iGroup.empty()) return false;
+  // By halves where that fails.
+  void LeanTogether(std::span<const Group> iGroups) {
+    if (iGroups.empty() || Lean(iGroups)) return;
+    if (iGroups.size() > 1) {
+      LeanTogether(iGroups.first(iGroups.size() / 2));
+      LeanTogether(iGroups.subspan(iGroups.size() / 2));
+    } else if (iGroups[0].Walls.size() > 1) {
+      for (const int wall : SortByArea(iGroups[0].Walls))  // where rounds between them may be cut
+        if (const Group alone{{wall}, FindPivot({wall}), 0}; !_Walls[wall].Face.IsNull()) Lean(std::span(&alone, 1));
+    }
+  }
+
+  bool Lean(std::span<const Group> iGroups) {
     std::vector<NewSurface> surfaces;
     TopTools_MapOfShape known;
-    for (const int wall : iGroup) known.Add(_Walls[wall].Face);
+    for (const Group& group : iGroups)
+      for (const int wall : group.Walls)
+        if (!_Walls[wall].Face.IsNull()) known.Add(_Walls[wall].Face);  // else others have passed it
     double reach = 0;
-    for (const int wall : iGroup) {
-      const auto& [face, profile] = _Walls[wall];
-      const Span span = SpanOf(face, profile);
-      const Handle(Geom_Surface) surface = profile.LeanFrom(iPivot, span.Low, span.High);
-      if (surface.IsNull()) return false;
-      reach = std::max({reach, std::abs(profile.WayAt(span.Low, iPivot)), std::abs(profile.WayAt(span.High, iPivot))});
-      const std::size_t first = surfaces.size();
-      surfaces.push_back({face, surface});
-      for (std::size_t k = first; k < surfaces.size(); ++k)
-        VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
-          for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
-            if (!known.Contains(next) && !_Kept.Contains(next) &&
-                (IsPassed(next, profile, iPivot) || (k == first && IsLeftBehind(next, iEdge, _Walls[wall], iPivot)))) {
-              known.Add(next);
-              surfaces.push_back({next, surface});
-            }
-        });
-    }
+    for (const Group& group : iGroups)
+      for (const int wall : group.Walls) {
+        const auto& [face, profile] = _Walls[wall];
+        if (face.IsNull()) continue;
+        const Span span = SpanOf(face, profile);
+        const Handle(Geom_Surface) surface = profile.LeanFrom(group.Pivot, span.Low, span.High);
+        if (surface.IsNull()) return false;
+        reach =
+            std::max({reach, std::abs(profile.WayAt(span.Low, group.Pivot)), std::abs(profile.WayAt(span.High, group.Pivot))});
+        const std::size_t first = surfaces.size();
+        surfaces.push_back({face, surface});
+        for (std::size_t k = first; k < surfaces.size(); ++k)
+          VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
+            for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+              if (!known.Contains(next) && !_Kept.Contains(next) &&
+                  (IsPassed(next, profile, group.Pivot) ||
+                   (k == first && IsLeftBehind(next, iEdge, _Walls[wall], group.Pivot)))) {
+                known.Add(next);
+                surfaces.push_back({next, surface});
+              }
+          });
+      }
     return reach >= Near && Move(surfaces, reach);
   }
 

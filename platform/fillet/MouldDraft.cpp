@@ -39,7 +39,6 @@
 #include "fillet/LeaningWalls.h"
 #include "fillet/MouldIslands.h"
 #include "fillet/MouldSkin.h"
-#include "fillet/PlainDraft.h"
 #include "fillet/TurnedWall.h"
 
 namespace {
@@ -640,12 +639,10 @@ class MouldDrafter {
             !std::ranges::all_of(island.Faces, [this](const TopoDS_Face& iFace) { return IsAboveParting(iFace); }))
           continue;
         MouldDraftRequest request{_Request.Pull, _Request.Angle, _Request.IsAdding};
-        Walls walls;
         for (TopExp_Explorer face(island.Alone, TopAbs_FACE); face.More(); face.Next())
-          (_AllWalls.Contains(face.Current()) ? walls : request.Kept).push_back(TopoDS::Face(face.Current()));
+          if (!_AllWalls.Contains(face.Current())) request.Kept.push_back(TopoDS::Face(face.Current()));
         try {
-          MouldDraft draft = DraftPlainWalls(island.Alone, walls, _Way);
-          if (draft.Shape.IsNull()) draft = DraftForMould(island.Alone, request);
+          const MouldDraft draft = DraftForMould(island.Alone, request);
           if (draft.Shape.IsNull() || exchange.Put(island, draft))
             for (const TopoDS_Face& face : island.Faces) treated.Add(face);
         } catch (const DraftFailure&) {

@@ -48,8 +48,10 @@ class FacesAlong {
   struct Face {
     Bnd_Box Box;
     TopoDS_Face Shape;
-    std::unique_ptr<IntCurvesFace_Intersector> Intersector;
+    std::unique_ptr<IntCurvesFace_Intersector> Intersector = nullptr;
+    std::unique_ptr<BRepTopAdaptor_FClass2d> Border = nullptr;  // of a plane, which needs no more
   };
+  static bool MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh);
   gp_Dir _Direction;
   gp_Trsf _ToFrame;
   std::vector<Face> _Faces;
