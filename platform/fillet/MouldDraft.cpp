@@ -936,7 +936,10 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   MouldSkin skin(iSolid, iRequest);
   MouldDrafter strips(iSolid, iRequest, skin);
   strips.LeanWalls();
-  if (!strips.HasRest()) return strips.GetDraft();
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
+  constexpr int many = 250, some = 100;  // each cut of so many takes seconds
+  if (!strips.HasRest() || (faces.Extent() > many && !strips.GetDraft().Shape.IsNull())) return strips.GetDraft();
   strips.FindRest();
 
   struct Result {
@@ -956,7 +959,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     return result;
   };
   Result result = draftRest(false);
-  if (result.Wrong > 0 && !result.Draft.Shape.IsNull())
+  if (result.Wrong > 0 && !result.Draft.Shape.IsNull() && faces.Extent() < some)
     if (const Result strict = draftRest(true); strict.Wrong < result.Wrong) result = strict;
   if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
