@@ -95,9 +95,17 @@ bool SolidRounderRun::RunRound() {
       return false;
     }
   };
+  // Edges between the openings of one rim all have the strip along the whole rim: the first is tried for all.
+  std::vector<int> pastOpenings;
+  const auto isTried = [&](int iChain) {
+    return std::ranges::any_of(pastOpenings, [&](int iFirst) { return RunsOver(_Chains[iFirst], _Chains[iChain]); });
+  };
   for (Cluster& cluster : FindClusters()) {
-    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting; })) continue;
-    if (make(cluster))
+    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting || isTried(iChain); })) continue;
+    const bool isMade = make(cluster);
+    for (const int chain : cluster.Chains)
+      if (isMade && !_Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
+    if (isMade)
       ready.push_back(std::move(cluster));
     else
       isAnyChanged = Retry(cluster) || isAnyChanged;
@@ -230,7 +238,8 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
   for (const RadiusPlace& place : places) size += place.Radius / double(places.size());
   BallRoller roller = MakeRoller(ioChain, size);
   roller.Overrun = ioChain.IsClosed ? 0 : (_Long.Contains(_Net->GetEdge(ioChain.Of.Edges[0])) ? 16 : 4) * ioChain.Radius;
-  if (places.empty()) roller.LongestOpening = 3 * ioChain.Radius;
+  const bool isShut = std::ranges::any_of(ioChain.Of.Edges, [&](int iEdge) { return _Shut.Contains(_Net->GetEdge(iEdge)); });
+  if (places.empty() && !isShut) roller.LongestOpening = 3 * ioChain.Radius;
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges)
     edges.emplace_back(-GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge))), edge);

@@ -189,6 +189,8 @@ class SolidRounderRun {
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
   std::vector<TopoDS_Shape> FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
                                       const std::vector<TopoDS_Shape>& iNewFaces) const;
+  bool ShutOpenings(const Cluster& iCluster);
+  bool RunsOver(const Chain& iChain, const Chain& iOther) const;
   bool StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);
   bool HasRoom(const Chain& iChain, int iEdge, double iRatio = 0.5) const;
   int CountFits(const Chain& iChain, int iEdge) const;
@@ -201,6 +203,7 @@ class SolidRounderRun {
   bool _HasVarying, _IsGainWanted;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
+  TopTools_MapOfShape _Shut;        // edges whose strips end at openings: past them they couldn't be sewn
   TopTools_MapOfShape _TriedSteps;  // by the first edge of the convex chain
   TopTools_MapOfShape _Long;        // first edges of chains whose strips go on farther beyond their ends
   std::vector<RoundedSolid::Link> _Links;

@@ -155,6 +155,8 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
     Sew({middle, iClusters.end()});
     return;
   }
+  // To cut a strip at its openings takes longer than all else: not twice in vain.
+  if (ShutOpenings(iClusters[0])) return;
   // The others have changed the solid since the ball rolled: it may fit in the next round.
   if (_IsChanged) return;
   std::vector<int> edges, tight;
@@ -189,6 +191,29 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
         worst = &chain;
   for (const int chain : iClusters[0].Chains)
     if (!worst || &_Chains[chain] == worst) Refuse(_Chains[chain]);
+}
+
+// False where no strip runs past an opening.
+bool SolidRounderRun::ShutOpenings(const Cluster& iCluster) {
+  bool isAny = false;
+  for (const int index : iCluster.Chains) {
+    if (_Chains[index].Way.Openings.empty()) continue;
+    isAny = true;
+    for (const Chain& chain : _Chains)
+      if (&chain == &_Chains[index] || RunsOver(_Chains[index], chain))
+        for (const int edge : chain.Of.Edges) _Shut.Add(_Net->GetEdge(edge));
+  }
+  return isAny;
+}
+
+// Whether both run past openings, and the other's ball beside its own edge lies on the strip.
+bool SolidRounderRun::RunsOver(const Chain& iChain, const Chain& iOther) const {
+  if (iChain.Way.Openings.empty() || iOther.Way.Openings.empty() || iChain.Of.Sign != iOther.Of.Sign) return false;
+  const std::optional<StripSpot> spot = SpotBeside(iOther, iOther.Start, 0.5);
+  if (!spot) return false;
+  const std::vector<StripSpot> place{{0, 0, 0, spot->Point}, {0, 0, 1, spot->Point + gp_Vec(1e-9 * iChain.Radius, 0, 0)}};
+  StripSpot own, other;
+  return NearestSpots(SpotsNear(iChain.Way, spot->Point, iChain.Radius), place, own, other) < 0.02 * iChain.Radius;
 }
 
 // Where the trouble lies at a corner the strips end before it, each for itself. The smallest bad cell tells the place. False
@@ -323,10 +348,12 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   for (TopTools_DataMapOfShapeReal::Iterator edge(_Radii); edge.More(); edge.Next())
     visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
   _Radii = radii;
-  TopTools_MapOfShape refused;
-  for (TopTools_MapOfShape::Iterator edge(_Refused); edge.More(); edge.Next())
-    visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { refused.Add(iImage); });
-  _Refused = refused;
+  for (TopTools_MapOfShape* const edges : {&_Refused, &_Shut}) {
+    TopTools_MapOfShape images;
+    for (TopTools_MapOfShape::Iterator edge(*edges); edge.More(); edge.Next())
+      visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
+    *edges = images;
+  }
   // What is left of an edge beyond a stop stays sharp, and so does the stop's own border.
   const auto refuseImages = [&](const TopoDS_Shape& iOld) {
     if (iResult.Images.IsBound(iOld)) visitImages(iOld, [&](const TopoDS_Shape& iImage) { _Refused.Add(iImage); });
