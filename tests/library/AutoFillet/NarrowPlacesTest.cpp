@@ -7,6 +7,7 @@
 #include <BRep_Builder.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <ShapeFix_Face.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <map>
 #include <typeindex>
@@ -21,6 +22,7 @@
 #include "AutoFillet/ZorAutoFilletTritangentFilletLinearZoneConstructor.h"
 #include "SharpEdges.h"
 #include "ZorTopAutoFillet.h"
+#include "fillet/SolidRounder.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "support/Solids.h"
 
@@ -150,6 +152,25 @@ TEST_F(NarrowPlaces, LowRibsHaveFullRounds) {
     ASSERT_FALSE(rounded.IsNull()) << width;
     EXPECT_TRUE(IsValid(rounded)) << width;
     EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 0) << width;
+  }
+}
+
+// The ball finds no way through corners that are a little tighter than itself: they are widened before any rim is rounded.
+TEST_F(NarrowPlaces, TightCornersAreWidened) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});
+  for (const TopoDS_Shape& solid :
+       {Cut(block, MakeBox({18, 12, 8}, {42, 28, 20})), Fuse(block, MakeBox({18, 12, 20}, {42, 28, 32}))}) {
+    std::vector<EdgeToRound> corners;
+    for (TopExp_Explorer edge(solid, TopAbs_EDGE); edge.More(); edge.Next()) {
+      const gp_Pnt first = BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge.Current()))),
+                   last = BRep_Tool::Pnt(TopExp::LastVertex(TopoDS::Edge(edge.Current())));
+      if (std::abs(last.Z() - first.Z()) > 1 && first.X() > 1 && first.X() < 59)
+        corners.push_back({TopoDS::Edge(edge.Current()), 2.9});
+    }
+    const TopoDS_Shape rounded = Round(RoundEdges(solid, corners).Shape, 3);
+    ASSERT_FALSE(rounded.IsNull());
+    EXPECT_TRUE(IsValid(rounded));
+    EXPECT_EQ(CountSharpEdges(rounded, 1e-3), 0);
   }
 }
 

@@ -183,23 +183,34 @@ void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
       for (const int end : {1, -1})
         if (linear->GetEndFlag2(end) && (CanTreatRest() || IsWidening(*linear, end))) linear->SetEndFlag2(end, false);
   if (!CanTreatRest()) return;
-  // A fillet of one rim would take the room of a full round.
+  // A fillet of one rim would take the room of a full round, or hold up that of the other rim where the wall between them turns
+  // too tightly for it.
   std::vector<Band> bands;
   AddBandsBetween(FindRest(GetInputBody(false)), GetInputBody(false), 2 * _Tool->GetMaxRadius(), Oracle(), bands);
-  const auto isOnBand = [&](ZorAutoBaseZone* iZone) {
+  const auto hasTightTurn = [&](const Support* iSupport) {
+    const auto isTight = [&](const ZorFace* iFace) {
+      const ZorSurface* const surface = iFace->GetSurface();
+      return surface->GetTypeCode() == ZorType::Cylinder &&
+             static_cast<const ZorQuadric*>(surface)->GetRadius() < 1.001 * _Tool->GetMaxRadius();
+    };
+    const ZorListPtrZorFace faces = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
+        Oracle()->RetrieveThreadContext(), GetInputBody(false), iSupport->GetFaces());
+    return std::ranges::any_of(faces, isTight) && !std::ranges::all_of(faces, isTight);
+  };
+  const auto isInTheWay = [&](ZorAutoBaseZone* iZone) {
     ZorListPtr<Support> supports;
     ZorListPtr<ZorAutoBaseTrack> tracks;
     if (iZone->AsLinearZone() && iZone->AsLinearZone()->AsBitangentLinearZone()) iZone->GetLaidDownTracks(tracks, supports);
     return std::ranges::any_of(supports, [&](Support* iSupport) {
-      return std::ranges::any_of(bands, [&](const Band& iBand) {
-        ZorListPtrZorPersistentFace common = iBand.Closing;
-        common.Intersect(iSupport->GetFaces());
-        return common.Size() > 0;
-      });
+      return hasTightTurn(iSupport) || std::ranges::any_of(bands, [&](const Band& iBand) {
+               ZorListPtrZorPersistentFace common = iBand.Closing;
+               common.Intersect(iSupport->GetFaces());
+               return common.Size() > 0;
+             });
     });
   };
   for (ZorAutoBaseZone* const zone : iZones) {
-    if (!(zone->AsHardZone() && zone->AsHardZone()->AsFilletHardZone()) && !isOnBand(zone)) continue;
+    if (!(zone->AsHardZone() && zone->AsHardZone()->AsFilletHardZone()) && !isInTheWay(zone)) continue;
     ZorListPtrZorAutoBaseZone connected;  // none for one that was reached before
     zone->GetConnectedZones(connected, false);
     for (ZorAutoBaseZone* const other : connected) other->SetDeactivated(true);
