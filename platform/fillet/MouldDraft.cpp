@@ -334,8 +334,8 @@ class MouldDrafter {
   // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
   void SetStrict() { _IsStrict = true; }
   // Planes that still stand are turned as a whole, the largest first; if asked for, only those where strips would wind up.
-  void TurnWalls() {
-    int failuresLeft = 5;
+  void TurnWalls(int iMostFailures) {
+    int failuresLeft = iMostFailures;
     const std::vector<Wall> walls = FindPlanesToTurn(false);
     _SinceTurns.Clear();
     for (const Wall& wall : walls)
@@ -938,7 +938,8 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   strips.LeanWalls();
   TopTools_IndexedMapOfShape faces;
   TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
-  constexpr int many = 250, some = 100;  // each cut of so many takes seconds
+  constexpr int many = 250, some = 100;
+  const bool isLarge = faces.Extent() > some;  // each cut takes a second or more
   if (!strips.HasRest() || (faces.Extent() > many && !strips.GetDraft().Shape.IsNull())) return strips.GetDraft();
   strips.FindRest();
 
@@ -949,8 +950,8 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   const auto draftRest = [&](bool iIsStrict) {
     MouldDrafter drafter = strips;
     if (iIsStrict) drafter.SetStrict();
-    drafter.TurnWalls();
-    if (drafter.HasRest()) drafter.HangStrips(4);
+    drafter.TurnWalls(isLarge ? 2 : 5);
+    if (!isLarge && drafter.HasRest()) drafter.HangStrips(4);
     Result result{drafter.GetDraft()};
     if (result.Draft.Shape.IsNull()) return result;
     double area = 0;
@@ -959,7 +960,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     return result;
   };
   Result result = draftRest(false);
-  if (result.Wrong > 0 && !result.Draft.Shape.IsNull() && faces.Extent() < some)
+  if (result.Wrong > 0 && !result.Draft.Shape.IsNull() && !isLarge)
     if (const Result strict = draftRest(true); strict.Wrong < result.Wrong) result = strict;
   if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
