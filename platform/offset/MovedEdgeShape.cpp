@@ -22,8 +22,8 @@ constexpr int FirstPieces = 4, MostPieces = 128;
 
 }  // namespace
 
-MovedEdgeShape::MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge)
-    : _Skin(iSkin), _Edge(iEdge), _Low(iEdge.Places[0]), _High(iEdge.Places[1]) {
+MovedEdgeShape::MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge, Start iStart)
+    : _Skin(iSkin), _Edge(iEdge), _Start(iStart), _Low(iEdge.Places[0]), _High(iEdge.Places[1]) {
   for (const int i : {0, 1}) {
     _Corrections[i] = iSkin.Vertices[iEdge.Ends[i]].Now - iSkin.FindStation(iEdge, iEdge.Places[i]).Point;
     _IsFlat[i] = iEdge.Sides[i].Face < 0 || SheetOf(i).Type() == GeomAbs_Plane;
@@ -33,7 +33,7 @@ MovedEdgeShape::MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge)
 bool MovedEdgeShape::Run() {
   TakeSamples(FirstPieces);
   _IsTurnedBack = std::ranges::any_of(
-      _Samples, [&](const Sample& iSample) { return iSample.Slope * _Skin.OnGuide(_Edge, iSample.Param).Tangent < 0; });
+      _Samples, [&](const Sample& iSample) { return iSample.Slope * _Skin.OnGuide(_Edge, OnGuide(iSample.Param)).Tangent < 0; });
   const bool isElementary = FitLine() || FitCircle();
   if (isElementary) {
     if (!IsRising()) return false;
@@ -70,13 +70,20 @@ MovedSkin::Station MovedEdgeShape::Evaluate(double iParam, const MovedSkin::Stat
   return station;
 }
 
+double MovedEdgeShape::OnGuide(double iParam) const {
+  const double length = _High - _Low, ratio = (iParam - _Low) / length;
+  if (_Start == CloseAtFirst) return _Low + length * ratio * ratio;
+  if (_Start == CloseAtLast) return _High - length * (1 - ratio) * (1 - ratio);
+  return iParam;
+}
+
 MovedEdgeShape::Sample MovedEdgeShape::TakeSample(double iParam) const {
-  const MovedSkin::Station here = Evaluate(iParam);
+  const MovedSkin::Station here = Evaluate(OnGuide(iParam));
   const bool isFirst = iParam == _Low, isEnd = isFirst || iParam == _High;
   const double step = 1e-4 * (_High - _Low) * (isFirst || !isEnd ? 1 : -1);
   // One-sided at the ends.
-  const MovedSkin::Station near = Evaluate(isEnd ? iParam + step : iParam - step, &here);
-  const MovedSkin::Station far = Evaluate(isEnd ? iParam + 2 * step : iParam + step, &here);
+  const MovedSkin::Station near = Evaluate(OnGuide(isEnd ? iParam + step : iParam - step), &here);
+  const MovedSkin::Station far = Evaluate(OnGuide(isEnd ? iParam + 2 * step : iParam + step), &here);
   const auto slopeOf = [&](const auto& iHere, const auto& iNear, const auto& iFar) {
     return isEnd ? (iNear * 4 - iHere * 3 - iFar) / (2 * step) : (iFar - iNear) / (2 * step);
   };

@@ -6,7 +6,9 @@
 // both surfaces come from the same points.
 class MovedEdgeShape {
  public:
-  MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge);
+  // An edge that begins where its faces touch leaves the guide at a right angle: there samples have to be the closer.
+  enum Start { Even, CloseAtFirst, CloseAtLast };
+  MovedEdgeShape(const MovedSkin& iSkin, const MovedEdge& iEdge, Start iStart = Even);
   bool Run();                                          // false when the edge turns round on its way
   bool IsTurnedBack() const { return _IsTurnedBack; }  // in part, against its guide: that one bends more than the edge has moved
 
@@ -23,6 +25,7 @@ class MovedEdgeShape {
   };
   const MovedSheet& SheetOf(int iSide) const { return _Skin.Faces[_Edge.Sides[iSide].Face].Sheet; }
   MovedSkin::Station Evaluate(double iParam, const MovedSkin::Station* iStart = nullptr) const;
+  double OnGuide(double iParam) const;
   Sample TakeSample(double iParam) const;
   void TakeSamples(int iPieces);
   bool IsRising() const;
@@ -36,6 +39,7 @@ class MovedEdgeShape {
 
   const MovedSkin& _Skin;
   const MovedEdge _Edge;
+  const Start _Start;
   double _Low, _High;      // on the guide
   gp_XYZ _Corrections[2];  // from its own ends to the corners
   bool _IsFlat[2];         // no curve is needed on that side

@@ -82,11 +82,17 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
   const gp_XYZ tangent = on.Tangent.Normalized();
   const double ratio = std::clamp((iParam - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.);
   Station station{iStart ? iStart->Point : on.Point, {}};
-  if (!iStart && _Moves.Surface)
-    for (const int end : {0, 1}) {
-      const MovedVertex& vertex = Vertices[iEdge.Ends[end]];
-      station.Point += (vertex.Now - vertex.Old) * (end == 0 ? 1 - ratio : ratio);
-    }
+  if (!iStart && _Moves.Surface) {
+    const gp_XYZ ways[2] = {Vertices[iEdge.Ends[0]].Now - Vertices[iEdge.Ends[0]].Old,
+                            Vertices[iEdge.Ends[1]].Now - Vertices[iEdge.Ends[1]].Old};
+    // From a round face that it touches at one end, the new surface moves away the quicker the nearer it is.
+    if (ways[0].Modulus() < LastStep)
+      station.Point += ways[1] * std::sqrt(ratio);
+    else if (ways[1].Modulus() < LastStep)
+      station.Point += ways[0] * std::sqrt(1 - ratio);
+    else
+      station.Point += ways[0] * (1 - ratio) + ways[1] * ratio;
+  }
   gp_XY homes[2];
   for (const int i : {0, 1})
     if (iEdge.Sides[i].Face >= 0) {

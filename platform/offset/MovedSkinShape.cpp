@@ -77,6 +77,11 @@ std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge)
   auto shape = std::make_unique<MovedEdgeShape>(*this, iEdge);
   const bool isRight = shape->Run() && shape->Gap <= highestGap;
   if (isRight && !shape->IsTurnedBack()) return shape;
+  if (_Moves.Surface && !isRight)
+    for (const auto start : {MovedEdgeShape::CloseAtFirst, MovedEdgeShape::CloseAtLast}) {
+      auto other = std::make_unique<MovedEdgeShape>(*this, iEdge, start);
+      if (other->Run() && other->Gap <= highestGap) return other;
+    }
   if (MovedEdge straight = iEdge; GuideBetweenEnds(straight)) {
     auto other = std::make_unique<MovedEdgeShape>(*this, straight);
     if (other->Run() && other->Gap <= highestGap) return other;
