@@ -536,12 +536,18 @@ class MouldDrafter {
   // Walls lean above the parting alone. To add matter, what lies above stands on a floor of its own meanwhile: there they grow
   // over what lies below.
   void LeanPlainWalls() {
-    const bool isCut = _Request.IsAdding && !_Parting.IsNull();
-    if (!isCut) {
-      const LeaningWalls leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way);
-      if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning);
-      return;
-    }
+    Halves halves;
+    if (_Request.IsAdding && !_Parting.IsNull()) halves = CutAtParting();
+    if (!halves.Above.IsEmpty() && !halves.Below.IsEmpty()) return LeanAbove(halves);
+    const LeaningWalls leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way);
+    if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning);
+  }
+
+  struct Halves {
+    TopTools_ListOfShape Above, Below;  // solids
+    TopTools_DataMapOfShapeListOfShape Images;
+  };
+  Halves CutAtParting() const {
     TopTools_ListOfShape solid, parting;
     solid.Append(_Shape);
     parting.Append(_Parting);
@@ -550,42 +556,45 @@ class MouldDrafter {
     cut.SetTools(parting);
     cut.SetNonDestructive(true);
     cut.Build();
-    if (!cut.IsDone() || cut.HasErrors()) return;
-    TopTools_DataMapOfShapeListOfShape images = ImagesAfter(cut, _Shape, cut.Shape());
-    TopoDS_Compound above;
-    BRep_Builder make;
-    make.MakeCompound(above);
-    TopTools_ListOfShape below;
+    if (!cut.IsDone() || cut.HasErrors()) return {};
+    Halves halves;
+    halves.Images = ImagesAfter(cut, _Shape, cut.Shape());
     for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next()) {
       double most = 0;
       for (TopExp_Explorer vertex(each.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next())
         if (const double height = HeightOverParting(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
             std::abs(height) > std::abs(most))
           most = height;
-      if (most > 0)
-        make.Add(above, each.Current());
-      else
-        below.Append(each.Current());
+      (most > 0 ? halves.Above : halves.Below).Append(each.Current());
     }
-    if (below.IsEmpty() || above.NbChildren() == 0) return;
-    const LeaningWalls leaning = ::LeanWalls(above, ImagesOf(_AllWalls, images), ImagesOf(_Kept, images), _Way);
+    return halves;
+  }
+
+  void LeanAbove(const Halves& iHalves) {
+    const BRep_Builder make;
+    const auto gather = [&make](const TopTools_ListOfShape& iSolids) {
+      TopoDS_Compound all;
+      make.MakeCompound(all);
+      for (const TopoDS_Shape& solid : iSolids) make.Add(all, solid);
+      return all;
+    };
+    TopTools_DataMapOfShapeListOfShape images = iHalves.Images;
+    const LeaningWalls leaning = ::LeanWalls(gather(iHalves.Above), ImagesOf(_AllWalls, images), ImagesOf(_Kept, images), _Way);
     if (leaning.Leaning.IsEmpty()) return;
-    TopTools_ListOfShape upper;
-    for (TopoDS_Iterator each(leaning.Shape); each.More(); each.Next()) upper.Append(each.Value());
+    TopTools_ListOfShape above, all;
+    for (TopoDS_Iterator solid(leaning.Shape); solid.More(); solid.Next()) above.Append(solid.Value());
     BRepAlgoAPI_Fuse joining;
-    joining.SetArguments(upper);
-    joining.SetTools(below);
+    joining.SetArguments(above);
+    joining.SetTools(iHalves.Below);
     joining.SetNonDestructive(true);
     joining.Build();
     TopTools_IndexedMapOfShape solids;
     if (joining.IsDone() && !joining.HasErrors()) TopExp::MapShapes(joining.Shape(), TopAbs_SOLID, solids);
     if (solids.Extent() != 1 || !BRepCheck_Analyzer(solids(1)).IsValid()) return;
+    all = above;
+    for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);
+    const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, gather(all), solids(1));
     FollowImages(images, leaning.Images);
-    TopoDS_Compound both;
-    make.MakeCompound(both);
-    make.Add(both, leaning.Shape);
-    for (const TopoDS_Shape& each : below) make.Add(both, each);
-    const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, both, solids(1));
     FollowImages(images, joined);
     Follow(solids(1), images, ImagesOf(leaning.Leaning, joined));
   }

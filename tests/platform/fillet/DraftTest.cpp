@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRep_Tool.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
@@ -123,6 +125,32 @@ TEST(MouldDraft, TurnsPlanesWithRoundBorders) {
     if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && inside->Point.Z() > 1e-3) {
       EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
     }
+}
+
+// Its corners become cones, and a bore across goes on to the new places of the walls.
+TEST(MouldDraft, RoundedWallsLeanTogether) {
+  constexpr double side = 40, height = 20, round = 5, bore = 3;
+  const TopoDS_Shape box = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height});
+  BRepFilletAPI_MakeFillet rounding(box);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(box, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k))); std::abs(curve.Line().Direction().Z()) > 0.5)
+      rounding.Add(round, TopoDS::Edge(edges(k)));
+  const gp_Ax2 across(gp_Pnt(-side, 0, height / 2), gp::DX());
+  const TopoDS_Shape solid = Divide(Cut(rounding.Shape(), BRepPrimAPI_MakeCylinder(across, bore, 2 * side).Shape()));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  // A section that moves by t grows by its length times t and a circle of t, or shrinks.
+  const double length = 4 * (side - 2 * round) + 2 * M_PI * round;
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double sign = isAdding ? 1 : -1, inBore = 2 * M_PI * bore * bore * height / 2 * Lean;
+    const double change = sign * (length * Lean * height * height / 2 - inBore) + M_PI * Lean * Lean * std::pow(height, 3) / 3;
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), change, 1e-3 * std::abs(change)) << isAdding;
+    EXPECT_EQ(drafted.Leaning.Extent(), 8);
+  }
 }
 
 // The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
