@@ -333,10 +333,10 @@ class MouldDrafter {
 
   // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
   void SetStrict() { _IsStrict = true; }
-  // Planes that still stand are turned as a whole, the largest first; if asked for, only those where strips would wind up.
+  // Planes that still stand are turned as a whole, the largest first.
   void TurnWalls(int iMostFailures) {
     int failuresLeft = iMostFailures;
-    const std::vector<Wall> walls = FindPlanesToTurn(false);
+    const std::vector<Wall> walls = FindPlanesToTurn();
     _SinceTurns.Clear();
     for (const Wall& wall : walls)
       for (const TopoDS_Face& face : FindPieces(wall.Face)) {
@@ -368,14 +368,6 @@ class MouldDrafter {
     for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
       if (_AllWalls.Contains(face.Current())) area += AreaOf(face.Current());
     return area;
-  }
-  // Whether planes that could turn are a good part of the walls.
-  bool HasPlanesToTurn(bool iHasSteepRim) const {
-    constexpr double enough = 0.05;
-    double open = 0, area = GetWallArea();
-    for (const Wall& wall : FindPlanesToTurn(iHasSteepRim)) open += wall.Area;
-    for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) area += AreaOf(face.Value());
-    return open > enough * area;
   }
 
  private:
@@ -673,15 +665,14 @@ class MouldDrafter {
     TopoDS_Face Face;
   };
   // Planes that still stand, with nothing over them, the largest first.
-  std::vector<Wall> FindPlanesToTurn(bool iHasSteepRim) const {
+  std::vector<Wall> FindPlanesToTurn() const {
     constexpr double least = 0.005;  // of the walls' area
     std::vector<Wall> walls;
     const double area = GetWallArea();
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
-      if (!_AllWalls.Contains(face) || !IsSteepPlane(face) || AreaOf(face) < least * area || (iHasSteepRim && !HasSteepRim(face)))
-        continue;
+      if (!_AllWalls.Contains(face) || !IsSteepPlane(face) || AreaOf(face) < least * area) continue;
       if (!AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
             return solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
           }))
@@ -695,15 +686,6 @@ class MouldDrafter {
     constexpr double steepest = 0.2;
     const BRepAdaptor_Surface surface(iFace, false);
     return surface.GetType() == GeomAbs_Plane && std::abs(gp_Vec(surface.Plane().Axis().Direction()) * _Way.Pull) < steepest;
-  }
-
-  bool HasSteepRim(const TopoDS_Face& iFace) const {
-    for (TopExp_Explorer edge(BRepTools::OuterWire(iFace), TopAbs_EDGE); edge.More(); edge.Next()) {
-      const std::optional<WallBorder> border = BorderAt(TopoDS::Edge(edge.Current()), iFace, 0.5);
-      if (border && border->Inward * _Way.Along > _Way.Sine && ComesToReflectLine(_Way, {TopoDS::Edge(edge.Current()), iFace}))
-        return true;
-    }
-    return false;
   }
 
   std::vector<TopoDS_Face> FindPieces(const TopoDS_Face& iWall) const {
@@ -943,21 +925,21 @@ class MouldDrafter {
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   MouldSkin skin(iSolid, iRequest);
-  MouldDrafter strips(iSolid, iRequest, skin);
-  strips.LeanWalls();
+  MouldDrafter walls(iSolid, iRequest, skin);
+  walls.LeanWalls();
   TopTools_IndexedMapOfShape faces;
   TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
   constexpr int many = 250, some = 100;
   const bool isLarge = faces.Extent() > some;  // each cut takes a second or more
-  if (!strips.HasRest() || (faces.Extent() > many && !strips.GetDraft().Shape.IsNull())) return strips.GetDraft();
-  strips.FindRest();
+  if (!walls.HasRest() || (faces.Extent() > many && !walls.GetDraft().Shape.IsNull())) return walls.GetDraft();
+  walls.FindRest();
 
   struct Result {
     MouldDraft Draft;
     double Wrong = 1;  // share of the skin
   };
   const auto draftRest = [&](bool iIsStrict) {
-    MouldDrafter drafter = strips;
+    MouldDrafter drafter = walls;
     if (iIsStrict) drafter.SetStrict();
     drafter.TurnWalls(isLarge ? 2 : 5);
     if (!isLarge && drafter.HasRest()) drafter.HangStrips(4);
@@ -974,7 +956,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
-  const MouldDraft before = strips.GetDraft();
+  const MouldDraft before = walls.GetDraft();
   return before.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : before;
 }
 
@@ -1004,7 +986,7 @@ bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double
 }  // namespace
 
 bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  constexpr double tolerance = 1e-3, mostPatches = 0.005;  // of the leaning faces' area: where strips meet there may be thin ones
+  constexpr double tolerance = 1e-3, mostPatches = 0.005;  // of the leaning faces' area: where walls meet there may be thin ones
   const gp_Vec pull(iRequest.Pull);
   const double sine = std::sin(iRequest.Angle);
   FacesAlong parting(iRequest.Parting, iRequest.Pull);
