@@ -32,6 +32,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <optional>
 
 #include "fillet/DraftCells.h"
 #include "fillet/DraftedBody.h"
@@ -479,6 +480,21 @@ class MouldDrafter {
     return isCovered || all == 0 ? 0 : AreaOf(iFace) * open / all;
   }
 
+  // Whether a flat wall and the one behind it would meet before the top.
+  bool IsThin(const TopoDS_Face& iFace) const {
+    const BRepAdaptor_Surface surface(iFace, false);
+    if (surface.GetType() != GeomAbs_Plane) return false;
+    double foot = Far;
+    for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next())
+      foot = std::min(foot, _Way.Pull * gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).XYZ()));
+    std::optional<FacesAlong> behind;
+    return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      if (!behind) behind.emplace(_Shape, gp_Dir(iNormal));
+      const double way = _Way.Sine / _Way.Cosine * (_Way.Pull * gp_Vec(iPoint.XYZ()) - foot);
+      return way > Apart && behind->Meet(iPoint, -2 * way, -Apart);
+    });
+  }
+
   void CollectWalls() {
     _Walls.clear();
     _AllWalls.Clear();
@@ -491,10 +507,12 @@ class MouldDrafter {
       const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                               return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
                             });
-      // By taking matter away nothing leaves the mould from under a roof, but for the roof itself.
-      const bool isOpen = _Request.IsAdding || AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-                            return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
-                          });
+      // By taking matter away nothing leaves the mould from under a roof, but for the roof itself. Nor can thin walls lean.
+      const bool isOpen = _Request.IsAdding || (AnyPlace(face,
+                                                         [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                                                           return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+                                                         }) &&
+                                                !IsThin(face));
       if (isGround || isOpen) (isGround ? below : _Walls).push_back(face);
     }
     // Without a parting nothing ends the drafts of walls that reach down there.

@@ -390,6 +390,13 @@ TEST_F(AutoDraft, FeaturesOfWallsStay) {
   EXPECT_GT(hole, 300);
 }
 
+// By 5 degrees the sides of the rib would meet at 5.7 of its height. Its ends lean.
+TEST_F(AutoDraft, ThinWallsStay) {
+  const TopoDS_Shape part = Fuse(Plate, MakeBox({-20, -0.5, 0}, {20, 0.5, 20}));
+  const auto draft = Create(part, 5, Draft::Remove);
+  ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -400 * std::tan(5 * M_PI / 180), 0.01); }), "");
+}
+
 // Without a sharp edge no draft hangs from a line where matter is removed.
 TEST_F(AutoDraft, RoundedPartsLean) {
   const TopoDS_Shape sharp = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));
