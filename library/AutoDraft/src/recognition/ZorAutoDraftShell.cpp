@@ -418,10 +418,11 @@ bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const
     places.push_back(edge->GetStartVertex()->GetMathPoint());
     places.push_back(edge->GetEdgeCurve()->Eval(middle).Point);
   }
-  if (FindHeight(places[0], iParting, _PullingDirection))
-    return std::ranges::any_of(places, [&](const ZorMathPoint& place) {
-      return *FindHeight(place, iParting, _PullingDirection) > Oracle()->Tolerance().Length();
-    });
+  if (FindHeight(places[0], iParting, _PullingDirection)) {
+    const double least = 10 * Oracle()->Tolerance().Length();  // faces that were cut there follow the parting nearly
+    return std::ranges::any_of(
+        places, [&](const ZorMathPoint& place) { return *FindHeight(place, iParting, _PullingDirection) > least; });
+  }
   for (const ZorMathPoint& place : places) {
     const ZorTemporary<ZorBody> point(ZorCreateTopPointXYZ(iParting->GetFactory(), &topData, place.X, place.Y, place.Z));
     try {
