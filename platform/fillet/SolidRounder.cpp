@@ -86,6 +86,7 @@ bool SolidRounderRun::RunRound() {
   if (isAnyRefused) return true;
   ChooseFinishes();
   std::vector<Cluster> ready;
+  std::vector<int> later;
   bool isAnyChanged = false;
   const auto make = [&](Cluster& ioCluster) {
     try {
@@ -101,15 +102,22 @@ bool SolidRounderRun::RunRound() {
     return std::ranges::any_of(pastOpenings, [&](int iFirst) { return RunsOver(_Chains[iFirst], _Chains[iChain]); });
   };
   for (Cluster& cluster : FindClusters()) {
-    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting || isTried(iChain); })) continue;
-    const bool isMade = make(cluster);
-    for (const int chain : cluster.Chains)
-      if (isMade && !_Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
-    if (isMade)
+    if (std::ranges::any_of(cluster.Chains, isTried)) continue;
+    const bool isWaiting = std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting; });
+    if (!isWaiting && make(cluster)) {
+      for (const int chain : cluster.Chains)
+        if (!_Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
       ready.push_back(std::move(cluster));
-    else
-      isAnyChanged = Retry(cluster) || isAnyChanged;
+      continue;
+    }
+    isAnyChanged = (!isWaiting && Retry(cluster)) || isAnyChanged;
+    for (const int chain : cluster.Chains)
+      if (!_Refused.Contains(_Net->GetEdge(_Chains[chain].Of.Edges[0]))) later.push_back(chain);
   }
+  const auto isInTheWay = [&](const Cluster& iCluster) {
+    return std::ranges::any_of(later, [&](int iChain) { return IsRimInTheWay(iCluster, _Chains[iChain]); });
+  };
+  if (isAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
   if (!ready.empty()) {
     // Of those that want the same place the first one gets it.
     const auto countEdges = [&](const Cluster& iCluster) {
@@ -579,6 +587,18 @@ std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() {
 }
 
 // An end that can't be closed gets another finish in the next round; a ribbon without any such end stays sharp.
+// A rim that takes the faces from a longer strip, which would then have no room: it waits too.
+bool SolidRounderRun::IsRimInTheWay(const Cluster& iCluster, const Chain& iLater) const {
+  const Chain& rim = _Chains[iCluster.Chains[0]];
+  if (!rim.IsClosed || iCluster.Chains.size() > 1 || rim.Of.Sign != iLater.Of.Sign || iLater.Way.Patches.empty()) return false;
+  const double length = LengthOf(rim) + 2 * M_PI * rim.Radius;  // of the ball's way, at most
+  if (LengthOf(iLater) <= length) return false;
+  const gp_Vec& start = rim.Way.Patches[0].Stations[0].Centre;
+  const std::vector<StripSpot> own = SpotsNear(rim.Way, start, length), others = SpotsNear(iLater.Way, start, length / 2);
+  StripSpot first, second;
+  return !others.empty() && NearestSpots(own, others, first, second) < 0.1 * rim.Radius;
+}
+
 bool SolidRounderRun::Retry(const Cluster& iCluster) {
   bool isAnyChanged = false;
   for (const int index : iCluster.Chains) {

@@ -121,6 +121,7 @@ class SolidRounderRun {
   void ChooseFinishes();
   void PutOffBalls();
   std::vector<Cluster> FindClusters();
+  bool IsRimInTheWay(const Cluster& iCluster, const Chain& iLater) const;
   bool Retry(const Cluster& iCluster);
   void Refuse(const Chain& iChain);
   double LengthOf(int iEdge) const;

@@ -139,6 +139,15 @@ TEST(SolidRounder, RoundsSlotsThatCross) {
   EXPECT_NEAR(left, VolumeOf(Cut(rounded.Shape, MakeBox({-1, 50, -1}, {101, 101, 51}))), 0.1);
 }
 
+// The notch puts off the long edges. Rims that were rounded before them would take away the room beside them.
+TEST(SolidRounder, RoundsLongEdgesBeforeTheRimsBesideThem) {
+  TopoDS_Shape plate = Cut(MakeBox({0, 0, 0}, {200, 50, 100}), MakeBox({160, 25, -1}, {201, 51, 40}));
+  for (const double x : {50., 110.}) plate = Cut(plate, MakeCylinder({x, 25, -1}, 10, 102));
+  const RoundedSolid rounded = Round(Divide(plate), 9.3, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+}
+
 // Its round walls are splines, which edges follow less closely in some places than in others.
 TEST(SolidRounder, RoundsRimsOfSplineWalls) {
   const TopoDS_Shape part = ReadPart("part-11");
