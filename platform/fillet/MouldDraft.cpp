@@ -959,7 +959,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   const auto draftRest = [&](bool iIsStrict) {
     MouldDrafter drafter = walls;
     if (iIsStrict) drafter.SetStrict();
-    drafter.TurnWalls(isLarge ? 2 : 5);
+    drafter.TurnWalls(isLarge ? 1 : 5);
     if (!isLarge && drafter.HasRest()) drafter.HangStrips(4);
     Result result{drafter.GetDraft()};
     if (result.Draft.Shape.IsNull()) return result;
