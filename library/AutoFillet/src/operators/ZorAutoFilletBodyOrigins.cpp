@@ -199,7 +199,9 @@ void Fillet::ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, c
     }
     ioJournal->ReportCreation(of, face);
   }
-  // Edges and vertices between new faces come from the faces round what these have taken the place of.
+  // Edges and vertices between new faces come from the faces round what these have taken the place of. All are asked for before
+  // the first is reported: the journal's index doesn't outlive that.
+  std::vector<std::pair<ZorCell*, ZorQelJournal::Objects>> created;
   for (const int dimension : {1, 0})
     for (ZorCell* const cell : iTo->GetCells(dimension)) {
       if (iFrom->Contains(cell)) continue;
@@ -210,6 +212,7 @@ void Fillet::ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, c
         for (ZorGeometry* const origin : origins[face])
           around.Append(ZorTopTools::GetBorderedFaces(static_cast<ZorCell*>(origin), iFrom));
       around.RemoveDuplicates();
-      if (around.Size() > 0) ioJournal->ReportCreation(around, cell);
+      if (around.Size() > 0) created.emplace_back(cell, around);
     }
+  for (const auto& [cell, around] : created) ioJournal->ReportCreation(around, cell);
 }
