@@ -2,6 +2,7 @@
 #include <Geom2d_Line.hxx>
 #include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <deque>
 #include <set>
 
 #include "cut/TrimSewRun.h"
@@ -29,7 +30,7 @@ std::vector<std::vector<TrimSewRun::Use>> TrimSewRun::ReadLoops(const TargetFace
 // asked.
 void TrimSewRun::ChoosePieces() {
   std::vector<std::vector<int>> equals(_Pieces.size());  // within the touched faces; in all others every piece is like the next
-  std::vector<int> settled;
+  std::deque<int> settled;                               // the next ones first, so that answers meet halfway
   std::vector<bool> isPassed(_Faces.size(), false);
   bool isFine = true;
   // Each answer is known by the vertex that it comes from. Of those that disagree the wrong one does so with most.
@@ -50,8 +51,8 @@ void TrimSewRun::ChoosePieces() {
   };
   const auto spread = [&] {
     while (!settled.empty()) {
-      const int next = settled.back();
-      settled.pop_back();
+      const int next = settled.front();
+      settled.pop_front();
       const Fate fate = _Pieces[next].Lot;
       for (const int other : equals[next]) settle(other, fate, sourceOf[next]);
       for (const int face : _Edges[_Pieces[next].Origin].Faces) {

@@ -121,6 +121,7 @@ class BallMarch {
         continue;
       }
       if (_Opening) return BallEnd::Border;
+      if (IsFadingAt(exit)) return BallEnd::Flat;
       const bool isOpening = isSmooth ? _Now.Fit == BallFit::Tight : _Roller.IsOpening(exit.Border);
       const bool isPassing = isOpening && !IsOver() && !_IsEnding && _Roller.LongestOpening > 0;
       if (isSmooth && !isPassing) return EndBy(_Now.Fit);
@@ -151,6 +152,14 @@ class BallMarch {
     _IsBeyond[_Opening->Contact] = false;
     _Opening.reset();
     _EndBorder = -1;
+  }
+
+  // Where the edge between both supports fades out the contacts may meet on it before the faces are one.
+  bool IsFadingAt(const BallRoller::Exit& iExit) const {
+    constexpr double smallAngle = 0.1;
+    const int mate = _Net.GetBorder(iExit.Border).Mate;
+    return _Roller._Contacts == 2 && !IsOver() && mate >= 0 && _Net.GetBorder(mate).Face == _Now.On[1 - iExit.Contact].Face &&
+           _Now.Normal[0].Angle(_Now.Normal[1]) < smallAngle;
   }
 
   double Tolerance() const { return 2e-5 * _Size; }

@@ -172,7 +172,7 @@ bool BallRoller::CompleteContacts(BallStation& ioStation, const SurfacePoint (&i
 
 // At an end of the edge between the faces, ahead and no farther than the strip's narrowing lets expect.
 BallStation BallRoller::FindTip(const BallStation& iLast) const {
-  constexpr double noAngle = 1e-4;
+  constexpr double noAngle = 1e-3;
   const double narrowing = (iLast.Normal[0] - iLast.Normal[1]) * (iLast.Turn[1] - iLast.Turn[0]);
   const double reach = 3 * (iLast.Normal[0] - iLast.Normal[1]).SquareMagnitude() / narrowing;
   BallStation best;

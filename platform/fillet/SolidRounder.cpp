@@ -32,7 +32,7 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<E
 }
 
 RoundedSolid SolidRounderRun::Run() {
-  constexpr int mostRounds = 40;
+  const int mostRounds = 40 + int(_Asked.size()) / 2;
   try {
     for (int round = 0; round < mostRounds && !_Asked.empty() && RunRound(); ++round) {
     }
@@ -128,12 +128,7 @@ bool SolidRounderRun::RunRound() {
     std::ranges::stable_sort(ready, std::greater(), countEdges);
     const TopoDS_Shape before = _Solid;
     if (!JoinCaps(ready)) Sew(ready);
-    if (!_Solid.IsSame(before)) {  // the cells have new numbers
-      _Stops.clear();
-      _Narrow.clear();
-      _Safe.clear();
-      _Cycle = 0;
-    }
+    if (!_Solid.IsSame(before)) _Cycle = 0;
     return true;
   }
   if (isAnyChanged) return true;
@@ -147,6 +142,7 @@ void SolidRounderRun::ReadSolid() {
   _Net = std::make_unique<FaceNet>(_Solid, 1e-3 * smallest);
   _Vertices.Clear();
   _Boxes.clear();
+  _CutOff.clear();
   TopExp::MapShapes(_Solid, TopAbs_VERTEX, _Vertices);
   _EdgesAt.assign(_Vertices.Extent() + 1, {});
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
@@ -232,7 +228,7 @@ void SolidRounderRun::FindTips(int iChain) {
 
 BallRoller SolidRounderRun::MakeRoller(const Chain& iChain, double iRadius) const {
   BallRoller roller(*_Net, iRadius, iChain.Of.Sign);
-  if (!_Narrow.contains(iChain.Of.Edges[0])) return roller;
+  if (!IsMarked(_Narrow, iChain)) return roller;
   roller.Allowed[0].assign(_Net->GetFaceCount(), 0);
   for (const int edge : iChain.Of.Edges)
     for (const int border : _Net->BordersOf(edge)) roller.Allowed[0][_Net->GetBorder(border).Face] = 1;
@@ -245,9 +241,8 @@ bool SolidRounderRun::Roll(Chain& ioChain) const {
   double size = places.empty() ? ioChain.Radius : 0;
   for (const RadiusPlace& place : places) size += place.Radius / double(places.size());
   BallRoller roller = MakeRoller(ioChain, size);
-  roller.Overrun = ioChain.IsClosed ? 0 : (_Long.Contains(_Net->GetEdge(ioChain.Of.Edges[0])) ? 16 : 4) * ioChain.Radius;
-  const bool isShut = std::ranges::any_of(ioChain.Of.Edges, [&](int iEdge) { return _Shut.Contains(_Net->GetEdge(iEdge)); });
-  if (places.empty() && !isShut) roller.LongestOpening = 3 * ioChain.Radius;
+  roller.Overrun = ioChain.IsClosed ? 0 : (IsMarked(_Long, ioChain) ? 16 : 4) * ioChain.Radius;
+  if (places.empty() && !IsMarked(_Shut, ioChain)) roller.LongestOpening = 3 * ioChain.Radius;
   std::vector<std::pair<double, int>> edges;
   for (const int edge : ioChain.Of.Edges)
     edges.emplace_back(-GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge))), edge);
@@ -459,7 +454,7 @@ bool SolidRounderRun::KeepRolled(int iChain) {
     if (std::ranges::any_of(_EdgesAt[tip.Vertex], [&](int iEdge) {
           return std::ranges::find(whole, iEdge) != whole.end() && std::ranges::find(passed, iEdge) == passed.end();
         }))
-      _Stops.insert({tip.Vertex, tip.Edge});
+      _CutOff.insert({tip.Vertex, tip.Edge});
   AlignTips(chain);
   // Between its stops the ball may have room again.
   std::vector<SharpChain> rest;
@@ -500,7 +495,7 @@ void SolidRounderRun::ChooseFinishes() {
       const int same = counts[chain.Of.Sign], other = counts[-chain.Of.Sign], dead = _Dead[vertex];
       const bool isAlone = dead == 0 && endings.size() == 3;
       tip.How = Finish::Stop;
-      if (_Stops.contains({vertex, tip.Edge})) continue;
+      if (IsToStop(vertex, tip.Edge)) continue;
       if (_Steps.contains(vertex)) {
         tip.How = Finish::Step;
       } else if (FindTurn(vertex)) {
@@ -609,12 +604,40 @@ bool SolidRounderRun::Retry(const Cluster& iCluster) {
     for (const Tip& tip : chain.Tips) {
       if (!tip.IsBad || tip.How == Finish::Stop) continue;
       isHelped = true;
-      if (tip.IsShort && _Long.Add(_Net->GetEdge(chain.Of.Edges[0]))) continue;
-      if (tip.How != Finish::Cap || !_Narrow.insert(chain.Of.Edges[0]).second) _Stops.insert({tip.Vertex, tip.Edge});
+      if (tip.IsShort && Mark(_Long, chain)) continue;
+      if (tip.How != Finish::Cap || !Mark(_Narrow, chain)) LetStop(tip);
     }
-    if (!isHelped) Refuse(chain);
+    if (isHelped) continue;
+    // Where it can't even stop its last edge stays sharp.
+    const auto isLost = [](const Tip& iTip) { return iTip.IsBad && iTip.How == Finish::Stop; };
+    if (const auto lost = std::ranges::find_if(chain.Tips, isLost); lost != std::end(chain.Tips) && chain.Of.Edges.size() > 1)
+      _Refused.Add(_Net->GetEdge(lost->Edge));
+    else
+      Refuse(chain);
   }
   return isAnyChanged;
+}
+
+bool SolidRounderRun::IsMarked(const TopTools_MapOfShape& iMarks, const Chain& iChain) const {
+  return std::ranges::any_of(iChain.Of.Edges, [&](int iEdge) { return iMarks.Contains(_Net->GetEdge(iEdge)); });
+}
+bool SolidRounderRun::Mark(TopTools_MapOfShape& ioMarks, const Chain& iChain) const {
+  if (IsMarked(ioMarks, iChain)) return false;
+  for (const int edge : iChain.Of.Edges) ioMarks.Add(_Net->GetEdge(edge));
+  return true;
+}
+
+bool SolidRounderRun::IsToStop(int iVertex, int iEdge) const {
+  const TopTools_ListOfShape* const vertices = _Stops.Seek(_Net->GetEdge(iEdge));
+  const auto isTip = [&](const TopoDS_Shape& iKnown) { return iKnown.IsSame(_Vertices(iVertex)); };
+  return _CutOff.contains({iVertex, iEdge}) || (vertices && std::any_of(vertices->begin(), vertices->end(), isTip));
+}
+bool SolidRounderRun::LetStop(const Tip& iTip) {
+  if (IsToStop(iTip.Vertex, iTip.Edge)) return false;
+  const TopoDS_Edge& edge = _Net->GetEdge(iTip.Edge);
+  if (!_Stops.IsBound(edge)) _Stops.Bind(edge, {});
+  _Stops.ChangeFind(edge).Append(_Vertices(iTip.Vertex));
+  return true;
 }
 
 void SolidRounderRun::Refuse(const Chain& iChain) {

@@ -31,7 +31,10 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
   if (!isSound) return false;
   for (const int index : ioCluster.Chains)
     for (int tip = 0; tip < 2 && !_Chains[index].IsClosed; ++tip)
-      if (_Chains[index].Tips[tip].How == Finish::Stop && !CutBack(index, tip)) return false;
+      if (_Chains[index].Tips[tip].How == Finish::Stop && !CutBack(index, tip)) {
+        _Chains[index].Tips[tip].IsBad = true;
+        return false;
+      }
   for (const int index : ioCluster.Chains) {
     Chain& chain = _Chains[index];
     for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip)
@@ -55,13 +58,25 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
           if (const StripFaces& cells = _Chains[ending.Chain].Cells; ending.Chain != index && !cells.Faces.empty())
             tip.End.Edge = cells.Ends[ending.Tip].Edge;
     MakeCells(chain, ioCluster);
+    // On a short edge both ends may cross each other.
+    const auto isTurned = [](const StripTrack& iTrack) {
+      double from, to;
+      BRep_Tool::Range(iTrack.Edge, from, to);
+      return from >= to;
+    };
+    if (std::ranges::any_of(chain.Cells.Tracks, isTurned)) {
+      chain.IsRefused = true;
+      for (Tip& tip : chain.Tips) tip.IsBad = tip.How == Finish::Cap;
+      isSound = false;
+      break;
+    }
     const double length = LengthOf(chain);
     double left = 0, rims = 0;
     for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip) {
       if (chain.Tips[tip].How != Finish::Stop) continue;
       const TopoDS_Face face = MakeStop(chain, tip);
       if (face.IsNull()) {
-        chain.IsRefused = true;
+        chain.IsRefused = chain.Tips[tip].IsBad = true;
         isSound = false;
         break;
       }
@@ -395,7 +410,7 @@ bool SolidRounderRun::MakeCap(Chain& ioChain, int iTip) const {
 
 // Whether the edge fades out there, and the ball came as near as it can.
 bool SolidRounderRun::RunsOut(const Chain& iChain, int iTip) const {
-  constexpr double noAngle = 1e-4;
+  constexpr double noAngle = 1e-3;
   if (iChain.IsClosed || iChain.Way.IsFlat || iChain.Way.Ends[iTip] != BallEnd::Flat) return false;
   const int edge = iChain.Tips[iTip].Edge;
   TopoDS_Vertex ends[2];

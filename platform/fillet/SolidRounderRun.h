@@ -123,7 +123,12 @@ class SolidRounderRun {
   std::vector<Cluster> FindClusters();
   bool IsRimInTheWay(const Cluster& iCluster, const Chain& iLater) const;
   bool Retry(const Cluster& iCluster);
+  bool IsMarked(const TopTools_MapOfShape& iMarks, const Chain& iChain) const;
+  bool Mark(TopTools_MapOfShape& ioMarks, const Chain& iChain) const;  // false where it was
+  bool IsToStop(int iVertex, int iEdge) const;
+  bool LetStop(const Tip& iTip);  // false where it did
   void Refuse(const Chain& iChain);
+  void RefuseAt(const Chain& iChain, const Bnd_Box& iPlace);
   double LengthOf(int iEdge) const;
   double LengthOf(const Chain& iChain) const;
 
@@ -186,7 +191,7 @@ class SolidRounderRun {
 
   // Sewing (SolidRounderSew.cpp)
   bool JoinCaps(const std::vector<Cluster>& iClusters);
-  void Sew(const std::vector<Cluster>& iClusters);
+  void Sew(const std::vector<Cluster>& iClusters, bool iIsRest = false);
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
   std::vector<TopoDS_Shape> FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
                                       const std::vector<TopoDS_Shape>& iNewFaces) const;
@@ -206,7 +211,10 @@ class SolidRounderRun {
   TopTools_MapOfShape _Refused;
   TopTools_MapOfShape _Shut;        // edges whose strips end at openings: past them they couldn't be sewn
   TopTools_MapOfShape _TriedSteps;  // by the first edge of the convex chain
-  TopTools_MapOfShape _Long;        // first edges of chains whose strips go on farther beyond their ends
+  // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, and whose
+  // stops aren't risky.
+  TopTools_MapOfShape _Long, _Narrow, _Safe;
+  TopTools_DataMapOfShapeListOfShape _Stops;  // edges, with the vertices before which their strips stop
   std::vector<RoundedSolid::Link> _Links;
 
   // Of the solid as it is now
@@ -220,10 +228,8 @@ class SolidRounderRun {
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
   std::map<int, Step> _Steps;                   // by vertex
   std::vector<TightTurn> _Turns;
-  std::set<std::pair<int, int>> _Stops;  // vertex and edge
-  std::set<int> _Narrow;                 // chains, by their first edge, that keep to the faces beside them
-  std::set<int> _Safe;                   // those whose stops aren't risky
-  TrimSewCuts _Cuts;                     // of strips in it
-  bool _IsChanged = false;               // since this was read
-  int _Cycle = 0;                        // all wait for each other: 1 balls at corners wait too, 2 none does
+  std::set<std::pair<int, int>> _CutOff;  // vertex and edge, where the ball has room no farther
+  TrimSewCuts _Cuts;                      // of strips in it
+  bool _IsChanged = false;                // since this was read
+  int _Cycle = 0;                         // all wait for each other: 1 balls at corners wait too, 2 none does
 };

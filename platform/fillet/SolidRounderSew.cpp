@@ -109,7 +109,7 @@ bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
 
 // All clusters at once; where that fails those away from the bad cells first, then halves. Of a single cluster the strip that the
 // trouble lies at stays sharp, the others try again in the next round.
-void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
+void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (iClusters.empty()) return;
   std::vector<TopoDS_Shape> faces;
   TrimSewOptions options;
@@ -145,8 +145,8 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
   if (iClusters.size() > 1) {
     std::vector<Cluster> good, blamed;
     for (const Cluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
-    if (!blamed.empty() && !good.empty()) {
-      Sew(good);
+    if (!blamed.empty() && !good.empty() && !iIsRest) {
+      Sew(good, true);
       for (const Cluster& cluster : blamed) Sew({cluster});
       return;
     }
@@ -171,26 +171,25 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters) {
   }
   bool isAnyRisky = false;
   for (const int chain : iClusters[0].Chains)
-    if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsRisky))
-      isAnyRisky = _Safe.insert(_Chains[chain].Of.Edges[0]).second || isAnyRisky;
+    if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsRisky)) isAnyRisky = Mark(_Safe, _Chains[chain]) || isAnyRisky;
   if (isAnyRisky) return;
   for (const int chain : iClusters[0].Chains)
     for (const Tip& tip : _Chains[chain].Tips)
-      if (tip.How == Finish::Point || tip.How == Finish::Step)
-        isAnyRisky = _Stops.insert({tip.Vertex, tip.Edge}).second || isAnyRisky;
+      if (tip.How == Finish::Point || tip.How == Finish::Step) isAnyRisky = LetStop(tip) || isAnyRisky;
   if (isAnyRisky) return;
   if (StopAtCorner(iClusters[0], badPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.
   if (badPlaces.empty()) badPlaces.emplace_back().SetWhole();
   std::ranges::sort(badPlaces, {}, [](const Bnd_Box& iPlace) { return iPlace.IsWhole() ? 1e300 : iPlace.SquareExtent(); });
   const Chain* worst = nullptr;
-  for (std::size_t place = 0; place < badPlaces.size() && !worst; ++place)
+  std::size_t place = 0;
+  for (; place < badPlaces.size() && !worst; ++place)
     for (const int index : iClusters[0].Chains)
       if (const Chain& chain = _Chains[index];
           !BoxOf(chain.Cells.Faces).IsOut(badPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
         worst = &chain;
-  for (const int chain : iClusters[0].Chains)
-    if (!worst || &_Chains[chain] == worst) Refuse(_Chains[chain]);
+  if (worst) return RefuseAt(*worst, badPlaces[place - 1]);
+  for (const int chain : iClusters[0].Chains) Refuse(_Chains[chain]);
 }
 
 // False where no strip runs past an opening.
@@ -216,21 +215,42 @@ bool SolidRounderRun::RunsOver(const Chain& iChain, const Chain& iOther) const {
   return NearestSpots(SpotsNear(iChain.Way, spot->Point, iChain.Radius), place, own, other) < 0.02 * iChain.Radius;
 }
 
-// Where the trouble lies at a corner the strips end before it, each for itself. The smallest bad cell tells the place. False
-// where there is no such corner.
+// Only the edges beside the place, if it is small.
+void SolidRounderRun::RefuseAt(const Chain& iChain, const Bnd_Box& iPlace) {
+  constexpr int samples = 32;
+  const double reach = 3 * iChain.Radius;
+  std::vector<int> near;
+  if (!iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach)
+    for (const int edge : iChain.Of.Edges) {
+      const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+      const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / samples;
+      for (int k = 0; k <= samples && (near.empty() || near.back() != edge); ++k) {
+        Bnd_Box beside;
+        beside.Set(curve.Value(from + k * step));
+        beside.Enlarge(reach);
+        if (!beside.IsOut(iPlace)) near.push_back(edge);
+      }
+    }
+  if (near.empty()) return Refuse(iChain);
+  for (const int edge : near) _Refused.Add(_Net->GetEdge(edge));
+}
+
+// Where trouble lies at a corner the strips end before it, each for itself. Small bad cells tell the places. False where there is
+// no such corner.
 bool SolidRounderRun::StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
-  if (iBadPlaces.empty()) return false;
-  const Bnd_Box& place = *std::ranges::min_element(iBadPlaces, {}, [](const Bnd_Box& iBox) { return iBox.SquareExtent(); });
   bool isAnyNew = false;
   for (const int index : iCluster.Chains) {
     const Chain& chain = _Chains[index];
     const double reach = 3 * chain.Radius;
     for (const Tip& tip : chain.Tips) {
-      if (tip.Edge < 0 || tip.How == Finish::Stop || place.SquareExtent() > reach * reach) continue;
+      if (tip.Edge < 0 || tip.How == Finish::Stop) continue;
       Bnd_Box corner;
       corner.Set(BRep_Tool::Pnt(TopoDS::Vertex(_Vertices(tip.Vertex))));
       corner.Enlarge(reach);
-      if (!corner.IsOut(place)) isAnyNew = _Stops.insert({tip.Vertex, tip.Edge}).second || isAnyNew;
+      if (std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
+            return !iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach && !corner.IsOut(iPlace);
+          }))
+        isAnyNew = LetStop(tip) || isAnyNew;
     }
   }
   return isAnyNew;

@@ -43,7 +43,7 @@ std::vector<SolidRounderRun::Step> SolidRounderRun::FindSteps() {
   for (const auto& [vertex, endings] : _Endings) {
     if (endings.size() != 2 || endings[0].Chain == endings[1].Chain || _Dead[vertex] > 0) continue;
     const auto isSharp = [&](int iEdge) { return _Signs[iEdge] != 0; };
-    const auto isStopped = [&](const Ending& iEnding) { return _Stops.contains({vertex, iEnding.Edge}); };
+    const auto isStopped = [&](const Ending& iEnding) { return IsToStop(vertex, iEnding.Edge); };
     if (std::ranges::count_if(_EdgesAt[vertex], isSharp) != 2 || std::ranges::any_of(endings, isStopped)) continue;
     Step step{vertex, {endings[0].Chain, endings[1].Chain}, {}, {}};
     if (_Chains[step.Chains[0]].Of.Sign > 0) std::swap(step.Chains[0], step.Chains[1]);
@@ -143,13 +143,7 @@ bool SolidRounderRun::RoundSteps(const std::vector<Step>& iSteps) {
     }
     if (MakeStep(step, cluster)) ready.push_back(std::move(cluster));
   }
-  const TopoDS_Shape before = _Solid;
   Sew(ready);
-  if (!_Solid.IsSame(before)) {
-    _Stops.clear();
-    _Narrow.clear();
-    _Safe.clear();
-  }
   return isAnyNew;
 }
 

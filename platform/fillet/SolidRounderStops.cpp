@@ -97,7 +97,7 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   // just sharp enough for a stop that can be sewn, if it is anywhere.
   constexpr int mostTries = 48, fineTries = 24, halvings = 6;
   constexpr double safeDepth = 0.008, safeGap = 0.1;  // in radii; sewing moves things by 0.002
-  const bool isSafe = _Safe.contains(chain.Of.Edges[0]);
+  const bool isSafe = IsMarked(_Safe, chain);
   const double leastDepth = isSafe ? safeDepth : safeDepth / 2, least = back + safeGap * radius;
   const auto placeAt = [&](double iBack) -> std::optional<StripPlace> {
     StripSpot spot;

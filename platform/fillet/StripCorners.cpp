@@ -90,6 +90,29 @@ static TopoDS_Wire MakeRingWire(const std::vector<TopoDS_Edge>& iRing, bool iIsT
   return wire;
 }
 
+// Axes of a ball whose seam and poles lie far from a ring of nearly half its size: the seam behind what the ring surrounds, the
+// poles where there is most room.
+static gp_Ax3 FindRoomyAxes(const gp_Pnt& iCentre, const std::vector<gp_Vec>& iRing) {
+  constexpr int turns = 36;
+  gp_Vec area, sum;
+  for (std::size_t k = 0; k < iRing.size(); ++k) {
+    area += iRing[k] ^ iRing[(k + 1) % iRing.size()];
+    sum += iRing[k];
+  }
+  const gp_Ax2 behind(iCentre, gp_Dir(area * sum > 0 ? area.Reversed() : area));
+  gp_Vec pole;
+  double most = -1;
+  for (int k = 0; k < turns; ++k) {
+    const gp_Vec way = gp_Vec(behind.XDirection()).Rotated(behind.Axis(), M_PI * k / turns);
+    double room = 1;
+    for (const gp_Vec& point : iRing) room = std::min(room, 1 - std::abs(point.Normalized() * way));
+    if (room <= most) continue;
+    most = room;
+    pole = way;
+  }
+  return gp_Ax3(iCentre, gp_Dir(pole), behind.Direction());
+}
+
 TopoDS_Face MakeBallFace(const gp_Vec& iCentre, double iRadius, double iSign, const std::vector<TopoDS_Edge>& iArcs) {
   const std::vector<TopoDS_Edge> ring = ArrangeRing(iArcs);
   if (ring.empty()) return {};
@@ -100,7 +123,19 @@ TopoDS_Face MakeBallFace(const gp_Vec& iCentre, double iRadius, double iSign, co
   // The seam lies behind, and one corner on the equator, far from the poles.
   const gp_Dir x(middle.Reversed());
   const gp_Vec z = gp_Vec(x) ^ fromCentre(BRep_Tool::Pnt(TopExp::FirstVertex(ring[0], true)));
-  const gp_Ax3 axes(gp_Pnt(iCentre.XYZ()), z.Magnitude() > 1e-3 * iRadius ? gp_Dir(z) : gp_Ax2(gp_Pnt(), x).XDirection(), x);
+  gp_Ax3 axes(gp_Pnt(iCentre.XYZ()), z.Magnitude() > 1e-3 * iRadius ? gp_Dir(z) : gp_Ax2(gp_Pnt(), x).XDirection(), x);
+  std::vector<gp_Vec> points;
+  for (const TopoDS_Edge& edge : ring) {
+    constexpr int steps = 24;
+    double from, to;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+    if (edge.Orientation() == TopAbs_REVERSED) std::swap(from, to);
+    for (int j = 0; j < steps; ++j) points.push_back(fromCentre(curve->Value(from + (to - from) * j / steps)));
+  }
+  const auto isAtSeam = [&](const gp_Vec& iPoint) {  // or at a pole
+    return iPoint * axes.XDirection() > 0 && std::abs(iPoint * axes.YDirection()) < 0.2 * iRadius;
+  };
+  if (std::ranges::any_of(points, isAtSeam)) axes = FindRoomyAxes(gp_Pnt(iCentre.XYZ()), points);
   BRep_Builder make;
   TopoDS_Face face;
   const Handle(Geom_Surface) sphere = new Geom_SphericalSurface(axes, iRadius);

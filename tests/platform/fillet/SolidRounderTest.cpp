@@ -5,8 +5,13 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <Geom_BezierSurface.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
@@ -177,6 +182,49 @@ TEST(SolidRounder, StopsBeforeAnEdgeFadesOut) {
     });
     EXPECT_TRUE(rounded.Left.empty());
     EXPECT_TRUE(IsValid(rounded.Shape));
+  }
+}
+
+// The ball in a slender tip leaves nearly half of itself.
+TEST(SolidRounder, RoundsSharpTips) {
+  const gp_Pnt tip(3, 3, 27), feet[3] = {{0, 0, 0}, {12, 0, 0}, {0, 9, 0}};  // over the middle of the circle within
+  std::vector<std::array<gp_Pnt, 3>> faces{{feet[0], feet[1], feet[2]}};
+  for (int k = 0; k < 3; ++k) faces.push_back({feet[k], feet[(k + 1) % 3], tip});
+  const double radius = 0.3, lean = std::atan(3.0 / 27);
+  const RoundedSolid rounded = Round(MakeOfTriangles(faces), radius, [](const gp_Pnt& iMiddle) { return iMiddle.Z() > 1; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_NEAR(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(tip).Vertex(), rounded.Shape).Value(),
+              radius / std::sin(lean) - radius, 1e-6);
+}
+
+// A block whose top bends down beside y = 0, less and less until it is flat at x = 40.
+static TopoDS_Shape MakeFadingEdge() {
+  TColgp_Array2OfPnt poles(1, 3, 1, 2);
+  for (int i = 1; i <= 3; ++i)
+    for (int j = 1; j <= 2; ++j) poles(i, j) = gp_Pnt(20 * (i - 1), 20 * (j - 1), i == 1 && j == 2 ? -15 : 0);
+  const TopoDS_Face bent = BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-7).Face();
+  const TopoDS_Shape below = BRepPrimAPI_MakePrism(bent, gp_Vec(0, 0, -20)).Shape();
+  ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(below, MakeBox({0, -20, -20}, {80, 0, 0})), MakeBox({40, 0, -20}, {80, 20, 0})));
+  unify.Build();
+  return unify.Shape();
+}
+
+TEST(SolidRounder, StripsRunOutWithTheirEdge) {
+  const auto isOnTop = [](const gp_Pnt& iPoint) {
+    return iPoint.X() > 1 && iPoint.X() < 79 && std::abs(iPoint.Y()) < 19 && iPoint.Z() > -15;
+  };
+  for (const double radius : {2., 5., 12.}) {
+    const RoundedSolid rounded = Round(MakeFadingEdge(), radius, isOnTop);
+    EXPECT_TRUE(rounded.Left.empty()) << radius;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << radius;
+    const FaceNet net(rounded.Shape, 1e-3);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
+      if (net.BordersOf(edge).empty()) continue;  // nothing but the point
+      const BRepAdaptor_Curve curve(net.GetEdge(edge));
+      const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+      EXPECT_TRUE(!isOnTop(middle) || net.IsSmooth(net.BordersOf(edge)[0])) << radius;
+    }
   }
 }
 
