@@ -133,7 +133,8 @@ bool ToolTrimmer::CutAlong(const std::vector<TopoDS_Edge>& iOutline, const std::
   TopTools_ListOfShape arguments, tools;
   arguments.Append(_Tool);
   for (const TopoDS_Edge& line : iOutline) tools.Append(line);
-  for (const TopoDS_Face& neighbour : iNeighbours) tools.Append(neighbour);
+  // Parts of one shape aren't cut by each other: for wide faces that would take nearly all the time, and nobody asks for it.
+  if (!iNeighbours.empty()) tools.Append(Gather(iNeighbours));
   if (tools.IsEmpty()) return false;
   ShapeSplitting splitting(arguments, tools, _Tolerance);
   if (!splitting.IsDone()) return false;
