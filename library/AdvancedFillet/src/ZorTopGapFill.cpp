@@ -46,11 +46,12 @@ ZorBody* ZorTopGapFillFunctionTqv(ZorGeoFactory* iFactory, ZorTopData* iTopData,
 }();
 
 int Impl::RunOperator() {
-  if (!_Parting) return 0;
-  if (!GetFactory() || !_Body || !_Caps[0] || !_Caps[1] || !*_Parting) {
+  const bool lacksParting = _Parting && !*_Parting;
+  if (!GetFactory() || !_Body || !_Caps[0] || !_Caps[1] || lacksParting) {
     ZorQelnull();
     return 1;
   }
+  if (!_Parting) return 0;
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
   ZorTopData topData(GetTopData()->GetSoftwareConfiguration(), journal);
   ZorBody* const filled = FillGap(topData);

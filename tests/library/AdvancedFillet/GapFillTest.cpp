@@ -65,6 +65,9 @@ TEST_F(GapFill, ClosesTheGapTwiceInARow) {
         ZorCreateTopGapFill(Factory, &Data, body, FindFace(body, {40, 0, height}), FindFace(body, {60, 0, height})));
     EXPECT_EQ(fill->Run(), 0) << name;
     EXPECT_EQ(fill->GetResultBody(), nullptr) << name;  // without a parting
+    const std::unique_ptr<ZorTopGapFill> lacking(
+        ZorCreateTopGapFill(Factory, &Data, body, FindFace(body, {40, 0, height}), nullptr));
+    EXPECT_EQ(lacking->Run(), 1) << name;
     fill->SetPartingElement(Wall);
     for (int run = 0; run < 2; run++) {
       int status = -1;
