@@ -28,6 +28,8 @@ class ZorBrindleTested ZorAutoBaseHardZoneConstructor : public ZorAutoBaseConstr
   bool SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioContainer,
                            const ZorListPtr<ZorAutoBaseTrack>& iTracks, const ZorRawCollint& iEnds,
                            const ZorListPtr<ZorAutoBaseLinearZoneInit>& iInits) const;
+  // Before a body goes that tracks of the zone were laid on: the next constructor finds them free.
+  void ReleaseTracks(const ZorPersistentBody* iBody) const;
 
  private:
   ZorAutoBaseHardZone* _HardZone = nullptr;

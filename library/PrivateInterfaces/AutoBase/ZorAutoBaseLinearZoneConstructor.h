@@ -40,7 +40,6 @@ class ZorBrindleTested ZorAutoBaseLinearZoneConstructor : public ZorAutoBaseHard
 
  private:
   bool BindEnd(ZorAutoBaseThreadContext* iContext, int iEnd, const Surfaces& iSurfaces, ZorPersistentBody* iBody) const;
-  void ReleaseEnds() const;
   void ReportFreeEnds(ZorPersistentCellsJournal* ioCellsJournal) const;
 
   ZorAutoBaseLinearZone* _LinearZone = nullptr;

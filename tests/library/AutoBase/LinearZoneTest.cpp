@@ -286,6 +286,11 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
     side->GetConstructor()->Build(&construction, nullptr);
     ASSERT_EQ(side->GetStatus(), ZorAutoFilletBuilt);
   }
+  // Not as long as one of them doesn't know where it ends.
+  ZorPersistentVertex* const end = std::exchange(plus.GetVertex(1)->_Vertex, nullptr);
+  zone->GetConstructor()->Build(&construction, nullptr);
+  EXPECT_NE(zone->GetStatus(), ZorAutoFilletBuilt);
+  plus.GetVertex(1)->_Vertex = end;
   zone->GetConstructor()->Build(&construction, nullptr);
   ASSERT_EQ(zone->GetStatus(), ZorAutoFilletBuilt);
   double area = 0;

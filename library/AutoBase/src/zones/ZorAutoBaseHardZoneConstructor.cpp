@@ -95,6 +95,13 @@ bool Frame::SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersisten
   return areAllFound;
 }
 
+void Frame::ReleaseTracks(const ZorPersistentBody* iBody) const {
+  ZorListPtr<ZorAutoBaseTrack> tracks;
+  _HardZone->GetTracks(tracks);
+  for (ZorAutoBaseTrack* const track : tracks)
+    if (track && track->GetReferenceBody() == iBody) track->SetGeoTrack(nullptr);
+}
+
 const char* FillZone::GetClassNameW() const { return "ZorAutoBaseFillZoneConstructor"; }
 const char* FillZone::GetClassDesc() { return "PowerFill"; }
 void FillZone::CreateTrackConstructor(ZorAutoBasePolyLineExtractTrack* iTrack) { iTrack->CreateBasicConstructor(); }

@@ -92,12 +92,6 @@ bool Frame::BindEnd(ZorAutoBaseThreadContext* iContext, int iEnd, const Surfaces
   return true;
 }
 
-// Their edges go with the surface. A constructor that comes after this one finds them free.
-void Frame::ReleaseEnds() const {
-  for (const int end : ends)
-    if (ZorAutoBaseLinkTrack* const link = _LinearZone->GetEndLinkTrack(end)) link->SetGeoTrack(nullptr);
-}
-
 void Frame::ReportFreeEnds(ZorPersistentCellsJournal* ioCellsJournal) const {
   if (!ioCellsJournal || !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal)) return;
   for (const int end : ends) {
@@ -131,7 +125,7 @@ void Frame::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJo
       capLengths[place] = ComputeCapExtrapolationLength(wire.get());
     }
     if (_BindsEnds && !BindEnd(context, ends[place], surfaces, body.get())) {
-      ReleaseEnds();
+      ReleaseTracks(body.get());
       return ZorQelnull();
     }
   }
@@ -144,7 +138,7 @@ void Frame::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJo
   ZorPersistentBody* const target = iContext->ReadConstructionBody();
   if (target && !body->MergeBodyInto(context, target)) {
     Trace("#t : Merge failed (#o)", _LinearZone);
-    ReleaseEnds();
+    ReleaseTracks(body.get());
     return SetFailure();
   }
   _LinearZone->SetPersistentShell(shell, GetDisplayGroup());
@@ -251,9 +245,18 @@ ZorPersistentBody* Blend::CreateSurfaces(ZorAutoBaseConstructionContext* iContex
       AutoFilletTrace("Curve creation error A");
       return nullptr;
     }
+    bool hasEnds = true;
+    for (const int end : ends) {
+      const ZorAutoBaseGeoVertex* const vertex = side.Track->GetVertex(end);
+      if (!vertex) {
+        ZorQelnull();
+        return nullptr;
+      }
+      hasEnds = hasEnds && vertex->_Vertex;
+    }
     side.Wire.reset(geoTrack->CreateEdgesBody(context, geoTrack->GetReferenceBody()));
     side.Support.reset(side.Track->GetSupport()->CreateBody(context, side.Track->GetBody()));
-    if (!side.Wire || !side.Support) {
+    if (!side.Wire || !side.Support || !(hasEnds || side.Track->IsClosed())) {
       AutoFilletTrace("Curve creation error B");
       return nullptr;
     }

@@ -239,11 +239,15 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
   Fillet fillet;
   if (ZorAUTOOPDEBUG::AreMultiCvZoneDisabled() || !AreNeighboursReady() || !Round(context, fillet)) return SetFailure();
-  if (!BindTracks(context, fillet) || !SetNeighbourTrackEndVertices(context, fillet.Body.get())) return SetFailure();
   ZorPersistentBody* const target = iContext->ReadConstructionBody();
-  if (target && !fillet.Body->MergeBodyInto(context, target)) return SetFailure();
-  ZorPersistentShell* const shell = fillet.Body->CreatePersistentShell(context, 1);
-  if (!shell) return SetFailure();
+  ZorPersistentShell* const shell = BindTracks(context, fillet) && SetNeighbourTrackEndVertices(context, fillet.Body.get()) &&
+                                            (!target || fillet.Body->MergeBodyInto(context, target))
+                                        ? fillet.Body->CreatePersistentShell(context, 1)
+                                        : nullptr;
+  if (!shell) {
+    ReleaseTracks(fillet.Body.get());
+    return SetFailure();
+  }
   shell->SetColor({0, 15, 15, 0});
   if (ioCellsJournal) ioCellsJournal->ReportCreationFromQelJournal(fillet.Journal, fillet.Body->GetBody(context)->GetCells(2));
   _Zone->SetResultBody(fillet.Body.release());

@@ -190,6 +190,7 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   ZorPersistentBody* const target = iContext->ReadConstructionBody();
   if (target && !corner.Body->MergeBodyInto(context, target)) {
     Trace("#t : Merge failed (#o)", ZorListPtr<ZorTopRibObject>(zone));
+    ReleaseTracks(corner.Body.get());
     return SetFailure();
   }
   if (ZorPersistentShell* const shell = corner.Body->CreatePersistentShell(context, 0)) {
