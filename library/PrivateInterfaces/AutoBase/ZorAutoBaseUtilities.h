@@ -51,6 +51,8 @@ class ZorBrindleTested ZorAutoBaseUtilities : public ZorOracleObject {
   // The same for a vertex of the strip: the edge that it comes to, and the place on the surface beyond.
   bool ReportVertexOnFilletFace(const ZorFace* iFace, const ZorVertex* iVertex, ZorEdge*& oEdge, ZorSurParam& oParam,
                                 ZorSurface*& oSurface) const;
+  // Where the section of the ball that made the strip leads, from a place on its long border. False for faces of another kind.
+  bool GetFilletSection(const ZorFace* iFace, const ZorEdge* iBorder, const ZorCrvParam& iParam, ZorMathVector& oWay) const;
 
   ZorEdge* FollowCurveWithJournal(ZorPCurve* iCurve, const ZorQelJournalList* iJournal) const;  // what became of it
   // Edges that came from the face, appended. With the flag only those that run straight in the parameters of its surface.

@@ -31,6 +31,7 @@ class ZorBrindleTested ZorAutoFilletSuperEdge : public ZorOracleObject {
 
  private:
   explicit ZorAutoFilletSuperEdge(ZorAutoBasePolyLineExtractCouple* iCouple);
+  ZorEdge* FindMacroEdge(const ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, ZorFace*& oFace) const;
 
   ZorAutoBasePolyLineExtractCouple* _Couple;
   const ZorPersistentBody* _PropagationBody = nullptr;

@@ -4,8 +4,10 @@
 
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRep_Tool.hxx>
+#include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 
@@ -225,6 +227,38 @@ TEST_F(Utilities, AVertexCrossesAFillet) {
     EXPECT_NE(surface, fillet->GetSurface());
     EXPECT_NEAR(edge->GetLength(), 30, 1e-9);
   }
+}
+
+// Round the foot of a leaning column: sections are square to the edge that was there.
+TEST_F(Utilities, SectionsOfAFilletRunAslantToItsBorder) {
+  const gp_Dir leaning(std::sin(0.5), 0, std::cos(0.5));
+  const TopoDS_Shape column = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(leaning.XYZ() * -8), leaning), 10, 40);
+  const TopoDS_Shape standing = Fuse(::MakeBox(gp_Pnt(-40, -40, -20), gp_Pnt(40, 40, 0)), column);
+  BRepFilletAPI_MakeFillet rounding(standing);
+  Handle(Geom_Curve) foot;
+  for (TopExp_Explorer edges(standing, TopAbs_EDGE); edges.More() && foot.IsNull(); edges.Next()) {
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edges.Current()), from, to);
+    const gp_Pnt middle = curve->Value((from + to) / 2);
+    if (std::abs(middle.Z()) > 1e-3 || middle.Distance(gp_Pnt()) > 15) continue;
+    foot = curve;
+    rounding.Add(2, TopoDS::Edge(edges.Current()));
+  }
+  const ZorBody* const body = ZorCreateBodyFromShape(Factory.get(), rounding.Shape());
+  double widest = 0;
+  for (const ZorFace* const face : body->GetCells<ZorFace>())
+    for (const ZorEdge* const border : ZorTopTools::GetAllEdges(face)) {
+      ZorCrvParam param;
+      param.SetParam(0.3, border->GetLimits());
+      const ZorMathPoint place = border->GetEdgeCurve()->EvalPoint(param.GetValue());
+      ZorMathVector way;
+      if (std::abs(place.Z) > 1e-6 || !Asked.GetFilletSection(face, border, param, way)) continue;
+      const gp_Pnt nearest = GeomAPI_ProjectPointOnCurve(gp_Pnt(place.X, place.Y, place.Z), foot).NearestPoint();
+      const ZorMathDirection toEdge = ZorMathPoint(nearest.X(), nearest.Y(), nearest.Z()) - place;
+      EXPECT_NEAR(std::abs(ZorMathDirection(way) * toEdge), 1, 1e-4);
+      widest = std::max(widest, std::abs(ZorMathDirection(way) * border->GetTangent(param)));
+    }
+  EXPECT_GT(widest, 0.01);
 }
 
 TEST_F(Utilities, SharpnessOfEdges) {

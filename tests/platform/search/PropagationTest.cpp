@@ -1,4 +1,6 @@
 #include "geometry/ZorLocalAnalysis2D.h"
+#include "search/ZorAutoFilletMacroEdgeUtilities.h"
+#include "search/ZorBodySearch.h"
 #include "search/ZorTopPropagationEdge.h"
 #include "search/ZorTopPropagationFace.h"
 #include "support/Operators.h"
@@ -61,6 +63,27 @@ TEST_F(Propagation, ReachesFaces) {
       EXPECT_EQ(reached->GetCells(2).Size(), isFlat ? test.Flat : test.Round);
       EXPECT_TRUE(reached->Contains(face));
     }
+}
+
+// Two boxes in a row: the front of one and the top of the other have a corner in common, but no edge.
+TEST_F(Propagation, FindsTheEdgeBetweenDividedSurfaces) {
+  ZorBody* const body =
+      ZorCreateBodyFromShape(Factory, Fuse(MakeBox({0, 0, 0}, {15, 20, 10}), MakeBox({15, 0, 0}, {30, 20, 10})));
+  const ZorAutoFilletMacroEdgeUtilities utilities(nullptr, Factory, body);
+  for (const auto& [offset, middle] : {std::pair{0.0, 7.5}, {1.0, 22.5}}) {
+    const ZorBodyPlace top = ZorFindNearestOnBody(body, {16 + offset, 1, 10}),
+                       front = ZorFindNearestOnBody(body, {13 + offset, 0, 9});
+    ZorFace* const faces[] = {dynamic_cast<ZorFace*>(top.Cell), dynamic_cast<ZorFace*>(front.Cell)};
+    ASSERT_TRUE(faces[0] && faces[1]);
+    ZorFace* face = nullptr;
+    const ZorEdge* const edge = utilities.GetMatchingEdge({top.SurfaceParam, front.SurfaceParam}, faces, 1, face);
+    ASSERT_TRUE(edge);
+    const ZorMathPoint place = edge->GetStartVertex()->GetMathPoint() +
+                               (edge->GetEndVertex()->GetMathPoint() - edge->GetStartVertex()->GetMathPoint()) / 2;
+    ExpectNear(place, {middle, 0, 10}, 1e-9);
+    EXPECT_EQ(face, ZorFindNearestOnBody(body, {middle, 5, 10}).Cell);
+    EXPECT_EQ(utilities.GetMatchingEdge({top.SurfaceParam, front.SurfaceParam}, faces, -1, face), nullptr);
+  }
 }
 
 TEST_F(Propagation, CurvaturesOfACylinder) {

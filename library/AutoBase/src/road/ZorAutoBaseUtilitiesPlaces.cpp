@@ -121,6 +121,23 @@ bool Utilities::ReportParamOnFilletSurfaceContact(const ZorSurface* iFillet, con
   return true;
 }
 
+bool Utilities::GetFilletSection(const ZorFace* iFace, const ZorEdge* iBorder, const ZorCrvParam& iParam,
+                                 ZorMathVector& oWay) const {
+  if (!AreThere(iFace, iBorder)) return false;
+  const ZorPCurve* const border = iBorder->GetPCurve(iFace);
+  if (!border) return false;
+  const ZorSurface* const strip = iFace->GetSurface();
+  const ZorSurParam place = border->EvalSurParam(iBorder->GetEdgeCurve()->Convert(iParam, border));
+  const bool alongU = BendsAlongU(strip, place);
+  const ZorMathVector2D along = alongU ? ZorMathVector2D{1, 0} : ZorMathVector2D{0, 1};
+  const double bend = std::abs(ZorLocalAnalysis2D(strip, place).GetCurvatureAlongDirection(along));
+  if (!IsContact(border, alongU) || bend * iBorder->GetLength() < Oracle()->Tolerance().Angle()) return false;
+  ZorSurEvalLocal local;
+  strip->Eval(place, ZorSurEvalCommand::First, local);
+  oWay = alongU ? local.U : local.V;
+  return true;
+}
+
 // The curve that the edge has on another surface.
 static ZorPCurve* FindCurveBeyond(const ZorEdge* iEdge, const ZorSurface* iSurface) {
   ZorEdgeCurveIterator curves(iEdge->GetEdgeCurve());

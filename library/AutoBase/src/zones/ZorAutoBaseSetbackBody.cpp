@@ -4,10 +4,15 @@
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineSupport.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 #include "ZorBodyFromLengthOnWire.h"
 #include "build/ZorBodyOfCells.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "geometry/ZorSurface.h"
+#include "project/ZorLayDownOperator.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"
 
@@ -58,13 +63,56 @@ Cut FindCut(ZorTopData& ioTopData, const ZorBody* iWireBody, int iEnd, double iD
   return cut;
 }
 
+// The side track as it runs over the faces of an open input, which may be divided where the fillet isn't. Null where the track
+// does as it is.
+ZorBody* LayOnOpenSupport(ZorTopData& ioTopData, const ZorAutoBaseUtilities& iUtilities, const ZorPersistentBody* iInput,
+                          ZorAutoBaseTrack& iTrack, ZorBody* iWire) {
+  const ZorAutoBaseThreadContext* const context = iUtilities.Oracle()->RetrieveThreadContext();
+  ZorAutoBasePolyLineExtractTrack* const track = iTrack.AsPolyLineExtractTrack();
+  const ZorAutoBasePolyLineSupport* const support = track ? track->GetSupport() : nullptr;
+  if (!support || !iInput || !iWire) return nullptr;
+  const ZorListPtrZorFace faces =
+      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iInput, support->GetFaces());
+  if (faces.Size() == 0 || !iUtilities.HasFreeBorders(iInput->GetBody(context), faces)) return nullptr;
+  const ZorTemporary<ZorBody> skin(iInput->CreateExtractBody(context, support->GetFaces()));
+  if (!skin) return nullptr;
+  try {
+    const std::unique_ptr<ZorLayDownOperator> layDown(ZorCreateTopLayDown(context->GetFactory(), &ioTopData, iWire, skin.get()));
+    layDown->Run();
+    ZorTemporary<ZorBody> laid(layDown->GetResult());
+    return laid && laid->GetNumberOfDomains() == 1 && laid->GetDomain(1)->GetDimension() == 1 ? laid.release() : nullptr;
+  } catch (ZorXHContext&) {
+    return nullptr;
+  }
+}
+
+// Strips that a ball has made end along its section, which isn't always square to their border.
+void TurnAlongSection(const ZorAutoBaseUtilities& iUtilities, const ZorShell* iStrip, ZorMathPlane& ioCut) {
+  for (const ZorFace* const face : iStrip->GetCells<ZorFace>())
+    for (const ZorEdge* const border : ZorTopTools::GetAllEdges(face)) {
+      ZorCrvParam param;
+      ZorMathVector section;
+      if (!border->GetEdgeCurve()->GetParam(ioCut.GetOrigin(), param) || !border->GetLimits().IsContaining(param) ||
+          !iUtilities.GetFilletSection(face, border, param, section))
+        continue;
+      const ZorMathDirection way = section;
+      const ZorMathVector normal = ioCut.GetNormal() - (ioCut.GetNormal() * way) * way;
+      if (normal.Norm() > iUtilities.Oracle()->Tolerance().Angle()) ioCut = ZorMathPlane(ioCut.GetOrigin(), normal);
+      return;
+    }
+}
+
 }  // namespace
 
 void ZorAutoBaseLinearZone::CreateSetbackBody(int iEnd, double iSetbackDistance, ZorPersistentBody* ioConstructionBody,
                                               double iDiskRadius) {
   if (!_CapSurfacesRequested) return;
   if (!ioConstructionBody) return ZorQelnull();
-  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const ZorAutoBaseUtilities utilities(Oracle(), context);
+  const bool isOnInput = IsRelimitedByInputBody() && Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R18SP5);
+  const ZorShell* const strip =
+      Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R19SP3) ? GetShellInBody(ioConstructionBody) : nullptr;
   ZorTopData topData(Oracle()->SoftwareConfiguration());
   Cut cuts[2];  // of side +1 and of side -1
   for (const int side : {1, -1}) {
@@ -72,7 +120,11 @@ void ZorAutoBaseLinearZone::CreateSetbackBody(int iEnd, double iSetbackDistance,
     const ZorAutoBaseGeoTrack* const geoTrack = track ? track->GetGeoTrack() : nullptr;
     if (!geoTrack) return ZorQelnull();
     const ZorTemporary<ZorBody> wire(geoTrack->CreateEdgesBody(context, ioConstructionBody));
-    cuts[side > 0 ? 0 : 1] = FindCut(topData, wire.get(), side * iEnd, iSetbackDistance);
+    const ZorTemporary<ZorBody> laid(
+        isOnInput ? LayOnOpenSupport(topData, utilities, GetSingleRelimitingBody(), *track, wire.get()) : nullptr);
+    Cut& cut = cuts[side > 0 ? 0 : 1];
+    cut = FindCut(topData, laid ? laid.get() : wire.get(), side * iEnd, iSetbackDistance);
+    if (cut.IsFound && strip) TurnAlongSection(utilities, strip, cut.Plane);
   }
   // The one that leaves the end of the other side farthest behind.
   const Cut* best = nullptr;

@@ -4,6 +4,7 @@
 
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
+#include "search/ZorAutoFilletMacroEdgeUtilities.h"
 #include "search/ZorTopPropagationEdge.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"
@@ -42,16 +43,57 @@ static ZorEdge* FindNearestEdge(const ZorListPtrZorEdge& iEdges, const ZorAutoBa
   return *std::ranges::min_element(iEdges, {}, distanceOf);
 }
 
+// The faces where the couple ends have none in common when the surfaces along it are divided at different places.
+ZorEdge* SuperEdge::FindMacroEdge(const ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody,
+                                  ZorFace*& oFace) const {
+  const ZorAutoBasePolyLineExtract *const plus = _Couple->GetExtract(1), *const minus = _Couple->GetExtract(-1);
+  if (!plus || !minus || _Couple->GetOrientation() == 0) return nullptr;
+  const ZorAutoBasePolyPoint* points[2] = {plus->GetPolyPointAt((plus->GetNbPolyPoints() - 1) / 2 + 1), nullptr};
+  if (!points[0] || !points[0]->IsActive()) return nullptr;
+  ZorMathPoint middle;
+  points[0]->GetPoint(middle);
+  double smallest = ZorMathInfinite;
+  for (int i = 1; i <= minus->GetNbPolyPoints(); ++i) {
+    const ZorAutoBasePolyPoint* const point = minus->GetPolyPointAt(i);
+    ZorMathPoint place;
+    if (!point || !point->IsActive()) continue;
+    point->GetPoint(place);
+    if (place.DistanceTo(middle) >= smallest) continue;
+    smallest = place.DistanceTo(middle);
+    points[1] = point;
+  }
+  ZorSurParam places[2];
+  ZorFace* faces[2] = {};
+  for (const int i : {0, 1}) {
+    const ZorAutoBaseUVWContextSet* const contexts = points[i] ? points[i]->GetUVWContextSet() : nullptr;
+    if (!contexts || contexts->GetUVContexts().empty()) return nullptr;
+    const ZorAutoBaseUVContext& context = contexts->GetUVContexts()[0];
+    const ZorPersistentFace* const face =
+        ZorPersistentFace::GetUniquePersistentFaceFromZorFace(Oracle()->GetPersistentCellFactory(), context.GetFace());
+    faces[i] = face ? face->GetFaceRepresentation(iContext, iBody) : nullptr;
+    places[i] = context.GetParam();
+    if (!faces[i]) return nullptr;
+  }
+  const ZorAutoFilletMacroEdgeUtilities utilities(Oracle()->GetSoftwareConfiguration(), iContext->GetFactory(),
+                                                  iBody->GetBody(iContext));
+  return utilities.GetMatchingEdge(places, faces, _Couple->GetOrientation(), oFace);
+}
+
 ZorEdge* SuperEdge::FindEdge(ZorAutoBaseThreadContext* iContext, const ZorPersistentBody* iBody, int& oOrientation) const {
   oOrientation = 0;
   ZorFace *first = nullptr, *second = nullptr;
   if (!iBody || !_Couple->FindEndFaces(iContext, iBody, first, second, 0)) return nullptr;
   ZorListPtrZorEdge common = ZorTopTools::GetAllEdges(first);
   common.Intersect(ZorTopTools::GetAllEdges(second));
-  if (common.Size() == 0) return nullptr;
-  ZorEdge* const edge = common.Size() > 1 && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet)
-                            ? FindNearestEdge(common, *_Couple)
-                            : common[1];
+  ZorEdge* edge = nullptr;
+  if (common.Size() == 0) {
+    edge = Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R19SP3) ? FindMacroEdge(iContext, iBody, first) : nullptr;
+    if (!edge) return nullptr;
+  } else if (common.Size() > 1 && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet)) {
+    edge = FindNearestEdge(common, *_Couple);
+  } else {
+    edge = common[1];
+  }
   short inShell = 0;
   if (!edge || !ZorTopTools::GetShell(iBody->GetBody(iContext), first, &inShell)) {
     ZorQelnull();
