@@ -11,7 +11,8 @@ class ZorAutoBaseSession {
   ZorAutoBaseSession(const ZorAutoBaseSession&) = delete;
   ZorAutoBaseSession& operator=(const ZorAutoBaseSession&) = delete;
   ~ZorAutoBaseSession() {
-    if (!ZorAUTOOPDEBUG::IsNoCleanNewerUnusedEnabled()) ZorTopologicalOperator::CleanNewerUnused(_Marker.get());
+    if (!ZorAUTOOPDEBUG::IsNoCleanDebugEnabled() && !ZorAUTOOPDEBUG::IsNoCleanNewerUnusedEnabled())
+      ZorTopologicalOperator::CleanNewerUnused(_Marker.get());
     ZorAUTOOPDEBUG::Clean();
   }
 

@@ -9,6 +9,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Solid.hxx>
 #include <cmath>
+#include <cstdlib>
 #include <sstream>
 
 #include "ZorAutoBaseScan.h"
@@ -16,6 +17,7 @@
 #include "ZorTopAutoFilletParting.h"
 #include "ZorTopVLXAutoFillet.h"
 #include "search/ZorBodySearch.h"
+#include "support/CapturedOutput.h"
 #include "support/Operators.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
@@ -288,6 +290,19 @@ TEST_F(AutoFilletOperator, PreviewShowsWhereFilletsWouldBegin) {
       EXPECT_NEAR(depths[0], 0, 1e-3);
       EXPECT_NEAR(depths[1], 10, 0.1);
     }
+}
+
+TEST_F(AutoFilletOperator, WritesItsPreviewOnRequest) {
+  for (const char* const wish : {"0", "1"}) {
+    for (const char* const variable : {"ZorMathDebugMode", "ZorAutoFilletDumpPreview"}) setenv(variable, wish, 1);
+    const CapturedOutput output;
+    const auto fillet = Create(MakeCube(), 10, 10);
+    fillet->SetPreviewOnly(true);
+    fillet->Run();
+    for (const char* const variable : {"ZorMathDebugMode", "ZorAutoFilletDumpPreview"}) unsetenv(variable);
+    for (const char* const name : {"FilletScan", "NonFilletScan"})
+      EXPECT_EQ(output.Get().find(name) != std::string::npos, *wish == '1') << name;
+  }
 }
 
 // Four corners of a cube.

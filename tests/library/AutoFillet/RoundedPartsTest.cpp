@@ -6,11 +6,14 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <cmath>
+#include <cstdlib>
+#include <set>
 
 #include "SharpEdges.h"
 #include "ZorTopAutoFillet.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
+#include "support/CapturedOutput.h"
 #include "support/FadingStep.h"
 #include "support/JournalCheck.h"
 #include "support/MachinedParts.h"
@@ -250,6 +253,34 @@ TEST_F(RoundedParts, OpenSkins) {
               (a - 2 * r) * (b - 2 * r) + 2 * low * (c - r) + M_PI / 2 * r * (4 * (c - r) + 2 * low) + 2 * M_PI * r * r, 0.1);
   Journal->Tass();
   ExpectCompleteJournal(Journal, {skin}, rounded);
+}
+
+// With one of them on: the names of the bodies that the run leaves in the model, and whether it tells its figures when it cleans
+// up.
+TEST_F(RoundedParts, DebugSwitches) {
+  const auto run = [&](const char* name) {
+    ZorBody* const skin = ZorCreateBodyFromShape(Factory, WithoutFaceAt(MakeBox({0, 0, 0}, {100, 60, 40}), 40));
+    const CapturedOutput output;
+    for (const char* const variable : {"ZorMathDebugMode", name}) setenv(variable, "1", 1);
+    Round(skin, 5);
+    for (const char* const variable : {"ZorMathDebugMode", name}) unsetenv(variable);
+    std::set<std::string> names;
+    const std::uint32_t newest = ZorTemporary<ZorPoint>(Factory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
+    for (std::uint32_t tag = skin->GetPersistentTag(); tag < newest; tag++)
+      if (const auto* const body = dynamic_cast<const ZorBody*>(Factory->FindObject(tag))) names.insert(body->GetName());
+    return std::pair(names, output.Get().find("NumberOfSewings") != std::string::npos);
+  };
+  const auto [names, hasFigures] = run("ZorAutoFilletNothing");
+  EXPECT_EQ(Error, "");
+  EXPECT_TRUE(hasFigures);
+  EXPECT_FALSE(run("ZorAutoFilletNoClean").second);
+  EXPECT_EQ(Error, "");
+  const std::set<std::string> groups = run("ZorAutoFilletGroupSurfaces").first;
+  EXPECT_EQ(Error, "TopOpInAutoFilletNoFilletCouldBeCreated_6127");  // they aren't sewn
+  for (const char* const group : {"Group 2", "Group 2346"}) {        // balls and strips
+    EXPECT_TRUE(groups.contains(group)) << group;
+    EXPECT_FALSE(names.contains(group)) << group;
+  }
 }
 
 // An L with and without its floor. Solids and skins are rounded in different ways; above the floor both must come to the same.

@@ -1,5 +1,6 @@
 #include "AutoBase/ZorAutoBaseZone.h"
 
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
@@ -122,7 +123,10 @@ void ZorAutoBaseZone::ReleaseResultBody() {
   _ResultBody = nullptr;
   _ResultCells.reset();
 }
-void ZorAutoBaseZone::SetPersistentShell(ZorPersistentShell* iShell, int) { _PersistentShell = iShell; }
+void ZorAutoBaseZone::SetPersistentShell(ZorPersistentShell* iShell, int iGroup) {
+  _PersistentShell = iShell;
+  if (ZorAUTOOPDEBUG::IsGroupSurfacesDebugEnabled()) ZorAUTOOPDEBUG::AddShell(iGroup, iShell);
+}
 ZorPersistentShell* ZorAutoBaseZone::GetPersistentShell() const {
   return GetStatus() == ZorAutoFilletBuilt ? _PersistentShell : nullptr;
 }

@@ -5,6 +5,7 @@
 #include "AutoBase/ZorAutoBaseOracle.h"
 #include "AutoBase/ZorAutoBaseSession.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
@@ -80,7 +81,10 @@ ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator)
 }
 
 ZorTopSingleAutoFilletImpl::Run::~Run() {
-  for (ZorAutoFilletParting* const parting : _Options._PartingElements) parting->Clean();
+  if (!ZorAUTOOPDEBUG::IsNoCleanDebugEnabled()) {
+    for (ZorAutoFilletParting* const parting : _Options._PartingElements) parting->Clean();
+    _Oracle.ReadCheckData()->Dump(ZorQelOutput::GetOut());
+  }
   if (_Impl._Mute > 0) _Oracle.RemoveWarning(8055);
   _Oracle.ReallySendWarnings();
 }
@@ -157,6 +161,7 @@ void ZorTopSingleAutoFilletImpl::Run::RoundEdges() {
 
   _Body.GenerateBuildableObjects();
   _Body.BuildAndSew(&_Journal);
+  if (ZorAUTOOPDEBUG::IsGroupSurfacesDebugEnabled()) ZorAUTOOPDEBUG::CreateGroupBodies(_Context, _Body.GetConstructionBody());
   if (HasFailed()) return;
   if (_Body.GetResultBody()) return Finish();
   _Body.ReportNothingSewn(ZorErrors::TopOpInAutoFilletNoFilletCouldBeCreated_6127, &_Journal);

@@ -305,4 +305,7 @@ void Generator::ComputePreviewScans(ZorListPtr<ZorAutoBaseScan>& oScans, const Z
     FindCouples(operation, Hold(std::move(pieces)), couples, Bitangent, nullptr);
     for (int i = 1; i <= operation->GetNumberOfPolyLines(); ++i) operation->GetPolyLine(i)->FillPreviewScans(oScans, iExcluded);
   }
+  if (!ZorAUTOOPDEBUG::IsDumpPreviewEnabled()) return;
+  oScans[1]->GenerateCode(ZorQelOutput::GetOut(), "FilletScan");
+  oScans[2]->GenerateCode(ZorQelOutput::GetOut(), "NonFilletScan");
 }
