@@ -8,6 +8,7 @@
 #include "AutoFillet/ZorAutoFilletParting.h"
 #include "ZorAutoBaseScan.h"
 #include "ZorTopAutoFillet.h"
+#include "persistent/ZorDeclarativeManifolds.h"
 
 class ZorAutoConstantFilletTool;
 class ZorPersistentCellFactory;
@@ -36,7 +37,7 @@ struct ZorAutoFilletOptions {
 };
 
 // What all automatic fillets share: options, outputs, record and checks. The virtual operations keep this order.
-class ZorTopAutoFilletImpl : public ZorExtTopOperator {
+class ZorTopAutoFilletImpl : public ZorExtTopOperator, public ZorManifoldDeclarer {
  public:
   explicit ZorTopAutoFilletImpl(ZorBody* iInputBody, const ZorAutoFilletOptions& iOptions = {});
   ~ZorTopAutoFilletImpl() override;
@@ -44,6 +45,9 @@ class ZorTopAutoFilletImpl : public ZorExtTopOperator {
   void WriteInput(ZorQelStream& ioStream) override;
   int CheckOutput(ZorQelOutput& ioReport) override;
   void RequireDefinitionOfInputAndOutputObjects() override;
+  // All new faces as one fillet, unless convex and concave ones differ.
+  void AddDeclarativeManifoldAgents(ZorManifoldsManager& ioManager, const ZorListPtr<ZorBody>& iBodies, ZorBody* iBody,
+                                    ZorQelJournalList* iJournal) override;
   virtual void SetRadData(const ZorListPtrZorAutoFilletRadiusData& iRadii);
   virtual ZorAutoFilletScan* GetFilletTracksPolyLines();
   virtual ZorAutoFilletScan* GetNonFilletBordersPolyLines();
@@ -67,7 +71,7 @@ class ZorTopAutoFilletImpl : public ZorExtTopOperator {
 
  protected:
   void CheckTooSmallInputRadius(ZorTopOracle& ioOracle, const ZorBody* iBody) const;  // attaches an error
-  bool IsFreezing() const;  // else reports that there is no other way
+  bool IsFreezing() const;                                                            // else reports that there is no other way
   // All, or those whose keys are wanted.
   void TransferWarnings(const ZorTopOperator& iFrom, const std::function<bool(std::string_view)>& iIsWanted = {});
   // For a fillet that does this one's work: before its run, and to have all that it gives.

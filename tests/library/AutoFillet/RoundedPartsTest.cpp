@@ -11,6 +11,7 @@
 
 #include "SharpEdges.h"
 #include "ZorTopAutoFillet.h"
+#include "persistent/ZorDeclarativeManifolds.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "search/ZorBodySearch.h"
 #include "support/CapturedOutput.h"
@@ -147,6 +148,27 @@ TEST_F(RoundedParts, NewFacesComeFromEdgesAndCorners) {
       EXPECT_EQ(static_cast<const ZorFace*>(lasts[1])->GetSurface()->GetTypeCode(),
                 dimension == 0 ? ZorType::Sphere : ZorType::Cylinder);
     }
+}
+
+// Strips and corners of a box belong together, its own faces don't.
+TEST_F(RoundedParts, NewFacesAreOneFillet) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));
+  for (const double concave : {5.0, 6.0}) {
+    const auto journal = MakeJournal();
+    ZorTopData data(Configuration, journal);
+    const std::unique_ptr<ZorTopAutoFillet> fillet(ZorCreateTopAutoFillet(Factory, &data, box, 5, concave));
+    fillet->Run();
+    auto* const declarer = dynamic_cast<ZorManifoldDeclarer*>(fillet->GetTopExtensible());
+    ASSERT_TRUE(declarer && fillet->GetResult());
+    ZorManifoldsManager manager;
+    declarer->AddDeclarativeManifoldAgents(manager, box, fillet->GetResult(), journal);
+    const std::vector<ZorManifold> manifolds = manager.CreateManifolds();
+    ASSERT_EQ(manifolds.size(), concave == 5 ? 1u : 0u);
+    for (const ZorManifold& manifold : manifolds) {
+      EXPECT_EQ(manifold.Radius, 5);
+      EXPECT_EQ(manifold.Faces.Size(), 12 + 8);
+    }
+  }
 }
 
 // Also of cells between new faces, and of faces that several passes have taken away.

@@ -210,6 +210,19 @@ bool ZorTopAutoFilletImpl::ValidateRestrictedMapping(ZorTopCheckJournal* iRecord
   return std::abs(found - wanted) <= tolerance;
 }
 
+void ZorTopAutoFilletImpl::AddDeclarativeManifoldAgents(ZorManifoldsManager& ioManager, const ZorListPtr<ZorBody>& iBodies,
+                                                        ZorBody* iBody, ZorQelJournalList* iJournal) {
+  if (!GetFactory()) return ZorQelnull();
+  if (std::abs(_Options._ConvexRadius - _Options._ConcaveRadius) > ZorGetTolerance(GetFactory()).Length()) return;
+  constexpr int ofItsOwnDimension = -2;
+  ZorTopJournalSpy spy(GetTopData()->GetSoftwareConfiguration());
+  spy.SetLookedUpDimension(ofItsOwnDimension);
+  spy.SetFollowOnlyUsingModifyOrders(true);  // fillets are made of the faces beside them
+  auto creator = std::make_unique<ZorFilletManifoldCreator>(_Options._ConvexRadius);
+  creator->SetCellFollower(std::make_unique<ZorQelJournalCellFollower>(iBodies, iBody, iJournal, spy));
+  ioManager.AddAgent(std::move(creator));
+}
+
 static const ZorVLXAutoBaseCheckData* GetCheckData(const ZorBody* iBody) {
   return static_cast<const ZorVLXAutoBaseCheckData*>(iBody->GetAttribute(ZorVLXAutoBaseCheckData::GetId()));
 }
