@@ -1,9 +1,12 @@
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
 #include <TopoDS_Wire.hxx>
 #include <gp_Circ.hxx>
+#include <gp_Pln.hxx>
 
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
@@ -331,6 +334,52 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
     capArea += found->GetArea();
   }
   EXPECT_NEAR(capArea, (10 + 3) * 4, 0.01);
+}
+
+// The floor under the strip is divided just where it would be cut. There it can't be: half its length goes.
+TEST_F(LinearZones, AStripIsNotCutAtACornerOfItsBorder) {
+  class OnInput : public ZorAutoBaseLinearZone {
+   public:
+    using ZorAutoBaseLinearZone::ZorAutoBaseLinearZone;
+    bool IsRelimitedByInputBody() override { return IsLimited; }
+    bool IsLimited = false;
+  };
+  for (const bool isLimited : {false, true}) {
+    BRepBuilderAPI_Sewing sewing;
+    for (const auto& [from, to] : {std::pair{0, 11}, {11, 30}})
+      sewing.Add(BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 5), gp::DZ()), from, to, 0, 20).Face());
+    sewing.Perform();
+    const auto operation = Treat(sewing.SewedShape());
+    auto* const couple = new ZorAutoBasePolyLineExtractCouple(&Oracle, 1);
+    couple->SetExtract(1, MakeExtractOn(*operation, {5, 5, 5}, {25, 5, 5}));
+    couple->SetExtract(2, MakeExtractOn(*operation, {25, 15, 5}, {5, 15, 5}));
+    OnInput zone(&Oracle);
+    zone.IsLimited = isLimited;
+    zone.SetExtractCouple(couple);
+    ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
+    plus.SetExtract(couple->GetExtract(1));
+    minus.SetExtract(couple->GetExtract(-1));
+    ZorAutoBaseLinkTrack linkPlus(&Oracle), linkMinus(&Oracle);
+    zone.SetTracks(&plus, &minus, &linkPlus, &linkMinus);
+    const std::unique_ptr<ZorAutoBaseLinearZoneInit> initPlus(zone.CreateInit(1)), initMinus(zone.CreateInit(-1));
+    zone.CreateTrackGeoVertices();
+    zone.CreateDefaultConstructor();
+    zone.GetConstructor()->SetExpectations();
+    ZorAutoOpConstructionContext construction(&Oracle, &Context);
+    ZorPersistentBody* const target = Cells.CreatePersistentBody(&Context, Factory->CreateBody());
+    construction.SetConstructionBody(target);
+    for (ZorAutoBasePolyLineExtractTrack* const side : {&plus, &minus}) {
+      side->SetBody(operation->GetPersistentSkin());
+      side->GetConstructor()->Build(&construction, nullptr);
+    }
+    zone.GetConstructor()->Build(&construction, nullptr);
+    ASSERT_EQ(zone.GetStatus(), ZorAutoFilletBuilt);
+    zone.SetCapSurfacesRequested();
+    zone.CreateSetbackBody(-1, 6, target, 50);
+    double area = 0;
+    for (const ZorFace* const face : target->GetBody(&Context)->GetCells<ZorFace>()) area += face->GetArea();
+    EXPECT_NEAR(area, 10 * 10, 0.01) << isLimited;
+  }
 }
 
 // At the end of a strip that is an arc of radius 10.

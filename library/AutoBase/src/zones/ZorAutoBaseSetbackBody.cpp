@@ -37,8 +37,8 @@ bool FindPlace(ZorTopData& ioTopData, ZorWire* iWire, int iEnd, ZorVertex* iVert
   const ZorTemporary<ZorBody> result(operation.GetResult());
   const ZorVertex* const vertex = result ? operation.GetVertex() : nullptr;
   if (!vertex) return false;
-  for (const ZorEdge* const edge : iWire->GetCells<ZorEdge>())
-    if (edge->GetStartVertex() == vertex || edge->GetEndVertex() == vertex) return false;
+  for (const ZorVertex* const corner : iWire->GetCells<ZorVertex>())
+    if (corner->GetMathPoint().DistanceTo(vertex->GetMathPoint()) <= iWire->GetFactory()->GetResolution()) return false;
   for (const ZorEdge* const edge : iWire->GetCells<ZorEdge>()) {
     ZorCrvParam param;
     if (!edge->GetEdgeCurve()->GetParam(vertex->GetMathPoint(), param) || !edge->GetLimits().IsContaining(param)) continue;
