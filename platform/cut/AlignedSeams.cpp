@@ -7,6 +7,7 @@
 #include <Geom_ElementarySurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SphericalSurface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
@@ -79,6 +80,12 @@ bool AreOnOneAxis(const RoundFace& iOne, const RoundFace& iOther) {
   const gp_Ax1 axis = iOne.Axes.Axis(), other = iOther.Axes.Axis();
   return iOne.Round->DynamicType() == iOther.Round->DynamicType() &&
          (axis.IsCoaxial(other, AngleTolerance, 1e-5) || axis.IsCoaxial(other.Reversed(), AngleTolerance, 1e-5));
+}
+
+// Spheres round one centre are one surface whatever their axes, but only seams on one axis can be brought together.
+bool AreOneSphereOnTwoAxes(const RoundFace& iOne, const RoundFace& iOther) {
+  return iOne.Round->IsKind(STANDARD_TYPE(Geom_SphericalSurface)) && iOther.Round->IsKind(STANDARD_TYPE(Geom_SphericalSurface)) &&
+         iOne.Axes.Location().IsEqual(iOther.Axes.Location(), 1e-5) && !AreOnOneAxis(iOne, iOther);
 }
 
 // In the widest gap, or else where all that come there end.
@@ -154,7 +161,7 @@ struct RoundGroup {
   }
 };
 
-// Borders on the widest circles of tori stay.
+// Borders on the widest circles of tori stay, and those between spheres on different axes.
 std::vector<RoundGroup> FindGroups(const TopoDS_Shape& iShape, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
                                    TopTools_IndexedMapOfShape& ioKept) {
   TopTools_IndexedMapOfShape faces;
@@ -173,8 +180,10 @@ std::vector<RoundGroup> FindGroups(const TopoDS_Shape& iShape, const TopTools_In
         if (ioKept.Contains(edge.Current())) continue;
         for (const TopoDS_Shape& owner : iOwners.FindFromKey(edge.Current())) {
           const auto other = static_cast<std::size_t>(faces.FindIndex(owner) - 1);
-          if (owner.IsSame(group.Faces[k].Face) || !rounds[other] || !AreOnOneAxis(*rounds[start], *rounds[other])) continue;
-          if (IsOnWidestCircle(*rounds[other], TopoDS::Edge(edge.Current()))) {
+          if (owner.IsSame(group.Faces[k].Face) || !rounds[other]) continue;
+          const bool isOnTwoAxes = AreOneSphereOnTwoAxes(*rounds[start], *rounds[other]);
+          if (!isOnTwoAxes && !AreOnOneAxis(*rounds[start], *rounds[other])) continue;
+          if (isOnTwoAxes || IsOnWidestCircle(*rounds[other], TopoDS::Edge(edge.Current()))) {
             ioKept.Add(edge.Current());
             break;
           }

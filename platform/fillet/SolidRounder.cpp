@@ -126,9 +126,7 @@ bool SolidRounderRun::RunRound() {
       return count;
     };
     std::ranges::stable_sort(ready, std::greater(), countEdges);
-    const TopoDS_Shape before = _Solid;
     if (!JoinCaps(ready)) Sew(ready);
-    if (!_Solid.IsSame(before)) _Cycle = 0;
     return true;
   }
   if (isAnyChanged) return true;
@@ -525,9 +523,10 @@ void SolidRounderRun::ChooseFinishes() {
         if (isShared(ending)) tipOf(ending).How = Finish::Stop;
   }
   for (const TightTurn& turn : _Turns) {
+    if (!turn.IsExact) continue;
     const std::vector<Ending> endings = EndingsAt(turn.Ends[0]);
     const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
-    if (turn.IsExact && !std::ranges::all_of(endings, [&](const Ending& iEnding) { return tipOf(iEnding).How == Finish::Ball; }))
+    if (!std::ranges::all_of(endings, [&](const Ending& iEnding) { return tipOf(iEnding).How == Finish::Ball; }))
       for (const Ending& ending : endings) tipOf(ending).How = Finish::Stop;
   }
   if (_Cycle == 1 && MayTurn()) PutOffBalls();
@@ -581,7 +580,6 @@ std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() {
   return result;
 }
 
-// An end that can't be closed gets another finish in the next round; a ribbon without any such end stays sharp.
 // A rim that takes the faces from a longer strip, which would then have no room: it waits too.
 bool SolidRounderRun::IsRimInTheWay(const Cluster& iCluster, const Chain& iLater) const {
   const Chain& rim = _Chains[iCluster.Chains[0]];
@@ -594,6 +592,7 @@ bool SolidRounderRun::IsRimInTheWay(const Cluster& iCluster, const Chain& iLater
   return !others.empty() && NearestSpots(own, others, first, second) < 0.1 * rim.Radius;
 }
 
+// An end that can't be closed gets another finish in the next round; a ribbon without any such end stays sharp.
 bool SolidRounderRun::Retry(const Cluster& iCluster) {
   bool isAnyChanged = false;
   for (const int index : iCluster.Chains) {

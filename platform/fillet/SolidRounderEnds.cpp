@@ -308,9 +308,8 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
   for (int k = 0; k < count; ++k) {
     Chain& chain = *chains[k];
     StripPlace place;
-    StripSpot spot, dummy;
-    const std::vector<StripSpot> centre{{0, 0, 0, oCentre}, {0, 0, 1, oCentre + gp_Vec(1e-9 * radius, 0, 0)}};
-    if (NearestSpots(spots[k], centre, spot, dummy) > 0.05 * radius) return fail();
+    StripSpot spot;
+    if (NearestSpot(spots[k], oCentre, radius, spot) > 0.05 * radius) return fail();
     place.Patch = spot.Patch;
     place.Interval = spot.Interval;
     place.Station = chain.Way.Patches[spot.Patch].Stations[spot.Interval];
@@ -456,15 +455,7 @@ MitreSide SolidRounderRun::SideAt(const Chain& iChain, const StripSpot& iSpot, i
 }
 
 void SolidRounderRun::DropBeyond(Chain& ioChain, int iTip, int iPatch) {
-  for (int p = 0; p < iPatch && iTip == 0; ++p) ioChain.Way.StartLength -= ioChain.Way.Patches[p].Length.back();
-  const auto keep = [&](auto& ioList) {
-    if (iTip == 1)
-      ioList.resize(iPatch + 1);
-    else
-      ioList.erase(ioList.begin(), ioList.begin() + iPatch);
-  };
-  keep(ioChain.Way.Patches);
-  keep(ioChain.Surfaces);
+  DropPatchesBeyond(iPatch, iTip == 1, ioChain.Way, ioChain.Surfaces);
 }
 
 // Two strips on one face that end on each other.

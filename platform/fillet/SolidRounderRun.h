@@ -143,6 +143,16 @@ class SolidRounderRun {
   TightTurn* FindTurn(int iVertex);
   std::vector<Ending> EndingsAt(int iVertex);  // of all strips at the corner
 
+  // Where the engine fails at one place, the others go on.
+  template <class Made>
+  static bool Attempt(const Made& iMake) {
+    try {
+      return iMake();
+    } catch (const Standard_Failure&) {
+      return false;
+    }
+  }
+
   // Ends (SolidRounderEnds.cpp)
   bool Make(Cluster& ioCluster);
   static bool EndWay(Chain& ioChain, int iTip, StripPlace iPlace);

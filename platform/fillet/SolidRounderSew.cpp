@@ -175,7 +175,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (isAnyRisky) return;
   for (const int chain : iClusters[0].Chains)
     for (const Tip& tip : _Chains[chain].Tips)
-      if (tip.How == Finish::Point || tip.How == Finish::Step) isAnyRisky = LetStop(tip) || isAnyRisky;
+      if (tip.Edge >= 0 && (tip.How == Finish::Point || tip.How == Finish::Step)) isAnyRisky = LetStop(tip) || isAnyRisky;
   if (isAnyRisky) return;
   if (StopAtCorner(iClusters[0], badPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.
@@ -210,9 +210,8 @@ bool SolidRounderRun::RunsOver(const Chain& iChain, const Chain& iOther) const {
   if (iChain.Way.Openings.empty() || iOther.Way.Openings.empty() || iChain.Of.Sign != iOther.Of.Sign) return false;
   const std::optional<StripSpot> spot = SpotBeside(iOther, iOther.Start, 0.5);
   if (!spot) return false;
-  const std::vector<StripSpot> place{{0, 0, 0, spot->Point}, {0, 0, 1, spot->Point + gp_Vec(1e-9 * iChain.Radius, 0, 0)}};
-  StripSpot own, other;
-  return NearestSpots(SpotsNear(iChain.Way, spot->Point, iChain.Radius), place, own, other) < 0.02 * iChain.Radius;
+  StripSpot own;
+  return NearestSpot(SpotsNear(iChain.Way, spot->Point, iChain.Radius), spot->Point, iChain.Radius, own) < 0.02 * iChain.Radius;
 }
 
 // Only the edges beside the place, if it is small.
@@ -389,6 +388,7 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   }
   RenewLinks(iResult, iClusters);
   _Solid = iResult.Shape;
+  _Cycle = 0;
   _Cuts.Clear();
   _IsChanged = true;
 }

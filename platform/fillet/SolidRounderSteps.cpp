@@ -141,7 +141,7 @@ bool SolidRounderRun::RoundSteps(const std::vector<Step>& iSteps) {
       cluster.Chains.push_back(chain);
       for (Tip& tip : _Chains[chain].Tips) tip.How = Finish::Step;
     }
-    if (MakeStep(step, cluster)) ready.push_back(std::move(cluster));
+    if (Attempt([&] { return MakeStep(step, cluster); })) ready.push_back(std::move(cluster));
   }
   Sew(ready);
   return isAnyNew;
@@ -183,9 +183,9 @@ bool SolidRounderRun::EndAtStep(int iVertex) {
   for (const int which : {0, 1}) {
     Chain& chain = _Chains[step.Chains[which]];
     const gp_Vec centre = step.End->Centres[which];
-    StripSpot spot, dummy;
-    const std::vector<StripSpot> at{{0, 0, 0, centre}, {0, 0, 1, centre + gp_Vec(1e-9 * chain.Radius, 0, 0)}};
-    if (NearestSpots(SpotsNear(chain.Way, centre, 2 * chain.Radius), at, spot, dummy) > 0.05 * chain.Radius) return fail();
+    StripSpot spot;
+    if (NearestSpot(SpotsNear(chain.Way, centre, 2 * chain.Radius), centre, chain.Radius, spot) > 0.05 * chain.Radius)
+      return fail();
     const BallStation station = StationAt(step, which, chain.Way.Patches[spot.Patch].Stations[spot.Interval]);
     if (!station.IsGood() || !EndWay(chain, TipAt(step, which), {spot.Patch, spot.Interval, station})) return fail();
     const bool isFirst = (station.Point[0] - step.End->Between).Magnitude() < (station.Point[1] - step.End->Between).Magnitude();

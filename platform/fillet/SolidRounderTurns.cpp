@@ -10,12 +10,15 @@
 
 #include "fillet/SolidRounderRun.h"
 
+namespace {
+
 struct Roundest {
   gp_Vec Way;
   double Curvature;
 };
+
 // The way in which the surface bends most to the ball's side.
-static Roundest FindRoundest(const SurfacePoint& iAt, double iSign) {
+Roundest FindRoundest(const SurfacePoint& iAt, double iSign) {
   const double e = iAt.U * iAt.U, f = iAt.U * iAt.V, g = iAt.V * iAt.V, area = e * g - f * f;
   const double l = iAt.U * iAt.NormalU, m = (iAt.U * iAt.NormalV + iAt.V * iAt.NormalU) / 2, n = iAt.V * iAt.NormalV;
   const double mean = (e * n - 2 * f * m + g * l) / (2 * area), product = (l * n - m * m) / area;
@@ -28,6 +31,8 @@ static Roundest FindRoundest(const SurfacePoint& iAt, double iSign) {
   const double length = inSpace.Magnitude();
   return {length > gp::Resolution() ? inSpace / length : gp_Vec(), curvature};
 }
+
+}  // namespace
 
 // What is left between a wall and the ball that rolls along its rim, as a share of the way: 0 where both are equally round.
 double SolidRounderRun::RoomAt(int iEdge, double iSign, double iRadius, int& oFace) const {
@@ -48,7 +53,7 @@ double SolidRounderRun::RoomAt(int iEdge, double iSign, double iRadius, int& oFa
     // An edge that runs aslant round a wall as round as the ball keeps that in its place too.
     constexpr double leastPart = 0.3;
     const Roundest across = FindRoundest(at, iSign);
-    if (std::abs(across.Way * along) > leastPart) room = std::min(room, 1 + iSign * iRadius * across.Curvature);
+    if (IsFree(face) && std::abs(across.Way * along) > leastPart) room = std::min(room, 1 + iSign * iRadius * across.Curvature);
     if (room >= least) continue;
     least = room;
     oFace = face;
@@ -76,10 +81,8 @@ bool SolidRounderRun::FitTurn(TightTurn& ioTurn, const std::set<int>& iRim) cons
     if (next < 0 || count == 2) return false;
     // The wall goes on from the turn's own face, the other side of the edge is the floor.
     const auto findAt = [&](int iBorder) {
-      const FaceBorder& border = _Net->GetBorder(iBorder);
-      TopoDS_Vertex start = TopExp::FirstVertex(_Net->GetEdge(border.Edge));
-      const gp_Pnt2d place = border.Curve->Value(_Vertices.FindIndex(start) == vertex ? border.First : border.Last);
-      return BallContact{border.Face, place};
+      const int face = _Net->GetBorder(iBorder).Face;
+      return BallContact{face, PlaceOfVertex(vertex, face)};
     };
     const auto normalAt = [&](const BallContact& iAt) { return _Net->Evaluate(iAt.Face, iAt.Params).Normal; };
     gp_Vec own;
@@ -249,7 +252,7 @@ bool SolidRounderRun::WidenTurns() {
   const std::size_t count = _Chains.size();
   std::vector<Cluster> clusters;
   for (int index = 0; index < int(count); ++index)
-    if (Cluster dome; MakeDome(_Chains[index], dome)) {
+    if (Cluster dome; Attempt([&] { return MakeDome(_Chains[index], dome); })) {
       dome.Chains.push_back(index);
       clusters.push_back(std::move(dome));
     }
@@ -288,7 +291,7 @@ bool SolidRounderRun::WidenTurns() {
     bool isMade = !chain.Way.Patches.empty() && !chain.Way.IsClosed;
     if (isMade) {
       AlignTips(chain);
-      isMade = Make(cluster);
+      isMade = Attempt([&] { return Make(cluster); });
     }
     if (!isMade) {
       Refuse(_Chains.back());

@@ -310,6 +310,18 @@ PatchPlace PassPoint(const BallStrip& iStrip, const std::vector<StripSurface>& i
 
 }  // namespace
 
+void DropPatchesBeyond(int iPatch, bool iIsLast, BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces) {
+  for (int p = 0; p < iPatch && !iIsLast; ++p) ioStrip.StartLength -= ioStrip.Patches[p].Length.back();
+  const auto keep = [&](auto& ioList) {
+    if (iIsLast)
+      ioList.resize(iPatch + 1);
+    else
+      ioList.erase(ioList.begin(), ioList.begin() + iPatch);
+  };
+  keep(ioStrip.Patches);
+  keep(ioSurfaces);
+}
+
 StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
                    BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces) {
   const PatchPlace home = PassPoint(ioStrip, ioSurfaces, iNear, iIsLast);
@@ -332,15 +344,7 @@ StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, 
             cap.IsBeyond = cap.IsBeyond || at == (iIsLast ? int(ioSurfaces.size()) - 1 : 0);
             continue;
           }
-          const auto keep = [&](auto& ioList) {
-            if (iIsLast)
-              ioList.resize(at + 1);
-            else
-              ioList.erase(ioList.begin(), ioList.begin() + at);
-          };
-          for (int p = 0; p < at && !iIsLast; ++p) ioStrip.StartLength -= ioSurfaces[p].Length;
-          keep(ioStrip.Patches);
-          keep(ioSurfaces);
+          DropPatchesBeyond(at, iIsLast, ioStrip, ioSurfaces);
           return {face.Face, places};
         }
       }

@@ -19,6 +19,9 @@ TopoDS_Face MakeBallFace(const gp_Vec& iCentre, double iRadius, double iSign, co
 // A flat face between edges in one plane, which looks that way.
 TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::vector<TopoDS_Edge>& iEdges);
 
+// The strip then ends, or begins, with that patch.
+void DropPatchesBeyond(int iPatch, bool iIsLast, BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces);
+
 // Where a strip ends on the surface of a face.
 struct StripCap {
   int Face = -1;  // of the net; -1 none

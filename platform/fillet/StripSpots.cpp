@@ -70,6 +70,11 @@ double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<Stri
   return nearest;
 }
 
+double NearestSpot(const std::vector<StripSpot>& iSpots, const gp_Vec& iPoint, double iSize, StripSpot& oSpot) {
+  StripSpot other;
+  return NearestSpots(iSpots, {{0, 0, 0, iPoint}, {0, 0, 1, iPoint + gp_Vec(1e-9 * iSize, 0, 0)}}, oSpot, other);
+}
+
 double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromEnd) {
   const BallPatch& patch = iStrip.Patches[iSpot.Patch];
   const double at =

@@ -18,6 +18,8 @@ std::vector<StripSpot> OnTrack(const FaceNet& iNet, const BallStrip& iStrip, std
 // Where two lines of samples come nearest to each other. Of several crossings the one next to the point, if any is given.
 double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<StripSpot>& iSecond, StripSpot& oFirst,
                     StripSpot& oSecond, const gp_Vec* iNear = nullptr);
+// The same for a point, in a strip of that size.
+double NearestSpot(const std::vector<StripSpot>& iSpots, const gp_Vec& iPoint, double iSize, StripSpot& oSpot);
 // From the strip's start, or its end.
 double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromEnd);
 // The place that lies so far in; false beyond the strip.

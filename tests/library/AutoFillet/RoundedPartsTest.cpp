@@ -344,6 +344,15 @@ TEST_F(RoundedParts, AStepThatFadesOut) {
   }
 }
 
+// Two balls at each corner, on one centre: the rim is round all over.
+TEST_F(RoundedParts, APlateAsThickAsTheBall) {
+  ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 20})), 10);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  EXPECT_EQ(CountSharpEdges(ZorGetShapeOfBody(rounded), 0.01), 0);
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 80 * 40 * 20 + 240 * M_PI * 50 + M_PI * 4000 / 3, 1);
+}
+
 // Rounding convex edges only takes matter away, rounding concave ones only adds it.
 TEST_F(RoundedParts, StayOnTheirSideOfTheInput) {
   const TopoDS_Shape bar = MakeBox({-20, -15, -10}, {20, 15, 10});
