@@ -11,6 +11,8 @@ std::vector<TopoDS_Face> FindSmoothWalls(const TopoDS_Shape& iSolid, const std::
 
 // Takes images of cells one step further. What came with an earlier step gets none of its own.
 void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep);
+// The faces that others have become.
+TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages);
 
 // A solid on which one draft follows the other. Faces are always those of the solid as it came. What can't be drafted is thrown
 // as a DraftFailure.

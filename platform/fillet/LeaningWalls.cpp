@@ -94,10 +94,7 @@ class WallProfile {
   double WayAt(double iHeight, double iPivot) const { return (iPivot - iHeight) * (_Way->Sine / _Way->Cosine - _Slope); }
 
   // Across the pulling direction; all round for round walls.
-  struct Width {
-    double Low = 1e300, High = -1e300;
-  };
-  Width FindWidth(const TopoDS_Shape& iFace) const;
+  DraftWay::Span FindWidth(const TopoDS_Shape& iFace) const;
 
   // Null where a hole would close.
   Handle(Geom_Surface) LeanFrom(double iPivot, double iLowest, double iHighest) const {
@@ -155,15 +152,21 @@ double FindMost(const TopoDS_Edge& iEdge, const Measure& iMeasure) {
   return most;
 }
 
-WallProfile::Width WallProfile::FindWidth(const TopoDS_Shape& iFace) const {
-  if (_Side != 0) return {0, 1};
-  Width width;
-  const gp_Vec across = _Way->Pull ^ _Out;
+// The least and the largest answer at the edges of a face.
+template <class Measure>
+DraftWay::Span FindSpan(const TopoDS_Shape& iFace, const Measure& iMeasure) {
+  DraftWay::Span span;
   VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
-    width.High = std::max(width.High, FindMost(iEdge, [&](const gp_Pnt& iPoint) { return across * gp_Vec(iPoint.XYZ()); }));
-    width.Low = std::min(width.Low, -FindMost(iEdge, [&](const gp_Pnt& iPoint) { return -across * gp_Vec(iPoint.XYZ()); }));
+    span.High = std::max(span.High, FindMost(iEdge, iMeasure));
+    span.Low = std::min(span.Low, -FindMost(iEdge, [&](const gp_Pnt& iPoint) { return -iMeasure(iPoint); }));
   });
-  return width;
+  return span;
+}
+
+DraftWay::Span WallProfile::FindWidth(const TopoDS_Shape& iFace) const {
+  if (_Side != 0) return {0, 1};
+  const gp_Vec across = _Way->Pull ^ _Out;
+  return FindSpan(iFace, [&](const gp_Pnt& iPoint) { return across * gp_Vec(iPoint.XYZ()); });
 }
 
 class WallLeaner {
@@ -273,14 +276,9 @@ class WallLeaner {
         pivot = std::max(pivot, FindMost(iEdge, pivotFor));
         for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge)) {
           if (group.Contains(next) || !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next))) continue;
-          double ahead = -1e300, behind = -1e300;
-          VisitEdges(next, [&](const TopoDS_Edge& iOther) {
-            ahead = std::max(ahead, FindMost(iOther, [&](const gp_Pnt& iPoint) { return _Sign * profile.DistanceOf(iPoint); }));
-            behind =
-                std::max(behind, FindMost(iOther, [&](const gp_Pnt& iPoint) { return -_Sign * profile.DistanceOf(iPoint); }));
-          });
+          const DraftWay::Span ahead = FindSpan(next, [&](const gp_Pnt& iPoint) { return _Sign * profile.DistanceOf(iPoint); });
           // Else it is the same surface, or comes forward.
-          if (ahead < Inexact && behind > Inexact)
+          if (ahead.High < Inexact && ahead.Low < -Inexact)
             VisitEdges(next, [&](const TopoDS_Edge& iOther) { pivot = std::max(pivot, FindMost(iOther, pivotFor)); });
         }
       });
@@ -292,18 +290,6 @@ class WallLeaner {
     std::erase_if(iGroup, [this](int iWall) { return _Walls[iWall].Face.IsNull(); });
     std::ranges::stable_sort(iGroup, std::greater(), [this](int iWall) { return AreaOf(_Walls[iWall].Face); });
     return iGroup;
-  }
-
-  struct Span {
-    double Low = 1e300, High = -1e300;
-  };
-  Span SpanOf(const TopoDS_Shape& iFace, const WallProfile& iProfile) const {
-    Span span;
-    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
-      span.High = std::max(span.High, FindMost(iEdge, [&](const gp_Pnt& iPoint) { return iProfile.HeightOf(iPoint); }));
-      span.Low = std::min(span.Low, -FindMost(iEdge, [&](const gp_Pnt& iPoint) { return -iProfile.HeightOf(iPoint); }));
-    });
-    return span;
   }
 
   struct NewSurface {
@@ -338,7 +324,7 @@ class WallLeaner {
 
   // Of walls on one surface, one above the other, the upper would stand over the lower. So they lean from the same height.
   void AlignPivots(const std::vector<std::vector<int>>& iGroups, std::vector<double>& ioPivots) const {
-    std::vector<WallProfile::Width> widths;
+    std::vector<DraftWay::Span> widths;
     for (const Wall& wall : _Walls) widths.push_back(wall.Profile.FindWidth(wall.Face));
     const auto isAbove = [&](int iWall, int iOther) {
       return _Walls[iWall].Profile.IsSame(_Walls[iOther].Profile) && widths[iWall].Low < widths[iOther].High - Near &&
@@ -378,7 +364,7 @@ class WallLeaner {
       for (const int wall : group.Walls) {
         const auto& [face, profile] = _Walls[wall];
         if (face.IsNull()) continue;
-        const Span span = SpanOf(face, profile);
+        const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
         const Handle(Geom_Surface) surface = profile.LeanFrom(group.Pivot, span.Low, span.High);
         if (surface.IsNull()) return false;
         reach =
@@ -418,9 +404,7 @@ class WallLeaner {
     return std::ranges::any_of(std::array{near, far}, [&](int iRings) {
       const TopTools_MapOfShape patch = FindPatch(iSurfaces, iRings);
       const MovedFacesResult moved = MovePatch(patch, iSurfaces, iReach);
-      if (moved.Shape.IsNull()) return false;
-      if (StaysWithin(patch, moved.Shape)) return Accept(patch, iSurfaces, moved);
-      return false;
+      return !moved.Shape.IsNull() && StaysWithin(patch, moved.Shape) && Accept(patch, iSurfaces, moved);
     });
   }
 
@@ -455,37 +439,25 @@ class WallLeaner {
     return true;
   }
 
-  static TopTools_MapOfShape FollowFaces(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
-    TopTools_MapOfShape faces;
-    for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next())
-      if (const TopTools_ListOfShape* const images = iImages.Seek(face.Value())) {
-        for (const TopoDS_Shape& image : *images)
-          if (image.ShapeType() == TopAbs_FACE) faces.Add(image);  // else an edge that it has got on the way
-      } else {
-        faces.Add(face.Value());
-      }
-    return faces;
-  }
-
   // False where something is wrong with the result.
   bool Accept(const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces, const MovedFacesResult& iMoved) {
     for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next())
       if (!iPatch.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return false;
 
     BRep_Builder make;
-    bool isDone = false;
     const std::function<TopoDS_Shape(const TopoDS_Shape&)> renew = [&](const TopoDS_Shape& iShape) {
       TopoDS_Shape renewed = iShape.EmptyCopied();
-      bool isHere = false;
+      TopTools_MapOfShape own;  // the patch may lie on several solids
       for (TopoDS_Iterator part(iShape, false); part.More(); part.Next())
         if (part.Value().ShapeType() != TopAbs_FACE)
           make.Add(renewed, renew(part.Value()));
         else if (iPatch.Contains(part.Value()))
-          isHere = true;
+          own.Add(part.Value());
         else
           make.Add(renewed, part.Value());
-      if (isHere && !std::exchange(isDone, true))
-        for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next()) make.Add(renewed, face.Current());
+      own = ImagesOf(own, iMoved.Images);
+      for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More() && !own.IsEmpty(); face.Next())
+        if (own.Contains(face.Current())) make.Add(renewed, face.Current());
       renewed.Closed(iShape.Closed());
       return renewed;
     };
@@ -499,7 +471,7 @@ class WallLeaner {
     }
     TopTools_MapOfShape turned;
     for (const NewSurface& each : iSurfaces) turned.Add(each.Face);
-    TopTools_MapOfShape leaning = FollowFaces(turned, images);
+    TopTools_MapOfShape leaning = ImagesOf(turned, images);
     Overhangs overhangs(shape, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
       if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
@@ -512,9 +484,9 @@ class WallLeaner {
       if (!iPatch.Contains(face.Value()) && above.Cover(TopoDS::Face(face.Value()))) return false;
 
     FollowImages(_Result.Images, images);
-    leaning.Unite(FollowFaces(_Result.Leaning, images));
+    leaning.Unite(ImagesOf(_Result.Leaning, images));
     _Result.Leaning = leaning;
-    _Kept = FollowFaces(_Kept, images);
+    _Kept = ImagesOf(_Kept, images);
     _Result.Shape = shape;
     Map();
     for (Wall& wall : _Walls) {

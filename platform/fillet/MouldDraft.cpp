@@ -47,16 +47,6 @@ namespace {
 constexpr double Apart = 1e-3;  // from a face, for rays that start beside it
 constexpr double Far = 1e6;     // as long as rays are
 
-TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
-  TopTools_MapOfShape all;
-  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next()) {
-    if (!iImages.IsBound(face.Value())) all.Add(face.Value());
-    if (!iImages.IsBound(face.Value())) continue;
-    for (const TopoDS_Shape& image : iImages.Find(face.Value())) all.Add(image);
-  }
-  return all;
-}
-
 // How far strips go on below the walls, as a share of their height, and the tolerance of the cuts. Where the ground falls away
 // they have to go further; those that begin tangentially may need a larger tolerance.
 struct Reach {

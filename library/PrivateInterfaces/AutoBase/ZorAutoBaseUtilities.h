@@ -64,6 +64,7 @@ class ZorBrindleTested ZorAutoBaseUtilities : public ZorOracleObject {
   // How many edges of the body's shells are sharp. Lists are filled anew, convexities appended.
   int CountSharpEdges(const ZorBody* iBody, ZorListPtrZorEdge* oEdges = nullptr, ZorListPtrZorFace* oFirstFaces = nullptr,
                       ZorListPtrZorFace* oSecondFaces = nullptr, ZorRawCollint* ioConvexities = nullptr) const;
+  static double MeasureLength(const ZorListPtrZorEdge& iEdges);
   double ComputeEdgeSharpnessAngle(const ZorEdge* iEdge, const ZorFace* iFirst, const ZorFace* iSecond) const;  // the widest
   // Asks the sharp ones alone. False when more than two faces of the shell meet at an edge.
   bool HaveAllEdgesTheSameConvexity(const ZorBody* iBody, const ZorShell* iShell, const ZorListPtrZorEdge& iEdges,

@@ -21,7 +21,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void TreatRest(ZorPersistentCellsJournal* ioJournal) override;
 
   void ComputeDraftFrame();  // for the tool
-  // All walls, without a look for lines and zones. False when there are fewer than told, or when nothing comes of it.
+  // All walls, without a look for lines and zones. False when there are fewer than told, or when nothing comes of it; that is
+  // tried but once.
   bool DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls);
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
   HRESULT CloseResult();  // makes a solid of a drafted skin, or attaches an error
@@ -40,4 +41,5 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
                             const ZorQelJournalList* iJournal) const;
 
   ZorAutoDraftTool* _Tool = nullptr;
+  bool _HasDraftedAtOnce = false;  // or tried to
 };

@@ -54,6 +54,7 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   double GetQuarterOfSmallerRadius() const { return 0.25 * std::min(_ConvexRadius, _ConcaveRadius); }
   double GetHalfLargestRadius() const;
   double GetRecognitionTolerance() const { return _RecognitionTolerance; }
+  bool HasManyRadii() const;  // those of single edges count
   const ZorListPtrZorAutoFilletRadiusData& GetRadiusData() const { return _RadiusData; }
   const ZorListPtrZorPersistentFace& GetRemoveFaces() const { return _RemoveFaces; }
   const ZorListPtrZorPersistentFace& GetOnlyFaces() const { return _OnlyFaces; }
@@ -78,7 +79,6 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
     if (iNew) ioOption = *iNew;
     return ioOption;
   }
-  bool HasManyRadii() const;  // those of single edges count
   bool CollectRemoveFaceSupports(const ZorPersistentBody* iSkin);
 
   double _ConvexRadius = 0, _ConcaveRadius = 0;

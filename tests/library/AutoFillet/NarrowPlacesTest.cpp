@@ -20,10 +20,10 @@
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletPointedHardZoneConstructor.h"
 #include "AutoFillet/ZorAutoFilletTritangentFilletLinearZoneConstructor.h"
-#include "SharpEdges.h"
 #include "ZorTopAutoFillet.h"
 #include "fillet/SolidRounder.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "support/SharpEdges.h"
 #include "support/Solids.h"
 
 namespace {

@@ -9,7 +9,6 @@
 #include <cstdlib>
 #include <set>
 
-#include "SharpEdges.h"
 #include "ZorTopAutoFillet.h"
 #include "persistent/ZorDeclarativeManifolds.h"
 #include "persistent/ZorPersistentUtilities.h"
@@ -20,6 +19,7 @@
 #include "support/MachinedParts.h"
 #include "support/Models.h"
 #include "support/Operators.h"
+#include "support/SharpEdges.h"
 #include "support/Solids.h"
 
 namespace {

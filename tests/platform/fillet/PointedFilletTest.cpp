@@ -3,10 +3,10 @@
 #include <TopoDS.hxx>
 
 #include "fillet/ZorTopPointEndedFilletManager.h"
-#include "library/AutoFillet/SharpEdges.h"
 #include "search/ZorTopPropagationEdge.h"
 #include "support/FadingStep.h"
 #include "support/Operators.h"
+#include "support/SharpEdges.h"
 
 namespace {
 

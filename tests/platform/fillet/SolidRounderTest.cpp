@@ -23,8 +23,8 @@
 
 #include "Shapes.h"
 #include "fillet/FaceNet.h"
-#include "library/AutoFillet/SharpEdges.h"
 #include "support/Models.h"
+#include "support/SharpEdges.h"
 
 static TopoDS_Shape MakeOfTriangles(const std::vector<std::array<gp_Pnt, 3>>& iTriangles) {
   BRepBuilderAPI_Sewing sewing;
@@ -221,9 +221,7 @@ TEST(SolidRounder, StripsRunOutWithTheirEdge) {
     const FaceNet net(rounded.Shape, 1e-3);
     for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
       if (net.BordersOf(edge).empty()) continue;  // nothing but the point
-      const BRepAdaptor_Curve curve(net.GetEdge(edge));
-      const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
-      EXPECT_TRUE(!isOnTop(middle) || net.IsSmooth(net.BordersOf(edge)[0])) << radius;
+      EXPECT_TRUE(!isOnTop(MiddleOf(net.GetEdge(edge))) || net.IsSmooth(net.BordersOf(edge)[0])) << radius;
     }
   }
 }

@@ -8,6 +8,7 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorAutoTool.h"
 #include "persistent/ZorAutoBaseObjectBuilder.h"
@@ -34,12 +35,6 @@ class BuilderThread : public ZorQelThread {
 
 }  // namespace
 
-static double MeasureLength(const ZorListPtrZorEdge& iEdges) {
-  double length = 0;
-  for (const ZorEdge* const edge : iEdges) length += edge->GetLength();
-  return length;
-}
-
 void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
   const std::unique_ptr<ZorAutoOpConstructionContext> context =
       _Tool ? _Tool->CreateConstructionContext(Oracle()->RetrieveThreadContext()) : nullptr;
@@ -54,12 +49,12 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
     return edges;
   };
   const ZorListPtrZorEdge untreated = findUntreated();
-  const double length = MeasureLength(untreated);
+  const double length = ZorAutoBaseUtilities::MeasureLength(untreated);
   if (length > 0 && BuildWholeGroups(untreated, *context, iJournal)) {
     ZorPersistentBody* const first = std::exchange(_ResultBody, nullptr);
     for (ZorAutoBaseZone* const zone : _Zones) zone->SetSewn(false);
     FinishZones(iJournal);
-    if (!_ResultBody || MeasureLength(findUntreated()) >= length)
+    if (!_ResultBody || ZorAutoBaseUtilities::MeasureLength(findUntreated()) >= length)
       SetResultBody(first);
     else if (first)
       first->GetPersistentCellFactory()->RemoveBody(first);

@@ -40,6 +40,12 @@ int Utilities::CountSharpEdges(const ZorBody* iBody, ZorListPtrZorEdge* oEdges, 
   return edges.Size();
 }
 
+double Utilities::MeasureLength(const ZorListPtrZorEdge& iEdges) {
+  double length = 0;
+  for (const ZorEdge* const edge : iEdges) length += edge->GetLength();
+  return length;
+}
+
 double Utilities::ComputeEdgeSharpnessAngle(const ZorEdge* iEdge, const ZorFace* iFirst, const ZorFace* iSecond) const {
   if (!AreThere(iEdge, iFirst, iSecond)) return 0;
   const ZorCrvLimits limits = iEdge->GetLimits();

@@ -1,6 +1,7 @@
 #include "AutoDraft/ZorAutoDraftBody.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
@@ -114,7 +115,7 @@ bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls) {
         return support->AsDraftSupport()->GetMoldability() == NotMoldable;
       }));
     }
-  if (walls < iLeastWalls || !CanTreatRest()) return false;
+  if (walls < iLeastWalls || !CanTreatRest() || std::exchange(_HasDraftedAtOnce, true)) return false;
   TreatRest(ioJournal);
   Oracle()->CheckForInterruption();
   return GetResultBody() != nullptr;

@@ -133,12 +133,14 @@ void Shell::ComputeMoldability(Analysis& ioAnalysis) {
   _ExistingDraftFaces.RemoveDuplicates();
 }
 
-// Over a plane that goes on for ever. None for other partings.
-static std::optional<double> FindHeight(const ZorMathPoint& iPoint, const ZorBody* iParting, const ZorMathVector& iPull) {
+// A parting that goes on for ever. None for others.
+static std::optional<ZorMathPlane> FindPlane(const ZorBody* iParting) {
   const ZorSurface* const surface = iParting && iParting->IsInfinite() ? iParting->GetCells<ZorFace>()[1]->GetSurface() : nullptr;
   if (!surface || !surface->IsATypeOf(ZorType::Plane)) return {};
-  const ZorMathPlane plane = static_cast<const ZorPlane*>(surface)->GetMathPlane();
-  return (plane.GetNormal() * iPull > 0 ? 1 : -1) * ((iPoint - plane.GetOrigin()) * plane.GetNormal());
+  return static_cast<const ZorPlane*>(surface)->GetMathPlane();
+}
+static double HeightOver(const ZorMathPlane& iPlane, const ZorMathPoint& iPoint, const ZorMathVector& iPull) {
+  return (iPlane.GetNormal() * iPull > 0 ? 1 : -1) * ((iPoint - iPlane.GetOrigin()) * iPlane.GetNormal());
 }
 
 Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* iShell, double iTolerance,
@@ -172,13 +174,14 @@ Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* i
   struct Place {
     double Lean = 0, Height = 0;
   };
+  const std::optional<ZorMathPlane> plane = FindPlane(iParting);
   std::vector<std::optional<Place>> vertices(mesh.GetPoints().size());
   for (int vertex = 1; vertex <= mesh.GetLargestVertex(); vertex++) {
     if (!mesh.IsVertex(vertex)) continue;
     const ZorTessCldTessVertexInfo* const first = polygon->GetVertexInfo(vertex);
     if (!first || !first->GetNormal()) continue;
     const Place place{-orientation * onSurface * (*first->GetNormal() * _PullingDirection) - _DraftSine,
-                      FindHeight(mesh.GetPoint(vertex), iParting, _PullingDirection).value_or(1)};
+                      plane ? HeightOver(*plane, mesh.GetPoint(vertex), _PullingDirection) : 1};
     vertices[static_cast<std::size_t>(vertex)] = place;
     if (place.Height <= 0) continue;
     const Moldability moldability = judge(place.Lean);
@@ -190,7 +193,7 @@ Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* i
   }
   // Just above the parting the face may lean less.
   for (const ZorPolyTriangle& triangle : mesh.GetTriangles())
-    for (int corner = 0; corner < 3 && iParting; corner++) {
+    for (int corner = 0; corner < 3 && plane; corner++) {
       const auto &one = vertices[static_cast<std::size_t>(triangle.Vertex[corner])],
                  &next = vertices[static_cast<std::size_t>(triangle.Vertex[(corner + 1) % 3])];
       if (!one || !next || (one->Height > 0) == (next->Height > 0)) continue;
@@ -379,12 +382,13 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     constexpr double tolerance = 5 * ZorAutoDraftAngleTolerance;  // faces end about where they lean enough
     return ComputeFaceMoldability(face, ZorTopTools::GetShell(result, face), tolerance, {}, parting).Face == Moldable;
   };
-  ZorListPtrZorFace undrafted;
+  ZorListPtrZorFace undrafted, judged;
   for (ZorPersistentFace* const face : faces) {
     if (_DraftTool->GetFacesToKeep().Locate(face) || !IsPersistentInside(face)) continue;
     const bool isWall = !_PartlyMoldableFaces.Locate(face);
     ZorListPtrZorFace left;
     face->GetFaceRepresentationInContainer(iContext, iResult, left);
+    judged.Append(left);
     for (ZorFace* const one : left) {  // some lean now, and some lie below the parting
       const bool isSame = isWall && before->Contains(one);
       if (!isSame && isMoldable(one)) continue;
@@ -399,7 +403,7 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     return !parting || std::ranges::any_of(ofFace, [this](ZorPersistentFace* one) { return IsPersistentInside(one); });
   };
   for (ZorFace* const face : result->GetCells<ZorFace>()) {
-    if (undrafted.Locate(face) || isKnown(face) || ZorTopTools::GetShell(result, face)->GetLocation() == -1) continue;
+    if (judged.Locate(face) || isKnown(face) || ZorTopTools::GetShell(result, face)->GetLocation() == -1) continue;
     if (HasVertexAboveParting(face, parting) && !isMoldable(face)) undrafted.Append(face);
   }
   undrafted.Remove(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, _DraftTool->GetFacesToKeep()));
@@ -418,10 +422,10 @@ bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const
     places.push_back(edge->GetStartVertex()->GetMathPoint());
     places.push_back(edge->GetEdgeCurve()->Eval(middle).Point);
   }
-  if (FindHeight(places[0], iParting, _PullingDirection)) {
+  if (const std::optional<ZorMathPlane> plane = FindPlane(iParting)) {
     const double least = 10 * Oracle()->Tolerance().Length();  // faces that were cut there follow the parting nearly
-    return std::ranges::any_of(
-        places, [&](const ZorMathPoint& place) { return *FindHeight(place, iParting, _PullingDirection) > least; });
+    return std::ranges::any_of(places,
+                               [&](const ZorMathPoint& place) { return HeightOver(*plane, place, _PullingDirection) > least; });
   }
   for (const ZorMathPoint& place : places) {
     const ZorTemporary<ZorBody> point(ZorCreateTopPointXYZ(iParting->GetFactory(), &topData, place.X, place.Y, place.Z));

@@ -32,7 +32,7 @@ ZorListPtrZorFace FindFacesBeside(ZorFace* iFace, const ZorCellIndex& iOthers, c
                                   const ZorBody* iFrom, const ZorBody* iTo) {
   ZorListPtrZorFace faces;
   for (ZorCell* const edge : iFace->GetBoundary(1))
-    for (ZorFace* const neighbour : ZorTopTools::GetBorderedFaces(static_cast<ZorEdge*>(edge), iTo)) {
+    for (ZorFace* const neighbour : ZorTopTools::GetBorderedFaces(edge, iTo)) {
       ZorQelJournal::Objects firsts(neighbour);
       if (iOthers.Find(neighbour) != ZorCellIndex::Absent) continue;
       if (!iFrom->Contains(neighbour)) iJournal->FindFirsts(neighbour, firsts);
@@ -114,8 +114,7 @@ static ZorListPtrZorFace FindTrimming(const ZorListPtrZorFace& iKept, const ZorQ
     iJournal->FindLasts(kept, lasts);
     for (ZorGeometry* const last : lasts)
       if (auto* const face = dynamic_cast<ZorFace*>(last); face && iTo->Contains(face))
-        for (ZorCell* const edge : face->GetBoundary(1))
-          faces.Append(ZorTopTools::GetBorderedFaces(static_cast<ZorEdge*>(edge), iTo));
+        for (ZorCell* const edge : face->GetBoundary(1)) faces.Append(ZorTopTools::GetBorderedFaces(edge, iTo));
   }
   faces.RemoveDuplicates();
   faces.Remove(iFrom->GetCells<ZorFace>());
@@ -190,7 +189,7 @@ void Fillet::ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, c
       const ZorListPtrZorFace beside = FindFacesBeside(static_cast<ZorFace*>(face), isNew, ioJournal, iFrom, iTo);
       ZorListPtrZorCell between;
       for (ZorCell* const edge : rounded) {
-        ZorListPtrZorFace ofEdge = ZorTopTools::GetBorderedFaces(static_cast<ZorEdge*>(edge), iFrom);
+        ZorListPtrZorFace ofEdge = ZorTopTools::GetBorderedFaces(edge, iFrom);
         ofEdge.Intersect(beside);
         if (ofEdge.Size() > 1) between.Append(edge);
       }

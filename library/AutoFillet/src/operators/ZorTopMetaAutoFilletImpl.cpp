@@ -4,6 +4,7 @@
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseDiagnosis.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "Registration/ZorOperatorIds.h"
 #include "ZorTopFilletAssistantImpl.h"
@@ -333,11 +334,6 @@ static ZorListPtrZorEdge FindSharpEdges(const ZorTopData& iTopData, const ZorBod
   ZorAutoBaseUtilities(&oracle, nullptr).CountSharpEdges(iBody, &edges);
   return edges;
 }
-static double MeasureLength(const ZorListPtrZorEdge& iEdges) {
-  double length = 0;
-  for (const ZorEdge* const edge : iEdges) length += edge->GetLength();
-  return length;
-}
 
 static Rest FindRest(const ZorListPtrZorEdge& iSharp, const ZorBody* iInput, const ZorQelJournalList* iJournal) {
   Rest rest;
@@ -382,13 +378,14 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
   }
   ZorTemporary<ZorBody> rounded(whole->GetResult());
   const ZorListPtrZorEdge sharp = FindSharpEdges(topData, rounded ? rounded.get() : static_cast<ZorBody*>(_InputBody));
-  const double left = MeasureLength(sharp);
+  const double left = ZorAutoBaseUtilities::MeasureLength(sharp);
   Program program = left > 0 ? AskAssistant() : Program();
   if (program.Operations && program.CountPasses() > 1) {
     Passes passes(*this, program, FindRest(sharp, _InputBody, journal), middle, to);
     passes.Run();
     const ZorBody* const other = passes.GetRoundedBody();
-    if (other && MeasureLength(FindSharpEdges(topData, other)) < left - ZorGetTolerance(GetFactory()).Length()) {
+    if (other &&
+        ZorAutoBaseUtilities::MeasureLength(FindSharpEdges(topData, other)) < left - ZorGetTolerance(GetFactory()).Length()) {
       // What was said of the input still holds.
       TransferWarnings(*whole, [](std::string_view key) {
         return key == ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122.Key ||

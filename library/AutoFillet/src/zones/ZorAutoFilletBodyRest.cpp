@@ -43,12 +43,12 @@ double Fillet::FindRadius(ZorEdge* iEdge, const ZorBody* iBody, int iConvexity) 
     if (const ZorAutoFilletFaceLink* const link = connexion->GetFaceLink(first, second))
       return iConvexity > 0 ? link->GetFirstRadius() : link->GetSecondRadius();
   }
-  for (const ZorAutoFilletRadiusData* const radius : _Tool->GetRadiusData()) {
-    if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius)) break;
-    if (radius->Edge == iEdge) return radius->Radius;
-    for (const ZorPersistentCell* const known : cells.GetPersistentCells(iEdge))
-      if (known->GetCellRepresentation(context, GetInputBody(false)) == radius->Edge) return radius->Radius;
-  }
+  if (_Tool->HasManyRadii())
+    for (const ZorAutoFilletRadiusData* const radius : _Tool->GetRadiusData()) {
+      if (radius->Edge == iEdge) return radius->Radius;
+      for (const ZorPersistentCell* const known : cells.GetPersistentCells(iEdge))
+        if (known->GetCellRepresentation(context, GetInputBody(false)) == radius->Edge) return radius->Radius;
+    }
   return iConvexity > 0 ? _Tool->GetConvexRadius() : _Tool->GetConcaveRadius();
 }
 

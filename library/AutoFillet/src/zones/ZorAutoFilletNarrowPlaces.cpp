@@ -114,9 +114,8 @@ void AddBandsBetween(const Edges& iEdges, const ZorPersistentBody* iBody, double
     if (face->GetArea() > iWidth * (length + 2 * iWidth)) continue;  // spares looking at wide faces closely
     std::vector<Side> sides;
     for (Side side : found->second) {
-      for (auto known = std::ranges::find_if(sides, [&](const Side& iOther) { return isOneWall(side, iOther); });
-           known != sides.end();
-           known = std::ranges::find_if(sides, [&](const Side& iOther) { return isOneWall(side, iOther); })) {
+      const auto goesOn = [&](const Side& iOther) { return isOneWall(side, iOther); };
+      for (auto known = std::ranges::find_if(sides, goesOn); known != sides.end(); known = std::ranges::find_if(sides, goesOn)) {
         side.Walls.Append(known->Walls);
         side.Length += known->Length;
         side.Radius = std::max(side.Radius, known->Radius);
@@ -221,9 +220,7 @@ void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
 double Fillet::MeasureSharpEdges(const ZorBody* iBody) const {
   ZorListPtrZorEdge edges;
   ZorAutoBaseUtilities(Oracle(), Oracle()->RetrieveThreadContext()).CountSharpEdges(iBody, &edges);
-  double length = 0;
-  for (const ZorEdge* const edge : edges) length += edge->GetLength();
-  return length;
+  return ZorAutoBaseUtilities::MeasureLength(edges);
 }
 
 // Also between new faces: a strip that stops has sharp borders there.
