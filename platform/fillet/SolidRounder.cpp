@@ -84,6 +84,7 @@ bool SolidRounderRun::RunRound() {
   if (RoundSteps(steps)) return true;
   for (const int index : inSteps) Refuse(_Chains[index]);  // all were tried before
   if (isAnyRefused) return true;
+  FindStraits();
   ChooseFinishes();
   std::vector<Cluster> ready;
   std::vector<int> later;
@@ -496,6 +497,8 @@ void SolidRounderRun::ChooseFinishes() {
       if (IsToStop(vertex, tip.Edge)) continue;
       if (_Steps.contains(vertex)) {
         tip.How = Finish::Step;
+      } else if (FindStrait(endings[k].Chain, vertex)) {
+        tip.How = Finish::Strait;
       } else if (FindTurn(vertex)) {
         if (endings.size() == 1) tip.How = Finish::Ball;
       } else if (RunsOut(chain, endings[k].Tip)) {
@@ -573,6 +576,7 @@ std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() {
       if (how == Finish::Ball || how == Finish::Mitre || how == Finish::Step)
         roots[rootOf(ending.Chain)] = rootOf(EndingsAt(vertex)[0].Chain);
     }
+  for (const Strait& strait : _Straits) roots[rootOf(strait.Chains[0])] = rootOf(strait.Chains[1]);
   std::map<int, Cluster> clusters;
   for (int chain = 0; chain < int(_Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);
   std::vector<Cluster> result;

@@ -15,6 +15,7 @@
 // The faces that a cluster puts into the solid. False where an end can't be closed: its chain is then refused and the tip bad.
 bool SolidRounderRun::Make(Cluster& ioCluster) {
   std::set<int> balls, mitres, steps;
+  std::set<Strait*> straits;
   for (const int chain : ioCluster.Chains)
     for (const Tip& tip : _Chains[chain].Tips) {
       if (tip.Edge >= 0 && tip.How == Finish::Ball) {
@@ -23,11 +24,13 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       }
       if (tip.Edge >= 0 && tip.How == Finish::Mitre) mitres.insert(tip.Vertex);
       if (tip.Edge >= 0 && tip.How == Finish::Step) steps.insert(tip.Vertex);
+      if (tip.Edge >= 0 && tip.How == Finish::Strait) straits.insert(FindStrait(chain, tip.Vertex));
     }
   std::map<int, gp_Vec> centres;
   bool isSound = true;
   for (const int vertex : balls) isSound = FitBall(vertex, centres[vertex]) && isSound;
   for (const int vertex : steps) isSound = isSound && EndAtStep(vertex);
+  for (Strait* const strait : straits) isSound = isSound && EndAtStrait(*strait);
   if (!isSound) return false;
   for (const int index : ioCluster.Chains)
     for (int tip = 0; tip < 2 && !_Chains[index].IsClosed; ++tip)
@@ -93,6 +96,13 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       isSound = false;
     }
   }
+  for (const Strait* const strait : straits)
+    if (isSound && !MakeStrait(*strait, ioCluster)) {
+      for (const int index : strait->Chains)
+        for (Tip& tip : _Chains[index].Tips)
+          if (tip.How == Finish::Strait) _Chains[index].IsRefused = tip.IsBad = true;
+      isSound = false;
+    }
   for (const int vertex : steps)
     if (isSound && !MakeStep(_Steps.at(vertex), ioCluster)) {
       for (const int index : ioCluster.Chains)
@@ -222,6 +232,30 @@ void SolidRounderRun::TrimAtOpenings(Chain& ioChain) const {
   ioChain.Cells = trimmed;
 }
 
+void SolidRounderRun::AddCells(const StripFaces& iCells, double iRadius, Cluster& ioCluster) const {
+  for (std::size_t f = 0; f < iCells.Faces.size(); ++f) {
+    ioCluster.Faces.push_back(iCells.Faces[f]);
+    NewCell& cell = ioCluster.New.emplace_back();
+    cell.Cell = iCells.Faces[f];
+    for (const int face : iCells.Supports[f])
+      if (face >= 0) cell.Supports.push_back(_Net->GetFace(face).Face);
+  }
+  for (const StripTrack& track : iCells.Tracks) {
+    const NetFace& support = _Net->GetFace(track.Face);
+    ioCluster.New.push_back({track.Edge, {support.Face}, track.Wall + 1});
+    if (support.Surface->GetType() != GeomAbs_Plane && 1.5 * track.Gap < 1e-3 * iRadius)
+      ioCluster.Curves.push_back({track.Edge, support.Face, track.OnSupport, std::max(1e-7, 1.5 * track.Gap)});
+  }
+}
+
+// Where the ball has its centre there.
+std::optional<StripPlace> SolidRounderRun::PlaceOf(const Chain& iChain, const gp_Vec& iCentre) const {
+  StripSpot spot;
+  const double radius = iChain.Radius;
+  if (NearestSpot(SpotsNear(iChain.Way, iCentre, 2 * radius), iCentre, radius, spot) > 0.05 * radius) return {};
+  return StripPlace{spot.Patch, spot.Interval, iChain.Way.Patches[spot.Patch].Stations[spot.Interval]};
+}
+
 void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
   ioChain.Cells = MakeStripFaces(*_Net, ioChain.Way, ioChain.Surfaces, ioChain.Of.Sign, ioChain.Tips[0].End, ioChain.Tips[1].End);
   TrimAtOpenings(ioChain);
@@ -230,20 +264,7 @@ void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
     tip.End = ioChain.Cells.Ends[end];
     if (tip.How == Finish::Cap && tip.Cap >= 0) ioCluster.New.push_back({tip.End.Edge, {_Net->GetFace(tip.Cap).Face}});
   }
-  for (std::size_t f = 0; f < ioChain.Cells.Faces.size(); ++f) {
-    ioCluster.Faces.push_back(ioChain.Cells.Faces[f]);
-    NewCell& cell = ioCluster.New.emplace_back();
-    cell.Cell = ioChain.Cells.Faces[f];
-    for (const int face : ioChain.Cells.Supports[f])
-      if (face >= 0) cell.Supports.push_back(_Net->GetFace(face).Face);
-  }
-  const double radius = ioChain.Radius;
-  for (const StripTrack& track : ioChain.Cells.Tracks) {
-    const NetFace& support = _Net->GetFace(track.Face);
-    ioCluster.New.push_back({track.Edge, {support.Face}, track.Wall + 1});
-    if (support.Surface->GetType() != GeomAbs_Plane && 1.5 * track.Gap < 1e-3 * radius)
-      ioCluster.Curves.push_back({track.Edge, support.Face, track.OnSupport, std::max(1e-7, 1.5 * track.Gap)});
-  }
+  AddCells(ioChain.Cells, ioChain.Radius, ioCluster);
   // The middle of a slanted end stands for it.
   const std::size_t last = ioChain.Way.Patches.size() - 1;
   for (std::size_t p = 0; p <= last; ++p) {
@@ -261,7 +282,7 @@ void SolidRounderRun::MakeCells(Chain& ioChain, Cluster& ioCluster) const {
       ioCluster.Slack += 0.2 * std::abs(change);
     }
   }
-  ioCluster.Slack += 3 * std::pow(radius, 3);
+  ioCluster.Slack += 3 * std::pow(ioChain.Radius, 3);
 }
 
 // Strips of one ball meet where it touches all three faces: each ends at that section. Three of them, or two at a tight turn.

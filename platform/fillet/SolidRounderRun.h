@@ -27,12 +27,13 @@ class SolidRounderRun {
 
  protected:
   enum class Finish {
-    Ball,   // the ball's own sphere, where three ribbons of one radius meet
-    Cap,    // on the surface of the face that the edge runs into
-    Mitre,  // on the ribbon of another edge, where a third edge stays sharp
-    Point,  // at the edge's own end, where its faces run into one
-    Step,   // where a step becomes too low for it and the one beside it: both end at one section there
-    Stop    // a flat face across, from which the edge goes on sharp
+    Ball,    // the ball's own sphere, where three ribbons of one radius meet
+    Cap,     // on the surface of the face that the edge runs into
+    Mitre,   // on the ribbon of another edge, where a third edge stays sharp
+    Point,   // at the edge's own end, where its faces run into one
+    Step,    // where a step becomes too low for it and the one beside it: both end at one section there
+    Strait,  // where the ball fills the way to the next strip: a full round goes on from there
+    Stop     // a flat face across, from which the edge goes on sharp
   };
   struct Tip {
     int Vertex = 0, Edge = -1;
@@ -72,6 +73,12 @@ class SolidRounderRun {
     double Radius = 0, Sign = 1, Share = 1;  // how much of the ball's radius the wall has
     bool IsExact = false;
     TopoDS_Edge Arc = {};  // on the faces, in a cluster
+  };
+  struct Strait {  // between two chains of one kind, that narrows towards a face which both run into
+    int Vertices[2], Chains[2], Cap;
+    BallContact On[3];  // of the ball that fills it: both walls, and the floor between them
+    gp_Vec Centre;
+    TopoDS_Vertex Corners[3] = {};
   };
   struct NewCell {
     TopoDS_Shape Cell;
@@ -162,7 +169,9 @@ class SolidRounderRun {
   std::vector<int> CapsOf(const Tip& iTip) const;
   gp_Pnt2d PlaceOfVertex(int iVertex, int iFace) const;
   bool MakeMitre(int iVertex);
+  std::optional<StripPlace> PlaceOf(const Chain& iChain, const gp_Vec& iCentre) const;
   void MakeCells(Chain& ioChain, Cluster& ioCluster) const;
+  void AddCells(const StripFaces& iCells, double iRadius, Cluster& ioCluster) const;
   void TrimAtOpenings(Chain& ioChain) const;
   std::set<int> FacesWithin(const BallStrip::Opening& iOpening) const;
   std::vector<TopoDS_Shape> SupportsAt(const Chain& iChain, int iTip) const;  // of the strip's last piece there
@@ -182,6 +191,13 @@ class SolidRounderRun {
   BallStation StationAt(const Step& iStep, int iWhich, BallStation iGuess) const;
   bool EndAtStep(int iVertex);
   bool MakeStep(const Step& iStep, Cluster& ioCluster) const;
+
+  // Narrow ways (SolidRounderStraits.cpp)
+  void FindStraits();
+  bool FillStrait(Strait& ioStrait) const;
+  Strait* FindStrait(int iChain, int iVertex);
+  bool EndAtStrait(Strait& ioStrait);
+  bool MakeStrait(const Strait& iStrait, Cluster& ioCluster) const;
 
   // Stops (SolidRounderStops.cpp)
   bool CutBack(int iChain, int iTip);
@@ -238,6 +254,7 @@ class SolidRounderRun {
   std::map<int, std::vector<Ending>> _Endings;  // by vertex
   std::map<int, Step> _Steps;                   // by vertex
   std::vector<TightTurn> _Turns;
+  std::vector<Strait> _Straits;
   std::set<std::pair<int, int>> _CutOff;  // vertex and edge, where the ball has room no farther
   TrimSewCuts _Cuts;                      // of strips in it
   bool _IsChanged = false;                // since this was read

@@ -175,7 +175,8 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (isAnyRisky) return;
   for (const int chain : iClusters[0].Chains)
     for (const Tip& tip : _Chains[chain].Tips)
-      if (tip.Edge >= 0 && (tip.How == Finish::Point || tip.How == Finish::Step)) isAnyRisky = LetStop(tip) || isAnyRisky;
+      if (tip.Edge >= 0 && (tip.How == Finish::Point || tip.How == Finish::Step || tip.How == Finish::Strait))
+        isAnyRisky = LetStop(tip) || isAnyRisky;
   if (isAnyRisky) return;
   if (StopAtCorner(iClusters[0], badPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.

@@ -182,12 +182,10 @@ bool SolidRounderRun::EndAtStep(int iVertex) {
   BRep_Builder().MakeVertex(between, gp_Pnt(step.End->Between.XYZ()), 1e-7);
   for (const int which : {0, 1}) {
     Chain& chain = _Chains[step.Chains[which]];
-    const gp_Vec centre = step.End->Centres[which];
-    StripSpot spot;
-    if (NearestSpot(SpotsNear(chain.Way, centre, 2 * chain.Radius), centre, chain.Radius, spot) > 0.05 * chain.Radius)
-      return fail();
-    const BallStation station = StationAt(step, which, chain.Way.Patches[spot.Patch].Stations[spot.Interval]);
-    if (!station.IsGood() || !EndWay(chain, TipAt(step, which), {spot.Patch, spot.Interval, station})) return fail();
+    std::optional<StripPlace> place = PlaceOf(chain, step.End->Centres[which]);
+    if (!place) return fail();
+    const BallStation station = place->Station = StationAt(step, which, place->Station);
+    if (!station.IsGood() || !EndWay(chain, TipAt(step, which), *place)) return fail();
     const bool isFirst = (station.Point[0] - step.End->Between).Magnitude() < (station.Point[1] - step.End->Between).Magnitude();
     chain.Tips[TipAt(step, which)].End.Corners[isFirst ? 0 : 1] = between;
   }

@@ -13,6 +13,7 @@
 #include <Geom_BezierSurface.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
@@ -292,6 +293,34 @@ TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
     EXPECT_TRUE(rounded.Left.empty()) << height;
     EXPECT_TRUE(IsValid(rounded.Shape)) << height;
     EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid) + change, 1e-3) << height;
+  }
+}
+
+// A slot or a rib from a width of 6 to one of 20. Where it is too narrow for the ball, that touches both walls and the floor, or
+// the top, with the radius that it finds there.
+TEST(SolidRounder, RoundsNarrowEndsAsAWhole) {
+  const double radius = 8, height = 30, length = 100;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {100, length, 50});
+  const auto makeWedge = [&](double iHeight) {
+    BRepBuilderAPI_MakePolygon floor({47, 0, iHeight}, {53, 0, iHeight}, {60, length, iHeight}, {40, length, iHeight}, true);
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, height)).Shape();
+  };
+  const struct {
+    TopoDS_Shape Solid;
+    double Height, Sign;
+  } cases[] = {{Cut(block, makeWedge(50 - height / 2)), 50 - height / 2, 1}, {Fuse(block, makeWedge(50)), 50 + height, -1}};
+  for (const auto& [solid, at, sign] : cases) {
+    const RoundedSolid rounded = Round(solid, radius, [&](const gp_Pnt& iMiddle) {
+      return std::abs(iMiddle.Z() - at) < 1e-6 && std::abs(iMiddle.Y() - length / 2) < 1e-6;
+    });
+    EXPECT_TRUE(rounded.Left.empty()) << at;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << at;
+    const TopoDS_Shape skin = TopExp_Explorer(rounded.Shape, TopAbs_SHELL).Current();
+    for (const double y : {5., 30., 60.}) {
+      const double fitting = (3 + 0.07 * y) / std::hypot(1, 0.07);
+      const TopoDS_Shape centre = BRepBuilderAPI_MakeVertex({50, y, at + sign * fitting}).Shape();
+      EXPECT_NEAR(BRepExtrema_DistShapeShape(centre, skin).Value(), fitting, 1e-3) << at << " " << y;
+    }
   }
 }
 
