@@ -343,7 +343,7 @@ class EdgeTracer {
     const Step last = ioTrace.back();
     const double gap = 2 * last.Place.Distance * _Settings.Factory->GetResolution(1) + 2 * _Settings.Resolution;
     const double way = WayTo(last.Param, iGoal);
-    for (double length = 2 * _Settings.Resolution; length <= std::min(gap, way); length *= 4) {
+    for (double length = std::min(2 * _Settings.Resolution, way); length > 0 && length <= std::min(gap, way); length *= 4) {
       double param = last.Param + (iGoal - last.Param) * length / way;
       for (ZorCell* next : FindNeighbours(last.Place)) {
         std::optional<ZorBodyPlace> place = FollowOnCell({last.Param, PlaceOn(next, last.Place.Point)}, param);

@@ -11,6 +11,7 @@
 #include "search/ZorBodySearch.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
+#include "topology/ZorDynMassProperties3D.h"
 
 namespace {
 
@@ -69,6 +70,18 @@ TEST_F(ProjectedWires, LeadOverEdges) {
       EXPECT_LE(worst, 1e-4);
       EXPECT_LE(farthest, 8);
     }
+}
+
+// The middle of the wire, where its feet are looked for too, lies a hair behind the border at x = 16.
+TEST_F(ProjectedWires, LeadOverEdgesBesideAStation) {
+  ZorBody* const skin = MakeSkin(4);
+  for (const double beyond : {0.0005, 0.001, 0.0013, 0.0017, 0.002, 0.0025, 0.003}) {
+    SCOPED_TRACE(beyond);
+    ZorBody* const line = MakePolyline({{14.8 + beyond, 10, 20}, {17.2 + beyond, 10, 20}});
+    const ZorBody* const wire = Run(ZorCreateTopSmartProject(Factory, nullptr, line, skin, nullptr));
+    ASSERT_TRUE(wire);
+    EXPECT_NEAR(ZorDynMassProperties3D(wire).GetLength(), 1.2 - beyond + 4 * std::atan((1.2 + beyond) / 4), 1e-3);
+  }
 }
 
 TEST_F(ProjectedWires, PartsAndStarts) {
