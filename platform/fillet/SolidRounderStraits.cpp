@@ -33,7 +33,7 @@ void SolidRounderRun::FindStraits() {
   for (auto one = ends.begin(); one != ends.end(); ++one)
     for (auto other = one + 1; other != ends.end(); ++other) {
       const Chain &first = _Chains[one->Chain], &second = _Chains[other->Chain];
-      if ((one->Point - other->Point).Magnitude() > 4 * first.Radius || &first == &second || first.Of.Sign != second.Of.Sign ||
+      if ((one->Point - other->Point).Magnitude() > 2 * first.Radius || &first == &second || first.Of.Sign != second.Of.Sign ||
           first.Radius != second.Radius)
         continue;
       Strait strait{{one->Of.Vertex, other->Of.Vertex}, {one->Chain, other->Chain}, -1, {}, {}};
