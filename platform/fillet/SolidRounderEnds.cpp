@@ -8,9 +8,9 @@
 #include <cmath>
 #include <numeric>
 
-#include "cut/ShapeSplitting.h"
 #include "engine/ZorShapeParts.h"
 #include "fillet/SolidRounderRun.h"
+#include "fillet/StripSplitting.h"
 
 // The faces that a cluster puts into the solid. False where an end can't be closed: its chain is then refused and the tip bad.
 bool SolidRounderRun::Make(Cluster& ioCluster) {
@@ -190,12 +190,11 @@ void SolidRounderRun::TrimAtOpenings(Chain& ioChain) const {
     for (int i = 0; i < 2; ++i) walls.insert(patch.Stations[0].On[i].Face);
   std::set<int> faces;
   for (const BallStrip::Opening& opening : ioChain.Way.Openings) faces.merge(FacesWithin(opening));
-  TopTools_ListOfShape strip, within;
-  for (const TopoDS_Face& face : ioChain.Cells.Faces) strip.Append(face);
+  std::vector<TopoDS_Face> within;
   for (const int face : faces)
-    if (!walls.contains(face)) within.Append(_Net->GetFace(face).Face);
-  if (within.IsEmpty()) return;
-  ShapeSplitting splitting(strip, within, 1e-5 * ioChain.Radius);
+    if (!walls.contains(face)) within.push_back(_Net->GetFace(face).Face);
+  if (within.empty()) return;
+  StripSplitting splitting(ioChain.Cells, within, 1e-5 * ioChain.Radius);
   if (!splitting.IsDone()) return;
 
   // In the open a track has no wall.

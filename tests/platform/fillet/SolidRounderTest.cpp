@@ -2,15 +2,19 @@
 
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <Geom_BezierSurface.hxx>
+#include <Geom_Ellipse.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -382,6 +386,42 @@ TEST(SolidRounder, PassesHolesAndOtherFilletsOnTheWay) {
       }
     EXPECT_NEAR(VolumeOf(plate) - VolumeOf(rounded.Shape), gone, 0.2);
   }
+}
+
+// The strip along an ellipse has many spans, of which each hole takes something away.
+TEST(SolidRounder, PassesHolesAlongAnEllipse) {
+  const double radius = 5, hole = 2, beside = 4.5, height = 20;
+  const Handle(Geom_Ellipse) rim = new Geom_Ellipse(gp_Ax2({0, 0, height}, {0, 0, 1}), 40, 25);
+  const TopoDS_Face top = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(rim)).Wire());
+  const TopoDS_Shape disk = BRepPrimAPI_MakePrism(top, gp_Vec(0, 0, -height)).Shape();
+  TopoDS_Shape drilled = disk;
+  double missing = 0;
+  for (const double angle : {0.6, 0.9, 2.5, 4.0}) {
+    gp_Pnt centre;
+    gp_Vec along;
+    rim->D1(angle, centre, along);
+    centre.Translate((gp_Vec(0, 0, 1) ^ along).Normalized() * beside);
+    drilled = Cut(drilled, MakeCylinder({centre.X(), centre.Y(), -1}, hole, height + 2));
+    const int rings = 40, sectors = 80;
+    for (int ring = 0; ring < rings; ++ring)
+      for (int sector = 0; sector < sectors; ++sector) {
+        const double away = (ring + 0.5) * hole / rings, turn = 2 * M_PI * sector / sectors;
+        const gp_Pnt at = centre.Translated(gp_Vec(away * std::cos(turn), away * std::sin(turn), 0));
+        const double in = std::max(0.0, radius - GeomAPI_ProjectPointOnCurve(at, rim).LowerDistance());
+        missing += (radius - std::sqrt(radius * radius - in * in)) * away * (hole / rings) * (2 * M_PI / sectors);
+      }
+  }
+  const auto goneOf = [&](const TopoDS_Shape& iWhole) {
+    const TopoDS_Shape plate = Divide(iWhole);
+    const RoundedSolid rounded = Round(plate, radius, [&](const gp_Pnt& iMiddle) {
+      return std::abs(iMiddle.Z() - height) < 1e-6 && GeomAPI_ProjectPointOnCurve(iMiddle, rim).LowerDistance() < 1e-3;
+    });
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    return VolumeOf(plate) - VolumeOf(rounded.Shape);
+  };
+  EXPECT_GT(missing, 1);
+  EXPECT_NEAR(goneOf(disk) - goneOf(drilled), missing, 0.01 * missing);
 }
 
 // Three quarters of a disk: the fillet of its rim comes back beside its own start.
