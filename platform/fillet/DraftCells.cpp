@@ -193,7 +193,7 @@ TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const
       kept.push_back(cell.Current());
       continue;
     }
-    if (!IsNear(cell.Current(), strips, iReach)) throw DraftFailure{"a draft would take away more than a wall"};
+    if (!IsNear(cell.Current(), strips, iReach)) throw DraftFailure{"a draft would take away more than a wall", cell.Current()};
     isAnyGone = true;
   }
   return isAnyGone && !kept.empty() ? MakeSolid(kept) : TopoDS_Shape();

@@ -324,6 +324,13 @@ class MouldDrafter {
 
   // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
   void SetStrict() { _IsStrict = true; }
+  // Where nothing else serves, what lies under the solid may be filled down to the parting, however deep that is. True if there
+  // is such a place.
+  bool FillUndercuts() {
+    _FillsUndercuts = _HasFarCells && _Request.IsAdding && !_Parting.IsNull() && _Leaning.IsEmpty();
+    return _FillsUndercuts;
+  }
+  bool IsUntouched() const { return _Leaning.IsEmpty(); }
   // Planes that still stand are turned as a whole, the largest first.
   void TurnWalls(int iMostFailures) {
     int failuresLeft = iMostFailures;
@@ -834,7 +841,8 @@ class MouldDrafter {
       if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
       try {
         DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);
-        const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull, FindReach(_Shape, _Request));
+        const TopoDS_Shape drafted =
+            cells.RemoveBehind(leaning, _Parting, _Way.Pull, _FillsUndercuts ? Far : FindReach(_Shape, _Request));
         if (drafted.IsNull()) {
           _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
           return true;
@@ -847,7 +855,8 @@ class MouldDrafter {
         }
         Accept(drafted, copy, strips, caps, cells, iFeatures);
         return true;
-      } catch (const DraftFailure&) {
+      } catch (const DraftFailure& failure) {
+        _HasFarCells = _HasFarCells || (!failure.Blamed.IsNull() && failure.Blamed.ShapeType() == TopAbs_SOLID);
       } catch (const Standard_Failure&) {
       }
       return false;
@@ -915,7 +924,8 @@ class MouldDrafter {
 
   const MouldDraftRequest& _Request;
   MouldSkin& _Skin;
-  bool _IsStrict = false;
+  bool _IsStrict = false, _FillsUndercuts = false;
+  bool _HasFarCells = false;  // behind strips, too deep for a wall
   DraftWay _Way;
   TopoDS_Shape _Shape, _Parting;
   std::shared_ptr<IntCurvesFace_ShapeIntersector> _AtParting = std::make_shared<IntCurvesFace_ShapeIntersector>();
@@ -939,7 +949,9 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
   constexpr int many = 250, some = 100;
   const bool isLarge = faces.Extent() > some;  // each cut takes a second or more
-  if (!walls.HasRest() || (faces.Extent() > many && !walls.GetDraft().Shape.IsNull())) return walls.GetDraft();
+  // Walls that are covered in part may still get strips.
+  const bool isUntouched = !iRequest.Parting.IsNull() && !isLarge && walls.IsUntouched();
+  if ((!isUntouched && !walls.HasRest()) || (faces.Extent() > many && !walls.GetDraft().Shape.IsNull())) return walls.GetDraft();
   walls.FindRest();
 
   struct Result {
@@ -950,7 +962,8 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     MouldDrafter drafter = walls;
     if (iIsStrict) drafter.SetStrict();
     drafter.TurnWalls(isLarge ? 1 : 5);
-    if (!isLarge && drafter.HasRest()) drafter.HangStrips(4);
+    if (!isLarge && (drafter.HasRest() || (isUntouched && drafter.IsUntouched()))) drafter.HangStrips(4);
+    if (drafter.FillUndercuts()) drafter.HangStrips(1);
     Result result{drafter.GetDraft()};
     if (result.Draft.Shape.IsNull()) return result;
     double area = 0;

@@ -372,6 +372,22 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
   }
 }
 
+// Under a solid that leans over, matter reaches down to the parting. Its own sides stay where they lean enough.
+TEST_F(AutoDraft, LeaningSolidsLeaveTheMould) {
+  const gp_Dir axis(0.3, 0.4, 0.85);
+  const TopoDS_Shape solid = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(gp_Vec(axis).XYZ() * -10), axis), 5, 20);
+  const auto draft = Create(solid, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  draft->SetWarningMode(701);
+  ASSERT_EQ(ErrorOf([&] { EXPECT_GT(Measure(*draft, solid), 0); }), "");
+  EXPECT_EQ(WarningsOf(*draft), "");
+  for (TopExp_Explorer face(ZorGetShapeOfBody(draft->GetResult()), TopAbs_FACE); face.More(); face.Next()) {
+    const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+    if (!inside || inside->Point.Z() < 1e-3) continue;
+    EXPECT_GT(inside->Outwards.Z(), std::sin(5 * M_PI / 180) - 1e-4);
+  }
+}
+
 // Nor does what is taken away at a wall take what stands on it. The hole has a roof: its walls stay, and that is told.
 TEST_F(AutoDraft, FeaturesOfWallsStay) {
   const TopoDS_Shape block = MakeBox({-20, -20, 0}, {20, 20, 30}),

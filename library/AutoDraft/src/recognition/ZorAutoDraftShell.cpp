@@ -13,6 +13,7 @@
 #include "Registration/ZorBrindleLoad.h"
 #include "ZorAutoDraftDiagnosis.h"
 #include "ZorTopPointOperator.h"
+#include "geometry/ZorEquationNormalToSurface.h"
 #include "math/ZorMathConstants.h"
 #include "mesh/ZorCldPolygon.h"
 #include "project/ZorHybProject.h"
@@ -173,15 +174,19 @@ Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* i
   };
   struct Place {
     double Lean = 0, Height = 0;
+    const ZorSurParam* Param = nullptr;
   };
   const std::optional<ZorMathPlane> plane = FindPlane(iParting);
+  const ZorEquationNormalToSurface slope(iFace->GetSurface(), _PullingDirection);
+  const double sense = -orientation * onSurface, onParting = 10 * Oracle()->Tolerance().Length();
   std::vector<std::optional<Place>> vertices(mesh.GetPoints().size());
   for (int vertex = 1; vertex <= mesh.GetLargestVertex(); vertex++) {
     if (!mesh.IsVertex(vertex)) continue;
     const ZorTessCldTessVertexInfo* const first = polygon->GetVertexInfo(vertex);
     if (!first || !first->GetNormal()) continue;
-    const Place place{-orientation * onSurface * (*first->GetNormal() * _PullingDirection) - _DraftSine,
-                      plane ? HeightOver(*plane, mesh.GetPoint(vertex), _PullingDirection) : 1};
+    const Place place{sense * (*first->GetNormal() * _PullingDirection) - _DraftSine,
+                      plane ? HeightOver(*plane, mesh.GetPoint(vertex), _PullingDirection) - onParting : 1,
+                      &first->GetSurParam()};
     vertices[static_cast<std::size_t>(vertex)] = place;
     if (place.Height <= 0) continue;
     const Moldability moldability = judge(place.Lean);
@@ -198,7 +203,11 @@ Shell::FaceMoldability Shell::ComputeFaceMoldability(ZorFace* iFace, ZorShell* i
                  &next = vertices[static_cast<std::size_t>(triangle.Vertex[(corner + 1) % 3])];
       if (!one || !next || (one->Height > 0) == (next->Height > 0)) continue;
       const double share = one->Height / (one->Height - next->Height);
-      if (const Moldability here = judge(one->Lean + share * (next->Lean - one->Lean)); here != MoldabilityUndefined)
+      // Large triangles of round faces hide how these lean between the corners; beside a border the surface itself may go astray.
+      const ZorSurParam param(one->Param->U + share * (next->Param->U - one->Param->U),
+                              one->Param->V + share * (next->Param->V - one->Param->V));
+      const double between = one->Lean + share * (next->Lean - one->Lean), there = sense * slope.Eval(param) - _DraftSine;
+      if (const Moldability here = judge(there > between ? there : between); here != MoldabilityUndefined)
         weighIn(answer.Face, here);
     }
   if (answer.Face == MoldabilityUndefined && places > 0) {
