@@ -196,10 +196,10 @@ void Fillet::ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, c
       const ZorTemporary<ZorBody> edgesBetween(between.Size() > 0 ? utilities.CreateBodyFromCellPack(between) : nullptr);
       of.Append(ZorFindNearestOnBody(edgesBetween ? edgesBetween.get() : oldEdges.get(), inside).Cell);
     }
-    ioJournal->ReportCreation(of, face);
   }
-  // Edges and vertices between new faces come from the faces round what these have taken the place of. All are asked for before
-  // the first is reported: the journal's index doesn't outlive that.
+  // All are asked for before the first is reported, here and below: the journal's index doesn't outlive that.
+  for (ZorCell* const face : faces) ioJournal->ReportCreation(origins[face], face);
+  // Edges and vertices between new faces come from the faces round what these have taken the place of.
   std::vector<std::pair<ZorCell*, ZorQelJournal::Objects>> created;
   for (const int dimension : {1, 0})
     for (ZorCell* const cell : iTo->GetCells(dimension)) {
