@@ -1,12 +1,12 @@
 #include "cut/SurfaceTrace.h"
 
 #include <Geom2d_BSplineCurve.hxx>
-#include <TColStd_Array1OfInteger.hxx>
-#include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
 #include <algorithm>
 #include <optional>
 #include <vector>
+
+#include "curves/CubicThrough.h"
 
 namespace {
 
@@ -87,21 +87,8 @@ Handle(Geom2d_Curve)
     }
   }
   feet.insert(feet.begin(), back.rbegin(), back.rend() - 1);
-  const int count = static_cast<int>(feet.size());
-  TColgp_Array1OfPnt2d poles(1, 2 * count);
-  TColStd_Array1OfReal knots(1, count);
-  TColStd_Array1OfInteger multiplicities(1, count);
-  multiplicities.Init(2);
-  multiplicities(1) = multiplicities(count) = 4;
-  for (int i = 0; i < count; i++) {
-    const Foot& foot = feet[static_cast<std::size_t>(i)];
-    const double before = i > 0 ? foot.Param - feet[static_cast<std::size_t>(i) - 1].Param : 0;
-    const double after = i + 1 < count ? feet[static_cast<std::size_t>(i) + 1].Param - foot.Param : 0;
-    knots(i + 1) = foot.Param;
-    poles(2 * i + 1) = foot.Place.Translated(foot.Slope * (-before / 3));
-    poles(2 * i + 2) = foot.Place.Translated(foot.Slope * (after / 3));
-  }
-  return new Geom2d_BSplineCurve(poles, knots, multiplicities, 3);
+  return MakeCubic<Geom2d_BSplineCurve, TColgp_Array1OfPnt2d>(
+      feet, [](const Foot& iFoot) { return iFoot.Place.XY(); }, [](const Foot& iFoot) { return iFoot.Slope.XY(); });
 }
 
 double GapBetween(const Handle(Geom_Surface) & iSurface, const Handle(Geom2d_Curve) & iTrace, const Handle(Geom_Curve) & iCurve,

@@ -123,6 +123,7 @@ static TopoDS_Face MakeFilling(const std::vector<RingSide>& iSides, double iRadi
   for (TopExp_Explorer edge(old, TopAbs_EDGE); edge.More(); edge.Next()) {
     const auto border =
         std::ranges::find_if(fill.Borders, [&](const TopoDS_Edge& iEdge) { return iEdge.IsSame(edge.Current()); });
+    if (border == fill.Borders.end()) return {};
     const TopoDS_Edge& side = iSides[std::size_t(border - fill.Borders.begin())].Edge;
     double from, to;
     make.UpdateEdge(side, BRep_Tool::CurveOnSurface(*border, old, from, to), face, BRep_Tool::Tolerance(*border));

@@ -12,7 +12,7 @@
 #include <cmath>
 #include <gce_MakeCirc.hxx>
 
-#include "offset/CubicThrough.h"
+#include "curves/CubicThrough.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <array>
 
-#include "offset/CubicThrough.h"
+#include "curves/CubicThrough.h"
 #include "offset/MovedSkin.h"
 
 // Where a skin grows at some borders only, or gets some other surfaces, the rest stays: the same shapes away from that; beside

@@ -24,6 +24,24 @@
 
 namespace {
 
+// The tracks round a band, and its zone ready to be built.
+struct Sides {
+  Sides(ZorTopOracle* iOracle, ZorAutoBaseLinearZone& ioZone, const ZorAutoBasePolyLineExtractCouple& iCouple)
+      : Plus(iOracle), Minus(iOracle), LinkPlus(iOracle), LinkMinus(iOracle) {
+    Plus.SetExtract(iCouple.GetExtract(1));
+    Minus.SetExtract(iCouple.GetExtract(-1));
+    ioZone.SetTracks(&Plus, &Minus, &LinkPlus, &LinkMinus);
+    InitPlus.reset(ioZone.CreateInit(1));
+    InitMinus.reset(ioZone.CreateInit(-1));
+    ioZone.CreateTrackGeoVertices();
+    ioZone.CreateDefaultConstructor();
+    ioZone.GetConstructor()->SetExpectations();
+  }
+  ZorAutoBasePolyLineExtractTrack Plus, Minus;
+  ZorAutoBaseLinkTrack LinkPlus, LinkMinus;
+  std::unique_ptr<ZorAutoBaseLinearZoneInit> InitPlus, InitMinus;
+};
+
 TEST_F(LinearZones, ExtractsMeasureTheirRuns) {
   std::vector<ZorMathPoint> places;
   for (int i = 1; i <= 20; i++) places.emplace_back(i, 0, 0);
@@ -271,15 +289,8 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
   couple->SetExtract(2, MakeExtractOn(*operation, {25, 15, 5}, {5, 15, 5}));
   ZorListPtrZorAutoBaseBuildableObject objects;
   const std::unique_ptr<ZorAutoBaseLinearZone> zone(couple->CreateZone(objects));
-  ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
-  plus.SetExtract(couple->GetExtract(1));
-  minus.SetExtract(couple->GetExtract(-1));
-  ZorAutoBaseLinkTrack linkPlus(&Oracle), linkMinus(&Oracle);
-  zone->SetTracks(&plus, &minus, &linkPlus, &linkMinus);
-  const std::unique_ptr<ZorAutoBaseLinearZoneInit> initPlus(zone->CreateInit(1)), initMinus(zone->CreateInit(-1));
-  zone->CreateTrackGeoVertices();
-  zone->CreateDefaultConstructor();
-  zone->GetConstructor()->SetExpectations();
+  Sides sides(&Oracle, *zone, *couple);
+  auto& [plus, minus, linkPlus, linkMinus, initPlus, initMinus] = sides;
   EXPECT_EQ(zone->GetConstructor()->GetExpected().Size(), 4);  // sides and ends
   ZorAutoOpConstructionContext construction(&Oracle, &Context);
   ZorPersistentBody* const target = Cells.CreatePersistentBody(&Context, Factory->CreateBody());
@@ -356,19 +367,11 @@ TEST_F(LinearZones, AStripIsNotCutAtACornerOfItsBorder) {
     OnInput zone(&Oracle);
     zone.IsLimited = isLimited;
     zone.SetExtractCouple(couple);
-    ZorAutoBasePolyLineExtractTrack plus(&Oracle), minus(&Oracle);
-    plus.SetExtract(couple->GetExtract(1));
-    minus.SetExtract(couple->GetExtract(-1));
-    ZorAutoBaseLinkTrack linkPlus(&Oracle), linkMinus(&Oracle);
-    zone.SetTracks(&plus, &minus, &linkPlus, &linkMinus);
-    const std::unique_ptr<ZorAutoBaseLinearZoneInit> initPlus(zone.CreateInit(1)), initMinus(zone.CreateInit(-1));
-    zone.CreateTrackGeoVertices();
-    zone.CreateDefaultConstructor();
-    zone.GetConstructor()->SetExpectations();
+    Sides sides(&Oracle, zone, *couple);
     ZorAutoOpConstructionContext construction(&Oracle, &Context);
     ZorPersistentBody* const target = Cells.CreatePersistentBody(&Context, Factory->CreateBody());
     construction.SetConstructionBody(target);
-    for (ZorAutoBasePolyLineExtractTrack* const side : {&plus, &minus}) {
+    for (ZorAutoBasePolyLineExtractTrack* const side : {&sides.Plus, &sides.Minus}) {
       side->SetBody(operation->GetPersistentSkin());
       side->GetConstructor()->Build(&construction, nullptr);
     }

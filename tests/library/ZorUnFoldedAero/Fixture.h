@@ -43,6 +43,12 @@ class UnFoldedAero : public Operators {
     unfolding->SetBodyToTransform(iBody);
     return unfolding;
   }
+  static void SetStates(auto& ioData, const State& iFolded, const State& iFlat) {
+    ioData.SetSur_FD(iFolded.Skin);
+    ioData.SetSur_FP(iFlat.Skin);
+    ioData.SetBTL_FD(iFolded.Reference);
+    ioData.SetBTL_FP(iFlat.Reference);
+  }
   ZorBody* Map(const State& iFrom, const State& iTo, ZorBody* iBody) {
     const auto unfolding = Prepare(iFrom, iTo, iBody);
     unfolding->Run();

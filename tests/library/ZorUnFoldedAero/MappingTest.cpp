@@ -176,10 +176,7 @@ TEST_F(Mapping, QuickSectionsAreExact) {
   const State flat = FlatBall(100);
   for (const State& skin : skins) {
     ZorUnFoldedAeroDataTransfo data(&Data);
-    data.SetSur_FD(skin.Skin);
-    data.SetSur_FP(flat.Skin);
-    data.SetBTL_FD(skin.Reference);
-    data.SetBTL_FP(flat.Reference);
+    SetStates(data, skin, flat);
     ASSERT_EQ(data.InitTransfo(), 1);
     const ZorFace* const face = CellOf<ZorFace>(skin.Skin);
     for (const auto& [u, v] : {std::pair(0.2, 0.3), {0.5, 0.8}, {0.9, 0.6}}) {

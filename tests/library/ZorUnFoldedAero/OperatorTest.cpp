@@ -196,10 +196,7 @@ TEST_F(UnFoldingOperator, OlderLevelsSlideByTheTangent) {
 // What a caller of the engine may ask beside whole bodies.
 TEST_F(UnFoldingOperator, EngineStepByStep) {
   ZorUnFoldedAeroDataTransfo data(&Data);
-  data.SetSur_FD(Skin);
-  data.SetSur_FP(Sheet);
-  data.SetBTL_FD(Spine);
-  data.SetBTL_FP(FlatSpine);
+  SetStates(data, Folded, Flat);
   ASSERT_EQ(data.InitTransfo(), 1);
   ZorUnFoldedAeroOperator engine(Factory, &Data);
   const ZorMathPoint point = OnSkin(70, 40);
@@ -228,10 +225,7 @@ TEST_F(UnFoldingOperator, EngineStepByStep) {
 // Points beyond the reference curves count from sections at their ends, or from the caller's wires.
 TEST_F(UnFoldingOperator, WiresAtTheEnds) {
   ZorUnFoldedAeroDataTransfo data(&Data);
-  data.SetSur_FD(Skin);
-  data.SetSur_FP(Sheet);
-  data.SetBTL_FD(MakePolyline({{60, 100, 0}, {140, 100, 0}}));
-  data.SetBTL_FP(MakePolyline({{60, 0, 0}, {140, 0, 0}}));
+  SetStates(data, {Skin, MakePolyline({{60, 100, 0}, {140, 100, 0}})}, {Sheet, MakePolyline({{60, 0, 0}, {140, 0, 0}})});
   ASSERT_EQ(data.InitTransfo(0), 1);
   EXPECT_FALSE(data.GetC1_FD() || data.GetC2_FP());
   const ZorUnFoldedAeroOperator engine(Factory, &Data);
@@ -262,10 +256,7 @@ TEST_F(UnFoldingOperator, WiresAtTheEnds) {
 TEST_F(UnFoldingOperator, WhatTheDataKnow) {
   ZorBody* const part = Patch(new Geom_CylindricalSurface(Axes, 100), 0, 0.3, 0, 200);
   ZorUnFoldedAeroDataTransfo data(&Data);
-  data.SetSur_FD(part);
-  data.SetSur_FP(Sheet);
-  data.SetBTL_FD(Spine);
-  data.SetBTL_FP(MakePolyline({{0, 0, 5}, {200, 0, 5}}));
+  SetStates(data, {part, Spine}, {Sheet, MakePolyline({{0, 0, 5}, {200, 0, 5}})});
   data.SetBTL_FD_LyingOn_Sur_FD(1);
   data.SetBTL_FP_LyingOn_Sur_FP(1);
   ASSERT_EQ(data.InitTransfo(), 1);

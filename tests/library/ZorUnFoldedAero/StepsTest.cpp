@@ -30,10 +30,7 @@ class Steps : public UnFoldedAero {
 // An arc across the skin takes the points that its image needs; feet and vectors come with them.
 TEST_F(Steps, AnEdgeTakesThePointsItNeeds) {
   ZorUnFoldedAeroDataTransfo data(&Data);
-  data.SetSur_FD(Skin);
-  data.SetSur_FP(Sheet);
-  data.SetBTL_FD(Spine);
-  data.SetBTL_FP(FlatSpine);
+  SetStates(data, {Skin, Spine}, {Sheet, FlatSpine});
   ASSERT_EQ(data.InitTransfo(), 1);
   const ZorUnFoldedAeroOperator engine(Factory, &Data);
   // A plane at 45 degrees to the axis cuts the cylinder in an ellipse, whose image is a sine.
