@@ -141,11 +141,17 @@ void TrimSewRun::ChoosePieces() {
     if (disagreeing[source].size() == most) _Result.Places.push_back(PointOf(sources(static_cast<int>(source))));
 }
 
+// Between halves of one closed surface an edge has two curves on that: its sense picks the face's own one.
+static Handle(Geom2d_Curve) CurveOn(const TopoDS_Face& iPlain, const TopoDS_Edge& iEdge, int iSign, double& oLow, double& oHigh) {
+  const TopAbs_Orientation sense = iSign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED;
+  return BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge.Oriented(sense)), iPlain, oLow, oHigh);
+}
+
 void TrimSewRun::ReadOutline(TargetFace& ioFace) {
   const TopoDS_Face plain = TopoDS::Face(ioFace.Shape.Oriented(TopAbs_FORWARD));
   const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {
     double low = 0, high = 0;
-    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, plain, low, high);
+    const Handle(Geom2d_Curve) curve = CurveOn(plain, iEdge, iSign, low, high);
     const int count = Handle(Geom2d_Line)::DownCast(curve).IsNull() ? 40 : 1;
     for (int i = 0; i < count; i++) {
       const gp_Pnt2d from = curve->Value(low + i * (high - low) / count), to = curve->Value(low + (i + 1) * (high - low) / count);
@@ -153,10 +159,9 @@ void TrimSewRun::ReadOutline(TargetFace& ioFace) {
     }
   };
   const int side = SignOf(ioFace.Shape);
-  for (const int b : ioFace.Borders) {
-    PutOn(plain, _Borders[b].Shape);
-    add(_Borders[b].Shape, -_Borders[b].Sign * side);
-  }
+  for (const int b : ioFace.Borders) PutOn(plain, _Borders[b].Shape);
+  AlignBorders(ioFace, plain);
+  for (const int b : ioFace.Borders) add(_Borders[b].Shape, -_Borders[b].Sign * side);
   for (const Use& use : ioFace.Beside)
     if (_Pieces[use.Place].Lot == Fate::Kept) add(_Pieces[use.Place].Shape, use.Sign * side);
 }
@@ -165,7 +170,8 @@ void TrimSewRun::ReadOutline(TargetFace& ioFace) {
 bool TrimSewRun::IsInside(TargetFace& ioFace, const Use& iUse) {
   if (ioFace.Outline.empty()) ReadOutline(ioFace);
   double from = 0, to = 0;
-  const Handle(Geom2d_Curve) own = BRep_Tool::CurveOnSurface(_Pieces[iUse.Place].Shape, ioFace.Shape, from, to);
+  const TopoDS_Face plain = TopoDS::Face(ioFace.Shape.Oriented(TopAbs_FORWARD));
+  const Handle(Geom2d_Curve) own = CurveOn(plain, _Pieces[iUse.Place].Shape, iUse.Sign * SignOf(ioFace.Shape), from, to);
   const gp_Pnt2d point = own->Value((from + to) / 2);
   double turns = 0, area = 0;
   for (const auto& [start, end] : ioFace.Outline) {
