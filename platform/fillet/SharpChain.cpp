@@ -100,13 +100,16 @@ std::vector<SharpChain> FindSharpChains(const FaceNet& iNet, const std::function
     chain.Sign = -edges[start].Kind;
     chain.Edges.push_back(start);
     edges[start].Chain = int(chains.size()) - 1;
+    std::vector<TopoDS_Vertex> ends;
     for (std::size_t k = 0; k < chain.Edges.size(); ++k)
       for (int end = 0; end < int(edges[chain.Edges[k]].Ends.size()); ++end) {
         const int next = nextOf(chain.Edges[k], end);
+        if (next < 0) ends.push_back(edges[chain.Edges[k]].Corners[end]);
         if (next < 0 || edges[next].Chain >= 0) continue;
         edges[next].Chain = edges[start].Chain;
         chain.Edges.push_back(next);
       }
+    if (ends.size() == 2 && ends[0].IsSame(ends[1]) && chain.Edges.size() > 1) chain.Corner = ends[0];
     std::ranges::sort(chain.Edges);
   }
   return chains;

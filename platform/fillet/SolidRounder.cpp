@@ -127,7 +127,7 @@ bool SolidRounderRun::RunRound() {
       return count;
     };
     std::ranges::stable_sort(ready, std::greater(), countEdges);
-    if (!JoinCaps(ready)) Sew(ready);
+    if (!JoinCaps(ready) && !ExtendCaps(ready)) Sew(ready);
     return true;
   }
   if (isAnyChanged) return true;
@@ -212,12 +212,13 @@ void SolidRounderRun::FindTips(int iChain) {
   }
   int count = 0;
   for (const auto& [vertex, edges] : edgesAt) {
-    if (edges.size() % 2 == 0) continue;
-    if (count < 2) {
+    const bool isCorner = !chain.Of.Corner.IsNull() && _Vertices(vertex).IsSame(chain.Of.Corner);  // both ends of a ring
+    if (edges.size() % 2 == 0 && !isCorner) continue;
+    for (std::size_t k = 0; k < (isCorner ? edges.size() : 1); ++k, ++count) {
+      if (count >= 2) continue;
       chain.Tips[count].Vertex = vertex;
-      chain.Tips[count].Edge = edges[0];
+      chain.Tips[count].Edge = edges[k];
     }
-    ++count;
   }
   chain.IsClosed = count == 0;
   chain.IsRefused = count > 2;  // branches

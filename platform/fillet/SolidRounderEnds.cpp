@@ -299,11 +299,18 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
     for (int k = 0; k < count && !isTooShort; ++k) chains[k]->IsRefused = chains[k]->Tips[endings[k].Tip].IsBad = true;
     return false;
   };
-  std::vector<StripSpot> spots[3];
-  for (int k = 0; k < count; ++k) spots[k] = SpotsNear(chains[k]->Way, PointOf(iVertex), 10 * radius);
-  StripSpot first, second;
   const gp_Vec vertex = PointOf(iVertex);
-  if (NearestSpots(spots[0], spots[1], first, second, &vertex) > 0.1 * radius) return fail();
+  const auto spotsOf = [&](int iEnding) {  // without the other end of a strip that comes back to the corner
+    const BallStrip& way = chains[iEnding]->Way;
+    std::vector<StripSpot> spots = SpotsNear(way, vertex, 10 * radius);
+    const bool isLast = endings[iEnding].Tip == 1;
+    if (std::ranges::count(chains, chains[iEnding]) > 1)
+      std::erase_if(spots,
+                    [&](const StripSpot& iSpot) { return LengthFrom(way, iSpot, isLast) > LengthFrom(way, iSpot, !isLast); });
+    return spots;
+  };
+  StripSpot first, second;
+  if (NearestSpots(spotsOf(0), spotsOf(1), first, second, &vertex) > 0.1 * radius) return fail();
   // The face that both touch, and the two others.
   const auto pointOf = [&](const BallContact& iContact) { return _Net->Evaluate(iContact.Face, iContact.Params).Point; };
   BallContact contacts[3];
@@ -329,7 +336,7 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
     Chain& chain = *chains[k];
     StripPlace place;
     StripSpot spot;
-    if (NearestSpot(spots[k], oCentre, radius, spot) > 0.05 * radius) return fail();
+    if (NearestSpot(spotsOf(k), oCentre, radius, spot) > 0.05 * radius) return fail();
     place.Patch = spot.Patch;
     place.Interval = spot.Interval;
     place.Station = chain.Way.Patches[spot.Patch].Stations[spot.Interval];

@@ -217,6 +217,7 @@ class SolidRounderRun {
 
   // Sewing (SolidRounderSew.cpp)
   bool JoinCaps(const std::vector<Cluster>& iClusters);
+  bool ExtendCaps(const std::vector<Cluster>& iClusters);
   void Sew(const std::vector<Cluster>& iClusters, bool iIsRest = false);
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
   std::vector<TopoDS_Shape> FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,

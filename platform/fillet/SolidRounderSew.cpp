@@ -7,6 +7,7 @@
 #include <BRepGProp_Vinert.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
@@ -20,6 +21,7 @@
 #include "engine/ZorEngineAccess.h"
 #include "fillet/JoinedFaces.h"
 #include "fillet/SolidRounderRun.h"
+#include "offset/MovedSheet.h"
 
 namespace {
 
@@ -54,6 +56,33 @@ TopoDS_Shape Exchange(const TopoDS_Shape& iShape, const TopTools_DataMapOfShapeS
     if (const TopoDS_Shape exchanged = Exchange(part.Value(), iFaces); !exchanged.IsNull()) BRep_Builder().Add(copy, exchanged);
   copy.Closed(iShape.Closed());
   return copy.Oriented(iShape.Orientation());
+}
+
+// The greatest distance from a few places along an edge to a surface within its bounds.
+double GapBetween(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface) {
+  const BRepAdaptor_Curve curve(iEdge);
+  ShapeAnalysis_Surface surface(iSurface);
+  double gap = 0;
+  for (const double ratio : {0.0, 0.5, 1.0}) {
+    surface.ValueOfUV(curve.Value((1 - ratio) * curve.FirstParameter() + ratio * curve.LastParameter()), 1e-7);
+    gap = std::max(gap, surface.Gap());
+  }
+  return gap;
+}
+
+// The same face on a surface that holds its own one.
+TopoDS_Face PutOn(const Handle(Geom_Surface) & iSurface, const TopoDS_Face& iFace) {
+  BRep_Builder make;
+  TopoDS_Face face;
+  make.MakeFace(face, iSurface, BRep_Tool::Tolerance(iFace));
+  for (TopExp_Explorer part(iFace, TopAbs_EDGE); part.More(); part.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(part.Current());
+    double from, to;
+    if (BRep_Tool::IsClosed(edge, iFace)) return {};
+    make.UpdateEdge(edge, BRep_Tool::CurveOnSurface(edge, iFace, from, to), iSurface, {}, BRep_Tool::Tolerance(edge));
+  }
+  for (TopoDS_Iterator wire(iFace.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) make.Add(face, wire.Value());
+  return face;
 }
 
 Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
@@ -103,6 +132,33 @@ bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
       }
   if (joined.IsEmpty()) return false;
   result.Shape = Exchange(_Solid, joined);
+  Accept(result, {});
+  return true;
+}
+
+// A spline surface may end where its face does. Where a strip ends beyond that it has to go on first.
+bool SolidRounderRun::ExtendCaps(const std::vector<Cluster>& iClusters) {
+  TopTools_DataMapOfShapeShape extended;
+  TrimSewResult result;
+  for (const Cluster& cluster : iClusters)
+    for (const int index : cluster.Chains)
+      for (const Tip& tip : _Chains[index].Tips) {
+        if (tip.Edge < 0 || tip.How != Finish::Cap || tip.Cap < 0 || !IsFree(tip.Cap)) continue;
+        const double radius = _Chains[index].Radius;
+        const TopoDS_Face& old = _Net->GetFace(tip.Cap).Face;
+        const Handle(Geom_Surface) surface = BRep_Tool::Surface(old);
+        const double gap = GapBetween(tip.End.Edge, surface);
+        if (gap < 1e-3 * radius || extended.IsBound(old)) continue;
+        const Handle(Geom_Surface) longer = ExtendSurface(surface, 1.5 * gap + radius);
+        if (longer == surface || GapBetween(tip.End.Edge, longer) > 0.1 * gap) continue;
+        const TopoDS_Face face = PutOn(longer, old);
+        if (face.IsNull()) continue;
+        extended.Bind(old, face);
+        result.Images.Bind(old, {});
+        result.Images.ChangeFind(old).Append(face);
+      }
+  if (extended.IsEmpty()) return false;
+  result.Shape = Exchange(_Solid, extended);
   Accept(result, {});
   return true;
 }

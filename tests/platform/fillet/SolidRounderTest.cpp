@@ -8,6 +8,7 @@
 #include <BRepBuilderAPI_MakeSolid.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
@@ -103,6 +104,8 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
     return 100 * (iArea - 4 * rest) - 2 * outline * rest + 2 * M_PI * common;
   };
   const TopoDS_Shape plate = MakeBox({0, 0, 0}, {100, 100, 50});
+  const TopoDS_Shape block = Fuse(MakeBox({-50, -50, -50}, {50, 50, 0}), MakeBox({-20, -20, 0}, {20, 20, 20}));
+  const TopoDS_Shape splines = BRepBuilderAPI_NurbsConvert(block).Shape();
   const auto isOneOf = [](const gp_Pnt& iFirst, const gp_Pnt& iSecond) {
     return [=](const gp_Pnt& iMiddle) { return std::min(iMiddle.Distance(iFirst), iMiddle.Distance(iSecond)) < 1e-6; };
   };
@@ -124,6 +127,7 @@ TEST(SolidRounder, GivesClosedFormsTheirVolume) {
        isOneOf({40, 40, 40}, {50, 40, 40}), 5e5 - 20 * (100 * 10 + 40 * 10) - 2 * 20 * area},
       {"slot little wider than the ball", Cut(plate, MakeBox({40, 0, 20}, {50.5, 100, 50})), 5, all, bar(4685, 360)},
       {"wall whose ends are split from the plate's", Fuse(plate, MakeBox({40, 0, 50}, {60, 100, 80})), 5, all, bar(5600, 360)},
+      {"edge that widens spline faces", splines, 5, isOneOf({-20, 0, 0}, {-20, 0, 0}), 5e5 + 32e3 + 40 * area},
       {"foot of a boss", boss, 5, isAtHeight(0), VolumeOf(boss) + 2 * M_PI * area * (20 + gravity)},
       {"rim of a boss", boss, 5, isAtHeight(40), VolumeOf(boss) - 2 * M_PI * area * (20 - gravity)},
   };
@@ -275,6 +279,46 @@ TEST(SolidRounder, TurnsInTightCorners) {
       EXPECT_NEAR(VolumeOf(rounded.Shape), expected, 1e-3) << corner;
     }
   }
+}
+
+// A rim with one sharp corner, or one where the ball turns on the spot: its strip ends on itself. Uprights that are rounded
+// before make the rims smooth; a strip's area goes round them by its centre of gravity.
+TEST(SolidRounder, RoundsRimsThatEndOnThemselves) {
+  const double r = 5, side = 60, height = 40, rest = 1 - M_PI / 4, area = r * r * rest, gravity = r * (1 - 1 / (6 * rest));
+  for (const double corner : {0.0, r}) {
+    const auto radiusAt = [&](const gp_Pnt& iMiddle) { return iMiddle.X() + iMiddle.Y() < 1 ? corner : 1.6 * r; };
+    TopoDS_Shape solid = MakeBox({0, 0, 0}, {side, side, height});
+    double expected = side * side * height;
+    for (const gp_Pnt& upright : {gp_Pnt(0, 0, 20), gp_Pnt(side, 0, 20), gp_Pnt(0, side, 20), gp_Pnt(side, side, 20)}) {
+      const double radius = radiusAt(upright), turn = M_PI / 2 * (radius - gravity);
+      expected += 4 * std::max(radius, r) * area;  // where both rims have no straight part
+      if (radius > 0) {
+        solid = Round(solid, radius, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(upright) < 1e-6; }).Shape;
+        expected -= radius * radius * rest * height + 2 * turn * area;
+      } else {
+        expected -= area * (height - 2 * r) + 2 * r * r * r * (1 - M_PI / 6);
+      }
+    }
+    expected -= 8 * side * area;
+    std::vector<EdgeToRound> sharp;
+    const FaceNet net(solid, 1e-3);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+      if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), r});
+    const RoundedSolid rounded = RoundEdges(solid, sharp);
+    EXPECT_TRUE(rounded.Left.empty()) << corner;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << corner;
+    EXPECT_NEAR(VolumeOf(rounded.Shape), expected, 1e-6 * expected) << corner;
+  }
+}
+
+// Beside the seam between two faces of one cylinder: what a strip doesn't reach stays.
+TEST(SolidRounder, KeepsHolesInFacesWithASeam) {
+  const TopoDS_Shape plain = Cut(MakeCylinder({0, 0, 0}, 20, 40), MakeBox({-30, -30, -1}, {30, -10, 41}));
+  const TopoDS_Shape holed = Cut(plain, MakeBox({-3, 5, 15}, {3, 25, 25}));
+  const Choice isAsked = [](const gp_Pnt& iMiddle) { return iMiddle.Distance({-std::sqrt(300), -10, 20}) < 1e-6; };
+  const auto change = [&](const TopoDS_Shape& iSolid) { return VolumeOf(Round(iSolid, 1, isAsked).Shape) - VolumeOf(iSolid); };
+  EXPECT_LT(change(plain), -1);
+  EXPECT_NEAR(change(holed), change(plain), 1e-3);
 }
 
 // The floor of a narrow hole and the top of a thin pin.
