@@ -66,8 +66,17 @@ gp_Pnt2d FootOn(const Handle(Geom_Surface) & iSurface, const gp_Pnt& iPoint, gp_
 
 }  // namespace
 
-// The strip runs into the neighbour, or the neighbour is prolonged to the strip.
 DraftSide DraftSkins::EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd) {
+  try {
+    return EndBeside(iRim, iStrip, iEnd);
+  } catch (const DraftFailure&) {
+    if (!_HasLeaningEnds) throw;
+  }
+  return EndLeaning(iRim, iStrip, iEnd);
+}
+
+// The strip runs into the neighbour, or the neighbour is prolonged to the strip.
+DraftSide DraftSkins::EndBeside(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd) {
   // The strip lies before the side at the end of its rim, and behind it at the start.
   const int own = 1 - iEnd, other = iEnd;
   DraftCorner corner;
@@ -76,7 +85,7 @@ DraftSide DraftSkins::EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int 
   corner.Params[own] = iStrip.Params[iEnd];
   corner.Way = iStrip.Ruling[iEnd];
   corner.Is = DraftCorner::Ruling;
-  const double depth = DepthBelow(corner.Top);
+  const double depth = std::max(DepthBelow(corner.Top), iStrip.Depth);
   if (_Length > 0) return corner.MakeSide(_Way, depth);
 
   const gp_Vec outwards = iStrip.Tangent[iEnd] * (iEnd == 1 ? 1 : -1);
@@ -130,15 +139,27 @@ std::optional<DraftSkins::Neighbour> DraftSkins::FindNeighbour(const RimEdge& iR
 }
 
 // A cap in the plane across the wall.
-DraftSide DraftSkins::EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, Neighbour iNeighbour) {
+DraftSide DraftSkins::EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, const Neighbour& iNeighbour) {
   const gp_Vec outwards = iStrip.Tangent[iEnd] * (iEnd == 1 ? 1 : -1);
-  gp_Vec normal = (iNeighbour.Down ^ iNeighbour.Border.Normal).Normalized();
-  if (normal * outwards < 0) normal.Reverse();
-  gp_Vec way = (iStrip.Normal[iEnd] ^ normal).Normalized();
+  const gp_Vec normal = (iNeighbour.Down ^ iNeighbour.Border.Normal).Normalized();
+  return EndAtPlane(iRim, iStrip, iEnd, normal * outwards < 0 ? -normal : normal, iNeighbour);
+}
+
+DraftSide DraftSkins::EndLeaning(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd) {
+  const gp_Vec outwards = iStrip.Tangent[iEnd] * (iEnd == 1 ? 1 : -1);
+  gp_Vec across = (_Way.Pull ^ iStrip.Normal[iEnd]).Normalized();
+  if (across * outwards < 0) across.Reverse();
+  const gp_Vec normal = across * (_Way.IsAdding() ? _Way.Cosine : -_Way.Cosine) + _Way.Pull * _Way.Sine;
+  return EndAtPlane(iRim, iStrip, iEnd, normal, {iRim.Wall, {}, {}, false, true});
+}
+
+DraftSide DraftSkins::EndAtPlane(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, const gp_Vec& iNormal,
+                                 Neighbour iNeighbour) {
+  gp_Vec way = (iStrip.Normal[iEnd] ^ iNormal).Normalized();
   if (way * _Way.Along < 0) way.Reverse();
   if (way * _Way.Along < 0.05) throw DraftFailure{"a strip ends too flatly", iNeighbour.Face};
-  BRep_Builder().MakeFace(iNeighbour.Face, new Geom_Plane(BRep_Tool::Pnt(iStrip.Ends[iEnd]), gp_Dir(normal)), 1e-7);
-  iNeighbour.Border.Normal = normal;
+  BRep_Builder().MakeFace(iNeighbour.Face, new Geom_Plane(BRep_Tool::Pnt(iStrip.Ends[iEnd]), gp_Dir(iNormal)), 1e-7);
+  iNeighbour.Border.Normal = iNormal;
   iNeighbour.Border.Params = gp_Pnt2d(0, 0);
   const DraftSide side = EndAtCap(iStrip, iEnd, iNeighbour, way);
   _FlatEnds.push_back({_Caps.back().Face, iRim.Wall});
@@ -150,7 +171,7 @@ DraftSide DraftSkins::EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int
 DraftSide DraftSkins::EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbour& iNeighbour, const gp_Vec& iWay) {
   const int own = 1 - iEnd, other = iEnd;
   const TopoDS_Vertex& top = iStrip.Ends[iEnd];
-  const double depth = DepthBelow(top);
+  const double depth = std::max(DepthBelow(top), iStrip.Depth);
   DraftCorner corner, old;
   gp_Pnt2d start = iNeighbour.Border.Params;
   const Handle(Geom_Surface) surface = ProlongedSurface(iNeighbour.Face, top, 0.3 * depth, start);
@@ -165,10 +186,10 @@ DraftSide DraftSkins::EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbo
 
   old.Way = iNeighbour.Down;
   if (IsPlane(surface) && (!iNeighbour.IsStraight || (iWay ^ old.Way).Magnitude() < Tangent)) {
-    // The wall curves away from its tangent: the cap reaches into the neighbour itself.
+    // The wall curves away from its tangent: the cap reaches beyond it.
     const gp_Vec& normal = iNeighbour.Border.Normal;
     const gp_Vec outwards = iStrip.Normal[iEnd] - normal * (iStrip.Normal[iEnd] * normal);
-    old.Way = (iWay - outwards).Normalized();
+    old.Way = (_Way.IsAdding() ? iWay - outwards : iWay + outwards).Normalized();
   }
   DraftSide oldSide = old.MakeSide(_Way, depth);
   if (!IsPlane(surface)) {

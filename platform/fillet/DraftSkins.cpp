@@ -66,6 +66,7 @@ void DraftSkins::Hang(const RimChain& iRim) {
     const double length = LengthBelow(_Way.SpanOf(edge.Edge));
     if (length < 1e-6) throw DraftFailure{"an edge lies below its strip", edge.Edge};
     strips.push_back(HangStrip(_Way, edge.Edge, edge.Wall, length));
+    if (!strips.back().IsPlane && !strips.back().IsCone) strips.back().Depth = length * _Way.Cosine;
     if (!strips.back().IsCone || !iRim.IsClosed || count > 2) continue;
     const Handle(Geom_ConicalSurface) cone = Handle(Geom_ConicalSurface)::DownCast(strips.back().Surface);
     const double tip = _Way.LevelOf(cone->Apex());
@@ -142,7 +143,8 @@ void DraftSkins::CloseTips(const std::vector<DraftStrip>& iStrips, bool iIsClose
   for (int k = 0; k < count; ++k)
     if (!isDone[k] && next[k] >= 0)
       addSide(k, iClosing ? ioCorners[k].MakeSide(_Way, iClosing->Level - _Way.LevelOf(ioCorners[k].Top), iClosing->End)
-                          : ioCorners[k].MakeSide(_Way, DepthBelow(ioCorners[k].Top)));
+                          : ioCorners[k].MakeSide(
+                                _Way, std::max({DepthBelow(ioCorners[k].Top), iStrips[k].Depth, iStrips[next[k]].Depth})));
 }
 
 // Both halves of the cone end in its tip, or a little beyond a disk on the way there.

@@ -40,6 +40,8 @@ class DraftSkins {
   const std::vector<Cap>& GetCaps() const { return _Caps; }
   // A face that stays and goes on smoothly from the wall has no corner to cap: on request the strip ends flat there.
   void SetFlatEnds() { _HasFlatEnds = true; }
+  // Where a strip can't end otherwise, on request a plane that leans like it closes it. That one counts as a strip of the wall.
+  void SetLeaningEnds() { _HasLeaningEnds = true; }
   // Where a round hollow narrows to a point above the level, the strips would twist. On request they end there, or flat at a
   // distance before it.
   void SetClosing(double iBeforeTip) { _BeforeTip = iBeforeTip; }
@@ -47,8 +49,8 @@ class DraftSkins {
   struct FlatEnd {
     TopoDS_Face Face, Wall;
   };
-  const std::vector<FlatEnd>& GetFlatEnds() const { return _FlatEnds; }
-  const std::vector<TopoDS_Edge>& GetEnds() const { return _Ends; }  // of open rims, first and last side
+  const std::vector<FlatEnd>& GetFlatEnds() const { return _FlatEnds; }  // leaning ones too
+  const std::vector<TopoDS_Edge>& GetEnds() const { return _Ends; }      // of open rims, first and last side
 
  private:
   struct Neighbour {  // of a wall at the end of a rim
@@ -71,8 +73,11 @@ class DraftSkins {
                  std::vector<Outline>& ioOutlines, const std::optional<Closing>& iClosing);
   Closing CloseCone(const RimEdge& iRim, const DraftStrip& iStrip, double iTip);
   DraftSide EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd);
+  DraftSide EndBeside(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd);
   std::optional<Neighbour> FindNeighbour(const RimEdge& iRim, const TopoDS_Vertex& iVertex) const;
-  DraftSide EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, Neighbour iNeighbour);
+  DraftSide EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, const Neighbour& iNeighbour);
+  DraftSide EndLeaning(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd);
+  DraftSide EndAtPlane(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, const gp_Vec& iNormal, Neighbour iNeighbour);
   DraftSide EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbour& iNeighbour, const gp_Vec& iWay);
   TopoDS_Face MakeFace(const Handle(Geom_Surface) & iOn, const TopoDS_Edge& iUpper, const Handle(Geom2d_Curve) & iImage,
                        const gp_Pnt2d& iParams, const gp_Vec& iTangent, const gp_Vec& iDown, const Outline& iSides) const;
@@ -84,7 +89,7 @@ class DraftSkins {
   TopTools_ListOfShape _Faces;
   std::vector<TopoDS_Face> _Strips;
   std::vector<Cap> _Caps;
-  bool _HasFlatEnds = false;
+  bool _HasFlatEnds = false, _HasLeaningEnds = false;
   std::optional<double> _BeforeTip;
   int _Twists = 0;
   std::vector<FlatEnd> _FlatEnds;

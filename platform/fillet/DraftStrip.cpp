@@ -5,7 +5,6 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
-#include <BSplCLib.hxx>
 #include <ElCLib.hxx>
 #include <ElSLib.hxx>
 #include <Geom2d_Line.hxx>
@@ -148,25 +147,6 @@ Handle(Geom2d_Curve) ImageOnCone(const BRepAdaptor_Curve& iCurve, const gp_Circ&
   return CurveThrough(turns, first, last);
 }
 
-// The poles with which a spline with these knots has the wanted places, as many as it has poles.
-template <class PlaceAt>
-bool InterpolateSpline(const Geom_BSplineCurve& iSpline, const PlaceAt& iPlaceAt, TColgp_Array1OfPnt& oPoles) {
-  const int count = iSpline.NbPoles(), degree = iSpline.Degree();
-  TColStd_Array1OfReal flat(1, count + degree + 1), params(1, count);
-  iSpline.KnotSequence(flat);
-  TColStd_Array1OfInteger orders(1, count);
-  orders.Init(0);
-  for (int k = 1; k <= count; ++k) {
-    double sum = 0;
-    for (int j = 1; j <= degree; ++j) sum += flat(k + j);
-    params(k) = sum / degree;
-    oPoles(k) = iPlaceAt(params(k));
-  }
-  int problem = 0;
-  BSplCLib::Interpolate(degree, flat, params, orders, oPoles, problem);
-  return problem == 0;
-}
-
 // The edge's curve as a cubic or higher spline with the edge's parameters.
 Handle(Geom_BSplineCurve) SplineOf(const TopoDS_Edge& iEdge) {
   const BRepAdaptor_Curve curve(iEdge);
@@ -179,29 +159,9 @@ Handle(Geom_BSplineCurve) SplineOf(const TopoDS_Edge& iEdge) {
     if (spline->Degree() < 3) spline->IncreaseDegree(3);
     return spline;
   }
-  // A high degree needs few spans, which the engine is quick with.
-  constexpr int degree = 7;
-  double gap = 1e300;
-  for (int spans = 4; spans <= 256 && gap > 2e-8; spans *= 2) {
-    TColStd_Array1OfReal knots(1, spans + 1);
-    TColStd_Array1OfInteger multiplicities(1, spans + 1);
-    multiplicities.Init(1);
-    multiplicities(1) = multiplicities(spans + 1) = degree + 1;
-    for (int k = 0; k <= spans; ++k) knots(k + 1) = first + k * (last - first) / spans;
-    TColgp_Array1OfPnt poles(1, spans + degree);
-    spline = new Geom_BSplineCurve(poles, knots, multiplicities, degree);
-    if (!InterpolateSpline(
-            *spline, [&](double iParam) { return curve.Value(iParam); }, poles))
-      break;
-    spline = new Geom_BSplineCurve(poles, knots, multiplicities, degree);
-    gap = 0;
-    for (int k = 0; k < 16 * spans; ++k) {
-      const double param = first + (k + 0.5) / (16 * spans) * (last - first);
-      gap = std::max(gap, spline->Value(param).Distance(curve.Value(param)));
-    }
-  }
-  if (gap > 1e-5) throw DraftFailure{"an edge is too wild for a strip", iEdge};
-  return spline;
+  const FittedSpline fitted = FitSpline([&](double iParam) { return curve.Value(iParam); }, first, last);
+  if (fitted.Gap > 1e-5) throw DraftFailure{"an edge is too wild for a strip", iEdge};
+  return fitted.Curve;
 }
 
 // The skin from the upper curve along rulings that have its knots.
@@ -232,7 +192,7 @@ template <class RulingAt>
 Ruled FitRulings(const Handle(Geom_BSplineCurve) & iUpper, const RulingAt& iRulingAt, double iLength, const TopoDS_Edge& iEdge) {
   constexpr double steadiness = 2e-5;  // of the normals, in radians
   constexpr int mostTurns = 6;
-  const int mostPoles = 2 * iUpper->NbPoles() + 30;
+  const int mostPoles = std::max(2 * iUpper->NbPoles() + 30, 110);
   const Handle(Geom_BSplineCurve) upper = Handle(Geom_BSplineCurve)::DownCast(iUpper->Copy());
   for (int turn = 0;; ++turn) {
     const int count = upper->NbPoles();

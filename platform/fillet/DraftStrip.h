@@ -31,6 +31,7 @@ struct DraftFailure {
 struct DraftWay {
   DraftWay(const gp_Dir& iPull, double iAngle, bool iIsAdding)
       : Pull(iPull), Along(iIsAdding ? -Pull : Pull), Angle(iAngle), Sine(std::sin(iAngle)), Cosine(std::cos(iAngle)) {}
+  bool IsAdding() const { return Along * Pull < 0; }
   double LevelOf(const gp_Pnt& iPoint) const { return Along * gp_Vec(iPoint.XYZ()); }
   double LevelOf(const TopoDS_Vertex& iVertex) const;
   struct Span {
@@ -76,6 +77,7 @@ struct DraftStrip {
   gp_Vec Normal[2], Ruling[2], Tangent[2];
   gp_Pnt2d Params[2];
   bool IsPlane = false, IsCone = false;
+  double Depth = 0;  // of a ruled spline: as its rim may arch, its sides must reach as far down as the longest ruling does
 
   gp_Vec NormalAt(const gp_Pnt2d& iParams, const gp_Vec& iPull) const;
 };

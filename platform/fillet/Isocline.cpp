@@ -7,12 +7,9 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepTools.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
-#include <GeomAPI_Interpolate.hxx>
-#include <Geom_BSplineCurve.hxx>
-#include <TColStd_HArray1OfReal.hxx>
-#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -20,6 +17,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "fillet/CurvesThrough.h"
 #include "fillet/DraftedBody.h"
 #include "offset/MovedSheet.h"
 
@@ -104,47 +102,55 @@ class IsoclineMarch {
   // Appends the places up to the border of the parameters, or all round. True for a ring.
   bool Walk(int iSense, std::vector<gp_Pnt2d>& ioLine) {
     constexpr int mostSteps = 4000;
-    gp_Pnt2d at = ioLine.back();
     for (int step = 0; step < mostSteps; ++step) {
+      const gp_Pnt2d at = ioLine.back();
       FaceSlope slope;
       if (!SlopeAt(_Face, at, _Direction, slope) || slope.Gradient.Magnitude() < 1e-14) return false;
       gp_Vec2d way(-slope.Gradient.Y() * iSense, slope.Gradient.X() * iSense);
       way *= _Step / (slope.U * way.X() + slope.V * way.Y()).Magnitude();
-      int border = -1;  // the parameter that ends the step
-      gp_Pnt2d next = Settle(at.Translated(way * ShareInside(at, way, border)), border);
-      if (border < 0 && !IsInside(next)) {  // Newton has led over it
-        way = gp_Vec2d(at, next);
-        next = Settle(at.Translated(way * ShareInside(at, way, border)), border);
+      const gp_Pnt2d next = Settle(at.Translated(way), -1);
+      if (!IsInside(next)) {
+        const gp_Pnt2d end = FindEnd(at, way);
+        MarkSeeds(at, end);
+        if (PointAt(end).Distance(PointAt(at)) > 1e-3 * _Step)
+          ioLine.push_back(end);
+        else if (ioLine.size() > 1)
+          ioLine.back() = end;
+        return false;
       }
-      if (!IsInside(next)) return false;
-      MarkSeeds(PointAt(at), PointAt(next));
       const gp_Pnt point = PointAt(next);
+      if (point.Distance(PointAt(at)) < 1e-3 * _Step) return false;
+      MarkSeeds(at, next);
       if (iSense == 1 && step > 1 && point.Distance(PointAt(ioLine.front())) < 0.7 * _Step) {
+        MarkSeeds(next, ioLine.front());
         ioLine.push_back(ioLine.front());
         return true;
       }
-      if (point.Distance(PointAt(at)) < 1e-3 * _Step) {
-        if (border >= 0 && ioLine.size() > 1) ioLine.back() = next;
-        return false;
-      }
       ioLine.push_back(next);
-      if (border >= 0) return false;
-      at = next;
     }
     return false;
   }
 
-  double ShareInside(const gp_Pnt2d& iFrom, const gp_Vec2d& iWay, int& oBorder) const {
-    double share = 1;
-    for (const int k : {0, 1}) {
-      const double from = iFrom.Coord(k + 1), way = iWay.Coord(k + 1), to = from + way;
-      if (to >= _Low[k] && to <= _High[k]) continue;
-      const double reached = ((to < _Low[k] ? _Low[k] : _High[k]) - from) / way;
-      if (reached >= share) continue;
-      share = reached;
-      oBorder = k;
+  // Where the line leaves the parameters, between a place and the one that is a step ahead.
+  gp_Pnt2d FindEnd(const gp_Pnt2d& iFrom, const gp_Vec2d& iWay) const {
+    constexpr int halvings = 50;
+    gp_Pnt2d inside = iFrom, outside = iFrom.Translated(iWay);
+    double low = 0, high = 1;
+    for (int halving = 0; halving < halvings; ++halving) {
+      const double middle = (low + high) / 2;
+      const gp_Pnt2d place = Settle(iFrom.Translated(iWay * middle), -1);
+      (IsInside(place) ? low : high) = middle;
+      (IsInside(place) ? inside : outside) = place;
     }
-    return share;
+    for (const int k : {0, 1}) {
+      const double border = std::clamp(outside.Coord(k + 1), _Low[k], _High[k]);
+      if (border == outside.Coord(k + 1)) continue;
+      gp_Pnt2d end = inside;
+      end.SetCoord(k + 1, border);
+      end = Settle(end, k);
+      if (IsInside(end) && PointAt(end).Distance(PointAt(inside)) < 1e-3 * _Step) return end;
+    }
+    return inside;
   }
 
   bool IsInside(const gp_Pnt2d& iParams) const {  // not where Newton has lost its way
@@ -174,31 +180,58 @@ class IsoclineMarch {
     return iPlace;
   }
 
-  void MarkSeeds(const gp_Pnt& iFrom, const gp_Pnt& iTo) {
-    const gp_Vec step(iFrom, iTo);
+  gp_Vec TangentAt(const gp_Pnt2d& iParams) const {
+    FaceSlope slope;
+    if (!SlopeAt(_Face, iParams, _Direction, slope)) return {};
+    const gp_Vec tangent = slope.V * slope.Gradient.X() - slope.U * slope.Gradient.Y();
+    return tangent / std::max(tangent.Magnitude(), 1e-300);
+  }
+
+  // Those that a step has passed; the more the line turns, the further it is from the chord.
+  void MarkSeeds(const gp_Pnt2d& iFrom, const gp_Pnt2d& iTo) {
+    const gp_Pnt from = PointAt(iFrom);
+    const gp_Vec step(from, PointAt(iTo));
+    const double length = step.Magnitude(), apart = 0.05 * _Step + 0.5 * std::max((TangentAt(iFrom) ^ step).Magnitude(),
+                                                                                  (TangentAt(iTo) ^ step).Magnitude());
     for (std::size_t seed = 0; seed < _Seeds.size(); ++seed) {
-      const gp_Vec to(iFrom, PointAt(_Seeds[seed]));
-      const double share = std::clamp(to * step / std::max(step.SquareMagnitude(), 1e-300), 0., 1.);
-      if ((to - step * share).Magnitude() < 0.05 * _Step) _IsDone[seed] = 1;
+      if (_IsDone[seed]) continue;
+      const gp_Vec to(from, PointAt(_Seeds[seed]));
+      const double share = std::clamp(to * step / std::max(length * length, 1e-300), 0., 1.);
+      if ((to - step * share).Magnitude() < apart) _IsDone[seed] = 1;
     }
   }
 
   void AddEdge(const std::vector<gp_Pnt2d>& iLine, bool iIsRing, std::vector<TopoDS_Edge>& ioEdges) const {
     const int count = int(iLine.size());
     if (count < 3) return;
-    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
-    const Handle(TColStd_HArray1OfReal) lengths = new TColStd_HArray1OfReal(1, count);
-    lengths->SetValue(1, 0);
-    for (int k = 1; k <= count; ++k) {
-      points->SetValue(k, iIsRing && k == count ? points->Value(1) : PointAt(iLine[k - 1]));
-      if (k == 1) continue;
-      const double chord = points->Value(k).Distance(points->Value(k - 1));
+    std::vector<double> lengths{0};  // of arcs: by chords the places would lie unevenly where the last step is shorter
+    for (int k = 1; k < count; ++k) {
+      const double chord = PointAt(iLine[k]).Distance(PointAt(iLine[k - 1]));
       if (chord < 1e-9) return;
-      lengths->SetValue(k, lengths->Value(k - 1) + chord);
+      const double half = std::asin(std::min(1., (TangentAt(iLine[k]) ^ TangentAt(iLine[k - 1])).Magnitude())) / 2;
+      lengths.push_back(lengths.back() + (half > 1e-6 ? chord * half / std::sin(half) : chord));
     }
-    GeomAPI_Interpolate fit(points, lengths, false, 1e-10);
-    fit.Perform();
-    if (fit.IsDone()) ioEdges.push_back(BRepBuilderAPI_MakeEdge(fit.Curve()));
+    const double last = lengths.back();
+    // Between steps by the polynomial through those around, so that few spans serve.
+    const auto placeAt = [&](double iParam) {
+      constexpr int most = 8;
+      if (iParam < 1e-9 * last || iParam > (1 - 1e-9) * last)
+        return PointAt(iIsRing || iParam < last / 2 ? iLine[0] : iLine.back());
+      const int next = int(std::ranges::upper_bound(lengths, iParam) - lengths.begin()), used = std::min(most, count),
+                first = std::clamp(next - used / 2, 0, count - used);
+      gp_XY place;
+      for (int k = first; k < first + used; ++k) {
+        double share = 1;
+        for (int other = first; other < first + used; ++other)
+          if (other != k) share *= (iParam - lengths[other]) / (lengths[k] - lengths[other]);
+        place += iLine[k].XY() * share;
+      }
+      return PointAt(Settle(place, -1));
+    };
+    const FittedSpline fitted = FitSpline(placeAt, 0, last);
+    const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(fitted.Curve);
+    BRep_Builder().UpdateEdge(edge, std::max(1e-7, 1.1 * fitted.Gap));
+    ioEdges.push_back(edge);
   }
 
   const BRepAdaptor_Surface& _Face;

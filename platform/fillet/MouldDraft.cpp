@@ -51,10 +51,17 @@ constexpr double Far = 1e6;     // as long as rays are
 // they have to go further; those that begin tangentially may need a larger tolerance.
 struct Reach {
   double Overrun, Fuzzy;
+  bool HasLeaningEnds = false;  // where strips can't end otherwise
 };
 constexpr Reach Reaches[] = {{0.03, 0}, {0.4, 0}, {0.4, 1e-3}};
 
 using Walls = std::vector<TopoDS_Face>;
+
+// Whether a strip could hang from a place of a wall's border.
+bool IsRimAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio, const DraftWay& iWay) {
+  const std::optional<WallBorder> border = BorderAt(iEdge, iWall, iRatio);
+  return border && border->Inward * iWay.Along >= std::sin(iWay.Angle + SteepestRim);
+}
 
 // Strips of curved rims wind up there.
 bool ComesToReflectLine(const DraftWay& iWay, const RimEdge& iRim) {
@@ -76,8 +83,8 @@ class FeatureStrips {
 
   // All walls of the solid are given, so that nothing hangs from an edge between two of them.
   FeatureStrips(const DraftWay& iWay, const DraftSkins::Owners& iOwners, const TopTools_MapOfShape& iAllWalls,
-                const Walls& iWalls, const TopTools_MapOfShape& iLeft, double iOverrun)
-      : _Way(iWay), _Owners(iOwners), _AllWalls(iAllWalls), _Walls(iWalls), _Overrun(iOverrun), _Left(iLeft) {}
+                const Walls& iWalls, const TopTools_MapOfShape& iLeft, const Reach& iReach)
+      : _Way(iWay), _Owners(iOwners), _AllWalls(iAllWalls), _Walls(iWalls), _Reach(iReach), _Left(iLeft) {}
 
   void Run() {
     constexpr int mostTurns = 40;
@@ -96,8 +103,7 @@ class FeatureStrips {
       for (TopExp_Explorer each(wall, TopAbs_EDGE); each.More(); each.Next()) {
         const TopoDS_Edge edge = TopoDS::Edge(each.Current());
         if (_LeftEdges.Contains(edge)) continue;
-        const std::optional<WallBorder> border = BorderAt(edge, wall, 0.5);
-        if (!border || border->Inward * _Way.Along < std::sin(_Way.Angle + SteepestRim)) continue;
+        if (!IsRimAt(edge, wall, 0.5, _Way)) continue;
         if (std::ranges::none_of(_Owners.FindFromKey(edge),
                                  [&](const TopoDS_Shape& iFace) { return !iFace.IsSame(wall) && _AllWalls.Contains(iFace); }))
           rim.push_back({edge, wall});
@@ -181,7 +187,8 @@ class FeatureStrips {
     for (const RimEdge& edge : rim) top = std::min(top, _Way.SpanOf(edge.Edge).Low);
     const auto isDrafted = [this](const TopoDS_Shape& iFace) { return _AllWalls.Contains(iFace) && !_Left.Contains(iFace); };
     for (const RimChain& chain : ChainRim(rim)) {
-      DraftSkins skins(_Way, _Owners, isDrafted, foot + _Overrun * (foot - top));
+      DraftSkins skins(_Way, _Owners, isDrafted, foot + _Reach.Overrun * (foot - top));
+      if (_Reach.HasLeaningEnds) skins.SetLeaningEnds();
       try {
         for (const RimEdge& edge : chain.Edges)
           if (ComesToReflectLine(_Way, edge)) throw DraftFailure{"an edge runs too steeply", edge.Edge};
@@ -196,6 +203,7 @@ class FeatureStrips {
         return false;
       }
       for (std::size_t k = 0; k < chain.Edges.size(); ++k) _Strips.push_back({skins.GetStrips()[k], chain.Edges[k].Wall});
+      for (const DraftSkins::FlatEnd& end : skins.GetFlatEnds()) _Strips.push_back({end.Face, end.Wall});
       for (const TopoDS_Shape& face : skins.GetFaces()) _Faces.Append(face);
       _Caps.insert(_Caps.end(), skins.GetCaps().begin(), skins.GetCaps().end());
     }
@@ -212,6 +220,7 @@ class FeatureStrips {
   // The walls whose strips touch the cell to blame, or all of the rim when nobody knows it. Of a rim below the wall's top, as
   // that of a hole, the edge alone: what hangs from above covers it.
   void LeaveOut(const RimChain& iChain, const TopoDS_Shape& iBlamed) {
+    if (_Reach.HasLeaningEnds && !iBlamed.IsNull() && iBlamed.ShapeType() == TopAbs_EDGE && _LeftEdges.Add(iBlamed)) return;
     const auto touches = [&](const RimEdge& iRim) {
       if (iBlamed.IsNull() || iRim.Wall.IsSame(iBlamed) || iRim.Edge.IsSame(iBlamed)) return true;
       if (iBlamed.ShapeType() == TopAbs_VERTEX)
@@ -246,7 +255,7 @@ class FeatureStrips {
   const DraftSkins::Owners& _Owners;
   const TopTools_MapOfShape& _AllWalls;
   const Walls& _Walls;
-  double _Overrun;
+  const Reach& _Reach;
   TopTools_MapOfShape _Left, _LeftEdges;
   std::vector<Strip> _Strips;
   std::vector<DraftSkins::Cap> _Caps;
@@ -320,6 +329,13 @@ class MouldDrafter {
       features = _Open;
     }
     for (const Walls& feature : features) DraftTogether(Connect(feature, true), Reaches[0], true);
+  }
+  // As far as rims allow, with steps beside what stays.
+  void HangPartialStrips(std::size_t iMostFailures) {
+    constexpr Reach reach{0.4, 0, true};
+    _FailuresLeft = iMostFailures;
+    CutSteepRims();
+    DraftTogether(Connect(_Walls), reach, false);
   }
 
   // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
@@ -423,17 +439,22 @@ class MouldDrafter {
       Take(CutAlongLines(_Shape, lines));
     }
   }
+  // Where matter is removed what looks down stays, but the upper part of such a face may still lean.
   void ImprintIsoclines() {
+    ImprintIsoclines(_Request.Angle);
+    if (!_Request.IsAdding) ImprintIsoclines(0);
+  }
+  void ImprintIsoclines(double iAngle) {
     std::vector<TopoDS_Face> faces;
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
       if (!_Leaning.Contains(face.Current()) && IsAboveParting(TopoDS::Face(face.Current())) &&
-          HasOpenStrip(TopoDS::Face(face.Current()), solid))
+          HasOpenStrip(TopoDS::Face(face.Current()), std::sin(iAngle), solid))
         faces.push_back(TopoDS::Face(face.Current()));
-    Take(CutAtIsoclines(_Shape, faces, _Way.Pull, _Request.Angle));
+    Take(CutAtIsoclines(_Shape, faces, _Way.Pull, iAngle));
   }
-  // Whether a face leans enough in part only, where nothing covers it.
-  bool HasOpenStrip(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
+  // Whether a face leans over a limit in part only, and too little where nothing covers it.
+  bool HasOpenStrip(const TopoDS_Face& iFace, double iLimit, FacesAlong& ioSolid) const {
     double least = 1, most = -1;
     bool isOpen = false;
     for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
@@ -445,7 +466,7 @@ class MouldDrafter {
           const gp_Pnt inside = border->Point.Translated(border->Inward * Apart + (border->Normal + _Way.Pull) * Apart);
           if (rise < _Way.Sine && !isOpen) isOpen = !ioSolid.Meet(inside, 0, Far);
         }
-    return isOpen && least < _Way.Sine - LeastRise && most > _Way.Sine + LeastRise;
+    return isOpen && least < iLimit - LeastRise && most > iLimit + LeastRise;
   }
   void Take(const IsoclineCut& iCut) {
     _Shape = iCut.Shape;
@@ -675,6 +696,43 @@ class MouldDrafter {
     }
   }
 
+  // So that an edge carries a strip as a whole or not at all.
+  void CutSteepRims() {
+    constexpr int steps = 32;
+    DraftSkins::Owners owners;
+    TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+    TopTools_ListOfShape solid, places;
+    solid.Append(_Shape);
+    for (TopTools_MapOfShape::Iterator wall(_AllWalls); wall.More(); wall.Next())
+      for (TopExp_Explorer each(wall.Value(), TopAbs_EDGE); each.More(); each.Next()) {
+        const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+        if (std::ranges::any_of(owners.FindFromKey(edge), [&](const TopoDS_Shape& iFace) {
+              return !iFace.IsSame(wall.Value()) && _AllWalls.Contains(iFace);
+            }))
+          continue;
+        const auto isRim = [&](double iRatio) { return IsRimAt(edge, TopoDS::Face(wall.Value()), iRatio, _Way); };
+        for (int step = 1; step <= steps; ++step) {
+          double low = (step - 1.) / steps, high = double(step) / steps;
+          const bool isFirst = isRim(low);
+          if (isRim(high) == isFirst) continue;
+          for (int halving = 0; halving < 30; ++halving) (isRim((low + high) / 2) == isFirst ? low : high) = (low + high) / 2;
+          if (const auto border = BorderAt(edge, TopoDS::Face(wall.Value()), isFirst ? low : high);
+              border && low > 0.01 && high < 0.99)
+            places.Append(BRepBuilderAPI_MakeVertex(border->Point).Vertex());
+        }
+      }
+    if (places.IsEmpty()) return;
+    BRepAlgoAPI_Splitter cut;
+    cut.SetArguments(solid);
+    cut.SetTools(places);
+    cut.SetNonDestructive(true);
+    cut.Build();
+    if (!cut.IsDone() || cut.HasErrors()) return;
+    const TopExp_Explorer result(cut.Shape(), TopAbs_SOLID);
+    if (result.More() && BRepCheck_Analyzer(result.Current()).IsValid())
+      Follow(result.Current(), ImagesAfter(cut, _Shape, result.Current()), {});
+  }
+
   struct Wall {
     double Area;
     TopoDS_Face Face;
@@ -827,7 +885,7 @@ class MouldDrafter {
           wallOf.Bind(walls.back(), old(place));
           if (covered.Contains(old(place))) left.Add(walls.back());
         }
-        FeatureStrips hanging(_Way, owners, allWalls, walls, left, iReach.Overrun);
+        FeatureStrips hanging(_Way, owners, allWalls, walls, left, iReach);
         hanging.Run();
         for (const FeatureStrips::Strip& strip : hanging.GetStrips()) {
           strips.push_back({strip.Face, wallOf.Find(strip.Wall), feature});
@@ -964,6 +1022,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     drafter.TurnWalls(isLarge ? 1 : 5);
     if (!isLarge && (drafter.HasRest() || (isUntouched && drafter.IsUntouched()))) drafter.HangStrips(4);
     if (drafter.FillUndercuts()) drafter.HangStrips(1);
+    if (drafter.IsUntouched()) drafter.HangPartialStrips(4);
     Result result{drafter.GetDraft()};
     if (result.Draft.Shape.IsNull()) return result;
     double area = 0;

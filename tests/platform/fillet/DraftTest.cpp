@@ -5,6 +5,7 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRep_Tool.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
@@ -19,6 +20,7 @@
 #include "Shapes.h"
 #include "fillet/Isocline.h"
 #include "fillet/MouldDraft.h"
+#include "fillet/MouldSkin.h"
 #include "fillet/SolidDrafter.h"
 #include "support/MachinedParts.h"
 #include "support/Models.h"
@@ -88,6 +90,10 @@ TEST(SolidDrafter, GivesClosedFormsTheirVolume) {
     ExpectLeaning(drafted);
   }
   EXPECT_TRUE(DraftSolid(alone, {Up, Angle, true, FindWalls(alone, isAbove)}).Shape.IsNull()) << "without ground";
+}
+
+static TopoDS_Shape MakeTiltedRing() {
+  return BRepPrimAPI_MakeTorus(gp_Ax2(gp::Origin(), gp_Dir(0.3, 0.8, 0.5)), 8, 2.5).Shape();
 }
 
 // Below the line where a ball leans by the angle a cone takes over.
@@ -194,4 +200,41 @@ TEST(Isoclines, LeaveSolidsSound) {
   const IsoclineCut cut = CutAtIsoclines(solid, faces, gp_Vec(gp::DX()), M_PI / 180);
   EXPECT_GT(cut.Lines.size(), 10U);
   EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
+}
+
+// They go on across the seams of a tilted ring, so that each piece lies on one side of them.
+TEST(Isoclines, DivideTiltedRings) {
+  const TopoDS_Shape ring = Divide(MakeTiltedRing());
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer face(ring, TopAbs_FACE); face.More(); face.Next()) faces.push_back(TopoDS::Face(face.Current()));
+  const IsoclineCut cut = CutAtIsoclines(ring, faces, gp_Vec(Up), Angle);
+  EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
+  int pieces = 0;
+  for (TopExp_Explorer piece(cut.Shape, TopAbs_FACE); piece.More(); piece.Next(), ++pieces) {
+    double least = 1, most = -1;
+    AnyPlace(TopoDS::Face(piece.Current()), [&](const gp_Pnt&, const gp_Vec& iNormal) {
+      least = std::min(least, iNormal * gp_Vec(Up) - std::sin(Angle));
+      most = std::max(most, iNormal * gp_Vec(Up) - std::sin(Angle));
+      return false;
+    });
+    EXPECT_TRUE(least > -1e-6 || most < 1e-6) << least << " to " << most;
+  }
+  EXPECT_GT(pieces, int(faces.size()));
+}
+
+// Their rims arch over the parting, and end on it where they begin to lean by themselves.
+TEST(MouldDraft, TiltedRingsLean) {
+  const TopoDS_Shape ring = Divide(MakeTiltedRing());
+  const gp_Dir pull = gp::DY();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(ring, {pull, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << isAdding;
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_GT((VolumeOf(drafted.Shape) - VolumeOf(ring)) * (isAdding ? 1 : -1), 0.01);
+    for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More() && isAdding; face.Next())
+      EXPECT_FALSE(AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+        return iPoint.Y() > 1e-3 && iNormal * gp_Vec(pull) < std::sin(Angle) - LeastRise;
+      }));
+  }
 }
