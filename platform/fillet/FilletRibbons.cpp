@@ -348,6 +348,14 @@ std::vector<EdgeToRound> FilletRibbons::FindEdges() const {
 }
 void FilletRibbons::RaiseForSupports() const { ZorRaiseForCells(ZorErrors::TopOpIntAllTopo, _Supports); }
 
+// Skins may have borders.
+static ResultExpectation ExpectSameKind(const ZorBody* iBody) {
+  ResultExpectation expectation;
+  expectation.Dimension = iBody->GetDimension();
+  expectation.ClosedShells = expectation.Dimension == 3;
+  return expectation;
+}
+
 ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) const {
   TopoDS_Compound tool;
   BRep_Builder make;
@@ -370,10 +378,8 @@ ZorBody* FilletRibbons::ImportBody(ZorTopData* iTopData, bool iHasSupportInfo) c
   }
   for (WallOfEdge::Iterator track(_Walls); track.More() && iHasSupportInfo; track.Next())
     visitImages(track.Key(), [&](const TopoDS_Shape& iImage) { walls.Bind(iImage, track.Value()); });
-  ResultExpectation expectation;
-  expectation.Dimension = 3;
-  expectation.ClosedShells = true;
-  return ImportFillet(_Body, sewn.Shape, {_Body}, {AnswerFrom(sewn.Images), AnswerFrom(generated)}, expectation, walls, iTopData);
+  return ImportFillet(_Body, sewn.Shape, {_Body}, {AnswerFrom(sewn.Images), AnswerFrom(generated)}, ExpectSameKind(_Body), walls,
+                      iTopData);
 }
 
 // An edge that ends at a vertex of the input was made anew with that, but its curve stays.
@@ -421,9 +427,6 @@ ZorBody* ImportRounded(ZorBody* iBody, const RoundedSolid& iRounded, const ZorLi
     images.ChangeFind(link.Origin).Append(link.Image);
     if (link.Wall > 0 && iHasSupportInfo) walls.Bind(link.Image, link.Wall);
   }
-  ResultExpectation expectation;
-  expectation.Dimension = 3;
-  expectation.ClosedShells = true;
-  return ImportFillet(iBody, iRounded.Shape, {iBody}, {AnswerFrom(modified), AnswerFrom(generated)}, expectation, walls,
+  return ImportFillet(iBody, iRounded.Shape, {iBody}, {AnswerFrom(modified), AnswerFrom(generated)}, ExpectSameKind(iBody), walls,
                       iTopData);
 }

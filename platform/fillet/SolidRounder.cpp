@@ -510,6 +510,8 @@ void SolidRounderRun::ChooseFinishes() {
         takeLargestFirst();
       } else if (same == 1 && other + dead == 2) {
         tip.How = Finish::Cap;
+      } else if (same == 1 && other + dead == 0 && IsAtBorder(vertex)) {
+        tip.How = Finish::Border;
       } else if (same == 2 && other == 1 && dead == 0 && _Cycle < 2) {
         chain.IsWaiting = true;
       } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2 && isOneSize) {
@@ -609,7 +611,7 @@ bool SolidRounderRun::Retry(const Cluster& iCluster) {
       if (!tip.IsBad || tip.How == Finish::Stop) continue;
       isHelped = true;
       if (tip.IsShort && Mark(_Long, chain)) continue;
-      if (tip.How != Finish::Cap || !Mark(_Narrow, chain)) LetStop(tip);
+      if ((tip.How != Finish::Cap && tip.How != Finish::Border) || !Mark(_Narrow, chain)) LetStop(tip);
     }
     if (isHelped) continue;
     // Where it can't even stop its last edge stays sharp.

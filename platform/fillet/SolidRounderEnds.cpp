@@ -45,7 +45,8 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
     if (chain.IsRefused) return false;
     chain.Surfaces = MakeStripSurfaces(chain.Way);
     for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip)
-      if (chain.Tips[tip].How == Finish::Cap && !MakeCap(chain, tip)) {
+      if ((chain.Tips[tip].How == Finish::Cap && !MakeCap(chain, tip)) ||
+          (chain.Tips[tip].How == Finish::Border && !MakeBorderEnd(chain, tip, ioCluster))) {
         chain.IsRefused = chain.Tips[tip].IsBad = true;
         isSound = false;
       }

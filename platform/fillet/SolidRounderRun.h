@@ -17,6 +17,11 @@
 #include "fillet/StripCorners.h"
 #include "fillet/StripSpots.h"
 
+// A flat face that would close a skin at the end of a strip, as far as the strip changes it.
+struct MissingFace {
+  gp_Vec At, Area;
+};
+
 // One run of RoundEdges. Each round looks at the solid anew: balls roll along all chains, ends are told what closes them, and the
 // ribbons that wait for nothing are sewn in at once. The steps stand in this order, a file for each group.
 class SolidRounderRun {
@@ -33,6 +38,7 @@ class SolidRounderRun {
     Point,   // at the edge's own end, where its faces run into one
     Step,    // where a step becomes too low for it and the one beside it: both end at one section there
     Strait,  // where the ball fills the way to the next strip: a full round goes on from there
+    Border,  // where the skin does
     Stop     // a flat face across, from which the edge goes on sharp
   };
   struct Tip {
@@ -91,6 +97,7 @@ class SolidRounderRun {
     std::vector<NewCell> New;
     std::vector<TrimSewOptions::BorderCurve> Curves;
     double Change = 0, Slack = 0;  // of the solid's volume
+    std::vector<MissingFace> Missing;
   };
 
   // What depends on the kind of strip. Those that end on each other at a vertex must have one size there; without it the
@@ -175,6 +182,16 @@ class SolidRounderRun {
   void TrimAtOpenings(Chain& ioChain) const;
   std::set<int> FacesWithin(const BallStrip::Opening& iOpening) const;
   std::vector<TopoDS_Shape> SupportsAt(const Chain& iChain, int iTip) const;  // of the strip's last piece there
+
+  // Borders of a skin (SolidRounderBorders.cpp)
+  struct BorderPlace {
+    int Patch;
+    double Length;
+    gp_Vec Point;
+  };
+  bool IsAtBorder(int iVertex) const;
+  std::optional<BorderPlace> LeaveSkin(const Chain& iChain, int iTip, int iContact) const;
+  bool MakeBorderEnd(Chain& ioChain, int iTip, Cluster& ioCluster) const;
 
   // Low steps (SolidRounderSteps.cpp)
   struct Rim {

@@ -26,7 +26,8 @@
 namespace {
 
 // Only the faces that differ are measured.
-double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew, double iPrecision) {
+double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
+                    const std::vector<MissingFace>& iMissing, double iPrecision) {
   if (iNew.empty()) return 0;
   Bnd_Box box;
   BRepBndLib::Add(GatherShapes(iNew), box, false);
@@ -42,7 +43,9 @@ double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<To
     }
     return volume;
   };
-  return volumeUnder(iNew) - volumeUnder(iGone);
+  double change = volumeUnder(iNew) - volumeUnder(iGone);
+  for (const MissingFace& face : iMissing) change += face.Area * (face.At - gp_Vec(centre.XYZ())) / 3;
+  return change;
 }
 
 // The shape with other faces; null where one goes.
@@ -401,9 +404,11 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
   for (const gp_Pnt& place : iResult.Places) oBadPlaces.emplace_back().Set(place);
   if (iResult.Shape.IsNull()) return !iResult.Places.empty() ? false : blame(iResult.Refused);
   double change = 0, slack = 0, largest = 0;
+  std::vector<MissingFace> missing;
   for (const Cluster& cluster : iClusters) {
     change += cluster.Change;
     slack += cluster.Slack;
+    missing.insert(missing.end(), cluster.Missing.begin(), cluster.Missing.end());
     for (const int chain : cluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
   }
   const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(_Solid, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, _Solid);
@@ -411,7 +416,9 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
   const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, _Solid, mostGap);
   if (!invalid.empty()) return blame(invalid);
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
-  const auto isRight = [&](double iPrecision) { return std::abs(VolumeChange(gone, added, iPrecision) - change) <= slack; };
+  const auto isRight = [&](double iPrecision) {
+    return std::abs(VolumeChange(gone, added, missing, iPrecision) - change) <= slack;
+  };
   return isRight(0) || isRight(1e-6);  // splines need a finer integration
 }
 

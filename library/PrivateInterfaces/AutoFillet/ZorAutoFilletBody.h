@@ -20,9 +20,9 @@ class ZorBrindleTested ZorAutoFilletBody : public ZorAutoBaseOperation {
   void InitAtomicOperation(ZorAutoBaseAtomicOperation* iShell) override;
   bool IsSupportKeptOutOfSewing(ZorAutoBasePolyLineSupport* iSupport) override;
   void ReportNothingToDo(bool iIsTreated, int iMostPolyLines) override;
-  bool CanTreatRest() const override;  // a closed body
-  // On solids: where a full round ends between fillets that touch each other, it would meet them at an angle, and gets a corner
-  // instead. Corners that are only filled are left out at first, with all that hangs together with them: balls are exact there.
+  bool CanTreatRest() const override;
+  // Where a full round ends between fillets that touch each other, it would meet them at an angle, and gets a corner instead.
+  // Corners that are only filled are left out at first, with all that hangs together with them: balls are exact there.
   void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override;
   void FindUntreated(ZorListPtrZorEdge& oEdges) const override;
   // Rounds the edges that are still sharp by balls that roll along all of them, wherever these find a place.

@@ -30,6 +30,10 @@ namespace {
 
 class NarrowPlaces : public Recognition {
  protected:
+  struct ZonesAlone : ZorAutoFilletBody {  // without balls for what these leave
+    using ZorAutoFilletBody::ZorAutoFilletBody;
+    bool CanTreatRest() const override { return false; }
+  };
   // Recognises the zones of a shape, as the operator does.
   struct Run {
     Run(NarrowPlaces& ioTest, const TopoDS_Shape& iShape, double iRadius) : Tool(&ioTest.Oracle), Body(&ioTest.Oracle) {
@@ -46,7 +50,7 @@ class NarrowPlaces : public Recognition {
       Body.GenerateBuildableObjects();
     }
     ZorAutoConstantFilletTool Tool;
-    ZorAutoFilletBody Body;
+    ZonesAlone Body;
   };
   // How many zones of each class the solid gets.
   std::map<std::string, int> FindZones(const TopoDS_Shape& iSolid, double iRadius) {

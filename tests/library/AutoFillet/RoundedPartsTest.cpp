@@ -1,12 +1,19 @@
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepPrimAPI_MakeHalfSpace.hxx>
+#include <BRep_Builder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
+#include <gp_Pln.hxx>
 #include <set>
 
 #include "ZorTopAutoFillet.h"
@@ -21,6 +28,7 @@
 #include "support/Operators.h"
 #include "support/SharpEdges.h"
 #include "support/Solids.h"
+#include "topology/ZorTopTools.h"
 
 namespace {
 
@@ -320,6 +328,60 @@ TEST_F(RoundedParts, CornersOfBothKindsInOpenSkins) {
   EXPECT_NEAR(AreaOfFaces(open), AreaOfFaces(whole) - floor - rim - corners + walls, 0.1);
   Journal->Tass();
   ExpectCompleteJournal(Journal, {skin}, open);
+}
+
+// Where a flat face is missing strips end in its plane, also aslant. All edges are rounded, and the border stays as it was but
+// for what the strips take away.
+TEST_F(RoundedParts, SkinsOfMachinedParts) {
+  const gp_Pln slope({25, 15, 15}, gp_Dir(1, 0.4, 0.3));
+  const TopoDS_Shape slanted =
+      Cut(MakeBox({0, 0, 0}, {40, 30, 30}), BRepPrimAPI_MakeHalfSpace(BRepBuilderAPI_MakeFace(slope), {100, 15, 15}).Solid());
+  const struct {
+    TopoDS_Shape Solid;
+    double Radius;
+    int Missing;  // of the flat faces, by their size
+  } cases[] = {{slanted, 2, 0}, {MakeMachinedPart(40006), 1.2, 1}, {MakeMachinedPart(40008), 0.8, 1}};
+  for (const auto& [solid, radius, missing] : cases) {
+    std::vector<TopoDS_Shape> flat;
+    for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next())
+      if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Plane) flat.push_back(face.Current());
+    std::ranges::sort(flat, std::greater(), AreaOf);
+    const gp_Pln plane = BRepAdaptor_Surface(TopoDS::Face(flat[missing])).Plane();
+    TopoDS_Shell shell;
+    BRep_Builder make;
+    make.MakeShell(shell);
+    for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next())
+      if (!face.Current().IsSame(flat[missing])) make.Add(shell, face.Current());
+    ZorBody* const skin = ZorCreateBodyFromShape(Factory, shell);
+    ZorBody* const rounded = Round(skin, radius);
+    ASSERT_TRUE(rounded) << Error;
+    const TopoDS_Shape result = ZorGetShapeOfBody(rounded);
+    EXPECT_TRUE(IsValid(result));
+    EXPECT_EQ(CountSharpEdges(result, 1e-3 * radius), 0);
+    const auto isFree = [](const ZorEdge* iEdge, const ZorBody* iBody) {
+      return ZorTopTools::GetBorderedFaces(iEdge, iBody).Size() == 1;
+    };
+    for (ZorEdge* const edge : rounded->GetCells<ZorEdge>()) {
+      if (!isFree(edge, rounded)) continue;
+      for (const double ratio : {0.1, 0.5, 0.8}) {
+        ZorCrvParam place;
+        place.SetParam(ratio, edge->GetLimits());
+        const ZorMathPoint point = edge->GetEdgeCurve()->EvalPoint(place.GetValue());
+        EXPECT_LT(plane.Distance(gp_Pnt(point.X, point.Y, point.Z)), 2e-3 * radius);
+      }
+    }
+    const auto meetsSharpEdge = [&](const ZorVertex* iVertex) {
+      return std::ranges::any_of(iVertex->GetEdges(),
+                                 [&](ZorEdge* iEdge) { return skin->Contains(iEdge) && !isFree(iEdge, skin); });
+    };
+    for (ZorEdge* const edge : skin->GetCells<ZorEdge>()) {
+      const bool isCut = meetsSharpEdge(edge->GetStartVertex()) || meetsSharpEdge(edge->GetEndVertex());
+      EXPECT_TRUE(!isFree(edge, skin) || isCut || rounded->Contains(edge));
+    }
+    Journal->Tass();
+    ExpectCompleteJournal(Journal, {skin}, rounded);
+    ExpectRoundedCells(Journal, skin, rounded);
+  }
 }
 
 // Both rims of its wall end at one vertex. Near there the balls above and below touch each other on the wall: at half its height,

@@ -178,7 +178,8 @@ void ZorTopSingleAutoFilletImpl::Run::ComputePreview(const ZorListPtrZorAutoBase
 }
 
 void ZorTopSingleAutoFilletImpl::Run::Finish() {
-  if (_Options._PartingElements.Size() == 0 && _Body.CanTreatRest() && ZorAUTOOPDEBUG::IsUltimateBackupEnabled())
+  if (_Options._PartingElements.Size() == 0 && _Body.CanTreatRest() && _Body.IsClosedInputWithoutFreeBorders() &&
+      ZorAUTOOPDEBUG::IsUltimateBackupEnabled())
     _Body.CallFilletOnUnfilletedParts(&_Journal);
   const bool isComplete = !_Body.ComputeRemainingSharpEdges(_Impl._Mute);
   _Body.RemoveConstructionBody();

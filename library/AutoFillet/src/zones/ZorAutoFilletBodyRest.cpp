@@ -20,7 +20,7 @@
 
 using Fillet = ZorAutoFilletBody;
 
-bool Fillet::CanTreatRest() const { return _Tool && IsClosedInputWithoutFreeBorders() && !ZorAUTOOPDEBUG::IsInBuildOnlyMode(); }
+bool Fillet::CanTreatRest() const { return _Tool && !ZorAUTOOPDEBUG::IsInBuildOnlyMode(); }
 
 // A radius of its own is that of all edges between the same supports that are bent alike, so that smooth rims have one. Inside a
 // support each edge has its own.
