@@ -6,6 +6,7 @@
 #include <TopExp.hxx>
 
 #include "cut/TrimSewRun.h"
+#include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 
 // A curve is far away from most of its own box: boxes of its parts tell sooner that it meets nothing.
@@ -74,14 +75,15 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   Bnd_Box box = BoxOf(curve, from, to);
   box.Enlarge(_Tolerance);
   const std::vector<Bnd_Box> parts = BoxesAlong(curve, from, to, _Tolerance + BRep_Tool::Tolerance(iBorder.Shape));
-  for (int i = 1; i <= _VertexMap.Size(); i++) {
-    const gp_Pnt point = PointOf(_VertexMap(i));
+  const ZorMathBox round = FromEngine(box);
+  for (const int vertex : _VertexBoxes.FindMeeting(round)) {
+    const gp_Pnt point = PointOf(_VertexMap(vertex + 1));
     double param = 0;
-    if (!box.IsOut(point) && MayMeet(parts, point) && FootOn(curve, from, to, point, param) <= _Tolerance) add(param);
+    if (MayMeet(parts, point) && FootOn(curve, from, to, point, param) <= _Tolerance) add(param);
   }
-  for (const int place : _NearEdges) {
-    TargetEdge& edge = _Edges[place];
-    if (edge.Box.IsOut(box) || !MayMeet(parts, BoxesOf(edge))) continue;
+  for (const int near : _NearEdgeBoxes.FindMeeting(round)) {
+    TargetEdge& edge = _Edges[_NearEdges[near]];
+    if (!MayMeet(parts, BoxesOf(edge))) continue;
     IntTools_EdgeEdge crossing(iBorder.Shape, edge.Shape);
     crossing.SetFuzzyValue(_Tolerance);
     crossing.Perform();
@@ -94,11 +96,12 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   return cuts;
 }
 
-// Whether a ray may meet a box, told quickly: all rays are asked for each border.
-static bool MayMeet(const gp_Pnt& iEnd, const gp_Dir& iWay, const gp_XYZ& iLow, const gp_XYZ& iHigh) {
+// Whether a ray may meet a box.
+static bool MayMeet(const gp_Pnt& iEnd, const gp_Dir& iWay, const ZorMathBox& iBox) {
+  const gp_Pnt lowest = ToEngine(iBox.GetLow()), highest = ToEngine(iBox.GetHigh());
   double from = 0, to = 1e300;
   for (int k = 1; k <= 3; k++) {
-    const double way = iWay.Coord(k), low = iLow.Coord(k) - iEnd.Coord(k), high = iHigh.Coord(k) - iEnd.Coord(k);
+    const double way = iWay.Coord(k), low = lowest.Coord(k) - iEnd.Coord(k), high = highest.Coord(k) - iEnd.Coord(k);
     if (std::abs(way) < 1e-12) {
       if (low > 0 || high < 0) return false;
       continue;
@@ -127,12 +130,10 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
     return true;
   };
   if (_Rays.empty()) FindRays();
-  const gp_XYZ low = iBox.CornerMin().XYZ(), high = iBox.CornerMax().XYZ();
-  for (Ray& ray : _Rays) {
-    const auto mayMeet = [&](const Bnd_Box& iPart) {
-      return MayMeet(ray.End, ray.Way, iPart.CornerMin().XYZ(), iPart.CornerMax().XYZ());
-    };
-    if (!MayMeet(ray.End, ray.Way, low, high) || std::ranges::none_of(iParts, mayMeet)) continue;
+  for (const int near : iBorder.Rays) {
+    Ray& ray = _Rays[near];
+    if (std::ranges::none_of(iParts, [&](const Bnd_Box& iPart) { return MayMeet(ray.End, ray.Way, FromEngine(iPart)); }))
+      continue;
     const TargetEdge& edge = _Edges[ray.Edge];
     if (!ray.IsSmooth) ray.IsSmooth = IsSmooth(edge, ray.IsAtEnd);
     if (!*ray.IsSmooth) continue;
@@ -169,6 +170,20 @@ void TrimSewRun::FindRays() {
         _Rays.push_back({index, isAtEnd, end, gp_Dir(isAtEnd ? outwards : outwards.Reversed()), {}});
     }
   }
+  std::vector<ZorMathBox> borders;
+  for (const Border& border : _Borders) {
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, from, to);
+    borders.push_back(FromEngine(BoxOf(curve, from, to)));
+    borders.back().Inflate(_Tolerance);
+  }
+  const ZorBoxTree tree(borders);
+  for (std::size_t ray = 0; ray < _Rays.size(); ray++)
+    tree.Visit([&](const ZorMathBox& iBox, int iBorder) {
+      const bool mayMeet = MayMeet(_Rays[ray].End, _Rays[ray].Way, iBox);
+      if (mayMeet && iBorder >= 0) _Borders[iBorder].Rays.push_back(static_cast<int>(ray));
+      return mayMeet;
+    });
 }
 
 // Whether both faces have one normal at the end of their common edge.
@@ -240,12 +255,15 @@ void TrimSewRun::PlaceEnds() {
     const TopoDS_Vertex end = TopoDS::Vertex(ends(i).Oriented(TopAbs_FORWARD));
     const gp_Pnt point = PointOf(end);
     const double reach = ReachOf(end);
+    Bnd_Box box;
+    box.Set(point);
+    box.Enlarge(reach);
     double nearest = reach;
     TopoDS_Vertex known;
-    for (int vertex = 1; vertex <= _VertexMap.Size(); vertex++)
-      if (const double distance = point.Distance(PointOf(_VertexMap(vertex))); distance <= nearest) {
+    for (const int vertex : _VertexBoxes.FindMeeting(FromEngine(box)))
+      if (const double distance = point.Distance(PointOf(_VertexMap(vertex + 1))); distance <= nearest) {
         nearest = distance;
-        known = TopoDS::Vertex(_VertexMap(vertex).Oriented(TopAbs_FORWARD));
+        known = TopoDS::Vertex(_VertexMap(vertex + 1).Oriented(TopAbs_FORWARD));
       }
     if (!known.IsNull()) {
       ReplaceInTool(end, known);
@@ -255,14 +273,12 @@ void TrimSewRun::PlaceEnds() {
       _Exchanged.Bind(end, exchanged);
       continue;
     }
-    Bnd_Box box;
-    box.Set(point);
-    box.Enlarge(reach);
     const auto isOut = [&](const Bnd_Box& iPart) { return iPart.IsOut(box); };
     int cut = -1;
     double at = 0;
-    for (const int edge : _NearEdges) {
-      if (_Edges[edge].Box.IsOut(box) || std::ranges::all_of(BoxesOf(_Edges[edge]), isOut)) continue;
+    for (const int near : _NearEdgeBoxes.FindMeeting(FromEngine(box))) {
+      const int edge = _NearEdges[near];
+      if (std::ranges::all_of(BoxesOf(_Edges[edge]), isOut)) continue;
       double param = 0;
       const double distance = FootOn(_Edges[edge], point, param);
       if (distance > nearest) continue;
@@ -302,4 +318,12 @@ void TrimSewRun::CutTargetEdges() {
     }
     add(PartOf(edge.Shape, low, edge.To, start, last), start, last);
   }
+  for (const int edge : _NearEdges)
+    for (int p = _Edges[edge].FirstPiece; p < _Edges[edge].FirstPiece + _Edges[edge].PieceCount; p++)
+      for (const TopoDS_Vertex& end : {_Pieces[p].Start, _Pieces[p].End}) {
+        if (end.IsNull()) continue;
+        if (!_EdgesAt.IsBound(end)) _EdgesAt.Bind(end, {});
+        std::vector<int>& edges = _EdgesAt.ChangeFind(end);
+        if (edges.empty() || edges.back() != edge) edges.push_back(edge);
+      }
 }

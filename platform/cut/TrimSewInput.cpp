@@ -10,6 +10,7 @@
 #include <TopoDS_Iterator.hxx>
 
 #include "cut/TrimSewRun.h"
+#include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 
 // Distance from a curve within its limits. The engine's own projection runs on round a closed curve.
@@ -51,6 +52,16 @@ void TrimSewRun::ReadTarget() {
   }
   for (std::size_t shell = 0; shell < _Shells.size(); shell++) ReadShell(static_cast<int>(shell), border);
   for (const int edge : _NearEdges) TopExp::MapShapes(_Edges[edge].Shape, TopAbs_VERTEX, _VertexMap);
+  SortNearCells();
+}
+
+void TrimSewRun::SortNearCells() {
+  std::vector<ZorMathBox> edges, vertices(static_cast<std::size_t>(_VertexMap.Size()));
+  for (const int edge : _NearEdges) edges.push_back(FromEngine(_Edges[edge].Box));
+  for (std::size_t i = 0; i < vertices.size(); i++)
+    vertices[i].AddInside(FromEngine(PointOf(_VertexMap(static_cast<int>(i) + 1))));
+  _NearEdgeBoxes = ZorBoxTree(edges);
+  _VertexBoxes = ZorBoxTree(vertices);
 }
 
 void TrimSewRun::ReadShell(int iShell, const Bnd_Box& iBorder) {

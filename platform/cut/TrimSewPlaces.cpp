@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "cut/TrimSewRun.h"
+#include "engine/ZorEngineAccess.h"
 
 // Every border edge gets the face whose new border it is: the one it lies on, or, where it runs along an edge of the target, the
 // neighbour that isn't replaced. The border may leave the face, but not its surface.
@@ -36,7 +37,7 @@ void TrimSewRun::PlaceBorders() {
 // Whether the border runs along an edge of the target. Then the neighbour that isn't replaced gets it.
 bool TrimSewRun::FollowsEdge(Border& ioBorder, const std::vector<gp_Pnt>& iSamples) {
   const TopoDS_Vertex start = TopExp::FirstVertex(ioBorder.Shape), end = TopExp::LastVertex(ioBorder.Shape);
-  for (const int near : _NearEdges) {
+  for (const int near : EdgesAt(start)) {
     const TargetEdge& edge = _Edges[near];
     for (int p = edge.FirstPiece; p < edge.FirstPiece + edge.PieceCount; p++) {
       Piece& piece = _Pieces[p];
@@ -97,17 +98,17 @@ void TrimSewRun::TakeOver(Border& ioBorder, const Piece& iPiece, bool iRunsAlong
   if (!iRunsAlong) ioBorder.Sign = -ioBorder.Sign;
 }
 
+// Those of the target that end at the vertex or are cut there.
+std::vector<int> TrimSewRun::EdgesAt(const TopoDS_Vertex& iVertex) const {
+  const std::vector<int>* const edges = _EdgesAt.Seek(iVertex);
+  return edges ? *edges : std::vector<int>();
+}
+
 std::vector<int> TrimSewRun::FacesAt(const TopoDS_Vertex& iVertex) const {
   std::vector<int> faces;
-  const int* const cut = _EndEdges.Seek(iVertex);
-  if (cut && *cut < 0) return faces;
-  for (const int near : _NearEdges) {
-    const Piece& first = _Pieces[_Edges[near].FirstPiece];
-    const Piece& last = _Pieces[_Edges[near].FirstPiece + _Edges[near].PieceCount - 1];
-    if (cut ? *cut != near : !first.Start.IsSame(iVertex) && !last.End.IsSame(iVertex)) continue;
-    for (const int face : _Edges[near].Faces)
+  for (const int edge : EdgesAt(iVertex))
+    for (const int face : _Edges[edge].Faces)
       if (std::ranges::find(faces, face) == faces.end()) faces.push_back(face);
-  }
   return faces;
 }
 
@@ -124,31 +125,35 @@ void TrimSewRun::ReadSurface(TargetFace& ioFace) const {
 
 // Whether a vertex of the border lies on the border of a skin.
 bool TrimSewRun::IsOpenAt(const TopoDS_Vertex& iVertex) const {
-  const int* const cut = _EndEdges.Seek(iVertex);
-  if (cut) return *cut >= 0 && _Edges[*cut].IsFree();
-  return std::ranges::any_of(_NearEdges, [&](int iEdge) {
-    const TargetEdge& edge = _Edges[iEdge];
-    return edge.IsFree() && (TopExp::FirstVertex(edge.Shape).IsSame(iVertex) || TopExp::LastVertex(edge.Shape).IsSame(iVertex));
-  });
+  return std::ranges::any_of(EdgesAt(iVertex), [&](int iEdge) { return _Edges[iEdge].IsFree(); });
 }
 
 // Among the faces at its ends first, then among all.
 int TrimSewRun::FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples) {
   const TopoDS_Vertex first = TopExp::FirstVertex(iBorder.Shape), last = TopExp::LastVertex(iBorder.Shape);
-  std::vector<int> atEnds = FacesAt(first), all(_Faces.size());
+  std::vector<int> atEnds = FacesAt(first);
   const std::vector<int> atLast = FacesAt(last);
   atEnds.insert(atEnds.end(), atLast.begin(), atLast.end());
   const int face = FindFaceAmong(atEnds, atEnds, iSamples, iBorder.Reach);
   if (face >= 0 || (IsOpenAt(first) && IsOpenAt(last))) return face;
   // The one that holds it between its edges, most likely; else any whose surface does.
+  const int inside = FindFaceAmong(FindFacesRound(iSamples), atEnds, iSamples, iBorder.Reach);
+  if (inside >= 0) return inside;
+  std::vector<int> all(_Faces.size());
   std::iota(all.begin(), all.end(), 0);
-  std::vector<int> likely;
-  std::ranges::copy_if(all, std::back_inserter(likely), [&](int iFace) {
-    const Bnd_Box box = BoxOf(_Faces[iFace]);
-    return std::ranges::none_of(iSamples, [&](const gp_Pnt& iSample) { return box.IsOut(iSample); });
-  });
-  const int inside = FindFaceAmong(likely, atEnds, iSamples, iBorder.Reach);
-  return inside >= 0 ? inside : FindFaceAmong(all, atEnds, iSamples, iBorder.Reach);
+  return FindFaceAmong(all, atEnds, iSamples, iBorder.Reach);
+}
+
+// Those with all the points within the box of their edges.
+std::vector<int> TrimSewRun::FindFacesRound(const std::vector<gp_Pnt>& iPoints) {
+  if (!_FaceBoxes) {
+    std::vector<ZorMathBox> boxes;
+    for (const TargetFace& face : _Faces) boxes.push_back(FromEngine(BoxOf(face)));
+    _FaceBoxes.emplace(boxes);
+  }
+  ZorMathBox points;
+  for (const gp_Pnt& point : iPoints) points.AddInside(FromEngine(point));
+  return _FaceBoxes->Find([&](const ZorMathBox& iBox) { return iBox.IsContaining(points, 0); });
 }
 
 int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds,

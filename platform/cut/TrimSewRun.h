@@ -18,6 +18,7 @@
 #include <utility>
 
 #include "cut/TrimSew.h"
+#include "math/ZorBoxTree.h"
 
 // One run of TrimAndSew: the target in plain arrays, the tool as a copy that changes in place. The border of the tool becomes the
 // common border, so nothing has to be sewn. The steps stand in the order of Run, a file for each group.
@@ -68,12 +69,13 @@ class TrimSewRun {
     bool IsFree() const { return Faces.size() == 1 && !Curve.IsNull(); }
   };
   struct Border {
-    TopoDS_Edge Shape;  // forward
-    int Sign;           // in the tool
-    TopoDS_Face Owner;  // of the tool; null where an edge of the target is drawn out
-    int Face = -1;      // of the target; -1 where the result is open
-    int Followed = -1;  // an edge of the target that it runs along
-    double Reach = 0;   // how far it may lie off the target
+    TopoDS_Edge Shape;           // forward
+    int Sign;                    // in the tool
+    TopoDS_Face Owner;           // of the tool; null where an edge of the target is drawn out
+    int Face = -1;               // of the target; -1 where the result is open
+    int Followed = -1;           // an edge of the target that it runs along
+    double Reach = 0;            // how far it may lie off the target
+    std::vector<int> Rays = {};  // that may meet it
   };
   struct NewFace {
     TopoDS_Face Shape;
@@ -84,6 +86,7 @@ class TrimSewRun {
   // Reading (TrimSewInput.cpp)
   void ReadTarget();
   void ReadShell(int iShell, const Bnd_Box& iBorder);
+  void SortNearCells();
   void ReadBorder();
   void AddKnownCurves();
   void ReplaceInTool(const TopoDS_Edge& iOld, const std::vector<TopoDS_Edge>& iParts);
@@ -116,9 +119,11 @@ class TrimSewRun {
   int FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds, const std::vector<gp_Pnt>& iSamples,
                     double iReach);
   bool IsOpenAt(const TopoDS_Vertex& iVertex) const;
+  std::vector<int> EdgesAt(const TopoDS_Vertex& iVertex) const;
   std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;
   void ReadSurface(TargetFace& ioFace) const;
   Bnd_Box BoxOf(const TargetFace& iFace) const;  // of its edges
+  std::vector<int> FindFacesRound(const std::vector<gp_Pnt>& iPoints);
   double DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const;
 
   // Where it steps from one face to another (TrimSewJoints.cpp)
@@ -196,6 +201,10 @@ class TrimSewRun {
   std::vector<TargetFace> _Faces;
   std::vector<TargetEdge> _Edges;
   std::vector<int> _NearEdges;  // that the border may reach
+  ZorBoxTree _NearEdgeBoxes, _VertexBoxes;
+  NCollection_DataMap<TopoDS_Shape, std::vector<int>, TopTools_ShapeMapHasher>
+      _EdgesAt;                          // near ones, by the ends of their pieces
+  std::optional<ZorBoxTree> _FaceBoxes;  // made when first asked for
   std::vector<Ray> _Rays;
   std::vector<Piece> _Pieces;
   std::vector<Border> _Borders;

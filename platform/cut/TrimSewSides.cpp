@@ -70,7 +70,7 @@ void TrimSewRun::ChoosePieces() {
       sourceOf[p] = sources.Add(_Pieces[p].Start);
       settled.push_back(static_cast<int>(p));
     }
-  std::vector<std::pair<int, Use>> loops;  // one piece for each loop of the touched faces, those that the border meets first
+  std::deque<std::pair<int, Use>> loops;  // one piece for each loop of the touched faces, those that the border meets first
   for (std::size_t f = 0; f < _Faces.size(); f++) {
     if (_Faces[f].Borders.empty()) continue;
     struct Corner {
@@ -104,7 +104,10 @@ void TrimSewRun::ChoosePieces() {
         return isTouched[static_cast<std::size_t>(vertices.FindIndex(_Pieces[iUse.Place].Start)) - 1];
       });
       if (isBeside) _Faces[f].Beside.insert(_Faces[f].Beside.end(), loop.begin(), loop.end());
-      loops.insert(isBeside ? loops.begin() : loops.end(), {static_cast<int>(f), loop[0]});
+      if (isBeside)
+        loops.emplace_front(static_cast<int>(f), loop[0]);
+      else
+        loops.emplace_back(static_cast<int>(f), loop[0]);
     }
     for (std::size_t i = 0; i < corners.size(); i++) {
       if (corners[i].size() > 1 && isTouched[i]) continue;

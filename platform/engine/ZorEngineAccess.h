@@ -51,7 +51,8 @@ void CallEngine(const char* iWhat, const std::function<void()>& iCall);
 struct ShapeHistory {
   std::function<void(const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages)> Modified;   // same kind of shape
   std::function<void(const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages)> Generated;  // may be of another kind
-  std::vector<ZorBody*> Tools = {};  // cells may come from theirs too, but theirs are not said to be gone
+  std::vector<ZorBody*> Tools = {};   // cells may come from theirs too, but theirs are not said to be gone
+  std::vector<ZorCell*> Single = {};  // the same for cells that are in no result themselves, nor their borders
 };
 
 // The history that a class of the engine keeps by itself, as long as that object lives.

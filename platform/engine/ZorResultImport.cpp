@@ -85,12 +85,13 @@ void Check(const TopoDS_Shape& iResult, const ResultExpectation& iExpectation) {
 // cells share with old ones, then from the cells around them.
 class HistoryReport {
  public:
-  HistoryReport(const std::vector<ZorBody*>& iInputs, const std::vector<ZorBody*>& iTools, const ZorBody* iResult,
+  HistoryReport(const std::vector<ZorBody*>& iInputs, const ShapeHistory& iHistory, const ZorBody* iResult,
                 ZorShapeImport& ioImport)
       : _Result(iResult), _Import(ioImport) {
     for (const ZorBody* input : iInputs) AddInput(input);
     _ChangingInputs = _Inputs.size();
-    for (const ZorBody* tool : iTools) AddInput(tool);
+    for (const ZorBody* tool : iHistory.Tools) AddInput(tool);
+    for (ZorCell* cell : iHistory.Single) AddInput(cell);
   }
 
   void Collect(const ShapeHistory& iHistory, const DividedShape& iDivided) {
@@ -131,8 +132,10 @@ class HistoryReport {
 
   void AddInput(const ZorBody* iBody) {
     for (const int dimension : {2, 1, 0})
-      for (ZorCell* cell : iBody->GetCells(dimension))
-        if (_IsInput.emplace(cell, true).second) _Inputs.push_back(cell);
+      for (ZorCell* cell : iBody->GetCells(dimension)) AddInput(cell);
+  }
+  void AddInput(ZorCell* iCell) {
+    if (_IsInput.emplace(iCell, true).second) _Inputs.push_back(iCell);
   }
   static void AddOnce(ZorCell* iCell, Origins& ioOrigins) {
     if (std::ranges::find(ioOrigins, iCell) == ioOrigins.end()) ioOrigins.push_back(iCell);
@@ -212,7 +215,7 @@ ZorBody* ImportResult(ZorGeoFactory* iFactory, const TopoDS_Shape& iResult, cons
       body = import.ImportBody(divided.Shape);
     }
     if (ioJournal) {
-      HistoryReport report(iInputs, iHistory.Tools, body, import);
+      HistoryReport report(iInputs, iHistory, body, import);
       report.Collect(iHistory, divided);
       report.Write(ioJournal);
     }

@@ -380,6 +380,16 @@ static std::vector<BallPatch> Turned(const std::vector<BallPatch>& iPatches) {
   return result;
 }
 
+// False where the next patch doesn't begin there on the same faces.
+static bool GoOn(BallPatch& ioPatch, const BallPatch& iNext, int iContacts) {
+  const BallStation &end = ioPatch.Stations.back(), &start = iNext.Stations[0];
+  bool isOne = (end.Centre - start.Centre).Magnitude() < 1e-7 * start.Radius;
+  for (int i = 0; i < iContacts; ++i) isOne = isOne && end.On[i].Face == start.On[i].Face;
+  for (std::size_t k = 1; k < iNext.Stations.size() && isOne; ++k)
+    ioPatch.Append(iNext.Stations[k], iNext.Length[k] - iNext.Length[k - 1]);
+  return isOne;
+}
+
 BallStrip BallRoller::Roll(const BallStation& iStart) const {
   if (!SizeAt) return RollFrom(iStart);
   BallStation start = iStart;
@@ -408,17 +418,15 @@ BallStrip BallRoller::RollFrom(const BallStation& iStart) const {
   }
   std::vector<BallPatch> rest = ahead.TakePatches();
   // The first patch ahead goes on from the last one behind, unless the start stood on a border.
-  if (!rest.empty() && !strip.Patches.empty()) {
-    BallPatch& last = strip.Patches.back();
-    const BallStation &end = last.Stations.back(), &next = rest[0].Stations[0];
-    bool isOne = (end.Centre - next.Centre).Magnitude() < 1e-7 * iStart.Radius;
-    for (int i = 0; i < _Contacts; ++i) isOne = isOne && end.On[i].Face == next.On[i].Face;
-    if (isOne) {
-      for (std::size_t k = 1; k < rest[0].Stations.size(); ++k)
-        last.Append(rest[0].Stations[k], rest[0].Length[k] - rest[0].Length[k - 1]);
-      rest.erase(rest.begin());
-    }
-  }
+  if (!rest.empty() && !strip.Patches.empty() && GoOn(strip.Patches.back(), rest[0], _Contacts)) rest.erase(rest.begin());
   strip.Patches.insert(strip.Patches.end(), rest.begin(), rest.end());
+  // A ring begins where the ball enters a face, not where it set out on one.
+  if (strip.IsClosed && strip.Patches.size() > 2 && !SizeAt) {
+    for (std::size_t p = 1; p < strip.Patches.size(); ++p) strip.StartLength += strip.Patches[p].Length.back();
+    if (GoOn(strip.Patches.back(), strip.Patches.front(), _Contacts))
+      strip.Patches.erase(strip.Patches.begin());
+    else
+      strip.StartLength = 0;
+  }
   return strip;
 }

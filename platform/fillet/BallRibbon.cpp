@@ -136,8 +136,8 @@ class RibbonMaker {
     for (const int face : _Request.Faces[0])
       for (const int border : _Net.GetFace(face).Borders) {
         const int mate = _Net.GetBorder(border).Mate;
-        if (mate < 0 || _Net.IsSmooth(border) ||
-            std::ranges::find(_Request.Faces[1], _Net.GetBorder(mate).Face) == _Request.Faces[1].end())
+        if (mate < 0 || std::ranges::find(_Request.Faces[1], _Net.GetBorder(mate).Face) == _Request.Faces[1].end() ||
+            _Net.IsSmooth(border))
           continue;
         for (const double ratio : {0.5, 0.25, 0.75, 0.1, 0.9, 0.02, 0.98}) {
           const double sign = _Net.AngleAt(border, ratio) > 0 ? -1 : 1;  // inside a rim, outside in a hollow

@@ -256,9 +256,7 @@ void BallRoller::FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& 
       high[k] = std::max(high[k], place.Coord(k + 1));
     }
   const int pieces = int(iWay.size()) - 1;
-  for (const int index : _Net.GetFace(iFace).Borders) {
-    const FaceBorder& border = _Net.GetBorder(index);
-    if (border.Low[0] > high[0] || border.Low[1] > high[1] || border.High[0] < low[0] || border.High[1] < low[1]) continue;
+  _Net.VisitBorders(iFace, low, high, [&](int index) {
     const BorderLine& line = _Net.GetLine(index);
     for (std::size_t k = 0; k + 1 < line.Points.size(); ++k) {
       const gp_XY start = line.Points[k].XY(), side = line.Points[k + 1].XY() - start;
@@ -274,5 +272,5 @@ void BallRoller::FindExit(int iContact, int iFace, const std::vector<gp_Pnt2d>& 
         ioExit = {iContact, index, line.Params[k] + onSide * (line.Params[k + 1] - line.Params[k]), ratio};
       }
     }
-  }
+  });
 }

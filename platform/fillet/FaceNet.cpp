@@ -90,6 +90,14 @@ void FaceNet::Prepare(int iFace) const {
   }
   face.Height = high - low;
   face.Surface = surface;
+  constexpr std::size_t few = 16;
+  if (face.Borders.size() <= few) return;
+  std::vector<ZorMathBox> boxes;
+  for (const int index : face.Borders) {
+    boxes.emplace_back().AddInside(ZorMathPoint(_Borders[index].Low[0], _Borders[index].Low[1], 0));
+    boxes.back().AddInside(ZorMathPoint(_Borders[index].High[0], _Borders[index].High[1], 0));
+  }
+  face.Boxes = std::make_shared<const ZorBoxTree>(boxes);
 }
 
 BorderLine FaceNet::MakeLine(const FaceBorder& iBorder) const {
@@ -176,24 +184,19 @@ bool FaceNet::IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const 
   // A hair beside, so that the ray meets no corner, where the ends of two borders differ by rounding.
   const double x = iParams.X(), y = iParams.Y() + 1.2345678e-8 * face.Height;
   bool isIn = false;
-  for (const int index : face.Borders) {
-    const FaceBorder& border = _Borders[index];
-    if (border.Low[1] > y || border.High[1] < y || border.High[0] < x) continue;
-    const std::vector<gp_Pnt2d>& points = GetLine(index).Points;
+  VisitBorders(iFace, {x, y}, {1e300, y}, [&](int iBorder) {
+    const std::vector<gp_Pnt2d>& points = GetLine(iBorder).Points;
     for (std::size_t k = 0; k + 1 < points.size(); ++k) {
       const gp_Pnt2d &a = points[k], &b = points[k + 1];
       if ((a.Y() > y) != (b.Y() > y) && x < a.X() + (y - a.Y()) / (b.Y() - a.Y()) * (b.X() - a.X())) isIn = !isIn;
     }
-  }
+  });
   if (isIn || iSlack <= 0) return isIn;
   const SurfacePoint at = Evaluate(iFace, iParams);
   const double reach[2] = {2 * iSlack / (at.U.Magnitude() + 1e-300), 2 * iSlack / (at.V.Magnitude() + 1e-300)};
-  return std::ranges::any_of(face.Borders, [&](int iBorder) {
-    const FaceBorder& border = _Borders[iBorder];
-    for (int k = 0; k < 2; ++k)
-      if (iParams.Coord(k + 1) < border.Low[k] - reach[k] || iParams.Coord(k + 1) > border.High[k] + reach[k]) return false;
-    return DistanceTo(iBorder, iParams) < iSlack;
-  });
+  VisitBorders(iFace, {iParams.X() - reach[0], iParams.Y() - reach[1]}, {iParams.X() + reach[0], iParams.Y() + reach[1]},
+               [&](int iBorder) { isIn = isIn || DistanceTo(iBorder, iParams) < iSlack; });
+  return isIn;
 }
 
 double FaceNet::DistanceTo(int iBorder, const gp_Pnt2d& iParams, double* oParam) const {

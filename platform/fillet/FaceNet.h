@@ -9,6 +9,7 @@
 #include <memory>
 #include <vector>
 
+#include "math/ZorBoxTree.h"
 #include "system/ZorExport.h"
 
 // Below half a degree between its faces an edge is smooth: a ball rolls over it from one to the other.
@@ -44,8 +45,9 @@ struct NetFace {
   TopoDS_Face Face;
   std::vector<int> Borders;
   std::shared_ptr<BRepAdaptor_Surface> Surface;
-  double Sign = 1;    // of the outward normal against U x V
-  double Height = 0;  // in the surface's parameters
+  double Sign = 1;                          // of the outward normal against U x V
+  double Height = 0;                        // in the surface's parameters
+  std::shared_ptr<const ZorBoxTree> Boxes;  // of the borders there, when they are many
 };
 
 // The faces of a shape with their borders, for work that goes over them point by point. Faces, edges and borders count from 0.
@@ -63,6 +65,23 @@ class ZorPlatformAPI FaceNet {
   const NetFace& GetFace(int iFace) const {
     if (!_Faces[iFace].Surface) Prepare(iFace);
     return _Faces[iFace];
+  }
+  // Calls the visitor for those of its borders whose boxes meet that one in the surface's parameters, in their order.
+  template <class Visit>
+  void VisitBorders(int iFace, const double (&iLow)[2], const double (&iHigh)[2], const Visit& iVisit) const {
+    const NetFace& face = GetFace(iFace);
+    if (face.Boxes) {
+      ZorMathBox box;
+      box.AddInside(ZorMathPoint(iLow[0], iLow[1], 0));
+      box.AddInside(ZorMathPoint(iHigh[0], iHigh[1], 0));
+      for (const int place : face.Boxes->FindMeeting(box)) iVisit(face.Borders[place]);
+      return;
+    }
+    for (const int index : face.Borders) {
+      const FaceBorder& border = _Borders[index];
+      if (border.Low[0] <= iHigh[0] && border.Low[1] <= iHigh[1] && border.High[0] >= iLow[0] && border.High[1] >= iLow[1])
+        iVisit(index);
+    }
   }
   const TopoDS_Edge& GetEdge(int iEdge) const { return TopoDS::Edge(_EdgeMap(iEdge + 1)); }
   const std::vector<int>& BordersOf(int iEdge) const { return _BordersOfEdge[iEdge]; }

@@ -21,9 +21,11 @@
 #include "cut/SewnFaces.h"
 #include "cut/ShapeSplitting.h"
 #include "engine/ZorEngineAccess.h"
+#include "fillet/NewCells.h"
 #include "fillet/SharpChain.h"
 #include "search/ZorBodySearch.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBodyTable.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 
@@ -67,8 +69,8 @@ class ClearanceTest {
           if (std::ranges::find(near, next) == near.end()) near.push_back(next);
         }
     for (const ZorBody* body : iBodies)
-      for (ZorFace* face : body->GetCells<ZorFace>())
-        if (std::ranges::find(near, iNet.FindFace(ShapeOf(face))) != near.end()) _Faces.push_back(face);
+      for (const int index : near)
+        if (ZorFace* const face = FindFaceOf(body, iNet.GetFace(index).Face)) _Faces.push_back(face);
   }
   bool operator()(const gp_Vec& iCentre) const {
     const ZorMathPoint centre{iCentre.X(), iCentre.Y(), iCentre.Z()};
@@ -183,9 +185,9 @@ void FilletRibbons::Add(const ZorDynEdgeFilletRibbon& iRibbon, bool iEndsOnNeigh
       support.IsLinear = asked.Varying->IsLinear;
       for (const RadiusPlace& place : support.Places) radius = std::min(radius, place.Radius);  // it fits where others don't
     }
-    for (ZorFace* face : _Body->GetCells<ZorFace>())
-      for (std::size_t side = 0; side < std::min<std::size_t>(2, borders.size()); ++side)
-        if (net.FindFace(ShapeOf(face)) == net.GetBorder(borders[side]).Face) support.Faces[side].Append(face);
+    for (std::size_t side = 0; side < std::min<std::size_t>(2, borders.size()); ++side)
+      if (ZorFace* const face = FindFaceOf(_Body, net.GetFace(net.GetBorder(borders[side]).Face).Face))
+        support.Faces[side].Append(face);
     const BRepAdaptor_Curve curve(asked.Edge);
     support.Help = FromEngine(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
     Add(support, radius, iEndsOnNeighbours);
@@ -298,12 +300,18 @@ std::function<void(const TopoDS_Shape&, TopTools_ListOfShape&)> AnswerFrom(const
   };
 }
 
-// What the ribbons touch of a body, to not look through the whole for each of them.
-ZorBody* FilletRibbons::CreateBodyOfTouched(const ZorBody* iBody) const {
-  ZorListPtr<ZorCell> touched;
-  for (ZorFace* face : iBody->GetCells<ZorFace>())
-    if (_Images.IsBound(ShapeOf(face))) touched.Append(face);
-  return touched.Size() > 0 ? ZorTopBuilder(iBody->GetFactory()).CreateBody(touched) : nullptr;
+// The faces that the ribbons touch, in the order of their bodies. To not look through the whole of these for each ribbon.
+std::vector<ZorCell*> FilletRibbons::FindTouched() const {
+  std::vector<ZorCell*> touched;
+  for (auto body = _Origins.begin(); body != _Origins.end(); ++body) {
+    if (std::find(_Origins.begin(), body, *body) != body) continue;
+    const auto first = static_cast<std::ptrdiff_t>(touched.size());
+    for (TopTools_DataMapOfShapeListOfShape::Iterator origin(_Images); origin.More(); origin.Next())
+      if (ZorFace* const face = FindFaceOf(*body, origin.Key())) touched.push_back(face);
+    std::ranges::sort(touched.begin() + first, touched.end(), {},
+                      [&](const ZorCell* iFace) { return (*body)->GetTable().IndexOf(iFace); });
+  }
+  return touched;
 }
 
 ZorBody* FilletRibbons::ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) const {
@@ -312,12 +320,7 @@ ZorBody* FilletRibbons::ImportSkin(ZorTopData* iTopData, bool iHasSupportInfo) c
   make.MakeCompound(all);
   for (const Shell& shell : _Shells) make.Add(all, shell.IsOutside ? shell.Shape : shell.Shape.Reversed());
   ShapeHistory history{{}, AnswerFrom(_Images)};
-  std::vector<ZorTemporary<ZorBody>> touched;
-  for (const ZorBody* body : _Origins)
-    if (ZorBody* const part = CreateBodyOfTouched(body)) {
-      touched.emplace_back(part);
-      history.Tools.push_back(part);
-    }
+  history.Single = FindTouched();
   for (const Limit& limit : _Limits) history.Tools.push_back(limit.Body);
   ResultExpectation expectation;
   expectation.Dimension = 2;

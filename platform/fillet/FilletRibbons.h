@@ -63,7 +63,7 @@ class FilletRibbons {
   };
   void Add(const Support& iSupport, double iRadius, bool iEndsOnNeighbours);
   void Note(const TopoDS_Shape& iOrigin, const TopoDS_Shape& iImage);
-  ZorBody* CreateBodyOfTouched(const ZorBody* iBody) const;
+  std::vector<ZorCell*> FindTouched() const;
 
   ZorBody* _Body;
   std::vector<Limit> _Limits;

@@ -62,7 +62,14 @@ ZorBody* ImportNewCells(ZorGeoFactory* iFactory, const TopoDS_Shape& iShape, con
 }
 
 ZorFace* FindFaceOf(const ZorBody* iBody, const TopoDS_Shape& iShape) {
-  for (ZorFace* face : iBody->GetCells<ZorFace>())
-    if (ShapeOf(face).IsSame(iShape)) return face;
-  return nullptr;
+  using Faces = NCollection_DataMap<TopoDS_Shape, ZorFace*, TopTools_ShapeMapHasher>;
+  // Many ask for one body after another: each thread keeps the last one's, as it stood.
+  thread_local std::pair<std::uint64_t, Faces> last;
+  if (last.first != iBody->GetChangeMark()) {
+    last.second.Clear();
+    for (ZorFace* face : iBody->GetCells<ZorFace>()) last.second.Bind(ShapeOf(face), face);
+    last.first = iBody->GetChangeMark();
+  }
+  ZorFace* const* const face = last.second.Seek(iShape);
+  return face ? *face : nullptr;
 }

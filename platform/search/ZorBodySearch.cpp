@@ -1,6 +1,7 @@
 #include "search/ZorBodySearch.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "topology/ZorBodyTable.h"
 
@@ -41,42 +42,19 @@ ZorBodyPlace ZorFindNearestOnCell(ZorCell* iCell, const ZorMathPoint& iPoint, do
 }
 
 ZorBodyPlace ZorFindNearestOnBody(const ZorBody* iBody, const ZorMathPoint& iPoint, double iBound) {
-  const ZorBodyTable& table = iBody->GetTable();
-  struct Candidate {
-    double Distance;  // to its box
-    std::size_t Rank;
-    ZorCell* Cell;
-  };
-  std::vector<Candidate> candidates;
-  std::size_t rank = 0;
-  const auto add = [&](ZorCell* iCell) {
-    const double distance = iCell->GetBoundingBox().DistanceTo(iPoint);
-    if (distance <= iBound) candidates.push_back({distance, rank, iCell});
-    rank++;
-  };
   // Borders are searched with the cells that they bound.
-  for (ZorFace* face : table.Faces()) add(face);
-  for (std::size_t i = 0; i < table.Edges().size(); i++)
-    if (table.FacesOf(static_cast<int>(i)).empty()) add(table.Edges()[i]);
-  for (std::size_t i = 0; i < table.Vertices().size(); i++)
-    if (table.EdgesOf(static_cast<int>(i)).empty()) add(table.Vertices()[i]);
-  const auto isFarther = [](const Candidate& first, const Candidate& second) {
-    return std::pair(first.Distance, first.Rank) > std::pair(second.Distance, second.Rank);
-  };
-  std::ranges::make_heap(candidates, isFarther);  // few of them are looked at
-
+  const ZorBodyTable::Outside& outside = iBody->GetTable().GetOutside();
   ZorBodyPlace nearest;
-  for (; !candidates.empty(); candidates.pop_back()) {
-    std::ranges::pop_heap(candidates, isFarther);
-    const Candidate& candidate = candidates.back();
+  int rank = std::numeric_limits<int>::max();
+  outside.Boxes.VisitNear(iPoint, iBound, [&](int place, double) {
     const double bound = std::min(iBound, nearest.Distance + Tie);
-    if (candidate.Distance > bound) break;
-    const ZorBodyPlace place = ZorFindNearestOnCell(candidate.Cell, iPoint, bound);
-    const bool isTie = std::abs(place.Distance - nearest.Distance) <= Tie;
-    if (isTie ? candidate.Rank > rank : place.Distance > nearest.Distance) continue;
-    nearest = place;
-    rank = candidate.Rank;
-  }
+    const ZorBodyPlace found = ZorFindNearestOnCell(outside.Cells[static_cast<std::size_t>(place)], iPoint, bound);
+    const bool isTie = std::abs(found.Distance - nearest.Distance) <= Tie;
+    if (isTie ? place > rank : found.Distance > nearest.Distance) return bound;
+    nearest = found;
+    rank = place;
+    return std::min(iBound, nearest.Distance + Tie);
+  });
   return nearest;
 }
 

@@ -7,11 +7,13 @@
 #include <unordered_map>
 
 #include "engine/ZorEngineAccess.h"
+#include "math/ZorBoxTree.h"
 #include "topology/ZorDomain.h"
 
 namespace {
 
 constexpr int StepsBetweenKnots = 6;
+constexpr std::size_t FewEdges = 16;  // more are sorted by their place
 constexpr std::size_t MostKeptBytes = 128 << 20, FewKeptCells = 32;
 
 // A stretch of the border in the engine's parameter plane. The curve stays within `Sag` of the straight line.
@@ -56,7 +58,7 @@ std::shared_ptr<Search> KeepSearch(const ZorCell* iCell, const Make& iMake) {
     std::size_t size = 0;
     for (const auto& [tag, entry] : kept) size += entry.Made->GetSize();
     if (size > MostKeptBytes) kept.clear();
-    mostBeforeWeighing = kept.size() + FewKeptCells;
+    mostBeforeWeighing = kept.size() + std::max(kept.size() / 4, FewKeptCells);
   }
   const std::shared_ptr<Search> made = iMake();
   kept.emplace(iCell->GetPersistentTag(), Kept{factory, shape, made});
@@ -97,12 +99,14 @@ struct ZorFaceSearch::Data {
   std::vector<Handle(Geom2d_Curve)> Curves;
   std::vector<gp_Vec2d> Shifts;  // of each curve, by whole periods
   std::vector<BorderEdge> Edges;
+  ZorBoxTree EdgeBoxes, BorderBoxes;     // of many edges: in space, and in the parameter plane
   std::unique_ptr<ZorSurfaceFeet> Feet;  // made when first asked for
   std::vector<ZorSurfaceMinimum> Minima;
 
   void AddLoop(const ZorDomain* iLoop);
   void AddEdge(ZorEdge* iEdge, short iOrientation, gp_Pnt2d& ioEnd, bool iIsFirst);
   gp_Pnt2d ToEngineNearFace(const ZorSurParam& iParam) const;
+  void SortBorder();
   bool IsInside(const ZorSurParam& iParam) const;
   ZorSurfaceFeet& GetFeet() {
     if (!Feet) Feet = std::make_unique<ZorSurfaceFeet>(Surface, *Face->GetLimits(), Resolution);
@@ -120,6 +124,7 @@ ZorFaceSearch::ZorFaceSearch(const ZorFace* iFace) : _Data(std::make_unique<Data
     if (_Data->EngineSurface->IsVPeriodic()) _Data->PeriodV = _Data->EngineSurface->VPeriod();
     for (const ZorDomain* loop : iFace->GetOwnDomains()) _Data->AddLoop(loop);
   });
+  if (_Data->Edges.size() > FewEdges) _Data->SortBorder();
   gp_Pnt2d low(1e300, 1e300), high(-1e300, -1e300);
   for (const Stretch& stretch : _Data->Border) {
     low.SetCoord(std::min(low.X(), stretch.From.X()), std::min(low.Y(), stretch.From.Y()));
@@ -213,15 +218,36 @@ gp_Pnt2d ZorFaceSearch::Data::ToEngineNearFace(const ZorSurParam& iParam) const 
   return point;
 }
 
+void ZorFaceSearch::Data::SortBorder() {
+  std::vector<ZorMathBox> boxes;
+  for (const BorderEdge& edge : Edges) boxes.push_back(edge.Box);
+  EdgeBoxes = ZorBoxTree(boxes);
+  boxes.clear();
+  for (const Stretch& stretch : Border) {
+    ZorMathBox& box = boxes.emplace_back();
+    for (const gp_Pnt2d& end : {stretch.From, stretch.To}) box.AddInside(ZorMathPoint(end.X(), end.Y(), 0));
+    box.Inflate(stretch.Sag);
+  }
+  BorderBoxes = ZorBoxTree(boxes);
+}
+
 bool ZorFaceSearch::Data::IsInside(const ZorSurParam& iParam) const {
   const gp_Pnt2d point = ToEngineNearFace(iParam);
   static const Handle(Geom2d_Curve) none;
   bool isInside = false;
-  for (const Stretch& stretch : Border) {
+  const auto cross = [&](const Stretch& stretch) {
     const auto curve = static_cast<std::size_t>(stretch.Curve);
     isInside ^=
         stretch.Curve < 0 ? IsMetOddly(point, stretch, none, {}) : IsMetOddly(point, stretch, Curves[curve], Shifts[curve]);
-  }
+  };
+  if (Edges.size() <= FewEdges)
+    std::ranges::for_each(Border, cross);
+  else
+    BorderBoxes.Visit([&](const ZorMathBox& box, int place) {
+      const bool isOnWay = box.GetLow().Y <= point.Y() && point.Y() <= box.GetHigh().Y && point.X() <= box.GetHigh().X;
+      if (isOnWay && place >= 0) cross(Border[static_cast<std::size_t>(place)]);
+      return isOnWay;
+    });
   return isInside;
 }
 
@@ -248,14 +274,25 @@ std::vector<double> ZorFaceSearch::FindCrossings(const ZorSurParam& iFrom, const
 ZorFaceFoot ZorFaceSearch::FindNearestOnBorder(const ZorMathPoint& iPoint, double iBound) {
   ZorFaceFoot nearest;
   nearest.Distance = iBound;
-  for (const BorderEdge& edge : _Data->Edges) {
-    if (edge.Box.DistanceTo(iPoint) > nearest.Distance) continue;
+  const std::vector<BorderEdge>& edges = _Data->Edges;
+  std::size_t best = edges.size();  // of equals the first one
+  const auto look = [&](std::size_t place) {
+    const BorderEdge& edge = edges[place];
     const ZorCurveMinimum minimum = edge.Feet->FindNearest(iPoint);
-    if (minimum.Distance > nearest.Distance || (nearest.OnEdge.Edge && minimum.Distance == nearest.Distance)) continue;
+    if (minimum.Distance > nearest.Distance || (minimum.Distance == nearest.Distance && place > best)) return;
+    best = place;
     nearest.Distance = minimum.Distance;
     nearest.Point = edge.Feet->EvalPoint(minimum.Param);
     nearest.OnEdge = {edge.Edge, edge.Edge->GetEdgeCurve()->CreateParam(minimum.Param)};
-  }
+  };
+  if (edges.size() > FewEdges)
+    _Data->EdgeBoxes.VisitNear(iPoint, iBound, [&](int place, double) {
+      look(static_cast<std::size_t>(place));
+      return nearest.Distance;
+    });
+  else
+    for (std::size_t place = 0; place < edges.size(); place++)
+      if (edges[place].Box.DistanceTo(iPoint) <= nearest.Distance) look(place);
   if (!nearest.OnEdge.Edge) nearest.Distance = ZorMathInfinite;
   return nearest;
 }

@@ -247,3 +247,21 @@ int ZorBodyTable::IndexOf(const ZorCell* iCell) const {
   });
   return index.Find(iCell);
 }
+
+const ZorBodyTable::Outside& ZorBodyTable::GetOutside() const {
+  return _Outside.Get([&] {
+    auto made = std::make_unique<Outside>();
+    std::vector<ZorMathBox> boxes;
+    const auto add = [&](ZorCell* cell) {
+      made->Cells.push_back(cell);
+      boxes.push_back(cell->GetBoundingBox());
+    };
+    for (ZorFace* face : _Faces) add(face);
+    for (std::size_t edge = 0; edge < _Edges.size(); edge++)
+      if (FacesOf(static_cast<int>(edge)).empty()) add(_Edges[edge]);
+    for (std::size_t vertex = 0; vertex < _Vertices.size(); vertex++)
+      if (EdgesOf(static_cast<int>(vertex)).empty()) add(_Vertices[vertex]);
+    made->Boxes = ZorBoxTree(boxes);
+    return made;
+  });
+}

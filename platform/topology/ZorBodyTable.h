@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "math/ZorBoxTree.h"
 #include "topology/ZorBody.h"
 #include "topology/ZorCellIndex.h"
 
@@ -39,6 +40,13 @@ class ZorPlatformAPI ZorBodyTable {
   std::span<ZorShell* const> ShellsOf(int iFace) const { return Row(_FaceShells, _FaceShellStarts, iFace); }
   std::span<const std::int16_t> SensesOf(int iFace) const { return Row(_FaceSenses, _FaceShellStarts, iFace); }
 
+  // The faces, the edges that bound none and the vertices without an edge: all that is to be looked at round a place.
+  struct Outside {
+    std::vector<ZorCell*> Cells;
+    ZorBoxTree Boxes;  // of these
+  };
+  const Outside& GetOutside() const;
+
  private:
   template <class T>
   class Numbering;
@@ -57,4 +65,5 @@ class ZorPlatformAPI ZorBodyTable {
   std::vector<std::int32_t> _VertexEdges, _FaceEdges, _FaceStarts, _VertexStarts, _FaceEdgeStarts, _FaceShellStarts;
   std::vector<ZorShell*> _FaceShells;
   std::vector<std::int16_t> _FaceSenses;
+  ZorOnDemand<Outside> _Outside;
 };

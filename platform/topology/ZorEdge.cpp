@@ -73,8 +73,15 @@ double ZorEdge::GetLength() const {
 
 short ZorEdge::GetSide(const ZorFace* iFace) const {
   short side = 0;
-  for (const ZorUse<ZorDomain>& loop : iFace->OwnDomains())
+  const auto look = [&](const ZorDomain* loop) {
     if (const short here = loop->GetOrientation(this)) side = side == 0 || side == here ? here : short{2};
+  };
+  // A face may have thousands of loops; few of them hold one edge.
+  if (iFace->OwnDomains().size() <= GetHolders().size())
+    for (const ZorUse<ZorDomain>& loop : iFace->OwnDomains()) look(loop);
+  else
+    for (const ZorDomain* holder : GetHolders())
+      if (holder->GetOwner() == iFace) look(holder);
   return side;
 }
 

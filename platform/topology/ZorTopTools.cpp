@@ -19,10 +19,22 @@ static void VisitFacesOfEdge(const ZorEdge* iEdge, const ZorBody* iBody, const V
 
 ZorListPtr<ZorFace> ZorTopTools::GetBorderedFaces(const ZorCell* iCell, const ZorBody* iBody) {
   ZorListPtr<ZorFace> faces;
-  if (!iCell || !iBody || !iBody->Contains(iCell)) return faces;
-  for (const ZorCellUse& use : iCell->GetBounded(iBody))
-    if (use.Cell->GetDimension() == 2 && faces.Locate(static_cast<ZorFace*>(use.Cell)) == 0)
-      faces.Append(static_cast<ZorFace*>(use.Cell));
+  if (!iCell || !iBody) return faces;
+  const ZorBodyTable& table = iBody->GetTable();
+  const int cell = table.IndexOf(iCell);
+  if (cell < 0) return faces;
+  const auto add = [&](ZorFace* face) {
+    if (faces.Locate(face) == 0) faces.Append(face);
+  };
+  const auto addFacesOf = [&](int edge) {
+    for (const ZorBodyTable::FaceUse& use : table.FacesOf(edge)) add(FaceAt(table, use.Face));
+  };
+  if (iCell->GetDimension() == 1) addFacesOf(cell);
+  if (iCell->GetDimension() == 0) {
+    for (const std::int32_t edge : table.EdgesOf(cell)) addFacesOf(edge);
+    for (ZorFace* face : static_cast<const ZorVertex*>(iCell)->GetFaces())
+      if (table.IndexOf(face) >= 0) add(face);
+  }
   return faces;
 }
 

@@ -167,11 +167,12 @@ ZorAutoFilletBody::SharpEdges ZorAutoFilletBody::FindRemainingSharpEdges(const Z
       if (firstFaces.Size() == 0 || secondFaces.Size() == 0) continue;
       remaining.Edges.Append(edges[i]);
       remaining.Convexities.Append(convexities[i]);
-      ZorListPtrZorCell common;
-      utilities.GetCommonBoundingCells(firstFaces, secondFaces, common);
-      if (common.Size() > 0 && ZorAutoBasePolyLineSupport::GetFromFace(static_cast<ZorFace*>(firstFaces[1])) ==
-                                   ZorAutoBasePolyLineSupport::GetFromFace(static_cast<ZorFace*>(secondFaces[1])))
-        remaining.InsideSupports.Append(edges[i]);
+      if (ZorAutoBasePolyLineSupport::GetFromFace(static_cast<ZorFace*>(firstFaces[1])) ==
+          ZorAutoBasePolyLineSupport::GetFromFace(static_cast<ZorFace*>(secondFaces[1]))) {
+        ZorListPtrZorCell common;
+        utilities.GetCommonBoundingCells(firstFaces, secondFaces, common);
+        if (common.Size() > 0) remaining.InsideSupports.Append(edges[i]);
+      }
       break;
     }
   }

@@ -1,3 +1,5 @@
+#include <set>
+#include <span>
 #include <unordered_map>
 
 #include "AutoBase/ZorAutoBaseDiagnosis.h"
@@ -42,6 +44,44 @@ ZorListPtrZorFace FindFacesBeside(ZorFace* iFace, const ZorCellIndex& iOthers, c
   faces.RemoveDuplicates();
   return faces;
 }
+
+// The edges between faces of a body, found by these.
+class EdgesBetween {
+ public:
+  EdgesBetween(const ZorListPtrZorCell& iEdges, const ZorBody* iBody) {
+    for (ZorCell* const edge : iEdges) {
+      const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(edge, iBody);
+      for (const ZorFace* const face : faces) _EdgesOf[face].push_back(_Edges.size());
+      _Edges.push_back({edge, faces});
+    }
+  }
+  // With two of the faces beside them.
+  ZorListPtrZorCell Find(const ZorListPtrZorFace& iFaces) const {
+    std::vector<std::span<const std::size_t>> rows;
+    for (const ZorFace* const face : iFaces)
+      if (const auto row = _EdgesOf.find(face); row != _EdgesOf.end()) rows.emplace_back(row->second);
+    if (rows.empty()) return {};
+    // Each of them stands in two rows: the longest one, that of a plate with a thousand holes, isn't needed.
+    rows.erase(std::ranges::max_element(rows, {}, &std::span<const std::size_t>::size));
+    std::set<std::size_t> places;
+    for (const std::span<const std::size_t> row : rows) places.insert(row.begin(), row.end());
+    ZorListPtrZorCell found;
+    for (const std::size_t place : places) {
+      ZorListPtrZorFace common = _Edges[place].Faces;
+      common.Intersect(iFaces);
+      if (common.Size() > 1) found.Append(_Edges[place].Edge);
+    }
+    return found;
+  }
+
+ private:
+  struct Entry {
+    ZorCell* Edge;
+    ZorListPtrZorFace Faces;
+  };
+  std::vector<Entry> _Edges;
+  std::unordered_map<const ZorFace*, std::vector<std::size_t>> _EdgesOf;
+};
 
 // A face that is said to be made from a single one would seem to have taken its place.
 void RemoveCopies(ZorQelJournalList* ioJournal, const ZorCellIndex& iNewFaces) {
@@ -179,6 +219,7 @@ void Fillet::ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, c
   ZorCellIndex isNew;
   for (const ZorCell* const face : faces) isNew.Add(face);
   RemoveCopies(ioJournal, isNew);
+  const EdgesBetween roundedBetween(rounded, iFrom);
   // Further pieces of a long strip, and of corners. Best is an edge between the faces that the piece lies between.
   for (ZorCell* const face : faces) {
     ZorQelJournal::Objects& of = origins[face];
@@ -186,13 +227,8 @@ void Fillet::ReportOrigins(ZorQelJournalList* ioJournal, const ZorBody* iFrom, c
       const ZorMathBox box = face->GetBoundingBox();
       const ZorTemporary<ZorBody> alone(utilities.CreateBodyFromCellPack(face));
       const ZorMathPoint inside = ZorFindNearestOnBody(alone.get(), box.GetLow() + (box.GetHigh() - box.GetLow()) * 0.5).Point;
-      const ZorListPtrZorFace beside = FindFacesBeside(static_cast<ZorFace*>(face), isNew, ioJournal, iFrom, iTo);
-      ZorListPtrZorCell between;
-      for (ZorCell* const edge : rounded) {
-        ZorListPtrZorFace ofEdge = ZorTopTools::GetBorderedFaces(edge, iFrom);
-        ofEdge.Intersect(beside);
-        if (ofEdge.Size() > 1) between.Append(edge);
-      }
+      const ZorListPtrZorCell between =
+          roundedBetween.Find(FindFacesBeside(static_cast<ZorFace*>(face), isNew, ioJournal, iFrom, iTo));
       const ZorTemporary<ZorBody> edgesBetween(between.Size() > 0 ? utilities.CreateBodyFromCellPack(between) : nullptr);
       of.Append(ZorFindNearestOnBody(edgesBetween ? edgesBetween.get() : oldEdges.get(), inside).Cell);
     }
