@@ -100,16 +100,6 @@ class BallFinder {
     }
     return 0;
   }
-  // Where the plane across the lower rim holds the point.
-  double FindLength(const gp_Vec& iPoint) const {
-    const auto ahead = [&](const RimPoint& iAt) { return (iPoint - iAt.Point) * iAt.Along; };
-    for (std::size_t i = 1; i < _Rims[1].size(); ++i) {
-      const RimPoint &from = _Rims[1][i - 1], &to = _Rims[1][i];
-      const double before = ahead(from), after = ahead(to);
-      if (before >= 0 && after < 0) return from.Length + (to.Length - from.Length) * before / (before - after);
-    }
-    return _Length;
-  }
   // Where both touch the wall, at the end, or each other at the wall. A ring goes on past its start.
   std::optional<StepBalls> FindAt(double iLength, bool iIsEnd, bool iIsClosed) const {
     const double length = iIsClosed ? iLength - _Length * std::floor(iLength / _Length) : iLength;
@@ -268,7 +258,7 @@ struct BallRow {
 // Without places where the balls find none.
 BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls* iEnd) {
   constexpr int fewest = 24, most = 96, around = 12;
-  const double length = iEnd ? iFinder.FindLength(iEnd->Between) : iFinder.GetLength(), sum = iStep.Radii[0] + iStep.Radii[1];
+  const double length = iEnd ? iFinder.FindHighPlace() : iFinder.GetLength(), sum = iStep.Radii[0] + iStep.Radii[1];
   const bool hasCap = iStep.Caps[0] >= 0 || iStep.Caps[1] >= 0;
   int pieces = std::clamp(int(length / sum), fewest, most);
   if (hasCap) pieces = std::min(pieces, std::max(4, int(around * length / sum)));
