@@ -17,8 +17,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
 #include <numeric>
 #include <span>
+#include <tuple>
 #include <utility>
 
 #include "fillet/DraftCells.h"
@@ -67,50 +69,157 @@ class WallProfile {
         profile._Out = (normal - iWay.Pull * rise).Normalized();
         break;
       case GeomAbs_Cylinder:
-        if (!setAxis(adaptor.Cylinder().Axis())) return {};
-        break;
       case GeomAbs_Cone:
-        if (!setAxis(adaptor.Cone().Axis())) return {};
-        break;
+        if (setAxis(adaptor.GetType() == GeomAbs_Cone ? adaptor.Cone().Axis() : adaptor.Cylinder().Axis())) break;
+        [[fallthrough]];
       default:
-        return {};
+        if (!profile.FitRound(iFace, box)) return {};
     }
-    profile._Offset = profile.OffsetOf(point) + profile.HeightOf(point) * profile._Slope;
+    if (profile._IsExact) profile._Offset = profile.OffsetOf(point) + profile.HeightOf(point) * profile._Slope;
     return profile;
   }
 
+  bool IsExact() const { return _IsExact; }
   bool IsSame(const WallProfile& iOther) const {
     return _Side == iOther._Side && std::abs(_Offset - iOther._Offset) < Near && std::abs(_Slope - iOther._Slope) < Near &&
            (_Side == 0 ? (_Out - iOther._Out).Magnitude() : (gp_Vec(_Axis, iOther._Axis) ^ _Way->Pull).Magnitude()) < Near;
   }
   double HeightOf(const gp_Pnt& iPoint) const { return _Way->Pull * gp_Vec(iPoint.XYZ()); }
   // Outwards from the wall.
-  double DistanceOf(const gp_Pnt& iPoint) const { return OffsetOf(iPoint) - _Offset + HeightOf(iPoint) * _Slope; }
+  double DistanceOf(const gp_Pnt& iPoint) const {
+    if (!_Tilted) return OffsetOf(iPoint) - _Offset + HeightOf(iPoint) * _Slope;
+    gp_XY place = _Tilted->Middle;
+    const MovedSheet::Foot foot = _Tilted->FindFoot(iPoint.XYZ(), place);
+    return foot.Normal * (iPoint.XYZ() - foot.Point);
+  }
   // The height from which the leaning wall must begin to pass through a point.
   double PivotFor(const gp_Pnt& iPoint) const {
-    const double tangent = _Way->Sine / _Way->Cosine;
-    return HeightOf(iPoint) + DistanceOf(iPoint) / (tangent - _Slope);
+    const double tangent = _Way->Sine / _Way->Cosine, distance = DistanceOf(iPoint);
+    return HeightOf(iPoint) + (std::abs(distance) <= _Miss ? 0 : distance) / (tangent - _Slope);
   }
+  // A wall that approximates a round one touches the plane beside it, or goes on from another round one. True if it has moved
+  // there.
+  bool FitTo(const WallProfile& iBeside) {
+    if (_IsExact || _Tilted || !iBeside._IsExact || std::abs(_Slope - iBeside._Slope) > 1e-5) return false;
+    double offset = iBeside._Offset;
+    if (iBeside._Side == 0)
+      offset -= iBeside._Out * gp_Vec(_Axis.XYZ());
+    else if (iBeside._Side != _Side || (gp_Vec(_Axis, iBeside._Axis) ^ _Way->Pull).Magnitude() > _Miss)
+      return false;
+    const double change = std::abs(offset - _Offset);
+    if (change > 2 * _Miss) return false;
+    _Offset = offset;
+    _Miss += change;
+    _IsExact = true;
+    return true;
+  }
+  // A round wall between two planes can be made anew as these lean.
+  void SetBeside(const std::vector<WallProfile>& iPlanes) {
+    if (iPlanes.size() == 2 && (iPlanes[0]._Out ^ iPlanes[1]._Out).Magnitude() > 0.01) _Beside = iPlanes;
+  }
+  bool IsCorner() const { return !_Beside.empty(); }
+  bool IsPlane() const { return _Side == 0; }
+  bool IsTilted() const { return _Tilted != nullptr; }
   double WayAt(double iHeight, double iPivot) const { return (iPivot - iHeight) * (_Way->Sine / _Way->Cosine - _Slope); }
 
   // Across the pulling direction; all round for round walls.
   DraftWay::Span FindWidth(const TopoDS_Shape& iFace) const;
 
   // Null where a hole would close.
-  Handle(Geom_Surface) LeanFrom(double iPivot, double iLowest, double iHighest) const {
+  Handle(Geom_Surface) LeanFrom(double iPivot, double iLowest, double iHighest, bool iIsCorner) const {
     const gp_Vec& pull = _Way->Pull;
     const double offset = _Offset - iPivot * _Slope, tangent = _Way->Sine / _Way->Cosine;
     if (_Side == 0)
       return new Geom_Plane(gp_Pnt((_Out * offset + pull * iPivot).XYZ()), gp_Dir(_Out * _Way->Cosine + pull * _Way->Sine));
-    const double least = 1e-3;
-    for (const double height : {iLowest, iPivot, iHighest})
-      if (_Side * (offset - (height - iPivot) * tangent) < least) return {};
-    const gp_Pnt centre = _Axis.Translated(pull * (iPivot - HeightOf(_Axis)));
-    return new Geom_ConicalSurface(gp_Ax3(centre, gp_Dir(_Side > 0 ? -pull : pull)), _Way->Angle, _Side * offset);
+    double radius = _Side * offset;
+    if (_Tilted && iIsCorner) {
+      radius = 0;
+      for (const WallProfile& plane : _Beside) radius += _Side * (plane.LevelAt(iPivot) - plane._Out * gp_Vec(_Axis.XYZ())) / 2;
+    }
+    const double narrowest = radius - std::max(_Side * (iHighest - iPivot), _Side * (iLowest - iPivot)) * tangent;
+    const bool isUsedUp = narrowest < 1e-3;
+    if ((isUsedUp || _Tilted) && (_Beside.empty() || !iIsCorner)) return {};
+    gp_Pnt centre = _Axis;
+    if (isUsedUp || _Tilted) {
+      if (isUsedUp) radius += radius - narrowest;
+      const auto& [first, second] = std::tie(_Beside[0], _Beside[1]);
+      const double ways[] = {first.LevelAt(iPivot) - _Side * radius, second.LevelAt(iPivot) - _Side * radius};
+      const double cosine = first._Out * second._Out, square = 1 - cosine * cosine;
+      centre = gp_Pnt(
+          (first._Out * ((ways[0] - cosine * ways[1]) / square) + second._Out * ((ways[1] - cosine * ways[0]) / square)).XYZ());
+    }
+    centre.Translate(pull * (iPivot - HeightOf(centre)));
+    return new Geom_ConicalSurface(gp_Ax3(centre, gp_Dir(_Side > 0 ? -pull : pull)), _Way->Angle, radius);
   }
 
  private:
   explicit WallProfile(const DraftWay& iWay) : _Way(&iWay) {}
+  double LevelAt(double iHeight) const { return _Offset - iHeight * _Slope; }
+
+  // Round walls come as splines that are exact at their borders alone: there the normals meet the axis. Those between walls that
+  // lean already don't stand upright.
+  bool FitRound(const TopoDS_Face& iFace, const ParamBox& iBox) {
+    constexpr int steps = 6;
+    constexpr double mostMiss = 0.01, steepest = 0.2, least = 0.01;
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+    struct Place {
+      gp_Pnt Point;
+      gp_Vec Normal;  // across the pulling direction
+      double Rise;
+    };
+    const gp_Vec pull = _Way->Pull;
+    const auto placeAt = [&](double iU, double iV) {
+      const gp_XY params = iBox.At(iU, iV);
+      Place place{};
+      gp_Vec u, v;
+      surface->D1(params.X(), params.Y(), place.Point, u, v);
+      gp_Vec normal = u ^ v;
+      if (normal.Magnitude() < 1e-12) return place;
+      normal *= (iFace.Orientation() == TopAbs_REVERSED ? -1 : 1) / normal.Magnitude();
+      place.Rise = normal * pull;
+      if (std::abs(place.Rise) < steepest) place.Normal = (normal - pull * place.Rise).Normalized();
+      return place;
+    };
+    const auto turnBetween = [&](const Place& iFirst, const Place& iSecond) { return (iFirst.Normal ^ iSecond.Normal) * pull; };
+    const bool isAlongU =
+        std::abs(turnBetween(placeAt(0, 0.5), placeAt(1, 0.5))) > std::abs(turnBetween(placeAt(0.5, 0), placeAt(0.5, 1)));
+    struct Section {
+      gp_Pnt Centre;
+      double Height = 0, Radius = 0;  // that one is negative where the matter is within
+      bool IsRound = false;
+    };
+    const auto sectionAt = [&](double iRatio) {
+      const Place first = isAlongU ? placeAt(0, iRatio) : placeAt(iRatio, 0),
+                  last = isAlongU ? placeAt(1, iRatio) : placeAt(iRatio, 1);
+      const double turn = turnBetween(first, last);
+      Section section;
+      section.IsRound = std::abs(turn) > least && std::max(std::abs(first.Rise), std::abs(last.Rise)) < steepest;
+      if (!section.IsRound) return section;
+      section.Radius = (gp_Vec(first.Point, last.Point) ^ last.Normal) * pull / turn;
+      section.Centre = first.Point.Translated(first.Normal * section.Radius);
+      section.Height = HeightOf(first.Point);
+      return section;
+    };
+    const Section low = sectionAt(0), middle = sectionAt(0.5), high = sectionAt(1);
+    if (!low.IsRound || !middle.IsRound || !high.IsRound || std::abs(high.Height - low.Height) < 1e-6) return false;
+    _Axis = middle.Centre;
+    _Side = middle.Radius < 0 ? 1 : -1;
+    _IsExact = false;
+    _Offset = -middle.Radius + middle.Height * _Slope;
+    for (int u = 0; u <= steps; ++u)
+      for (int v = 0; v <= steps; ++v)
+        _Miss = std::max(_Miss, std::abs(DistanceOf(placeAt(double(u) / steps, double(v) / steps).Point)));
+    if (_Miss < mostMiss) return true;
+    // What rounds the rim from which it leans has its centre at that end.
+    _Axis = ((high.Height - low.Height) * (_Way->Along * pull) < 0 ? high : low).Centre;
+    _Miss = 0;
+    _Tilted = std::make_shared<MovedSheet>();
+    _Tilted->Side = iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
+    _Tilted->Middle = iBox.At(0.5, 0.5);
+    _Tilted->Set(surface);
+    return true;
+  }
+
   double OffsetOf(const gp_Pnt& iPoint) const {
     if (_Side == 0) return _Out * gp_Vec(iPoint.XYZ());
     const gp_Vec from(_Axis, iPoint);
@@ -122,6 +231,10 @@ class WallProfile {
   gp_Pnt _Axis;                    // of a round wall, on it
   int _Side = 0;                   // then: whether the matter is within, or outside
   double _Offset = 0, _Slope = 0;  // outwards at height 0, and how much less with each unit of height
+  double _Miss = 0;                // of a wall that approximates it
+  bool _IsExact = true;
+  std::shared_ptr<MovedSheet> _Tilted;  // the surface of a round wall that doesn't stand upright
+  std::vector<WallProfile> _Beside;     // the planes that a round one touches
 };
 
 template <class Visit>
@@ -179,6 +292,7 @@ class WallLeaner {
     for (int face = 1; face <= _Faces.Extent(); ++face)
       if (iWalls.Contains(_Faces(face)))
         if (const auto profile = WallProfile::Find(TopoDS::Face(_Faces(face)), _Way)) _Walls.push_back({_Faces(face), *profile});
+    FitRounds();
   }
 
   LeaningWalls Run() {
@@ -219,6 +333,32 @@ class WallLeaner {
     TopExp::MapShapes(_Result.Shape, TopAbs_FACE, _Faces);
     TopExp::MapShapesAndAncestors(_Result.Shape, TopAbs_EDGE, TopAbs_FACE, _FacesOfEdge);
     TopExp::MapShapesAndAncestors(_Result.Shape, TopAbs_VERTEX, TopAbs_FACE, _FacesOfVertex);
+  }
+
+  void FitRounds() {
+    for (bool isChanged = true; std::exchange(isChanged, false);)
+      for (Wall& wall : _Walls)
+        if (!wall.Profile.IsExact())
+          VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+            for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+              for (const Wall& other : _Walls)
+                if (next.IsSame(other.Face) && IsSmooth(iEdge, TopoDS::Face(wall.Face), TopoDS::Face(next)) &&
+                    wall.Profile.FitTo(other.Profile))
+                  isChanged = true;
+          });
+    for (Wall& wall : _Walls) {
+      if (wall.Profile.IsPlane()) continue;
+      std::vector<WallProfile> planes;
+      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+          for (const Wall& other : _Walls)
+            if (next.IsSame(other.Face) && other.Profile.IsPlane() &&
+                IsSmooth(iEdge, TopoDS::Face(wall.Face), TopoDS::Face(next)))
+              planes.push_back(other.Profile);
+      });
+      wall.Profile.SetBeside(planes);
+    }
+    std::erase_if(_Walls, [](const Wall& iWall) { return iWall.Profile.IsTilted() && !iWall.Profile.IsCorner(); });
   }
 
   void LeaveCovered() {
@@ -271,6 +411,7 @@ class WallLeaner {
     for (const int wall : iGroup) group.Add(_Walls[wall].Face);
     for (const int wall : iGroup) {
       const auto& [face, profile] = _Walls[wall];
+      if (profile.IsTilted() && iGroup.size() > 1) continue;  // it follows its neighbours
       const auto pivotFor = [&](const gp_Pnt& iPoint) { return _Sign * profile.PivotFor(iPoint); };
       VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
         pivot = std::max(pivot, FindMost(iEdge, pivotFor));
@@ -365,7 +506,7 @@ class WallLeaner {
         const auto& [face, profile] = _Walls[wall];
         if (face.IsNull()) continue;
         const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
-        const Handle(Geom_Surface) surface = profile.LeanFrom(group.Pivot, span.Low, span.High);
+        const Handle(Geom_Surface) surface = profile.LeanFrom(group.Pivot, span.Low, span.High, group.Walls.size() > 1);
         if (surface.IsNull()) return false;
         reach =
             std::max({reach, std::abs(profile.WayAt(span.Low, group.Pivot)), std::abs(profile.WayAt(span.High, group.Pivot))});

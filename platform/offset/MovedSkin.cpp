@@ -223,6 +223,8 @@ void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
       if (edge.Sides[1].Face >= 0) Refuse("edge of more than two faces", {iFace});
       if (edge.Sides[0].Face == iFace && !edge.IsPole) Refuse("closed face", {iFace});
       loop.push_back({number, shape.Orientation() == TopAbs_FORWARD});
+      face.Gap = std::max({face.Gap, BRep_Tool::Tolerance(shape), BRep_Tool::Tolerance(TopExp::FirstVertex(shape)),
+                           BRep_Tool::Tolerance(TopExp::LastVertex(shape))});
       MovedSide& side = edge.Sides[edge.Sides[0].Face < 0 ? 0 : 1];
       side.Face = iFace;
       side.Curve = BRep_Tool::CurveOnSurface(shape, old, side.First, side.Last);

@@ -8,8 +8,10 @@
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -43,6 +45,7 @@ struct MovedFace {
   bool IsTurned = false;      // that one's normal is the opposite
   bool IsReplaced = false;    // by another surface that was asked for
   bool IsKept = false;        // nothing changes, see MovedSkinKept.cpp
+  double Gap = 0;             // by which its edges missed it as it came
   TopoDS_Face Old;
   TopoDS_Shape New;
 };
@@ -59,6 +62,7 @@ struct MovedEdge {
   bool IsPole = false;         // without a curve in space
   bool IsSmooth = false;       // between tangent faces
   bool IsElementary = true;    // a line or conic: the guide goes on by itself
+  bool IsStraight = false;     // its guide runs between the moved ends
   bool IsDead = false;
   bool IsKept = false;
   std::vector<TopoDS_Shape> Old;  // edges, or the faces that it joins
@@ -129,6 +133,8 @@ class MovedSkin {
   Station FindStation(const MovedEdge& iEdge, double iParam, const Station* iStart = nullptr) const;
   void Solve(int iVertex);
   gp_XYZ FindWayOut(int iVertex) const;
+  std::optional<gp_XYZ> FindWayAcross(const MovedEdge& iEdge, double iRatio,
+                                      const std::function<double(const gp_XYZ&)>& iDistance) const;
   void Refine(int iVertex);
   bool MoveApex(int iVertex);
   const std::vector<int>& EdgesAt(int iVertex) const;
@@ -146,6 +152,8 @@ class MovedSkin {
   bool TidyLoops(int iFace);
   bool IsFlat(int iFace, int iFirst, int iSecond) const;
   double HighestMiss() const;
+  bool Misses(int iVertex) const;
+  double HighestMissOn(const std::set<int>& iFaces) const;
 
   // MovedSkinWalls.cpp: thin walls that vanish.
   bool CloseWallAt(int iVertex);

@@ -136,7 +136,7 @@ bool MovedSkin::GuideBetweenEnds(MovedEdge& ioEdge) {
   ioEdge.Curve = new Geom_Line(gp_Pnt(start.Now), gp_Dir(end.Now - start.Now));
   ioEdge.First = ioEdge.Places[0] = 0;
   ioEdge.Last = ioEdge.Places[1] = length;
-  ioEdge.IsElementary = true;
+  ioEdge.IsElementary = ioEdge.IsStraight = true;
   for (MovedSide& side : ioEdge.Sides) {
     if (side.Face < 0) continue;
     const auto home = start.Places.find(side.Face);

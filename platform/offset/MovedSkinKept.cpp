@@ -23,8 +23,14 @@ struct ImagePlace {
   gp_XY Place, Slope;
 };
 
-// The curve of an edge that stays, in the parameters of a recognised surface. Splines may bend anew at each knot.
-Handle(Geom2d_Curve) ImageOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge) {
+struct EdgeImage {
+  Handle(Geom2d_Curve) Curve;
+  double Gap = 0;
+};
+
+// The curve of an edge that stays, in the parameters of a recognised surface, from which the edge may lie as far off as that one
+// does from its spline. Splines may bend anew at each knot.
+EdgeImage ImageOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge) {
   constexpr int mostPieces = 128;
   const GeomAdaptor_Curve curve(iEdge.Curve, iEdge.First, iEdge.Last);
   TColStd_Array1OfReal bends(1, curve.NbIntervals(GeomAbs_C2) + 1);
@@ -52,12 +58,15 @@ Handle(Geom2d_Curve) ImageOnSheet(const MovedSheet& iSheet, const MovedEdge& iEd
     for (std::size_t k = middle; k-- > 0;) lay(places[k], places[k + 1].Place);
     const auto image = MakeCubic<Geom2d_BSplineCurve, TColgp_Array1OfPnt2d>(
         places, [](const ImagePlace& iPlace) { return iPlace.Place; }, [](const ImagePlace& iPlace) { return iPlace.Slope; });
-    double gap = 0;
+    double gap = 0, offset = 0;
     for (std::size_t k = 0; k + 1 < places.size(); k++) {
       const double param = (places[k].Param + places[k + 1].Param) / 2;
-      gap = std::max(gap, (iSheet.Value(image->Value(param).XY()) - curve.Value(param).XYZ()).Modulus());
+      const gp_XYZ point = curve.Value(param).XYZ();
+      gp_XY foot = image->Value(param).XY();
+      gap = std::max(gap, (iSheet.Value(foot) - point).Modulus());
+      offset = std::max(offset, (iSheet.FindFoot(point, foot).Point - point).Modulus());
     }
-    if (gap < SamePlace / 2 || pieces >= mostPieces) return Handle(Geom2d_Curve)(image);
+    if (gap < offset + SamePlace / 2 || pieces >= mostPieces) return {Handle(Geom2d_Curve)(image), gap};
   }
 }
 
@@ -132,18 +141,19 @@ void MovedSkin::CopyKeptEdge(MovedEdge& ioEdge) {
     ioEdge.New = old;
     return;
   }
+  const double tolerance = BRep_Tool::Tolerance(old);
   BRep_Builder builder;
   ioEdge.New = TopoDS::Edge(old.EmptyCopied());
   builder.Add(ioEdge.New, Vertices[ioEdge.Ends[0]].New.Oriented(TopAbs_FORWARD));
   builder.Add(ioEdge.New, Vertices[ioEdge.Ends[1]].New.Oriented(TopAbs_REVERSED));
   for (const MovedSide& side : ioEdge.Sides)
     if (side.Face >= 0 && !Faces[side.Face].IsKept && Faces[side.Face].Sheet.Type() != GeomAbs_Plane) {
-      const Handle(Geom2d_Curve) curve = Faces[side.Face].IsRecognised ? ImageOnSheet(Faces[side.Face].Sheet, ioEdge)
-                                                                       : Handle(Geom2d_Curve)::DownCast(side.Curve->Copy());
-      builder.UpdateEdge(ioEdge.New, curve, _Surfaces[side.Face].Surface, TopLoc_Location(), BRep_Tool::Tolerance(old));
+      const auto [curve, gap] = Faces[side.Face].IsRecognised ? ImageOnSheet(Faces[side.Face].Sheet, ioEdge)
+                                                              : EdgeImage{Handle(Geom2d_Curve)::DownCast(side.Curve->Copy())};
+      builder.UpdateEdge(ioEdge.New, curve, _Surfaces[side.Face].Surface, TopLoc_Location(), std::max(tolerance, 2 * gap));
       _EdgeTips[&ioEdge - Edges.data()][side.Face] = {curve->Value(ioEdge.First).XY(), curve->Value(ioEdge.Last).XY()};
     }
-  for (const int end : ioEdge.Ends) _VertexTolerances[end] = std::max(_VertexTolerances[end], BRep_Tool::Tolerance(old));
+  for (const int end : ioEdge.Ends) _VertexTolerances[end] = std::max(_VertexTolerances[end], BRep_Tool::Tolerance(ioEdge.New));
 }
 
 void MovedSkin::CopyKeptFace(MovedFace& ioFace) {
@@ -158,7 +168,9 @@ void MovedSkin::CopyKeptFace(MovedFace& ioFace) {
   for (TopoDS_Iterator wire(ioFace.Old.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
     TopoDS_Shape border = wire.Value().EmptyCopied();
     for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) {
-      const TopoDS_Edge& now = Edges[_EdgeNumbers.Find(edge.Value())].New;
+      MovedEdge& own = Edges[_EdgeNumbers.Find(edge.Value())];
+      if (own.IsPole && own.Sides[0].Face < 0 && own.New.IsNull()) CopyKeptEdge(own);  // of a spline that was recognised
+      const TopoDS_Edge& now = own.New;
       if (now.IsNull()) return;
       builder.Add(border, now.Oriented(edge.Value().Orientation()));
     }

@@ -82,7 +82,7 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
   const gp_XYZ tangent = on.Tangent.Normalized();
   const double ratio = std::clamp((iParam - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.);
   Station station{iStart ? iStart->Point : on.Point, {}};
-  if (!iStart && _Moves.Surface) {
+  if (!iStart && _Moves.Surface && !iEdge.IsStraight) {
     const gp_XYZ ways[2] = {Vertices[iEdge.Ends[0]].Now - Vertices[iEdge.Ends[0]].Old,
                             Vertices[iEdge.Ends[1]].Now - Vertices[iEdge.Ends[1]].Old};
     // From a round face that it touches at one end, the new surface moves away the quicker the nearer it is.
@@ -156,11 +156,12 @@ void MovedSkin::Solve(int iVertex) {
   if (_Moves.Surface) vertex.Now = FindWayOut(iVertex);
   const gp_XYZ start = vertex.Now;
   Refine(iVertex);
-  if (vertex.Miss <= HighestMiss()) return;
+  if (!Misses(iVertex)) return;
+  const double highest = HighestMissOn(FacesAt(iVertex));
   gp_XYZ best = vertex.Now;
   double miss = vertex.Miss;
   for (const int edge : EdgesAt(iVertex)) {
-    if (Edges[edge].IsPole || miss <= HighestMiss()) continue;
+    if (Edges[edge].IsPole || miss <= highest) continue;
     vertex.Now = start + FindRay(edge, iVertex) * _Reach;
     Refine(iVertex);
     if (vertex.Miss >= miss || (vertex.Now - start).Modulus() > LongestStep * _Reach) continue;
@@ -215,8 +216,45 @@ gp_XYZ MovedSkin::FindWayOut(int iVertex) const {
           }
       if (nearest < HighestMiss()) return pointAt(place);
     }
+    if (FacesAt(iVertex).size() != 2) continue;
+    const MovedEdge& edge = Edges[EdgesAt(iVertex)[0]];
+    if (const auto place = FindWayAcross(edge, edge.Ends[0] == iVertex ? 0 : 1, distanceAt)) return *place;
   }
   return vertex.Now;
+}
+
+// Beside a face that stays the new surface of its neighbour may cut it: the place on the way from their edge into that face.
+std::optional<gp_XYZ> MovedSkin::FindWayAcross(const MovedEdge& iEdge, double iRatio,
+                                               const std::function<double(const gp_XYZ&)>& iDistance) const {
+  constexpr int steps = 40;
+  constexpr double growth = 1.15;
+  const MovedSide& side = iEdge.Sides[Faces[iEdge.Sides[0].Face].IsReplaced ? 1 : 0];
+  const MovedFace& face = Faces[side.Face];
+  if (face.IsReplaced) return {};
+  const int number = static_cast<int>(&iEdge - Edges.data());
+  bool isForward = true;
+  for (const auto& loop : face.Loops)
+    for (const MovedUse& use : loop)
+      if (use.Edge == number) isForward = use.IsForward;
+  gp_XY place = side.At(iRatio);
+  const gp_XYZ tangent = OnGuide(iEdge, iEdge.First + iRatio * (iEdge.Last - iEdge.First)).Tangent.Normalized();
+  gp_XYZ point = face.Sheet.Value(place);
+  const gp_XYZ across = (face.Sheet.Normal(place) ^ tangent) * (isForward == (face.Sheet.Side > 0) ? 1 : -1);
+  const double start = iDistance(point);
+  double step = 0.02 * _Reach;
+  gp_XYZ way = across;
+  for (int k = 0; k < steps; k++, step *= growth) {
+    const gp_XYZ next = face.Sheet.FindFoot(point + way * step, place).Point;
+    const gp_XYZ gone = next - point;
+    if (gone.Modulus() < 0.1 * step) return {};  // at the end of the surface
+    if (const double here = iDistance(next); here * start <= 0) {
+      const double before = std::abs(iDistance(point));
+      return point + gone * (before / (before + std::abs(here) + 1e-30));
+    }
+    way = gone.Normalized();
+    point = next;
+  }
+  return {};
 }
 
 void MovedSkin::Refine(int iVertex) {

@@ -19,6 +19,21 @@ void AppendNew(const std::vector<TopoDS_Shape>& iShapes, std::vector<TopoDS_Shap
 // Real data isn't exactly tangent: a corner may miss its faces by a small part of the way.
 double MovedSkin::HighestMiss() const { return std::max(10 * _Moves.Tolerance, _Moves.Surface ? 0 : 0.03 * _Reach); }
 
+// Faces beside another surface that takes the place of their neighbour's are prolonged: there they miss their edges by more than
+// they did before.
+double MovedSkin::HighestMissOn(const std::set<int>& iFaces) const {
+  constexpr double prolonged = 4;
+  double highest = HighestMiss();
+  for (const int face : iFaces)
+    if (face >= 0 && _Moves.Surface) highest = std::max(highest, prolonged * Faces[face].Gap);
+  return highest;
+}
+
+// Whether a corner misses its faces by too much.
+bool MovedSkin::Misses(int iVertex) const {
+  return Vertices[iVertex].Miss > HighestMiss() && Vertices[iVertex].Miss > HighestMissOn(FacesAt(iVertex));
+}
+
 bool MovedSkin::Settle() {
   std::set<int> stuck;  // corners that don't open
   for (int round = 0; round < MostRounds; round++) {
@@ -30,7 +45,7 @@ bool MovedSkin::Settle() {
     int first = FindFirstCollapse(true);
     bool hasOpened = false;
     for (int vertex = 0; first < 0 && vertex < std::ssize(Vertices) && _Opened < MostOpened && !hasOpened; vertex++)
-      if (!Vertices[vertex].IsDead && Vertices[vertex].Miss > HighestMiss() && !stuck.contains(vertex)) {
+      if (!Vertices[vertex].IsDead && Misses(vertex) && !stuck.contains(vertex)) {
         hasOpened = CloseWallAt(vertex) || OpenTip(vertex) || OpenCorner(vertex);
         if (!hasOpened) stuck.insert(vertex);
       }
@@ -52,8 +67,7 @@ int MovedSkin::FindFirstCollapse(bool iEndsMustFit) {
     MovedEdge& edge = Edges[number];
     if (edge.IsDead || edge.IsPole) continue;
     MeasureCollapse(edge);
-    if (edge.Collapse < earliest &&
-        !(iEndsMustFit && std::ranges::any_of(edge.Ends, [&](int iEnd) { return Vertices[iEnd].Miss > HighestMiss(); }))) {
+    if (edge.Collapse < earliest && !(iEndsMustFit && std::ranges::any_of(edge.Ends, [&](int iEnd) { return Misses(iEnd); }))) {
       earliest = edge.Collapse;
       first = number;
     }

@@ -53,7 +53,7 @@ bool MovedSkin::MakeVertices() {
     tolerance = std::max(tolerance, Slack * vertex.Miss);
     if (!IsGrownAt(number) || (_Moves.Surface && vertex.Now.IsEqual(vertex.Old, LeastTolerance)))
       tolerance = std::max(tolerance, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Origins.front())));
-    if (vertex.Miss > HighestMiss()) {
+    if (Misses(number)) {
       Refuse("corner", {});
       for (const int face : FacesAt(number)) Blamed.push_back(face);
       return false;
@@ -73,7 +73,7 @@ bool MovedSkin::MakeVertices() {
 // An edge that bends nearly as much as it moves ends up small, beside the centre of the old one: planes across that one cut it
 // badly, those across its own chord don't.
 std::unique_ptr<MovedEdgeShape> MovedSkin::MakeEdgeShape(const MovedEdge& iEdge) {
-  const double highestGap = std::max(HighestMiss(), 2 * ToleranceOf(iEdge));
+  const double highestGap = std::max(HighestMissOn({iEdge.Sides[0].Face, iEdge.Sides[1].Face}), 2 * ToleranceOf(iEdge));
   auto shape = std::make_unique<MovedEdgeShape>(*this, iEdge);
   const bool isRight = shape->Run() && shape->Gap <= highestGap;
   if (isRight && !shape->IsTurnedBack()) return shape;

@@ -2,11 +2,15 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Tool.hxx>
+#include <ShapeCustom.hxx>
+#include <ShapeCustom_RestrictionParameters.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -156,6 +160,34 @@ TEST(MouldDraft, RoundedWallsLeanTogether) {
     const double change = sign * (length * Lean * height * height / 2 - inBore) + M_PI * Lean * Lean * std::pow(height, 3) / 3;
     EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), change, 1e-3 * std::abs(change)) << isAdding;
     EXPECT_EQ(drafted.Leaning.Extent(), 8);
+  }
+}
+
+// Where walls lean already, rounds of one radius between them don't stand upright; and data from elsewhere approximate them.
+TEST(MouldDraft, RoundsFollowTheirWalls) {
+  constexpr double foot = 40, height = 30, round = 5, slope = 0.035, parallel = 1e-3;
+  const double top = foot - 2 * slope * height;
+  const TopoDS_Shape frustum = BRepPrimAPI_MakeWedge(gp_Ax2(gp::Origin(), -gp::DY(), gp::DX()), foot, height, foot,
+                                                     slope * height, slope * height, foot - slope * height, foot - slope * height)
+                                   .Solid();
+  BRepFilletAPI_MakeFillet rounding(frustum);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(frustum, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k))); std::abs(curve.Line().Direction().Z()) > 0.5)
+      rounding.Add(round, TopoDS::Edge(edges(k)));
+  const TopoDS_Shape exact = rounding.Shape(), splines = BRepBuilderAPI_NurbsConvert(exact).Shape(),
+                     inexact = ShapeCustom::BSplineRestriction(splines, 3e-3, 3e-3, 3, 20, GeomAbs_C1, GeomAbs_C1, true, true,
+                                                               new ShapeCustom_RestrictionParameters);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const double area = top * top - (4 - M_PI) * round * round, length = 4 * top - (8 - 2 * M_PI) * round;
+  const double volume = area * height + length * Lean * height * height / 2 + M_PI * Lean * Lean * std::pow(height, 3) / 3;
+  for (const TopoDS_Shape& solid : {exact, splines, inexact}) {
+    const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_EQ(drafted.Leaning.Extent(), 8);
+    EXPECT_NEAR(VolumeOf(drafted.Shape), volume, parallel * volume);
   }
 }
 
