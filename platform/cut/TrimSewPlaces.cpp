@@ -134,14 +134,14 @@ int TrimSewRun::FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& 
   std::vector<int> atEnds = FacesAt(first);
   const std::vector<int> atLast = FacesAt(last);
   atEnds.insert(atEnds.end(), atLast.begin(), atLast.end());
-  const int face = FindFaceAmong(atEnds, atEnds, iSamples, iBorder.Reach);
+  const int face = FindFaceAmong(atEnds, atEnds, iBorder, iSamples);
   if (face >= 0 || (IsOpenAt(first) && IsOpenAt(last))) return face;
   // The one that holds it between its edges, most likely; else any whose surface does.
-  const int inside = FindFaceAmong(FindFacesRound(iSamples), atEnds, iSamples, iBorder.Reach);
+  const int inside = FindFaceAmong(FindFacesRound(iSamples), atEnds, iBorder, iSamples);
   if (inside >= 0) return inside;
   std::vector<int> all(_Faces.size());
   std::iota(all.begin(), all.end(), 0);
-  return FindFaceAmong(all, atEnds, iSamples, iBorder.Reach);
+  return FindFaceAmong(all, atEnds, iBorder, iSamples);
 }
 
 // Those with all the points within the box of their edges.
@@ -156,8 +156,8 @@ std::vector<int> TrimSewRun::FindFacesRound(const std::vector<gp_Pnt>& iPoints) 
   return _FaceBoxes->Find([&](const ZorMathBox& iBox) { return iBox.IsContaining(points, 0); });
 }
 
-int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds,
-                              const std::vector<gp_Pnt>& iSamples, double iReach) {
+int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds, const Border& iBorder,
+                              const std::vector<gp_Pnt>& iSamples) {
   struct Found {
     int Face;
     double Gap;
@@ -172,13 +172,18 @@ int TrimSewRun::FindFaceAmong(const std::vector<int>& iCandidates, const std::ve
     if (!face.Poles.IsVoid() && std::ranges::any_of(iSamples, [&](const gp_Pnt& iSample) { return face.Poles.IsOut(iSample); }))
       continue;
     Found next = {candidate, 0, {}};
-    gp_Pnt2d foot;
-    for (std::size_t i = 0; i < iSamples.size() && next.Gap <= iReach; i++) {
-      foot = i == 0 ? face.Surface->ValueOfUV(iSamples[i], 1e-7) : face.Surface->NextValueOfUV(foot, iSamples[i], 1e-7, iReach);
-      if (i == 0) next.Middle = foot;
-      next.Gap = std::max(next.Gap, face.Surface->Value(foot).Distance(iSamples[i]));
+    std::optional<gp_Pnt2d> foot;
+    double from = 0, to = 0;
+    if (!face.Poles.IsVoid())
+      if (const Handle(Geom2d_Curve) known = BRep_Tool::CurveOnSurface(iBorder.Shape, face.Shape, from, to); !known.IsNull())
+        foot = known->Value((from + to) / 2);
+    for (std::size_t i = 0; i < iSamples.size() && next.Gap <= iBorder.Reach; i++) {
+      foot = foot ? face.Surface->NextValueOfUV(*foot, iSamples[i], 1e-7, iBorder.Reach)
+                  : face.Surface->ValueOfUV(iSamples[i], 1e-7);
+      if (i == 0) next.Middle = *foot;
+      next.Gap = std::max(next.Gap, face.Surface->Value(*foot).Distance(iSamples[i]));
     }
-    if (next.Gap <= iReach) found.push_back(next);
+    if (next.Gap <= iBorder.Reach) found.push_back(next);
   }
   // Halves of one closed surface, or faces in one plane, may all fit: the one it meets, lies in or is nearest to.
   using Rank = std::tuple<long, bool, bool, double>;

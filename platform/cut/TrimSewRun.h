@@ -116,8 +116,8 @@ class TrimSewRun {
   bool FollowsFromOutside() const;
   void TakeOver(Border& ioBorder, const Piece& iPiece, bool iRunsAlong);
   int FindFaceUnder(const Border& iBorder, const std::vector<gp_Pnt>& iSamples);
-  int FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds, const std::vector<gp_Pnt>& iSamples,
-                    double iReach);
+  int FindFaceAmong(const std::vector<int>& iCandidates, const std::vector<int>& iAtEnds, const Border& iBorder,
+                    const std::vector<gp_Pnt>& iSamples);
   bool IsOpenAt(const TopoDS_Vertex& iVertex) const;
   std::vector<int> EdgesAt(const TopoDS_Vertex& iVertex) const;
   std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;

@@ -126,11 +126,17 @@ bool DevelopedRing::IsFolded(const Handle(Geom_BSplineSurface) & iSurface) const
     low.SetCoord(std::min(low.X(), place.Flat.X()), std::min(low.Y(), place.Flat.Y()));
     high.SetCoord(std::max(high.X(), place.Flat.X()), std::max(high.Y(), place.Flat.Y()));
   }
-  const auto isInside = [this](const gp_XY& iPoint) {
+  const auto heightOf = [&](int iRow) { return low.Y() + (high.Y() - low.Y()) * (iRow + 0.5) / Steps; };
+  std::vector<std::vector<std::size_t>> crossing(Steps);  // pieces of the ring, by row
+  for (std::size_t i = 0; i < _Places.size(); i++)
+    for (int row = 0; row < Steps; row++)
+      if ((_Places[i].Flat.Y() > heightOf(row)) != (_Places[(i + 1) % _Places.size()].Flat.Y() > heightOf(row)))
+        crossing[static_cast<std::size_t>(row)].push_back(i);
+  const auto isInside = [&](const gp_XY& iPoint, int iRow) {
     bool isOdd = false;
-    for (std::size_t i = 0; i < _Places.size(); i++) {
+    for (const std::size_t i : crossing[static_cast<std::size_t>(iRow)]) {
       const gp_XY from = _Places[i].Flat - iPoint, to = _Places[(i + 1) % _Places.size()].Flat - iPoint;
-      if ((from.Y() > 0) != (to.Y() > 0) && from.Crossed(to) * (to.Y() - from.Y()) > 0) isOdd = !isOdd;
+      if (from.Crossed(to) * (to.Y() - from.Y()) > 0) isOdd = !isOdd;
     }
     return isOdd;
   };
@@ -138,9 +144,9 @@ bool DevelopedRing::IsFolded(const Handle(Geom_BSplineSurface) & iSurface) const
   for (int i = 0; i < Steps; i++) {
     gp_XYZ before(0, 0, 0);
     for (int j = 0; j < Steps; j++) {
-      const gp_XY at(low.X() + (high.X() - low.X()) * (i + 0.5) / Steps, low.Y() + (high.Y() - low.Y()) * (j + 0.5) / Steps);
+      const gp_XY at(low.X() + (high.X() - low.X()) * (i + 0.5) / Steps, heightOf(j));
       gp_XYZ normal(0, 0, 0);
-      if (isInside(at)) {
+      if (isInside(at, j)) {
         gp_Pnt point;
         gp_Vec u, v;
         iSurface->D1(at.X(), at.Y(), point, u, v);

@@ -38,7 +38,8 @@ struct Candidate {
   double Miss(const RingFillAim& iAim) const { return std::max(Gap / iAim.Gap, Angle / iAim.Angle); }
 };
 
-void Measure(const std::vector<RingPoint>& iPoints, Candidate& ioCandidate) {
+// No farther than to a place that is missed by more than the most.
+void Measure(const std::vector<RingPoint>& iPoints, Candidate& ioCandidate, double iMostGap = 1e300) {
   ioCandidate.Gap = ioCandidate.Angle = 0;
   const gp_Pnt2d start = ioCandidate.Locate(iPoints.front().Point, ioCandidate.Near);
   gp_Pnt2d last = start;
@@ -52,6 +53,7 @@ void Measure(const std::vector<RingPoint>& iPoints, Candidate& ioCandidate) {
     gp_Vec u, v;
     ioCandidate.Surface->D1(place.X(), place.Y(), point, u, v);
     ioCandidate.Gap = std::max(ioCandidate.Gap, (point.XYZ() - wanted.Point).Modulus());
+    if (ioCandidate.Gap > iMostGap) return;
     if (!wanted.IsTangent()) continue;
     const gp_Vec normal = u.Crossed(v);
     if (sense == 0) sense = normal * gp_Vec(wanted.Normal) < 0 ? -1 : 1;
@@ -153,7 +155,7 @@ class Forecast {
 Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
   const std::vector<RingPoint> points = iRing.Sample(StepsToCheck);
   for (Candidate& candidate : FindExactSurfaces(iRing, points)) {
-    Measure(points, candidate);
+    Measure(points, candidate, iAim.Gap);
     if (candidate.Miss(iAim) <= 1 && candidate.IsClosed) return HasCrossing(candidate.Places) ? Candidate() : candidate;
   }
   Candidate best;

@@ -11,7 +11,7 @@ namespace {
 constexpr int Degree = 5;
 constexpr double SlopeWeight = 0.2;       // of a slope against a height in parts of the size
 constexpr double EvennessWeight = 3e-11;  // with less the ring is met better, but its inside may bulge
-constexpr int Corrections = 20;
+constexpr int Corrections = 9;
 constexpr int FewestAcross = 9;   // cells of a narrow surface
 constexpr double MostWork = 3e8;  // multiplications; a tenth of a second
 constexpr double Crowding = 0.7;  // 0: cells of equal width; 1: as many points of the ring in each
@@ -94,12 +94,18 @@ class BandMatrix {
   }
   void Solve(std::vector<gp_XYZ>& ioValues) const {
     for (std::size_t row = 0; row < _Size; row++) {
-      for (std::size_t i = FirstOf(row); i < row; i++) ioValues[row] -= ioValues[i] * At(row, i);
-      ioValues[row] /= At(row, row);
+      const std::size_t first = FirstOf(row);
+      const double* const factors = &_Values[row * _Band + (first + _Band - 1 - row)];
+      gp_XYZ value = ioValues[row];
+      for (std::size_t i = first; i < row; i++) value -= ioValues[i] * factors[i - first];
+      ioValues[row] = value / factors[row - first];
     }
     for (std::size_t row = _Size; row-- > 0;) {
-      ioValues[row] /= At(row, row);
-      for (std::size_t i = FirstOf(row); i < row; i++) ioValues[i] -= ioValues[row] * At(row, i);
+      const std::size_t first = FirstOf(row);
+      const double* const factors = &_Values[row * _Band + (first + _Band - 1 - row)];
+      const gp_XYZ value = ioValues[row] / factors[row - first];
+      ioValues[row] = value;
+      for (std::size_t i = first; i < row; i++) ioValues[i] -= value * factors[i - first];
     }
   }
 
@@ -115,7 +121,6 @@ struct Wish {
   std::array<double, Degree + 1> U, V;
   gp_XYZ Wanted;
   double Weight, Tolerance;
-  gp_XYZ Asked{0, 0, 0};
 };
 
 class SplineFit {
@@ -133,17 +138,25 @@ class SplineFit {
 
   Handle(Geom_BSplineSurface) Solve() {
     if (!_Matrix.Factorise()) return {};
-    // What the places still miss is asked for once more, with the same factors: so they win over the evenness.
+    // What the places still miss is asked for once more, with the same factors: so they win over the evenness. Each correction
+    // starts farther on the way of the last one, which makes up for many.
+    std::vector<gp_XYZ> last = _Poles;
     for (int round = 0; round <= Corrections; round++) {
-      std::vector<gp_XYZ> sides(_Poles.size());
-      for (Wish& wish : _Wishes) {
-        const gp_XYZ missed = wish.Wanted - Eval(wish);
-        if (round == 0 || missed.Modulus() > wish.Tolerance) wish.Asked += missed;
-        const gp_XYZ weighted = wish.Asked * wish.Weight;
-        VisitPoles(wish, [&](std::size_t iPole, double iFactor) { sides[iPole] += weighted * iFactor; });
+      std::vector<gp_XYZ> steps(_Poles.size());
+      const double momentum = round > 1 ? (round - 1.0) / (round + 2) : 0;
+      for (std::size_t i = 0; i < last.size(); i++) {
+        const gp_XYZ way = _Poles[i] - last[i];
+        last[i] = _Poles[i];
+        _Poles[i] += way * momentum;
       }
-      _Matrix.Solve(sides);
-      _Poles = std::move(sides);
+      for (const Wish& wish : _Wishes) {
+        const gp_XYZ missed = wish.Wanted - Eval(wish);
+        if (round > 0 && missed.Modulus() <= wish.Tolerance) continue;
+        const gp_XYZ weighted = missed * wish.Weight;
+        VisitPoles(wish, [&](std::size_t iPole, double iFactor) { steps[iPole] += weighted * iFactor; });
+      }
+      _Matrix.Solve(steps);
+      for (std::size_t i = 0; i < steps.size(); i++) _Poles[i] += steps[i];
     }
     return MakeSurface();
   }

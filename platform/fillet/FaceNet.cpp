@@ -179,6 +179,34 @@ SurfacePoint FaceNet::Evaluate(int iFace, const gp_Pnt2d& iParams) const {
   return EvaluateSurface(*face.Surface, iParams, face.Sign);
 }
 
+gp_Pnt2d FaceNet::FindFoot(int iFace, const gp_Vec& iPoint, const gp_Pnt2d* iNear) const {
+  constexpr int mostTurns = 30;
+  constexpr double precision = 1e-7;
+  const NetFace& face = GetFace(iFace);
+  const BRepAdaptor_Surface& surface = *face.Surface;
+  const bool isElementary = surface.GetType() <= GeomAbs_Torus;  // found at once
+  gp_Pnt2d foot = iNear ? *iNear : gp_Pnt2d();
+  const auto isWithin = [&] {
+    return foot.X() >= surface.FirstUParameter() && foot.X() <= surface.LastUParameter() &&
+           foot.Y() >= surface.FirstVParameter() && foot.Y() <= surface.LastVParameter();
+  };
+  for (int turn = 0; turn < mostTurns && iNear && !isElementary && isWithin(); ++turn) {
+    const SurfacePoint at = Evaluate(iFace, foot);
+    if (!at.IsGood) break;
+    const gp_Vec2d step = at.ParamsOf(iPoint - at.Point);
+    if ((at.U * step.X() + at.V * step.Y()).Magnitude() < precision) {
+      // Behind the surface's bend the foot is the farthest place, not the nearest.
+      const double away = (iPoint - at.Point) * at.Normal;
+      const gp_Vec u = at.U + at.NormalU * away, v = at.V + at.NormalV * away;
+      if (u * at.U > 0 && (u * at.U) * (v * at.V) > (u * at.V) * (v * at.U)) return foot;
+      break;
+    }
+    foot.Translate(step);
+  }
+  if (face.Feet.IsNull()) _Faces[iFace].Feet = new ShapeAnalysis_Surface(BRep_Tool::Surface(face.Face));
+  return face.Feet->ValueOfUV(gp_Pnt(iPoint.XYZ()), precision);
+}
+
 bool FaceNet::IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const {
   const NetFace& face = GetFace(iFace);
   // A hair beside, so that the ray meets no corner, where the ends of two borders differ by rounding.

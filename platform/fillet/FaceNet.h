@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <Geom2d_Curve.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
@@ -48,6 +49,7 @@ struct NetFace {
   double Sign = 1;                          // of the outward normal against U x V
   double Height = 0;                        // in the surface's parameters
   std::shared_ptr<const ZorBoxTree> Boxes;  // of the borders there, when they are many
+  Handle(ShapeAnalysis_Surface) Feet;       // made when first asked for
 };
 
 // The faces of a shape with their borders, for work that goes over them point by point. Faces, edges and borders count from 0.
@@ -103,6 +105,8 @@ class ZorPlatformAPI FaceNet {
   int KindOf(int iEdge) const;
 
   SurfacePoint Evaluate(int iFace, const gp_Pnt2d& iParams) const;
+  // Where the surface is nearest to the point. The foot of one nearby spares the search all over it.
+  gp_Pnt2d FindFoot(int iFace, const gp_Vec& iPoint, const gp_Pnt2d* iNear = nullptr) const;
   gp_Pnt2d ParamsOn(int iBorder, double iParam) const { return GetBorder(iBorder).Curve->Value(iParam); }
   // Whether the place lies in the face, or beside it by no more than the slack.
   bool IsInside(int iFace, const gp_Pnt2d& iParams, double iSlack) const;

@@ -183,6 +183,27 @@ std::set<int> SolidRounderRun::FacesWithin(const BallStrip::Opening& iOpening) c
   return all;
 }
 
+// Whether all cuts were found: no piece lies in the open and on the same wall as well.
+bool SolidRounderRun::IsWhollyCut(const Chain& iChain, const StripSplitting& iSplitting) const {
+  TopTools_MapOfShape pieces[2][2];  // of the tracks, by wall, in the open and on it
+  for (const StripTrack& track : iChain.Cells.Tracks)
+    for (const TopoDS_Shape& piece : iSplitting.PiecesOf(track.Edge)) {
+      double from, to;
+      BRep_Tool::Range(TopoDS::Edge(piece), from, to);
+      const bool isOnWall = _Net->IsInside(track.Face, track.OnSupport->Value((from + to) / 2), 1e-3 * iChain.Radius);
+      pieces[track.Wall][isOnWall ? 1 : 0].Add(piece);
+    }
+  return std::ranges::all_of(iChain.Cells.Faces, [&](const TopoDS_Face& iFace) {
+    return std::ranges::all_of(iSplitting.PiecesOf(iFace), [&](const TopoDS_Shape& iPiece) {
+      const std::vector<TopoDS_Edge> around = EdgesIn(iPiece);
+      const auto hasAny = [&](const TopTools_MapOfShape& iEdges) {
+        return std::ranges::any_of(around, [&](const TopoDS_Edge& iEdge) { return iEdges.Contains(iEdge); });
+      };
+      return std::ranges::none_of(pieces, [&](const auto& iOfWall) { return hasAny(iOfWall[0]) && hasAny(iOfWall[1]); });
+    });
+  });
+}
+
 // Where the strip runs past an opening of a wall, the faces within that one end it: what lies in the open goes.
 void SolidRounderRun::TrimAtOpenings(Chain& ioChain) const {
   if (ioChain.Way.Openings.empty()) return;
@@ -195,7 +216,14 @@ void SolidRounderRun::TrimAtOpenings(Chain& ioChain) const {
   for (const int face : faces)
     if (!walls.contains(face)) within.push_back(_Net->GetFace(face).Face);
   if (within.empty()) return;
-  StripSplitting splitting(ioChain.Cells, within, 1e-5 * ioChain.Radius);
+  std::optional<StripSplitting> best;
+  for (const double tolerance : {1e-5, 1e-4, 1e-6}) {
+    StripSplitting next(ioChain.Cells, within, tolerance * ioChain.Radius);
+    const bool isDone = next.IsDone() && IsWhollyCut(ioChain, next);
+    if (isDone || !best) best = std::move(next);
+    if (isDone) break;
+  }
+  const StripSplitting& splitting = *best;
   if (!splitting.IsDone()) return;
 
   // In the open a track has no wall.
@@ -221,6 +249,7 @@ void SolidRounderRun::TrimAtOpenings(Chain& ioChain) const {
       for (const TopoDS_Edge& edge : around) edges.Add(edge);
     }
   if (trimmed.Faces.empty()) return;
+  std::erase_if(trimmed.Tracks, [&](const StripTrack& iTrack) { return !edges.Contains(iTrack.Edge); });
   for (int tip = 0; tip < 2; ++tip) {
     StripEnd& end = trimmed.Ends[tip] = ioChain.Cells.Ends[tip];
     if (end.Edge.IsNull()) continue;

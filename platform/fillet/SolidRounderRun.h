@@ -1,9 +1,12 @@
 #pragma once
 
 #include <Bnd_Box.hxx>
+#include <NCollection_DataMap.hxx>
 #include <TopTools_DataMapOfShapeReal.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_MapOfShape.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
+#include <array>
 #include <map>
 #include <memory>
 #include <optional>
@@ -15,6 +18,7 @@
 #include "fillet/SolidRounder.h"
 #include "fillet/StepFillet.h"
 #include "fillet/StripCorners.h"
+#include "fillet/StripSplitting.h"
 #include "fillet/StripSpots.h"
 
 // A flat face that would close a skin at the end of a strip, as far as the strip changes it.
@@ -180,6 +184,7 @@ class SolidRounderRun {
   void MakeCells(Chain& ioChain, Cluster& ioCluster) const;
   void AddCells(const StripFaces& iCells, double iRadius, Cluster& ioCluster) const;
   void TrimAtOpenings(Chain& ioChain) const;
+  bool IsWhollyCut(const Chain& iChain, const StripSplitting& iSplitting) const;
   std::set<int> FacesWithin(const BallStrip::Opening& iOpening) const;
   std::vector<TopoDS_Shape> SupportsAt(const Chain& iChain, int iTip) const;  // of the strip's last piece there
 
@@ -260,6 +265,8 @@ class SolidRounderRun {
   TopTools_MapOfShape _Long, _Narrow, _Safe;
   TopTools_DataMapOfShapeListOfShape _Stops;  // edges, with the vertices before which their strips stop
   std::vector<RoundedSolid::Link> _Links;
+  // By face, the balls that were looked at, and whether it reaches into them: most come again in the next round.
+  mutable NCollection_DataMap<TopoDS_Shape, std::map<std::array<double, 4>, bool>, TopTools_ShapeMapHasher> _Balls;
 
   // Of the solid as it is now
   std::unique_ptr<FaceNet> _Net;

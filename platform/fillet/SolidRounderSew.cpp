@@ -339,6 +339,35 @@ const std::vector<Bnd_Box>& SolidRounderRun::BoxesOfFaces() const {
   return _Boxes;
 }
 
+// What a point is at least away from a surface, told at once; 0 where that takes a search.
+static double LeastDistance(const BRepAdaptor_Surface& iSurface, const gp_Pnt& iPoint) {
+  const auto fromAxis = [&](const gp_Ax1& iAxis) { return gp_Lin(iAxis).Distance(iPoint); };
+  const auto alongAxis = [&](const gp_Ax1& iAxis) {
+    return std::abs(gp_Vec(iAxis.Location(), iPoint) * gp_Vec(iAxis.Direction()));
+  };
+  switch (iSurface.GetType()) {
+    case GeomAbs_Plane:
+      return iSurface.Plane().Distance(iPoint);
+    case GeomAbs_Cylinder:
+      return std::abs(fromAxis(iSurface.Cylinder().Axis()) - iSurface.Cylinder().Radius());
+    case GeomAbs_Cone: {
+      const gp_Cone cone = iSurface.Cone();
+      const double angle = std::abs(cone.SemiAngle());
+      const gp_Ax1 axis(cone.Apex(), cone.Axis().Direction());
+      return std::abs(fromAxis(axis) * std::cos(angle) - alongAxis(axis) * std::sin(angle));
+    }
+    case GeomAbs_Sphere:
+      return std::abs(iSurface.Sphere().Location().Distance(iPoint) - iSurface.Sphere().Radius());
+    case GeomAbs_Torus: {
+      const gp_Torus torus = iSurface.Torus();
+      const double toMiddle = std::hypot(fromAxis(torus.Axis()) - torus.MajorRadius(), alongAxis(torus.Axis()));
+      return std::abs(toMiddle - torus.MinorRadius());
+    }
+    default:
+      return 0;
+  }
+}
+
 // Whether no face lies within the ball there.
 bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) const {
   const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
@@ -350,11 +379,18 @@ bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) con
   ball.Set(centre);
   ball.Enlarge(room);
   const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
-  for (int face = 0; face < _Net->GetFaceCount(); ++face)
-    if (!boxes[face].IsOut(ball)) {
-      const BRepExtrema_DistShapeShape distance(vertex, _Net->GetFace(face).Face);
-      if (distance.IsDone() && distance.Value() < room) return false;
+  const auto isWithin = [&](const NetFace& iFace) {
+    if (LeastDistance(*iFace.Surface, centre) >= room) return false;
+    if (!_Balls.IsBound(iFace.Face)) _Balls.Bind(iFace.Face, {});
+    const auto [known, isNew] = _Balls.ChangeFind(iFace.Face).try_emplace({centre.X(), centre.Y(), centre.Z(), room}, false);
+    if (isNew) {
+      const BRepExtrema_DistShapeShape distance(vertex, iFace.Face);
+      known->second = distance.IsDone() && distance.Value() < room;
     }
+    return known->second;
+  };
+  for (int face = 0; face < _Net->GetFaceCount(); ++face)
+    if (!boxes[face].IsOut(ball) && isWithin(_Net->GetFace(face))) return false;
   return true;
 }
 

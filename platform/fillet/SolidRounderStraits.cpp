@@ -59,9 +59,7 @@ bool SolidRounderRun::FillStrait(Strait& ioStrait) const {
   const double size = chain.Of.Sign * chain.Radius;
   const gp_Vec end = (PointOf(ioStrait.Vertices[0]) + PointOf(ioStrait.Vertices[1])) / 2;
   const SurfacePoint floor = _Net->Evaluate(ioStrait.On[2].Face, PlaceOfVertex(ioStrait.Vertices[0], ioStrait.On[2].Face));
-  const gp_Pnt guess((end + floor.Normal * size).XYZ());
-  for (BallContact& contact : ioStrait.On)
-    contact.Params = ShapeAnalysis_Surface(BRep_Tool::Surface(_Net->GetFace(contact.Face).Face)).ValueOfUV(guess, 1e-7);
+  for (BallContact& contact : ioStrait.On) contact.Params = _Net->FindFoot(contact.Face, end + floor.Normal * size);
   if (!TouchThreeFaces(*_Net, size, ioStrait.On, ioStrait.Centre)) return false;
   for (const BallContact& contact : ioStrait.On)
     if (!_Net->IsInside(contact.Face, contact.Params, 1e-3 * chain.Radius)) return false;

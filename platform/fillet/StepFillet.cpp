@@ -6,10 +6,10 @@
 #include <BSplCLib.hxx>
 #include <Geom2d_Line.hxx>
 #include <Geom_BSplineSurface.hxx>
-#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "fillet/CurvesThrough.h"
 #include "fillet/SmallSystem.h"
@@ -120,7 +120,8 @@ class BallFinder {
   };
 
   gp_Pnt2d ParamsNear(int iFace, const gp_Vec& iPoint) const {
-    return ShapeAnalysis_Surface(BRep_Tool::Surface(_Net.GetFace(iFace).Face)).ValueOfUV(gp_Pnt(iPoint.XYZ()), 1e-7);
+    const auto last = _Feet.find(iFace);
+    return _Feet[iFace] = _Net.FindFoot(iFace, iPoint, last == _Feet.end() ? nullptr : &last->second);
   }
   std::optional<Section> FindSection(const RimPoint& iLower) const {
     const std::optional<RimPoint> upper = CrossRim(_Rims[0], iLower.Point, iLower.Along);
@@ -242,6 +243,7 @@ class BallFinder {
   const FaceNet& _Net;
   std::vector<RimPoint> _Rims[2];
   const double _Radii[2], _Sum, _Length;
+  mutable std::map<int, gp_Pnt2d> _Feet;  // the last one on each face
 };
 
 // The balls at equal steps along the step, and beyond its ends where it runs into something.
@@ -517,19 +519,20 @@ class StepMaker {
   CrossLine EndOnCap(int iEnd, double iLength) const {
     constexpr int pieces = 20, halvings = 45;
     const int cap = _Step.Caps[iEnd];
-    const Handle(ShapeAnalysis_Surface) foot = new ShapeAnalysis_Surface(BRep_Tool::Surface(_Net.GetFace(cap).Face));
     const double sum = _Step.Radii[0] + _Step.Radii[1],
                  inside = _Row.ShareAt(iEnd == 0 ? std::min(sum, iLength) : std::max(0.0, iLength - sum));
     CrossLine line;
     for (const int ball : {0, 1}) {
       std::vector<gp_Pnt> points;
       std::vector<gp_Pnt2d> places;
+      gp_Pnt2d foot = _Net.FindFoot(cap, gp_Vec(_Surfaces[ball]->Value(0, iEnd).XYZ()));
       for (int i = 0; i <= pieces; ++i) {
         const double across = double(i) / pieces;
         const auto isBeyond = [&](double iPlace) {
-          const gp_Pnt point = _Surfaces[ball]->Value(across, iPlace);
-          const SurfacePoint at = _Net.Evaluate(cap, foot->ValueOfUV(point, 1e-7));
-          return (gp_Vec(point.XYZ()) - at.Point) * at.Normal > 0;
+          const gp_Vec point(_Surfaces[ball]->Value(across, iPlace).XYZ());
+          foot = _Net.FindFoot(cap, point, &foot);
+          const SurfacePoint at = _Net.Evaluate(cap, foot);
+          return (point - at.Point) * at.Normal > 0;
         };
         double low = inside, high = iEnd;
         if (isBeyond(low) || !isBeyond(high)) return {};
