@@ -12,6 +12,7 @@
 // Every border edge gets the face whose new border it is: the one it lies on, or, where it runs along an edge of the target, the
 // neighbour that isn't replaced. The border may leave the face, but not its surface.
 void TrimSewRun::PlaceBorders() {
+  std::vector<TopoDS_Edge> off;
   for (std::size_t b = 0; b < _Borders.size(); b++) {
     Border& border = _Borders[b];
     double from = 0, to = 0;
@@ -22,12 +23,26 @@ void TrimSewRun::PlaceBorders() {
     if (FollowsEdge(border, samples)) continue;
     border.Face = FindFaceUnder(border, samples);
     if (border.Face >= 0) continue;
-    // On a skin the tool may end where the skin does.
-    if (std::ranges::any_of(_Edges, &TargetEdge::IsFree))
-      _Free.Add(border.Shape);
-    else
-      Refuse("border off the target", border.Shape);
+    _Free.Add(border.Shape);
+    off.push_back(border.Shape);
   }
+  // On a skin the tool may end where the skin does: from border to border, by way of vertices that two such edges share.
+  TopTools_DataMapOfShapeInteger inside;
+  bool isAtBorder = false;
+  const auto visitEnds = [&](const auto& iVisit) {
+    for (const TopoDS_Edge& edge : off)
+      for (const TopoDS_Vertex& end : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)}) iVisit(edge, end);
+  };
+  visitEnds([&](const TopoDS_Edge&, const TopoDS_Vertex& iEnd) {
+    const bool isOpen = IsOpenAt(iEnd);
+    isAtBorder = isAtBorder || isOpen;
+    if (!isOpen && !inside.IsBound(iEnd)) inside.Bind(iEnd, 0);
+    if (!isOpen) inside.ChangeFind(iEnd)++;
+  });
+  visitEnds([&](const TopoDS_Edge& iEdge, const TopoDS_Vertex& iEnd) {
+    const int* const uses = inside.Seek(iEnd);
+    if (!isAtBorder || (uses && *uses != 2)) Refuse("border off the target", iEdge);
+  });
   _IsTurned = FollowsFromOutside();
   if (_IsTurned) Refuse("tool looks the wrong way", _Tool);
   for (std::size_t b = 0; b < _Borders.size(); b++)

@@ -17,8 +17,12 @@ class ZorBrindleTested ZorAutoBaseDressmaker : public ZorOracleObject {
   void SetFacesToKeep(const ZorListPtrZorPersistentFace& iFaces) { _FacesToKeep = iFaces; }  // they may be trimmed, but not go
   // One more group of which something must stay, unless the trial lies on it.
   void AddSupportFaces(const ZorListPtrZorPersistentFace& iFaces) { _SupportFaces.push_back(iFaces); }
-  void SetClosedInput(bool iIs) { _ClosedInput = iIs; }      // without free borders: caps may be planar
-  void SetWithoutCaps(bool iIs) { _WithoutCaps = iIs; }      // only groups of zones that need none are sewn
+  void SetClosedInput(bool iIs) { _ClosedInput = iIs; }  // without free borders: caps may be planar
+  // Only groups of zones that need none are sewn, with or without those that end at the border of a skin.
+  void SetWithoutCaps(bool iIs, bool iMayEndAtBorders) {
+    _WithoutCaps = iIs;
+    _MayEndAtBorders = iMayEndAtBorders;
+  }
   void SetWholeBodyMode(bool iIs) { _WholeBodyMode = iIs; }  // any face may be replaced, but for those to keep
 
   void Sew();
@@ -53,6 +57,6 @@ class ZorBrindleTested ZorAutoBaseDressmaker : public ZorOracleObject {
   ZorListPtrZorPersistentFace _FacesToKeep;
   ZorPersistentCellsJournal* _Journal = nullptr;
   int _Sewings = 0, _SuccessfulSewings = 0, _SewnZones = 0;
-  bool _ClosedInput = false, _WithoutCaps = false, _WholeBodyMode = false;
+  bool _ClosedInput = false, _WithoutCaps = false, _MayEndAtBorders = false, _WholeBodyMode = false;
   std::vector<ZorListPtrZorPersistentFace> _SupportFaces;
 };

@@ -85,6 +85,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void FinishZones(ZorPersistentCellsJournal* iJournal);
   bool BuildWholeGroups(const ZorListPtrZorEdge& iUntreated, ZorAutoOpConstructionContext& ioContext,
                         ZorPersistentCellsJournal* iJournal);
+  bool IsAnyLeftAtBorders(const ZorListPtrZorEdge& iUntreated) const;
   void TakeCreatedObjects(const ZorAutoBaseObjectBuilder& iBuilder);
   void Build(ZorAutoOpConstructionContext& ioContext, ZorPersistentCellsJournal* iJournal);
   void IncorporateZoneBodies();
@@ -100,6 +101,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   bool _SewByConnectedGroups = false;
   ZorListPtrZorAutoBaseAtomicOperation _AtomicOperations;
   bool _HasFreeBorders = false, _ClosedInput = false;
+  bool _SewsToBorders = false;                             // of a skin; what treats the rest ends there more exactly
   ZorListPtrZorAutoBaseBuildableObject _BuildableObjects;  // with the zones; owned
   ZorRawCollint _GroupSizes;
   ZorListPtrZorAutoBaseZone _Zones;

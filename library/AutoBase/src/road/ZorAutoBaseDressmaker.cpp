@@ -5,6 +5,8 @@
 #include "../zones/ZoneTools.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
+#include "AutoBase/ZorAutoBaseLinearZone.h"
+#include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "cut/ZorDynTrimSew.h"
@@ -125,19 +127,29 @@ void Maker::SewAllPasses() {
   }
 }
 
-static bool HasEnds(const std::unique_ptr<ZorAutoBaseSewingTrial>& iTrial) {
+// Where zones end at the border of a skin it may count as none.
+static bool HasEnds(const ZorAutoBaseSewingTrial& iTrial, bool iMayEndAtBorders = false) {
   ZorListPtrZorAutoBaseZone ends;
-  iTrial->GetBorderZones(ends);
-  return ends.Size() > 0;
+  iTrial.GetBorderZones(ends);
+  return std::ranges::any_of(ends, [&](ZorAutoBaseZone* iZone) {
+    const bool isAtBorder = iMayEndAtBorders && iZone->AsLinearZone() && iZone->AsLinearZone()->IsRelimitedByInputBody();
+    ZorListPtr<ZorAutoBaseTrack> tracks;
+    iZone->GetTracks(tracks);
+    return !isAtBorder || std::ranges::any_of(tracks, [&](ZorAutoBaseTrack* iTrack) {
+      const ZorAutoBaseLinkTrack* const link = iTrack->AsLinkTrack();
+      ZorAutoBaseZone* const other = link ? link->GetOtherZone(iZone) : nullptr;
+      return other && !iTrial.GetZones().Locate(other);
+    });
+  });
 }
 
 // Each sewing goes through the whole body. Trials without ends are sewn at one go, so that the time doesn't grow with the square
 // of their number. Those that can't be sewn like that stay in the list.
 void Maker::SewIsolatedTrials(ZorAutoBaseSewingTrials& ioTrials, const ZorAutoBaseSewingTrials& iFailed) {
   std::vector<const ZorAutoBaseSewingTrial*> isolated;
-  if (_WithoutCaps) std::erase_if(ioTrials, HasEnds);
+  if (_WithoutCaps) std::erase_if(ioTrials, [&](const auto& iTrial) { return HasEnds(*iTrial, _MayEndAtBorders); });
   for (const std::unique_ptr<ZorAutoBaseSewingTrial>& trial : ioTrials)
-    if (!HasEnds(trial) && std::ranges::none_of(trial->GetZones(), &ZorAutoBaseZone::HasSeparateShells) &&
+    if (!HasEnds(*trial) && std::ranges::none_of(trial->GetZones(), &ZorAutoBaseZone::HasSeparateShells) &&
         std::ranges::none_of(iFailed, [&](const auto& failed) { return failed->IsSameAs(trial.get()); }))
       isolated.push_back(trial.get());
   SewTogether(isolated);

@@ -45,14 +45,15 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
   FinishZones(iJournal);
   const auto findUntreated = [&] {
     ZorListPtrZorEdge edges;
-    if (isAnyLeftOut) FindUntreated(edges);
+    if (isAnyLeftOut || _HasFreeBorders) FindUntreated(edges);
     return edges;
   };
   const ZorListPtrZorEdge untreated = findUntreated();
   const double length = ZorAutoBaseUtilities::MeasureLength(untreated);
-  if (length > 0 && BuildWholeGroups(untreated, *context, iJournal)) {
+  if (length > 0 && (BuildWholeGroups(untreated, *context, iJournal) || IsAnyLeftAtBorders(untreated))) {
     ZorPersistentBody* const first = std::exchange(_ResultBody, nullptr);
     for (ZorAutoBaseZone* const zone : _Zones) zone->SetSewn(false);
+    _SewsToBorders = true;
     FinishZones(iJournal);
     if (!_ResultBody || ZorAutoBaseUtilities::MeasureLength(findUntreated()) >= length)
       SetResultBody(first);
@@ -88,6 +89,14 @@ static bool IsAnyWithin(const ZorListPtrZorEdge& iEdges, const ZorListPtrZorAuto
     }
     return std::ranges::any_of(iEdges, [&](const ZorEdge* iEdge) { return box.IsIntersecting(iEdge->GetBoundingBox(), 0); });
   });
+}
+
+// Zones that end at the border of a skin, and those that hang together with them.
+bool Operation::IsAnyLeftAtBorders(const ZorListPtrZorEdge& iUntreated) const {
+  ZorListPtrZorAutoBaseZone left;
+  for (ZorAutoBaseZone* const zone : _Zones)
+    if (_HasFreeBorders && !zone->IsSewn() && !zone->IsDeactivated()) left.Append(zone);
+  return IsAnyWithin(iUntreated, left);
 }
 
 // Of the zones that were left out, beside what is untreated. A group with a zone that can't be built isn't sewn in the end: what
@@ -217,7 +226,7 @@ void Operation::Sew(ZorPersistentCellsJournal* iJournal) {
   dressmaker.SetPersistentCellsJournal(iJournal);
   dressmaker.SetSewByConnectedGroups(_SewByConnectedGroups);
   dressmaker.SetClosedInput(IsClosedInputWithoutFreeBorders());
-  dressmaker.SetWithoutCaps(CanTreatRest());
+  dressmaker.SetWithoutCaps(CanTreatRest(), _SewsToBorders);
 
   ZorListPtr<ZorAutoBasePolyLineSupport> supports;
   for (const ZorAutoBaseZone* const zone : _Zones) {
