@@ -33,10 +33,18 @@ SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<E
 
 RoundedSolid SolidRounderRun::Run() {
   const int mostRounds = 40 + int(_Asked.size()) / 2;
-  try {
-    for (int round = 0; round < mostRounds && !_Asked.empty() && RunRound(); ++round) {
+  const auto runRounds = [&] {
+    try {
+      for (int round = 0; round < mostRounds && !_Asked.empty() && RunRound(); ++round) {
+      }
+    } catch (const Standard_Failure&) {  // what has been sewn stays
     }
-  } catch (const Standard_Failure&) {  // what has been sewn stays
+  };
+  runRounds();
+  if (!_Halfway.empty()) {  // the rest of a strip couldn't be made
+    GoBackTo(*_BeforeParts);
+    _MayPart = false;
+    runRounds();
   }
   ReadSolid();
   RoundedSolid result{_Solid, {}, _Links};
@@ -130,7 +138,7 @@ bool SolidRounderRun::RunRound() {
     if (!JoinCaps(ready) && !ExtendCaps(ready)) Sew(ready);
     return true;
   }
-  if (isAnyChanged) return true;
+  if (isAnyChanged || (_Cycle == 1 && PartStrip())) return true;
   return ++_Cycle <= 2;
 }
 
@@ -496,7 +504,9 @@ void SolidRounderRun::ChooseFinishes() {
       const bool isAlone = dead == 0 && endings.size() == 3;
       tip.How = Finish::Stop;
       if (IsToStop(vertex, tip.Edge)) continue;
-      if (_Steps.contains(vertex)) {
+      if (FindHalfway(vertex)) {
+        tip.How = Finish::Joint;
+      } else if (_Steps.contains(vertex)) {
         tip.How = Finish::Step;
       } else if (FindStrait(endings[k].Chain, vertex)) {
         tip.How = Finish::Strait;
@@ -514,10 +524,11 @@ void SolidRounderRun::ChooseFinishes() {
         tip.How = Finish::Border;
       } else if (same == 2 && other == 1 && dead == 0 && _Cycle < 2) {
         chain.IsWaiting = true;
-      } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2 && isOneSize) {
-        tip.How = Finish::Mitre;
-      } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2 && chain.Way.IsFlat) {
-        takeLargestFirst();
+      } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2) {
+        if (isOneSize && !_Unmitred.Contains(_Vertices(vertex)))
+          tip.How = Finish::Mitre;
+        else
+          takeLargestFirst();
       }
     }
     const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
@@ -611,6 +622,7 @@ bool SolidRounderRun::Retry(const Cluster& iCluster) {
       if (!tip.IsBad || tip.How == Finish::Stop) continue;
       isHelped = true;
       if (tip.IsShort && Mark(_Long, chain)) continue;
+      if (tip.How == Finish::Mitre && PartMitre(tip.Vertex)) continue;
       if ((tip.How != Finish::Cap && tip.How != Finish::Border) || !Mark(_Narrow, chain)) LetStop(tip);
     }
     if (isHelped) continue;
@@ -644,6 +656,19 @@ bool SolidRounderRun::LetStop(const Tip& iTip) {
   if (!_Stops.IsBound(edge)) _Stops.Bind(edge, {});
   _Stops.ChangeFind(edge).Append(_Vertices(iTip.Vertex));
   return true;
+}
+
+// One strip goes first there, the other turns round it, up to the edge that stays sharp: it would go on along that. Not where
+// this one was tried before.
+bool SolidRounderRun::PartMitre(int iVertex) {
+  if (_Unmitred.Contains(_Vertices(iVertex))) return true;
+  TopTools_MapOfShape others;
+  for (const int edge : _EdgesAt[iVertex])
+    if (_Signs[edge] == 0) others.Add(_Net->GetEdge(edge));
+  for (TopTools_MapOfShape::Iterator edge(others); edge.More(); edge.Next())
+    if (_Radii.IsBound(edge.Value())) return false;
+  _Refused.Unite(others);
+  return _Unmitred.Add(_Vertices(iVertex));
 }
 
 void SolidRounderRun::Refuse(const Chain& iChain) {

@@ -33,11 +33,16 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
   for (Strait* const strait : straits) isSound = isSound && EndAtStrait(*strait);
   if (!isSound) return false;
   for (const int index : ioCluster.Chains)
-    for (int tip = 0; tip < 2 && !_Chains[index].IsClosed; ++tip)
-      if (_Chains[index].Tips[tip].How == Finish::Stop && !CutBack(index, tip)) {
-        _Chains[index].Tips[tip].IsBad = true;
-        return false;
-      }
+    for (int tip = 0; tip < 2 && !_Chains[index].IsClosed; ++tip) {
+      Chain& chain = _Chains[index];
+      const Tip& end = chain.Tips[tip];
+      if (end.How == Finish::Joint || end.IsHalfway)
+        chain.IsRefused = !(end.IsHalfway ? EndHalfway(chain, tip) : GoOnFromHalfway(chain, tip));
+      else if (end.How == Finish::Stop)
+        chain.IsRefused = !CutBack(index, tip);
+      chain.Tips[tip].IsBad = chain.IsRefused;
+      if (chain.IsRefused) return false;
+    }
   for (const int index : ioCluster.Chains) {
     Chain& chain = _Chains[index];
     for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip)
@@ -91,7 +96,7 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
       for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
         rims += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edge.Current())));
     }
-    if (_IsGainWanted && length - left < rims &&
+    if (_IsGainWanted && length - left < rims && std::ranges::none_of(chain.Tips, &Tip::IsHalfway) &&
         std::ranges::none_of(chain.Of.Edges, [&](int iEdge) { return CountFits(chain, iEdge) == 3; })) {
       chain.IsRefused = true;
       isSound = false;

@@ -43,6 +43,7 @@ class SolidRounderRun {
     Step,    // where a step becomes too low for it and the one beside it: both end at one section there
     Strait,  // where the ball fills the way to the next strip: a full round goes on from there
     Border,  // where the skin does
+    Joint,   // at the strip that was made up to there before
     Stop     // a flat face across, from which the edge goes on sharp
   };
   struct Tip {
@@ -50,9 +51,10 @@ class SolidRounderRun {
     Finish How = Finish::Stop;
     int Cap = -1;  // the face
     StripEnd End;
-    bool IsBad = false;    // can't be closed like this
-    bool IsShort = false;  // the strip ends before what shall close it
-    bool IsRisky = false;  // a stop where the edge has nearly faded out, or next to other strips
+    bool IsBad = false;      // can't be closed like this
+    bool IsShort = false;    // the strip ends before what shall close it
+    bool IsRisky = false;    // a stop where the edge has nearly faded out, or next to other strips
+    bool IsHalfway = false;  // a stop from which another strip goes on later
   };
   struct Chain {
     SharpChain Of;
@@ -145,6 +147,7 @@ class SolidRounderRun {
   bool Mark(TopTools_MapOfShape& ioMarks, const Chain& iChain) const;  // false where it was
   bool IsToStop(int iVertex, int iEdge) const;
   bool LetStop(const Tip& iTip);  // false where it did
+  bool PartMitre(int iVertex);
   void Refuse(const Chain& iChain);
   void RefuseAt(const Chain& iChain, const Bnd_Box& iPlace);
   double LengthOf(int iEdge) const;
@@ -170,6 +173,27 @@ class SolidRounderRun {
       return false;
     }
   }
+
+  // Strips in two parts (SolidRounderWaits.cpp)
+  struct HalfwayEnd {
+    gp_Vec Corner;  // on the sharp edge
+    BallStation Ball;
+  };
+  struct Progress {  // all that rounds leave to the next ones
+    TopoDS_Shape Solid;
+    TopTools_DataMapOfShapeReal Radii;
+    TopTools_MapOfShape Refused, Shut, TriedSteps, Long, Narrow, Safe, Unmitred;
+    TopTools_DataMapOfShapeListOfShape Stops;
+    std::vector<RoundedSolid::Link> Links;
+    std::vector<HalfwayEnd> Halfway;
+  };
+  Progress Remember() const;
+  void GoBackTo(const Progress& iProgress);
+  bool PartStrip();
+  bool EndHalfway(Chain& ioChain, int iTip) const;
+  void KeepHalfway(const Chain& iChain, int iTip);
+  const HalfwayEnd* FindHalfway(int iVertex) const;
+  bool GoOnFromHalfway(Chain& ioChain, int iTip) const;
 
   // Ends (SolidRounderEnds.cpp)
   bool Make(Cluster& ioCluster);
@@ -263,10 +287,14 @@ class SolidRounderRun {
   // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, and whose
   // stops aren't risky.
   TopTools_MapOfShape _Long, _Narrow, _Safe;
+  TopTools_MapOfShape _Unmitred;              // vertices where two strips can't end on each other
   TopTools_DataMapOfShapeListOfShape _Stops;  // edges, with the vertices before which their strips stop
   std::vector<RoundedSolid::Link> _Links;
   // By face, the balls that were looked at, and whether it reaches into them: most come again in the next round.
   mutable NCollection_DataMap<TopoDS_Shape, std::map<std::array<double, 4>, bool>, TopTools_ShapeMapHasher> _Balls;
+  std::vector<HalfwayEnd> _Halfway;
+  std::optional<Progress> _BeforeParts;  // before the first strip was parted
+  bool _MayPart = true;
 
   // Of the solid as it is now
   std::unique_ptr<FaceNet> _Net;

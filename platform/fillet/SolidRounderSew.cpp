@@ -248,8 +248,15 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
       if (const Chain& chain = _Chains[index];
           !BoxOf(chain.Cells.Faces).IsOut(badPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
         worst = &chain;
-  if (worst) return RefuseAt(*worst, badPlaces[place - 1]);
-  for (const int chain : iClusters[0].Chains) Refuse(_Chains[chain]);
+  if (!worst) {
+    for (const int chain : iClusters[0].Chains) Refuse(_Chains[chain]);
+    return;
+  }
+  // It may still do between stops.
+  bool isAnyNew = false;
+  for (const Tip& tip : worst->Tips)
+    if (tip.Edge >= 0 && tip.How != Finish::Stop) isAnyNew = LetStop(tip) || isAnyNew;
+  if (!isAnyNew) RefuseAt(*worst, badPlaces[place - 1]);
 }
 
 // False where no strip runs past an opening.
@@ -309,7 +316,7 @@ bool SolidRounderRun::StopAtCorner(const Cluster& iCluster, const std::vector<Bn
       if (std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
             return !iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach && !corner.IsOut(iPlace);
           }))
-        isAnyNew = LetStop(tip) || isAnyNew;
+        isAnyNew = (tip.How == Finish::Mitre && PartMitre(tip.Vertex)) || LetStop(tip) || isAnyNew;
     }
   }
   return isAnyNew;
@@ -480,7 +487,13 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   for (const Cluster& cluster : iClusters) {
     for (const int index : cluster.Chains) {
       const Chain& chain = _Chains[index];
-      if (chain.IsClosed || std::ranges::none_of(chain.Tips, [](const Tip& iTip) { return iTip.How == Finish::Stop; })) continue;
+      for (const int tip : {0, 1}) {
+        if (chain.Tips[tip].IsHalfway) KeepHalfway(chain, tip);
+        if (chain.Tips[tip].How == Finish::Joint)
+          _Halfway.erase(_Halfway.begin() + (FindHalfway(chain.Tips[tip].Vertex) - _Halfway.data()));
+      }
+      const auto isStop = [](const Tip& iTip) { return iTip.How == Finish::Stop && !iTip.IsHalfway; };
+      if (chain.IsClosed || std::ranges::none_of(chain.Tips, isStop)) continue;
       for (const int edge : chain.Of.Edges) refuseImages(_Net->GetEdge(edge));
     }
     for (const TopoDS_Face& stop : cluster.Stops)

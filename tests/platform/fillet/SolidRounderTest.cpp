@@ -321,6 +321,39 @@ TEST(SolidRounder, KeepsHolesInFacesWithASeam) {
   EXPECT_NEAR(change(holed), change(plain), 1e-3);
 }
 
+// Edges that were rounded into the walls of a notch end there in a point, from which a rim runs to the next corner: each strip
+// waits for one that waits for it.
+TEST(SolidRounder, PartsStripsThatWaitForEachOther) {
+  const TopoDS_Shape notched = Cut(MakeBox({0, 0, 0}, {60, 40, 20}), MakeBox({20, -1, -1}, {40, 10, 21}));
+  const auto isBlended = [](const gp_Pnt& iMiddle) {
+    return std::min(iMiddle.Distance({20, 5, 20}), iMiddle.Distance({40, 5, 0})) < 1e-6;
+  };
+  const TopoDS_Shape blended = Round(notched, 3, isBlended).Shape;
+  std::vector<EdgeToRound> sharp;
+  const FaceNet net(blended, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), 0.1});
+  const RoundedSolid rounded = RoundEdges(blended, sharp);
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+}
+
+// Where a third wall leans two strips don't end on each other: one ends on that wall, and only the other one stops.
+TEST(SolidRounder, StopsOneStripAtALeaningEdge) {
+  BRepBuilderAPI_MakePolygon section(gp_Pnt(0, 0, 0), gp_Pnt(40, 0, 0), gp_Pnt(40, 0, 20), gp_Pnt(10, 0, 20), true);
+  const TopoDS_Shape wedge = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(0, 40, 0)).Shape();
+  const RoundedSolid rounded = Round(wedge, 3, [](const gp_Pnt& iMiddle) {
+    return std::min(iMiddle.Distance({25, 0, 20}), iMiddle.Distance({10, 20, 20})) < 1e-6;
+  });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const FaceNet net(rounded.Shape, 1e-3);
+  int planes = 0;
+  for (int face = 0; face < net.GetFaceCount(); ++face) planes += net.GetFace(face).Surface->GetType() == GeomAbs_Plane;
+  EXPECT_EQ(planes, 6 + 1);
+}
+
 // The floor of a narrow hole and the top of a thin pin.
 TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 40, 20});
