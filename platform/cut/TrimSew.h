@@ -2,6 +2,8 @@
 
 #include <Geom2d_Curve.hxx>
 #include <NCollection_DataMap.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <TColStd_MapTransientHasher.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS_Edge.hxx>
@@ -15,6 +17,9 @@
 
 // Where border edges of tools meet the edges of a target, by their parameters.
 using TrimSewCuts = NCollection_DataMap<TopoDS_Shape, std::vector<double>, TopTools_ShapeMapHasher>;
+// What finds places on surfaces. On splines it takes long to make.
+using TrimSewSurfaces =
+    NCollection_DataMap<Handle(Standard_Transient), Handle(ShapeAnalysis_Surface), TColStd_MapTransientHasher>;
 
 // What a caller knows beforehand.
 struct TrimSewOptions {
@@ -28,10 +33,11 @@ struct TrimSewOptions {
   // Faces of the target that the border lies on rather than on others that fit as well. Where the tool takes the place of whole
   // ones, they tell which way it looks.
   std::vector<TopoDS_Shape> Replaced;
-  std::vector<TopoDS_Shape> Sewn;  // those of them that it never takes the place of as a whole
-  std::vector<TopoDS_Shape> Kept;  // faces of the target that may be trimmed, but not go
-  bool IsExact = false;            // the tool is sewn with the border that it has, or not at all
-  TrimSewCuts* Cuts = nullptr;     // kept for tools that come again in other company, with the same target and tolerance
+  std::vector<TopoDS_Shape> Sewn;       // those of them that it never takes the place of as a whole
+  std::vector<TopoDS_Shape> Kept;       // faces of the target that may be trimmed, but not go
+  bool IsExact = false;                 // the tool is sewn with the border that it has, or not at all
+  TrimSewCuts* Cuts = nullptr;          // kept for tools that come again in other company, with the same target and tolerance
+  TrimSewSurfaces* Surfaces = nullptr;  // kept for runs on targets that are made from each other
   // Else it may reach beyond its final border: lines on it that it shall lie left of, as it does of its own border, and faces of
   // it that end where they meet the target.
   std::vector<TopoDS_Edge> Outline;

@@ -4,6 +4,8 @@
 #include <IntTools_EdgeEdge.hxx>
 #include <IntTools_FClass2d.hxx>
 #include <TopExp.hxx>
+#include <array>
+#include <cmath>
 
 #include "cut/TrimSewRun.h"
 #include "engine/ZorEngineAccess.h"
@@ -46,6 +48,39 @@ const std::vector<Bnd_Box>& TrimSewRun::BoxesOf(TargetEdge& ioEdge) const {
   return ioEdge.Parts;
 }
 
+// Whether a border comes near the edge at its own ends alone and leaves it there by a wide angle, as most do that come near one:
+// then it has no cut there, which takes the engine longer to tell.
+bool TrimSewRun::MeetsAtEnds(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, const std::vector<Bnd_Box>& iParts,
+                             const TargetEdge& iEdge) const {
+  constexpr double mostBend = 0.5, leastAngle = 1.1;  // of each, and between them
+  const auto wayOf = [](const Handle(Geom_Curve) & iAny, double iParam) {
+    const gp_Vec way = iAny->DN(iParam, 1);
+    return way.Magnitude() > gp::Resolution() ? way.Normalized() : gp_Vec();
+  };
+  const auto isBent = [&](const gp_Vec& iWay, const gp_Vec& iOther) { return !(iWay * iOther > std::cos(mostBend)); };
+  const auto leaves = [&](double iEnd, double iInner) {
+    const gp_Pnt end = iCurve->Value(iEnd);
+    double foot = 0;
+    if (FootOn(iEdge, end, foot) > _Tolerance / 2) return false;
+    const gp_Vec own = wayOf(iCurve, iEnd), along = wayOf(iEdge.Curve, foot);
+    if (!(std::abs(own * along) < std::cos(leastAngle)) || isBent(own, wayOf(iCurve, (iEnd + iInner) / 2)) ||
+        isBent(own, wayOf(iCurve, iInner)))
+      return false;
+    const double step = end.Distance(iCurve->Value(iInner)) / iEdge.Curve->DN(foot, 1).Magnitude();
+    return std::ranges::none_of(std::array{-1.0, -0.5, 0.5, 1.0}, [&](double iShare) {
+      return isBent(along, wayOf(iEdge.Curve, std::clamp(foot + iShare * step, iEdge.From, iEdge.To)));
+    });
+  };
+  const std::size_t last = iParts.size() - 1;
+  const double length = (iTo - iFrom) / static_cast<double>(iParts.size());
+  for (std::size_t part = 0; part <= last; part++) {
+    if (std::ranges::all_of(iEdge.Parts, [&](const Bnd_Box& iOther) { return iParts[part].IsOut(iOther); })) continue;
+    if (part != 0 && part != last) return false;
+    if (!(part == 0 ? leaves(iFrom, iFrom + length) : leaves(iTo, iTo - length))) return false;
+  }
+  return true;
+}
+
 // Parameters at which a border edge crosses edges of the target or passes its vertices.
 std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   double from = 0, to = 0;
@@ -83,7 +118,7 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   }
   for (const int near : _NearEdgeBoxes.FindMeeting(round)) {
     TargetEdge& edge = _Edges[_NearEdges[near]];
-    if (!MayMeet(parts, BoxesOf(edge))) continue;
+    if (!MayMeet(parts, BoxesOf(edge)) || MeetsAtEnds(curve, from, to, parts, edge)) continue;
     IntTools_EdgeEdge crossing(iBorder.Shape, edge.Shape);
     crossing.SetFuzzyValue(_Tolerance);
     crossing.Perform();

@@ -117,7 +117,7 @@ void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
   };
   double low = 0, high = 0;
   if (BRep_Tool::CurveOnSurface(iEdge, iFace, low, high).IsNull() && !surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface)))
-    if (const Handle(Geom2d_Curve) trace = TraceOnSurface(new ShapeAnalysis_Surface(surface), curve, from, to); !trace.IsNull()) {
+    if (const Handle(Geom2d_Curve) trace = TraceOnSurface(FinderOn(surface), curve, from, to); !trace.IsNull()) {
       MoveInto(iFace, trace, (from + to) / 2);
       if (GapBetween(surface, trace, curve, from, to) <= cornerReach * _Tolerance) take(trace);
     }

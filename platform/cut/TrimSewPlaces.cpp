@@ -127,10 +127,16 @@ std::vector<int> TrimSewRun::FacesAt(const TopoDS_Vertex& iVertex) const {
   return faces;
 }
 
-void TrimSewRun::ReadSurface(TargetFace& ioFace) const {
+const Handle(ShapeAnalysis_Surface) & TrimSewRun::FinderOn(const Handle(Geom_Surface) & iSurface) {
+  TrimSewSurfaces& known = _Options.Surfaces ? *_Options.Surfaces : _OwnSurfaces;
+  if (!known.IsBound(iSurface)) known.Bind(iSurface, new ShapeAnalysis_Surface(iSurface));
+  return known.Find(iSurface);
+}
+
+void TrimSewRun::ReadSurface(TargetFace& ioFace) {
   if (!ioFace.Surface.IsNull()) return;
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(ioFace.Shape);
-  ioFace.Surface = new ShapeAnalysis_Surface(surface);
+  ioFace.Surface = FinderOn(surface);
   if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface); !spline.IsNull()) {
     for (int u = 1; u <= spline->NbUPoles(); u++)
       for (int v = 1; v <= spline->NbVPoles(); v++) ioFace.Poles.Add(spline->Pole(u, v));

@@ -104,6 +104,8 @@ class TrimSewRun {
   void CutBorder();
   const std::vector<Bnd_Box>& BoxesOf(TargetEdge& ioEdge) const;
   std::vector<double> FindCuts(const Border& iBorder);
+  bool MeetsAtEnds(const Handle(Geom_Curve) & iCurve, double iFrom, double iTo, const std::vector<Bnd_Box>& iParts,
+                   const TargetEdge& iEdge) const;
   const std::vector<double>& FindCutsOnce(const Border& iBorder, TrimSewCuts& ioKnown);
   std::vector<double> FindCutsBeyond(const Border& iBorder, const Bnd_Box& iBox, const std::vector<Bnd_Box>& iParts);
   bool IsSmooth(const TargetEdge& iEdge, bool iIsEnd) const;
@@ -121,7 +123,8 @@ class TrimSewRun {
   bool IsOpenAt(const TopoDS_Vertex& iVertex) const;
   std::vector<int> EdgesAt(const TopoDS_Vertex& iVertex) const;
   std::vector<int> FacesAt(const TopoDS_Vertex& iVertex) const;
-  void ReadSurface(TargetFace& ioFace) const;
+  void ReadSurface(TargetFace& ioFace);
+  const Handle(ShapeAnalysis_Surface) & FinderOn(const Handle(Geom_Surface) & iSurface);
   Bnd_Box BoxOf(const TargetFace& iFace) const;  // of its edges
   std::vector<int> FindFacesRound(const std::vector<gp_Pnt>& iPoints);
   double DistanceTo(const TargetFace& iFace, const gp_Pnt& iPoint) const;
@@ -189,6 +192,7 @@ class TrimSewRun {
 
   TopoDS_Shape _Target, _Original, _Tool;
   const TrimSewOptions& _Options;
+  TrimSewSurfaces _OwnSurfaces;
   TopTools_MapOfShape _Replaced, _Sewn, _Corners;
   double _Tolerance;
   Handle(IntTools_Context) _Context;

@@ -137,7 +137,7 @@ ZorBody* ZorTopSimplify::Join(bool iOnlyPlanes) {
     ResultExpectation expectation;
     expectation.Dimension = _Body->GetDimension();
     expectation.ClosedShells = expectation.Dimension == 3;
-    if (expectation.Dimension == 3) expectation.Rest = {{ShapeOf(_Body), -1}};
+    if (expectation.Dimension == 3) expectation.Rest = {{copy.Shape(), -1}};  // which has the untouched faces of the result
     const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
     ZorTemporary<ZorBody> result(ImportResult(GetFactory(), unification.Shape(), {_Body}, images, expectation, journal));
     if (!AreFacesValid(FindFacesOnlyIn(ShapeOf(result.get()), ShapeOf(_Body))))

@@ -310,6 +310,7 @@ class SolidRounderRun {
   std::vector<Strait> _Straits;
   std::set<std::pair<int, int>> _CutOff;  // vertex and edge, where the ball has room no farther
   TrimSewCuts _Cuts;                      // of strips in it
-  bool _IsChanged = false;                // since this was read
-  int _Cycle = 0;                         // all wait for each other: 1 balls at corners wait too, 2 none does
+  TrimSewSurfaces _Surfaces;
+  bool _IsChanged = false;  // since this was read
+  int _Cycle = 0;           // all wait for each other: 1 balls at corners wait too, 2 none does
 };

@@ -172,6 +172,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (iClusters.empty()) return;
   std::vector<TopoDS_Shape> faces;
   TrimSewOptions options;
+  options.Surfaces = &_Surfaces;
   double smallest = 1e300;
   for (const Cluster& cluster : iClusters) {
     faces.insert(faces.end(), cluster.Faces.begin(), cluster.Faces.end());

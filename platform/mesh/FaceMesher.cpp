@@ -78,7 +78,7 @@ void FaceMesher::AddLattice() {
     MeshLimits withoutStep = _Limits;
     withoutStep.Step = ZorMathInfinite;
     for (const auto& [u, v] : SurfaceLattice(_Surface, withoutStep, _Low, _High).ListPoints())
-      if (_Limits.StepAt(_Surface.Point(u, v)) > 3 * _Limits.Step) AddInnerNode({u, v}, true);
+      if (_Limits.StepAt(_Surface.Point(u, v), 3 * _Limits.Step) > 3 * _Limits.Step) AddInnerNode({u, v}, true);
   }
   for (const auto& [u, v] : _Lattice->ListPointsByPlace()) AddInnerNode({u, v}, true);
 }
@@ -384,7 +384,7 @@ double FaceMesher::Excess(int iFrom, int iTo, double& oSag) const {
   if (length <= _Limits.LeastLength) return 0;
   double excess = length / _Limits.Step * (1 - 1e-9);
   if (excess > 1 && _Limits.StepAt)
-    excess = length / std::max(_Limits.Step, _Limits.StepAt(from.Point + 0.5 * (to.Point - from.Point)));
+    excess = length / std::max(_Limits.Step, _Limits.StepAt(from.Point + 0.5 * (to.Point - from.Point), length));
   if (_Surface.IsFlat() || _IsRough) return excess;
 
   const bool touchesPole = from.FreeAxis >= 0 || to.FreeAxis >= 0;

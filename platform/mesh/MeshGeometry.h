@@ -44,10 +44,10 @@ struct MeshLimits {
   double LeastLength = 0;  // nothing shorter is divided
   double EdgeSag = 1e300;  // along the edges of the model, where that is to be less
   int LeastLines[2] = {2, 2};
-  std::function<double(const ZorMathPoint&)> StepAt = {};  // none: the step holds everywhere
+  std::function<double(const ZorMathPoint&, double iEnough)> StepAt = {};  // none: the step holds everywhere
 
   bool IsTooLong(double iLength, const ZorMathPoint& iMiddle) const {
-    return iLength > Step && (!StepAt || iLength > StepAt(iMiddle));
+    return iLength > Step && (!StepAt || iLength > StepAt(iMiddle, iLength));
   }
 };
 

@@ -262,7 +262,7 @@ void SurfaceLattice::ListPointsByPlace(const Lines& iLines, int iColumn, int iRo
   const int half = iSize / 2;
   if (half == 0) return;
   const double length = pointAt(iColumn, iRow).DistanceTo(pointAt(iColumn + iSize, iRow + iSize)) / ZorSQRT2;
-  if (length < _Limits.StepAt(pointAt(iColumn + half, iRow + half))) return;
+  if (length < _Limits.StepAt(pointAt(iColumn + half, iRow + half), length)) return;
   for (const int column : {iColumn, iColumn + half})
     for (const int row : {iRow, iRow + half}) {
       if (column >= iLines.Columns || row >= iLines.Rows) continue;

@@ -25,9 +25,11 @@ class ZorPlatformAPI ZorTessSettings {
   void SetStepMin(float iStepMin) { _StepMin = iStepMin; }
   void SetSag1D(float iSag) { _Sag1D = iSag; }
   // Edges may be longer than the step where this answers more for their middle: a mesh that is fine near some places only. It
-  // must not rise faster than the way between two points, and is asked from several threads.
-  void SetStepAt(std::function<double(const ZorMathPoint&)> iStepAt) { _StepAt = std::move(iStepAt); }
-  const std::function<double(const ZorMathPoint&)>& GetStepAt() const { return _StepAt; }
+  // must not rise faster than the way between two points, and is asked from several threads. Of lengths above `iEnough` any will
+  // do for a longer one.
+  using StepAt = std::function<double(const ZorMathPoint& iPlace, double iEnough)>;
+  void SetStepAt(StepAt iStepAt) { _StepAt = std::move(iStepAt); }
+  const StepAt& GetStepAt() const { return _StepAt; }
   void SetDoctor(int) {}  // accepted; the mesh is always sound
   void SetTypeSortie(int) {}
 
@@ -38,5 +40,5 @@ class ZorPlatformAPI ZorTessSettings {
  private:
   double _Sag, _Step, _Angle, _StepMin = 0, _Sag1D = 0;
   int _Lines[2] = {2, 2};
-  std::function<double(const ZorMathPoint&)> _StepAt;
+  StepAt _StepAt;
 };

@@ -33,6 +33,7 @@ Body* ZorPersistentCellFactory::CreateBody(ZorBody* iBody) {
   auto made = std::unique_ptr<Body>(new Body(*this, iBody));
   Body* const body = made.get();
   _Bodies.push_back(std::move(made));
+  ++_Uses[iBody];
   return body;
 }
 
@@ -59,7 +60,9 @@ void ZorPersistentCellFactory::RemoveBody(ZorPersistentBody* iBody, bool iWithBo
   if (!iBody || !iBody->_Body) return;
   for (ZorPersistentCell* cell : std::exchange(iBody->_Cells, {})) cell->SetPieces(iBody, {});
   const ZorHandle<ZorBody> body = std::exchange(iBody->_Body, {});
-  const bool isShared = std::ranges::any_of(_Bodies, [&](const auto& other) { return other->_Body == body; });
+  const auto uses = _Uses.find(body);
+  const bool isShared = --uses->second > 0;
+  if (!isShared) _Uses.erase(uses);
   if (iWithBody && !isShared && body->GetFactory()) body->GetFactory()->Remove(body, 1);
 }
 

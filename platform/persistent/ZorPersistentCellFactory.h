@@ -60,6 +60,7 @@ class ZorPlatformAPI ZorPersistentCellFactory {
   std::vector<std::unique_ptr<ZorPersistentCell>> _Cells;
   std::vector<std::unique_ptr<ZorPersistentShell>> _Shells;
   std::vector<std::unique_ptr<ZorPersistentBody>> _Bodies;
+  std::unordered_map<const ZorBody*, int> _Uses;                                     // how many of these stand for a body
   std::unordered_map<const ZorCell*, std::vector<ZorPersistentCell*>> _Represented;  // by a cell, the oldest first
 };
 

@@ -1,9 +1,12 @@
 #include <BRepGProp.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_Plane.hxx>
 #include <Precision.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <algorithm>
+#include <optional>
 
 #include "engine/ZorEngineAccess.h"
 #include "topology/ZorBody.h"
@@ -144,7 +147,50 @@ int ZorFace::GetNormal(const ZorSurParam& iParam, ZorMathDirection& oNormal) con
   if (_Orientation == -1) oNormal = -oNormal;
   return 1;
 }
+
+// On planes and cylinders a step in the parameters covers the same area everywhere: the border alone tells it. None on others.
+static std::optional<double> AreaWithinBorder(const ZorFace& iFace) {
+  const Handle(Geom_Surface) surface = EngineSurfaceOf(iFace.GetSurface());
+  const auto cylinder = Handle(Geom_CylindricalSurface)::DownCast(surface);
+  if (cylinder.IsNull() && Handle(Geom_Plane)::DownCast(surface).IsNull()) return std::nullopt;
+  std::size_t count = 0;
+  for (const ZorUse<ZorDomain>& loop : iFace.OwnDomains()) count += loop->GetEntries().size();
+  const std::vector<ZorBorderCurve> border = ZorGetBorderCurves(iFace);
+  if (border.empty() || border.size() != count) return std::nullopt;
+  double area = 0;
+  for (const ZorBorderCurve& piece : border) {
+    const Geom2dAdaptor_Curve curve(EnginePCurveOf(piece.Curve), std::min(piece.From, piece.To), std::max(piece.From, piece.To));
+    double below = 0;
+    if (curve.GetType() == GeomAbs_Line) {
+      const gp_Pnt2d from = curve.Value(curve.FirstParameter()), to = curve.Value(curve.LastParameter());
+      below = (from.Y() + to.Y()) / 2 * (to.X() - from.X());
+    } else {
+      constexpr int steps = 4;
+      constexpr double places[] = {0, 0.5384693101056831, 0.9061798459386640},
+                       weights[] = {128. / 225, 0.4786286704993665, 0.2369268850561891};
+      TColStd_Array1OfReal knots(1, curve.NbIntervals(GeomAbs_C3) + 1);
+      curve.Intervals(knots, GeomAbs_C3);
+      for (int knot = 1; knot < knots.Upper(); knot++)
+        for (int step = 0; step < steps; step++) {
+          const double half = (knots(knot + 1) - knots(knot)) / (2 * steps), middle = knots(knot) + (2 * step + 1) * half;
+          for (int place = -2; place <= 2; place++) {
+            const int rank = std::abs(place);
+            gp_Pnt2d point;
+            gp_Vec2d speed;
+            curve.D1(middle + (place < 0 ? -half : half) * places[rank], point, speed);
+            below += half * weights[rank] * point.Y() * speed.X();
+          }
+        }
+    }
+    area += piece.From < piece.To ? below : -below;
+  }
+  return std::abs(area) * (cylinder.IsNull() ? 1 : cylinder->Radius());
+}
+
 double ZorFace::GetArea() const {
+  std::optional<double> area;
+  CallEngine("area of a face", [&] { area = AreaWithinBorder(*this); });
+  if (area) return *area;
   // Without a precision the engine is off by a few parts in ten thousand on trimmed splines.
   GProp_GProps properties;
   CallEngine("area of a face", [&] { BRepGProp::SurfaceProperties(ShapeOf(this), properties, 1e-7); });

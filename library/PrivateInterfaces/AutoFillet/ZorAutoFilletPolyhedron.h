@@ -1,8 +1,7 @@
 #pragma once
 
-#include <functional>
-
 #include "AutoBase/ZorAutoBasePolyhedron.h"
+#include "mesh/ZorTessSettings.h"
 
 class ZorAutoBasePolyLineSupport;
 
@@ -30,8 +29,7 @@ class ZorBrindleTested ZorAutoFilletPolyhedron : public ZorAutoBasePolyhedron {
   // Of one shell of the support, by its number from 1. Number 0 means its only one: null when it has several. For the steps at
   // places see ZorTessSettings.
   static std::unique_ptr<ZorAutoFilletPolyhedron> New(ZorTopOracle* iOracle, ZorAutoBasePolyLineSupport* iSupport, double iSag,
-                                                      double iStep, int iDomain,
-                                                      std::function<double(const ZorMathPoint&)> iStepAt = {});
+                                                      double iStep, int iDomain, ZorTessSettings::StepAt iStepAt = {});
   const char* GetClassNameW() const override;
 
   ZorAutoBasePolyhedronVertexAttribute* CreateVertexAttribute(ZorAutoBasePolyhedronVertexAttribute* iFirst,

@@ -342,7 +342,7 @@ TEST_F(Tessellation, PutsLinesAcrossFacesAndFinerPointsOnEdges) {
 
 // A mesh that is fine along an upright line only.
 TEST_F(Tessellation, IsFineWhereThatIsAsked) {
-  const auto stepAt = [](const ZorMathPoint& place) { return std::hypot(place.X - 30, place.Y - 10) - 5; };
+  const auto stepAt = [](const ZorMathPoint& place, double = 0) { return std::hypot(place.X - 30, place.Y - 10) - 5; };
   for (const Solid& solid : Solids()) {
     SCOPED_TRACE(solid.Name);
     const ZorBody* const body = BodyOf(solid.Shape);

@@ -93,8 +93,9 @@ HRESULT Extractor::ExtractFrontiersOf(Support& ioSupport, ZorAutoBaseFrontiers& 
   const double step = GetStep(), longest = 0.99 * GetRadius();
   double band = 0;
   for (const Obstacles::BallKind& kind : _Collidable->GetBallKinds()) band = std::max(band, kind.Radius - step / 2);
-  const auto stepAt = [this, band, longest](const ZorMathPoint& place) {
-    return std::max(_Collidable->GetDistanceToEdge(place) - band, std::min(longest, _Collidable->GetDistanceToCorner(place) / 2));
+  const auto stepAt = [this, band, longest](const ZorMathPoint& place, double enough) {
+    const double besideCorners = std::min(longest, _Collidable->GetDistanceToCorner(place) / 2);
+    return besideCorners > enough ? besideCorners : std::max(_Collidable->GetDistanceToEdge(place) - band, besideCorners);
   };
   const bool mayHaveSeveral = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_NonConnexPolyLineSupports);
   HRESULT status = S_OK;

@@ -12,7 +12,7 @@ TriangleAttribute* TriangleAttribute::AsFilletPolyhedronTriangleAttribute() { re
 const char* Polyhedron::GetClassNameW() const { return "ZorAutoFilletPolyhedron"; }
 
 std::unique_ptr<Polyhedron> Polyhedron::New(ZorTopOracle* iOracle, ZorAutoBasePolyLineSupport* iSupport, double iSag,
-                                            double iStep, int iDomain, std::function<double(const ZorMathPoint&)> iStepAt) {
+                                            double iStep, int iDomain, ZorTessSettings::StepAt iStepAt) {
   ZorBody* const body = iSupport->GetBody(iOracle->RetrieveThreadContext());
   if (!body) return nullptr;
   const bool maySeveral = iOracle->IsSwitchActive(ZorQelVersionLevel_AutoFillet_NonConnexPolyLineSupports);
