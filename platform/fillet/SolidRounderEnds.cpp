@@ -82,14 +82,19 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
     const double length = LengthOf(chain);
     double left = 0, rims = 0;
     for (int tip = 0; tip < 2 && !chain.IsClosed; ++tip) {
-      if (chain.Tips[tip].How != Finish::Stop) continue;
-      const TopoDS_Face face = MakeStop(chain, tip);
+      const bool isLid = chain.Tips[tip].How == Finish::Border && chain.Tips[tip].Beside;
+      if (chain.Tips[tip].How != Finish::Stop && !isLid) continue;
+      const TopoDS_Face face = isLid ? MakeLid(chain, tip) : MakeStop(chain, tip);
       if (face.IsNull()) {
         chain.IsRefused = chain.Tips[tip].IsBad = true;
         isSound = false;
         break;
       }
       ioCluster.Faces.push_back(face);
+      if (isLid) {
+        ioCluster.Lids.push_back(face);
+        continue;
+      }
       ioCluster.Stops.push_back(face);
       ioCluster.New.push_back({face, SupportsAt(chain, tip)});
       left += LengthLeftAt(chain, tip);

@@ -46,6 +46,11 @@ class SolidRounderRun {
     Joint,   // at the strip that was made up to there before
     Stop     // a flat face across, from which the edge goes on sharp
   };
+  struct BorderStop {  // where one contact alone comes to the border of a skin: a flat face closes the strip until that is sewn
+    int Leaving;
+    BallContact On[2] = {};
+    gp_Vec At = {}, Normal = {};
+  };
   struct Tip {
     int Vertex = 0, Edge = -1;
     Finish How = Finish::Stop;
@@ -55,6 +60,7 @@ class SolidRounderRun {
     bool IsShort = false;    // the strip ends before what shall close it
     bool IsRisky = false;    // a stop where the edge has nearly faded out, or next to other strips
     bool IsHalfway = false;  // a stop from which another strip goes on later
+    std::optional<BorderStop> Beside = {};
   };
   struct Chain {
     SharpChain Of;
@@ -100,6 +106,7 @@ class SolidRounderRun {
   struct Cluster {  // chains that share corners, and stand and fall together
     std::vector<int> Chains;
     std::vector<TopoDS_Face> Faces, Stops;
+    std::vector<TopoDS_Face> Lids;  // that aren't there in the end
     std::vector<NewCell> New;
     std::vector<TrimSewOptions::BorderCurve> Curves;
     double Change = 0, Slack = 0;  // of the solid's volume
@@ -214,13 +221,17 @@ class SolidRounderRun {
 
   // Borders of a skin (SolidRounderBorders.cpp)
   struct BorderPlace {
-    int Patch;
+    int Contact, Patch;
     double Length;
     gp_Vec Point;
   };
   bool IsAtBorder(int iVertex) const;
   std::optional<BorderPlace> LeaveSkin(const Chain& iChain, int iTip, int iContact) const;
   bool MakeBorderEnd(Chain& ioChain, int iTip, Cluster& ioCluster) const;
+  bool EndAtBorder(Chain& ioChain, int iTip, const BorderPlace& iFirst, const BorderPlace& iSecond, Cluster& ioCluster) const;
+  bool EndBesideBorder(Chain& ioChain, int iTip, const BorderPlace& iPlace) const;
+  TopoDS_Face MakeLid(const Chain& iChain, int iTip) const;
+  TrimSewResult WithoutLids(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) const;
 
   // Low steps (SolidRounderSteps.cpp)
   struct Rim {
@@ -258,6 +269,7 @@ class SolidRounderRun {
     gp_Pnt Corner;  // on the sharp edge
     std::vector<std::vector<gp_Pnt>> Sides[2];
   };
+  TopoDS_Face MakeStopFace(const Chain& iChain, int iTip, const StopLines& iLines, const gp_Vec& iAt, const gp_Vec& iAlong) const;
   std::optional<StopLines> TraceStop(const Chain& iChain, const BallStation& iStation) const;
   std::vector<gp_Pnt> LineInPlane(const BallContact& iFrom, const gp_Pnt2d& iTo, const gp_Vec& iNormal, double iSlack) const;
 

@@ -197,7 +197,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   bool isSound = sew(usualTolerance);
   // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
   if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) isSound = sew(6e-3);
-  if (isSound) return Accept(result, iClusters);
+  if (isSound) return Accept(WithoutLids(result, iClusters), iClusters);
   const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
     const Bnd_Box box = BoxOf(iFaces);
     return std::ranges::any_of(badPlaces, [&](const Bnd_Box& iPlace) { return !box.IsOut(iPlace); });
@@ -464,6 +464,19 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
     return std::abs(VolumeChange(gone, added, missing, iPrecision) - change) <= slack;
   };
   return isRight(0) || isRight(1e-6);  // splines need a finer integration
+}
+
+TrimSewResult SolidRounderRun::WithoutLids(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) const {
+  TrimSewResult result = iResult;
+  TopTools_DataMapOfShapeShape lids;
+  for (const Cluster& cluster : iClusters)
+    for (const TopoDS_Face& lid : cluster.Lids)
+      if (TopTools_ListOfShape* const images = result.Images.ChangeSeek(lid)) {
+        for (const TopoDS_Shape& image : *images) lids.Bind(image, TopoDS_Shape());
+        images->Clear();
+      }
+  if (!lids.IsEmpty()) result.Shape = Exchange(result.Shape, lids);
+  return result;
 }
 
 void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {

@@ -266,19 +266,23 @@ double SolidRounderRun::LengthLeftAt(const Chain& iChain, int iTip) const {
 TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
   const BallStation& station = iTip ? ioChain.Way.Patches.back().Stations.back() : ioChain.Way.Patches.front().Stations.front();
   const std::optional<StopLines> lines = TraceStop(ioChain, station);
-  if (!lines) return {};
+  return lines ? MakeStopFace(ioChain, iTip, *lines, station.SectionCentre(), station.Along) : TopoDS_Face();
+}
+
+TopoDS_Face SolidRounderRun::MakeStopFace(const Chain& iChain, int iTip, const StopLines& iLines, const gp_Vec& iAt,
+                                          const gp_Vec& iAlong) const {
   BRep_Builder make;
   const auto makeVertex = [&](const gp_Pnt& iPoint) {
     TopoDS_Vertex vertex;
     make.MakeVertex(vertex, iPoint, 1e-7);
     return vertex;
   };
-  const TopoDS_Vertex corner = makeVertex(lines->Corner);
-  std::vector<TopoDS_Edge> ring{ioChain.Tips[iTip].End.Edge};
+  const TopoDS_Vertex corner = makeVertex(iLines.Corner);
+  std::vector<TopoDS_Edge> ring{iChain.Tips[iTip].End.Edge};
   for (int i = 0; i < 2; ++i) {
-    TopoDS_Vertex start = ioChain.Tips[iTip].End.Corners[i];
-    for (const std::vector<gp_Pnt>& points : lines->Sides[i]) {
-      const TopoDS_Vertex end = &points == &lines->Sides[i].back() ? corner : makeVertex(points.back());
+    TopoDS_Vertex start = iChain.Tips[iTip].End.Corners[i];
+    for (const std::vector<gp_Pnt>& points : iLines.Sides[i]) {
+      const TopoDS_Vertex end = &points == &iLines.Sides[i].back() ? corner : makeVertex(points.back());
       TopoDS_Edge& line = ring.emplace_back();
       make.MakeEdge(line, CurveThrough(points, 0, 1), 1e-7);
       make.Add(line, start.Oriented(TopAbs_FORWARD));
@@ -288,6 +292,6 @@ TopoDS_Face SolidRounderRun::MakeStop(Chain& ioChain, int iTip) const {
     }
   }
   // Convex: the stop looks to the strip. Concave: away from it.
-  const double sense = (iTip ? -1 : 1) * -ioChain.Of.Sign;
-  return MakeFlatFace(station.SectionCentre(), station.Along * sense, ring);
+  const double sense = (iTip ? -1 : 1) * -iChain.Of.Sign;
+  return MakeFlatFace(iAt, iAlong * sense, ring);
 }

@@ -13,6 +13,8 @@
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRep_Builder.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <Geom_Ellipse.hxx>
@@ -375,6 +377,31 @@ TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
     EXPECT_TRUE(IsValid(rounded.Shape)) << height;
     EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid) + change, 1e-3) << height;
   }
+}
+
+// A wall that is missing between round corners: strips along both rims end where these do. What borders the skin then goes round
+// the place of the wall, with a quarter of the ball at each corner.
+TEST(SolidRounder, EndsWhereTheWallsOfASkinDo) {
+  const double length = 60, height = 20, corner = 6, radius = 1.5;
+  const TopoDS_Shape solid = Round(MakeBox({0, 0, 0}, {length, 40, height}), corner, [&](const gp_Pnt& iMiddle) {
+                               return std::abs(iMiddle.Z() - height / 2) < 1e-6;
+                             }).Shape;
+  TopoDS_Shell skin;
+  BRep_Builder make;
+  make.MakeShell(skin);
+  for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next())
+    if (FindPointInside(TopoDS::Face(face.Current()))->Point.Y() > 1e-6) make.Add(skin, face.Current());
+  const RoundedSolid rounded = Round(skin, radius, [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - height / 2) > height / 2 - 1e-6 && iMiddle.Y() > 1e-6;
+  });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+  const FaceNet net(rounded.Shape, 1e-3);
+  double border = 0;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.BordersOf(edge).size() == 1) border += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
+  EXPECT_NEAR(border, 2 * (length - 2 * corner) + 2 * height + 2 * M_PI * radius, 1e-4);
 }
 
 // A slot or a rib from a width of 6 to one of 20. Where it is too narrow for the ball, that touches both walls and the floor, or
