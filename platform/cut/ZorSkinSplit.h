@@ -30,7 +30,7 @@ struct ZorCutSkin {
   std::vector<Face> Faces;
   bool IsCut = false;  // the cutter leads through it from border to border, or round
 };
-ZorCutSkin ZorCutSkinApart(ZorBody* iSkin, ZorBody* iCutter, double iResolution, const ZorTopData& iTopData);
+ZorPlatformAPI ZorCutSkin ZorCutSkinApart(ZorBody* iSkin, ZorBody* iCutter, double iResolution, const ZorTopData& iTopData);
 
 // Two skins that cut each other, both whole in one body, where they share the common edges. A face that both have in common
 // stands in both lists.

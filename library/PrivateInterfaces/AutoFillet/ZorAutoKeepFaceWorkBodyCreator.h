@@ -70,6 +70,7 @@ class ZorBrindleTested ZorAutoKeepFaceWorkBodyCreator : public ZorAutoWorkBodyCr
   ZorBody* ExtrapolateSkin(ZorTopData& iTopData, ZorBody* iSkin, const ZorListPtrZorEdge& iEdges) const;
 
   // False when the parting leaves less than two shells.
+  bool IsCutSkin();  // with borders: it needn't fall apart, so that it stays whole, and its fillets are divided in the end
   bool SplitByParting(ShellData& oData, ZorListPtrZorPersistentEdge& oPartingEdges);
   void CreateShellCreationDataOfSide(const Cut& iCut, ZorBody* iPart, ZorBody* iOtherPart, int iSide, ShellData& ioData) const;
   ZorListPtrZorPersistentSkin CreateSkinsOfBody(const Cut& iCut, const ZorBody* iBody) const;

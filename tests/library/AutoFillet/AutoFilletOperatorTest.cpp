@@ -5,11 +5,14 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
+#include <BRep_Builder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <cmath>
 #include <cstdlib>
+#include <gp_Pln.hxx>
 #include <sstream>
 
 #include "ZorAutoBaseScan.h"
@@ -23,6 +26,16 @@
 #include "support/Solids.h"
 
 namespace {
+
+// The skin without the face of that number, from 1.
+TopoDS_Shape Open(const TopoDS_Shape& iSolid, int iFace) {
+  TopoDS_Shell skin;
+  BRep_Builder make;
+  make.MakeShell(skin);
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    if (--iFace != 0) make.Add(skin, face.Current());
+  return skin;
+}
 
 class AutoFilletOperator : public Operators {
  protected:
@@ -91,12 +104,15 @@ TEST_F(AutoFilletOperator, ComesBackFromItsRecord) {
   }
 }
 
-TEST_F(AutoFilletOperator, GivesTheSamePreviewInAnotherProcess) {
-  const auto fillet = Create(MakeCube(), 10, 10);
-  fillet->SetPreviewOnly(true);
-  const std::string report = ReplayElsewhere([&] { fillet->Run(); });
-  if (report.empty()) GTEST_SKIP() << "example-replay is not built";
-  EXPECT_EQ(report, "1 the same, 0 different, 0 refused");
+TEST_F(AutoFilletOperator, GivesTheSameInAnotherProcess) {
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, Open(MakeBox({0, 0, 0}, {100, 60, 40}), 6));
+  for (const auto& [body, isPreview] : {std::pair(MakeCube(), true), {skin, true}, {skin, false}}) {
+    const auto fillet = Create(body, 5, 5);
+    fillet->SetPreviewOnly(isPreview);
+    const std::string report = ReplayElsewhere([&] { fillet->Run(); });
+    if (report.empty()) GTEST_SKIP() << "example-replay is not built";
+    EXPECT_EQ(report, "1 the same, 0 different, 0 refused") << (body == skin) << isPreview;
+  }
 }
 
 TEST_F(AutoFilletOperator, LeavesNothingInTheModelButItsResult) {
@@ -186,6 +202,11 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
       {"a fillet of the same radius", rounded, 5, "", "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
       {"a fillet of another radius", rounded, 6, "", ""},
       {"two shells", hollow, 5, "", "TopOpInAutoFilletMultipleShells_ERR_8063"},
+      {"a skin that the ball just fits", Open(cube, 6), 49, "", ""},
+      {"a skin with too small faces", Open(cube, 6), 51, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
+      {"a skin without sharp edges", Open(MakeCylinder({0, 0, 0}, 50, 50), 1), 5, "TopOpInAutoFilletNoFilletToBeDone_ERR_8053",
+       ""},
+      {"a skin with a fillet of the same radius", Open(rounded, 7), 5, "", "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
   };
   for (const auto& one : cases) {
     const auto fillet = Create(ZorCreateBodyFromShape(Factory, one.Shape), one.Radius, one.Radius);
@@ -250,6 +271,9 @@ TEST_F(AutoFilletOperator, MindsTheLeastRadiusAskedFor) {
                {box, 5, 4, true, "", ""},
                {box, 5, 6, true, "TopOpInAutoFilletNoFilletCouldBeCreated_6127", ""},
                {box, 2, 3, true, "", few},
+               {Open(box, 6), 5, 4, false, "", ""},
+               {Open(box, 6), 5, 6, false, "", low},
+               {Open(box, 6), 5, 6, true, "TopOpInAutoFilletNoFilletCouldBeCreated_6127", ""},
                {cylinder, 5, 6, false, "", low},
                {cylinder, 5, 6, true, "TopOpInAutoFilletNoFilletCouldBeCreated_6127", ""}};
   for (const auto& one : cases) {
@@ -290,6 +314,21 @@ TEST_F(AutoFilletOperator, PreviewShowsWhereFilletsWouldBegin) {
       EXPECT_NEAR(depths[0], 0, 1e-3);
       EXPECT_NEAR(depths[1], 10, 0.1);
     }
+}
+
+// Fillets of a skin end on the parting as well: each of the eight strips along a box without its lid that the plane x = 50 cuts.
+TEST_F(AutoFilletOperator, FilletsOfSkinsEndOnPartings) {
+  const auto round = [&](const double iAt) {
+    ZorBody* const skin = ZorCreateBodyFromShape(Factory, Open(MakeBox({0, 0, 0}, {100, 60, 40}), 6));
+    const std::unique_ptr<ZorTopAutoFilletParting> parting(ZorCreateTopAutoFilletCrossParting(
+        ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(gp_Pln({iAt, 0, 0}, gp::DX()), -99, 99, -99, 99).Shape())));
+    const auto fillet = Create(skin, 5, 5);
+    fillet->AddPartingElement(parting.get());
+    const std::string error = ErrorOf([&] { fillet->Run(); });
+    return std::pair(error, fillet->GetResult() ? fillet->GetResult()->GetCells(2).Size() : 0);
+  };
+  EXPECT_EQ(round(50), std::pair(std::string(), 5 + 8 + 4 + 2));
+  EXPECT_EQ(round(150).first, "TopOpInPartingCannotBeUsed_ERR_6105");
 }
 
 TEST_F(AutoFilletOperator, WritesItsPreviewOnRequest) {

@@ -1,5 +1,7 @@
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
+#include "build/ZorTopBoundary.h"
+#include "cut/ZorSkinSplit.h"
 #include "persistent/ZorAutoBaseSplitUtilities.h"
 #include "topology/ZorQelJournal.h"
 
@@ -12,6 +14,18 @@ struct Creator::Cut {
   const ZorQelJournalList* Journal;
   ZorListPtrZorEdge Edges;
 };
+
+bool Creator::IsCutSkin() {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorBody* const body = GetInputBody()->GetBody(context);
+  const bool hasBorders =
+      std::ranges::any_of(body->GetDomains(2, 2), [](const ZorDomain* iDomain) { return BoundingOfDomain(iDomain).Size() > 0; });
+  if (!hasBorders || _Partings.Size() != 1 || !_Partings[1]->GetPartingBody()) return false;
+  const ZorTopData topData(Oracle()->GetSoftwareConfiguration());
+  const ZorCutSkin cut = ZorCutSkinApart(body, _Partings[1]->GetPartingBody(), context->GetFactory()->GetResolution(), topData);
+  const ZorTemporary<ZorBody> pieces(cut.Body);
+  return cut.IsCut;
+}
 
 bool Creator::SplitByParting(ShellData& oData, ZorListPtrZorPersistentEdge& oPartingEdges) {
   oData.clear();

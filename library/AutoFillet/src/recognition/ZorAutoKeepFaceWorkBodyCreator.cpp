@@ -24,7 +24,7 @@ void Creator::CreateAtomicOperations(ZorListPtr<ZorAutoBaseAtomicOperation>& oSh
 
   ShellData parts;
   ZorListPtrZorPersistentEdge partingEdges;
-  if (_Partings.Size() == 0) {
+  if (_Partings.Size() == 0 || IsCutSkin()) {
     parts.push_back(std::make_unique<ZorAutoFilletShellCreationData>(Oracle(), inputBody));
     parts.back()->ReleaseBody();
   } else if (!SplitByParting(parts, partingEdges)) {
