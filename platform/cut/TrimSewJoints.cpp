@@ -8,6 +8,46 @@
 
 #include "cut/TrimSewRun.h"
 
+// Where two faces go on into each other the border may come to an edge of one from the surface of the other, beyond the end of
+// their common edge. This one then goes on along the edge that was there.
+void TrimSewRun::ProlongSmoothEdges() {
+  const std::size_t count = _Borders.size();
+  for (std::size_t b = 0; b < count; b++)
+    for (const TopoDS_Vertex& end : {TopExp::FirstVertex(_Borders[b].Shape), TopExp::LastVertex(_Borders[b].Shape)}) {
+      const int face = _Borders[b].Face;
+      const int* const cut = _EndEdges.Seek(end);
+      if (!cut || *cut < 0 || face < 0 || std::ranges::find(_Edges[*cut].Faces, face) != _Edges[*cut].Faces.end()) continue;
+      const TargetEdge& edge = _Edges[*cut];
+      for (int p = edge.FirstPiece; p < edge.FirstPiece + edge.PieceCount; p++) {
+        Piece& piece = _Pieces[p];
+        if (!piece.Start.IsSame(end) && !piece.End.IsSame(end)) continue;
+        const TopoDS_Vertex& far = piece.Start.IsSame(end) ? piece.End : piece.Start;
+        int other = -1;
+        for (const Use& use : _Faces[face].Edges) {
+          const TargetEdge& common = _Edges[use.Place];
+          const bool isAtEnd = TopExp::LastVertex(common.Shape).IsSame(far);
+          if (common.Faces.size() != 2 || common.Curve.IsNull() || (!isAtEnd && !TopExp::FirstVertex(common.Shape).IsSame(far)))
+            continue;
+          const int beside = common.Faces[common.Faces[0] == face ? 1 : 0];
+          if (std::ranges::find(edge.Faces, beside) != edge.Faces.end() && IsSmooth(common, isAtEnd)) other = beside;
+        }
+        if (other < 0) continue;
+        piece.Lot = Fate::Gone;
+        TopoDS_Edge added = TopoDS::Edge(piece.Shape.EmptyCopied().Oriented(TopAbs_FORWARD));
+        _Builder.Add(added, piece.Start.Oriented(TopAbs_FORWARD));
+        _Builder.Add(added, piece.End.Oriented(TopAbs_REVERSED));
+        const bool isArriving = (_Borders[b].Sign < 0) == TopExp::LastVertex(_Borders[b].Shape).IsSame(end);
+        const int sign = isArriving == piece.End.IsSame(end) ? 1 : -1;
+        for (const auto& [bounded, way] : {std::pair(face, sign), std::pair(other, -sign)}) {
+          _Faces[bounded].Borders.push_back(static_cast<int>(_Borders.size()));
+          _Borders.push_back({added, way, TopoDS_Face(), bounded});
+        }
+        _SewnEdges.emplace_back(edge.Shape, added);
+        break;
+      }
+    }
+}
+
 // Where the border steps from one face to another off their common edge, that edge must be drawn out to it.
 void TrimSewRun::DrawOutEdges() {
   TopTools_IndexedMapOfShape ends;

@@ -135,6 +135,7 @@ class TrimSewRun {
     std::vector<int> Borders;  // two
   };
   int FaceAt(const Joint& iJoint, std::size_t iSide) const { return _Borders[iJoint.Borders[iSide]].Face; }
+  void ProlongSmoothEdges();
   void DrawOutEdges();
   bool DrawOutEdge(const Joint& iJoint);
   bool AddEdge(const Joint& iJoint);

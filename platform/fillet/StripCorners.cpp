@@ -5,6 +5,7 @@
 #include <Geom_Circle.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
 #include <cmath>
@@ -322,6 +323,24 @@ void DropPatchesBeyond(int iPatch, bool iIsLast, BallStrip& ioStrip, std::vector
   keep(ioSurfaces);
 }
 
+// How far the ends of a strip's tracks lie beyond their walls.
+static double LengthBeyondWalls(const FaceNet& iNet, const BallPatch& iPatch, const StripSurface& iSurface,
+                                const std::vector<StripEnd::Place>& iPlaces) {
+  double length = 0;
+  for (const int wall : {0, 1}) {
+    const StripEnd::Place& end = wall == 0 ? iPlaces.front() : iPlaces.back();
+    const gp_Pnt2d place = iSurface.PlaceAt(end.Across, end.Length);
+    const int face = iPatch.Stations[0].On[wall].Face;
+    const gp_Pnt point = iSurface.Surface->Value(place.X(), place.Y());
+    const gp_Pnt2d foot = ShapeAnalysis_Surface(BRep_Tool::Surface(iNet.GetFace(face).Face)).ValueOfUV(point, 1e-7);
+    if (iNet.IsInside(face, foot, 0)) continue;
+    double nearest = 1e300;
+    for (const int border : iNet.GetFace(face).Borders) nearest = std::min(nearest, iNet.DistanceTo(border, foot));
+    length = std::max(length, nearest);
+  }
+  return length;
+}
+
 StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
                    BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces) {
   const PatchPlace home = PassPoint(ioStrip, ioSurfaces, iNear, iIsLast);
@@ -334,6 +353,8 @@ StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, 
       const StripSurface& surface = ioSurfaces[at];
       const double size = ioStrip.Patches[at].Stations[0].Radius;
       const double from = at == home.Patch ? home.Length : at > home.Patch ? 0 : surface.Length;
+      // Of faces that go on into each other the one beyond which no wall ends.
+      double least = 1e300;
       for (const BallContact& face : iFaces) {
         std::vector<std::pair<double, BallContact>> guesses{{from, face}};
         if (isFar) guesses = CrossFace(iNet, surface, size, face, from);
@@ -344,10 +365,19 @@ StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, 
             cap.IsBeyond = cap.IsBeyond || at == (iIsLast ? int(ioSurfaces.size()) - 1 : 0);
             continue;
           }
-          DropPatchesBeyond(at, iIsLast, ioStrip, ioSurfaces);
-          return {face.Face, places};
+          const double beyond = iFaces.size() > 1 ? LengthBeyondWalls(iNet, ioStrip.Patches[at], surface, places) : 0;
+          if (beyond < least - 1e-3 * size) {
+            least = beyond;
+            cap.Face = face.Face;
+            cap.Places = places;
+          }
+          break;
         }
       }
+      if (cap.Face < 0) continue;
+      DropPatchesBeyond(at, iIsLast, ioStrip, ioSurfaces);
+      cap.IsBeyond = false;
+      return cap;
     }
   return cap;
 }

@@ -356,6 +356,26 @@ TEST(SolidRounder, StopsOneStripAtALeaningEdge) {
   EXPECT_EQ(planes, 6 + 1);
 }
 
+// Round walls that begin on the edge of a flat one, or go on into it: strips end on the surface of the one beyond the end of the
+// other.
+TEST(SolidRounder, RoundsWhereRoundWallsMeetFlatOnes) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});
+  const std::pair<const char*, TopoDS_Shape> cases[] = {{"boss half on the edge", Fuse(block, MakeCylinder({30, 40, 10}, 8, 20))},
+                                                        {"lower round end", Fuse(block, MakeCylinder({60, 20, 0}, 20, 12))}};
+  for (const auto& [name, solid] : cases) {
+    SCOPED_TRACE(name);
+    const TopoDS_Shape divided = Divide(solid);
+    std::vector<EdgeToRound> sharp;
+    const FaceNet net(divided, 1e-3);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+      if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), 1});
+    const RoundedSolid rounded = RoundEdges(divided, sharp);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+  }
+}
+
 // The floor of a narrow hole and the top of a thin pin.
 TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 40, 20});
