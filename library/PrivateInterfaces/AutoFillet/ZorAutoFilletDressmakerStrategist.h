@@ -11,6 +11,8 @@ class ZorBrindleTested ZorAutoFilletDressmakerStrategist : public ZorAutoBaseDre
   void OnTrialFailed(const ZorAutoBaseSewingTrial* iTrial, const ZorListPtrZorPersistentCell& iCells) override;
   bool MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) override;
   bool IsSewnWell(const ZorBody* iBefore, const ZorBody* iAfter) const override;
+  // Sewn the wrong way round, a strip may keep what it should take away. Fillets leave a body about as large as it was.
+  static bool IsWhole(const ZorBody* iBefore, const ZorBody* iAfter);
   void SetUntouchedFaces(const ZorListPtrZorPersistentFace& iFaces) { _UntouchedFaces = iFaces; }  // not even trimmed
 
  private:

@@ -28,7 +28,14 @@ void Strategist::OnTrialFailed(const ZorAutoBaseSewingTrial* iTrial, const ZorLi
 
 bool Strategist::MakeDefaultTrials(ZorAutoBaseSewingTrials& ioTrials) { return MakeLearningTrials(ioTrials, _FailedZones); }
 
+bool Strategist::IsWhole(const ZorBody* iBefore, const ZorBody* iAfter) {
+  const ZorMathBox before = iBefore->GetBoundingBox(), after = iAfter->GetBoundingBox();
+  const ZorMathVector old = before.GetHigh() - before.GetLow(), now = after.GetHigh() - after.GetLow();
+  return now.X >= old.X / 2 && now.Y >= old.Y / 2 && now.Z >= old.Z / 2;
+}
+
 bool Strategist::IsSewnWell(const ZorBody* iBefore, const ZorBody* iAfter) const {
+  if (!IsWhole(iBefore, iAfter)) return false;
   if (_UntouchedFaces.Size() == 0) return true;
   const auto isTouched = [&](const ZorCell* cell) {
     const ZorListPtrZorPersistentCell known = Oracle()->GetPersistentCellFactory()->GetPersistentCells(cell);

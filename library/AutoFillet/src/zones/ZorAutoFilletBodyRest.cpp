@@ -8,6 +8,7 @@
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
+#include "AutoFillet/ZorAutoFilletDressmakerStrategist.h"
 #include "ZorDynAdvancedFillet.h"
 #include "cut/ZorFaceDivision.h"
 #include "persistent/ZorPersistentCellsJournal.h"
@@ -122,7 +123,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
     AutoFilletTrace(caught.what());
   }
   if (!rounded) return nullptr;
-  if (!IsWanted(journal, iBody, rounded, oBlamed)) {
+  if (!ZorAutoFilletDressmakerStrategist::IsWhole(body, rounded) || !IsWanted(journal, iBody, rounded, oBlamed)) {
     const ZorTemporary<ZorBody> refused(rounded);
     return nullptr;
   }
