@@ -160,7 +160,7 @@ class WallProfile {
   // lean already don't stand upright.
   bool FitRound(const TopoDS_Face& iFace, const ParamBox& iBox) {
     constexpr int steps = 6;
-    constexpr double mostMiss = 0.01, steepest = 0.2, least = 0.01;
+    constexpr double mostMiss = 4e-4, steepest = 0.2, least = 0.01;  // the first one as a share of the radius
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
     struct Place {
       gp_Pnt Point;
@@ -209,7 +209,7 @@ class WallProfile {
     for (int u = 0; u <= steps; ++u)
       for (int v = 0; v <= steps; ++v)
         _Miss = std::max(_Miss, std::abs(DistanceOf(placeAt(double(u) / steps, double(v) / steps).Point)));
-    if (_Miss < mostMiss) return true;
+    if (_Miss < std::max(Inexact, mostMiss * std::abs(middle.Radius))) return true;
     // What rounds the rim from which it leans has its centre at that end.
     _Axis = ((high.Height - low.Height) * (_Way->Along * pull) < 0 ? high : low).Centre;
     _Miss = 0;

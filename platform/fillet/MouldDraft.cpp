@@ -615,6 +615,7 @@ class MouldDrafter {
     joining.SetArguments(above);
     joining.SetTools(iHalves.Below);
     joining.SetNonDestructive(true);
+    joining.SetGlue(BOPAlgo_GlueShift);  // they meet at the parting alone
     joining.Build();
     TopTools_IndexedMapOfShape solids;
     if (joining.IsDone() && !joining.HasErrors()) TopExp::MapShapes(joining.Shape(), TopAbs_SOLID, solids);

@@ -9,6 +9,7 @@ namespace {
 
 constexpr double WallWeight = 0.05;  // walls steer only what the faces leave free
 constexpr double LastStep = 1e-11;   // mm
+constexpr double Touching = 0.01;    // way of one end, as a share of the other one's
 constexpr int Rounds = 60;
 constexpr double LongestStep = 5;  // in ways
 
@@ -85,10 +86,12 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
   if (!iStart && _Moves.Surface && !iEdge.IsStraight) {
     const gp_XYZ ways[2] = {Vertices[iEdge.Ends[0]].Now - Vertices[iEdge.Ends[0]].Old,
                             Vertices[iEdge.Ends[1]].Now - Vertices[iEdge.Ends[1]].Old};
-    // From a round face that it touches at one end, the new surface moves away the quicker the nearer it is.
-    if (ways[0].Modulus() < LastStep)
+    // From a round face that it touches at one end, the new surface moves away the quicker the nearer it is. Real data don't
+    // touch exactly.
+    const double lengths[2] = {ways[0].Modulus(), ways[1].Modulus()};
+    if (lengths[0] < std::max(LastStep, Touching * lengths[1]))
       station.Point += ways[1] * std::sqrt(ratio);
-    else if (ways[1].Modulus() < LastStep)
+    else if (lengths[1] < std::max(LastStep, Touching * lengths[0]))
       station.Point += ways[0] * std::sqrt(1 - ratio);
     else
       station.Point += ways[0] * (1 - ratio) + ways[1] * ratio;
