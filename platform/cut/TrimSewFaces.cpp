@@ -218,6 +218,30 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   return parts;
 }
 
+// Of a face that isn't closed: those with an end that no edge goes on from. Without any, all of its new borders.
+void TrimSewRun::RefuseOpenBorders(const TargetFace& iFace) {
+  TopTools_DataMapOfShapeInteger balances;  // edges that leave a vertex against those that reach it
+  const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {
+    for (const bool isEnd : {false, true}) {
+      const TopoDS_Vertex vertex = isEnd ? TopExp::LastVertex(iEdge) : TopExp::FirstVertex(iEdge);
+      if (!balances.IsBound(vertex)) balances.Bind(vertex, 0);
+      balances.ChangeFind(vertex) += isEnd ? -iSign : iSign;
+    }
+  };
+  for (const int border : iFace.Borders) add(_Borders[border].Shape, -_Borders[border].Sign);
+  VisitPieces(iFace, [&](const Use& iUse) {
+    const Piece& piece = _Pieces[iUse.Place];
+    if (!piece.IsPole && piece.Lot == Fate::Kept) add(piece.Shape, iUse.Sign);
+  });
+  const auto isOpen = [&](int iBorder) {
+    const TopoDS_Edge& edge = _Borders[iBorder].Shape;
+    return balances.Find(TopExp::FirstVertex(edge)) != 0 || balances.Find(TopExp::LastVertex(edge)) != 0;
+  };
+  const bool isAnyOpen = std::ranges::any_of(iFace.Borders, isOpen);
+  for (const int border : iFace.Borders)
+    if (!isAnyOpen || isOpen(border)) Refuse("face not closed", _Borders[border].Shape);
+}
+
 // Parts go into shapes that look forward, else the builder turns them.
 static TopoDS_Shape EmptyCopyOf(const TopoDS_Shape& iShape) { return iShape.EmptyCopied().Oriented(TopAbs_FORWARD); }
 

@@ -154,6 +154,7 @@ class TrimSewRun {
   void PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge);
   void AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain);
   std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);
+  void RefuseOpenBorders(const TargetFace& iFace);
   TopoDS_Face Reborder(const TargetFace& iFace, const TopTools_ListOfShape& iEdges) const;
   TopoDS_Face Renew(const TargetFace& iFace) const;
 

@@ -49,7 +49,7 @@ std::vector<TrimSewRun::NewFace> TrimSewRun::CollectFaces() {
     AddImage(face.Shape, {});
     if (isGone[f]) continue;
     const std::vector<TopoDS_Face> parts = Rebuild(face);
-    if (parts.empty()) Refuse("face not closed", face.Shape);
+    if (parts.empty()) RefuseOpenBorders(face);
     for (const TopoDS_Face& part : parts) {
       AddImage(face.Shape, part);
       faces.push_back({part, -1, face.Shell});

@@ -33,10 +33,14 @@ bool HasCrossing(std::span<const gp_XYZ> iPoints) {
   const auto turn = [](const gp_XYZ& a, const gp_XYZ& b, const gp_XYZ& c) {
     return (b.X() - a.X()) * (c.Y() - a.Y()) - (b.Y() - a.Y()) * (c.X() - a.X());
   };
+  const auto areApart = [](double a, double b, double c, double d) {
+    return std::max(a, b) < std::min(c, d) || std::max(c, d) < std::min(a, b);
+  };
   const std::size_t count = iPoints.size();
   for (std::size_t i = 0; i < count; i++)
-    for (std::size_t j = i + 3; j < count && (j + 3) % count != i && (j + 2) % count != i && (j + 1) % count != i; j++) {
-      const gp_XYZ &a = iPoints[i], &b = iPoints[(i + 1) % count], &c = iPoints[j], &d = iPoints[(j + 1) % count];
+    for (std::size_t j = i + 3; j < count && j + 3 < count + i; j++) {
+      const gp_XYZ &a = iPoints[i], &b = iPoints[i + 1], &c = iPoints[j], &d = iPoints[j + 1 < count ? j + 1 : 0];
+      if (areApart(a.X(), b.X(), c.X(), d.X()) || areApart(a.Y(), b.Y(), c.Y(), d.Y())) continue;
       if (turn(a, b, c) * turn(a, b, d) < 0 && turn(c, d, a) * turn(c, d, b) < 0) return true;
     }
   return false;

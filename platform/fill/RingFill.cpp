@@ -11,6 +11,7 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <functional>
+#include <optional>
 #include <span>
 
 #include "fill/DevelopedRing.h"
@@ -77,6 +78,27 @@ Candidate OnSurface(const Handle(Geom_Surface) & iSurface, const gp_Pnt2d& iNear
             return gp_Pnt2d(shifted(foot.X(), iLast.X(), periodU), shifted(foot.Y(), iLast.Y(), periodV));
           },
           iNear};
+}
+
+// The foot of a point near the surface, next to another one; none where it leaves the surface.
+std::optional<gp_Pnt2d> FindNextFoot(const Geom_Surface& iSurface, const gp_XYZ& iPoint, gp_Pnt2d iNear) {
+  constexpr int mostTurns = 12;
+  constexpr double precision = 1e-9;
+  double low[2], high[2];
+  iSurface.Bounds(low[0], high[0], low[1], high[1]);
+  for (int turn = 0; turn < mostTurns; turn++) {
+    gp_Pnt point;
+    gp_Vec u, v;
+    iSurface.D1(iNear.X(), iNear.Y(), point, u, v);
+    const gp_Vec missed(iPoint - point.XYZ());
+    const double uu = u * u, uv = u * v, vv = v * v, size = uu * vv - uv * uv;
+    if (!(size > 0)) return {};
+    const gp_Vec2d step((vv * (missed * u) - uv * (missed * v)) / size, (uu * (missed * v) - uv * (missed * u)) / size);
+    iNear.Translate(step);
+    if (iNear.X() < low[0] || iNear.X() > high[0] || iNear.Y() < low[1] || iNear.Y() > high[1]) return {};
+    if ((u * step.X() + v * step.Y()).Magnitude() < precision) return iNear;
+  }
+  return {};
 }
 
 // Normals that all pass through one point at one distance.
@@ -178,8 +200,9 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
     const Handle(Geom_Surface) surface = iDeveloped.Fit(iCells);
     if (surface.IsNull()) return -1.0;
     const Handle(ShapeAnalysis_Surface) feet = new ShapeAnalysis_Surface(surface);
-    return take({surface, [feet](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
-                   return feet->NextValueOfUV(iLast, iPoint, Precision::Confusion());
+    return take({surface, [feet, surface](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
+                   const std::optional<gp_Pnt2d> next = FindNextFoot(*surface, iPoint, iLast);
+                   return next ? *next : feet->NextValueOfUV(iLast, iPoint, Precision::Confusion());
                  }});
   };
   std::vector<int> leftOut;

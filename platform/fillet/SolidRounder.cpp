@@ -35,7 +35,7 @@ RoundedSolid SolidRounderRun::Run() {
   const int mostRounds = 40 + int(_Asked.size()) / 2;
   const auto runRounds = [&] {
     try {
-      for (int round = 0; round < mostRounds && !_Asked.empty() && RunRound(); ++round) {
+      for (int round = 0; round < mostRounds && !_Asked.empty() && (RunRound() || ReviveSteps()); ++round) {
       }
     } catch (const Standard_Failure&) {  // what has been sewn stays
     }

@@ -6,6 +6,7 @@
 #include <TopExp_Explorer.hxx>
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <numeric>
 
 #include "engine/ZorShapeParts.h"
@@ -193,6 +194,74 @@ std::set<int> SolidRounderRun::FacesWithin(const BallStrip::Opening& iOpening) c
   return all;
 }
 
+namespace {
+
+// A strip as it was cut.
+struct CutStrip {
+  StripFaces Strip;
+  std::vector<TopoDS_Face> Tools;
+  StripSplitting Splitting;
+};
+
+bool AreAlike(const TopoDS_Edge& iFirst, const TopoDS_Edge& iSecond) {
+  const auto hasNone = [](const TopoDS_Edge& iEdge) { return iEdge.IsNull() || BRep_Tool::Degenerated(iEdge); };
+  if (hasNone(iFirst) || hasNone(iSecond)) return hasNone(iFirst) && hasNone(iSecond);
+  constexpr int steps = 6;
+  const BRepAdaptor_Curve first(iFirst), second(iSecond);
+  const auto at = [](const BRepAdaptor_Curve& iCurve, int iStep) {
+    return iCurve.Value(iCurve.FirstParameter() + (iCurve.LastParameter() - iCurve.FirstParameter()) * iStep / steps);
+  };
+  for (int step = 0; step <= steps; ++step)
+    if (at(first, step).Distance(at(second, step)) > 1e-7) return false;
+  return true;
+}
+bool AreAlike(const TopoDS_Face& iFirst, const TopoDS_Face& iSecond) {
+  const auto areEdgesAlike = [](const TopoDS_Edge& iOne, const TopoDS_Edge& iOther) { return AreAlike(iOne, iOther); };
+  return iFirst.IsSame(iSecond) || std::ranges::equal(EdgesIn(iFirst), EdgesIn(iSecond), areEdgesAlike);
+}
+bool AreAlike(const StripFaces& iFirst, const StripFaces& iSecond) {
+  const auto areTracksAlike = [](const StripTrack& iOne, const StripTrack& iOther) { return AreAlike(iOne.Edge, iOther.Edge); };
+  return iFirst.Faces.size() == iSecond.Faces.size() && std::ranges::equal(iFirst.Tracks, iSecond.Tracks, areTracksAlike) &&
+         AreAlike(iFirst.Ends[0].Edge, iSecond.Ends[0].Edge) && AreAlike(iFirst.Ends[1].Edge, iSecond.Ends[1].Edge);
+}
+
+// The cells of the other one, on the faces of this net.
+void TakeCells(const StripFaces& iOther, StripFaces& ioStrip) {
+  ioStrip.Faces = iOther.Faces;
+  for (std::size_t i = 0; i < ioStrip.Tracks.size(); ++i) ioStrip.Tracks[i].Edge = iOther.Tracks[i].Edge;
+  std::ranges::copy(iOther.Ends, ioStrip.Ends);
+}
+
+}  // namespace
+
+// To cut a strip takes longer than all else, and a solid that isn't rounded well enough is rounded again, with changes at few
+// places: each thread keeps what it has cut last.
+StripSplitting SolidRounderRun::SplitStrip(Chain& ioChain, const std::vector<TopoDS_Face>& iTools) const {
+  constexpr std::size_t mostKept = 64;
+  thread_local std::deque<CutStrip> kept;
+  const bool isAlone = std::ranges::all_of(ioChain.Tips, [](const Tip& iTip) {  // else others have its cells too
+    return iTip.End.Edge.IsNull() && iTip.End.Corners[0].IsNull() && iTip.End.Corners[1].IsNull();
+  });
+  const auto areToolsAlike = [](const TopoDS_Face& iOne, const TopoDS_Face& iOther) { return AreAlike(iOne, iOther); };
+  const auto known = std::ranges::find_if(kept, [&](const CutStrip& iCut) {
+    return isAlone && std::ranges::equal(iCut.Tools, iTools, areToolsAlike) && AreAlike(iCut.Strip, ioChain.Cells);
+  });
+  if (known != kept.end()) {
+    TakeCells(known->Strip, ioChain.Cells);
+    return known->Splitting;
+  }
+  std::optional<StripSplitting> best;
+  for (const double tolerance : {1e-5, 1e-4, 1e-6}) {
+    StripSplitting next(ioChain.Cells, iTools, tolerance * ioChain.Radius);
+    const bool isDone = next.IsDone() && IsWhollyCut(ioChain, next);
+    if (isDone || !best) best = std::move(next);
+    if (isDone) break;
+  }
+  if (isAlone) kept.push_back({ioChain.Cells, iTools, *best});
+  if (kept.size() > mostKept) kept.pop_front();
+  return *best;
+}
+
 // Whether all cuts were found: no piece lies in the open and on the same wall as well.
 bool SolidRounderRun::IsWhollyCut(const Chain& iChain, const StripSplitting& iSplitting) const {
   TopTools_MapOfShape pieces[2][2];  // of the tracks, by wall, in the open and on it
@@ -226,14 +295,7 @@ void SolidRounderRun::TrimAtOpenings(Chain& ioChain) const {
   for (const int face : faces)
     if (!walls.contains(face)) within.push_back(_Net->GetFace(face).Face);
   if (within.empty()) return;
-  std::optional<StripSplitting> best;
-  for (const double tolerance : {1e-5, 1e-4, 1e-6}) {
-    StripSplitting next(ioChain.Cells, within, tolerance * ioChain.Radius);
-    const bool isDone = next.IsDone() && IsWhollyCut(ioChain, next);
-    if (isDone || !best) best = std::move(next);
-    if (isDone) break;
-  }
-  const StripSplitting& splitting = *best;
+  const StripSplitting splitting = SplitStrip(ioChain, within);
   if (!splitting.IsDone()) return;
 
   // In the open a track has no wall.

@@ -215,6 +215,7 @@ class SolidRounderRun {
   void MakeCells(Chain& ioChain, Cluster& ioCluster) const;
   void AddCells(const StripFaces& iCells, double iRadius, Cluster& ioCluster) const;
   void TrimAtOpenings(Chain& ioChain) const;
+  StripSplitting SplitStrip(Chain& ioChain, const std::vector<TopoDS_Face>& iTools) const;
   bool IsWhollyCut(const Chain& iChain, const StripSplitting& iSplitting) const;
   std::set<int> FacesWithin(const BallStrip::Opening& iOpening) const;
   std::vector<TopoDS_Shape> SupportsAt(const Chain& iChain, int iTip) const;  // of the strip's last piece there
@@ -243,6 +244,7 @@ class SolidRounderRun {
   std::optional<Step> FindStepOf(int iChain) const;
   bool ReadStep(const int (&iChains)[2], bool iIsTurned, Step& ioStep) const;
   bool RoundSteps(const std::vector<Step>& iSteps);
+  bool ReviveSteps();
   int TipAt(const Step& iStep, int iWhich) const;  // of that chain
   BallStation StartAtStep(const Chain& iChain) const;
   BallStation StationAt(const Step& iStep, int iWhich, BallStation iGuess) const;
@@ -294,8 +296,10 @@ class SolidRounderRun {
   bool _HasVarying, _IsGainWanted;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
-  TopTools_MapOfShape _Shut;        // edges whose strips end at openings: past them they couldn't be sewn
-  TopTools_MapOfShape _TriedSteps;  // by the first edge of the convex chain
+  TopTools_MapOfShape _Shut;                         // edges whose strips end at openings: past them they couldn't be sewn
+  TopTools_MapOfShape _TriedSteps;                   // by the first edge of the convex chain
+  TopTools_MapOfShape _EdgesOfSteps, _FacesAtSteps;  // that were tried, as they were then
+  bool _AreStepsRevived = false;
   // Marks on chains, by their edges: whose strips go on farther beyond their ends, which keep to the faces beside them, and whose
   // stops aren't risky.
   TopTools_MapOfShape _Long, _Narrow, _Safe;

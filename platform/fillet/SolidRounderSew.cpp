@@ -205,7 +205,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (iClusters.size() > 1) {
     std::vector<Cluster> good, blamed;
     for (const Cluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
-    if (!blamed.empty() && !good.empty() && !iIsRest) {
+    if (!blamed.empty() && (iIsRest ? 4 * blamed.size() <= good.size() : !good.empty())) {
       Sew(good, true);
       for (const Cluster& cluster : blamed) Sew({cluster});
       return;
@@ -488,7 +488,7 @@ void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Clu
   for (TopTools_DataMapOfShapeReal::Iterator edge(_Radii); edge.More(); edge.Next())
     visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
   _Radii = radii;
-  for (TopTools_MapOfShape* const edges : {&_Refused, &_Shut}) {
+  for (TopTools_MapOfShape* const edges : {&_Refused, &_Shut, &_EdgesOfSteps}) {
     TopTools_MapOfShape images;
     for (TopTools_MapOfShape::Iterator edge(*edges); edge.More(); edge.Next())
       visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });

@@ -1,6 +1,7 @@
 #include <BRep_Builder.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
+#include <utility>
 
 #include "fillet/SolidRounderRun.h"
 
@@ -139,12 +140,33 @@ bool SolidRounderRun::RoundSteps(const std::vector<Step>& iSteps) {
     Cluster cluster;
     for (const int chain : step.Chains) {
       cluster.Chains.push_back(chain);
+      for (const int edge : _Chains[chain].Of.Edges) {
+        _EdgesOfSteps.Add(_Net->GetEdge(edge));
+        for (const int border : _Net->BordersOf(edge)) _FacesAtSteps.Add(_Net->GetFace(_Net->GetBorder(border).Face).Face);
+      }
       for (Tip& tip : _Chains[chain].Tips) tip.How = Finish::Step;
     }
     if (Attempt([&] { return MakeStep(step, cluster); })) ready.push_back(std::move(cluster));
   }
   Sew(ready);
   return isAnyNew;
+}
+
+// Steps whose floor was too narrow may go on over the fillets that were made beside them since. False when there is nothing new.
+bool SolidRounderRun::ReviveSteps() {
+  if (std::exchange(_AreStepsRevived, true)) return false;
+  const auto hasNewFace = [&](const TopoDS_Shape& iEdge) {
+    const int edge = _Net->FindEdge(iEdge);
+    return edge >= 0 && std::ranges::any_of(_Net->BordersOf(edge), [&](int iBorder) {
+             return !_FacesAtSteps.Contains(_Net->GetFace(_Net->GetBorder(iBorder).Face).Face);
+           });
+  };
+  bool isAny = false;
+  for (TopTools_MapOfShape::Iterator edge(_EdgesOfSteps); edge.More() && !isAny; edge.Next()) isAny = hasNewFace(edge.Key());
+  if (!isAny) return false;
+  for (TopTools_MapOfShape::Iterator edge(_EdgesOfSteps); edge.More(); edge.Next()) _Refused.Remove(edge.Key());
+  _TriedSteps.Clear();
+  return true;
 }
 
 // The ball of one chain where the step has become high enough.
