@@ -87,11 +87,11 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iBorder.Shape, from, to);
   std::vector<double> cuts;
   const gp_Pnt first = curve->Value(from), last = curve->Value(to);
-  const auto add = [&](double iParam) {
+  const auto add = [&](double iParam, double iReach) {
     const gp_Pnt point = curve->Value(iParam);
-    const auto isNear = [&](const gp_Pnt& iOther, double iReach) { return point.Distance(iOther) < 2 * iReach; };
-    if (iParam <= from || iParam >= to || isNear(first, ReachOf(TopExp::FirstVertex(iBorder.Shape))) ||
-        isNear(last, ReachOf(TopExp::LastVertex(iBorder.Shape))))
+    const auto isNear = [&](const gp_Pnt& iOther, double iAway) { return point.Distance(iOther) < 2 * iAway; };
+    if (iParam <= from || iParam >= to || isNear(first, std::max(iReach, ReachOf(TopExp::FirstVertex(iBorder.Shape)))) ||
+        isNear(last, std::max(iReach, ReachOf(TopExp::LastVertex(iBorder.Shape)))))
       return;
     if (std::ranges::none_of(cuts, [&](double iCut) { return isNear(curve->Value(iCut), _Tolerance); })) cuts.push_back(iParam);
   };
@@ -100,7 +100,7 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   const auto runsAlong = [&](const TargetEdge& iEdge, double iParam) {
     const auto isNear = [&](double iOther) {
       double foot = 0;
-      return FootOn(iEdge, curve->Value(iOther), foot) < _Tolerance;
+      return FootOn(iEdge, curve->Value(iOther), foot) < ReachOf(iEdge);
     };
     const double step = 50 * _Tolerance / std::max(curve->DN(iParam, 1).Magnitude(), 1e-12);
     if (isNear(std::max(from, iParam - step)) && isNear(std::min(to, iParam + step))) return true;
@@ -114,7 +114,7 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
   for (const int vertex : _VertexBoxes.FindMeeting(round)) {
     const gp_Pnt point = PointOf(_VertexMap(vertex + 1));
     double param = 0;
-    if (MayMeet(parts, point) && FootOn(curve, from, to, point, param) <= _Tolerance) add(param);
+    if (MayMeet(parts, point) && FootOn(curve, from, to, point, param) <= _Tolerance) add(param, _Tolerance);
   }
   for (const int near : _NearEdgeBoxes.FindMeeting(round)) {
     TargetEdge& edge = _Edges[_NearEdges[near]];
@@ -124,9 +124,10 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
     crossing.Perform();
     if (!crossing.IsDone()) continue;
     for (const IntTools_CommonPrt& part : crossing.CommonParts())
-      if (part.Type() == TopAbs_VERTEX && !runsAlong(edge, part.VertexParameter1())) add(part.VertexParameter1());
+      if (part.Type() == TopAbs_VERTEX && !runsAlong(edge, part.VertexParameter1()))
+        add(part.VertexParameter1(), ReachOf(edge));
   }
-  for (const double param : FindCutsBeyond(iBorder, box, parts)) add(param);
+  for (const double param : FindCutsBeyond(iBorder, box, parts)) add(param, _Tolerance);
   std::ranges::sort(cuts);
   return cuts;
 }
@@ -308,7 +309,9 @@ void TrimSewRun::PlaceEnds() {
       _Exchanged.Bind(end, exchanged);
       continue;
     }
+    box.Enlarge(edgeReach * _Tolerance);
     const auto isOut = [&](const Bnd_Box& iPart) { return iPart.IsOut(box); };
+    nearest = 1e300;
     int cut = -1;
     double at = 0;
     for (const int near : _NearEdgeBoxes.FindMeeting(FromEngine(box))) {
@@ -316,7 +319,7 @@ void TrimSewRun::PlaceEnds() {
       if (std::ranges::all_of(BoxesOf(_Edges[edge]), isOut)) continue;
       double param = 0;
       const double distance = FootOn(_Edges[edge], point, param);
-      if (distance > nearest) continue;
+      if (distance > std::min(nearest, std::max(reach, ReachOf(_Edges[edge])))) continue;
       nearest = distance;
       cut = edge;
       at = param;

@@ -1,7 +1,10 @@
 #include <BOPAlgo_BuilderFace.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
 #include <BRepTools.hxx>
+#include <Geom2dConvert.hxx>
+#include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Line.hxx>
+#include <Geom2d_TrimmedCurve.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_ElementarySurface.hxx>
@@ -179,6 +182,39 @@ void TrimSewRun::AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain
   }
 }
 
+// Edges that lie roughly on their faces may have another end there than in space: the border's curve goes on to that one, or the
+// face had a gap along which areas and volumes go wrong.
+void TrimSewRun::CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain) {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iPlain);
+  for (const int b : iFace.Borders) {
+    const Border& border = _Borders[b];
+    if (border.Owner.IsNull()) continue;
+    double from = 0, to = 0;
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(border.Shape, iPlain, from, to);
+    Handle(Geom2d_BSplineCurve) moved;
+    for (const bool isEnd : {false, true}) {
+      const TopoDS_Vertex vertex = isEnd ? TopExp::LastVertex(border.Shape) : TopExp::FirstVertex(border.Shape);
+      const TopoDS_Edge next = FindNeighbour(border, vertex);
+      if (next.IsNull()) continue;
+      double low = 0, high = 0;
+      const Handle(Geom2d_Curve) other = BRep_Tool::CurveOnSurface(next, iPlain, low, high);
+      if (other.IsNull()) continue;
+      const gp_Pnt2d target = other->Value(TopExp::FirstVertex(next).IsSame(vertex) ? low : high);
+      const gp_Pnt2d place = trace->Value(isEnd ? to : from);
+      const double gap = surface->Value(place.X(), place.Y()).Distance(surface->Value(target.X(), target.Y()));
+      if (gap < pointGap || gap > edgeReach * _Tolerance) continue;
+      if (moved.IsNull())
+        moved = Geom2dConvert::CurveToBSplineCurve(new Geom2d_TrimmedCurve(trace, from, to), Convert_QuasiAngular);
+      moved->SetPole(isEnd ? moved->NbPoles() : 1, target);
+    }
+    if (moved.IsNull()) continue;
+    _Builder.UpdateEdge(border.Shape, moved, iPlain, BRep_Tool::Tolerance(border.Shape));
+    _Builder.Range(border.Shape, iPlain, from, to);
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(border.Shape, from, to);
+    _Builder.UpdateEdge(border.Shape, 1.2 * GapBetween(surface, moved, curve, from, to));
+  }
+}
+
 std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   if (const TopoDS_Face renewed = Renew(iFace); !renewed.IsNull()) return {renewed};
   const TopoDS_Face plain = TopoDS::Face(iFace.Shape.Oriented(TopAbs_FORWARD));
@@ -196,6 +232,7 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
     add(_Borders[b].Shape, -_Borders[b].Sign);
   }
   AlignBorders(iFace, plain);
+  CloseCorners(iFace, plain);
   for (const Use& use : iFace.Beside)
     if (_Pieces[use.Place].Lot == Fate::Kept) add(_Pieces[use.Place].Shape, use.Sign);
   if (const TopoDS_Face face = Reborder(iFace, edges); !face.IsNull()) return {face};

@@ -29,7 +29,7 @@ class TrimSewRun {
   bool IsTurned() const { return _IsTurned; }  // after a failure: the tool looks the wrong way
 
  private:
-  static constexpr double cornerReach = 20;  // tolerances
+  static constexpr double cornerReach = 20, edgeReach = 10;  // tolerances
   enum class Fate { Open, Gone, Kept };
   struct Piece {  // of an edge of the target, between two vertices
     TopoDS_Edge Shape;
@@ -152,6 +152,7 @@ class TrimSewRun {
   void PullBorder();
   TopoDS_Edge FindNeighbour(const Border& iBorder, const TopoDS_Vertex& iVertex) const;
   void PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge);
+  void CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain);
   void AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain);
   std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);
   void RefuseOpenBorders(const TargetFace& iFace);
@@ -179,6 +180,10 @@ class TrimSewRun {
   }
   // How far a vertex of the border may lie off the target.
   double ReachOf(const TopoDS_Shape& iVertex) const { return _Corners.Contains(iVertex) ? cornerReach * _Tolerance : _Tolerance; }
+  // How far the border may lie off an edge that it meets: where that is a rough one, as far as it may lie off its own faces.
+  double ReachOf(const TargetEdge& iEdge) const {
+    return std::clamp(BRep_Tool::Tolerance(iEdge.Shape), _Tolerance, edgeReach * _Tolerance);
+  }
   TopoDS_Edge PartOf(const TopoDS_Edge& iEdge, double iFrom, double iTo, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd);
   void Cover(const TopoDS_Vertex& iVertex, const gp_Pnt& iPoint);
   void Refuse(const char* iReason, const TopoDS_Shape& iCell);

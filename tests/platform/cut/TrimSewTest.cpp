@@ -249,6 +249,26 @@ TEST(TrimAndSew, SewnFacesDontTurnTheTool) {
   }
 }
 
+// An edge may lie off its own faces by its tolerance, and a border that meets these lies off the edge then.
+TEST(TrimAndSew, MeetsRoughEdges) {
+  const TopoDS_Shape chamfer = MakeSkin({{8, 0, 10}, {10, 0, 8}, {10, 10, 8}, {8, 10, 10}}),
+                     box = MakeBox({0, 0, 0}, {10, 10, 10});
+  const BRep_Builder builder;
+  for (TopExp_Explorer part(box, TopAbs_EDGE); part.More(); part.Next()) {
+    const TopoDS_Edge edge = TopoDS::Edge(part.Current().Oriented(TopAbs_FORWARD));
+    double from = 0, to = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+    if (curve->Value((from + to) / 2).Y() > 1e-9) continue;  // moved already, or elsewhere
+    builder.UpdateEdge(edge, Handle(Geom_Curve)::DownCast(curve->Translated(gp_Vec(0, 0.005, 0))), 0.006);
+    for (const TopoDS_Vertex& corner : {TopExp::FirstVertex(edge), TopExp::LastVertex(edge)}) builder.UpdateVertex(corner, 0.006);
+  }
+  const TrimSewResult result = TrimAndSew(box, chamfer, tolerance);
+  EXPECT_EQ(result.Reason, "");
+  ASSERT_FALSE(result.Shape.IsNull());
+  EXPECT_TRUE(IsValid(result.Shape));
+  EXPECT_NEAR(VolumeOf(result.Shape), 980, 0.005 * 2 * 2);
+}
+
 TEST(TrimAndSew, GivenVerticesMayMissTheSolid) {
   const TopoDS_Shape chamfer = MakeSkin({{8, 0.006, 10}, {10, 0.006, 8}, {10, 10, 8}, {8, 10, 10}});
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {10, 10, 10});
