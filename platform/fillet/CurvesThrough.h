@@ -55,16 +55,16 @@ bool InterpolateSpline(const Geom_BSplineCurve& iSpline, const PlaceAt& iPlaceAt
   return problem == 0;
 }
 
-// A spline along the places that a function tells, as near to them as 256 spans allow.
+// A spline along the places that a function tells, as near to them as the spans allow.
 struct FittedSpline {
   Handle(Geom_BSplineCurve) Curve;
   double Gap = 1e300;
 };
 template <class PlaceAt>
-FittedSpline FitSpline(const PlaceAt& iPlaceAt, double iFirst, double iLast) {
+FittedSpline FitSpline(const PlaceAt& iPlaceAt, double iFirst, double iLast, int iMostSpans = 256) {
   constexpr int degree = 7;  // a high one needs few spans, which the engine is quick with
   FittedSpline fitted;
-  for (int spans = 4; spans <= 256 && fitted.Gap > 2e-8; spans *= 2) {
+  for (int spans = 4; spans <= iMostSpans && fitted.Gap > 2e-8; spans *= 2) {
     TColStd_Array1OfReal knots(1, spans + 1);
     TColStd_Array1OfInteger multiplicities(1, spans + 1);
     multiplicities.Init(1);

@@ -33,6 +33,7 @@ namespace {
 
 constexpr double Sliver = 1e-3;  // of the walls' area
 constexpr double Beside = 0.1;   // of a cell's border
+constexpr double Thin = 1e-5;    // a cell that is nothing but gaps between skins
 
 double LengthOf(const TopoDS_Shape& iEdge) {
   GProp_GProps properties;
@@ -61,9 +62,13 @@ bool IsNear(const TopoDS_Shape& iCell, const TopTools_MapOfShape& iFaces, double
   TopExp::MapShapes(iCell, TopAbs_VERTEX, vertices);
   TopoDS_Compound near;
   BRep_Builder().MakeCompound(near);
+  double area = 0;
   VisitBorder(iCell, [&](const TopoDS_Shape& iFace) {
-    if (iFaces.Contains(iFace)) BRep_Builder().Add(near, iFace);
+    if (!iFaces.Contains(iFace)) return;
+    BRep_Builder().Add(near, iFace);
+    area += AreaOf(iFace);
   });
+  if (VolumeInside(iCell) > iReach * area) return false;  // round cells may have no vertex that tells
   for (int k = 1; k <= vertices.Extent(); ++k)
     if (const BRepExtrema_DistShapeShape distance(vertices(k), near); distance.IsDone() && distance.Value() > iReach)
       return false;
@@ -194,7 +199,7 @@ TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const
       continue;
     }
     if (!IsNear(cell.Current(), strips, iReach)) throw DraftFailure{"a draft would take away more than a wall", cell.Current()};
-    isAnyGone = true;
+    isAnyGone = isAnyGone || VolumeInside(cell.Current()) > Thin * AreaOf(cell.Current());
   }
   return isAnyGone && !kept.empty() ? MakeSolid(kept) : TopoDS_Shape();
 }

@@ -150,7 +150,8 @@ DraftSide DraftSkins::EndLeaning(const RimEdge& iRim, const DraftStrip& iStrip, 
   gp_Vec across = (_Way.Pull ^ iStrip.Normal[iEnd]).Normalized();
   if (across * outwards < 0) across.Reverse();
   const gp_Vec normal = across * (_Way.IsAdding() ? _Way.Cosine : -_Way.Cosine) + _Way.Pull * _Way.Sine;
-  return EndAtPlane(iRim, iStrip, iEnd, normal, {iRim.Wall, {}, {}, false, true});
+  constexpr double slope = 0.15;  // nearly level, as the wall may be undercut
+  return EndAtPlane(iRim, iStrip, iEnd, normal, {iRim.Wall, {}, {}, false, true, slope});
 }
 
 DraftSide DraftSkins::EndAtPlane(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, const gp_Vec& iNormal,
@@ -189,7 +190,8 @@ DraftSide DraftSkins::EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbo
     // The wall curves away from its tangent: the cap reaches beyond it.
     const gp_Vec& normal = iNeighbour.Border.Normal;
     const gp_Vec outwards = iStrip.Normal[iEnd] - normal * (iStrip.Normal[iEnd] * normal);
-    old.Way = (_Way.IsAdding() ? iWay - outwards : iWay + outwards).Normalized();
+    const double slope = iNeighbour.CapSlope;
+    old.Way = (_Way.IsAdding() ? iWay * slope - outwards : iWay * slope + outwards).Normalized();
   }
   DraftSide oldSide = old.MakeSide(_Way, depth);
   if (!IsPlane(surface)) {

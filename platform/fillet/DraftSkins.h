@@ -59,6 +59,7 @@ class DraftSkins {
     WallBorder Border;
     bool IsStraight;  // the edge
     bool IsSmooth;
+    double CapSlope = 1;  // of a cap that reaches beyond the wall, against the level
   };
   struct Outline {  // the sides of a strip, each from the top down
     std::vector<DraftSide> From, To;

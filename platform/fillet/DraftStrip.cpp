@@ -70,7 +70,17 @@ std::optional<WallBorder> BorderAt(const TopoDS_Edge& iEdge, const TopoDS_Face& 
   BRepAdaptor_Surface(iFace, false).D1(border.Params.X(), border.Params.Y(), point, u, v);
   border.Normal = u ^ v;
   const double area = border.Normal.Magnitude();
-  if (!(area > 1e-9 * u.Magnitude() * v.Magnitude()) || area < 1e-14) return {};
+  if (!(area > 1e-9 * u.Magnitude() * v.Magnitude()) || area < 1e-14) {
+    if (iRatio > 0 && iRatio < 1) return {};
+    // At the tip of a cone the edge tells how the face lies, a little further on.
+    constexpr double beside = 1e-3;
+    std::optional<WallBorder> next = BorderAt(iEdge, iFace, iRatio > 0 ? 1 - beside : beside);
+    if (next) {
+      next->Point = border.Point;
+      next->Params = border.Params;
+    }
+    return next;
+  }
   border.Normal /= iFace.Orientation() == TopAbs_REVERSED ? -area : area;
   border.Inward = border.Normal ^ border.Tangent;
   return border;

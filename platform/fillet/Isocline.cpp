@@ -7,7 +7,6 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepTools.hxx>
-#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
 #include <TopExp.hxx>
@@ -228,10 +227,18 @@ class IsoclineMarch {
       }
       return PointAt(Settle(place, -1));
     };
-    const FittedSpline fitted = FitSpline(placeAt, 0, last);
-    const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(fitted.Curve);
-    BRep_Builder().UpdateEdge(edge, std::max(1e-7, 1.1 * fitted.Gap));
-    ioEdges.push_back(edge);
+    const FittedSpline fitted = FitSpline(placeAt, 0, last, 64);
+    if (fitted.Gap < 1e-7) return ioEdges.push_back(BRepBuilderAPI_MakeEdge(fitted.Curve));
+    // The surface has sharper turns than a smooth curve can follow as a whole.
+    const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
+    const Handle(TColStd_HArray1OfReal) params = new TColStd_HArray1OfReal(1, count);
+    for (int k = 0; k < count; ++k) {
+      points->SetValue(k + 1, PointAt(iLine[iIsRing && k + 1 == count ? 0 : k]));
+      params->SetValue(k + 1, lengths[k]);
+    }
+    GeomAPI_Interpolate through(points, params, false, 1e-10);
+    through.Perform();
+    if (through.IsDone()) ioEdges.push_back(BRepBuilderAPI_MakeEdge(through.Curve()));
   }
 
   const BRepAdaptor_Surface& _Face;

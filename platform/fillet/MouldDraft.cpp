@@ -186,7 +186,7 @@ class FeatureStrips {
           foot = std::max(foot, _Way.SpanOf(TopoDS::Edge(edge.Current())).High);
     for (const RimEdge& edge : rim) top = std::min(top, _Way.SpanOf(edge.Edge).Low);
     const auto isDrafted = [this](const TopoDS_Shape& iFace) { return _AllWalls.Contains(iFace) && !_Left.Contains(iFace); };
-    for (const RimChain& chain : ChainRim(rim)) {
+    for (const RimChain& chain : BreakChains(ChainRim(rim))) {
       DraftSkins skins(_Way, _Owners, isDrafted, foot + _Reach.Overrun * (foot - top));
       if (_Reach.HasLeaningEnds) skins.SetLeaningEnds();
       try {
@@ -210,6 +210,25 @@ class FeatureStrips {
     return true;
   }
 
+  // Where strips can't meet.
+  std::vector<RimChain> BreakChains(const std::vector<RimChain>& iChains) const {
+    if (_Breaks.IsEmpty()) return iChains;
+    std::vector<RimChain> parts;
+    for (RimChain chain : iChains) {
+      const auto isBreak = [this](const RimEdge& iRim) { return _Breaks.Contains(TopExp::FirstVertex(iRim.Edge, true)); };
+      if (const auto first = std::ranges::find_if(chain.Edges, isBreak); chain.IsClosed && first != chain.Edges.end()) {
+        std::ranges::rotate(chain.Edges, first);
+        chain.IsClosed = false;
+      }
+      parts.push_back({{}, chain.IsClosed});
+      for (const RimEdge& rim : chain.Edges) {
+        if (!parts.back().Edges.empty() && isBreak(rim)) parts.emplace_back();
+        parts.back().Edges.push_back(rim);
+      }
+    }
+    return parts;
+  }
+
   // The engine takes minutes for the cuts of such skins.
   static bool IsSlow(const TopoDS_Face& iStrip) {
     constexpr int mostPoles = 120;
@@ -220,7 +239,10 @@ class FeatureStrips {
   // The walls whose strips touch the cell to blame, or all of the rim when nobody knows it. Of a rim below the wall's top, as
   // that of a hole, the edge alone: what hangs from above covers it.
   void LeaveOut(const RimChain& iChain, const TopoDS_Shape& iBlamed) {
-    if (_Reach.HasLeaningEnds && !iBlamed.IsNull() && iBlamed.ShapeType() == TopAbs_EDGE && _LeftEdges.Add(iBlamed)) return;
+    if (_Reach.HasLeaningEnds && !iBlamed.IsNull()) {
+      if (iBlamed.ShapeType() == TopAbs_EDGE && _LeftEdges.Add(iBlamed)) return;
+      if (iBlamed.ShapeType() == TopAbs_VERTEX && _Breaks.Add(iBlamed)) return;
+    }
     const auto touches = [&](const RimEdge& iRim) {
       if (iBlamed.IsNull() || iRim.Wall.IsSame(iBlamed) || iRim.Edge.IsSame(iBlamed)) return true;
       if (iBlamed.ShapeType() == TopAbs_VERTEX)
@@ -256,10 +278,28 @@ class FeatureStrips {
   const TopTools_MapOfShape& _AllWalls;
   const Walls& _Walls;
   const Reach& _Reach;
-  TopTools_MapOfShape _Left, _LeftEdges;
+  TopTools_MapOfShape _Left, _LeftEdges, _Breaks;
   std::vector<Strip> _Strips;
   std::vector<DraftSkins::Cap> _Caps;
   TopTools_ListOfShape _Faces;
+};
+
+// Attempts may cost much and come to nothing. Each must promise a share of the walls that is worth it. With every failure that
+// grows, the quicker the more faces the solid has, as so does the time.
+class Endurance {
+ public:
+  explicit Endurance(const TopoDS_Shape& iSolid, int iFailures = 0) {
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
+    _Growth = 2 + std::pow(faces.Extent() / 50., 2);
+    _Wanted *= std::pow(_Growth, iFailures);
+  }
+  bool Allows(double iShare) const { return iShare >= _Wanted; }
+  void Note(bool iHasWorked) { _Wanted = iHasWorked ? std::max(Least, _Wanted / _Growth) : _Wanted * _Growth; }
+
+ private:
+  static constexpr double Least = 0.005;
+  double _Growth, _Wanted = Least;
 };
 
 // How far walls move at most.
@@ -284,7 +324,11 @@ double FindReach(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) 
 class MouldDrafter {
  public:
   MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin)
-      : _Request(iRequest), _Skin(ioSkin), _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding), _Shape(iSolid) {
+      : _Request(iRequest),
+        _Skin(ioSkin),
+        _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding),
+        _Shape(iSolid),
+        _Endurance(iSolid) {
     for (const TopoDS_Face& face : iRequest.Kept) _Kept.Add(face);
     if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
   }
@@ -304,19 +348,18 @@ class MouldDrafter {
   }
   // Whether walls stand that nothing covers.
   bool HasRest() const {
-    constexpr double little = 0.01;
     double open = 0, leaning = 0;
     for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) leaning += AreaOf(face.Value());
     FacesAlong solid(_Shape, _Request.Pull);
-    for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More() && open <= little * leaning; face.Next()) {
+    for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next()) {
       if (_Leaning.Contains(face.Current()) || _Kept.Contains(face.Current())) continue;
       open += MeasureOpen(TopoDS::Face(face.Current()), solid);
     }
-    return open > little * leaning;
+    return open > 0 && Endurance(_Shape, 1).Allows(open / (open + leaning));
   }
 
-  void HangStrips(std::size_t iMostFailures) {
-    _FailuresLeft = iMostFailures;
+  void HangStrips() {
+    _Endurance = Endurance(_Shape, 2);  // strips for many walls take longer than to turn one
     std::vector<Walls> features = Connect(_Walls);
     std::erase_if(features, [this](const Walls& iFeature) {
       TopTools_MapOfShape pieces = PiecesOf(iFeature);
@@ -331,10 +374,10 @@ class MouldDrafter {
     for (const Walls& feature : features) DraftTogether(Connect(feature, true), Reaches[0], true);
   }
   // As far as rims allow, with steps beside what stays.
-  void HangPartialStrips(std::size_t iMostFailures) {
-    constexpr Reach reach{0.4, 0, true};
-    _FailuresLeft = iMostFailures;
+  void HangPartialStrips() {
+    _Endurance = Endurance(_Shape, 2);
     CutSteepRims();
+    constexpr Reach reach{0.4, 0, true};
     DraftTogether(Connect(_Walls), reach, false);
   }
 
@@ -348,20 +391,24 @@ class MouldDrafter {
   }
   bool IsUntouched() const { return _Leaning.IsEmpty(); }
   // Planes that still stand are turned as a whole, the largest first.
-  void TurnWalls(int iMostFailures) {
-    int failuresLeft = iMostFailures;
+  void TurnWalls() {
     const std::vector<Wall> walls = FindPlanesToTurn();
+    const double area = GetWallArea();
+    _Endurance = Endurance(_Shape);
     _SinceTurns.Clear();
-    for (const Wall& wall : walls)
+    for (const Wall& wall : walls) {
+      if (!_Endurance.Allows(wall.Area / area)) return;
       for (const TopoDS_Face& face : FindPieces(wall.Face)) {
-        if (!_AllWalls.Contains(face) || !_Tried.Add(face)) continue;  // gone with another one, or in vain before
+        if (!_AllWalls.Contains(face) || !_Endurance.Allows(AreaOf(face) / area)) continue;  // gone with another one
+        if (!_Tried.Add(face)) continue;                                                     // in vain before
         bool hasTurned = false;
         try {
           hasTurned = Turn(face);
         } catch (const Standard_Failure&) {
         }
-        if (!hasTurned && --failuresLeft == 0) return;  // on large solids each takes seconds
+        _Endurance.Note(hasTurned);
       }
+    }
   }
 
   MouldDraft GetDraft() const {
@@ -453,20 +500,37 @@ class MouldDrafter {
         faces.push_back(TopoDS::Face(face.Current()));
     Take(CutAtIsoclines(_Shape, faces, _Way.Pull, iAngle));
   }
-  // Whether a face leans over a limit in part only, and too little where nothing covers it.
+  // Whether a face leans over a limit in part only, and nothing covers it at the limit or where it leans too little.
   bool HasOpenStrip(const TopoDS_Face& iFace, double iLimit, FacesAlong& ioSolid) const {
+    const auto isOpen = [&](const WallBorder& iBorder) {
+      return !ioSolid.Meet(iBorder.Point.Translated((iBorder.Inward + iBorder.Normal + _Way.Pull) * Apart), 0, Far);
+    };
     double least = 1, most = -1;
-    bool isOpen = false;
-    for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
-      for (const double ratio : {0.01, 0.25, 0.5, 0.75, 0.99})
-        if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), iFace, ratio)) {
-          const double rise = border->Normal * _Way.Pull;
-          least = std::min(least, rise);
-          most = std::max(most, rise);
-          const gp_Pnt inside = border->Point.Translated(border->Inward * Apart + (border->Normal + _Way.Pull) * Apart);
-          if (rise < _Way.Sine && !isOpen) isOpen = !ioSolid.Meet(inside, 0, Far);
+    bool isAnyOpen = false;
+    for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+      double before = 0, last = 0;  // above the limit
+      for (const double ratio : {0.01, 0.25, 0.5, 0.75, 0.99}) {
+        const auto border = BorderAt(edge, iFace, ratio);
+        if (!border) continue;
+        const double rise = border->Normal * _Way.Pull;
+        least = std::min(least, rise);
+        most = std::max(most, rise);
+        isAnyOpen = isAnyOpen || (rise < _Way.Sine && isOpen(*border));
+        if (before * (rise - iLimit) < 0 && !isAnyOpen) {
+          double low = last, high = ratio;
+          std::optional<WallBorder> there = border;
+          for (int halving = 0; halving < 20 && there; ++halving) {
+            there = BorderAt(edge, iFace, (low + high) / 2);
+            if (there) ((there->Normal * _Way.Pull - iLimit) * before > 0 ? low : high) = (low + high) / 2;
+          }
+          isAnyOpen = there && isOpen(*there);
         }
-    return isOpen && least < iLimit - LeastRise && most > iLimit + LeastRise;
+        before = rise - iLimit;
+        last = ratio;
+      }
+    }
+    return isAnyOpen && least < iLimit - LeastRise && most > iLimit + LeastRise;
   }
   void Take(const IsoclineCut& iCut) {
     _Shape = iCut.Shape;
@@ -740,13 +804,11 @@ class MouldDrafter {
   };
   // Planes that still stand, with nothing over them, the largest first.
   std::vector<Wall> FindPlanesToTurn() const {
-    constexpr double least = 0.005;  // of the walls' area
     std::vector<Wall> walls;
-    const double area = GetWallArea();
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
-      if (!_AllWalls.Contains(face) || !IsSteepPlane(face) || AreaOf(face) < least * area) continue;
+      if (!_AllWalls.Contains(face) || !IsSteepPlane(face)) continue;
       if (!AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
             return solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
           }))
@@ -834,10 +896,16 @@ class MouldDrafter {
 
   // By halves where that fails, or where nothing comes of it if that is insisted on.
   void DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach, bool iInsists) {
-    if (iFeatures.empty() || _FailuresLeft == 0) return;
+    double area = 0;
+    for (const Walls& feature : iFeatures) {
+      const TopTools_MapOfShape pieces = PiecesOf(feature);
+      for (TopTools_MapOfShape::Iterator piece(pieces); piece.More(); piece.Next()) area += AreaOf(piece.Value());
+    }
+    if (area == 0 || !_Endurance.Allows(area / GetWallArea())) return;
     const std::size_t open = _Open.size();
-    if (Draft(iFeatures, iReach) && !(iInsists && _Open.size() - open == iFeatures.size())) return;
-    --_FailuresLeft;
+    const bool hasWorked = Draft(iFeatures, iReach) && !(iInsists && _Open.size() - open == iFeatures.size());
+    _Endurance.Note(hasWorked);
+    if (hasWorked) return;
     const std::vector<Walls> parts = iFeatures.size() > 1 ? iFeatures : Connect(iFeatures[0], true);
     if (parts.size() == 1) return;
     const auto middle = parts.begin() + static_cast<std::ptrdiff_t>(parts.size() / 2);
@@ -995,8 +1063,15 @@ class MouldDrafter {
   TopTools_MapOfShape _Settled;  // walls that stay, as nothing can be done alone either
   Walls _Walls;                  // as they were after the imprint
   std::vector<Walls> _Open;
-  std::size_t _FailuresLeft = 0;  // on large solids each takes seconds
+  Endurance _Endurance;
 };
+
+double AreaOfLeaning(const MouldDraft& iDraft) {
+  double area = 0;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator wall(iDraft.Leaning); wall.More(); wall.Next())
+    for (const TopoDS_Shape& face : wall.Value()) area += AreaOf(face);
+  return area;
+}
 
 }  // namespace
 
@@ -1004,13 +1079,9 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   MouldSkin skin(iSolid, iRequest);
   MouldDrafter walls(iSolid, iRequest, skin);
   walls.LeanWalls();
-  TopTools_IndexedMapOfShape faces;
-  TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
-  constexpr int many = 250, some = 100;
-  const bool isLarge = faces.Extent() > some;  // each cut takes a second or more
   // Walls that are covered in part may still get strips.
-  const bool isUntouched = !iRequest.Parting.IsNull() && !isLarge && walls.IsUntouched();
-  if ((!isUntouched && !walls.HasRest()) || (faces.Extent() > many && !walls.GetDraft().Shape.IsNull())) return walls.GetDraft();
+  const bool isUntouched = !iRequest.Parting.IsNull() && walls.IsUntouched();
+  if (!isUntouched && !walls.HasRest()) return walls.GetDraft();
   walls.FindRest();
 
   struct Result {
@@ -1020,10 +1091,11 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   const auto draftRest = [&](bool iIsStrict) {
     MouldDrafter drafter = walls;
     if (iIsStrict) drafter.SetStrict();
-    drafter.TurnWalls(isLarge ? 1 : 5);
-    if (!isLarge && (drafter.HasRest() || (isUntouched && drafter.IsUntouched()))) drafter.HangStrips(4);
-    if (drafter.FillUndercuts()) drafter.HangStrips(1);
-    if (drafter.IsUntouched()) drafter.HangPartialStrips(4);
+    drafter.TurnWalls();
+    if (drafter.HasRest() || (isUntouched && drafter.IsUntouched())) drafter.HangStrips();
+    if (drafter.FillUndercuts()) drafter.HangStrips();
+    if (!iRequest.Parting.IsNull() && drafter.IsUntouched()) drafter.HangPartialStrips();
+    if (drafter.FillUndercuts()) drafter.HangPartialStrips();
     Result result{drafter.GetDraft()};
     if (result.Draft.Shape.IsNull()) return result;
     double area = 0;
@@ -1032,13 +1104,14 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     return result;
   };
   Result result = draftRest(false);
-  if (result.Wrong > 0 && !result.Draft.Shape.IsNull() && !isLarge)
+  const double before = AreaOfLeaning(walls.GetDraft()), after = AreaOfLeaning(result.Draft);
+  if (result.Wrong > 0 && after > 0 && Endurance(iSolid, 2).Allows((after - before) / after))
     if (const Result strict = draftRest(true); strict.Wrong < result.Wrong) result = strict;
   if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
-  const MouldDraft before = walls.GetDraft();
-  return before.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : before;
+  const MouldDraft sound = walls.GetDraft();
+  return sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : sound;
 }
 
 namespace {

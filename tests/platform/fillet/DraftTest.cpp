@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
@@ -11,6 +12,7 @@
 #include <BRep_Tool.hxx>
 #include <ShapeCustom.hxx>
 #include <ShapeCustom_RestrictionParameters.hxx>
+#include <Bnd_Box.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -254,19 +256,39 @@ TEST(Isoclines, DivideTiltedRings) {
   EXPECT_GT(pieces, int(faces.size()));
 }
 
-// Their rims arch over the parting, and end on it where they begin to lean by themselves.
+// Its rims arch over the parting.
 TEST(MouldDraft, TiltedRingsLean) {
   const TopoDS_Shape ring = Divide(MakeTiltedRing());
   const gp_Dir pull = gp::DY();
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
-  for (const bool isAdding : {true, false}) {
-    const MouldDraft drafted = DraftForMould(ring, {pull, Angle, isAdding, parting});
-    ASSERT_FALSE(drafted.Shape.IsNull()) << isAdding;
-    EXPECT_TRUE(IsValid(drafted.Shape));
-    EXPECT_GT((VolumeOf(drafted.Shape) - VolumeOf(ring)) * (isAdding ? 1 : -1), 0.01);
-    for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More() && isAdding; face.Next())
-      EXPECT_FALSE(AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-        return iPoint.Y() > 1e-3 && iNormal * gp_Vec(pull) < std::sin(Angle) - LeastRise;
-      }));
+  const MouldDraft drafted = DraftForMould(ring, {pull, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_GT(VolumeOf(drafted.Shape), VolumeOf(ring) + 0.1);
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    EXPECT_FALSE(AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return iPoint.Y() > 1e-3 && iNormal * gp_Vec(pull) < std::sin(Angle) - LeastRise;
+    }));
+}
+
+// Whose rims end on the parting, run through the tips of cones, or border on what looks down.
+TEST(MouldDraft, SolidsInAnyPlaceLean) {
+  struct Case {
+    unsigned Seed;
+    gp_Dir Pull;
+    bool IsAdding;
+  };
+  for (const auto& [seed, pull, isAdding] :
+       {Case{62001, Up, true}, Case{62001, gp::DY(), false}, Case{61037, gp::DX(), false}, Case{62049, Up, false}}) {
+    const TopoDS_Shape solid = Divide(TopExp_Explorer(MakeRandomSolid(seed), TopAbs_SOLID).Current());
+    Bnd_Box box;
+    BRepBndLib::Add(solid, box, false);
+    const gp_Pln middle(gp_Pnt((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2), pull);
+    const TopoDS_Face parting = BRepBuilderAPI_MakeFace(middle, -100, 100, -100, 100);
+    const MouldDraft drafted = DraftForMould(solid, {pull, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << seed;
+    EXPECT_TRUE(IsValid(drafted.Shape)) << seed;
+    EXPECT_GT((VolumeOf(drafted.Shape) - VolumeOf(solid)) * (isAdding ? 1 : -1), 1e-3) << seed;
+    EXPECT_FALSE(drafted.Leaning.IsEmpty()) << seed;
   }
 }
