@@ -77,6 +77,7 @@ TEST_F(BossOnPlate, ClosesFromAnyStart) {
         const BallRoller roller(Net, 5, 1);
         const BallStrip strip = roller.Roll(roller.StartAtEdge(border, ratio));
         EXPECT_TRUE(strip.IsClosed) << ratio;
+        EXPECT_EQ(strip.Patches.size(), 2) << "one for each half of the wall";
         double length = 0;
         for (const BallPatch& patch : strip.Patches) length += patch.Length.back();
         EXPECT_NEAR(length, 2 * M_PI * 25, 1e-3);
