@@ -153,12 +153,20 @@ ZorAutoFilletBody::SharpEdges ZorAutoFilletBody::FindRemainingSharpEdges(const Z
   ZorRawCollint convexities;
   const int count = utilities.CountSharpEdges(iBody, &edges, &firsts, &seconds, &convexities);
 
+  // Where a skin was widened nobody may know which of its faces a face has become. All are treated unless the caller chose some.
+  const bool isAllTreated = _Tool && _Tool->GetFacesToTreat().Size() == 0 && _Tool->GetOnlyFaces().Size() == 0;
+  const auto isOfInput = [&](const ZorPersistentCell* iFace) {
+    ZorListPtrZorCell faces;
+    iFace->GetRepresentationInContainer(context, GetInputBody(false), faces);
+    return faces.Size() > 0;
+  };
   SharpEdges remaining;
   for (int i = 1; i <= count; i++) {
     const ZorPersistentCell *const first = factory->GetUniquePersistentCell(firsts[i], 0), *const second =
                                                                                                factory->GetUniquePersistentCell(
                                                                                                    seconds[i], 0);
     if (!first || !second) continue;
+    const int before = remaining.Edges.Size();
     for (int k = 1; k <= GetNumberOfAtomicOperations(); k++) {
       const ZorPersistentSkin* const skin = GetAtomicOperation(k)->GetPersistentSkin();
       ZorListPtrZorCell firstFaces, secondFaces;
@@ -175,6 +183,9 @@ ZorAutoFilletBody::SharpEdges ZorAutoFilletBody::FindRemainingSharpEdges(const Z
       }
       break;
     }
+    if (remaining.Edges.Size() > before || !isAllTreated || !isOfInput(first) || !isOfInput(second)) continue;
+    remaining.Edges.Append(edges[i]);
+    remaining.Convexities.Append(convexities[i]);
   }
   return remaining;
 }
