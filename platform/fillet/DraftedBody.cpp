@@ -3,6 +3,7 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Section.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
@@ -357,4 +358,39 @@ TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_D
       faces.Add(face.Value());
     }
   return faces;
+}
+
+JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+  JoinedPieces joined{iShape, {}};
+  BRepBuilderAPI_Copy copy(iShape, false, false);  // the class changes the edges of its input
+  TopTools_MapOfShape kept, ends;
+  for (TopTools_MapOfShape::Iterator edge(iEdges); edge.More(); edge.Next())
+    for (TopExp_Explorer end(edge.Value(), TopAbs_VERTEX); end.More(); end.Next()) ends.Add(end.Current());
+  for (TopExp_Explorer edge(iShape, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!iEdges.Contains(edge.Current())) kept.Add(copy.ModifiedShape(edge.Current()));
+  for (TopExp_Explorer vertex(iShape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    if (!ends.Contains(vertex.Current())) kept.Add(copy.ModifiedShape(vertex.Current()));
+  KeepApartWhereSeamsDiffer(copy.Shape(), kept);
+  ShapeUpgrade_UnifySameDomain join(copy.Shape(), true, true, false);
+  join.KeepShapes(kept);
+  try {
+    join.Build();
+  } catch (const Standard_Failure&) {
+    return joined;
+  }
+  if (join.Shape().ShapeType() != iShape.ShapeType() || !BRepCheck_Analyzer(join.Shape()).IsValid()) return joined;
+  joined.Shape = join.Shape();
+  const Handle(BRepTools_History) history = join.History();
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
+    TopTools_IndexedMapOfShape old;
+    TopExp::MapShapes(iShape, kind, old);
+    for (int k = 1; k <= old.Extent(); ++k) {
+      const TopoDS_Shape copied = copy.ModifiedShape(old(k));
+      TopTools_ListOfShape& images = *joined.Images.Bound(old(k), {});
+      if (history->IsRemoved(copied)) continue;
+      images = history->Modified(copied);
+      if (images.IsEmpty()) images.Append(copied);
+    }
+  }
+  return joined;
 }

@@ -14,6 +14,13 @@ void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_D
 // The faces that others have become.
 TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages);
 
+// Joins faces that lie on one surface, across some edges alone. The given shape where that fails.
+struct JoinedPieces {
+  TopoDS_Shape Shape;
+  TopTools_DataMapOfShapeListOfShape Images;  // of cells that have changed
+};
+JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges);
+
 // A solid on which one draft follows the other. Faces are always those of the solid as it came. What can't be drafted is thrown
 // as a DraftFailure.
 class DraftedBody {

@@ -62,12 +62,14 @@ class IsoclineMarch {
         Walk(-1, line);
       }
       _IsDone[seed] = 1;
-      AddEdge(line, isRing, edges);
+      if (line.size() < MostSteps) AddEdge(line, isRing, edges);  // else it goes round for ever
     }
     return edges;
   }
 
  private:
+  static constexpr std::size_t MostSteps = 4000;
+
   gp_Pnt PointAt(const gp_Pnt2d& iParams) const { return _Face.Value(iParams.X(), iParams.Y()); }
   // Above the wanted sine; 0 at poles.
   double RiseAt(const gp_Pnt2d& iParams) const {
@@ -100,8 +102,7 @@ class IsoclineMarch {
 
   // Appends the places up to the border of the parameters, or all round. True for a ring.
   bool Walk(int iSense, std::vector<gp_Pnt2d>& ioLine) {
-    constexpr int mostSteps = 4000;
-    for (int step = 0; step < mostSteps; ++step) {
+    for (std::size_t step = 0; step < MostSteps; ++step) {
       const gp_Pnt2d at = ioLine.back();
       FaceSlope slope;
       if (!SlopeAt(_Face, at, _Direction, slope) || slope.Gradient.Magnitude() < 1e-14) return false;

@@ -39,6 +39,7 @@
 #include "fillet/Isocline.h"
 #include "fillet/LeaningWalls.h"
 #include "fillet/MouldIslands.h"
+#include "fillet/MouldShadows.h"
 #include "fillet/MouldSkin.h"
 #include "fillet/TurnedWall.h"
 
@@ -321,6 +322,22 @@ double FindReach(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) 
   return margin * std::tan(iRequest.Angle) * height + Apart;
 }
 
+// A plane is made wide enough for all drafts to end on.
+TopoDS_Shape MakeWideParting(const TopoDS_Shape& iSolid, const TopoDS_Shape& iParting) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(iParting, TopAbs_FACE, faces);
+  const BRepAdaptor_Surface surface(TopoDS::Face(faces(1)), false);
+  if (faces.Extent() != 1 || surface.GetType() != GeomAbs_Plane) return iParting;
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box);
+  const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  gp_Pln plane = surface.Plane();
+  const gp_Vec normal(plane.Axis().Direction());
+  plane.SetLocation(middle.Translated(normal * (gp_Vec(middle, plane.Location()) * normal)));
+  const double reach = 3 * std::sqrt(box.SquareExtent());
+  return BRepBuilderAPI_MakeFace(plane, -reach, reach, -reach, reach).Face();
+}
+
 class MouldDrafter {
  public:
   MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin)
@@ -432,22 +449,8 @@ class MouldDrafter {
   }
 
  private:
-  // A plane is made wide enough for all drafts to end on.
   void PrepareParting() {
-    _Parting = _Request.Parting;
-    TopTools_IndexedMapOfShape faces;
-    TopExp::MapShapes(_Parting, TopAbs_FACE, faces);
-    const BRepAdaptor_Surface surface(TopoDS::Face(faces(1)), false);
-    if (faces.Extent() == 1 && surface.GetType() == GeomAbs_Plane) {
-      Bnd_Box box;
-      BRepBndLib::Add(_Shape, box);
-      const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
-      gp_Pln plane = surface.Plane();
-      const gp_Vec normal(plane.Axis().Direction());
-      plane.SetLocation(middle.Translated(normal * (gp_Vec(middle, plane.Location()) * normal)));
-      const double reach = 3 * std::sqrt(box.SquareExtent());
-      _Parting = BRepBuilderAPI_MakeFace(plane, -reach, reach, -reach, reach);
-    }
+    _Parting = MakeWideParting(_Shape, _Request.Parting);
     _AtParting->Load(_Parting, 1e-6);
   }
 
@@ -630,9 +633,23 @@ class MouldDrafter {
   void LeanPlainWalls() {
     Halves halves;
     if (_Request.IsAdding && !_Parting.IsNull()) halves = CutAtParting();
-    if (!halves.Above.IsEmpty() && !halves.Below.IsEmpty()) return LeanAbove(halves);
-    const LeaningWalls leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way);
+    LeaningWalls leaning;
+    if (halves.Above.IsEmpty() || halves.Below.IsEmpty()) {
+      leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way);
+    } else {
+      leaning = LeanAbove(halves);
+      // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay.
+      constexpr double most = 0.95;
+      if (SumAreas(leaning.Leaning) < most * SumAreas(_AllWalls) && JoinFloors(halves))
+        if (const LeaningWalls other = LeanAbove(halves); SumAreas(leaning.Leaning) < most * SumAreas(other.Leaning))
+          leaning = other;
+    }
     if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning);
+  }
+  static double SumAreas(const TopTools_MapOfShape& iFaces) {
+    double area = 0;
+    for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next()) area += AreaOf(face.Value());
+    return area;
   }
 
   struct Halves {
@@ -661,8 +678,38 @@ class MouldDrafter {
     }
     return halves;
   }
+  // False when there is nothing to join.
+  bool JoinFloors(Halves& ioHalves) const {
+    bool hasJoined = false;
+    for (TopoDS_Shape& half : ioHalves.Above)
+      if (const TopTools_MapOfShape edges = FindEdgesWithinFloor(half); !edges.IsEmpty()) {
+        const JoinedPieces whole = JoinAcross(half, edges);
+        FollowImages(ioHalves.Images, whole.Images);
+        half = whole.Shape;
+        hasJoined = true;
+      }
+    return hasJoined;
+  }
+  TopTools_MapOfShape FindEdgesWithinFloor(const TopoDS_Shape& iHalf) const {
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    TopExp::MapShapesAndAncestors(iHalf, TopAbs_EDGE, TopAbs_FACE, owners);
+    const auto isFloor = [this](const TopoDS_Shape& iFace) {
+      bool isOn = true;
+      VisitBorders(TopoDS::Face(iFace), [&](const WallBorder& iBorder) {
+        isOn = isOn && iBorder.Normal * _Way.Pull < -0.5 && std::abs(HeightOverParting(iBorder.Point)) < 1e-4;
+      });
+      return isOn;
+    };
+    TopTools_MapOfShape floor, edges;
+    for (TopExp_Explorer face(iHalf, TopAbs_FACE); face.More(); face.Next())
+      if (isFloor(face.Current())) floor.Add(face.Current());
+    for (int k = 1; k <= owners.Extent(); ++k)
+      if (std::ranges::all_of(owners(k), [&](const TopoDS_Shape& iFace) { return floor.Contains(iFace); }))
+        edges.Add(owners.FindKey(k));
+    return edges;
+  }
 
-  void LeanAbove(const Halves& iHalves) {
+  LeaningWalls LeanAbove(const Halves& iHalves) const {
     const BRep_Builder make;
     const auto gather = [&make](const TopTools_ListOfShape& iSolids) {
       TopoDS_Compound all;
@@ -672,7 +719,7 @@ class MouldDrafter {
     };
     TopTools_DataMapOfShapeListOfShape images = iHalves.Images;
     const LeaningWalls leaning = ::LeanWalls(gather(iHalves.Above), ImagesOf(_AllWalls, images), ImagesOf(_Kept, images), _Way);
-    if (leaning.Leaning.IsEmpty()) return;
+    if (leaning.Leaning.IsEmpty()) return {};
     TopTools_ListOfShape above, all;
     for (TopoDS_Iterator solid(leaning.Shape); solid.More(); solid.Next()) above.Append(solid.Value());
     BRepAlgoAPI_Fuse joining;
@@ -683,13 +730,13 @@ class MouldDrafter {
     joining.Build();
     TopTools_IndexedMapOfShape solids;
     if (joining.IsDone() && !joining.HasErrors()) TopExp::MapShapes(joining.Shape(), TopAbs_SOLID, solids);
-    if (solids.Extent() != 1 || !BRepCheck_Analyzer(solids(1)).IsValid()) return;
+    if (solids.Extent() != 1 || !BRepCheck_Analyzer(solids(1)).IsValid()) return {};
     all = above;
     for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);
     const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, gather(all), solids(1));
     FollowImages(images, leaning.Images);
     FollowImages(images, joined);
-    Follow(solids(1), images, ImagesOf(leaning.Leaning, joined));
+    return {solids(1), images, ImagesOf(leaning.Leaning, joined)};
   }
 
   static std::vector<Walls> Connect(const Walls& iWalls, bool iOnlySmoothly = false) {
@@ -1075,7 +1122,7 @@ double AreaOfLeaning(const MouldDraft& iDraft) {
 
 }  // namespace
 
-MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   MouldSkin skin(iSolid, iRequest);
   MouldDrafter walls(iSolid, iRequest, skin);
   walls.LeanWalls();
@@ -1112,6 +1159,47 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   constexpr double mostPatches = 0.002;
   const MouldDraft sound = walls.GetDraft();
   return sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : sound;
+}
+
+// With the shadows of bosses filled.
+static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  const FilledShadows filled = FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting));
+  if (filled.Shape.IsNull()) return {};
+  TopTools_MapOfShape kept;
+  for (const TopoDS_Face& face : iRequest.Kept) kept.Add(face);
+  MouldDraftRequest request = iRequest;
+  request.Kept.clear();
+  kept = ImagesOf(kept, filled.Images);
+  for (TopTools_MapOfShape::Iterator face(kept); face.More(); face.Next()) request.Kept.push_back(TopoDS::Face(face.Value()));
+  MouldDraft draft = DraftWalls(filled.Shape, request);
+  if (draft.Shape.IsNull()) return {};
+  // Back to the solid's own cells.
+  TopTools_DataMapOfShapeListOfShape images = filled.Images, leaning;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(filled.Images); old.More(); old.Next())
+    for (const TopoDS_Shape& between : old.Value())
+      if (const TopTools_ListOfShape* const walls = draft.Leaning.Seek(between)) {
+        if (!leaning.IsBound(old.Key())) leaning.Bind(old.Key(), {});
+        for (const TopoDS_Shape& wall : *walls) leaning.ChangeFind(old.Key()).Append(wall);
+      }
+  for (TopTools_DataMapOfShapeListOfShape::Iterator wall(draft.Leaning); wall.More(); wall.Next()) {
+    if (!draft.Images.IsBound(wall.Key())) draft.Images.Bind(wall.Key(), {});
+    if (!filled.Images.IsBound(wall.Key()) && !leaning.IsBound(wall.Key())) leaning.Bind(wall.Key(), wall.Value());
+  }
+  FollowImages(images, draft.Images);
+  draft.Images = images;
+  draft.Leaning = leaning;
+  if (!iRequest.IsAdding) draft = TakeFromSolid(draft, iSolid);
+  const bool isRight = !draft.Shape.IsNull() && MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid) == 0;
+  return isRight ? draft : MouldDraft();
+}
+
+MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) try {
+      if (const MouldDraft draft = DraftFilled(iSolid, iRequest); !draft.Shape.IsNull()) return draft;
+    } catch (const DraftFailure&) {
+    } catch (const Standard_Failure&) {
+    }
+  return DraftWalls(iSolid, iRequest);
 }
 
 namespace {

@@ -224,6 +224,24 @@ TEST(MouldDraft, WallsThatStayHinderNoOthers) {
   EXPECT_LT(standing, 0.1 * leaning);
 }
 
+// The wall below a boss leans when the boss goes down to the parting. To remove matter, what it covers stays.
+TEST(MouldDraft, WallsLeanUnderBosses) {
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, 0}, {20, 20, 30}), MakeBox({10, -5, 10}, {30, 5, 20})));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const auto frustum = [](double iHeight, double iTop, double iFoot) {
+    return iHeight / 3 * (iTop * iTop + iTop * iFoot + iFoot * iFoot);
+  };
+  const double added = frustum(30, 40, 40 + 60 * Lean) + (10 - 10 * Lean) * 2 * (5 * 20 + Lean * 200);
+  const double covered = 2 * Lean * (5 * 50 - Lean * 1000. / 3), boss = 10 * 2 * (5 * 10 - Lean * 150);
+  const double removed = frustum(30, 40 - 60 * Lean, 40) + covered + boss;
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_NEAR(VolumeOf(drafted.Shape), isAdding ? added : removed, 1e-3 * added) << isAdding;
+  }
+}
+
 // Lines through the tips of its countersinks spoil what they cut.
 TEST(Isoclines, LeaveSolidsSound) {
   const TopoDS_Shape part = ReadPart("part-11");
