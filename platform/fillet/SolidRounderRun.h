@@ -193,6 +193,8 @@ class SolidRounderRun {
     TopTools_DataMapOfShapeListOfShape Stops;
     std::vector<RoundedSolid::Link> Links;
     std::vector<HalfwayEnd> Halfway;
+    TopTools_MapOfShape EdgesOfSteps, FacesAtSteps;
+    bool AreStepsRevived;
   };
   Progress Remember() const;
   void GoBackTo(const Progress& iProgress);

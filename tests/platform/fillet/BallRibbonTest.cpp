@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 
@@ -18,6 +19,20 @@ static int FaceAt(const FaceNet& iNet, const gp_Pnt& iPoint) {
       return face;
   ADD_FAILURE() << "no face there";
   return 0;
+}
+
+// Seen from the far side of a pillar the farthest place looks like a foot too.
+TEST(FaceNet, FindsTheNearestFootFromAnyOther) {
+  const FaceNet net(BRepBuilderAPI_NurbsConvert(MakeCylinder({0, 0, 0}, 20, 30)).Shape(), 1e-3);
+  const int wall = FaceAt(net, {20, 0, 15});
+  for (const double angle : {0.5, 2.0, 3.5, 5.0}) {
+    const gp_Vec out(std::cos(angle), std::sin(angle), 0), up(0, 0, 15);
+    for (const double turn : {0.1, 1.5, M_PI}) {
+      const gp_Pnt2d near = net.FindFoot(wall, out.Rotated(gp::OZ(), turn) * 20 + up);
+      const gp_Pnt2d foot = net.FindFoot(wall, out * 23 + up, &near);
+      EXPECT_LT((net.Evaluate(wall, foot).Point - out * 20 - up).Magnitude(), 1e-5) << angle << " from " << turn;
+    }
+  }
 }
 
 static Ribbon MakeBetween(const FaceNet& iNet, const std::vector<gp_Pnt>& iFaces, RibbonRequest iRequest) {
