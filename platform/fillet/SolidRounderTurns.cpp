@@ -53,7 +53,7 @@ double SolidRounderRun::RoomAt(int iEdge, double iSign, double iRadius, int& oFa
     // An edge that runs aslant round a wall as round as the ball keeps that in its place too.
     constexpr double leastPart = 0.3;
     const Roundest across = FindRoundest(at, iSign);
-    if (IsFree(face) && std::abs(across.Way * along) > leastPart) room = std::min(room, 1 + iSign * iRadius * across.Curvature);
+    if (std::abs(across.Way * along) > leastPart) room = std::min(room, 1 + iSign * iRadius * across.Curvature);
     if (room >= least) continue;
     least = room;
     oFace = face;

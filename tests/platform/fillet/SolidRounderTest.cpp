@@ -357,11 +357,13 @@ TEST(SolidRounder, StopsOneStripAtALeaningEdge) {
 }
 
 // Round walls that begin on the edge of a flat one, or go on into it: strips end on the surface of the one beyond the end of the
-// other.
+// other. Where a flat one runs into a round one aslant the ball turns on the spot.
 TEST(SolidRounder, RoundsWhereRoundWallsMeetFlatOnes) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});
-  const std::pair<const char*, TopoDS_Shape> cases[] = {{"boss half on the edge", Fuse(block, MakeCylinder({30, 40, 10}, 8, 20))},
-                                                        {"lower round end", Fuse(block, MakeCylinder({60, 20, 0}, 20, 12))}};
+  const std::pair<const char*, TopoDS_Shape> cases[] = {
+      {"boss half on the edge", Fuse(block, MakeCylinder({30, 40, 10}, 8, 20))},
+      {"lower round end", Fuse(block, MakeCylinder({60, 20, 0}, 20, 12))},
+      {"rib from a boss to the end", Fuse(Fuse(block, MakeCylinder({15, 20, 10}, 6, 25)), MakeBox({15, 18, 10}, {60, 22, 30}))}};
   for (const auto& [name, solid] : cases) {
     SCOPED_TRACE(name);
     const TopoDS_Shape divided = Divide(solid);
