@@ -1,18 +1,36 @@
 #include "fillet/SolidRounder.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <TopExp.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <array>
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 #include "fillet/SolidRounderRun.h"
 
+// Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
+// at the other.
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted) {
-  return SolidRounderRun(iSolid, iEdges, iIsGainWanted).Run();
+  SolidRounderRun run(iSolid, iEdges, iIsGainWanted);
+  RoundedSolid result = run.Run();
+  constexpr std::size_t manyEdges = 200;  // take too long for that
+  if (!iIsGainWanted || !run.HasOddOnes() || iEdges.size() > manyEdges) return result;
+  const SolidRounderRun::Rest left = run.FindRest();
+  if (left.Length == 0) return result;
+  SolidRounderRun other(iSolid, iEdges, iIsGainWanted);
+  other.PutOddOnesLast();
+  RoundedSolid otherResult = other.Run();
+  const SolidRounderRun::Rest otherLeft = other.FindRest();
+  // Fewer edges may leave a little more between them, of stops for one.
+  const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? 0.999 : 0;
+  return otherLeft.Length < most * left.Length ? otherResult : result;
 }
 
 SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted)
@@ -175,7 +193,9 @@ void SolidRounderRun::FindChains() {
   std::vector<int> asked;
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
     if (radiusOf(edge) > 0) asked.push_back(edge);
-  for (const SharpChain& chain : FindSharpChains(*_Net, isRefused, &asked)) {
+  std::vector<SharpChain> chains = FindSharpChains(*_Net, isRefused, &asked);
+  LeaveOutOddOnes(chains);
+  for (const SharpChain& chain : chains) {
     std::set<double> radii;
     for (const int edge : chain.Edges) radii.insert(radiusOf(edge));
     radii.erase(0);
@@ -201,6 +221,29 @@ void SolidRounderRun::FindChains() {
     for (const int edge : _EdgesAt[vertex])
       _Dead[vertex] += _Signs[edge] == 0 && _Net->BordersOf(edge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(edge)[0]);
   }
+}
+
+// Where two edges of one kind meet a third one of the other kind, that is usually rounded first and they become one. But round
+// its fillet their own ball may turn too tightly. Here they end on each other first, and it goes on along the crease between
+// them.
+void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
+  if (_HasVarying || _Cycle > 0) return;
+  std::map<int, int> chainOf;  // by edge
+  for (int chain = 0; chain < int(ioChains.size()); ++chain)
+    for (const int edge : ioChains[chain].Edges) chainOf[edge] = chain;
+  std::set<int> late;
+  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
+    std::vector<int> sharp;
+    for (const int edge : _EdgesAt[vertex])
+      if (_Net->BordersOf(edge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(edge)[0])) sharp.push_back(edge);
+    if (sharp.size() != 3 || !std::ranges::all_of(sharp, [&](int iEdge) { return chainOf.contains(iEdge); })) continue;
+    const auto signOf = [&](int iEdge) { return ioChains[chainOf[iEdge]].Sign; };
+    for (const int odd : sharp)
+      if (std::ranges::count(sharp, signOf(odd), signOf) == 1 && !_Early.Contains(_Vertices(vertex))) late.insert(chainOf[odd]);
+  }
+  _HasOddOnes = _HasOddOnes || !late.empty();
+  if (!_IsOddLast || late.size() == ioChains.size()) return;
+  for (const int chain : late | std::views::reverse) ioChains.erase(ioChains.begin() + chain);
 }
 
 void SolidRounderRun::AddChain(const SharpChain& iChain, double iRadius) {
@@ -621,6 +664,7 @@ bool SolidRounderRun::Retry(const Cluster& iCluster) {
     for (const Tip& tip : chain.Tips) {
       if (!tip.IsBad || tip.How == Finish::Stop) continue;
       isHelped = true;
+      if (_IsOddLast && tip.How == Finish::Mitre && _Early.Add(_Vertices(tip.Vertex))) continue;
       if (tip.IsShort && Mark(_Long, chain)) continue;
       if (tip.How == Finish::Mitre && PartMitre(tip.Vertex)) continue;
       if ((tip.How != Finish::Cap && tip.How != Finish::Border) || !Mark(_Narrow, chain)) LetStop(tip);
@@ -673,6 +717,30 @@ bool SolidRounderRun::PartMitre(int iVertex) {
 
 void SolidRounderRun::Refuse(const Chain& iChain) {
   for (const int edge : iChain.Of.Edges) _Refused.Add(_Net->GetEdge(edge));
+}
+
+SolidRounderRun::Rest SolidRounderRun::FindRest() const {
+  const auto isSharp = [&](int iEdge) {
+    return iEdge >= 0 && _Net->BordersOf(iEdge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(iEdge)[0]);
+  };
+  Rest rest;
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
+    if (isSharp(edge)) rest.Length += LengthOf(edge);
+  for (const EdgeToRound& asked : _Asked) {
+    std::vector<TopoDS_Shape> images{asked.Edge};
+    for (const RoundedSolid::Link& link : _Links)
+      if (!link.IsNew && link.Origin.IsSame(asked.Edge)) images.push_back(link.Image);
+    const BRepAdaptor_Curve whole(asked.Edge);
+    rest.Edges += std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+      const gp_Pnt place = whole.Value((1 - iRatio) * whole.FirstParameter() + iRatio * whole.LastParameter());
+      return std::ranges::any_of(images, [&](const TopoDS_Shape& iImage) {
+        if (!isSharp(_Net->FindEdge(iImage))) return false;
+        const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(place).Vertex(), iImage);
+        return distance.IsDone() && distance.Value() < 1e-3 * asked.Radius;
+      });
+    });
+  }
+  return rest;
 }
 
 double SolidRounderRun::LengthOf(int iEdge) const {

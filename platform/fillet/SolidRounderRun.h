@@ -32,7 +32,14 @@ class SolidRounderRun {
  public:
   SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted = false);
   virtual ~SolidRounderRun() = default;
+  void PutOddOnesLast() { _IsOddLast = true; }  // where edges of both kinds meet
+  bool HasOddOnes() const { return _HasOddOnes; }
   RoundedSolid Run();
+  struct Rest {
+    int Edges = 0;      // of those asked for: stayed sharp in the middle, or a quarter from an end
+    double Length = 0;  // of all sharp edges
+  };
+  Rest FindRest() const;  // in the result
 
  protected:
   enum class Finish {
@@ -138,6 +145,7 @@ class SolidRounderRun {
   bool RunRound();
   void ReadSolid();
   void FindChains();
+  void LeaveOutOddOnes(std::vector<SharpChain>& ioChains);
   void AddChain(const SharpChain& iChain, double iRadius);
   void FindTips(int iChain);
   std::optional<bool> IsTurned(const Chain& iChain) const;
@@ -295,7 +303,7 @@ class SolidRounderRun {
 
   TopoDS_Shape _Solid;
   std::vector<EdgeToRound> _Asked;
-  bool _HasVarying, _IsGainWanted;
+  bool _HasVarying, _IsGainWanted, _IsOddLast = false, _HasOddOnes = false;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
   TopTools_MapOfShape _Shut;                         // edges whose strips end at openings: past them they couldn't be sewn
@@ -306,6 +314,7 @@ class SolidRounderRun {
   // stops aren't risky.
   TopTools_MapOfShape _Long, _Narrow, _Safe;
   TopTools_MapOfShape _Unmitred;              // vertices where two strips can't end on each other
+  TopTools_MapOfShape _Early;                 // vertices where the odd edge goes first after all
   TopTools_DataMapOfShapeListOfShape _Stops;  // edges, with the vertices before which their strips stop
   std::vector<RoundedSolid::Link> _Links;
   // By face, the balls that were looked at, and whether it reaches into them: most come again in the next round.

@@ -477,6 +477,18 @@ TEST(SolidRounder, GoesOnWhereOneStopFails) {
   EXPECT_LT(rounded.Left.size(), 4u);
 }
 
+// Here that rounds all but a few of 36 sharp edges; in the usual order more stay.
+TEST(SolidRounder, TriesTheOtherOrderWhereEdgesStaySharp) {
+  const TopoDS_Shape solid = Divide(MakeRandomSolid(90073));
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+  std::vector<EdgeToRound> asked;
+  for (int k = 1; k <= edges.Extent(); ++k) asked.push_back({TopoDS::Edge(edges(k)), 0.335});
+  const RoundedSolid rounded = RoundEdges(solid, asked, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(rounded.Left.size(), 4u);
+}
+
 // Between its stops the ball goes almost from end to end, also of an edge that isn't much longer than the ball.
 TEST(SolidRounder, StopsAreNearTheEndsOfShortEdges) {
   const double length = 20, radius = 2, half = std::acos(1.0 / 3) / 2;
