@@ -1189,7 +1189,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   draft.Images = images;
   draft.Leaning = leaning;
   if (!iRequest.IsAdding) draft = TakeFromSolid(draft, iSolid);
-  const bool isRight = !draft.Shape.IsNull() && MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid) == 0;
+  const bool isRight = !draft.Shape.IsNull() && MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid, true) == 0;
   return isRight ? draft : MouldDraft();
 }
 

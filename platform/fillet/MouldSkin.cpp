@@ -155,7 +155,7 @@ bool MouldSkin::GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp
          std::abs(gp_Vec(border, iPoint) * normal) < 10 * Beside * normal.Magnitude();
 }
 
-double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer) {
+double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, bool iExactly) {
   constexpr double nearParting = 5e-3;
   if (_Faces.empty()) CollectFaces();
   TopTools_IndexedMapOfShape former;
@@ -165,8 +165,9 @@ double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape
   for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next())
     if (!former.Contains(face.Current()) &&
         AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-          return iNormal * gp_Vec(_Request.Pull) < sine - LeastRise && !_Parting.Meet(iPoint, -nearParting, nearParting) &&
-                 !PassesThrough(iPoint, iNormal);
+          const double rise = iNormal * gp_Vec(_Request.Pull) - sine;
+          return (iExactly ? std::abs(rise) > LeastRise : rise < -LeastRise) &&
+                 !_Parting.Meet(iPoint, -nearParting, nearParting) && !PassesThrough(iPoint, iNormal);
         }))
       wrong += AreaOf(face.Current());
   return wrong;

@@ -75,8 +75,8 @@ class MouldSkin {
  public:
   // Both must outlive the object.
   MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);
-  // The area of other faces, without those that a former shape has.
-  double FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer);
+  // The area of other faces, without those that a former shape has. Also of those that lean more than the angle, if asked for.
+  double FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, bool iExactly = false);
 
  private:
   struct Face {
