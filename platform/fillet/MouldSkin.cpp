@@ -80,8 +80,8 @@ namespace {
 
 constexpr double Beside = 1e-4;
 
-// Planes, and round walls that stay beside those that turn.
-bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+// Planes, and round walls that stay beside those that turn. What leans enough may also go on from a ball or a ring.
+bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) {
   double u = 0, v = 0;
   switch (iSurface.GetType()) {
     case GeomAbs_Plane:
@@ -92,6 +92,14 @@ bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, cons
       break;
     case GeomAbs_Cone:
       ElSLib::Parameters(iSurface.Cone(), iPoint, u, v);
+      break;
+    case GeomAbs_Sphere:
+      if (!iLeansEnough) return false;
+      ElSLib::Parameters(iSurface.Sphere(), iPoint, u, v);
+      break;
+    case GeomAbs_Torus:
+      if (!iLeansEnough) return false;
+      ElSLib::Parameters(iSurface.Torus(), iPoint, u, v);
       break;
     default:
       return false;
@@ -123,8 +131,9 @@ void MouldSkin::CollectFaces() {
   _Reach = 2 * std::tan(_Request.Angle) * std::sqrt(all.SquareExtent());
 }
 
-bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
-  return std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal); }) ||
+bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const {
+  return std::ranges::any_of(_Faces,
+                             [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal, iLeansEnough); }) ||
          std::ranges::any_of(_Faces,
                              [&](const Face& iFace) {
                                if (iFace.Box.IsOut(iPoint)) return false;
@@ -167,7 +176,7 @@ double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape
         AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
           const double rise = iNormal * gp_Vec(_Request.Pull) - sine;
           return (iExactly ? std::abs(rise) > LeastRise : rise < -LeastRise) &&
-                 !_Parting.Meet(iPoint, -nearParting, nearParting) && !PassesThrough(iPoint, iNormal);
+                 !_Parting.Meet(iPoint, -nearParting, nearParting) && !PassesThrough(iPoint, iNormal, rise > 0);
         }))
       wrong += AreaOf(face.Current());
   return wrong;

@@ -85,7 +85,7 @@ class MouldSkin {
     GeomAdaptor_Surface Plain;  // what a spline stands for, if anything
   };
   void CollectFaces();
-  bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal) const;
+  bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const;
   bool GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const;
 
   const TopoDS_Shape& _Solid;
