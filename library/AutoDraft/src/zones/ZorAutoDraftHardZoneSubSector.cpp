@@ -319,7 +319,12 @@ HRESULT SubSector::SplitConeEnvelopBody() {
   if (!shell || !_Origin) return E_FAIL;
   ZorListPtrZorEdge border;
   ZorRawCollint sizes, orientations;
-  ZorAutoBaseUtilities(Oracle(), _ThreadContext).ComputeShellBorderEdges(envelope, shell, sizes, border, orientations);
+  try {
+    ZorAutoBaseUtilities(Oracle(), _ThreadContext).ComputeShellBorderEdges(envelope, shell, sizes, border, orientations);
+  } catch (ZorXHContext&) {
+    Trace("#t : Cones that cross each other have no border");
+    return E_FAIL;
+  }
   Way way(Oracle(), _ThreadContext, _Tool, border, orientations, *_Origin);
   if (way.Init() != S_OK) {
     Trace("#t : SubSectorUtilities init failed");
