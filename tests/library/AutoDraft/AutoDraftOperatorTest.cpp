@@ -1,6 +1,7 @@
 #include "ZorTopAutoDraft.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
@@ -9,6 +10,7 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRep_Builder.hxx>
+#include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -386,6 +388,19 @@ TEST_F(AutoDraft, LeaningSolidsLeaveTheMould) {
     if (!inside || inside->Point.Z() < 1e-3) continue;
     EXPECT_GT(inside->Outwards.Z(), std::sin(5 * M_PI / 180) - 1e-4);
   }
+}
+
+// Cones that cross each other there leave no strip. That is no internal error.
+TEST_F(AutoDraft, CornersMayFail) {
+  gp_Trsf upright;  // pulled along its own y
+  upright.SetRotation(gp::OX(), M_PI / 2);
+  const TopoDS_Shape solid = TopExp_Explorer(MakeRandomSolid(64008), TopAbs_SOLID).Current().Moved(upright);
+  Bnd_Box box;
+  BRepBndLib::Add(solid, box, false);
+  const auto draft = Create(solid, 1, Draft::Remove);
+  draft->SetPartingBody(MakePlane((box.CornerMin().Z() + box.CornerMax().Z()) / 2));
+  const std::string error = ErrorOf([&] { draft->Run(); });
+  EXPECT_TRUE(error.empty() || error == "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103") << error;
 }
 
 // Nor does what is taken away at a wall take what stands on it. The hole has a roof: its walls stay, and that is told.
