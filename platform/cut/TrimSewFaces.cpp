@@ -1,6 +1,7 @@
 #include <BOPAlgo_BuilderFace.hxx>
 #include <BOPTools_AlgoTools2D.hxx>
 #include <BRepTools.hxx>
+#include <ElCLib.hxx>
 #include <Geom2dConvert.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Line.hxx>
@@ -139,6 +140,13 @@ void TrimSewRun::PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
   _Builder.UpdateEdge(iEdge, gap > pointGap ? 1.2 * gap : gap);  // the worst place may lie between samples
 }
 
+// Between halves of one closed surface an edge has two curves on that: its sense picks the face's own one.
+Handle(Geom2d_Curve) TrimSewRun::CurveOn(const TopoDS_Face& iPlain, const TopoDS_Edge& iEdge, int iSign, double& oLow,
+                                         double& oHigh) {
+  const TopAbs_Orientation sense = iSign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED;
+  return BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge.Oriented(sense)), iPlain, oLow, oHigh);
+}
+
 // On periodic surfaces a border that leaves the old face may lie a period off: it follows on its neighbours.
 void TrimSewRun::AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(iPlain);
@@ -149,8 +157,7 @@ void TrimSewRun::AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain
   const int side = SignOf(iFace.Shape);
   const auto placeOf = [&](const TopoDS_Edge& iEdge, int iSign, bool iIsLast) {
     double from = 0, to = 0;
-    const TopAbs_Orientation orientation = iSign * side > 0 ? TopAbs_FORWARD : TopAbs_REVERSED;  // picks one of two at a seam
-    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge.Oriented(orientation)), iPlain, from, to);
+    const Handle(Geom2d_Curve) curve = CurveOn(iPlain, iEdge, iSign * side, from, to);
     return curve->Value(iIsLast ? to : from);
   };
   const auto learn = [&](const TopoDS_Edge& iEdge, int iSign) {
@@ -199,8 +206,14 @@ void TrimSewRun::CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain
       double low = 0, high = 0;
       const Handle(Geom2d_Curve) other = BRep_Tool::CurveOnSurface(next, iPlain, low, high);
       if (other.IsNull()) continue;
-      const gp_Pnt2d target = other->Value(TopExp::FirstVertex(next).IsSame(vertex) ? low : high);
+      gp_Pnt2d target = other->Value(TopExp::FirstVertex(next).IsSame(vertex) ? low : high);
       const gp_Pnt2d place = trace->Value(isEnd ? to : from);
+      // At the border between halves of one closed surface the neighbour may be drawn a turn away.
+      const auto toTurnOf = [](double iParam, double iNear, double iPeriod) {
+        return ElCLib::InPeriod(iParam, iNear - iPeriod / 2, iNear + iPeriod / 2);
+      };
+      if (surface->IsUPeriodic()) target.SetX(toTurnOf(target.X(), place.X(), surface->UPeriod()));
+      if (surface->IsVPeriodic()) target.SetY(toTurnOf(target.Y(), place.Y(), surface->VPeriod()));
       const double gap = surface->Value(place.X(), place.Y()).Distance(surface->Value(target.X(), target.Y()));
       if (gap < pointGap || gap > edgeReach * _Tolerance) continue;
       if (moved.IsNull())
@@ -257,6 +270,7 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
 
 // Of a face that isn't closed: those with an end that no edge goes on from. Without any, all of its new borders.
 void TrimSewRun::RefuseOpenBorders(const TargetFace& iFace) {
+  if (iFace.Borders.empty()) return Refuse("face not closed", iFace.Shape);
   TopTools_DataMapOfShapeInteger balances;  // edges that leave a vertex against those that reach it
   const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {
     for (const bool isEnd : {false, true}) {

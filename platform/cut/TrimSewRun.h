@@ -152,6 +152,8 @@ class TrimSewRun {
   void PullBorder();
   TopoDS_Edge FindNeighbour(const Border& iBorder, const TopoDS_Vertex& iVertex) const;
   void PutOn(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge);
+  static Handle(Geom2d_Curve)
+      CurveOn(const TopoDS_Face& iPlain, const TopoDS_Edge& iEdge, int iSign, double& oLow, double& oHigh);
   void CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain);
   void AlignBorders(const TargetFace& iFace, const TopoDS_Face& iPlain);
   std::vector<TopoDS_Face> Rebuild(const TargetFace& iFace);

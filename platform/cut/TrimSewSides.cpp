@@ -144,12 +144,6 @@ void TrimSewRun::ChoosePieces() {
     if (disagreeing[source].size() == most) _Result.Places.push_back(PointOf(sources(static_cast<int>(source))));
 }
 
-// Between halves of one closed surface an edge has two curves on that: its sense picks the face's own one.
-static Handle(Geom2d_Curve) CurveOn(const TopoDS_Face& iPlain, const TopoDS_Edge& iEdge, int iSign, double& oLow, double& oHigh) {
-  const TopAbs_Orientation sense = iSign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED;
-  return BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge.Oriented(sense)), iPlain, oLow, oHigh);
-}
-
 void TrimSewRun::ReadOutline(TargetFace& ioFace) {
   const TopoDS_Face plain = TopoDS::Face(ioFace.Shape.Oriented(TopAbs_FORWARD));
   const auto add = [&](const TopoDS_Edge& iEdge, int iSign) {

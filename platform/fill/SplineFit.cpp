@@ -73,7 +73,7 @@ class BandMatrix {
  public:
   BandMatrix(std::size_t iSize, std::size_t iBand) : _Size(iSize), _Band(iBand), _Values(iSize * iBand) {}
   double& At(std::size_t iRow, std::size_t iColumn) { return _Values[iRow * _Band + (iColumn + _Band - 1 - iRow)]; }
-  double At(std::size_t iRow, std::size_t iColumn) const { return _Values[iRow * _Band + (iColumn + _Band - 1 - iRow)]; }
+  const double& At(std::size_t iRow, std::size_t iColumn) const { return _Values[iRow * _Band + (iColumn + _Band - 1 - iRow)]; }
 
   // Into a triangle and its mirror image. False when the matrix isn't positive.
   bool Factorise() {
@@ -95,14 +95,14 @@ class BandMatrix {
   void Solve(std::vector<gp_XYZ>& ioValues) const {
     for (std::size_t row = 0; row < _Size; row++) {
       const std::size_t first = FirstOf(row);
-      const double* const factors = &_Values[row * _Band + (first + _Band - 1 - row)];
+      const double* const factors = &At(row, first);
       gp_XYZ value = ioValues[row];
       for (std::size_t i = first; i < row; i++) value -= ioValues[i] * factors[i - first];
       ioValues[row] = value / factors[row - first];
     }
     for (std::size_t row = _Size; row-- > 0;) {
       const std::size_t first = FirstOf(row);
-      const double* const factors = &_Values[row * _Band + (first + _Band - 1 - row)];
+      const double* const factors = &At(row, first);
       const gp_XYZ value = ioValues[row] / factors[row - first];
       ioValues[row] = value;
       for (std::size_t i = first; i < row; i++) ioValues[i] -= value * factors[i - first];

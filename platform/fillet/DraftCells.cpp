@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
@@ -27,6 +28,13 @@ double AreaOf(const TopoDS_Shape& iFace) {
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);
   return std::abs(properties.Mass());
+}
+
+TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation) {
+  if (!ioOperation.IsDone() || ioOperation.HasErrors()) return {};
+  TopTools_IndexedMapOfShape solids;
+  TopExp::MapShapes(ioOperation.Shape(), TopAbs_SOLID, solids);
+  return solids.Extent() == 1 && BRepCheck_Analyzer(solids(1)).IsValid() ? solids(1) : TopoDS_Shape();
 }
 
 namespace {

@@ -31,3 +31,5 @@ class DraftCells {
 
 double VolumeInside(const TopoDS_Shape& iShape);
 double AreaOf(const TopoDS_Shape& iFace);
+// The result of an operation of the engine, when that is a single sound solid; else null.
+TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation);

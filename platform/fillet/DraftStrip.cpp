@@ -47,6 +47,16 @@ std::optional<DraftWay::Lean> DraftWay::LeanAt(const gp_Vec& iTangent, const gp_
   return lean;
 }
 
+double FindRise(const TopoDS_Face& iFace, const gp_Vec& iDirection) {
+  double rise = 0;
+  int count = 0;
+  VisitBorders(iFace, [&](const WallBorder& iBorder) {
+    rise += iBorder.Normal * iDirection;
+    ++count;
+  });
+  return count > 0 ? rise / count : 0;
+}
+
 bool LiesOnNeutral(const gp_Pnt& iPoint, const TopoDS_Shape& iNeutral) {
   constexpr double reach = 1e-3;
   const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iNeutral);

@@ -65,6 +65,8 @@ void VisitBorders(const TopoDS_Face& iFace, const Visit& iVisit) {
     for (const double ratio : {0.25, 0.5, 0.75})
       if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), iFace, ratio)) iVisit(*border);
 }
+// The mean sine of the outward normal over the plane across a direction, at these places. 0 where there are none.
+double FindRise(const TopoDS_Face& iFace, const gp_Vec& iDirection);
 
 bool LiesOnNeutral(const gp_Pnt& iPoint, const TopoDS_Shape& iNeutral);
 

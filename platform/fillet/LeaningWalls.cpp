@@ -20,7 +20,6 @@
 #include <memory>
 #include <numeric>
 #include <span>
-#include <tuple>
 #include <utility>
 
 #include "fillet/DraftCells.h"
@@ -142,12 +141,13 @@ class WallProfile {
     gp_Pnt centre = _Axis;
     if (isUsedUp || _Tilted) {
       if (isUsedUp) radius += radius - narrowest;
-      const auto& [first, second] = std::tie(_Beside[0], _Beside[1]);
+      const WallProfile &first = _Beside[0], &second = _Beside[1];
       const double ways[] = {first.LevelAt(iPivot) - _Side * radius, second.LevelAt(iPivot) - _Side * radius};
       const double cosine = first._Out * second._Out, square = 1 - cosine * cosine;
       centre = gp_Pnt(
           (first._Out * ((ways[0] - cosine * ways[1]) / square) + second._Out * ((ways[1] - cosine * ways[0]) / square)).XYZ());
     }
+    if (radius < 0) return {};  // it leans from beyond the tip
     centre.Translate(pull * (iPivot - HeightOf(centre)));
     return new Geom_ConicalSurface(gp_Ax3(centre, gp_Dir(_Side > 0 ? -pull : pull)), _Way->Angle, radius);
   }
@@ -335,26 +335,26 @@ class WallLeaner {
     TopExp::MapShapesAndAncestors(_Result.Shape, TopAbs_VERTEX, TopAbs_FACE, _FacesOfVertex);
   }
 
+  // Those that go on smoothly from it, for each edge between them.
+  template <class Visit>
+  void VisitSmoothWalls(const Wall& iWall, const Visit& iVisit) const {
+    VisitEdges(iWall.Face, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+        for (const Wall& other : _Walls)
+          if (next.IsSame(other.Face) && IsSmooth(iEdge, TopoDS::Face(iWall.Face), TopoDS::Face(next))) iVisit(other.Profile);
+    });
+  }
+
   void FitRounds() {
     for (bool isChanged = true; std::exchange(isChanged, false);)
       for (Wall& wall : _Walls)
         if (!wall.Profile.IsExact())
-          VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
-            for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
-              for (const Wall& other : _Walls)
-                if (next.IsSame(other.Face) && IsSmooth(iEdge, TopoDS::Face(wall.Face), TopoDS::Face(next)) &&
-                    wall.Profile.FitTo(other.Profile))
-                  isChanged = true;
-          });
+          VisitSmoothWalls(wall, [&](const WallProfile& iNext) { isChanged = wall.Profile.FitTo(iNext) || isChanged; });
     for (Wall& wall : _Walls) {
       if (wall.Profile.IsPlane()) continue;
       std::vector<WallProfile> planes;
-      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
-        for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
-          for (const Wall& other : _Walls)
-            if (next.IsSame(other.Face) && other.Profile.IsPlane() &&
-                IsSmooth(iEdge, TopoDS::Face(wall.Face), TopoDS::Face(next)))
-              planes.push_back(other.Profile);
+      VisitSmoothWalls(wall, [&](const WallProfile& iNext) {
+        if (iNext.IsPlane()) planes.push_back(iNext);
       });
       wall.Profile.SetBeside(planes);
     }

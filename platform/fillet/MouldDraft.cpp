@@ -64,6 +64,13 @@ bool IsRimAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio, 
   return border && border->Inward * iWay.Along >= std::sin(iWay.Angle + SteepestRim);
 }
 
+// Whether another wall lies beyond an edge of a wall: nothing hangs there.
+bool IsBetweenWalls(const TopoDS_Edge& iEdge, const TopoDS_Shape& iWall, const DraftSkins::Owners& iOwners,
+                    const TopTools_MapOfShape& iAllWalls) {
+  return std::ranges::any_of(iOwners.FindFromKey(iEdge),
+                             [&](const TopoDS_Shape& iFace) { return !iFace.IsSame(iWall) && iAllWalls.Contains(iFace); });
+}
+
 // Strips of curved rims wind up there.
 bool ComesToReflectLine(const DraftWay& iWay, const RimEdge& iRim) {
   constexpr double margin = 2e-3;
@@ -104,10 +111,7 @@ class FeatureStrips {
       for (TopExp_Explorer each(wall, TopAbs_EDGE); each.More(); each.Next()) {
         const TopoDS_Edge edge = TopoDS::Edge(each.Current());
         if (_LeftEdges.Contains(edge)) continue;
-        if (!IsRimAt(edge, wall, 0.5, _Way)) continue;
-        if (std::ranges::none_of(_Owners.FindFromKey(edge),
-                                 [&](const TopoDS_Shape& iFace) { return !iFace.IsSame(wall) && _AllWalls.Contains(iFace); }))
-          rim.push_back({edge, wall});
+        if (IsRimAt(edge, wall, 0.5, _Way) && !IsBetweenWalls(edge, wall, _Owners, _AllWalls)) rim.push_back({edge, wall});
       }
     }
     BridgeNotches(rim);
@@ -365,14 +369,13 @@ class MouldDrafter {
   }
   // Whether walls stand that nothing covers.
   bool HasRest() const {
-    double open = 0, leaning = 0;
-    for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) leaning += AreaOf(face.Value());
+    double open = 0;
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next()) {
       if (_Leaning.Contains(face.Current()) || _Kept.Contains(face.Current())) continue;
       open += MeasureOpen(TopoDS::Face(face.Current()), solid);
     }
-    return open > 0 && Endurance(_Shape, 1).Allows(open / (open + leaning));
+    return open > 0 && Endurance(_Shape, 1).Allows(open / (open + SumAreas(_Leaning)));
   }
 
   void HangStrips() {
@@ -541,17 +544,6 @@ class MouldDrafter {
     _Kept = ImagesOf(_Kept, iCut.Images);
   }
 
-  // Of a piece that lies on one side of its isoclines.
-  double FindRise(const TopoDS_Face& iFace) const {
-    double rise = 0;
-    int count = 0;
-    VisitBorders(iFace, [&](const WallBorder& iBorder) {
-      rise += iBorder.Normal * _Way.Pull;
-      ++count;
-    });
-    return count > 0 ? rise / count : 0;
-  }
-
   // The area of a face that leans too little, above the parting and with nothing over it.
   double MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
     int open = 0, all = 0;
@@ -587,7 +579,7 @@ class MouldDrafter {
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
-      const double rise = FindRise(face);
+      const double rise = FindRise(face, _Way.Pull);  // each piece lies on one side of its isoclines
       if (rise > _Way.Sine - LeastRise || _Kept.Contains(face) || !IsAboveParting(face)) continue;
       const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                               return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
@@ -728,15 +720,14 @@ class MouldDrafter {
     joining.SetNonDestructive(true);
     joining.SetGlue(BOPAlgo_GlueShift);  // they meet at the parting alone
     joining.Build();
-    TopTools_IndexedMapOfShape solids;
-    if (joining.IsDone() && !joining.HasErrors()) TopExp::MapShapes(joining.Shape(), TopAbs_SOLID, solids);
-    if (solids.Extent() != 1 || !BRepCheck_Analyzer(solids(1)).IsValid()) return {};
+    const TopoDS_Shape whole = FindSolid(joining);
+    if (whole.IsNull()) return {};
     all = above;
     for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);
-    const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, gather(all), solids(1));
+    const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, gather(all), whole);
     FollowImages(images, leaning.Images);
     FollowImages(images, joined);
-    return {solids(1), images, ImagesOf(leaning.Leaning, joined)};
+    return {whole, images, ImagesOf(leaning.Leaning, joined)};
   }
 
   static std::vector<Walls> Connect(const Walls& iWalls, bool iOnlySmoothly = false) {
@@ -818,10 +809,7 @@ class MouldDrafter {
     for (TopTools_MapOfShape::Iterator wall(_AllWalls); wall.More(); wall.Next())
       for (TopExp_Explorer each(wall.Value(), TopAbs_EDGE); each.More(); each.Next()) {
         const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
-        if (std::ranges::any_of(owners.FindFromKey(edge), [&](const TopoDS_Shape& iFace) {
-              return !iFace.IsSame(wall.Value()) && _AllWalls.Contains(iFace);
-            }))
-          continue;
+        if (IsBetweenWalls(edge, wall.Value(), owners, _AllWalls)) continue;
         const auto isRim = [&](double iRatio) { return IsRimAt(edge, TopoDS::Face(wall.Value()), iRatio, _Way); };
         for (int step = 1; step <= steps; ++step) {
           double low = (step - 1.) / steps, high = double(step) / steps;
@@ -944,10 +932,7 @@ class MouldDrafter {
   // By halves where that fails, or where nothing comes of it if that is insisted on.
   void DraftTogether(const std::vector<Walls>& iFeatures, const Reach& iReach, bool iInsists) {
     double area = 0;
-    for (const Walls& feature : iFeatures) {
-      const TopTools_MapOfShape pieces = PiecesOf(feature);
-      for (TopTools_MapOfShape::Iterator piece(pieces); piece.More(); piece.Next()) area += AreaOf(piece.Value());
-    }
+    for (const Walls& feature : iFeatures) area += SumAreas(PiecesOf(feature));
     if (area == 0 || !_Endurance.Allows(area / GetWallArea())) return;
     const std::size_t open = _Open.size();
     const bool hasWorked = Draft(iFeatures, iReach) && !(iInsists && _Open.size() - open == iFeatures.size());
@@ -1151,13 +1136,13 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
     return result;
   };
   Result result = draftRest(false);
-  const double before = AreaOfLeaning(walls.GetDraft()), after = AreaOfLeaning(result.Draft);
+  const MouldDraft sound = walls.GetDraft();
+  const double before = AreaOfLeaning(sound), after = AreaOfLeaning(result.Draft);
   if (result.Wrong > 0 && after > 0 && Endurance(iSolid, 2).Allows((after - before) / after))
     if (const Result strict = draftRest(true); strict.Wrong < result.Wrong) result = strict;
   if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
-  const MouldDraft sound = walls.GetDraft();
   return sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : sound;
 }
 
@@ -1189,7 +1174,8 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   draft.Images = images;
   draft.Leaning = leaning;
   if (!iRequest.IsAdding) draft = TakeFromSolid(draft, iSolid);
-  const bool isRight = !draft.Shape.IsNull() && MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid, true) == 0;
+  // What is taken from the solid may lie in the shadows alone, which leaves nothing that leans.
+  const bool isRight = !draft.Leaning.IsEmpty() && MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid, true) == 0;
   return isRight ? draft : MouldDraft();
 }
 

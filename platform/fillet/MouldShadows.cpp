@@ -6,7 +6,6 @@
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -19,6 +18,7 @@
 #include <cmath>
 #include <optional>
 
+#include "fillet/DraftCells.h"
 #include "fillet/DraftStrip.h"
 #include "fillet/DraftedBody.h"
 #include "fillet/Isocline.h"
@@ -30,14 +30,6 @@ constexpr double Apart = 1e-3, Far = 1e6;
 constexpr double Down = -1e-2;  // sine from which faces cover what lies below
 
 constexpr TopAbs_ShapeEnum CellKinds[] = {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX};
-
-// Only sound single solids.
-TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation) {
-  if (!ioOperation.IsDone() || ioOperation.HasErrors()) return {};
-  TopTools_IndexedMapOfShape solids;
-  TopExp::MapShapes(ioOperation.Shape(), TopAbs_SOLID, solids);
-  return solids.Extent() == 1 && BRepCheck_Analyzer(solids(1)).IsValid() ? solids(1) : TopoDS_Shape();
-}
 
 class ShadowFiller {
  public:
@@ -56,15 +48,6 @@ class ShadowFiller {
 
  private:
   bool IsAbove(const gp_Pnt& iPoint) { return _AtParting.Meet(iPoint, -Far, -Apart); }
-  double FindRise(const TopoDS_Face& iFace) const {
-    double rise = 0;
-    int count = 0;
-    VisitBorders(iFace, [&](const WallBorder& iBorder) {
-      rise += iBorder.Normal * _Pull;
-      ++count;
-    });
-    return count > 0 ? rise / count : 0;
-  }
 
   // What hangs over walls that are open elsewhere.
   std::vector<TopoDS_Face> FindCovering() {
@@ -77,7 +60,7 @@ class ShadowFiller {
     TopTools_IndexedMapOfShape covering;
     for (TopExp_Explorer each(_Solid, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face& wall = TopoDS::Face(each.Current());
-      if (std::abs(FindRise(wall)) > steep) continue;
+      if (std::abs(FindRise(wall, _Pull)) > steep) continue;
       std::vector<TopoDS_Shape> over;
       for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next())
         for (int step = 1; step < steps; ++step) {
@@ -123,7 +106,7 @@ class ShadowFiller {
     std::vector<TopoDS_Face> lower;
     const auto take = [&](const TopoDS_Shape& iFace) {
       const int index = faces.FindIndex(iFace);
-      if (index > 0 && FindRise(TopoDS::Face(faces(index))) < Down) lower.push_back(TopoDS::Face(faces(index)));
+      if (index > 0 && FindRise(TopoDS::Face(faces(index)), _Pull) < Down) lower.push_back(TopoDS::Face(faces(index)));
     };
     for (const TopoDS_Face& face : iCovering)
       if (const TopTools_ListOfShape* const images = cut.Images.Seek(face))

@@ -59,7 +59,7 @@ RoundedSolid SolidRounderRun::Run() {
     }
   };
   runRounds();
-  if (!_Halfway.empty()) {  // the rest of a strip couldn't be made
+  if (!_Halfway.empty() && _BeforeParts) {  // the rest of a strip couldn't be made
     GoBackTo(*_BeforeParts);
     _MayPart = false;
     runRounds();
@@ -74,7 +74,7 @@ RoundedSolid SolidRounderRun::Run() {
     double left = 0;
     const auto add = [&](const TopoDS_Shape& iImage) {
       const int edge = _Net->FindEdge(iImage);
-      if (edge >= 0 && _Net->BordersOf(edge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(edge)[0])) left += lengthOf(iImage);
+      if (edge >= 0 && IsSharp(edge)) left += lengthOf(iImage);
     };
     add(asked.Edge);
     for (const RoundedSolid::Link& link : _Links)
@@ -218,8 +218,7 @@ void SolidRounderRun::FindChains() {
   if (_Chains.empty()) return;
   for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
     if (!_Endings.contains(vertex)) continue;
-    for (const int edge : _EdgesAt[vertex])
-      _Dead[vertex] += _Signs[edge] == 0 && _Net->BordersOf(edge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(edge)[0]);
+    for (const int edge : _EdgesAt[vertex]) _Dead[vertex] += _Signs[edge] == 0 && IsSharp(edge);
   }
 }
 
@@ -235,7 +234,7 @@ void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
   for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
     std::vector<int> sharp;
     for (const int edge : _EdgesAt[vertex])
-      if (_Net->BordersOf(edge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(edge)[0])) sharp.push_back(edge);
+      if (IsSharp(edge)) sharp.push_back(edge);
     if (sharp.size() != 3 || !std::ranges::all_of(sharp, [&](int iEdge) { return chainOf.contains(iEdge); })) continue;
     const auto signOf = [&](int iEdge) { return ioChains[chainOf[iEdge]].Sign; };
     for (const int odd : sharp)
@@ -720,12 +719,9 @@ void SolidRounderRun::Refuse(const Chain& iChain) {
 }
 
 SolidRounderRun::Rest SolidRounderRun::FindRest() const {
-  const auto isSharp = [&](int iEdge) {
-    return iEdge >= 0 && _Net->BordersOf(iEdge).size() == 2 && !_Net->IsSmooth(_Net->BordersOf(iEdge)[0]);
-  };
   Rest rest;
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
-    if (isSharp(edge)) rest.Length += LengthOf(edge);
+    if (IsSharp(edge)) rest.Length += LengthOf(edge);
   for (const EdgeToRound& asked : _Asked) {
     std::vector<TopoDS_Shape> images{asked.Edge};
     for (const RoundedSolid::Link& link : _Links)
@@ -734,7 +730,7 @@ SolidRounderRun::Rest SolidRounderRun::FindRest() const {
     rest.Edges += std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
       const gp_Pnt place = whole.Value((1 - iRatio) * whole.FirstParameter() + iRatio * whole.LastParameter());
       return std::ranges::any_of(images, [&](const TopoDS_Shape& iImage) {
-        if (!isSharp(_Net->FindEdge(iImage))) return false;
+        if (const int edge = _Net->FindEdge(iImage); edge < 0 || !IsSharp(edge)) return false;
         const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(place).Vertex(), iImage);
         return distance.IsDone() && distance.Value() < 1e-3 * asked.Radius;
       });
@@ -743,6 +739,10 @@ SolidRounderRun::Rest SolidRounderRun::FindRest() const {
   return rest;
 }
 
+bool SolidRounderRun::IsSharp(int iEdge) const {
+  const std::vector<int>& borders = _Net->BordersOf(iEdge);
+  return borders.size() == 2 && !_Net->IsSmooth(borders[0]);
+}
 double SolidRounderRun::LengthOf(int iEdge) const {
   return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(iEdge)));
 }

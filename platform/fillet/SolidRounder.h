@@ -41,7 +41,8 @@ struct RoundedSolid {
 // Rounds edges of a solid, along their smooth continuations, with the ball's own sphere where three ribbons meet. Where convex
 // and concave edges meet the odd one is rounded first, so that the others become one smooth chain. The solid must be free of
 // closed faces and locations; it isn't altered. Where a ribbon ends in the middle of things a flat face closes it, whose borders
-// are sharp: on request ribbons are left out that would take away less sharp edge than they bring.
+// are sharp: on request ribbons are left out that would take away less sharp edge than they bring, and odd edges go last
+// where that leaves less sharp.
 // A skin is rounded in the same way: where it has a border, ribbons end as far out as the ball touches both of their walls.
 ZorPlatformAPI RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges,
                                        bool iIsGainWanted = false);

@@ -121,11 +121,8 @@ bool SolidRounderRun::EndAtBorder(Chain& ioChain, int iTip, const BorderPlace& i
 bool SolidRounderRun::EndBesideBorder(Chain& ioChain, int iTip, const BorderPlace& iPlace) const {
   Tip& tip = ioChain.Tips[iTip];
   const StripSurface& surface = ioChain.Surfaces[iPlace.Patch];
-  const BallPatch& patch = ioChain.Way.Patches[iPlace.Patch];
-  std::size_t interval = 0;
-  while (interval + 2 < patch.Length.size() && patch.Length[interval + 1] < iPlace.Length) ++interval;
-  const double length = patch.Length[interval + 1] - patch.Length[interval];
-  const StripSpot spot{iPlace.Patch, interval, std::clamp((iPlace.Length - patch.Length[interval]) / length, 0.0, 1.0), {}};
+  StripSpot spot = SpotOnPatch(ioChain.Way, iPlace.Patch, iPlace.Length);
+  spot.Share = std::clamp(spot.Share, 0.0, 1.0);
   BorderStop stop{iPlace.Contact};
   gp_Vec points[2];
   for (int i = 0; i < 2; ++i) {
@@ -138,7 +135,7 @@ bool SolidRounderRun::EndBesideBorder(Chain& ioChain, int iTip, const BorderPlac
   if (!_Net->IsInside(other.Face, other.Params, 0)) return false;
   stop.At = PointOf(tip.Vertex);
   stop.Normal = (points[0] - stop.At) ^ (points[1] - stop.At);
-  const gp_Vec& along = patch.Stations[interval].Along;
+  const gp_Vec& along = ioChain.Way.Patches[spot.Patch].Stations[spot.Interval].Along;
   if (stop.Normal.Magnitude() < 1e-3 * (points[1] - points[0]).SquareMagnitude()) return false;
   stop.Normal.Normalize();
   if (stop.Normal * along < 0) stop.Normal.Reverse();

@@ -165,6 +165,7 @@ class SolidRounderRun {
   bool PartMitre(int iVertex);
   void Refuse(const Chain& iChain);
   void RefuseAt(const Chain& iChain, const Bnd_Box& iPlace);
+  bool IsSharp(int iEdge) const;  // between two faces
   double LengthOf(int iEdge) const;
   double LengthOf(const Chain& iChain) const;
 

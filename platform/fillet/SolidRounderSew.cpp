@@ -347,35 +347,6 @@ const std::vector<Bnd_Box>& SolidRounderRun::BoxesOfFaces() const {
   return _Boxes;
 }
 
-// What a point is at least away from a surface, told at once; 0 where that takes a search.
-static double LeastDistance(const BRepAdaptor_Surface& iSurface, const gp_Pnt& iPoint) {
-  const auto fromAxis = [&](const gp_Ax1& iAxis) { return gp_Lin(iAxis).Distance(iPoint); };
-  const auto alongAxis = [&](const gp_Ax1& iAxis) {
-    return std::abs(gp_Vec(iAxis.Location(), iPoint) * gp_Vec(iAxis.Direction()));
-  };
-  switch (iSurface.GetType()) {
-    case GeomAbs_Plane:
-      return iSurface.Plane().Distance(iPoint);
-    case GeomAbs_Cylinder:
-      return std::abs(fromAxis(iSurface.Cylinder().Axis()) - iSurface.Cylinder().Radius());
-    case GeomAbs_Cone: {
-      const gp_Cone cone = iSurface.Cone();
-      const double angle = std::abs(cone.SemiAngle());
-      const gp_Ax1 axis(cone.Apex(), cone.Axis().Direction());
-      return std::abs(fromAxis(axis) * std::cos(angle) - alongAxis(axis) * std::sin(angle));
-    }
-    case GeomAbs_Sphere:
-      return std::abs(iSurface.Sphere().Location().Distance(iPoint) - iSurface.Sphere().Radius());
-    case GeomAbs_Torus: {
-      const gp_Torus torus = iSurface.Torus();
-      const double toMiddle = std::hypot(fromAxis(torus.Axis()) - torus.MajorRadius(), alongAxis(torus.Axis()));
-      return std::abs(toMiddle - torus.MinorRadius());
-    }
-    default:
-      return 0;
-  }
-}
-
 // Whether no face lies within the ball there.
 bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) const {
   const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
@@ -387,18 +358,21 @@ bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) con
   ball.Set(centre);
   ball.Enlarge(room);
   const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
-  const auto isWithin = [&](const NetFace& iFace) {
-    if (LeastDistance(*iFace.Surface, centre) >= room) return false;
-    if (!_Balls.IsBound(iFace.Face)) _Balls.Bind(iFace.Face, {});
-    const auto [known, isNew] = _Balls.ChangeFind(iFace.Face).try_emplace({centre.X(), centre.Y(), centre.Z(), room}, false);
+  const auto isWithin = [&](int iFace) {
+    const NetFace& face = _Net->GetFace(iFace);
+    const bool isElementary = face.Surface->GetType() <= GeomAbs_Torus;  // its surface's distance is found at once
+    if (isElementary && (_Net->Evaluate(iFace, _Net->FindFoot(iFace, spot->Point)).Point - spot->Point).Magnitude() >= room)
+      return false;
+    if (!_Balls.IsBound(face.Face)) _Balls.Bind(face.Face, {});
+    const auto [known, isNew] = _Balls.ChangeFind(face.Face).try_emplace({centre.X(), centre.Y(), centre.Z(), room}, false);
     if (isNew) {
-      const BRepExtrema_DistShapeShape distance(vertex, iFace.Face);
+      const BRepExtrema_DistShapeShape distance(vertex, face.Face);
       known->second = distance.IsDone() && distance.Value() < room;
     }
     return known->second;
   };
   for (int face = 0; face < _Net->GetFaceCount(); ++face)
-    if (!boxes[face].IsOut(ball) && isWithin(_Net->GetFace(face))) return false;
+    if (!boxes[face].IsOut(ball) && isWithin(face)) return false;
   return true;
 }
 

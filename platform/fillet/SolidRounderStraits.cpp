@@ -1,6 +1,5 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
-#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>

@@ -5,7 +5,6 @@
 #include <Geom_Circle.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
-#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
 #include <cmath>
@@ -331,8 +330,7 @@ static double LengthBeyondWalls(const FaceNet& iNet, const BallPatch& iPatch, co
     const StripEnd::Place& end = wall == 0 ? iPlaces.front() : iPlaces.back();
     const gp_Pnt2d place = iSurface.PlaceAt(end.Across, end.Length);
     const int face = iPatch.Stations[0].On[wall].Face;
-    const gp_Pnt point = iSurface.Surface->Value(place.X(), place.Y());
-    const gp_Pnt2d foot = ShapeAnalysis_Surface(BRep_Tool::Surface(iNet.GetFace(face).Face)).ValueOfUV(point, 1e-7);
+    const gp_Pnt2d foot = iNet.FindFoot(face, gp_Vec(iSurface.Surface->Value(place.X(), place.Y()).XYZ()));
     if (iNet.IsInside(face, foot, 0)) continue;
     double nearest = 1e300;
     for (const int border : iNet.GetFace(face).Borders) nearest = std::min(nearest, iNet.DistanceTo(border, foot));

@@ -85,6 +85,14 @@ double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromE
   return length;
 }
 
+StripSpot SpotOnPatch(const BallStrip& iStrip, int iPatch, double iLength) {
+  const BallPatch& patch = iStrip.Patches[iPatch];
+  std::size_t k = 0;
+  while (k + 2 < patch.Length.size() && patch.Length[k + 1] < iLength) ++k;
+  const double length = patch.Length[k + 1] - patch.Length[k], share = (iLength - patch.Length[k]) / length;
+  return {iPatch, k, share, CentreBetween(patch.Stations[k], patch.Stations[k + 1], length, share)};
+}
+
 bool SpotAt(const BallStrip& iStrip, double iLength, bool iIsFromEnd, StripSpot& oSpot) {
   const int count = int(iStrip.Patches.size());
   double rest = iLength;
@@ -92,12 +100,7 @@ bool SpotAt(const BallStrip& iStrip, double iLength, bool iIsFromEnd, StripSpot&
   for (; p >= 0 && p < count && rest >= iStrip.Patches[p].Length.back(); p += iIsFromEnd ? -1 : 1)
     rest -= iStrip.Patches[p].Length.back();
   if (p < 0 || p >= count) return false;
-  const BallPatch& patch = iStrip.Patches[p];
-  const double at = iIsFromEnd ? patch.Length.back() - rest : rest;
-  std::size_t k = 0;
-  while (k + 2 < patch.Length.size() && patch.Length[k + 1] < at) ++k;
-  oSpot = {p, k, (at - patch.Length[k]) / (patch.Length[k + 1] - patch.Length[k]), {}};
-  oSpot.Point = CentreBetween(patch.Stations[k], patch.Stations[k + 1], patch.Length[k + 1] - patch.Length[k], oSpot.Share);
+  oSpot = SpotOnPatch(iStrip, p, iIsFromEnd ? iStrip.Patches[p].Length.back() - rest : rest);
   return true;
 }
 

@@ -22,6 +22,8 @@ double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<Stri
 double NearestSpot(const std::vector<StripSpot>& iSpots, const gp_Vec& iPoint, double iSize, StripSpot& oSpot);
 // From the strip's start, or its end.
 double LengthFrom(const BallStrip& iStrip, const StripSpot& iSpot, bool iIsFromEnd);
+// The place at that length of a patch.
+StripSpot SpotOnPatch(const BallStrip& iStrip, int iPatch, double iLength);
 // The place that lies so far in; false beyond the strip.
 bool SpotAt(const BallStrip& iStrip, double iLength, bool iIsFromEnd, StripSpot& oSpot);
 

@@ -7,7 +7,6 @@
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
@@ -85,12 +84,10 @@ class WallTurner {
     joining.SetTools(wedges);
     joining.SetNonDestructive(true);
     joining.Build();
-    if (!joining.IsDone() || joining.HasErrors()) return {};
-    TopTools_IndexedMapOfShape solids;
-    TopExp::MapShapes(joining.Shape(), TopAbs_SOLID, solids);
-    if (solids.Extent() != 1 || !BRepCheck_Analyzer(solids(1)).IsValid()) return {};
+    const TopoDS_Shape result = FindSolid(joining);
+    if (result.IsNull()) return {};
     TurnedWall turned;
-    turned.Shape = _IsAdding ? WithoutNewVoids(solids(1)) : solids(1);
+    turned.Shape = _IsAdding ? WithoutNewVoids(result) : result;
     return Trace(joining, turned) ? turned : TurnedWall();
   }
 

@@ -231,9 +231,10 @@ std::optional<gp_XYZ> MovedSkin::FindWayAcross(const MovedEdge& iEdge, double iR
                                                const std::function<double(const gp_XYZ&)>& iDistance) const {
   constexpr int steps = 40;
   constexpr double growth = 1.15;
+  if (iEdge.IsPole || iEdge.Sides[0].Face < 0) return {};
   const MovedSide& side = iEdge.Sides[Faces[iEdge.Sides[0].Face].IsReplaced ? 1 : 0];
+  if (side.Face < 0 || Faces[side.Face].IsReplaced) return {};
   const MovedFace& face = Faces[side.Face];
-  if (face.IsReplaced) return {};
   const int number = static_cast<int>(&iEdge - Edges.data());
   bool isForward = true;
   for (const auto& loop : face.Loops)

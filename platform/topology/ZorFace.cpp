@@ -6,6 +6,8 @@
 #include <Precision.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <algorithm>
+#include <math.hxx>
+#include <math_Vector.hxx>
 #include <optional>
 
 #include "engine/ZorEngineAccess.h"
@@ -165,20 +167,20 @@ static std::optional<double> AreaWithinBorder(const ZorFace& iFace) {
       const gp_Pnt2d from = curve.Value(curve.FirstParameter()), to = curve.Value(curve.LastParameter());
       below = (from.Y() + to.Y()) / 2 * (to.X() - from.X());
     } else {
-      constexpr int steps = 4;
-      constexpr double places[] = {0, 0.5384693101056831, 0.9061798459386640},
-                       weights[] = {128. / 225, 0.4786286704993665, 0.2369268850561891};
+      constexpr int steps = 4, order = 5;
+      math_Vector places(1, order), weights(1, order);
+      math::GaussPoints(order, places);
+      math::GaussWeights(order, weights);
       TColStd_Array1OfReal knots(1, curve.NbIntervals(GeomAbs_C3) + 1);
       curve.Intervals(knots, GeomAbs_C3);
       for (int knot = 1; knot < knots.Upper(); knot++)
         for (int step = 0; step < steps; step++) {
           const double half = (knots(knot + 1) - knots(knot)) / (2 * steps), middle = knots(knot) + (2 * step + 1) * half;
-          for (int place = -2; place <= 2; place++) {
-            const int rank = std::abs(place);
+          for (int place = 1; place <= order; place++) {
             gp_Pnt2d point;
             gp_Vec2d speed;
-            curve.D1(middle + (place < 0 ? -half : half) * places[rank], point, speed);
-            below += half * weights[rank] * point.Y() * speed.X();
+            curve.D1(middle + half * places(place), point, speed);
+            below += half * weights(place) * point.Y() * speed.X();
           }
         }
     }

@@ -5,10 +5,8 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
-#include <BRep_Builder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <cmath>
 #include <cstdlib>
@@ -21,6 +19,7 @@
 #include "ZorTopVLXAutoFillet.h"
 #include "search/ZorBodySearch.h"
 #include "support/CapturedOutput.h"
+#include "support/OpenSkin.h"
 #include "support/Operators.h"
 #include "support/Replay.h"
 #include "support/Solids.h"
@@ -29,12 +28,7 @@ namespace {
 
 // The skin without the face of that number, from 1.
 TopoDS_Shape Open(const TopoDS_Shape& iSolid, int iFace) {
-  TopoDS_Shell skin;
-  BRep_Builder make;
-  make.MakeShell(skin);
-  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
-    if (--iFace != 0) make.Add(skin, face.Current());
-  return skin;
+  return OpenSkin(iSolid, [&](const TopoDS_Face&) { return --iFace == 0; });
 }
 
 class AutoFilletOperator : public Operators {

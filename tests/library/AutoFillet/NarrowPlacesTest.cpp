@@ -4,7 +4,6 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
-#include <BRep_Builder.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <ShapeFix_Face.hxx>
 #include <TopExp.hxx>
@@ -23,6 +22,7 @@
 #include "ZorTopAutoFillet.h"
 #include "fillet/SolidRounder.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "support/OpenSkin.h"
 #include "support/SharpEdges.h"
 #include "support/Solids.h"
 
@@ -81,12 +81,7 @@ TopoDS_Shape MakeWedge(double iFirstWidth = 6, double iLastWidth = 20) {
 
 // The skin of a solid that stands on the height 0, without what it stands on.
 TopoDS_Shape RemoveBase(const TopoDS_Shape& iSolid) {
-  BRep_Builder make;
-  TopoDS_Shell skin;
-  make.MakeShell(skin);
-  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
-    if (FindPointInside(TopoDS::Face(face.Current()))->Point.Z() > 1e-6) make.Add(skin, face.Current());
-  return skin;
+  return OpenSkin(iSolid, [](const TopoDS_Face& iFace) { return FindPointInside(iFace)->Point.Z() <= 1e-6; });
 }
 
 // A block under two plates that share the line y = 0 of their tops: the second one is twisted round it, from 15 below the first

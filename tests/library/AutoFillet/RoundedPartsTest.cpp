@@ -5,10 +5,8 @@
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakeHalfSpace.hxx>
-#include <BRep_Builder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Shell.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <cmath>
 #include <cstdlib>
@@ -25,6 +23,7 @@
 #include "support/JournalCheck.h"
 #include "support/MachinedParts.h"
 #include "support/Models.h"
+#include "support/OpenSkin.h"
 #include "support/Operators.h"
 #include "support/SharpEdges.h"
 #include "support/Solids.h"
@@ -347,12 +346,8 @@ TEST_F(RoundedParts, SkinsOfMachinedParts) {
       if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Plane) flat.push_back(face.Current());
     std::ranges::sort(flat, std::greater(), AreaOf);
     const gp_Pln plane = BRepAdaptor_Surface(TopoDS::Face(flat[missing])).Plane();
-    TopoDS_Shell shell;
-    BRep_Builder make;
-    make.MakeShell(shell);
-    for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next())
-      if (!face.Current().IsSame(flat[missing])) make.Add(shell, face.Current());
-    ZorBody* const skin = ZorCreateBodyFromShape(Factory, shell);
+    const auto isMissing = [&](const TopoDS_Face& iFace) { return iFace.IsSame(flat[missing]); };
+    ZorBody* const skin = ZorCreateBodyFromShape(Factory, OpenSkin(solid, isMissing));
     ZorBody* const rounded = Round(skin, radius);
     ASSERT_TRUE(rounded) << Error;
     const TopoDS_Shape result = ZorGetShapeOfBody(rounded);

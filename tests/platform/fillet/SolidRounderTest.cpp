@@ -13,7 +13,6 @@
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
-#include <BRep_Builder.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <Geom_BezierSurface.hxx>
@@ -32,6 +31,7 @@
 #include "Shapes.h"
 #include "fillet/FaceNet.h"
 #include "support/Models.h"
+#include "support/OpenSkin.h"
 #include "support/SharpEdges.h"
 
 static TopoDS_Shape MakeOfTriangles(const std::vector<std::array<gp_Pnt, 3>>& iTriangles) {
@@ -75,6 +75,14 @@ static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choi
   for (int k = 1; k <= edges.Extent(); ++k)
     if (const TopoDS_Edge& edge = TopoDS::Edge(edges(k)); iIsAsked(MiddleOf(edge))) asked.push_back({edge, iRadius});
   return RoundEdges(iSolid, asked);
+}
+
+static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius) {
+  std::vector<EdgeToRound> sharp;
+  const FaceNet net(iSolid, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), iRadius});
+  return RoundEdges(iSolid, sharp);
 }
 
 // What a rounded edge takes away is r r (1 - pi / 4) for each length of a right angle; what is left at the corners is a ball.
@@ -302,11 +310,7 @@ TEST(SolidRounder, RoundsRimsThatEndOnThemselves) {
       }
     }
     expected -= 8 * side * area;
-    std::vector<EdgeToRound> sharp;
-    const FaceNet net(solid, 1e-3);
-    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-      if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), r});
-    const RoundedSolid rounded = RoundEdges(solid, sharp);
+    const RoundedSolid rounded = RoundSharpEdges(solid, r);
     EXPECT_TRUE(rounded.Left.empty()) << corner;
     EXPECT_TRUE(IsValid(rounded.Shape)) << corner;
     EXPECT_NEAR(VolumeOf(rounded.Shape), expected, 1e-6 * expected) << corner;
@@ -331,11 +335,7 @@ TEST(SolidRounder, PartsStripsThatWaitForEachOther) {
     return std::min(iMiddle.Distance({20, 5, 20}), iMiddle.Distance({40, 5, 0})) < 1e-6;
   };
   const TopoDS_Shape blended = Round(notched, 3, isBlended).Shape;
-  std::vector<EdgeToRound> sharp;
-  const FaceNet net(blended, 1e-3);
-  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-    if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), 0.1});
-  const RoundedSolid rounded = RoundEdges(blended, sharp);
+  const RoundedSolid rounded = RoundSharpEdges(blended, 0.1);
   EXPECT_TRUE(rounded.Left.empty());
   EXPECT_TRUE(IsValid(rounded.Shape));
   EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
@@ -367,11 +367,7 @@ TEST(SolidRounder, RoundsWhereRoundWallsMeetFlatOnes) {
   for (const auto& [name, solid] : cases) {
     SCOPED_TRACE(name);
     const TopoDS_Shape divided = Divide(solid);
-    std::vector<EdgeToRound> sharp;
-    const FaceNet net(divided, 1e-3);
-    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-      if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), 1});
-    const RoundedSolid rounded = RoundEdges(divided, sharp);
+    const RoundedSolid rounded = RoundSharpEdges(divided, 1);
     EXPECT_TRUE(rounded.Left.empty());
     EXPECT_TRUE(IsValid(rounded.Shape));
     EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
@@ -408,11 +404,7 @@ TEST(SolidRounder, EndsWhereTheWallsOfASkinDo) {
   const TopoDS_Shape solid = Round(MakeBox({0, 0, 0}, {length, 40, height}), corner, [&](const gp_Pnt& iMiddle) {
                                return std::abs(iMiddle.Z() - height / 2) < 1e-6;
                              }).Shape;
-  TopoDS_Shell skin;
-  BRep_Builder make;
-  make.MakeShell(skin);
-  for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next())
-    if (FindPointInside(TopoDS::Face(face.Current()))->Point.Y() > 1e-6) make.Add(skin, face.Current());
+  const TopoDS_Shape skin = OpenSkin(solid, [](const TopoDS_Face& iFace) { return FindPointInside(iFace)->Point.Y() <= 1e-6; });
   const RoundedSolid rounded = Round(skin, radius, [&](const gp_Pnt& iMiddle) {
     return std::abs(iMiddle.Z() - height / 2) > height / 2 - 1e-6 && iMiddle.Y() > 1e-6;
   });

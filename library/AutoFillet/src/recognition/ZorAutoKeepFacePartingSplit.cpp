@@ -18,9 +18,10 @@ struct Creator::Cut {
 bool Creator::IsCutSkin() {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   ZorBody* const body = GetInputBody()->GetBody(context);
+  if (!body || _Partings.Size() != 1 || !_Partings[1]->GetPartingBody()) return false;
   const bool hasBorders =
       std::ranges::any_of(body->GetDomains(2, 2), [](const ZorDomain* iDomain) { return BoundingOfDomain(iDomain).Size() > 0; });
-  if (!hasBorders || _Partings.Size() != 1 || !_Partings[1]->GetPartingBody()) return false;
+  if (!hasBorders) return false;
   const ZorTopData topData(Oracle()->GetSoftwareConfiguration());
   const ZorCutSkin cut = ZorCutSkinApart(body, _Partings[1]->GetPartingBody(), context->GetFactory()->GetResolution(), topData);
   const ZorTemporary<ZorBody> pieces(cut.Body);
