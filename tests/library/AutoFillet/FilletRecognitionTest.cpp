@@ -17,6 +17,7 @@
 #include "AutoBase/ZorAutoBaseSkeleton.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
+#include "AutoFillet/ZorAutoFilletCollidablePolyhedron.h"
 #include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
 #include "Registration/ZorBrindleLoad.h"
@@ -100,6 +101,32 @@ TEST_F(FilletRecognition, SupportsThatFailAreLeftOut) {
   ASSERT_TRUE(none);
   EXPECT_EQ(none->GetNumberOfPolyLines(), 0);
   EXPECT_TRUE(none->GetRecognitionError());
+}
+
+// However often a place is looked at, each obstacle counts once.
+TEST_F(FilletRecognition, DeepestContactWithAnObstacleStays) {
+  const auto shell = Recognise(MakeBox({0, 0, 0}, {100, 100, 100}), 10);
+  ASSERT_TRUE(shell);
+  ZorListPtrZorAutoBasePolyLineSupport supports;
+  for (int i = 1; i <= shell->GetNumberOfPolyLineSupports(); i++) supports.Append(shell->GetPolyLineSupport(i));
+  const ZorAutoFilletObstacles obstacles(&Oracle, supports, 0.1, 50);
+  ZorAutoFilletCollidablePolyhedron collidable(
+      &Oracle, obstacles, static_cast<ZorAutoBasePolyLineSupportConnexion*>(shell->GetCreationData()), supports[1]);
+  ZorAutoFilletStructuringElement element;
+  element.Support = supports[1];
+  element.Face = supports[1]->GetFaces()[1]->GetFaceRepresentation(&Context, shell->GetPersistentSkin());
+  supports[1]->GetPolyLines()[1]->GetPolyPoint(1)->GetNormal(element.Normal);
+  const ZorMathPoint centre = ZorMathPoint(50, 50, 50) - 50 * element.Normal;
+  const ZorMathVector toEdge(element.Normal.Y, element.Normal.Z, element.Normal.X);
+
+  ZorListPtrZorAutoBaseCollision collisions;
+  for (const auto& [gap, depth] : {std::pair(4., 6.), std::pair(2., 8.), std::pair(4., 8.)}) {
+    element.Point = centre + (50 - gap) * toEdge;
+    EXPECT_TRUE(collidable.Collide(&element, collisions, true));
+    ASSERT_EQ(collisions.Size(), 1);
+    EXPECT_NEAR(collisions[1]->AsFilletCollision()->Penetration, depth, 0.01);
+  }
+  delete collisions[1];
 }
 
 // A prism over a drop: its walls go on smoothly round the end, and meet in one sharp edge.

@@ -241,6 +241,17 @@ std::optional<All::Contact> All::FindContactWith(const ZorAutoBasePolyLineSuppor
   return MakeContact(iBall, foot);
 }
 
+// Of contacts with the same obstacle on the same side the deepest one stays.
+static void Record(const Collision& iContact, ZorListPtrZorAutoBaseCollision& ioCollisions) {
+  for (ZorAutoBaseCollision* const one : ioCollisions) {
+    Collision* const known = one->AsFilletCollision();
+    if (!known || known->GetSupport() != iContact.GetSupport() || !known->IsSameContact(iContact)) continue;
+    if (iContact.Penetration > known->Penetration) *known = iContact;
+    return;
+  }
+  ioCollisions.Append(new Collision(iContact));
+}
+
 bool All::Collide(ZorAutoBaseStructuringElement* iElement, ZorListPtrZorAutoBaseCollision& ioCollisions, short iAll) {
   const ZorAutoFilletStructuringElement* const element = iElement ? iElement->AsFilletStructuringElement() : nullptr;
   if (!element || element->Support != _Support) {
@@ -259,12 +270,12 @@ bool All::Collide(ZorAutoBaseStructuringElement* iElement, ZorListPtrZorAutoBase
     isHit = true;
     if (!iAll) return;
     for (const Contact& contact : contacts) {
-      auto collision = std::make_unique<Collision>(_Support, contact.Obstacle, kind.Side, radius);
-      collision->Penetration = std::max(contact.Penetration, 0.);
-      collision->SquareDistance = std::min(contact.Foot.SquareDistance, radius * radius);
-      collision->Vector = GetPoint(contact) - ball.GetCentre();
-      collision->IsInterior = contact.IsInterior;
-      ioCollisions.Append(collision.release());
+      Collision collision(_Support, contact.Obstacle, kind.Side, radius);
+      collision.Penetration = std::max(contact.Penetration, 0.);
+      collision.SquareDistance = std::min(contact.Foot.SquareDistance, radius * radius);
+      collision.Vector = GetPoint(contact) - ball.GetCentre();
+      collision.IsInterior = contact.IsInterior;
+      Record(collision, ioCollisions);
     }
   };
   for (const BallKind& kind : _BallKinds) collide(kind);
