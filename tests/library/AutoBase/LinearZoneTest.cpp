@@ -319,6 +319,10 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
     const auto* const edge = static_cast<const ZorEdge*>(edges[1]);
     EXPECT_NEAR(edge->GetLength(), 10, 0.001);
     EXPECT_NEAR(edge->GetStartVertex()->GetMathPoint().X, link == &linkPlus ? 25 : 5, 0.001);
+    ZorVertex *begins = nullptr, *ends = nullptr;
+    ASSERT_TRUE(link->GetGeoTrack()->FindExtremities(&Context, link->GetReferenceBody(), begins, ends));
+    EXPECT_NEAR(begins->GetMathPoint().Y, link == &linkPlus ? 5 : 15, 0.001);
+    EXPECT_NEAR(ends->GetMathPoint().Y, link == &linkPlus ? 15 : 5, 0.001);
   }
 
   zone->SetCapSurfacesRequested();

@@ -215,11 +215,17 @@ ZorPersistentBody* Blend::FinishBlend(ZorAutoBaseConstructionContext* iContext, 
           if (near->GetMathPoint().DistanceTo(vertex->GetMathPoint()) <= context->GetFactory()->GetResolution())
             persistent->SetRepresentationInContainer(context, body.get(), near);
       if (end < 0) continue;
-      ioSurfaces.EndOrientations[place] = 1;
-      if (images.Size() == 1)
-        ioSurfaces.EndEdges[place].Append(body->AddZorEdge(context, static_cast<ZorEdge*>(images[1])));
-      else
+      if (images.Size() != 1) {
         AutoFilletTrace("Couldn't find blend border edge");
+        continue;
+      }
+      // The link track begins where the side track ends.
+      auto* const border = static_cast<ZorEdge*>(images[1]);
+      const ZorMathPoint here = vertex->GetMathPoint();
+      const bool beginsHere =
+          border->GetStartVertex()->GetMathPoint().DistanceTo(here) <= border->GetEndVertex()->GetMathPoint().DistanceTo(here);
+      ioSurfaces.EndOrientations[place] = beginsHere ? 1 : -1;
+      ioSurfaces.EndEdges[place].Append(body->AddZorEdge(context, border));
     }
   }
   return body.release();
