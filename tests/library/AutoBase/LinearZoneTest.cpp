@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <TopoDS_Wire.hxx>
+#include <algorithm>
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
 
@@ -252,34 +253,39 @@ TEST_F(LinearZones, AGhostLeavesAlongTheSurfaces) {
   EXPECT_LT((edge->GetTangent(edge->GetEndParam()) - ZorMathVector(0, lean, -lean)).Norm(), 1e-9);
 }
 
-// Four poly-lines round a rectangle inside the top of a box: tracks on the top, and a fill between them.
+// Four poly-lines round a rectangle inside the top of a box: tracks on the top, and a fill between them. Taken the other way
+// round they ask for what lies outside of the ring: the fill would fold back.
 TEST_F(LinearZones, AHardZoneFillsTheRingOfItsTracks) {
-  const auto operation = TreatPlate();
-  const ZorMathPoint corners[] = {{5, 5, 5}, {25, 5, 5}, {25, 15, 5}, {5, 15, 5}};
-  ZorAutoBaseHardZone zone(&Oracle, nullptr);
-  std::vector<std::unique_ptr<ZorAutoBasePolyLineExtractTrack>> tracks;
-  for (int i = 0; i < 4; i++) {
-    tracks.push_back(std::make_unique<ZorAutoBasePolyLineExtractTrack>(&Oracle));
-    tracks.back()->SetExtract(MakeExtractOn(*operation, corners[i], corners[(i + 1) % 4]));
-    tracks.back()->SetBody(operation->GetPersistentSkin());
-    zone.AddTrack(tracks.back().get(), 1);
+  for (const bool foldsBack : {false, true}) {
+    const auto operation = TreatPlate();
+    ZorMathPoint corners[] = {{5, 5, 5}, {25, 5, 5}, {25, 15, 5}, {5, 15, 5}};
+    if (foldsBack) std::ranges::reverse(corners);
+    ZorAutoBaseHardZone zone(&Oracle, nullptr);
+    std::vector<std::unique_ptr<ZorAutoBasePolyLineExtractTrack>> tracks;
+    for (int i = 0; i < 4; i++) {
+      tracks.push_back(std::make_unique<ZorAutoBasePolyLineExtractTrack>(&Oracle));
+      tracks.back()->SetExtract(MakeExtractOn(*operation, corners[i], corners[(i + 1) % 4]));
+      tracks.back()->SetBody(operation->GetPersistentSkin());
+      zone.AddTrack(tracks.back().get(), 1);
+    }
+    zone.CreateTrackGeoVertices();
+    zone.CreateDefaultConstructor();
+    zone.GetConstructor()->SetExpectations();
+    EXPECT_EQ(zone.GetConstructor()->GetExpected().Size(), 4);
+    ZorAutoOpConstructionContext construction(&Oracle, &Context);
+    for (const auto& track : tracks) {
+      track->GetConstructor()->Build(&construction, nullptr);
+      ASSERT_EQ(track->GetStatus(), ZorAutoFilletBuilt);
+      EXPECT_NE(track->GetGeoTrack()->GetPieceSideFace(1, 1), nullptr);
+    }
+    zone.GetConstructor()->Build(&construction, nullptr);
+    ASSERT_EQ(zone.GetStatus() == ZorAutoFilletBuilt, !foldsBack);
+    if (foldsBack) continue;
+    const ZorBody* const fill = zone.GetResultBody()->GetBody(&Context);
+    ASSERT_EQ(fill->GetCells(2).Size(), 1);
+    EXPECT_NEAR(fill->GetCells<ZorFace>()[1]->GetArea(), 200, 0.01);
+    for (const auto& track : tracks) EXPECT_NE(track->GetGeoTrack()->GetPieceSideFace(1, -1), nullptr);
   }
-  zone.CreateTrackGeoVertices();
-  zone.CreateDefaultConstructor();
-  zone.GetConstructor()->SetExpectations();
-  EXPECT_EQ(zone.GetConstructor()->GetExpected().Size(), 4);
-  ZorAutoOpConstructionContext construction(&Oracle, &Context);
-  for (const auto& track : tracks) {
-    track->GetConstructor()->Build(&construction, nullptr);
-    ASSERT_EQ(track->GetStatus(), ZorAutoFilletBuilt);
-    EXPECT_NE(track->GetGeoTrack()->GetPieceSideFace(1, 1), nullptr);
-  }
-  zone.GetConstructor()->Build(&construction, nullptr);
-  ASSERT_EQ(zone.GetStatus(), ZorAutoFilletBuilt);
-  const ZorBody* const fill = zone.GetResultBody()->GetBody(&Context);
-  ASSERT_EQ(fill->GetCells(2).Size(), 1);
-  EXPECT_NEAR(fill->GetCells<ZorFace>()[1]->GetArea(), 200, 0.01);
-  for (const auto& track : tracks) EXPECT_NE(track->GetGeoTrack()->GetPieceSideFace(1, -1), nullptr);
 }
 
 TEST_F(LinearZones, ABlendJoinsTheSideTracks) {

@@ -7,6 +7,7 @@
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "AutoBase/ZorAutoBaseLinearZoneInit.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
+#include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "ZoneTools.h"
 #include "cut/ZorBodyChecker.h"
@@ -185,6 +186,25 @@ ZorBody* FillZone::Fill(ZorGeoFactory* iFactory, ZorQelJournalList* ioJournal, c
   return result.release();
 }
 
+static bool HasSmoothSide(const std::vector<ZorTemporary<ZorBody>>& iSupports, const ZorRawCollint& iConstraints) {
+  for (int i = 1; i <= iConstraints.Size(); ++i)
+    if (iSupports[static_cast<std::size_t>(i) - 1] && iConstraints[i] > 0) return true;
+  return false;
+}
+
+// How many more of its edges have the body on their right, along the track, than on their left.
+static int FindSenseOnBorder(const ZorAutoBaseGeoTrack& iGeoTrack, ZorAutoBaseThreadContext* iContext,
+                             const ZorPersistentBody* iBody) {
+  ZorListPtrZorCell edges;
+  ZorRawCollint orientations;
+  iGeoTrack.GetEdgesInContainer(iContext, iBody, edges, &orientations);
+  const ZorAutoBaseUtilities utilities(iGeoTrack.Oracle(), iContext);
+  int sense = 0;
+  for (int i = 1; i <= edges.Size(); ++i)
+    sense += orientations[i] * utilities.ComputeEdgeOrientation(static_cast<ZorEdge*>(edges[i]), iBody->GetBody(iContext));
+  return sense;
+}
+
 ZorPersistentBody* FillZone::CreateFillBody(ZorAutoBaseConstructionContext* iContext, ZorBody* iFill,
                                             const Boundaries& iBoundaries, const ZorQelJournalList* iJournal) const {
   ZorAutoBaseThreadContext* const context = iContext->GetThreadContext();
@@ -201,12 +221,24 @@ ZorPersistentBody* FillZone::CreateFillBody(ZorAutoBaseConstructionContext* iCon
     return nullptr;
   }
   const ZorTopJournalSpy spy(Oracle()->SoftwareConfiguration());
+  int ringSense = 0;
   for (ZorAutoBaseTrack* const track : iBoundaries.Tracks) {
     ZorAutoBaseGeoTrack* const geoTrack = track->GetGeoTrack();
     const int side = track->GetSide(track->GetZone());
     ZorListPtrZorPersistentEdge edges;
     geoTrack->GetPersistentEdges(edges);
     geoTrack->GetReferenceBody()->CreateCellsListRepresentationFromJournal(context, edges, body.get(), iJournal, &spy);
+    ringSense += side * FindSenseOnBorder(*geoTrack, context, body.get());
+  }
+  // A fill whose normal goes on from the skins beside it, but that lies on their side of the ring, folds back over them.
+  if (ringSense < 0 && HasSmoothSide(iBoundaries.Supports, iBoundaries.Constraints) &&
+      Oracle()->IsSwitchActive(ZorQelVersionLevel_Fillet_R17SP4)) {
+    Trace("#t : CheckNormalOfCreatedSurface has detected a irregularity");
+    return nullptr;
+  }
+  for (ZorAutoBaseTrack* const track : iBoundaries.Tracks) {
+    ZorAutoBaseGeoTrack* const geoTrack = track->GetGeoTrack();
+    const int side = track->GetSide(track->GetZone());
     if (geoTrack->GetSideBody(side) && !geoTrack->ComputeSideFaces(context, -side, body.get(), body.get())) {
       AutoFilletTrace("Couldn't find geotrack support");
       return nullptr;
