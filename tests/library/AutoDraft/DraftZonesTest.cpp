@@ -5,10 +5,12 @@
 
 #include "../AutoBase/RecognitionFixture.h"
 #include "AutoDraft/ZorAutoDraftBody.h"
+#include "AutoDraft/ZorAutoDraftCollidablePolyhedron.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "ZorTopAutoDraft.h"
 #include "build/ZorTopSkin.h"
+#include "stream/ZorQelVersionLevel.h"
 
 namespace {
 
@@ -125,6 +127,47 @@ TEST_F(DraftZones, OpenResultsAndTheirConesAreTold) {
   ASSERT_NE(error, nullptr);
   EXPECT_EQ(std::string(error->GetMsgId()), "TopOpInAutoDraftResultCannotBeClosed_ERR_8104");
   error->Release();
+}
+
+// Beside a cylinder that lies on a plate a cone of the draft angle touches it where it turns. Older levels don't see that it
+// turns.
+TEST_F(DraftZones, ConesTellWhatTheyTouchLast) {
+  gp_Trsf lying;
+  lying.SetRotation(gp::OY(), ZorPI / 2);
+  const TopoDS_Shape cylinder = MakeCylinder({0, 0, -20}, 8, 40).Moved(lying);
+  const TopoDS_Shape part = Fuse(MakeBox({-50, -50, -10}, {50, 50, -4}), cylinder);
+  const double limit = (8 + 4 * std::sin(Angle)) / std::cos(Angle);
+  for (const bool isOlder : {false, true}) {
+    const int level = isOlder ? ZorQelVersionLevel_AutoDraft_R19SP3 - 1 : ZorQelVersionLevel_AutoDraft_R19SP4;
+    const auto configuration = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level));
+    ZorPersistentCellFactory cells(configuration);
+    ZorTopOracle oracle(configuration, ZorGetTolerance(Factory.get()), &Context, &cells);
+    ZorPersistentBody* const solid =
+        cells.CreatePersistentBodyHelper(ZorCreateBodyFromShape(Factory.get(), part), true, true, false, false);
+    ZorAutoDraftTool tool(&oracle);
+    tool.SetDraft(5, ZorMathDirection(0, 0, 1), ZorAutoDraftTool::Add);
+    ZorAutoDraftBody body(&oracle);
+    body.SetTool(&tool);
+    body.ComputeDraftFrame();
+    ZorListPtrZorAutoBaseAtomicOperation shells;
+    body.Init(solid, shells);
+    ASSERT_EQ(shells.Size(), 1);
+    ZorListPtrZorAutoBasePolyLineSupport obstacles;
+    for (int i = 1; i <= shells[1]->GetNumberOfPolyLineSupports(); i++)
+      if (ZorAutoBasePolyLineSupport* const support = shells[1]->GetPolyLineSupport(i);
+          support->AsDraftSupport()->GetMoldability() != Moldable)
+        obstacles.Append(support);
+    const auto collidable = ZorAutoDraftSingleCollidablePolyhedron::New(
+        &oracle, {std::cos(Angle), std::sin(Angle), 0.05, 1, 1, &tool.GetToDraftFrame(), &tool.GetFromDraftFrame()}, obstacles,
+        {});
+    ASSERT_TRUE(collidable);
+    double ofColliding = 0, ofFree = 0;
+    ASSERT_TRUE(collidable->ComputeLimitingPointWeights({0, 8, -4}, {0, 10, -4}, ofColliding, ofFree, nullptr));
+    EXPECT_NEAR(8 * ofColliding + 10 * ofFree, limit, 0.06);
+    EXPECT_EQ(collidable->GetContactKind(), isOlder ? 0 : 2);
+    EXPECT_FALSE(collidable->ComputeLimitingPointWeights({0, 9, -4}, {0, 10, -4}, ofColliding, ofFree, nullptr));
+    EXPECT_EQ(ofColliding, 1);
+  }
 }
 
 TEST_F(DraftZones, PlanesLeanAlongTangents) {

@@ -4,6 +4,7 @@
 #include "AutoDraft/ZorAutoDraftCollidablePolyhedron.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "DraftEdges.h"
+#include "math/ZorMathConstants.h"
 #include "stream/ZorQelVersionLevel.h"
 
 using Contact = ZorAutoDraftSlidingContact;
@@ -165,13 +166,16 @@ bool IsSharp(const ZorEdge* iEdge, const Support& iSupport) {
 
 int Single::ClassifyContact(Search& ioSearch, const Image& iImage, int iTriangle, const Contact& iContact) {
   enum Kind { Unclear = 0, OnEdge = 1, OnFace = 2, Mixed = -1 };
-  if (iContact.Is == Contact::None) return Unclear;
+  // Older levels look for faces that lie nearly flat, not for those that leave the mould.
+  const bool isOldest = !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade);
+  const bool isOlder = !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3);
+  if (iContact.Is == Contact::None) return isOldest ? OnFace : Unclear;
   Support* const support = iImage.GetSupport();
   const ZorFace* const face = iImage.GetFace(iTriangle);
   const ZorMathVector pull = GetPull();
   const ContactPlace place(iImage, iTriangle, iContact, pull, _Cone.Sine);
   const ZorAutoDraftUtilities utilities(Oracle());
-  const bool isThin = GetThickness(iImage.GetTriangle(iTriangle)) < _Cone.Tolerance;
+  const bool isThin = !isOlder && GetThickness(iImage.GetTriangle(iTriangle)) < _Cone.Tolerance;
 
   int kind = OnFace;
   for (ZorEdge* const edge : place.GetEdges()) {
@@ -185,7 +189,10 @@ int Single::ClassifyContact(Search& ioSearch, const Image& iImage, int iTriangle
       ioSearch.LastThin = std::max(ioSearch.LastThin, iContact.Param);
       continue;
     }
-    if (kind == OnEdge) continue;
+    if (kind == OnEdge || (isOlder && (!border || isInner))) {
+      if (!border && !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)) kind = Unclear;
+      continue;
+    }
 
     if (border && !isInner) {
       Support* const other = border->GetOtherSupport(support);
@@ -193,12 +200,20 @@ int Single::ClassifyContact(Search& ioSearch, const Image& iImage, int iTriangle
         kind = Unclear;
         continue;
       }
+      if (isOldest) {
+        if (support->GetMoldability() == NotMoldable || other->GetMoldability() == NotMoldable) kind = OnEdge;
+        continue;
+      }
       if (support->GetMoldability() == Moldable || other->GetMoldability() == Moldable) {
         kind = OnEdge;
         continue;
       }
-      if (support->GetMoldability() == PartlyMoldable)
-        kind = place.AnyLean([](const auto& lean) { return lean.IsAbove; }) ? OnEdge : Unclear;
+      const auto isAbove = [](const auto& lean) { return lean.IsAbove; };
+      if (isOlder) {
+        kind = ContactPlace(iImage, iTriangle, iContact, pull, _Cone.Cosine).AnyLean(isAbove) ? OnEdge : Unclear;
+        continue;
+      }
+      if (support->GetMoldability() == PartlyMoldable) kind = place.AnyLean(isAbove) ? OnEdge : Unclear;
       if (kind != OnEdge && other->GetMoldability() == PartlyMoldable)
         kind = std::ranges::any_of(
                    place.GetVertices(),
@@ -220,6 +235,12 @@ int Single::ClassifyContact(Search& ioSearch, const Image& iImage, int iTriangle
         std::ranges::count_if(place.GetVertices(), [&](int vertex) { return place.GetLean(vertex).Straddles(); });
     kind = straddling == 0 ? Unclear : straddling == static_cast<std::ptrdiff_t>(place.GetVertices().size()) ? OnEdge : Mixed;
   }
-  if (kind == OnFace && !utilities.IsTriangleStraddlingLimit(&iImage, iTriangle, pull, _Cone.Sine)) kind = Unclear;
-  return kind;
+  if (kind != OnFace) return kind;
+  if (!isOlder) return utilities.IsTriangleStraddlingLimit(&iImage, iTriangle, pull, _Cone.Sine) ? OnFace : Unclear;
+  constexpr double margin = 3 * ZorDegreeToRadian;
+  Contact corner = iContact;
+  corner.Is = Contact::Vertex;
+  const ContactPlace atCorner(iImage, iTriangle, corner, pull, std::cos(std::asin(_Cone.Sine) + margin));
+  return support->GetMoldability() != NotMoldable && atCorner.AnyLean([](const auto& lean) { return lean.IsAbove; }) ? OnFace
+                                                                                                                     : Unclear;
 }
