@@ -45,7 +45,8 @@ class ZorBrindleTested ZorAutoDraftPolyhedronInRegularGrid : public ZorAutoBaseC
 
  private:
   ZorAutoDraftPolyhedronInRegularGrid(ZorTopOracle* iOracle, ZorAutoDraftPolyLineSupport* iSupport,
-                                      std::unique_ptr<ZorAutoBaseOrientedPolyhedronInGrid> iGrid);
+                                      std::unique_ptr<ZorAutoBaseOrientedPolyhedronInGrid> iGrid,
+                                      std::unordered_map<const ZorFace*, int> iOrientations);
 
   ZorAutoDraftPolyLineSupport* _Support;
   std::unique_ptr<ZorAutoBaseOrientedPolyhedronInGrid> _Grid;

@@ -1,5 +1,9 @@
 #include "AutoDraft/ZorAutoDraftPolyhedronInRegularGrid.h"
 
+#include <algorithm>
+#include <cmath>
+
+#include "Registration/ZorBrindleLoad.h"
 #include "math/ZorMathConstants.h"
 #include "topology/ZorTopTools.h"
 
@@ -26,6 +30,44 @@ static void DeleteInfos(const ZorAutoBaseStaticPolyhedron& iPolyhedron) {
       delete std::exchange(info, info->Next());
 }
 
+namespace {
+using Orientations = std::unordered_map<const ZorFace*, int>;
+
+Orientations FindOrientations(const ZorBody* iBody) {
+  Orientations orientations;
+  for (const ZorFace* const face : iBody->GetCells<ZorFace>()) {
+    short onSurface = 1, inShell = 0;
+    face->GetSurface(&onSurface);
+    ZorTopTools::GetShell(iBody, face, &inShell);
+    orientations[face] = onSurface * inShell;
+  }
+  return orientations;
+}
+
+bool FindNormal(const ZorAutoBaseStaticPolyhedron& iPolyhedron, const Orientations& iOrientations, int iVertex,
+                const ZorFace* iFace, ZorMathVector& oNormal) {
+  for (auto* info = static_cast<const ZorTessCldTessVertexInfo*>(iPolyhedron.GetVertex(iVertex)); info; info = info->Next()) {
+    if (!iFace || info->GetFace() != iFace) continue;
+    const auto orientation = iOrientations.find(iFace);
+    if (orientation == iOrientations.end()) return false;
+    oNormal = static_cast<double>(orientation->second) * *info->GetNormal();
+    return true;
+  }
+  return false;
+}
+
+// Each corner lies where the face leaves the mould.
+bool IsMoldable(const ZorAutoBaseStaticPolyhedron& iPolyhedron, const Orientations& iOrientations, int iTriangle,
+                const ZorFace* iFace, const ZorMathVector& iPull, double iSine) {
+  int corners[3];
+  iPolyhedron.GetTriangle(iTriangle, corners);
+  return std::ranges::all_of(corners, [&](int corner) {
+    ZorMathVector normal;
+    return FindNormal(iPolyhedron, iOrientations, corner, iFace, normal) && normal * iPull <= -iSine;
+  });
+}
+}  // namespace
+
 std::unique_ptr<Grid> Grid::New(ZorTopOracle* iOracle, double iSag, ZorAutoDraftPolyLineSupport* iSupport, double iScale,
                                 const ZorMathTransformation& iToDraftFrame, const ZorMathTransformation& iFromDraftFrame) {
   const ZorBody* const body = iSupport ? iSupport->GetBody(iOracle->RetrieveThreadContext()) : nullptr;
@@ -40,45 +82,37 @@ std::unique_ptr<Grid> Grid::New(ZorTopOracle* iOracle, double iSag, ZorAutoDraft
   ZorRawCollint excluded;
   const ZorListPtrZorFace drafts = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
       iOracle->RetrieveThreadContext(), iSupport->GetPersistentBody(), iSupport->GetExistingDraftFaces());
-  if (drafts.Size() > 0)
-    for (int triangle = 1; triangle <= polyhedron->GetNumberOfTriangles(); triangle++)
-      if (drafts.Locate(static_cast<const ZorTessCldTessTriangleInfo*>(polyhedron->GetTriangleInfo(triangle))->GetFace()))
+  Orientations orientations = FindOrientations(body);
+  const bool onlyUnmoldable = ZorSwitch.OnlyUnmolTriangles && iSupport->GetMoldability() == PartlyMoldable;
+  const ZorMathVector pull = iFromDraftFrame * ZorMathVector(0, 0, iSupport->GetSide() == -1 ? -1 : 1);
+  const double sine = std::sin(std::atan(iScale));
+  if (drafts.Size() > 0 || onlyUnmoldable)
+    for (int triangle = 1; triangle <= polyhedron->GetNumberOfTriangles(); triangle++) {
+      ZorFace* const face = static_cast<const ZorTessCldTessTriangleInfo*>(polyhedron->GetTriangleInfo(triangle))->GetFace();
+      if (drafts.Locate(face) || (onlyUnmoldable && IsMoldable(*polyhedron, orientations, triangle, face, pull, sine)))
         excluded.Append(triangle);
+    }
   const ZorMathBox box = polyhedron->GetBox();
   const auto [sizeX, sizeY, sizeZ] = ChooseCellSizes(box, iScale);
   auto grid = ZorAutoBaseOrientedPolyhedronInGrid::New(iOracle, std::move(polyhedron), box, iToDraftFrame, iFromDraftFrame, sizeX,
                                                        sizeY, sizeZ, &excluded);
-  if (grid) return std::unique_ptr<Grid>(new Grid(iOracle, iSupport, std::move(grid)));
+  if (grid) return std::unique_ptr<Grid>(new Grid(iOracle, iSupport, std::move(grid), std::move(orientations)));
   DeleteInfos(*polyhedron);
   return nullptr;
 }
 
 Grid::ZorAutoDraftPolyhedronInRegularGrid(ZorTopOracle* iOracle, ZorAutoDraftPolyLineSupport* iSupport,
-                                          std::unique_ptr<ZorAutoBaseOrientedPolyhedronInGrid> iGrid)
+                                          std::unique_ptr<ZorAutoBaseOrientedPolyhedronInGrid> iGrid, Orientations iOrientations)
     : ZorAutoBaseCollidablePolyhedron(iOracle),
       _Support(iSupport),
       _Grid(std::move(iGrid)),
-      _LastVisits(static_cast<std::size_t>(_Grid->GetStaticPolyhedron().GetNumberOfTriangles()) + 1) {
-  const ZorBody* const body = iSupport->GetBody(iOracle->RetrieveThreadContext());
-  for (const ZorFace* const face : body->GetCells<ZorFace>()) {
-    short onSurface = 1, inShell = 0;
-    face->GetSurface(&onSurface);
-    ZorTopTools::GetShell(body, face, &inShell);
-    _Orientations[face] = onSurface * inShell;
-  }
-}
+      _Orientations(std::move(iOrientations)),
+      _LastVisits(static_cast<std::size_t>(_Grid->GetStaticPolyhedron().GetNumberOfTriangles()) + 1) {}
 
 Grid::~ZorAutoDraftPolyhedronInRegularGrid() { DeleteInfos(GetStaticPolyhedron()); }
 
 bool Grid::GetNormal(int iVertex, const ZorFace* iFace, ZorMathVector& oNormal) const {
-  for (const ZorTessCldTessVertexInfo* info = GetVertexInfo(iVertex); info; info = info->Next()) {
-    if (!iFace || info->GetFace() != iFace) continue;
-    const auto orientation = _Orientations.find(iFace);
-    if (orientation == _Orientations.end()) return false;
-    oNormal = static_cast<double>(orientation->second) * *info->GetNormal();
-    return true;
-  }
-  return false;
+  return FindNormal(GetStaticPolyhedron(), _Orientations, iVertex, iFace, oNormal);
 }
 
 ZorAutoDraftTriangle Grid::GetTriangle(int iTriangle, int (&oVertices)[3]) const {
