@@ -6,6 +6,7 @@
 #include "../AutoBase/RecognitionFixture.h"
 #include "AutoDraft/ZorAutoDraftBody.h"
 #include "AutoDraft/ZorAutoDraftCollidablePolyhedron.h"
+#include "AutoDraft/ZorAutoDraftStructuringElement.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "ZorTopAutoDraft.h"
@@ -168,6 +169,21 @@ TEST_F(DraftZones, ConesTellWhatTheyTouchLast) {
     EXPECT_FALSE(collidable->ComputeLimitingPointWeights({0, 9, -4}, {0, 10, -4}, ofColliding, ofFree, nullptr));
     EXPECT_EQ(ofColliding, 1);
   }
+}
+
+// What is known of the support alone counts also where the place of a point isn't known.
+TEST_F(DraftZones, PointsWithoutPlacesAreNotDrafted) {
+  const auto operation = MakeOperation(ZorCreateBodyFromShape(Factory.get(), MakeBox({0, 0, 0}, {1, 1, 1})));
+  ZorPersistentSkin* const skin = operation->GetPersistentSkin();
+  ZorAutoDraftPolyLineSupport support(&Oracle, skin, skin->GetShell(&Context));
+  const ZorAutoDraftStructuringElement element({}, std::sin(Angle), ZorMathDirection(0, 0, 1), nullptr, 1, &support, 1e-3);
+  for (const ZorAutoDraftMoldability moldability : {Moldable, PartlyMoldable, NotMoldable}) {
+    support.SetMoldability(moldability);
+    EXPECT_EQ(element.MeetsDraftCondition(), moldability == Moldable);
+    EXPECT_EQ(element.HasUndraftableFaceOn(&support), moldability == NotMoldable);
+  }
+  EXPECT_EQ(element.GetTouchedSupports().Size(), 0);
+  EXPECT_FALSE(element.HasFace(skin->GetBody(&Context)->GetCells<ZorFace>()[1]));
 }
 
 TEST_F(DraftZones, PlanesLeanAlongTangents) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "../zones/DraftZoneTools.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "topology/ZorTopTools.h"
 
@@ -11,11 +12,9 @@ using Support = ZorAutoDraftPolyLineSupport;
 Element* Element::AsDraftStructuringElement() { return this; }
 
 bool Element::MeetsDraftCondition() const {
-  if (!_Support || !_Contexts) {
-    ZorQelnull();
-    return false;
-  }
+  if (!AreThere(_Support)) return false;
   if (_Support->GetMoldability() == Moldable) return true;
+  if (!AreThere(_Contexts)) return false;
   return std::ranges::all_of(_Contexts->GetUVContexts(), [this](const ZorAutoBaseUVContext& place) {
     ZorMathVector normal(1, 0, 0);
     place.GetNormal(normal);
@@ -25,6 +24,7 @@ bool Element::MeetsDraftCondition() const {
 
 ZorListPtrZorAutoDraftPolyLineSupport Element::GetTouchedSupports() const {
   ZorListPtrZorAutoDraftPolyLineSupport supports;
+  if (!AreThere(_Contexts)) return supports;
   for (const ZorAutoBaseWContext& place : _Contexts->GetWContexts()) {
     const auto* const border = ZorAutoDraftPolyLineSupportEdge::GetFromEdge(place.GetEdge());
     if (!border || border->ContainsEdge(place.GetEdge())) continue;
@@ -35,17 +35,11 @@ ZorListPtrZorAutoDraftPolyLineSupport Element::GetTouchedSupports() const {
 }
 
 bool Element::HasUndraftableFaceOn(Support* iSupport) const {
-  if (!iSupport) {
-    ZorQelnull();
-    return false;
-  }
+  if (!AreThere(iSupport)) return false;
   if (iSupport->GetMoldability() == NotMoldable) return true;
   const ZorBody* body = nullptr;
   ZorShell* const shell = iSupport->GetExtractShell(&body);
-  if (!shell) {
-    ZorQelnull();
-    return false;
-  }
+  if (!AreThere(shell, _Contexts)) return false;
   const ZorAutoDraftUtilities utilities(iSupport->Oracle());
   for (const ZorAutoBaseWContext& place : _Contexts->GetWContexts()) {
     ZorListPtrZorFace faces;
@@ -59,17 +53,15 @@ bool Element::HasUndraftableFaceOn(Support* iSupport) const {
 }
 
 bool Element::HasFace(const ZorFace* iFace) const {
-  return std::ranges::any_of(_Contexts->GetUVContexts(),
-                             [iFace](const ZorAutoBaseUVContext& place) { return place.GetFace() == iFace; });
+  return AreThere(_Contexts) && std::ranges::any_of(_Contexts->GetUVContexts(), [iFace](const ZorAutoBaseUVContext& place) {
+           return place.GetFace() == iFace;
+         });
 }
 
 bool Element::GetFacesOnExistingDrafts(ZorListPtrZorFace& ioFaces) const {
-  if (!_Support) {
-    ZorQelnull();
-    return false;
-  }
+  if (!AreThere(_Support)) return false;
   const ZorListPtrZorPersistentFace& drafts = _Support->GetExistingDraftFaces();
-  if (drafts.Size() == 0) return false;
+  if (drafts.Size() == 0 || !AreThere(_Contexts)) return false;
   for (const ZorAutoBaseUVContext& place : _Contexts->GetUVContexts()) {
     ZorListPtrZorPersistentFace faces =
         ZorPersistentFace::GetPersistentFaceListFromZorFace(_Support->Oracle()->GetPersistentCellFactory(), place.GetFace());

@@ -109,7 +109,9 @@ HRESULT Sector::CutSkinByContour(ZorPersistentCellsJournal* ioCellsJournal, Sect
                                  ZorPersistentBody* iSkin, ZorPersistentBody*& oBody) const {
   oBody = nullptr;
   ZorBody* const skin = iSkin ? iSkin->GetBody(_ThreadContext) : nullptr;
-  if (!iSector || iSide == 0 || !iFirstWire || !iSecondWire || !skin || skin->GetNumberOfDomains() != 1) return E_FAIL;
+  if (!iSector || iSide == 0 || !iPoints[0] || !iPoints[1] || !iPoints[2] || !iFirstWire || !iSecondWire || !skin ||
+      skin->GetNumberOfDomains() != 1)
+    return E_FAIL;
   const ZorTemporary<ZorBody> ends(MakeBodyWith(_ThreadContext, iPoints[0]->GetDomain(1), iPoints[2]->GetDomain(1)));
   ZorTemporary<ZorBody> border;
   if (SplitRibbonBorder(iSector, iStrip, iSide, ends.get(), border) != S_OK) return E_FAIL;
