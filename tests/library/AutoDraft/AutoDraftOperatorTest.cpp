@@ -215,9 +215,9 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
   }
   ZorRawCollint orientations;
   for (int i = 1; i <= sides.Size(); i++) orientations.Append(1);
-  ZorBody *const own = ZorPersistentUtilities::CreateBodyFromCellPack(sides, &orientations), *const folded =
-                                                                                                 ZorCreateBodyFromShape(
-                                                                                                     Factory, MakeLyingTube());
+  ZorBody* const own = ZorPersistentUtilities::CreateBodyFromCellPack(sides, &orientations);
+  ZorBody* const ownTop = ZorPersistentUtilities::CreateBodyFromCellPack(ZorListPtrZorCell(top));
+  ZorBody* const folded = ZorCreateBodyFromShape(Factory, MakeLyingTube());
   const struct {
     const char* Name;
     TopoDS_Shape Solid;  // the cube without one
@@ -248,6 +248,7 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
       {"a skin", MakeLyingTube(), 5, plane, nullptr, "TopOpIntNotImplemented"},
       {"an unbounded parting, of old", {}, 5, plane, nullptr, "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105", true},
       {"its own faces for parting, of old", {}, 5, own, nullptr, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112", true},
+      {"its own top for parting, of old", {}, 5, ownTop, nullptr, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112", true},
   };
   ZorTopData old(ZorHandle<ZorSoftwareConfiguration>::Adopt(
       new ZorSoftwareConfiguration(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade - 1)));

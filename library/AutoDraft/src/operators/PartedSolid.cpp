@@ -9,6 +9,7 @@
 #include "math/ZorMathPlane.h"
 #include "persistent/ZorAutoBaseSplitUtilities.h"
 #include "persistent/ZorPersistentUtilities.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopBuilder.h"
 #include "topology/ZorTopTools.h"
@@ -36,8 +37,9 @@ PartedSolid::PartedSolid(ZorTopOracle* iOracle, ZorPersistentBody* iSolid, const
 
 bool PartedSolid::IsPartingWithinSolid() const {
   const ZorListPtrZorFace faces = _PartingBody->GetCells<ZorFace>();
-  const bool isPlanar = faces.Size() == 1 && faces[1]->GetSurface()->IsATypeOf(ZorType::Plane);
-  return !isPlanar && std::ranges::all_of(faces, [this](const ZorFace* face) { return _Shells->Contains(face) != 0; });
+  const bool isWidened = faces.Size() == 1 && faces[1]->GetSurface()->IsATypeOf(ZorType::Plane) &&
+                         Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade);
+  return !isWidened && std::ranges::all_of(faces, [this](const ZorFace* face) { return _Shells->Contains(face) != 0; });
 }
 
 // An unbounded plane, or one that ends with the solid, becomes a face as wide as drafts may reach.
