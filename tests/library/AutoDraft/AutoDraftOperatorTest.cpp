@@ -533,6 +533,16 @@ TEST_F(AutoDraft, StoppedRunsHaveNoResult) {
   EXPECT_EQ(draft->GetResult(), nullptr);
 }
 
+TEST_F(AutoDraft, FailedRunsCompleteTheirBar) {
+  for (const double angle : {5., 20.}) {  // one fails late, one at once
+    const auto bar = ZorHandle<ZorQelProgressBar>::Adopt(new ZorQelProgressBar);
+    const auto draft = Create(BRepPrimAPI_MakeCone(20, 0, 20).Shape(), angle, Draft::Add);
+    draft->GetTopExtensible(1)->SetParentProgressBar(bar, 0, 100);
+    EXPECT_NE(ErrorOf([&] { draft->Run(); }), "");
+    EXPECT_EQ(bar->GetProgress(), 100) << angle;
+  }
+}
+
 // The rims from which drafts hang, none on faces, and the lines where they end.
 TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   const TopoDS_Shape boss = MakeCylinder({0, 0, 0}, 10, 20), part = Fuse(Plate, boss);

@@ -33,6 +33,7 @@ class Impl::Run {
 
  private:
   bool HasFailed() const { return !_Oracle.NoErrorAttached(); }
+  void TreatSolid();
   void CheckInputs();
   bool IsPartingUsable() const;
   void CheckKeepFaces();
@@ -81,6 +82,13 @@ Impl::Run::~Run() {
 }
 
 void Impl::Run::Execute() {
+  TreatSolid();
+  _Oracle.ReadProgressBar()->ForceComplete();
+  _Oracle.CheckForInterruption();
+  if (_Result && !HasFailed()) GiveResult();
+}
+
+void Impl::Run::TreatSolid() {
   FreezeZorBody(_Impl._InputBody);
   ZorPersistentBody* const input =
       _Oracle.GetPersistentCellFactory()->CreatePersistentBodyHelper(_Impl._InputBody, true, true, false, false);
@@ -121,9 +129,6 @@ void Impl::Run::Execute() {
     ComputePreview();
   else
     isDrafted ? Finish() : Draft();
-  bar.ForceComplete();
-  _Oracle.CheckForInterruption();
-  if (_Result && !HasFailed()) GiveResult();
 }
 
 // Last, so that a run that fails or is stopped has none.
