@@ -24,6 +24,7 @@
 #include <sstream>
 
 #include "ZorAutoBaseScan.h"
+#include "ZorTopVLXAutoDraft.h"
 #include "build/ZorTopSkin.h"
 #include "persistent/ZorPersistentUtilities.h"
 #include "stream/ZorQelProgressBar.h"
@@ -608,6 +609,24 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
       }
     }
   }
+}
+
+TEST_F(AutoDraft, PreviewBodiesShowScansThatNobodyTook) {
+  const std::unique_ptr<ZorTopVLXAutoDraft> draft(
+      ZorCreateTopVLXAutoDraft(Factory, &TopData, ZorCreateBodyFromShape(Factory, Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20))),
+                               5, ZorMathDirection(0, 0, 1), Draft::Add));
+  draft->SetPreviewOnly(true);
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  const auto countNew = [&] {
+    const int before = Factory->GetNumberOfObjects();
+    draft->CreatePreviewBodies();
+    return Factory->GetNumberOfObjects() - before;
+  };
+  EXPECT_GT(countNew(), 100);  // among them an edge for each point
+  ZorListPtrZorAutoBaseScan scans;
+  draft->GetPreviewScans(scans);
+  for (ZorAutoBaseScan* const scan : scans) delete scan;
+  EXPECT_EQ(countNew(), 0);
 }
 
 TEST_F(AutoDraft, ExistingDraftsAreNoHindranceOnBothSides) {
