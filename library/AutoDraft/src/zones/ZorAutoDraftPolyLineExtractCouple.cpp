@@ -233,6 +233,7 @@ ZorAutoBaseLinearZone* Couple::CreateZone(ZorListPtr<ZorAutoBaseBuildableObject>
 
 Neutral* Neutral::AsNeutralExtractCouple() { return this; }
 void Neutral::ComputeFacesToDraft(Extract* iExtract) {
+  if (!AreThere(iExtract)) return;
   ZorListPtr<ZorAutoBasePolyPoint> points;
   iExtract->GetPolyPoints(points);
   ZorAutoDraftRibbonDrafter(Oracle()).FindNeutralFaces(points, GetTool(), iExtract->GetSupport(), _FacesToDraft, _NeutralFaces,
@@ -244,6 +245,7 @@ std::unique_ptr<ZorAutoDraftRibbon> Neutral::CreateRibbon(ZorAutoDraftLinearZone
 
 Reflect* Reflect::AsReflectExtractCouple() { return this; }
 void Reflect::ComputeFacesToDraft(Extract* iExtract) {
+  if (!AreThere(iExtract)) return;
   ZorListPtr<ZorAutoBasePolyPoint> points;
   iExtract->GetPolyPoints(points);
   ZorAutoDraftRibbonDrafter(Oracle()).FindReflectFaces(points, GetTool(), _FacesToDraft);
@@ -254,6 +256,7 @@ std::unique_ptr<ZorAutoDraftRibbon> Reflect::CreateRibbon(ZorAutoDraftLinearZone
 
 SlaveNeutral* SlaveNeutral::AsSlaveNeutralExtractCouple() { return this; }
 void SlaveNeutral::ComputeFacesToDraft(Extract* iExtract) {
+  if (!AreThere(iExtract)) return;
   ZorListPtr<ZorAutoBasePolyPoint> points;
   iExtract->GetPolyPoints(points);
   ZorAutoDraftRibbonDrafter(Oracle()).FindNeutralFaces(points, GetTool(), iExtract->GetSupport(), _FacesToDraft, _NeutralFaces,

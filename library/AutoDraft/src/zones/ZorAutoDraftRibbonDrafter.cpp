@@ -211,11 +211,13 @@ bool Drafter::PropagateEdges(const NeutralSearch& iSearch, ZorListPtrZorPersiste
   };
   const int referenceSide = sides[0].Locate(iSearch.Reference) ? 0 : 1;
   for (int i = 1; i <= edges.Size(); ++i) {
-    // Chains may run either way.
-    const int neutral = isNeutral(sides[referenceSide][i]) ? referenceSide : 1 - referenceSide;
+    // Chains may run either way. Older versions also draft walls that have no neutral face beside them.
+    const bool isTurned = !isNeutral(sides[referenceSide][i]) && isNeutral(sides[1 - referenceSide][i]);
+    const int neutral = isTurned ? 1 - referenceSide : referenceSide;
     ZorFace *const neutralFace = sides[neutral][i], *const wall = sides[1 - neutral][i];
-    if (!isNeutral(neutralFace) || !wall) continue;
-    AddOnce(ioNeutralFaces, ZorPersistentFace::GetUniquePersistentFaceFromZorFace(cells, neutralFace));
+    const bool hasNeutral = isNeutral(neutralFace);
+    if (!wall || (!hasNeutral && selectsSupport)) continue;
+    if (hasNeutral) AddOnce(ioNeutralFaces, ZorPersistentFace::GetUniquePersistentFaceFromZorFace(cells, neutralFace));
     AddOnce(ioFacesToDraft, ZorPersistentFace::GetUniquePersistentFaceFromZorFace(cells, wall, makesOne));
   }
   return true;
