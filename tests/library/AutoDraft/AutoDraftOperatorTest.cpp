@@ -3,12 +3,14 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
@@ -532,6 +534,20 @@ TEST_F(AutoDraft, StoppedRunsHaveNoResult) {
   draft->GetTopExtensible(1)->SetParentProgressBar(bar, 0, 100);
   EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "TopOpInterrupted");
   EXPECT_EQ(draft->GetResult(), nullptr);
+}
+
+// The riser of a step looks neither along the pulling direction nor against it.
+TEST_F(AutoDraft, PartingsMayHaveSteps) {
+  const double low = -2, high = 3, top = 20, width = 40, slope = std::tan(5 * M_PI / 180);
+  BRepBuilderAPI_MakePolygon line(gp_Pnt(-80, -80, low), gp_Pnt(0, -80, low), gp_Pnt(0, -80, high), gp_Pnt(80, -80, high));
+  const TopoDS_Shape box = MakeBox({-20, -20, -20}, {20, 20, top});
+  const auto draft = Create(box, 5, Draft::Add);
+  draft->SetPartingBody(ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 160, 0))));
+  const auto addedAbove = [&](double level) {
+    const double height = top - level;
+    return 2 * width * slope * std::pow(height, 2) + 4 * std::pow(slope, 2) * std::pow(height, 3) / 3;
+  };
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, box), (addedAbove(low) + addedAbove(high)) / 2, 0.05); }), "");
 }
 
 TEST_F(AutoDraft, FailedRunsCompleteTheirBar) {

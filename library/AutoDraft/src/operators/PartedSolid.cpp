@@ -72,7 +72,9 @@ bool PartedSolid::ReplaceByWidePlane() {
   return true;
 }
 
-// 1 where a face looks along the pulling direction, -1 against it; 0 when it does both, or neither.
+static constexpr int LooksBothWays = 2;
+
+// 1 where a face looks along the pulling direction, -1 against it, 0 for neither.
 int PartedSolid::FindSense(const ZorFace* iFace, int iOrientation) const {
   std::vector<ZorSurParam> places{iFace->GetInsideParam()};
   for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace))
@@ -84,7 +86,7 @@ int PartedSolid::FindSense(const ZorFace* iFace, int iOrientation) const {
     const double along = iOrientation * (normal * _Tool.GetPullingDirection());
     if (std::abs(along) <= ZorAutoDraftAngleTolerance) continue;
     const int here = along > 0 ? 1 : -1;
-    if (sense == -here) return 0;
+    if (sense == -here) return LooksBothWays;
     sense = here;
   }
   return sense;
@@ -99,9 +101,10 @@ bool PartedSolid::OrientParting() {
     int common = 0;
     for (const ZorDomain::Entry& entry : shell->GetEntries()) {
       const int sense = FindSense(static_cast<const ZorFace*>(entry.Cell.Get()), entry.Orientation);
-      if (sense == 0 || sense == -common) return false;
-      common = sense;
+      if (sense == LooksBothWays || sense * common < 0) return false;
+      if (sense != 0) common = sense;
     }
+    if (common == 0) return false;
     std::vector<ZorCellUse> faces;
     for (const ZorDomain::Entry& entry : shell->GetEntries())
       faces.push_back({entry.Cell, static_cast<short>(common * entry.Orientation), nullptr});
