@@ -621,10 +621,10 @@ class MouldDrafter {
   }
 
   // Walls lean above the parting alone. To add matter, what lies above stands on a floor of its own meanwhile: there they grow
-  // over what lies below.
+  // over what lies below. So it does on a parting with steps, as a wall begins to lean at the lowest one.
   void LeanPlainWalls() {
     Halves halves;
-    if (_Request.IsAdding && !_Parting.IsNull()) halves = CutAtParting();
+    if (!_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting))) halves = CutAtParting();
     LeaningWalls leaning;
     if (halves.Above.IsEmpty() || halves.Below.IsEmpty()) {
       leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way);
@@ -637,6 +637,11 @@ class MouldDrafter {
           leaning = other;
     }
     if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning);
+  }
+  static bool IsOneFace(const TopoDS_Shape& iShape) {
+    TopExp_Explorer face(iShape, TopAbs_FACE);
+    if (face.More()) face.Next();
+    return !face.More();
   }
   static double SumAreas(const TopTools_MapOfShape& iFaces) {
     double area = 0;

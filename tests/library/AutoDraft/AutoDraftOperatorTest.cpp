@@ -536,18 +536,28 @@ TEST_F(AutoDraft, StoppedRunsHaveNoResult) {
   EXPECT_EQ(draft->GetResult(), nullptr);
 }
 
-// The riser of a step looks neither along the pulling direction nor against it.
+// The riser of a step looks neither along the pulling direction nor against it. A wall along the step hangs from its top, or
+// begins to lean at the lower level; what lies below the parting stays.
 TEST_F(AutoDraft, PartingsMayHaveSteps) {
-  const double low = -2, high = 3, top = 20, width = 40, slope = std::tan(5 * M_PI / 180);
-  BRepBuilderAPI_MakePolygon line(gp_Pnt(-80, -80, low), gp_Pnt(0, -80, low), gp_Pnt(0, -80, high), gp_Pnt(80, -80, high));
-  const TopoDS_Shape box = MakeBox({-20, -20, -20}, {20, 20, top});
-  const auto draft = Create(box, 5, Draft::Add);
-  draft->SetPartingBody(ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 160, 0))));
-  const auto addedAbove = [&](double level) {
-    const double height = top - level;
-    return 2 * width * slope * std::pow(height, 2) + 4 * std::pow(slope, 2) * std::pow(height, 3) / 3;
+  const double levels[] = {-2, 3}, top = 20, half = 20, slope = std::tan(5 * M_PI / 180);
+  const TopoDS_Shape box = MakeBox({-half, -half, -20}, {half, half, top});
+  const auto measureSlice = [&](double height, double level, Draft::ZorAutoDraftMode mode) {
+    const double across = slope * (mode == Draft::Add ? top - height : level - height);
+    const double along = slope * (mode == Draft::Add ? top - height : levels[0] - height);
+    return (half + across) * 2 * (half + along) - half * 2 * half;
   };
-  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, box), (addedAbove(low) + addedAbove(high)) / 2, 0.05); }), "");
+  for (const auto mode : {Draft::Add, Draft::Remove}) {
+    BRepBuilderAPI_MakePolygon line(gp_Pnt(-80, -80, levels[0]), gp_Pnt(0, -80, levels[0]), gp_Pnt(0, -80, levels[1]),
+                                    gp_Pnt(80, -80, levels[1]));
+    const auto draft = Create(box, 5, mode);
+    draft->SetPartingBody(ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 160, 0))));
+    double change = 0;
+    constexpr int slices = 1000;
+    for (const double level : levels)
+      for (int i = 0; i < slices; i++)
+        change += measureSlice(level + (i + 0.5) * (top - level) / slices, level, mode) * (top - level) / slices;
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, box), change, 0.01); }), "") << mode;
+  }
 }
 
 TEST_F(AutoDraft, FailedRunsCompleteTheirBar) {
