@@ -549,14 +549,20 @@ TEST_F(AutoDraft, PartingsMayHaveSteps) {
   for (const auto mode : {Draft::Add, Draft::Remove}) {
     BRepBuilderAPI_MakePolygon line(gp_Pnt(-80, -80, levels[0]), gp_Pnt(0, -80, levels[0]), gp_Pnt(0, -80, levels[1]),
                                     gp_Pnt(80, -80, levels[1]));
-    const auto draft = Create(box, 5, mode);
-    draft->SetPartingBody(ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 160, 0))));
+    ZorBody *const solid = ZorCreateBodyFromShape(Factory, box), *const parting = ZorCreateBodyFromShape(
+                                                                     Factory,
+                                                                     BRepPrimAPI_MakePrism(line.Wire(), gp_Vec(0, 160, 0)));
+    const auto journal = MakeJournal();
+    ZorTopData topData(TopData.GetSoftwareConfiguration(), journal);
+    const std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &topData, solid, 5, ZorMathDirection(0, 0, 1), mode));
+    draft->SetPartingBody(parting);
     double change = 0;
     constexpr int slices = 1000;
     for (const double level : levels)
       for (int i = 0; i < slices; i++)
         change += measureSlice(level + (i + 0.5) * (top - level) / slices, level, mode) * (top - level) / slices;
-    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, box), change, 0.01); }), "") << mode;
+    ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, box), change, 0.01); }), "") << mode;
+    EXPECT_TRUE(HaveOrigins(draft->GetResult(), journal, solid, parting)) << mode;
   }
 }
 

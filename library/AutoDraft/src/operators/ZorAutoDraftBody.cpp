@@ -150,8 +150,9 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
     ZorQelJournal::Objects origins;
     journal->FindFirsts(face, origins);
     if (origins.Size() > 0) continue;
-    // It lies on the parting, at the foot of a wall; without one beside what it has taken the place of.
-    const ZorBody* const ground = _Tool->GetPartingBody() ? _Tool->GetPartingBody() : solid;
+    // It lies on the parting, at the foot of a wall that has grown; else beside what it has taken the place of.
+    const bool isOnParting = _Tool->GetPartingBody() && _Tool->GetMode() == ZorAutoDraftTool::Add;
+    const ZorBody* const ground = isOnParting ? _Tool->GetPartingBody() : solid;
     const ZorMathPoint place = face->GetSurface()->EvalPoint(face->GetInsideParam());
     journal->ReportCreation(ZorListPtr<ZorGeometry>(ZorFindNearestOnBody(ground, place).Carrier), face);
   }
