@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Solid.hxx>
@@ -183,6 +184,9 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
   BRepFilletAPI_MakeFillet rounding(cube);
   rounding.Add(5, TopoDS::Edge(TopExp_Explorer(cube, TopAbs_EDGE).Current()));
   const TopoDS_Shape rounded = rounding.Shape(), hollow = Cut(cube, MakeBox({30, 30, 30}, {70, 70, 70}));
+  TopoDS_Shape drilled = cube;  // in two halves
+  for (const double side : {1, -1})
+    drilled = Cut(drilled, BRepPrimAPI_MakeCylinder(gp_Ax2({50, 50, 0}, gp::DZ(), {side, 0, 0}), 10, 100, M_PI).Shape());
   const struct {
     const char* Name;
     TopoDS_Shape Shape;
@@ -190,6 +194,8 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
     std::string Error, Warning;
   } cases[] = {
       {"a ball that just fits", cube, 49, "", ""},
+      {"a ball smaller than the resolution", cube, 5e-4, "", ""},
+      {"a hole of the same radius", drilled, 10, "", ""},
       {"a ball wider than the faces", cube, 51, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
       {"a ball wider than the model", cube, 1e9, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
       {"no sharp edge", MakeSphere({0, 0, 0}, 50), 5, "TopOpInAutoFilletNoFilletToBeDone_ERR_8053", ""},

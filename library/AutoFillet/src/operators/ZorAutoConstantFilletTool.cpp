@@ -191,22 +191,34 @@ std::unique_ptr<ZorAutoBasePolyLineSupportConnexion> Tool::CreateSupportConnexio
   return connexion;
 }
 
-// The ball's surface between two faces into which it runs smoothly.
+static bool IsOfSameCylinder(const ZorQuadric& iCylinder, const ZorFace& iFace, double iTolerance) {
+  const ZorSurface* const surface = iFace.GetSurface();
+  if (!surface->IsATypeOf(ZorType::Cylinder)) return false;
+  const ZorMathAxis axis = iCylinder.GetAxis(), other = static_cast<const ZorQuadric*>(surface)->GetAxis();
+  return ((other.Origin - axis.Origin) ^ axis.Third).Norm() <= iTolerance;
+}
+
+// The ball's surface between two faces into which it runs smoothly. 0 for other faces.
 static double FindFilletRadius(const ZorFace& iFace, const ZorBody& iBody, ZorSoftwareConfiguration* iConfiguration) {
   const ZorSurface* const surface = iFace.GetSurface();
   if (!surface->IsATypeOf(ZorType::Cylinder)) return 0;
+  const auto& cylinder = static_cast<const ZorQuadric&>(*surface);
+  const double tolerance = iBody.GetFactory()->GetResolution();
   const ZorBodyTable& table = iBody.GetTable();
   int smoothEdges = 0;
+  bool isWhole = true;  // as holes are that consist of two halves
   for (const std::int32_t edge : table.EdgesOfFace(table.IndexOf(&iFace))) {
     const auto faces = table.FacesOf(edge);
     if (faces.size() != 2 || faces[0].Face == faces[1].Face) continue;
-    ZorTopSharpness sharpness;
     const auto at = [](int place) { return static_cast<std::size_t>(place); };
-    TopologicalBasic::GetGlobalSharpness(iConfiguration, table.Edges()[at(edge)], table.Faces()[at(faces[0].Face)],
-                                         table.Faces()[at(faces[1].Face)], sharpness, nullptr, nullptr);
-    smoothEdges += sharpness.Kind == 2;
+    const ZorFace *const first = table.Faces()[at(faces[0].Face)], *const second = table.Faces()[at(faces[1].Face)];
+    ZorTopSharpness sharpness;
+    TopologicalBasic::GetGlobalSharpness(iConfiguration, table.Edges()[at(edge)], first, second, sharpness, nullptr, nullptr);
+    if (sharpness.Kind != 2) continue;
+    smoothEdges++;
+    isWhole = isWhole && IsOfSameCylinder(cylinder, first == &iFace ? *second : *first, tolerance);
   }
-  return smoothEdges >= 2 ? static_cast<const ZorQuadric*>(surface)->GetRadius() : 0;
+  return smoothEdges >= 2 && !isWhole ? cylinder.GetRadius() : 0;
 }
 
 void Tool::CheckExistingSameRadiusFillets(const ZorBody* iBody) const {
@@ -218,7 +230,8 @@ void Tool::CheckExistingSameRadiusFillets(const ZorBody* iBody) const {
   ZorListPtrZorCell fillets;
   for (ZorFace* const face : iBody->GetCells<ZorFace>()) {
     const double radius = FindFilletRadius(*face, *iBody, Oracle()->GetSoftwareConfiguration());
-    if (std::abs(radius - _ConvexRadius) <= tolerance || std::abs(radius - _ConcaveRadius) <= tolerance) fillets.Append(face);
+    if (radius > 0 && (std::abs(radius - _ConvexRadius) <= tolerance || std::abs(radius - _ConcaveRadius) <= tolerance))
+      fillets.Append(face);
   }
   if (fillets.Size() > 0)
     Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122, fillets));
