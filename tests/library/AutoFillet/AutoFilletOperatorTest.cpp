@@ -218,6 +218,24 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
   }
 }
 
+// What was recorded is the result itself, the cube with its 12 edges, or nothing.
+TEST_F(AutoFilletOperator, ComparesItsResultWithARecordedOne) {
+  ZorBody* const cube = MakeCube();
+  const std::unique_ptr<ZorTopVLXAutoFillet> fillet(ZorCreateTopVLXAutoFillet(Factory, &Data, cube, 10, 10));
+  const auto expectReport = [&](ZorBody* recorded, bool isSame, const std::vector<std::string>& lines) {
+    std::ostringstream text;
+    ZorQelOutput report(&text);
+    ZorTopCheckJournal journal(recorded);
+    EXPECT_EQ(fillet->ValidateTopOutput(&journal, report), isSame);
+    for (const std::string& line : lines) EXPECT_NE(text.str().find(line + "\n"), std::string::npos) << line << text.str();
+  };
+  expectReport(nullptr, false, {"<** No computed result", "<** No expected result to compared with result"});
+  ASSERT_EQ(fillet->Run(), 0);
+  expectReport(nullptr, false, {"<** No expected result to compared with result", "   VLXCheckData : KO"});
+  expectReport(fillet->GetResult(), true, {"Number of sharp edges in reference = 0", "   VLXCheckData : OK"});
+  expectReport(cube, false, {"Number of sharp edges in result = 0", "Number of sharp edges in reference = 12"});
+}
+
 // Two fillets meet where a sharp edge ends that would go on as one of them.
 TEST_F(AutoFilletOperator, WarnsOfEdgesThatEndAtTheirOwnFillet) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {100, 60, 40});

@@ -24,9 +24,10 @@ bool ZorTopAutoFillet::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOu
   ZorTopAutoFilletImpl* const impl = GetImpl();
   if (!impl) return false;
   static const bool isRestricted = ZorMathDebug::_integerGetEnv("ZorAutoFilletRestrictedMapping") != 0;
-  const bool isAlike = isRestricted ? impl->ValidateRestrictedMapping(iRecorded, ioReport)
-                                    : ZorTopOperator::ValidateTopOutput(iRecorded, ioReport);
-  return impl->ValidateCheckData(iRecorded, ioReport) && isAlike;
+  // The report has both.
+  const bool isAsSharp = impl->ValidateRestrictedMapping(iRecorded, ioReport);
+  const bool isAlike = ZorTopOperator::ValidateTopOutput(iRecorded, ioReport);
+  return impl->ValidateCheckData(iRecorded, ioReport) && (isRestricted ? isAsSharp : isAlike);
 }
 
 ZorExtQelReplay* ZorTopAutoFillet::IsRecordable(short& oFirst, short& oSecond) { return ZorCreateStreamFactory(oFirst, oSecond); }

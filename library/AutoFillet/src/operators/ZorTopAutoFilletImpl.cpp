@@ -191,22 +191,27 @@ int ZorTopAutoFilletImpl::CheckOutput(ZorQelOutput& ioReport) {
   return 2;
 }
 
+static bool AreBothThere(const ZorBody* iResult, const ZorBody* iExpected, const char* iCheck, ZorQelOutput& ioReport) {
+  if (iResult && iExpected) return true;
+  if (!iResult) ioReport << "<** No computed result\n";
+  if (!iExpected) ioReport << "<** No expected result to compared with result\n";
+  ioReport << "   " << iCheck << " : KO\n";
+  return false;
+}
+
 bool ZorTopAutoFilletImpl::ValidateRestrictedMapping(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport) {
   if (!iRecorded) {
     ZorQelnull();
     return false;
   }
   const ZorBody *const expected = iRecorded->GetOutputBody(), *const result = _Operator ? _Operator->GetResult() : nullptr;
-  if (!expected || !result) {
-    ioReport << (result ? "<** No expected result to compared with result\n" : "<** No computed result\n")
-             << "   BodyMapping : KO\n";
-    return false;
-  }
+  if (!AreBothThere(result, expected, "BodyMapping", ioReport)) return false;
   static const int tolerance = ZorMathDebug::_integerGetEnv("ZorAutoFilletRestrictedMappingTolerance");
   const ZorTopOracle oracle(GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(GetFactory()), nullptr, nullptr);
   const ZorAutoBaseUtilities utilities(const_cast<ZorTopOracle*>(&oracle), nullptr);
   const int found = utilities.CountSharpEdges(result), wanted = utilities.CountSharpEdges(expected);
-  ioReport << "Number of sharp edges in result = " << found << "\nNumber of sharp edges in reference = " << wanted << "\n";
+  ioReport << "   Reference Body Tag : " << expected->GetPersistentTag() << "\nNumber of sharp edges in result = " << found
+           << "\nNumber of sharp edges in reference = " << wanted << "\n";
   return std::abs(found - wanted) <= tolerance;
 }
 
@@ -233,11 +238,7 @@ bool ZorTopAutoFilletImpl::ValidateCheckData(ZorTopCheckJournal* iRecorded, ZorQ
     return false;
   }
   const ZorBody *const expected = iRecorded->GetOutputBody(), *const result = _Operator ? _Operator->GetResult() : nullptr;
-  if (!expected || !result) {
-    ioReport << (result ? "<** No expected result to compared with result\n" : "<** No computed result\n")
-             << "   VLXCheckData : KO\n";
-    return false;
-  }
+  if (!AreBothThere(result, expected, "VLXCheckData", ioReport)) return false;
   const ZorVLXAutoBaseCheckData *const counted = GetCheckData(result), *const recorded = GetCheckData(expected);
   if (!counted) return false;
   const ZorVLXAutoBaseCheckData nothing;
