@@ -79,6 +79,7 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
     if (iNew) ioOption = *iNew;
     return ioOption;
   }
+  double GetRadiusOrPartOfBodyLength(const ZorBody* iBody, double iPart) const;
   bool CollectRemoveFaceSupports(const ZorPersistentBody* iSkin);
 
   double _ConvexRadius = 0, _ConcaveRadius = 0;

@@ -114,6 +114,9 @@ TEST_F(FilletRun, LengthsAreThoseOfTheBodyOrTheSmallestRadius) {
   Tool.SetRadiusData(radii);
   EXPECT_DOUBLE_EQ(Tool.GetRadiusOrBodyLength(small), 3);
   EXPECT_DOUBLE_EQ(Tool.GetRadiusOrBodyLengthTwoThirds(small), 2);
+  ZorBody* const large = ZorCreateBodyFromShape(Factory.get(), MakeBox({0, 0, 0}, {2000, 1000, 1000}));
+  EXPECT_NEAR(Tool.GetRadiusOrBodyLength(large), 10, 1e-3);  // whose cube is the two millionth part of the box
+  EXPECT_NEAR(Tool.GetRadiusOrBodyLengthTwentieth(large), 0.5, 1e-4);
   EXPECT_DOUBLE_EQ(Tool.GetHalfLargestRadius(), 10);
   EXPECT_DOUBLE_EQ(Tool.GetQuarterOfSmallerRadius(), 1.5);  // of the two for all edges
 }

@@ -49,11 +49,11 @@ void Tool::SetRadiusData(const ZorListPtrZorAutoFilletRadiusData& iRadii) {
 
 double Tool::GetHalfLargestRadius() const { return 0.5 * (HasManyRadii() ? _MaxRadius : GetLargerRadius()); }
 
-double Tool::GetRadiusOrBodyLength(const ZorBody* iBody) const {
+double Tool::GetRadiusOrPartOfBodyLength(const ZorBody* iBody, double iPart) const {
   const double radius = HasManyRadii() ? _MinRadius : std::min(_ConvexRadius, _ConcaveRadius);
-  constexpr double parts = 10;  // images are fine near the edges alone: that much finer than a whole body could be
-  return std::max(ZorAutoFilletRadiusBounds(Oracle()).GetBodyLength(iBody) / parts, radius);
+  return std::max(iPart * ZorAutoFilletRadiusBounds(Oracle()).GetBodyLength(iBody), radius);
 }
+double Tool::GetRadiusOrBodyLength(const ZorBody* iBody) const { return GetRadiusOrPartOfBodyLength(iBody, 1); }
 double Tool::GetRadiusOrBodyLengthThreeQuarters(const ZorBody* iBody) const { return 0.75 * GetRadiusOrBodyLength(iBody); }
 double Tool::GetRadiusOrBodyLengthTwoThirds(const ZorBody* iBody) const { return GetRadiusOrBodyLength(iBody) * 2 / 3; }
 double Tool::GetRadiusOrBodyLengthTwentieth(const ZorBody* iBody) const { return GetRadiusOrBodyLength(iBody) / 20; }
@@ -81,11 +81,12 @@ std::unique_ptr<ZorAutoBaseFrontiersExtractor> Tool::CreateFrontiersExtractor(Zo
     return nullptr;
   }
   const ZorBody* const body = skin->GetBody(Oracle()->RetrieveThreadContext());
+  constexpr double part = 0.1;  // images are fine near the edges alone: that much finer than a whole body could be
   // Steps near corners, and the most elsewhere: longer ones tear loops and miss small holes.
-  const double step = GetRadiusOrBodyLength(body), longestStep = ZorAutoFilletPolyhedralCoupleFinder::LongestStep * step;
+  const double step = GetRadiusOrPartOfBodyLength(body, part),
+               longestStep = ZorAutoFilletPolyhedralCoupleFinder::LongestStep * step;
   auto extractor = std::make_unique<ZorAutoFilletFrontiersExtractor>(Oracle(), iShell->GetPolyLineSupportSet(), connexion,
-                                                                     GetRadiusOrBodyLengthTwentieth(body), step,
-                                                                     _RecognitionTolerance, longestStep);
+                                                                     step / 20, step, _RecognitionTolerance, longestStep);
   if (_AssistantMode) extractor->SetRecordSupportGroups(true);
   return extractor;
 }
