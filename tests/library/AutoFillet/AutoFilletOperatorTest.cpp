@@ -181,12 +181,17 @@ TEST_F(AutoFilletOperator, ReadsRecordsOfAllVersions) {
 
 TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
   const TopoDS_Shape cube = MakeBox({0, 0, 0}, {100, 100, 100});
-  BRepFilletAPI_MakeFillet rounding(cube);
-  rounding.Add(5, TopoDS::Edge(TopExp_Explorer(cube, TopAbs_EDGE).Current()));
-  const TopoDS_Shape rounded = rounding.Shape(), hollow = Cut(cube, MakeBox({30, 30, 30}, {70, 70, 70}));
+  const auto roundOneEdge = [](const TopoDS_Shape& solid) {
+    BRepFilletAPI_MakeFillet rounding(solid);
+    rounding.Add(5, TopoDS::Edge(TopExp_Explorer(solid, TopAbs_EDGE).Current()));
+    return rounding.Shape();
+  };
+  const TopoDS_Shape rounded = roundOneEdge(cube), hollow = Cut(cube, MakeBox({30, 30, 30}, {70, 70, 70}));
   TopoDS_Shape drilled = cube;  // in two halves
   for (const double side : {1, -1})
     drilled = Cut(drilled, BRepPrimAPI_MakeCylinder(gp_Ax2({50, 50, 0}, gp::DZ(), {side, 0, 0}), 10, 100, M_PI).Shape());
+  const TopoDS_Shape smoothEnds =
+      Cut(Cut(Cut(cube, MakeCylinder({50, 50, 5}, 10, 90)), MakeSphere({50, 50, 5}, 10)), MakeSphere({50, 50, 95}, 10));
   const struct {
     const char* Name;
     TopoDS_Shape Shape;
@@ -196,6 +201,9 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
       {"a ball that just fits", cube, 49, "", ""},
       {"a ball smaller than the resolution", cube, 5e-4, "", ""},
       {"a hole of the same radius", drilled, 10, "", ""},
+      {"a hole that opens smoothly", smoothEnds, 10, "", ""},
+      {"a round fillet of the same radius", roundOneEdge(MakeCylinder({0, 0, 0}, 30, 50)), 5, "",
+       "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
       {"a ball wider than the faces", cube, 51, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
       {"a ball wider than the model", cube, 1e9, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
       {"no sharp edge", MakeSphere({0, 0, 0}, 50), 5, "TopOpInAutoFilletNoFilletToBeDone_ERR_8053", ""},

@@ -16,7 +16,7 @@
 #include "AutoFillet/ZorAutoFilletStepPolyLineExtractCouple.h"
 #include "AutoFillet/ZorAutoFilletWallPolyLineExtractCouple.h"
 #include "AutoFillet/ZorAutoKeepFaceWorkBodyCreator.h"
-#include "geometry/ZorSurface.h"
+#include "geometry/ZorLocalAnalysis2D.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBodyTable.h"
@@ -192,34 +192,59 @@ std::unique_ptr<ZorAutoBasePolyLineSupportConnexion> Tool::CreateSupportConnexio
   return connexion;
 }
 
-static bool IsOfSameCylinder(const ZorQuadric& iCylinder, const ZorFace& iFace, double iTolerance) {
-  const ZorSurface* const surface = iFace.GetSurface();
-  if (!surface->IsATypeOf(ZorType::Cylinder)) return false;
-  const ZorMathAxis axis = iCylinder.GetAxis(), other = static_cast<const ZorQuadric*>(surface)->GetAxis();
-  return ((other.Origin - axis.Origin) ^ axis.Third).Norm() <= iTolerance;
+// Of a surface that a ball makes as it rolls along a line or a circle; else 0.
+static double GetBallRadius(const ZorSurface& iSurface) {
+  if (iSurface.IsATypeOf(ZorType::Cylinder)) return static_cast<const ZorQuadric&>(iSurface).GetRadius();
+  return iSurface.IsATypeOf(ZorType::Torus) ? iSurface.GetScaleV() : 0;
+}
+
+// Only there does the surface bend across the edge as the ball does.
+static bool HasRolledAlong(const ZorEdge& iEdge, const ZorSurface& iSurface) {
+  ZorCrvParam middle;
+  middle.SetParam(0.5, iEdge.GetLimits());
+  const ZorCrvEvalLocal place =
+      iEdge.GetEdgeCurve()->Eval(middle, ZorCrvEvalCommand::EvalPoint | ZorCrvEvalCommand::EvalFirstDerivative);
+  ZorSurParam param;
+  ZorMathDirection normal;
+  if (!iSurface.GetParam(place.Point, param) || !iSurface.GetNormal(param, normal)) return false;
+  const ZorLocalAnalysis2D analysis(&iSurface, param);
+  ZorMathVector2D across;
+  constexpr double slack = 1e-3;
+  return analysis.ProjectVector(place.First ^ normal, across) &&
+         std::abs(std::abs(analysis.GetCurvatureAlongDirection(across)) * GetBallRadius(iSurface) - 1) < slack;
+}
+
+// Of faces that touch smoothly: tori have one axis then, cylinders may lie side by side.
+static bool IsSameSurface(const ZorSurface& iFirst, const ZorSurface& iSecond, double iTolerance) {
+  if (iFirst.GetTypeCode() != iSecond.GetTypeCode() || std::abs(iFirst.GetScaleU() - iSecond.GetScaleU()) > iTolerance)
+    return false;
+  if (!iFirst.IsATypeOf(ZorType::Cylinder)) return true;
+  const ZorMathAxis axis = static_cast<const ZorQuadric&>(iFirst).GetAxis();
+  const ZorMathPoint other = static_cast<const ZorQuadric&>(iSecond).GetAxis().Origin;
+  return ((other - axis.Origin) ^ axis.Third).Norm() <= iTolerance;
 }
 
 // The ball's surface between two faces into which it runs smoothly. 0 for other faces.
 static double FindFilletRadius(const ZorFace& iFace, const ZorBody& iBody, ZorSoftwareConfiguration* iConfiguration) {
-  const ZorSurface* const surface = iFace.GetSurface();
-  if (!surface->IsATypeOf(ZorType::Cylinder)) return 0;
-  const auto& cylinder = static_cast<const ZorQuadric&>(*surface);
-  const double tolerance = iBody.GetFactory()->GetResolution();
+  const ZorSurface& surface = *iFace.GetSurface();
+  const double radius = GetBallRadius(surface), tolerance = iBody.GetFactory()->GetResolution();
+  if (radius == 0) return 0;
   const ZorBodyTable& table = iBody.GetTable();
   int smoothEdges = 0;
   bool isWhole = true;  // as holes are that consist of two halves
-  for (const std::int32_t edge : table.EdgesOfFace(table.IndexOf(&iFace))) {
-    const auto faces = table.FacesOf(edge);
+  for (const std::int32_t place : table.EdgesOfFace(table.IndexOf(&iFace))) {
+    const auto faces = table.FacesOf(place);
     if (faces.size() != 2 || faces[0].Face == faces[1].Face) continue;
-    const auto at = [](int place) { return static_cast<std::size_t>(place); };
+    const auto at = [](int index) { return static_cast<std::size_t>(index); };
     const ZorFace *const first = table.Faces()[at(faces[0].Face)], *const second = table.Faces()[at(faces[1].Face)];
+    const ZorEdge* const edge = table.Edges()[at(place)];
     ZorTopSharpness sharpness;
-    TopologicalBasic::GetGlobalSharpness(iConfiguration, table.Edges()[at(edge)], first, second, sharpness, nullptr, nullptr);
-    if (sharpness.Kind != 2) continue;
+    TopologicalBasic::GetGlobalSharpness(iConfiguration, edge, first, second, sharpness, nullptr, nullptr);
+    if (sharpness.Kind != 2 || !HasRolledAlong(*edge, surface)) continue;
     smoothEdges++;
-    isWhole = isWhole && IsOfSameCylinder(cylinder, first == &iFace ? *second : *first, tolerance);
+    isWhole = isWhole && IsSameSurface(*first->GetSurface(), *second->GetSurface(), tolerance);
   }
-  return smoothEdges >= 2 && !isWhole ? cylinder.GetRadius() : 0;
+  return smoothEdges >= 2 && !isWhole ? radius : 0;
 }
 
 void Tool::CheckExistingSameRadiusFillets(const ZorBody* iBody) const {
