@@ -19,6 +19,7 @@
 #include "ZorTopAutoFilletParting.h"
 #include "ZorTopVLXAutoFillet.h"
 #include "search/ZorBodySearch.h"
+#include "stream/ZorQelVersionLevel.h"
 #include "support/CapturedOutput.h"
 #include "support/OpenSkin.h"
 #include "support/Operators.h"
@@ -70,6 +71,12 @@ TEST_F(AutoFilletOperator, RefusesRadiiThatAreNone) {
     fillet->SetRadData(&without);  // says nothing
     fillet->SetPreviewOnly(true);
     EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "") << radius;
+    ZorTopData older(
+        ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(ZorQelVersionLevel_AutoFillet_MultiRadius - 1)));
+    const std::unique_ptr<ZorTopAutoFillet> withoutOwnRadii(ZorCreateTopAutoFillet(Factory, &older, cube, 5, 5));
+    withoutOwnRadii->SetRadData(&withEdge);
+    withoutOwnRadii->SetPreviewOnly(true);
+    EXPECT_EQ(ErrorOf([&] { withoutOwnRadii->Run(); }), "") << radius;
   }
 }
 

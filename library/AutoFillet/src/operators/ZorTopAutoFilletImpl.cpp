@@ -94,8 +94,9 @@ void ZorTopAutoFilletImpl::CheckTooSmallInputRadius(ZorTopOracle& ioOracle, cons
   }
   const double minimum = ZorAutoFilletRadiusBounds(&ioOracle).GetMinimalRadius();
   const auto isRadius = [&](double radius) { return radius >= minimum && std::isfinite(radius); };
-  if (isRadius(_Options._ConvexRadius) && isRadius(_Options._ConcaveRadius) &&
-      std::ranges::all_of(_Options._RadiusData, [&](const ZorAutoFilletRadiusData* data) { return isRadius(data->Radius); }))
+  const bool hasOwnRadii = ioOracle.IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius);  // before they count for nothing
+  const auto isGood = [&](const ZorAutoFilletRadiusData* data) { return !hasOwnRadii || isRadius(data->Radius); };
+  if (isRadius(_Options._ConvexRadius) && isRadius(_Options._ConcaveRadius) && std::ranges::all_of(_Options._RadiusData, isGood))
     return;
   const ZorNamedError& error = ZorErrors::TopOpInAutoFilletTooSmallInputRadius_6125;
   ioOracle.AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
