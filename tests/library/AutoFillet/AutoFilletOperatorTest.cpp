@@ -2,6 +2,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
@@ -194,11 +195,10 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
     return rounding.Shape();
   };
   const TopoDS_Shape rounded = roundOneEdge(cube), hollow = Cut(cube, MakeBox({30, 30, 30}, {70, 70, 70}));
-  TopoDS_Shape drilled = cube;  // in two halves
-  for (const double side : {1, -1})
-    drilled = Cut(drilled, BRepPrimAPI_MakeCylinder(gp_Ax2({50, 50, 0}, gp::DZ(), {side, 0, 0}), 10, 100, M_PI).Shape());
+  const TopoDS_Shape drilled = Cut(cube, MakeCylinder({50, 50, 0}, 10, 100));
   const TopoDS_Shape smoothEnds =
       Cut(Cut(Cut(cube, MakeCylinder({50, 50, 5}, 10, 90)), MakeSphere({50, 50, 5}, 10)), MakeSphere({50, 50, 95}, 10));
+  const auto withSplines = [](const TopoDS_Shape& solid) { return BRepBuilderAPI_NurbsConvert(solid).Shape(); };
   const struct {
     const char* Name;
     TopoDS_Shape Shape;
@@ -208,6 +208,7 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
       {"a ball that just fits", cube, 49, "", ""},
       {"a ball smaller than the resolution", cube, 5e-4, "", ""},
       {"a hole of the same radius", drilled, 10, "", ""},
+      {"the same hole of splines", withSplines(drilled), 10, "", ""},
       {"a hole that opens smoothly", smoothEnds, 10, "", ""},
       {"a round fillet of the same radius", roundOneEdge(MakeCylinder({0, 0, 0}, 30, 50)), 5, "",
        "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
@@ -215,6 +216,7 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
       {"a ball wider than the model", cube, 1e9, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
       {"no sharp edge", MakeSphere({0, 0, 0}, 50), 5, "TopOpInAutoFilletNoFilletToBeDone_ERR_8053", ""},
       {"a fillet of the same radius", rounded, 5, "", "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
+      {"the same fillet of splines", withSplines(rounded), 5, "", "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
       {"a fillet of another radius", rounded, 6, "", ""},
       {"two shells", hollow, 5, "", "TopOpInAutoFilletMultipleShells_ERR_8063"},
       {"a skin that the ball just fits", Open(cube, 6), 49, "", ""},

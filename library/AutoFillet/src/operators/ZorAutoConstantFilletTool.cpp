@@ -192,59 +192,45 @@ std::unique_ptr<ZorAutoBasePolyLineSupportConnexion> Tool::CreateSupportConnexio
   return connexion;
 }
 
-// Of a surface that a ball makes as it rolls along a line or a circle; else 0.
-static double GetBallRadius(const ZorSurface& iSurface) {
-  if (iSurface.IsATypeOf(ZorType::Cylinder)) return static_cast<const ZorQuadric&>(iSurface).GetRadius();
-  return iSurface.IsATypeOf(ZorType::Torus) ? iSurface.GetScaleV() : 0;
-}
-
-// Only there does the surface bend across the edge as the ball does.
-static bool HasRolledAlong(const ZorEdge& iEdge, const ZorSurface& iSurface) {
+// How a face bends across the middle of an edge: towards the centre of curvature, and zero where nobody can tell.
+static ZorMathVector FindBendAcross(const ZorEdge& iEdge, const ZorFace& iFace) {
+  const ZorPCurve* const border = iEdge.GetPCurve(&iFace);
+  if (!border) return {};
   ZorCrvParam middle;
   middle.SetParam(0.5, iEdge.GetLimits());
-  const ZorCrvEvalLocal place =
-      iEdge.GetEdgeCurve()->Eval(middle, ZorCrvEvalCommand::EvalPoint | ZorCrvEvalCommand::EvalFirstDerivative);
-  ZorSurParam param;
+  const ZorEdgeCurve& curve = *iEdge.GetEdgeCurve();
+  const ZorSurParam place = border->EvalSurParam(curve.Convert(middle, border));
   ZorMathDirection normal;
-  if (!iSurface.GetParam(place.Point, param) || !iSurface.GetNormal(param, normal)) return false;
-  const ZorLocalAnalysis2D analysis(&iSurface, param);
+  if (!iFace.GetSurface()->GetNormal(place, normal)) return {};
+  const ZorLocalAnalysis2D analysis(iFace.GetSurface(), place);
   ZorMathVector2D across;
-  constexpr double slack = 1e-3;
-  return analysis.ProjectVector(place.First ^ normal, across) &&
-         std::abs(std::abs(analysis.GetCurvatureAlongDirection(across)) * GetBallRadius(iSurface) - 1) < slack;
+  if (!analysis.ProjectVector(curve.Eval(middle, ZorCrvEvalCommand::EvalFirstDerivative).First ^ normal, across)) return {};
+  return normal * analysis.GetCurvatureAlongDirection(across);
 }
 
-// Of faces that touch smoothly: tori have one axis then, cylinders may lie side by side.
-static bool IsSameSurface(const ZorSurface& iFirst, const ZorSurface& iSecond, double iTolerance) {
-  if (iFirst.GetTypeCode() != iSecond.GetTypeCode() || std::abs(iFirst.GetScaleU() - iSecond.GetScaleU()) > iTolerance)
-    return false;
-  if (!iFirst.IsATypeOf(ZorType::Cylinder)) return true;
-  const ZorMathAxis axis = static_cast<const ZorQuadric&>(iFirst).GetAxis();
-  const ZorMathPoint other = static_cast<const ZorQuadric&>(iSecond).GetAxis().Origin;
-  return ((other - axis.Origin) ^ axis.Third).Norm() <= iTolerance;
-}
-
-// The ball's surface between two faces into which it runs smoothly. 0 for other faces.
-static double FindFilletRadius(const ZorFace& iFace, const ZorBody& iBody, ZorSoftwareConfiguration* iConfiguration) {
-  const ZorSurface& surface = *iFace.GetSurface();
-  const double radius = GetBallRadius(surface), tolerance = iBody.GetFactory()->GetResolution();
-  if (radius == 0) return 0;
+// Whether a ball has rolled between two neighbours into which the face runs smoothly. Other pieces of the same surface, as holes
+// have them, go on with its bend.
+static bool IsFillet(const ZorFace& iFace, const ZorBody& iBody, double iRadius, ZorSoftwareConfiguration* iConfiguration) {
+  constexpr double slack = 1e-2;
+  const double tolerance = iBody.GetFactory()->GetResolution();
   const ZorBodyTable& table = iBody.GetTable();
-  int smoothEdges = 0;
-  bool isWhole = true;  // as holes are that consist of two halves
+  ZorListPtr<const ZorFace> neighbours;
   for (const std::int32_t place : table.EdgesOfFace(table.IndexOf(&iFace))) {
     const auto faces = table.FacesOf(place);
     if (faces.size() != 2 || faces[0].Face == faces[1].Face) continue;
     const auto at = [](int index) { return static_cast<std::size_t>(index); };
     const ZorFace *const first = table.Faces()[at(faces[0].Face)], *const second = table.Faces()[at(faces[1].Face)];
+    const ZorFace* const neighbour = first == &iFace ? second : first;
     const ZorEdge* const edge = table.Edges()[at(place)];
+    const ZorMathVector bend = FindBendAcross(*edge, iFace);
+    if (!(std::abs(1 / bend.Norm() - iRadius) <= tolerance)) continue;
+    if ((FindBendAcross(*edge, *neighbour) - bend).Norm() <= slack * bend.Norm()) continue;
     ZorTopSharpness sharpness;
     TopologicalBasic::GetGlobalSharpness(iConfiguration, edge, first, second, sharpness, nullptr, nullptr);
-    if (sharpness.Kind != 2 || !HasRolledAlong(*edge, surface)) continue;
-    smoothEdges++;
-    isWhole = isWhole && IsSameSurface(*first->GetSurface(), *second->GetSurface(), tolerance);
+    if (sharpness.Kind == 2) neighbours.Append(neighbour);
   }
-  return smoothEdges >= 2 && !isWhole ? radius : 0;
+  neighbours.RemoveDuplicates();
+  return neighbours.Size() >= 2;
 }
 
 void Tool::CheckExistingSameRadiusFillets(const ZorBody* iBody) const {
@@ -252,12 +238,10 @@ void Tool::CheckExistingSameRadiusFillets(const ZorBody* iBody) const {
     ZorQelnull();
     return;
   }
-  const double tolerance = iBody->GetFactory()->GetResolution();
   ZorListPtrZorCell fillets;
   for (ZorFace* const face : iBody->GetCells<ZorFace>()) {
-    const double radius = FindFilletRadius(*face, *iBody, Oracle()->GetSoftwareConfiguration());
-    if (radius > 0 && (std::abs(radius - _ConvexRadius) <= tolerance || std::abs(radius - _ConcaveRadius) <= tolerance))
-      fillets.Append(face);
+    const auto isFillet = [&](double radius) { return IsFillet(*face, *iBody, radius, Oracle()->GetSoftwareConfiguration()); };
+    if (isFillet(_ConvexRadius) || (_ConcaveRadius != _ConvexRadius && isFillet(_ConcaveRadius))) fillets.Append(face);
   }
   if (fillets.Size() > 0)
     Oracle()->SendWarning(ZorDiagnoseCells(Oracle(), ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122, fillets));
