@@ -20,6 +20,7 @@
 #include "ZorTopAutoFilletParting.h"
 #include "ZorTopVLXAutoFillet.h"
 #include "search/ZorBodySearch.h"
+#include "stream/ZorQelProgressBar.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "support/CapturedOutput.h"
 #include "support/OpenSkin.h"
@@ -54,6 +55,14 @@ class AutoFilletOperator : public Operators {
     ZorQelOutput output(&text);
     ioOperator.Dump(output);
     return text.str();
+  }
+
+  std::vector<std::uint32_t> ListObjects() const {
+    const std::uint32_t newest = ZorTemporary<ZorPoint>(Factory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
+    std::vector<std::uint32_t> tags;
+    for (std::uint32_t tag = 1; tag < newest; tag++)
+      if (Factory->FindObject(tag)) tags.push_back(tag);
+    return tags;
   }
 
   ZorHandle<ZorSoftwareConfiguration> Configuration = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
@@ -120,22 +129,37 @@ TEST_F(AutoFilletOperator, GivesTheSameInAnotherProcess) {
 
 TEST_F(AutoFilletOperator, LeavesNothingInTheModelButItsResult) {
   ZorBody* const cube = MakeCube();
-  const auto listObjects = [&] {
-    const std::uint32_t newest = ZorTemporary<ZorPoint>(Factory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
-    std::vector<std::uint32_t> tags;
-    for (std::uint32_t tag = 1; tag < newest; tag++)
-      if (Factory->FindObject(tag)) tags.push_back(tag);
-    return tags;
-  };
-  const std::vector<std::uint32_t> before = listObjects();
+  const std::vector<std::uint32_t> before = ListObjects();
   for (const double radius : {10.0, 60.0}) {  // the larger one is refused
     auto fillet = Create(cube, radius, radius);
     fillet->SetPreviewOnly(true);
     ErrorOf([&] { fillet->Run(); });
     if (ZorBody* const result = fillet->GetResult()) Factory->Remove(result, 1);
     fillet.reset();
-    EXPECT_EQ(listObjects(), before) << radius;
+    EXPECT_EQ(ListObjects(), before) << radius;
   }
+}
+
+// The user may stop a run when all is made already.
+TEST_F(AutoFilletOperator, StoppedRunsLeaveNothing) {
+  struct Bar : ZorQelProgressBar {
+    explicit Bar(double iLast) : Last(iLast) {}
+    bool OnProgress(double iProgress) override { return iProgress < Last; }
+    double Last;
+  };
+  ZorBody* const cube = MakeCube();
+  const std::vector<std::uint32_t> before = ListObjects();
+  for (const bool isPreview : {false, true})
+    for (const double last : {5, 15, 30}) {  // the first pass ends at 30
+      const auto bar = ZorHandle<Bar>::Adopt(new Bar(last));
+      auto fillet = Create(cube, 10, 10);
+      fillet->SetPreviewOnly(isPreview);
+      fillet->GetTopExtensible(0)->SetParentProgressBar(bar, 0, 100);
+      EXPECT_EQ(ErrorOf([&] { fillet->Run(); }), "TopOpInterrupted") << last;
+      EXPECT_EQ(fillet->GetResult(), nullptr);
+      fillet.reset();
+      EXPECT_EQ(ListObjects(), before) << last << isPreview;
+    }
 }
 
 // What each version of the record has, and the objects that follow the body.

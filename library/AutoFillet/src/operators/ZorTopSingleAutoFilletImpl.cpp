@@ -32,8 +32,8 @@ class ZorTopSingleAutoFilletImpl::Run {
   void RoundEdges();
   void ComputePreview(const ZorListPtrZorAutoBasePolyPoint& iOutside);
   void Finish();
-  void Deliver(ZorPersistentBody* iResult);
-  void FillJournal(const ZorPersistentBody* iResult) const;
+  void Deliver();
+  void FillJournal() const;
 
   ZorTopSingleAutoFilletImpl& _Impl;
   ZorAutoFilletOptions& _Options;
@@ -45,6 +45,8 @@ class ZorTopSingleAutoFilletImpl::Run {
   ZorPersistentBody* _InputBody;
   ZorAutoConstantFilletTool _Tool;
   ZorAutoFilletBody _Body;
+  ZorPersistentBody* _Rounded = nullptr;  // what the caller gets unless he stops the run
+  bool _IsDelivered = false;
 };
 
 static ZorPersistentCellFactory* FindCellFactory(ZorPersistentCellFactory* iGiven,
@@ -81,6 +83,8 @@ ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator)
 }
 
 ZorTopSingleAutoFilletImpl::Run::~Run() {
+  ZorPersistentBody* const rounded = _Body.GetResultBody();
+  if (!_IsDelivered && rounded != _InputBody) _Oracle.GetPersistentCellFactory()->RemoveBody(rounded);
   if (!ZorAUTOOPDEBUG::IsNoCleanDebugEnabled()) {
     for (ZorAutoFilletParting* const parting : _Options._PartingElements) parting->Clean();
     _Oracle.ReadCheckData()->Dump(ZorQelOutput::GetOut());
@@ -135,8 +139,7 @@ void ZorTopSingleAutoFilletImpl::Run::Execute() {
   if (!HasFailed()) RoundEdges();
   bar.ForceComplete();
   _Oracle.CheckForInterruption();
-  ZorBody* const result = _Impl._Operator->GetResult();
-  if (_Options._AttachCheckDataOnResult && result && !HasFailed()) result->PutAttribute(_Oracle.ReadCheckData());
+  if (!HasFailed()) Deliver();
   if (HasFailed() && _Impl._Mute == 1 && !_Options._PreviewOnly) _Body.ComputeRemainingSharpEdges(1);
 }
 
@@ -174,7 +177,6 @@ void ZorTopSingleAutoFilletImpl::Run::ComputePreview(const ZorListPtrZorAutoBase
   static_cast<ZorAutoFilletBuildableObjectsGenerator&>(*generator).ComputePreviewScans(scans, &iOutside);
   _Impl._PreviewScans.clear();
   for (ZorAutoBaseScan* const scan : scans) _Impl._PreviewScans.emplace_back(scan);
-  _Impl.SetResult(_Impl.GetFactory()->CreateBody());
 }
 
 void ZorTopSingleAutoFilletImpl::Run::Finish() {
@@ -189,24 +191,31 @@ void ZorTopSingleAutoFilletImpl::Run::Finish() {
   if (!_Impl._FullSuccessOnly) _Body.Simplify(&_Journal);
   _Body.DivideAtPartings(_Journal);
   if (ZorAUTOOPDEBUG::IsDumpZonesDebugEnabled()) _Body.DumpZones(ZorQelOutput::GetOut());
-  if (isComplete || !_Impl._FullSuccessOnly) return Deliver(_Body.GetResultBody());
-  ZorQelOutput::GetOut() << "Vembin Autofillet not fully OK\n";
-  _Oracle.GetPersistentCellFactory()->RemoveBody(_Body.GetResultBody());
+  if (isComplete || !_Impl._FullSuccessOnly)
+    _Rounded = _Body.GetResultBody();
+  else
+    ZorQelOutput::GetOut() << "Vembin Autofillet not fully OK\n";
 }
 
-void ZorTopSingleAutoFilletImpl::Run::Deliver(ZorPersistentBody* iResult) {
-  ZorBody* const body = iResult ? iResult->GetBody(_Context) : nullptr;
-  if (!body) return;
-  body->Complete(1, "ZorTopAutoFillet", _Impl.GetTopData());
-  _Impl.SetResult(body);
-  if (_Impl._PersistentCellFactory) _Impl._ResultPersistentBody = iResult;
-  FillJournal(iResult);
+void ZorTopSingleAutoFilletImpl::Run::Deliver() {
+  ZorBody* result = nullptr;
+  if (_Options._PreviewOnly) result = _Impl.GetFactory()->CreateBody();
+  if (_Rounded) result = _Rounded->GetBody(_Context);
+  if (!result) return;
+  if (_Rounded) {
+    result->Complete(1, "ZorTopAutoFillet", _Impl.GetTopData());
+    FillJournal();
+    if (_Impl._PersistentCellFactory) _Impl._ResultPersistentBody = _Rounded;
+  }
+  if (_Options._AttachCheckDataOnResult) result->PutAttribute(_Oracle.ReadCheckData());
+  _Impl.SetResult(result);
+  _IsDelivered = true;
 }
 
-void ZorTopSingleAutoFilletImpl::Run::FillJournal(const ZorPersistentBody* iResult) const {
+void ZorTopSingleAutoFilletImpl::Run::FillJournal() const {
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(_Oracle.GetSoftwareConfiguration()));
   const bool onlyFaces = !_Oracle.IsSwitchActive(ZorQelVersionLevel_AutoFillet_SkinJournal);
-  _Journal.FillQelJournal(journal, _Body.GetInputBody(false), iResult, 0, 0, onlyFaces);
+  _Journal.FillQelJournal(journal, _Body.GetInputBody(false), _Rounded, 0, 0, onlyFaces);
   if (_Impl._Mute < 2) _Body.WarnOfNewFaces(journal);
   ZorQelJournalList* const caller = _Impl.GetTopData()->GetJournal();
   if (!caller) return;
