@@ -143,7 +143,8 @@ class Intersection {
                                                  : _Factory->CreateMacroPoint(points);
     ZorVertex* const vertex = ZorTopBuilder(_Factory).CreateVertex(point);
     Link(vertex);
-    ioResult->AddDomain(ZorTopBuilder(_Factory).CreateBody(ZorListPtr<ZorCell>(vertex))->GetDomain(1));
+    const ZorTemporary<ZorBody> alone(ZorTopBuilder(_Factory).CreateBody(ZorListPtr<ZorCell>(vertex)));
+    ioResult->AddDomain(alone->GetDomain(1));
   }
 
   void Link(ZorVertex* ioVertex) const {

@@ -1,6 +1,7 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 
 #include "build/ZorTopSkin.h"
+#include "cut/ZorHybIntersect.h"
 #include "project/ZorHybProject.h"
 #include "project/ZorLayDownOperator.h"
 #include "search/ZorDistanceMinBodyBody.h"
@@ -15,7 +16,7 @@ TEST_F(Cleanliness, OperatorsLeaveNothingBehind) {
   ZorBody* solid = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeCylinder(10, 20).Shape());
   ZorSurface* surface = CellOf<ZorFace>(solid)->GetSurface();
   ZorBody *vertex = MakeVertex({3, 3, 25}), *wire = MakePolyline({{-5, 12, 3}, {5, 12, 8}}),
-          *above = MakePolyline({{1, 1, 20.5}, {3, 4, 20.5}});
+          *above = MakePolyline({{1, 1, 20.5}, {3, 4, 20.5}}), *through = MakePolyline({{-15, 1, 5}, {15, 2, 8}});
   const struct {
     const char* Name;
     std::function<ZorBody*()> Run;
@@ -39,6 +40,11 @@ TEST_F(Cleanliness, OperatorsLeaveNothingBehind) {
                   auto* operation = ZorCreateTopLayDown(Factory, nullptr, above, solid);
                   operation->SetTolerance(1);
                   return Run(operation);
+                }},
+               {"points where a wire goes through walls",
+                [&] {
+                  ZorTopData data;
+                  return Run(ZorCreateTopIntersect(Factory, &data, through, solid));
                 }},
                {"distance", [&]() -> ZorBody* {
                   delete ZorCreateDistanceMinTopo(Factory, nullptr, wire, solid, 0);
