@@ -36,6 +36,9 @@ class ZorBrindleTested ZorAutoKeepFaceWorkBodyCreator : public ZorAutoWorkBodyCr
   // Free edges grow by the length; 0 for not at all.
   ZorAutoKeepFaceWorkBodyCreator(ZorTopOracle* iOracle, double iExtrapolationLength)
       : ZorAutoWorkBodyCreator(iOracle), _ExtrapolationLength(iExtrapolationLength) {}
+  ZorAutoKeepFaceWorkBodyCreator(const ZorAutoKeepFaceWorkBodyCreator&) = delete;
+  ZorAutoKeepFaceWorkBodyCreator& operator=(const ZorAutoKeepFaceWorkBodyCreator&) = delete;
+  ~ZorAutoKeepFaceWorkBodyCreator() override;
   const char* GetClassNameW() const override;
 
   // The faces to treat of the base are those to keep, with all that go on smoothly from them. Only faces are the opposite: what
@@ -76,6 +79,7 @@ class ZorBrindleTested ZorAutoKeepFaceWorkBodyCreator : public ZorAutoWorkBodyCr
   ZorListPtrZorPersistentSkin CreateSkinsOfBody(const Cut& iCut, const ZorBody* iBody) const;
 
   double _ExtrapolationLength;
+  ZorPersistentBody* _BodyWithoutCylinders = nullptr;  // its own; null where none was removed
   ZorAutoConstantFilletTool* _Tool = nullptr;
   ZorListPtrZorPersistentFace _OnlyFaces, _FacesAtFailedExtrapolations;
   ZorListPtrZorAutoFilletParting _Partings;

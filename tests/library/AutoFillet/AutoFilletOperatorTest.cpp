@@ -140,6 +140,23 @@ TEST_F(AutoFilletOperator, LeavesNothingInTheModelButItsResult) {
   }
 }
 
+// The edges of a hole that stays as it is aren't rounded: the recognition works on the plate without it.
+TEST_F(AutoFilletOperator, LeavesNoPlateWithoutItsHole) {
+  ZorBody* const plate =
+      ZorCreateBodyFromShape(Factory, Cut(MakeBox({0, 0, 0}, {100, 100, 20}), MakeCylinder({50, 50, 0}, 10, 20)));
+  std::vector<std::uint32_t> before;
+  for (int run = 0; run < 2; run++) {  // what the plate keeps on demand is there after the first one
+    before = ListObjects();
+    auto fillet = Create(plate, 5, 5);
+    for (ZorFace* const face : plate->GetCells<ZorFace>())
+      if (face->GetSurface()->IsATypeOf(ZorType::Cylinder)) fillet->AddKeepFace(face);
+    fillet->SetPreviewOnly(true);
+    ASSERT_EQ(fillet->Run(), 0);
+    Factory->Remove(fillet->GetResult(), 1);
+  }
+  EXPECT_EQ(ListObjects(), before);
+}
+
 // The user may stop a run when all is made already.
 TEST_F(AutoFilletOperator, StoppedRunsLeaveNothing) {
   struct Bar : ZorQelProgressBar {

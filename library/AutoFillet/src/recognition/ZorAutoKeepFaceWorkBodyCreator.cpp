@@ -13,6 +13,9 @@
 using Creator = ZorAutoKeepFaceWorkBodyCreator;
 using Faces = ZorListPtrZorPersistentFace;
 
+Creator::~ZorAutoKeepFaceWorkBodyCreator() {
+  if (_BodyWithoutCylinders) _BodyWithoutCylinders->GetPersistentCellFactory()->RemoveBody(_BodyWithoutCylinders);
+}
 const char* Creator::GetClassNameW() const { return "ZorAutoKeepFaceWorkBodyCreator"; }
 
 void Creator::CreateAtomicOperations(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
@@ -127,7 +130,7 @@ void Creator::RemoveKeptCylinders() {
     ZorPersistentBody* const without = RemoveCylinder(face, current, candidates, handled);
     if (!without || without == current) continue;
     if (current != inputBody) current->GetPersistentCellFactory()->RemoveBody(current);
-    current = without;
+    _BodyWithoutCylinders = current = without;
   }
   SetInputBody(current);
 }
