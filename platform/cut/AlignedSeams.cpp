@@ -1,5 +1,6 @@
 #include "cut/AlignedSeams.h"
 
+#include <BRepGProp_Face.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -17,6 +18,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -197,6 +199,134 @@ std::vector<RoundGroup> FindGroups(const TopoDS_Shape& iShape, const TopTools_In
   return groups;
 }
 
+// Neighbours that become one face, on a surface that closes round. The engine follows their outline from edge to edge by places
+// on the surface. Where these are apart by more than a tenth of the shortest edge there, it finds no next edge, for ever.
+class OutlineCheck {
+ public:
+  OutlineCheck(const TopoDS_Shape& iShape, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) : _Owners(iOwners) {
+    TopExp::MapShapes(iShape, TopAbs_FACE, _Faces);
+    for (int k = 1; k <= _Faces.Extent(); k++) {
+      Sheet& sheet = _Sheets.emplace_back();
+      sheet.Surface = BRep_Tool::Surface(TopoDS::Face(_Faces(k)), sheet.Place);
+      if (const auto limited = Handle(Geom_RectangularTrimmedSurface)::DownCast(sheet.Surface))
+        sheet.Surface = limited->BasisSurface();
+      if (!sheet.Surface->IsUPeriodic()) continue;
+      sheet.Period = sheet.Surface->UPeriod();
+      sheet.Round = ReadRoundFace(TopoDS::Face(_Faces(k)));
+    }
+  }
+
+  // The edges round faces whose outline gapes stay.
+  void Run(TopTools_IndexedMapOfShape& ioKept) const {
+    for (bool isChanged = true; std::exchange(isChanged, false);)
+      for (const std::vector<int>& group : FindGroups(ioKept))
+        for (const int face : FindGaping(group, ioKept))
+          for (TopExp_Explorer edge(_Faces(face), TopAbs_EDGE); edge.More(); edge.Next())
+            if (IsWithin(edge.Current(), group) && !ioKept.Contains(edge.Current())) {
+              ioKept.Add(edge.Current());
+              isChanged = true;
+            }
+  }
+
+ private:
+  struct Sheet {
+    Handle(Geom_Surface) Surface;
+    TopLoc_Location Place;
+    double Period = 0;
+    std::optional<RoundFace> Round;
+  };
+  struct End {
+    int Face;
+    double Angle;
+    bool IsStart;
+  };
+  const Sheet& SheetOf(int iFace) const { return _Sheets[static_cast<std::size_t>(iFace - 1)]; }
+
+  std::vector<std::vector<int>> FindGroups(const TopTools_IndexedMapOfShape& iKept) const {
+    std::vector<std::vector<int>> groups;
+    std::vector<bool> isSeen(_Sheets.size() + 1, false);
+    for (int first = 1; first <= _Faces.Extent(); first++) {
+      if (isSeen[static_cast<std::size_t>(first)] || SheetOf(first).Period == 0) continue;
+      std::vector<int> group{first};
+      isSeen[static_cast<std::size_t>(first)] = true;
+      for (std::size_t k = 0; k < group.size(); k++)
+        for (TopExp_Explorer edge(_Faces(group[k]), TopAbs_EDGE); edge.More(); edge.Next()) {
+          if (iKept.Contains(edge.Current())) continue;
+          for (const TopoDS_Shape& owner : _Owners.FindFromKey(edge.Current())) {
+            const int other = _Faces.FindIndex(owner);
+            if (isSeen[static_cast<std::size_t>(other)] || !IsOneSurface(TopoDS::Edge(edge.Current()), group[k], other)) continue;
+            isSeen[static_cast<std::size_t>(other)] = true;
+            group.push_back(other);
+          }
+        }
+      if (group.size() > 1) groups.push_back(std::move(group));
+    }
+    return groups;
+  }
+  bool IsOneSurface(const TopoDS_Edge& iEdge, int iFirst, int iSecond) const {
+    const Sheet &first = SheetOf(iFirst), &second = SheetOf(iSecond);
+    if (first.Surface == second.Surface && first.Place == second.Place) return true;
+    return first.Round && second.Round && AreOnOneAxis(*first.Round, *second.Round) &&
+           (NormalAt(iEdge, iFirst) - NormalAt(iEdge, iSecond)).Magnitude() < 1e-3;
+  }
+  gp_Vec NormalAt(const TopoDS_Edge& iEdge, int iFace) const {
+    double first = 0, last = 0;
+    const TopoDS_Face& face = TopoDS::Face(_Faces(iFace));
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, face, first, last);
+    if (curve.IsNull()) return {};
+    const gp_Pnt2d middle = curve->Value((first + last) / 2);
+    gp_Pnt point;
+    gp_Vec normal;
+    BRepGProp_Face(face).Normal(middle.X(), middle.Y(), point, normal);
+    return normal.Magnitude() < 1e-12 ? normal : normal.Normalized();
+  }
+  bool IsWithin(const TopoDS_Shape& iEdge, const std::vector<int>& iGroup) const {
+    const TopTools_ListOfShape& owners = _Owners.FindFromKey(iEdge);
+    return owners.Extent() == 2 && std::ranges::all_of(owners, [&](const TopoDS_Shape& owner) {
+             return std::ranges::find(iGroup, _Faces.FindIndex(owner)) != iGroup.end();
+           });
+  }
+
+  std::vector<int> FindGaping(const std::vector<int>& iGroup, const TopTools_IndexedMapOfShape& iKept) const {
+    TopTools_IndexedMapOfShape vertices;
+    std::vector<std::vector<End>> ends;
+    const Sheet& frame = SheetOf(iGroup.front());
+    double shortest = 1e300;
+    for (const int face : iGroup)
+      for (TopExp_Explorer each(_Faces(face), TopAbs_EDGE); each.More(); each.Next()) {
+        if (IsWithin(each.Current(), iGroup) && !iKept.Contains(each.Current())) continue;
+        const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+        double first = 0, last = 0;
+        const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, TopoDS::Face(_Faces(face)), first, last);
+        if (curve.IsNull()) continue;
+        const gp_Pnt2d from = curve->Value(first), to = curve->Value(last);
+        const bool isRing = TopExp::FirstVertex(edge).IsSame(TopExp::LastVertex(edge)) && !BRep_Tool::Degenerated(edge);
+        shortest = std::min(shortest, from.Distance(isRing ? curve->Value((first + last) / 2) : to));
+        for (const bool isStart : {true, false}) {
+          const int vertex = vertices.Add(isStart ? TopExp::FirstVertex(edge, true) : TopExp::LastVertex(edge, true));
+          ends.resize(std::max(ends.size(), static_cast<std::size_t>(vertex)));
+          const double own = (isStart == (edge.Orientation() != TopAbs_REVERSED) ? from : to).X();
+          const std::optional<RoundFace>& round = SheetOf(face).Round;
+          ends[static_cast<std::size_t>(vertex - 1)].push_back(
+              {face, round && frame.Round ? round->AngleIn(frame.Round->Axes, own) : own, isStart});
+        }
+      }
+    const double tolerance = std::max(0.09 * shortest, 1e-7);
+    std::vector<int> gaping;
+    for (const std::vector<End>& there : ends)
+      for (const End& end : there)
+        if (std::ranges::none_of(there, [&](const End& other) {
+              return other.IsStart != end.IsStart && std::abs(std::remainder(other.Angle - end.Angle, frame.Period)) < tolerance;
+            }))
+          gaping.push_back(end.Face);
+    return gaping;
+  }
+
+  const TopTools_IndexedDataMapOfShapeListOfShape& _Owners;
+  TopTools_IndexedMapOfShape _Faces;
+  std::vector<Sheet> _Sheets;
+};
+
 TopTools_IndexedDataMapOfShapeListOfShape FindOwners(const TopoDS_Shape& iShape) {
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, owners);
@@ -220,13 +350,16 @@ void AlignSeams(const TopoDS_Shape& ioCopy, TopTools_IndexedMapOfShape& ioKept) 
     }
     for (const RoundFace& face : group.Faces) ForgetOldCurves(face, owners);
   }
+  OutlineCheck(ioCopy, owners).Run(ioKept);
 }
 
 void KeepApartWhereSeamsDiffer(const TopoDS_Shape& iShape, TopTools_MapOfShape& ioKept) {
   TopTools_IndexedMapOfShape kept;
   for (TopTools_MapOfShape::Iterator shape(ioKept); shape.More(); shape.Next()) kept.Add(shape.Value());
-  for (const RoundGroup& group : FindGroups(iShape, FindOwners(iShape), kept))
+  const TopTools_IndexedDataMapOfShapeListOfShape owners = FindOwners(iShape);
+  for (const RoundGroup& group : FindGroups(iShape, owners, kept))
     if (!group.BeginTogether())
-      for (const TopoDS_Shape& edge : group.Between) ioKept.Add(edge);
+      for (const TopoDS_Shape& edge : group.Between) kept.Add(edge);
+  OutlineCheck(iShape, owners).Run(kept);
   for (int k = 1; k <= kept.Extent(); k++) ioKept.Add(kept(k));
 }

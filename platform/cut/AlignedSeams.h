@@ -5,7 +5,7 @@
 #include <TopoDS_Shape.hxx>
 
 // The engine joins round faces only when their surfaces begin at one place that no face crosses. Otherwise it leaves them apart,
-// or looks for the next edge without end.
+// or looks for the next edge without end, as it does where their outline gapes at a corner. Edges beside such a corner stay.
 
 // Turns the surfaces of round faces that go on in each other about their axes until they begin so. The shape is changed, what is
 // given has to be a copy. Where there is no such place, the edges between the faces are added to those that stay.

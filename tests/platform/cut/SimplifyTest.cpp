@@ -1,6 +1,14 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepLib.hxx>
+#include <BRep_Builder.hxx>
+#include <Geom2d_Line.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
+#include <map>
 
 #include "build/ZorRemoveFacesInShell.h"
 #include "build/ZorTopSkin.h"
@@ -71,6 +79,55 @@ TEST_F(Simplify, JoinsRoundFacesThatBeginAnywhere) {
       EXPECT_NEAR(ZorDynMassProperties3D(simple).GetArea(), area, 1e-6);
       ExpectCompleteJournal(journal, {skin}, simple);
     }
+}
+
+// The first two patches meet at a corner whose places on them are 0.03 mm apart, and one has an edge of that length. There the
+// engine's search had no end.
+TEST_F(Simplify, LeavesRoundFacesApartWhoseOutlineGapes) {
+  struct Corner {
+    int Vertex;
+    gp_Pnt2d Place;
+  };
+  const Corner low[] = {{0, {0, 0}}, {1, {0.01, 0}}, {2, {1, 0}}, {3, {2, 0}}, {4, {3, 0}}},
+               high[] = {{5, {0, 4}}, {6, {1, 4}}, {7, {2, 4}}, {8, {3, 4}}};
+  const std::vector<Corner> patches[] = {{low[0], low[1], low[2], high[1], high[0]},
+                                         {{5, {0.01, 4}}, high[1], {9, {1, 8}}, {10, {0.01, 8}}},
+                                         {low[2], low[3], high[2], high[1]},
+                                         {low[3], low[4], high[3], high[2]}};
+  const Handle(Geom_Surface) round = new Geom_CylindricalSurface(gp_Ax3(), 3);
+  const BRep_Builder make;
+  std::map<int, TopoDS_Vertex> vertices;
+  std::map<std::pair<int, int>, TopoDS_Shape> edges;
+  TopoDS_Shell shell;
+  make.MakeShell(shell);
+  for (const std::vector<Corner>& patch : patches) {
+    TopoDS_Wire wire;
+    make.MakeWire(wire);
+    for (std::size_t k = 0; k < patch.size(); k++) {
+      const Corner &from = patch[k], &to = patch[(k + 1) % patch.size()];
+      for (const Corner& corner : {from, to})
+        if (vertices[corner.Vertex].IsNull())
+          make.MakeVertex(vertices[corner.Vertex], round->Value(corner.Place.X(), corner.Place.Y()), 0.04);
+      if (const auto other = edges.find({to.Vertex, from.Vertex}); other != edges.end()) {
+        make.Add(wire, other->second.Reversed());
+        continue;
+      }
+      const Handle(Geom2d_Curve) line = new Geom2d_Line(from.Place, gp_Vec2d(from.Place, to.Place));
+      const TopoDS_Edge whole = BRepBuilderAPI_MakeEdge(line, round, 0, from.Place.Distance(to.Place));
+      BRepLib::BuildCurve3d(whole);
+      TopoDS_Shape& edge = edges[{from.Vertex, to.Vertex}] = whole.EmptyCopied();
+      make.Add(edge, vertices[from.Vertex].Oriented(TopAbs_FORWARD));
+      make.Add(edge, vertices[to.Vertex].Oriented(TopAbs_REVERSED));
+      make.Add(wire, edge);
+    }
+    wire.Closed(true);
+    TopoDS_Face face;
+    make.MakeFace(face, round, 1e-7);
+    make.Add(face, wire);
+    make.Add(shell, face);
+  }
+  const ZorBody* const simple = Run(ZorCreateTopSimplify(Factory, nullptr, ZorCreateBodyFromShape(Factory, shell)));
+  EXPECT_EQ(simple->GetCells(2).Size(), 3);  // the last two are one
 }
 
 // Two boxes side by side, joined: 14 faces, of which four pairs lie on one plane. A cylinder has nothing to join.
