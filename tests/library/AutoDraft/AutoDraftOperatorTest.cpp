@@ -1,6 +1,7 @@
 #include "ZorTopAutoDraft.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
@@ -299,6 +300,21 @@ TEST_F(AutoDraft, NamesOnlyWhatIsNotDrafted) {
       EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
       EXPECT_EQ(WarningsOf(*draft), "");
     }
+}
+
+// The wall of a hole that runs aslant looks down in part, above the parting too, though the draft leaves it as it was.
+TEST_F(AutoDraft, NamesUndercutsAcrossTheParting) {
+  gp_Trsf upright;
+  upright.SetRotation(gp::OX(), ZorPI / 2);
+  const TopoDS_Shape solid = BRepBuilderAPI_Transform(TopExp_Explorer(MakeRandomSolid(45011), TopAbs_SOLID).Current(), upright);
+  Bnd_Box box;
+  BRepBndLib::Add(solid, box, false);
+  const auto draft = Create(solid, 1, Draft::Remove);
+  draft->SetPartingBody(MakePlane((box.CornerMin().Z() + box.CornerMax().Z()) / 2));
+  draft->SetWarningMode(701);
+  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  const std::vector<TopoDS_Face> named = FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101");
+  EXPECT_TRUE(std::ranges::any_of(named, [](const TopoDS_Face& face) { return std::abs(AreaOf(face) - 51.4032) < 1e-3; }));
 }
 
 // All faces are the solid's, or come from its own or the parting's.

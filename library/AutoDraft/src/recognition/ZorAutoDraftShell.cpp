@@ -405,11 +405,12 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     }
   }
   // Those that stay may have grown beside others that turned. Pockets that open below the parting have no place in the skin
-  // above.
+  // above, and those that go on there are known in part alone.
   const auto isKnown = [&](ZorFace* face) {
     if (!before->Contains(face)) return false;
     const auto ofFace = ZorPersistentFace::GetPersistentFaceListFromZorFace(Oracle()->GetPersistentCellFactory(), face);
-    return !parting || std::ranges::any_of(ofFace, [this](ZorPersistentFace* one) { return IsPersistentInside(one); });
+    return !parting ||
+           (ofFace.Size() > 0 && std::ranges::all_of(ofFace, [this](ZorPersistentFace* one) { return IsPersistentInside(one); }));
   };
   for (ZorFace* const face : result->GetCells<ZorFace>()) {
     if (judged.Locate(face) || isKnown(face) || ZorTopTools::GetShell(result, face)->GetLocation() == -1) continue;
