@@ -8,10 +8,10 @@ class ZorBrindleAPI ZorTopVLXAutoFillet : public ZorTopAutoFillet {
   using ZorTopAutoFillet::ZorTopAutoFillet;
   ~ZorTopVLXAutoFillet() override;
   virtual void UseBlendForLinearZones(bool iIs);
-  virtual void FitTrimRibbon(bool iIs);
-  virtual void UseEnhancedHardZonesManagement(bool iIs);
-  virtual void SewOnlyOneByOne(bool iIs);  // each group of connected fillets on its own
-  virtual void ForceParanoidMode();
+  virtual void FitTrimRibbon(bool iIs);                   // only the first version can do without
+  virtual void UseEnhancedHardZonesManagement(bool iIs);  // no fillets of their own over low steps and thin walls
+  virtual void SewOnlyOneByOne(bool iIs);                 // each group of connected fillets on its own
+  virtual void ForceParanoidMode();                       // warns of faces that aren't sound, of the input and new ones
 
   void SetDoNotForceParanoidMode();
   void SetFirstFilletThrow();

@@ -465,25 +465,26 @@ TEST_F(AutoFilletOperator, RoundsTheRimsOfACylinder) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(fillet->GetResult())), M_PI * 900 * 50 - 2 * removed, 1);
 }
 
-// Edges of both convexities, straight and round.
+// Edges of both convexities, straight and round. Each ball lies on its own side and has its own radius.
 TEST_F(AutoFilletOperator, RoundsABossAndAHole) {
   const TopoDS_Shape plate = MakeBox({-50, -50, -40}, {50, 50, 0});
-  const double x = 92, z = 32, r = 4;  // the ball's centre runs round a box of this size
-  const double rounded = x * x * z + 2 * r * (x * x + 2 * x * z) + M_PI * r * r * (2 * x + z) + 4 * M_PI / 3 * r * r * r,
-               bar = M_PI * 400 * 40;
-  // Between a corner's square and the disk in it, turned about the axis: outside and inside of the radius 20.
-  const double disk = M_PI * r * r / 4, middle = 4 * r / (3 * M_PI);
-  const double outside = 2 * M_PI * (r * r * 22 - disk * (24 - middle)), inside = 2 * M_PI * (r * r * 18 - disk * (16 + middle));
-  const struct {
-    TopoDS_Shape Shape;
-    double Volume;
-  } cases[] = {{Fuse(plate, MakeCylinder({0, 0, -10}, 20, 50)), rounded + bar + outside - inside},
-               {Cut(plate, MakeCylinder({0, 0, -50}, 20, 90)), rounded - bar - 2 * outside}};
-  for (const auto& [shape, volume] : cases) {
-    const auto fillet = Create(ZorCreateBodyFromShape(Factory, shape), r, r);
-    ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
-    ASSERT_NE(fillet->GetResult(), nullptr);
-    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(fillet->GetResult())), volume, 1);
+  const TopoDS_Shape boss = Fuse(plate, MakeCylinder({0, 0, -10}, 20, 50)), hole = Cut(plate, MakeCylinder({0, 0, -50}, 20, 90));
+  for (const auto& [convex, concave] : {std::pair{4.0, 4.0}, {4.0, 2.0}, {2.0, 5.0}}) {
+    const double r = convex, x = 100 - 2 * r, z = 40 - 2 * r;  // the ball's centre runs round a box of this size
+    const double rounded = x * x * z + 2 * r * (x * x + 2 * x * z) + M_PI * r * r * (2 * x + z) + 4 * M_PI / 3 * r * r * r,
+                 bar = M_PI * 400 * 40;
+    // Between a corner's square and the disk in it, turned about the axis: outside of the radius 20, or inside for -1.
+    const auto turn = [](double iRadius, int iSide) {
+      const double disk = M_PI * iRadius * iRadius / 4, middle = 4 * iRadius / (3 * M_PI);
+      return 2 * M_PI * (iRadius * iRadius * (20 + iSide * iRadius / 2) - disk * (20 + iSide * (iRadius - middle)));
+    };
+    for (const auto& [shape, volume] :
+         {std::pair{boss, rounded + bar + turn(concave, 1) - turn(convex, -1)}, {hole, rounded - bar - 2 * turn(convex, 1)}}) {
+      const auto fillet = Create(ZorCreateBodyFromShape(Factory, shape), convex, concave);
+      ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");
+      ASSERT_NE(fillet->GetResult(), nullptr);
+      EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(fillet->GetResult())), volume, 1) << convex << " " << concave;
+    }
   }
 }
 

@@ -234,6 +234,7 @@ bool ZorTopMetaAutoFilletImpl::Passes::Round(const ZorListPtrZorPersistentFace& 
   fillet->UseEnhancedHardZonesManagement(_Options._UseEnhancedHardZonesManagement);
   fillet->SewOnlyOneByOne(_Options._SewOnlyOneByOne);
   fillet->SetAttachCheckDataOnResult(_Options._AttachCheckDataOnResult);
+  if (_Options._ForceParanoidMode) fillet->ForceParanoidMode();
   if (_Options._CurvatureCheck) fillet->SetMinRadiusForCheck(_Options._CurvatureCheckRadius);
   if (_Options._FatalCurvatureCheck) fillet->SetFatalMinRadiusForCheck(_Options._FatalCurvatureCheckRadius);
   fillet->SetFullSuccessOnly(!iIsLast);
@@ -388,7 +389,8 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
         ZorAutoBaseUtilities::MeasureLength(FindSharpEdges(topData, other)) < left - ZorGetTolerance(GetFactory()).Length()) {
       // What was said of the input still holds.
       TransferWarnings(*whole, [](std::string_view key) {
-        return key == ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122.Key ||
+        return key == ZorErrors::TopOpIntInvalidInput.Key ||
+               key == ZorErrors::TopOpInAutoFilletExistingSameRadiusFillet_6122.Key ||
                key == ZorErrors::TopOpInAutoFilletSnapping_ERR_8055.Key ||
                key == ZorErrors::TopOpInAutoFilletMultipleShells_ERR_8063.Key;
       });

@@ -2,6 +2,7 @@
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
 #include "AutoBase/ZorAutoBaseSession.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
@@ -11,8 +12,10 @@
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "Registration/ZorOperatorIds.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "persistent/ZorPersistentUtilities.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBodyFigures.h"
 
 // Everything that lives as long as one run. What warns and what fails is kept by the oracle until the end.
 class ZorTopSingleAutoFilletImpl::Run {
@@ -27,6 +30,7 @@ class ZorTopSingleAutoFilletImpl::Run {
  private:
   bool HasFailed() const { return !_Oracle.NoErrorAttached(); }
   void WarnOfSeveralShells();
+  void WarnOfUnsoundFaces(const ZorBody* iBody, const ZorBody* iKnown, const ZorNamedError& iWarning);
   ZorPersistentBody* FindInputBody();
   void SetUpTool();
   void RoundEdges();
@@ -111,6 +115,22 @@ void ZorTopSingleAutoFilletImpl::Run::WarnOfSeveralShells() {
   _Oracle.SendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(warning.Key, warning.Catalog)));
 }
 
+// In paranoid mode alone: the check takes as long as many a fillet.
+void ZorTopSingleAutoFilletImpl::Run::WarnOfUnsoundFaces(const ZorBody* iBody, const ZorBody* iKnown,
+                                                         const ZorNamedError& iWarning) {
+  if (!_Oracle.IsParanoidModeForced() || !iBody || ZorIsSoundBody(*iBody)) return;
+  ZorListPtrZorCell faces;
+  bool isExplained = false;
+  for (ZorFace* const face : iBody->GetCells<ZorFace>()) {
+    const ZorTemporary<ZorBody> alone(ZorPersistentUtilities::CreateBodyFromCellPack(face));
+    if (ZorIsSoundBody(*alone)) continue;
+    isExplained = true;
+    if (!iKnown || !iKnown->Contains(face)) faces.Append(face);
+  }
+  if (!isExplained) faces = iBody->GetCells(2);  // they don't go together
+  if (faces.Size() > 0) _Oracle.SendWarning(ZorDiagnoseCells(&_Oracle, iWarning, faces));
+}
+
 // Those that were given as persistent ones take the place of the options.
 void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
   PersistentFaces faces = _Impl.FindPersistentFaces(_Oracle.GetPersistentCellFactory());
@@ -128,6 +148,7 @@ void ZorTopSingleAutoFilletImpl::Run::Execute() {
   WarnOfSeveralShells();
   SetUpTool();
   const ZorBody* const body = _InputBody->GetBody(_Context);
+  if (!_Impl._PersistentInputBody) WarnOfUnsoundFaces(body, nullptr, ZorErrors::TopOpIntInvalidInput);
   if (_Impl._Mute == 0) _Tool.CheckExistingSameRadiusFillets(body);
   ZorAutoBaseProgressBar& bar = *_Oracle.ReadProgressBar();
   bar.AddStep(-2, 1);
@@ -204,6 +225,7 @@ void ZorTopSingleAutoFilletImpl::Run::Deliver() {
   if (!result) return;
   if (_Rounded) {
     result->Complete(1, "ZorTopAutoFillet", _Impl.GetTopData());
+    WarnOfUnsoundFaces(result, _InputBody->GetBody(_Context), ZorErrors::TopOpIntRibbonInternalError);
     FillJournal();
     if (_Impl._PersistentCellFactory) _Impl._ResultPersistentBody = _Rounded;
   }
