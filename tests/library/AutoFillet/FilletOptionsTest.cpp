@@ -89,6 +89,8 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
        [](const Outcome& without, const Outcome& with) { return without.Faces < with.Faces && with.Sharp == 0; }},
       {"blends", pocket, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
        [](const Outcome& without, const Outcome& with) { return VolumeOf(without.Rounded) > VolumeOf(with.Rounded) + 1000; }},
+      {"groups sewn one by one", wall, 5, nothing, [](Fillet& fillet) { fillet.SewOnlyOneByOne(true); },
+       [](const Outcome& without, const Outcome& with) { return without.Sharp == 0 && with.Sharp > 0; }},
       {"full success only", wall, 5, useFirstVersion, [](Fillet& fillet) { fillet.SetFullSuccessOnly(true); },
        [](const Outcome& without, const Outcome& with) { return without.Faces > 0 && with.Faces == 0; }},
       {"full success only, which leaves faces of one surface apart", ring, 5, nothing,
