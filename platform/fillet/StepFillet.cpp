@@ -100,6 +100,20 @@ class BallFinder {
     }
     return 0;
   }
+  // How far along the lower rim those that touch the wall at the end are; 0 where that is nowhere.
+  double FindLengthOf(const StepBalls& iEnd) const {
+    const gp_Vec way = FindWay(iEnd);
+    double length = 0, smallest = 1e300;
+    for (std::size_t i = 1; i < _Rims[1].size(); ++i) {
+      const RimPoint &from = _Rims[1][i - 1], &to = _Rims[1][i];
+      const double before = (iEnd.Centres[1] - from.Point) * way, after = (iEnd.Centres[1] - to.Point) * way;
+      const double away = (iEnd.Centres[1] - from.Point).Magnitude();
+      if (before * after > 0 || before == after || away >= smallest) continue;
+      smallest = away;
+      length = from.Length + (to.Length - from.Length) * before / (before - after);
+    }
+    return length;
+  }
   // Where both touch the wall, at the end, or each other at the wall. A ring goes on past its start.
   std::optional<StepBalls> FindAt(double iLength, bool iIsEnd, bool iIsClosed) const {
     const double length = iIsClosed ? iLength - _Length * std::floor(iLength / _Length) : iLength;
@@ -136,7 +150,7 @@ class BallFinder {
 
   // As between level floors at an upright wall, then exactly. The contacts may lie beside the next edges of the rims.
   std::optional<StepBalls> Find(const RimPoint& iLower, bool iIsEnd) const {
-    constexpr int mostFaces = 4;
+    constexpr int mostFaces = 4, mostWays = 8;
     const std::optional<Section> section = FindSection(iLower);
     if (!section) return {};
     const double height = std::clamp(section->Height, 0.0, _Sum), below = _Sum - height;
@@ -145,10 +159,26 @@ class BallFinder {
     BallContact contacts[3] = {{section->Upper.Floor, ParamsNear(section->Upper.Floor, section->Upper.Point - aside * _Radii[0])},
                                {iLower.Floor, ParamsNear(iLower.Floor, iLower.Point + aside * _Radii[1])},
                                {iLower.Wall, ParamsNear(iLower.Wall, between)}};
-    std::optional<StepBalls> balls = Solve(contacts, iLower.Point, iLower.Along, iIsEnd);
+    gp_Vec way = iLower.Along;
+    std::optional<StepBalls> balls = Solve(contacts, iLower.Point, way, iIsEnd);
     for (int turn = 1; turn < mostFaces && balls && EnterNext(contacts); ++turn)
-      balls = Solve(contacts, iLower.Point, iLower.Along, iIsEnd);
+      balls = Solve(contacts, iLower.Point, way, iIsEnd);
+    for (int turn = 0; turn < mostWays && balls && !iIsEnd; ++turn) {
+      const gp_Vec next = FindWay(*balls);
+      if (next.Magnitude() < 0.5 || (next ^ way).Magnitude() < 1e-7) break;
+      way = next;
+      balls = Solve(contacts, iLower.Point, way, false);
+    }
     return balls;
+  }
+  // Between those on which both balls would roll along the wall, each on its own floor. Only with their centres across this one
+  // do both strips go on smoothly where the balls part. Null beside a wall that a floor runs into.
+  gp_Vec FindWay(const StepBalls& iBalls) const {
+    const auto normalAt = [&](const BallContact& iAt) { return _Net.Evaluate(iAt.Face, iAt.Params).Normal; };
+    const gp_Vec wall = normalAt(iBalls.Wall), upper = normalAt(iBalls.Floors[0]) ^ wall,
+                 lower = normalAt(iBalls.Floors[1]) ^ wall;
+    if (std::min(upper.Magnitude(), lower.Magnitude()) < SmoothAngle) return {};
+    return (upper.Normalized() * _Radii[1] + lower.Normalized() * std::copysign(_Radii[0], upper * lower)).Normalized();
   }
   // Those that lie beyond a smooth edge of their face. False when there is none.
   bool EnterNext(BallContact (&ioContacts)[3]) const {
@@ -260,7 +290,10 @@ struct BallRow {
 // Without places where the balls find none.
 BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls* iEnd) {
   constexpr int fewest = 24, most = 96, around = 12;
-  const double length = iEnd ? iFinder.FindHighPlace() : iFinder.GetLength(), sum = iStep.Radii[0] + iStep.Radii[1];
+  // Under an upper floor that rises the last balls lie beside the place where the step is as high as both.
+  const double length = iEnd ? iFinder.FindLengthOf(*iEnd) : iFinder.GetLength();
+  const double sum = iStep.Radii[0] + iStep.Radii[1];
+  if (!(length > 0)) return {};
   const bool hasCap = iStep.Caps[0] >= 0 || iStep.Caps[1] >= 0;
   int pieces = std::clamp(int(length / sum), fewest, most);
   if (hasCap) pieces = std::min(pieces, std::max(4, int(around * length / sum)));

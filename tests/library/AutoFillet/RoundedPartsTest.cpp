@@ -390,13 +390,12 @@ TEST_F(RoundedParts, AStepThatFadesOut) {
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded))) << r;
     EXPECT_EQ(CountSharpEdges(ZorGetShapeOfBody(rounded), 1e-3 * r), 0) << r;
     for (const double x : {3., 8., 15.}) {  // from the tip
-      const double height = swell + r - std::sqrt((swell + r) * (swell + r) - x * x);
-      const double below = 2 * r - height, apart = std::sqrt(4 * r * r - below * below);
-      // The border between both strips rises half as much as the step does, aslant to the balls.
-      const double aslant = x / swell / 2 * below / (2 * r);
+      // Their centres lie across the way between both floors: in the section that leans half as much as the upper one.
+      const double turn = 2 * std::atan(x / (2 * swell));
+      const double below = std::hypot((swell + r) * std::sin(turn) - x, swell - (swell + r) * std::cos(turn) - r);
+      const double apart = std::sqrt(4 * r * r - below * below);
       for (const double end : {-1., 1.})
-        EXPECT_NEAR(ZorFindNearestOnBody(rounded, {end * (40 - x), apart / 2, r}).Distance, r, (1e-3 + aslant * aslant / 2) * r)
-            << r << " " << x;
+        EXPECT_NEAR(ZorFindNearestOnBody(rounded, {end * (40 - x), apart / 2, r}).Distance, r, 1e-3 * r) << r << " " << x;
     }
   }
 }

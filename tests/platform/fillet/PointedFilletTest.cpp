@@ -31,8 +31,8 @@ class PointedFillet : public Operators {
   ZorListPtr<ZorTopPropagationEdge> Chains;
 };
 
-// At the length x from the tip the centre of the upper ball lies on a cylinder, that of the lower one at its radius. They are the
-// sum of the radii apart, and touch each other at the wall.
+// The centre of the upper ball lies on a cylinder, that of the lower one at its radius, both across a way between the two floors.
+// They are the sum of the radii apart, and touch each other at the wall.
 TEST_F(PointedFillet, LiesBetweenTwoBallsThatTouch) {
   const double upper = 0.8, lower = 0.5, sum = upper + lower, swell = 100;
   ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeFadingStep());
@@ -43,9 +43,19 @@ TEST_F(PointedFillet, LiesBetweenTwoBallsThatTouch) {
   fillet.SetPropagationEdgeList(Chains);
   fillet.SetRadii(upper, lower);
   ASSERT_EQ(fillet.Run(), 0);
-  const auto apart = [&](double x) {
-    const double below = lower - (swell - std::sqrt((swell + upper) * (swell + upper) - x * x));
-    return std::sqrt(std::max(0.0, sum * sum - below * below));
+  struct Section {
+    double Lower, Apart;  // where the lower ball is, from the tip, and how far both are apart across the wall
+  };
+  const auto sectionAt = [&](double turn) {  // of the upper floor
+    const double below = lower - swell + (swell + upper) * std::cos(turn);
+    const double lean = std::atan2(lower * std::sin(turn), upper + lower * std::cos(turn));
+    return Section{(swell + upper) * std::sin(turn) - below * std::tan(lean),
+                   std::sqrt(std::max(0.0, sum * sum - std::pow(below / std::cos(lean), 2)))};
+  };
+  const auto apartAtLower = [&](double x) {
+    double from = 0, to = 0.5;
+    for (int k = 0; k < 50; ++k) (sectionAt((from + to) / 2).Lower < x ? from : to) = (from + to) / 2;
+    return sectionAt(from).Apart;
   };
   const TopoDS_Shape skin = ZorGetShapeOfBody(fillet.GetResult());
   EXPECT_TRUE(IsValid(skin));
@@ -64,10 +74,10 @@ TEST_F(PointedFillet, LiesBetweenTwoBallsThatTouch) {
       const double x = point.X() + 40;
       if (isLower) {
         EXPECT_NEAR(point.Z(), 0, 1e-5);
-        EXPECT_NEAR(point.Y(), apart(x) * lower / sum, 1e-4) << x;
+        EXPECT_NEAR(point.Y(), apartAtLower(x) * lower / sum, 1e-4) << x;
       } else {
         EXPECT_NEAR(std::hypot(x, point.Z() - swell), swell, 1e-5);
-        EXPECT_NEAR(point.Y(), -apart(x * (swell + upper) / swell) * upper / sum, 1e-4) << x;
+        EXPECT_NEAR(point.Y(), -sectionAt(std::asin(x / swell)).Apart * upper / sum, 1e-4) << x;
       }
     }
   }
