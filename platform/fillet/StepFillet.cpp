@@ -150,7 +150,7 @@ class BallFinder {
 
   // As between level floors at an upright wall, then exactly. The contacts may lie beside the next edges of the rims.
   std::optional<StepBalls> Find(const RimPoint& iLower, bool iIsEnd) const {
-    constexpr int mostFaces = 4, mostWays = 8;
+    constexpr int mostTurns = 12;
     const std::optional<Section> section = FindSection(iLower);
     if (!section) return {};
     const double height = std::clamp(section->Height, 0.0, _Sum), below = _Sum - height;
@@ -161,13 +161,12 @@ class BallFinder {
                                {iLower.Wall, ParamsNear(iLower.Wall, between)}};
     gp_Vec way = iLower.Along;
     std::optional<StepBalls> balls = Solve(contacts, iLower.Point, way, iIsEnd);
-    for (int turn = 1; turn < mostFaces && balls && EnterNext(contacts); ++turn)
+    for (int turn = 1; turn < mostTurns && balls; ++turn) {
+      const gp_Vec next = iIsEnd ? way : FindWay(*balls);
+      const bool isTurned = next.Magnitude() > 0.5 && (next ^ way).Magnitude() > 1e-7;
+      if (!EnterNext(contacts) && !isTurned) break;
+      if (isTurned) way = next;
       balls = Solve(contacts, iLower.Point, way, iIsEnd);
-    for (int turn = 0; turn < mostWays && balls && !iIsEnd; ++turn) {
-      const gp_Vec next = FindWay(*balls);
-      if (next.Magnitude() < 0.5 || (next ^ way).Magnitude() < 1e-7) break;
-      way = next;
-      balls = Solve(contacts, iLower.Point, way, false);
     }
     return balls;
   }
