@@ -385,11 +385,15 @@ int SolidRounderRun::CountFits(const Chain& iChain, int iEdge) const {
   }));
 }
 
-// Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them.
+// Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
+// where one doesn't go on smoothly into the balls at its end.
 std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
                                                      const std::vector<TopoDS_Shape>& iNewFaces) const {
   constexpr double mostAngle = 0.02;
   std::vector<TopoDS_Shape> faces = iNewFaces, tracks, kinks;
+  const auto goesOn = [](const Tip& iTip) {
+    return iTip.Edge >= 0 && (iTip.How == Finish::Ball || iTip.How == Finish::Step || iTip.How == Finish::Strait);
+  };
   double smallest = 1e300;
   for (const Cluster& cluster : iClusters)
     for (const int index : cluster.Chains) {
@@ -402,11 +406,21 @@ std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResul
             if (const int old = _Net->FindEdge(image); old >= 0)
               for (const int border : _Net->BordersOf(old)) faces.push_back(_Net->GetFace(_Net->GetBorder(border).Face).Face);
           }
+      for (const Tip& tip : chain.Tips)
+        if (goesOn(tip) && !tip.End.Edge.IsNull()) {
+          const TopTools_ListOfShape* const images = iResult.Images.Seek(tip.End.Edge);
+          if (images)
+            tracks.insert(tracks.end(), images->begin(), images->end());
+          else
+            tracks.push_back(tip.End.Edge);
+        }
     }
   const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
   for (const TopoDS_Shape& track : tracks) {
     const int edge = net.FindEdge(track);
-    if (edge >= 0 && net.BordersOf(edge).size() == 2 && std::abs(net.AngleAt(net.BordersOf(edge)[0], 0.5)) > mostAngle)
+    if (edge >= 0 && net.BordersOf(edge).size() == 2 && std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+          return std::abs(net.AngleAt(net.BordersOf(edge)[0], iRatio)) > mostAngle;
+        }))
       kinks.push_back(track);
   }
   return kinks;

@@ -115,7 +115,7 @@ class BallFinder {
     return length;
   }
   // Where both touch the wall, at the end, or each other at the wall. A ring goes on past its start.
-  std::optional<StepBalls> FindAt(double iLength, bool iIsEnd, bool iIsClosed) const {
+  std::optional<StepBalls> FindAt(double iLength, bool iIsEnd, bool iIsClosed, const StepBalls* iBefore = nullptr) const {
     const double length = iIsClosed ? iLength - _Length * std::floor(iLength / _Length) : iLength;
     const auto next = std::ranges::upper_bound(_Rims[1].begin() + 1, _Rims[1].end() - 1, length, {}, &RimPoint::Length);
     const RimPoint &from = *(next - 1), &to = *next;
@@ -123,7 +123,7 @@ class BallFinder {
     RimPoint at = to;
     at.Point = from.Point + (to.Point - from.Point) * share;
     at.Along = (from.Along + (to.Along - from.Along) * share).Normalized();
-    return Find(at, iIsEnd);
+    return Find(at, iIsEnd, iBefore);
   }
 
  private:
@@ -149,17 +149,24 @@ class BallFinder {
   }
 
   // As between level floors at an upright wall, then exactly. The contacts may lie beside the next edges of the rims.
-  std::optional<StepBalls> Find(const RimPoint& iLower, bool iIsEnd) const {
+  std::optional<StepBalls> Find(const RimPoint& iLower, bool iIsEnd, const StepBalls* iBefore) const {
     constexpr int mostTurns = 12;
     const std::optional<Section> section = FindSection(iLower);
-    if (!section) return {};
-    const double height = std::clamp(section->Height, 0.0, _Sum), below = _Sum - height;
-    const gp_Vec aside = section->Out * (std::sqrt(_Sum * _Sum - below * below) / _Sum);
-    const gp_Vec between = iLower.Point + section->Up * (height * _Radii[1] / _Sum);
-    BallContact contacts[3] = {{section->Upper.Floor, ParamsNear(section->Upper.Floor, section->Upper.Point - aside * _Radii[0])},
-                               {iLower.Floor, ParamsNear(iLower.Floor, iLower.Point + aside * _Radii[1])},
-                               {iLower.Wall, ParamsNear(iLower.Wall, between)}};
-    gp_Vec way = iLower.Along;
+    if (!section && !iBefore) return {};
+    BallContact contacts[3];
+    if (section) {
+      const double height = std::clamp(section->Height, 0.0, _Sum), below = _Sum - height;
+      const gp_Vec aside = section->Out * (std::sqrt(_Sum * _Sum - below * below) / _Sum);
+      const gp_Vec between = iLower.Point + section->Up * (height * _Radii[1] / _Sum);
+      const int faces[3] = {section->Upper.Floor, iLower.Floor, iLower.Wall};
+      const gp_Vec places[3] = {section->Upper.Point - aside * _Radii[0], iLower.Point + aside * _Radii[1], between};
+      for (int i = 0; i < 3; ++i) contacts[i] = {faces[i], ParamsNear(faces[i], places[i])};
+    } else {  // the upper rim rises too steeply to lie above
+      contacts[0] = iBefore->Floors[0];
+      contacts[1] = iBefore->Floors[1];
+      contacts[2] = iBefore->Wall;
+    }
+    gp_Vec way = section ? iLower.Along : FindWay(*iBefore);
     std::optional<StepBalls> balls = Solve(contacts, iLower.Point, way, iIsEnd);
     for (int turn = 1; turn < mostTurns && balls; ++turn) {
       const gp_Vec next = iIsEnd ? way : FindWay(*balls);
@@ -307,11 +314,12 @@ BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls
   row.First = from * row.Step;
   for (int i = from; i <= to; ++i) {
     const bool isTip = !iStep.IsClosed && ((i == 0 && iStep.Caps[0] < 0) || (i == pieces && !iEnd && iStep.Caps[1] < 0));
+    const StepBalls* const before = iEnd && !row.Places.empty() && row.Places.back() ? &*row.Places.back() : nullptr;
     if (isTip)
       row.Places.emplace_back();
     else if (i == pieces && iEnd)
       row.Places.emplace_back(*iEnd);
-    else if (std::optional<StepBalls> balls = iFinder.FindAt(i * row.Step, false, iStep.IsClosed))
+    else if (std::optional<StepBalls> balls = iFinder.FindAt(i * row.Step, false, iStep.IsClosed, before))
       row.Places.push_back(std::move(balls));
     else if (i > pieces + 1)
       break;

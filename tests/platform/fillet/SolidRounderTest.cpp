@@ -12,6 +12,7 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
@@ -242,6 +243,31 @@ TEST(SolidRounder, StripsRunOutWithTheirEdge) {
       if (net.BordersOf(edge).empty()) continue;  // nothing but the point
       EXPECT_TRUE(!isOnTop(MiddleOf(net.GetEdge(edge))) || net.IsSmooth(net.BordersOf(edge)[0])) << radius;
     }
+  }
+}
+
+// Where an old fillet runs out on the floor, its rim and the floor's edge begin at one point, with nothing between them. The
+// rounding of both goes on into the strips beyond without a kink, also where the old fillet turns nearly as tightly as the ball.
+TEST(SolidRounder, StepsOfOldFilletsEndSmoothly) {
+  const double old = 7;
+  const TopoDS_Shape foot = Cut(MakeBox({20 - old, -50, 0}, {20, 0, old}),
+                                BRepPrimAPI_MakeCylinder(gp_Ax2({20 - old, -60, old}, {0, 1, 0}), old, 80).Shape());
+  ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(MakeBox({-50, -50, -20}, {50, 50, 0}), MakeBox({20, -50, 0}, {50, 0, 20})), foot));
+  unify.Build();
+  const auto isAtWall = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Y()) < 1e-3 && iMiddle.X() < 40 && iMiddle.X() > 10 && iMiddle.Z() > -1 && iMiddle.Z() < 19;
+  };
+  for (const double radius : {0.5, 1., 2.}) {
+    const RoundedSolid rounded = Round(unify.Shape(), radius, isAtWall);
+    EXPECT_TRUE(rounded.Left.empty()) << radius;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << radius;
+    const FaceNet net(rounded.Shape, 1e-3 * radius);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+      if (net.BordersOf(edge).size() == 2)
+        for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98}) {
+          const double angle = std::abs(net.AngleAt(net.BordersOf(edge)[0], ratio));
+          EXPECT_TRUE(angle < SmoothAngle || angle > 0.3) << radius << " " << angle;
+        }
   }
 }
 
