@@ -1,5 +1,6 @@
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_Line.hxx>
 #include <IntTools_EdgeEdge.hxx>
 #include <IntTools_FClass2d.hxx>
@@ -124,8 +125,7 @@ std::vector<double> TrimSewRun::FindCuts(const Border& iBorder) {
     crossing.Perform();
     if (!crossing.IsDone()) continue;
     for (const IntTools_CommonPrt& part : crossing.CommonParts())
-      if (part.Type() == TopAbs_VERTEX && !runsAlong(edge, part.VertexParameter1()))
-        add(part.VertexParameter1(), ReachOf(edge));
+      if (part.Type() == TopAbs_VERTEX && !runsAlong(edge, part.VertexParameter1())) add(part.VertexParameter1(), ReachOf(edge));
   }
   for (const double param : FindCutsBeyond(iBorder, box, parts)) add(param, _Tolerance);
   std::ranges::sort(cuts);
@@ -168,26 +168,36 @@ std::vector<double> TrimSewRun::FindCutsBeyond(const Border& iBorder, const Bnd_
   if (_Rays.empty()) FindRays();
   for (const int near : iBorder.Rays) {
     Ray& ray = _Rays[near];
-    if (std::ranges::none_of(iParts, [&](const Bnd_Box& iPart) { return MayMeet(ray.End, ray.Way, FromEngine(iPart)); }))
-      continue;
     const TargetEdge& edge = _Edges[ray.Edge];
+    const auto circle = Handle(Geom_Circle)::DownCast(edge.Curve);  // goes on as such
+    if (circle.IsNull() &&
+        std::ranges::none_of(iParts, [&](const Bnd_Box& iPart) { return MayMeet(ray.End, ray.Way, FromEngine(iPart)); }))
+      continue;
     if (!ray.IsSmooth) ray.IsSmooth = IsSmooth(edge, ray.IsAtEnd);
     if (!*ray.IsSmooth) continue;
     Bnd_Box whole = iBox;
     whole.Add(ray.End);
-    TopoDS_Edge line;
-    _Builder.MakeEdge(line, new Geom_Line(ray.End, ray.Way), Precision::Confusion());
-    _Builder.Add(line, BRepBuilderAPI_MakeVertex(ray.End).Vertex());
     const double length = std::sqrt(whole.SquareExtent());
-    _Builder.Add(line, BRepBuilderAPI_MakeVertex(ray.End.Translated(gp_Vec(ray.Way) * length)).Vertex().Reversed());
-    _Builder.Range(line, 0, length);
+    Handle(Geom_Curve) way = new Geom_Line(ray.End, ray.Way);
+    double from = 0, to = length;
+    if (!circle.IsNull()) {
+      way = circle;
+      const double angle = std::min(M_PI / 2, length / circle->Radius());
+      from = ray.IsAtEnd ? edge.To : edge.From - angle;
+      to = from + angle;
+    }
+    TopoDS_Edge line;
+    _Builder.MakeEdge(line, way, Precision::Confusion());
+    _Builder.Add(line, BRepBuilderAPI_MakeVertex(way->Value(from)).Vertex());
+    _Builder.Add(line, BRepBuilderAPI_MakeVertex(way->Value(to)).Vertex().Reversed());
+    _Builder.Range(line, from, to);
     IntTools_EdgeEdge crossing(iBorder.Shape, line);
     crossing.SetFuzzyValue(_Tolerance);
     crossing.Perform();
     if (!crossing.IsDone()) continue;
     for (const IntTools_CommonPrt& part : crossing.CommonParts()) {
-      const gp_Pnt point = ray.End.Translated(gp_Vec(ray.Way) * part.VertexParameter2());
-      if (part.Type() == TopAbs_VERTEX && part.VertexParameter2() > _Tolerance && liesBeyond(edge.Faces, point))
+      const gp_Pnt point = way->Value(part.VertexParameter2());
+      if (part.Type() == TopAbs_VERTEX && point.Distance(ray.End) > _Tolerance && liesBeyond(edge.Faces, point))
         cuts.push_back(part.VertexParameter1());
     }
   }

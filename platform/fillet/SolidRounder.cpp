@@ -16,21 +16,36 @@
 #include "fillet/SolidRounderRun.h"
 
 // Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
-// at the other.
+// at the others.
 RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted) {
   SolidRounderRun run(iSolid, iEdges, iIsGainWanted);
   RoundedSolid result = run.Run();
   constexpr std::size_t manyEdges = 200;  // take too long for that
-  if (!iIsGainWanted || !run.HasOddOnes() || iEdges.size() > manyEdges) return result;
-  const SolidRounderRun::Rest left = run.FindRest();
-  if (left.Length == 0) return result;
-  SolidRounderRun other(iSolid, iEdges, iIsGainWanted);
-  other.PutOddOnesLast();
-  RoundedSolid otherResult = other.Run();
-  const SolidRounderRun::Rest otherLeft = other.FindRest();
-  // Fewer edges may leave a little more between them, of stops for one.
-  const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? 0.999 : 0;
-  return otherLeft.Length < most * left.Length ? otherResult : result;
+  const std::vector<SolidRounderRun::Order> others = run.FindOtherOrders();
+  if (!iIsGainWanted || others.empty() || iEdges.size() > manyEdges) return result;
+  SolidRounderRun::Rest left = run.FindRest();
+  for (const SolidRounderRun::Order order : others) {
+    if (left.Length == 0) break;
+    SolidRounderRun other(iSolid, iEdges, iIsGainWanted);
+    other.SetOrder(order);
+    RoundedSolid otherResult = other.Run();
+    const SolidRounderRun::Rest otherLeft = other.FindRest();
+    // Fewer edges may leave a little more between them, of stops for one.
+    const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? 0.999 : 0;
+    if (otherLeft.Length >= most * left.Length) continue;
+    result = std::move(otherResult);
+    left = otherLeft;
+  }
+  return result;
+}
+
+std::vector<SolidRounderRun::Order> SolidRounderRun::FindOtherOrders() const {
+  std::vector<Order> orders;
+  if (_HasOddOnes) orders.push_back(Order::OddLast);
+  if (_HasLedges[0]) orders.push_back(Order::ConvexLast);
+  if (_HasLedges[1]) orders.push_back(Order::ConcaveLast);
+  if (_IsAnyHeld) orders.push_back(Order::Unheld);
+  return orders;
 }
 
 SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted)
@@ -112,7 +127,7 @@ bool SolidRounderRun::RunRound() {
   if (isAnyRefused) return true;
   FindStraits();
   ChooseFinishes();
-  std::vector<Cluster> ready;
+  std::vector<Cluster> ready, held;
   std::vector<int> later;
   bool isAnyChanged = false;
   const auto make = [&](Cluster& ioCluster) {
@@ -132,6 +147,11 @@ bool SolidRounderRun::RunRound() {
     if (std::ranges::any_of(cluster.Chains, isTried)) continue;
     const bool isWaiting = std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting; });
     if (!isWaiting && make(cluster)) {
+      if (_Order != Order::Unheld && IsLedgeTaken(cluster, ready)) {
+        _IsAnyHeld = true;
+        held.push_back(std::move(cluster));
+        continue;
+      }
       for (const int chain : cluster.Chains)
         if (!_Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
       ready.push_back(std::move(cluster));
@@ -141,6 +161,7 @@ bool SolidRounderRun::RunRound() {
     for (const int chain : cluster.Chains)
       if (!_Refused.Contains(_Net->GetEdge(_Chains[chain].Of.Edges[0]))) later.push_back(chain);
   }
+  if (ready.empty() && !isAnyChanged && !held.empty() && _Cycle > 0) ready.push_back(std::move(held[0]));
   const auto isInTheWay = [&](const Cluster& iCluster) {
     return std::ranges::any_of(later, [&](int iChain) { return IsRimInTheWay(iCluster, _Chains[iChain]); });
   };
@@ -224,25 +245,59 @@ void SolidRounderRun::FindChains() {
 
 // Where two edges of one kind meet a third one of the other kind, that is usually rounded first and they become one. But round
 // its fillet their own ball may turn too tightly. Here they end on each other first, and it goes on along the crease between
-// them.
+// them. A ledge about as high as the ball has such corners at both ends of a short edge, where the fillets of both odd edges
+// would take each other's place: there all edges of their kind come last, as those that meet at a corner go together.
 void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
   if (_HasVarying || _Cycle > 0) return;
-  std::map<int, int> chainOf;  // by edge
+  constexpr double lowLedge = 2.5;  // in radii
+  std::map<int, int> chainOf;       // by edge
   for (int chain = 0; chain < int(ioChains.size()); ++chain)
     for (const int edge : ioChains[chain].Edges) chainOf[edge] = chain;
   std::set<int> late;
+  std::map<int, int> pairs;  // by edge, its ends where it is one of two beside an odd one
   for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
     std::vector<int> sharp;
     for (const int edge : _EdgesAt[vertex])
       if (IsSharp(edge)) sharp.push_back(edge);
     if (sharp.size() != 3 || !std::ranges::all_of(sharp, [&](int iEdge) { return chainOf.contains(iEdge); })) continue;
     const auto signOf = [&](int iEdge) { return ioChains[chainOf[iEdge]].Sign; };
-    for (const int odd : sharp)
-      if (std::ranges::count(sharp, signOf(odd), signOf) == 1 && !_Early.Contains(_Vertices(vertex))) late.insert(chainOf[odd]);
+    for (const int odd : sharp) {
+      if (std::ranges::count(sharp, signOf(odd), signOf) != 1 || _Early.Contains(_Vertices(vertex))) continue;
+      late.insert(chainOf[odd]);
+      for (const int edge : sharp)
+        if (edge != odd && ++pairs[edge] == 2 && LengthOf(edge) < lowLedge * _Asked[0].Radius)
+          _HasLedges[signOf(edge) > 0 ? 0 : 1] = true;
+    }
   }
   _HasOddOnes = _HasOddOnes || !late.empty();
-  if (!_IsOddLast || late.size() == ioChains.size()) return;
+  if (_Order == Order::ConvexLast || _Order == Order::ConcaveLast)
+    late = FindAllOf(_Order == Order::ConvexLast ? -1 : 1, ioChains);
+  if (!IsOneKindLast() || late.size() == ioChains.size()) return;
   for (const int chain : late | std::views::reverse) ioChains.erase(ioChains.begin() + chain);
+}
+
+// The chains of one kind, without those that are joined to a corner where they have to go first.
+std::set<int> SolidRounderRun::FindAllOf(double iSign, const std::vector<SharpChain>& iChains) const {
+  std::map<int, std::vector<int>> chainsAt;  // by vertex
+  std::set<int> all;
+  std::vector<int> early;
+  for (int chain = 0; chain < int(iChains.size()); ++chain) {
+    if (iChains[chain].Sign != iSign) continue;
+    all.insert(chain);
+    for (const int edge : iChains[chain].Edges)
+      for (TopoDS_Iterator end(_Net->GetEdge(edge)); end.More(); end.Next()) {
+        chainsAt[_Vertices.FindIndex(end.Value())].push_back(chain);
+        if (_Early.Contains(end.Value())) early.push_back(chain);
+      }
+  }
+  while (!early.empty()) {
+    const int chain = early.back();
+    early.pop_back();
+    if (all.erase(chain) == 0) continue;
+    for (const auto& [vertex, chains] : chainsAt)
+      if (std::ranges::find(chains, chain) != chains.end()) early.insert(early.end(), chains.begin(), chains.end());
+  }
+  return all;
 }
 
 void SolidRounderRun::AddChain(const SharpChain& iChain, double iRadius) {
@@ -663,7 +718,7 @@ bool SolidRounderRun::Retry(const Cluster& iCluster) {
     for (const Tip& tip : chain.Tips) {
       if (!tip.IsBad || tip.How == Finish::Stop) continue;
       isHelped = true;
-      if (_IsOddLast && tip.How == Finish::Mitre && _Early.Add(_Vertices(tip.Vertex))) continue;
+      if (IsOneKindLast() && tip.How == Finish::Mitre && _Early.Add(_Vertices(tip.Vertex))) continue;
       if (tip.IsShort && Mark(_Long, chain)) continue;
       if (tip.How == Finish::Mitre && PartMitre(tip.Vertex)) continue;
       if ((tip.How != Finish::Cap && tip.How != Finish::Border) || !Mark(_Narrow, chain)) LetStop(tip);

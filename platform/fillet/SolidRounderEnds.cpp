@@ -533,7 +533,98 @@ bool SolidRounderRun::MakeCap(Chain& ioChain, int iTip) const {
   tip.Cap = cap.Face;
   tip.End.Places = cap.Places;
   tip.IsShort = cap.IsBeyond;
-  return cap.Face >= 0;
+  if (cap.Face < 0) return false;
+  for (const CapSide& side : SidesOfCap(tip)) GoOnBeyondCap(ioChain, iTip, side);
+  return true;
+}
+
+// At a low ledge a strip reaches beyond the face that it ends on, onto the fillet of the ledge's other edge, or farther.
+void SolidRounderRun::GoOnBeyondCap(Chain& ioChain, int iTip, CapSide iSide) const {
+  constexpr int mostFaces = 3;
+  Tip& tip = ioChain.Tips[iTip];
+  const StripSurface& patch = iTip ? ioChain.Surfaces.back() : ioChain.Surfaces.front();
+  int face = tip.Cap;
+  for (int count = 0; count < mostFaces; ++count) {
+    const auto goesOn = [&](int iEdge) {
+      const int border = BorderOn(iEdge, face);
+      return border >= 0 && iEdge != iSide.Edge && _Net->IsSmooth(border);
+    };
+    const std::vector<int>& edges = _EdgesAt[iSide.Vertex];
+    const auto line = std::ranges::find_if(edges, goesOn);
+    if (line == edges.end()) return;
+    const BRepAdaptor_Curve curve(_Net->GetEdge(*line));
+    const gp_Vec at = PointOf(iSide.Vertex);
+    const double first = curve.FirstParameter(), last = curve.LastParameter();
+    gp_Pnt point;
+    gp_Vec along;
+    curve.D1(
+        (gp_Vec(curve.Value(first).XYZ()) - at).Magnitude() < (gp_Vec(curve.Value(last).XYZ()) - at).Magnitude() ? first : last,
+        point, along);
+    if (along.Magnitude() < gp::Resolution()) return;
+    along.Normalize();
+    const int next = _Net->GetBorder(_Net->GetBorder(BorderOn(*line, face)).Mate).Face;
+    if (!EndOnNextFace(*_Net, patch, ioChain.Radius, next, at, iSide.Way - along * (iSide.Way * along), tip.End.Places)) return;
+    const auto isBeside = [&](int iEdge) { return iEdge != *line && IsSharp(iEdge) && BorderOn(iEdge, next) >= 0; };
+    const auto beside = std::ranges::find_if(edges, isBeside);
+    if (beside == edges.end()) return;
+    iSide = SideAlong(*beside, iSide.Vertex);
+    face = next;
+  }
+}
+
+SolidRounderRun::CapSide SolidRounderRun::SideAlong(int iEdge, int iFrom) const {
+  TopoDS_Vertex ends[2];
+  TopExp::Vertices(_Net->GetEdge(iEdge), ends[0], ends[1]);
+  const int first = _Vertices.FindIndex(ends[0]), end = first == iFrom ? _Vertices.FindIndex(ends[1]) : first;
+  return {iEdge, end, PointOf(end) - PointOf(iFrom)};
+}
+
+// The edges along which the face that a strip ends on meets those beside the strip.
+std::vector<SolidRounderRun::CapSide> SolidRounderRun::SidesOfCap(const Tip& iTip) const {
+  std::vector<CapSide> sides;
+  for (const int edge : _EdgesAt[iTip.Vertex]) {
+    if (edge == iTip.Edge || !IsSharp(edge) || BorderOn(edge, iTip.Cap) < 0) continue;
+    if (std::ranges::none_of(_Net->BordersOf(iTip.Edge),
+                             [&](int iBorder) { return BorderOn(edge, _Net->GetBorder(iBorder).Face) >= 0; }))
+      continue;
+    if (const CapSide side = SideAlong(edge, iTip.Vertex); side.Vertex != iTip.Vertex) sides.push_back(side);
+  }
+  return sides;
+}
+
+// Whether the ends of two strips take each other's place on a short edge between them, at a ledge: the later one then goes on
+// over the fillet of the first. One that takes all of it waits for the other.
+bool SolidRounderRun::IsLedgeTaken(const Cluster& iCluster, const std::vector<Cluster>& iReady) const {
+  const auto isCap = [](const Tip& iTip) { return iTip.Edge >= 0 && iTip.How == Finish::Cap && iTip.Cap >= 0; };
+  const auto reachOf = [&](const Tip& iTip, const gp_Vec& iWay) {
+    double reach = 0;
+    for (const TopoDS_Vertex& corner : iTip.End.Corners)
+      if (!corner.IsNull())
+        reach = std::max(reach, (gp_Vec(BRep_Tool::Pnt(corner).XYZ()) - PointOf(iTip.Vertex)) * iWay / iWay.Magnitude());
+    return reach;
+  };
+  const auto isReady = [&](int iChain) {
+    return std::ranges::any_of(
+        iReady, [&](const Cluster& iOther) { return std::ranges::find(iOther.Chains, iChain) != iOther.Chains.end(); });
+  };
+  for (const int index : iCluster.Chains)
+    for (const Tip& tip : _Chains[index].Tips) {
+      if (!isCap(tip)) continue;
+      for (const CapSide& side : SidesOfCap(tip)) {
+        const auto others = _Endings.find(side.Vertex);
+        if (others == _Endings.end()) continue;
+        const double left = side.Way.Magnitude() - 0.01 * _Chains[index].Radius - reachOf(tip, side.Way);
+        for (const Ending& ending : others->second) {
+          const Chain& other = _Chains[ending.Chain];
+          if (ending.Chain == index || other.Of.Sign != _Chains[index].Of.Sign) continue;
+          if (left < 0) return true;
+          if (isReady(ending.Chain) && isCap(other.Tips[ending.Tip]) &&
+              reachOf(other.Tips[ending.Tip], side.Way.Reversed()) > left)
+            return true;
+        }
+      }
+    }
+  return false;
 }
 
 // Whether the edge fades out there, and the ball came as near as it can.

@@ -32,8 +32,10 @@ class SolidRounderRun {
  public:
   SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted = false);
   virtual ~SolidRounderRun() = default;
-  void PutOddOnesLast() { _IsOddLast = true; }  // where edges of both kinds meet
-  bool HasOddOnes() const { return _HasOddOnes; }
+  // Where edges of both kinds meet. Unheld: strips don't wait for each other at low ledges.
+  enum class Order { Usual, OddLast, ConvexLast, ConcaveLast, Unheld };
+  void SetOrder(Order iOrder) { _Order = iOrder; }
+  std::vector<Order> FindOtherOrders() const;  // that may do better, after a run
   RoundedSolid Run();
   struct Rest {
     int Edges = 0;      // of those asked for: stayed sharp in the middle, or a quarter from an end
@@ -145,7 +147,9 @@ class SolidRounderRun {
   bool RunRound();
   void ReadSolid();
   void FindChains();
+  bool IsOneKindLast() const { return _Order != Order::Usual && _Order != Order::Unheld; }
   void LeaveOutOddOnes(std::vector<SharpChain>& ioChains);
+  std::set<int> FindAllOf(double iSign, const std::vector<SharpChain>& iChains) const;
   void AddChain(const SharpChain& iChain, double iRadius);
   void FindTips(int iChain);
   std::optional<bool> IsTurned(const Chain& iChain) const;
@@ -217,6 +221,14 @@ class SolidRounderRun {
   bool Make(Cluster& ioCluster);
   static bool EndWay(Chain& ioChain, int iTip, StripPlace iPlace);
   bool MakeCap(Chain& ioChain, int iTip) const;
+  struct CapSide {
+    int Edge, Vertex;  // its other end
+    gp_Vec Way;        // to there
+  };
+  std::vector<CapSide> SidesOfCap(const Tip& iTip) const;
+  CapSide SideAlong(int iEdge, int iFrom) const;
+  void GoOnBeyondCap(Chain& ioChain, int iTip, CapSide iSide) const;
+  bool IsLedgeTaken(const Cluster& iCluster, const std::vector<Cluster>& iReady) const;
   bool RunsOut(const Chain& iChain, int iTip) const;
   bool MakePoint(Chain& ioChain, int iTip) const;
   std::vector<int> CapsOf(const Tip& iTip) const;
@@ -304,7 +316,10 @@ class SolidRounderRun {
 
   TopoDS_Shape _Solid;
   std::vector<EdgeToRound> _Asked;
-  bool _HasVarying, _IsGainWanted, _IsOddLast = false, _HasOddOnes = false;
+  bool _HasVarying, _IsGainWanted, _HasOddOnes = false;
+  bool _HasLedges[2] = {false, false};  // with short edges that are concave, and convex
+  bool _IsAnyHeld = false;
+  Order _Order = Order::Usual;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;
   TopTools_MapOfShape _Shut;                         // edges whose strips end at openings: past them they couldn't be sewn

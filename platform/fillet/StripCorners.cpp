@@ -186,43 +186,71 @@ TopoDS_Face MakeFlatFace(const gp_Vec& iAt, const gp_Vec& iNormal, const std::ve
   return face;
 }
 
+// Moves a place of a patch along it to where the surface of a face cuts it there, from a guess of both. False where it doesn't.
+static bool MeetFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize, StripEnd::Place& ioPlace,
+                     BallContact& ioOnFace) {
+  constexpr int mostTurns = 30;
+  const BRepAdaptor_Surface& surface = *iNet.GetFace(ioOnFace.Face).Surface;
+  for (int turn = 0; turn < mostTurns; ++turn) {
+    const gp_Pnt2d place = iPatch.PlaceAt(ioPlace.Across, ioPlace.Length);
+    gp_Pnt onPatch, there;
+    gp_Vec patchU, patchV, u, v;
+    iPatch.Surface->D1(place.X(), place.Y(), onPatch, patchU, patchV);
+    surface.D1(ioOnFace.Params.X(), ioOnFace.Params.Y(), there, u, v);
+    const gp_Vec along = iPatch.IsRound() ? patchU * iPatch.Scale : patchV, gap(onPatch, there);
+    if (gap.Magnitude() < 1e-9 * iSize + 1e-10) return true;
+    const double scaleU = u.Magnitude(), scaleV = v.Magnitude();
+    double rows[3][4], step[3];
+    for (int k = 0; k < 3; ++k) {
+      rows[k][0] = along.Coord(k + 1);
+      rows[k][1] = -u.Coord(k + 1) / scaleU;
+      rows[k][2] = -v.Coord(k + 1) / scaleV;
+      rows[k][3] = gap.Coord(k + 1);
+    }
+    if (!SolveSmallSystem(rows, step)) return false;
+    const double longest = std::max({std::abs(step[0]), std::abs(step[1]), std::abs(step[2])});
+    const double share = std::min(1.0, 2 * iSize / (longest + 1e-300));
+    ioPlace.Length += share * step[0];
+    ioOnFace.Params.Translate(gp_Vec2d(step[1] / scaleU, step[2] / scaleV) * share);
+  }
+  return false;
+}
+
 // The places at equal steps across where the surface of a face cuts a patch, from a guess of both. Empty where it doesn't.
 static std::vector<StripEnd::Place> CutPatchByFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize,
                                                    const BallContact& iOnFace, double iLength) {
-  constexpr int pieces = 32, mostTurns = 30;
-  const BRepAdaptor_Surface& surface = *iNet.GetFace(iOnFace.Face).Surface;
+  constexpr int pieces = 32;
   std::vector<StripEnd::Place> places;
-  double length = iLength;
-  gp_Pnt2d onFace = iOnFace.Params;
+  StripEnd::Place place{0, iLength};
+  BallContact onFace = iOnFace;
   for (int j = 0; j <= pieces; ++j) {
-    bool isMet = false;
-    for (int turn = 0; turn < mostTurns; ++turn) {
-      const gp_Pnt2d place = iPatch.PlaceAt(double(j) / pieces, length);
-      gp_Pnt onPatch, there;
-      gp_Vec patchU, patchV, u, v;
-      iPatch.Surface->D1(place.X(), place.Y(), onPatch, patchU, patchV);
-      surface.D1(onFace.X(), onFace.Y(), there, u, v);
-      const gp_Vec along = iPatch.IsRound() ? patchU * iPatch.Scale : patchV, gap(onPatch, there);
-      isMet = gap.Magnitude() < 1e-9 * iSize + 1e-10;
-      if (isMet) break;
-      const double scaleU = u.Magnitude(), scaleV = v.Magnitude();
-      double rows[3][4], step[3];
-      for (int k = 0; k < 3; ++k) {
-        rows[k][0] = along.Coord(k + 1);
-        rows[k][1] = -u.Coord(k + 1) / scaleU;
-        rows[k][2] = -v.Coord(k + 1) / scaleV;
-        rows[k][3] = gap.Coord(k + 1);
-      }
-      if (!SolveSmallSystem(rows, step)) return {};
-      const double longest = std::max({std::abs(step[0]), std::abs(step[1]), std::abs(step[2])});
-      const double share = std::min(1.0, 2 * iSize / (longest + 1e-300));
-      length += share * step[0];
-      onFace.Translate(gp_Vec2d(step[1] / scaleU, step[2] / scaleV) * share);
-    }
-    if (!isMet) return {};
-    places.push_back({double(j) / pieces, length});
+    place.Across = double(j) / pieces;
+    if (!MeetFace(iNet, iPatch, iSize, place, onFace)) return {};
+    places.push_back(place);
   }
   return places;
+}
+
+static bool IsOnPatch(const StripSurface& iPatch, const std::vector<StripEnd::Place>& iPlaces, double iSize) {
+  return std::ranges::all_of(iPlaces, [&](const StripEnd::Place& iPlace) {
+    return iPlace.Length > -1e-6 * iSize && iPlace.Length < iPatch.Length + 1e-6 * iSize;
+  });
+}
+
+bool EndOnNextFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize, int iNext, const gp_Vec& iAt,
+                   const gp_Vec& iBeyond, std::vector<StripEnd::Place>& ioPlaces) {
+  std::vector<StripEnd::Place> places = ioPlaces;
+  for (StripEnd::Place& place : places) {
+    const gp_Pnt2d onPatch = iPatch.PlaceAt(place.Across, place.Length);
+    const gp_Vec point(iPatch.Surface->Value(onPatch.X(), onPatch.Y()).XYZ());
+    if ((point - iAt) * iBeyond <= 0) continue;
+    BallContact onNext{iNext, iNet.FindFoot(iNext, point)};
+    const double before = place.Length;
+    if (!MeetFace(iNet, iPatch, iSize, place, onNext) || std::abs(place.Length - before) > 2 * iSize) return false;
+  }
+  if (!IsOnPatch(iPatch, places, iSize)) return false;
+  ioPlaces = places;
+  return true;
 }
 
 // How far a point lies off a face's surface, on the side of its normal. The place below it is found from one near it.
@@ -265,12 +293,6 @@ static std::vector<std::pair<double, BallContact>> CrossFace(const FaceNet& iNet
   }
   std::ranges::sort(crossings, {}, [&](const auto& iCrossing) { return std::abs(iCrossing.first - iLength); });
   return crossings;
-}
-
-static bool IsOnPatch(const StripSurface& iPatch, const std::vector<StripEnd::Place>& iPlaces, double iSize) {
-  return std::ranges::all_of(iPlaces, [&](const StripEnd::Place& iPlace) {
-    return iPlace.Length > -1e-6 * iSize && iPlace.Length < iPatch.Length + 1e-6 * iSize;
-  });
 }
 
 namespace {

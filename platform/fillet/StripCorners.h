@@ -32,6 +32,10 @@ struct StripCap {
 // also of the surfaces.
 StripCap EndOnFace(const FaceNet& iNet, const std::vector<BallContact>& iFaces, const gp_Pnt& iNear, bool iIsLast,
                    BallStrip& ioStrip, std::vector<StripSurface>& ioSurfaces);
+// The same end where a further face goes on smoothly: what lies on that side of a point of the line between both ends on that one
+// instead. False, and nothing changed, where it can't.
+bool EndOnNextFace(const FaceNet& iNet, const StripSurface& iPatch, double iSize, int iNext, const gp_Vec& iAt,
+                   const gp_Vec& iBeyond, std::vector<StripEnd::Place>& ioPlaces);
 
 // Two strips that end on each other, from a face that both touch to an edge that stays between their other walls. Both are told a
 // patch, a length on it, and the wall on the common face. Empty where they meet otherwise.

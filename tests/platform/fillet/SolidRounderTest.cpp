@@ -587,3 +587,19 @@ TEST(SolidRounder, GoesMoreThanHalfRound) {
   EXPECT_TRUE(rounded.Left.empty());
   EXPECT_TRUE(IsValid(rounded.Shape));
 }
+
+// A block that begins a little under the top of a plate hangs over its rim. The fillets of both edges beside the short one
+// between them take each other's place there.
+TEST(SolidRounder, RoundsLedgesAboutAsHighAsTheBall) {
+  const double radius = 0.9;
+  for (const double height : {1.0, 1.3})
+    for (const TopoDS_Shape& plate : {MakeBox({0, 0, 0}, {40, 40, 20}), MakeCylinder({15, 20, 0}, 25, 20)}) {
+      const TopoDS_Shape solid = Fuse(plate, MakeBox({25, 12, 20 - height}, {48, 28, 32}));
+      const RoundedSolid rounded = Round(solid, radius, [](const gp_Pnt&) { return true; });
+      EXPECT_TRUE(rounded.Left.empty()) << height;
+      EXPECT_TRUE(IsValid(rounded.Shape)) << height;
+      const FaceNet net(rounded.Shape, 1e-3 * radius);
+      for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+        EXPECT_TRUE(net.BordersOf(edge).size() != 2 || net.IsSmooth(net.BordersOf(edge)[0])) << height;
+    }
+}
