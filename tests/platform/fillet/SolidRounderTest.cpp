@@ -592,9 +592,9 @@ TEST(SolidRounder, GoesMoreThanHalfRound) {
 // between them take each other's place there.
 TEST(SolidRounder, RoundsLedgesAboutAsHighAsTheBall) {
   const double radius = 0.9;
-  for (const double height : {1.0, 1.3})
+  for (const double height : {1.0, 1.3, 1.7})
     for (const TopoDS_Shape& plate : {MakeBox({0, 0, 0}, {40, 40, 20}), MakeCylinder({15, 20, 0}, 25, 20)}) {
-      const TopoDS_Shape solid = Fuse(plate, MakeBox({25, 12, 20 - height}, {48, 28, 32}));
+      const TopoDS_Shape solid = Divide(Fuse(plate, MakeBox({25, 12, 20 - height}, {48, 28, 32})));
       const RoundedSolid rounded = Round(solid, radius, [](const gp_Pnt&) { return true; });
       EXPECT_TRUE(rounded.Left.empty()) << height;
       EXPECT_TRUE(IsValid(rounded.Shape)) << height;
