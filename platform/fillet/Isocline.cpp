@@ -380,6 +380,7 @@ std::vector<TopoDS_Edge> FindIsoclines(const TopoDS_Face& iFace, const gp_Vec& i
 
 IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iFaces, const gp_Vec& iDirection,
                            double iAngle) {
+  constexpr double mostGap = 0.01;  // where the engine gives a piece more, a cut along that takes it minutes and fails
   std::vector<IsoclineCut::Line> lines;
   for (const TopoDS_Face& face : iFaces)
     for (const TopoDS_Edge& edge : FindIsoclines(face, iDirection, iAngle)) {
@@ -393,7 +394,8 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
       within.Build();
       if (!within.IsDone()) continue;
       for (TopExp_Explorer piece(within.Shape(), TopAbs_EDGE); piece.More(); piece.Next())
-        lines.push_back({TopoDS::Edge(piece.Current()), face});
+        if (const TopoDS_Edge& line = TopoDS::Edge(piece.Current()); BRep_Tool::Tolerance(line) < mostGap)
+          lines.push_back({line, face});
     }
   return CutAlongLines(iShape, lines);
 }

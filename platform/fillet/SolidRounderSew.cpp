@@ -399,7 +399,8 @@ std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResul
     for (const int index : cluster.Chains) {
       const Chain& chain = _Chains[index];
       smallest = std::min(smallest, chain.Radius);
-      for (const StripTrack& track : chain.Way.IsFlat ? std::vector<StripTrack>() : chain.Cells.Tracks)
+      if (chain.Way.IsFlat) continue;
+      for (const StripTrack& track : chain.Cells.Tracks)
         if (const TopTools_ListOfShape* const images = iResult.Images.Seek(track.Edge))
           for (const TopoDS_Shape& image : *images) {
             tracks.push_back(image);

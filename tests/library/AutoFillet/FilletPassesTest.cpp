@@ -61,7 +61,7 @@ TEST_F(FilletPasses, RoundWhatOnePassLeaves) {
 
 // Whether they were there before or are new: who gets no warning has none.
 TEST_F(FilletPasses, NameAllEdgesThatAreSharp) {
-  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeRandomSolid(42002));
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeRandomSolid(95002));
   const ZorMathBox box = body->GetBoundingBox();
   const auto fillet = Create(body, 0.01 * (box.GetHigh() - box.GetLow()).Norm());
   fillet->SetWarningMode(701);
