@@ -153,9 +153,10 @@ TEST_F(DraftZones, ConesTellWhatTheyTouchLast) {
     ZorListPtrZorAutoBaseAtomicOperation shells;
     body.Init(solid, shells);
     ASSERT_EQ(shells.Size(), 1);
+    const std::unique_ptr<ZorAutoBaseAtomicOperation> shell(shells[1]);
     ZorListPtrZorAutoBasePolyLineSupport obstacles;
-    for (int i = 1; i <= shells[1]->GetNumberOfPolyLineSupports(); i++)
-      if (ZorAutoBasePolyLineSupport* const support = shells[1]->GetPolyLineSupport(i);
+    for (int i = 1; i <= shell->GetNumberOfPolyLineSupports(); i++)
+      if (ZorAutoBasePolyLineSupport* const support = shell->GetPolyLineSupport(i);
           support->AsDraftSupport()->GetMoldability() != Moldable)
         obstacles.Append(support);
     const auto collidable = ZorAutoDraftSingleCollidablePolyhedron::New(
