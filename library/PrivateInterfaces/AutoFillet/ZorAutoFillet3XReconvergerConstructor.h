@@ -4,7 +4,10 @@
 #include <vector>
 
 #include "AutoBase/ZorAutoBaseUVWContextSet.h"
+#include "AutoFillet/ZorAutoFilletPolyhedralCoupleFinder.h"
 #include "AutoFillet/ZorAutoFilletTritangentZone.h"
+
+class ZorAutoConstantFilletTool;
 
 // Finds the ball that touches the three supports of a corner.
 class ZorBrindleTested ZorAutoFillet3XReconvergerConstructor : public ZorAutoBaseConstructor {
@@ -30,4 +33,14 @@ class ZorBrindleTested ZorAutoFillet3XReconvergerConstructor : public ZorAutoBas
   bool TieFillets() const;
 
   ZorAutoFilletTritangentZoneInit* _Init = nullptr;
+};
+
+// Finds the points that one ball touches both, of the tool's convex or concave radius: where three such fillets of one kind meet
+// there is a corner for the ball.
+class ZorBrindleTested ZorAutoFillet3XReconvergerCoupleFinder : public ZorAutoFilletPolyhedralCoupleFinder {
+ public:
+  ZorAutoFillet3XReconvergerCoupleFinder(ZorTopOracle* iOracle, const ZorAutoConstantFilletTool* iTool);
+
+ private:
+  const ZorAutoConstantFilletTool* _Tool;
 };

@@ -16,6 +16,7 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "AutoBase/ZorAutoBaseSkeleton.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
+#include "AutoFillet/ZorAutoFillet3XReconvergerConstructor.h"
 #include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
 #include "AutoFillet/ZorAutoFilletCollidablePolyhedron.h"
 #include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
@@ -254,6 +255,42 @@ TEST_F(FilletRecognition, CouplesLieAcrossTheirEdgeOnTheSideOfTheBall) {
   }
   EXPECT_GT(concave, 0);
   for (const ZorAutoBasePolyPointCouple* const couple : couples) delete couple;
+}
+
+// Three convex edges meet at a corner of the cube, three concave ones in its notch: each corner has its own ball, to which the
+// couples along all three edges lead.
+TEST_F(FilletRecognition, EachConvexityIsCoupledByItsOwnBall) {
+  constexpr double convex = 8, concave = 5;
+  ConcaveRadius = concave;
+  const auto shell = Recognise(Cut(MakeBox({0, 0, 0}, {100, 100, 100}), MakeBox({50, 50, 50}, {101, 101, 101})), convex);
+  ASSERT_TRUE(shell);
+  ZorAutoFillet3XReconvergerCoupleFinder finder(&Oracle, &Tool);
+  finder.SetSegmentations(GetSegmentations(*shell));
+  ZorListPtrZorAutoBasePolyPointCouple couples;
+  finder.Run(couples);
+  const ZorMathPoint balls[2] = {{convex, convex, convex}, {50 + concave, 50 + concave, 50 + concave}};
+  double nearest[2][3];
+  for (double(&ofBall)[3] : nearest) std::ranges::fill(ofBall, 1e300);
+  for (const ZorAutoBasePolyPointCouple* const couple : couples) {
+    const double radius = couple->GetOrientation() > 0 ? convex : -concave;
+    ZorMathPoint centres[2];
+    ZorMathVector normals[2];
+    for (const int side : {0, 1}) {
+      couple->GetPoint(side + 1)->GetPoint(centres[side]);
+      couple->GetPoint(side + 1)->GetNormal(normals[side]);
+      centres[side] = centres[side] + radius * normals[side];
+    }
+    const ZorMathVector along = normals[0] ^ normals[1], apart = centres[0] - centres[1];
+    EXPECT_LT((apart - (apart * along) * along).Norm(), 0.02);
+    const int axis = std::abs(along.X) > 0.5 ? 0 : std::abs(along.Y) > 0.5 ? 1 : 2;
+    double& distance = nearest[couple->GetOrientation() > 0 ? 0 : 1][axis];
+    distance = std::min(distance, centres[0].DistanceTo(balls[couple->GetOrientation() > 0 ? 0 : 1]));
+    delete couple;
+  }
+  for (const int axis : {0, 1, 2}) {
+    EXPECT_LT(nearest[0][axis], convex);
+    EXPECT_LT(nearest[1][axis], concave);
+  }
 }
 
 // A slot 14 wide is filled by the fillets of its concave edges, or not: the convex ones have no say in it.

@@ -12,9 +12,9 @@
 #include "AutoBase/ZorAutoBaseTrack.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
+#include "AutoFillet/ZorAutoFillet3XReconvergerConstructor.h"
 #include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
 #include "AutoFillet/ZorAutoFilletHardZone.h"
-#include "AutoFillet/ZorAutoFilletPolyhedralCoupleFinder.h"
 #include "AutoFillet/ZorAutoFilletShell.h"
 #include "AutoFillet/ZorAutoFilletZoneCreatorSet.h"
 #include "ZorAutoFilletScan.h"
@@ -74,41 +74,38 @@ void Generator::FindCouples(ZorAutoBaseAtomicOperation* iOperation,
 
   const bool hasManyRadii = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_MultiRadius);
   const double radius = hasManyRadii ? _Tool->GetMaxRadius() : _Tool->GetLargerRadius();
-  struct Search {
-    Tests::Test Test;
-    double Distance;
-    int Step;  // of the progress bar
-  };
-  const auto search = [&]() -> Search {
+  const auto makeFinder = [&]() -> std::unique_ptr<ZorAutoFilletPolyhedralCoupleFinder> {
+    const auto make = [&](Tests::Test iTest, double iDistance) {
+      auto finder = std::make_unique<ZorAutoFilletPolyhedralCoupleFinder>(Oracle(), iTest, iDistance, iKind);
+      finder->SetNumberExcludedAtEnds(1);
+      return finder;
+    };
     switch (iKind) {
-      case Bitangent:
-        return {Tests::BitangentTest, radius, -31};
+      case Bitangent: {
+        auto finder = std::make_unique<ZorAutoFillet3XReconvergerCoupleFinder>(Oracle(), _Tool);
+        if (hasManyRadii) finder->SetDistances(radius, radius, radius);
+        return finder;
+      }
       case Step:
-        return {Tests::StepTest, radius, -32};
+        return make(Tests::StepTest, radius);
       case Wall:
-        return {Tests::WallTest, radius, -33};
+        return make(Tests::WallTest, radius);
       case TightWall:
-        return {Tests::TightWallTest, 1.5 * radius, 0};
+        return make(Tests::TightWallTest, 1.5 * radius);
       default:
         AutoFilletInternalError();
     }
-  }();
-  ZorAutoFilletPolyhedralCoupleFinder finder(Oracle(), search.Test, search.Distance, iKind);
-  if (iKind == Bitangent) {
-    finder.SetSearchFlags(true, true);
-    if (!hasManyRadii) finder.SetDistances(radius, _Tool->GetConvexRadius(), _Tool->GetConcaveRadius());
-  } else {
-    finder.SetNumberExcludedAtEnds(1);
-  }
+  };
+  const std::unique_ptr<ZorAutoFilletPolyhedralCoupleFinder> finder = makeFinder();
   ZorAutoFilletFindOffsetCouples offsetFaces(Oracle(), body, _Tool->GetConvexRadius(), _Tool->GetConcaveRadius());
   if (iKind == TightWall) {
     offsetFaces.Run();
-    finder.SetFaceFilter(&offsetFaces);
+    finder->SetFaceFilter(&offsetFaces);
   }
-  finder.SetSupportConnexion(static_cast<ZorAutoBasePolyLineSupportConnexion*>(iOperation->GetCreationData()));
-  finder.SetSegmentations(iSegmentations);
-  if (iBar) finder.SetProgressBar(iBar, search.Step);
-  finder.Run(oCouples);
+  finder->SetSupportConnexion(static_cast<ZorAutoBasePolyLineSupportConnexion*>(iOperation->GetCreationData()));
+  finder->SetSegmentations(iSegmentations);
+  if (iBar) finder->SetProgressBar(iBar, -30 - iKind);  // as its steps are numbered
+  finder->Run(oCouples);
 }
 
 void Generator::FilterTightWallCouples(Couples& ioTightWall, Couples& ioBitangent) const {

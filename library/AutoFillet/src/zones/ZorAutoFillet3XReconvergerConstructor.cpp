@@ -7,8 +7,10 @@
 #include "AutoBase/ZorAutoBaseLinearZoneInit.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
+#include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBitangentLinearZone.h"
-#include "AutoFillet/ZorAutoFilletGeneralized3XInitConstructor.h"
+#include "AutoFillet/ZorAutoFilletBuildableObjectsGenerator.h"
+#include "AutoFillet/ZorAutoFilletIntersectionInitConstructor.h"
 #include "CornerTools.h"
 #include "cut/ZorTopologicalOperator.h"
 #include "fillet/ZorConnectSphereReconverge.h"
@@ -24,7 +26,7 @@ void Constructor::SetBuildableObject(ZorAutoFilletTritangentZoneInit* iInit) {
 }
 ZorAutoBaseConstructor* Constructor::CreateUnleashedConstructor(ZorListPtrZorAutoBaseConstructor&) {
   ZorQelOutput::GetOut() << "ZorAutoFillet3XReconvergerConstructor: degrade in 3 generalized reconverger\n";
-  auto* const constructor = new ZorAutoFilletGeneralized3XInitConstructor(Oracle());
+  auto* const constructor = new ZorAutoFilletIntersectionInitConstructor(Oracle());
   constructor->SetBuildableObject(_Init);
   return constructor;
 }
@@ -194,4 +196,14 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   }
   _Init->SetBall(ball);
   SetBuilt();
+}
+
+ZorAutoFillet3XReconvergerCoupleFinder::ZorAutoFillet3XReconvergerCoupleFinder(ZorTopOracle* iOracle,
+                                                                               const ZorAutoConstantFilletTool* iTool)
+    : ZorAutoFilletPolyhedralCoupleFinder(iOracle, ZorAutoFilletCoupleTests::BitangentTest, 0,
+                                          ZorAutoFilletBuildableObjectsGenerator::Bitangent),
+      _Tool(iTool) {
+  if (!_Tool) return;
+  SetSearchFlags(true, true);
+  SetDistances(_Tool->GetLargerRadius(), _Tool->GetConvexRadius(), _Tool->GetConcaveRadius());
 }
