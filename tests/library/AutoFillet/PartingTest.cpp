@@ -58,11 +58,20 @@ TEST_F(Parting, ListsContactsThatHaveCells) {
   EXPECT_EQ(parting.FindContactOfCell(faces[3]), contact);
 }
 
+// Two operators may get one each, and delete it.
 TEST_F(Parting, LeavesItsWrapperOnce) {
   const std::unique_ptr<ZorTopAutoFilletParting> wrapper(ZorCreateTopAutoFilletCrossParting(MakeBody({1, 1, 1})));
+  ZorTopAutoFilletParting copy(*wrapper), assigned;
+  assigned = copy;
   const std::unique_ptr<ZorAutoFilletParting> parting(wrapper->StealAutoFilletPartingImpl());
   EXPECT_NE(parting, nullptr);
   EXPECT_EQ(wrapper->StealAutoFilletPartingImpl(), nullptr);
+  for (ZorTopAutoFilletParting* const other : {&copy, &assigned}) {
+    const std::unique_ptr<ZorAutoFilletParting> own(other->StealAutoFilletPartingImpl());
+    ASSERT_NE(own, nullptr);
+    EXPECT_NE(own, parting);
+    EXPECT_EQ(own->GetPartingBody(), parting->GetPartingBody());
+  }
 }
 
 TEST_F(Parting, LengthsFollowTheSizeOfABody) {

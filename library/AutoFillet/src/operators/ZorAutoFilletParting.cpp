@@ -121,6 +121,16 @@ void ZorAutoFilletParting::Clean() {
   _VerticesOnParting.clear();
 }
 
+static ZorAutoFilletParting* Duplicate(const ZorAutoFilletParting* iParting) {
+  return iParting ? new ZorAutoFilletParting(iParting->GetPartingBody()) : nullptr;
+}
+ZorTopAutoFilletParting::ZorTopAutoFilletParting(const ZorTopAutoFilletParting& iOther)
+    : ZorQelVirtual(iOther), _Parting(Duplicate(iOther._Parting)) {}
+ZorTopAutoFilletParting& ZorTopAutoFilletParting::operator=(const ZorTopAutoFilletParting& iOther) {
+  if (this != &iOther) _Parting = Duplicate(iOther._Parting);
+  return *this;
+}
+
 ZorAutoFilletParting* ZorTopAutoFilletParting::StealAutoFilletPartingImpl() {
   if (!_Parting) ZorQelnull();
   return std::exchange(_Parting, nullptr);
