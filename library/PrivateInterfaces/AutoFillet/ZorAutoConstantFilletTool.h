@@ -71,6 +71,9 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   // Which supports of a shell are neighbours. Null when there are none.
   std::unique_ptr<ZorAutoBasePolyLineSupportConnexion> CreateSupportConnexion(ZorAutoBaseAtomicOperation* iShell,
                                                                               ZorPersistentBody* iInputBody);
+  // Whether a ball of about that radius has rolled between two neighbours into which the face runs smoothly, on a convex edge (1)
+  // or a concave one (-1); 0 for either.
+  bool IsFillet(const ZorFace& iFace, const ZorBody& iBody, double iRadius, double iTolerance, int iConvexity) const;
   // A warning for faces that are fillets of one of the two radii already.
   void CheckExistingSameRadiusFillets(const ZorBody* iBody) const;
 

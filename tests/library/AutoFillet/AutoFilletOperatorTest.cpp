@@ -304,8 +304,13 @@ TEST_F(AutoFilletOperator, WarnsOfEdgesThatEndAtTheirOwnFillet) {
     if (middle.IsEqual({50, 0, 40}, 1)) rounding.Add(5, TopoDS::Edge(edge.Current()));
     if (middle.IsEqual({100, 0, 20}, 1)) rounding.Add(8, TopoDS::Edge(edge.Current()));
   }
-  for (const auto& [radius, isWarned] : {std::pair{5.0, true}, {8.0, true}, {3.0, false}}) {
-    const auto fillet = Create(ZorCreateBodyFromShape(Factory, rounding.Shape()), radius, radius);
+  const TopoDS_Shape rounded = rounding.Shape(), withSplines = BRepBuilderAPI_NurbsConvert(rounded).Shape();
+  for (const auto& [solid, radius, isWarned] : {std::tuple{rounded, 5.0, true},
+                                                {rounded, 8.0, true},
+                                                {rounded, 3.0, false},
+                                                {withSplines, 5.0, true},
+                                                {withSplines, 3.0, false}}) {
+    const auto fillet = Create(ZorCreateBodyFromShape(Factory, solid), radius, radius);
     fillet->SetWarningMode(701);
     fillet->SetPreviewOnly(true);
     ASSERT_EQ(ErrorOf([&] { fillet->Run(); }), "");

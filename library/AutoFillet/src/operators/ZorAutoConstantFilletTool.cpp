@@ -192,27 +192,38 @@ std::unique_ptr<ZorAutoBasePolyLineSupportConnexion> Tool::CreateSupportConnexio
   return connexion;
 }
 
-// How a face bends across the middle of an edge: towards the centre of curvature, and zero where nobody can tell.
-static ZorMathVector FindBendAcross(const ZorEdge& iEdge, const ZorFace& iFace) {
-  const ZorPCurve* const border = iEdge.GetPCurve(&iFace);
-  if (!border) return {};
-  ZorCrvParam middle;
-  middle.SetParam(0.5, iEdge.GetLimits());
-  const ZorEdgeCurve& curve = *iEdge.GetEdgeCurve();
-  const ZorSurParam place = border->EvalSurParam(curve.Convert(middle, border));
-  ZorMathDirection normal;
-  if (!iFace.GetSurface()->GetNormal(place, normal)) return {};
-  const ZorLocalAnalysis2D analysis(iFace.GetSurface(), place);
-  ZorMathVector2D across;
-  if (!analysis.ProjectVector(curve.Eval(middle, ZorCrvEvalCommand::EvalFirstDerivative).First ^ normal, across)) return {};
-  return normal * analysis.GetCurvatureAlongDirection(across);
-}
+namespace {
 
-// Whether a ball has rolled between two neighbours into which the face runs smoothly. Other pieces of the same surface, as holes
-// have them, go on with its bend.
-static bool IsFillet(const ZorFace& iFace, const ZorBody& iBody, double iRadius, ZorSoftwareConfiguration* iConfiguration) {
+// How a face bends across the middle of an edge: towards the centre of curvature, and zero where nobody can tell.
+struct Bend {
+  Bend(const ZorEdge& iEdge, const ZorFace& iFace) {
+    const ZorPCurve* const border = iEdge.GetPCurve(&iFace);
+    if (!border) return;
+    ZorCrvParam middle;
+    middle.SetParam(0.5, iEdge.GetLimits());
+    const ZorEdgeCurve& curve = *iEdge.GetEdgeCurve();
+    const ZorSurParam place = border->EvalSurParam(curve.Convert(middle, border));
+    ZorMathDirection normal;
+    if (!iFace.GetSurface()->GetNormal(place, normal)) return;
+    const ZorLocalAnalysis2D analysis(iFace.GetSurface(), place);
+    ZorMathVector2D across;
+    if (!analysis.ProjectVector(curve.Eval(middle, ZorCrvEvalCommand::EvalFirstDerivative).First ^ normal, across)) return;
+    const double curvature = analysis.GetCurvatureAlongDirection(across);
+    Vector = normal * curvature;
+    IsTowardsNormal = curvature > 0;
+  }
+  ZorMathVector Vector;
+  bool IsTowardsNormal = false;  // of the surface
+};
+
+}  // namespace
+
+// Other pieces of the same surface, as holes have them, go on with its bend.
+bool Tool::IsFillet(const ZorFace& iFace, const ZorBody& iBody, double iRadius, double iTolerance, int iConvexity) const {
   constexpr double slack = 1e-2;
-  const double tolerance = iBody.GetFactory()->GetResolution();
+  short onSurface = 1, inShell = 0;
+  iFace.GetSurface(&onSurface);
+  if (iConvexity != 0) ZorTopTools::GetShell(&iBody, &iFace, &inShell);
   const ZorBodyTable& table = iBody.GetTable();
   ZorListPtr<const ZorFace> neighbours;
   for (const std::int32_t place : table.EdgesOfFace(table.IndexOf(&iFace))) {
@@ -222,11 +233,12 @@ static bool IsFillet(const ZorFace& iFace, const ZorBody& iBody, double iRadius,
     const ZorFace *const first = table.Faces()[at(faces[0].Face)], *const second = table.Faces()[at(faces[1].Face)];
     const ZorFace* const neighbour = first == &iFace ? second : first;
     const ZorEdge* const edge = table.Edges()[at(place)];
-    const ZorMathVector bend = FindBendAcross(*edge, iFace);
-    if (!(std::abs(1 / bend.Norm() - iRadius) <= tolerance)) continue;
-    if ((FindBendAcross(*edge, *neighbour) - bend).Norm() <= slack * bend.Norm()) continue;
+    const Bend bend(*edge, iFace);
+    if (!(std::abs(1 / bend.Vector.Norm() - iRadius) <= iTolerance)) continue;
+    if (iConvexity != 0 && onSurface * inShell != (bend.IsTowardsNormal ? iConvexity : -iConvexity)) continue;
+    if ((Bend(*edge, *neighbour).Vector - bend.Vector).Norm() <= slack * bend.Vector.Norm()) continue;
     ZorTopSharpness sharpness;
-    TopologicalBasic::GetGlobalSharpness(iConfiguration, edge, first, second, sharpness, nullptr, nullptr);
+    TopologicalBasic::GetGlobalSharpness(Oracle()->GetSoftwareConfiguration(), edge, first, second, sharpness, nullptr, nullptr);
     if (sharpness.Kind == 2) neighbours.Append(neighbour);
   }
   neighbours.RemoveDuplicates();
@@ -240,7 +252,7 @@ void Tool::CheckExistingSameRadiusFillets(const ZorBody* iBody) const {
   }
   ZorListPtrZorCell fillets;
   for (ZorFace* const face : iBody->GetCells<ZorFace>()) {
-    const auto isFillet = [&](double radius) { return IsFillet(*face, *iBody, radius, Oracle()->GetSoftwareConfiguration()); };
+    const auto isFillet = [&](double radius) { return IsFillet(*face, *iBody, radius, iBody->GetFactory()->GetResolution(), 0); };
     if (isFillet(_ConvexRadius) || (_ConcaveRadius != _ConvexRadius && isFillet(_ConcaveRadius))) fillets.Append(face);
   }
   if (fillets.Size() > 0)

@@ -1,14 +1,10 @@
 #include "AutoFillet/ZorAutoFilletConfrontableFaces.h"
 
-#include <cmath>
-#include <optional>
-
 #include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorAutoTool.h"
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
-#include "AutoFillet/ZorAutoFilletFindOffsetCouples.h"
 #include "search/ZorTopPropagationEdge.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
@@ -89,39 +85,18 @@ static bool IsSmooth(const ZorTopOracle* iOracle, const ZorEdge* iEdge, const Zo
   return sharpness.Kind == smooth;
 }
 
-// Surfaces don't tell that they are fillets. A cylinder that goes on smoothly on two sides is as good as one: its radius,
-// positive on a convex edge.
-static std::optional<double> FindFilletRadius(const ZorTopOracle* iOracle, const ZorFace* iFace, const ZorBody* iBody) {
-  short onSurface = 1, inShell = 0;
-  const ZorSurface* const surface = iFace->GetSurface(&onSurface);
-  if (!surface->IsATypeOf(ZorType::Cylinder)) return std::nullopt;
-  ZorTopTools::GetShell(iBody, iFace, &inShell);
-  if (std::abs(inShell) != 1) return std::nullopt;
-  int smoothEdges = 0;
-  for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace))
-    for (const ZorFace* const neighbour : ZorTopTools::GetBorderedFaces(edge, iBody))
-      if (neighbour != iFace && IsSmooth(iOracle, edge, iFace, neighbour)) ++smoothEdges;
-  if (smoothEdges < 2) return std::nullopt;
-  const auto* const cylinder = static_cast<const ZorQuadric*>(surface);
-  const int towardsAxis = ZorAutoFilletFindOffsetCouples::IsNormalAwayFromAxis(cylinder) ? -1 : 1;
-  return onSurface * inShell * towardsAxis * cylinder->GetRadius();
-}
-
 bool Pair::HasFilletAtExtremities(const ZorTopPropagationEdge& iChain, const ZorBody* iBody, const ZorTopOracle* iOracle,
                                   const ZorAutoConstantFilletTool* iTool, ZorListPtrZorFace& ioFaces) {
   const int convexity = iChain.GetConvexity();
   if (!iTool || convexity == 0) return false;
-  const double tolerance = iOracle->Tolerance().Length();
   const double own = convexity > 0 ? iTool->GetConvexRadius() : iTool->GetConcaveRadius();
+  const double tolerance = std::max(iOracle->Tolerance().Length(), 0.1 * own);
   bool isFound = false;
   for (const ZorVertex* const vertex : {iChain.GetStartVertex(), iChain.GetEndVertex()}) {
     if (!vertex) continue;
     int count = 0;
     for (ZorFace* const face : ZorTopTools::GetBorderedFaces(vertex, iBody)) {
-      const std::optional<double> radius = FindFilletRadius(iOracle, face, iBody);
-      if (!radius || *radius * convexity <= 0) continue;
-      const double difference = std::abs(std::abs(*radius) - own);
-      if (difference >= tolerance && !(own > tolerance && difference / own < 0.1)) continue;
+      if (!iTool->IsFillet(*face, *iBody, own, tolerance, convexity)) continue;
       ioFaces.Append(face);
       ++count;
     }
