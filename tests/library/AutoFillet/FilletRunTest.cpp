@@ -1,4 +1,5 @@
 #include "../AutoBase/RecognitionFixture.h"
+#include "AutoBase/ZorAutoBaseHardZoneInit.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
@@ -15,11 +16,13 @@ namespace {
 class FilletRun : public Recognition {
  protected:
   void Begin(const TopoDS_Shape& iShape, double iConvexRadius = 5, double iConcaveRadius = 10) {
+    Begin(ZorCreateBodyFromShape(Factory.get(), iShape), iConvexRadius, iConcaveRadius, {});
+  }
+  void Begin(ZorBody* iBody, double iConvexRadius, double iConcaveRadius, const ZorListPtrZorAutoFilletRadiusData& iRadii) {
     Tool.SetRadii(iConvexRadius, iConcaveRadius, 1e-4);
-    Tool.SetRadiusData({});
+    Tool.SetRadiusData(iRadii);
     Run.SetTool(&Tool);
-    ZorPersistentBody* const body =
-        Cells.CreatePersistentBodyHelper(ZorCreateBodyFromShape(Factory.get(), iShape), true, true, false, false);
+    ZorPersistentBody* const body = Cells.CreatePersistentBodyHelper(iBody, true, true, false, false);
     ZorListPtrZorAutoBaseAtomicOperation shells;
     Run.Init(body, shells);
     Run.AddAtomicOperations(shells);
@@ -153,6 +156,35 @@ TEST_F(FilletRun, FilletsOfACubeEndAtItsCorners) {
     EXPECT_NEAR(ZorDynMassProperties3D(zone->GetResultBody()->GetBody(&Context)).GetArea(), 90 * M_PI / 2 * 5, 1e-2);
   }
   EXPECT_EQ(fillets, 12);
+}
+
+// No ball touches all three supports of such a corner: it ends where the borders of the fillets cross.
+TEST_F(FilletRun, CornersOfTwoRadiiLieBetweenTheirFillets) {
+  ZorBody* const cube = ZorCreateBodyFromShape(Factory.get(), MakeBox({0, 0, 0}, {100, 100, 100}));
+  const auto isOnXAxis = [](const ZorEdge* edge) {
+    return edge->GetStartVertex()->GetMathPoint().DistanceTo({0, 0, 0}) +
+                   edge->GetEndVertex()->GetMathPoint().DistanceTo({0, 0, 0}) <
+               101 &&
+           std::abs(edge->GetStartVertex()->GetMathPoint().X - edge->GetEndVertex()->GetMathPoint().X) > 1;
+  };
+  const ZorListPtrZorEdge edges = cube->GetCells<ZorEdge>();
+  ZorAutoFilletRadiusData wide{nullptr, *std::ranges::find_if(edges, isOnXAxis), 8};
+  Begin(cube, 5, 5, &wide);
+  Run.CreatePolyLines();
+  Run.GenerateBuildableObjects();
+  ZorPersistentCellsJournal journal(&Cells, Configuration, &Context);
+  Run.BuildAndSew(&journal);
+  std::vector<ZorMathPoint> places;
+  for (ZorAutoBaseZone* const zone : Run.GetZones()) {
+    if (zone->IsLinear()) continue;
+    EXPECT_TRUE(zone->IsSewn());
+    for (const ZorVertex* const vertex : zone->AsHardZone()->GetInit()->GetCornerBody()->GetBody(&Context)->GetCells<ZorVertex>())
+      places.push_back(vertex->GetMathPoint());
+  }
+  for (const ZorMathPoint& expected : {ZorMathPoint(5, 0, 8), ZorMathPoint(5, 8, 0), ZorMathPoint(0, 5, 5),
+                                       ZorMathPoint(95, 0, 8), ZorMathPoint(95, 8, 0), ZorMathPoint(100, 5, 5)})
+    EXPECT_TRUE(std::ranges::any_of(places, [&](const ZorMathPoint& place) { return place.DistanceTo(expected) < 1e-3; }))
+        << expected.X << " " << expected.Y << " " << expected.Z;
 }
 
 }  // namespace
