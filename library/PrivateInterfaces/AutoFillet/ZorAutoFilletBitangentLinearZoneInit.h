@@ -5,6 +5,7 @@
 class ZorAutoFilletBitangentLinearZone;
 class ZorAutoFilletBitangentPolyLineExtractCouple;
 class ZorAutoFilletTritangentZoneInit;
+class ZorMathPlane;
 
 // An end of a fillet: a disk across it.
 class ZorBrindleTested ZorAutoFilletBitangentLinearZoneInit : public ZorAutoBaseLinearZoneInit {
@@ -39,5 +40,7 @@ class ZorBrindleTested ZorAutoFilletBitangentLinearZoneInitConstructor : public 
                          const ZorMathVector& iPlaneNormal) const;
 
  private:
+  ZorBody* CreateDiskWhereSharp(ZorAutoBaseThreadContext* iContext, const ZorMathPlane& iPlane) const;
+
   ZorAutoFilletBitangentLinearZoneInit* _BitangentInit = nullptr;
 };

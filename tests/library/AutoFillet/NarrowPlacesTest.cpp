@@ -195,6 +195,18 @@ TEST_F(NarrowPlaces, EndWhereAnEdgeTurnsOver) {
   }
 }
 
+// Near that point the edge isn't sharp yet. Fillets end where it is.
+TEST_F(NarrowPlaces, EndWhereTheEdgeIsSharp) {
+  for (const double radius : {2.5, 3.0, 5.0}) {
+    Run run(*this, MakeTwistedPlates(), radius);
+    ZorPersistentCellsJournal journal(&Cells, Configuration, &Context);
+    run.Body.BuildAndSew(&journal);
+    for (const ZorAutoBaseZone* const zone : run.Body.GetZones()) EXPECT_TRUE(zone->IsSewn()) << radius << zone->GetClassNameW();
+    ASSERT_TRUE(run.Body.GetResultBody()) << radius;
+    EXPECT_EQ(CountSharpEdges(ZorGetShapeOfBody(run.Body.GetResultBody()->GetBody(&Context)), 1e-3), 0) << radius;
+  }
+}
+
 // Where a slot becomes as wide as the ball, the fillet over its floor goes on as two. Only where these run nearly side by side do
 // all three end on one section, and need no face between them.
 TEST_F(NarrowPlaces, EndWhereTheBallTouchesTheFloor) {

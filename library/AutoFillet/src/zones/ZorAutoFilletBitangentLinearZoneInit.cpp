@@ -5,10 +5,15 @@
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoFillet/ZorAutoFilletBitangentLinearZone.h"
 #include "AutoFillet/ZorAutoFilletBitangentPolyLineExtractCouple.h"
+#include "AutoFillet/ZorAutoFilletHardZone.h"
 #include "AutoFillet/ZorAutoFilletLinearZoneInitFrom3XConstructor.h"
+#include "AutoFillet/ZorAutoFilletSuperEdge.h"
 #include "build/ZorBodyOfCells.h"
+#include "fillet/ZorRibbonHomotopyQel.h"
 #include "geometry/ZorSurface.h"
 #include "math/ZorMathPlane.h"
+#include "search/ZorCurveIntersection.h"
+#include "stream/ZorQelVersionLevel.h"
 
 using Init = ZorAutoFilletBitangentLinearZoneInit;
 using Constructor = ZorAutoFilletBitangentLinearZoneInitConstructor;
@@ -56,6 +61,62 @@ ZorBody* Constructor::CreateEndDisk(ZorAutoBaseThreadContext* iContext, const Zo
   return ZorCreateCircularBody(factory, middle, plane.get(), iFirst.DistanceTo(iSecond) / 2 + margin, &topData);
 }
 
+// Towards a corner where all fillets run out into one point the edge is smooth before they meet. A disk that stands there, or
+// beyond the edge, cuts nothing: another one for the first ball that finds the edge sharp. Null when the first disk is good.
+ZorBody* Constructor::CreateDiskWhereSharp(ZorAutoBaseThreadContext* iContext, const ZorMathPlane& iPlane) const {
+  ZorAutoFilletBitangentLinearZone& zone = *_BitangentInit->GetBitangentZone();
+  const int end = _BitangentInit->GetEnd();
+  ZorAutoBaseZone* const neighbour = zone.GetNeighbourZone(end);
+  ZorAutoBaseHardZone* const corner = neighbour ? neighbour->AsHardZone() : nullptr;
+  const ZorAutoFilletHardZone* const filletCorner = corner ? corner->AsFilletHardZone() : nullptr;
+  const ZorPersistentBody* const support = zone.GetSingleRelimitingBody();
+  if (!filletCorner || !filletCorner->IsPointed() || !support || !zone.GetSuperEdge() ||
+      !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_PointedShapeFillet))
+    return nullptr;
+  ZorEdge* edge = nullptr;
+  ZorVertex* vertex = nullptr;
+  ZorFace *first = nullptr, *second = nullptr;
+  zone.GetSuperEdge()->GetEndEdgeAndFaces(end, iContext, support, edge, vertex, &first, &second);
+  if (!edge || !vertex || !first || !second) return nullptr;
+
+  ZorGeoFactory* const factory = iContext->GetFactory();
+  ZorTopData topData(Oracle()->GetSoftwareConfiguration());
+  const auto isSharpAt = [&](const ZorCrvParam& param) {
+    ZorTopSharpness sharpness;
+    edge->GetSharpness(&topData, first, second, sharpness, &param, nullptr, factory->GetResolution(1));
+    return sharpness.Kind == 1;
+  };
+  try {
+    const ZorTemporary<ZorPlane> plane(factory->CreatePlane(iPlane));
+    const std::unique_ptr<ZorIntersectionCrvSur> crossing(
+        ZorCreateIntersection(factory, Oracle()->GetSoftwareConfiguration(), edge->GetEdgeCurve(), plane.get(), 1));
+    crossing->SetLimits(edge->GetLimits());
+    crossing->Run();
+    const int count = crossing->GetNumberOfPoints();
+    if (count > 1 || (count == 1 && isSharpAt(crossing->GetCurveParam()))) return nullptr;
+
+    constexpr int steps = 50;
+    for (int i = 1; i <= steps; ++i) {
+      const double ratio = static_cast<double>(i) / steps;
+      ZorCrvParam param;
+      param.SetParam(edge->GetParam(vertex) == edge->GetLimits().GetLow() ? ratio : 1 - ratio, edge->GetLimits());
+      if (!isSharpAt(param)) continue;
+      const ZorMathPoint place = edge->GetEdgeCurve()->Eval(param).Point;
+      const ZorConstantFilletTool tool(zone.GetBitangentCouple()->GetRadius());
+      ZorRibbonHomotopyQel ball(factory, &topData, support->GetBody(iContext), edge, place, &tool);
+      ball.Run();
+      if (ball.GetDiagnostic() == 0) return nullptr;
+      ZorMathPoint contacts[2];
+      ball.GetPoints(contacts[0], contacts[1]);
+      const ZorMathVector across = (contacts[0] - place) ^ (contacts[1] - place);
+      return CreateEndDisk(iContext, contacts[0], contacts[1], across * iPlane.GetNormal() > 0 ? across : -across);
+    }
+  } catch (ZorXHContext& caught) {
+    AutoFilletTrace(caught.what());
+  }
+  return nullptr;
+}
+
 void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentCellsJournal*) {
   ZorAutoFilletBitangentLinearZone* const zone = _BitangentInit ? _BitangentInit->GetBitangentZone() : nullptr;
   const ZorAutoFilletBitangentPolyLineExtractCouple* const couple = zone ? zone->GetBitangentCouple() : nullptr;
@@ -81,7 +142,9 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
   if (isOpen) return SetBuilt();
   const ZorMathVector across = places[1] - places[0];
   if (across.Norm() <= context->GetFactory()->GetResolution()) return SetFailure();
-  ZorBody* const disk = CreateEndDisk(context, places[0], places[1], (normals[0] + normals[1]) ^ across);
+  const ZorMathPlane section(places[0] + across / 2, (normals[0] + normals[1]) ^ across);
+  ZorBody* disk = CreateDiskWhereSharp(context, section);
+  if (!disk) disk = CreateEndDisk(context, places[0], places[1], section.GetNormal());
   if (!disk) return ZorQelnull();
   FreezeZorBody(disk);
   _BitangentInit->SetCuttingElement(Oracle()->PersistentCellFactory()->CreatePersistentBody(context, disk, 1),
