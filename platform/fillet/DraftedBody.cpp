@@ -335,12 +335,15 @@ void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_D
   TopTools_MapOfShape passed;
   for (TopTools_DataMapOfShapeListOfShape::Iterator known(ioImages); known.More(); known.Next()) {
     TopTools_ListOfShape images;
+    TopTools_MapOfShape once;  // cells may have been joined
     for (const TopoDS_Shape& image : known.Value()) {
       passed.Add(image);
-      if (iStep.IsBound(image))
-        for (const TopoDS_Shape& next : iStep.Find(image)) images.Append(next);
-      else
-        images.Append(image);
+      if (!iStep.IsBound(image)) {
+        if (once.Add(image)) images.Append(image);
+        continue;
+      }
+      for (const TopoDS_Shape& next : iStep.Find(image))
+        if (once.Add(next)) images.Append(next);
     }
     known.ChangeValue() = images;
   }

@@ -25,7 +25,7 @@
 #include "fillet/DraftCells.h"
 #include "fillet/DraftedBody.h"
 #include "fillet/MouldSkin.h"
-#include "offset/MovedFaces.h"
+#include "fillet/Resurfaced.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -286,12 +286,12 @@ class WallLeaner {
  public:
   WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
              const DraftWay& iWay)
-      : _Way(iWay), _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1), _Kept(iKept) {
+      : _Way(iWay), _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1), _Kept(iKept), _Maps(iSolids) {
     _Result.Shape = iSolids;
-    Map();
-    for (int face = 1; face <= _Faces.Extent(); ++face)
-      if (iWalls.Contains(_Faces(face)))
-        if (const auto profile = WallProfile::Find(TopoDS::Face(_Faces(face)), _Way)) _Walls.push_back({_Faces(face), *profile});
+    for (int face = 1; face <= _Maps.Faces.Extent(); ++face)
+      if (iWalls.Contains(_Maps.Faces(face)))
+        if (const auto profile = WallProfile::Find(TopoDS::Face(_Maps.Faces(face)), _Way))
+          _Walls.push_back({_Maps.Faces(face), *profile});
     FitRounds();
   }
 
@@ -326,20 +326,11 @@ class WallLeaner {
     double Pivot, Area;
   };
 
-  void Map() {
-    _Faces.Clear();
-    _FacesOfEdge.Clear();
-    _FacesOfVertex.Clear();
-    TopExp::MapShapes(_Result.Shape, TopAbs_FACE, _Faces);
-    TopExp::MapShapesAndAncestors(_Result.Shape, TopAbs_EDGE, TopAbs_FACE, _FacesOfEdge);
-    TopExp::MapShapesAndAncestors(_Result.Shape, TopAbs_VERTEX, TopAbs_FACE, _FacesOfVertex);
-  }
-
   // Those that go on smoothly from it, for each edge between them.
   template <class Visit>
   void VisitSmoothWalls(const Wall& iWall, const Visit& iVisit) const {
     VisitEdges(iWall.Face, [&](const TopoDS_Edge& iEdge) {
-      for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+      for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
         for (const Wall& other : _Walls)
           if (next.IsSame(other.Face) && IsSmooth(iEdge, TopoDS::Face(iWall.Face), TopoDS::Face(next))) iVisit(other.Profile);
     });
@@ -383,7 +374,7 @@ class WallLeaner {
     for (int wall = 0; wall < std::ssize(_Walls); ++wall)
       VisitEdges(_Walls[wall].Face, [&](const TopoDS_Edge& iEdge) {
         for (int other = 0; other < wall; ++other)
-          for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+          for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
             if (next.IsSame(_Walls[other].Face) && firstOf(wall) != firstOf(other) &&
                 IsSmooth(iEdge, TopoDS::Face(_Walls[wall].Face), TopoDS::Face(next)))
               groups[firstOf(wall)] = firstOf(other);
@@ -415,7 +406,7 @@ class WallLeaner {
       const auto pivotFor = [&](const gp_Pnt& iPoint) { return _Sign * profile.PivotFor(iPoint); };
       VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
         pivot = std::max(pivot, FindMost(iEdge, pivotFor));
-        for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge)) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
           if (group.Contains(next) || !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next))) continue;
           const DraftWay::Span ahead = FindSpan(next, [&](const gp_Pnt& iPoint) { return _Sign * profile.DistanceOf(iPoint); });
           // Else it is the same surface, or comes forward.
@@ -432,11 +423,6 @@ class WallLeaner {
     std::ranges::stable_sort(iGroup, std::greater(), [this](int iWall) { return AreaOf(_Walls[iWall].Face); });
     return iGroup;
   }
-
-  struct NewSurface {
-    TopoDS_Shape Face;
-    Handle(Geom_Surface) Surface;
-  };
 
   // Whether a face lies between a wall and its new place.
   bool IsPassed(const TopoDS_Shape& iFace, const WallProfile& iProfile, double iPivot) const {
@@ -514,7 +500,7 @@ class WallLeaner {
         surfaces.push_back({face, surface});
         for (std::size_t k = first; k < surfaces.size(); ++k)
           VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
-            for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(iEdge))
+            for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
               if (!known.Contains(next) && !_Kept.Contains(next) &&
                   (IsPassed(next, profile, group.Pivot) ||
                    (k == first && IsLeftBehind(next, iEdge, _Walls[wall], group.Pivot)))) {
@@ -526,117 +512,39 @@ class WallLeaner {
     return reach >= Near && Move(surfaces, reach);
   }
 
-  // With what lies around.
-  TopTools_MapOfShape FindPatch(const std::vector<NewSurface>& iSurfaces, int iRings) const {
-    TopTools_MapOfShape patch;
-    std::vector<TopoDS_Shape> front;
-    for (const NewSurface& each : iSurfaces)
-      if (patch.Add(each.Face)) front.push_back(each.Face);
-    for (int ring = 0; ring < iRings; ++ring)
-      for (const TopoDS_Shape& face : std::exchange(front, {}))
-        for (TopExp_Explorer vertex(face, TopAbs_VERTEX); vertex.More(); vertex.Next())
-          for (const TopoDS_Shape& next : _FacesOfVertex.FindFromKey(vertex.Current()))
-            if (patch.Add(next)) front.push_back(next);
-    return patch;
-  }
-
   bool Move(const std::vector<NewSurface>& iSurfaces, double iReach) {
     constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
     return std::ranges::any_of(std::array{near, far}, [&](int iRings) {
-      const TopTools_MapOfShape patch = FindPatch(iSurfaces, iRings);
-      const MovedFacesResult moved = MovePatch(patch, iSurfaces, iReach);
-      return !moved.Shape.IsNull() && StaysWithin(patch, moved.Shape) && Accept(patch, iSurfaces, moved);
+      const Resurfaced moved = Resurface(_Result.Shape, _Maps, iSurfaces, iReach, iRings);
+      return !moved.Shape.IsNull() && Accept(iSurfaces, moved);
     });
   }
 
-  MovedFacesResult MovePatch(const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces, double iReach) const {
-    BRep_Builder make;
-    TopoDS_Shell skin;
-    make.MakeShell(skin);
-    for (int face = 1; face <= _Faces.Extent(); ++face)
-      if (iPatch.Contains(_Faces(face))) make.Add(skin, _Faces(face));
-    FaceMoves moves{[](const TopoDS_Face&) { return 0; }};
-    moves.Surface = [&](const TopoDS_Face& iFace) {
-      const auto found = std::ranges::find_if(iSurfaces, [&](const NewSurface& iNew) { return iNew.Face.IsSame(iFace); });
-      return found == iSurfaces.end() ? Handle(Geom_Surface)() : found->Surface;
-    };
-    moves.Reach = iReach;
-    moves.Tolerance = 1e-4;
-    try {
-      return MoveFaces(skin, moves);
-    } catch (const Standard_Failure&) {
-      return {};
-    }
-  }
-
-  // Whether the patch still fits into the solid.
-  bool StaysWithin(const TopTools_MapOfShape& iPatch, const TopoDS_Shape& iMoved) const {
-    TopTools_IndexedMapOfShape cells;
-    TopExp::MapShapes(iMoved, TopAbs_EDGE, cells);
-    for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next())
-      for (TopExp_Explorer edge(face.Value(), TopAbs_EDGE); edge.More(); edge.Next())
-        for (const TopoDS_Shape& next : _FacesOfEdge.FindFromKey(edge.Current()))
-          if (!iPatch.Contains(next) && !cells.Contains(edge.Current())) return false;
-    return true;
-  }
-
   // False where something is wrong with the result.
-  bool Accept(const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces, const MovedFacesResult& iMoved) {
-    for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next())
-      if (!iPatch.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return false;
-
-    BRep_Builder make;
-    const std::function<TopoDS_Shape(const TopoDS_Shape&)> renew = [&](const TopoDS_Shape& iShape) {
-      TopoDS_Shape renewed = iShape.EmptyCopied();
-      TopTools_MapOfShape own;  // the patch may lie on several solids
-      for (TopoDS_Iterator part(iShape, false); part.More(); part.Next())
-        if (part.Value().ShapeType() != TopAbs_FACE)
-          make.Add(renewed, renew(part.Value()));
-        else if (iPatch.Contains(part.Value()))
-          own.Add(part.Value());
-        else
-          make.Add(renewed, part.Value());
-      own = ImagesOf(own, iMoved.Images);
-      for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More() && !own.IsEmpty(); face.Next())
-        if (own.Contains(face.Current())) make.Add(renewed, face.Current());
-      renewed.Closed(iShape.Closed());
-      return renewed;
-    };
-    const TopoDS_Shape shape = renew(_Result.Shape);
-    TopTools_DataMapOfShapeListOfShape images = iMoved.Images;
-    for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next()) {
-      TopTools_IndexedMapOfShape gone;
-      TopExp::MapShapes(face.Value(), gone);
-      for (int k = 1; k <= gone.Extent(); ++k)
-        if (gone(k).ShapeType() != TopAbs_WIRE && !images.IsBound(gone(k))) images.Bind(gone(k), {});
-    }
+  bool Accept(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
     TopTools_MapOfShape turned;
     for (const NewSurface& each : iSurfaces) turned.Add(each.Face);
-    TopTools_MapOfShape leaning = ImagesOf(turned, images);
-    Overhangs overhangs(shape, _Way.Pull);
+    TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
+    Overhangs overhangs(iMoved.Shape, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
       if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
-    TopoDS_Shell changed;
-    make.MakeShell(changed);
-    for (TopExp_Explorer face(iMoved.Shape, TopAbs_FACE); face.More(); face.Next())
-      if (!iPatch.Contains(face.Current())) make.Add(changed, face.Current());
-    Overhangs above(changed, _Way.Pull);
+    Overhangs above(iMoved.Changed, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next())
-      if (!iPatch.Contains(face.Value()) && above.Cover(TopoDS::Face(face.Value()))) return false;
+      if (!iMoved.Patch.Contains(face.Value()) && above.Cover(TopoDS::Face(face.Value()))) return false;
 
-    FollowImages(_Result.Images, images);
-    leaning.Unite(ImagesOf(_Result.Leaning, images));
+    FollowImages(_Result.Images, iMoved.Images);
+    leaning.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
     _Result.Leaning = leaning;
-    _Kept = ImagesOf(_Kept, images);
-    _Result.Shape = shape;
-    Map();
+    _Kept = ImagesOf(_Kept, iMoved.Images);
+    _Result.Shape = iMoved.Shape;
+    _Maps = FaceMaps(_Result.Shape);
     for (Wall& wall : _Walls) {
       int index = 0;
-      if (const TopTools_ListOfShape* const now = images.Seek(wall.Face))
-        for (const TopoDS_Shape& image : *now) index = std::max(index, _Faces.FindIndex(image));
+      if (const TopTools_ListOfShape* const now = iMoved.Images.Seek(wall.Face))
+        for (const TopoDS_Shape& image : *now) index = std::max(index, _Maps.Faces.FindIndex(image));
       else
-        index = _Faces.FindIndex(wall.Face);
-      wall.Face = index > 0 ? _Faces(index) : TopoDS_Shape();
+        index = _Maps.Faces.FindIndex(wall.Face);
+      wall.Face = index > 0 ? _Maps.Faces(index) : TopoDS_Shape();
     }
     return true;
   }
@@ -646,8 +554,7 @@ class WallLeaner {
   TopTools_MapOfShape _Kept;
   LeaningWalls _Result;
   std::vector<Wall> _Walls;
-  TopTools_IndexedMapOfShape _Faces;
-  TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdge, _FacesOfVertex;
+  FaceMaps _Maps;
 };
 
 }  // namespace

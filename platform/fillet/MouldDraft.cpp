@@ -342,6 +342,9 @@ TopoDS_Shape MakeWideParting(const TopoDS_Shape& iSolid, const TopoDS_Shape& iPa
   return BRepBuilderAPI_MakeFace(plane, -reach, reach, -reach, reach).Face();
 }
 
+// Where none may lean more than the angle.
+bool EveryFace(const TopoDS_Shape& /*face*/) { return true; }
+
 class MouldDrafter {
  public:
   MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin)
@@ -403,6 +406,19 @@ class MouldDrafter {
 
   // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
   void SetStrict() { _IsStrict = true; }
+  void LeaveStanding(const TopTools_MapOfShape& iWalls) { _Standing = iWalls; }
+  // Wrong faces of the draft. What comes from walls has to lean by the angle itself.
+  std::vector<TopoDS_Face> FindWrongFaces(const TopoDS_Shape& iSolid) const {
+    const TopTools_MapOfShape ofWalls = FindFacesOfWalls(_Images);
+    return _Skin.FindWrongFaces(_Shape, iSolid, [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); });
+  }
+  // Those that turned and left any of these faces beside them.
+  TopTools_MapOfShape FindTurnedBeside(const std::vector<TopoDS_Face>& iFaces) const {
+    TopTools_MapOfShape walls;
+    for (const auto& [wall, beside] : _BesideTurned)
+      if (std::ranges::any_of(iFaces, [&](const TopoDS_Face& iFace) { return beside.Contains(iFace); })) walls.Add(wall);
+    return walls;
+  }
   // Where nothing else serves, what lies under the solid may be filled down to the parting, however deep that is. True if there
   // is such a place.
   bool FillUndercuts() {
@@ -418,12 +434,13 @@ class MouldDrafter {
     _SinceTurns.Clear();
     for (const Wall& wall : walls) {
       if (!_Endurance.Allows(wall.Area / area)) return;
+      if (_Standing.Contains(wall.Face)) continue;
       for (const TopoDS_Face& face : FindPieces(wall.Face)) {
         if (!_AllWalls.Contains(face) || !_Endurance.Allows(AreaOf(face) / area)) continue;  // gone with another one
         if (!_Tried.Add(face)) continue;                                                     // in vain before
         bool hasTurned = false;
         try {
-          hasTurned = Turn(face);
+          hasTurned = Turn(face, wall.Face);
         } catch (const Standard_Failure&) {
         }
         _Endurance.Note(hasTurned);
@@ -872,7 +889,8 @@ class MouldDrafter {
     return pieces;
   }
 
-  bool Turn(const TopoDS_Face& iWall) {
+  // The wall may be a piece of what it was before others turned.
+  bool Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
     gp_Vec normal;
     gp_Pnt place;
     VisitBorders(iWall, [&](const WallBorder& iBorder) {
@@ -895,23 +913,23 @@ class MouldDrafter {
       if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face))
         (isCovered || least > 0.5 ? near : corners).push_back(face);
     }
-    const auto findWrong = [&](const TurnedWall& iTurned) {
-      return iTurned.Shape.IsNull() ? 1e300 : _Skin.FindWrongArea(iTurned.Shape, _Shape);
+    const auto findWrong = [&](const TurnedWall& iTurned, const MouldSkin::Choice& iIsExact = {}) {
+      return iTurned.Shape.IsNull() ? 1e300 : _Skin.FindWrongArea(iTurned.Shape, _Shape, iIsExact);
     };
     const Walls group = Connect(near, true)[0];
     near.insert(near.end(), corners.begin(), corners.end());
     const Walls withCorners = Connect(near, true)[0];
     const bool hasCorners = withCorners.size() > group.size();
     TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
-    double wrong = hasCorners || _IsStrict ? findWrong(turned) : 0;
-    if (wrong > 0 && hasCorners) {  // a step may stay before rounded corners that don't turn too
-      const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting);
-      if (const double rest = findWrong(whole); rest < wrong) {
-        turned = whole;
-        wrong = rest;
-      }
+    if (const double wrong = hasCorners ? findWrong(turned) : 0; wrong > 0)  // a step may stay before corners that don't turn too
+      if (const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting); findWrong(whole) < wrong) turned = whole;
+    if (turned.Shape.IsNull()) return false;
+    if (const double wrong = findWrong(turned, EveryFace); wrong > 0)
+      if (const TurnedWall whole = WithoutFlanks(turned); findWrong(whole, EveryFace) < wrong) turned = whole;
+    if (_IsStrict) {
+      const TopTools_MapOfShape ofWalls = FindFacesOfWalls(turned.Images);
+      if (findWrong(turned, [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); }) > 0) return false;
     }
-    if (turned.Shape.IsNull() || (_IsStrict && wrong > 0)) return false;
     TopTools_MapOfShape leaning;
     for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
     // Nor may the wall cover what leans already.
@@ -922,7 +940,24 @@ class MouldDrafter {
       if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
     FollowImages(_SinceTurns, turned.Images);
     Follow(turned.Shape, turned.Images, leaning);
+    TopTools_MapOfShape& beside = _BesideTurned.emplace_back(iOrigin, TopTools_MapOfShape()).second;
+    for (const NewSurface& flank : turned.Flanks) beside.Add(flank.Face);
     return true;
+  }
+
+  // New faces that have come from walls alone.
+  TopTools_MapOfShape FindFacesOfWalls(const TopTools_DataMapOfShapeListOfShape& iImages) const {
+    TopTools_MapOfShape ofWalls, ofOthers;
+    for (TopTools_DataMapOfShapeListOfShape::Iterator images(iImages); images.More(); images.Next()) {
+      if (images.Key().ShapeType() != TopAbs_FACE || images.Value().IsEmpty()) continue;
+      const bool isWall = _Leaning.Contains(images.Key()) ||
+                          AnyPlace(TopoDS::Face(images.Key()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                            return iNormal * _Way.Pull < _Way.Sine - LeastRise && IsAboveParting(iPoint);
+                          });
+      for (const TopoDS_Shape& image : images.Value()) (isWall ? ofWalls : ofOthers).Add(image);
+    }
+    ofWalls.Subtract(ofOthers);
+    return ofWalls;
   }
 
   // What is left of walls by now.
@@ -1081,6 +1116,7 @@ class MouldDrafter {
     _AllWalls = ImagesOf(_AllWalls, iImages);
     _AllWalls.Subtract(_Leaning);
     _Kept = ImagesOf(_Kept, iImages);
+    for (auto& [wall, beside] : _BesideTurned) beside = ImagesOf(beside, iImages);
     FollowImages(_Images, iImages);
     FollowImages(_Later, iImages);
     _Shape = iDrafted;
@@ -1096,7 +1132,10 @@ class MouldDrafter {
   TopTools_DataMapOfShapeListOfShape _Images, _Later;  // since the beginning, and since the imprint
   TopTools_MapOfShape _Kept, _AllWalls, _Leaning;      // as they are by now; the last ones are new
   TopTools_DataMapOfShapeListOfShape _SinceTurns;
-  TopTools_MapOfShape _Tried;    // to turn
+  TopTools_MapOfShape _Tried;     // to turn
+  TopTools_MapOfShape _Standing;  // walls that don't turn
+  // Of each wall that has turned the new faces at its ends.
+  std::vector<std::pair<TopoDS_Shape, TopTools_MapOfShape>> _BesideTurned;
   TopTools_MapOfShape _Settled;  // walls that stay, as nothing can be done alone either
   Walls _Walls;                  // as they were after the imprint
   std::vector<Walls> _Open;
@@ -1105,8 +1144,10 @@ class MouldDrafter {
 
 double AreaOfLeaning(const MouldDraft& iDraft) {
   double area = 0;
+  TopTools_MapOfShape once;  // one may have come from several walls
   for (TopTools_DataMapOfShapeListOfShape::Iterator wall(iDraft.Leaning); wall.More(); wall.Next())
-    for (const TopoDS_Shape& face : wall.Value()) area += AreaOf(face);
+    for (const TopoDS_Shape& face : wall.Value())
+      if (once.Add(face)) area += AreaOf(face);
   return area;
 }
 
@@ -1123,24 +1164,40 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
 
   struct Result {
     MouldDraft Draft;
-    double Wrong = 1;  // share of the skin
+    double Wrong = 1;            // share of the skin
+    double Inexact = 1;          // with faces that come from walls and lean too much
+    TopTools_MapOfShape Turned;  // the walls beside them
   };
+  TopTools_MapOfShape standing;
   const auto draftRest = [&](bool iIsStrict) {
     MouldDrafter drafter = walls;
     if (iIsStrict) drafter.SetStrict();
+    drafter.LeaveStanding(standing);
     drafter.TurnWalls();
     if (drafter.HasRest() || (isUntouched && drafter.IsUntouched())) drafter.HangStrips();
     if (drafter.FillUndercuts()) drafter.HangStrips();
     if (!iRequest.Parting.IsNull() && drafter.IsUntouched()) drafter.HangPartialStrips();
     if (drafter.FillUndercuts()) drafter.HangPartialStrips();
-    Result result{drafter.GetDraft()};
+    Result result;
+    result.Draft = drafter.GetDraft();
     if (result.Draft.Shape.IsNull()) return result;
     double area = 0;
     for (TopExp_Explorer face(result.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
     result.Wrong = skin.FindWrongArea(result.Draft.Shape, iSolid) / area;
+    const std::vector<TopoDS_Face> wrong = drafter.FindWrongFaces(iSolid);
+    result.Inexact = 0;
+    for (const TopoDS_Face& face : wrong) result.Inexact += AreaOf(face) / area;
+    result.Turned = drafter.FindTurnedBeside(wrong);
     return result;
   };
   Result result = draftRest(false);
+  // Walls that leave wrong faces beside them stay, or get strips.
+  for (int turnsLeft = 3; turnsLeft > 0 && !result.Turned.IsEmpty(); --turnsLeft) {
+    standing.Unite(result.Turned);
+    const Result other = draftRest(false);
+    if (other.Inexact >= result.Inexact) break;
+    result = other;
+  }
   const MouldDraft sound = walls.GetDraft();
   const double before = AreaOfLeaning(sound), after = AreaOfLeaning(result.Draft);
   if (result.Wrong > 0 && after > 0 && Endurance(iSolid, 2).Allows((after - before) / after))
@@ -1180,7 +1237,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   draft.Leaning = leaning;
   if (!iRequest.IsAdding) draft = TakeFromSolid(draft, iSolid);
   // What is taken from the solid may lie in the shadows alone, which leaves nothing that leans.
-  const bool isRight = !draft.Leaning.IsEmpty() && MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid, true) == 0;
+  const bool isRight = !draft.Leaning.IsEmpty() && MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid, EveryFace) == 0;
   return isRight ? draft : MouldDraft();
 }
 

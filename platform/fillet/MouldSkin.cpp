@@ -164,20 +164,29 @@ bool MouldSkin::GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp
          std::abs(gp_Vec(border, iPoint) * normal) < 10 * Beside * normal.Magnitude();
 }
 
-double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, bool iExactly) {
+std::vector<TopoDS_Face> MouldSkin::FindWrongFaces(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer,
+                                                   const Choice& iIsExact) {
   constexpr double nearParting = 5e-3;
   if (_Faces.empty()) CollectFaces();
   TopTools_IndexedMapOfShape former;
   TopExp::MapShapes(iFormer, TopAbs_FACE, former);
   const double sine = std::sin(_Request.Angle);
-  double wrong = 0;
-  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next())
-    if (!former.Contains(face.Current()) &&
-        AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+  std::vector<TopoDS_Face> wrong;
+  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next()) {
+    if (former.Contains(face.Current())) continue;
+    const bool isExact = iIsExact && iIsExact(face.Current());
+    if (AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
           const double rise = iNormal * gp_Vec(_Request.Pull) - sine;
-          return (iExactly ? std::abs(rise) > LeastRise : rise < -LeastRise) &&
+          return (isExact ? std::abs(rise) > LeastRise : rise < -LeastRise) &&
                  !_Parting.Meet(iPoint, -nearParting, nearParting) && !PassesThrough(iPoint, iNormal, rise > 0);
         }))
-      wrong += AreaOf(face.Current());
+      wrong.push_back(TopoDS::Face(face.Current()));
+  }
   return wrong;
+}
+
+double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact) {
+  double area = 0;
+  for (const TopoDS_Face& face : FindWrongFaces(iDrafted, iFormer, iIsExact)) area += AreaOf(face);
+  return area;
 }

@@ -6,6 +6,7 @@
 #include <GeomAdaptor_Surface.hxx>
 #include <IntCurvesFace_Intersector.hxx>
 #include <TopoDS_Face.hxx>
+#include <functional>
 #include <gp_Trsf.hxx>
 #include <gp_Vec.hxx>
 #include <memory>
@@ -75,8 +76,10 @@ class MouldSkin {
  public:
   // Both must outlive the object.
   MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);
-  // The area of other faces, without those that a former shape has. Also of those that lean more than the angle, if asked for.
-  double FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, bool iExactly = false);
+  // Other faces, without those that a former shape has. Some may have to lean by the angle itself.
+  using Choice = std::function<bool(const TopoDS_Shape&)>;
+  std::vector<TopoDS_Face> FindWrongFaces(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact = {});
+  double FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact = {});
 
  private:
   struct Face {

@@ -7,6 +7,7 @@
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
@@ -25,8 +26,12 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <utility>
 
 #include "fillet/DraftCells.h"
+#include "fillet/DraftedBody.h"
+#include "offset/MovedSheet.h"
 
 namespace {
 
@@ -88,6 +93,7 @@ class WallTurner {
     if (result.IsNull()) return {};
     TurnedWall turned;
     turned.Shape = _IsAdding ? WithoutNewVoids(result) : result;
+    turned.Depth = _Depth;
     return Trace(joining, turned) ? turned : TurnedWall();
   }
 
@@ -254,17 +260,57 @@ class WallTurner {
     double leaning = 0, rest = 0;
     for (const TopoDS_Shape& face : ioTurned.Leaning) leaning += AreaOf(face);
     for (const TopoDS_Face& face : others) {
-      bool looksDown = false, isSteep = false;
+      bool looksDown = false, isSteep = false, isLevel = true;
       VisitBorders(face, [&](const WallBorder& iBorder) {
         const double rise = iBorder.Normal * _Way.Pull;
         looksDown = looksDown || (rise < -0.02 && !LiesOnParting(iBorder.Point));
         if (rise > -0.5 && rise < _Way.Sine) isSteep = true;
+        isLevel = isLevel && std::abs(rise) > 1 - 1e-6;
       });
       if (looksDown) return false;
       if (isSteep) rest += AreaOf(face);
+      ioTurned.Flanks.push_back({face, isLevel ? Handle(Geom_Surface)() : FindFlankSurface(face, ioTurned, owners)});
       ioTurned.Images.ChangeFind(FindNeighbour(face, owners, sources)).Append(face);
     }
     return rest <= 0.1 * leaning && leaning > 0;
+  }
+
+  // How the face beside the wall goes on where a flank stands. One that leans by the angle at its border alone does so from there
+  // on.
+  Handle(Geom_Surface) FindFlankSurface(const TopoDS_Face& iFlank, const TurnedWall& iTurned,
+                                        const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) const {
+    TopTools_MapOfShape borders;
+    for (const auto* const group : {&_Wall, &_Beside})
+      for (const TopoDS_Face& wall : *group)
+        for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next())
+          for (const TopoDS_Shape& image : iTurned.Images.Find(edge.Current())) borders.Add(image);
+    for (TopExp_Explorer edge(iFlank, TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (!borders.Contains(edge.Current())) continue;
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(edge.Current())) {
+        if (next.IsSame(iFlank) || iTurned.Leaning.Contains(next)) continue;
+        for (TopExp_Explorer own(next, TopAbs_EDGE); own.More(); own.Next())
+          if (own.Current().IsSame(edge.Current())) return GoOnFrom(TopoDS::Face(next), TopoDS::Edge(own.Current()));
+      }
+    }
+    return {};
+  }
+  Handle(Geom_Surface) GoOnFrom(const TopoDS_Face& iFace, const TopoDS_Edge& iBorder) const {
+    bool isLeaning = true;
+    for (const double ratio : {0.25, 0.5, 0.75})
+      if (const auto border = BorderAt(iBorder, iFace, ratio))
+        isLeaning = isLeaning && std::abs(border->Normal * _Way.Pull - _Way.Sine) < 1e-4;
+    double most = 0;
+    VisitBorders(iFace, [&](const WallBorder& iOther) { most = std::max(most, iOther.Normal * _Way.Pull - _Way.Sine); });
+    if (isLeaning && most > 1e-3) try {
+        const DraftWay::Span span = _Way.SpanOf(iBorder);
+        return HangStrip(_Way, iBorder, iFace, span.High - span.Low + 4 * _Depth).Surface;
+      } catch (const DraftFailure&) {
+        return {};
+      }
+    ParamBox box{};
+    BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace), known = RecogniseSurface(surface, box);
+    return known.IsNull() ? surface : known;
   }
 
   bool LiesOnPlane(const TopoDS_Face& iFace) const {
@@ -326,4 +372,81 @@ class WallTurner {
 TurnedWall TurnWall(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
                     const TopoDS_Shape& iParting) {
   return WallTurner(iSolid, iWall, iWay, iParting).Run();
+}
+
+namespace {
+
+void Follow(TurnedWall& ioTurned, const TopoDS_Shape& iShape, const TopTools_DataMapOfShapeListOfShape& iImages) {
+  ioTurned.Shape = iShape;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(iShape, cells);
+  const auto imagesOf = [&](const TopoDS_Shape& iOld) {
+    TopTools_ListOfShape images;
+    const auto add = [&](const TopoDS_Shape& iImage) {
+      if (const int index = cells.FindIndex(iImage)) images.Append(cells(index));
+    };
+    if (const TopTools_ListOfShape* const found = iImages.Seek(iOld))
+      for (const TopoDS_Shape& image : *found) add(image);
+    else
+      add(iOld);
+    return images;
+  };
+  TopTools_DataMapOfShapeListOfShape images;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(iImages); old.More(); old.Next())
+    images.Bind(old.Key(), imagesOf(old.Key()));
+  FollowImages(ioTurned.Images, images);
+  TopTools_MapOfShape once;
+  for (const TopoDS_Shape& face : std::exchange(ioTurned.Leaning, {}))
+    for (const TopoDS_Shape& image : imagesOf(face))
+      if (once.Add(image)) ioTurned.Leaning.Append(image);
+  for (const NewSurface& flank : std::exchange(ioTurned.Flanks, {}))
+    for (const TopoDS_Shape& image : imagesOf(flank.Face)) ioTurned.Flanks.push_back({image, flank.Surface});
+}
+
+// The same with some flanks on their new surfaces. None where that can't be done.
+TurnedWall Settle(const TurnedWall& iTurned, const std::vector<NewSurface>& iFlanks) {
+  const FaceMaps maps(iTurned.Shape);
+  for (const int rings : {2, 6}) {
+    const Resurfaced whole = Resurface(iTurned.Shape, maps, iFlanks, iTurned.Depth, rings);
+    if (whole.Shape.IsNull() || !BRepCheck_Analyzer(whole.Shape).IsValid()) continue;
+    TurnedWall turned = iTurned;
+    std::erase_if(turned.Flanks, [&](const NewSurface& iFlank) {
+      return std::ranges::any_of(iFlanks, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iFlank.Face); });
+    });
+    Follow(turned, whole.Shape, whole.Images);
+    return turned;
+  }
+  return {};
+}
+
+// What comes with several faces of a wall becomes one.
+TurnedWall JoinLeaning(const TurnedWall& iTurned) {
+  TopTools_MapOfShape once, twice;
+  for (const TopoDS_Shape& face : iTurned.Leaning)
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      if (!once.Add(edge.Current())) twice.Add(edge.Current());
+  if (twice.IsEmpty()) return iTurned;
+  const JoinedPieces joined = JoinAcross(iTurned.Shape, twice);
+  TurnedWall turned = iTurned;
+  Follow(turned, joined.Shape, joined.Images);
+  return turned;
+}
+
+}  // namespace
+
+TurnedWall WithoutFlanks(const TurnedWall& iTurned) {
+  const auto canGo = [](const NewSurface& iFlank) { return !iFlank.Surface.IsNull(); };
+  if (std::ranges::none_of(iTurned.Flanks, canGo)) return {};
+  TurnedWall turned = JoinLeaning(iTurned);
+  std::vector<NewSurface> flanks = turned.Flanks;
+  std::erase_if(flanks, std::not_fn(canGo));
+  const TurnedWall whole = Settle(turned, flanks);
+  if (!whole.Shape.IsNull() || flanks.size() == 1) return whole;
+  for (std::size_t first = 0; first < turned.Flanks.size();)
+    if (const TurnedWall next = canGo(turned.Flanks[first]) ? Settle(turned, {turned.Flanks[first]}) : TurnedWall();
+        next.Shape.IsNull())
+      ++first;
+    else
+      turned = next;
+  return turned;
 }

@@ -242,6 +242,22 @@ TEST(MouldDraft, WallsLeanUnderBosses) {
   }
 }
 
+// A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
+TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
+  const TopoDS_Shape part = Divide(Cut(Fuse(MakeBox({0, 0, 0}, {45, 35, 22}), MakeCylinder({28.8, 19.4, 10}, 7.7, 21)),
+                                       MakeBox({11, 11, 18}, {36, 22.5, 40})));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln({0, 0, 16}, Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(part, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt&, const gp_Vec& iNormal) {
+      const double rise = std::abs(iNormal.Z());
+      EXPECT_TRUE(rise < LeastRise || std::abs(rise - std::sin(Angle)) < LeastRise || rise > 1 - LeastRise) << rise;
+      return rise > LeastRise;
+    });
+}
+
 // Lines through the tips of its countersinks spoil what they cut.
 TEST(Isoclines, LeaveSolidsSound) {
   const TopoDS_Shape part = ReadPart("part-11");

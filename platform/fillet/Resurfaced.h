@@ -1,0 +1,32 @@
+#pragma once
+
+#include <Geom_Surface.hxx>
+#include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS_Face.hxx>
+#include <vector>
+
+// The faces of a shape, and which of them meet.
+struct FaceMaps {
+  explicit FaceMaps(const TopoDS_Shape& iShape);
+  TopTools_IndexedMapOfShape Faces;
+  TopTools_IndexedDataMapOfShapeListOfShape OfEdge, OfVertex;
+};
+
+struct NewSurface {
+  TopoDS_Shape Face;
+  Handle(Geom_Surface) Surface;
+};
+
+// A solid, or several, some of whose faces lie on other surfaces now. What lies beside them goes on, or ends, there.
+struct Resurfaced {
+  TopoDS_Shape Shape;                         // null where that can't be done
+  TopTools_DataMapOfShapeListOfShape Images;  // of the cells that have changed
+  TopTools_MapOfShape Patch;                  // the faces that could change
+  TopoDS_Shape Changed;                       // the faces that have
+};
+// The longest way of a border must be told, and how many rings of faces round the given ones may change.
+Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
+                     int iRings);
