@@ -59,6 +59,20 @@ TEST_F(FilletPasses, RoundWhatOnePassLeaves) {
   }
 }
 
+TEST_F(FilletPasses, TellOfFacesWithoutTracksAsOnePassDoes) {
+  double radius = 0;
+  ZorBody* const part = MakePart(40031, 0.03, radius);
+  ZorListPtrZorFace faces[2];
+  for (const bool isPreview : {false, true}) {
+    const auto fillet = Create(part, radius);
+    fillet->SetPreviewOnly(isPreview);
+    ASSERT_TRUE(Round(*fillet)) << Error;
+    fillet->GetPotentiallyMissingSliversAndCracks(faces[isPreview]);
+  }
+  EXPECT_GT(faces[0].Size(), 0);
+  EXPECT_EQ(faces[0].Size(), faces[1].Size());
+}
+
 // Whether they were there before or are new: who gets no warning has none.
 TEST_F(FilletPasses, NameAllEdgesThatAreSharp) {
   ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeRandomSolid(95002));

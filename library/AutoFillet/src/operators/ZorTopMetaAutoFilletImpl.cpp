@@ -394,6 +394,7 @@ int ZorTopMetaAutoFilletImpl::RunOperator() {
                key == ZorErrors::TopOpInAutoFilletSnapping_ERR_8055.Key ||
                key == ZorErrors::TopOpInAutoFilletMultipleShells_ERR_8063.Key;
       });
+      whole->GetPotentiallyMissingSliversAndCracks(_PotentiallyMissingSliversAndCracks);
       passes.Deliver();
       return 0;
     }
