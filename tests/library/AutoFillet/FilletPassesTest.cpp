@@ -115,6 +115,27 @@ TEST_F(FilletPasses, EndWhereTheBallDoesNot) {
   }
 }
 
+// No ball of that radius finds a place on the box. A full round of half its height would take the others their radius.
+TEST_F(FilletPasses, LeaveAnEdgeSharpWhoseOwnRadiusIsTooLarge) {
+  const double r = 5;
+  for (const double own : {45.0, 1e5}) {
+    ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));
+    const auto edges = box->GetCells<ZorEdge>();
+    ZorEdge* const edge = *std::ranges::find_if(edges, [](const ZorEdge* one) { return one->GetLength() > 99; });
+    ZorAutoFilletRadiusData data{nullptr, edge, own};
+    const auto fillet = Create(box, r);
+    fillet->SetRadData(&data);
+    fillet->SetWarningMode(701);
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    EXPECT_TRUE(ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning()));
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+    // What all fillets of the box take away, less than one of a whole edge.
+    const double rest = (1 - M_PI / 4) * r * r, all = 4 * rest * (100 + 60 + 40);
+    EXPECT_NEAR(100 * 60 * 40 - VolumeOf(ZorGetShapeOfBody(rounded)), all - rest * 100, 0.05 * all) << own;
+  }
+}
+
 // The middles of the edges tell how far the ball stays away.
 TEST_F(FilletPasses, KeepTheRadiiOfEdgesThatMeet) {
   ZorBody* const box = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 40}));

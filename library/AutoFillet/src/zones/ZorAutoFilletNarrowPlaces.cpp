@@ -148,7 +148,8 @@ void AddBandsBetween(const Edges& iEdges, const ZorPersistentBody* iBody, double
         std::vector<ZorTemporary<ZorBody>> walls;
         for (const Side* const side : {&first, &second})
           walls.emplace_back(ZorPersistentUtilities::CreateBodyFromCellPack(side->Walls));
-        if (!IsNarrow(face, walls, first.Radius + second.Radius)) continue;
+        const double width = 2 * std::min(first.Radius, second.Radius);  // a wider one would round the other edge too much
+        if (!IsNarrow(face, walls, width)) continue;
         longest = first.Length + second.Length;
         best[0] = &first;
         best[1] = &second;
@@ -157,7 +158,9 @@ void AddBandsBetween(const Edges& iEdges, const ZorPersistentBody* iBody, double
       return ZorPersistentFace::GetPersistentFaces(iOracle->GetPersistentCellFactory(), iFaces);
     };
     if (longest > 0)
-      AddBand({{persistent(best[0]->Walls), persistent(best[1]->Walls)}, persistent(face), best[0]->Radius + best[1]->Radius},
+      AddBand({{persistent(best[0]->Walls), persistent(best[1]->Walls)},
+               persistent(face),
+               2 * std::min(best[0]->Radius, best[1]->Radius)},
               ioBands);
   }
 }
@@ -238,8 +241,19 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     return ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, getStart(), iFaces);
   };
   const double width = 2 * _Tool->GetMaxRadius();
+  const std::vector<RestEdge> rest = FindRest(getStart());
   std::vector<Band> bands = FindBands(GetZones(), width);
-  AddBandsBetween(FindRest(getStart()), getStart(), width, Oracle(), bands);
+  for (Band& band : bands) {
+    const ZorListPtrZorFace closing = findFaces(band.Closing), walls[2] = {findFaces(band.Walls[0]), findFaces(band.Walls[1])};
+    for (const RestEdge& edge : rest) {
+      const ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(edge.Edge, getStart()->GetBody(context));
+      const auto isBeside = [&](const ZorListPtrZorFace& iFaces) {
+        return std::ranges::any_of(faces, [&](ZorFace* iFace) { return iFaces.Locate(iFace) > 0; });
+      };
+      if (isBeside(closing) && (isBeside(walls[0]) || isBeside(walls[1]))) band.Width = std::min(band.Width, 2 * edge.Radius);
+    }
+  }
+  AddBandsBetween(rest, getStart(), width, Oracle(), bands);
   for (const Band& band : bands) {
     const auto findClosing = [&] {
       std::vector<ZorTemporary<ZorBody>> walls;
