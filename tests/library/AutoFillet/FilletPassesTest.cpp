@@ -1,4 +1,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepFilletAPI_MakeChamfer.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <cmath>
 #include <gp_Pln.hxx>
 
@@ -113,6 +116,22 @@ TEST_F(FilletPasses, EndWhereTheBallDoesNot) {
     ASSERT_TRUE(rounded) << Error;
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
   }
+}
+
+// A narrow chamfer holds the ball up, unless it may vanish: then the box is rounded as if it had never been there.
+TEST_F(FilletPasses, GoOverFacesThatMayVanish) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {100, 60, 40});
+  BRepFilletAPI_MakeChamfer chamfer(box);
+  chamfer.Add(2, TopoDS::Edge(TopExp_Explorer(box, TopAbs_EDGE).Current()));
+  ZorBody* const body = ZorCreateBodyFromShape(Factory, chamfer.Shape());
+  const double r = 10, x = 80, y = 40, z = 20;
+  const double volume = x * y * z + 2 * r * (x * y + y * z + z * x) + M_PI * r * r * (x + y + z) + 4 * M_PI / 3 * r * r * r;
+  const auto fillet = Create(body, r);
+  for (ZorFace* const face : body->GetCells<ZorFace>())
+    if (face->GetArea() < 300) fillet->AddRemoveFace(face);
+  ZorBody* const rounded = Round(*fillet);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), volume, 1);
 }
 
 // No ball of that radius finds a place on the box. A full round of half its height would take the others their radius.
