@@ -1,3 +1,4 @@
+#include <chrono>
 #include <cmath>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
@@ -140,8 +141,12 @@ void Creator::ExtrapolateShell(Data& ioData) {
 
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(configuration));
   ZorTopData topData(configuration, journal);
+  ZorQelOutput::GetOut() << "ZorSkinExtrapol 1/1 (" << edges.Size() << " edge(s))\n";
+  const auto start = std::chrono::steady_clock::now();
   ZorBody* const grown = ExtrapolateSkin(topData, body, edges);
-  ZorQelOutput::GetOut() << (grown ? "ZorSkinExtrapol OK" : "ZorSkinExtrapol KO") << " (" << edges.Size() << " edge(s))\n";
+  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+  ZorQelOutput::GetOut() << (grown ? "ZorSkinExtrapol OK - " : "ZorSkinExtrapol KO - ") << time.count() << " ms (" << edges.Size()
+                         << " edge(s))\n";
   if (!grown) {
     for (const Data::Edge& edge : ioData.GetEdges()) _FacesAtFailedExtrapolations.Append(edge.Faces);
   } else if (grown != body) {
