@@ -58,6 +58,17 @@ ZorBody* MakeBodyOfFaces(const ZorShell* iShell, const ZorListPtrZorFace& iFaces
   return ZorPersistentUtilities::CreateBodyFromCellPack(iFaces, &orientations);
 }
 
+bool FindBorder(const ZorAutoBaseUtilities& iUtilities, const ZorBody* iBody, const ZorShell* iShell, ZorListPtrZorEdge& oEdges,
+                ZorRawCollint& oOrientations) {
+  ZorRawCollint sizes;
+  try {
+    iUtilities.ComputeShellBorderEdges(iBody, iShell, sizes, oEdges, oOrientations);
+    return true;
+  } catch (ZorXHContext&) {
+    return false;
+  }
+}
+
 ZorBody* MakeWireWithoutBorder(const ZorAutoBaseUtilities& iUtilities, const ZorDomain* iWire, const ZorBody* iSkin,
                                const ZorListPtrZorEdge& iBorder) {
   ZorListPtrZorCell edges;

@@ -68,6 +68,9 @@ bool FindStripLineEnds(const ZorAutoBaseGeoTrack* iTrack, const ZorAutoBaseThrea
 ZorShell* GetOnlyShell(const ZorBody* iBody);
 // Of the faces, with the orientations that they have in the shell.
 ZorBody* MakeBodyOfFaces(const ZorShell* iShell, const ZorListPtrZorFace& iFaces);
+// Loop by loop. False for a skin that crosses itself: its border has no sense.
+bool FindBorder(const ZorAutoBaseUtilities& iUtilities, const ZorBody* iBody, const ZorShell* iShell, ZorListPtrZorEdge& oEdges,
+                ZorRawCollint& oOrientations);
 // Of a wire that lies on the skin, without what runs along the skin's border. Null when nothing is left.
 ZorBody* MakeWireWithoutBorder(const ZorAutoBaseUtilities& iUtilities, const ZorDomain* iWire, const ZorBody* iSkin,
                                const ZorListPtrZorEdge& iBorder);

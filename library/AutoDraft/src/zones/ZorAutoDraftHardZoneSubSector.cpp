@@ -318,10 +318,8 @@ HRESULT SubSector::SplitConeEnvelopBody() {
   const ZorShell* const shell = GetOnlyShell(envelope);
   if (!shell || !_Origin) return E_FAIL;
   ZorListPtrZorEdge border;
-  ZorRawCollint sizes, orientations;
-  try {
-    ZorAutoBaseUtilities(Oracle(), _ThreadContext).ComputeShellBorderEdges(envelope, shell, sizes, border, orientations);
-  } catch (ZorXHContext&) {
+  ZorRawCollint orientations;
+  if (!FindBorder(ZorAutoBaseUtilities(Oracle(), _ThreadContext), envelope, shell, border, orientations)) {
     Trace("#t : Cones that cross each other have no border");
     return E_FAIL;
   }

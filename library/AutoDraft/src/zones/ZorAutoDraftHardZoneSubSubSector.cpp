@@ -103,9 +103,9 @@ static ZorEdge* FindEdgeInElement(const ZorTopOracle* iOracle, ZorAutoBaseThread
   const ZorMathPlane plane = surface->GetMathPlane();
   const double tolerance = 2 * iContext->GetFactory()->GetResolution();
   ZorListPtrZorEdge border, found;
-  ZorRawCollint sizes, orientations;
-  ZorAutoBaseUtilities(const_cast<ZorTopOracle*>(iOracle), iContext)
-      .ComputeShellBorderEdges(iSkin, shell, sizes, border, orientations);
+  ZorRawCollint orientations;
+  if (!FindBorder(ZorAutoBaseUtilities(const_cast<ZorTopOracle*>(iOracle), iContext), iSkin, shell, border, orientations))
+    return nullptr;
   for (ZorEdge* const edge : border) {
     const auto isInside = [&](double share) {
       ZorCrvParam param;

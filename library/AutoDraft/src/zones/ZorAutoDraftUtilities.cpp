@@ -125,10 +125,9 @@ ZorBody* Utilities::SplitShellByIntersectionWire(ZorBody* iSkin, ZorBody* iOther
   // Where the other body only touches the border of the skin there is nothing to cut.
   const ZorAutoBaseUtilities utilities(Oracle(), context);
   ZorListPtrZorEdge border;
-  if (const ZorShell* const shell = GetOnlyShell(iSkin)) {
-    ZorRawCollint sizes, orientations;
-    utilities.ComputeShellBorderEdges(iSkin, shell, sizes, border, orientations);
-  }
+  ZorRawCollint orientations;
+  const ZorShell* const shell = GetOnlyShell(iSkin);
+  if (shell && !FindBorder(utilities, iSkin, shell, border, orientations)) return nullptr;
   const ZorTemporary<ZorBody> cutter(MakeWireWithoutBorder(utilities, wire, iSkin, border));
   if (!cutter || cutter->GetNumberOfDomains() != 1) return nullptr;
   return RunOperator("ZorHybSplit", [&] {
