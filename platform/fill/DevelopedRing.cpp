@@ -22,7 +22,7 @@ double TurnBetween(const gp_XYZ& iAlong, const gp_XYZ& iNormal, const gp_XYZ& iN
 
 std::optional<DevelopedRing> DevelopedRing::Make(const RingOutline& iRing, int iStepsPerSide) {
   DevelopedRing ring;
-  const std::vector<RingPoint> points = iRing.Sample(Refinement * iStepsPerSide);
+  const std::vector<RingPoint> points = iRing.Sample(Refinement * iStepsPerSide, CrowdingToFit);
   const std::vector<gp_XYZ> normals = iRing.EstimateNormals(points);
   for (std::size_t i = 0; i < points.size(); i++)
     ring._Places.push_back({points[i].Point, points[i].Along, normals[i], {}, {}, {}, points[i].IsTangent()});

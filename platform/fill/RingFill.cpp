@@ -189,7 +189,7 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
   };
   const std::optional<ViewFrame> view = FindView(iRing);
   const auto takeHeight = [&](int iCells) {
-    const Handle(Geom_Surface) surface = FitHeight(iRing.Sample(std::max(24, 4 * iCells)), *view, iCells);
+    const Handle(Geom_Surface) surface = FitHeight(iRing.Sample(std::max(24, 4 * iCells), CrowdingToFit), *view, iCells);
     if (surface.IsNull()) return -1.0;
     return take({surface, [view = *view](const gp_XYZ& iPoint, const gp_Pnt2d&) {
                    const gp_XYZ local = view.ToLocal(iPoint);

@@ -85,7 +85,7 @@ void RingOutline::AlignNormals() {
   _IsClockwise = firstSense < 0;
 }
 
-void RingOutline::AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint>& ioPoints) const {
+void RingOutline::AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint>& ioPoints, double iCrowding) const {
   const RingSide& side = _Sides[iLink.Side];
   double first = 0, last = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(side.Edge, first, last);
@@ -93,7 +93,8 @@ void RingOutline::AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint
   std::optional<SupportNormals> normals;
   if (!side.Support.IsNull()) normals.emplace(side.Edge, side.Support);
   for (int i = 0; i <= iSteps; i++) {
-    const double param = first + (last - first) * i / iSteps;
+    const double even = static_cast<double>(i) / iSteps, turn = 2 * M_PI;
+    const double param = first + (last - first) * (even - iCrowding * std::sin(turn * even) / turn);
     gp_Pnt point;
     gp_Vec along;
     curve->D1(param, point, along);
@@ -119,9 +120,9 @@ int RingOutline::FindOpenSide() const {
   return balance > 0 ? 1 : balance < 0 ? -1 : 0;
 }
 
-std::vector<RingPoint> RingOutline::Sample(int iStepsPerSide) const {
+std::vector<RingPoint> RingOutline::Sample(int iStepsPerSide, double iCrowding) const {
   std::vector<RingPoint> points;
-  for (const Link& link : _Links) AddPoints(link, iStepsPerSide, points);
+  for (const Link& link : _Links) AddPoints(link, iStepsPerSide, points, iCrowding);
   return points;
 }
 

@@ -20,6 +20,9 @@ struct RingPoint {
   bool IsTangent() const { return Normal.SquareModulus() > 0; }
 };
 
+// Of the places that a surface is fitted to: where both supports of a corner bend differently its tangent planes turn fastest.
+constexpr double CrowdingToFit = 0.6;
+
 // The sides in the order in which they follow each other. The normals of all supports point to one side of what fills the ring,
 // that of the first support as the face itself is oriented.
 class ZorPlatformAPI RingOutline {
@@ -40,15 +43,15 @@ class ZorPlatformAPI RingOutline {
   // Where the supports end at the ring: 1 when they lie to its right, seen with the normals, so that the left is open; -1 the
   // other way round. 0 when they go on beneath or there are none.
   int FindOpenSide() const;
-  // Ends included, so that each corner comes twice.
-  std::vector<RingPoint> Sample(int iStepsPerSide) const;
+  // Ends included, so that each corner comes twice. Crowded, below 1, they lie closer there.
+  std::vector<RingPoint> Sample(int iStepsPerSide, double iCrowding = 0) const;
   // Of such points, where there is no support as the corners at the side's ends suggest them.
   std::vector<gp_XYZ> EstimateNormals(const std::vector<RingPoint>& iPoints) const;
 
  private:
   void ChainSides();
   void AlignNormals();
-  void AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint>& ioPoints) const;
+  void AddPoints(const Link& iLink, int iSteps, std::vector<RingPoint>& ioPoints, double iCrowding = 0) const;
 
   std::vector<RingSide> _Sides;
   std::vector<Link> _Links;

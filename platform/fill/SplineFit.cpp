@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int Degree = 5;
-constexpr double SlopeWeight = 0.2;       // of a slope against a height in parts of the size
+constexpr double SlopeWeight = 1;         // of a slope against a height in parts of the size
 constexpr double EvennessWeight = 3e-11;  // with less the ring is met better, but its inside may bulge
 constexpr int Corrections = 9;
 constexpr int FewestAcross = 9;   // cells of a narrow surface

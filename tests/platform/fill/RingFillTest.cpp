@@ -111,6 +111,25 @@ TEST(RingFill, ContinuesItsSupports) {
   EXPECT_LT(inside->Outwards.Z(), 0);                                                   // as the first support is turned
 }
 
+// One support of the square turns about its edge and back, the others are level: towards the corners they want different twists.
+TEST(RingFill, TurnsWithItsSupportsUpToTheCorners) {
+  constexpr double size = 10, slope = 4;  // in the middle of the edge
+  TColgp_Array2OfPnt poles(1, 3, 1, 2);
+  for (int i = 0; i < 3; i++)
+    for (int j = 0; j < 2; j++) poles(i + 1, j + 1) = gp_Pnt(i * size / 2, -size * j, i == 1 ? 2 * slope * size / 2 * j : 0);
+  const Handle(Geom_Surface) turning = new Geom_BezierSurface(poles);
+  const TopoDS_Face first = BRepBuilderAPI_MakeFace(turning, 1e-7).Face(),
+                    level = BRepBuilderAPI_MakeFace(gp_Pln(gp::XOY()), -20, 30, -20, 30).Face();
+  const gp_Pnt corners[4] = {{0, 0, 0}, {size, 0, 0}, {size, size, 0}, {0, size, 0}};
+  std::vector<RingSide> sides;
+  for (int i = 0; i < 4; i++) sides.push_back({MakeLine(corners[i], corners[(i + 1) % 4]), i == 0 ? first : level});
+  const RingFill fill = FillRing(sides);
+  ASSERT_FALSE(fill.Face.IsNull());
+  EXPECT_TRUE(IsValid(fill.Face));
+  EXPECT_LT(fill.Gap, 1e-3);
+  EXPECT_LT(fill.Angle, 0.5 * M_PI / 180);
+}
+
 // Their common edge has one image on the tube that both lie on, here beyond half a turn.
 TEST(RingFill, LiesBesideItsSupport) {
   const gp_Cylinder tube(gp_Ax3(gp::XOY()), 5);
