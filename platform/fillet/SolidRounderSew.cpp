@@ -186,7 +186,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   std::vector<Bnd_Box> badPlaces;
   const auto sew = [&](double iTolerance) {
     badPlaces.clear();
-    if (iTolerance > usualTolerance) options.Cuts = nullptr;
+    if (iTolerance != usualTolerance) options.Cuts = nullptr;
     try {
       result = TrimAndSew(_Solid, GatherShapes(faces), iTolerance * smallest, options);
       return IsSound(result, iClusters, badPlaces);
@@ -197,7 +197,20 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   bool isSound = sew(usualTolerance);
   // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
   if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) isSound = sew(6e-3);
-  if (isSound) return Accept(WithoutLids(result, iClusters), iClusters);
+  if (isSound) {
+    // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
+    int kinks = CountNewKinks(result);
+    for (const double tolerance : {3e-4, 4e-5}) {
+      if (kinks == 0) break;
+      const TrimSewResult before = result;
+      const int left = sew(tolerance) ? CountNewKinks(result) : kinks;
+      if (left < kinks)
+        kinks = left;
+      else
+        result = before;
+    }
+    return Accept(WithoutLids(result, iClusters), iClusters);
+  }
   const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
     const Bnd_Box box = BoxOf(iFaces);
     return std::ranges::any_of(badPlaces, [&](const Bnd_Box& iPlace) { return !box.IsOut(iPlace); });
@@ -389,7 +402,6 @@ int SolidRounderRun::CountFits(const Chain& iChain, int iEdge) const {
 // where one doesn't go on smoothly into the balls at its end.
 std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
                                                      const std::vector<TopoDS_Shape>& iNewFaces) const {
-  constexpr double mostAngle = 0.02;
   std::vector<TopoDS_Shape> faces = iNewFaces, tracks, kinks;
   const auto goesOn = [](const Tip& iTip) {
     return iTip.Edge >= 0 && (iTip.How == Finish::Ball || iTip.How == Finish::Step || iTip.How == Finish::Strait);
@@ -420,11 +432,31 @@ std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResul
   for (const TopoDS_Shape& track : tracks) {
     const int edge = net.FindEdge(track);
     if (edge >= 0 && net.BordersOf(edge).size() == 2 && std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
-          return std::abs(net.AngleAt(net.BordersOf(edge)[0], iRatio)) > mostAngle;
+          return std::abs(net.AngleAt(net.BordersOf(edge)[0], iRatio)) > SmoothAngle;
         }))
       kinks.push_back(track);
   }
   return kinks;
+}
+
+// New edges at which two faces nearly go on into each other.
+int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult) const {
+  constexpr double mostAngle = 0.25;
+  TopTools_MapOfShape old;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator cell(iResult.Images); cell.More(); cell.Next())
+    if (_Net->FindEdge(cell.Key()) >= 0)
+      for (const TopoDS_Shape& image : cell.Value()) old.Add(image);
+  const FaceNet net(GatherShapes(FindFacesOnlyIn(iResult.Shape, _Solid)), _Net->GetDeflection());
+  int count = 0;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
+    const std::vector<int>& borders = net.BordersOf(edge);
+    if (borders.size() != 2 || old.Contains(net.GetEdge(edge)) || _Net->FindEdge(net.GetEdge(edge)) >= 0) continue;
+    double largest = 0;
+    for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98})
+      largest = std::max(largest, std::abs(net.AngleAt(borders[0], ratio)));
+    count += largest > SmoothAngle && largest < mostAngle;
+  }
+  return count;
 }
 
 // A closed, valid solid whose volume changed about as the rounded edges let expect.

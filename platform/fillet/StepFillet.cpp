@@ -294,14 +294,14 @@ struct BallRow {
 };
 
 // Without places where the balls find none.
-BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls* iEnd) {
-  constexpr int fewest = 24, most = 96, around = 12;
+BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls* iEnd, int iFewest) {
+  constexpr int most = 96, around = 12;
   // Under an upper floor that rises the last balls lie beside the place where the step is as high as both.
   const double length = iEnd ? iFinder.FindLengthOf(*iEnd) : iFinder.GetLength();
   const double sum = iStep.Radii[0] + iStep.Radii[1];
   if (!(length > 0)) return {};
   const bool hasCap = iStep.Caps[0] >= 0 || iStep.Caps[1] >= 0;
-  int pieces = std::clamp(int(length / sum), fewest, most);
+  int pieces = std::clamp(int(length / sum), iFewest, most);
   if (hasCap) pieces = std::min(pieces, std::max(4, int(around * length / sum)));
   BallRow row{{}, {iFinder.GetEnd(0), iFinder.GetEnd(1)}, 0, length / pieces};
   const int beyond = int(sum / row.Step);
@@ -330,6 +330,19 @@ BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls
       return {};
   }
   return row;
+}
+
+// Where a floor goes on with another curvature, only small steps follow it.
+BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls* iEnd) {
+  constexpr int few = 24, many = 96;
+  BallRow row = FindRow(iFinder, iStep, iEnd, few);
+  const auto isOnNextFace = [](const std::optional<StepBalls>& iBefore, const std::optional<StepBalls>& iAfter) {
+    return iBefore && iAfter &&
+           (iBefore->Floors[0].Face != iAfter->Floors[0].Face || iBefore->Floors[1].Face != iAfter->Floors[1].Face);
+  };
+  if (std::ranges::adjacent_find(row.Places, isOnNextFace) == row.Places.end()) return row;
+  BallRow finer = FindRow(iFinder, iStep, iEnd, many);
+  return finer.Places.empty() ? row : finer;
 }
 
 // A smooth way through rows of values at equal steps; its poles take their place. False when there is none.

@@ -86,6 +86,18 @@ static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius) 
   return RoundEdges(iSolid, sharp);
 }
 
+// An edge that is neither smooth nor sharp.
+static bool HasKink(const TopoDS_Shape& iShape, double iRadius) {
+  const FaceNet net(iShape, 1e-3 * iRadius);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.BordersOf(edge).size() == 2)
+      for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98}) {
+        const double angle = std::abs(net.AngleAt(net.BordersOf(edge)[0], ratio));
+        if (angle > SmoothAngle && angle < 0.3) return true;
+      }
+  return false;
+}
+
 // What a rounded edge takes away is r r (1 - pi / 4) for each length of a right angle; what is left at the corners is a ball.
 TEST(SolidRounder, GivesClosedFormsTheirVolume) {
   const Choice all = [](const gp_Pnt&) { return true; };
@@ -261,13 +273,22 @@ TEST(SolidRounder, StepsOfOldFilletsEndSmoothly) {
     const RoundedSolid rounded = Round(unify.Shape(), radius, isAtWall);
     EXPECT_TRUE(rounded.Left.empty()) << radius;
     EXPECT_TRUE(IsValid(rounded.Shape)) << radius;
-    const FaceNet net(rounded.Shape, 1e-3 * radius);
-    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
-      if (net.BordersOf(edge).size() == 2)
-        for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98}) {
-          const double angle = std::abs(net.AngleAt(net.BordersOf(edge)[0], ratio));
-          EXPECT_TRUE(angle < SmoothAngle || angle > 0.3) << radius << " " << angle;
-        }
+    EXPECT_FALSE(HasKink(rounded.Shape, radius)) << radius;
+  }
+}
+
+// A boss stands flush on the wall, and a little over the strip's border. There the strip has hardly left the wall.
+TEST(SolidRounder, KeepsWallsOffStripsThatHardlyLeaveThem) {
+  const double radius = 5;
+  const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.X()) + std::abs(iMiddle.Y()) < 1e-3; };
+  for (const double overlap : {0.05, 0.1, 0.16, 0.3}) {
+    ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(MakeBox({-50, -50, 0}, {50, 0, 40}), MakeBox({0, 0, 0}, {50, 50, 40})),
+                                            MakeBox({-40, -20, 40}, {overlap - radius, 0, 50})));
+    unify.Build();
+    const RoundedSolid rounded = Round(unify.Shape(), radius, isInCorner);
+    EXPECT_TRUE(rounded.Left.empty()) << overlap;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << overlap;
+    EXPECT_FALSE(HasKink(rounded.Shape, radius)) << overlap;
   }
 }
 
