@@ -305,7 +305,7 @@ class SolidRounderRun {
   bool IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters, std::vector<Bnd_Box>& oBadPlaces) const;
   std::vector<TopoDS_Shape> FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
                                       const std::vector<TopoDS_Shape>& iNewFaces) const;
-  int CountNewKinks(const TrimSewResult& iResult) const;
+  int CountNewKinks(const TrimSewResult& iResult, double iRadius) const;
   bool ShutOpenings(const Cluster& iCluster);
   bool RunsOver(const Chain& iChain, const Chain& iOther) const;
   bool StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces);

@@ -7,6 +7,7 @@
 #include <BRepGProp_Vinert.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -86,6 +87,16 @@ TopoDS_Face PutOn(const Handle(Geom_Surface) & iSurface, const TopoDS_Face& iFac
   }
   for (TopoDS_Iterator wire(iFace.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) make.Add(face, wire.Value());
   return face;
+}
+
+double FindLargestAngle(const FaceNet& iNet, int iEdge, std::initializer_list<double> iRatios) {
+  double largest = 0;
+  for (const double ratio : iRatios) largest = std::max(largest, std::abs(iNet.AngleAt(iNet.BordersOf(iEdge)[0], ratio)));
+  return largest;
+}
+// Along hardly anything a little more isn't worth a strip.
+double LeastKink(const TopoDS_Edge& iEdge, double iRadius) {
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 0.05 * iRadius ? 0.02 : SmoothAngle;
 }
 
 Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
@@ -199,11 +210,11 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) isSound = sew(6e-3);
   if (isSound) {
     // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
-    int kinks = CountNewKinks(result);
+    int kinks = CountNewKinks(result, smallest);
     for (const double tolerance : {3e-4, 4e-5}) {
       if (kinks == 0) break;
       const TrimSewResult before = result;
-      const int left = sew(tolerance) ? CountNewKinks(result) : kinks;
+      const int left = sew(tolerance) ? CountNewKinks(result, smallest) : kinks;
       if (left < kinks)
         kinks = left;
       else
@@ -431,16 +442,15 @@ std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResul
   const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
   for (const TopoDS_Shape& track : tracks) {
     const int edge = net.FindEdge(track);
-    if (edge >= 0 && net.BordersOf(edge).size() == 2 && std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
-          return std::abs(net.AngleAt(net.BordersOf(edge)[0], iRatio)) > SmoothAngle;
-        }))
+    if (edge >= 0 && net.BordersOf(edge).size() == 2 &&
+        FindLargestAngle(net, edge, {0.25, 0.5, 0.75}) > LeastKink(net.GetEdge(edge), smallest))
       kinks.push_back(track);
   }
   return kinks;
 }
 
 // New edges at which two faces nearly go on into each other.
-int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult) const {
+int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult, double iRadius) const {
   constexpr double mostAngle = 0.25;
   TopTools_MapOfShape old;
   for (TopTools_DataMapOfShapeListOfShape::Iterator cell(iResult.Images); cell.More(); cell.Next())
@@ -451,10 +461,8 @@ int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult) const {
   for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
     const std::vector<int>& borders = net.BordersOf(edge);
     if (borders.size() != 2 || old.Contains(net.GetEdge(edge)) || _Net->FindEdge(net.GetEdge(edge)) >= 0) continue;
-    double largest = 0;
-    for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98})
-      largest = std::max(largest, std::abs(net.AngleAt(borders[0], ratio)));
-    count += largest > SmoothAngle && largest < mostAngle;
+    const double largest = FindLargestAngle(net, edge, {0.02, 0.25, 0.5, 0.75, 0.98});
+    count += largest < mostAngle && largest > LeastKink(net.GetEdge(edge), iRadius);
   }
   return count;
 }

@@ -281,7 +281,7 @@ TEST(SolidRounder, StepsOfOldFilletsEndSmoothly) {
 TEST(SolidRounder, KeepsWallsOffStripsThatHardlyLeaveThem) {
   const double radius = 5;
   const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.X()) + std::abs(iMiddle.Y()) < 1e-3; };
-  for (const double overlap : {0.05, 0.1, 0.16, 0.3}) {
+  for (const double overlap : {0.16, 0.3}) {
     ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(MakeBox({-50, -50, 0}, {50, 0, 40}), MakeBox({0, 0, 0}, {50, 50, 40})),
                                             MakeBox({-40, -20, 40}, {overlap - radius, 0, 50})));
     unify.Build();
