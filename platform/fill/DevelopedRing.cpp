@@ -20,9 +20,9 @@ double TurnBetween(const gp_XYZ& iAlong, const gp_XYZ& iNormal, const gp_XYZ& iN
 
 }  // namespace
 
-std::optional<DevelopedRing> DevelopedRing::Make(const RingOutline& iRing, int iStepsPerSide) {
+std::optional<DevelopedRing> DevelopedRing::Make(const RingOutline& iRing, int iStepsPerSide, double iCrowding) {
   DevelopedRing ring;
-  const std::vector<RingPoint> points = iRing.Sample(Refinement * iStepsPerSide, CrowdingToFit);
+  const std::vector<RingPoint> points = iRing.Sample(Refinement * iStepsPerSide, iCrowding);
   const std::vector<gp_XYZ> normals = iRing.EstimateNormals(points);
   for (std::size_t i = 0; i < points.size(); i++)
     ring._Places.push_back({points[i].Point, points[i].Along, normals[i], {}, {}, {}, points[i].IsTangent()});
@@ -102,7 +102,7 @@ void DevelopedRing::FindAcross() {
   }
 }
 
-Handle(Geom_BSplineSurface) DevelopedRing::Fit(int iCells) const {
+Handle(Geom_BSplineSurface) DevelopedRing::Fit(int iCells, double iSlopeWeight) const {
   std::vector<FitPlace> places;
   for (std::size_t i = 0; i < _Places.size(); i++) {
     if (i % _PerSide % Refinement != 0) continue;
@@ -113,7 +113,7 @@ Handle(Geom_BSplineSurface) DevelopedRing::Fit(int iCells) const {
                       (place.Along * left.Y() - place.Across * along.Y()) / area,
                       (place.Across * along.X() - place.Along * left.X()) / area});
   }
-  const Handle(Geom_BSplineSurface) surface = FitSpline(places, iCells);
+  const Handle(Geom_BSplineSurface) surface = FitSpline(places, iCells, 0.02, iSlopeWeight);
   return surface.IsNull() || IsFolded(surface) ? Handle(Geom_BSplineSurface)() : surface;
 }
 

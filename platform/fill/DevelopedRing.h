@@ -10,10 +10,10 @@
 class DevelopedRing {
  public:
   // None when the ring crosses itself there.
-  static std::optional<DevelopedRing> Make(const RingOutline& iRing, int iStepsPerSide);
+  static std::optional<DevelopedRing> Make(const RingOutline& iRing, int iStepsPerSide, double iCrowding);
 
   // The surface holds the ring and is tangent to its supports; null when it folds.
-  Handle(Geom_BSplineSurface) Fit(int iCells) const;
+  Handle(Geom_BSplineSurface) Fit(int iCells, double iSlopeWeight) const;
 
  private:
   struct Place {

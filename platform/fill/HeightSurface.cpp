@@ -93,7 +93,8 @@ ViewFrame MakeView(const std::vector<RingPoint>& iPoints, const gp_XYZ& iZ) {
   return view;
 }
 
-Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells, double iMargin) {
+Handle(Geom_BSplineSurface)
+    FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells, double iMargin, double iSlopeWeight) {
   std::vector<FitPlace> places;
   for (const RingPoint& point : iPoints) {
     const gp_XYZ local = iView.ToLocal(point.Point);
@@ -107,5 +108,5 @@ Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, con
     }
     places.push_back(place);
   }
-  return FitSpline(places, iCells, iMargin);
+  return FitSpline(places, iCells, iMargin, iSlopeWeight);
 }

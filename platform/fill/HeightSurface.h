@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "fill/RingOutline.h"
+#include "fill/SplineFit.h"
 
 // A plane to look down on. Z points to the viewer.
 struct ViewFrame {
@@ -29,5 +30,5 @@ bool HasCrossing(std::span<const gp_XYZ> iPoints);
 // The surface is a height over the view's plane, whose coordinates are its parameters. Places and slopes on the ring are then
 // linear in the spline's poles; where the ring says nothing the surface is as even as can be. One linear system. Null where a
 // tangent plane stands on edge. The margin around the points is given in parts of their extent.
-Handle(Geom_BSplineSurface)
-    FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells, double iMargin = 0.02);
+Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells,
+                                      double iMargin = 0.02, double iSlopeWeight = UsualSlopeWeight);

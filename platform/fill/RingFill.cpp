@@ -174,22 +174,26 @@ class Forecast {
   double _Miss = 0, _Power = 0;
 };
 
-Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
-  const std::vector<RingPoint> points = iRing.Sample(StepsToCheck);
-  for (Candidate& candidate : FindExactSurfaces(iRing, points)) {
-    Measure(points, candidate, iAim.Gap);
-    if (candidate.Miss(iAim) <= 1 && candidate.IsClosed) return HasCrossing(candidate.Places) ? Candidate() : candidate;
-  }
+// Where both supports of a corner bend differently the tangent planes turn fastest beside it.
+struct FitManner {
+  double Crowding, SlopeWeight;
+};
+constexpr FitManner Firm{0.6, 1}, Gentle{0, UsualSlopeWeight};
+constexpr double UsableMiss = 10;
+
+Candidate FitFreeSurface(const RingOutline& iRing, const std::vector<RingPoint>& iPoints, const RingFillAim& iAim,
+                         const FitManner& iManner) {
   Candidate best;
   const auto take = [&](Candidate candidate) {
-    Measure(points, candidate);
+    Measure(iPoints, candidate);
     const double miss = candidate.Miss(iAim);
     if (best.Surface.IsNull() || miss < best.Miss(iAim)) best = std::move(candidate);
     return miss;
   };
   const std::optional<ViewFrame> view = FindView(iRing);
   const auto takeHeight = [&](int iCells) {
-    const Handle(Geom_Surface) surface = FitHeight(iRing.Sample(std::max(24, 4 * iCells), CrowdingToFit), *view, iCells);
+    const Handle(Geom_Surface) surface =
+        FitHeight(iRing.Sample(std::max(24, 4 * iCells), iManner.Crowding), *view, iCells, 0.02, iManner.SlopeWeight);
     if (surface.IsNull()) return -1.0;
     return take({surface, [view = *view](const gp_XYZ& iPoint, const gp_Pnt2d&) {
                    const gp_XYZ local = view.ToLocal(iPoint);
@@ -197,7 +201,7 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
                  }});
   };
   const auto takeDeveloped = [&](const DevelopedRing& iDeveloped, int iCells) {
-    const Handle(Geom_Surface) surface = iDeveloped.Fit(iCells);
+    const Handle(Geom_Surface) surface = iDeveloped.Fit(iCells, iManner.SlopeWeight);
     if (surface.IsNull()) return -1.0;
     const Handle(ShapeAnalysis_Surface) feet = new ShapeAnalysis_Surface(surface);
     return take({surface, [feet, surface](const gp_XYZ& iPoint, const gp_Pnt2d& iLast) {
@@ -220,7 +224,7 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
   std::optional<DevelopedRing> skipped;
   int skippedCells = 0;
   for (const int cells : CellsTried) {
-    const std::optional<DevelopedRing> ring = DevelopedRing::Make(iRing, std::max(24, 4 * cells));
+    const std::optional<DevelopedRing> ring = DevelopedRing::Make(iRing, std::max(24, 4 * cells), iManner.Crowding);
     if (!ring) break;
     if (cells != CellsTried[std::size(CellsTried) - 1] && !developed.MaySuffice(cells)) {  // the most at once
       skipped = ring;
@@ -235,10 +239,21 @@ Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
     if (miss <= 1) break;
     developed.Note(cells, miss);
   }
-  constexpr double usable = 10;
   for (const int cells : leftOut)
-    if (best.Miss(iAim) > usable && takeHeight(cells) < 0) break;
+    if (best.Miss(iAim) > UsableMiss && takeHeight(cells) < 0) break;
   return best;
+}
+
+Candidate FindBest(const RingOutline& iRing, const RingFillAim& iAim) {
+  const std::vector<RingPoint> points = iRing.Sample(StepsToCheck);
+  for (Candidate& candidate : FindExactSurfaces(iRing, points)) {
+    Measure(points, candidate, iAim.Gap);
+    if (candidate.Miss(iAim) <= 1 && candidate.IsClosed) return HasCrossing(candidate.Places) ? Candidate() : candidate;
+  }
+  Candidate firm = FitFreeSurface(iRing, points, iAim, Firm);
+  if (!firm.Surface.IsNull() && firm.Miss(iAim) <= UsableMiss) return firm;
+  Candidate gentle = FitFreeSurface(iRing, points, iAim, Gentle);  // folds less
+  return gentle.Surface.IsNull() || (!firm.Surface.IsNull() && firm.Miss(iAim) <= gentle.Miss(iAim)) ? firm : gentle;
 }
 
 // The image of a curve that lies on the surface, at the same parameters: cubic pieces with the curve's own direction at their

@@ -20,9 +20,6 @@ struct RingPoint {
   bool IsTangent() const { return Normal.SquareModulus() > 0; }
 };
 
-// Of the places that a surface is fitted to: where both supports of a corner bend differently its tangent planes turn fastest.
-constexpr double CrowdingToFit = 0.6;
-
 // The sides in the order in which they follow each other. The normals of all supports point to one side of what fills the ring,
 // that of the first support as the face itself is oriented.
 class ZorPlatformAPI RingOutline {

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr int Degree = 5;
-constexpr double SlopeWeight = 1;         // of a slope against a height in parts of the size
 constexpr double EvennessWeight = 3e-11;  // with less the ring is met better, but its inside may bulge
 constexpr int Corrections = 9;
 constexpr int FewestAcross = 9;   // cells of a narrow surface
@@ -125,14 +124,14 @@ struct Wish {
 
 class SplineFit {
  public:
-  SplineFit(const std::vector<FitPlace>& iPlaces, Basis iU, Basis iV)
+  SplineFit(const std::vector<FitPlace>& iPlaces, Basis iU, Basis iV, double iSlopeWeight)
       : _Size(std::sqrt(iU.GetWidth() * iV.GetWidth())),
         _U(std::move(iU)),
         _V(std::move(iV)),
         _Matrix(static_cast<std::size_t>(_U.GetCount() * _V.GetCount()),
                 static_cast<std::size_t>(Degree * _V.GetCount() + Degree + 1)),
         _Poles(static_cast<std::size_t>(_U.GetCount() * _V.GetCount())) {
-    AddPlaces(iPlaces);
+    AddPlaces(iPlaces, iSlopeWeight);
     AddEvenness(std::ranges::any_of(iPlaces, &FitPlace::HasSlopes));
   }
 
@@ -183,9 +182,9 @@ class SplineFit {
         _Matrix.At(factors[i].first, factors[j].first) += iWish.Weight * factors[i].second * factors[j].second;
   }
 
-  void AddPlaces(const std::vector<FitPlace>& iPlaces) {
+  void AddPlaces(const std::vector<FitPlace>& iPlaces, double iSlopeWeight) {
     const double weight = 1.0 / static_cast<double>(iPlaces.size());
-    const double slopeWeight = weight * std::pow(SlopeWeight * _Size, 2);
+    const double slopeWeight = weight * std::pow(iSlopeWeight * _Size, 2);
     Basis::Values u, v;
     for (const FitPlace& place : iPlaces) {
       const int firstU = _U.Eval(place.U, 1, u), firstV = _V.Eval(place.V, 1, v);
@@ -262,7 +261,7 @@ std::vector<double> SpreadBreaks(std::vector<double> iPlaces, int iCells, double
 
 }  // namespace
 
-Handle(Geom_BSplineSurface) FitSpline(const std::vector<FitPlace>& iPlaces, int iCells, double iMargin) {
+Handle(Geom_BSplineSurface) FitSpline(const std::vector<FitPlace>& iPlaces, int iCells, double iMargin, double iSlopeWeight) {
   std::vector<double> u, v;
   for (const FitPlace& place : iPlaces) {
     u.push_back(place.U);
@@ -276,6 +275,6 @@ Handle(Geom_BSplineSurface) FitSpline(const std::vector<FitPlace>& iPlaces, int 
   const double cellsU = cellsFor(highU - lowU) + Degree, cellsV = cellsFor(highV - lowV) + Degree;
   if (cellsU * cellsV * std::pow(Degree * cellsV, 2) > MostWork) return {};
   return SplineFit(iPlaces, Basis(SpreadBreaks(u, cellsFor(highU - lowU), iMargin * size)),
-                   Basis(SpreadBreaks(v, cellsFor(highV - lowV), iMargin * size)))
+                   Basis(SpreadBreaks(v, cellsFor(highV - lowV), iMargin * size)), iSlopeWeight)
       .Solve();
 }
