@@ -8,6 +8,7 @@
 #include <Geom_BSplineSurface.hxx>
 #include <TopExp.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 
@@ -88,12 +89,12 @@ class BallFinder {
     return (iEnd == 0 ? _Rims[0].front().Point - _Rims[1].front().Point : _Rims[0].back().Point - _Rims[1].back().Point)
                .Magnitude() < 1e-6;
   }
-  // Up to where the step is as high as both radii; 0 when it doesn't become so.
+  // Up to where the step is as high as both radii, or the upper rim rises too steeply to lie above; 0 when neither comes.
   double FindHighPlace() const {
     double heightBefore = 0;
     for (std::size_t i = 1; i < _Rims[1].size(); ++i) {
       const std::optional<Section> section = FindSection(_Rims[1][i]);
-      if (!section) return 0;
+      if (!section) return _Rims[1][i - 1].Length;
       const double from = _Rims[1][i - 1].Length, to = _Rims[1][i].Length;
       if (section->Height >= _Sum) return from + (to - from) * (_Sum - heightBefore) / (section->Height - heightBefore);
       heightBefore = section->Height;
@@ -113,6 +114,11 @@ class BallFinder {
       length = from.Length + (to.Length - from.Length) * before / (before - after);
     }
     return length;
+  }
+  bool AreOnTheirFaces(const StepBalls& iBalls) const {
+    return std::ranges::all_of(std::array{iBalls.Floors[0], iBalls.Floors[1], iBalls.Wall}, [&](const BallContact& iContact) {
+      return _Net.IsInside(iContact.Face, iContact.Params, 1e-3 * _Sum);
+    });
   }
   // Where both touch the wall, at the end, or each other at the wall. A ring goes on past its start.
   std::optional<StepBalls> FindAt(double iLength, bool iIsEnd, bool iIsClosed, const StepBalls* iBefore = nullptr) const {
@@ -336,11 +342,11 @@ BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls
 BallRow FindRow(const BallFinder& iFinder, const LowStep& iStep, const StepBalls* iEnd) {
   constexpr int few = 24, many = 96;
   BallRow row = FindRow(iFinder, iStep, iEnd, few);
-  const auto isOnNextFace = [](const std::optional<StepBalls>& iBefore, const std::optional<StepBalls>& iAfter) {
-    return iBefore && iAfter &&
-           (iBefore->Floors[0].Face != iAfter->Floors[0].Face || iBefore->Floors[1].Face != iAfter->Floors[1].Face);
+  const auto isBeyondFirstFaces = [&](const std::optional<StepBalls>& iBalls) {
+    return iBalls &&
+           (iBalls->Floors[0].Face != iStep.Rims[0].front().Floor || iBalls->Floors[1].Face != iStep.Rims[1].front().Floor);
   };
-  if (std::ranges::adjacent_find(row.Places, isOnNextFace) == row.Places.end()) return row;
+  if (std::ranges::none_of(row.Places, isBeyondFirstFaces)) return row;
   BallRow finer = FindRow(iFinder, iStep, iEnd, many);
   return finer.Places.empty() ? row : finer;
 }
@@ -650,7 +656,8 @@ class StepMaker {
 std::optional<StepBalls> FindStepBalls(const FaceNet& iNet, const LowStep& iStep) {
   const BallFinder finder(iNet, iStep);
   const double length = finder.FindHighPlace();
-  return length > 0 ? finder.FindAt(length, true, false) : std::nullopt;
+  const std::optional<StepBalls> balls = length > 0 ? finder.FindAt(length, true, false) : std::nullopt;
+  return balls && finder.AreOnTheirFaces(*balls) ? balls : std::nullopt;
 }
 
 StepFaces MakeStepFaces(const FaceNet& iNet, const LowStep& iStep, const StepBalls* iEnd, const TopoDS_Edge (&iSections)[2]) {

@@ -258,22 +258,44 @@ TEST(SolidRounder, StripsRunOutWithTheirEdge) {
   }
 }
 
-// Where an old fillet runs out on the floor, its rim and the floor's edge begin at one point, with nothing between them. The
-// rounding of both goes on into the strips beyond without a kink, also where the old fillet turns nearly as tightly as the ball.
-TEST(SolidRounder, StepsOfOldFilletsEndSmoothly) {
+// A wall with an old fillet at its foot, on the front half of a floor whose back half is given.
+static TopoDS_Shape MakeWallOnFloor(const TopoDS_Shape& iBackHalf) {
   const double old = 7;
   const TopoDS_Shape foot = Cut(MakeBox({20 - old, -50, 0}, {20, 0, old}),
                                 BRepPrimAPI_MakeCylinder(gp_Ax2({20 - old, -60, old}, {0, 1, 0}), old, 80).Shape());
-  ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(MakeBox({-50, -50, -20}, {50, 50, 0}), MakeBox({20, -50, 0}, {50, 0, 20})), foot));
+  const TopoDS_Shape floor = Fuse(MakeBox({-50, -50, -20}, {50, 0, 0}), iBackHalf);
+  ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(floor, MakeBox({20, -50, 0}, {50, 0, 20})), foot));
   unify.Build();
+  return unify.Shape();
+}
+
+// Where an old fillet runs out on the floor, its rim and the floor's edge begin at one point, with nothing between them. The
+// rounding of both goes on into the strips beyond without a kink, also where the old fillet turns nearly as tightly as the ball.
+TEST(SolidRounder, StepsOfOldFilletsEndSmoothly) {
+  const TopoDS_Shape solid = MakeWallOnFloor(MakeBox({-50, 0, -20}, {50, 50, 0}));
   const auto isAtWall = [](const gp_Pnt& iMiddle) {
     return std::abs(iMiddle.Y()) < 1e-3 && iMiddle.X() < 40 && iMiddle.X() > 10 && iMiddle.Z() > -1 && iMiddle.Z() < 19;
   };
   for (const double radius : {0.5, 1., 2.}) {
-    const RoundedSolid rounded = Round(unify.Shape(), radius, isAtWall);
+    const RoundedSolid rounded = Round(solid, radius, isAtWall);
     EXPECT_TRUE(rounded.Left.empty()) << radius;
     EXPECT_TRUE(IsValid(rounded.Shape)) << radius;
     EXPECT_FALSE(HasKink(rounded.Shape, radius)) << radius;
+  }
+}
+
+// The same where the floor's back half bends down, right behind the end of the old fillet or farther away.
+TEST(SolidRounder, StepsFollowFloorsThatBend) {
+  const auto isAtWall = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Y()) < 1e-3 && iMiddle.X() < 40 && iMiddle.X() > 10 && std::abs(iMiddle.Z()) < 19;
+  };
+  for (const auto& [from, bend] : {std::pair(13.2, 4.), {13.2, 8.}, {14., 4.}, {14., 15.}, {15., 8.}}) {
+    const TopoDS_Shape tube = BRepPrimAPI_MakeCylinder(gp_Ax2({from, 0, -bend}, {0, 1, 0}), bend, 50).Shape();
+    const TopoDS_Shape below = Fuse(MakeBox({-50, 0, -20}, {from, 50, 0}), MakeBox({from - 1, 0, -20}, {from + bend, 50, -bend}));
+    const RoundedSolid rounded = Round(MakeWallOnFloor(Fuse(below, tube)), 2, isAtWall);
+    EXPECT_TRUE(rounded.Left.empty()) << from << " " << bend;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << from << " " << bend;
+    EXPECT_FALSE(HasKink(rounded.Shape, 2)) << from << " " << bend;
   }
 }
 
