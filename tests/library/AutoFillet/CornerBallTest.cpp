@@ -97,4 +97,15 @@ TEST_F(CornerBall, TouchesTheThreeFacesOfACubeCorner) {
   EXPECT_TRUE(constructor.ReconvergeSphere(&Context, corner, -1, 101).empty());  // beyond the other sides
 }
 
+// Each way to find a corner is asked for the next one when it fails.
+TEST_F(CornerBall, WithoutABallBordersAreCrossedThenTheirEndsTaken) {
+  ZorListPtrZorAutoBaseConstructor others;
+  std::unique_ptr<ZorAutoBaseConstructor> constructor = std::make_unique<ZorAutoFillet3XReconvergerConstructor>(&Oracle);
+  for (const char* const next : {"ZorAutoFilletIntersectionInitConstructor", "ZorAutoFilletGeneralized3XInitConstructor"}) {
+    constructor.reset(constructor->CreateUnleashedConstructor(others));
+    ASSERT_TRUE(constructor);
+    EXPECT_STREQ(constructor->GetClassNameW(), next);
+  }
+}
+
 }  // namespace
