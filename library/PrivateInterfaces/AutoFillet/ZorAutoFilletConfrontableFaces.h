@@ -6,6 +6,7 @@
 #include "Registration/ZorBrindleTested.h"
 #include "persistent/ZorTopOracle.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorCellIndex.h"
 
 class ZorAutoBasePolyLineSupport;
 class ZorAutoConstantFilletTool;
@@ -27,6 +28,7 @@ class ZorBrindleTested ZorAutoFilletConfrontableFaces : public ZorOracleObject {
 
   // Whether one face lies on each side. The side is that of the first one: 1 or 2; 0 when they don't.
   bool AreConfrontable(ZorFace* iFirst, ZorFace* iSecond, int& oSide, bool& oHasFilletAtEnd) const;
+  ZorListPtrZorFace GetFaces() const;  // of both sides, each once
   int GetConvexity() const { return _Convexity; }
   bool HasFilletAtEnd() const { return _HasFilletAtEnd; }
 
@@ -39,6 +41,7 @@ class ZorBrindleTested ZorAutoFilletConfrontableFaces : public ZorOracleObject {
   bool IsPair(ZorFace* iFirst, ZorFace* iSecond) const;
 
   ZorListPtrZorFace _FirstFaces, _SecondFaces;
+  ZorCellIndex _FirstPlaces, _SecondPlaces;       // in these lists
   std::vector<ZorListPtrZorFace> _ExcludedFaces;  // second faces, for each first one
   bool _HasFilletAtEnd;
   int _Convexity;

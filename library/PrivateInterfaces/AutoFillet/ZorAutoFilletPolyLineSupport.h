@@ -25,5 +25,7 @@ class ZorBrindleTested ZorAutoFilletPolyLineSupport : public ZorAutoBasePolyLine
 
  private:
   ZorAutoFilletConfrontableFaces::List _ConfrontableFaces;
+  ZorCellIndex _PlacesOfFaces;                 // in the next one
+  std::vector<std::vector<int>> _PairsAtFace;  // their places, in order
   ZorAutoFilletSupportGroups _SupportGroups;
 };

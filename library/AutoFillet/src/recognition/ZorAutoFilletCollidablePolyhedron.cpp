@@ -4,6 +4,7 @@
 #include <cmath>
 #include <ranges>
 #include <unordered_map>
+#include <utility>
 
 #include "AutoFillet/ZorAutoFilletPolyLineSupport.h"
 #include "Registration/ZorBrindleLoad.h"
@@ -217,12 +218,21 @@ All::Contact All::MakeContact(const Ball& iBall, const ZorPolyFoot& iFoot) const
 
 void All::FindContacts(const Ball& iBall, double iReach, std::vector<Contact>& oContacts) const {
   oContacts.clear();
-  const auto isLinked = [&](int triangle) { return IsLinked(_Obstacles.GetTriangle(triangle), iBall.Kind); };
-  _Obstacles.GetTree().VisitNear(iBall.GetCentre(), iReach * iReach, isLinked, [&](const ZorPolyFoot& foot) {
+  // Most triangles near a ball are of its own support, where the face alone tells: no foot is needed then.
+  const ZorFace* last = nullptr;
+  bool isLastFaced = false;
+  const auto isWanted = [&](int number) {
+    const Obstacles::Triangle& triangle = _Obstacles.GetTriangle(number);
+    if (!IsLinked(triangle, iBall.Kind)) return false;
+    if (triangle.Support != _Support) return true;
+    if (std::exchange(last, triangle.Face) != triangle.Face) isLastFaced = IsFaced(triangle, iBall);
+    return isLastFaced;
+  };
+  _Obstacles.GetTree().VisitNear(iBall.GetCentre(), iReach * iReach, isWanted, [&](const ZorPolyFoot& foot) {
     const Obstacles::Triangle& triangle = _Obstacles.GetTriangle(foot.Triangle);
     const auto known = std::ranges::find(oContacts, triangle.Support, &Contact::Obstacle);
     if (known != oContacts.end() && known->Foot.SquareDistance <= foot.SquareDistance) return;
-    if (!IsFaced(triangle, iBall)) return;
+    if (triangle.Support != _Support && !IsFaced(triangle, iBall)) return;
     if (known == oContacts.end())
       oContacts.push_back(MakeContact(iBall, foot));
     else

@@ -19,7 +19,17 @@ Pair::ZorAutoFilletConfrontableFaces(ZorTopOracle* iOracle, const ZorListPtrZorF
       _SecondFaces(iSecond),
       _ExcludedFaces(static_cast<std::size_t>(iFirst.Size())),
       _HasFilletAtEnd(iHasFilletAtEnd),
-      _Convexity(iConvexity) {}
+      _Convexity(iConvexity) {
+  for (int i = iFirst.Size(); i > 0; i--) _FirstPlaces[iFirst[i]] = i;
+  for (int i = iSecond.Size(); i > 0; i--) _SecondPlaces[iSecond[i]] = i;
+}
+
+ZorListPtrZorFace Pair::GetFaces() const {
+  ZorListPtrZorFace faces = _FirstFaces;
+  faces.Append(_SecondFaces);
+  faces.RemoveDuplicates();
+  return faces;
+}
 
 bool Pair::CreateForSupport(const ZorAutoBasePolyLineSupport* iSupport, List& oPairs, ZorAutoTool* iTool) {
   oPairs.clear();
@@ -118,8 +128,9 @@ void Pair::ComputeExcludedFaces() {
 }
 
 bool Pair::IsPair(ZorFace* iFirst, ZorFace* iSecond) const {
-  const int position = _FirstFaces.Locate(iFirst);
-  return position && _SecondFaces.Locate(iSecond) && !_ExcludedFaces[static_cast<std::size_t>(position) - 1].Locate(iSecond);
+  const int place = _FirstPlaces.Find(iFirst);
+  return place != ZorCellIndex::Absent && _SecondPlaces.Find(iSecond) != ZorCellIndex::Absent &&
+         !_ExcludedFaces[static_cast<std::size_t>(place) - 1].Locate(iSecond);
 }
 
 bool Pair::AreConfrontable(ZorFace* iFirst, ZorFace* iSecond, int& oSide, bool& oHasFilletAtEnd) const {
