@@ -109,6 +109,7 @@ double MeasureTurn(const TopoDS_Wire& iWire, const TopoDS_Face& iFace) {
   for (BRepTools_WireExplorer edge(iWire, iFace); edge.More(); edge.Next()) {
     double from = 0, to = 0;
     const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge.Current(), iFace, from, to);
+    if (curve.IsNull()) RaiseBroken();
     if (SignOf(edge.Current()) < 0) std::swap(from, to);
     for (const double ratio : {0.0, 0.25, 0.5, 0.75}) corners.push_back(curve->Value(from + ratio * (to - from)));
   }

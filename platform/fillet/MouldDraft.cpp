@@ -18,13 +18,16 @@
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
+#include <GeomAPI_IntCS.hxx>
 #include <GeomProjLib.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
+#include <Geom_Line.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeReal.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
@@ -53,8 +56,9 @@ constexpr double Far = 1e6;     // as long as rays are
 struct Reach {
   double Overrun, Fuzzy;
   bool HasLeaningEnds = false;  // where strips can't end otherwise
+  bool GoesToExit = false;      // of walls that curve away, beyond their border; if there is none nothing hangs
 };
-constexpr Reach Reaches[] = {{0.03, 0}, {0.4, 0}, {0.4, 1e-3}};
+constexpr Reach Reaches[] = {{0.03, 0, false, true}, {0.03, 0}, {0.4, 0}, {0.4, 1e-3}};
 
 using Walls = std::vector<TopoDS_Face>;
 
@@ -190,6 +194,12 @@ class FeatureStrips {
         if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current())))
           foot = std::max(foot, _Way.SpanOf(TopoDS::Edge(edge.Current())).High);
     for (const RimEdge& edge : rim) top = std::min(top, _Way.SpanOf(edge.Edge).Low);
+    if (_Reach.GoesToExit) {
+      double exit = foot;
+      for (const RimEdge& edge : rim) exit = std::max(exit, FindExit(edge, top + 4 * (foot - top)));
+      if (exit == foot) return true;
+      foot = exit;
+    }
     const auto isDrafted = [this](const TopoDS_Shape& iFace) { return _AllWalls.Contains(iFace) && !_Left.Contains(iFace); };
     for (const RimChain& chain : BreakChains(ChainRim(rim))) {
       DraftSkins skins(_Way, _Owners, isDrafted, foot + _Reach.Overrun * (foot - top));
@@ -213,6 +223,28 @@ class FeatureStrips {
       _Caps.insert(_Caps.end(), skins.GetCaps().begin(), skins.GetCaps().end());
     }
     return true;
+  }
+
+  // A strip that takes matter from a wall which curves away comes out of it beyond the wall, on the same surface. The highest
+  // place below a limit.
+  double FindExit(const RimEdge& iRim, double iLimit) {
+    if (_Way.IsAdding()) return -1e300;
+    if (const double* const known = _Exits.Seek(iRim.Edge)) return *known;
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(iRim.Wall);
+    double exit = -1e300;
+    for (const double ratio : {0.05, 0.25, 0.5, 0.75, 0.95}) {
+      const auto border = IsPlane(surface) ? std::nullopt : BorderAt(iRim.Edge, iRim.Wall, ratio);
+      const auto lean = border ? _Way.LeanAt(border->Tangent, border->Normal) : std::nullopt;
+      if (!lean) continue;
+      const GeomAPI_IntCS crossing(new Geom_Line(border->Point, gp_Dir(lean->Ruling)), surface);
+      double nearest = iLimit;
+      for (int k = 1; crossing.IsDone() && k <= crossing.NbPoints(); ++k)
+        if (const double level = _Way.LevelOf(crossing.Point(k)); level > _Way.LevelOf(border->Point) + 1e-4)
+          nearest = std::min(nearest, level);
+      if (nearest < iLimit) exit = std::max(exit, nearest);
+    }
+    _Exits.Bind(iRim.Edge, exit);
+    return exit;
   }
 
   // Where strips can't meet.
@@ -284,6 +316,7 @@ class FeatureStrips {
   const Walls& _Walls;
   const Reach& _Reach;
   TopTools_MapOfShape _Left, _LeftEdges, _Breaks;
+  TopTools_DataMapOfShapeReal _Exits;
   std::vector<Strip> _Strips;
   std::vector<DraftSkins::Cap> _Caps;
   TopTools_ListOfShape _Faces;
@@ -390,18 +423,20 @@ class MouldDrafter {
       return pieces.IsEmpty();
     });
     for (const Reach& reach : Reaches) {
+      const Endurance endurance = _Endurance;
       _Open.clear();
       DraftTogether(features, reach, false);
       features = _Open;
+      if (reach.GoesToExit) _Endurance = endurance;  // mostly nothing has been tried
     }
-    for (const Walls& feature : features) DraftTogether(Connect(feature, true), Reaches[0], true);
+    for (const Walls& feature : features) DraftTogether(Connect(feature, true), Reaches[1], true);
   }
   // As far as rims allow, with steps beside what stays.
   void HangPartialStrips() {
     _Endurance = Endurance(_Shape, 2);
     CutSteepRims();
-    constexpr Reach reach{0.4, 0, true};
-    DraftTogether(Connect(_Walls), reach, false);
+    for (const bool goesToExit : {false, true})
+      if (IsUntouched()) DraftTogether(Connect(_Walls), {0.4, 0, true, goesToExit}, false);
   }
 
   // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
@@ -564,7 +599,7 @@ class MouldDrafter {
   // The area of a face that leans too little, above the parting and with nothing over it.
   double MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
     int open = 0, all = 0;
-    const bool isCovered = AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    const bool isCovered = AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
       ++all;
       if (const double rise = iNormal * _Way.Pull; rise > _Way.Sine - LeastRise || rise < -0.02 || !IsAboveParting(iPoint))
         return false;
@@ -602,10 +637,10 @@ class MouldDrafter {
                               return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
                             });
       // By taking matter away nothing leaves the mould from under a roof, but for the roof itself. Nor can thin walls lean.
-      const bool isOpen = _Request.IsAdding || (AnyPlace(face,
-                                                         [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-                                                           return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
-                                                         }) &&
+      const bool isOpen = _Request.IsAdding || (AnyPlaceIfNarrow(face,
+                                                                 [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                                                                   return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+                                                                 }) &&
                                                 !IsThin(face));
       if (isGround || isOpen) (isGround ? below : _Walls).push_back(face);
     }
@@ -1036,7 +1071,10 @@ class MouldDrafter {
         for (const DraftSkins::Cap& cap : hanging.GetCaps())
           caps.push_back({cap.Face, TopoDS::Face(old(faces.FindIndex(cap.Neighbour)))});
       }
-      if (strips.empty()) return true;
+      if (strips.empty()) {
+        if (iReach.GoesToExit) _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
+        return true;
+      }
       if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
       try {
         DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);

@@ -7,6 +7,7 @@
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
 #include <ShapeAnalysis_Surface.hxx>
+#include <Standard_NullObject.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -50,7 +51,11 @@ bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
     if (BRepAdaptor_Surface(face.Shape, false).GetType() == GeomAbs_Plane)
       return MeetPlane(face, gp_Lin(iPoint, _Direction), iLow, iHigh);
     if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
-    face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
+    try {
+      face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
+    } catch (const Standard_NullObject&) {  // beside the pole of a ball
+      return false;
+    }
     // Beside a border it may be the tolerance alone that is met.
     for (int hit = 1; face.Intersector->IsDone() && hit <= face.Intersector->NbPnt(); ++hit)
       if (face.Intersector->State(hit) == TopAbs_IN) return true;
@@ -111,6 +116,22 @@ bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, cons
   return foot.Distance(iPoint) < Beside && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
 }
 
+// The engine misses some distances to balls and rings, and makes boxes for them that are too small.
+bool IsBeside(const gp_Pnt& iPoint, const BRepAdaptor_Surface& iFace, const Bnd_Box& iBox) {
+  double u = 0, v = 0;
+  if (iFace.GetType() == GeomAbs_Sphere) {
+    ElSLib::Parameters(iFace.Sphere(), iPoint, u, v);
+  } else if (iFace.GetType() == GeomAbs_Torus) {
+    ElSLib::Parameters(iFace.Torus(), iPoint, u, v);
+  } else {
+    if (iBox.IsOut(iPoint)) return false;
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Face());
+    return distance.IsDone() && distance.Value() < Beside;
+  }
+  return iFace.Value(u, v).Distance(iPoint) < Beside &&
+         BRepTopAdaptor_FClass2d(iFace.Face(), 1e-7).Perform(gp_Pnt2d(u, v)) != TopAbs_OUT;
+}
+
 }  // namespace
 
 MouldSkin::MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest)
@@ -134,13 +155,7 @@ void MouldSkin::CollectFaces() {
 bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const {
   return std::ranges::any_of(_Faces,
                              [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal, iLeansEnough); }) ||
-         std::ranges::any_of(_Faces,
-                             [&](const Face& iFace) {
-                               if (iFace.Box.IsOut(iPoint)) return false;
-                               const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(),
-                                                                         iFace.Surface.Face());
-                               return distance.IsDone() && distance.Value() < Beside;
-                             }) ||
+         std::ranges::any_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box); }) ||
          std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
 }
 

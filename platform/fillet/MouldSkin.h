@@ -16,26 +16,34 @@
 
 constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which faces may miss the angle
 
-// Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true.
+// Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true. A narrow face may need a
+// finer grid to have any.
 template <class Visit>
-bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit) {
-  constexpr int steps = 6;
+bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit, bool iIsThorough = false) {
+  const int finest = iIsThorough ? 96 : 6;
   const BRepAdaptor_Surface surface(iFace, true);
   const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
   const double u = surface.FirstUParameter(), v = surface.FirstVParameter(), width = surface.LastUParameter() - u,
                height = surface.LastVParameter() - v;
-  for (int i = 1; i < steps; ++i)
-    for (int j = 1; j < steps; ++j) {
-      const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);
-      if (classifier.Perform(params) != TopAbs_IN) continue;
-      gp_Pnt point;
-      gp_Vec along, across;
-      surface.D1(params.X(), params.Y(), point, along, across);
-      const gp_Vec normal = along ^ across;
-      const double area = normal.Magnitude();
-      if (area > 1e-12 && iVisit(point, normal / (iFace.Orientation() == TopAbs_REVERSED ? -area : area))) return true;
-    }
+  bool isWithin = false;
+  for (int steps = 6; steps <= finest && !isWithin; steps *= 4)
+    for (int i = 1; i < steps; ++i)
+      for (int j = 1; j < steps; ++j) {
+        const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);
+        if (classifier.Perform(params) != TopAbs_IN) continue;
+        isWithin = true;
+        gp_Pnt point;
+        gp_Vec along, across;
+        surface.D1(params.X(), params.Y(), point, along, across);
+        const gp_Vec normal = along ^ across;
+        const double area = normal.Magnitude();
+        if (area > 1e-12 && iVisit(point, normal / (iFace.Orientation() == TopAbs_REVERSED ? -area : area))) return true;
+      }
   return false;
+}
+template <class Visit>
+bool AnyPlaceIfNarrow(const TopoDS_Face& iFace, const Visit& iVisit) {
+  return AnyPlace(iFace, iVisit, true);
 }
 
 // What lies on lines along a direction. Most faces are left out by their boxes.

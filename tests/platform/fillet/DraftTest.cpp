@@ -7,6 +7,7 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Tool.hxx>
@@ -190,6 +191,24 @@ TEST(MouldDraft, RoundsFollowTheirWalls) {
     EXPECT_TRUE(IsValid(drafted.Shape));
     EXPECT_EQ(drafted.Leaning.Extent(), 8);
     EXPECT_NEAR(VolumeOf(drafted.Shape), volume, parallel * volume);
+  }
+}
+
+// Its faces are narrow where they lean too little, and lie askew. A cone touches the ball to add matter; to remove it one cuts it
+// at twice the height.
+TEST(MouldDraft, BallsLean) {
+  constexpr double radius = 10;
+  const TopoDS_Shape ball = Divide(BRepPrimAPI_MakeSphere(gp_Ax2(gp::Origin(), gp_Dir(1, 2, 1)), radius).Shape());
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(ball, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << isAdding;
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double turn = isAdding ? Angle : 2 * Angle, height = radius * std::sin(turn), upper = radius * std::cos(turn);
+    const double lower = isAdding ? radius / std::cos(Angle) : radius;
+    const double cone = M_PI * height / 3 * (upper * upper + upper * lower + lower * lower);
+    const double before = M_PI * height * (radius * radius - height * height / 3);
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(ball), cone - before, 1e-3 * std::abs(cone - before)) << isAdding;
   }
 }
 
