@@ -118,6 +118,21 @@ TEST_F(FilletPasses, EndWhereTheBallDoesNot) {
   }
 }
 
+// The rims of a thin plate are rounded with half its height. Where one is kept, those beside it stay too, and only the far one
+// is rounded.
+TEST_F(FilletPasses, RoundThinPlatesAwayFromKeptFaces) {
+  const double length = 100, width = 60, height = 4;
+  ZorBody* const plate = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {length, width, height}));
+  const auto fillet = Create(plate, 3);
+  ZorFace* const end = static_cast<ZorFace*>(ZorFindNearestOnBody(plate, {length, width / 2, height / 2}).Cell);
+  fillet->AddKeepFace(end);
+  ZorBody* const rounded = Round(*fillet);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(rounded->Contains(end));
+  const double removed = (2 - M_PI / 2) * height * height / 4;
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), (length * height - removed) * width, 0.1);
+}
+
 // A narrow chamfer holds the ball up, unless it may vanish: then the box is rounded as if it had never been there.
 TEST_F(FilletPasses, GoOverFacesThatMayVanish) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {100, 60, 40});

@@ -254,6 +254,26 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     }
   }
   AddBandsBetween(rest, getStart(), width, Oracle(), bands);
+  // A full round over a face beside kept ones, or over one that goes on smoothly from it, would trim these.
+  const auto removeBesideKept = [&](ZorListPtrZorFace& ioClosing) {
+    const ZorListPtrZorFace kept = findFaces(_Tool->GetUntouchedFaces());
+    if (kept.Size() == 0) return;
+    ZorBody* const body = getStart()->GetBody(context);
+    const auto isBesideKept = [&](const ZorFace* iFace) {
+      return std::ranges::any_of(iFace->GetBoundary(0), [&](const ZorCell* iVertex) {
+        ZorListPtrZorFace faces = ZorTopTools::GetBorderedFaces(iVertex, body);
+        faces.Intersect(kept);
+        return faces.Size() > 0;
+      });
+    };
+    ZorListPtrZorFace beside, joined;
+    for (ZorFace* const face : ioClosing)
+      if (isBesideKept(face)) beside.Append(face);
+    if (beside.Size() == 0) return;
+    ZorAutoBaseUtilities(Oracle(), Oracle()->RetrieveThreadContext()).PropagateFaceList(beside, body, joined);
+    ioClosing.Remove(beside);
+    ioClosing.Remove(joined);
+  };
   for (const Band& band : bands) {
     const auto findClosing = [&] {
       std::vector<ZorTemporary<ZorBody>> walls;
@@ -263,6 +283,7 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
       ZorListPtrZorFace closing;
       for (ZorFace* const face : findFaces(band.Closing))
         if (walls.size() == 2 && IsNarrow(face, walls, band.Width)) closing.Append(face);
+      removeBesideKept(closing);
       return closing;
     };
     ZorListPtrZorFace closing = findClosing();
@@ -271,11 +292,7 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
       walls.Append(findFaces(band.Walls[1]));
       return walls;
     };
-    ZorListPtrZorFace untouched = findFaces(_Tool->GetUntouchedFaces());
-    ZorListPtrZorFace all = closing;
-    all.Append(findWalls());
-    untouched.Intersect(all);
-    if (closing.Size() == 0 || untouched.Size() > 0) continue;
+    if (closing.Size() == 0) continue;
     // Where one of them ends at the next the ball goes round the corner on a fillet.
     std::vector<RestEdge> corners;
     for (const RestEdge& edge : FindRest(getStart()))
