@@ -149,6 +149,21 @@ TEST_F(FilletPasses, GoOverFacesThatMayVanish) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), volume, 1);
 }
 
+// Nor do they hinder it: the rims of a plate that is thinner than two balls are rounded all the same.
+TEST_F(FilletPasses, DoNotMindThinPlatesWhoseRimsMayVanish) {
+  ZorBody* const plate = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 4}));
+  double volumes[2];
+  for (const bool mayVanish : {false, true}) {
+    const auto fillet = Create(plate, 3);
+    for (ZorFace* const face : plate->GetCells<ZorFace>())
+      if (mayVanish && face->GetArea() < 500) fillet->AddRemoveFace(face);
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    volumes[mayVanish] = VolumeOf(ZorGetShapeOfBody(rounded));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
+}
+
 // No ball of that radius finds a place on the box. A full round of half its height would take the others their radius.
 TEST_F(FilletPasses, LeaveAnEdgeSharpWhoseOwnRadiusIsTooLarge) {
   const double r = 5;

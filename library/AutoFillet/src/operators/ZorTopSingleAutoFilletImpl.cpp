@@ -20,12 +20,13 @@
 // Everything that lives as long as one run. What warns and what fails is kept by the oracle until the end.
 class ZorTopSingleAutoFilletImpl::Run {
  public:
-  explicit Run(ZorTopSingleAutoFilletImpl& ioOperator);
+  Run(ZorTopSingleAutoFilletImpl& ioOperator, bool iMayFacesVanish);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run();
   void Execute();
   ZorError* TakeError() { return _Oracle.TakeAttachedError(); }
+  void DropWarnings() { _Oracle.SetMasterOperator(nullptr); }
 
  private:
   bool HasFailed() const { return !_Oracle.NoErrorAttached(); }
@@ -41,6 +42,7 @@ class ZorTopSingleAutoFilletImpl::Run {
 
   ZorTopSingleAutoFilletImpl& _Impl;
   ZorAutoFilletOptions& _Options;
+  bool _MayFacesVanish;
   ZorAutoBaseSession _Session;
   ZorAutoBaseThreadContext _OwnContext;
   ZorAutoBaseThreadContext* _Context;
@@ -61,9 +63,10 @@ static ZorPersistentCellFactory* FindCellFactory(ZorPersistentCellFactory* iGive
   return ioOwned.get();
 }
 
-ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator)
+ZorTopSingleAutoFilletImpl::Run::Run(ZorTopSingleAutoFilletImpl& ioOperator, bool iMayFacesVanish)
     : _Impl(ioOperator),
       _Options(ioOperator._Options),
+      _MayFacesVanish(iMayFacesVanish),
       _Session(ioOperator.GetFactory()),
       _OwnContext(ioOperator.GetFactory()),
       _Context(ioOperator._ThreadContext ? ioOperator._ThreadContext : &_OwnContext),
@@ -137,6 +140,7 @@ void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
   if (_Impl._PersistentKeepFaces.Size() > 0) faces.Keep = _Impl._PersistentKeepFaces;
   if (_Impl._PersistentRemoveFaces.Size() > 0) faces.Remove = _Impl._PersistentRemoveFaces;
   if (_Impl._PersistentOnlyFaces.Size() > 0) faces.Only = _Impl._PersistentOnlyFaces;
+  if (!_MayFacesVanish) faces.Remove.Empty();
   _Impl.SetUpTool(_Tool, _Oracle, faces);
   if (_Options._CurvatureCheck)
     ZorAUTOOPDEBUG::ForceHighCurvatureFailure() ? _Tool.SetCurvatureCheckFailureRadius(_Options._CurvatureCheckRadius)
@@ -269,10 +273,14 @@ int ZorTopSingleAutoFilletImpl::RunOperator() {
   if (!IsFreezing()) return 0;
   if (!GetInputBody()) ZorRaise(ZorErrors::TopOpInNull);
   ZorError* error = nullptr;
-  {
-    Run run(*this);
+  for (bool mayFacesVanish = _Options._RemoveFaces.Size() > 0 || _PersistentRemoveFaces.Size() > 0;; mayFacesVanish = false) {
+    Run run(*this, mayFacesVanish);
     run.Execute();
     error = run.TakeError();
+    if (!mayFacesVanish || !error || error->GetId() != ZorErrors::TopOpInAutoFilletTooBigInputRadius_6126.Id) break;
+    // Balls hold each other up when the rim between the two sides of a thin plate may vanish.
+    run.DropWarnings();
+    error->Flush();
   }
   if (error) error->Throw();
   return 0;
