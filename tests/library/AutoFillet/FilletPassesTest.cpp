@@ -133,6 +133,19 @@ TEST_F(FilletPasses, RoundThinPlatesAwayFromKeptFaces) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), (length * height - removed) * width, 0.1);
 }
 
+// Both ends of a tube get one full round, also where a parting halves it.
+TEST_F(FilletPasses, RoundBothEndsOfAThinTube) {
+  const double radius = 30, wall = 4, length = 40;
+  ZorBody* const tube = ZorCreateBodyFromShape(
+      Factory, Cut(MakeCylinder({0, 0, 0}, radius, length), MakeCylinder({0, 0, 0}, radius - wall, length)));
+  const auto fillet = Create(tube, 3);
+  fillet->AddPartingElement(MakeParting(0).get());
+  ZorBody* const rounded = Round(*fillet);
+  ASSERT_TRUE(rounded) << Error;
+  const double section = wall * length - 2 * (2 - M_PI / 2) * wall * wall / 4;
+  EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 2 * M_PI * (radius - wall / 2) * section, 1);
+}
+
 // A narrow chamfer holds the ball up, unless it may vanish: then the box is rounded as if it had never been there.
 TEST_F(FilletPasses, GoOverFacesThatMayVanish) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {100, 60, 40});

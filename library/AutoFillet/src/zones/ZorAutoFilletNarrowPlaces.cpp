@@ -274,7 +274,8 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     ioClosing.Remove(beside);
     ioClosing.Remove(joined);
   };
-  for (const Band& band : bands) {
+  for (std::size_t i = 0; i < bands.size(); ++i) {
+    const Band band = bands[i];
     const auto findClosing = [&] {
       std::vector<ZorTemporary<ZorBody>> walls;
       for (const ZorListPtrZorPersistentFace& wall : band.Walls)
@@ -318,7 +319,10 @@ void Fillet::RoundNarrowPlaces(ZorPersistentCellsJournal* ioJournal) {
     if (first.Size() == 0 || second.Size() == 0 || closing.Size() == 0) continue;
     ZorDynRemoveFaceFilletRibbon ribbon(first, second, closing);
     const auto append = [&](ZorDynAdvancedFillet& ioFillet) { ioFillet.Append(&ribbon); };
-    if (ZorPersistentBody* const rounded = RunFillet(getStart(), append, "ZorDynSolidFillet", nullptr, ioJournal))
-      SetResultBody(rounded);
+    ZorPersistentBody* const rounded = RunFillet(getStart(), append, "ZorDynSolidFillet", nullptr, ioJournal);
+    if (!rounded) continue;
+    SetResultBody(rounded);
+    // Both ends of a tube close it, but one full round goes over only one of them.
+    if (const int left = findClosing().Size(); left > 0 && left < closing.Size()) bands.push_back(band);
   }
 }
