@@ -9,6 +9,7 @@
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_ElementarySurface.hxx>
+#include <Geom_Plane.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <NCollection_DataMap.hxx>
 #include <ShapeConstruct_ProjectCurveOnSurface.hxx>
@@ -228,6 +229,8 @@ void TrimSewRun::CloseCorners(const TargetFace& iFace, const TopoDS_Face& iPlain
   }
 }
 
+static bool IsInsideOut(const TopoDS_Face& iFace);
+
 std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   if (const TopoDS_Face renewed = Renew(iFace); !renewed.IsNull()) return {renewed};
   const TopoDS_Face plain = TopoDS::Face(iFace.Shape.Oriented(TopAbs_FORWARD));
@@ -248,7 +251,10 @@ std::vector<TopoDS_Face> TrimSewRun::Rebuild(const TargetFace& iFace) {
   CloseCorners(iFace, plain);
   for (const Use& use : iFace.Beside)
     if (_Pieces[use.Place].Lot == Fate::Kept) add(_Pieces[use.Place].Shape, use.Sign);
-  if (const TopoDS_Face face = Reborder(iFace, edges); !face.IsNull()) return {face};
+  if (const TopoDS_Face face = Reborder(iFace, edges); !face.IsNull()) {
+    if (IsInsideOut(face)) return {};
+    return {face};
+  }
 
   VisitPieces(iFace, [&](const Use& iUse) {
     const Piece& piece = _Pieces[iUse.Place];
@@ -353,6 +359,22 @@ static double AreaWithin(const Edges& iEdges, const TopoDS_Face& iPlain) {
     }
   }
   return area;
+}
+
+// Whether a hole has outgrown the outer border of a flat face: two strips need more room than it has. The engine's own check
+// doesn't always see that. Faces with many holes are large, and looking would take long.
+static bool IsInsideOut(const TopoDS_Face& iFace) {
+  constexpr int fewWires = 8;
+  const TopoDS_Face plain = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  if (plain.NbChildren() < 2 || plain.NbChildren() > fewWires || Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(plain)).IsNull())
+    return false;
+  double area = 0;
+  for (TopoDS_Iterator wire(plain); wire.More(); wire.Next()) {
+    std::vector<TopoDS_Shape> loop;
+    for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) loop.push_back(edge.Value());
+    area += AreaWithin(loop, plain);
+  }
+  return area <= 0;
 }
 
 // The face with new loops of these edges, which run round its border with the tool, and its other loops as they were. Null when

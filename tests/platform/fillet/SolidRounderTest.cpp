@@ -14,6 +14,7 @@
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <Geom_BezierSurface.hxx>
@@ -645,4 +646,23 @@ TEST(SolidRounder, RoundsLedgesAboutAsHighAsTheBall) {
       for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
         EXPECT_TRUE(net.BordersOf(edge).size() != 2 || net.IsSmooth(net.BordersOf(edge)[0])) << height;
     }
+}
+
+// The fillets of rim and foot need more room than a narrow shoulder has. One that was turned round an axis must not come back
+// inside out.
+TEST(SolidRounder, NarrowShouldersGoIntoTheirFillets) {
+  for (const double width : {1.5, 2.0, 2.4, 3.2}) {
+    BRepBuilderAPI_MakePolygon profile;
+    for (const gp_Pnt& point : {gp_Pnt(0, 0, 0), gp_Pnt(14, 0, 0), gp_Pnt(14, 0, 20), gp_Pnt(14 + width, 0, 20),
+                                gp_Pnt(14 + width, 0, 35), gp_Pnt(0, 0, 35)})
+      profile.Add(point);
+    profile.Close();
+    const TopoDS_Shape shaft = BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(profile.Wire()), gp::OZ()).Shape();
+    const RoundedSolid rounded = RoundSharpEdges(Divide(shaft), 1.3);
+    EXPECT_TRUE(rounded.Left.empty()) << width;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << width;
+    EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0) << width;
+    for (TopExp_Explorer face(rounded.Shape, TopAbs_FACE); face.More(); face.Next())
+      EXPECT_GT(AreaOf(face.Current().Oriented(TopAbs_FORWARD)), 0) << width;
+  }
 }
