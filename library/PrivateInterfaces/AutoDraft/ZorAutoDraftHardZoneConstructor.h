@@ -55,12 +55,17 @@ class ZorBrindleTested ZorAutoDraftHardZoneConstructor : public ZorAutoBaseHardZ
   // Ends of sub-sub-sectors and the boundaries between them.
   HRESULT ComputeReflectEndData(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iStart, int iEnd,
                                 SubSubSector* ioSector) const;
+  HRESULT ComputeReflectEnd(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iIndex, SubSubSector& ioSector,
+                            int iEnd) const;
   HRESULT ComputeNeutralEndData(const Points& iPoints, int iStart, int iEnd, SubSubSector* iPrevious, SubSubSector* ioSector,
                                 SubSubSector* iNext) const;
   bool GetOrientedEdgeTangent(const ZorAutoBasePolyPoint* iPoint, ZorMathVector& oDirection, int iEnd, ZorEdge* iEdge) const;
   bool IsNeutralBetweenReflectsNeeded(ZorAutoBaseThreadContext* iContext, ZorVertex* iFirst, ZorVertex* iSecond,
                                       const ZorListPtrZorEdge& iEdges) const;
-  HRESULT ComputeSectionBoundary(const Points& iPoints, int iBoundary, SubSubSector* ioPrevious, SubSubSector* ioNext) const;
+  HRESULT ComputeSectionBoundary(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iBoundary,
+                                 SubSubSector* ioPrevious, SubSubSector* ioNext) const;
+  HRESULT ComputeEndsAtBoundary(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iBoundary,
+                                SubSubSector& ioPrevious, SubSubSector& ioNext) const;
   HRESULT ComputeCriticalPointOnEdge(const ZorFace* iFace, const ZorEdge* iEdge, const ZorMathVector& iDirection, double iValue,
                                      const ZorMathPoint& iNear, ZorMathPoint& oPoint, ZorMathVector& oDirection) const;
   bool FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector& ioPrevious, SubSubSector& ioNext,

@@ -4,13 +4,18 @@
 #include <gp_Trsf.hxx>
 
 #include "../AutoBase/RecognitionFixture.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoDraft/ZorAutoDraftBody.h"
 #include "AutoDraft/ZorAutoDraftCollidablePolyhedron.h"
+#include "AutoDraft/ZorAutoDraftHardZoneConstructor.h"
+#include "AutoDraft/ZorAutoDraftPolyhedron.h"
 #include "AutoDraft/ZorAutoDraftStructuringElement.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
 #include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "ZorTopAutoDraft.h"
 #include "build/ZorTopSkin.h"
+#include "mesh/ZorCldPolygon.h"
 #include "stream/ZorQelVersionLevel.h"
 
 namespace {
@@ -185,6 +190,89 @@ TEST_F(DraftZones, PointsWithoutPlacesAreNotDrafted) {
   }
   EXPECT_EQ(element.GetTouchedSupports().Size(), 0);
   EXPECT_FALSE(element.HasFace(skin->GetBody(&Context)->GetCells<ZorFace>()[1]));
+}
+
+class SectionPoint : public ZorAutoBaseDraftPointContext {
+ public:
+  SectionPoint(int iType, std::unique_ptr<ZorAutoBaseUVWContextSet> iPlaces, bool iIsMarked) : _Type(iType), _Marked(iIsMarked) {
+    _UVWContextSet = std::move(iPlaces);
+  }
+  bool ComputeTangentDirection(ZorAutoBasePolyPoint*, ZorMathVector&, int, bool) override { return false; }
+  int GetSegmentationKey() override { return _Type; }
+  int GetDraftType() const override { return _Type; }
+  bool IsMarked() const override { return _Marked; }
+  void SetMarked(bool iIs) override { _Marked = iIs; }
+  bool GetFlag() const override { return false; }
+  short GetShortValue() const override { return 0; }
+  ZorAutoBaseUVWContextSet* GetOwnedData() const override { return nullptr; }
+  ZorListPtr<ZorAutoBasePolyLineSupport>* GetFirstList() const override { return nullptr; }
+  ZorListPtr<ZorAutoDraftPolyLineSupportEdge>* GetSecondList() const override { return nullptr; }
+  bool IsEdgeTransition(ZorTopOracle*, ZorAutoBasePolyPoint*) override { return true; }
+
+ private:
+  int _Type;
+  bool _Marked;
+};
+
+// Round a corner of a box, cut where the third of five points is marked. Where that one lies on edges that others don't follow,
+// there is one more section; each version has its rule.
+TEST_F(DraftZones, SectionsOfCornersFollowTheVersion) {
+  ZorBody* const box = ZorCreateBodyFromShape(Factory.get(), MakeBox({0, 0, 0}, {12, 12, 12}));
+  const ZorTemporary<ZorCldPolygon> mesh(Factory->CreateCldPolygon(nullptr));
+  ASSERT_EQ(TesselateInCl(box, ZorTessSettings(0.1f, 4, 0.3f), mesh.get(), 0, 1, 0), 0);
+  const auto findPlaces = [&](const ZorMathPoint& point) -> std::unique_ptr<ZorAutoBaseUVWContextSet> {
+    for (int vertex = 1; vertex <= mesh->GetMesh()->GetLargestVertex(); vertex++)
+      if (mesh->GetMesh()->IsVertex(vertex) && mesh->GetMesh()->GetPoint(vertex).DistanceTo(point) < 1e-6)
+        return ZorAutoBaseUVWContextSet::NewFromTessVertex(&Oracle, mesh->GetVertexInfo(vertex),
+                                                           ZorTopTools::GetShell(box, box->GetCells(2)[1]));
+    return nullptr;
+  };
+  const ZorMathPoint corner(0, 0, 0), onX(4, 0, 0), furtherOnX(8, 0, 0), onY(0, 4, 0), onOther(12, 4, 0);
+  constexpr int angle = DraftLimitByAngle, collision = DraftLimitByCollision, edge = DraftLimitOnSharpEdge;
+  const struct {
+    const char* Name;
+    ZorMathPoint Before, At, Behind;
+    int TypeBefore, TypeBehind;
+    std::vector<int> Oldest, Older, Newest;
+  } cases[] = {
+      {"from an edge", furtherOnX, onX, onOther, collision, angle, {1, 3, 5}, {1, 2, 3, 5}, {1, 2, 3, 5}},
+      {"from a corner back", onX, corner, onOther, collision, angle, {1, 3, 5}, {1, 2, 3, 5}, {1, 3, 5}},
+      {"from a corner on", onOther, corner, onY, collision, angle, {1, 3, 5}, {1, 3, 4, 5}, {1, 3, 5}},
+      {"into a collision", onX, corner, onOther, edge, collision, {1, 3, 5}, {1, 3, 3, 5}, {1, 3, 3, 5}},
+      {"over to a face", onX, corner, onOther, edge, angle, {1, 3, 5}, {1, 3, 5}, {1, 3, 3, 5}},
+  };
+  for (const auto& one : cases) {
+    const auto line = MakePolyLine(std::vector<int>(5, 0), false);
+    const std::pair<ZorMathPoint, int> points[] = {{one.Before, one.TypeBefore},
+                                                   {one.Before, one.TypeBefore},
+                                                   {one.At, edge},
+                                                   {one.Behind, one.TypeBehind},
+                                                   {one.Behind, one.TypeBehind}};
+    for (int i = 1; i <= 5; i++) {
+      const auto& [place, type] = points[i - 1];
+      auto places = findPlaces(place);
+      ASSERT_TRUE(places);
+      line->GetPolyPoint(i)->SetContext(std::make_unique<SectionPoint>(type, std::move(places), i == 3));
+    }
+    const std::pair<int, const std::vector<int>&> versions[] = {
+        {ZorQelVersionLevel_AutoDraft_MissingSubSubSectors - 1, one.Oldest},
+        {ZorQelVersionLevel_AutoDraft_PreProcessUpgrade - 1, one.Older},
+        {ZorQelVersionLevel_AutoDraft_R19SP4, one.Newest}};
+    for (const auto& [level, expected] : versions) {
+      const auto configuration = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level));
+      ZorTopOracle oracle(configuration, ZorGetTolerance(Factory.get()), &Context, &Cells);
+      ZorAutoBasePolyLineExtract extract(&oracle, line->GetExtractContainer());
+      extract.SetSubInterval(*line->GetExtractContainer()->GetSubInterval());
+      ZorAutoBasePolyLineExtractTrack track(&oracle);
+      track.SetExtract(&extract);
+      ZorRawCollint bounds, types;
+      ZorAutoDraftHardZoneConstructor(&oracle).SplitIntoSections(&track, bounds, types);
+      std::vector<int> found;
+      for (int i = 1; i <= bounds.Size(); i++) found.push_back(bounds[i]);
+      EXPECT_EQ(found, expected) << one.Name << level;
+      EXPECT_EQ(types.Size(), bounds.Size() - 1);
+    }
+  }
 }
 
 TEST_F(DraftZones, PlanesLeanAlongTangents) {

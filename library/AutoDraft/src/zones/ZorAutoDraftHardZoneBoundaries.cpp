@@ -24,26 +24,32 @@ bool Constructor::LeanAt(const ZorMathPoint& iPoint, const ZorMathVector& iDirec
                                                                 std::cos(angle), oNormal, oRuling, _Tool->GetMode());
 }
 
+static bool IsReflect(const SubSubSector& iSector) { return iSector.GetRibbon() && iSector.GetRibbon()->AsReflectRibbon(); }
+
+HRESULT Constructor::ComputeReflectEnd(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iIndex,
+                                       SubSubSector& ioSector, int iEnd) const {
+  ZorListPtrZorFace faces;
+  iPoints[iIndex]->GetUVWContextSet()->GetFaces(faces);
+  ZorMathVector tangent, way;
+  ZorVertex* vertex = nullptr;
+  ZorAutoBasePolyPoint* point = nullptr;
+  if (ioSector.GetRibbon()->AsReflectRibbon()->GetTangentAtNearestVertex(iContext, iPoints, iIndex, faces, tangent, vertex,
+                                                                         point) != S_OK)
+    return E_FAIL;
+  if (!AreThere(point)) return S_OK;
+  if (!point->ComputeTangentDirection(way, -iEnd, false)) return E_FAIL;
+  SubSubSector::End& at = ioSector.GetEndAt(iEnd);
+  at.Vertex = vertex;
+  at.Direction = ZorMathDirection(tangent * way <= 0 ? -tangent : tangent);
+  return S_OK;
+}
+
 HRESULT Constructor::ComputeReflectEndData(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iStart, int iEnd,
                                            SubSubSector* ioSector) const {
-  const ZorAutoDraftReflectRibbon* const ribbon =
-      ioSector && ioSector->GetRibbon() ? ioSector->GetRibbon()->AsReflectRibbon() : nullptr;
-  if (!ribbon || !AreThere(iPoints.GetOrNull(iStart), iPoints.GetOrNull(iEnd))) return E_FAIL;
-  for (const int end : {-1, 1}) {
-    const int index = end < 0 ? iStart : iEnd;
-    if (!AreThere(iPoints[index]->GetUVWContextSet())) return S_OK;
-    ZorListPtrZorFace faces;
-    iPoints[index]->GetUVWContextSet()->GetFaces(faces);
-    ZorMathVector tangent, way;
-    ZorVertex* vertex = nullptr;
-    ZorAutoBasePolyPoint* point = nullptr;
-    if (ribbon->GetTangentAtNearestVertex(iContext, iPoints, index, faces, tangent, vertex, point) != S_OK) return E_FAIL;
-    if (!AreThere(point)) return S_OK;
-    if (!point->ComputeTangentDirection(way, -end, false)) return E_FAIL;
-    SubSubSector::End& at = ioSector->GetEndAt(end);
-    at.Vertex = vertex;
-    at.Direction = ZorMathDirection(tangent * way <= 0 ? -tangent : tangent);
-  }
+  if (!ioSector || !IsReflect(*ioSector) || !AreThere(iPoints.GetOrNull(iStart), iPoints.GetOrNull(iEnd))) return E_FAIL;
+  if (!AreThere(iPoints[iStart]->GetUVWContextSet(), iPoints[iEnd]->GetUVWContextSet())) return S_OK;
+  for (const int end : {-1, 1})
+    if (ComputeReflectEnd(iContext, iPoints, end < 0 ? iStart : iEnd, *ioSector, end) != S_OK) return E_FAIL;
   return S_OK;
 }
 
@@ -188,12 +194,11 @@ bool Constructor::FindCriticalPoint(const ZorAutoBasePolyPoint& iPoint, const Zo
 
 bool Constructor::FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector& ioPrevious, SubSubSector& ioNext,
                                Boundary& oBoundary) const {
-  const auto isReflect = [](const SubSubSector& sector) { return sector.GetRibbon()->AsReflectRibbon() != nullptr; };
   SubSubSector::End &before = ioPrevious.GetEnd(), &behind = ioNext.GetStart();
   oBoundary.Directions[0] = before.Direction;
   oBoundary.Directions[1] = behind.Direction;
   oBoundary.Vertex = behind.Vertex;
-  if (isReflect(ioPrevious) && isReflect(ioNext)) {
+  if (IsReflect(ioPrevious) && IsReflect(ioNext)) {
     oBoundary.Vertex = before.Vertex;
     if (!AreThere(before.Vertex, behind.Vertex) || !AreThere(iPoint->GetUVWContextSet())) return false;
     oBoundary.IsStep = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint) &&
@@ -205,10 +210,10 @@ bool Constructor::FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector&
     return true;
   }
   if (!AreThere(oBoundary.Vertex)) return false;
-  if (!isReflect(ioPrevious) && !isReflect(ioNext)) return true;
+  if (!IsReflect(ioPrevious) && !IsReflect(ioNext)) return true;
 
   oBoundary.IsMixed = true;
-  const int neutral = isReflect(ioPrevious) ? 1 : 0;
+  const int neutral = IsReflect(ioPrevious) ? 1 : 0;
   SubSubSector& sector = neutral == 1 ? ioNext : ioPrevious;
   const ZorAutoDraftNeutralRibbon* const ribbon = sector.GetRibbon()->AsNeutralRibbon();
   ZorMathVector& direction = oBoundary.Directions[neutral];
@@ -229,15 +234,42 @@ bool Constructor::FindBoundary(const ZorAutoBasePolyPoint* iPoint, SubSubSector&
   return FindCriticalPoint(*iPoint, *ribbon, direction, place, sector.GetEndAt(neutral == 1 ? -1 : 1));
 }
 
-HRESULT Constructor::ComputeSectionBoundary(const Points& iPoints, int iBoundary, SubSubSector* ioPrevious,
-                                            SubSubSector* ioNext) const {
+// Older versions know the ends of strips only where two of them meet: from the line, or from the reflect strip of the two.
+HRESULT Constructor::ComputeEndsAtBoundary(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iBoundary,
+                                           SubSubSector& ioPrevious, SubSubSector& ioNext) const {
+  ZorAutoBasePolyPoint& point = *iPoints[iBoundary];
+  if (!AreThere(point.GetUVWContextSet())) return E_FAIL;
+  ZorVertex* common = point.GetUVWContextSet()->GetVertex();
+  for (const int end : {1, -1}) {
+    SubSubSector& sector = end > 0 ? ioPrevious : ioNext;
+    if (IsReflect(sector)) {
+      if (ComputeReflectEnd(iContext, iPoints, iBoundary, sector, end) != S_OK) return E_FAIL;
+      common = sector.GetEndAt(end).Vertex;
+    } else {
+      point.ComputeTangentDirection(sector.GetEndAt(end).Direction, -end, true);
+    }
+  }
+  for (const int end : {1, -1})
+    if (SubSubSector& sector = end > 0 ? ioPrevious : ioNext; !IsReflect(sector)) sector.GetEndAt(end).Vertex = common;
+  return S_OK;
+}
+
+HRESULT Constructor::ComputeSectionBoundary(ZorAutoBaseThreadContext* iContext, const Points& iPoints, int iBoundary,
+                                            SubSubSector* ioPrevious, SubSubSector* ioNext) const {
   if (!ioPrevious && !ioNext) return S_OK;  // two gaps
   if (!ioPrevious || !ioNext) {
     (ioPrevious ? ioPrevious->GetEnd() : ioNext->GetStart()).JunctionKind = Kind::Free;
     return S_OK;
   }
+  if (!AreThere(iPoints.GetOrNull(iBoundary), ioPrevious->GetRibbon(), ioNext->GetRibbon())) return E_FAIL;
+  const int firstToKnowEnds = IsReflect(*ioPrevious) && IsReflect(*ioNext)
+                                  ? ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint
+                                  : ZorQelVersionLevel_AutoDraft_MissingSubSubSectors;
+  if (!Oracle()->IsSwitchActive(firstToKnowEnds) &&
+      ComputeEndsAtBoundary(iContext, iPoints, iBoundary, *ioPrevious, *ioNext) != S_OK)
+    return E_FAIL;
   Boundary boundary;
-  if (!AreThere(iPoints.GetOrNull(iBoundary)) || !FindBoundary(iPoints[iBoundary], *ioPrevious, *ioNext, boundary)) return E_FAIL;
+  if (!FindBoundary(iPoints[iBoundary], *ioPrevious, *ioNext, boundary)) return E_FAIL;
   SubSubSector::End* const ends[] = {&ioPrevious->GetEnd(), &ioNext->GetStart()};
   ZorMathVector normals[2], rulings[2];
   for (const int place : {0, 1})

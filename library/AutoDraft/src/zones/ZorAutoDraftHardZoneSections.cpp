@@ -69,6 +69,89 @@ class Constructor::Sections {
   std::vector<bool> _Flags;
 };
 
+namespace {
+
+// Where a line only touches an edge, or a face, the strip of that still needs a section.
+class SectionRefinement {
+ public:
+  SectionRefinement(ZorTopOracle* iOracle, const ZorListPtr<ZorAutoBasePolyPoint>& iPoints, ZorRawCollint& ioBounds,
+                    ZorRawCollint& ioTypes)
+      : _Oracle(iOracle), _Points(iPoints), _Bounds(ioBounds), _Types(ioTypes) {}
+  void Run();
+  void RunAsBefore();  // in older versions
+
+ private:
+  int GetTypeAt(int i) const { return _Points.GetOrNull(i) ? _Points[i]->GetDraftType() : DraftTypeNone; }
+  ZorListPtrZorEdge GetEdgesAt(int i) const {
+    ZorListPtrZorEdge edges;
+    if (_Points.GetOrNull(i) && _Points[i]->GetUVWContextSet()) _Points[i]->GetUVWContextSet()->GetEdges(edges);
+    return edges;
+  }
+  bool IsTransition(int i) const { return _Points[i]->IsDraftEdgeTransition(_Oracle); }
+  // A section between the bound and a point that may be the same. The bound moves behind it.
+  void Insert(int& ioBound, int iType, int iPoint) {
+    _Types.Insert(ioBound, iType);
+    _Bounds.Insert(iPoint < _Bounds[ioBound] ? ioBound : ioBound + 1, iPoint);
+    ++ioBound;
+  }
+  void InsertStep(int& ioBound, int iDirection) {
+    const int next = _Bounds[ioBound] + iDirection;
+    if (_Bounds[ioBound + iDirection] != next) Insert(ioBound, DraftLimitOnSharpEdge, next);
+  }
+
+  ZorTopOracle* _Oracle;
+  const ZorListPtr<ZorAutoBasePolyPoint>& _Points;
+  ZorRawCollint &_Bounds, &_Types;
+};
+
+void SectionRefinement::Run() {
+  for (int bound = 2; bound < _Bounds.Size(); ++bound) {
+    const int at = _Bounds[bound];
+    if (GetTypeAt(at) == DraftLimitByAngle) {
+      if (_Oracle->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3) && GetTypeAt(at - 1) == DraftLimitByCollision &&
+          GetTypeAt(at + 1) == DraftLimitByCollision)
+        Insert(bound, DraftLimitByAngle, at);
+      continue;
+    }
+    const bool isBeforeOnEdge = GetTypeAt(at - 1) == DraftLimitOnSharpEdge,
+               isAfterOnEdge = GetTypeAt(at + 1) == DraftLimitOnSharpEdge;
+    if (GetTypeAt(at) != DraftLimitOnSharpEdge || (isBeforeOnEdge && isAfterOnEdge)) continue;
+    ZorListPtrZorEdge edges = GetEdgesAt(at);
+    if (isBeforeOnEdge) edges.Remove(GetEdgesAt(at - 1));
+    if (isAfterOnEdge) edges.Remove(GetEdgesAt(at + 1));
+    if (edges.Size() == 1 && GetEdgesAt(at - 1).Locate(edges[1]))
+      InsertStep(bound, -1);
+    else if (edges.Size() == 1 && GetEdgesAt(at + 1).Locate(edges[1]))
+      InsertStep(bound, 1);
+    else if (edges.Size() == 2 && IsTransition(at))
+      Insert(bound, DraftLimitOnSharpEdge, at);
+  }
+}
+
+// Only where both neighbours lie beside the edge, or where three edges meet.
+void SectionRefinement::RunAsBefore() {
+  for (int bound = 2; bound < _Bounds.Size(); ++bound) {
+    const int at = _Bounds[bound];
+    if (GetTypeAt(at) != DraftLimitOnSharpEdge) continue;
+    if (!AreThere(_Points.GetOrNull(at - 1), _Points.GetOrNull(at + 1))) return;
+    const int before = GetTypeAt(at - 1), after = GetTypeAt(at + 1);
+    const ZorListPtrZorEdge edges = GetEdgesAt(at);
+    if (before != DraftLimitOnSharpEdge && after != DraftLimitOnSharpEdge) {
+      ZorListPtrZorEdge sharedBefore = edges, sharedAfter = edges;
+      sharedBefore.Intersect(GetEdgesAt(at - 1));
+      sharedAfter.Intersect(GetEdgesAt(at + 1));
+      if (sharedBefore.Size() == 1 && sharedAfter.Size() == 0)
+        InsertStep(bound, -1);
+      else if (sharedBefore.Size() == 0 && sharedAfter.Size() == 1)
+        InsertStep(bound, 1);
+    } else if (before + after == DraftLimitOnSharpEdge + DraftLimitByCollision) {
+      if (edges.Size() == 3 && IsTransition(at)) Insert(bound, DraftLimitOnSharpEdge, at);
+    }
+  }
+}
+
+}  // namespace
+
 void Constructor::SplitIntoSections(const ZorAutoBasePolyLineExtractTrack* iTrack, ZorRawCollint& oBounds,
                                     ZorRawCollint& oTypes) const {
   Points points;
@@ -82,39 +165,11 @@ void Constructor::SplitIntoSections(const ZorAutoBasePolyLineExtractTrack* iTrac
   }
   oTypes.Append(points[points.Size()]->GetDraftType());
   oBounds.Append(points.Size());
-  if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors)) return;
-  // Where a line only touches an edge, or a face, the strip of that still needs a section.
-  const auto typeAt = [&](int i) { return points.GetOrNull(i) ? points[i]->GetDraftType() : DraftTypeNone; };
-  const auto insert = [&](int bound, int type, int from) {
-    oTypes.Insert(bound, type);
-    oBounds.Insert(from < oBounds[bound] ? bound : bound + 1, from);
-  };
-  for (int bound = 2; bound < oBounds.Size(); ++bound) {
-    const int at = oBounds[bound];
-    if (typeAt(at) == DraftLimitByAngle) {
-      if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP3) && typeAt(at - 1) == DraftLimitByCollision &&
-          typeAt(at + 1) == DraftLimitByCollision)
-        insert(bound++, DraftLimitByAngle, at);
-      continue;
-    }
-    const bool isBeforeOnEdge = typeAt(at - 1) == DraftLimitOnSharpEdge, isAfterOnEdge = typeAt(at + 1) == DraftLimitOnSharpEdge;
-    if (typeAt(at) != DraftLimitOnSharpEdge || (isBeforeOnEdge && isAfterOnEdge)) continue;
-    const auto edgesAt = [&](int i) {
-      ZorListPtrZorEdge edges;
-      if (points.GetOrNull(i) && points[i]->GetUVWContextSet()) points[i]->GetUVWContextSet()->GetEdges(edges);
-      return edges;
-    };
-    ZorListPtrZorEdge edges = edgesAt(at);
-    if (isBeforeOnEdge) edges.Remove(edgesAt(at - 1));
-    if (isAfterOnEdge) edges.Remove(edgesAt(at + 1));
-    if (edges.Size() == 1 && edgesAt(at - 1).Locate(edges[1])) {
-      if (oBounds[bound - 1] != at - 1) insert(bound++, DraftLimitOnSharpEdge, at - 1);
-    } else if (edges.Size() == 1 && edgesAt(at + 1).Locate(edges[1])) {
-      if (oBounds[bound + 1] != at + 1) insert(bound++, DraftLimitOnSharpEdge, at + 1);
-    } else if (edges.Size() == 2 && points[at]->IsDraftEdgeTransition(Oracle())) {
-      insert(bound++, DraftLimitOnSharpEdge, at);
-    }
-  }
+  SectionRefinement refinement(Oracle(), points, oBounds, oTypes);
+  if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade))
+    refinement.Run();
+  else if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors))
+    refinement.RunAsBefore();
   if (!Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP4)) return;
   for (int i = 1; i <= oTypes.Size(); ++i)
     if (oTypes[i] == DraftLimitOnSharpEdge && oBounds[i] < points.Size() && points[oBounds[i]]->GetDraftFlag() &&
@@ -254,7 +309,8 @@ bool Constructor::ComputeEnds(ZorAutoBaseThreadContext* iContext, Sections& ioSe
   for (int i = 1; i <= ioSections.Size(); ++i)
     if (ioSections.IsReflect(i) && ComputeReflectEndData(iContext, points, bounds[i], bounds[i + 1], ioSections.Get(i)) != S_OK)
       return false;
-  for (int i = 1; i <= ioSections.Size(); ++i)
+  const bool knowsEdges = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors);
+  for (int i = 1; knowsEdges && i <= ioSections.Size(); ++i)
     if (ioSections.IsNeutral(i) && ComputeNeutralEndData(points, bounds[i], bounds[i + 1], ioSections.Get(i - 1),
                                                          ioSections.Get(i), ioSections.Get(i + 1)) != S_OK)
       return false;
@@ -386,17 +442,21 @@ HRESULT Constructor::CreateSubSectors(ZorAutoBaseThreadContext* iContext, ZorPer
   }
   Sections sections(*iTrack);
   SplitIntoSections(iTrack, sections.Bounds, sections.Types);
+  if (sections.Size() == 0) return E_FAIL;
   sections.Reset();
   if (sections.Size() == 1 && ends[0].GoesOn && ends[1].GoesOn) {
     sections.Set(1, CreateSubSubSectorFromLinearZones(iContext, ends));
     if (!sections.Get(1)) return E_FAIL;
   } else {
-    if (!CreateSubSubSectors(iContext, ioCellsJournal, *iTrack, ends, iLength, sections) || !ComputeEnds(iContext, sections))
-      return E_FAIL;
-    InsertReflectCorners(sections);
-    if (!FlagSections(sections)) return E_FAIL;
+    if (!CreateSubSubSectors(iContext, ioCellsJournal, *iTrack, ends, iLength, sections)) return E_FAIL;
+    if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_NeutralReflectCriticalPoint)) {
+      if (!ComputeEnds(iContext, sections)) return E_FAIL;
+      InsertReflectCorners(sections);
+      if (!FlagSections(sections)) return E_FAIL;
+    }
     for (int i = 1; i < sections.Size(); ++i)
-      if (ComputeSectionBoundary(sections.AllPoints, sections.Bounds[i + 1], sections.Get(i), sections.Get(i + 1)) != S_OK)
+      if (ComputeSectionBoundary(iContext, sections.AllPoints, sections.Bounds[i + 1], sections.Get(i), sections.Get(i + 1)) !=
+          S_OK)
         return E_FAIL;
     if (!RemoveExistingDrafts(sections)) return E_FAIL;
     for (int i = 1; i <= sections.Size(); ++i)
