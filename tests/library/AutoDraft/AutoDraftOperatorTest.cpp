@@ -659,6 +659,26 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   }
 }
 
+// A plate of ten metres is the same as one of ten centimetres.
+TEST_F(AutoDraft, LargeSolidsHaveCoarserMeshes) {
+  constexpr double scale = 100;
+  gp_Trsf larger;
+  larger.SetScale(gp::Origin(), scale);
+  const TopoDS_Shape part = BRepBuilderAPI_Transform(Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)), larger, true).Shape();
+  const auto preview = Create(part, 5, Draft::Add);
+  preview->SetPreviewOnly(true);
+  ASSERT_EQ(ErrorOf([&] { preview->Run(); }), "");
+  ZorListPtrZorAutoBaseScan scans;
+  preview->GetPreviewScans(scans);
+  ASSERT_EQ(scans.Size(), 3);
+  for (const int type : {1, 3}) {
+    ASSERT_EQ(scans[type]->GetNumberOfScans(), 1);
+    EXPECT_LT(scans[type]->GetNumberOfPointsInScan(1), 3000);
+  }
+  for (ZorAutoBaseScan* const scan : scans) delete scan;
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part) / std::pow(scale, 3), 1163.539, 0.01); }), "");
+}
+
 TEST_F(AutoDraft, PreviewBodiesShowScansThatNobodyTook) {
   const std::unique_ptr<ZorTopVLXAutoDraft> draft(
       ZorCreateTopVLXAutoDraft(Factory, &TopData, ZorCreateBodyFromShape(Factory, Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20))),

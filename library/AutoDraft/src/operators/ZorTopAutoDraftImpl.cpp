@@ -94,6 +94,8 @@ void Impl::Run::TreatSolid() {
       _Oracle.GetPersistentCellFactory()->CreatePersistentBodyHelper(_Impl._InputBody, true, true, false, false);
   _Tool.SetDraft(_Impl._DraftAngle, _Impl._PullingDirection, _Impl.IsAdding() ? ZorAutoDraftTool::Add : ZorAutoDraftTool::Remove);
   _Tool.SetFacesToTreat(ZorPersistentFace::GetPersistentFaces(_Oracle.GetPersistentCellFactory(), _Impl._KeepFaces));
+  const ZorMathBox& box = _Impl._InputBody->GetBoundingBox();
+  _Tool.SetSolidSize(box.IsEmpty() ? 0 : box.GetLow().DistanceTo(box.GetHigh()));
   ZorAutoBaseProgressBar& bar = *_Oracle.ReadProgressBar();
   if (_Impl._PartingBody) bar.AddStep(-1, 4);
   bar.AddStep(-2, 5);
