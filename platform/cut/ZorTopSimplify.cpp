@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "cut/AlignedSeams.h"
+#include "cut/JoiningGuard.h"
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
@@ -123,7 +124,10 @@ ZorBody* ZorTopSimplify::Join(bool iOnlyPlanes) {
     AlignSeams(copy.Shape(), kept);
     ShapeUpgrade_UnifySameDomain unification(copy.Shape(), true, true, false);
     for (int k = 1; k <= kept.Extent(); k++) unification.KeepShape(kept(k));
-    unification.Build();
+    {
+      const JoiningGuard guard(copy.Shape());
+      unification.Build();
+    }
     const Handle(BRepTools_History) history = unification.History();
     if (!history->HasModified() && !history->HasRemoved()) return;
     ShapeHistory images;

@@ -23,6 +23,7 @@
 #include <utility>
 
 #include "cut/AlignedSeams.h"
+#include "cut/JoiningGuard.h"
 #include "fillet/DraftStrip.h"
 #include "fillet/FaceNet.h"
 #include "fillet/Isocline.h"
@@ -282,6 +283,7 @@ void DraftedBody::JoinPieces(DraftedSolid& ioDrafted) {
     ShapeUpgrade_UnifySameDomain join(ioDrafted.Shape, joinsEdges, true, false);
     join.KeepShapes(kept);
     try {
+      const JoiningGuard guard(ioDrafted.Shape);
       join.Build();
     } catch (const Standard_Failure&) {
       continue;
@@ -377,6 +379,7 @@ JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& i
   ShapeUpgrade_UnifySameDomain join(copy.Shape(), true, true, false);
   join.KeepShapes(kept);
   try {
+    const JoiningGuard guard(copy.Shape());
     join.Build();
   } catch (const Standard_Failure&) {
     return joined;

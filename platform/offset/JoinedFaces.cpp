@@ -7,6 +7,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 
 #include "cut/AlignedSeams.h"
+#include "cut/JoiningGuard.h"
 #include "engine/ZorShapeParts.h"
 
 void TakeJoined(const TopoDS_Shape& iWhole, const TopTools_MapOfShape& iKept,
@@ -17,6 +18,7 @@ void TakeJoined(const TopoDS_Shape& iWhole, const TopTools_MapOfShape& iKept,
   unifier.KeepShapes(kept);
   bool isUnified = false;
   try {
+    const JoiningGuard guard(iWhole);
     unifier.Build();
     isUnified = !HasFreeEdges(unifier.Shape()) && BRepCheck_Analyzer(unifier.Shape()).IsValid();
   } catch (const Standard_Failure&) {  // then they stay apart
