@@ -677,6 +677,11 @@ TEST_F(AutoDraft, LargeSolidsHaveCoarserMeshes) {
   }
   for (ZorAutoBaseScan* const scan : scans) delete scan;
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part) / std::pow(scale, 3), 1163.539, 0.01); }), "");
+  // What ends strips reaches over all of them.
+  const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30 * 400, 10 * 400);
+  const auto draft = Create(disc, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, disc) / std::pow(400, 3), 3157.6, 1); }), "");
 }
 
 TEST_F(AutoDraft, PreviewBodiesShowScansThatNobodyTook) {
