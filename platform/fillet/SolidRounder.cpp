@@ -204,6 +204,7 @@ void SolidRounderRun::FindChains() {
   _Chains.clear();
   _Endings.clear();
   _Turns.clear();
+  _Pairs.clear();
   _Dead.assign(_Vertices.Extent() + 1, 0);
   _Signs.assign(_Net->GetEdgeCount(), 0);
   const auto isRefused = [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); };
@@ -612,6 +613,8 @@ void SolidRounderRun::ChooseFinishes() {
       } else if (RunsOut(chain, endings[k].Tip)) {
         tip.How = Finish::Point;
       } else if (same == 3 && other == 0 && isAlone && isOneSize) {
+        tip.How = Finish::Ball;
+      } else if (same == 4 && other == 0 && dead == 0 && endings.size() == 4 && isOneSize && !_HasVarying && MayTurn()) {
         tip.How = Finish::Ball;
       } else if (same == 3 && other == 0 && isAlone) {  // it makes one smooth chain of the others
         takeLargestFirst();

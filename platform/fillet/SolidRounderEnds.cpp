@@ -124,6 +124,12 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
     }
   if (!isSound) return false;
   for (const auto& [vertex, centre] : centres) {
+    if (const auto pair = _Pairs.find(vertex); pair != _Pairs.end()) {
+      if (MakePair(pair->second, ioCluster)) continue;
+      for (const Ending& ending : _Endings[vertex])
+        _Chains[ending.Chain].IsRefused = _Chains[ending.Chain].Tips[ending.Tip].IsBad = true;
+      return false;
+    }
     std::vector<TopoDS_Edge> arcs;
     NewCell ball;
     for (const Ending& ending : EndingsAt(vertex)) {
@@ -391,26 +397,16 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
   const std::vector<Ending> endings = EndingsAt(iVertex);
   const int count = int(endings.size());
   TightTurn* const turn = FindTurn(iVertex);
+  if (!turn && count == 4) return FitPair(iVertex);
   std::vector<Chain*> chains;
   for (const Ending& ending : endings) chains.push_back(&_Chains[ending.Chain]);
   const double radius = SizeAt(endings[0], endings);
   const auto fail = [&] {
-    Chain* const shortest = *std::ranges::min_element(chains, {}, [&](Chain* iChain) { return LengthOf(*iChain); });
-    const bool isTooShort = LengthOf(*shortest) < 3 * radius;  // it stays sharp, the others end before it
-    if (isTooShort) shortest->IsRefused = true;
-    for (int k = 0; k < count && !isTooShort; ++k) chains[k]->IsRefused = chains[k]->Tips[endings[k].Tip].IsBad = true;
+    RefuseBall(endings, radius);
     return false;
   };
   const gp_Vec vertex = PointOf(iVertex);
-  const auto spotsOf = [&](int iEnding) {  // without the other end of a strip that comes back to the corner
-    const BallStrip& way = chains[iEnding]->Way;
-    std::vector<StripSpot> spots = SpotsNear(way, vertex, 10 * radius);
-    const bool isLast = endings[iEnding].Tip == 1;
-    if (std::ranges::count(chains, chains[iEnding]) > 1)
-      std::erase_if(spots,
-                    [&](const StripSpot& iSpot) { return LengthFrom(way, iSpot, isLast) > LengthFrom(way, iSpot, !isLast); });
-    return spots;
-  };
+  const auto spotsOf = [&](int iEnding) { return SpotsAtCorner(endings, endings[iEnding], vertex, radius); };
   StripSpot first, second;
   if (NearestSpots(spotsOf(0), spotsOf(1), first, second, &vertex) > 0.1 * radius) return fail();
   // The face that both touch, and the two others.
@@ -435,36 +431,64 @@ bool SolidRounderRun::FitBall(int iVertex, gp_Vec& oCentre) {
   }
   if (turn) turn->Arc = MakeBallArc(oCentre, corners[1], corners[2]);
   for (int k = 0; k < count; ++k) {
-    Chain& chain = *chains[k];
-    StripPlace place;
-    StripSpot spot;
-    if (NearestSpot(spotsOf(k), oCentre, radius, spot) > 0.05 * radius) return fail();
-    place.Patch = spot.Patch;
-    place.Interval = spot.Interval;
-    place.Station = chain.Way.Patches[spot.Patch].Stations[spot.Interval];
-    for (int i = 0; i < 2; ++i) {
-      const BallContact guess = ContactAt(chain.Way, spot, i);
-      int mate = -1;
-      double away = 0.2 * radius;
-      for (int j = 0; j < 3; ++j) {
-        const double distance = (pointOf(guess) - pointOf(contacts[j])).Magnitude();
-        if (distance >= away) continue;
-        away = distance;
-        mate = j;
-      }
-      if (mate < 0 || (!turn && contacts[mate].Face != guess.Face)) return fail();
-      place.Station.On[i] = contacts[mate];
-      chain.Tips[endings[k].Tip].End.Corners[i] = corners[mate];
-    }
-    place.Station.Radius = radius;
-    place.Station.Growth = place.Station.Swell = 0;
-    BallRoller(*_Net, radius, chain.Of.Sign).Complete(place.Station);
-    if (!place.Station.IsGood()) return fail();
-    if (EndWay(chain, endings[k].Tip, place)) continue;
-    chain.IsRefused = true;  // shorter than its corners: it stays sharp, the others end before it
-    return false;
+    const std::optional<bool> isEnded = EndAtBall(endings[k], spotsOf(k), radius, oCentre, contacts, corners, turn != nullptr);
+    if (!isEnded) return fail();
+    if (!*isEnded) return false;
   }
   return true;
+}
+
+void SolidRounderRun::RefuseBall(const std::vector<Ending>& iEndings, double iRadius) {
+  const auto lengthOf = [&](const Ending& iEnding) { return LengthOf(_Chains[iEnding.Chain]); };
+  const Ending& shortest = *std::ranges::min_element(iEndings, {}, lengthOf);
+  const bool isTooShort = lengthOf(shortest) < 3 * iRadius;  // it stays sharp, the others end before it
+  if (isTooShort) _Chains[shortest.Chain].IsRefused = true;
+  for (const Ending& ending : iEndings)
+    if (!isTooShort) _Chains[ending.Chain].IsRefused = _Chains[ending.Chain].Tips[ending.Tip].IsBad = true;
+}
+
+// Without the other end of a strip that comes back to the corner.
+std::vector<StripSpot> SolidRounderRun::SpotsAtCorner(const std::vector<Ending>& iAll, const Ending& iEnding,
+                                                      const gp_Vec& iCorner, double iRadius) const {
+  const BallStrip& way = _Chains[iEnding.Chain].Way;
+  std::vector<StripSpot> spots = SpotsNear(way, iCorner, 10 * iRadius);
+  const bool isLast = iEnding.Tip == 1;
+  if (std::ranges::count(iAll, iEnding.Chain, &Ending::Chain) > 1)
+    std::erase_if(spots,
+                  [&](const StripSpot& iSpot) { return LengthFrom(way, iSpot, isLast) > LengthFrom(way, iSpot, !isLast); });
+  return spots;
+}
+
+// At the section of the ball there. None where the strip doesn't come to that; false where nothing of it is left.
+std::optional<bool> SolidRounderRun::EndAtBall(const Ending& iEnding, const std::vector<StripSpot>& iSpots, double iRadius,
+                                               const gp_Vec& iCentre, const BallContact (&iContacts)[3],
+                                               const TopoDS_Vertex (&iCorners)[3], bool iIsAtTurn) {
+  Chain& chain = _Chains[iEnding.Chain];
+  const auto pointOf = [&](const BallContact& iContact) { return _Net->Evaluate(iContact.Face, iContact.Params).Point; };
+  StripSpot spot;
+  if (NearestSpot(iSpots, iCentre, iRadius, spot) > 0.05 * iRadius) return {};
+  StripPlace place{spot.Patch, spot.Interval, chain.Way.Patches[spot.Patch].Stations[spot.Interval]};
+  for (int i = 0; i < 2; ++i) {
+    const BallContact guess = ContactAt(chain.Way, spot, i);
+    int mate = -1;
+    double away = 0.2 * iRadius;
+    for (int j = 0; j < 3; ++j) {
+      const double distance = (pointOf(guess) - pointOf(iContacts[j])).Magnitude();
+      if (distance >= away) continue;
+      away = distance;
+      mate = j;
+    }
+    if (mate < 0 || (!iIsAtTurn && iContacts[mate].Face != guess.Face)) return {};
+    place.Station.On[i] = iContacts[mate];
+    chain.Tips[iEnding.Tip].End.Corners[i] = iCorners[mate];
+  }
+  place.Station.Radius = iRadius;
+  place.Station.Growth = place.Station.Swell = 0;
+  BallRoller(*_Net, iRadius, chain.Of.Sign).Complete(place.Station);
+  if (!place.Station.IsGood()) return {};
+  if (EndWay(chain, iEnding.Tip, place)) return true;
+  chain.IsRefused = true;  // shorter than its corners: it stays sharp, the others end before it
+  return false;
 }
 
 // False where nothing is left. An end that falls on the border between two patches drops the one beyond.

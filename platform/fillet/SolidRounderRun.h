@@ -107,6 +107,13 @@ class SolidRounderRun {
     gp_Vec Centre;
     TopoDS_Vertex Corners[3] = {};
   };
+  struct BallPair {  // where four edges of one kind meet: each in touch with three faces, two of them with both
+    gp_Vec Centres[2];
+    bool IsOne;                   // in touch with all four
+    BallContact On[2][2];         // by ball, on the common faces
+    TopoDS_Vertex Corners[2][2];  // there
+    std::vector<Ending> Strips[2];
+  };
   struct NewCell {
     TopoDS_Shape Cell;
     std::vector<TopoDS_Shape> Supports;
@@ -220,6 +227,12 @@ class SolidRounderRun {
   // Ends (SolidRounderEnds.cpp)
   bool Make(Cluster& ioCluster);
   static bool EndWay(Chain& ioChain, int iTip, StripPlace iPlace);
+  std::vector<StripSpot> SpotsAtCorner(const std::vector<Ending>& iAll, const Ending& iEnding, const gp_Vec& iCorner,
+                                       double iRadius) const;
+  std::optional<bool> EndAtBall(const Ending& iEnding, const std::vector<StripSpot>& iSpots, double iRadius,
+                                const gp_Vec& iCentre, const BallContact (&iContacts)[3], const TopoDS_Vertex (&iCorners)[3],
+                                bool iIsAtTurn);
+  void RefuseBall(const std::vector<Ending>& iEndings, double iRadius);
   bool MakeCap(Chain& ioChain, int iTip) const;
   struct CapSide {
     int Edge, Vertex;  // its other end
@@ -280,6 +293,11 @@ class SolidRounderRun {
   Strait* FindStrait(int iChain, int iVertex);
   bool EndAtStrait(Strait& ioStrait);
   bool MakeStrait(const Strait& iStrait, Cluster& ioCluster) const;
+
+  // Corners of four edges (SolidRounderPairs.cpp)
+  bool FitPair(int iVertex);
+  bool FitPair(int iVertex, const std::vector<Ending>& iEndings, const std::vector<int>& iFaces, BallPair& oPair);
+  bool MakePair(const BallPair& iPair, Cluster& ioCluster) const;
 
   // Stops (SolidRounderStops.cpp)
   bool CutBack(int iChain, int iTip);
@@ -352,6 +370,7 @@ class SolidRounderRun {
   std::map<int, Step> _Steps;                   // by vertex
   std::vector<TightTurn> _Turns;
   std::vector<Strait> _Straits;
+  std::map<int, BallPair> _Pairs;         // by vertex
   std::set<std::pair<int, int>> _CutOff;  // vertex and edge, where the ball has room no farther
   TrimSewCuts _Cuts;                      // of strips in it
   TrimSewSurfaces _Surfaces;

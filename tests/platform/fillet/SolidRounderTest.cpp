@@ -13,6 +13,7 @@
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
@@ -97,6 +98,49 @@ static bool HasKink(const TopoDS_Shape& iShape, double iRadius) {
         if (angle > SmoothAngle && angle < 0.3) return true;
       }
   return false;
+}
+
+struct Half {  // of space, that goes
+  gp_Dir Outwards;
+  double Away;
+};
+static TopoDS_Shape MakeBetween(const std::vector<Half>& iHalves, double iInset) {
+  TopoDS_Shape solid = MakeBox({-99, -99, -99}, {99, 99, 99});
+  for (const auto& [outwards, away] : iHalves) {
+    const gp_Pnt at((away - iInset) * outwards.XYZ());
+    const TopoDS_Face plane = BRepBuilderAPI_MakeFace(gp_Pln(at, outwards)).Face();
+    solid = Cut(solid, BRepPrimAPI_MakeHalfSpace(plane, at.Translated(outwards)).Solid());
+  }
+  return solid;
+}
+
+// All that balls reach which lie inside: the middles of those fill a smaller polyhedron. What they add to that goes by its faces,
+// by its edges with their angles, and is one ball more.
+TEST(SolidRounder, RoundsCornersOfFourEdges) {
+  std::vector<Half> nut{{{0, 0, 1}, 30}, {{0, 0, -1}, 0}}, roof{{{0, 0, -1}, 0}}, askew{{{0, 0, -1}, 0}};
+  for (int k = 0; k < 6; ++k) {
+    const double x = std::cos(k * M_PI / 3), y = std::sin(k * M_PI / 3);
+    nut.insert(nut.end(), {{{x, y, 0}, 40}, {{x, y, 1}, 65 / std::sqrt(2.0)}});
+  }
+  for (const double side : {-1., 1.}) {  // all through (0, 0, 40)
+    roof.insert(roof.end(), {{{side, 0, 1}, 40 / std::sqrt(2.0)}, {{0, side, 2}, 80 / std::sqrt(5.0)}});
+    askew.insert(askew.end(), {{{side, 0.2, 1}, 40 / std::sqrt(2.04)}, {{0.3, side, 1 + side / 4}, 0}});
+    askew.back().Away = 40 * askew.back().Outwards.Z();
+  }
+  for (const auto& [halves, radius] : {std::pair(nut, 1.5), {nut, 4.}, {roof, 3.}, {askew, 2.}, {askew, 5.}}) {
+    SCOPED_TRACE(radius);
+    const TopoDS_Shape middles = MakeBetween(halves, radius);
+    double volume = VolumeOf(middles) + AreaOf(middles) * radius + 4 * M_PI / 3 * std::pow(radius, 3);
+    const FaceNet net(middles, 1e-3);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+      volume += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge))) * net.AngleAt(net.BordersOf(edge)[0], 0.5) *
+                radius * radius / 2;
+    const RoundedSolid rounded = RoundSharpEdges(MakeBetween(halves, 0), radius);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_FALSE(HasKink(rounded.Shape, radius));
+    EXPECT_NEAR(VolumeOf(rounded.Shape), volume, 1e-6 * volume);
+  }
 }
 
 // What a rounded edge takes away is r r (1 - pi / 4) for each length of a right angle; what is left at the corners is a ball.
