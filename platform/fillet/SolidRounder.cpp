@@ -31,7 +31,8 @@ RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRoun
     RoundedSolid otherResult = other.Run();
     const SolidRounderRun::Rest otherLeft = other.FindRest();
     // Fewer edges may leave a little more between them, of stops for one.
-    const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? 0.999 : 0;
+    const double alike = order == SolidRounderRun::Order::Coarse ? 0.9 : 0.999;  // its kinks must be worth it
+    const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? alike : 0;
     if (otherLeft.Length >= most * left.Length) continue;
     result = std::move(otherResult);
     left = otherLeft;
@@ -45,6 +46,7 @@ std::vector<SolidRounderRun::Order> SolidRounderRun::FindOtherOrders() const {
   if (_HasLedges[0]) orders.push_back(Order::ConvexLast);
   if (_HasLedges[1]) orders.push_back(Order::ConcaveLast);
   if (_IsAnyHeld) orders.push_back(Order::Unheld);
+  if (_IsAnyFine) orders.push_back(Order::Coarse);
   return orders;
 }
 
