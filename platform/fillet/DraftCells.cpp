@@ -76,7 +76,8 @@ bool IsNear(const TopoDS_Shape& iCell, const TopTools_MapOfShape& iFaces, double
     BRep_Builder().Add(near, iFace);
     area += AreaOf(iFace);
   });
-  if (VolumeInside(iCell) > iReach * area) return false;  // round cells may have no vertex that tells
+  // Round cells may have no vertex that tells. But they are wedges.
+  if (VolumeInside(iCell) > 0.5 * iReach * area) return false;
   for (int k = 1; k <= vertices.Extent(); ++k)
     if (const BRepExtrema_DistShapeShape distance(vertices(k), near); distance.IsDone() && distance.Value() > iReach)
       return false;

@@ -439,13 +439,18 @@ class MouldDrafter {
       if (IsUntouched()) DraftTogether(Connect(_Walls), {0.4, 0, true, goesToExit}, false);
   }
 
-  // Walls that would leave anything wrong when they turn stay. Else other ones may cover it later.
-  void SetStrict() { _IsStrict = true; }
+  // What keeps a wall from turning: nothing, as other walls may cover what is wrong beside it; a new face that leans too little;
+  // any wrong face.
+  enum class Care { None, Steep, Any };
+  void SetCare(Care iCare) { _Care = iCare; }
+  // Faces may lean more that have come from others than walls, unless all must lean alike.
+  void SetAllAlike() { _AreAllAlike = true; }
   void LeaveStanding(const TopTools_MapOfShape& iWalls) { _Standing = iWalls; }
   // Wrong faces of the draft. What comes from walls has to lean by the angle itself.
   std::vector<TopoDS_Face> FindWrongFaces(const TopoDS_Shape& iSolid) const {
     const TopTools_MapOfShape ofWalls = FindFacesOfWalls(_Images);
-    return _Skin.FindWrongFaces(_Shape, iSolid, [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); });
+    return _Skin.FindWrongFaces(_Shape, iSolid,
+                                [&](const TopoDS_Shape& iFace) { return _AreAllAlike || ofWalls.Contains(iFace); });
   }
   // Those that turned and left any of these faces beside them.
   TopTools_MapOfShape FindTurnedBeside(const std::vector<TopoDS_Face>& iFaces) const {
@@ -961,9 +966,12 @@ class MouldDrafter {
     if (turned.Shape.IsNull()) return false;
     if (const double wrong = findWrong(turned, EveryFace); wrong > 0)
       if (const TurnedWall whole = WithoutFlanks(turned); findWrong(whole, EveryFace) < wrong) turned = whole;
-    if (_IsStrict) {
-      const TopTools_MapOfShape ofWalls = FindFacesOfWalls(turned.Images);
-      if (findWrong(turned, [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); }) > 0) return false;
+    if (_Care == Care::Steep && findWrong(turned) > 0) return false;
+    if (_Care == Care::Any) {
+      TopTools_DataMapOfShapeListOfShape images = _Images;
+      FollowImages(images, turned.Images);
+      const TopTools_MapOfShape ofWalls = FindFacesOfWalls(images);
+      if (findWrong(turned, [&](const TopoDS_Shape& iFace) { return _AreAllAlike || ofWalls.Contains(iFace); }) > 0) return false;
     }
     TopTools_MapOfShape leaning;
     for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
@@ -1162,7 +1170,8 @@ class MouldDrafter {
 
   const MouldDraftRequest& _Request;
   MouldSkin& _Skin;
-  bool _IsStrict = false, _FillsUndercuts = false;
+  Care _Care = Care::None;
+  bool _AreAllAlike = false, _FillsUndercuts = false;
   bool _HasFarCells = false;  // behind strips, too deep for a wall
   DraftWay _Way;
   TopoDS_Shape _Shape, _Parting;
@@ -1191,9 +1200,10 @@ double AreaOfLeaning(const MouldDraft& iDraft) {
 
 }  // namespace
 
-static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iAreAllAlike = false) {
   MouldSkin skin(iSolid, iRequest);
   MouldDrafter walls(iSolid, iRequest, skin);
+  if (iAreAllAlike) walls.SetAllAlike();
   walls.LeanWalls();
   // Walls that are covered in part may still get strips.
   const bool isUntouched = !iRequest.Parting.IsNull() && walls.IsUntouched();
@@ -1207,9 +1217,10 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
     TopTools_MapOfShape Turned;  // the walls beside them
   };
   TopTools_MapOfShape standing;
-  const auto draftRest = [&](bool iIsStrict) {
+  using Care = MouldDrafter::Care;
+  const auto draftRest = [&](Care iCare) {
     MouldDrafter drafter = walls;
-    if (iIsStrict) drafter.SetStrict();
+    drafter.SetCare(iCare);
     drafter.LeaveStanding(standing);
     drafter.TurnWalls();
     if (drafter.HasRest() || (isUntouched && drafter.IsUntouched())) drafter.HangStrips();
@@ -1228,18 +1239,21 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
     result.Turned = drafter.FindTurnedBeside(wrong);
     return result;
   };
-  Result result = draftRest(false);
+  Result result = draftRest(Care::None);
   // Walls that leave wrong faces beside them stay, or get strips.
   for (int turnsLeft = 3; turnsLeft > 0 && !result.Turned.IsEmpty(); --turnsLeft) {
     standing.Unite(result.Turned);
-    const Result other = draftRest(false);
+    const Result other = draftRest(Care::None);
     if (other.Inexact >= result.Inexact) break;
     result = other;
   }
   const MouldDraft sound = walls.GetDraft();
   const double before = AreaOfLeaning(sound), after = AreaOfLeaning(result.Draft);
-  if (result.Wrong > 0 && after > 0 && Endurance(iSolid, 2).Allows((after - before) / after))
-    if (const Result strict = draftRest(true); strict.Wrong < result.Wrong) result = strict;
+  standing.Clear();
+  for (const Care care : {Care::Steep, Care::Any})
+    if ((care == Care::Steep ? result.Wrong : result.Inexact) > 0 && after > 0 &&
+        Endurance(iSolid, 2).Allows((after - before) / after))
+      if (const Result other = draftRest(care); other.Inexact < result.Inexact) result = other;
   if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
@@ -1256,7 +1270,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   request.Kept.clear();
   kept = ImagesOf(kept, filled.Images);
   for (TopTools_MapOfShape::Iterator face(kept); face.More(); face.Next()) request.Kept.push_back(TopoDS::Face(face.Value()));
-  MouldDraft draft = DraftWalls(filled.Shape, request);
+  MouldDraft draft = DraftWalls(filled.Shape, request, true);
   if (draft.Shape.IsNull()) return {};
   // Back to the solid's own cells.
   TopTools_DataMapOfShapeListOfShape images = filled.Images, leaning;
@@ -1299,11 +1313,14 @@ bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double
   for (TopExp_Explorer face(iOther, TopAbs_FACE); face.More(); face.Next())
     if (!current.Contains(face.Current()) &&
         AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-          const gp_Pnt inside = iPoint.Translated(iNormal * -iReach);
-          inSolid.Perform(inside, tolerance);
-          if (inSolid.State() != TopAbs_OUT) return false;
-          inOther.Perform(inside, tolerance);
-          if (inOther.State() != TopAbs_IN) return false;
+          const bool isGone = std::ranges::any_of(std::array{1., 0.3, 0.1}, [&](double iShare) {  // it may be thin
+            const gp_Pnt inside = iPoint.Translated(iNormal * (-iShare * iReach));
+            inSolid.Perform(inside, tolerance);
+            if (inSolid.State() != TopAbs_OUT) return false;
+            inOther.Perform(inside, tolerance);
+            return inOther.State() == TopAbs_IN;
+          });
+          if (!isGone) return false;
           const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iSolid);
           return distance.IsDone() && distance.Value() > iReach;
         }))
