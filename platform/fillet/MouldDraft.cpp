@@ -375,6 +375,21 @@ TopoDS_Shape MakeWideParting(const TopoDS_Shape& iSolid, const TopoDS_Shape& iPa
   return BRepBuilderAPI_MakeFace(plane, -reach, reach, -reach, reach).Face();
 }
 
+// The images of some faces that are none of others.
+template <class IsAsked>
+TopTools_MapOfShape FindFacesOf(std::initializer_list<const TopTools_DataMapOfShapeListOfShape*> iImages,
+                                const IsAsked& iIsAsked) {
+  TopTools_MapOfShape found, others;
+  for (const auto* const some : iImages)
+    for (TopTools_DataMapOfShapeListOfShape::Iterator images(*some); images.More(); images.Next()) {
+      if (images.Key().ShapeType() != TopAbs_FACE || images.Value().IsEmpty()) continue;
+      const bool isAsked = iIsAsked(TopoDS::Face(images.Key()));
+      for (const TopoDS_Shape& image : images.Value()) (isAsked ? found : others).Add(image);
+    }
+  found.Subtract(others);
+  return found;
+}
+
 // Where none may lean more than the angle.
 bool EveryFace(const TopoDS_Shape& /*face*/) { return true; }
 
@@ -443,14 +458,11 @@ class MouldDrafter {
   // any wrong face.
   enum class Care { None, Steep, Any };
   void SetCare(Care iCare) { _Care = iCare; }
-  // Faces may lean more that have come from others than walls, unless all must lean alike.
-  void SetAllAlike() { _AreAllAlike = true; }
   void LeaveStanding(const TopTools_MapOfShape& iWalls) { _Standing = iWalls; }
   // Wrong faces of the draft. What comes from walls has to lean by the angle itself.
   std::vector<TopoDS_Face> FindWrongFaces(const TopoDS_Shape& iSolid) const {
     const TopTools_MapOfShape ofWalls = FindFacesOfWalls(_Images);
-    return _Skin.FindWrongFaces(_Shape, iSolid,
-                                [&](const TopoDS_Shape& iFace) { return _AreAllAlike || ofWalls.Contains(iFace); });
+    return _Skin.FindWrongFaces(_Shape, iSolid, [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); });
   }
   // Those that turned and left any of these faces beside them.
   TopTools_MapOfShape FindTurnedBeside(const std::vector<TopoDS_Face>& iFaces) const {
@@ -971,7 +983,7 @@ class MouldDrafter {
       TopTools_DataMapOfShapeListOfShape images = _Images;
       FollowImages(images, turned.Images);
       const TopTools_MapOfShape ofWalls = FindFacesOfWalls(images);
-      if (findWrong(turned, [&](const TopoDS_Shape& iFace) { return _AreAllAlike || ofWalls.Contains(iFace); }) > 0) return false;
+      if (findWrong(turned, [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); }) > 0) return false;
     }
     TopTools_MapOfShape leaning;
     for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
@@ -988,19 +1000,12 @@ class MouldDrafter {
     return true;
   }
 
-  // New faces that have come from walls alone.
   TopTools_MapOfShape FindFacesOfWalls(const TopTools_DataMapOfShapeListOfShape& iImages) const {
-    TopTools_MapOfShape ofWalls, ofOthers;
-    for (TopTools_DataMapOfShapeListOfShape::Iterator images(iImages); images.More(); images.Next()) {
-      if (images.Key().ShapeType() != TopAbs_FACE || images.Value().IsEmpty()) continue;
-      const bool isWall = _Leaning.Contains(images.Key()) ||
-                          AnyPlace(TopoDS::Face(images.Key()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-                            return iNormal * _Way.Pull < _Way.Sine - LeastRise && IsAboveParting(iPoint);
-                          });
-      for (const TopoDS_Shape& image : images.Value()) (isWall ? ofWalls : ofOthers).Add(image);
-    }
-    ofWalls.Subtract(ofOthers);
-    return ofWalls;
+    return FindFacesOf({&iImages}, [this](const TopoDS_Face& iFace) {
+      return _Leaning.Contains(iFace) || AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+               return iNormal * _Way.Pull < _Way.Sine - LeastRise && IsAboveParting(iPoint);
+             });
+    });
   }
 
   // What is left of walls by now.
@@ -1171,7 +1176,7 @@ class MouldDrafter {
   const MouldDraftRequest& _Request;
   MouldSkin& _Skin;
   Care _Care = Care::None;
-  bool _AreAllAlike = false, _FillsUndercuts = false;
+  bool _FillsUndercuts = false;
   bool _HasFarCells = false;  // behind strips, too deep for a wall
   DraftWay _Way;
   TopoDS_Shape _Shape, _Parting;
@@ -1200,10 +1205,9 @@ double AreaOfLeaning(const MouldDraft& iDraft) {
 
 }  // namespace
 
-static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iAreAllAlike = false) {
+static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   MouldSkin skin(iSolid, iRequest);
   MouldDrafter walls(iSolid, iRequest, skin);
-  if (iAreAllAlike) walls.SetAllAlike();
   walls.LeanWalls();
   // Walls that are covered in part may still get strips.
   const bool isUntouched = !iRequest.Parting.IsNull() && walls.IsUntouched();
@@ -1270,7 +1274,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   request.Kept.clear();
   kept = ImagesOf(kept, filled.Images);
   for (TopTools_MapOfShape::Iterator face(kept); face.More(); face.Next()) request.Kept.push_back(TopoDS::Face(face.Value()));
-  MouldDraft draft = DraftWalls(filled.Shape, request, true);
+  MouldDraft draft = DraftWalls(filled.Shape, request);
   if (draft.Shape.IsNull()) return {};
   // Back to the solid's own cells.
   TopTools_DataMapOfShapeListOfShape images = filled.Images, leaning;
@@ -1289,8 +1293,17 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   draft.Leaning = leaning;
   if (!iRequest.IsAdding) draft = TakeFromSolid(draft, iSolid);
   // What is taken from the solid may lie in the shadows alone, which leaves nothing that leans.
-  const bool isRight = !draft.Leaning.IsEmpty() && MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid, EveryFace) == 0;
-  return isRight ? draft : MouldDraft();
+  if (draft.Leaning.IsEmpty()) return {};
+  FacesAlong parting(iRequest.Parting, iRequest.Pull);
+  const TopTools_MapOfShape ofWalls = FindFacesOf({&draft.Images, &draft.Leaning}, [&](const TopoDS_Face& iFace) {
+    return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return iNormal * gp_Vec(iRequest.Pull) < std::sin(iRequest.Angle) - LeastRise && parting.Meet(iPoint, -Far, -1e-4);
+    });
+  });
+  const double wrong = MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid, [&](const TopoDS_Shape& iFace) {
+    return ofWalls.Contains(iFace);
+  });
+  return wrong == 0 ? draft : MouldDraft();
 }
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
