@@ -78,23 +78,27 @@ TEST_F(FilletPasses, TellOfFacesWithoutTracksAsOnePassDoes) {
 
 // Whether they were there before or are new: who gets no warning has none.
 TEST_F(FilletPasses, NameAllEdgesThatAreSharp) {
-  ZorBody* const body = ZorCreateBodyFromShape(Factory, MakeRandomSolid(95002));
-  const ZorMathBox box = body->GetBoundingBox();
-  const auto fillet = Create(body, 0.01 * (box.GetHigh() - box.GetLow()).Norm());
-  fillet->SetWarningMode(701);
-  ZorBody* const rounded = Round(*fillet);
-  ASSERT_TRUE(rounded) << Error;
-  const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
-  ASSERT_TRUE(warning);
-  ZorListPtr<ZorQelDiagnosis> diagnoses;
-  warning->GetDiagnosisList(diagnoses, 1);
-  ZorListPtrZorEdge named;
-  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
-    ZorListPtrZorBody first, second;
-    diagnosis->GetLocation(first, second, 1);
-    for (const ZorBody* const located : first) named.Append(located->GetCells<ZorEdge>());
+  const TopoDS_Shape drilled = Cut(MakeBox({0, 0, 0}, {100, 60, 20}), MakeCylinder({50, 10, 0}, 5, 20));
+  for (const auto& [solid, share, isParted] : {std::tuple{MakeRandomSolid(95002), 0.01, false}, {drilled, 0.034, true}}) {
+    ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
+    const ZorMathBox box = body->GetBoundingBox();
+    const auto fillet = Create(body, share * (box.GetHigh() - box.GetLow()).Norm());
+    if (isParted) fillet->AddPartingElement(MakeParting(30).get());
+    fillet->SetWarningMode(701);
+    ZorBody* const rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    warning->GetDiagnosisList(diagnoses, 1);
+    ZorListPtrZorEdge named;
+    for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+      ZorListPtrZorBody first, second;
+      diagnosis->GetLocation(first, second, 1);
+      for (const ZorBody* const located : first) named.Append(located->GetCells<ZorEdge>());
+    }
+    for (ZorEdge* const edge : rounded->GetCells<ZorEdge>()) EXPECT_TRUE(!IsSharp(edge, rounded) || named.Locate(edge));
   }
-  for (ZorEdge* const edge : rounded->GetCells<ZorEdge>()) EXPECT_TRUE(!IsSharp(edge, rounded) || named.Locate(edge));
 }
 
 // They work over frozen bodies alone.

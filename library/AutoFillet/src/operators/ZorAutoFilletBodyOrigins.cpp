@@ -131,8 +131,8 @@ void Fillet::WarnOfNewFaces(const ZorQelJournalList* iJournal) const {
     warn(ZorErrors::TopOpInAutoFilletLowCurvatureGenerated_6124,
          ZorAutoOpConstructionContext::FindSharpBends(Oracle(), newFaces.get(), *radius));
   }
-  // Who asks for a part of the body, or for partings, asks for such edges.
-  if (_Tool->GetFacesToTreat().Size() > 0 || _Tool->GetOnlyFaces().Size() > 0 || _Tool->GetPartings().Size() > 0) return;
+  // Who asks for a part of the body asks for such edges.
+  if (_Tool->GetFacesToTreat().Size() > 0 || _Tool->GetOnlyFaces().Size() > 0) return;
   ZorCellIndex isNew;
   for (const ZorCell* const face : faces) isNew.Add(face);
   ZorListPtrZorEdge edges;
