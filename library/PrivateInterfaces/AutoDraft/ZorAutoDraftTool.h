@@ -50,12 +50,11 @@ class ZorBrindleTested ZorAutoDraftTool : public ZorAutoTool {
   const ZorMathTransformation& GetToDraftFrame() const { return _ToDraftFrame; }
   const ZorMathTransformation& GetFromDraftFrame() const { return _FromDraftFrame; }
 
-  // Of the meshes on which lines are found. Those of solids longer than a metre are as much coarser: otherwise they would grow
-  // with the square of the length.
-  void SetSolidSize(double iLength) { _Coarseness = std::max(1.0, iLength / 1000); }
-  double GetTessellationStep() const { return 3 * _Coarseness; }
-  double GetTessellationSag() const { return 0.05 * _Coarseness; }
-  double GetStructuringRadius() const { return _Coarseness; }  // of the probes
+  // Of the meshes on which lines are found: fine enough for small solids, and no larger for those of many metres.
+  void SetSolidSize(double iLength) { _MeshScale = iLength > 0 ? iLength / std::clamp(iLength, 30.0, 1000.0) : 1; }
+  double GetTessellationStep() const { return 3 * _MeshScale; }
+  double GetTessellationSag() const { return 0.05 * _MeshScale; }
+  double GetStructuringRadius() const { return _MeshScale; }  // of the probes
 
   bool HasKeepFace(ZorAutoBasePolyLineSupport* iSupport) const;
 
@@ -90,7 +89,7 @@ class ZorBrindleTested ZorAutoDraftTool : public ZorAutoTool {
   ZorTemporary<ZorBody> _OwnPartingBody;  // in both-sides mode a copy of the caller's
   ZorListPtrZorPersistentSkin _PartingSkins;
   double _DraftAngle = 0;
-  double _Coarseness = 1;
+  double _MeshScale = 1;
   ZorMathDirection _PullingDirection{0, 0, 1};
   Mode _Mode = Add;
   ZorMathTransformation _ToDraftFrame, _FromDraftFrame;

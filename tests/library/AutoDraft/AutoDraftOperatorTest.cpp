@@ -659,24 +659,36 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
   }
 }
 
-// A plate of ten metres is the same as one of ten centimetres.
-TEST_F(AutoDraft, LargeSolidsHaveCoarserMeshes) {
-  constexpr double scale = 100;
-  gp_Trsf larger;
-  larger.SetScale(gp::Origin(), scale);
-  const TopoDS_Shape part = BRepBuilderAPI_Transform(Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)), larger, true).Shape();
-  const auto preview = Create(part, 5, Draft::Add);
-  preview->SetPreviewOnly(true);
-  ASSERT_EQ(ErrorOf([&] { preview->Run(); }), "");
-  ZorListPtrZorAutoBaseScan scans;
-  preview->GetPreviewScans(scans);
-  ASSERT_EQ(scans.Size(), 3);
-  for (const int type : {1, 3}) {
-    ASSERT_EQ(scans[type]->GetNumberOfScans(), 1);
-    EXPECT_LT(scans[type]->GetNumberOfPointsInScan(1), 3000);
+// A plate of ten metres is the same as one of ten centimetres, or of a millimetre.
+TEST_F(AutoDraft, SolidsMayHaveAnySize) {
+  const TopoDS_Shape boss = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));
+  for (const double scale : {0.01, 100.}) {
+    gp_Trsf sized;
+    sized.SetScale(gp::Origin(), scale);
+    const TopoDS_Shape part = BRepBuilderAPI_Transform(boss, sized, true).Shape();
+    const auto preview = Create(part, 5, Draft::Add);
+    preview->SetPreviewOnly(true);
+    ASSERT_EQ(ErrorOf([&] { preview->Run(); }), "");
+    ZorListPtrZorAutoBaseScan scans;
+    preview->GetPreviewScans(scans);
+    ASSERT_EQ(scans.Size(), 3);
+    for (const int type : {1, 3}) {
+      ASSERT_EQ(scans[type]->GetNumberOfScans(), 1);
+      const int count = scans[type]->GetNumberOfPointsInScan(1);
+      EXPECT_GT(count, 30) << scale;
+      EXPECT_LT(count, 3000) << scale;
+      const double radius = type == 1 ? 10 : 10 + 20 * std::tan(5 * M_PI / 180);
+      for (int i = 1; i <= count; i++) {
+        ZorMathPoint point;
+        ZorMathVector normal;
+        scans[type]->GetPoint(1, i, point, normal);
+        EXPECT_NEAR(std::hypot(point.X, point.Y) / scale, radius, 0.4) << scale;
+      }
+    }
+    for (ZorAutoBaseScan* const scan : scans) delete scan;
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part) / std::pow(scale, 3), 1163.539, 0.01); }), "")
+        << scale;
   }
-  for (ZorAutoBaseScan* const scan : scans) delete scan;
-  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part) / std::pow(scale, 3), 1163.539, 0.01); }), "");
   // What ends strips reaches over all of them.
   const TopoDS_Shape disc = BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), 30 * 400, 10 * 400);
   const auto draft = Create(disc, 5, Draft::Add);
