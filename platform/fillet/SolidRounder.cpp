@@ -45,6 +45,7 @@ std::vector<SolidRounderRun::Order> SolidRounderRun::FindOtherOrders() const {
   if (_HasOddOnes) orders.push_back(Order::OddLast);
   if (_HasLedges[0]) orders.push_back(Order::ConvexLast);
   if (_HasLedges[1]) orders.push_back(Order::ConcaveLast);
+  if (_HasSmallOnes) orders.push_back(Order::SmallLast);
   if (_IsAnyHeld) orders.push_back(Order::Unheld);
   if (_IsAnyFine) orders.push_back(Order::Coarse);
   return orders;
@@ -210,15 +211,13 @@ void SolidRounderRun::FindChains() {
   _Dead.assign(_Vertices.Extent() + 1, 0);
   _Signs.assign(_Net->GetEdgeCount(), 0);
   const auto isRefused = [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); };
-  const auto radiusOf = [&](int iEdge) {
-    const double* const radius = _Radii.Seek(_Net->GetEdge(iEdge));
-    return radius ? *radius : 0;
-  };
+  const auto radiusOf = [&](int iEdge) { return RadiusOf(iEdge); };
   std::vector<int> asked;
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
     if (radiusOf(edge) > 0) asked.push_back(edge);
   std::vector<SharpChain> chains = FindSharpChains(*_Net, isRefused, &asked);
   LeaveOutOddOnes(chains);
+  LeaveOutSmallOnes(chains);
   for (const SharpChain& chain : chains) {
     std::set<double> radii;
     for (const int edge : chain.Edges) radii.insert(radiusOf(edge));
@@ -244,6 +243,35 @@ void SolidRounderRun::FindChains() {
     if (!_Endings.contains(vertex)) continue;
     for (const int edge : _EdgesAt[vertex]) _Dead[vertex] += _Signs[edge] == 0 && IsSharp(edge);
   }
+}
+
+double SolidRounderRun::RadiusOf(int iEdge) const {
+  const double* const radius = _Radii.Seek(_Net->GetEdge(iEdge));
+  return radius ? *radius : 0;
+}
+
+// At a corner the ball of two edges doesn't get round the fillet of a third one with a smaller radius. That one's ball finds its
+// way over theirs.
+void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
+  if (_HasVarying || _Cycle > 0) return;
+  std::map<int, int> chainOf;  // by edge
+  for (int chain = 0; chain < int(ioChains.size()); ++chain)
+    for (const int edge : ioChains[chain].Edges) chainOf[edge] = chain;
+  std::set<int> small;
+  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
+    std::vector<std::pair<double, int>> sharp;  // radius and chain
+    for (const int edge : _EdgesAt[vertex])
+      if (IsSharp(edge)) sharp.emplace_back(RadiusOf(edge), chainOf.contains(edge) ? chainOf[edge] : -1);
+    std::ranges::sort(sharp);
+    if (sharp.size() != 3 || sharp[0].first == 0 || sharp[0].first > 0.999 * sharp[1].first) continue;
+    if (std::ranges::all_of(sharp, [&](const auto& iEdge) {
+          return iEdge.second >= 0 && ioChains[iEdge.second].Sign == ioChains[sharp[0].second].Sign;
+        }))
+      small.insert(sharp[0].second);
+  }
+  _HasSmallOnes = _HasSmallOnes || !small.empty();
+  if (_Order != Order::SmallLast || small.size() == ioChains.size()) return;
+  for (const int chain : small | std::views::reverse) ioChains.erase(ioChains.begin() + chain);
 }
 
 // Where two edges of one kind meet a third one of the other kind, that is usually rounded first and they become one. But round

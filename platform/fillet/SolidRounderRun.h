@@ -32,9 +32,9 @@ class SolidRounderRun {
  public:
   SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted = false);
   virtual ~SolidRounderRun() = default;
-  // Where edges of both kinds meet. Unheld: strips don't wait for each other at low ledges. Coarse: none is sewn with a finer
-  // tolerance for the sake of a kink.
-  enum class Order { Usual, OddLast, ConvexLast, ConcaveLast, Unheld, Coarse };
+  // Where edges of both kinds meet, or of several radii. Unheld: strips don't wait for each other at low ledges. Coarse: none is
+  // sewn with a finer tolerance for the sake of a kink.
+  enum class Order { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse };
   void SetOrder(Order iOrder) { _Order = iOrder; }
   std::vector<Order> FindOtherOrders() const;  // that may do better, after a run
   RoundedSolid Run();
@@ -156,7 +156,9 @@ class SolidRounderRun {
   void ReadSolid();
   void FindChains();
   bool IsOneKindLast() const { return _Order == Order::OddLast || _Order == Order::ConvexLast || _Order == Order::ConcaveLast; }
+  double RadiusOf(int iEdge) const;  // that it was asked for with, else 0
   void LeaveOutOddOnes(std::vector<SharpChain>& ioChains);
+  void LeaveOutSmallOnes(std::vector<SharpChain>& ioChains);
   std::set<int> FindAllOf(double iSign, const std::vector<SharpChain>& iChains) const;
   void AddChain(const SharpChain& iChain, double iRadius);
   void FindTips(int iChain);
@@ -336,7 +338,7 @@ class SolidRounderRun {
 
   TopoDS_Shape _Solid;
   std::vector<EdgeToRound> _Asked;
-  bool _HasVarying, _IsGainWanted, _HasOddOnes = false;
+  bool _HasVarying, _IsGainWanted, _HasOddOnes = false, _HasSmallOnes = false;
   bool _HasLedges[2] = {false, false};  // with short edges that are concave, and convex
   bool _IsAnyHeld = false, _IsAnyFine = false;
   Order _Order = Order::Usual;

@@ -710,3 +710,21 @@ TEST(SolidRounder, NarrowShouldersGoIntoTheirFillets) {
       EXPECT_GT(AreaOf(face.Current().Oriented(TopAbs_FORWARD)), 0) << width;
   }
 }
+
+// The ball of the larger radius doesn't get round the corner of a rounder edge, but that one's ball does over its fillets.
+TEST(SolidRounder, SmallRadiiGoOverLargerOnes) {
+  const TopoDS_Shape box = Divide(MakeBox({0, 0, 0}, {100, 60, 40}));
+  for (const double own : {1.0, 2.5, 4.0, 8.0}) {
+    std::vector<EdgeToRound> edges;
+    TopTools_IndexedMapOfShape all;
+    TopExp::MapShapes(box, TopAbs_EDGE, all);
+    for (int k = 1; k <= all.Extent(); ++k) {
+      const TopoDS_Edge& edge = TopoDS::Edge(all(k));
+      edges.push_back({edge, MiddleOf(edge).IsEqual({0, 0, 20}, 1e-6) ? own : 5.0});
+    }
+    const RoundedSolid rounded = RoundEdges(box, edges, true);
+    EXPECT_TRUE(rounded.Left.empty()) << own;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << own;
+    EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0) << own;
+  }
+}
