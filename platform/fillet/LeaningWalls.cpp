@@ -24,8 +24,8 @@
 
 #include "fillet/DraftCells.h"
 #include "fillet/DraftedBody.h"
+#include "fillet/FollowingRounds.h"
 #include "fillet/MouldSkin.h"
-#include "fillet/Resurfaced.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -420,7 +420,9 @@ class WallLeaner {
 
   std::vector<int> SortByArea(std::vector<int> iGroup) const {
     std::erase_if(iGroup, [this](int iWall) { return _Walls[iWall].Face.IsNull(); });
-    std::ranges::stable_sort(iGroup, std::greater(), [this](int iWall) { return AreaOf(_Walls[iWall].Face); });
+    std::ranges::stable_sort(iGroup, std::greater(), [this](int iWall) {
+      return std::pair(_Walls[iWall].Profile.IsPlane(), AreaOf(_Walls[iWall].Face));  // rounds may depend on the planes beside
+    });
     return iGroup;
   }
 
@@ -475,9 +477,39 @@ class WallLeaner {
       LeanTogether(iGroups.first(iGroups.size() / 2));
       LeanTogether(iGroups.subspan(iGroups.size() / 2));
     } else if (iGroups[0].Walls.size() > 1) {
-      for (const int wall : SortByArea(iGroups[0].Walls))  // where rounds between them may be cut
-        if (const Group alone{{wall}, FindPivot({wall}), 0}; !_Walls[wall].Face.IsNull()) Lean(std::span(&alone, 1));
+      LeanOneByOne(iGroups[0].Walls);
     }
+  }
+
+  // Where rounds between them may be cut, or follow one plane after the other. Those must lean at last, too.
+  void LeanOneByOne(const std::vector<int>& iGroup) {
+    const LeaningWalls result = _Result;
+    const std::vector<Wall> walls = _Walls;
+    const TopTools_MapOfShape kept = _Kept;
+    const auto hasFollowed = [this](int iWall) { return _Result.Rounds.Contains(_Walls[iWall].Face); };
+    for (const bool mayFollow : {true, false}) {
+      _MayWallsFollow = mayFollow;
+      for (const int wall : SortByArea(iGroup)) {
+        if (_Walls[wall].Face.IsNull()) continue;
+        if (hasFollowed(wall) && LeanBetween(wall)) continue;
+        const Group alone{{wall}, FindPivot({wall}), 0};
+        Lean(std::span(&alone, 1));
+      }
+      if (std::ranges::none_of(iGroup, hasFollowed)) break;
+      _Result = result;
+      _Walls = walls;
+      _Kept = kept;
+      _Maps = FaceMaps(_Result.Shape);
+    }
+    _MayWallsFollow = false;
+  }
+
+  bool LeanBetween(int iWall) {
+    FollowingRounds leaning = LeanBetweenPlanes(_Maps, TopoDS::Face(_Walls[iWall].Face), _Way);
+    const std::vector<NewSurface> walls = std::exchange(leaning.Rounds, {});
+    const DraftWay::Span span =
+        FindSpan(_Walls[iWall].Face, [&](const gp_Pnt& iPoint) { return _Walls[iWall].Profile.HeightOf(iPoint); });
+    return !walls.empty() && Move(walls, leaning, (span.High - span.Low) * _Way.Sine / _Way.Cosine);
   }
 
   bool Lean(std::span<const Group> iGroups) {
@@ -509,19 +541,35 @@ class WallLeaner {
               }
           });
       }
-    return reach >= Near && Move(surfaces, reach);
+    return reach >= Near && (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach));
   }
 
-  bool Move(const std::vector<NewSurface>& iSurfaces, double iReach) {
+  // From a rim that isn't level a leaning wall leaves the rounds beside it.
+  bool MoveWithRounds(const std::vector<NewSurface>& iSurfaces, double iReach) {
+    TopTools_MapOfShape kept = _Kept;
+    if (!_MayWallsFollow)
+      for (const Wall& wall : _Walls)
+        if (!wall.Face.IsNull()) kept.Add(wall.Face);
+    try {
+      const FollowingRounds rounds = FollowWithRounds(_Maps, iSurfaces, kept, iReach);
+      return !rounds.Rounds.empty() && Move(iSurfaces, rounds, iReach);
+    } catch (const Standard_Failure&) {
+      return false;
+    }
+  }
+
+  bool Move(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach) {
     constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
+    std::vector<NewSurface> all = iSurfaces;
+    all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
     return std::ranges::any_of(std::array{near, far}, [&](int iRings) {
-      const Resurfaced moved = Resurface(_Result.Shape, _Maps, iSurfaces, iReach, iRings);
-      return !moved.Shape.IsNull() && Accept(iSurfaces, moved);
+      const Resurfaced moved = Resurface(_Result.Shape, _Maps, all, iReach, iRings, iRounds.Borders);
+      return !moved.Shape.IsNull() && Accept(iSurfaces, iRounds, moved);
     });
   }
 
   // False where something is wrong with the result.
-  bool Accept(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) {
+  bool Accept(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, const Resurfaced& iMoved) {
     TopTools_MapOfShape turned;
     for (const NewSurface& each : iSurfaces) turned.Add(each.Face);
     TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
@@ -535,6 +583,11 @@ class WallLeaner {
     FollowImages(_Result.Images, iMoved.Images);
     leaning.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
     _Result.Leaning = leaning;
+    TopTools_MapOfShape rounds;
+    for (const NewSurface& each : iRounds.Rounds) rounds.Add(each.Face);
+    _Result.Rounds = ImagesOf(_Result.Rounds, iMoved.Images);
+    _Result.Rounds.Unite(ImagesOf(rounds, iMoved.Images));
+    _Result.Rounds.Subtract(_Result.Leaning);
     _Kept = ImagesOf(_Kept, iMoved.Images);
     _Result.Shape = iMoved.Shape;
     _Maps = FaceMaps(_Result.Shape);
@@ -550,7 +603,8 @@ class WallLeaner {
   }
 
   const DraftWay& _Way;
-  const int _Sign;  // 1 to add matter
+  const int _Sign;               // 1 to add matter
+  bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   TopTools_MapOfShape _Kept;
   LeaningWalls _Result;
   std::vector<Wall> _Walls;

@@ -10,10 +10,12 @@ struct LeaningWalls {
   TopoDS_Shape Shape;                         // the given one when no wall can lean
   TopTools_DataMapOfShapeListOfShape Images;  // of the cells that have changed
   TopTools_MapOfShape Leaning;                // the new faces in the place of walls
+  TopTools_MapOfShape Rounds;                 // those that have followed them
 };
 
 // Leans planes, cylinders and cones that stand along the pulling direction. Those that go on smoothly into each other lean
 // together from one height, at which they keep their place: where the highest of them begins, to add matter, or the lowest to
-// remove it. Walls whose neighbours can't follow stay, and so do those that something would cover.
+// remove it. Rounds beside them follow where they have to. Walls whose neighbours can't follow stay, and so do those that
+// something would cover.
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
                        const DraftWay& iWay);

@@ -393,6 +393,16 @@ TopTools_MapOfShape FindFacesOf(std::initializer_list<const TopTools_DataMapOfSh
 // Where none may lean more than the angle.
 bool EveryFace(const TopoDS_Shape& /*face*/) { return true; }
 
+// Rounds that have followed walls are as good as faces that have stayed.
+TopoDS_Compound WithFaces(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iFaces) {
+  const BRep_Builder make;
+  TopoDS_Compound all;
+  make.MakeCompound(all);
+  make.Add(all, iShape);
+  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next()) make.Add(all, face.Value());
+  return all;
+}
+
 class MouldDrafter {
  public:
   MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin)
@@ -462,7 +472,8 @@ class MouldDrafter {
   // Wrong faces of the draft. What comes from walls has to lean by the angle itself.
   std::vector<TopoDS_Face> FindWrongFaces(const TopoDS_Shape& iSolid) const {
     const TopTools_MapOfShape ofWalls = FindFacesOfWalls(_Images);
-    return _Skin.FindWrongFaces(_Shape, iSolid, [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); });
+    return _Skin.FindWrongFaces(_Shape, WithFaces(iSolid, _Rounds),
+                                [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); });
   }
   // Those that turned and left any of these faces beside them.
   TopTools_MapOfShape FindTurnedBeside(const std::vector<TopoDS_Face>& iFaces) const {
@@ -504,6 +515,7 @@ class MouldDrafter {
     MouldDraft draft;
     if (_Leaning.IsEmpty()) return draft;
     draft.Shape = _Shape;
+    draft.Rounds = _Rounds;
     for (TopTools_DataMapOfShapeListOfShape::Iterator images(_Images); images.More(); images.Next())
       for (const TopoDS_Shape& image : images.Value()) {
         TopTools_DataMapOfShapeListOfShape& kind = _Leaning.Contains(image) ? draft.Leaning : draft.Images;
@@ -611,6 +623,8 @@ class MouldDrafter {
     _Shape = iCut.Shape;
     FollowImages(_Images, iCut.Images);
     _Kept = ImagesOf(_Kept, iCut.Images);
+    _Leaning = ImagesOf(_Leaning, iCut.Images);  // they may lie beside the cuts
+    _Rounds = ImagesOf(_Rounds, iCut.Images);
   }
 
   // The area of a face that leans too little, above the parting and with nothing over it.
@@ -705,7 +719,7 @@ class MouldDrafter {
         if (const LeaningWalls other = LeanAbove(halves); SumAreas(leaning.Leaning) < most * SumAreas(other.Leaning))
           leaning = other;
     }
-    if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning);
+    if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning, leaning.Rounds);
   }
   static bool IsOneFace(const TopoDS_Shape& iShape) {
     TopExp_Explorer face(iShape, TopAbs_FACE);
@@ -801,7 +815,7 @@ class MouldDrafter {
     const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, gather(all), whole);
     FollowImages(images, leaning.Images);
     FollowImages(images, joined);
-    return {whole, images, ImagesOf(leaning.Leaning, joined)};
+    return {whole, images, ImagesOf(leaning.Leaning, joined), ImagesOf(leaning.Rounds, joined)};
   }
 
   static std::vector<Walls> Connect(const Walls& iWalls, bool iOnlySmoothly = false) {
@@ -966,7 +980,9 @@ class MouldDrafter {
         (isCovered || least > 0.5 ? near : corners).push_back(face);
     }
     const auto findWrong = [&](const TurnedWall& iTurned, const MouldSkin::Choice& iIsExact = {}) {
-      return iTurned.Shape.IsNull() ? 1e300 : _Skin.FindWrongArea(iTurned.Shape, _Shape, iIsExact);
+      return iTurned.Shape.IsNull()
+                 ? 1e300
+                 : _Skin.FindWrongArea(iTurned.Shape, WithFaces(_Shape, ImagesOf(_Rounds, iTurned.Images)), iIsExact);
     };
     const Walls group = Connect(near, true)[0];
     near.insert(near.end(), corners.begin(), corners.end());
@@ -1161,7 +1177,9 @@ class MouldDrafter {
   }
 
   void Follow(const TopoDS_Shape& iDrafted, const TopTools_DataMapOfShapeListOfShape& iImages,
-              const TopTools_MapOfShape& iLeaning) {
+              const TopTools_MapOfShape& iLeaning, const TopTools_MapOfShape& iRounds = {}) {
+    _Rounds = ImagesOf(_Rounds, iImages);
+    _Rounds.Unite(iRounds);
     _Leaning = ImagesOf(_Leaning, iImages);
     _Leaning.Unite(iLeaning);
     _AllWalls = ImagesOf(_AllWalls, iImages);
@@ -1183,6 +1201,7 @@ class MouldDrafter {
   std::shared_ptr<IntCurvesFace_ShapeIntersector> _AtParting = std::make_shared<IntCurvesFace_ShapeIntersector>();
   TopTools_DataMapOfShapeListOfShape _Images, _Later;  // since the beginning, and since the imprint
   TopTools_MapOfShape _Kept, _AllWalls, _Leaning;      // as they are by now; the last ones are new
+  TopTools_MapOfShape _Rounds;                         // new, too: what has followed walls
   TopTools_DataMapOfShapeListOfShape _SinceTurns;
   TopTools_MapOfShape _Tried;     // to turn
   TopTools_MapOfShape _Standing;  // walls that don't turn
@@ -1236,7 +1255,7 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
     if (result.Draft.Shape.IsNull()) return result;
     double area = 0;
     for (TopExp_Explorer face(result.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
-    result.Wrong = skin.FindWrongArea(result.Draft.Shape, iSolid) / area;
+    result.Wrong = skin.FindWrongArea(result.Draft.Shape, WithFaces(iSolid, result.Draft.Rounds)) / area;
     const std::vector<TopoDS_Face> wrong = drafter.FindWrongFaces(iSolid);
     result.Inexact = 0;
     for (const TopoDS_Face& face : wrong) result.Inexact += AreaOf(face) / area;
@@ -1291,7 +1310,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
   FollowImages(images, draft.Images);
   draft.Images = images;
   draft.Leaning = leaning;
-  if (!iRequest.IsAdding) draft = TakeFromSolid(draft, iSolid);
+  if (!iRequest.IsAdding) draft = TakeFromSolid(draft, iSolid, filled);
   // What is taken from the solid may lie in the shadows alone, which leaves nothing that leans.
   if (draft.Leaning.IsEmpty()) return {};
   FacesAlong parting(iRequest.Parting, iRequest.Pull);
@@ -1300,9 +1319,10 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
       return iNormal * gp_Vec(iRequest.Pull) < std::sin(iRequest.Angle) - LeastRise && parting.Meet(iPoint, -Far, -1e-4);
     });
   });
-  const double wrong = MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, iSolid, [&](const TopoDS_Shape& iFace) {
-    return ofWalls.Contains(iFace);
-  });
+  const double wrong =
+      MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, WithFaces(iSolid, draft.Rounds), [&](const TopoDS_Shape& iFace) {
+        return ofWalls.Contains(iFace);
+      });
   return wrong == 0 ? draft : MouldDraft();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS_Face.hxx>
 #include <gp_Dir.hxx>
 #include <vector>
@@ -19,6 +20,7 @@ struct MouldDraft {
   TopoDS_Shape Shape;                          // null when no wall could be drafted
   TopTools_DataMapOfShapeListOfShape Images;   // of the solid's faces, edges and vertices that have changed
   TopTools_DataMapOfShapeListOfShape Leaning;  // the new faces in the place of walls
+  TopTools_MapOfShape Rounds;                  // new faces, too: those beside walls that have followed them
 };
 
 // Drafts all walls of a solid that can be drafted; the others stay. Faces may have got edges where a draft was tried, or on the

@@ -1,7 +1,8 @@
 #include "fillet/MouldShadows.h"
 
+#include <BOPAlgo_BOP.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepAlgoAPI_Common.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
@@ -193,8 +194,37 @@ class ShadowFiller {
             for (const TopoDS_Shape& image : piecesOf(*fusion, copy.IsDone() ? copy.ModifiedShape(piece) : piece))
               if (const int index = result.FindIndex(image); index > 0 && !_Old.Contains(image) && _New.Add(image))
                 images.ChangeFind(face).Append(result(index));
+    FindGaps(iSolid, shadows, *fusion);
     FollowImages(_Filled.Images, images);
     _Filled.Shape = filled;
+  }
+
+  // All intersections are known by then.
+  void FindGaps(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iShadows, const BRepAlgoAPI_Fuse& iFusion) {
+    BOPAlgo_BOP emptying;
+    emptying.AddArgument(iSolid);
+    emptying.SetTools(iShadows);
+    emptying.SetOperation(BOPAlgo_CUT21);
+    emptying.SetNonDestructive(true);
+    emptying.PerformWithFiller(*iFusion.DSFiller());
+    if (emptying.HasErrors()) return;
+    for (TopExp_Explorer gap(emptying.Shape(), TopAbs_SOLID); gap.More(); gap.Next()) _Filled.Gaps.Append(gap.Current());
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(emptying.Shape(), cells);
+    TopTools_DataMapOfShapeListOfShape covered;
+    for (const TopAbs_ShapeEnum kind : CellKinds) {
+      TopTools_IndexedMapOfShape old;
+      TopExp::MapShapes(iSolid, kind, old);
+      for (int k = 1; k <= old.Extent(); ++k) {
+        TopTools_ListOfShape pieces = emptying.Modified(old(k));
+        if (pieces.IsEmpty()) pieces.Append(old(k));
+        TopTools_ListOfShape& known = *covered.Bound(old(k), {});
+        for (const TopoDS_Shape& piece : pieces)
+          if (const int index = cells.FindIndex(piece)) known.Append(cells(index));
+      }
+    }
+    _Filled.Covered = _Filled.Images;
+    FollowImages(_Filled.Covered, covered);
   }
 
   // Flat sides of a boss go on into its shadow.
@@ -225,23 +255,25 @@ FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const
   return ShadowFiller(iSolid, iPull, iParting).Run();
 }
 
-MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid) {
-  TopTools_ListOfShape drafted, solid;
+MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid, const FilledShadows& iFilled) {
+  // What was empty becomes so again. Nearly the same would come of what the draft and the solid have in common, but slightly
+  // turned walls lead the engine astray.
+  if (iFilled.Gaps.IsEmpty()) return {};
+  TopTools_ListOfShape drafted;
   drafted.Append(iDraft.Shape);
-  solid.Append(iSolid);
-  BRepAlgoAPI_Common common;
-  common.SetArguments(drafted);
-  common.SetTools(solid);
-  common.SetNonDestructive(true);
-  common.Build();
+  BRepAlgoAPI_Cut cut;
+  cut.SetArguments(drafted);
+  cut.SetTools(iFilled.Gaps);
+  cut.SetNonDestructive(true);
+  cut.Build();
   MouldDraft taken;
-  taken.Shape = FindSolid(common);
+  taken.Shape = FindSolid(cut);
   if (taken.Shape.IsNull()) return {};
   TopTools_IndexedMapOfShape result;
   TopExp::MapShapes(taken.Shape, result);
   TopTools_MapOfShape leaning;
   const auto follow = [&](const TopoDS_Shape& iCell, TopTools_ListOfShape& ioImages) {
-    TopTools_ListOfShape pieces = common.Modified(iCell);
+    TopTools_ListOfShape pieces = cut.Modified(iCell);
     if (pieces.IsEmpty()) pieces.Append(iCell);
     for (const TopoDS_Shape& piece : pieces)
       if (const int index = result.FindIndex(piece); index > 0 && !ioImages.Contains(result(index)))
@@ -253,12 +285,19 @@ MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid) {
     for (const TopoDS_Shape& face : images) leaning.Add(face);
     if (!images.IsEmpty()) taken.Leaning.Bind(wall.Key(), images);
   }
+  for (TopTools_MapOfShape::Iterator round(iDraft.Rounds); round.More(); round.Next()) {
+    TopTools_ListOfShape images;
+    follow(round.Value(), images);
+    for (const TopoDS_Shape& image : images) taken.Rounds.Add(image);
+  }
   for (const TopAbs_ShapeEnum kind : CellKinds) {
     TopTools_IndexedMapOfShape old;
     TopExp::MapShapes(iSolid, kind, old);
     for (int k = 1; k <= old.Extent(); ++k) {
       TopTools_ListOfShape all, images;
       follow(old(k), all);
+      if (const TopTools_ListOfShape* const covered = iFilled.Covered.Seek(old(k)))
+        for (const TopoDS_Shape& cell : *covered) follow(cell, all);
       if (const TopTools_ListOfShape* const between = iDraft.Images.Seek(old(k)))
         for (const TopoDS_Shape& cell : *between) follow(cell, all);
       for (const TopoDS_Shape& image : all)

@@ -14,7 +14,6 @@
 #include <utility>
 
 #include "fillet/DraftedBody.h"
-#include "offset/MovedFaces.h"
 
 FaceMaps::FaceMaps(const TopoDS_Shape& iShape) {
   TopExp::MapShapes(iShape, TopAbs_FACE, Faces);
@@ -39,7 +38,7 @@ TopTools_MapOfShape FindPatch(const FaceMaps& iMaps, const std::vector<NewSurfac
 }
 
 MovedFacesResult MovePatch(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces,
-                           double iReach) {
+                           const std::vector<GuidedEdge>& iGuided, double iReach) {
   const BRep_Builder make;
   TopoDS_Shell skin;
   make.MakeShell(skin);
@@ -49,6 +48,10 @@ MovedFacesResult MovePatch(const FaceMaps& iMaps, const TopTools_MapOfShape& iPa
   moves.Surface = [&](const TopoDS_Face& iFace) {
     const auto found = std::ranges::find_if(iSurfaces, [&](const NewSurface& iNew) { return iNew.Face.IsSame(iFace); });
     return found == iSurfaces.end() ? Handle(Geom_Surface)() : found->Surface;
+  };
+  moves.Guide = [&](const TopoDS_Edge& iEdge) {
+    const auto found = std::ranges::find_if(iGuided, [&](const GuidedEdge& iOne) { return iOne.Edge.IsSame(iEdge); });
+    return found == iGuided.end() ? EdgeGuide() : found->Guide;
   };
   moves.Reach = iReach;
   moves.Tolerance = 1e-4;
@@ -73,10 +76,10 @@ bool StaysWithin(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const
 }  // namespace
 
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
-                     int iRings) {
+                     int iRings, const std::vector<GuidedEdge>& iGuided) {
   Resurfaced result;
   const TopTools_MapOfShape& patch = result.Patch = FindPatch(iMaps, iSurfaces, iRings);
-  const MovedFacesResult moved = MovePatch(iMaps, patch, iSurfaces, iReach);
+  const MovedFacesResult moved = MovePatch(iMaps, patch, iSurfaces, iGuided, iReach);
   if (moved.Shape.IsNull() || !StaysWithin(iMaps, patch, moved.Shape)) return {};
   const BRep_Builder make;
   TopoDS_Shell changed;

@@ -8,6 +8,8 @@
 #include <TopoDS_Face.hxx>
 #include <vector>
 
+#include "offset/MovedFaces.h"
+
 // The faces of a shape, and which of them meet.
 struct FaceMaps {
   explicit FaceMaps(const TopoDS_Shape& iShape);
@@ -20,6 +22,12 @@ struct NewSurface {
   Handle(Geom_Surface) Surface;
 };
 
+// Where an edge will run that the new surfaces touch, see MovedFaces.h.
+struct GuidedEdge {
+  TopoDS_Shape Edge;
+  EdgeGuide Guide;
+};
+
 // A solid, or several, some of whose faces lie on other surfaces now. What lies beside them goes on, or ends, there.
 struct Resurfaced {
   TopoDS_Shape Shape;                         // null where that can't be done
@@ -29,4 +37,4 @@ struct Resurfaced {
 };
 // The longest way of a border must be told, and how many rings of faces round the given ones may change.
 Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
-                     int iRings);
+                     int iRings, const std::vector<GuidedEdge>& iGuided = {});

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
 #include <TopTools_DataMapOfShapeListOfShape.hxx>
 #include <TopoDS_Edge.hxx>
@@ -11,6 +12,12 @@
 
 #include "system/ZorExport.h"
 
+// About where an edge will run, in its own sense.
+struct EdgeGuide {
+  Handle(Geom_Curve) Curve = {};
+  double First = 0, Last = 0;
+};
+
 // How far each face moves along its outward normal, and how far a free border grows beyond its face.
 struct FaceMoves {
   std::function<double(const TopoDS_Face&)> Offset;
@@ -21,6 +28,8 @@ struct FaceMoves {
   bool IsPart = false;           // of a larger solid, for which there are other ways, too
   // Another surface that takes the place of a face's own; null for those that stay. Cells away from them stay the same objects.
   std::function<Handle(Geom_Surface)(const TopoDS_Face&)> Surface = nullptr;
+  // Where such a surface touches its neighbour, their edge can't be found from its old place; none for the others.
+  std::function<EdgeGuide(const TopoDS_Edge&)> Guide = nullptr;
   double Reach = 0;  // the longest way of a border to such a surface
 };
 

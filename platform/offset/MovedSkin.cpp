@@ -24,6 +24,7 @@ namespace {
 constexpr double SmoothAngle = 0.01;  // below it two faces count as tangent
 constexpr double SurfaceReserve = 4;  // ways by which a spline surface goes on beyond its border
 constexpr double GrowthReserve = 2;   // the same where borders grow: a longer one bends more
+constexpr double NewReserve = 1;      // the same for surfaces that take the place of others
 constexpr double CurvatureMargin = 1e-6;
 constexpr double TightBend = 0.7;        // way times curvature from which a spline's own ripples count
 constexpr double RoughDeviation = 0.01;  // in ways, by which a round surface may then miss it
@@ -132,6 +133,13 @@ void MovedSkin::ReadEdges(const TopTools_IndexedMapOfShape& iEdges, const TopToo
       BRep_Tool::Range(old, edge.First, edge.Last);
     } else {
       edge.Curve = BRep_Tool::Curve(old, edge.First, edge.Last);
+      if (const EdgeGuide guide = _Moves.Guide ? _Moves.Guide(old) : EdgeGuide(); !guide.Curve.IsNull()) {
+        edge.IsGuided = true;
+        edge.Curve = guide.Curve;
+        edge.First = guide.First;
+        edge.Last = guide.Last;
+        for (const int end : {0, 1}) Vertices[edge.Ends[end]].Now = guide.Curve->Value(end == 0 ? guide.First : guide.Last).XYZ();
+      }
       edge.IsElementary = GeomAdaptor_Curve(edge.Curve).GetType() <= GeomAbs_Parabola;
     }
     edge.Places[0] = edge.First;
@@ -184,7 +192,7 @@ void MovedSkin::ReadSurface(MovedFace& ioFace) {
     surface = known;
     sheet.Middle = place;
   }
-  sheet.Set(ExtendSurface(surface, (_Moves.Growth ? GrowthReserve : SurfaceReserve) * _Reach));
+  sheet.Set(ExtendSurface(surface, (ioFace.IsReplaced ? NewReserve : _Moves.Growth ? GrowthReserve : SurfaceReserve) * _Reach));
   if (sheet.Move != 0) CheckCurvature(static_cast<int>(&ioFace - Faces.data()), box);
 }
 
@@ -229,7 +237,7 @@ void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
       side.Face = iFace;
       side.Curve = BRep_Tool::CurveOnSurface(shape, old, side.First, side.Last);
       if (side.Curve.IsNull()) return Refuse("edge without a curve on its surface", {iFace});
-      if (face.IsRecognised) side.Curve = LayOnSheet(face.Sheet, edge, side);
+      if (face.IsRecognised || edge.IsGuided) side.Curve = LayOnSheet(face.Sheet, edge, side);
       for (const int end : {0, 1}) Vertices[edge.Ends[end]].Places.emplace(iFace, side.At(end));
     }
     if (face.IsTurned) {

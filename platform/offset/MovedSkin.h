@@ -63,6 +63,7 @@ struct MovedEdge {
   bool IsSmooth = false;       // between tangent faces
   bool IsElementary = true;    // a line or conic: the guide goes on by itself
   bool IsStraight = false;     // its guide runs between the moved ends
+  bool IsGuided = false;       // its guide runs where it will lie, not where it was
   bool IsDead = false;
   bool IsKept = false;
   std::vector<TopoDS_Shape> Old;  // edges, or the faces that it joins

@@ -103,7 +103,8 @@ void MovedSkin::FindKept() {
   std::vector<char> keptVertices(Vertices.size());
   for (int vertex = 0; vertex < std::ssize(Vertices); vertex++) keptVertices[vertex] = !Vertices[vertex].IsDead && isKept(vertex);
   for (MovedEdge& edge : Edges)
-    edge.IsKept = !edge.IsDead && keptVertices[edge.Ends[0]] && keptVertices[edge.Ends[1]] && StaysOnFaces(edge);
+    edge.IsKept =
+        !edge.IsDead && !edge.IsGuided && keptVertices[edge.Ends[0]] && keptVertices[edge.Ends[1]] && StaysOnFaces(edge);
   for (MovedFace& face : Faces) face.IsKept = !face.IsDead && !face.IsReplaced;
   for (const MovedEdge& edge : Edges)
     for (const MovedSide& side : edge.Sides)

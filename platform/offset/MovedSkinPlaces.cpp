@@ -83,7 +83,7 @@ MovedSkin::Station MovedSkin::FindStation(const MovedEdge& iEdge, double iParam,
   const gp_XYZ tangent = on.Tangent.Normalized();
   const double ratio = std::clamp((iParam - iEdge.First) / (iEdge.Last - iEdge.First), 0., 1.);
   Station station{iStart ? iStart->Point : on.Point, {}};
-  if (!iStart && _Moves.Surface && !iEdge.IsStraight) {
+  if (!iStart && _Moves.Surface && !iEdge.IsStraight && !iEdge.IsGuided) {
     const gp_XYZ ways[2] = {Vertices[iEdge.Ends[0]].Now - Vertices[iEdge.Ends[0]].Old,
                             Vertices[iEdge.Ends[1]].Now - Vertices[iEdge.Ends[1]].Old};
     // From a round face that it touches at one end, the new surface moves away the quicker the nearer it is. Real data don't

@@ -3,10 +3,12 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRepPrimAPI_MakeWedge.hxx>
@@ -23,6 +25,7 @@
 #include <gp_Pln.hxx>
 
 #include <functional>
+#include <optional>
 
 #include "Shapes.h"
 #include "fillet/Isocline.h"
@@ -275,6 +278,55 @@ TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
       EXPECT_TRUE(rise < LeastRise || std::abs(rise - std::sin(Angle)) < LeastRise || rise > 1 - LeastRise) << rise;
       return rise > LeastRise;
     });
+}
+
+// The foot of the wall rises along a ramp. As it leans away from there the fillet between both has to follow.
+TEST(MouldDraft, FilletsFollowWalls) {
+  constexpr double radius = 3;
+  BRepBuilderAPI_MakePolygon ramp(gp_Pnt(0, 20, 0), gp_Pnt(100, 20, 0), gp_Pnt(100, 20, 15), gp_Pnt(0, 20, 5), true);
+  const TopoDS_Shape sharp = Fuse(MakeBox({0, 0, 0}, {100, 40, 40}),
+                                  BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(ramp.Wire()).Face(), gp_Vec(0, 50, 0)));
+  BRepFilletAPI_MakeFillet rounds(sharp);
+  for (TopExp_Explorer each(sharp, TopAbs_EDGE); each.More() && rounds.NbContours() == 0; each.Next()) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Distance({50, 40, 10}) < 1e-3)
+      rounds.Add(radius, TopoDS::Edge(each.Current()));
+  }
+  const TopoDS_Shape solid = Divide(rounds.Shape());
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  std::optional<gp_Pln> wall;
+  std::optional<gp_Cylinder> fillet;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next()) {
+    const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()));
+    const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+    if (surface.GetType() == GeomAbs_Cylinder) fillet = surface.Cylinder();
+    if (inside && inside->Outwards.Y() > 0.9 && inside->Point.Z() > 20) wall = surface.Plane();
+  }
+  ASSERT_TRUE(wall && fillet);
+  EXPECT_NEAR(std::abs(wall->Axis().Direction() * gp_Dir(Up)), std::sin(Angle), 1e-9);
+  EXPECT_NEAR(fillet->Radius(), radius, 1e-6);
+  for (const double place : {0., 100.})
+    EXPECT_NEAR(wall->Distance(fillet->Location().Translated(gp_Vec(fillet->Axis().Direction()) * place)), radius, 1e-5);
+}
+
+// Bosses stand on the walls of this part, in whose shadow nothing leans, and rounds with several radii.
+TEST(MouldDraft, WallsOfRealPartsLean) {
+  const TopoDS_Shape part = ReadPart("part-1");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models are not there";
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -1000, 1000, -1000, 1000);
+  const MouldDraft drafted = DraftForMould(Divide(part), {pull, M_PI / 180, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+        inside && std::abs(inside->Outwards * gp_Vec(pull) - std::sin(M_PI / 180)) < 1e-5)
+      leaning += AreaOf(face.Current());
+  EXPECT_GT(leaning, 250000);
 }
 
 // Lines through the tips of its countersinks spoil what they cut.
