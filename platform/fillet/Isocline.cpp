@@ -1,19 +1,22 @@
 #include "fillet/Isocline.h"
 
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
-#include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepTools.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
+#include <ShapeAnalysis_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "fillet/CurvesThrough.h"
@@ -378,24 +381,42 @@ std::vector<TopoDS_Edge> FindIsoclines(const TopoDS_Face& iFace, const gp_Vec& i
   return IsoclineMarch(face, iDirection, std::sin(iAngle)).Run();
 }
 
+// Of a line on a face's surface. Cut at the borders alone, as it takes the engine long to find out that it lies on the face.
+static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const TopoDS_Face& iFace) {
+  constexpr double mostGap = 0.01;  // a cut along lines that lie farther off takes the engine minutes and fails
+  TopTools_ListOfShape arguments, tools;
+  arguments.Append(iLine);
+  for (TopExp_Explorer border(iFace, TopAbs_EDGE); border.More(); border.Next())
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(border.Current()))) tools.Append(border.Current());
+  BRepAlgoAPI_Splitter splitter;
+  splitter.SetArguments(arguments);
+  splitter.SetTools(tools);
+  splitter.SetNonDestructive(true);
+  splitter.Build();
+  if (!splitter.IsDone() || splitter.HasErrors()) return {};
+  std::vector<TopoDS_Edge> pieces;
+  ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace));
+  const BRepTopAdaptor_FClass2d border(iFace, 1e-7);
+  for (TopExp_Explorer each(splitter.Shape(), TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& piece = TopoDS::Edge(each.Current());
+    const BRepAdaptor_Curve curve(piece);
+    const double first = curve.FirstParameter(), length = curve.LastParameter() - first;
+    const bool isWithin = std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+      const gp_Pnt point = curve.Value(first + iRatio * length);
+      const gp_Pnt2d place = surface.ValueOfUV(point, 1e-7);
+      return border.Perform(place) == TopAbs_IN && surface.Value(place).Distance(point) < mostGap;
+    });
+    if (isWithin && BRep_Tool::Tolerance(piece) < mostGap) pieces.push_back(piece);
+  }
+  return pieces;
+}
+
 IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iFaces, const gp_Vec& iDirection,
                            double iAngle) {
-  constexpr double mostGap = 0.01;  // where the engine gives a piece more, a cut along that takes it minutes and fails
   std::vector<IsoclineCut::Line> lines;
   for (const TopoDS_Face& face : iFaces)
     for (const TopoDS_Edge& edge : FindIsoclines(face, iDirection, iAngle)) {
-      TopTools_ListOfShape arguments, tools;
-      arguments.Append(edge);
-      tools.Append(face);
-      BRepAlgoAPI_Common within;
-      within.SetArguments(arguments);
-      within.SetTools(tools);
-      within.SetNonDestructive(true);
-      within.Build();
-      if (!within.IsDone()) continue;
-      for (TopExp_Explorer piece(within.Shape(), TopAbs_EDGE); piece.More(); piece.Next())
-        if (const TopoDS_Edge& line = TopoDS::Edge(piece.Current()); BRep_Tool::Tolerance(line) < mostGap)
-          lines.push_back({line, face});
+      for (const TopoDS_Edge& line : FindPiecesWithin(edge, face)) lines.push_back({line, face});
     }
   return CutAlongLines(iShape, lines);
 }
