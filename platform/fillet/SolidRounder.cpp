@@ -48,6 +48,7 @@ std::vector<SolidRounderRun::Order> SolidRounderRun::FindOtherOrders() const {
   if (_HasSmallOnes) orders.push_back(Order::SmallLast);
   if (_IsAnyHeld) orders.push_back(Order::Unheld);
   if (_IsAnyFine) orders.push_back(Order::Coarse);
+  if (_IsAnySteep) orders.push_back(Order::Steep);
   return orders;
 }
 

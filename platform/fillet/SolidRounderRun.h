@@ -33,8 +33,8 @@ class SolidRounderRun {
   SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted = false);
   virtual ~SolidRounderRun() = default;
   // Where edges of both kinds meet, or of several radii. Unheld: strips don't wait for each other at low ledges. Coarse: none is
-  // sewn with a finer tolerance for the sake of a kink.
-  enum class Order { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse };
+  // sewn with a finer tolerance for the sake of a kink. Steep: strips begin at steps below steep rims too.
+  enum class Order { Usual, OddLast, ConvexLast, ConcaveLast, SmallLast, Unheld, Coarse, Steep };
   void SetOrder(Order iOrder) { _Order = iOrder; }
   std::vector<Order> FindOtherOrders() const;  // that may do better, after a run
   RoundedSolid Run();
@@ -340,7 +340,7 @@ class SolidRounderRun {
   std::vector<EdgeToRound> _Asked;
   bool _HasVarying, _IsGainWanted, _HasOddOnes = false, _HasSmallOnes = false;
   bool _HasLedges[2] = {false, false};  // with short edges that are concave, and convex
-  bool _IsAnyHeld = false, _IsAnyFine = false;
+  bool _IsAnyHeld = false, _IsAnyFine = false, _IsAnySteep = false;
   Order _Order = Order::Usual;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;

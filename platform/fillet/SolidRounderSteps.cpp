@@ -50,6 +50,10 @@ std::vector<SolidRounderRun::Step> SolidRounderRun::FindSteps() {
     if (_Chains[step.Chains[0]].Of.Sign > 0) std::swap(step.Chains[0], step.Chains[1]);
     if (!ReadStep(step.Chains, TipAt(step, 0) == 1, step)) continue;
     step.End = FindStepBalls(*_Net, step.Shape);
+    if (step.End && step.End->IsBelowSteepRim && _Order != Order::Steep) {
+      _IsAnySteep = true;
+      step.End.reset();
+    }
     if (step.End)
       _Steps[vertex] = step;
     else if (std::optional<Step> all = FindStepOf(step.Chains[0]))

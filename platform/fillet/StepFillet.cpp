@@ -90,10 +90,11 @@ class BallFinder {
                .Magnitude() < 1e-6;
   }
   // Up to where the step is as high as both radii, or the upper rim rises too steeply to lie above; 0 when neither comes.
-  double FindHighPlace() const {
+  double FindHighPlace(bool& oIsBelowSteepRim) const {
     double heightBefore = 0;
     for (std::size_t i = 1; i < _Rims[1].size(); ++i) {
       const std::optional<Section> section = FindSection(_Rims[1][i]);
+      oIsBelowSteepRim = !section;
       if (!section) return _Rims[1][i - 1].Length;
       const double from = _Rims[1][i - 1].Length, to = _Rims[1][i].Length;
       if (section->Height >= _Sum) return from + (to - from) * (_Sum - heightBefore) / (section->Height - heightBefore);
@@ -655,9 +656,11 @@ class StepMaker {
 
 std::optional<StepBalls> FindStepBalls(const FaceNet& iNet, const LowStep& iStep) {
   const BallFinder finder(iNet, iStep);
-  const double length = finder.FindHighPlace();
-  const std::optional<StepBalls> balls = length > 0 ? finder.FindAt(length, true, false) : std::nullopt;
-  return balls && finder.AreOnTheirFaces(*balls) ? balls : std::nullopt;
+  bool isBelowSteepRim = false;
+  const double length = finder.FindHighPlace(isBelowSteepRim);
+  std::optional<StepBalls> balls = length > 0 ? finder.FindAt(length, true, false) : std::nullopt;
+  if (balls) balls->IsBelowSteepRim = isBelowSteepRim;
+  return balls && isBelowSteepRim && !finder.AreOnTheirFaces(*balls) ? std::nullopt : balls;
 }
 
 StepFaces MakeStepFaces(const FaceNet& iNet, const LowStep& iStep, const StepBalls* iEnd, const TopoDS_Edge (&iSections)[2]) {

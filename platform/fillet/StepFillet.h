@@ -25,6 +25,7 @@ struct LowStep {
 struct StepBalls {
   BallContact Floors[2], Wall;
   gp_Vec Centres[2], OnFloors[2], Between;
+  bool IsBelowSteepRim = false;  // at the end, where the upper rim soon rises too steeply to lie above the lower one
 };
 // Where a step that fades out at its start is first as high as both radii: each ball touches the wall itself there, and two
 // fillets go on. None where it doesn't become as high.

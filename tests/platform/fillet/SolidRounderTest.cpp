@@ -71,13 +71,13 @@ static gp_Pnt MiddleOf(const TopoDS_Edge& iEdge) {
   return curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
 }
 
-static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choice& iIsAsked) {
+static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choice& iIsAsked, bool iIsGainWanted = false) {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
   std::vector<EdgeToRound> asked;
   for (int k = 1; k <= edges.Extent(); ++k)
     if (const TopoDS_Edge& edge = TopoDS::Edge(edges(k)); iIsAsked(MiddleOf(edge))) asked.push_back({edge, iRadius});
-  return RoundEdges(iSolid, asked);
+  return RoundEdges(iSolid, asked, iIsGainWanted);
 }
 
 static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius) {
@@ -337,7 +337,7 @@ TEST(SolidRounder, StepsFollowFloorsThatBend) {
   for (const auto& [from, bend] : {std::pair(13.2, 4.), {13.2, 8.}, {14., 4.}, {14., 15.}, {15., 8.}}) {
     const TopoDS_Shape tube = BRepPrimAPI_MakeCylinder(gp_Ax2({from, 0, -bend}, {0, 1, 0}), bend, 50).Shape();
     const TopoDS_Shape below = Fuse(MakeBox({-50, 0, -20}, {from, 50, 0}), MakeBox({from - 1, 0, -20}, {from + bend, 50, -bend}));
-    const RoundedSolid rounded = Round(MakeWallOnFloor(Fuse(below, tube)), 2, isAtWall);
+    const RoundedSolid rounded = Round(MakeWallOnFloor(Fuse(below, tube)), 2, isAtWall, true);
     EXPECT_TRUE(rounded.Left.empty()) << from << " " << bend;
     EXPECT_TRUE(IsValid(rounded.Shape)) << from << " " << bend;
     EXPECT_FALSE(HasKink(rounded.Shape, 2)) << from << " " << bend;
