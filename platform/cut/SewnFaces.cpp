@@ -4,17 +4,20 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepCheck_ListIteratorOfListOfStatus.hxx>
 #include <BRepCheck_Result.hxx>
-#include <BRepClass_FaceClassifier.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
+#include <IntTools_FClass2d.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 
@@ -58,10 +61,10 @@ void CoverGaps(const std::vector<TopoDS_Shape>& iNewFaces, const TopoDS_Shape& i
     const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
       const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+      if (old.Contains(edge)) continue;
       const GapMeter meter(edge, TopoDS::Face(face), surface);
       if (!meter.HasBoth()) continue;
-      if (const double gap = meter.Measure(iSamples); gap > BRep_Tool::Tolerance(edge) && gap < iMost && !old.Contains(edge))
-        make.UpdateEdge(edge, gap);
+      if (const double gap = meter.Measure(iSamples); gap > BRep_Tool::Tolerance(edge) && gap < iMost) make.UpdateEdge(edge, gap);
       TopoDS_Vertex ends[2];
       TopExp::Vertices(edge, ends[0], ends[1]);
       for (int end = 0; end < 2; ++end) {
@@ -94,13 +97,17 @@ TopoDS_Shape WithoutOldHoles(const TopoDS_Shape& iFace, const TopTools_IndexedMa
   return reduced.Oriented(iFace.Orientation());
 }
 
-// A hole's first edge leads through the face, not beside it.
-bool IsHoleInside(const TopoDS_Shape& iHole, const TopoDS_Face& iFace) {
-  const TopoDS_Edge edge = TopoDS::Edge(TopoDS_Iterator(iHole).Value());
-  double from, to;
-  const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, iFace, from, to);
-  return curve.IsNull() ||
-         BRepClass_FaceClassifier(iFace, curve->Value((from + to) / 2), Precision::Confusion()).State() != TopAbs_OUT;
+// Holes whose first edge doesn't lead through the face, but beside it.
+std::vector<TopoDS_Shape> FindHolesOutside(const std::vector<TopoDS_Shape>& iHoles, const TopoDS_Face& iFace) {
+  std::vector<TopoDS_Shape> outside;
+  if (iHoles.empty()) return outside;
+  const IntTools_FClass2d places(iFace, Precision::Confusion());
+  for (const TopoDS_Shape& hole : iHoles) {
+    double from, to;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(TopoDS_Iterator(hole).Value()), iFace, from, to);
+    if (!curve.IsNull() && places.Perform(curve->Value((from + to) / 2)) == TopAbs_OUT) outside.push_back(hole);
+  }
+  return outside;
 }
 
 // The face as several with few outlines each, the outer one in all of them. Outlines that may touch each other stay together.
@@ -163,8 +170,8 @@ std::vector<TopoDS_Shape> FindInvalidCells(const std::vector<TopoDS_Shape>& iFac
   for (const TopoDS_Shape& face : iFaces) {
     std::vector<TopoDS_Shape> holes;
     reduced.push_back(WithoutOldHoles(face, oldEdges, holes));
-    for (const TopoDS_Shape& hole : holes)
-      if (!IsHoleInside(hole, TopoDS::Face(reduced.back()))) invalid.push_back(hole);
+    const std::vector<TopoDS_Shape> outside = FindHolesOutside(holes, TopoDS::Face(reduced.back()));
+    invalid.insert(invalid.end(), outside.begin(), outside.end());
   }
   const TopoDS_Compound all = GatherForCheck(reduced);
   const BRepCheck_Analyzer check(all);

@@ -221,19 +221,19 @@ Candidate FitFreeSurface(const RingOutline& iRing, const std::vector<RingPoint>&
     if (miss <= 1) return best;
     heights.Note(cells, miss);
   }
-  std::optional<DevelopedRing> skipped;
-  int skippedCells = 0;
+  int skipped = 0;
   for (const int cells : CellsTried) {
-    const std::optional<DevelopedRing> ring = DevelopedRing::Make(iRing, std::max(24, 4 * cells), iManner.Crowding);
-    if (!ring) break;
     if (cells != CellsTried[std::size(CellsTried) - 1] && !developed.MaySuffice(cells)) {  // the most at once
-      skipped = ring;
-      skippedCells = cells;
+      skipped = cells;
       continue;
     }
+    const std::optional<DevelopedRing> ring = DevelopedRing::Make(iRing, std::max(24, 4 * cells), iManner.Crowding);
+    if (!ring) break;
     const double miss = takeDeveloped(*ring, cells);
     if (miss < 0) {  // what folds with few cells may lie smooth with more, and the other way round
-      if (skipped) takeDeveloped(*skipped, skippedCells);
+      const std::optional<DevelopedRing> other =
+          skipped > 0 ? DevelopedRing::Make(iRing, std::max(24, 4 * skipped), iManner.Crowding) : std::nullopt;
+      if (other) takeDeveloped(*other, skipped);
       continue;
     }
     if (miss <= 1) break;

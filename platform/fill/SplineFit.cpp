@@ -74,19 +74,36 @@ class BandMatrix {
   double& At(std::size_t iRow, std::size_t iColumn) { return _Values[iRow * _Band + (iColumn + _Band - 1 - iRow)]; }
   const double& At(std::size_t iRow, std::size_t iColumn) const { return _Values[iRow * _Band + (iColumn + _Band - 1 - iRow)]; }
 
-  // Into a triangle and its mirror image. False when the matrix isn't positive.
+  // Into a triangle and its mirror image. False when the matrix isn't positive. Several columns at once: what lies right of them
+  // is gone through once for all of them.
   bool Factorise() {
-    std::vector<double> below(_Band);
-    for (std::size_t column = 0; column < _Size; column++) {
-      if (!(At(column, column) > 0)) return false;
-      const double pivot = At(column, column) = std::sqrt(At(column, column));
-      const std::size_t count = std::min(_Band, _Size - column) - 1;
-      for (std::size_t i = 0; i < count; i++) below[i] = At(column + 1 + i, column) /= pivot;
-      for (std::size_t i = 0; i < count; i++) {
-        double* const row = &At(column + 1 + i, column + 1);
-        const double factor = below[i];
-        if (factor != 0)
-          for (std::size_t j = 0; j <= i; j++) row[j] -= factor * below[j];
+    constexpr std::size_t together = 4;
+    std::array<std::vector<double>, together> below;  // what the band leaves out is 0
+    for (std::size_t first = 0; first < _Size; first += together) {
+      const std::size_t next = std::min(first + together, _Size), last = std::min(next + _Band - 1, _Size);
+      for (std::size_t column = first; column < next; column++) {
+        std::vector<double>& own = below[column - first];
+        own.assign(last - next + 1, 0);
+        if (!(At(column, column) > 0)) return false;
+        const double pivot = At(column, column) = std::sqrt(At(column, column));
+        const std::size_t end = std::min(column + _Band, _Size);
+        for (std::size_t row = column + 1; row < end; row++) {
+          const double factor = At(row, column) /= pivot;
+          if (row >= next) own[row - next] = factor;
+          for (std::size_t other = column + 1; other < std::min(row + 1, next); other++)
+            At(row, other) -= factor * At(other, column);
+        }
+      }
+      for (std::size_t column = next - first; column < together; column++) below[column].assign(last - next + 1, 0);
+      const double *const one = below[0].data(), *const two = below[1].data(), *const three = below[2].data(),
+                          *const four = below[3].data();
+      for (std::size_t row = next; row < last; row++) {
+        const std::size_t at = row - next;
+        const double ofOne = one[at], ofTwo = two[at], ofThree = three[at], ofFour = four[at];
+        if (ofOne == 0 && ofTwo == 0 && ofThree == 0 && ofFour == 0) continue;
+        double* const values = &At(row, next);
+        for (std::size_t i = 0; i <= at; i++)
+          values[i] = values[i] - ofOne * one[i] - ofTwo * two[i] - ofThree * three[i] - ofFour * four[i];
       }
     }
     return true;

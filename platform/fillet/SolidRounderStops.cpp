@@ -84,14 +84,15 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
         std::erase_if(theirs, isFarFrom(other.Tip));
         std::erase_if(ours, isFarFrom(iTip));
       }
-      for (int i = 0; i < 2; ++i)
-        for (int j = 0; j < 2; ++j) {
+      const std::vector<StripSpot> tracks[] = {OnTrack(*_Net, way, theirs, 0), OnTrack(*_Net, way, theirs, 1)};
+      for (int i = 0; i < 2; ++i) {
+        const std::vector<StripSpot> track = OnTrack(*_Net, chain.Way, ours, i);
+        for (const std::vector<StripSpot>& theirTrack : tracks) {
           StripSpot own, their;
-          if (NearestSpots(OnTrack(*_Net, chain.Way, ours, i), OnTrack(*_Net, way, theirs, j), own, their, &vertex) >
-              0.02 * radius)
-            continue;
-          back = std::max(back, LengthFrom(chain.Way, own, iTip == 1));
+          if (NearestSpots(track, theirTrack, own, their, &vertex) <= 0.02 * radius)
+            back = std::max(back, LengthFrom(chain.Way, own, iTip == 1));
         }
+      }
     }
   // The section there, or further in until it lies between the edge's own faces. An edge that fades out is left where it still is
   // just sharp enough for a stop that can be sewn, if it is anywhere.

@@ -6,12 +6,15 @@
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <OSD_Parallel.hxx>
+#include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
+#include <memory>
 #include <numeric>
 
 #include "engine/ZorShapeParts.h"
@@ -111,12 +114,17 @@ bool StripSplitting::SplitInParts(const std::vector<TopoDS_Face>& iTools) {
       if (run.second == int(patch.Spans.size())) join(patch.Edges[2], tool);
     }
   }
+  struct Cut {
+    std::vector<std::pair<Patch*, Part>> Parts;
+    std::vector<TopoDS_Face> Faces, Tools;
+    std::unique_ptr<ShapeSplitting> Splitting = nullptr;
+  };
+  std::vector<Cut> cuts;
   for (int group = 0; group < count; ++group) {
-    std::vector<TopoDS_Face> tools, faces;
-    std::vector<std::pair<Patch*, Part>> parts;
+    Cut cut;
     for (int tool = 0; tool < count; ++tool)
-      if (groups[tool] == group) tools.push_back(iTools[tool]);
-    for (std::size_t k = 0; k < _Patches.size() && !tools.empty(); ++k) {
+      if (groups[tool] == group) cut.Tools.push_back(iTools[tool]);
+    for (std::size_t k = 0; k < _Patches.size() && !cut.Tools.empty(); ++k) {
       int from = int(_Patches[k].Spans.size()), to = 0;
       for (int tool = 0; tool < count; ++tool)
         if (const auto [start, end] = runs[tool][k]; groups[tool] == group && start < end) {
@@ -124,19 +132,29 @@ bool StripSplitting::SplitInParts(const std::vector<TopoDS_Face>& iTools) {
           to = std::max(to, end);
         }
       if (from >= to) continue;
-      parts.emplace_back(&_Patches[k], MakePart(_Patches[k], from, to));
-      faces.push_back(parts.back().second.Face);
+      cut.Parts.emplace_back(&_Patches[k], MakePart(_Patches[k], from, to));
+      cut.Faces.push_back(cut.Parts.back().second.Face);
     }
-    if (parts.empty()) continue;
-    ShapeSplitting splitting(AsOne(faces), AsOne(tools), _Tolerance);
-    bool isSound = splitting.IsDone();
-    for (const auto& [patch, part] : parts) isSound = isSound && Take(*patch, part, splitting);
-    for (const auto& [patch, part] : parts)  // the strip's edges don't keep the surfaces of parts
+    if (!cut.Parts.empty()) cuts.push_back(std::move(cut));
+  }
+  // They have nothing in common that any of them changes.
+  OSD_Parallel::For(0, int(cuts.size()), [&](int iCut) {
+    Cut& cut = cuts[std::size_t(iCut)];
+    try {
+      cut.Splitting = std::make_unique<ShapeSplitting>(AsOne(cut.Faces), AsOne(cut.Tools), _Tolerance);
+    } catch (const Standard_Failure&) {  // the strip is then cut as a whole
+    }
+  });
+  bool isSound = true;
+  for (const Cut& cut : cuts) {
+    isSound = isSound && cut.Splitting && cut.Splitting->IsDone();
+    for (const auto& [patch, part] : cut.Parts) isSound = isSound && Take(*patch, part, *cut.Splitting);
+    for (const auto& [patch, part] : cut.Parts)  // the strip's edges don't keep the surfaces of parts
       for (const TopoDS_Edge& edge : patch->Edges)
         if (!part.Face.IsSame(patch->Face))
           BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)(), BRep_Tool::Surface(part.Face), {}, 0);
-    if (!isSound) return false;
   }
+  if (!isSound) return false;
   return std::ranges::all_of(_Patches, [&](const Patch& iPatch) { return Assemble(iPatch); });
 }
 

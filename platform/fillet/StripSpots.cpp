@@ -44,14 +44,27 @@ double NearestSpots(const std::vector<StripSpot>& iFirst, const std::vector<Stri
   const auto isPiece = [](const std::vector<StripSpot>& iSpots, std::size_t iSpot) {
     return iSpots[iSpot].Patch == iSpots[iSpot + 1].Patch && iSpots[iSpot].Interval == iSpots[iSpot + 1].Interval;
   };
+  struct Piece {
+    std::size_t Spot;
+    gp_Vec Way;
+    double Length;
+  };
+  std::vector<Piece> others;
+  for (std::size_t j = 0; j + 1 < iSecond.size(); ++j)
+    if (isPiece(iSecond, j)) {
+      const gp_Vec way = iSecond[j + 1].Point - iSecond[j].Point;
+      others.push_back({j, way, way.Magnitude()});
+    }
   double best = 1e300, nearest = 1e300;
   for (std::size_t i = 0; i + 1 < iFirst.size(); ++i) {
     if (!isPiece(iFirst, i)) continue;
-    for (std::size_t j = 0; j + 1 < iSecond.size(); ++j) {
-      if (!isPiece(iSecond, j)) continue;
+    const gp_Vec a = iFirst[i + 1].Point - iFirst[i].Point;
+    const double length = a.Magnitude();
+    for (const auto& [j, b, otherLength] : others) {
+      const gp_Vec between = iFirst[i].Point - iSecond[j].Point;
+      const double most = 1.000001 * (best + length + otherLength);
+      if (between.SquareMagnitude() > most * most) continue;  // most are far away
       // The nearest points of two segments.
-      const gp_Vec between = iFirst[i].Point - iSecond[j].Point, a = iFirst[i + 1].Point - iFirst[i].Point,
-                   b = iSecond[j + 1].Point - iSecond[j].Point;
       const double aa = a * a, ab = a * b, bb = b * b, toA = between * a, toB = between * b, determinant = aa * bb - ab * ab;
       double first = determinant > 1e-12 * aa * bb ? std::clamp((ab * toB - bb * toA) / determinant, 0.0, 1.0) : 0.5;
       const double second = std::clamp((toB + first * ab) / std::max(1e-300, bb), 0.0, 1.0);
