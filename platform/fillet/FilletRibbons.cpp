@@ -74,8 +74,10 @@ class ClearanceTest {
   }
   bool operator()(const gp_Vec& iCentre) const {
     const ZorMathPoint centre{iCentre.X(), iCentre.Y(), iCentre.Z()};
-    return std::ranges::none_of(_Faces,
-                                [&](ZorFace* iFace) { return ZorFindNearestOnCell(iFace, centre, 0.999 * _Radius).Cell; });
+    const double room = 0.999 * _Radius;
+    return std::ranges::none_of(_Faces, [&](ZorFace* iFace) {
+      return iFace->GetBoundingBox().DistanceTo(centre) <= room && ZorFindNearestOnCell(iFace, centre, room).Cell;
+    });
   }
 
  private:

@@ -8,7 +8,9 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <OSD_Parallel.hxx>
 #include <ShapeAnalysis_Surface.hxx>
+#include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
@@ -17,6 +19,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
+#include <numeric>
 
 #include "cut/SewnFaces.h"
 #include "engine/ZorEngineAccess.h"
@@ -33,18 +37,23 @@ double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<To
   Bnd_Box box;
   BRepBndLib::Add(GatherShapes(iNew), box, false);
   const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
-  const auto volumeUnder = [&](const std::vector<TopoDS_Shape>& iFaces) {
-    double volume = 0;
-    for (const TopoDS_Shape& face : iFaces) {
-      BRepGProp_Face integrand(TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
-      BRepGProp_Domain domain(TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
-      const double sign = face.Orientation() == TopAbs_REVERSED ? -1 : 1;
-      volume += sign * (iPrecision > 0 ? BRepGProp_Vinert(integrand, domain, centre, iPrecision).Mass()
-                                       : BRepGProp_Vinert(integrand, domain, centre).Mass());
-    }
-    return volume;
+  const auto volumeUnder = [&](const TopoDS_Shape& iFace) {
+    BRepGProp_Face integrand(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)));
+    BRepGProp_Domain domain(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)));
+    const double volume = iPrecision > 0 ? BRepGProp_Vinert(integrand, domain, centre, iPrecision).Mass()
+                                         : BRepGProp_Vinert(integrand, domain, centre).Mass();
+    return iFace.Orientation() == TopAbs_REVERSED ? -volume : volume;
   };
-  double change = volumeUnder(iNew) - volumeUnder(iGone);
+  // Splines take long: several threads share them.
+  const int gone = int(iGone.size()), count = gone + int(iNew.size());
+  std::vector<double> volumes(count, std::numeric_limits<double>::quiet_NaN());
+  OSD_Parallel::For(0, count, [&](int iFace) {
+    try {
+      volumes[iFace] = iFace < gone ? -volumeUnder(iGone[iFace]) : volumeUnder(iNew[iFace - gone]);
+    } catch (const Standard_Failure&) {  // no change is right then
+    }
+  });
+  double change = std::accumulate(volumes.begin(), volumes.end(), 0.0);
   for (const MissingFace& face : iMissing) change += face.Area * (face.At - gp_Vec(centre.XYZ())) / 3;
   return change;
 }
