@@ -994,13 +994,7 @@ class MouldDrafter {
     if (turned.Shape.IsNull()) return false;
     if (const double wrong = findWrong(turned, EveryFace); wrong > 0)
       if (const TurnedWall whole = WithoutFlanks(turned); findWrong(whole, EveryFace) < wrong) turned = whole;
-    if (_Care == Care::Steep && findWrong(turned) > 0) return false;
-    if (_Care == Care::Any) {
-      TopTools_DataMapOfShapeListOfShape images = _Images;
-      FollowImages(images, turned.Images);
-      const TopTools_MapOfShape ofWalls = FindFacesOfWalls(images);
-      if (findWrong(turned, [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); }) > 0) return false;
-    }
+    if (_Care != Care::None && findWrong(turned, _Care == Care::Any ? EveryFace : MouldSkin::Choice()) > 0) return false;
     TopTools_MapOfShape leaning;
     for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
     // Nor may the wall cover what leans already.
@@ -1273,10 +1267,16 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
   const MouldDraft sound = walls.GetDraft();
   const double before = AreaOfLeaning(sound), after = AreaOfLeaning(result.Draft);
   standing.Clear();
-  for (const Care care : {Care::Steep, Care::Any})
-    if ((care == Care::Steep ? result.Wrong : result.Inexact) > 0 && after > 0 &&
-        Endurance(iSolid, 2).Allows((after - before) / after))
-      if (const Result other = draftRest(care); other.Inexact < result.Inexact) result = other;
+  if (after > 0 && Endurance(iSolid, 2).Allows((after - before) / after)) {
+    constexpr double most = 0.9;
+    if (result.Wrong > 0)
+      if (const Result other = draftRest(Care::Steep); other.Inexact < result.Inexact) result = other;
+    // Walls that stay may get strips instead, so that with more care more may lean.
+    if (const double rest = AreaOfLeaning(result.Draft); result.Inexact > 0 || rest < most * after)
+      if (const Result other = draftRest(Care::Any);
+          other.Inexact < result.Inexact || (other.Inexact == result.Inexact && AreaOfLeaning(other.Draft) > rest))
+        result = other;
+  }
   if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
