@@ -302,19 +302,28 @@ TEST_F(AutoDraft, NamesOnlyWhatIsNotDrafted) {
     }
 }
 
-// The wall of a hole that runs aslant looks down in part, above the parting too, though the draft leaves it as it was.
+// Faces that look down in part above the parting are told, though the draft leaves them as they were: the wall of a hole that
+// runs aslant, and one of which a corner alone lies above.
 TEST_F(AutoDraft, NamesUndercutsAcrossTheParting) {
-  gp_Trsf upright;
-  upright.SetRotation(gp::OX(), ZorPI / 2);
-  const TopoDS_Shape solid = BRepBuilderAPI_Transform(TopExp_Explorer(MakeRandomSolid(45011), TopAbs_SOLID).Current(), upright);
-  Bnd_Box box;
-  BRepBndLib::Add(solid, box, false);
-  const auto draft = Create(solid, 1, Draft::Remove);
-  draft->SetPartingBody(MakePlane((box.CornerMin().Z() + box.CornerMax().Z()) / 2));
-  draft->SetWarningMode(701);
-  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
-  const std::vector<TopoDS_Face> named = FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101");
-  EXPECT_TRUE(std::ranges::any_of(named, [](const TopoDS_Face& face) { return std::abs(AreaOf(face) - 51.4032) < 1e-3; }));
+  const struct {
+    unsigned Seed;
+    double Tilt, Angle, Area;
+  } cases[] = {{45011, ZorPI / 2, 1, 51.4032}, {97013, 0, 5, 6.0712}};
+  for (const auto& one : cases) {
+    gp_Trsf upright;
+    upright.SetRotation(gp::OX(), one.Tilt);
+    const TopoDS_Shape solid =
+        BRepBuilderAPI_Transform(TopExp_Explorer(MakeRandomSolid(one.Seed), TopAbs_SOLID).Current(), upright);
+    Bnd_Box box;
+    BRepBndLib::Add(solid, box, false);
+    const auto draft = Create(solid, one.Angle, Draft::Remove);
+    draft->SetPartingBody(MakePlane((box.CornerMin().Z() + box.CornerMax().Z()) / 2));
+    draft->SetWarningMode(701);
+    EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
+    const std::vector<TopoDS_Face> named = FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101");
+    EXPECT_TRUE(std::ranges::any_of(named, [&](const TopoDS_Face& face) { return std::abs(AreaOf(face) - one.Area) < 1e-3; }))
+        << one.Seed;
+  }
 }
 
 // All faces are the solid's, or come from its own or the parting's.

@@ -430,6 +430,7 @@ bool Shell::HasVertexAboveParting(const ZorFace* iFace, ZorBody* iParting) const
     ZorCrvParam middle;
     middle.SetParam(0.5, edge->GetLimits());
     places.push_back(edge->GetStartVertex()->GetMathPoint());
+    places.push_back(edge->GetEndVertex()->GetMathPoint());
     places.push_back(edge->GetEdgeCurve()->Eval(middle).Point);
   }
   if (const std::optional<ZorMathPlane> plane = FindPlane(iParting)) {
