@@ -20,7 +20,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <map>
 #include <optional>
 #include <utility>
 
@@ -234,8 +233,7 @@ class RoundFollower {
   };
 
   // Rounds that roll on a face, and balls at the ends of a round.
-  void AddRoundsAt(const TopoDS_Face iFace) {  // the list grows
-
+  void AddRoundsAt(const TopoDS_Face iFace) {  // a copy, as the list grows
     VisitSmoothEdges(_Faces, iFace, [&](const TopoDS_Edge& iEdge, const TopoDS_Face& iNext) {
       if (_Surfaces.IsBound(iNext) || _Kept.Contains(iNext) || !_Seen.Add(iNext)) return;
       const auto round = RoundFace::Find(iNext);
@@ -281,6 +279,7 @@ class RoundFollower {
   // Where three faces or more are as far from the centre as the ball is wide. It touches each at a corner of its face.
   Handle(Geom_Surface) PlaceBall(Following& ioBall) {
     constexpr int mostTurns = 30;
+    constexpr double besidePole = 0.02;  // there normals may be turned
     const RoundFace& round = ioBall.Round;
     const TopoDS_Face& face = round.GetFace();
     TopTools_MapOfShape beside;
@@ -294,13 +293,13 @@ class RoundFollower {
     };
     std::vector<Corner> corners;
     for (TopExp_Explorer each(face, TopAbs_EDGE); each.More(); each.Next()) {
-      const auto border = BorderAt(TopoDS::Edge(each.Current()), face, 0);
+      const auto border = BorderAt(TopoDS::Edge(each.Current()), face, besidePole);
       const TopoDS_Vertex vertex = TopExp::FirstVertex(TopoDS::Edge(each.Current()), true);
       if (!border) continue;
       for (const TopoDS_Shape& next : _Faces.OfVertex.FindFromKey(vertex)) {
         if (beside.Contains(next)) continue;
         Corner corner{vertex, new ShapeAnalysis_Surface(SurfaceOf(TopoDS::Face(next)))};
-        const gp_Pnt2d place = corner.Support->ValueOfUV(border->Point, 1e-7);
+        const gp_Pnt2d place = corner.Support->ValueOfUV(BRep_Tool::Pnt(vertex), 1e-7);
         gp_Pnt point;
         gp_Vec u, v;
         corner.Support->Surface()->D1(place.X(), place.Y(), point, u, v);
