@@ -41,7 +41,11 @@ class DraftSkins {
   // A face that stays and goes on smoothly from the wall has no corner to cap: on request the strip ends flat there.
   void SetFlatEnds() { _HasFlatEnds = true; }
   // Where a strip can't end otherwise, on request a plane that leans like it closes it. That one counts as a strip of the wall.
-  void SetLeaningEnds() { _HasLeaningEnds = true; }
+  // Alone it ends like that beside other walls, too, which have no strips of their own.
+  void SetLeaningEnds(bool iIsAlone) {
+    _HasLeaningEnds = true;
+    _IsAlone = iIsAlone;
+  }
   // Where a round hollow narrows to a point above the level, the strips would twist. On request they end there, or flat at a
   // distance before it.
   void SetClosing(double iBeforeTip) { _BeforeTip = iBeforeTip; }
@@ -90,7 +94,7 @@ class DraftSkins {
   TopTools_ListOfShape _Faces;
   std::vector<TopoDS_Face> _Strips;
   std::vector<Cap> _Caps;
-  bool _HasFlatEnds = false, _HasLeaningEnds = false;
+  bool _HasFlatEnds = false, _HasLeaningEnds = false, _IsAlone = false;
   std::optional<double> _BeforeTip;
   int _Twists = 0;
   std::vector<FlatEnd> _FlatEnds;

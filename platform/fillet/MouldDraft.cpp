@@ -13,11 +13,13 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepGProp.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
+#include <GProp_GProps.hxx>
 #include <GeomAPI_IntCS.hxx>
 #include <GeomProjLib.hxx>
 #include <Geom_BSplineSurface.hxx>
@@ -36,6 +38,7 @@
 #include <cmath>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "fillet/DraftCells.h"
 #include "fillet/DraftedBody.h"
@@ -97,6 +100,10 @@ class FeatureStrips {
   FeatureStrips(const DraftWay& iWay, const DraftSkins::Owners& iOwners, const TopTools_MapOfShape& iAllWalls,
                 const Walls& iWalls, const TopTools_MapOfShape& iLeft, const Reach& iReach)
       : _Way(iWay), _Owners(iOwners), _AllWalls(iAllWalls), _Walls(iWalls), _Reach(iReach), _Left(iLeft) {}
+  void LeaveOut(const TopoDS_Shape& iEdge) {
+    _LeftEdges.Add(iEdge);
+    _IsPart = true;
+  }
 
   void Run() {
     constexpr int mostTurns = 40;
@@ -203,7 +210,7 @@ class FeatureStrips {
     const auto isDrafted = [this](const TopoDS_Shape& iFace) { return _AllWalls.Contains(iFace) && !_Left.Contains(iFace); };
     for (const RimChain& chain : BreakChains(ChainRim(rim))) {
       DraftSkins skins(_Way, _Owners, isDrafted, foot + _Reach.Overrun * (foot - top));
-      if (_Reach.HasLeaningEnds) skins.SetLeaningEnds();
+      if (_Reach.HasLeaningEnds) skins.SetLeaningEnds(_IsPart);
       try {
         for (const RimEdge& edge : chain.Edges)
           if (ComesToReflectLine(_Way, edge)) throw DraftFailure{"an edge runs too steeply", edge.Edge};
@@ -317,6 +324,7 @@ class FeatureStrips {
   const Reach& _Reach;
   TopTools_MapOfShape _Left, _LeftEdges, _Breaks;
   TopTools_DataMapOfShapeReal _Exits;
+  bool _IsPart = false;  // strips hang from chosen edges alone
   std::vector<Strip> _Strips;
   std::vector<DraftSkins::Cap> _Caps;
   TopTools_ListOfShape _Faces;
@@ -406,7 +414,8 @@ TopoDS_Compound WithFaces(const TopoDS_Shape& iShape, const TopTools_MapOfShape&
 class MouldDrafter {
  public:
   MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin)
-      : _Request(iRequest),
+      : _Solid(iSolid),
+        _Request(iRequest),
         _Skin(ioSkin),
         _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding),
         _Shape(iSolid),
@@ -460,8 +469,48 @@ class MouldDrafter {
   void HangPartialStrips() {
     _Endurance = Endurance(_Shape, 2);
     CutSteepRims();
-    for (const bool goesToExit : {false, true})
-      if (IsUntouched()) DraftTogether(Connect(_Walls), {0.4, 0, true, goesToExit}, false);
+    constexpr Reach reach{0.4, 0, true};
+    DraftTogether(Connect(_Walls), reach, false);
+  }
+
+  // The edges that carry strips, one after the other. From then on strips hang from some of them alone.
+  std::vector<TopoDS_Shape> ChooseRims() {
+    ImprintParting();
+    ImprintIsoclines();
+    CollectWalls();
+    CutSteepRims();
+    _Later.Clear();
+    CollectWalls();
+    DraftSkins::Owners owners;
+    TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+    std::vector<RimEdge> rims;
+    for (const TopoDS_Face& wall : _Walls) {
+      constexpr double undercut = -0.02;  // too much would go with one
+      if (!_Request.IsAdding && FindRise(wall, _Way.Pull) < undercut) continue;
+      for (TopExp_Explorer each(wall, TopAbs_EDGE); each.More(); each.Next())
+        if (const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+            IsRimAt(edge, wall, 0.5, _Way) && !IsBetweenWalls(edge, wall, owners, _AllWalls))
+          rims.push_back({edge, wall});
+    }
+    std::vector<TopoDS_Shape> chosen;
+    for (const RimChain& chain : ChainRim(rims))
+      for (const RimEdge& rim : chain.Edges) chosen.push_back(rim.Edge);
+    return chosen;
+  }
+  // True when something leans that hasn't before, and nothing is wrong with it.
+  bool HangStripsFrom(std::span<const TopoDS_Shape> iRims) {
+    _Rims.Clear();
+    for (const TopoDS_Shape& rim : iRims)
+      if (const TopTools_ListOfShape* const images = _Later.Seek(rim))
+        for (const TopoDS_Shape& image : *images) _Rims.Add(image);
+      else
+        _Rims.Add(rim);
+    if (_Rims.IsEmpty()) return false;  // others have taken them away
+    const double before = SumAreas(_Leaning);
+    _HasStrips = false;
+    for (const bool goesToExit : {true, false})
+      if (!_HasStrips) Draft(Connect(_Walls), {0.4, 0, true, goesToExit});
+    return SumAreas(_Leaning) > before && _Skin.FindWrongArea(_Shape, _Solid) == 0;
   }
 
   // What keeps a wall from turning: nothing, as other walls may cover what is wrong beside it; a new face that leans too little;
@@ -1085,6 +1134,10 @@ class MouldDrafter {
           if (covered.Contains(old(place))) left.Add(walls.back());
         }
         FeatureStrips hanging(_Way, owners, allWalls, walls, left, iReach);
+        if (!_Rims.IsEmpty())
+          for (const int place : places)
+            for (TopExp_Explorer edge(old(place), TopAbs_EDGE); edge.More(); edge.Next())
+              if (!_Rims.Contains(edge.Current())) hanging.LeaveOut(copy.ModifiedShape(edge.Current()));
         hanging.Run();
         for (const FeatureStrips::Strip& strip : hanging.GetStrips()) {
           strips.push_back({strip.Face, wallOf.Find(strip.Wall), feature});
@@ -1098,6 +1151,7 @@ class MouldDrafter {
         if (iReach.GoesToExit) _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
         return true;
       }
+      _HasStrips = true;
       if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
       try {
         DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);
@@ -1185,11 +1239,13 @@ class MouldDrafter {
     _Shape = iDrafted;
   }
 
+  const TopoDS_Shape& _Solid;
   const MouldDraftRequest& _Request;
   MouldSkin& _Skin;
   Care _Care = Care::None;
   bool _FillsUndercuts = false;
   bool _HasFarCells = false;  // behind strips, too deep for a wall
+  bool _HasStrips = false;    // that were tried
   DraftWay _Way;
   TopoDS_Shape _Shape, _Parting;
   std::shared_ptr<IntCurvesFace_ShapeIntersector> _AtParting = std::make_shared<IntCurvesFace_ShapeIntersector>();
@@ -1197,6 +1253,7 @@ class MouldDrafter {
   TopTools_MapOfShape _Kept, _AllWalls, _Leaning;      // as they are by now; the last ones are new
   TopTools_MapOfShape _Rounds;                         // new, too: what has followed walls
   TopTools_DataMapOfShapeListOfShape _SinceTurns;
+  TopTools_MapOfShape _Rims;      // if any are chosen, strips hang from no others
   TopTools_MapOfShape _Tried;     // to turn
   TopTools_MapOfShape _Standing;  // walls that don't turn
   // Of each wall that has turned the new faces at its ends.
@@ -1283,6 +1340,52 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
   return sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : sound;
 }
 
+// Where no wall can be drafted as a whole: as many strips at one go as there can be.
+static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
+  const int mostFailures = std::clamp(1200 / faces.Extent(), 2, 12);  // each takes the longer the more faces there are
+  const double reach = FindReach(iSolid, iRequest);
+  MouldSkin skin(iSolid, iRequest);
+  auto drafter = std::make_unique<MouldDrafter>(iSolid, iRequest, skin);
+  if (!drafter->HasRest()) return {};
+  const std::vector<TopoDS_Shape> rims = drafter->ChooseRims();
+  if (rims.empty()) return {};
+  std::vector<std::span<const TopoDS_Shape>> open{rims};
+  for (int failures = 0; failures < mostFailures && !open.empty();) {
+    const std::span<const TopoDS_Shape> piece = open.back();
+    open.pop_back();
+    auto next = std::make_unique<MouldDrafter>(*drafter);
+    bool isRight = false;
+    try {
+      isRight = next->HangStripsFrom(piece);
+      const TopoDS_Shape drafted = next->GetDraft().Shape;
+      // Ends of strips may cut deep into the solid.
+      isRight = isRight && (iRequest.IsAdding || !skin.IsLeft(drafted, reach)) && IsDraftOf(drafted, iSolid, iRequest);
+    } catch (const Standard_Failure&) {
+    }
+    if (isRight) {
+      drafter = std::move(next);
+      continue;
+    }
+    ++failures;
+    if (piece.size() > 1) {
+      open.push_back(piece.subspan(piece.size() / 2));
+      open.push_back(piece.first(piece.size() / 2));
+    }
+  }
+  const MouldDraft draft = drafter->GetDraft();
+  if (draft.Shape.IsNull()) return draft;
+  // Crumbs don't count.
+  const auto measure = [](const TopoDS_Shape& iShape) {
+    GProp_GProps properties;
+    BRepGProp::VolumeProperties(iShape, properties, 1e-6);
+    return properties.Mass();
+  };
+  const double change = measure(draft.Shape) - measure(iSolid);
+  return (change > 0) == iRequest.IsAdding ? draft : MouldDraft();
+}
+
 // With the shadows of bosses filled.
 static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   const FilledShadows filled = FillShadows(iSolid, iRequest.Pull, MakeWideParting(iSolid, iRequest.Parting));
@@ -1327,12 +1430,14 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
 }
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
-  if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) try {
+  const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
+  if (hasParting) try {
       if (const MouldDraft draft = DraftFilled(iSolid, iRequest); !draft.Shape.IsNull()) return draft;
     } catch (const DraftFailure&) {
     } catch (const Standard_Failure&) {
     }
-  return DraftWalls(iSolid, iRequest);
+  const MouldDraft draft = DraftWalls(iSolid, iRequest);
+  return draft.Shape.IsNull() && hasParting ? DraftPieces(iSolid, iRequest) : draft;
 }
 
 namespace {

@@ -117,19 +117,18 @@ bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, cons
 }
 
 // The engine misses some distances to balls and rings, and makes boxes for them that are too small.
-bool IsBeside(const gp_Pnt& iPoint, const BRepAdaptor_Surface& iFace, const Bnd_Box& iBox) {
-  double u = 0, v = 0;
-  if (iFace.GetType() == GeomAbs_Sphere) {
-    ElSLib::Parameters(iFace.Sphere(), iPoint, u, v);
-  } else if (iFace.GetType() == GeomAbs_Torus) {
-    ElSLib::Parameters(iFace.Torus(), iPoint, u, v);
-  } else {
-    if (iBox.IsOut(iPoint)) return false;
-    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Face());
-    return distance.IsDone() && distance.Value() < Beside;
+bool IsBeside(const gp_Pnt& iPoint, const BRepAdaptor_Surface& iFace, Bnd_Box iBox, double iReach) {
+  if (const bool isBall = iFace.GetType() == GeomAbs_Sphere; isBall || iFace.GetType() == GeomAbs_Torus) {
+    double u = 0, v = 0;
+    isBall ? ElSLib::Parameters(iFace.Sphere(), iPoint, u, v) : ElSLib::Parameters(iFace.Torus(), iPoint, u, v);
+    if (iFace.Value(u, v).Distance(iPoint) < iReach &&
+        BRepTopAdaptor_FClass2d(iFace.Face(), 1e-7).Perform(gp_Pnt2d(u, v)) != TopAbs_OUT)
+      return true;
   }
-  return iFace.Value(u, v).Distance(iPoint) < Beside &&
-         BRepTopAdaptor_FClass2d(iFace.Face(), 1e-7).Perform(gp_Pnt2d(u, v)) != TopAbs_OUT;
+  iBox.Enlarge(iReach);
+  if (iBox.IsOut(iPoint)) return false;
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Face());
+  return distance.IsDone() && distance.Value() < iReach;
 }
 
 }  // namespace
@@ -155,7 +154,7 @@ void MouldSkin::CollectFaces() {
 bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const {
   return std::ranges::any_of(_Faces,
                              [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal, iLeansEnough); }) ||
-         std::ranges::any_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box); }) ||
+         std::ranges::any_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, Beside); }) ||
          std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
 }
 
@@ -204,4 +203,15 @@ double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape
   double area = 0;
   for (const TopoDS_Face& face : FindWrongFaces(iDrafted, iFormer, iIsExact)) area += AreaOf(face);
   return area;
+}
+
+bool MouldSkin::IsLeft(const TopoDS_Shape& iDrafted, double iReach) {
+  if (_Faces.empty()) CollectFaces();
+  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next())
+    if (AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
+          return std::ranges::none_of(_Faces,
+                                      [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, iReach); });
+        }))
+      return true;
+  return false;
 }

@@ -88,6 +88,8 @@ class MouldSkin {
   using Choice = std::function<bool(const TopoDS_Shape&)>;
   std::vector<TopoDS_Face> FindWrongFaces(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact = {});
   double FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact = {});
+  // Whether a draft has faces further away from the solid's.
+  bool IsLeft(const TopoDS_Shape& iDrafted, double iReach);
 
  private:
   struct Face {

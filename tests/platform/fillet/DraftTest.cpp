@@ -215,6 +215,21 @@ TEST(MouldDraft, BallsLean) {
   }
 }
 
+// The strips of its wall don't cut it together, but some do.
+TEST(MouldDraft, StripsMayHangAlone) {
+  const TopoDS_Shape solid = Divide(TopExp_Explorer(MakeRandomSolid(97008), TopAbs_SOLID).Current());
+  Bnd_Box box;
+  BRepBndLib::Add(solid, box, false);
+  const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(middle, gp::DY()), -100, 100, -100, 100);
+  const MouldDraftRequest request{gp::DY(), Angle, false, parting};
+  const MouldDraft drafted = DraftForMould(solid, request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, request));
+  EXPECT_LT(VolumeOf(drafted.Shape), VolumeOf(solid));
+}
+
 // The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
 TEST(MouldDraft, LeansShaftsOverBores) {
   constexpr double radius = 11.66, top = 28.39, level = 18.5;  // of the shaft, and of the parting above the bore's axis
