@@ -44,6 +44,9 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   const std::optional<double>& GetCurvatureCheckWarningRadius() const { return _CurvatureCheckWarningRadius; }
   void SetAssistantMode(bool iIs) { _AssistantMode = iIs; }
   void SetNoExtrapolation(bool iIs) { _NoExtrapolation = iIs; }  // of the shells under treatment
+  // Partings divide the fillets when these are made, and leave the shells whole.
+  void SetDivideInTheEnd(bool iIs) { _DividesInTheEnd = iIs; }
+  bool DividesInTheEnd() const { return _DividesInTheEnd; }
   void AddFaceKeptOutOfSewing(ZorPersistentFace* iFace) { _FacesKeptOutOfSewing.Append(iFace); }
 
   double GetConvexRadius() const { return _ConvexRadius; }
@@ -98,5 +101,5 @@ class ZorBrindleTested ZorAutoConstantFilletTool : public ZorAutoTool {
   ZorHardZoneSubdivisionSpec _HardZoneSubdivisionSpec;
   ZorAutoFilletRadiiSpecification _RadiiSpecification;
   ZorListPtrZorAutoFilletParting _Partings;
-  bool _NoExtrapolation = false;
+  bool _NoExtrapolation = false, _DividesInTheEnd = false;
 };

@@ -78,12 +78,12 @@ TEST_F(FilletPasses, TellOfFacesWithoutTracksAsOnePassDoes) {
 
 // Whether they were there before or are new: who gets no warning has none.
 TEST_F(FilletPasses, NameAllEdgesThatAreSharp) {
-  const TopoDS_Shape drilled = Cut(MakeBox({0, 0, 0}, {100, 60, 20}), MakeCylinder({50, 10, 0}, 5, 20));
-  for (const auto& [solid, share, isParted] : {std::tuple{MakeRandomSolid(95002), 0.01, false}, {drilled, 0.034, true}}) {
+  for (const auto& [solid, share, isParted] :
+       {std::tuple{MakeRandomSolid(95002), 0.01, false}, {MakeMachinedPart(40031), 0.03, true}}) {
     ZorBody* const body = ZorCreateBodyFromShape(Factory, solid);
     const ZorMathBox box = body->GetBoundingBox();
     const auto fillet = Create(body, share * (box.GetHigh() - box.GetLow()).Norm());
-    if (isParted) fillet->AddPartingElement(MakeParting(30).get());
+    if (isParted) fillet->AddPartingElement(MakeParting(0.47 * box.GetLow().X + 0.53 * box.GetHigh().X).get());
     fillet->SetWarningMode(701);
     ZorBody* const rounded = Round(*fillet);
     ASSERT_TRUE(rounded) << Error;
@@ -148,6 +148,24 @@ TEST_F(FilletPasses, RoundBothEndsOfAThinTube) {
   ASSERT_TRUE(rounded) << Error;
   const double section = wall * length - 2 * (2 - M_PI / 2) * wall * wall / 4;
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 2 * M_PI * (radius - wall / 2) * section, 1);
+}
+
+// Fillets are the same with a parting, also when it only touches a hole, or when fillets meet elsewhere.
+TEST_F(FilletPasses, DoNotChangeWithAParting) {
+  for (const auto& [fromEdge, radius] : {std::pair{30.0, 2.0}, {12.0, 4.0}}) {
+    ZorBody* const plate =
+        ZorCreateBodyFromShape(Factory, Cut(MakeBox({0, 0, 0}, {100, 60, 20}), MakeCylinder({50, fromEdge, 0}, 5, 20)));
+    ZorBody* const whole = Round(*Create(plate, radius));
+    ASSERT_TRUE(whole) << Error;
+    for (const double at : {30.0, 45.0, 50.0}) {
+      const auto fillet = Create(plate, radius);
+      fillet->AddPartingElement(MakeParting(at).get());
+      ZorBody* const parted = Round(*fillet);
+      ASSERT_TRUE(parted) << Error << at;
+      EXPECT_GT(parted->GetCells(2).Size(), whole->GetCells(2).Size()) << at;
+      EXPECT_NEAR(AreaOf(ZorGetShapeOfBody(parted)), AreaOf(ZorGetShapeOfBody(whole)), 1) << at;
+    }
+  }
 }
 
 // A narrow chamfer holds the ball up, unless it may vanish: then the box is rounded as if it had never been there.

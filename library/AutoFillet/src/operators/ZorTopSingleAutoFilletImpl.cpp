@@ -142,6 +142,7 @@ void ZorTopSingleAutoFilletImpl::Run::SetUpTool() {
   if (_Impl._PersistentOnlyFaces.Size() > 0) faces.Only = _Impl._PersistentOnlyFaces;
   if (!_MayFacesVanish) faces.Remove.Empty();
   _Impl.SetUpTool(_Tool, _Oracle, faces);
+  _Tool.SetDivideInTheEnd(!_Options._PreviewOnly);  // where both sides are rounded as one, no fillet fails at the parting
   if (_Options._CurvatureCheck)
     ZorAUTOOPDEBUG::ForceHighCurvatureFailure() ? _Tool.SetCurvatureCheckFailureRadius(_Options._CurvatureCheckRadius)
                                                 : _Tool.SetCurvatureCheckWarningRadius(_Options._CurvatureCheckRadius);

@@ -8,6 +8,7 @@
 #include "persistent/ZorAutoBaseRemoveFace.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBodyTable.h"
 #include "topology/ZorTopTools.h"
 
 using Creator = ZorAutoKeepFaceWorkBodyCreator;
@@ -18,8 +19,16 @@ Creator::~ZorAutoKeepFaceWorkBodyCreator() {
 }
 const char* Creator::GetClassNameW() const { return "ZorAutoKeepFaceWorkBodyCreator"; }
 
+static bool TouchesItself(const ZorBody* iBody) {
+  const ZorBodyTable& table = iBody->GetTable();
+  for (std::size_t edge = 0; edge < table.Edges().size(); ++edge)
+    if (table.FacesOf(static_cast<std::int32_t>(edge)).size() > 2) return true;
+  return false;
+}
+
 void Creator::CreateAtomicOperations(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
   const auto start = std::chrono::steady_clock::now();
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   RemoveKeptCylinders();
   ZorPersistentBody* const inputBody = GetInputBody();
   if (!inputBody) return;
@@ -27,12 +36,21 @@ void Creator::CreateAtomicOperations(ZorListPtr<ZorAutoBaseAtomicOperation>& oSh
 
   ShellData parts;
   ZorListPtrZorPersistentEdge partingEdges;
-  if (_Partings.Size() == 0 || IsCutSkin()) {
-    parts.push_back(std::make_unique<ZorAutoFilletShellCreationData>(Oracle(), inputBody));
-    parts.back()->ReleaseBody();
-  } else if (!SplitByParting(parts, partingEdges)) {
+  bool isWhole = _Partings.Size() == 0 || IsCutSkin();
+  if (!isWhole && !SplitByParting(parts, partingEdges)) {
     constexpr ZorNamedError error = ZorErrors::TopOpInPartingCannotBeUsed_ERR_6105;
     Oracle()->AttachError(new ZorTopOpInError(error.Id, error.Key, error.Catalog));
+  }
+  // Beside a hole that the parting touches a part would meet itself.
+  const auto touchesItself = [&](const auto& part) { return TouchesItself(part->GetBody()->GetBody(context)); };
+  if (parts.size() > 1 && ((_Tool && _Tool->DividesInTheEnd()) || std::ranges::any_of(parts, touchesItself))) {
+    parts.clear();
+    partingEdges.Empty();
+    isWhole = true;
+  }
+  if (isWhole) {
+    parts.push_back(std::make_unique<ZorAutoFilletShellCreationData>(Oracle(), inputBody));
+    parts.back()->ReleaseBody();
   }
   ExtrapolationData shells;
   for (const auto& part : parts) CreateExtrapolationData(*part, partingEdges, shells);
