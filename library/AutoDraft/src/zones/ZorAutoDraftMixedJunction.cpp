@@ -92,7 +92,7 @@ bool Sector::MixedJunction::MakePlane() {
   ZorTopData data(_Oracle->GetSoftwareConfiguration());
   const ZorTemporary<ZorPlane> surface(
       factory->CreatePlane(ZorMathPlane(_Place, _Normal * -static_cast<double>(_Owner._Tool->GetMode()))));
-  const double size = factory->GetModelSize() / 10;
+  const double size = factory->GetModelSize() / 2;
   const ZorSurLimits limits({-size, -size}, {size, size});
   _Plane.reset(MakePersistent(
       _Oracle, _Context, RunOperator("ZorTopSkin", [&] { return ZorCreateTopSkin(factory, &data, surface.get(), &limits); })));

@@ -40,7 +40,7 @@ ZorBody* Utilities::ComputeLimitingElement(const ZorMathPoint& iOrigin, const Zo
   const ZorMathPlane plane(iOrigin, iFirst, iSecond);
   if (!AreThere(factory) || !plane.IsValid()) return nullptr;
   const double width = Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_ThinLinearZoneInit) ? 0.05 : 1.0;
-  const double length = factory->GetModelSize() / 10;  // longer than any ruling
+  const double length = factory->GetModelSize() / 2;  // longer than any ruling
   const ZorTemporary<ZorPlane> surface(factory->CreatePlane(plane));
   const ZorSurLimits limits({-width, -width}, {length, width});
   ZorTopData data(Oracle()->GetSoftwareConfiguration());
