@@ -48,7 +48,7 @@ std::vector<SolidRounderRun::Order> SolidRounderRun::FindOtherOrders() const {
   if (_HasSmallOnes) orders.push_back(Order::SmallLast);
   if (_IsAnyHeld) orders.push_back(Order::Unheld);
   if (_IsAnyFine) orders.push_back(Order::Coarse);
-  if (_IsAnySteep) orders.push_back(Order::Steep);
+  if (_IsAnySteep && !_IsAnyCut) orders.push_back(Order::Steep);
   return orders;
 }
 
@@ -158,6 +158,7 @@ bool SolidRounderRun::RunRound() {
       }
       for (const int chain : cluster.Chains)
         if (!_Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
+      _IsAnyCut = _IsAnyCut || !pastOpenings.empty();
       ready.push_back(std::move(cluster));
       continue;
     }

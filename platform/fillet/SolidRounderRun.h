@@ -341,6 +341,7 @@ class SolidRounderRun {
   bool _HasVarying, _IsGainWanted, _HasOddOnes = false, _HasSmallOnes = false;
   bool _HasLedges[2] = {false, false};  // with short edges that are concave, and convex
   bool _IsAnyHeld = false, _IsAnyFine = false, _IsAnySteep = false;
+  bool _IsAnyCut = false;  // at openings, which takes longer than all else: not for small gains again
   Order _Order = Order::Usual;
   TopTools_DataMapOfShapeReal _Radii;  // of the edges still to round
   TopTools_MapOfShape _Refused;

@@ -221,7 +221,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
     // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
     int kinks = CountNewKinks(result, smallest);
     for (const double tolerance : {3e-4, 4e-5}) {
-      if (kinks == 0 || _Order == Order::Coarse) break;
+      if (kinks == 0 || _IsAnyCut || _Order == Order::Coarse) break;
       const TrimSewResult before = result;
       const int left = sew(tolerance) ? CountNewKinks(result, smallest) : kinks;
       if (left < kinks) {
