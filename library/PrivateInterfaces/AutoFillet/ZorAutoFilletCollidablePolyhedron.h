@@ -98,6 +98,7 @@ class ZorBrindleTested ZorAutoFilletCollidablePolyhedron : public ZorAutoBaseCol
   const ZorAutoFilletObstacles& _Obstacles;
   ZorAutoBasePolyLineSupport* _Support;
   std::vector<const ZorAutoFilletFaceLink*> _Links;  // by the number of the obstacle
+  bool _HasNeighbours = false;                       // beside the support itself
   std::vector<BallKind> _BallKinds;
   ZorAutoFilletObstacles::Outline _Outline;
 };

@@ -21,6 +21,8 @@ class ZorBrindleTested ZorAutoFilletPolyLineSupport : public ZorAutoBasePolyLine
   bool FindConfrontableFaces(ZorFace* iFirst, ZorFace* iSecond, int& oConvexity, int* oSide, bool& oHasFilletAtEnd,
                              int iConvexity) const;
 
+  bool IsConfronted(const ZorFace* iFace) const { return _PlacesOfFaces.Find(iFace) != ZorCellIndex::Absent; }
+
   ZorAutoFilletSupportGroups& GetSupportGroups() { return _SupportGroups; }  // that balls on it have touched together
 
  private:

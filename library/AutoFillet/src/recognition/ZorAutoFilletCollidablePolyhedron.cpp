@@ -164,6 +164,7 @@ All::ZorAutoFilletCollidablePolyhedron(ZorTopOracle* iOracle, const Obstacles& i
   iConnexion->GetNeighbourSupports(iSupport, neighbours, 0);
   for (const ZorAutoBasePolyLineSupport* const neighbour : neighbours) {
     const ZorAutoFilletFaceLink* const link = iConnexion->GetFaceLink(iSupport, neighbour);
+    _HasNeighbours = _HasNeighbours || neighbour != iSupport;
     const auto number = static_cast<std::size_t>(neighbour->GetNumber());
     if (number >= _Links.size()) _Links.resize(number + 1);
     _Links[number] = link;
@@ -218,6 +219,8 @@ All::Contact All::MakeContact(const Ball& iBall, const ZorPolyFoot& iFoot) const
 
 void All::FindContacts(const Ball& iBall, double iReach, std::vector<Contact>& oContacts) const {
   oContacts.clear();
+  const ZorAutoFilletPolyLineSupport* const own = _Support->AsFilletSupport();
+  if (!_HasNeighbours && !(own && own->IsConfronted(iBall.Face))) return;
   // Most triangles near a ball are of its own support, where the face alone tells: no foot is needed then.
   const ZorFace* last = nullptr;
   bool isLastFaced = false;
