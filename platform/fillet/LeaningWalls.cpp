@@ -313,6 +313,7 @@ class WallLeaner {
     const auto rest = std::ranges::find_if(all, [&](const Group& iGroup) { return iGroup.Area < large * area; });
     for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
     LeanTogether(std::span(rest, all.end()));
+    LeanRounds();
     return _Result;
   }
 
@@ -491,7 +492,7 @@ class WallLeaner {
       _MayWallsFollow = mayFollow;
       for (const int wall : SortByArea(iGroup)) {
         if (_Walls[wall].Face.IsNull()) continue;
-        if (hasFollowed(wall) && LeanBetween(wall)) continue;
+        if (hasFollowed(wall) && LeanBetween(_Walls[wall].Face)) continue;
         const Group alone{{wall}, FindPivot({wall}), 0};
         Lean(std::span(&alone, 1));
       }
@@ -504,12 +505,21 @@ class WallLeaner {
     _MayWallsFollow = false;
   }
 
-  bool LeanBetween(int iWall) {
-    FollowingRounds leaning = LeanBetweenPlanes(_Maps, TopoDS::Face(_Walls[iWall].Face), _Way);
+  bool LeanBetween(const TopoDS_Shape& iRound) {
+    FollowingRounds leaning = LeanBetweenPlanes(_Maps, TopoDS::Face(iRound), _Way);
     const std::vector<NewSurface> walls = std::exchange(leaning.Rounds, {});
-    const DraftWay::Span span =
-        FindSpan(_Walls[iWall].Face, [&](const gp_Pnt& iPoint) { return _Walls[iWall].Profile.HeightOf(iPoint); });
+    const DraftWay::Span span = FindSpan(iRound, [&](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); });
     return !walls.empty() && Move(walls, leaning, (span.High - span.Low) * _Way.Sine / _Way.Cosine);
+  }
+
+  // Those between walls of several groups, too.
+  void LeanRounds() {
+    TopTools_MapOfShape tried;
+    for (bool hasChanged = true; std::exchange(hasChanged, false);) {
+      const TopTools_MapOfShape rounds = _Result.Rounds;
+      for (TopTools_MapOfShape::Iterator round(rounds); round.More() && !hasChanged; round.Next())
+        hasChanged = tried.Add(round.Value()) && LeanBetween(round.Value());
+    }
   }
 
   bool Lean(std::span<const Group> iGroups) {

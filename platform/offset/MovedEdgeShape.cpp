@@ -104,6 +104,26 @@ void MovedEdgeShape::TakeSamples(int iPieces) {
         sample.Places[side] = SheetOf(side).NextTo(sample.Places[side], _Samples.back().Places[side]);
     _Samples.push_back(sample);
   }
+  const std::size_t last = _Samples.size() - 1;
+  if (Touches(_Samples[0])) SlopeFromNext(_Samples[0], _Samples[1], _Samples[2]);
+  if (Touches(_Samples[last])) SlopeFromNext(_Samples[last], _Samples[last - 1], _Samples[last - 2]);
+}
+
+// Two new surfaces that meet in an edge may touch each other at its end: places beside that are uncertain.
+bool MovedEdgeShape::Touches(const Sample& iSample) const {
+  constexpr double smooth = 0.01;
+  if (_Edge.IsSmooth || std::ranges::any_of(_Edge.Sides, [&](const MovedSide& iSide) {
+        return iSide.Face < 0 || !_Skin.Faces[iSide.Face].IsReplaced;
+      }))
+    return false;
+  return (SheetOf(0).Normal(iSample.Places[0]) - SheetOf(1).Normal(iSample.Places[1])).Modulus() < smooth;
+}
+
+void MovedEdgeShape::SlopeFromNext(Sample& ioEnd, const Sample& iNext, const Sample& iSecond) {
+  const double length = iSecond.Param - ioEnd.Param;
+  ioEnd.Slope = (iNext.Point * 4 - ioEnd.Point * 3 - iSecond.Point) / length;
+  for (const int side : {0, 1})
+    ioEnd.PlaceSlopes[side] = (iNext.Places[side] * 4 - ioEnd.Places[side] * 3 - iSecond.Places[side]) / length;
 }
 
 bool MovedEdgeShape::IsRising() const {

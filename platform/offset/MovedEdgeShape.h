@@ -28,6 +28,8 @@ class MovedEdgeShape {
   double OnGuide(double iParam) const;
   Sample TakeSample(double iParam) const;
   void TakeSamples(int iPieces);
+  bool Touches(const Sample& iSample) const;
+  static void SlopeFromNext(Sample& ioEnd, const Sample& iNext, const Sample& iSecond);
   bool IsRising() const;
   bool FitLine();
   bool FitCircle();
