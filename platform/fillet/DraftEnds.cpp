@@ -67,6 +67,7 @@ gp_Pnt2d FootOn(const Handle(Geom_Surface) & iSurface, const gp_Pnt& iPoint, gp_
 }  // namespace
 
 DraftSide DraftSkins::EndRim(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd) {
+  if (_IsAlone) return EndLeaning(iRim, iStrip, iEnd);
   try {
     return EndBeside(iRim, iStrip, iEnd);
   } catch (const DraftFailure&) {
@@ -92,7 +93,7 @@ DraftSide DraftSkins::EndBeside(const RimEdge& iRim, const DraftStrip& iStrip, i
   if (iStrip.IsPlane) corner.Way = (corner.Way + outwards * Overrun).Normalized();
   const std::optional<Neighbour> neighbour = FindNeighbour(iRim, corner.Top);
   // Another wall has its own strip, from a higher rim, further out.
-  if (!neighbour || _IsWall(neighbour->Face)) return _IsAlone ? EndLeaning(iRim, iStrip, iEnd) : corner.MakeSide(_Way, depth);
+  if (!neighbour || _IsWall(neighbour->Face)) return corner.MakeSide(_Way, depth);
 
   if (_HasFlatEnds && neighbour->IsSmooth) return EndFlat(iRim, iStrip, iEnd, *neighbour);
   gp_Vec way = iStrip.Normal[iEnd] ^ neighbour->Border.Normal;

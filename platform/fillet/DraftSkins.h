@@ -41,7 +41,7 @@ class DraftSkins {
   // A face that stays and goes on smoothly from the wall has no corner to cap: on request the strip ends flat there.
   void SetFlatEnds() { _HasFlatEnds = true; }
   // Where a strip can't end otherwise, on request a plane that leans like it closes it. That one counts as a strip of the wall.
-  // Alone it ends like that beside other walls, too, which have no strips of their own.
+  // Alone it always ends like that, as what lies beside it may stay.
   void SetLeaningEnds(bool iIsAlone) {
     _HasLeaningEnds = true;
     _IsAlone = iIsAlone;

@@ -437,14 +437,19 @@ class MouldDrafter {
     CollectWalls();
     DraftIslands(1);
   }
-  // Whether walls stand that nothing covers.
-  bool HasRest() const {
+  // Of walls that stand with nothing over them.
+  double GetOpenArea() const {
     double open = 0;
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next()) {
       if (_Leaning.Contains(face.Current()) || _Kept.Contains(face.Current())) continue;
       open += MeasureOpen(TopoDS::Face(face.Current()), solid);
     }
+    return open;
+  }
+  // Whether there are any that are worth it.
+  bool HasRest() const {
+    const double open = GetOpenArea();
     return open > 0 && Endurance(_Shape, 1).Allows(open / (open + SumAreas(_Leaning)));
   }
 
@@ -1348,9 +1353,10 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
   const double reach = FindReach(iSolid, iRequest);
   MouldSkin skin(iSolid, iRequest);
   auto drafter = std::make_unique<MouldDrafter>(iSolid, iRequest, skin);
-  if (!drafter->HasRest()) return {};
+  const bool hasWhole = iRequest.IsAdding || drafter->HasRest();  // to add matter is to fill undercuts, too
   const std::vector<TopoDS_Shape> rims = drafter->ChooseRims();
-  if (rims.empty()) return {};
+  constexpr double least = 0.01;  // of the skin: pieces of walls that are covered elsewhere
+  if (rims.empty() || !(hasWhole || drafter->GetOpenArea() > least * AreaOf(iSolid))) return {};
   std::vector<std::span<const TopoDS_Shape>> open{rims};
   for (int failures = 0; failures < mostFailures && !open.empty();) {
     const std::span<const TopoDS_Shape> piece = open.back();
