@@ -75,11 +75,12 @@ class ZorBrindleTested ZorAutoKeepFaceWorkBodyCreator : public ZorAutoWorkBodyCr
   // False when the parting leaves less than two shells.
   bool IsCutSkin();  // with borders: it needn't fall apart, so that it stays whole, and its fillets are divided in the end
   bool SplitByParting(ShellData& oData, ZorListPtrZorPersistentEdge& oPartingEdges);
-  void CreateShellCreationDataOfSide(const Cut& iCut, ZorBody* iPart, ZorBody* iOtherPart, int iSide, ShellData& ioData) const;
+  void CreateShellCreationDataOfSide(const Cut& iCut, ZorBody* iPart, ZorBody* iOtherPart, int iSide, ShellData& ioData);
   ZorListPtrZorPersistentSkin CreateSkinsOfBody(const Cut& iCut, const ZorBody* iBody) const;
 
   double _ExtrapolationLength;
   ZorPersistentBody* _BodyWithoutCylinders = nullptr;  // its own; null where none was removed
+  ZorListPtrZorPersistentBody _BodiesOfCut;            // its own, too: the parting and what lies beyond it
   ZorAutoConstantFilletTool* _Tool = nullptr;
   ZorListPtrZorPersistentFace _OnlyFaces, _FacesAtFailedExtrapolations;
   ZorListPtrZorAutoFilletParting _Partings;

@@ -140,6 +140,24 @@ TEST_F(AutoFilletOperator, LeavesNothingInTheModelButItsResult) {
   }
 }
 
+// Nor the pieces of the cube on both sides of a parting.
+TEST_F(AutoFilletOperator, LeavesNothingOfWhatAPartingCuts) {
+  ZorBody *const cube = MakeCube(), *const wall = ZorCreateBodyFromShape(
+                                        Factory,
+                                        BRepBuilderAPI_MakeFace(gp_Pln({50, 0, 0}, gp::DX()), -999, 999, -999, 999).Shape());
+  const std::vector<std::uint32_t> before = ListObjects();
+  for (const bool isPreview : {false, true}) {
+    const std::unique_ptr<ZorTopAutoFilletParting> parting(ZorCreateTopAutoFilletCrossParting(wall));
+    auto fillet = Create(cube, 10, 10);
+    fillet->AddPartingElement(parting.get());
+    fillet->SetPreviewOnly(isPreview);
+    ASSERT_EQ(fillet->Run(), 0);
+    Factory->Remove(fillet->GetResult(), 1);
+    fillet.reset();
+    EXPECT_EQ(ListObjects(), before) << isPreview;
+  }
+}
+
 // The edges of a hole that stays as it is aren't rounded: the recognition works on the plate without it.
 TEST_F(AutoFilletOperator, LeavesNoPlateWithoutItsHole) {
   ZorBody* const plate =

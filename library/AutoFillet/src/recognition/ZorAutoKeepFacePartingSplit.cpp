@@ -61,6 +61,7 @@ bool Creator::SplitByParting(ShellData& oData, ZorListPtrZorPersistentEdge& oPar
   parting->CreateCellsRepresentationFromJournal(context, newParting, journal, &faceSpy);
   newParting->CreateCellsFromZorBody(context);
   _Partings[1]->SetPersistentBody(newParting);
+  _BodiesOfCut.Append(newParting);
 
   if (first.Part && first.OtherPart) {
     CreateShellCreationDataOfSide(cut, first.Part, first.OtherPart, 1, oData);
@@ -97,11 +98,11 @@ ZorListPtrZorPersistentSkin Creator::CreateSkinsOfBody(const Cut& iCut, const Zo
   return skins;
 }
 
-void Creator::CreateShellCreationDataOfSide(const Cut& iCut, ZorBody* iPart, ZorBody* iOtherPart, int iSide,
-                                            ShellData& ioData) const {
+void Creator::CreateShellCreationDataOfSide(const Cut& iCut, ZorBody* iPart, ZorBody* iOtherPart, int iSide, ShellData& ioData) {
   if (!iPart || !iOtherPart) return ZorQelnull();
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorListPtrZorPersistentSkin skins = CreateSkinsOfBody(iCut, iPart), others = CreateSkinsOfBody(iCut, iOtherPart);
+  _BodiesOfCut.Append(others);
   for (ZorPersistentSkin* const skin : skins) {
     const ZorBody* const body = skin->GetBody(context);
     const auto touches = [&](const ZorPersistentSkin* other) {

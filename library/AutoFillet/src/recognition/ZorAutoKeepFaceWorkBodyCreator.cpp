@@ -16,6 +16,7 @@ using Faces = ZorListPtrZorPersistentFace;
 
 Creator::~ZorAutoKeepFaceWorkBodyCreator() {
   if (_BodyWithoutCylinders) _BodyWithoutCylinders->GetPersistentCellFactory()->RemoveBody(_BodyWithoutCylinders);
+  for (ZorPersistentBody* const body : _BodiesOfCut) body->GetPersistentCellFactory()->RemoveBody(body);
 }
 const char* Creator::GetClassNameW() const { return "ZorAutoKeepFaceWorkBodyCreator"; }
 
