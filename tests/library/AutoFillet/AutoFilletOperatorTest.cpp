@@ -158,6 +158,21 @@ TEST_F(AutoFilletOperator, LeavesNothingOfWhatAPartingCuts) {
   }
 }
 
+// Here a full round is tried that can't be made. Only what warnings are about may stay: edges.
+TEST_F(AutoFilletOperator, LeavesNoFacesOfWhatFailed) {
+  ZorBody* const plate = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {100, 60, 4}));
+  auto fillet = Create(plate, 3, 3);
+  ZorAutoFilletRadiusData smaller{nullptr, CellOf<ZorEdge>(plate, 3), 1.5};
+  fillet->SetRadData(&smaller);
+  ASSERT_EQ(fillet->Run(), 0);
+  Factory->Remove(fillet->GetResult(), 1);
+  fillet.reset();
+  for (const std::uint32_t tag : ListObjects()) {
+    const auto* const body = dynamic_cast<const ZorBody*>(Factory->FindObject(tag));
+    EXPECT_TRUE(!body || body == plate || body->GetCells(2).Size() == 0);
+  }
+}
+
 // The edges of a hole that stays as it is aren't rounded: the recognition works on the plate without it.
 TEST_F(AutoFilletOperator, LeavesNoPlateWithoutItsHole) {
   ZorBody* const plate =
