@@ -240,18 +240,23 @@ TEST_F(PolyLines, FillPreviewScansByKey) {
     std::vector<int> Keys;
     bool IsClosed;
     Runs First, Third;  // x of the points, run by run, in the scans of type 1 and 3
+    int Excluded = 0;
   };
   for (const Case& given : std::vector<Case>{{{1, 1, 3, 3}, false, {{1, 2}}, {{2, 3, 4}}},
                                              {{4, 4, 4}, false, {}, {}},
                                              {{1, 1, 1}, true, {{1, 2, 3, 1}}, {}},
                                              {{1, 4, 1, 1}, false, {{1, 2, 3, 4}}, {}},
-                                             {{1, 3, 3, 1, 1}, true, {{1}, {3, 4, 5}}, {{1, 2, 3}}}}) {
+                                             {{1, 3, 3, 1, 1}, true, {{3, 4, 5, 1}}, {{1, 2, 3}}},
+                                             {{1, 1, 1, 3}, true, {{1, 2, 3}}, {}, 4},
+                                             {{1, 1, 1, 1}, true, {{2, 3, 4}}, {}, 1}}) {
     const auto polyLine = MakePolyLine(given.Keys, given.IsClosed);
     ZorAutoBaseScan first(ZorAutoBaseScan::ScanType{1}), third(ZorAutoBaseScan::ScanType{3});
     ZorListPtr<ZorAutoBaseScan> scans;
     scans.Append(&first);
     scans.Append(&third);
-    polyLine->FillPreviewScans(scans, nullptr);
+    ZorListPtrZorAutoBasePolyPoint excluded;
+    if (given.Excluded) excluded.Append(polyLine->GetPolyPoint(given.Excluded));
+    polyLine->FillPreviewScans(scans, &excluded);
     const auto read = [](const ZorAutoBaseScan& scan) {
       Runs runs;
       for (int run = 1; run <= scan.GetNumberOfScans(); run++) {

@@ -144,24 +144,30 @@ void Line::FillPreviewScans(const ZorListPtr<ZorAutoBaseScan>& ioScans, const Zo
   const auto keyOf = [&](int index) { return GetPolyPoint(index)->GetSegmentationKey(); };
   std::vector<ZorAutoBaseSubIntervalSet> sets(static_cast<std::size_t>(ioScans.Size()),
                                               ZorAutoBaseSubIntervalSet(Oracle(), GetNbPolyPoints(), _Closed));
-  int previous = _Closed ? GetNbPolyPoints() : 0;
-  int previousKey = previous && !isExcluded(previous) ? keyOf(previous) : 0;
+  const auto findSet = [&](int key) -> ZorAutoBaseSubIntervalSet* {
+    for (int scan = 1; scan <= ioScans.Size(); scan++)
+      if (ioScans[scan]->GetType() == key) return &sets[static_cast<std::size_t>(scan) - 1];
+    return nullptr;
+  };
+  const bool goesRound = _Closed && !isExcluded(GetNbPolyPoints());
+  int previous = goesRound ? GetNbPolyPoints() : 0;
+  int previousKey = goesRound ? keyOf(previous) : 0;
   for (int index = 1; index <= GetNbPolyPoints(); index++) {
     if (isExcluded(index)) {
       previous = 0;
       continue;
     }
     const int key = keyOf(index);
-    for (int scan = 1; scan <= ioScans.Size(); scan++) {
-      if (ioScans[scan]->GetType() != key) continue;
-      ZorAutoBaseSubIntervalSet& set = sets[static_cast<std::size_t>(scan) - 1];
-      if (previous && previousKey != key) set.AddIndex(previous, 1);
-      set.AddIndex(index, 1);
-      break;
+    if (ZorAutoBaseSubIntervalSet* const set = findSet(key)) {
+      if (previous && previousKey != key) set->AddIndex(previous, 1);
+      set->AddIndex(index, 1);
     }
     previous = index;
     previousKey = key;
   }
+  // The run at the end of a loop goes on with the one at its start.
+  if (goesRound && !isExcluded(1) && previousKey == keyOf(1))
+    if (ZorAutoBaseSubIntervalSet* const set = findSet(previousKey)) set->AddIndex(1, 1);
   for (int scan = 1; scan <= ioScans.Size(); scan++)
     AddSubIntervalsToScan(sets[static_cast<std::size_t>(scan) - 1], *ioScans[scan]);
 }
