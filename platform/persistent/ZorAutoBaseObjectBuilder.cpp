@@ -113,7 +113,13 @@ void ZorAutoBaseObjectBuilder::BuildObject(ZorAutoBaseBuildableObject* ioObject,
 // Whether the object is done, built or not.
 bool ZorAutoBaseObjectBuilder::BuildWith(ZorAutoBaseConstructor* ioConstructor, ZorAutoBaseBuildableObject* ioObject) {
   Oracle()->CheckForInterruption();
-  ioConstructor->Build(_Context, _Journal);
+  try {
+    ioConstructor->Build(_Context, _Journal);
+  } catch (ZorXHContext& caught) {
+    if (dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
+    AutoFilletTrace(caught.what());
+    ioConstructor->SetFailure();  // that costs one object, not the whole run
+  }
   ioConstructor->_Phase = ZorAutoBaseConstructor::Phase::Done;
   if (ioObject->GetConstructor() != ioConstructor) return false;
   if (ioConstructor->GetStatus() == ZorAutoFilletBuilt) return true;

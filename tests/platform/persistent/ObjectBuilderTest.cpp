@@ -5,6 +5,7 @@
 
 #include "persistent/ZorAutoBaseObjectBuilder.h"
 #include "support/Solids.h"
+#include "system/ZorNamedErrors.h"
 
 namespace {
 
@@ -132,6 +133,17 @@ TEST_F(ObjectBuilder, TriesTheNextConstructorAfterAFailure) {
   EXPECT_EQ(Failed, "d");
   EXPECT_EQ(At('b')->GetStatus(), ZorAutoFilletBuilt);
   EXPECT_EQ(At('d')->GetStatus(), ZorAutoFilletFailed);
+}
+
+TEST_F(ObjectBuilder, AnErrorCostsItsObjectAlone) {
+  const auto raise = [](ZorAutoBaseConstructionContext&) { ZorRaise(ZorErrors::TopOpInInvalidOperator); };
+  Maker* const first = Add('a', "");
+  first->OnBuild = raise;
+  first->Replacement = [&](ZorListPtrZorAutoBaseConstructor&) { return new Maker(*this, At('a'), ""); };
+  Add('b', "")->OnBuild = raise;
+  Add('c', "b");
+  EXPECT_EQ(Run("abc"), "aabc");
+  EXPECT_EQ(Failed, "b");
 }
 
 TEST_F(ObjectBuilder, AConstructorThatComesLaterBuildsAnew) {
