@@ -272,6 +272,8 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
   const TopoDS_Shape drilled = Cut(cube, MakeCylinder({50, 50, 0}, 10, 100));
   const TopoDS_Shape smoothEnds =
       Cut(Cut(Cut(cube, MakeCylinder({50, 50, 5}, 10, 90)), MakeSphere({50, 50, 5}, 10)), MakeSphere({50, 50, 95}, 10));
+  const TopoDS_Shape twoHoles = Cut(Cut(cube, MakeCylinder({30, 50, 0}, 10, 100)), MakeCylinder({50, 50, 0}, 10, 100));
+  const TopoDS_Shape thinWall = Fuse(roundOneEdge(MakeBox({0, 0, 0}, {8, 100, 100})), MakeBox({0, 40, 0}, {60, 100, 100}));
   const auto withSplines = [](const TopoDS_Shape& solid) { return BRepBuilderAPI_NurbsConvert(solid).Shape(); };
   const struct {
     const char* Name;
@@ -293,6 +295,9 @@ TEST_F(AutoFilletOperator, TellsWhatItCannotRoundOrDoubts) {
       {"the same fillet of splines", withSplines(rounded), 5, "", "TopOpInAutoFilletExistingSameRadiusFillet_6122"},
       {"a fillet of another radius", rounded, 6, "", ""},
       {"two shells", hollow, 5, "", "TopOpInAutoFilletMultipleShells_ERR_8063"},
+      {"holes that touch in a line", twoHoles, 2, "TopOpInAutoFilletNonManifold_ERR_8061", ""},
+      {"a wall thinner than two balls", thinWall, 4.5, "", "TopOpInAutoFilletComputeAdjacent_ERR_8062"},
+      {"the same wall with small ones", thinWall, 3.5, "", ""},
       {"a skin that the ball just fits", Open(cube, 6), 49, "", ""},
       {"a skin with too small faces", Open(cube, 6), 51, "TopOpInAutoFilletTooBigInputRadius_6126", ""},
       {"a skin without sharp edges", Open(MakeCylinder({0, 0, 0}, 50, 50), 1), 5, "TopOpInAutoFilletNoFilletToBeDone_ERR_8053",
