@@ -1,3 +1,4 @@
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
@@ -407,6 +408,25 @@ TEST_F(RoundedParts, APlateAsThickAsTheBall) {
   EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
   EXPECT_EQ(CountSharpEdges(ZorGetShapeOfBody(rounded), 0.01), 0);
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 80 * 40 * 20 + 240 * M_PI * 50 + M_PI * 4000 / 3, 1);
+}
+
+// Two blocks on a plate that touch each other in one edge: what ends there stays sharp, the rest is round.
+TEST_F(RoundedParts, ASolidThatTouchesItself) {
+  const TopoDS_Shape blocks = Fuse(MakeBox({0, 0, 0}, {10, 10, 10}), MakeBox({10, 10, 0}, {20, 20, 10}));
+  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, -5}, {20, 20, 0}), blocks);
+  for (const double radius : {0.3, 1.0}) {
+    ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, solid), radius);
+    ASSERT_TRUE(rounded) << radius << Error;
+    const TopoDS_Shape shape = ZorGetShapeOfBody(rounded);
+    EXPECT_TRUE(IsValid(shape)) << radius;
+    const FaceNet net(shape, 0.01);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
+      if (net.BordersOf(edge).size() != 2 || net.IsSmooth(net.BordersOf(edge)[0])) continue;
+      const BRepAdaptor_Curve curve(net.GetEdge(edge));
+      const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+      EXPECT_LT(std::min(std::abs(middle.X() - 10), std::abs(middle.Y() - 10)), 2 * radius) << radius;
+    }
+  }
 }
 
 // Rounding convex edges only takes matter away, rounding concave ones only adds it.
