@@ -11,7 +11,9 @@
 #include "AutoBase/ZorAutoBaseFrontiersExtractor.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "AutoBase/ZorAutoBaseOracle.h"
-#include "AutoBase/ZorAutoBaseTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineExtract.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBuildableObjectsGenerator.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorAutoTool.h"
@@ -284,6 +286,41 @@ TEST_F(Road, SewsZonesTogetherAndLeavesOutWhatDoesNotFit) {
   for (const ZorPersistentFace* const face : faces) EXPECT_TRUE(result->Contains(face));
   Operation.RemoveConstructionBody();
   EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result->GetBody(&Context))));
+}
+
+// A zone that was left out at first is tried too, but leaves as much untreated.
+TEST_F(Road, KeepsTheFirstResultWhereMoreZonesDoNotHelp) {
+  class Careful : public Rounding {
+   public:
+    Careful(ZorTopOracle* iOracle, ZorAutoBaseTrack* iTrack, ZorEdge* iLeft) : Rounding(iOracle), _Track(iTrack), _Left(iLeft) {}
+    void OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) override {
+      iZones[2]->AddTrack(_Track, 1);
+      iZones[2]->SetDeactivated(true);
+    }
+    void FindUntreated(ZorListPtrZorEdge& oEdges) const override { oEdges = _Left; }
+
+   private:
+    ZorAutoBaseTrack* _Track;
+    ZorEdge* _Left;
+  };
+  const std::unique_ptr<ZorAutoBasePolyLine> line = MakePolyLine({4, 4, 4}, false);
+  ZorAutoBasePolyLineExtract extract(&Counting, line->GetExtractContainer());
+  extract.SetSubInterval(*line->GetExtractContainer()->GetSubInterval());
+  ZorAutoBasePolyLineExtractTrack track(&Counting);
+  track.SetExtract(&extract);
+  ZorEdge* left = nullptr;  // along the poly-line
+  for (ZorEdge* const edge : Input->GetBody(&Context)->GetCells<ZorEdge>())
+    if (edge->GetBoundingBox().GetHigh().DistanceTo({10, 0, 0}) < 0.1) left = edge;
+  ASSERT_NE(left, nullptr);
+
+  Planned.Strips = {MakeRounding({10, 5, 10}), MakeRounding({0, 5, 0})};
+  Careful operation(&Counting, &track, left);
+  Build(operation);
+  EXPECT_EQ(operation.GetZones()[2]->GetStatus(), ZorAutoFilletBuilt);
+  EXPECT_NEAR(VolumeOfResult(operation), 1000 - volumePerEdge, 1e-6);
+  EXPECT_TRUE(operation.GetZones()[1]->IsSewn());
+  EXPECT_FALSE(operation.GetZones()[2]->IsSewn());
+  EXPECT_EQ(CheckData->GetNumberOfSewedZones(), 1);
 }
 
 TEST_F(Road, SewsAllShellsOfAZoneOrNone) {

@@ -2,6 +2,7 @@
 #include <map>
 #include <utility>
 
+#include "../zones/ZoneTools.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseDressmaker.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
@@ -11,6 +12,7 @@
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorAutoTool.h"
+#include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "persistent/ZorAutoBaseObjectBuilder.h"
 #include "persistent/ZorPersistentCellsJournal.h"
 #include "stream/ZorQelThread.h"
@@ -51,14 +53,21 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
   const ZorListPtrZorEdge untreated = findUntreated();
   const double length = ZorAutoBaseUtilities::MeasureLength(untreated);
   if (length > 0 && (BuildWholeGroups(untreated, *context, iJournal) || IsAnyLeftAtBorders(untreated))) {
-    ZorPersistentBody* const first = std::exchange(_ResultBody, nullptr);
-    for (ZorAutoBaseZone* const zone : _Zones) zone->SetSewn(false);
+    TemporaryPersistentBody first(std::exchange(_ResultBody, nullptr));
+    ZorListPtrZorAutoBaseZone sewn;
+    for (ZorAutoBaseZone* const zone : _Zones) {
+      if (zone->IsSewn()) sewn.Append(zone);
+      zone->SetSewn(false);
+    }
     _SewsToBorders = true;
     FinishZones(iJournal);
-    if (!_ResultBody || ZorAutoBaseUtilities::MeasureLength(findUntreated()) >= length)
-      SetResultBody(first);
-    else if (first)
-      first->GetPersistentCellFactory()->RemoveBody(first);
+    if (!_ResultBody || ZorAutoBaseUtilities::MeasureLength(findUntreated()) >= length) {
+      SetResultBody(first.release());
+      for (ZorAutoBaseZone* const zone : _Zones) zone->SetSewn(false);
+      for (ZorAutoBaseZone* const zone : sewn) zone->SetSewn(true);
+      if (ZorVLXAutoBaseCheckData* const checkData = Oracle()->ReadCheckData())
+        checkData->SetNumberOfSewedZones(sewn.Size(), _Zones.Size());
+    }
   }
   if (_ResultBody) context->GenerateWarnings(_ResultBody);
 }
