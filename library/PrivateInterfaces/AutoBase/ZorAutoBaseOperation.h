@@ -54,7 +54,8 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
   void CreatePolyLines(bool iChecks = false, ZorListPtrZorAutoBasePolyPoint* ioOutside = nullptr);  // see InitFromFrontier
   void GenerateBuildableObjects();
   void BuildAndSew(ZorPersistentCellsJournal* iJournal);
-  // As the error of the run, with all that was built.
+  ZorBody* ExtractCreatedCellsBody(const ZorPersistentCellsJournal* iJournal) const;  // all that was built; null when nothing
+  // As the error of the run, with that body.
   void ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal) const;
   void RemoveConstructionBody();
   void Heal();  // smooths edges between faces of one zone

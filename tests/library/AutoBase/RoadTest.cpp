@@ -284,7 +284,11 @@ TEST_F(Road, SewsZonesTogetherAndLeavesOutWhatDoesNotFit) {
     if (i != 2) faces.Append(zone->GetPersistentShell()->GetPersistentFaces());
   }
   for (const ZorPersistentFace* const face : faces) EXPECT_TRUE(result->Contains(face));
+  const ZorTemporary<ZorBody> built(Operation.ExtractCreatedCellsBody(&Journal));
+  ASSERT_TRUE(built);
+  EXPECT_EQ(built->GetCells(2).Size(), 3);
   Operation.RemoveConstructionBody();
+  EXPECT_EQ(Operation.ExtractCreatedCellsBody(&Journal), nullptr);
   EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result->GetBody(&Context))));
 }
 

@@ -124,14 +124,16 @@ void Operation::GenerateBuildableObjects() {
   generator->GenerateAll(_Zones, _BuildableObjects, _GroupSizes);
 }
 
-void Operation::ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal) const {
+ZorBody* Operation::ExtractCreatedCellsBody(const ZorPersistentCellsJournal* iJournal) const {
   ZorListPtrZorPersistentCell cells;
   if (iJournal) iJournal->GetAllCreatedCells(cells);
-  ZorBody* const built = _ConstructionBody && cells.Size() > 0
-                             ? _ConstructionBody->CreateExtractBody(Oracle()->RetrieveThreadContext(), cells)
-                             : nullptr;
+  return _ConstructionBody && cells.Size() > 0 ? _ConstructionBody->CreateExtractBody(Oracle()->RetrieveThreadContext(), cells)
+                                               : nullptr;
+}
+
+void Operation::ReportNothingSewn(const ZorNamedError& iError, const ZorPersistentCellsJournal* iJournal) const {
   auto* const error = new ZorTopOpInError(iError.Id, iError.Key, iError.Catalog);
-  if (built) {
+  if (ZorBody* const built = ExtractCreatedCellsBody(iJournal)) {
     auto* const diagnosis = new ZorQelDiagnosis(iError.Key, iError.Catalog);
     diagnosis->SetLocation(built, {}, 0);
     error->SetDiagnosisList(diagnosis, 0);
