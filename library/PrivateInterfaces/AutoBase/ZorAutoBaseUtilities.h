@@ -55,7 +55,8 @@ class ZorBrindleTested ZorAutoBaseUtilities : public ZorOracleObject {
   bool GetFilletSection(const ZorFace* iFace, const ZorEdge* iBorder, const ZorCrvParam& iParam, ZorMathVector& oWay) const;
 
   ZorEdge* FollowCurveWithJournal(ZorPCurve* iCurve, const ZorQelJournalList* iJournal) const;  // what became of it
-  // Edges that came from the face, appended. With the flag only those that run straight in the parameters of its surface.
+  // Edges that came from the face, appended. With the flag only those that run straight in the parameters of its surface. True
+  // when any cell came from it.
   bool GetEdgesFromFaceThroughCreateAndModify(const ZorFace* iFace, const ZorQelJournalList* iJournal, ZorListPtrZorEdge& ioEdges,
                                               bool iOnlyWithLineOnFace = false) const;
   // Takes the attribute off each cell that has it, with the reference to the cell that was taken when it was put there.

@@ -131,6 +131,9 @@ TEST_F(LinearZones, ConstructorsTakeOverTheResultsOfOperators) {
   ZorListPtrZorEdge edges;
   EXPECT_FALSE(constructor.GetEdgesFromFace(face, journal, edges, false));
   ZorEdge* const edge = static_cast<ZorEdge*>(face->GetOwnDomains()[1]->GetCell(1));
+  journal->Report(ZorQelJournal::Creation, ZorListPtr<ZorGeometry>(face), ZorListPtr<ZorGeometry>(edge->GetStartVertex()));
+  EXPECT_TRUE(constructor.GetEdgesFromFace(face, journal, edges, false));
+  EXPECT_EQ(edges.Size(), 0);
   journal->Report(ZorQelJournal::Creation, ZorListPtr<ZorGeometry>(face), ZorListPtr<ZorGeometry>(edge));
   EXPECT_TRUE(constructor.GetEdgesFromFace(face, journal, edges, false));
   ASSERT_EQ(edges.Size(), 1);

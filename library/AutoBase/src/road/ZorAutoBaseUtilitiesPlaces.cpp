@@ -187,10 +187,10 @@ bool Utilities::GetEdgesFromFaceThroughCreateAndModify(const ZorFace* iFace, con
                                                        ZorListPtrZorEdge& ioEdges, bool iOnlyWithLineOnFace) const {
   if (!AreThere(iFace, iJournal)) return false;
   ZorTopJournalSpy spy(Configuration());
-  spy.SetLookedUpDimension(1);
   spy.SetChildEdgeShouldHaveAPLineOnParentFace(iOnlyWithLineOnFace);
   ZorListPtrZorCell found;
   spy.SpyCell(iJournal, iFace, found);
-  for (ZorCell* const edge : found) ioEdges.Append(static_cast<ZorEdge*>(edge));
-  return found.Size() > 0;
+  for (ZorCell* const cell : found)
+    if (cell->GetDimension() == 1) ioEdges.Append(static_cast<ZorEdge*>(cell));
+  return std::ranges::any_of(found, [&](const ZorCell* cell) { return cell != iFace; });
 }

@@ -60,13 +60,8 @@ ZorPersistentBody* Frame::CreatePersistentBody(ZorPersistentCellFactory* iFactor
 
 bool Frame::GetEdgesFromFace(const ZorFace* iFace, const ZorQelJournalList* iJournal, ZorListPtrZorEdge& ioEdges,
                              bool iOnlyWithCurveOnFace) const {
-  ZorTopJournalSpy spy(Oracle()->SoftwareConfiguration());
-  spy.SetLookedUpDimension(1);
-  spy.SetChildEdgeShouldHaveAPLineOnParentFace(iOnlyWithCurveOnFace);
-  ZorListPtrZorCell edges;
-  spy.SpyCell(iJournal, iFace, edges);
-  for (ZorCell* const edge : edges) ioEdges.Append(static_cast<ZorEdge*>(edge));
-  return edges.Size() > 0;
+  const ZorAutoBaseUtilities utilities(Oracle(), Oracle()->RetrieveThreadContext());
+  return utilities.GetEdgesFromFaceThroughCreateAndModify(iFace, iJournal, ioEdges, iOnlyWithCurveOnFace);
 }
 
 bool Frame::SetTrackEndVertices(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* ioContainer,
