@@ -25,7 +25,7 @@ class ZorBrindleAPI ZorAutoBaseScan : public ZorQelVirtual {
   // hold are left out, with a null report.
   ZorAutoBaseScan(ScanType iType, int iNumberOfPoints, const ZorRawCollint& iPointsOfScans, const ZorRawCollint& iStarts,
                   const ZorRawColldouble& iCoordinates, const ZorRawColldouble& iNormals);
-  virtual ZorAutoFilletScan* AsFilletScan();
+  virtual ZorAutoFilletScan* GetAsAutoFilletScan();
   std::unique_ptr<ZorAutoBaseScan> Clone() const { return std::make_unique<ZorAutoBaseScan>(*this); }
 
   ScanType GetType() const { return _Type; }

@@ -8,5 +8,5 @@ class ZorBrindleAPI ZorAutoFilletScan : public ZorAutoBaseScan {
   static constexpr ScanType FilletTracks{0}, NonFilletBorders{4};
 
   using ZorAutoBaseScan::ZorAutoBaseScan;
-  ZorAutoFilletScan* AsFilletScan() override;
+  ZorAutoFilletScan* GetAsAutoFilletScan() override;
 };

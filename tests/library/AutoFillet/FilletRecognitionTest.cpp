@@ -317,7 +317,7 @@ TEST_F(FilletRecognition, PreviewShowsTracksAndBordersThatStay) {
   ASSERT_EQ(scans.Size(), 2);
   EXPECT_EQ(scans[1]->GetType(), 0);
   EXPECT_EQ(scans[2]->GetType(), 4);
-  EXPECT_TRUE(scans[1]->AsFilletScan());
+  EXPECT_TRUE(scans[1]->GetAsAutoFilletScan());
   EXPECT_GE(scans[1]->GetNumberOfScans(), 6);
   for (const ZorAutoBaseScan* const scan : scans) delete scan;
 }

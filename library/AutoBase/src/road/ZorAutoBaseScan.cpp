@@ -24,7 +24,7 @@ Scan::ZorAutoBaseScan(ScanType iType, int iNumberOfPoints, const ZorRawCollint& 
   }
 }
 
-ZorAutoFilletScan* Scan::AsFilletScan() { return nullptr; }
+ZorAutoFilletScan* Scan::GetAsAutoFilletScan() { return nullptr; }
 
 void Scan::AddPoint(const ZorMathPoint& iPoint, const ZorMathVector& iNormal) {
   if (_BeginsScan) _Scans.emplace_back();

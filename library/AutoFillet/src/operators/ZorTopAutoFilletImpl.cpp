@@ -52,7 +52,7 @@ void ZorTopAutoFilletImpl::AddPartingElement(ZorTopAutoFilletParting* iParting) 
 ZorAutoFilletScan* ZorTopAutoFilletImpl::TakeScan(int iType) {
   for (auto place = _PreviewScans.rbegin(); place != _PreviewScans.rend(); ++place) {
     if (!*place || (*place)->GetType() != iType) continue;
-    ZorAutoFilletScan* const scan = (*place)->AsFilletScan();
+    ZorAutoFilletScan* const scan = (*place)->GetAsAutoFilletScan();
     if (scan) static_cast<void>(place->release());
     return scan;
   }

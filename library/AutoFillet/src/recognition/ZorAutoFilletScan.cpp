@@ -1,3 +1,3 @@
 #include "ZorAutoFilletScan.h"
 
-ZorAutoFilletScan* ZorAutoFilletScan::AsFilletScan() { return this; }
+ZorAutoFilletScan* ZorAutoFilletScan::GetAsAutoFilletScan() { return this; }
