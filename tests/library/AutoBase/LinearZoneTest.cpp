@@ -357,6 +357,43 @@ TEST_F(LinearZones, ABlendJoinsTheSideTracks) {
   EXPECT_NEAR(capArea, (10 + 3) * 4, 0.01);
 }
 
+// Just before an end of the track the points pass that end, turn round and come back to it.
+TEST_F(LinearZones, ATrackLeavesOutLoopsAtItsEnds) {
+  class Zone : public ZorAutoBaseZone {
+   public:
+    using ZorAutoBaseZone::ZorAutoBaseZone;
+    const char* GetTypeName() override { return "Zone"; }
+  };
+  const auto operation = TreatPlate();
+  std::vector<ZorMathPoint> places = {{3, 5, 5},  {5, 5, 5},  {10, 5, 5}, {15, 5, 5}, {20, 5, 5}, {24.9998, 5, 5},
+                                      {27, 7, 5}, {25, 9, 5}, {23, 7, 5}, {25, 5, 5}, {27, 5, 5}};
+  for (const int end : {1, -1}) {
+    ZorAutoBaseFrontier frontier = MakeFrontier(places, false);
+    frontier.Support = operation->GetPolyLineSupport(1);
+    ZorAutoBasePolyLine line(&Oracle, operation.get());
+    line.InitFromFrontier(&frontier, nullptr, false, nullptr);
+    Extract* const extract = MakeExtract(line, 2, 10);
+    ZorAutoBasePolyLineExtractCouple next(&Oracle, 1);
+    next.SetExtract(1, MakeExtract(line, 10, 11));
+    extract->SetNeighbourExtract(1, next.GetExtract(1));
+    ZorAutoBasePolyLineExtractTrack track(&Oracle);
+    track.SetExtract(extract);
+    track.SetBody(operation->GetPersistentSkin());
+    Zone zone(&Oracle);
+    zone.AddTrack(&track, 1);
+    track.SetVertices(new ZorAutoBaseGeoVertex(&Oracle), new ZorAutoBaseGeoVertex(&Oracle));
+    track.CreateBasicConstructor();
+    ZorAutoOpConstructionContext construction(&Oracle, &Context);
+    track.GetConstructor()->Build(&construction, nullptr);
+    ASSERT_EQ(track.GetStatus(), ZorAutoFilletBuilt) << end;
+    double length = 0;
+    for (const ZorEdge* const edge : track.GetReferenceBody()->GetBody(&Context)->GetCells<ZorEdge>())
+      length += edge->GetLength();
+    EXPECT_NEAR(length, 20, 0.01) << end;
+    std::ranges::reverse(places);
+  }
+}
+
 // The floor under the strip is divided just where it would be cut. There it can't be: half its length goes.
 TEST_F(LinearZones, AStripIsNotCutAtACornerOfItsBorder) {
   class OnInput : public ZorAutoBaseLinearZone {

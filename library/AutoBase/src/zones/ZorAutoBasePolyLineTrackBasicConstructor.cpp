@@ -58,8 +58,8 @@ class Constructor : public ZorAutoBaseConstructor {
 
  private:
   Points CollectPoints(ZorAutoBaseThreadContext* iContext) const;
-  void TrimLoopAtStart(Points& ioPoints) const;
-  bool GoesOnAtBothEnds(const Points& iPoints) const;
+  void TrimLoopAt(int iEnd, Points& ioPoints) const;
+  bool LeadBack(const Points& iPoints) const;
   ZorBody* SmoothPoints(ZorGeoFactory* iFactory, const Points& iPoints, bool iIsLinear) const;
   ZorBody* SmoothRuns(ZorGeoFactory* iFactory, const std::vector<Points>& iRuns, bool iIsLinear) const;
   ZorBody* CreateSmoothedWire(ZorAutoBaseThreadContext* iContext, bool iProlongStart, bool iProlongEnd, bool iIsLinear) const;
@@ -96,8 +96,8 @@ Points Constructor::CollectPoints(ZorAutoBaseThreadContext* iContext) const {
   return points;
 }
 
-// Whether the poly-line goes on straight beyond both ends, within 10 degrees: then it is no loop.
-bool Constructor::GoesOnAtBothEnds(const Points& iPoints) const {
+// Whether they lead back against the poly-line, within 10 degrees: then its ends overlap there, and the loop is all of the way.
+bool Constructor::LeadBack(const Points& iPoints) const {
   const ZorMathDirection chord(iPoints.back().Place - iPoints.front().Place);
   return std::ranges::all_of(std::initializer_list<int>{-1, 1}, [&](int end) {
     ZorAutoBasePolyPoint* beyond = nullptr;
@@ -109,20 +109,22 @@ bool Constructor::GoesOnAtBothEnds(const Points& iPoints) const {
     return -end * (way * chord) > std::cos(ZorPI / 18);
   });
 }
-// Points that come back to the first one go, with all before them.
-void Constructor::TrimLoopAtStart(Points& ioPoints) const {
+// Points that come back to that end of the track go, with all between.
+void Constructor::TrimLoopAt(int iEnd, Points& ioPoints) const {
+  Points kept = ioPoints;
+  if (iEnd > 0) std::ranges::reverse(kept);
   double nearest = Oracle()->Tolerance().Length() / 2;
-  std::size_t back = 0;
-  for (std::size_t i = 2; i < ioPoints.size(); ++i) {
-    const double distance = ioPoints[i].Place.DistanceTo(ioPoints[0].Place);
-    if (distance >= ioPoints[i - 1].Place.DistanceTo(ioPoints[0].Place) || distance >= nearest) continue;
+  std::ptrdiff_t back = 0;
+  for (std::size_t i = 2; i < kept.size(); ++i) {
+    const double distance = kept[i].Place.DistanceTo(kept[0].Place);
+    if (distance >= kept[i - 1].Place.DistanceTo(kept[0].Place) || distance >= nearest) continue;
     nearest = distance;
-    back = i;
+    back = static_cast<std::ptrdiff_t>(i);
   }
   if (back == 0) return;
-  Points kept = {ioPoints.front()};
-  kept.insert(kept.end(), ioPoints.begin() + static_cast<std::ptrdiff_t>(back), ioPoints.end());
-  if (!GoesOnAtBothEnds(kept)) ioPoints = std::move(kept);
+  kept.erase(kept.begin() + 1, kept.begin() + back);
+  if (iEnd > 0) std::ranges::reverse(kept);
+  if (!LeadBack(kept)) ioPoints = std::move(kept);
 }
 
 ZorBody* Constructor::SmoothPoints(ZorGeoFactory* iFactory, const Points& iPoints, bool iIsLinear) const {
@@ -176,10 +178,8 @@ ZorBody* Constructor::CreateSmoothedWire(ZorAutoBaseThreadContext* iContext, boo
   }
   if (!_Track->IsClosed() && !(ZorAutoBaseIsSharpEdgeInSmoothSkinActive(Oracle()) &&
                                _Track->GetNeighbourExtract(1) == _Track->GetNeighbourExtract(-1))) {
-    TrimLoopAtStart(points);
-    std::ranges::reverse(points);
-    TrimLoopAtStart(points);
-    std::ranges::reverse(points);
+    TrimLoopAt(-1, points);
+    TrimLoopAt(1, points);
   }
 
   // Runs end where the track begins or ceases to collide.
