@@ -9,6 +9,7 @@
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
 
+#include "AutoBase/ZorAutoBaseG2SkinExtrapol.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseGeoVertex.h"
 #include "AutoBase/ZorAutoBaseGhostTrack.h"
@@ -392,6 +393,25 @@ TEST_F(LinearZones, ATrackLeavesOutLoopsAtItsEnds) {
     EXPECT_NEAR(length, 20, 0.01) << end;
     std::ranges::reverse(places);
   }
+}
+
+TEST_F(LinearZones, ASkinGrowsOnlyOverItsOwnEdges) {
+  ZorTopBuilder builder(Factory.get());
+  std::vector<ZorVertex*> corners;
+  for (const auto& [x, y] : {std::pair(0, 0), {4, 0}, {4, 3}, {0, 3}})
+    corners.push_back(builder.CreateVertex(ZorMathPoint(x, y, 0)));
+  std::vector<ZorEdge*> edges;
+  ZorPersistentBody* const skin =
+      Cells.CreatePersistentBody(&Context, builder.CreateBody(MakePolygon(Factory.get(), corners, edges)));
+  ZorPersistentBody* const other =
+      Cells.CreatePersistentBody(&Context, builder.CreateBody(MakeEdge(Factory.get(), corners[0], corners[2])));
+  ZorAutoBaseG2SkinExtrapol stranger(&Oracle, skin, other->AddZorEdge(&Context, other->GetBody(&Context)->GetCells<ZorEdge>()[1]),
+                                     2);
+  EXPECT_EQ(stranger.Run(), E_FAIL);
+  EXPECT_EQ(stranger.GetResult(), nullptr);
+  ZorAutoBaseG2SkinExtrapol growth(&Oracle, skin, skin->AddZorEdge(&Context, edges[0]), 2);
+  ASSERT_EQ(growth.Run(), S_OK);
+  EXPECT_NEAR(growth.GetResult()->GetBody(&Context)->GetCells<ZorFace>()[1]->GetArea(), 4 * (3 + 2), 1e-6);
 }
 
 // The floor under the strip is divided just where it would be cut. There it can't be: half its length goes.

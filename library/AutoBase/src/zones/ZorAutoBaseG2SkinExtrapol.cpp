@@ -20,6 +20,7 @@ HRESULT ZorAutoBaseG2SkinExtrapol::Run() {
     edge->GetEdgeRepresentationInContainer(context, _Body, found);
     edges.Append(found);
   }
+  if (edges.Size() == 0) return E_FAIL;  // the operator would answer the skin itself
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->SoftwareConfiguration()));
   ZorTopData topData(Oracle()->SoftwareConfiguration(), journal);
   ZorBody* result = nullptr;
