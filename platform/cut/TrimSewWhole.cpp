@@ -5,6 +5,7 @@
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <map>
 #include <numeric>
 
 #include "cut/TrimSewRun.h"
@@ -73,27 +74,49 @@ std::vector<std::vector<int>> TrimSewRun::GroupFaces(const std::vector<NewFace>&
     while (roots[iFace] != iFace) iFace = roots[iFace] = roots[roots[iFace]];
     return iFace;
   };
-  const auto join = [&](int iFace, Seam& ioSeam, int iSign) {
-    if (ioSeam.First < 0) ioSeam.First = iFace;
-    ioSeam.Uses++;
-    ioSeam.Balance += iSign;
-    const int one = rootOf(iFace), other = rootOf(ioSeam.First);
+  const auto unite = [&](int iOne, int iOther) {
+    const int one = rootOf(iOne), other = rootOf(iOther);
     roots[std::max(one, other)] = std::min(one, other);
   };
-  for (std::size_t i = 0; i < iFaces.size(); i++) {
-    const int face = static_cast<int>(i);
-    if (iFaces[i].Old >= 0) {
-      for (const Use& use : _Faces[iFaces[i].Old].Edges)
-        if (!_Edges[use.Place].Curve.IsNull()) join(face, seams[use.Place], use.Sign);
-      continue;
+  // Calls iVisit(face, seam, sign) for every edge of every face.
+  const auto visitSeams = [&](const auto& iVisit) {
+    for (std::size_t i = 0; i < iFaces.size(); i++) {
+      const int face = static_cast<int>(i);
+      if (iFaces[i].Old >= 0) {
+        for (const Use& use : _Faces[iFaces[i].Old].Edges)
+          if (!_Edges[use.Place].Curve.IsNull()) iVisit(face, static_cast<std::size_t>(use.Place), use.Sign);
+        continue;
+      }
+      for (TopExp_Explorer edge(iFaces[i].Shape, TopAbs_EDGE); edge.More(); edge.Next()) {
+        if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
+        std::size_t at = static_cast<std::size_t>(_EdgeMap.FindIndex(edge.Current()));
+        if (at == 0) at = _Edges.size() + static_cast<std::size_t>(fresh.Add(edge.Current()));
+        if (seams.size() < at) seams.resize(at);
+        iVisit(face, at - 1, SignOf(edge.Current()));
+      }
     }
-    for (TopExp_Explorer edge(iFaces[i].Shape, TopAbs_EDGE); edge.More(); edge.Next()) {
-      if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
-      std::size_t at = static_cast<std::size_t>(_EdgeMap.FindIndex(edge.Current()));
-      if (at == 0) at = _Edges.size() + static_cast<std::size_t>(fresh.Add(edge.Current()));
-      if (seams.size() < at) seams.resize(at);
-      join(face, seams[at - 1], SignOf(edge.Current()));
-    }
+  };
+  visitSeams([&](int iFace, std::size_t iSeam, int iSign) {
+    Seam& seam = seams[iSeam];
+    if (seam.First < 0) seam.First = iFace;
+    seam.Uses++;
+    seam.Balance += iSign;
+    unite(iFace, seam.First);
+  });
+  if (std::ranges::any_of(seams, [](const Seam& iSeam) { return iSeam.Uses > 2; })) {
+    // What touches in an edge alone stays apart: then each part runs that edge in both senses.
+    std::iota(roots.begin(), roots.end(), 0);
+    std::map<std::pair<std::size_t, int>, int> balances;  // of such edges, in each part
+    visitSeams([&](int iFace, std::size_t iSeam, int) {
+      if (seams[iSeam].Uses <= 2) unite(iFace, seams[iSeam].First);
+    });
+    visitSeams([&](int iFace, std::size_t iSeam, int iSign) {
+      if (seams[iSeam].Uses > 2) balances[{iSeam, rootOf(iFace)}] += iSign;
+    });
+    std::erase_if(balances, [](const auto& iPart) { return iPart.second == 0; });
+    for (auto part = balances.begin(); part != balances.end(); ++part)
+      if (const auto next = std::next(part); next != balances.end() && next->first.first == part->first.first)
+        unite(part->first.second, next->first.second);
   }
   for (int i = 1; i <= fresh.Size(); i++) {
     const Seam& seam = seams[_Edges.size() + static_cast<std::size_t>(i) - 1];

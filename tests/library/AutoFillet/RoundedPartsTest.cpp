@@ -410,11 +410,11 @@ TEST_F(RoundedParts, APlateAsThickAsTheBall) {
   EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(rounded)), 80 * 40 * 20 + 240 * M_PI * 50 + M_PI * 4000 / 3, 1);
 }
 
-// Two blocks on a plate that touch each other in one edge: what ends there stays sharp, the rest is round.
-TEST_F(RoundedParts, ASolidThatTouchesItself) {
+// Two blocks that touch each other in one edge, alone and on a plate: what ends there stays sharp, the rest is round.
+TEST_F(RoundedParts, SolidsThatTouchInAnEdge) {
   const TopoDS_Shape blocks = Fuse(MakeBox({0, 0, 0}, {10, 10, 10}), MakeBox({10, 10, 0}, {20, 20, 10}));
-  const TopoDS_Shape solid = Fuse(MakeBox({0, 0, -5}, {20, 20, 0}), blocks);
-  for (const double radius : {0.3, 1.0}) {
+  const TopoDS_Shape onPlate = Fuse(MakeBox({0, 0, -5}, {20, 20, 0}), blocks);
+  for (const auto& [solid, radius] : {std::pair(blocks, 1.0), {onPlate, 1.0}, {onPlate, 0.3}}) {
     ZorBody* const rounded = Round(ZorCreateBodyFromShape(Factory, solid), radius);
     ASSERT_TRUE(rounded) << radius << Error;
     const TopoDS_Shape shape = ZorGetShapeOfBody(rounded);
