@@ -61,7 +61,7 @@ class ZorBrindleTested ZorAutoBasePolyLine : public ZorAutoBaseAtomicOperationEl
   // Writes runs of points of one key into the scan of that type; each begins with the last point of the run before it.
   void FillPreviewScans(const ZorListPtr<ZorAutoBaseScan>& ioScans, const ZorListPtrZorAutoBasePolyPoint* iExcluded) const;
   void AddSubIntervalsToScan(const ZorAutoBaseSubIntervalSet& iSet, ZorAutoBaseScan& ioScan) const;
-  void ShowPoints(const ZorAutoBaseColor& iColor) const;  // for debugging: traces those without couples
+  void ShowPoints(const ZorAutoBaseColor& iColor) const;  // for debugging: those without couples; drafts have own colours
 
  private:
   void AppendPoint(std::unique_ptr<ZorAutoBasePolyPoint> iPoint);

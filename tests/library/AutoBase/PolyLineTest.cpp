@@ -1,3 +1,5 @@
+#include <cstdlib>
+
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineSegmentation.h"
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
@@ -5,6 +7,7 @@
 #include "ZorAutoBaseScan.h"
 #include "mesh/ZorCldPolygon.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "support/CapturedOutput.h"
 
 namespace {
 
@@ -274,6 +277,55 @@ TEST_F(PolyLines, FillPreviewScansByKey) {
     EXPECT_EQ(read(first), given.First);
     EXPECT_EQ(read(third), given.Third);
   }
+}
+
+TEST_F(PolyLines, ShowPointsInTheColourOfTheirKind) {
+  struct DraftContext : ZorAutoBaseDraftPointContext {
+    bool ComputeTangentDirection(ZorAutoBasePolyPoint*, ZorMathVector&, int, bool) override { return false; }
+    int GetSegmentationKey() override { return 4; }
+    int GetDraftType() const override { return Type; }
+    bool IsMarked() const override { return false; }
+    void SetMarked(bool) override {}
+    bool GetFlag() const override { return false; }
+    short GetShortValue() const override { return Side; }
+    ZorAutoBaseUVWContextSet* GetOwnedData() const override { return nullptr; }
+    ZorListPtr<ZorAutoBasePolyLineSupport>* GetFirstList() const override { return Obstacles; }
+    ZorListPtr<ZorAutoDraftPolyLineSupportEdge>* GetSecondList() const override { return nullptr; }
+    bool IsEdgeTransition(ZorTopOracle*, ZorAutoBasePolyPoint*) override { return false; }
+    int Type = 0;
+    short Side = 0;
+    ZorListPtr<ZorAutoBasePolyLineSupport>* Obstacles = nullptr;
+  };
+  ZorListPtr<ZorAutoBasePolyLineSupport> none, one;
+  one.Append(nullptr);
+  const struct {
+    int Type;
+    short Side;
+    ZorListPtr<ZorAutoBasePolyLineSupport>* Obstacles;
+    const char* Color;
+  } cases[] = {{0, 0, nullptr, "0 0 15"}, {1, 1, nullptr, "15 0 0"}, {1, 1, &none, "15 0 0"},   {1, 1, &one, "0 8 0"},
+               {1, 2, &one, "8 15 15"},   {1, 3, &one, "15 8 0"},    {2, 0, nullptr, "0 15 0"}, {3, 0, nullptr, "15 15 15"}};
+  const auto polyLine = MakePolyLine(std::vector<int>(std::size(cases) + 1, 0), false);
+  for (int i = 1; i <= static_cast<int>(std::size(cases)); i++) {
+    auto context = std::make_unique<DraftContext>();
+    context->Type = cases[i - 1].Type;
+    context->Side = cases[i - 1].Side;
+    context->Obstacles = cases[i - 1].Obstacles;
+    context->SetIndex(i);
+    polyLine->GetPolyPoint(i)->SetContext(std::move(context));
+  }
+  const CapturedOutput output;
+  setenv("ZorMathDebugMode", "1", 1);
+  polyLine->ShowPoints({1, 2, 3, 0});
+  unsetenv("ZorMathDebugMode");
+  std::istringstream lines(output.Get());
+  std::string line;
+  for (const auto& expected : cases) {
+    ASSERT_TRUE(std::getline(lines, line));
+    EXPECT_TRUE(line.ends_with(std::string("colour ") + expected.Color)) << line;
+  }
+  ASSERT_TRUE(std::getline(lines, line));
+  EXPECT_TRUE(line.ends_with("colour 1 2 3")) << line;
 }
 
 }  // namespace

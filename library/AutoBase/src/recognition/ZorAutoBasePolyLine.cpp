@@ -191,14 +191,27 @@ void Line::AddSubIntervalsToScan(const ZorAutoBaseSubIntervalSet& iSet, ZorAutoB
   }
 }
 
+// Points of a draft tell by their colour why the line runs there.
+static ZorAutoBaseColor GetDraftColor(const ZorAutoBasePolyPoint& iPoint) {
+  const int type = iPoint.GetDraftType();
+  if (type == 0) return {0, 0, 15};
+  if (type == 2) return {0, 15, 0};
+  if (type != 1) return {15, 15, 15};
+  const ZorListPtr<ZorAutoBasePolyLineSupport>* const obstacles = iPoint.GetDraftFirstList();
+  if (!obstacles || obstacles->Size() == 0) return {15, 0, 0};
+  const short side = iPoint.GetDraftShortValue();
+  return side == 1 ? ZorAutoBaseColor{0, 8, 0} : side == 2 ? ZorAutoBaseColor{8, 15, 15} : ZorAutoBaseColor{15, 8, 0};
+}
+
 void Line::ShowPoints(const ZorAutoBaseColor& iColor) const {
   for (const std::unique_ptr<ZorAutoBasePolyPoint>& point : _Points) {
     if (!point->IsActive() || point->GetNbCouples() > 0) continue;
+    const ZorAutoBaseColor color = point->IsDraftPoint() ? GetDraftColor(*point) : iColor;
     ZorMathPoint at;
     point->GetPoint(at);
     const std::string text = "  * point " + std::to_string(point->GetIndex()) + " (" + std::to_string(at.X) + ", " +
-                             std::to_string(at.Y) + ", " + std::to_string(at.Z) + ") colour " + std::to_string(iColor.Red) + " " +
-                             std::to_string(iColor.Green) + " " + std::to_string(iColor.Blue);
+                             std::to_string(at.Y) + ", " + std::to_string(at.Z) + ") colour " + std::to_string(color.Red) + " " +
+                             std::to_string(color.Green) + " " + std::to_string(color.Blue);
     AutoFilletTrace(text.c_str());
   }
 }
