@@ -20,6 +20,7 @@ using ZorListPtrZorAutoBaseScan = ZorListPtr<ZorAutoBaseScan>;
 //   "TopOpInAutoFilletNoFilletToBeDone_ERR_8053"     there is nothing to round
 //   "TopOpInAutoFilletTooBigInputRadius_6126"        no ball of these radii finds a place
 //   "TopOpInAutoFilletNoFilletCouldBeCreated_6127"   places were found, but no fillet could be made
+//   "TopOpInAutoFilletNonManifold_ERR_8061"          other faces touch a smooth surface in an edge, as holes side by side do
 // Warnings are kept in warning mode 701. Options may be set until `Run`. The virtual operations keep this order.
 class ZorBrindleAPI ZorTopAutoFillet : public ZorTopOperator {
  public:
