@@ -99,17 +99,31 @@ class ZorBrindleTested ZorAutoBaseSkeletonJoint : public ZorAutoBaseSkeletonElem
 
 class ZorBrindleTested ZorAutoBaseSkeleton : public ZorOracleObject {
  public:
+  using Bones = std::vector<std::unique_ptr<ZorAutoBaseSkeletonBone>>;
+  using Joints = std::vector<std::unique_ptr<ZorAutoBaseSkeletonJoint>>;
   using ZorOracleObject::ZorOracleObject;
-  // From the extracts of all poly-lines, which are sorted and completed, and their couples. Once for each couple.
-  void Create(const ZorListPtr<ZorAutoBasePolyLineExtractContainer>& iContainers,
-              const ZorListPtr<ZorAutoBasePolyLineExtractCouple>& iCouples);
-  const std::vector<std::unique_ptr<ZorAutoBaseSkeletonBone>>& GetBones() const { return _Bones; }
-  const std::vector<std::unique_ptr<ZorAutoBaseSkeletonJoint>>& GetJoints() const { return _Joints; }
+  const Bones& GetBones() const { return _Bones; }
+  const Joints& GetJoints() const { return _Joints; }
   void GetElements(ZorListPtr<ZorAutoBaseSkeletonElement>& oElements) const;  // bones, then joints
 
  private:
-  bool CreateJointAt(ZorAutoBasePolyLineExtractCouple& ioCouple, int iSide);  // false when it meets a couple without bone
+  friend class ZorAutoBaseSkeletonBuilder;
+  Bones _Bones;
+  Joints _Joints;
+};
 
-  std::vector<std::unique_ptr<ZorAutoBaseSkeletonBone>> _Bones;
-  std::vector<std::unique_ptr<ZorAutoBaseSkeletonJoint>> _Joints;
+class ZorBrindleTested ZorAutoBaseSkeletonBuilder : public ZorOracleObject {
+ public:
+  using ZorOracleObject::ZorOracleObject;
+  // From the extracts of all poly-lines, which are sorted and completed, and their couples. Once for each couple.
+  void CreateSkeleton(const ZorListPtr<ZorAutoBasePolyLineExtractContainer>& iContainers,
+                      const ZorListPtr<ZorAutoBasePolyLineExtractCouple>& iCouples, ZorAutoBaseSkeleton& ioSkeleton);
+
+ private:
+  void CreateBones(ZorAutoBaseSkeleton::Bones& ioBones) const;
+  void CreateJoints(ZorAutoBaseSkeleton::Joints& ioJoints) const;
+  // False when it meets a couple without bone.
+  bool CreateJointAt(ZorAutoBasePolyLineExtractCouple& ioCouple, int iSide, ZorAutoBaseSkeleton::Joints& ioJoints) const;
+
+  ZorListPtr<ZorAutoBasePolyLineExtractCouple> _ExtractCouples;
 };

@@ -42,7 +42,7 @@ class Skeletons : public Recognition {
     builder.Run(extracts);
     ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
     for (const auto& line : Lines) containers.Append(line->GetExtractContainer());
-    Skeleton.Create(containers, extracts);
+    ZorAutoBaseSkeletonBuilder(&Oracle).CreateSkeleton(containers, extracts, Skeleton);
   }
 
   // Faces are rings of vertices, counter-clockwise from outside. Each has a poly-line of its own round it, with PerEdge points

@@ -92,7 +92,7 @@ TEST_F(Skeletons, AnOpenChainNeedsLongGapsAtItsEnds) {
     couples.Append(&ofSecond);
     ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
     for (const auto* const line : {&along, &first, &second}) containers.Append((*line)->GetExtractContainer());
-    skeleton.Create(containers, couples);
+    ZorAutoBaseSkeletonBuilder(&Oracle).CreateSkeleton(containers, couples, skeleton);
     ASSERT_EQ(skeleton.GetJoints().size(), free < 3 ? 0U : 1U);
     if (free < 3) continue;
     const auto& cartilages = skeleton.GetJoints()[0]->GetCartilages();

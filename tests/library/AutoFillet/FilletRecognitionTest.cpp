@@ -222,7 +222,7 @@ TEST_F(FilletRecognition, SkeletonOfAPolyhedronHasItsEdgesAndVertices) {
     ZorListPtr<ZorAutoBasePolyLineExtractContainer> containers;
     for (int i = 1; i <= shell->GetNumberOfPolyLines(); i++) containers.Append(shell->GetPolyLine(i)->GetExtractContainer());
     ZorAutoBaseSkeleton skeleton(&Oracle);
-    skeleton.Create(containers, extractCouples);
+    ZorAutoBaseSkeletonBuilder(&Oracle).CreateSkeleton(containers, extractCouples, skeleton);
     EXPECT_EQ(skeleton.GetBones().size(), edges.Size());
     EXPECT_EQ(skeleton.GetJoints().size(), vertices.Size());
     for (const ZorAutoBasePolyLineExtractCouple* const couple : extractCouples) delete couple;

@@ -13,6 +13,7 @@ using Cartilage = ZorAutoBaseSkeletonCartilage;
 using Bone = ZorAutoBaseSkeletonBone;
 using Joint = ZorAutoBaseSkeletonJoint;
 using Couple = ZorAutoBasePolyLineExtractCouple;
+using Builder = ZorAutoBaseSkeletonBuilder;
 
 Bone* Element::AsBone() { return nullptr; }
 Joint* Element::AsJoint() { return nullptr; }
@@ -52,20 +53,28 @@ Cartilage* Joint::GetNeighbourCartilage(const Cartilage* iCartilage, int iDirect
   return nullptr;
 }
 
-void ZorAutoBaseSkeleton::Create(const ZorListPtr<ZorAutoBasePolyLineExtractContainer>& iContainers,
-                                 const ZorListPtr<Couple>& iCouples) {
+void Builder::CreateSkeleton(const ZorListPtr<ZorAutoBasePolyLineExtractContainer>& iContainers,
+                             const ZorListPtr<Couple>& iCouples, ZorAutoBaseSkeleton& ioSkeleton) {
+  if (iContainers.Locate(nullptr) || iCouples.Locate(nullptr)) return ZorQelnull();
   ZorQelOutput::GetOut() << "Creating skeleton from polylines... ";
+  _ExtractCouples = iCouples;
   for (ZorAutoBasePolyLineExtractContainer* const container : iContainers) container->SortExtracts();
   for (ZorAutoBasePolyLineExtractContainer* const container : iContainers) container->FillGaps();
-  for (Couple* const couple : iCouples) _Bones.push_back(std::make_unique<Bone>(Oracle(), couple));
-  for (Couple* const couple : iCouples)
-    for (const int side : {1, -1})
-      if (!couple->IsSideJoined(side) && !couple->IsClosed() && !CreateJointAt(*couple, side)) return ZorQelnull();
+  CreateBones(ioSkeleton._Bones);
+  CreateJoints(ioSkeleton._Joints);
   ZorQelOutput::GetOut() << "done.\n";
+}
+void Builder::CreateBones(ZorAutoBaseSkeleton::Bones& ioBones) const {
+  for (Couple* const couple : _ExtractCouples) ioBones.push_back(std::make_unique<Bone>(Oracle(), couple));
+}
+void Builder::CreateJoints(ZorAutoBaseSkeleton::Joints& ioJoints) const {
+  for (Couple* const couple : _ExtractCouples)
+    for (const int side : {1, -1})
+      if (!couple->IsSideJoined(side) && !couple->IsClosed() && !CreateJointAt(*couple, side, ioJoints)) return ZorQelnull();
 }
 
 // Walks around the end of the couple from bone to bone, first forwards and, when that doesn't come back, backwards.
-bool ZorAutoBaseSkeleton::CreateJointAt(Couple& ioCouple, int iSide) {
+bool Builder::CreateJointAt(Couple& ioCouple, int iSide, ZorAutoBaseSkeleton::Joints& ioJoints) const {
   Joint::Cartilages after, before;  // the latter from the couple outwards
   const auto addGap = [&](const Couple& couple, int side, int direction, Joint::Cartilages& chain) {
     const ZorAutoBasePolyLineExtract* const extract = couple.GetExtract(side * direction);
@@ -110,7 +119,7 @@ bool ZorAutoBaseSkeleton::CreateJointAt(Couple& ioCouple, int iSide) {
       return true;
     all.push_back(std::make_unique<Cartilage>(Oracle(), nullptr, 0));
   }
-  _Joints.push_back(std::make_unique<Joint>(Oracle(), std::move(all)));
+  ioJoints.push_back(std::make_unique<Joint>(Oracle(), std::move(all)));
   return true;
 }
 

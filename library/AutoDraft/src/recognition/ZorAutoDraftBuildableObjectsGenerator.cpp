@@ -173,7 +173,7 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
   for (int i = 1; i <= iOperation->GetNumberOfPolyLines(); i++)
     containers.Append(iOperation->GetPolyLine(i)->GetExtractContainer());
   ZorAutoBaseSkeleton skeleton(Oracle());
-  skeleton.Create(containers, extractCouples);
+  ZorAutoBaseSkeletonBuilder(Oracle()).CreateSkeleton(containers, extractCouples, skeleton);
   CreateZones(*iOperation, skeleton, ioZones, ioObjects);
 }
 

@@ -265,7 +265,7 @@ void Generator::GenerateForAtomicOperation(ZorAutoBaseAtomicOperation* iOperatio
     containers.Append(polyLine->GetExtractContainer());
   }
   ZorAutoBaseSkeleton skeleton(Oracle());
-  skeleton.Create(containers, extractCouples);
+  ZorAutoBaseSkeletonBuilder(Oracle()).CreateSkeleton(containers, extractCouples, skeleton);
   CreateZones(*iOperation, skeleton, ioZones, ioObjects);
 }
 
