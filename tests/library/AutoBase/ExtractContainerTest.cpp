@@ -57,6 +57,20 @@ TEST_F(ExtractContainers, LeaveOutWhatOverlaps) {
   EXPECT_EQ(RangesOf(container), (Ranges{{5, 8}, {8, 10}}));
 }
 
+// Three quarters of the points lose their places when a run is over.
+TEST_F(ExtractContainers, KeepTheirMeasuresWithoutInnerPoints) {
+  const auto polyLine = MakePolyLine(std::vector<int>(20, 0), false);
+  const auto extract = polyLine->GetExtractContainer()->CreateExtract(3, 18);
+  for (const bool isWhole : {true, false}) {
+    ZorMathPoint middle;
+    EXPECT_NEAR(extract->GetLength(), 15, 1e-9);
+    EXPECT_TRUE(extract->GetMiddlePoint(middle));
+    EXPECT_NEAR(middle.X, 10.5, 1e-9);
+    EXPECT_NEAR(extract->SquareDistanceTo(ZorMathPoint(1, 0, 0)), 4, 1e-9);
+    if (isWhole) extract->DeactivateInnerPoints();
+  }
+}
+
 TEST_F(ExtractContainers, LeadFromCoupleToCouple) {
   const auto polyLine = MakePolyLine(std::vector<int>(20, 0), true);
   ZorAutoBasePolyLineExtractContainer& container = *polyLine->GetExtractContainer();

@@ -17,6 +17,15 @@ ZorMathPoint PlaceOf(const ZorAutoBasePolyPoint* iPoint) {
   return place;
 }
 
+// The others have no place.
+Points ActivePointsOf(const ZorAutoBasePolyLineExtract& iExtract) {
+  Points all, active;
+  iExtract.GetPolyPoints(all);
+  for (ZorAutoBasePolyPoint* const point : all)
+    if (point->IsActive()) active.Append(point);
+  return active;
+}
+
 bool IsSign(int iSign) {
   if (iSign == 1 || iSign == -1) return true;
   ZorQelnull();
@@ -111,15 +120,13 @@ int ZorAutoBasePolyLineExtract::GetHalfPointCount() const {
   return count < 3 ? 0 : std::max((count + 1) / 2 - 1, 3);
 }
 double ZorAutoBasePolyLineExtract::GetLength() const {
-  Points points;
-  GetPolyPoints(points);
+  const Points points = ActivePointsOf(*this);
   double length = 0;
   for (int i = 2; i <= points.Size(); ++i) length += PlaceOf(points[i - 1]).DistanceTo(PlaceOf(points[i]));
   return length;
 }
 bool ZorAutoBasePolyLineExtract::GetMiddlePoint(ZorMathPoint& ioPoint) const {
-  Points points;
-  GetPolyPoints(points);
+  const Points points = ActivePointsOf(*this);
   const int count = points.Size();
   if (count > 0) {
     const ZorMathPoint before = PlaceOf(points[(count + 1) / 2]);
@@ -128,11 +135,8 @@ bool ZorAutoBasePolyLineExtract::GetMiddlePoint(ZorMathPoint& ioPoint) const {
   return true;
 }
 double ZorAutoBasePolyLineExtract::SquareDistanceTo(const ZorMathPoint& iPoint) const {
-  Points points;
-  GetPolyPoints(points);
   double smallest = -1;
-  for (const ZorAutoBasePolyPoint* const point : points) {
-    if (!point->IsActive()) continue;
+  for (const ZorAutoBasePolyPoint* const point : ActivePointsOf(*this)) {
     const double distance = (PlaceOf(point) - iPoint).SquareNorm();
     if (smallest < 0 || distance < smallest) smallest = distance;
   }
@@ -196,8 +200,7 @@ std::optional<ZorAutoBaseUVContext> ZorAutoBasePolyLineExtract::CreateUVContextA
     ZorQelnull();
     return std::nullopt;
   }
-  Points points;
-  GetPolyPoints(points);
+  Points points = ActivePointsOf(*this);
   if (iEnd > 0) std::reverse(points.begin(), points.end());
   const double tolerance = Oracle()->Tolerance().Length(), length = GetLength();
   if (length <= 10 * tolerance) return std::nullopt;
