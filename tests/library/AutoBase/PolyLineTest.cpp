@@ -159,6 +159,10 @@ TEST_F(PolyLines, AreCutWhereCouplesBeginAndEnd) {
       const auto coupled = polyLine->GetPolyPoint(4)->GetCoupledRootSegmentations();
       EXPECT_EQ(coupled.Size(), 1);
       EXPECT_EQ(coupled[1], ofOther.get());
+
+      whole->SplitUncoupled(pieces);
+      const auto ofPiece = Join(*polyLine, *other, {8}, *pieces.back(), *ofOther);
+      EXPECT_EQ(find(1, *whole, 2), other->GetPolyPoint(8));
     }
     EXPECT_EQ(polyLine->GetPolyPoint(4)->GetNbCouples(), 0) << "couples take themselves out";
     whole->SplitCoupled(pieces);

@@ -122,6 +122,10 @@ ZorAutoBasePolyPoint* Line::FindCoupledPointInSubInterval(const ZorAutoBaseSubIn
   ZorRawCollint indices;
   iSubInterval->GetIndices(indices);
   if (iDirection > 0) std::reverse(indices.begin(), indices.end());
+  // Couples over steps and walls know the piece that was left without others.
+  const auto isOf = [](const ZorAutoBasePolyPointCouple& couple, int side, const ZorAutoBasePolyLineSegmentation* wanted) {
+    return couple.GetSegmentation(side) == wanted || couple.GetRootSegmentation(side) == wanted;
+  };
   for (const int index : indices) {
     const ZorAutoBasePolyPoint* const point = GetPolyPoint(index);
     if (!point) return nullptr;
@@ -130,8 +134,7 @@ ZorAutoBasePolyPoint* Line::FindCoupledPointInSubInterval(const ZorAutoBaseSubIn
     point->SplitCouplesByKind(iKind, couples, others);
     for (const ZorAutoBasePolyPointCouple* const couple : couples) {
       const int side = couple->GetSide(point);
-      if (couple->GetSegmentation(side) == iOwn && couple->GetSegmentation(3 - side) == iOther)
-        found = couple->GetPoint(3 - side);
+      if (isOf(*couple, side, iOwn) && isOf(*couple, 3 - side, iOther)) found = couple->GetPoint(3 - side);
     }
     if (found) return found;
   }
