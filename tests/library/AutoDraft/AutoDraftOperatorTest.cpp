@@ -115,6 +115,23 @@ TEST_F(AutoDraft, BossesLean) {
   }
 }
 
+// At their corners there would be cones that the engine cuts without end.
+TEST_F(AutoDraft, AnglesMayBeSmall) {
+  const double round = 20, flat = 5, depth = 5, lean = std::tan(M_PI / 180);
+  const TopoDS_Shape box = Fuse(Plate, MakeBox({-20, -20, 0}, {20, 20, 20}));
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(box, 0.6, Draft::Add), box), 336.285, 0.01); }), "");
+
+  // The section is what lies beyond a chord. With each unit of height it grows on all sides by the slope.
+  const TopoDS_Shape hole = Cut(MakeCylinder({0, 0, -depth}, round, 2 * depth), MakeBox({-30, -30, -20}, {flat, 30, 20}));
+  const TopoDS_Shape pocket = Cut(Plate, hole);
+  const auto findArea = [&](double height) {
+    const double radius = round + lean * height, chord = flat - lean * height;
+    return radius * radius * std::acos(chord / radius) - chord * std::sqrt(radius * radius - chord * chord);
+  };
+  const double removed = depth / 6 * (findArea(0) + 4 * findArea(depth / 2) + findArea(depth)) - depth * findArea(0);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(pocket, 1, Draft::Remove), pocket), -removed, 0.01); }), "");
+}
+
 TEST_F(AutoDraft, OlderLevelsDraftToo) {
   const TopoDS_Shape hollow = Cut(Plate, MakeBox({-45, -45, -7}, {-40, -40, -3}));
   const TopoDS_Shape part = Fuse(hollow, MakeBox({-20, -20, 0}, {20, 20, 20}));

@@ -105,6 +105,9 @@ void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
 }
 
+// Beside planes that touch them, the engine may cut cones without end.
+bool Body::HasSlimCones() const { return _Tool->GetDraftAngle() * ZorDegreeToRadian < 0.02; }
+
 bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls) {
   int walls = 0;
   for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
@@ -115,7 +118,7 @@ bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls) {
         return support->AsDraftSupport()->GetMoldability() == NotMoldable;
       }));
     }
-  if (walls < iLeastWalls || !CanTreatRest() || std::exchange(_HasDraftedAtOnce, true)) return false;
+  if (walls < (HasSlimCones() ? 1 : iLeastWalls) || !CanTreatRest() || std::exchange(_HasDraftedAtOnce, true)) return false;
   TreatRest(ioJournal);
   Oracle()->CheckForInterruption();
   return GetResultBody() != nullptr;
@@ -267,7 +270,7 @@ void Body::RemoveConicalFaces() {
   _Tool->GetReferenceFacesAndSide(cones, side);
   if (cones.Size() == 0) return;
   Faces remaining = cones;
-  if (IsSolid(GetResultBody()->GetBody(context))) {
+  if (!HasSlimCones() && IsSolid(GetResultBody()->GetBody(context))) {
     ZorAutoBaseRemoveFace removal(context, Oracle()->GetSoftwareConfiguration(), GetResultBody(), cones);
     removal.SetMatterDirection(side);
     removal.AllowPartialRemoveFace();
