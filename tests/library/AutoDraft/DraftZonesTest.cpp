@@ -4,10 +4,13 @@
 #include <gp_Trsf.hxx>
 
 #include "../AutoBase/RecognitionFixture.h"
+#include "AutoBase/ZorAutoBaseLinearZone.h"
+#include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoDraft/ZorAutoDraftBody.h"
 #include "AutoDraft/ZorAutoDraftCollidablePolyhedron.h"
+#include "AutoDraft/ZorAutoDraftDressmakerStrategist.h"
 #include "AutoDraft/ZorAutoDraftHardZoneConstructor.h"
 #include "AutoDraft/ZorAutoDraftPolyhedron.h"
 #include "AutoDraft/ZorAutoDraftStructuringElement.h"
@@ -133,6 +136,34 @@ TEST_F(DraftZones, OpenResultsAndTheirConesAreTold) {
   ASSERT_NE(error, nullptr);
   EXPECT_EQ(std::string(error->GetMsgId()), "TopOpInAutoDraftResultCannotBeClosed_ERR_8104");
   error->Release();
+}
+
+// When nothing tells which zone has spoilt a pass, older versions leave out strips that end there, too.
+TEST_F(DraftZones, EndingStripsAreTriedAgain) {
+  for (const bool isOlder : {false, true}) {
+    const int level = isOlder ? ZorQelVersionLevel_AutoDraft_PreProcessUpgrade - 1 : ZorQelVersionLevel_AutoDraft_R19SP4;
+    const auto configuration = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration(level));
+    ZorTopOracle oracle(configuration, ZorGetTolerance(Factory.get()), &Context, &Cells);
+    ZorAutoBaseLinearZone first(&oracle), second(&oracle);
+    ZorAutoBaseLinkTrack ofFirst(&oracle);
+    const std::unique_ptr<ZorAutoBaseTrack> ofSecond(ZorAutoBaseLinkTrack::CreateOppositeTrack(&ofFirst, true));
+    first.AddTrack(&ofFirst, 1);
+    second.AddTrack(ofSecond.get(), 1);
+    ZorListPtrZorAutoBaseZone zones(&first);
+    zones.Append(&second);
+    for (ZorAutoBaseZone* const zone : zones) zone->SetDegenerated(true);  // they need no surface
+
+    ZorAutoDraftDressmakerStrategist strategist(&oracle);
+    strategist.SetZones(zones);
+    ZorAutoBaseSewingTrials trials;
+    ASSERT_TRUE(strategist.GetNextTrials(trials));
+    EXPECT_EQ(trials.size(), 1);
+    ZorAutoBaseSewingTrial failed(&oracle);
+    failed.SetZones(&first);
+    strategist.OnTrialFailed(&failed, {});
+    ASSERT_TRUE(strategist.GetNextTrials(trials));
+    EXPECT_EQ(trials.size(), isOlder ? 0 : 1);
+  }
 }
 
 // Beside a cylinder that lies on a plate a cone of the draft angle touches it where it turns. Older levels don't see that it

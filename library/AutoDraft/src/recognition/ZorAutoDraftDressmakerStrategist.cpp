@@ -4,6 +4,7 @@
 
 #include "AutoBase/ZorAutoBaseHardZone.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
+#include "stream/ZorQelVersionLevel.h"
 
 using Strategist = ZorAutoDraftDressmakerStrategist;
 using Zones = ZorListPtrZorAutoBaseZone;
@@ -12,21 +13,22 @@ const char* Strategist::GetClassNameW() const { return "ZorAutoDraftDressmakerSt
 
 void Strategist::OnTrialFailed(const ZorAutoBaseSewingTrial* iTrial, const ZorListPtrZorPersistentCell& iCells) {
   if (!iTrial) return ZorQelnull();
+  const bool isOld = !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade);
   Zones blamed;
   for (const ZorPersistentCell* const cell : iCells) {
-    ZorAutoBaseZone* const zone = cell ? FindZoneContaining(cell) : nullptr;
+    ZorAutoBaseZone* const zone = !isOld && cell ? FindZoneContaining(cell) : nullptr;
     if (!zone) continue;
     blamed.Append(zone);
     zone->GetNeighbourZones(blamed, false, false, false);
   }
   blamed.Remove(_ExcludedZones);
   if (blamed.Size() == 0) {
-    // Nobody is to blame: those at the border, but for strips that end there.
+    // Nobody is to blame: those at the border, but for strips that end there. Older versions know no other way, and spare none.
     iTrial->GetBorderZones(blamed);
     Zones ending;
     for (ZorAutoBaseZone* const zone : blamed)
       if (const ZorAutoBaseLinearZone* const linear = zone->AsLinearZone();
-          linear && (!linear->GetNeighbourZone(-1) || !linear->GetNeighbourZone(1)))
+          !isOld && linear && (!linear->GetNeighbourZone(-1) || !linear->GetNeighbourZone(1)))
         ending.Append(zone);
     blamed.Remove(ending);
   }
