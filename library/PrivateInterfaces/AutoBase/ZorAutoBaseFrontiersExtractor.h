@@ -61,6 +61,7 @@ class ZorBrindleTested ZorAutoBaseFrontiersExtractor : public ZorOracleObject {
   double GetRadius() const { return _Radius; }
   double GetSag() const { return _Sag; }
   double GetStep() const { return _Step; }
+  void ShowFrontiers(const ZorAutoBaseFrontiers& iFrontiers) const;  // for debugging
 
  private:
   struct Edge;

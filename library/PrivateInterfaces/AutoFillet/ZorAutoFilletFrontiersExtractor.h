@@ -48,7 +48,6 @@ class ZorBrindleTested ZorAutoFilletFrontiersExtractor : public ZorAutoBaseFront
                                    ZorListPtrZorAutoBaseStructuringElement& ioElements) const;
   bool IsDeep(const ZorAutoFilletCollision& iCollision) const;
   ZorAutoFilletCollision* MeasureAgainst(const ZorAutoFilletCollision& iCollision, const ZorAutoBaseUVContext& iPlace) const;
-  void ShowFrontiers(const ZorAutoBaseFrontiers& iFrontiers) const;
 
   const ZorAutoBasePolyLineSupportSet* _Supports;
   ZorAutoBasePolyLineSupportConnexion* _Connexion;

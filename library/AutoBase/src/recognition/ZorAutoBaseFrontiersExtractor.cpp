@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 
 using Extractor = ZorAutoBaseFrontiersExtractor;
 using VertexAttribute = ZorAutoBasePolyhedronVertexAttribute;
@@ -297,4 +298,11 @@ HRESULT Extractor::BuildFrontiers(const Pass& iPass, ZorAutoBaseFrontiers& ioFro
     if (!frontier.Nodes.empty()) ioFrontiers.push_back(std::move(frontier));
   }
   return S_OK;
+}
+
+void Extractor::ShowFrontiers(const ZorAutoBaseFrontiers& iFrontiers) const {
+  ZorGeoFactory* const factory = Oracle()->RetrieveThreadContext()->GetFactory();
+  ZorListPtr<ZorCurve> curves;
+  for (const ZorAutoBaseFrontier& frontier : iFrontiers) frontier.Show(factory, curves);
+  for (ZorCurve* const curve : curves | std::views::reverse) factory->Remove(curve, 1);
 }

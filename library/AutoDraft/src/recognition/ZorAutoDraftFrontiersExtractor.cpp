@@ -78,6 +78,7 @@ HRESULT Extractor::Run(ZorAutoBaseProgressBar* ioBar, ZorAutoBaseFrontiers& ioFr
     _Collidable = _PositiveCollidable.get();
     ExtractFrontiersOf(_Shell->GetBody(), ioBar, ioFrontiers);
   }
+  if (ZorAUTOOPDEBUG::IsPolyLineFrontierViewDebugEnabled()) ShowFrontiers(ioFrontiers);
   ZorQelOutput::GetOut() << " Time CPU" << timer.GetCpu() << "\n";
   return S_OK;
 }

@@ -472,10 +472,3 @@ void Extractor::OnCollisions(const ZorListPtrZorAutoBaseCollision& iCollisions) 
   }
   support->GetSupportGroups().AddGroup(obstacles, sides);
 }
-
-void Extractor::ShowFrontiers(const ZorAutoBaseFrontiers& iFrontiers) const {
-  ZorGeoFactory* const factory = Oracle()->RetrieveThreadContext()->GetFactory();
-  ZorListPtr<ZorCurve> curves;
-  for (const ZorAutoBaseFrontier& frontier : iFrontiers) frontier.Show(factory, curves);
-  for (ZorCurve* const curve : curves | std::views::reverse) factory->Remove(curve, 1);
-}
