@@ -12,6 +12,7 @@ class ZorAutoBasePolyLineExtractCouple;
 class ZorAutoBasePolyLineSupport;
 class ZorAutoBasePolyPoint;
 class ZorAutoBaseUVContext;
+struct ZorAutoBaseColor;
 
 using ZorListPtrZorAutoBasePolyLineExtract = ZorListPtr<ZorAutoBasePolyLineExtract>;
 
@@ -61,7 +62,8 @@ class ZorBrindleTested ZorAutoBasePolyLineExtract : public ZorOracleObject {
   // The place at that distance from an end, but no farther than a third of the length, on a face that the points beside it share.
   // None on runs that are hardly longer than a point.
   std::optional<ZorAutoBaseUVContext> CreateUVContextAtDistance(int iEnd, double iDistance) const;
-  void DeactivateInnerPoints();  // all but two at each end
+  void DeactivateInnerPoints();                     // all but two at each end
+  void Show(const ZorAutoBaseColor& iColor) const;  // for debugging: lines from point to point
 
  private:
   std::unique_ptr<ZorAutoBaseSubInterval> _SubInterval;

@@ -49,6 +49,7 @@ class ZorBrindleTested ZorAutoBasePolyLineExtractCouple : public ZorOracleObject
   int GetOrientation() const { return _Orientation == 1 || _Orientation == -1 ? _Orientation : 0; }
   void SetBone(ZorAutoBaseSkeletonBone* iBone) { _Bone = iBone; }
   ZorAutoBaseSkeletonBone* GetBone() const { return _Bone; }
+  void Show(const ZorAutoBaseColor& iColor) const;  // for debugging: both extracts
 
  private:
   ZorAutoBasePolyLineExtract* _Extract1 = nullptr;

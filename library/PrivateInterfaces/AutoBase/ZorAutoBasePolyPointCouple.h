@@ -8,6 +8,7 @@
 class ZorAutoBaseGrade;
 class ZorAutoBasePolyLineSegmentation;
 class ZorAutoBasePolyPoint;
+struct ZorAutoBaseColor;
 
 // Two points that face each other across a future fillet or draft. Its sides are 1 and 2; another number, and what is missing, is
 // a null notice. As long as it lives it stands in the lists of both points, once they have been told.
@@ -43,6 +44,7 @@ class ZorBrindleTested ZorAutoBasePolyPointCouple : public ZorOracleObject {
 
   bool HasSharpTurnNearPoints() const;  // more than 45 degrees between the neighbours of a point, both coupled alike
   bool AreDirectionsAwayFromChord() const;
+  void Show(const ZorAutoBaseColor& iColor) const;  // for debugging: a line between the points
 
  private:
   bool HasSide(int iSide) const;

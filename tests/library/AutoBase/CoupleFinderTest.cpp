@@ -2,7 +2,9 @@
 
 #include <cmath>
 
+#include "DebugSwitches.h"
 #include "RecognitionFixture.h"
+#include "support/CapturedOutput.h"
 
 namespace {
 
@@ -69,8 +71,11 @@ TEST_F(Recognition, PointsAreCoupledWithThoseAcross) {
     AcrossFinder finder(&Oracle, excluded);
     finder.SetSegmentations(segmentations);
     ZorListPtrZorAutoBasePolyPointCouple couples;
+    const Switched on({"ZorAutoFilletCoupling"});
+    const CapturedOutput output;
     finder.Run(couples);
     ASSERT_EQ(couples.Size(), 150 - 2 * excluded);
+    EXPECT_EQ(CountShownLines(output.Get()), couples.Size()) << "are shown";
     for (int i = 1; i <= couples.Size(); ++i) {
       EXPECT_EQ(couples[i]->GetPoint(1), lines[0]->GetPolyPoint(i + excluded));
       EXPECT_EQ(couples[i]->GetPoint(2), lines[1]->GetPolyPoint(151 - i - excluded));

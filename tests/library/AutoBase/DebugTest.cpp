@@ -1,33 +1,15 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <sstream>
 #include <thread>
 
-#include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "DebugSwitches.h"
 #include "persistent/ZorPersistentBody.h"
 #include "support/Bodies.h"
 #include "support/Solids.h"
 
 namespace {
-
-// The variables, in debug mode, until the end of the block.
-class Switched {
- public:
-  explicit Switched(std::vector<std::string> iNames, bool iDebugMode = true) : _Names(std::move(iNames)) {
-    if (iDebugMode) _Names.emplace_back("ZorMathDebugMode");
-    for (const std::string& name : _Names) setenv(name.c_str(), "1", 1);
-    ZorAUTOOPDEBUG::Init();
-  }
-  ~Switched() {
-    for (const std::string& name : _Names) unsetenv(name.c_str());
-    ZorAUTOOPDEBUG::Init();
-  }
-
- private:
-  std::vector<std::string> _Names;
-};
 
 TEST(AutomaticOperatorsDebug, SwitchesActInDebugModeFromInitToInit) {
   {

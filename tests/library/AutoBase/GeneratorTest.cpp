@@ -1,5 +1,7 @@
 #include "AutoBase/ZorAutoBuildableObjectsGenerator.h"
-#include "RecognitionFixture.h"
+#include "DebugSwitches.h"
+#include "SkeletonFixture.h"
+#include "support/CapturedOutput.h"
 
 namespace {
 
@@ -45,6 +47,25 @@ TEST_F(Recognition, OnlyCouplesWithTheNearestLineStay) {
     }
     EXPECT_EQ(lines[0]->GetPolyPoint(1)->GetNbCouples(), 0);
   }
+}
+
+// The whole ring on both poly-lines, with the steps that close it.
+TEST_F(Skeletons, CouplesOfExtractsAreShownForDebugging) {
+  for (int i = 0; i < 2; ++i) AddPolyLine(12, true);
+  for (int i = 1; i <= 12; ++i) Join(0, i, 1, 13 - i);
+  ZorListPtrZorAutoBasePolyPointCouple couples;
+  for (const auto& couple : PointCouples) couples.Append(couple.get());
+  ZorListPtrZorAutoBasePolyLineSegmentation segmentations;
+  for (const auto& segmentation : Segmentations) segmentations.Append(segmentation.get());
+  ZorAutoBaseAtomicOperation operation(&Oracle);
+  const auto factory = [&](PointCouple* couple) { return new ExtractCouple(&Oracle, couple->GetKind()); };
+  const Switched on({"ZorAutoFilletExtractCouple"});
+  const CapturedOutput output;
+  ZorListPtr<ExtractCouple> extracts;
+  PlainGenerator(&Oracle).CreatePolyLineExtractCouples(operation, segmentations, couples, factory, extracts);
+  ASSERT_EQ(extracts.Size(), 1);
+  delete extracts[1];
+  EXPECT_EQ(CountShownLines(output.Get()), 24);
 }
 
 }  // namespace

@@ -178,7 +178,28 @@ void Finder::CouplePoint(Point* iPoint) {
   }
 }
 
+static ZorAutoBaseColor GetDisplayColor(const ZorAutoBasePolyPointCouple& iCouple) {
+  switch (iCouple.GetKind()) {
+    case 1:
+    case 6:
+      return {15, 15, 0};
+    case 2:
+      return {0, 15, 0};
+    case 3:
+      return {0, 15, 15};
+    case 5:
+      return {7, 7, 7};
+    case 7:
+      return {3, 0, 15};
+    case 9:
+      return {0, 0, 0};
+    default:
+      return {15, 0, 15};
+  }
+}
+
 void Finder::CreateCouples(ZorListPtrZorAutoBasePolyPointCouple& ioCouples) {
+  const bool isShown = ZorAUTOOPDEBUG::IsCldMatchingDebugEnabled();
   for (const ZorAutoBasePolyLineSegmentation* const segmentation : _Segmentations)
     for (int i = 1; i <= segmentation->GetNbPolyPoints(); ++i) {
       Point* const point = segmentation->GetPolyPoint(i);
@@ -191,6 +212,7 @@ void Finder::CreateCouples(ZorListPtrZorAutoBasePolyPointCouple& ioCouples) {
         ofPartner->RemoveLinkedPoint(point);
         ZorAutoBasePolyPointCouple* const couple = CreateCouple(point, partner);
         if (!couple) return ZorQelnull();
+        if (isShown) couple->Show(GetDisplayColor(*couple));
         ioCouples.Append(couple);
       }
     }

@@ -6,6 +6,7 @@
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineSegmentation.h"
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
+#include "DebugDisplay.h"
 #include "PolyLineNodes.h"
 #include "ZorAutoBaseScan.h"
 
@@ -212,9 +213,7 @@ void Line::ShowPoints(const ZorAutoBaseColor& iColor) const {
     const ZorAutoBaseColor color = point->IsDraftPoint() ? GetDraftColor(*point) : iColor;
     ZorMathPoint at;
     point->GetPoint(at);
-    const std::string text = "  * point " + std::to_string(point->GetIndex()) + " (" + std::to_string(at.X) + ", " +
-                             std::to_string(at.Y) + ", " + std::to_string(at.Z) + ") colour " + std::to_string(color.Red) + " " +
-                             std::to_string(color.Green) + " " + std::to_string(color.Blue);
-    AutoFilletTrace(text.c_str());
+    const std::string name = "  * point " + std::to_string(point->GetIndex());
+    AutoFilletTrace((name + " " + DescribePlace(at) + " " + DescribeColor(color)).c_str());
   }
 }

@@ -5,6 +5,7 @@
 
 #include "AutoBase/ZorAutoBasePolyLine.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
+#include "DebugDisplay.h"
 #include "search/ZorFacePosition.h"
 
 namespace {
@@ -230,4 +231,10 @@ void ZorAutoBasePolyLineExtract::DeactivateInnerPoints() {
   Points points;
   GetPolyPoints(points);
   for (int i = 3; i <= points.Size() - 2; ++i) points[i]->DeleteContext();
+}
+void ZorAutoBasePolyLineExtract::Show(const ZorAutoBaseColor& iColor) const {
+  Points points;
+  GetPolyPoints(points);
+  for (int i = 2; i <= points.Size(); ++i)
+    if (points[i - 1]->IsActive() && points[i]->IsActive()) ShowLine(*this, PlaceOf(points[i - 1]), PlaceOf(points[i]), iColor);
 }

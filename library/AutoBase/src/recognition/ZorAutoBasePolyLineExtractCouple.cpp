@@ -151,6 +151,7 @@ bool ZorAutoBasePolyLineExtractCouple::FindEndFaces(ZorAutoBaseThreadContext* iC
   if (find(preferred, under) || find(-preferred, under)) return true;
   // The points lie beside what is left of their faces.
   const auto beside = [&](const ZorAutoBasePolyPoint& point) -> ZorFace* {
+    if (!point.IsActive()) AutoFilletTrace("I have a deactivated polypoint as extremity");
     ZorFace* const face = point.IsActive() ? point.GetFirstSupportFace(iContext) : nullptr;
     return face ? faces.FindFirst(face, [](const ZorFace*) { return true; }) : nullptr;
   };
@@ -164,4 +165,8 @@ bool ZorAutoBasePolyLineExtractCouple::IsSideJoined(int iSide) const {
   if (iSide == 1 || iSide == -1) return iSide == 1 ? _JoinedPlus : _JoinedMinus;
   ZorQelnull();
   return false;
+}
+void ZorAutoBasePolyLineExtractCouple::Show(const ZorAutoBaseColor& iColor) const {
+  for (const int side : {1, -1})
+    if (const ZorAutoBasePolyLineExtract* const extract = GetExtract(side)) extract->Show(iColor);
 }

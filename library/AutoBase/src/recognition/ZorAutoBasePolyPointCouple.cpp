@@ -6,6 +6,7 @@
 #include "AutoBase/ZorAutoBasePolyLineSegmentation.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
+#include "DebugDisplay.h"
 #include "math/ZorMathConstants.h"
 #include "stream/ZorQelVersionLevel.h"
 
@@ -114,4 +115,13 @@ bool Couple::AreDirectionsAwayFromChord() const {
   const double tolerance = Oracle()->Tolerance().Angle();
   if (Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoFillet_AutomaticSetback)) return atFirst + atSecond > ZorPI + tolerance;
   return atFirst > ZorPI / 2 + tolerance && atSecond > ZorPI / 2 + tolerance;
+}
+
+void Couple::Show(const ZorAutoBaseColor& iColor) const {
+  const auto [first, second] = _Points;
+  if (!first || !second) return;
+  ZorMathPoint from, to;
+  first->GetPoint(from);
+  second->GetPoint(to);
+  ShowLine(*this, from, to, iColor);
 }

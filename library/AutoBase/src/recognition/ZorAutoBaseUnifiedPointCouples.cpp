@@ -1,5 +1,6 @@
 #include "AutoBase/ZorAutoBaseUnifiedPointCouples.h"
 
+#include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
@@ -80,8 +81,11 @@ bool Unified::AreAllGapPointsCoupled(const ZorAutoBaseSubInterval& iGap, int iSi
     ZorListPtr<PointCouple> alike, others;
     point->SplitCouplesByKind(_Reference->GetKind(), alike, others);
     if (others.Size() > 0) return false;
-    for (const PointCouple* const couple : alike)
-      if (!AddCouple(couple, true)) return false;
+    for (const PointCouple* const couple : alike) {
+      if (AddCouple(couple, true)) continue;
+      if (ZorAUTOOPDEBUG::IsExtractCoupleDebugEnabled()) couple->Show({});
+      return false;
+    }
   }
   return true;
 }

@@ -7,6 +7,7 @@
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
 #include "AutoBase/ZorAutoBaseOperation.h"
 #include "AutoBase/ZorAutoBasePolyLine.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
 #include "stream/ZorQelVersionLevel.h"
 
 using Generator = ZorAutoBuildableObjectsGenerator;
@@ -108,7 +109,11 @@ void Generator::RemoveNonNearestCouples(const ZorListPtrZorAutoBasePolyLineSegme
     }
   removed.RemoveDuplicates();
   ioCouples.Remove(removed);
-  for (const ZorAutoBasePolyPointCouple* const couple : removed) delete couple;
+  const bool isShown = ZorAUTOOPDEBUG::IsCldMatchingDebugEnabled();
+  for (const ZorAutoBasePolyPointCouple* const couple : removed) {
+    if (isShown) couple->Show({15, 15, 15});
+    delete couple;
+  }
 }
 
 void Generator::FreeCachedDirections(const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations) {
@@ -131,4 +136,9 @@ void Generator::CreatePolyLineExtractCouples(ZorAutoBaseAtomicOperation& iOperat
   const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
   ZorQelOutput::GetOut() << "ZorAutoBuildableObjectsGenerator::CreatePolyLineExtractCouples lasted "
                          << static_cast<int>(elapsed.count()) << " ms\n";
+  if (!ZorAUTOOPDEBUG::IsExtractCoupleDebugEnabled()) return;
+  for (int i = 1; i <= oExtractCouples.Size(); ++i) {
+    const int mixed = i * 1097 % 4095;  // far from the colour of the one before
+    oExtractCouples[i]->Show({mixed / 256, mixed / 16 % 16, mixed % 16});
+  }
 }
