@@ -543,6 +543,7 @@ class MouldDrafter {
     return _FillsUndercuts;
   }
   bool IsUntouched() const { return _Leaning.IsEmpty(); }
+  const TopoDS_Shape& GetShape() const { return _Shape; }
   // Planes that still stand are turned as a whole, the largest first.
   void TurnWalls() {
     const std::vector<Wall> walls = FindPlanesToTurn();
@@ -1009,8 +1010,22 @@ class MouldDrafter {
     return pieces;
   }
 
-  // The wall may be a piece of what it was before others turned.
-  bool Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
+  // Several runs begin alike: what came of a wall of the same solid is known then.
+  TurnedWall FindTurned(const TopoDS_Face& iWall) {
+    const auto known = std::ranges::find_if(
+        *_KnownTurns, [&](const KnownTurn& iTurn) { return iTurn.Solid.IsEqual(_Shape) && iTurn.Wall.IsEqual(iWall); });
+    if (known != _KnownTurns->end()) return known->Turned;
+    _KnownTurns->push_back({_Shape, iWall, {}});  // should it fail, nothing comes of it next time either
+    return _KnownTurns->back().Turned = TurnWithNeighbours(iWall);
+  }
+
+  double FindWrongBeside(const TurnedWall& iTurned, const MouldSkin::Choice& iIsExact = {}) {
+    return iTurned.Shape.IsNull()
+               ? 1e300
+               : _Skin.FindWrongArea(iTurned.Shape, WithFaces(_Shape, ImagesOf(_Rounds, iTurned.Images)), iIsExact);
+  }
+
+  TurnedWall TurnWithNeighbours(const TopoDS_Face& iWall) {
     gp_Vec normal;
     gp_Pnt place;
     VisitBorders(iWall, [&](const WallBorder& iBorder) {
@@ -1033,22 +1048,25 @@ class MouldDrafter {
       if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face))
         (isCovered || least > 0.5 ? near : corners).push_back(face);
     }
-    const auto findWrong = [&](const TurnedWall& iTurned, const MouldSkin::Choice& iIsExact = {}) {
-      return iTurned.Shape.IsNull()
-                 ? 1e300
-                 : _Skin.FindWrongArea(iTurned.Shape, WithFaces(_Shape, ImagesOf(_Rounds, iTurned.Images)), iIsExact);
-    };
     const Walls group = Connect(near, true)[0];
     near.insert(near.end(), corners.begin(), corners.end());
     const Walls withCorners = Connect(near, true)[0];
     const bool hasCorners = withCorners.size() > group.size();
     TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
-    if (const double wrong = hasCorners ? findWrong(turned) : 0; wrong > 0)  // a step may stay before corners that don't turn too
-      if (const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting); findWrong(whole) < wrong) turned = whole;
+    // A step may stay before corners that don't turn too.
+    if (const double wrong = hasCorners ? FindWrongBeside(turned) : 0; wrong > 0)
+      if (const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting); FindWrongBeside(whole) < wrong) turned = whole;
+    if (turned.Shape.IsNull()) return turned;
+    if (const double wrong = FindWrongBeside(turned, EveryFace); wrong > 0)
+      if (const TurnedWall whole = WithoutFlanks(turned); FindWrongBeside(whole, EveryFace) < wrong) turned = whole;
+    return turned;
+  }
+
+  // The wall may be a piece of what it was before others turned.
+  bool Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
+    const TurnedWall turned = FindTurned(iWall);
     if (turned.Shape.IsNull()) return false;
-    if (const double wrong = findWrong(turned, EveryFace); wrong > 0)
-      if (const TurnedWall whole = WithoutFlanks(turned); findWrong(whole, EveryFace) < wrong) turned = whole;
-    if (_Care != Care::None && findWrong(turned, _Care == Care::Any ? EveryFace : MouldSkin::Choice()) > 0) return false;
+    if (_Care != Care::None && FindWrongBeside(turned, _Care == Care::Any ? EveryFace : MouldSkin::Choice()) > 0) return false;
     TopTools_MapOfShape leaning;
     for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
     // Nor may the wall cover what leans already.
@@ -1258,6 +1276,12 @@ class MouldDrafter {
   TopTools_MapOfShape _Kept, _AllWalls, _Leaning;      // as they are by now; the last ones are new
   TopTools_MapOfShape _Rounds;                         // new, too: what has followed walls
   TopTools_DataMapOfShapeListOfShape _SinceTurns;
+  struct KnownTurn {
+    TopoDS_Shape Solid;
+    TopoDS_Face Wall;
+    TurnedWall Turned;
+  };
+  std::shared_ptr<std::vector<KnownTurn>> _KnownTurns = std::make_shared<std::vector<KnownTurn>>();  // of all copies
   TopTools_MapOfShape _Rims;      // if any are chosen, strips hang from no others
   TopTools_MapOfShape _Tried;     // to turn
   TopTools_MapOfShape _Standing;  // walls that don't turn
@@ -1296,17 +1320,21 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
     TopTools_MapOfShape Turned;  // the walls beside them
   };
   TopTools_MapOfShape standing;
+  std::vector<std::pair<TopoDS_Shape, Result>> known;  // by what the walls that turn have made of the solid
   using Care = MouldDrafter::Care;
   const auto draftRest = [&](Care iCare) {
     MouldDrafter drafter = walls;
     drafter.SetCare(iCare);
     drafter.LeaveStanding(standing);
     drafter.TurnWalls();
+    const TopoDS_Shape turned = drafter.GetShape();
+    for (const auto& [shape, result] : known)
+      if (shape.IsEqual(turned)) return result;
     if (drafter.HasRest() || (isUntouched && drafter.IsUntouched())) drafter.HangStrips();
     if (drafter.FillUndercuts()) drafter.HangStrips();
     if (!iRequest.Parting.IsNull() && drafter.IsUntouched()) drafter.HangPartialStrips();
     if (drafter.FillUndercuts()) drafter.HangPartialStrips();
-    Result result;
+    Result& result = known.emplace_back(turned, Result()).second;
     result.Draft = drafter.GetDraft();
     if (result.Draft.Shape.IsNull()) return result;
     double area = 0;
