@@ -46,7 +46,10 @@ ZorBody* ZorSplitWireByCells(ZorBody* iWire, ZorBody* iCutter, const ZorCutSelec
   ZorTopData data(iTopData.GetSoftwareConfiguration(), journal);
   // Where wires run together the ends of that stretch cut.
   const ZorTemporary<ZorBody> vertices(factory->CreateBody());
-  for (ZorCell* vertex : iCutter->GetCells(0)) vertices->AddDomain(ZorTopBuilder(factory).CreateBody(vertex)->GetDomain(1));
+  for (ZorCell* vertex : iCutter->GetCells(0)) {
+    const ZorTemporary<ZorBody> alone(ZorTopBuilder(factory).CreateBody(vertex));
+    vertices->AddDomain(alone->GetDomain(1));
+  }
   ZorHybDisconnect disconnection(factory, &data, iWire, vertices.get());
   disconnection.Run();
   const ZorTemporary<ZorBody> whole(disconnection.GetResult());

@@ -104,6 +104,12 @@ TEST_F(Parts, OfWiresAreChosenByCells) {
     ASSERT_TRUE(kept);
     EXPECT_NEAR(ZorDynMassProperties3D(kept).GetLength(), test.Length, 1e-6);
   }
+  // Nothing else is left in the model.
+  const int before = Factory->GetNumberOfObjects();
+  ZorHybSplit* const split = ZorCreateTopSplitWireWithKeepRemove(Factory, nullptr, square, points);
+  split->SetSelectedCells(VertexAt(square, {0, 0, 0}), {});
+  Factory->Remove(Run(split), 1);
+  EXPECT_EQ(Factory->GetNumberOfObjects(), before);
 }
 
 // Two squares of 20 mm through each other's middle. Of four ways to keep a half of each, those with equal modes have normals that
