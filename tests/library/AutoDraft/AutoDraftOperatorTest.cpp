@@ -567,6 +567,28 @@ TEST_F(AutoDraft, FacesAreNotRenewedInPlace) {
   }
 }
 
+// Neither the parting's skins nor bodies on the way.
+TEST_F(AutoDraft, LeavesNoBodiesButItsResult) {
+  const auto countBodies = [this] {
+    const std::uint32_t newest = ZorTemporary<ZorPoint>(Factory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
+    int count = 0;
+    for (std::uint32_t tag = 1; tag < newest; tag++) count += dynamic_cast<const ZorBody*>(Factory->FindObject(tag)) != nullptr;
+    return count;
+  };
+  ZorBody *const solid = ZorCreateBodyFromShape(Factory, MakeBox({-20, -20, 0}, {20, 20, 20})), *const parting = MakePlane(5);
+  const int before = countBodies();
+  for (const auto mode : {Draft::Add, Draft::Remove})
+    for (const bool isPreview : {false, true}) {
+      std::unique_ptr<Draft> draft(ZorCreateTopAutoDraft(Factory, &TopData, solid, 5, ZorMathDirection(0, 0, 1), mode));
+      draft->SetPartingBody(parting);
+      draft->SetPreviewOnly(isPreview);
+      ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+      Factory->Remove(draft->GetResult(), 1);
+      draft.reset();
+      EXPECT_EQ(countBodies(), before) << static_cast<int>(mode) << isPreview;
+    }
+}
+
 TEST_F(AutoDraft, StoppedRunsHaveNoResult) {
   struct Bar : ZorQelProgressBar {
     bool OnProgress(double iProgress) override { return iProgress < 100; }

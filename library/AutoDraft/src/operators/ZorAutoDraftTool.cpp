@@ -20,7 +20,7 @@ using Tool = ZorAutoDraftTool;
 
 Tool::ZorAutoDraftTool(ZorTopOracle* iOracle) : ZorAutoTool(iOracle) {}
 Tool::~ZorAutoDraftTool() {
-  for (ZorPersistentSkin* const skin : _PartingSkins) skin->GetPersistentCellFactory()->RemoveBody(skin, false);
+  for (ZorPersistentSkin* const skin : _PartingSkins) skin->GetPersistentCellFactory()->RemoveBody(skin);
 }
 const char* Tool::GetClassNameW() const { return "ZorAutoDraftTool"; }
 
