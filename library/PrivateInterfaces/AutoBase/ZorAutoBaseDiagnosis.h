@@ -1,6 +1,7 @@
 #pragma once
 
 #include "AutoBase/ZorAutoBaseUtilities.h"
+#include "topology/ZorBody.h"
 
 // A message that shows these cells.
 inline ZorHandle<ZorQelDiagnosis> ZorDiagnoseCells(ZorTopOracle* iOracle, const ZorNamedError& iMessage,
@@ -9,4 +10,16 @@ inline ZorHandle<ZorQelDiagnosis> ZorDiagnoseCells(ZorTopOracle* iOracle, const 
   const ZorAutoBaseUtilities utilities(iOracle, iOracle->RetrieveThreadContext());
   diagnosis->SetLocation(utilities.CreateBodyFromCellPack(iCells), {}, 0);
   return diagnosis;
+}
+
+// A fillet or draft that fails makes a body to show where. Nobody is told of it when the error is caught and another way makes up
+// for it. Not for errors that show the bodies of their caller.
+inline void ZorRemoveLocations(const ZorError& iError) {
+  ZorListPtr<ZorQelDiagnosis> diagnoses;
+  if (const auto* const error = dynamic_cast<const ZorTopOpInError*>(&iError)) error->GetDiagnosisList(diagnoses, 1);
+  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+    ZorListPtrZorBody first, second;
+    diagnosis->GetLocation(first, second, 1);
+    for (ZorBody* const body : first) body->GetFactory()->Remove(body, 1);
+  }
 }

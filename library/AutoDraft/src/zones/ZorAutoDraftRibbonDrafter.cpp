@@ -1,5 +1,6 @@
 #include "AutoDraft/ZorAutoDraftRibbonDrafter.h"
 
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyPoint.h"
 #include "AutoDraft/ZorAutoDraftPolyhedron.h"
@@ -27,14 +28,20 @@ ZorBody* Drafter::Draft(ZorBody* iBody, ZorBody* iNeutral, const ZorListPtrZorFa
   ZorDynDraftAngle angle(iFaces, iDraftAngle);
   ZorDynDraftRibbon ribbon(ZorListPtr<ZorDynDraftAngle>(&angle), 1);
   ZorDynDraftDomain domain(iPullingDirection, ZorListPtr<ZorDynDraftRibbon>(&ribbon), iDomainType, iNeutral);
-  return RunOperator("ZorDynAdvancedDraft", [&] {
-    ZorDynAdvancedDraft* const draft =
-        ZorCreateDynAdvancedDraft(Oracle()->RetrieveThreadContext()->GetFactory(), &data, iBody, 0);
+  const ZorAutoOpCall call("ZorDynAdvancedDraft");
+  try {
+    const std::unique_ptr<ZorDynAdvancedDraft> draft(
+        ZorCreateDynAdvancedDraft(Oracle()->RetrieveThreadContext()->GetFactory(), &data, iBody, 0));
+    if (!AreThere(draft.get())) return nullptr;
     draft->Add(&domain);
     draft->SetAutomaticDraftContext(iDraftContext);
     if (ZorAutoDraftRibbon::GetUntwistSwitch() == 2) draft->SetAutomaticUntwistMode(1);
-    return draft;
-  });
+    draft->Run();
+    return draft->GetResult();
+  } catch (ZorXHContext& caught) {
+    ZorRemoveLocations(*caught.Get());
+    return nullptr;
+  }
 }
 
 void Drafter::FindReflectFaces(const Points& iPoints, const ZorAutoDraftTool* iTool, ZorListPtrZorPersistentFace& oFaces) const {

@@ -2,6 +2,7 @@
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseAtomicOperation.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseEdgeReferenceData.h"
 #include "AutoBase/ZorAutoBasePolyLineSupportConnexion.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
@@ -101,17 +102,6 @@ ZorPersistentBody* Fillet::RoundRest(ZorPersistentBody* iBody, const std::vector
   return std::erase_if(others, isBlamed) > 0 ? RoundRest(iBody, others, iCall, iKept, ioJournal) : nullptr;
 }
 
-// Nobody is told of an error that another way makes up for.
-static void RemoveLocations(const ZorError& iError) {
-  ZorListPtr<ZorQelDiagnosis> diagnoses;
-  if (const auto* const error = dynamic_cast<const ZorTopOpInError*>(&iError)) error->GetDiagnosisList(diagnoses, 1);
-  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
-    ZorListPtrZorBody first, second;
-    diagnosis->GetLocation(first, second, 1);
-    for (ZorBody* const body : first) body->GetFactory()->Remove(body, 1);
-  }
-}
-
 ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::function<void(ZorDynAdvancedFillet&)>& iAppend,
                                      const char* iCall, const ZorListPtrZorPersistentCell* iKept,
                                      ZorPersistentCellsJournal* ioJournal, ZorListPtrZorCell* oBlamed) {
@@ -132,7 +122,7 @@ ZorPersistentBody* Fillet::RunFillet(ZorPersistentBody* iBody, const std::functi
   } catch (ZorXHContext& caught) {
     if (dynamic_cast<ZorQelInterruptionError*>(caught.Get())) throw;
     AutoFilletTrace(caught.what());
-    RemoveLocations(*caught.Get());
+    ZorRemoveLocations(*caught.Get());
   }
   if (!rounded) return nullptr;
   if (!ZorAutoFilletDressmakerStrategist::IsWhole(body, rounded) || !IsWanted(journal, iBody, rounded, oBlamed)) {

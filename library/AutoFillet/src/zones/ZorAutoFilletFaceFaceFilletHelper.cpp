@@ -1,6 +1,7 @@
 #include "AutoFillet/ZorAutoFilletFaceFaceFilletHelper.h"
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "ZorDynAdvancedFillet.h"
 #include "fillet/ZorDynFillFunctions.h"
@@ -79,6 +80,7 @@ ZorBody* Helper::Run(double iRadius, ZorQelJournalList* ioJournal, ZorFilletCros
     return fillet->GetResult();
   } catch (ZorXHContext& caught) {
     AutoFilletTrace(caught.what());
+    ZorRemoveLocations(*caught.Get());
     return nullptr;
   }
 }

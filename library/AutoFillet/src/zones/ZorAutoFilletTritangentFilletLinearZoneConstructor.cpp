@@ -1,6 +1,7 @@
 #include "AutoFillet/ZorAutoFilletTritangentFilletLinearZoneConstructor.h"
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseGeoTrackKnowledge.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
@@ -130,6 +131,7 @@ ZorBody* Constructor::Round(ZorAutoBaseThreadContext* iContext, ZorBody* iBody, 
     return fillet->GetResult();
   } catch (ZorXHContext& caught) {
     AutoFilletTrace(caught.what());
+    ZorRemoveLocations(*caught.Get());
     return nullptr;
   }
 }
