@@ -230,6 +230,10 @@ TEST_F(NarrowPlaces, EndWhereTheBallTouchesTheFloor) {
     for (const ZorAutoBaseZone* const zone : run.Body.GetZones()) {
       EXPECT_TRUE(zone->IsSewn()) << zone->GetClassNameW() << " " << last;
       if (zone->IsSewn()) ++sewn[typeid(*zone->GetConstructor())];
+      ZorListPtrZorPersistentFace pieces;  // that may meet at an angle
+      zone->GetFacesToHeal(pieces);
+      EXPECT_EQ(pieces.Size() > 0,
+                dynamic_cast<ZorAutoFilletTritangentFilletLinearZoneConstructor3*>(zone->GetConstructor()) != nullptr);
     }
     EXPECT_EQ(sewn[ofFloor], 1) << last;
     EXPECT_GT(sewn[ofCorner], 0) << last;

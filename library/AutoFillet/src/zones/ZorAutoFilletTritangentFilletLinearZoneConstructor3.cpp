@@ -81,6 +81,8 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
     }
   }
   ZorAutoFilletTritangentFilletLinearZoneConstructor::Build(iContext, ioCellsJournal);
+  if (const ZorPersistentShell* const shell = GetLinearZone()->GetPersistentShell())
+    GetLinearZone()->SetFacesToHeal(shell->GetPersistentFaces());  // it may consist of pieces
 }
 
 bool Constructor::FindMiddleFaces(const ZorFace*, const ZorFace*, ZorListPtrZorPersistentFace& oFaces) const {
