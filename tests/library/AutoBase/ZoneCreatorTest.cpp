@@ -251,6 +251,10 @@ TEST_F(ZoneCreators, ABandWithoutAZoneCountsAsFailed) {
   ZorListPtrZorAutoBaseBuildableObject objects;
   set.CreateZones(&Skeleton, zones, tracks, objects);
   EXPECT_EQ(oracle.Data.GetNumberOfFailedLinearZones(), 6);
+  set.RegisterCreator(nullptr);  // is reported, and no creator runs
+  set.SetBodyOfCreators(nullptr);
+  set.CreateZones(&Skeleton, zones, tracks, objects);
+  EXPECT_EQ(oracle.Data.GetNumberOfFailedLinearZones(), 6);
 }
 
 }  // namespace

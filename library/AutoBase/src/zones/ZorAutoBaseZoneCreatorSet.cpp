@@ -10,11 +10,13 @@ using Set = ZorAutoBaseZoneCreatorSet;
 bool Set::IsExcluded(ZorAutoBaseSkeletonElement*) { return false; }
 void Set::SetBodyOfCreators(ZorPersistentBody* iBody) { SetBodyOfCreatorsDraft(iBody); }
 void Set::SetBodyOfCreatorsDraft(const ZorListPtrZorPersistentBody& iBodies) {
+  if (_Creators.Locate(nullptr)) return ZorQelnull();
   for (ZorAutoBaseSingleZoneCreator* const creator : _Creators) creator->SetBodies(iBodies);
 }
 
 void Set::CreateZones(const ZorAutoBaseSkeleton* iSkeleton, ZorListPtr<ZorAutoBaseZone>& ioZones,
                       ZorListPtr<ZorAutoBaseTrack>& ioTracks, ZorListPtrZorAutoBaseBuildableObject& ioObjects) {
+  if (!iSkeleton || _Creators.Locate(nullptr)) return ZorQelnull();
   ZorQelOutput& output = ZorQelOutput::GetOut();
   output << "Creating zones from skeleton... \n";
   ZorListPtr<ZorAutoBaseSkeletonElement> remaining;
@@ -41,6 +43,7 @@ void Set::CreateZones(const ZorAutoBaseSkeleton* iSkeleton, ZorListPtr<ZorAutoBa
     remaining = left;
   }
 
+  if (ioZones.Locate(nullptr)) return ZorQelnull();
   for (ZorAutoBaseZone* const zone : ioZones) zone->CreateTrackGeoVertices();
   ZorListPtrZorAutoBaseBuildableObject made;
   for (ZorAutoBaseZone* const zone : ioZones) zone->ConnectTracks(made);
