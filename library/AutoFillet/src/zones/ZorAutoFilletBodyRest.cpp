@@ -10,6 +10,7 @@
 #include "AutoFillet/ZorAutoConstantFilletTool.h"
 #include "AutoFillet/ZorAutoFilletBody.h"
 #include "AutoFillet/ZorAutoFilletDressmakerStrategist.h"
+#include "CornerTools.h"
 #include "ZorDynAdvancedFillet.h"
 #include "cut/ZorFaceDivision.h"
 #include "persistent/ZorPersistentCellsJournal.h"
@@ -210,22 +211,21 @@ void Fillet::CallFilletOnUnfilletedParts(ZorPersistentCellsJournal* ioJournal) {
   ZorListPtrZorAutoBaseEdgeReferenceData places;
   for (Group& group : groups) places.Append(&group.Place);
   ZorAutoBaseEdgeReferenceData::ComputeOrder(places, order, context->GetFactory()->GetResolution());
-  ZorPersistentBody* current = start;
+  TemporaryCornerBody last;  // null while it is the start
   for (const int number : order) {
     const Group& group = groups[number - 1];
+    ZorPersistentBody* const current = last ? last.get() : start;
     const ZorBody* const body = current->GetBody(context);
     if (!std::ranges::all_of(group.Edges, [&](const RestEdge& edge) { return body->Contains(edge.Edge); })) {
       AutoFilletTrace("#t : CallFilletOnGroupedEdges - edge is not in body to fillet");
       continue;
     }
-    ZorPersistentBody* const result = RoundRest(current, group.Edges, "ZorDynSolidFillet_Backup", &kept, ioJournal);
-    if (!result) continue;
-    if (current != start) Oracle()->GetPersistentCellFactory()->RemoveBody(current);
-    current = result;
+    if (ZorPersistentBody* const result = RoundRest(current, group.Edges, "ZorDynSolidFillet_Backup", &kept, ioJournal))
+      last.reset(result);
   }
   Oracle()->CheckForInterruption();
-  if (current != start)
-    SetResultBody(current);
+  if (last)
+    SetResultBody(last.release());
   else
     AutoFilletTrace("#t : CallFilletOnUnfilletedParts KO");
 }
