@@ -23,7 +23,7 @@ class ZorBrindleTested ZorAutoBaseRibbon : public ZorOracleObject {
   virtual bool Compute(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal) = 0;
 
   bool IsValid(ZorAutoBaseThreadContext* iContext, ZorPersistentCellsJournal* ioCellsJournal);  // computes it once
-  void Reset();                                                                                 // as after construction
+  void Reset();  // for another run: of what it was told, only the check point stays
 
   void SetLimit(int iEnd, ZorAutoBaseCuttingElement* iElement);
   ZorAutoBaseCuttingElement* GetLimit(int iEnd) const;

@@ -177,6 +177,17 @@ TEST_F(CutRibbons, WithoutACutTheRibbonStopsAtItsLimits) {
   }
 }
 
+TEST_F(CutRibbons, AnEngineKeepsTheCheckPointOfItsRibbon) {
+  for (const double height : {0.9, 1.1}) {
+    auto strip = std::make_unique<Strip>(&Oracle);
+    strip->SetCheckPoint(ZorMathPoint(3, 1, height));
+    ZorAutoBaseCutRibbon ribbon(&Oracle, std::move(strip));
+    Build(ribbon);
+    EXPECT_EQ(ribbon.GetStatus(), height < 1 ? ZorAutoFilletBuilt : ZorAutoFilletFailed);
+    EXPECT_EQ(ribbon.GetInsideBody() != nullptr, height < 1);
+  }
+}
+
 TEST_F(CutRibbons, WithoutEndsAllOfTheRibbonIsInside) {
   ZorAutoBaseCutRibbon ribbon(&Oracle, std::make_unique<Strip>(&Oracle));
   Build(ribbon);

@@ -16,7 +16,7 @@ void Ribbon::Reset() {
   _GeoTracks.RemoveAll();
   _LimitMinus = _LimitPlus = nullptr;
   RemoveBody();
-  _SideDonePlus = _SideDoneMinus = _ValidityKnown = _Valid = _CheckPointSet = false;
+  _SideDonePlus = _SideDoneMinus = _ValidityKnown = _Valid = false;
 }
 
 void Ribbon::SetLimit(int iEnd, ZorAutoBaseCuttingElement* iElement) {
