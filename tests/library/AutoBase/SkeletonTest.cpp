@@ -1,3 +1,4 @@
+#include <cmath>
 #include <set>
 
 #include "SkeletonFixture.h"
@@ -120,6 +121,74 @@ TEST_F(Skeletons, PairsOfIndicesGrowRuns) {
     ASSERT_EQ(static_cast<int>(set.GetCouples().size()), now.NbCouples);
     const ZorAutoBaseSubInterval &one = set.GetCouples()[0]->GetSubInterval(1), &two = set.GetCouples()[0]->GetSubInterval(2);
     EXPECT_EQ((std::array{one.GetStart(), one.GetLast(), two.GetStart(), two.GetLast()}), now.Runs);
+  }
+}
+
+TEST_F(Skeletons, RunsInConflictShareOutOrOneGoes) {
+  using Ends = std::array<int, 4>;  // from and to on each side
+  const auto make = [&](const Ends& iEnds) {
+    ZorAutoBaseSubInterval sides[2] = {{&Oracle, iEnds[0], 20, false}, {&Oracle, iEnds[2], 20, false}};
+    for (const std::size_t side : {0U, 1U}) sides[side].ExtendTo(iEnds[2 * side + 1], 1);
+    return ZorAutoBaseSubIntervalCouple(sides[0], sides[1]);
+  };
+  const auto endsOf = [](const ZorAutoBaseSubIntervalCouple& iCouple) {
+    const ZorAutoBaseSubInterval &one = iCouple.GetSubInterval(1), &two = iCouple.GetSubInterval(2);
+    return Ends{one.GetStart(), one.GetLast(), two.GetStart(), two.GetLast()};
+  };
+  struct Case {
+    const char* Name;
+    Ends First, Second;
+    bool FirstGoes, SecondGoes;
+    Ends FirstAfter, SecondAfter;
+  };
+  for (const Case& now : {Case{"equal", {1, 5, 1, 5}, {1, 5, 11, 13}, false, true, {1, 5, 1, 5}, {1, 5, 11, 13}},
+                          {"equal, the second longer", {1, 5, 1, 5}, {1, 5, 11, 18}, true, false, {1, 5, 1, 5}, {1, 5, 11, 18}},
+                          {"inside", {2, 4, 1, 9}, {1, 6, 12, 15}, true, false, {2, 4, 1, 9}, {1, 6, 12, 15}},
+                          {"overlap", {1, 5, 1, 5}, {4, 8, 11, 15}, false, false, {1, 4, 1, 5}, {5, 8, 11, 15}}}) {
+    SCOPED_TRACE(now.Name);
+    ZorAutoBaseSubIntervalCouple first = make(now.First), second = make(now.Second);
+    bool firstGoes = false, secondGoes = false;
+    EXPECT_TRUE(first.ResolveConflict(second, {{1, 1}, {2, 2}}, firstGoes, secondGoes));
+    EXPECT_EQ(std::pair(firstGoes, secondGoes), std::pair(now.FirstGoes, now.SecondGoes));
+    EXPECT_EQ(endsOf(first), now.FirstAfter);
+    EXPECT_EQ(endsOf(second), now.SecondAfter);
+  }
+}
+
+// Between the runs two points of the second poly-line have no partner, or one of them has it elsewhere.
+TEST_F(Skeletons, RunsBesideEachOtherAreOneUnlessSomethingElseComesBetween) {
+  for (int i = 0; i < 3; ++i) AddPolyLine(20, false);
+  for (int i = 1; i <= 6; ++i) Join(0, i, 1, i <= 3 ? 10 + i : 12 + i);
+  for (const std::size_t expected : {1U, 2U}) {
+    if (expected == 2) Join(1, 14, 2, 5);
+    const auto unified = ZorAutoBaseUnifiedPointCouples::New(PointCouples[0].get());
+    for (const auto& couple : PointCouples) unified->AddCouple(couple.get());
+    EXPECT_EQ(unified->GetRuns().GetCouples().size(), 2U);
+    unified->ResolveSelfConflicts();
+    ASSERT_EQ(unified->GetRuns().GetCouples().size(), expected);
+    EXPECT_EQ(unified->GetRuns().GetCouples()[0]->GetSubInterval(2).GetLast(), expected == 1 ? 18 : 13);
+  }
+}
+
+TEST_F(Skeletons, CouplesKnowWhereTheirLinesTurn) {
+  for (const double turn : {40., 50.}) {  // degrees
+    const ZorMathVector on(std::cos(turn * M_PI / 180), std::sin(turn * M_PI / 180), 0);
+    const ZorMathPoint corner(2, 0, 0);
+    ZorAutoBaseFrontier frontier = MakeFrontier({{0, 0, 0}, {1, 0, 0}, corner, corner + on, corner + 2 * on}, false);
+    ZorAutoBasePolyLine line(&Oracle, nullptr);
+    line.InitFromFrontier(&frontier, nullptr, false, nullptr);
+    const auto other = MakePolyLine(std::vector<int>(5, 0), false);
+    std::vector<std::unique_ptr<PointCouple>> couples;
+    for (int i = 1; i <= 5; ++i) {
+      couples.push_back(std::make_unique<PointCouple>(&Oracle, 2));
+      couples.back()->SetPoint(1, line.GetPolyPoint(i), nullptr);
+      couples.back()->SetPoint(2, other->GetPolyPoint(i), nullptr);
+      for (const int side : {1, 2}) couples.back()->GetPoint(side)->AddCouple(couples.back().get());
+    }
+    EXPECT_FALSE(couples[1]->HasSharpTurnNearPoints());
+    EXPECT_EQ(couples[2]->HasSharpTurnNearPoints(), turn > 45);
+    couples[1].reset();
+    EXPECT_FALSE(couples[2]->HasSharpTurnNearPoints()) << "one neighbour has no couple";
   }
 }
 
