@@ -132,6 +132,21 @@ TEST_F(AutoDraft, AnglesMayBeSmall) {
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(pocket, 1, Draft::Remove), pocket), -removed, 0.01); }), "");
 }
 
+TEST_F(AutoDraft, SolidsMayStandSideBySide) {
+  const TopoDS_Shape post = MakeBox({10, 10, 10}, {30, 30, 40}), other = MakeBox({70, 10, 10}, {90, 30, 40});
+  TopoDS_Compound posts;
+  BRep_Builder().MakeCompound(posts);
+  BRep_Builder().Add(posts, post);
+  BRep_Builder().Add(posts, other);
+  const double lean = std::tan(5 * M_PI / 180);
+  for (const auto mode : {Draft::Add, Draft::Remove}) {
+    const auto draft = Create(posts, 5, mode);
+    draft->SetPartingBody(MakePlane(20));
+    const double change = mode * 80 * lean * 200 + 4 * lean * lean * 8000 / 3;
+    EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, posts), 2 * change, 0.01); }), "") << static_cast<int>(mode);
+  }
+}
+
 TEST_F(AutoDraft, OlderLevelsDraftToo) {
   const TopoDS_Shape hollow = Cut(Plate, MakeBox({-45, -45, -7}, {-40, -40, -3}));
   const TopoDS_Shape part = Fuse(hollow, MakeBox({-20, -20, 0}, {20, 20, 20}));
