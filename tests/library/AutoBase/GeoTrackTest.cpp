@@ -215,4 +215,41 @@ TEST_F(GeoTracks, ARingIsFoundFromTwoSides) {
   }
 }
 
+// Two tracks that have the second edge in common.
+TEST_F(GeoTracks, TheHigherPriorityKeepsCommonEdges) {
+  ZorPersistentBody* const skin =
+      Cells.CreatePersistentBody(&Thread, Body->CreateExtractBody(&Thread, ZorListPtrZorPersistentCell(PersistentTop())));
+  const ZorTopJournalSpy spy(nullptr);
+  const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(nullptr));  // nothing has happened
+  const auto configuration = ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration);
+  ZorTopOracle newest(configuration, ZorGetTolerance(Factory.get()), &Thread, &Cells);
+  struct Case {
+    ZorTopOracle* Version;
+    int Priority;  // of the first one
+    bool IsFound;
+    int Left[2];
+  };
+  for (const Case& now : {Case{&newest, 2, true, {2, 1}},
+                          {&newest, -1, true, {1, 2}},
+                          {&newest, 0, false, {2, 2}},
+                          {&Oracle, 2, true, {2, 2}}}) {  // before there were priorities
+    ZorAutoBaseGeoTrackCreator creator(now.Version, skin, Thread);
+    ZorAutoBaseGeoTrackDeclaration declarations[] = {{&creator, 1, now.Priority}, {&creator, 1, 0}};
+    std::vector<std::unique_ptr<ZorAutoBaseGeoTrackKnowledge>> knowledges;
+    for (const int i : {0, 1}) {
+      ZorListPtrZorPersistentCell followed = Edges[i + 1];
+      followed.Append(Edges[i + 2]);
+      knowledges.push_back(std::make_unique<ZorAutoBaseGeoTrackFollowThroughJournalKnowledge>(now.Version, &declarations[i], &spy,
+                                                                                              journal, followed, Body, false));
+      creator.AddDeclaration(&declarations[i]);
+      creator.AddKnowledge(knowledges.back().get());
+    }
+    EXPECT_EQ(creator.CreateGeoTracks(), now.IsFound);
+    for (const int i : {0, 1}) {
+      ASSERT_NE(declarations[i].GetGeoTrack(), nullptr);
+      EXPECT_EQ(declarations[i].GetGeoTrack()->GetNbPieces(), now.Left[i]) << now.Priority;
+    }
+  }
+}
+
 }  // namespace
