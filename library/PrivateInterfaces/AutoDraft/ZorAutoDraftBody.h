@@ -21,9 +21,11 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void TreatRest(ZorPersistentCellsJournal* ioJournal) override;
 
   void ComputeDraftFrame();  // for the tool
-  // All walls, without a look for lines and zones. False when there are fewer than told, unless the angle is small, or when
-  // nothing comes of it; that is tried but once.
+  // All walls, without a look for lines and zones. False when there are fewer than told, or when nothing comes of it; that is
+  // tried but once.
   bool DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls);
+  // Those at the corners of drafts with small angles can't be removed later. The walls may lean without them, too.
+  void AvoidSlimCones(ZorPersistentCellsJournal* ioJournal);
   void ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const;
   HRESULT CloseResult();  // makes a solid of a drafted skin, or attaches an error
   void RemoveConicalFaces();
@@ -32,7 +34,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
 
  private:
   bool HasTrimmingSkin() const;
-  bool HasSlimCones() const;  // at corners
+  bool HasSlimCones() const;
+  ZorPersistentBody* DraftWalls(ZorPersistentBody* iStart, ZorPersistentCellsJournal* ioJournal) const;
   ZorMouldDraft GetMouldDraft(const ZorListPtrZorFace& iKept) const;
   bool CanBeFinished(ZorPersistentBody* iSewn) const;
   ZorPersistentBody* Close(ZorPersistentBody* iDrafted) const;  // null when there is no way

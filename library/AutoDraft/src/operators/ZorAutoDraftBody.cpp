@@ -1,6 +1,7 @@
 #include "AutoDraft/ZorAutoDraftBody.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "AutoBase/ZorAUTOOPDEBUG.h"
@@ -105,9 +106,6 @@ void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
 }
 
-// Beside planes that touch them, the engine may cut cones without end.
-bool Body::HasSlimCones() const { return _Tool->GetDraftAngle() * ZorDegreeToRadian < 0.02; }
-
 bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls) {
   int walls = 0;
   for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
@@ -118,7 +116,7 @@ bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls) {
         return support->AsDraftSupport()->GetMoldability() == NotMoldable;
       }));
     }
-  if (walls < (HasSlimCones() ? 1 : iLeastWalls) || !CanTreatRest() || std::exchange(_HasDraftedAtOnce, true)) return false;
+  if (walls < iLeastWalls || !CanTreatRest() || std::exchange(_HasDraftedAtOnce, true)) return false;
   TreatRest(ioJournal);
   Oracle()->CheckForInterruption();
   return GetResultBody() != nullptr;
@@ -128,10 +126,19 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   if (GetResultBody() && !IsSolid(GetResultBody()->GetBody(context)))
     if (ZorPersistentBody* const closed = Close(GetResultBody())) SetResultBody(closed);
-  ZorPersistentBody* const start = GetResultBody() ? GetResultBody() : GetInputBody(false);
-  ZorBody* const solid = start ? start->GetBody(context) : nullptr;
-  if (!solid || !ioJournal) return ZorQelnull();
-  if (!IsSolid(solid)) return;
+  if (ZorPersistentBody* const drafted = DraftWalls(GetResultBody() ? GetResultBody() : GetInputBody(false), ioJournal))
+    SetResultBody(drafted);
+}
+
+// A solid with all walls that can lean by themselves. Null when there are none.
+ZorPersistentBody* Body::DraftWalls(ZorPersistentBody* iStart, ZorPersistentCellsJournal* ioJournal) const {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  ZorBody* const solid = iStart ? iStart->GetBody(context) : nullptr;
+  if (!solid || !ioJournal) {
+    ZorQelnull();
+    return nullptr;
+  }
+  if (!IsSolid(solid)) return nullptr;
 
   const auto journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(Oracle()->GetSoftwareConfiguration()));
   ZorTopData topData(Oracle()->GetSoftwareConfiguration(), journal);
@@ -141,11 +148,11 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
   try {
     const ZorAutoOpCall call("ZorDraftForMould");
     drafted.reset(ZorDraftForMould(
-        &topData, solid, GetMouldDraft(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, start, kept))));
+        &topData, solid, GetMouldDraft(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, iStart, kept))));
   } catch (ZorXHContext& caught) {
     Trace(caught.what());
   }
-  if (!drafted) return;
+  if (!drafted) return nullptr;
   ZorListPtrZorCell created;
   for (ZorFace* const face : drafted->GetCells<ZorFace>()) {
     if (solid->Contains(face)) continue;
@@ -159,9 +166,32 @@ void Body::TreatRest(ZorPersistentCellsJournal* ioJournal) {
     const ZorMathPoint place = face->GetSurface()->EvalPoint(face->GetInsideParam());
     journal->ReportCreation(ZorListPtr<ZorGeometry>(ZorFindNearestOnBody(ground, place).Carrier), face);
   }
-  ZorPersistentBody* const result = Follow(std::move(drafted), start, journal);
+  ZorPersistentBody* const result = Follow(std::move(drafted), iStart, journal);
   ioJournal->ReportCreationFromQelJournal(journal, created);
-  SetResultBody(result);
+  return result;
+}
+
+// Beside planes that touch them, the engine may cut cones without end.
+bool Body::HasSlimCones() const {
+  constexpr double slim = 0.02;
+  return _Tool->GetDraftAngle() * ZorDegreeToRadian < slim && _Tool->GetConicalFacesToRemove().Size() > 0;
+}
+
+void Body::AvoidSlimCones(ZorPersistentCellsJournal* ioJournal) {
+  if (!GetResultBody() || !HasSlimCones()) return;
+  ZorPersistentBody* const other = DraftWalls(GetInputBody(false), ioJournal);
+  if (!other) return;
+  const auto measureChange = [this](const ZorPersistentBody* body) {
+    const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+    return std::abs(ZorDynMassProperties3D(body->GetBody(context)).GetVolume() -
+                    ZorDynMassProperties3D(GetInputBody(false)->GetBody(context)).GetVolume());
+  };
+  constexpr double enough = 0.99;  // else fewer walls lean
+  const bool isOpen = !IsSolid(GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()));
+  if (isOpen || measureChange(other) >= enough * measureChange(GetResultBody()))
+    SetResultBody(other);
+  else
+    other->GetPersistentCellFactory()->RemoveBody(other);
 }
 
 // The new body carries on what stood in the old ones.
@@ -268,7 +298,7 @@ void Body::RemoveConicalFaces() {
   Faces cones;
   short side = 1;
   _Tool->GetReferenceFacesAndSide(cones, side);
-  if (cones.Size() == 0) return;
+  if (ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, GetResultBody(), cones).Size() == 0) return;
   Faces remaining = cones;
   if (!HasSlimCones() && IsSolid(GetResultBody()->GetBody(context))) {
     ZorAutoBaseRemoveFace removal(context, Oracle()->GetSoftwareConfiguration(), GetResultBody(), cones);

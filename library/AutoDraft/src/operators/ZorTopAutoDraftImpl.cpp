@@ -211,6 +211,7 @@ void Impl::Run::Draft() {
   _Body.GenerateBuildableObjects();
   if (!_Impl._BothSides) _Body.BuildAndSew(&_Journal);
   if (HasFailed()) return;
+  _Body.AvoidSlimCones(&_Journal);
   if (_Body.GetResultBody()) return Finish();
   _Body.ReportNothingSewn(ZorErrors::TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103, &_Journal);
 }
