@@ -541,6 +541,16 @@ std::vector<int> SolidRounderRun::ArrangeEdges(const Chain& iChain) const {
   return way;
 }
 
+// Whether a ring's ball runs past its corner, as if there were none, and is held up elsewhere.
+bool SolidRounderRun::PassesCorner(const Chain& iChain) const {
+  if (iChain.Of.Corner.IsNull() || iChain.Way.Patches.empty() || iChain.Way.IsFlat) return false;
+  const double away = 20 * iChain.Radius;  // farther than strips overrun their ends
+  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, gp_Vec(BRep_Tool::Pnt(iChain.Of.Corner).XYZ()), 3 * iChain.Radius);
+  return !spots.empty() && std::ranges::all_of(spots, [&](const StripSpot& iSpot) {
+    return LengthFrom(iChain.Way, iSpot, false) > away && LengthFrom(iChain.Way, iSpot, true) > away;
+  });
+}
+
 // The ball may have room along a part of the chain alone. That part goes on, with stops where it was cut off; what is left of the
 // chain becomes chains of its own.
 bool SolidRounderRun::KeepRolled(int iChain) {
@@ -553,6 +563,11 @@ bool SolidRounderRun::KeepRolled(int iChain) {
     chain.Tips[0] = chain.Tips[1] = {};
   };
   if (chain.Way.IsClosed && !std::exchange(chain.IsClosed, true)) forgetTips();  // past a gap too small for the ball
+  if (!chain.IsClosed && PassesCorner(chain)) {
+    chain.IsClosed = true;
+    chain.Of.Corner.Nullify();
+    forgetTips();
+  }
   if (chain.Way.IsFlat || chain.Way.IsClosed) return true;
   // In running order, a ring from behind its longest gap on.
   std::vector<int> way = ArrangeEdges(chain);
@@ -620,15 +635,17 @@ void SolidRounderRun::ChooseFinishes() {
     for (const Ending& ending : endings) sizes.push_back(SizeAt(ending, endings));
     const double largest = *std::ranges::max_element(sizes);
     const bool isOneSize = largest - *std::ranges::min_element(sizes) <= 1e-9 * largest;
-    bool isLargestTaken = false;
+    int largestTaken = -1;
     for (std::size_t k = 0; k < endings.size(); ++k) {
       Chain& chain = _Chains[endings[k].Chain];
       Tip& tip = chain.Tips[endings[k].Tip];
       const auto takeLargestFirst = [&] {
-        if (sizes[k] == largest && !std::exchange(isLargestTaken, true))
+        if (sizes[k] == largest && largestTaken < 0) {
           tip.How = Finish::Cap;
-        else
+          largestTaken = endings[k].Chain;
+        } else if (endings[k].Chain != largestTaken) {  // a ring doesn't wait for itself
           chain.IsWaiting = true;
+        }
       };
       const int same = counts[chain.Of.Sign], other = counts[-chain.Of.Sign], dead = _Dead[vertex];
       const bool isAlone = dead == 0 && endings.size() == 3;

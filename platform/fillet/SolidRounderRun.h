@@ -166,6 +166,7 @@ class SolidRounderRun {
   void AlignTips(Chain& ioChain) const;
   bool IsPassed(const Chain& iChain, int iEdge) const;
   std::vector<int> ArrangeEdges(const Chain& iChain) const;  // in running order
+  bool PassesCorner(const Chain& iChain) const;
   bool KeepRolled(int iChain);
   void ChooseFinishes();
   void PutOffBalls();

@@ -14,15 +14,19 @@ bool SolidRounderRun::CutBack(int iChain, int iTip) {
   const double radius = chain.Radius;
   gp_Vec vertex = PointOf(chain.Tips[iTip].Vertex);
   chain.IsRefused = true;
-  std::vector<StripSpot> spots = SpotsNear(chain.Way, vertex, 12 * radius);
+  const auto findSpots = [&] {
+    std::vector<StripSpot> spots = SpotsNear(chain.Way, vertex, 12 * radius);
+    std::erase_if(spots, [&](const StripSpot& iSpot) {  // the other end of a strip that comes back
+      const double length = LengthFrom(chain.Way, iSpot, iTip == 1);
+      return length > 30 * radius && length > LengthFrom(chain.Way, iSpot, iTip != 1);
+    });
+    return spots;
+  };
+  std::vector<StripSpot> spots = findSpots();
   if (spots.empty()) {  // the ball didn't get there
     vertex = (iTip ? chain.Way.Patches.back().Stations.back() : chain.Way.Patches.front().Stations.front()).Centre;
-    spots = SpotsNear(chain.Way, vertex, 12 * radius);
+    spots = findSpots();
   }
-  std::erase_if(spots, [&](const StripSpot& iSpot) {  // the other end of a strip that comes back
-    const double length = LengthFrom(chain.Way, iSpot, iTip == 1);
-    return length > 30 * radius && length > LengthFrom(chain.Way, iSpot, iTip != 1);
-  });
   if (spots.size() < 2) return false;
   if (iTip == 0) std::ranges::reverse(spots);  // from the middle to the tip
   const auto isInside = [&](const StripSpot& iSpot) {

@@ -676,6 +676,37 @@ TEST(SolidRounder, GoesMoreThanHalfRound) {
   EXPECT_TRUE(IsValid(rounded.Shape));
 }
 
+// A rim with one slight kink, from which both ends of its strip stop. Where a groove leaves the ball no room it is held up there.
+TEST(SolidRounder, RoundsRimsWithASlightKink) {
+  const double kink = 0.0105, turn = 10;
+  const gp_Vec along(std::cos(kink), -std::sin(kink), 0), inwards(std::sin(kink), std::cos(kink), 0);
+  const gp_Pnt start(25, 0, 0), end = start.Translated(45 * along), centre = end.Translated(turn * inwards);
+  const double right = centre.X() + turn;
+  BRepBuilderAPI_MakeWire rim(BRepBuilderAPI_MakeEdge(start, end));
+  const auto addLine = [&](const gp_Pnt& iFrom, const gp_Pnt& iTo) { rim.Add(BRepBuilderAPI_MakeEdge(iFrom, iTo)); };
+  const auto addTurn = [&](const gp_Pnt& iCentre, double iFrom, double iTo) {
+    rim.Add(BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(iCentre, gp::DZ()), turn), iFrom, iTo));
+  };
+  addTurn(centre, -M_PI / 2 - kink, 0);
+  addLine({right, centre.Y(), 0}, {right, 40, 0});
+  addTurn({centre.X(), 40, 0}, 0, M_PI / 2);
+  addLine({centre.X(), 50, 0}, {10, 50, 0});
+  addTurn({10, 40, 0}, M_PI / 2, M_PI);
+  addLine({0, 40, 0}, {0, 10, 0});
+  addTurn({10, 10, 0}, M_PI, 3 * M_PI / 2);
+  addLine({10, 0, 0}, start);
+  const TopoDS_Shape plate = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(rim.Wire()), gp_Vec(0, 0, 20)).Shape();
+  const auto isOnRim = [](const gp_Pnt& iMiddle) {
+    return iMiddle.Z() == 20 && (iMiddle.Y() < 46 || iMiddle.Y() > 49.5 || std::abs(iMiddle.X() - 40) > 20);
+  };
+  for (const bool hasGroove : {false, true}) {
+    const RoundedSolid rounded = Round(hasGroove ? Cut(plate, MakeBox({25, 47, 15}, {55, 49, 30})) : plate, 2, isOnRim);
+    EXPECT_EQ(rounded.Left.size(), hasGroove) << hasGroove;
+    for (const TopoDS_Edge& left : rounded.Left) EXPECT_EQ(MiddleOf(left).Y(), 50);
+    EXPECT_TRUE(IsValid(rounded.Shape)) << hasGroove;
+  }
+}
+
 // A block that begins a little under the top of a plate hangs over its rim. The fillets of both edges beside the short one
 // between them take each other's place there.
 TEST(SolidRounder, RoundsLedgesAboutAsHighAsTheBall) {
