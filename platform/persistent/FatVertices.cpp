@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <map>
 #include <optional>
+#include <utility>
 
 #include "math/ZorMath3x3Matrix.h"
 #include "persistent/ZorPersistentBody.h"
@@ -63,6 +65,32 @@ std::optional<ZorMathPoint> FindMeeting(const ZorMathPoint& iStart, std::vector<
   return std::nullopt;
 }
 
+// The ends of edges where vertices have moved.
+struct MovedEnds {
+  std::map<const ZorEdge*, std::pair<double, double>> Ranges;
+  std::map<const ZorVertex*, ZorMathPoint> Points;
+
+  // False where an edge would be left without length, or turned round: the vertex must stay.
+  bool Move(const ZorVertex* iVertex, const ZorMathPoint& iPoint, const std::vector<EdgeEnd>& iEnds, double iResolution) {
+    std::map<const ZorEdge*, std::pair<double, double>> ranges;
+    for (const EdgeEnd& end : iEnds) {
+      const std::pair old(end.Edge->GetStartParam().GetValue(), end.Edge->GetEndParam().GetValue());
+      const auto known = Ranges.find(end.Edge);
+      auto& [from, to] = ranges.try_emplace(end.Edge, known == Ranges.end() ? old : known->second).first->second;
+      const bool isStart = end.Edge->GetStartVertex() == iVertex;
+      (isStart ? from : to) = end.Param;
+      if ((to - from) * (old.second - old.first) <= 0) return false;
+      const ZorVertex* const other = isStart ? end.Edge->GetEndVertex() : end.Edge->GetStartVertex();
+      if (other == iVertex) continue;
+      const auto moved = Points.find(other);
+      if ((moved == Points.end() ? other->GetMathPoint() : moved->second).DistanceTo(iPoint) <= iResolution) return false;
+    }
+    for (const auto& [edge, range] : ranges) Ranges[edge] = range;
+    Points.emplace(iVertex, iPoint);
+    return true;
+  }
+};
+
 }  // namespace
 
 ZorPersistentBody* ZorPersistentBody::CreateFatVertexFreeBody(ZorAutoBaseThreadContext* iContext,
@@ -78,6 +106,7 @@ ZorPersistentBody* ZorPersistentBody::CreateFatVertexFreeBody(ZorAutoBaseThreadC
     std::vector<EdgeEnd> Ends;
   };
   std::vector<Meeting> meetings;
+  MovedEnds moved;
   ZorCellIndex seen, changing;
   for (const ZorPersistentShell* shell : iShells) {
     if (!shell) continue;
@@ -89,7 +118,7 @@ ZorPersistentBody* ZorPersistentBody::CreateFatVertexFreeBody(ZorAutoBaseThreadC
         std::vector<EdgeEnd> ends = EndsAt(vertex, table);
         if (!IsFat(vertex, ends, resolution)) continue;
         const auto point = FindMeeting(vertex->GetMathPoint(), ends, resolution);
-        if (!point) continue;
+        if (!point || !moved.Move(vertex, *point, ends, resolution)) continue;
         meetings.push_back({vertex, *point, ends});
         changing.Add(vertex);
         for (const ZorCellUse& use : vertex->GetBounded(body)) changing.Add(use.Cell);

@@ -1,11 +1,13 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepPrimAPI_MakeHalfSpace.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -426,6 +428,22 @@ TEST_F(RoundedParts, SolidsThatTouchInAnEdge) {
       const gp_Pnt middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
       EXPECT_LT(std::min(std::abs(middle.X() - 10), std::abs(middle.Y() - 10)), 2 * radius) << radius;
     }
+  }
+}
+
+// Where two walls hardly turn their fillets have edges little longer than the resolution.
+TEST_F(RoundedParts, WallsThatHardlyTurn) {
+  for (const double degrees : {0.18, 0.2}) {
+    const double turn = degrees * M_PI / 180, right = 25 + 45 * std::cos(turn), down = 45 * std::sin(turn);
+    BRepBuilderAPI_MakePolygon floor;
+    for (const gp_Pnt& corner :
+         {gp_Pnt(0, 0, 0), gp_Pnt(25, 0, 0), gp_Pnt(right, -down, 0), gp_Pnt(right, 50, 0), gp_Pnt(0, 50, 0)})
+      floor.Add(corner);
+    floor.Close();
+    const TopoDS_Shape block = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, 20)).Shape();
+    ZorBody* const result = Round(ZorCreateBodyFromShape(Factory, block), 0.01 * std::hypot(right, 50 + down, 20));
+    ASSERT_TRUE(result) << Error;
+    EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result))) << degrees;
   }
 }
 
