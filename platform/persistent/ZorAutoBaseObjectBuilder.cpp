@@ -60,7 +60,8 @@ void ZorAutoBaseObjectBuilder::Run() {
     isComplete =
         std::ranges::none_of(objects, isOpen) && objects.Size() == _Objects.Size() + _Context->GetCreatedObjects().Size();
   }
-  for (ZorAutoBaseBuildableObject* object : _Known) object->FreeUselessDataAfterConstruction();
+  if (!_KeepsData)
+    for (ZorAutoBaseBuildableObject* object : _Known) object->FreeUselessDataAfterConstruction();
   progress.Finish();
 }
 

@@ -21,6 +21,7 @@ class ZorPlatformAPI ZorAutoBaseObjectBuilder : public ZorOracleObject {
   void SetPersistentCellsJournal(ZorPersistentCellsJournal* iJournal) { _Journal = iJournal; }
   // Asked before each object of the list: whether it is still worth building. It may be built all the same, for others.
   void SetFilter(const std::function<bool(const ZorAutoBaseBuildableObject*)>& iIsWanted) { _IsWanted = iIsWanted; }
+  void KeepConstructionData() { _KeepsData = true; }                                // for another builder that goes on
   void SetProgressBar(ZorQelProgressBar* iBar, int iStep);                          // the run is this step of it
   void Run();                                                                       // errors of constructors pass
   void GetAllCreatedObjects(ZorListPtrZorAutoBaseBuildableObject& oObjects) const;  // by constructors; now the caller's
@@ -37,6 +38,7 @@ class ZorPlatformAPI ZorAutoBaseObjectBuilder : public ZorOracleObject {
   std::function<bool(const ZorAutoBaseBuildableObject*)> _IsWanted;
   ZorQelProgressBar* _Bar = nullptr;
   int _Step = 0;
+  bool _KeepsData = false;
   ZorListPtrZorAutoBaseBuildableObject _Objects;      // to build
   ZorListPtrZorAutoBaseBuildableObject _CostObjects;  // whose costs make up the progress
   std::vector<ZorAutoBaseBuildableObject*> _Known;    // these and all that they wait for

@@ -109,6 +109,14 @@ TEST_F(ObjectBuilder, BuildsWhatIsWaitedForFirst) {
   EXPECT_EQ(Failed, "");
 }
 
+TEST_F(ObjectBuilder, LeavesItsDataToAnotherOneOnDemand) {
+  Add('a', "b");
+  Add('b', "");
+  Builder.KeepConstructionData();
+  EXPECT_EQ(Run("a"), "ba");
+  EXPECT_EQ(Freed, "");
+}
+
 TEST_F(ObjectBuilder, CutsCircles) {
   Add('a', "b");
   Add('b', "c");

@@ -70,6 +70,8 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
     }
   }
   if (_ResultBody) context->GenerateWarnings(_ResultBody);
+  for (ZorAutoBaseBuildableObject* const object : _BuildableObjects)
+    if (object) object->FreeUselessDataAfterConstruction();
 }
 
 void Operation::FinishZones(ZorPersistentCellsJournal* iJournal) {
@@ -140,6 +142,7 @@ bool Operation::BuildWholeGroups(const ZorListPtrZorEdge& iUntreated, ZorAutoOpC
     return known == groupOf.end() || isWhole(known->second);
   });
   builder.SetPersistentCellsJournal(iJournal);
+  builder.KeepConstructionData();
   builder.Run();
   TakeCreatedObjects(builder);
   bool isAny = false;
@@ -200,6 +203,7 @@ void Operation::Build(ZorAutoOpConstructionContext& ioContext, ZorPersistentCell
   builder.SetObjectsForBuildCostComputation(_BuildableObjects);
   builder.SetPersistentCellsJournal(iJournal);
   builder.SetProgressBar(Oracle()->ReadProgressBar(), -4);
+  builder.KeepConstructionData();  // zones that are left out may have their turn yet
 
   try {
     BuilderThread thread(builder);
