@@ -113,7 +113,7 @@ Handle(Geom_BSplineSurface) DevelopedRing::Fit(int iCells, double iSlopeWeight) 
                       (place.Along * left.Y() - place.Across * along.Y()) / area,
                       (place.Across * along.X() - place.Along * left.X()) / area});
   }
-  const Handle(Geom_BSplineSurface) surface = FitSpline(places, iCells, 0.02, iSlopeWeight);
+  const Handle(Geom_BSplineSurface) surface = FitSpline(places, iCells, UsualMargin, iSlopeWeight);
   return surface.IsNull() || IsFolded(surface) ? Handle(Geom_BSplineSurface)() : surface;
 }
 

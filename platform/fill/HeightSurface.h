@@ -31,4 +31,4 @@ bool HasCrossing(std::span<const gp_XYZ> iPoints);
 // linear in the spline's poles; where the ring says nothing the surface is as even as can be. One linear system. Null where a
 // tangent plane stands on edge. The margin around the points is given in parts of their extent.
 Handle(Geom_BSplineSurface) FitHeight(const std::vector<RingPoint>& iPoints, const ViewFrame& iView, int iCells,
-                                      double iMargin = 0.02, double iSlopeWeight = UsualSlopeWeight);
+                                      double iMargin = UsualMargin, double iSlopeWeight = UsualSlopeWeight);

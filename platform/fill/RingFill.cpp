@@ -193,7 +193,7 @@ Candidate FitFreeSurface(const RingOutline& iRing, const std::vector<RingPoint>&
   const std::optional<ViewFrame> view = FindView(iRing);
   const auto takeHeight = [&](int iCells) {
     const Handle(Geom_Surface) surface =
-        FitHeight(iRing.Sample(std::max(24, 4 * iCells), iManner.Crowding), *view, iCells, 0.02, iManner.SlopeWeight);
+        FitHeight(iRing.Sample(std::max(24, 4 * iCells), iManner.Crowding), *view, iCells, UsualMargin, iManner.SlopeWeight);
     if (surface.IsNull()) return -1.0;
     return take({surface, [view = *view](const gp_XYZ& iPoint, const gp_Pnt2d&) {
                    const gp_XYZ local = view.ToLocal(iPoint);

@@ -12,9 +12,10 @@ struct FitPlace {
   bool HasSlopes = false;
   gp_XYZ AlongU{0, 0, 0}, AlongV{0, 0, 0};
 };
+constexpr double UsualMargin = 0.02;
 constexpr double UsualSlopeWeight = 0.2;  // of a slope against a height in parts of the size
 // All places are met as well as the cells allow, and where there are none the surface is as even as can be: it goes on like a
 // quadric. The margin is given in parts of the places' extent. One linear system; null when it has no
 // solution or is too large. A narrow surface should be longer in u.
-Handle(Geom_BSplineSurface)
-    FitSpline(const std::vector<FitPlace>& iPlaces, int iCells, double iMargin = 0.02, double iSlopeWeight = UsualSlopeWeight);
+Handle(Geom_BSplineSurface) FitSpline(const std::vector<FitPlace>& iPlaces, int iCells, double iMargin = UsualMargin,
+                                      double iSlopeWeight = UsualSlopeWeight);

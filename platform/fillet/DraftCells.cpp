@@ -18,9 +18,9 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 
-double VolumeInside(const TopoDS_Shape& iShape) {
+double VolumeInside(const TopoDS_Shape& iShape, double iPrecision) {
   GProp_GProps properties;
-  BRepGProp::VolumeProperties(iShape, properties, 1e-2);
+  BRepGProp::VolumeProperties(iShape, properties, iPrecision);
   return properties.Mass();
 }
 

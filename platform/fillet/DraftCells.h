@@ -29,7 +29,7 @@ class DraftCells {
   double _RemovedVolume = 0;
 };
 
-double VolumeInside(const TopoDS_Shape& iShape);
+double VolumeInside(const TopoDS_Shape& iShape, double iPrecision = 1e-2);
 double AreaOf(const TopoDS_Shape& iFace);
 // The result of an operation of the engine, when that is a single sound solid; else null.
 TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation);

@@ -153,12 +153,6 @@ class Supports {
   TopTools_DataMapOfShapeInteger _Numbers;
 };
 
-bool IsSmooth(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
-  constexpr double smooth = 0.01;
-  const auto normal = BorderAt(iEdge, iFace, 0.5), other = BorderAt(iEdge, iOther, 0.5);
-  return normal && other && (normal->Normal - other->Normal).Magnitude() < smooth;
-}
-
 // Calls iVisit(edge, next face) where a face goes on smoothly.
 template <class Visit>
 void VisitSmoothEdges(const FaceMaps& iFaces, const TopoDS_Face& iFace, const Visit& iVisit) {
@@ -405,16 +399,14 @@ class RoundFollower {
       }
       if (gap < exact) break;
     }
-    const double length = patch.Length.back();
-    const std::vector<double> lengths = patch.Length;
-    const auto lengthAt = [&](double iAlong) {
+    const auto lengthAt = [&lengths = patch.Length](double iAlong) {
       const double place = std::clamp(iAlong, 0., 1.) * double(lengths.size() - 1);
       const std::size_t piece = std::min(std::size_t(place), lengths.size() - 2);
       return lengths[piece] + (place - double(piece)) * (lengths[piece + 1] - lengths[piece]);
     };
     AddBordersAlong(iRound, patch, lengthAt);
     AddSectionsAt(iRound, patch);
-    Overrun(roller, length, patch);
+    Overrun(roller, patch.Length.back(), patch);
     BallStrip strip;
     strip.Patches = {patch};
     return MakeStripSurfaces(strip)[0].Surface;

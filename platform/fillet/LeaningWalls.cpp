@@ -1,19 +1,12 @@
 #include "fillet/LeaningWalls.h"
 
 #include <BRepAdaptor_Curve.hxx>
-#include <BRepCheck_Analyzer.hxx>
 #include <BRepTools.hxx>
-#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Standard_Failure.hxx>
-#include <TopExp.hxx>
-#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
-#include <TopTools_IndexedMapOfShape.hxx>
-#include <TopoDS_Iterator.hxx>
-#include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -358,12 +351,6 @@ class WallLeaner {
     std::erase_if(_Walls, [&](const Wall& iWall) { return overhangs.Cover(TopoDS::Face(iWall.Face)); });
   }
 
-  bool IsSmooth(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopoDS_Face& iOther) const {
-    constexpr double smooth = 0.01;
-    const auto normal = BorderAt(iEdge, iFace, 0.5), other = BorderAt(iEdge, iOther, 0.5);
-    return normal && other && (normal->Normal - other->Normal).Magnitude() < smooth;
-  }
-
   // Of walls that go on smoothly into each other, the largest first.
   std::vector<std::vector<int>> FindGroups() const {
     std::vector<int> groups(_Walls.size());
@@ -507,9 +494,10 @@ class WallLeaner {
 
   bool LeanBetween(const TopoDS_Shape& iRound) {
     FollowingRounds leaning = LeanBetweenPlanes(_Maps, TopoDS::Face(iRound), _Way);
+    if (leaning.Rounds.empty()) return false;
     const std::vector<NewSurface> walls = std::exchange(leaning.Rounds, {});
     const DraftWay::Span span = FindSpan(iRound, [&](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); });
-    return !walls.empty() && Move(walls, leaning, (span.High - span.Low) * _Way.Sine / _Way.Cosine);
+    return Move(walls, leaning, (span.High - span.Low) * _Way.Sine / _Way.Cosine);
   }
 
   // Those between walls of several groups, too.

@@ -13,13 +13,11 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
-#include <BRepGProp.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
-#include <GProp_GProps.hxx>
 #include <GeomAPI_IntCS.hxx>
 #include <GeomProjLib.hxx>
 #include <Geom_BSplineSurface.hxx>
@@ -524,9 +522,9 @@ class MouldDrafter {
   void SetCare(Care iCare) { _Care = iCare; }
   void LeaveStanding(const TopTools_MapOfShape& iWalls) { _Standing = iWalls; }
   // Wrong faces of the draft. What comes from walls has to lean by the angle itself.
-  std::vector<TopoDS_Face> FindWrongFaces(const TopoDS_Shape& iSolid) const {
-    const TopTools_MapOfShape ofWalls = FindFacesOfWalls(_Images);
-    return _Skin.FindWrongFaces(_Shape, WithFaces(iSolid, _Rounds),
+  std::vector<TopoDS_Face> FindWrongFaces() const {
+    const TopTools_MapOfShape ofWalls = FindFacesOfWalls();
+    return _Skin.FindWrongFaces(_Shape, WithFaces(_Solid, _Rounds),
                                 [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); });
   }
   // Those that turned and left any of these faces beside them.
@@ -1082,8 +1080,8 @@ class MouldDrafter {
     return true;
   }
 
-  TopTools_MapOfShape FindFacesOfWalls(const TopTools_DataMapOfShapeListOfShape& iImages) const {
-    return FindFacesOf({&iImages}, [this](const TopoDS_Face& iFace) {
+  TopTools_MapOfShape FindFacesOfWalls() const {
+    return FindFacesOf({&_Images}, [this](const TopoDS_Face& iFace) {
       return _Leaning.Contains(iFace) || AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                return iNormal * _Way.Pull < _Way.Sine - LeastRise && IsAboveParting(iPoint);
              });
@@ -1339,8 +1337,8 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
     if (result.Draft.Shape.IsNull()) return result;
     double area = 0;
     for (TopExp_Explorer face(result.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
-    result.Wrong = skin.FindWrongArea(result.Draft.Shape, WithFaces(iSolid, result.Draft.Rounds)) / area;
-    const std::vector<TopoDS_Face> wrong = drafter.FindWrongFaces(iSolid);
+    const std::vector<TopoDS_Face> wrong = drafter.FindWrongFaces();  // those that lean too little are among them
+    result.Wrong = wrong.empty() ? 0 : skin.FindWrongArea(result.Draft.Shape, WithFaces(iSolid, result.Draft.Rounds)) / area;
     result.Inexact = 0;
     for (const TopoDS_Face& face : wrong) result.Inexact += AreaOf(face) / area;
     result.Turned = drafter.FindTurnedBeside(wrong);
@@ -1411,12 +1409,8 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
   const MouldDraft draft = drafter->GetDraft();
   if (draft.Shape.IsNull()) return draft;
   // Crumbs don't count.
-  const auto measure = [](const TopoDS_Shape& iShape) {
-    GProp_GProps properties;
-    BRepGProp::VolumeProperties(iShape, properties, 1e-6);
-    return properties.Mass();
-  };
-  const double change = measure(draft.Shape) - measure(iSolid);
+  constexpr double precision = 1e-6;
+  const double change = VolumeInside(draft.Shape, precision) - VolumeInside(iSolid, precision);
   return (change > 0) == iRequest.IsAdding ? draft : MouldDraft();
 }
 

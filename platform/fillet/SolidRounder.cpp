@@ -213,16 +213,15 @@ void SolidRounderRun::FindChains() {
   _Dead.assign(_Vertices.Extent() + 1, 0);
   _Signs.assign(_Net->GetEdgeCount(), 0);
   const auto isRefused = [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); };
-  const auto radiusOf = [&](int iEdge) { return RadiusOf(iEdge); };
   std::vector<int> asked;
   for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
-    if (radiusOf(edge) > 0) asked.push_back(edge);
+    if (RadiusOf(edge) > 0) asked.push_back(edge);
   std::vector<SharpChain> chains = FindSharpChains(*_Net, isRefused, &asked);
   LeaveOutOddOnes(chains);
   LeaveOutSmallOnes(chains);
   for (const SharpChain& chain : chains) {
     std::set<double> radii;
-    for (const int edge : chain.Edges) radii.insert(radiusOf(edge));
+    for (const int edge : chain.Edges) radii.insert(RadiusOf(edge));
     radii.erase(0);
     if (radii.empty()) continue;
     std::vector<SharpChain> parts{chain};
@@ -231,12 +230,12 @@ void SolidRounderRun::FindChains() {
       parts.clear();
       for (const double radius : radii)
         for (SharpChain& part : FindSharpChains(
-                 *_Net, [&](int iEdge) { return !own.contains(iEdge) || radiusOf(iEdge) != radius; }, &chain.Edges))
+                 *_Net, [&](int iEdge) { return !own.contains(iEdge) || RadiusOf(iEdge) != radius; }, &chain.Edges))
           parts.push_back(std::move(part));
     }
     for (const SharpChain& part : parts) {
       for (const int edge : part.Edges) _Signs[edge] = part.Sign;
-      const double radius = radii.size() == 1 ? *radii.begin() : radiusOf(part.Edges[0]);
+      const double radius = radii.size() == 1 ? *radii.begin() : RadiusOf(part.Edges[0]);
       for (const SharpChain& piece : PartAtTurns(part, radius)) AddChain(piece, radius);
     }
   }
@@ -252,13 +251,24 @@ double SolidRounderRun::RadiusOf(int iEdge) const {
   return radius ? *radius : 0;
 }
 
+static std::map<int, int> FindChainsByEdge(const std::vector<SharpChain>& iChains) {
+  std::map<int, int> chainOf;
+  for (int chain = 0; chain < int(iChains.size()); ++chain)
+    for (const int edge : iChains[chain].Edges) chainOf[edge] = chain;
+  return chainOf;
+}
+
+// Unless these are all.
+static void LeaveOut(const std::set<int>& iLate, std::vector<SharpChain>& ioChains) {
+  if (iLate.size() == ioChains.size()) return;
+  for (const int chain : iLate | std::views::reverse) ioChains.erase(ioChains.begin() + chain);
+}
+
 // At a corner the ball of two edges doesn't get round the fillet of a third one with a smaller radius. That one's ball finds its
 // way over theirs.
 void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
   if (_HasVarying || _Cycle > 0) return;
-  std::map<int, int> chainOf;  // by edge
-  for (int chain = 0; chain < int(ioChains.size()); ++chain)
-    for (const int edge : ioChains[chain].Edges) chainOf[edge] = chain;
+  std::map<int, int> chainOf = FindChainsByEdge(ioChains);
   std::set<int> small;
   for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
     std::vector<std::pair<double, int>> sharp;  // radius and chain
@@ -272,8 +282,7 @@ void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
       small.insert(sharp[0].second);
   }
   _HasSmallOnes = _HasSmallOnes || !small.empty();
-  if (_Order != Order::SmallLast || small.size() == ioChains.size()) return;
-  for (const int chain : small | std::views::reverse) ioChains.erase(ioChains.begin() + chain);
+  if (_Order == Order::SmallLast) LeaveOut(small, ioChains);
 }
 
 // Where two edges of one kind meet a third one of the other kind, that is usually rounded first and they become one. But round
@@ -283,9 +292,7 @@ void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
 void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
   if (_HasVarying || _Cycle > 0) return;
   constexpr double lowLedge = 2.5;  // in radii
-  std::map<int, int> chainOf;       // by edge
-  for (int chain = 0; chain < int(ioChains.size()); ++chain)
-    for (const int edge : ioChains[chain].Edges) chainOf[edge] = chain;
+  std::map<int, int> chainOf = FindChainsByEdge(ioChains);
   std::set<int> late;
   std::map<int, int> pairs;  // by edge, its ends where it is one of two beside an odd one
   for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
@@ -305,8 +312,7 @@ void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
   _HasOddOnes = _HasOddOnes || !late.empty();
   if (_Order == Order::ConvexLast || _Order == Order::ConcaveLast)
     late = FindAllOf(_Order == Order::ConvexLast ? -1 : 1, ioChains);
-  if (!IsOneKindLast() || late.size() == ioChains.size()) return;
-  for (const int chain : late | std::views::reverse) ioChains.erase(ioChains.begin() + chain);
+  if (IsOneKindLast()) LeaveOut(late, ioChains);
 }
 
 // The chains of one kind, without those that are joined to a corner where they have to go first.

@@ -130,29 +130,30 @@ bool SolidRounderRun::Make(Cluster& ioCluster) {
         _Chains[ending.Chain].IsRefused = _Chains[ending.Chain].Tips[ending.Tip].IsBad = true;
       return false;
     }
+    const std::vector<Ending> endings = EndingsAt(vertex);
     std::vector<TopoDS_Edge> arcs;
-    NewCell ball;
-    for (const Ending& ending : EndingsAt(vertex)) {
-      const Chain& chain = _Chains[ending.Chain];
-      arcs.push_back(chain.Tips[ending.Tip].End.Edge);
-      for (const TopoDS_Shape& support : SupportsAt(chain, ending.Tip)) ball.Supports.push_back(support);
-    }
+    for (const Ending& ending : endings) arcs.push_back(_Chains[ending.Chain].Tips[ending.Tip].End.Edge);
     if (const TightTurn* const turn = FindTurn(vertex)) {
       arcs.push_back(turn->Arc);
       ioCluster.New.push_back({turn->Arc, {_Net->GetFace(turn->Faces[0]).Face}});
     }
-    const Chain& chain = _Chains[_Endings[vertex][0].Chain];
     const TopoDS_Face face = MakeCorner(vertex, centre, arcs);
     if (face.IsNull()) {
       for (const int index : ioCluster.Chains) _Chains[index].IsRefused = true;
       return false;
     }
-    ball.Cell = face;
-    ioCluster.New.push_back(ball);
-    ioCluster.Faces.push_back(face);
-    ioCluster.Slack += 2 * std::pow(chain.Radius, 3);
+    AddCorner(face, endings, ioCluster);
   }
   return true;
+}
+
+void SolidRounderRun::AddCorner(const TopoDS_Face& iFace, const std::vector<Ending>& iEndings, Cluster& ioCluster) const {
+  NewCell& corner = ioCluster.New.emplace_back();
+  corner.Cell = iFace;
+  for (const Ending& ending : iEndings)
+    for (const TopoDS_Shape& support : SupportsAt(_Chains[ending.Chain], ending.Tip)) corner.Supports.push_back(support);
+  ioCluster.Faces.push_back(iFace);
+  ioCluster.Slack += 2 * std::pow(_Chains[iEndings[0].Chain].Radius, 3);
 }
 
 std::vector<TopoDS_Shape> SolidRounderRun::SupportsAt(const Chain& iChain, int iTip) const {

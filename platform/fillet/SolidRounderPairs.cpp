@@ -1,6 +1,5 @@
 #include <BRep_Builder.hxx>
 #include <algorithm>
-#include <cmath>
 
 #include "fillet/SolidRounderRun.h"
 
@@ -97,17 +96,10 @@ bool SolidRounderRun::FitPair(int iVertex, const std::vector<Ending>& iEndings, 
 bool SolidRounderRun::MakePair(const BallPair& iPair, Cluster& ioCluster) const {
   const Chain& chain = _Chains[iPair.Strips[0][0].Chain];
   const auto addBall = [&](const gp_Vec& iCentre, std::vector<TopoDS_Edge> iArcs, const std::vector<Ending>& iStrips) {
-    NewCell corner;
-    for (const Ending& strip : iStrips) {
-      iArcs.push_back(_Chains[strip.Chain].Tips[strip.Tip].End.Edge);
-      for (const TopoDS_Shape& support : SupportsAt(_Chains[strip.Chain], strip.Tip)) corner.Supports.push_back(support);
-    }
+    for (const Ending& strip : iStrips) iArcs.push_back(_Chains[strip.Chain].Tips[strip.Tip].End.Edge);
     const TopoDS_Face face = MakeBallFace(iCentre, chain.Radius, chain.Of.Sign, iArcs);
     if (face.IsNull()) return false;
-    corner.Cell = face;
-    ioCluster.New.push_back(corner);
-    ioCluster.Faces.push_back(face);
-    ioCluster.Slack += 2 * std::pow(chain.Radius, 3);
+    AddCorner(face, iStrips, ioCluster);
     return true;
   };
   if (iPair.IsOne) {

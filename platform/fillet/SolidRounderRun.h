@@ -254,6 +254,7 @@ class SolidRounderRun {
   std::optional<StripPlace> PlaceOf(const Chain& iChain, const gp_Vec& iCentre) const;
   void MakeCells(Chain& ioChain, Cluster& ioCluster) const;
   void AddCells(const StripFaces& iCells, double iRadius, Cluster& ioCluster) const;
+  void AddCorner(const TopoDS_Face& iFace, const std::vector<Ending>& iEndings, Cluster& ioCluster) const;  // where they meet
   void TrimAtOpenings(Chain& ioChain) const;
   StripSplitting SplitStrip(Chain& ioChain, const std::vector<TopoDS_Face>& iTools) const;
   bool IsWhollyCut(const Chain& iChain, const StripSplitting& iSplitting) const;

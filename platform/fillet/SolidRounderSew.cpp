@@ -103,6 +103,7 @@ double FindLargestAngle(const FaceNet& iNet, int iEdge, std::initializer_list<do
   for (const double ratio : iRatios) largest = std::max(largest, std::abs(iNet.AngleAt(iNet.BordersOf(iEdge)[0], ratio)));
   return largest;
 }
+
 // Along hardly anything a little more isn't worth a strip.
 double LeastKink(const TopoDS_Edge& iEdge, double iRadius) {
   return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 0.05 * iRadius ? 0.02 : SmoothAngle;

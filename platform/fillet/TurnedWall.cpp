@@ -442,11 +442,14 @@ TurnedWall WithoutFlanks(const TurnedWall& iTurned) {
   std::erase_if(flanks, std::not_fn(canGo));
   const TurnedWall whole = Settle(turned, flanks);
   if (!whole.Shape.IsNull() || flanks.size() == 1) return whole;
+  bool hasSettled = false;
   for (std::size_t first = 0; first < turned.Flanks.size();)
     if (const TurnedWall next = canGo(turned.Flanks[first]) ? Settle(turned, {turned.Flanks[first]}) : TurnedWall();
-        next.Shape.IsNull())
+        next.Shape.IsNull()) {
       ++first;
-    else
+    } else {
       turned = next;
-  return turned;
+      hasSettled = true;
+    }
+  return hasSettled ? turned : TurnedWall();
 }

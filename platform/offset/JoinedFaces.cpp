@@ -18,8 +18,10 @@ void TakeJoined(const TopoDS_Shape& iWhole, const TopTools_MapOfShape& iKept,
   unifier.KeepShapes(kept);
   bool isUnified = false;
   try {
-    const JoiningGuard guard(iWhole);
-    unifier.Build();
+    {
+      const JoiningGuard guard(iWhole);
+      unifier.Build();
+    }
     isUnified = !HasFreeEdges(unifier.Shape()) && BRepCheck_Analyzer(unifier.Shape()).IsValid();
   } catch (const Standard_Failure&) {  // then they stay apart
   }

@@ -12,14 +12,22 @@ inline ZorHandle<ZorQelDiagnosis> ZorDiagnoseCells(ZorTopOracle* iOracle, const 
   return diagnosis;
 }
 
-// A fillet or draft that fails makes a body to show where. Nobody is told of it when the error is caught and another way makes up
-// for it. Not for errors that show the bodies of their caller.
-inline void ZorRemoveLocations(const ZorError& iError) {
+// The bodies that the error shows.
+inline ZorListPtrZorBody ZorGetLocations(const ZorError& iError) {
   ZorListPtr<ZorQelDiagnosis> diagnoses;
   if (const auto* const error = dynamic_cast<const ZorTopOpInError*>(&iError)) error->GetDiagnosisList(diagnoses, 1);
+  ZorListPtrZorBody located;
   for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
     ZorListPtrZorBody first, second;
     diagnosis->GetLocation(first, second, 1);
-    for (ZorBody* const body : first) body->GetFactory()->Remove(body, 1);
+    located.Append(first);
+    located.Append(second);
   }
+  return located;
+}
+
+// A fillet or draft that fails makes a body to show where. Nobody is told of it when the error is caught and another way makes up
+// for it. Not for errors that show the bodies of their caller.
+inline void ZorRemoveLocations(const ZorError& iError) {
+  for (ZorBody* const body : ZorGetLocations(iError)) body->GetFactory()->Remove(body, 1);
 }

@@ -40,7 +40,4 @@ class ZorBrindleTested ZorAutoFillet3XReconvergerConstructor : public ZorAutoBas
 class ZorBrindleTested ZorAutoFillet3XReconvergerCoupleFinder : public ZorAutoFilletPolyhedralCoupleFinder {
  public:
   ZorAutoFillet3XReconvergerCoupleFinder(ZorTopOracle* iOracle, const ZorAutoConstantFilletTool* iTool);
-
- private:
-  const ZorAutoConstantFilletTool* _Tool;
 };

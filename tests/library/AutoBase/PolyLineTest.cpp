@@ -1,8 +1,7 @@
-#include <cstdlib>
-
 #include "AutoBase/ZorAutoBasePolyLineExtractContainer.h"
 #include "AutoBase/ZorAutoBasePolyLineSegmentation.h"
 #include "AutoBase/ZorAutoBasePolyPointCouple.h"
+#include "DebugSwitches.h"
 #include "RecognitionFixture.h"
 #include "ZorAutoBaseScan.h"
 #include "mesh/ZorCldPolygon.h"
@@ -318,10 +317,9 @@ TEST_F(PolyLines, ShowPointsInTheColourOfTheirKind) {
     context->SetIndex(i);
     polyLine->GetPolyPoint(i)->SetContext(std::move(context));
   }
+  const Switched debugMode({});
   const CapturedOutput output;
-  setenv("ZorMathDebugMode", "1", 1);
   polyLine->ShowPoints({1, 2, 3, 0});
-  unsetenv("ZorMathDebugMode");
   std::istringstream lines(output.Get());
   std::string line;
   for (const auto& expected : cases) {

@@ -4,6 +4,7 @@
 
 #include "../zones/ZoneTools.h"
 #include "AutoBase/ZorAUTOOPDEBUG.h"
+#include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
@@ -36,16 +37,7 @@ class InSewing {
 // The persistent cells of the tool's faces that the error points at. It holds bodies made for it, which go.
 void CollectBlamed(const ZorTopOracle* iOracle, const ZorError* iError, const ZorBody* iTool,
                    ZorListPtrZorPersistentCell& oBlamed) {
-  if (!iError->IsAKindOf("ZorTopOpInError")) return;
-  ZorListPtr<ZorQelDiagnosis> diagnoses;
-  static_cast<const ZorTopOpInError*>(iError)->GetDiagnosisList(diagnoses, 1);
-  ZorListPtrZorBody located;
-  for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
-    ZorListPtrZorBody first, second;
-    diagnosis->GetLocation(first, second, 1);
-    located.Append(first);
-    located.Append(second);
-  }
+  const ZorListPtrZorBody located = ZorGetLocations(*iError);
   const bool onlyLast = !iOracle->IsSwitchActive(ZorQelVersionLevel_AutoDraft_R19SP1);
   for (int i = 1; i <= located.Size(); i++) {
     const ZorTemporary<ZorBody> body(located[i]);

@@ -181,13 +181,12 @@ void Body::AvoidSlimCones(ZorPersistentCellsJournal* ioJournal) {
   if (!GetResultBody() || !HasSlimCones()) return;
   ZorPersistentBody* const other = DraftWalls(GetInputBody(false), ioJournal);
   if (!other) return;
-  const auto measureChange = [this](const ZorPersistentBody* body) {
-    const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
-    return std::abs(ZorDynMassProperties3D(body->GetBody(context)).GetVolume() -
-                    ZorDynMassProperties3D(GetInputBody(false)->GetBody(context)).GetVolume());
-  };
+  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const auto measure = [&](const ZorPersistentBody* body) { return ZorDynMassProperties3D(body->GetBody(context)).GetVolume(); };
+  const double before = measure(GetInputBody(false));
+  const auto measureChange = [&](const ZorPersistentBody* body) { return std::abs(measure(body) - before); };
   constexpr double enough = 0.99;  // else fewer walls lean
-  const bool isOpen = !IsSolid(GetResultBody()->GetBody(Oracle()->RetrieveThreadContext()));
+  const bool isOpen = !IsSolid(GetResultBody()->GetBody(context));
   if (isOpen || measureChange(other) >= enough * measureChange(GetResultBody()))
     SetResultBody(other);
   else

@@ -1,5 +1,7 @@
 #include "AutoFillet/ZorAutoFilletConfrontableFaces.h"
 
+#include <algorithm>
+
 #include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"

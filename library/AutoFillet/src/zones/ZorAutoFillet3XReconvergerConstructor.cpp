@@ -201,9 +201,8 @@ void Constructor::Build(ZorAutoBaseConstructionContext* iContext, ZorPersistentC
 ZorAutoFillet3XReconvergerCoupleFinder::ZorAutoFillet3XReconvergerCoupleFinder(ZorTopOracle* iOracle,
                                                                                const ZorAutoConstantFilletTool* iTool)
     : ZorAutoFilletPolyhedralCoupleFinder(iOracle, ZorAutoFilletCoupleTests::BitangentTest, 0,
-                                          ZorAutoFilletBuildableObjectsGenerator::Bitangent),
-      _Tool(iTool) {
-  if (!_Tool) return;
+                                          ZorAutoFilletBuildableObjectsGenerator::Bitangent) {
+  if (!iTool) return;
   SetSearchFlags(true, true);
-  SetDistances(_Tool->GetLargerRadius(), _Tool->GetConvexRadius(), _Tool->GetConcaveRadius());
+  SetDistances(iTool->GetLargerRadius(), iTool->GetConvexRadius(), iTool->GetConcaveRadius());
 }
