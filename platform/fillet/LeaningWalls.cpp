@@ -278,8 +278,8 @@ DraftWay::Span WallProfile::FindWidth(const TopoDS_Shape& iFace) const {
 class WallLeaner {
  public:
   WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-             const DraftWay& iWay)
-      : _Way(iWay), _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1), _Kept(iKept), _Maps(iSolids) {
+             const DraftWay& iWay, bool iIsExact)
+      : _Way(iWay), _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1), _IsExact(iIsExact), _Kept(iKept), _Maps(iSolids) {
     _Result.Shape = iSolids;
     for (int face = 1; face <= _Maps.Faces.Extent(); ++face)
       if (iWalls.Contains(_Maps.Faces(face)))
@@ -307,6 +307,7 @@ class WallLeaner {
     for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
     LeanTogether(std::span(rest, all.end()));
     LeanRounds();
+    _Result.HasLeftWalls = _HasLeftWalls;
     return _Result;
   }
 
@@ -542,6 +543,19 @@ class WallLeaner {
     return reach >= Near && (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach));
   }
 
+  // A round that leans too little in good part, but isn't among the walls that can lean here.
+  bool IsOtherWall(const TopoDS_Shape& iRound) const {
+    constexpr double most = 0.1;  // rounds between a wall and what is level lean too little beside the wall alone
+    if (std::ranges::any_of(_Walls, [&](const Wall& iWall) { return iWall.Face.IsSame(iRound); })) return false;
+    int all = 0, steep = 0;
+    AnyPlace(TopoDS::Face(iRound), [&](const gp_Pnt&, const gp_Vec& iNormal) {
+      ++all;
+      if (std::abs(iNormal * _Way.Pull) < _Way.Sine - LeastRise) ++steep;
+      return false;
+    });
+    return steep > most * all;
+  }
+
   // From a rim that isn't level a leaning wall leaves the rounds beside it.
   bool MoveWithRounds(const std::vector<NewSurface>& iSurfaces, double iReach) {
     TopTools_MapOfShape kept = _Kept;
@@ -550,6 +564,10 @@ class WallLeaner {
         if (!wall.Face.IsNull()) kept.Add(wall.Face);
     try {
       const FollowingRounds rounds = FollowWithRounds(_Maps, iSurfaces, kept, iReach);
+      if (_IsExact && std::ranges::any_of(rounds.Rounds, [this](const NewSurface& iRound) { return IsOtherWall(iRound.Face); })) {
+        _HasLeftWalls = true;
+        return false;
+      }
       return !rounds.Rounds.empty() && Move(iSurfaces, rounds, iReach);
     } catch (const Standard_Failure&) {
       return false;
@@ -601,7 +619,9 @@ class WallLeaner {
   }
 
   const DraftWay& _Way;
-  const int _Sign;               // 1 to add matter
+  const int _Sign;  // 1 to add matter
+  const bool _IsExact;
+  bool _HasLeftWalls = false;
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   TopTools_MapOfShape _Kept;
   LeaningWalls _Result;
@@ -612,6 +632,6 @@ class WallLeaner {
 }  // namespace
 
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay) {
-  return WallLeaner(iSolids, iWalls, iKept, iWay).Run();
+                       const DraftWay& iWay, bool iIsExact) {
+  return WallLeaner(iSolids, iWalls, iKept, iWay, iIsExact).Run();
 }

@@ -11,11 +11,12 @@ struct LeaningWalls {
   TopTools_DataMapOfShapeListOfShape Images;  // of the cells that have changed
   TopTools_MapOfShape Leaning;                // the new faces in the place of walls
   TopTools_MapOfShape Rounds;                 // those that have followed them
+  bool HasLeftWalls = false;                  // as a round beside them should lean by the angle, too
 };
 
 // Leans planes, cylinders and cones that stand along the pulling direction. Those that go on smoothly into each other lean
 // together from one height, at which they keep their place: where the highest of them begins, to add matter, or the lowest to
 // remove it. Rounds beside them follow where they have to. Walls whose neighbours can't follow stay, and so do those that
-// something would cover.
+// something would cover. A round that follows may lean more than by the angle; exactly, none does that leans less before.
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
-                       const DraftWay& iWay);
+                       const DraftWay& iWay, bool iIsExact);

@@ -422,13 +422,16 @@ class MouldDrafter {
     if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
   }
 
-  void LeanWalls() {
+  // Exactly, or with rounds that lean more, see LeaningWalls.h.
+  void LeanWalls(bool iIsExact) {
+    _IsExact = iIsExact;
     ImprintParting();
     CollectWalls();
     constexpr std::size_t many = 8;  // from then on it is quicker not to look at all the others for each
     DraftIslands(many);
     LeanPlainWalls();
   }
+  bool HasLeftWalls() const { return _HasLeftWalls; }
   // What is left, with the parts of round faces that lean too little.
   void FindRest() {
     ImprintIsoclines();
@@ -763,7 +766,8 @@ class MouldDrafter {
     if (!_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting))) halves = CutAtParting();
     LeaningWalls leaning;
     if (halves.Above.IsEmpty() || halves.Below.IsEmpty()) {
-      leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way);
+      leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact);
+      _HasLeftWalls = leaning.HasLeftWalls;
     } else {
       leaning = LeanAbove(halves);
       // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay.
@@ -842,7 +846,7 @@ class MouldDrafter {
     return edges;
   }
 
-  LeaningWalls LeanAbove(const Halves& iHalves) const {
+  LeaningWalls LeanAbove(const Halves& iHalves) {
     const BRep_Builder make;
     const auto gather = [&make](const TopTools_ListOfShape& iSolids) {
       TopoDS_Compound all;
@@ -851,7 +855,9 @@ class MouldDrafter {
       return all;
     };
     TopTools_DataMapOfShapeListOfShape images = iHalves.Images;
-    const LeaningWalls leaning = ::LeanWalls(gather(iHalves.Above), ImagesOf(_AllWalls, images), ImagesOf(_Kept, images), _Way);
+    const LeaningWalls leaning =
+        ::LeanWalls(gather(iHalves.Above), ImagesOf(_AllWalls, images), ImagesOf(_Kept, images), _Way, _IsExact);
+    _HasLeftWalls = _HasLeftWalls || leaning.HasLeftWalls;
     if (leaning.Leaning.IsEmpty()) return {};
     TopTools_ListOfShape above, all;
     for (TopoDS_Iterator solid(leaning.Shape); solid.More(); solid.Next()) above.Append(solid.Value());
@@ -1287,6 +1293,7 @@ class MouldDrafter {
   std::vector<std::pair<TopoDS_Shape, TopTools_MapOfShape>> _BesideTurned;
   TopTools_MapOfShape _Settled;  // walls that stay, as nothing can be done alone either
   Walls _Walls;                  // as they were after the imprint
+  bool _IsExact = true, _HasLeftWalls = false;
   std::vector<Walls> _Open;
   Endurance _Endurance;
 };
@@ -1302,10 +1309,12 @@ double AreaOfLeaning(const MouldDraft& iDraft) {
 
 }  // namespace
 
-static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+// Tells also the area that could lean where walls wait for a round that has to lean exactly, else 0.
+static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iIsExact, double& oHoped) {
   MouldSkin skin(iSolid, iRequest);
   MouldDrafter walls(iSolid, iRequest, skin);
-  walls.LeanWalls();
+  walls.LeanWalls(iIsExact);
+  oHoped = walls.HasLeftWalls() ? AreaOfLeaning(walls.GetDraft()) + walls.GetOpenArea() : 0;
   // Walls that are covered in part may still get strips.
   const bool isUntouched = !iRequest.Parting.IsNull() && walls.IsUntouched();
   if (!isUntouched && !walls.HasRest()) return walls.GetDraft();
@@ -1369,6 +1378,17 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
   return sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : sound;
+}
+
+// Rounds lean by the angle unless that keeps walls from leaning at all.
+static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  constexpr double most = 0.95;
+  double hoped = 0;
+  const MouldDraft exact = DraftWalls(iSolid, iRequest, true, hoped);
+  const double leaning = AreaOfLeaning(exact);
+  if (leaning >= most * hoped) return exact;
+  const MouldDraft other = DraftWalls(iSolid, iRequest, false, hoped);
+  return leaning < most * AreaOfLeaning(other) ? other : exact;
 }
 
 // Where no wall can be drafted as a whole: as many strips at one go as there can be.

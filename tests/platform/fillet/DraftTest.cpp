@@ -327,6 +327,43 @@ TEST(MouldDraft, FilletsFollowWalls) {
     EXPECT_NEAR(wall->Distance(fillet->Location().Translated(gp_Vec(fillet->Axis().Direction()) * place)), radius, 1e-5);
 }
 
+// A round between a wall and a face that leans more than by the angle has been a wall in part. Where it leans enough it stays,
+// and the rest leans by the angle.
+TEST(MouldDraft, RoundsBesideLeaningFacesLeanExactly) {
+  constexpr double radius = 3, slope = 10 * M_PI / 180;
+  const double back = 40 * std::tan(slope);
+  BRepBuilderAPI_MakePolygon profile(gp_Pnt(0, 0, 0), gp_Pnt(0, 50, 0), gp_Pnt(0, 50 - back, 40), gp_Pnt(0, 0, 40), true);
+  const TopoDS_Shape sharp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()).Face(), gp_Vec(60, 0, 0)).Shape();
+  BRepFilletAPI_MakeFillet rounds(sharp);
+  for (TopExp_Explorer each(sharp, TopAbs_EDGE); each.More() && rounds.NbContours() == 0; each.Next()) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Distance({60, 50 - back / 2, 20}) < 1e-3)
+      rounds.Add(radius, TopoDS::Edge(each.Current()));
+  }
+  const TopoDS_Shape solid = Divide(rounds.Shape());
+  const gp_Dir along(0, -std::sin(slope), std::cos(slope));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0;
+  for (TopExp_Explorer each(drafted.Shape, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    const auto inside = FindPointInside(face);
+    ASSERT_TRUE(inside);
+    const double rise = inside->Outwards * gp_Vec(Up);
+    if (std::abs(rise) > 0.5) continue;
+    const BRepAdaptor_Surface surface(face);
+    if (std::abs(rise - std::sin(Angle)) < 1e-5)
+      leaning += AreaOf(face);
+    else if (surface.GetType() == GeomAbs_Cylinder)
+      EXPECT_TRUE(surface.Cylinder().Axis().Direction().IsParallel(along, 1e-9));
+    else
+      EXPECT_NEAR(rise, std::sin(slope), 1e-9);
+  }
+  EXPECT_GT(leaning, 40 * (60 + 2 * 40));
+}
+
 // Bosses stand on the walls of this part, in whose shadow nothing leans, and rounds with several radii.
 TEST(MouldDraft, WallsOfRealPartsLean) {
   const TopoDS_Shape part = ReadPart("part-1");
