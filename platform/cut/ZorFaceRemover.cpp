@@ -11,9 +11,11 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 
+#include "cut/JoiningGuard.h"
 #include "engine/ZorEngineAccess.h"
 #include "system/ZorNamedErrors.h"
 #include "topology/ZorBody.h"
+#include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"
 
 static ResultExpectation ExpectSolid() {
@@ -78,8 +80,9 @@ ZorBody* ZorFaceRemover::RemoveInnerLoops(const ZorListPtr<ZorFace>& iFaces, Zor
   return result;
 }
 
-// Null when one of the faces stays or the result is not sound.
-ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal) const {
+// Null when the result is not sound, or when one of the faces stays; where a list for these is given, when all stay.
+ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal,
+                                ZorListPtr<ZorFace>* oStaying) const {
   ZorBody* result = nullptr;
   try {
     result = RemoveInnerLoops(iFaces, ioJournal);
@@ -90,7 +93,10 @@ ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournal
       BRepAlgoAPI_Defeaturing removal;
       removal.SetShape(copy.Shape());
       for (const ZorFace* face : iFaces) removal.AddFaceToRemove(copy.ModifiedShape(ShapeOf(face)));
-      removal.Build();
+      {
+        const JoiningGuard guard(copy.Shape());  // the faces of the result are joined
+        removal.Build();
+      }
       if (!removal.IsDone() || removal.HasErrors() || !BRepCheck_Analyzer(removal.Shape()).IsValid()) return;
       TopTools_IndexedMapOfShape present;
       TopExp::MapShapes(removal.Shape(), TopAbs_FACE, present);
@@ -101,7 +107,10 @@ ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournal
           if (present.Contains(image)) return true;
         return false;
       };
-      if (std::ranges::any_of(iFaces, isThere)) return;
+      ZorListPtr<ZorFace> staying;
+      for (ZorFace* face : iFaces)
+        if (isThere(face)) staying.Append(face);
+      if (staying.Size() > 0 && (!oStaying || staying.Size() == iFaces.Size())) return;
       const auto modified = [&](const TopoDS_Shape& iOld, TopTools_ListOfShape& oImages) {
         const TopoDS_Shape copied = copy.ModifiedShape(iOld);
         if (removal.IsDeleted(copied)) return;
@@ -113,6 +122,7 @@ ZorBody* ZorFaceRemover::Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournal
         for (const TopoDS_Shape& image : removal.Generated(copy.ModifiedShape(iOld))) oImages.Append(image);
       };
       result = ImportResult(GetFactory(), removal.Shape(), {_Solid}, {modified, generated}, ExpectSolid(), ioJournal);
+      if (oStaying) *oStaying = staying;
     });
   } catch (const ZorXHContext&) {  // a face that the engine stumbles over stays
     return nullptr;
@@ -149,21 +159,33 @@ int ZorFaceRemover::RunOperator() {
   for (const ZorFace* face : _Faces)
     if (!_Solid->Contains(face)) ZorRaise(ZorErrors::TopOpInInvalidOperator);
   if (_Faces.Size() == 0) ZorRaise(ZorErrors::TopOpInNull);
-  SetResult(Remove(_Faces, GetJournal()));
+  // The engine takes out what it can of the faces that touch, one group after the other.
+  SetResult(Remove(_Faces, GetJournal(), _MayBePartial ? &_TrickyFaces : nullptr));
   if (_Result) return 0;
   _TrickyFaces = _Faces;
   if (!_MayBePartial) return 0;
 
+  const std::vector<ZorListPtr<ZorFace>> groups = GroupFaces();
+  if (groups.size() == 1) return 0;
   // Those that can go alone mostly can go together.
   ZorListPtr<ZorFace> going;
-  for (const ZorListPtr<ZorFace>& group : GroupFaces()) {
+  ZorTemporary<ZorBody> rest;
+  ZorHandle<ZorQelJournalList> journalOfRest;
+  for (const ZorListPtr<ZorFace>& group : groups) {
     ZorListPtr<ZorFace> tried = going;
     tried.Append(group);
-    const ZorTemporary<ZorBody> trial(Remove(tried, nullptr));
-    if (trial) going = tried;
+    ZorHandle<ZorQelJournalList> journal;
+    if (GetJournal())
+      journal = ZorHandle<ZorQelJournalList>::Adopt(new ZorQelJournalList(GetTopData()->GetSoftwareConfiguration()));
+    ZorTemporary<ZorBody> trial(Remove(tried, journal));
+    if (!trial) continue;
+    going = tried;
+    rest = std::move(trial);
+    journalOfRest = journal;
   }
-  if (going.Size() == 0) return 0;
-  SetResult(Remove(going, GetJournal()));
-  if (_Result) _TrickyFaces.Remove(going);
+  if (!rest) return 0;
+  if (journalOfRest) journalOfRest->Duplicate(GetJournal(), 1);
+  SetResult(rest.release());
+  _TrickyFaces.Remove(going);
   return 0;
 }

@@ -13,7 +13,7 @@ class ZorPlatformAPI ZorFaceRemover : public ZorTopOperator {
   const ZorListPtr<ZorFace>& GetTrickyFaces() const { return _TrickyFaces; }  // those that stay
 
  private:
-  ZorBody* Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal) const;
+  ZorBody* Remove(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal, ZorListPtr<ZorFace>* oStaying = nullptr) const;
   ZorBody* RemoveInnerLoops(const ZorListPtr<ZorFace>& iFaces, ZorQelJournalList* ioJournal) const;
   std::vector<ZorListPtr<ZorFace>> GroupFaces() const;  // those that touch
 

@@ -1,8 +1,10 @@
 #include "offset/FewerFaces.h"
 
 #include <BRepAlgoAPI_Defeaturing.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepCheck_Analyzer.hxx>
 
+#include "cut/JoiningGuard.h"
 #include "engine/ZorEngineAccess.h"
 #include "engine/ZorShapeParts.h"
 #include "system/ZorNamedErrors.h"
@@ -14,23 +16,30 @@ FewerFaces::FewerFaces(ZorBody* iSolid, const ZorListPtr<ZorFace>& iRemoved) {
   }
   if (iSolid->GetDimension() != 3) ZorRaise(ZorErrors::TopOpInInvalidDimension);
   CallEngine("remove faces", [&] {
+    // The class changes the edges of its input.
+    BRepBuilderAPI_Copy copy(ShapeOf(iSolid), false, false);
     BRepAlgoAPI_Defeaturing removal;
-    removal.SetShape(ShapeOf(iSolid));
-    for (const ZorFace* face : iRemoved) removal.AddFaceToRemove(ShapeOf(face));
-    removal.Build();
+    removal.SetShape(copy.Shape());
+    for (const ZorFace* face : iRemoved) removal.AddFaceToRemove(copy.ModifiedShape(ShapeOf(face)));
+    {
+      const JoiningGuard guard(copy.Shape());  // the faces of the result are joined
+      removal.Build();
+    }
     if (!removal.IsDone() || removal.HasErrors() || PartsOfKind(removal.Shape(), TopAbs_SOLID).empty() ||
         !BRepCheck_Analyzer(removal.Shape()).IsValid())
       return;
-    if (std::ranges::any_of(iRemoved, [&](const ZorFace* iFace) { return !removal.IsDeleted(ShapeOf(iFace)); })) return;
+    if (std::ranges::any_of(iRemoved,
+                            [&](const ZorFace* iFace) { return !removal.IsDeleted(copy.ModifiedShape(ShapeOf(iFace))); }))
+      return;
     const DividedShape divided = DivideClosed(removal.Shape());
     if (divided.Shape.IsNull()) return;
     for (const int dimension : {2, 1, 0})
       for (const ZorCell* cell : iSolid->GetCells(dimension)) {
-        const TopoDS_Shape& old = ShapeOf(cell);
-        if (removal.IsDeleted(old)) continue;
-        const TopTools_ListOfShape& modified = removal.Modified(old);
-        TopTools_ListOfShape& images = *_Images.Bound(old, {});
-        if (modified.IsEmpty()) divided.Pieces(old, images);
+        const TopoDS_Shape copied = copy.ModifiedShape(ShapeOf(cell));
+        if (removal.IsDeleted(copied)) continue;
+        const TopTools_ListOfShape& modified = removal.Modified(copied);
+        TopTools_ListOfShape& images = *_Images.Bound(ShapeOf(cell), {});
+        if (modified.IsEmpty()) divided.Pieces(copied, images);
         for (const TopoDS_Shape& image : modified) divided.Pieces(image, images);
       }
     _Made.reset(ZorCreateBodyFromShape(iSolid->GetFactory(), divided.Shape));

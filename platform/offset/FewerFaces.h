@@ -2,10 +2,11 @@
 
 #include "geometry/ZorGeoFactory.h"
 #include "offset/MovedFaces.h"
+#include "system/ZorExport.h"
 #include "topology/ZorBody.h"
 
 // A solid without some of its faces: their neighbours have closed over them. Without any to remove it is the solid itself.
-class FewerFaces {
+class ZorPlatformAPI FewerFaces {
  public:
   FewerFaces(ZorBody* iSolid, const ZorListPtr<ZorFace>& iRemoved);
   // None for what has gone.
