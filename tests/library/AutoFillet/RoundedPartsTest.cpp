@@ -315,6 +315,24 @@ TEST_F(RoundedParts, DebugSwitches) {
   }
 }
 
+// A corner at the open border can't be built: the fillets that would meet there are cut back, so that they can be sewn without it.
+TEST_F(RoundedParts, FilletsAreCutBackAtLostCorners) {
+  const TopoDS_Shape solid = MakeRandomSolid(5);
+  TopExp_Explorer faces(solid, TopAbs_FACE);
+  BRepBuilderAPI_Sewing sewing;
+  for (int i = 1; faces.More(); faces.Next(), ++i)
+    if (i != 2) sewing.Add(faces.Current());
+  sewing.Perform();
+  ZorBody* const skin = ZorCreateBodyFromShape(Factory, sewing.SewedShape());
+  const CapturedOutput output;
+  for (const char* const variable : {"ZorMathDebugMode", "ZorAutoBasePerfo"}) setenv(variable, "1", 1);
+  ZorBody* const rounded = Round(skin, 0.562);
+  for (const char* const variable : {"ZorMathDebugMode", "ZorAutoBasePerfo"}) unsetenv(variable);
+  ASSERT_TRUE(rounded) << Error;
+  EXPECT_TRUE(IsValid(ZorGetShapeOfBody(rounded)));
+  EXPECT_NE(output.Get().find("IntersectShells+DisconnectShell"), std::string::npos);
+}
+
 // An L with and without its floor. Solids and skins are rounded in different ways; above the floor both must come to the same.
 TEST_F(RoundedParts, CornersOfBothKindsInOpenSkins) {
   const double a = 100, r = 5;

@@ -63,6 +63,16 @@ Cut FindCut(ZorTopData& ioTopData, const ZorBody* iWireBody, int iEnd, double iD
   return cut;
 }
 
+// None where its edges don't hang together: that side has no cut.
+ZorBody* CreateSideWire(const ZorAutoBaseGeoTrack& iTrack, const ZorAutoBaseThreadContext* iContext,
+                        const ZorPersistentBody* iConstructionBody) {
+  try {
+    return iTrack.CreateEdgesBody(iContext, iConstructionBody);
+  } catch (ZorXHContext&) {
+    return nullptr;
+  }
+}
+
 // The side track as it runs over the faces of an open input, which may be divided where the fillet isn't. Null where the track
 // does as it is.
 ZorBody* LayOnOpenSupport(ZorTopData& ioTopData, const ZorAutoBaseUtilities& iUtilities, const ZorPersistentBody* iInput,
@@ -119,7 +129,7 @@ void ZorAutoBaseLinearZone::CreateSetbackBody(int iEnd, double iSetbackDistance,
     ZorAutoBaseTrack* const track = GetSideTrack(side);
     const ZorAutoBaseGeoTrack* const geoTrack = track ? track->GetGeoTrack() : nullptr;
     if (!geoTrack) return ZorQelnull();
-    const ZorTemporary<ZorBody> wire(geoTrack->CreateEdgesBody(context, ioConstructionBody));
+    const ZorTemporary<ZorBody> wire(CreateSideWire(*geoTrack, context, ioConstructionBody));
     const ZorTemporary<ZorBody> laid(
         isOnInput ? LayOnOpenSupport(topData, utilities, GetSingleRelimitingBody(), *track, wire.get()) : nullptr);
     Cut& cut = cuts[side > 0 ? 0 : 1];

@@ -112,7 +112,7 @@ void ZorAutoFilletBody::OnZonesBuilt(const ZorListPtrZorAutoBaseZone& iZones) {
       if (end != 0 && !AreEndCouplesValid(*linear, end)) ends.Add(linear, end);
     }
   }
-  for (const OpenEnds::End& end : CanTreatRest() ? std::vector<OpenEnds::End>() : ends.Single)
+  for (const OpenEnds::End& end : ends.Single)
     end.Zone->CreateSetbackBody(end.Number, _Tool->GetHalfLargestRadius(), GetConstructionBody(), 2 * _Tool->GetLargerRadius());
   for (ZorAutoBaseZone* const zone : ends.AtBothEnds) zone->SetDeactivated(true);
   ClearMarks(iZones);
