@@ -11,6 +11,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <array>
 #include <cmath>
@@ -26,7 +27,9 @@ namespace {
 
 class Exchange {
  public:
-  Exchange(const TopoDS_Shape& iShape, const TopoDS_Shape& iOrigin) : _Shape(iShape) {
+  // Some edges and vertices of the shape may have to stay.
+  Exchange(const TopoDS_Shape& iShape, const TopoDS_Shape& iOrigin, const TopTools_MapOfShape& iLeft)
+      : _Shape(iShape), _Left(iLeft) {
     TopExp::MapShapes(iShape, _Shapes);
     TopExp::MapShapes(iOrigin, _Known);
     TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, _FacesOfEdges);
@@ -34,6 +37,11 @@ class Exchange {
     for (TopExp_Explorer face(iOrigin, TopAbs_FACE); face.More(); face.Next())
       _KnownSurfaces.insert(BRep_Tool::Surface(TopoDS::Face(face.Current()), place).get());
   }
+
+  // Known edges have got curves on faces of the result, which they lose unless it is kept.
+  ~Exchange() { ForgetCurves(0); }
+  Exchange(const Exchange&) = delete;
+  Exchange& operator=(const Exchange&) = delete;
 
   // Null when nothing was exchanged.
   TopoDS_Shape Run(bool iRejoinsPieces) {
@@ -47,23 +55,55 @@ class Exchange {
     return _Rejoined.IsBound(iOld) ? _Rejoined.Find(iOld) : _Exchange->Value(iOld);
   }
   // Planes take any border in the old place. To check them, too, takes long where there are many holes. But where faces are a
-  // hair's breadth apart, cuts leave edges within them that bound nothing, and little is sure.
-  bool IsSound(const TopoDS_Shape& iResult) const {
-    for (TopExp_Explorer edge(iResult, TopAbs_EDGE); edge.More(); edge.Next())
-      if (edge.Current().Orientation() == TopAbs_INTERNAL) return BRepCheck_Analyzer(iResult).IsValid();
+  // hair's breadth apart, cuts leave edges within them that bound nothing, and little is sure. Where a face isn't sound, what lies
+  // round it has to stay.
+  bool IsSound(const TopoDS_Shape& iResult, TopTools_MapOfShape& ioLeft) const {
     for (TopExp_Explorer shell(iResult, TopAbs_SHELL); shell.More() && !_Rejoined.IsEmpty(); shell.Next())
       if (!BRep_Tool::IsClosed(shell.Current())) return false;
-    for (TopExp_Explorer face(iResult, TopAbs_FACE); face.More(); face.Next()) {
+    bool hasInnerEdges = false;
+    for (TopExp_Explorer edge(iResult, TopAbs_EDGE); edge.More() && !hasInnerEdges; edge.Next())
+      hasInnerEdges = edge.Current().Orientation() == TopAbs_INTERNAL;
+    if (hasInnerEdges && BRepCheck_Analyzer(iResult).IsValid()) return true;
+    bool isSound = !hasInnerEdges;
+    for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Shape face = ImageOf(each.Current());
+      if (face.IsNull() || face.ShapeType() != TopAbs_FACE || _Known.Contains(face)) continue;
       TopLoc_Location place;
-      const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(face.Current()), place);
-      if (!_Known.Contains(face.Current()) && !surface->IsKind(STANDARD_TYPE(Geom_Plane)) &&
-          !BRepCheck_Analyzer(face.Current()).IsValid())
-        return false;
+      const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(face), place);
+      if ((!hasInnerEdges && surface->IsKind(STANDARD_TYPE(Geom_Plane))) || BRepCheck_Analyzer(face).IsValid()) continue;
+      isSound = false;
+      Leave(each.Current(), ioLeft);
     }
-    return true;
+    return isSound;
   }
+  void Keep() { _Changes.clear(); }
 
  private:
+  using CurvePair = std::array<Handle(Geom2d_Curve), 2>;  // at a seam there are two
+  struct CurveChange {
+    TopoDS_Edge Edge;
+    CurvePair Curves;  // as they were
+    Handle(Geom_Surface) Surface;
+    TopLoc_Location Place;
+  };
+
+  void ForgetCurves(std::size_t iFrom) {
+    for (; _Changes.size() > iFrom; _Changes.pop_back()) {
+      const CurveChange& last = _Changes.back();
+      SetCurves(last.Edge, last.Curves, last.Surface, last.Place);
+    }
+  }
+
+  // First the edges alone.
+  void Leave(const TopoDS_Shape& iFace, TopTools_MapOfShape& ioLeft) const {
+    for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX}) {
+      const int before = ioLeft.Extent();
+      for (TopExp_Explorer part(iFace, kind); part.More(); part.Next())
+        if (!ImageOf(part.Current()).IsSame(part.Current())) ioLeft.Add(part.Current());
+      if (ioLeft.Extent() > before) return;
+    }
+  }
+
   template <class Visit>
   static void VisitMissing(const TopTools_IndexedMapOfShape& iFrom, const TopTools_IndexedMapOfShape& iIn, TopAbs_ShapeEnum iKind,
                            const Visit& iVisit) {
@@ -83,6 +123,7 @@ class Exchange {
       reach = std::max(reach, BRep_Tool::Tolerance(TopoDS::Vertex(known)));
     });
     VisitMissing(_Shapes, _Known, TopAbs_VERTEX, [&](const TopoDS_Shape& vertex) {
+      if (_Left.Contains(vertex)) return;
       const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex));
       for (auto near = along.lower_bound(place.X() - reach); near != along.end() && near->first <= place.X() + reach; ++near) {
         if (BRep_Tool::Pnt(near->second).Distance(place) > BRep_Tool::Tolerance(near->second)) continue;
@@ -112,7 +153,7 @@ class Exchange {
     VisitMissing(_Shapes, _Known, TopAbs_EDGE, [&](const TopoDS_Shape& shape) {
       const TopoDS_Edge edge = TopoDS::Edge(shape.Oriented(TopAbs_FORWARD));
       const auto ends = FindEnds(edge);
-      if (!ends) return;
+      if (!ends || _Left.Contains(edge)) return;
       const auto [begin, end] = between.equal_range(*ends);
       for (auto known = begin; known != end; ++known) {
         const std::optional<bool> isReversed = RunsAlong(edge, known->second);
@@ -131,7 +172,7 @@ class Exchange {
     const auto at = [](const BRepAdaptor_Curve& curve, double share) {
       return curve.Value(curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter()));
     };
-    const double tolerance = BRep_Tool::Tolerance(iKnown);
+    const double tolerance = std::max(BRep_Tool::Tolerance(iEdge), BRep_Tool::Tolerance(iKnown));
     for (const bool isReversed : {false, true}) {
       bool isAlong = true;
       for (int i = 0; i <= steps && isAlong; i++) {
@@ -148,44 +189,78 @@ class Exchange {
            (iSurface->IsVPeriodic() && std::abs(iPlace.Y() - iOther.Y()) > iSurface->VPeriod() / 2);
   }
 
-  // Faces need curves of their edges, but for planes. At a seam there are two.
-  bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed, const TopoDS_Face& iFace) const {
+  static CurvePair CurvesOf(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface, const TopLoc_Location& iPlace) {
+    double low = 0, high = 0;
+    const auto curve = [&](TopAbs_Orientation side) {
+      return BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge.Oriented(side)), iSurface, iPlace, low, high);
+    };
+    return {curve(TopAbs_FORWARD), BRep_Tool::IsClosed(iEdge, iSurface, iPlace) ? curve(TopAbs_REVERSED) : nullptr};
+  }
+  static void SetCurves(const TopoDS_Edge& ioEdge, const CurvePair& iCurves, const Handle(Geom_Surface) & iSurface,
+                        const TopLoc_Location& iPlace) {
+    const double tolerance = BRep_Tool::Tolerance(ioEdge);
+    iCurves[1].IsNull() ? BRep_Builder().UpdateEdge(ioEdge, iCurves[0], iSurface, iPlace, tolerance)
+                        : BRep_Builder().UpdateEdge(ioEdge, iCurves[0], iCurves[1], iSurface, iPlace, tolerance);
+  }
+
+  // Whether the known edge has the curve that the face needs. That may lie a turn away, from where a draft was hung on the edge,
+  // or it has one alone where the faces on both sides of a seam need theirs.
+  static bool HasCurve(const TopoDS_Edge& iKnown, const TopoDS_Edge& iEdge, bool iIsReversed, const TopoDS_Face& iFace) {
     TopLoc_Location place;
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, place);
-    double knownLow = 0, knownHigh = 0;
-    if (surface->IsKind(STANDARD_TYPE(Geom_Plane))) return true;
-    const Handle(Geom2d_Curve) own = BRep_Tool::CurveOnSurface(ioKnown, surface, place, knownLow, knownHigh);
-    BRep_Tool::Range(ioKnown, knownLow, knownHigh);
-    const auto convert = [&](bool isOther) {
-      double low = 0, high = 0;
-      const TopoDS_Shape edge = iEdge.Oriented(isOther != iIsReversed ? TopAbs_REVERSED : TopAbs_FORWARD);
-      Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), surface, place, low, high), converted;
-      if (curve.IsNull()) return converted;
-      if (iIsReversed) {
-        low = curve->ReversedParameter(std::exchange(high, curve->ReversedParameter(low)));
-        curve = curve->Reversed();
-      }
-      GeomLib::SameRange(Precision::PConfusion(), curve, low, high, knownLow, knownHigh, converted);
-      return converted;
-    };
-    const bool isSeam = BRep_Tool::IsClosed(iEdge, surface, place);
-    const Handle(Geom2d_Curve) curve = convert(false), other = isSeam ? convert(true) : nullptr;
-    if (!own.IsNull()) {
-      // That may lie a turn away, from where a draft was hung on the edge.
-      const double middle = (knownLow + knownHigh) / 2;
-      if (curve.IsNull() || !IsTurnAway(surface, curve->Value(middle), own->Value(middle))) return true;
-      if (_KnownSurfaces.contains(surface.get())) return false;
+    for (TopExp_Explorer use(iFace.Oriented(TopAbs_FORWARD), TopAbs_EDGE); use.More(); use.Next()) {
+      if (!use.Current().IsSame(iEdge)) continue;
+      const auto middle = [&](const TopoDS_Shape& edge) -> std::optional<gp_Pnt2d> {
+        double low = 0, high = 0;
+        const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), surface, place, low, high);
+        if (curve.IsNull()) return {};
+        return curve->Value((low + high) / 2);
+      };
+      const TopAbs_Orientation side = use.Current().Orientation();
+      const auto needed = middle(use.Current()), own = middle(iKnown.Oriented(iIsReversed ? TopAbs::Reverse(side) : side));
+      if (!own || (needed && IsTurnAway(surface, *needed, *own))) return false;
     }
-    if (curve.IsNull() || (isSeam && other.IsNull())) return false;
-    const double tolerance = BRep_Tool::Tolerance(ioKnown);
-    isSeam ? BRep_Builder().UpdateEdge(ioKnown, curve, other, surface, place, tolerance)
-           : BRep_Builder().UpdateEdge(ioKnown, curve, surface, place, tolerance);
     return true;
   }
-  bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed) const {
-    return std::ranges::all_of(_FacesOfEdges.FindFromKey(iEdge), [&](const TopoDS_Shape& face) {
-      return TakeCurves(iEdge, ioKnown, iIsReversed, TopoDS::Face(face));
-    });
+
+  // Faces need curves of their edges, but for planes.
+  bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed, const TopoDS_Face& iFace) {
+    TopLoc_Location place;
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, place);
+    if (surface->IsKind(STANDARD_TYPE(Geom_Plane)) || HasCurve(ioKnown, iEdge, iIsReversed, iFace)) return true;
+    const CurvePair before = CurvesOf(ioKnown, surface, place);
+    if (!before[0].IsNull() && _KnownSurfaces.contains(surface.get())) return false;
+    double low = 0, high = 0, knownLow = 0, knownHigh = 0;
+    BRep_Tool::Range(iEdge, surface, place, low, high);
+    BRep_Tool::Range(ioKnown, knownLow, knownHigh);
+    CurvePair curves = CurvesOf(iEdge, surface, place);
+    if (curves[0].IsNull()) return false;
+    if (iIsReversed && !curves[1].IsNull()) std::swap(curves[0], curves[1]);
+    for (Handle(Geom2d_Curve) & curve : curves) {
+      if (curve.IsNull()) continue;
+      double from = low, to = high;
+      if (iIsReversed) {
+        from = curve->ReversedParameter(high);
+        to = curve->ReversedParameter(low);
+        curve = curve->Reversed();
+      }
+      Handle(Geom2d_Curve) converted;
+      GeomLib::SameRange(Precision::PConfusion(), curve, from, to, knownLow, knownHigh, converted);
+      if (converted.IsNull()) return false;
+      curve = converted;
+    }
+    _Changes.push_back({ioKnown, before, surface, place});
+    SetCurves(ioKnown, curves, surface, place);
+    return true;
+  }
+  bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed) {
+    const std::size_t before = _Changes.size();
+    for (const TopoDS_Shape& face : _FacesOfEdges.FindFromKey(iEdge))
+      if (!TakeCurves(iEdge, ioKnown, iIsReversed, TopoDS::Face(face))) {
+        ForgetCurves(before);
+        return false;
+      }
+    return true;
   }
 
   // Empty when one of them isn't known.
@@ -231,29 +306,39 @@ class Exchange {
   }
 
   TopoDS_Shape _Shape;
+  const TopTools_MapOfShape& _Left;
   TopTools_IndexedMapOfShape _Shapes, _Known;
   TopTools_IndexedDataMapOfShapeListOfShape _FacesOfEdges;
   std::set<const Geom_Surface*> _KnownSurfaces;
   Handle(BRepTools_ReShape) _Exchange = new BRepTools_ReShape;
   TopTools_DataMapOfShapeShape _Rejoined;
+  std::vector<CurveChange> _Changes;
   bool _IsAny = false;
 };
 
 }  // namespace
 
 ZorBody* ZorBringBackCells(ZorTopData* iTopData, ZorBody* iBody, ZorBody* iOrigin) {
+  constexpr int mostTurns = 8;
   ZorBody* result = nullptr;
-  for (const bool rejoinsPieces : {true, false}) {
+  TopTools_MapOfShape left;
+  bool rejoinsPieces = true, isDone = false;
+  for (int turn = 0; turn < mostTurns && !isDone; turn++)
     CallEngine("exchange of cells", [&] {
-      Exchange exchange(ShapeOf(iBody), ShapeOf(iOrigin));
+      Exchange exchange(ShapeOf(iBody), ShapeOf(iOrigin), left);
       const TopoDS_Shape shape = exchange.Run(rejoinsPieces);
-      if (shape.IsNull() || !exchange.IsSound(shape)) return;
+      isDone = shape.IsNull();
+      if (isDone) return;
+      if (const int before = left.Extent(); !exchange.IsSound(shape, left)) {
+        isDone = left.Extent() == before && !std::exchange(rejoinsPieces, false);
+        return;
+      }
       const auto image = [&](const TopoDS_Shape& old, TopTools_ListOfShape& images) {
         if (const TopoDS_Shape now = exchange.ImageOf(old); !now.IsNull() && !now.IsSame(old)) images.Append(now);
       };
       result = ImportResult(iBody->GetFactory(), shape, {iBody}, {image, {}, {iOrigin}}, {}, iTopData->GetJournal());
+      exchange.Keep();
+      isDone = true;
     });
-    if (result) break;
-  }
   return result;
 }

@@ -2,7 +2,11 @@
 
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 
 #include "fillet/Isocline.h"
@@ -48,6 +52,29 @@ TEST_F(KeptCells, PiecesOfUntouchedCellsAreJoined) {
     if (one.Solid.IsSame(cylinder)) continue;
     EXPECT_EQ(CountKept(Cut(renewed, MakeBox({-1, -11, -1}, {1, -9, 1})), solid), std::ssize(faces) - 3) << one.Name;
   }
+}
+
+// Each side of the line between two halves has its own curve on their surface. The solid's own line may know one of them already.
+TEST_F(KeptCells, LinesBetweenHalvesServeBoth) {
+  const auto make = [this] { return ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeCylinder(3, 20)); };
+  ZorBody* const solid = make();
+  const TopoDS_Shape twin = ZorGetShapeOfBody(make());
+  TopTools_IndexedMapOfShape edges, twinEdges;
+  TopExp::MapShapes(ZorGetShapeOfBody(solid), TopAbs_EDGE, edges);
+  TopExp::MapShapes(twin, TopAbs_EDGE, twinEdges);
+  int lines = 0;
+  for (TopExp_Explorer face(twin, TopAbs_FACE); face.More(); face.Next())
+    for (int k = 1; k <= twinEdges.Extent(); k++) {
+      const TopoDS_Edge edge = TopoDS::Edge(twinEdges(k).Oriented(TopAbs_FORWARD));
+      const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(face.Current()));
+      if (!BRep_Tool::IsClosed(edge, surface, {})) continue;
+      double low = 0, high = 0;
+      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, surface, {}, low, high);
+      BRep_Builder().UpdateEdge(TopoDS::Edge(edges(k)), curve, surface, {}, 1e-7);
+      lines++;
+    }
+  ASSERT_GT(lines, 0);
+  EXPECT_EQ(CountKept(Cut(twin, MakeBox({-1, -4, 8}, {1, 4, 12})), solid), 2);  // the flat ones
 }
 
 }  // namespace
