@@ -47,6 +47,8 @@
 #include "fillet/MouldSkin.h"
 #include "fillet/TurnedWall.h"
 
+static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);
+
 namespace {
 
 constexpr double Apart = 1e-3;  // from a face, for rays that start beside it
@@ -75,6 +77,30 @@ bool IsBetweenWalls(const TopoDS_Edge& iEdge, const TopoDS_Shape& iWall, const D
   return std::ranges::any_of(iOwners.FindFromKey(iEdge),
                              [&](const TopoDS_Shape& iFace) { return !iFace.IsSame(iWall) && iAllWalls.Contains(iFace); });
 }
+
+// Without a parting matter can be added only where the solid lies below a strip, also where that gets wider at its ends.
+class RimGround {
+ public:
+  RimGround(const TopoDS_Shape& iSolid, const DraftWay& iWay, const TopoDS_Shape& iParting)
+      : _Way(iWay), _IsNeeded(iWay.IsAdding() && iParting.IsNull()) {
+    if (_IsNeeded) _Solid.Load(iSolid, 1e-6);
+  }
+  bool IsBelow(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio) {
+    if (!_IsNeeded) return true;
+    const auto border = BorderAt(iEdge, iWall, iRatio);
+    const auto lean = border ? _Way.LeanAt(border->Tangent, border->Normal) : std::nullopt;
+    return lean && std::ranges::all_of(std::array{-1.1, 1.1}, [&](double iSide) {
+      const gp_Vec way = lean->Ruling + border->Tangent * (iSide * _Way.Sine / _Way.Cosine);
+      _Solid.Perform(gp_Lin(border->Point.Translated(lean->Normal * Apart), gp_Dir(way)), Apart, Far);
+      return _Solid.IsDone() && _Solid.NbPnt() > 0;
+    });
+  }
+
+ private:
+  const DraftWay& _Way;
+  bool _IsNeeded;
+  IntCurvesFace_ShapeIntersector _Solid;
+};
 
 // Strips of curved rims wind up there.
 bool ComesToReflectLine(const DraftWay& iWay, const RimEdge& iRim) {
@@ -481,6 +507,7 @@ class MouldDrafter {
 
   // The edges that carry strips, one after the other. From then on strips hang from some of them alone.
   std::vector<TopoDS_Shape> ChooseRims() {
+    _IsInPieces = true;
     ImprintParting();
     ImprintIsoclines();
     CollectWalls();
@@ -490,12 +517,14 @@ class MouldDrafter {
     DraftSkins::Owners owners;
     TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
     std::vector<RimEdge> rims;
+    RimGround ground(_Shape, _Way, _Parting);
     for (const TopoDS_Face& wall : _Walls) {
       constexpr double undercut = -0.02;  // too much would go with one
       if (!_Request.IsAdding && FindRise(wall, _Way.Pull) < undercut) continue;
       for (TopExp_Explorer each(wall, TopAbs_EDGE); each.More(); each.Next())
         if (const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
-            IsRimAt(edge, wall, 0.5, _Way) && !IsBetweenWalls(edge, wall, owners, _AllWalls))
+            IsRimAt(edge, wall, 0.5, _Way) && !IsBetweenWalls(edge, wall, owners, _AllWalls) && !_GroundEdges.Contains(edge) &&
+            ground.IsBelow(edge, wall, 0.5))
           rims.push_back({edge, wall});
     }
     std::vector<TopoDS_Shape> chosen;
@@ -731,12 +760,12 @@ class MouldDrafter {
                                                 !IsThin(face));
       if (isGround || isOpen) (isGround ? below : _Walls).push_back(face);
     }
-    // Without a parting nothing ends the drafts of walls that reach down there.
-    TopTools_IndexedMapOfShape edges;
-    for (const TopoDS_Face& face : below) TopExp::MapShapes(face, TopAbs_EDGE, edges);
+    // Without a parting nothing ends the drafts of walls that reach down there, but for pieces over other faces.
+    _GroundEdges.Clear();
+    for (const TopoDS_Face& face : below) TopExp::MapShapes(face, TopAbs_EDGE, _GroundEdges);
     std::erase_if(_Walls, [&](const TopoDS_Face& iWall) {
-      for (TopExp_Explorer edge(iWall, TopAbs_EDGE); edge.More(); edge.Next())
-        if (edges.Contains(edge.Current())) return true;
+      for (TopExp_Explorer edge(iWall, TopAbs_EDGE); edge.More() && !_IsInPieces; edge.Next())
+        if (_GroundEdges.Contains(edge.Current())) return true;
       return false;
     });
     for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
@@ -929,7 +958,7 @@ class MouldDrafter {
         for (TopExp_Explorer face(island.Alone, TopAbs_FACE); face.More(); face.Next())
           if (!_AllWalls.Contains(face.Current())) request.Kept.push_back(TopoDS::Face(face.Current()));
         try {
-          const MouldDraft draft = DraftForMould(island.Alone, request);
+          const MouldDraft draft = DraftWalls(island.Alone, request);
           if (draft.Shape.IsNull() || exchange.Put(island, draft))
             for (const TopoDS_Face& face : island.Faces) treated.Add(face);
         } catch (const DraftFailure&) {
@@ -953,11 +982,15 @@ class MouldDrafter {
     TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
     TopTools_ListOfShape solid, places;
     solid.Append(_Shape);
+    RimGround ground(_Shape, _Way, _Parting);
     for (TopTools_MapOfShape::Iterator wall(_AllWalls); wall.More(); wall.Next())
       for (TopExp_Explorer each(wall.Value(), TopAbs_EDGE); each.More(); each.Next()) {
         const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
         if (IsBetweenWalls(edge, wall.Value(), owners, _AllWalls)) continue;
-        const auto isRim = [&](double iRatio) { return IsRimAt(edge, TopoDS::Face(wall.Value()), iRatio, _Way); };
+        const auto isRim = [&](double iRatio) {
+          const TopoDS_Face& face = TopoDS::Face(wall.Value());
+          return IsRimAt(edge, face, iRatio, _Way) && ground.IsBelow(edge, face, iRatio);
+        };
         for (int step = 1; step <= steps; ++step) {
           double low = (step - 1.) / steps, high = double(step) / steps;
           const bool isFirst = isRim(low);
@@ -1286,9 +1319,11 @@ class MouldDrafter {
     TurnedWall Turned;
   };
   std::shared_ptr<std::vector<KnownTurn>> _KnownTurns = std::make_shared<std::vector<KnownTurn>>();  // of all copies
-  TopTools_MapOfShape _Rims;      // if any are chosen, strips hang from no others
-  TopTools_MapOfShape _Tried;     // to turn
-  TopTools_MapOfShape _Standing;  // walls that don't turn
+  bool _IsInPieces = false;                 // strips may hang from parts of walls
+  TopTools_IndexedMapOfShape _GroundEdges;  // of what looks down with nothing under it, where there is no parting
+  TopTools_MapOfShape _Rims;                // if any are chosen, strips hang from no others
+  TopTools_MapOfShape _Tried;               // to turn
+  TopTools_MapOfShape _Standing;            // walls that don't turn
   // Of each wall that has turned the new faces at its ends.
   std::vector<std::pair<TopoDS_Shape, TopTools_MapOfShape>> _BesideTurned;
   TopTools_MapOfShape _Settled;  // walls that stay, as nothing can be done alone either
@@ -1395,11 +1430,14 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
 static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   TopTools_IndexedMapOfShape faces;
   TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
-  const int mostFailures = std::clamp(1200 / faces.Extent(), 2, 12);  // each takes the longer the more faces there are
+  const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
+  // Each takes the longer the more faces there are. Without a parting the first tries tell.
+  const int mostFailures = std::clamp(1200 / faces.Extent(), 2, hasParting ? 12 : 4);
   const double reach = FindReach(iSolid, iRequest);
   MouldSkin skin(iSolid, iRequest);
   auto drafter = std::make_unique<MouldDrafter>(iSolid, iRequest, skin);
-  const bool hasWhole = iRequest.IsAdding || drafter->HasRest();  // to add matter is to fill undercuts, too
+  // To add matter above a parting is to fill undercuts, too.
+  const bool hasWhole = hasParting && (iRequest.IsAdding || drafter->HasRest());
   const std::vector<TopoDS_Shape> rims = drafter->ChooseRims();
   constexpr double least = 0.01;  // of the skin: pieces of walls that are covered elsewhere
   if (rims.empty() || !(hasWhole || drafter->GetOpenArea() > least * AreaOf(iSolid))) return {};
@@ -1429,6 +1467,7 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
   const MouldDraft draft = drafter->GetDraft();
   if (draft.Shape.IsNull()) return draft;
   // Crumbs don't count.
+  if (!hasParting && AreaOfLeaning(draft) < least / 2 * AreaOf(iSolid)) return {};
   constexpr double precision = 1e-6;
   const double change = VolumeInside(draft.Shape, precision) - VolumeInside(iSolid, precision);
   return (change > 0) == iRequest.IsAdding ? draft : MouldDraft();
@@ -1485,7 +1524,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     } catch (const Standard_Failure&) {
     }
   const MouldDraft draft = DraftWalls(iSolid, iRequest);
-  return draft.Shape.IsNull() && hasParting ? DraftPieces(iSolid, iRequest) : draft;
+  return draft.Shape.IsNull() ? DraftPieces(iSolid, iRequest) : draft;
 }
 
 namespace {

@@ -232,6 +232,25 @@ TEST(MouldDraft, StripsMayHangAlone) {
 }
 
 // The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
+// The slab has no ground, but a ledge on one side. Only over that can its side lean, and so do both ends of what comes or goes
+// there: with the way down, or up, the section grows on three sides by the slope.
+TEST(MouldDraft, WallsLeanOverLedges) {
+  const double height = 10, width = 20;
+  const TopoDS_Shape solid = Fuse(MakeBox({-30, 0, 0}, {30, 20, 30}), MakeBox({-width / 2, -10, 10}, {width / 2, 5, 30 - height}));
+  const auto wedgeOver = [&](double iNarrow) {
+    return Lean * iNarrow * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
+  };
+  const MouldDraft less = DraftForMould(solid, {Up, Angle, false}), more = DraftForMould(solid, {Up, Angle, true});
+  ASSERT_FALSE(less.Shape.IsNull() || more.Shape.IsNull());
+  EXPECT_TRUE(IsValid(less.Shape) && IsValid(more.Shape));
+  EXPECT_NEAR(VolumeOf(solid) - VolumeOf(less.Shape), wedgeOver(width), 1e-3);
+  // All of it stands on the ledge.
+  const double wedge = VolumeOf(more.Shape) - VolumeOf(solid);
+  EXPECT_GT(wedge, wedgeOver(width - 3 * height * Lean));
+  EXPECT_LT(wedge, wedgeOver(width - 2 * height * Lean));
+  EXPECT_TRUE(DraftForMould(MakeBox({-30, 0, 0}, {30, 20, 30}), {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
+}
+
 TEST(MouldDraft, LeansShaftsOverBores) {
   constexpr double radius = 11.66, top = 28.39, level = 18.5;  // of the shaft, and of the parting above the bore's axis
   const TopoDS_Shape part = Divide(MakeMachinedPart(40007));

@@ -121,7 +121,7 @@ void Impl::Run::TreatSolid() {
   if (!isDrafted && !HasFailed()) {
     _Body.CreatePolyLines();
     // Without a line to hang a draft from there may still be walls, between rounds.
-    if (HasFailed() && !_Impl._PreviewOnly && _Body.DraftAtOnce(&_Journal, 1)) {
+    if (HasFailed() && !_Impl._PreviewOnly && _Body.DraftAtOnce(&_Journal, 0)) {
       _Oracle.TakeAttachedError()->Flush();
       isDrafted = true;
     }
