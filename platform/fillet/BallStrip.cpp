@@ -463,14 +463,14 @@ class StripMaker {
     _Make.Add(face, wire);
     const BallContact(&on)[3] = patch.Stations[0].On;
     _Result.Supports.push_back({on[0].Face, on[1].Face, on[2].Face});
-    // The ball lies outside for the sign 1: there the strip looks to its centre. Not asked at a tip.
-    const BallStation &first = patch.Stations.front(), &last = patch.Stations.back();
-    const bool isFirst = (first.Point[1] - first.Point[0]).Magnitude() > (last.Point[1] - last.Point[0]).Magnitude();
-    const gp_Pnt2d place = surface.PlaceAt(0.5, isFirst ? 0 : surface.Length);
+    // The ball lies outside for the sign 1: there the strip looks to its centre. Asked where it is widest, as it may have tips.
+    const auto widthAt = [](const BallStation& iStation) { return (iStation.Point[1] - iStation.Point[0]).Magnitude(); };
+    const auto widest = std::ranges::max_element(patch.Stations, {}, widthAt);
+    const gp_Pnt2d place = surface.PlaceAt(0.5, patch.Length[std::size_t(widest - patch.Stations.begin())]);
     gp_Pnt point;
     gp_Vec u, v;
     surface.Surface->D1(place.X(), place.Y(), point, u, v);
-    const gp_Vec toCentre = (isFirst ? first : last).Centre - gp_Vec(point.XYZ());
+    const gp_Vec toCentre = widest->Centre - gp_Vec(point.XYZ());
     _Result.Faces.push_back(TopoDS::Face(face.Oriented((u ^ v) * toCentre * _Sign > 0 ? TopAbs_FORWARD : TopAbs_REVERSED)));
   }
 

@@ -83,6 +83,7 @@ RoundedSolid SolidRounderRun::Run() {
     _MayPart = false;
     runRounds();
   }
+  if (_IsGainWanted && MayTurn()) Attempt([&] { return RoundRidges(), true; });
   ReadSolid();
   RoundedSolid result{_Solid, {}, _Links};
   // No more than its corners may be left of a rounded edge.

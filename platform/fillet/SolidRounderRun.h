@@ -299,6 +299,11 @@ class SolidRounderRun {
   bool EndAtStrait(Strait& ioStrait);
   bool MakeStrait(const Strait& iStrait, Cluster& ioCluster) const;
 
+  // Between strips that cross each other (SolidRounderRidges.cpp)
+  std::vector<int> FindRidges() const;
+  void CutClosedFaces();
+  void RoundRidges();
+
   // Corners of four edges (SolidRounderPairs.cpp)
   bool FitPair(int iVertex);
   bool FitPair(int iVertex, const std::vector<Ending>& iEndings, const std::vector<int>& iFaces, BallPair& oPair);

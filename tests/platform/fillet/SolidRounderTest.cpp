@@ -633,6 +633,21 @@ TEST(SolidRounder, PassesHolesAndOtherFilletsOnTheWay) {
 }
 
 // The strip along an ellipse has many spans, of which each hole takes something away.
+// Between a hole and an edge the top is narrower than both fillets need, by up to a fifth of a ball.
+TEST(SolidRounder, LeavesNoRidgeWhereFilletsMeet) {
+  const double radius = 5, hole = 8;
+  for (const double wall : {9.9, 9.}) {
+    const TopoDS_Shape solid = Divide(Cut(MakeBox({0, 0, 0}, {60, 50, 30}), MakeCylinder({30, hole + wall, -1}, hole, 40)));
+    const auto isAsked = [&](const gp_Pnt& iMiddle) {
+      return iMiddle.Z() > 29.9 && (iMiddle.Y() < 0.1 || iMiddle.Distance({30, hole + wall, 30}) < hole + 0.1);
+    };
+    const RoundedSolid rounded = Round(solid, radius, isAsked, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_FALSE(HasKink(rounded.Shape, radius));
+  }
+}
+
 TEST(SolidRounder, PassesHolesAlongAnEllipse) {
   const double radius = 5, hole = 2, beside = 4.5, height = 20;
   const Handle(Geom_Ellipse) rim = new Geom_Ellipse(gp_Ax2({0, 0, height}, {0, 0, 1}), 40, 25);
