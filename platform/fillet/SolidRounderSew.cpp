@@ -92,7 +92,9 @@ TopoDS_Face PutOn(const Handle(Geom_Surface) & iSurface, const TopoDS_Face& iFac
     const TopoDS_Edge& edge = TopoDS::Edge(part.Current());
     double from, to;
     if (BRep_Tool::IsClosed(edge, iFace)) return {};
-    make.UpdateEdge(edge, BRep_Tool::CurveOnSurface(edge, iFace, from, to), iSurface, {}, BRep_Tool::Tolerance(edge));
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, iFace, from, to);
+    make.UpdateEdge(edge, trace, iSurface, {}, BRep_Tool::Tolerance(edge));
+    make.Range(edge, iSurface, {}, from, to);  // at a pole no curve in space tells it
   }
   for (TopoDS_Iterator wire(iFace.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) make.Add(face, wire.Value());
   return face;
