@@ -632,7 +632,6 @@ TEST(SolidRounder, PassesHolesAndOtherFilletsOnTheWay) {
   }
 }
 
-// The strip along an ellipse has many spans, of which each hole takes something away.
 // Between a hole and an edge the top is narrower than both fillets need, by up to a fifth of a ball.
 TEST(SolidRounder, LeavesNoRidgeWhereFilletsMeet) {
   const double radius = 5, hole = 8;
@@ -648,6 +647,7 @@ TEST(SolidRounder, LeavesNoRidgeWhereFilletsMeet) {
   }
 }
 
+// The strip along an ellipse has many spans, of which each hole takes something away.
 TEST(SolidRounder, PassesHolesAlongAnEllipse) {
   const double radius = 5, hole = 2, beside = 4.5, height = 20;
   const Handle(Geom_Ellipse) rim = new Geom_Ellipse(gp_Ax2({0, 0, height}, {0, 0, 1}), 40, 25);
