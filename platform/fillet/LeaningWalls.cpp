@@ -7,6 +7,8 @@
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Standard_Failure.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -440,6 +442,29 @@ class WallLeaner {
     return farthest < -Inexact;
   }
 
+  // Faces round holes that widen towards the wall, such as countersinks. With a wall that comes forward they would become wider
+  // still, up to the next hole. It may cover them instead: the hole goes on as it is below.
+  std::vector<TopoDS_Shape> FindWideRims(const Wall& iWall) const {
+    constexpr double least = 0.05;
+    const TopoDS_Face& face = TopoDS::Face(iWall.Face);
+    std::vector<TopoDS_Shape> rims;
+    if (_Sign < 0 || !iWall.Profile.IsPlane()) return rims;
+    const TopoDS_Wire outer = BRepTools::OuterWire(face);
+    for (TopoDS_Iterator wire(face); wire.More(); wire.Next()) {
+      if (wire.Value().IsSame(outer)) continue;
+      VisitEdges(wire.Value(), [&](const TopoDS_Edge& iEdge) {
+        const auto own = BorderAt(iEdge, face, 0.5);
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
+          const auto border = next.IsSame(face) ? std::nullopt : BorderAt(iEdge, TopoDS::Face(next), 0.5);
+          if (own && border && border->Normal * own->Normal > least &&
+              FindSpan(next, [&](const gp_Pnt& iPoint) { return iWall.Profile.DistanceOf(iPoint); }).High < Inexact)
+            rims.push_back(next);
+        }
+      });
+    }
+    return rims;
+  }
+
   // Of walls on one surface, one above the other, the upper would stand over the lower. So they lean from the same height.
   void AlignPivots(const std::vector<std::vector<int>>& iGroups, std::vector<double>& ioPivots) const {
     std::vector<DraftWay::Span> widths;
@@ -511,7 +536,9 @@ class WallLeaner {
     }
   }
 
-  bool Lean(std::span<const Group> iGroups) {
+  bool Lean(std::span<const Group> iGroups) { return Lean(iGroups, false) || (_HasWideRims && Lean(iGroups, true)); }
+  bool Lean(std::span<const Group> iGroups, bool iCoversRims) {
+    _HasWideRims = false;
     std::vector<NewSurface> surfaces;
     TopTools_MapOfShape known;
     for (const Group& group : iGroups)
@@ -529,6 +556,11 @@ class WallLeaner {
             std::max({reach, std::abs(profile.WayAt(span.Low, group.Pivot)), std::abs(profile.WayAt(span.High, group.Pivot))});
         const std::size_t first = surfaces.size();
         surfaces.push_back({face, surface});
+        for (const TopoDS_Shape& rim : FindWideRims(_Walls[wall])) {
+          if (known.Contains(rim) || _Kept.Contains(rim)) continue;
+          _HasWideRims = true;
+          if (iCoversRims && known.Add(rim)) surfaces.push_back({rim, surface});
+        }
         for (std::size_t k = first; k < surfaces.size(); ++k)
           VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
             for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
@@ -622,6 +654,7 @@ class WallLeaner {
   const int _Sign;  // 1 to add matter
   const bool _IsExact;
   bool _HasLeftWalls = false;
+  bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   TopTools_MapOfShape _Kept;
   LeaningWalls _Result;

@@ -7,6 +7,7 @@
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
@@ -168,6 +169,25 @@ TEST(MouldDraft, RoundedWallsLeanTogether) {
     EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), change, 1e-3 * std::abs(change)) << isAdding;
     EXPECT_EQ(drafted.Leaning.Extent(), 8);
   }
+}
+
+// Countersinks that went on with the wall would grow into each other. It covers them, and the bores go on.
+TEST(MouldDraft, WallsCoverCountersinks) {
+  constexpr double side = 40, height = 100, bore = 3, depth = 4;
+  const double foot = side + 2 * height * Lean;
+  TopoDS_Shape solid = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height});
+  double expected = height / 3 * (side * side + side * foot + foot * foot);
+  for (const double level : {15., 33.}) {
+    solid = Cut(solid, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-side, 0, level), gp::DX()), bore, 2 * side).Shape());
+    const gp_Ax2 sink(gp_Pnt(side / 2 - depth, 0, level), gp::DX());
+    solid = Cut(solid, BRepPrimAPI_MakeCone(sink, bore, bore + 2 * depth, 2 * depth).Shape());
+    expected -= M_PI * bore * bore * (side + 2 * (height - level) * Lean);
+  }
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(drafted.Shape), expected, 1e-5 * expected);
 }
 
 // Where walls lean already, rounds of one radius between them don't stand upright; and data from elsewhere approximate them.
