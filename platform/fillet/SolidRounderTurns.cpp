@@ -203,6 +203,13 @@ bool SolidRounderRun::MakeDome(const Chain& iChain, Cluster& ioCluster) const {
   const gp_Pln plane = _Net->GetFace(floor).Surface->Plane();
   const double away = gp_Vec(wall.Location(), plane.Location()) * gp_Vec(up);
   const gp_Vec pole = gp_Vec(wall.Location().XYZ()) + gp_Vec(up) * away, centre = pole + gp_Vec(up) * radius;
+  // The wall may end before, at an older fillet: the ball would meet that at an angle.
+  for (std::size_t k = 0; k < walls.size(); ++k) {
+    const FaceBorder& rim = _Net->GetBorder(BorderOn(iChain.Of.Edges[k], walls[k]));
+    gp_Pnt2d place = rim.Curve->Value((rim.First + rim.Last) / 2);
+    place.SetY(place.Y() + radius * (up * _Net->GetFace(walls[k]).Surface->Cylinder().Axis().Direction()));
+    if (!_Net->IsInside(walls[k], place, 1e-3 * radius)) return false;
+  }
 
   BRep_Builder make;
   TopoDS_Vertex top;
