@@ -208,7 +208,22 @@ class WallTurner {
       }
       if ((most < 0) == _IsAdding) wedges.Append(cell.Current());
     }
-    return wedges;
+    return wedges.Extent() > 1 ? Join(wedges) : wedges;
+  }
+
+  // With walls between the wedges the engine may find no solid at all, but one that has the same face twice.
+  static TopTools_ListOfShape Join(const TopTools_ListOfShape& iWedges) {
+    TopTools_ListOfShape first, others = iWedges, joined;
+    first.Append(others.First());
+    others.RemoveFirst();
+    BRepAlgoAPI_Fuse fusion;
+    fusion.SetArguments(first);
+    fusion.SetTools(others);
+    fusion.SetNonDestructive(true);
+    fusion.Build();
+    if (!fusion.IsDone() || fusion.HasErrors()) return iWedges;
+    for (TopExp_Explorer solid(fusion.Shape(), TopAbs_SOLID); solid.More(); solid.Next()) joined.Append(solid.Current());
+    return joined.IsEmpty() ? iWedges : joined;
   }
 
   // Finds out what has become of the solid's cells. False when something has come that neither leans nor goes on from a face, nor

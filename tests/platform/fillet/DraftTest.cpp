@@ -475,10 +475,7 @@ TEST(MouldDraft, SolidsInAnyPlaceLean) {
     gp_Dir Pull;
     bool IsAdding;
   };
-  std::vector<Case> cases{{62001, gp::DY(), false}, {61037, gp::DX(), false}, {62049, Up, false}};
-#ifndef __SANITIZE_ADDRESS__  // on the way to this one the engine's booleans lose some memory of their own
-  cases.push_back({62001, Up, true});
-#endif
+  const Case cases[] = {{62001, gp::DY(), false}, {61037, gp::DX(), false}, {62049, Up, false}, {62001, Up, true}};
   for (const auto& [seed, pull, isAdding] : cases) {
     const TopoDS_Shape solid = Divide(TopExp_Explorer(MakeRandomSolid(seed), TopAbs_SOLID).Current());
     Bnd_Box box;
