@@ -179,14 +179,19 @@ bool Body::HasSlimCones() const {
 
 void Body::AvoidSlimCones(ZorPersistentCellsJournal* ioJournal) {
   if (!GetResultBody() || !HasSlimCones()) return;
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  const bool isOpen = !IsSolid(GetResultBody()->GetBody(context));
+  // What comes without zones has none, and would only be made again.
+  if (!isOpen && ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, GetResultBody(),
+                                                                            _Tool->GetConicalFacesToRemove())
+                         .Size() == 0)
+    return;
   ZorPersistentBody* const other = DraftWalls(GetInputBody(false), ioJournal);
   if (!other) return;
-  const ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const auto measure = [&](const ZorPersistentBody* body) { return ZorDynMassProperties3D(body->GetBody(context)).GetVolume(); };
   const double before = measure(GetInputBody(false));
   const auto measureChange = [&](const ZorPersistentBody* body) { return std::abs(measure(body) - before); };
   constexpr double enough = 0.99;  // else fewer walls lean
-  const bool isOpen = !IsSolid(GetResultBody()->GetBody(context));
   if (isOpen || measureChange(other) >= enough * measureChange(GetResultBody()))
     SetResultBody(other);
   else
