@@ -1467,7 +1467,7 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
   const MouldDraft draft = drafter->GetDraft();
   if (draft.Shape.IsNull()) return draft;
   // Crumbs don't count.
-  if (!hasParting && AreaOfLeaning(draft) < least / 2 * AreaOf(iSolid)) return {};
+  if (!hasParting && AreaOfLeaning(draft) < least / 4 * AreaOf(iSolid)) return {};
   constexpr double precision = 1e-6;
   const double change = VolumeInside(draft.Shape, precision) - VolumeInside(iSolid, precision);
   return (change > 0) == iRequest.IsAdding ? draft : MouldDraft();
@@ -1553,6 +1553,13 @@ bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double
   return false;
 }
 
+// The engine's classifier misses some places of swept faces.
+bool IsOnSkin(const gp_Pnt& iPoint, const TopoDS_Shape& iSolid) {
+  for (TopExp_Explorer shell(iSolid, TopAbs_SHELL); shell.More(); shell.Next())
+    if (LiesOnNeutral(iPoint, shell.Current())) return true;
+  return false;
+}
+
 }  // namespace
 
 bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
@@ -1582,7 +1589,7 @@ bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const M
         return false;
       }
       before.Perform(iPoint, tolerance);
-      return before.State() != TopAbs_ON && !parting.Meet(iPoint, -tolerance, tolerance);
+      return before.State() != TopAbs_ON && !parting.Meet(iPoint, -tolerance, tolerance) && !IsOnSkin(iPoint, iSolid);
     });
     if (isLeaning && overhangs.Cover(TopoDS::Face(current(k)))) return false;
     if (isLeaning || isPatch) (isPatch ? patches : leaning) += AreaOf(current(k));
