@@ -6,6 +6,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepCheck_Shell.hxx>
 #include <BRepTools.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
@@ -15,6 +16,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -457,16 +459,27 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   return cut;
 }
 
-}  // namespace
+// The engine spoils faces or loses them at some lines, as those through the tip of a cone. What it hasn't touched needs no look.
+bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
+  TopTools_IndexedMapOfShape old;
+  TopExp::MapShapes(iShape, TopAbs_FACE, old);
+  for (TopExp_Explorer face(iCut, TopAbs_FACE); face.More(); face.Next())
+    if (!old.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return true;
+  for (TopExp_Explorer each(iCut, TopAbs_SHELL); each.More(); each.Next()) {
+    BRepCheck_Shell shell(TopoDS::Shell(each.Current()));
+    if ((each.Current().Closed() && shell.Closed() != BRepCheck_NoError) || shell.Orientation() != BRepCheck_NoError) return true;
+  }
+  return false;
+}
 
-// The engine spoils faces or loses them at some lines, as those through the tip of a cone. These are left out.
-IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
-  IsoclineCut cut = CutTogether(iShape, iLines);
-  if (iLines.empty() || BRepCheck_Analyzer(cut.Shape).IsValid() || !BRepCheck_Analyzer(iShape).IsValid()) return cut;
+// Such lines are left out. The shape must be sound.
+IsoclineCut CutWhereSound(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines, const IsoclineCut& iCut) {
+  if (!IsSpoilt(iCut.Shape, iShape)) return iCut;
   if (iLines.size() == 1) return {iShape, {}, {}};
   const auto middle = iLines.begin() + static_cast<std::ptrdiff_t>(iLines.size() / 2);
-  cut = CutAlongLines(iShape, {iLines.begin(), middle});
-  const IsoclineCut rest = CutAlongLines(cut.Shape, {middle, iLines.end()});
+  const std::vector<IsoclineCut::Line> first(iLines.begin(), middle), second(middle, iLines.end());
+  IsoclineCut cut = CutWhereSound(iShape, first, CutTogether(iShape, first));
+  const IsoclineCut rest = CutWhereSound(cut.Shape, second, CutTogether(cut.Shape, second));
   std::vector<IsoclineCut::Line> lines = rest.Lines;
   for (const IsoclineCut::Line& line : cut.Lines)
     if (!rest.Images.IsBound(line.Edge))
@@ -477,4 +490,12 @@ IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<Isocline
   cut.Lines = lines;
   FollowImages(cut.Images, rest.Images);
   return cut;
+}
+
+}  // namespace
+
+IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
+  const IsoclineCut cut = CutTogether(iShape, iLines);
+  if (iLines.empty() || !IsSpoilt(cut.Shape, iShape) || !BRepCheck_Analyzer(iShape).IsValid()) return cut;
+  return CutWhereSound(iShape, iLines, cut);
 }
