@@ -21,6 +21,7 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void TreatRest(ZorPersistentCellsJournal* ioJournal) override;
 
   void ComputeDraftFrame();  // for the tool
+  bool MustDraftAtOnce() const;  // as there is no skin for lines and zones
   // All walls, without a look for lines and zones. False when there are fewer than told, or when nothing comes of it; that is
   // tried but once.
   bool DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls);

@@ -15,14 +15,18 @@ class ZorBrindleTested ZorAutoDraftWorkBodyCreator : public ZorAutoWorkBodyCreat
   // The skin on the other side, when matter is added along a parting: what cuts the drafted skin and closes it. Else null.
   ZorPersistentBody* GetAuxiliaryBody() override;
   void CompleteWorkBody(const ZorListPtr<ZorAutoBaseAtomicOperation>& iShells) override;  // keeps the supports of kept faces
+  // When the engine fails to cut the skin at the parting the shells are those of the solid, which can only be drafted at once.
+  bool IsUncut() const { return _IsUncut; }
 
  private:
   ZorListPtr<ZorShell> FindOuterShells(const ZorBody* iBody) const;
   void BuildWithoutParting(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells);
+  void AddWholeShells(const ZorListPtr<ZorShell>& iOuter, ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) const;
   void BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells);
   void BuildBothSides(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells);
   std::unique_ptr<ZorAutoDraftShell> CreateShell() const;
 
   ZorAutoDraftTool* _Tool;
   ZorPersistentBody* _TrimmingSkin = nullptr;
+  bool _IsUncut = false;
 };

@@ -11,6 +11,7 @@
 #include "AutoBase/ZorAutoWorkBodyCreator.h"
 #include "AutoDraft/ZorAutoDraftShell.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
+#include "AutoDraft/ZorAutoDraftWorkBodyCreator.h"
 #include "ZorAutoDraftDiagnosis.h"
 #include "build/ZorTopBoundary.h"
 #include "cut/ZorCloseOperator.h"
@@ -104,6 +105,11 @@ void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   constexpr int many = 16;
   if (iZones.Size() < many || !CanTreatRest()) return;
   for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
+}
+
+bool Body::MustDraftAtOnce() const {
+  const auto* const creator = static_cast<const ZorAutoDraftWorkBodyCreator*>(GetWorkBodyCreator());
+  return creator && creator->IsUncut();
 }
 
 bool Body::DraftAtOnce(ZorPersistentCellsJournal* ioJournal, int iLeastWalls) {

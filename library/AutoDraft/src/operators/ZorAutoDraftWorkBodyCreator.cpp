@@ -56,7 +56,12 @@ void Creator::BuildWithoutParting(ZorListPtr<ZorAutoBaseAtomicOperation>& oShell
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorBody* const solid = GetInputBody() ? GetInputBody()->GetBody(context) : nullptr;
   if (!solid) return ZorQelnull();
-  for (ZorShell* const outer : FindOuterShells(solid)) {
+  AddWholeShells(FindOuterShells(solid), oShells);
+}
+
+void Creator::AddWholeShells(const ZorListPtr<ZorShell>& iOuter, ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) const {
+  ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
+  for (ZorShell* const outer : iOuter) {
     ZorPersistentSkin* const skin = Oracle()->GetPersistentCellFactory()->CreatePersistentSkinFromZorShell(outer, context, 1);
     if (!skin) return ZorQelnull();
     skin->CreateCellsFromZorBody(context, 1, 0, 0);
@@ -72,13 +77,19 @@ void Creator::BuildWithPartingBody(ZorListPtr<ZorAutoBaseAtomicOperation>& oShel
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const ZorBody* const solid = GetInputBody() ? GetInputBody()->GetBody(context) : nullptr;
   if (!solid) return ZorQelnull();
-  PartedSolid parted(Oracle(), GetInputBody(), FindOuterShells(solid), *_Tool);
+  const ZorListPtr<ZorShell> outer = FindOuterShells(solid);
+  PartedSolid parted(Oracle(), GetInputBody(), outer, *_Tool);
   if (isAdding && parted.IsPartingWithinSolid())
     return AttachInputError(Oracle(), Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_PreProcessUpgrade)
                                           ? ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115
                                           : ZorErrors::TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112);
   if (!parted.OrientParting()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
-  if (!parted.Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+  try {
+    if (!parted.Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+  } catch (ZorXHContext&) {
+    _IsUncut = true;
+    return AddWholeShells(outer, oShells);
+  }
   ZorPersistentSkin* const skin = parted.CreateSkin(PartedSolid::Above);
   if (isAdding) _TrimmingSkin = parted.CreateSkin(PartedSolid::Below);
   if (_TrimmingSkin && Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_ForFailedExtrapol))
