@@ -83,8 +83,8 @@ RoundedSolid SolidRounderRun::Run() {
     _MayPart = false;
     runRounds();
   }
-  if (_IsGainWanted && MayTurn()) Attempt([&] { return RoundRidges(), true; });
   ReadSolid();
+  if (_IsGainWanted && MayTurn()) RoundRidges();
   RoundedSolid result{_Solid, {}, _Links};
   // No more than its corners may be left of a rounded edge.
   for (const EdgeToRound& asked : _Asked) {

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "engine/ZorEngineAccess.h"
+#include "engine/ZorShapeParts.h"
 #include "fillet/SolidRounderRun.h"
 
 // Where a wall between two edges is for a while a little narrower than both strips need, they cross each other: a low ridge stays
@@ -42,33 +43,41 @@ void SolidRounderRun::CutClosedFaces() {
 }
 
 void SolidRounderRun::RoundRidges() {
+  const std::vector<int> ridges = FindRidges();
+  if (ridges.empty()) return;
   const std::vector<EdgeToRound> asked = _Asked;
   const double radius = std::ranges::min(asked, {}, &EdgeToRound::Radius).Radius;
-  ReadSolid();
   _Refused.Clear();
   _Radii.Clear();
-  for (const int ridge : FindRidges()) _Radii.Bind(_Net->GetEdge(ridge), radius);
-  if (_Radii.IsEmpty()) return;
-  CutClosedFaces();
-  for (const double share : {0.5, 0.25}) {  // beside an older fillet a smaller one may do
-    ReadSolid();
-    _Asked.clear();
-    for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
-      if (double* const own = _Radii.ChangeSeek(_Net->GetEdge(edge))) _Asked.push_back({_Net->GetEdge(edge), *own = share * radius});
-    if (_Asked.empty()) break;
-    ReadSolid();
-    FindChains();
-    std::vector<Cluster> ready;
-    for (int index = 0; index < int(_Chains.size()); ++index) {
-      Chain& chain = _Chains[index];
-      const auto fadesOut = [&] { return Roll(chain) && RunsOut(chain, 0) && RunsOut(chain, 1); };
-      if (chain.IsClosed || chain.IsRefused || !Attempt(fadesOut)) continue;
-      for (Tip& tip : chain.Tips) tip.How = Finish::Point;
-      Cluster cluster;
-      cluster.Chains.push_back(index);
-      if (Attempt([&] { return Make(cluster); })) ready.push_back(std::move(cluster));
-    }
-    Sew(ready);
-  }
+  for (const int ridge : ridges) _Radii.Bind(_Net->GetEdge(ridge), radius);
+  Attempt([&] {
+    CutClosedFaces();
+    for (const double share : {0.5, 0.25}) RoundRidges(share * radius);  // beside an older fillet a smaller one may do
+    return true;
+  });
   _Asked = asked;
+  ReadSolid();
+}
+
+// As they stand in the radii. Only as a whole, without stops.
+void SolidRounderRun::RoundRidges(double iRadius) {
+  _Asked.clear();
+  for (const TopoDS_Edge& edge : EdgesIn(_Solid))
+    if (double* const radius = _Radii.ChangeSeek(edge)) _Asked.push_back({edge, *radius = iRadius});
+  if (_Asked.empty()) return;
+  ReadSolid();
+  FindChains();
+  std::vector<Cluster> ready;
+  for (int index = 0; index < int(_Chains.size()); ++index) {
+    Chain& chain = _Chains[index];
+    const auto isWhole = [&] {
+      return Roll(chain) && (chain.IsClosed ? chain.Way.IsClosed : RunsOut(chain, 0) && RunsOut(chain, 1));
+    };
+    if (chain.IsRefused || !Attempt(isWhole)) continue;
+    for (Tip& tip : chain.Tips) tip.How = Finish::Point;
+    Cluster cluster;
+    cluster.Chains.push_back(index);
+    if (Attempt([&] { return Make(cluster); })) ready.push_back(std::move(cluster));
+  }
+  Sew(ready);
 }

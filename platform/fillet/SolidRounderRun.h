@@ -303,6 +303,7 @@ class SolidRounderRun {
   std::vector<int> FindRidges() const;
   void CutClosedFaces();
   void RoundRidges();
+  void RoundRidges(double iRadius);
 
   // Corners of four edges (SolidRounderPairs.cpp)
   bool FitPair(int iVertex);

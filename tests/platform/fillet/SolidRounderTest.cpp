@@ -510,8 +510,9 @@ TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
     EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid) + change, 1e-3) << height;
   }
   // Where the pin's foot is rounded the half ball would begin on that.
+  const auto isFoot = [](const gp_Pnt& iMiddle) { return iMiddle.Distance({20, 20, 20}) < 3; };
   const TopoDS_Shape pin = Divide(Fuse(block, MakeCylinder({20, 20, 10}, radius, 14.5))),
-                     footed = Divide(Round(pin, 2.1, [](const gp_Pnt& iMiddle) { return iMiddle.Distance({20, 20, 20}) < 3; }).Shape);
+                     footed = Divide(Round(pin, 2.1, isFoot).Shape);
   const RoundedSolid rounded = Round(footed, 3, [](const gp_Pnt& iMiddle) { return iMiddle.Z() > 24.4; }, true);
   EXPECT_FALSE(HasKink(rounded.Shape, radius));
 }
