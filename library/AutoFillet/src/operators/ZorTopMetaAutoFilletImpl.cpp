@@ -31,7 +31,7 @@ namespace {
 // What one pass over the whole body has left sharp.
 struct Rest {
   ZorListPtrZorEdge Edges;  // of the input, as they were or shorter
-  ZorListPtrZorFace Faces;  // of the input, beside new sharp edges
+  std::vector<ZorListPtrZorFace> Sides;  // for each sharp edge the faces of the input that it lies between
 };
 
 }  // namespace
@@ -60,6 +60,7 @@ class ZorTopMetaAutoFilletImpl::Passes {
   Entry TakeEntries(int iCount);
   bool IsToBeRounded(ZorTopFilletAssistantOperation& iOperation, int iId, bool& ioIsGood);
   bool IsAsBefore(const ZorListPtrZorPersistentFace& iPlace) const;
+  bool IsAnyMoreRounded() const;  // than by the pass over the whole
   bool IsWorthIt(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast, bool& oIsGood) const;
   // Whether the next pass can build on it.
   bool Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast);
@@ -76,7 +77,8 @@ class ZorTopMetaAutoFilletImpl::Passes {
   ZorPersistentBody* _Body;
   ZorListPtrZorPersistentFace _KeepFaces, _RemoveFaces;
   std::vector<ZorListPtrZorPersistentFace> _LeftPlaces;  // all faces round each edge that was left sharp
-  ZorListPtrZorPersistentFace _FacesNearLeft;            // those, and what new sharp edges lie on
+  std::vector<ZorListPtrZorPersistentFace> _LeftSides;   // between which edges are sharp then, also new ones
+  std::vector<ZorPersistentEdge*> _LeftEdges;
   ZorListPtrZorPersistentFace _PostponedFaces;
   std::vector<KnownRadius> _Radii;
   std::vector<Entry> _Stack;
@@ -114,15 +116,15 @@ ZorTopMetaAutoFilletImpl::Passes::Passes(ZorTopMetaAutoFilletImpl& ioOperator, P
       _Step((iTo - iFrom) / iProgram.CountPasses()) {
   for (const ZorAutoFilletRadiusData* const radius : _Options._RadiusData)
     _Radii.push_back({_InputBody->AddZorEdge(&_Context, radius->Edge), radius->Radius});
-  for (const ZorEdge* const edge : iLeft.Edges) {
+  for (ZorEdge* const edge : iLeft.Edges) {
+    _LeftEdges.push_back(_InputBody->AddZorEdge(&_Context, edge));
     ZorListPtrZorFace faces;
     for (const ZorVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
       faces.Append(ZorTopTools::GetBorderedFaces(vertex, ioOperator._InputBody));
     faces.RemoveDuplicates();
     _LeftPlaces.push_back(ZorPersistentFace::GetPersistentFaces(&_Cells, faces));
-    _FacesNearLeft.Append(_LeftPlaces.back());
   }
-  _FacesNearLeft.Append(ZorPersistentFace::GetPersistentFaces(&_Cells, iLeft.Faces));
+  for (const ZorListPtrZorFace& sides : iLeft.Sides) _LeftSides.push_back(ZorPersistentFace::GetPersistentFaces(&_Cells, sides));
 }
 
 void ZorTopMetaAutoFilletImpl::Passes::Load(int iGroup) {
@@ -194,9 +196,18 @@ bool ZorTopMetaAutoFilletImpl::Passes::IsAsBefore(const ZorListPtrZorPersistentF
   });
 }
 
+bool ZorTopMetaAutoFilletImpl::Passes::IsAnyMoreRounded() const {
+  return std::ranges::any_of(_LeftEdges, [&](const ZorPersistentEdge* edge) {
+    ZorListPtrZorEdge pieces;
+    edge->GetEdgeRepresentationInContainer(&_Context, _Body, pieces);
+    return pieces.Size() == 0;
+  });
+}
+
 // The pass over the whole has rounded all but a few places. Only there another order may help, and only after something has
-// changed: an edge with all its neighbours under treatment, and these as before, stays as sharp. Away from these places the last
-// pass can do everything. Small bodies take so little time that changes farther away get their chance too.
+// changed: an edge with all its neighbours under treatment, and these as before, stays as sharp. What the pass over the whole has
+// rounded, the last one can round, which isn't worth its time unless an edge was won before it. Small bodies take so little time
+// that changes farther away get their chance too.
 bool ZorTopMetaAutoFilletImpl::Passes::IsWorthIt(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast, bool& oIsGood) const {
   constexpr int fewFaces = 64;
   const bool isSmall = _InputBody->GetBody(&_Context)->GetCells(2).Size() <= fewFaces;
@@ -204,11 +215,13 @@ bool ZorTopMetaAutoFilletImpl::Passes::IsWorthIt(const ZorListPtrZorPersistentFa
     return isSmall ? _Body == _InputBody : IsAsBefore(place);
   };
   oIsGood = false;
-  if (iIsLast) return !isUnchanged(_FacesNearLeft);
+  if (iIsLast) return isSmall ? _Body != _InputBody : IsAnyMoreRounded();
   ZorCellIndex treated;
   for (const ZorPersistentFace* const face : iFaces) treated.Add(face);
   const auto isTreated = [&](const void* face) { return treated.Find(face) != ZorCellIndex::Absent; };
-  oIsGood = !isSmall && std::ranges::none_of(_FacesNearLeft, isTreated);
+  oIsGood = !isSmall && std::ranges::none_of(_LeftSides, [&](const ZorListPtrZorPersistentFace& sides) {
+    return std::ranges::all_of(sides, isTreated);
+  });
   return !oIsGood && std::ranges::none_of(_LeftPlaces, [&](const ZorListPtrZorPersistentFace& place) {
     return std::ranges::all_of(place, isTreated) && isUnchanged(place);
   });
@@ -341,15 +354,18 @@ static Rest FindRest(const ZorListPtrZorEdge& iSharp, const ZorBody* iInput, con
   for (ZorEdge* const edge : iSharp) {
     ZorQelJournal::Objects firsts(edge);
     if (!iInput->Contains(edge)) iJournal->FindFirsts(edge, firsts);
+    ZorListPtrZorFace& sides = rest.Sides.emplace_back();
     for (ZorGeometry* const first : firsts) {
       auto* const cell = dynamic_cast<ZorCell*>(first);
       if (!cell || !iInput->Contains(cell)) continue;
-      if (auto* const origin = dynamic_cast<ZorEdge*>(cell)) rest.Edges.Append(origin);
-      if (auto* const face = dynamic_cast<ZorFace*>(cell)) rest.Faces.Append(face);
+      if (auto* const origin = dynamic_cast<ZorEdge*>(cell)) {
+        rest.Edges.Append(origin);
+        sides.Append(ZorTopTools::GetBorderedFaces(origin, iInput));
+      }
+      if (auto* const face = dynamic_cast<ZorFace*>(cell)) sides.Append(face);
     }
   }
   rest.Edges.RemoveDuplicates();
-  rest.Faces.RemoveDuplicates();
   return rest;
 }
 
