@@ -128,6 +128,7 @@ class SolidRounderRun {
     std::vector<TrimSewOptions::BorderCurve> Curves;
     double Change = 0, Slack = 0;  // of the solid's volume
     std::vector<MissingFace> Missing;
+    bool IsTrial = false;  // a low step as a whole: else its edges are rounded each for itself
   };
 
   // What depends on the kind of strip. Those that end on each other at a vertex must have one size there; without it the

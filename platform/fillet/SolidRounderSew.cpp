@@ -256,7 +256,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   // To cut a strip at its openings takes longer than all else: not twice in vain.
   if (ShutOpenings(iClusters[0])) return;
   // The others have changed the solid since the ball rolled: it may fit in the next round.
-  if (_IsChanged) return;
+  if (_IsChanged || iClusters[0].IsTrial) return;
   std::vector<int> edges, tight;
   for (const int chain : iClusters[0].Chains)
     for (const int edge : _Chains[chain].Of.Edges) {

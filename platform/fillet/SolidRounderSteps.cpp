@@ -142,6 +142,7 @@ bool SolidRounderRun::RoundSteps(const std::vector<Step>& iSteps) {
     if (!_TriedSteps.Add(_Net->GetEdge(_Chains[step.Chains[0]].Of.Edges[0]))) continue;
     isAnyNew = true;
     Cluster cluster;
+    cluster.IsTrial = true;
     for (const int chain : step.Chains) {
       cluster.Chains.push_back(chain);
       for (const int edge : _Chains[chain].Of.Edges) {
