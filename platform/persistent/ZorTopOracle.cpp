@@ -4,6 +4,7 @@
 
 #include "system/ZorEnvironment.h"
 #include "system/ZorNamedErrors.h"
+#include "topology/ZorBody.h"
 
 static thread_local int lastTag = 0;
 
@@ -117,8 +118,18 @@ ZorError* ZorTopOracle::TakeAttachedError() {
   return error;
 }
 
+// They were made for a warning that nobody will read.
+static void RemoveShownBodies(const ZorQelDiagnosis& iWarning) {
+  ZorListPtr<ZorBody> shown, others;
+  iWarning.GetLocation(shown, others, 1);
+  shown.Append(others);
+  for (ZorBody* const body : shown)
+    if (body) body->GetFactory()->Remove(body, 1);
+}
+
 void ZorTopOracle::SendWarning(ZorQelDiagnosis* iDiagnosis, int) {
-  if (!iDiagnosis || !_HasWarnings) return;
+  if (!iDiagnosis) return;
+  if (!_HasWarnings) return RemoveShownBodies(*iDiagnosis);
   const std::lock_guard lock(_Lock);
   _Warnings.emplace_back(iDiagnosis);
 }
@@ -126,12 +137,21 @@ void ZorTopOracle::SendWarning(ZorQelDiagnosis* iDiagnosis, int) {
 void ZorTopOracle::RemoveWarning(int iNumber) {
   const std::string end = std::string("_").append(std::to_string(iNumber));
   const std::lock_guard lock(_Lock);
-  std::erase_if(_Warnings, [&](const ZorQelDiagnosis* warning) { return std::string(warning->GetMsgId()).ends_with(end); });
+  std::erase_if(_Warnings, [&](const ZorQelDiagnosis* warning) {
+    if (!std::string(warning->GetMsgId()).ends_with(end)) return false;
+    RemoveShownBodies(*warning);
+    return true;
+  });
 }
 
 void ZorTopOracle::ReallySendWarnings() {
   const std::lock_guard lock(_Lock);
-  if (ZorTopOperator* const master = GetMasterOperator())
-    for (const auto& warning : _Warnings) master->AppendWarning(warning);
+  constexpr int keepsWarnings = 701;
+  ZorTopOperator* const master = GetMasterOperator();
+  for (const auto& warning : _Warnings)
+    if (master && master->GetWarningMode() == keepsWarnings)
+      master->AppendWarning(warning);
+    else
+      RemoveShownBodies(*warning);
   _Warnings.clear();
 }

@@ -87,12 +87,16 @@ TEST_F(Oracle, WarningsReachTheMasterOperatorWhenTheyAreSent) {
   warning->Flush();
 }
 
+// With the bodies that they show.
 TEST_F(Oracle, WarningsAreDroppedByTheirNumbers) {
   Silent master(Factory.get());
   master.SetWarningMode(701);
   Asked.SetMasterOperator(&master);
+  const int before = Factory->GetNumberOfObjects();
   const auto send = [&](const char* key) {
-    Asked.SendWarning(ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(key, "Catalog")));
+    const auto warning = ZorHandle<ZorQelDiagnosis>::Adopt(new ZorQelDiagnosis(key, "Catalog"));
+    warning->SetLocation(Factory->CreateBody(), {}, 0);
+    Asked.SendWarning(warning);
   };
   for (const char* key : {"TooMany_6121", "Few_121", "TooMany_6121"}) send(key);
   Asked.RemoveWarning(6121);
@@ -106,6 +110,13 @@ TEST_F(Oracle, WarningsAreDroppedByTheirNumbers) {
   ASSERT_EQ(diagnoses.Size(), 1);
   EXPECT_STREQ(diagnoses[1]->GetMsgId(), "Few_121");
   warning->Flush();
+  EXPECT_EQ(Factory->GetNumberOfObjects(), before + 1);
+
+  Asked.ActivateWarnings(true);
+  master.SetWarningMode(0);
+  send("Unasked_2");
+  Asked.ReallySendWarnings();
+  EXPECT_EQ(Factory->GetNumberOfObjects(), before + 1);
 }
 
 TEST_F(Oracle, ACopyKnowsTheRunButNotItsTroubles) {
