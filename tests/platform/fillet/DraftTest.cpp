@@ -2,8 +2,11 @@
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
@@ -15,9 +18,12 @@
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <ShapeCustom.hxx>
 #include <ShapeCustom_RestrictionParameters.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -252,6 +258,20 @@ TEST(MouldDraft, StripsMayHangAlone) {
 }
 
 // The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
+// Its faces lie on those of the solid, also where that is swept along a spline.
+TEST(MouldDraft, CopiesAreDrafts) {
+  constexpr int count = 6;
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
+  for (int k = 0; k < count; ++k)
+    points->SetValue(k + 1, gp_Pnt((8 - k % 2) * std::cos(2 * M_PI * k / count), (8 - k % 2) * std::sin(2 * M_PI * k / count), -5));
+  GeomAPI_Interpolate outline(points, true, 1e-6);
+  outline.Perform();
+  const TopoDS_Wire wire = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline.Curve()).Edge());
+  const TopoDS_Shape boss = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(wire).Face(), gp_Vec(0, 0, 15)).Shape();
+  const TopoDS_Shape solid = Fuse(MakeBox({-30, -20, -10}, {30, 20, 0}), boss);
+  EXPECT_TRUE(IsDraftOf(BRepBuilderAPI_Copy(solid).Shape(), solid, {Up, Angle, true}));
+}
+
 // The slab has no ground, but a ledge on one side. Only over that can its side lean, and so do both ends of what comes or goes
 // there: with the way down, or up, the section grows on three sides by the slope.
 TEST(MouldDraft, WallsLeanOverLedges) {
