@@ -259,6 +259,11 @@ static std::map<int, int> FindChainsByEdge(const std::vector<SharpChain>& iChain
   return chainOf;
 }
 
+// Whether three edges of chains meet there. Asked first: it takes long to look at the faces beside all edges of a large solid.
+static bool IsCorner(const std::vector<int>& iEdges, const std::map<int, int>& iChainOf) {
+  return std::ranges::count_if(iEdges, [&](int iEdge) { return iChainOf.contains(iEdge); }) >= 3;
+}
+
 // Unless these are all.
 static void LeaveOut(const std::set<int>& iLate, std::vector<SharpChain>& ioChains) {
   if (iLate.size() == ioChains.size()) return;
@@ -272,6 +277,7 @@ void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
   std::map<int, int> chainOf = FindChainsByEdge(ioChains);
   std::set<int> small;
   for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
+    if (!IsCorner(_EdgesAt[vertex], chainOf)) continue;
     std::vector<std::pair<double, int>> sharp;  // radius and chain
     for (const int edge : _EdgesAt[vertex])
       if (IsSharp(edge)) sharp.emplace_back(RadiusOf(edge), chainOf.contains(edge) ? chainOf[edge] : -1);
@@ -297,6 +303,7 @@ void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
   std::set<int> late;
   std::map<int, int> pairs;  // by edge, its ends where it is one of two beside an odd one
   for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
+    if (!IsCorner(_EdgesAt[vertex], chainOf)) continue;
     std::vector<int> sharp;
     for (const int edge : _EdgesAt[vertex])
       if (IsSharp(edge)) sharp.push_back(edge);
