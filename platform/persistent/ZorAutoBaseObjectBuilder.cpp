@@ -101,8 +101,12 @@ void ZorAutoBaseObjectBuilder::BuildObject(ZorAutoBaseBuildableObject* ioObject,
     }
     if (constructor->_Phase != Phase::Waiting) return;
     constructor->_Phase = Phase::Visited;
-    for (ZorAutoBaseBuildableObject* expected : ZorListPtrZorAutoBaseBuildableObject(constructor->_Expected))
+    for (ZorAutoBaseBuildableObject* expected : ZorListPtrZorAutoBaseBuildableObject(constructor->_Expected)) {
       BuildObject(expected, ioProgress);
+      if (!_IsWanted || _IsWanted(ioObject)) continue;
+      constructor->_Phase = Phase::Waiting;  // without what has just failed it isn't wanted any more
+      return;
+    }
     if (ioObject->GetConstructor() != constructor) continue;
     if (BuildWith(constructor, ioObject)) {
       ioProgress.Complete(ioObject);
