@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
@@ -778,5 +779,29 @@ TEST(SolidRounder, SmallRadiiGoOverLargerOnes) {
     EXPECT_TRUE(rounded.Left.empty()) << own;
     EXPECT_TRUE(IsValid(rounded.Shape)) << own;
     EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0) << own;
+  }
+}
+
+// A counterbore whose wall is too low for the fillets of rim and foot, with a blind hole in its floor that is too narrow for the
+// ball: the rim has one for itself. And a hole beside a domed spline face, whose surface ends at its rim: it goes on for a fillet
+// that ends beyond, with its pole.
+TEST(SolidRounder, RoundsWhatItCanInTightPlaces) {
+  const TopoDS_Shape part = ReadPart("part-6");
+  if (part.IsNull()) GTEST_SKIP() << "The shared models aren't there";
+  struct Place {
+    gp_Pnt At;
+    double Size, Reach, Radius;
+    std::size_t MostLeft;
+    gp_Pnt Drilled;
+  };
+  for (const Place& place : {Place{{232, 50.8, 188.6}, 26, 17, 4.5, 8, {0, 0, -900}},
+                             Place{{158.75, 72.39, 82.55}, 12, 9, 4, 4, {154, 79.2, -100}}}) {
+    const gp_XYZ at = place.At.XYZ(), reach(place.Size, place.Size, place.Size);
+    const TopoDS_Shape piece = BRepAlgoAPI_Common(part, MakeBox(at - reach, at + reach)).Shape();
+    const TopoDS_Shape solid = Divide(Cut(piece, MakeCylinder(place.Drilled, 8.1, 800)));
+    const RoundedSolid rounded =
+        Round(solid, place.Radius, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(place.At) < place.Reach; }, true);
+    EXPECT_LE(rounded.Left.size(), place.MostLeft);
+    EXPECT_TRUE(IsValid(rounded.Shape));
   }
 }
