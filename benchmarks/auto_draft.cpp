@@ -15,6 +15,7 @@
 #include <BRepOffsetAPI_DraftAngle.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Builder.hxx>
+#include <ElSLib.hxx>
 #include <GProp_GProps.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <TopExp.hxx>
@@ -165,7 +166,19 @@ class Judge {
   static bool IsOn(const TopoDS_Shape& iSkin, const gp_Pnt& iPoint) {
     if (iSkin.IsNull()) return false;
     const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iSkin);
-    return distance.IsDone() && distance.Value() < 1e-4;
+    if (distance.IsDone() && distance.Value() < 1e-4) return true;
+    // The engine misses some distances to balls and rings.
+    for (TopExp_Explorer face(iSkin, TopAbs_FACE); face.More(); face.Next()) {
+      const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()), false);
+      const bool isBall = surface.GetType() == GeomAbs_Sphere;
+      if (!isBall && surface.GetType() != GeomAbs_Torus) continue;
+      double u = 0, v = 0;
+      isBall ? ElSLib::Parameters(surface.Sphere(), iPoint, u, v) : ElSLib::Parameters(surface.Torus(), iPoint, u, v);
+      if (surface.Value(u, v).Distance(iPoint) < 1e-4 &&
+          BRepTopAdaptor_FClass2d(surface.Face(), 1e-7).Perform(gp_Pnt2d(u, v)) != TopAbs_OUT)
+        return true;
+    }
+    return false;
   }
   static double VolumeOf(const TopoDS_Shape& iShape) {
     GProp_GProps properties;
@@ -240,7 +253,7 @@ TopoDS_Shape ShapeOfWarning(ZorTopAutoDraft& ioDraft, const std::string& iKey) {
 
 void Draft(const TopoDS_Shape& iSolid, const Trial& iTrial, Outcome& oOutcome) {
   Bnd_Box box;
-  BRepBndLib::Add(iSolid, box, false);
+  BRepBndLib::AddOptimal(iSolid, box, false, false);
   const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
   const ZorMathDirection pull(iTrial.Pull.X(), iTrial.Pull.Y(), iTrial.Pull.Z());
   ZorGeoFactory* const factory = ZorCreateQelContainer();
