@@ -432,18 +432,18 @@ std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResul
     return iTip.Edge >= 0 && (iTip.How == Finish::Ball || iTip.How == Finish::Step || iTip.How == Finish::Strait);
   };
   double smallest = 1e300;
-  for (const Cluster& cluster : iClusters)
+  for (const Cluster& cluster : iClusters) {
+    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].Way.IsFlat; })) continue;
+    for (const NewCell& cell : cluster.New)  // also of steps and half balls
+      if (const TopTools_ListOfShape* const images = cell.Wall > 0 ? iResult.Images.Seek(cell.Cell) : nullptr)
+        for (const TopoDS_Shape& image : *images) {
+          tracks.push_back(image);
+          if (const int old = _Net->FindEdge(image); old >= 0)
+            for (const int border : _Net->BordersOf(old)) faces.push_back(_Net->GetFace(_Net->GetBorder(border).Face).Face);
+        }
     for (const int index : cluster.Chains) {
       const Chain& chain = _Chains[index];
       smallest = std::min(smallest, chain.Radius);
-      if (chain.Way.IsFlat) continue;
-      for (const StripTrack& track : chain.Cells.Tracks)
-        if (const TopTools_ListOfShape* const images = iResult.Images.Seek(track.Edge))
-          for (const TopoDS_Shape& image : *images) {
-            tracks.push_back(image);
-            if (const int old = _Net->FindEdge(image); old >= 0)
-              for (const int border : _Net->BordersOf(old)) faces.push_back(_Net->GetFace(_Net->GetBorder(border).Face).Face);
-          }
       for (const Tip& tip : chain.Tips)
         if (goesOn(tip) && !tip.End.Edge.IsNull()) {
           const TopTools_ListOfShape* const images = iResult.Images.Seek(tip.End.Edge);
@@ -453,6 +453,7 @@ std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResul
             tracks.push_back(tip.End.Edge);
         }
     }
+  }
   const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
   for (const TopoDS_Shape& track : tracks) {
     const int edge = net.FindEdge(track);

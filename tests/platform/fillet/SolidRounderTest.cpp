@@ -13,6 +13,7 @@
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeHalfSpace.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
@@ -516,6 +517,17 @@ TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
                      footed = Divide(Round(pin, 2.1, isFoot).Shape);
   const RoundedSolid rounded = Round(footed, 3, [](const gp_Pnt& iMiddle) { return iMiddle.Z() > 24.4; }, true);
   EXPECT_FALSE(HasKink(rounded.Shape, radius));
+}
+
+// The ball would touch the floor beyond its border, and the new face fold back over it.
+TEST(SolidRounder, LeavesTaperedHolesNarrowerThanTheBall) {
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCone(gp_Ax2({20, 20, 20}, gp::DZ()), 4, 5, 10).Shape();
+  const auto isRim = [](const gp_Pnt& iMiddle) {
+    return iMiddle.Distance({20, 20, 20}) < 4.1 || iMiddle.Distance({20, 20, 30}) < 5.1;
+  };
+  const TopoDS_Shape rounded = Round(Divide(Cut(MakeBox({0, 0, 0}, {40, 40, 30}), hole)), 9, isRim, true).Shape;
+  const FaceNet net(rounded, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge) EXPECT_LT(std::abs(net.AngleAt(net.BordersOf(edge)[0], 0.5)), 2);
 }
 
 // A wall that is missing between round corners: strips along both rims end where these do. What borders the skin then goes round
