@@ -117,6 +117,47 @@ Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
   return box;
 }
 
+bool IsAnyAt(const std::vector<TopoDS_Face>& iFaces, const Bnd_Box& iPlace) {
+  return std::ranges::any_of(iFaces, [&](const TopoDS_Face& iFace) { return !BoxOf({iFace}).IsOut(iPlace); });
+}
+
+// Where borders of the faces among these cells run across each other: strips that want the same place.
+std::vector<Bnd_Box> FindCrossings(const std::vector<TopoDS_Shape>& iCells, double iDeflection) {
+  std::vector<TopoDS_Shape> faces = iCells;
+  std::erase_if(faces, [](const TopoDS_Shape& iCell) { return iCell.ShapeType() != TopAbs_FACE; });
+  const FaceNet net(GatherShapes(faces), iDeflection);
+  std::vector<Bnd_Box> places;
+  const auto cross = [&](int iFace, int iFirst, int iSecond) {
+    const std::vector<gp_Pnt2d>&first = net.GetLine(iFirst).Points, &second = net.GetLine(iSecond).Points;
+    for (std::size_t i = 0; i + 1 < first.size(); ++i)
+      for (std::size_t j = 0; j + 1 < second.size(); ++j) {
+        const gp_Vec2d own(first[i], first[i + 1]), other(second[j], second[j + 1]), between(first[i], second[j]);
+        const double area = own.Crossed(other);
+        if (area == 0) continue;
+        const double share = between.Crossed(other) / area, mate = between.Crossed(own) / area;
+        constexpr double beside = 1e-6;  // neighbours have a common end
+        if (!(std::min(share, mate) > beside && std::max(share, mate) < 1 - beside)) continue;
+        Bnd_Box& place = places.emplace_back();
+        place.Set(gp_Pnt(net.Evaluate(iFace, first[i].Translated(own * share)).Point.XYZ()));
+        place.Enlarge(iDeflection);
+      }
+  };
+  for (int face = 0; face < net.GetFaceCount(); ++face)
+    for (const int border : net.GetFace(face).Borders)
+      net.VisitBorders(face, net.GetBorder(border).Low, net.GetBorder(border).High, [&](int iOther) {
+        if (iOther > border) cross(face, border, iOther);
+      });
+  return places;
+}
+
+// The smaller a bad cell is, the better it tells the place.
+double ExtentOf(const Bnd_Box& iPlace) { return iPlace.IsWhole() ? 1e300 : iPlace.SquareExtent(); }
+double SmallestExtent(const std::vector<Bnd_Box>& iPlaces) {
+  double smallest = 1e300;
+  for (const Bnd_Box& place : iPlaces) smallest = std::min(smallest, ExtentOf(place));
+  return smallest;
+}
+
 }  // namespace
 
 // A strip widens the face that it ends on where the edges round that are of the other kind. Where that one is split from the
@@ -219,7 +260,11 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   };
   bool isSound = sew(usualTolerance);
   // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
-  if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) isSound = sew(6e-3);
+  if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) {
+    const std::vector<Bnd_Box> before = badPlaces;
+    isSound = sew(6e-3);
+    if (!isSound && SmallestExtent(before) < SmallestExtent(badPlaces)) badPlaces = before;
+  }
   if (isSound) {
     // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
     int kinks = CountNewKinks(result, smallest);
@@ -237,8 +282,7 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
     return Accept(WithoutLids(result, iClusters), iClusters);
   }
   const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
-    const Bnd_Box box = BoxOf(iFaces);
-    return std::ranges::any_of(badPlaces, [&](const Bnd_Box& iPlace) { return !box.IsOut(iPlace); });
+    return std::ranges::any_of(badPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iFaces, iPlace); });
   };
   if (iClusters.size() > 1) {
     std::vector<Cluster> good, blamed;
@@ -279,22 +323,25 @@ void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
   if (StopAtCorner(iClusters[0], badPlaces)) return;
   // Of those at the smallest bad cell the shortest stays sharp.
   if (badPlaces.empty()) badPlaces.emplace_back().SetWhole();
-  std::ranges::sort(badPlaces, {}, [](const Bnd_Box& iPlace) { return iPlace.IsWhole() ? 1e300 : iPlace.SquareExtent(); });
+  std::ranges::sort(badPlaces, {}, ExtentOf);
   const Chain* worst = nullptr;
   std::size_t place = 0;
   for (; place < badPlaces.size() && !worst; ++place)
     for (const int index : iClusters[0].Chains)
       if (const Chain& chain = _Chains[index];
-          !BoxOf(chain.Cells.Faces).IsOut(badPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
+          IsAnyAt(chain.Cells.Faces, badPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
         worst = &chain;
   if (!worst) {
     for (const int chain : iClusters[0].Chains) Refuse(_Chains[chain]);
     return;
   }
-  // It may still do between stops.
+  // It may still do between stops, unless the trouble lies far from its ends.
+  Bnd_Box beside = badPlaces[place - 1];
+  if (!beside.IsWhole()) beside.Enlarge(10 * worst->Radius);
   bool isAnyNew = false;
   for (const Tip& tip : worst->Tips)
-    if (tip.Edge >= 0 && tip.How != Finish::Stop) isAnyNew = LetStop(tip) || isAnyNew;
+    if (tip.Edge >= 0 && tip.How != Finish::Stop && !beside.IsOut(gp_Pnt(PointOf(tip.Vertex).XYZ())))
+      isAnyNew = LetStop(tip) || isAnyNew;
   if (!isAnyNew) RefuseAt(*worst, badPlaces[place - 1]);
 }
 
@@ -502,7 +549,11 @@ bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cl
   const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(_Solid, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, _Solid);
   const double mostGap = std::clamp(2 * FindLargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
   const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, _Solid, mostGap);
-  if (!invalid.empty()) return blame(invalid);
+  if (!invalid.empty()) {
+    const std::vector<Bnd_Box> crossings = FindCrossings(invalid, _Net->GetDeflection());
+    oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
+    return !crossings.empty() ? false : blame(invalid);
+  }
   if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
   const auto isRight = [&](double iPrecision) {
     return std::abs(VolumeChange(gone, added, missing, iPrecision) - change) <= slack;
