@@ -145,13 +145,14 @@ class ShadowFiller {
       if (isAbove) shadows.Append(cell.Current());
     }
     if (shadows.IsEmpty()) return;
-    // What the solid and its shadow have in common leads the engine astray at times.
+    // What the solid and its shadow have in common leads the engine astray at times. Copies serve where it builds something
+    // wrong, not where it builds nothing.
     solid.Append(iSolid);
     TopoDS_Shape filled;
     std::optional<BRepAlgoAPI_Fuse> fusion;
     BRepBuilderAPI_Copy copy;
     for (const bool isApart : {false, true}) {
-      if (!filled.IsNull()) break;
+      if (!filled.IsNull() || (isApart && fusion->HasErrors())) break;
       if (isApart) {
         copy.Perform(splitter.Shape(), false, false);
         for (TopoDS_Shape& shadow : shadows) shadow = copy.ModifiedShape(shadow);
