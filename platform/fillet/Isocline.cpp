@@ -467,7 +467,8 @@ bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
     if (!old.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return true;
   for (TopExp_Explorer each(iCut, TopAbs_SHELL); each.More(); each.Next()) {
     BRepCheck_Shell shell(TopoDS::Shell(each.Current()));
-    if ((each.Current().Closed() && shell.Closed() != BRepCheck_NoError) || shell.Orientation() != BRepCheck_NoError) return true;
+    if (each.Current().Closed() && shell.Closed() != BRepCheck_NoError) return true;
+    if (shell.Orientation() != BRepCheck_NoError) return true;
   }
   return false;
 }
