@@ -313,6 +313,8 @@ TEST_F(RoundedParts, DebugSwitches) {
     EXPECT_TRUE(groups.contains(group)) << group;
     EXPECT_FALSE(names.contains(group)) << group;
   }
+  run("ZorAutoFilletNoSewing");
+  EXPECT_EQ(Error, "TopOpInAutoFilletNoFilletCouldBeCreated_6127");
 }
 
 // A corner at the open border can't be built: the fillets that would meet there are cut back, so that they can be sewn without it.

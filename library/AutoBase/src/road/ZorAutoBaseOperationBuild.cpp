@@ -79,7 +79,7 @@ void Operation::FinishZones(ZorPersistentCellsJournal* iJournal) {
   OnZonesBuilt(_Zones);
   if (ZorAUTOOPDEBUG::IsGroupSurfacesDebugEnabled()) return;
   Sew(iJournal);
-  if (CanTreatRest()) TreatRest(iJournal);
+  if (CanTreatRest() && !ZorAUTOOPDEBUG::IsNoSewingDebugEnabled()) TreatRest(iJournal);
 }
 
 // Whether one of the edges lies between the tracks of a zone.
