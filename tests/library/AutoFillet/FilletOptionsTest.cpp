@@ -1,3 +1,4 @@
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
@@ -62,17 +63,28 @@ TopoDS_Shape MakeSlotThatWidens() {
              BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, 40)).Shape());
 }
 
+int CountCylinders(const TopoDS_Shape& iShape) {
+  int cylinders = 0;
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
+    cylinders += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Cylinder;
+  return cylinders;
+}
+
 // Each with a solid on which a caller sees the difference.
 TEST_F(FilletOptions, ChangeWhatComesOut) {
   const TopoDS_Shape block = MakeBox({0, 0, 0}, {100, 100, 50}), cube = MakeBox({0, 0, 0}, {100, 100, 100});
   const TopoDS_Shape wall = Fuse(block, MakeBox({40, 0, 50}, {46, 100, 80})),
                      pocket = Cut(block, MakeBox({40, 20, 20}, {48, 80, 50})),
+                     notch = Cut(block, MakeBox({60, 60, 20}, {100, 100, 50})),
                      ring = Fuse(block, Cut(MakeCylinder({50, 50, 50}, 30, 30), MakeCylinder({50, 50, 50}, 24, 30)));
   BRepFilletAPI_MakeFillet rounding(cube);
   rounding.Add(5, TopoDS::Edge(TopExp_Explorer(cube, TopAbs_EDGE).Current()));
   const std::string few = "TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128",
                     same = "TopOpInAutoFilletExistingSameRadiusFillet_6122", unsound = "TopOpIntInvalidInput";
   const auto nothing = [](Fillet&) {};
+  const auto hasBlends = [](const Outcome& without, const Outcome& with) {  // but for a narrow floor, which gets a full round
+    return CountCylinders(without.Rounded) > 4 * CountCylinders(with.Rounded) && with.Sharp == 0;
+  };
   const auto useFirstVersion = [](Fillet& fillet) { fillet.ForceAutoFilletV1(); };
   const struct {
     const char* Name;
@@ -87,8 +99,9 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
        [](const Outcome& without, const Outcome& with) { return without.Sharp == 0 && with.Sharp > 0; }},
       {"fitting of ribbons", MakeSlotThatWidens(), 5, useFirstVersion, [](Fillet& fillet) { fillet.FitTrimRibbon(true); },
        [](const Outcome& without, const Outcome& with) { return without.Faces < with.Faces && with.Sharp == 0; }},
-      {"blends", pocket, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
-       [](const Outcome& without, const Outcome& with) { return VolumeOf(without.Rounded) > VolumeOf(with.Rounded) + 1000; }},
+      {"blends", pocket, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); }, hasBlends},
+      {"blends round corners of both convexities", notch, 5, nothing,
+       [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); }, hasBlends},
       {"groups sewn one by one", wall, 5, nothing, [](Fillet& fillet) { fillet.SewOnlyOneByOne(true); },
        [](const Outcome& without, const Outcome& with) { return without.Sharp == 0 && with.Sharp > 0; }},
       {"full success only", wall, 5, useFirstVersion, [](Fillet& fillet) { fillet.SetFullSuccessOnly(true); },
