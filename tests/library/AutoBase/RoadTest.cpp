@@ -325,6 +325,8 @@ TEST_F(Road, KeepsTheFirstResultWhereMoreZonesDoNotHelp) {
   EXPECT_TRUE(operation.GetZones()[1]->IsSewn());
   EXPECT_FALSE(operation.GetZones()[2]->IsSewn());
   EXPECT_EQ(CheckData->GetNumberOfSewedZones(), 1);
+  EXPECT_EQ(CheckData->GetNumberOfSewings(), 2);  // of both tries
+  EXPECT_EQ(CheckData->GetNumberOfSuccessfulSewings(), 2);
 }
 
 TEST_F(Road, SewsAllShellsOfAZoneOrNone) {

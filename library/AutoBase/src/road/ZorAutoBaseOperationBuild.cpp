@@ -60,13 +60,18 @@ void Operation::BuildAndSew(ZorPersistentCellsJournal* iJournal) {
       zone->SetSewn(false);
     }
     _SewsToBorders = true;
+    ZorVLXAutoBaseCheckData* const checkData = Oracle()->ReadCheckData();
+    const int sewings = checkData ? std::max(checkData->GetNumberOfSewings(), 0) : 0,
+              successful = checkData ? std::max(checkData->GetNumberOfSuccessfulSewings(), 0) : 0;
     FinishZones(iJournal);
+    if (checkData)
+      checkData->SetNumberOfSewings(sewings + checkData->GetNumberOfSewings(),
+                                    successful + checkData->GetNumberOfSuccessfulSewings());
     if (!_ResultBody || ZorAutoBaseUtilities::MeasureLength(findUntreated()) >= length) {
       SetResultBody(first.release());
       for (ZorAutoBaseZone* const zone : _Zones) zone->SetSewn(false);
       for (ZorAutoBaseZone* const zone : sewn) zone->SetSewn(true);
-      if (ZorVLXAutoBaseCheckData* const checkData = Oracle()->ReadCheckData())
-        checkData->SetNumberOfSewedZones(sewn.Size(), _Zones.Size());
+      if (checkData) checkData->SetNumberOfSewedZones(sewn.Size(), _Zones.Size());
     }
   }
   if (_ResultBody) context->GenerateWarnings(_ResultBody);
