@@ -34,6 +34,7 @@ class ZorBrindleTested ZorAutoBaseDressmaker : public ZorOracleObject {
   void SewAllPasses();
   void SewIsolatedTrials(ZorAutoBaseSewingTrials& ioTrials, const ZorAutoBaseSewingTrials& iFailed);
   void SewTogether(const std::vector<const ZorAutoBaseSewingTrial*>& iTrials);
+  void TellProgress(const ZorListPtrZorAutoBaseZone& iNext) const;
   void NoteSewn(const ZorListPtrZorAutoBaseZone& iZones);
   bool SewTrial(ZorAutoBaseSewingTrial& ioTrial, const ZorAutoBaseSewingTrials& iFailed, ZorListPtrZorPersistentCell& oBlamed);
   bool PreparePattern(const ZorListPtrZorAutoBaseZone& iZones, Pattern& oPattern) const;

@@ -263,7 +263,14 @@ TopoDS_Shape Raise(const TopoDS_Shape& iShape) {
 
 TEST_F(Road, SewsZonesTogetherAndLeavesOutWhatDoesNotFit) {
   Planned.Strips = {MakeRounding({10, 5, 10}), Raise(MakeRounding({5, 0, 0})), MakeRounding({0, 5, 0})};
-  Build(Operation);
+  std::string told;
+  {
+    const CapturedOutput output;
+    Build(Operation);
+    told = output.Get();
+  }
+  for (const char* const zones : {"3", "2", "1"})
+    EXPECT_NE(told.find(std::string("  > Number of ZorAutoFilletZones to sew: ") + zones + "\n"), std::string::npos) << zones;
   EXPECT_NEAR(VolumeOfResult(Operation), 1000 - 2 * volumePerEdge, 1e-6);
   EXPECT_GE(Planned.BlamedZones.Size(), 1);
   for (const ZorAutoBaseZone* const zone : Planned.BlamedZones) EXPECT_EQ(zone, Operation.GetZones()[2]);

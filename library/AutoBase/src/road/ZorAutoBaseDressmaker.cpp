@@ -154,6 +154,7 @@ void Maker::SewTogether(const std::vector<const ZorAutoBaseSewingTrial*>& iTrial
   if (iTrials.size() < 2) return;
   ZorListPtrZorAutoBaseZone zones;
   for (const ZorAutoBaseSewingTrial* const trial : iTrials) zones.Append(trial->GetZones());
+  TellProgress(zones);
   ZorListPtrZorPersistentCell blamed;
   {
     const InSewing inSewing(zones);
@@ -176,6 +177,12 @@ void Maker::SewTogether(const std::vector<const ZorAutoBaseSewingTrial*>& iTrial
   SewTogether({middle, trials.end()});
 }
 
+void Maker::TellProgress(const ZorListPtrZorAutoBaseZone& iNext) const {
+  Oracle()->ReadProgressBar()->SetSubstep(_SewnZones);
+  Oracle()->CheckForInterruption();
+  if (iNext.Size() > 0) ZorQelOutput::GetOut() << "  > Number of ZorAutoFilletZones to sew: " << iNext.Size() << "\n";
+}
+
 void Maker::NoteSewn(const ZorListPtrZorAutoBaseZone& iZones) {
   _SewnZones += iZones.Size();
   for (ZorAutoBaseZone* const zone : iZones) zone->SetSewn(true);
@@ -183,13 +190,10 @@ void Maker::NoteSewn(const ZorListPtrZorAutoBaseZone& iZones) {
 
 bool Maker::SewTrial(ZorAutoBaseSewingTrial& ioTrial, const ZorAutoBaseSewingTrials& iFailed,
                      ZorListPtrZorPersistentCell& oBlamed) {
-  Oracle()->ReadProgressBar()->SetSubstep(_SewnZones);
-  Oracle()->CheckForInterruption();
   const ZorListPtrZorAutoBaseZone& zones = ioTrial.GetZones();
+  TellProgress(zones);
   if (zones.Size() == 0) return false;
   const InSewing inSewing(zones);
-  ZorQelOutput::GetOut() << "  > Number of ZorAutoFilletZones to sew: " << zones.Size() << "\n";
-
   Pattern pattern;
   const bool isPrepared = PreparePattern(zones, pattern);
   ioTrial.SetNumberOfCapShells(pattern.CapShells.Size());
