@@ -37,6 +37,21 @@ class FilletPasses : public Operators {
     const TopoDS_Shape wall = BRepBuilderAPI_MakeFace(gp_Pln({iX, 0, 0}, {1, 0, 0}), -200, 200, -200, 200).Shape();
     return std::unique_ptr<ZorTopAutoFilletParting>(ZorCreateTopAutoFilletCrossParting(ZorCreateBodyFromShape(Factory, wall)));
   }
+  // The cells that warnings point at, of one key or of all.
+  template <class Cell>
+  static ZorListPtr<Cell> FindNamed(const ZorTopAutoFillet& iFillet, const std::string& iKey = "") {
+    ZorListPtr<Cell> named;
+    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(iFillet.GetWarning());
+    ZorListPtr<ZorQelDiagnosis> diagnoses;
+    if (warning) warning->GetDiagnosisList(diagnoses, 1);
+    for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
+      if (!iKey.empty() && diagnosis->GetMsgId() != iKey) continue;
+      ZorListPtrZorBody first, second;
+      diagnosis->GetLocation(first, second, 1);
+      for (const ZorBody* const located : first) named.Append(located->GetCells<Cell>());
+    }
+    return named;
+  }
   static bool IsSharp(const ZorEdge* iEdge, const ZorBody* iBody) {
     ZorListPtrZorFace faces;
     TopologicalBasic::GetBnddFaces(iEdge, iBody, faces);
@@ -62,18 +77,32 @@ TEST_F(FilletPasses, RoundWhatOnePassLeaves) {
   }
 }
 
-TEST_F(FilletPasses, TellOfFacesWithoutTracksAsOnePassDoes) {
+// They are the same as those of one pass. Strips that bend too sharply are all named, also where later passes have trimmed them.
+TEST_F(FilletPasses, TellOfFacesWithoutTracksAndOfSharpBends) {
   double radius = 0;
   ZorBody* const part = MakePart(40031, 0.03, radius);
-  ZorListPtrZorFace faces[2];
-  for (const bool isPreview : {false, true}) {
+  ZorListPtrZorFace faces[2], named;
+  ZorBody* rounded = nullptr;
+  for (const bool isPreview : {true, false}) {
     const auto fillet = Create(part, radius);
     fillet->SetPreviewOnly(isPreview);
-    ASSERT_TRUE(Round(*fillet)) << Error;
+    fillet->SetMinRadiusForCheck(1.2 * radius);
+    fillet->SetWarningMode(701);
+    rounded = Round(*fillet);
+    ASSERT_TRUE(rounded) << Error;
     fillet->GetPotentiallyMissingSliversAndCracks(faces[isPreview]);
+    named = FindNamed<ZorFace>(*fillet, "TopOpInAutoFilletLowCurvatureGenerated_6124");
   }
   EXPECT_GT(faces[0].Size(), 0);
   EXPECT_EQ(faces[0].Size(), faces[1].Size());
+  int strips = 0;
+  for (ZorFace* const face : rounded->GetCells<ZorFace>()) {
+    const auto* const round = dynamic_cast<const ZorQuadric*>(face->GetSurface());
+    if (!round || round->GetTypeCode() != ZorType::Cylinder || std::abs(round->GetRadius() - radius) > 1e-6 * radius) continue;
+    ++strips;
+    EXPECT_TRUE(named.Locate(face));
+  }
+  EXPECT_GT(strips, 20);
 }
 
 // Whether they were there before or are new: who gets no warning has none.
@@ -87,16 +116,7 @@ TEST_F(FilletPasses, NameAllEdgesThatAreSharp) {
     fillet->SetWarningMode(701);
     ZorBody* const rounded = Round(*fillet);
     ASSERT_TRUE(rounded) << Error;
-    const auto warning = ZorHandle<ZorTopOpInError>::Adopt(fillet->GetWarning());
-    ASSERT_TRUE(warning);
-    ZorListPtr<ZorQelDiagnosis> diagnoses;
-    warning->GetDiagnosisList(diagnoses, 1);
-    ZorListPtrZorEdge named;
-    for (const ZorQelDiagnosis* const diagnosis : diagnoses) {
-      ZorListPtrZorBody first, second;
-      diagnosis->GetLocation(first, second, 1);
-      for (const ZorBody* const located : first) named.Append(located->GetCells<ZorEdge>());
-    }
+    const ZorListPtrZorEdge named = FindNamed<ZorEdge>(*fillet);
     for (ZorEdge* const edge : rounded->GetCells<ZorEdge>()) EXPECT_TRUE(!IsSharp(edge, rounded) || named.Locate(edge));
   }
 }

@@ -5,6 +5,7 @@
 #include "AutoBase/ZorAUTOOPDEBUG.h"
 #include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
+#include "AutoBase/ZorAutoOpConstructionContext.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "Registration/ZorOperatorIds.h"
 #include "ZorTopFilletAssistantImpl.h"
@@ -66,7 +67,7 @@ class ZorTopMetaAutoFilletImpl::Passes {
   bool Round(const ZorListPtrZorPersistentFace& iFaces, bool iIsLast);
   void SetRadii(ZorTopSingleAutoFillet& ioFillet) const;
   void KeepCheckData(ZorBody* ioBody);
-  void WarnOfWhatIsLeft();
+  void WarnOfResult(bool iAlsoOfEdges);
 
   ZorTopMetaAutoFilletImpl& _Impl;
   const ZorAutoFilletOptions& _Options;
@@ -278,23 +279,34 @@ void ZorTopMetaAutoFilletImpl::Passes::KeepCheckData(ZorBody* ioBody) {
   _CheckData->AddSuccessfulMetaOperation();
 }
 
-// Each pass knows only its own faces, and later ones round what it has left: the last body tells what is sharp. Between faces of
-// the input it was so before.
-void ZorTopMetaAutoFilletImpl::Passes::WarnOfWhatIsLeft() {
+// Each pass knows only its own faces, and later ones trim them and round what it has left: the last body tells what bends too
+// sharply and what is sharp. Between faces of the input it was so before.
+void ZorTopMetaAutoFilletImpl::Passes::WarnOfResult(bool iAlsoOfEdges) {
   ZorTopOracle oracle(_Impl.GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(_Impl.GetFactory()), &_Context, &_Cells);
-  ZorListPtrZorEdge edges;
-  ZorListPtrZorFace firsts, seconds;
-  ZorAutoBaseUtilities(&oracle, &_Context).CountSharpEdges(_Body->GetBody(&_Context), &edges, &firsts, &seconds);
+  const ZorAutoBaseUtilities utilities(&oracle, &_Context);
+  const ZorBody* const body = _Body->GetBody(&_Context);
   const auto isOld = [&](const ZorFace* face) {
     return std::ranges::any_of(_Cells.GetPersistentCells(face), [&](const ZorPersistentCell* known) {
       return known->GetCellRepresentation(&_Context, _InputBody) != nullptr;
     });
   };
-  ZorListPtrZorCell left, generated;
-  for (int i = 1; i <= edges.Size(); i++) (isOld(firsts[i]) && isOld(seconds[i]) ? left : generated).Append(edges[i]);
   const auto warn = [&](const ZorNamedError& warning, const ZorListPtrZorCell& cells) {
     if (cells.Size() > 0) _Impl._Operator->AppendWarning(ZorDiagnoseCells(&oracle, warning, cells));
   };
+  if (_Options._CurvatureCheck && !ZorAUTOOPDEBUG::ForceHighCurvatureFailure()) {
+    ZorListPtrZorCell faces;
+    for (ZorFace* const face : body->GetCells<ZorFace>())
+      if (!isOld(face)) faces.Append(face);
+    const ZorTemporary<ZorBody> newFaces(utilities.CreateBodyFromCellPack(faces));
+    warn(ZorErrors::TopOpInAutoFilletLowCurvatureGenerated_6124,
+         ZorAutoOpConstructionContext::FindSharpBends(&oracle, newFaces.get(), _Options._CurvatureCheckRadius));
+  }
+  if (!iAlsoOfEdges) return;
+  ZorListPtrZorEdge edges;
+  ZorListPtrZorFace firsts, seconds;
+  utilities.CountSharpEdges(body, &edges, &firsts, &seconds);
+  ZorListPtrZorCell left, generated;
+  for (int i = 1; i <= edges.Size(); i++) (isOld(firsts[i]) && isOld(seconds[i]) ? left : generated).Append(edges[i]);
   warn(ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128, left);
   warn(ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151, generated);
 }
@@ -315,12 +327,13 @@ void ZorTopMetaAutoFilletImpl::Passes::Deliver() {
   const bool isForAll = _Options._KeepFaces.Size() == 0 && _Options._OnlyFaces.Size() == 0;
   for (const GoodPass& pass : _GoodPasses) {
     _Impl.TransferWarnings(*pass.Fillet, [&](std::string_view key) {
-      return !isForAll || (key != ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128.Key &&
-                           key != ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151.Key);
+      return key != ZorErrors::TopOpInAutoFilletLowCurvatureGenerated_6124.Key &&
+             (!isForAll || (key != ZorErrors::TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128.Key &&
+                            key != ZorErrors::TopOpInAutoFilletSharpEdgeGenerated_8151.Key));
     });
     InsertJournal(*_Impl.GetTopData(), pass.Journal);
   }
-  if (isForAll || (_Error && _Error->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id)) WarnOfWhatIsLeft();
+  WarnOfResult(isForAll || (_Error && _Error->GetId() != ZorErrors::TopOpInAutoFilletNoFilletToBeDone_ERR_8053.Id));
   ZorBody* const result = _Body->GetBody(&_Context);
   if (_Options._AttachCheckDataOnResult) result->PutAttribute(_CheckData);
   _Impl.SetResult(result);
