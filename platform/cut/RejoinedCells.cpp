@@ -1,6 +1,7 @@
 #include "cut/RejoinedCells.h"
 
 #include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepClass3d_SolidExplorer.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
@@ -25,6 +26,17 @@ std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Fa
   foot.LowerDistanceParameters(u, v);
   BRepGProp_Face(iOther).Normal(u, v, there, normalThere);
   return PlaceOnFace{{u, v}, normal * normalThere < 0};
+}
+
+bool LiesOnPlane(const TopoDS_Edge& iEdge, const TopoDS_Face& iPlane) {
+  constexpr int steps = 6;
+  constexpr double share = 0.9;
+  const gp_Pln plane = BRepAdaptor_Surface(iPlane, false).Plane();
+  const BRepAdaptor_Curve curve(iEdge);
+  const double low = curve.FirstParameter(), length = curve.LastParameter() - low;
+  for (int i = 0; i <= steps; i++)
+    if (plane.Distance(curve.Value(low + i * length / steps)) > share * BRep_Tool::Tolerance(iEdge)) return false;
+  return true;
 }
 
 namespace {
@@ -187,8 +199,10 @@ class PieceFinder {
       TopLoc_Location place;
       double low = 0, high = 0;
       const Handle(Geom_Surface) surface = BRep_Tool::Surface(TopoDS::Face(iFace), place);
-      return IsInWholePatch(iFace) || surface->IsKind(STANDARD_TYPE(Geom_Plane)) ||
-             !BRep_Tool::CurveOnSurface(TopoDS::Edge(iChain.Known), surface, place, low, high).IsNull();
+      if (IsInWholePatch(iFace)) return true;
+      const TopoDS_Edge edge = TopoDS::Edge(iChain.Known);
+      return surface->IsKind(STANDARD_TYPE(Geom_Plane)) ? LiesOnPlane(edge, TopoDS::Face(iFace))
+                                                        : !BRep_Tool::CurveOnSurface(edge, surface, place, low, high).IsNull();
     };
     return std::ranges::all_of(iChain.Cells,
                                [&](int piece) { return std::ranges::all_of(_FacesOf.FindFromKey(_Shapes(piece)), knowsWay); });

@@ -2,6 +2,7 @@
 
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <functional>
 #include <gp_Pnt2d.hxx>
@@ -14,6 +15,9 @@ struct PlaceOnFace {
   bool IsReversed;  // the faces look in opposite ways
 };
 std::optional<PlaceOnFace> FindPlaceOn(const TopoDS_Face& iFace, const TopoDS_Face& iOther);
+
+// Well within the edge's tolerance. Planes need no curve of an edge, but may lie a hair's breadth beside it.
+bool LiesOnPlane(const TopoDS_Edge& iEdge, const TopoDS_Face& iPlane);
 
 // A cell that isn't in a shape, but lies there in pieces with nothing between them.
 struct RejoinedCell {

@@ -227,7 +227,8 @@ class Exchange {
   bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed, const TopoDS_Face& iFace) {
     TopLoc_Location place;
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, place);
-    if (surface->IsKind(STANDARD_TYPE(Geom_Plane)) || HasCurve(ioKnown, iEdge, iIsReversed, iFace)) return true;
+    if (surface->IsKind(STANDARD_TYPE(Geom_Plane))) return LiesOnPlane(ioKnown, iFace);
+    if (HasCurve(ioKnown, iEdge, iIsReversed, iFace)) return true;
     const CurvePair before = CurvesOf(ioKnown, surface, place);
     if (!before[0].IsNull() && _KnownSurfaces.contains(surface.get())) return false;
     double low = 0, high = 0, knownLow = 0, knownHigh = 0;

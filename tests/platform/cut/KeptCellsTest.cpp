@@ -77,4 +77,17 @@ TEST_F(KeptCells, LinesBetweenHalvesServeBoth) {
   EXPECT_EQ(CountKept(Cut(twin, MakeBox({-1, -4, 8}, {1, 4, 12})), solid), 2);  // the flat ones
 }
 
+// The ground has been renewed a hair's breadth below the old one, and goes on beside it.
+TEST_F(KeptCells, EdgesStayBesideAPlaneThatMissesThem) {
+  constexpr double gap = 5e-7, rough = 1e-6;
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {10, 10, 10}));
+  const TopoDS_Shape grown = Fuse(MakeBox({0, 0, -gap}, {10, 10, 10}), MakeBox({10, 0, -gap}, {20, 10, 5}));
+  for (const TopoDS_Shape& shape : {ZorGetShapeOfBody(solid), grown})
+    for (TopExp_Explorer vertex(shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+      BRep_Builder().UpdateVertex(TopoDS::Vertex(vertex.Current()), rough);
+  for (TopExp_Explorer edge(grown, TopAbs_EDGE); edge.More(); edge.Next())
+    BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), rough);
+  EXPECT_EQ(CountKept(grown, solid), 1);  // the top
+}
+
 }  // namespace
