@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
@@ -12,6 +13,7 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Builder.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
@@ -433,6 +435,19 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
       EXPECT_GT(inside->Outwards.Z(), std::sin(angle) - 1e-4);
     }
   }
+}
+
+// Two lying cylinders cross. On their common edge, which is too steep for a strip, the strips end at different heights.
+TEST_F(AutoDraft, StripsMeetAtSteps) {
+  const TopoDS_Shape crossing = BRepAlgoAPI_Common(BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-60, 0, 0), gp::DX()), 20, 120),
+                                                   BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, -60, 0), gp::DY()), 25, 120)),
+                     pyramid = BRepPrimAPI_MakeWedge(gp_Ax2(gp_Pnt(17, 24, 0), -gp::DY(), gp::DX()), 12, 8, 12, 3, 3, 9, 9),
+                     corner = BRepAlgoAPI_Common(crossing, pyramid);
+  const auto draft = Create(corner, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  // Between each cylinder and the plane that touches it, as far as the pyramid reaches.
+  const double angle = 5 * M_PI / 180, change = (std::tan(angle) - angle) / 2 * (20 * 20 + 25 * 25) * 7.7;
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, corner), change, 0.02); }), "");
 }
 
 // Under a solid that leans over, matter reaches down to the parting. Its own sides stay where they lean enough.

@@ -277,7 +277,9 @@ bool Constructor::CreateSubSubSectors(ZorAutoBaseThreadContext* iContext, ZorPer
       return false;
     if (!ribbon) continue;
     _Ribbons.push_back(std::move(ribbon));
-    if (ioSections.Types[i] != ExistingDraft && !_Ribbons.back()->IsValid(iContext, ioCellsJournal)) return false;
+    // Between two reflect lines an edge may be too steep for a strip.
+    const bool mayBeNone = ioSections.Types[i - 1] == DraftLimitByAngle && ioSections.Types[i + 1] == DraftLimitByAngle;
+    if (ioSections.Types[i] != ExistingDraft && !_Ribbons.back()->IsValid(iContext, ioCellsJournal) && !mayBeNone) return false;
     ioSections.Set(i, std::make_unique<SubSubSector>(Oracle(), iContext, _Ribbons.back().get(), _Tool));
   }
   const bool isOnce = count == 2 || !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_AlmostTotalHardZone);
@@ -318,7 +320,8 @@ bool Constructor::ComputeEnds(ZorAutoBaseThreadContext* iContext, Sections& ioSe
     if (ioSections.IsReflect(i - 1) && ioSections.IsNeutral(i) && ioSections.IsReflect(i + 1)) {
       ZorListPtrZorEdge edges;
       ioSections.GetRibbon(i)->GetPropagatedEdges(edges);
-      if (!IsNeutralBetweenReflectsNeeded(iContext, ioSections.Get(i - 1)->GetEnd().Vertex,
+      if (!ioSections.GetRibbon(i)->GetBody() ||
+          !IsNeutralBetweenReflectsNeeded(iContext, ioSections.Get(i - 1)->GetEnd().Vertex,
                                           ioSections.Get(i + 1)->GetStart().Vertex, edges)) {
         ioSections.Get(i - 1)->GetEnd().Edges = edges;
         ioSections.Get(i + 1)->GetStart().Edges = edges;

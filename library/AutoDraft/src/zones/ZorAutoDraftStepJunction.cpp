@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "AutoBase/ZorAutoBaseG2SkinExtrapol.h"
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoDraft/ZorAutoDraftHardZoneSubSubSector.h"
@@ -33,18 +35,15 @@ class Sector::StepJunction {
     const ZorAutoDraftReflectRibbon* Ribbon = nullptr;
     ZorPersistentBody* Skin = nullptr;
     TemporaryDraftBody Longer = nullptr;
-    // Of the strip: where it ends on its far side, the edge there, and where its end begins.
-    ZorVertex* End = nullptr;
-    StripLineEnd Far = {};
+    StripLineEnd Far = {};  // of the strip's far side
     const ZorAutoBaseGeoTrack* EndTrack = nullptr;
-    ZorMathVector Normal = {};  // of the plane in which it ends
+    ZorMathVector Normal = {};  // of the strip at its end; the other one stays on its lower side
 
     ZorMathPoint GetPoint() const { return Junction->GetMathPoint(); }
   };
   bool Prepare(Side& ioSide) const;
   bool Reach(Side& ioSide, const Side& iOther) const;  // its plane
-  TemporaryDraftBody Trim(const Side& iSide, ZorBody* iWire, const ZorListPtrZorCell& iRemoved,
-                          const ZorListPtrZorCell& iKept) const;
+  TemporaryDraftBody Trim(const Side& iSide, const Side& iOther, ZorBody* iWire) const;
 
   Sector& _Owner;
   ZorTopOracle* _Oracle;
@@ -62,15 +61,10 @@ bool Sector::StepJunction::Prepare(Side& ioSide) const {
   const int side = ioSide.Ribbon->GetSide();
   const ZorAutoBaseGeoTrack* const farTrack = ioSide.Ribbon->GetGeoTrack(side == 1 ? 1 : 0);
   ioSide.EndTrack = ioSide.Ribbon->GetGeoTrack(side * ioSide.Sign == 1 ? 2 : 3);
-  StripLineEnd ofFar[2], ofEnd[2];
-  const ZorPersistentBody* const body = ioSide.Ribbon->GetBody();
-  if (!FindStripLineEnds(farTrack, _Context, body, ofFar) || !FindStripLineEnds(ioSide.EndTrack, _Context, body, ofEnd))
-    return false;
-  const int place = ioSide.Sign == 1 ? 0 : 1;
-  ioSide.Far = ofFar[place];
-  ioSide.End = ofEnd[place].Vertex;
-  const ZorMathPoint end = ioSide.End->GetMathPoint();
-  ioSide.Normal = ZorMathDirection((ioSide.GetPoint() - end) ^ (ioSide.Far.Vertex->GetMathPoint() - end));
+  StripLineEnd ends[2];
+  if (!ioSide.EndTrack || !FindStripLineEnds(farTrack, _Context, ioSide.Ribbon->GetBody(), ends)) return false;
+  ioSide.Far = ends[ioSide.Sign == 1 ? 0 : 1];
+  ioSide.Normal = ZorMathDirection((ioSide.Far.Vertex->GetMathPoint() - ioSide.GetPoint()) ^ ioSide.Far.GetTangent());
   if (ioSide.Normal * _Upwards < 0) ioSide.Normal = -ioSide.Normal;
   return true;
 }
@@ -90,14 +84,18 @@ bool Sector::StepJunction::Reach(Side& ioSide, const Side& iOther) const {
   return ioSide.Longer || _Oracle->IsSwitchActive(ZorQelVersionLevel_AutoDraft_ForFailedExtrapol);
 }
 
-TemporaryDraftBody Sector::StepJunction::Trim(const Side& iSide, ZorBody* iWire, const ZorListPtrZorCell& iRemoved,
-                                              const ZorListPtrZorCell& iKept) const {
+// The strips differ in length, so that the wire may end on one of them.
+TemporaryDraftBody Sector::StepJunction::Trim(const Side& iSide, const Side& iOther, ZorBody* iWire) const {
   const auto journal = MakeJournal(_Oracle);
   ZorTopData data(_Oracle->GetSoftwareConfiguration(), journal);
+  ZorBody* const skin = iSide.Skin->GetBody(_Context);
+  const ZorListPtrZorVertex vertices = skin->GetCells<ZorVertex>();
+  const auto deepest = std::ranges::min_element(vertices, {}, [&](const ZorVertex* vertex) {
+    return (vertex->GetMathPoint() - iOther.GetPoint()) * iOther.Normal;
+  });
   ZorBody* const trimmed = RunOperator("ZorHybSplit", [&] {
-    ZorHybSplit* const split =
-        ZorCreateTopSplitShellWithKeepRemove(_Context->GetFactory(), &data, iSide.Skin->GetBody(_Context), iWire);
-    split->SetSelectedCells(iRemoved, iKept);
+    ZorHybSplit* const split = ZorCreateTopSplitShellWithKeepRemove(_Context->GetFactory(), &data, skin, iWire, 1);
+    split->SetSelectedCells({}, ZorListPtrZorCell(*deepest));
     return split;
   });
   return TemporaryDraftBody(MakePersistent(_Oracle, _Context, trimmed, iSide.Skin, journal));
@@ -134,8 +132,7 @@ bool Sector::StepJunction::Build(ZorListPtrZorPersistentBody& oBodies) {
   wires.Append(meeting.get());
   const ZorTemporary<ZorBody> trimming(AssembleBodies(_Oracle, _Context, wires, nullptr, 0));
   if (!trimming) return false;
-  TemporaryDraftBody lowerPart = Trim(_Lower, trimming.get(), {}, ZorListPtrZorCell(_Lower.Junction)),
-                     higherPart = Trim(_Higher, trimming.get(), ZorListPtrZorCell(_Higher.End), {});
+  TemporaryDraftBody lowerPart = Trim(_Lower, _Higher, meeting.get()), higherPart = Trim(_Higher, _Lower, trimming.get());
   if (!lowerPart || !higherPart) return false;
   oBodies = higherPart.release();
   oBodies.Append(ownPatch.release());
