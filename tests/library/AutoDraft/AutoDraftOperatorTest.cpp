@@ -792,6 +792,15 @@ TEST_F(AutoDraft, PreviewBodiesShowScansThatNobodyTook) {
   EXPECT_EQ(countNew(), 0);
 }
 
+// Though without a parting all of these walls could be drafted at one go.
+TEST_F(AutoDraft, BothSidesAreOnlyPreviewed) {
+  const TopoDS_Shape part = Fuse(Fuse(Plate, MakeBox({-20, -5, 0}, {-10, 5, 4})), MakeBox({10, -5, 0}, {20, 5, 4}));
+  const auto draft = Create(part, 5, Draft::Add);
+  draft->ActivateBothSidesMode();
+  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
+  EXPECT_EQ(draft->GetResult(), nullptr);
+}
+
 TEST_F(AutoDraft, ExistingDraftsAreNoHindranceOnBothSides) {
   const auto draft = Create(Fuse(Plate, MakeFrustum()), 5, Draft::Add);
   draft->SetPartingBody(MakePlane(-5));

@@ -117,13 +117,13 @@ void Impl::Run::TreatSolid() {
   _Body.AddAtomicOperations(shells);
   if (!_Impl._BothSides && !HasFailed()) CheckKeepFaces();
   constexpr int many = 12;
-  const bool mustBeAtOnce = _Body.MustDraftAtOnce();
-  bool isDrafted = !HasFailed() && !_Impl._PreviewOnly && _Body.DraftAtOnce(&_Journal, mustBeAtOnce ? 1 : many);
+  const bool mustBeAtOnce = _Body.MustDraftAtOnce(), mayDraft = !_Impl._PreviewOnly && !_Impl._BothSides;
+  bool isDrafted = !HasFailed() && mayDraft && _Body.DraftAtOnce(&_Journal, mustBeAtOnce ? 1 : many);
   if (!isDrafted && !HasFailed() && mustBeAtOnce) AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   if (!isDrafted && !HasFailed()) {
     _Body.CreatePolyLines();
     // Without a line to hang a draft from there may still be walls, between rounds.
-    if (HasFailed() && !_Impl._PreviewOnly && _Body.DraftAtOnce(&_Journal, 0)) {
+    if (HasFailed() && mayDraft && _Body.DraftAtOnce(&_Journal, 0)) {
       _Oracle.TakeAttachedError()->Flush();
       isDrafted = true;
     }
