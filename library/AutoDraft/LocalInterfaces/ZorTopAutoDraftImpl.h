@@ -31,7 +31,7 @@ class ZorTopAutoDraftImpl : public ZorExtTopOperator {
   void GetPreviewScans(ZorListPtrZorAutoBaseScan& oScans);  // now the caller's
   void CreatePreviewBodies();
 
-  // Of the comparison of two runs. The first one replaces that of all figures when the debug switch
+  // Of the comparison of two runs. The answer of the first one replaces that of all figures when the debug switch
   // "ZorAutoFilletRestrictedMapping" is on.
   bool CheckSharpEdgeMapping(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport);
   bool ValidateCheckData(ZorTopCheckJournal* iRecorded, ZorQelOutput& ioReport);

@@ -840,6 +840,37 @@ TEST_F(AutoDraft, ManyFeaturesOnOneGround) {
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*Create(part, 5, Draft::Add), part), added, 0.01); }), "");
 }
 
+// The plate has 12 sharp edges, the boss 2 circles of 2 edges each, drafted or not.
+TEST_F(AutoDraft, ReportsHowItsResultCompares) {
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)));
+  const std::unique_ptr<Draft> draft(ZorCreateTopVLXAutoDraft(Factory, &TopData, solid, 5, ZorMathDirection(0, 0, 1), Draft::Add));
+  const auto compare = [&](ZorBody* recorded, bool& oIsSame) {
+    std::ostringstream text;
+    ZorQelOutput report(&text);
+    ZorTopCheckJournal journal(recorded);
+    oIsSame = draft->ValidateTopOutput(&journal, report);
+    return text.str();
+  };
+  const auto check = [&](int code) {
+    std::ostringstream text;
+    ZorQelOutput report(&text);
+    EXPECT_EQ(draft->CheckOutput(report), code);
+    return text.str();
+  };
+  const std::string nothing = "<** No computed result\n<** No expected result to compared with result\n",
+                    counts = "Number of sharp edges in result = 16\nNumber of sharp edges in reference = 16\n";
+  bool isSame = true;
+  EXPECT_EQ(compare(nullptr, isSame), nothing + "   BodyMapping : KO\n" + nothing + "   VLXCheckData : KO\n");
+  EXPECT_FALSE(isSame);
+  EXPECT_EQ(check(2), "<** No Result\n   BodyResult existence : KO\n");
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  EXPECT_EQ(check(0), "   BodyResult existence : OK\n");
+  EXPECT_NE(compare(draft->GetResult(), isSame).find(counts + "   VLXCheckData : OK\n"), std::string::npos);
+  EXPECT_TRUE(isSame);
+  EXPECT_NE(compare(solid, isSame).find(counts), std::string::npos);
+  EXPECT_FALSE(isSame);
+}
+
 TEST_F(AutoDraft, ComesBackFromItsRecord) {
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, MakeBox({0, 0, 0}, {40, 40, 20}));
   const std::unique_ptr<Draft> draft(

@@ -21,9 +21,10 @@ bool ZorTopAutoDraft::ValidateTopOutput(ZorTopCheckJournal* iRecorded, ZorQelOut
   ZorTopAutoDraftImpl* const impl = GetAutoDraftImpl();
   if (!impl) return false;
   static const bool isRestricted = ZorMathDebug::_integerGetEnv("ZorAutoFilletRestrictedMapping") != 0;
-  const bool isAlike =
-      isRestricted ? impl->CheckSharpEdgeMapping(iRecorded, ioReport) : ZorTopOperator::ValidateTopOutput(iRecorded, ioReport);
-  return impl->ValidateCheckData(iRecorded, ioReport) && isAlike;
+  // The report has both.
+  const bool isAsSharp = impl->CheckSharpEdgeMapping(iRecorded, ioReport);
+  const bool isAlike = ZorTopOperator::ValidateTopOutput(iRecorded, ioReport);
+  return impl->ValidateCheckData(iRecorded, ioReport) && (isRestricted ? isAsSharp : isAlike);
 }
 
 ZorExtQelReplay* ZorTopAutoDraft::IsRecordable(short& oFirst, short& oSecond) { return ZorCreateStreamFactory(oFirst, oSecond); }

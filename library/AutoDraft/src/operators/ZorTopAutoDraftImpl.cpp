@@ -332,19 +332,23 @@ void Impl::Dump(ZorQelOutput& ioOutput) {
 }
 
 int Impl::CheckOutput(ZorQelOutput& ioReport) {
-  if (_Operator && _Operator->GetResult()) return ZorExtTopOperator::CheckOutput(ioReport);
-  ioReport << "<** No Result\n   BodyResult existence : KO\n";
-  return 2;
+  const bool isThere = _Operator && _Operator->GetResult();
+  ioReport << (isThere ? "   BodyResult existence : OK\n" : "<** No Result\n   BodyResult existence : KO\n");
+  return isThere ? ZorExtTopOperator::CheckOutput(ioReport) : 2;
 }
 
 // Null unless both bodies are there.
 static const ZorBody* FindExpected(ZorTopCheckJournal* iRecorded, const ZorBody* iResult, const char* iCheck,
                                    ZorQelOutput& ioReport) {
-  const ZorBody* const expected = iRecorded ? iRecorded->GetOutputBody() : nullptr;
-  if (!iRecorded) ZorQelnull();
+  if (!iRecorded) {
+    ZorQelnull();
+    return nullptr;
+  }
+  const ZorBody* const expected = iRecorded->GetOutputBody();
   if (expected && iResult) return expected;
-  ioReport << (iResult ? "<** No expected result to compared with result\n" : "<** No computed result\n") << "   " << iCheck
-           << " : KO\n";
+  if (!iResult) ioReport << "<** No computed result\n";
+  if (!expected) ioReport << "<** No expected result to compared with result\n";
+  ioReport << "   " << iCheck << " : KO\n";
   return nullptr;
 }
 
