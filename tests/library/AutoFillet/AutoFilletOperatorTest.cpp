@@ -330,6 +330,10 @@ TEST_F(AutoFilletOperator, ComparesItsResultWithARecordedOne) {
   expectReport(nullptr, false, {"<** No expected result to compared with result", "   VLXCheckData : KO"});
   expectReport(fillet->GetResult(), true, {"Number of sharp edges in reference = 0", "   VLXCheckData : OK"});
   expectReport(cube, false, {"Number of sharp edges in result = 0", "Number of sharp edges in reference = 12"});
+  std::ostringstream text;
+  ZorQelOutput report(&text);
+  EXPECT_EQ(fillet->CheckOutput(report), 0);
+  EXPECT_EQ(text.str(), "   BodyResult existence : OK\n");
 }
 
 // Two fillets meet where a sharp edge ends that would go on as one of them.

@@ -187,9 +187,9 @@ void ZorTopAutoFilletImpl::Dump(ZorQelOutput& ioOutput) {
 }
 
 int ZorTopAutoFilletImpl::CheckOutput(ZorQelOutput& ioReport) {
-  if (_Operator && _Operator->GetResult()) return ZorExtTopOperator::CheckOutput(ioReport);
-  ioReport << "<** No Result\n   BodyResult existence : KO\n";
-  return 2;
+  const bool isThere = _Operator && _Operator->GetResult();
+  ioReport << (isThere ? "   BodyResult existence : OK\n" : "<** No Result\n   BodyResult existence : KO\n");
+  return isThere ? ZorExtTopOperator::CheckOutput(ioReport) : 2;
 }
 
 static bool AreBothThere(const ZorBody* iResult, const ZorBody* iExpected, const char* iCheck, ZorQelOutput& ioReport) {
