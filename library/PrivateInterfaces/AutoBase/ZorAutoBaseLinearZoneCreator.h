@@ -21,7 +21,9 @@ class ZorBrindleTested ZorAutoBaseLinearZoneCreator : public ZorAutoBaseHardZone
   // Not 0: side tracks go on beyond free ends. With 1 the vertices there aren't boundary cells.
   void SetTrackOption(int iOption) { _TrackOption = iOption; }
   int GetTrackOption() const { return _TrackOption; }
+  void SetEndsAtBorder(bool iDo) { _EndsAtBorder = iDo; }  // side tracks that go on beyond free ends
 
  private:
   int _TrackOption = 0;
+  bool _EndsAtBorder = false;
 };

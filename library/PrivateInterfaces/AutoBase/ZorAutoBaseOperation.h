@@ -76,6 +76,7 @@ class ZorBrindleTested ZorAutoBaseOperation : public ZorOracleObject {
  protected:
   void ReplaceResult(ZorBody* iBody, const ZorQelJournalList* iJournal);  // by what an operator has made from it
   void SetClosedInput(bool iIs) { _ClosedInput = iIs; }
+  void SetSewsToBorders() { _SewsToBorders = true; }  // at once, not only where something was left
   void SetWorkBodyCreator(std::unique_ptr<ZorAutoWorkBodyCreator> iCreator);
   ZorAutoWorkBodyCreator* GetWorkBodyCreator() const { return _WorkBodyCreator.get(); }
 

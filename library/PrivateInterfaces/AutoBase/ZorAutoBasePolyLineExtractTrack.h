@@ -38,6 +38,9 @@ class ZorBrindleTested ZorAutoBasePolyLineExtractTrack : public ZorAutoBaseTrack
   ZorPersistentBody* GetBody() const;  // the only one
   void SetExtendFreeEnds(bool iDoes) { _ExtendFreeEnds = iDoes; }
   bool IsExtendingFreeEnds() const { return _ExtendFreeEnds; }
+  // A free end that leads out over the border of a skin lies on that border. Without that such a track can't be laid.
+  void SetEndsAtBorder(bool iDoes) { _EndsAtBorder = iDoes; }
+  bool EndsAtBorder() const { return _EndsAtBorder; }
   void CreateBasicConstructor();  // projects the points on the support
   void FreeExtractData();
 
@@ -67,5 +70,5 @@ class ZorBrindleTested ZorAutoBasePolyLineExtractTrack : public ZorAutoBaseTrack
   ZorAutoBasePolyLineSupport* _Support = nullptr;
   ZorAutoBasePolyLine* _PolyLine = nullptr;
   ZorListPtrZorPersistentBody _Bodies;
-  bool _StartConnected = false, _EndConnected = false, _ExtendFreeEnds = false;
+  bool _StartConnected = false, _EndConnected = false, _ExtendFreeEnds = false, _EndsAtBorder = false;
 };

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "ZorTopSingleAutoFillet.h"
+#include "support/OpenSkin.h"
 #include "support/Operators.h"
 #include "support/SharpEdges.h"
 #include "support/Solids.h"
@@ -86,6 +87,7 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
     return CountCylinders(without.Rounded) > 4 * CountCylinders(with.Rounded) && with.Sharp == 0;
   };
   const auto useFirstVersion = [](Fillet& fillet) { fillet.ForceAutoFilletV1(); };
+  int faces = 0;
   const struct {
     const char* Name;
     TopoDS_Shape Solid;
@@ -102,6 +104,11 @@ TEST_F(FilletOptions, ChangeWhatComesOut) {
       {"blends", pocket, 5, nothing, [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); }, hasBlends},
       {"blends round corners of both convexities", notch, 5, nothing,
        [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); }, hasBlends},
+      {"blends of a skin", OpenSkin(cube, [&](const TopoDS_Face&) { return ++faces == 1; }), 5, nothing,
+       [](Fillet& fillet) { fillet.UseBlendForLinearZones(true); },
+       [](const Outcome& without, const Outcome& with) {
+         return CountCylinders(without.Rounded) == 8 && CountCylinders(with.Rounded) == 0 && with.Sharp == 0 && with.Faces == 17;
+       }},
       {"groups sewn one by one", wall, 5, nothing, [](Fillet& fillet) { fillet.SewOnlyOneByOne(true); },
        [](const Outcome& without, const Outcome& with) { return without.Sharp == 0 && with.Sharp > 0; }},
       {"full success only", wall, 5, useFirstVersion, [](Fillet& fillet) { fillet.SetFullSuccessOnly(true); },

@@ -8,6 +8,7 @@
 #include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoBase/ZorAutoBaseLinearZone.h"
 #include "AutoBase/ZorAutoBaseLinkTrack.h"
+#include "AutoBase/ZorAutoBasePolyLineExtractTrack.h"
 #include "AutoBase/ZorAutoBasePolyLineSupport.h"
 #include "AutoBase/ZorVLXAutoBaseCheckData.h"
 #include "cut/ZorDynTrimSew.h"
@@ -119,12 +120,18 @@ void Maker::SewAllPasses() {
   }
 }
 
+static bool IsAtBorder(ZorAutoBaseLinearZone* iZone) {
+  ZorAutoBaseTrack* const side = iZone ? iZone->GetSideTrack(1) : nullptr;
+  const ZorAutoBasePolyLineExtractTrack* const track = side ? side->AsPolyLineExtractTrack() : nullptr;
+  return iZone && (iZone->IsRelimitedByInputBody() || (track && track->EndsAtBorder()));
+}
+
 // Where zones end at the border of a skin it may count as none.
 static bool HasEnds(const ZorAutoBaseSewingTrial& iTrial, bool iMayEndAtBorders = false) {
   ZorListPtrZorAutoBaseZone ends;
   iTrial.GetBorderZones(ends);
   return std::ranges::any_of(ends, [&](ZorAutoBaseZone* iZone) {
-    const bool isAtBorder = iMayEndAtBorders && iZone->AsLinearZone() && iZone->AsLinearZone()->IsRelimitedByInputBody();
+    const bool isAtBorder = iMayEndAtBorders && IsAtBorder(iZone->AsLinearZone());
     ZorListPtr<ZorAutoBaseTrack> tracks;
     iZone->GetTracks(tracks);
     return !isAtBorder || std::ranges::any_of(tracks, [&](ZorAutoBaseTrack* iTrack) {

@@ -28,6 +28,7 @@ ZorAutoBaseLinearZone* Creator::CreateLinearZone(ZorAutoBaseSkeletonBone* iBone,
     auto* const track = new ZorAutoBasePolyLineExtractTrack(Oracle());
     ioTracks.Append(track);
     if (_TrackOption != 0) track->SetExtendFreeEnds(true);
+    if (_TrackOption != 0) track->SetEndsAtBorder(_EndsAtBorder);
     track->SetBodies(GetBodies());
     track->SetExtract(couple->GetExtract(side));
     return track;

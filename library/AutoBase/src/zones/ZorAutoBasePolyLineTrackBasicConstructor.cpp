@@ -14,7 +14,9 @@
 #include "curves/ZorCbtMultiSmoothing.h"
 #include "cut/ZorHybAssemble.h"
 #include "project/ZorProjectWires.h"
+#include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopBuilder.h"
 
 namespace {
 
@@ -64,6 +66,7 @@ class Constructor : public ZorAutoBaseConstructor {
   ZorBody* SmoothRuns(ZorGeoFactory* iFactory, const std::vector<Points>& iRuns, bool iIsLinear) const;
   ZorBody* CreateSmoothedWire(ZorAutoBaseThreadContext* iContext, bool iProlongStart, bool iProlongEnd, bool iIsLinear) const;
   ZorBody* Project(ZorGeoFactory* iFactory, ZorBody* iWire, ZorBody* iSupport) const;
+  ZorBody* ProjectToBorder(ZorGeoFactory* iFactory, ZorBody* iWire, ZorBody* iSupport) const;
   ZorAutoBaseGeoTrack* ProjectOnSupport(ZorAutoBaseThreadContext* iContext, ZorBody* iWire) const;
 
   ZorAutoBasePolyLineExtractTrack* _Track;
@@ -235,9 +238,50 @@ ZorBody* Constructor::Project(ZorGeoFactory* iFactory, ZorBody* iWire, ZorBody* 
   return isRefused ? nullptr : result.release();
 }
 
+// From a point on the skin both ways, as far as it leads. Ends that aren't free have to be reached.
+ZorBody* Constructor::ProjectToBorder(ZorGeoFactory* iFactory, ZorBody* iWire, ZorBody* iSupport) const {
+  ZorListPtrZorAutoBasePolyPoint points;
+  _Track->GetPolyPoints(points);
+  std::vector<ZorMathPoint> places;  // on the skin
+  for (const ZorAutoBasePolyPoint* const point : points) {
+    if (!point->IsActive()) continue;
+    ZorMathPoint place;
+    point->GetPoint(place);
+    if (ZorFindNearestOnBody(iSupport, place).Distance <= 10 * iFactory->GetResolution()) places.push_back(place);
+  }
+  const double distance = _Track->GetPolyLine()->GetProjectionDistance();
+  if (places.empty() || distance <= 0) return nullptr;
+  ZorTopBuilder builder(iFactory);
+  const ZorTemporary<ZorBody> start(builder.CreateBody(builder.CreateVertex(places[places.size() / 2])));
+  ZorTemporary<ZorBody> result;
+  try {
+    ZorTopData topData(Oracle()->SoftwareConfiguration());
+    ZorTopProjectWiresOnShell projection(iFactory, &topData, nullptr, iWire, iSupport);
+    projection.SetStart(start.get());
+    projection.SetMaxDistanceValue(distance);
+    projection.Run();
+    result.reset(projection.GetResult());
+    if (projection.CrossesSharpEdge()) return nullptr;
+  } catch (ZorXHContext&) {
+    return nullptr;
+  }
+  if (!result || result->GetNumberOfDomains() != 1) return nullptr;
+  ZorVertex *ends[2] = {}, *wanted[2] = {};
+  static_cast<ZorWire*>(result->GetDomain(1))->GetExtremities(ends[0], ends[1]);
+  static_cast<ZorWire*>(iWire->GetDomain(1))->GetExtremities(wanted[0], wanted[1]);
+  for (const int end : {-1, 1}) {
+    const int place = end > 0;
+    if (_Track->GetZone()->IsFreeEnd(_Track, end)) continue;
+    if (!ends[place] || ends[place]->GetMathPoint().DistanceTo(wanted[place]->GetMathPoint()) > distance) return nullptr;
+  }
+  return result.release();
+}
+
 ZorAutoBaseGeoTrack* Constructor::ProjectOnSupport(ZorAutoBaseThreadContext* iContext, ZorBody* iWire) const {
   ZorBody* const support = _Track->GetPolyLine()->GetSupportBody(iContext, _Track->GetBody());
-  ZorBody* const projected = support ? Project(iContext->GetFactory(), iWire, support) : nullptr;
+  ZorBody* projected = support ? Project(iContext->GetFactory(), iWire, support) : nullptr;
+  if (support && !projected && _Track->EndsAtBorder())
+    projected = ProjectToBorder(iContext->GetFactory(), iWire, support);
   if (!projected) return nullptr;
   ZorAutoBaseGeoTrack* const geoTrack =
       CreateWireGeoTrack(Oracle(), iContext, projected, _Track->GetStartVertex()->_Vertex, _Track->GetEndVertex()->_Vertex);

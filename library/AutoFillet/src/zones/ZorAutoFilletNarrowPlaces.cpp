@@ -184,7 +184,8 @@ void Fillet::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
     if (ZorAutoBaseLinearZone* const linear = zone->AsLinearZone())
       for (const int end : {1, -1})
         if (linear->GetEndFlag2(end) && (CanTreatRest() || IsWidening(*linear, end))) linear->SetEndFlag2(end, false);
-  if (!CanTreatRest() || _Tool->UseBlendForLinearZones()) return;  // the rest gets no blends
+  if (!CanTreatRest()) return;
+  if (_Tool->UseBlendForLinearZones()) return SetSewsToBorders();  // the rest gets no blends
   // A fillet of one rim would take the room of a full round, or hold up that of the other rim where the wall between them turns
   // too tightly for it.
   std::vector<Band> bands;

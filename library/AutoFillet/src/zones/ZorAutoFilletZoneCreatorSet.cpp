@@ -42,7 +42,10 @@ void Set::SetLinearZoneCreatorsFlag(int iTrackOption) {
 void Set::SetShellOnAllCreators(ZorOracleObject* iShellData) {
   for (const auto& creator : _OwnedCreators) creator->SetShellData(iShellData);
 }
-void Set::SetBitangentCreatorOption(bool iIsDisabled) { _Bitangent->SetEnabled(!iIsDisabled); }
+void Set::SetBitangentCreatorOption(bool iIsDisabled) {
+  _Bitangent->SetEnabled(!iIsDisabled);
+  _Linear->SetEndsAtBorder(iIsDisabled);  // as the strips that its blends stand for
+}
 void Set::SetTrimRibbonCreatorOption(bool iFits) { _TrimRibbon->SetFitOption(iFits); }
 void Set::SetBitangentCreatorData(ZorPersistentBody* iInputBody) { _Bitangent->SetInputBody(iInputBody); }
 void Set::GetCreatedZoneLists(ZorListPtr<ZorAutoBasePolyLineExtractCouple>& ioCouples) const {
