@@ -37,6 +37,13 @@ class FilletPasses : public Operators {
     const TopoDS_Shape wall = BRepBuilderAPI_MakeFace(gp_Pln({iX, 0, 0}, {1, 0, 0}), -200, 200, -200, 200).Shape();
     return std::unique_ptr<ZorTopAutoFilletParting>(ZorCreateTopAutoFilletCrossParting(ZorCreateBodyFromShape(Factory, wall)));
   }
+  std::vector<const ZorBody*> ListBodies() const {
+    const std::uint32_t newest = ZorTemporary<ZorPoint>(Factory->CreatePoint(ZorMathPoint()))->GetPersistentTag();
+    std::vector<const ZorBody*> bodies;
+    for (std::uint32_t tag = 1; tag < newest; tag++)
+      if (const auto* const body = dynamic_cast<const ZorBody*>(Factory->FindObject(tag))) bodies.push_back(body);
+    return bodies;
+  }
   // The cells that warnings point at, of one key or of all.
   template <class Cell>
   static ZorListPtr<Cell> FindNamed(const ZorTopAutoFillet& iFillet, const std::string& iKey = "") {
@@ -275,6 +282,8 @@ TEST_F(FilletPasses, KeepRadiiUntilTheLastOne) {
     mixed->SetRadData(list);
     ZorBody *const rounded = Round(*mixed), *const expected = Round(*even);
     ASSERT_TRUE(rounded && expected) << Error;
+    for (const ZorBody* const body : ListBodies())  // nobody asked for warnings
+      EXPECT_TRUE(body == part || body == rounded || body == expected) << seed;
     int compared = 0;
     for (const ZorAutoFilletRadiusData& data : level) {
       ZorCrvParam middle;
@@ -286,6 +295,7 @@ TEST_F(FilletPasses, KeepRadiiUntilTheLastOne) {
       ++compared;
     }
     EXPECT_GT(compared, 20) << seed;
+    for (ZorBody* const body : {rounded, expected, part}) Factory->Remove(body, 1);
   }
 }
 

@@ -282,6 +282,8 @@ void ZorTopMetaAutoFilletImpl::Passes::KeepCheckData(ZorBody* ioBody) {
 // Each pass knows only its own faces, and later ones trim them and round what it has left: the last body tells what bends too
 // sharply and what is sharp. Between faces of the input it was so before.
 void ZorTopMetaAutoFilletImpl::Passes::WarnOfResult(bool iAlsoOfEdges) {
+  constexpr int keepsWarnings = 701;
+  if (_Impl._Operator->GetWarningMode() != keepsWarnings) return;  // the bodies that they show would stay in the model
   ZorTopOracle oracle(_Impl.GetTopData()->GetSoftwareConfiguration(), ZorGetTolerance(_Impl.GetFactory()), &_Context, &_Cells);
   const ZorAutoBaseUtilities utilities(&oracle, &_Context);
   const ZorBody* const body = _Body->GetBody(&_Context);
