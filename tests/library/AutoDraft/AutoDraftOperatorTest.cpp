@@ -437,17 +437,32 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
   }
 }
 
-// Two lying cylinders cross. On their common edge, which is too steep for a strip, the strips end at different heights.
-TEST_F(AutoDraft, StripsMeetAtSteps) {
+// Of two lying cylinders that cross, within a pyramid.
+TopoDS_Shape MakeRoundedCorner() {
   const TopoDS_Shape crossing = BRepAlgoAPI_Common(BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-60, 0, 0), gp::DX()), 20, 120),
-                                                   BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, -60, 0), gp::DY()), 25, 120)),
-                     pyramid = BRepPrimAPI_MakeWedge(gp_Ax2(gp_Pnt(17, 24, 0), -gp::DY(), gp::DX()), 12, 8, 12, 3, 3, 9, 9),
-                     corner = BRepAlgoAPI_Common(crossing, pyramid);
+                                                   BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, -60, 0), gp::DY()), 25, 120));
+  return BRepAlgoAPI_Common(
+      crossing, BRepPrimAPI_MakeWedge(gp_Ax2(gp_Pnt(17, 24, 0), -gp::DY(), gp::DX()), 12, 8, 12, 3, 3, 9, 9));
+}
+// Between each cylinder and the plane that touches it, over the mean length that the pyramid leaves.
+double WidenRoundedCorner(double iAngle, double iLength) {
+  return (std::tan(iAngle) - iAngle) / 2 * (20 * 20 + 25 * 25) * iLength;
+}
+
+// The strips end at different heights on the common edge, which is too steep for one of its own.
+TEST_F(AutoDraft, StripsMeetAtSteps) {
+  const TopoDS_Shape corner = MakeRoundedCorner();
   const auto draft = Create(corner, 5, Draft::Add);
   draft->SetPartingBody(MakePlane(0));
-  // Between each cylinder and the plane that touches it, as far as the pyramid reaches.
-  const double angle = 5 * M_PI / 180, change = (std::tan(angle) - angle) / 2 * (20 * 20 + 25 * 25) * 7.7;
-  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, corner), change, 0.02); }), "");
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, corner), WidenRoundedCorner(5 * M_PI / 180, 7.7), 0.02); }), "");
+}
+
+// Higher up the edge could carry one, but not from end to end.
+TEST_F(AutoDraft, StripsMeetAtHighSteps) {
+  const TopoDS_Shape corner = MakeRoundedCorner();
+  const auto draft = Create(corner, 12, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, corner), WidenRoundedCorner(12 * M_PI / 180, 7.2), 0.2); }), "");
 }
 
 // Under a solid that leans over, matter reaches down to the parting. Its own sides stay where they lean enough.

@@ -105,7 +105,7 @@ bool Constructor::GetOrientedEdgeTangent(const ZorAutoBasePolyPoint* iPoint, Zor
   return true;
 }
 
-// Where one end of the edge leans from the pulling direction by more than the draft.
+// Where the edge carries a strip from end to end. Else those of the reflect lines meet in a step.
 bool Constructor::IsNeutralBetweenReflectsNeeded(ZorAutoBaseThreadContext* iContext, ZorVertex* iFirst, ZorVertex* iSecond,
                                                  const ZorListPtrZorEdge& iEdges) const {
   ZorGeoFactory* const factory = iContext->GetFactory();
@@ -128,11 +128,11 @@ bool Constructor::IsNeutralBetweenReflectsNeeded(ZorAutoBaseThreadContext* iCont
       if (!edge->GetEdgeCurve()->GetParam(place, param)) continue;
       ZorMathVector tangent = edge->GetTangent(param);
       if (tangent * _Tool->GetPullingDirection() <= 0) tangent = -tangent;
-      if (tangent.GetAngleTo(_Tool->GetPullingDirection()) > _Tool->GetDraftAngle() * ZorDegreeToRadian) return true;
+      if (tangent.GetAngleTo(_Tool->GetPullingDirection()) < _Tool->GetStoppingAngle() * ZorDegreeToRadian) return false;
       break;
     }
   }
-  return false;
+  return true;
 }
 
 // Where along the edge the face's normal leans by that much, next to a point.
