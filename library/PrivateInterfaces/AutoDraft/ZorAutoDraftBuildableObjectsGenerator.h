@@ -33,6 +33,7 @@ class ZorBrindleTested ZorAutoDraftBuildableObjectsGenerator : public ZorAutoBui
  private:
   ZorListPtrZorAutoBasePolyLineSegmentation Hold(Segmentations iSegmentations);
   void NoteTransition(ZorAutoBasePolyPoint* iBefore, ZorAutoBasePolyPoint* iAfter);
+  bool IsStepBetweenReflects(ZorAutoBasePolyPoint* iFirst, ZorAutoBasePolyPoint* iLast) const;
   void SplitForSlaveNeutral(const ZorListPtrZorAutoBasePolyLineSegmentation& iSegmentations, Segmentations& oSegmentations) const;
   // Extracts on the parting that two couples share are one.
   bool ShareExtractsOnParting(const ZorListPtr<ZorAutoBasePolyLineExtractCouple>& iCouples) const;

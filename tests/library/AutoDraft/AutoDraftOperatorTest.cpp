@@ -465,6 +465,30 @@ TEST_F(AutoDraft, StripsMeetAtHighSteps) {
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, corner), WidenRoundedCorner(12 * M_PI / 180, 7.2), 0.2); }), "");
 }
 
+// At all four corners alike. Each slice is a rectangle between the cylinders, or the planes that touch them.
+TEST_F(AutoDraft, StripsMeetAtWideSteps) {
+  constexpr double radii[] = {20, 25}, height = 2;  // of the second axis
+  const TopoDS_Shape crossing =
+      BRepAlgoAPI_Common(BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-30, 0, 0), gp::DX()), radii[0], 60),
+                         BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, -30, height), gp::DY()), radii[1], 60));
+  const auto draft = Create(crossing, 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  const double angle = 5 * M_PI / 180, top = height + radii[1] * std::sin(angle);
+  constexpr int slices = 1000;
+  double change = 0;
+  for (int slice = 0; slice < slices; ++slice) {
+    double before = 4, after = 4;
+    for (const int which : {0, 1}) {
+      const double radius = radii[which], level = (slice + 0.5) / slices * top - which * height;
+      const double width = std::sqrt(radius * radius - level * level);
+      before *= width;
+      after *= level < radius * std::sin(angle) ? (radius - level * std::sin(angle)) / std::cos(angle) : width;
+    }
+    change += (after - before) * top / slices;
+  }
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, crossing), change, 0.01); }), "");
+}
+
 // Under a solid that leans over, matter reaches down to the parting. Its own sides stay where they lean enough.
 TEST_F(AutoDraft, LeaningSolidsLeaveTheMould) {
   const gp_Dir axis(0.3, 0.4, 0.85);

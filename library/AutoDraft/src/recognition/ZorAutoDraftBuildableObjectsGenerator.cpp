@@ -19,6 +19,7 @@
 #include "ZorAutoBaseScan.h"
 #include "math/ZorMathConstants.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "topology/ZorTopTools.h"
 
 using Couples = ZorListPtrZorAutoBasePolyPointCouple;
 using ExtractCouples = ZorListPtr<ZorAutoBasePolyLineExtractCouple>;
@@ -49,6 +50,36 @@ ZorListPtrZorAutoBasePolyLineSegmentation Generator::Hold(Segmentations iSegment
     _Segmentations.push_back(std::move(segmentation));
   }
   return held;
+}
+
+// Along the sharp edge between two walls, from the reflect line of the one to that of the other, where the edge is too steep for
+// a strip at an end. A corner closes all of it.
+bool Generator::IsStepBetweenReflects(Point* iFirst, Point* iLast) const {
+  const double stopping = _Tool->GetStoppingAngle() * ZorDegreeToRadian + Oracle()->Tolerance().Angle();
+  bool isSteep = false;
+  ZorListPtrZorFace walls, faces;
+  for (const auto& [point, direction] : {std::pair(iFirst, -1), std::pair(iLast, 1)}) {
+    const ZorAutoBaseUVWContextSet* const places = point->GetUVWContextSet();
+    ZorCrvParam param;
+    if (point->GetDraftType() != DraftLimitOnSharpEdge || !places || places->GetWContexts().empty() ||
+        places->GetWContexts()[0].GetCurveParam(param) != S_OK)
+      return false;
+    const ZorMathVector across = places->GetWContexts()[0].GetEdge()->GetTangent(param) ^ _Tool->GetPullingDirection();
+    isSteep = isSteep || across.Norm() < std::sin(stopping);
+    const Point* beyond = point->GetNeighbour(direction);
+    while (beyond && beyond->GetDraftType() == DraftLimitByAngle && beyond->GetUVWContextSet() &&
+           !beyond->GetUVWContextSet()->GetWContexts().empty())
+      beyond = beyond->GetNeighbour(direction);
+    if (!beyond || beyond->GetDraftType() != DraftLimitByAngle || !beyond->GetUVWContextSet()) return false;
+    beyond->GetUVWContextSet()->GetFaces(faces);
+    walls.Append(faces);
+  }
+  const ZorAutoBasePolyLineSupport* const support = iFirst->GetPolyLineSupport();
+  if (!isSteep || !support || !support->GetPersistentBody()) return false;
+  const ZorBody* const body = support->GetPersistentBody()->GetBody(Oracle()->RetrieveThreadContext());
+  faces = ZorTopTools::GetBorderedFaces(iFirst->GetUVWContextSet()->GetWContexts()[0].GetEdge(), body);
+  faces.Remove(walls);
+  return faces.Size() == 0;
 }
 
 void Generator::CreateDraftSegmentations(ZorAutoBaseAtomicOperation* iOperation, Segmentations& oSegmentations) {
@@ -87,7 +118,8 @@ void Generator::CreateDraftSegmentations(ZorAutoBaseAtomicOperation* iOperation,
       auto segmentation = std::make_unique<Segmentation>(Oracle());
       segmentation->SetPolyLine(polyLine);
       segmentation->SetSubInterval(points.get());
-      segmentation->SetNoCoupling(points->GetNbIndices() == 1);
+      segmentation->SetNoCoupling(points->GetNbIndices() == 1 ||
+                                  IsStepBetweenReflects(polyLine->GetPolyPoint(run.First), polyLine->GetPolyPoint(run.Last)));
       oSegmentations.push_back(std::move(segmentation));
     }
   }

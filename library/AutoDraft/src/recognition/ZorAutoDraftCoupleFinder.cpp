@@ -51,6 +51,8 @@ void Finder::ComputeCellSizes(std::array<double, 3>& oSizes) {
 
 bool Finder::MayBeCoupled(Point* iPoint) const {
   const int type = iPoint->GetDraftType();
+  const ZorAutoBaseCouplingDynamicData* const data = iPoint->GetCouplingDynamicData();
+  if (data && data->GetSegmentation()->IsNoCoupling()) return false;
   for (const int direction : {-1, 1})
     if (const Point* const neighbour = iPoint->GetNeighbour(direction); neighbour && neighbour->GetDraftType() != type)
       return false;

@@ -112,6 +112,7 @@ bool Constructor::IsNeutralBetweenReflectsNeeded(ZorAutoBaseThreadContext* iCont
   if (!AreThere(iFirst, iSecond) || iEdges.Size() == 0) return false;
   const ZorTemporary<ZorBody> line(ZorAutoBaseUtilities(Oracle(), iContext).CreateBodyFromCellPack(iEdges));
   ZorTopData data(Oracle()->GetSoftwareConfiguration());
+  const double stopping = _Tool->GetStoppingAngle() * ZorDegreeToRadian + Oracle()->Tolerance().Angle();
   for (ZorVertex* const vertex : {iFirst, iSecond}) {
     ZorTemporary<ZorBody> point(CreateBodyMonoVertex(vertex, factory));
     ZorBody* const laid =
@@ -128,7 +129,7 @@ bool Constructor::IsNeutralBetweenReflectsNeeded(ZorAutoBaseThreadContext* iCont
       if (!edge->GetEdgeCurve()->GetParam(place, param)) continue;
       ZorMathVector tangent = edge->GetTangent(param);
       if (tangent * _Tool->GetPullingDirection() <= 0) tangent = -tangent;
-      if (tangent.GetAngleTo(_Tool->GetPullingDirection()) < _Tool->GetStoppingAngle() * ZorDegreeToRadian) return false;
+      if (tangent.GetAngleTo(_Tool->GetPullingDirection()) < stopping) return false;
       break;
     }
   }
@@ -285,19 +286,19 @@ HRESULT Constructor::ComputeSectionBoundary(ZorAutoBaseThreadContext* iContext, 
     kind = Kind::Tangent;
   else if (angle > ZorPI)
     kind = Kind::Concave;
-  const bool isCut = kind == Kind::Turn || kind == Kind::MixedTurn || kind == Kind::Tangent ||
+  const bool isCut = kind == Kind::Turn || kind == Kind::MixedTurn || kind == Kind::Tangent || kind == Kind::Step ||
                      (kind == Kind::Concave && (angle <= Zor2PI - 2 * tolerance ||
                                                 !Oracle()->IsSwitchActive(ZorQelVersionLevel_AutoDraft_MissingSubSubSectors)));
   for (const int place : {0, 1}) {
     SubSubSector::End& end = *ends[place];
+    if (kind != Kind::Step) end.Vertex = boundary.Vertex;
     if (isCut) {
-      end.CuttingBody.reset(ZorAutoDraftUtilities(Oracle()).ComputeLimitingElement(boundary.Vertex->GetMathPoint(),
-                                                                                   rulings[place], normals[place], 1));
+      end.CuttingBody.reset(ZorAutoDraftUtilities(Oracle()).ComputeLimitingElement(end.Vertex->GetMathPoint(), rulings[place],
+                                                                                   normals[place], 1));
       if (!AreThere(end.CuttingBody.get())) return E_FAIL;
     }
     end.JunctionKind = kind;
     end.Angle = angle;
-    if (kind != Kind::Step || place == 0) end.Vertex = boundary.Vertex;
   }
   return S_OK;
 }

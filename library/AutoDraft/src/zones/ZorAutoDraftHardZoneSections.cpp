@@ -323,6 +323,14 @@ bool Constructor::ComputeEnds(ZorAutoBaseThreadContext* iContext, Sections& ioSe
       if (!ioSections.GetRibbon(i)->GetBody() ||
           !IsNeutralBetweenReflectsNeeded(iContext, ioSections.Get(i - 1)->GetEnd().Vertex,
                                           ioSections.Get(i + 1)->GetStart().Vertex, edges)) {
+        // The strips may go on along the edge, but end with the reflect lines.
+        for (const int end : {1, -1}) {
+          const int bound = bounds[end > 0 ? i : i + 1], inner = bound - end;
+          if (points[bound]->GetDraftType() == DraftLimitOnSharpEdge && points.GetOrNull(inner) &&
+              points[inner]->GetDraftType() == DraftLimitByAngle && points[inner]->GetUVWContextSet() &&
+              ComputeReflectEnd(iContext, points, inner, *ioSections.Get(i - end), end) != S_OK)
+            return false;
+        }
         ioSections.Get(i - 1)->GetEnd().Edges = edges;
         ioSections.Get(i + 1)->GetStart().Edges = edges;
         ioSections.RemoveAt(i);

@@ -155,6 +155,7 @@ HRESULT Reflect::SplitSupportAlongSideTrack(ZorListPtrZorPersistentFace& ioFaces
   if (!geoTrack) return S_OK;
   ZorListPtrZorPersistentFace sideFaces;
   GetSideTrackFaces(sideFaces);
+  sideFaces.Intersect(_FacesToDraft);  // the line may go on along sharp edges
   ZorListPtrZorFace faces = ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, support, sideFaces);
   const ZorTemporary<ZorBody> toSplit(MakeBodyOfFaces(shell, faces));
   ZorListPtrZorCell edges;
@@ -208,12 +209,14 @@ HRESULT Reflect::GetTangentAtNearestVertex(ZorAutoBaseThreadContext* iContext, c
     }
   }
   if (!oVertex) return S_OK;
+  // Where the strip goes on along a sharp edge, that is the steeper one.
   HRESULT result = E_FAIL;
   for (const ZorEdge* const edge : edges) {
     if (edge->GetStartVertex() != oVertex && edge->GetEndVertex() != oVertex) continue;
-    oTangent = edge->GetTangent(edge->GetParam(oVertex));
+    const ZorMathVector tangent = edge->GetTangent(edge->GetParam(oVertex));
+    if (result == S_OK && std::abs(tangent * _PullingDirection) >= std::abs(oTangent * _PullingDirection)) continue;
+    oTangent = tangent;
     result = S_OK;
-    break;
   }
   for (ZorAutoBasePolyPoint* const point : iPoints) {
     if (!AreThere(point)) return S_OK;

@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "AutoBase/ZorAutoBaseG2SkinExtrapol.h"
-#include "AutoBase/ZorAutoBaseGeoTrack.h"
 #include "AutoDraft/ZorAutoDraftHardZoneSubSubSector.h"
 #include "AutoDraft/ZorAutoDraftRibbon.h"
 #include "AutoDraft/ZorAutoDraftTool.h"
+#include "AutoDraft/ZorAutoDraftUtilities.h"
 #include "DraftZoneTools.h"
 #include "cut/ZorHybSplit.h"
 #include "stream/ZorQelVersionLevel.h"
@@ -22,24 +22,22 @@ class Sector::StepJunction {
     _Upwards = iFirst->GetUpwards();
     const bool isFirstHigher = _Upwards * (second->GetMathPoint() - first->GetMathPoint()) <= 0;
     _Sign = isFirstHigher ? -1 : 1;
-    _Lower = {isFirstHigher ? iNext : iFirst, isFirstHigher ? iNext->_Start.Vertex : iFirst->_End.Vertex, _Sign};
-    _Higher = {isFirstHigher ? iFirst : iNext, isFirstHigher ? iFirst->_End.Vertex : iNext->_Start.Vertex, -_Sign};
+    _Lower = {isFirstHigher ? iNext : iFirst, isFirstHigher ? &iNext->_Start : &iFirst->_End, _Sign};
+    _Higher = {isFirstHigher ? iFirst : iNext, isFirstHigher ? &iFirst->_End : &iNext->_Start, -_Sign};
   }
   bool Build(ZorListPtrZorPersistentBody& oBodies);
 
  private:
   struct Side {
     Sector* At = nullptr;
-    ZorVertex* Junction = nullptr;
+    End* Place = nullptr;
     int Sign = 0;
     const ZorAutoDraftReflectRibbon* Ribbon = nullptr;
     ZorPersistentBody* Skin = nullptr;
     TemporaryDraftBody Longer = nullptr;
-    StripLineEnd Far = {};  // of the strip's far side
-    const ZorAutoBaseGeoTrack* EndTrack = nullptr;
     ZorMathVector Normal = {};  // of the strip at its end; the other one stays on its lower side
 
-    ZorMathPoint GetPoint() const { return Junction->GetMathPoint(); }
+    ZorMathPoint GetPoint() const { return Place->Vertex->GetMathPoint(); }
   };
   bool Prepare(Side& ioSide) const;
   bool Reach(Side& ioSide, const Side& iOther) const;  // its plane
@@ -57,26 +55,29 @@ class Sector::StepJunction {
 bool Sector::StepJunction::Prepare(Side& ioSide) const {
   ioSide.Ribbon = ioSide.At && ioSide.At->_Ribbon ? ioSide.At->_Ribbon->AsReflectRibbon() : nullptr;
   ioSide.Skin = ioSide.At ? ioSide.At->GetChainBody() : nullptr;
-  if (!ioSide.Ribbon || !ioSide.Skin || !ioSide.Ribbon->GetBody()) return false;
-  const int side = ioSide.Ribbon->GetSide();
-  const ZorAutoBaseGeoTrack* const farTrack = ioSide.Ribbon->GetGeoTrack(side == 1 ? 1 : 0);
-  ioSide.EndTrack = ioSide.Ribbon->GetGeoTrack(side * ioSide.Sign == 1 ? 2 : 3);
-  StripLineEnd ends[2];
-  if (!ioSide.EndTrack || !FindStripLineEnds(farTrack, _Context, ioSide.Ribbon->GetBody(), ends)) return false;
-  ioSide.Far = ends[ioSide.Sign == 1 ? 0 : 1];
-  ioSide.Normal = ZorMathDirection((ioSide.Far.Vertex->GetMathPoint() - ioSide.GetPoint()) ^ ioSide.Far.GetTangent());
+  if (!ioSide.Ribbon || !ioSide.Skin || !ioSide.Place->CutEdge) return false;
+  const double angle = _Owner._Tool->GetDraftAngle() * ZorDegreeToRadian;
+  ZorMathVector ruling;
+  if (!ZorAutoDraftUtilities(_Oracle).ComputeDraftDirections(ioSide.GetPoint(), ioSide.Place->Direction,
+                                                             _Owner._Tool->GetPullingDirection(), std::sin(angle),
+                                                             std::cos(angle), ioSide.Normal, ruling, _Owner._Tool->GetMode()))
+    return false;
   if (ioSide.Normal * _Upwards < 0) ioSide.Normal = -ioSide.Normal;
   return true;
 }
 
+// The strip goes on level at its end.
 bool Sector::StepJunction::Reach(Side& ioSide, const Side& iOther) const {
   constexpr double smallest = 1e-6;
-  const double distance = (ioSide.Far.Vertex->GetMathPoint() - iOther.GetPoint()) * iOther.Normal;
+  double distance = ZorMathInfinite;
+  for (const ZorVertex* const vertex : {ioSide.Place->CutEdge->GetStartVertex(), ioSide.Place->CutEdge->GetEndVertex()})
+    distance = std::min(distance, (vertex->GetMathPoint() - iOther.GetPoint()) * iOther.Normal);
   if (distance >= 0) return true;
-  const double slope = ioSide.Far.GetTangent() * iOther.Normal;
-  ZorListPtrZorPersistentEdge edges;
-  ioSide.EndTrack->GetPersistentEdges(edges);
-  if (std::abs(slope) < smallest || edges.Size() != 1) return false;
+  const double slope = ZorMathDirection(_Upwards ^ ioSide.Normal) * iOther.Normal;
+  if (std::abs(slope) < smallest) return false;
+  ioSide.Skin->CreateCellsFromZorBody(_Context, 0, 1, 0);
+  const ZorListPtrZorPersistentEdge edges(
+      ZorPersistentEdge::GetUniquePersistentEdgeFromZorEdge(_Oracle->GetPersistentCellFactory(), ioSide.Place->CutEdge));
   ZorAutoBaseG2SkinExtrapol extrapolation(_Oracle, ioSide.Skin, edges, 1.1 * std::abs(distance / slope));
   extrapolation.Run();
   ioSide.Longer.reset(extrapolation.GetResult());
