@@ -109,6 +109,7 @@ DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTool
   _Splitter.SetArguments(arguments);
   _Splitter.SetTools(iSkins);
   _Splitter.SetFuzzyValue(iFuzzy);
+  _Splitter.SetRunParallel(true);
   _Splitter.Build();
   if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
   _Outside = ImagesOfAll(outside);
