@@ -317,7 +317,7 @@ TEST_F(RoundedParts, DebugSwitches) {
   EXPECT_EQ(Error, "TopOpInAutoFilletNoFilletCouldBeCreated_6127");
 }
 
-// A corner at the open border can't be built: the fillets that would meet there are cut back, so that they can be sewn without it.
+// A corner at the open border can't be built. The fillets that would meet there are cut back, to be sewn without it.
 TEST_F(RoundedParts, FilletsAreCutBackAtLostCorners) {
   const TopoDS_Shape solid = MakeRandomSolid(5);
   TopExp_Explorer faces(solid, TopAbs_FACE);

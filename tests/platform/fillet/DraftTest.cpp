@@ -257,7 +257,6 @@ TEST(MouldDraft, StripsMayHangAlone) {
   EXPECT_LT(VolumeOf(drafted.Shape), VolumeOf(solid));
 }
 
-// The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
 // Its faces lie on those of the solid, also where that is swept along a spline.
 TEST(MouldDraft, CopiesAreDrafts) {
   constexpr int count = 6;
@@ -291,6 +290,7 @@ TEST(MouldDraft, WallsLeanOverLedges) {
   EXPECT_TRUE(DraftForMould(MakeBox({-30, 0, 0}, {30, 20, 30}), {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
 }
 
+// The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
 TEST(MouldDraft, LeansShaftsOverBores) {
   constexpr double radius = 11.66, top = 28.39, level = 18.5;  // of the shaft, and of the parting above the bore's axis
   const TopoDS_Shape part = Divide(MakeMachinedPart(40007));
