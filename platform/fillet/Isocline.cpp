@@ -9,6 +9,7 @@
 #include <BRepCheck_Shell.hxx>
 #include <BRepTools.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <ElSLib.hxx>
 #include <ShapeAnalysis_Surface.hxx>
@@ -16,6 +17,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <array>
@@ -425,6 +427,20 @@ IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_
 
 namespace {
 
+// Lines that come to lie on no face stay in the solid as loose edges.
+TopoDS_Shape WithoutLooseCells(const TopoDS_Shape& iSolid) {
+  const auto isLoose = [](const TopoDS_Shape& iPart) { return iPart.ShapeType() >= TopAbs_EDGE; };
+  const BRep_Builder make;
+  TopoDS_Shape solid = iSolid.EmptyCopied();
+  bool isAnyLoose = false;
+  for (TopoDS_Iterator part(iSolid, false, false); part.More(); part.Next())
+    if (isLoose(part.Value()))
+      isAnyLoose = true;
+    else
+      make.Add(solid, part.Value());
+  return isAnyLoose ? solid : iSolid;
+}
+
 IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines) {
   IsoclineCut cut{iShape, {}, {}};
   if (iLines.empty()) return cut;
@@ -439,7 +455,7 @@ IsoclineCut CutTogether(const TopoDS_Shape& iShape, const std::vector<IsoclineCu
   if (!splitter.IsDone() || splitter.HasErrors()) return cut;
   cut.Shape = splitter.Shape();
   for (TopExp_Explorer part(cut.Shape, iShape.ShapeType()); part.More(); part.Next()) {
-    cut.Shape = part.Current();
+    cut.Shape = WithoutLooseCells(part.Current());
     break;
   }
   TopTools_IndexedMapOfShape edges;

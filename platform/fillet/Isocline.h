@@ -31,7 +31,7 @@ struct IsoclineCut {
   std::vector<Line> Lines;
   TopTools_DataMapOfShapeListOfShape Images;  // of the faces, edges and vertices that have changed
 };
-IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines);
+ZorPlatformAPI IsoclineCut CutAlongLines(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines);
 // There, so that each piece lies on one side.
 ZorPlatformAPI IsoclineCut CutAtIsoclines(const TopoDS_Shape& iShape, const std::vector<TopoDS_Face>& iFaces,
                                           const gp_Vec& iDirection, double iAngle);

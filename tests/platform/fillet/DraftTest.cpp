@@ -453,6 +453,16 @@ TEST(Isoclines, LeaveSolidsSound) {
   EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
 }
 
+// One that comes to lie on no face, but within the solid, cuts nothing.
+TEST(Isoclines, LeaveNoLooseEdges) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {20, 20, 20});
+  const TopoDS_Face face = TopoDS::Face(TopExp_Explorer(box, TopAbs_FACE).Current());
+  const TopoDS_Edge within = BRepBuilderAPI_MakeEdge(gp_Pnt(5, 10, 10), gp_Pnt(15, 10, 10));
+  const IsoclineCut cut = CutAlongLines(box, {{within, face}});
+  EXPECT_EQ(cut.Shape.NbChildren(), 1);
+  EXPECT_TRUE(cut.Lines.empty());
+}
+
 // They go on across the seams of a tilted ring, so that each piece lies on one side of them.
 TEST(Isoclines, DivideTiltedRings) {
   const TopoDS_Shape ring = Divide(MakeTiltedRing());
