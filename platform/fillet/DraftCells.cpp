@@ -18,10 +18,10 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 
+#include "engine/VolumeProperties.h"
+
 double VolumeInside(const TopoDS_Shape& iShape, double iPrecision) {
-  GProp_GProps properties;
-  BRepGProp::VolumeProperties(iShape, properties, iPrecision);
-  return properties.Mass();
+  return FindVolumeProperties(iShape, iPrecision).Mass();
 }
 
 double AreaOf(const TopoDS_Shape& iFace) {

@@ -1,10 +1,9 @@
 #include "topology/ZorBodyFigures.h"
 
 #include <BRepCheck_Analyzer.hxx>
-#include <BRepGProp.hxx>
-#include <GProp_GProps.hxx>
 #include <cmath>
 
+#include "engine/VolumeProperties.h"
 #include "engine/ZorEngineAccess.h"
 
 bool ZorIsSoundBody(const ZorBody& iBody) {
@@ -14,9 +13,9 @@ bool ZorIsSoundBody(const ZorBody& iBody) {
 }
 
 static double GetVolume(const ZorBody& iBody) {
-  GProp_GProps properties;  // without a precision they are off by a thousandth on trimmed splines
-  CallEngine("volume", [&] { BRepGProp::VolumeProperties(ShapeOf(&iBody), properties, 1e-7, Standard_True); });
-  return properties.Mass();
+  double volume = 0;
+  CallEngine("volume", [&] { volume = FindVolumeProperties(ShapeOf(&iBody), 1e-7).Mass(); });
+  return volume;
 }
 
 ZorBodyFigures::ZorBodyFigures(const ZorBody& iBody) : Box(iBody.GetBoundingBox()) {

@@ -3,6 +3,7 @@
 #include <BRepGProp.hxx>
 #include <GProp_GProps.hxx>
 
+#include "engine/VolumeProperties.h"
 #include "engine/ZorEngineAccess.h"
 
 // Without a precision the engine is off by a thousandth on trimmed splines.
@@ -35,7 +36,7 @@ ZorDynMassProperties3D::Mass ZorDynMassProperties3D::Measure() const {
   CallEngine("mass properties", [&] {
     const TopoDS_Shape& shape = _Body ? ShapeOf(_Body) : ShapeOf(_Cell);
     const int dimension = _Body ? _Body->GetDimension() : _Cell->GetDimension();
-    if (dimension == 3) BRepGProp::VolumeProperties(shape, mass.Properties, Precision, true);
+    if (dimension == 3) mass.Properties = FindVolumeProperties(shape, Precision);
     if (dimension == 2) BRepGProp::SurfaceProperties(shape, mass.Properties, Precision);
     if (dimension == 1) BRepGProp::LinearProperties(shape, mass.Properties);
   });

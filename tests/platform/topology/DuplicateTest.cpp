@@ -1,3 +1,12 @@
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
+#include <TopoDS_Face.hxx>
+
 #include "support/Bodies.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
@@ -65,4 +74,26 @@ TEST_F(Duplicate, ScaledBodiesHaveTheScaledFigures) {
     EXPECT_NEAR(properties.GetInertia().GetColumn(2).Z, mass * 2 * scale * scale, 1e-6 * mass * 100 * scale);
     scale = 3;
   }
+}
+
+// A closed spline through eight points, swept along z: the area of its polygon with very many corners, times the height.
+TEST_F(Duplicate, SolidsWithSplinedOutlinesHaveTheirVolume) {
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, 8);
+  const double outline[][2] = {{-16, 0}, {0, -16}, {36, -6}, {72, -8}, {80, 0}, {72, 8}, {32, 9}, {0, 16}};
+  for (int k = 0; k < 8; ++k) points->SetValue(k + 1, gp_Pnt(outline[k][0], outline[k][1], 0));
+  GeomAPI_Interpolate fit(points, true, 1e-6);
+  fit.Perform();
+  const Handle(Geom_BSplineCurve) curve = fit.Curve();
+  constexpr int corners = 100000;
+  double area = 0;
+  const double step = (curve->LastParameter() - curve->FirstParameter()) / corners;
+  for (int k = 0; k < corners; ++k) {
+    const gp_Pnt from = curve->Value(curve->FirstParameter() + k * step), to = curve->Value(curve->FirstParameter() + (k + 1) * step);
+    area += (from.X() * to.Y() - to.X() * from.Y()) / 2;
+  }
+  const TopoDS_Face floor = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(curve).Edge()).Wire());
+  const ZorBody* const solid = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakePrism(floor, gp_Vec(0, 0, 8)).Shape());
+  const ZorDynMassProperties3D properties(solid);
+  EXPECT_NEAR(properties.GetVolume(), 8 * area, 1e-5 * area);
+  EXPECT_NEAR(properties.GetCenter().Z, 4, 1e-6);
 }

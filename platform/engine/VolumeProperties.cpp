@@ -1,0 +1,42 @@
+#include "engine/VolumeProperties.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepGProp_Domain.hxx>
+#include <BRepGProp_Face.hxx>
+#include <BRepGProp_Vinert.hxx>
+#include <BRepGProp_VinertGK.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+
+static bool IsSweptFromSpline(const TopoDS_Face& iFace) {
+  const BRepAdaptor_Surface surface(iFace, false);
+  const GeomAbs_SurfaceType type = surface.GetType();
+  return (type == GeomAbs_SurfaceOfExtrusion || type == GeomAbs_SurfaceOfRevolution) &&
+         surface.BasisCurve()->GetType() >= GeomAbs_BezierCurve;
+}
+
+GProp_GProps FindVolumeProperties(const TopoDS_Shape& iShape, double iPrecision) {
+  Bnd_Box box;
+  BRepBndLib::Add(iShape, box, false);
+  if (box.IsVoid()) return {};
+  // Each face counts with the cone from a point to it. About one where a cone is empty the integration may never end.
+  const gp_Pnt outside = box.CornerMax().Translated(gp_Vec(box.CornerMin(), box.CornerMax()) * 0.31);
+  GProp_GProps whole(outside);
+  for (TopExp_Explorer shell(iShape, TopAbs_SHELL); shell.More(); shell.Next()) {
+    if (!BRep_Tool::IsClosed(shell.Current())) continue;
+    for (TopExp_Explorer each(shell.Current(), TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Face& face = TopoDS::Face(each.Current());
+      if (face.Orientation() != TopAbs_FORWARD && face.Orientation() != TopAbs_REVERSED) continue;
+      BRepGProp_Face integrand(face);
+      BRepGProp_Domain border(face);
+      if (IsSweptFromSpline(face))
+        whole.Add(BRepGProp_VinertGK(integrand, border, outside, iPrecision, true, true));
+      else
+        whole.Add(BRepGProp_Vinert(integrand, border, outside, iPrecision));
+    }
+  }
+  return whole;
+}
