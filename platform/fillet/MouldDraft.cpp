@@ -835,11 +835,11 @@ class MouldDrafter {
     Halves halves;
     halves.Images = ImagesAfter(cut, _Shape, cut.Shape());
     for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next()) {
-      double most = 0;
-      for (TopExp_Explorer vertex(each.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next())
-        if (const double height = HeightOverParting(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
-            std::abs(height) > std::abs(most))
-          most = height;
+      double most = 0;  // of half a turned part all vertices may lie on the parting
+      for (TopExp_Explorer face(each.Current(), TopAbs_FACE); face.More(); face.Next())
+        VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {
+          if (const double height = HeightOverParting(iBorder.Point); std::abs(height) > std::abs(most)) most = height;
+        });
       (most > 0 ? halves.Above : halves.Below).Append(each.Current());
     }
     return halves;

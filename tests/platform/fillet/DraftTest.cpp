@@ -134,21 +134,24 @@ TEST(SolidDrafter, GoesOnFromTheIsocline) {
   ExpectLeaning(drafted);
 }
 
-// Strips would wind up where the border of a disc on edge gets steep, so that its flat sides turn round the highest place.
+// Strips would wind up where the border of a disc on edge gets steep, so that its flat sides turn round the highest place. So do
+// they when all vertices of the upper half lie on the parting.
 TEST(MouldDraft, TurnsPlanesWithRoundBorders) {
   constexpr double radius = 30;
-  const TopoDS_Shape disc = Divide(BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX()), radius, 10).Shape());
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  const MouldDraft drafted = DraftForMould(disc, {Up, Angle, true, parting});
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsValid(drafted.Shape));
-  // The sides lie half a disc's area and its moment apart from where they were.
-  const double added = 2 * Lean * (radius * M_PI * radius * radius / 2 - 2 * std::pow(radius, 3) / 3);
-  EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(disc), added, 0.005 * added);
-  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
-    if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && inside->Point.Z() > 1e-3) {
-      EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
-    }
+  for (const gp_Dir& seam : {Up, gp::DY()}) {
+    const TopoDS_Shape disc = Divide(BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX(), seam), radius, 10).Shape());
+    const MouldDraft drafted = DraftForMould(disc, {Up, Angle, true, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    // The sides lie half a disc's area and its moment apart from where they were.
+    const double added = 2 * Lean * (radius * M_PI * radius * radius / 2 - 2 * std::pow(radius, 3) / 3);
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(disc), added, 0.005 * added);
+    for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+      if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && inside->Point.Z() > 1e-3) {
+        EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
+      }
+  }
 }
 
 // Its corners become cones, and a bore across goes on to the new places of the walls.
