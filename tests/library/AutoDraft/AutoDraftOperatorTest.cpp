@@ -24,6 +24,7 @@
 #include <TopoDS_Compound.hxx>
 #include <cmath>
 #include <gp_Cylinder.hxx>
+#include <gp_Sphere.hxx>
 #include <gp_Trsf.hxx>
 #include <optional>
 #include <sstream>
@@ -256,6 +257,7 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
   ZorBody* const own = ZorPersistentUtilities::CreateBodyFromCellPack(sides, &orientations);
   ZorBody* const ownTop = ZorPersistentUtilities::CreateBodyFromCellPack(ZorListPtrZorCell(top));
   ZorBody* const folded = ZorCreateBodyFromShape(Factory, MakeLyingTube());
+  ZorBody* const ball = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(gp_Sphere(gp_Ax3(), 30)).Shape());
   const struct {
     const char* Name;
     TopoDS_Shape Solid;  // the cube without one
@@ -274,6 +276,7 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
       {"a parting below", {}, 5, below, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
       {"a parting that ends in the solid", {}, 5, small, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
       {"a parting that looks both ways", {}, 5, folded, nullptr, "TopOpInAutoDraftPartingCannotBeOriented_ERR_8106"},
+      {"a ball for parting", {}, 5, ball, nullptr, "TopOpInAutoDraftPartingCannotBeOriented_ERR_8106"},
       {"its own faces for parting", {}, 5, own, nullptr, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8115"},
       {"a top to keep", {}, 5, plane, top, "TopOpInAutoDraftKeepFaceNotSupported_ERR_8108"},
       {"a face of another solid",

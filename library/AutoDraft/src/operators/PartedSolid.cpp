@@ -78,7 +78,8 @@ static constexpr int LooksBothWays = 2;
 int PartedSolid::FindSense(const ZorFace* iFace, int iOrientation) const {
   std::vector<ZorSurParam> places{iFace->GetInsideParam()};
   for (const ZorEdge* const edge : ZorTopTools::GetAllEdges(iFace))
-    if (ZorSurParam place; iFace->GetSurface()->GetParam(edge->GetStartVertex()->GetMathPoint(), place)) places.push_back(place);
+    for (const ZorVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()})
+      if (ZorSurParam place; iFace->GetSurface()->GetParam(end->GetMathPoint(), place)) places.push_back(place);
   int sense = 0;
   for (const ZorSurParam& place : places) {
     ZorMathDirection normal;
