@@ -661,6 +661,20 @@ TEST_F(AutoDraft, LeavesNoBodiesButItsResult) {
     }
 }
 
+TEST_F(AutoDraft, FailedRunsHaveNoOlderResult) {
+  const auto draft = Create(MakeBox({-20, -20, 0}, {20, 20, 20}), 5, Draft::Add);
+  draft->SetPartingBody(MakePlane(5));
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  draft->SetPreviewOnly(true);
+  ASSERT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  draft->SetPartingBody(MakePlane(50));
+  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "TopOpInAutoDraftTrimError_ERR_8109");
+  EXPECT_EQ(draft->GetResult(), nullptr);
+  ZorListPtrZorAutoBaseScan scans;
+  draft->GetPreviewScans(scans);
+  EXPECT_EQ(scans.Size(), 0);
+}
+
 TEST_F(AutoDraft, StoppedRunsHaveNoResult) {
   struct Bar : ZorQelProgressBar {
     bool OnProgress(double iProgress) override { return iProgress < 100; }

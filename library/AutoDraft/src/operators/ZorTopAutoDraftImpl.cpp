@@ -288,6 +288,9 @@ Impl::~ZorTopAutoDraftImpl() = default;
 const ZorString& Impl::GetOperatorId() const { return ZorOperatorIds::TopAutoDraft; }
 
 int Impl::RunOperator() {
+  // Of an earlier run.
+  SetResult(nullptr);
+  if (_PreviewOnly) _PreviewScans.clear();
   if (!GetFactory() || !GetTopData()->GetSoftwareConfiguration() || !_InputBody) ZorRaise(ZorErrors::TopOpInNull);
   ZorAUTOOPDEBUG::Init();
   ZorError* error = nullptr;
