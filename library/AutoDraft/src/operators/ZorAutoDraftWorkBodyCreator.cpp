@@ -126,13 +126,20 @@ void Creator::BuildBothSides(ZorListPtr<ZorAutoBaseAtomicOperation>& oShells) {
   const bool isAdding = _Tool->GetMode() == ZorAutoDraftTool::Add;
   std::unique_ptr<ZorAutoDraftShell> shell = CreateShell();
   std::unique_ptr<PartedSolid> parted;
+  const auto cut = [](PartedSolid& ioParted) {
+    try {
+      return ioParted.Cut();
+    } catch (ZorXHContext&) {
+      return false;
+    }
+  };
   for (const PartedSolid::Part part : {PartedSolid::Parting, isAdding ? PartedSolid::OnlyAbove : PartedSolid::Above,
                                        isAdding ? PartedSolid::OnlyBelow : PartedSolid::Below}) {
     if (!parted || !isAdding) {
       parted = std::make_unique<PartedSolid>(Oracle(), GetInputBody(), outer, *_Tool);
       if (!parted->OrientParting())
         return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftPartingCannotBeOriented_ERR_8106);
-      if (!parted->Cut()) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
+      if (!cut(*parted)) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
     }
     ZorPersistentSkin* const skin = parted->CreateSkin(part);
     if (!skin) return AttachInputError(Oracle(), ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
