@@ -12,8 +12,7 @@ struct ZorAutoDraftTriangle {
 // Tests of a cone, one half of it, against triangles.
 class ZorBrindleTested ZorAutoDraftConeTriangleIntersection {
  public:
-  // What lies within the radius of the apex doesn't count. A triangle is degenerate when twice its area is below the square of
-  // the length tolerance.
+  // What lies within the radius of the apex doesn't count.
   ZorAutoDraftConeTriangleIntersection(double iCosAngle, const ZorMathDirection& iAxis, double iRadius, double iLengthTolerance);
   bool ComputeConeTriangleIntersection(const ZorMathPoint& iApex, const ZorAutoDraftTriangle& iTriangle);
 
@@ -21,6 +20,8 @@ class ZorBrindleTested ZorAutoDraftConeTriangleIntersection {
   enum Near : int { Plane = 1, Edge01 = 2, Edge02 = 4, Edge12 = 8 };
   int GetNearFlags() const { return _NearFlags; }
 
+  // Twice its area is below the square of the length tolerance: it meets nothing.
+  static bool IsDegenerate(const ZorAutoDraftTriangle& iTriangle, double iLengthTolerance);
   // Whether the ray meets the inside of the triangle.
   static bool IsPiercedByRay(const ZorMathPoint& iFrom, const ZorMathVector& iDirection, const ZorAutoDraftTriangle& iTriangle);
   // Whether a point lies within the radius of the ray from another one along the unit direction, and hardly before it. The offset
@@ -34,7 +35,7 @@ class ZorBrindleTested ZorAutoDraftConeTriangleIntersection {
   ZorMathDirection _Axis;
   double _SquaredCosine;
   double _Radius;
-  double _DegeneracyTolerance;
+  double _LengthTolerance;
   int _NearFlags = 0;
 };
 

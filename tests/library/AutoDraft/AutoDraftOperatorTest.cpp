@@ -35,6 +35,7 @@
 #include "persistent/ZorPersistentUtilities.h"
 #include "stream/ZorQelProgressBar.h"
 #include "stream/ZorQelVersionLevel.h"
+#include "support/CapturedOutput.h"
 #include "support/JournalCheck.h"
 #include "support/MachinedParts.h"
 #include "support/Operators.h"
@@ -791,6 +792,22 @@ TEST_F(AutoDraft, PreviewShowsWhereDraftsRun) {
       }
     }
   }
+}
+
+// A tip at the lid's rim is so small that the triangle there is none.
+TEST_F(AutoDraft, TinyTrianglesAreNoObstacles) {
+  constexpr double tip = 0.0005;
+  BRepBuilderAPI_MakePolygon rim;
+  for (const gp_Pnt& corner : {gp_Pnt(-20, -20, 5), gp_Pnt(20, -20, 5), gp_Pnt(20, 20, 5), gp_Pnt(tip, 20, 5),
+                               gp_Pnt(0, 20 + tip, 5), gp_Pnt(-tip, 20, 5), gp_Pnt(-20, 20, 5)})
+    rim.Add(corner);
+  rim.Close();
+  const TopoDS_Shape lid = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(rim.Wire()).Face(), gp_Vec(0, 0, 5)).Shape();
+  const auto draft = Create(Fuse(Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 6)), lid), 5, Draft::Add);
+  draft->SetPreviewOnly(true);
+  const CapturedOutput output;
+  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  EXPECT_EQ(output.Get().find("Triangle invalide"), std::string::npos);
 }
 
 // A plate of ten metres is the same as one of ten centimetres, or of a millimetre.

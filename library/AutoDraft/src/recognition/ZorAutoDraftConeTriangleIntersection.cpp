@@ -24,7 +24,11 @@ Intersection::ZorAutoDraftConeTriangleIntersection(double iCosAngle, const ZorMa
     : _Axis(iAxis),
       _SquaredCosine(iCosAngle * iCosAngle),
       _Radius(iRadius),
-      _DegeneracyTolerance(std::pow(iLengthTolerance, 4)) {}
+      _LengthTolerance(iLengthTolerance) {}
+
+bool Intersection::IsDegenerate(const Triangle& iTriangle, double iLengthTolerance) {
+  return ((iTriangle[1] - iTriangle[0]) ^ (iTriangle[2] - iTriangle[0])).Norm() < iLengthTolerance * iLengthTolerance;
+}
 
 void Intersection::FindNearFlags(const ZorMathPoint& iApex, const Triangle& iTriangle) {
   _NearFlags = 0;
@@ -41,7 +45,7 @@ void Intersection::FindNearFlags(const ZorMathPoint& iApex, const Triangle& iTri
 
 bool Intersection::ComputeConeTriangleIntersection(const ZorMathPoint& iApex, const Triangle& iTriangle) {
   _NearFlags = 0;
-  if (((iTriangle[1] - iTriangle[0]) ^ (iTriangle[2] - iTriangle[0])).SquareNorm() < _DegeneracyTolerance) {
+  if (IsDegenerate(iTriangle, _LengthTolerance)) {
     ZorQelOutput::GetOut() << "Lomzy Triangle invalide dans ZorAutoDraftConeTriangleIntersection::"
                               "ComputeConeTriangleIntersection\n";
     return false;

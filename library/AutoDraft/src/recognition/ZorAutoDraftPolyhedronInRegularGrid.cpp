@@ -56,6 +56,12 @@ bool FindNormal(const ZorAutoBaseStaticPolyhedron& iPolyhedron, const Orientatio
   return false;
 }
 
+ZorAutoDraftTriangle GetPlaces(const ZorAutoBaseStaticPolyhedron& iPolyhedron, int iTriangle, int (&oVertices)[3]) {
+  iPolyhedron.GetTriangle(iTriangle, oVertices);
+  return {{iPolyhedron.GetVertexPosition(oVertices[0]), iPolyhedron.GetVertexPosition(oVertices[1]),
+           iPolyhedron.GetVertexPosition(oVertices[2])}};
+}
+
 // Each corner lies where the face leaves the mould.
 bool IsMoldable(const ZorAutoBaseStaticPolyhedron& iPolyhedron, const Orientations& iOrientations, int iTriangle,
                 const ZorFace* iFace, const ZorMathVector& iPull, double iSine) {
@@ -86,12 +92,14 @@ std::unique_ptr<Grid> Grid::New(ZorTopOracle* iOracle, double iSag, ZorAutoDraft
   const bool onlyUnmoldable = ZorSwitch.OnlyUnmolTriangles && iSupport->GetMoldability() == PartlyMoldable;
   const ZorMathVector pull = iFromDraftFrame * ZorMathVector(0, 0, iSupport->GetSide() == -1 ? -1 : 1);
   const double sine = std::sin(std::atan(iScale));
-  if (drafts.Size() > 0 || onlyUnmoldable)
-    for (int triangle = 1; triangle <= polyhedron->GetNumberOfTriangles(); triangle++) {
-      ZorFace* const face = static_cast<const ZorTessCldTessTriangleInfo*>(polyhedron->GetTriangleInfo(triangle))->GetFace();
-      if (drafts.Locate(face) || (onlyUnmoldable && IsMoldable(*polyhedron, orientations, triangle, face, pull, sine)))
-        excluded.Append(triangle);
-    }
+  const double resolution = iOracle->Tolerance().Length();
+  for (int triangle = 1; triangle <= polyhedron->GetNumberOfTriangles(); triangle++) {
+    int corners[3];
+    ZorFace* const face = static_cast<const ZorTessCldTessTriangleInfo*>(polyhedron->GetTriangleInfo(triangle))->GetFace();
+    if (ZorAutoDraftConeTriangleIntersection::IsDegenerate(GetPlaces(*polyhedron, triangle, corners), resolution) ||
+        drafts.Locate(face) || (onlyUnmoldable && IsMoldable(*polyhedron, orientations, triangle, face, pull, sine)))
+      excluded.Append(triangle);
+  }
   const ZorMathBox box = polyhedron->GetBox();
   const auto [sizeX, sizeY, sizeZ] = ChooseCellSizes(box, iScale);
   auto grid = ZorAutoBaseOrientedPolyhedronInGrid::New(iOracle, std::move(polyhedron), box, iToDraftFrame, iFromDraftFrame, sizeX,
@@ -116,8 +124,5 @@ bool Grid::GetNormal(int iVertex, const ZorFace* iFace, ZorMathVector& oNormal) 
 }
 
 ZorAutoDraftTriangle Grid::GetTriangle(int iTriangle, int (&oVertices)[3]) const {
-  const ZorAutoBaseStaticPolyhedron& polyhedron = GetStaticPolyhedron();
-  polyhedron.GetTriangle(iTriangle, oVertices);
-  return {{polyhedron.GetVertexPosition(oVertices[0]), polyhedron.GetVertexPosition(oVertices[1]),
-           polyhedron.GetVertexPosition(oVertices[2])}};
+  return GetPlaces(GetStaticPolyhedron(), iTriangle, oVertices);
 }
