@@ -96,10 +96,9 @@ std::optional<WallBorder> BorderAt(const TopoDS_Edge& iEdge, const TopoDS_Face& 
   return border;
 }
 
-bool IsSmooth(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopoDS_Face& iOther) {
-  constexpr double smooth = 0.01;
+bool IsSmooth(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iMost) {
   const auto normal = BorderAt(iEdge, iFace, 0.5), other = BorderAt(iEdge, iOther, 0.5);
-  return normal && other && (normal->Normal - other->Normal).Magnitude() < smooth;
+  return normal && other && (normal->Normal - other->Normal).Magnitude() < iMost;
 }
 
 gp_Vec DraftStrip::NormalAt(const gp_Pnt2d& iParams, const gp_Vec& iPull) const {

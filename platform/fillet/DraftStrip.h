@@ -57,8 +57,9 @@ struct WallBorder {
   gp_Vec Tangent, Normal, Inward;
 };
 std::optional<WallBorder> BorderAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iRatio);
-// Whether two faces go on into each other at the middle of an edge between them.
-bool IsSmooth(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopoDS_Face& iOther);
+// Whether two faces go on into each other at the middle of an edge between them. At most by that angle they may turn there.
+constexpr double SmoothTurn = 0.01;
+bool IsSmooth(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopoDS_Face& iOther, double iMost = SmoothTurn);
 
 // At three places of each edge.
 template <class Visit>

@@ -155,12 +155,13 @@ class Supports {
 
 // Calls iVisit(edge, next face) where a face goes on smoothly.
 template <class Visit>
-void VisitSmoothEdges(const FaceMaps& iFaces, const TopoDS_Face& iFace, const Visit& iVisit) {
+void VisitSmoothEdges(const FaceMaps& iFaces, const TopoDS_Face& iFace, const Visit& iVisit,
+                      double iMostTurn = SmoothTurn) {
   for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
     const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
     if (BRep_Tool::Degenerated(edge)) continue;
     for (const TopoDS_Shape& next : iFaces.OfEdge.FindFromKey(edge))
-      if (!next.IsSame(iFace) && IsSmooth(edge, iFace, TopoDS::Face(next))) iVisit(edge, TopoDS::Face(next));
+      if (!next.IsSame(iFace) && IsSmooth(edge, iFace, TopoDS::Face(next), iMostTurn)) iVisit(edge, TopoDS::Face(next));
   }
 }
 
@@ -460,14 +461,18 @@ class RoundFollower {
         AddBorder(contact.Edge, {curve, sign * iLengthAt(shares[0].Along), sign * iLengthAt(shares[2].Along)});
       }
   }
+  // A sharp edge at its end will run near by, while its old place may be far off.
   void AddSectionsAt(const Following& iRound, const BallPatch& iPatch) {
-    VisitSmoothEdges(_Faces, iRound.Round.GetFace(), [&](const TopoDS_Edge& iEdge, const TopoDS_Face&) {
-      const int end = EndOf(iRound.Round, iEdge);
-      if (end < 0) return;
+    for (TopExp_Explorer each(iRound.Round.GetFace(), TopAbs_EDGE); each.More(); each.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+      const int end = EndOf(iRound.Round, edge);
+      if (end < 0) continue;
       const BallStation& ball = end == 0 ? iPatch.Stations.front() : iPatch.Stations.back();
-      const int first = (*iRound.Round.SharesOf(iEdge))[0].Across < 0.5 ? 0 : 1;
-      AddBorder(iEdge, ArcBetween(ball.Centre, ball.Point[first], ball.Point[1 - first]));
-    });
+      const auto shares = *iRound.Round.SharesOf(edge);
+      const int first = shares[0].Across < 0.5 ? 0 : 1;
+      if (std::abs(shares[2].Across - shares[0].Across) > 1 - 2 * Beside)
+        AddBorder(edge, ArcBetween(ball.Centre, ball.Point[first], ball.Point[1 - first]));
+    }
   }
 
   const FaceMaps& _Faces;
@@ -488,6 +493,7 @@ FollowingRounds FollowWithRounds(const FaceMaps& iFaces, const std::vector<NewSu
 }
 
 FollowingRounds LeanBetweenPlanes(const FaceMaps& iFaces, const TopoDS_Face& iRound, const DraftWay& iWay) {
+  constexpr double rough = 0.1;  // edges run beside the line of contact where they end in a corner that real data miss
   const auto round = RoundFace::Find(iRound);
   if (!round || round->IsBall()) return {};
   const double radius = round->GetRadius();
@@ -498,7 +504,7 @@ FollowingRounds LeanBetweenPlanes(const FaceMaps& iFaces, const TopoDS_Face& iRo
       normals[side] = BorderAt(iEdge, iNext, 0.5)->Normal;
     else if (const int end = EndOf(*round, iEdge); end >= 0)
       if (const auto next = RoundFace::Find(iNext); next && next->IsBall()) hasBall[end] = true;
-  });
+  }, rough);
   for (const auto& normal : normals)
     if (!normal || std::abs(*normal * iWay.Pull - iWay.Sine) > 1e-6) return {};
   // As wide as the ball where one stands, else where it is the narrowest.
@@ -523,6 +529,6 @@ FollowingRounds LeanBetweenPlanes(const FaceMaps& iFaces, const TopoDS_Face& iRo
       const EdgeGuide arc = ArcBetween(centre - iWay.Pull * (radius * iWay.Sine), contacts[start], contacts[1 - start]);
       if (!arc.Curve.IsNull()) leaning.Borders.push_back({iEdge, arc});
     }
-  });
+  }, rough);
   return leaning;
 }

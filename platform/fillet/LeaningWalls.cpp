@@ -495,7 +495,8 @@ class WallLeaner {
     }
   }
 
-  // Where rounds between them may be cut, or follow one plane after the other. Those must lean at last, too.
+  // Where rounds between them may be cut, or follow the planes, which lean together or one after the other. Those rounds must
+  // lean at last, too.
   void LeanOneByOne(const std::vector<int>& iGroup) {
     const LeaningWalls result = _Result;
     const std::vector<Wall> walls = _Walls;
@@ -503,8 +504,14 @@ class WallLeaner {
     const auto hasFollowed = [this](int iWall) { return _Result.Rounds.Contains(_Walls[iWall].Face); };
     for (const bool mayFollow : {true, false}) {
       _MayWallsFollow = mayFollow;
+      std::vector<int> planes = iGroup;
+      std::erase_if(planes, [this](int iWall) { return !_Walls[iWall].Profile.IsPlane(); });
+      if (mayFollow && planes.size() > 1 && planes.size() < iGroup.size()) {
+        const Group together{planes, FindPivot(planes), 0};
+        Lean(std::span(&together, 1));
+      }
       for (const int wall : SortByArea(iGroup)) {
-        if (_Walls[wall].Face.IsNull()) continue;
+        if (_Walls[wall].Face.IsNull() || _Result.Leaning.Contains(_Walls[wall].Face)) continue;
         if (hasFollowed(wall) && LeanBetween(_Walls[wall].Face)) continue;
         const Group alone{{wall}, FindPivot({wall}), 0};
         Lean(std::span(&alone, 1));

@@ -427,6 +427,39 @@ TEST(MouldDraft, RoundsBesideLeaningFacesLeanExactly) {
   EXPECT_GT(leaning, 40 * (60 + 2 * 40));
 }
 
+// Under a top that slopes the balls at its corners stand at several heights, and the rounds between walls lean to each.
+TEST(MouldDraft, RoundedWallsLeanUnderSlopes) {
+  constexpr double radius = 4, foot = 1;
+  BRepBuilderAPI_MakePolygon profile(gp_Pnt(0, 0, 0), gp_Pnt(60, 0, 0), gp_Pnt(60, 0, 40), gp_Pnt(0, 0, 44), true);
+  const TopoDS_Shape sharp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()).Face(), gp_Vec(0, 50, 0)).Shape();
+  BRepFilletAPI_MakeFillet rounds(sharp);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(sharp, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(edges(k)));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Z() > foot) rounds.Add(radius, TopoDS::Edge(edges(k)));
+  }
+  const TopoDS_Shape solid = Divide(rounds.Shape());
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
+  for (const bool isAdding : {true, false}) {
+    SCOPED_TRACE(isAdding);
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    int leaning = 0, more = 0, all = 0;
+    for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next(), ++all) {
+      const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+      ASSERT_TRUE(inside);
+      const double rise = inside->Outwards.Z() - std::sin(Angle);
+      leaning += std::abs(rise) < 1e-6;
+      more += rise > 0.1;
+    }
+    EXPECT_EQ(leaning, 8) << "four walls and the rounds between them";
+    EXPECT_EQ(more, 9) << "the top with its rounds";
+    EXPECT_EQ(all, 18);
+  }
+}
+
 // Bosses stand on the walls of this part, in whose shadow nothing leans, and rounds with several radii.
 TEST(MouldDraft, WallsOfRealPartsLean) {
   const TopoDS_Shape part = ReadPart("part-1");
