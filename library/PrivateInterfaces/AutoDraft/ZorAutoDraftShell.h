@@ -20,8 +20,8 @@ class ZorBrindleTested ZorAutoDraftShell : public ZorAutoBaseAtomicOperation {
   ZorAutoDraftTool* GetDraftTool() const { return _DraftTool; }
   const ZorListPtrZorPersistentFace& GetExistingDraftFaces() const { return _ExistingDraftFaces; }  // they lean by the angle
 
-  // Warns of walls that stand in the result as they did. Below a parting they may.
-  void ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iResult) const;
+  // Warns of walls that stand in the result as they did, but for those that were told before. Below a parting they may.
+  void ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iResult, ZorListPtrZorFace& ioTold) const;
 
   // Of a face as it lies in the shell. An existing draft leans by the angle everywhere. Edges come from the face's own list.
   struct FaceMoldability {

@@ -340,6 +340,18 @@ TEST_F(AutoDraft, NamesOnlyWhatIsNotDrafted) {
     }
 }
 
+// The bottom of what hangs over another solid grows, so that neither knows it. The plate's walls and bottom stay.
+TEST_F(AutoDraft, NamesFacesOfSeveralSolidsOnce) {
+  TopoDS_Compound solids;
+  BRep_Builder().MakeCompound(solids);
+  BRep_Builder().Add(solids, Plate);
+  BRep_Builder().Add(solids, MakeBox({-5, -5, 40}, {5, 5, 50}));
+  const auto draft = Create(solids, 5, Draft::Add);
+  draft->SetWarningMode(701);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, solids), 185.183, 0.01); }), "");
+  EXPECT_EQ(FacesNamedByWarning(*draft, "TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101").size(), 6);
+}
+
 // Faces that look down in part above the parting are told, though the draft leaves them as they were: the wall of a hole that
 // runs aslant, and one of which a corner alone lies above.
 TEST_F(AutoDraft, NamesUndercutsAcrossTheParting) {

@@ -79,9 +79,10 @@ void Body::ReportNothingToDo(bool iIsTreated, int iMostPolyLines) {
 
 void Body::ReportUndraftedFaces(ZorAutoBaseThreadContext* iContext) const {
   if (!GetResultBody()) return;
+  ZorListPtrZorFace told;
   for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
     if (const ZorAutoDraftShell* const shell = GetAtomicOperation(i)->AsDraftShell())
-      shell->ReportFacesNotDrafted(iContext, GetResultBody());
+      shell->ReportFacesNotDrafted(iContext, GetResultBody(), told);
 }
 
 static bool IsSolid(const ZorBody* iBody) {

@@ -378,7 +378,8 @@ void Shell::MarkVertices(const Analysis& iAnalysis) {
   }
 }
 
-void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iResult) const {
+void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersistentBody* iResult,
+                                  ZorListPtrZorFace& ioTold) const {
   const ZorBody* const result = iResult ? iResult->GetBody(iContext) : nullptr;
   if (!result) return ZorQelnull();
   ZorListPtrZorPersistentFace faces = _PartlyMoldableFaces;
@@ -417,6 +418,8 @@ void Shell::ReportFacesNotDrafted(ZorAutoBaseThreadContext* iContext, ZorPersist
     if (HasVertexAboveParting(face, parting) && !isMoldable(face)) undrafted.Append(face);
   }
   undrafted.Remove(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, iResult, _DraftTool->GetFacesToKeep()));
+  undrafted.Remove(ioTold);
+  ioTold.Append(undrafted);
   if (undrafted.Size() > 0 && Oracle()->AreWarningsActive())
     WarnOfFaces(Oracle(), ZorErrors::TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101, undrafted);
 }
