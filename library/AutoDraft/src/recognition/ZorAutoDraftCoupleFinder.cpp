@@ -113,12 +113,12 @@ void Finder::Search(Point* iPoint, int iWay, ZorListPtrZorAutoBasePolyLineSegmen
   ZorListPtr<Point> points;
   GetPointsInBox(box, points);
   for (Point* const candidate : points) {
-    if (candidate == iPoint || candidate->GetDraftType() == iPoint->GetDraftType() || !MayBeCoupled(candidate)) continue;
+    if (candidate == iPoint || candidate->GetDraftType() == iPoint->GetDraftType()) continue;
     const ZorMathPoint there = PlaceOf(candidate);
     if (iWay * ((place - there) * pull) > 0) continue;
     const ZorMathVector fromApex = there - apex;
     if (GetKind() != Generator::SlaveNeutral && _CosAngle * fromApex.Norm() > std::abs(fromApex * pull)) continue;
-    if (!EvaluateCandidate(iPoint, candidate)) continue;
+    if (!MayBeCoupled(candidate) || !EvaluateCandidate(iPoint, candidate)) continue;
     ZorAutoBasePolyLineSegmentation* const segmentation = candidate->GetCouplingDynamicData()->GetSegmentation();
     if (!ioSegmentations.Locate(segmentation)) ioSegmentations.Append(segmentation);
   }
