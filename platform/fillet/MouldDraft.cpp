@@ -461,6 +461,7 @@ class MouldDrafter {
   // What is left, with the parts of round faces that lean too little.
   void FindRest() {
     ImprintIsoclines();
+    _Later.Clear();
     CollectWalls();
     DraftIslands(1);
   }

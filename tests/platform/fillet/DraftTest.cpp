@@ -293,6 +293,17 @@ TEST(MouldDraft, WallsLeanOverLedges) {
   EXPECT_TRUE(DraftForMould(MakeBox({-30, 0, 0}, {30, 20, 30}), {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
 }
 
+// The ridge runs into the corner of the block. Most walls lean in their places, one turns after them, and the last gets a strip.
+TEST(MouldDraft, WallsLeanEachInItsWay) {
+  BRepBuilderAPI_MakePolygon ridge(gp_Pnt(-15, 2, 0), gp_Pnt(25, -10, 0), gp_Pnt(25, 3, 0), true);
+  const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-70, -60, -8}, {70, 60, 0}), MakeBox({-10, 0, 0}, {10, 20, 15})),
+                                  BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(ridge.Wire()).Face(), gp_Vec(0, 0, 9)));
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), 895.641, 0.01);  // as two frusta in one
+}
+
 // The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
 TEST(MouldDraft, LeansShaftsOverBores) {
   constexpr double radius = 11.66, top = 28.39, level = 18.5;  // of the shaft, and of the parting above the bore's axis
