@@ -42,6 +42,8 @@ namespace {
 constexpr double Sliver = 1e-3;  // of the walls' area
 constexpr double Beside = 0.1;   // of a cell's border
 constexpr double Thin = 1e-5;    // a cell that is nothing but gaps between skins
+// Precision for the volumes of thin cells: that of each face counts, and these nearly cancel each other.
+constexpr double FineVolume = 1e-5;
 
 double LengthOf(const TopoDS_Shape& iEdge) {
   GProp_GProps properties;
@@ -209,7 +211,7 @@ TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const
       continue;
     }
     if (!IsNear(cell.Current(), strips, iReach)) throw DraftFailure{"a draft would take away more than a wall", cell.Current()};
-    isAnyGone = isAnyGone || VolumeInside(cell.Current()) > Thin * AreaOf(cell.Current());
+    isAnyGone = isAnyGone || VolumeInside(cell.Current(), FineVolume) > Thin * AreaOf(cell.Current());
   }
   return isAnyGone && !kept.empty() ? MakeSolid(kept) : TopoDS_Shape();
 }

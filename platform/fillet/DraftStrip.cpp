@@ -4,6 +4,7 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <ElCLib.hxx>
 #include <ElSLib.hxx>
@@ -14,7 +15,9 @@
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_Plane.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TopExp.hxx>
+#include <TopoDS.hxx>
 #include <algorithm>
 #include <gce_MakeCirc.hxx>
 
@@ -178,11 +181,11 @@ Handle(Geom_BSplineCurve) SplineOf(const TopoDS_Edge& iEdge) {
   const double first = curve.FirstParameter(), last = curve.LastParameter();
   double from, to;
   Handle(Geom_BSplineCurve) spline = Handle(Geom_BSplineCurve)::DownCast(BRep_Tool::Curve(iEdge, from, to));
-  if (!spline.IsNull() && !spline->IsRational() && !spline->IsPeriodic()) {
+  if (!spline.IsNull() && !spline->IsRational()) {
     spline = Handle(Geom_BSplineCurve)::DownCast(spline->Copy());
     spline->Segment(first, last);
     if (spline->Degree() < 3) spline->IncreaseDegree(3);
-    return spline;
+    if (std::abs(spline->FirstParameter() - first) < 1e-9 * (last - first)) return spline;  // else it had a period
   }
   const FittedSpline fitted = FitSpline([&](double iParam) { return curve.Value(iParam); }, first, last);
   if (fitted.Gap > 1e-5) throw DraftFailure{"an edge is too wild for a strip", iEdge};
@@ -219,6 +222,10 @@ Ruled FitRulings(const Handle(Geom_BSplineCurve) & iUpper, const RulingAt& iRuli
   constexpr int mostTurns = 6;
   const int mostPoles = std::max(2 * iUpper->NbPoles() + 30, 110);
   const Handle(Geom_BSplineCurve) upper = Handle(Geom_BSplineCurve)::DownCast(iUpper->Copy());
+  // The rulings follow the edge's tangents, which are less smooth at its knots than the edge itself.
+  for (int knot = 2; knot < upper->NbKnots(); ++knot)
+    if (const int order = upper->Multiplicity(knot); upper->Degree() - order <= 2)
+      upper->IncreaseMultiplicity(knot, std::min(order + 1, upper->Degree()));
   for (int turn = 0;; ++turn) {
     const int count = upper->NbPoles();
     TColgp_Array1OfPnt rulings(1, count);
@@ -282,6 +289,41 @@ void MakeSplineStrip(const DraftWay& iWay, const TopoDS_Face& iWall, double iLen
 }
 
 }  // namespace
+
+void TakeLineOfWall(const TopoDS_Edge& ioEdge, const TopoDS_Face& iWall, const TopoDS_Face& iPlane) {
+  constexpr int many = 40, steps = 50;
+  double first, last;
+  const Handle(Geom_BSplineCurve) old = Handle(Geom_BSplineCurve)::DownCast(BRep_Tool::Curve(ioEdge, first, last));
+  if (old.IsNull() || old->NbPoles() <= many || !IsPlane(BRep_Tool::Surface(iPlane))) return;
+  const Handle(Geom2d_Curve) image = BRep_Tool::CurveOnSurface(ioEdge, iWall, first, last);
+  if (image.IsNull()) return;
+  const gp_Pnt2d from = image->Value(first), to = image->Value(last);
+  Handle(Geom_Curve) line = BRep_Tool::Surface(iWall)->VIso((from.Y() + to.Y()) / 2);
+  if (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(line); !trimmed.IsNull()) line = trimmed->BasisCurve();
+  const Handle(Geom_BSplineCurve) spline = Handle(Geom_BSplineCurve)::DownCast(line);
+  if (spline.IsNull() || spline->NbPoles() > old->NbPoles() / 2) return;
+  const double tolerance = std::clamp(BRep_Tool::Tolerance(ioEdge), 1e-6, 1e-4);
+  for (int k = 0; k <= steps; ++k) {
+    const double param = first + k * (last - first) / steps;
+    if (old->Value(param).Distance(line->Value(image->Value(param).X())) > 2 * tolerance) return;
+  }
+  gp_Pnt2d start(0, from.Y());
+  double low = from.X(), high = to.X();
+  const bool isReversed = low > high;
+  if (isReversed) {
+    start.SetX(line->FirstParameter() + line->LastParameter());
+    low = line->ReversedParameter(low);
+    high = line->ReversedParameter(high);
+    line = line->Reversed();
+  }
+  const BRep_Builder make;
+  make.UpdateEdge(ioEdge, line, 3 * tolerance);
+  make.UpdateEdge(ioEdge, new Geom2d_Line(start, gp_Dir2d(isReversed ? -1 : 1, 0)), iWall, 3 * tolerance);
+  make.UpdateEdge(ioEdge, Handle(Geom2d_Curve)(), iPlane, 3 * tolerance);
+  make.Range(ioEdge, low, high);
+  for (const TopoDS_Vertex& end : {TopExp::FirstVertex(ioEdge), TopExp::LastVertex(ioEdge)})
+    make.UpdateVertex(end, 3 * tolerance);
+}
 
 DraftStrip HangStrip(const DraftWay& iWay, const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iLength) {
   DraftStrip strip;

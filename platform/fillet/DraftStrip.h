@@ -86,6 +86,10 @@ struct DraftStrip {
 
   gp_Vec NormalAt(const gp_Pnt2d& iParams, const gp_Vec& iPull) const;
 };
+// The line between a swept wall and a plane may come with hundreds of poles, though the wall is made from few. Then the edge gets
+// the wall's own line.
+void TakeLineOfWall(const TopoDS_Edge& ioEdge, const TopoDS_Face& iWall, const TopoDS_Face& iPlane);
+
 // A plane for a line, a cone for a level circle, also where a spline says it, else a ruled spline, long enough and somewhat
 // longer.
 DraftStrip HangStrip(const DraftWay& iWay, const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iLength);

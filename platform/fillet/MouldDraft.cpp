@@ -1193,6 +1193,9 @@ class MouldDrafter {
           walls.push_back(inCopy(old(place)));
           wallOf.Bind(walls.back(), old(place));
           if (covered.Contains(old(place))) left.Add(walls.back());
+          for (TopExp_Explorer edge(walls.back(), TopAbs_EDGE); edge.More(); edge.Next())
+            for (const TopoDS_Shape& face : owners.FindFromKey(edge.Current()))
+              TakeLineOfWall(TopoDS::Edge(edge.Current()), walls.back(), TopoDS::Face(face));
         }
         FeatureStrips hanging(_Way, owners, allWalls, walls, left, iReach);
         if (!_Rims.IsEmpty())

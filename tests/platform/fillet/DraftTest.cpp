@@ -18,6 +18,7 @@
 #include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <ShapeCustom.hxx>
@@ -302,6 +303,29 @@ TEST(MouldDraft, WallsLeanEachInItsWay) {
   ASSERT_FALSE(drafted.Shape.IsNull());
   EXPECT_TRUE(IsValid(drafted.Shape));
   EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), 895.641, 0.01);  // as two frusta in one
+}
+
+// Where a boss stands on a plate the engine's line between them has many more poles than the outline that it comes from.
+TEST(MouldDraft, SplineBossesLean) {
+  constexpr double height = 3, lean = 0.0174550649;  // by 1 degree
+  const gp_Pnt places[] = {{12.4, 10.6, -1}, {7, 6.5, -1}, {3.5, 9, -1}, {4, 13, -1}, {8.5, 14.5, -1}};
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, int(std::size(places)));
+  for (int k = 1; k <= points->Length(); ++k) points->SetValue(k, places[k - 1]);
+  GeomAPI_Interpolate outline(points, true, 1e-6);
+  outline.Perform();
+  const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(outline.Curve());
+  const TopoDS_Face section = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(edge).Wire());
+  const TopoDS_Shape boss = BRepPrimAPI_MakePrism(section, gp_Vec(0, 0, height + 1)).Shape();
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, -5}, {20, 20, 0}), boss));
+  // Each section is the outline moved by its distance from the one that stays.
+  const double wedge = GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) * height * height * lean / 2,
+               corner = M_PI * std::pow(height, 3) * lean * lean / 3;
+  for (const bool isAdding : {false, true}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, M_PI / 180, isAdding});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << isAdding;
+    EXPECT_TRUE(IsValid(drafted.Shape)) << isAdding;
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), isAdding ? wedge + corner : corner - wedge, 1e-3) << isAdding;
+  }
 }
 
 // The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
