@@ -465,13 +465,16 @@ class WallLeaner {
     return rims;
   }
 
+  static bool Overlap(const DraftWay::Span& iFirst, const DraftWay::Span& iSecond) {
+    return iFirst.Low < iSecond.High - Near && iSecond.Low < iFirst.High - Near;
+  }
+
   // Of walls on one surface, one above the other, the upper would stand over the lower. So they lean from the same height.
   void AlignPivots(const std::vector<std::vector<int>>& iGroups, std::vector<double>& ioPivots) const {
     std::vector<DraftWay::Span> widths;
     for (const Wall& wall : _Walls) widths.push_back(wall.Profile.FindWidth(wall.Face));
     const auto isAbove = [&](int iWall, int iOther) {
-      return _Walls[iWall].Profile.IsSame(_Walls[iOther].Profile) && widths[iWall].Low < widths[iOther].High - Near &&
-             widths[iOther].Low < widths[iWall].High - Near;
+      return _Walls[iWall].Profile.IsSame(_Walls[iOther].Profile) && Overlap(widths[iWall], widths[iOther]);
     };
     for (bool isChanged = true; std::exchange(isChanged, false);)
       for (std::size_t k = 0; k < iGroups.size(); ++k)
@@ -484,14 +487,29 @@ class WallLeaner {
           }
   }
 
+  // Of a wall alone.
+  double FindPivotInLine(int iWall) const {
+    const auto& [face, profile] = _Walls[iWall];
+    const DraftWay::Span width = profile.FindWidth(face);
+    double pivot = FindPivot({iWall});
+    for (int other = 0; other < std::ssize(_Walls); ++other)
+      if (other != iWall && !_Walls[other].Face.IsNull() && profile.IsSame(_Walls[other].Profile) &&
+          Overlap(width, _Walls[other].Profile.FindWidth(_Walls[other].Face)))
+        pivot = _Sign * std::max(_Sign * pivot, _Sign * FindPivot({other}));
+    return pivot;
+  }
+
   // By halves where that fails.
   void LeanTogether(std::span<const Group> iGroups) {
     if (iGroups.empty() || Lean(iGroups)) return;
     if (iGroups.size() > 1) {
       LeanTogether(iGroups.first(iGroups.size() / 2));
       LeanTogether(iGroups.subspan(iGroups.size() / 2));
-    } else if (iGroups[0].Walls.size() > 1) {
-      LeanOneByOne(iGroups[0].Walls);
+    } else if (const std::vector<int>& walls = iGroups[0].Walls; walls.size() > 1) {
+      LeanOneByOne(walls);
+    } else if (!_Walls[walls[0]].Face.IsNull()) {
+      const Group alone{walls, FindPivot(walls), 0};
+      if (alone.Pivot != iGroups[0].Pivot) Lean(std::span(&alone, 1));
     }
   }
 
@@ -513,7 +531,8 @@ class WallLeaner {
       for (const int wall : SortByArea(iGroup)) {
         if (_Walls[wall].Face.IsNull() || _Result.Leaning.Contains(_Walls[wall].Face)) continue;
         if (hasFollowed(wall) && LeanBetween(_Walls[wall].Face)) continue;
-        const Group alone{{wall}, FindPivot({wall}), 0};
+        const Group alone{{wall}, FindPivot({wall}), 0}, inLine{{wall}, FindPivotInLine(wall), 0};
+        if (Lean(std::span(&inLine, 1)) || alone.Pivot == inLine.Pivot) continue;
         Lean(std::span(&alone, 1));
       }
       if (std::ranges::none_of(iGroup, hasFollowed)) break;
@@ -632,11 +651,17 @@ class WallLeaner {
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
       if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
     Overhangs above(iMoved.Changed, _Way.Pull);
-    for (TopTools_MapOfShape::Iterator face(_Result.Leaning); face.More(); face.Next())
-      if (!iMoved.Patch.Contains(face.Value()) && above.Cover(TopoDS::Face(face.Value()))) return false;
+    const TopTools_MapOfShape before = ImagesOf(_Result.Leaning, iMoved.Images);
+    TopTools_MapOfShape open;  // with the walls that still stand
+    for (const Wall& wall : _Walls)
+      if (!wall.Face.IsNull() && !turned.Contains(wall.Face)) open.Add(wall.Face);
+    open = ImagesOf(open, iMoved.Images);
+    open.Unite(before);
+    for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())
+      if (above.Cover(TopoDS::Face(face.Value()))) return false;
 
     FollowImages(_Result.Images, iMoved.Images);
-    leaning.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
+    leaning.Unite(before);
     _Result.Leaning = leaning;
     TopTools_MapOfShape rounds;
     for (const NewSurface& each : iRounds.Rounds) rounds.Add(each.Face);

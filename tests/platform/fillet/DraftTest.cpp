@@ -21,6 +21,7 @@
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <IntCurvesFace_ShapeIntersector.hxx>
 #include <ShapeCustom.hxx>
 #include <ShapeCustom_RestrictionParameters.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
@@ -153,6 +154,27 @@ TEST(MouldDraft, TurnsPlanesWithRoundBorders) {
         EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
       }
   }
+}
+
+// A bore divides the sides of a slot that is too narrow for all of them. No upper part may come to stand over the lower one.
+TEST(MouldDraft, DividedWallsLeanInLine) {
+  const gp_Dir pull = gp::DY();
+  const TopoDS_Shape slotted = Cut(MakeBox({0, 0, 0}, {20, 40, 20}), MakeBox({8.5, -1, 5}, {11.5, 41, 21}));
+  const TopoDS_Shape solid = Divide(Cut(slotted, MakeCylinder({10, 30, -1}, 2.5, 30)));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {pull, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  IntCurvesFace_ShapeIntersector rays;
+  rays.Load(drafted.Shape, 1e-6);
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Plane) {
+      EXPECT_FALSE(AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+        if (std::abs(iNormal.Y()) > 0.5 || iPoint.Y() < 1e-3) return false;
+        rays.Perform(gp_Lin(iPoint.Translated((iNormal + gp_Vec(pull)) * 1e-3), pull), 0, 100);
+        return rays.NbPnt() > 0;
+      }));
+    }
 }
 
 // Its corners become cones, and a bore across goes on to the new places of the walls.
