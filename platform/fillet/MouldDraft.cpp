@@ -726,8 +726,8 @@ class MouldDrafter {
     return isCovered || all == 0 ? 0 : AreaOf(iFace) * open / all;
   }
 
-  // Whether a flat wall and the one behind it would meet before the top.
-  bool IsThin(const TopoDS_Face& iFace) const {
+  // Whether a flat wall that leans would meet others behind it before the top; twice its way if they come towards it.
+  bool IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers, double iWays) const {
     const BRepAdaptor_Surface surface(iFace, false);
     if (surface.GetType() != GeomAbs_Plane) return false;
     double foot = Far;
@@ -735,16 +735,31 @@ class MouldDrafter {
       foot = std::min(foot, _Way.Pull * gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).XYZ()));
     std::optional<FacesAlong> behind;
     return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-      if (!behind) behind.emplace(_Shape, gp_Dir(iNormal));
+      if (!behind) behind.emplace(iOthers, gp_Dir(iNormal));
       const double way = _Way.Sine / _Way.Cosine * (_Way.Pull * gp_Vec(iPoint.XYZ()) - foot);
-      return way > Apart && behind->Meet(iPoint, -2 * way, -Apart);
+      return way > Apart && behind->Meet(iPoint, -iWays * way, -Apart);
     });
+  }
+
+  // Of two sides that would meet before the top the larger one leans, if it may do so alone.
+  void AddThinWalls(Walls& ioThin) {
+    const BRep_Builder make;
+    TopoDS_Compound leaning;
+    make.MakeCompound(leaning);
+    for (const TopoDS_Face& wall : _Walls) make.Add(leaning, wall);
+    std::ranges::stable_sort(ioThin, std::greater(), AreaOf);
+    for (const TopoDS_Face& wall : ioThin) {
+      if (IsThin(wall, _Shape, 1) || IsThin(wall, leaning, 2)) continue;
+      make.Add(leaning, wall);
+      _Walls.push_back(wall);
+    }
   }
 
   void CollectWalls() {
     _Walls.clear();
     _AllWalls.Clear();
     Walls below;  // what looks down with nothing under it
+    Walls thin;   // those that can't lean with the one behind them
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
@@ -753,14 +768,16 @@ class MouldDrafter {
       const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
                               return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
                             });
-      // By taking matter away nothing leaves the mould from under a roof, but for the roof itself. Nor can thin walls lean.
-      const bool isOpen = _Request.IsAdding || (AnyPlaceIfNarrow(face,
-                                                                 [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-                                                                   return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
-                                                                 }) &&
-                                                !IsThin(face));
-      if (isGround || isOpen) (isGround ? below : _Walls).push_back(face);
+      // By taking matter away nothing leaves the mould from under a roof, but for the roof itself.
+      const bool isOpen = _Request.IsAdding || AnyPlaceIfNarrow(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                            return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+                          });
+      if (isGround)
+        below.push_back(face);
+      else if (isOpen)
+        (!_Request.IsAdding && IsThin(face, _Shape, 2) ? thin : _Walls).push_back(face);
     }
+    AddThinWalls(thin);
     // Without a parting nothing ends the drafts of walls that reach down there, but for pieces over other faces.
     _GroundEdges.Clear();
     for (const TopoDS_Face& face : below) TopExp::MapShapes(face, TopAbs_EDGE, _GroundEdges);
