@@ -24,6 +24,7 @@
 #include <TopoDS_Compound.hxx>
 #include <cmath>
 #include <gp_Cylinder.hxx>
+#include <gp_Pln.hxx>
 #include <gp_Sphere.hxx>
 #include <gp_Trsf.hxx>
 #include <optional>
@@ -259,6 +260,8 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
   ZorBody* const ownTop = ZorPersistentUtilities::CreateBodyFromCellPack(ZorListPtrZorCell(top));
   ZorBody* const folded = ZorCreateBodyFromShape(Factory, MakeLyingTube());
   ZorBody* const ball = ZorCreateBodyFromShape(Factory, BRepBuilderAPI_MakeFace(gp_Sphere(gp_Ax3(), 30)).Shape());
+  const TestFactory elsewhere = MakeFactory();
+  ZorBody* const foreign = ZorCreateBodyFromShape(elsewhere.get(), BRepBuilderAPI_MakeFace(gp_Pln(), -50, 50, -50, 50).Shape());
   const struct {
     const char* Name;
     TopoDS_Shape Solid;  // the cube without one
@@ -273,6 +276,7 @@ TEST_F(AutoDraft, TellsWhatItCannotDraft) {
       {"too steep", {}, 15.1, plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
       {"not a number", {}, std::nan(""), plane, nullptr, "TopOpInAutoDraftAngleNotSupported_ERR_8107"},
       {"a solid for parting", {}, 5, other, nullptr, "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105"},
+      {"a parting of another factory", {}, 5, foreign, nullptr, "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105"},
       {"a parting above", {}, 5, above, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
       {"a parting below", {}, 5, below, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},
       {"a parting that ends in the solid", {}, 5, small, nullptr, "TopOpInAutoDraftTrimError_ERR_8109"},

@@ -154,7 +154,7 @@ void Impl::Run::CheckInputs() {
       faults += 1;
     }
   }
-  if (faults > 0 || _Impl._InputBody->GetNumberOfDomains() == 0)
+  if (faults > 0 || _Impl._InputBody->GetNumberOfDomains() == 0 || _Impl._InputBody->GetFactory() != _Impl.GetFactory())
     ZorRaise<TopologicalOperatorsInternalError>(ZorErrors::TopOpIntNotImplemented);
   if (_Impl._PartingBody && !IsPartingUsable())
     AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftPartingCannotBeUsed_ERR_8105);
@@ -167,7 +167,7 @@ void Impl::Run::CheckInputs() {
 
 bool Impl::Run::IsPartingUsable() const {
   const ZorBody& parting = *_Impl._PartingBody;
-  bool isUsable = true;
+  bool isUsable = parting.GetFactory() == _Impl.GetFactory();
   if (parting.IsInfinite()) {
     const ZorListPtrZorFace faces = parting.GetCells<ZorFace>();
     if (faces.Size() != 1 || !faces[1]->GetSurface()->IsATypeOf(ZorType::Plane) ||
