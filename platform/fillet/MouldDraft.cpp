@@ -760,6 +760,7 @@ class MouldDrafter {
     _AllWalls.Clear();
     Walls below;  // what looks down with nothing under it
     Walls thin;   // those that can't lean with the one behind them
+    const bool mayMeet = _Request.IsAdding || (_IsInPieces && _Parting.IsNull());  // of pieces the upper ones may lean alone
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
@@ -775,7 +776,7 @@ class MouldDrafter {
       if (isGround)
         below.push_back(face);
       else if (isOpen)
-        (!_Request.IsAdding && IsThin(face, _Shape, 2) ? thin : _Walls).push_back(face);
+        (!mayMeet && IsThin(face, _Shape, 2) ? thin : _Walls).push_back(face);
     }
     AddThinWalls(thin);
     // Without a parting nothing ends the drafts of walls that reach down there, but for pieces over other faces.
@@ -1605,12 +1606,12 @@ bool IsDraftOf(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iSolid, const M
     if (old.Contains(current(k))) continue;
     bool isLeaning = false;
     const bool isPatch = AnyPlace(TopoDS::Face(current(k)), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-      if (std::abs(iNormal * pull - sine) < LeastRise) {
-        isLeaning = true;
-        return false;
-      }
+      const bool leans = std::abs(iNormal * pull - sine) < LeastRise;
+      if (leans && isLeaning) return false;
       before.Perform(iPoint, tolerance);
-      return before.State() != TopAbs_ON && !parting.Meet(iPoint, -tolerance, tolerance) && !IsOnSkin(iPoint, iSolid);
+      const bool isNew = before.State() != TopAbs_ON && !parting.Meet(iPoint, -tolerance, tolerance) && !IsOnSkin(iPoint, iSolid);
+      isLeaning = isLeaning || (leans && isNew);  // what leaned before may be covered
+      return !leans && isNew;
     });
     if (isLeaning && overhangs.Cover(TopoDS::Face(current(k)))) return false;
     if (isLeaning || isPatch) (isPatch ? patches : leaning) += AreaOf(current(k));

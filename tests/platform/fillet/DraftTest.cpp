@@ -283,7 +283,8 @@ TEST(MouldDraft, StripsMayHangAlone) {
   EXPECT_LT(VolumeOf(drafted.Shape), VolumeOf(solid));
 }
 
-// Its faces lie on those of the solid, also where that is swept along a spline.
+// Its faces lie on those of the solid, also where that is swept along a spline. What has leaned by the angle before may be
+// covered, as in a hollow below.
 TEST(MouldDraft, CopiesAreDrafts) {
   constexpr int count = 6;
   const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
@@ -293,7 +294,8 @@ TEST(MouldDraft, CopiesAreDrafts) {
   outline.Perform();
   const TopoDS_Wire wire = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline.Curve()).Edge());
   const TopoDS_Shape boss = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(wire).Face(), gp_Vec(0, 0, 15)).Shape();
-  const TopoDS_Shape solid = Fuse(MakeBox({-30, -20, -10}, {30, 20, 0}), boss);
+  const TopoDS_Shape hollow = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(20, 10, -11), Up), 3, 3 + 9 * Lean, 9);
+  const TopoDS_Shape solid = Cut(Fuse(MakeBox({-30, -20, -10}, {30, 20, 0}), boss), hollow);
   EXPECT_TRUE(IsDraftOf(BRepBuilderAPI_Copy(solid).Shape(), solid, {Up, Angle, true}));
 }
 
@@ -301,18 +303,21 @@ TEST(MouldDraft, CopiesAreDrafts) {
 // there: with the way down, or up, the section grows on three sides by the slope.
 TEST(MouldDraft, WallsLeanOverLedges) {
   const double height = 10, width = 20;
-  const TopoDS_Shape solid = Fuse(MakeBox({-30, 0, 0}, {30, 20, 30}), MakeBox({-width / 2, -10, 10}, {width / 2, 5, 30 - height}));
   const auto wedgeOver = [&](double iNarrow) {
     return Lean * iNarrow * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
   };
-  const MouldDraft less = DraftForMould(solid, {Up, Angle, false}), more = DraftForMould(solid, {Up, Angle, true});
-  ASSERT_FALSE(less.Shape.IsNull() || more.Shape.IsNull());
-  EXPECT_TRUE(IsValid(less.Shape) && IsValid(more.Shape));
-  EXPECT_NEAR(VolumeOf(solid) - VolumeOf(less.Shape), wedgeOver(width), 1e-3);
-  // All of it stands on the ledge.
-  const double wedge = VolumeOf(more.Shape) - VolumeOf(solid);
-  EXPECT_GT(wedge, wedgeOver(width - 3 * height * Lean));
-  EXPECT_LT(wedge, wedgeOver(width - 2 * height * Lean));
+  const TopoDS_Shape ledge = MakeBox({-width / 2, -10, 10}, {width / 2, 1, 30 - height});
+  for (const double thickness : {20., 2.}) {  // the thin one has room for the draft over the ledge alone
+    const TopoDS_Shape solid = Fuse(MakeBox({-30, 0, 0}, {30, thickness, 30}), ledge);
+    const MouldDraft less = DraftForMould(solid, {Up, Angle, false}), more = DraftForMould(solid, {Up, Angle, true});
+    ASSERT_FALSE(less.Shape.IsNull() || more.Shape.IsNull()) << thickness;
+    EXPECT_TRUE(IsValid(less.Shape) && IsValid(more.Shape)) << thickness;
+    EXPECT_NEAR(VolumeOf(solid) - VolumeOf(less.Shape), wedgeOver(width), 1e-3) << thickness;
+    // All of it stands on the ledge.
+    const double wedge = VolumeOf(more.Shape) - VolumeOf(solid);
+    EXPECT_GT(wedge, wedgeOver(width - 3 * height * Lean)) << thickness;
+    EXPECT_LT(wedge, wedgeOver(width - 2 * height * Lean)) << thickness;
+  }
   EXPECT_TRUE(DraftForMould(MakeBox({-30, 0, 0}, {30, 20, 30}), {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
 }
 
