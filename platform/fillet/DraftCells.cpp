@@ -173,7 +173,7 @@ TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, cons
     });
     if (isOutside || across > 0.5 * rimLength) throw DraftFailure{"there is no ground where the strips could end"};
     isAnyGone = true;
-    _RemovedVolume += VolumeInside(cell.Current());
+    _RemovedVolume += VolumeInside(cell.Current(), FineVolume);
   }
   if (!isAnyGone || kept.empty()) throw DraftFailure{"the strips enclose nothing"};
   return MakeSolid(kept);
