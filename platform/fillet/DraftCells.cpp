@@ -108,11 +108,15 @@ DraftCells::DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTool
     : _IsAdding(iIsAdding), _Skins(iSkins) {
   TopTools_ListOfShape arguments, outside;
   arguments.Append(iIsAdding ? SpaceAround(iSolid, outside) : iSolid);
+  _Filler.AddArgument(arguments.First());
+  for (const TopoDS_Shape& skin : iSkins) _Filler.AddArgument(skin);
+  _Filler.SetFuzzyValue(iFuzzy);
+  _Filler.SetRunParallel(true);
+  _Filler.Perform();
   _Splitter.SetArguments(arguments);
   _Splitter.SetTools(iSkins);
-  _Splitter.SetFuzzyValue(iFuzzy);
   _Splitter.SetRunParallel(true);
-  _Splitter.Build();
+  if (!_Filler.HasErrors()) _Splitter.Build();
   if (!_Splitter.IsDone() || _Splitter.HasErrors()) throw DraftFailure{"the strips don't cut the solid"};
   _Outside = ImagesOfAll(outside);
 

@@ -4,6 +4,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 
 #include "fillet/DraftSkins.h"
+#include "fillet/TouchingFiller.h"
 
 // A solid, or the space around it, cut by skins into cells. What lies at the walls is taken away.
 class DraftCells {
@@ -25,7 +26,8 @@ class DraftCells {
   bool _IsAdding;
   TopTools_ListOfShape _Skins;
   TopTools_MapOfShape _Outside;  // the far border of the space
-  BRepAlgoAPI_Splitter _Splitter;
+  TouchingFiller _Filler;
+  BRepAlgoAPI_Splitter _Splitter{_Filler};
   double _RemovedVolume = 0;
 };
 

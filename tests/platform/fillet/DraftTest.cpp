@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <BOPDS_DS.hxx>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepBndLib.hxx>
@@ -21,6 +22,7 @@
 #include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <IntCurvesFace_ShapeIntersector.hxx>
 #include <ShapeCustom.hxx>
 #include <ShapeCustom_RestrictionParameters.hxx>
@@ -42,6 +44,7 @@
 #include "fillet/MouldDraft.h"
 #include "fillet/MouldSkin.h"
 #include "fillet/SolidDrafter.h"
+#include "fillet/TouchingFiller.h"
 #include "support/MachinedParts.h"
 #include "support/Models.h"
 
@@ -628,5 +631,28 @@ TEST(MouldDraft, SolidsInAnyPlaceLean) {
     EXPECT_TRUE(IsValid(drafted.Shape)) << seed;
     EXPECT_GT((VolumeOf(drafted.Shape) - VolumeOf(solid)) * (isAdding ? 1 : -1), 1e-3) << seed;
     EXPECT_FALSE(drafted.Leaning.IsEmpty()) << seed;
+  }
+}
+
+// The engine may look without an end for a line where skins touch. A swept wave touches a plane at its start; it crosses that again
+// or not.
+TEST(TouchingFiller, FindsWhereElseSkinsCross) {
+  for (const bool isCrossing : {false, true}) {
+    TColgp_Array1OfPnt poles(1, 4);
+    poles(2) = {4, 0, 0};
+    poles(3) = {7, 0, 3};
+    poles(4) = {10, 0, isCrossing ? -6. : 4.};
+    const TopoDS_Vertex start = BRepBuilderAPI_MakeVertex(poles(1)), end = BRepBuilderAPI_MakeVertex(poles(4)),
+                        side = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 0, 0));
+    const TopoDS_Wire profile = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), start, end),
+                                                        BRepBuilderAPI_MakeEdge(start, side));
+    TouchingFiller filler;
+    for (TopExp_Explorer face(BRepPrimAPI_MakePrism(profile, gp_Vec(0, 8, 0)), TopAbs_FACE); face.More(); face.Next())
+      filler.AddArgument(face.Current());
+    filler.Perform();
+    ASSERT_FALSE(filler.HasErrors());
+    int lines = 0;
+    for (const BOPDS_InterfFF& pair : filler.PDS()->InterfFF()) lines += pair.Curves().Length();
+    EXPECT_EQ(lines > 0, isCrossing);
   }
 }
