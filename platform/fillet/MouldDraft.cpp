@@ -1104,11 +1104,12 @@ class MouldDrafter {
       if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face))
         (isCovered || least > 0.5 ? near : corners).push_back(face);
     }
-    const Walls group = Connect(near, true)[0];
+    const Walls group = Connect(near, true)[0], withBevels = Connect(near)[0];
     near.insert(near.end(), corners.begin(), corners.end());
     const Walls withCorners = Connect(near, true)[0];
     const bool hasCorners = withCorners.size() > group.size();
     TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
+    if (turned.Shape.IsNull() && withBevels.size() > group.size()) turned = TurnWall(_Shape, withBevels, _Way, _Parting);
     // A step may stay before corners that don't turn too.
     if (const double wrong = hasCorners ? FindWrongBeside(turned) : 0; wrong > 0)
       if (const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting); FindWrongBeside(whole) < wrong) turned = whole;

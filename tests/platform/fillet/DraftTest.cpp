@@ -10,6 +10,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -157,6 +158,28 @@ TEST(MouldDraft, TurnsPlanesWithRoundBorders) {
         EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
       }
   }
+}
+
+// To remove matter, the flat sides of a ring go on below the bevels round them.
+TEST(MouldDraft, PlanesTurnUnderBevels) {
+  const auto cylinder = [](double iRadius) {  // with its seams on the parting
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX(), gp::DY()), iRadius, 10).Shape();
+  };
+  const TopoDS_Shape disc = cylinder(30);
+  BRepFilletAPI_MakeChamfer bevelling(disc);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(disc, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (BRepAdaptor_Curve(TopoDS::Edge(edges(k))).GetType() == GeomAbs_Circle) bevelling.Add(1, TopoDS::Edge(edges(k)));
+  const TopoDS_Shape ring = Divide(Cut(bevelling.Shape(), cylinder(12)));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(ring, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && std::abs(inside->Outwards.X()) > 0.9) {
+      EXPECT_NEAR(inside->Outwards.Z(), inside->Point.Z() > 0 ? std::sin(Angle) : 0, 1e-6);
+    }
 }
 
 // A bore divides the sides of a slot that is too narrow for all of them. No upper part may come to stand over the lower one.
