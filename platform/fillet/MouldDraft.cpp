@@ -18,6 +18,7 @@
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <ElCLib.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
 #include <GeomAPI_IntCS.hxx>
 #include <GeomProjLib.hxx>
 #include <Geom_BSplineSurface.hxx>
@@ -85,15 +86,21 @@ class RimGround {
       : _Way(iWay), _IsNeeded(iWay.IsAdding() && iParting.IsNull()) {
     if (_IsNeeded) _Solid.Load(iSolid, 1e-6);
   }
-  bool IsBelow(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio) {
-    if (!_IsNeeded) return true;
+  bool IsBelow(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio) { return DepthAt(iEdge, iWall, iRatio) >= 0; }
+  // How far below, at the deeper end; negative where it isn't, 0 where nobody asks.
+  double DepthAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iWall, double iRatio) {
+    if (!_IsNeeded) return 0;
     const auto border = BorderAt(iEdge, iWall, iRatio);
     const auto lean = border ? _Way.LeanAt(border->Tangent, border->Normal) : std::nullopt;
-    return lean && std::ranges::all_of(std::array{-1.1, 1.1}, [&](double iSide) {
-      const gp_Vec way = lean->Ruling + border->Tangent * (iSide * _Way.Sine / _Way.Cosine);
-      _Solid.Perform(gp_Lin(border->Point.Translated(lean->Normal * Apart), gp_Dir(way)), Apart, Far);
-      return _Solid.IsDone() && _Solid.NbPnt() > 0;
-    });
+    if (!lean) return -1;
+    double depth = 0;
+    for (const double side : {-1.1, 1.1}) {
+      const gp_Vec way = lean->Ruling + border->Tangent * (side * _Way.Sine / _Way.Cosine);
+      _Solid.PerformNearest(gp_Lin(border->Point.Translated(lean->Normal * Apart), gp_Dir(way)), Apart, Far);
+      if (!_Solid.IsDone() || _Solid.NbPnt() == 0) return -1;
+      depth = std::max(depth, _Solid.WParameter(1));
+    }
+    return depth;
   }
 
  private:
@@ -118,6 +125,7 @@ class FeatureStrips {
  public:
   struct Strip {
     TopoDS_Face Face, Wall;
+    TopoDS_Edge Rim;  // that it hangs from, or ends the strip of
   };
 
   // All walls of the solid are given, so that nothing hangs from an edge between two of them.
@@ -248,8 +256,14 @@ class FeatureStrips {
         LeaveOut(chain, {});
         return false;
       }
-      for (std::size_t k = 0; k < chain.Edges.size(); ++k) _Strips.push_back({skins.GetStrips()[k], chain.Edges[k].Wall});
-      for (const DraftSkins::FlatEnd& end : skins.GetFlatEnds()) _Strips.push_back({end.Face, end.Wall});
+      for (std::size_t k = 0; k < chain.Edges.size(); ++k)
+        _Strips.push_back({skins.GetStrips()[k], chain.Edges[k].Wall, chain.Edges[k].Edge});
+      for (const DraftSkins::FlatEnd& end : skins.GetFlatEnds()) {
+        const TopoDS_Edge &first = chain.Edges.front().Edge, &last = chain.Edges.back().Edge;
+        TopTools_IndexedMapOfShape vertices;
+        TopExp::MapShapes(end.Face, TopAbs_VERTEX, vertices);
+        _Strips.push_back({end.Face, end.Wall, vertices.Contains(TopExp::FirstVertex(first, true)) ? first : last});
+      }
       for (const TopoDS_Shape& face : skins.GetFaces()) _Faces.Append(face);
       _Caps.insert(_Caps.end(), skins.GetCaps().begin(), skins.GetCaps().end());
     }
@@ -1005,18 +1019,29 @@ class MouldDrafter {
     for (TopTools_MapOfShape::Iterator wall(_AllWalls); wall.More(); wall.Next())
       for (TopExp_Explorer each(wall.Value(), TopAbs_EDGE); each.More(); each.Next()) {
         const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
-        if (IsBetweenWalls(edge, wall.Value(), owners, _AllWalls)) continue;
-        const auto isRim = [&](double iRatio) {
-          const TopoDS_Face& face = TopoDS::Face(wall.Value());
-          return IsRimAt(edge, face, iRatio, _Way) && ground.IsBelow(edge, face, iRatio);
+        if (BRep_Tool::Degenerated(edge) || IsBetweenWalls(edge, wall.Value(), owners, _AllWalls)) continue;
+        const TopoDS_Face& face = TopoDS::Face(wall.Value());
+        const auto depthAt = [&](double iRatio) {
+          return IsRimAt(edge, face, iRatio, _Way) ? ground.DepthAt(edge, face, iRatio) : -1;
         };
+        // Where the ground falls away, the strips on both sides end apart.
+        const auto isStep = [](double iDepth, double iOther, double iLeast) {
+          return (iDepth < 0) != (iOther < 0) || std::abs(iDepth - iOther) > iLeast;
+        };
+        const double steep = 4 * GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) / steps;
         for (int step = 1; step <= steps; ++step) {
-          double low = (step - 1.) / steps, high = double(step) / steps;
-          const bool isFirst = isRim(low);
-          if (isRim(high) == isFirst) continue;
-          for (int halving = 0; halving < 30; ++halving) (isRim((low + high) / 2) == isFirst ? low : high) = (low + high) / 2;
-          if (const auto border = BorderAt(edge, TopoDS::Face(wall.Value()), isFirst ? low : high);
-              border && low > 0.01 && high < 0.99)
+          double low = (step - 1.) / steps, high = double(step) / steps, before = depthAt(low), behind = depthAt(high);
+          if (!isStep(before, behind, steep)) continue;
+          for (int halving = 0; halving < 30; ++halving) {
+            const double middle = (low + high) / 2, depth = depthAt(middle);
+            const bool isBefore = (before < 0) != (behind < 0) ? (depth < 0) == (behind < 0)
+                                                               : std::abs(depth - before) > std::abs(depth - behind);
+            (isBefore ? high : low) = middle;
+            (isBefore ? behind : before) = depth;
+          }
+          if (!isStep(before, behind, 0.1)) continue;  // it's a slope
+          const bool isAfter = before < 0 || (behind >= 0 && behind < before);  // the nearer ground
+          if (const auto border = BorderAt(edge, face, isAfter ? high : low); border && low > 0.01 && high < 0.99)
             places.Append(BRepBuilderAPI_MakeVertex(border->Point).Vertex());
         }
       }
@@ -1174,7 +1199,8 @@ class MouldDrafter {
 
   struct Strip {
     TopoDS_Face Face;
-    TopoDS_Shape Wall;  // of the solid
+    TopoDS_Shape Wall;  // of the solid, as the next one
+    TopoDS_Shape Rim;   // where strips hang from chosen edges
     std::size_t Feature;
   };
 
@@ -1187,6 +1213,11 @@ class MouldDrafter {
       TopTools_IndexedMapOfShape old, faces;
       TopExp::MapShapes(_Shape, TopAbs_FACE, old);
       TopExp::MapShapes(solid, TopAbs_FACE, faces);
+      TopTools_IndexedMapOfShape oldEdges, edges;
+      if (!_Rims.IsEmpty()) {
+        TopExp::MapShapes(_Shape, TopAbs_EDGE, oldEdges);
+        TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+      }
       DraftSkins::Owners owners;
       TopExp::MapShapesAndAncestors(solid, TopAbs_EDGE, TopAbs_FACE, owners);
       const auto inCopy = [&](const TopoDS_Shape& iFace) {
@@ -1220,10 +1251,12 @@ class MouldDrafter {
         if (!_Rims.IsEmpty())
           for (const int place : places)
             for (TopExp_Explorer edge(old(place), TopAbs_EDGE); edge.More(); edge.Next())
-              if (!_Rims.Contains(edge.Current())) hanging.LeaveOut(copy.ModifiedShape(edge.Current()));
+              if (!_Rims.Contains(edge.Current()) || covered.Contains(edge.Current()))
+                hanging.LeaveOut(copy.ModifiedShape(edge.Current()));
         hanging.Run();
         for (const FeatureStrips::Strip& strip : hanging.GetStrips()) {
-          strips.push_back({strip.Face, wallOf.Find(strip.Wall), feature});
+          const int rim = edges.FindIndex(strip.Rim);
+          strips.push_back({strip.Face, wallOf.Find(strip.Wall), rim > 0 ? oldEdges(rim) : TopoDS_Shape(), feature});
           leaning.Append(strip.Face);
         }
         for (const TopoDS_Shape& face : hanging.GetFaces()) skins.Append(face);
@@ -1246,7 +1279,7 @@ class MouldDrafter {
         }
         if (!BRepCheck_Analyzer(drafted).IsValid()) throw DraftFailure{"the drafted solid isn't sound"};
         if (const TopTools_MapOfShape more = FindCovered(drafted, strips, cells); !more.IsEmpty()) {
-          for (TopTools_MapOfShape::Iterator wall(more); wall.More(); wall.Next()) covered.Add(wall.Value());
+          covered.Unite(more);
           if (--turnsLeft == 0) return false;
           continue;
         }
@@ -1267,7 +1300,7 @@ class MouldDrafter {
     return images;
   }
 
-  // Walls whose new faces can't leave the mould, as something stands over them.
+  // Walls, or their rims, whose new faces can't leave the mould, as something stands over them.
   TopTools_MapOfShape FindCovered(const TopoDS_Shape& iDrafted, const std::vector<Strip>& iStrips, DraftCells& iCells) const {
     TopTools_IndexedMapOfShape result;
     TopExp::MapShapes(iDrafted, TopAbs_FACE, result);
@@ -1275,7 +1308,7 @@ class MouldDrafter {
     TopTools_MapOfShape covered;
     for (const Strip& strip : iStrips)
       for (const TopoDS_Shape& face : PartsIn(result, iCells.ImagesOf(strip.Face)))
-        if (overhangs.Cover(TopoDS::Face(face))) covered.Add(strip.Wall);
+        if (overhangs.Cover(TopoDS::Face(face))) covered.Add(strip.Rim.IsNull() ? strip.Wall : strip.Rim);
     return covered;
   }
 

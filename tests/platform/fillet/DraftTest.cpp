@@ -344,7 +344,15 @@ TEST(MouldDraft, WallsLeanOverLedges) {
     EXPECT_GT(wedge, wedgeOver(width - 3 * height * Lean)) << thickness;
     EXPECT_LT(wedge, wedgeOver(width - 2 * height * Lean)) << thickness;
   }
-  EXPECT_TRUE(DraftForMould(MakeBox({-30, 0, 0}, {30, 20, 30}), {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
+  const TopoDS_Shape slab = MakeBox({-30, 0, 0}, {30, 20, 30});
+  EXPECT_TRUE(DraftForMould(slab, {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
+  // Beside this ledge, whose own sides lean enough, there is ground further down.
+  const gp_Ax2 axes(gp_Pnt(-width / 2 - 2, 1, 10), -gp::DY(), gp::DX());
+  const TopoDS_Shape slanted = BRepPrimAPI_MakeWedge(axes, width + 4, height, 11, 2, 0, width + 2, 11);
+  const TopoDS_Shape stepped = Fuse(Fuse(slab, slanted), MakeBox({width / 2 + 2, -10, 2}, {25, 1, 5}));
+  const MouldDraft over = DraftForMould(stepped, {Up, Angle, true});
+  ASSERT_FALSE(over.Shape.IsNull());
+  EXPECT_GT(VolumeOf(over.Shape) - VolumeOf(stepped), wedgeOver(width - 3 * height * Lean));
 }
 
 // The ridge runs into the corner of the block. Most walls lean in their places, one turns after them, and the last gets a strip.
