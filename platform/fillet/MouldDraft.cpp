@@ -521,8 +521,9 @@ class MouldDrafter {
   }
 
   // The edges that carry strips, one after the other. From then on strips hang from some of them alone.
-  std::vector<TopoDS_Shape> ChooseRims() {
+  std::vector<TopoDS_Shape> ChooseRims(bool iOfThinWalls) {
     _IsInPieces = true;
+    _TakesThinWalls = iOfThinWalls;
     ImprintParting();
     ImprintIsoclines();
     CollectWalls();
@@ -774,7 +775,6 @@ class MouldDrafter {
     _AllWalls.Clear();
     Walls below;  // what looks down with nothing under it
     Walls thin;   // those that can't lean with the one behind them
-    const bool mayMeet = _Request.IsAdding || (_IsInPieces && _Parting.IsNull());  // of pieces the upper ones may lean alone
     FacesAlong solid(_Shape, _Request.Pull);
     for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
       const TopoDS_Face face = TopoDS::Face(each.Current());
@@ -790,7 +790,7 @@ class MouldDrafter {
       if (isGround)
         below.push_back(face);
       else if (isOpen)
-        (!mayMeet && IsThin(face, _Shape, 2) ? thin : _Walls).push_back(face);
+        (!_Request.IsAdding && !_TakesThinWalls && IsThin(face, _Shape, 2) ? thin : _Walls).push_back(face);
     }
     AddThinWalls(thin);
     // Without a parting nothing ends the drafts of walls that reach down there, but for pieces over other faces.
@@ -1376,6 +1376,7 @@ class MouldDrafter {
   };
   std::shared_ptr<std::vector<KnownTurn>> _KnownTurns = std::make_shared<std::vector<KnownTurn>>();  // of all copies
   bool _IsInPieces = false;                 // strips may hang from parts of walls
+  bool _TakesThinWalls = false;             // as those may have room enough
   TopTools_IndexedMapOfShape _GroundEdges;  // of what looks down with nothing under it, where there is no parting
   TopTools_MapOfShape _Rims;                // if any are chosen, strips hang from no others
   TopTools_MapOfShape _Tried;               // to turn
@@ -1483,7 +1484,7 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
 }
 
 // Where no wall can be drafted as a whole: as many strips at one go as there can be.
-static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iOfThinWalls) {
   TopTools_IndexedMapOfShape faces;
   TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
   const bool hasParting = TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More();
@@ -1494,7 +1495,7 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
   auto drafter = std::make_unique<MouldDrafter>(iSolid, iRequest, skin);
   // To add matter above a parting is to fill undercuts, too.
   const bool hasWhole = hasParting && (iRequest.IsAdding || drafter->HasRest());
-  const std::vector<TopoDS_Shape> rims = drafter->ChooseRims();
+  const std::vector<TopoDS_Shape> rims = drafter->ChooseRims(iOfThinWalls);
   constexpr double least = 0.01;  // of the skin: pieces of walls that are covered elsewhere
   if (rims.empty() || !(hasWhole || drafter->GetOpenArea() > least * AreaOf(iSolid))) return {};
   std::vector<std::span<const TopoDS_Shape>> open{rims};
@@ -1579,8 +1580,10 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
     } catch (const DraftFailure&) {
     } catch (const Standard_Failure&) {
     }
-  const MouldDraft draft = DraftWalls(iSolid, iRequest);
-  return draft.Shape.IsNull() ? DraftPieces(iSolid, iRequest) : draft;
+  MouldDraft draft = DraftWalls(iSolid, iRequest);
+  if (draft.Shape.IsNull()) draft = DraftPieces(iSolid, iRequest, false);
+  if (draft.Shape.IsNull() && !hasParting && !iRequest.IsAdding) draft = DraftPieces(iSolid, iRequest, true);
+  return draft;
 }
 
 namespace {
