@@ -296,7 +296,8 @@ class WallLeaner {
     std::vector<double> pivots;
     for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
     AlignPivots(groups, pivots);
-    // Large walls one after the other, since they may fail. The rest, such as many holes, at one go.
+    // All at one go: then they meet at their new places. Else large ones one after the other, since they may fail, and the rest,
+    // such as many holes, together.
     constexpr double large = 0.02;  // of all walls' area
     double area = 0;
     std::vector<Group> all;
@@ -305,9 +306,12 @@ class WallLeaner {
       for (const int wall : groups[k]) all.back().Area += AreaOf(_Walls[wall].Face);
       area += all.back().Area;
     }
-    const auto rest = std::ranges::find_if(all, [&](const Group& iGroup) { return iGroup.Area < large * area; });
-    for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
-    LeanTogether(std::span(rest, all.end()));
+    if (all.size() < 2 || !Lean(all)) {
+      _HasLeftWalls = false;
+      const auto rest = std::ranges::find_if(all, [&](const Group& iGroup) { return iGroup.Area < large * area; });
+      for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
+      LeanTogether(std::span(rest, all.end()));
+    }
     LeanRounds();
     _Result.HasLeftWalls = _HasLeftWalls;
     return _Result;

@@ -355,15 +355,28 @@ TEST(MouldDraft, WallsLeanOverLedges) {
   EXPECT_GT(VolumeOf(over.Shape) - VolumeOf(stepped), wedgeOver(width - 3 * height * Lean));
 }
 
-// The ridge runs into the corner of the block. Most walls lean in their places, one turns after them, and the last gets a strip.
-TEST(MouldDraft, WallsLeanEachInItsWay) {
-  BRepBuilderAPI_MakePolygon ridge(gp_Pnt(-15, 2, 0), gp_Pnt(25, -10, 0), gp_Pnt(25, 3, 0), true);
-  const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-70, -60, -8}, {70, 60, 0}), MakeBox({-10, 0, 0}, {10, 20, 15})),
-                                  BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(ridge.Wire()).Face(), gp_Vec(0, 0, 9)));
-  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true});
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsValid(drafted.Shape));
-  EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), 895.641, 0.01);  // as two frusta in one
+// Standing at height 0.
+static TopoDS_Shape MakeTriangle(const gp_Pnt& iFirst, const gp_Pnt& iSecond, const gp_Pnt& iThird, double iHeight) {
+  BRepBuilderAPI_MakePolygon outline(iFirst, iSecond, iThird, true);
+  return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, iHeight)).Shape();
+}
+
+// Two blocks on a plate become frusta that cross. In one case the walls lean at one go: one after the other they would pass
+// corners that move on later. In the other most lean in their places, one turns after them, and the last gets a strip.
+TEST(MouldDraft, WallsOfCrossingBlocksLean) {
+  const struct {
+    TopoDS_Shape First, Second;
+    double Added;
+  } cases[] = {{MakeTriangle({-33, -4, 0}, {-12, -26, 0}, {-4, 3, 0}, 6), MakeTriangle({-7, -17, 0}, {6, -3, 0}, {-13, 1, 0}, 8),
+                229.472},
+               {MakeBox({-10, 0, 0}, {10, 20, 15}), MakeTriangle({-15, 2, 0}, {25, -10, 0}, {25, 3, 0}, 9), 895.641}};
+  for (const auto& [first, second, added] : cases) {
+    const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-70, -60, -8}, {70, 60, 0}), first), second);
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), added, 0.01);
+  }
 }
 
 // Where a boss stands on a plate the engine's line between them has many more poles than the outline that it comes from.
