@@ -361,15 +361,15 @@ static TopoDS_Shape MakeTriangle(const gp_Pnt& iFirst, const gp_Pnt& iSecond, co
   return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, iHeight)).Shape();
 }
 
-// Two blocks on a plate become frusta that cross. In one case the walls lean at one go: one after the other they would pass
-// corners that move on later. In the other most lean in their places, one turns after them, and the last gets a strip.
+// Two blocks on a plate become frusta that run into each other. In one case the walls lean at one go: one after the other they
+// would pass corners that move on later. In the other most lean in their places, one turns after them, and the last gets a strip.
 TEST(MouldDraft, WallsOfCrossingBlocksLean) {
   const struct {
     TopoDS_Shape First, Second;
     double Added;
   } cases[] = {{MakeTriangle({-33, -4, 0}, {-12, -26, 0}, {-4, 3, 0}, 6), MakeTriangle({-7, -17, 0}, {6, -3, 0}, {-13, 1, 0}, 8),
                 229.472},
-               {MakeBox({-10, 0, 0}, {10, 20, 15}), MakeTriangle({-15, 2, 0}, {25, -10, 0}, {25, 3, 0}, 9), 895.641}};
+               {MakeBox({-4, -22, 0}, {18, -12, 15}), MakeTriangle({-10, 13, 0}, {-29, -3, 0}, {-5, -12, 0}, 9), 936.906}};
   for (const auto& [first, second, added] : cases) {
     const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-70, -60, -8}, {70, 60, 0}), first), second);
     const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true});
