@@ -21,6 +21,8 @@ class ZorBrindleTested ZorAutoDraftBody : public ZorAutoBaseOperation {
   void TreatRest(ZorPersistentCellsJournal* ioJournal) override;
 
   void ComputeDraftFrame();  // for the tool
+  // Faces that are too steep to leave the mould, and don't look away from it. Those that the caller keeps don't count.
+  bool HasWalls() const;
   bool MustDraftAtOnce() const;  // as there is no skin for lines and zones
   // All walls, without a look for lines and zones. False when there are fewer than told, or when nothing comes of it; that is
   // tried but once.

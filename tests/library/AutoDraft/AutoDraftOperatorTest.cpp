@@ -563,7 +563,7 @@ TEST_F(AutoDraft, ThinWallsStay) {
   ASSERT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, part), -400 * std::tan(5 * M_PI / 180), 0.01); }), "");
 }
 
-// Without a sharp edge no draft hangs from a line where matter is removed.
+// Without a sharp edge no draft hangs from a line where matter is removed: there is none to preview.
 TEST_F(AutoDraft, RoundedPartsLean) {
   const TopoDS_Shape sharp = Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20));
   TopTools_IndexedMapOfShape edges;
@@ -575,7 +575,17 @@ TEST_F(AutoDraft, RoundedPartsLean) {
     if (!isSeam) rounds.Add(2, TopoDS::Edge(edges(i)));
   }
   const TopoDS_Shape part = rounds.Shape();
-  EXPECT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*Create(part, 5, Draft::Remove), part), -500); }), "");
+  const auto draft = Create(part, 5, Draft::Remove);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_LT(Measure(*draft, part), -500); }), "");
+  draft->SetPreviewOnly(true);
+  EXPECT_EQ(ErrorOf([&] { draft->Run(); }), "");
+  ZorListPtrZorAutoBaseScan scans;
+  draft->GetPreviewScans(scans);
+  EXPECT_EQ(scans.Size(), 3);
+  for (const ZorAutoBaseScan* const scan : scans) {
+    EXPECT_EQ(scan->GetNumberOfScans(), 0);
+    delete scan;
+  }
 }
 
 TEST_F(AutoDraft, SplinesLeanLikeWhatTheyStandFor) {

@@ -108,6 +108,26 @@ void Body::OnZonesCreated(const ZorListPtrZorAutoBaseZone& iZones) {
   for (ZorAutoBaseZone* const zone : iZones) zone->SetDeactivated(true);
 }
 
+bool Body::HasWalls() const {
+  const double sine = std::sin(_Tool->GetDraftAngle() * ZorDegreeToRadian);
+  const auto isSteep = [&](const ZorFace* face) {
+    ZorMathDirection normal;
+    return face->GetNormal(face->GetInsideParam(), normal) && std::abs(normal * _Tool->GetPullingDirection()) < sine;
+  };
+  for (int i = 1; i <= GetNumberOfAtomicOperations(); i++)
+    for (int k = 1; k <= GetAtomicOperation(i)->GetNumberOfPolyLineSupports(); k++) {
+      ZorAutoBasePolyLineSupport* const support = GetAtomicOperation(i)->GetPolyLineSupport(k);
+      const ZorAutoDraftMoldability moldability = support->AsDraftSupport()->GetMoldability();
+      if (moldability == Moldable || _Tool->HasKeepFace(support)) continue;
+      if (moldability == PartlyMoldable ||
+          std::ranges::any_of(ZorPersistentFace::GetListPOfPersistentFacesRepresentation(
+                                  Oracle()->RetrieveThreadContext(), support->GetPersistentBody(), support->GetFaces()),
+                              isSteep))
+        return true;
+    }
+  return false;
+}
+
 bool Body::MustDraftAtOnce() const {
   const auto* const creator = static_cast<const ZorAutoDraftWorkBodyCreator*>(GetWorkBodyCreator());
   return creator && creator->IsUncut();

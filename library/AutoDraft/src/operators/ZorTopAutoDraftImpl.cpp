@@ -33,6 +33,9 @@ class Impl::Run {
 
  private:
   bool HasFailed() const { return !_Oracle.NoErrorAttached(); }
+  bool HasNoLines() const {
+    return HasFailed() && _Oracle.GetAttachedError()->GetId() == ZorErrors::TopOpInAutoDraftNoDraftToBeDone_ERR_8111.Id;
+  }
   void TreatSolid();
   void CheckInputs();
   bool IsPartingUsable() const;
@@ -122,8 +125,8 @@ void Impl::Run::TreatSolid() {
   if (!isDrafted && !HasFailed() && mustBeAtOnce) AttachInputError(&_Oracle, ZorErrors::TopOpInAutoDraftTrimError_ERR_8109);
   if (!isDrafted && !HasFailed()) {
     _Body.CreatePolyLines();
-    // Without a line to hang a draft from there may still be walls, between rounds.
-    if (HasFailed() && mayDraft && _Body.DraftAtOnce(&_Journal, 0)) {
+    // Without a line to hang a draft from there may still be walls, between rounds. A preview doesn't try them.
+    if (_Impl._PreviewOnly ? HasNoLines() && _Body.HasWalls() : HasFailed() && mayDraft && _Body.DraftAtOnce(&_Journal, 0)) {
       _Oracle.TakeAttachedError()->Flush();
       isDrafted = true;
     }
