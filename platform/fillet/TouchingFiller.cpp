@@ -3,6 +3,7 @@
 #include <BOPDS_DS.hxx>
 #include <BOPDS_Iterator.hxx>
 #include <BOPDS_Tools.hxx>
+#include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -12,27 +13,39 @@
 
 namespace {
 
-// The same pairs of faces, but for some.
-class SomeFaces : public BOPDS_Iterator {
+// The same pairs of cells, but for some of faces with others of a kind.
+class SomePairs : public BOPDS_Iterator {
  public:
   template <class IsLeft>
-  SomeFaces(const BOPDS_Iterator& iAll, const IsLeft& iIsLeft) : BOPDS_Iterator(iAll) {
-    BOPDS_VectorOfPair& pairs = myLists(BOPDS_Tools::TypeToInteger(TopAbs_FACE, TopAbs_FACE));
+  SomePairs(const BOPDS_Iterator& iAll, TopAbs_ShapeEnum iKind, const IsLeft& iIsLeft) : BOPDS_Iterator(iAll) {
+    BOPDS_VectorOfPair& pairs = myLists(BOPDS_Tools::TypeToInteger(iKind, TopAbs_FACE));
     BOPDS_VectorOfPair kept;
     for (const BOPDS_Pair& pair : pairs) {
-      int face, other;
-      pair.Indices(face, other);
-      (iIsLeft(face, other) ? Left : kept).Append(pair);
+      int cell, other;
+      pair.Indices(cell, other);
+      (iIsLeft(cell, other) ? Left : kept).Append(pair);
     }
     pairs = kept;
   }
   BOPDS_VectorOfPair Left;
 };
 
+double ToleranceOf(const TopoDS_Shape& iCell) {
+  return iCell.ShapeType() == TopAbs_EDGE ? BRep_Tool::Tolerance(TopoDS::Edge(iCell)) : BRep_Tool::Tolerance(TopoDS::Face(iCell));
+}
+
 }  // namespace
 
+void TouchingFiller::PerformEF(const Message_ProgressRange& iRange) {
+  _Bounds.clear();
+  const SomePairs some(*myIterator, TopAbs_EDGE, [this](int iCell, int iOther) { return StayApart(iCell, iOther); });
+  *myIterator = some;
+  BOPAlgo_PaveFiller::PerformEF(iRange);
+}
+
 void TouchingFiller::PerformFF(const Message_ProgressRange& iRange) {
-  SomeFaces* const some = new SomeFaces(*myIterator, [this](int iFace, int iOther) { return OnlyTouch(iFace, iOther); });
+  SomePairs* const some = new SomePairs(
+      *myIterator, TopAbs_FACE, [this](int iFace, int iOther) { return OnlyTouch(iFace, iOther) || StayApart(iFace, iOther); });
   delete myIterator;  // the filler owns it
   myIterator = some;
   BOPDS_VectorOfInterfFF& found = myDS->InterfFF();
@@ -62,4 +75,20 @@ bool TouchingFiller::OnlyTouch(int iFace, int iOther) const {
   }
   return isTouching && !myDS->HasInterfShapeSubShapes(iFace, iOther) && !myDS->HasInterfShapeSubShapes(iOther, iFace) &&
          !myDS->HasInterfSubShapes(iFace, iOther);
+}
+
+bool TouchingFiller::StayApart(int iCell, int iOther) {
+  const TopoDS_Shape &cell = myDS->Shape(iCell), &other = myDS->Shape(iOther);
+  for (const TopoDS_Shape& each : {cell, other})
+    if (each.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(each))) return false;
+  const double gap = ToleranceOf(cell) + ToleranceOf(other) + myFuzzyValue;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(cell, cells);
+  std::vector<CommonVertex> common;
+  for (TopExp_Explorer edge(other, TopAbs_EDGE); edge.More(); edge.Next())
+    if (cells.Contains(edge.Current())) return false;
+  for (TopExp_Explorer each(other, TopAbs_VERTEX); each.More(); each.Next())
+    if (const TopoDS_Vertex& vertex = TopoDS::Vertex(each.Current()); cells.Contains(vertex))
+      common.push_back({BRep_Tool::Pnt(vertex).XYZ(), BRep_Tool::Tolerance(vertex) + gap + 1e-5});
+  return AreApart(_Bounds.try_emplace(iCell, cell).first->second, _Bounds.try_emplace(iOther, other).first->second, gap, common);
 }

@@ -1,15 +1,20 @@
 #pragma once
 
 #include <BOPAlgo_PaveFiller.hxx>
+#include <map>
 
+#include "fillet/CellBounds.h"
 #include "system/ZorExport.h"
 
-// Intersects shapes for an operation of the engine. Faces that only touch along a common edge aren't intersected: there is nothing
-// else to find, but the engine may look for it without an end.
+// Intersects shapes for an operation of the engine, but for pairs that have nothing to find and much to look for: faces that only
+// touch along a common edge, where the search may have no end, and cells that stay apart though the boxes round them meet.
 class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
  protected:
+  void PerformEF(const Message_ProgressRange& iRange) override;
   void PerformFF(const Message_ProgressRange& iRange) override;
 
  private:
   bool OnlyTouch(int iFace, int iOther) const;
+  bool StayApart(int iCell, int iOther);
+  std::map<int, CellBounds> _Bounds;  // of cells that have been asked for
 };
