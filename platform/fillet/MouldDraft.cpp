@@ -449,12 +449,32 @@ TopoDS_Compound WithFaces(const TopoDS_Shape& iShape, const TopTools_MapOfShape&
   return all;
 }
 
+// A cut along strips that came to nothing, by all that decides on it. Several runs try the same.
+struct IdleCut {
+  std::vector<double> Places;
+  bool HasFailed = false, HasFarCells = false;
+  std::vector<int> Covered = {};  // walls that have to stay, as places in the solid; rims are negative
+};
+
+// Of cells, one on each edge.
+void NotePlaces(const TopoDS_Shape& iShape, std::vector<double>& ioPlaces) {
+  constexpr double ratio = 0.3;
+  for (TopExp_Explorer edge(iShape, TopAbs_EDGE); edge.More(); edge.Next()) {
+    if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+    const gp_Pnt point = curve.Value(curve.FirstParameter() + ratio * (curve.LastParameter() - curve.FirstParameter()));
+    ioPlaces.insert(ioPlaces.end(), {point.X(), point.Y(), point.Z()});
+  }
+}
+
 class MouldDrafter {
  public:
-  MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin)
+  MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin,
+               std::vector<IdleCut>& ioIdleCuts)
       : _Solid(iSolid),
         _Request(iRequest),
         _Skin(ioSkin),
+        _IdleCuts(ioIdleCuts),
         _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding),
         _Shape(iSolid),
         _Endurance(iSolid) {
@@ -1269,27 +1289,43 @@ class MouldDrafter {
       }
       _HasStrips = true;
       if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
-      try {
-        DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);
-        const TopoDS_Shape drafted =
-            cells.RemoveBehind(leaning, _Parting, _Way.Pull, _FillsUndercuts ? Far : FindReach(_Shape, _Request));
-        if (drafted.IsNull()) {
-          _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
-          return true;
+      const double reach = _FillsUndercuts ? Far : FindReach(_Shape, _Request);
+      IdleCut idle{{iReach.Fuzzy, reach}};
+      NotePlaces(solid, idle.Places);
+      for (const TopoDS_Shape& skin : skins) NotePlaces(skin, idle.Places);
+      if (const auto known = std::ranges::find(_IdleCuts, idle.Places, &IdleCut::Places); known != _IdleCuts.end()) {
+        idle = *known;
+      } else {
+        idle.HasFailed = true;
+        try {
+          DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);
+          const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull, reach);
+          if (!drafted.IsNull()) {
+            if (!BRepCheck_Analyzer(drafted).IsValid()) throw DraftFailure{"the drafted solid isn't sound"};
+            const TopTools_MapOfShape more = FindCovered(drafted, strips, cells);
+            if (more.IsEmpty()) {
+              Accept(drafted, copy, strips, caps, cells, iFeatures);
+              return true;
+            }
+            for (TopTools_MapOfShape::Iterator cell(more); cell.More(); cell.Next())
+              idle.Covered.push_back(cell.Value().ShapeType() == TopAbs_FACE ? old.FindIndex(cell.Value())
+                                                                             : -oldEdges.FindIndex(cell.Value()));
+          }
+          idle.HasFailed = false;
+        } catch (const DraftFailure& failure) {
+          idle.HasFarCells = !failure.Blamed.IsNull() && failure.Blamed.ShapeType() == TopAbs_SOLID;
+        } catch (const Standard_Failure&) {
         }
-        if (!BRepCheck_Analyzer(drafted).IsValid()) throw DraftFailure{"the drafted solid isn't sound"};
-        if (const TopTools_MapOfShape more = FindCovered(drafted, strips, cells); !more.IsEmpty()) {
-          covered.Unite(more);
-          if (--turnsLeft == 0) return false;
-          continue;
-        }
-        Accept(drafted, copy, strips, caps, cells, iFeatures);
-        return true;
-      } catch (const DraftFailure& failure) {
-        _HasFarCells = _HasFarCells || (!failure.Blamed.IsNull() && failure.Blamed.ShapeType() == TopAbs_SOLID);
-      } catch (const Standard_Failure&) {
+        _IdleCuts.push_back(idle);
       }
-      return false;
+      _HasFarCells = _HasFarCells || idle.HasFarCells;
+      if (idle.HasFailed) return false;
+      if (idle.Covered.empty()) {
+        _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
+        return true;
+      }
+      for (const int cell : idle.Covered) covered.Add(cell > 0 ? old(cell) : oldEdges(-cell));
+      if (--turnsLeft == 0) return false;
     }
   }
 
@@ -1358,6 +1394,7 @@ class MouldDrafter {
   const TopoDS_Shape& _Solid;
   const MouldDraftRequest& _Request;
   MouldSkin& _Skin;
+  std::vector<IdleCut>& _IdleCuts;
   Care _Care = Care::None;
   bool _FillsUndercuts = false;
   bool _HasFarCells = false;  // behind strips, too deep for a wall
@@ -1402,9 +1439,10 @@ double AreaOfLeaning(const MouldDraft& iDraft) {
 }  // namespace
 
 // Tells also the area that could lean where walls wait for a round that has to lean exactly, else 0.
-static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iIsExact, double& oHoped) {
+static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iIsExact,
+                             std::vector<IdleCut>& ioIdleCuts, double& oHoped) {
   MouldSkin skin(iSolid, iRequest);
-  MouldDrafter walls(iSolid, iRequest, skin);
+  MouldDrafter walls(iSolid, iRequest, skin, ioIdleCuts);
   walls.LeanWalls(iIsExact);
   oHoped = walls.HasLeftWalls() ? AreaOfLeaning(walls.GetDraft()) + walls.GetOpenArea() : 0;
   // Walls that are covered in part may still get strips.
@@ -1476,10 +1514,11 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
 static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   constexpr double most = 0.95;
   double hoped = 0;
-  const MouldDraft exact = DraftWalls(iSolid, iRequest, true, hoped);
+  std::vector<IdleCut> idleCuts;
+  const MouldDraft exact = DraftWalls(iSolid, iRequest, true, idleCuts, hoped);
   const double leaning = AreaOfLeaning(exact);
   if (leaning >= most * hoped) return exact;
-  const MouldDraft other = DraftWalls(iSolid, iRequest, false, hoped);
+  const MouldDraft other = DraftWalls(iSolid, iRequest, false, idleCuts, hoped);
   return leaning < most * AreaOfLeaning(other) ? other : exact;
 }
 
@@ -1492,7 +1531,8 @@ static MouldDraft DraftPieces(const TopoDS_Shape& iSolid, const MouldDraftReques
   const int mostFailures = std::clamp(1200 / faces.Extent(), 2, hasParting ? 12 : 4);
   const double reach = FindReach(iSolid, iRequest);
   MouldSkin skin(iSolid, iRequest);
-  auto drafter = std::make_unique<MouldDrafter>(iSolid, iRequest, skin);
+  std::vector<IdleCut> idleCuts;
+  auto drafter = std::make_unique<MouldDrafter>(iSolid, iRequest, skin, idleCuts);
   // To add matter above a parting is to fill undercuts, too.
   const bool hasWhole = hasParting && (iRequest.IsAdding || drafter->HasRest());
   const std::vector<TopoDS_Shape> rims = drafter->ChooseRims(iOfThinWalls);
