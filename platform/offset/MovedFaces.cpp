@@ -11,7 +11,7 @@ void AddImage(const TopoDS_Shape& iOld, const TopoDS_Shape& iNew, MovedFacesResu
   if (iOld.IsNull() || iNew.IsNull()) return;
   TopTools_ListOfShape* images = ioResult.Images.ChangeSeek(iOld);
   if (!images) images = ioResult.Images.Bound(iOld, {});
-  images->Append(iNew);
+  if (!images->Contains(iNew)) images->Append(iNew);
 }
 
 void AddImages(const MovedSkin& iSkin, MovedFacesResult& ioResult) {

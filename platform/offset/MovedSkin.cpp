@@ -217,6 +217,16 @@ void MovedSkin::CheckCurvature(int iFace, const ParamBox& iBox) {
   if (tight > 0 && tight < all && !face.Sheet.HasTip()) Refuse("curvature", {iFace}, OffsetRefusal::Curved);
 }
 
+// Where a skin touches itself along an edge, that counts twice. Beside new surfaces such places mostly stay.
+int MovedSkin::FindFreeEdge(int iEdge) {
+  if (!_Moves.Surface || Edges[iEdge].Sides[1].Face < 0) return iEdge;
+  if (const auto known = _EdgeTwins.find(iEdge); known != _EdgeTwins.end()) return known->second;
+  MovedEdge twin = Edges[iEdge];
+  twin.Sides[0] = twin.Sides[1] = {};
+  Edges.push_back(twin);
+  return _EdgeTwins[iEdge] = static_cast<int>(Edges.size()) - 1;
+}
+
 void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
   MovedFace& face = Faces[iFace];
   const TopoDS_Face old = TopoDS::Face(face.Old.Oriented(TopAbs_FORWARD));
@@ -225,7 +235,7 @@ void MovedSkin::ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges) {
     std::vector<MovedUse> loop;
     for (const TopoDS_Edge& shape : OrderedEdges(TopoDS::Wire(wire.Value()), old)) {
       if (shape.Orientation() > TopAbs_REVERSED) continue;  // a slit
-      const int number = iEdges.FindIndex(shape) - 1;
+      const int number = FindFreeEdge(iEdges.FindIndex(shape) - 1);
       MovedEdge& edge = Edges[number];
       if (edge.IsPole && face.IsRecognised && !face.Sheet.IsPole(Vertices[edge.Ends[0]].Old)) continue;  // of the spline alone
       if (edge.Sides[1].Face >= 0) Refuse("edge of more than two faces", {iFace});

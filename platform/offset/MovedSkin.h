@@ -113,6 +113,7 @@ class MovedSkin {
   void ReadEdges(const TopTools_IndexedMapOfShape& iEdges, const TopTools_IndexedMapOfShape& iVertices);
   void ReadSurface(MovedFace& ioFace);
   Handle(Geom_Surface) Recognise(const MovedFace& iFace, const Handle(Geom_Surface) & iSurface, const ParamBox& iBox) const;
+  int FindFreeEdge(int iEdge);
   void ReadLoops(int iFace, const TopTools_IndexedMapOfShape& iEdges);
   void CheckCurvature(int iFace, const ParamBox& iBox);
   void Classify(MovedEdge& ioEdge) const;
@@ -219,6 +220,7 @@ class MovedSkin {
   bool _IsSolid;
   double _Reach;                                // the longest way
   TopTools_DataMapOfShapeInteger _EdgeNumbers;  // of the old ones
+  std::map<int, int> _EdgeTwins;                // of edges between more than two faces
   int _Opened = 0;
   std::vector<MovedSheet::MovedSurface> _Surfaces;
   std::vector<double> _VertexTolerances;

@@ -164,12 +164,16 @@ void MovedSkin::CopyKeptFace(MovedFace& ioFace) {
   ioFace.New = ioFace.Old;
   if (isSame) return;
   ioFace.New = {};  // when an edge of it is gone
+  const int place = static_cast<int>(&ioFace - Faces.data());
   BRep_Builder builder;
   TopoDS_Shape copy = ioFace.Old.Oriented(TopAbs_FORWARD).EmptyCopied();
   for (TopoDS_Iterator wire(ioFace.Old.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
     TopoDS_Shape border = wire.Value().EmptyCopied();
     for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) {
-      MovedEdge& own = Edges[_EdgeNumbers.Find(edge.Value())];
+      int number = _EdgeNumbers.Find(edge.Value());
+      const auto twin = _EdgeTwins.find(number);
+      if (twin != _EdgeTwins.end() && std::ranges::count(Edges[number].Sides, place, &MovedSide::Face) == 0) number = twin->second;
+      MovedEdge& own = Edges[number];
       if (own.IsPole && own.Sides[0].Face < 0 && own.New.IsNull()) CopyKeptEdge(own);  // of a spline that was recognised
       const TopoDS_Edge& now = own.New;
       if (now.IsNull()) return;

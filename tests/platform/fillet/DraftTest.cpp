@@ -229,6 +229,23 @@ TEST(MouldDraft, RoundedWallsLeanTogether) {
   }
 }
 
+// Above the parting the solid then touches itself along a line.
+TEST(MouldDraft, BoresMayTouchThePartingPlane) {
+  constexpr double side = 40, height = 20, bore = 3;
+  const gp_Ax2 across(gp_Pnt(-side, 0, bore), gp::DX());
+  const TopoDS_Shape solid = Divide(
+      Cut(MakeBox({-side / 2, -side / 2, -height}, {side / 2, side / 2, height}), BRepPrimAPI_MakeCylinder(across, bore, 2 * side)));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double sign = isAdding ? 1 : -1, inBore = 2 * M_PI * bore * bore * (isAdding ? height - bore : bore) * Lean;
+    const double change = sign * (2 * side * Lean * height * height - inBore) + 4 * Lean * Lean * std::pow(height, 3) / 3;
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), change, 1e-5 * std::abs(change)) << isAdding;
+  }
+}
+
 // Countersinks that went on with the wall would grow into each other. It covers them, and the bores go on.
 TEST(MouldDraft, WallsCoverCountersinks) {
   constexpr double side = 40, height = 100, bore = 3, depth = 4;
