@@ -421,16 +421,17 @@ class WallLeaner {
     return iGroup;
   }
 
-  // Whether a face lies between a wall and its new place.
+  // Whether a face lies between a wall and its new place. A disc at the height from which that leans doesn't.
   bool IsPassed(const TopoDS_Shape& iFace, const WallProfile& iProfile, double iPivot) const {
-    bool isPassed = true;
+    const auto beyond = [&](const gp_Pnt& iPoint) {
+      return std::max(-_Sign * iProfile.DistanceOf(iPoint), _Sign * (iProfile.PivotFor(iPoint) - iPivot));
+    };
+    bool isPassed = true, isBetween = false;
     VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
-      isPassed =
-          isPassed && FindMost(iEdge, [&](const gp_Pnt& iPoint) {
-                        return std::max(-_Sign * iProfile.DistanceOf(iPoint), _Sign * (iProfile.PivotFor(iPoint) - iPivot));
-                      }) < Near;
+      isPassed = isPassed && FindMost(iEdge, beyond) < Near;
+      isBetween = isBetween || (isPassed && FindMost(iEdge, [&](const gp_Pnt& iPoint) { return -beyond(iPoint); }) > Near);
     });
-    return isPassed;
+    return isPassed && isBetween;
   }
 
   // A round at the far end of a wall that curves away from its new place before it can meet that.

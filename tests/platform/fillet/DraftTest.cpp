@@ -246,6 +246,22 @@ TEST(MouldDraft, BoresMayTouchThePartingPlane) {
   }
 }
 
+// A shaft leans from the rim of its level end, which stays, and so does a bore across it.
+TEST(MouldDraft, RoundWallsLeanRoundBores) {
+  constexpr double radius = 20, height = 40, below = 10;
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-50, 0, height / 2), gp::DX()), 3, 100);
+  const TopoDS_Shape solid = Divide(Cut(MakeCylinder({0, 0, -below}, radius, below + height), bore));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double foot = radius + isAdding * height * Lean, top = foot - height * Lean;
+    const double leaning = VolumeOf(Cut(BRepPrimAPI_MakeCone(gp_Ax2(gp::Origin(), Up), foot, top, height), bore));
+    EXPECT_NEAR(VolumeOf(drafted.Shape), leaning + M_PI * radius * radius * below, 0.1) << isAdding;
+  }
+}
+
 // Countersinks that went on with the wall would grow into each other. It covers them, and the bores go on.
 TEST(MouldDraft, WallsCoverCountersinks) {
   constexpr double side = 40, height = 100, bore = 3, depth = 4;
