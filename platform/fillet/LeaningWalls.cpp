@@ -662,8 +662,8 @@ class WallLeaner {
       if (!wall.Face.IsNull() && !turned.Contains(wall.Face)) open.Add(wall.Face);
     open = ImagesOf(open, iMoved.Images);
     open.Unite(before);
-    for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())
-      if (above.Cover(TopoDS::Face(face.Value()))) return false;
+    for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
+      if ((_Maps.Faces.Contains(face.Value()) ? above : overhangs).Cover(TopoDS::Face(face.Value()))) return false;
 
     FollowImages(_Result.Images, iMoved.Images);
     leaning.Unite(before);

@@ -182,6 +182,22 @@ TEST(MouldDraft, PlanesTurnUnderBevels) {
     }
 }
 
+// Whether something stands over a plane above the origin whose normal rises by no less and no more.
+static bool IsAnyCovered(const TopoDS_Shape& iSolid, const gp_Dir& iPull, double iLeast, double iMost) {
+  IntCurvesFace_ShapeIntersector rays;
+  rays.Load(iSolid, 1e-6);
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Plane &&
+        AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          const double rise = iNormal * gp_Vec(iPull);
+          if (rise < iLeast || rise > iMost || gp_Vec(iPoint.XYZ()) * gp_Vec(iPull) < 1e-3) return false;
+          rays.Perform(gp_Lin(iPoint.Translated((iNormal + gp_Vec(iPull)) * 1e-3), iPull), 0, 100);
+          return rays.NbPnt() > 0;
+        }))
+      return true;
+  return false;
+}
+
 // A bore divides the sides of a slot that is too narrow for all of them. No upper part may come to stand over the lower one.
 TEST(MouldDraft, DividedWallsLeanInLine) {
   const gp_Dir pull = gp::DY();
@@ -191,16 +207,19 @@ TEST(MouldDraft, DividedWallsLeanInLine) {
   const MouldDraft drafted = DraftForMould(solid, {pull, Angle, true, parting});
   ASSERT_FALSE(drafted.Shape.IsNull());
   EXPECT_TRUE(IsValid(drafted.Shape));
-  IntCurvesFace_ShapeIntersector rays;
-  rays.Load(drafted.Shape, 1e-6);
-  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
-    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Plane) {
-      EXPECT_FALSE(AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
-        if (std::abs(iNormal.Y()) > 0.5 || iPoint.Y() < 1e-3) return false;
-        rays.Perform(gp_Lin(iPoint.Translated((iNormal + gp_Vec(pull)) * 1e-3), pull), 0, 100);
-        return rays.NbPnt() > 0;
-      }));
-    }
+  EXPECT_FALSE(IsAnyCovered(drafted.Shape, pull, -0.5, 0.5));
+}
+
+// The side beside the foot of a tray grows under the pocket as the foot's own sides lean.
+TEST(MouldDraft, WallsStayOpenAsTheyGrow) {
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Shape tray = Cut(MakeBox({-30, 0, 0}, {30, 40, 15}), MakeBox({-27, 4, 2}, {27, 36, 16}));
+  const TopoDS_Shape solid = Divide(Fuse(tray, MakeBox({-25, 5, -3}, {25, 35, 1})));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {pull, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_FALSE(IsAnyCovered(drafted.Shape, pull, std::sin(Angle) - 1e-4, std::sin(Angle) + 1e-4));
 }
 
 // Its corners become cones, and a bore across goes on to the new places of the walls.
