@@ -24,6 +24,13 @@ double VolumeInside(const TopoDS_Shape& iShape, double iPrecision) {
   return FindVolumeProperties(iShape, iPrecision).Mass();
 }
 
+bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids) {
+  constexpr double mostMiss = 0.01;
+  double volume = 0;
+  for (const TopoDS_Shape& solid : iSolids) volume += VolumeInside(solid);
+  return std::abs(VolumeInside(iShape) - volume) <= mostMiss * volume;
+}
+
 double AreaOf(const TopoDS_Shape& iFace) {
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(iFace, properties);

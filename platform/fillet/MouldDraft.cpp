@@ -845,7 +845,7 @@ class MouldDrafter {
   // over what lies below. So it does on a parting with steps, as a wall begins to lean at the lowest one.
   void LeanPlainWalls() {
     Halves halves;
-    if (!_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting))) halves = CutAtParting();
+    if (!_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting)) && !CutAtParting(halves)) return;
     LeaningWalls leaning;
     if (halves.Above.IsEmpty() || halves.Below.IsEmpty()) {
       leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact);
@@ -875,7 +875,8 @@ class MouldDrafter {
     TopTools_ListOfShape Above, Below;  // solids
     TopTools_DataMapOfShapeListOfShape Images;
   };
-  Halves CutAtParting() const {
+  // False when the engine can't do it.
+  bool CutAtParting(Halves& oHalves) const {
     TopTools_ListOfShape solid, parting;
     solid.Append(_Shape);
     parting.Append(_Parting);
@@ -884,18 +885,17 @@ class MouldDrafter {
     cut.SetTools(parting);
     cut.SetNonDestructive(true);
     cut.Build();
-    if (!cut.IsDone() || cut.HasErrors()) return {};
-    Halves halves;
-    halves.Images = ImagesAfter(cut, _Shape, cut.Shape());
+    if (!cut.IsDone() || cut.HasErrors() || !HasVolumeOf(cut.Shape(), solid)) return false;
+    oHalves.Images = ImagesAfter(cut, _Shape, cut.Shape());
     for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next()) {
       double most = 0;  // of half a turned part all vertices may lie on the parting
       for (TopExp_Explorer face(each.Current(), TopAbs_FACE); face.More(); face.Next())
         VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {
           if (const double height = HeightOverParting(iBorder.Point); std::abs(height) > std::abs(most)) most = height;
         });
-      (most > 0 ? halves.Above : halves.Below).Append(each.Current());
+      (most > 0 ? oHalves.Above : oHalves.Below).Append(each.Current());
     }
-    return halves;
+    return true;
   }
   // False when there is nothing to join.
   bool JoinFloors(Halves& ioHalves) const {
@@ -950,9 +950,9 @@ class MouldDrafter {
     joining.SetGlue(BOPAlgo_GlueShift);  // they meet at the parting alone
     joining.Build();
     const TopoDS_Shape whole = FindSolid(joining);
-    if (whole.IsNull()) return {};
     all = above;
     for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);
+    if (whole.IsNull() || !HasVolumeOf(whole, all)) return {};
     const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, gather(all), whole);
     FollowImages(images, leaning.Images);
     FollowImages(images, joined);
