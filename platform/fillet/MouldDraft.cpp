@@ -1048,7 +1048,8 @@ class MouldDrafter {
         const auto isStep = [](double iDepth, double iOther, double iLeast) {
           return (iDepth < 0) != (iOther < 0) || std::abs(iDepth - iOther) > iLeast;
         };
-        const double steep = 4 * GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) / steps;
+        const double length = GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)), steep = 4 * length / steps;
+        const double end = _Parting.IsNull() ? std::min(0.01, 0.05 / length) : 0.01;  // without ground every gap counts
         for (int step = 1; step <= steps; ++step) {
           double low = (step - 1.) / steps, high = double(step) / steps, before = depthAt(low), behind = depthAt(high);
           if (!isStep(before, behind, steep)) continue;
@@ -1061,7 +1062,7 @@ class MouldDrafter {
           }
           if (!isStep(before, behind, 0.1)) continue;  // it's a slope
           const bool isAfter = before < 0 || (behind >= 0 && behind < before);  // the nearer ground
-          if (const auto border = BorderAt(edge, face, isAfter ? high : low); border && low > 0.01 && high < 0.99)
+          if (const auto border = BorderAt(edge, face, isAfter ? high : low); border && low > end && high < 1 - end)
             places.Append(BRepBuilderAPI_MakeVertex(border->Point).Vertex());
         }
       }

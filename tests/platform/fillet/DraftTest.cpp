@@ -405,6 +405,11 @@ TEST(MouldDraft, WallsLeanOverLedges) {
   const MouldDraft over = DraftForMould(stepped, {Up, Angle, true});
   ASSERT_FALSE(over.Shape.IsNull());
   EXPECT_GT(VolumeOf(over.Shape) - VolumeOf(stepped), wedgeOver(width - 3 * height * Lean));
+  // The ledge ends with the slab, so that the draft must begin a little before that.
+  const TopoDS_Shape flush = Fuse(MakeBox({-100, 0, 0}, {100, 20, 30}), MakeBox({-100, -10, 10}, {80, 1, 20}));
+  const MouldDraft before = DraftForMould(flush, {Up, Angle, true});
+  ASSERT_FALSE(before.Shape.IsNull());
+  EXPECT_GT(VolumeOf(before.Shape) - VolumeOf(flush), wedgeOver(180 - 3 * height * Lean));
 }
 
 // Standing at height 0.
