@@ -42,7 +42,8 @@ class ShadowFiller {
   FilledShadows Run() {
     const std::vector<TopoDS_Face> nearest = FindCovering(), all = FollowDown(nearest);
     if (!nearest.empty()) FillBelow(all);
-    if (_Filled.Shape.IsNull() && nearest.size() < all.size()) FillBelow(nearest);
+    // Where the engine gives up, it does so with fewer of them, too, after as long a time.
+    if (_Filled.Shape.IsNull() && !_HasGivenUp && nearest.size() < all.size()) FillBelow(nearest);
     if (!_Filled.Shape.IsNull()) JoinWithBoss();
     return _Filled;
   }
@@ -164,6 +165,7 @@ class ShadowFiller {
       fusion->Build();
       filled = FindSolid(*fusion);
     }
+    _HasGivenUp = fusion->HasErrors();
     if (filled.IsNull()) return;
     TopTools_IndexedMapOfShape shells, result;
     TopExp::MapShapes(filled, TopAbs_SHELL, shells);
@@ -248,6 +250,7 @@ class ShadowFiller {
   TopTools_IndexedDataMapOfShapeListOfShape _Owners;
   FilledShadows _Filled;
   TopTools_MapOfShape _Old, _New;  // cells of the filled solid
+  bool _HasGivenUp = false;
 };
 
 }  // namespace
