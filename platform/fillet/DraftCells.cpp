@@ -193,7 +193,8 @@ TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, cons
 // Strips lean towards the pulling direction. So a cell of the space lies behind one that it looks at upwards, a cell of the solid
 // behind one that it looks at downwards.
 TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const TopoDS_Shape& iParting, const gp_Vec& iPull,
-                                      double iReach) {
+                                      double iReach, bool iAvoidsRoofs) {
+  constexpr double roof = 0.02;
   TopTools_ListOfShape parting;
   for (TopExp_Explorer face(iParting, TopAbs_FACE); face.More(); face.Next()) parting.Append(face.Current());
   const TopTools_MapOfShape strips = ImagesOfAll(iStrips), partings = ImagesOfAll(parting);
@@ -211,9 +212,11 @@ TopoDS_Shape DraftCells::RemoveBehind(const TopTools_ListOfShape& iStrips, const
     bool isOutside = cell.Current().IsSame(largest), isBehind = false;
     int faces = 0;
     VisitBorder(cell.Current(), [&](const TopoDS_Shape& iFace) {
-      const bool isUp = (strips.Contains(iFace) || partings.Contains(iFace)) && OutwardNormalOf(TopoDS::Face(iFace)) * iPull > 0;
-      isOutside = isOutside || _Outside.Contains(iFace) || (partings.Contains(iFace) && isUp);
-      isBehind = isBehind || (strips.Contains(iFace) && isUp == _IsAdding);
+      const gp_Vec normal = OutwardNormalOf(TopoDS::Face(iFace));
+      const bool isStrip = strips.Contains(iFace), isUp = (isStrip || partings.Contains(iFace)) && normal * iPull > 0;
+      isOutside = isOutside || _Outside.Contains(iFace) || (partings.Contains(iFace) && isUp) ||
+                  (iAvoidsRoofs && !isStrip && normal * iPull > roof * normal.Magnitude());
+      isBehind = isBehind || (isStrip && isUp == _IsAdding);
       ++faces;
     });
     if (faces == 0) throw DraftFailure{"the strips don't cut the solid"};  // the engine has lost a part

@@ -13,9 +13,9 @@ class DraftCells {
   // The solid without the cells at the walls, which hang from the rim. Slivers of walls may stay, beside rounded neighbours.
   TopoDS_Shape RemoveAt(const TopTools_IndexedMapOfShape& iWalls, const std::vector<RimEdge>& iRim);
   // The solid without the cells behind the strips, as far as these cut it; null when they don't. Nothing goes below the parting,
-  // nor further from a strip than told, as a boss would.
+  // nor further from a strip than told, as a boss would. On request the space under what looks down stays as it is.
   TopoDS_Shape RemoveBehind(const TopTools_ListOfShape& iStrips, const TopoDS_Shape& iParting, const gp_Vec& iPull,
-                            double iReach);
+                            double iReach, bool iAvoidsRoofs = false);
   double GetRemovedVolume() const { return _RemovedVolume; }
   TopTools_ListOfShape ImagesOf(const TopoDS_Shape& iOld);  // after the cut
 

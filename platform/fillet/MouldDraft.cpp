@@ -35,6 +35,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -1050,20 +1051,30 @@ class MouldDrafter {
         };
         const double length = GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)), steep = 4 * length / steps;
         const double end = _Parting.IsNull() ? std::min(0.01, 0.05 / length) : 0.01;  // without ground every gap counts
-        for (int step = 1; step <= steps; ++step) {
-          double low = (step - 1.) / steps, high = double(step) / steps, before = depthAt(low), behind = depthAt(high);
-          if (!isStep(before, behind, steep)) continue;
+        struct Place {
+          double Ratio, Depth;
+        };
+        const std::function<void(Place, Place, int)> cutBetween = [&](Place iLow, Place iHigh, int iMost) {
+          Place before = iLow, behind = iHigh;
+          if (iMost == 0 || !isStep(before.Depth, behind.Depth, steep)) return;
           for (int halving = 0; halving < 30; ++halving) {
-            const double middle = (low + high) / 2, depth = depthAt(middle);
-            const bool isBefore = (before < 0) != (behind < 0) ? (depth < 0) == (behind < 0)
-                                                               : std::abs(depth - before) > std::abs(depth - behind);
-            (isBefore ? high : low) = middle;
-            (isBefore ? behind : before) = depth;
+            const double ratio = (before.Ratio + behind.Ratio) / 2, depth = depthAt(ratio);
+            const bool isBehind = (before.Depth < 0) != (behind.Depth < 0)
+                                      ? (depth < 0) == (behind.Depth < 0)
+                                      : std::abs(depth - before.Depth) > std::abs(depth - behind.Depth);
+            (isBehind ? behind : before) = {ratio, depth};
           }
-          if (!isStep(before, behind, 0.1)) continue;  // it's a slope
-          const bool isAfter = before < 0 || (behind >= 0 && behind < before);  // the nearer ground
-          if (const auto border = BorderAt(edge, face, isAfter ? high : low); border && low > end && high < 1 - end)
+          if (!isStep(before.Depth, behind.Depth, 0.1)) return;  // it's a slope
+          const bool isNearer = before.Depth < 0 || (behind.Depth >= 0 && behind.Depth < before.Depth);
+          const double ratio = (isNearer ? behind : before).Ratio;
+          if (const auto border = BorderAt(edge, face, ratio); border && ratio > end && ratio < 1 - end)
             places.Append(BRepBuilderAPI_MakeVertex(border->Point).Vertex());
+          cutBetween(iLow, before, iMost - 1);
+          cutBetween(behind, iHigh, iMost - 1);
+        };
+        for (int step = 1; step <= steps; ++step) {
+          const double low = (step - 1.) / steps, high = double(step) / steps;
+          cutBetween({low, depthAt(low)}, {high, depthAt(high)}, 2);  // there may be another one beside
         }
       }
     if (places.IsEmpty()) return;
@@ -1228,6 +1239,9 @@ class MouldDrafter {
   // False when the result isn't sound; then the solid stays as it was.
   bool Draft(const std::vector<Walls>& iFeatures, const Reach& iReach) {
     TopTools_MapOfShape covered;
+    // A strip may go on under the ledge that it ends on, down to the next one.
+    const bool mayMeetRoofs = !_Rims.IsEmpty() && _Parting.IsNull() && _Request.IsAdding;
+    bool avoidsRoofs = false;
     for (int turnsLeft = 10;;) {
       BRepBuilderAPI_Copy copy(_Shape, false, false);  // rims get curves on the strips
       const TopoDS_Shape solid = copy.Shape();
@@ -1291,7 +1305,7 @@ class MouldDrafter {
       _HasStrips = true;
       if (_Request.IsAdding && !_Parting.IsNull()) skins.Append(_Parting);
       const double reach = _FillsUndercuts ? Far : FindReach(_Shape, _Request);
-      IdleCut idle{{iReach.Fuzzy, reach}};
+      IdleCut idle{{iReach.Fuzzy, reach, double(avoidsRoofs)}};
       NotePlaces(solid, idle.Places);
       for (const TopoDS_Shape& skin : skins) NotePlaces(skin, idle.Places);
       if (const auto known = std::ranges::find(_IdleCuts, idle.Places, &IdleCut::Places); known != _IdleCuts.end()) {
@@ -1300,7 +1314,7 @@ class MouldDrafter {
         idle.HasFailed = true;
         try {
           DraftCells cells(solid, _Request.IsAdding, skins, iReach.Fuzzy);
-          const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull, reach);
+          const TopoDS_Shape drafted = cells.RemoveBehind(leaning, _Parting, _Way.Pull, reach, avoidsRoofs);
           if (!drafted.IsNull()) {
             if (!BRepCheck_Analyzer(drafted).IsValid()) throw DraftFailure{"the drafted solid isn't sound"};
             const TopTools_MapOfShape more = FindCovered(drafted, strips, cells);
@@ -1325,7 +1339,10 @@ class MouldDrafter {
         _Open.insert(_Open.end(), iFeatures.begin(), iFeatures.end());
         return true;
       }
-      for (const int cell : idle.Covered) covered.Add(cell > 0 ? old(cell) : oldEdges(-cell));
+      if (mayMeetRoofs && !avoidsRoofs)
+        avoidsRoofs = true;
+      else
+        for (const int cell : idle.Covered) covered.Add(cell > 0 ? old(cell) : oldEdges(-cell));
       if (--turnsLeft == 0) return false;
     }
   }

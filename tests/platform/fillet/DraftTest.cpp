@@ -398,13 +398,18 @@ TEST(MouldDraft, WallsLeanOverLedges) {
   }
   const TopoDS_Shape slab = MakeBox({-30, 0, 0}, {30, 20, 30});
   EXPECT_TRUE(DraftForMould(slab, {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
-  // Beside this ledge, whose own sides lean enough, there is ground further down.
-  const gp_Ax2 axes(gp_Pnt(-width / 2 - 2, 1, 10), -gp::DY(), gp::DX());
-  const TopoDS_Shape slanted = BRepPrimAPI_MakeWedge(axes, width + 4, height, 11, 2, 0, width + 2, 11);
-  const TopoDS_Shape stepped = Fuse(Fuse(slab, slanted), MakeBox({width / 2 + 2, -10, 2}, {25, 1, 5}));
-  const MouldDraft over = DraftForMould(stepped, {Up, Angle, true});
-  ASSERT_FALSE(over.Shape.IsNull());
-  EXPECT_GT(VolumeOf(over.Shape) - VolumeOf(stepped), wedgeOver(width - 3 * height * Lean));
+  // There is ground further down, beside these ledges or under them, whose own sides lean enough.
+  const auto makeLedge = [](double iWidth, double iLow, double iHigh) {
+    const gp_Ax2 axes(gp_Pnt(-iWidth / 2 - 2, 1, iLow), -gp::DY(), gp::DX());
+    return BRepPrimAPI_MakeWedge(axes, iWidth + 4, iHigh - iLow, 11, 2, 0, iWidth + 2, 8).Shape();
+  };
+  const TopoDS_Shape upper = Fuse(slab, makeLedge(width, 10, 30 - height));
+  for (const TopoDS_Shape& lower : {MakeBox({width / 2 + 2, -10, 2}, {25, 1, 5}), makeLedge(40, 2, 5)}) {
+    const TopoDS_Shape stepped = Fuse(upper, lower);
+    const MouldDraft over = DraftForMould(stepped, {Up, Angle, true});
+    ASSERT_FALSE(over.Shape.IsNull());
+    EXPECT_GT(VolumeOf(over.Shape) - VolumeOf(stepped), wedgeOver(width - 3 * height * Lean));
+  }
   // The ledge ends with the slab, so that the draft must begin a little before that.
   const TopoDS_Shape flush = Fuse(MakeBox({-100, 0, 0}, {100, 20, 30}), MakeBox({-100, -10, 10}, {80, 1, 20}));
   const MouldDraft before = DraftForMould(flush, {Up, Angle, true});
