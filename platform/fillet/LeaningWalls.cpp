@@ -346,7 +346,9 @@ class WallLeaner {
       if (wall.Profile.IsPlane()) continue;
       std::vector<WallProfile> planes;
       VisitSmoothWalls(wall, [&](const WallProfile& iNext) {
-        if (iNext.IsPlane()) planes.push_back(iNext);
+        // Several edges may lie between them.
+        const bool isKnown = std::ranges::any_of(planes, [&](const WallProfile& iPlane) { return iPlane.IsSame(iNext); });
+        if (iNext.IsPlane() && !isKnown) planes.push_back(iNext);
       });
       wall.Profile.SetBeside(planes);
     }

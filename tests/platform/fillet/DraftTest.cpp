@@ -2,6 +2,7 @@
 #include <BOPDS_DS.hxx>
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
@@ -559,6 +560,33 @@ TEST(MouldDraft, FilletsFollowWalls) {
   EXPECT_NEAR(fillet->Radius(), radius, 1e-6);
   for (const double place : {0., 100.})
     EXPECT_NEAR(wall->Distance(fillet->Location().Translated(gp_Vec(fillet->Axis().Direction()) * place)), radius, 1e-5);
+}
+
+// A round that is narrower than its walls move leans with them, also where its border has come in two edges.
+TEST(MouldDraft, NarrowRoundsLeanWhateverEdgesTheyHave) {
+  constexpr double radius = 1;
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer each(box, TopAbs_EDGE); each.More() && rounding.NbContours() == 0; each.Next()) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Distance({0, 0, 10}) < 1e-6)
+      rounding.Add(radius, TopoDS::Edge(each.Current()));
+  }
+  TopTools_ListOfShape solid, place;
+  solid.Append(rounding.Shape());
+  place.Append(BRepBuilderAPI_MakeVertex(gp_Pnt(0, radius, 8)).Vertex());
+  BRepAlgoAPI_Splitter cut;
+  cut.SetArguments(solid);
+  cut.SetTools(place);
+  cut.Build();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
+  const auto draft = [&](const TopoDS_Shape& iShape) {
+    return DraftForMould(Divide(TopExp_Explorer(iShape, TopAbs_SOLID).Current()), {Up, Angle, false, parting}).Shape;
+  };
+  const TopoDS_Shape whole = draft(rounding.Shape()), divided = draft(cut.Shape());
+  ASSERT_FALSE(whole.IsNull() || divided.IsNull());
+  EXPECT_TRUE(IsValid(divided));
+  EXPECT_NEAR(VolumeOf(divided), VolumeOf(whole), 1e-4);
 }
 
 // A round between a wall and a face that leans more than by the angle has been a wall in part. Where it leans enough it stays,
