@@ -31,6 +31,7 @@
 
 #include "fillet/DraftCells.h"
 #include "fillet/DraftedBody.h"
+#include "fillet/TouchingFiller.h"
 #include "offset/MovedSheet.h"
 
 namespace {
@@ -82,8 +83,15 @@ class WallTurner {
     solid.Append(_Solid);
     const TopTools_ListOfShape wedges = MakeWedges();
     if (wedges.IsEmpty()) return {};
-    BRepAlgoAPI_Fuse fusion;
-    BRepAlgoAPI_Cut cut;
+    TouchingFiller filler;
+    filler.AddArgument(_Solid);
+    for (const TopoDS_Shape& wedge : wedges) filler.AddArgument(wedge);
+    filler.SetNonDestructive(true);
+    filler.SetRunParallel(true);
+    filler.Perform();
+    if (filler.HasErrors()) return {};
+    BRepAlgoAPI_Fuse fusion(filler);
+    BRepAlgoAPI_Cut cut(filler);
     BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
     joining.SetArguments(solid);
     joining.SetTools(wedges);
