@@ -32,7 +32,7 @@ class DraftCells {
 };
 
 double VolumeInside(const TopoDS_Shape& iShape, double iPrecision = 1e-2);
-// Whether a shape has the volume of some solids together, by and large. The engine may lose parts of solids and call it a success.
+// Whether a shape has the volume of some solids together, by and large. The engine may lose parts of them and call it a success.
 bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids);
 double AreaOf(const TopoDS_Shape& iFace);
 // The result of an operation of the engine, when that is a single sound solid; else null.

@@ -10,6 +10,7 @@
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
@@ -223,18 +224,43 @@ TEST(MouldDraft, WallsStayOpenAsTheyGrow) {
   EXPECT_FALSE(IsAnyCovered(drafted.Shape, pull, std::sin(Angle) - 1e-4, std::sin(Angle) + 1e-4));
 }
 
-// Its corners become cones, and a bore across goes on to the new places of the walls.
-TEST(MouldDraft, RoundedWallsLeanTogether) {
-  constexpr double side = 40, height = 20, round = 5, bore = 3;
-  const TopoDS_Shape box = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height});
+// At its upright edges up to there.
+static TopoDS_Shape MakeRoundedBox(const gp_Pnt& iLow, const gp_Pnt& iHigh, double iRadius, double iMostX = 1e3) {
+  const TopoDS_Shape box = MakeBox(iLow, iHigh);
   BRepFilletAPI_MakeFillet rounding(box);
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(box, TopAbs_EDGE, edges);
   for (int k = 1; k <= edges.Extent(); ++k)
-    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k))); std::abs(curve.Line().Direction().Z()) > 0.5)
-      rounding.Add(round, TopoDS::Edge(edges(k)));
+    if (const gp_Lin line = BRepAdaptor_Curve(TopoDS::Edge(edges(k))).Line();
+        std::abs(line.Direction().Z()) > 0.5 && line.Location().X() < iMostX)
+      rounding.Add(iRadius, TopoDS::Edge(edges(k)));
+  return rounding.Shape();
+}
+
+// The top of a rib lies nearly in the parting, where the engine may lose one half of the solid.
+TEST(MouldDraft, RibsMayEndAtTheParting) {
+  const TopoDS_Shape housing =
+      Cut(MakeRoundedBox({0, 0, 0}, {40, 30, 20}, 5, 6), MakeRoundedBox({2, 2, 2}, {38, 28, 30}, 3.8, 6));
+  gp_Trsf tilt;
+  tilt.SetRotation(gp_Ax1(gp_Pnt(3, 4, 5), gp_Dir(1, 2, 3)), 1e-3);
+  const TopoDS_Shape solid =
+      Divide(BRepBuilderAPI_Transform(Fuse(housing, MakeBox({18, 1, 1}, {20, 29, 10})), tilt, true).Shape());
+  Bnd_Box box;
+  BRepBndLib::AddOptimal(solid, box, false, false);
+  const gp_Pln middle(gp_Pnt((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2), Up);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(middle, -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, M_PI / 180, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_GT(VolumeOf(drafted.Shape), VolumeOf(solid));
+}
+
+// Its corners become cones, and a bore across goes on to the new places of the walls.
+TEST(MouldDraft, RoundedWallsLeanTogether) {
+  constexpr double side = 40, height = 20, round = 5, bore = 3;
+  const TopoDS_Shape box = MakeRoundedBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}, round);
   const gp_Ax2 across(gp_Pnt(-side, 0, height / 2), gp::DX());
-  const TopoDS_Shape solid = Divide(Cut(rounding.Shape(), BRepPrimAPI_MakeCylinder(across, bore, 2 * side).Shape()));
+  const TopoDS_Shape solid = Divide(Cut(box, BRepPrimAPI_MakeCylinder(across, bore, 2 * side).Shape()));
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
   // A section that moves by t grows by its length times t and a circle of t, or shrinks.
   const double length = 4 * (side - 2 * round) + 2 * M_PI * round;
