@@ -22,9 +22,13 @@ GProp_GProps FindVolumeProperties(const TopoDS_Shape& iShape, double iPrecision)
   Bnd_Box box;
   BRepBndLib::Add(iShape, box, false);
   if (box.IsVoid()) return {};
-  // Each face counts with the cone from a point to it. About one where a cone is empty the integration may never end.
-  const gp_Pnt outside = box.CornerMax().Translated(gp_Vec(box.CornerMin(), box.CornerMax()) * 0.31);
-  GProp_GProps whole(outside);
+  bool hasSwept = false;
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More() && !hasSwept; face.Next())
+    hasSwept = IsSweptFromSpline(TopoDS::Face(face.Current()));
+  // Each face counts with the cone from a point to it. The middle makes the least errors, but where a cone is empty the
+  // integration over swept faces may never end.
+  const gp_Pnt apex = box.CornerMin().Translated(gp_Vec(box.CornerMin(), box.CornerMax()) * (hasSwept ? 1.31 : 0.5));
+  GProp_GProps whole(apex);
   for (TopExp_Explorer shell(iShape, TopAbs_SHELL); shell.More(); shell.Next()) {
     if (!BRep_Tool::IsClosed(shell.Current())) continue;
     for (TopExp_Explorer each(shell.Current(), TopAbs_FACE); each.More(); each.Next()) {
@@ -33,9 +37,9 @@ GProp_GProps FindVolumeProperties(const TopoDS_Shape& iShape, double iPrecision)
       BRepGProp_Face integrand(face);
       BRepGProp_Domain border(face);
       if (IsSweptFromSpline(face))
-        whole.Add(BRepGProp_VinertGK(integrand, border, outside, iPrecision, true, true));
+        whole.Add(BRepGProp_VinertGK(integrand, border, apex, iPrecision, true, true));
       else
-        whole.Add(BRepGProp_Vinert(integrand, border, outside, iPrecision));
+        whole.Add(BRepGProp_Vinert(integrand, border, apex, iPrecision));
     }
   }
   return whole;
