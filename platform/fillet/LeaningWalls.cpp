@@ -297,7 +297,7 @@ class WallLeaner {
     for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
     AlignPivots(groups, pivots);
     // All at one go: then they meet at their new places. Else large ones one after the other, since they may fail, and the rest,
-    // such as many holes, together.
+    // such as many holes, together; also where they touch rounds, as these places are found more exactly then.
     constexpr double large = 0.02;  // of all walls' area
     double area = 0;
     std::vector<Group> all;
@@ -306,7 +306,7 @@ class WallLeaner {
       for (const int wall : groups[k]) all.back().Area += AreaOf(_Walls[wall].Face);
       area += all.back().Area;
     }
-    if (all.size() < 2 || !Lean(all)) {
+    if (all.size() < 2 || TouchRounds() || !Lean(all)) {
       _HasLeftWalls = false;
       const auto rest = std::ranges::find_if(all, [&](const Group& iGroup) { return iGroup.Area < large * area; });
       for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
@@ -335,6 +335,19 @@ class WallLeaner {
         for (const Wall& other : _Walls)
           if (next.IsSame(other.Face) && IsSmooth(iEdge, TopoDS::Face(iWall.Face), TopoDS::Face(next))) iVisit(other.Profile);
     });
+  }
+
+  // Whether something that isn't a wall goes on smoothly from one.
+  bool TouchRounds() const {
+    TopTools_MapOfShape walls;
+    for (const Wall& wall : _Walls) walls.Add(wall.Face);
+    bool touch = false;
+    for (const Wall& wall : _Walls)
+      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+          touch = touch || (!walls.Contains(next) && IsSmooth(iEdge, TopoDS::Face(wall.Face), TopoDS::Face(next)));
+      });
+    return touch;
   }
 
   void FitRounds() {
