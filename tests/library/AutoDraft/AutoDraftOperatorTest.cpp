@@ -509,6 +509,35 @@ TEST_F(AutoDraft, StripsMeetAtWideSteps) {
   EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, crossing), change, 0.01); }), "");
 }
 
+// Of a long box from 0 up, its upper long edges rounded by two radii.
+TopoDS_Shape MakeRoundedBar(const gp_Dir& iAlong, double iHalfWidth, double iLeft, double iRight) {
+  constexpr double half = 40, height = 14;
+  const bool isAlongX = iAlong.X() > 0.5;
+  const gp_Pnt corner(isAlongX ? half : iHalfWidth, isAlongX ? iHalfWidth : half, 0);
+  const TopoDS_Shape bar = MakeBox({-corner.X(), -corner.Y(), 0}, {corner.X(), corner.Y(), height});
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(bar, TopAbs_EDGE, edges);
+  BRepFilletAPI_MakeFillet rounds(bar);
+  for (int i = 1; i <= edges.Extent(); i++) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(edges(i)));
+    const gp_Pnt middle = edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2);
+    const double across = isAlongX ? middle.Y() : middle.X();
+    if (middle.Z() == height && std::abs(across) > 1) rounds.Add(across < 0 ? iLeft : iRight, TopoDS::Edge(edges(i)));
+  }
+  return rounds.Shape();
+}
+
+// The walls touch the rounds over them where these lean by the angle: nothing of them leans less.
+TEST_F(AutoDraft, RoundsOverWallsLeanEnough) {
+  const TopoDS_Shape block =
+      BRepAlgoAPI_Common(MakeRoundedBar(gp::DY(), 15, 3, 2), MakeRoundedBar(gp::DX(), 11, 6, 4)).Shape();
+  const auto draft = Create(block, 7.5, Draft::Add);
+  draft->SetPartingBody(MakePlane(0));
+  draft->SetWarningMode(701);
+  EXPECT_EQ(ErrorOf([&] { EXPECT_NEAR(Measure(*draft, block), 767.39, 0.01); }), "");
+  EXPECT_EQ(WarningsOf(*draft), "");
+}
+
 // Under a solid that leans over, matter reaches down to the parting. Its own sides stay where they lean enough.
 TEST_F(AutoDraft, LeaningSolidsLeaveTheMould) {
   const gp_Dir axis(0.3, 0.4, 0.85);
