@@ -38,6 +38,15 @@ namespace {
 
 constexpr double Smooth = 0.01;  // sine between faces that go on into each other
 
+bool Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools, TouchingFiller& oFiller) {
+  for (const TopTools_ListOfShape* const shapes : {&iArguments, &iTools})
+    for (const TopoDS_Shape& shape : *shapes) oFiller.AddArgument(shape);
+  oFiller.SetNonDestructive(true);
+  oFiller.SetRunParallel(true);
+  oFiller.Perform();
+  return !oFiller.HasErrors();
+}
+
 class WallTurner {
  public:
   WallTurner(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
@@ -84,12 +93,7 @@ class WallTurner {
     const TopTools_ListOfShape wedges = MakeWedges();
     if (wedges.IsEmpty()) return {};
     TouchingFiller filler;
-    filler.AddArgument(_Solid);
-    for (const TopoDS_Shape& wedge : wedges) filler.AddArgument(wedge);
-    filler.SetNonDestructive(true);
-    filler.SetRunParallel(true);
-    filler.Perform();
-    if (filler.HasErrors()) return {};
+    if (!Intersect(solid, wedges, filler)) return {};
     BRepAlgoAPI_Fuse fusion(filler);
     BRepAlgoAPI_Cut cut(filler);
     BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
@@ -224,7 +228,9 @@ class WallTurner {
     TopTools_ListOfShape first, others = iWedges, joined;
     first.Append(others.First());
     others.RemoveFirst();
-    BRepAlgoAPI_Fuse fusion;
+    TouchingFiller filler;
+    if (!Intersect(first, others, filler)) return iWedges;
+    BRepAlgoAPI_Fuse fusion(filler);
     fusion.SetArguments(first);
     fusion.SetTools(others);
     fusion.SetNonDestructive(true);
