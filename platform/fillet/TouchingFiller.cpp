@@ -8,6 +8,8 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <algorithm>
+#include <vector>
 
 #include "fillet/DraftStrip.h"
 
@@ -32,6 +34,19 @@ class SomePairs : public BOPDS_Iterator {
 
 double ToleranceOf(const TopoDS_Shape& iCell) {
   return iCell.ShapeType() == TopAbs_EDGE ? BRep_Tool::Tolerance(TopoDS::Edge(iCell)) : BRep_Tool::Tolerance(TopoDS::Face(iCell));
+}
+
+struct Corner {
+  TopoDS_Vertex Vertex;
+  gp_Vec Normal;
+};
+std::vector<Corner> CornersOf(const TopoDS_Face& iFace) {
+  std::vector<Corner> corners;
+  for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+    if (const auto border = BorderAt(edge, iFace, 0)) corners.push_back({TopExp::FirstVertex(edge, true), border->Normal});
+  }
+  return corners;
 }
 
 }  // namespace
@@ -60,19 +75,13 @@ void TouchingFiller::PerformFF(const Message_ProgressRange& iRange) {
 
 // Another line between them would end on the border of one, and borders are intersected by now.
 bool TouchingFiller::OnlyTouch(int iFace, int iOther) const {
-  const TopoDS_Face &face = TopoDS::Face(myDS->Shape(iFace)), &other = TopoDS::Face(myDS->Shape(iOther));
-  TopTools_IndexedMapOfShape edges;
-  TopExp::MapShapes(other, TopAbs_EDGE, edges);
-  bool isTouching = false;
-  for (TopExp_Explorer each(face, TopAbs_EDGE); each.More(); each.Next()) {
-    if (!edges.Contains(each.Current())) continue;
-    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
-    for (const double ratio : {0.1, 0.5, 0.9}) {
-      const auto border = BorderAt(edge, face, ratio), beyond = BorderAt(edge, other, ratio);
-      if (!border || !beyond || (border->Normal ^ beyond->Normal).Magnitude() > SmoothCorner) return false;
-    }
-    isTouching = true;
-  }
+  const std::vector<Corner> corners = CornersOf(TopoDS::Face(myDS->Shape(iFace))),
+                            others = CornersOf(TopoDS::Face(myDS->Shape(iOther)));
+  const bool isTouching = std::ranges::any_of(corners, [&](const Corner& iCorner) {
+    return std::ranges::any_of(others, [&](const Corner& iOtherCorner) {
+      return iCorner.Vertex.IsSame(iOtherCorner.Vertex) && (iCorner.Normal ^ iOtherCorner.Normal).Magnitude() < SmoothCorner;
+    });
+  });
   return isTouching && !myDS->HasInterfShapeSubShapes(iFace, iOther) && !myDS->HasInterfShapeSubShapes(iOther, iFace) &&
          !myDS->HasInterfSubShapes(iFace, iOther);
 }

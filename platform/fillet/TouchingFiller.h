@@ -7,7 +7,7 @@
 #include "system/ZorExport.h"
 
 // Intersects shapes for an operation of the engine, but for pairs that have nothing to find and much to look for: faces that only
-// touch along a common edge, where the search may have no end, and cells that stay apart though the boxes round them meet.
+// touch at a common edge or vertex, where the search may have no end, and cells that stay apart though the boxes round them meet.
 class ZorPlatformAPI TouchingFiller : public BOPAlgo_PaveFiller {
  protected:
   void PerformEF(const Message_ProgressRange& iRange) override;

@@ -794,25 +794,31 @@ TEST(MouldDraft, SolidsInAnyPlaceLean) {
   }
 }
 
-// The engine may look without an end for a line where skins touch. A swept wave touches a plane at its start; it crosses that again
-// or not.
+// The engine may look without an end for a line where skins touch. A swept wave touches a plane at its start, along an edge or at
+// a corner; it crosses that again or not.
 TEST(TouchingFiller, FindsWhereElseSkinsCross) {
-  for (const bool isCrossing : {false, true}) {
-    TColgp_Array1OfPnt poles(1, 4);
-    poles(2) = {4, 0, 0};
-    poles(3) = {7, 0, 3};
-    poles(4) = {10, 0, isCrossing ? -6. : 4.};
-    const TopoDS_Vertex start = BRepBuilderAPI_MakeVertex(poles(1)), end = BRepBuilderAPI_MakeVertex(poles(4)),
-                        side = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 0, 0));
-    const TopoDS_Wire profile = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), start, end),
-                                                        BRepBuilderAPI_MakeEdge(start, side));
-    TouchingFiller filler;
-    for (TopExp_Explorer face(BRepPrimAPI_MakePrism(profile, gp_Vec(0, 8, 0)), TopAbs_FACE); face.More(); face.Next())
+  for (const bool isCorner : {false, true})
+    for (const bool isCrossing : {false, true}) {
+      TColgp_Array1OfPnt poles(1, 4);
+      poles(2) = {4, 0, 0};
+      poles(3) = {7, 0, 3};
+      poles(4) = {10, 0, isCrossing ? -6. : 4.};
+      const TopoDS_Vertex start = BRepBuilderAPI_MakeVertex(poles(1)), end = BRepBuilderAPI_MakeVertex(poles(4)),
+                          side = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 0, 0)),
+                          first = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 1, 0)),
+                          second = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 7, 0));
+      const TopoDS_Wire profile = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), start, end),
+                                                          BRepBuilderAPI_MakeEdge(start, side));
+      TopExp_Explorer face(BRepPrimAPI_MakePrism(profile, gp_Vec(0, 8, 0)), TopAbs_FACE);
+      TouchingFiller filler;
       filler.AddArgument(face.Current());
-    filler.Perform();
-    ASSERT_FALSE(filler.HasErrors());
-    int lines = 0;
-    for (const BOPDS_InterfFF& pair : filler.PDS()->InterfFF()) lines += pair.Curves().Length();
-    EXPECT_EQ(lines > 0, isCrossing);
-  }
+      face.Next();
+      filler.AddArgument(isCorner ? BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(start, first, second, true).Wire()).Face()
+                                  : TopoDS::Face(face.Current()));
+      filler.Perform();
+      ASSERT_FALSE(filler.HasErrors());
+      int lines = 0;
+      for (const BOPDS_InterfFF& pair : filler.PDS()->InterfFF()) lines += pair.Curves().Length();
+      EXPECT_EQ(lines > 0, isCrossing) << isCorner;
+    }
 }
