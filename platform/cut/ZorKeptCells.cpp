@@ -5,6 +5,7 @@
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <GeomLib.hxx>
 #include <Geom_Plane.hxx>
 #include <TopExp.hxx>
@@ -22,6 +23,7 @@
 
 #include "cut/RejoinedCells.h"
 #include "engine/ZorEngineAccess.h"
+#include "offset/EdgeImage.h"
 
 namespace {
 
@@ -165,7 +167,8 @@ class Exchange {
     });
   }
 
-  // Whether it does so backwards; none when it runs elsewhere, or has other parameters on its way.
+  // Whether it does so backwards; none when it runs elsewhere. Both end at the same vertices, but may miss them by their
+  // tolerances.
   static std::optional<bool> RunsAlong(const TopoDS_Edge& iEdge, const TopoDS_Edge& iKnown) {
     constexpr int steps = 6;
     const BRepAdaptor_Curve edge(iEdge), known(iKnown);
@@ -181,7 +184,18 @@ class Exchange {
       }
       if (isAlong) return isReversed;
     }
-    return {};
+    double low = 0, high = 0;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(iKnown, low, high);
+    double places[steps + 1] = {};
+    for (int i = 1; i < steps; i++) {
+      const GeomAPI_ProjectPointOnCurve foot(at(edge, static_cast<double>(i) / steps), curve, low, high);
+      if (foot.NbPoints() == 0 || foot.LowerDistance() > tolerance) return {};
+      places[i] = foot.LowerDistanceParameter();
+    }
+    const bool isReversed = places[1] > places[steps - 1];
+    for (int i = 2; i < steps; i++)
+      if ((places[i] < places[i - 1]) != isReversed) return {};
+    return isReversed;
   }
 
   static bool IsTurnAway(const Handle(Geom_Surface) & iSurface, const gp_Pnt2d& iPlace, const gp_Pnt2d& iOther) {
@@ -223,6 +237,23 @@ class Exchange {
     return true;
   }
 
+  // Where a curve on the face's surface misses the edge by more than its tolerance, a better one if there is any.
+  static Handle(Geom2d_Curve) Improve(const Handle(Geom2d_Curve) & iCurve, const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+    constexpr int steps = 24;
+    double low = 0, high = 0, gap = 0;
+    const Handle(Geom_Curve) edge = BRep_Tool::Curve(iEdge, low, high);
+    MovedSheet sheet;
+    sheet.Set(BRep_Tool::Surface(iFace));
+    for (int i = 0; i <= steps; i++) {
+      const double param = low + (high - low) * i / steps;
+      gap = std::max(gap, (sheet.Value(iCurve->Value(param).XY()) - edge->Value(param).XYZ()).Modulus());
+    }
+    if (gap < BRep_Tool::Tolerance(iEdge)) return iCurve;
+    sheet.Middle = iCurve->Value((low + high) / 2).XY();
+    const EdgeImage image = ImageOnSheet(sheet, edge, low, high);
+    return image.Gap < gap ? image.Curve : iCurve;
+  }
+
   // Faces need curves of their edges, but for planes.
   bool TakeCurves(const TopoDS_Edge& iEdge, const TopoDS_Edge& ioKnown, bool iIsReversed, const TopoDS_Face& iFace) {
     TopLoc_Location place;
@@ -250,6 +281,7 @@ class Exchange {
       if (converted.IsNull()) return false;
       curve = converted;
     }
+    if (curves[1].IsNull()) curves[0] = Improve(curves[0], ioKnown, iFace);
     _Changes.push_back({ioKnown, before, surface, place});
     SetCurves(ioKnown, curves, surface, place);
     return true;

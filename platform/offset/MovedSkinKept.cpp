@@ -1,14 +1,11 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
-#include <Geom2d_BSplineCurve.hxx>
-#include <GeomAdaptor_Curve.hxx>
-#include <TColgp_Array1OfPnt2d.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <array>
 
-#include "curves/CubicThrough.h"
+#include "offset/EdgeImage.h"
 #include "offset/MovedSkin.h"
 
 // Where a skin grows at some borders only, or gets some other surfaces, the rest stays: the same shapes away from that; beside
@@ -17,58 +14,6 @@
 namespace {
 
 constexpr double SamePlace = 1e-7;
-
-struct ImagePlace {
-  double Param;
-  gp_XY Place, Slope;
-};
-
-struct EdgeImage {
-  Handle(Geom2d_Curve) Curve;
-  double Gap = 0;
-};
-
-// The curve of an edge that stays, in the parameters of a recognised surface, from which the edge may lie as far off as that one
-// does from its spline. Splines may bend anew at each knot.
-EdgeImage ImageOnSheet(const MovedSheet& iSheet, const MovedEdge& iEdge) {
-  constexpr int mostPieces = 128;
-  const GeomAdaptor_Curve curve(iEdge.Curve, iEdge.First, iEdge.Last);
-  TColStd_Array1OfReal bends(1, curve.NbIntervals(GeomAbs_C2) + 1);
-  curve.Intervals(bends, GeomAbs_C2);
-  for (int pieces = 2;; pieces *= 2) {
-    std::vector<ImagePlace> places;
-    for (int bend = 1; bend < bends.Length(); bend++)
-      for (int k = 0; k < pieces; k++) places.push_back({bends(bend) + (bends(bend + 1) - bends(bend)) * k / pieces, {}, {}});
-    places.push_back({iEdge.Last, {}, {}});
-    const auto lay = [&](ImagePlace& ioPlace, const gp_XY& iNear) {
-      gp_Pnt point, foot;
-      gp_Vec tangent, u, v;
-      curve.D1(ioPlace.Param, point, tangent);
-      ioPlace.Place = iNear;
-      iSheet.FindFoot(point.XYZ(), ioPlace.Place);
-      iSheet.Adaptor().D1(ioPlace.Place.X(), ioPlace.Place.Y(), foot, u, v);
-      const double uu = u * u, uv = u * v, vv = v * v, determinant = uu * vv - uv * uv;
-      if (determinant > 1e-12 * uu * vv)
-        ioPlace.Slope = {(tangent * u * vv - tangent * v * uv) / determinant,
-                         (tangent * v * uu - tangent * u * uv) / determinant};
-    };
-    const std::size_t middle = places.size() / 2;  // from there on, so that ends at poles follow
-    lay(places[middle], iSheet.Middle);
-    for (std::size_t k = middle + 1; k < places.size(); k++) lay(places[k], places[k - 1].Place);
-    for (std::size_t k = middle; k-- > 0;) lay(places[k], places[k + 1].Place);
-    const auto image = MakeCubic<Geom2d_BSplineCurve, TColgp_Array1OfPnt2d>(
-        places, [](const ImagePlace& iPlace) { return iPlace.Place; }, [](const ImagePlace& iPlace) { return iPlace.Slope; });
-    double gap = 0, offset = 0;
-    for (std::size_t k = 0; k + 1 < places.size(); k++) {
-      const double param = (places[k].Param + places[k + 1].Param) / 2;
-      const gp_XYZ point = curve.Value(param).XYZ();
-      gp_XY foot = image->Value(param).XY();
-      gap = std::max(gap, (iSheet.Value(foot) - point).Modulus());
-      offset = std::max(offset, (iSheet.FindFoot(point, foot).Point - point).Modulus());
-    }
-    if (gap < offset + SamePlace / 2 || pieces >= mostPieces) return {Handle(Geom2d_Curve)(image), gap};
-  }
-}
 
 }  // namespace
 
@@ -149,7 +94,7 @@ void MovedSkin::CopyKeptEdge(MovedEdge& ioEdge) {
   builder.Add(ioEdge.New, Vertices[ioEdge.Ends[1]].New.Oriented(TopAbs_REVERSED));
   for (const MovedSide& side : ioEdge.Sides)
     if (side.Face >= 0 && !Faces[side.Face].IsKept && Faces[side.Face].Sheet.Type() != GeomAbs_Plane) {
-      const auto [curve, gap] = Faces[side.Face].IsRecognised ? ImageOnSheet(Faces[side.Face].Sheet, ioEdge)
+      const auto [curve, gap] = Faces[side.Face].IsRecognised ? ImageOnSheet(Faces[side.Face].Sheet, ioEdge.Curve, ioEdge.First, ioEdge.Last)
                                                               : EdgeImage{Handle(Geom2d_Curve)::DownCast(side.Curve->Copy())};
       builder.UpdateEdge(ioEdge.New, curve, _Surfaces[side.Face].Surface, TopLoc_Location(), std::max(tolerance, 2 * gap));
       _EdgeTips[&ioEdge - Edges.data()][side.Face] = {curve->Value(ioEdge.First).XY(), curve->Value(ioEdge.Last).XY()};

@@ -1,6 +1,7 @@
 #include "cut/ZorKeptCells.h"
 
 #include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -75,6 +76,13 @@ TEST_F(KeptCells, LinesBetweenHalvesServeBoth) {
     }
   ASSERT_GT(lines, 0);
   EXPECT_EQ(CountKept(Cut(twin, MakeBox({-1, -4, 8}, {1, 4, 12})), solid), 2);  // the flat ones
+}
+
+// Splines go round with another speed than circles do.
+TEST_F(KeptCells, FlatFacesStayWithinRoundOnesThatAreSplinesNow) {
+  ZorBody* const solid = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeCylinder(3, 20));
+  const TopoDS_Shape spline = BRepBuilderAPI_NurbsConvert(ZorGetShapeOfBody(solid), true);
+  EXPECT_EQ(CountKept(Cut(spline, MakeBox({-1, -4, 8}, {1, 4, 12})), solid), 2);
 }
 
 // The ground has been renewed a hair's breadth below the old one, and goes on beside it.
