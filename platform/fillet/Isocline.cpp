@@ -481,20 +481,49 @@ bool IsSpoilt(const TopoDS_Shape& iCut, const TopoDS_Shape& iShape) {
   TopExp::MapShapes(iShape, TopAbs_FACE, old);
   for (TopExp_Explorer face(iCut, TopAbs_FACE); face.More(); face.Next())
     if (!old.Contains(face.Current()) && !BRepCheck_Analyzer(face.Current()).IsValid()) return true;
+  bool wasClosed = true;
+  for (TopExp_Explorer shell(iShape, TopAbs_SHELL); shell.More(); shell.Next())
+    wasClosed = wasClosed && BRep_Tool::IsClosed(shell.Current());
   for (TopExp_Explorer each(iCut, TopAbs_SHELL); each.More(); each.Next()) {
     BRepCheck_Shell shell(TopoDS::Shell(each.Current()));
-    if (each.Current().Closed() && shell.Closed() != BRepCheck_NoError) return true;
+    if (wasClosed && shell.Closed() != BRepCheck_NoError) return true;
     if (shell.Orientation() != BRepCheck_NoError) return true;
   }
   return false;
+}
+
+// Old faces whose pieces aren't sound, or don't hang together with others.
+TopTools_MapOfShape FindSpoiltFaces(const IsoclineCut& iCut) {
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(iCut.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  const auto isFree = [&](const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+    return iEdge.Orientation() != TopAbs_INTERNAL && !BRep_Tool::Degenerated(iEdge) && !BRep_Tool::IsClosed(iEdge, iFace) &&
+           (!owners.Contains(iEdge) || owners.FindFromKey(iEdge).Extent() < 2);
+  };
+  const auto isSpoilt = [&](const TopoDS_Shape& iFace) {
+    for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+      if (isFree(TopoDS::Edge(edge.Current()), TopoDS::Face(iFace))) return true;
+    return !BRepCheck_Analyzer(iFace).IsValid();
+  };
+  TopTools_MapOfShape spoilt;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(iCut.Images); old.More(); old.Next())
+    if (old.Key().ShapeType() == TopAbs_FACE && std::ranges::any_of(old.Value(), isSpoilt)) spoilt.Add(old.Key());
+  return spoilt;
 }
 
 // Such lines are left out. The shape must be sound.
 IsoclineCut CutWhereSound(const TopoDS_Shape& iShape, const std::vector<IsoclineCut::Line>& iLines, const IsoclineCut& iCut) {
   if (!IsSpoilt(iCut.Shape, iShape)) return iCut;
   if (iLines.size() == 1) return {iShape, {}, {}};
-  const auto middle = iLines.begin() + static_cast<std::ptrdiff_t>(iLines.size() / 2);
-  const std::vector<IsoclineCut::Line> first(iLines.begin(), middle), second(middle, iLines.end());
+  // Those on sound faces first, as most often they are not to blame; else by halves.
+  const TopTools_MapOfShape spoilt = FindSpoiltFaces(iCut);
+  std::vector<IsoclineCut::Line> first = iLines;
+  auto middle = std::ranges::stable_partition(first, [&](const IsoclineCut::Line& iLine) {
+                  return iLine.Face.IsNull() || !spoilt.Contains(iLine.Face);
+                }).begin();
+  if (middle == first.begin() || middle == first.end()) middle = first.begin() + static_cast<std::ptrdiff_t>(first.size() / 2);
+  const std::vector<IsoclineCut::Line> second(middle, first.end());
+  first.erase(middle, first.end());
   IsoclineCut cut = CutWhereSound(iShape, first, CutTogether(iShape, first));
   const IsoclineCut rest = CutWhereSound(cut.Shape, second, CutTogether(cut.Shape, second));
   std::vector<IsoclineCut::Line> lines = rest.Lines;
