@@ -1456,17 +1456,13 @@ double AreaOfLeaning(const MouldDraft& iDraft) {
 
 }  // namespace
 
-// Tells also the area that could lean where walls wait for a round that has to lean exactly, else 0.
-static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, bool iIsExact,
-                             std::vector<IdleCut>& ioIdleCuts, double& oHoped) {
-  MouldSkin skin(iSolid, iRequest);
-  MouldDrafter walls(iSolid, iRequest, skin, ioIdleCuts);
-  walls.LeanWalls(iIsExact);
-  oHoped = walls.HasLeftWalls() ? AreaOfLeaning(walls.GetDraft()) + walls.GetOpenArea() : 0;
+// Goes on from walls that lean as far as they can by themselves.
+static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin,
+                          MouldDrafter& ioWalls) {
   // Walls that are covered in part may still get strips.
-  const bool isUntouched = !iRequest.Parting.IsNull() && walls.IsUntouched();
-  if (!isUntouched && !walls.HasRest()) return walls.GetDraft();
-  walls.FindRest();
+  const bool isUntouched = !iRequest.Parting.IsNull() && ioWalls.IsUntouched();
+  if (!isUntouched && !ioWalls.HasRest()) return ioWalls.GetDraft();
+  ioWalls.FindRest();
 
   struct Result {
     MouldDraft Draft;
@@ -1478,7 +1474,7 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
   std::vector<std::pair<TopoDS_Shape, Result>> known;  // by what the walls that turn have made of the solid
   using Care = MouldDrafter::Care;
   const auto draftRest = [&](Care iCare) {
-    MouldDrafter drafter = walls;
+    MouldDrafter drafter = ioWalls;
     drafter.SetCare(iCare);
     drafter.LeaveStanding(standing);
     drafter.TurnWalls();
@@ -1495,7 +1491,7 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
     double area = 0;
     for (TopExp_Explorer face(result.Draft.Shape, TopAbs_FACE); face.More(); face.Next()) area += AreaOf(face.Current());
     const std::vector<TopoDS_Face> wrong = drafter.FindWrongFaces();  // those that lean too little are among them
-    result.Wrong = wrong.empty() ? 0 : skin.FindWrongArea(result.Draft.Shape, WithFaces(iSolid, result.Draft.Rounds)) / area;
+    result.Wrong = wrong.empty() ? 0 : ioSkin.FindWrongArea(result.Draft.Shape, WithFaces(iSolid, result.Draft.Rounds)) / area;
     result.Inexact = 0;
     for (const TopoDS_Face& face : wrong) result.Inexact += AreaOf(face) / area;
     result.Turned = drafter.FindTurnedBeside(wrong);
@@ -1509,7 +1505,7 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
     if (other.Inexact >= result.Inexact) break;
     result = other;
   }
-  const MouldDraft sound = walls.GetDraft();
+  const MouldDraft sound = ioWalls.GetDraft();
   const double before = AreaOfLeaning(sound), after = AreaOfLeaning(result.Draft);
   standing.Clear();
   if (after > 0 && Endurance(iSolid, 2).Allows((after - before) / after)) {
@@ -1528,15 +1524,36 @@ static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest
   return sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : sound;
 }
 
+// What leans by itself isn't lost where the rest fails.
+static MouldDraft DraftRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin,
+                            MouldDrafter& ioWalls) {
+  const MouldDraft plain = ioWalls.GetDraft();
+  const auto isSound = [](const TopoDS_Shape& iShape) { return BRepCheck_Analyzer(iShape).IsValid(); };
+  try {
+    const MouldDraft draft = TryRest(iSolid, iRequest, ioSkin, ioWalls);
+    if (draft.Shape.IsNull() || draft.Shape.IsSame(plain.Shape) || isSound(draft.Shape) || !isSound(iSolid)) return draft;
+  } catch (const DraftFailure&) {
+  } catch (const Standard_Failure&) {
+  }
+  return plain;
+}
+
 // Rounds lean by the angle unless that keeps walls from leaning at all.
 static MouldDraft DraftWalls(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
   constexpr double most = 0.95;
-  double hoped = 0;
+  MouldSkin skin(iSolid, iRequest);
   std::vector<IdleCut> idleCuts;
-  const MouldDraft exact = DraftWalls(iSolid, iRequest, true, idleCuts, hoped);
+  MouldDrafter exactWalls(iSolid, iRequest, skin, idleCuts);
+  exactWalls.LeanWalls(true);
+  const double plain = AreaOfLeaning(exactWalls.GetDraft()),
+               hoped = exactWalls.HasLeftWalls() ? plain + exactWalls.GetOpenArea() : 0;
+  const MouldDraft exact = DraftRest(iSolid, iRequest, skin, exactWalls);
   const double leaning = AreaOfLeaning(exact);
   if (leaning >= most * hoped) return exact;
-  const MouldDraft other = DraftWalls(iSolid, iRequest, false, idleCuts, hoped);
+  MouldDrafter walls(iSolid, iRequest, skin, idleCuts);
+  walls.LeanWalls(false);
+  if (AreaOfLeaning(walls.GetDraft()) <= (1 + 1e-6) * plain) return exact;  // what waited can't lean that way either
+  const MouldDraft other = DraftRest(iSolid, iRequest, skin, walls);
   return leaning < most * AreaOfLeaning(other) ? other : exact;
 }
 
