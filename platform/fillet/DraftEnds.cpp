@@ -5,6 +5,7 @@
 #include <GeomAPI_ProjectPointOnSurf.hxx>
 #include <GeomLib.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_ConicalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <TopExp.hxx>
@@ -146,7 +147,42 @@ DraftSide DraftSkins::EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int
   return EndAtPlane(iRim, iStrip, iEnd, normal * outwards < 0 ? -normal : normal, iNeighbour);
 }
 
+// The rulings end with the rim: from there on the strip is a plane, that touches it along the last one.
+DraftSide DraftSkins::EndAtTangentPlane(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd) {
+  const int own = 1 - iEnd, other = iEnd;
+  const double depth = std::max(DepthBelow(iStrip.Ends[iEnd]), iStrip.Depth);
+  if (const auto cone = Handle(Geom_ConicalSurface)::DownCast(iStrip.Surface); !cone.IsNull() && cone->SemiAngle() < 0)
+    if (_Way.LevelOf(cone->Apex()) < _Way.LevelOf(iStrip.Ends[iEnd]) + depth + 1e-6)
+      throw DraftFailure{"a cone closes above the ground", iRim.Edge};
+  DraftStrip plane;
+  plane.IsPlane = true;
+  plane.Depth = iStrip.Depth;
+  plane.Ends[iEnd] = iStrip.Ends[iEnd];
+  plane.Normal[iEnd] = iStrip.Normal[iEnd];
+  plane.Ruling[iEnd] = iStrip.Ruling[iEnd];
+  plane.Tangent[iEnd] = iStrip.Tangent[iEnd];
+  plane.Params[iEnd] = gp_Pnt2d(0, 0);
+  plane.Surface = new Geom_Plane(
+      gp_Ax3(BRep_Tool::Pnt(iStrip.Ends[iEnd]), gp_Dir(iStrip.Normal[iEnd]), gp_Dir(iStrip.Tangent[iEnd])));
+  DraftCorner corner;
+  corner.Top = iStrip.Ends[iEnd];
+  corner.On[own] = iStrip.Surface;
+  corner.On[other] = plane.Surface;
+  corner.Params[own] = iStrip.Params[iEnd];
+  corner.Params[other] = plane.Params[iEnd];
+  corner.Way = iStrip.Ruling[iEnd];
+  corner.Is = DraftCorner::Ruling;
+  const DraftSide ruling = corner.MakeSide(_Way, depth);
+  const DraftSide end = EndLeaning(iRim, plane, iEnd);
+  const Outline sides = iEnd == 1 ? Outline{{ruling}, {end}} : Outline{{end}, {ruling}};
+  _FlatEnds.push_back({MakeFace(plane.Surface, {}, {}, plane.Params[iEnd], plane.Tangent[iEnd], plane.Ruling[iEnd], sides),
+                       iRim.Wall});
+  _Faces.Append(_FlatEnds.back().Face);
+  return ruling;
+}
+
 DraftSide DraftSkins::EndLeaning(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd) {
+  if (!iStrip.IsPlane) return EndAtTangentPlane(iRim, iStrip, iEnd);
   const gp_Vec outwards = iStrip.Tangent[iEnd] * (iEnd == 1 ? 1 : -1);
   gp_Vec across = (_Way.Pull ^ iStrip.Normal[iEnd]).Normalized();
   if (across * outwards < 0) across.Reverse();

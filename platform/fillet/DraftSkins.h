@@ -82,6 +82,7 @@ class DraftSkins {
   std::optional<Neighbour> FindNeighbour(const RimEdge& iRim, const TopoDS_Vertex& iVertex) const;
   DraftSide EndFlat(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, const Neighbour& iNeighbour);
   DraftSide EndLeaning(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd);
+  DraftSide EndAtTangentPlane(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd);
   DraftSide EndAtPlane(const RimEdge& iRim, const DraftStrip& iStrip, int iEnd, const gp_Vec& iNormal, Neighbour iNeighbour);
   DraftSide EndAtCap(const DraftStrip& iStrip, int iEnd, const Neighbour& iNeighbour, const gp_Vec& iWay);
   TopoDS_Face MakeFace(const Handle(Geom_Surface) & iOn, const TopoDS_Edge& iUpper, const Handle(Geom2d_Curve) & iImage,

@@ -772,6 +772,25 @@ TEST(MouldDraft, TiltedRingsLean) {
     }));
 }
 
+// Their rims become too steep for strips, which end there.
+TEST(MouldDraft, LyingRingsLean) {
+  const TopoDS_Shape ring = Divide(BRepPrimAPI_MakeTorus(8, 2).Shape());
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(ring, {pull, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double area = 0;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator wall(drafted.Leaning); wall.More(); wall.Next())
+    for (const TopoDS_Shape& face : wall.Value()) {
+      EXPECT_FALSE(AnyPlace(TopoDS::Face(face), [&](const gp_Pnt&, const gp_Vec& iNormal) {
+        return std::abs(iNormal * gp_Vec(pull) - std::sin(Angle)) > LeastRise;
+      }));
+      area += AreaOf(face);
+    }
+  EXPECT_GT(area, 5);
+}
+
 // Whose rims end on the parting, run through the tips of cones, or border on what looks down.
 TEST(MouldDraft, SolidsInAnyPlaceLean) {
   struct Case {
