@@ -727,6 +727,33 @@ TEST(Isoclines, LeaveSolidsSound) {
   EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
 }
 
+// On the rounded rim of a splined hole the engine loses a face at one of them.
+TEST(Isoclines, LeaveSolidsClosed) {
+  const gp_Pnt places[] = {{1.5, 5, -3}, {-2.5, 2, -3}, {-5, -3.5, -3}, {1, -3.5, -3}, {5.5, 0, -3}};
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, int(std::size(places)));
+  for (int k = 1; k <= points->Length(); ++k) points->SetValue(k, places[k - 1]);
+  GeomAPI_Interpolate outline(points, true, 1e-6);
+  outline.Perform();
+  const TopoDS_Face section = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline.Curve())).Wire());
+  const TopoDS_Shape hollow =
+      Cut(MakeBox({-10, -10, -6}, {10, 10, 0}), BRepPrimAPI_MakePrism(section, gp_Vec(0, 0, 10)).Shape());
+  BRepFilletAPI_MakeFillet rounding(hollow);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(hollow, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k)));
+        curve.GetType() == GeomAbs_BSplineCurve && std::abs(curve.Value(curve.FirstParameter()).Z()) < 1e-6)
+      rounding.Add(1, TopoDS::Edge(edges(k)));
+  const TopoDS_Shape solid = TopExp_Explorer(rounding.Shape(), TopAbs_SOLID).Current();
+  std::vector<TopoDS_Face> rounds;
+  for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next())
+    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_BSplineSurface)
+      rounds.push_back(TopoDS::Face(face.Current()));
+  ASSERT_EQ(rounds.size(), 1U);
+  const IsoclineCut cut = CutAtIsoclines(solid, rounds, gp_Vec(gp::DX()), M_PI / 90);
+  EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
+}
+
 // One that comes to lie on no face, but within the solid, cuts nothing.
 TEST(Isoclines, LeaveNoLooseEdges) {
   const TopoDS_Shape box = MakeBox({0, 0, 0}, {20, 20, 20});
