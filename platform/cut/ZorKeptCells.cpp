@@ -4,6 +4,7 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomAPI_ProjectPointOnCurve.hxx>
 #include <GeomLib.hxx>
@@ -87,13 +88,18 @@ class Exchange {
     CurvePair Curves;  // as they were
     Handle(Geom_Surface) Surface;
     TopLoc_Location Place;
+    double Tolerance;  // as it was
   };
 
   void ForgetCurves(std::size_t iFrom) {
     for (; _Changes.size() > iFrom; _Changes.pop_back()) {
       const CurveChange& last = _Changes.back();
       SetCurves(last.Edge, last.Curves, last.Surface, last.Place);
+      SetTolerance(last.Edge, last.Tolerance);
     }
+  }
+  static void SetTolerance(const TopoDS_Edge& ioEdge, double iTolerance) {
+    Handle(BRep_TEdge)::DownCast(ioEdge.TShape())->Tolerance(iTolerance);
   }
 
   // First the edges alone.
@@ -237,21 +243,26 @@ class Exchange {
     return true;
   }
 
-  // Where a curve on the face's surface misses the edge by more than its tolerance, a better one if there is any.
-  static Handle(Geom2d_Curve) Improve(const Handle(Geom2d_Curve) & iCurve, const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
-    constexpr int steps = 24;
-    double low = 0, high = 0, gap = 0;
+  // A curve on the face's surface, or a better one where it misses the edge by more than the edge's tolerance.
+  static EdgeImage Improve(const Handle(Geom2d_Curve) & iCurve, const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
+    constexpr int steps = 50;
+    double low = 0, high = 0;
     const Handle(Geom_Curve) edge = BRep_Tool::Curve(iEdge, low, high);
     MovedSheet sheet;
     sheet.Set(BRep_Tool::Surface(iFace));
-    for (int i = 0; i <= steps; i++) {
-      const double param = low + (high - low) * i / steps;
-      gap = std::max(gap, (sheet.Value(iCurve->Value(param).XY()) - edge->Value(param).XYZ()).Modulus());
-    }
-    if (gap < BRep_Tool::Tolerance(iEdge)) return iCurve;
+    const auto measure = [&](const Handle(Geom2d_Curve) & curve) {
+      double gap = 0;
+      for (int i = 0; i <= steps; i++) {
+        const double param = low + (high - low) * i / steps;
+        gap = std::max(gap, (sheet.Value(curve->Value(param).XY()) - edge->Value(param).XYZ()).Modulus());
+      }
+      return EdgeImage{curve, gap};
+    };
+    const EdgeImage own = measure(iCurve);
+    if (own.Gap < BRep_Tool::Tolerance(iEdge)) return own;
     sheet.Middle = iCurve->Value((low + high) / 2).XY();
-    const EdgeImage image = ImageOnSheet(sheet, edge, low, high);
-    return image.Gap < gap ? image.Curve : iCurve;
+    const EdgeImage other = measure(ImageOnSheet(sheet, edge, low, high).Curve);
+    return other.Gap < own.Gap ? other : own;
   }
 
   // Faces need curves of their edges, but for planes.
@@ -281,8 +292,15 @@ class Exchange {
       if (converted.IsNull()) return false;
       curve = converted;
     }
-    if (curves[1].IsNull()) curves[0] = Improve(curves[0], ioKnown, iFace);
-    _Changes.push_back({ioKnown, before, surface, place});
+    const double tolerance = BRep_Tool::Tolerance(ioKnown);
+    _Changes.push_back({ioKnown, before, surface, place, tolerance});
+    if (curves[1].IsNull()) {
+      const EdgeImage image = Improve(curves[0], ioKnown, iFace);
+      curves[0] = image.Curve;
+      // Tolerances come from a few places, and a spline may have become the round surface that it stands for.
+      constexpr double slack = 1.02;
+      if (image.Gap > tolerance && image.Gap < slack * tolerance) SetTolerance(ioKnown, slack * tolerance);
+    }
     SetCurves(ioKnown, curves, surface, place);
     return true;
   }

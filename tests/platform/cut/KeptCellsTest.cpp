@@ -18,13 +18,13 @@ namespace {
 
 class KeptCells : public Operators {
  protected:
-  // How many faces of the origin come back.
-  int CountKept(const TopoDS_Shape& iShape, ZorBody* iOrigin) {
+  // How many faces of the origin come back. The volume may change within a tolerance.
+  int CountKept(const TopoDS_Shape& iShape, ZorBody* iOrigin, double iTolerance = 1e-6) {
     ZorTopData topData(ZorHandle<ZorSoftwareConfiguration>::Adopt(new ZorSoftwareConfiguration));
     const ZorBody* const result = ZorBringBackCells(&topData, ZorCreateBodyFromShape(Factory, iShape), iOrigin);
     if (!result) return 0;
     EXPECT_TRUE(IsValid(ZorGetShapeOfBody(result)));
-    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(result)), VolumeOf(iShape), 1e-6);
+    EXPECT_NEAR(VolumeOf(ZorGetShapeOfBody(result)), VolumeOf(iShape), iTolerance);
     int kept = 0;
     for (const ZorFace* const face : iOrigin->GetCells<ZorFace>()) kept += result->Contains(face) != 0;
     return kept;
@@ -96,6 +96,26 @@ TEST_F(KeptCells, EdgesStayBesideAPlaneThatMissesThem) {
   for (TopExp_Explorer edge(grown, TopAbs_EDGE); edge.More(); edge.Next())
     BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), rough);
   EXPECT_EQ(CountKept(grown, solid), 1);  // the top
+}
+
+// A round wall may miss its rims a little more than they allow, as when a spline has become the cylinder that it stands for.
+TEST_F(KeptCells, EdgesStayBesideARoundFaceThatMissesThemByAHair) {
+  constexpr double rough = 1e-4;
+  const struct {
+    double Miss;
+    int Kept;
+  } cases[] = {{0.5 * rough, 4}, {1.01 * rough, 4}, {1.5 * rough, 0}};
+  for (const auto& one : cases) {
+    ZorBody* const solid = ZorCreateBodyFromShape(Factory, BRepPrimAPI_MakeCylinder(3, 20, M_PI / 2));
+    const TopoDS_Shape before = ZorGetShapeOfBody(solid), after = BRepPrimAPI_MakeCylinder(3 + one.Miss, 20, M_PI / 2);
+    for (const TopoDS_Shape& shape : {before, after}) {
+      for (TopExp_Explorer vertex(shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+        BRep_Builder().UpdateVertex(TopoDS::Vertex(vertex.Current()), 2 * rough);
+      for (TopExp_Explorer edge(shape, TopAbs_EDGE); edge.More(); edge.Next())
+        BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), shape.IsSame(before) ? rough : 2 * rough);
+    }
+    EXPECT_EQ(CountKept(Cut(after, MakeBox({2, 2, 8}, {4, 4, 12})), solid, 0.1), one.Kept) << one.Miss;
+  }
 }
 
 }  // namespace
