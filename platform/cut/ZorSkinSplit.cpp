@@ -1,7 +1,10 @@
 #include "cut/ZorSkinSplit.h"
 
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepBndLib.hxx>
 #include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <Precision.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 
@@ -98,6 +101,14 @@ ZorBody* ZorTrimSkins(ZorBody* iFirst, ZorBody* iSecond, const ZorCutSelection& 
   });
 }
 
+// The engine takes long to find out by itself that a point lies far from a free-form face.
+static bool IsFarFrom(const TopoDS_Face& iFace, const gp_Pnt& iPoint) {
+  if (BRepAdaptor_Surface(iFace, false).GetType() <= GeomAbs_Torus) return false;
+  Bnd_Box box;
+  BRepBndLib::Add(iFace, box, false);
+  return box.IsOut(iPoint);
+}
+
 // The piece that a face of the result is, or is a part of; the number of pieces when it is none of them.
 static std::size_t FindPiece(SkinFuse& ioFuse, const std::vector<SkinPiece>& iPieces, const ZorFace* iFace) {
   std::vector<std::size_t> found;
@@ -118,6 +129,7 @@ static std::size_t FindPiece(SkinFuse& ioFuse, const std::vector<SkinPiece>& iPi
   // Where a closed face was divided, its parts may have other surfaces.
   const gp_Pnt point = ToEngine(surface->EvalPoint(inside));
   for (std::size_t piece = 0; piece < iPieces.size(); piece++) {
+    if (IsFarFrom(iPieces[piece].Face, point)) continue;
     ShapeAnalysis_Surface under(BRep_Tool::Surface(iPieces[piece].Face));
     const gp_Pnt2d foot = under.ValueOfUV(point, Precision::Confusion());
     if (under.Gap() > Precision::Confusion()) continue;

@@ -401,13 +401,15 @@ static std::vector<TopoDS_Edge> FindPiecesWithin(const TopoDS_Edge& iLine, const
   std::vector<TopoDS_Edge> pieces;
   ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace));
   const BRepTopAdaptor_FClass2d border(iFace, 1e-7);
+  std::optional<gp_Pnt2d> last;  // from there on the next place is found much quicker
   for (TopExp_Explorer each(splitter.Shape(), TopAbs_EDGE); each.More(); each.Next()) {
     const TopoDS_Edge& piece = TopoDS::Edge(each.Current());
     const BRepAdaptor_Curve curve(piece);
     const double first = curve.FirstParameter(), length = curve.LastParameter() - first;
     const bool isWithin = std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
       const gp_Pnt point = curve.Value(first + iRatio * length);
-      const gp_Pnt2d place = surface.ValueOfUV(point, 1e-7);
+      const gp_Pnt2d place = last ? surface.NextValueOfUV(*last, point, 1e-7, mostGap) : surface.ValueOfUV(point, 1e-7);
+      last = place;
       return border.Perform(place) == TopAbs_IN && surface.Value(place).Distance(point) < mostGap;
     });
     if (isWithin && BRep_Tool::Tolerance(piece) < mostGap) pieces.push_back(piece);
