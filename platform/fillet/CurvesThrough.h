@@ -55,30 +55,41 @@ bool InterpolateSpline(const Geom_BSplineCurve& iSpline, const PlaceAt& iPlaceAt
   return problem == 0;
 }
 
-// A spline along the places that a function tells, as near to them as the spans allow.
+// A spline along the places that a function tells. Spans get shorter where they are too far from them.
 struct FittedSpline {
   Handle(Geom_BSplineCurve) Curve;
   double Gap = 1e300;
 };
 template <class PlaceAt>
 FittedSpline FitSpline(const PlaceAt& iPlaceAt, double iFirst, double iLast, int iMostSpans = 256) {
-  constexpr int degree = 7;  // a high one needs few spans, which the engine is quick with
+  constexpr int degree = 7, firstSpans = 4, samples = 16;  // a high degree needs few spans, which the engine is quick with
+  constexpr double near = 2e-8, share = 0.1;  // a bad span spoils those beside it
   FittedSpline fitted;
-  for (int spans = 4; spans <= iMostSpans && fitted.Gap > 2e-8; spans *= 2) {
-    TColStd_Array1OfReal knots(1, spans + 1);
+  std::vector<double> ends;
+  for (int k = 0; k <= firstSpans; ++k) ends.push_back(iFirst + k * (iLast - iFirst) / firstSpans);
+  while (fitted.Gap > near && int(ends.size()) <= iMostSpans + 1) {
+    const int spans = int(ends.size()) - 1;
+    const TColStd_Array1OfReal knots(ends.front(), 1, spans + 1);
     TColStd_Array1OfInteger multiplicities(1, spans + 1);
     multiplicities.Init(1);
     multiplicities(1) = multiplicities(spans + 1) = degree + 1;
-    for (int k = 0; k <= spans; ++k) knots(k + 1) = iFirst + k * (iLast - iFirst) / spans;
     TColgp_Array1OfPnt poles(1, spans + degree);
     const Handle(Geom_BSplineCurve) frame = new Geom_BSplineCurve(poles, knots, multiplicities, degree);
     if (!InterpolateSpline(*frame, iPlaceAt, poles)) break;
     fitted.Curve = new Geom_BSplineCurve(poles, knots, multiplicities, degree);
-    fitted.Gap = 0;
-    for (int k = 0; k < 16 * spans; ++k) {
-      const double param = iFirst + (k + 0.5) / (16 * spans) * (iLast - iFirst);
-      fitted.Gap = std::max(fitted.Gap, fitted.Curve->Value(param).Distance(iPlaceAt(param)));
+    std::vector<double> gaps(spans);
+    for (int span = 0; span < spans; ++span)
+      for (int k = 0; k < samples; ++k) {
+        const double param = ends[span] + (k + 0.5) / samples * (ends[span + 1] - ends[span]);
+        gaps[span] = std::max(gaps[span], fitted.Curve->Value(param).Distance(iPlaceAt(param)));
+      }
+    fitted.Gap = *std::ranges::max_element(gaps);
+    std::vector<double> finer{iFirst};
+    for (int span = 0; span < spans; ++span) {
+      if (gaps[span] > std::max(near, share * fitted.Gap)) finer.push_back((ends[span] + ends[span + 1]) / 2);
+      finer.push_back(ends[span + 1]);
     }
+    ends = finer;
   }
   return fitted;
 }

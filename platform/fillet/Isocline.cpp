@@ -235,7 +235,7 @@ class IsoclineMarch {
       }
       return PointAt(Settle(place, -1));
     };
-    const FittedSpline fitted = FitSpline(placeAt, 0, last, 64);
+    const FittedSpline fitted = FitSpline(placeAt, 0, last, 110);
     if (fitted.Gap < 1e-7) return ioEdges.push_back(BRepBuilderAPI_MakeEdge(fitted.Curve));
     // The surface has sharper turns than a smooth curve can follow as a whole.
     const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);

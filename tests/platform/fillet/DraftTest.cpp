@@ -764,6 +764,18 @@ TEST(Isoclines, LeaveNoLooseEdges) {
   EXPECT_TRUE(cut.Lines.empty());
 }
 
+// Strips hang from them, and the engine takes long for those with many. These lines have sharp turns.
+TEST(Isoclines, HaveFewPoles) {
+  const TopoDS_Shape ring = BRepPrimAPI_MakeTorus(8, 2).Shape();
+  int lines = 0;
+  for (TopExp_Explorer face(ring, TopAbs_FACE); face.More(); face.Next())
+    for (const TopoDS_Edge& line : FindIsoclines(TopoDS::Face(face.Current()), gp_Vec(std::sin(1.1), 0, std::cos(1.1)), 2 * Angle)) {
+      ++lines;
+      EXPECT_LT(BRepAdaptor_Curve(line).NbPoles(), 120);
+    }
+  EXPECT_GT(lines, 0);
+}
+
 // They go on across the seams of a tilted ring, so that each piece lies on one side of them.
 TEST(Isoclines, DivideTiltedRings) {
   const TopoDS_Shape ring = Divide(MakeTiltedRing());
