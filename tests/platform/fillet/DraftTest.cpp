@@ -813,7 +813,7 @@ TEST(MouldDraft, TiltedRingsLean) {
 
 // Their rims become too steep for strips, which end there.
 TEST(MouldDraft, LyingRingsLean) {
-  const TopoDS_Shape ring = Divide(BRepPrimAPI_MakeTorus(8, 2).Shape());
+  const TopoDS_Shape ring = Divide(BRepPrimAPI_MakeTorus(gp_Ax2(gp::Origin(), Up, -gp::DY()), 8, 2, M_PI).Shape());
   const gp_Dir pull = gp::DX();
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
   const MouldDraft drafted = DraftForMould(ring, {pull, Angle, false, parting});
