@@ -21,6 +21,7 @@
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 
 #include "fillet/CurvesThrough.h"
@@ -130,7 +131,12 @@ class IsoclineMarch {
       MarkSeeds(at, next);
       if (iSense == 1 && step > 1 && point.Distance(PointAt(ioLine.front())) < 0.7 * _Step) {
         MarkSeeds(next, ioLine.front());
-        ioLine.push_back(ioLine.front());
+        gp_Pnt2d end = ioLine.front();  // it may lie on the other side of a seam
+        const double periods[] = {_Face.IsUPeriodic() ? _Face.UPeriod() : 0, _Face.IsVPeriodic() ? _Face.VPeriod() : 0};
+        for (const int k : {1, 2})
+          if (const double period = periods[k - 1]; period > 0)
+            end.SetCoord(k, end.Coord(k) + period * std::round((next.Coord(k) - end.Coord(k)) / period));
+        ioLine.push_back(end);
         return true;
       }
       ioLine.push_back(next);

@@ -768,11 +768,12 @@ TEST(Isoclines, LeaveNoLooseEdges) {
 TEST(Isoclines, HaveFewPoles) {
   const TopoDS_Shape ring = BRepPrimAPI_MakeTorus(8, 2).Shape();
   int lines = 0;
-  for (TopExp_Explorer face(ring, TopAbs_FACE); face.More(); face.Next())
-    for (const TopoDS_Edge& line : FindIsoclines(TopoDS::Face(face.Current()), gp_Vec(std::sin(1.1), 0, std::cos(1.1)), 2 * Angle)) {
-      ++lines;
-      EXPECT_LT(BRepAdaptor_Curve(line).NbPoles(), 120);
-    }
+  for (const double tilt : {0.5, 0.8, 1.1})
+    for (TopExp_Explorer face(ring, TopAbs_FACE); face.More(); face.Next())
+      for (const TopoDS_Edge& line : FindIsoclines(TopoDS::Face(face.Current()), {std::sin(tilt), 0, std::cos(tilt)}, 2 * Angle)) {
+        ++lines;
+        EXPECT_LT(BRepAdaptor_Curve(line).NbPoles(), 120) << tilt;
+      }
   EXPECT_GT(lines, 0);
 }
 
