@@ -313,7 +313,7 @@ class WallLeaner {
       LeanTogether(std::span(rest, all.end()));
     }
     LeanRounds();
-    _Result.HasLeftWalls = _HasLeftWalls;
+    _Result.HasLeftWalls = _HasLeftWalls && _CouldLean;
     return _Result;
   }
 
@@ -644,6 +644,7 @@ class WallLeaner {
       const FollowingRounds rounds = FollowWithRounds(_Maps, iSurfaces, kept, iReach);
       if (_IsExact && std::ranges::any_of(rounds.Rounds, [this](const NewSurface& iRound) { return IsOtherWall(iRound.Face); })) {
         _HasLeftWalls = true;
+        _CouldLean = _CouldLean || Move(iSurfaces, rounds, iReach, true);
         return false;
       }
       return !rounds.Rounds.empty() && Move(iSurfaces, rounds, iReach);
@@ -652,41 +653,48 @@ class WallLeaner {
     }
   }
 
-  bool Move(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach) {
+  bool Move(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach, bool iIsTrial = false) {
     constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
     std::vector<NewSurface> all = iSurfaces;
     all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
     return std::ranges::any_of(std::array{near, far}, [&](int iRings) {
       const Resurfaced moved = Resurface(_Result.Shape, _Maps, all, iReach, iRings, iRounds.Borders);
-      return !moved.Shape.IsNull() && Accept(iSurfaces, iRounds, moved);
+      if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
+      if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
+      return true;
     });
   }
 
-  // False where something is wrong with the result.
-  bool Accept(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, const Resurfaced& iMoved) {
-    TopTools_MapOfShape turned;
-    for (const NewSurface& each : iSurfaces) turned.Add(each.Face);
-    TopTools_MapOfShape leaning = ImagesOf(turned, iMoved.Images);
+  static TopTools_MapOfShape FacesOf(const std::vector<NewSurface>& iSurfaces) {
+    TopTools_MapOfShape faces;
+    for (const NewSurface& each : iSurfaces) faces.Add(each.Face);
+    return faces;
+  }
+
+  // Whether nothing stands over walls, neither those that lean by now nor the others.
+  bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) const {
+    const TopTools_MapOfShape turned = FacesOf(iSurfaces), leaning = ImagesOf(turned, iMoved.Images);
     Overhangs overhangs(iMoved.Shape, _Way.Pull);
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
       if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
     Overhangs above(iMoved.Changed, _Way.Pull);
-    const TopTools_MapOfShape before = ImagesOf(_Result.Leaning, iMoved.Images);
     TopTools_MapOfShape open;  // with the walls that still stand
     for (const Wall& wall : _Walls)
       if (!wall.Face.IsNull() && !turned.Contains(wall.Face)) open.Add(wall.Face);
     open = ImagesOf(open, iMoved.Images);
-    open.Unite(before);
+    open.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
     for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
       if ((_Maps.Faces.Contains(face.Value()) ? above : overhangs).Cover(TopoDS::Face(face.Value()))) return false;
+    return true;
+  }
 
+  void Accept(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, const Resurfaced& iMoved) {
+    TopTools_MapOfShape leaning = ImagesOf(FacesOf(iSurfaces), iMoved.Images);
+    leaning.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
     FollowImages(_Result.Images, iMoved.Images);
-    leaning.Unite(before);
     _Result.Leaning = leaning;
-    TopTools_MapOfShape rounds;
-    for (const NewSurface& each : iRounds.Rounds) rounds.Add(each.Face);
     _Result.Rounds = ImagesOf(_Result.Rounds, iMoved.Images);
-    _Result.Rounds.Unite(ImagesOf(rounds, iMoved.Images));
+    _Result.Rounds.Unite(ImagesOf(FacesOf(iRounds.Rounds), iMoved.Images));
     _Result.Rounds.Subtract(_Result.Leaning);
     _Kept = ImagesOf(_Kept, iMoved.Images);
     _Result.Shape = iMoved.Shape;
@@ -699,13 +707,13 @@ class WallLeaner {
         index = _Maps.Faces.FindIndex(wall.Face);
       wall.Face = index > 0 ? _Maps.Faces(index) : TopoDS_Shape();
     }
-    return true;
   }
 
   const DraftWay& _Way;
   const int _Sign;  // 1 to add matter
   const bool _IsExact;
-  bool _HasLeftWalls = false;
+  bool _HasLeftWalls = false;    // as rounds have to lean exactly
+  bool _CouldLean = false;       // any of those otherwise
   bool _HasWideRims = false;     // beside the walls that were to lean last
   bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
   TopTools_MapOfShape _Kept;

@@ -11,7 +11,7 @@ struct LeaningWalls {
   TopTools_DataMapOfShapeListOfShape Images;  // of the cells that have changed
   TopTools_MapOfShape Leaning;                // the new faces in the place of walls
   TopTools_MapOfShape Rounds;                 // those that have followed them
-  bool HasLeftWalls = false;                  // as a round beside them should lean by the angle, too
+  bool HasLeftWalls = false;                  // that could lean if a round beside them didn't have to lean exactly
 };
 
 // Leans planes, cylinders and cones that stand along the pulling direction. Those that go on smoothly into each other lean
