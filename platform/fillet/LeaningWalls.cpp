@@ -657,12 +657,11 @@ class WallLeaner {
     constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
     std::vector<NewSurface> all = iSurfaces;
     all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
-    return std::ranges::any_of(std::array{near, far}, [&](int iRings) {
-      const Resurfaced moved = Resurface(_Result.Shape, _Maps, all, iReach, iRings, iRounds.Borders);
-      if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
-      if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
-      return true;
-    });
+    Resurfaced moved = Resurface(_Result.Shape, _Maps, all, iReach, near, iRounds.Borders);
+    if (moved.IsTooNarrow) moved = Resurface(_Result.Shape, _Maps, all, iReach, far, iRounds.Borders);
+    if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
+    if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
+    return true;
   }
 
   static TopTools_MapOfShape FacesOf(const std::vector<NewSurface>& iSurfaces) {

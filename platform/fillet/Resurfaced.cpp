@@ -80,7 +80,12 @@ Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const st
   Resurfaced result;
   const TopTools_MapOfShape& patch = result.Patch = FindPatch(iMaps, iSurfaces, iRings);
   const MovedFacesResult moved = MovePatch(iMaps, patch, iSurfaces, iGuided, iReach);
-  if (moved.Shape.IsNull() || !StaysWithin(iMaps, patch, moved.Shape)) return {};
+  if (moved.Shape.IsNull()) return {};
+  if (!StaysWithin(iMaps, patch, moved.Shape)) {
+    Resurfaced narrow;
+    narrow.IsTooNarrow = true;
+    return narrow;
+  }
   const BRep_Builder make;
   TopoDS_Shell changed;
   make.MakeShell(changed);
