@@ -1166,7 +1166,7 @@ class MouldDrafter {
     const Walls withCorners = Connect(near, true)[0];
     const bool hasCorners = withCorners.size() > group.size();
     TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
-    if (turned.Shape.IsNull() && withBevels.size() > group.size()) turned = TurnWall(_Shape, withBevels, _Way, _Parting);
+    if (turned.Shape.IsNull() && withBevels.size() > group.size()) turned = TurnWall(_Shape, withBevels, _Way, _Parting, false);
     // A step may stay before corners that don't turn too.
     if (const double wrong = hasCorners ? FindWrongBeside(turned) : 0; wrong > 0)
       if (const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting); FindWrongBeside(whole) < wrong) turned = whole;

@@ -50,8 +50,8 @@ bool Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShap
 class WallTurner {
  public:
   WallTurner(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
-             const TopoDS_Shape& iParting)
-      : _Solid(iSolid), _Way(iWay), _Parting(iParting), _IsAdding(iWay.Along * iWay.Pull < 0) {
+             const TopoDS_Shape& iParting, bool iMayBeAlone)
+      : _Solid(iSolid), _Way(iWay), _Parting(iParting), _IsAdding(iWay.Along * iWay.Pull < 0), _MayBeAlone(iMayBeAlone) {
     gp_Vec normal;
     gp_Pnt place;
     VisitBorders(iWall[0], [&](const WallBorder& iBorder) {
@@ -86,6 +86,7 @@ class WallTurner {
 
  private:
   TurnedWall Turn() {
+    if (!_MayBeAlone && _Wall.size() == 1 && _Beside.empty()) return {};
     FindPlace();
     if (_Depth < 1e-6) return {};  // it leans already
     TopTools_ListOfShape solid;
@@ -388,7 +389,7 @@ class WallTurner {
   const TopoDS_Shape& _Solid;
   const DraftWay& _Way;
   const TopoDS_Shape& _Parting;
-  bool _IsAdding;
+  bool _IsAdding, _MayBeAlone;
   std::vector<TopoDS_Face> _Wall;    // the plane first, and what curves away from its new place
   std::vector<TopoDS_Face> _Beside;  // what comes towards it, as the fillet round the foot of a boss: it is covered
   TopTools_IndexedDataMapOfShapeListOfShape _Owners;
@@ -399,8 +400,8 @@ class WallTurner {
 }  // namespace
 
 TurnedWall TurnWall(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
-                    const TopoDS_Shape& iParting) {
-  return WallTurner(iSolid, iWall, iWay, iParting).Run();
+                    const TopoDS_Shape& iParting, bool iMayBeAlone) {
+  return WallTurner(iSolid, iWall, iWay, iParting, iMayBeAlone).Run();
 }
 
 namespace {
