@@ -1,9 +1,9 @@
 #pragma once
 
-#include <BRepAlgoAPI_Splitter.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 
 #include "fillet/DraftSkins.h"
+#include "fillet/SoundSplitter.h"
 #include "fillet/TouchingFiller.h"
 
 // A solid, or the space around it, cut by skins into cells. What lies at the walls is taken away.
@@ -27,7 +27,7 @@ class DraftCells {
   TopTools_ListOfShape _Skins;
   TopTools_MapOfShape _Outside;  // the far border of the space
   TouchingFiller _Filler;
-  BRepAlgoAPI_Splitter _Splitter{_Filler};
+  SoundSplitter _Splitter{_Filler};
   double _RemovedVolume = 0;
 };
 
