@@ -14,6 +14,7 @@
 #include <cmath>
 #include <memory>
 #include <numeric>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -290,7 +291,9 @@ class WallLeaner {
     FitRounds();
   }
 
-  LeaningWalls Run() {
+  // Nothing that leans may stand over guarded walls, as they are numbered by FindCovered.
+  LeaningWalls Run(const std::set<int>& iGuarded) {
+    _Guarded = iGuarded;
     LeaveCovered();
     const std::vector<std::vector<int>> groups = FindGroups();
     std::vector<double> pivots;
@@ -315,6 +318,18 @@ class WallLeaner {
     LeanRounds();
     _Result.HasLeftWalls = _HasLeftWalls && _CouldLean;
     return _Result;
+  }
+
+  int CountWalls() const { return static_cast<int>(_Walls.size()); }
+  // Those that still stand, but have come to lie under others.
+  std::set<int> FindCovered() const {
+    std::set<int> covered;
+    Overhangs overhangs(_Result.Shape, _Way.Pull);
+    for (int wall = 0; wall < std::ssize(_Walls); ++wall)
+      if (const TopoDS_Shape& face = _Walls[wall].Face;
+          !face.IsNull() && !_Result.Leaning.Contains(face) && overhangs.Cover(TopoDS::Face(face)))
+        covered.insert(wall);
+    return covered;
   }
 
  private:
@@ -677,9 +692,9 @@ class WallLeaner {
     for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
       if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
     Overhangs above(iMoved.Changed, _Way.Pull);
-    TopTools_MapOfShape open;  // with the walls that still stand
-    for (const Wall& wall : _Walls)
-      if (!wall.Face.IsNull() && !turned.Contains(wall.Face)) open.Add(wall.Face);
+    TopTools_MapOfShape open;
+    for (const int guarded : _Guarded)
+      if (const TopoDS_Shape& wall = _Walls[guarded].Face; !wall.IsNull() && !turned.Contains(wall)) open.Add(wall);
     open = ImagesOf(open, iMoved.Images);
     open.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
     for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
@@ -718,6 +733,7 @@ class WallLeaner {
   TopTools_MapOfShape _Kept;
   LeaningWalls _Result;
   std::vector<Wall> _Walls;
+  std::set<int> _Guarded;
   FaceMaps _Maps;
 };
 
@@ -725,5 +741,15 @@ class WallLeaner {
 
 LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
                        const DraftWay& iWay, bool iIsExact) {
-  return WallLeaner(iSolids, iWalls, iKept, iWay, iIsExact).Run();
+  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact);
+  // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
+  std::set<int> guarded;
+  for (bool isFirst = true;; isFirst = false) {
+    WallLeaner leaner = start;
+    const LeaningWalls result = leaner.Run(guarded);
+    const std::size_t known = guarded.size();
+    guarded.merge(leaner.FindCovered());
+    if (guarded.size() == known) return result;
+    for (int wall = 0; !isFirst && wall < leaner.CountWalls(); ++wall) guarded.insert(wall);
+  }
 }

@@ -308,6 +308,27 @@ TEST(MouldDraft, RoundWallsLeanRoundBores) {
   }
 }
 
+// The upper collar stands over the lower one until that leans, too. The gap between them stays, whatever the rim is like.
+TEST(MouldDraft, CollarsLeanRoundGaps) {
+  constexpr double radius = 20, neck = 17, low = 12, high = 16, top = 60;
+  const TopoDS_Shape gap = Cut(MakeCylinder({0, 0, low}, radius, high - low), MakeCylinder({0, 0, 0}, neck, top));
+  const TopoDS_Shape shaft = Cut(MakeCylinder({0, 0, -10}, radius, top + 10), gap);
+  BRepFilletAPI_MakeFillet rounding(shaft);
+  for (TopExp_Explorer edge(shaft, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+        curve.GetType() == GeomAbs_Circle && curve.Circle().Location().Z() > top - 1e-6)
+      rounding.Add(2, TopoDS::Edge(edge.Current()));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(rounding.Shape()), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(Fuse(drafted.Shape, gap)) - VolumeOf(drafted.Shape), VolumeOf(gap), 1e-3);
+  for (const TopoDS_Face& wall : FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) {
+         return iPoint.Z() > 1e-3 && std::hypot(iPoint.X(), iPoint.Y()) > neck + 0.1;
+       }))
+    EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-4);
+}
+
 // Countersinks that went on with the wall would grow into each other. It covers them, and the bores go on.
 TEST(MouldDraft, WallsCoverCountersinks) {
   constexpr double side = 40, height = 100, bore = 3, depth = 4;
