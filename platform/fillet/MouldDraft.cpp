@@ -24,7 +24,7 @@
 #include "fillet/MouldSkin.h"
 #include "fillet/TurnedWall.h"
 
-double AreaOfLeaning(const MouldDraft& iDraft) {
+static double AreaOfLeaning(const MouldDraft& iDraft) {
   double area = 0;
   TopTools_MapOfShape once;  // one may have come from several walls
   for (TopTools_DataMapOfShapeListOfShape::Iterator wall(iDraft.Leaning); wall.More(); wall.Next())
@@ -239,7 +239,7 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
 }
 
 // Whether a solid has lost more at the other one's skin than drafts take away, such as a boss on a wall.
-bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double iReach) {
+static bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double iReach) {
   constexpr double tolerance = 1e-3;
   TopTools_IndexedMapOfShape current;
   TopExp::MapShapes(iSolid, TopAbs_FACE, current);
@@ -263,7 +263,7 @@ bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double
 }
 
 // The engine's classifier misses some places of swept faces.
-bool IsOnSkin(const gp_Pnt& iPoint, const TopoDS_Shape& iSolid) {
+static bool IsOnSkin(const gp_Pnt& iPoint, const TopoDS_Shape& iSolid) {
   for (TopExp_Explorer shell(iSolid, TopAbs_SHELL); shell.More(); shell.Next())
     if (LiesOnNeutral(iPoint, shell.Current())) return true;
   return false;
