@@ -28,16 +28,17 @@ FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _
 }
 
 bool FacesAlong::MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh) {
-  const gp_Pln plane = BRepAdaptor_Surface(ioFace.Shape, false).Plane();
+  if (!ioFace.Border) ioFace.Border = std::make_unique<FlatBorder>(ioFace.Shape);
+  const gp_Pln& plane = ioFace.Border->GetPlane();
   const gp_Vec normal(plane.Axis().Direction());
   const double slope = gp_Vec(iLine.Direction()) * normal;
   if (std::abs(slope) < 1e-9) return false;
   const double way = gp_Vec(iLine.Location(), plane.Location()) * normal / slope;
   if (way < iLow || way > iHigh) return false;
-  double u = 0, v = 0;
-  ElSLib::Parameters(plane, iLine.Location().Translated(gp_Vec(iLine.Direction()) * way), u, v);
-  if (!ioFace.Border) ioFace.Border = std::make_unique<BRepTopAdaptor_FClass2d>(ioFace.Shape, 1e-7);
-  return ioFace.Border->Perform(gp_Pnt2d(u, v)) == TopAbs_IN;
+  gp_XY place;
+  ElSLib::Parameters(plane, iLine.Location().Translated(gp_Vec(iLine.Direction()) * way), place.ChangeCoord(1),
+                     place.ChangeCoord(2));
+  return ioFace.Border->IsInside(place);
 }
 
 bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
@@ -48,8 +49,7 @@ bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
     for (const int k : {0, 1})
       if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
     if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
-    if (BRepAdaptor_Surface(face.Shape, false).GetType() == GeomAbs_Plane)
-      return MeetPlane(face, gp_Lin(iPoint, _Direction), iLow, iHigh);
+    if (face.IsFlat) return MeetPlane(face, gp_Lin(iPoint, _Direction), iLow, iHigh);
     if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
     try {
       face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);

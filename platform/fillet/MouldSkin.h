@@ -12,6 +12,7 @@
 #include <memory>
 #include <vector>
 
+#include "fillet/FlatBorder.h"
 #include "fillet/MouldDraft.h"
 
 constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which faces may miss the angle
@@ -58,7 +59,8 @@ class FacesAlong {
     Bnd_Box Box;
     TopoDS_Face Shape;
     std::unique_ptr<IntCurvesFace_Intersector> Intersector = nullptr;
-    std::unique_ptr<BRepTopAdaptor_FClass2d> Border = nullptr;  // of a plane, which needs no more
+    std::unique_ptr<FlatBorder> Border = nullptr;  // of a plane, which needs no more
+    bool IsFlat = BRepAdaptor_Surface(Shape, false).GetType() == GeomAbs_Plane;
   };
   static bool MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh);
   gp_Dir _Direction;
