@@ -18,7 +18,7 @@ static bool IsSweptFromSpline(const TopoDS_Face& iFace) {
          surface.BasisCurve()->GetType() >= GeomAbs_BezierCurve;
 }
 
-GProp_GProps FindVolumeProperties(const TopoDS_Shape& iShape, double iPrecision) {
+static GProp_GProps Integrate(const TopoDS_Shape& iShape, double iPrecision, bool iIsVolumeAlone) {
   Bnd_Box box;
   BRepBndLib::Add(iShape, box, false);
   if (box.IsVoid()) return {};
@@ -37,10 +37,14 @@ GProp_GProps FindVolumeProperties(const TopoDS_Shape& iShape, double iPrecision)
       BRepGProp_Face integrand(face);
       BRepGProp_Domain border(face);
       if (IsSweptFromSpline(face))
-        whole.Add(BRepGProp_VinertGK(integrand, border, apex, iPrecision, true, true));
+        whole.Add(BRepGProp_VinertGK(integrand, border, apex, iPrecision, !iIsVolumeAlone, !iIsVolumeAlone));
       else
         whole.Add(BRepGProp_Vinert(integrand, border, apex, iPrecision));
     }
   }
   return whole;
 }
+
+GProp_GProps FindVolumeProperties(const TopoDS_Shape& iShape, double iPrecision) { return Integrate(iShape, iPrecision, false); }
+
+double FindVolume(const TopoDS_Shape& iShape, double iPrecision) { return Integrate(iShape, iPrecision, true).Mass(); }

@@ -21,7 +21,7 @@
 #include "engine/VolumeProperties.h"
 
 double VolumeInside(const TopoDS_Shape& iShape, double iPrecision) {
-  return FindVolumeProperties(iShape, iPrecision).Mass();
+  return FindVolume(iShape, iPrecision);
 }
 
 bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids) {

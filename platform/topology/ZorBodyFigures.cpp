@@ -14,7 +14,7 @@ bool ZorIsSoundBody(const ZorBody& iBody) {
 
 static double GetVolume(const ZorBody& iBody) {
   double volume = 0;
-  CallEngine("volume", [&] { volume = FindVolumeProperties(ShapeOf(&iBody), 1e-7).Mass(); });
+  CallEngine("volume", [&] { volume = FindVolume(ShapeOf(&iBody), 1e-7); });
   return volume;
 }
 

@@ -29,7 +29,12 @@ double ZorDynMassProperties3D::GetArea() const {
   for (const ZorCell* face : GetCells(2)) area += static_cast<const ZorFace*>(face)->GetArea();
   return area;
 }
-double ZorDynMassProperties3D::GetVolume() const { return GetCells(3).Size() > 0 ? Measure().Properties.Mass() : 0; }
+double ZorDynMassProperties3D::GetVolume() const {
+  double volume = 0;
+  if (GetCells(3).Size() > 0)
+    CallEngine("volume", [&] { volume = FindVolume(_Body ? ShapeOf(_Body) : ShapeOf(_Cell), Precision); });
+  return volume;
+}
 
 ZorDynMassProperties3D::Mass ZorDynMassProperties3D::Measure() const {
   Mass mass;
