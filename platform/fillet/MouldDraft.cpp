@@ -1,10 +1,14 @@
 #include "fillet/MouldDraft.h"
 
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <Bnd_Box.hxx>
+#include <IntCurvesFace_Intersector.hxx>
 #include <Standard_Failure.hxx>
+#include <Standard_NullObject.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -238,15 +242,55 @@ MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iR
   return draft;
 }
 
+namespace {
+
+// Tells quickly of most places beside a solid that they are.
+class NearSkin {
+ public:
+  explicit NearSkin(const TopoDS_Shape& iSolid) {
+    for (TopExp_Explorer each(iSolid, TopAbs_FACE); each.More(); each.Next()) {
+      _Faces.push_back({TopoDS::Face(each.Current())});
+      BRepBndLib::Add(each.Current(), _Faces.back().Box);
+    }
+  }
+  // Whether the skin is met that near along the normal, before or behind the place.
+  bool Meets(const gp_Pnt& iPoint, const gp_Vec& iNormal, double iReach) {
+    Bnd_Box way;
+    for (const double side : {-iReach, iReach}) way.Add(iPoint.Translated(iNormal * side));
+    return std::ranges::any_of(_Faces, [&](Face& face) {
+      if (face.Box.IsOut(way)) return false;
+      if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
+      try {
+        face.Intersector->Perform(gp_Lin(iPoint, iNormal), -iReach, iReach);
+      } catch (const Standard_NullObject&) {  // beside the pole of a ball
+        return false;
+      }
+      return face.Intersector->IsDone() && face.Intersector->NbPnt() > 0;
+    });
+  }
+
+ private:
+  struct Face {
+    TopoDS_Face Shape;
+    Bnd_Box Box = {};
+    std::unique_ptr<IntCurvesFace_Intersector> Intersector = nullptr;
+  };
+  std::vector<Face> _Faces;
+};
+
+}  // namespace
+
 // Whether a solid has lost more at the other one's skin than drafts take away, such as a boss on a wall.
 static bool LacksFeature(const TopoDS_Shape& iSolid, const TopoDS_Shape& iOther, double iReach) {
   constexpr double tolerance = 1e-3;
   TopTools_IndexedMapOfShape current;
   TopExp::MapShapes(iSolid, TopAbs_FACE, current);
   BRepClass3d_SolidClassifier inSolid(iSolid), inOther(iOther);
+  NearSkin skin(iSolid);
   for (TopExp_Explorer face(iOther, TopAbs_FACE); face.More(); face.Next())
     if (!current.Contains(face.Current()) &&
         AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          if (skin.Meets(iPoint, iNormal, iReach)) return false;
           const bool isGone = std::ranges::any_of(std::array{1., 0.3, 0.1}, [&](double iShare) {  // it may be thin
             const gp_Pnt inside = iPoint.Translated(iNormal * (-iShare * iReach));
             inSolid.Perform(inside, tolerance);
