@@ -365,12 +365,19 @@ void MouldDrafter::LeanPlainWalls() {
     leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact);
     _HasLeftWalls = leaning.HasLeftWalls;
   } else {
-    leaning = LeanAbove(halves);
     // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay.
     constexpr double most = 0.95;
-    if (SumAreas(leaning.Leaning) < most * SumAreas(_AllWalls) && JoinFloors(halves))
-      if (const LeaningWalls other = LeanAbove(halves); SumAreas(leaning.Leaning) < most * SumAreas(other.Leaning))
-        leaning = other;
+    Halves joined = halves;
+    const auto leanJoined = [&] { return JoinFloors(joined) ? LeanAbove(joined) : LeaningWalls(); };
+    const LeaningWalls plain = LeanAbove(halves);
+    const bool isEnough = SumAreas(plain.Leaning) >= most * SumAreas(_AllWalls);
+    LeaningWalls other = isEnough ? LeaningWalls() : leanJoined();
+    const bool isOtherBetter = SumAreas(plain.Leaning) < most * SumAreas(other.Leaning);
+    leaning = isOtherBetter ? JoinHalves(joined, other) : JoinHalves(halves, plain);
+    if (leaning.Leaning.IsEmpty()) {  // the engine can't join them
+      if (isEnough) other = leanJoined();
+      leaning = isOtherBetter ? JoinHalves(halves, plain) : JoinHalves(joined, other);
+    }
   }
   if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning, leaning.Rounds);
 }
@@ -440,21 +447,26 @@ TopTools_MapOfShape MouldDrafter::FindEdgesWithinFloor(const TopoDS_Shape& iHalf
   return edges;
 }
 
-LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
+static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
   const BRep_Builder make;
-  const auto gather = [&make](const TopTools_ListOfShape& iSolids) {
-    TopoDS_Compound all;
-    make.MakeCompound(all);
-    for (const TopoDS_Shape& solid : iSolids) make.Add(all, solid);
-    return all;
-  };
-  TopTools_DataMapOfShapeListOfShape images = iHalves.Images;
-  const LeaningWalls leaning =
-      ::LeanWalls(gather(iHalves.Above), ImagesOf(_AllWalls, images), ImagesOf(_Kept, images), _Way, _IsExact);
+  TopoDS_Compound all;
+  make.MakeCompound(all);
+  for (const TopoDS_Shape& solid : iSolids) make.Add(all, solid);
+  return all;
+}
+
+LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
+  const LeaningWalls leaning = ::LeanWalls(Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images),
+                                           ImagesOf(_Kept, iHalves.Images), _Way, _IsExact);
   _HasLeftWalls = _HasLeftWalls || leaning.HasLeftWalls;
-  if (leaning.Leaning.IsEmpty()) return {};
+  return leaning;
+}
+
+LeaningWalls MouldDrafter::JoinHalves(const Halves& iHalves, const LeaningWalls& iLeaning) {
+  if (iLeaning.Leaning.IsEmpty()) return {};
+  TopTools_DataMapOfShapeListOfShape images = iHalves.Images;
   TopTools_ListOfShape above, all;
-  for (TopoDS_Iterator solid(leaning.Shape); solid.More(); solid.Next()) above.Append(solid.Value());
+  for (TopoDS_Iterator solid(iLeaning.Shape); solid.More(); solid.Next()) above.Append(solid.Value());
   BRepAlgoAPI_Fuse joining;
   joining.SetArguments(above);
   joining.SetTools(iHalves.Below);
@@ -465,10 +477,10 @@ LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
   all = above;
   for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);
   if (whole.IsNull() || !HasVolumeOf(whole, all)) return {};
-  const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, gather(all), whole);
-  FollowImages(images, leaning.Images);
+  const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, Gather(all), whole);
+  FollowImages(images, iLeaning.Images);
   FollowImages(images, joined);
-  return {whole, images, ImagesOf(leaning.Leaning, joined), ImagesOf(leaning.Rounds, joined)};
+  return {whole, images, ImagesOf(iLeaning.Leaning, joined), ImagesOf(iLeaning.Rounds, joined)};
 }
 
 std::vector<Walls> MouldDrafter::Connect(const Walls& iWalls, bool iOnlySmoothly) {

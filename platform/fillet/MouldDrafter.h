@@ -169,7 +169,10 @@ class MouldDrafter {
   bool JoinFloors(Halves& ioHalves) const;
   TopTools_MapOfShape FindEdgesWithinFloor(const TopoDS_Shape& iHalf) const;
 
+  // The upper half alone.
   LeaningWalls LeanAbove(const Halves& iHalves);
+  // Nothing leans when the engine can't do it.
+  static LeaningWalls JoinHalves(const Halves& iHalves, const LeaningWalls& iLeaning);
 
   static std::vector<Walls> Connect(const Walls& iWalls, bool iOnlySmoothly = false);
 
