@@ -37,6 +37,9 @@ static double AreaOfLeaning(const MouldDraft& iDraft) {
   return area;
 }
 
+// Faces that are wrong may have this share of what leans with them: for so little no whole wall stays.
+constexpr double MostSlivers = 1e-4;
+
 // Goes on from walls that lean as far as they can by themselves.
 static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin,
                           MouldDrafter& ioWalls) {
@@ -48,7 +51,7 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
   struct Result {
     MouldDraft Draft;
     double Wrong = 1;            // share of the skin
-    double Inexact = 1;          // with faces that come from walls and lean too much
+    double Inexact = 1e300;      // area, with faces that come from walls and lean too much
     TopTools_MapOfShape Turned;  // the walls beside them
   };
   TopTools_MapOfShape standing;
@@ -74,7 +77,7 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
     const std::vector<TopoDS_Face> wrong = drafter.FindWrongFaces();  // those that lean too little are among them
     result.Wrong = wrong.empty() ? 0 : ioSkin.FindWrongArea(result.Draft.Shape, WithFaces(iSolid, result.Draft.Rounds)) / area;
     result.Inexact = 0;
-    for (const TopoDS_Face& face : wrong) result.Inexact += AreaOf(face) / area;
+    for (const TopoDS_Face& face : wrong) result.Inexact += AreaOf(face);
     result.Turned = drafter.FindTurnedBeside(wrong);
     return result;
   };
@@ -99,10 +102,15 @@ static MouldDraft TryRest(const TopoDS_Shape& iSolid, const MouldDraftRequest& i
           other.Inexact < result.Inexact || (other.Inexact == result.Inexact && AreaOfLeaning(other.Draft) > rest))
         result = other;
   }
-  if (result.Wrong == 0) return result.Draft;
   // Small patches, as of walls that couldn't lean, are better than nothing; but not where walls may have no ground.
   constexpr double mostPatches = 0.002;
-  return sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches ? result.Draft : sound;
+  const bool isBetter =
+      result.Wrong == 0 || (sound.Shape.IsNull() && !iRequest.Parting.IsNull() && result.Wrong <= mostPatches);
+  MouldDraft best = isBetter ? result.Draft : sound;
+  constexpr double most = 0.95;
+  for (const auto& [turned, other] : known)
+    if (other.Inexact < MostSlivers * (most * AreaOfLeaning(other.Draft) - AreaOfLeaning(best))) best = other.Draft;
+  return best;
 }
 
 // What leans by itself isn't lost where the rest fails.
@@ -226,7 +234,7 @@ static MouldDraft DraftFilled(const TopoDS_Shape& iSolid, const MouldDraftReques
       MouldSkin(iSolid, iRequest).FindWrongArea(draft.Shape, WithFaces(iSolid, draft.Rounds), [&](const TopoDS_Shape& iFace) {
         return ofWalls.Contains(iFace);
       });
-  return wrong == 0 ? draft : MouldDraft();
+  return wrong <= MostSlivers * AreaOfLeaning(draft) ? draft : MouldDraft();
 }
 
 MouldDraft DraftForMould(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {

@@ -719,6 +719,26 @@ TEST(MouldDraft, RoundedWallsLeanUnderSlopes) {
   }
 }
 
+// Beside the parting a sliver under the cone stays as steep as it was. The sides and both large faces of the plate lean all the
+// same.
+TEST(MouldDraft, SliversCostNoWalls) {
+  const double thickness = 8.796, angle = 3 * M_PI / 180;
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(0, 0, thickness), Up), 17.839, 14.115, 12.422).Shape();
+  const TopoDS_Shape boss = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-11, 4.6, -3), Up), 6, 13.6).Shape();
+  const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-30, -30, 0}, {30, 30, thickness}), cone), boss);
+  const gp_Dir pull = -gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DX()), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {pull, angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+        inside && std::abs(inside->Outwards * gp_Vec(pull) - std::sin(angle)) < 1e-5)
+      leaning += AreaOf(face.Current());
+  EXPECT_GT(leaning, 3500);
+}
+
 // Bosses stand on the walls of this part, in whose shadow nothing leans, and rounds with several radii.
 TEST(MouldDraft, WallsOfRealPartsLean) {
   const TopoDS_Shape part = ReadPart("part-1");
