@@ -57,12 +57,13 @@ gp_Pnt CellBounds::PlaceAt(double iU, double iV) const { return _Curve ? _Curve-
 // Few places tell where a part reaches only if there is at most one knot in it.
 CellBounds::Part CellBounds::Bound(const std::array<double, 4>& iParams) const {
   Part part{{1e300, 1e300, 1e300}, {-1e300, -1e300, -1e300}, iParams, 0, {}, 0, 0};
-  const auto knotsWithin = [&](int iAlong) {
-    const auto first = std::ranges::upper_bound(_Knots[iAlong], iParams[2 * iAlong]);
-    return std::lower_bound(first, _Knots[iAlong].end(), iParams[2 * iAlong + 1]) - first;
-  };
-  if (knotsWithin(0) > 1 || knotsWithin(1) > 1) {
-    for (const std::array<double, 4>& half : HalvesOf(iParams)) {
+  for (const int along : {0, 1}) {
+    const auto first = std::ranges::upper_bound(_Knots[along], iParams[2 * along]);
+    const auto last = std::lower_bound(first, _Knots[along].end(), iParams[2 * along + 1]);
+    if (last - first < 2) continue;
+    std::array<std::array<double, 4>, 2> halves{iParams, iParams};
+    halves[0][2 * along + 1] = halves[1][2 * along] = first[(last - first) / 2];
+    for (const std::array<double, 4>& half : halves) {
       const Part bounds = Bound(half);
       for (int k = 0; k < 3; ++k) {
         part.Low[k] = std::min(part.Low[k], bounds.Low[k]);
