@@ -283,13 +283,24 @@ double MouldDrafter::MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) 
 bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers, double iWays) const {
   const BRepAdaptor_Surface surface(iFace, false);
   if (surface.GetType() != GeomAbs_Plane) return false;
-  double foot = Far;
-  for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next())
-    foot = std::min(foot, _Way.Pull * gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())).XYZ()));
+  const auto heightOf = [this](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); };
+  double foot = Far, top = -Far, highest = -Far;
+  for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+    const double height = heightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
+    foot = std::min(foot, height);
+    top = std::max(top, height);
+  }
+  VisitBorders(iFace, [&](const WallBorder& iBorder) { top = std::max(top, heightOf(iBorder.Point)); });
+  AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
+    highest = std::max(highest, heightOf(iPoint));
+    return false;
+  });
   std::optional<FacesAlong> behind;
   return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
     if (!behind) behind.emplace(iOthers, gp_Dir(iNormal));
-    const double way = _Way.Sine / _Way.Cosine * (_Way.Pull * gp_Vec(iPoint.XYZ()) - foot);
+    // All places lie below the top. The highest ones stand for it.
+    const double height = heightOf(iPoint), reached = height > highest - Apart ? std::max(height, top) : height;
+    const double way = _Way.Sine / _Way.Cosine * (reached - foot);
     return way > Apart && behind->Meet(iPoint, -iWays * way, -Apart);
   });
 }
@@ -299,9 +310,14 @@ void MouldDrafter::AddThinWalls(Walls& ioThin) {
   TopoDS_Compound leaning;
   make.MakeCompound(leaning);
   for (const TopoDS_Face& wall : _Walls) make.Add(leaning, wall);
+  // What leans already comes nearer up to the top, from the highest place on the grid by a sixth of its way.
+  constexpr double waysToLeant = 7. / 6;
+  TopoDS_Compound leant;
+  make.MakeCompound(leant);
+  for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) make.Add(leant, face.Value());
   std::ranges::stable_sort(ioThin, std::greater(), AreaOf);
   for (const TopoDS_Face& wall : ioThin) {
-    if (IsThin(wall, _Shape, 1) || IsThin(wall, leaning, 2)) continue;
+    if (IsThin(wall, _Shape, 1) || IsThin(wall, leant, waysToLeant) || IsThin(wall, leaning, 2)) continue;
     make.Add(leaning, wall);
     _Walls.push_back(wall);
   }

@@ -673,17 +673,20 @@ TEST(MouldDraft, RoundsBesideLeaningFacesLeanExactly) {
   EXPECT_GT(leaning, 40 * (60 + 2 * 40));
 }
 
-// Both its large sides would meet before the top: one leans with the ends.
+// Both its large sides would meet before the top, if only a little: one leans with the ends.
 TEST(MouldDraft, OneSideOfThinWallsLeans) {
-  constexpr double length = 40, width = 8, height = 60;
-  const TopoDS_Shape solid = MakeBox({0, 0, 0}, {length, width, height});
+  constexpr double length = 40, height = 60;
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
-  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
-  ASSERT_FALSE(drafted.Shape.IsNull());
-  EXPECT_TRUE(IsValid(drafted.Shape));
-  const double volume = length * width * height - (length + 2 * width) * Lean * height * height / 2 +
-                        2 * Lean * Lean * std::pow(height, 3) / 3;
-  EXPECT_NEAR(VolumeOf(drafted.Shape), volume, 1e-6 * volume);
+  for (const double width : {8., 10.}) {
+    SCOPED_TRACE(width);
+    const TopoDS_Shape solid = MakeBox({0, 0, 0}, {length, width, height});
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double volume = length * width * height - (length + 2 * width) * Lean * height * height / 2 +
+                          2 * Lean * Lean * std::pow(height, 3) / 3;
+    EXPECT_NEAR(VolumeOf(drafted.Shape), volume, 1e-6 * volume);
+  }
 }
 
 // Under a top that slopes the balls at its corners stand at several heights, and the rounds between walls lean to each.
