@@ -58,8 +58,8 @@ class Exchange {
     return _Rejoined.IsBound(iOld) ? _Rejoined.Find(iOld) : _Exchange->Value(iOld);
   }
   // Planes take any border in the old place. To check them, too, takes long where there are many holes. But where faces are a
-  // hair's breadth apart, cuts leave edges within them that bound nothing, and little is sure. Where a face isn't sound, what lies
-  // round it has to stay.
+  // hair's breadth apart, cuts leave edges within them that bound nothing, and little is sure. Where a face isn't sound, what
+  // lies round it has to stay.
   bool IsSound(const TopoDS_Shape& iResult, TopTools_MapOfShape& ioLeft) const {
     for (TopExp_Explorer shell(iResult, TopAbs_SHELL); shell.More() && !_Rejoined.IsEmpty(); shell.Next())
       if (!BRep_Tool::IsClosed(shell.Current())) return false;

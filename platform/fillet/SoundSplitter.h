@@ -4,7 +4,7 @@
 
 #include "system/ZorExport.h"
 
-// The engine's splitter crashes when a piece of a face has got an edge without a curve on the face's surface. This one fails then.
+// The engine's splitter crashes when a piece of a face has an edge without a curve on the face's surface. This one fails then.
 class ZorPlatformAPI SoundSplitter : public BRepAlgoAPI_Splitter {
  public:
   using BRepAlgoAPI_Splitter::BRepAlgoAPI_Splitter;

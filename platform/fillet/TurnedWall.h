@@ -18,8 +18,8 @@ struct TurnedWall {
 };
 
 // Turns a plane, with the faces that go on smoothly from it. Unlike strips that hang from its rim, this serves rims of any shape;
-// where they aren't level the draft begins at the highest place. It may end on the parting, if there is one. Where the others can't
-// turn, the first face does so alone, unless that is known to fail.
+// where they aren't level the draft begins at the highest place. It may end on the parting, if there is one. Where the others
+// can't turn, the first face does so alone, unless that is known to fail.
 TurnedWall TurnWall(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
                     const TopoDS_Shape& iParting, bool iMayBeAlone = true);
 

@@ -94,8 +94,9 @@ void MovedSkin::CopyKeptEdge(MovedEdge& ioEdge) {
   builder.Add(ioEdge.New, Vertices[ioEdge.Ends[1]].New.Oriented(TopAbs_REVERSED));
   for (const MovedSide& side : ioEdge.Sides)
     if (side.Face >= 0 && !Faces[side.Face].IsKept && Faces[side.Face].Sheet.Type() != GeomAbs_Plane) {
-      const auto [curve, gap] = Faces[side.Face].IsRecognised ? ImageOnSheet(Faces[side.Face].Sheet, ioEdge.Curve, ioEdge.First, ioEdge.Last)
-                                                              : EdgeImage{Handle(Geom2d_Curve)::DownCast(side.Curve->Copy())};
+      const auto [curve, gap] = Faces[side.Face].IsRecognised
+                                    ? ImageOnSheet(Faces[side.Face].Sheet, ioEdge.Curve, ioEdge.First, ioEdge.Last)
+                                    : EdgeImage{Handle(Geom2d_Curve)::DownCast(side.Curve->Copy())};
       builder.UpdateEdge(ioEdge.New, curve, _Surfaces[side.Face].Surface, TopLoc_Location(), std::max(tolerance, 2 * gap));
       _EdgeTips[&ioEdge - Edges.data()][side.Face] = {curve->Value(ioEdge.First).XY(), curve->Value(ioEdge.Last).XY()};
     }
@@ -117,7 +118,8 @@ void MovedSkin::CopyKeptFace(MovedFace& ioFace) {
     for (TopoDS_Iterator edge(wire.Value()); edge.More(); edge.Next()) {
       int number = _EdgeNumbers.Find(edge.Value());
       const auto twin = _EdgeTwins.find(number);
-      if (twin != _EdgeTwins.end() && std::ranges::count(Edges[number].Sides, place, &MovedSide::Face) == 0) number = twin->second;
+      if (twin != _EdgeTwins.end() && std::ranges::count(Edges[number].Sides, place, &MovedSide::Face) == 0)
+        number = twin->second;
       MovedEdge& own = Edges[number];
       if (own.IsPole && own.Sides[0].Face < 0 && own.New.IsNull()) CopyKeptEdge(own);  // of a spline that was recognised
       const TopoDS_Edge& now = own.New;

@@ -461,8 +461,8 @@ TEST_F(AutoDraft, DiscsLeaveTheMouldOnEdge) {
 TopoDS_Shape MakeRoundedCorner() {
   const TopoDS_Shape crossing = BRepAlgoAPI_Common(BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-60, 0, 0), gp::DX()), 20, 120),
                                                    BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, -60, 0), gp::DY()), 25, 120));
-  return BRepAlgoAPI_Common(
-      crossing, BRepPrimAPI_MakeWedge(gp_Ax2(gp_Pnt(17, 24, 0), -gp::DY(), gp::DX()), 12, 8, 12, 3, 3, 9, 9));
+  return BRepAlgoAPI_Common(crossing,
+                            BRepPrimAPI_MakeWedge(gp_Ax2(gp_Pnt(17, 24, 0), -gp::DY(), gp::DX()), 12, 8, 12, 3, 3, 9, 9));
 }
 // Between each cylinder and the plane that touches it, over the mean length that the pyramid leaves.
 double WidenRoundedCorner(double iAngle, double iLength) {
@@ -529,8 +529,7 @@ TopoDS_Shape MakeRoundedBar(const gp_Dir& iAlong, double iHalfWidth, double iLef
 
 // The walls touch the rounds over them where these lean by the angle: nothing of them leans less.
 TEST_F(AutoDraft, RoundsOverWallsLeanEnough) {
-  const TopoDS_Shape block =
-      BRepAlgoAPI_Common(MakeRoundedBar(gp::DY(), 15, 3, 2), MakeRoundedBar(gp::DX(), 11, 6, 4)).Shape();
+  const TopoDS_Shape block = BRepAlgoAPI_Common(MakeRoundedBar(gp::DY(), 15, 3, 2), MakeRoundedBar(gp::DX(), 11, 6, 4)).Shape();
   const auto draft = Create(block, 7.5, Draft::Add);
   draft->SetPartingBody(MakePlane(0));
   draft->SetWarningMode(701);
@@ -971,7 +970,8 @@ TEST_F(AutoDraft, ManyFeaturesOnOneGround) {
 // The plate has 12 sharp edges, the boss 2 circles of 2 edges each, drafted or not.
 TEST_F(AutoDraft, ReportsHowItsResultCompares) {
   ZorBody* const solid = ZorCreateBodyFromShape(Factory, Fuse(Plate, MakeCylinder({0, 0, 0}, 10, 20)));
-  const std::unique_ptr<Draft> draft(ZorCreateTopVLXAutoDraft(Factory, &TopData, solid, 5, ZorMathDirection(0, 0, 1), Draft::Add));
+  const std::unique_ptr<Draft> draft(
+      ZorCreateTopVLXAutoDraft(Factory, &TopData, solid, 5, ZorMathDirection(0, 0, 1), Draft::Add));
   const auto compare = [&](ZorBody* recorded, bool& oIsSame) {
     std::ostringstream text;
     ZorQelOutput report(&text);

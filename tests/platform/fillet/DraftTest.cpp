@@ -279,8 +279,8 @@ TEST(MouldDraft, RoundedWallsLeanTogether) {
 TEST(MouldDraft, BoresMayTouchThePartingPlane) {
   constexpr double side = 40, height = 20, bore = 3;
   const gp_Ax2 across(gp_Pnt(-side, 0, bore), gp::DX());
-  const TopoDS_Shape solid = Divide(
-      Cut(MakeBox({-side / 2, -side / 2, -height}, {side / 2, side / 2, height}), BRepPrimAPI_MakeCylinder(across, bore, 2 * side)));
+  const TopoDS_Shape solid = Divide(Cut(MakeBox({-side / 2, -side / 2, -height}, {side / 2, side / 2, height}),
+                                        BRepPrimAPI_MakeCylinder(across, bore, 2 * side)));
   const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
   for (const bool isAdding : {true, false}) {
     const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
@@ -415,7 +415,8 @@ TEST(MouldDraft, CopiesAreDrafts) {
   constexpr int count = 6;
   const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
   for (int k = 0; k < count; ++k)
-    points->SetValue(k + 1, gp_Pnt((8 - k % 2) * std::cos(2 * M_PI * k / count), (8 - k % 2) * std::sin(2 * M_PI * k / count), -5));
+    points->SetValue(k + 1,
+                     gp_Pnt((8 - k % 2) * std::cos(2 * M_PI * k / count), (8 - k % 2) * std::sin(2 * M_PI * k / count), -5));
   GeomAPI_Interpolate outline(points, true, 1e-6);
   outline.Perform();
   const TopoDS_Wire wire = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline.Curve()).Edge());
@@ -477,9 +478,9 @@ TEST(MouldDraft, WallsOfCrossingBlocksLean) {
   const struct {
     TopoDS_Shape First, Second;
     double Added;
-  } cases[] = {{MakeTriangle({-33, -4, 0}, {-12, -26, 0}, {-4, 3, 0}, 6), MakeTriangle({-7, -17, 0}, {6, -3, 0}, {-13, 1, 0}, 8),
-                229.472},
-               {MakeBox({-4, -22, 0}, {18, -12, 15}), MakeTriangle({-10, 13, 0}, {-29, -3, 0}, {-5, -12, 0}, 9), 936.906}};
+  } cases[] = {
+      {MakeTriangle({-33, -4, 0}, {-12, -26, 0}, {-4, 3, 0}, 6), MakeTriangle({-7, -17, 0}, {6, -3, 0}, {-13, 1, 0}, 8), 229.472},
+      {MakeBox({-4, -22, 0}, {18, -12, 15}), MakeTriangle({-10, 13, 0}, {-29, -3, 0}, {-5, -12, 0}, 9), 936.906}};
   for (const auto& [first, second, added] : cases) {
     const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-70, -60, -8}, {70, 60, 0}), first), second);
     const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true});
@@ -683,8 +684,8 @@ TEST(MouldDraft, OneSideOfThinWallsLeans) {
     const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
     ASSERT_FALSE(drafted.Shape.IsNull());
     EXPECT_TRUE(IsValid(drafted.Shape));
-    const double volume = length * width * height - (length + 2 * width) * Lean * height * height / 2 +
-                          2 * Lean * Lean * std::pow(height, 3) / 3;
+    const double volume =
+        length * width * height - (length + 2 * width) * Lean * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
     EXPECT_NEAR(VolumeOf(drafted.Shape), volume, 1e-6 * volume);
   }
 }
@@ -779,8 +780,7 @@ TEST(Isoclines, LeaveSolidsClosed) {
   GeomAPI_Interpolate outline(points, true, 1e-6);
   outline.Perform();
   const TopoDS_Face section = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline.Curve())).Wire());
-  const TopoDS_Shape hollow =
-      Cut(MakeBox({-10, -10, -6}, {10, 10, 0}), BRepPrimAPI_MakePrism(section, gp_Vec(0, 0, 10)).Shape());
+  const TopoDS_Shape hollow = Cut(MakeBox({-10, -10, -6}, {10, 10, 0}), BRepPrimAPI_MakePrism(section, gp_Vec(0, 0, 10)).Shape());
   BRepFilletAPI_MakeFillet rounding(hollow);
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(hollow, TopAbs_EDGE, edges);
@@ -814,7 +814,8 @@ TEST(Isoclines, HaveFewPoles) {
   int lines = 0;
   for (const double tilt : {0.5, 0.8, 1.1})
     for (TopExp_Explorer face(ring, TopAbs_FACE); face.More(); face.Next())
-      for (const TopoDS_Edge& line : FindIsoclines(TopoDS::Face(face.Current()), {std::sin(tilt), 0, std::cos(tilt)}, 2 * Angle)) {
+      for (const TopoDS_Edge& line :
+           FindIsoclines(TopoDS::Face(face.Current()), {std::sin(tilt), 0, std::cos(tilt)}, 2 * Angle)) {
         ++lines;
         EXPECT_LT(BRepAdaptor_Curve(line).NbPoles(), 120) << tilt;
       }
@@ -907,8 +908,7 @@ TEST(TouchingFiller, FindsWhereElseSkinsCross) {
       poles(3) = {7, 0, 3};
       poles(4) = {10, 0, isCrossing ? -6. : 4.};
       const TopoDS_Vertex start = BRepBuilderAPI_MakeVertex(poles(1)), end = BRepBuilderAPI_MakeVertex(poles(4)),
-                          side = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 0, 0)),
-                          first = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 1, 0)),
+                          side = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 0, 0)), first = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 1, 0)),
                           second = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 7, 0));
       const TopoDS_Wire profile = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), start, end),
                                                           BRepBuilderAPI_MakeEdge(start, side));

@@ -88,7 +88,8 @@ TEST_F(Duplicate, SolidsWithSplinedOutlinesHaveTheirVolume) {
   double area = 0;
   const double step = (curve->LastParameter() - curve->FirstParameter()) / corners;
   for (int k = 0; k < corners; ++k) {
-    const gp_Pnt from = curve->Value(curve->FirstParameter() + k * step), to = curve->Value(curve->FirstParameter() + (k + 1) * step);
+    const gp_Pnt from = curve->Value(curve->FirstParameter() + k * step),
+                 to = curve->Value(curve->FirstParameter() + (k + 1) * step);
     area += (from.X() * to.Y() - to.X() * from.Y()) / 2;
   }
   const TopoDS_Face floor = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(curve).Edge()).Wire());
