@@ -14,8 +14,8 @@
 #include "Trials.h"
 #include "ZorTopAutoFillet.h"
 #include "engine/ZorEngineBridge.h"
-#include "fillet/FaceNet.h"
-#include "fillet/SharpChain.h"
+#include "round/FaceNet.h"
+#include "round/SharpChain.h"
 #include "system/ZorError.h"
 #include "topology/ZorBody.h"
 

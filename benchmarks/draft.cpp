@@ -30,8 +30,8 @@
 
 #include "Support.h"
 #include "engine/ZorEngineBridge.h"
-#include "fillet/Isocline.h"
-#include "fillet/SolidDrafter.h"
+#include "lean/Isocline.h"
+#include "lean/SolidDrafter.h"
 
 namespace {
 

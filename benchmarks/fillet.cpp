@@ -18,9 +18,9 @@
 #include "Support.h"
 #include "Trials.h"
 #include "engine/ZorEngineBridge.h"
-#include "fillet/BallStrip.h"
-#include "fillet/SharpChain.h"
-#include "fillet/SolidRounder.h"
+#include "round/BallStrip.h"
+#include "round/SharpChain.h"
+#include "round/SolidRounder.h"
 
 struct Outcome {
   bool IsGood = false;

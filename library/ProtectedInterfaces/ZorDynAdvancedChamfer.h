@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
-#include "fillet/ZorDynChamfer.h"
+#include "round/ZorDynChamfer.h"
 
 // A chamfer with the library's healing. Options go to its engine at once.
 class ZorBrindleAPI ZorDynAdvancedChamfer : public ZorDynChamfer {

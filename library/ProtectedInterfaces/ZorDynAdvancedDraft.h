@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
-#include "fillet/ZorDynDraft.h"
+#include "lean/ZorDynDraft.h"
 
 // A draft with the library's fillets and healing. Options go to its engine at once.
 class ZorBrindleAPI ZorDynAdvancedDraft : public ZorDynDraft {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ZorBrindleExport.h"
-#include "fillet/ZorDynFillet.h"
+#include "round/ZorDynFillet.h"
 
 // A fillet with the library's healing. Options go to its engine at once.
 class ZorBrindleAPI ZorDynAdvancedFillet : public ZorDynFillet {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "fillet/FaceNet.h"
+#include "round/FaceNet.h"
 
 // Between two faces each: others are free, or shrink to a tip.
 inline int CountSharpEdges(const TopoDS_Shape& iShape, double iDeflection) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "fillet/ZorDynSolidFilletQel.h"
+#include "round/ZorDynSolidFilletQel.h"
 
 // Lets the automatic fillet round plain edges with one radius. All else, and what that can't round, it does as its base.
 class ZorDynSolidAutoFilletQel : public ZorDynSolidFilletQel {

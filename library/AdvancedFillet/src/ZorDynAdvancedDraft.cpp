@@ -2,7 +2,7 @@
 
 #include "ZorAdvancedEngine.h"
 #include "ZorDynAdvancedFillet.h"
-#include "fillet/ZorDynFillFunctions.h"
+#include "lean/ZorDynFillFunctions.h"
 
 static constexpr const char* Source = "AdvancedDraft.m/src/ZorDynAdvancedDraft";
 using Engine = ZorDynSolidDraftQel;

@@ -2,7 +2,7 @@
 
 #include "ZorAdvancedEngine.h"
 #include "ZorDynSolidAutoFilletQel.h"
-#include "fillet/ZorDynFillFunctions.h"
+#include "lean/ZorDynFillFunctions.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "system/ZorEnvironment.h"
 

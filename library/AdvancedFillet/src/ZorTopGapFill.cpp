@@ -6,7 +6,7 @@
 #include "cut/ZorDynTrimSew.h"
 #include "cut/ZorHybAssemble.h"
 #include "fill/ZorTopologicalAutomaticFill.h"
-#include "fillet/ZorDynFillFunctions.h"
+#include "lean/ZorDynFillFunctions.h"
 #include "stream/ZorQelProgressBar.h"
 #include "topology/ZorQelJournal.h"
 #include "topology/ZorTopTools.h"

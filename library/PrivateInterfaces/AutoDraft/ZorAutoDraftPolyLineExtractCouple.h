@@ -1,7 +1,7 @@
 #pragma once
 
 #include "AutoBase/ZorAutoBasePolyLineExtractCouple.h"
-#include "fillet/ZorAutomaticDraftContext.h"
+#include "lean/ZorAutomaticDraftContext.h"
 #include "persistent/ZorPersistentBody.h"
 
 class ZorAutoBasePolyLineSupport;

@@ -2,8 +2,8 @@
 
 #include "AutoBase/ZorAutoBaseCutEngine.h"
 #include "AutoBase/ZorAutoBaseRibbon.h"
-#include "fillet/ZorAutomaticDraftContext.h"
-#include "fillet/ZorDynDraftDomain.h"
+#include "lean/ZorAutomaticDraftContext.h"
+#include "lean/ZorDynDraftDomain.h"
 #include "persistent/ZorPersistentBody.h"
 
 class ZorAutoBasePolyLineSupport;

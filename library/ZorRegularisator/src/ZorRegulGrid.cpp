@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "fillet/ZorConnect.h"
 #include "geometry/ZorPointedSurface.h"
 #include "offset/ZorMaxOffset.h"
+#include "round/ZorConnect.h"
 #include "system/ZorError.h"
 
 namespace {

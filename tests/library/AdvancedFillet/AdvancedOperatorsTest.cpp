@@ -2,7 +2,7 @@
 #include "ZorDynAdvancedChamfer.h"
 #include "ZorDynAdvancedDraft.h"
 #include "ZorDynAdvancedFillet.h"
-#include "fillet/ZorDynFillFunctions.h"
+#include "lean/ZorDynFillFunctions.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
@@ -101,8 +101,7 @@ TEST_F(AdvancedOperators, FilletsHealFromTheirLevelOn) {
 }
 
 TEST_F(AdvancedOperators, HealingsLookAfterTheirBase) {
-  std::unique_ptr<ZorAdvGenericHealing> healing(
-      ZorAdvGenericHealing::ZorCreateAdvGenericHealing(Factory, &Plain, Body, nullptr));
+  std::unique_ptr<ZorAdvGenericHealing> healing(ZorAdvGenericHealing::ZorCreateAdvGenericHealing(Factory, &Plain, Body, nullptr));
   ASSERT_TRUE(healing);
   const auto extension = ZorHandle<ZorExtGenericHealing>(dynamic_cast<ZorExtGenericHealing*>(healing->GetTopExtensible(1)));
   ASSERT_TRUE(extension);

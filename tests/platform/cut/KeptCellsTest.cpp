@@ -10,7 +10,7 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 
-#include "fillet/Isocline.h"
+#include "lean/Isocline.h"
 #include "support/Operators.h"
 #include "support/Solids.h"
 

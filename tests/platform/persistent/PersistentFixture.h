@@ -1,8 +1,8 @@
 #pragma once
 
 #include "cut/ZorTopologicalOperator.h"
-#include "fillet/ZorDynFillet.h"
 #include "persistent/ZorPersistentCellsJournal.h"
+#include "round/ZorDynFillet.h"
 #include "support/JournalCheck.h"
 #include "support/Operators.h"
 #include "support/Solids.h"

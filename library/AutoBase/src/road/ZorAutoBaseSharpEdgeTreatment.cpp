@@ -8,8 +8,8 @@
 #include "curves/ZorQuinticInterpolation.h"
 #include "cut/ZorDynTrimSew.h"
 #include "fill/ZorTopBlend.h"
-#include "fillet/ZorRibbonHomotopyQel.h"
 #include "project/ZorProjectWires.h"
+#include "round/ZorRibbonHomotopyQel.h"
 #include "system/ZorNamedErrors.h"
 
 using Treatment = ZorAutoBaseSharpEdgeTreatment;

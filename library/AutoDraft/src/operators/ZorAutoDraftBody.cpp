@@ -18,7 +18,7 @@
 #include "cut/ZorHybAssemble.h"
 #include "cut/ZorHybSplit.h"
 #include "cut/ZorKeptCells.h"
-#include "fillet/ZorMouldDraft.h"
+#include "lean/ZorMouldDraft.h"
 #include "math/ZorMathConstants.h"
 #include "persistent/ZorAutoBaseRemoveFace.h"
 #include "persistent/ZorPersistentCellsJournal.h"
@@ -209,9 +209,9 @@ void Body::AvoidSlimCones(ZorPersistentCellsJournal* ioJournal) {
   ZorAutoBaseThreadContext* const context = Oracle()->RetrieveThreadContext();
   const bool isOpen = !IsSolid(GetResultBody()->GetBody(context));
   // What comes without zones has none, and would only be made again.
-  if (!isOpen && ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, GetResultBody(),
-                                                                            _Tool->GetConicalFacesToRemove())
-                         .Size() == 0)
+  if (!isOpen &&
+      ZorPersistentFace::GetListPOfPersistentFacesRepresentation(context, GetResultBody(), _Tool->GetConicalFacesToRemove())
+              .Size() == 0)
     return;
   ZorPersistentBody* const other = DraftWalls(GetInputBody(false), ioJournal);
   if (!other) return;

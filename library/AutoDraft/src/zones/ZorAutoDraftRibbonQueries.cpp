@@ -5,7 +5,7 @@
 #include "AutoDraft/ZorAutoDraftRibbon.h"
 #include "DraftZoneTools.h"
 #include "cut/ZorHybSplit.h"
-#include "fillet/ZorTopReflectLine.h"
+#include "lean/ZorTopReflectLine.h"
 #include "search/ZorPointSolutions.h"
 #include "search/ZorTopPropagationEdge.h"
 #include "stream/ZorQelVersionLevel.h"

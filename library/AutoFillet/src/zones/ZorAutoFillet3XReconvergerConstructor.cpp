@@ -13,8 +13,8 @@
 #include "AutoFillet/ZorAutoFilletIntersectionInitConstructor.h"
 #include "CornerTools.h"
 #include "cut/ZorTopologicalOperator.h"
-#include "fillet/ZorConnectSphereReconverge.h"
 #include "math/ZorMathConstants.h"
+#include "round/ZorConnectSphereReconverge.h"
 
 using Constructor = ZorAutoFillet3XReconvergerConstructor;
 

@@ -9,9 +9,9 @@
 #include "AutoFillet/ZorAutoFilletLinearZoneInitFrom3XConstructor.h"
 #include "AutoFillet/ZorAutoFilletSuperEdge.h"
 #include "build/ZorBodyOfCells.h"
-#include "fillet/ZorRibbonHomotopyQel.h"
 #include "geometry/ZorSurface.h"
 #include "math/ZorMathPlane.h"
+#include "round/ZorRibbonHomotopyQel.h"
 #include "search/ZorCurveIntersection.h"
 #include "stream/ZorQelVersionLevel.h"
 

@@ -4,7 +4,7 @@
 #include "AutoBase/ZorAutoBaseDiagnosis.h"
 #include "AutoBase/ZorAutoBaseUtilities.h"
 #include "ZorDynAdvancedFillet.h"
-#include "fillet/ZorDynFillFunctions.h"
+#include "lean/ZorDynFillFunctions.h"
 #include "stream/ZorQelVersionLevel.h"
 
 using Helper = ZorAutoFilletFaceFaceFilletHelper;

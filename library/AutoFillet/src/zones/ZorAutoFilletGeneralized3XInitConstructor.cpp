@@ -11,7 +11,7 @@
 #include "AutoFillet/ZorAutoFilletBitangentLinearZoneInit.h"
 #include "CornerTools.h"
 #include "cut/ZorTopologicalOperator.h"
-#include "fillet/ZorConnectSphereReconverge.h"
+#include "round/ZorConnectSphereReconverge.h"
 #include "search/ZorBodySearch.h"
 #include "stream/ZorQelVersionLevel.h"
 #include "topology/ZorTopTools.h"

@@ -1,0 +1,157 @@
+#include "lean/CellBounds.h"
+
+#include <TColStd_Array1OfReal.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+template <class Intervals>
+std::vector<double> KnotsOf(int iCount, const Intervals& iIntervals) {
+  TColStd_Array1OfReal knots(1, iCount + 1);
+  iIntervals(knots);
+  return {knots.begin(), knots.end()};
+}
+
+}  // namespace
+
+double CellBounds::Part::Size() const { return std::max({High[0] - Low[0], High[1] - Low[1], High[2] - Low[2]}); }
+
+bool CellBounds::Part::IsBeside(const Part& iOther, double iGap) const {
+  if (Count < 9 || iOther.Count == 0) return false;
+  const gp_XYZ normal = (Places[8] - Places[0]) ^ (Places[2] - Places[6]);
+  const double length = normal.Modulus();
+  if (length < 1e-12) return false;
+  const auto reach = [&](const Part& iPart) {
+    double low = 1e300, high = -1e300;
+    for (int place = 0; place < iPart.Count; ++place) {
+      const double at = (iPart.Places[place] - Places[4]) * normal / length;
+      low = std::min(low, at);
+      high = std::max(high, at);
+    }
+    return std::pair(low - iPart.Bulge, high + iPart.Bulge);
+  };
+  const auto [low, high] = reach(*this);
+  const auto [otherLow, otherHigh] = reach(iOther);
+  return low > otherHigh + iGap || otherLow > high + iGap;
+}
+
+CellBounds::CellBounds(const TopoDS_Shape& iCell) {
+  std::array<double, 4> params{};
+  if (iCell.ShapeType() == TopAbs_EDGE) {
+    _Curve = std::make_unique<BRepAdaptor_Curve>(TopoDS::Edge(iCell));
+    params = {_Curve->FirstParameter(), _Curve->LastParameter(), 0, 0};
+    _Knots[0] = KnotsOf(_Curve->NbIntervals(GeomAbs_CN), [&](auto& oKnots) { _Curve->Intervals(oKnots, GeomAbs_CN); });
+  } else {
+    _Surface = std::make_unique<BRepAdaptor_Surface>(TopoDS::Face(iCell), true);
+    params = {_Surface->FirstUParameter(), _Surface->LastUParameter(), _Surface->FirstVParameter(), _Surface->LastVParameter()};
+    _Knots[0] = KnotsOf(_Surface->NbUIntervals(GeomAbs_CN), [&](auto& oKnots) { _Surface->UIntervals(oKnots, GeomAbs_CN); });
+    _Knots[1] = KnotsOf(_Surface->NbVIntervals(GeomAbs_CN), [&](auto& oKnots) { _Surface->VIntervals(oKnots, GeomAbs_CN); });
+  }
+  _Parts.push_back(Bound(params));
+}
+
+gp_Pnt CellBounds::PlaceAt(double iU, double iV) const { return _Curve ? _Curve->Value(iU) : _Surface->Value(iU, iV); }
+
+// Few places tell where a part reaches only if there is at most one knot in it.
+CellBounds::Part CellBounds::Bound(const std::array<double, 4>& iParams) const {
+  Part part{{1e300, 1e300, 1e300}, {-1e300, -1e300, -1e300}, iParams, 0, {}, 0, 0};
+  for (const int along : {0, 1}) {
+    const auto first = std::ranges::upper_bound(_Knots[along], iParams[2 * along]);
+    const auto last = std::lower_bound(first, _Knots[along].end(), iParams[2 * along + 1]);
+    if (last - first < 2) continue;
+    std::array<std::array<double, 4>, 2> halves{iParams, iParams};
+    halves[0][2 * along + 1] = halves[1][2 * along] = first[(last - first) / 2];
+    for (const std::array<double, 4>& half : halves) {
+      const Part bounds = Bound(half);
+      for (int k = 0; k < 3; ++k) {
+        part.Low[k] = std::min(part.Low[k], bounds.Low[k]);
+        part.High[k] = std::max(part.High[k], bounds.High[k]);
+      }
+    }
+    return part;
+  }
+  const int steps = _Curve ? 5 : 3, across = _Curve ? 1 : 3;
+  part.Count = steps * across;
+  const auto placeAt = [&](int iStep, int iAcross) -> gp_XYZ& { return part.Places[iStep * across + iAcross]; };
+  for (int i = 0; i < steps; ++i)
+    for (int j = 0; j < across; ++j)
+      placeAt(i, j) = PlaceAt(iParams[0] + (iParams[1] - iParams[0]) * i / (steps - 1),
+                              iParams[2] + (iParams[3] - iParams[2]) * j / std::max(1, across - 1))
+                          .XYZ();
+  // Between two places it bulges by an eighth of the second difference; a part whose bend changes needs more.
+  double along = 0, aside = 0;
+  for (int i = 0; i < steps; ++i)
+    for (int j = 0; j < across; ++j) {
+      if (i > 0 && i + 1 < steps) along = std::max(along, (placeAt(i - 1, j) - placeAt(i, j) * 2 + placeAt(i + 1, j)).Modulus());
+      if (j > 0 && j + 1 < across) aside = std::max(aside, (placeAt(i, j - 1) - placeAt(i, j) * 2 + placeAt(i, j + 1)).Modulus());
+    }
+  part.Bulge = (along + aside) / 4;
+  for (int k = 0; k < 3; ++k)
+    for (int place = 0; place < part.Count; ++place) {
+      part.Low[k] = std::min(part.Low[k], part.Places[place].Coord(k + 1) - part.Bulge);
+      part.High[k] = std::max(part.High[k], part.Places[place].Coord(k + 1) + part.Bulge);
+    }
+  return part;
+}
+
+std::array<std::array<double, 4>, 2> CellBounds::HalvesOf(const std::array<double, 4>& iParams) const {
+  const double middleU = (iParams[0] + iParams[1]) / 2, middleV = (iParams[2] + iParams[3]) / 2;
+  const bool isAcross = !_Curve && PlaceAt(middleU, iParams[2]).SquareDistance(PlaceAt(middleU, iParams[3])) >
+                                       PlaceAt(iParams[0], middleV).SquareDistance(PlaceAt(iParams[1], middleV));
+  std::array<std::array<double, 4>, 2> halves{iParams, iParams};
+  halves[0][isAcross ? 3 : 1] = halves[1][isAcross ? 2 : 0] = isAcross ? middleV : middleU;
+  return halves;
+}
+
+int CellBounds::Halve(int iPart) {
+  if (_Parts[iPart].First == 0) {
+    const auto halves = HalvesOf(_Parts[iPart].Params);
+    _Parts[iPart].First = int(_Parts.size());
+    for (const std::array<double, 4>& half : halves) _Parts.push_back(Bound(half));
+  }
+  return _Parts[iPart].First;
+}
+
+namespace {
+
+double DistanceOfFarEnd(const CellBounds::Part& iPart, const CellBounds::Part& iOther, const gp_XYZ& iPoint) {
+  double square = 0;
+  for (int k = 0; k < 3; ++k) {
+    const double at = iPoint.Coord(k + 1),
+                 way = std::max(at - std::min(iPart.Low[k], iOther.Low[k]), std::max(iPart.High[k], iOther.High[k]) - at);
+    square += way * way;
+  }
+  return std::sqrt(square);
+}
+
+}  // namespace
+
+bool AreApart(CellBounds& ioBounds, CellBounds& ioOthers, double iGap, const std::vector<CommonVertex>& iCommon) {
+  constexpr int mostSteps = 1500;
+  constexpr double fine = 1e-4, beside = 0.05;  // of the cells, and of the way to a common vertex: such parts aren't split
+  const double least = fine * std::min(ioBounds[0].Size(), ioOthers[0].Size());
+  std::vector<std::pair<int, int>> open{{0, 0}};
+  for (int step = 0; !open.empty(); ++step) {
+    const auto [first, second] = open.back();
+    open.pop_back();
+    const CellBounds::Part &part = ioBounds[first], &other = ioOthers[second];
+    bool isApart = false;
+    for (int k = 0; k < 3; ++k) isApart = isApart || part.Low[k] > other.High[k] + iGap || other.Low[k] > part.High[k] + iGap;
+    if (isApart || part.IsBeside(other, iGap) || other.IsBeside(part, iGap)) continue;
+    double smallest = least;
+    bool isAtVertex = false;
+    for (const CommonVertex& vertex : iCommon) {
+      const double way = DistanceOfFarEnd(part, other, vertex.Place);
+      isAtVertex = isAtVertex || way < vertex.Reach;
+      smallest = std::min(smallest, beside * way);
+    }
+    if (isAtVertex) continue;
+    const double size = part.Size(), otherSize = other.Size();
+    if (step == mostSteps || std::max(size, otherSize) < smallest) return false;
+    const int half = size > otherSize ? ioBounds.Halve(first) : ioOthers.Halve(second);
+    for (const int next : {half, half + 1}) open.emplace_back(size > otherSize ? next : first, size > otherSize ? second : next);
+  }
+  return true;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <TopTools_IndexedMapOfShape.hxx>
+
+#include "lean/DraftSkins.h"
+#include "lean/SoundSplitter.h"
+#include "lean/TouchingFiller.h"
+
+// A solid, or the space around it, cut by skins into cells. What lies at the walls is taken away.
+class DraftCells {
+ public:
+  DraftCells(const TopoDS_Shape& iSolid, bool iIsAdding, const TopTools_ListOfShape& iSkins, double iFuzzy);
+  // The solid without the cells at the walls, which hang from the rim. Slivers of walls may stay, beside rounded neighbours.
+  TopoDS_Shape RemoveAt(const TopTools_IndexedMapOfShape& iWalls, const std::vector<RimEdge>& iRim);
+  // The solid without the cells behind the strips, as far as these cut it; null when they don't. Nothing goes below the parting,
+  // nor further from a strip than told, as a boss would. On request the space under what looks down stays as it is.
+  TopoDS_Shape RemoveBehind(const TopTools_ListOfShape& iStrips, const TopoDS_Shape& iParting, const gp_Vec& iPull, double iReach,
+                            bool iAvoidsRoofs = false);
+  double GetRemovedVolume() const { return _RemovedVolume; }
+  TopTools_ListOfShape ImagesOf(const TopoDS_Shape& iOld);  // after the cut
+
+ private:
+  TopTools_MapOfShape ImagesOfAll(const TopTools_ListOfShape& iOld);
+  TopoDS_Shape MakeSolid(const std::vector<TopoDS_Shape>& iCells) const;
+
+  bool _IsAdding;
+  TopTools_ListOfShape _Skins;
+  TopTools_MapOfShape _Outside;  // the far border of the space
+  TouchingFiller _Filler;
+  SoundSplitter _Splitter{_Filler};
+  double _RemovedVolume = 0;
+};
+
+double VolumeInside(const TopoDS_Shape& iShape, double iPrecision = 1e-2);
+// Whether a shape has the volume of some solids together, by and large. The engine may lose parts of them and call it a success.
+bool HasVolumeOf(const TopoDS_Shape& iShape, const TopTools_ListOfShape& iSolids);
+double AreaOf(const TopoDS_Shape& iFace);
+// The result of an operation of the engine, when that is a single sound solid; else null.
+TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation);

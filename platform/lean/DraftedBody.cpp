@@ -1,0 +1,402 @@
+#include "lean/DraftedBody.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Section.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools_History.hxx>
+#include <BRep_Builder.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+#include <utility>
+
+#include "cut/AlignedSeams.h"
+#include "cut/JoiningGuard.h"
+#include "lean/DraftStrip.h"
+#include "lean/Isocline.h"
+#include "lean/SolidDrafter.h"
+#include "round/FaceNet.h"
+
+namespace {
+
+auto IsSameAs(const TopoDS_Shape& iShape) {
+  return [&iShape](const TopoDS_Shape& iOther) { return iOther.IsSame(iShape); };
+}
+
+}  // namespace
+
+void DraftedBody::CutAtNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral) {
+  std::vector<IsoclineCut::Line> lines;
+  for (const TopoDS_Face& wall : iWalls) {
+    BRepAlgoAPI_Section section(wall, iNeutral, false);
+    section.Approximation(true);
+    section.Build();
+    if (!section.IsDone()) continue;
+    TopoDS_Compound borders;
+    BRep_Builder make;
+    make.MakeCompound(borders);
+    for (TopExp_Explorer border(wall, TopAbs_EDGE); border.More(); border.Next()) make.Add(borders, border.Current());
+    for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next()) {
+      const BRepAdaptor_Curve line(TopoDS::Edge(edge.Current()));
+      const gp_Pnt middle = line.Value((line.FirstParameter() + line.LastParameter()) / 2);
+      if (!LiesOnNeutral(middle, borders)) lines.push_back({TopoDS::Edge(edge.Current()), wall});
+    }
+  }
+  const IsoclineCut cut = CutAlongLines(_Shape, lines);
+  _Shape = cut.Shape;
+  FollowImages(_Images, cut.Images);
+}
+
+std::vector<int> DraftedBody::FindSides(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull,
+                                        double iAngle) {
+  std::vector<int> sides(iWalls.size());
+  for (std::size_t w = 0; w < iWalls.size(); ++w)
+    VisitBorders(iWalls[w], [&](const WallBorder& iBorder) {
+      const double way = iBorder.Inward * gp_Vec(iPull);
+      if (std::abs(way) < std::sin(iAngle) || !LiesOnNeutral(iBorder.Point, iNeutral)) return;
+      const int side = way > 0 ? 1 : -1;
+      if (sides[w] == -side) throw DraftFailure{"a wall ends on the neutral on both sides", iWalls[w]};
+      sides[w] = side;
+    });
+  // Walls that don't reach it lie where their neighbours do.
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  for (const TopoDS_Face& wall : iWalls) TopExp::MapShapesAndAncestors(wall, TopAbs_EDGE, TopAbs_FACE, owners);
+  for (bool isChanged = true; std::exchange(isChanged, false);)
+    for (std::size_t w = 0; w < iWalls.size(); ++w)
+      for (TopExp_Explorer edge(iWalls[w], TopAbs_EDGE); edge.More() && sides[w] == 0; edge.Next())
+        for (const TopoDS_Shape& next : owners.FindFromKey(edge.Current())) {
+          const int side = sides[static_cast<std::size_t>(std::ranges::find_if(iWalls, IsSameAs(next)) - iWalls.begin())];
+          if (side == 0) continue;
+          sides[w] = side;
+          isChanged = true;
+        }
+  return sides;
+}
+
+void DraftedBody::DraftFromNeutral(const std::vector<TopoDS_Face>& iWalls, const TopoDS_Shape& iNeutral, const gp_Dir& iPull,
+                                   double iAngle) {
+  CutAtNeutral(PiecesOf(iWalls), iNeutral);
+  const std::vector<TopoDS_Face> walls = PiecesOf(iWalls);
+  const std::vector<int> sides = FindSides(walls, iNeutral, iPull, iAngle);
+  std::vector<TopoDS_Face> above, below;
+  for (std::size_t w = 0; w < walls.size(); ++w) {
+    if (sides[w] == 0) throw DraftFailure{"a wall doesn't reach the neutral", walls[w]};
+    (sides[w] > 0 ? above : below).push_back(walls[w]);
+  }
+  if (!above.empty()) {
+    const TopTools_DataMapOfShapeListOfShape images = Draft({iPull, iAngle, false, above}, iNeutral);
+    TopTools_IndexedMapOfShape all;
+    TopExp::MapShapes(_Shape, TopAbs_FACE, all);
+    for (const TopoDS_Face& wall : std::exchange(below, {}))
+      for (const TopoDS_Shape& image : images.Find(wall)) below.push_back(TopoDS::Face(all.FindKey(all.FindIndex(image))));
+  }
+  if (!below.empty()) Draft({iPull, iAngle, true, below}, iNeutral);
+}
+
+std::vector<TopoDS_Face> FindSmoothWalls(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWalls,
+                                         const TopTools_MapOfShape& iExcepted, const gp_Dir& iPull, double iAngle) {
+  const FaceNet net(iSolid, 1e-3);
+  std::vector<TopoDS_Face> walls = iWalls;
+  for (std::size_t w = 0; w < walls.size(); ++w) {
+    const int face = net.FindFace(walls[w]);
+    for (const int border : face < 0 ? std::vector<int>() : net.GetFace(face).Borders) {
+      if (!net.IsSmooth(border)) continue;
+      const TopoDS_Face& next = net.GetFace(net.GetBorder(net.GetBorder(border).Mate).Face).Face;
+      const auto at = BorderAt(net.GetEdge(net.GetBorder(border).Edge), walls[w], 0.5);
+      if (!at || std::abs(at->Inward * gp_Vec(iPull)) > std::sin(iAngle + SteepestRim)) continue;
+      if (!iExcepted.Contains(next) && std::ranges::none_of(walls, IsSameAs(next))) walls.push_back(next);
+    }
+  }
+  return walls;
+}
+
+void DraftedBody::DraftFromReflectLine(const std::vector<TopoDS_Face>& iFaces, const gp_Dir& iPull, double iAngle,
+                                       const TopoDS_Shape& iParting) {
+  if (!iParting.IsNull()) CutAtNeutral(PiecesOf(iFaces), iParting);
+  const IsoclineCut cut = CutAtIsoclines(_Shape, PiecesOf(iFaces), gp_Vec(iPull), iAngle);
+  _Shape = cut.Shape;
+  FollowImages(_Images, cut.Images);
+  std::vector<TopoDS_Face> walls;
+  for (const TopoDS_Face& piece : PiecesOf(iFaces)) {
+    double rise = 0;  // over the angle, which a piece has at its reflect line alone
+    VisitBorders(piece, [&](const WallBorder& iBorder) { rise += iBorder.Normal * gp_Vec(iPull) - std::sin(iAngle); });
+    if (rise < 0) walls.push_back(piece);
+  }
+  if (!iParting.IsNull()) {
+    const std::vector<int> sides = FindSides(walls, iParting, iPull, iAngle);
+    std::size_t next = 0;
+    std::erase_if(walls, [&](const TopoDS_Face&) { return sides[next++] < 1; });
+  }
+  if (walls.empty()) throw DraftFailure{"all faces lean enough", iFaces.front()};
+  DraftRequest request{iPull, iAngle, true, walls};
+  request.Parting = iParting;
+  Draft(request, {});
+}
+
+std::vector<TopoDS_Face> DraftedBody::PiecesOf(const std::vector<TopoDS_Face>& iFaces) const {
+  TopTools_IndexedMapOfShape all;
+  TopExp::MapShapes(_Shape, TopAbs_FACE, all);
+  std::vector<TopoDS_Face> pieces;
+  const auto add = [&](const TopoDS_Shape& iFace) {
+    if (const int index = all.FindIndex(iFace)) pieces.push_back(TopoDS::Face(all(index)));
+  };
+  for (const TopoDS_Face& face : iFaces) {
+    if (!_Images.IsBound(face)) add(face);
+    if (!_Images.IsBound(face)) continue;
+    for (const TopoDS_Shape& image : _Images.Find(face)) add(image);
+  }
+  return pieces;
+}
+
+TopTools_DataMapOfShapeListOfShape DraftedBody::Draft(DraftRequest iRequest, const TopoDS_Shape& iNeutral) {
+  DraftedSolid drafted;
+  iRequest.BeforeTip = _BeforeTip;
+  const auto isDrafted = [&] {
+    drafted = DraftSolid(_Shape, iRequest);
+    if (drafted.Shape.IsNull()) return false;
+    JoinPieces(drafted);
+    if (FollowPieces(drafted)) return true;
+    drafted.Shape.Nullify();
+    drafted.Reason = "something is left between the walls and the strips";
+    return false;
+  };
+  // Where nothing lies that the strips could end on, the faces at the far end of the walls grow.
+  const auto isDraftedWithWide = [&](bool iAtAllBorders) {
+    iRequest.Closing = WidenNeighbours(iRequest, iAtAllBorders);
+    return !iRequest.Closing.empty() && isDrafted();
+  };
+  if (!isDrafted() && !isDraftedWithWide(false) && !iNeutral.IsNull()) {
+    iRequest.Neutral = iNeutral;
+    isDraftedWithWide(true);  // holes and notches of the walls go on into what comes
+  }
+  if (drafted.Shape.IsNull()) throw DraftFailure{drafted.Reason, drafted.Blamed};
+  _Shape = drafted.Shape;
+  _Twists += drafted.Twists;
+  FollowImages(_Images, drafted.Images);
+  TopTools_MapOfShape ends;
+  for (const TopoDS_Shape& end : std::exchange(_FlatEnds, drafted.FlatEnds)) {
+    if (!drafted.Images.IsBound(end)) continue;
+    for (const TopoDS_Shape& image : drafted.Images.Find(end)) _FlatEnds.Append(image);
+  }
+  for (const TopoDS_Shape& end : std::exchange(_FlatEnds, {}))
+    if (ends.Add(end)) _FlatEnds.Append(end);
+  return drafted.Images;
+}
+
+namespace {
+
+// The surface of the face, beyond its borders by a length. None where it doesn't go on as it is.
+TopoDS_Shape Widen(const TopoDS_Face& iFace, double iLength) {
+  const BRepAdaptor_Surface face(iFace, true);
+  const double from = face.FirstUParameter(), to = face.LastUParameter();
+  double low = face.FirstVParameter() - iLength, high = face.LastVParameter() + iLength;
+  switch (face.GetType()) {
+    case GeomAbs_Plane:
+      return BRepBuilderAPI_MakeFace(face.Plane(), from - iLength, to + iLength, low, high);
+    case GeomAbs_Cylinder:
+      return BRepBuilderAPI_MakeFace(face.Cylinder(), from, to, low, high);
+    case GeomAbs_Cone: {
+      const gp_Cone cone = face.Cone();
+      const double apex = -cone.RefRadius() / std::sin(cone.SemiAngle()), beside = 1e-3 * iLength;
+      if (face.FirstVParameter() > apex)
+        low = std::max(low, apex + beside);
+      else
+        high = std::min(high, apex - beside);
+      return BRepBuilderAPI_MakeFace(cone, from, to, low, high);
+    }
+    default:
+      return {};
+  }
+}
+
+}  // namespace
+
+std::vector<TopoDS_Shape> DraftedBody::WidenNeighbours(const DraftRequest& iRequest, bool iAtAllBorders) const {
+  const DraftWay way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding);
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(_Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  DraftWay::Span height;
+  for (const TopoDS_Face& wall : iRequest.Walls)
+    for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next()) {
+      const DraftWay::Span own = way.SpanOf(TopoDS::Edge(edge.Current()));
+      height = {std::min(height.Low, own.Low), std::max(height.High, own.High)};
+    }
+  // No further than the walls move: beyond that, the wide faces would cut more than they close.
+  const double reach = (height.High - height.Low) * (2 * std::tan(iRequest.Angle) + 0.1);
+  std::vector<TopoDS_Shape> wide;
+  TopTools_MapOfShape known;
+  for (const TopoDS_Face& wall : iRequest.Walls)
+    for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next()) {
+      const auto border = BorderAt(TopoDS::Edge(edge.Current()), wall, 0.5);
+      if (!border || (!iAtAllBorders && border->Inward * way.Along > -std::sin(SteepestRim))) continue;
+      if (iAtAllBorders && LiesOnNeutral(border->Point, iRequest.Neutral)) continue;
+      for (const TopoDS_Shape& next : owners.FindFromKey(edge.Current())) {
+        const TopoDS_Face& face = TopoDS::Face(next);
+        if (std::ranges::any_of(iRequest.Walls, IsSameAs(face)) || !known.Add(face)) continue;
+        if (const TopoDS_Shape each = Widen(face, reach); !each.IsNull()) wide.push_back(each);
+      }
+    }
+  return wide;
+}
+
+// Wide neighbours may have cut faces, and what has come on them becomes one face with that from which it goes on.
+void DraftedBody::JoinPieces(DraftedSolid& ioDrafted) {
+  TopTools_MapOfShape known, leaning;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next())
+    for (const TopoDS_Shape& image : old.Value()) known.Add(image);
+  for (const TopoDS_Shape& end : ioDrafted.FlatEnds) known.Remove(end);  // it goes on beyond a parting
+  for (const TopoDS_Shape& face : ioDrafted.Leaning) leaning.Add(face);
+  const auto isNewAndRound = [&](const TopoDS_Shape& iFace) {
+    return !known.Contains(iFace) && BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() != GeomAbs_Plane;
+  };
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(ioDrafted.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  TopTools_MapOfShape kept, ends;  // of the edges that may go
+  for (int k = 1; k <= owners.Extent(); ++k) {
+    const TopoDS_Shape& edge = owners.FindKey(k);
+    const auto isKnown = [&](const TopoDS_Shape& iFace) { return known.Contains(iFace); };
+    const auto isLeaning = [&](const TopoDS_Shape& iFace) { return leaning.Contains(iFace); };
+    // Halves of round faces stay halves.
+    if (std::ranges::all_of(owners(k), isLeaning) || std::ranges::all_of(owners(k), isNewAndRound) ||
+        (known.Contains(edge) && std::ranges::all_of(owners(k), isKnown)))
+      kept.Add(edge);
+    else
+      for (TopoDS_Iterator end(edge); end.More(); end.Next()) ends.Add(end.Value());
+  }
+  if (kept.Extent() == owners.Extent()) return;
+  for (TopExp_Explorer vertex(ioDrafted.Shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    if (!ends.Contains(vertex.Current())) kept.Add(vertex.Current());
+  KeepApartWhereSeamsDiffer(ioDrafted.Shape, kept);
+  for (const bool joinsEdges : {true, false}) {  // the first may fail where curves of cut edges differ
+    ShapeUpgrade_UnifySameDomain join(ioDrafted.Shape, joinsEdges, true, false);
+    join.KeepShapes(kept);
+    try {
+      const JoiningGuard guard(ioDrafted.Shape);
+      join.Build();
+    } catch (const Standard_Failure&) {
+      continue;
+    }
+    if (!BRepCheck_Analyzer(join.Shape()).IsValid()) continue;
+    ioDrafted.Shape = join.Shape();
+    const Handle(BRepTools_History) history = join.History();
+    const auto follow = [&](TopTools_ListOfShape& ioShapes) {
+      for (const TopoDS_Shape& shape : std::exchange(ioShapes, {})) {
+        if (history->IsRemoved(shape)) continue;
+        const TopTools_ListOfShape& next = history->Modified(shape);
+        if (next.IsEmpty()) ioShapes.Append(shape);
+        for (const TopoDS_Shape& each : next) ioShapes.Append(each);
+      }
+    };
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next()) follow(old.ChangeValue());
+    follow(ioDrafted.FlatEnds);
+    return;
+  }
+}
+
+// What could not be joined stands as a part of the face from which it goes on. False when a face comes from nothing.
+bool DraftedBody::FollowPieces(DraftedSolid& ioDrafted) {
+  TopTools_DataMapOfShapeShape origins;  // of faces
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(ioDrafted.Images); old.More(); old.Next())
+    for (const TopoDS_Shape& image : old.Value())
+      if (image.ShapeType() == TopAbs_FACE) origins.Bind(image, old.Key());
+  const auto goesOn = [&](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
+    const TopoDS_Face &first = TopoDS::Face(iFirst), &second = TopoDS::Face(iSecond);
+    const auto one = BorderAt(TopoDS::Edge(iEdge), first, 0.5), other = BorderAt(TopoDS::Edge(iEdge), second, 0.5);
+    return one && other && one->Normal.Angle(other->Normal) < SmoothAngle &&
+           BRepAdaptor_Surface(first, false).GetType() == BRepAdaptor_Surface(second, false).GetType();
+  };
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(ioDrafted.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+  for (int k = 1; k <= owners.Extent(); ++k) {
+    if (owners(k).Extent() != 2) continue;
+    for (const auto& [part, whole] : {std::pair(owners(k).First(), owners(k).Last()), {owners(k).Last(), owners(k).First()}}) {
+      if (origins.IsBound(part) || !origins.IsBound(whole) || !goesOn(owners.FindKey(k), part, whole)) continue;
+      const TopoDS_Shape origin = origins.Find(whole);
+      ioDrafted.Images.ChangeFind(origin).Append(part);
+      origins.Bind(part, origin);
+    }
+  }
+  for (TopExp_Explorer face(ioDrafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (!origins.IsBound(face.Current())) return false;
+  return true;
+}
+
+void FollowImages(TopTools_DataMapOfShapeListOfShape& ioImages, const TopTools_DataMapOfShapeListOfShape& iStep) {
+  TopTools_MapOfShape passed;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator known(ioImages); known.More(); known.Next()) {
+    TopTools_ListOfShape images;
+    TopTools_MapOfShape once;  // cells may have been joined
+    for (const TopoDS_Shape& image : known.Value()) {
+      passed.Add(image);
+      if (!iStep.IsBound(image)) {
+        if (once.Add(image)) images.Append(image);
+        continue;
+      }
+      for (const TopoDS_Shape& next : iStep.Find(image))
+        if (once.Add(next)) images.Append(next);
+    }
+    known.ChangeValue() = images;
+  }
+  for (TopTools_DataMapOfShapeListOfShape::Iterator step(iStep); step.More(); step.Next())
+    if (!passed.Contains(step.Key()) && !ioImages.IsBound(step.Key())) ioImages.Bind(step.Key(), step.Value());
+}
+
+TopTools_MapOfShape ImagesOf(const TopTools_MapOfShape& iFaces, const TopTools_DataMapOfShapeListOfShape& iImages) {
+  TopTools_MapOfShape faces;
+  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next())
+    if (const TopTools_ListOfShape* const images = iImages.Seek(face.Value())) {
+      for (const TopoDS_Shape& image : *images)
+        if (image.ShapeType() == TopAbs_FACE) faces.Add(image);  // else an edge that it has got on the way
+    } else {
+      faces.Add(face.Value());
+    }
+  return faces;
+}
+
+JoinedPieces JoinAcross(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iEdges) {
+  JoinedPieces joined{iShape, {}};
+  BRepBuilderAPI_Copy copy(iShape, false, false);  // the class changes the edges of its input
+  TopTools_MapOfShape kept, ends;
+  for (TopTools_MapOfShape::Iterator edge(iEdges); edge.More(); edge.Next())
+    for (TopExp_Explorer end(edge.Value(), TopAbs_VERTEX); end.More(); end.Next()) ends.Add(end.Current());
+  for (TopExp_Explorer edge(iShape, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!iEdges.Contains(edge.Current())) kept.Add(copy.ModifiedShape(edge.Current()));
+  for (TopExp_Explorer vertex(iShape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    if (!ends.Contains(vertex.Current())) kept.Add(copy.ModifiedShape(vertex.Current()));
+  KeepApartWhereSeamsDiffer(copy.Shape(), kept);
+  ShapeUpgrade_UnifySameDomain join(copy.Shape(), true, true, false);
+  join.KeepShapes(kept);
+  try {
+    const JoiningGuard guard(copy.Shape());
+    join.Build();
+  } catch (const Standard_Failure&) {
+    return joined;
+  }
+  if (join.Shape().ShapeType() != iShape.ShapeType() || !BRepCheck_Analyzer(join.Shape()).IsValid()) return joined;
+  joined.Shape = join.Shape();
+  const Handle(BRepTools_History) history = join.History();
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
+    TopTools_IndexedMapOfShape old;
+    TopExp::MapShapes(iShape, kind, old);
+    for (int k = 1; k <= old.Extent(); ++k) {
+      const TopoDS_Shape copied = copy.ModifiedShape(old(k));
+      TopTools_ListOfShape& images = *joined.Images.Bound(old(k), {});
+      if (history->IsRemoved(copied)) continue;
+      images = history->Modified(copied);
+      if (images.IsEmpty()) images.Append(copied);
+    }
+  }
+  return joined;
+}

@@ -1,0 +1,755 @@
+#include "lean/LeaningWalls.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_Plane.hxx>
+#include <Standard_Failure.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+#include <numeric>
+#include <set>
+#include <span>
+#include <utility>
+
+#include "lean/DraftCells.h"
+#include "lean/DraftedBody.h"
+#include "lean/FollowingRounds.h"
+#include "lean/MouldSkin.h"
+#include "offset/MovedSheet.h"
+
+namespace {
+
+constexpr double Near = 1e-6;
+constexpr double Inexact = 1e-3;  // by which real data miss each other
+
+// A wall seen along the pulling direction, where it is a line or a circle that gets wider or narrower with the height.
+class WallProfile {
+ public:
+  static std::optional<WallProfile> Find(const TopoDS_Face& iFace, const DraftWay& iWay) {
+    constexpr double steepest = 0.2, parallel = 1e-7;
+    Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+    ParamBox box{};
+    BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+    const gp_XY middle = box.At(0.5, 0.5);
+    gp_Pnt point;
+    gp_Vec u, v;
+    surface->D1(middle.X(), middle.Y(), point, u, v);
+    gp_Vec normal = u ^ v;
+    if (normal.Magnitude() < 1e-12) return {};
+    normal.Normalize();
+    if (iFace.Orientation() == TopAbs_REVERSED) normal.Reverse();
+    const double rise = normal * iWay.Pull;
+    if (std::abs(rise) > steepest) return {};
+    if (const Handle(Geom_Surface) known = RecogniseSurface(surface, box); !known.IsNull()) surface = known;
+    const GeomAdaptor_Surface adaptor(surface);
+    WallProfile profile(iWay);
+    profile._Slope = rise / std::sqrt(1 - rise * rise);
+    const auto setAxis = [&](const gp_Ax1& iAxis) {
+      if ((gp_Vec(iAxis.Direction()) ^ iWay.Pull).Magnitude() > parallel) return false;
+      profile._Axis = iAxis.Location();
+      gp_Vec out(profile._Axis, point);
+      out -= iWay.Pull * (out * iWay.Pull);
+      profile._Side = out * normal > 0 ? 1 : -1;
+      return true;
+    };
+    switch (adaptor.GetType()) {
+      case GeomAbs_Plane:
+        profile._Out = (normal - iWay.Pull * rise).Normalized();
+        break;
+      case GeomAbs_Cylinder:
+      case GeomAbs_Cone:
+        if (setAxis(adaptor.GetType() == GeomAbs_Cone ? adaptor.Cone().Axis() : adaptor.Cylinder().Axis())) break;
+        [[fallthrough]];
+      default:
+        if (!profile.FitRound(iFace, box)) return {};
+    }
+    if (profile._IsExact) profile._Offset = profile.OffsetOf(point) + profile.HeightOf(point) * profile._Slope;
+    return profile;
+  }
+
+  bool IsExact() const { return _IsExact; }
+  bool IsSame(const WallProfile& iOther) const {
+    return _Side == iOther._Side && std::abs(_Offset - iOther._Offset) < Near && std::abs(_Slope - iOther._Slope) < Near &&
+           (_Side == 0 ? (_Out - iOther._Out).Magnitude() : (gp_Vec(_Axis, iOther._Axis) ^ _Way->Pull).Magnitude()) < Near;
+  }
+  double HeightOf(const gp_Pnt& iPoint) const { return _Way->Pull * gp_Vec(iPoint.XYZ()); }
+  // Outwards from the wall.
+  double DistanceOf(const gp_Pnt& iPoint) const {
+    if (!_Tilted) return OffsetOf(iPoint) - _Offset + HeightOf(iPoint) * _Slope;
+    gp_XY place = _Tilted->Middle;
+    const MovedSheet::Foot foot = _Tilted->FindFoot(iPoint.XYZ(), place);
+    return foot.Normal * (iPoint.XYZ() - foot.Point);
+  }
+  // The height from which the leaning wall must begin to pass through a point.
+  double PivotFor(const gp_Pnt& iPoint) const {
+    const double tangent = _Way->Sine / _Way->Cosine, distance = DistanceOf(iPoint);
+    return HeightOf(iPoint) + (std::abs(distance) <= _Miss ? 0 : distance) / (tangent - _Slope);
+  }
+  // A wall that approximates a round one touches the plane beside it, or goes on from another round one. True if it has moved
+  // there.
+  bool FitTo(const WallProfile& iBeside) {
+    if (_IsExact || _Tilted || !iBeside._IsExact || std::abs(_Slope - iBeside._Slope) > 1e-5) return false;
+    double offset = iBeside._Offset;
+    if (iBeside._Side == 0)
+      offset -= iBeside._Out * gp_Vec(_Axis.XYZ());
+    else if (iBeside._Side != _Side || (gp_Vec(_Axis, iBeside._Axis) ^ _Way->Pull).Magnitude() > _Miss)
+      return false;
+    const double change = std::abs(offset - _Offset);
+    if (change > 2 * _Miss) return false;
+    _Offset = offset;
+    _Miss += change;
+    _IsExact = true;
+    return true;
+  }
+  // A round wall between two planes can be made anew as these lean.
+  void SetBeside(const std::vector<WallProfile>& iPlanes) {
+    if (iPlanes.size() == 2 && (iPlanes[0]._Out ^ iPlanes[1]._Out).Magnitude() > 0.01) _Beside = iPlanes;
+  }
+  bool IsCorner() const { return !_Beside.empty(); }
+  bool IsPlane() const { return _Side == 0; }
+  bool IsTilted() const { return _Tilted != nullptr; }
+  double WayAt(double iHeight, double iPivot) const { return (iPivot - iHeight) * (_Way->Sine / _Way->Cosine - _Slope); }
+
+  // Across the pulling direction; all round for round walls.
+  DraftWay::Span FindWidth(const TopoDS_Shape& iFace) const;
+
+  // Null where a hole would close.
+  Handle(Geom_Surface) LeanFrom(double iPivot, double iLowest, double iHighest, bool iIsCorner) const {
+    const gp_Vec& pull = _Way->Pull;
+    const double offset = _Offset - iPivot * _Slope, tangent = _Way->Sine / _Way->Cosine;
+    if (_Side == 0)
+      return new Geom_Plane(gp_Pnt((_Out * offset + pull * iPivot).XYZ()), gp_Dir(_Out * _Way->Cosine + pull * _Way->Sine));
+    double radius = _Side * offset;
+    if (_Tilted && iIsCorner) {
+      radius = 0;
+      for (const WallProfile& plane : _Beside) radius += _Side * (plane.LevelAt(iPivot) - plane._Out * gp_Vec(_Axis.XYZ())) / 2;
+    }
+    const double narrowest = radius - std::max(_Side * (iHighest - iPivot), _Side * (iLowest - iPivot)) * tangent;
+    const bool isUsedUp = narrowest < 1e-3;
+    if ((isUsedUp || _Tilted) && (_Beside.empty() || !iIsCorner)) return {};
+    gp_Pnt centre = _Axis;
+    if (isUsedUp || _Tilted) {
+      if (isUsedUp) radius += radius - narrowest;
+      const WallProfile &first = _Beside[0], &second = _Beside[1];
+      const double ways[] = {first.LevelAt(iPivot) - _Side * radius, second.LevelAt(iPivot) - _Side * radius};
+      const double cosine = first._Out * second._Out, square = 1 - cosine * cosine;
+      centre = gp_Pnt(
+          (first._Out * ((ways[0] - cosine * ways[1]) / square) + second._Out * ((ways[1] - cosine * ways[0]) / square)).XYZ());
+    }
+    if (radius < 0) return {};  // it leans from beyond the tip
+    centre.Translate(pull * (iPivot - HeightOf(centre)));
+    return new Geom_ConicalSurface(gp_Ax3(centre, gp_Dir(_Side > 0 ? -pull : pull)), _Way->Angle, radius);
+  }
+
+ private:
+  explicit WallProfile(const DraftWay& iWay) : _Way(&iWay) {}
+  double LevelAt(double iHeight) const { return _Offset - iHeight * _Slope; }
+
+  // Round walls come as splines that are exact at their borders alone: there the normals meet the axis. Those between walls that
+  // lean already don't stand upright.
+  bool FitRound(const TopoDS_Face& iFace, const ParamBox& iBox) {
+    constexpr int steps = 6;
+    constexpr double mostMiss = 4e-4, steepest = 0.2, least = 0.01;  // the first one as a share of the radius
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+    struct Place {
+      gp_Pnt Point;
+      gp_Vec Normal;  // across the pulling direction
+      double Rise;
+    };
+    const gp_Vec pull = _Way->Pull;
+    const auto placeAt = [&](double iU, double iV) {
+      const gp_XY params = iBox.At(iU, iV);
+      Place place{};
+      gp_Vec u, v;
+      surface->D1(params.X(), params.Y(), place.Point, u, v);
+      gp_Vec normal = u ^ v;
+      if (normal.Magnitude() < 1e-12) return place;
+      normal *= (iFace.Orientation() == TopAbs_REVERSED ? -1 : 1) / normal.Magnitude();
+      place.Rise = normal * pull;
+      if (std::abs(place.Rise) < steepest) place.Normal = (normal - pull * place.Rise).Normalized();
+      return place;
+    };
+    const auto turnBetween = [&](const Place& iFirst, const Place& iSecond) { return (iFirst.Normal ^ iSecond.Normal) * pull; };
+    const bool isAlongU =
+        std::abs(turnBetween(placeAt(0, 0.5), placeAt(1, 0.5))) > std::abs(turnBetween(placeAt(0.5, 0), placeAt(0.5, 1)));
+    struct Section {
+      gp_Pnt Centre;
+      double Height = 0, Radius = 0;  // that one is negative where the matter is within
+      bool IsRound = false;
+    };
+    const auto sectionAt = [&](double iRatio) {
+      const Place first = isAlongU ? placeAt(0, iRatio) : placeAt(iRatio, 0),
+                  last = isAlongU ? placeAt(1, iRatio) : placeAt(iRatio, 1);
+      const double turn = turnBetween(first, last);
+      Section section;
+      section.IsRound = std::abs(turn) > least && std::max(std::abs(first.Rise), std::abs(last.Rise)) < steepest;
+      if (!section.IsRound) return section;
+      section.Radius = (gp_Vec(first.Point, last.Point) ^ last.Normal) * pull / turn;
+      section.Centre = first.Point.Translated(first.Normal * section.Radius);
+      section.Height = HeightOf(first.Point);
+      return section;
+    };
+    const Section low = sectionAt(0), middle = sectionAt(0.5), high = sectionAt(1);
+    if (!low.IsRound || !middle.IsRound || !high.IsRound || std::abs(high.Height - low.Height) < 1e-6) return false;
+    _Axis = middle.Centre;
+    _Side = middle.Radius < 0 ? 1 : -1;
+    _IsExact = false;
+    _Offset = -middle.Radius + middle.Height * _Slope;
+    for (int u = 0; u <= steps; ++u)
+      for (int v = 0; v <= steps; ++v)
+        _Miss = std::max(_Miss, std::abs(DistanceOf(placeAt(double(u) / steps, double(v) / steps).Point)));
+    if (_Miss < std::max(Inexact, mostMiss * std::abs(middle.Radius))) return true;
+    // What rounds the rim from which it leans has its centre at that end.
+    _Axis = ((high.Height - low.Height) * (_Way->Along * pull) < 0 ? high : low).Centre;
+    _Miss = 0;
+    _Tilted = std::make_shared<MovedSheet>();
+    _Tilted->Side = iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
+    _Tilted->Middle = iBox.At(0.5, 0.5);
+    _Tilted->Set(surface);
+    return true;
+  }
+
+  double OffsetOf(const gp_Pnt& iPoint) const {
+    if (_Side == 0) return _Out * gp_Vec(iPoint.XYZ());
+    const gp_Vec from(_Axis, iPoint);
+    return _Side * (from ^ _Way->Pull).Magnitude();
+  }
+
+  const DraftWay* _Way;
+  gp_Vec _Out;                     // of a plane
+  gp_Pnt _Axis;                    // of a round wall, on it
+  int _Side = 0;                   // then: whether the matter is within, or outside
+  double _Offset = 0, _Slope = 0;  // outwards at height 0, and how much less with each unit of height
+  double _Miss = 0;                // of a wall that approximates it
+  bool _IsExact = true;
+  std::shared_ptr<MovedSheet> _Tilted;  // the surface of a round wall that doesn't stand upright
+  std::vector<WallProfile> _Beside;     // the planes that a round one touches
+};
+
+template <class Visit>
+void VisitEdges(const TopoDS_Shape& iFace, const Visit& iVisit) {
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) iVisit(TopoDS::Edge(edge.Current()));
+}
+
+// The largest answer at points of an edge.
+template <class Measure>
+double FindMost(const TopoDS_Edge& iEdge, const Measure& iMeasure) {
+  constexpr int steps = 16;
+  const BRepAdaptor_Curve curve(iEdge);
+  const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / steps;
+  double most = -1e300, place = 0;
+  for (int k = 0; k <= steps; ++k)
+    if (const double here = iMeasure(curve.Value(first + k * step)); here > most) {
+      most = here;
+      place = k;
+    }
+  for (double width = 0.5; width > 1e-6; width /= 2)
+    for (const double next : {place - width, place + width})
+      if (next >= 0 && next <= steps)
+        if (const double here = iMeasure(curve.Value(first + next * step)); here > most) {
+          most = here;
+          place = next;
+        }
+  return most;
+}
+
+// The least and the largest answer at the edges of a face.
+template <class Measure>
+DraftWay::Span FindSpan(const TopoDS_Shape& iFace, const Measure& iMeasure) {
+  DraftWay::Span span;
+  VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+    span.High = std::max(span.High, FindMost(iEdge, iMeasure));
+    span.Low = std::min(span.Low, -FindMost(iEdge, [&](const gp_Pnt& iPoint) { return -iMeasure(iPoint); }));
+  });
+  return span;
+}
+
+DraftWay::Span WallProfile::FindWidth(const TopoDS_Shape& iFace) const {
+  if (_Side != 0) return {0, 1};
+  const gp_Vec across = _Way->Pull ^ _Out;
+  return FindSpan(iFace, [&](const gp_Pnt& iPoint) { return across * gp_Vec(iPoint.XYZ()); });
+}
+
+class WallLeaner {
+ public:
+  WallLeaner(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
+             const DraftWay& iWay, bool iIsExact)
+      : _Way(iWay), _Sign(iWay.Along * iWay.Pull < 0 ? 1 : -1), _IsExact(iIsExact), _Kept(iKept), _Maps(iSolids) {
+    _Result.Shape = iSolids;
+    for (int face = 1; face <= _Maps.Faces.Extent(); ++face)
+      if (iWalls.Contains(_Maps.Faces(face)))
+        if (const auto profile = WallProfile::Find(TopoDS::Face(_Maps.Faces(face)), _Way))
+          _Walls.push_back({_Maps.Faces(face), *profile});
+    FitRounds();
+  }
+
+  // Nothing that leans may stand over guarded walls, as they are numbered by FindCovered.
+  LeaningWalls Run(const std::set<int>& iGuarded) {
+    _Guarded = iGuarded;
+    LeaveCovered();
+    const std::vector<std::vector<int>> groups = FindGroups();
+    std::vector<double> pivots;
+    for (const std::vector<int>& group : groups) pivots.push_back(FindPivot(group));
+    AlignPivots(groups, pivots);
+    // All at one go: then they meet at their new places. Else large ones one after the other, since they may fail, and the rest,
+    // such as many holes, together; also where they touch rounds, as these places are found more exactly then.
+    constexpr double large = 0.02;  // of all walls' area
+    double area = 0;
+    std::vector<Group> all;
+    for (std::size_t k = 0; k < groups.size(); ++k) {
+      all.push_back({groups[k], pivots[k], 0});
+      for (const int wall : groups[k]) all.back().Area += AreaOf(_Walls[wall].Face);
+      area += all.back().Area;
+    }
+    if (all.size() < 2 || TouchRounds() || !Lean(all)) {
+      _HasLeftWalls = false;
+      const auto rest = std::ranges::find_if(all, [&](const Group& iGroup) { return iGroup.Area < large * area; });
+      for (auto group = all.begin(); group != rest; ++group) LeanTogether(std::span(group, 1));
+      LeanTogether(std::span(rest, all.end()));
+    }
+    LeanRounds();
+    _Result.HasLeftWalls = _HasLeftWalls && _CouldLean;
+    return _Result;
+  }
+
+  int CountWalls() const { return static_cast<int>(_Walls.size()); }
+  // Those that still stand, but have come to lie under others.
+  std::set<int> FindCovered() const {
+    std::set<int> covered;
+    Overhangs overhangs(_Result.Shape, _Way.Pull);
+    for (int wall = 0; wall < std::ssize(_Walls); ++wall)
+      if (const TopoDS_Shape& face = _Walls[wall].Face;
+          !face.IsNull() && !_Result.Leaning.Contains(face) && overhangs.Cover(TopoDS::Face(face)))
+        covered.insert(wall);
+    return covered;
+  }
+
+ private:
+  struct Wall {
+    TopoDS_Shape Face;  // as it is by now
+    WallProfile Profile;
+  };
+  struct Group {
+    std::vector<int> Walls;
+    double Pivot, Area;
+  };
+
+  // Those that go on smoothly from it, for each edge between them.
+  template <class Visit>
+  void VisitSmoothWalls(const Wall& iWall, const Visit& iVisit) const {
+    VisitEdges(iWall.Face, [&](const TopoDS_Edge& iEdge) {
+      for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+        for (const Wall& other : _Walls)
+          if (next.IsSame(other.Face) && IsSmooth(iEdge, TopoDS::Face(iWall.Face), TopoDS::Face(next))) iVisit(other.Profile);
+    });
+  }
+
+  // Whether something that isn't a wall goes on smoothly from one.
+  bool TouchRounds() const {
+    TopTools_MapOfShape walls;
+    for (const Wall& wall : _Walls) walls.Add(wall.Face);
+    bool touch = false;
+    for (const Wall& wall : _Walls)
+      VisitEdges(wall.Face, [&](const TopoDS_Edge& iEdge) {
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+          touch = touch || (!walls.Contains(next) && IsSmooth(iEdge, TopoDS::Face(wall.Face), TopoDS::Face(next)));
+      });
+    return touch;
+  }
+
+  void FitRounds() {
+    for (bool isChanged = true; std::exchange(isChanged, false);)
+      for (Wall& wall : _Walls)
+        if (!wall.Profile.IsExact())
+          VisitSmoothWalls(wall, [&](const WallProfile& iNext) { isChanged = wall.Profile.FitTo(iNext) || isChanged; });
+    for (Wall& wall : _Walls) {
+      if (wall.Profile.IsPlane()) continue;
+      std::vector<WallProfile> planes;
+      VisitSmoothWalls(wall, [&](const WallProfile& iNext) {
+        // Several edges may lie between them.
+        const bool isKnown = std::ranges::any_of(planes, [&](const WallProfile& iPlane) { return iPlane.IsSame(iNext); });
+        if (iNext.IsPlane() && !isKnown) planes.push_back(iNext);
+      });
+      wall.Profile.SetBeside(planes);
+    }
+    std::erase_if(_Walls, [](const Wall& iWall) { return iWall.Profile.IsTilted() && !iWall.Profile.IsCorner(); });
+  }
+
+  void LeaveCovered() {
+    Overhangs overhangs(_Result.Shape, _Way.Pull);
+    std::erase_if(_Walls, [&](const Wall& iWall) { return overhangs.Cover(TopoDS::Face(iWall.Face)); });
+  }
+
+  // Of walls that go on smoothly into each other, the largest first.
+  std::vector<std::vector<int>> FindGroups() const {
+    std::vector<int> groups(_Walls.size());
+    std::iota(groups.begin(), groups.end(), 0);
+    const auto firstOf = [&](int iWall) {
+      while (groups[iWall] != iWall) iWall = groups[iWall];
+      return iWall;
+    };
+    for (int wall = 0; wall < std::ssize(_Walls); ++wall)
+      VisitEdges(_Walls[wall].Face, [&](const TopoDS_Edge& iEdge) {
+        for (int other = 0; other < wall; ++other)
+          for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+            if (next.IsSame(_Walls[other].Face) && firstOf(wall) != firstOf(other) &&
+                IsSmooth(iEdge, TopoDS::Face(_Walls[wall].Face), TopoDS::Face(next)))
+              groups[firstOf(wall)] = firstOf(other);
+      });
+    std::vector<std::pair<double, std::vector<int>>> sorted;
+    for (int first = 0; first < std::ssize(_Walls); ++first) {
+      if (groups[first] != first) continue;
+      auto& [area, members] = sorted.emplace_back();
+      for (int wall = 0; wall < std::ssize(_Walls); ++wall)
+        if (firstOf(wall) == first) {
+          members.push_back(wall);
+          area += AreaOf(_Walls[wall].Face);
+        }
+    }
+    std::ranges::stable_sort(sorted, std::greater(), [](const auto& iGroup) { return iGroup.first; });
+    std::vector<std::vector<int>> found;
+    for (const auto& [area, members] : sorted) found.push_back(members);
+    return found;
+  }
+
+  // Where the walls begin to lean. Rounds over their rims may reach beyond the leaning walls otherwise.
+  double FindPivot(const std::vector<int>& iGroup) const {
+    double pivot = -1e300;
+    TopTools_MapOfShape group;
+    for (const int wall : iGroup) group.Add(_Walls[wall].Face);
+    for (const int wall : iGroup) {
+      const auto& [face, profile] = _Walls[wall];
+      if (profile.IsTilted() && iGroup.size() > 1) continue;  // it follows its neighbours
+      const auto pivotFor = [&](const gp_Pnt& iPoint) { return _Sign * profile.PivotFor(iPoint); };
+      VisitEdges(face, [&](const TopoDS_Edge& iEdge) {
+        pivot = std::max(pivot, FindMost(iEdge, pivotFor));
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
+          if (group.Contains(next) || !IsSmooth(iEdge, TopoDS::Face(face), TopoDS::Face(next))) continue;
+          const DraftWay::Span ahead = FindSpan(next, [&](const gp_Pnt& iPoint) { return _Sign * profile.DistanceOf(iPoint); });
+          // Else it is the same surface, or comes forward.
+          if (ahead.High < Inexact && ahead.Low < -Inexact)
+            VisitEdges(next, [&](const TopoDS_Edge& iOther) { pivot = std::max(pivot, FindMost(iOther, pivotFor)); });
+        }
+      });
+    }
+    return _Sign * pivot;
+  }
+
+  std::vector<int> SortByArea(std::vector<int> iGroup) const {
+    std::erase_if(iGroup, [this](int iWall) { return _Walls[iWall].Face.IsNull(); });
+    std::ranges::stable_sort(iGroup, std::greater(), [this](int iWall) {
+      return std::pair(_Walls[iWall].Profile.IsPlane(), AreaOf(_Walls[iWall].Face));  // rounds may depend on the planes beside
+    });
+    return iGroup;
+  }
+
+  // Whether a face lies between a wall and its new place. A disc at the height from which that leans doesn't.
+  bool IsPassed(const TopoDS_Shape& iFace, const WallProfile& iProfile, double iPivot) const {
+    const auto beyond = [&](const gp_Pnt& iPoint) {
+      return std::max(-_Sign * iProfile.DistanceOf(iPoint), _Sign * (iProfile.PivotFor(iPoint) - iPivot));
+    };
+    bool isPassed = true, isBetween = false;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iEdge) {
+      isPassed = isPassed && FindMost(iEdge, beyond) < Near;
+      isBetween = isBetween || (isPassed && FindMost(iEdge, [&](const gp_Pnt& iPoint) { return -beyond(iPoint); }) > Near);
+    });
+    return isPassed && isBetween;
+  }
+
+  // A round at the far end of a wall that curves away from its new place before it can meet that.
+  bool IsLeftBehind(const TopoDS_Shape& iFace, const TopoDS_Edge& iEdge, const Wall& iWall, double iPivot) const {
+    const auto border = BorderAt(iEdge, TopoDS::Face(iWall.Face), 0.5);
+    if (!border || border->Inward * _Way.Along > -0.5 || !IsSmooth(iEdge, TopoDS::Face(iWall.Face), TopoDS::Face(iFace)))
+      return false;
+    double farthest = -1e300;
+    VisitEdges(iFace, [&](const TopoDS_Edge& iOther) {
+      farthest = std::max(
+          farthest, FindMost(iOther, [&](const gp_Pnt& iPoint) { return _Sign * (iWall.Profile.PivotFor(iPoint) - iPivot); }));
+    });
+    return farthest < -Inexact;
+  }
+
+  // Faces round holes that widen towards the wall, such as countersinks. With a wall that comes forward they would become wider
+  // still, up to the next hole. It may cover them instead: the hole goes on as it is below.
+  std::vector<TopoDS_Shape> FindWideRims(const Wall& iWall) const {
+    constexpr double least = 0.05;
+    const TopoDS_Face& face = TopoDS::Face(iWall.Face);
+    std::vector<TopoDS_Shape> rims;
+    if (_Sign < 0 || !iWall.Profile.IsPlane()) return rims;
+    const TopoDS_Wire outer = BRepTools::OuterWire(face);
+    for (TopoDS_Iterator wire(face); wire.More(); wire.Next()) {
+      if (wire.Value().IsSame(outer)) continue;
+      VisitEdges(wire.Value(), [&](const TopoDS_Edge& iEdge) {
+        const auto own = BorderAt(iEdge, face, 0.5);
+        for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge)) {
+          const auto border = next.IsSame(face) ? std::nullopt : BorderAt(iEdge, TopoDS::Face(next), 0.5);
+          if (own && border && border->Normal * own->Normal > least &&
+              FindSpan(next, [&](const gp_Pnt& iPoint) { return iWall.Profile.DistanceOf(iPoint); }).High < Inexact)
+            rims.push_back(next);
+        }
+      });
+    }
+    return rims;
+  }
+
+  static bool Overlap(const DraftWay::Span& iFirst, const DraftWay::Span& iSecond) {
+    return iFirst.Low < iSecond.High - Near && iSecond.Low < iFirst.High - Near;
+  }
+
+  // Of walls on one surface, one above the other, the upper would stand over the lower. So they lean from the same height.
+  void AlignPivots(const std::vector<std::vector<int>>& iGroups, std::vector<double>& ioPivots) const {
+    std::vector<DraftWay::Span> widths;
+    for (const Wall& wall : _Walls) widths.push_back(wall.Profile.FindWidth(wall.Face));
+    const auto isAbove = [&](int iWall, int iOther) {
+      return _Walls[iWall].Profile.IsSame(_Walls[iOther].Profile) && Overlap(widths[iWall], widths[iOther]);
+    };
+    for (bool isChanged = true; std::exchange(isChanged, false);)
+      for (std::size_t k = 0; k < iGroups.size(); ++k)
+        for (std::size_t other = 0; other < iGroups.size(); ++other)
+          if (_Sign * (ioPivots[other] - ioPivots[k]) > Near && std::ranges::any_of(iGroups[k], [&](int iWall) {
+                return std::ranges::any_of(iGroups[other], [&](int iOther) { return isAbove(iWall, iOther); });
+              })) {
+            ioPivots[k] = ioPivots[other];
+            isChanged = true;
+          }
+  }
+
+  // Of a wall alone.
+  double FindPivotInLine(int iWall) const {
+    const auto& [face, profile] = _Walls[iWall];
+    const DraftWay::Span width = profile.FindWidth(face);
+    double pivot = FindPivot({iWall});
+    for (int other = 0; other < std::ssize(_Walls); ++other)
+      if (other != iWall && !_Walls[other].Face.IsNull() && profile.IsSame(_Walls[other].Profile) &&
+          Overlap(width, _Walls[other].Profile.FindWidth(_Walls[other].Face)))
+        pivot = _Sign * std::max(_Sign * pivot, _Sign * FindPivot({other}));
+    return pivot;
+  }
+
+  // By halves where that fails.
+  void LeanTogether(std::span<const Group> iGroups) {
+    if (iGroups.empty() || Lean(iGroups)) return;
+    if (iGroups.size() > 1) {
+      LeanTogether(iGroups.first(iGroups.size() / 2));
+      LeanTogether(iGroups.subspan(iGroups.size() / 2));
+    } else if (const std::vector<int>& walls = iGroups[0].Walls; walls.size() > 1) {
+      LeanOneByOne(walls);
+    } else if (!_Walls[walls[0]].Face.IsNull()) {
+      const Group alone{walls, FindPivot(walls), 0};
+      if (alone.Pivot != iGroups[0].Pivot) Lean(std::span(&alone, 1));
+    }
+  }
+
+  // Where rounds between them may be cut, or follow the planes, which lean together or one after the other. Those rounds must
+  // lean at last, too.
+  void LeanOneByOne(const std::vector<int>& iGroup) {
+    const LeaningWalls result = _Result;
+    const std::vector<Wall> walls = _Walls;
+    const TopTools_MapOfShape kept = _Kept;
+    const auto hasFollowed = [this](int iWall) { return _Result.Rounds.Contains(_Walls[iWall].Face); };
+    for (const bool mayFollow : {true, false}) {
+      _MayWallsFollow = mayFollow;
+      std::vector<int> planes = iGroup;
+      std::erase_if(planes, [this](int iWall) { return !_Walls[iWall].Profile.IsPlane(); });
+      if (mayFollow && planes.size() > 1 && planes.size() < iGroup.size()) {
+        const Group together{planes, FindPivot(planes), 0};
+        Lean(std::span(&together, 1));
+      }
+      for (const int wall : SortByArea(iGroup)) {
+        if (_Walls[wall].Face.IsNull() || _Result.Leaning.Contains(_Walls[wall].Face)) continue;
+        if (hasFollowed(wall) && LeanBetween(_Walls[wall].Face)) continue;
+        const Group alone{{wall}, FindPivot({wall}), 0}, inLine{{wall}, FindPivotInLine(wall), 0};
+        if (Lean(std::span(&inLine, 1)) || alone.Pivot == inLine.Pivot) continue;
+        Lean(std::span(&alone, 1));
+      }
+      if (std::ranges::none_of(iGroup, hasFollowed)) break;
+      _Result = result;
+      _Walls = walls;
+      _Kept = kept;
+      _Maps = FaceMaps(_Result.Shape);
+    }
+    _MayWallsFollow = false;
+  }
+
+  bool LeanBetween(const TopoDS_Shape& iRound) {
+    FollowingRounds leaning = LeanBetweenPlanes(_Maps, TopoDS::Face(iRound), _Way);
+    if (leaning.Rounds.empty()) return false;
+    const std::vector<NewSurface> walls = std::exchange(leaning.Rounds, {});
+    const DraftWay::Span span = FindSpan(iRound, [&](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); });
+    return Move(walls, leaning, (span.High - span.Low) * _Way.Sine / _Way.Cosine);
+  }
+
+  // Those between walls of several groups, too.
+  void LeanRounds() {
+    TopTools_MapOfShape tried;
+    for (bool hasChanged = true; std::exchange(hasChanged, false);) {
+      const TopTools_MapOfShape rounds = _Result.Rounds;
+      for (TopTools_MapOfShape::Iterator round(rounds); round.More() && !hasChanged; round.Next())
+        hasChanged = tried.Add(round.Value()) && LeanBetween(round.Value());
+    }
+  }
+
+  bool Lean(std::span<const Group> iGroups) { return Lean(iGroups, false) || (_HasWideRims && Lean(iGroups, true)); }
+  bool Lean(std::span<const Group> iGroups, bool iCoversRims) {
+    _HasWideRims = false;
+    std::vector<NewSurface> surfaces;
+    TopTools_MapOfShape known;
+    for (const Group& group : iGroups)
+      for (const int wall : group.Walls)
+        if (!_Walls[wall].Face.IsNull()) known.Add(_Walls[wall].Face);  // else others have passed it
+    double reach = 0;
+    for (const Group& group : iGroups)
+      for (const int wall : group.Walls) {
+        const auto& [face, profile] = _Walls[wall];
+        if (face.IsNull()) continue;
+        const DraftWay::Span span = FindSpan(face, [&](const gp_Pnt& iPoint) { return profile.HeightOf(iPoint); });
+        const Handle(Geom_Surface) surface = profile.LeanFrom(group.Pivot, span.Low, span.High, group.Walls.size() > 1);
+        if (surface.IsNull()) return false;
+        reach =
+            std::max({reach, std::abs(profile.WayAt(span.Low, group.Pivot)), std::abs(profile.WayAt(span.High, group.Pivot))});
+        const std::size_t first = surfaces.size();
+        surfaces.push_back({face, surface});
+        for (const TopoDS_Shape& rim : FindWideRims(_Walls[wall])) {
+          if (known.Contains(rim) || _Kept.Contains(rim)) continue;
+          _HasWideRims = true;
+          if (iCoversRims && known.Add(rim)) surfaces.push_back({rim, surface});
+        }
+        for (std::size_t k = first; k < surfaces.size(); ++k)
+          VisitEdges(TopoDS_Shape(surfaces[k].Face), [&](const TopoDS_Edge& iEdge) {
+            for (const TopoDS_Shape& next : _Maps.OfEdge.FindFromKey(iEdge))
+              if (!known.Contains(next) && !_Kept.Contains(next) &&
+                  (IsPassed(next, profile, group.Pivot) ||
+                   (k == first && IsLeftBehind(next, iEdge, _Walls[wall], group.Pivot)))) {
+                known.Add(next);
+                surfaces.push_back({next, surface});
+              }
+          });
+      }
+    return reach >= Near && (Move(surfaces, {}, reach) || MoveWithRounds(surfaces, reach));
+  }
+
+  // A round that leans too little in good part, but isn't among the walls that can lean here.
+  bool IsOtherWall(const TopoDS_Shape& iRound) const {
+    constexpr double most = 0.1;  // rounds between a wall and what is level lean too little beside the wall alone
+    if (std::ranges::any_of(_Walls, [&](const Wall& iWall) { return iWall.Face.IsSame(iRound); })) return false;
+    int all = 0, steep = 0;
+    AnyPlace(TopoDS::Face(iRound), [&](const gp_Pnt&, const gp_Vec& iNormal) {
+      ++all;
+      if (std::abs(iNormal * _Way.Pull) < _Way.Sine - LeastRise) ++steep;
+      return false;
+    });
+    return steep > most * all;
+  }
+
+  // From a rim that isn't level a leaning wall leaves the rounds beside it.
+  bool MoveWithRounds(const std::vector<NewSurface>& iSurfaces, double iReach) {
+    TopTools_MapOfShape kept = _Kept;
+    if (!_MayWallsFollow)
+      for (const Wall& wall : _Walls)
+        if (!wall.Face.IsNull()) kept.Add(wall.Face);
+    try {
+      const FollowingRounds rounds = FollowWithRounds(_Maps, iSurfaces, kept, iReach);
+      if (_IsExact && std::ranges::any_of(rounds.Rounds, [this](const NewSurface& iRound) { return IsOtherWall(iRound.Face); })) {
+        _HasLeftWalls = true;
+        _CouldLean = _CouldLean || Move(iSurfaces, rounds, iReach, true);
+        return false;
+      }
+      return !rounds.Rounds.empty() && Move(iSurfaces, rounds, iReach);
+    } catch (const Standard_Failure&) {
+      return false;
+    }
+  }
+
+  bool Move(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, double iReach, bool iIsTrial = false) {
+    constexpr int near = 2, far = 6;  // where faces beside the walls go too, more may change
+    std::vector<NewSurface> all = iSurfaces;
+    all.insert(all.end(), iRounds.Rounds.begin(), iRounds.Rounds.end());
+    Resurfaced moved = Resurface(_Result.Shape, _Maps, all, iReach, near, iRounds.Borders);
+    if (moved.IsTooNarrow) moved = Resurface(_Result.Shape, _Maps, all, iReach, far, iRounds.Borders);
+    if (moved.Shape.IsNull() || !IsOpen(iSurfaces, moved)) return false;
+    if (!iIsTrial) Accept(iSurfaces, iRounds, moved);
+    return true;
+  }
+
+  static TopTools_MapOfShape FacesOf(const std::vector<NewSurface>& iSurfaces) {
+    TopTools_MapOfShape faces;
+    for (const NewSurface& each : iSurfaces) faces.Add(each.Face);
+    return faces;
+  }
+
+  // Whether nothing stands over walls, neither those that lean by now nor the others.
+  bool IsOpen(const std::vector<NewSurface>& iSurfaces, const Resurfaced& iMoved) const {
+    const TopTools_MapOfShape turned = FacesOf(iSurfaces), leaning = ImagesOf(turned, iMoved.Images);
+    Overhangs overhangs(iMoved.Shape, _Way.Pull);
+    for (TopTools_MapOfShape::Iterator face(leaning); face.More(); face.Next())
+      if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
+    Overhangs above(iMoved.Changed, _Way.Pull);
+    TopTools_MapOfShape open;
+    for (const int guarded : _Guarded)
+      if (const TopoDS_Shape& wall = _Walls[guarded].Face; !wall.IsNull() && !turned.Contains(wall)) open.Add(wall);
+    open = ImagesOf(open, iMoved.Images);
+    open.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
+    for (TopTools_MapOfShape::Iterator face(open); face.More(); face.Next())  // it may have grown under what stood before
+      if ((_Maps.Faces.Contains(face.Value()) ? above : overhangs).Cover(TopoDS::Face(face.Value()))) return false;
+    return true;
+  }
+
+  void Accept(const std::vector<NewSurface>& iSurfaces, const FollowingRounds& iRounds, const Resurfaced& iMoved) {
+    TopTools_MapOfShape leaning = ImagesOf(FacesOf(iSurfaces), iMoved.Images);
+    leaning.Unite(ImagesOf(_Result.Leaning, iMoved.Images));
+    FollowImages(_Result.Images, iMoved.Images);
+    _Result.Leaning = leaning;
+    _Result.Rounds = ImagesOf(_Result.Rounds, iMoved.Images);
+    _Result.Rounds.Unite(ImagesOf(FacesOf(iRounds.Rounds), iMoved.Images));
+    _Result.Rounds.Subtract(_Result.Leaning);
+    _Kept = ImagesOf(_Kept, iMoved.Images);
+    _Result.Shape = iMoved.Shape;
+    _Maps = FaceMaps(_Result.Shape);
+    for (Wall& wall : _Walls) {
+      int index = 0;
+      if (const TopTools_ListOfShape* const now = iMoved.Images.Seek(wall.Face))
+        for (const TopoDS_Shape& image : *now) index = std::max(index, _Maps.Faces.FindIndex(image));
+      else
+        index = _Maps.Faces.FindIndex(wall.Face);
+      wall.Face = index > 0 ? _Maps.Faces(index) : TopoDS_Shape();
+    }
+  }
+
+  const DraftWay& _Way;
+  const int _Sign;  // 1 to add matter
+  const bool _IsExact;
+  bool _HasLeftWalls = false;    // as rounds have to lean exactly
+  bool _CouldLean = false;       // any of those otherwise
+  bool _HasWideRims = false;     // beside the walls that were to lean last
+  bool _MayWallsFollow = false;  // rounds among them, until they lean themselves
+  TopTools_MapOfShape _Kept;
+  LeaningWalls _Result;
+  std::vector<Wall> _Walls;
+  std::set<int> _Guarded;
+  FaceMaps _Maps;
+};
+
+}  // namespace
+
+LeaningWalls LeanWalls(const TopoDS_Shape& iSolids, const TopTools_MapOfShape& iWalls, const TopTools_MapOfShape& iKept,
+                       const DraftWay& iWay, bool iIsExact) {
+  const WallLeaner start(iSolids, iWalls, iKept, iWay, iIsExact);
+  // Walls may come to stand over others that lean later. Where those don't, they are guarded next time, and all in the end.
+  std::set<int> guarded;
+  for (bool isFirst = true;; isFirst = false) {
+    WallLeaner leaner = start;
+    const LeaningWalls result = leaner.Run(guarded);
+    const std::size_t known = guarded.size();
+    guarded.merge(leaner.FindCovered());
+    if (guarded.size() == known) return result;
+    for (int wall = 0; !isFirst && wall < leaner.CountWalls(); ++wall) guarded.insert(wall);
+  }
+}

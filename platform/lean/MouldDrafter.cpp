@@ -1,0 +1,690 @@
+#include "lean/MouldDrafter.h"
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepAlgoAPI_Section.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "lean/DraftCells.h"
+#include "lean/DraftedBody.h"
+#include "lean/Isocline.h"
+#include "lean/LeaningWalls.h"
+#include "lean/MouldDraft.h"
+#include "lean/MouldIslands.h"
+#include "lean/MouldSkin.h"
+#include "lean/TurnedWall.h"
+
+double FindReach(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest) {
+  constexpr double margin = 1.5;
+  const gp_Vec pull(iRequest.Pull);
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box, false);
+  const gp_Pnt low = box.CornerMin(), high = box.CornerMax(), middle((low.XYZ() + high.XYZ()) / 2);
+  const gp_Vec diagonal(low, high);
+  const double half =
+      (std::abs(diagonal.X() * pull.X()) + std::abs(diagonal.Y() * pull.Y()) + std::abs(diagonal.Z() * pull.Z())) / 2;
+  double height = 2 * half;
+  if (const TopExp_Explorer face(iRequest.Parting, TopAbs_FACE); face.More())
+    if (const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()), false); surface.GetType() == GeomAbs_Plane) {
+      const gp_Vec normal(surface.Plane().Axis().Direction());
+      height = std::min(height, half - gp_Vec(middle, surface.Plane().Location()) * normal / (pull * normal));
+    }
+  return margin * std::tan(iRequest.Angle) * height + Apart;
+}
+
+TopoDS_Shape MakeWideParting(const TopoDS_Shape& iSolid, const TopoDS_Shape& iParting) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(iParting, TopAbs_FACE, faces);
+  const BRepAdaptor_Surface surface(TopoDS::Face(faces(1)), false);
+  if (faces.Extent() != 1 || surface.GetType() != GeomAbs_Plane) return iParting;
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box);
+  const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  gp_Pln plane = surface.Plane();
+  const gp_Vec normal(plane.Axis().Direction());
+  plane.SetLocation(middle.Translated(normal * (gp_Vec(middle, plane.Location()) * normal)));
+  const double reach = 3 * std::sqrt(box.SquareExtent());
+  return BRepBuilderAPI_MakeFace(plane, -reach, reach, -reach, reach).Face();
+}
+
+// Where none may lean more than the angle.
+static bool EveryFace(const TopoDS_Shape& /*face*/) { return true; }
+
+TopoDS_Compound WithFaces(const TopoDS_Shape& iShape, const TopTools_MapOfShape& iFaces) {
+  const BRep_Builder make;
+  TopoDS_Compound all;
+  make.MakeCompound(all);
+  make.Add(all, iShape);
+  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next()) make.Add(all, face.Value());
+  return all;
+}
+
+MouldDrafter::MouldDrafter(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest, MouldSkin& ioSkin,
+                           std::vector<IdleCut>& ioIdleCuts)
+    : _Solid(iSolid),
+      _Request(iRequest),
+      _Skin(ioSkin),
+      _IdleCuts(ioIdleCuts),
+      _Way(iRequest.Pull, iRequest.Angle, iRequest.IsAdding),
+      _Shape(iSolid),
+      _Endurance(iSolid) {
+  for (const TopoDS_Face& face : iRequest.Kept) _Kept.Add(face);
+  if (TopExp_Explorer(iRequest.Parting, TopAbs_FACE).More()) PrepareParting();
+}
+
+void MouldDrafter::LeanWalls(bool iIsExact) {
+  _IsExact = iIsExact;
+  ImprintParting();
+  CollectWalls();
+  constexpr std::size_t many = 8;  // from then on it is quicker not to look at all the others for each
+  DraftIslands(many);
+  LeanPlainWalls();
+}
+
+void MouldDrafter::FindRest() {
+  ImprintIsoclines();
+  _Later.Clear();
+  CollectWalls();
+  DraftIslands(1);
+}
+
+double MouldDrafter::GetOpenArea() const {
+  double open = 0;
+  FacesAlong solid(_Shape, _Request.Pull);
+  for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next()) {
+    if (_Leaning.Contains(face.Current()) || _Kept.Contains(face.Current())) continue;
+    open += MeasureOpen(TopoDS::Face(face.Current()), solid);
+  }
+  return open;
+}
+
+bool MouldDrafter::HasRest() const {
+  const double open = GetOpenArea();
+  return open > 0 && Endurance(_Shape, 1).Allows(open / (open + SumAreas(_Leaning)));
+}
+
+std::vector<TopoDS_Face> MouldDrafter::FindWrongFaces() const {
+  const TopTools_MapOfShape ofWalls = FindFacesOfWalls();
+  return _Skin.FindWrongFaces(_Shape, WithFaces(_Solid, _Rounds),
+                              [&](const TopoDS_Shape& iFace) { return ofWalls.Contains(iFace); });
+}
+
+TopTools_MapOfShape MouldDrafter::FindTurnedBeside(const std::vector<TopoDS_Face>& iFaces) const {
+  TopTools_MapOfShape walls;
+  for (const auto& [wall, beside] : _BesideTurned)
+    if (std::ranges::any_of(iFaces, [&](const TopoDS_Face& iFace) { return beside.Contains(iFace); })) walls.Add(wall);
+  return walls;
+}
+
+void MouldDrafter::TurnWalls() {
+  const std::vector<Wall> walls = FindPlanesToTurn();
+  const double area = GetWallArea();
+  _Endurance = Endurance(_Shape);
+  _SinceTurns.Clear();
+  for (const Wall& wall : walls) {
+    if (!_Endurance.Allows(wall.Area / area)) return;
+    if (_Standing.Contains(wall.Face)) continue;
+    for (const TopoDS_Face& face : FindPieces(wall.Face)) {
+      if (!_AllWalls.Contains(face) || !_Endurance.Allows(AreaOf(face) / area)) continue;  // gone with another one
+      if (!_Tried.Add(face)) continue;                                                     // in vain before
+      bool hasTurned = false;
+      try {
+        hasTurned = Turn(face, wall.Face);
+      } catch (const Standard_Failure&) {
+      }
+      _Endurance.Note(hasTurned);
+    }
+  }
+}
+
+MouldDraft MouldDrafter::GetDraft() const {
+  MouldDraft draft;
+  if (_Leaning.IsEmpty()) return draft;
+  draft.Shape = _Shape;
+  draft.Rounds = _Rounds;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator images(_Images); images.More(); images.Next())
+    for (const TopoDS_Shape& image : images.Value()) {
+      TopTools_DataMapOfShapeListOfShape& kind = _Leaning.Contains(image) ? draft.Leaning : draft.Images;
+      if (!kind.IsBound(images.Key())) kind.Bind(images.Key(), {});
+      kind.ChangeFind(images.Key()).Append(image);
+    }
+  return draft;
+}
+
+double MouldDrafter::GetWallArea() const {
+  double area = 0;
+  for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
+    if (_AllWalls.Contains(face.Current())) area += AreaOf(face.Current());
+  return area;
+}
+
+void MouldDrafter::PrepareParting() {
+  _Parting = MakeWideParting(_Shape, _Request.Parting);
+  _AtParting->Load(_Parting, 1e-6);
+}
+
+double MouldDrafter::HeightOverParting(const gp_Pnt& iPoint) const {
+  _AtParting->Perform(gp_Lin(iPoint, _Request.Pull), -Far, Far);
+  double height = 0;
+  for (int hit = 1; _AtParting->IsDone() && hit <= _AtParting->NbPnt(); ++hit)
+    if (const double here = -_AtParting->WParameter(hit); height == 0 || std::abs(here) < std::abs(height)) height = here;
+  return height;
+}
+
+bool MouldDrafter::IsAboveParting(const TopoDS_Face& iFace) const {
+  if (_Parting.IsNull()) return true;
+  double lowest = 0, highest = 0;
+  VisitBorders(iFace, [&](const WallBorder& iBorder) {
+    const double height = HeightOverParting(iBorder.Point);
+    lowest = std::min(lowest, height);
+    highest = std::max(highest, height);
+  });
+  return highest > 1e-4 && highest > -10 * lowest;  // a face that couldn't be cut there isn't
+}
+
+void MouldDrafter::ImprintParting() {
+  if (!_Parting.IsNull()) {
+    BRepAlgoAPI_Section section(_Shape, _Parting, false);
+    section.ComputePCurveOn1(false);
+    section.Approximation(true);
+    section.Build();
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(_Shape, TopAbs_EDGE, edges);
+    std::vector<IsoclineCut::Line> lines;
+    for (TopExp_Explorer edge(section.Shape(), TopAbs_EDGE); edge.More(); edge.Next())  // some lie on edges of the solid
+      if (!edges.Contains(edge.Current())) lines.push_back({TopoDS::Edge(edge.Current()), {}});
+    Take(CutAlongLines(_Shape, lines));
+  }
+}
+
+void MouldDrafter::ImprintIsoclines() {
+  ImprintIsoclines(_Request.Angle);
+  if (!_Request.IsAdding) ImprintIsoclines(0);
+}
+
+void MouldDrafter::ImprintIsoclines(double iAngle) {
+  std::vector<TopoDS_Face> faces;
+  FacesAlong solid(_Shape, _Request.Pull);
+  for (TopExp_Explorer face(_Shape, TopAbs_FACE); face.More(); face.Next())
+    if (!_Leaning.Contains(face.Current()) && IsAboveParting(TopoDS::Face(face.Current())) &&
+        HasOpenStrip(TopoDS::Face(face.Current()), std::sin(iAngle), solid))
+      faces.push_back(TopoDS::Face(face.Current()));
+  Take(CutAtIsoclines(_Shape, faces, _Way.Pull, iAngle));
+}
+
+bool MouldDrafter::HasOpenStrip(const TopoDS_Face& iFace, double iLimit, FacesAlong& ioSolid) const {
+  const auto isOpen = [&](const WallBorder& iBorder) {
+    return !ioSolid.Meet(iBorder.Point.Translated((iBorder.Inward + iBorder.Normal + _Way.Pull) * Apart), 0, Far);
+  };
+  double least = 1, most = -1;
+  bool isAnyOpen = false;
+  for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+    double before = 0, last = 0;  // above the limit
+    for (const double ratio : {0.01, 0.25, 0.5, 0.75, 0.99}) {
+      const auto border = BorderAt(edge, iFace, ratio);
+      if (!border) continue;
+      const double rise = border->Normal * _Way.Pull;
+      least = std::min(least, rise);
+      most = std::max(most, rise);
+      isAnyOpen = isAnyOpen || (rise < _Way.Sine && isOpen(*border));
+      if (before * (rise - iLimit) < 0 && !isAnyOpen) {
+        double low = last, high = ratio;
+        std::optional<WallBorder> there = border;
+        for (int halving = 0; halving < 20 && there; ++halving) {
+          there = BorderAt(edge, iFace, (low + high) / 2);
+          if (there) ((there->Normal * _Way.Pull - iLimit) * before > 0 ? low : high) = (low + high) / 2;
+        }
+        isAnyOpen = there && isOpen(*there);
+      }
+      before = rise - iLimit;
+      last = ratio;
+    }
+  }
+  return isAnyOpen && least < iLimit - LeastRise && most > iLimit + LeastRise;
+}
+
+void MouldDrafter::Take(const IsoclineCut& iCut) {
+  _Shape = iCut.Shape;
+  FollowImages(_Images, iCut.Images);
+  _Kept = ImagesOf(_Kept, iCut.Images);
+  _Leaning = ImagesOf(_Leaning, iCut.Images);  // they may lie beside the cuts
+  _Rounds = ImagesOf(_Rounds, iCut.Images);
+}
+
+double MouldDrafter::MeasureOpen(const TopoDS_Face& iFace, FacesAlong& ioSolid) const {
+  int open = 0, all = 0;
+  const bool isCovered = AnyPlaceIfNarrow(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    ++all;
+    if (const double rise = iNormal * _Way.Pull; rise > _Way.Sine - LeastRise || rise < -0.02 || !IsAboveParting(iPoint))
+      return false;
+    ++open;
+    return ioSolid.Meet(iPoint.Translated((iNormal + _Way.Pull) * Apart), 0, Far);
+  });
+  return isCovered || all == 0 ? 0 : AreaOf(iFace) * open / all;
+}
+
+bool MouldDrafter::IsThin(const TopoDS_Face& iFace, const TopoDS_Shape& iOthers, double iWays) const {
+  const BRepAdaptor_Surface surface(iFace, false);
+  if (surface.GetType() != GeomAbs_Plane) return false;
+  const auto heightOf = [this](const gp_Pnt& iPoint) { return _Way.Pull * gp_Vec(iPoint.XYZ()); };
+  double foot = Far, top = -Far, highest = -Far;
+  for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+    const double height = heightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
+    foot = std::min(foot, height);
+    top = std::max(top, height);
+  }
+  VisitBorders(iFace, [&](const WallBorder& iBorder) { top = std::max(top, heightOf(iBorder.Point)); });
+  AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec&) {
+    highest = std::max(highest, heightOf(iPoint));
+    return false;
+  });
+  std::optional<FacesAlong> behind;
+  return AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+    if (!behind) behind.emplace(iOthers, gp_Dir(iNormal));
+    // All places lie below the top. The highest ones stand for it.
+    const double height = heightOf(iPoint), reached = height > highest - Apart ? std::max(height, top) : height;
+    const double way = _Way.Sine / _Way.Cosine * (reached - foot);
+    return way > Apart && behind->Meet(iPoint, -iWays * way, -Apart);
+  });
+}
+
+void MouldDrafter::AddThinWalls(Walls& ioThin) {
+  const BRep_Builder make;
+  TopoDS_Compound leaning;
+  make.MakeCompound(leaning);
+  for (const TopoDS_Face& wall : _Walls) make.Add(leaning, wall);
+  // What leans already comes nearer up to the top, from the highest place on the grid by a sixth of its way.
+  constexpr double waysToLeant = 7. / 6;
+  TopoDS_Compound leant;
+  make.MakeCompound(leant);
+  for (TopTools_MapOfShape::Iterator face(_Leaning); face.More(); face.Next()) make.Add(leant, face.Value());
+  std::ranges::stable_sort(ioThin, std::greater(), AreaOf);
+  for (const TopoDS_Face& wall : ioThin) {
+    if (IsThin(wall, _Shape, 1) || IsThin(wall, leant, waysToLeant) || IsThin(wall, leaning, 2)) continue;
+    make.Add(leaning, wall);
+    _Walls.push_back(wall);
+  }
+}
+
+void MouldDrafter::CollectWalls() {
+  _Walls.clear();
+  _AllWalls.Clear();
+  Walls below;  // what looks down with nothing under it
+  Walls thin;   // those that can't lean with the one behind them
+  FacesAlong solid(_Shape, _Request.Pull);
+  for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face face = TopoDS::Face(each.Current());
+    const double rise = FindRise(face, _Way.Pull);  // each piece lies on one side of its isoclines
+    if (rise > _Way.Sine - LeastRise || _Kept.Contains(face) || !IsAboveParting(face)) continue;
+    const bool isGround = _Parting.IsNull() && rise < -0.5 && !AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                            return solid.Meet(iPoint.Translated((iNormal - _Way.Pull) * Apart), -Far, 0);
+                          });
+    // By taking matter away nothing leaves the mould from under a roof, but for the roof itself.
+    const bool isOpen = _Request.IsAdding || AnyPlaceIfNarrow(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                          return !solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+                        });
+    if (isGround)
+      below.push_back(face);
+    else if (isOpen)
+      (!_Request.IsAdding && !_TakesThinWalls && IsThin(face, _Shape, 2) ? thin : _Walls).push_back(face);
+  }
+  AddThinWalls(thin);
+  // Without a parting nothing ends the drafts of walls that reach down there, but for pieces over other faces.
+  _GroundEdges.Clear();
+  for (const TopoDS_Face& face : below) TopExp::MapShapes(face, TopAbs_EDGE, _GroundEdges);
+  std::erase_if(_Walls, [&](const TopoDS_Face& iWall) {
+    for (TopExp_Explorer edge(iWall, TopAbs_EDGE); edge.More() && !_IsInPieces; edge.Next())
+      if (_GroundEdges.Contains(edge.Current())) return true;
+    return false;
+  });
+  for (const TopoDS_Face& wall : _Walls) _AllWalls.Add(wall);
+}
+
+TopTools_DataMapOfShapeListOfShape MouldDrafter::ImagesAfter(BRepAlgoAPI_BuilderAlgo& ioOperation, const TopoDS_Shape& iBefore,
+                                                             const TopoDS_Shape& iAfter) {
+  TopTools_DataMapOfShapeListOfShape images;
+  TopTools_IndexedMapOfShape old, result;
+  TopExp::MapShapes(iBefore, old);
+  TopExp::MapShapes(iAfter, result);
+  for (int k = 1; k <= old.Extent(); ++k) {
+    if (old(k).ShapeType() < TopAbs_FACE || old(k).ShapeType() == TopAbs_WIRE) continue;
+    if (const TopTools_ListOfShape& pieces = ioOperation.Modified(old(k)); !pieces.IsEmpty())
+      images.Bind(old(k), PartsIn(result, pieces));
+    else if (!result.Contains(old(k)))
+      images.Bind(old(k), {});
+  }
+  return images;
+}
+
+void MouldDrafter::LeanPlainWalls() {
+  Halves halves;
+  if (!_Parting.IsNull() && (_Request.IsAdding || !IsOneFace(_Parting)) && !CutAtParting(halves)) return;
+  LeaningWalls leaning;
+  if (halves.Above.IsEmpty() || halves.Below.IsEmpty()) {
+    leaning = ::LeanWalls(_Shape, _AllWalls, _Kept, _Way, _IsExact);
+    _HasLeftWalls = leaning.HasLeftWalls;
+  } else {
+    // Where faces of the solid lie on the parting, too, walls may end at seams of the floor and stay.
+    constexpr double most = 0.95;
+    Halves joined = halves;
+    const auto leanJoined = [&] { return JoinFloors(joined) ? LeanAbove(joined) : LeaningWalls(); };
+    const LeaningWalls plain = LeanAbove(halves);
+    const bool isEnough = SumAreas(plain.Leaning) >= most * SumAreas(_AllWalls);
+    LeaningWalls other = isEnough ? LeaningWalls() : leanJoined();
+    const bool isOtherBetter = SumAreas(plain.Leaning) < most * SumAreas(other.Leaning);
+    leaning = isOtherBetter ? JoinHalves(joined, other) : JoinHalves(halves, plain);
+    if (leaning.Leaning.IsEmpty()) {  // the engine can't join them
+      if (isEnough) other = leanJoined();
+      leaning = isOtherBetter ? JoinHalves(halves, plain) : JoinHalves(joined, other);
+    }
+  }
+  if (!leaning.Leaning.IsEmpty()) Follow(leaning.Shape, leaning.Images, leaning.Leaning, leaning.Rounds);
+}
+
+bool MouldDrafter::IsOneFace(const TopoDS_Shape& iShape) {
+  TopExp_Explorer face(iShape, TopAbs_FACE);
+  if (face.More()) face.Next();
+  return !face.More();
+}
+
+double MouldDrafter::SumAreas(const TopTools_MapOfShape& iFaces) {
+  double area = 0;
+  for (TopTools_MapOfShape::Iterator face(iFaces); face.More(); face.Next()) area += AreaOf(face.Value());
+  return area;
+}
+
+bool MouldDrafter::CutAtParting(Halves& oHalves) const {
+  TopTools_ListOfShape solid, parting;
+  solid.Append(_Shape);
+  parting.Append(_Parting);
+  BRepAlgoAPI_Splitter cut;
+  cut.SetArguments(solid);
+  cut.SetTools(parting);
+  cut.SetNonDestructive(true);
+  cut.Build();
+  if (!cut.IsDone() || cut.HasErrors() || !HasVolumeOf(cut.Shape(), solid)) return false;
+  oHalves.Images = ImagesAfter(cut, _Shape, cut.Shape());
+  for (TopExp_Explorer each(cut.Shape(), TopAbs_SOLID); each.More(); each.Next()) {
+    double most = 0;  // of half a turned part all vertices may lie on the parting
+    for (TopExp_Explorer face(each.Current(), TopAbs_FACE); face.More(); face.Next())
+      VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {
+        if (const double height = HeightOverParting(iBorder.Point); std::abs(height) > std::abs(most)) most = height;
+      });
+    (most > 0 ? oHalves.Above : oHalves.Below).Append(each.Current());
+  }
+  return true;
+}
+
+bool MouldDrafter::JoinFloors(Halves& ioHalves) const {
+  bool hasJoined = false;
+  for (TopoDS_Shape& half : ioHalves.Above)
+    if (const TopTools_MapOfShape edges = FindEdgesWithinFloor(half); !edges.IsEmpty()) {
+      const JoinedPieces whole = JoinAcross(half, edges);
+      FollowImages(ioHalves.Images, whole.Images);
+      half = whole.Shape;
+      hasJoined = true;
+    }
+  return hasJoined;
+}
+
+TopTools_MapOfShape MouldDrafter::FindEdgesWithinFloor(const TopoDS_Shape& iHalf) const {
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(iHalf, TopAbs_EDGE, TopAbs_FACE, owners);
+  const auto isFloor = [this](const TopoDS_Shape& iFace) {
+    bool isOn = true;
+    VisitBorders(TopoDS::Face(iFace), [&](const WallBorder& iBorder) {
+      isOn = isOn && iBorder.Normal * _Way.Pull < -0.5 && std::abs(HeightOverParting(iBorder.Point)) < 1e-4;
+    });
+    return isOn;
+  };
+  TopTools_MapOfShape floor, edges;
+  for (TopExp_Explorer face(iHalf, TopAbs_FACE); face.More(); face.Next())
+    if (isFloor(face.Current())) floor.Add(face.Current());
+  for (int k = 1; k <= owners.Extent(); ++k)
+    if (std::ranges::all_of(owners(k), [&](const TopoDS_Shape& iFace) { return floor.Contains(iFace); }))
+      edges.Add(owners.FindKey(k));
+  return edges;
+}
+
+static TopoDS_Compound Gather(const TopTools_ListOfShape& iSolids) {
+  const BRep_Builder make;
+  TopoDS_Compound all;
+  make.MakeCompound(all);
+  for (const TopoDS_Shape& solid : iSolids) make.Add(all, solid);
+  return all;
+}
+
+LeaningWalls MouldDrafter::LeanAbove(const Halves& iHalves) {
+  const LeaningWalls leaning =
+      ::LeanWalls(Gather(iHalves.Above), ImagesOf(_AllWalls, iHalves.Images), ImagesOf(_Kept, iHalves.Images), _Way, _IsExact);
+  _HasLeftWalls = _HasLeftWalls || leaning.HasLeftWalls;
+  return leaning;
+}
+
+LeaningWalls MouldDrafter::JoinHalves(const Halves& iHalves, const LeaningWalls& iLeaning) {
+  if (iLeaning.Leaning.IsEmpty()) return {};
+  TopTools_DataMapOfShapeListOfShape images = iHalves.Images;
+  TopTools_ListOfShape above, all;
+  for (TopoDS_Iterator solid(iLeaning.Shape); solid.More(); solid.Next()) above.Append(solid.Value());
+  BRepAlgoAPI_Fuse joining;
+  joining.SetArguments(above);
+  joining.SetTools(iHalves.Below);
+  joining.SetNonDestructive(true);
+  joining.SetGlue(BOPAlgo_GlueShift);  // they meet at the parting alone
+  joining.Build();
+  const TopoDS_Shape whole = FindSolid(joining);
+  all = above;
+  for (const TopoDS_Shape& solid : iHalves.Below) all.Append(solid);
+  if (whole.IsNull() || !HasVolumeOf(whole, all)) return {};
+  const TopTools_DataMapOfShapeListOfShape joined = ImagesAfter(joining, Gather(all), whole);
+  FollowImages(images, iLeaning.Images);
+  FollowImages(images, joined);
+  return {whole, images, ImagesOf(iLeaning.Leaning, joined), ImagesOf(iLeaning.Rounds, joined)};
+}
+
+std::vector<Walls> MouldDrafter::Connect(const Walls& iWalls, bool iOnlySmoothly) {
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopTools_IndexedMapOfShape faces;
+  for (const TopoDS_Face& wall : iWalls) {
+    faces.Add(wall);
+    TopExp::MapShapesAndAncestors(wall, TopAbs_EDGE, TopAbs_FACE, owners);
+  }
+  const auto normalAt = [](const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) {
+    for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+      if (edge.Current().IsSame(iEdge))
+        if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(iFace), 0.5)) return border->Normal;
+    return gp_Vec();
+  };
+  constexpr double smooth = 0.01;
+  std::vector<char> isDone(faces.Extent() + 1);
+  std::vector<Walls> groups;
+  for (int first = 1; first <= faces.Extent(); ++first) {
+    if (isDone[first]) continue;
+    isDone[first] = 1;
+    Walls group{TopoDS::Face(faces(first))};
+    for (std::size_t k = 0; k < group.size(); ++k)
+      for (TopExp_Explorer edge(group[k], TopAbs_EDGE); edge.More(); edge.Next())
+        for (const TopoDS_Shape& face : owners.FindFromKey(edge.Current())) {
+          const int next = faces.FindIndex(face);
+          if (isDone[next]) continue;
+          if (iOnlySmoothly && (normalAt(edge.Current(), group[k]) ^ normalAt(edge.Current(), face)).Magnitude() >= smooth)
+            continue;
+          isDone[next] = 1;
+          group.push_back(TopoDS::Face(faces(next)));
+        }
+    groups.push_back(group);
+  }
+  return groups;
+}
+
+void MouldDrafter::DraftIslands(std::size_t iLeast) {
+  const int most = _AllWalls.Extent();
+  for (TopTools_MapOfShape open = _AllWalls;;) {
+    const std::vector<MouldIsland> islands = FindMouldIslands(_Shape, _Request.Pull, _Request.Angle, {_AllWalls, open, most});
+    if (islands.size() < iLeast) return;
+    MouldIslandExchange exchange(_Shape);
+    TopTools_MapOfShape treated;
+    for (const MouldIsland& island : islands) {
+      for (const TopoDS_Face& face : island.Faces) open.Remove(face);
+      if (!_Parting.IsNull() &&
+          !std::ranges::all_of(island.Faces, [this](const TopoDS_Face& iFace) { return IsAboveParting(iFace); }))
+        continue;
+      MouldDraftRequest request{_Request.Pull, _Request.Angle, _Request.IsAdding};
+      for (TopExp_Explorer face(island.Alone, TopAbs_FACE); face.More(); face.Next())
+        if (!_AllWalls.Contains(face.Current())) request.Kept.push_back(TopoDS::Face(face.Current()));
+      try {
+        const MouldDraft draft = DraftWalls(island.Alone, request);
+        if (draft.Shape.IsNull() || exchange.Put(island, draft))
+          for (const TopoDS_Face& face : island.Faces) treated.Add(face);
+      } catch (const DraftFailure&) {
+      } catch (const Standard_Failure&) {
+      }
+    }
+    if (!exchange.GetLeaning().IsEmpty()) {
+      const TopoDS_Shape solid = exchange.MakeSolid();
+      Follow(solid, exchange.GetImages(), exchange.GetLeaning());
+    }
+    treated = ImagesOf(treated, exchange.GetImages());
+    treated.Intersect(_AllWalls);
+    _Settled.Unite(treated);
+  }
+}
+
+std::vector<MouldDrafter::Wall> MouldDrafter::FindPlanesToTurn() const {
+  std::vector<Wall> walls;
+  FacesAlong solid(_Shape, _Request.Pull);
+  for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face face = TopoDS::Face(each.Current());
+    if (!_AllWalls.Contains(face) || !IsSteepPlane(face)) continue;
+    if (!AnyPlace(face, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          return solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+        }))
+      walls.push_back({AreaOf(face), face});
+  }
+  std::ranges::stable_sort(walls, std::greater(), &Wall::Area);
+  return walls;
+}
+
+bool MouldDrafter::IsSteepPlane(const TopoDS_Face& iFace) const {
+  constexpr double steepest = 0.2;
+  const BRepAdaptor_Surface surface(iFace, false);
+  return surface.GetType() == GeomAbs_Plane && std::abs(gp_Vec(surface.Plane().Axis().Direction()) * _Way.Pull) < steepest;
+}
+
+std::vector<TopoDS_Face> MouldDrafter::FindPieces(const TopoDS_Face& iWall) const {
+  std::vector<TopoDS_Face> pieces;
+  for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next())
+    if (each.Current().IsSame(iWall) || (_SinceTurns.IsBound(iWall) && _SinceTurns.Find(iWall).Contains(each.Current())))
+      pieces.push_back(TopoDS::Face(each.Current()));
+  return pieces;
+}
+
+TurnedWall MouldDrafter::FindTurned(const TopoDS_Face& iWall) {
+  const auto known = std::ranges::find_if(
+      *_KnownTurns, [&](const KnownTurn& iTurn) { return iTurn.Solid.IsEqual(_Shape) && iTurn.Wall.IsEqual(iWall); });
+  if (known != _KnownTurns->end()) return known->Turned;
+  _KnownTurns->push_back({_Shape, iWall, {}});  // should it fail, nothing comes of it next time either
+  return _KnownTurns->back().Turned = TurnWithNeighbours(iWall);
+}
+
+double MouldDrafter::FindWrongBeside(const TurnedWall& iTurned, const MouldSkin::Choice& iIsExact) {
+  return iTurned.Shape.IsNull()
+             ? 1e300
+             : _Skin.FindWrongArea(iTurned.Shape, WithFaces(_Shape, ImagesOf(_Rounds, iTurned.Images)), iIsExact);
+}
+
+TurnedWall MouldDrafter::TurnWithNeighbours(const TopoDS_Face& iWall) {
+  gp_Vec normal;
+  gp_Pnt place;
+  VisitBorders(iWall, [&](const WallBorder& iBorder) {
+    normal = iBorder.Normal;
+    place = iBorder.Point;
+  });
+  Walls near{iWall}, corners;  // with what may go on smoothly from it
+  for (TopExp_Explorer each(_Shape, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face face = TopoDS::Face(each.Current());
+    if (face.IsSame(iWall) || _Kept.Contains(face)) continue;
+    double least = 1, most = -1, rise = 0;
+    VisitBorders(face, [&](const WallBorder& iBorder) {
+      least = std::min(least, iBorder.Normal * normal);
+      most = std::max(most, iBorder.Normal * normal);
+      rise += normal * gp_Vec(place, iBorder.Point);
+    });
+    if (least < -1e-3 || most < 0.5) continue;
+    // The new place depends on walls alone, but it may cover other faces too.
+    const bool isCovered = _Request.IsAdding ? rise > 1e-5 : rise < -1e-5;
+    if (isCovered ? IsAboveParting(face) : _AllWalls.Contains(face)) (isCovered || least > 0.5 ? near : corners).push_back(face);
+  }
+  const Walls group = Connect(near, true)[0], withBevels = Connect(near)[0];
+  near.insert(near.end(), corners.begin(), corners.end());
+  const Walls withCorners = Connect(near, true)[0];
+  const bool hasCorners = withCorners.size() > group.size();
+  TurnedWall turned = TurnWall(_Shape, group, _Way, _Parting);
+  if (turned.Shape.IsNull() && withBevels.size() > group.size()) turned = TurnWall(_Shape, withBevels, _Way, _Parting, false);
+  // A step may stay before corners that don't turn too.
+  if (const double wrong = hasCorners ? FindWrongBeside(turned) : 0; wrong > 0)
+    if (const TurnedWall whole = TurnWall(_Shape, withCorners, _Way, _Parting); FindWrongBeside(whole) < wrong) turned = whole;
+  if (turned.Shape.IsNull()) return turned;
+  if (const double wrong = FindWrongBeside(turned, EveryFace); wrong > 0)
+    if (const TurnedWall whole = WithoutFlanks(turned); FindWrongBeside(whole, EveryFace) < wrong) turned = whole;
+  return turned;
+}
+
+bool MouldDrafter::Turn(const TopoDS_Face& iWall, const TopoDS_Face& iOrigin) {
+  const TurnedWall turned = FindTurned(iWall);
+  if (turned.Shape.IsNull()) return false;
+  if (_Care != Care::None && FindWrongBeside(turned, _Care == Care::Any ? EveryFace : MouldSkin::Choice()) > 0) return false;
+  TopTools_MapOfShape leaning;
+  for (const TopoDS_Shape& face : turned.Leaning) leaning.Add(face);
+  // Nor may the wall cover what leans already.
+  Overhangs overhangs(turned.Shape, _Request.Pull);
+  TopTools_MapOfShape all = ImagesOf(_Leaning, turned.Images);
+  all.Unite(leaning);
+  for (TopTools_MapOfShape::Iterator face(all); face.More(); face.Next())
+    if (overhangs.Cover(TopoDS::Face(face.Value()))) return false;
+  FollowImages(_SinceTurns, turned.Images);
+  Follow(turned.Shape, turned.Images, leaning);
+  TopTools_MapOfShape& beside = _BesideTurned.emplace_back(iOrigin, TopTools_MapOfShape()).second;
+  for (const NewSurface& flank : turned.Flanks) beside.Add(flank.Face);
+  return true;
+}
+
+TopTools_MapOfShape MouldDrafter::FindFacesOfWalls() const {
+  return FindFacesOf({&_Images}, [this](const TopoDS_Face& iFace) {
+    return _Leaning.Contains(iFace) || AnyPlace(iFace, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+             return iNormal * _Way.Pull < _Way.Sine - LeastRise && IsAboveParting(iPoint);
+           });
+  });
+}
+
+void MouldDrafter::Follow(const TopoDS_Shape& iDrafted, const TopTools_DataMapOfShapeListOfShape& iImages,
+                          const TopTools_MapOfShape& iLeaning, const TopTools_MapOfShape& iRounds) {
+  _Rounds = ImagesOf(_Rounds, iImages);
+  _Rounds.Unite(iRounds);
+  _Leaning = ImagesOf(_Leaning, iImages);
+  _Leaning.Unite(iLeaning);
+  _AllWalls = ImagesOf(_AllWalls, iImages);
+  _AllWalls.Subtract(_Leaning);
+  _Kept = ImagesOf(_Kept, iImages);
+  for (auto& [wall, beside] : _BesideTurned) beside = ImagesOf(beside, iImages);
+  FollowImages(_Images, iImages);
+  FollowImages(_Later, iImages);
+  _Shape = iDrafted;
+}

@@ -1,0 +1,313 @@
+#include "lean/MouldShadows.h"
+
+#include <BOPAlgo_BOP.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS_Compound.hxx>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "lean/DraftCells.h"
+#include "lean/DraftStrip.h"
+#include "lean/DraftedBody.h"
+#include "lean/Isocline.h"
+#include "lean/MouldSkin.h"
+
+namespace {
+
+constexpr double Apart = 1e-3, Far = 1e6;
+constexpr double Down = -1e-2;  // sine from which faces cover what lies below
+
+constexpr TopAbs_ShapeEnum CellKinds[] = {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX};
+
+class ShadowFiller {
+ public:
+  ShadowFiller(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting)
+      : _Solid(iSolid), _Pull(iPull), _Parting(iParting), _AtParting(iParting, iPull) {
+    TopExp::MapShapesAndAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, _Owners);
+  }
+
+  FilledShadows Run() {
+    const std::vector<TopoDS_Face> nearest = FindCovering(), all = FollowDown(nearest);
+    if (!nearest.empty()) FillBelow(all);
+    // Where the engine gives up, it does so with fewer of them, too, after as long a time.
+    if (_Filled.Shape.IsNull() && !_HasGivenUp && nearest.size() < all.size()) FillBelow(nearest);
+    if (!_Filled.Shape.IsNull()) JoinWithBoss();
+    return _Filled;
+  }
+
+ private:
+  bool IsAbove(const gp_Pnt& iPoint) { return _AtParting.Meet(iPoint, -Far, -Apart); }
+
+  // What hangs over walls that are open elsewhere.
+  std::vector<TopoDS_Face> FindCovering() {
+    constexpr double steep = 0.2, level = 0.05;
+    constexpr int steps = 32;
+    FacesAlong solid(_Solid, _Pull);
+    const auto isCovered = [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return solid.Meet(iPoint.Translated(iNormal * Apart), 0, Far);
+    };
+    TopTools_IndexedMapOfShape covering;
+    for (TopExp_Explorer each(_Solid, TopAbs_FACE); each.More(); each.Next()) {
+      const TopoDS_Face& wall = TopoDS::Face(each.Current());
+      if (std::abs(FindRise(wall, _Pull)) > steep) continue;
+      std::vector<TopoDS_Shape> over;
+      for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next())
+        for (int step = 1; step < steps; ++step) {
+          const auto border = BorderAt(TopoDS::Edge(edge.Current()), wall, double(step) / steps);
+          if (!border || border->Inward * _Pull > -level || !IsAbove(border->Point) ||
+              !isCovered(border->Point.Translated(border->Inward * Apart), border->Normal))
+            continue;
+          for (const TopoDS_Shape& next : _Owners.FindFromKey(edge.Current()))
+            if (!next.IsSame(wall)) over.push_back(next);
+          break;
+        }
+      if (!over.empty() && AnyPlace(wall, [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+            return IsAbove(iPoint) && !isCovered(iPoint, iNormal);
+          }))
+        for (const TopoDS_Shape& face : over) covering.Add(face);
+    }
+    return ToFaces(covering);
+  }
+  static std::vector<TopoDS_Face> ToFaces(const TopTools_IndexedMapOfShape& iFaces) {
+    std::vector<TopoDS_Face> faces;
+    for (int k = 1; k <= iFaces.Extent(); ++k) faces.push_back(TopoDS::Face(iFaces(k)));
+    return faces;
+  }
+  // With all that goes on from them and looks down too.
+  std::vector<TopoDS_Face> FollowDown(const std::vector<TopoDS_Face>& iFaces) {
+    TopTools_IndexedMapOfShape faces;
+    for (const TopoDS_Face& face : iFaces) faces.Add(face);
+    for (int k = 1; k <= faces.Extent(); ++k)
+      for (TopExp_Explorer edge(faces(k), TopAbs_EDGE); edge.More(); edge.Next())
+        for (const TopoDS_Shape& next : _Owners.FindFromKey(edge.Current()))
+          for (const double ratio : {0.25, 0.5, 0.75})
+            if (const auto border = BorderAt(TopoDS::Edge(edge.Current()), TopoDS::Face(next), ratio);
+                border && border->Normal * _Pull < Down && IsAbove(border->Point))
+              faces.Add(next);
+    return ToFaces(faces);
+  }
+
+  void FillBelow(const std::vector<TopoDS_Face>& iCovering) {
+    const IsoclineCut cut = CutAtIsoclines(_Solid, iCovering, _Pull, 0);
+    _Filled.Images = cut.Images;
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(cut.Shape, TopAbs_FACE, faces);
+    std::vector<TopoDS_Face> lower;
+    const auto take = [&](const TopoDS_Shape& iFace) {
+      const int index = faces.FindIndex(iFace);
+      if (index > 0 && FindRise(TopoDS::Face(faces(index)), _Pull) < Down) lower.push_back(TopoDS::Face(faces(index)));
+    };
+    for (const TopoDS_Face& face : iCovering)
+      if (const TopTools_ListOfShape* const images = cut.Images.Seek(face))
+        for (const TopoDS_Shape& image : *images) take(image);
+      else
+        take(face);
+    if (!lower.empty()) Fill(cut.Shape, lower);
+  }
+
+  void Fill(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iLower) {
+    BRep_Builder make;
+    TopoDS_Compound lower;
+    make.MakeCompound(lower);
+    for (const TopoDS_Face& face : iLower) make.Add(lower, face);
+    Bnd_Box box;
+    BRepBndLib::Add(iSolid, box);
+    BRepPrimAPI_MakePrism prism(lower, gp_Vec(_Pull) * -(2 * std::sqrt(box.SquareExtent())));
+    TopTools_ListOfShape prisms, parting, solid, shadows;
+    prisms.Append(prism.Shape());
+    parting.Append(_Parting);
+    BRepAlgoAPI_Splitter splitter;
+    splitter.SetArguments(prisms);
+    splitter.SetTools(parting);
+    splitter.SetNonDestructive(true);
+    splitter.Build();
+    if (!splitter.IsDone() || splitter.HasErrors()) return;
+    for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
+      bool isAbove = false, isBelow = false;
+      for (TopExp_Explorer vertex(cell.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+        const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
+        isAbove = isAbove || IsAbove(point);
+        isBelow = isBelow || !_AtParting.Meet(point, -Far, Apart);
+      }
+      if (isAbove && isBelow) return;  // the parting ends there
+      if (isAbove) shadows.Append(cell.Current());
+    }
+    if (shadows.IsEmpty()) return;
+    // What the solid and its shadow have in common leads the engine astray at times. Copies serve where it builds something
+    // wrong, not where it builds nothing.
+    solid.Append(iSolid);
+    TopoDS_Shape filled;
+    std::optional<BRepAlgoAPI_Fuse> fusion;
+    BRepBuilderAPI_Copy copy;
+    for (const bool isApart : {false, true}) {
+      if (!filled.IsNull() || (isApart && fusion->HasErrors())) break;
+      if (isApart) {
+        copy.Perform(splitter.Shape(), false, false);
+        for (TopoDS_Shape& shadow : shadows) shadow = copy.ModifiedShape(shadow);
+      }
+      fusion.emplace();
+      fusion->SetArguments(solid);
+      fusion->SetTools(shadows);
+      fusion->SetNonDestructive(true);
+      fusion->Build();
+      filled = FindSolid(*fusion);
+    }
+    _HasGivenUp = fusion->HasErrors();
+    if (filled.IsNull()) return;
+    TopTools_IndexedMapOfShape shells, result;
+    TopExp::MapShapes(filled, TopAbs_SHELL, shells);
+    if (shells.Extent() != iSolid.NbChildren()) return;
+
+    TopExp::MapShapes(filled, result);
+    TopTools_DataMapOfShapeListOfShape images;
+    for (const TopAbs_ShapeEnum kind : CellKinds) {
+      TopTools_IndexedMapOfShape old;
+      TopExp::MapShapes(iSolid, kind, old);
+      for (int k = 1; k <= old.Extent(); ++k) {
+        TopTools_ListOfShape& parts = *images.Bound(old(k), {});
+        for (const TopoDS_Shape& part : fusion->Modified(old(k)))
+          if (const int index = result.FindIndex(part)) parts.Append(result(index));
+        if (parts.IsEmpty() && result.Contains(old(k))) parts.Append(result(result.FindIndex(old(k))));
+        for (const TopoDS_Shape& part : parts) _Old.Add(part);
+      }
+    }
+    // The sides of a shadow come from what throws it.
+    const auto piecesOf = [](BRepAlgoAPI_BuilderAlgo& ioOperation, const TopoDS_Shape& iShape) {
+      TopTools_ListOfShape pieces = ioOperation.Modified(iShape);
+      if (pieces.IsEmpty()) pieces.Append(iShape);
+      return pieces;
+    };
+    for (const TopoDS_Face& face : iLower)
+      for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+        for (const TopoDS_Shape& side : prism.Generated(edge.Current()))
+          for (const TopoDS_Shape& piece : piecesOf(splitter, side))
+            for (const TopoDS_Shape& image : piecesOf(*fusion, copy.IsDone() ? copy.ModifiedShape(piece) : piece))
+              if (const int index = result.FindIndex(image); index > 0 && !_Old.Contains(image) && _New.Add(image))
+                images.ChangeFind(face).Append(result(index));
+    FindGaps(iSolid, shadows, *fusion);
+    FollowImages(_Filled.Images, images);
+    _Filled.Shape = filled;
+  }
+
+  // All intersections are known by then.
+  void FindGaps(const TopoDS_Shape& iSolid, const TopTools_ListOfShape& iShadows, const BRepAlgoAPI_Fuse& iFusion) {
+    BOPAlgo_BOP emptying;
+    emptying.AddArgument(iSolid);
+    emptying.SetTools(iShadows);
+    emptying.SetOperation(BOPAlgo_CUT21);
+    emptying.SetNonDestructive(true);
+    emptying.PerformWithFiller(*iFusion.DSFiller());
+    if (emptying.HasErrors()) return;
+    for (TopExp_Explorer gap(emptying.Shape(), TopAbs_SOLID); gap.More(); gap.Next()) _Filled.Gaps.Append(gap.Current());
+    TopTools_IndexedMapOfShape cells;
+    TopExp::MapShapes(emptying.Shape(), cells);
+    TopTools_DataMapOfShapeListOfShape covered;
+    for (const TopAbs_ShapeEnum kind : CellKinds) {
+      TopTools_IndexedMapOfShape old;
+      TopExp::MapShapes(iSolid, kind, old);
+      for (int k = 1; k <= old.Extent(); ++k) {
+        TopTools_ListOfShape pieces = emptying.Modified(old(k));
+        if (pieces.IsEmpty()) pieces.Append(old(k));
+        TopTools_ListOfShape& known = *covered.Bound(old(k), {});
+        for (const TopoDS_Shape& piece : pieces)
+          if (const int index = cells.FindIndex(piece)) known.Append(cells(index));
+      }
+    }
+    _Filled.Covered = _Filled.Images;
+    FollowImages(_Filled.Covered, covered);
+  }
+
+  // Flat sides of a boss go on into its shadow.
+  void JoinWithBoss() {
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    TopExp::MapShapesAndAncestors(_Filled.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+    TopTools_MapOfShape between;
+    for (int k = 1; k <= owners.Extent(); ++k)
+      if (std::ranges::any_of(owners(k), [this](const TopoDS_Shape& iFace) { return _New.Contains(iFace); }))
+        between.Add(owners.FindKey(k));
+    const JoinedPieces joined = JoinAcross(_Filled.Shape, between);
+    FollowImages(_Filled.Images, joined.Images);
+    _Filled.Shape = joined.Shape;
+  }
+
+  const TopoDS_Shape& _Solid;
+  gp_Vec _Pull;
+  const TopoDS_Shape& _Parting;
+  FacesAlong _AtParting;
+  TopTools_IndexedDataMapOfShapeListOfShape _Owners;
+  FilledShadows _Filled;
+  TopTools_MapOfShape _Old, _New;  // cells of the filled solid
+  bool _HasGivenUp = false;
+};
+
+}  // namespace
+
+FilledShadows FillShadows(const TopoDS_Shape& iSolid, const gp_Dir& iPull, const TopoDS_Shape& iParting) {
+  return ShadowFiller(iSolid, iPull, iParting).Run();
+}
+
+MouldDraft TakeFromSolid(const MouldDraft& iDraft, const TopoDS_Shape& iSolid, const FilledShadows& iFilled) {
+  // What was empty becomes so again. Nearly the same would come of what the draft and the solid have in common, but slightly
+  // turned walls lead the engine astray.
+  if (iFilled.Gaps.IsEmpty()) return {};
+  TopTools_ListOfShape drafted;
+  drafted.Append(iDraft.Shape);
+  BRepAlgoAPI_Cut cut;
+  cut.SetArguments(drafted);
+  cut.SetTools(iFilled.Gaps);
+  cut.SetNonDestructive(true);
+  cut.Build();
+  MouldDraft taken;
+  taken.Shape = FindSolid(cut);
+  if (taken.Shape.IsNull()) return {};
+  TopTools_IndexedMapOfShape result;
+  TopExp::MapShapes(taken.Shape, result);
+  TopTools_MapOfShape leaning;
+  const auto follow = [&](const TopoDS_Shape& iCell, TopTools_ListOfShape& ioImages) {
+    TopTools_ListOfShape pieces = cut.Modified(iCell);
+    if (pieces.IsEmpty()) pieces.Append(iCell);
+    for (const TopoDS_Shape& piece : pieces)
+      if (const int index = result.FindIndex(piece); index > 0 && !ioImages.Contains(result(index)))
+        ioImages.Append(result(index));
+  };
+  for (TopTools_DataMapOfShapeListOfShape::Iterator wall(iDraft.Leaning); wall.More(); wall.Next()) {
+    TopTools_ListOfShape images;
+    for (const TopoDS_Shape& face : wall.Value()) follow(face, images);
+    for (const TopoDS_Shape& face : images) leaning.Add(face);
+    if (!images.IsEmpty()) taken.Leaning.Bind(wall.Key(), images);
+  }
+  for (TopTools_MapOfShape::Iterator round(iDraft.Rounds); round.More(); round.Next()) {
+    TopTools_ListOfShape images;
+    follow(round.Value(), images);
+    for (const TopoDS_Shape& image : images) taken.Rounds.Add(image);
+  }
+  for (const TopAbs_ShapeEnum kind : CellKinds) {
+    TopTools_IndexedMapOfShape old;
+    TopExp::MapShapes(iSolid, kind, old);
+    for (int k = 1; k <= old.Extent(); ++k) {
+      TopTools_ListOfShape all, images;
+      follow(old(k), all);
+      if (const TopTools_ListOfShape* const covered = iFilled.Covered.Seek(old(k)))
+        for (const TopoDS_Shape& cell : *covered) follow(cell, all);
+      if (const TopTools_ListOfShape* const between = iDraft.Images.Seek(old(k)))
+        for (const TopoDS_Shape& cell : *between) follow(cell, all);
+      for (const TopoDS_Shape& image : all)
+        if (!leaning.Contains(image)) images.Append(image);
+      taken.Images.Bind(old(k), images);
+    }
+  }
+  return taken;
+}

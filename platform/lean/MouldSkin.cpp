@@ -1,0 +1,217 @@
+#include "lean/MouldSkin.h"
+
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Tool.hxx>
+#include <ElSLib.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <Standard_NullObject.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <cmath>
+
+#include "lean/DraftCells.h"
+#include "offset/MovedSheet.h"
+
+FacesAlong::FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection) : _Direction(iDirection) {
+  _ToFrame.SetTransformation(gp_Ax3(gp::Origin(), iDirection));
+  for (TopExp_Explorer each(iShape, TopAbs_FACE); each.More(); each.Next()) {
+    Bnd_Box box;
+    BRepBndLib::Add(each.Current(), box);
+    _Faces.push_back({box.Transformed(_ToFrame), TopoDS::Face(each.Current())});
+  }
+}
+
+bool FacesAlong::MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh) {
+  if (!ioFace.Border) ioFace.Border = std::make_unique<FlatBorder>(ioFace.Shape);
+  const gp_Pln& plane = ioFace.Border->GetPlane();
+  const gp_Vec normal(plane.Axis().Direction());
+  const double slope = gp_Vec(iLine.Direction()) * normal;
+  if (std::abs(slope) < 1e-9) return false;
+  const double way = gp_Vec(iLine.Location(), plane.Location()) * normal / slope;
+  if (way < iLow || way > iHigh) return false;
+  gp_XY place;
+  ElSLib::Parameters(plane, iLine.Location().Translated(gp_Vec(iLine.Direction()) * way), place.ChangeCoord(1),
+                     place.ChangeCoord(2));
+  return ioFace.Border->IsInside(place);
+}
+
+bool FacesAlong::Meet(const gp_Pnt& iPoint, double iLow, double iHigh) {
+  const gp_Pnt inFrame = iPoint.Transformed(_ToFrame);
+  return std::ranges::any_of(_Faces, [&](Face& face) {
+    double low[3], high[3];
+    face.Box.Get(low[0], low[1], low[2], high[0], high[1], high[2]);
+    for (const int k : {0, 1})
+      if (inFrame.Coord(k + 1) < low[k] || inFrame.Coord(k + 1) > high[k]) return false;
+    if (inFrame.Z() + iHigh < low[2] || inFrame.Z() + iLow > high[2]) return false;
+    if (face.IsFlat) return MeetPlane(face, gp_Lin(iPoint, _Direction), iLow, iHigh);
+    if (!face.Intersector) face.Intersector = std::make_unique<IntCurvesFace_Intersector>(face.Shape, 1e-6);
+    try {
+      face.Intersector->Perform(gp_Lin(iPoint, _Direction), iLow, iHigh);
+    } catch (const Standard_NullObject&) {  // beside the pole of a ball
+      return false;
+    }
+    // Beside a border it may be the tolerance alone that is met.
+    for (int hit = 1; face.Intersector->IsDone() && hit <= face.Intersector->NbPnt(); ++hit)
+      if (face.Intersector->State(hit) == TopAbs_IN) return true;
+    return false;
+  });
+}
+
+Overhangs::Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull) : _Solid(iSolid, iPull), _Pull(iPull) {
+  constexpr double inside = 1e-2;
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    VisitBorders(TopoDS::Face(face.Current()), [&](const WallBorder& iBorder) {
+      if (iBorder.Normal * gp_Vec(_Pull) < -LeastRise) _Places.push_back(iBorder.Point.Translated(iBorder.Inward * inside));
+    });
+}
+
+bool Overhangs::Cover(const TopoDS_Face& iFace) {
+  constexpr double apart = 1e-3, far = 1e6;
+  FacesAlong alone(iFace, _Pull);
+  return AnyPlace(iFace,
+                  [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+                    return _Solid.Meet(iPoint.Translated((iNormal + gp_Vec(_Pull)) * apart), 0, far);
+                  }) ||
+         std::ranges::any_of(_Places, [&](const gp_Pnt& iPoint) { return alone.Meet(iPoint, -far, -apart); });
+}
+
+namespace {
+
+constexpr double Beside = 1e-4;
+
+// Planes, and round walls that stay beside those that turn. What leans enough may also go on from a ball or a ring.
+bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) {
+  double u = 0, v = 0;
+  switch (iSurface.GetType()) {
+    case GeomAbs_Plane:
+      ElSLib::Parameters(iSurface.Plane(), iPoint, u, v);
+      break;
+    case GeomAbs_Cylinder:
+      ElSLib::Parameters(iSurface.Cylinder(), iPoint, u, v);
+      break;
+    case GeomAbs_Cone:
+      ElSLib::Parameters(iSurface.Cone(), iPoint, u, v);
+      break;
+    case GeomAbs_Sphere:
+      if (!iLeansEnough) return false;
+      ElSLib::Parameters(iSurface.Sphere(), iPoint, u, v);
+      break;
+    case GeomAbs_Torus:
+      if (!iLeansEnough) return false;
+      ElSLib::Parameters(iSurface.Torus(), iPoint, u, v);
+      break;
+    default:
+      return false;
+  }
+  gp_Pnt foot;
+  gp_Vec along, across;
+  iSurface.D1(u, v, foot, along, across);
+  const gp_Vec normal = along ^ across;
+  return foot.Distance(iPoint) < Beside && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
+}
+
+// The engine misses some distances to balls and rings, and makes boxes for them that are too small.
+bool IsBeside(const gp_Pnt& iPoint, const BRepAdaptor_Surface& iFace, Bnd_Box iBox, double iReach) {
+  if (const bool isBall = iFace.GetType() == GeomAbs_Sphere; isBall || iFace.GetType() == GeomAbs_Torus) {
+    double u = 0, v = 0;
+    isBall ? ElSLib::Parameters(iFace.Sphere(), iPoint, u, v) : ElSLib::Parameters(iFace.Torus(), iPoint, u, v);
+    if (iFace.Value(u, v).Distance(iPoint) < iReach &&
+        BRepTopAdaptor_FClass2d(iFace.Face(), 1e-7).Perform(gp_Pnt2d(u, v)) != TopAbs_OUT)
+      return true;
+  }
+  iBox.Enlarge(iReach);
+  if (iBox.IsOut(iPoint)) return false;
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Face());
+  return distance.IsDone() && distance.Value() < iReach;
+}
+
+}  // namespace
+
+MouldSkin::MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest)
+    : _Solid(iSolid), _Request(iRequest), _Parting(iRequest.Parting, iRequest.Pull) {}
+
+void MouldSkin::CollectFaces() {
+  Bnd_Box all;
+  for (TopExp_Explorer each(_Solid, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    ParamBox box{};
+    BRepTools::UVBounds(face, box.LowU, box.HighU, box.LowV, box.HighV);
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(face), plain = RecogniseSurface(surface, box);
+    _Faces.push_back({{}, BRepAdaptor_Surface(face, false), GeomAdaptor_Surface(plain.IsNull() ? surface : plain)});
+    BRepBndLib::Add(each.Current(), _Faces.back().Box);
+    all.Add(_Faces.back().Box);
+    _Faces.back().Box.Enlarge(Beside);
+  }
+  _Reach = 2 * std::tan(_Request.Angle) * std::sqrt(all.SquareExtent());
+}
+
+bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const {
+  return std::ranges::any_of(_Faces,
+                             [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal, iLeansEnough); }) ||
+         std::ranges::any_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, Beside); }) ||
+         std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
+}
+
+// Round walls may come as splines: these go on along their tangents.
+bool MouldSkin::GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const {
+  constexpr double smooth = 5e-3;
+  if (iFace.Surface.GetType() < GeomAbs_BezierSurface) return false;
+  Bnd_Box box = iFace.Box;
+  box.Enlarge(_Reach);
+  if (box.IsOut(iPoint)) return false;
+  const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), iFace.Surface.Face());
+  if (!distance.IsDone() || distance.Value() > _Reach) return false;
+  const gp_Pnt border = distance.PointOnShape2(1);
+  ShapeAnalysis_Surface surface(BRep_Tool::Surface(iFace.Surface.Face()));
+  const gp_Pnt2d params = surface.ValueOfUV(border, 1e-6);
+  gp_Pnt foot;
+  gp_Vec along, across;
+  iFace.Surface.D1(params.X(), params.Y(), foot, along, across);
+  const gp_Vec normal = along ^ across;
+  return (iNormal ^ normal).Magnitude() < smooth * normal.Magnitude() &&
+         std::abs(gp_Vec(border, iPoint) * normal) < 10 * Beside * normal.Magnitude();
+}
+
+std::vector<TopoDS_Face> MouldSkin::FindWrongFaces(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer,
+                                                   const Choice& iIsExact) {
+  constexpr double nearParting = 5e-3;
+  if (_Faces.empty()) CollectFaces();
+  TopTools_IndexedMapOfShape former;
+  TopExp::MapShapes(iFormer, TopAbs_FACE, former);
+  const double sine = std::sin(_Request.Angle);
+  std::vector<TopoDS_Face> wrong;
+  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next()) {
+    if (former.Contains(face.Current())) continue;
+    const bool isExact = iIsExact && iIsExact(face.Current());
+    if (AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          const double rise = iNormal * gp_Vec(_Request.Pull) - sine;
+          return (isExact ? std::abs(rise) > LeastRise : rise < -LeastRise) &&
+                 !_Parting.Meet(iPoint, -nearParting, nearParting) && !PassesThrough(iPoint, iNormal, rise > 0);
+        }))
+      wrong.push_back(TopoDS::Face(face.Current()));
+  }
+  return wrong;
+}
+
+double MouldSkin::FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact) {
+  double area = 0;
+  for (const TopoDS_Face& face : FindWrongFaces(iDrafted, iFormer, iIsExact)) area += AreaOf(face);
+  return area;
+}
+
+bool MouldSkin::IsLeft(const TopoDS_Shape& iDrafted, double iReach) {
+  if (_Faces.empty()) CollectFaces();
+  for (TopExp_Explorer face(iDrafted, TopAbs_FACE); face.More(); face.Next())
+    if (AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec&) {
+          return std::ranges::none_of(_Faces,
+                                      [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, iReach); });
+        }))
+      return true;
+  return false;
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepTopAdaptor_FClass2d.hxx>
+#include <Bnd_Box.hxx>
+#include <GeomAdaptor_Surface.hxx>
+#include <IntCurvesFace_Intersector.hxx>
+#include <TopoDS_Face.hxx>
+#include <functional>
+#include <gp_Trsf.hxx>
+#include <gp_Vec.hxx>
+#include <memory>
+#include <vector>
+
+#include "lean/FlatBorder.h"
+#include "lean/MouldDraft.h"
+
+constexpr double LeastRise = 1.745e-4;  // a hundredth of a degree, by which faces may miss the angle
+
+// Calls iVisit(point, outward normal) for places on a grid within the face, until that answers true. A narrow face may need a
+// finer grid to have any.
+template <class Visit>
+bool AnyPlace(const TopoDS_Face& iFace, const Visit& iVisit, bool iIsThorough = false) {
+  const int finest = iIsThorough ? 96 : 6;
+  const BRepAdaptor_Surface surface(iFace, true);
+  const BRepTopAdaptor_FClass2d classifier(iFace, 1e-7);
+  const double u = surface.FirstUParameter(), v = surface.FirstVParameter(), width = surface.LastUParameter() - u,
+               height = surface.LastVParameter() - v;
+  bool isWithin = false;
+  for (int steps = 6; steps <= finest && !isWithin; steps *= 4)
+    for (int i = 1; i < steps; ++i)
+      for (int j = 1; j < steps; ++j) {
+        const gp_Pnt2d params(u + width * i / steps, v + height * j / steps);
+        if (classifier.Perform(params) != TopAbs_IN) continue;
+        isWithin = true;
+        gp_Pnt point;
+        gp_Vec along, across;
+        surface.D1(params.X(), params.Y(), point, along, across);
+        const gp_Vec normal = along ^ across;
+        const double area = normal.Magnitude();
+        if (area > 1e-12 && iVisit(point, normal / (iFace.Orientation() == TopAbs_REVERSED ? -area : area))) return true;
+      }
+  return false;
+}
+template <class Visit>
+bool AnyPlaceIfNarrow(const TopoDS_Face& iFace, const Visit& iVisit) {
+  return AnyPlace(iFace, iVisit, true);
+}
+
+// What lies on lines along a direction. Most faces are left out by their boxes.
+class FacesAlong {
+ public:
+  FacesAlong(const TopoDS_Shape& iShape, const gp_Dir& iDirection);
+  // Between two places of the line, seen from the point.
+  bool Meet(const gp_Pnt& iPoint, double iLow, double iHigh);
+
+ private:
+  struct Face {
+    Bnd_Box Box;
+    TopoDS_Face Shape;
+    std::unique_ptr<IntCurvesFace_Intersector> Intersector = nullptr;
+    std::unique_ptr<FlatBorder> Border = nullptr;  // of a plane, which needs no more
+    bool IsFlat = BRepAdaptor_Surface(Shape, false).GetType() == GeomAbs_Plane;
+  };
+  static bool MeetPlane(Face& ioFace, const gp_Lin& iLine, double iLow, double iHigh);
+  gp_Dir _Direction;
+  gp_Trsf _ToFrame;
+  std::vector<Face> _Faces;
+};
+
+// Tells whether anything stands over faces of a solid, so that they can't leave the mould.
+class Overhangs {
+ public:
+  Overhangs(const TopoDS_Shape& iSolid, const gp_Dir& iPull);
+  bool Cover(const TopoDS_Face& iFace);
+
+ private:
+  FacesAlong _Solid;
+  gp_Dir _Pull;
+  std::vector<gp_Pnt> _Places;  // at the borders of what looks down, which is easily missed from a wide wall below
+};
+
+// Tells faces that a draft may have from others. Those lean by the angle or more, go on from a face of the solid, or lie on the
+// parting.
+class MouldSkin {
+ public:
+  // Both must outlive the object.
+  MouldSkin(const TopoDS_Shape& iSolid, const MouldDraftRequest& iRequest);
+  // Other faces, without those that a former shape has. Some may have to lean by the angle itself.
+  using Choice = std::function<bool(const TopoDS_Shape&)>;
+  std::vector<TopoDS_Face> FindWrongFaces(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact = {});
+  double FindWrongArea(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer, const Choice& iIsExact = {});
+  // Whether a draft has faces further away from the solid's.
+  bool IsLeft(const TopoDS_Shape& iDrafted, double iReach);
+
+ private:
+  struct Face {
+    Bnd_Box Box;
+    BRepAdaptor_Surface Surface;
+    GeomAdaptor_Surface Plain;  // what a spline stands for, if anything
+  };
+  void CollectFaces();
+  bool PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const;
+  bool GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp_Vec& iNormal) const;
+
+  const TopoDS_Shape& _Solid;
+  const MouldDraftRequest& _Request;
+  FacesAlong _Parting;
+  std::vector<Face> _Faces;
+  double _Reach = 0;  // faces go on no further
+};

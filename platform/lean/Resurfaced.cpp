@@ -1,0 +1,126 @@
+#include "lean/Resurfaced.h"
+
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepCheck_Shell.hxx>
+#include <BRep_Builder.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+#include "lean/DraftedBody.h"
+
+FaceMaps::FaceMaps(const TopoDS_Shape& iShape) {
+  TopExp::MapShapes(iShape, TopAbs_FACE, Faces);
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, OfEdge);
+  TopExp::MapShapesAndAncestors(iShape, TopAbs_VERTEX, TopAbs_FACE, OfVertex);
+}
+
+namespace {
+
+// With what lies around.
+TopTools_MapOfShape FindPatch(const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, int iRings) {
+  TopTools_MapOfShape patch;
+  std::vector<TopoDS_Shape> front;
+  for (const NewSurface& each : iSurfaces)
+    if (patch.Add(each.Face)) front.push_back(each.Face);
+  for (int ring = 0; ring < iRings; ++ring)
+    for (const TopoDS_Shape& face : std::exchange(front, {}))
+      for (TopExp_Explorer vertex(face, TopAbs_VERTEX); vertex.More(); vertex.Next())
+        for (const TopoDS_Shape& next : iMaps.OfVertex.FindFromKey(vertex.Current()))
+          if (patch.Add(next)) front.push_back(next);
+  return patch;
+}
+
+MovedFacesResult MovePatch(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const std::vector<NewSurface>& iSurfaces,
+                           const std::vector<GuidedEdge>& iGuided, double iReach) {
+  const BRep_Builder make;
+  TopoDS_Shell skin;
+  make.MakeShell(skin);
+  for (int face = 1; face <= iMaps.Faces.Extent(); ++face)
+    if (iPatch.Contains(iMaps.Faces(face))) make.Add(skin, iMaps.Faces(face));
+  FaceMoves moves{[](const TopoDS_Face&) { return 0; }};
+  moves.Surface = [&](const TopoDS_Face& iFace) {
+    const auto found = std::ranges::find_if(iSurfaces, [&](const NewSurface& iNew) { return iNew.Face.IsSame(iFace); });
+    return found == iSurfaces.end() ? Handle(Geom_Surface)() : found->Surface;
+  };
+  moves.Guide = [&](const TopoDS_Edge& iEdge) {
+    const auto found = std::ranges::find_if(iGuided, [&](const GuidedEdge& iOne) { return iOne.Edge.IsSame(iEdge); });
+    return found == iGuided.end() ? EdgeGuide() : found->Guide;
+  };
+  moves.Reach = iReach;
+  moves.Tolerance = 1e-4;
+  try {
+    return MoveFaces(skin, moves);
+  } catch (const Standard_Failure&) {
+    return {};
+  }
+}
+
+// Whether the patch still fits into the solid.
+bool StaysWithin(const FaceMaps& iMaps, const TopTools_MapOfShape& iPatch, const TopoDS_Shape& iMoved) {
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(iMoved, TopAbs_EDGE, cells);
+  for (TopTools_MapOfShape::Iterator face(iPatch); face.More(); face.Next())
+    for (TopExp_Explorer edge(face.Value(), TopAbs_EDGE); edge.More(); edge.Next())
+      for (const TopoDS_Shape& next : iMaps.OfEdge.FindFromKey(edge.Current()))
+        if (!iPatch.Contains(next) && !cells.Contains(edge.Current())) return false;
+  return true;
+}
+
+}  // namespace
+
+Resurfaced Resurface(const TopoDS_Shape& iShape, const FaceMaps& iMaps, const std::vector<NewSurface>& iSurfaces, double iReach,
+                     int iRings, const std::vector<GuidedEdge>& iGuided) {
+  Resurfaced result;
+  const TopTools_MapOfShape& patch = result.Patch = FindPatch(iMaps, iSurfaces, iRings);
+  const MovedFacesResult moved = MovePatch(iMaps, patch, iSurfaces, iGuided, iReach);
+  if (moved.Shape.IsNull()) return {};
+  if (!StaysWithin(iMaps, patch, moved.Shape)) {
+    Resurfaced narrow;
+    narrow.IsTooNarrow = true;
+    return narrow;
+  }
+  const BRep_Builder make;
+  TopoDS_Shell changed;
+  make.MakeShell(changed);
+  for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More(); face.Next()) {
+    if (patch.Contains(face.Current())) continue;
+    if (!BRepCheck_Analyzer(face.Current()).IsValid()) return {};
+    make.Add(changed, face.Current());
+  }
+  result.Changed = changed;
+
+  const std::function<TopoDS_Shape(const TopoDS_Shape&)> renew = [&](const TopoDS_Shape& iPart) {
+    TopoDS_Shape renewed = iPart.EmptyCopied();
+    TopTools_MapOfShape own;  // the patch may lie on several solids
+    for (TopoDS_Iterator part(iPart, false); part.More(); part.Next())
+      if (part.Value().ShapeType() != TopAbs_FACE)
+        make.Add(renewed, renew(part.Value()));
+      else if (patch.Contains(part.Value()))
+        own.Add(part.Value());
+      else
+        make.Add(renewed, part.Value());
+    own = ImagesOf(own, moved.Images);
+    for (TopExp_Explorer face(moved.Shape, TopAbs_FACE); face.More() && !own.IsEmpty(); face.Next())
+      if (own.Contains(face.Current())) make.Add(renewed, face.Current());
+    renewed.Closed(iPart.Closed());
+    return renewed;
+  };
+  result.Shape = renew(iShape);
+  for (TopExp_Explorer shell(result.Shape, TopAbs_SHELL); shell.More(); shell.Next())  // it may have come apart
+    if (BRepCheck_Shell(TopoDS::Shell(shell.Current())).Status().First() == BRepCheck_NotConnected) return {};
+  result.Images = moved.Images;
+  for (TopTools_MapOfShape::Iterator face(patch); face.More(); face.Next()) {
+    TopTools_IndexedMapOfShape gone;
+    TopExp::MapShapes(face.Value(), gone);
+    for (int k = 1; k <= gone.Extent(); ++k)
+      if (gone(k).ShapeType() != TopAbs_WIRE && !result.Images.IsBound(gone(k))) result.Images.Bind(gone(k), {});
+  }
+  return result;
+}

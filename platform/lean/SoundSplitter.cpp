@@ -1,0 +1,53 @@
+#include "lean/SoundSplitter.h"
+
+#include <BOPAlgo_Alerts.hxx>
+#include <BOPAlgo_Splitter.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+
+namespace {
+
+// Planes need none.
+bool LacksCurves(const TopoDS_Shape& iShape) {
+  for (TopExp_Explorer each(iShape, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    if (BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane) continue;
+    double first, last;
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      if (BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), face, first, last).IsNull()) return true;
+  }
+  return false;
+}
+
+class CheckedBuilder : public BOPAlgo_Splitter {
+ public:
+  using BOPAlgo_Splitter::BOPAlgo_Splitter;
+
+ protected:
+  void PostTreat(const Message_ProgressRange& iRange) override {
+    if (LacksCurves(myShape))
+      AddError(new BOPAlgo_AlertBuilderFailed);
+    else
+      BOPAlgo_Splitter::PostTreat(iRange);
+  }
+};
+
+}  // namespace
+
+void SoundSplitter::Build(const Message_ProgressRange& iRange) {
+  NotDone();
+  Clear();
+  if (myIsIntersectionNeeded) {
+    TopTools_ListOfShape all = myArguments;
+    for (const TopoDS_Shape& tool : myTools) all.Append(tool);
+    IntersectShapes(all, iRange);
+    if (HasErrors()) return;
+  }
+  CheckedBuilder* const builder = new CheckedBuilder(myAllocator);
+  builder->SetArguments(myArguments);
+  builder->SetTools(myTools);
+  myBuilder = builder;  // it goes with this one
+  BuildResult(iRange);
+}

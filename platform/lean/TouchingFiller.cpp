@@ -1,0 +1,103 @@
+#include "lean/TouchingFiller.h"
+
+#include <BOPDS_DS.hxx>
+#include <BOPDS_Iterator.hxx>
+#include <BOPDS_Tools.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <vector>
+
+#include "lean/DraftStrip.h"
+
+namespace {
+
+// The same pairs of cells, but for some of faces with others of a kind.
+class SomePairs : public BOPDS_Iterator {
+ public:
+  template <class IsLeft>
+  SomePairs(const BOPDS_Iterator& iAll, TopAbs_ShapeEnum iKind, const IsLeft& iIsLeft) : BOPDS_Iterator(iAll) {
+    BOPDS_VectorOfPair& pairs = myLists(BOPDS_Tools::TypeToInteger(iKind, TopAbs_FACE));
+    BOPDS_VectorOfPair kept;
+    for (const BOPDS_Pair& pair : pairs) {
+      int cell, other;
+      pair.Indices(cell, other);
+      (iIsLeft(cell, other) ? Left : kept).Append(pair);
+    }
+    pairs = kept;
+  }
+  BOPDS_VectorOfPair Left;
+};
+
+double ToleranceOf(const TopoDS_Shape& iCell) {
+  return iCell.ShapeType() == TopAbs_EDGE ? BRep_Tool::Tolerance(TopoDS::Edge(iCell)) : BRep_Tool::Tolerance(TopoDS::Face(iCell));
+}
+
+struct Corner {
+  TopoDS_Vertex Vertex;
+  gp_Vec Normal;
+};
+std::vector<Corner> CornersOf(const TopoDS_Face& iFace) {
+  std::vector<Corner> corners;
+  for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+    if (const auto border = BorderAt(edge, iFace, 0)) corners.push_back({TopExp::FirstVertex(edge, true), border->Normal});
+  }
+  return corners;
+}
+
+}  // namespace
+
+void TouchingFiller::PerformEF(const Message_ProgressRange& iRange) {
+  _Bounds.clear();
+  const SomePairs some(*myIterator, TopAbs_EDGE, [this](int iCell, int iOther) { return StayApart(iCell, iOther); });
+  *myIterator = some;
+  BOPAlgo_PaveFiller::PerformEF(iRange);
+}
+
+void TouchingFiller::PerformFF(const Message_ProgressRange& iRange) {
+  SomePairs* const some = new SomePairs(
+      *myIterator, TopAbs_FACE, [this](int iFace, int iOther) { return OnlyTouch(iFace, iOther) || StayApart(iFace, iOther); });
+  delete myIterator;  // the filler owns it
+  myIterator = some;
+  BOPDS_VectorOfInterfFF& found = myDS->InterfFF();
+  if (!some->Left.IsEmpty()) found.SetIncrement(some->Left.Length());  // without one it can't grow
+  BOPAlgo_PaveFiller::PerformFF(iRange);
+  for (const BOPDS_Pair& pair : some->Left) {
+    int face, other;
+    pair.Indices(face, other);
+    found.Appended().SetIndices(face, other);
+  }
+}
+
+// Another line between them would end on the border of one, and borders are intersected by now.
+bool TouchingFiller::OnlyTouch(int iFace, int iOther) const {
+  const std::vector<Corner> corners = CornersOf(TopoDS::Face(myDS->Shape(iFace))),
+                            others = CornersOf(TopoDS::Face(myDS->Shape(iOther)));
+  const bool isTouching = std::ranges::any_of(corners, [&](const Corner& iCorner) {
+    return std::ranges::any_of(others, [&](const Corner& iOtherCorner) {
+      return iCorner.Vertex.IsSame(iOtherCorner.Vertex) && (iCorner.Normal ^ iOtherCorner.Normal).Magnitude() < SmoothCorner;
+    });
+  });
+  return isTouching && !myDS->HasInterfShapeSubShapes(iFace, iOther) && !myDS->HasInterfShapeSubShapes(iOther, iFace) &&
+         !myDS->HasInterfSubShapes(iFace, iOther);
+}
+
+bool TouchingFiller::StayApart(int iCell, int iOther) {
+  const TopoDS_Shape &cell = myDS->Shape(iCell), &other = myDS->Shape(iOther);
+  for (const TopoDS_Shape& each : {cell, other})
+    if (each.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(each))) return false;
+  const double gap = ToleranceOf(cell) + ToleranceOf(other) + myFuzzyValue;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(cell, cells);
+  std::vector<CommonVertex> common;
+  for (TopExp_Explorer edge(other, TopAbs_EDGE); edge.More(); edge.Next())
+    if (cells.Contains(edge.Current())) return false;
+  for (TopExp_Explorer each(other, TopAbs_VERTEX); each.More(); each.Next())
+    if (const TopoDS_Vertex& vertex = TopoDS::Vertex(each.Current()); cells.Contains(vertex))
+      common.push_back({BRep_Tool::Pnt(vertex).XYZ(), BRep_Tool::Tolerance(vertex) + gap + 1e-5});
+  return AreApart(_Bounds.try_emplace(iCell, cell).first->second, _Bounds.try_emplace(iOther, other).first->second, gap, common);
+}

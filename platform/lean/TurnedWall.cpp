@@ -1,0 +1,485 @@
+#include "lean/TurnedWall.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepClass3d.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepTools.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <utility>
+
+#include "lean/DraftCells.h"
+#include "lean/DraftedBody.h"
+#include "lean/TouchingFiller.h"
+#include "offset/MovedSheet.h"
+
+namespace {
+
+constexpr double Smooth = 0.01;  // sine between faces that go on into each other
+
+bool Intersect(const TopTools_ListOfShape& iArguments, const TopTools_ListOfShape& iTools, TouchingFiller& oFiller) {
+  for (const TopTools_ListOfShape* const shapes : {&iArguments, &iTools})
+    for (const TopoDS_Shape& shape : *shapes) oFiller.AddArgument(shape);
+  oFiller.SetNonDestructive(true);
+  oFiller.SetRunParallel(true);
+  oFiller.Perform();
+  return !oFiller.HasErrors();
+}
+
+class WallTurner {
+ public:
+  WallTurner(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
+             const TopoDS_Shape& iParting, bool iMayBeAlone)
+      : _Solid(iSolid), _Way(iWay), _Parting(iParting), _IsAdding(iWay.Along * iWay.Pull < 0), _MayBeAlone(iMayBeAlone) {
+    gp_Vec normal;
+    gp_Pnt place;
+    VisitBorders(iWall[0], [&](const WallBorder& iBorder) {
+      normal = iBorder.Normal;
+      place = iBorder.Point;
+    });
+    for (const TopoDS_Face& face : iWall) {
+      double rise = 0;
+      VisitBorders(face, [&](const WallBorder& iBorder) {
+        const double here = normal * gp_Vec(place, iBorder.Point);
+        if (std::abs(here) > std::abs(rise)) rise = here;
+      });
+      (std::abs(rise) < 1e-5 || (rise < 0) == _IsAdding ? _Wall : _Beside).push_back(face);
+    }
+    _Out = (normal - _Way.Pull * (normal * _Way.Pull)).Normalized();
+    _Lean = _Out * _Way.Cosine + _Way.Pull * _Way.Sine;
+    TopExp::MapShapesAndAncestors(_Solid, TopAbs_EDGE, TopAbs_FACE, _Owners);
+  }
+
+  TurnedWall Run() {
+    TurnedWall turned = Turn();
+    if (turned.Shape.IsNull() && !_Beside.empty()) {
+      _Beside.clear();
+      turned = Turn();
+    }
+    if (turned.Shape.IsNull() && _Wall.size() > 1) {
+      _Wall.resize(1);
+      turned = Turn();
+    }
+    return turned;
+  }
+
+ private:
+  TurnedWall Turn() {
+    if (!_MayBeAlone && _Wall.size() == 1 && _Beside.empty()) return {};
+    FindPlace();
+    if (_Depth < 1e-6) return {};  // it leans already
+    TopTools_ListOfShape solid;
+    solid.Append(_Solid);
+    const TopTools_ListOfShape wedges = MakeWedges();
+    if (wedges.IsEmpty()) return {};
+    TouchingFiller filler;
+    if (!Intersect(solid, wedges, filler)) return {};
+    BRepAlgoAPI_Fuse fusion(filler);
+    BRepAlgoAPI_Cut cut(filler);
+    BRepAlgoAPI_BooleanOperation& joining = _IsAdding ? static_cast<BRepAlgoAPI_BooleanOperation&>(fusion) : cut;
+    joining.SetArguments(solid);
+    joining.SetTools(wedges);
+    joining.SetNonDestructive(true);
+    joining.Build();
+    const TopoDS_Shape result = FindSolid(joining);
+    if (result.IsNull()) return {};
+    TurnedWall turned;
+    turned.Shape = _IsAdding ? WithoutNewVoids(result) : result;
+    turned.Depth = _Depth;
+    return Trace(joining, turned) ? turned : TurnedWall();
+  }
+
+  // Holes that are covered on both sides are filled.
+  TopoDS_Shape WithoutNewVoids(const TopoDS_Shape& iSolid) const {
+    TopTools_IndexedMapOfShape before;
+    TopExp::MapShapes(_Solid, TopAbs_SHELL, before);
+    TopTools_IndexedMapOfShape shells;
+    TopExp::MapShapes(iSolid, TopAbs_SHELL, shells);
+    if (shells.Extent() <= before.Extent() || before.Extent() != 1) return iSolid;
+    const TopoDS_Shell outer = BRepClass3d::OuterShell(TopoDS::Solid(iSolid));
+    BRep_Builder make;
+    TopoDS_Solid filled;
+    make.MakeSolid(filled);
+    make.Add(filled, outer);
+    return filled;
+  }
+
+  double HeightOf(const gp_Pnt& iPoint) const { return _Lean * gp_Vec(iPoint.XYZ()); }
+
+  // The new plane touches the wall at a border, or passes near by where that would be one point.
+  void FindPlace() {
+    constexpr int steps = 16;
+    constexpr double beside = 1e-3;
+    const double sign = _IsAdding ? 1 : -1;
+    double farthest = -1e300, nearest = 1e300;
+    bool isLine = false;
+    for (const TopoDS_Face& face : _Wall)
+      for (TopExp_Explorer each(face, TopAbs_EDGE); each.More(); each.Next()) {
+        if (BRep_Tool::Degenerated(TopoDS::Edge(each.Current()))) continue;
+        const BRepAdaptor_Curve curve(TopoDS::Edge(each.Current()));
+        const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / steps;
+        const auto heightAt = [&](double iPlace) { return sign * HeightOf(curve.Value(first + iPlace * step)); };
+        double best = -1e300, least = 1e300, place = 0;
+        for (int k = 0; k <= steps; ++k) {
+          const double height = heightAt(k);
+          least = std::min(least, height);
+          if (height > best) {
+            best = height;
+            place = k;
+          }
+        }
+        for (double width = 0.5; width > 1e-7; width /= 2)
+          for (const double next : {place - width, place + width})
+            if (next >= 0 && next <= steps && heightAt(next) > best) {
+              best = heightAt(next);
+              place = next;
+            }
+        nearest = std::min(nearest, least);
+        if (best > farthest + 1e-7) isLine = false;
+        if (best > farthest - 1e-7 && best - least < 1e-7) isLine = true;
+        farthest = std::max(farthest, best);
+      }
+    if (!isLine) farthest += beside;
+    _Height = sign * farthest;
+    _Depth = (farthest - nearest) / (_Lean * _Out);
+  }
+
+  // What stands on a wall is within the matter that is added, which covers holes too. What is hollow already may be cut again,
+  // but what stands on the wall goes on.
+  TopoDS_Shape WithoutIdleHoles(const TopoDS_Face& iFace) const {
+    const TopoDS_Wire outer = BRepTools::OuterWire(iFace);
+    TopoDS_Shape face = iFace.EmptyCopied();
+    bool isWhole = true;
+    for (TopoDS_Iterator wire(iFace); wire.More(); wire.Next()) {
+      if (wire.Value().IsSame(outer) || (!_IsAdding && IsFootOfBoss(iFace, wire.Value())))
+        BRep_Builder().Add(face, wire.Value());
+      else
+        isWhole = false;
+    }
+    return isWhole ? TopoDS_Shape(iFace) : face;
+  }
+  bool IsFootOfBoss(const TopoDS_Face& iFace, const TopoDS_Shape& iWire) const {
+    double rise = 0;
+    for (TopExp_Explorer edge(iWire, TopAbs_EDGE); edge.More(); edge.Next())
+      for (const TopoDS_Shape& next : _Owners.FindFromKey(edge.Current()))
+        if (!next.IsSame(iFace))
+          VisitBorders(TopoDS::Face(next), [&](const WallBorder& iBorder) {
+            rise += _Out * gp_Vec(BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge.Current()))), iBorder.Point);
+          });
+    return rise > 0;
+  }
+
+  // What lies between the wall and the new plane.
+  TopTools_ListOfShape MakeWedges() const {
+    const gp_Vec way = _Out * ((_IsAdding ? 1.1 : -1.1) * _Depth + (_IsAdding ? 0.1 : -0.1));
+    const gp_Pnt foot = gp_Pnt((_Lean * _Height).XYZ());
+    const gp_Pln plane(foot, gp_Dir(_Lean));
+    constexpr double far = 1e5;
+    TopTools_ListOfShape wedges, tools;
+    tools.Append(BRepBuilderAPI_MakeFace(plane, -far, far, -far, far).Face());
+    // Neighbours have a wall in common.
+    BRep_Builder make;
+    TopoDS_Compound faces;
+    make.MakeCompound(faces);
+    for (const auto* const group : {&_Wall, &_Beside})
+      for (const TopoDS_Face& face : *group) make.Add(faces, WithoutIdleHoles(face));
+    BRepPrimAPI_MakePrism prism(faces, way);
+    TopTools_ListOfShape arguments;
+    arguments.Append(prism.Shape());
+    BRepAlgoAPI_Splitter splitter;
+    splitter.SetArguments(arguments);
+    splitter.SetTools(tools);
+    splitter.SetNonDestructive(true);
+    splitter.Build();
+    if (!splitter.IsDone() || splitter.HasErrors()) return {};
+    for (TopExp_Explorer cell(splitter.Shape(), TopAbs_SOLID); cell.More(); cell.Next()) {
+      double most = 0;
+      for (TopExp_Explorer vertex(cell.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+        const double here = HeightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))) - _Height;
+        if (std::abs(here) > std::abs(most)) most = here;
+      }
+      if ((most < 0) == _IsAdding) wedges.Append(cell.Current());
+    }
+    return wedges.Extent() > 1 ? Join(wedges) : wedges;
+  }
+
+  // With walls between the wedges the engine may find no solid at all, but one that has the same face twice.
+  static TopTools_ListOfShape Join(const TopTools_ListOfShape& iWedges) {
+    TopTools_ListOfShape first, others = iWedges, joined;
+    first.Append(others.First());
+    others.RemoveFirst();
+    TouchingFiller filler;
+    if (!Intersect(first, others, filler)) return iWedges;
+    BRepAlgoAPI_Fuse fusion(filler);
+    fusion.SetArguments(first);
+    fusion.SetTools(others);
+    fusion.SetNonDestructive(true);
+    fusion.Build();
+    if (!fusion.IsDone() || fusion.HasErrors()) return iWedges;
+    for (TopExp_Explorer solid(fusion.Shape(), TopAbs_SOLID); solid.More(); solid.Next()) joined.Append(solid.Current());
+    return joined.IsEmpty() ? iWedges : joined;
+  }
+
+  // Finds out what has become of the solid's cells. False when something has come that neither leans nor goes on from a face, nor
+  // is level.
+  bool Trace(BRepAlgoAPI_BooleanOperation& ioJoining, TurnedWall& ioTurned) const {
+    TopTools_IndexedMapOfShape result;
+    TopExp::MapShapes(ioTurned.Shape, result);
+    TopTools_DataMapOfShapeShape sources;  // of the result's faces
+    for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
+      TopTools_IndexedMapOfShape old;
+      TopExp::MapShapes(_Solid, kind, old);
+      for (int k = 1; k <= old.Extent(); ++k) {
+        TopTools_ListOfShape images;
+        const auto add = [&](const TopoDS_Shape& iImage) {
+          const int index = result.FindIndex(iImage);
+          if (index == 0) return;
+          images.Append(result(index));
+          if (kind == TopAbs_FACE) sources.Bind(iImage, old(k));
+        };
+        for (const TopoDS_Shape& image : ioJoining.Modified(old(k))) add(image);
+        if (images.IsEmpty()) add(old(k));
+        ioTurned.Images.Bind(old(k), images);
+      }
+    }
+    TopTools_IndexedDataMapOfShapeListOfShape owners;
+    TopExp::MapShapesAndAncestors(ioTurned.Shape, TopAbs_EDGE, TopAbs_FACE, owners);
+    std::vector<TopoDS_Face> others;
+    for (TopExp_Explorer face(ioTurned.Shape, TopAbs_FACE); face.More(); face.Next()) {
+      if (sources.IsBound(face.Current())) continue;
+      if (!LiesOnPlane(TopoDS::Face(face.Current()))) {
+        others.push_back(TopoDS::Face(face.Current()));
+        continue;
+      }
+      ioTurned.Leaning.Append(face.Current());
+      ioTurned.Images.ChangeFind(_Wall[0]).Append(face.Current());
+    }
+    // Faces that go on from one another are found in turn.
+    for (std::size_t left = others.size() + 1; !others.empty() && others.size() < left;) {
+      left = others.size();
+      std::erase_if(others, [&](const TopoDS_Face& iFace) {
+        const TopoDS_Shape from = FindSource(iFace, owners, sources);
+        if (from.IsNull()) return false;
+        sources.Bind(iFace, from);
+        ioTurned.Images.ChangeFind(from).Append(iFace);
+        return true;
+      });
+    }
+    // Beside steps of the wall's neighbours there may be narrow faces that lean less, but none that looks down.
+    double leaning = 0, rest = 0;
+    for (const TopoDS_Shape& face : ioTurned.Leaning) leaning += AreaOf(face);
+    for (const TopoDS_Face& face : others) {
+      bool looksDown = false, isSteep = false, isLevel = true;
+      VisitBorders(face, [&](const WallBorder& iBorder) {
+        const double rise = iBorder.Normal * _Way.Pull;
+        looksDown = looksDown || (rise < -0.02 && !LiesOnParting(iBorder.Point));
+        if (rise > -0.5 && rise < _Way.Sine) isSteep = true;
+        isLevel = isLevel && std::abs(rise) > 1 - 1e-6;
+      });
+      if (looksDown) return false;
+      if (isSteep) rest += AreaOf(face);
+      ioTurned.Flanks.push_back({face, isLevel ? Handle(Geom_Surface)() : FindFlankSurface(face, ioTurned, owners)});
+      ioTurned.Images.ChangeFind(FindNeighbour(face, owners, sources)).Append(face);
+    }
+    return rest <= 0.1 * leaning && leaning > 0;
+  }
+
+  // How the face beside the wall goes on where a flank stands. One that leans by the angle at its border alone does so from there
+  // on.
+  Handle(Geom_Surface) FindFlankSurface(const TopoDS_Face& iFlank, const TurnedWall& iTurned,
+                                        const TopTools_IndexedDataMapOfShapeListOfShape& iOwners) const {
+    TopTools_MapOfShape borders;
+    for (const auto* const group : {&_Wall, &_Beside})
+      for (const TopoDS_Face& wall : *group)
+        for (TopExp_Explorer edge(wall, TopAbs_EDGE); edge.More(); edge.Next())
+          for (const TopoDS_Shape& image : iTurned.Images.Find(edge.Current())) borders.Add(image);
+    for (TopExp_Explorer edge(iFlank, TopAbs_EDGE); edge.More(); edge.Next()) {
+      if (!borders.Contains(edge.Current())) continue;
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(edge.Current())) {
+        if (next.IsSame(iFlank) || iTurned.Leaning.Contains(next)) continue;
+        for (TopExp_Explorer own(next, TopAbs_EDGE); own.More(); own.Next())
+          if (own.Current().IsSame(edge.Current())) return GoOnFrom(TopoDS::Face(next), TopoDS::Edge(own.Current()));
+      }
+    }
+    return {};
+  }
+  Handle(Geom_Surface) GoOnFrom(const TopoDS_Face& iFace, const TopoDS_Edge& iBorder) const {
+    bool isLeaning = true;
+    for (const double ratio : {0.25, 0.5, 0.75})
+      if (const auto border = BorderAt(iBorder, iFace, ratio))
+        isLeaning = isLeaning && std::abs(border->Normal * _Way.Pull - _Way.Sine) < 1e-4;
+    double most = 0;
+    VisitBorders(iFace, [&](const WallBorder& iOther) { most = std::max(most, iOther.Normal * _Way.Pull - _Way.Sine); });
+    if (isLeaning && most > 1e-3) try {
+        const DraftWay::Span span = _Way.SpanOf(iBorder);
+        return HangStrip(_Way, iBorder, iFace, span.High - span.Low + 4 * _Depth).Surface;
+      } catch (const DraftFailure&) {
+        return {};
+      }
+    ParamBox box{};
+    BRepTools::UVBounds(iFace, box.LowU, box.HighU, box.LowV, box.HighV);
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace), known = RecogniseSurface(surface, box);
+    return known.IsNull() ? surface : known;
+  }
+
+  bool LiesOnPlane(const TopoDS_Face& iFace) const {
+    bool lies = BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane;
+    VisitBorders(iFace, [&](const WallBorder& iBorder) {
+      lies = lies && std::abs(HeightOf(iBorder.Point) - _Height) < 1e-5 && (iBorder.Normal - _Lean).Magnitude() < 1e-6;
+    });
+    return lies;
+  }
+
+  // The cut there follows it within a thousandth.
+  bool LiesOnParting(const gp_Pnt& iPoint) const {
+    if (_Parting.IsNull()) return false;
+    const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(iPoint).Vertex(), _Parting);
+    return distance.IsDone() && distance.Value() < 5e-3;
+  }
+
+  // The face of the solid that goes on into the new one.
+  static TopoDS_Shape FindSource(const TopoDS_Face& iFace, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
+                                 const TopTools_DataMapOfShapeShape& iSources) {
+    for (TopExp_Explorer each(iFace, TopAbs_EDGE); each.More(); each.Next()) {
+      const auto own = BorderAt(TopoDS::Edge(each.Current()), iFace, 0.5);
+      if (!own) continue;
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(each.Current())) {
+        if (next.IsSame(iFace) || !iSources.IsBound(next)) continue;
+        for (TopExp_Explorer mate(next, TopAbs_EDGE); mate.More(); mate.Next())
+          if (mate.Current().IsSame(each.Current()))
+            if (const auto across = BorderAt(TopoDS::Edge(mate.Current()), TopoDS::Face(next), 0.5))
+              if ((own->Normal - across->Normal).Magnitude() < Smooth) return iSources.Find(next);
+      }
+    }
+    return {};
+  }
+
+  // What goes on to the wall's new place has made the face, unless there is nothing but the wall.
+  TopoDS_Shape FindNeighbour(const TopoDS_Face& iFace, const TopTools_IndexedDataMapOfShapeListOfShape& iOwners,
+                             const TopTools_DataMapOfShapeShape& iSources) const {
+    for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+      for (const TopoDS_Shape& next : iOwners.FindFromKey(edge.Current()))
+        if (iSources.IsBound(next) &&
+            std::ranges::none_of(_Wall, [&](const TopoDS_Face& iWall) { return iWall.IsSame(iSources.Find(next)); }))
+          return iSources.Find(next);
+    return _Wall[0];
+  }
+
+  const TopoDS_Shape& _Solid;
+  const DraftWay& _Way;
+  const TopoDS_Shape& _Parting;
+  bool _IsAdding, _MayBeAlone;
+  std::vector<TopoDS_Face> _Wall;    // the plane first, and what curves away from its new place
+  std::vector<TopoDS_Face> _Beside;  // what comes towards it, as the fillet round the foot of a boss: it is covered
+  TopTools_IndexedDataMapOfShapeListOfShape _Owners;
+  gp_Vec _Out, _Lean;              // level and away from the matter; the new plane's normal
+  double _Height = 0, _Depth = 0;  // of the new plane along its normal, and how far the wall lies from it
+};
+
+}  // namespace
+
+TurnedWall TurnWall(const TopoDS_Shape& iSolid, const std::vector<TopoDS_Face>& iWall, const DraftWay& iWay,
+                    const TopoDS_Shape& iParting, bool iMayBeAlone) {
+  return WallTurner(iSolid, iWall, iWay, iParting, iMayBeAlone).Run();
+}
+
+namespace {
+
+void Follow(TurnedWall& ioTurned, const TopoDS_Shape& iShape, const TopTools_DataMapOfShapeListOfShape& iImages) {
+  ioTurned.Shape = iShape;
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(iShape, cells);
+  const auto imagesOf = [&](const TopoDS_Shape& iOld) {
+    TopTools_ListOfShape images;
+    const auto add = [&](const TopoDS_Shape& iImage) {
+      if (const int index = cells.FindIndex(iImage)) images.Append(cells(index));
+    };
+    if (const TopTools_ListOfShape* const found = iImages.Seek(iOld))
+      for (const TopoDS_Shape& image : *found) add(image);
+    else
+      add(iOld);
+    return images;
+  };
+  TopTools_DataMapOfShapeListOfShape images;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator old(iImages); old.More(); old.Next())
+    images.Bind(old.Key(), imagesOf(old.Key()));
+  FollowImages(ioTurned.Images, images);
+  TopTools_MapOfShape once;
+  for (const TopoDS_Shape& face : std::exchange(ioTurned.Leaning, {}))
+    for (const TopoDS_Shape& image : imagesOf(face))
+      if (once.Add(image)) ioTurned.Leaning.Append(image);
+  for (const NewSurface& flank : std::exchange(ioTurned.Flanks, {}))
+    for (const TopoDS_Shape& image : imagesOf(flank.Face)) ioTurned.Flanks.push_back({image, flank.Surface});
+}
+
+// The same with some flanks on their new surfaces. None where that can't be done.
+TurnedWall Settle(const TurnedWall& iTurned, const std::vector<NewSurface>& iFlanks) {
+  const FaceMaps maps(iTurned.Shape);
+  for (const int rings : {2, 6}) {
+    const Resurfaced whole = Resurface(iTurned.Shape, maps, iFlanks, iTurned.Depth, rings);
+    if (whole.Shape.IsNull() || !BRepCheck_Analyzer(whole.Shape).IsValid()) continue;
+    TurnedWall turned = iTurned;
+    std::erase_if(turned.Flanks, [&](const NewSurface& iFlank) {
+      return std::ranges::any_of(iFlanks, [&](const NewSurface& iOther) { return iOther.Face.IsSame(iFlank.Face); });
+    });
+    Follow(turned, whole.Shape, whole.Images);
+    return turned;
+  }
+  return {};
+}
+
+// What comes with several faces of a wall becomes one.
+TurnedWall JoinLeaning(const TurnedWall& iTurned) {
+  TopTools_MapOfShape once, twice;
+  for (const TopoDS_Shape& face : iTurned.Leaning)
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      if (!once.Add(edge.Current())) twice.Add(edge.Current());
+  if (twice.IsEmpty()) return iTurned;
+  const JoinedPieces joined = JoinAcross(iTurned.Shape, twice);
+  TurnedWall turned = iTurned;
+  Follow(turned, joined.Shape, joined.Images);
+  return turned;
+}
+
+}  // namespace
+
+TurnedWall WithoutFlanks(const TurnedWall& iTurned) {
+  const auto canGo = [](const NewSurface& iFlank) { return !iFlank.Surface.IsNull(); };
+  if (std::ranges::none_of(iTurned.Flanks, canGo)) return {};
+  TurnedWall turned = JoinLeaning(iTurned);
+  std::vector<NewSurface> flanks = turned.Flanks;
+  std::erase_if(flanks, std::not_fn(canGo));
+  const TurnedWall whole = Settle(turned, flanks);
+  if (!whole.Shape.IsNull() || flanks.size() == 1) return whole;
+  bool hasSettled = false;
+  for (std::size_t first = 0; first < turned.Flanks.size();)
+    if (const TurnedWall next = canGo(turned.Flanks[first]) ? Settle(turned, {turned.Flanks[first]}) : TurnedWall();
+        next.Shape.IsNull()) {
+      ++first;
+    } else {
+      turned = next;
+      hasSettled = true;
+    }
+  return hasSettled ? turned : TurnedWall();
+}

@@ -1,0 +1,90 @@
+#include "lean/ZorMouldDraft.h"
+
+#include <BRepBndLib.hxx>
+#include <BRep_Builder.hxx>
+#include <Bnd_Box.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <algorithm>
+#include <cmath>
+#include <gp_Ax3.hxx>
+#include <gp_Trsf.hxx>
+
+#include "engine/ZorEngineAccess.h"
+#include "lean/ElementaryFaces.h"
+#include "lean/MouldDraft.h"
+#include "round/FilletRibbons.h"
+#include "system/ZorNamedErrors.h"
+
+static MouldDraftRequest ToEngine(const ZorMouldDraft& iDraft) {
+  MouldDraftRequest request{ToEngine(iDraft.PullingDirection), iDraft.Angle * ZorPI / 180, iDraft.IsAdding};
+  if (iDraft.Parting) request.Parting = ShapeOf(iDraft.Parting);
+  for (const ZorFace* const face : iDraft.KeptFaces) request.Kept.push_back(TopoDS::Face(ShapeOf(face)));
+  return request;
+}
+
+// Seen along the pulling direction, with the matter that drafts may add to them.
+static bool AreSideBySide(const std::vector<TopoDS_Shape>& iSolids, const MouldDraftRequest& iRequest) {
+  gp_Trsf toFrame;
+  toFrame.SetTransformation(gp_Ax3(gp_Pnt(), iRequest.Pull));
+  std::vector<Bnd_Box> boxes;
+  for (const TopoDS_Shape& solid : iSolids) {
+    Bnd_Box box;
+    BRepBndLib::Add(solid.Moved(toFrame), box, false);
+    box.Enlarge((box.CornerMax().Z() - box.CornerMin().Z()) * std::tan(iRequest.Angle));
+    box.OpenZmin();
+    box.OpenZmax();
+    if (std::ranges::any_of(boxes, [&](const Bnd_Box& other) { return !box.IsOut(other); })) return false;
+    boxes.push_back(box);
+  }
+  return true;
+}
+
+// Solids that don't hide each other are drafted each for itself.
+static MouldDraft DraftEach(const TopoDS_Shape& iBody, const MouldDraftRequest& iRequest) {
+  std::vector<TopoDS_Shape> solids;
+  for (TopExp_Explorer solid(iBody, TopAbs_SOLID); solid.More(); solid.Next()) solids.push_back(solid.Current());
+  if (solids.size() < 2 || !AreSideBySide(solids, iRequest)) return DraftForMould(iBody, iRequest);
+  const BRep_Builder make;
+  TopoDS_Compound whole;
+  make.MakeCompound(whole);
+  MouldDraft all;
+  for (const TopoDS_Shape& solid : solids) {
+    const MouldDraft one = DraftForMould(solid, iRequest);
+    make.Add(whole, one.Shape.IsNull() ? solid : one.Shape);
+    if (one.Shape.IsNull()) continue;
+    all.Shape = whole;
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(one.Images); old.More(); old.Next())
+      all.Images.Bind(old.Key(), old.Value());
+    for (TopTools_DataMapOfShapeListOfShape::Iterator wall(one.Leaning); wall.More(); wall.Next())
+      all.Leaning.Bind(wall.Key(), wall.Value());
+    all.Rounds.Unite(one.Rounds);
+  }
+  return all;
+}
+
+ZorBody* ZorDraftForMould(ZorTopData* iTopData, ZorBody* iSolid, const ZorMouldDraft& iDraft) {
+  if (!iTopData || !iSolid) ZorRaise(ZorErrors::TopOpInNull);
+  ZorBody* result = nullptr;
+  CallEngine("draft", [&] {
+    ElementaryFaces elementary(ShapeOf(iSolid));
+    MouldDraftRequest request = ToEngine(iDraft);
+    for (TopoDS_Face& face : request.Kept) face = elementary.InPlaceOf(face);
+    MouldDraft drafted = DraftEach(elementary.GetSolid(), request);
+    elementary.BringBack(drafted);
+    if (drafted.Shape.IsNull()) return;
+    ResultExpectation expectation;
+    expectation.Dimension = 3;
+    expectation.ClosedShells = true;
+    result = ImportResult(iSolid->GetFactory(), drafted.Shape, {iSolid},
+                          {AnswerFrom(drafted.Images), AnswerFrom(drafted.Leaning)}, expectation, iTopData->GetJournal());
+  });
+  return result;
+}
+
+bool ZorIsMouldDraft(const ZorBody* iDrafted, const ZorBody* iSolid, const ZorMouldDraft& iDraft) {
+  bool is = false;
+  CallEngine("draft", [&] { is = IsDraftOf(ShapeOf(iDrafted), ShapeOf(iSolid), ToEngine(iDraft)); });
+  return is;
+}

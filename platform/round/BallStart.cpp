@@ -1,0 +1,217 @@
+#include <algorithm>
+#include <cmath>
+
+#include "round/BallSystem.h"
+
+// A ball that grows from nothing at a sharp edge, in the plane across it, until it has its radius. On the way its contacts pass
+// over smooth edges. Where it stalls is the largest that fits.
+class BallGrowth {
+ public:
+  BallGrowth(const BallRoller& iRoller, int iBorder, double iRatio) : _Roller(iRoller), _Net(iRoller._Net) {
+    const FaceBorder& border = _Net.GetBorder(iBorder);
+    const double param = border.First + iRatio * (border.Last - border.First);
+    const int borders[2] = {iBorder, border.Mate};
+    SurfacePoint points[2];
+    for (int i = 0; i < 2; ++i) {
+      _Last.On[i] = {_Net.GetBorder(borders[i]).Face, _Net.ParamsOn(borders[i], param)};
+      points[i] = _Net.Evaluate(_Last.On[i].Face, _Last.On[i].Params);
+      if (!points[i].IsGood) return;
+    }
+    const gp_Vec across = points[0].Normal ^ points[1].Normal;
+    if (across.Magnitude() < SmoothAngle) return;
+    _At = points[0].Point;
+    _Last.Along = across.Normalized();
+    // The centre's way for each length of radius, and with it the contacts'.
+    const gp_Vec way = (points[0].Normal + points[1].Normal) * (_Roller._Sign / (1 + points[0].Normal * points[1].Normal));
+    for (int i = 0; i < 2; ++i) _Speed[i] = points[i].ParamsOf(way - points[i].Normal * _Roller._Sign);
+    _IsSound = true;
+  }
+
+  BallStation Run(double& oReached) {
+    const double radius = _Roller._Radius;
+    const gp_Vec normal = _Last.Along;
+    oReached = 0;
+    if (!_IsSound) return {};
+    for (double have = 0, step = radius / 2; have < radius * (1 - 1e-9);) {
+      const double want = std::min(radius, have + step);
+      BallStation next = _Last;
+      next.Radius = want;
+      for (int i = 0; i < 2; ++i) next.On[i].Params.Translate(_Speed[i] * (want - have));
+      bool isCrossed = false;
+      _IsAtEnd = false;
+      if (!_Roller.Touch(next, _At, normal) || !Cross(next, normal, step, isCrossed)) {
+        step /= 2;
+        if (step < radius / (_IsAtEnd ? 300 : 2000)) return {};
+        continue;
+      }
+      for (int i = 0; i < 2; ++i)
+        _Speed[i] = isCrossed ? gp_Vec2d() : gp_Vec2d(_Last.On[i].Params, next.On[i].Params) / (want - have);
+      _Last = next;
+      oReached = have = want;
+      if (!isCrossed) step *= 2;
+    }
+    for (int i = 0; i < 2; ++i)
+      if (!_Net.IsInside(_Last.On[i].Face, _Last.On[i].Params, _Roller.Slack())) return {};
+    if (_Roller.IsClear && !_Roller.IsClear(_Last.Centre)) return {};
+    return _Last;
+  }
+
+ private:
+  // Contacts that left their faces go on on the next ones. False where there is none, or the step is too long to tell.
+  bool Cross(BallStation& ioNext, const gp_Vec& iNormal, double iStep, bool& oIsCrossed) {
+    constexpr int mostCrossings = 8;
+    const double radius = _Roller._Radius;
+    for (int turn = 0; turn < mostCrossings; ++turn) {
+      BallRoller::Exit exit;
+      for (int i = 0; i < 2; ++i) {
+        if (ioNext.On[i].Face != _Last.On[i].Face) continue;
+        const gp_Vec2d back = gp_Vec2d(_Last.On[i].Params, ioNext.On[i].Params) * -1e-7;
+        _Roller.FindExit(i, ioNext.On[i].Face, {_Last.On[i].Params.Translated(back), ioNext.On[i].Params}, exit, 1e-6 * radius);
+      }
+      if (exit.Contact < 0) return true;
+      _IsAtEnd = !_Roller.MayEnter(exit.Contact, exit.Border);
+      if (_IsAtEnd || iStep > radius / 20) return false;
+      const int mate = _Net.GetBorder(exit.Border).Mate;
+      ioNext.On[exit.Contact] = {_Net.GetBorder(mate).Face, _Net.ParamsOn(mate, exit.Param)};
+      _Last.On[exit.Contact] = ioNext.On[exit.Contact];
+      if (!_Roller.Touch(ioNext, _At, iNormal)) return false;
+      oIsCrossed = true;
+    }
+    return true;
+  }
+
+  const BallRoller& _Roller;
+  const FaceNet& _Net;
+  BallStation _Last;
+  gp_Vec _At;
+  gp_Vec2d _Speed[2];
+  bool _IsSound = false, _IsAtEnd = false;
+};
+
+BallStation BallRoller::StartAtEdge(int iBorder, double iRatio, double* oReached) const {
+  double reached = 0;
+  const BallStation start = BallGrowth(*this, iBorder, iRatio).Run(reached);
+  if (oReached) *oReached = reached;
+  return start;
+}
+
+namespace {
+
+struct Seed {
+  BallContact On;
+  gp_Vec Centre, Normal;
+};
+
+// Places strewn over the faces and, since narrow faces slip through the grid, over their borders.
+std::vector<Seed> StrewSeeds(const FaceNet& iNet, const std::vector<int>& iFaces, double iOffset, int iCount) {
+  std::vector<Seed> seeds;
+  const int count = std::max(6, int(iCount / std::sqrt(double(iFaces.size()))));
+  const auto add = [&](int iFace, const gp_Pnt2d& iParams) {
+    const SurfacePoint at = iNet.Evaluate(iFace, iParams);
+    if (at.IsGood) seeds.push_back({{iFace, iParams}, at.Point + at.Normal * iOffset, at.Normal});
+  };
+  for (const int face : iFaces) {
+    double low[2] = {1e300, 1e300}, high[2] = {-1e300, -1e300};
+    for (const int index : iNet.GetFace(face).Borders) {
+      const FaceBorder& border = iNet.GetBorder(index);
+      for (int k = 0; k < 2; ++k) {
+        low[k] = std::min(low[k], border.Low[k]);
+        high[k] = std::max(high[k], border.High[k]);
+      }
+      for (int a = 0; a < count; ++a)
+        add(face, iNet.ParamsOn(index, border.First + (border.Last - border.First) * (a + 0.5) / count));
+    }
+    for (int a = 0; a < count; ++a)
+      for (int b = 0; b < count; ++b) {
+        const gp_Pnt2d params(low[0] + (high[0] - low[0]) * (a + 0.5) / count, low[1] + (high[1] - low[1]) * (b + 0.5) / count);
+        if (iNet.IsInside(face, params, 0)) add(face, params);
+      }
+  }
+  return seeds;
+}
+
+struct SeedPair {
+  double Gap;
+  const Seed *First, *Second;
+};
+
+// For each place of the first the nearest of the second, the closest pairs first.
+std::vector<SeedPair> PairSeeds(const std::vector<Seed>& iFirst, const std::vector<Seed>& iSecond) {
+  std::vector<SeedPair> pairs;
+  for (const Seed& first : iFirst) {
+    SeedPair best{1e300, &first, nullptr};
+    for (const Seed& second : iSecond) {
+      const double gap = (first.Centre - second.Centre).SquareMagnitude();
+      if (gap < best.Gap && (first.Normal ^ second.Normal).SquareMagnitude() > 1e-3) best = {gap, &first, &second};
+    }
+    if (best.Second) pairs.push_back(best);
+  }
+  std::ranges::stable_sort(pairs, {}, &SeedPair::Gap);
+  return pairs;
+}
+
+// For each place of the consumed face the ball that nearly touches there and the nearest places of both walls.
+std::vector<BallStation> GuessBalls(const std::vector<Seed> (&iSeeds)[3]) {
+  std::vector<BallStation> guesses;
+  for (const Seed& middle : iSeeds[2]) {
+    const Seed* near[2] = {};
+    for (int i = 0; i < 2; ++i) {
+      double best = 1e300;
+      for (const Seed& seed : iSeeds[i]) {
+        const double away = (seed.Centre - middle.Centre).SquareMagnitude();
+        if (away < best && (seed.Normal ^ middle.Normal).SquareMagnitude() > 1e-3) {
+          best = away;
+          near[i] = &seed;
+        }
+      }
+    }
+    if (!near[0] || !near[1]) continue;
+    BallStation& guess = guesses.emplace_back();
+    guess.On[0] = near[0]->On;
+    guess.On[1] = near[1]->On;
+    guess.On[2] = middle.On;
+    guess.Centre = middle.Centre;
+    guess.Along = (near[0]->Normal ^ middle.Normal).Normalized();
+    guess.Radius = (near[0]->Centre - near[1]->Centre).Magnitude() / 2;
+  }
+  return guesses;
+}
+
+}  // namespace
+
+BallStation BallRoller::StartBetween(const std::vector<int> (&iFaces)[3], const gp_Vec* iHelp) const {
+  constexpr int mostTries = 60;
+  for (const int count : {10, 40}) {
+    std::vector<Seed> seeds[3];
+    for (int i = 0; i < _Contacts; ++i) seeds[i] = StrewSeeds(_Net, iFaces[i], _Contacts == 2 ? _Sign * _Radius : 0, count);
+    std::vector<BallStation> guesses;
+    if (_Contacts == 3) {
+      guesses = GuessBalls(seeds);
+    } else {
+      for (const SeedPair& pair : PairSeeds(seeds[0], seeds[1])) {
+        BallStation& guess = guesses.emplace_back();
+        guess.On[0] = pair.First->On;
+        guess.On[1] = pair.Second->On;
+        guess.Centre = (pair.First->Centre + pair.Second->Centre) * 0.5;
+        guess.Along = (pair.First->Normal ^ pair.Second->Normal).Normalized();
+        guess.Radius = _Radius;
+        if (guesses.size() == mostTries) break;
+      }
+    }
+    BallStation best;
+    double nearest = 1e300;
+    for (BallStation& guess : guesses) {
+      const gp_Vec at = guess.Centre, normal = guess.Along;
+      if (!Touch(guess, at, normal)) continue;
+      bool isInside = true;
+      for (int i = 0; i < _Contacts; ++i) isInside = isInside && _Net.IsInside(guess.On[i].Face, guess.On[i].Params, Slack());
+      const double away = iHelp ? (guess.Centre - *iHelp).Magnitude() : 0;
+      if (!isInside || away >= nearest || (IsClear && !IsClear(guess.Centre))) continue;
+      nearest = away;
+      best = guess;
+      if (!iHelp) break;
+    }
+    if (best.IsGood()) return best;
+  }
+  return {};
+}

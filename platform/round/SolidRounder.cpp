@@ -1,0 +1,884 @@
+#include "round/SolidRounder.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <TopExp.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <ranges>
+#include <utility>
+
+#include "round/SolidRounderRun.h"
+
+// Which order does better where edges of both kinds meet isn't known beforehand: what the usual one leaves sharp is worth a look
+// at the others.
+RoundedSolid RoundEdges(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted) {
+  SolidRounderRun run(iSolid, iEdges, iIsGainWanted);
+  RoundedSolid result = run.Run();
+  constexpr std::size_t manyEdges = 200;  // take too long for that
+  const std::vector<SolidRounderRun::Order> others = run.FindOtherOrders();
+  if (!iIsGainWanted || others.empty() || iEdges.size() > manyEdges) return result;
+  SolidRounderRun::Rest left = run.FindRest();
+  for (const SolidRounderRun::Order order : others) {
+    if (left.Length == 0) break;
+    SolidRounderRun other(iSolid, iEdges, iIsGainWanted);
+    other.SetOrder(order);
+    RoundedSolid otherResult = other.Run();
+    const SolidRounderRun::Rest otherLeft = other.FindRest();
+    // Fewer edges may leave a little more between them, of stops for one.
+    const double alike = order == SolidRounderRun::Order::Coarse ? 0.9 : 0.999;  // its kinks must be worth it
+    const double most = otherLeft.Edges < left.Edges ? 1.1 : otherLeft.Edges == left.Edges ? alike : 0;
+    if (otherLeft.Length >= most * left.Length) continue;
+    result = std::move(otherResult);
+    left = otherLeft;
+  }
+  return result;
+}
+
+std::vector<SolidRounderRun::Order> SolidRounderRun::FindOtherOrders() const {
+  std::vector<Order> orders;
+  if (_HasOddOnes) orders.push_back(Order::OddLast);
+  if (_HasLedges[0]) orders.push_back(Order::ConvexLast);
+  if (_HasLedges[1]) orders.push_back(Order::ConcaveLast);
+  if (_HasSmallOnes) orders.push_back(Order::SmallLast);
+  if (_IsAnyHeld) orders.push_back(Order::Unheld);
+  if (_IsAnyFine) orders.push_back(Order::Coarse);
+  if (_IsAnySteep && !_IsAnyCut) orders.push_back(Order::Steep);
+  return orders;
+}
+
+SolidRounderRun::SolidRounderRun(const TopoDS_Shape& iSolid, const std::vector<EdgeToRound>& iEdges, bool iIsGainWanted)
+    : _Solid(iSolid),
+      _Asked(iEdges),
+      _HasVarying(std::ranges::any_of(iEdges, [](const EdgeToRound& iEdge) { return iEdge.Varying != nullptr; })),
+      _IsGainWanted(iIsGainWanted) {
+  for (const EdgeToRound& edge : iEdges) _Radii.Bind(edge.Edge, edge.Radius);
+  // An edge that isn't followed ends where others go on.
+  if (std::ranges::all_of(iEdges, &EdgeToRound::IsFollowed)) return;
+  TopTools_IndexedDataMapOfShapeListOfShape around;
+  TopExp::MapShapesAndAncestors(iSolid, TopAbs_VERTEX, TopAbs_EDGE, around);
+  for (const EdgeToRound& edge : iEdges)
+    for (TopoDS_Iterator end(edge.Edge); end.More() && !edge.IsFollowed; end.Next())
+      for (const TopoDS_Shape& next : around.FindFromKey(end.Value()))
+        if (!_Radii.IsBound(next)) _Refused.Add(next);
+}
+
+RoundedSolid SolidRounderRun::Run() {
+  const int mostRounds = 40 + int(_Asked.size()) / 2;
+  const auto runRounds = [&] {
+    try {
+      for (int round = 0; round < mostRounds && !_Asked.empty() && (RunRound() || ReviveSteps()); ++round) {
+      }
+    } catch (const Standard_Failure&) {  // what has been sewn stays
+    }
+  };
+  runRounds();
+  if (!_Halfway.empty() && _BeforeParts) {  // the rest of a strip couldn't be made
+    GoBackTo(*_BeforeParts);
+    _MayPart = false;
+    runRounds();
+  }
+  ReadSolid();
+  if (_IsGainWanted && MayTurn()) RoundRidges();
+  RoundedSolid result{_Solid, {}, _Links};
+  // No more than its corners may be left of a rounded edge.
+  for (const EdgeToRound& asked : _Asked) {
+    const auto lengthOf = [](const TopoDS_Shape& iEdge) {
+      return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(iEdge)));
+    };
+    double left = 0;
+    const auto add = [&](const TopoDS_Shape& iImage) {
+      const int edge = _Net->FindEdge(iImage);
+      if (edge >= 0 && IsSharp(edge)) left += lengthOf(iImage);
+    };
+    add(asked.Edge);
+    for (const RoundedSolid::Link& link : _Links)
+      if (!link.IsNew && link.Origin.IsSame(asked.Edge)) add(link.Image);
+    const double whole = lengthOf(asked.Edge);
+    if (left > std::min(0.5 * whole, 0.05 * whole + 4 * asked.Radius)) result.Left.push_back(asked.Edge);
+  }
+  return result;
+}
+
+// False when there is nothing left to do.
+bool SolidRounderRun::RunRound() {
+  ReadSolid();
+  FindChains();
+  if (_Chains.empty()) return false;
+  if (RoundSteps(FindSteps()) || WidenTurns()) return true;
+  // The balls roll first: what doesn't fit stays sharp and changes the corners.
+  bool isAnyRefused = false;
+  std::vector<Step> steps;
+  std::vector<int> inSteps;
+  for (int index = 0; index < int(_Chains.size()); ++index) {
+    Chain& chain = _Chains[index];
+    const bool isRolled = !chain.IsRefused && Roll(chain);
+    if (isRolled && KeepRolled(index)) continue;
+    isAnyRefused = true;
+    if (std::optional<Step> step = isRolled ? std::nullopt : FindStepOf(index)) {
+      steps.push_back(*step);
+      inSteps.push_back(index);
+    } else {
+      Refuse(_Chains[index]);
+    }
+  }
+  if (RoundSteps(steps)) return true;
+  for (const int index : inSteps) Refuse(_Chains[index]);  // all were tried before
+  if (isAnyRefused) return true;
+  FindStraits();
+  ChooseFinishes();
+  std::vector<Cluster> ready, held;
+  std::vector<int> later;
+  bool isAnyChanged = false;
+  const auto make = [&](Cluster& ioCluster) {
+    try {
+      return Make(ioCluster);
+    } catch (const Standard_Failure&) {  // the others go on
+      for (const int chain : ioCluster.Chains) _Chains[chain].IsRefused = true;
+      return false;
+    }
+  };
+  // Edges between the openings of one rim all have the strip along the whole rim: the first is tried for all.
+  std::vector<int> pastOpenings;
+  const auto isTried = [&](int iChain) {
+    return std::ranges::any_of(pastOpenings, [&](int iFirst) { return RunsOver(_Chains[iFirst], _Chains[iChain]); });
+  };
+  for (Cluster& cluster : FindClusters()) {
+    if (std::ranges::any_of(cluster.Chains, isTried)) continue;
+    const bool isWaiting = std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].IsWaiting; });
+    if (!isWaiting && make(cluster)) {
+      if (_Order != Order::Unheld && IsLedgeTaken(cluster, ready)) {
+        _IsAnyHeld = true;
+        held.push_back(std::move(cluster));
+        continue;
+      }
+      for (const int chain : cluster.Chains)
+        if (!_Chains[chain].Way.Openings.empty()) pastOpenings.push_back(chain);
+      _IsAnyCut = _IsAnyCut || !pastOpenings.empty();
+      ready.push_back(std::move(cluster));
+      continue;
+    }
+    isAnyChanged = (!isWaiting && Retry(cluster)) || isAnyChanged;
+    for (const int chain : cluster.Chains)
+      if (!_Refused.Contains(_Net->GetEdge(_Chains[chain].Of.Edges[0]))) later.push_back(chain);
+  }
+  if (ready.empty() && !isAnyChanged && !held.empty() && _Cycle > 0) ready.push_back(std::move(held[0]));
+  const auto isInTheWay = [&](const Cluster& iCluster) {
+    return std::ranges::any_of(later, [&](int iChain) { return IsRimInTheWay(iCluster, _Chains[iChain]); });
+  };
+  if (isAnyChanged || !std::ranges::all_of(ready, isInTheWay)) std::erase_if(ready, isInTheWay);
+  if (!ready.empty()) {
+    // Of those that want the same place the first one gets it.
+    const auto countEdges = [&](const Cluster& iCluster) {
+      std::size_t count = 0;
+      for (const int chain : iCluster.Chains) count += _Chains[chain].Of.Edges.size();
+      return count;
+    };
+    std::ranges::stable_sort(ready, std::greater(), countEdges);
+    if (!JoinCaps(ready) && !ExtendCaps(ready)) Sew(ready);
+    return true;
+  }
+  if (isAnyChanged || (_Cycle == 1 && PartStrip())) return true;
+  return ++_Cycle <= 2;
+}
+
+void SolidRounderRun::ReadSolid() {
+  _IsChanged = false;
+  double smallest = 1e300;
+  for (const EdgeToRound& edge : _Asked) smallest = std::min(smallest, edge.Radius);
+  _Net = std::make_unique<FaceNet>(_Solid, 1e-3 * smallest);
+  _Vertices.Clear();
+  _Boxes.clear();
+  _CutOff.clear();
+  TopExp::MapShapes(_Solid, TopAbs_VERTEX, _Vertices);
+  _EdgesAt.assign(_Vertices.Extent() + 1, {});
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
+    for (const TopoDS_Vertex& end : ends)
+      if (!end.IsNull()) _EdgesAt[_Vertices.FindIndex(end)].push_back(edge);
+  }
+}
+
+// A chain has the radius of the edges in it that were asked for: also new edges that prolong them.
+void SolidRounderRun::FindChains() {
+  _Chains.clear();
+  _Endings.clear();
+  _Turns.clear();
+  _Pairs.clear();
+  _Dead.assign(_Vertices.Extent() + 1, 0);
+  _Signs.assign(_Net->GetEdgeCount(), 0);
+  const auto isRefused = [&](int iEdge) { return _Refused.Contains(_Net->GetEdge(iEdge)); };
+  std::vector<int> asked;
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
+    if (RadiusOf(edge) > 0) asked.push_back(edge);
+  std::vector<SharpChain> chains = FindSharpChains(*_Net, isRefused, &asked);
+  LeaveOutOddOnes(chains);
+  LeaveOutSmallOnes(chains);
+  for (const SharpChain& chain : chains) {
+    std::set<double> radii;
+    for (const int edge : chain.Edges) radii.insert(RadiusOf(edge));
+    radii.erase(0);
+    if (radii.empty()) continue;
+    std::vector<SharpChain> parts{chain};
+    if (radii.size() > 1) {
+      const std::set<int> own(chain.Edges.begin(), chain.Edges.end());
+      parts.clear();
+      for (const double radius : radii)
+        for (SharpChain& part : FindSharpChains(
+                 *_Net, [&](int iEdge) { return !own.contains(iEdge) || RadiusOf(iEdge) != radius; }, &chain.Edges))
+          parts.push_back(std::move(part));
+    }
+    for (const SharpChain& part : parts) {
+      for (const int edge : part.Edges) _Signs[edge] = part.Sign;
+      const double radius = radii.size() == 1 ? *radii.begin() : RadiusOf(part.Edges[0]);
+      for (const SharpChain& piece : PartAtTurns(part, radius)) AddChain(piece, radius);
+    }
+  }
+  if (_Chains.empty()) return;
+  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
+    if (!_Endings.contains(vertex)) continue;
+    for (const int edge : _EdgesAt[vertex]) _Dead[vertex] += _Signs[edge] == 0 && IsSharp(edge);
+  }
+}
+
+double SolidRounderRun::RadiusOf(int iEdge) const {
+  const double* const radius = _Radii.Seek(_Net->GetEdge(iEdge));
+  return radius ? *radius : 0;
+}
+
+static std::map<int, int> FindChainsByEdge(const std::vector<SharpChain>& iChains) {
+  std::map<int, int> chainOf;
+  for (int chain = 0; chain < int(iChains.size()); ++chain)
+    for (const int edge : iChains[chain].Edges) chainOf[edge] = chain;
+  return chainOf;
+}
+
+// Whether three edges of chains meet there. Asked first: it takes long to look at the faces beside all edges of a large solid.
+static bool IsCorner(const std::vector<int>& iEdges, const std::map<int, int>& iChainOf) {
+  return std::ranges::count_if(iEdges, [&](int iEdge) { return iChainOf.contains(iEdge); }) >= 3;
+}
+
+// Unless these are all.
+static void LeaveOut(const std::set<int>& iLate, std::vector<SharpChain>& ioChains) {
+  if (iLate.size() == ioChains.size()) return;
+  for (const int chain : iLate | std::views::reverse) ioChains.erase(ioChains.begin() + chain);
+}
+
+// At a corner the ball of two edges doesn't get round the fillet of a third one with a smaller radius. That one's ball finds its
+// way over theirs.
+void SolidRounderRun::LeaveOutSmallOnes(std::vector<SharpChain>& ioChains) {
+  if (_HasVarying || _Cycle > 0) return;
+  std::map<int, int> chainOf = FindChainsByEdge(ioChains);
+  std::set<int> small;
+  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
+    if (!IsCorner(_EdgesAt[vertex], chainOf)) continue;
+    std::vector<std::pair<double, int>> sharp;  // radius and chain
+    for (const int edge : _EdgesAt[vertex])
+      if (IsSharp(edge)) sharp.emplace_back(RadiusOf(edge), chainOf.contains(edge) ? chainOf[edge] : -1);
+    std::ranges::sort(sharp);
+    if (sharp.size() != 3 || sharp[0].first == 0 || sharp[0].first > 0.999 * sharp[1].first) continue;
+    if (std::ranges::all_of(sharp, [&](const auto& iEdge) {
+          return iEdge.second >= 0 && ioChains[iEdge.second].Sign == ioChains[sharp[0].second].Sign;
+        }))
+      small.insert(sharp[0].second);
+  }
+  _HasSmallOnes = _HasSmallOnes || !small.empty();
+  if (_Order == Order::SmallLast) LeaveOut(small, ioChains);
+}
+
+// Where two edges of one kind meet a third one of the other kind, that is usually rounded first and they become one. But round
+// its fillet their own ball may turn too tightly. Here they end on each other first, and it goes on along the crease between
+// them. A ledge about as high as the ball has such corners at both ends of a short edge, where the fillets of both odd edges
+// would take each other's place: there all edges of their kind come last, as those that meet at a corner go together.
+void SolidRounderRun::LeaveOutOddOnes(std::vector<SharpChain>& ioChains) {
+  if (_HasVarying || _Cycle > 0) return;
+  constexpr double lowLedge = 2.5;  // in radii
+  std::map<int, int> chainOf = FindChainsByEdge(ioChains);
+  std::set<int> late;
+  std::map<int, int> pairs;  // by edge, its ends where it is one of two beside an odd one
+  for (int vertex = 1; vertex <= _Vertices.Extent(); ++vertex) {
+    if (!IsCorner(_EdgesAt[vertex], chainOf)) continue;
+    std::vector<int> sharp;
+    for (const int edge : _EdgesAt[vertex])
+      if (IsSharp(edge)) sharp.push_back(edge);
+    if (sharp.size() != 3 || !std::ranges::all_of(sharp, [&](int iEdge) { return chainOf.contains(iEdge); })) continue;
+    const auto signOf = [&](int iEdge) { return ioChains[chainOf[iEdge]].Sign; };
+    for (const int odd : sharp) {
+      if (std::ranges::count(sharp, signOf(odd), signOf) != 1 || _Early.Contains(_Vertices(vertex))) continue;
+      late.insert(chainOf[odd]);
+      for (const int edge : sharp)
+        if (edge != odd && ++pairs[edge] == 2 && LengthOf(edge) < lowLedge * _Asked[0].Radius)
+          _HasLedges[signOf(edge) > 0 ? 0 : 1] = true;
+    }
+  }
+  _HasOddOnes = _HasOddOnes || !late.empty();
+  if (_Order == Order::ConvexLast || _Order == Order::ConcaveLast)
+    late = FindAllOf(_Order == Order::ConvexLast ? -1 : 1, ioChains);
+  if (IsOneKindLast()) LeaveOut(late, ioChains);
+}
+
+// The chains of one kind, without those that are joined to a corner where they have to go first.
+std::set<int> SolidRounderRun::FindAllOf(double iSign, const std::vector<SharpChain>& iChains) const {
+  std::map<int, std::vector<int>> chainsAt;  // by vertex
+  std::set<int> all;
+  std::vector<int> early;
+  for (int chain = 0; chain < int(iChains.size()); ++chain) {
+    if (iChains[chain].Sign != iSign) continue;
+    all.insert(chain);
+    for (const int edge : iChains[chain].Edges)
+      for (TopoDS_Iterator end(_Net->GetEdge(edge)); end.More(); end.Next()) {
+        chainsAt[_Vertices.FindIndex(end.Value())].push_back(chain);
+        if (_Early.Contains(end.Value())) early.push_back(chain);
+      }
+  }
+  while (!early.empty()) {
+    const int chain = early.back();
+    early.pop_back();
+    if (all.erase(chain) == 0) continue;
+    for (const auto& [vertex, chains] : chainsAt)
+      if (std::ranges::find(chains, chain) != chains.end()) early.insert(early.end(), chains.begin(), chains.end());
+  }
+  return all;
+}
+
+void SolidRounderRun::AddChain(const SharpChain& iChain, double iRadius) {
+  Chain& chain = _Chains.emplace_back();
+  chain.Of = iChain;
+  chain.Radius = iRadius;
+  FindTips(int(_Chains.size()) - 1);
+}
+
+void SolidRounderRun::FindTips(int iChain) {
+  Chain& chain = _Chains[iChain];
+  std::map<int, std::vector<int>> edgesAt;
+  for (const int edge : chain.Of.Edges) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
+    for (const TopoDS_Vertex& end : ends) edgesAt[_Vertices.FindIndex(end)].push_back(edge);
+  }
+  int count = 0;
+  for (const auto& [vertex, edges] : edgesAt) {
+    const bool isCorner = !chain.Of.Corner.IsNull() && _Vertices(vertex).IsSame(chain.Of.Corner);  // both ends of a ring
+    if (edges.size() % 2 == 0 && !isCorner) continue;
+    for (std::size_t k = 0; k < (isCorner ? edges.size() : 1); ++k, ++count) {
+      if (count >= 2) continue;
+      chain.Tips[count].Vertex = vertex;
+      chain.Tips[count].Edge = edges[k];
+    }
+  }
+  chain.IsClosed = count == 0;
+  chain.IsRefused = count > 2;  // branches
+  for (int tip = 0; tip < std::min(2, count); ++tip)
+    _Endings[chain.Tips[tip].Vertex].push_back({iChain, tip, chain.Tips[tip].Edge});
+}
+
+BallRoller SolidRounderRun::MakeRoller(const Chain& iChain, double iRadius) const {
+  BallRoller roller(*_Net, iRadius, iChain.Of.Sign);
+  if (!IsMarked(_Narrow, iChain)) return roller;
+  roller.Allowed[0].assign(_Net->GetFaceCount(), 0);
+  for (const int edge : iChain.Of.Edges)
+    for (const int border : _Net->BordersOf(edge)) roller.Allowed[0][_Net->GetBorder(border).Face] = 1;
+  roller.Allowed[1] = roller.Allowed[0];
+  return roller;
+}
+
+bool SolidRounderRun::Roll(Chain& ioChain) const {
+  const std::vector<RadiusPlace> places = FindPlaces(ioChain);
+  double size = places.empty() ? ioChain.Radius : 0;
+  for (const RadiusPlace& place : places) size += place.Radius / double(places.size());
+  BallRoller roller = MakeRoller(ioChain, size);
+  roller.Overrun = ioChain.IsClosed ? 0 : (IsMarked(_Long, ioChain) ? 16 : 4) * ioChain.Radius;
+  if (places.empty() && !IsMarked(_Shut, ioChain)) roller.LongestOpening = 3 * ioChain.Radius;
+  std::vector<std::pair<double, int>> edges;
+  for (const int edge : ioChain.Of.Edges)
+    edges.emplace_back(-GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(edge))), edge);
+  std::ranges::sort(edges);
+  BallStation start;
+  double at = 0;
+  for (const double ratio : {0.5, 0.3, 0.7})
+    for (const auto& [length, edge] : edges) {
+      if (start.IsGood()) break;
+      start = roller.StartAtEdge(_Net->BordersOf(edge)[0], ratio);
+      ioChain.Start = edge;
+      at = ratio;
+    }
+  if (!start.IsGood()) {
+    start = StartAtStep(ioChain);
+    ioChain.Start = ioChain.Of.Edges[0];
+  }
+  if (!start.IsGood()) return false;
+  const auto startWith = [&](double iRadius) {
+    return MakeRoller(ioChain, iRadius).StartAtEdge(_Net->BordersOf(ioChain.Start)[0], at);
+  };
+  const auto roll = [&] {
+    return places.empty() ? roller.Roll(start) : RollThrough(roller, startWith, places, FindVarying(ioChain)->IsLinear);
+  };
+  ioChain.Way = roll();
+  // Past openings only where the ball has room beside them.
+  const auto countFits = [&] {
+    int count = 0;
+    for (const int edge : ioChain.Of.Edges) count += CountFits(ioChain, edge);
+    return count;
+  };
+  if (!ioChain.Way.Openings.empty() && 2 * countFits() < 3 * int(ioChain.Of.Edges.size())) {
+    roller.LongestOpening = 0;
+    ioChain.Way = roll();
+  }
+  if (ioChain.Way.IsClosed && !ioChain.IsClosed && !_IsGainWanted) {  // the rest of the rim stays sharp
+    double whole = 0;
+    for (const BallPatch& patch : ioChain.Way.Patches) whole += patch.Length.back();
+    roller.StaysOpen = true;
+    roller.LongestWay = std::min(0.499 * whole, LengthOf(ioChain) + roller.Overrun);
+    ioChain.Way = roll();
+  }
+  if (ioChain.Way.Patches.empty()) return false;
+  if (!ioChain.IsClosed) AlignTips(ioChain);
+  return true;
+}
+
+const VaryingRadius* SolidRounderRun::FindVarying(const Chain& iChain) const {
+  if (!_HasVarying) return nullptr;
+  for (const int edge : iChain.Of.Edges)
+    for (const TopoDS_Shape& origin : OriginsOf(_Net->GetEdge(edge)))
+      for (const EdgeToRound& asked : _Asked)
+        if (asked.Varying && asked.Edge.IsSame(origin)) return asked.Varying.get();
+  return nullptr;
+}
+
+// At corners with other strips the radius is held, for all to have one ball there.
+std::vector<RadiusPlace> SolidRounderRun::FindPlaces(const Chain& iChain) const {
+  const VaryingRadius* const varying = FindVarying(iChain);
+  if (!varying) return {};
+  std::vector<TopoDS_Edge> edges, origins;
+  for (const int edge : iChain.Of.Edges) {
+    edges.push_back(_Net->GetEdge(edge));
+    for (const TopoDS_Shape& origin : OriginsOf(edges.back())) origins.push_back(TopoDS::Edge(origin));
+  }
+  std::vector<RadiusPlace> places = FindRadiusPlaces(*varying, edges, origins);
+  for (RadiusPlace& place : places)
+    for (const Tip& tip : iChain.Tips)
+      if (tip.Edge >= 0 && (PointOf(tip.Vertex) - place.Point).Magnitude() < 1e-6 && _Endings.at(tip.Vertex).size() > 1)
+        place.Hold = 2 * place.Radius;
+  return places;
+}
+
+// Whether the strip runs from the second tip to the first, by the edge on which the ball set out. None where that isn't known.
+std::optional<bool> SolidRounderRun::IsTurned(const Chain& iChain) const {
+  int vertex = iChain.Tips[0].Vertex;
+  for (const int edge : ArrangeEdges(iChain)) {
+    TopoDS_Vertex ends[2];
+    TopExp::Vertices(_Net->GetEdge(edge), ends[0], ends[1]);
+    const bool isForward = _Vertices.FindIndex(ends[0]) == vertex;
+    vertex = _Vertices.FindIndex(ends[isForward ? 1 : 0]);
+    if (edge != iChain.Start) continue;
+    StripSpot start;
+    if (ends[0].IsSame(ends[1]) || !SpotAt(iChain.Way, iChain.Way.StartLength, false, start)) return {};
+    const BallStation& station = iChain.Way.Patches[start.Patch].Stations[start.Interval];
+    const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+    gp_Vec along;
+    double nearest = 1e300;
+    constexpr int samples = 20;
+    for (int k = 1; k < samples; ++k) {
+      gp_Pnt point;
+      gp_Vec way;
+      curve.D1(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * k / samples, point, way);
+      const double away = (gp_Vec(point.XYZ()) - station.Centre).Magnitude();
+      if (away >= nearest) continue;
+      nearest = away;
+      along = way;
+    }
+    return station.Along * along * (isForward ? 1 : -1) < 0;
+  }
+  return {};
+}
+
+// Which tip is which end of the strip.
+void SolidRounderRun::AlignTips(Chain& ioChain) const {
+  if (const std::optional<bool> isTurned = IsTurned(ioChain)) {
+    if (*isTurned) std::swap(ioChain.Tips[0], ioChain.Tips[1]);
+    return;
+  }
+  const gp_Vec first = ioChain.Way.Patches.front().Stations.front().Centre,
+               last = ioChain.Way.Patches.back().Stations.back().Centre;
+  const gp_Vec from = PointOf(ioChain.Tips[0].Vertex), to = PointOf(ioChain.Tips[1].Vertex);
+  if ((first - to).Magnitude() + (last - from).Magnitude() < (first - from).Magnitude() + (last - to).Magnitude())
+    std::swap(ioChain.Tips[0], ioChain.Tips[1]);
+}
+
+// Whether the ball passes the middle of the edge. One that has left the edge's own faces must pass it as near as it would between
+// them: the other side of a narrow pocket isn't meant.
+bool SolidRounderRun::IsPassed(const Chain& iChain, int iEdge) const {
+  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+  const gp_Vec middle(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ());
+  const BallStation& start = iChain.Way.Patches[0].Stations[0];
+  const double depth = iChain.Radius / std::cos(std::min(3.0, start.Normal[0].Angle(start.Normal[1])) / 2);
+  for (const BallPatch& patch : iChain.Way.Patches)
+    for (std::size_t k = 0; k + 1 < patch.Stations.size(); ++k) {
+      const BallStation &from = patch.Stations[k], &to = patch.Stations[k + 1];
+      const double slack = 1e-3 * iChain.Radius;
+      if ((middle - from.Centre) * from.Along < -slack || (middle - to.Centre) * to.Along > slack) continue;
+      const bool isBetween = std::ranges::all_of(_Net->BordersOf(iEdge), [&](int iBorder) {
+        return _Net->GetBorder(iBorder).Face == from.On[0].Face || _Net->GetBorder(iBorder).Face == from.On[1].Face;
+      });
+      constexpr int steps = 64;
+      for (int step = 0; step <= steps; ++step)
+        if ((CentreBetween(from, to, patch.Length[k + 1] - patch.Length[k], double(step) / steps) - middle).Magnitude() <
+            (isBetween ? 2 : 1.2) * depth + (patch.Length[k + 1] - patch.Length[k]) / steps)
+          return true;
+    }
+  return false;
+}
+
+std::vector<int> SolidRounderRun::ArrangeEdges(const Chain& iChain) const {
+  std::vector<int> way{iChain.IsClosed ? iChain.Of.Edges[0] : iChain.Tips[0].Edge}, rest = iChain.Of.Edges;
+  std::erase(rest, way[0]);
+  const auto isAt = [&](int iEdge, int iVertex) {
+    return std::ranges::find(_EdgesAt[iVertex], iEdge) != _EdgesAt[iVertex].end();
+  };
+  TopoDS_Vertex ends[2];
+  TopExp::Vertices(_Net->GetEdge(way[0]), ends[0], ends[1]);
+  int vertex = _Vertices.FindIndex(ends[iChain.IsClosed || _Vertices.FindIndex(ends[0]) == iChain.Tips[0].Vertex ? 1 : 0]);
+  while (!rest.empty()) {
+    const auto next = std::ranges::find_if(rest, [&](int iEdge) { return isAt(iEdge, vertex); });
+    if (next == rest.end()) break;
+    TopExp::Vertices(_Net->GetEdge(*next), ends[0], ends[1]);
+    vertex = _Vertices.FindIndex(ends[_Vertices.FindIndex(ends[0]) == vertex ? 1 : 0]);
+    way.push_back(*next);
+    rest.erase(next);
+  }
+  return way;
+}
+
+// Whether a ring's ball runs past its corner, as if there were none, and is held up elsewhere.
+bool SolidRounderRun::PassesCorner(const Chain& iChain) const {
+  if (iChain.Of.Corner.IsNull() || iChain.Way.Patches.empty() || iChain.Way.IsFlat) return false;
+  const double away = 20 * iChain.Radius;  // farther than strips overrun their ends
+  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, gp_Vec(BRep_Tool::Pnt(iChain.Of.Corner).XYZ()), 3 * iChain.Radius);
+  return !spots.empty() && std::ranges::all_of(spots, [&](const StripSpot& iSpot) {
+    return LengthFrom(iChain.Way, iSpot, false) > away && LengthFrom(iChain.Way, iSpot, true) > away;
+  });
+}
+
+// The ball may have room along a part of the chain alone. That part goes on, with stops where it was cut off; what is left of the
+// chain becomes chains of its own.
+bool SolidRounderRun::KeepRolled(int iChain) {
+  Chain& chain = _Chains[iChain];
+  const auto forgetTips = [&] {
+    for (auto place = _Endings.begin(); place != _Endings.end();) {
+      std::erase_if(place->second, [&](const Ending& iEnding) { return iEnding.Chain == iChain; });
+      place = place->second.empty() ? _Endings.erase(place) : std::next(place);
+    }
+    chain.Tips[0] = chain.Tips[1] = {};
+  };
+  if (chain.Way.IsClosed && !std::exchange(chain.IsClosed, true)) forgetTips();  // past a gap too small for the ball
+  if (!chain.IsClosed && PassesCorner(chain)) {
+    chain.IsClosed = true;
+    chain.Of.Corner.Nullify();
+    forgetTips();
+  }
+  if (chain.Way.IsFlat || chain.Way.IsClosed) return true;
+  // In running order, a ring from behind its longest gap on.
+  std::vector<int> way = ArrangeEdges(chain);
+  const auto isPassed = [&](int iEdge) { return IsPassed(chain, iEdge); };
+  if (chain.IsClosed) {
+    double longest = 0, gap = 0;
+    auto start = way.begin();
+    std::vector<int> twice(way);
+    twice.insert(twice.end(), way.begin(), way.end());
+    for (std::size_t k = 0; k < twice.size(); ++k) {
+      gap = isPassed(twice[k]) ? 0 : gap + LengthOf(twice[k]);
+      if (gap <= longest) continue;
+      longest = gap;
+      start = way.begin() + std::ptrdiff_t((k + 1) % way.size());
+    }
+    std::rotate(way.begin(), start, way.end());
+  }
+  const auto isAtStep = [&](int iTip) { return !chain.IsClosed && _Steps.contains(chain.Tips[iTip].Vertex); };
+  const auto first = isAtStep(0) ? way.begin() : std::ranges::find_if(way, isPassed);
+  const auto last = isAtStep(1) ? way.end() : std::find_if(way.rbegin(), way.rend(), isPassed).base();
+  std::vector<int> passed(first, std::max(first, last));
+  if (passed.size() == way.size() && !chain.IsClosed) return true;
+  if (passed.size() == way.size()) {  // a ring that is interrupted within one edge
+    const gp_Pnt end(chain.Way.Patches.back().Stations.back().Centre.XYZ());
+    const auto awayFromEnd = [&](int iEdge) {
+      const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+      return curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).Distance(end);
+    };
+    passed.erase(std::ranges::min_element(passed, {}, awayFromEnd));
+  }
+  if (passed.empty()) passed.push_back(chain.Start);  // no more than a piece of it
+  forgetTips();
+  const std::vector<int> whole = std::exchange(chain.Of.Edges, passed);
+  FindTips(iChain);
+  if (chain.IsRefused || chain.IsClosed) return false;
+  for (const Tip& tip : chain.Tips)
+    if (std::ranges::any_of(_EdgesAt[tip.Vertex], [&](int iEdge) {
+          return std::ranges::find(whole, iEdge) != whole.end() && std::ranges::find(passed, iEdge) == passed.end();
+        }))
+      _CutOff.insert({tip.Vertex, tip.Edge});
+  AlignTips(chain);
+  // Between its stops the ball may have room again.
+  std::vector<SharpChain> rest;
+  bool isGap = false;
+  for (const int edge : way) {
+    const bool isRest = std::ranges::find(passed, edge) == passed.end();
+    if (isRest && !std::exchange(isGap, true)) rest.push_back({{}, chain.Of.Sign});
+    if (isRest) rest.back().Edges.push_back(edge);
+    isGap = isRest;
+  }
+  const double radius = chain.Radius;
+  for (const SharpChain& part : rest) AddChain(part, radius);
+  return true;
+}
+
+void SolidRounderRun::ChooseFinishes() {
+  for (auto& [vertex, endings] : _Endings) {
+    for (Ending& ending : endings) {  // rolling may have turned the chain round
+      const Tip& first = _Chains[ending.Chain].Tips[0];
+      ending.Tip = first.Vertex == vertex && first.Edge == ending.Edge ? 0 : 1;
+    }
+    std::map<double, int> counts;  // edges of chains that pass through count too
+    for (const int edge : _EdgesAt[vertex]) ++counts[_Signs[edge]];
+    std::vector<double> sizes;
+    for (const Ending& ending : endings) sizes.push_back(SizeAt(ending, endings));
+    const double largest = *std::ranges::max_element(sizes);
+    const bool isOneSize = largest - *std::ranges::min_element(sizes) <= 1e-9 * largest;
+    int largestTaken = -1;
+    for (std::size_t k = 0; k < endings.size(); ++k) {
+      Chain& chain = _Chains[endings[k].Chain];
+      Tip& tip = chain.Tips[endings[k].Tip];
+      const auto takeLargestFirst = [&] {
+        if (sizes[k] == largest && largestTaken < 0) {
+          tip.How = Finish::Cap;
+          largestTaken = endings[k].Chain;
+        } else if (endings[k].Chain != largestTaken) {  // a ring doesn't wait for itself
+          chain.IsWaiting = true;
+        }
+      };
+      const int same = counts[chain.Of.Sign], other = counts[-chain.Of.Sign], dead = _Dead[vertex];
+      const bool isAlone = dead == 0 && endings.size() == 3;
+      tip.How = Finish::Stop;
+      if (IsToStop(vertex, tip.Edge)) continue;
+      if (FindHalfway(vertex)) {
+        tip.How = Finish::Joint;
+      } else if (_Steps.contains(vertex)) {
+        tip.How = Finish::Step;
+      } else if (FindStrait(endings[k].Chain, vertex)) {
+        tip.How = Finish::Strait;
+      } else if (FindTurn(vertex)) {
+        if (endings.size() == 1) tip.How = Finish::Ball;
+      } else if (RunsOut(chain, endings[k].Tip)) {
+        tip.How = Finish::Point;
+      } else if (same == 3 && other == 0 && isAlone && isOneSize) {
+        tip.How = Finish::Ball;
+      } else if (same == 4 && other == 0 && dead == 0 && endings.size() == 4 && isOneSize && !_HasVarying && MayTurn()) {
+        tip.How = Finish::Ball;
+      } else if (same == 3 && other == 0 && isAlone) {  // it makes one smooth chain of the others
+        takeLargestFirst();
+      } else if (same == 1 && other + dead == 2) {
+        tip.How = Finish::Cap;
+      } else if (same == 1 && other + dead == 0 && IsAtBorder(vertex)) {
+        tip.How = Finish::Border;
+      } else if (same == 2 && other == 1 && dead == 0 && _Cycle < 2) {
+        chain.IsWaiting = true;
+      } else if (same == 2 && other == 0 && dead == 1 && endings.size() == 2) {
+        if (isOneSize && !_Unmitred.Contains(_Vertices(vertex)))
+          tip.How = Finish::Mitre;
+        else
+          takeLargestFirst();
+      }
+    }
+    const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
+    const auto isShared = [&](const Ending& iEnding) {
+      return tipOf(iEnding).How == Finish::Ball || tipOf(iEnding).How == Finish::Mitre;
+    };
+    if (!std::ranges::all_of(endings, isShared))  // a corner with a stop has no ball
+      for (const Ending& ending : endings)
+        if (isShared(ending)) tipOf(ending).How = Finish::Stop;
+  }
+  for (const TightTurn& turn : _Turns) {
+    if (!turn.IsExact) continue;
+    const std::vector<Ending> endings = EndingsAt(turn.Ends[0]);
+    const auto tipOf = [&](const Ending& iEnding) -> Tip& { return _Chains[iEnding.Chain].Tips[iEnding.Tip]; };
+    if (!std::ranges::all_of(endings, [&](const Ending& iEnding) { return tipOf(iEnding).How == Finish::Ball; }))
+      for (const Ending& ending : endings) tipOf(ending).How = Finish::Stop;
+  }
+  if (_Cycle == 1 && MayTurn()) PutOffBalls();
+}
+
+// Strips that share a ball wait for each other. One that could go alone ends on the face at such a corner instead, and the others
+// turn round it later.
+void SolidRounderRun::PutOffBalls() {
+  for (const auto& [vertex, endings] : _Endings) {
+    const auto isAlone = [&](const Ending& iEnding) {
+      const Chain& chain = _Chains[iEnding.Chain];
+      return !chain.IsWaiting && chain.Tips[iEnding.Tip].How == Finish::Ball && chain.Tips[1 - iEnding.Tip].How != Finish::Ball;
+    };
+    const auto first = endings.size() == 3 ? std::ranges::find_if(endings, isAlone) : endings.end();
+    if (first == endings.end()) continue;
+    for (const Ending& ending : endings) {
+      _Chains[ending.Chain].IsWaiting = true;
+      _Chains[ending.Chain].Tips[ending.Tip].How = Finish::Stop;
+    }
+    _Chains[first->Chain].IsWaiting = false;
+    _Chains[first->Chain].Tips[first->Tip].How = Finish::Cap;
+  }
+}
+
+double SolidRounderRun::SizeAt(const Ending& iEnding, const std::vector<Ending>&) const {
+  const Chain& chain = _Chains[iEnding.Chain];
+  const std::vector<RadiusPlace> places = FindPlaces(chain);
+  if (places.empty()) return chain.Radius;
+  const gp_Vec tip = PointOf(chain.Tips[iEnding.Tip].Vertex);
+  return std::ranges::min_element(places, {}, [&](const RadiusPlace& iPlace) { return (iPlace.Point - tip).Magnitude(); })
+      ->Radius;
+}
+
+std::vector<SolidRounderRun::Cluster> SolidRounderRun::FindClusters() {
+  std::vector<int> roots(_Chains.size());
+  std::iota(roots.begin(), roots.end(), 0);
+  const auto rootOf = [&](int iChain) {
+    while (roots[iChain] != iChain) iChain = roots[iChain];
+    return iChain;
+  };
+  for (const auto& [vertex, endings] : _Endings)
+    for (const Ending& ending : endings) {
+      const Finish how = _Chains[ending.Chain].Tips[ending.Tip].How;
+      if (how == Finish::Ball || how == Finish::Mitre || how == Finish::Step)
+        roots[rootOf(ending.Chain)] = rootOf(EndingsAt(vertex)[0].Chain);
+    }
+  for (const Strait& strait : _Straits) roots[rootOf(strait.Chains[0])] = rootOf(strait.Chains[1]);
+  std::map<int, Cluster> clusters;
+  for (int chain = 0; chain < int(_Chains.size()); ++chain) clusters[rootOf(chain)].Chains.push_back(chain);
+  std::vector<Cluster> result;
+  for (auto& [root, cluster] : clusters) result.push_back(std::move(cluster));
+  return result;
+}
+
+// A rim that takes the faces from a longer strip, which would then have no room: it waits too.
+bool SolidRounderRun::IsRimInTheWay(const Cluster& iCluster, const Chain& iLater) const {
+  const Chain& rim = _Chains[iCluster.Chains[0]];
+  if (!rim.IsClosed || iCluster.Chains.size() > 1 || rim.Of.Sign != iLater.Of.Sign || iLater.Way.Patches.empty()) return false;
+  const double length = LengthOf(rim) + 2 * M_PI * rim.Radius;  // of the ball's way, at most
+  if (LengthOf(iLater) <= length) return false;
+  const gp_Vec& start = rim.Way.Patches[0].Stations[0].Centre;
+  const std::vector<StripSpot> own = SpotsNear(rim.Way, start, length), others = SpotsNear(iLater.Way, start, length / 2);
+  StripSpot first, second;
+  return !others.empty() && NearestSpots(own, others, first, second) < 0.1 * rim.Radius;
+}
+
+// An end that can't be closed gets another finish in the next round; a ribbon without any such end stays sharp.
+bool SolidRounderRun::Retry(const Cluster& iCluster) {
+  bool isAnyChanged = false;
+  for (const int index : iCluster.Chains) {
+    const Chain& chain = _Chains[index];
+    if (!chain.IsRefused) continue;
+    isAnyChanged = true;
+    bool isHelped = false;
+    for (const Tip& tip : chain.Tips) {
+      if (!tip.IsBad || tip.How == Finish::Stop) continue;
+      isHelped = true;
+      if (IsOneKindLast() && tip.How == Finish::Mitre && _Early.Add(_Vertices(tip.Vertex))) continue;
+      if (tip.IsShort && Mark(_Long, chain)) continue;
+      if (tip.How == Finish::Mitre && PartMitre(tip.Vertex)) continue;
+      if ((tip.How != Finish::Cap && tip.How != Finish::Border) || !Mark(_Narrow, chain)) LetStop(tip);
+    }
+    if (isHelped) continue;
+    // Where it can't even stop its last edge stays sharp.
+    const auto isLost = [](const Tip& iTip) { return iTip.IsBad && iTip.How == Finish::Stop; };
+    if (const auto lost = std::ranges::find_if(chain.Tips, isLost); lost != std::end(chain.Tips) && chain.Of.Edges.size() > 1)
+      _Refused.Add(_Net->GetEdge(lost->Edge));
+    else
+      Refuse(chain);
+  }
+  return isAnyChanged;
+}
+
+bool SolidRounderRun::IsMarked(const TopTools_MapOfShape& iMarks, const Chain& iChain) const {
+  return std::ranges::any_of(iChain.Of.Edges, [&](int iEdge) { return iMarks.Contains(_Net->GetEdge(iEdge)); });
+}
+bool SolidRounderRun::Mark(TopTools_MapOfShape& ioMarks, const Chain& iChain) const {
+  if (IsMarked(ioMarks, iChain)) return false;
+  for (const int edge : iChain.Of.Edges) ioMarks.Add(_Net->GetEdge(edge));
+  return true;
+}
+
+bool SolidRounderRun::IsToStop(int iVertex, int iEdge) const {
+  const TopTools_ListOfShape* const vertices = _Stops.Seek(_Net->GetEdge(iEdge));
+  const auto isTip = [&](const TopoDS_Shape& iKnown) { return iKnown.IsSame(_Vertices(iVertex)); };
+  return _CutOff.contains({iVertex, iEdge}) || (vertices && std::any_of(vertices->begin(), vertices->end(), isTip));
+}
+bool SolidRounderRun::LetStop(const Tip& iTip) {
+  if (IsToStop(iTip.Vertex, iTip.Edge)) return false;
+  const TopoDS_Edge& edge = _Net->GetEdge(iTip.Edge);
+  if (!_Stops.IsBound(edge)) _Stops.Bind(edge, {});
+  _Stops.ChangeFind(edge).Append(_Vertices(iTip.Vertex));
+  return true;
+}
+
+// One strip goes first there, the other turns round it, up to the edge that stays sharp: it would go on along that. Not where
+// this one was tried before.
+bool SolidRounderRun::PartMitre(int iVertex) {
+  if (_Unmitred.Contains(_Vertices(iVertex))) return true;
+  TopTools_MapOfShape others;
+  for (const int edge : _EdgesAt[iVertex])
+    if (_Signs[edge] == 0) others.Add(_Net->GetEdge(edge));
+  for (TopTools_MapOfShape::Iterator edge(others); edge.More(); edge.Next())
+    if (_Radii.IsBound(edge.Value())) return false;
+  _Refused.Unite(others);
+  return _Unmitred.Add(_Vertices(iVertex));
+}
+
+void SolidRounderRun::Refuse(const Chain& iChain) {
+  for (const int edge : iChain.Of.Edges) _Refused.Add(_Net->GetEdge(edge));
+}
+
+SolidRounderRun::Rest SolidRounderRun::FindRest() const {
+  Rest rest;
+  for (int edge = 0; edge < _Net->GetEdgeCount(); ++edge)
+    if (IsSharp(edge)) rest.Length += LengthOf(edge);
+  for (const EdgeToRound& asked : _Asked) {
+    std::vector<TopoDS_Shape> images{asked.Edge};
+    for (const RoundedSolid::Link& link : _Links)
+      if (!link.IsNew && link.Origin.IsSame(asked.Edge)) images.push_back(link.Image);
+    const BRepAdaptor_Curve whole(asked.Edge);
+    rest.Edges += std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+      const gp_Pnt place = whole.Value((1 - iRatio) * whole.FirstParameter() + iRatio * whole.LastParameter());
+      return std::ranges::any_of(images, [&](const TopoDS_Shape& iImage) {
+        if (const int edge = _Net->FindEdge(iImage); edge < 0 || !IsSharp(edge)) return false;
+        const BRepExtrema_DistShapeShape distance(BRepBuilderAPI_MakeVertex(place).Vertex(), iImage);
+        return distance.IsDone() && distance.Value() < 1e-3 * asked.Radius;
+      });
+    });
+  }
+  return rest;
+}
+
+bool SolidRounderRun::IsSharp(int iEdge) const {
+  const std::vector<int>& borders = _Net->BordersOf(iEdge);
+  return borders.size() == 2 && !_Net->IsSmooth(borders[0]);
+}
+double SolidRounderRun::LengthOf(int iEdge) const {
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(_Net->GetEdge(iEdge)));
+}
+double SolidRounderRun::LengthOf(const Chain& iChain) const {
+  double length = 0;
+  for (const int edge : iChain.Of.Edges) length += LengthOf(edge);
+  return length;
+}
+
+std::vector<TopoDS_Shape> SolidRounderRun::OriginsOf(const TopoDS_Shape& iCell) const {
+  std::vector<TopoDS_Shape> origins;
+  for (const RoundedSolid::Link& link : _Links)
+    if (!link.IsNew && link.Image.IsSame(iCell)) origins.push_back(link.Origin);
+  if (origins.empty()) origins.push_back(iCell);
+  return origins;
+}
+
+gp_Vec SolidRounderRun::PointOf(int iVertex) const { return gp_Vec(BRep_Tool::Pnt(TopoDS::Vertex(_Vertices(iVertex))).XYZ()); }

@@ -1,0 +1,654 @@
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepGProp_Domain.hxx>
+#include <BRepGProp_Face.hxx>
+#include <BRepGProp_Vinert.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <OSD_Parallel.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "cut/SewnFaces.h"
+#include "engine/ZorEngineAccess.h"
+#include "offset/MovedSheet.h"
+#include "round/JoinedFaces.h"
+#include "round/SolidRounderRun.h"
+
+namespace {
+
+// Only the faces that differ are measured.
+double VolumeChange(const std::vector<TopoDS_Shape>& iGone, const std::vector<TopoDS_Shape>& iNew,
+                    const std::vector<MissingFace>& iMissing, double iPrecision) {
+  if (iNew.empty()) return 0;
+  Bnd_Box box;
+  BRepBndLib::Add(GatherShapes(iNew), box, false);
+  const gp_Pnt centre((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  const auto volumeUnder = [&](const TopoDS_Shape& iFace) {
+    BRepGProp_Face integrand(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)));
+    BRepGProp_Domain domain(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)));
+    const double volume = iPrecision > 0 ? BRepGProp_Vinert(integrand, domain, centre, iPrecision).Mass()
+                                         : BRepGProp_Vinert(integrand, domain, centre).Mass();
+    return iFace.Orientation() == TopAbs_REVERSED ? -volume : volume;
+  };
+  // Splines take long: several threads share them.
+  const int gone = int(iGone.size()), count = gone + int(iNew.size());
+  std::vector<double> volumes(count, std::numeric_limits<double>::quiet_NaN());
+  OSD_Parallel::For(0, count, [&](int iFace) {
+    try {
+      volumes[iFace] = iFace < gone ? -volumeUnder(iGone[iFace]) : volumeUnder(iNew[iFace - gone]);
+    } catch (const Standard_Failure&) {  // no change is right then
+    }
+  });
+  double change = std::accumulate(volumes.begin(), volumes.end(), 0.0);
+  for (const MissingFace& face : iMissing) change += face.Area * (face.At - gp_Vec(centre.XYZ())) / 3;
+  return change;
+}
+
+// The shape with other faces; null where one goes.
+TopoDS_Shape Exchange(const TopoDS_Shape& iShape, const TopTools_DataMapOfShapeShape& iFaces) {
+  if (iShape.ShapeType() == TopAbs_FACE) {
+    const TopoDS_Shape* const other = iFaces.Seek(iShape);
+    return !other ? iShape : other->IsNull() ? TopoDS_Shape() : other->Oriented(iShape.Orientation());
+  }
+  TopoDS_Shape copy = iShape.Oriented(TopAbs_FORWARD).EmptyCopied();
+  for (TopoDS_Iterator part(iShape, false, false); part.More(); part.Next())
+    if (const TopoDS_Shape exchanged = Exchange(part.Value(), iFaces); !exchanged.IsNull()) BRep_Builder().Add(copy, exchanged);
+  copy.Closed(iShape.Closed());
+  return copy.Oriented(iShape.Orientation());
+}
+
+// The greatest distance from a few places along an edge to a surface within its bounds.
+double GapBetween(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface) {
+  const BRepAdaptor_Curve curve(iEdge);
+  ShapeAnalysis_Surface surface(iSurface);
+  double gap = 0;
+  for (const double ratio : {0.0, 0.5, 1.0}) {
+    surface.ValueOfUV(curve.Value((1 - ratio) * curve.FirstParameter() + ratio * curve.LastParameter()), 1e-7);
+    gap = std::max(gap, surface.Gap());
+  }
+  return gap;
+}
+
+// The same face on a surface that holds its own one.
+TopoDS_Face PutOn(const Handle(Geom_Surface) & iSurface, const TopoDS_Face& iFace) {
+  BRep_Builder make;
+  TopoDS_Face face;
+  make.MakeFace(face, iSurface, BRep_Tool::Tolerance(iFace));
+  for (TopExp_Explorer part(iFace, TopAbs_EDGE); part.More(); part.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(part.Current());
+    double from, to;
+    if (BRep_Tool::IsClosed(edge, iFace)) return {};
+    const Handle(Geom2d_Curve) trace = BRep_Tool::CurveOnSurface(edge, iFace, from, to);
+    make.UpdateEdge(edge, trace, iSurface, {}, BRep_Tool::Tolerance(edge));
+    make.Range(edge, iSurface, {}, from, to);  // at a pole no curve in space tells it
+  }
+  for (TopoDS_Iterator wire(iFace.Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) make.Add(face, wire.Value());
+  return face;
+}
+
+double FindLargestAngle(const FaceNet& iNet, int iEdge, std::initializer_list<double> iRatios) {
+  double largest = 0;
+  for (const double ratio : iRatios) largest = std::max(largest, std::abs(iNet.AngleAt(iNet.BordersOf(iEdge)[0], ratio)));
+  return largest;
+}
+
+// Along hardly anything a little more isn't worth a strip.
+double LeastKink(const TopoDS_Edge& iEdge, double iRadius) {
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(iEdge)) < 0.05 * iRadius ? 0.02 : SmoothAngle;
+}
+
+Bnd_Box BoxOf(const std::vector<TopoDS_Face>& iFaces) {
+  Bnd_Box box;
+  for (const TopoDS_Face& face : iFaces) BRepBndLib::Add(face, box);
+  return box;
+}
+
+bool IsAnyAt(const std::vector<TopoDS_Face>& iFaces, const Bnd_Box& iPlace) {
+  return std::ranges::any_of(iFaces, [&](const TopoDS_Face& iFace) { return !BoxOf({iFace}).IsOut(iPlace); });
+}
+
+// Where borders of the faces among these cells run across each other: strips that want the same place.
+std::vector<Bnd_Box> FindCrossings(const std::vector<TopoDS_Shape>& iCells, double iDeflection) {
+  std::vector<TopoDS_Shape> faces = iCells;
+  std::erase_if(faces, [](const TopoDS_Shape& iCell) { return iCell.ShapeType() != TopAbs_FACE; });
+  const FaceNet net(GatherShapes(faces), iDeflection);
+  std::vector<Bnd_Box> places;
+  const auto cross = [&](int iFace, int iFirst, int iSecond) {
+    const std::vector<gp_Pnt2d>&first = net.GetLine(iFirst).Points, &second = net.GetLine(iSecond).Points;
+    for (std::size_t i = 0; i + 1 < first.size(); ++i)
+      for (std::size_t j = 0; j + 1 < second.size(); ++j) {
+        const gp_Vec2d own(first[i], first[i + 1]), other(second[j], second[j + 1]), between(first[i], second[j]);
+        const double area = own.Crossed(other);
+        if (area == 0) continue;
+        const double share = between.Crossed(other) / area, mate = between.Crossed(own) / area;
+        constexpr double beside = 1e-6;  // neighbours have a common end
+        if (!(std::min(share, mate) > beside && std::max(share, mate) < 1 - beside)) continue;
+        Bnd_Box& place = places.emplace_back();
+        place.Set(gp_Pnt(net.Evaluate(iFace, first[i].Translated(own * share)).Point.XYZ()));
+        place.Enlarge(iDeflection);
+      }
+  };
+  for (int face = 0; face < net.GetFaceCount(); ++face)
+    for (const int border : net.GetFace(face).Borders)
+      net.VisitBorders(face, net.GetBorder(border).Low, net.GetBorder(border).High, [&](int iOther) {
+        if (iOther > border) cross(face, border, iOther);
+      });
+  return places;
+}
+
+// The smaller a bad cell is, the better it tells the place.
+double ExtentOf(const Bnd_Box& iPlace) { return iPlace.IsWhole() ? 1e300 : iPlace.SquareExtent(); }
+double SmallestExtent(const std::vector<Bnd_Box>& iPlaces) {
+  double smallest = 1e300;
+  for (const Bnd_Box& place : iPlaces) smallest = std::min(smallest, ExtentOf(place));
+  return smallest;
+}
+
+}  // namespace
+
+// A strip widens the face that it ends on where the edges round that are of the other kind. Where that one is split from the
+// strip's edge on, and both parts lie in one plane, they become one first.
+bool SolidRounderRun::JoinCaps(const std::vector<Cluster>& iClusters) {
+  TopTools_DataMapOfShapeShape joined;  // null for those that went into others
+  TrimSewResult result;
+  const auto join = [&](int iEdge) {
+    const std::vector<int>& borders = _Net->BordersOf(iEdge);
+    if (borders.size() != 2 || !_Net->IsSmooth(borders[0])) return;
+    const int first = _Net->GetBorder(borders[0]).Face, second = _Net->GetBorder(borders[1]).Face;
+    const TopoDS_Face &kept = _Net->GetFace(first).Face, &gone = _Net->GetFace(second).Face;
+    if (first == second || joined.IsBound(kept) || joined.IsBound(gone)) return;
+    const TopoDS_Face face = JoinPlanarFaces(*_Net, first, second);
+    if (face.IsNull()) return;
+    joined.Bind(kept, face);
+    joined.Bind(gone, TopoDS_Shape());
+    for (const TopoDS_Face& old : {kept, gone}) {
+      result.Images.Bind(old, {});
+      result.Images.ChangeFind(old).Append(face);
+    }
+    for (const int border : _Net->GetFace(first).Borders)
+      if (const int mate = _Net->GetBorder(border).Mate; mate >= 0 && _Net->GetBorder(mate).Face == second)
+        result.Images.Bind(_Net->GetEdge(_Net->GetBorder(border).Edge), {});
+  };
+  for (const Cluster& cluster : iClusters)
+    for (const int chain : cluster.Chains)
+      for (const Tip& tip : _Chains[chain].Tips) {
+        if (tip.Edge < 0 || tip.How != Finish::Cap || std::ranges::none_of(_EdgesAt[tip.Vertex], [&](int iEdge) {
+              return _Net->KindOf(iEdge) * _Chains[chain].Of.Sign > 0;
+            }))
+          continue;
+        const std::vector<int> caps = CapsOf(tip);
+        for (const int edge : _EdgesAt[tip.Vertex])
+          if (std::ranges::all_of(_Net->BordersOf(edge), [&](int iBorder) {
+                return std::ranges::find(caps, _Net->GetBorder(iBorder).Face) != caps.end();
+              }))
+            join(edge);
+      }
+  if (joined.IsEmpty()) return false;
+  result.Shape = Exchange(_Solid, joined);
+  Accept(result, {});
+  return true;
+}
+
+// A spline surface may end where its face does. Where a strip ends beyond that it has to go on first.
+bool SolidRounderRun::ExtendCaps(const std::vector<Cluster>& iClusters) {
+  TopTools_DataMapOfShapeShape extended;
+  TrimSewResult result;
+  for (const Cluster& cluster : iClusters)
+    for (const int index : cluster.Chains)
+      for (const Tip& tip : _Chains[index].Tips) {
+        if (tip.Edge < 0 || tip.How != Finish::Cap || tip.Cap < 0 || !IsFree(tip.Cap)) continue;
+        const double radius = _Chains[index].Radius;
+        const TopoDS_Face& old = _Net->GetFace(tip.Cap).Face;
+        const Handle(Geom_Surface) surface = BRep_Tool::Surface(old);
+        const double gap = GapBetween(tip.End.Edge, surface);
+        if (gap < 1e-3 * radius || extended.IsBound(old)) continue;
+        const Handle(Geom_Surface) longer = ExtendSurface(surface, 1.5 * gap + radius);
+        if (longer == surface || GapBetween(tip.End.Edge, longer) > 0.1 * gap) continue;
+        const TopoDS_Face face = PutOn(longer, old);
+        if (face.IsNull()) continue;
+        extended.Bind(old, face);
+        result.Images.Bind(old, {});
+        result.Images.ChangeFind(old).Append(face);
+      }
+  if (extended.IsEmpty()) return false;
+  result.Shape = Exchange(_Solid, extended);
+  Accept(result, {});
+  return true;
+}
+
+// All clusters at once; where that fails those away from the bad cells first, then halves. Of a single cluster the strip that the
+// trouble lies at stays sharp, the others try again in the next round.
+void SolidRounderRun::Sew(const std::vector<Cluster>& iClusters, bool iIsRest) {
+  if (iClusters.empty()) return;
+  std::vector<TopoDS_Shape> faces;
+  TrimSewOptions options;
+  options.Surfaces = &_Surfaces;
+  double smallest = 1e300;
+  for (const Cluster& cluster : iClusters) {
+    faces.insert(faces.end(), cluster.Faces.begin(), cluster.Faces.end());
+    options.Curves.insert(options.Curves.end(), cluster.Curves.begin(), cluster.Curves.end());
+    for (const int chain : cluster.Chains) smallest = std::min(smallest, _Chains[chain].Radius);
+  }
+  constexpr double usualTolerance = 2e-3;
+  const bool isOneSize = std::ranges::all_of(_Asked, [&](const EdgeToRound& iEdge) { return iEdge.Radius == smallest; });
+  if (isOneSize) options.Cuts = &_Cuts;
+  TrimSewResult result;
+  std::vector<Bnd_Box> badPlaces;
+  const auto sew = [&](double iTolerance) {
+    badPlaces.clear();
+    if (iTolerance != usualTolerance) options.Cuts = nullptr;
+    try {
+      result = TrimAndSew(_Solid, GatherShapes(faces), iTolerance * smallest, options);
+      return IsSound(result, iClusters, badPlaces);
+    } catch (const Standard_Failure&) {  // as if refused
+      return false;
+    }
+  };
+  bool isSound = sew(usualTolerance);
+  // Borders that meet at a small angle cross each other beside their common vertex, unless it is larger.
+  if (!isSound && iClusters.size() == 1 && !result.Shape.IsNull()) {
+    const std::vector<Bnd_Box> before = badPlaces;
+    isSound = sew(6e-3);
+    if (!isSound && SmallestExtent(before) < SmallestExtent(badPlaces)) badPlaces = before;
+  }
+  if (isSound) {
+    // Beside its contact a strip leaves the face at a small angle, and for a while both are taken for one.
+    int kinks = CountNewKinks(result, smallest);
+    for (const double tolerance : {3e-4, 4e-5}) {
+      if (kinks == 0 || _IsAnyCut || _Order == Order::Coarse) break;
+      const TrimSewResult before = result;
+      const int left = sew(tolerance) ? CountNewKinks(result, smallest) : kinks;
+      if (left < kinks) {
+        kinks = left;
+        _IsAnyFine = true;
+      } else {
+        result = before;
+      }
+    }
+    return Accept(WithoutLids(result, iClusters), iClusters);
+  }
+  const auto isHit = [&](const std::vector<TopoDS_Face>& iFaces) {
+    return std::ranges::any_of(badPlaces, [&](const Bnd_Box& iPlace) { return IsAnyAt(iFaces, iPlace); });
+  };
+  if (iClusters.size() > 1) {
+    std::vector<Cluster> good, blamed;
+    for (const Cluster& cluster : iClusters) (isHit(cluster.Faces) ? blamed : good).push_back(cluster);
+    if (!blamed.empty() && (iIsRest ? 4 * blamed.size() <= good.size() : !good.empty())) {
+      Sew(good, true);
+      for (const Cluster& cluster : blamed) Sew({cluster});
+      return;
+    }
+    const auto middle = iClusters.begin() + std::ptrdiff_t(iClusters.size() / 2);
+    Sew({iClusters.begin(), middle});
+    Sew({middle, iClusters.end()});
+    return;
+  }
+  // To cut a strip at its openings takes longer than all else: not twice in vain.
+  if (ShutOpenings(iClusters[0])) return;
+  // The others have changed the solid since the ball rolled: it may fit in the next round.
+  if (_IsChanged || iClusters[0].IsTrial) return;
+  std::vector<int> edges, tight;
+  for (const int chain : iClusters[0].Chains)
+    for (const int edge : _Chains[chain].Of.Edges) {
+      edges.push_back(edge);
+      if (!HasRoom(_Chains[chain], edge)) tight.push_back(edge);
+    }
+  if (!tight.empty() && tight.size() < edges.size()) {
+    for (const int edge : tight) _Refused.Add(_Net->GetEdge(edge));
+    return;
+  }
+  bool isAnyRisky = false;
+  for (const int chain : iClusters[0].Chains)
+    if (std::ranges::any_of(_Chains[chain].Tips, &Tip::IsRisky)) isAnyRisky = Mark(_Safe, _Chains[chain]) || isAnyRisky;
+  if (isAnyRisky) return;
+  for (const int chain : iClusters[0].Chains)
+    for (const Tip& tip : _Chains[chain].Tips)
+      if (tip.Edge >= 0 && (tip.How == Finish::Point || tip.How == Finish::Step || tip.How == Finish::Strait))
+        isAnyRisky = LetStop(tip) || isAnyRisky;
+  if (isAnyRisky) return;
+  if (StopAtCorner(iClusters[0], badPlaces)) return;
+  // Of those at the smallest bad cell the shortest stays sharp.
+  if (badPlaces.empty()) badPlaces.emplace_back().SetWhole();
+  std::ranges::sort(badPlaces, {}, ExtentOf);
+  const Chain* worst = nullptr;
+  std::size_t place = 0;
+  for (; place < badPlaces.size() && !worst; ++place)
+    for (const int index : iClusters[0].Chains)
+      if (const Chain& chain = _Chains[index];
+          IsAnyAt(chain.Cells.Faces, badPlaces[place]) && (!worst || LengthOf(chain) < LengthOf(*worst)))
+        worst = &chain;
+  if (!worst) {
+    for (const int chain : iClusters[0].Chains) Refuse(_Chains[chain]);
+    return;
+  }
+  // It may still do between stops, unless the trouble lies far from its ends.
+  Bnd_Box beside = badPlaces[place - 1];
+  if (!beside.IsWhole()) beside.Enlarge(10 * worst->Radius);
+  bool isAnyNew = false;
+  for (const Tip& tip : worst->Tips)
+    if (tip.Edge >= 0 && tip.How != Finish::Stop && !beside.IsOut(gp_Pnt(PointOf(tip.Vertex).XYZ())))
+      isAnyNew = LetStop(tip) || isAnyNew;
+  if (!isAnyNew) RefuseAt(*worst, badPlaces[place - 1]);
+}
+
+// False where no strip runs past an opening.
+bool SolidRounderRun::ShutOpenings(const Cluster& iCluster) {
+  bool isAny = false;
+  for (const int index : iCluster.Chains) {
+    if (_Chains[index].Way.Openings.empty()) continue;
+    isAny = true;
+    for (const Chain& chain : _Chains)
+      if (&chain == &_Chains[index] || RunsOver(_Chains[index], chain))
+        for (const int edge : chain.Of.Edges) _Shut.Add(_Net->GetEdge(edge));
+  }
+  return isAny;
+}
+
+// Whether both run past openings, and the other's ball beside its own edge lies on the strip.
+bool SolidRounderRun::RunsOver(const Chain& iChain, const Chain& iOther) const {
+  if (iChain.Way.Openings.empty() || iOther.Way.Openings.empty() || iChain.Of.Sign != iOther.Of.Sign) return false;
+  const std::optional<StripSpot> spot = SpotBeside(iOther, iOther.Start, 0.5);
+  if (!spot) return false;
+  StripSpot own;
+  return NearestSpot(SpotsNear(iChain.Way, spot->Point, iChain.Radius), spot->Point, iChain.Radius, own) < 0.02 * iChain.Radius;
+}
+
+// Only the edges beside the place, if it is small.
+void SolidRounderRun::RefuseAt(const Chain& iChain, const Bnd_Box& iPlace) {
+  constexpr int samples = 32;
+  const double reach = 3 * iChain.Radius;
+  std::vector<int> near;
+  if (!iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach)
+    for (const int edge : iChain.Of.Edges) {
+      const BRepAdaptor_Curve curve(_Net->GetEdge(edge));
+      const double from = curve.FirstParameter(), step = (curve.LastParameter() - from) / samples;
+      for (int k = 0; k <= samples && (near.empty() || near.back() != edge); ++k) {
+        Bnd_Box beside;
+        beside.Set(curve.Value(from + k * step));
+        beside.Enlarge(reach);
+        if (!beside.IsOut(iPlace)) near.push_back(edge);
+      }
+    }
+  if (near.empty()) return Refuse(iChain);
+  for (const int edge : near) _Refused.Add(_Net->GetEdge(edge));
+}
+
+// Where trouble lies at a corner the strips end before it, each for itself. Small bad cells tell the places. False where there is
+// no such corner.
+bool SolidRounderRun::StopAtCorner(const Cluster& iCluster, const std::vector<Bnd_Box>& iBadPlaces) {
+  bool isAnyNew = false;
+  for (const int index : iCluster.Chains) {
+    const Chain& chain = _Chains[index];
+    const double reach = 3 * chain.Radius;
+    for (const Tip& tip : chain.Tips) {
+      if (tip.Edge < 0 || tip.How == Finish::Stop) continue;
+      Bnd_Box corner;
+      corner.Set(BRep_Tool::Pnt(TopoDS::Vertex(_Vertices(tip.Vertex))));
+      corner.Enlarge(reach);
+      if (std::ranges::any_of(iBadPlaces, [&](const Bnd_Box& iPlace) {
+            return !iPlace.IsWhole() && iPlace.SquareExtent() <= reach * reach && !corner.IsOut(iPlace);
+          }))
+        isAnyNew = (tip.How == Finish::Mitre && PartMitre(tip.Vertex)) || LetStop(tip) || isAnyNew;
+    }
+  }
+  return isAnyNew;
+}
+
+// Where the ball is beside that place of the edge.
+std::optional<StripSpot> SolidRounderRun::SpotBeside(const Chain& iChain, int iEdge, double iRatio) const {
+  const BRepAdaptor_Curve curve(_Net->GetEdge(iEdge));
+  const gp_Vec place(curve.Value((1 - iRatio) * curve.FirstParameter() + iRatio * curve.LastParameter()).XYZ());
+  const std::vector<StripSpot> spots = SpotsNear(iChain.Way, place, 10 * iChain.Radius);
+  if (spots.empty()) return {};
+  const StripSpot nearest =
+      *std::ranges::min_element(spots, {}, [&](const StripSpot& iSpot) { return (iSpot.Point - place).Magnitude(); });
+  const auto isBeyond = [&](const BallStation& iEnd, double iWay) {
+    return (nearest.Point - iEnd.Centre).Magnitude() < 1e-6 * iChain.Radius &&
+           (place - iEnd.Centre) * iEnd.Along * iWay > 1e-3 * iChain.Radius;
+  };
+  if (!iChain.Way.IsClosed &&
+      (isBeyond(iChain.Way.Patches.front().Stations.front(), -1) || isBeyond(iChain.Way.Patches.back().Stations.back(), 1)))
+    return {};
+  return nearest;
+}
+
+const std::vector<Bnd_Box>& SolidRounderRun::BoxesOfFaces() const {
+  if (_Boxes.empty())
+    for (int face = 0; face < _Net->GetFaceCount(); ++face) _Boxes.push_back(BoxOf({_Net->GetFace(face).Face}));
+  return _Boxes;
+}
+
+// Whether no face lies within the ball there.
+bool SolidRounderRun::HasRoom(const Chain& iChain, int iEdge, double iRatio) const {
+  const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
+  if (!spot) return true;
+  const gp_Pnt centre(spot->Point.XYZ());
+  const std::vector<Bnd_Box>& boxes = BoxesOfFaces();
+  const double room = 0.98 * iChain.Radius;
+  Bnd_Box ball;
+  ball.Set(centre);
+  ball.Enlarge(room);
+  const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(centre);
+  const auto isWithin = [&](int iFace) {
+    const NetFace& face = _Net->GetFace(iFace);
+    const bool isElementary = face.Surface->GetType() <= GeomAbs_Torus;  // its surface's distance is found at once
+    if (isElementary && (_Net->Evaluate(iFace, _Net->FindFoot(iFace, spot->Point)).Point - spot->Point).Magnitude() >= room)
+      return false;
+    if (!_Balls.IsBound(face.Face)) _Balls.Bind(face.Face, {});
+    const auto [known, isNew] = _Balls.ChangeFind(face.Face).try_emplace({centre.X(), centre.Y(), centre.Z(), room}, false);
+    if (isNew) {
+      const BRepExtrema_DistShapeShape distance(vertex, face.Face);
+      known->second = distance.IsDone() && distance.Value() < room;
+    }
+    return known->second;
+  };
+  for (int face = 0; face < _Net->GetFaceCount(); ++face)
+    if (!boxes[face].IsOut(ball) && isWithin(face)) return false;
+  return true;
+}
+
+// How many of three places along the edge the ball passes between its own faces and with room.
+int SolidRounderRun::CountFits(const Chain& iChain, int iEdge) const {
+  return int(std::ranges::count_if(std::array{0.25, 0.5, 0.75}, [&](double iRatio) {
+    const std::optional<StripSpot> spot = SpotBeside(iChain, iEdge, iRatio);
+    return spot && BorderOn(iEdge, ContactAt(iChain.Way, *spot, 0).Face) >= 0 &&
+           BorderOn(iEdge, ContactAt(iChain.Way, *spot, 1).Face) >= 0 && HasRoom(iChain, iEdge, iRatio);
+  }));
+}
+
+// Where a strip doesn't touch what it ends on: two that overlap by little may be sewn together, with a kink between them. Also
+// where one doesn't go on smoothly into the balls at its end.
+std::vector<TopoDS_Shape> SolidRounderRun::FindKinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
+                                                     const std::vector<TopoDS_Shape>& iNewFaces) const {
+  std::vector<TopoDS_Shape> faces = iNewFaces, tracks, kinks;
+  const auto goesOn = [](const Tip& iTip) {
+    return iTip.Edge >= 0 && (iTip.How == Finish::Ball || iTip.How == Finish::Step || iTip.How == Finish::Strait);
+  };
+  double smallest = 1e300;
+  for (const Cluster& cluster : iClusters) {
+    if (std::ranges::any_of(cluster.Chains, [&](int iChain) { return _Chains[iChain].Way.IsFlat; })) continue;
+    for (const NewCell& cell : cluster.New)  // also of steps and half balls
+      if (const TopTools_ListOfShape* const images = cell.Wall > 0 ? iResult.Images.Seek(cell.Cell) : nullptr)
+        for (const TopoDS_Shape& image : *images) {
+          tracks.push_back(image);
+          if (const int old = _Net->FindEdge(image); old >= 0)
+            for (const int border : _Net->BordersOf(old)) faces.push_back(_Net->GetFace(_Net->GetBorder(border).Face).Face);
+        }
+    for (const int index : cluster.Chains) {
+      const Chain& chain = _Chains[index];
+      smallest = std::min(smallest, chain.Radius);
+      for (const Tip& tip : chain.Tips)
+        if (goesOn(tip) && !tip.End.Edge.IsNull()) {
+          const TopTools_ListOfShape* const images = iResult.Images.Seek(tip.End.Edge);
+          if (images)
+            tracks.insert(tracks.end(), images->begin(), images->end());
+          else
+            tracks.push_back(tip.End.Edge);
+        }
+    }
+  }
+  const FaceNet net(GatherShapes(faces), 1e-3 * smallest);
+  for (const TopoDS_Shape& track : tracks) {
+    const int edge = net.FindEdge(track);
+    if (edge >= 0 && net.BordersOf(edge).size() == 2 &&
+        FindLargestAngle(net, edge, {0.25, 0.5, 0.75}) > LeastKink(net.GetEdge(edge), smallest))
+      kinks.push_back(track);
+  }
+  return kinks;
+}
+
+// New edges at which two faces nearly go on into each other.
+int SolidRounderRun::CountNewKinks(const TrimSewResult& iResult, double iRadius) const {
+  constexpr double mostAngle = 0.25;
+  TopTools_MapOfShape old;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator cell(iResult.Images); cell.More(); cell.Next())
+    if (_Net->FindEdge(cell.Key()) >= 0)
+      for (const TopoDS_Shape& image : cell.Value()) old.Add(image);
+  const FaceNet net(GatherShapes(FindFacesOnlyIn(iResult.Shape, _Solid)), _Net->GetDeflection());
+  int count = 0;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
+    const std::vector<int>& borders = net.BordersOf(edge);
+    if (borders.size() != 2 || old.Contains(net.GetEdge(edge)) || _Net->FindEdge(net.GetEdge(edge)) >= 0) continue;
+    const double largest = FindLargestAngle(net, edge, {0.02, 0.25, 0.5, 0.75, 0.98});
+    count += largest < mostAngle && largest > LeastKink(net.GetEdge(edge), iRadius);
+  }
+  return count;
+}
+
+// A closed, valid solid whose volume changed about as the rounded edges let expect.
+bool SolidRounderRun::IsSound(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters,
+                              std::vector<Bnd_Box>& oBadPlaces) const {
+  const auto blame = [&](const std::vector<TopoDS_Shape>& iCells) {
+    for (const TopoDS_Shape& cell : iCells) BRepBndLib::Add(cell, oBadPlaces.emplace_back());
+    return false;
+  };
+  for (const gp_Pnt& place : iResult.Places) oBadPlaces.emplace_back().Set(place);
+  if (iResult.Shape.IsNull()) return !iResult.Places.empty() ? false : blame(iResult.Refused);
+  double change = 0, slack = 0, largest = 0;
+  std::vector<MissingFace> missing;
+  for (const Cluster& cluster : iClusters) {
+    change += cluster.Change;
+    slack += cluster.Slack;
+    missing.insert(missing.end(), cluster.Missing.begin(), cluster.Missing.end());
+    for (const int chain : cluster.Chains) largest = std::max(largest, _Chains[chain].Radius);
+  }
+  const std::vector<TopoDS_Shape> gone = FindFacesOnlyIn(_Solid, iResult.Shape), added = FindFacesOnlyIn(iResult.Shape, _Solid);
+  const double mostGap = std::clamp(2 * FindLargestGap(gone), 6.5e-3 * largest, 2e-2 * largest);  // about as the solid was there
+  const std::vector<TopoDS_Shape> invalid = SettleNewFaces(added, _Solid, mostGap);
+  if (!invalid.empty()) {
+    const std::vector<Bnd_Box> crossings = FindCrossings(invalid, _Net->GetDeflection());
+    oBadPlaces.insert(oBadPlaces.end(), crossings.begin(), crossings.end());
+    return !crossings.empty() ? false : blame(invalid);
+  }
+  if (const std::vector<TopoDS_Shape> kinks = FindKinks(iResult, iClusters, added); !kinks.empty()) return blame(kinks);
+  const auto isRight = [&](double iPrecision) {
+    return std::abs(VolumeChange(gone, added, missing, iPrecision) - change) <= slack;
+  };
+  return isRight(0) || isRight(1e-6);  // splines need a finer integration
+}
+
+TrimSewResult SolidRounderRun::WithoutLids(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) const {
+  TrimSewResult result = iResult;
+  TopTools_DataMapOfShapeShape lids;
+  for (const Cluster& cluster : iClusters)
+    for (const TopoDS_Face& lid : cluster.Lids)
+      if (TopTools_ListOfShape* const images = result.Images.ChangeSeek(lid)) {
+        for (const TopoDS_Shape& image : *images) lids.Bind(image, TopoDS_Shape());
+        images->Clear();
+      }
+  if (!lids.IsEmpty()) result.Shape = Exchange(result.Shape, lids);
+  return result;
+}
+
+void SolidRounderRun::Accept(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+  const auto visitImages = [&](const TopoDS_Shape& iOld, const auto& iVisit) {
+    if (!iResult.Images.IsBound(iOld)) return iVisit(iOld);
+    for (const TopoDS_Shape& image : iResult.Images.Find(iOld)) iVisit(image);
+  };
+  TopTools_DataMapOfShapeReal radii;
+  for (TopTools_DataMapOfShapeReal::Iterator edge(_Radii); edge.More(); edge.Next())
+    visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { radii.Bind(iImage, edge.Value()); });
+  _Radii = radii;
+  for (TopTools_MapOfShape* const edges : {&_Refused, &_Shut, &_EdgesOfSteps}) {
+    TopTools_MapOfShape images;
+    for (TopTools_MapOfShape::Iterator edge(*edges); edge.More(); edge.Next())
+      visitImages(edge.Key(), [&](const TopoDS_Shape& iImage) { images.Add(iImage); });
+    *edges = images;
+  }
+  // What is left of an edge beyond a stop stays sharp, and so does the stop's own border.
+  const auto refuseImages = [&](const TopoDS_Shape& iOld) {
+    if (iResult.Images.IsBound(iOld)) visitImages(iOld, [&](const TopoDS_Shape& iImage) { _Refused.Add(iImage); });
+  };
+  for (const Cluster& cluster : iClusters) {
+    for (const int index : cluster.Chains) {
+      const Chain& chain = _Chains[index];
+      for (const int tip : {0, 1}) {
+        if (chain.Tips[tip].IsHalfway) KeepHalfway(chain, tip);
+        if (chain.Tips[tip].How == Finish::Joint)
+          _Halfway.erase(_Halfway.begin() + (FindHalfway(chain.Tips[tip].Vertex) - _Halfway.data()));
+      }
+      const auto isStop = [](const Tip& iTip) { return iTip.How == Finish::Stop && !iTip.IsHalfway; };
+      if (chain.IsClosed || std::ranges::none_of(chain.Tips, isStop)) continue;
+      for (const int edge : chain.Of.Edges) refuseImages(_Net->GetEdge(edge));
+    }
+    for (const TopoDS_Face& stop : cluster.Stops)
+      for (TopExp_Explorer edge(stop, TopAbs_EDGE); edge.More(); edge.Next()) refuseImages(edge.Current());
+  }
+  RenewLinks(iResult, iClusters);
+  _Solid = iResult.Shape;
+  _Cycle = 0;
+  _Cuts.Clear();
+  _IsChanged = true;
+}
+
+void SolidRounderRun::RenewLinks(const TrimSewResult& iResult, const std::vector<Cluster>& iClusters) {
+  using Link = RoundedSolid::Link;
+  const auto imagesOf = [&](const TopoDS_Shape& iOld) {
+    TopTools_ListOfShape images;
+    if (iResult.Images.IsBound(iOld))
+      images = iResult.Images.Find(iOld);
+    else
+      images.Append(iOld);
+    return images;
+  };
+  TopTools_IndexedMapOfShape known;  // by place, the links with that image
+  std::vector<std::vector<Link>> linksTo;
+  for (const Link& link : _Links) {
+    const std::size_t place = known.Add(link.Image);
+    linksTo.resize(std::max(linksTo.size(), place));
+    linksTo[place - 1].push_back(link);
+  }
+  // A cell without links is the original's own.
+  const auto linksOf = [&](const TopoDS_Shape& iCell) {
+    const int place = known.FindIndex(iCell);
+    return place > 0 ? linksTo[place - 1] : std::vector<Link>{{iCell, iCell, false, 0}};
+  };
+  std::vector<Link> links;
+  for (const Link& link : _Links)
+    for (const TopoDS_Shape& image : imagesOf(link.Image)) links.push_back({link.Origin, image, link.IsNew, link.Wall});
+  for (const TopAbs_ShapeEnum kind : {TopAbs_FACE, TopAbs_EDGE})
+    for (TopTools_DataMapOfShapeListOfShape::Iterator old(iResult.Images); old.More(); old.Next())
+      if (old.Key().ShapeType() == kind && !known.Contains(old.Key()) &&
+          (kind == TopAbs_FACE ? _Net->FindFace(old.Key()) : _Net->FindEdge(old.Key())) >= 0)
+        for (const TopoDS_Shape& image : old.Value()) links.push_back({old.Key(), image, false, 0});
+  for (const Cluster& cluster : iClusters)
+    for (const NewCell& cell : cluster.New)
+      for (const TopoDS_Shape& support : cell.Supports)
+        for (const Link& origin : linksOf(support))
+          for (const TopoDS_Shape& image : imagesOf(cell.Cell)) links.push_back({origin.Origin, image, true, cell.Wall});
+  _Links = links;
+}

@@ -1,0 +1,341 @@
+#include "round/StripSplitting.h"
+
+#include <BOPAlgo_BuilderFace.hxx>
+#include <BRepBndLib.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2d_Line.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <OSD_Parallel.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <algorithm>
+#include <memory>
+#include <numeric>
+
+#include "engine/ZorShapeParts.h"
+
+namespace {
+
+Handle(Geom2d_Curve) CurveOn(const TopoDS_Edge& iEdge, const Handle(Geom_Surface) & iSurface) {
+  double first, last;
+  return BRep_Tool::CurveOnSurface(iEdge, iSurface, {}, first, last);
+}
+
+// As they are made for free strips: cubic pieces along, each with four rows of poles.
+Handle(Geom_BSplineSurface) FreeSurfaceOf(const TopoDS_Face& iFace) {
+  const Handle(Geom_BSplineSurface) surface = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(iFace));
+  const bool isFree = !surface.IsNull() && surface->VDegree() == 3 && surface->NbVPoles() == 2 * surface->NbVKnots();
+  return isFree ? surface : nullptr;
+}
+
+// The cells of one argument aren't cut with each other.
+TopTools_ListOfShape AsOne(const std::vector<TopoDS_Face>& iFaces) {
+  TopoDS_Compound all;
+  BRep_Builder().MakeCompound(all);
+  for (const TopoDS_Face& face : iFaces) BRep_Builder().Add(all, face);
+  TopTools_ListOfShape list;
+  list.Append(all);
+  return list;
+}
+
+}  // namespace
+
+StripSplitting::StripSplitting(const StripFaces& iStrip, const std::vector<TopoDS_Face>& iTools, double iTolerance)
+    : _Tolerance(iTolerance) {
+  for (const TopoDS_Face& face : iStrip.Faces) {
+    Patch& patch = _Patches.emplace_back();
+    patch.Face = TopoDS::Face(face.Oriented(TopAbs_FORWARD));
+    int count = 0;
+    for (TopoDS_Iterator edge(TopoDS_Iterator(patch.Face).Value()); edge.More() && count < 4; edge.Next())
+      patch.Edges[count++] = TopoDS::Edge(edge.Value());
+  }
+  const auto isRing = [](const Patch& iPatch) { return iPatch.Edges[0].IsSame(iPatch.Edges[2]); };
+  _IsDone = std::ranges::none_of(_Patches, isRing) && SplitInParts(iTools);
+  if (_IsDone) return;
+  _Pieces.Clear();
+  ShapeSplitting splitting(AsOne(iStrip.Faces), AsOne(iTools), _Tolerance);
+  _IsDone = splitting.IsDone();
+  for (const Patch& patch : _Patches) {
+    if (!_IsDone) return;
+    Keep(patch.Face, splitting);
+    for (const TopoDS_Edge& edge : patch.Edges) Keep(edge, splitting);
+  }
+}
+
+// With an edge its ends.
+void StripSplitting::Keep(const TopoDS_Shape& iShape, ShapeSplitting& iSplitting) {
+  TopTools_ListOfShape pieces;
+  for (const TopoDS_Shape& piece : iSplitting.PiecesOf(iShape.Oriented(TopAbs_FORWARD))) pieces.Append(piece);
+  _Pieces.Bind(iShape, pieces);
+  if (iShape.ShapeType() != TopAbs_EDGE) return;
+  for (TopoDS_Iterator end(iShape); end.More(); end.Next()) Keep(end.Value(), iSplitting);
+}
+
+std::vector<TopoDS_Shape> StripSplitting::PiecesOf(const TopoDS_Shape& iShape) const {
+  const TopTools_ListOfShape* const kept = _Pieces.Seek(iShape);
+  if (!kept) return {iShape};
+  std::vector<TopoDS_Shape> pieces(kept->begin(), kept->end());
+  if (iShape.Orientation() == TopAbs_REVERSED)
+    for (TopoDS_Shape& piece : pieces) piece.Reverse();
+  return pieces;
+}
+
+// Tools that hang together, or reach the same end of a patch, cut at one go. False where the strip can't be put together.
+bool StripSplitting::SplitInParts(const std::vector<TopoDS_Face>& iTools) {
+  for (Patch& patch : _Patches) FindSpans(patch);
+  const int count = int(iTools.size());
+  std::vector<int> groups(count);
+  std::iota(groups.begin(), groups.end(), 0);
+  TopTools_DataMapOfShapeInteger first;
+  const auto join = [&](const TopoDS_Shape& iShape, int iTool) {
+    const int* const known = first.Seek(iShape);
+    if (!known) {
+      first.Bind(iShape, iTool);
+      return;
+    }
+    const int from = groups[iTool], to = groups[*known];
+    std::ranges::replace(groups, from, to);
+  };
+  std::vector<std::vector<std::pair<int, int>>> runs(count);  // of spans, by tool and patch
+  for (int tool = 0; tool < count; ++tool) {
+    for (TopExp_Explorer vertex(iTools[tool], TopAbs_VERTEX); vertex.More(); vertex.Next()) join(vertex.Current(), tool);
+    Bnd_Box box;
+    BRepBndLib::Add(iTools[tool], box, false);
+    box.Enlarge(_Tolerance);
+    for (const Patch& patch : _Patches) {
+      const std::pair<int, int> run = runs[tool].emplace_back(FindRun(patch, box));
+      if (run.first == run.second) continue;
+      if (run.first == 0) join(patch.Edges[0], tool);
+      if (run.second == int(patch.Spans.size())) join(patch.Edges[2], tool);
+    }
+  }
+  struct Cut {
+    std::vector<std::pair<Patch*, Part>> Parts;
+    std::vector<TopoDS_Face> Faces, Tools;
+    std::unique_ptr<ShapeSplitting> Splitting = nullptr;
+  };
+  std::vector<Cut> cuts;
+  for (int group = 0; group < count; ++group) {
+    Cut cut;
+    for (int tool = 0; tool < count; ++tool)
+      if (groups[tool] == group) cut.Tools.push_back(iTools[tool]);
+    for (std::size_t k = 0; k < _Patches.size() && !cut.Tools.empty(); ++k) {
+      int from = int(_Patches[k].Spans.size()), to = 0;
+      for (int tool = 0; tool < count; ++tool)
+        if (const auto [start, end] = runs[tool][k]; groups[tool] == group && start < end) {
+          from = std::min(from, start);
+          to = std::max(to, end);
+        }
+      if (from >= to) continue;
+      cut.Parts.emplace_back(&_Patches[k], MakePart(_Patches[k], from, to));
+      cut.Faces.push_back(cut.Parts.back().second.Face);
+    }
+    if (!cut.Parts.empty()) cuts.push_back(std::move(cut));
+  }
+  // They have nothing in common that any of them changes.
+  OSD_Parallel::For(0, int(cuts.size()), [&](int iCut) {
+    Cut& cut = cuts[std::size_t(iCut)];
+    try {
+      cut.Splitting = std::make_unique<ShapeSplitting>(AsOne(cut.Faces), AsOne(cut.Tools), _Tolerance);
+    } catch (const Standard_Failure&) {  // the strip is then cut as a whole
+    }
+  });
+  bool isSound = true;
+  for (const Cut& cut : cuts) {
+    isSound = isSound && cut.Splitting && cut.Splitting->IsDone();
+    for (const auto& [patch, part] : cut.Parts) isSound = isSound && Take(*patch, part, *cut.Splitting);
+    for (const auto& [patch, part] : cut.Parts)  // the strip's edges don't keep the surfaces of parts
+      for (const TopoDS_Edge& edge : patch->Edges)
+        if (!part.Face.IsSame(patch->Face))
+          BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)(), BRep_Tool::Surface(part.Face), {}, 0);
+  }
+  if (!isSound) return false;
+  return std::ranges::all_of(_Patches, [&](const Patch& iPatch) { return Assemble(iPatch); });
+}
+
+void StripSplitting::FindSpans(Patch& ioPatch) const {
+  const Handle(Geom_BSplineSurface) surface = FreeSurfaceOf(ioPatch.Face);
+  const int spans = surface.IsNull() ? 0 : surface->NbVKnots() - 1;
+  if (spans < 3) {
+    BRepBndLib::Add(ioPatch.Face, ioPatch.Spans.emplace_back(), false);
+    ioPatch.IsDivisible = {false};
+    return;
+  }
+  double limits[2] = {-1e300, 1e300};  // of the sections at both ends, which may be slanted
+  for (const int end : {0, 1}) {
+    constexpr int samples = 16;
+    const TopoDS_Edge& edge = ioPatch.Edges[2 * end];
+    const Handle(Geom2d_Curve) curve = CurveOn(edge, surface);
+    double first, last;
+    BRep_Tool::Range(edge, first, last);
+    for (int k = 0; k <= samples; ++k) {
+      const double along = curve->Value(first + (last - first) * k / samples).Y();
+      limits[end] = end == 0 ? std::max(limits[end], along) : std::min(limits[end], along);
+    }
+  }
+  double low, high, start, end;
+  surface->Bounds(low, high, start, end);
+  const double gap = 1e3 * _Tolerance;
+  for (int span = 0; span < spans; ++span) {
+    Bnd_Box& box = ioPatch.Spans.emplace_back();
+    for (int across = 1; across <= surface->NbUPoles(); ++across)
+      for (int row = 1; row <= 4; ++row) box.Add(surface->Pole(across, 2 * span + row));
+    const double along = surface->VKnot(span + 1);
+    ioPatch.IsDivisible.push_back(along > limits[0] + gap && along < limits[1] - gap &&
+                                  surface->Value(low, along).Distance(surface->Value(high, along)) > gap);
+  }
+}
+
+// Of spans that the box may reach, between places where the patch can be divided. Empty where there is none.
+std::pair<int, int> StripSplitting::FindRun(const Patch& iPatch, const Bnd_Box& iBox) {
+  const int spans = int(iPatch.Spans.size());
+  int from = spans, to = 0;
+  for (int span = 0; span < spans; ++span) {
+    if (iPatch.Spans[span].IsOut(iBox)) continue;
+    from = std::min(from, span);
+    to = span + 1;
+  }
+  if (from >= to) return {0, 0};
+  while (from > 0 && !iPatch.IsDivisible[from]) --from;
+  while (to < spans && !iPatch.IsDivisible[to]) ++to;
+  return {from, to};
+}
+
+StripSplitting::Part StripSplitting::MakePart(const Patch& iPatch, int iFrom, int iTo) {
+  if (iFrom == 0 && iTo == int(iPatch.Spans.size())) return {iPatch.Face, {iPatch.Edges[3], iPatch.Edges[1]}, {}};
+  const Handle(Geom_BSplineSurface) whole = FreeSurfaceOf(iPatch.Face);
+  const Handle(Geom_BSplineSurface) surface = Handle(Geom_BSplineSurface)::DownCast(whole->Copy());
+  const int knots[2] = {iFrom + 1, iTo + 1};
+  double low, high, start, end;
+  whole->Bounds(low, high, start, end);
+  surface->Segment(low, high, whole->VKnot(knots[0]), whole->VKnot(knots[1]));
+  BRep_Builder make;
+  Part part;
+  make.MakeFace(part.Face, surface, 1e-7);
+  const TopoDS_Edge tracks[2] = {iPatch.Edges[3], iPatch.Edges[1]};
+  TopoDS_Shape corners[2][2];  // by end and wall
+  double params[2][2];
+  for (const int side : {0, 1}) {
+    const bool isInner = knots[side] != (side == 0 ? 1 : whole->NbVKnots());
+    const double along = whole->VKnot(knots[side]);
+    for (const int wall : {0, 1}) {
+      double range[2];
+      BRep_Tool::Range(tracks[wall], range[0], range[1]);
+      params[side][wall] = isInner ? along : range[side];
+      TopoDS_Vertex corner;
+      if (isInner)
+        make.MakeVertex(corner, whole->Value(wall == 0 ? low : high, along), 1e-7);
+      else
+        corner = side == 0 ? TopExp::FirstVertex(tracks[wall]) : TopExp::LastVertex(tracks[wall]);
+      corners[side][wall] = corner;
+    }
+    if (!isInner) continue;
+    TopoDS_Edge& section = part.Sections[side];
+    make.MakeEdge(section, whole->VIso(along), 1e-7);
+    make.Range(section, low, high);
+    make.Add(section, corners[side][0].Oriented(TopAbs_FORWARD));
+    make.Add(section, corners[side][1].Oriented(TopAbs_REVERSED));
+    make.UpdateEdge(section, new Geom2d_Line(gp_Pnt2d(0, along), gp_Dir2d(1, 0)), part.Face, 1e-7);
+  }
+  for (const int wall : {0, 1}) {
+    TopoDS_Edge& track = part.Tracks[wall] = TopoDS::Edge(tracks[wall].EmptyCopied().Oriented(TopAbs_FORWARD));
+    make.Range(track, params[0][wall], params[1][wall]);
+    make.Add(track, corners[0][wall].Oriented(TopAbs_FORWARD));
+    make.Add(track, corners[1][wall].Oriented(TopAbs_REVERSED));
+    make.UpdateEdge(track, CurveOn(tracks[wall], whole), part.Face, 1e-7);
+  }
+  TopoDS_Wire wire;
+  make.MakeWire(wire);
+  for (const int side : {0, 1}) {
+    const TopoDS_Edge& own = iPatch.Edges[2 * side];
+    const TopAbs_Orientation along = tracks[1 - side].Orientation();
+    if (part.Sections[side].IsNull()) make.UpdateEdge(own, CurveOn(own, whole), part.Face, 1e-7);
+    make.Add(wire, part.Sections[side].IsNull() ? TopoDS_Shape(own) : part.Sections[side].Oriented(along));
+    make.Add(wire, part.Tracks[1 - side].Oriented(along));
+  }
+  wire.Closed(true);
+  make.Add(part.Face, wire);
+  return part;
+}
+
+// What became of a part. False where a track isn't cut as a curve of its own, or the cut goes on beyond the part.
+bool StripSplitting::Take(Patch& ioPatch, const Part& iPart, ShapeSplitting& iSplitting) {
+  for (const int side : {0, 1}) {
+    if (iPart.Sections[side].IsNull())
+      Keep(ioPatch.Edges[2 * side], iSplitting);
+    else if (iSplitting.PiecesOf(iPart.Sections[side]).size() != 1)
+      return false;
+  }
+  for (const int wall : {0, 1}) {
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(iPart.Tracks[wall], first, last);
+    for (const TopoDS_Shape& piece : iSplitting.PiecesOf(iPart.Tracks[wall].Oriented(TopAbs_FORWARD))) {
+      double start, end;
+      if (BRep_Tool::Curve(TopoDS::Edge(piece), start, end) != curve) return false;
+      if (end < last) ioPatch.Places[wall].emplace_back(end, TopExp::LastVertex(TopoDS::Edge(piece.Oriented(TopAbs_FORWARD))));
+    }
+  }
+  TopTools_MapOfShape around;
+  for (const TopoDS_Edge& edge : EdgesIn(iPart.Face))
+    for (const TopoDS_Shape& piece : iSplitting.PiecesOf(edge)) around.Add(piece);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(ioPatch.Face), own = BRep_Tool::Surface(iPart.Face);
+  TopTools_MapOfShape across;
+  for (const TopoDS_Shape& piece : iSplitting.PiecesOf(iPart.Face))
+    for (const TopoDS_Edge& edge : EdgesIn(piece)) {
+      if (own != surface) {
+        const Handle(Geom2d_Curve) curve = CurveOn(edge, own);
+        if (CurveOn(edge, surface).IsNull()) BRep_Builder().UpdateEdge(edge, curve, surface, {}, 0);
+        BRep_Builder().UpdateEdge(edge, Handle(Geom2d_Curve)(), own, {}, 0);
+      }
+      if (!around.Contains(edge) && across.Add(edge)) ioPatch.Across.push_back(edge);
+    }
+  return true;
+}
+
+void StripSplitting::AssembleTrack(const Patch& iPatch, int iWall) {
+  const TopoDS_Edge track = TopoDS::Edge(iPatch.Edges[iWall == 0 ? 3 : 1].Oriented(TopAbs_FORWARD));
+  double first, last;
+  BRep_Tool::Range(track, first, last);
+  const TopoDS_Vertex ends[2] = {TopExp::FirstVertex(track), TopExp::LastVertex(track)};
+  std::vector<std::pair<double, TopoDS_Shape>> places = iPatch.Places[iWall];
+  places.emplace_back(first, PiecesOf(ends[0])[0]);
+  places.emplace_back(last, PiecesOf(ends[1])[0]);
+  std::ranges::sort(places, {}, [](const auto& iPlace) { return iPlace.first; });
+  if (places.size() == 2 && places[0].second.IsSame(ends[0]) && places[1].second.IsSame(ends[1])) return;
+  TopTools_ListOfShape pieces;
+  BRep_Builder make;
+  for (std::size_t k = 0; k + 1 < places.size(); ++k) {
+    TopoDS_Edge piece = TopoDS::Edge(track.EmptyCopied());
+    make.Range(piece, places[k].first, places[k + 1].first);
+    make.Add(piece, places[k].second.Oriented(TopAbs_FORWARD));
+    make.Add(piece, places[k + 1].second.Oriented(TopAbs_REVERSED));
+    pieces.Append(piece);
+  }
+  _Pieces.Bind(track, pieces);
+}
+
+bool StripSplitting::Assemble(const Patch& iPatch) {
+  for (const int wall : {0, 1}) AssembleTrack(iPatch, wall);
+  TopTools_ListOfShape edges;
+  bool isChanged = !iPatch.Across.empty();
+  for (const TopoDS_Edge& edge : iPatch.Edges)
+    for (const TopoDS_Shape& piece : PiecesOf(edge)) {
+      isChanged = isChanged || !piece.IsSame(edge);
+      edges.Append(piece);
+    }
+  if (!isChanged) return true;
+  for (const TopoDS_Edge& edge : iPatch.Across)
+    for (const TopAbs_Orientation side : {TopAbs_FORWARD, TopAbs_REVERSED}) edges.Append(edge.Oriented(side));
+  BOPAlgo_BuilderFace builder;
+  builder.SetFace(iPatch.Face);
+  builder.SetShapes(edges);
+  builder.Perform();
+  if (builder.HasErrors() || builder.Areas().IsEmpty()) return false;
+  _Pieces.Bind(iPatch.Face, builder.Areas());
+  return true;
+}

@@ -1,0 +1,83 @@
+#include "round/ZorDynSolidFilletQel.h"
+
+#include <algorithm>
+
+#include "cut/ZorGenericHealing.h"
+#include "engine/ZorEngineAccess.h"
+#include "round/FilletRibbons.h"
+#include "system/ZorNamedErrors.h"
+
+ZorImplementClass(ZorDynSolidFilletQel, 1, ZorDynSolidXQel, "ZorNull");
+
+ZorDynSolidFilletQel::ZorDynSolidFilletQel(ZorGeoFactory* iFactory, ZorTopData* iTopData, ZorBody* iBody)
+    : ZorDynSolidXQel(iFactory, iTopData, iBody) {}
+ZorDynSolidFilletQel::~ZorDynSolidFilletQel() = default;
+
+void ZorDynSolidFilletQel::AddLimitingElement(ZorBody* iBody, ZorDomain* iDomain, short iOrientation, int iMode,
+                                              ZorDynFillFunction iFillFunction) {
+  if (!iBody || !iDomain) ZorRaise(ZorErrors::TopOpInNull);
+  if (iDomain->GetDimension() != 2) ZorRaise(ZorErrors::TopOpInInvalidDimension);
+  _Limits.push_back({ZorHandle<ZorBody>(iBody), iDomain, iOrientation, iMode, iFillFunction});
+}
+
+ZorListPtr<ZorBody> ZorDynSolidFilletQel::GetFurtherBodies() const {
+  ZorListPtr<ZorBody> bodies;
+  for (const Limit& limit : _Limits) bodies.Append(limit.Body);
+  return bodies;
+}
+
+int ZorDynSolidFilletQel::RunOperator() {
+  if (!GetInputBody()) ZorRaise(ZorErrors::TopOpInNull);
+  if (_VertexBlends.Size() > 0) ZorRaiseNotImplemented("fillet with vertex blends");
+  const int ribbons = _EdgeRibbons.Size() + _FaceFaceRibbons.Size() + _RemoveFaceRibbons.Size();
+  const auto hasNull = [](const auto& iRibbons) {
+    return std::ranges::any_of(iRibbons, [](const auto* iRibbon) { return !iRibbon; });
+  };
+  if (ribbons == 0 || hasNull(_EdgeRibbons) || hasNull(_FaceFaceRibbons) || hasNull(_RemoveFaceRibbons))
+    ZorRaise(ZorErrors::TopOpInNull);
+  ZorBody* result = nullptr;
+  CallEngine("fillet",
+             [&] { result = _EdgeRibbons.Size() == ribbons && !_IsSkinAlone && _Limits.empty() ? RoundBody() : MakeRibbons(); });
+  SetResult(ZorHealBody(GetHealer(), result));
+  return 0;
+}
+
+ZorBody* ZorDynSolidFilletQel::MakeRibbons() {
+  std::vector<FilletRibbons::Limit> limits;
+  for (const Limit& limit : _Limits) limits.push_back({limit.Body, limit.Domain, limit.Orientation});
+  FilletRibbons ribbons(GetInputBody(), limits, _HelpPoint);
+  if (_Modes.DoubleCircle) ribbons.PartArcs();
+  bool isSkinAlone = _IsSkinAlone;
+  const auto look = [&](const auto& iRibbons) {
+    for (const ZorDynFilletRibbon* ribbon : iRibbons) isSkinAlone = isSkinAlone || ribbon->GetRelimitationMode() >= 0;
+  };
+  look(_FaceFaceRibbons);
+  look(_RemoveFaceRibbons);
+  const auto add = [&](const auto& iRibbons, auto... iIsLinear) {
+    for (const auto* ribbon : iRibbons) ribbons.Add(*ribbon, !isSkinAlone || ribbon->GetMaxOption() == 1, iIsLinear...);
+  };
+  add(_FaceFaceRibbons);
+  add(_RemoveFaceRibbons);
+  add(_EdgeRibbons, _RadiusLawMode == 1);
+  if (isSkinAlone) return ribbons.ImportSkin(GetTopData(), _HasSupportInfo);
+  if (ZorBody* const body = ribbons.ImportBody(GetTopData(), _HasSupportInfo)) return body;
+  // Along edges the ends find other ways.
+  const std::vector<EdgeToRound> edges = _Limits.empty() ? ribbons.FindEdges() : std::vector<EdgeToRound>();
+  if (edges.empty()) ribbons.RaiseForSupports();
+  const RoundedSolid rounded = RoundEdges(ShapeOf(GetInputBody()), edges);
+  if (!rounded.Left.empty() || rounded.Shape.IsSame(ShapeOf(GetInputBody()))) ribbons.RaiseForSupports();
+  return ImportRounded(GetInputBody(), rounded, {}, _HasSupportInfo, GetTopData());
+}
+
+ZorBody* ZorDynSolidFilletQel::RoundBody() {
+  ZorBody* const body = GetInputBody();
+  std::vector<EdgeToRound> asked;
+  ZorListPtr<ZorEdge> edges;
+  for (const ZorDynEdgeFilletRibbon* ribbon : _EdgeRibbons) {
+    for (const EdgeToRound& edge : GetRadii(*ribbon, body, _RadiusLawMode == 1)) asked.push_back(edge);
+    edges.Append(ribbon->GetSupport());
+  }
+  RoundedSolid rounded = RoundEdges(ShapeOf(body), asked, _IsPartial);
+  if (_IsPartial) rounded.Left.clear();
+  return ImportRounded(body, rounded, edges, _HasSupportInfo, GetTopData());
+}

@@ -1,0 +1,930 @@
+#include <gtest/gtest.h>
+#include <BOPDS_DS.hxx>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepFilletAPI_MakeChamfer.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRepPrimAPI_MakeWedge.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_BezierCurve.hxx>
+#include <IntCurvesFace_ShapeIntersector.hxx>
+#include <ShapeCustom.hxx>
+#include <ShapeCustom_RestrictionParameters.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <gp_Pln.hxx>
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "lean/Isocline.h"
+#include "lean/MouldDraft.h"
+#include "lean/MouldSkin.h"
+#include "lean/SolidDrafter.h"
+#include "lean/TouchingFiller.h"
+#include "support/CellShapes.h"
+#include "support/MachinedParts.h"
+#include "support/Models.h"
+
+static const gp_Dir Up(0, 0, 1);
+static const double Angle = 5 * M_PI / 180, Lean = std::tan(Angle);
+
+// Faces across the plane, chosen by a point inside.
+static std::vector<TopoDS_Face> FindWalls(const TopoDS_Shape& iSolid, const std::function<bool(const gp_Pnt&)>& iIsAsked) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(iSolid, TopAbs_FACE, faces);
+  std::vector<TopoDS_Face> walls;
+  for (int k = 1; k <= faces.Extent(); ++k) {
+    const auto inside = FindPointInside(TopoDS::Face(faces(k)));
+    if (inside && std::abs(inside->Outwards.Z()) < 0.9 && iIsAsked(inside->Point)) walls.push_back(TopoDS::Face(faces(k)));
+  }
+  return walls;
+}
+
+static void ExpectLeaning(const DraftedSolid& iDrafted) {
+  EXPECT_FALSE(iDrafted.Leaning.IsEmpty());
+  for (const TopoDS_Shape& face : iDrafted.Leaning) {
+    const auto inside = FindPointInside(TopoDS::Face(face));
+    ASSERT_TRUE(inside);
+    EXPECT_NEAR(inside->Outwards.Z(), std::sin(Angle), 1e-6);
+  }
+}
+
+TEST(SolidDrafter, GivesClosedFormsTheirVolume) {
+  const auto isAbove = [](const gp_Pnt& iPoint) { return iPoint.Z() > 0; };
+  const auto isFront = [](const gp_Pnt& iPoint) { return iPoint.Z() > 0 && iPoint.Y() < -19.99; };
+  const TopoDS_Shape plate = MakeBox({-50, -50, -10}, {50, 50, 0});
+  const TopoDS_Shape box = Divide(Fuse(plate, MakeBox({-20, -20, -5}, {20, 20, 20})));
+  const TopoDS_Shape boss = Divide(Fuse(plate, MakeCylinder({0, 0, -5}, 10, 25)));
+  ShapeUpgrade_UnifySameDomain step(Fuse(plate, Fuse(MakeBox({-20, -20, -5}, {0, 20, 20}), MakeBox({0, -20, -5}, {20, 20, 10}))));
+  step.Build();
+  const TopoDS_Shape alone = MakeBox({-20, -20, 0}, {20, 20, 20});
+  const TopoDS_Shape parting = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 0), Up), -200, 200, -200, 200).Face();
+  const auto frustum = [](double iTop, double iFoot) { return 20. / 3 * (iTop * iTop + iTop * iFoot + iFoot * iFoot); };
+  const double wide = 40 + 40 * Lean, narrow = 40 - 40 * Lean, more = 10 + 20 * Lean, less = 10 - 20 * Lean;
+  struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    std::function<bool(const gp_Pnt&)> IsWall;
+    bool IsAdding;
+    double Change;
+    std::vector<TopoDS_Shape> Closing;
+  } const cases[] = {
+      {"box, added", box, isAbove, true, frustum(40, wide) - 32000, {}},
+      {"box, removed", box, isAbove, false, frustum(40, narrow) - 32000, {}},
+      {"cylinder, added", boss, isAbove, true, M_PI * (frustum(10, more) - 2000), {}},
+      {"cylinder, removed", boss, isAbove, false, M_PI * (frustum(10, less) - 2000), {}},
+      {"one wall, added", box, isFront, true, 40 * 20 * 20 * Lean / 2, {}},
+      {"one wall, removed", box, isFront, false, -40 * 20 * 20 * Lean / 2, {}},
+      // The higher strip passes outside the lower one.
+      {"rim with a step, added", step.Shape(), isFront, true, Lean / 2 * 20 * (400 + 100), {}},
+      {"box alone on a parting", alone, isAbove, true, frustum(40, wide) - 32000, {parting}},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Name);
+    const DraftedSolid drafted =
+        DraftSolid(each.Solid, {Up, Angle, each.IsAdding, FindWalls(each.Solid, each.IsWall), each.Closing});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << drafted.Reason;
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_NEAR(drafted.Change, each.Change, 1e-4 * std::abs(each.Change));
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(each.Solid), each.Change, 1e-3 * std::abs(each.Change));
+    ExpectLeaning(drafted);
+  }
+  EXPECT_TRUE(DraftSolid(alone, {Up, Angle, true, FindWalls(alone, isAbove)}).Shape.IsNull()) << "without ground";
+}
+
+static TopoDS_Shape MakeTiltedRing() {
+  return BRepPrimAPI_MakeTorus(gp_Ax2(gp::Origin(), gp_Dir(0.3, 0.8, 0.5)), 8, 2.5).Shape();
+}
+
+// Below the line where a ball leans by the angle a cone takes over.
+TEST(SolidDrafter, GoesOnFromTheIsocline) {
+  const TopoDS_Shape ball = Divide(Fuse(MakeBox({-50, -50, -15}, {50, 50, -5}), MakeSphere({0, 0, 0}, 10)));
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(ball, TopAbs_FACE, faces);
+  std::vector<TopoDS_Face> round;
+  for (int k = 1; k <= faces.Extent(); ++k)
+    if (BRepAdaptor_Surface(TopoDS::Face(faces(k))).GetType() == GeomAbs_Sphere) round.push_back(TopoDS::Face(faces(k)));
+  const IsoclineCut cut = CutAtIsoclines(ball, round, gp_Vec(Up), Angle);
+  const double height = 10 * std::sin(Angle), radius = 10 * std::cos(Angle), foot = radius + (height + 5) * Lean;
+  for (const IsoclineCut::Line& line : cut.Lines) EXPECT_NEAR(BRep_Tool::Pnt(TopExp::FirstVertex(line.Edge)).Z(), height, 1e-9);
+  const DraftedSolid drafted = DraftSolid(
+      cut.Shape,
+      {Up, Angle, true, FindWalls(cut.Shape, [&](const gp_Pnt& iPoint) { return iPoint.Z() > -5 && iPoint.Z() < height; })});
+  ASSERT_FALSE(drafted.Shape.IsNull()) << drafted.Reason;
+  const double segment = M_PI * (100 * (height + 5) - (std::pow(height, 3) + 125) / 3);
+  EXPECT_NEAR(drafted.Change, M_PI * (height + 5) / 3 * (radius * radius + radius * foot + foot * foot) - segment, 0.01);
+  ExpectLeaning(drafted);
+}
+
+// Strips would wind up where the border of a disc on edge gets steep, so that its flat sides turn round the highest place. So do
+// they when all vertices of the upper half lie on the parting.
+TEST(MouldDraft, TurnsPlanesWithRoundBorders) {
+  constexpr double radius = 30;
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  for (const gp_Dir& seam : {Up, gp::DY()}) {
+    const TopoDS_Shape disc = Divide(BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX(), seam), radius, 10).Shape());
+    const MouldDraft drafted = DraftForMould(disc, {Up, Angle, true, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    // The sides lie half a disc's area and its moment apart from where they were.
+    const double added = 2 * Lean * (radius * M_PI * radius * radius / 2 - 2 * std::pow(radius, 3) / 3);
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(disc), added, 0.005 * added);
+    for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+      if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && inside->Point.Z() > 1e-3) {
+        EXPECT_GT(inside->Outwards.Z(), std::sin(Angle) - 1e-4);
+      }
+  }
+}
+
+// To remove matter, the flat sides of a ring go on below the bevels round them.
+TEST(MouldDraft, PlanesTurnUnderBevels) {
+  const auto cylinder = [](double iRadius) {  // with its seams on the parting
+    return BRepPrimAPI_MakeCylinder(gp_Ax2(gp::Origin(), gp::DX(), gp::DY()), iRadius, 10).Shape();
+  };
+  const TopoDS_Shape disc = cylinder(30);
+  BRepFilletAPI_MakeChamfer bevelling(disc);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(disc, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (BRepAdaptor_Curve(TopoDS::Edge(edges(k))).GetType() == GeomAbs_Circle) bevelling.Add(1, TopoDS::Edge(edges(k)));
+  const TopoDS_Shape ring = Divide(Cut(bevelling.Shape(), cylinder(12)));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(ring, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && std::abs(inside->Outwards.X()) > 0.9) {
+      EXPECT_NEAR(inside->Outwards.Z(), inside->Point.Z() > 0 ? std::sin(Angle) : 0, 1e-6);
+    }
+}
+
+// Whether something stands over a plane above the origin whose normal rises by no less and no more.
+static bool IsAnyCovered(const TopoDS_Shape& iSolid, const gp_Dir& iPull, double iLeast, double iMost) {
+  IntCurvesFace_ShapeIntersector rays;
+  rays.Load(iSolid, 1e-6);
+  for (TopExp_Explorer face(iSolid, TopAbs_FACE); face.More(); face.Next())
+    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Plane &&
+        AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+          const double rise = iNormal * gp_Vec(iPull);
+          if (rise < iLeast || rise > iMost || gp_Vec(iPoint.XYZ()) * gp_Vec(iPull) < 1e-3) return false;
+          rays.Perform(gp_Lin(iPoint.Translated((iNormal + gp_Vec(iPull)) * 1e-3), iPull), 0, 100);
+          return rays.NbPnt() > 0;
+        }))
+      return true;
+  return false;
+}
+
+// A bore divides the sides of a slot that is too narrow for all of them. No upper part may come to stand over the lower one.
+TEST(MouldDraft, DividedWallsLeanInLine) {
+  const gp_Dir pull = gp::DY();
+  const TopoDS_Shape slotted = Cut(MakeBox({0, 0, 0}, {20, 40, 20}), MakeBox({8.5, -1, 5}, {11.5, 41, 21}));
+  const TopoDS_Shape solid = Divide(Cut(slotted, MakeCylinder({10, 30, -1}, 2.5, 30)));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {pull, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_FALSE(IsAnyCovered(drafted.Shape, pull, -0.5, 0.5));
+}
+
+// The side beside the foot of a tray grows under the pocket as the foot's own sides lean.
+TEST(MouldDraft, WallsStayOpenAsTheyGrow) {
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Shape tray = Cut(MakeBox({-30, 0, 0}, {30, 40, 15}), MakeBox({-27, 4, 2}, {27, 36, 16}));
+  const TopoDS_Shape solid = Divide(Fuse(tray, MakeBox({-25, 5, -3}, {25, 35, 1})));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {pull, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_FALSE(IsAnyCovered(drafted.Shape, pull, std::sin(Angle) - 1e-4, std::sin(Angle) + 1e-4));
+}
+
+// At its upright edges up to there.
+static TopoDS_Shape MakeRoundedBox(const gp_Pnt& iLow, const gp_Pnt& iHigh, double iRadius, double iMostX = 1e3) {
+  const TopoDS_Shape box = MakeBox(iLow, iHigh);
+  BRepFilletAPI_MakeFillet rounding(box);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(box, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const gp_Lin line = BRepAdaptor_Curve(TopoDS::Edge(edges(k))).Line();
+        std::abs(line.Direction().Z()) > 0.5 && line.Location().X() < iMostX)
+      rounding.Add(iRadius, TopoDS::Edge(edges(k)));
+  return rounding.Shape();
+}
+
+// The top of a rib lies nearly in the parting, where the engine may lose one half of the solid.
+TEST(MouldDraft, RibsMayEndAtTheParting) {
+  const TopoDS_Shape housing =
+      Cut(MakeRoundedBox({0, 0, 0}, {40, 30, 20}, 5, 6), MakeRoundedBox({2, 2, 2}, {38, 28, 30}, 3.8, 6));
+  gp_Trsf tilt;
+  tilt.SetRotation(gp_Ax1(gp_Pnt(3, 4, 5), gp_Dir(1, 2, 3)), 1e-3);
+  const TopoDS_Shape solid =
+      Divide(BRepBuilderAPI_Transform(Fuse(housing, MakeBox({18, 1, 1}, {20, 29, 10})), tilt, true).Shape());
+  Bnd_Box box;
+  BRepBndLib::AddOptimal(solid, box, false, false);
+  const gp_Pln middle(gp_Pnt((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2), Up);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(middle, -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(solid, {Up, M_PI / 180, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_GT(VolumeOf(drafted.Shape), VolumeOf(solid));
+}
+
+// Its corners become cones, and a bore across goes on to the new places of the walls.
+TEST(MouldDraft, RoundedWallsLeanTogether) {
+  constexpr double side = 40, height = 20, round = 5, bore = 3;
+  const TopoDS_Shape box = MakeRoundedBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height}, round);
+  const gp_Ax2 across(gp_Pnt(-side, 0, height / 2), gp::DX());
+  const TopoDS_Shape solid = Divide(Cut(box, BRepPrimAPI_MakeCylinder(across, bore, 2 * side).Shape()));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  // A section that moves by t grows by its length times t and a circle of t, or shrinks.
+  const double length = 4 * (side - 2 * round) + 2 * M_PI * round;
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double sign = isAdding ? 1 : -1, inBore = 2 * M_PI * bore * bore * height / 2 * Lean;
+    const double change = sign * (length * Lean * height * height / 2 - inBore) + M_PI * Lean * Lean * std::pow(height, 3) / 3;
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), change, 1e-3 * std::abs(change)) << isAdding;
+    EXPECT_EQ(drafted.Leaning.Extent(), 8);
+  }
+}
+
+// Above the parting the solid then touches itself along a line.
+TEST(MouldDraft, BoresMayTouchThePartingPlane) {
+  constexpr double side = 40, height = 20, bore = 3;
+  const gp_Ax2 across(gp_Pnt(-side, 0, bore), gp::DX());
+  const TopoDS_Shape solid = Divide(Cut(MakeBox({-side / 2, -side / 2, -height}, {side / 2, side / 2, height}),
+                                        BRepPrimAPI_MakeCylinder(across, bore, 2 * side)));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double sign = isAdding ? 1 : -1, inBore = 2 * M_PI * bore * bore * (isAdding ? height - bore : bore) * Lean;
+    const double change = sign * (2 * side * Lean * height * height - inBore) + 4 * Lean * Lean * std::pow(height, 3) / 3;
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), change, 1e-5 * std::abs(change)) << isAdding;
+  }
+}
+
+// A shaft leans from the rim of its level end, which stays, and so does a bore across it.
+TEST(MouldDraft, RoundWallsLeanRoundBores) {
+  constexpr double radius = 20, height = 40, below = 10;
+  const TopoDS_Shape bore = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-50, 0, height / 2), gp::DX()), 3, 100);
+  const TopoDS_Shape solid = Divide(Cut(MakeCylinder({0, 0, -below}, radius, below + height), bore));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double foot = radius + isAdding * height * Lean, top = foot - height * Lean;
+    const double leaning = VolumeOf(Cut(BRepPrimAPI_MakeCone(gp_Ax2(gp::Origin(), Up), foot, top, height), bore));
+    EXPECT_NEAR(VolumeOf(drafted.Shape), leaning + M_PI * radius * radius * below, 0.1) << isAdding;
+  }
+}
+
+// The upper collar stands over the lower one until that leans, too. The gap between them stays, whatever the rim is like.
+TEST(MouldDraft, CollarsLeanRoundGaps) {
+  constexpr double radius = 20, neck = 17, low = 12, high = 16, top = 60;
+  const TopoDS_Shape gap = Cut(MakeCylinder({0, 0, low}, radius, high - low), MakeCylinder({0, 0, 0}, neck, top));
+  const TopoDS_Shape shaft = Cut(MakeCylinder({0, 0, -10}, radius, top + 10), gap);
+  BRepFilletAPI_MakeFillet rounding(shaft);
+  for (TopExp_Explorer edge(shaft, TopAbs_EDGE); edge.More(); edge.Next())
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+        curve.GetType() == GeomAbs_Circle && curve.Circle().Location().Z() > top - 1e-6)
+      rounding.Add(2, TopoDS::Edge(edge.Current()));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(rounding.Shape()), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(Fuse(drafted.Shape, gap)) - VolumeOf(drafted.Shape), VolumeOf(gap), 1e-3);
+  for (const TopoDS_Face& wall : FindWalls(drafted.Shape, [](const gp_Pnt& iPoint) {
+         return iPoint.Z() > 1e-3 && std::hypot(iPoint.X(), iPoint.Y()) > neck + 0.1;
+       }))
+    EXPECT_GT(FindPointInside(wall)->Outwards.Z(), std::sin(Angle) - 1e-4);
+}
+
+// Countersinks that went on with the wall would grow into each other. It covers them, and the bores go on.
+TEST(MouldDraft, WallsCoverCountersinks) {
+  constexpr double side = 40, height = 100, bore = 3, depth = 4;
+  const double foot = side + 2 * height * Lean;
+  TopoDS_Shape solid = MakeBox({-side / 2, -side / 2, 0}, {side / 2, side / 2, height});
+  double expected = height / 3 * (side * side + side * foot + foot * foot);
+  for (const double level : {15., 33.}) {
+    solid = Cut(solid, BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-side, 0, level), gp::DX()), bore, 2 * side).Shape());
+    const gp_Ax2 sink(gp_Pnt(side / 2 - depth, 0, level), gp::DX());
+    solid = Cut(solid, BRepPrimAPI_MakeCone(sink, bore, bore + 2 * depth, 2 * depth).Shape());
+    expected -= M_PI * bore * bore * (side + 2 * (height - level) * Lean);
+  }
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_NEAR(VolumeOf(drafted.Shape), expected, 1e-5 * expected);
+}
+
+// Where walls lean already, rounds of one radius between them don't stand upright; and data from elsewhere approximate them.
+TEST(MouldDraft, RoundsFollowTheirWalls) {
+  constexpr double foot = 40, height = 30, round = 5, slope = 0.035, parallel = 1e-3;
+  const double top = foot - 2 * slope * height;
+  const TopoDS_Shape frustum = BRepPrimAPI_MakeWedge(gp_Ax2(gp::Origin(), -gp::DY(), gp::DX()), foot, height, foot,
+                                                     slope * height, slope * height, foot - slope * height, foot - slope * height)
+                                   .Solid();
+  BRepFilletAPI_MakeFillet rounding(frustum);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(frustum, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k))); std::abs(curve.Line().Direction().Z()) > 0.5)
+      rounding.Add(round, TopoDS::Edge(edges(k)));
+  const TopoDS_Shape exact = rounding.Shape(), splines = BRepBuilderAPI_NurbsConvert(exact).Shape(),
+                     inexact = ShapeCustom::BSplineRestriction(splines, 3e-3, 3e-3, 3, 20, GeomAbs_C1, GeomAbs_C1, true, true,
+                                                               new ShapeCustom_RestrictionParameters);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const double area = top * top - (4 - M_PI) * round * round, length = 4 * top - (8 - 2 * M_PI) * round;
+  const double volume = area * height + length * Lean * height * height / 2 + M_PI * Lean * Lean * std::pow(height, 3) / 3;
+  for (const TopoDS_Shape& solid : {exact, splines, inexact}) {
+    const MouldDraft drafted = DraftForMould(Divide(solid), {Up, Angle, true, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_EQ(drafted.Leaning.Extent(), 8);
+    EXPECT_NEAR(VolumeOf(drafted.Shape), volume, parallel * volume);
+  }
+}
+
+// Its faces are narrow where they lean too little, and lie askew. A cone touches the ball to add matter; to remove it one cuts it
+// at twice the height.
+TEST(MouldDraft, BallsLean) {
+  constexpr double radius = 10;
+  const TopoDS_Shape ball = Divide(BRepPrimAPI_MakeSphere(gp_Ax2(gp::Origin(), gp_Dir(1, 2, 1)), radius).Shape());
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(ball, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << isAdding;
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double turn = isAdding ? Angle : 2 * Angle, height = radius * std::sin(turn), upper = radius * std::cos(turn);
+    const double lower = isAdding ? radius / std::cos(Angle) : radius;
+    const double cone = M_PI * height / 3 * (upper * upper + upper * lower + lower * lower);
+    const double before = M_PI * height * (radius * radius - height * height / 3);
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(ball), cone - before, 1e-3 * std::abs(cone - before)) << isAdding;
+  }
+}
+
+// The strips of its wall don't cut it together, but some do.
+TEST(MouldDraft, StripsMayHangAlone) {
+  const TopoDS_Shape solid = Divide(TopExp_Explorer(MakeRandomSolid(97008), TopAbs_SOLID).Current());
+  Bnd_Box box;
+  BRepBndLib::Add(solid, box, false);
+  const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(middle, gp::DY()), -100, 100, -100, 100);
+  const MouldDraftRequest request{gp::DY(), Angle, false, parting};
+  const MouldDraft drafted = DraftForMould(solid, request);
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_TRUE(IsDraftOf(drafted.Shape, solid, request));
+  EXPECT_LT(VolumeOf(drafted.Shape), VolumeOf(solid));
+}
+
+// Its faces lie on those of the solid, also where that is swept along a spline. What has leaned by the angle before may be
+// covered, as in a hollow below.
+TEST(MouldDraft, CopiesAreDrafts) {
+  constexpr int count = 6;
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, count);
+  for (int k = 0; k < count; ++k)
+    points->SetValue(k + 1,
+                     gp_Pnt((8 - k % 2) * std::cos(2 * M_PI * k / count), (8 - k % 2) * std::sin(2 * M_PI * k / count), -5));
+  GeomAPI_Interpolate outline(points, true, 1e-6);
+  outline.Perform();
+  const TopoDS_Wire wire = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline.Curve()).Edge());
+  const TopoDS_Shape boss = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(wire).Face(), gp_Vec(0, 0, 15)).Shape();
+  const TopoDS_Shape hollow = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(20, 10, -11), Up), 3, 3 + 9 * Lean, 9);
+  const TopoDS_Shape solid = Cut(Fuse(MakeBox({-30, -20, -10}, {30, 20, 0}), boss), hollow);
+  EXPECT_TRUE(IsDraftOf(BRepBuilderAPI_Copy(solid).Shape(), solid, {Up, Angle, true}));
+}
+
+// The slab has no ground, but a ledge on one side. Only over that can its side lean, and so do both ends of what comes or goes
+// there: with the way down, or up, the section grows on three sides by the slope.
+TEST(MouldDraft, WallsLeanOverLedges) {
+  const double height = 10, width = 20;
+  const auto wedgeOver = [&](double iNarrow) {
+    return Lean * iNarrow * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
+  };
+  const TopoDS_Shape ledge = MakeBox({-width / 2, -10, 10}, {width / 2, 1, 30 - height});
+  for (const double thickness : {20., 2.}) {  // the thin one has room for the draft over the ledge alone
+    const TopoDS_Shape solid = Fuse(MakeBox({-30, 0, 0}, {30, thickness, 30}), ledge);
+    const MouldDraft less = DraftForMould(solid, {Up, Angle, false}), more = DraftForMould(solid, {Up, Angle, true});
+    ASSERT_FALSE(less.Shape.IsNull() || more.Shape.IsNull()) << thickness;
+    EXPECT_TRUE(IsValid(less.Shape) && IsValid(more.Shape)) << thickness;
+    EXPECT_NEAR(VolumeOf(solid) - VolumeOf(less.Shape), wedgeOver(width), 1e-3) << thickness;
+    // All of it stands on the ledge.
+    const double wedge = VolumeOf(more.Shape) - VolumeOf(solid);
+    EXPECT_GT(wedge, wedgeOver(width - 3 * height * Lean)) << thickness;
+    EXPECT_LT(wedge, wedgeOver(width - 2 * height * Lean)) << thickness;
+  }
+  const TopoDS_Shape slab = MakeBox({-30, 0, 0}, {30, 20, 30});
+  EXPECT_TRUE(DraftForMould(slab, {Up, Angle, true}).Shape.IsNull()) << "without a ledge";
+  // There is ground further down, beside these ledges or under them, whose own sides lean enough.
+  const auto makeLedge = [](double iWidth, double iLow, double iHigh) {
+    const gp_Ax2 axes(gp_Pnt(-iWidth / 2 - 2, 1, iLow), -gp::DY(), gp::DX());
+    return BRepPrimAPI_MakeWedge(axes, iWidth + 4, iHigh - iLow, 11, 2, 0, iWidth + 2, 8).Shape();
+  };
+  const TopoDS_Shape upper = Fuse(slab, makeLedge(width, 10, 30 - height));
+  for (const TopoDS_Shape& lower : {MakeBox({width / 2 + 2, -10, 2}, {25, 1, 5}), makeLedge(40, 2, 5)}) {
+    const TopoDS_Shape stepped = Fuse(upper, lower);
+    const MouldDraft over = DraftForMould(stepped, {Up, Angle, true});
+    ASSERT_FALSE(over.Shape.IsNull());
+    EXPECT_GT(VolumeOf(over.Shape) - VolumeOf(stepped), wedgeOver(width - 3 * height * Lean));
+  }
+  // The ledge ends with the slab, so that the draft must begin a little before that.
+  const TopoDS_Shape flush = Fuse(MakeBox({-100, 0, 0}, {100, 20, 30}), MakeBox({-100, -10, 10}, {80, 1, 20}));
+  const MouldDraft before = DraftForMould(flush, {Up, Angle, true});
+  ASSERT_FALSE(before.Shape.IsNull());
+  EXPECT_GT(VolumeOf(before.Shape) - VolumeOf(flush), wedgeOver(180 - 3 * height * Lean));
+}
+
+// Standing at height 0.
+static TopoDS_Shape MakeTriangle(const gp_Pnt& iFirst, const gp_Pnt& iSecond, const gp_Pnt& iThird, double iHeight) {
+  BRepBuilderAPI_MakePolygon outline(iFirst, iSecond, iThird, true);
+  return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 0, iHeight)).Shape();
+}
+
+// Two blocks on a plate become frusta that run into each other. In one case the walls lean at one go: one after the other they
+// would pass corners that move on later. In the other most lean in their places, one turns after them, and the last gets a strip.
+TEST(MouldDraft, WallsOfCrossingBlocksLean) {
+  const struct {
+    TopoDS_Shape First, Second;
+    double Added;
+  } cases[] = {
+      {MakeTriangle({-33, -4, 0}, {-12, -26, 0}, {-4, 3, 0}, 6), MakeTriangle({-7, -17, 0}, {6, -3, 0}, {-13, 1, 0}, 8), 229.472},
+      {MakeBox({-4, -22, 0}, {18, -12, 15}), MakeTriangle({-10, 13, 0}, {-29, -3, 0}, {-5, -12, 0}, 9), 936.906}};
+  for (const auto& [first, second, added] : cases) {
+    const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-70, -60, -8}, {70, 60, 0}), first), second);
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), added, 0.01);
+  }
+}
+
+// Where a boss stands on a plate the engine's line between them has many more poles than the outline that it comes from.
+TEST(MouldDraft, SplineBossesLean) {
+  constexpr double height = 3, lean = 0.0174550649;  // by 1 degree
+  const gp_Pnt places[] = {{12.4, 10.6, -1}, {7, 6.5, -1}, {3.5, 9, -1}, {4, 13, -1}, {8.5, 14.5, -1}};
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, int(std::size(places)));
+  for (int k = 1; k <= points->Length(); ++k) points->SetValue(k, places[k - 1]);
+  GeomAPI_Interpolate outline(points, true, 1e-6);
+  outline.Perform();
+  const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(outline.Curve());
+  const TopoDS_Face section = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(edge).Wire());
+  const TopoDS_Shape boss = BRepPrimAPI_MakePrism(section, gp_Vec(0, 0, height + 1)).Shape();
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, -5}, {20, 20, 0}), boss));
+  // Each section is the outline moved by its distance from the one that stays.
+  const double wedge = GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)) * height * height * lean / 2,
+               corner = M_PI * std::pow(height, 3) * lean * lean / 3;
+  for (const bool isAdding : {false, true}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, M_PI / 180, isAdding});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << isAdding;
+    EXPECT_TRUE(IsValid(drafted.Shape)) << isAdding;
+    EXPECT_NEAR(VolumeOf(drafted.Shape) - VolumeOf(solid), isAdding ? wedge + corner : corner - wedge, 1e-3) << isAdding;
+  }
+}
+
+// The shaft of a turned part. Its rim at the parting goes on across a bore, which the strips would else end at.
+TEST(MouldDraft, LeansShaftsOverBores) {
+  constexpr double radius = 11.66, top = 28.39, level = 18.5;  // of the shaft, and of the parting above the bore's axis
+  const TopoDS_Shape part = Divide(MakeMachinedPart(40007));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln({0, 0, level}, Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(part, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  const double upper = radius - (top - level) * Lean;
+  const double removed = M_PI * (top - level) * (radius * radius - (radius * radius + radius * upper + upper * upper) / 3);
+  EXPECT_NEAR(VolumeOf(part) - VolumeOf(drafted.Shape), removed, 0.01 * removed);
+}
+
+// One of its walls would leave a step when it turns. It stays, and the others lean nevertheless.
+TEST(MouldDraft, WallsThatStayHinderNoOthers) {
+  const TopoDS_Shape part = Divide(MakeMachinedPart(40006));
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(part, {pull, M_PI / 180, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0, standing = 0;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current())); inside && inside->Point.X() > 1e-3) {
+      const double rise = inside->Outwards.X();
+      if (std::abs(rise) < 1e-3) standing += AreaOf(face.Current());
+      if (std::abs(rise - std::sin(M_PI / 180)) < 1e-4) leaning += AreaOf(face.Current());
+    }
+  EXPECT_LT(standing, 0.1 * leaning);
+}
+
+// The wall below a boss leans when the boss goes down to the parting. To remove matter, what it covers stays.
+TEST(MouldDraft, WallsLeanUnderBosses) {
+  const TopoDS_Shape solid = Divide(Fuse(MakeBox({-20, -20, 0}, {20, 20, 30}), MakeBox({10, -5, 10}, {30, 5, 20})));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  const auto frustum = [](double iHeight, double iTop, double iFoot) {
+    return iHeight / 3 * (iTop * iTop + iTop * iFoot + iFoot * iFoot);
+  };
+  const double added = frustum(30, 40, 40 + 60 * Lean) + (10 - 10 * Lean) * 2 * (5 * 20 + Lean * 200);
+  const double covered = 2 * Lean * (5 * 50 - Lean * 1000. / 3), boss = 10 * 2 * (5 * 10 - Lean * 150);
+  const double removed = frustum(30, 40 - 60 * Lean, 40) + covered + boss;
+  for (const bool isAdding : {true, false}) {
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    EXPECT_NEAR(VolumeOf(drafted.Shape), isAdding ? added : removed, 1e-3 * added) << isAdding;
+  }
+}
+
+// A pocket has left parts of a boss flush with its sides. As these lean the cone beside them goes on to their new places.
+TEST(MouldDraft, RoundWallsGoOnBesideFlatOnes) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "on the way the engine's booleans lose some memory of their own";
+#endif
+  const TopoDS_Shape part = Divide(Cut(Fuse(MakeBox({0, 0, 0}, {45, 35, 22}), MakeCylinder({28.8, 19.4, 10}, 7.7, 21)),
+                                       MakeBox({11, 11, 18}, {36, 22.5, 40})));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln({0, 0, 16}, Up), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(part, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt&, const gp_Vec& iNormal) {
+      const double rise = std::abs(iNormal.Z());
+      EXPECT_TRUE(rise < LeastRise || std::abs(rise - std::sin(Angle)) < LeastRise || rise > 1 - LeastRise) << rise;
+      return rise > LeastRise;
+    });
+}
+
+// The foot of the wall rises along a ramp. As it leans away from there the fillet between both has to follow.
+TEST(MouldDraft, FilletsFollowWalls) {
+  constexpr double radius = 3;
+  BRepBuilderAPI_MakePolygon ramp(gp_Pnt(0, 20, 0), gp_Pnt(100, 20, 0), gp_Pnt(100, 20, 15), gp_Pnt(0, 20, 5), true);
+  const TopoDS_Shape sharp = Fuse(MakeBox({0, 0, 0}, {100, 40, 40}),
+                                  BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(ramp.Wire()).Face(), gp_Vec(0, 50, 0)));
+  BRepFilletAPI_MakeFillet rounds(sharp);
+  for (TopExp_Explorer each(sharp, TopAbs_EDGE); each.More() && rounds.NbContours() == 0; each.Next()) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Distance({50, 40, 10}) < 1e-3)
+      rounds.Add(radius, TopoDS::Edge(each.Current()));
+  }
+  const TopoDS_Shape solid = Divide(rounds.Shape());
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  std::optional<gp_Pln> wall;
+  std::optional<gp_Cylinder> fillet;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next()) {
+    const BRepAdaptor_Surface surface(TopoDS::Face(face.Current()));
+    const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+    if (surface.GetType() == GeomAbs_Cylinder) fillet = surface.Cylinder();
+    if (inside && inside->Outwards.Y() > 0.9 && inside->Point.Z() > 20) wall = surface.Plane();
+  }
+  ASSERT_TRUE(wall && fillet);
+  EXPECT_NEAR(std::abs(wall->Axis().Direction() * gp_Dir(Up)), std::sin(Angle), 1e-9);
+  EXPECT_NEAR(fillet->Radius(), radius, 1e-6);
+  for (const double place : {0., 100.})
+    EXPECT_NEAR(wall->Distance(fillet->Location().Translated(gp_Vec(fillet->Axis().Direction()) * place)), radius, 1e-5);
+}
+
+// A round that is narrower than its walls move leans with them, also where its border has come in two edges.
+TEST(MouldDraft, NarrowRoundsLeanWhateverEdgesTheyHave) {
+  constexpr double radius = 1;
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {40, 40, 20});
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer each(box, TopAbs_EDGE); each.More() && rounding.NbContours() == 0; each.Next()) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Distance({0, 0, 10}) < 1e-6)
+      rounding.Add(radius, TopoDS::Edge(each.Current()));
+  }
+  TopTools_ListOfShape solid, place;
+  solid.Append(rounding.Shape());
+  place.Append(BRepBuilderAPI_MakeVertex(gp_Pnt(0, radius, 8)).Vertex());
+  BRepAlgoAPI_Splitter cut;
+  cut.SetArguments(solid);
+  cut.SetTools(place);
+  cut.Build();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
+  const auto draft = [&](const TopoDS_Shape& iShape) {
+    return DraftForMould(Divide(TopExp_Explorer(iShape, TopAbs_SOLID).Current()), {Up, Angle, false, parting}).Shape;
+  };
+  const TopoDS_Shape whole = draft(rounding.Shape()), divided = draft(cut.Shape());
+  ASSERT_FALSE(whole.IsNull() || divided.IsNull());
+  EXPECT_TRUE(IsValid(divided));
+  EXPECT_NEAR(VolumeOf(divided), VolumeOf(whole), 1e-4);
+}
+
+// A round between a wall and a face that leans more than by the angle has been a wall in part. Where it leans enough it stays,
+// and the rest leans by the angle.
+TEST(MouldDraft, RoundsBesideLeaningFacesLeanExactly) {
+  constexpr double radius = 3, slope = 10 * M_PI / 180;
+  const double back = 40 * std::tan(slope);
+  BRepBuilderAPI_MakePolygon profile(gp_Pnt(0, 0, 0), gp_Pnt(0, 50, 0), gp_Pnt(0, 50 - back, 40), gp_Pnt(0, 0, 40), true);
+  const TopoDS_Shape sharp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()).Face(), gp_Vec(60, 0, 0)).Shape();
+  BRepFilletAPI_MakeFillet rounds(sharp);
+  for (TopExp_Explorer each(sharp, TopAbs_EDGE); each.More() && rounds.NbContours() == 0; each.Next()) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(each.Current()));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Distance({60, 50 - back / 2, 20}) < 1e-3)
+      rounds.Add(radius, TopoDS::Edge(each.Current()));
+  }
+  const TopoDS_Shape solid = Divide(rounds.Shape());
+  const gp_Dir along(0, -std::sin(slope), std::cos(slope));
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
+  const MouldDraft drafted = DraftForMould(solid, {Up, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0;
+  for (TopExp_Explorer each(drafted.Shape, TopAbs_FACE); each.More(); each.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(each.Current());
+    const auto inside = FindPointInside(face);
+    ASSERT_TRUE(inside);
+    const double rise = inside->Outwards * gp_Vec(Up);
+    if (std::abs(rise) > 0.5) continue;
+    const BRepAdaptor_Surface surface(face);
+    if (std::abs(rise - std::sin(Angle)) < 1e-5)
+      leaning += AreaOf(face);
+    else if (surface.GetType() == GeomAbs_Cylinder)
+      EXPECT_TRUE(surface.Cylinder().Axis().Direction().IsParallel(along, 1e-9));
+    else
+      EXPECT_NEAR(rise, std::sin(slope), 1e-9);
+  }
+  EXPECT_GT(leaning, 40 * (60 + 2 * 40));
+}
+
+// Both its large sides would meet before the top, if only a little: one leans with the ends.
+TEST(MouldDraft, OneSideOfThinWallsLeans) {
+  constexpr double length = 40, height = 60;
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -100, 100, -100, 100);
+  for (const double width : {8., 10.}) {
+    SCOPED_TRACE(width);
+    const TopoDS_Shape solid = MakeBox({0, 0, 0}, {length, width, height});
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, false, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    const double volume =
+        length * width * height - (length + 2 * width) * Lean * height * height / 2 + 2 * Lean * Lean * std::pow(height, 3) / 3;
+    EXPECT_NEAR(VolumeOf(drafted.Shape), volume, 1e-6 * volume);
+  }
+}
+
+// Under a top that slopes the balls at its corners stand at several heights, and the rounds between walls lean to each.
+TEST(MouldDraft, RoundedWallsLeanUnderSlopes) {
+  constexpr double radius = 4, foot = 1;
+  BRepBuilderAPI_MakePolygon profile(gp_Pnt(0, 0, 0), gp_Pnt(60, 0, 0), gp_Pnt(60, 0, 40), gp_Pnt(0, 0, 44), true);
+  const TopoDS_Shape sharp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()).Face(), gp_Vec(0, 50, 0)).Shape();
+  BRepFilletAPI_MakeFillet rounds(sharp);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(sharp, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k) {
+    const BRepAdaptor_Curve edge(TopoDS::Edge(edges(k)));
+    if (edge.Value((edge.FirstParameter() + edge.LastParameter()) / 2).Z() > foot) rounds.Add(radius, TopoDS::Edge(edges(k)));
+  }
+  const TopoDS_Shape solid = Divide(rounds.Shape());
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), Up), -200, 200, -200, 200);
+  for (const bool isAdding : {true, false}) {
+    SCOPED_TRACE(isAdding);
+    const MouldDraft drafted = DraftForMould(solid, {Up, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull());
+    EXPECT_TRUE(IsValid(drafted.Shape));
+    int leaning = 0, more = 0, all = 0;
+    for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next(), ++all) {
+      const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+      ASSERT_TRUE(inside);
+      const double rise = inside->Outwards.Z() - std::sin(Angle);
+      leaning += std::abs(rise) < 1e-6;
+      more += rise > 0.1;
+    }
+    EXPECT_EQ(leaning, 8) << "four walls and the rounds between them";
+    EXPECT_EQ(more, 9) << "the top with its rounds";
+    EXPECT_EQ(all, 18);
+  }
+}
+
+// Beside the parting a sliver under the cone stays as steep as it was. The sides and both large faces of the plate lean all the
+// same.
+TEST(MouldDraft, SliversCostNoWalls) {
+  const double thickness = 8.796, angle = 3 * M_PI / 180;
+  const TopoDS_Shape cone = BRepPrimAPI_MakeCone(gp_Ax2(gp_Pnt(0, 0, thickness), Up), 17.839, 14.115, 12.422).Shape();
+  const TopoDS_Shape boss = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(-11, 4.6, -3), Up), 6, 13.6).Shape();
+  const TopoDS_Shape solid = Fuse(Fuse(MakeBox({-30, -30, 0}, {30, 30, thickness}), cone), boss);
+  const gp_Dir pull = -gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DX()), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(Divide(solid), {pull, angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+        inside && std::abs(inside->Outwards * gp_Vec(pull) - std::sin(angle)) < 1e-5)
+      leaning += AreaOf(face.Current());
+  EXPECT_GT(leaning, 3500);
+}
+
+// Bosses stand on the walls of this part, in whose shadow nothing leans, and rounds with several radii.
+TEST(MouldDraft, WallsOfRealPartsLean) {
+  const TopoDS_Shape part = ReadPart("part-1");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models are not there";
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -1000, 1000, -1000, 1000);
+  const MouldDraft drafted = DraftForMould(Divide(part), {pull, M_PI / 180, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double leaning = 0;
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    if (const auto inside = FindPointInside(TopoDS::Face(face.Current()));
+        inside && std::abs(inside->Outwards * gp_Vec(pull) - std::sin(M_PI / 180)) < 1e-5)
+      leaning += AreaOf(face.Current());
+  EXPECT_GT(leaning, 250000);
+}
+
+// Lines through the tips of its countersinks spoil what they cut.
+TEST(Isoclines, LeaveSolidsSound) {
+  const TopoDS_Shape part = ReadPart("part-11");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models are not there";
+  const TopoDS_Shape solid = Divide(part);
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next()) faces.push_back(TopoDS::Face(face.Current()));
+  const IsoclineCut cut = CutAtIsoclines(solid, faces, gp_Vec(gp::DX()), M_PI / 180);
+  EXPECT_GT(cut.Lines.size(), 10U);
+  EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
+}
+
+// On the rounded rim of a splined hole the engine loses a face at one of them.
+TEST(Isoclines, LeaveSolidsClosed) {
+  const gp_Pnt places[] = {{1.5, 5, -3}, {-2.5, 2, -3}, {-5, -3.5, -3}, {1, -3.5, -3}, {5.5, 0, -3}};
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, int(std::size(places)));
+  for (int k = 1; k <= points->Length(); ++k) points->SetValue(k, places[k - 1]);
+  GeomAPI_Interpolate outline(points, true, 1e-6);
+  outline.Perform();
+  const TopoDS_Face section = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline.Curve())).Wire());
+  const TopoDS_Shape hollow = Cut(MakeBox({-10, -10, -6}, {10, 10, 0}), BRepPrimAPI_MakePrism(section, gp_Vec(0, 0, 10)).Shape());
+  BRepFilletAPI_MakeFillet rounding(hollow);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(hollow, TopAbs_EDGE, edges);
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const BRepAdaptor_Curve curve(TopoDS::Edge(edges(k)));
+        curve.GetType() == GeomAbs_BSplineCurve && std::abs(curve.Value(curve.FirstParameter()).Z()) < 1e-6)
+      rounding.Add(1, TopoDS::Edge(edges(k)));
+  const TopoDS_Shape solid = TopExp_Explorer(rounding.Shape(), TopAbs_SOLID).Current();
+  std::vector<TopoDS_Face> rounds;
+  for (TopExp_Explorer face(solid, TopAbs_FACE); face.More(); face.Next())
+    if (BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_BSplineSurface)
+      rounds.push_back(TopoDS::Face(face.Current()));
+  ASSERT_EQ(rounds.size(), 1U);
+  const IsoclineCut cut = CutAtIsoclines(solid, rounds, gp_Vec(gp::DX()), M_PI / 90);
+  EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
+}
+
+// One that comes to lie on no face, but within the solid, cuts nothing.
+TEST(Isoclines, LeaveNoLooseEdges) {
+  const TopoDS_Shape box = MakeBox({0, 0, 0}, {20, 20, 20});
+  const TopoDS_Face face = TopoDS::Face(TopExp_Explorer(box, TopAbs_FACE).Current());
+  const TopoDS_Edge within = BRepBuilderAPI_MakeEdge(gp_Pnt(5, 10, 10), gp_Pnt(15, 10, 10));
+  const IsoclineCut cut = CutAlongLines(box, {{within, face}});
+  EXPECT_EQ(cut.Shape.NbChildren(), 1);
+  EXPECT_TRUE(cut.Lines.empty());
+}
+
+// Strips hang from them, and the engine takes long for those with many. These lines have sharp turns.
+TEST(Isoclines, HaveFewPoles) {
+  const TopoDS_Shape ring = BRepPrimAPI_MakeTorus(8, 2).Shape();
+  int lines = 0;
+  for (const double tilt : {0.5, 0.8, 1.1})
+    for (TopExp_Explorer face(ring, TopAbs_FACE); face.More(); face.Next())
+      for (const TopoDS_Edge& line :
+           FindIsoclines(TopoDS::Face(face.Current()), {std::sin(tilt), 0, std::cos(tilt)}, 2 * Angle)) {
+        ++lines;
+        EXPECT_LT(BRepAdaptor_Curve(line).NbPoles(), 120) << tilt;
+      }
+  EXPECT_GT(lines, 0);
+}
+
+// They go on across the seams of a tilted ring, so that each piece lies on one side of them.
+TEST(Isoclines, DivideTiltedRings) {
+  const TopoDS_Shape ring = Divide(MakeTiltedRing());
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer face(ring, TopAbs_FACE); face.More(); face.Next()) faces.push_back(TopoDS::Face(face.Current()));
+  const IsoclineCut cut = CutAtIsoclines(ring, faces, gp_Vec(Up), Angle);
+  EXPECT_TRUE(BRepCheck_Analyzer(cut.Shape).IsValid());
+  int pieces = 0;
+  for (TopExp_Explorer piece(cut.Shape, TopAbs_FACE); piece.More(); piece.Next(), ++pieces) {
+    double least = 1, most = -1;
+    AnyPlace(TopoDS::Face(piece.Current()), [&](const gp_Pnt&, const gp_Vec& iNormal) {
+      least = std::min(least, iNormal * gp_Vec(Up) - std::sin(Angle));
+      most = std::max(most, iNormal * gp_Vec(Up) - std::sin(Angle));
+      return false;
+    });
+    EXPECT_TRUE(least > -1e-6 || most < 1e-6) << least << " to " << most;
+  }
+  EXPECT_GT(pieces, int(faces.size()));
+}
+
+// Its rims arch over the parting.
+TEST(MouldDraft, TiltedRingsLean) {
+  const TopoDS_Shape ring = Divide(MakeTiltedRing());
+  const gp_Dir pull = gp::DY();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(ring, {pull, Angle, true, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  EXPECT_GT(VolumeOf(drafted.Shape), VolumeOf(ring) + 0.1);
+  for (TopExp_Explorer face(drafted.Shape, TopAbs_FACE); face.More(); face.Next())
+    EXPECT_FALSE(AnyPlace(TopoDS::Face(face.Current()), [&](const gp_Pnt& iPoint, const gp_Vec& iNormal) {
+      return iPoint.Y() > 1e-3 && iNormal * gp_Vec(pull) < std::sin(Angle) - LeastRise;
+    }));
+}
+
+// Their rims become too steep for strips, which end there.
+TEST(MouldDraft, LyingRingsLean) {
+  const TopoDS_Shape ring = Divide(BRepPrimAPI_MakeTorus(gp_Ax2(gp::Origin(), Up, -gp::DY()), 8, 2, M_PI).Shape());
+  const gp_Dir pull = gp::DX();
+  const TopoDS_Face parting = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), pull), -100, 100, -100, 100);
+  const MouldDraft drafted = DraftForMould(ring, {pull, Angle, false, parting});
+  ASSERT_FALSE(drafted.Shape.IsNull());
+  EXPECT_TRUE(IsValid(drafted.Shape));
+  double area = 0;
+  for (TopTools_DataMapOfShapeListOfShape::Iterator wall(drafted.Leaning); wall.More(); wall.Next())
+    for (const TopoDS_Shape& face : wall.Value()) {
+      EXPECT_FALSE(AnyPlace(TopoDS::Face(face), [&](const gp_Pnt&, const gp_Vec& iNormal) {
+        return std::abs(iNormal * gp_Vec(pull) - std::sin(Angle)) > LeastRise;
+      }));
+      area += AreaOf(face);
+    }
+  EXPECT_GT(area, 5);
+}
+
+// Whose rims end on the parting, run through the tips of cones, or border on what looks down.
+TEST(MouldDraft, SolidsInAnyPlaceLean) {
+  struct Case {
+    unsigned Seed;
+    gp_Dir Pull;
+    bool IsAdding;
+  };
+  const Case cases[] = {{62001, gp::DY(), false}, {61037, gp::DX(), false}, {62049, Up, false}, {62001, Up, true}};
+  for (const auto& [seed, pull, isAdding] : cases) {
+    const TopoDS_Shape solid = Divide(TopExp_Explorer(MakeRandomSolid(seed), TopAbs_SOLID).Current());
+    Bnd_Box box;
+    BRepBndLib::Add(solid, box, false);
+    const gp_Pln middle(gp_Pnt((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2), pull);
+    const TopoDS_Face parting = BRepBuilderAPI_MakeFace(middle, -100, 100, -100, 100);
+    const MouldDraft drafted = DraftForMould(solid, {pull, Angle, isAdding, parting});
+    ASSERT_FALSE(drafted.Shape.IsNull()) << seed;
+    EXPECT_TRUE(IsValid(drafted.Shape)) << seed;
+    EXPECT_GT((VolumeOf(drafted.Shape) - VolumeOf(solid)) * (isAdding ? 1 : -1), 1e-3) << seed;
+    EXPECT_FALSE(drafted.Leaning.IsEmpty()) << seed;
+  }
+}
+
+// The engine may look without an end for a line where skins touch. A swept wave touches a plane at its start, along an edge or at
+// a corner; it crosses that again or not.
+TEST(TouchingFiller, FindsWhereElseSkinsCross) {
+  for (const bool isCorner : {false, true})
+    for (const bool isCrossing : {false, true}) {
+      TColgp_Array1OfPnt poles(1, 4);
+      poles(2) = {4, 0, 0};
+      poles(3) = {7, 0, 3};
+      poles(4) = {10, 0, isCrossing ? -6. : 4.};
+      const TopoDS_Vertex start = BRepBuilderAPI_MakeVertex(poles(1)), end = BRepBuilderAPI_MakeVertex(poles(4)),
+                          side = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 0, 0)), first = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 1, 0)),
+                          second = BRepBuilderAPI_MakeVertex(gp_Pnt(12, 7, 0));
+      const TopoDS_Wire profile = BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles), start, end),
+                                                          BRepBuilderAPI_MakeEdge(start, side));
+      TopExp_Explorer face(BRepPrimAPI_MakePrism(profile, gp_Vec(0, 8, 0)), TopAbs_FACE);
+      TouchingFiller filler;
+      filler.AddArgument(face.Current());
+      face.Next();
+      filler.AddArgument(isCorner ? BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(start, first, second, true).Wire()).Face()
+                                  : TopoDS::Face(face.Current()));
+      filler.Perform();
+      ASSERT_FALSE(filler.HasErrors());
+      int lines = 0;
+      for (const BOPDS_InterfFF& pair : filler.PDS()->InterfFF()) lines += pair.Curves().Length();
+      EXPECT_EQ(lines > 0, isCrossing) << isCorner;
+    }
+}

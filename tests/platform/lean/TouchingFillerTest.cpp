@@ -1,0 +1,52 @@
+#include "lean/TouchingFiller.h"
+
+#include <gtest/gtest.h>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <cmath>
+
+#include "round/CurvesThrough.h"
+
+static int CountCells(const TopoDS_Shape& iSolid, const TopoDS_Shape& iTool) {
+  TopTools_ListOfShape solids, tools;
+  solids.Append(iSolid);
+  tools.Append(iTool);
+  TouchingFiller filler;
+  filler.AddArgument(iSolid);
+  filler.AddArgument(iTool);
+  filler.Perform();
+  BRepAlgoAPI_Splitter splitter(filler);
+  splitter.SetArguments(solids);
+  splitter.SetTools(tools);
+  splitter.Build();
+  TopTools_IndexedMapOfShape cells;
+  TopExp::MapShapes(splitter.Shape(), TopAbs_SOLID, cells);
+  return cells.Extent();
+}
+
+// A corrugated sheet through a box, close beside it, and with its three crests just within it.
+TEST(TouchingFiller, LeavesOutNothingThatMeets) {
+  constexpr double length = 6 * M_PI;
+  constexpr int steps = 60;
+  std::vector<gp_Pnt> points;
+  for (int k = 0; k <= steps; k++) points.emplace_back(std::sin(length * k / steps), length * k / steps, -1);
+  const TopoDS_Shape sheet = BRepBuilderAPI_NurbsConvert(
+      BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(CurveThrough(points, 0, length)).Edge(), gp_Vec(0, 0, 12)));
+  for (const auto& [from, cells] : {std::pair(-5., 2), {1.0001, 1}, {0.999, 4}})
+    EXPECT_EQ(CountCells(BRepPrimAPI_MakeBox(gp_Pnt(from, 0, 0), gp_Pnt(from + 10, length, 10)).Solid(), sheet), cells) << from;
+}
+
+// It ends where it began, with knots on the way round.
+TEST(TouchingFiller, KnowsClosedSplines) {
+  const TopoDS_Shape tube = BRepBuilderAPI_NurbsConvert(BRepPrimAPI_MakeCylinder(2, 12).Shape());
+  const TopoDS_Shape skin = TopExp_Explorer(tube, TopAbs_FACE).Current();
+  for (const auto& [from, cells] : {std::pair(-5., 2), {2.0001, 1}})
+    EXPECT_EQ(CountCells(BRepPrimAPI_MakeBox(gp_Pnt(from, -5, 1), gp_Pnt(from + 10, 5, 10)).Solid(), skin), cells) << from;
+}

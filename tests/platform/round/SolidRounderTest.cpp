@@ -1,0 +1,820 @@
+#include "round/SolidRounder.h"
+
+#include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAlgoAPI_Common.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeSolid.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepLib.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeHalfSpace.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <GeomAPI_ProjectPointOnCurve.hxx>
+#include <Geom_BezierSurface.hxx>
+#include <Geom_Ellipse.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+
+#include <array>
+#include <functional>
+
+#include "round/FaceNet.h"
+#include "support/CellShapes.h"
+#include "support/Models.h"
+#include "support/OpenSkin.h"
+#include "support/SharpEdges.h"
+
+static TopoDS_Shape MakeOfTriangles(const std::vector<std::array<gp_Pnt, 3>>& iTriangles) {
+  BRepBuilderAPI_Sewing sewing;
+  for (const auto& [first, second, third] : iTriangles)
+    sewing.Add(BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakePolygon(first, second, third, true).Wire()).Face());
+  sewing.Perform();
+  TopoDS_Solid solid = BRepBuilderAPI_MakeSolid(TopoDS::Shell(sewing.SewedShape())).Solid();
+  BRepLib::OrientClosedSolid(solid);
+  return solid;
+}
+
+static TopoDS_Shape MakeTetrahedron(double iEdge) {
+  const double a = iEdge / std::sqrt(8.0);
+  const gp_Pnt corners[4] = {{a, a, a}, {a, -a, -a}, {-a, a, -a}, {-a, -a, a}};
+  std::vector<std::array<gp_Pnt, 3>> faces;
+  for (int k = 0; k < 4; ++k) faces.push_back({corners[k], corners[(k + 1) % 4], corners[(k + 2) % 4]});
+  return MakeOfTriangles(faces);
+}
+
+static TopoDS_Shape MakeOctahedron(double iEdge) {
+  const double a = iEdge / std::sqrt(2.0);
+  std::vector<std::array<gp_Pnt, 3>> faces;
+  for (const double x : {-a, a})
+    for (const double y : {-a, a})
+      for (const double z : {-a, a}) faces.push_back({gp_Pnt(x, 0, 0), gp_Pnt(0, y, 0), gp_Pnt(0, 0, z)});
+  return MakeOfTriangles(faces);
+}
+
+using Choice = std::function<bool(const gp_Pnt& iMiddle)>;
+
+static gp_Pnt MiddleOf(const TopoDS_Edge& iEdge) {
+  const BRepAdaptor_Curve curve(iEdge);
+  return curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2);
+}
+
+static RoundedSolid Round(const TopoDS_Shape& iSolid, double iRadius, const Choice& iIsAsked, bool iIsGainWanted = false) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(iSolid, TopAbs_EDGE, edges);
+  std::vector<EdgeToRound> asked;
+  for (int k = 1; k <= edges.Extent(); ++k)
+    if (const TopoDS_Edge& edge = TopoDS::Edge(edges(k)); iIsAsked(MiddleOf(edge))) asked.push_back({edge, iRadius});
+  return RoundEdges(iSolid, asked, iIsGainWanted);
+}
+
+static RoundedSolid RoundSharpEdges(const TopoDS_Shape& iSolid, double iRadius) {
+  std::vector<EdgeToRound> sharp;
+  const FaceNet net(iSolid, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.KindOf(edge) != 0) sharp.push_back({net.GetEdge(edge), iRadius});
+  return RoundEdges(iSolid, sharp);
+}
+
+// An edge that is neither smooth nor sharp.
+static bool HasKink(const TopoDS_Shape& iShape, double iRadius) {
+  const FaceNet net(iShape, 1e-3 * iRadius);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.BordersOf(edge).size() == 2)
+      for (const double ratio : {0.02, 0.25, 0.5, 0.75, 0.98}) {
+        const double angle = std::abs(net.AngleAt(net.BordersOf(edge)[0], ratio));
+        if (angle > SmoothAngle && angle < 0.3) return true;
+      }
+  return false;
+}
+
+struct Half {  // of space, that goes
+  gp_Dir Outwards;
+  double Away;
+};
+static TopoDS_Shape MakeBetween(const std::vector<Half>& iHalves, double iInset) {
+  TopoDS_Shape solid = MakeBox({-99, -99, -99}, {99, 99, 99});
+  for (const auto& [outwards, away] : iHalves) {
+    const gp_Pnt at((away - iInset) * outwards.XYZ());
+    const TopoDS_Face plane = BRepBuilderAPI_MakeFace(gp_Pln(at, outwards)).Face();
+    solid = Cut(solid, BRepPrimAPI_MakeHalfSpace(plane, at.Translated(outwards)).Solid());
+  }
+  return solid;
+}
+
+// All that balls reach which lie inside: the middles of those fill a smaller polyhedron. What they add to that goes by its faces,
+// by its edges with their angles, and is one ball more.
+TEST(SolidRounder, RoundsCornersOfFourEdges) {
+  std::vector<Half> nut{{{0, 0, 1}, 30}, {{0, 0, -1}, 0}}, roof{{{0, 0, -1}, 0}}, askew{{{0, 0, -1}, 0}};
+  for (int k = 0; k < 6; ++k) {
+    const double x = std::cos(k * M_PI / 3), y = std::sin(k * M_PI / 3);
+    nut.insert(nut.end(), {{{x, y, 0}, 40}, {{x, y, 1}, 65 / std::sqrt(2.0)}});
+  }
+  for (const double side : {-1., 1.}) {  // all through (0, 0, 40)
+    roof.insert(roof.end(), {{{side, 0, 1}, 40 / std::sqrt(2.0)}, {{0, side, 2}, 80 / std::sqrt(5.0)}});
+    askew.insert(askew.end(), {{{side, 0.2, 1}, 40 / std::sqrt(2.04)}, {{0.3, side, 1 + side / 4}, 0}});
+    askew.back().Away = 40 * askew.back().Outwards.Z();
+  }
+  for (const auto& [halves, radius] : {std::pair(nut, 1.5), {nut, 4.}, {roof, 3.}, {askew, 2.}, {askew, 5.}}) {
+    SCOPED_TRACE(radius);
+    const TopoDS_Shape middles = MakeBetween(halves, radius);
+    double volume = VolumeOf(middles) + AreaOf(middles) * radius + 4 * M_PI / 3 * std::pow(radius, 3);
+    const FaceNet net(middles, 1e-3);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+      volume += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge))) * net.AngleAt(net.BordersOf(edge)[0], 0.5) *
+                radius * radius / 2;
+    const RoundedSolid rounded = RoundSharpEdges(MakeBetween(halves, 0), radius);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_FALSE(HasKink(rounded.Shape, radius));
+    EXPECT_NEAR(VolumeOf(rounded.Shape), volume, 1e-6 * volume);
+  }
+}
+
+// What a rounded edge takes away is r r (1 - pi / 4) for each length of a right angle; what is left at the corners is a ball.
+TEST(SolidRounder, GivesClosedFormsTheirVolume) {
+  const Choice all = [](const gp_Pnt&) { return true; };
+  const auto isAtHeight = [](double iHeight) {
+    return [iHeight](const gp_Pnt& iMiddle) {
+      return std::hypot(iMiddle.X(), iMiddle.Y()) < 21 && std::abs(iMiddle.Z() - iHeight) < 1;
+    };
+  };
+  const double r = 10, side = 100 - 2 * r;
+  const double cube = side * side * side + 6 * side * side * r + 3 * side * M_PI * r * r + 4 * M_PI / 3 * r * r * r;
+  // Of the tetrahedron the points within r of a smaller one: its faces lie r further in. Between two faces the normals turn by
+  // pi - acos(1/3).
+  const double inner = 100 - 5 * std::sqrt(24.0), turn = M_PI - std::acos(1.0 / 3);
+  const double tetrahedron = inner * inner * inner / std::sqrt(72.0) + std::sqrt(3.0) * inner * inner * 5 +
+                             6 * inner * turn / 2 * 25 + 4 * M_PI / 3 * 125;
+  // Pappus: the area between a corner and its arc, 25 (1 - pi/4), goes round with its centre of gravity, so far from the corner.
+  const double area = 25 * (1 - M_PI / 4), gravity = 5 * (1 - 1 / (6 * (1 - M_PI / 4)));
+  const TopoDS_Shape boss = Divide(Fuse(MakeBox({-50, -50, -10}, {50, 50, 0}), MakeCylinder({0, 0, 0}, 20, 40)));
+  // Two edges of a corner whose third stays: where both take away, a square with the depth's width, counted once. Round an inner
+  // corner that square comes on top.
+  const double common = 125 * (5.0 / 3 - M_PI / 2);
+  const TopoDS_Shape angle = Cut(MakeBox({-50, -50, 0}, {50, 50, 40}), MakeBox({0, 0, -10}, {60, 60, 50}));
+  // A bar of 100 whose section, with that area and outline, has six outer and two inner corners: these are drawn round, then its
+  // smooth rims are rounded.
+  const auto bar = [common](double iArea, double iOutline) {
+    const double rest = 25 * (1 - M_PI / 4), outline = iOutline + 8 * (M_PI / 2 - 2) * 5;
+    return 100 * (iArea - 4 * rest) - 2 * outline * rest + 2 * M_PI * common;
+  };
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {100, 100, 50});
+  const TopoDS_Shape block = Fuse(MakeBox({-50, -50, -50}, {50, 50, 0}), MakeBox({-20, -20, 0}, {20, 20, 20}));
+  const TopoDS_Shape splines = BRepBuilderAPI_NurbsConvert(block).Shape();
+  const auto isOneOf = [](const gp_Pnt& iFirst, const gp_Pnt& iSecond) {
+    return [=](const gp_Pnt& iMiddle) { return std::min(iMiddle.Distance(iFirst), iMiddle.Distance(iSecond)) < 1e-6; };
+  };
+  struct {
+    const char* Name;
+    TopoDS_Shape Solid;
+    double Radius;
+    Choice IsAsked;
+    double Volume;
+  } const cases[] = {
+      {"cube", MakeBox({0, 0, 0}, {100, 100, 100}), r, all, cube},
+      {"tetrahedron", MakeTetrahedron(100), 5, all, tetrahedron},
+      {"one edge", MakeBox({0, 0, 0}, {100, 100, 100}), r,
+       [](const gp_Pnt& iMiddle) { return iMiddle.X() == 50 && iMiddle.Y() + iMiddle.Z() == 0; },
+       1e6 - 100 * 100 * (1 - M_PI / 4)},
+      {"mitre", MakeBox({0, 0, 0}, {100, 100, 100}), 5, isOneOf({50, 0, 100}, {0, 50, 100}), 1e6 - 200 * area + common},
+      {"mitre in an angle", angle, 5, isOneOf({25, 0, 40}, {0, 25, 40}), 3e5 - 100 * area - common},
+      {"edge over a split floor", Cut(Cut(plate, MakeBox({40, 0, 30}, {50, 45, 50})), MakeBox({0, 40, 30}, {100, 50, 50})), 5,
+       isOneOf({40, 40, 40}, {50, 40, 40}), 5e5 - 20 * (100 * 10 + 40 * 10) - 2 * 20 * area},
+      {"slot little wider than the ball", Cut(plate, MakeBox({40, 0, 20}, {50.5, 100, 50})), 5, all, bar(4685, 360)},
+      {"wall whose ends are split from the plate's", Fuse(plate, MakeBox({40, 0, 50}, {60, 100, 80})), 5, all, bar(5600, 360)},
+      {"edge that widens spline faces", splines, 5, isOneOf({-20, 0, 0}, {-20, 0, 0}), 5e5 + 32e3 + 40 * area},
+      {"foot of a boss", boss, 5, isAtHeight(0), VolumeOf(boss) + 2 * M_PI * area * (20 + gravity)},
+      {"rim of a boss", boss, 5, isAtHeight(40), VolumeOf(boss) - 2 * M_PI * area * (20 - gravity)},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Name);
+    const RoundedSolid rounded = Round(each.Solid, each.Radius, each.IsAsked);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_NEAR(VolumeOf(rounded.Shape), each.Volume, 1e-6 * each.Volume);
+  }
+}
+
+// Where they cross and at their ends one edge waits for the next one all round.
+TEST(SolidRounder, RoundsSlotsThatCross) {
+  const TopoDS_Shape plate = MakeBox({0, 0, 0}, {100, 100, 50});
+  const TopoDS_Shape cross = Cut(Cut(plate, MakeBox({45, 0, 30}, {55, 100, 50})), MakeBox({0, 45, 30}, {100, 55, 50}));
+  const RoundedSolid rounded = Round(cross, 2, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+  const double left = VolumeOf(Cut(rounded.Shape, MakeBox({50, -1, -1}, {101, 101, 51})));
+  EXPECT_NEAR(left, VolumeOf(rounded.Shape) / 2, 0.1);
+  EXPECT_NEAR(left, VolumeOf(Cut(rounded.Shape, MakeBox({-1, 50, -1}, {101, 101, 51}))), 0.1);
+}
+
+// The notch puts off the long edges. Rims that were rounded before them would take away the room beside them.
+TEST(SolidRounder, RoundsLongEdgesBeforeTheRimsBesideThem) {
+  TopoDS_Shape plate = Cut(MakeBox({0, 0, 0}, {200, 50, 100}), MakeBox({160, 25, -1}, {201, 51, 40}));
+  for (const double x : {50., 110.}) plate = Cut(plate, MakeCylinder({x, 25, -1}, 10, 102));
+  const RoundedSolid rounded = Round(Divide(plate), 9.3, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+}
+
+// Its round walls are splines, which edges follow less closely in some places than in others.
+TEST(SolidRounder, RoundsRimsOfSplineWalls) {
+  const TopoDS_Shape part = ReadPart("part-11");
+  if (part.IsNull()) GTEST_SKIP() << "the shared models aren't there";
+  for (const double radius : {0.1, 0.25, 0.5}) {
+    const RoundedSolid rounded = Round(Divide(part), radius, [](const gp_Pnt&) { return true; });
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+  }
+}
+
+// The stop is where there is still something to stop at. Of the first two edges the shorter one fades out; the strip along the
+// third is longer than the edge, and goes on between other faces.
+TEST(SolidRounder, StopsBeforeAnEdgeFadesOut) {
+  const struct {
+    const char* Part;
+    double Radius;
+    std::vector<gp_Pnt> Edges;  // their middles
+  } cases[] = {{"part-6", 0.809435, {{133.35, 40.96, 139.7}, {134.29, 32.68, 138.76}}},
+               {"part-1", 1.4, {{-52.263, -30.172, 100.816}}}};
+  for (const auto& [name, radius, middles] : cases) {
+    SCOPED_TRACE(name);
+    const TopoDS_Shape part = ReadPart(name);
+    if (part.IsNull()) GTEST_SKIP() << "the shared models aren't there";
+    const RoundedSolid rounded = Round(Divide(part), radius, [&](const gp_Pnt& iMiddle) {
+      return std::ranges::any_of(middles, [&](const gp_Pnt& iPoint) { return iPoint.Distance(iMiddle) < 0.01; });
+    });
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+  }
+}
+
+// The ball in a slender tip leaves nearly half of itself.
+TEST(SolidRounder, RoundsSharpTips) {
+  const gp_Pnt tip(3, 3, 27), feet[3] = {{0, 0, 0}, {12, 0, 0}, {0, 9, 0}};  // over the middle of the circle within
+  std::vector<std::array<gp_Pnt, 3>> faces{{feet[0], feet[1], feet[2]}};
+  for (int k = 0; k < 3; ++k) faces.push_back({feet[k], feet[(k + 1) % 3], tip});
+  const double radius = 0.3, lean = std::atan(3.0 / 27);
+  const RoundedSolid rounded = Round(MakeOfTriangles(faces), radius, [](const gp_Pnt& iMiddle) { return iMiddle.Z() > 1; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_NEAR(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(tip).Vertex(), rounded.Shape).Value(),
+              radius / std::sin(lean) - radius, 1e-6);
+}
+
+// A block whose top bends down beside y = 0, less and less until it is flat at x = 40.
+static TopoDS_Shape MakeFadingEdge() {
+  TColgp_Array2OfPnt poles(1, 3, 1, 2);
+  for (int i = 1; i <= 3; ++i)
+    for (int j = 1; j <= 2; ++j) poles(i, j) = gp_Pnt(20 * (i - 1), 20 * (j - 1), i == 1 && j == 2 ? -15 : 0);
+  const TopoDS_Face bent = BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-7).Face();
+  const TopoDS_Shape below = BRepPrimAPI_MakePrism(bent, gp_Vec(0, 0, -20)).Shape();
+  ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(below, MakeBox({0, -20, -20}, {80, 0, 0})), MakeBox({40, 0, -20}, {80, 20, 0})));
+  unify.Build();
+  return unify.Shape();
+}
+
+TEST(SolidRounder, StripsRunOutWithTheirEdge) {
+  const auto isOnTop = [](const gp_Pnt& iPoint) {
+    return iPoint.X() > 1 && iPoint.X() < 79 && std::abs(iPoint.Y()) < 19 && iPoint.Z() > -15;
+  };
+  for (const double radius : {2., 5., 12.}) {
+    const RoundedSolid rounded = Round(MakeFadingEdge(), radius, isOnTop);
+    EXPECT_TRUE(rounded.Left.empty()) << radius;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << radius;
+    const FaceNet net(rounded.Shape, 1e-3);
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge) {
+      if (net.BordersOf(edge).empty()) continue;  // nothing but the point
+      EXPECT_TRUE(!isOnTop(MiddleOf(net.GetEdge(edge))) || net.IsSmooth(net.BordersOf(edge)[0])) << radius;
+    }
+  }
+}
+
+// A wall with an old fillet at its foot, on the front half of a floor whose back half is given.
+static TopoDS_Shape MakeWallOnFloor(const TopoDS_Shape& iBackHalf) {
+  const double old = 7;
+  const TopoDS_Shape foot = Cut(MakeBox({20 - old, -50, 0}, {20, 0, old}),
+                                BRepPrimAPI_MakeCylinder(gp_Ax2({20 - old, -60, old}, {0, 1, 0}), old, 80).Shape());
+  const TopoDS_Shape floor = Fuse(MakeBox({-50, -50, -20}, {50, 0, 0}), iBackHalf);
+  ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(floor, MakeBox({20, -50, 0}, {50, 0, 20})), foot));
+  unify.Build();
+  return unify.Shape();
+}
+
+// Where an old fillet runs out on the floor, its rim and the floor's edge begin at one point, with nothing between them. The
+// rounding of both goes on into the strips beyond without a kink, also where the old fillet turns nearly as tightly as the ball.
+TEST(SolidRounder, StepsOfOldFilletsEndSmoothly) {
+  const TopoDS_Shape solid = MakeWallOnFloor(MakeBox({-50, 0, -20}, {50, 50, 0}));
+  const auto isAtWall = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Y()) < 1e-3 && iMiddle.X() < 40 && iMiddle.X() > 10 && iMiddle.Z() > -1 && iMiddle.Z() < 19;
+  };
+  for (const double radius : {0.5, 1., 2.}) {
+    const RoundedSolid rounded = Round(solid, radius, isAtWall);
+    EXPECT_TRUE(rounded.Left.empty()) << radius;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << radius;
+    EXPECT_FALSE(HasKink(rounded.Shape, radius)) << radius;
+  }
+}
+
+// The same where the floor's back half bends down, right behind the end of the old fillet or farther away.
+TEST(SolidRounder, StepsFollowFloorsThatBend) {
+  const auto isAtWall = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Y()) < 1e-3 && iMiddle.X() < 40 && iMiddle.X() > 10 && std::abs(iMiddle.Z()) < 19;
+  };
+  for (const auto& [from, bend] : {std::pair(13.2, 4.), {13.2, 8.}, {14., 4.}, {14., 15.}, {15., 8.}}) {
+    const TopoDS_Shape tube = BRepPrimAPI_MakeCylinder(gp_Ax2({from, 0, -bend}, {0, 1, 0}), bend, 50).Shape();
+    const TopoDS_Shape below = Fuse(MakeBox({-50, 0, -20}, {from, 50, 0}), MakeBox({from - 1, 0, -20}, {from + bend, 50, -bend}));
+    const RoundedSolid rounded = Round(MakeWallOnFloor(Fuse(below, tube)), 2, isAtWall, true);
+    EXPECT_TRUE(rounded.Left.empty()) << from << " " << bend;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << from << " " << bend;
+    EXPECT_FALSE(HasKink(rounded.Shape, 2)) << from << " " << bend;
+  }
+}
+
+// A boss stands flush on the wall, and a little over the strip's border. There the strip has hardly left the wall.
+TEST(SolidRounder, KeepsWallsOffStripsThatHardlyLeaveThem) {
+  const double radius = 5;
+  const auto isInCorner = [](const gp_Pnt& iMiddle) { return std::abs(iMiddle.X()) + std::abs(iMiddle.Y()) < 1e-3; };
+  for (const double overlap : {0.16, 0.3}) {
+    ShapeUpgrade_UnifySameDomain unify(Fuse(Fuse(MakeBox({-50, -50, 0}, {50, 0, 40}), MakeBox({0, 0, 0}, {50, 50, 40})),
+                                            MakeBox({-40, -20, 40}, {overlap - radius, 0, 50})));
+    unify.Build();
+    const RoundedSolid rounded = Round(unify.Shape(), radius, isInCorner);
+    EXPECT_TRUE(rounded.Left.empty()) << overlap;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << overlap;
+    EXPECT_FALSE(HasKink(rounded.Shape, radius)) << overlap;
+  }
+}
+
+// The pocket's corners are tighter than the ball, and its wall is too low for both fillets: along the floor the ball rolls on the
+// fillet of the rim, as far as the corners let it.
+TEST(SolidRounder, RoundsAPocketBetweenItsCorners) {
+  const auto isInPocket = [](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.X() - 30) < 10.1 && std::abs(iMiddle.Y() - 25) < 10.1 && iMiddle.Z() > 15;
+  };
+  const TopoDS_Shape pocket = Cut(MakeBox({0, 0, 0}, {60, 50, 20}), MakeBox({20, 15, 16}, {40, 35, 30}));
+  const RoundedSolid corners =
+      Round(pocket, 2, [&](const gp_Pnt& iMiddle) { return isInPocket(iMiddle) && std::abs(iMiddle.Z() - 18) < 0.1; });
+  ASSERT_TRUE(corners.Left.empty());
+  const RoundedSolid rounded =
+      Round(corners.Shape, 3, [&](const gp_Pnt& iMiddle) { return isInPocket(iMiddle) && std::abs(iMiddle.Z() - 18) > 1; });
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(rounded.Left.size(), 4u);
+  for (const TopoDS_Edge& edge : rounded.Left) {  // in the corners of the floor
+    const gp_Pnt middle = MiddleOf(edge);
+    EXPECT_LT(gp_Pnt(std::abs(middle.X() - 30), std::abs(middle.Y() - 25), middle.Z()).Distance({10, 10, 16}), 1);
+  }
+}
+
+// Round corners of a pocket or a boss: as round as the ball they stay, tighter ones get its radius.
+TEST(SolidRounder, TurnsInTightCorners) {
+  const double r = 3, depth = 9;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});
+  const Choice isInside = [](const gp_Pnt& iMiddle) { return std::hypot(iMiddle.X() - 30, iMiddle.Y() - 20) < 17; };
+  const Choice isUpright = [&](const gp_Pnt& iMiddle) {
+    return isInside(iMiddle) && std::abs(std::abs(iMiddle.Z() - 20) - depth / 2) < 1e-3;
+  };
+  for (const TopoDS_Shape& solid :
+       {Cut(block, MakeBox({18, 12, 20 - depth}, {42, 28, 20})), Fuse(block, MakeBox({18, 12, 20}, {42, 28, 20 + depth}))}) {
+    const double expected = VolumeOf(Round(solid, r, isInside).Shape);
+    for (const double corner : {0.3 * r, r}) {
+      const TopoDS_Shape cornered = Round(solid, corner, isUpright).Shape;
+      std::vector<EdgeToRound> rims;
+      const FaceNet net(cornered, 1e-3);
+      for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+        if (net.KindOf(edge) != 0 && isInside(MiddleOf(net.GetEdge(edge)))) rims.push_back({net.GetEdge(edge), r});
+      ASSERT_EQ(rims.size(), 16u);
+      const RoundedSolid rounded = RoundEdges(cornered, rims, corner < r);
+      EXPECT_TRUE(IsValid(rounded.Shape)) << corner;
+      EXPECT_TRUE(rounded.Left.empty()) << corner;
+      EXPECT_NEAR(VolumeOf(rounded.Shape), expected, 1e-3) << corner;
+    }
+  }
+}
+
+// A rim with one sharp corner, or one where the ball turns on the spot: its strip ends on itself. Uprights that are rounded
+// before make the rims smooth; a strip's area goes round them by its centre of gravity.
+TEST(SolidRounder, RoundsRimsThatEndOnThemselves) {
+  const double r = 5, side = 60, height = 40, rest = 1 - M_PI / 4, area = r * r * rest, gravity = r * (1 - 1 / (6 * rest));
+  for (const double corner : {0.0, r}) {
+    const auto radiusAt = [&](const gp_Pnt& iMiddle) { return iMiddle.X() + iMiddle.Y() < 1 ? corner : 1.6 * r; };
+    TopoDS_Shape solid = MakeBox({0, 0, 0}, {side, side, height});
+    double expected = side * side * height;
+    for (const gp_Pnt& upright : {gp_Pnt(0, 0, 20), gp_Pnt(side, 0, 20), gp_Pnt(0, side, 20), gp_Pnt(side, side, 20)}) {
+      const double radius = radiusAt(upright), turn = M_PI / 2 * (radius - gravity);
+      expected += 4 * std::max(radius, r) * area;  // where both rims have no straight part
+      if (radius > 0) {
+        solid = Round(solid, radius, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(upright) < 1e-6; }).Shape;
+        expected -= radius * radius * rest * height + 2 * turn * area;
+      } else {
+        expected -= area * (height - 2 * r) + 2 * r * r * r * (1 - M_PI / 6);
+      }
+    }
+    expected -= 8 * side * area;
+    const RoundedSolid rounded = RoundSharpEdges(solid, r);
+    EXPECT_TRUE(rounded.Left.empty()) << corner;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << corner;
+    EXPECT_NEAR(VolumeOf(rounded.Shape), expected, 1e-6 * expected) << corner;
+  }
+}
+
+// Beside the seam between two faces of one cylinder: what a strip doesn't reach stays.
+TEST(SolidRounder, KeepsHolesInFacesWithASeam) {
+  const TopoDS_Shape plain = Cut(MakeCylinder({0, 0, 0}, 20, 40), MakeBox({-30, -30, -1}, {30, -10, 41}));
+  const TopoDS_Shape holed = Cut(plain, MakeBox({-3, 5, 15}, {3, 25, 25}));
+  const Choice isAsked = [](const gp_Pnt& iMiddle) { return iMiddle.Distance({-std::sqrt(300), -10, 20}) < 1e-6; };
+  const auto change = [&](const TopoDS_Shape& iSolid) { return VolumeOf(Round(iSolid, 1, isAsked).Shape) - VolumeOf(iSolid); };
+  EXPECT_LT(change(plain), -1);
+  EXPECT_NEAR(change(holed), change(plain), 1e-3);
+}
+
+// Edges that were rounded into the walls of a notch end there in a point, from which a rim runs to the next corner: each strip
+// waits for one that waits for it.
+TEST(SolidRounder, PartsStripsThatWaitForEachOther) {
+  const TopoDS_Shape notched = Cut(MakeBox({0, 0, 0}, {60, 40, 20}), MakeBox({20, -1, -1}, {40, 10, 21}));
+  const auto isBlended = [](const gp_Pnt& iMiddle) {
+    return std::min(iMiddle.Distance({20, 5, 20}), iMiddle.Distance({40, 5, 0})) < 1e-6;
+  };
+  const TopoDS_Shape blended = Round(notched, 3, isBlended).Shape;
+  const RoundedSolid rounded = RoundSharpEdges(blended, 0.1);
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+}
+
+// Where a third wall leans two strips don't end on each other: one ends on that wall, and only the other one stops.
+TEST(SolidRounder, StopsOneStripAtALeaningEdge) {
+  BRepBuilderAPI_MakePolygon section(gp_Pnt(0, 0, 0), gp_Pnt(40, 0, 0), gp_Pnt(40, 0, 20), gp_Pnt(10, 0, 20), true);
+  const TopoDS_Shape wedge = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()).Face(), gp_Vec(0, 40, 0)).Shape();
+  const RoundedSolid rounded = Round(wedge, 3, [](const gp_Pnt& iMiddle) {
+    return std::min(iMiddle.Distance({25, 0, 20}), iMiddle.Distance({10, 20, 20})) < 1e-6;
+  });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  const FaceNet net(rounded.Shape, 1e-3);
+  int planes = 0;
+  for (int face = 0; face < net.GetFaceCount(); ++face) planes += net.GetFace(face).Surface->GetType() == GeomAbs_Plane;
+  EXPECT_EQ(planes, 6 + 1);
+}
+
+// Round walls that begin on the edge of a flat one, or go on into it: strips end on the surface of the one beyond the end of the
+// other. Where a flat one runs into a round one aslant the ball turns on the spot.
+TEST(SolidRounder, RoundsWhereRoundWallsMeetFlatOnes) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {60, 40, 20});
+  const std::pair<const char*, TopoDS_Shape> cases[] = {
+      {"boss half on the edge", Fuse(block, MakeCylinder({30, 40, 10}, 8, 20))},
+      {"lower round end", Fuse(block, MakeCylinder({60, 20, 0}, 20, 12))},
+      {"rib from a boss to the end", Fuse(Fuse(block, MakeCylinder({15, 20, 10}, 6, 25)), MakeBox({15, 18, 10}, {60, 22, 30}))}};
+  for (const auto& [name, solid] : cases) {
+    SCOPED_TRACE(name);
+    const TopoDS_Shape divided = Divide(solid);
+    const RoundedSolid rounded = RoundSharpEdges(divided, 1);
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+  }
+}
+
+// The floor of a narrow hole and the top of a thin pin.
+TEST(SolidRounder, ClosesNarrowHolesWithHalfABall) {
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {40, 40, 20});
+  const double radius = 2.5, wedge = M_PI / 3 * radius * radius * radius;
+  const struct {
+    TopoDS_Shape Solid;
+    double Height, Change;
+  } cases[] = {{Cut(block, MakeCylinder({20, 20, 10}, radius, 20)), 10, wedge},
+               {Fuse(block, MakeCylinder({20, 20, 10}, radius, 20)), 30, -wedge}};
+  for (const auto& [solid, height, change] : cases) {
+    const TopoDS_Shape divided = Divide(solid);
+    const FaceNet net(divided, 1e-3);
+    std::vector<EdgeToRound> rim;
+    for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+      if (net.KindOf(edge) != 0 && MiddleOf(net.GetEdge(edge)).Distance({20, 20, height}) < 3)
+        rim.push_back({net.GetEdge(edge), 3});
+    const RoundedSolid rounded = RoundEdges(divided, rim, true);
+    EXPECT_TRUE(rounded.Left.empty()) << height;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << height;
+    EXPECT_NEAR(VolumeOf(rounded.Shape), VolumeOf(solid) + change, 1e-3) << height;
+  }
+  // Where the pin's foot is rounded the half ball would begin on that.
+  const auto isFoot = [](const gp_Pnt& iMiddle) { return iMiddle.Distance({20, 20, 20}) < 3; };
+  const TopoDS_Shape pin = Divide(Fuse(block, MakeCylinder({20, 20, 10}, radius, 14.5))),
+                     footed = Divide(Round(pin, 2.1, isFoot).Shape);
+  const RoundedSolid rounded = Round(
+      footed, 3, [](const gp_Pnt& iMiddle) { return iMiddle.Z() > 24.4; }, true);
+  EXPECT_FALSE(HasKink(rounded.Shape, radius));
+}
+
+// The ball would touch the floor beyond its border, and the new face fold back over it.
+TEST(SolidRounder, LeavesTaperedHolesNarrowerThanTheBall) {
+  const TopoDS_Shape hole = BRepPrimAPI_MakeCone(gp_Ax2({20, 20, 20}, gp::DZ()), 4, 5, 10).Shape();
+  const auto isRim = [](const gp_Pnt& iMiddle) {
+    return iMiddle.Distance({20, 20, 20}) < 4.1 || iMiddle.Distance({20, 20, 30}) < 5.1;
+  };
+  const TopoDS_Shape rounded = Round(Divide(Cut(MakeBox({0, 0, 0}, {40, 40, 30}), hole)), 9, isRim, true).Shape;
+  const FaceNet net(rounded, 1e-3);
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge) EXPECT_LT(std::abs(net.AngleAt(net.BordersOf(edge)[0], 0.5)), 2);
+}
+
+// A wall that is missing between round corners: strips along both rims end where these do. What borders the skin then goes round
+// the place of the wall, with a quarter of the ball at each corner.
+TEST(SolidRounder, EndsWhereTheWallsOfASkinDo) {
+  const double length = 60, height = 20, corner = 6, radius = 1.5;
+  const TopoDS_Shape solid = Round(MakeBox({0, 0, 0}, {length, 40, height}), corner, [&](const gp_Pnt& iMiddle) {
+                               return std::abs(iMiddle.Z() - height / 2) < 1e-6;
+                             }).Shape;
+  const TopoDS_Shape skin = OpenSkin(solid, [](const TopoDS_Face& iFace) { return FindPointInside(iFace)->Point.Y() <= 1e-6; });
+  const RoundedSolid rounded = Round(skin, radius, [&](const gp_Pnt& iMiddle) {
+    return std::abs(iMiddle.Z() - height / 2) > height / 2 - 1e-6 && iMiddle.Y() > 1e-6;
+  });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0);
+  const FaceNet net(rounded.Shape, 1e-3);
+  double border = 0;
+  for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+    if (net.BordersOf(edge).size() == 1) border += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(net.GetEdge(edge)));
+  EXPECT_NEAR(border, 2 * (length - 2 * corner) + 2 * height + 2 * M_PI * radius, 1e-4);
+}
+
+// A slot or a rib from a width of 6 to one of 20. Where it is too narrow for the ball, that touches both walls and the floor, or
+// the top, with the radius that it finds there.
+TEST(SolidRounder, RoundsNarrowEndsAsAWhole) {
+  const double radius = 8, height = 30, length = 100;
+  const TopoDS_Shape block = MakeBox({0, 0, 0}, {100, length, 50});
+  const auto makeWedge = [&](double iHeight) {
+    BRepBuilderAPI_MakePolygon floor({47, 0, iHeight}, {53, 0, iHeight}, {60, length, iHeight}, {40, length, iHeight}, true);
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(floor.Wire()), gp_Vec(0, 0, height)).Shape();
+  };
+  const struct {
+    TopoDS_Shape Solid;
+    double Height, Sign;
+  } cases[] = {{Cut(block, makeWedge(50 - height / 2)), 50 - height / 2, 1}, {Fuse(block, makeWedge(50)), 50 + height, -1}};
+  for (const auto& [solid, at, sign] : cases) {
+    const RoundedSolid rounded = Round(solid, radius, [&](const gp_Pnt& iMiddle) {
+      return std::abs(iMiddle.Z() - at) < 1e-6 && std::abs(iMiddle.Y() - length / 2) < 1e-6;
+    });
+    EXPECT_TRUE(rounded.Left.empty()) << at;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << at;
+    const TopoDS_Shape skin = TopExp_Explorer(rounded.Shape, TopAbs_SHELL).Current();
+    for (const double y : {5., 30., 60.}) {
+      const double fitting = (3 + 0.07 * y) / std::hypot(1, 0.07);
+      const TopoDS_Shape centre = BRepBuilderAPI_MakeVertex({50, y, at + sign * fitting}).Shape();
+      EXPECT_NEAR(BRepExtrema_DistShapeShape(centre, skin).Value(), fitting, 1e-3) << at << " " << y;
+    }
+  }
+}
+
+// One edge of an octahedron gets a stop at either end. With a large ball most of the edge stays, and the stops have longer
+// borders than what goes.
+TEST(SolidRounder, LeavesOutStripsThatBringMoreSharpEdgeThanTheyTake) {
+  const TopoDS_Shape solid = MakeOctahedron(20);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+  for (const double radius : {2.0, 12.0}) {
+    SCOPED_TRACE(radius);
+    const std::vector<EdgeToRound> asked{{TopoDS::Edge(edges(1)), radius}};
+    const TopoDS_Shape rounded = RoundEdges(solid, asked).Shape;
+    EXPECT_FALSE(rounded.IsSame(solid));
+    EXPECT_TRUE(IsValid(rounded));
+    EXPECT_EQ(RoundEdges(solid, asked, true).Shape.IsSame(solid), radius > 10);
+  }
+}
+
+// Between two tori some ribbons have no room for a stop.
+TEST(SolidRounder, GoesOnWhereOneStopFails) {
+  const RoundedSolid rounded = Round(Divide(MakeRandomSolid(30001)), 0.317351, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(rounded.Left.size(), 4u);
+}
+
+// Here that rounds all but a few of 36 sharp edges; in the usual order more stay.
+TEST(SolidRounder, TriesTheOtherOrderWhereEdgesStaySharp) {
+  const TopoDS_Shape solid = Divide(MakeRandomSolid(90073));
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+  std::vector<EdgeToRound> asked;
+  for (int k = 1; k <= edges.Extent(); ++k) asked.push_back({TopoDS::Edge(edges(k)), 0.335});
+  const RoundedSolid rounded = RoundEdges(solid, asked, true);
+  EXPECT_TRUE(IsValid(rounded.Shape));
+  EXPECT_LT(rounded.Left.size(), 4u);
+}
+
+// Between its stops the ball goes almost from end to end, also of an edge that isn't much longer than the ball.
+TEST(SolidRounder, StopsAreNearTheEndsOfShortEdges) {
+  const double length = 20, radius = 2, half = std::acos(1.0 / 3) / 2;
+  const TopoDS_Shape solid = MakeOctahedron(length);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
+  const TopoDS_Shape rounded = RoundEdges(solid, {{TopoDS::Edge(edges(1)), radius}}).Shape;
+  EXPECT_GT(VolumeOf(solid) - VolumeOf(rounded), 0.85 * length * radius * radius * (std::tan(half) - half));
+}
+
+// A rim's fillet runs over a hole beside it, or meets that of the hole's rim: from the top each place is as deep as the deeper
+// fillet.
+TEST(SolidRounder, PassesHolesAndOtherFilletsOnTheWay) {
+  const double radius = 5, hole = 3, step = 0.05;
+  const auto depthAt = [&](double iFromEdge) {
+    const double in = std::max(0.0, radius - iFromEdge);
+    return radius - std::sqrt(radius * radius - in * in);
+  };
+  for (const bool isHoleRounded : {false, true}) {
+    SCOPED_TRACE(isHoleRounded);
+    const double away = isHoleRounded ? 12 : 7;
+    const TopoDS_Shape plate = Divide(Cut(MakeBox({-20, 0, 0}, {20, 40, 20}), MakeCylinder({0, away, -1}, hole, 30)));
+    const RoundedSolid rounded = Round(plate, radius, [&](const gp_Pnt& iMiddle) {
+      return iMiddle.Distance({0, 0, 20}) < 1e-3 || (isHoleRounded && iMiddle.Distance({0, away, 20}) < hole + 1e-3);
+    });
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    double gone = 0;
+    for (double x = -20 + step / 2; x < 20; x += step)
+      for (double y = step / 2; y < 40; y += step) {
+        const double fromHole = std::hypot(x, y - away) - hole;
+        if (fromHole > 0) gone += std::max(depthAt(y), isHoleRounded ? depthAt(fromHole) : 0) * step * step;
+      }
+    EXPECT_NEAR(VolumeOf(plate) - VolumeOf(rounded.Shape), gone, 0.2);
+  }
+}
+
+// Between a hole and an edge the top is narrower than both fillets need, by up to a fifth of a ball.
+TEST(SolidRounder, LeavesNoRidgeWhereFilletsMeet) {
+  const double radius = 5, hole = 8;
+  for (const double wall : {9.9, 9.}) {
+    const TopoDS_Shape solid = Divide(Cut(MakeBox({0, 0, 0}, {60, 50, 30}), MakeCylinder({30, hole + wall, -1}, hole, 40)));
+    const auto isAsked = [&](const gp_Pnt& iMiddle) {
+      return iMiddle.Z() > 29.9 && (iMiddle.Y() < 0.1 || iMiddle.Distance({30, hole + wall, 30}) < hole + 0.1);
+    };
+    const RoundedSolid rounded = Round(solid, radius, isAsked, true);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_FALSE(HasKink(rounded.Shape, radius));
+  }
+}
+
+// The strip along an ellipse has many spans, of which each hole takes something away.
+TEST(SolidRounder, PassesHolesAlongAnEllipse) {
+  const double radius = 5, hole = 2, beside = 4.5, height = 20;
+  const Handle(Geom_Ellipse) rim = new Geom_Ellipse(gp_Ax2({0, 0, height}, {0, 0, 1}), 40, 25);
+  const TopoDS_Face top = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(rim)).Wire());
+  const TopoDS_Shape disk = BRepPrimAPI_MakePrism(top, gp_Vec(0, 0, -height)).Shape();
+  TopoDS_Shape drilled = disk;
+  double missing = 0;
+  for (const double angle : {0.6, 0.9, 2.5, 4.0}) {
+    gp_Pnt centre;
+    gp_Vec along;
+    rim->D1(angle, centre, along);
+    centre.Translate((gp_Vec(0, 0, 1) ^ along).Normalized() * beside);
+    drilled = Cut(drilled, MakeCylinder({centre.X(), centre.Y(), -1}, hole, height + 2));
+    const int rings = 40, sectors = 80;
+    for (int ring = 0; ring < rings; ++ring)
+      for (int sector = 0; sector < sectors; ++sector) {
+        const double away = (ring + 0.5) * hole / rings, turn = 2 * M_PI * sector / sectors;
+        const gp_Pnt at = centre.Translated(gp_Vec(away * std::cos(turn), away * std::sin(turn), 0));
+        const double in = std::max(0.0, radius - GeomAPI_ProjectPointOnCurve(at, rim).LowerDistance());
+        missing += (radius - std::sqrt(radius * radius - in * in)) * away * (hole / rings) * (2 * M_PI / sectors);
+      }
+  }
+  const auto goneOf = [&](const TopoDS_Shape& iWhole) {
+    const TopoDS_Shape plate = Divide(iWhole);
+    const RoundedSolid rounded = Round(plate, radius, [&](const gp_Pnt& iMiddle) {
+      return std::abs(iMiddle.Z() - height) < 1e-6 && GeomAPI_ProjectPointOnCurve(iMiddle, rim).LowerDistance() < 1e-3;
+    });
+    EXPECT_TRUE(rounded.Left.empty());
+    EXPECT_TRUE(IsValid(rounded.Shape));
+    return VolumeOf(plate) - VolumeOf(rounded.Shape);
+  };
+  EXPECT_GT(missing, 1);
+  EXPECT_NEAR(goneOf(disk) - goneOf(drilled), missing, 0.01 * missing);
+}
+
+// Three quarters of a disk: the fillet of its rim comes back beside its own start.
+TEST(SolidRounder, GoesMoreThanHalfRound) {
+  const TopoDS_Shape disk = Cut(MakeCylinder({0, 0, 0}, 30, 20), MakeBox({0, 0, -1}, {40, 40, 21}));
+  const RoundedSolid rounded = Round(disk, 3, [](const gp_Pnt&) { return true; });
+  EXPECT_TRUE(rounded.Left.empty());
+  EXPECT_TRUE(IsValid(rounded.Shape));
+}
+
+// A rim with one slight kink, from which both ends of its strip stop. Where a groove leaves the ball no room it is held up there.
+TEST(SolidRounder, RoundsRimsWithASlightKink) {
+  const double kink = 0.0105, turn = 10;
+  const gp_Vec along(std::cos(kink), -std::sin(kink), 0), inwards(std::sin(kink), std::cos(kink), 0);
+  const gp_Pnt start(25, 0, 0), end = start.Translated(45 * along), centre = end.Translated(turn * inwards);
+  const double right = centre.X() + turn;
+  BRepBuilderAPI_MakeWire rim(BRepBuilderAPI_MakeEdge(start, end));
+  const auto addLine = [&](const gp_Pnt& iFrom, const gp_Pnt& iTo) { rim.Add(BRepBuilderAPI_MakeEdge(iFrom, iTo)); };
+  const auto addTurn = [&](const gp_Pnt& iCentre, double iFrom, double iTo) {
+    rim.Add(BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(iCentre, gp::DZ()), turn), iFrom, iTo));
+  };
+  addTurn(centre, -M_PI / 2 - kink, 0);
+  addLine({right, centre.Y(), 0}, {right, 40, 0});
+  addTurn({centre.X(), 40, 0}, 0, M_PI / 2);
+  addLine({centre.X(), 50, 0}, {10, 50, 0});
+  addTurn({10, 40, 0}, M_PI / 2, M_PI);
+  addLine({0, 40, 0}, {0, 10, 0});
+  addTurn({10, 10, 0}, M_PI, 3 * M_PI / 2);
+  addLine({10, 0, 0}, start);
+  const TopoDS_Shape plate = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(rim.Wire()), gp_Vec(0, 0, 20)).Shape();
+  const auto isOnRim = [](const gp_Pnt& iMiddle) {
+    return iMiddle.Z() == 20 && (iMiddle.Y() < 46 || iMiddle.Y() > 49.5 || std::abs(iMiddle.X() - 40) > 20);
+  };
+  for (const bool hasGroove : {false, true}) {
+    const RoundedSolid rounded = Round(hasGroove ? Cut(plate, MakeBox({25, 47, 15}, {55, 49, 30})) : plate, 2, isOnRim);
+    EXPECT_EQ(rounded.Left.size(), hasGroove) << hasGroove;
+    for (const TopoDS_Edge& left : rounded.Left) EXPECT_EQ(MiddleOf(left).Y(), 50);
+    EXPECT_TRUE(IsValid(rounded.Shape)) << hasGroove;
+  }
+}
+
+// A block that begins a little under the top of a plate hangs over its rim. The fillets of both edges beside the short one
+// between them take each other's place there.
+TEST(SolidRounder, RoundsLedgesAboutAsHighAsTheBall) {
+  const double radius = 0.9;
+  for (const double height : {1.0, 1.3, 1.7})
+    for (const TopoDS_Shape& plate : {MakeBox({0, 0, 0}, {40, 40, 20}), MakeCylinder({15, 20, 0}, 25, 20)}) {
+      const TopoDS_Shape solid = Divide(Fuse(plate, MakeBox({25, 12, 20 - height}, {48, 28, 32})));
+      const RoundedSolid rounded = Round(solid, radius, [](const gp_Pnt&) { return true; });
+      EXPECT_TRUE(rounded.Left.empty()) << height;
+      EXPECT_TRUE(IsValid(rounded.Shape)) << height;
+      const FaceNet net(rounded.Shape, 1e-3 * radius);
+      for (int edge = 0; edge < net.GetEdgeCount(); ++edge)
+        EXPECT_TRUE(net.BordersOf(edge).size() != 2 || net.IsSmooth(net.BordersOf(edge)[0])) << height;
+    }
+}
+
+// The fillets of rim and foot need more room than a narrow shoulder has. One that was turned round an axis must not come back
+// inside out.
+TEST(SolidRounder, NarrowShouldersGoIntoTheirFillets) {
+  for (const double width : {1.5, 2.0, 2.4, 3.2}) {
+    BRepBuilderAPI_MakePolygon profile;
+    for (const gp_Pnt& point : {gp_Pnt(0, 0, 0), gp_Pnt(14, 0, 0), gp_Pnt(14, 0, 20), gp_Pnt(14 + width, 0, 20),
+                                gp_Pnt(14 + width, 0, 35), gp_Pnt(0, 0, 35)})
+      profile.Add(point);
+    profile.Close();
+    const TopoDS_Shape shaft = BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(profile.Wire()), gp::OZ()).Shape();
+    const RoundedSolid rounded = RoundSharpEdges(Divide(shaft), 1.3);
+    EXPECT_TRUE(rounded.Left.empty()) << width;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << width;
+    EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0) << width;
+    for (TopExp_Explorer face(rounded.Shape, TopAbs_FACE); face.More(); face.Next())
+      EXPECT_GT(AreaOf(face.Current().Oriented(TopAbs_FORWARD)), 0) << width;
+  }
+}
+
+// The ball of the larger radius doesn't get round the corner of a rounder edge, but that one's ball does over its fillets.
+TEST(SolidRounder, SmallRadiiGoOverLargerOnes) {
+  const TopoDS_Shape box = Divide(MakeBox({0, 0, 0}, {100, 60, 40}));
+  for (const double own : {1.0, 2.5, 4.0, 8.0}) {
+    std::vector<EdgeToRound> edges;
+    TopTools_IndexedMapOfShape all;
+    TopExp::MapShapes(box, TopAbs_EDGE, all);
+    for (int k = 1; k <= all.Extent(); ++k) {
+      const TopoDS_Edge& edge = TopoDS::Edge(all(k));
+      edges.push_back({edge, MiddleOf(edge).IsEqual({0, 0, 20}, 1e-6) ? own : 5.0});
+    }
+    const RoundedSolid rounded = RoundEdges(box, edges, true);
+    EXPECT_TRUE(rounded.Left.empty()) << own;
+    EXPECT_TRUE(IsValid(rounded.Shape)) << own;
+    EXPECT_EQ(CountSharpEdges(rounded.Shape, 1e-3), 0) << own;
+  }
+}
+
+// A counterbore whose wall is too low for the fillets of rim and foot, with a blind hole in its floor that is too narrow for the
+// ball: the rim has one for itself. And a hole beside a domed spline face, whose surface ends at its rim: it goes on for a fillet
+// that ends beyond, with its pole.
+TEST(SolidRounder, RoundsWhatItCanInTightPlaces) {
+  const TopoDS_Shape part = ReadPart("part-6");
+  if (part.IsNull()) GTEST_SKIP() << "The shared models aren't there";
+  struct Place {
+    gp_Pnt At;
+    double Size, Reach, Radius;
+    std::size_t MostLeft;
+    gp_Pnt Drilled;
+  };
+  for (const Place& place :
+       {Place{{232, 50.8, 188.6}, 26, 17, 4.5, 8, {0, 0, -900}}, Place{{158.75, 72.39, 82.55}, 12, 9, 4, 4, {154, 79.2, -100}}}) {
+    const gp_XYZ at = place.At.XYZ(), reach(place.Size, place.Size, place.Size);
+    const TopoDS_Shape piece = BRepAlgoAPI_Common(part, MakeBox(at - reach, at + reach)).Shape();
+    const TopoDS_Shape solid = Divide(Cut(piece, MakeCylinder(place.Drilled, 8.1, 800)));
+    const RoundedSolid rounded = Round(
+        solid, place.Radius, [&](const gp_Pnt& iMiddle) { return iMiddle.Distance(place.At) < place.Reach; }, true);
+    EXPECT_LE(rounded.Left.size(), place.MostLeft);
+    EXPECT_TRUE(IsValid(rounded.Shape));
+  }
+}
