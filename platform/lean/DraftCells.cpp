@@ -44,9 +44,9 @@ TopoDS_Shape FindSolid(BRepAlgoAPI_BuilderAlgo& ioOperation) {
 
 namespace {
 
-constexpr double Sliver = 1e-3;  // of the walls' area
-constexpr double Beside = 0.1;   // of a cell's border
-constexpr double Thin = 1e-5;    // a cell that is nothing but gaps between skins
+constexpr double Sliver = 1e-3;     // of the walls' area
+constexpr double BesideWall = 0.1;  // of a cell's border
+constexpr double Thin = 1e-5;       // a cell that is nothing but gaps between skins
 // Precision for the volumes of thin cells: that of each face counts, and these nearly cancel each other.
 constexpr double FineVolume = 1e-5;
 
@@ -168,7 +168,7 @@ TopoDS_Shape DraftCells::RemoveAt(const TopTools_IndexedMapOfShape& iWalls, cons
       isOutside = isOutside || _Outside.Contains(iFace);
     });
     // The solid may keep slivers of walls; a small cell that lies at the wall with much of its border goes like the others.
-    if (atWall <= Sliver * wallArea && (atWall == 0 || atWall < Beside * AreaOf(cell.Current()))) {
+    if (atWall <= Sliver * wallArea && (atWall == 0 || atWall < BesideWall * AreaOf(cell.Current()))) {
       kept.push_back(cell.Current());
       continue;
     }

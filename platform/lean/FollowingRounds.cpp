@@ -30,8 +30,8 @@
 
 namespace {
 
-constexpr double Beside = 0.03;  // share of a round's width or length within which an edge lies on its border
-constexpr double Rough = 0.01;   // share of the radius by which rounds of real data may miss their ball
+constexpr double AtBorder = 0.03;  // share of a round's width or length within which an edge lies on its border
+constexpr double Rough = 0.01;     // share of the radius by which rounds of real data may miss their ball
 
 // A face that a rolling ball has left, or one that stands still. Its shares run across from one contact to the other, and along.
 class RoundFace {
@@ -168,15 +168,15 @@ void VisitSmoothEdges(const FaceMaps& iFaces, const TopoDS_Face& iFace, const Vi
 int SideOf(const RoundFace& iRound, const TopoDS_Edge& iEdge) {
   const auto shares = iRound.SharesOf(iEdge);
   if (!shares || iRound.IsBall()) return -1;
-  if (std::ranges::all_of(*shares, [](const RoundFace::Share& iShare) { return iShare.Across < Beside; })) return 0;
-  return std::ranges::all_of(*shares, [](const RoundFace::Share& iShare) { return iShare.Across > 1 - Beside; }) ? 1 : -1;
+  if (std::ranges::all_of(*shares, [](const RoundFace::Share& iShare) { return iShare.Across < AtBorder; })) return 0;
+  return std::ranges::all_of(*shares, [](const RoundFace::Share& iShare) { return iShare.Across > 1 - AtBorder; }) ? 1 : -1;
 }
 // The end at which an edge runs across it; -1 for others.
 int EndOf(const RoundFace& iRound, const TopoDS_Edge& iEdge) {
   const auto shares = iRound.SharesOf(iEdge);
   for (const int end : {0, 1})
     if (shares &&
-        std::ranges::all_of(*shares, [&](const RoundFace::Share& iShare) { return std::abs(iShare.Along - end) < Beside; }))
+        std::ranges::all_of(*shares, [&](const RoundFace::Share& iShare) { return std::abs(iShare.Along - end) < AtBorder; }))
       return end;
   return -1;
 }
@@ -469,7 +469,7 @@ class RoundFollower {
       const BallStation& ball = end == 0 ? iPatch.Stations.front() : iPatch.Stations.back();
       const auto shares = *iRound.Round.SharesOf(edge);
       const int first = shares[0].Across < 0.5 ? 0 : 1;
-      if (std::abs(shares[2].Across - shares[0].Across) > 1 - 2 * Beside)
+      if (std::abs(shares[2].Across - shares[0].Across) > 1 - 2 * AtBorder)
         AddBorder(edge, ArcBetween(ball.Centre, ball.Point[first], ball.Point[1 - first]));
     }
   }

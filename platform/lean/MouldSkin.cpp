@@ -83,7 +83,7 @@ bool Overhangs::Cover(const TopoDS_Face& iFace) {
 
 namespace {
 
-constexpr double Beside = 1e-4;
+constexpr double BesideSkin = 1e-4;
 
 // Planes, and round walls that stay beside those that turn. What leans enough may also go on from a ball or a ring.
 bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) {
@@ -113,7 +113,7 @@ bool GoesOnThrough(const Adaptor3d_Surface& iSurface, const gp_Pnt& iPoint, cons
   gp_Vec along, across;
   iSurface.D1(u, v, foot, along, across);
   const gp_Vec normal = along ^ across;
-  return foot.Distance(iPoint) < Beside && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
+  return foot.Distance(iPoint) < BesideSkin && std::abs(iNormal * normal) > (1 - 1e-8) * normal.Magnitude();
 }
 
 // The engine misses some distances to balls and rings, and makes boxes for them that are too small.
@@ -146,7 +146,7 @@ void MouldSkin::CollectFaces() {
     _Faces.push_back({{}, BRepAdaptor_Surface(face, false), GeomAdaptor_Surface(plain.IsNull() ? surface : plain)});
     BRepBndLib::Add(each.Current(), _Faces.back().Box);
     all.Add(_Faces.back().Box);
-    _Faces.back().Box.Enlarge(Beside);
+    _Faces.back().Box.Enlarge(BesideSkin);
   }
   _Reach = 2 * std::tan(_Request.Angle) * std::sqrt(all.SquareExtent());
 }
@@ -154,7 +154,7 @@ void MouldSkin::CollectFaces() {
 bool MouldSkin::PassesThrough(const gp_Pnt& iPoint, const gp_Vec& iNormal, bool iLeansEnough) const {
   return std::ranges::any_of(_Faces,
                              [&](const Face& iFace) { return GoesOnThrough(iFace.Plain, iPoint, iNormal, iLeansEnough); }) ||
-         std::ranges::any_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, Beside); }) ||
+         std::ranges::any_of(_Faces, [&](const Face& iFace) { return IsBeside(iPoint, iFace.Surface, iFace.Box, BesideSkin); }) ||
          std::ranges::any_of(_Faces, [&](const Face& iFace) { return GoesOnStraight(iFace, iPoint, iNormal); });
 }
 
@@ -175,7 +175,7 @@ bool MouldSkin::GoesOnStraight(const Face& iFace, const gp_Pnt& iPoint, const gp
   iFace.Surface.D1(params.X(), params.Y(), foot, along, across);
   const gp_Vec normal = along ^ across;
   return (iNormal ^ normal).Magnitude() < smooth * normal.Magnitude() &&
-         std::abs(gp_Vec(border, iPoint) * normal) < 10 * Beside * normal.Magnitude();
+         std::abs(gp_Vec(border, iPoint) * normal) < 10 * BesideSkin * normal.Magnitude();
 }
 
 std::vector<TopoDS_Face> MouldSkin::FindWrongFaces(const TopoDS_Shape& iDrafted, const TopoDS_Shape& iFormer,
